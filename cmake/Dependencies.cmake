@@ -1,0 +1,9 @@
+# Debian's packages; cmake/install-packages installs them.
+find_package(Qt6 REQUIRED COMPONENTS Core Gui Widgets)
+find_package(embree 3 REQUIRED)
+find_package(TBB REQUIRED)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+find_package(Threads REQUIRED)
+find_package(PkgConfig REQUIRED)
+pkg_check_modules(OpenImageIO REQUIRED IMPORTED_TARGET OpenImageIO)

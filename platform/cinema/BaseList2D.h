@@ -1,0 +1,39 @@
+#pragma once
+
+#include "cinema/BaseContainer.h"
+#include "cinema/C4DAtom.h"
+#include "cinema/DescID.h"
+
+struct LayerData {
+  Vector colour;
+  Bool solo = false, view = true, render = true;
+};
+class BaseList2D : public GeListNode {
+ public:
+  CINEMA_NODE(BaseList2D)
+  static BaseList2D* Alloc(Int32 type);  // any registered type, made as its own class; null when unknown
+  // serves every node class, in its own type
+  template<class T> static void Free(T*& node) {
+    FreeNode(node);
+    node = nullptr;
+  }
+  static void FreeNode(BaseList2D*);
+  String GetName() const;
+  void SetName(String const&);
+  String GetTypeName() const;
+  BaseContainer* GetDataInstance();  // live parameters; never null here, callers test it all the same
+  BaseContainer GetData() const;
+  void SetData(BaseContainer const&);
+  BaseShader* GetFirstShader() const;
+  void InsertShader(BaseShader*, BaseShader* pred = nullptr);  // null = becomes the first; every node has a shader list
+  GeMarker const& GetMarker() const;
+  LayerData const* GetLayerData(BaseDocument const*, Bool raw) const;  // null without a layer; `raw` has no effect
+  void SetLayer(BaseList2D* layer);
+  void GetIcon(NodeIcon*);  // picture, source rectangle
+  Bool AddEventNotification(BaseList2D* receiver, Int32 event, Int32 flags, BaseContainer const* = nullptr);
+  Bool RemoveEventNotification(BaseDocument const*, BaseList2D* receiver, Int32 event);
+  Bool HasEventNotification(BaseDocument const*, BaseList2D* receiver, Int32 event) const;
+  void TransferGoals(BaseList2D* to);  // without undo
+  Bool SetKey(DescID const&, BaseTime const&, GeData const&);
+  void ClearKeys();  // animation
+};

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "cinema/BaseList2D.h"
+
+// of the standard material
+class ReflectionLayer {
+ public:
+  Int32 GetDataID() const;  // base id; layer parameters are material parameters at base + offset
+  Int32 GetFlags() const;   // 2 = active
+};
+class BaseMaterial : public BaseList2D {
+ public:
+  CINEMA_NODE(BaseMaterial)
+  static BaseMaterial* Alloc(Int32 type);
+  BaseBitmap* GetPreview(Int32 flags);  // host's, may be null
+  // asks for a new preview; when it is there, core message -1008 goes out, key FourCC("Mci1") = the material
+  Bool Update(Bool preview, Bool render);
+  Int32 GetRenderInfo();
+  Bool HasEditorTransparency();
+  // forwarded to the node data
+  Bool InitGLImage(BaseDocument*, BaseThread*, BaseBitmap*, Int32 colourSpace, Bool linear);
+  Bool GetChannelState(Int32 channel) const;
+  // standard material: 0 colour, 1 luminance, 2 transparency, 3 reflectance …
+  void SetChannelState(Int32 channel, Bool);
+  Int32 GetReflectionLayerCount() const;
+  ReflectionLayer* GetReflectionLayer(Int32) const;
+  ReflectionLayer* AddReflectionLayer();
+};

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "cinema/BaseList2D.h"
+
+namespace PluginType {
+constexpr Int32 Module = 0;                                // skipped by walkers that test the type
+constexpr Int32 Material = 2, Command = 3, VideoPost = 8;  // structure of a command: the replaceable CommandRecord
+constexpr Int32 BitmapSaver = 14;                          // node class BitmapSaverPlugin
+constexpr Int32 SceneSaver = 16;  // Message(23, …) hands out the settings node, whose container the next save uses
+constexpr Int32 Object = 20, Tag = 21, Node = 22, Shader = 23, SceneHook = 24, Message = 25, SceneLoader = 26,
+                BitmapLoader = 27, CustomGui = 28;
+constexpr Int32 CustomData = 31;  // e.g. 1011131; structure: CustomDataTypeClass*
+}
+
+// a tree: one top node per module, its plug-ins below
+class BasePlugin : public BaseList2D {
+ public:
+  CINEMA_NODE(BasePlugin)
+  Int32 GetID() const;
+  Int32 GetPluginType() const;
+  Int32 GetInfo() const;         // as registered
+  Filename GetFilename() const;  // module file; empty for the host's own
+  void* GetPluginStructure();    // live record, or null
+};
+BasePlugin* FindPlugin(Int32 id, Int32 type);  // type 0 = any; null when unknown
+BasePlugin* GetFirstPlugin();

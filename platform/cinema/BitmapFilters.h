@@ -1,0 +1,49 @@
+#pragma once
+
+#include "cinema/BasePlugin.h"
+#include "cinema/RenderTypes.h"
+
+// plug-in side, registered object
+class BitmapSaverData : public BaseData {
+ public:
+  virtual Int32 Save(const Filename& name, BaseBitmap* bitmap, BaseContainer* settings, SAVEBIT flags) = 0;  // 1 = done
+  virtual Bool Edit(BaseContainer* settings);  // default true
+  virtual Int32 GetAlphaCount() const;         // default 0
+};
+class BitmapLoaderData : public BaseData {
+ public:
+  virtual Bool Identify(const Filename& name) = 0;
+  virtual Int32 Load(const Filename& name, BaseBitmap* bitmap, Int32 frame) = 0;
+};
+Bool RegisterBitmapSaverPlugin(Int32 id, const String& name, Int32 info, BitmapSaverData* object, const String& suffix);
+Bool RegisterBitmapLoaderPlugin(Int32 id, const String& name, Int32 info, BitmapLoaderData* object);
+
+// host side, for every registered saver
+class BitmapSaverPlugin : public BasePlugin {
+ public:
+  void BmGetDetails(Int32* alphaCount, String* suffix);
+  Bool BmEdit(BaseContainer* settings);  // false = cancelled; HostScript answers (Ask::Question)
+  Int32 BmSave(const Filename& name, BaseBitmap* bitmap, BaseContainer* settings, SAVEBIT flags);  // 1 = done
+};
+// plug-ins of one type in host order; type 14 = bitmap savers
+class FilterPluginList {
+ public:
+  explicit FilterPluginList(Int32 type);
+  Int32 GetCount() const;
+  BasePlugin* At(Int32 index) const;
+};
+
+// replaces or appends the format's suffix; false = unknown format
+Bool GeFilterSetSuffix(Filename& name, Int32 format);
+struct RenderPathData {
+  BaseDocument* document = nullptr;
+  RenderData* renderData = nullptr;
+  const BaseContainer* settings = nullptr;
+  BaseList2D* take = nullptr;  // may stay null
+  Int32 frame = -1;            // -1 none
+  String passName, userPassName;
+  Int32 layerType = -1;  // -1 none
+  Bool multiLayer = false;
+};
+// "$pass" -> passName, "$userpass" -> userPassName, "$frame" -> frame; unknown tokens stay
+Filename FilenameConvertTokens(const Filename& name, const RenderPathData& data);

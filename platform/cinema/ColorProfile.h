@@ -1,0 +1,26 @@
+#pragma once
+
+#include "cinema/CustomData.h"
+
+// GeData custom data type 200000266
+class ColorProfile : public CustomDataType {
+ public:
+  static ColorProfile* Alloc();  // a new default profile = sRGB
+  static void Free(ColorProfile*& profile);
+  static const ColorProfile* GetDefaultLinearRGB();            // shared; callers allow for null
+  static const ColorProfile* GetDefaultSRGB();                 // shared
+  Bool WriteProfileToMemory(void*& block, Int64& size) const;  // host-allocated block, freed by the caller
+  Bool ReadProfileFromMemory(const void* block, Int64 size);   // false leaves the profile as it was
+  Bool IsLinear() const;
+  Bool operator==(const ColorProfile&) const;  // copyable
+};
+
+class ColorProfileConvert {
+ public:
+  static ColorProfileConvert* Alloc();
+  static void Free(ColorProfileConvert*& converter);
+  Bool Prepare(Int32 sourceMode, const ColorProfile* source, Int32 targetMode, const ColorProfile* target,
+               Bool option = false);
+  // one row, thread-safe
+  void ConvertRow(const void* source, void* target, Int32 count, Int32 skipSource, Int32 skipTarget) const;
+};

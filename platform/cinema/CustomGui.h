@@ -1,0 +1,44 @@
+#pragma once
+
+#include "cinema/CustomData.h"
+#include "cinema/GeDialog.h"
+
+struct CustomGuiPlugin;  // record of one registered GUI
+struct HostDialog;       // the host's side of a dialog
+
+class iCustomGui : public SubDialog {
+ public:
+  iCustomGui(const BaseContainer& settings, CustomGuiPlugin* plugin);
+  // after the operations of GeDialog, in this order
+  virtual Int32 CustomGuiWidth();
+  virtual Int32 CustomGuiHeight();  // 0; height: settings entry `defh` (1684366952), default 10
+  virtual void CustomGuiRedraw();
+  virtual Bool CustomGuiLayoutChanged();
+  virtual Bool CustomGuiActivate();
+  virtual void SetDefaultForResEdit();
+  virtual Bool SetData(const TriState<GeData>& value);  // true
+  virtual TriState<GeData> GetData();                   // empty value
+  virtual Bool SupportLayoutSwitch();                   // true
+  virtual void LayoutModeChanged();
+  virtual void SetLayoutMode(Int32 mode);  // stores it, calls LayoutModeChanged
+  virtual Int32 GetLayoutMode();           // 1 minimised, 2 maximised
+  Int32 GetId() const;                     // gadget id in the dialog around it: the `meid` it reports
+  HostDialog* GetHostDialog();             // what CustomGuiData::Alloc returns
+};
+class CustomGuiData : public BaseData {
+ public:
+  virtual Int32 GetId() = 0;
+  virtual HostDialog* Alloc(const BaseContainer& settings) = 0;  // null = out of memory: the row stays empty
+  virtual void Free(HostDialog* dialog, void* userData) = 0;     // userData: the iCustomGui that Alloc made
+  virtual char const* GetResourceSym();                          // name in description files
+  virtual CustomProperty const* GetProperties();           // settings a description may set; table as for data types
+  virtual Int32 GetResourceDataType(Int32 const*& types);  // accepted data types; returns their count
+  CustomGuiPlugin* GetPlugin();                            // set by the registration
+};
+// 520 bytes
+struct BaseCustomGuiLib {
+  Int32 version, size;
+  void* entries[64];
+};
+// then InstallLibrary(id, &table, 1000, 520), then RegisterCustomGuiPlugin
+void FillBaseCustomGui(BaseCustomGuiLib& table);

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "cinema/GeData.h"
+
+constexpr Int32 GL_GET_IDENTITY = 450000200, GL_ADD_UNIFORMS = 450000201, GL_ADD_CODE = 450000202;
+constexpr Int32 GL_INIT_DESCRIPTION = 450000203, GL_SET_UNIFORMS = 450000204;
+
+class GlProgramFactory;
+class GlReadDescriptionData;
+class GlWriteDescriptionData;
+struct GlIdentity {
+  std::vector<UChar> bytes;
+};
+// materials OR 0x10000037 into flags
+struct GlGetIdentity {
+  GlIdentity* identity;
+  UInt32 flags;
+  Bool used;
+};
+struct GlAddUniformParametersMsg {
+  GlProgramFactory* factory;
+  Int32 objectIndex;
+  Int64 identityOffset;
+};
+struct GlAddProgramCodeMsg {
+  GlProgramFactory* factory;
+  Int32 objectIndex;
+  Int64 identityOffset;
+};
+struct GlInitDescriptionMsg {
+  GlProgramFactory* factory;
+  Int32 objectIndex;
+  Int64 identityOffset;
+};
+struct GlSetUniformParametersMsg {
+  BaseDraw* view;
+  BaseDocument* document;
+  BaseMaterial* material;
+  GlProgramFactory* factory;
+  Int32 textureSize /* exponent */;
+  Float alpha /* out */;
+  Int32 objectIndex;
+  Int64 identityOffset;
+};
+
+enum class GlProgramType : Int32 { Vertex = 1, Fragment = 2 };
+enum class GlUniformParamType : Int32 { OneFloat = 0, FourFloats = 3, OneInteger = 8, Texture2D = 16 };
+enum class DRAW_ALPHA : Int32 { None = 10, Normal = 12, Image = 13 };
+using GlErrorHandler = Int32 (*)(const String& text);
+// values by handle
+struct GlRecord {
+  std::vector<String> uniforms, lines, errors;
+  std::map<Int64, GeData> values;
+};
+
+// a recording factory; nothing needs OpenGL
+class GlProgramFactory {
+ public:
+  static void* _IncreaseBufferSize(GlGetIdentity* identity, Int32 size, Int32 line, const char* file);
+  void* GetDescriptionData(Int32 objectIndex, Int32 dataIndex, void* (*alloc)(), void (*release)(void*),
+                           Bool (*read)(GlReadDescriptionData*, void*),
+                           Bool (*write)(GlWriteDescriptionData*, const void*));
+  String AddUniformParameter(GlProgramType program, GlUniformParamType type, const char* name);  // the name it assigns
+  Int64 GetParameterHandle(GlProgramType program, const char* assignedName);                     // 0 = unknown
+  void AddErrorHandler(GlErrorHandler handler);
+  void StartLightLoop();
+  void AddLine(GlProgramType program, const String& text);
+  void SetParameterReal(Int64 handle, Float32 value);
+  void SetParameterReal4(Int64 handle, const Float32* values);
+  void SetParameterUint(Int64 handle, UInt32 value);
+  // (handle, bitmap or null, 0, 13)
+  void SetParameterTexture2D(Int64 handle, const BaseBitmap* bitmap, Int32 flags, DRAW_ALPHA alpha, void* = nullptr);
+  static Bool WriteParameter(GlWriteDescriptionData* data, Int64 value);
+  static Bool ReadParameter(GlReadDescriptionData* data, Int64& value);  // false at the end
+  const GlRecord& GetRecord() const;                                     // read back
+};
+Bool DrawMaterial(BaseMaterial* material, BaseDraw* view, Int32 textureSize, GlProgramFactory& factory);

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <functional>
+
+#include "cinema/Filename.h"
+#include "cinema/PluginEntry.h"
+
+enum class HostKind : Int32 {
+  Full,
+  CommandLine,
+  NetClient,
+  NetServer,
+  Lite,
+  Benchmark,
+  Updater,
+  Exchange,
+  Python,
+  Python3
+};
+
+struct HostOptions {
+  Int32 api = 24104;  // programming-interface version, 20000 … 25999
+  HostKind kind = HostKind::Full;
+  Bool noInterface = false;                // makes GeGetCinemaInfo(9) answer true
+  Filename program, writeFolder;           // empty: the running program; $XDG_CACHE_HOME/cinemahost/<api / 1000>
+  Int32 cpuCount = 0;                      // 0 = the machine's
+  Int32 glslVersion = 330;                 // answer of GetMachineFeatures
+  Bool python = true, preferences = true;  // preferences false: WorldPreferences is null
+  Bool manualClock = false;                // dialog timers and GeGetTimer follow Host::Advance
+};
+// one loaded library, or the running program itself
+struct PluginModule {
+  Filename file, folder;  // folder: where the library lies, with res/ beside it
+  Int32 initResult = 0;   // 0, or -3 = refused
+  Int32 priority = 0;     // answer to message 0
+  Bool started = false;   // result of PluginStart
+};
+class Host {
+ public:
+  static Host* Start(const HostOptions& options);  // null when one runs already
+  static Host* Get();                              // null before Start and after Stop
+  // RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE; null with a console line on failure, and for an R20 build in a later host or
+  // the reverse
+  PluginModule* Load(const Filename& library);
+  Int32 LoadFolder(const Filename& folder);                                 // every *.so below it, by path; count
+  PluginModule* Attach(PluginEntryFunction entry, const Filename& folder);  // plug-in code linked into a test program
+  void Launch();                                                            // start-up sequence
+  Bool Send(Int32 message, void* data = nullptr);  // to all modules; true when one answered true
+  void Pump(Int32 waitMs = 0);                     // one turn of the main loop
+  Bool PumpUntil(const std::function<Bool()>& done, Int32 timeoutMs);
+  void Advance(Int32 ms);
+  void Stop();  // shut-down sequence
+};
+Bool IsHostConnected();  // for the calling module: true from its INIT, even one it refuses, until its END has returned

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "cinema/BaseContainer.h"
+
+class BaseCustomGui {
+ public:
+  virtual ~BaseCustomGui();
+  Int32 GetGuiId() const;
+  GeData GetValue() const;
+  void SetValue(const GeData& value);
+};
+
+// 1000469
+class DescriptionCustomGui : public BaseCustomGui {
+ public:
+  void SetObject(BaseList2D* node);
+  void SetObjectList(const AtomArray& nodes);  // null or empty: no rows
+  AttributePanel& GetPanel();
+};
+
+using ButtonPopup = void (*)(void* user);
+// 1000479
+class BitmapButtonGui : public BaseCustomGui {
+ public:
+  void SetImage(const BaseBitmap* bmp, Bool second = false);  // copies; null: no image
+  void SetImage(const NodeIcon& icon, Bool second = false);
+  void SetImage(Int32 iconId, Bool second = false);
+  void SetToggle(Bool on);
+  void SetPopup(ButtonPopup open, void* user);
+};
+// 200000114
+class HtmlViewerGui : public BaseCustomGui {
+ public:
+  void SetUrl(const String& url, Int32 flags);
+  String GetUrl() const;        // flags 1; nothing is fetched
+  void DoAction(Int32 action);  // 0 back, 1 forward, 4 load
+};
+// 1009180
+class HyperLinkGui : public BaseCustomGui {
+ public:
+  void SetLink(const String& url, const String& text = {});  // a click goes through GeOpenHTML
+};

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "cinema/BaseContainer.h"
+#include "cinema/GuiTypes.h"
+
+enum class Ask { Message, Question, Rename, Color, File, Popup };
+struct MouseStep {
+  Int32 dx, dy;
+  QUALIFIER qualifier = QUALIFIER::None;
+};
+// one thing the user saw or did
+struct UiEvent {
+  String kind, title, text;
+  GeData answer;
+  BaseContainer data;
+  Bool scripted;
+};
+
+// one open dialog
+class DialogDriver {
+ public:
+  explicit operator bool() const;
+  GeDialog* Get() const;
+  String Title() const;
+  Bool Press(Int32 id);                     // button; toggles a check box
+  Bool Set(Int32 id, const GeData& value);  // as typed or chosen; refused when disabled, hidden or out of range
+  Bool Select(Int32 id, Int32 start, Int32 cursor);  // in an edit field
+  GeData Value(Int32 id);
+  String Text(Int32 id);
+  Bool Exists(Int32 id);
+  Bool Enabled(Int32 id);
+  Bool Visible(Int32 id);
+  Bool Menu(const String& path);  // "Create/New view"
+  AttributePanel* Panel(Int32 id);
+  // items by name, "a/b"
+  Bool TreeClick(Int32 id, const String& path, Int32 column, Int32 channel = 1, QUALIFIER q = {}, Bool twice = false);
+  // position 1, 2, 4
+  Bool TreeDrag(Int32 from, const String& item, Int32 to, const String& target, Int32 position, Bool copy = false);
+  Bool TreeKey(Int32 id, Int32 key);
+  Bool TreeCheck(Int32 id, const String& path, Int32 column);
+  Bool TreeRename(Int32 id, const String& path, const String& name);
+  std::vector<String> TreeRows(Int32 id);  // shown rows, indented by level
+  Bool Mouse(Int32 area, Int32 x, Int32 y, Int32 channel = 1, QUALIFIER q = {}, Bool twice = false);
+  Bool Wheel(Int32 area, Int32 x, Int32 y, Int32 value);
+  Bool Hover(Int32 area, Int32 x, Int32 y);
+  void Leave();
+  BaseBitmap* Snapshot(Int32 area);  // what DrawMsg drew; caller frees
+  void SetWeights(Int32 group, const BaseContainer& weights);
+  void Resize(Int32 w, Int32 h);
+  void Wait(Int32 ms);
+  void CloseWindow();  // the window's own close button
+};
+
+class HostScript {
+ public:
+  static HostScript& Get();
+  void Reset();              // forgets answers, transcript, pointer, keys
+  Int32 modalLimit = 10000;  // ms a modal dialog without steps may run
+
+  // answers: taken in order among those whose `match` is part of the shown text or title; empty matches all
+  // Bool, String, Vector, Filename; Popup: id, or String "Submenu/Entry"
+  void Answer(Ask kind, const GeData& answer, const String& match = {});
+  void Always(Ask kind, const GeData& answer, const String& match = {});  // used when no single answer fits
+  // run once per opened dialog, inside its main loop
+  void OnDialog(const String& match, std::function<void(DialogDriver&)> steps);
+
+  // input
+  // to the focused area, dialog, manager's shortcuts or view
+  void Key(Int32 key, QUALIFIER q = {}, const String& text = {});
+  void HoldKey(Int32 charCode, Bool down);
+  void PlanDrag(std::vector<MouseStep> steps, Bool escape = false);  // for the next mouse drag anywhere
+  void Click(BaseDraw* view, Int32 x, Int32 y, Int32 channel = 1, QUALIFIER q = {}, Bool twice = false);
+  void Hover(BaseDraw* view, Int32 x, Int32 y);
+  void DragHandle(BaseObject* op, Int32 handle, std::vector<MouseStep> steps);
+  // flags 0x20 / 0x40, `edmv` per step, `drcl` at the end
+  void MoveCamera(BaseDraw* view, const Matrix& target, Int32 steps);
+  void Pick(BaseDocument* doc, const AtomArray& objects);
+  void CancelPick(BaseDocument* doc);
+  void PlanDrop(BaseList2D* onto);
+  void PlanDropOnMaterials();
+  void PlanDrop(GeUserArea* area, Int32 x, Int32 y);  // target of the next StartDrag
+  // a drag from outside: hover, then drop; false = refused
+  Bool Drop(GeUserArea* area, Int32 x, Int32 y, Int32 type, void* object);
+  Int32 GetDropCursor() const;
+
+  DialogDriver Find(Int32 pluginId, Int32 subId = 0);  // an open non-modal dialog
+  Int32 GetCursor(), GetMouseShape();                  // from cursor information; from GeShowMouse
+  const std::vector<UiEvent>& GetTranscript() const;
+  Bool Load(const Filename& json, String* error = nullptr);  // answers and steps from a file, for the headless program
+};

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "cinema/BaseBitmap.h"
+
+class MultipassBitmap : public BaseBitmap {
+ public:
+  static MultipassBitmap* Alloc(Int32 w, Int32 h, Int32 mode);
+  static void Free(MultipassBitmap*& bitmap);
+  MultipassBitmap* GetClone() const override;
+
+  Int32 GetInfo(Int32 info) const;  // 0 width, 1 height, 3 components per pixel
+  Bool SetLine(Int32 x, Int32 row, Int32 count, const void* data, Int32 bits, Bool dithering);
+  void GetLine(Int32 x, Int32 row, Int32 count, Float32* data) const;  // same layout, read back
+  Int32 GetColourMode() const;
+  Bool SetColourMode(Int32 mode);  // converts the pixels
+
+  Int32 GetLayerCount() const;
+  MultipassBitmap* GetLayer(Int32 index) const;                                              // null past the end
+  MultipassBitmap* AddLayer(MultipassBitmap* predecessor, Int32 mode, Bool hidden = false);  // null predecessor = front
+  MultipassBitmap* AddAlphaLayer(Int32 mode, Bool straight = true);  // found by GetAlphaChannel, not counted as layer
+  MultipassBitmap* FindLayer(Int32 userId, Int32 userSubId) const;
+  MultipassBitmap* GetSelectedLayer() const;  // the one shown in the picture viewer, or null
+  void SelectLayer(MultipassBitmap* layer);   // for scripts
+
+  Bool SetParameter(Int32 id, const GeData& value);
+  GeData GetParameter(Int32 id) const;
+  const ColorProfile* GetTempProfile() const;
+  Bool SetTempColorProfile(const ColorProfile* profile);  // null removes it
+};

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "cinema/NodeData.h"
+#include "cinema/String.h"
+
+struct NodeTypeInfo {
+  Int32 type = 0, base = 0;  // base: a family, host-nodes.md, section 1
+  String name;
+  Int32 info = 0;
+  NodeAllocator alloc;  // none = parameters only
+  String description;
+  Int32 diskLevel = 0;
+  Int32 priority = 0;
+  BaseList2D* (*create)() = nullptr;        // class made by Alloc; null = the one of the base
+  BaseContainer const* defaults = nullptr;  // entries of a new node, written before Init; host types
+};
+Bool RegisterNodeType(NodeTypeInfo const&);    // false: id taken
+NodeTypeInfo const* FindNodeType(Int32 type);  // any thread

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "cinema/Types.h"
+
+struct PickSessionDataStruct {
+  AtomArray* picked;
+  void (*callback)(int flags, PickSessionDataStruct const* session);
+  void* userData;
+  Bool multi;
+};

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "cinema/BaseContainer.h"
+
+class PictureViewer {
+ public:
+  BaseList2D* OpenRendering(const String& name, Float fps, Int32 first, Int32 last, const BaseContainer& settings);
+  BaseList2D* BeginRendering(BaseList2D* rendering, BaseBitmap* bitmap, const String& name, const BaseTime& time,
+                             Int32 frame, const BaseContainer& fileNames /* empty */,
+                             const BaseContainer* stereo = nullptr);
+  void EndRendering(BaseList2D* frameNode, Int32 finish);  // 1; keeps a copy of the bitmap as it is now
+  void CloseRendering(BaseList2D* rendering);
+  void Open();          // shows the window
+  Bool IsOpen() const;  // read back
+};
+// -2 the one renders go to, -1 the idle one; owned by the host, may be null
+PictureViewer* CreatePictureViewer(Int32 index);
+void ShowBitmap(BaseBitmap* bitmap);            // shows a copy
+BaseBitmap* GetPicture(BaseList2D* frameNode);  // read back: picture with its labels

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "cinema/BaseObject.h"
+
+// c == d: triangle; edges 0 a-b, 1 b-c, 2 c-d (triangle c-a), 3 d-a
+struct PolygonCorners {
+  Int32 a = 0, b = 0, c = 0, d = 0;
+};
+// 5100
+class PolygonObject : public BaseObject {
+ public:
+  static PolygonObject* Alloc(Int32 points, Int32 polygons);  // zero-filled
+  Bool Resize(Int32 points, Int32 polygons);
+  Int32 GetPointCount() const;
+  Vector const* GetPoints() const;
+  Vector* EditPoints();
+  Int32 GetPolygonCount() const;
+  PolygonCorners const* GetPolygons() const;
+  PolygonCorners* EditPolygons();
+  BaseSelect* GetEdgeH() const;
+  BaseSelect* GetPhongBreak() const;  // hidden edges, phong breaks; index = 4 * polygon + edge; never null
+  // four per polygon, host memory, caller's; null without a phong tag (5612)
+  maxon::Vec3<Float32>* CreatePhongNormals() const;
+};

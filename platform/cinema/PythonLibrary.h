@@ -1,0 +1,49 @@
+#pragma once
+
+#include "cinema/GeData.h"
+
+using PyObject = struct _object;  // as in <Python.h>
+// both texts from HostAlloc
+struct PythonMethodData {
+  char* name = nullptr;
+  char* doc = nullptr;
+  void* function = nullptr;
+  Int32 flags = 0;
+};
+// R23, S24, R25 builds
+namespace maxon {
+namespace py {
+struct NativePyMethodDef {
+  char const* name;
+  void* function;
+  Int32 flags;
+  char const* doc;
+};
+}
+}
+
+// takes the interpreter lock and a fresh scope; the destructor gives both back
+class PythonLibrary {
+ public:
+  PythonLibrary();
+  ~PythonLibrary();
+  explicit operator bool() const;  // false without an interpreter
+  Bool SetVariable(String const& name, GeData const& value);
+  Bool SetVariable(String const& name, PyObject* value);
+  // 257 statements, 256 one statement; false = exception pending
+  Bool Run(String const& source, String const& file, Int32 flags);
+  void PrintError();                               // to the console, clears it
+  static PyObject* GetModule(String const& name);  // new reference or null
+  static Bool InitModule(String const& name, PythonMethodData* methods, String const& doc);  // R20, R21, S22 builds
+  static PyObject* ToPython(GeData const& value);
+  static Bool FromPython(PyObject* value, GeData& result);
+};
+// R23, S24, R25 builds
+class PythonMachine {
+ public:
+  static PythonMachine* Find(char const* registryName);  // null under another host's name
+  void Lock();
+  void Unlock();
+  PyObject* CreateModule(String const& name, String const& doc, maxon::py::NativePyMethodDef const* methods);
+  Bool RegisterModule(String const& name, PyObject* module);
+};

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "cinema/BaseContainer.h"
+#include "cinema/RenderTypes.h"
+
+using RenderProgressHook = void (*)(Float progress, void* user);  // 0..1, on the video-post thread
+
+Int32 RenderDocument(BaseDocument* document, const BaseContainer& settings, RenderProgressHook hook, void* user,
+                     BaseBitmap* bitmap, RENDERFLAGS flags, BaseThread* thread, void* write = nullptr /* always */);
+
+Bool CheckIsRunning(Int32 kind);  // 2 editor render, 3 external render
+Bool IsTakeRenderRunning();
+Bool StopExternalRenderer();                     // asks the command render to break; false when none runs
+Bool StartEditorRender(BaseDocument* document);  // also c4d.StartEditorRender; into the active view
+Bool WaitForRender(Int32 milliseconds);          // command line and tests; pumps the main thread's queue

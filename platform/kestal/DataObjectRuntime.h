@@ -1,0 +1,273 @@
+#pragma once
+
+#include <limits>
+
+#include "foundation/Any.h"
+#include "foundation/ExtendedEnum.h"
+#include "foundation/FlatMap.h"
+#include "kestal/EntitySerialization.h"
+
+namespace Kestal {
+
+class DataObjectBase;
+template<class T> class ListPropertyValue;
+
+namespace DataObjects {
+
+class BackingStore;
+class GroupTypeDefinition;
+class IPropertyValidator;
+class PropertyDefinition;
+class ValueStorage;
+
+inline constexpr int64_t NO_OFFSET = std::numeric_limits<int64_t>::min();
+enum class PropertyKind : int { Value = 0, List = 1 };
+
+// shared, unchanged once registered
+class TypeDefinition : public Polymorphic {
+ public:
+  enum Kind : int { Plain = 0, Enumeration = 1, Holder = 2, Group = 4 };
+  TypeDefinition(Kind, String name, TypeIndex, int64_t size, int64_t alignment);
+  int getKind() const { return mKind; }
+  String const& getName() const { return mName; }
+  TypeIndex getTypeIndex() const { return mTypeIndex; }
+  int64_t getSize() const { return mSize; }
+  int64_t getAlignment() const { return mAlignment; }
+  // trivially copyable: stores copy whole lists as bytes, fill them from one default item and destroy nothing
+  bool isTrivial() const { return mIsTrivial; }
+  virtual bool conformsTo(SharedPtr<TypeDefinition> const&) const;  // the same definition
+  virtual bool valuesEqual(void const*, void const*) const = 0;
+  virtual void constructDefaultValue(void* at) const = 0;
+  virtual void constructCopyValue(void* at, void const* from) const = 0;
+  virtual void destructValue(void* at) const = 0;
+  virtual void serialize(SerializationVisitor&, void* value) const = 0;  // through serializeValue
+  virtual ArrayView<GenericEnumItem const> getEnumItems() const { return {}; }
+  virtual EntityClassInfo const* getEntityClass() const { return nullptr; }
+
+ protected:
+  Kind mKind;
+  String mName;
+  TypeIndex mTypeIndex;
+  int64_t mSize, mAlignment;
+  bool mIsTrivial = false;
+};
+
+// traits of a definition
+class UserData {
+ public:
+  template<class T> void setTrait(StringView key, T const&);  // the first value stays
+  Any const* getTrait(StringView key) const;
+
+ private:
+  FlatMap<String, Any> mTraits;
+};
+class UserDataOwner {
+ public:
+  UserData& getMutableUserData() { return mUserData; }
+  UserData const& getUserData() const { return mUserData; }
+
+ private:
+  UserData mUserData;
+};
+
+class PropertyDefinition : public UserDataOwner {
+ public:
+  String name;
+  SharedPtr<TypeDefinition> type;  // of a list: the items' type
+  int64_t dataOffset = NO_OFFSET, memberOffset = NO_OFFSET;
+  PropertyKind kind = PropertyKind::Value;
+
+  void setDefaultValue(void const*);  // copies; for a group value: the address of its data
+  void const* getDefaultValue() const;
+  void addValidator(SharedPtr<IPropertyValidator> const&);  // a second one goes through makeCompoundValidator
+  bool hasValidator() const;
+  // acceptable and its allowed form differs
+  bool shouldStoreValidatedValue(void const* stored, void const* given) const;
+  void storeValidatedValue(void* target, void const* given) const;
+  bool validateValueInPlace(void*) const;  // true: changed
+
+  // bodies in dataobjects/PropertyAccess.h and StoreValue.h; results: true when something was written
+  template<class T, class Storage> bool setValue(Storage&, T&&) const;
+  template<class T, class Storage> T getValue(Storage const&) const;
+  template<class T, class Storage> bool setRegularValueImpl(Storage&, T&&) const;
+  template<class T, class Storage> bool setGroupOrObjectValueImpl(Storage&, T const&) const;
+
+ private:
+  SharedPtr<BackingStore> mDefault;
+  SharedPtr<IPropertyValidator> mValidator;
+};
+// bodies in dataobjects/ListProperty.h
+class ListPropertyDefinition : public PropertyDefinition {
+ public:
+  template<class T> void setListItemsData(ValueStorage&, ListPropertyValue<T>) const;
+  template<class T> void setListItems(ValueStorage&, ArrayView<T const>) const;
+  template<class T> void appendListItem(ValueStorage&, T&&) const;
+  template<class T> void setListItem(ValueStorage&, int64_t index, T&&) const;
+};
+// what a group's member is
+struct PropertyLocator {
+  PropertyDefinition const* definition = nullptr;
+};
+
+class IStorageObserver : public Polymorphic {
+ public:
+  virtual void propertyChanged(PropertyDefinition const&, ValueStorage const& before) {}
+  virtual void objectChanged(ValueStorage const& before) {}
+};
+// observers are not owned and never copied with the object
+class Observable {
+ public:
+  Observable() = default;
+  Observable(Observable const&) {}
+  Observable& operator=(Observable const&) { return *this; }
+  void observeProperty(PropertyDefinition const&, ValueStorage const& before);
+  void observeObject(ValueStorage const& before);
+  bool isObserved() const;
+  void addObserver(IStorageObserver*);
+  void removeObserver(IStorageObserver*);
+
+ private:
+  Stack<IStorageObserver*> mObservers;
+};
+
+// a group's values or a list's items; destroys them
+class BackingStore : public Polymorphic {
+ public:
+  void* getData() const { return mData; }
+
+ protected:
+  void* mData = nullptr;
+};
+
+// base of every group object, at the same address
+class ValueStorage : public Observable {
+ public:
+  ValueStorage() = default;
+  ValueStorage(ValueStorage const&) = default;
+  ValueStorage& operator=(ValueStorage const&) = default;  // shares definition and store, leaves observers alone
+  SharedPtr<TypeDefinition> type;
+  SharedPtr<BackingStore> store;
+  int64_t dataOffset = NO_OFFSET;
+  void reset(SharedPtr<TypeDefinition> const&, void const* data);  // null: the defaults, in a store of its own
+  // inline: every read passes here
+  void const* getData() const {
+    return store && dataOffset != NO_OFFSET ? static_cast<char const*>(store->getData()) + dataOffset : nullptr;
+  }
+  void* getMutableData();  // unshares first
+};
+
+struct ListData {
+  void* items = nullptr;
+  int64_t count = 0;
+};
+// shared, copied when written
+class ListValue {
+ public:
+  explicit ListValue(SharedPtr<TypeDefinition> const& item);
+  void resize(int64_t count, void const* fill = nullptr);
+  void reserve(int64_t count);
+  ListData getListData() const;
+  ListData getMutableListData();
+  void const* getItemData(int64_t) const;
+  void* getMutableItemData(int64_t);
+  bool areValuesEqual(ListValue const&) const;
+  SharedPtr<TypeDefinition> const& getItemType() const { return mItemType; }
+  SharedPtr<BackingStore> const& getStore() const { return mStore; }
+
+ private:
+  SharedPtr<TypeDefinition> mItemType;
+  SharedPtr<BackingStore> mStore;
+};
+struct MutableListItemValueStorageWrapper {
+  ListValue& list;
+  int64_t index;
+};
+
+struct GroupLayout {
+  int64_t storageOffset = NO_OFFSET;
+  Stack<SharedPtr<PropertyDefinition>> properties;  // in declaration order
+  int64_t dataSize = 0, dataAlignment = 1;
+  void setupPropertyLocator(ValueStorage& group, PropertyLocator& member) const;  // by position
+  void setupGroupStub(SharedPtr<TypeDefinition> const&, SharedPtr<BackingStore> const&, void* location, void* stub,
+                      int64_t stubSize) const;
+};
+class GroupLayoutRegistrar : public Noncopyable {
+ public:
+  GroupLayoutRegistrar(GroupLayout&, void* scratch, int64_t size);
+  ~GroupLayoutRegistrar();
+  void registerGroup(ValueStorage&, Optional<TypeIndex>);
+  void registerProperty(String const& name, SharedPtr<TypeDefinition> const&, TypeIndex, PropertyKind,
+                        PropertyLocator& member);
+  void finalizeRegistration();
+
+ private:
+  struct State;
+  State* mState;
+};
+
+class GroupTypeDefinition : public TypeDefinition {
+ public:
+  GroupTypeDefinition(String name, int version, GroupLayout&&);
+  GroupLayout const& getLayout() const { return mLayout; }
+  bool areValuesEqual(void const*, void const*) const;
+  bool valuesEqual(void const*, void const*) const override;
+  void constructDefaultValue(void*) const override;
+  void constructCopyValue(void*, void const*) const override;
+  void destructValue(void*) const override;
+  void serialize(SerializationVisitor&, void*) const override;
+
+ private:
+  GroupLayout mLayout;
+};
+
+class TypeDatabase {
+ public:
+  enum class RegistrationType : int { Group = 1 };
+  struct ThreadContext {
+    GroupLayoutRegistrar* registrar = nullptr;
+    TypeIndex groupType;
+    ValueStorage* groupStorage = nullptr;
+    static ThreadContext& get();
+  };
+  static bool addDelayedRegistrationCallback(Function<bool()> const&, TypeIndex, RegistrationType);
+  static bool registerNativeType(SharedPtr<TypeDefinition> const&, TypeIndex);
+  static SharedPtr<TypeDefinition> lookupNativeTypeDefinition(TypeIndex);  // this and the next: empty when absent
+  static SharedPtr<GroupTypeDefinition> lookupNativeGroupDefinition(TypeIndex);
+  // this and the next throw StopException
+  static void checkGroupDefinition(SharedPtr<GroupTypeDefinition> const&, TypeIndex);
+  static void checkGroupProperty(SharedPtr<GroupTypeDefinition> const&, PropertyLocator const&, TypeIndex,
+                                 PropertyKind);
+  static void deleteStaticRegistrationCallbacks();
+  static int countDelayedCallbacks();
+  // bodies in dataobjects/GroupRegistration.h and PropertyDeclaration.h
+  template<class T> static void registerGroup(DataObjectBase*);
+  // true: new, the options are to be applied
+  template<class T> static bool registerProperty(PropertyLocator&, PropertyKind, String const& name);
+};
+
+namespace Detail {
+enum class TypeNameFormat : int { Full = 1 };
+String getTypeNameFromTypeIndex(TypeIndex, TypeNameFormat);  // "Kestal::Nubrix::BumpData"
+// version 1 everywhere
+SharedPtr<GroupTypeDefinition> createGroupDefinition(String const& name, int version, GroupLayout&&);
+// this and the next: true when an equal type is there already
+bool autoRegisterExtendedEnum(TypeIndex, int width, int alignment, bool isUnsigned, ArrayView<GenericEnumItem const>);
+bool autoRegisterEntityHolder(TypeIndex, EntityClassInfo const&, bool);
+}
+
+}
+
+// any group object seen without its type
+class GenericDataObject : public DataObjects::ValueStorage {
+ public:
+  SharedPtr<DataObjects::GroupTypeDefinition> getTypeDefinition() const;
+  bool areStoredValuesEqual(GenericDataObject const&) const;
+  DataObjects::PropertyDefinition const* findProperty(StringView name) const;
+  void const* getValueData(DataObjects::PropertyDefinition const&) const;
+  // empty: no such name or another type; bodies in dataobjects/PropertyAccess.h
+  template<class T> Optional<T> getValue(StringView name) const;
+  template<class T> bool setValue(StringView name, T const&);  // false likewise
+  void serialize(SerializationVisitor&);
+};
+
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "kestal/Entity.h"
+#include "kestal/NodeHandles.h"
+#include "kestal/Serializer.h"
+
+namespace Kestal {
+
+namespace Detail {
+enum class EntityReferenceKind : int { Owned = 0 };
+void serializeEntityReference(ISerializer&, EntityHolder<Entity const> const&, EntityClassInfo const&,
+                              EntityReferenceKind);
+// Exception when the class does not fit
+EntityHolder<Entity> deserializeEntityReference(IDeserializer&, EntityClassInfo const&, EntityReferenceKind);
+template<class T>
+void entityReferenceSerialization(SerializationVisitor& visitor, EntityHolder<T>& entity, EntityReferenceKind kind) {
+  if (ISerializer* serializer = visitor.getSerializer())
+    serializeEntityReference(*serializer, entity, EntityClassInfo::make<T>(), kind);
+  else
+    entity =
+        staticPointerCast<T>(deserializeEntityReference(*visitor.getDeserializer(), EntityClassInfo::make<T>(), kind));
+}
+}
+template<class T> void serializeValue(SerializationVisitor& visitor, EntityHolder<T>& entity) {
+  Detail::entityReferenceSerialization(visitor, entity, Detail::EntityReferenceKind::Owned);
+}
+
+// current on the thread while body runs; both functions may be empty
+class EntitySerializerContext : public Noncopyable {
+ public:
+  EntitySerializerContext(ISerializer& main, ISerializer& external, TaskProgress const&,
+                          Function<EntityHolder<Entity>(EntityHolder<Entity> const&)> substitute,
+                          Function<String(OpaqueHandle const&)> nodeName);
+  void run(Function<void(ISerializer&)> const& body);
+};
+// likewise
+class EntityDeserializerContext : public Noncopyable {
+ public:
+  EntityDeserializerContext(IDeserializer& main, IDeserializer& external, TaskProgress const&,
+                            Function<EntityHolder<Entity>(StringView name)> lookup,
+                            Function<OpaqueHandle(StringView name)> node);
+  void run(Function<void(IDeserializer&)> const& body);
+};
+
+enum class VisitAction : int { Continue = 0, SkipBelow = 1, Stop = 2 };
+// start first, depth first, each entity once
+void visitEntityGraphNodes(Entity const& start, Function<VisitAction(Entity const&)> const& visitor);
+
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "kestal/Path.h"
+#include "kestal/WindowSystem.h"
+
+namespace Kestal::Wx {
+
+// flag 1: a new name; 0: an existing file
+Io::Path filenameSaveDlg(WindowHandle parent, String const& title, ArrayView<Io::FileFilter const>, int flags,
+                         Io::Path const& start);
+Stack<Io::Path> multiFilenameOpenDlg(WindowHandle parent, String const& title, ArrayView<Io::FileFilter const>,
+                                     Io::Path const& start);
+
+class FileDialogScript {
+ public:
+  struct Shown {
+    String title;
+    Stack<Io::FileFilter> filters;
+    int flags = 0;
+    Io::Path start;
+  };
+  static FileDialogScript& get();
+  void answer(Stack<Io::Path>);  // used up in order
+  Stack<Shown> takeShown();
+};
+
+}

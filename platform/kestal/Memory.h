@@ -1,0 +1,45 @@
+#pragma once
+
+#include <new>
+
+#include "kestal/Base.h"
+
+namespace Kestal {
+
+template<class Signature> class Function;
+template<class T> class Optional;
+class String;
+
+// never null: throws OutOfMemoryException; alignments 4, 8, 16 occur
+void* kestalMalloc(uint64_t size, uint64_t alignment);
+void kestalFree(void*);  // null allowed
+
+// gives a class its memory from kestalMalloc
+struct KestalAllocated {
+  static void* operator new(size_t size) { return kestalMalloc(size, 16); }
+  static void* operator new(size_t size, std::align_val_t alignment) { return kestalMalloc(size, uint64_t(alignment)); }
+  static void* operator new(size_t, void* place) { return place; }
+  static void operator delete(void* block) { kestalFree(block); }
+  static void operator delete(void* block, std::align_val_t) { kestalFree(block); }
+};
+
+class OutOfMemoryException : public std::bad_alloc {
+ public:
+  char const* what() const noexcept override;
+};
+
+int64_t getPeakKestalAllocatedMemory();
+String getFormattedMemoryStatistics(String const& application);  // lines: process total, peak, machine free / total
+void setAllocationLimit(int64_t bytes);                          // tests: allocation beyond it throws; 0 = none
+
+class LowSystemMemoryChecker : public Noncopyable {
+ public:
+  explicit LowSystemMemoryChecker(int periodMs);  // callers pass 10000
+  ~LowSystemMemoryChecker();
+  // own thread, first look after one period; called once each time free memory falls below max(5 %, 512 MiB)
+  void start(Function<void()> callback);
+  void stop();                                   // waits for a running call, as the destructor does
+  static void setFreeMemory(Optional<int64_t>);  // tests
+};
+
+}

@@ -1,0 +1,7 @@
+#pragma once
+
+#include "nubrixcore/Settings.h"
+
+namespace Kestal::Nubrix::Conf {
+bool parseLine(StringView line, ISettings& settings);
+}

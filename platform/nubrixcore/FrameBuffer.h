@@ -1,0 +1,62 @@
+#pragma once
+
+#include "foundation/Expected.h"
+#include "kestal/Bitmap.h"
+#include "kestal/Streams.h"
+#include "nubrixcore/RenderElements.h"
+#include "nubrixcore/Stats.h"
+
+namespace Kestal::Nubrix {
+
+// core coordinates
+struct FrameRegion {
+  Pixel min, max;
+};
+// four floats per pixel, rows from the top; free with kestalFree; rowLength in pixels
+struct PixelBlock {
+  float* pixels = nullptr;
+  int rowLength = 0;
+};
+// fields in this order
+template<class P> struct RegionPreview {
+  Array<P> pixels;
+  int64_t count = 0;
+  int width = 0, height = 0, fullWidth = 0, fullHeight = 0;
+  RegionPreview getFullResolution() &&;  // for Rgb, in FrameBuffer.cpp
+};
+struct MergeResult {
+  FileStats stats;
+  bool incomplete = false;
+};
+
+class IFrameBuffer {
+ public:
+  virtual Pixel getSize() const = 0;  // (0, 0) before the first use
+  virtual FrameRegion getRegion() const = 0;
+  virtual void setSizeAndRegion(Pixel size, FrameRegion const& region) = 0;  // an unchanged size keeps the samples
+  virtual int addElement(RenderElementData const&) = 0;                      // -> pass index from 0
+  virtual void clearElements() = 0;
+  virtual int getElementCount() const = 0;             // without the beauty channel
+  virtual String getElementName(int index) const = 0;  // -1 "Beauty", -2 "Alpha"
+  // rectangle the display shows; keepImage false clears outside the region
+  virtual void setFullFrame(Optional<FrameRegion> const&, bool keepImage) = 0;
+  virtual bool hasImage() const = 0;  // a whole pass
+
+  // outside the image: zeros; unknown pass: Exception
+  virtual PixelBlock readRegion(int pass, int flags, FrameRegion const&) const = 0;
+  // step 1: the finest level that is complete
+  virtual RegionPreview<Rgb> readPreview(int pass, int step, int flags, FrameRegion const&) const = 0;
+  virtual BitmapImpl<Rgb, false> getImage(int channel, FrameRegion const&, int flags) const = 0;
+
+  virtual bool dump(FrameRegion const&, Io::Path const&) const = 0;
+  virtual bool dump(FrameRegion const&, Io::SeekableBinaryOutputStream&) const = 0;
+  virtual Expected<MergeResult> merge(Io::Path const&) = 0;  // adds samples
+  virtual Expected<MergeResult> merge(Io::SeekableBinaryInputStream&) = 0;
+  virtual void clear(Optional<FrameRegion> const& region) = 0;  // samples of all channels; empty: everywhere
+  virtual bool sizeToImage(Io::Path const&) = 0;  // size, region and elements from a dump, without samples
+  virtual bool loadImage(Io::Path const&) = 0;    // samples from a dump; then render with setClearImage(false) resumes
+ protected:
+  ~IFrameBuffer() = default;
+};
+
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "foundation/Array.h"
+#include "foundation/Optional.h"
+#include "nubrixcore/Types.h"
+
+namespace Kestal::Nubrix {
+
+class OpenVdbException : public Exception {
+  using Exception::Exception;
+};
+
+struct OpenVdbGridInfo {
+  // document units; empty: cells 0, box +inf/-inf, size +inf
+  struct Geometry {
+    int firstCell[4] = {}, endCell[4] = {};
+    float boxMin[4], boxMax[4], cellSize[4];
+    Geometry();
+    void flipFrameYz();
+  };
+  String name;
+  Optional<int> kind;  // 0 scalar, 1 vector (may be a velocity), 2 neither; empty: unknown
+  Geometry geometry;
+};
+Array<OpenVdbGridInfo> getOpenVdbGridsInfo(Io::Path const&);  // file order; throws OpenVdbException
+// union of boxes, smallest cells
+OpenVdbGridInfo::Geometry computeCombinedGridGeometry(ArrayView<OpenVdbGridInfo const>);
+
+class OpenVdbFile {
+ public:
+  enum class InterpolationType : int { Nearest, Linear, Cubic };
+  OpenVdbFile(Io::Path const&, ArrayView<String const> gridNames);  // throws OpenVdbException
+  float getMaxValue(int gridIndex) const;
+  static void invalidateCachedGrids(Io::Path const&);  // the file is read again next time
+};
+
+}

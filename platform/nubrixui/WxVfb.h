@@ -1,0 +1,54 @@
+#pragma once
+
+#include "kestal/WindowSystem.h"
+#include "nubrixcore/Core.h"
+#include "nubrixui/VfbCallbacks.h"
+
+namespace Kestal::Nubrix {
+
+class WxVfb : public IFrameBufferWindow, public Noncopyable {
+ public:
+  explicit WxVfb(IRenderingCore&);  // closed; draws what the core's frame buffer holds
+  ~WxVfb() override;
+  static WxVfb* of(IRenderingCore const&);  // the window that was handed to this core; null: none
+  void open(int mode);                      // callers pass 2: show and bring to the front
+  void hide();
+  bool isOpen() const;
+  WindowHandle getNativeHandle() const;
+  SharedPtr<IVfbCallbacks> setCallbacks(SharedPtr<IVfbCallbacks> const&);  // returns the previous object
+  void setPickCallback(Function<void(PickObjectResult const&, MouseButton)> const&);
+  void setStatusText(String const&);
+  void setPostProcessingInfo(String const& text, uint32_t enabledControls);
+  void redraw(int what);  // callers pass 0
+
+  String const& getStatusText() const;  // from here on for tests
+  String const& getPostProcessingText() const;
+  uint32_t getEnabledControls() const;
+  int getRedrawCount() const;
+  BitmapImpl<Rgb, false> getShownImage(int channel = -1) const;
+
+  void displayChanged() override;
+  void sizeOrElementsChanged() override;
+  void renderStateChanged() override;  // post a redraw to the main thread
+};
+
+// the user's hand: each call ends in the callback of the same meaning
+class VfbUser {
+ public:
+  explicit VfbUser(WxVfb&);
+  void resizeCanvas(Pixel);
+  void close();
+  void start(IVfbCallbacks::Start);
+  void stop(bool cancel);
+  void resumeFromFile(Io::Path const&);
+  void duplicate(int);
+  void save(int channel);
+  void saveAll();
+  void dump();
+  bool bakeLightMix(RenderElementParams::LightSelect const&, Rgb const& color, float intensity);
+  void selectLights(ArrayView<OpaqueHandle const>, SelectionAction);
+  void selectTab(VfbTabState const&);
+  void pick(PickObjectResult const&, MouseButton);
+};
+
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "pulsaro/Backend.h"
+#include "pulsaro/Messages.h"
+
+namespace Kestal::Telemetry {
+
+// one render; keeps the backend alive
+class RenderProtocol {
+ public:
+  RenderProtocol(SharedPtr<Backend>, String session, int render);
+  void sendRenderBeginMessage(RenderSettingsMessage const&, SceneStatisticsMessage const&, int threads,
+                              bool isTeamRender, int width, int height);
+  void sendRenderEndMessage(RenderEndState, ArrayView<RenderFrameRecord const>);
+
+ private:
+  SharedPtr<Backend> mBackend;
+  String mSession;
+  int mRender;
+};
+class RenderAppSessionProtocol : public Polymorphic {
+ public:
+  explicit RenderAppSessionProtocol(SharedPtr<Backend>);
+  void sendSessionBeginMessage(AppSessionBeginMessage const&);
+  RenderProtocol getRenderProtocol();
+};
+
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "kestal/DataSource.h"
+#include "tintora/IMap.h"
+#include "tintora/UvMapper.h"
+
+namespace Kestal {
+
+class TextureMap : public EntityClass<TextureMap, IMap> {
+ public:
+  enum class InterpolationMode : int { Nearest, Linear, Cubic };
+  enum class Transformation : int { Crop = 0, Place = 1 };
+  struct Data : DataObject<Data> {
+    Property<EntityHolder<IDataSource>> dataSource{"dataSource"};
+    Property<EntityHolder<UvMapper>> uvMapper{"uvMapper"};  // a new map makes its own
+    Property<InterpolationMode> interpolation{"interpolation", InterpolationMode::Linear};
+    // footprints below this share of a texel are not filtered
+    Property<float> filterThreshold{"filterThreshold", 0.01f};
+    Property<bool> regionEnabled{"regionEnabled", false};
+    Property<Transformation> transformation{"transformation", Transformation::Crop};
+    Property<Vector2> regionStart{"regionStart", Vector2()};
+    Property<Vector2> regionEnd{"regionEnd", Vector2(1, 1)};
+    Property<Optional<float>> gamma{"gamma"};     // empty: integer images sRGB, float images linear
+    Property<int> monoSource{"monoSource", 0};    // 0 average, 1 alpha
+    Property<int> colorSource{"colorSource", 0};  // 0 RGB, 1 alpha as grey
+    Property<int> alphaSource{"alphaSource", 0};  // 0 image alpha, 1 average, 2 none (1)
+  } data;
+  // error names the file and the reason
+  struct Texture {
+    bool loaded = false;
+    String error;
+    int width = 0, height = 0;
+  };
+  TextureMap();
+  // loads on the first call, thread-safe; one copy per source and gamma in the process
+  Texture const& getTexture() const;
+  RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override;
+  MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
+  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
+  void prepareForRendering() const override;
+};
+
+}

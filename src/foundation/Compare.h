@@ -1,0 +1,7 @@
+#pragma once
+
+#include <functional>
+
+namespace Kestal {
+template<class T> using HeteroOperatorLess = std::less<void>;
+}

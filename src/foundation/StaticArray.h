@@ -1,0 +1,29 @@
+#pragma once
+
+#include <type_traits>
+#include <utility>
+
+namespace Kestal {
+template<class T, int N, class Index = int> struct StaticArray {
+  T items[N];
+  using value_type = T;
+  constexpr T& operator[](Index i) { return items[int(i)]; }
+  constexpr T const& operator[](Index i) const { return items[int(i)]; }
+  constexpr T* begin() { return items; }
+  constexpr T* end() { return items + N; }
+  constexpr T const* begin() const { return items; }
+  constexpr T const* end() const { return items + N; }
+  constexpr T* data() { return items; }
+  constexpr T const* data() const { return items; }
+  static constexpr int size() { return N; }
+  bool operator==(StaticArray const& o) const {
+    for (int i = 0; i < N; ++i)
+      if (!(items[i] == o.items[i])) return false;
+    return true;
+  }
+};
+template<class T = void, class... V> auto makeStaticArray(V&&... v) {
+  using E = std::conditional_t<std::is_void_v<T>, std::common_type_t<std::decay_t<V>...>, T>;
+  return StaticArray<E, int(sizeof...(V)), int>{{E(std::forward<V>(v))...}};
+}
+}
