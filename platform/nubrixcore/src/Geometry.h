@@ -1,0 +1,82 @@
+#pragma once
+
+#include <atomic>
+
+#include "dataobjects/GeometryObjects.h"
+#include "foundation/Function.h"
+#include "nubrixcore/src/Hit.h"
+
+struct RTCDeviceTy;
+struct RTCSceneTy;
+
+namespace Kestal::Nubrix {
+
+struct FrozenScene;
+struct SceneInstance;
+
+enum class PrimitiveKind : uint8_t { Triangle, Hair, Sphere, Fractal, Particle };
+
+struct MappingView {
+  ArrayView<CompressedPos const> uvws;
+  ArrayView<StaticArray<int, 3> const> indices;  // per triangle; hair: empty
+  ArrayView<int const> firstVertices;            // per strand
+};
+
+// One geometry object as the renderer sees it: plain arrays. They point into the caller's lists, which `owner` keeps
+// alive, or into the result of the displacement.
+struct ObjectView {
+  PrimitiveKind kind = PrimitiveKind::Triangle;
+  IGeometryObject const* entity = nullptr;
+  int64_t primitiveCount = 0;
+  Stack<ArrayView<CompressedPos const>> positions;  // triangles: one list per motion step
+  Stack<ArrayView<CompressedNormal const>> normals;
+  ArrayView<TriangleObject::Triangle const> triangles;
+  ArrayView<TriangleObject::EdgeVisibility const> edges;
+  Stack<MappingView> mappings;
+  ArrayView<int const> materialIds;  // empty: singleMaterialId for all
+  int singleMaterialId = 0;
+  ArrayView<int const> sourcePrimitives;  // displaced meshes: the primitive as given; else empty
+  BoundingBox<Pos> bounds;                // object space
+  SharedPtr<Polymorphic> owner;
+
+  int getMaterialId(int primitive) const { return materialIds.empty() ? singleMaterialId : materialIds[primitive]; }
+  int getSourcePrimitive(int primitive) const {
+    return sourcePrimitives.empty() ? primitive : sourcePrimitives[primitive];
+  }
+};
+
+// What a ray can hit. The preparation sorts every instance by its materials, so that most shadow rays need no shading.
+enum class RayMask : uint32_t { Opaque = 1, Transparent = 2, All = 3 };
+
+// The acceleration structures of one frozen scene and the questions about its surfaces. All queries are const, may run
+// on any number of threads at once, allocate nothing and take no lock.
+class Geometry : public Noncopyable {
+ public:
+  explicit Geometry(FrozenScene const& scene) : mScene(scene) {}
+
+  // The nearest surface within the ray's distances; false: none, the hit is unchanged.
+  bool trace(Ray const&, Hit&, RayMask = RayMask::All) const;
+  // Anything of that kind within the ray's distances? Shadow rays ask for Opaque first; when the scene has
+  // transparent instances they then trace through these.
+  bool isOccluded(Ray const&, RayMask = RayMask::Opaque) const;
+  bool hasTransparentInstances() const { return mHasTransparent; }
+
+  // Surface questions, by a hit or by the indices that name a primitive.
+  ObjectView const& getObject(Hit const&) const;
+  SceneInstance const& getInstance(Hit const&) const;
+  StaticArray<Pos, 3> getTriangle(int instance, int object, int primitive, float time) const;  // world space
+  Optional<StaticArray<Pos, 3>> getTriangleUvws(Hit const&, int channel) const;  // empty without that channel
+  Pos getUvw(Hit const&, int channel) const;                                     // zero without that channel
+  // World-space change of the position per unit of U and V; false: no such channel or a degenerate triangle.
+  bool getUvTangents(Hit const&, int channel, Dir& dU, Dir& dV) const;
+  BoundingBox<Pos> const& getBounds() const { return mBounds; }
+
+ private:
+  friend class GeometryBuilder;
+  FrozenScene const& mScene;
+  RTCSceneTy* mTopScene = nullptr;
+  BoundingBox<Pos> mBounds;
+  bool mHasTransparent = false;
+};
+
+}

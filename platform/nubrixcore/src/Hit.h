@@ -1,0 +1,49 @@
+#pragma once
+
+#include "kestal/NodeHandles.h"
+#include "tintora/ShadingTypes.h"
+
+namespace Kestal::Nubrix {
+
+// One query of the frozen scene, in world space.
+struct Ray {
+  static constexpr float infinity = std::numeric_limits<float>::infinity();
+  Pos origin;
+  float minDistance = 0;
+  Dir direction;  // unit length
+  float maxDistance = infinity;
+  float time = 0;  // 0 … 1 of the shutter
+};
+
+// The surface point where a ray ended. Indices name what was hit: FrozenScene::instances[instance], its group's
+// objects[object], that object's primitive as Embree counts it (Geometry translates it for displaced meshes).
+struct Hit {
+  float distance = 0;
+  Pos position;        // world space
+  Dir geometryNormal;  // unit, towards the front side of the surface, whatever side was hit
+  Dir normal;          // interpolated, unit, on the same side as geometryNormal
+  float u = 0, v = 0;  // barycentrics of corners 1 and 2; hair: u along the segment
+  int instance = -1, object = 0, primitive = 0;
+  int material = -1;      // id of the primitive; SceneInstance::getMaterial turns it into the material
+  bool backside = false;  // the ray came from behind geometryNormal
+  float epsilon = 0;      // rays that start here keep this distance from the surface
+  float time = 0;
+
+  // Origin of a ray that leaves this point towards `direction`.
+  Pos getOrigin(Dir const& direction) const {
+    float side = dot(direction, geometryNormal) < 0 ? -epsilon : epsilon;
+    return {position.x + geometryNormal.x * side, position.y + geometryNormal.y * side,
+            position.z + geometryNormal.z * side};
+  }
+};
+
+// What the camera hands to the integrator.
+struct CameraSample {
+  Ray ray;
+  Pixel pixel;            // core coordinates: y from the bottom
+  Vector2 imagePosition;  // the sample's place in pixels, y from the bottom
+  float spread = 0;       // width of a pixel at distance 1 (perspective)
+  float width = 0;        // width of a pixel at distance 0 (orthographic); both are added
+};
+
+}
