@@ -1,0 +1,40 @@
+#pragma once
+
+#include <atomic>
+
+#include "foundation/AutoPtr.h"
+#include "nubrixcore/RenderElements.h"
+#include "nubrixcore/src/Hit.h"
+#include "nubrixcore/src/Sampler.h"
+
+namespace Kestal::Nubrix {
+
+struct FrozenScene;
+
+// What one camera sample brought. The caller owns it and its element values and uses it for all samples of a tile.
+struct SampleResult {
+  Rgb radiance;         // linear, unexposed
+  float alpha = 0;      // coverage
+  bool masked = false;  // the first surface belongs to an object that the render mask leaves out: keep the pixel
+  Rgb albedo;           // this and the next: guides for denoising
+  Dir normal;
+  int rays = 0;                // traced for this sample
+  Float4* elements = nullptr;  // one value per element, in the order given to the constructor; all are written
+};
+
+// Path tracer: follows camera samples through a frozen scene. Made when the scene is ready and read by all workers;
+// sample() allocates nothing and takes no lock.
+class Integrator : public Noncopyable {
+ public:
+  // Builds the light tables and element plan; returns early, unusable, when `cancelled` becomes true.
+  Integrator(FrozenScene const&, ArrayView<RenderElementData const> elements, std::atomic<bool> const& cancelled);
+  ~Integrator();
+  void sample(CameraSample const&, Sampler&, SampleResult&) const;
+  int getLightCount() const;
+
+ private:
+  struct State;
+  AutoPtr<State> mState;
+};
+
+}
