@@ -36,4 +36,16 @@ class BaseList2D : public GeListNode {
   void TransferGoals(BaseList2D* to);  // without undo
   Bool SetKey(DescID const&, BaseTime const&, GeData const&);
   void ClearKeys();  // animation
+
+  // For the node classes of the platform; the defaults do nothing and answer true, false, 0 or null.
+  // State beside container, name, bits, layer, curves and branches: matrix, geometry, links held as members.
+  virtual void CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const;  // after the container
+  virtual Bool WriteClassState(HyperFile&) const;                               // true
+  virtual Bool ReadClassState(HyperFile&, Int32 level);                         // true
+  // Computed parameters; asked after the node data, before the container. True: handled.
+  virtual Bool GetClassParameter(DescID const&, GeData&) const;
+  virtual Bool SetClassParameter(DescID const&, GeData const&, Bool& changed);
+  virtual Int32 GetClassBranches(BranchEntry out[], Int32 max) const;  // lists that the host owns, beside the shaders
+  virtual Bool ClassMessage(Int32 type, void* data);                   // before the node data gets it; true
+  virtual GeListNode* GetOwner() const;  // of a node in no list: a cache root names its generator
 };

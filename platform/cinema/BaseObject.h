@@ -1,8 +1,10 @@
 #pragma once
 
+#include <atomic>
 #include <vector>
 
 #include "cinema/BaseList2D.h"
+#include "cinema/SharedArray.h"
 
 // mode 0 document colour, 1 and 2 own colour, 3 layer colour
 struct ObjectColorProperties {
@@ -10,6 +12,7 @@ struct ObjectColorProperties {
   Vector colour;
   Bool xray = false;
 };
+class DataTag;
 class BaseObject : public BaseList2D {
  public:
   CINEMA_NODE(BaseObject)
@@ -68,8 +71,42 @@ class BaseObject : public BaseList2D {
   Int32 GetUniqueIP() const;
   void SetUniqueIP(Int32);
   UInt64 GetGuid() const;  // GUID: from the marker
+
+  BaseObject();
+  ~BaseObject() override;
+  void CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const override;
+  Bool WriteClassState(HyperFile&) const override;
+  Bool ReadClassState(HyperFile&, Int32 level) override;
+  Bool GetClassParameter(DescID const&, GeData&) const override;
+  Bool SetClassParameter(DescID const&, GeData const&, Bool& changed) override;
+  Int32 GetClassBranches(BranchEntry out[], Int32 max) const override;
+  GeListNode* GetOwner() const override;
+  // elements behind a geometry tag (5600 points, 5604 polygons, 5672 segments); -1: this class has no such geometry
+  virtual Int32 GetGeometry(Int32 tagType, void const*& first) const;
+
+ private:
+  struct BuildState {  // counters at the time the cache was built
+    UInt32 matrix = 0, data = 0, cache = 0, children = 0, description = 0, below = 0;
+    BaseTime time;
+  };
+  void FreezeChanged();
+  void RelativeChanged(Bool axes);
+  void SetRelative(Matrix const& local);
+  UInt32 CountBelow() const;
+
+  Matrix mLocal;
+  Vector mRelPos, mRelRot, mRelScale{1, 1, 1}, mFrozenPos, mFrozenRot, mFrozenScale{1, 1, 1};
+  GeListHead* mTags;
+  mutable std::atomic<DataTag*> mGeometryTags[3]{};  // made when asked for; they stand in no list
+  BaseObject *mCache = nullptr, *mDeformCache = nullptr, *mCacheParent = nullptr;
+  BuildState mBuilt;
+  Int32 mRenderMode = 2, mUniqueIP = 0;
 };
-class CameraObject : public BaseObject {};  // 5103
+// 5103; focal length, film width and field of view follow each other
+class CameraObject : public BaseObject {
+ public:
+  Bool SetClassParameter(DescID const&, GeData const&, Bool& changed) override;
+};
 // 5126
 class InstanceObject : public BaseObject {
  public:
@@ -78,4 +115,12 @@ class InstanceObject : public BaseObject {
   Matrix GetInstanceMatrix(Int32) const;
   Vector GetInstanceColor(Int32) const;                                               // matrices are global
   void SetInstances(std::vector<Matrix> const&, std::vector<Vector> const& colours);  // missing colours are white
+
+  void CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const override;
+  Bool WriteClassState(HyperFile&) const override;
+  Bool ReadClassState(HyperFile&, Int32 level) override;
+
+ private:
+  SharedArray<Matrix> mMatrices;
+  SharedArray<Vector> mColours;
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "cinema/BaseList2D.h"
+#include "cinema/SharedArray.h"
 
 class BaseTag : public BaseList2D {
  public:
@@ -13,27 +14,52 @@ class DataTag : public BaseTag {
  public:
   Int32 GetDataCount() const;
   void const* GetDataAddressR() const;  // Vector, PolygonCorners, SplineSegment
+
+ protected:
+  friend class BaseObject;
+  // where the elements are: the tag's own array, or that of the object whose geometry it shows
+  virtual Int32 GetElements(void const*& first) const;
+
+ private:
+  BaseObject const* mHolder = nullptr;
+};
+// elements of one kind, shared between copies until one side edits them
+template<class T> class ArrayTag : public DataTag {
+ public:
+  Bool Resize(Int32 count) { return mElements.Resize(count); }
+  void CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const override {
+    static_cast<ArrayTag&>(dest).mElements = mElements;
+  }
+  Bool WriteClassState(HyperFile& file) const override { return mElements.Write(file); }
+  Bool ReadClassState(HyperFile& file, Int32) override { return mElements.Read(file); }
+
+ protected:
+  Int32 GetElements(void const*& first) const override {
+    first = mElements.Read();
+    return mElements.GetCount();
+  }
+  SharedArray<T> mElements;
 };
 // one per polygon
 struct CornerVectors {
   Vector a, b, c, d;
 };
 // 5671
-class UVWTag : public DataTag {
+class UVWTag : public ArrayTag<CornerVectors> {
  public:
   static UVWTag* Alloc(Int32 polygons);
   CornerVectors const* GetDataAddressR() const;
   CornerVectors* EditData();
 };
 // 5711
-class NormalTag : public DataTag {
+class NormalTag : public ArrayTag<CornerVectors> {
  public:
   static NormalTag* Alloc(Int32 polygons);
   CornerVectors const* GetDataAddressR() const;
   CornerVectors* EditData();
 };
 // 9000021
-class VertexMapTag : public DataTag {
+class VertexMapTag : public ArrayTag<Float32> {
  public:
   static VertexMapTag* Alloc(Int32 points);
   Float32 const* GetDataAddressR() const;
@@ -42,7 +68,16 @@ class VertexMapTag : public DataTag {
 // 5673 polygon selection
 class SelectionTag : public BaseTag {
  public:
-  BaseSelect* GetBaseSelect() const;
+  BaseSelect* GetBaseSelect() const { return mSelection; }
+
+  SelectionTag();
+  ~SelectionTag() override;
+  void CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const override;
+  Bool WriteClassState(HyperFile&) const override;
+  Bool ReadClassState(HyperFile&, Int32 level) override;
+
+ private:
+  BaseSelect* mSelection;
 };
 // 5616
 class TextureTag : public BaseTag {
@@ -51,4 +86,15 @@ class TextureTag : public BaseTag {
   void SetMaterial(BaseMaterial*);                               // null allowed
   Matrix GetMl() const;
   void SetMl(Matrix const&);  // texture matrix
+
+  TextureTag();
+  ~TextureTag() override;
+  void CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const override;
+  Bool WriteClassState(HyperFile&) const override;
+  Bool ReadClassState(HyperFile&, Int32 level) override;
+  Bool ClassMessage(Int32 type, void* data) override;
+
+ private:
+  BaseLink* mMaterial;
+  Matrix mMatrix{{}, {100, 0, 0}, {0, 100, 0}, {0, 0, 100}};
 };

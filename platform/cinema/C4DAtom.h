@@ -33,6 +33,7 @@ constexpr Int32 Animation = 1, ObjectMatrix = 4, ObjectTree = 8, Shaders = 64;
 
 class C4DAtom {
  public:
+  virtual ~C4DAtom();
   Int32 GetType() const;                // node type id
   Int32 GetKind() const;                // family of the type: 5155, 5694, 5702, 5707 …, else 110050
   Bool IsInstanceOf(Int32 type) const;  // own type, its family, 110050; asks the node data too

@@ -27,7 +27,11 @@ class NodeData : public BaseData {
   virtual Bool GetDEnabling(GeListNode*, DescID const&, GeData const&, DESCFLAGS_ENABLE, BaseContainer const* entry);
   virtual Bool TranslateDescID(GeListNode*, DescID const&, DescID& realId, C4DAtom*& target);  // false: not redirected
   virtual Bool IsDocumentRelated(GeListNode const*);                                           // true
-  GeListNode* GetNode() const;  // the node this data belongs to; set before Init
+  GeListNode* GetNode() const { return mNode; }  // the node this data belongs to; set before Init
+
+ private:
+  friend struct NodeCore;
+  GeListNode* mNode = nullptr;
 };
 using NodeAllocator = std::function<NodeData*()>;  // made from any function whose result derives from NodeData
 // message 1001073: links the channel's former shader under the id and moves it below the node

@@ -2,6 +2,8 @@
 
 #include "cinema/Types.h"
 
+void RegisterHostNodeTypes();  // the types below; once only, whoever calls it
+
 constexpr Int32 Opolygon = 5100, Olight = 5102, Ocamera = 5103, Osky = 5105, Oinstance = 5126, Onull = 5140,
                 Osymmetry = 5142, Oarray = 5150;
 constexpr Int32 Ocube = 5159, Osphere = 5160, Osubdivision = 1007455;

@@ -21,4 +21,16 @@ class PolygonObject : public BaseObject {
   BaseSelect* GetPhongBreak() const;  // hidden edges, phong breaks; index = 4 * polygon + edge; never null
   // four per polygon, host memory, caller's; null without a phong tag (5612)
   maxon::Vec3<Float32>* CreatePhongNormals() const;
+
+  PolygonObject();
+  ~PolygonObject() override;
+  void CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const override;
+  Bool WriteClassState(HyperFile&) const override;
+  Bool ReadClassState(HyperFile&, Int32 level) override;
+  Int32 GetGeometry(Int32 tagType, void const*& first) const override;
+
+ private:
+  SharedArray<Vector> mPoints;
+  SharedArray<PolygonCorners> mPolygons;
+  BaseSelect *mHiddenEdges, *mPhongBreaks;
 };
