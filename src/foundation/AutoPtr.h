@@ -5,10 +5,15 @@
 #include "foundation/SharedPtr.h"
 
 namespace Kestal {
-template<class T, class Deleter> class AutoPtr : public std::unique_ptr<T, Deleter> {
+
+// Single owner of an object: one word, moved and never copied.
+template<class T, class Deleter = Detail::DefaultDeleter<T>> class AutoPtr : public std::unique_ptr<T, Deleter> {
  public:
   using std::unique_ptr<T, Deleter>::unique_ptr;
   void deleteResource() { this->reset(); }
 };
-template<class T, class... A> AutoPtr<T> makeAutoPtr(A&&... a) { return AutoPtr<T>(new T(std::forward<A>(a)...)); }
+template<class T, class... A> AutoPtr<T> makeAutoPtr(A&&... arguments) {
+  return AutoPtr<T>(new T(std::forward<A>(arguments)...));
+}
+
 }

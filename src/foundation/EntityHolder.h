@@ -3,42 +3,39 @@
 #include "foundation/SharedPtr.h"
 
 namespace Kestal {
+
 class Entity;
-template<class T> class EntityHolder {
+
+// Shared owner of an entity; two holders are equal when they hold the same one.
+template<class T> class EntityHolder : public Detail::SharedPtrBase<T> {
+  using Base = Detail::SharedPtrBase<T>;
+
  public:
   EntityHolder() = default;
-  EntityHolder(decltype(nullptr)) {}
-  explicit EntityHolder(SharedPtr<T> p) : mPointer(std::move(p)) {}
-  explicit EntityHolder(T& entity) {
-    if (auto self = entity.getSelf().lock()) mPointer = staticPointerCast<T>(SharedPtr<Entity>(self));
-  }
+  EntityHolder(std::nullptr_t) {}
+  explicit EntityHolder(Base base) noexcept : Base(std::move(base)) {}
+  // one more holder of a living entity; empty when it is not shared or is being destroyed
+  explicit EntityHolder(T& entity) : Base(Detail::shareAs(&entity, entity.getSelf().lock())) {}
   template<class U>
-  requires std::is_convertible_v<U*, T*> EntityHolder(EntityHolder<U> const& o) : mPointer(o.getShared()) {}
-  T* get() const { return mPointer.get(); }
-  T* operator->() const { return get(); }
-  T& operator*() const { return *get(); }
-  explicit operator bool() const { return bool(mPointer); }
-  void reset() { mPointer.reset(); }
-  template<class U> bool operator==(EntityHolder<U> const& o) const { return get() == o.get(); }
-  bool operator==(decltype(nullptr)) const { return !get(); }
-  SharedPtr<T> const& getShared() const { return mPointer; }
-
- private:
-  SharedPtr<T> mPointer;
+  requires std::convertible_to<U*, T*> EntityHolder(EntityHolder<U> other)
+  noexcept : Base(std::move(other)) {}
 };
+
 template<class T> class WeakEntityHolder {
  public:
   WeakEntityHolder() = default;
-  WeakEntityHolder(EntityHolder<T> const& h) : mPointer(h.getShared()) {}
+  WeakEntityHolder(EntityHolder<T> const& holder) : mPointer(holder) {}
   EntityHolder<T> lock() const { return EntityHolder<T>(mPointer.lock()); }
 
  private:
   WeakPtr<T> mPointer;
 };
-template<class U, class T> EntityHolder<U> dynamicPointerCast(EntityHolder<T> const& h) {
-  return EntityHolder<U>(dynamicPointerCast<U>(h.getShared()));
+
+template<class U, class V> EntityHolder<U> staticPointerCast(EntityHolder<V> const& holder) {
+  return EntityHolder<U>(Detail::shareAs(static_cast<U*>(holder.get()), holder));
 }
-template<class U, class T> EntityHolder<U> staticPointerCast(EntityHolder<T> const& h) {
-  return EntityHolder<U>(staticPointerCast<U>(h.getShared()));
+template<class U, class V> EntityHolder<U> dynamicPointerCast(EntityHolder<V> const& holder) {
+  return EntityHolder<U>(Detail::shareAs(dynamic_cast<U*>(holder.get()), holder));
 }
+
 }
