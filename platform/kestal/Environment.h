@@ -34,7 +34,10 @@ class DebugLogger : public Noncopyable {
   DebugLogger& operator<<(void const*);
   template<class T>
   requires std::is_arithmetic_v<T> DebugLogger& operator<<(T number) { return *this << StringView(toStr(number)); }
-  static Stack<String> takeRecords();
+  static Stack<String> takeRecords();  // the lines since the last call, at most the latest 10000
+
+ private:
+  String mLine;
 };
 
 }

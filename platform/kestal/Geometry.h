@@ -85,7 +85,7 @@ struct AffineTm {
   Pos transformPoint(Pos const&) const;
   Dir transformDir(Dir const&) const;
   AffineTm operator*(AffineTm const&) const;
-  AffineTm inverse() const;
+  AffineTm inverse() const;  // all zeros when the matrix flattens space
   bool operator==(AffineTm const&) const = default;
 };
 struct Matrix33 {

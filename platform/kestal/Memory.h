@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <new>
 
 #include "kestal/Base.h"
@@ -30,7 +31,8 @@ class OutOfMemoryException : public std::bad_alloc {
 
 int64_t getPeakKestalAllocatedMemory();
 String getFormattedMemoryStatistics(String const& application);  // lines: process total, peak, machine free / total
-void setAllocationLimit(int64_t bytes);                          // tests: allocation beyond it throws; 0 = none
+// tests: once this many more bytes are in use, allocation throws; 0 = no limit
+void setAllocationLimit(int64_t bytes);
 
 class LowSystemMemoryChecker : public Noncopyable {
  public:
@@ -38,8 +40,13 @@ class LowSystemMemoryChecker : public Noncopyable {
   ~LowSystemMemoryChecker();
   // own thread, first look after one period; called once each time free memory falls below max(5 %, 512 MiB)
   void start(Function<void()> callback);
-  void stop();                                   // waits for a running call, as the destructor does
+  void stop();                                   // waits for a running call (unless inside it), as the destructor does
   static void setFreeMemory(Optional<int64_t>);  // tests
+
+ private:
+  struct Watch;
+  int mPeriod;
+  std::shared_ptr<Watch> mWatch;
 };
 
 }

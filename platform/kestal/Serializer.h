@@ -45,8 +45,8 @@ class SerializationVisitor {
   explicit SerializationVisitor(IDeserializer& d) : mDeserializer(&d) {}
   ISerializer* getSerializer() const { return mSerializer; }
   IDeserializer* getDeserializer() const { return mDeserializer; }
-  // open, serializeValue, close; abort when it throws; a missing value stays as it is
-  template<class T> void value(StringView name, T&);
+  // open, serializeValue, close; abort when it throws; false: no such value in the input, the item stays as it is
+  template<class T> bool value(StringView name, T&);
 
  private:
   ISerializer* mSerializer = nullptr;
@@ -78,9 +78,10 @@ template<class T, int N, class I> void serializeValue(SerializationVisitor& visi
 template<class T, class A> void serializeValue(SerializationVisitor& visitor, Stack<T, A>& list) {
   int count = list.size();
   visitor.value(L"count", count);
+  if (visitor.getDeserializer()) list.clear();
   for (int i = 0; i < count; ++i) {
     if (visitor.getDeserializer()) list.emplace_back();
-    visitor.value({}, list[i]);
+    if (!visitor.value({}, list[i])) throw Exception("The list is shorter than its count says");
   }
 }
 template<class T> void serializeValue(SerializationVisitor& visitor, Array<T>& list) {
@@ -104,11 +105,11 @@ template<class... T> void serializeValue(SerializationVisitor& visitor, Variant<
   };
   (part(static_cast<T*>(nullptr)), ...);
 }
-template<class T> void SerializationVisitor::value(StringView name, T& item) {
+template<class T> bool SerializationVisitor::value(StringView name, T& item) {
   if (mSerializer)
     mSerializer->open(name);
   else if (!mDeserializer->open(name))
-    return;
+    return false;
   try {
     serializeValue(*this, item);
   } catch (...) {
@@ -116,8 +117,11 @@ template<class T> void SerializationVisitor::value(StringView name, T& item) {
     throw;
   }
   mSerializer ? mSerializer->close() : mDeserializer->close();
+  return true;
 }
 
+// The one text form of values: decimal digits, true and false, the shortest number that reads back equal (without
+// exponent from 1e-5 to 1e15), bytes in hexadecimal. Names, when shown, stand before their value with ": ".
 class SimpleTextSerializer : public ISerializer {
  public:
   enum VariableNames : int { Shown = 0, Hidden = 1 };
@@ -132,6 +136,14 @@ class SimpleTextSerializer : public ISerializer {
   void writeFloat(double, int) override;
   void writeText(StringView) override;
   void writeBytes(void const*, int64_t) override;
+
+ private:
+  void write(char const* text, int64_t length);
+
+  String mSeparator, mText;
+  VariableNames mVariableNames;
+  bool mIsSeparatorDue = false;
+  Stack<int> mOpenValues;  // where the text of each begins
 };
 class BinarySerializer : public ISerializer {
  public:

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstdio>
+
+#include "foundation/Array.h"
 #include "kestal/Path.h"
 
 namespace Kestal::Io {
@@ -15,9 +18,12 @@ class SeekableBinaryInputStream : public Noncopyable {
   virtual bool eofImpl() const = 0;
   virtual int64_t tellg() const = 0;
   virtual void seekgImpl(int64_t, SeekOrigin) = 0;
-  int64_t read(void*, int64_t count);
-  bool eof() const;
+  int64_t read(void*, int64_t count);  // fewer than count only at the end
+  bool eof() const;                    // the position is at the end
   void seekg(int64_t, SeekOrigin = SeekOrigin::Begin);
+
+ private:
+  Stack<uint8_t> mPutBack;  // the next byte last
 };
 class SeekableBinaryOutputStream : public Noncopyable {
  public:
@@ -35,8 +41,20 @@ enum class OpenFlag : int { Read = 1, Append = 2, Write = 4 };  // 4: new or emp
 class FileStreamBase {
  public:
   virtual ~FileStreamBase();
-  bool isOpen() const;
-  Path const& getFilePath() const;
+  bool isOpen() const { return mFile != nullptr; }
+  Path const& getFilePath() const { return mPath; }
+
+ protected:
+  void openFile(Path const&, char const* mode);
+  void closeFile();
+  void check(bool done) const;  // throws with the path and the system's reason
+  int64_t getPosition() const;
+  void setPosition(int64_t, SeekOrigin);
+
+  std::FILE* mFile = nullptr;
+
+ private:
+  Path mPath;
 };
 class FileInputStream : public SeekableBinaryInputStream, public FileStreamBase {
  public:
@@ -67,6 +85,10 @@ class MemoryInputStream : public SeekableBinaryInputStream {
   bool eofImpl() const override;
   int64_t tellg() const override;
   void seekgImpl(int64_t, SeekOrigin) override;
+
+ private:
+  char const* mData;
+  int64_t mLength, mPosition = 0;
 };
 class MemoryOutputStream : public SeekableBinaryOutputStream {
  public:
@@ -78,6 +100,14 @@ class MemoryOutputStream : public SeekableBinaryOutputStream {
   void writeImpl(void const*, int64_t) override;
   int64_t tellp() const override;
   void seekpImpl(int64_t, SeekOrigin) override;
+
+ private:
+  void reserve(int64_t size);
+
+  Array<uint8_t> mOwn;
+  uint8_t* mData = nullptr;
+  int64_t mSize = 0, mWritten = 0, mPosition = 0;
+  bool mCanGrow;
 };
 
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <pthread.h>
+
 #include "foundation/Function.h"
 
 namespace Kestal {
@@ -9,6 +11,12 @@ class Thread : public Noncopyable {
   ~Thread();  // joins
   void start();
   void join();
+
+ private:
+  Function<void()> mBody;
+  int64_t mStackSize;
+  pthread_t mHandle{};
+  bool mIsStarted = false;
 };
 void sleep(int64_t ms);
 int getLogicalProcessorCount();

@@ -41,7 +41,7 @@ class String {
   template<int N> String(char const (&literal)[N]) : String(fromAscii(literal, N - 1)) {}
   static String fromAscii(char const* text);
   static String fromAscii(char const* text, int count);
-  static String fromUtf8(std::string_view);
+  static String fromUtf8(std::string_view);  // bytes that are no UTF-8 become U+FFFD
   ~String();
   String& operator=(String const&);
   String& operator=(String&&) noexcept;
@@ -53,9 +53,10 @@ class String {
   bool empty() const { return mLength == 0; }
   void clear();
   void reserve(int);
-  void replaceAll(StringView from, StringView to);
+  void replaceAll(StringView from, StringView to);  // looks no further into what it put in
 
  private:
+  friend String& operator<<(String&, StringView);
   wchar_t* mData = nullptr;
   int mLength = 0, mCapacity = 0;
 };
@@ -72,7 +73,10 @@ String& operator<<(String&, wchar_t);
 
 bool operator==(StringView, StringView);
 std::strong_ordering operator<=>(StringView, StringView);  // signed 32-bit characters, then the shorter first
-template<int N> bool operator==(StringView left, char const (&right)[N]) { return left == StringView(String(right)); }
+template<int N> bool operator==(StringView left, char const (&right)[N]) {
+  return left.size() == N - 1 &&
+         std::equal(left.begin(), left.end(), right, [](wchar_t a, char b) { return a == (unsigned char)b; });
+}
 
 }
 template<> struct std::hash<Kestal::StringView> { size_t operator()(Kestal::StringView) const; };

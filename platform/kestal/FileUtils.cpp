@@ -1,0 +1,163 @@
+#include "kestal/FileUtils.h"
+
+#include <dlfcn.h>
+#include <pwd.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+
+#include "foundation/StringUtils.h"
+#include "kestal/Str.h"
+
+namespace Kestal::Io {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+fs::path toNative(Path const& path) { return path.nativeStr().toUtf8(); }
+Path fromNative(fs::path const& path) { return Path(String::fromUtf8(path.native())); }
+
+}
+
+bool fileExists(Path const& path) {
+  std::error_code error;
+  return fs::is_regular_file(toNative(path), error);
+}
+
+bool directoryExists(Path const& path) {
+  std::error_code error;
+  return fs::is_directory(toNative(path), error);
+}
+
+bool removeFile(Path const& path) {
+  std::error_code error;
+  return !directoryExists(path) && fs::remove(toNative(path), error);
+}
+
+bool createDirs(Path const& path) {
+  std::error_code error;
+  fs::create_directories(toNative(path.normalized()), error);
+  return directoryExists(path);
+}
+
+bool copyFile(Path const& from, Path const& to, bool overwrite) {
+  std::error_code error;
+  auto options = overwrite ? fs::copy_options::overwrite_existing : fs::copy_options::none;
+  return fs::copy_file(toNative(from), toNative(to), options, error);
+}
+
+Expected<Path> createRandomNamedFile(Path const& directory, String const& prefix) {
+  std::string name = toNative(directory / Path(prefix + "XXXXXX"));
+  int file = mkstemp(name.data());
+  if (file < 0) return directory.nativeStr() + StringView(L": ") + String::fromUtf8(std::strerror(errno));
+  ::close(file);
+  return Path(String::fromUtf8(name));
+}
+
+Path getUniqueFileName(Path const& path) {
+  std::error_code error;
+  Path candidate = path;
+  PathParts parts = path.split(0);
+  for (int i = 1; fs::exists(toNative(candidate), error); ++i)
+    candidate = parts.directory / Path(parts.stem + "_" + toStr(i) + parts.extension);
+  return candidate;
+}
+
+Stack<Path> getFiles(Path const& directory, int flags, ArrayView<String const> extensions) {
+  constexpr int WITH_SUBFOLDERS = 1;
+  auto isWanted = [&](Path const& path) {
+    String extension = Str::toLower(path.getExtension());
+    return extensions.empty() || std::any_of(extensions.begin(), extensions.end(), [&](String const& wanted) {
+             return wanted == "*" || Str::toLower(wanted) == extension;
+           });
+  };
+
+  Stack<Path> files;
+  std::error_code error;
+  auto options = fs::directory_options::skip_permission_denied;
+  for (fs::recursive_directory_iterator entry(toNative(directory), options, error), end; !error && entry != end;
+       entry.increment(error)) {
+    if (!(flags & WITH_SUBFOLDERS)) entry.disable_recursion_pending();
+    std::error_code unreadable;
+    Path path = fromNative(entry->path());
+    if (entry->is_regular_file(unreadable) && isWanted(path)) files.push_back(std::move(path));
+  }
+  std::sort(files.begin(), files.end());
+  return files;
+}
+
+static String decodeUtf16(std::string_view bytes) {
+  bool isBigEndian = bytes.starts_with("\xfe\xff");
+  if (isBigEndian || bytes.starts_with("\xff\xfe")) bytes.remove_prefix(2);
+  auto unit = [&](size_t i) {
+    uint8_t first = bytes[i], second = bytes[i + 1];
+    return uint32_t(isBigEndian ? first << 8 | second : second << 8 | first);
+  };
+  String text;
+  text.reserve(int(bytes.size() / 2));
+  for (size_t i = 0; i + 1 < bytes.size(); i += 2) {
+    uint32_t c = unit(i);
+    if (c >= 0xd800 && c < 0xdc00 && i + 3 < bytes.size() && unit(i + 2) >> 10 == 0xdc00 >> 10) {
+      c = 0x10000 + ((c & 0x3ff) << 10 | (unit(i + 2) & 0x3ff));
+      i += 2;
+    }
+    text << wchar_t(c);
+  }
+  return text;
+}
+
+Optional<String> readTextFile(Path const& path, TextEncoding encoding, Flags<OpenFlag>) {
+  std::string bytes;
+  try {
+    FileInputStream file;
+    file.open(path);
+    char block[16384];
+    while (int64_t count = file.read(block, sizeof block)) bytes.append(block, count);
+  } catch (Exception const&) { return {}; }
+  std::string_view text = bytes;
+  switch (encoding) {
+    case TextEncoding::Utf16:
+      return decodeUtf16(text);
+    case TextEncoding::Utf8:
+      return String::fromUtf8(text.starts_with("\xef\xbb\xbf") ? text.substr(3) : text);
+    default:
+      return String::fromAscii(text.data(), int(text.size()));
+  }
+}
+
+static Optional<Path> getPathVariable(char const* name) {
+  char const* value = std::getenv(name);
+  return value && *value ? Optional<Path>(Path(String::fromUtf8(value))) : Optional<Path>();
+}
+
+Optional<Path> StandardPaths::lutBundle(int type) {
+  constexpr int OF_USER = 1;
+  Path folder = (type == OF_USER ? userSettings() : dataRoot()) / Path("lut");
+  return directoryExists(folder) ? Optional<Path>(folder) : Optional<Path>();
+}
+
+Path StandardPaths::dataRoot() {
+  if (Optional<Path> path = getPathVariable("KESTAL_DATA_DIR")) return *path;
+  Dl_info library;
+  dladdr(reinterpret_cast<void*>(&StandardPaths::dataRoot), &library);
+  return Path(String::fromUtf8(library.dli_fname)).getParent() / Path("share/nubrix");
+}
+
+Path StandardPaths::userSettings() {
+  Optional<Path> folder = getPathVariable("KESTAL_SETTINGS_DIR");
+  if (!folder) {
+    Optional<Path> configuration = getPathVariable("XDG_CONFIG_HOME"), home = getPathVariable("HOME");
+    passwd const* user = home ? nullptr : getpwuid(getuid());
+    if (user) home = Path(String::fromUtf8(user->pw_dir));
+    if (!configuration) configuration = home.value_or(Path("/tmp")) / Path(".config");
+    folder = *configuration / Path("nubrix");
+  }
+  createDirs(*folder);
+  return *folder;
+}
+
+}
