@@ -4,6 +4,20 @@
 
 namespace Kestal::Nubrix {
 
+// Reads settings for the renderer: an absent value is its default, a number outside its bounds is clamped.
+class SettingsReader {
+ public:
+  explicit SettingsReader(ISettings const&);
+  Property get(int id) const;
+  int getInt(int id) const;
+  float getFloat(int id) const;
+  bool getBool(int id) const { return get(id).toBool(); }
+  String getString(int id) const { return get(id).toString(); }
+
+ private:
+  ISettings const& mSettings;
+};
+
 // The settings that the renderer itself uses, read once at the start of render(), values clamped to their bounds.
 // Names and meanings: the descriptor table in SettingsTable.inc.
 struct RenderSettings {
