@@ -7,7 +7,7 @@
 namespace Kestal {
 
 // Single owner of an object: one word, moved and never copied.
-template<class T, class Deleter = Detail::DefaultDeleter<T>> class AutoPtr : public std::unique_ptr<T, Deleter> {
+template<class T, class Deleter> class AutoPtr : public std::unique_ptr<T, Deleter> {
  public:
   using std::unique_ptr<T, Deleter>::unique_ptr;
   void deleteResource() { this->reset(); }

@@ -9,8 +9,6 @@
 
 namespace Kestal {
 
-template<class T, class Deleter> class AutoPtr;
-
 namespace Detail {
 
 // deletes the way the object's class allocates
@@ -20,6 +18,12 @@ template<class T> struct DefaultDeleter {
   requires std::convertible_to<U*, T*> DefaultDeleter(DefaultDeleter<U> const&) {}
   void operator()(T* object) const { delete object; }
 };
+
+}
+
+template<class T, class Deleter = Detail::DefaultDeleter<T>> class AutoPtr;  // foundation/AutoPtr.h
+
+namespace Detail {
 
 // Holds the counts of one shared object. Every strong reference is a weak one too, so the block outlives the object's
 // destructor, and the last reference of either kind frees it. May be counted from any thread.
