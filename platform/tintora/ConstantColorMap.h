@@ -14,5 +14,10 @@ class ConstantColorMap : public EntityClass<ConstantColorMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  static constexpr float unset = std::numeric_limits<float>::quiet_NaN();
+  mutable RgbAlpha mColor{Rgb(unset, unset, unset), unset};  // NaN until prepared
+  mutable MonoAlpha mMono{unset, unset};
 };
 }

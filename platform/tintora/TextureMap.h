@@ -6,6 +6,8 @@
 
 namespace Kestal {
 
+class TextureImage;  // the loaded image, shared by all maps of one source and gamma
+
 class TextureMap : public EntityClass<TextureMap, IMap> {
  public:
   enum class InterpolationMode : int { Nearest, Linear, Cubic };
@@ -38,6 +40,26 @@ class TextureMap : public EntityClass<TextureMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  struct Prepared {
+    SharedPtr<TextureImage> image;
+    EntityHolder<UvMapper> mapper;
+    InterpolationMode interpolation = InterpolationMode::Linear;
+    Transformation transformation = Transformation::Crop;
+    bool regionEnabled = false;
+    Vector2 regionStart, regionEnd{1, 1};
+    float filterThreshold = 0;
+    int monoSource = 0, colorSource = 0, alphaSource = 0;
+  };
+  struct Place;
+  bool locate(IShadeContext const&, Place&) const;
+  RgbAlpha lookUp(Place const&) const;
+  MonoAlpha lookUpMono(Place const&) const;
+  mutable Prepared mPrepared;
+  mutable SimpleLock mTextureLock;
+  mutable SharedPtr<TextureImage> mImage;  // of getTexture
+  mutable Texture mTexture;
 };
 
 }

@@ -37,6 +37,21 @@ class UvMapper : public EntityClass<UvMapper> {
   // world change per unit of U and V; zero for a degenerate triangle
   static void computeTriangleDUvw(Dir& dU, Dir& dV, StaticArray<Pos, 3> const& vertices,
                                   StaticArray<Pos, 3> const& uvws);
+
+ private:
+  struct Prepared {
+    WrapMode wrapU = WrapMode::Repeat, wrapV = WrapMode::Repeat;
+    EnviroMapping enviroMode = EnviroMapping::Spherical;
+    AffineTm uvTransform;
+    float rotateEnviro = 0;
+    Mode mode = Mode::uvw;
+    float blur = 1;
+    int channel = 0;
+    Pos domeOrigin;
+    float domeRadius = 200, domeCameraHeight = 20;
+  };
+  Pos mapEnvironment(IShadeContext const&) const;
+  mutable Prepared mPrepared;
 };
 
 }

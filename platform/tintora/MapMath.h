@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cmath>
+
+#include "tintora/IMap.h"
+#include "tintora/ShadeContext.h"
+
+// Small arithmetic that the maps of this folder share.
+namespace Kestal::MapMath {
+
+inline float clamp01(float v) { return v > 0 ? (v < 1 ? v : 1) : 0; }  // NaN gives 0
+inline float mix(float a, float b, float t) { return a + (b - a) * t; }
+inline Rgb mix(Rgb const& a, Rgb const& b, float t) { return a * (1 - t) + b * t; }
+inline Dir mix(Dir const& a, Dir const& b, float t) { return a * (1 - t) + b * t; }
+inline RgbAlpha mix(RgbAlpha const& a, RgbAlpha const& b, float t) {
+  return {mix(a.getRgb(), b.getRgb(), t), a.a * (1 - t) + b.a * t};
+}
+inline MonoAlpha mix(MonoAlpha const& a, MonoAlpha const& b, float t) {
+  return {a.value * (1 - t) + b.value * t, a.alpha * (1 - t) + b.alpha * t};
+}
+
+inline float finite(float v) { return std::isfinite(v) ? v : 0; }
+inline RgbAlpha finite(RgbAlpha const& c) { return {{finite(c.r), finite(c.g), finite(c.b)}, finite(c.a)}; }
+inline MonoAlpha finite(MonoAlpha const& m) { return {finite(m.value), finite(m.alpha)}; }
+inline Dir finite(Dir const& d) { return std::isfinite(d.x + d.y + d.z) ? d : Dir(); }
+
+inline Rgb grey(float v) { return {v, v, v}; }
+inline MonoAlpha meanOf(RgbAlpha const& c) { return {(c.r + c.g + c.b) / 3, c.a}; }
+inline float luminance(Rgb const& c) { return 0.2126f * c.r + 0.7152f * c.g + 0.0722f * c.b; }
+
+inline Dir normalized(Dir const& d) {
+  float length = getLength(d);
+  return length > 0 ? d * (1 / length) : d;
+}
+
+// Well mixed 32 bits from three cell numbers and a seed.
+inline uint32_t hashCell(int x, int y, int z, uint32_t seed = 0) {
+  uint32_t h = uint32_t(x) * 0x8da6b343u ^ uint32_t(y) * 0xd8163841u ^ uint32_t(z) * 0xcb1ab31fu ^ seed * 0x9e3779b9u;
+  h ^= h >> 16;
+  h *= 0x7feb352du;
+  h ^= h >> 15;
+  h *= 0x846ca68bu;
+  return h ^ h >> 16;
+}
+inline float toUnit(uint32_t bits) { return float(bits >> 8) * 0x1p-24f; }
+
+}

@@ -1,0 +1,140 @@
+#include "tintora/TextureMap.h"
+
+#include "tintora/MapMath.h"
+#include "tintora/TextureImage.h"
+
+namespace Kestal {
+
+struct TextureMap::Place {
+  float u = 0, v = 0, size = 0;
+  TextureImage::Wrap wrap;
+};
+
+TextureMap::TextureMap() { data.uvMapper = makeEntity<UvMapper>(); }
+
+TextureMap::Texture const& TextureMap::getTexture() const {
+  std::lock_guard lock(mTextureLock);
+  if (!mImage) {
+    auto source = data.dataSource.get();
+    if (source) {
+      mImage = TextureImage::load(*source, data.gamma.get());
+    } else {
+      mImage = makeSharedPtr<TextureImage>();
+      mImage->error = String("No image file is set");
+    }
+    mTexture = {mImage->error.empty(), mImage->error, mImage->width, mImage->height};
+  }
+  return mTexture;
+}
+
+void TextureMap::prepareForRendering() const {
+  // The file may have changed since the last preparation: TextureImage's own cache decides whether it is read again.
+  {
+    std::lock_guard lock(mTextureLock);
+    mImage.reset();
+  }
+  getTexture();
+  mPrepared.image = mTexture.loaded ? mImage : SharedPtr<TextureImage>();
+  mPrepared.mapper = data.uvMapper.get();
+  if (!mPrepared.mapper) mPrepared.mapper = makeEntity<UvMapper>();
+  mPrepared.mapper->prepareForRendering();
+  mPrepared.interpolation = data.interpolation.get();
+  mPrepared.transformation = data.transformation.get();
+  mPrepared.regionEnabled = data.regionEnabled.get();
+  mPrepared.regionStart = data.regionStart.get();
+  mPrepared.regionEnd = data.regionEnd.get();
+  mPrepared.filterThreshold = data.filterThreshold.get();
+  mPrepared.monoSource = data.monoSource.get();
+  mPrepared.colorSource = data.colorSource.get();
+  mPrepared.alphaSource = data.alphaSource.get();
+}
+
+// Where the point lies on the image; false: nothing is there.
+bool TextureMap::locate(IShadeContext const& context, Place& place) const {
+  if (!mPrepared.image) return false;
+  UvMapper::Result const mapped = mPrepared.mapper->map(context);
+  if (!mapped.inside || !std::isfinite(mapped.uvw.x + mapped.uvw.y)) return false;
+  // A long thin footprint reads its narrower side times four: the camera's own samples smooth the rest.
+  float wide = std::max(mapped.dUvw.x, mapped.dUvw.y), narrow = std::min(mapped.dUvw.x, mapped.dUvw.y);
+  place.size = std::isfinite(wide) ? std::min(wide, narrow * 4) : 0;
+  place.u = mapped.uvw.x;
+  place.v = mapped.uvw.y;
+  if (place.u < 0 || place.u > 1) place.u -= std::floor(place.u);
+  if (place.v < 0 || place.v > 1) place.v -= std::floor(place.v);
+
+  if (mPrepared.regionEnabled) {
+    Vector2 const start = mPrepared.regionStart, end = mPrepared.regionEnd;
+    float width = end.x - start.x, height = end.y - start.y;
+    if (mPrepared.transformation == Transformation::Crop) {
+      place.u = MapMath::clamp01(start.x + place.u * width);
+      place.v = MapMath::clamp01(start.y + place.v * height);
+      place.size *= std::max(std::abs(width), std::abs(height));
+    } else {
+      place.u = (place.u - start.x) / width;
+      place.v = (place.v - start.y) / height;
+      if (!(place.u >= 0 && place.u <= 1 && place.v >= 0 && place.v <= 1)) return false;
+      place.size /= std::min(std::abs(width), std::abs(height));
+    }
+    place.wrap = {false, false};
+  }
+  float texels = place.size * float(std::max(mPrepared.image->width, mPrepared.image->height));
+  if (texels < mPrepared.filterThreshold || !context.isFiltered()) place.size = 0;
+  return true;
+}
+
+RgbAlpha TextureMap::lookUp(Place const& place) const {
+  TextureImage const& image = *mPrepared.image;
+  if (place.size * float(image.width) <= 1) {
+    if (mPrepared.interpolation == InterpolationMode::Nearest) return image.sampleNearest(place.u, place.v);
+    if (mPrepared.interpolation == InterpolationMode::Cubic) return image.sampleCubic(place.u, place.v, place.wrap);
+  }
+  return image.sample(place.u, place.v, place.size, place.wrap);
+}
+
+MonoAlpha TextureMap::lookUpMono(Place const& place) const {
+  RgbAlpha texel = lookUp(place);
+  float mean = (texel.r + texel.g + texel.b) / 3;
+  float alpha = mPrepared.alphaSource == 0 ? texel.a : mPrepared.alphaSource == 1 ? mean : 1;
+  return {mPrepared.monoSource == 1 ? texel.a : mean, alpha};
+}
+
+RgbAlpha TextureMap::evalColorImpl(IShadeContext const& context, MapCache*) const {
+  Place place;
+  if (!locate(context, place)) return {};
+  RgbAlpha texel = lookUp(place);
+  float mean = (texel.r + texel.g + texel.b) / 3;
+  float alpha = mPrepared.alphaSource == 0 ? texel.a : mPrepared.alphaSource == 1 ? mean : 1;
+  return {mPrepared.colorSource == 1 ? MapMath::grey(texel.a) : texel.getRgb(), alpha};
+}
+
+MonoAlpha TextureMap::evalMonoImpl(IShadeContext const& context, MapCache*) const {
+  Place place;
+  return locate(context, place) ? lookUpMono(place) : MonoAlpha();
+}
+
+Dir TextureMap::evalBumpImpl(IShadeContext const& context, MapCache*) const {
+  Place place;
+  if (!locate(context, place)) return {};
+
+  // Slope of the height over one texel of the level that is read.
+  TextureImage const& image = *mPrepared.image;
+  int width = image.getLevelWidth(place.size);
+  float step = 1 / float(width), perTexel = float(width) / float(image.width);
+  auto heightAt = [&](float du, float dv) {
+    Place moved = place;
+    moved.u += du;
+    moved.v += dv;
+    if (moved.u > 1) moved.u = moved.wrap.u ? moved.u - 1 : 1;
+    if (moved.v > 1) moved.v = moved.wrap.v ? moved.v - 1 : 1;
+    return lookUpMono(moved).value;
+  };
+  float height = heightAt(0, 0), du = (heightAt(step, 0) - height) * perTexel,
+        dv = (heightAt(0, step) - height) * perTexel;
+  if (du == 0 && dv == 0) return {};
+
+  Matrix33 const base = context.getBumpBase(0);
+  Dir bump = MapMath::normalized(base.getColumn(0)) * -du - MapMath::normalized(base.getColumn(1)) * dv;
+  return MapMath::finite(bump);
+}
+
+}

@@ -1,0 +1,141 @@
+#include "tintora/UvMapper.h"
+
+#include <numbers>
+
+#include "tintora/MapMath.h"
+
+namespace Kestal {
+namespace {
+
+constexpr float PI = std::numbers::pi_v<float>;
+
+// The direction of (u, v) is (cos 2 pi u sin pi v, cos pi v, sin 2 pi u sin pi v).
+Pos mapSpherical(Dir const& d) {
+  float u = std::atan2(d.z, d.x) / (2 * PI);
+  return {u < 0 ? u + 1 : u, std::acos(std::clamp(d.y, -1.f, 1.f)) / PI, 0};
+}
+
+// A horizontal cross: four columns, three rows; the middle row holds the sides, the second column top and bottom.
+Pos mapCross(Dir const& d) {
+  float x = std::abs(d.x), y = std::abs(d.y), z = std::abs(d.z);
+  auto cell = [](int column, int row, float s, float t) {
+    return Pos((column + (s + 1) / 2) / 4, (row + (t + 1) / 2) / 3, 0);
+  };
+  if (y >= x && y >= z) return d.y > 0 ? cell(1, 2, d.x / y, -d.z / y) : cell(1, 0, d.x / y, d.z / y);
+  if (z >= x) return d.z > 0 ? cell(1, 1, d.x / z, d.y / z) : cell(3, 1, -d.x / z, d.y / z);
+  return d.x > 0 ? cell(2, 1, -d.z / x, d.y / x) : cell(0, 1, d.z / x, d.y / x);
+}
+
+// A photographed mirror ball: the direction behind the ball is its rim.
+Pos mapMirrorBall(Dir const& d) {
+  float length = std::sqrt(std::max(2 * (1 + d.z), 1e-12f));
+  return {0.5f + d.x / length / 2, 0.5f + d.y / length / 2, 0};
+}
+
+bool wrap(UvMapper::WrapMode mode, float& v) {
+  switch (mode) {
+    case UvMapper::WrapMode::NoTiling:
+      return v >= 0 && v <= 1;
+    case UvMapper::WrapMode::Repeat:
+      v -= std::floor(v);
+      return true;
+    case UvMapper::WrapMode::Mirror:
+      v = std::abs(v - 2 * std::floor(v / 2 + 0.5f));
+      return true;
+    default:
+      v = MapMath::clamp01(v);
+      return true;
+  }
+}
+
+}
+
+void UvMapper::prepareForRendering() const {
+  mPrepared = {data.wrapU.get(),
+               data.wrapV.get(),
+               data.enviroMode.get(),
+               data.uvTransform.get(),
+               data.rotateEnviro.get(),
+               data.mode.get(),
+               data.blur.get(),
+               data.uvwMapChannel.get(),
+               data.dome.origin.get(),
+               data.dome.radius.get(),
+               data.dome.cameraHeight.get()};
+}
+
+Pos UvMapper::mapEnvironment(IShadeContext const& context) const {
+  Dir direction = MapMath::normalized(context.getRay().direction);
+  if (mPrepared.enviroMode == EnviroMapping::Screen) {
+    Vector2 place = context.unprojectPoint({});
+    Pixel size = context.getImageSize();
+    return {place.x / float(std::max(size.x, 1)), place.y / float(std::max(size.y, 1)), 0};
+  }
+  if (mPrepared.enviroMode == EnviroMapping::Dome) {
+    // The picture covers a ground disc and the half sphere above it, as seen from the height of the camera that took
+    // it.
+    Pos from = vectorCast<Pos>(context.getCameraPosition()) - mPrepared.domeOrigin;
+    float radius = mPrepared.domeRadius;
+    Dir start = vectorCast<Dir>(from), hit = start;
+    float b = dot(start, direction), c = dot(start, start) - radius * radius;
+    float t = c < 0 ? -b + std::sqrt(b * b - c) : radius;
+    float ground = direction.y < 0 ? -start.y / direction.y : -1;
+    hit = start + direction * (ground > 0 && ground < t ? ground : t);
+    direction = MapMath::normalized(hit - Dir(0, mPrepared.domeCameraHeight, 0));
+  }
+  float turn = 2 * PI * mPrepared.rotateEnviro, s = std::sin(turn), k = std::cos(turn);
+  Dir turned(k * direction.x - s * direction.z, direction.y, s * direction.x + k * direction.z);
+  switch (mPrepared.enviroMode) {
+    case EnviroMapping::Cross:
+      return mapCross(turned);
+    case EnviroMapping::MirrorBall:
+      return mapMirrorBall(turned);
+    default:
+      return mapSpherical(turned);
+  }
+}
+
+UvMapper::Result UvMapper::map(IShadeContext const& context) const {
+  // Take the coordinates and how far they move across the pixel.
+  Result result;
+  Mode mode = mPrepared.mode;
+  if (mode == Mode::forceEnviro || (mode == Mode::uvw && context.getHitType() == HitType::Environment)) {
+    result.uvw = mapEnvironment(context);
+  } else if (mode == Mode::uvw) {
+    result.uvw = context.getUvw(mPrepared.channel);
+    if (mPrepared.blur > 0) result.dUvw = context.getDUvw(mPrepared.channel);
+  } else {
+    result.uvw = mode == Mode::local ? context.getLocalPosition() : vectorCast<Pos>(context.getWorldPosition());
+    float width = mPrepared.blur > 0 ? context.getPixelToWorldRatio({}, 1) : 0;
+    result.dUvw = {width, width, width};
+  }
+
+  // Transform both; the footprint has no direction of its own.
+  auto const& m = mPrepared.uvTransform.m;
+  Pos d = result.dUvw;
+  result.uvw = mPrepared.uvTransform.transformPoint(result.uvw);
+  auto spread = [&](int row) {
+    return (std::abs(m[row][0] * d.x) + std::abs(m[row][1] * d.y) + std::abs(m[row][2] * d.z)) * mPrepared.blur;
+  };
+  result.dUvw = {spread(0), spread(1), spread(2)};
+
+  // Wrapping belongs to pictures, not to positions in space.
+  if (mode == Mode::uvw || mode == Mode::forceEnviro) {
+    bool inU = wrap(mPrepared.wrapU, result.uvw.x), inV = wrap(mPrepared.wrapV, result.uvw.y);
+    result.inside = inU && inV;
+  }
+  return result;
+}
+
+void UvMapper::computeTriangleDUvw(Dir& dU, Dir& dV, StaticArray<Pos, 3> const& vertices,
+                                   StaticArray<Pos, 3> const& uvws) {
+  Dir e1 = vectorCast<Dir>(vertices[1] - vertices[0]), e2 = vectorCast<Dir>(vertices[2] - vertices[0]);
+  Pos t1 = uvws[1] - uvws[0], t2 = uvws[2] - uvws[0];
+  float determinant = t1.x * t2.y - t2.x * t1.y;
+  dU = dV = {};
+  if (determinant == 0 || !std::isfinite(1 / determinant)) return;
+  dU = (e1 * t2.y - e2 * t1.y) * (1 / determinant);
+  dV = (e2 * t1.x - e1 * t2.x) * (1 / determinant);
+}
+
+}
