@@ -1,8 +1,14 @@
 #pragma once
 
+#include <memory>
+
 #include "cinema/BaseContainer.h"
 #include "cinema/RenderTypes.h"
 
+struct BitmapContent;
+
+// An image with its alpha channels, labels and colour profile. Pixels are bytes, or what the loaded file holds. Made by
+// Alloc, owned by the caller; one writer at a time.
 class BaseBitmap {
  public:
   virtual ~BaseBitmap();
@@ -21,6 +27,8 @@ class BaseBitmap {
   void GetPixel(Int32 x, Int32 y, Int32& r, Int32& g, Int32& b) const;  // 0..255
   Bool SetPixel(Int32 x, Int32 y, Int32 r, Int32 g, Int32 b);           // false outside
   Bool WriteRow(Int32 x, Int32 y, Int32 count, const void* pixels, Int32 byteStep, Int32 mode);
+  // red, green, blue, alpha of each pixel, not clamped; pixels outside are black and opaque
+  void ReadRow(Int32 x, Int32 y, Int32 count, Float32* rgba) const;
 
   BaseBitmap* GetInternalAlpha() const;                  // null = none
   BaseBitmap* GetAlphaChannel(Int32 index) const;        // 0 = first, the internal one included; null = none
@@ -41,6 +49,11 @@ class BaseBitmap {
   Int32 GetChangeCount() const;                  // read back
 
   Int32 Save(const Filename& name, Int32 format, const BaseContainer* settings, SAVEBIT flags) const;  // 1 = done
+
+ protected:
+  BaseBitmap();
+  friend BitmapContent& ContentOf(const BaseBitmap& bitmap);  // for the host's own image code
+  std::unique_ptr<BitmapContent> mContent;
 };
 
 // the icon registered under an id; freed with this object
@@ -48,4 +61,7 @@ class AutoBitmap {
  public:
   explicit AutoBitmap(Int32 iconId);
   operator BaseBitmap*() const;  // null when the id has no icon
+
+ private:
+  std::unique_ptr<BaseBitmap> mBitmap;
 };

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "cinema/BasePlugin.h"
 #include "cinema/RenderTypes.h"
 
@@ -31,7 +33,11 @@ class FilterPluginList {
   explicit FilterPluginList(Int32 type);
   Int32 GetCount() const;
   BasePlugin* At(Int32 index) const;
+
+ private:
+  std::vector<BasePlugin*> mPlugins;
 };
+void RegisterHostBitmapFilters();  // the host's own savers and the colour-profile type; called by Host::Start
 
 // replaces or appends the format's suffix; false = unknown format
 Bool GeFilterSetSuffix(Filename& name, Int32 format);

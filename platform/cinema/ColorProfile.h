@@ -2,7 +2,8 @@
 
 #include "cinema/CustomData.h"
 
-// GeData custom data type 200000266
+// How the numbers of an image stand for light: sRGB curve or linear, both with the primaries of sRGB. Kept in files as
+// an ICC profile. GeData custom data type 200000266.
 class ColorProfile : public CustomDataType {
  public:
   static ColorProfile* Alloc();  // a new default profile = sRGB
@@ -13,8 +14,12 @@ class ColorProfile : public CustomDataType {
   Bool ReadProfileFromMemory(const void* block, Int64 size);   // false leaves the profile as it was
   Bool IsLinear() const;
   Bool operator==(const ColorProfile&) const;  // copyable
+
+ private:
+  Bool mLinear = false;
 };
 
+// Converts rows of floats between colour modes and profiles.
 class ColorProfileConvert {
  public:
   static ColorProfileConvert* Alloc();
@@ -23,4 +28,10 @@ class ColorProfileConvert {
                Bool option = false);
   // one row, thread-safe
   void ConvertRow(const void* source, void* target, Int32 count, Int32 skipSource, Int32 skipTarget) const;
+
+ private:
+  Int32 mSourceComponents = 0, mTargetComponents = 0;
+  Int32 mTransform = 0;  // a COLORSPACETRANSFORMATION, 0 = none
 };
+
+void RegisterColorProfileType();  // called when the host starts

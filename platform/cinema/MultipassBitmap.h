@@ -2,6 +2,7 @@
 
 #include "cinema/BaseBitmap.h"
 
+// A float image with layers; also the type of the buffers that renderers write into.
 class MultipassBitmap : public BaseBitmap {
  public:
   static MultipassBitmap* Alloc(Int32 w, Int32 h, Int32 mode);
@@ -26,4 +27,7 @@ class MultipassBitmap : public BaseBitmap {
   GeData GetParameter(Int32 id) const;
   const ColorProfile* GetTempProfile() const;
   Bool SetTempColorProfile(const ColorProfile* profile);  // null removes it
+
+ private:
+  MultipassBitmap();
 };

@@ -1,0 +1,190 @@
+#include "cinema/BitmapFilters.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "cinema/BaseBitmap.h"
+#include "cinema/ColorProfile.h"
+#include "cinema/Console.h"
+#include "cinema/HostDialogs.h"
+#include "cinema/src/PluginTable.h"
+#include "cinema/src/render/ImageFile.h"
+
+namespace {
+// What GetPluginStructure answers for savers and loaders.
+struct SaverRecord {
+  std::unique_ptr<BitmapSaverData> saver;
+  String suffix;
+};
+struct LoaderRecord {
+  std::unique_ptr<BitmapLoaderData> loader;
+};
+
+template<class Record> Bool AddFilter(Int32 type, Int32 id, const String& name, Int32 info, Record* record) {
+  PluginRecord plugin;
+  plugin.id = id;
+  plugin.type = type;
+  plugin.info = info;
+  plugin.name = name;
+  plugin.structure = record;
+  plugin.destroy = [record] { delete record; };
+  return PluginTable::Add(std::move(plugin)) != nullptr;
+}
+
+// The host's own formats as saver plug-ins.
+class HostImageSaver final : public BitmapSaverData {
+ public:
+  explicit HostImageSaver(const ImageFormat& format) : mFormat(format) {}
+  Int32 Save(const Filename& name, BaseBitmap* bitmap, BaseContainer* settings, SAVEBIT flags) override {
+    return bitmap ? SaveBitmap(*bitmap, name, mFormat.id, settings, flags) : 0;
+  }
+  Int32 GetAlphaCount() const override { return mFormat.alpha ? 1 : 0; }
+
+ private:
+  const ImageFormat& mFormat;
+};
+
+const SaverRecord* FindSaver(Int32 format) {
+  return static_cast<const SaverRecord*>(PluginTable::FindStructure(format, PluginType::BitmapSaver));
+}
+
+std::string SuffixOf(Int32 format) {
+  if (const ImageFormat* own = FindImageFormat(format)) return own->suffix;
+  const SaverRecord* plugin = FindSaver(format);
+  return plugin ? plugin->suffix.ToUtf8() : std::string();
+}
+
+Bool IsImageSuffix(std::string suffix) {
+  for (char& c : suffix) c = char(std::tolower(UChar(c)));
+  constexpr std::array Others = {"jpeg", "tiff", "tga", "psd", "psb", "dpx", "pict", "b3d"};
+  Int32 count = 0;
+  const ImageFormat* formats = GetImageFormats(count);
+  if (std::any_of(formats, formats + count, [&](const ImageFormat& format) { return suffix == format.suffix; })) {
+    return true;
+  }
+  return std::any_of(Others.begin(), Others.end(), [&](const char* other) { return suffix == other; });
+}
+
+// Names of passes are typed by the user; they must not lead into other folders.
+std::string AsFilePart(const String& name) {
+  std::string text = name.ToUtf8();
+  std::replace_if(
+      text.begin(), text.end(), [](char c) { return c == '/' || c == '\\'; }, '_');
+  return text;
+}
+}
+
+Bool BitmapSaverData::Edit(BaseContainer*) { return true; }
+Int32 BitmapSaverData::GetAlphaCount() const { return 0; }
+
+Bool RegisterBitmapSaverPlugin(Int32 id, const String& name, Int32 info, BitmapSaverData* object,
+                               const String& suffix) {
+  if (!object) return false;
+  return AddFilter(PluginType::BitmapSaver, id, name, info,
+                   new SaverRecord{std::unique_ptr<BitmapSaverData>(object), suffix});
+}
+
+Bool RegisterBitmapLoaderPlugin(Int32 id, const String& name, Int32 info, BitmapLoaderData* object) {
+  if (!object) return false;
+  return AddFilter(PluginType::BitmapLoader, id, name, info,
+                   new LoaderRecord{std::unique_ptr<BitmapLoaderData>(object)});
+}
+
+void RegisterHostBitmapFilters() {
+  RegisterColorProfileType();
+  Int32 count = 0;
+  const ImageFormat* formats = GetImageFormats(count);
+  for (const ImageFormat* format = formats; format < formats + count; format++) {
+    RegisterBitmapSaverPlugin(format->id, format->name, format->info, new HostImageSaver(*format), format->suffix);
+  }
+}
+
+void BitmapSaverPlugin::BmGetDetails(Int32* alphaCount, String* suffix) {
+  const auto* record = static_cast<const SaverRecord*>(GetPluginStructure());
+  if (alphaCount) *alphaCount = record ? record->saver->GetAlphaCount() : 0;
+  if (suffix) *suffix = record ? record->suffix : String();
+}
+
+Bool BitmapSaverPlugin::BmEdit(BaseContainer* settings) {
+  const auto* record = static_cast<const SaverRecord*>(GetPluginStructure());
+  return record && settings && record->saver->Edit(settings);
+}
+
+Int32 BitmapSaverPlugin::BmSave(const Filename& name, BaseBitmap* bitmap, BaseContainer* settings, SAVEBIT flags) {
+  const auto* record = static_cast<const SaverRecord*>(GetPluginStructure());
+  return record && bitmap ? record->saver->Save(name, bitmap, settings, flags) : 0;
+}
+
+FilterPluginList::FilterPluginList(Int32 type) : mPlugins(PluginTable::OfType(type)) {}
+Int32 FilterPluginList::GetCount() const { return Int32(mPlugins.size()); }
+BasePlugin* FilterPluginList::At(Int32 index) const {
+  return index >= 0 && index < GetCount() ? mPlugins[index] : nullptr;
+}
+
+Int32 SaveBitmap(const BaseBitmap& bitmap, const Filename& file, Int32 format, const BaseContainer* settings,
+                 SAVEBIT flags) {
+  String error = "no saver for this format";
+  if (const ImageFormat* own = FindImageFormat(format)) {
+    if (WriteImageFile(file, *own, bitmap, settings, flags, error)) return 1;
+  } else if (const SaverRecord* plugin = FindSaver(format)) {
+    BaseContainer own = settings ? *settings : BaseContainer();
+    if (plugin->saver->Save(file, const_cast<BaseBitmap*>(&bitmap), &own, flags) == 1) return 1;
+    error = "the saver failed";
+  }
+  GePrint("Could not save the image " + file.GetString() + ": " + error);
+  return 0;
+}
+
+Int32 LoadBitmap(const Filename& file, BaseBitmap& bitmap, Int32 frame) {
+  for (BasePlugin* plugin : PluginTable::OfType(PluginType::BitmapLoader)) {
+    const auto* record = static_cast<const LoaderRecord*>(plugin->GetPluginStructure());
+    if (record && record->loader->Identify(file)) return record->loader->Load(file, &bitmap, frame);
+  }
+  String error;
+  if (ReadImageFile(file, bitmap, error)) return 1;
+  GePrint("Could not read the image " + file.GetString() + ": " + error);
+  return 0;
+}
+
+Bool GeFilterSetSuffix(Filename& name, Int32 format) {
+  const std::string suffix = SuffixOf(format);
+  if (suffix.empty()) return false;
+  // "shot.v2" and "frame.0001" keep their last part: only the suffix of an image is replaced.
+  if (IsImageSuffix(name.GetSuffix().ToUtf8())) {
+    name.SetSuffix(suffix.c_str());
+  } else {
+    name = Filename(name.GetString() + "." + suffix.c_str());
+  }
+  return true;
+}
+
+Filename FilenameConvertTokens(const Filename& name, const RenderPathData& data) {
+  const std::string text = name.GetString().ToUtf8();
+  std::string result;
+  for (std::size_t at = 0; at < text.size();) {
+    if (text[at] != '$') {
+      result += text[at++];
+      continue;
+    }
+    std::size_t end = at + 1;
+    while (end < text.size() && std::isalpha(UChar(text[end]))) end++;
+    const std::string token = text.substr(at, end - at);
+    if (token == "$pass") {
+      result += AsFilePart(data.passName);
+    } else if (token == "$userpass") {
+      result += AsFilePart(data.userPassName);
+    } else if (token == "$frame" && data.frame >= 0) {
+      char digits[16];
+      std::snprintf(digits, sizeof digits, "%04d", data.frame);
+      result += digits;
+    } else {
+      result += token;
+    }
+    at = end;
+  }
+  return Filename(result.c_str());
+}

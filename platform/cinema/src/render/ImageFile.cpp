@@ -1,0 +1,251 @@
+#include "cinema/src/render/ImageFile.h"
+
+#include <OpenImageIO/imageio.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstring>
+#include <filesystem>
+#include <vector>
+
+#include "cinema/Console.h"
+#include "cinema/Memory.h"
+#include "cinema/Registration.h"
+#include "cinema/src/render/BitmapContent.h"
+
+namespace {
+using OIIO::TypeDesc;
+
+constexpr Int32 Bits8 = PluginInfo::BitmapSaver::Bits8, Bits16 = PluginInfo::BitmapSaver::Bits16,
+                Bits32 = PluginInfo::BitmapSaver::Bits32, Options = PluginInfo::BitmapSaver::HasOptions;
+constexpr ImageFormat Formats[] = {{9001, "PNG", "png", Bits8 | Bits16, true, false},
+                                   {1103, "JPEG", "jpg", Bits8 | Options, false, false},
+                                   {9002, "TIFF", "tif", Bits8 | Bits16 | Bits32, true, false},
+                                   {1106, "OpenEXR", "exr", Bits16 | Bits32, true, true},
+                                   {1100, "OpenEXR 1100", "exr", Bits16 | Bits32, true, true},
+                                   {1109, "OpenEXR 1109", "exr", Bits16 | Bits32, true, true},
+                                   {1110, "OpenEXR 1110", "exr", Bits16 | Bits32, true, true},
+                                   {1111, "OpenEXR 1111", "exr", Bits16 | Bits32, true, true},
+                                   {1016606, "OpenEXR 1016606", "exr", Bits16 | Bits32, true, true},
+                                   {1104, "Radiance HDR", "hdr", Bits32, false, false},
+                                   {1001379, "BMP", "bmp", Bits8, false, false},
+                                   {1102, "PPM", "ppm", Bits8, false, false}};
+
+// Alpha and colours are independent in the host's bitmaps: the library must not multiply or divide them.
+constexpr const char* LeaveAlphaAlone = "oiio:UnassociatedAlpha";
+
+Int32 ModeFor(TypeDesc type, Bool alpha) {
+  if (type.basetype == TypeDesc::UINT8 || type.basetype == TypeDesc::INT8) {
+    return alpha ? ColourMode::Rgba8 : ColourMode::Rgb8;
+  }
+  if (type.is_floating_point()) return alpha ? ColourMode::RgbaFloat : ColourMode::RgbFloat;
+  return alpha ? ColourMode::Rgba16 : ColourMode::Rgb16;
+}
+
+TypeDesc TypeOf(const PixelBuffer& pixels) {
+  return pixels.componentBytes == 4 ? TypeDesc::FLOAT : pixels.componentBytes == 2 ? TypeDesc::UINT16 : TypeDesc::UINT8;
+}
+
+// Grey files: the first component is the picture's value in all three.
+void SpreadGrey(PixelBuffer& pixels) {
+  for (Int32 y = 0; y < pixels.height; y++) {
+    UChar* pixel = pixels.At(0, y);
+    for (Int32 x = 0; x < pixels.width; x++, pixel += pixels.pixelBytes) {
+      for (Int32 k = 1; k < 3; k++) std::memcpy(pixel + k * pixels.componentBytes, pixel, pixels.componentBytes);
+    }
+  }
+}
+
+// The profile embedded in the file, else what its format says, else none.
+const ColorProfile* FileProfile(const OIIO::ImageSpec& spec, ColorProfile& embedded) {
+  if (const auto* icc = spec.find_attribute("ICCProfile")) {
+    if (embedded.ReadProfileFromMemory(icc->data(), Int64(icc->datasize()))) return &embedded;
+  }
+  const auto space = spec.get_string_attribute("oiio:ColorSpace");
+  return OIIO::Strutil::iequals(space, "linear") ? ColorProfile::GetDefaultLinearRGB() : nullptr;
+}
+
+// The channels of one picture inside a file, and how its rows are read.
+struct Plane {
+  const BaseBitmap* bitmap;
+  std::string prefix;  // of the channel names
+  Int32 components;
+};
+
+std::vector<Plane> CollectPlanes(const BaseBitmap& bitmap, const ImageFormat& format, SAVEBIT flags) {
+  const Bool alpha = format.alpha && Has(flags, SAVEBIT::Alpha);
+  std::vector<Plane> planes = {{&bitmap, "", alpha ? 4 : 3}};
+  if (!format.layers || !Has(flags, SAVEBIT::MultiLayer)) return planes;
+  for (const auto& layer : ContentOf(bitmap).layers) {
+    const BitmapContent& content = ContentOf(*layer);
+    if (!content.parameters.GetBool(1001, true) || content.pixels == ContentOf(bitmap).pixels) continue;
+    std::string name = content.parameters.GetString(1006, "Layer").ToUtf8();
+    for (char& c : name) c = c == '.' ? '_' : c;  // the dot ends the layer's part of a channel name
+    planes.push_back({layer.get(), name + ".", content.pixels->components});
+  }
+  return planes;
+}
+
+OIIO::ImageSpec MakeSpec(const BaseBitmap& bitmap, const ImageFormat& format, const std::vector<Plane>& planes,
+                         const BaseContainer* settings, SAVEBIT flags, const ColorProfile* profile) {
+  const Bool wants32 = Has(flags, SAVEBIT::Bits32), wants16 = Has(flags, SAVEBIT::Bits16);
+  TypeDesc type = TypeDesc::UINT8;
+  if (!(format.info & Bits8)) {
+    type = wants32 || !(format.info & Bits16) ? TypeDesc::FLOAT : TypeDesc::HALF;
+  } else if (wants32 && (format.info & Bits32)) {
+    type = TypeDesc::FLOAT;
+  } else if ((wants16 || wants32) && (format.info & Bits16)) {
+    type = TypeDesc::UINT16;
+  }
+
+  OIIO::ImageSpec spec(bitmap.GetWidth(), bitmap.GetHeight(), 0, type);
+  for (const Plane& plane : planes) {
+    const char* names[] = {"R", "G", "B", "A"};
+    for (Int32 k = 0; k < plane.components; k++) {
+      if (plane.prefix.empty() && k == 3) spec.alpha_channel = spec.nchannels;
+      spec.channelnames.push_back(plane.prefix + (plane.components == 1 ? "Y" : names[k]));
+      spec.nchannels++;
+    }
+  }
+  spec.attribute(LeaveAlphaAlone, 1);
+  spec.attribute("compression", format.layers ? "zip" : "");
+  if (settings && (format.info & Options)) {
+    spec.attribute("CompressionQuality", settings->GetInt32(JpegQualitySetting, 90));
+  }
+
+  // The profile says how the numbers were written.
+  spec.attribute("oiio:ColorSpace", profile && profile->IsLinear() ? "Linear" : "sRGB");
+  void* block = nullptr;
+  Int64 size = 0;
+  if (profile && profile->WriteProfileToMemory(block, size)) {
+    spec.attribute("ICCProfile", TypeDesc(TypeDesc::UINT8, int(size)), block);
+    HostFree(block);
+  }
+  return spec;
+}
+
+Bool WriteRows(OIIO::ImageOutput& output, const std::vector<Plane>& planes, Int32 channels,
+               const ColorProfileConvert* converter) {
+  const Int32 width = output.spec().width;
+  std::vector<Float32> rgba(std::size_t(width) * 4), row(std::size_t(width) * channels);
+  for (Int32 y = 0; y < output.spec().height; y++) {
+    Int32 first = 0;
+    for (const Plane& plane : planes) {
+      plane.bitmap->ReadRow(0, y, width, rgba.data());
+      if (converter && plane.components > 1) converter->ConvertRow(rgba.data(), rgba.data(), width, 0, 0);
+      for (Int32 x = 0; x < width; x++) {
+        std::copy_n(&rgba[std::size_t(x) * 4], plane.components, &row[std::size_t(x) * channels + first]);
+      }
+      first += plane.components;
+    }
+    if (!output.write_scanline(y, 0, TypeDesc::FLOAT, row.data())) return false;
+  }
+  return true;
+}
+
+std::string TemporaryName(const std::string& name) {
+  static std::atomic<Int32> counter = 0;
+  return name + "." + std::to_string(getpid()) + "_" + std::to_string(++counter) + ".part";
+}
+}
+
+const ImageFormat* GetImageFormats(Int32& count) {
+  count = Int32(std::size(Formats));
+  return Formats;
+}
+
+const ImageFormat* FindImageFormat(Int32 id) {
+  for (const ImageFormat& format : Formats) {
+    if (format.id == id) return &format;
+  }
+  return nullptr;
+}
+
+Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error) {
+  OIIO::ImageSpec config;
+  config.attribute(LeaveAlphaAlone, 1);
+  auto input = OIIO::ImageInput::open(file.GetString().ToUtf8(), &config);
+  if (!input) {
+    error = OIIO::geterror().c_str();
+    return false;
+  }
+  const OIIO::ImageSpec spec = input->spec();
+  const Bool grey = spec.nchannels < 3, alpha = spec.alpha_channel >= 0 || spec.nchannels == 4;
+  const Int32 alphaChannel = spec.alpha_channel >= 0 ? spec.alpha_channel : 3;
+  const Bool multipass = dynamic_cast<MultipassBitmap*>(&bitmap);
+
+  // Colours, with the alpha beside them in a multipass bitmap.
+  std::shared_ptr<PixelBuffer> pixels =
+      PixelBuffer::Create(spec.width, spec.height, ModeFor(spec.format, multipass && alpha));
+  if (!pixels) {
+    error = "not enough memory for " + IntToString(spec.width) + " x " + IntToString(spec.height) + " pixels";
+    return false;
+  }
+  const auto read = [&](Int32 first, Int32 count, PixelBuffer& target, Int32 component) {
+    return input->read_image(0, 0, first, first + count, TypeOf(target),
+                             target.At(0, 0) + component * target.componentBytes, target.pixelBytes);
+  };
+  Bool done = read(0, grey ? 1 : 3, *pixels, 0);
+  if (done && grey) SpreadGrey(*pixels);
+  if (done && alpha && multipass) done = read(alphaChannel, 1, *pixels, 3);
+
+  std::unique_ptr<BaseBitmap> channel;
+  if (done && alpha && !multipass) {
+    channel.reset(BaseBitmap::Alloc());
+    const Int32 mode = pixels->componentBytes == 4   ? ColourMode::AlphaFloat
+                       : pixels->componentBytes == 2 ? ColourMode::Alpha16
+                                                     : ColourMode::Alpha8;
+    ContentOf(*channel).pixels = PixelBuffer::Create(spec.width, spec.height, mode);
+    done = ContentOf(*channel).pixels && read(alphaChannel, 1, *ContentOf(*channel).pixels, 0);
+  }
+  if (!done) {
+    error = input->geterror().c_str();
+    if (error.IsEmpty()) error = "the file is damaged";
+    return false;
+  }
+
+  BitmapContent& content = ContentOf(bitmap);
+  content.pixels = std::move(pixels);
+  content.layers.clear();
+  content.selectedLayer = nullptr;
+  content.channels.clear();
+  content.hasInternalAlpha = channel != nullptr;
+  if (channel) content.channels.push_back(std::move(channel));
+  ColorProfile embedded;
+  bitmap.SetProfile(FileProfile(spec, embedded));
+  return true;
+}
+
+Bool WriteImageFile(const Filename& file, const ImageFormat& format, const BaseBitmap& bitmap,
+                    const BaseContainer* settings, SAVEBIT flags, String& error) {
+  if (bitmap.GetWidth() < 1) {
+    error = "the image is empty";
+    return false;
+  }
+
+  // Colours go from the bitmap's own profile to the temporary one, when there is one.
+  const ColorProfile* profile = bitmap.GetProfile();
+  ColorProfileConvert converter;
+  const ColorProfile* target = ContentOf(bitmap).tempProfile.get();
+  if (target) converter.Prepare(ColourMode::RgbaFloat, profile, ColourMode::RgbaFloat, target);
+
+  const std::vector<Plane> planes = CollectPlanes(bitmap, format, flags);
+  const OIIO::ImageSpec spec = MakeSpec(bitmap, format, planes, settings, flags, target ? target : profile);
+  auto output = OIIO::ImageOutput::create(format.suffix);
+  if (!output) {
+    error = OIIO::geterror().c_str();
+    return false;
+  }
+
+  const std::string name = file.GetString().ToUtf8(), part = TemporaryName(name);
+  Bool done = output->open(part, spec) && WriteRows(*output, planes, spec.nchannels, target ? &converter : nullptr);
+  done = output->close() && done;
+  std::error_code failure;
+  if (done) std::filesystem::rename(part, name, failure);
+  if (done && !failure) return true;
+
+  error = failure ? String(failure.message().c_str()) : String(output->geterror().c_str());
+  if (error.IsEmpty()) error = "writing failed";
+  std::filesystem::remove(part, failure);
+  return false;
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "cinema/BaseBitmap.h"
+
+// One image format that the host writes itself. Several ids stand for the same kind of file.
+struct ImageFormat {
+  Int32 id;
+  const char* name;    // as shown to the user
+  const char* suffix;  // also what the library calls it
+  Int32 info;          // PluginInfo::BitmapSaver
+  Bool alpha, layers;
+};
+const ImageFormat* GetImageFormats(Int32& count);
+const ImageFormat* FindImageFormat(Int32 id);  // null when unknown
+
+// Fills the bitmap with the file's pixels in the depth of the file, its alpha and its colour profile. False leaves the
+// bitmap as it was and says why.
+Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error);
+
+// Writes beside the target and renames when complete, so a failure leaves the former file as it was.
+Bool WriteImageFile(const Filename& file, const ImageFormat& format, const BaseBitmap& bitmap,
+                    const BaseContainer* settings, SAVEBIT flags, String& error);
+
+// Any registered saver; a failure is printed on the console.
+Int32 SaveBitmap(const BaseBitmap& bitmap, const Filename& file, Int32 format, const BaseContainer* settings,
+                 SAVEBIT flags);
+// Loader plug-ins first, then the host's own reader; likewise.
+Int32 LoadBitmap(const Filename& file, BaseBitmap& bitmap, Int32 frame);
+
+constexpr Int32 JpegQualitySetting = 1000;  // in the settings of savers, 0..100
