@@ -12,7 +12,9 @@ constexpr Int32 Object = 20, Tag = 21, Node = 22, Shader = 23, SceneHook = 24, M
 constexpr Int32 CustomData = 31;  // e.g. 1011131; structure: CustomDataTypeClass*
 }
 
-// a tree: one top node per module, its plug-ins below
+struct PluginRecord;
+
+// One registered plug-in. They form a tree: one top node per module, the host's own first, its plug-ins below.
 class BasePlugin : public BaseList2D {
  public:
   CINEMA_NODE(BasePlugin)
@@ -21,6 +23,10 @@ class BasePlugin : public BaseList2D {
   Int32 GetInfo() const;         // as registered
   Filename GetFilename() const;  // module file; empty for the host's own
   void* GetPluginStructure();    // live record, or null
+
+ private:
+  friend struct PluginTable;
+  PluginRecord const* mRecord = nullptr;
 };
-BasePlugin* FindPlugin(Int32 id, Int32 type);  // type 0 = any; null when unknown
+BasePlugin* FindPlugin(Int32 id, Int32 type);  // type 0 = any; null when unknown; any thread
 BasePlugin* GetFirstPlugin();

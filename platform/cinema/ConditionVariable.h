@@ -1,5 +1,8 @@
 #pragma once
 
+#include <condition_variable>
+#include <mutex>
+
 #include "cinema/Types.h"
 
 namespace maxon {
@@ -7,7 +10,11 @@ class TimeValue {
  public:
   static TimeValue Seconds(Float s);
   Float GetSeconds() const;
+
+ private:
+  Float mSeconds = 0;
 };
+// An event that stays signalled until it is cleared. Any thread.
 class ConditionVariableInterface {
  public:
   static ConditionVariableInterface* Alloc();
@@ -16,5 +23,12 @@ class ConditionVariableInterface {
   void Set();
   void Clear();                       // signalled until cleared; wakes all waiters
   Bool Wait(TimeValue const& limit);  // true = signalled, false = time ran out
+
+ private:
+  ConditionVariableInterface() = default;
+  ~ConditionVariableInterface() = default;
+  std::mutex mLock;
+  std::condition_variable mWake;
+  Bool mSignalled = false;
 };
 }

@@ -18,4 +18,7 @@ class HostRandom {
  public:
   explicit HostRandom(UInt32 seed = 0);
   Float Next();
+
+ private:
+  UInt64 mState;
 };

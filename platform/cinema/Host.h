@@ -35,6 +35,8 @@ struct PluginModule {
   Int32 priority = 0;     // answer to message 0
   Bool started = false;   // result of PluginStart
 };
+// The host application of this process. Everything on the main thread, which is the one that called Start. Modules are
+// loaded between Start and Launch.
 class Host {
  public:
   static Host* Start(const HostOptions& options);  // null when one runs already
@@ -50,5 +52,9 @@ class Host {
   Bool PumpUntil(const std::function<Bool()>& done, Int32 timeoutMs);
   void Advance(Int32 ms);
   void Stop();  // shut-down sequence
+
+ private:
+  Host() = default;
 };
-Bool IsHostConnected();  // for the calling module: true from its INIT, even one it refuses, until its END has returned
+// for the calling module (part of its entry code): true from its INIT, even one it refuses, until its END has returned
+__attribute__((visibility("hidden"))) Bool IsHostConnected();

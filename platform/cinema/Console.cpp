@@ -1,0 +1,78 @@
+#include "cinema/Console.h"
+
+#include <chrono>
+#include <cstdio>
+#include <ctime>
+#include <deque>
+#include <mutex>
+
+#include "cinema/src/HostState.h"
+
+namespace {
+
+constexpr std::size_t KeptLines = 10000;
+
+std::mutex gConsoleLock;
+std::deque<String> gConsole;
+
+}  // namespace
+
+void GePrint(String const& text) {
+  std::string const line = text.ToUtf8() + "\n";
+  std::lock_guard guard(gConsoleLock);
+  std::fwrite(line.data(), 1, line.size(), stdout);
+  std::fflush(stdout);
+  gConsole.push_back(text);
+  if (gConsole.size() > KeptLines) gConsole.pop_front();
+}
+
+void GeDebugOut(String const& text) {
+  std::string const line = text.ToUtf8() + "\n";
+  std::fwrite(line.data(), 1, line.size(), stderr);
+}
+
+std::vector<String> GetConsole() {
+  std::lock_guard guard(gConsoleLock);
+  return {gConsole.begin(), gConsole.end()};
+}
+
+void ClearConsole() {
+  std::lock_guard guard(gConsoleLock);
+  gConsole.clear();
+}
+
+DateTime GetDateTimeNow() {
+  std::time_t const now = std::time(nullptr);
+  std::tm local{};
+  localtime_r(&now, &local);
+  return {local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec};
+}
+
+String FormatTime(char const* format, DateTime const& time) {
+  std::tm parts{};
+  parts.tm_year = time.year - 1900;
+  parts.tm_mon = time.month - 1;
+  parts.tm_mday = time.day;
+  parts.tm_hour = time.hour;
+  parts.tm_min = time.minute;
+  parts.tm_sec = time.second;
+  char text[256];
+  return String::FromUtf8(text, Int64(std::strftime(text, sizeof text, format, &parts)));
+}
+
+Int32 GeGetTimer() { return Int32(UInt32(GetHostClock())); }
+
+Float GetTimeValue() {
+  return std::chrono::duration<Float>(std::chrono::system_clock::now().time_since_epoch()).count();
+}
+
+HostRandom::HostRandom(UInt32 seed) : mState(seed) {}
+
+// SplitMix64: a plain counter, well mixed.
+Float HostRandom::Next() {
+  UInt64 mixed = mState += 0x9E3779B97F4A7C15u;
+  mixed = (mixed ^ (mixed >> 30)) * 0xBF58476D1CE4E5B9u;
+  mixed = (mixed ^ (mixed >> 27)) * 0x94D049BB133111EBu;
+  mixed ^= mixed >> 31;
+  return Float(mixed >> 11) * 0x1p-53;
+}

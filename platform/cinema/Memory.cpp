@@ -1,0 +1,100 @@
+#include "cinema/Memory.h"
+
+#include <malloc.h>
+#include <sys/mman.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+
+namespace {
+
+constexpr std::size_t HugePage = std::size_t(2) << 20;
+constexpr Int64 HugeBlock = Int64(4) << 20;
+
+std::atomic<Int64> gAllocatedBytes{0};
+
+// Failures that a test asked for. The flag keeps the lock out of the way of everyone else.
+struct PlannedFailures {
+  std::atomic<Bool> pending{false};
+  std::mutex lock;
+  Int64 skip = 0, count = 0;
+
+  Bool TakeOne() {
+    if (!pending.load(std::memory_order_relaxed)) return false;
+    std::lock_guard guard(lock);
+    if (count == 0) return false;
+    if (skip > 0) {
+      --skip;
+      return false;
+    }
+    if (--count == 0) pending = false;
+    return true;
+  }
+};
+PlannedFailures gPlannedFailures;
+
+// Large blocks start on a huge page: the kernel then maps 2 MB per fault instead of 4 KB.
+void* TakeBlock(std::size_t bytes) {
+  if (Int64(bytes) < HugeBlock) return std::malloc(bytes);
+  void* block = nullptr;
+  if (posix_memalign(&block, HugePage, bytes) != 0) return nullptr;
+  madvise(block, bytes / HugePage * HugePage, MADV_HUGEPAGE);
+  return block;
+}
+
+void* CountBlock(void* block) {
+  if (block) gAllocatedBytes += Int64(malloc_usable_size(block));
+  return block;
+}
+
+}  // namespace
+
+void* HostAlloc(Int64 bytes, char const*, Int32) {
+  if (bytes < 0 || gPlannedFailures.TakeOne()) return nullptr;
+  return CountBlock(TakeBlock(bytes > 0 ? std::size_t(bytes) : 1));
+}
+
+void* HostAllocClear(Int64 bytes, char const* file, Int32 line) {
+  void* block = HostAlloc(bytes, file, line);
+  if (block) std::memset(block, 0, std::size_t(bytes));
+  return block;
+}
+
+void* HostRealloc(void* block, Int64 bytes) {
+  if (!block) return HostAlloc(bytes);
+  if (bytes < 0 || gPlannedFailures.TakeOne()) return nullptr;
+
+  Int64 const former = Int64(malloc_usable_size(block));
+  if (bytes < HugeBlock) {
+    void* const moved = std::realloc(block, bytes > 0 ? std::size_t(bytes) : 1);
+    if (moved) gAllocatedBytes += Int64(malloc_usable_size(moved)) - former;
+    return moved;
+  }
+  if (bytes <= former) return block;
+  void* const moved = CountBlock(TakeBlock(std::size_t(bytes)));
+  if (!moved) return nullptr;
+  std::memcpy(moved, block, std::size_t(former));
+  HostFree(block);
+  return moved;
+}
+
+void HostFree(void* block) {
+  if (!block) return;
+  gAllocatedBytes -= Int64(malloc_usable_size(block));
+  std::free(block);
+}
+
+Int64 HostAllocatedBytes() { return gAllocatedBytes; }
+
+void HostFailAllocation(Int32 skip, Int32 count) {
+  std::lock_guard guard(gPlannedFailures.lock);
+  gPlannedFailures.skip = skip;
+  gPlannedFailures.count = count;
+  gPlannedFailures.pending = count > 0;
+}
+
+BaseData::~BaseData() = default;
+void* BaseData::operator new(std::size_t bytes) noexcept { return HostAllocClear(Int64(bytes)); }
+void BaseData::operator delete(void* block) { HostFree(block); }

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <functional>
+
+#include "cinema/String.h"
+
+// Commands of the host itself, registered like those of plug-ins, in the form that the running version uses. A plug-in
+// can therefore take over their records.
+Bool AddHostCommand(Int32 id, String const& name, std::function<Bool(BaseDocument*)> run,
+                    std::function<Int32(BaseDocument*)> state = {});  // no state: always enabled
+Bool AddObjectCommand(Int32 type);  // makes an object of the type, first in the document
+void AddHostCommands();
+void AskCommandManagers();  // lets every command say under which manager it is filed
