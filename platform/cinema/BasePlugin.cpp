@@ -93,6 +93,11 @@ BasePlugin* PluginTable::Insert(PluginRecord record, ModuleRecord* module) {
   return node;
 }
 
+Bool PluginTable::IsFree(Int32 id, Int32 type) {
+  std::unique_lock guard(gTableLock);
+  return gPlannedFailures.erase(id) == 0 && !FindEntry(id, type);
+}
+
 BasePlugin* PluginTable::Add(PluginRecord record) {
   ModuleRecord* const module = GetActiveModule();
   auto const destroy = record.destroy;

@@ -9,6 +9,12 @@ class SDKBrowserURL {
   Bool IsFilename() const;
   Bool GetFilename(Filename& file) const;
   String GetText() const;
+
+ private:
+  friend class SDKBrowserContentNode;
+  friend SDKBrowserContentNode* AddBrowserNode(String const&, Int32, Filename const&, BaseList2D*, String const&);
+  String mText;
+  Filename mFile;
 };
 // fixed: the three members; presets are new nodes, the caller's, or null
 class SDKBrowserPlugin {
@@ -16,6 +22,11 @@ class SDKBrowserPlugin {
   Int32 GetPluginID() const;
   BaseMaterial* GetMaterialPreset();
   BaseShader* GetShaderPreset();
+
+ private:
+  friend SDKBrowserContentNode* AddBrowserNode(String const&, Int32, Filename const&, BaseList2D*, String const&);
+  Int32 mKind = 0;
+  BaseList2D* mPreset = nullptr;
 };
 class SDKBrowserContentNode {
  public:
@@ -23,6 +34,12 @@ class SDKBrowserContentNode {
   Bool IsLink() const;
   SDKBrowserURL GetNodeURL(Int32 flags) const;  // 0 own address; 0x80000000 of a link: where it points
   SDKBrowserPlugin* GetPlugin(Int32 index);     // 0; null = none
+
+ private:
+  friend SDKBrowserContentNode* AddBrowserNode(String const&, Int32, Filename const&, BaseList2D*, String const&);
+  SDKBrowserURL mUrl, mTarget;
+  SDKBrowserPlugin mPlugin;
+  Bool mLink = false;
 };
 // 1; null = not found
 namespace SDKBrowser {
@@ -43,6 +60,9 @@ class AssetUrl {
   explicit AssetUrl(String const& text);
   String Text() const;
   Bool IsSet() const;
+
+ private:
+  String mText;
 };
 struct ASSETMETADATA {
   static Int32 const SubType = 1, SubType_ENUM_Material = 1, SubType_ENUM_MediaImage = 2;
@@ -50,8 +70,15 @@ struct ASSETMETADATA {
 // empty ones are skipped by callers
 class AssetInfo {
  public:
+  AssetInfo() = default;
+  AssetInfo(Int32 subType, AssetUrl url) : mSubType(subType), mUrl(std::move(url)) {}
   Bool IsEmpty() const;
   Int32 GetMetadata(Int32 key) const;
+
+ private:
+  friend AssetUrl GetAssetUrl(AssetInfo const& asset);
+  Int32 mSubType = 0;
+  AssetUrl mUrl;
 };
 struct DraggedAsset {
   AssetInfo asset;
@@ -64,6 +91,9 @@ class DragAndDropDataAssetArray {
   Int32 GetCount() const;
   DraggedAsset const& operator[](Int32) const;
   void Append(DraggedAsset);
+
+ private:
+  std::vector<DraggedAsset> mAssets;
 };
 class AssetManagerInterface {
  public:

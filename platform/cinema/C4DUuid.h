@@ -1,7 +1,10 @@
 #pragma once
 
+#include <array>
+
 #include "cinema/Types.h"
 
+// Identity of a machine or job in the render network.
 class C4DUuid {
  public:
   C4DUuid();  // null
@@ -11,4 +14,7 @@ class C4DUuid {
   Int32 Compare(C4DUuid const&) const;
   Bool operator==(C4DUuid const&) const;
   Bool operator<(C4DUuid const&) const;
+
+ private:
+  std::array<UInt64, 2> mParts{};
 };

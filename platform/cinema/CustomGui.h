@@ -3,7 +3,11 @@
 #include "cinema/CustomData.h"
 #include "cinema/GeDialog.h"
 
-struct CustomGuiPlugin;  // record of one registered GUI
+// record of one registered GUI
+struct CustomGuiPlugin {
+  CustomGuiData* data = nullptr;
+  Int32 id = 0, info = 0;
+};
 struct HostDialog;       // the host's side of a dialog
 
 class iCustomGui : public SubDialog {
@@ -34,6 +38,10 @@ class CustomGuiData : public BaseData {
   virtual CustomProperty const* GetProperties();           // settings a description may set; table as for data types
   virtual Int32 GetResourceDataType(Int32 const*& types);  // accepted data types; returns their count
   CustomGuiPlugin* GetPlugin();                            // set by the registration
+
+ private:
+  friend Bool RegisterCustomGuiPlugin(String const& name, Int32 info, CustomGuiData* data);
+  CustomGuiPlugin* mPlugin = nullptr;
 };
 // 520 bytes
 struct BaseCustomGuiLib {

@@ -1,5 +1,9 @@
 #pragma once
 
+#include <atomic>
+#include <memory>
+#include <vector>
+
 #include "cinema/BaseContainer.h"
 #include "cinema/C4DUuid.h"
 
@@ -16,6 +20,7 @@ struct NetRenderData {
 };
 enum class JOBSTATE : Int32 { Assembling = 1014, Postprocessing = 1015 };
 
+// One job of the render network on this machine. Any thread.
 class RenderJob {
  public:
   C4DUuid GetUuid() const;
@@ -27,6 +32,14 @@ class RenderJob {
   Float GetProgress() const;
   Bool IsFinal() const;
   JOBSTATE GetState() const;  // read back
+
+ private:
+  C4DUuid mUuid, mServer;
+  NetRenderService* mService = nullptr;
+  Bool mSingleFrame = true;
+  std::atomic<Float> mProgress{0};
+  std::atomic<Bool> mFinal{false};
+  std::atomic<JOBSTATE> mState{JOBSTATE::Assembling};
 };
 // 1004 = renders the job, 1000 = idle
 class Machine {
@@ -34,11 +47,20 @@ class Machine {
   String GetName() const;
   C4DUuid GetUuid() const;
   Int32 GetCurrentJobCommand() const;
+
+ private:
+  String mName;
+  C4DUuid mUuid;
+  std::atomic<Int32> mCommand{1000};
 };
 class NetRenderService {
  public:
   RenderJob* GetActive();                                                         // job of the calling machine, or null
   Machine* FindMachine(C4DUuid const& uuid, Int32 listKind, Int32 verification);  // 7, 0; null = unknown
+
+ private:
+  RenderJob* mActive = nullptr;
+  std::vector<std::unique_ptr<Machine>> mMachines;
 };
 // of the calling machine; null in a host that neither serves nor joined a job
 NetRenderService* GetGlobalNetRenderService();

@@ -22,6 +22,7 @@ struct HostState {
   HostOptions options;
   std::vector<std::unique_ptr<ModuleRecord>> modules;  // in the order of loading
   std::vector<ModuleRecord*> started;                  // in the order of PluginStart
+  std::vector<String> shownAddresses;                  // what GeOpenHTML and ShowInFinder showed
   std::atomic<Int64> advancedMs{0};
   std::atomic<Bool> stopping{false};
 };

@@ -18,6 +18,7 @@ struct PluginRecord {
 struct PluginTable {
   // False when the id is taken within the kind or a test asked for a failure; `destroy` has then run.
   static BasePlugin* Add(PluginRecord record);
+  static Bool IsFree(Int32 id, Int32 type);  // the same test beforehand; uses up a failure that a test asked for
   static std::vector<BasePlugin*> OfType(Int32 type);
   static void* FindStructure(Int32 id, Int32 type);  // null when unknown
 
