@@ -4,6 +4,9 @@
 
 #include "cinema/Filename.h"
 
+class SDKBrowserContentNode;
+
+// Address in the content browser.
 class SDKBrowserURL {
  public:
   Bool IsFilename() const;
