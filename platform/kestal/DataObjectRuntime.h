@@ -39,15 +39,17 @@ class TypeDefinition : public Polymorphic {
   virtual bool valuesEqual(void const*, void const*) const = 0;
   virtual void constructDefaultValue(void* at) const = 0;
   virtual void constructCopyValue(void* at, void const* from) const = 0;
+  virtual void relocateValue(void* at, void* from) const = 0;  // moves it and ends the source
   virtual void destructValue(void* at) const = 0;
   virtual void serialize(SerializationVisitor&, void* value) const = 0;  // through serializeValue
   virtual ArrayView<GenericEnumItem const> getEnumItems() const { return {}; }
   virtual EntityClassInfo const* getEntityClass() const { return nullptr; }
 
  protected:
+  friend class TypeDatabase;
   Kind mKind;
   String mName;
-  TypeIndex mTypeIndex;
+  TypeIndex mTypeIndex;  // of a group: known when it is registered
   int64_t mSize, mAlignment;
   bool mIsTrivial = false;
 };
@@ -70,17 +72,19 @@ class UserDataOwner {
   UserData mUserData;
 };
 
+// One property of a group type; lives in the group's layout, unchanged once the group is registered.
 class PropertyDefinition : public UserDataOwner {
  public:
   String name;
-  SharedPtr<TypeDefinition> type;  // of a list: the items' type
+  SharedPtr<TypeDefinition> type;        // of a list: the items' type
+  SharedPtr<TypeDefinition> storedType;  // what lies in the group's data: a value of the type, or the whole list
   int64_t dataOffset = NO_OFFSET, memberOffset = NO_OFFSET;
   PropertyKind kind = PropertyKind::Value;
 
   void setDefaultValue(void const*);  // copies; for a group value: the address of its data
   void const* getDefaultValue() const;
   void addValidator(SharedPtr<IPropertyValidator> const&);  // a second one goes through makeCompoundValidator
-  bool hasValidator() const;
+  bool hasValidator() const { return bool(mValidator); }
   // acceptable and its allowed form differs
   bool shouldStoreValidatedValue(void const* stored, void const* given) const;
   void storeValidatedValue(void* target, void const* given) const;
@@ -114,7 +118,8 @@ class IStorageObserver : public Polymorphic {
   virtual void propertyChanged(PropertyDefinition const&, ValueStorage const& before) {}
   virtual void objectChanged(ValueStorage const& before) {}
 };
-// observers are not owned and never copied with the object
+// Tells observers, which are not owned and never copied with the object, on the thread that changes it. An observer may
+// add and remove observers while it is told.
 class Observable {
  public:
   Observable() = default;
@@ -122,21 +127,33 @@ class Observable {
   Observable& operator=(Observable const&) { return *this; }
   void observeProperty(PropertyDefinition const&, ValueStorage const& before);
   void observeObject(ValueStorage const& before);
-  bool isObserved() const;
+  bool isObserved() const { return !mObservers.empty(); }
   void addObserver(IStorageObserver*);
   void removeObserver(IStorageObserver*);
 
  private:
+  template<class Call> void tell(Call const&);
   Stack<IStorageObserver*> mObservers;
 };
 
-// a group's values or a list's items; destroys them
-class BackingStore : public Polymorphic {
+// Values of one type side by side: the one value of a group, or the items of a list. Shared by all that show the same
+// values; whoever writes takes one of its own first.
+class BackingStore : public Noncopyable {
  public:
+  explicit BackingStore(SharedPtr<TypeDefinition> type) : mType(std::move(type)) {}
+  ~BackingStore();
   void* getData() const { return mData; }
+  int64_t getCount() const { return mCount; }
+  void* getValue(int64_t i) const { return static_cast<char*>(mData) + i * mType->getSize(); }
+  void append(void const* values, int64_t count);  // copies of them
+  void resize(int64_t count, void const* fill);    // null: default values
+  void reserve(int64_t count);
+  void moveOut(void* target);  // the last value
 
- protected:
+ private:
+  SharedPtr<TypeDefinition> mType;
   void* mData = nullptr;
+  int64_t mCount = 0, mCapacity = 0;
 };
 
 // base of every group object, at the same address
@@ -145,15 +162,21 @@ class ValueStorage : public Observable {
   ValueStorage() = default;
   ValueStorage(ValueStorage const&) = default;
   ValueStorage& operator=(ValueStorage const&) = default;  // shares definition and store, leaves observers alone
-  SharedPtr<TypeDefinition> type;
-  SharedPtr<BackingStore> store;
-  int64_t dataOffset = NO_OFFSET;
+  SharedPtr<TypeDefinition> const& getType() const { return mType; }
+  SharedPtr<BackingStore> const& getStore() const { return mStore; }
   void reset(SharedPtr<TypeDefinition> const&, void const* data);  // null: the defaults, in a store of its own
-  // inline: every read passes here
-  void const* getData() const {
-    return store && dataOffset != NO_OFFSET ? static_cast<char const*>(store->getData()) + dataOffset : nullptr;
+  void refer(SharedPtr<TypeDefinition> const&, SharedPtr<BackingStore> const&, int64_t dataOffset);
+  void const* getData() const { return mData; }
+  void* getMutableData() {
+    if (mStore.getStrongCount() != 1) reset(SharedPtr<TypeDefinition>(mType), mData);
+    return mData;
   }
-  void* getMutableData();  // unshares first
+
+ private:
+  SharedPtr<TypeDefinition> mType;
+  SharedPtr<BackingStore> mStore;
+  int64_t mDataOffset = NO_OFFSET;
+  void* mData = nullptr;  // the store's data at that offset: every read passes here
 };
 
 struct ListData {
@@ -163,26 +186,28 @@ struct ListData {
 // shared, copied when written
 class ListValue {
  public:
-  explicit ListValue(SharedPtr<TypeDefinition> const& item);
+  explicit ListValue(SharedPtr<TypeDefinition> item) : mItemType(std::move(item)) {}
   void resize(int64_t count, void const* fill = nullptr);
   void reserve(int64_t count);
-  ListData getListData() const;
+  ListData getListData() const { return mStore ? ListData{mStore->getData(), mStore->getCount()} : ListData(); }
   ListData getMutableListData();
-  void const* getItemData(int64_t) const;
-  void* getMutableItemData(int64_t);
+  void const* getItemData(int64_t i) const { return mStore->getValue(i); }
+  void* getMutableItemData(int64_t i) { return getOwnStore().getValue(i); }
   bool areValuesEqual(ListValue const&) const;
   SharedPtr<TypeDefinition> const& getItemType() const { return mItemType; }
   SharedPtr<BackingStore> const& getStore() const { return mStore; }
 
  private:
+  BackingStore& getOwnStore();
   SharedPtr<TypeDefinition> mItemType;
-  SharedPtr<BackingStore> mStore;
+  SharedPtr<BackingStore> mStore;  // empty: no items yet
 };
 struct MutableListItemValueStorageWrapper {
   ListValue& list;
   int64_t index;
 };
 
+// where a group type's members and values lie
 struct GroupLayout {
   int64_t storageOffset = NO_OFFSET;
   Stack<SharedPtr<PropertyDefinition>> properties;  // in declaration order
@@ -191,6 +216,7 @@ struct GroupLayout {
   void setupGroupStub(SharedPtr<TypeDefinition> const&, SharedPtr<BackingStore> const&, void* location, void* stub,
                       int64_t stubSize) const;
 };
+// Notes the layout of a group while its constructor runs on a scratch object; current on its thread while it exists.
 class GroupLayoutRegistrar : public Noncopyable {
  public:
   GroupLayoutRegistrar(GroupLayout&, void* scratch, int64_t size);
@@ -201,8 +227,11 @@ class GroupLayoutRegistrar : public Noncopyable {
   void finalizeRegistration();
 
  private:
-  struct State;
-  State* mState;
+  int64_t getOffset(void const* member) const;
+  GroupLayout& mLayout;
+  char const* mScratch;
+  int64_t mSize;
+  GroupLayoutRegistrar* mOuter;
 };
 
 class GroupTypeDefinition : public TypeDefinition {
@@ -213,13 +242,16 @@ class GroupTypeDefinition : public TypeDefinition {
   bool valuesEqual(void const*, void const*) const override;
   void constructDefaultValue(void*) const override;
   void constructCopyValue(void*, void const*) const override;
+  void relocateValue(void*, void*) const override;
   void destructValue(void*) const override;
-  void serialize(SerializationVisitor&, void*) const override;
+  void serialize(SerializationVisitor&, void*) const override;  // every property by name
 
  private:
+  template<class Construct> void constructAll(void* at, Construct const&) const;
   GroupLayout mLayout;
 };
 
+// All type definitions of the process, under one recursive lock. A group's callback runs before its first look-up.
 class TypeDatabase {
  public:
   enum class RegistrationType : int { Group = 1 };
@@ -235,8 +267,7 @@ class TypeDatabase {
   static SharedPtr<GroupTypeDefinition> lookupNativeGroupDefinition(TypeIndex);
   // this and the next throw StopException
   static void checkGroupDefinition(SharedPtr<GroupTypeDefinition> const&, TypeIndex);
-  static void checkGroupProperty(SharedPtr<GroupTypeDefinition> const&, PropertyLocator const&, TypeIndex,
-                                 PropertyKind);
+  static void checkGroupProperty(PropertyLocator const&, TypeIndex, PropertyKind);
   static void deleteStaticRegistrationCallbacks();
   static int countDelayedCallbacks();
   // bodies in dataobjects/GroupRegistration.h and PropertyDeclaration.h
@@ -260,6 +291,7 @@ bool autoRegisterEntityHolder(TypeIndex, EntityClassInfo const&, bool);
 // any group object seen without its type
 class GenericDataObject : public DataObjects::ValueStorage {
  public:
+  void assign(GenericDataObject const&);  // of the same type; shares its values
   SharedPtr<DataObjects::GroupTypeDefinition> getTypeDefinition() const;
   bool areStoredValuesEqual(GenericDataObject const&) const;
   DataObjects::PropertyDefinition const* findProperty(StringView name) const;

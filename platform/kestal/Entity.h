@@ -10,13 +10,16 @@ class GenericDataObject;
 class IDeserializer;
 class ISerializer;
 
+// what the class registry knows of an entity class
 struct EntityClassInfo {
   TypeIndex pointerType, type;
   bool (*test)(EntityHolder<Entity> const&);  // false for an empty holder
   template<class T> static EntityClassInfo make();
 };
 
-// virtual operations in this order
+// Base of the render core's shared, serialisable objects: made by makeEntity, owned by EntityHolder, known to the class
+// registry by name. The registry may be used from any thread, an entity follows its owner. Virtual operations in this
+// order.
 class Entity {
  public:
   Entity() = default;
@@ -26,6 +29,7 @@ class Entity {
   virtual StringView getClassName() const;
   virtual GenericDataObject* getDataObject();           // null: no group
   virtual EntityHolder<Entity> createInstance() const;  // a new default one; here: stop exception
+  // these three work on the group
   virtual void copyStateFrom(Entity const&);
   virtual void saveInternalData(ISerializer&) const;
   virtual void loadInternalData(IDeserializer&);
@@ -33,6 +37,7 @@ class Entity {
   virtual void loadExternalData(IDeserializer const&);
   virtual bool isTransitiveToUndoTracking() const;  // true
 
+  // the class's name, which stays valid; a class that is registered already keeps what it has
   static String const& registerClass(EntityClassInfo const&, Function<EntityHolder<Entity>()> const& factory);
   static String const& registerAbstractClass(EntityClassInfo const&);
   template<class T> static String const& registerClass();
