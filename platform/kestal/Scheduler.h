@@ -1,5 +1,8 @@
 #pragma once
 
+#include <atomic>
+#include <condition_variable>
+#include <memory>
 #include <mutex>
 
 #include "foundation/SharedPtr.h"
@@ -9,19 +12,45 @@ namespace Kestal {
 enum class TaskPriority : int { Low = 1, Normal = 2 };        // the higher number runs first
 enum class TaskNesting : int { Child = 0, Independent = 1 };  // Child counts into the task whose process() submits it
 
-// virtual: destructors, process, isValidForExecution
+// One piece of work, submitted once. It ends when process(), the tasks that this went on with, and all children have
+// ended. A worker that waits works on the awaited task and its children meanwhile.
 class Task : public EnableSharedFromThis<Task> {
  public:
   virtual ~Task();
   virtual SharedPtr<Task> process() = 0;     // result: the task to go on with (itself allowed), empty = ready
-  virtual bool isValidForExecution() const;  // true
-  int getState() const;
+  virtual bool isValidForExecution() const;  // true; asked once before process(), while the task's mutex is locked
+  int getState() const;  // 0 new, 1 waiting, 2 ended, 3 ended by an exception, 4 running, 5 given up: it never runs
   void wait();
   bool waitFor(int64_t ms);  // true when it ended
+
  protected:
   mutable std::mutex mMutex;  // also guards the interest count of a future task
+
+ private:
+  friend class Scheduler;
+  using Deadline = std::chrono::steady_clock::time_point;
+
+  bool waitUntil(Deadline const*);
+  void beginFor(Task* parent);
+  bool startOrGiveUp(bool mayRun);
+  void goOnWith(Task& next);
+  static void finishOne(SharedPtr<Task>);
+  bool descendsFrom(Task const& other) const;
+  void offerToHelpers();
+
+  std::condition_variable mChanged;
+  std::atomic<int> mState{0};
+  std::atomic<int> mUnfinishedCount{0};  // its own work and its children
+  std::atomic<int> mHelperCount{0};      // workers that wait for it
+  int mOfferCount = 0;                   // work that its helpers might take; guarded by mMutex
+  bool mHasFailed = false;
+  SharedPtr<Task> mParent;               // until it ends
+  std::atomic<Task*> mLeader = nullptr;  // the task that goes on with this one and answers for it
+  SharedPtr<Task> mLeaderOwner;
 };
 
+// A pool of worker threads and the tasks that wait for them. Workers start when there is work for them. All operations
+// may be called from any thread.
 class Scheduler : public Noncopyable {
  public:
   explicit Scheduler(int workers = 0);  // 0 = one per logical processor; every core instance owns one
@@ -31,12 +60,23 @@ class Scheduler : public Noncopyable {
   static Scheduler* getWorkerThreadScheduler();  // the caller's; null outside workers
   static int getWorkerThreadIndex();             // 0 … workers − 1, unique within its scheduler; 0 outside workers
   static bool isWorkerThread();
-  void submit(SharedPtr<Task> const&, TaskPriority, TaskNesting);
+  void submit(SharedPtr<Task> const&, TaskPriority, TaskNesting);  // a task that was submitted before: StopException
   int parallelWorkerThreadsCount() const;
   void setParallelWorkerThreadsCount(int);  // at least 1; returns when the indices are dense again
   void setWorkerThreadsPriority(int);       // callers pass −2; no effect
-  void shutdown();
+  void shutdown();                          // running tasks end, waiting ones and those submitted later are given up
   void startup();
+
+ private:
+  friend class Task;
+  friend class WorkerScope;
+  struct Pool;
+
+  void work(int index);
+  void run(SharedPtr<Task> const&);
+  bool helpWith(Task const& awaited);
+
+  std::unique_ptr<Pool> mPool;
 };
 
 // makes a foreign thread (Embree, oneTBB) count as that worker
@@ -44,6 +84,11 @@ class WorkerScope : public Noncopyable {
  public:
   WorkerScope(Scheduler&, int index);
   ~WorkerScope();
+
+ private:
+  Scheduler* mOuterScheduler;
+  int mOuterIndex;
+  Task* mOuterTask;
 };
 
 namespace Detail {
@@ -52,14 +97,15 @@ template<class Iterator, class Body> class ParallelForTask : public Task {
  public:
   // callers pass −1: any worker
   ParallelForTask(Iterator first, Iterator last, Body body, int64_t grain, int workerIndex)
-      : mFirst(first), mLast(last), mBody(std::move(body)), mGrain(grain), mWorkerIndex(workerIndex) {}
+      : mFirst(first), mLast(last), mBody(std::move(body)), mGrain(grain > 0 ? grain : 1), mWorkerIndex(workerIndex) {}
   SharedPtr<Task> process() override {
     if (mLast - mFirst > mGrain) {
       Iterator middle = mFirst + (mLast - mFirst) / 2;
+      int workerIndex = mWorkerIndex < 0 ? Scheduler::getWorkerThreadIndex() : mWorkerIndex;
       Scheduler::getWorkerThreadScheduler()->submit(
-          makeSharedPtr<ParallelForTask>(middle, mLast, mBody, mGrain, mWorkerIndex), TaskPriority::Normal,
+          makeSharedPtr<ParallelForTask>(middle, mLast, mBody, mGrain, workerIndex), TaskPriority::Normal,
           TaskNesting::Child);
-      return makeSharedPtr<ParallelForTask>(mFirst, middle, mBody, mGrain, mWorkerIndex);
+      return makeSharedPtr<ParallelForTask>(mFirst, middle, mBody, mGrain, workerIndex);
     }
     for (Iterator i = mFirst; i != mLast; ++i) mBody(*i);
     return {};

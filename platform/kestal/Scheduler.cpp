@@ -1,0 +1,224 @@
+#include "kestal/Scheduler.h"
+
+#include <deque>
+#include <map>
+#include <thread>
+#include <vector>
+
+#include "kestal/Environment.h"
+#include "kestal/Thread.h"
+
+namespace Kestal {
+
+namespace {
+
+// What the calling thread works for.
+struct WorkerContext {
+  Scheduler* scheduler;
+  int index;
+  Task* task;
+};
+[[gnu::tls_model("initial-exec")]] thread_local constinit WorkerContext workerContext{};
+
+// Waiting tasks of one priority. Children go first and the youngest of them before the others: what was begun gets
+// ready, and few pieces wait at a time however finely a job is split.
+struct TaskLevel {
+  std::vector<SharedPtr<Task>> children;
+  std::deque<SharedPtr<Task>> independents;
+
+  SharedPtr<Task> take() {
+    SharedPtr<Task> task;
+    if (!children.empty()) {
+      task = std::move(children.back());
+      children.pop_back();
+    } else if (!independents.empty()) {
+      task = std::move(independents.front());
+      independents.pop_front();
+    }
+    return task;
+  }
+
+  template<class Wanted> SharedPtr<Task> takeIf(Wanted isWanted) {
+    if (auto i = std::find_if(children.rbegin(), children.rend(), isWanted); i != children.rend()) {
+      SharedPtr<Task> task = std::move(*i);
+      children.erase(std::next(i).base());
+      return task;
+    }
+    auto i = std::find_if(independents.begin(), independents.end(), isWanted);
+    if (i == independents.end()) return {};
+    SharedPtr<Task> task = std::move(*i);
+    independents.erase(i);
+    return task;
+  }
+};
+
+}
+
+struct Scheduler::Pool {
+  std::mutex mutex;  // guards everything but the last two
+  std::condition_variable hasWork;
+  std::map<TaskPriority, TaskLevel, std::greater<>> levels;
+  std::vector<std::thread> threads;        // by worker index
+  int sleepingCount = 0, calledCount = 0;  // of the sleeping workers, how many were called and are not awake yet
+  bool isShutDown = false;
+
+  std::atomic<int> workerCount;
+  std::mutex resizing;  // held while threads end
+
+  SharedPtr<Task> take() {
+    for (auto& [priority, level] : levels)
+      if (SharedPtr<Task> task = level.take()) return task;
+    return {};
+  }
+
+  // Takes the workers from index first on out of the pool and waits for their end.
+  void endThreads(std::unique_lock<std::mutex>& lock, int first) {
+    std::vector<std::thread> ending;
+    while (int(threads.size()) > first) {
+      ending.push_back(std::move(threads.back()));
+      threads.pop_back();
+    }
+    hasWork.notify_all();
+    lock.unlock();
+    for (std::thread& thread : ending) thread.get_id() == std::this_thread::get_id() ? thread.detach() : thread.join();
+  }
+};
+
+Scheduler::Scheduler(int workers) : mPool(std::make_unique<Pool>()) {
+  mPool->workerCount = workers > 0 ? workers : getLogicalProcessorCount();
+}
+
+Scheduler::~Scheduler() { shutdown(); }
+
+Scheduler* Scheduler::defaultInstance() {
+  static auto* scheduler = new Scheduler;
+  return scheduler;
+}
+
+Scheduler* Scheduler::highPriorityInstance() {
+  static auto* scheduler = new Scheduler;
+  return scheduler;
+}
+
+Scheduler* Scheduler::getWorkerThreadScheduler() { return workerContext.scheduler; }
+int Scheduler::getWorkerThreadIndex() { return workerContext.index; }
+bool Scheduler::isWorkerThread() { return workerContext.scheduler != nullptr; }
+
+void Scheduler::submit(SharedPtr<Task> const& task, TaskPriority priority, TaskNesting nesting) {
+  bool isChild = nesting == TaskNesting::Child && workerContext.task;
+  task->beginFor(isChild ? workerContext.task : nullptr);
+
+  std::unique_lock lock(mPool->mutex);
+  if (mPool->isShutDown) {
+    lock.unlock();
+    task->startOrGiveUp(false);
+    return;
+  }
+  TaskLevel& level = mPool->levels[priority];
+  if (isChild)
+    level.children.push_back(task);
+  else
+    level.independents.push_back(task);
+  task->offerToHelpers();
+
+  // Call a sleeping worker, or make one.
+  int index = int(mPool->threads.size());
+  if (mPool->sleepingCount > mPool->calledCount) {
+    ++mPool->calledCount;
+    lock.unlock();
+    mPool->hasWork.notify_one();
+  } else if (index < mPool->workerCount) {
+    mPool->threads.emplace_back([this, index] { work(index); });
+  }
+}
+
+void Scheduler::work(int index) {
+  workerContext = {this, index, nullptr};
+  std::unique_lock lock(mPool->mutex);
+  auto mustEnd = [&] { return mPool->isShutDown || index >= mPool->workerCount; };
+  while (!mustEnd()) {
+    if (SharedPtr<Task> task = mPool->take()) {
+      lock.unlock();
+      run(task);
+      task.reset();
+      lock.lock();
+      continue;
+    }
+    ++mPool->sleepingCount;
+    mPool->hasWork.wait(lock, [&] { return mPool->calledCount > 0 || mustEnd(); });
+    --mPool->sleepingCount;
+    if (mPool->calledCount > 0 && !mustEnd()) --mPool->calledCount;  // else the call is for another one
+  }
+}
+
+void Scheduler::run(SharedPtr<Task> const& task) {
+  if (!task->startOrGiveUp(true)) return;
+
+  struct CurrentTask {
+    Task* outer;
+    explicit CurrentTask(Task* task) : outer(std::exchange(workerContext.task, task)) {}
+    ~CurrentTask() { workerContext.task = outer; }
+  };
+  try {
+    CurrentTask current(task.get());
+    for (SharedPtr<Task> step = task; step;) {
+      SharedPtr<Task> next = step->process();
+      if (next) task->goOnWith(*next);
+      step = std::move(next);
+    }
+  } catch (std::exception const& failure) {
+    task->mHasFailed = true;
+    if (isDevelopmentEnviro()) DebugLogger(__FILE__, __LINE__, "run", "TASK") << failure.what();
+  } catch (...) { task->mHasFailed = true; }
+  Task::finishOne(task);
+}
+
+bool Scheduler::helpWith(Task const& awaited) {
+  SharedPtr<Task> task;
+  {
+    std::lock_guard lock(mPool->mutex);
+    auto isPart = [&](SharedPtr<Task> const& waiting) { return waiting->descendsFrom(awaited); };
+    for (auto& [priority, level] : mPool->levels)
+      if (!task) task = level.takeIf(isPart);
+  }
+  if (task) run(task);
+  return bool(task);
+}
+
+int Scheduler::parallelWorkerThreadsCount() const { return mPool->workerCount; }
+
+void Scheduler::setParallelWorkerThreadsCount(int count) {
+  std::lock_guard resizing(mPool->resizing);
+  std::unique_lock lock(mPool->mutex);
+  mPool->workerCount = std::max(count, 1);
+  mPool->endThreads(lock, mPool->workerCount);
+}
+
+void Scheduler::setWorkerThreadsPriority(int) {}
+
+void Scheduler::shutdown() {
+  std::lock_guard resizing(mPool->resizing);
+  std::unique_lock lock(mPool->mutex);
+  mPool->isShutDown = true;
+  std::vector<SharedPtr<Task>> waiting;
+  while (SharedPtr<Task> task = mPool->take()) waiting.push_back(std::move(task));
+  lock.unlock();
+  for (SharedPtr<Task>& task : waiting) task->startOrGiveUp(false);
+  lock.lock();
+  mPool->endThreads(lock, 0);
+}
+
+void Scheduler::startup() {
+  std::lock_guard resizing(mPool->resizing);
+  std::lock_guard lock(mPool->mutex);
+  mPool->isShutDown = false;
+}
+
+WorkerScope::WorkerScope(Scheduler& scheduler, int index)
+    : mOuterScheduler(workerContext.scheduler), mOuterIndex(workerContext.index), mOuterTask(workerContext.task) {
+  workerContext = {&scheduler, index, nullptr};
+}
+
+WorkerScope::~WorkerScope() { workerContext = {mOuterScheduler, mOuterIndex, mOuterTask}; }
+
+}
