@@ -1,12 +1,9 @@
 #pragma once
 
-#include <atomic>
-
 #include "dataobjects/GeometryObjects.h"
 #include "foundation/Function.h"
 #include "nubrixcore/src/Hit.h"
 
-struct RTCDeviceTy;
 struct RTCSceneTy;
 
 namespace Kestal::Nubrix {
@@ -23,26 +20,41 @@ struct MappingView {
 };
 
 // One geometry object as the renderer sees it: plain arrays. They point into the caller's lists, which `owner` keeps
-// alive, or into the result of the displacement.
+// alive and unchanged, or into the result of the displacement.
 struct ObjectView {
   PrimitiveKind kind = PrimitiveKind::Triangle;
   IGeometryObject const* entity = nullptr;
-  int64_t primitiveCount = 0;
+  int primitiveCount = 0;
   Stack<ArrayView<CompressedPos const>> positions;  // triangles: one list per motion step
   Stack<ArrayView<CompressedNormal const>> normals;
   ArrayView<TriangleObject::Triangle const> triangles;
   ArrayView<TriangleObject::EdgeVisibility const> edges;
+  Stack<ArrayView<Float4 const>> spheres;  // hair points and particles: position and radius, per motion step
+  ArrayView<HairObject::Strand const> strands;
+  ArrayView<Pixel const> segments;  // hair primitives: strand, first point
   Stack<MappingView> mappings;
   ArrayView<int const> materialIds;  // empty: singleMaterialId for all
   int singleMaterialId = 0;
   ArrayView<int const> sourcePrimitives;  // displaced meshes: the primitive as given; else empty
-  BoundingBox<Pos> bounds;                // object space
+  int shape = 0;                          // hair: 1 flat; particles: ShadingMode
   SharedPtr<Polymorphic> owner;
+  Hash key = 0;  // changes with everything above
 
   int getMaterialId(int primitive) const { return materialIds.empty() ? singleMaterialId : materialIds[primitive]; }
   int getSourcePrimitive(int primitive) const {
     return sourcePrimitives.empty() ? primitive : sourcePrimitives[primitive];
   }
+};
+
+// The geometry of one group with its acceleration structure, shared by the group's instances and, while nothing
+// changes, by the renders that follow.
+struct GroupGeometry : Polymorphic {
+  Stack<ObjectView> objects;
+  Hash key = 0;
+  RTCSceneTy* scene = nullptr;
+  BoundingBox<Pos> bounds;  // object space
+  int64_t primitiveCount = 0;
+  ~GroupGeometry() override;
 };
 
 // What a ray can hit. The preparation sorts every instance by its materials, so that most shadow rays need no shading.
@@ -53,6 +65,7 @@ enum class RayMask : uint32_t { Opaque = 1, Transparent = 2, All = 3 };
 class Geometry : public Noncopyable {
  public:
   explicit Geometry(FrozenScene const& scene) : mScene(scene) {}
+  ~Geometry();
 
   // The nearest surface within the ray's distances; false: none, the hit is unchanged.
   bool trace(Ray const&, Hit&, RayMask = RayMask::All) const;
@@ -73,6 +86,7 @@ class Geometry : public Noncopyable {
 
  private:
   friend class GeometryBuilder;
+
   FrozenScene const& mScene;
   RTCSceneTy* mTopScene = nullptr;
   BoundingBox<Pos> mBounds;

@@ -5,6 +5,12 @@
 
 namespace Kestal::Nubrix {
 
+// Unit vector of that direction; a zero vector stays zero. Inline, unlike the foundation's: rays call it all the time.
+inline Dir toUnit(Dir const& direction) {
+  float square = dot(direction, direction);
+  return square > 0 ? direction * (1 / std::sqrt(square)) : Dir();
+}
+
 // One query of the frozen scene, in world space.
 struct Ray {
   static constexpr float infinity = std::numeric_limits<float>::infinity();

@@ -14,12 +14,13 @@ struct SceneInstance {
   IInstance const* handle = nullptr;
   IGeometryGroup const* group = nullptr;
   OpaqueHandle source;
-  ArrayView<ObjectView const> objects;                // of its group
+  SharedPtr<GroupGeometry> geometry;
   AffineTm objectToWorld, worldToObject;              // at the start of the shutter
   Stack<AffineTm> motion;                             // empty or all samples of the shutter
   Stack<CompiledMaterial const*> materials;           // by material id; an entry is never null
   CompiledMaterial const* defaultMaterial = nullptr;  // for ids outside the list
-  bool isMirroring = false;
+  int getObjectCount() const { return geometry->objects.size(); }
+  ObjectView const& getObject(int index) const { return geometry->objects[index]; }
 
   CompiledMaterial const& getMaterial(int id) const {
     return *(unsigned(id) < unsigned(materials.size()) ? materials[id] : defaultMaterial);
@@ -45,6 +46,7 @@ struct SceneLightShader {
 struct FrozenScene : Noncopyable {
   RenderSettings settings;
   CameraModel camera;
+  Stack<SharedPtr<GroupGeometry>> groups;
   Stack<SceneInstance> instances;
   Stack<SceneSun> suns;
   Stack<SceneEnvironment> environments;

@@ -1,0 +1,212 @@
+#include "nubrixcore/src/Geometry.h"
+
+#include <embree3/rtcore.h>
+
+#include "nubrixcore/src/SceneStore.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+RTCRay makeQuery(Ray const& ray, RayMask mask) {
+  return {ray.origin.x,
+          ray.origin.y,
+          ray.origin.z,
+          ray.minDistance,
+          ray.direction.x,
+          ray.direction.y,
+          ray.direction.z,
+          ray.time,
+          ray.maxDistance,
+          uint32_t(mask),
+          0,
+          0};
+}
+
+// Where a time of the shutter falls between evenly spread samples.
+struct TimeStep {
+  int first = 0, second = 0;
+  float share = 0;
+  TimeStep(float time, int sampleCount) {
+    if (sampleCount < 2) return;
+    float place = std::clamp(time, 0.f, 1.f) * float(sampleCount - 1);
+    first = std::min(int(place), sampleCount - 2);
+    second = first + 1;
+    share = place - float(first);
+  }
+};
+
+template<class T> T mixVectors(T const& a, T const& b, float share) { return a * (1 - share) + b * share; }
+
+// Normals go with the inverse transposed, so that they stay upright on sheared and mirrored surfaces.
+Dir transformNormal(AffineTm const& worldToObject, Dir const& normal) {
+  auto const& m = worldToObject.m;
+  return {m[0][0] * normal.x + m[1][0] * normal.y + m[2][0] * normal.z,
+          m[0][1] * normal.x + m[1][1] * normal.y + m[2][1] * normal.z,
+          m[0][2] * normal.x + m[1][2] * normal.y + m[2][2] * normal.z};
+}
+
+Pos getVertex(ObjectView const& view, int index, float time) {
+  TimeStep step(time, view.positions.size());
+  auto at = [&](int sample) { return vectorCast<Pos>(view.positions[sample][index]); };
+  return step.share > 0 ? mixVectors(at(step.first), at(step.second), step.share) : at(step.first);
+}
+
+// Interpolated normal of the corners in object space; corners without a normal of their own take the face's.
+Dir getShadingNormal(ObjectView const& view, int primitive, float u, float v, float time, Dir const& faceNormal) {
+  TriangleObject::Triangle const& triangle = view.triangles[primitive];
+  if (view.normals.empty() || (triangle.normal[0] & triangle.normal[1] & triangle.normal[2]) == -1) return faceNormal;
+  TimeStep step(time, view.normals.size());
+  uint32_t count = uint32_t(view.normals[0].size());
+  Dir corners[3];
+  for (int corner = 0; corner < 3; ++corner) {
+    uint32_t index = uint32_t(triangle.normal[corner]);
+    if (index >= count)
+      corners[corner] = faceNormal;
+    else if (step.share > 0)
+      corners[corner] =
+          mixVectors(view.normals[step.first][index].toDir(), view.normals[step.second][index].toDir(), step.share);
+    else
+      corners[corner] = view.normals[step.first][index].toDir();
+  }
+  Dir normal = corners[0] * (1 - u - v) + corners[1] * u + corners[2] * v;
+  return dot(normal, normal) > 1e-12f ? normal : faceNormal;
+}
+
+}
+
+Geometry::~Geometry() {
+  if (mTopScene) rtcReleaseScene(mTopScene);
+}
+
+bool Geometry::trace(Ray const& ray, Hit& hit, RayMask mask) const {
+  RTCRayHit query;
+  query.ray = makeQuery(ray, mask);
+  query.hit.geomID = query.hit.instID[0] = RTC_INVALID_GEOMETRY_ID;
+  RTCIntersectContext context;
+  rtcInitIntersectContext(&context);
+  rtcIntersect1(mTopScene, &context, &query);
+  if (query.hit.geomID == RTC_INVALID_GEOMETRY_ID) return false;
+
+  // Where and what.
+  hit.distance = query.ray.tfar;
+  hit.position = {ray.origin.x + ray.direction.x * hit.distance, ray.origin.y + ray.direction.y * hit.distance,
+                  ray.origin.z + ray.direction.z * hit.distance};
+  hit.u = query.hit.u;
+  hit.v = query.hit.v;
+  hit.instance = int(query.hit.instID[0]);
+  hit.object = int(query.hit.geomID);
+  hit.primitive = int(query.hit.primID);
+  hit.time = ray.time;
+  SceneInstance const& instance = mScene.instances[hit.instance];
+  ObjectView const& view = instance.getObject(hit.object);
+  hit.material = view.getMaterialId(view.kind == PrimitiveKind::Hair ? view.segments[hit.primitive].x : hit.primitive);
+
+  // The front is where the stored normals point.
+  Dir geometryNormal{query.hit.Ng_x, query.hit.Ng_y, query.hit.Ng_z}, normal = geometryNormal;
+  if (view.kind == PrimitiveKind::Triangle) {
+    geometryNormal = toUnit(geometryNormal);
+    normal = getShadingNormal(view, hit.primitive, hit.u, hit.v, ray.time, geometryNormal);
+    if (dot(normal, geometryNormal) < 0) geometryNormal = -geometryNormal;
+  }
+  if (instance.motion.empty()) {
+    hit.geometryNormal = toUnit(transformNormal(instance.worldToObject, geometryNormal));
+    hit.normal = toUnit(transformNormal(instance.worldToObject, normal));
+  } else {
+    AffineTm worldToObject = instance.getObjectToWorld(ray.time).inverse();
+    hit.geometryNormal = toUnit(transformNormal(worldToObject, geometryNormal));
+    hit.normal = toUnit(transformNormal(worldToObject, normal));
+  }
+  hit.backside = dot(ray.direction, hit.geometryNormal) > 0;
+
+  // Rounding grows with the coordinates and with the length of the ray.
+  constexpr float ROUNDING = 4e-6f;
+  Pos const& p = hit.position;
+  float extent = std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z), hit.distance});
+  hit.epsilon = mScene.settings.rayEpsilon > 0 ? mScene.settings.rayEpsilon : extent * ROUNDING;
+  return true;
+}
+
+bool Geometry::isOccluded(Ray const& ray, RayMask mask) const {
+  RTCRay query = makeQuery(ray, mask);
+  RTCIntersectContext context;
+  rtcInitIntersectContext(&context);
+  rtcOccluded1(mTopScene, &context, &query);
+  return query.tfar < 0;
+}
+
+ObjectView const& Geometry::getObject(Hit const& hit) const { return getInstance(hit).getObject(hit.object); }
+SceneInstance const& Geometry::getInstance(Hit const& hit) const { return mScene.instances[hit.instance]; }
+
+StaticArray<Pos, 3> Geometry::getTriangle(int instance, int object, int primitive, float time) const {
+  SceneInstance const& placement = mScene.instances[instance];
+  ObjectView const& view = placement.getObject(object);
+  if (view.kind != PrimitiveKind::Triangle) return {};
+  TriangleObject::Triangle const& triangle = view.triangles[primitive];
+  AffineTm objectToWorld = placement.getObjectToWorld(time);
+  StaticArray<Pos, 3> corners{};
+  for (int corner = 0; corner < 3; ++corner)
+    if (uint32_t(triangle.vertex[corner]) < view.positions[0].size())
+      corners[corner] = objectToWorld.transformPoint(getVertex(view, triangle.vertex[corner], time));
+  return corners;
+}
+
+Optional<StaticArray<Pos, 3>> Geometry::getTriangleUvws(Hit const& hit, int channel) const {
+  ObjectView const& view = getObject(hit);
+  if (view.kind != PrimitiveKind::Triangle || unsigned(channel) >= unsigned(view.mappings.size())) return {};
+  MappingView const& mapping = view.mappings[channel];
+  if (size_t(hit.primitive) >= mapping.indices.size()) return {};
+  StaticArray<Pos, 3> uvws{};
+  for (int corner = 0; corner < 3; ++corner) {
+    uint32_t index = uint32_t(mapping.indices[hit.primitive][corner]);
+    if (index >= mapping.uvws.size()) return {};
+    uvws[corner] = vectorCast<Pos>(mapping.uvws[index]);
+  }
+  return uvws;
+}
+
+Pos Geometry::getUvw(Hit const& hit, int channel) const {
+  ObjectView const& view = getObject(hit);
+  if (view.kind == PrimitiveKind::Hair) {
+    // The place on the scalp, and how far along the strand.
+    auto [strandIndex, point] = view.segments[hit.primitive];
+    auto [first, count] = view.strands[strandIndex];
+    Pos uvw{0, 0, (float(point - first) + hit.u) / float(std::max(count - 1, 1))};
+    if (unsigned(channel) >= unsigned(view.mappings.size())) return uvw;
+    MappingView const& mapping = view.mappings[channel];
+    if (size_t(strandIndex) >= mapping.firstVertices.size()) return uvw;
+    uint32_t root = uint32_t(mapping.firstVertices[strandIndex]);
+    if (root < mapping.uvws.size()) uvw.x = mapping.uvws[root].x, uvw.y = mapping.uvws[root].y;
+    return uvw;
+  }
+  auto uvws = getTriangleUvws(hit, channel);
+  if (!uvws) return {};
+  return (*uvws)[0] * (1 - hit.u - hit.v) + (*uvws)[1] * hit.u + (*uvws)[2] * hit.v;
+}
+
+bool Geometry::getUvTangents(Hit const& hit, int channel, Dir& dU, Dir& dV) const {
+  auto uvws = getTriangleUvws(hit, channel);
+  if (!uvws) return false;
+  auto corners = getTriangle(hit.instance, hit.object, hit.primitive, hit.time);
+  Pos edge1 = corners[1] - corners[0], edge2 = corners[2] - corners[0];
+  Pos uv1 = (*uvws)[1] - (*uvws)[0], uv2 = (*uvws)[2] - (*uvws)[0];
+  float determinant = uv1.x * uv2.y - uv1.y * uv2.x;
+  if (std::abs(determinant) < 1e-20f) return false;
+  dU = vectorCast<Dir>((edge1 * uv2.y - edge2 * uv1.y) * (1 / determinant));
+  dV = vectorCast<Dir>((edge2 * uv1.x - edge1 * uv2.x) * (1 / determinant));
+  return true;
+}
+
+AffineTm SceneInstance::getObjectToWorld(float time) const {
+  TimeStep step(time, motion.size());
+  if (motion.empty()) return objectToWorld;
+  if (step.share == 0) return motion[step.first];
+  AffineTm result;
+  for (int row = 0; row < 3; ++row)
+    for (int column = 0; column < 4; ++column)
+      result.m[row][column] =
+          motion[step.first].m[row][column] * (1 - step.share) + motion[step.second].m[row][column] * step.share;
+  return result;
+}
+
+}

@@ -1,0 +1,334 @@
+#include "nubrixcore/src/GeometryBuilder.h"
+
+#include <embree3/rtcore.h>
+#include <tbb/blocked_range.h>
+#include <tbb/parallel_for.h>
+
+#include "nubrixcore/src/MaterialCompile.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+// Keeps lists alive for an ObjectView. A list that someone else holds is copied before it is written, so what the
+// views point at never changes.
+struct ViewOwner : Polymorphic {
+  Stack<SharedPtr<DataObjects::BackingStore>> stores;
+  Stack<Pixel> segments;
+  HashBuilder key;
+
+  template<class T> ArrayView<T const> keep(ListPropertyValue<T> const& list) {
+    if (list.empty()) return {};
+    stores.push_back(list.getStore());
+    key.add(uint64_t(uintptr_t(list.begin()))).add(uint64_t(list.size()));
+    return {list.begin(), size_t(list.size())};
+  }
+};
+
+void readMaterialIds(MaterialIds const& ids, ObjectView& view, ViewOwner& owner) {
+  view.singleMaterialId = ids.single.get();
+  view.materialIds = owner.keep(ids.perPrimitive.get());
+  if (int64_t(view.materialIds.size()) < view.primitiveCount) view.materialIds = {};
+  owner.key.add(uint64_t(view.singleMaterialId));
+}
+
+void viewTriangles(TriangleObject const& object, ObjectView& view, ViewOwner& owner) {
+  auto snapshots = object.data.mbSnapshots.get();
+  for (int64_t i = 0; i < snapshots.size(); ++i) {
+    auto snapshot = snapshots[i];
+    auto positions = owner.keep(snapshot.vertices.get());
+    if (i > 0 && positions.size() != view.positions[0].size()) break;  // steps that don't fit the first one
+    view.positions.push_back(positions);
+    view.normals.push_back(owner.keep(snapshot.normals.get()));
+  }
+  for (auto const& normals : view.normals)
+    if (normals.size() != view.normals[0].size()) {
+      view.normals.resize(1);
+      break;
+    }
+  auto mappings = object.data.mappingChannels.get();
+  for (int64_t i = 0; i < mappings.size(); ++i) {
+    auto channel = mappings[i];
+    view.mappings.push_back({owner.keep(channel.vertices.get()), owner.keep(channel.indices.get()), {}});
+  }
+  view.triangles = owner.keep(object.data.triangles.get());
+  view.edges = owner.keep(object.data.edgeVisibility.get());
+  view.primitiveCount = int(view.triangles.size());
+  readMaterialIds(object.data.materialIds.get(), view, owner);
+}
+
+ArrayView<Float4 const> asFloat4(auto points) {
+  static_assert(sizeof(*points.data()) == sizeof(Float4));
+  return {reinterpret_cast<Float4 const*>(points.data()), points.size()};
+}
+
+void viewHair(HairObject const& object, ObjectView& view, ViewOwner& owner) {
+  auto snapshots = object.data.mbSnapshots.get();
+  for (int64_t i = 0; i < snapshots.size(); ++i) {
+    auto points = asFloat4(owner.keep(snapshots[i].vertices.get()));
+    if (i > 0 && points.size() != view.spheres[0].size()) break;
+    view.spheres.push_back(points);
+  }
+  int64_t pointCount = view.spheres.empty() ? 0 : view.spheres[0].size();
+  view.strands = owner.keep(object.data.strands.get());
+  for (int strand = 0; strand < int(view.strands.size()); ++strand) {
+    auto [first, count] = view.strands[strand];
+    if (first < 0 || int64_t(first) + count > pointCount) continue;
+    for (int i = 0; i + 1 < count; ++i) owner.segments.push_back({strand, first + i});
+  }
+  view.segments = owner.segments;
+  view.primitiveCount = int(view.segments.size());
+  auto mappings = object.data.mappingChannels.get();
+  for (int64_t i = 0; i < mappings.size(); ++i) {
+    auto channel = mappings[i];
+    view.mappings.push_back({owner.keep(channel.vertices.get()), {}, owner.keep(channel.firstVertexIndices.get())});
+  }
+  view.shape = object.data.planeOnly.get();
+  MaterialIds ids = object.data.materialIds.get();
+  view.singleMaterialId = ids.single.get();
+  view.materialIds = owner.keep(ids.perPrimitive.get());  // per strand
+  if (view.materialIds.size() < view.strands.size()) view.materialIds = {};
+  owner.key.add(uint64_t(view.singleMaterialId) << 1 | uint64_t(view.shape));
+}
+
+void viewParticles(ParticleObject const& object, ObjectView& view, ViewOwner& owner) {
+  auto snapshots = object.data.mbSnapshots.get();
+  for (int64_t i = 0; i < snapshots.size(); ++i) {
+    auto particles = asFloat4(owner.keep(snapshots[i].particles.get()));
+    if (i > 0 && particles.size() != view.spheres[0].size()) break;
+    view.spheres.push_back(particles);
+  }
+  view.primitiveCount = view.spheres.empty() ? 0 : int(view.spheres[0].size());
+  view.shape = int(object.data.shadingMode.get());
+  owner.key.add(uint64_t(view.shape));
+  readMaterialIds(object.data.materialIds.get(), view, owner);
+}
+
+constexpr Float4 UNIT_SPHERE[1] = {{{0, 0, 0, 1}}};
+
+}
+
+ObjectView GeometryBuilder::makeView(IGeometryObject const& object) {
+  ObjectView view;
+  view.entity = &object;
+  auto owner = makeSharedPtr<ViewOwner>();
+  owner->key.add(uint64_t(uintptr_t(&object)));
+  if (auto* triangles = dynamic_cast<TriangleObject const*>(&object)) {
+    view.kind = PrimitiveKind::Triangle;
+    viewTriangles(*triangles, view, *owner);
+  } else if (auto* hair = dynamic_cast<HairObject const*>(&object)) {
+    view.kind = PrimitiveKind::Hair;
+    viewHair(*hair, view, *owner);
+  } else if (auto* particles = dynamic_cast<ParticleObject const*>(&object)) {
+    view.kind = PrimitiveKind::Particle;
+    viewParticles(*particles, view, *owner);
+  } else if (dynamic_cast<SphereObject const*>(&object)) {
+    view.kind = PrimitiveKind::Sphere;
+    view.spheres.push_back(UNIT_SPHERE);
+    view.primitiveCount = 1;
+  } else
+    view.kind = PrimitiveKind::Fractal;
+  view.key = owner->key.value;
+  view.owner = owner;
+  return view;
+}
+
+namespace {
+
+// Embree reads 16 bytes for every vertex of 12, so 4 bytes after the last one must be mapped: they are unless the list
+// ends with its memory page.
+bool canShareVertices(ArrayView<CompressedPos const> positions) {
+  constexpr uintptr_t PAGE = 4096;
+  return uintptr_t(positions.data() + positions.size()) % PAGE != 0;
+}
+
+void setVertices(RTCGeometry geometry, unsigned step, ArrayView<CompressedPos const> positions) {
+  if (canShareVertices(positions)) {
+    rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, step, RTC_FORMAT_FLOAT3, positions.data(), 0,
+                               sizeof(CompressedPos), positions.size());
+    return;
+  }
+  void* copy = rtcSetNewGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, step, RTC_FORMAT_FLOAT3, sizeof(CompressedPos),
+                                       positions.size());
+  if (copy) std::copy(positions.begin(), positions.end(), static_cast<CompressedPos*>(copy));
+}
+
+bool hasValidVertices(TriangleObject::Triangle const& triangle, uint32_t vertexCount) {
+  return uint32_t(triangle.vertex[0]) < vertexCount && uint32_t(triangle.vertex[1]) < vertexCount &&
+         uint32_t(triangle.vertex[2]) < vertexCount;
+}
+
+// False: a triangle names a vertex that is not there.
+bool checkIndices(ObjectView const& view, std::atomic<bool> const& cancelled) {
+  std::atomic<bool> isValid{true};
+  uint32_t vertexCount = uint32_t(view.positions[0].size());
+  tbb::parallel_for(tbb::blocked_range<int>(0, view.primitiveCount, 100000), [&](auto const& range) {
+    if (cancelled) return;
+    bool areValid = true;
+    for (int i = range.begin(); i < range.end(); ++i) areValid &= hasValidVertices(view.triangles[i], vertexCount);
+    if (!areValid) isValid = false;
+  });
+  return isValid;
+}
+
+RTCGeometry createMesh(RTCDevice device, ObjectView const& view, std::atomic<bool> const& cancelled) {
+  if (view.positions.empty() || view.positions[0].empty() || view.triangles.empty()) return nullptr;
+  RTCGeometry geometry = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_TRIANGLE);
+  unsigned steps = unsigned(std::min(view.positions.size(), RTC_MAX_TIME_STEP_COUNT));
+  rtcSetGeometryTimeStepCount(geometry, steps);
+  for (unsigned step = 0; step < steps; ++step) setVertices(geometry, step, view.positions[step]);
+
+  if (checkIndices(view, cancelled)) {
+    rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT3, view.triangles.data(), 0,
+                               sizeof(TriangleObject::Triangle), view.triangles.size());
+    return geometry;
+  }
+  // Triangles without their vertices keep their place and become points, which no ray hits.
+  auto* indices = static_cast<StaticArray<int, 3>*>(rtcSetNewGeometryBuffer(
+      geometry, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT3, sizeof(StaticArray<int, 3>), view.triangles.size()));
+  for (TriangleObject::Triangle const& triangle : view.triangles) {
+    if (!indices) break;
+    bool isValid = hasValidVertices(triangle, uint32_t(view.positions[0].size()));
+    *indices++ = isValid ? StaticArray<int, 3>{{triangle.vertex[0], triangle.vertex[1], triangle.vertex[2]}}
+                         : StaticArray<int, 3>{};
+  }
+  return geometry;
+}
+
+RTCGeometry createRoundObject(RTCDevice device, ObjectView const& view) {
+  if (view.primitiveCount == 0) return nullptr;
+  RTCGeometryType type = RTC_GEOMETRY_TYPE_SPHERE_POINT;
+  if (view.kind == PrimitiveKind::Hair)
+    type = view.shape ? RTC_GEOMETRY_TYPE_FLAT_LINEAR_CURVE : RTC_GEOMETRY_TYPE_ROUND_LINEAR_CURVE;
+  else if (view.kind == PrimitiveKind::Particle && view.shape != int(ParticleObject::ShadingMode::sphere))
+    type = RTC_GEOMETRY_TYPE_DISC_POINT;
+
+  RTCGeometry geometry = rtcNewGeometry(device, type);
+  unsigned steps = unsigned(std::min(view.spheres.size(), RTC_MAX_TIME_STEP_COUNT));
+  rtcSetGeometryTimeStepCount(geometry, steps);
+  for (unsigned step = 0; step < steps; ++step)
+    rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, step, RTC_FORMAT_FLOAT4, view.spheres[step].data(), 0,
+                               sizeof(Float4), view.spheres[step].size());
+  if (view.kind == PrimitiveKind::Hair)
+    rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT, &view.segments[0].y, 0,
+                               sizeof(Pixel), view.segments.size());
+  return geometry;
+}
+
+bool goOn(void* cancelled, double) { return !*static_cast<std::atomic<bool> const*>(cancelled); }
+
+void checkDevice(RTCDevice device) {
+  if (rtcGetDeviceError(device) == RTC_ERROR_OUT_OF_MEMORY) throw OutOfMemoryException();
+}
+
+void commit(RTCDevice device, RTCScene scene, int quality, std::atomic<bool> const& cancelled) {
+  rtcSetSceneBuildQuality(scene, quality == 0 ? RTC_BUILD_QUALITY_LOW : RTC_BUILD_QUALITY_MEDIUM);
+  rtcSetSceneProgressMonitorFunction(scene, goOn, const_cast<std::atomic<bool>*>(&cancelled));
+  rtcCommitScene(scene);
+  rtcSetSceneProgressMonitorFunction(scene, nullptr, nullptr);
+  checkDevice(device);
+}
+
+BoundingBox<Pos> getSceneBounds(RTCScene scene) {
+  RTCBounds bounds;
+  rtcGetSceneBounds(scene, &bounds);
+  BoundingBox<Pos> result;
+  if (bounds.lower_x > bounds.upper_x) return result;
+  result.min = {bounds.lower_x, bounds.lower_y, bounds.lower_z};
+  result.max = {bounds.upper_x, bounds.upper_y, bounds.upper_z};
+  return result;
+}
+
+}
+
+GeometryBuilder::GeometryBuilder() : mDevice(rtcNewDevice(nullptr)) {
+  if (!mDevice) throw OutOfMemoryException();
+  auto countMemory = [](void* counter, ssize_t bytes, bool) {
+    static_cast<Counter*>(counter)->bytes += bytes;
+    return true;
+  };
+  rtcSetDeviceMemoryMonitorFunction(mDevice, countMemory, &mMemory);
+}
+
+GeometryBuilder::~GeometryBuilder() { rtcReleaseDevice(mDevice); }
+
+int64_t GeometryBuilder::getMemory() const { return mMemory.bytes; }
+
+GroupGeometry::~GroupGeometry() {
+  if (scene) rtcReleaseScene(scene);
+}
+
+void GeometryBuilder::buildGroup(GroupGeometry& group, int quality, std::atomic<bool> const& cancelled) const {
+  RTCScene scene = rtcNewScene(mDevice);
+  struct Release {
+    RTCScene scene;
+    ~Release() {
+      if (scene) rtcReleaseScene(scene);
+    }
+  } guard{scene};
+
+  for (int i = 0; i < group.objects.size(); ++i) {
+    ObjectView const& view = group.objects[i];
+    RTCGeometry geometry =
+        view.kind == PrimitiveKind::Triangle ? createMesh(mDevice, view, cancelled) : createRoundObject(mDevice, view);
+    if (!geometry) continue;
+    rtcSetGeometryMask(geometry, ~0u);
+    rtcCommitGeometry(geometry);
+    rtcAttachGeometryByID(scene, geometry, i);
+    rtcReleaseGeometry(geometry);
+  }
+  checkDevice(mDevice);
+  commit(mDevice, scene, quality, cancelled);
+  if (cancelled) return;
+  group.bounds = getSceneBounds(scene);
+  group.scene = std::exchange(guard.scene, nullptr);
+}
+
+void GeometryBuilder::buildInstances(FrozenScene& scene, std::atomic<bool> const& cancelled) const {
+  scene.geometry.mTopScene = rtcNewScene(mDevice);
+  for (int i = 0; i < scene.instances.size(); ++i) {
+    SceneInstance const& instance = scene.instances[i];
+    if (cancelled) return;
+    if (!instance.geometry->bounds.isFinite()) continue;  // nothing in it
+
+    bool isOpaque = instance.defaultMaterial->blocksLight;
+    for (CompiledMaterial const* material : instance.materials) isOpaque = isOpaque && material->blocksLight;
+    scene.geometry.mHasTransparent |= !isOpaque;
+
+    RTCGeometry geometry = rtcNewGeometry(mDevice, RTC_GEOMETRY_TYPE_INSTANCE);
+    rtcSetGeometryInstancedScene(geometry, instance.geometry->scene);
+    unsigned steps = unsigned(std::clamp(instance.motion.size(), 1, RTC_MAX_TIME_STEP_COUNT));
+    rtcSetGeometryTimeStepCount(geometry, steps);
+    for (unsigned step = 0; step < steps; ++step)
+      rtcSetGeometryTransform(geometry, step, RTC_FORMAT_FLOAT3X4_ROW_MAJOR,
+                              instance.motion.empty() ? instance.objectToWorld.m : instance.motion[step].m);
+    rtcSetGeometryMask(geometry, uint32_t(isOpaque ? RayMask::Opaque : RayMask::Transparent));
+    rtcCommitGeometry(geometry);
+    rtcAttachGeometryByID(scene.geometry.mTopScene, geometry, i);
+    rtcReleaseGeometry(geometry);
+  }
+  checkDevice(mDevice);
+  commit(mDevice, scene.geometry.mTopScene, 1, cancelled);
+  if (!cancelled) scene.geometry.mBounds = getSceneBounds(scene.geometry.mTopScene);
+}
+
+bool GeometryBuilder::build(FrozenScene& scene, std::atomic<bool> const& cancelled) const {
+  // Large groups one after the other, each built by all cores; small ones side by side.
+  constexpr int64_t LARGE = 100000;
+  int quality = scene.settings.bvhQuality;
+  Stack<GroupGeometry*> small;
+  for (SharedPtr<GroupGeometry> const& group : scene.groups) {
+    if (group->scene) continue;
+    if (group->primitiveCount < LARGE)
+      small.push_back(group.get());
+    else if (!cancelled)
+      buildGroup(*group, quality, cancelled);
+  }
+  tbb::parallel_for(0, small.size(), [&](int i) {
+    if (!cancelled) buildGroup(*small[i], quality, cancelled);
+  });
+  if (!cancelled) buildInstances(scene, cancelled);
+  return !cancelled;
+}
+
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <atomic>
+
+#include "nubrixcore/src/SceneStore.h"
+
+struct RTCDeviceTy;
+
+namespace Kestal::Nubrix {
+
+// Turns geometry objects into views and acceleration structures. One per core instance; it owns the Embree device.
+class GeometryBuilder : public Noncopyable {
+ public:
+  GeometryBuilder();
+  ~GeometryBuilder();
+
+  // The object's lists as plain arrays; no copy, no look at the items.
+  static ObjectView makeView(IGeometryObject const&);
+
+  // Builds what the scene's groups lack and the tree over the instances. The instances' `geometry` need their objects;
+  // those whose key stayed the same bring their structure along. False: cancelled. Throws OutOfMemoryException.
+  // Touches nothing but the scene's own data, so it may go on in the background after the render gave up.
+  bool build(FrozenScene&, std::atomic<bool> const& cancelled) const;
+
+  int64_t getMemory() const;  // bytes held by acceleration structures
+
+ private:
+  struct Counter {
+    std::atomic<int64_t> bytes{0};
+  };
+  void buildGroup(GroupGeometry&, int quality, std::atomic<bool> const& cancelled) const;
+  void buildInstances(FrozenScene&, std::atomic<bool> const& cancelled) const;
+
+  Counter mMemory;
+  RTCDeviceTy* mDevice;
+};
+
+}
