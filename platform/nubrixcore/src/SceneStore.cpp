@@ -1,0 +1,267 @@
+#include "nubrixcore/src/SceneStore.h"
+
+#include "nubrixcore/src/CallRecorder.h"
+#include "nubrixcore/src/GeometryBuilder.h"
+#include "nubrixcore/src/MaterialCompile.h"
+
+namespace Kestal::Nubrix {
+
+using Testing::recordCall;
+
+namespace {
+
+void storeUserProperties(FlatMap<uint64_t, Any>& target, ArrayView<uint64_t const> keys, ArrayView<Any const> values) {
+  for (size_t i = 0; i < std::min(keys.size(), values.size()); ++i) target[keys[i]] = values[i];
+}
+Any const* findUserProperty(FlatMap<uint64_t, Any> const& properties, uint64_t key) {
+  auto* entry = properties.find(key);
+  return entry == properties.end() ? nullptr : &entry->value;
+}
+
+// Position of the entry with that key, or the count.
+template<class Entry> int findKey(Stack<Entry> const& entries, OpaqueHandle const& key) {
+  int i = 0;
+  while (i < entries.size() && !(entries[i].key == key)) ++i;
+  return i;
+}
+
+}
+
+// ---- instances
+
+void InstanceStore::setTransform(AnimatedType<AffineTm> const& transform) {
+  recordCall(mGroup.getCoreName(), "setTransform", transform.samples.size());
+  mTransform = transform;
+}
+
+void InstanceStore::addMaterial(EntityHolder<IMaterialHandle> material) {
+  recordCall(mGroup.getCoreName(), "addMaterial", material ? material->getClassName() : StringView());
+  mMaterials.push_back(std::move(material));
+}
+
+void InstanceStore::dropMaterials() {
+  recordCall(mGroup.getCoreName(), "dropMaterials");
+  mMaterials.clear();
+}
+
+void InstanceStore::setUserProperties(ArrayView<uint64_t const> keys, ArrayView<Any const> values) {
+  recordCall(mGroup.getCoreName(), "setUserProperties", int(keys.size()));
+  storeUserProperties(mUserProperties, keys, values);
+}
+
+Any const* InstanceStore::getUserProperty(uint64_t key) const { return findUserProperty(mUserProperties, key); }
+
+// ---- groups
+
+String const& GroupStore::getCoreName() const { return mScene.getCoreName(); }
+
+void GroupStore::addObject(EntityHolder<IGeometryObject> object) {
+  recordCall(getCoreName(), "addObject", object ? object->getClassName() : StringView());
+  if (std::exchange(mAreObjectsStale, false)) mObjects.clear();
+  if (object) mObjects.push_back(std::move(object));
+}
+
+void GroupStore::setObject(EntityHolder<IGeometryObject> object) {
+  recordCall(getCoreName(), "setObject", object ? object->getClassName() : StringView());
+  mAreObjectsStale = false;
+  mObjects.clear();
+  if (object) mObjects.push_back(std::move(object));
+}
+
+EntityHolder<IGeometryObject> GroupStore::getObject(int index) const {
+  return unsigned(index) < unsigned(mObjects.size()) ? mObjects[index] : EntityHolder<IGeometryObject>();
+}
+
+IInstance* GroupStore::addInstance(AnimatedType<AffineTm> const& transform, OpaqueHandle source) {
+  recordCall(getCoreName(), "addInstance", source);
+  mInstances.push_back(makeAutoPtr<InstanceStore>(*this, transform, source));
+  return mInstances.back().get();
+}
+
+void GroupStore::reset() {
+  recordCall(getCoreName(), "reset");
+  mInstances.clear();
+  mAreObjectsStale = true;
+}
+
+void GroupStore::setUserProperties(ArrayView<uint64_t const> keys, ArrayView<Any const> values) {
+  recordCall(getCoreName(), "setUserProperties", int(keys.size()));
+  storeUserProperties(mUserProperties, keys, values);
+}
+
+Any const* GroupStore::getUserProperty(uint64_t key) const { return findUserProperty(mUserProperties, key); }
+
+// ---- scene
+
+IGeometryGroup* SceneStore::createGeometryGroup() {
+  recordCall(mCoreName, "createGeometryGroup");
+  if (Testing::takeFault(Testing::Fault::CreateGroup)) return nullptr;
+  std::lock_guard guard(mLock);
+  uint64_t id = mNextGroupId++;
+  return (mGroups[id] = makeAutoPtr<GroupStore>(*this, id)).get();
+}
+
+void SceneStore::removeGeometryGroup(IGeometryGroup* group) {
+  recordCall(mCoreName, "removeGeometryGroup");
+  if (!group) return;
+  std::lock_guard guard(mLock);
+  mGroups.erase(static_cast<GroupStore*>(group)->mId);
+}
+
+void SceneStore::beginLights() {
+  recordCall(mCoreName, "beginLights");
+  mLightShaders.clear();
+}
+
+int SceneStore::addLightShader(AutoPtr<ILightShader> shader) {
+  recordCall(mCoreName, "addLightShader", shader ? shader->getSource() : OpaqueHandle());
+  int id = mNextLightId++;
+  if (shader) mLightShaders.push_back({id, std::move(shader)});
+  return id;
+}
+
+void SceneStore::removeLightShader(ILightShader* shader) {
+  recordCall(mCoreName, "removeLightShader");
+  for (int i = 0; i < mLightShaders.size(); ++i)
+    if (mLightShaders[i].shader.get() == shader) return mLightShaders.erase(i);
+}
+
+Optional<Sun> SceneStore::getSun(OpaqueHandle const& key) const {
+  int i = findKey(mSuns, key);
+  return i < mSuns.size() ? Optional<Sun>(mSuns[i].data) : Optional<Sun>();
+}
+
+void SceneStore::setSun(Sun const& sun, OpaqueHandle const& key) {
+  recordCall(mCoreName, "setSun", key);
+  int i = findKey(mSuns, key);
+  if (i < mSuns.size())
+    mSuns[i].data = sun;
+  else
+    mSuns.push_back({key, sun});
+}
+
+void SceneStore::removeSun(OpaqueHandle const& key) {
+  recordCall(mCoreName, "removeSun", key);
+  if (int i = findKey(mSuns, key); i < mSuns.size()) mSuns.erase(i);
+}
+
+void SceneStore::setEnvironment(ColorOrMap const& color, OpaqueHandle const& key) {
+  recordCall(mCoreName, "setEnvironment", key, color.hasMap());
+  int i = findKey(mEnvironments, key);
+  bool isBlack = !color.hasMap() && color.color == Rgb();
+  if (i < mEnvironments.size() && isBlack)
+    mEnvironments.erase(i);
+  else if (i < mEnvironments.size())
+    mEnvironments[i].color = color;
+  else if (!isBlack)
+    mEnvironments.push_back({key, color});
+}
+
+Optional<ColorOrMap> SceneStore::getEnvironment(OpaqueHandle const& key) const {
+  int i = findKey(mEnvironments, key);
+  return i < mEnvironments.size() ? Optional<ColorOrMap>(mEnvironments[i].color) : Optional<ColorOrMap>();
+}
+
+void SceneStore::clearKeyedEnvironments() {
+  recordCall(mCoreName, "clearKeyedEnvironments");
+  for (int i = mEnvironments.size(); i-- > 0;)
+    if (!(mEnvironments[i].key == OpaqueHandle())) mEnvironments.erase(i);
+}
+
+void SceneStore::setAtmosphere(AutoPtr<IVolumeShader> atmosphere) {
+  recordCall(mCoreName, "setAtmosphere", bool(atmosphere));
+  mAtmosphere = std::move(atmosphere);
+}
+
+void SceneStore::setGlobalMedium(EntityHolder<IMaterialHandle> material) {
+  recordCall(mCoreName, "setGlobalMedium", bool(material));
+  mGlobalMedium = std::move(material);
+}
+
+void SceneStore::setMask(ExcludedNodes const& nodes, bool keepOutside) {
+  recordCall(mCoreName, "setMask", int(nodes.nodes.size()), nodes.inclusive, keepOutside);
+  bool acceptsAll = nodes.nodes.empty() && !nodes.inclusive;
+  mMask = acceptsAll ? Optional<ExcludedNodes>() : Optional<ExcludedNodes>(nodes);
+  mKeepOutsideMask = keepOutside;
+}
+
+void SceneStore::clear() {
+  recordCall(mCoreName, "clear");
+  {
+    std::lock_guard guard(mLock);
+    mGroups.clear();
+  }
+  mLightShaders.clear();
+  mSuns.clear();
+  mEnvironments.clear();
+  mAtmosphere.reset();
+  mGlobalMedium.reset();
+  mMask.reset();
+}
+
+void SceneStore::releaseData() {
+  recordCall(mCoreName, "releaseData");
+  std::lock_guard guard(mLock);
+  for (auto& [id, group] : mGroups) group->mGeometry.reset();
+}
+
+// ---- freezing
+
+FrozenScene::FrozenScene() = default;
+FrozenScene::~FrozenScene() = default;
+
+void SceneStore::freezeGroup(GroupStore& group, FrozenScene& scene) {
+  auto geometry = makeSharedPtr<GroupGeometry>();
+  HashBuilder key;
+  for (auto const& object : group.mObjects) {
+    ObjectView view = GeometryBuilder::makeView(*object);
+    key.add(view.key);
+    geometry->primitiveCount += view.primitiveCount;
+    geometry->objects.push_back(std::move(view));
+  }
+  geometry->key = key.add(uint64_t(scene.settings.bvhQuality)).value;
+  if (group.mGeometry && group.mGeometry->key == geometry->key) geometry = group.mGeometry;
+  scene.groups.push_back(geometry);
+
+  for (auto const& placement : group.mInstances) {
+    SceneInstance& instance = scene.instances.emplace_back();
+    instance.handle = placement.get();
+    instance.group = &group;
+    instance.source = placement->mSource;
+    instance.geometry = geometry;
+    AnimatedType<AffineTm> const& transform = placement->mTransform;
+    instance.objectToWorld = transform.samples.empty() ? transform.value : transform.samples[0];
+    instance.worldToObject = instance.objectToWorld.inverse();
+    if (transform.samples.size() > 1) instance.motion = Stack<AffineTm>(ArrayView<AffineTm const>(transform.samples));
+    instance.defaultMaterial = &scene.materials->get(nullptr);
+    instance.materials.reserve(placement->mMaterials.size());
+    for (auto const& material : placement->mMaterials)
+      instance.materials.push_back(&scene.materials->get(material.get()));
+  }
+}
+
+SharedPtr<FrozenScene> SceneStore::freeze(RenderSettings const& settings, Pixel imageSize,
+                                          std::atomic<bool> const& cancelled) {
+  auto scene = makeSharedPtr<FrozenScene>();
+  scene->settings = settings;
+  scene->camera = CameraModel(mCamera, imageSize);
+  scene->materials = makeAutoPtr<MaterialCompiler>();
+  for (auto& [id, group] : mGroups) {
+    if (cancelled) return scene;
+    if (!group->mInstances.empty()) freezeGroup(*group, *scene);
+  }
+  scene->suns = mSuns;
+  scene->environments = mEnvironments;
+  for (auto const& entry : mLightShaders) scene->lightShaders.push_back({entry.id, entry.shader.get()});
+  scene->atmosphere = mAtmosphere.get();
+  if (mGlobalMedium) scene->globalMedium = &scene->materials->get(mGlobalMedium.get());
+  scene->mask = mMask;
+  scene->keepOutsideMask = mKeepOutsideMask;
+  return scene;
+}
+
+void SceneStore::keepStructures(FrozenScene const& scene) {
+  for (SceneInstance const& instance : scene.instances) instance.group->mGeometry = instance.geometry;
+}
+
+}
