@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "cinema/Types.h"
 
 // plain pointers, null entries allowed
@@ -13,4 +15,7 @@ class AtomArray {
   void Flush();
   // -1 = any type; last argument false leaves out objects inside caches
   Bool CopyFiltered(AtomArray* dest, Int32 type, Int32 instance, Bool generators) const;
+
+ private:
+  std::vector<C4DAtom*> mAtoms;
 };

@@ -1,11 +1,20 @@
 #pragma once
 
+#include <atomic>
+#include <vector>
+
 #include "cinema/GeData.h"
 
+// Ordered list of (id, value), no map: an id may occur several times, and the order is kept, saved and copied.
+// A value pointer stays valid until an entry is added or removed.
 class BaseContainer {
  public:
-  BaseContainer();
-  explicit BaseContainer(Int32 id);
+  BaseContainer() = default;
+  explicit BaseContainer(Int32 id) : mId(id) {}
+  BaseContainer(BaseContainer const&);
+  BaseContainer(BaseContainer&&) noexcept;
+  BaseContainer& operator=(BaseContainer const&);
+  BaseContainer& operator=(BaseContainer&&);
   Int32 GetId() const;
   void SetId(Int32);  // message kind, port-description mark
   // typed reads of the first entry with the id, default when absent; numbers convert into each other
@@ -54,6 +63,21 @@ class BaseContainer {
   Bool CopyTo(BaseContainer* dest, COPYFLAGS = {}, AliasTrans* = nullptr) const;
   UInt32 GetDirty() const;                      // rises with every write that changes something; never copied
   Bool operator==(BaseContainer const&) const;  // ids and values in order
+
+ private:
+  friend class BaseList2D;
+  friend struct NodeCore;
+  Int32 Find(Int32 id) const;  // index of the first entry, -1 when absent
+  void Store(Int32 id, GeData&&);
+  void Adopt();    // containers inside report their changes here
+  void Touched();  // something changed: tells the container around this one, or the node
+
+  Int32 mId = 0;
+  std::atomic<UInt32> mDirty{1};
+  BaseContainer* mOuter = nullptr;
+  BaseList2D* mNode = nullptr;  // set in a node's own container
+  std::vector<Int32> mIds;      // apart from the values: searching reads nothing else
+  std::vector<GeData> mValues;
 };
 // top-level entries in order, values writable
 class BrowseContainer {
@@ -61,4 +85,8 @@ class BrowseContainer {
   explicit BrowseContainer(BaseContainer*);
   explicit BrowseContainer(BaseContainer const*);  // null = no entries
   Bool GetNext(Int32* id, GeData** value);         // false after the last
+
+ private:
+  BaseContainer* mContainer;
+  Int32 mNext = 0;
 };

@@ -1,6 +1,10 @@
 #pragma once
 
+#include <array>
+#include <memory>
+
 #include "cinema/BaseContainer.h"
+#include "cinema/BaseLink.h"
 #include "cinema/C4DAtom.h"
 #include "cinema/DescID.h"
 
@@ -48,4 +52,25 @@ class BaseList2D : public GeListNode {
   virtual Int32 GetClassBranches(BranchEntry out[], Int32 max) const;  // lists that the host owns, beside the shaders
   virtual Bool ClassMessage(Int32 type, void* data);                   // before the node data gets it; true
   virtual GeListNode* GetOwner() const;  // of a node in no list: a cache root names its generator
+
+ protected:
+  BaseList2D();
+  ~BaseList2D() override;
+
+ public:
+  struct Extras;  // what few nodes have: layer, watchers, curves
+
+ private:
+  friend class BaseContainer;
+  friend class C4DAtom;
+  friend struct NodeCore;
+  BaseList2D* AsNode() const override { return const_cast<BaseList2D*>(this); }
+
+  String mName;
+  BaseContainer mContainer;
+  GeMarker mMarker;
+  mutable std::atomic<LinkGoal*> mGoal{nullptr};  // made with the first link
+  std::array<std::atomic<UInt32>, 9> mCounters;   // order: NodeCore::Counter
+  GeListHead mShaders;
+  std::unique_ptr<Extras> mExtras;
 };

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "cinema/Types.h"
 
 // sorted ranges of non-negative indices
@@ -15,4 +17,10 @@ class BaseSelect {
   Bool IsSelected(Int32 index) const;
   // both inclusive, cut at max - 1; false after the last range
   Bool GetRange(Int32 segment, Int32 max, Int32* first, Int32* last) const;
+
+ private:
+  struct Range {
+    Int32 first, last;
+  };
+  std::vector<Range> mRanges;  // ascending, neither overlapping nor touching
 };

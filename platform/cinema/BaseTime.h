@@ -4,7 +4,7 @@
 
 class BaseTime {
  public:
-  BaseTime();  // 0/1
+  BaseTime() = default;  // 0/1
   explicit BaseTime(Float seconds);
   BaseTime(Float numerator, Float denominator);  // kept as given
   Float GetNumerator() const;
@@ -21,6 +21,9 @@ class BaseTime {
   Bool operator>(BaseTime const&) const;  // by the same floored products
   Bool operator<=(BaseTime const&) const;
   Bool operator>=(BaseTime const&) const;
+
+ private:
+  Float mNumerator = 0, mDenominator = 1;
 };
 struct DateTime {
   Int32 year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0;

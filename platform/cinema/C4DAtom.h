@@ -1,6 +1,10 @@
 #pragma once
 
+#include <atomic>
+
 #include "cinema/Types.h"
+
+struct NodeTypeInfo;
 
 // 16 and 128 only give the copy a new identity
 enum class COPYFLAGS : Int32 { None = 0, NoChildren = 4, NoAnimation = 8, NoPreview = 32, Document = 1024 };
@@ -31,9 +35,15 @@ namespace HDirty {
 constexpr Int32 Animation = 1, ObjectMatrix = 4, ObjectTree = 8, Shaders = 64;
 }
 
+// Base of everything that stands in a document. Made by the Alloc of its class, released by Free, never copied by
+// value.
 class C4DAtom {
  public:
   virtual ~C4DAtom();
+  C4DAtom(C4DAtom const&) = delete;
+  C4DAtom& operator=(C4DAtom const&) = delete;
+  static void* operator new(std::size_t) noexcept;  // host memory; `new` gives null when exhausted
+  static void operator delete(void*);
   Int32 GetType() const;                // node type id
   Int32 GetKind() const;                // family of the type: 5155, 5694, 5702, 5707 …, else 110050
   Bool IsInstanceOf(Int32 type) const;  // own type, its family, 110050; asks the node data too
@@ -53,6 +63,19 @@ class C4DAtom {
   UInt32 GetDirty(Int32 mask) const;
   UInt32 GetHDirty(Int32 mask) const;
   void SetDirty(Int32 mask);
+
+ protected:
+  C4DAtom();
+
+ private:
+  friend class BaseList2D;
+  friend class GeListHead;
+  friend class GeListNode;
+  friend struct NodeCore;
+  virtual BaseList2D* AsNode() const;  // null for list heads
+
+  NodeTypeInfo const* mInfo = nullptr;
+  NodeData* mData = nullptr;
 };
 
 // flags: 1 animated, 16 hidden in the timeline
@@ -89,8 +112,20 @@ class GeListNode : public C4DAtom {
   // unchecked cast; check the type first; only index 0 exists
   template<class T = NodeData> T* GetNodeData(Int32 index = 0) const { return static_cast<T*>(NodeDataAt(index)); }
 
+ protected:
+  GeListNode();
+
  private:
+  friend class BaseList2D;
+  friend class GeListHead;
+  friend struct NodeCore;
   NodeData* NodeDataAt(Int32 index) const;
+  Bool CanJoin(GeListNode const* neighbour) const;
+
+  GeListNode *mNext = nullptr, *mPred = nullptr, *mUp = nullptr, *mFirst = nullptr, *mLast = nullptr;
+  GeListNode* mHolder = nullptr;  // of a top-level node: the list head; of a list head: its owner
+  std::atomic<Int32> mBits{0};
+  Bool mDying = false;  // being freed: changes below it concern nobody
 };
 
 // owns the nodes in it
@@ -105,6 +140,9 @@ class GeListHead : public GeListNode {
   void InsertLast(GeListNode*);
   void FlushAll();  // frees every node
   // CopyTo replaces the destination's nodes by deep copies
+
+  GeListHead();
+  ~GeListHead() override;
 };
 
 #define CINEMA_NODE(T) /* in every node class below: navigation and copies in its own type */ \

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "cinema/Types.h"
 
 struct IdLevel {
@@ -7,9 +9,10 @@ struct IdLevel {
   Int32 dataType = 0;
   Int32 creator = 0;
 };
+// Names a parameter: its id, then ids of parts of its value. At most four levels; more are dropped.
 class DescID {
  public:
-  DescID();
+  DescID() = default;
   DescID(Int32 id);
   DescID(IdLevel);
   DescID(IdLevel, IdLevel);
@@ -20,4 +23,9 @@ class DescID {
   void Push(IdLevel);
   Bool operator==(DescID const&) const;
   Bool operator<(DescID const&) const;  // ids of all levels; data type and creator do not count
+
+ private:
+  static constexpr Int32 kMaxDepth = 4;
+  std::array<IdLevel, kMaxDepth> mLevels;
+  Int32 mDepth = 0;
 };

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "cinema/String.h"
 
 class Filename {
@@ -23,4 +25,18 @@ class Filename {
   void SetMemoryWrite(MemoryFileStruct*);            // writing into a memory file
   // file dialog, see host-ui.md; false = cancelled
   Bool FileSelect(Int32 kind, Int32 mode, String const& title, String const& forcedSuffix = {});
+
+ private:
+  friend class BaseFile;
+  friend class HyperFile;
+  // stands for a file on disk
+  struct Memory {
+    void const* data = nullptr;
+    Int64 size = 0;
+    MemoryFileStruct* file = nullptr;
+  };
+  Int64 LastSlash() const;  // -1 when there is none
+
+  String mText;
+  std::shared_ptr<Memory const> mMemory;
 };

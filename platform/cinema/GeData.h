@@ -1,6 +1,8 @@
 #pragma once
 
 #include <concepts>
+#include <memory>
+#include <variant>
 
 #include "cinema/BaseTime.h"
 #include "cinema/Filename.h"
@@ -20,6 +22,7 @@ constexpr Int32 Pointer = 990000;  // void*, copied as it is, never saved (reads
 constexpr Int32 Group = 1, Colour = 3, Button = 8, Separator = 11, StaticText = 12, Switch = 400006001;
 }
 
+// One value of any type. It owns what it holds; only custom data and links in it can be changed in place.
 class GeData {
  public:
   GeData();  // code 0
@@ -59,7 +62,28 @@ class GeData {
   void* GetPointer() const;
   Bool operator==(GeData const&) const;  // same code and value; links by target, custom data by Compare == 0
  private:
+  friend class BaseContainer;
+  friend struct NodeCore;
+  struct Deleter {
+    void operator()(BaseContainer*) const;
+    void operator()(BaseLink*) const;
+  };
+  struct Custom {
+    Int32 type;
+    CustomDataType* data;
+  };
+  using ContainerPointer = std::unique_ptr<BaseContainer, Deleter>;
+  using LinkPointer = std::unique_ptr<BaseLink, Deleter>;
+
   GeData(Int32 code, Int64 value);
+  // links in the copy are re-pointed by the translation, when there is one
+  void CopyFrom(GeData const&, COPYFLAGS, AliasTrans*);
+  void Release();
+
+  // in the order of the codes in GeData.cpp
+  std::variant<std::monostate, Int32, Int64, Float, Vector, BaseTime, String, Filename, ContainerPointer, LinkPointer,
+               void*, Custom>
+      mValue;
 };
 // exchanged by parameter GUIs
 template<class T> struct TriState {

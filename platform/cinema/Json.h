@@ -1,10 +1,12 @@
 #pragma once
 
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "cinema/Filename.h"
 
-// all members ours
+// a value of a JSON file, with its members
 class JsonValue {
  public:
   enum Kind { None, Switch, Integer, Real, Text, List, Object };
@@ -26,6 +28,21 @@ class JsonValue {
   JsonValue const* Find(char const* key) const;  // null when absent
   void Append(JsonValue const&);
   void Set(char const* key, JsonValue const&);
+
+ private:
+  friend class JsonReader;
+  struct Member;
+
+  Kind mKind = None;
+  Int32 mLine = 0;
+  Int64 mInteger = 0;  // also Switch
+  Float mReal = 0;
+  std::string mText;
+  std::vector<Member> mMembers;  // of a List without keys
+};
+struct JsonValue::Member {
+  std::string key;
+  JsonValue value;
 };
 // error: "line 12: …"; refuses a key used twice
 Bool ParseJson(char const* utf8, Int64 size, JsonValue& out, String* error = nullptr);

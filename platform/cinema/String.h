@@ -1,12 +1,21 @@
 #pragma once
 
+#include <atomic>
+#include <initializer_list>
 #include <string>
+#include <string_view>
 
 #include "cinema/Types.h"
 
+// Unicode text, shared between copies until one of them is edited. Copy, move and destruction never throw.
 class String {
  public:
-  String();
+  String() = default;
+  String(String const&) noexcept;
+  String(String&&) noexcept;
+  String& operator=(String const&) noexcept;
+  String& operator=(String&&) noexcept;
+  ~String();
   String(char const* utf8);
   template<class Char32>
   requires(sizeof(Char32) == 4) explicit String(Char32 const* text, Int64 count = -1)
@@ -29,6 +38,19 @@ class String {
   friend String operator+(String const&, String const&);
   friend Bool operator==(String const&, String const&);
   friend Bool operator<(String const&, String const&);
+
+ private:
+  // the characters follow in memory
+  struct Buffer {
+    std::atomic<Int32> uses;
+    Int64 length;
+    char32_t* Text() { return reinterpret_cast<char32_t*>(this + 1); }
+  };
+  static Buffer* Reserve(Int64 length);  // null for no characters and when memory is exhausted
+  static String Join(std::initializer_list<std::u32string_view>);
+  std::u32string_view View() const;
+
+  Buffer* mBuffer = nullptr;
 };
 String IntToString(Int64);
 String FloatToString(Float, Int32 digits);

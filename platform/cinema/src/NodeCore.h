@@ -1,0 +1,119 @@
+#pragma once
+
+#include <functional>
+#include <unordered_map>
+#include <vector>
+
+#include "cinema/BaseList2D.h"
+#include "cinema/BaseTime.h"
+#include "cinema/NodeRegistry.h"
+
+// What the platform's own sources need of nodes beside their public side.
+struct NodeCore {
+  enum Counter {
+    Matrix,
+    Data,
+    Cache,
+    Children,
+    Description,  // of the node itself: Dirty
+    Animation,
+    ObjectMatrix,
+    ObjectTree,
+    Shaders,  // of the node and everything below: HDirty
+  };
+  struct CounterBit {
+    Int32 bit;
+    Counter counter;
+  };
+  static constexpr CounterBit kOwnCounters[] = {{Dirty::Matrix, Matrix},
+                                                {Dirty::Data, Data},
+                                                {Dirty::Cache, Cache},
+                                                {Dirty::Children, Children},
+                                                {Dirty::Description, Description}};
+  static constexpr CounterBit kTreeCounters[] = {{HDirty::Animation, Animation},
+                                                 {HDirty::ObjectMatrix, ObjectMatrix},
+                                                 {HDirty::ObjectTree, ObjectTree},
+                                                 {HDirty::Shaders, Shaders}};
+
+  // --- making and freeing ---
+  static BaseList2D* Make(NodeTypeInfo const&);   // with defaults, after Init; null when something failed
+  static std::vector<Int32> TypesOf(Int32 base);  // in order of registration
+  static void UnregisterNodeType(Int32 type);     // when its module ends; living nodes keep their record
+
+  // --- tree ---
+  static BaseDocument* DocumentByPosition(GeListNode const*);  // GetDocument without asking the node data
+  static Int32 HostBranches(GeListNode const*, BranchEntry* out, Int32 max, Int32 flags);
+  // Joins a node that is in no list, behind `pred` or as the first; nobody is told.
+  static void Join(GeListNode& node, GeListNode* up, GeListNode* holder, GeListNode* pred);
+  static void PlaceChanged(GeListNode const& node);  // inserted, or about to be removed: raises counters
+  static GeListNode* Above(GeListNode const*);       // parent, or owner of the list; null at the top
+  static Bool IsHead(C4DAtom const* atom) { return atom && !atom->AsNode(); }
+  static BaseList2D* AsNode(C4DAtom const* atom) { return atom ? atom->AsNode() : nullptr; }  // null for list heads
+  // The node and everything below it, branches included; false from the visitor ends the walk.
+  static Bool Walk(GeListNode* root, std::function<Bool(BaseList2D&)> const& visit);
+
+  // --- counters ---
+  static void Raise(BaseList2D& node, Counter counter) {
+    node.mCounters[counter].fetch_add(1, std::memory_order_relaxed);
+  }
+  static void RaiseUpwards(GeListNode* from, Counter counter);
+  static void RaiseData(BaseList2D& node);  // its data changed: also told to the object of a tag, the users of a shader
+
+  // --- links and identity ---
+  // What links hold on to. It outlives the node; undo gives it to the copy that takes the node's place.
+  class Identity {
+   public:
+    Identity() = default;
+    BaseList2D* GetNode() const { return mLink.ForceGetLink(); }  // null while the node is deleted
+    GeMarker const& GetMarker() const { return mMarker; }
+
+   private:
+    friend struct NodeCore;
+    BaseLink mLink;
+    GeMarker mMarker;
+  };
+  static Identity GetIdentity(BaseList2D const&);
+  static void SetIdentity(BaseList2D&, Identity const&);  // marker, and all links that reached the deleted node
+  static void SetMarker(BaseList2D&, GeMarker const&);    // marker only
+  static GeMarker NewMarker();
+  static LinkGoal* HoldGoal(BaseList2D const&);  // made when missing; one use for the caller
+  static void FreeGoal(BaseList2D&);             // the node is going: links to it become empty
+  static void RecordCopy(BaseList2D const& source, BaseList2D const& copy, AliasTrans&);
+
+  // While a document is read, links resolve among the nodes in the map; one scope per thread at a time.
+  struct MarkerHash {
+    std::size_t operator()(GeMarker const& marker) const { return std::size_t(marker.mValue[0] ^ marker.mValue[1]); }
+  };
+  using MarkerMap = std::unordered_map<GeMarker, BaseList2D*, MarkerHash>;
+  class LinkScope {
+   public:
+    explicit LinkScope(MarkerMap const& nodes);
+    ~LinkScope();
+    LinkScope(LinkScope const&) = delete;
+
+   private:
+    MarkerMap const* mFormer;
+  };
+  static MarkerMap const* GetLinkScope();  // null outside
+
+  // --- copies; false and null: out of memory, or a node refused to start ---
+  static BaseList2D* CopyNode(BaseList2D const& source, COPYFLAGS, AliasTrans&);  // without children
+  static Bool CopyState(BaseList2D const& source, BaseList2D& dest, COPYFLAGS, AliasTrans&);
+  static Bool CopyChildren(GeListNode const& source, GeListNode& dest, COPYFLAGS, AliasTrans&);  // replaces them
+
+  // --- events and animation ---
+  static void NotifyWatchers(BaseList2D& node, Int32 event, Int32 value);  // message 1024639, at once
+  struct Key {
+    BaseTime time;
+    GeData value;
+  };
+  struct Curve {
+    DescID id;
+    std::vector<Key> keys;  // by time
+  };
+  static std::vector<Curve> const& GetCurves(BaseList2D const&);
+  static void SetCurves(BaseList2D&, std::vector<Curve>);
+  static void EvaluateCurves(BaseList2D&, BaseTime const&);  // writes through SetParameter
+  static BaseList2D* GetLayer(BaseList2D const&);            // null without one
+  static BaseList2D::Extras& MakeExtras(BaseList2D&);
+};

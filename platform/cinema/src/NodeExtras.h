@@ -1,0 +1,18 @@
+#pragma once
+
+#include <list>
+
+#include "cinema/src/NodeCore.h"
+
+// A node that is told of events at another one. Lists keep their links in place, so copies can re-point them later.
+struct Watcher {
+  BaseLink receiver;
+  Int32 event = 0, flags = 0;
+  BaseContainer settings;
+};
+
+struct BaseList2D::Extras {
+  BaseLink layer;
+  std::list<Watcher> watchers;
+  std::vector<NodeCore::Curve> curves;
+};
