@@ -10,7 +10,8 @@ constexpr Int32 SceneSaver = 16;  // Message(23, …) hands out the settings nod
 constexpr Int32 Object = 20, Tag = 21, Node = 22, Shader = 23, SceneHook = 24, Message = 25, SceneLoader = 26,
                 BitmapLoader = 27, CustomGui = 28;
 constexpr Int32 Manager = 29, Help = 30;  // windows that commands are filed under; help delegates
-constexpr Int32 CustomData = 31;  // e.g. 1011131; structure: CustomDataTypeClass*
+constexpr Int32 PrefsPage = 32;           // structure: the host's record of the page
+constexpr Int32 CustomData = 31;          // e.g. 1011131; structure: CustomDataTypeClass*
 }
 
 struct PluginRecord;

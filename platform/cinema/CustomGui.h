@@ -8,7 +8,6 @@ struct CustomGuiPlugin {
   CustomGuiData* data = nullptr;
   Int32 id = 0, info = 0;
 };
-struct HostDialog;       // the host's side of a dialog
 
 class iCustomGui : public SubDialog {
  public:
@@ -28,6 +27,11 @@ class iCustomGui : public SubDialog {
   virtual Int32 GetLayoutMode();           // 1 minimised, 2 maximised
   Int32 GetId() const;                     // gadget id in the dialog around it: the `meid` it reports
   HostDialog* GetHostDialog();             // what CustomGuiData::Alloc returns
+
+ private:
+  BaseContainer mSettings;
+  CustomGuiPlugin* mPlugin;
+  Int32 mLayoutMode = 1;
 };
 class CustomGuiData : public BaseData {
  public:

@@ -1,8 +1,13 @@
 #pragma once
 
+#include <memory>
+
 #include "cinema/BaseContainer.h"
 #include "cinema/GuiTypes.h"
 
+struct HostDialog;  // the host's side of a dialog
+
+// A window of the plug-in's. The dialog belongs to the plug-in, its window and gadgets to the host. Main thread.
 class GeDialog {
  public:
   GeDialog();
@@ -104,6 +109,10 @@ class GeDialog {
   Bool Focus(Int32 id);  // Focus: keyboard
   // relative to the dialog; false when hidden or unknown
   Bool GetItemRect(Int32 id, Int32* x, Int32* y, Int32* w, Int32* h) const;
+
+ private:
+  friend struct HostDialog;
+  std::unique_ptr<HostDialog> const mHost;
 };
 class SubDialog : public GeDialog {};  // lives in a gadget, never opened by itself
 // not resizable

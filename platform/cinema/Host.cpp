@@ -256,6 +256,7 @@ void Host::Stop() {
   }
   ForgetMainThreadWork();
   ForgetLibraries();
+  ForgetIcons();
   SaveWorldPreferences();
 
   delete gHost.exchange(nullptr);

@@ -9,5 +9,5 @@ struct NodeIcon {
   Int32 flags = 0;
 };
 Bool RegisterIcon(Int32 id, BaseBitmap* bmp, Int32 x = 0, Int32 y = 0, Int32 w = -1, Int32 h = -1, Int32 flags = 0);
-Bool FindIcon(Int32 id, NodeIcon& icon);  // false when nothing is registered under the id
+Bool FindIcon(Int32 id, NodeIcon& icon);                 // false when nothing is registered under the id
 Bool RegisterIconCopy(Int32 id, BaseBitmap const& bmp);  // a copy of the whole bitmap, the host's own

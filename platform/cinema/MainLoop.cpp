@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseDraw.h"
 #include "cinema/C4DThread.h"
 #include "cinema/src/HostState.h"
 
@@ -45,7 +46,9 @@ void RequestDocumentUpdate() {
   gWorkArrived.notify_one();
 }
 
-void GeUpdateUI() { RequestDocumentUpdate(); }
+void GeUpdateUI() {
+  PostToMainThread([] { DrawViews(0); });
+}
 
 void WaitForMainThreadWork(Int32 ms) {
   std::unique_lock guard(gWorkLock);

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <atomic>
+#include <map>
 #include <memory>
 #include <vector>
 
+#include "cinema/BaseContainer.h"
 #include "cinema/Host.h"
 
 // What the host's own services share about the running host. Everything here belongs to the main thread, except where
@@ -22,6 +24,7 @@ struct HostState {
   HostOptions options;
   std::vector<std::unique_ptr<ModuleRecord>> modules;  // in the order of loading
   std::vector<ModuleRecord*> started;                  // in the order of PluginStart
+  std::map<String, BaseContainer> menus;               // live menu resources by name
   std::vector<String> shownAddresses;                  // what GeOpenHTML and ShowInFinder showed
   std::atomic<Int64> advancedMs{0};
   std::atomic<Bool> stopping{false};
@@ -46,4 +49,5 @@ void RunBackgroundHandlers();
 void LoadWorldPreferences();
 void SaveWorldPreferences();
 void ForgetLibraries();
+void ForgetIcons();
 void ForgetMainThreadWork();  // at the end: tasks and handlers of code that is about to shut down
