@@ -1,0 +1,44 @@
+#include "dataobjects/GeometryObjects.h"
+
+namespace Kestal {
+
+namespace Nubrix {
+
+String const& IGeometryObject::CLASS_NAME = registerAbstractClass(EntityClassInfo::make<IGeometryObject>());
+
+void HairObject::addPrimitivesFromGuidePoints(Function<void(int guide, Stack<GuidePoint>&)> const& getPoints,
+                                              int guideCount) {
+  Stack<Strand> strands;
+  Stack<PositionAndRadius> vertices;
+  Stack<GuidePoint> points;
+  for (int guide = 0; guide < guideCount; ++guide) {
+    points.clear();
+    getPoints(guide, points);
+    strands.push_back({vertices.size(), points.size()});
+    for (GuidePoint const& point : points)
+      vertices.push_back({point.position[0], point.position[1], point.position[2], point.radius});
+  }
+
+  // The new ones follow those that are there, in every snapshot.
+  ListPropertyValue<MbSnapshot> snapshots = data.mbSnapshots.get();
+  if (snapshots.empty()) snapshots.resize(1);
+  int64_t firstVertex = snapshots[0].vertices.get().size();
+  for (int64_t i = 0; i < snapshots.size(); ++i) {
+    MbSnapshot snapshot = snapshots[i];
+    snapshot.vertices.appendItems(vertices);
+    data.mbSnapshots.setItem(i, snapshot);
+  }
+  for (Strand& strand : strands) strand.firstVertex += int(firstVertex);
+  data.strands.appendItems(strands);
+}
+
+}
+
+// As a whole, so that every class is registered once the library is loaded.
+template class EntityClass<Nubrix::TriangleObject, Nubrix::IGeometryObject>;
+template class EntityClass<Nubrix::HairObject, Nubrix::IGeometryObject>;
+template class EntityClass<Nubrix::SphereObject, Nubrix::IGeometryObject>;
+template class EntityClass<Nubrix::VolumeFractalObject, Nubrix::IGeometryObject>;
+template class EntityClass<Nubrix::ParticleObject, Nubrix::IGeometryObject>;
+
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <atomic>
+
+#include "foundation/SharedPtr.h"
+#include "kestal/Locks.h"
+#include "nubrixui/WxVfb.h"
+
+// Between the core's frame-buffer window and the plug-in. The window's buttons are not connected yet: they need the
+// plug-in's own render start.
+class WxFrameBuffer : public Kestal::Noncopyable {
+ public:
+  enum class StatusBarUpdateType : int { Normal = 0, Hold = 1, Override = 2, Release = 3 };
+  static Kestal::SharedPtr<WxFrameBuffer> constructInstance();
+  static Kestal::SharedPtr<WxFrameBuffer> getInstance();
+  bool open();
+  void update();
+  void reloadPostProcessingData();
+  void updateStatus(Kestal::String const&, StatusBarUpdateType);
+  int getDisplayedChannel() const { return -1; }
+
+ private:
+  Kestal::Nubrix::WxVfb* mWindow = nullptr;  // null without a user interface
+};

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "foundation/Optional.h"
+#include "plugin/MaterialPlugin.h"
+
+namespace Kestal::Nubrix {
+
+// The general material: diffuse, translucency, reflection, refraction, emission, volume, displacement, bump, opacity.
+class NubrixMaterial : public NubrixMaterialPlugin<NubrixMaterial, 1032100> {
+ public:
+  static Bool registerPlugin();
+  Bool Init(GeListNode*) override;
+  Bool Read(GeListNode*, HyperFile*, Int32 level) override;
+  Bool Message(GeListNode*, Int32 type, void* data) override;
+  Bool GetDDescription(GeListNode*, Description*, DESCFLAGS_DESC&) override;
+  Bool GetDEnabling(GeListNode*, DescID const&, GeData const&, DESCFLAGS_ENABLE, BaseContainer const*) override;
+  bool isGlassMaterial() const override;
+  bool emitsLight() const override;
+  Stack<ConversionOption> getConversionOptions() override;
+  RawMaterialData buildMaterial(BaseMaterial*, MaterialPool*, BaseThread*) const override;
+  DisplacementMaterialData buildDisplacement(BaseMaterial*, MaterialPool*, BaseThread*) const override;
+  int renderGlPreviewImage(BaseMaterial*, BaseDocument*, BaseThread*, BaseBitmap*, int colourSpace,
+                           bool linear) override;
+
+ private:
+  Optional<Int32> mReadLevel;  // until the document has loaded
+};
+
+}

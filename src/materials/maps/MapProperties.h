@@ -1,0 +1,28 @@
+#pragma once
+
+#include "kestal/Base.h"
+
+namespace Kestal::Nubrix {
+
+class AbstractCinemaMap;
+class ExternalColorMixMap;
+
+// What the asker of a shader's map wants it for; handed on to the maps. The pool stores it.
+struct MapProperties {
+  enum Bit : uint32_t { RefractionIor = 0x1, Opacity = 0x2, Displacement = 0x4, Bump = 0x8, Standard = 0x300 };
+  uint32_t bits = Standard;
+  bool keepsFromAskingIor() const { return bits & (RefractionIor | Displacement); }
+  bool operator==(MapProperties const&) const = default;
+};
+
+enum class ShaderFlag : int {
+  NoColorConversion = 1,  // scalar data
+  InitializeShader = 2    // the pool initialises the host shader itself
+};
+
+// Parameter ids of one mix block of a shader that the host samples; 0: no such parameter.
+struct ExternalMixIdSet {
+  int color = 0, texture = 0, multiplier = 0, mixMode = 0, mixAmount = 0, brightness = 0;
+};
+
+}

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <new>
+
+#include "api/CinemaUtils.h"
+#include "cinema/BitmapFilters.h"
+#include "cinema/GeResource.h"
+#include "cinema/PrefsDialogObject.h"
+#include "cinema/Registration.h"
+
+// Registration of host plug-ins in three layers: the host call per kind (NubrixPluginRegistration::Register), the
+// templates that a plug-in class derives from, and NubrixPlugin::registerNubrixPlugin, which notes failures and queues
+// the unregistration.
+
+namespace NubrixPluginRegistration {
+// Defined per host kind in BasePlugin.cpp: ObjectData, NodeData, BaseNubrixMaterial, BaseNubrixShader, VideoPostData,
+// TagData, SceneHookData, PrefsDialogObject, SceneLoaderData, BitmapLoaderData, MessageData, MaterialData, ShaderData.
+template<class Base>
+Bool Register(Int32 id, String const& name, Int32 info, Base* (*alloc)(), String const& description, BaseBitmap* icon,
+              Int32 diskLevel);
+template<class Base>
+Bool Register(Int32 id, String const& name, Int32 info, Base* (*alloc)(), String const& description,
+              char const* suffix);
+}
+
+template<class Base> class BaseNubrixPlugin : public Base {
+ public:
+  static void unregisterPlugin() {}  // classes with process-wide resources have their own
+};
+
+template<class T, class Base, Int32 id> class NubrixNodePlugin : public BaseNubrixPlugin<Base> {
+ public:
+  static constexpr Int32 PLUGIN_ID = id;
+
+  static Bool registerPlugin(char const* description = nullptr, Int32 diskLevel = 0, Int32 info = 0,
+                             char const* iconFile = nullptr) {
+    BaseBitmap* icon = iconFile ? c4dLoadIcon(iconFile) : nullptr;
+    Bool accepted = NubrixPluginRegistration::Register<Base>(
+        id, GeLoadString(id), info, &alloc, description ? String(description) : String(), icon, diskLevel);
+    BaseBitmap::Free(icon);
+    return accepted;
+  }
+  static Base* alloc() { return new (std::nothrow) T; }
+};
+
+template<class T, class Base, Int32 id> class NubrixExporterPlugin : public BaseNubrixPlugin<Base> {
+ public:
+  static constexpr Int32 PLUGIN_ID = id;
+  static Bool registerPlugin(char const* description, char const* suffix, Int32 info = 0) {
+    return NubrixPluginRegistration::Register<Base>(id, GeLoadString(id), info, &alloc, String(description), suffix);
+  }
+  static Base* alloc() { return new (std::nothrow) T; }
+};
+
+// Base of registered services that are no host nodes; their failure is noted under 999999.
+class CustomNubrixPlugin {
+ public:
+  static constexpr Int32 PLUGIN_ID = 999999;
+  static void unregisterPlugin() {}
+};
+
+namespace Kestal::Nubrix::Detail {
+template<class T> struct PluginIdGetter { static constexpr Int32 value = T::PLUGIN_ID; };
+}

@@ -1,0 +1,86 @@
+#pragma once
+
+#include "foundation/AutoPtr.h"
+#include "foundation/FlatSet.h"
+#include "foundation/Function.h"
+#include "foundation/Optional.h"
+#include "kestal/Memory.h"
+#include "nubrix/Forward.h"
+#include "nubrixui/Ui.h"
+#include "plugin/BasePlugin.h"
+#include "pulsaro/Protocol.h"
+#include "utils/ThreadDeleter.h"
+
+namespace Kestal::Nubrix {
+
+enum class PluginFinalizerPhase : int { ActivityEnd = 0, PluginEnd = 1 };
+enum class PluginStatus : int { CoreFailed = 0, PartsFailed = 1, Loaded = 2 };
+
+// What the UI framework asks of the application it runs in.
+class Cinema4DApplicationContext : public UiApplicationContext {
+ public:
+  Cinema4DApplicationContext();
+  static Io::Path getDataDirectory();
+  void topLevelWindowChanged(WindowHandle, WindowEvent) override;
+  void textEditFocusGained() override {}
+  void textEditFocusLost() override {}
+  WindowHandle getMainWindowHandle() override;
+};
+
+// The one object of the process that owns the plug-in's services. Main thread, except the read access.
+class NubrixPlugin : public Noncopyable {
+ public:
+  struct Window {
+    WindowHandle handle;
+  };
+
+  void initialize();
+  void initializeTelemetry();
+  void finalizeEarly();  // end of the host's activity
+  void finalize();       // plug-in end
+  void registerFinalizer(Function<void()>, PluginFinalizerPhase);
+  void registerDescription(int id, char const* name);
+  template<class T> void registerNubrixPlugin() {
+    if (!T::registerPlugin()) noteFailure(Detail::PluginIdGetter<T>::value);
+    registerFinalizer(Function<void()>(&T::unregisterPlugin), PluginFinalizerPhase::PluginEnd);
+  }
+  void noteFailure(int id) { mFailedIds.insert(std::move(id)); }
+
+  bool isUiAllowed() const { return mUiAllowed; }
+  PluginStatus getStatus() const;
+  ::String getStatusMessage() const;
+  WindowHandle getMainWindow(bool stored) const;
+  void resetMainWindowHandle();
+  void externalWindowCallback(WindowHandle, UiApplicationContext::WindowEvent);
+  bool isNubrixWindow(WindowHandle) const;
+  Stack<Window> const& getNubrixWindows() const { return mWindows; }
+  String getMemoryStatistics();
+  ThreadDeleter* getThreadDeleter() const { return mThreadDeleter.get(); }
+
+  SharedPtr<WxFrameBuffer> frameBuffer;
+  SharedPtr<RenderSession> globalSession;
+  Optional<Telemetry::RenderAppSessionProtocol> telemetryProtocol;
+
+ private:
+  void runFinalizers(PluginFinalizerPhase upTo);
+
+  FlatSet<int> mFailedIds;
+  Stack<std::pair<PluginFinalizerPhase, Function<void()>>> mFinalizers;
+  WindowHandle mMainWindow;
+  Stack<Window> mWindows;
+  AutoPtr<LowSystemMemoryChecker> mMemoryChecker;
+  AutoPtr<ThreadDeleter> mThreadDeleter;
+  bool mUiAllowed = false;
+};
+NubrixPlugin* getNubrixPlugin();  // never null
+void lowSystemMemoryCallback();
+
+}
+
+// The start-up steps, in the order in which PluginStart calls them. Each lies with the classes it registers.
+namespace PluginInitialization {
+Bool RegisterRenderer();
+void RegisterMaterials();
+void RegisterLights();
+void RegisterRendererClasses();
+}

@@ -1,0 +1,196 @@
+#pragma once
+
+#include <unordered_map>
+#include <unordered_set>
+
+#include "cinema/Render.h"
+#include "conversion/GeometryMaterialAssignmentsConverter.h"
+#include "foundation/StaticArray.h"
+#include "kestal/Locks.h"
+#include "kestal/NodeHandles.h"
+#include "materials/maps/AbstractCinemaMap.h"
+#include "materials/maps/MapProperties.h"
+#include "nubrix/utils/VDPool.h"
+#include "renderer/utils/EnhancedRayLight.h"
+#include "renderer/utils/EnhancedRayObject.h"
+#include "renderer/utils/RawMaterialData.h"
+
+namespace Kestal::Nubrix {
+
+enum class MaterialFlag : int { PropagationOff = 1, PropagationOn = 2, KeepOpacity = 256, Default = 508 };
+enum class MaterialOverrideFlag : int {
+  KeepDisplacement = 2,
+  KeepLightMaterials = 4,
+  KeepGlassMaterials = 8,
+  KeepForeignMaterials = 16
+};
+namespace Detail {
+enum class MaterialPoolSpecialMaterial : int { Unsupported = 0, Default = 1, ExitOpacity = 2 };
+enum class MaterialPoolSpecialMap : int { Fallback = 0 };
+}
+
+// Core materials and maps of the host materials and shaders that one render uses. Prepared by the video-post thread;
+// builder tasks and the core's workers ask it while it renders, under its lock where they build.
+class MaterialPool : public Noncopyable {
+ public:
+  enum class Flag : int { Interactive = 1, NoHostShading = 2, ExternalShaders = 4, ExportShaders = 8 };
+
+  struct OverrideState {
+    BaseMaterial* material = nullptr;  // null: no override
+    bool keepDisplacement = false, keepLightMaterials = false, keepGlassMaterials = false, keepForeignMaterials = false;
+    ExcludedNodes nodes;
+    uint64_t nodesHash = 0;
+  };
+  struct BaseMaterialSlot {
+    EntityHolder<IMaterialHandle> material;  // empty until built
+    RawMaterialData data;
+  };
+  struct MaterialSlot : BaseMaterialSlot {
+    bool dirty = true, visited = false;
+    bool building = false;  // asked for again: the material links itself
+    DisplacementMaterialData displacement;
+    Stack<BaseList2D*> dependencies;
+  };
+  struct ShaderSlot {
+    EntityHolder<IMap> map;
+    MapProperties properties;
+    Flags<ShaderFlag> flags;
+    Stack<BaseList2D*> dependencies;
+  };
+  struct SpecialMaterialSlot {
+    EntityHolder<IMaterialHandle> material;
+    RawMaterialData::Data data;
+  };
+  struct MaterialGroupKey {
+    BaseObject* object = nullptr;
+    int groupIndex = 0;
+    AssignedPolygonMaterials assignment;
+    uint32_t flags = 0, overrideBits = 0;
+    bool operator==(MaterialGroupKey const&) const = default;
+    struct Hasher {
+      size_t operator()(MaterialGroupKey const&) const;
+    };
+  };
+  struct MaterialGroupCachedValue {
+    RaySwitcherMtlData description;
+    Stack<std::pair<MaterialRayVisibility, EntityHolder<IMaterialHandle>>> materials;
+    EntityHolder<IMaterialHandle> getMaterial(MaterialRayVisibility const&);
+  };
+  struct EnvironmentMap {
+    ColorOrMap map;
+    bool flag = false;
+    MaterialRayVisibility visibility;
+  };
+
+  MaterialPool();
+  explicit MaterialPool(RenderSession&);
+  ~MaterialPool();
+  void initialize(BaseDocument*, Flags<Flag>);
+  void finalize();
+  void reset();  // end of a frame
+
+  // Of one frame, in this order; prepareObjectMaterials before the geometry is built.
+  void determineC4DHandledMaterials(VideoPostStruct const*);
+  void setMaterialOverride(BaseMaterial*, Flags<MaterialOverrideFlag> const&, ExcludedNodes const*);
+  void prepareObjectMaterials(RenderFrameData&);
+  static Stack<BaseMaterial*> getAssignedMaterials(VolumeData&, RayObject const&);
+
+  // Materials
+  MaterialSlot& getOrCreateMaterialSlot(BaseMaterial*, BaseThread*);
+  MaterialSlot* getMaterialSlot(BaseMaterial*);  // null when there is none
+  MaterialSlot const* getMaterialSlot(BaseMaterial*) const;
+  EntityHolder<IMaterialHandle> getOrCreateMaterial(BaseMaterial*, BaseThread*, Flags<MaterialFlag>);
+  EntityHolder<IMaterialHandle> getMaterial(BaseMaterial*, MaterialRayVisibility, Flags<MaterialFlag>,
+                                            Optional<DisplacementMaterialData>);
+  MaterialRayVisibility getMaterialVisibility(BaseMaterial*);
+  SpecialMaterialSlot getSpecialMaterial(Detail::MaterialPoolSpecialMaterial, MaterialRayVisibility,
+                                         Flags<MaterialFlag>, Optional<DisplacementMaterialData>) const;
+  bool preserveMaterial(BaseMaterial*, bool keepGlass, bool keepForeign);
+  bool canReplaceMaterial(BaseMaterial*);
+  EntityHolder<IMaterialHandle> createModifiedMaterial(BaseMaterialSlot const&, Flags<MaterialFlag>,
+                                                       Optional<DisplacementMaterialData>) const;
+  MaterialSlot* getSubmaterialForRay(MaterialSlot&, RayType);  // null: none
+  StaticArray<MaterialSlot*, 4> getSubmaterialsForRays(MaterialSlot&);
+  MaterialMapSlot getSlotOpacity(MaterialSlot&, RayType);
+
+  // Groups: the core material of one set of polygons. Any number of threads at once.
+  EntityHolder<IMaterialHandle> createMaterialGroup(ManualRayObject const&, GeometryMaterialAssignmentsConverter const&,
+                                                    int groupIndex, BaseThread*, Flags<MaterialFlag>);
+  DisplacementMaterialData createDisplacementForMaterialGroup(GeometryMaterialAssignmentsConverter const&,
+                                                              int groupIndex, BaseThread*, BaseObject const*);
+  void clearMaterialGroupCache();
+
+  // Environment, volumes, lights, displacement
+  DisplacementMaterialData getDisplacement(BaseMaterial*, BaseThread*);
+  EnvironmentMap getEnvironmentMap(BaseMaterial*, BaseThread*);
+  EntityHolder<IMaterialHandle> getVolumeMaterial(BaseMaterial*, BaseThread*);  // empty: none
+  EntityHolder<IMaterialHandle> getNubrixLightMaterial(ManualRayLight const&, BaseObject const&);
+  EntityHolder<IMaterialHandle> getCinemaLightMaterial(RayLight const*, BaseObject const*);
+  void debugMapInMaterial(MaterialMapSlot, NativeMtlData&);
+
+  // Shaders
+  EntityHolder<IMap> getShader(BaseShader*, BaseThread*, Flags<ShaderFlag>, MapProperties);
+  static EntityHolder<IMap> getShaderVariation(EntityHolder<IMap> const&, AbstractCinemaMap::MapVariation,
+                                               SharedPtr<VirtualTexData>);
+  EntityHolder<IMap> getSpecialMap(Detail::MaterialPoolSpecialMap) const;
+  void addAuxiliaryMap(EntityHolder<AuxiliaryCinemaMap> const&);
+  void removeAuxiliaryMap(AuxiliaryCinemaMap*);
+  void removeShader(BaseShader*);
+  void storeManualShader(BaseShader*, BaseMaterial*);
+
+  BaseDocument* getDocument() const { return mDocument; }
+  Flags<Flag> getFlags() const { return mFlags; }
+  double getSceneScale() const { return mSceneScale; }
+  int getColorProfile() const { return mColorProfile; }
+  bool isLinearWorkflow() const { return mLinearWorkflow; }
+  BaseMaterial* getDefaultMaterial() const { return mDefaultMaterial; }
+  VirtualTexData const& getDefaultTexData(int projection) const {
+    return mDefaultTexData[projection];
+  }  // UVW, sphere, flat
+  int getGroupDisplacementMode() const { return mGroupDisplacementMode; }
+  SharedMaterialTLS& getSharedTls() const { return mSharedTls; }
+  RenderSession* getSession() const { return mSession; }
+
+ private:
+  EntityHolder<IMaterialHandle> getMaterialInternal(BaseMaterial*, BaseThread*, MaterialRayVisibility,
+                                                    Flags<MaterialFlag>, bool create,
+                                                    Optional<DisplacementMaterialData>);
+  Optional<RaySwitcherMtlData> createModifiedRaySwitcherMaterial(BaseMaterialSlot const&, Flags<MaterialFlag>,
+                                                                 Optional<DisplacementMaterialData>) const;
+  void buildCinemaMaterial(BaseMaterial*, MaterialSlot&, BaseThread*);
+  void initializeSpecialSlots();
+  void updateDocumentValues(BaseDocument*);
+  void collectRayObjectMaterials(VolumeData&, RayObject const*);
+  void propagateMaterialDirtyFlag(MaterialSlot&);
+  void detachSlotShaderFromContext(ShaderSlot&);
+
+  RenderSession* mSession = nullptr;
+  mutable RecursiveLock mLock;
+  BaseDocument* mDocument = nullptr;
+  Flags<Flag> mFlags;
+  bool mUnsupportedAsDefault = false, mAllowImplicit = false;
+  double mSceneScale = 1;
+  int mColorProfile = 2;
+  bool mLinearWorkflow = true;
+  mutable SharedMaterialTLS mSharedTls;
+  OverrideState mOverride;
+  Optional<OverrideState> mPreviousOverride;
+  std::unordered_map<BaseShader*, ShaderSlot> mShaderSlots;
+  std::unordered_map<AuxiliaryCinemaMap const*, WeakEntityHolder<AuxiliaryCinemaMap>> mAuxiliaryMaps;
+  SimpleLock mAuxiliaryLock;
+  std::unordered_map<BaseMaterial*, MaterialSlot> mMaterialSlots;
+  std::unordered_map<MaterialGroupKey, MaterialGroupCachedValue, MaterialGroupKey::Hasher> mMaterialGroups;
+  EntityHolder<IMap> mFallbackMap;
+  StaticArray<SpecialMaterialSlot, 3> mSpecialMaterials;
+  std::unordered_set<BaseMaterial*> mC4DHandledMaterials, mUsedNubrixMaterials;
+  BaseMaterial* mDefaultMaterial = nullptr;  // owned
+  VirtualTexData mDefaultTexData[3];
+  GeListHead* mManualShaderList = nullptr;  // owned
+  std::unordered_multimap<BaseMaterial*, BaseShader*> mManualShaders;
+  int mGroupDisplacementMode = 0;
+};
+
+// Stores the material for one ray type of a ray-switcher description.
+void setRaySwitcherMaterial(RaySwitcherMtlData&, EntityHolder<IMaterialHandle> const&, RayType);
+
+}

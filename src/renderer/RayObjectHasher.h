@@ -1,0 +1,22 @@
+#pragma once
+
+#include "renderer/RenderFrameData.h"
+
+namespace Kestal::Nubrix {
+
+// Gives every stored ray object a hash that stays the same from frame to frame, by repeating the host's own walk.
+class RayObjectHasher {
+ public:
+  void assignHashes(RenderFrameData&, BaseDocument&);
+
+ private:
+  void assignHashesRecursively(bool instancePass, bool insideInstance, BaseObject*, int parentMode, Hash);
+  bool checkConsistency(ManualRayObject const&, BaseObject*, bool isInstance) const;
+
+  std::unordered_set<BaseObject*> mPath;
+  int mCounter = 0;
+  RenderFrameData* mFrameData = nullptr;
+  BaseDocument* mDocument = nullptr;
+};
+
+}

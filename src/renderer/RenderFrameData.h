@@ -1,0 +1,146 @@
+#pragma once
+
+#include <atomic>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "cinema/Render.h"
+#include "foundation/Array.h"
+#include "kestal/Locks.h"
+#include "renderer/utils/EnhancedRayLight.h"
+#include "renderer/utils/EnhancedRayObject.h"
+#include "renderer/utils/VolumeDataInterfaceHook.h"
+
+namespace Kestal::Nubrix {
+
+namespace Detail {
+// Index into the store; freed ones are handed out again. Objects and lights have spaces of their own.
+template<class T> struct FrameDataHandle {
+  int index = -1;
+  explicit operator bool() const { return index >= 0; }
+  bool operator==(FrameDataHandle const&) const = default;
+};
+}
+using RayObjectHandle = Detail::FrameDataHandle<ManualRayObject>;
+using RayLightHandle = Detail::FrameDataHandle<ManualRayLight>;
+
+}
+template<class T> struct std::hash<Kestal::Nubrix::Detail::FrameDataHandle<T>> {
+  size_t operator()(Kestal::Nubrix::Detail::FrameDataHandle<T> handle) const { return size_t(handle.index); }
+};
+namespace Kestal::Nubrix {
+
+template<class T> class IndexedStorage {
+ public:
+  using Handle = Detail::FrameDataHandle<T>;
+  Handle add(T&& item) {
+    int index = mFree.empty() ? mNext++ : mFree.back();
+    if (!mFree.empty()) mFree.pop_back();
+    mEntries.emplace(index, std::move(item));
+    return {index};
+  }
+  T& get(Handle handle) { return mEntries.at(handle.index); }  // throws for a missing handle
+  T* find(Handle handle) {
+    auto entry = mEntries.find(handle.index);
+    return entry == mEntries.end() ? nullptr : &entry->second;
+  }
+  void remove(Handle handle) {
+    if (mEntries.erase(handle.index)) mFree.push_back(handle.index);
+  }
+  void clear() { mEntries.clear(), mFree.clear(), mNext = 0; }
+  int size() const { return int(mEntries.size()); }
+  int getHandleLimit() const { return mNext; }  // every handle in use is below it
+  std::unordered_map<int, T>& getEntries() { return mEntries; }
+
+ private:
+  std::unordered_map<int, T> mEntries;
+  Stack<int> mFree;
+  int mNext = 0;
+};
+
+// What one frame renders: the wrapped host objects and lights, and, while interactive, what changed about them. Filled
+// on the video-post thread before the core renders; the core's workers read it.
+class RenderFrameData : public Noncopyable {
+ public:
+  // What the host had set in one of its ray objects before the store wrote into it.
+  struct StoredRayObjectData {
+    bool stored = false;
+    RayObject original{};
+  };
+  struct RemovedLightShader {
+    C4DNodeUuid uuid;
+    RayLightHandle handle;
+    ILightShader* shader = nullptr;
+  };
+  struct Changes {
+    std::unordered_set<C4DNodeUuid> rebuiltRayObjects, replacedRayObjects, updatedLightInstances, removedLightInstances,
+        deletedMaterialRayObjects;
+    std::unordered_set<RayObjectHandle> addedRayObjects, newRayObjects;
+    std::unordered_set<RayLightHandle> changedRayLights;
+    Stack<RayObjectHandle> movedRayObjects;
+    Stack<RayLightHandle> movedRayLights;
+    Stack<RemovedLightShader> removedLightShaders;
+  };
+
+  RenderFrameData();
+  ~RenderFrameData();
+  void init(BaseVideoPost*, VideoPostStruct*, BaseMaterial* overrideMaterial);
+  void clear();
+  void clearRayObjectsAndLights();
+  void flushChanges() { changes = {}; }
+  void nextEpoch() { ++epoch; }
+
+  RayObjectHandle addRayObject(ManualRayObject&&);
+  void setRayObject(RayObjectHandle, ManualRayObject&&);
+  void removeRayObject(RayObjectHandle, bool updateInstanceSource);
+  ManualRayObject& getRayObject(RayObjectHandle handle) const { return mObjects.get(handle); }
+  RayObject* tryGetRawRayObject(RayObjectHandle) const;
+  bool hasRayObject(RayObjectHandle handle) const { return mObjects.find(handle); }
+  void setRayObjectTransform(RayObjectHandle, Matrix const&);
+  void setRayObjectLink(RayObjectHandle, BaseObject*);
+  void setRayObjectHash(RayObjectHandle, Hash);
+  void updateRayObjectInstanceFlag(RayObjectHandle);
+  static bool canHaveRayObject(BaseObject*);
+
+  RayLightHandle addRayLight(ManualRayLight&&);
+  void setRayLight(RayLightHandle, ManualRayLight&&);
+  void removeRayLight(RayLightHandle);
+  ManualRayLight& getRayLight(RayLightHandle handle) const { return mLights.get(handle); }
+  bool hasRayLight(RayLightHandle handle) const { return mLights.find(handle); }
+  RayLight* setRayLightTransform(RayLightHandle, Matrix const&);
+  void setRayLightInstance(RayLightHandle, BaseObject*);
+  void setRayLightLink(RayLightHandle, BaseObject*);
+  static bool canHaveRayLight(BaseObject*);
+
+  void addMaterialAssociations(RayObjectHandle, ManualRayObject&);
+  void removeMaterialAssociations(RayObjectHandle, ManualRayObject&);
+  void materialChanged(BaseMaterial*);
+  void materialDeleted(BaseMaterial*);
+  void objectMaterialsChanged(ManualRayObject const&);
+
+  IndexedStorage<ManualRayObject>& getObjects() const { return mObjects; }
+  IndexedStorage<ManualRayLight>& getLights() const { return mLights; }  // some may lack a host light or a link
+
+  BaseVideoPost* videoPost = nullptr;
+  BaseContainer* settings = nullptr;
+  VideoPostStruct* videoPostStruct = nullptr;
+  int epoch = 0;  // not 0: the host's own list of ray objects may no longer match
+  bool interactive = false;
+  Changes changes;
+  VolumeDataInterfaceHook::Registration registration = nullptr;
+  std::atomic<bool> rendering{false};  // the core renders: the hook answers from here
+  BaseMaterial* overrideMaterial = nullptr;
+  std::atomic<bool> building{false};  // cleared from outside to stop a geometry build
+
+ private:
+  void hookDataInInternalRayObject(VolumeData&, ManualRayObject&);
+  void unhookDataInInternalRayObject(VolumeData&);
+
+  mutable IndexedStorage<ManualRayObject> mObjects;
+  mutable IndexedStorage<ManualRayLight> mLights;
+  std::unordered_multimap<BaseMaterial*, RayObjectHandle> mMaterialAssociations;
+  SimpleLock mLock;  // init and clear against each other
+  Array<StoredRayObjectData> mStoredHostData;
+};
+
+}

@@ -1,0 +1,145 @@
+#pragma once
+
+#include <atomic>
+
+#include "cinema/C4DThread.h"
+#include "kestal/Timer.h"
+#include "materials/utils/C4DSky.h"
+#include "nubrixcore/Core.h"
+#include "renderer/AnimationPool.h"
+#include "renderer/newir/InteractiveHandler.h"
+#include "renderer/tr/TeamRenderHandler.h"
+#include "renderer/utils/CameraHandler.h"
+#include "renderer/utils/FrameBufferHandler.h"
+#include "renderer/utils/LightMixProperties.h"
+#include "renderer/utils/SynchronizedSettings.h"
+
+namespace Kestal::Nubrix {
+
+enum class RenderSessionFlag : int {
+  FinalRender = 0x1,  // started by the plug-in
+  Preview = 0x2,
+  Interactive = 0x4,
+  Resume = 0x8,
+  FrameBufferWindow = 0x10,
+  SceneExport = 0x40,
+  TeamRenderClient = 0x80,
+  TeamRenderServer = 0x100,
+  InteractiveViewport = 0x200
+};
+
+// Renders the prepared scene; the core's `render` blocks it until the end.
+class RenderingThread : public C4DThread {
+ public:
+  explicit RenderingThread(RenderSession& session) : mSession(session) {}
+  ~RenderingThread() override { End(true); }
+  void initialize(ISettings const&);
+  void Main() override;
+  char const* GetThreadName() override { return "NubrixRenderingThread"; }
+
+ private:
+  RenderSession& mSession;
+  int mPassLimit = 0;
+};
+
+// One render-core instance with all that feeds it. Every renderer node owns a session; the plug-in owns the global one,
+// which draws into the frame-buffer window. The video-post thread drives it; stop, cancel and state may be asked from
+// any thread.
+class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopyable {
+ public:
+  enum class FinalizeFlag : int { KeepCopiers = 1, ClearGlobalScene = 2 };
+  enum class RenderCallbackPhase : int { SequenceStarted = 0, ScenePrepared, Rendering, FrameDone, SequenceEnded };
+  using RenderCallback = Function<void(RenderSession&, float progress, RenderCallbackPhase)>;
+
+  explicit RenderSession(bool global);
+  ~RenderSession();
+  static void replaceWithGlobalSession(SharedPtr<RenderSession>&, bool keepBuffers);
+  bool initialize(BaseList2D* videoPost, Flags<RenderSessionFlag>, BaseContainer const&, GeMarker const* document,
+                  C4DNodeUuid const& camera);
+  void finalize(Flags<FinalizeFlag>);
+  void updateGlobalSettings(int threadCount);  // below 1: all processors
+  bool isGlobalSession() const;
+  bool setPreviewConfig(IRenderingCore::MtlSceneConfig const&);
+  void updatePostProcessing();
+
+  // Frames, on the video-post thread
+  void beforeFrame(BaseVideoPost*, VideoPostStruct*);
+  void afterFrame();
+  void reset();
+  void prepareVolumeData();
+  void prepareRayObjects();
+  int prepareScene();  // host render result
+  void setMask(int type, uint32_t value, Stack<BaseObject*> const* objects);
+  void setRenderStampFromVpData();
+  void setRenderStamp(String const&);
+  bool renderScene(VideoPostStruct const&);
+  int updateBitmap(Flags<FrameBufferHandler::CopyFlag>);
+
+  // Control, any thread
+  void cancelRender(bool wait);
+  bool tryStopRender(bool wait);
+  void interruptRender();
+  void continueRender();
+  void ensureParsingAborted();
+  bool updateInteractive(BaseThread*);
+  void cleanupInteractive();
+
+  // State
+  float getProgress();  // 0..1, -1 unknown
+  float getDenoisingProgress() const { return mDenoisingProgress; }
+  bool hasEnoughBitmapData() const { return mEnoughBitmapData; }
+  bool isRendering() const;
+  bool isRenderingOrParsing() const;
+  bool isDenoising() const;
+  bool isInteractive() const { return flags.has(RenderSessionFlag::Interactive); }
+  bool isPreview() const { return flags.has(RenderSessionFlag::Preview); }
+  bool isInteractiveViewport() const { return flags.has(RenderSessionFlag::InteractiveViewport); }
+  bool isInteractiveUpdate() const;
+  bool isTeamRendering() const { return mTeamRender; }
+  void markTeamRenderStart() { mTeamRender = true; }
+  void markTeamRenderEnd() { mTeamRender = false; }
+  int64_t getFrameTotalTime() const;  // ms
+
+  // The session keeps a weak reference; the caller keeps the returned function.
+  RenderCallback addRenderCallback(RenderCallback&&);
+  void callRenderCallbaks(float progress, RenderCallbackPhase);
+
+  void initializeTranslationMap(BaseDocument& user, BaseDocument& clone);
+  BaseObject* findOriginalObject(BaseDocument& user, BaseObject& object);
+
+  RenderFrameData frameData;
+  SharedPtr<IRenderingCore> core;
+  SharedPtr<SynchronizedSettings> settings;
+  MaterialPool materialPool;
+  AutoPtr<ObjectPool> objectPool;
+  AnimationPool animationPool;
+  Flags<RenderSessionFlag> flags;
+  CameraHandler cameraHandler;
+  LightMixProperties lightMix;
+  FrameBufferHandler frameBufferHandler;
+  C4DSky sky;
+  Optional<Io::Path> exportPath;
+  InteractiveHandler interactiveHandler;
+  TeamRender::TeamRenderHandler teamRenderHandler;
+  BaseContainer renderContainer;
+
+ private:
+  friend class RenderingThread;
+  int prepareNormalScene();
+  int preparePreviewScene();
+
+  AutoPtr<RenderingThread> mThread;
+  bool mInitialised = false;
+  float mDenoisingProgress = 0;
+  GeMarker* mDocumentMarker = nullptr;  // of the user's document
+  Timer mFrameTimer{1000};
+  int64_t mFrameTotalTime = 0;
+  int mPostProcessingChanges = -1;
+  std::atomic<bool> mRunning{false}, mTeamRender{false}, mEnoughBitmapData{false};
+  Optional<ObjectsTranslationMap> mTranslationMap;
+  SimpleLock mTranslationMapLock;
+  Stack<WeakFunction<void(RenderSession&, float, RenderCallbackPhase)>> mRenderCallbacks;
+  SimpleLock mRenderCallbacksLock;
+};
+
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "cinema/VideoPostData.h"
+#include "plugin/BasePlugin.h"
+#include "pulsaro/Protocol.h"
+#include "renderer/RenderSession.h"
+
+// The renderer's node in the host's render settings. The host drives a render through its `Execute`, phase by phase, on
+// the video-post thread.
+class RenderVP : public NubrixNodePlugin<RenderVP, VideoPostData, 1030480> {
+ public:
+  using SessionFlags = Kestal::Flags<Kestal::Nubrix::RenderSessionFlag>;
+
+  ~RenderVP() override;
+  Bool Init(GeListNode*) override;
+  void Free(GeListNode*) override;
+  Bool Read(GeListNode*, HyperFile*, Int32 level) override;
+  Bool CopyTo(NodeData*, GeListNode*, GeListNode*, COPYFLAGS, AliasTrans*) override;
+  Bool Message(GeListNode*, Int32 type, void* data) override;
+  Bool GetDDescription(GeListNode*, Description*, DESCFLAGS_DESC&) override;
+  Bool GetDEnabling(GeListNode*, DescID const&, GeData const&, DESCFLAGS_ENABLE, BaseContainer const*) override;
+  void AllocateBuffers(BaseVideoPost*, Render*, BaseDocument*) override;
+  Int32 GetRenderInfo(BaseVideoPost*) override;
+  Int32 Execute(BaseVideoPost*, VideoPostStruct*) override;
+  Bool RenderEngineCheck(BaseVideoPost*, Int32 id) override;
+
+  static Bool registerPlugin();
+  void attachRenderingFlags(SessionFlags, BaseContainer const*);
+  static void attachRenderingFlags(BaseDocument*, SessionFlags, BaseContainer const*);
+  void updateStatus(Kestal::String const&);  // of the running render
+  static bool isSessionRenderer(GeListNode*);
+  Kestal::SharedPtr<Kestal::Nubrix::RenderSession> const& getSession() const { return mSession; }
+
+ private:
+  Int32 onFrameSequenceStart(BaseVideoPost*, VideoPostStruct*);
+  Int32 onFrameSequenceStop(BaseVideoPost*, VideoPostStruct*);
+  Int32 onRenderStart(BaseVideoPost*, VideoPostStruct*);
+  Int32 onRenderStop(BaseVideoPost*, VideoPostStruct*);
+  Int32 onInnerStart(BaseVideoPost*, VideoPostStruct*);
+  Int32 onInnerStop(BaseVideoPost*, VideoPostStruct*);
+  Int32 RenderScene(BaseVideoPost*, VideoPostStruct*);
+
+  Kestal::SharedPtr<Kestal::Nubrix::RenderSession> mSession;
+  VolumeData* mVolumeData = nullptr;  // of the running render call
+  Int32 mReadVersion = -1;
+  GeMarker* mSourceDocumentMarker = nullptr;  // owned
+  Kestal::Nubrix::C4DNodeUuid mRenderCameraUuid;
+  bool mUseFrameBufferWindow = false, mIsAnimation = false;
+  SessionFlags mRenderingFlags;
+  BaseContainer mAttachedContainer;
+  Kestal::Optional<Kestal::Telemetry::RenderProtocol> mRenderProtocol;
+};

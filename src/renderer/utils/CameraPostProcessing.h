@@ -1,0 +1,81 @@
+#pragma once
+
+#include <atomic>
+
+#include "cinema/BaseDocument.h"
+#include "foundation/Array.h"
+#include "kestal/Locks.h"
+#include "nubrix/C4DNodeUuid.h"
+#include "nubrixcore/Settings.h"
+#include "renderer/utils/SynchronizedSettings.h"
+
+namespace Kestal::Nubrix {
+
+enum class CameraPostProcessOverride : int {
+  Exposure = 1,
+  ToneMapping = 2,
+  Vignette = 4,
+  BloomAndGlare = 8,
+  WhiteBalance = 16,
+  Sharpening = 32
+};
+
+// A post-processing setting and the places where the user finds it; -1: not there.
+struct PostProcessPropertyInfo {
+  int coreId, settingsId, dialogId, tagId, cameraId;
+  int kind;  // 2 a value kept here, 1 an exposure value of the sensor
+  int overrideGroup, controlMask;
+  PropertyType type;
+
+  static ArrayView<PostProcessPropertyInfo const> getProperties();
+  Property getDefaultValue() const;
+  void updateProperty(int id, ConstContainerWrapper, Property& value) const;
+  void storeProperty(int id, Property const& value, BaseList2D& node) const;
+  bool renderRegionsChanged(Property const& value, ContainerWrapper const&, int id) const;
+};
+
+// Post-processing values of the render settings and of the active camera, which may override groups of them. Any
+// thread.
+class CameraPostProcessingProperties : public Noncopyable {
+ public:
+  enum class LoadFlag : int { SettingsOnly = 1, ResetAndExposure = 2, SettingsIntoCamera = 4 };
+  enum class UpdateTarget : int { Active = 0, Settings = 1, Camera = 2 };
+  struct InfoText {
+    String text;
+    uint32_t controlMask = 0;
+  };
+
+  CameraPostProcessingProperties();
+  CameraPostProcessingProperties& operator=(CameraPostProcessingProperties&&);
+  ~CameraPostProcessingProperties();
+  void update(ConstContainerWrapper settings, BaseObject* camera, bool isEditorCamera, Flags<LoadFlag> const&);
+  void update(Property const& value, int coreId, UpdateTarget);
+  void updateAllFromSettings(SynchronizedSettings const&);
+  void updateActiveCamera(BaseObject&);
+  Property getActiveProperty(int row) const;
+  String getOverridesNames() const;
+  InfoText getInfoText() const;
+  static InfoText getInfoTextGlobal();
+  void store(SynchronizedSettings&) const;
+  void saveToSettings(BaseList2D* node);
+  void saveToCamera(BaseObject* camera) const;
+  void attachLinks(GeMarker const* document, C4DNodeUuid const& camera);
+  static void broadcastChanges();
+  static void broadcastChanges(Property const& value, int coreId, UpdateTarget);
+  void disableByAnimation();
+
+  std::atomic<bool> loaded{false};
+  bool denoisingCancelled = false, interactive = false;
+
+ private:
+  BaseLink* mDocumentLink = nullptr;
+  BaseLink* mCameraLink = nullptr;
+  Array<Property> mSettingsValues, mCameraValues;  // by row of the table
+  String mCameraName, mInfoTextOverride;
+  bool mDenoiseAmountAvailable = false, mHasCameraTag = false;
+  Flags<CameraPostProcessOverride> mOverrides;
+  mutable RecursiveLock mLock;
+  static bool broadcastRecursionCheck;
+};
+
+}

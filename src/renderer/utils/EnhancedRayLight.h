@@ -1,0 +1,51 @@
+#pragma once
+
+#include "cinema/RayTypes.h"
+#include "nubrix/C4DNodeUuid.h"
+#include "nubrix/Forward.h"
+
+namespace Kestal::Nubrix {
+
+// A host ray light with what the core makes of it.
+class ManualRayLight : public Noncopyable {
+ public:
+  enum class Kind : uint8_t { Empty = 0, Geometry = 1, Shader = 2, Sun = 3 };
+
+  ManualRayLight() = default;
+  explicit ManualRayLight(RayLight const* borrowed);
+  ManualRayLight(BaseDocument*, BaseObject*);
+  ManualRayLight(ManualRayLight&&) noexcept;
+  ManualRayLight& operator=(ManualRayLight&&) noexcept;
+  ~ManualRayLight() { freeData(); }
+  static ManualRayLight createInstanced(ManualRayLight const& source, Matrix const&, BaseObject* instanceObject);
+  void freeData();
+  void setNubrixInstance(IInstance*) const;
+  void setNubrixShader(ILightShader*) const;
+  void setRenderInstance(BaseObject*);
+  void updateCacheParentsAndType();
+
+  RayLight* getLight() const { return mLight; }
+  Kind getKind() const { return mKind; }
+  C4DNodeUuid const& getUuid() const { return mUuid; }
+  C4DNodeUuid const& getInstanceUuid() const { return mInstanceUuid; }
+  BaseObject* getRenderInstance() const { return mRenderInstance; }
+  BaseObject* getLightObject() const { return mLightObject; }  // stands for the light in the generator hierarchy
+  BaseObject* getTopObject() const { return mTopObject; }
+  IInstance* getNubrixInstance() const { return mInstance; }
+  ILightShader* getNubrixShader() const { return mShader; }
+  bool needsMaterialRefresh() const { return mRefreshMaterial; }
+
+ private:
+  RayLight* mLight = nullptr;
+  bool mOwned = false;
+  Kind mKind = Kind::Empty;
+  C4DNodeUuid mUuid, mInstanceUuid;
+  BaseObject* mRenderInstance = nullptr;
+  BaseObject* mLightObject = nullptr;
+  BaseObject* mTopObject = nullptr;
+  mutable IInstance* mInstance = nullptr;  // at most one of the two is set
+  mutable ILightShader* mShader = nullptr;
+  bool mRefreshMaterial = false;
+};
+
+}

@@ -1,0 +1,125 @@
+#pragma once
+
+#include "cinema/BaseSelect.h"
+#include "cinema/BaseTag.h"
+#include "cinema/PolygonObject.h"
+#include "cinema/VolumeData.h"
+#include "foundation/AutoPtr.h"
+#include "foundation/FlatMap.h"
+#include "foundation/SharedPtr.h"
+#include "kestal/Geometry.h"
+#include "nubrix/C4DNodeUuid.h"
+#include "nubrix/Forward.h"
+#include "utils/ContainerWrapper.h"
+#include "utils/InstanceWrapper.h"
+
+namespace Kestal::Nubrix {
+
+// Buffers of a polygon ray object that the plug-in built; host memory.
+class RayObjectGeometry : public Noncopyable {
+ public:
+  ~RayObjectGeometry();
+  // The target's host ray object carries its transformation already; the lists come from filling the texture data.
+  static void parsePolygonObject(ManualRayObject& target, PolygonObject&, Stack<UVWTag*> const&,
+                                 Stack<SelectionTag*> const&);
+
+ private:
+  Vector* mPoints = nullptr;  // world space
+  UChar* mEdgeFlags = nullptr;
+  Int16* mNormals = nullptr;
+  CornerVectors const** mUvws = nullptr;  // the array is owned, the tags' data are not
+  UInt32** mRestrictions = nullptr;       // entry 0 never holds an array
+  int mRestrictionCount = 0;
+  PlaneRecord* mPlanes = nullptr;
+};
+
+// Store and handle of a stored ray object, handed to the volume-data hook.
+struct PrivateRayObjectUserData {
+  int handle = -1;
+  RenderFrameData* frameData = nullptr;
+};
+
+// A host ray object: borrowed from the host's render, or built and owned for objects that the host did not list.
+class ManualRayObject : public Noncopyable {
+ public:
+  ManualRayObject() = default;
+  explicit ManualRayObject(RayObject const* borrowed);
+  ManualRayObject(VolumeData&, BaseDocument*, BaseObject*, BaseMaterial* fallbackMaterial);
+  ManualRayObject(ManualRayObject&&) noexcept;
+  ManualRayObject& operator=(ManualRayObject&&) noexcept;
+  ~ManualRayObject() { freeData(); }
+  static ManualRayObject createInstanced(VolumeData&, BaseDocument*, ManualRayObject const& source, int sourceHandle,
+                                         C4DInstanceData const&, Matrix const& textureMatrix,
+                                         BaseObject* instanceObject, BaseObject* tagObject, BaseMaterial*, Hash seed);
+  void freeData();
+  void setTransformation(VolumeData const&, Matrix const&);
+  bool operator==(ManualRayObject const&) const;  // change detection
+  void setUserData(PrivateRayObjectUserData const&);
+  void setCustomData(AutoPtr<Polymorphic> data) { mCustomData = std::move(data); }
+  Polymorphic* getCustomData() const { return mCustomData.get(); }
+
+  Matrix44 const& getCameraMappingMatrix(TexData const*) const;  // identity when none is stored
+  void addCameraMappingMatrix(TexData*);
+  void fillTexData(BaseObject*, Stack<TextureTag*>&, Stack<UVWTag*>&, Stack<SelectionTag*>&, VolumeData&,
+                   BaseMaterial* fallback, Matrix const&);
+
+  RayObject* getRayObject() const { return mRayObject; }
+  explicit operator bool() const { return mRayObject; }
+  bool isOwned() const { return mOwned; }
+  C4DNodeUuid const& getUuid() const { return mUuid; }
+  Hash getHash() const { return mHash; }
+  void setHash(Hash hash) { mHash = hash; }
+  SharedPtr<RayObjectGeometry> const& getGeometry() const { return mGeometry; }
+  IInstance* getInstance() const { return mInstance; }
+  IGeometryGroup* getGeometryGroup() const { return mGroup; }
+  void setInstance(IInstance* instance, IGeometryGroup* group) const { mInstance = instance, mGroup = group; }
+
+  static bool isRepresentable(BaseObject*);
+  static BaseObject* getLinkedObject(BaseObject*, BaseDocument*);
+  static PlaneRecord*& getVfeld(RayObject& object) { return object.planes; }
+  static PlaneRecord* getVfeld(RayObject const& object) { return object.planes; }
+
+ private:
+  friend class RayObjectGeometry;
+  RayObject* mRayObject = nullptr;
+  SharedPtr<RayObjectGeometry> mGeometry;  // shared with the instances
+  bool mOwned = false;
+  C4DNodeUuid mUuid;
+  mutable IInstance* mInstance = nullptr;
+  mutable IGeometryGroup* mGroup = nullptr;
+  Hash mHash = HashBuilder().value;  // this value: none assigned yet
+  FlatMap<TexData const*, Matrix44> mCameraMappings;
+  AutoPtr<Polymorphic> mCustomData;
+};
+
+void initTexDataTransformation(BaseObject*, Matrix const&, TextureTag*, TexData&);
+
+// Texture data for a host shader or material that lies on no ray object: on a temporary sky, or copied from an object.
+class VirtualTexData : public Noncopyable {
+ public:
+  struct IdSet {
+    int projection = 0, offsetU = 0, offsetV = 0, lengthU = 0, lengthV = 0;
+  };
+  VirtualTexData() = default;
+  VirtualTexData(VolumeData&, BaseDocument*, TextureTag*, bool placeOnTagObject);
+  VirtualTexData(VolumeData&, BaseDocument*, BaseMaterial*);
+  VirtualTexData(VolumeData&, BaseDocument*, BaseMaterial*, ConstContainerWrapper, IdSet const&, BaseObject* placeOn);
+  VirtualTexData(VolumeData&, BaseDocument*, BaseShader*& shader);
+  VirtualTexData(VolumeData&, RayObject const&, int index);
+  VirtualTexData(VirtualTexData&&) noexcept;
+  VirtualTexData& operator=(VirtualTexData&&) noexcept;
+  ~VirtualTexData() { freeData(); }
+  void freeData();
+  TexData* getTexData() const { return mTexData; }
+  ManualRayObject const& getRayObject() const { return mRayObject; }
+  bool isDirectional() const { return mDirectional; }  // mapped by the ray's direction
+
+ private:
+  TexData* mTexData = nullptr;
+  ManualRayObject mRayObject;
+  bool mDirectional = false;
+};
+
+void setMatrixAndColorToSky(BaseObject& sky, BaseDocument*, BaseObject* object);
+
+}

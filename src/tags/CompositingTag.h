@@ -1,0 +1,19 @@
+#pragma once
+
+#include "cinema/BaseTag.h"
+#include "cinema/RayTypes.h"
+#include "foundation/FlatSet.h"
+#include "foundation/Optional.h"
+#include "materials/utils/MaterialRayVisibility.h"
+
+// The tag that says which rays see an object. The renderer's own tag is not built yet: the host's governs.
+class CompositingTag {
+ public:
+  static BaseTag* GetCompositing(BaseObject*);  // on the object or a cache parent; or null
+  static Kestal::Nubrix::MaterialRayVisibility getVisibility(BaseTag const*, Kestal::Nubrix::CastShadowsHandling);
+  struct BufferIds {
+    Kestal::FlatSet<uint32_t> ids;
+    Kestal::Optional<bool> flag;
+  };
+  static BufferIds GetObjectBufferIDs(BaseTag const*);
+};

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "cinema/BaseDocument.h"
+#include "cinema/PolygonObject.h"
+#include "kestal/Base.h"
+#include "utils/ContainerWrapper.h"
+
+namespace Kestal::Nubrix {
+
+using C4DUndoType = int;
+
+// Undo steps of one edit: opens the document's undo group before the first step and closes it at the end.
+class UndoHandle : public Noncopyable {
+ public:
+  enum class Mode : int { OwnGroup = 0, CallerGroup = 1 };
+  enum class Initialization : int { ActiveDocument = 0, NoDocument = 1 };
+
+  UndoHandle(BaseDocument&, Mode);
+  UndoHandle(GeListNode&, Mode);
+  UndoHandle(Initialization, Mode);
+  UndoHandle(UndoHandle&&) noexcept;
+  UndoHandle& operator=(UndoHandle&&) noexcept;
+  ~UndoHandle();
+  void addUndo(C4DUndoType, void* node, bool flag = false);
+  void touch();  // opens the group now
+  void reset();
+
+ private:
+  BaseDocument* mDocument = nullptr;
+  bool mStarted = false;
+  Mode mMode;
+};
+using UndoHandleRef = UndoHandle*;  // null: no undo is recorded
+
+PolygonObject* allocDummyPolygon();
+double getDocumentToMmUnitScale(BaseDocument*);
+Filename replaceFilenameTokens(Filename const&, BaseDocument&);
+bool isBranchTranslated(int branchId);
+ArrayView<int const> getNontranslatedBranches();
+void replaceDocumentLinksWithUndo(UndoHandleRef, BaseDocument&, BaseList2D& oldNode, BaseList2D& newNode);
+void replaceLinksInNode(UndoHandleRef, BaseList2D& node, BaseList2D& oldNode, BaseList2D& newNode);
+bool replaceLinksInContainer(UndoHandleRef, BaseList2D& owner, BaseContainer&, BaseList2D& oldNode,
+                             BaseList2D& newNode);
+
+}

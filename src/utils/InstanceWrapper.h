@@ -1,0 +1,37 @@
+#pragma once
+
+#include "cinema/BaseObject.h"
+
+namespace Kestal::Nubrix {
+
+// One element of a host instance object.
+struct C4DInstanceData {
+  Matrix matrix;
+  Vector colour{1, 1, 1};
+  int64_t index = 0;
+  bool isMultiInstance = false;
+};
+
+class InstanceWrapper {
+ public:
+  explicit InstanceWrapper(BaseObject* instance) : mInstance(instance) {}
+  class Iterator {
+   public:
+    Iterator(BaseObject* instance, int64_t index) : mInstance(instance), mIndex(index) {}
+    C4DInstanceData operator*() const;
+    Iterator& operator++() { return ++mIndex, *this; }
+    bool operator==(Iterator const&) const = default;
+
+   private:
+    BaseObject* mInstance;
+    int64_t mIndex;
+  };
+  Iterator begin() const { return {mInstance, 0}; }
+  Iterator end() const;
+
+ private:
+  BaseObject* mInstance;
+};
+InstanceWrapper iterateInstances(BaseObject*);
+
+}
