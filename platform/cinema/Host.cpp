@@ -7,6 +7,7 @@
 #include <filesystem>
 
 #include "cinema/BaseDocument.h"
+#include "cinema/BitmapFilters.h"
 #include "cinema/C4DThread.h"
 #include "cinema/Console.h"
 #include "cinema/GeResource.h"
@@ -115,6 +116,7 @@ Host* Host::Start(const HostOptions& options) {
   gHost = new Host;
   RegisterHostNodeTypes();
   AddHostPlugins();
+  RegisterHostBitmapFilters();
   AddHostCommands();
   LoadWorldPreferences();
   return gHost;
@@ -168,6 +170,12 @@ PluginModule* Host::Attach(PluginEntryFunction entry, const Filename& folder) {
   module->folder = folder;
   module->base = BaseOf(reinterpret_cast<void const*>(entry), &module->file);
   return GetHostState()->modules.emplace_back(std::move(module)).get();
+}
+
+std::vector<PluginModule*> Host::GetModules() const {
+  std::vector<PluginModule*> modules;
+  for (auto const& module : GetHostState()->modules) modules.push_back(module.get());
+  return modules;
 }
 
 void Host::Launch() {

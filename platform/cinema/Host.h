@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include "cinema/Filename.h"
 #include "cinema/PluginEntry.h"
@@ -47,6 +48,7 @@ class Host {
   PluginModule* Load(const Filename& library);
   Int32 LoadFolder(const Filename& folder);                                 // every *.so below it, by path; count
   PluginModule* Attach(PluginEntryFunction entry, const Filename& folder);  // plug-in code linked into a test program
+  std::vector<PluginModule*> GetModules() const;                            // in the order of loading
   void Launch();                                                            // start-up sequence
   Bool Send(Int32 message, void* data = nullptr);  // to all modules; true when one answered true
   void Pump(Int32 waitMs = 0);                     // one turn of the main loop

@@ -1,0 +1,130 @@
+#include "cinema/program/Arguments.h"
+
+#include <charconv>
+#include <cstdio>
+#include <string_view>
+
+namespace {
+
+using Action = Arguments::Action;
+
+// One option: its name, whether a value follows, and what it does with it. False: the value makes no sense.
+struct Option {
+  std::string_view name;
+  bool hasValue;
+  bool (*apply)(Arguments&, std::string const& value);
+};
+
+bool ReadInt(std::string const& text, int& value, int least = 0) {
+  int read = 0;
+  auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), read);
+  if (error != std::errc() || end != text.data() + text.size() || read < least) return false;
+  value = read;
+  return true;
+}
+
+bool ReadKind(Arguments& arguments, std::string const& value) {
+  constexpr std::pair<std::string_view, HostKind> Kinds[] = {{"full", HostKind::Full},
+                                                             {"commandline", HostKind::CommandLine},
+                                                             {"netclient", HostKind::NetClient},
+                                                             {"netserver", HostKind::NetServer}};
+  for (auto const& [name, kind] : Kinds) {
+    if (value != name) continue;
+    arguments.host.kind = kind;
+    return true;
+  }
+  return false;
+}
+
+bool ReadSize(Arguments& arguments, std::string const& value) {
+  constexpr int Largest = 32768;
+  std::size_t const cross = value.find('x');
+  return cross != std::string::npos && ReadInt(value.substr(0, cross), arguments.width, 1) &&
+         ReadInt(value.substr(cross + 1), arguments.height, 1) && arguments.width <= Largest &&
+         arguments.height <= Largest;
+}
+
+template<Action A> bool AddStep(Arguments& arguments, std::string const& value) {
+  arguments.steps.push_back({A, value});
+  return true;
+}
+
+template<class T> bool ReadOptional(std::optional<T>& target, std::string const& value) {
+  int number = 0;
+  if (!ReadInt(value, number)) return false;
+  target = number;
+  return true;
+}
+
+constexpr Option Options[] = {
+    {"--api", true,
+     [](Arguments& a, std::string const& v) { return ReadInt(v, a.host.api, 20000) && a.host.api < 26000; }},
+    {"--kind", true, ReadKind},
+    {"--plugins", true,
+     [](Arguments& a, std::string const& v) {
+       a.pluginFolders.push_back(v);
+       return !v.empty();
+     }},
+    {"--write", true,
+     [](Arguments& a, std::string const& v) {
+       a.host.writeFolder = Filename(v.c_str());
+       return !v.empty();
+     }},
+    {"--new", false, AddStep<Action::New>},
+    {"--open", true, AddStep<Action::Open>},
+    {"--set", true, AddStep<Action::Set>},
+    {"--command", true, AddStep<Action::Command>},
+    {"--render", true, AddStep<Action::Render>},
+    {"--save", true, AddStep<Action::Save>},
+    {"--list-plugins", false, AddStep<Action::ListPlugins>},
+    {"--dump-menus", false, AddStep<Action::DumpMenus>},
+    {"--dump-node", true, AddStep<Action::DumpNode>},
+    {"--frame", true, [](Arguments& a, std::string const& v) { return ReadOptional(a.frame, v); }},
+    {"--engine", true, [](Arguments& a, std::string const& v) { return ReadOptional(a.engine, v); }},
+    {"--size", true, ReadSize},
+    {"--timeout", true, [](Arguments& a, std::string const& v) { return ReadInt(v, a.timeoutSeconds, 1); }},
+    {"--desktop", false, [](Arguments& a, std::string const&) { return a.host.desktop = true; }},
+    {"--help", false, [](Arguments& a, std::string const&) { return a.help = true; }},
+};
+
+Option const* FindOption(std::string_view name) {
+  for (Option const& option : Options)
+    if (option.name == name) return &option;
+  return nullptr;
+}
+
+}  // namespace
+
+bool ReadArguments(int count, char const* const* values, Arguments& result, std::string& error) {
+  result.host.kind = HostKind::CommandLine;
+  for (int i = 1; i < count; ++i) {
+    std::string const name = values[i];
+    Option const* const option = FindOption(name);
+    if (!option) {
+      error = "unknown option " + name;
+      return false;
+    }
+    if (option->hasValue && i + 1 == count) {
+      error = name + " needs a value";
+      return false;
+    }
+    std::string const value = option->hasValue ? values[++i] : "";
+    if (!option->apply(result, value)) {
+      error = name + " cannot be \"" + value + "\"";
+      return false;
+    }
+  }
+  return true;
+}
+
+char const* GetUsage() {
+  return R"(cinemahost [--api 24104] [--kind full|commandline|netclient|netserver] [--plugins DIR]... [--write DIR]
+           [--new | --open FILE] [--set PATH=VALUE]... [--command ID]...
+           [--render IMAGE [--frame N] [--size WxH] [--engine ID]] [--save FILE]
+           [--list-plugins] [--dump-menus] [--dump-node PATH] [--desktop] [--timeout SECONDS]
+
+Loads the plug-ins, then does the steps in the order given. PATH is render/ID, renderer/ID (settings of the render
+engine), object/NAME/ID or material/NAME/ID; a node's path has no ID.
+Exit codes: 0 done, 1 bad arguments, 2 plug-in refused or not started, 3 document, 4 render, 6 time limit.
+)";
+}

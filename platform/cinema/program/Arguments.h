@@ -1,0 +1,28 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "cinema/Host.h"
+
+// What the command line asks for: how the host starts, and the steps it then does in the order given.
+struct Arguments {
+  enum class Action { New, Open, Set, Command, Render, Save, ListPlugins, DumpMenus, DumpNode };
+  struct Step {
+    Action action;
+    std::string value;  // file, PATH=VALUE, id or path, as the action needs
+  };
+
+  HostOptions host;
+  std::vector<std::string> pluginFolders;
+  std::vector<Step> steps;
+  std::optional<int> frame, engine;
+  int width = 0, height = 0;  // 0: as the render settings say
+  int timeoutSeconds = 0;     // 0: none
+  bool help = false;
+};
+
+// False with a readable error when the arguments make no sense.
+bool ReadArguments(int count, char const* const* values, Arguments& result, std::string& error);
+char const* GetUsage();

@@ -1,0 +1,181 @@
+// The host without a screen: loads plug-ins, opens a document, edits, renders and saves it as the command line says.
+#include <condition_variable>
+#include <cstdio>
+#include <cstdlib>
+#include <mutex>
+#include <thread>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/BasePlugin.h"
+#include "cinema/CommandData.h"
+#include "cinema/DocumentFile.h"
+#include "cinema/Menus.h"
+#include "cinema/RenderDocument.h"
+#include "cinema/program/Arguments.h"
+#include "cinema/program/NodePath.h"
+#include "cinema/program/RenderStep.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+enum ExitCode { Done = 0, BadArguments = 1, PluginFailed = 2, DocumentFailed = 3, RenderFailed = 4, TimeOut = 6 };
+
+int Fail(ExitCode code, std::string const& text) {
+  std::fprintf(stderr, "cinemahost: %s\n", text.c_str());
+  return code;
+}
+
+// Ends the process when a step does not come back: a plug-in that hangs must not hang its caller.
+class Watchdog {
+ public:
+  explicit Watchdog(Clock::time_point end) : mThread([this, end] { Watch(end); }) {}
+  ~Watchdog() {
+    {
+      std::lock_guard guard(mLock);
+      mOver = true;
+    }
+    mWake.notify_one();
+    mThread.join();
+  }
+
+ private:
+  void Watch(Clock::time_point end) {
+    std::unique_lock guard(mLock);
+    if (mWake.wait_until(guard, end, [this] { return mOver; })) return;
+    std::_Exit(Fail(TimeOut, "the time limit is over"));
+  }
+
+  std::mutex mLock;
+  std::condition_variable mWake;
+  bool mOver = false;
+  std::thread mThread;
+};
+
+// All plug-ins loaded, accepted and started?
+int StartPlugins(Host& host, Arguments const& arguments) {
+  for (std::string const& folder : arguments.pluginFolders)
+    if (host.LoadFolder(Filename(folder.c_str())) == 0)
+      return Fail(PluginFailed, "no plug-in was loaded from " + folder);
+  host.Launch();
+  for (PluginModule const* module : host.GetModules())
+    if (module->initResult != 0 || !module->started)
+      return Fail(PluginFailed, module->file.GetString().ToUtf8() + " did not start");
+  return Done;
+}
+
+void ActivateDocument(BaseDocument* document) {
+  InsertDocument(document);
+  SetActiveDocument(document);
+  EventAdd();
+  Host::Get()->Pump();
+}
+
+void ListPlugins() {
+  for (BasePlugin* module = GetFirstPlugin(); module; module = module->GetNext()) {
+    Filename const file = module->GetFilename();
+    std::printf("%s\n", file.IsSet() ? file.GetString().ToUtf8().c_str() : "(host)");
+    for (BasePlugin* plugin = module->GetDown(); plugin; plugin = plugin->GetNext())
+      std::printf("  %2d %10d %08x %s\n", plugin->GetPluginType(), plugin->GetID(), UInt32(plugin->GetInfo()),
+                  plugin->GetName().ToUtf8().c_str());
+  }
+}
+
+void DumpMenus() {
+  for (char const* name : {"M_EDITOR", "M_EDITOR_BP", "M_EDITOR_USER1", "M_MATERIAL_MANAGER", "M_PV"})
+    if (BaseContainer const* menu = GetMenuResource(name))
+      std::printf("%s\n%s", name, DumpMenu(*menu).ToUtf8().c_str());
+}
+
+int SaveTo(BaseDocument* document, std::string const& file) {
+  constexpr Int32 BinaryForm = 1001026, JsonForm = 1001027;
+  if (!document) return Fail(DocumentFailed, "there is no document to save");
+  Int32 const format = file.ends_with(".json") ? JsonForm : BinaryForm;
+  if (SaveDocument(document, Filename(file.c_str()), 0, format)) return Done;
+  return Fail(DocumentFailed, file + " could not be written");
+}
+
+int RunStep(Arguments::Step const& step, Arguments const& arguments, Clock::time_point deadline) {
+  using Action = Arguments::Action;
+  BaseDocument* const document = GetActiveDocument();
+  Int32 const engine = arguments.engine.value_or(0);
+  std::string error;
+
+  switch (step.action) {
+    case Action::New:
+      if (BaseDocument* const fresh = BaseDocument::Alloc()) {
+        ActivateDocument(fresh);
+        return Done;
+      }
+      return Fail(DocumentFailed, "no new document could be made");
+    case Action::Open: {
+      String reason;
+      BaseDocument* const opened = LoadDocument(Filename(step.value.c_str()), SCENEFILTER(0), nullptr, &reason);
+      if (!opened) return Fail(DocumentFailed, step.value + ": " + reason.ToUtf8());
+      ActivateDocument(opened);
+      return Done;
+    }
+    case Action::Set:
+      return SetParameter(document, step.value, engine, error) ? Done : Fail(DocumentFailed, error);
+    case Action::Command:
+      if (!CallCommand(std::atoi(step.value.c_str())))
+        return Fail(DocumentFailed, "command " + step.value + " is unknown or disabled");
+      while (CheckIsRunning(3) && Clock::now() < deadline) Host::Get()->Pump(5);
+      return Clock::now() < deadline ? Done : Fail(TimeOut, "the command did not end in time");
+    case Action::Render: {
+      StepResult const result = RenderToFile(document, step.value, arguments, deadline, error);
+      if (result == StepResult::TimeOut) return Fail(TimeOut, "the render did not end in time");
+      return result == StepResult::Done ? Done : Fail(RenderFailed, error);
+    }
+    case Action::Save:
+      return SaveTo(document, step.value);
+    case Action::ListPlugins:
+      ListPlugins();
+      return Done;
+    case Action::DumpMenus:
+      DumpMenus();
+      return Done;
+    case Action::DumpNode: {
+      BaseList2D* const node = FindNode(document, step.value, engine, error);
+      if (!node) return Fail(DocumentFailed, error);
+      std::fputs(DumpNode(*node).c_str(), stdout);
+      return Done;
+    }
+  }
+  return Done;
+}
+
+int Run(Host& host, Arguments const& arguments, Clock::time_point deadline) {
+  int result = StartPlugins(host, arguments);
+  for (Arguments::Step const& step : arguments.steps) {
+    if (result != Done) break;
+    result = RunStep(step, arguments, deadline);
+    host.Pump();
+  }
+  return result;
+}
+
+}  // namespace
+
+int main(int count, char** values) {
+  Arguments arguments;
+  std::string error;
+  if (!ReadArguments(count, values, arguments, error)) {
+    std::fputs(GetUsage(), stderr);
+    return Fail(BadArguments, error);
+  }
+  if (arguments.help) {
+    std::fputs(GetUsage(), stdout);
+    return Done;
+  }
+
+  // Steps end themselves at the limit; what does not react is ended soon after it.
+  constexpr auto Grace = std::chrono::seconds(15);
+  auto const limit = std::chrono::seconds(arguments.timeoutSeconds > 0 ? arguments.timeoutSeconds : 10 * 365 * 86400);
+  Clock::time_point const deadline = Clock::now() + limit;
+  Watchdog const watchdog(deadline + Grace);
+
+  Host* const host = Host::Start(arguments.host);
+  int const result = Run(*host, arguments, deadline);
+  host->Stop();
+  return result;
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+
+#include "cinema/BaseDocument.h"
+
+// Nodes and parameters as the command line names them: render, renderer, object/NAME, material/NAME; a parameter has
+// /ID behind its node. `engine` is the render engine that "renderer" means; 0: the one of the active render settings.
+BaseList2D* FindNode(BaseDocument* document, std::string const& path, Int32 engine, std::string& error);
+// "render/5009=240"; the value gets the type that the parameter has
+bool SetParameter(BaseDocument* document, std::string const& assignment, Int32 engine, std::string& error);
+std::string DumpNode(BaseList2D& node);  // one line per stored parameter

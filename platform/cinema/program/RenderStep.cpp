@@ -1,0 +1,126 @@
+#include "cinema/program/RenderStep.h"
+
+#include <atomic>
+#include <cstdio>
+#include <filesystem>
+
+#include "cinema/BitmapFilters.h"
+#include "cinema/C4DThread.h"
+#include "cinema/MultipassBitmap.h"
+#include "cinema/RenderData.h"
+#include "cinema/RenderDocument.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Parameters of render settings.
+constexpr Int32 Width = 5008, Height = 5009, Frames = 5016, FirstTime = 5017, LastTime = 5018, Format = 5033,
+                ImagePath = 5041, SaveImage = 5076;
+constexpr Int32 CurrentFrame = 1, SaversType = 14;
+
+class RenderThread : public C4DThread {
+ public:
+  RenderThread(BaseDocument* document, BaseContainer const& settings, MultipassBitmap* bitmap)
+      : mDocument(document), mSettings(settings), mBitmap(bitmap) {}
+  ~RenderThread() override { End(true); }
+
+  void Main() override {
+    auto const report = [](Float progress, void* user) { static_cast<RenderThread*>(user)->progress = progress; };
+    result = RenderDocument(mDocument, mSettings, report, this, mBitmap, RENDERFLAGS::ExternalRender, this);
+  }
+  char const* GetThreadName() override { return "Render"; }
+
+  std::atomic<Float> progress{0};
+  Int32 result = -1;  // read after the end
+
+ private:
+  BaseDocument* const mDocument;
+  BaseContainer const mSettings;
+  MultipassBitmap* const mBitmap;
+};
+
+std::string LowerCase(std::string text) {
+  for (char& c : text) c = char(std::tolower(UChar(c)));
+  return text;
+}
+
+// Format of the saver that has the file's suffix; 0 when there is none.
+Int32 FormatOf(Filename const& image) {
+  std::string const wanted = LowerCase(image.GetSuffix().ToUtf8());
+  FilterPluginList const savers(SaversType);
+  for (Int32 i = 0; i < savers.GetCount(); ++i) {
+    auto* const saver = static_cast<BitmapSaverPlugin*>(savers.At(i));
+    String suffix;
+    saver->BmGetDetails(nullptr, &suffix);
+    if (LowerCase(suffix.ToUtf8()) == wanted) return saver->GetID();
+  }
+  return 0;
+}
+
+void PrintProgress(Float progress, Float seconds) {
+  static Int32 lastTenth = -1;
+  Int32 const tenth = Int32(progress * 10);
+  if (tenth <= lastTenth) return;
+  lastTenth = tenth;
+  std::printf("Rendering: %d %%, %.1f s\n", tenth * 10, seconds);
+  std::fflush(stdout);
+}
+
+}  // namespace
+
+StepResult RenderToFile(BaseDocument* document, std::string const& image, Arguments const& arguments,
+                        std::chrono::steady_clock::time_point deadline, std::string& error) {
+  auto const refuse = [&](std::string const& reason) {
+    error = reason;
+    return StepResult::Failed;
+  };
+  RenderData* const active = document ? document->GetActiveRenderData() : nullptr;
+  if (!active) return refuse("there is nothing to render");
+  Filename const file(fs::absolute(image).c_str());
+  Int32 const format = FormatOf(file);
+  if (format == 0) return refuse("no image format has the suffix of " + image);
+
+  BaseContainer settings = active->GetData();
+  if (arguments.width > 0) {
+    settings.SetInt32(Width, arguments.width);
+    settings.SetInt32(Height, arguments.height);
+  }
+  if (arguments.engine) settings.SetInt32(RDATA_RENDERENGINE, *arguments.engine);
+  if (arguments.frame) document->SetTime(BaseTime(Float(*arguments.frame), Float(document->GetFps())));
+  settings.SetInt32(Frames, CurrentFrame);
+  settings.SetTime(FirstTime, document->GetTime());
+  settings.SetTime(LastTime, document->GetTime());
+  settings.SetBool(SaveImage, true);
+  settings.SetFilename(ImagePath, file);
+  settings.SetInt32(Format, format);
+
+  AutoAlloc<MultipassBitmap> bitmap(settings.GetInt32(Width), settings.GetInt32(Height), ColourMode::RgbaFloat);
+  if (!bitmap) return refuse("no memory for an image of this size");
+  std::string const path = file.GetString().ToUtf8();
+  std::error_code missing;
+  auto const former = fs::last_write_time(path, missing);
+  bool const hadFormer = !missing;
+
+  using Clock = std::chrono::steady_clock;
+  auto const start = Clock::now();
+  auto const seconds = [&] { return std::chrono::duration<Float>(Clock::now() - start).count(); };
+  RenderThread thread(document, settings, bitmap);
+  if (!thread.Start()) return refuse("no thread to be had");
+  while (thread.IsRunning() && Clock::now() < deadline) {
+    Host::Get()->Pump(5);
+    PrintProgress(thread.progress, seconds());
+  }
+  bool const timeOut = thread.IsRunning();
+  // The renderer may still need the main loop to come to its end.
+  thread.End(false);
+  Host::Get()->PumpUntil([&] { return !thread.IsRunning(); }, 10000);
+  if (timeOut) return StepResult::TimeOut;
+  thread.End(true);
+
+  if (thread.result != RenderResult::Ok) return refuse("the render ended with result " + std::to_string(thread.result));
+  auto const written = fs::last_write_time(path, missing);
+  if (missing || (hadFormer && written == former)) return refuse(image + " was not written");
+  std::printf("Rendered %s in %.1f s\n", image.c_str(), seconds());
+  return StepResult::Done;
+}

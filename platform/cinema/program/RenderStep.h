@@ -1,0 +1,13 @@
+#pragma once
+
+#include <chrono>
+#include <string>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/program/Arguments.h"
+
+enum class StepResult { Done, Failed, TimeOut };
+
+// Renders the active settings of the document into an image file, off the main thread, while the main loop turns.
+StepResult RenderToFile(BaseDocument* document, std::string const& image, Arguments const& arguments,
+                        std::chrono::steady_clock::time_point deadline, std::string& error);
