@@ -1,9 +1,13 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "cinema/VolumeData.h"
 
+// The records of one frame, made from an evaluated document. Exists from a sub-frame's open call to its close call and
+// owns everything the host allocated for it. Once built it follows no link into the document, which may change
+// meanwhile. The order of `objects` is part of the interface: renderers repeat the walk to find objects again.
 class RayScene {
  public:
   static RayScene* Build(BaseDocument* document, const BaseContainer& settings, Int32 threads);
@@ -11,5 +15,11 @@ class RayScene {
   VolumeData* GetVolumeData(Int32 thread);
   std::vector<RayObject*> objects, skies;
   std::vector<RayLight*> lights;
-  RayObject *foreground, *background;
+  RayObject *foreground = nullptr, *background = nullptr;
+
+ private:
+  struct Books;
+  RayScene();
+  void PrepareMaterials(BaseDocument* document);
+  std::unique_ptr<Books> mBooks;
 };

@@ -2,6 +2,8 @@
 
 #include "cinema/Vector.h"
 
+// Plain records that describe a scene to renderers, which read, fill and overwrite them.
+
 // all-zero memory is a valid ray; trivially copyable; size a multiple of 16
 struct Ray {
   Vector origin, direction;
@@ -74,6 +76,11 @@ struct RayObject {
   Int64 userValue;        // free for plug-ins, zero when made
   PlaneRecord* planes;    // renderer-owned area; callers save, swap and restore the pointer
   RayInstance* instance;  // null = no instance
+
+  // The host's own: its number in the host's list, valid while `self` is the record's address. A copy of a host record
+  // is therefore a foreign one.
+  const RayObject* self;
+  Int32 number;
 };
 RayObject* AllocRayObject(Int32 textureSlots);  // zeroed, slots filled with fresh TexData
 void FreeRayObject(RayObject*& object);         // frees record and slots, not the arrays nor the instance record
@@ -94,6 +101,11 @@ struct RayLight {
   Vector colour;  // colour times brightness, linear
   Float angle;    // angular size
   RayShadow shadow;
+
+  // The host's own, for illumination: half angles of a spot, nominal distance (0 = no falloff), area lights only
+  // forward.
+  Float innerAngle, outerAngle, nominalDistance;
+  Bool oneSided;
 };
 RayLight* AllocRayLight(BaseDocument* document, BaseObject* object);  // null when the object is no light (5102)
 void FreeRayLight(RayLight*& light);
@@ -112,4 +124,9 @@ struct TexData {
   static TexData* Alloc();  // identity matrices, lengths 1, the rest 0
   static void Free(TexData*& data);
   void Init();  // derives private values; keeps every member above
+
+  // The host's own: the camera that projects the texture; kind 0 none, 1 perspective, 2 parallel.
+  Int32 cameraKind;
+  Matrix worldToCamera;
+  Float cameraScaleX, cameraScaleY, cameraShiftX, cameraShiftY;
 };

@@ -1,9 +1,12 @@
 #pragma once
 
 #include <atomic>
+#include <memory>
 
 #include "cinema/RayTypes.h"
 #include "cinema/String.h"
+
+struct SceneShare;
 
 // region inclusive, y downwards
 struct RayParameters {
@@ -26,6 +29,8 @@ struct RenderStatus {
   Float progress;
 };
 
+// What one thread knows while it shades, and its way to the scene. Plug-ins make their own with Alloc and InitFrom.
+// Const calls are for any number of threads at once, status calls too; the rest serves one thread at a time.
 class VolumeData {
  public:
   static VolumeData* Alloc();               // usable without a render: no objects, no lights, 0 x 0 image
@@ -96,5 +101,12 @@ class VolumeData {
   void ReportProgress(Float fraction);  // scene export: 0.25, 0.5, 0.75
   // out of memory: the video-post thread breaks, no file is written, RenderDocument returns this
   void EndHostRender(Int32 result);
-  RenderStatus GetStatus() const;  // read back; one status for all volume data of a render
+  RenderStatus GetStatus() const;         // read back; one status for all volume data of a render
+  const Matrix& GetCameraMatrix() const;  // of the camera that the picture is taken with; the unit matrix without one
+
+ private:
+  friend class RayScene;
+  friend struct HostVolumeFunctions;
+  std::shared_ptr<SceneShare> mShare;  // null: belongs to no render
+  Matrix mCamera;
 };

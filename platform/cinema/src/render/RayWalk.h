@@ -1,0 +1,53 @@
+#pragma once
+
+#include <deque>
+#include <unordered_map>
+#include <vector>
+
+#include "cinema/BaseObject.h"
+
+// One element of an instance object, on the way from it into the linked object.
+struct InstanceStep {
+  const InstanceStep* outer;  // null: the instance object stands in the document itself
+  BaseObject *instance, *linked;
+  Matrix element;  // where this element stands
+  Matrix toWorld;  // from the linked object's own place to the element
+  Int32 index;     // -1 = a single render instance
+  Vector colour;
+};
+
+enum class RecordType : UChar { Floor = 0, Sky = 1, Sphere = 2, Polygons = 3 };
+struct ListedObject {
+  BaseObject* object;
+  RecordType type;
+  const InstanceStep* step = nullptr;  // null: not seen through an instance
+  Int32 source = -1;                   // number of the record whose arrays it shares; -1 = has its own
+};
+
+// Lists what a document renders: first everything that stands in the document itself, then what instances show. The
+// order is the one in which renderers repeat the walk.
+class RayWalk {
+ public:
+  explicit RayWalk(BaseDocument* document);
+
+  std::vector<ListedObject> objects, skies, lights;
+  BaseObject *foreground = nullptr, *background = nullptr;
+
+ private:
+  void Visit(BaseObject* object, Int32 parentMode, const InstanceStep* step, Bool lightsOnly);
+  void List(BaseObject* object, const InstanceStep* step, Bool lightsOnly);
+  void ListGeometry(BaseObject* object, RecordType type, const InstanceStep* step);
+  void ExpandInstance(BaseObject* object, Int32 mode, const InstanceStep* step, Bool lightsOnly);
+  void ApplyStage();
+
+  BaseDocument* mDocument;
+  Bool mInstancePass = false;
+  BaseObject* mStage = nullptr;
+  std::vector<BaseObject*> mPath;                       // objects being visited, against circles of links
+  std::unordered_map<const BaseObject*, Int32> mFirst;  // number of the record with the object's own arrays
+  std::deque<InstanceStep> mSteps;
+};
+
+BaseObject* GetAbove(const BaseObject* object);  // the parent, at the top of a cache its generator
+// The sphere that a mesh in its cache stands for, when that sphere asks to be rendered as an exact one; else null.
+BaseObject* GetExactSphere(const BaseObject* mesh);

@@ -1,0 +1,8 @@
+#pragma once
+
+#include "cinema/Vector.h"
+
+// Colours typed by the user become linear when the document keeps them as sRGB: colour profile 0, or 2 while linear
+// workflow is off.
+Vector ToSceneColour(const Vector& colour, Int32 colourProfile, Bool linearWorkflow);
+Vector ToSceneColour(const BaseDocument* document, const Vector& colour);  // null document: profile 2, workflow on
