@@ -3,6 +3,7 @@
 #include "cinema/BaseMaterial.h"
 #include "cinema/MaterialData.h"
 #include "cinema/MaterialPreview.h"
+#include "cinema/NodeMessages.h"
 #include "foundation/Function.h"
 #include "foundation/StaticStack.h"
 #include "nubrix/Forward.h"
@@ -10,11 +11,6 @@
 #include "renderer/utils/RawMaterialData.h"
 #include "utils/ContainerWrapper.h"
 
-// Re-points links from one material to another (host message 0x40000004).
-struct MarkMaterials {
-  BaseMaterial* oldMaterial = nullptr;
-  BaseMaterial* newMaterial = nullptr;
-};
 struct NubrixChannelProperties {
   int colorId = 0, shaderId = 0;
 };
