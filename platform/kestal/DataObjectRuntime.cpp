@@ -85,8 +85,11 @@ void BackingStore::reserve(int64_t count) {
       mType->relocateValue(getValue(i), static_cast<char*>(old) + i * mType->getSize());
   kestalFree(old);
 }
+void BackingStore::grow(int64_t count) {
+  if (count > mCapacity) reserve(std::max(count, mCapacity + mCapacity / 2));
+}
 void BackingStore::append(void const* values, int64_t count) {
-  reserve(mCount + count);
+  grow(mCount + count);
   if (mType->isTrivial()) {
     if (count) std::memcpy(getValue(mCount), values, count * mType->getSize());
     mCount += count;
@@ -97,7 +100,7 @@ void BackingStore::append(void const* values, int64_t count) {
 }
 void BackingStore::resize(int64_t count, void const* fill) {
   if (count < 0) KESTAL_STOP();
-  if (count > mCapacity) reserve(std::max(count, mCapacity + mCapacity / 2));
+  grow(count);
   if (mType->isTrivial())
     mCount = std::min(mCount, count);
   else
@@ -139,6 +142,7 @@ BackingStore& ListValue::getOwnStore() {
 }
 void ListValue::resize(int64_t count, void const* fill) { getOwnStore().resize(count, fill); }
 void ListValue::reserve(int64_t count) { getOwnStore().reserve(count); }
+void ListValue::appendValues(void const* values, int64_t count) { getOwnStore().append(values, count); }
 ListData ListValue::getMutableListData() {
   getOwnStore();
   return getListData();

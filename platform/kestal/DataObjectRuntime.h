@@ -151,6 +151,7 @@ class BackingStore : public Noncopyable {
   void moveOut(void* target);  // the last value
 
  private:
+  void grow(int64_t count);
   SharedPtr<TypeDefinition> mType;
   void* mData = nullptr;
   int64_t mCount = 0, mCapacity = 0;
@@ -189,6 +190,7 @@ class ListValue {
   explicit ListValue(SharedPtr<TypeDefinition> item) : mItemType(std::move(item)) {}
   void resize(int64_t count, void const* fill = nullptr);
   void reserve(int64_t count);
+  void appendValues(void const* values, int64_t count);
   ListData getListData() const { return mStore ? ListData{mStore->getData(), mStore->getCount()} : ListData(); }
   ListData getMutableListData();
   void const* getItemData(int64_t i) const { return mStore->getValue(i); }

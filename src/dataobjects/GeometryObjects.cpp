@@ -20,16 +20,21 @@ void HairObject::addPrimitivesFromGuidePoints(Function<void(int guide, Stack<Gui
   }
 
   // The new ones follow those that are there, in every snapshot.
-  ListPropertyValue<MbSnapshot> snapshots = data.mbSnapshots.get();
-  if (snapshots.empty()) snapshots.resize(1);
-  int64_t firstVertex = snapshots[0].vertices.get().size();
-  for (int64_t i = 0; i < snapshots.size(); ++i) {
-    MbSnapshot snapshot = snapshots[i];
-    snapshot.vertices.appendItems(vertices);
-    data.mbSnapshots.setItem(i, snapshot);
+  Stack<MbSnapshot> snapshots;
+  for (MbSnapshot snapshot : data.mbSnapshots.get()) snapshots.push_back(snapshot);
+  if (snapshots.empty()) snapshots.emplace_back();
+  int firstVertex = int(snapshots[0].vertices.get().size());
+  for (MbSnapshot& snapshot : snapshots) {
+    auto all = snapshot.vertices.get();
+    all.appendItems(vertices);
+    snapshot.vertices = std::move(all);
   }
-  for (Strand& strand : strands) strand.firstVertex += int(firstVertex);
-  data.strands.appendItems(strands);
+  data.mbSnapshots.setItems(snapshots);
+
+  for (Strand& strand : strands) strand.firstVertex += firstVertex;
+  auto allStrands = data.strands.get();
+  allStrands.appendItems(strands);
+  data.strands = std::move(allStrands);
 }
 
 }

@@ -31,6 +31,7 @@ template<class T> class ListPropertyValue : public DataObjects::ListValue {
   T const* begin() const requires isPlain { return static_cast<T const*>(getListData().items); }
   T const* end() const requires isPlain { return begin() + size(); }
   T const& operator[](int64_t i) const requires isPlain { return begin()[i]; }
+  void appendItems(ArrayView<T const> items) requires isPlain { appendValues(items.data(), int64_t(items.size())); }
   T* getMutableItems() requires isPlain { return static_cast<T*>(getMutableListData().items); }
 
   GroupIterator begin() const requires(!isPlain) { return {*this, 0}; }
