@@ -55,6 +55,19 @@ float MaterialMapSlot::Evaluator::evalMono(IShadeContext const& context, MapCach
   return mixSlot(type, multiplier[3] * value.value, value.alpha * weight, constantMono);
 }
 
+void MaterialMapSlot::Evaluator::foldConstantMap() {
+  Optional<OptimizedMap> simple = map ? map->tryToOptimize() : Optional<OptimizedMap>();
+  if (!simple || type < 0 || type > 3) return;
+  if (simple->map) {
+    map = simple->map;
+    return;
+  }
+  Rgb tinted(multiplier[0] * simple->color.r, multiplier[1] * simple->color.g, multiplier[2] * simple->color.b);
+  constantColor = RgbAlpha(mixSlot(type, tinted, simple->color.a * weight, constantColor.getRgb()), 1);
+  constantMono = mixSlot(type, multiplier[3] * simple->mono.value, simple->mono.alpha * weight, constantMono);
+  map.reset();
+}
+
 void serializeValue(SerializationVisitor& visitor, MaterialMapSlot& slot) {
   visitor.value(L"value", slot.value);
   visitor.value(L"map", slot.map);

@@ -42,6 +42,7 @@ struct alignas(16) MaterialMapSlot {
     EntityHolder<IMap> map;  // only when enabled
     Rgb evalColor(IShadeContext const&, MapCache*) const;
     float evalMono(IShadeContext const&, MapCache*) const;
+    void foldConstantMap();  // a map that is only a constant moves into the constants; the results stay the same
   };
 };
 void serializeValue(SerializationVisitor&, MaterialMapSlot&);

@@ -6,19 +6,24 @@ namespace Kestal::Nubrix {
 
 // One way in which a surface sends light on. Built by the materials, read by Bsdf alone.
 struct Lobe {
-  enum class Kind : uint8_t { Diffuse, Translucent, Glossy, Refraction, Sheen, Subsurface, Hair };
-  Kind kind = Kind::Diffuse;
-  BsdfComp component = BsdfComp::diffuse;
-  bool straight = false;         // refraction: light passes without bending
-  bool dielectric = false;       // glossy: color counts times the exact Fresnel term of ior
+  enum class Kind : uint8_t { Diffuse, Glossy, Refraction, Sheen, Subsurface, Hair };
+  static constexpr float MIRROR = 1e-4f;  // narrower lobes are perfect mirrors
+
+  Kind kind;
+  BsdfComp component;
+  bool isFar = false;            // diffuse: on the other side of the surface
+  bool isThin = false;           // refraction: light passes without bending
+  bool hasFresnel = false;       // glossy: color counts times the exact Fresnel term of ior
   Rgb color;                     // share of the light that this lobe sends on, directional losses included
-  Rgb edge;                      // glossy metals: reflectance at grazing angles; subsurface: radius per channel
-  Dir normal;                    // shading normal with bump, on the side of the viewer
+  Rgb edge;                      // glossy metals: color at grazing angles; subsurface: radius per channel
+  Rgb dip;                       // glossy metals: what the exact curve lacks below the edge
+  Rgb share;                     // color x mean Fresnel term: what is sent on altogether
+  Dir normal;                    // with bump, on the viewer's side
   Dir tangent;                   // anisotropic glossy: direction of alphaX; hair: along the fibre
-  float alphaX = 0, alphaY = 0;  // GGX; below MIRROR the lobe is a perfect mirror
+  float alphaX = 0, alphaY = 0;  // GGX; hair: width along and shift
   float ior = 1;                 // index on the far side / index on the near side
   float pick = 0;                // probability of sampling this lobe, set by Bsdf::finish
-  static constexpr float MIRROR = 1e-4f;
+
   bool isMirror() const { return (kind == Kind::Glossy || kind == Kind::Refraction) && alphaX < MIRROR; }
 };
 
@@ -30,45 +35,50 @@ struct BsdfValue {
 };
 struct BsdfSample {
   Dir direction;
-  Rgb weight;         // value x cosine / density
-  float density = 0;  // 0: nothing drawn, or a mirror when `mirror` is set
+  Rgb weight;         // value x cosine / density; black: the ray ends
+  float density = 0;  // of all lobes; 0 for a mirror
   BsdfComp component = BsdfComp::diffuse;
-  bool mirror = false;               // no light sample can find this direction
-  bool transmitted = false;          // crossed the surface
-  Lobe const* subsurface = nullptr;  // light enters here and leaves elsewhere: the integrator finds the place
+  bool isMirror = false;             // no light sample can find this direction
+  Lobe const* subsurface = nullptr;  // the light leaves elsewhere: the integrator finds the place
 };
 
 // The lobes of one hit. Lives on the path's stack; never allocates. All directions are unit and point away from the
-// surface. The sum of what the lobes send on is at most the light that comes in.
+// surface. Together the lobes never send on more light than comes in.
 class Bsdf {
  public:
   static constexpr int CAPACITY = 24;
 
+  Bsdf() {}
   void begin(Dir const& outgoing, Dir const& geometryNormal /* on the side of outgoing */);
-  Lobe* add(Lobe::Kind, BsdfComp, Rgb const& color);  // null: full, or nothing to add
-  void finish();                                      // before the first evaluation
+  // The new lobe, normal set to the given one; null when `color` is black or the list is full.
+  Lobe* add(Lobe::Kind, BsdfComp, Rgb const& color, Dir const& normal);
+  void finish();  // before the first question
 
   BsdfValue evaluate(Dir const& incoming) const;
   BsdfComponents evaluateWide(Dir const& incoming) const;  // what IShadeContext::forwardBsdfCos answers
   BsdfSample sample(float choice, Vector2 const& random) const;
 
+  // Bends a shading normal so far that the viewer sees its front and mirrored rays leave the surface.
+  Dir getUsableNormal(Dir const& normal) const;
+
   bool isEmpty() const { return mCount == 0; }
   bool hasOnlyMirrors() const { return mOnlyMirrors; }
-  Rgb getAlbedo() const;  // sum of the lobes' shares
+  Rgb const& getAlbedo() const { return mAlbedo; }
   Dir const& getOutgoing() const { return mOutgoing; }
+  Dir const& getGeometryNormal() const { return mNormal; }
   int getLobeCount() const { return mCount; }
   Lobe const& getLobe(int i) const { return mLobes[i]; }
 
+  bool isDispersive = false;  // the index of refraction belongs to one wavelength: the path keeps a single colour
+
  private:
   Dir mOutgoing, mNormal;
+  Rgb mAlbedo;
   int mCount = 0;
   bool mOnlyMirrors = false;
   union {
-    Lobe mLobes[CAPACITY];
-  };  // left unset until added
-
- public:
-  Bsdf() {}
+    Lobe mLobes[CAPACITY];  // unset until added
+  };
 };
 
 }

@@ -9,17 +9,29 @@
 
 namespace Kestal::Nubrix {
 
-// What a material sees of a hit. The context answers maps; the other members are there without a virtual call.
+class CompiledMedium;  // Volumes.h
+
+// What a material sees of a hit.
 struct MaterialPoint {
   Hit const& hit;
   Dir outgoing;  // towards where the ray came from
-  RayType rayType;
-  IShadeContext const& context;
-  MapCache* cache;
-  float wavelength = 0;  // dispersion: -0.5, 0 or 0.5; the path's choice
+  Dir normal;    // the hit's shading normal on the viewer's side
+  RayType rayType = RayType::direct;
+  IShadeContext const* context = nullptr;  // set when the material uses maps
+  MapCache* cache = nullptr;
+  float leastAlpha = 0;  // rough surfaces get no sharper than this
+  int wavelength = 0;    // of three: the path's colour when a material splits light
 };
 
+// Light that a surface gives off by itself.
 struct CompiledEmission;
+
+// What the displacement of geometry needs to know.
+struct CompiledDisplacement {
+  MaterialMapSlot::Evaluator map;
+  float minLevel = 0, maxLevel = 0;
+  Optional<float> waterLevel;  // surface where the map is below it is cut away
+};
 
 // A material in the form that rays use: constants folded, maps prepared, layers and ray switches resolved. Made once
 // per render, read by all workers.
@@ -27,25 +39,33 @@ class CompiledMaterial : public Polymorphic {
  public:
   String name;  // this and the next: what IShadeContext answers
   uint32_t bufferId = 0;
-  bool blocksLight = true;                     // true: shadow rays end here without asking the material
-  bool usesMaps = false;                       // false: the context is never asked
-  bool isCatcher = false;                      // shadow catcher
+  bool blocksLight = true;  // shadow rays end here without asking the material
+  bool usesMaps = false;    // false: the context is never asked
+  bool isOpaque = true;     // getOpacity is always 1
+  bool isCatcher = false;   // shadow catcher: the integrator shades it
+  AlphaInteraction alpha = AlphaInteraction::Opaque;
+  RenderElementPropagation propagation = RenderElementPropagation::All;
   CompiledEmission const* emission = nullptr;  // null: does not glow
+  CompiledMedium const* medium = nullptr;      // fills objects of this material
+  CompiledDisplacement const* displacement = nullptr;
   // The material that rays of a type see; null: they pass through.
   CompiledMaterial const* forRay[4] = {this, this, this, this};
 
-  // Adds the lobes, scaled by `weight`, to a Bsdf that was begun.
+  // Adds the lobes, scaled by `weight`, to a Bsdf that was begun. Opacity is the caller's.
   virtual void addLobes(MaterialPoint const&, float weight, Bsdf&) const = 0;
+  virtual int getLobeCount() const = 0;  // at most
   virtual float getOpacity(MaterialPoint const&) const { return 1; }
-  // Share of the light that passes straight on (opacity and straight glass together).
-  virtual Rgb getShadowTransmission(MaterialPoint const&) const { return {}; }
-  virtual Rgb getEmission(MaterialPoint const&) const { return {}; }  // radiance towards `outgoing`, opacity included
+  // Share of the light that straight glass lets pass; opacity is not part of it.
+  virtual Rgb getGlassTransmission(MaterialPoint const&) const { return {}; }
+  // Radiance towards `outgoing`, opacity not included.
+  virtual Rgb getEmission(MaterialPoint const&) const { return {}; }
   virtual float getRefractionIor(MaterialPoint const&) const { return 1; }
-  virtual IMediumParams const* getMedium() const { return nullptr; }                   // fills objects of this material
-  virtual DisplacementMaterialData const* getDisplacement() const { return nullptr; }  // null: not displaced
+  // The colour slot of a component as the artist set it.
+  virtual Rgb getSourceColor(MaterialPoint const&, BsdfComp) const { return {}; }
 };
 
-// The materials of one frozen scene. Handles are compiled once each; one thread at a time.
+// The materials of one frozen scene. Handles are compiled once each; one thread at a time. A handle must live as long
+// as the compiler.
 class MaterialCompiler : public Noncopyable {
  public:
   MaterialCompiler();

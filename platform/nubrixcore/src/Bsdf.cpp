@@ -1,0 +1,254 @@
+#include "nubrixcore/src/Bsdf.h"
+
+#include "nubrixcore/src/HairBsdf.h"
+#include "nubrixcore/src/Microfacet.h"
+
+namespace Kestal::Nubrix {
+namespace {
+
+using namespace Microfacet;
+
+Rgb getGlossyColor(Lobe const& lobe, float cosine) {
+  if (lobe.hasFresnel) return lobe.color * fresnel(cosine, lobe.ior);
+  float c = std::clamp(cosine, 0.f, 1.f), g = 1 - c, g2 = g * g, g5 = g2 * g2 * g;
+  return lobe.color * (1 - g5) + lobe.edge * g5 - lobe.dip * (c * g5 * g);
+}
+
+// Value x cosine of one lobe and the density of its own sampling.
+struct LobeValue {
+  Rgb value;
+  float density = 0;
+};
+
+LobeValue evaluateGlossy(Lobe const& lobe, Dir const& out, Dir const& in) {
+  float cosOut = dot(lobe.normal, out), cosIn = dot(lobe.normal, in);
+  if (cosOut <= 0 || cosIn <= 0) return {};
+  Dir half = normalized(out + in);
+  float facing = dot(out, half);
+  if (lobe.alphaX == lobe.alphaY) {
+    float a2 = lobe.alphaX * lobe.alphaX, cosHalf = dot(lobe.normal, half), s = cosHalf * cosHalf * (a2 - 1) + 1;
+    auto lambda = [a2](float c) { return 0.5f * (std::sqrt(1 + a2 * (1 / (c * c) - 1)) - 1); };
+    float lambdaOut = lambda(cosOut), density = a2 / (PI * s * s * 4 * cosOut * (1 + lambdaOut));
+    return {getGlossyColor(lobe, facing) * (density * (1 + lambdaOut) / (1 + lambdaOut + lambda(cosIn))), density};
+  }
+  Frame frame(lobe.normal, lobe.tangent);
+  Dir v = frame.toLocal(out), l = frame.toLocal(in), h = frame.toLocal(half);
+  float density = getVisibleDensity(v, h, lobe.alphaX, lobe.alphaY) / (4 * std::max(facing, 1e-6f));
+  return {getGlossyColor(lobe, facing) * (density * getMaskingWeight(v, l, lobe.alphaX, lobe.alphaY)), density};
+}
+
+// All light that enters leaves again: the value is the colour times the density.
+LobeValue evaluateRefraction(Lobe const& lobe, Dir const& out, Dir const& in, bool isFar) {
+  Frame frame(lobe.normal);
+  Dir v = frame.toLocal(out), l = frame.toLocal(in);
+  if (v.z <= 0) return {};
+  float density = 0, a = lobe.alphaX;
+  if (lobe.isThin) {
+    if (!isFar || l.z >= 0) return {};
+    l.z = -l.z;
+    Dir half = normalized(v + l);
+    density = getVisibleDensity(v, half, a, a) / (4 * std::max(dot(v, half), 1e-6f));
+  } else if (isFar) {
+    Dir half = normalized(v + l * lobe.ior);
+    if (half.z < 0) half = -half;
+    float facing = dot(v, half), beyond = dot(l, half), s = facing + lobe.ior * beyond;
+    if (facing <= 0 || beyond >= 0) return {};
+    density = getVisibleDensity(v, half, a, a) * lobe.ior * lobe.ior * -beyond / std::max(s * s, 1e-12f);
+  } else {
+    // total reflection inside
+    Dir half = normalized(v + l);
+    float facing = dot(v, half);
+    if (lobe.ior >= 1 || l.z <= 0 || lobe.ior * lobe.ior > 1 - facing * facing) return {};
+    density = getVisibleDensity(v, half, a, a) / (4 * std::max(facing, 1e-6f));
+  }
+  return {lobe.color * density, density};
+}
+
+LobeValue evaluateLobe(Lobe const& lobe, Dir const& out, Dir const& in, bool isFar) {
+  switch (lobe.kind) {
+    case Lobe::Kind::Diffuse: {
+      float cosine = lobe.isFar ? -dot(lobe.normal, in) : dot(lobe.normal, in);
+      if (lobe.isFar != isFar || cosine <= 0) return {};
+      return {lobe.color * (cosine / PI), cosine / PI};
+    }
+    case Lobe::Kind::Glossy:
+      return isFar || lobe.isMirror() ? LobeValue() : evaluateGlossy(lobe, out, in);
+    case Lobe::Kind::Refraction:
+      return lobe.isMirror() ? LobeValue() : evaluateRefraction(lobe, out, in, isFar);
+    case Lobe::Kind::Sheen: {
+      float cosOut = dot(lobe.normal, out), cosIn = dot(lobe.normal, in);
+      if (isFar || cosIn <= 0 || cosOut <= 0) return {};
+      float value = getSheenValue(cosOut, cosIn, dot(lobe.normal, normalized(out + in)), lobe.alphaX);
+      return {lobe.color * (value * cosIn), cosIn / PI};
+    }
+    case Lobe::Kind::Hair: {
+      float density = HairBsdf::getDensity(lobe, out, in);
+      return {lobe.color * density, density};
+    }
+    case Lobe::Kind::Subsurface:
+      break;
+  }
+  return {};
+}
+
+Dir refracted(Dir const& out, Dir const& half, float eta) {
+  float c = dot(out, half), k = 1 - (1 - c * c) / (eta * eta);
+  if (k <= 0) return reflected(out, half);
+  return half * (c / eta - std::sqrt(k)) - out * (1 / eta);
+}
+
+Dir sampleDirection(Lobe const& lobe, Dir const& out, Vector2 const& random) {
+  switch (lobe.kind) {
+    case Lobe::Kind::Diffuse:
+    case Lobe::Kind::Sheen: {
+      Dir local = sampleCosine(random);
+      if (lobe.isFar) local.z = -local.z;
+      return Frame(lobe.normal).toWorld(local);
+    }
+    case Lobe::Kind::Hair:
+      return HairBsdf::sample(lobe, out, random);
+    default:
+      break;
+  }
+  // Mirrors use the shading normal itself, rough surfaces one of the normals that the viewer sees.
+  Dir half = lobe.normal;
+  if (!lobe.isMirror()) {
+    Frame frame = lobe.alphaX == lobe.alphaY ? Frame(lobe.normal) : Frame(lobe.normal, lobe.tangent);
+    half = frame.toWorld(sampleVisibleNormal(frame.toLocal(out), lobe.alphaX, lobe.alphaY, random));
+  }
+  if (lobe.kind == Lobe::Kind::Glossy) return reflected(out, half);
+  if (!lobe.isThin) return refracted(out, half, lobe.ior);
+  Dir mirrored = reflected(out, half);
+  return mirrored - lobe.normal * (2 * dot(mirrored, lobe.normal));
+}
+
+float getMaximum(Rgb const& c) { return std::max(std::max(c.r, c.g), c.b); }
+
+}
+
+void Bsdf::begin(Dir const& outgoing, Dir const& geometryNormal) {
+  mOutgoing = outgoing;
+  mNormal = geometryNormal;
+  mCount = 0;
+  isDispersive = false;
+}
+
+Lobe* Bsdf::add(Lobe::Kind kind, BsdfComp component, Rgb const& color, Dir const& normal) {
+  if (mCount == CAPACITY || !(getMaximum(color) > 0)) return nullptr;
+  Lobe* lobe = new (&mLobes[mCount++]) Lobe{kind, component};
+  lobe->color = lobe->share = color;
+  lobe->normal = normal;
+  return lobe;
+}
+
+void Bsdf::finish() {
+  // The common case first: one lobe.
+  mAlbedo = {};
+  mOnlyMirrors = true;
+  float total = 0;
+  for (int i = 0; i < mCount; ++i) {
+    mAlbedo = mAlbedo + mLobes[i].share;
+    mOnlyMirrors &= mLobes[i].isMirror();
+    mLobes[i].pick = getMaximum(mLobes[i].share);
+    total += mLobes[i].pick;
+  }
+  float excess = getMaximum(mAlbedo);
+  if (excess > 1) {
+    mAlbedo = mAlbedo * (1 / excess);
+    for (int i = 0; i < mCount; ++i) {
+      mLobes[i].color = mLobes[i].color * (1 / excess);
+      if (mLobes[i].kind == Lobe::Kind::Subsurface) continue;  // its edge is a length
+      mLobes[i].edge = mLobes[i].edge * (1 / excess);
+      mLobes[i].dip = mLobes[i].dip * (1 / excess);
+    }
+  }
+  for (int i = 0; i < mCount; ++i) mLobes[i].pick = total > 0 ? mLobes[i].pick / total : 1.f / float(mCount);
+}
+
+Dir Bsdf::getUsableNormal(Dir const& normal) const {
+  float seen = dot(mNormal, mOutgoing), least = std::min(0.9f * seen, 0.01f);
+  Dir mirrored = reflected(mOutgoing, normal);
+  float height = dot(mNormal, mirrored);
+  if (height >= least && dot(normal, mOutgoing) > 0) return normal;
+  if (dot(normal, mOutgoing) <= 0) {
+    // The viewer sees its back: take the closest normal across the line of sight.
+    Dir side = normalized(normal - mOutgoing * dot(normal, mOutgoing));
+    mirrored = reflected(mOutgoing, normalized(side + mOutgoing * 0.01f));
+    height = dot(mNormal, mirrored);
+    if (height >= least) return normalized(mOutgoing + mirrored);
+  }
+  return normalized(mOutgoing + normalized(mirrored + mNormal * (least - height)));
+}
+
+BsdfValue Bsdf::evaluate(Dir const& incoming) const {
+  BsdfValue result;
+  bool isFar = dot(mNormal, incoming) <= 0;
+  for (int i = 0; i < mCount; ++i) {
+    LobeValue part = evaluateLobe(mLobes[i], mOutgoing, incoming, isFar);
+    Rgb& sum = result.component[int(mLobes[i].component)];
+    sum = sum + part.value;
+    result.density += mLobes[i].pick * part.density;
+  }
+  return result;
+}
+
+BsdfComponents Bsdf::evaluateWide(Dir const& incoming) const {
+  BsdfValue value = evaluate(incoming);
+  BsdfComponents wide;
+  for (int i = 0; i < 4; ++i) wide.component[i] = reflectanceToWide(value.component[i]);
+  return wide;
+}
+
+BsdfSample Bsdf::sample(float choice, Vector2 const& random) const {
+  if (mCount == 0) return {};
+
+  // Choose a lobe; what is left of the random number chooses the component below.
+  int chosen = 0;
+  while (chosen < mCount - 1 && choice >= mLobes[chosen].pick) choice -= mLobes[chosen++].pick;
+  Lobe const& lobe = mLobes[chosen];
+  if (lobe.pick <= 0) return {};
+  float rest = std::min(choice / lobe.pick, 0.999999f);
+
+  BsdfSample result;
+  result.component = lobe.component;
+  if (lobe.kind == Lobe::Kind::Subsurface) {
+    result.subsurface = &lobe;
+    result.weight = lobe.color * (1 / lobe.pick);
+    return result;
+  }
+  result.direction = sampleDirection(lobe, mOutgoing, random);
+  bool isFar = dot(mNormal, result.direction) <= 0;
+
+  if (lobe.isMirror()) {
+    result.isMirror = true;
+    if (lobe.kind == Lobe::Kind::Glossy) {
+      if (!isFar) result.weight = getGlossyColor(lobe, dot(lobe.normal, mOutgoing)) * (1 / lobe.pick);
+    } else {
+      result.weight = lobe.color * (1 / lobe.pick);
+    }
+    return result;
+  }
+
+  // One-sample mixture: every lobe adds its value and its density for this direction.
+  if (mCount == 1) {
+    LobeValue value = evaluateLobe(lobe, mOutgoing, result.direction, isFar);
+    result.density = value.density;
+    if (value.density > 0) result.weight = value.value * (1 / value.density);
+    return result;
+  }
+  BsdfValue value = evaluate(result.direction);
+  result.density = value.density;
+  if (!(value.density > 0)) return result;
+  result.weight = value.getSum() * (1 / value.density);
+
+  // The light belongs to each component by its part of the sum.
+  float parts[4], total = 0;
+  for (int i = 0; i < 4; ++i) total += parts[i] = value.component[i].getMean();
+  float place = rest * total;
+  int component = 0;
+  while (component < 3 && place >= parts[component]) place -= parts[component++];
+  if (parts[component] > 0) result.component = BsdfComp(component);
+  return result;
+}
+
+}

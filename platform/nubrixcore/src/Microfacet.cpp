@@ -1,0 +1,99 @@
+#include "nubrixcore/src/Microfacet.h"
+
+#include <vector>
+
+namespace Kestal::Nubrix::Microfacet {
+namespace {
+
+constexpr int COSINES = 32, ALPHAS = 16, ETAS = 34, SAMPLES = 64;
+constexpr float FIRST_ETA = -0.64f, LAST_ETA = 1;  // as (eta - 1) / (eta + 1)
+
+float getEta(int i) {
+  float t = FIRST_ETA + (LAST_ETA - FIRST_ETA) * float(i) / (ETAS - 1);
+  return t >= 0.98f ? 100 : (1 + t) / (1 - t);
+}
+float cosineAt(int i) { return std::max(float(i) / (COSINES - 1), 0.004f); }
+float alphaAt(int i) { return std::max(float(i * i) / ((ALPHAS - 1) * (ALPHAS - 1)), 1e-4f); }
+
+// A value between table points.
+struct Place {
+  int low;
+  float part;
+  Place(float x, int count) {
+    x = std::clamp(x, 0.f, 1.f) * float(count - 1);
+    low = std::min(int(x), count - 2);
+    part = x - float(low);
+  }
+};
+
+struct Tables {
+  std::vector<float> ggx, fresnel, sheen;
+  Tables() : ggx(COSINES * ALPHAS), fresnel(COSINES * ALPHAS * ETAS), sheen(COSINES * ALPHAS) {
+    for (int c = 0; c < COSINES; ++c)
+      for (int a = 0; a < ALPHAS; ++a) {
+        fillGlossy(c, a);
+        fillSheen(c, a);
+      }
+  }
+
+  void fillGlossy(int c, int a) {
+    float cosine = cosineAt(c), alpha = alphaAt(a), sum = 0, sums[ETAS] = {};
+    Dir out(std::sqrt(1 - cosine * cosine), 0, cosine);
+    for (int i = 0; i < SAMPLES * SAMPLES / 16; ++i) {
+      // a rank-1 lattice
+      Vector2 random((float(i) + 0.5f) / (SAMPLES * SAMPLES / 16),
+                     float(i) * 0.61803399f - std::floor(float(i) * 0.61803399f));
+      Dir half = sampleVisibleNormal(out, alpha, alpha, random), in = reflected(out, half);
+      if (in.z <= 0) continue;
+      float weight = getMaskingWeight(out, in, alpha, alpha), facing = dot(out, half);
+      sum += weight;
+      for (int e = 0; e < ETAS; ++e) sums[e] += weight * Microfacet::fresnel(facing, getEta(e));
+    }
+    ggx[c * ALPHAS + a] = sum / (SAMPLES * SAMPLES / 16);
+    for (int e = 0; e < ETAS; ++e) fresnel[(c * ALPHAS + a) * ETAS + e] = sum > 0 ? sums[e] / sum : 1;
+  }
+
+  void fillSheen(int c, int a) {
+    float cosine = cosineAt(c), roughness = float(a) / (ALPHAS - 1), sum = 0;
+    Dir out(std::sqrt(1 - cosine * cosine), 0, cosine);
+    for (int i = 0; i < 16; ++i)
+      for (int j = 0; j < 16; ++j) {
+        float z = (i + 0.5f) / 16, r = std::sqrt(1 - z * z), angle = PI * (j + 0.5f) / 16;
+        Dir in(r * std::cos(angle), r * std::sin(angle), z);
+        sum += getSheenValue(cosine, z, normalized(in + out).z, roughness) * z;
+      }
+    sheen[c * ALPHAS + a] = std::min(sum * 2 * PI / 256, 1.f);
+  }
+
+  static Tables const& get() {
+    static Tables const tables;
+    return tables;
+  }
+};
+
+float interpolate(std::vector<float> const& table, Place const& c, Place const& a, int stride = 1, int offset = 0) {
+  auto at = [&](int i, int j) { return table[((c.low + i) * ALPHAS + a.low + j) * stride + offset]; };
+  float low = at(0, 0) * (1 - a.part) + at(0, 1) * a.part, high = at(1, 0) * (1 - a.part) + at(1, 1) * a.part;
+  return low * (1 - c.part) + high * c.part;
+}
+
+}
+
+float getGgxAlbedo(float cosine, float alpha) {
+  return interpolate(Tables::get().ggx, {cosine, COSINES}, {std::sqrt(alpha), ALPHAS});
+}
+
+float getMeanFresnel(float cosine, float alpha, float eta) {
+  if (eta >= 100) return 1;
+  if (alpha < 1e-3f) return fresnel(cosine, eta);
+  Place c(cosine, COSINES), a(std::sqrt(alpha), ALPHAS);
+  Place e(((eta - 1) / (eta + 1) - FIRST_ETA) / (LAST_ETA - FIRST_ETA), ETAS);
+  auto const& table = Tables::get().fresnel;
+  return interpolate(table, c, a, ETAS, e.low) * (1 - e.part) + interpolate(table, c, a, ETAS, e.low + 1) * e.part;
+}
+
+float getSheenAlbedo(float cosine, float roughness) {
+  return interpolate(Tables::get().sheen, {cosine, COSINES}, {roughness, ALPHAS});
+}
+
+}

@@ -1,0 +1,131 @@
+#include "nubrixcore/src/MaterialSlots.h"
+#include "nubrixcore/src/Microfacet.h"
+
+namespace Kestal::Nubrix {
+namespace {
+
+float getMaximum(Rgb const& c) { return std::min(std::max({c.r, c.g, c.b}), 1.f); }
+
+// The general material, from the top down: reflection, refraction, and below them subsurface light, translucency and
+// the diffuse base.
+class NativeMaterial final : public SurfaceMaterial {
+ public:
+  explicit NativeMaterial(NativeMtlData const& data)
+      : SurfaceMaterial(data.common.get()),
+        mDiffuse(slot(data.diffuse.get())),
+        mTranslucency(slot(data.translucency.get())),
+        mTranslucencyFraction(slot(data.translucencyFraction.get())),
+        mReflect(slot(data.reflect.get())),
+        mReflectGlossiness(slot(data.reflectGlossiness.get())),
+        mFresnelIor(slot(data.fresnelIor.get())),
+        mRefract(slot(data.refract.get())),
+        mRefractGlossiness(slot(data.refractGlossiness.get())),
+        mRefractIor(slot(data.refractIor.get())),
+        mSssAmount(slot(data.sssAmount.get())),
+        mSssDiffuse(slot(data.sssDiffuse.get())),
+        mSssScatterColor(slot(data.sssScatterColor.get())),
+        mSssRadius(slot(data.sssRadius.get())),
+        mAnisotropy(slot(data.anisotropy.get()), slot(data.anisotropyRotation.get()), data.anisotropyMode.get(),
+                    data.anisotropyIndex.get()),
+        mBump(bump(data.bump.get())),
+        mGlassMode(data.glassMode.get()),
+        mAlphaFactor(data.lobeType.get() == BsdfLobeType::Phong ? 0.85f : 1),
+        mKeepsEnergy(data.bsdfFlags.get().has(BsdfFlag::Physical)),
+        mDispersion(data.abbeNumber.get() ? 1 / std::max(*data.abbeNumber.get(), 1.f) : 0) {
+    alpha = AlphaInteraction(int(data.alphaInteraction.get()) & 3);
+    usesMaps |= mAnisotropy.isActive();
+    if (!mRefract.isZero() && mGlassMode != GlassMode::Traced) blocksLight = false;
+    setEmission(data.emission.get());
+    if (mGlassMode != GlassMode::ThinWalled) setMedium(data.medium.get());
+  }
+
+  int getLobeCount() const override { return 5; }
+
+  void addLobes(MaterialPoint const& point, float weight, Bsdf& bsdf) const override {
+    Dir normal = mBump.getNormal(point, bsdf);
+
+    // What the reflection leaves goes on to the refraction, what that leaves to the base.
+    float rest = weight;
+    Rgb refract = mRefract.getColor(point);
+    bool isGlass = getMaximum(refract) > 0;
+    if (!mReflect.isZero()) {
+      float alpha = getAlpha(1 - mReflectGlossiness.getNumber(point), point) * mAlphaFactor;
+      rest = addDielectric(bsdf, point, mReflect.getColor(point), weight, normal, alpha, getFresnelIor(point, isGlass),
+                           &mAnisotropy, mKeepsEnergy);
+    }
+    if (isGlass) {
+      addGlass(point, refract * rest, normal, bsdf);
+      rest *= 1 - getMaximum(refract);
+      if (rest <= 0) return;
+    }
+    float subsurface = mSssAmount.getShare(point), translucent = mTranslucencyFraction.getShare(point);
+    if (subsurface > 0) {
+      Rgb scatter = mSssScatterColor.getColor(point);
+      float radius = mSssRadius.getNumber(point) / std::max(getMaximum(scatter), 0.01f);
+      addSubsurface(bsdf, mSssDiffuse.getColor(point) * scatter * (rest * subsurface), scatter * radius, normal);
+      rest *= 1 - subsurface;
+    }
+    if (translucent > 0) {
+      Rgb color = mTranslucency.getColor(point) * (rest * translucent);
+      if (Lobe* lobe = bsdf.add(Lobe::Kind::Diffuse, BsdfComp::translucency, color, normal)) lobe->isFar = true;
+    }
+    bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, mDiffuse.getColor(point) * (rest * (1 - translucent)), normal);
+  }
+
+  Rgb getGlassTransmission(MaterialPoint const& point) const override {
+    if (mGlassMode == GlassMode::Traced) return {};
+    Rgb refract = mRefract.getColor(point);
+    if (mReflect.isZero() || getMaximum(refract) <= 0) return refract;
+    float cosine = std::abs(dot(point.normal, point.outgoing));
+    // Straight light ignores that rays inside may not get out.
+    float reflected = getMaximum(mReflect.getColor(point)) * Microfacet::fresnel(cosine, mFresnelIor.getNumber(point));
+    return refract * (1 - reflected);
+  }
+
+  float getRefractionIor(MaterialPoint const& point) const override {
+    float ior = std::max(mRefractIor.getNumber(point), 0.01f);
+    return point.hit.backside ? 1 / ior : ior;
+  }
+
+  Rgb getSourceColor(MaterialPoint const& point, BsdfComp component) const override {
+    CompiledSlot const* slots[] = {&mDiffuse, &mTranslucency, &mReflect, &mRefract};
+    return slots[int(component)]->getColor(point);
+  }
+
+ private:
+  float getFresnelIor(MaterialPoint const& point, bool isGlass) const {
+    float ior = std::max(mFresnelIor.getNumber(point), 0.01f);
+    return point.hit.backside && isGlass && mGlassMode != GlassMode::ThinWalled ? 1 / ior : ior;
+  }
+
+  void addGlass(MaterialPoint const& point, Rgb const& color, Dir const& normal, Bsdf& bsdf) const {
+    Lobe* lobe = bsdf.add(Lobe::Kind::Refraction, BsdfComp::refract, color, normal);
+    if (!lobe) return;
+    lobe->alphaX = lobe->alphaY = getAlpha(1 - mRefractGlossiness.getNumber(point), point);
+    lobe->isThin = mGlassMode == GlassMode::ThinWalled;
+    if (lobe->isThin) return;
+    float ior = std::max(mRefractIor.getNumber(point), 0.01f);
+    if (mDispersion > 0) {
+      ior += (ior - 1) * mDispersion * 0.5f * float(point.wavelength - 1);
+      bsdf.isDispersive = true;
+    }
+    lobe->ior = point.hit.backside ? 1 / ior : ior;
+  }
+
+  CompiledSlot mDiffuse, mTranslucency, mTranslucencyFraction, mReflect, mReflectGlossiness, mFresnelIor, mRefract,
+      mRefractGlossiness, mRefractIor, mSssAmount, mSssDiffuse, mSssScatterColor, mSssRadius;
+  CompiledAnisotropy mAnisotropy;
+  CompiledBump mBump;
+  GlassMode mGlassMode;
+  float mAlphaFactor;
+  bool mKeepsEnergy;
+  float mDispersion;
+};
+
+}
+
+AutoPtr<CompiledMaterial> compileNative(NativeMtlData const& data) {
+  return AutoPtr<CompiledMaterial>(new NativeMaterial(data));
+}
+
+}

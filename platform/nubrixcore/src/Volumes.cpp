@@ -1,0 +1,134 @@
+#include "nubrixcore/src/Volumes.h"
+
+#include "nubrixcore/LightShader.h"
+#include "nubrixcore/src/Microfacet.h"
+#include "tintora/SkyMap.h"
+
+namespace Kestal::Nubrix {
+namespace {
+
+// Thin haze over the whole scene, coloured like the sky's horizon.
+class Atmosphere : public IVolumeShader {
+ public:
+  explicit Atmosphere(SkyMap const& sky) {
+    // Rayleigh and Mie extinction of clear air per metre at the ground; turbidity scales the second.
+    float scale = sky.data.prg.volumeShaderScale.get(), altitude = sky.data.prg.altitude.get();
+    float haze = 2e-5f * (sky.data.turbidity.get() - 1) * std::exp(-altitude / 1200), air = std::exp(-altitude / 8000);
+    mExtinction = Rgb(5.8e-6f * air + haze, 1.35e-5f * air + haze, 3.31e-5f * air + haze) * std::max(scale, 0.f);
+    Rgb flux = sky.data.sun.totalFlux.get() * sky.data.multiplier.get();
+    float sunHeight = dot(sky.data.sun.dirTo.get(), sky.data.dirUp.get());
+    mGlow = flux * (std::max(sunHeight, 0.f) / (4 * Microfacet::PI));
+  }
+  WideRGB evaluate(Pos const& from, Pos const& to, WideRGB& transmittance) const override {
+    Rgb passed = Volumes::getTransmittance(mExtinction, getLength(to - from));
+    transmittance = reflectanceToWide(passed);
+    return lightToWide(mGlow * (Rgb(1, 1, 1) - passed));
+  }
+
+ private:
+  Rgb mExtinction, mGlow;
+};
+
+}
+
+AutoPtr<IVolumeShader> IVolumeShader::createAtmosphericShader(EntityHolder<IMap> skyMap) {
+  auto* sky = dynamic_cast<SkyMap const*>(skyMap.get());
+  if (!sky || !sky->data.prg.enableVolumeShader.get()) return {};
+  return AutoPtr<IVolumeShader>(new Atmosphere(*sky));
+}
+
+CompiledMedium::CompiledMedium(SimpleMediumParams const& params)
+    : mColor(params.data.attenuationColor.get()),
+      mEmission(params.data.emissionColor.get()),
+      mAlbedo(params.data.scatteringAlbedo.get()),
+      mDistance(params.data.attenuationDist.get()),
+      mEmissionDistance(params.data.emissionDist.get()),
+      mMeanCosine(std::clamp(params.data.meanCosine.get(), -0.98f, 0.98f)),
+      mSingleScattering(params.data.singleScatteringOnly.get()) {}
+
+AutoPtr<CompiledMedium> CompiledMedium::create(IMediumParams const* params) {
+  auto* simple = dynamic_cast<SimpleMediumParams const*>(params);
+  if (!simple || (simple->data.attenuationDist.get() <= 0 && simple->data.emissionDist.get() <= 0)) return {};
+  return makeAutoPtr<CompiledMedium>(*simple);
+}
+
+MediumValues CompiledMedium::evaluate(MaterialPoint const& point) const {
+  MediumValues values;
+  if (mDistance > 0) {
+    Rgb color = mColor.getColor(point), albedo = mAlbedo.getColor(point);
+    auto extinction = [this](float c) { return -std::log(std::clamp(c, 1e-4f, 1.f)) / mDistance; };
+    values.extinction = {extinction(color.r), extinction(color.g), extinction(color.b)};
+    values.scattering =
+        values.extinction * Rgb(std::min(albedo.r, 1.f), std::min(albedo.g, 1.f), std::min(albedo.b, 1.f));
+  }
+  if (mEmissionDistance > 0) values.emission = mEmission.getColor(point) * (1 / mEmissionDistance);
+  values.meanCosine = mMeanCosine;
+  values.singleScattering = mSingleScattering;
+  return values;
+}
+
+void MediumStack::enter(int instance, MediumValues const& values) {
+  if (mCount < CAPACITY) mEntries[mCount++] = {instance, values};
+}
+void MediumStack::leave(int instance) {
+  for (int i = mCount - 1; i >= 0; --i)
+    if (mEntries[i].instance == instance) {
+      std::move(mEntries + i + 1, mEntries + mCount, mEntries + i);
+      --mCount;
+      return;
+    }
+}
+bool MediumStack::contains(int instance) const {
+  for (int i = 0; i < mCount; ++i)
+    if (mEntries[i].instance == instance) return true;
+  return false;
+}
+
+MediumValues MediumStack::getValues(bool onlyLast) const {
+  if (mCount == 1 || (onlyLast && mCount > 0)) return mEntries[mCount - 1].values;
+  MediumValues sum;
+  float weight = 0;
+  for (int i = 0; i < mCount; ++i) {
+    MediumValues const& part = mEntries[i].values;
+    sum.extinction = sum.extinction + part.extinction;
+    sum.scattering = sum.scattering + part.scattering;
+    sum.emission = sum.emission + part.emission;
+    sum.meanCosine += part.meanCosine * part.scattering.getMean();
+    weight += part.scattering.getMean();
+    sum.singleScattering |= part.singleScattering;
+  }
+  if (weight > 0) sum.meanCosine /= weight;
+  return sum;
+}
+
+namespace Volumes {
+
+Rgb getTransmittance(Rgb const& extinction, float distance) {
+  return {std::exp(-extinction.r * distance), std::exp(-extinction.g * distance), std::exp(-extinction.b * distance)};
+}
+
+Rgb getEmission(MediumValues const& medium, float distance) {
+  auto reach = [distance](float e) { return e * distance > 1e-4f ? (1 - std::exp(-e * distance)) / e : distance; };
+  Rgb const &light = medium.emission, &loss = medium.extinction;
+  return {light.r > 0 ? light.r * reach(loss.r) : 0, light.g > 0 ? light.g * reach(loss.g) : 0,
+          light.b > 0 ? light.b * reach(loss.b) : 0};
+}
+
+// Henyey and Greenstein
+float getPhase(float cosine, float g) {
+  float s = std::max(1 + g * g - 2 * g * cosine, 1e-6f);
+  return (1 - g * g) / (4 * Microfacet::PI * s * std::sqrt(s));
+}
+Dir samplePhase(Dir const& travel, float g, Vector2 const& random) {
+  float cosine = 1 - 2 * random.x;
+  if (std::abs(g) > 1e-3f) {
+    float s = (1 - g * g) / (1 + g - 2 * g * random.x);
+    cosine = std::clamp((1 + g * g - s * s) / (2 * g), -1.f, 1.f);
+  }
+  float sine = std::sqrt(std::max(1 - cosine * cosine, 0.f)), angle = 2 * Microfacet::PI * random.y;
+  return Microfacet::Frame(travel).toWorld({sine * std::cos(angle), sine * std::sin(angle), cosine});
+}
+
+}
+
+}
