@@ -66,6 +66,7 @@ class BaseContainer {
 
  private:
   friend class BaseList2D;
+  friend class HyperFile;
   friend struct NodeCore;
   Int32 Find(Int32 id) const;  // index of the first entry, -1 when absent
   void Store(Int32 id, GeData&&);

@@ -35,7 +35,9 @@ BaseList2D* NodeCore::Make(NodeTypeInfo const& info) {
   BaseList2D* node = maker ? maker->create() : new BaseList2D;
   if (!node) return nullptr;
   node->mInfo = &info;
-  if (info.defaults) node->mContainer = *info.defaults;
+  NodeTypeInfo const* const family = info.base == info.type ? nullptr : FindNodeType(info.base);
+  if (family && family->defaults) node->mContainer = *family->defaults;
+  if (info.defaults) node->mContainer.Merge(*info.defaults);
   if (!info.alloc) return node;
 
   node->mData = info.alloc();

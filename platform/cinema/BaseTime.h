@@ -27,4 +27,5 @@ class BaseTime {
 };
 struct DateTime {
   Int32 year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0;
+  Bool operator==(DateTime const&) const = default;
 };

@@ -1,6 +1,10 @@
 #pragma once
 
+#include <array>
+#include <vector>
+
 #include "cinema/BaseContainer.h"
+#include "cinema/BaseLink.h"
 #include "cinema/DescID.h"
 
 class CustomDataType {
@@ -51,6 +55,13 @@ class Gradient : public CustomDataType {
   void SetKnot(Int32, GradientKnot const&);
   void RemoveKnot(Int32);
   Vector GetColour(Float position) const;  // between neighbours by position; ends hold; no knots: black
+
+  Bool operator==(Gradient const&) const;
+  Bool Write(HyperFile&) const;
+  Bool Read(HyperFile&);
+
+ private:
+  std::vector<GradientKnot> mKnots;
 };
 enum class CustomSplineKnotInterpolation : Int32 { Bezier = 0, Linear = 1, Cubic = 2 };
 // tangents relative to the position
@@ -63,6 +74,7 @@ struct SplineKnot {
 // 1009060; knots sorted by x; a new one runs from (0,0) to (1,1)
 class SplineData : public CustomDataType {
  public:
+  SplineData();
   static SplineData* Alloc();
   static void Free(SplineData*&);
   Bool CopyTo(SplineData* dest) const;
@@ -74,6 +86,13 @@ class SplineData : public CustomDataType {
   void MakeLinearSplineBezier(Int32 points = 2);         // (0,0) … (1,1), evenly spaced, interpolation 1
   void SetInterpolation(CustomSplineKnotInterpolation);  // on every knot
   Vector GetPoint(Float x) const;                        // (x, y, 0); ends hold; many threads at once
+
+  Bool operator==(SplineData const&) const;
+  Bool Write(HyperFile&) const;
+  Bool Read(HyperFile&);
+
+ private:
+  std::vector<SplineKnot> mKnots;
 };
 // 1009290; ordered list of (link, Int32 flags)
 class InExcludeData : public CustomDataType {
@@ -87,6 +106,18 @@ class InExcludeData : public CustomDataType {
   Int32 IndexOf(BaseList2D const*, BaseDocument const*) const;  // -1 = not listed
   Bool InsertObject(BaseList2D*, Int32 flags);                  // at the end
   Bool RemoveAt(Int32 index);
+
+  void CopyFrom(InExcludeData const&, AliasTrans*);
+  Bool operator==(InExcludeData const&) const;
+  Bool Write(HyperFile&) const;
+  Bool Read(HyperFile&);
+
+ private:
+  struct Entry {
+    BaseLink link;
+    Int32 flags = 0;
+  };
+  std::vector<Entry> mEntries;
 };
 enum class DOCUMENT_UNIT : Int32 {
   Kilometre = 1,
@@ -107,6 +138,14 @@ class UnitScaleData : public CustomDataType {
   static void Free(UnitScaleData*&);
   void SetUnitScale(Float scale, DOCUMENT_UNIT);
   void GetUnitScale(Float& scale, DOCUMENT_UNIT& unit) const;
+
+  Bool operator==(UnitScaleData const&) const;
+  Bool Write(HyperFile&) const;
+  Bool Read(HyperFile&);
+
+ private:
+  Float mScale = 1;
+  DOCUMENT_UNIT mUnit = DOCUMENT_UNIT::Centimetre;
 };
 // factor from -> to: 1 cm to 1 mm = 10; null or zero scale: 1
 Float CalculateTranslationScale(UnitScaleData const* from, UnitScaleData const* to);
@@ -115,21 +154,47 @@ class PriorityData : public CustomDataType {
  public:
   GeData ValueAt(Int32 index) const;
   void SetValue(Int32 index, GeData const&);
+
+  Bool operator==(PriorityData const&) const;
+  Bool Write(HyperFile&) const;
+  Bool Read(HyperFile&);
+
+ private:
+  std::array<Int32, 2> mValues{};
 };
 // 1009398
 class DateTimeData : public CustomDataType {
  public:
   DateTime Get() const;
   void Set(DateTime const&, Bool setDate, Bool setTime);
+
+  Bool operator==(DateTimeData const&) const;
+  Bool Write(HyperFile&) const;
+  Bool Read(HyperFile&);
+
+ private:
+  DateTime mTime;
 };
 // 1000486; a description entry naming another parameter
 class DescIDData : public CustomDataType {
  public:
   DescID id;
+
+  Bool operator==(DescIDData const&) const;
+  Bool Write(HyperFile&) const;
+  Bool Read(HyperFile&);
 };
 // 200000027; a material's parameter 200000029, built on each read from the texture tags that use it
 class MaterialAssignData : public CustomDataType {
  public:
   Int32 GetCount() const;
   BaseTag* GetTag(Int32, BaseDocument const*) const;
+
+  void Append(BaseTag*);  // the material builds the list
+  Bool operator==(MaterialAssignData const&) const;
+  Bool Write(HyperFile&) const;  // nothing: the list is built anew
+  Bool Read(HyperFile&);
+
+ private:
+  std::vector<BaseLink> mTags;
 };

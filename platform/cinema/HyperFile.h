@@ -1,5 +1,10 @@
 #pragma once
 
+#include <cstdio>
+#include <memory>
+#include <mutex>
+#include <vector>
+
 #include "cinema/BaseContainer.h"
 
 enum class FILEOPEN : Int32 { Read = 1, Write = 2, ReadWrite = 3 };
@@ -27,11 +32,18 @@ class MemoryFileStruct {
   static MemoryFileStruct* Alloc();
   static void Free(MemoryFileStruct*&);
   Bool Detach(void*& data, Int64& size);  // after Close: the block is the caller's, released with HostFree
+
+ private:
+  friend class BaseFile;
+  std::mutex mLock;
+  std::vector<UChar> mBytes;
 };
 
-// sequence of typed values
+// A sequence of typed values. Reading another kind than comes next, or past the end, gives false and moves nothing.
+// What is written reaches the disk in Close, whole or not at all: a failure leaves the former file as it was.
 class HyperFile {
  public:
+  ~HyperFile();
   static HyperFile* Alloc();
   static void Free(HyperFile*&);
   Bool Open(Int32 ident, Filename const&, FILEOPEN);  // no dialog; reading refuses another ident
@@ -64,6 +76,35 @@ class HyperFile {
   Bool ReadContainer(BaseContainer* into, Bool flush = false);
   Bool ReadMemory(void** data, Int64* size);  // new block, released by the caller with HostFree
   Bool ReadArray(void* data, Int32 kind, Int32 elementSize, Int64 count);
+
+ private:
+  enum class Kind : UChar;
+  enum class Mode { Closed, Reading, Writing };
+  HyperFile() = default;
+  HyperFile(HyperFile const& outer, Int64 size);  // reads the next `size` bytes of another file
+
+  void Put(void const* bytes, Int64 count);
+  template<class T> Bool WritePlain(Kind, T const&);
+  Bool WriteText(Kind, String const&);
+  Int64 Left() const { return mSize - mPosition; }
+  Bool Next(Kind, Int64 size) const;  // the next value is of the kind and at least so long
+  template<class T> Bool Take(T* value);
+  template<class T> Bool ReadPlain(Kind, T* value);
+  Bool ReadText(Kind, String* text);
+  Bool ReadEntries(BaseContainer& into);
+  Bool WriteCustom(GeData const&);
+  Bool ReadCustom(GeData& value);
+  BaseList2D* FindTarget(GeMarker const&);
+
+  Mode mMode = Mode::Closed;
+  FILEERROR mError = FILEERROR::None;
+  Filename mName;
+  std::vector<UChar> mBytes;  // all that was written; all of a file that is read
+  UChar const* mData = nullptr;
+  Int64 mSize = 0, mPosition = 0;
+  Int32 mDepth = 0;  // of values inside each other
+  struct OpenNodes;
+  std::shared_ptr<OpenNodes> mOpenNodes;  // of the open documents, by marker; made with the first link read
 };
 
 // plain bytes; disk paths and "mfs://"
@@ -80,4 +121,24 @@ class BaseFile {
   Int64 GetPosition() const;
   Int64 GetLength() const;
   FILEERROR GetError() const;
+
+  BaseFile() = default;
+  ~BaseFile();
+  BaseFile(BaseFile const&) = delete;
+
+ private:
+  Bool Fail(FILEERROR);
+
+  std::FILE* mDisk = nullptr;
+  std::shared_ptr<MemoryFileStruct> mMemory;
+  UChar const* mBlock = nullptr;  // read only, the caller's
+  Int64 mBlockSize = 0;
+  Int64 mPosition = 0;  // in memory
+  Bool mWriting = false;
+  FILEERROR mError = FILEERROR::None;
 };
+Bool RemoveMemoryFile(Filename const&);  // "mfs://"; false when there is none
+// Whole files, from and to wherever the name points.
+Bool ReadWholeFile(Filename const&, std::vector<UChar>& bytes);
+// Writes beside the file and renames: a failure leaves the former file as it was.
+Bool WriteWholeFile(Filename const&, void const* bytes, Int64 count);

@@ -99,6 +99,9 @@ struct NodeCore {
   // --- copies; false and null: out of memory, or a node refused to start ---
   static BaseList2D* CopyNode(BaseList2D const& source, COPYFLAGS, AliasTrans&);  // without children
   static Bool CopyState(BaseList2D const& source, BaseList2D& dest, COPYFLAGS, AliasTrans&);
+  static Bool CopyList(GeListHead const& source, GeListHead& dest, COPYFLAGS flags, AliasTrans& links) {
+    return CopyChildren(source, dest, flags, links);
+  }
   static Bool CopyChildren(GeListNode const& source, GeListNode& dest, COPYFLAGS, AliasTrans&);  // replaces them
 
   // --- events and animation ---

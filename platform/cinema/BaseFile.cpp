@@ -1,0 +1,229 @@
+// Plain files: on disk, in the memory file system "mfs://", and in blocks of memory.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <filesystem>
+#include <unordered_map>
+
+#include "cinema/HyperFile.h"
+#include "cinema/Memory.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct MemoryFiles {
+  std::mutex lock;
+  std::unordered_map<std::string, std::shared_ptr<MemoryFileStruct>> byName;
+};
+
+MemoryFiles& GetMemoryFiles() {
+  static MemoryFiles files;
+  return files;
+}
+
+Bool IsInMemory(std::string const& path) { return path.starts_with("mfs://"); }
+
+// Descriptors that close themselves: writing a file has many ways out.
+struct Descriptor {
+  int number;
+  ~Descriptor() { Close(); }
+  Bool Close() { return number < 0 || ::close(std::exchange(number, -1)) == 0; }
+};
+
+Bool WriteAll(int file, void const* bytes, Int64 count) {
+  auto const* next = static_cast<char const*>(bytes);
+  while (count > 0) {
+    ssize_t const written = ::write(file, next, std::size_t(count));
+    if (written < 0 && errno == EINTR) continue;
+    if (written <= 0) return false;
+    next += written;
+    count -= written;
+  }
+  return true;
+}
+
+}  // namespace
+
+// --- memory files ---
+
+MemoryFileStruct* MemoryFileStruct::Alloc() { return new MemoryFileStruct; }
+
+void MemoryFileStruct::Free(MemoryFileStruct*& file) {
+  delete file;
+  file = nullptr;
+}
+
+Bool MemoryFileStruct::Detach(void*& data, Int64& size) {
+  std::lock_guard const guard(mLock);
+  void* const block = HostAlloc(Int64(mBytes.size()));
+  if (!block) return false;
+  if (!mBytes.empty()) std::memcpy(block, mBytes.data(), mBytes.size());
+  data = block;
+  size = Int64(mBytes.size());
+  mBytes = {};
+  return true;
+}
+
+Bool RemoveMemoryFile(Filename const& name) {
+  MemoryFiles& files = GetMemoryFiles();
+  std::lock_guard const guard(files.lock);
+  return files.byName.erase(name.GetString().ToUtf8()) > 0;
+}
+
+// --- plain files ---
+
+BaseFile* BaseFile::Alloc() { return new BaseFile; }
+
+void BaseFile::Free(BaseFile*& file) {
+  delete file;
+  file = nullptr;
+}
+
+BaseFile::~BaseFile() { Close(); }
+
+Bool BaseFile::Fail(FILEERROR error) {
+  mError = error;
+  return false;
+}
+
+Bool BaseFile::Open(Filename const& name, FILEOPEN mode, Int32, Int32, Int32) {
+  Close();
+  mError = FILEERROR::None;
+  mWriting = mode != FILEOPEN::Read;
+
+  // a block or a memory file that the caller keeps
+  if (auto const memory = name.mMemory) {
+    if (memory->file) mMemory = std::shared_ptr<MemoryFileStruct>(memory, memory->file);
+    if (memory->file && mode == FILEOPEN::Write) memory->file->mBytes.clear();
+    mBlock = static_cast<UChar const*>(memory->data);
+    mBlockSize = mBlock ? std::max<Int64>(memory->size, 0) : 0;
+    return memory->file || (mBlock && !mWriting) || Fail(FILEERROR::Open);
+  }
+
+  std::string const path = name.GetString().ToUtf8();
+  if (IsInMemory(path)) {
+    MemoryFiles& files = GetMemoryFiles();
+    std::lock_guard const guard(files.lock);
+    auto const found = files.byName.find(path);
+    if (found == files.byName.end() && !mWriting) return Fail(FILEERROR::Open);
+    if (found == files.byName.end() || mode == FILEOPEN::Write)  // readers of the former content keep it
+      mMemory = files.byName[path] = std::make_shared<MemoryFileStruct>();
+    else
+      mMemory = found->second;
+    return true;
+  }
+
+  std::error_code error;
+  if (path.empty() || fs::is_directory(path, error)) return Fail(FILEERROR::Open);
+  mDisk = std::fopen(path.c_str(), mode == FILEOPEN::Read ? "rbe" : mode == FILEOPEN::Write ? "wbe" : "r+be");
+  if (!mDisk && mode == FILEOPEN::ReadWrite) mDisk = std::fopen(path.c_str(), "w+be");
+  return mDisk || Fail(FILEERROR::Open);
+}
+
+Bool BaseFile::Close() {
+  Bool const closed = !mDisk || std::fclose(std::exchange(mDisk, nullptr)) == 0;
+  mMemory.reset();
+  mBlock = nullptr;
+  mBlockSize = mPosition = 0;
+  return closed || Fail(FILEERROR::Close);
+}
+
+Int64 BaseFile::TryReadBytes(void* data, Int64 count) {
+  if (!data || count <= 0) return 0;
+  if (mDisk) {
+    auto const read = Int64(std::fread(data, 1, std::size_t(count), mDisk));
+    if (read < count && std::ferror(mDisk)) mError = FILEERROR::Read;
+    return read;
+  }
+  std::unique_lock<std::mutex> guard;
+  if (mMemory) guard = std::unique_lock(mMemory->mLock);
+  UChar const* const bytes = mMemory ? mMemory->mBytes.data() : mBlock;
+  Int64 const size = mMemory ? Int64(mMemory->mBytes.size()) : mBlockSize;
+  Int64 const read = std::clamp<Int64>(size - mPosition, 0, count);
+  if (read > 0) std::memcpy(data, bytes + mPosition, std::size_t(read));
+  mPosition += read;
+  return read;
+}
+
+Bool BaseFile::WriteBytes(void const* data, Int64 count) {
+  if (!mWriting || count < 0 || (count > 0 && !data)) return Fail(FILEERROR::Write);
+  if (count == 0) return true;
+  if (mDisk) return std::fwrite(data, 1, std::size_t(count), mDisk) == std::size_t(count) || Fail(FILEERROR::Write);
+  if (!mMemory) return Fail(FILEERROR::Write);
+  std::lock_guard const guard(mMemory->mLock);
+  std::vector<UChar>& bytes = mMemory->mBytes;
+  if (Int64(bytes.size()) < mPosition + count) bytes.resize(std::size_t(mPosition + count));
+  std::memcpy(bytes.data() + mPosition, data, std::size_t(count));
+  mPosition += count;
+  return true;
+}
+
+Bool BaseFile::Seek(Int64 offset, Bool relative) {
+  Int64 const target = relative ? GetPosition() + offset : offset;
+  if (target < 0 || (!mWriting && target > GetLength())) return Fail(FILEERROR::Seek);
+  if (mDisk) return fseeko(mDisk, off_t(target), SEEK_SET) == 0 || Fail(FILEERROR::Seek);
+  mPosition = target;
+  return true;
+}
+
+Int64 BaseFile::GetPosition() const { return mDisk ? Int64(ftello(mDisk)) : mPosition; }
+
+Int64 BaseFile::GetLength() const {
+  if (!mDisk) {
+    if (!mMemory) return mBlockSize;
+    std::lock_guard const guard(mMemory->mLock);
+    return Int64(mMemory->mBytes.size());
+  }
+  std::fflush(mDisk);
+  struct stat status;
+  return fstat(fileno(mDisk), &status) == 0 ? Int64(status.st_size) : 0;
+}
+
+FILEERROR BaseFile::GetError() const { return mError; }
+
+// --- whole files ---
+
+Bool ReadWholeFile(Filename const& name, std::vector<UChar>& bytes) {
+  BaseFile file;
+  if (!file.Open(name)) return false;
+  std::vector<UChar> content;
+  // in pieces: pipes and devices do not know their length
+  for (Int64 read = 1; read > 0;) {
+    std::size_t const before = content.size();
+    content.resize(before + std::size_t(std::max<Int64>(file.GetLength() - Int64(before), 0)) + 4096);
+    read = file.TryReadBytes(content.data() + before, Int64(content.size() - before));
+    content.resize(before + std::size_t(read));
+  }
+  if (file.GetError() != FILEERROR::None) return false;
+  bytes = std::move(content);
+  return true;
+}
+
+Bool WriteWholeFile(Filename const& name, void const* bytes, Int64 count) {
+  std::string const path = name.GetString().ToUtf8();
+  std::error_code error;
+  fs::path target = fs::weakly_canonical(path, error);  // behind links, which stay
+  Bool const exists = !error && fs::exists(target, error);
+  BaseFile plain;
+  if (!name.IsSet()) return false;
+  if (name.mMemory || IsInMemory(path) || (exists && !fs::is_regular_file(target, error)))
+    return plain.Open(name, FILEOPEN::Write) && plain.WriteBytes(bytes, count) && plain.Close();
+
+  if (target.empty()) return false;
+  static std::atomic<UInt32> sFiles{0};
+  std::string const fresh = target.string() + "." + std::to_string(getpid()) + "-" + std::to_string(++sFiles) + ".part";
+  Descriptor file{::open(fresh.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666)};
+  if (file.number < 0) return false;
+  struct stat former;
+  if (exists && ::stat(target.c_str(), &former) == 0) (void)!::fchmod(file.number, former.st_mode & 07777);
+  if (WriteAll(file.number, bytes, count) && ::fsync(file.number) == 0 && file.Close() &&
+      ::rename(fresh.c_str(), target.c_str()) == 0)
+    return true;
+  ::unlink(fresh.c_str());
+  return false;
+}

@@ -1,0 +1,6 @@
+#pragma once
+
+#include "cinema/CustomData.h"
+
+Int32 GetCustomDiskLevel(Int32 type);                         // written in front of the data; 0 for unknown types
+CustomDataTypeClass* FindCustomDataType(char const* symbol);  // by its name in description files
