@@ -158,13 +158,15 @@ Matrix FindCamera(const BaseDocument* document) {
 
 RayScene::RayScene() : mBooks(std::make_unique<Books>()) {}
 
-RayScene* RayScene::Build(BaseDocument* document, const BaseContainer& settings, Int32 threads) {
+RayScene* RayScene::Build(BaseDocument* document, const BaseContainer& settings, Int32 threads,
+                          std::shared_ptr<RenderState> state) {
   if (!document) return nullptr;
   std::unique_ptr<RayScene> scene(new RayScene);
   Books& books = *scene->mBooks;
   SceneShare& share = *books.share;
   share.parameters = ReadRegion(settings);
   share.threadCount = std::max(1, threads);
+  share.render = std::move(state);
   share.low = {Far, Far, Far};
   share.high = {-Far, -Far, -Far};
   share.camera = FindCamera(document);

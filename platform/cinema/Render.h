@@ -1,6 +1,7 @@
 #pragma once
 
 #include "cinema/BaseContainer.h"
+#include "cinema/BaseTime.h"
 #include "cinema/RenderTypes.h"
 
 // exists only while a Team Render job renders on this machine
@@ -25,10 +26,16 @@ struct VideoPostStruct {
   Bool netServer = false;  // context set and this false = a Team Render client
 };
 
+// The running render as video posts see it. Belongs to the host, lives as long as the render.
 class Render {
  public:
   VolumeData* GetInitialVolumeData(Int32 thread = 0);  // 0 .. thread count - 1; null before the sub-frame opens
   VPBuffer* GetBuffer(Int32 type, Int32 subId);        // (1, -1) main RGBA, (111, sub id) post effect; null = none
   Int32 AllocateBufferFX(Int32 type, const String& name, Int32 bits, Bool visible);  // (111, name, 32, true) -> sub id
   BaseContainer GetRenderData();  // a copy of what is being rendered; single frames have 5017 == 5018
+
+ private:
+  friend class RenderRun;
+  explicit Render(class RenderRun& run) : mRun(run) {}
+  RenderRun& mRun;
 };

@@ -195,7 +195,7 @@ const Matrix& VolumeData::GetCameraMatrix() const { return mCamera; }
 void VolumeData::StatusSetBar(Float progress) {
   if (!mShare || !mShare->render) return;
   mShare->render->Change([&](RenderStatus& status) { status.bar = progress; });
-  if (mShare->render->reportProgress) mShare->render->reportProgress(progress);
+  mShare->render->Report(progress);
 }
 
 void VolumeData::StatusSetText(const String& text) {
@@ -213,11 +213,11 @@ void VolumeData::SkipHostRender() {
 void VolumeData::ReportProgress(Float fraction) {
   if (!mShare || !mShare->render) return;
   mShare->render->Change([&](RenderStatus& status) { status.progress = fraction; });
-  if (mShare->render->reportProgress) mShare->render->reportProgress(fraction);
+  mShare->render->Report(fraction);
 }
 
 void VolumeData::EndHostRender(Int32 result) {
-  if (mShare && mShare->render && mShare->render->endRender) mShare->render->endRender(result);
+  if (mShare && mShare->render) mShare->render->EndRender(result);
 }
 
 RenderStatus VolumeData::GetStatus() const { return mShare && mShare->render ? mShare->render->Get() : RenderStatus{}; }

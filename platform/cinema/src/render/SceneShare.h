@@ -3,25 +3,43 @@
 #include <functional>
 #include <mutex>
 
+#include "cinema/C4DThread.h"
 #include "cinema/RayScene.h"
 
-// What everybody outside a running render sees of it: its status, and the wish to end it. Any thread.
-struct RenderState {
+// What everybody outside a running render sees of it: its status, and the wish to end it. Any thread; it may outlive
+// the render, whose functions are then gone.
+class RenderState {
+ public:
+  RenderState(std::function<void(Float)> report, std::function<void(Int32)> end, const BaseThread* videoPostThread)
+      : mReport(std::move(report)), mEnd(std::move(end)), mThread(videoPostThread) {}
+
   RenderStatus Get() const {
-    std::lock_guard lock(mutex);
-    return status;
+    std::lock_guard lock(mMutex);
+    return mStatus;
   }
   template<class F> void Change(F&& change) {
-    std::lock_guard lock(mutex);
-    change(status);
+    std::lock_guard lock(mMutex);
+    change(mStatus);
+  }
+  // Tells the caller of RenderDocument, who expects to hear it on the video-post thread only.
+  void Report(Float progress) const {
+    if (GetCurrentThread() == mThread) mReport(progress);
+  }
+  void EndRender(Int32 result) const {
+    std::lock_guard lock(mMutex);
+    if (mEnd) mEnd(result);
+  }
+  void RenderIsGone() {
+    std::lock_guard lock(mMutex);
+    mEnd = nullptr;
   }
 
-  std::function<void(Float)> reportProgress;  // set before the render starts; tells the caller of RenderDocument
-  std::function<void(Int32)> endRender;       // likewise; the result that RenderDocument is to return
-
  private:
-  mutable std::mutex mutex;
-  RenderStatus status{};
+  mutable std::mutex mMutex;
+  RenderStatus mStatus{};
+  std::function<void(Float)> mReport;
+  std::function<void(Int32)> mEnd;
+  const BaseThread* mThread;
 };
 
 // The link from volume data to its scene. Volume data of plug-ins may outlive the scene; they then find none.

@@ -1,0 +1,111 @@
+#include "cinema/src/render/ImageOutput.h"
+
+#include <cstdio>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/BitmapFilters.h"
+#include "cinema/Console.h"
+#include "cinema/Files.h"
+#include "cinema/RenderData.h"
+#include "cinema/src/render/BitmapContent.h"
+
+namespace {
+// Parameters of the render settings.
+struct OutputIds {
+  Int32 enabled, path, format, depth;
+};
+constexpr OutputIds Regular{5076, 5041, 5033, 5077}, Passes{5200, 5206, 5203, 5207};
+constexpr Int32 Multipass = 5202, AllLayersInOne = 5201, NameAsSuffix = 5210;
+constexpr Int32 Alpha = 5036, AlphaInOwnFile = 5039;
+
+SAVEBIT DepthFlag(Int32 depth) { return depth == 2 ? SAVEBIT::Bits32 : depth == 1 ? SAVEBIT::Bits16 : SAVEBIT(0); }
+
+class Output {
+ public:
+  Output(const BaseContainer& settings, BaseDocument* document, Int32 frame)
+      : mSettings(settings), mDocument(document), mFrame(frame) {}
+
+  Bool Save(const BaseBitmap& bitmap, const OutputIds& ids, SAVEBIT flags, const String& prefix, const String& pass,
+            const String& suffix) {
+    const Int32 format = mSettings.GetInt32(ids.format);
+    const Filename file = MakeName(ids, format, prefix, pass, suffix);
+    GeFCreateDirRec(file.GetDirectory());
+    return bitmap.Save(file, format, nullptr, flags | DepthFlag(mSettings.GetInt32(ids.depth))) == 1;
+  }
+
+ private:
+  // folder/PREFIX name SUFFIX _0001 .png; prefix and suffix belong to the file's own name, not to its folder
+  Filename MakeName(const OutputIds& ids, Int32 format, const String& prefix, const String& pass,
+                    const String& suffix) const {
+    Filename typed = mSettings.GetFilename(ids.path);
+    RenderPathData data;
+    data.document = mDocument;
+    data.settings = &mSettings;
+    data.passName = data.userPassName = pass;
+    data.frame = mFrame >= 0 ? mFrame : mDocument->GetTime().GetFrame(mDocument->GetFps());
+    typed = FilenameConvertTokens(typed, data);
+
+    // Relative names start at the document.
+    const std::string text = typed.GetString().ToUtf8();
+    if (!text.empty() && text[0] != '/' && mDocument->GetDocumentPath().IsSet()) {
+      typed = mDocument->GetDocumentPath() + typed;
+    }
+
+    Filename withSuffix = typed;
+    GeFilterSetSuffix(withSuffix, format);
+    const String ending = withSuffix.GetSuffix();
+    String name = withSuffix.GetFileString();
+    name = prefix + name.SubStr(0, name.GetLength() - ending.GetLength() - 1) + suffix;
+    if (mFrame >= 0) {
+      char number[16];
+      std::snprintf(number, sizeof number, "_%04d", mFrame);
+      name += number;
+    }
+    withSuffix.SetFile(name + "." + ending);
+    return withSuffix;
+  }
+
+  const BaseContainer& mSettings;
+  BaseDocument* mDocument;
+  Int32 mFrame;
+};
+
+Bool SavePasses(Output& output, const MultipassBitmap& image, const BaseContainer& settings) {
+  if (settings.GetBool(AllLayersInOne)) {
+    return output.Save(image, Passes, SAVEBIT::MultiLayer | SAVEBIT::Alpha, "", "", "");
+  }
+  Bool done = true;
+  const Bool named = settings.GetFilename(Passes.path).GetString().Find("$pass", nullptr) ||
+                     settings.GetFilename(Passes.path).GetString().Find("$userpass", nullptr);
+  for (Int32 i = 0; i < image.GetLayerCount(); i++) {
+    const MultipassBitmap& layer = *image.GetLayer(i);
+    if (!ContentOf(layer).parameters.GetBool(1001, true)) continue;
+    const String name = layer.GetParameter(1006).GetString();
+    // The layer's name goes through the tokens, which keep it inside the folder.
+    RenderPathData data;
+    data.passName = name;
+    const String part = named ? String() : FilenameConvertTokens(Filename("$pass"), data).GetString();
+    const Bool behind = settings.GetBool(NameAsSuffix);
+    const String before = part.IsEmpty() || behind ? String() : part + "_";
+    done &= output.Save(layer, Passes, SAVEBIT::Alpha, before, name, part.IsEmpty() || !behind ? String() : "_" + part);
+  }
+  return done;
+}
+}
+
+Bool SaveRenderedImages(const MultipassBitmap& image, const BaseContainer& settings, BaseDocument* document,
+                        Int32 frame) {
+  Output output(settings, document, frame);
+  Bool done = true;
+  if (settings.GetBool(Regular.enabled) && settings.GetFilename(Regular.path).IsSet()) {
+    const Bool alpha = settings.GetBool(Alpha), apart = settings.GetBool(AlphaInOwnFile);
+    done &= output.Save(image, Regular, alpha && !apart ? SAVEBIT::Alpha : SAVEBIT(0), "", "", "");
+    if (const BaseBitmap* channel = alpha && apart ? image.GetAlphaChannel(0) : nullptr) {
+      done &= output.Save(*channel, Regular, SAVEBIT(0), "A_", "", "");
+    }
+  }
+  if (settings.GetBool(Multipass) && settings.GetBool(Passes.enabled) && settings.GetFilename(Passes.path).IsSet()) {
+    done &= SavePasses(output, image, settings);
+  }
+  return done;
+}

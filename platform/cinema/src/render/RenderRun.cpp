@@ -1,0 +1,224 @@
+#include "cinema/src/render/RenderRun.h"
+
+#include <algorithm>
+#include <exception>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseDraw.h"
+#include "cinema/Console.h"
+#include "cinema/NodeMessages.h"
+#include "cinema/NodeRegistry.h"
+#include "cinema/Registration.h"
+#include "cinema/ShaderSampling.h"
+#include "cinema/VideoPostData.h"
+#include "cinema/src/render/ImageOutput.h"
+#include "cinema/src/render/SceneShare.h"
+
+namespace {
+// Parameters of the render settings.
+constexpr Int32 Width = 5008, Height = 5009, FrameRange = 5016, FirstTime = 5017, LastTime = 5018, FrameRate = 5020,
+                FrameStep = 5081;
+constexpr Int32 CurrentFrameOnly = 1;
+
+// Plug-in code may throw; the render then goes on with result 1.
+Int32 Guarded(const std::function<Int32()>& call) {
+  try {
+    return call();
+  } catch (const std::exception& failure) { GePrint(String("A video post failed: ") + failure.what()); } catch (...) {
+    GePrint("A video post failed");
+  }
+  return RenderResult::Failed;
+}
+
+Bool IsEngine(const BaseVideoPost* post) { return (post->GetInfo() & PluginInfo::VideoPost::RenderEngine) != 0; }
+
+Int32 PriorityOf(const BaseVideoPost* post) {
+  const NodeTypeInfo* type = FindNodeType(post->GetType());
+  return type ? type->priority : 0;
+}
+}
+
+Int32 RenderRun::Run(RenderRequest request) {
+  if (!request.document || !request.bitmap || request.bitmap->GetWidth() < 1) return RenderResult::Failed;
+  BaseDocument* clone = nullptr;
+  if (!Has(request.flags, RENDERFLAGS::NoDocumentClone)) {
+    clone = request.document->GetClone(COPYFLAGS::Document);
+    if (!clone) return RenderResult::Failed;
+    request.document = clone;
+  }
+
+  Int32 result = RenderResult::Failed;
+  {
+    RenderRun run(request);
+    if (run.Start()) {
+      while (run.IsRunning()) GeSleep(1);
+      run.End(true);
+      result = run.mResult;
+    }
+  }
+  BaseList2D::Free(clone);
+  return result;
+}
+
+RenderRun::RenderRun(RenderRequest& request)
+    : mRequest(request),
+      mDocument(request.document),
+      mRenderData(request.document->GetActiveRenderData()),
+      mSettings(request.settings),
+      mRender(*this) {
+  const auto report = [this](Float progress) {
+    if (mRequest.hook) mRequest.hook(progress, mRequest.user);
+  };
+  const auto end = [this](Int32 result) {
+    mForcedResult = result;
+    End(false);
+  };
+  mState = std::make_shared<RenderState>(report, end, this);
+  mCall.document = mDocument;
+  mCall.render = &mRender;
+  mCall.thread = this;
+  mCall.renderFlags = request.flags;
+  mCall.externalRenderer = Has(request.flags, RENDERFLAGS::ExternalRender);
+  mCall.netContext = request.net;
+  mCall.netServer = request.netServer;
+}
+
+RenderRun::~RenderRun() {
+  End(true);
+  mState->RenderIsGone();
+}
+
+void RenderRun::Main() {
+  PrepareSettings();
+  ChoosePosts();
+  if (!mBuffers.Create(mRequest.bitmap, mSettings, mRenderData)) {
+    mResult = RenderResult::Failed;
+    return;
+  }
+  BaseDraw* view = mRequest.keepViewFrame ? nullptr : mDocument->GetRenderBaseDraw();
+  if (view) view->SetRenderFrame(mRequest.bitmap->GetWidth(), mRequest.bitmap->GetHeight());
+
+  Notify(true);
+  for (BaseVideoPost* post : mPosts) {
+    Guarded([&] {
+      post->GetNodeData<VideoPostData>()->AllocateBuffers(post, &mRender, mDocument);
+      return RenderResult::Ok;
+    });
+  }
+  mResult = InPhase(RenderPhase::FrameSequence, [this] { return RenderSequence(); });
+  Notify(false);
+
+  if (view) view->SetRenderFrame(0, 0);
+  if (mForcedResult != 0) mResult = mForcedResult;
+}
+
+// The settings as they hold for this render: size of the picture, and one time when only one frame is rendered.
+void RenderRun::PrepareSettings() {
+  mSettings.SetInt32(Width, mRequest.bitmap->GetWidth());
+  mSettings.SetInt32(Height, mRequest.bitmap->GetHeight());
+  const Int32 range = mDocument->GetDataInstance()->GetInt32(FrameRange, mSettings.GetInt32(FrameRange, 1));
+  if (range != CurrentFrameOnly) return;
+  mSettings.SetTime(FirstTime, mDocument->GetTime());
+  mSettings.SetTime(LastTime, mDocument->GetTime());
+}
+
+// The engine that the settings name, and every other post that both it and the post itself agree to.
+void RenderRun::ChoosePosts() {
+  const Int32 engineType = mSettings.GetInt32(RDATA_RENDERENGINE);
+  BaseVideoPost* first = mRenderData ? mRenderData->GetFirstVideoPost() : nullptr;
+  BaseVideoPost* engine = nullptr;
+  for (BaseVideoPost* post = first; post && !engine; post = post->GetNext()) {
+    if (IsEngine(post) && post->GetType() == engineType) engine = post;
+  }
+  for (BaseVideoPost* post = first; post; post = post->GetNext()) {
+    if (!post->GetNodeData()) continue;
+    const Bool agreed = !IsEngine(post) && !post->HasBits(NodeBit::Disabled) && post->RenderEngineCheck(engineType) &&
+                        (!engine || engine->RenderEngineCheck(post->GetType()));
+    if (post == engine || agreed) mPosts.push_back(post);
+  }
+  std::stable_sort(mPosts.begin(), mPosts.end(),
+                   [](const auto* a, const auto* b) { return PriorityOf(a) < PriorityOf(b); });
+}
+
+void RenderRun::Notify(Bool start) {
+  RenderNotificationData data{mDocument, &mRender, start, mCall.externalRenderer};
+  for (BaseVideoPost* post = mRenderData ? mRenderData->GetFirstVideoPost() : nullptr; post; post = post->GetNext()) {
+    Guarded([&] {
+      post->Message(NodeMessage::RenderNotification, &data);
+      return RenderResult::Ok;
+    });
+  }
+}
+
+Int32 RenderRun::RenderSequence() {
+  const BaseTime first = mSettings.GetTime(FirstTime), last = mSettings.GetTime(LastTime);
+  if (first == last) return RenderFrame(first, -1);
+
+  const Float rate = std::max(1.0, mSettings.GetFloat(FrameRate, 30));
+  const Int32 step = std::max(1, mSettings.GetInt32(FrameStep, 1));
+  for (Int32 number = first.GetFrame(rate); number <= last.GetFrame(rate); number += step) {
+    const Int32 result = RenderFrame(BaseTime(number, rate), number);
+    if (result != RenderResult::Ok) return result;
+  }
+  return RenderResult::Ok;
+}
+
+Int32 RenderRun::RenderFrame(const BaseTime& time, Int32 number) {
+  mDocument->SetTime(time);
+  mCall.time = time;
+  mCall.fps = mDocument->GetFps();
+  const BUILDFLAGS flags = mCall.externalRenderer ? BUILDFLAGS::ExternalRenderer : BUILDFLAGS(0);
+  if (!mDocument->ExecutePasses(this, true, true, true, flags)) return RenderResult::UserBreak;
+
+  const Int32 result = InPhase(RenderPhase::Frame, [this] { return RenderPicture(); });
+  const Bool isNetClient = mRequest.net && !mRequest.netServer;
+  if (result != RenderResult::Ok || !mCall.externalRenderer || isNetClient) return result;
+  return SaveRenderedImages(*mBuffers.GetMain(), mSettings, mDocument, number) ? RenderResult::Ok
+                                                                               : RenderResult::Failed;
+}
+
+Int32 RenderRun::RenderPicture() {
+  mScene.reset(RayScene::Build(mDocument, mSettings, InitRenderStruct::GetThreadCount(), mState));
+  if (!mScene) return RenderResult::Failed;
+  mCall.vd = mScene->GetVolumeData(0);
+  const Int32 result = InPhase(RenderPhase::SubFrame, [this] {
+    return InPhase(RenderPhase::Render, [this] {
+      return InPhase(RenderPhase::Inner, [this] {
+        if (!mState->Get().hostRenderSkipped) PaintHostImage();
+        return RenderResult::Ok;
+      });
+    });
+  });
+  mCall.vd = nullptr;
+  mScene.reset();
+  return result;
+}
+
+void RenderRun::PaintHostImage() {
+  mBuffers.Fill(mDocument->GetDataInstance()->GetVector(2112, Vector(0.35, 0.38, 0.41)));
+}
+
+Int32 RenderRun::InPhase(Int32 phase, const std::function<Int32()>& inside) {
+  const auto orBreak = [this](Int32 result) {
+    return result == RenderResult::Ok && TestBreak() ? RenderResult::UserBreak : result;
+  };
+  std::size_t opened = 0;
+  Int32 result = orBreak(RenderResult::Ok);
+  while (result == RenderResult::Ok && opened < mPosts.size()) {
+    result = orBreak(CallPost(mPosts[opened++], phase, true));
+  }
+  if (result == RenderResult::Ok) result = inside();
+
+  // What was opened is closed, whatever happened.
+  for (std::size_t i = 0; i < opened; i++) {
+    const Int32 closed = CallPost(mPosts[i], phase, false);
+    if (result == RenderResult::Ok) result = closed;
+  }
+  return orBreak(result);
+}
+
+Int32 RenderRun::CallPost(BaseVideoPost* post, Int32 phase, Bool open) {
+  mCall.phase = phase;
+  mCall.open = open;
+  return Guarded([&] { return post->GetNodeData<VideoPostData>()->Execute(post, &mCall); });
+}

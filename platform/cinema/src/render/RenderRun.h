@@ -1,0 +1,67 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "cinema/C4DThread.h"
+#include "cinema/Render.h"
+#include "cinema/RenderData.h"
+#include "cinema/RenderDocument.h"
+#include "cinema/src/render/RenderBuffers.h"
+
+class RayScene;
+class RenderState;
+
+struct RenderRequest {
+  BaseDocument* document = nullptr;
+  BaseContainer settings;
+  RenderProgressHook hook = nullptr;
+  void* user = nullptr;
+  BaseBitmap* bitmap = nullptr;
+  RENDERFLAGS flags = RENDERFLAGS(0);
+  BaseThread* thread = nullptr;     // its break ends the render
+  NetRenderContext* net = nullptr;  // see VideoPostStruct
+  Bool netServer = false;
+  Bool keepViewFrame = false;  // editor renders show what the view shows
+};
+
+// One render call. The object is the video-post thread: all render calls of video posts run on it, while the caller
+// waits in Run.
+class RenderRun final : public C4DThread {
+ public:
+  static Int32 Run(RenderRequest request);  // a RenderResult
+
+ private:
+  friend class Render;
+  explicit RenderRun(RenderRequest& request);
+  ~RenderRun() override;
+  void Main() override;
+  const char* GetThreadName() override { return "Video post"; }
+  Bool TestDBreak() override { return mRequest.thread && mRequest.thread->TestBreak(); }
+
+  void ChoosePosts();
+  void PrepareSettings();
+  void Notify(Bool start);
+  Int32 RenderSequence();
+  Int32 RenderFrame(const BaseTime& time, Int32 number);
+  Int32 RenderPicture();
+  void PaintHostImage();
+  // Opens a phase, does what lies inside, closes it; the first result that is not 0 counts.
+  Int32 InPhase(Int32 phase, const std::function<Int32()>& inside);
+  Int32 CallPost(BaseVideoPost* post, Int32 phase, Bool open);
+
+  RenderRequest& mRequest;
+  BaseDocument* mDocument;
+  RenderData* mRenderData;
+  BaseContainer mSettings;
+  std::vector<BaseVideoPost*> mPosts;  // by priority
+  RenderBuffers mBuffers;
+  std::unique_ptr<RayScene> mScene;  // from before the sub-frame opens until it has closed
+  std::shared_ptr<RenderState> mState;
+  Render mRender;
+  VideoPostStruct mCall;
+  std::atomic<Int32> mForcedResult = 0;  // from EndHostRender
+  Int32 mResult = 0;
+};
