@@ -73,6 +73,35 @@ Dir getShadingNormal(ObjectView const& view, int primitive, float u, float v, fl
   return dot(normal, normal) > 1e-12f ? normal : faceNormal;
 }
 
+// Joins the vertices of every triangle; the roots that remain are the parts, numbered in the order of the triangles.
+void findComponents(ObjectView const& view, Stack<int>& ids) {
+  int vertexCount = int(view.positions[0].size());
+  Stack<int> parent;
+  parent.resize(vertexCount);
+  for (int i = 0; i < vertexCount; ++i) parent[i] = i;
+  auto getRoot = [&](int i) {
+    while (parent[i] != i) i = parent[i] = parent[parent[i]];
+    return i;
+  };
+  auto getFirst = [&](TriangleObject::Triangle const& triangle) {
+    return unsigned(triangle.vertex[0]) < unsigned(vertexCount) ? triangle.vertex[0] : -1;
+  };
+  for (TriangleObject::Triangle const& triangle : view.triangles)
+    for (int corner : {1, 2})
+      if (getFirst(triangle) >= 0 && unsigned(triangle.vertex[corner]) < unsigned(vertexCount))
+        parent[getRoot(triangle.vertex[corner])] = getRoot(triangle.vertex[0]);
+
+  Stack<int> numbers;
+  numbers.resize(vertexCount);
+  int count = 0;
+  for (TriangleObject::Triangle const& triangle : view.triangles) {
+    int first = getFirst(triangle);
+    int& number = first < 0 ? count : numbers[getRoot(first)];
+    if (first >= 0 && number == 0) number = ++count;
+    ids.push_back(number - (first >= 0));
+  }
+}
+
 }
 
 Geometry::~Geometry() {
@@ -195,6 +224,13 @@ bool Geometry::getUvTangents(Hit const& hit, int channel, Dir& dU, Dir& dV) cons
   dU = vectorCast<Dir>((edge1 * uv2.y - edge2 * uv1.y) * (1 / determinant));
   dV = vectorCast<Dir>((edge2 * uv1.x - edge1 * uv2.x) * (1 / determinant));
   return true;
+}
+
+Optional<int> Geometry::getMeshComponent(Hit const& hit) const {
+  ObjectView const& view = getObject(hit);
+  if (!view.components) return {};
+  std::call_once(view.components->once, [&view] { findComponents(view, view.components->ids); });
+  return view.components->ids[hit.primitive];
 }
 
 AffineTm SceneInstance::getObjectToWorld(float time) const {

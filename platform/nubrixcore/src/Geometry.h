@@ -1,5 +1,7 @@
 #pragma once
 
+#include <mutex>
+
 #include "dataobjects/GeometryObjects.h"
 #include "foundation/Function.h"
 #include "nubrixcore/src/Hit.h"
@@ -17,6 +19,12 @@ struct MappingView {
   ArrayView<CompressedPos const> uvws;
   ArrayView<StaticArray<int, 3> const> indices;  // per triangle; hair: empty
   ArrayView<int const> firstVertices;            // per strand
+};
+
+// Which part of a mesh every triangle belongs to: parts share no vertex. Found when a map first asks.
+struct MeshComponents {
+  std::once_flag once;
+  Stack<int> ids;
 };
 
 // One geometry object as the renderer sees it: plain arrays. They point into the caller's lists, which `owner` keeps
@@ -37,6 +45,7 @@ struct ObjectView {
   int singleMaterialId = 0;
   ArrayView<int const> sourcePrimitives;  // displaced meshes: the primitive as given; else empty
   int shape = 0;                          // hair: 1 flat; particles: ShadingMode
+  SharedPtr<MeshComponents> components;
   SharedPtr<Polymorphic> owner;
   Hash key = 0;  // changes with everything above
 
@@ -82,6 +91,7 @@ class Geometry : public Noncopyable {
   Pos getUvw(Hit const&, int channel) const;                                     // zero without that channel
   // World-space change of the position per unit of U and V; false: no such channel or a degenerate triangle.
   bool getUvTangents(Hit const&, int channel, Dir& dU, Dir& dV) const;
+  Optional<int> getMeshComponent(Hit const&) const;  // empty off triangles
   BoundingBox<Pos> const& getBounds() const { return mBounds; }
 
  private:

@@ -115,6 +115,7 @@ ObjectView GeometryBuilder::makeView(IGeometryObject const& object) {
   owner->key.add(uint64_t(uintptr_t(&object)));
   if (auto* triangles = dynamic_cast<TriangleObject const*>(&object)) {
     view.kind = PrimitiveKind::Triangle;
+    view.components = makeSharedPtr<MeshComponents>();
     viewTriangles(*triangles, view, *owner);
   } else if (auto* hair = dynamic_cast<HairObject const*>(&object)) {
     view.kind = PrimitiveKind::Hair;

@@ -3,6 +3,7 @@
 #include "nubrixcore/src/CallRecorder.h"
 #include "nubrixcore/src/GeometryBuilder.h"
 #include "nubrixcore/src/MaterialCompile.h"
+#include "nubrixcore/src/PostProcess.h"
 
 namespace Kestal::Nubrix {
 
@@ -249,6 +250,12 @@ SharedPtr<FrozenScene> SceneStore::freeze(RenderSettings const& settings, Pixel 
   for (auto& [id, group] : mGroups) {
     if (cancelled) return scene;
     if (!group->mInstances.empty()) freezeGroup(*group, *scene);
+  }
+  for (SceneInstance const& instance : scene->instances) {
+    bool moves = !instance.motion.empty();
+    for (ObjectView const& view : instance.geometry->objects)
+      moves = moves || view.positions.size() > 1 || view.spheres.size() > 1;
+    if (moves) scene->camera.setSceneMoves();
   }
   scene->suns = mSuns;
   scene->environments = mEnvironments;

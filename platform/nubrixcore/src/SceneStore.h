@@ -13,6 +13,7 @@ namespace Kestal::Nubrix {
 
 class CompiledMaterial;  // this and the next: MaterialCompile.h
 class MaterialCompiler;
+class DisplayChain;
 class GroupStore;
 class SceneStore;
 
@@ -63,6 +64,7 @@ struct FrozenScene : Polymorphic, Noncopyable {
   CompiledMaterial const* globalMedium = nullptr;  // null: none
   Optional<ExcludedNodes> mask;                    // objects that it refuses are not rendered
   bool keepOutsideMask = false;                    // their pixels keep what they show, else they become transparent
+  SharedPtr<DisplayChain const> display;           // how colours will be shown
   Geometry geometry{*this};
 
   FrozenScene();

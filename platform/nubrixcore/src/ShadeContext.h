@@ -81,6 +81,9 @@ class ShadeContext final : public IShadeContext {
   void const* getUserPropertyImpl(int kind, uint64_t key) const override;
 
  private:
+  Pos getPoint() const;
+  CompiledMaterial const* getMaterial() const;  // null off surfaces
+
   FrozenScene const& mScene;
   CameraSample const& mCamera;
   Ray const& mRay;

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <atomic>
+
+#include "kestal/Curve.h"
+#include "nubrixcore/Settings.h"
+#include "tintora/Lut.h"
+#include "tintora/ShadeContext.h"
+
+namespace Kestal::Nubrix {
+
+// An image on its way to the display: linear colours and coverage, rows from the bottom.
+struct ImageBuffer {
+  int width = 0, height = 0;
+  Stack<Float4> pixels;
+  ImageBuffer() = default;
+  ImageBuffer(int width, int height) : width(width), height(height) { pixels.resize(width * height); }
+  Float4& at(int x, int y) { return pixels[y * width + x]; }
+  Float4 const& at(int x, int y) const { return pixels[y * width + x]; }
+};
+
+// The display chain with the post-processing settings as they were when it was made. Never changes afterwards: a new
+// chain takes its place, so any thread may use the one it holds.
+class DisplayChain : public Polymorphic {
+ public:
+  explicit DisplayChain(ISettings const&);
+
+  struct Steps {
+    bool toneMapping = false;  // exposure, white balance and tone mapping
+    bool effects = false;      // blur, sharpening, bloom, glare, vignette, LUT
+    bool encoded = false;      // 2.2
+  };
+  // Applies the steps to a whole image, in their fixed order.
+  void apply(ImageBuffer&, Steps) const;
+  bool hasImageEffects() const { return mSharpening || mBloomGlare; }  // a pixel depends on its neighbours
+  ImageBuffer getBloomGlare(ImageBuffer const&) const;                 // only what bloom and glare add
+
+  // The colour that the chain turns into the given one.
+  Rgb unMap(Rgb const&, Flags<ColorUnMap> excluded) const;
+
+  // Light mix: factor of the LightSelect element `index`, or of all other light at index = their number.
+  bool isLightMixNeutral() const;
+  Rgb getLightFactor(int index) const;
+
+  float getDenoiseAmount() const { return mDenoiseAmount; }
+  String const& getWarning() const { return mWarning; }  // an unreadable LUT file
+
+ private:
+  Rgb expose(Rgb const& color) const { return color * mExposure; }
+  Rgb toneMap(Rgb) const;
+  Rgb applyLut(Rgb const&) const;
+  float getVignette(float x, float y) const;
+
+  Rgb mExposure{1, 1, 1};  // white balance included
+  bool mToneMapping = true;
+  Rgb mTint{1, 1, 1};
+  float mHighlights = 1, mKnee = 0, mShoulder = 0, mToe = 0, mContrast = 1, mSaturation = 0, mVignette = 0;
+  Optional<ColorCurve> mCurves;
+  Optional<Lut> mLut;
+  float mLutStrength = 1;
+  bool mLutLog = false;
+
+  bool mSharpening = false;
+  float mBlurRadius = 0, mSharpenAmount = 0, mSharpenRadius = 0;
+
+  bool mBloomGlare = false;
+  float mBloomIntensity = 1, mBloomThreshold = 1, mBloomSize = 8.5f;
+  int mStreaks = 3;
+  float mStreakRotation = 15, mStreakBlur = 0.2f, mGlareIntensity = 1, mColorIntensity = 0.3f, mColorShift = 0.5f;
+
+  Stack<bool> mLightOn;
+  Stack<float> mLightIntensity;
+  Stack<Rgb> mLightColor;
+  float mDenoiseAmount = 0.65f;
+  String mWarning;
+};
+
+}
