@@ -89,7 +89,11 @@ void BackingStore::grow(int64_t count) {
   if (count > mCapacity) reserve(std::max(count, mCapacity + mCapacity / 2));
 }
 void BackingStore::append(void const* values, int64_t count) {
+  // Values of this very store move along with it.
+  int64_t offset = static_cast<char const*>(values) - static_cast<char*>(mData);
+  bool isOwn = offset >= 0 && offset < mCount * mType->getSize();
   grow(mCount + count);
+  if (isOwn) values = static_cast<char*>(mData) + offset;
   if (mType->isTrivial()) {
     if (count) std::memcpy(getValue(mCount), values, count * mType->getSize());
     mCount += count;

@@ -16,7 +16,6 @@
 #include "tintora/NormalMap.h"
 #include "tintora/RaySwitcherMap.h"
 #include "tintora/SkyMap.h"
-#include "tintora/SlotMultiplyMap.h"
 #include "tintora/TonemapControlMap.h"
 #include "tintora/UnsupportedMap.h"
 #include "tintora/UvMapper.h"
@@ -69,7 +68,6 @@ template class DataObject<MaxFalloffMap::Data>;
 template class DataObject<TonemapControlMap::TonemapControlMapData>;
 template class DataObject<NormalMap::NormalMapData>;
 template class DataObject<RaySwitcherMap::RaySwitcherMapData>;
-template class DataObject<SlotMultiplyMap::Data>;
 template class DataObject<SkyMap::SkyMapData>;
 
 }
