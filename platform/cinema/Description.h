@@ -1,5 +1,9 @@
 #pragma once
 
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
 #include "cinema/BaseContainer.h"
 #include "cinema/C4DAtom.h"
 #include "cinema/DescID.h"
@@ -22,8 +26,12 @@ constexpr Int32 Unit = 8001;   // String: percent, degree, length, time
 }
 // the plug-in's GUIs use 1000 to 1002, 9998, 9999, 10000 and up; it marks separators with 0x62706D64
 
+// The parameters of a node: a tree of groups and entries, each with a container of settings. A description is the
+// caller's own copy, so its entries may be changed.
 class Description {
  public:
+  Description();
+  Description(Description const&) = delete;
   static Description* Alloc();
   static void Free(Description*&);
   // node type or registered description id; false when missing; keeps the single-parameter mode
@@ -48,4 +56,23 @@ class Description {
     Entry* GetDown();
   };
   Entry* GetFirstEntry();  // first entry below the root
+
+  // Takes over the entries of another one, all or the single parameter; entries that nobody brought yet get the
+  // creator, top-level parameters go below the group, when there is one.
+  void Merge(Description const& other, Int32 creator = 0, DescID const& group = {});
+
+ private:
+  struct Item : Entry {
+    BaseContainer data;
+    Item *up = nullptr, *next = nullptr, *down = nullptr, *last = nullptr;
+  };
+  Item* Find(Int32 id) const;
+  void Clear();
+  Item* NextOf(Item const*) const;  // parents first; null after the last
+  void MergeItem(Item const&, Int32 creator, DescID const& group);
+
+  std::vector<std::unique_ptr<Item>> mItems;  // the first is the root
+  std::unordered_map<Int32, Item*> mById;
+  std::unique_ptr<DescID> mSingle;
+  Item const* mBrowsed = nullptr;
 };
