@@ -100,6 +100,21 @@ void addScaled(ImageBuffer& target, ImageBuffer const& small, Rgb const& factor)
 
 }
 
+ImageBuffer ImageBuffer::cut(Pixel min, Pixel max) const {
+  ImageBuffer part(max.x - min.x, max.y - min.y);
+  part.origin = min;
+  part.fullSize = fullSize;
+  for (int y = 0; y < part.height; ++y)
+    for (int x = 0; x < part.width; ++x) part.at(x, y) = at(min.x - origin.x + x, min.y - origin.y + y);
+  return part;
+}
+
+void ImageBuffer::encode(bool alphaToo) {
+  for (Float4& pixel : pixels)
+    for (int channel = 0; channel < (alphaToo ? 4 : 3); ++channel)
+      pixel[channel] = pixel[channel] > 0 ? std::pow(pixel[channel], 1 / 2.2f) : 0;
+}
+
 DisplayChain::DisplayChain(ISettings const& source) {
   SettingsReader settings(source);
   float exposure = std::exp2(settings.getFloat(340));
@@ -277,12 +292,13 @@ void DisplayChain::apply(ImageBuffer& image, Steps steps) const {
     for (int x = 0; x < image.width; ++x) {
       Float4& pixel = image.at(x, y);
       Rgb color = toRgb(pixel);
-      float halfWidth = float(image.width) / 2, halfHeight = float(image.height) / 2;
-      if (hasVignette)
-        color = color * getVignette((float(x) + 0.5f) / halfWidth - 1, (float(y) + 0.5f - halfHeight) / halfWidth);
+      if (hasVignette) {
+        float halfWidth = float(image.fullSize.x) / 2, halfHeight = float(image.fullSize.y) / 2;
+        color = color * getVignette((float(image.origin.x + x) + 0.5f - halfWidth) / halfWidth,
+                                    (float(image.origin.y + y) + 0.5f - halfHeight) / halfWidth);
+      }
       if (steps.toneMapping) color = toneMap(color);
       if (steps.effects) color = applyLut(color);
-      if (steps.encoded) color = mapChannels(color, [](float c) { return c > 0 ? std::pow(c, 1 / 2.2f) : 0; });
       pixel = toPixel(color, pixel[3]);
     }
 }

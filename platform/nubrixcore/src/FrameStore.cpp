@@ -1,0 +1,475 @@
+#include "nubrixcore/src/FrameStore.h"
+
+#include "nubrixcore/src/CallRecorder.h"
+
+namespace Kestal::Nubrix {
+
+using Testing::recordCall;
+
+namespace {
+
+constexpr int TILE = TileSamples::SIZE;
+constexpr int TILE_PIXELS = TILE * TILE;
+
+namespace ReadFlag {
+enum : int { Weighted = 1, ToneMapped = 2, Effects = 4, Alpha = 8, Denoised = 0x10, Stamp = 0x20, Linear = 0x40 };
+}
+
+FrameRegion intersect(FrameRegion const& a, FrameRegion const& b) {
+  return {{std::max(a.min.x, b.min.x), std::max(a.min.y, b.min.y)},
+          {std::min(a.max.x, b.max.x), std::min(a.max.y, b.max.y)}};
+}
+bool contains(FrameRegion const& region, int x, int y) {
+  return x >= region.min.x && y >= region.min.y && x < region.max.x && y < region.max.y;
+}
+
+// Elements that are made from other channels when someone reads them.
+bool isComputed(RenderElementType type) { return int(type) >= int(RenderElementType::Beauty); }
+
+}
+
+RenderElementType ElementChannel::getType() const {
+  auto type = data.elementType.get();
+  if (auto* named = type.getIf<RenderElementType>()) return *named;
+  auto* code = type.getIf<int>();
+  return RenderElementType(code ? *code : 0);
+}
+
+// ---- samples of a tile
+
+void TileSamples::begin(Pixel tileMin, Pixel tileMax, int elementCount, bool hasGuides) {
+  min = tileMin;
+  max = tileMax;
+  auto clear = [](auto& list, int count) {
+    list.resize(count);
+    std::fill(list.begin(), list.end(), std::remove_reference_t<decltype(list[0])>());
+  };
+  clear(beauty, TILE_PIXELS);
+  clear(sums, TILE_PIXELS);
+  clear(elements, TILE_PIXELS * elementCount);
+  clear(guides, hasGuides ? 2 * TILE_PIXELS : 0);
+}
+
+// ---- layout
+
+FrameStore::Layout::Layout(Pixel newSize) : size(newSize), region{{0, 0}, newSize} {
+  tilesX = (size.x + TILE - 1) / TILE;
+  tilesY = (size.y + TILE - 1) / TILE;
+  beauty = makeSharedPtr<PixelPlane<Float4>>(getPixelCount());
+  sums = makeSharedPtr<PixelPlane<SampleSums>>(getPixelCount());
+  tiles = makeSharedPtr<TileStates>();
+  tiles->locks = std::make_unique<SimpleLock[]>(size_t(getTileCount()));
+  tiles->plans.resize(getTileCount());
+}
+
+FrameRegion FrameStore::Layout::getTile(int index) const {
+  Pixel min{index % tilesX * TILE, index / tilesX * TILE};
+  return {min, {std::min(min.x + TILE, size.x), std::min(min.y + TILE, size.y)}};
+}
+
+SharedPtr<FrameStore::Layout> FrameStore::getLayout() const {
+  std::lock_guard guard(mLock);
+  return mLayout;
+}
+
+template<class Change> void FrameStore::changeLayout(Change const& change) {
+  std::lock_guard guard(mLock);
+  if (!mLayout) mLayout = makeSharedPtr<Layout>(Pixel(0, 0));
+  auto changed = makeSharedPtr<Layout>(*mLayout);
+  change(*changed);
+  mLayout = changed;
+}
+
+Pixel FrameStore::getSize() const {
+  auto layout = getLayout();
+  return layout ? layout->size : Pixel();
+}
+
+FrameRegion FrameStore::getRegion() const {
+  auto layout = getLayout();
+  return layout ? layout->region : FrameRegion();
+}
+
+void FrameStore::setSizeAndRegion(Pixel size, FrameRegion const& region) {
+  recordCall(mCoreName, "setSizeAndRegion", size, region);
+  size = {std::max(size.x, 0), std::max(size.y, 0)};
+  FrameRegion inside = intersect(region, {{0, 0}, size});
+  if (size == getSize()) return changeLayout([&](Layout& layout) { layout.region = inside; });
+
+  // All planes first: when memory runs out, the old image stays.
+  auto resized = makeSharedPtr<Layout>(size);
+  resized->region = inside;
+  if (auto old = getLayout())
+    for (ElementChannel const& element : old->elements) {
+      resized->elements.push_back(element);
+      if (element.plane) resized->elements.back().plane = makeSharedPtr<PixelPlane<Float4>>(resized->getPixelCount());
+    }
+  std::lock_guard guard(mLock);
+  mLayout = resized;
+  mRetired.clear();
+  mContent = {};
+  mFinestStep = 0;
+}
+
+int FrameStore::addElement(RenderElementData const& data) {
+  recordCall(mCoreName, "addElement", data.name.get());
+  ElementChannel added{data, {}, data.switchD.get()};
+  changeLayout([&](Layout& layout) {
+    for (int i = 0; i < mRetired.size() && !added.plane; ++i)
+      if (asGeneric(mRetired[i].data).areStoredValuesEqual(asGeneric(data))) {
+        added.plane = mRetired[i].plane;
+        mRetired.erase(i);
+      }
+    if (!added.plane && !isComputed(added.getType()))
+      added.plane = makeSharedPtr<PixelPlane<Float4>>(layout.getPixelCount());
+    layout.elements.push_back(added);
+  });
+  return getElementCount() - 1;
+}
+
+void FrameStore::clearElements() {
+  recordCall(mCoreName, "clearElements");
+  changeLayout([&](Layout& layout) { mRetired = std::exchange(layout.elements, {}); });
+}
+
+int FrameStore::getElementCount() const {
+  auto layout = getLayout();
+  return layout ? layout->elements.size() : 0;
+}
+
+String FrameStore::getElementName(int index) const {
+  if (index == -1) return "Beauty";
+  if (index == -2) return "Alpha";
+  auto layout = getLayout();
+  return layout && unsigned(index) < unsigned(layout->elements.size()) ? layout->elements[index].data.name.get()
+                                                                       : String();
+}
+
+void FrameStore::setFullFrame(Optional<FrameRegion> const& region, bool keepImage) {
+  recordCall(mCoreName, "setFullFrame", region, keepImage);
+  {
+    std::lock_guard guard(mLock);
+    mFullFrame = region;
+  }
+  if (!region || keepImage) return;
+  // Everything around the rectangle: below, above, left, right.
+  Pixel size = getSize(), min = region->min, max = region->max;
+  for (FrameRegion const& outside :
+       {FrameRegion{{0, 0}, {size.x, min.y}}, FrameRegion{{0, max.y}, size}, FrameRegion{{0, min.y}, {min.x, max.y}},
+        FrameRegion{{max.x, min.y}, {size.x, max.y}}})
+    clear(outside);
+}
+
+bool FrameStore::hasImage() const { return mFinestStep == 1; }
+
+void FrameStore::setDisplay(SharedPtr<DisplayChain const> display) {
+  std::lock_guard guard(mLock);
+  mDisplay = std::move(display);
+}
+SharedPtr<DisplayChain const> FrameStore::getDisplay() const {
+  std::lock_guard guard(mLock);
+  return mDisplay;
+}
+void FrameStore::setStamp(String text) {
+  std::lock_guard guard(mLock);
+  mStamp = std::move(text);
+}
+void FrameStore::setContent(FileStats const& content) {
+  std::lock_guard guard(mLock);
+  mContent = content;
+}
+FileStats FrameStore::getContent() const {
+  std::lock_guard guard(mLock);
+  return mContent;
+}
+
+FrameBufferMemory FrameStore::getMemory() const {
+  auto layout = getLayout();
+  if (!layout) return {};
+  FrameBufferMemory memory;
+  int64_t plane = layout->getPixelCount() * int64_t(sizeof(Float4));
+  memory.beauty = plane * (2 + (layout->guides ? 2 : 0));
+  for (ElementChannel const& element : layout->elements)
+    if (element.plane) memory.elements += plane;
+  return memory;
+}
+
+// ---- samples
+
+void FrameStore::addTile(Layout& layout, TileSamples const& samples) {
+  int tile = samples.min.y / TILE * layout.tilesX + samples.min.x / TILE;
+  std::lock_guard guard(layout.tiles->locks[tile]);
+  auto add = [](Float4& sum, Float4 const& value) {
+    for (int channel = 0; channel < 4; ++channel) sum[channel] += value[channel];
+  };
+  for (int y = samples.min.y; y < samples.max.y; ++y)
+    for (int x = samples.min.x; x < samples.max.x; ++x) {
+      int from = samples.getIndex(x, y);
+      int64_t to = int64_t(y) * layout.size.x + x;
+      if (samples.sums[from].count == 0) continue;
+      (*layout.sums)[to].add(samples.sums[from]);
+      add((*layout.beauty)[to], samples.beauty[from]);
+      if (layout.guides && !samples.guides.empty()) {
+        add((*layout.guides)[to], samples.guides[from]);
+        add((*layout.guides)[to + layout.getPixelCount()], samples.guides[from + TILE_PIXELS]);
+      }
+      for (int element = 0; element < layout.elements.size(); ++element) {
+        ElementChannel& channel = layout.elements[element];
+        Float4 const& value = samples.elements[element * TILE_PIXELS + from];
+        if (!channel.plane || value[3] == 0) continue;
+        if (channel.keepsNearest)
+          (*channel.plane)[to] = value;
+        else
+          add((*channel.plane)[to], value);
+      }
+    }
+}
+
+void FrameStore::clear(Optional<FrameRegion> const& region) {
+  recordCall(mCoreName, "clear", region);
+  auto layout = getLayout();
+  if (!layout) return;
+  FrameRegion all{{0, 0}, layout->size}, cleared = region ? intersect(*region, all) : all;
+  for (int tile = 0; tile < layout->getTileCount(); ++tile) {
+    FrameRegion part = intersect(layout->getTile(tile), cleared);
+    if (part.min.x >= part.max.x || part.min.y >= part.max.y) continue;
+    std::lock_guard guard(layout->tiles->locks[tile]);
+    for (int y = part.min.y; y < part.max.y; ++y)
+      for (int x = part.min.x; x < part.max.x; ++x) {
+        int64_t i = int64_t(y) * layout->size.x + x;
+        (*layout->beauty)[i] = {};
+        (*layout->sums)[i] = {};
+        if (layout->guides) (*layout->guides)[i] = (*layout->guides)[i + layout->getPixelCount()] = {};
+        for (ElementChannel const& element : layout->elements)
+          if (element.plane) (*element.plane)[i] = {};
+      }
+  }
+}
+
+// ---- reading
+
+namespace {
+
+Float4 scaled(Float4 const& value, float factor) {
+  return {{value[0] * factor, value[1] * factor, value[2] * factor, value[3] * factor}};
+}
+
+// Answers one channel pixel by pixel: colour per sample weight, and coverage as the fourth float.
+class ChannelReader {
+ public:
+  ChannelReader(FrameStore::Layout const& layout, DisplayChain const* display, int pass, int finestStep)
+      : mLayout(layout), mPass(pass), mFinestStep(finestStep) {
+    mType = pass >= 0    ? layout.elements[pass].getType()
+            : pass == -1 ? RenderElementType::Beauty
+                         : RenderElementType::Alpha;
+    prepareLightMix(display);
+    if (mType == RenderElementType::SamplingFocus) prepareSamplingFocus();
+  }
+
+  // The tile of the pixel is locked.
+  Float4 read(int x, int y) const {
+    // While the first pass runs, a pixel without samples shows its next neighbour on a coarser grid.
+    int64_t i = int64_t(y) * mLayout.size.x + x;
+    for (int step = 2; step <= mFinestStep && (*mLayout.sums)[i].count == 0; step *= 2)
+      i = int64_t(y & ~(step - 1)) * mLayout.size.x + (x & ~(step - 1));
+    SampleSums const& sums = (*mLayout.sums)[i];
+    if (sums.weight == 0 || sums.count == 0) return {};
+
+    Float4 beauty = scaled((*mLayout.beauty)[i], 1 / sums.weight), value = beauty;
+    if (mPass == -2)
+      value = {{beauty[3], beauty[3], beauty[3], 0}};
+    else if (mType == RenderElementType::SamplingFocus)
+      value = scaled({{sums.count, sums.count, sums.count, 0}}, mFocusScale);
+    else if (mPass >= 0 && mLayout.elements[mPass].plane)
+      value = getElement(mPass, i);
+    else if (mIsMixed)
+      value = mixLights(beauty, i);
+    value[3] = beauty[3];
+    return value;
+  }
+  float getWeight(int x, int y) const { return (*mLayout.sums)[int64_t(y) * mLayout.size.x + x].weight; }
+
+ private:
+  Float4 getElement(int element, int64_t pixel) const {
+    Float4 const& sum = (*mLayout.elements[element].plane)[pixel];
+    return sum[3] != 0 ? scaled(sum, 1 / sum[3]) : Float4();
+  }
+
+  void prepareLightMix(DisplayChain const* display) {
+    if (mPass == -2 || (mPass >= 0 && mLayout.elements[mPass].plane)) return;
+    for (int i = 0; i < mLayout.elements.size(); ++i)
+      if (mLayout.elements[i].getType() == RenderElementType::LightSelect) mLights.push_back(i);
+    mIsMixed = display && !display->isLightMixNeutral();
+    for (int i = 0; mIsMixed && i <= mLights.size(); ++i) mFactors.push_back(display->getLightFactor(i));
+  }
+
+  // Every light group by its factor; what belongs to no group by the last one.
+  Float4 mixLights(Float4 const& beauty, int64_t pixel) const {
+    Float4 mixed, rest = beauty;
+    auto addGroup = [&](Float4 const& light, Rgb const& factor) {
+      mixed[0] += light[0] * factor.r;
+      mixed[1] += light[1] * factor.g;
+      mixed[2] += light[2] * factor.b;
+    };
+    for (int group = 0; group < mLights.size(); ++group) {
+      Float4 light = getElement(mLights[group], pixel);
+      for (int channel = 0; channel < 3; ++channel) rest[channel] -= light[channel];
+      addGroup(light, mFactors[group]);
+    }
+    addGroup(rest, mFactors.back());
+    for (int channel = 0; channel < 3; ++channel) mixed[channel] = std::max(mixed[channel], 0.f);
+    return mixed;
+  }
+
+  void prepareSamplingFocus() {
+    auto focus = mLayout.elements[mPass].data.samplingFocus.get();
+    mFocusScale = focus.multiplier.get();
+    if (!focus.relativeOutput.get()) return;
+    double sum = 0;
+    for (int64_t i = 0; i < mLayout.getPixelCount(); ++i) sum += (*mLayout.sums)[i].count;
+    if (sum > 0) mFocusScale *= float(double(mLayout.getPixelCount()) / sum);
+  }
+
+  FrameStore::Layout const& mLayout;
+  int mPass, mFinestStep;
+  RenderElementType mType;
+  Stack<int> mLights;
+  Stack<Rgb> mFactors;
+  bool mIsMixed = false;
+  float mFocusScale = 1;
+};
+
+}
+
+ImageBuffer FrameStore::read(int pass, int flags, FrameRegion const& region, int step) const {
+  SharedPtr<Layout> layout = getLayout();
+  if (Testing::takeFault(Testing::Fault::ReadRegion)) throw Exception("The frame buffer could not be read");
+  if (pass < -2 || pass >= (layout ? layout->elements.size() : 0)) throw Exception("The frame buffer has no such pass");
+  if (!layout) return {};
+  SharedPtr<DisplayChain const> display = getDisplay();
+
+  // What an element does not want is left out.
+  if (pass >= 0 && !isComputed(layout->elements[pass].getType())) {
+    RenderElementData const& data = layout->elements[pass].data;
+    if (!data.switchB.get()) flags &= ~ReadFlag::ToneMapped;
+    if (!data.switchC.get()) flags &= ~ReadFlag::Effects;
+  }
+  bool onlyGlow = pass >= 0 && layout->elements[pass].getType() == RenderElementType::BloomGlare;
+  bool onlyStamp = pass >= 0 && layout->elements[pass].getType() == RenderElementType::RenderStamp;
+  if (pass == -2) flags = ReadFlag::Weighted | ReadFlag::Linear;
+
+  // Effects need the whole image, also to read a part of it.
+  bool needsAll = display && (onlyGlow || (flags & ReadFlag::Effects && display->hasImageEffects()));
+  FrameRegion wanted = needsAll ? FrameRegion{{0, 0}, layout->size} : region;
+  wanted.min = {wanted.min.x / step * step, wanted.min.y / step * step};
+  ImageBuffer image((wanted.max.x - wanted.min.x + step - 1) / step, (wanted.max.y - wanted.min.y + step - 1) / step);
+  image.origin = {wanted.min.x / step, wanted.min.y / step};
+  image.fullSize = {(layout->size.x + step - 1) / step, (layout->size.y + step - 1) / step};
+
+  // Copy tile by tile.
+  ChannelReader reader(*layout, display.get(), pass, mFinestStep);
+  for (int tile = 0; tile < layout->getTileCount() && !onlyStamp; ++tile) {
+    FrameRegion part = intersect(layout->getTile(tile), wanted);
+    if (part.min.x >= part.max.x || part.min.y >= part.max.y) continue;
+    std::lock_guard guard(layout->tiles->locks[tile]);
+    for (int y = (part.min.y + step - 1) / step * step; y < part.max.y; y += step)
+      for (int x = (part.min.x + step - 1) / step * step; x < part.max.x; x += step) {
+        Float4 value = reader.read(x, y);
+        if (!(flags & ReadFlag::Weighted)) value = scaled(value, reader.getWeight(x, y));
+        image.at((x - wanted.min.x) / step, (y - wanted.min.y) / step) = value;
+      }
+  }
+
+  // Through the display chain.
+  DisplayChain::Steps steps;
+  steps.toneMapping = flags & ReadFlag::ToneMapped;
+  steps.effects = flags & ReadFlag::Effects;
+  if (display && onlyGlow) image = display->getBloomGlare(image);
+  if (display && !onlyGlow && !onlyStamp) display->apply(image, steps);
+  if (needsAll)
+    image = image.cut({(region.min.x + step - 1) / step, (region.min.y + step - 1) / step},
+                      {(region.max.x + step - 1) / step, (region.max.y + step - 1) / step});
+  return image;
+}
+
+PixelBlock FrameStore::readRegion(int pass, int flags, FrameRegion const& region) const {
+  recordCall(mCoreName, "readRegion", pass, flags, region);
+  int width = std::max(region.max.x - region.min.x, 0), height = std::max(region.max.y - region.min.y, 0);
+  FrameRegion inside = intersect(region, {{0, 0}, getSize()});
+  bool isEmpty = inside.min.x >= inside.max.x || inside.min.y >= inside.max.y;
+  if (isEmpty) inside.max = inside.min;
+  ImageBuffer image = read(pass, flags, inside, 1);
+  if (flags & ReadFlag::ToneMapped && !(flags & ReadFlag::Linear)) image.encode(false);
+
+  PixelBlock block;
+  block.rowLength = width;
+  uint64_t bytes = uint64_t(width) * uint64_t(height) * sizeof(Float4);
+  auto* pixels = static_cast<Float4*>(kestalMalloc(bytes, 16));
+  std::uninitialized_value_construct_n(pixels, int64_t(width) * height);
+  for (int y = 0; y < image.height && !isEmpty; ++y)
+    for (int x = 0; x < image.width; ++x) {
+      int row = region.max.y - 1 - (inside.min.y + y);
+      Float4& pixel = pixels[int64_t(row) * width + inside.min.x + x - region.min.x];
+      pixel = image.at(x, y);
+      if (!(flags & ReadFlag::Alpha)) pixel[3] = 1;
+    }
+  block.pixels = pixels->v;
+  return block;
+}
+
+RegionPreview<Rgb> FrameStore::readPreview(int pass, int step, int flags, FrameRegion const& region) const {
+  recordCall(mCoreName, "readPreview", pass, step, flags, region);
+  RegionPreview<Rgb> preview;
+  FrameRegion inside = intersect(region, {{0, 0}, getSize()});
+  if (inside.min.x >= inside.max.x || inside.min.y >= inside.max.y) return preview;
+  step = std::max({step, mFinestStep.load(), 1});
+  ImageBuffer image = read(pass, flags, inside, step);
+  if (!(flags & ReadFlag::Linear)) image.encode(true);
+
+  preview.width = image.width;
+  preview.height = image.height;
+  preview.fullWidth = inside.max.x - inside.min.x;
+  preview.fullHeight = inside.max.y - inside.min.y;
+  preview.count = image.pixels.size();
+  preview.pixels.resize(image.pixels.size());
+  for (int y = 0; y < image.height; ++y)
+    for (int x = 0; x < image.width; ++x) {
+      Float4 const& value = image.at(x, image.height - 1 - y);
+      preview.pixels[y * image.width + x] = {value[0], value[1], value[2], flags & ReadFlag::Alpha ? value[3] : 1};
+    }
+  return preview;
+}
+
+BitmapImpl<Rgb, false> FrameStore::getImage(int channel, FrameRegion const& region, int flags) const {
+  PixelBlock block = readRegion(channel, flags, region);
+  struct Free {
+    float* pixels;
+    ~Free() { kestalFree(pixels); }
+  } guard{block.pixels};
+  int height = std::max(region.max.y - region.min.y, 0);
+  BitmapImpl<Rgb, false> image(block.rowLength, height);
+  for (int i = 0; i < block.rowLength * height; ++i) {
+    float const* pixel = block.pixels + int64_t(i) * 4;
+    image.data()[i] = {pixel[0], pixel[1], pixel[2], pixel[3]};
+  }
+  return image;
+}
+
+template<> RegionPreview<Rgb> RegionPreview<Rgb>::getFullResolution() && {
+  if (width == fullWidth && height == fullHeight) return std::move(*this);
+  RegionPreview full;
+  full.width = full.fullWidth = fullWidth;
+  full.height = full.fullHeight = fullHeight;
+  full.count = int64_t(fullWidth) * fullHeight;
+  if (full.count < 1 || width < 1 || height < 1) return full;
+  full.pixels.resize(int(full.count));
+
+  // Every pixel fills a square; the last column fills the rest of its rows.
+  int scale = int(std::ceil(std::max(float(fullWidth) / float(width), float(fullHeight) / float(height))));
+  for (int row = 0; row < fullHeight && row / scale < height; ++row)
+    for (int column = 0; column < fullWidth; ++column)
+      full.pixels[row * fullWidth + column] = pixels[row / scale * width + std::min(column / scale, width - 1)];
+  return full;
+}
+
+}

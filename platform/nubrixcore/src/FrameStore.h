@@ -1,0 +1,145 @@
+#pragma once
+
+#include "nubrixcore/Core.h"
+#include "nubrixcore/src/PostProcess.h"
+
+namespace Kestal::Nubrix {
+
+// One record per pixel, rows from the bottom, zero at first. Throws OutOfMemoryException.
+template<class T> class PixelPlane : public Polymorphic, Noncopyable {
+ public:
+  explicit PixelPlane(int64_t pixelCount)
+      : mPixels(static_cast<T*>(kestalMalloc(uint64_t(pixelCount) * sizeof(T), alignof(T)))) {
+    std::uninitialized_value_construct_n(mPixels, pixelCount);
+  }
+  ~PixelPlane() override { kestalFree(mPixels); }
+  T& operator[](int64_t i) { return mPixels[i]; }
+  T const& operator[](int64_t i) const { return mPixels[i]; }
+
+ private:
+  T* mPixels;
+};
+
+// What the beauty channel's samples of a pixel amount to, beside their colours.
+struct SampleSums {
+  float weight = 0, count = 0;
+  float oddLuminance = 0, oddWeight = 0;  // every second sample alone: the difference to all of them is the noise
+  void add(SampleSums const& o) {
+    weight += o.weight;
+    count += o.count;
+    oddLuminance += o.oddLuminance;
+    oddWeight += o.oddWeight;
+  }
+};
+
+// The samples of one pass over one tile, filled by one worker.
+struct TileSamples {
+  static constexpr int SIZE = 32;
+  Pixel min, max;        // core coordinates
+  Stack<Float4> beauty;  // sum of colour x weight; coverage x weight
+  Stack<SampleSums> sums;
+  Stack<Float4> elements;  // element after element; colour x weight, weight
+  Stack<Float4> guides;    // albedo, then normals; empty without denoising
+
+  void begin(Pixel tileMin, Pixel tileMax, int elementCount, bool hasGuides);
+  int getIndex(int x, int y) const { return (y - min.y) * SIZE + x - min.x; }
+  Float4* getElement(int element) { return elements.data() + element * SIZE * SIZE; }
+};
+
+// How many samples each pixel of a tile is to have when the current pass ends, and how many every pass adds.
+struct TilePlan {
+  float target = 0, rate = 1;
+};
+
+// One element's samples with what describes it.
+struct ElementChannel {
+  RenderElementData data;
+  SharedPtr<PixelPlane<Float4>> plane;  // null: computed from the other channels when it is read
+  bool keepsNearest = false;            // the last value instead of the average
+  RenderElementType getType() const;
+};
+
+struct TileStates : Polymorphic {
+  std::unique_ptr<SimpleLock[]> locks;
+  Stack<TilePlan> plans;  // the render thread's
+};
+
+// The accumulated samples of all channels. Tiles have their own locks: a worker takes one to add a finished tile, a
+// reader while it copies the tile. Changes of size or elements swap the whole layout, so that readers and workers that
+// still hold the old one are never disturbed.
+class FrameStore final : public IFrameBuffer {
+ public:
+  explicit FrameStore(String coreName, Stats const& stats) : mCoreName(std::move(coreName)), mStats(stats) {}
+
+  Pixel getSize() const override;
+  FrameRegion getRegion() const override;
+  void setSizeAndRegion(Pixel size, FrameRegion const& region) override;
+  int addElement(RenderElementData const&) override;
+  void clearElements() override;
+  int getElementCount() const override;
+  String getElementName(int index) const override;
+  void setFullFrame(Optional<FrameRegion> const&, bool keepImage) override;
+  bool hasImage() const override;
+  PixelBlock readRegion(int pass, int flags, FrameRegion const&) const override;
+  RegionPreview<Rgb> readPreview(int pass, int step, int flags, FrameRegion const&) const override;
+  BitmapImpl<Rgb, false> getImage(int channel, FrameRegion const&, int flags) const override;
+  bool dump(FrameRegion const&, Io::Path const&) const override;
+  bool dump(FrameRegion const&, Io::SeekableBinaryOutputStream&) const override;
+  Expected<MergeResult> merge(Io::Path const&) override;
+  Expected<MergeResult> merge(Io::SeekableBinaryInputStream&) override;
+  void clear(Optional<FrameRegion> const& region) override;
+  bool sizeToImage(Io::Path const&) override;
+  bool loadImage(Io::Path const&) override;
+
+  // ---- for the renderer
+
+  // Size, channels and sums as they are now; valid as long as it is held.
+  struct Layout;
+  SharedPtr<Layout> getLayout() const;
+  static void addTile(Layout&, TileSamples const&);
+
+  void setDisplay(SharedPtr<DisplayChain const> display);
+  SharedPtr<DisplayChain const> getDisplay() const;
+  void setStamp(String text);  // empty: no stamp
+  // Samples are complete on every step-th pixel of every step-th row; 1 after a whole pass, 0 before anything.
+  void setFinestStep(int step) { mFinestStep = step; }
+  FrameBufferMemory getMemory() const;
+
+  // What the sums contain, for renders that go on from them.
+  void setContent(FileStats const&);
+  FileStats getContent() const;
+
+ private:
+  ImageBuffer read(int pass, int flags, FrameRegion const&, int step) const;
+  ImageBuffer drawStamp(Layout const&) const;
+  template<class Change> void changeLayout(Change const&);  // on a copy that then takes the old one's place
+
+  String mCoreName;
+  Stats const& mStats;       // dumps carry its numbers
+  mutable SimpleLock mLock;  // guards what follows
+  SharedPtr<Layout> mLayout;
+  Stack<ElementChannel> mRetired;  // removed, but found again when the same element is added anew
+  Optional<FrameRegion> mFullFrame;
+  SharedPtr<DisplayChain const> mDisplay;
+  String mStamp;
+  FileStats mContent;
+  std::atomic<int> mFinestStep{0};
+};
+
+// Never changes once it is shared, except for the samples themselves.
+struct FrameStore::Layout : Polymorphic {
+  Pixel size;
+  FrameRegion region;
+  int tilesX = 0, tilesY = 0;
+  SharedPtr<PixelPlane<Float4>> beauty, guides;  // guides: albedo, then normals; null without denoising
+  SharedPtr<PixelPlane<SampleSums>> sums;
+  Stack<ElementChannel> elements;
+  SharedPtr<TileStates> tiles;
+
+  explicit Layout(Pixel size);
+  int64_t getPixelCount() const { return int64_t(size.x) * size.y; }
+  int getTileCount() const { return tilesX * tilesY; }
+  FrameRegion getTile(int index) const;
+};
+
+}
