@@ -73,7 +73,7 @@ Bool C4DAtom::CopyTo(C4DAtom* dest, COPYFLAGS flags, AliasTrans* translation) co
   return Has(flags, COPYFLAGS::NoChildren) || NodeCore::CopyChildren(source, target, flags, links);
 }
 
-BaseList2D* NodeCore::CopyNode(BaseList2D const& source, COPYFLAGS flags, AliasTrans& links) {
+BaseList2D* NodeCore::CopyNode(BaseList2D const& source, COPYFLAGS flags, AliasTrans& links, Bool branches) {
   BaseList2D* copy;
   if (source.mInfo)
     copy = Make(*source.mInfo);
@@ -81,11 +81,12 @@ BaseList2D* NodeCore::CopyNode(BaseList2D const& source, COPYFLAGS flags, AliasT
     copy = new BaseList2D;
   if (!copy) return nullptr;
   if (CopyRun::KeepsMarkers() && source.GetType() != NodeType::Document) copy->mMarker = source.mMarker;
-  if (!CopyState(source, *copy, flags, links)) BaseList2D::Free(copy);
+  if (!CopyState(source, *copy, flags, links, branches)) BaseList2D::Free(copy);
   return copy;
 }
 
-Bool NodeCore::CopyState(BaseList2D const& source, BaseList2D& dest, COPYFLAGS flags, AliasTrans& links) {
+Bool NodeCore::CopyState(BaseList2D const& source, BaseList2D& dest, COPYFLAGS flags, AliasTrans& links,
+                         Bool branches) {
   // what every node has
   RecordCopy(source, dest, links);
   source.mContainer.CopyTo(&dest.mContainer, flags, &links);
@@ -108,8 +109,8 @@ Bool NodeCore::CopyState(BaseList2D const& source, BaseList2D& dest, COPYFLAGS f
 
   // the host's branches
   BranchEntry from[kMaxBranches], to[kMaxBranches];
-  Int32 count = HostBranches(&source, from, kMaxBranches, 0);
-  if (HostBranches(&dest, to, kMaxBranches, 0) != count) return false;
+  Int32 count = branches ? HostBranches(&source, from, kMaxBranches, 0) : 0;
+  if (branches && HostBranches(&dest, to, kMaxBranches, 0) != count) return false;
   for (Int32 i = 0; i < count; ++i)
     if (from[i].head && to[i].head && !CopyChildren(*from[i].head, *to[i].head, ForBranches(flags), links))
       return false;
@@ -118,6 +119,7 @@ Bool NodeCore::CopyState(BaseList2D const& source, BaseList2D& dest, COPYFLAGS f
   if (!source.mData || !dest.mData) return true;
   auto* const sourceNode = const_cast<BaseList2D*>(&source);
   if (!source.mData->CopyTo(dest.mData, sourceNode, &dest, flags, &links)) return false;
+  if (!branches) return true;
   count = source.GetBranchInfo(from, kMaxBranches, 2);
   Int32 const targets = dest.GetBranchInfo(to, kMaxBranches, 0);
   for (Int32 i = 0; i < count; ++i) {

@@ -97,8 +97,9 @@ struct NodeCore {
   static MarkerMap const* GetLinkScope();  // null outside
 
   // --- copies; false and null: out of memory, or a node refused to start ---
-  static BaseList2D* CopyNode(BaseList2D const& source, COPYFLAGS, AliasTrans&);  // without children
-  static Bool CopyState(BaseList2D const& source, BaseList2D& dest, COPYFLAGS, AliasTrans&);
+  // Without children; without `branches` also without what lies in lists of the node (undo of a parameter).
+  static BaseList2D* CopyNode(BaseList2D const& source, COPYFLAGS, AliasTrans&, Bool branches = true);
+  static Bool CopyState(BaseList2D const& source, BaseList2D& dest, COPYFLAGS, AliasTrans&, Bool branches = true);
   static Bool CopyList(GeListHead const& source, GeListHead& dest, COPYFLAGS flags, AliasTrans& links) {
     return CopyChildren(source, dest, flags, links);
   }
