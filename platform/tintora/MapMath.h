@@ -42,6 +42,24 @@ inline uint32_t hashCell(int x, int y, int z, uint32_t seed = 0) {
   h *= 0x846ca68bu;
   return h ^ h >> 16;
 }
+// Colours that tell ids apart; images and masks rely on the exact values.
+inline uint64_t addHashByte(uint64_t h, uint8_t byte) {
+  h = (h ^ byte * 0x100000001ull) * 0x100000001b3ull;
+  h ^= h >> 12;
+  h ^= h << 25;
+  return h ^ h >> 27;
+}
+inline Rgb hashColor(uint64_t id) {
+  uint64_t h = 0xcbf29ce484222325ull;
+  for (int i = 0; i < 64; i += 8) h = addHashByte(h, uint8_t(id >> i));
+  return Rgb(float(h & 0xff), float(h >> 8 & 0xff), float(h >> 16 & 0xff)) * (1 / 255.f);
+}
+inline uint64_t hashText(StringView text) {
+  uint64_t h = 0xcbf29ce484222325ull;
+  for (wchar_t c : text)
+    for (int i = 0; i < 32; i += 8) h = addHashByte(h, uint8_t(uint32_t(c) >> i));
+  return h;
+}
 inline float toUnit(uint32_t bits) { return float(bits >> 8) * 0x1p-24f; }
 
 }

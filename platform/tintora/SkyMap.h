@@ -43,6 +43,11 @@ class SkyMap : public EntityClass<SkyMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  struct Prepared;
+  Rgb getRadiance(Dir const& direction) const;
+  mutable SharedPtr<Prepared> mPrepared;
 };
 
 }

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "foundation/AutoPtr.h"
+#include "kestal/Scheduler.h"
 #include "nubrixcore/RenderElements.h"
 #include "nubrixcore/src/Hit.h"
 #include "nubrixcore/src/Sampler.h"
@@ -26,8 +27,10 @@ struct SampleResult {
 // sample() allocates nothing and takes no lock.
 class Integrator : public Noncopyable {
  public:
-  // Builds the light tables and element plan; returns early, unusable, when `cancelled` becomes true.
-  Integrator(FrozenScene const&, ArrayView<RenderElementData const> elements, std::atomic<bool> const& cancelled);
+  // Builds the light tables and the element plan; returns early, unusable, when `cancelled` becomes true. Maps are
+  // evaluated on the scheduler's workers, so the caller must be none of them.
+  Integrator(FrozenScene const&, ArrayView<RenderElementData const> elements, Scheduler&,
+             std::atomic<bool> const& cancelled);
   ~Integrator();
   void sample(CameraSample const&, Sampler&, SampleResult&) const;
   int getLightCount() const;

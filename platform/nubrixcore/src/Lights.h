@@ -2,53 +2,56 @@
 
 #include <atomic>
 
+#include "foundation/Function.h"
+#include "kestal/Scheduler.h"
 #include "nubrixcore/src/Bsdf.h"
 #include "nubrixcore/src/SceneStore.h"
 
 namespace Kestal::Nubrix {
 
-// Everything that shines: emissive surfaces, suns, environments. Built once per render, read by all workers.
-// A light source is one of: an instance's surfaces of one glowing material, a sun, an environment entry. Each knows the
-// light-select elements that include it, as bits.
+// The light-select elements that include a source, one bit each.
 using LightGroups = uint64_t;
 
 // Light that may reach a point from one sampled place.
 struct LightSample {
   Dir direction;       // unit, towards the light
-  float distance = 0;  // infinity for suns and environments
+  float distance = 0;  // infinite for suns and environments
   Rgb radiance;        // without shadows
   float density = 0;   // per solid angle, choice of the light included; 0: no light
   LightGroups groups = 0;
-  bool shadowless = false;
+  bool isShadowless = false;  // no surface ray counts this light: the sample stands alone
 };
 
+// Light that a ray meets.
+struct LightHit {
+  Rgb radiance;
+  float density = 0;  // with which sample() would have drawn it; 0: it never does
+  LightGroups groups = 0;
+};
+
+// Everything that shines: glowing surfaces, suns and environments. Built once per render, read by all workers. Near
+// lights hang in a tree, so that a point finds those that matter to it among thousands.
 class Lights : public Noncopyable {
  public:
-  // `groups` answers the light-select bits of a source node or environment key.
-  Lights(FrozenScene const&, Function<LightGroups(OpaqueHandle const&, bool environment)> const& groups,
-         std::atomic<bool> const& cancelled);
-  ~Lights();
+  static constexpr int MAX_BACKGROUNDS = 32;
+  // Who includes a source; an environment or sun by its key.
+  using GroupsOf = Function<LightGroups(OpaqueHandle const&, bool isEnvironment)>;
 
-  // Draws one light and a place on it, as seen from a point. `receiver` is the point's node, for exclusion lists.
-  LightSample sample(Pos const& point, OpaqueHandle const& receiver, CameraSample const&, Sampler&) const;
+  // Maps are evaluated on the scheduler's workers; the caller is none of them.
+  Lights(FrozenScene const&, GroupsOf const&, Scheduler&, std::atomic<bool> const& cancelled);
+  ~Lights();
+  int getCount() const;
   bool hasSampledLights() const;
 
-  // For surface rays that ran into a light: the density with which sample() would have drawn it from `origin`.
-  float getDensity(Pos const& origin, Hit const& emitter) const;  // 0: unsampled
-  LightGroups getGroups(Hit const& emitter) const;
-  bool lights(Hit const& emitter, OpaqueHandle const& receiver) const;  // exclusion lists
+  // Draws a light and a place on it, as seen from a point; `receiver` is the point's source node, for exclusion lists.
+  LightSample sample(Pos const& point, OpaqueHandle const& receiver, CameraSample const&, float time, Sampler&) const;
 
-  // Calls add(radiance, density, groups) for every environment entry and sun that a ray of this type sees.
-  struct Background {
-    Rgb radiance;
-    float density = 0;
-    LightGroups groups = 0;
-  };
-  static constexpr int MAX_BACKGROUNDS = 16;
-  int getBackground(CameraSample const&, Ray const&, RayType, int depth, Sampler&,
-                    Background (&out)[MAX_BACKGROUNDS]) const;
-
-  int getCount() const;
+  // For a ray from `origin` that ran into a glowing surface. The radiance is the caller's; false: the surface does not
+  // light this receiver, or only by its samples.
+  bool getEmitter(Pos const& origin, OpaqueHandle const& receiver, Dir const& direction, Hit const&, LightHit&) const;
+  // For a ray that ran into nothing: one entry per environment and sun in sight. Returns their number.
+  int getBackground(Pos const& origin, OpaqueHandle const& receiver, CameraSample const&, Ray const&, RayType,
+                    int depth, Sampler&, LightHit (&out)[MAX_BACKGROUNDS]) const;
 
  private:
   struct State;

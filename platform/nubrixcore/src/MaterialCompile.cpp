@@ -67,6 +67,7 @@ class LayeredMaterial final : public CompiledMaterial {
       usesMaps |= layer.amount.usesMap() || layer.material->usesMaps;
       blocksLight &= layer.material->blocksLight;
       isOpaque &= layer.material->isOpaque;
+      hasStraightGlass |= layer.material->hasStraightGlass;
       if (!emission) emission = layer.material->emission;
       mLobeCount += layer.material->getLobeCount();
     }

@@ -20,10 +20,13 @@ CompiledSlot::CompiledSlot(MaterialMapSlot const& slot)
     : mEvaluator(fold(slot)),
       mColor(clean(mEvaluator.constantColor.getRgb())),
       mNumber(clean(mEvaluator.constantMono)) {}
+// Without a shade context (a medium around the camera) the constants have to do.
 Rgb CompiledSlot::evaluateColor(MaterialPoint const& p) const {
+  if (!p.context) return mColor;
   return clean(mEvaluator.evalColor(*p.context, p.cache));
 }
 float CompiledSlot::evaluateNumber(MaterialPoint const& p) const {
+  if (!p.context) return mNumber;
   return clean(mEvaluator.evalMono(*p.context, p.cache));
 }
 

@@ -34,7 +34,10 @@ class NativeMaterial final : public SurfaceMaterial {
         mDispersion(data.abbeNumber.get() ? 1 / std::max(*data.abbeNumber.get(), 1.f) : 0) {
     alpha = AlphaInteraction(int(data.alphaInteraction.get()) & 3);
     usesMaps |= mAnisotropy.isActive();
-    if (!mRefract.isZero() && mGlassMode != GlassMode::Traced) blocksLight = false;
+    if (!mRefract.isZero() && mGlassMode != GlassMode::Traced) {
+      blocksLight = false;
+      hasStraightGlass = true;
+    }
     setEmission(data.emission.get());
     if (mGlassMode != GlassMode::ThinWalled) setMedium(data.medium.get());
   }

@@ -53,7 +53,10 @@ class PhysicalMaterial final : public SurfaceMaterial {
         mDispersion(data.dispersionEnabled.get() ? 1 / std::max(data.abbeNumber.get(), 1.f) : 0) {
     alpha = AlphaInteraction(int(data.alphaInteraction.get()) & 3);
     usesMaps |= mAnisotropy.isActive();
-    if (!mRefraction.isZero() && !mIsTraced && !mMetalness.isOne()) blocksLight = false;
+    if (!mRefraction.isZero() && !mIsTraced && !mMetalness.isOne()) {
+      blocksLight = false;
+      hasStraightGlass = true;
+    }
     setEmission(data.emission.get());
     if (!mIsThin) setMedium(data.medium.get());
   }

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <vector>
+
+#include "nubrixcore/RenderElements.h"
+#include "nubrixcore/src/Lights.h"
+#include "nubrixcore/src/MaterialCompile.h"
+
+namespace Kestal::Nubrix {
+
+// The light of one camera sample by the way it came. All parts together are the beauty value.
+struct LightParts {
+  Rgb direct[4], indirect[4];  // by component of the first surface
+  Rgb emission;                // what the camera sees glow, the background included
+  Rgb volumeDirect, volumeIndirect;
+  Rgb caustics;  // also in one of the parts above
+  Rgb blocked;   // light that shadows keep from the first surface; in no other part
+};
+
+// The surface that geometry elements describe.
+struct ElementSurface {
+  FrozenScene const& scene;
+  CameraSample const& camera;
+  Ray const& ray;
+  Hit const& hit;
+  CompiledMaterial const& material;
+  MaterialPoint const& point;
+  Bsdf const& bsdf;
+  Sampler& sampler;
+  RayType rayType;
+  int depth;
+};
+
+// The render elements of a frame in the form that samples use: parameters read, sources sorted into bits.
+class ElementPlan {
+ public:
+  ElementPlan(FrozenScene const&, ArrayView<RenderElementData const>);
+  bool isEmpty() const { return mElements.empty(); }
+  LightGroups getGroups(OpaqueHandle const& source, bool isEnvironment) const;
+
+  void begin(Float4* values) const;
+  void addLight(LightGroups groups, Rgb const& light, Float4* values) const;
+  void writeSurface(ElementSurface const&, Float4* values) const;
+  void writeBackground(FrozenScene const&, CameraSample const&, Ray const&, Sampler&, Float4* values) const;
+  void finish(LightParts const&, Rgb const& beauty, float alpha, Float4* values) const;
+
+ private:
+  struct Element {
+    RenderElementType type = RenderElementType::Alpha;
+    BsdfCompSelector direct, indirect;
+    bool emission = false, volumeDirect = false, volumeIndirect = false;
+    int choice = 0;     // component, UVW channel, kind of id, source colour
+    bool flag = false;  // shading normals, clamped depth, camera velocity, background override
+    float low = 0, high = 0, far = 0;
+    ColorOrMap::Evaluator map;
+    Rgb backgroundColor;
+    ExcludedNodes excluded;
+  };
+  struct Selection {
+    int element;
+    Stack<OpaqueHandle> nodes, environments;
+    bool includesRest;
+  };
+  Rgb getSurfaceValue(Element const&, ElementSurface const&) const;
+  uint64_t getId(ElementSurface const&, RenderElementParams::IdType) const;
+
+  std::vector<Element> mElements;
+  std::vector<int> mGroupIds;          // per instance, when an element shows them
+  std::vector<Selection> mSelections;  // at most 64: one bit each
+};
+
+}

@@ -1,0 +1,113 @@
+#include "nubrixcore/src/EnvironmentLight.h"
+
+#include "nubrixcore/src/Microfacet.h"
+#include "nubrixcore/src/ShadeContext.h"
+#include "tintora/MapMath.h"
+
+namespace Kestal::Nubrix {
+namespace {
+
+using Microfacet::PI;
+
+// The table covers longitude and height: its cells have equal solid angles.
+Dir getDirection(float u, float v) {
+  float y = 1 - 2 * v, across = std::sqrt(std::max(1 - y * y, 0.f)), angle = 2 * PI * u;
+  return {across * std::cos(angle), y, across * std::sin(angle)};
+}
+Vector2 getPlace(Dir const& d) {
+  float u = std::atan2(d.z, d.x) / (2 * PI);
+  return {u < 0 ? u + 1 : u, std::clamp((1 - d.y) / 2, 0.f, 1.f)};
+}
+
+// Where `random` falls in a running sum; what is left of it places the sample inside the cell.
+int findCell(float const* sums, int count, float random, float& part) {
+  int cell = std::clamp(int(std::upper_bound(sums, sums + count, random) - sums), 0, count - 1);
+  float start = cell ? sums[cell - 1] : 0, width = sums[cell] - start;
+  part = width > 0 ? std::clamp((random - start) / width, 0.f, 0.99999f) : 0.5f;
+  return cell;
+}
+
+}
+
+EnvironmentLight::EnvironmentLight(FrozenScene const& scene, ColorOrMap const& color) : mScene(scene), mColor(color) {
+  if (!mColor.map) {
+    mMean = MapMath::luminance(color.color);
+    return;
+  }
+  bool isCoarse = scene.settings.enviroLightType == EnviroLightType::Fast;
+  mWidth = isCoarse ? 256 : 512;
+  mHeight = mWidth / 2;
+  mColumns.resize(size_t(mWidth) * mHeight);
+  mRows.resize(mHeight);
+  mRowSums.resize(mHeight);
+}
+
+void EnvironmentLight::fillRow(int row) {
+  CameraSample camera;
+  Sampler sampler(0, 1, {row, 0}, 0);
+  float sum = 0;
+  for (int column = 0; column < mWidth; ++column) {
+    // Four looks per cell: a small sun between the cells must not get lost.
+    float light = 0;
+    for (int i = 0; i < 4; ++i) {
+      Ray ray;
+      ray.direction = getDirection((float(column) + 0.25f + 0.5f * float(i & 1)) / float(mWidth),
+                                   (float(row) + 0.25f + 0.5f * float(i >> 1)) / float(mHeight));
+      light += std::max(MapMath::luminance(getRadiance(camera, ray, RayType::normal, 1, sampler)), 0.f);
+    }
+    sum += light / 4;
+    mColumns[size_t(row) * mWidth + column] = sum;
+  }
+  mRowSums[row] = sum;
+}
+
+void EnvironmentLight::finishTable() {
+  if (!mHeight) return;
+  // A little of every direction stays possible, so that no light is ever missed.
+  double total = 0;
+  for (float sum : mRowSums) total += sum;
+  mMean = float(total / (double(mWidth) * mHeight));
+  float least = mMean > 0 ? mMean * 0.02f : 1, running = 0;
+  for (int row = 0; row < mHeight; ++row) {
+    float* columns = &mColumns[size_t(row) * mWidth];
+    for (int column = 0; column < mWidth; ++column) columns[column] += least * float(column + 1);
+    running += columns[mWidth - 1];
+    mRows[row] = running;
+    float scale = 1 / columns[mWidth - 1];
+    for (int column = 0; column < mWidth; ++column) columns[column] *= scale;
+  }
+  for (float& row : mRows) row /= running;
+}
+
+Rgb EnvironmentLight::getRadiance(CameraSample const& camera, Ray const& ray, RayType type, int depth,
+                                  Sampler& sampler) const {
+  if (!mColor.map) return mColor.constantColor.getRgb();
+  ShadeContext context(mScene, camera, ray, HitType::Environment, type, depth, sampler);
+  RgbAlpha color = MapMath::finite(mColor.evalColor(context, nullptr));
+  return {std::max(color.r, 0.f), std::max(color.g, 0.f), std::max(color.b, 0.f)};
+}
+
+Dir EnvironmentLight::sample(Vector2 const& random, float& density) const {
+  if (!mHeight) {
+    density = 1 / (4 * PI);
+    return getDirection(random.x, random.y);
+  }
+  float v, u;
+  int row = findCell(mRows.data(), mHeight, random.y, v);
+  int column = findCell(&mColumns[size_t(row) * mWidth], mWidth, random.x, u);
+  Dir direction = getDirection((float(column) + u) / float(mWidth), (float(row) + v) / float(mHeight));
+  density = getDensity(direction);
+  return direction;
+}
+
+float EnvironmentLight::getDensity(Dir const& direction) const {
+  if (!mHeight) return 1 / (4 * PI);
+  Vector2 place = getPlace(direction);
+  int column = std::min(int(place.x * float(mWidth)), mWidth - 1),
+      row = std::min(int(place.y * float(mHeight)), mHeight - 1);
+  float const* columns = &mColumns[size_t(row) * mWidth];
+  float across = columns[column] - (column ? columns[column - 1] : 0), down = mRows[row] - (row ? mRows[row - 1] : 0);
+  return across * down * float(mWidth) * float(mHeight) / (4 * PI);
+}
+
+}
