@@ -1,7 +1,10 @@
 #pragma once
 
+#include <array>
+
 #include "cinema/Vector.h"
 
+// Noise functions over space and time; types are those of the noise shader. Reading serves any number of threads.
 class C4DNoise {
  public:
   static C4DNoise* Alloc(Int32 seed);
@@ -10,4 +13,16 @@ class C4DNoise {
   Bool InitFbm(Int32 octaves, Float lacunarity, Float gain);  // 1.92, 0.5
   Float Noise(Int32 type, Bool twoDimensional, const Vector& point, Float time, Float octaves, Bool absolute,
               Float sampleRadius, Float detail, Int32 repeat) const;  // 0.25, noise shader parameter 1006, 0 = endless
+
+ private:
+  C4DNoise(UInt32 seed);
+  // lattice values of one cell corner; the cells repeat after `repeat` steps
+  UInt32 Hash(Int32 x, Int32 y, Int32 z, Int32 slice, Int32 repeat) const;
+  Float Gradient(const Vector& point, Int32 slice, Int32 repeat) const;         // -1..1
+  Float Smooth(const Vector& point, Float time, Int32 repeat) const;            // -1..1
+  Float Fractal(const Vector& point, Float time, Float octaves, Int32 repeat) const;  // -1..1
+  void Cells(const Vector& point, Float time, Int32 repeat, Float& first, Float& second) const;  // nearest distances
+
+  std::array<UChar, 256> mTable;
+  Float mLacunarity = 2, mGain = 0.5;
 };

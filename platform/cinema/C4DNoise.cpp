@@ -1,0 +1,119 @@
+#include "cinema/C4DNoise.h"
+
+#include <algorithm>
+#include <cmath>
+#include <new>
+#include <numeric>
+#include <random>
+
+namespace {
+enum NoiseType : Int32 { FractalSum = 2021, RoundCells = 2027, Chips = 2029 };
+
+Float Fade(Float t) { return t * t * t * (t * (t * 6 - 15) + 10); }
+Float Mix(Float a, Float b, Float t) { return a + (b - a) * t; }
+
+// Points far out keep a lattice cell: a conversion beyond the integers is undefined.
+Int32 Cell(Float x) { return Int32(std::clamp(std::floor(x), -1e9, 1e9)); }
+
+// The twelve directions to the edges of a cube, four of them twice.
+Float Slope(UInt32 hash, Float x, Float y, Float z) {
+  const UInt32 h = hash & 15;
+  const Float u = h < 8 ? x : y, v = h < 4 ? y : h == 12 || h == 14 ? x : z;
+  return (h & 1 ? -u : u) + (h & 2 ? -v : v);
+}
+}
+
+C4DNoise::C4DNoise(UInt32 seed) {
+  std::iota(mTable.begin(), mTable.end(), UChar(0));
+  std::mt19937 random(seed);
+  for (UInt32 i = 255; i > 0; i--) std::swap(mTable[i], mTable[random() % (i + 1)]);
+}
+
+C4DNoise* C4DNoise::Alloc(Int32 seed) { return new (std::nothrow) C4DNoise(UInt32(seed)); }
+C4DNoise* C4DNoise::Alloc2(Int32 seed) { return new (std::nothrow) C4DNoise(~UInt32(seed)); }
+
+void C4DNoise::Free(C4DNoise*& noise) {
+  delete noise;
+  noise = nullptr;
+}
+
+Bool C4DNoise::InitFbm(Int32, Float lacunarity, Float gain) {
+  if (!(lacunarity > 0) || !(gain > 0)) return false;
+  mLacunarity = lacunarity;
+  mGain = gain;
+  return true;
+}
+
+UInt32 C4DNoise::Hash(Int32 x, Int32 y, Int32 z, Int32 slice, Int32 repeat) const {
+  const auto wrap = [repeat](Int32 i) { return repeat > 0 ? ((i % repeat) + repeat) % repeat : i; };
+  UInt32 hash = UChar(slice);
+  for (Int32 i : {wrap(z), wrap(y), wrap(x)}) {
+    // The upper bytes count too: the pattern does not repeat every 256 cells.
+    const UInt32 bits = UInt32(i);
+    hash = mTable[(hash + bits + mTable[(bits >> 8) & 255] * (bits > 255)) & 255];
+  }
+  return hash;
+}
+
+Float C4DNoise::Gradient(const Vector& point, Int32 slice, Int32 repeat) const {
+  const Int32 x = Cell(point.x), y = Cell(point.y), z = Cell(point.z);
+  const Vector in(point.x - x, point.y - y, point.z - z);
+  Float rows[4];
+  for (Int32 i = 0; i < 4; i++) {
+    const Int32 dy = i & 1, dz = i >> 1;
+    const Float left = Slope(Hash(x, y + dy, z + dz, slice, repeat), in.x, in.y - dy, in.z - dz);
+    const Float right = Slope(Hash(x + 1, y + dy, z + dz, slice, repeat), in.x - 1, in.y - dy, in.z - dz);
+    rows[i] = Mix(left, right, Fade(in.x));
+  }
+  return Mix(Mix(rows[0], rows[1], Fade(in.y)), Mix(rows[2], rows[3], Fade(in.y)), Fade(in.z));
+}
+
+// Between whole times two patterns are mixed.
+Float C4DNoise::Smooth(const Vector& point, Float time, Int32 repeat) const {
+  const Int32 slice = Cell(time);
+  const Float now = Gradient(point, slice, repeat);
+  return time == slice ? now : Mix(now, Gradient(point, slice + 1, repeat), Fade(time - slice));
+}
+
+Float C4DNoise::Fractal(const Vector& point, Float time, Float octaves, Int32 repeat) const {
+  Float sum = 0, weight = 1, total = 0, scale = 1;
+  for (Float left = std::clamp(octaves, 1.0, 20.0); left > 0; left -= 1) {
+    const Float share = weight * std::min(1.0, left);
+    sum += share * Smooth(point * scale, time, Int32(std::lround(repeat * scale)));
+    total += share;
+    weight *= mGain;
+    scale *= mLacunarity;
+  }
+  return sum / total;
+}
+
+void C4DNoise::Cells(const Vector& point, Float time, Int32 repeat, Float& first, Float& second) const {
+  first = second = 8;
+  const Int32 x = Cell(point.x), y = Cell(point.y), z = Cell(point.z), slice = Cell(time);
+  for (Int32 i = 0; i < 27; i++) {
+    const Int32 cx = x + i % 3 - 1, cy = y + i / 3 % 3 - 1, cz = z + i / 9 - 1;
+    const UInt32 a = Hash(cx, cy, cz, slice, repeat), b = mTable[a ^ 85], c = mTable[b ^ 170];
+    const Vector feature(cx + a / 255.0, cy + b / 255.0, cz + c / 255.0);
+    const Float distance = (feature - point).GetSquaredLength();
+    if (distance < first) {
+      second = std::exchange(first, distance);
+    } else {
+      second = std::min(second, distance);
+    }
+  }
+  first = std::sqrt(first);
+  second = std::sqrt(second);
+}
+
+Float C4DNoise::Noise(Int32 type, Bool twoDimensional, const Vector& point, Float time, Float octaves, Bool absolute,
+                      Float, Float, Int32 repeat) const {
+  const Vector p(point.x, point.y, twoDimensional ? 0 : point.z);
+  if (!std::isfinite(p.x + p.y + p.z + time)) return 0;
+  if (type == RoundCells || type == Chips) {
+    Float first, second;
+    Cells(p, time, repeat, first, second);
+    return std::clamp(type == Chips ? second - first : 1 - first, 0.0, 1.0);
+  }
+  const Float value = type == FractalSum ? Fractal(p, time, octaves, repeat) : Smooth(p, time, repeat);
+  return std::clamp(absolute ? std::abs(value) : (value + 1) / 2, 0.0, 1.0);
+}

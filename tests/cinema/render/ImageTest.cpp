@@ -1,0 +1,248 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+
+#include "TestHost.h"
+#include "cinema/BitmapFilters.h"
+#include "cinema/ColorProfile.h"
+#include "cinema/Console.h"
+#include "cinema/Memory.h"
+#include "cinema/MultipassBitmap.h"
+
+namespace {
+namespace fs = std::filesystem;
+constexpr Int32 Png = 9001, Jpg = 1103, Tif = 9002, Exr = 1106, Hdr = 1104, Bmp = 1001379, Ppm = 1102;
+
+// A float image with another value in every pixel and channel, alpha included.
+std::unique_ptr<MultipassBitmap> MakeGradient(Int32 width, Int32 height) {
+  std::unique_ptr<MultipassBitmap> image(MultipassBitmap::Alloc(width, height, ColourMode::RgbaFloat));
+  std::vector<Float32> row(std::size_t(width) * 4);
+  for (Int32 y = 0; y < height; y++) {
+    for (Int32 x = 0; x < width; x++) {
+      row[4 * x] = Float32(x) / width, row[4 * x + 1] = Float32(y) / height;
+      row[4 * x + 2] = 0.25f, row[4 * x + 3] = Float32(x + 1) / (width + 1);
+    }
+    image->SetLine(0, y, width, row.data(), 32, false);
+  }
+  return image;
+}
+}
+
+TEST(Image, EveryFormatKeepsColoursAndAlpha) {
+  struct Case {
+    Int32 format;
+    SAVEBIT flags;
+    Float tolerance;
+    Bool alpha;
+  };
+  const Case cases[] = {{Png, SAVEBIT::Alpha, 0.002, true},
+                        {Png, SAVEBIT::Alpha | SAVEBIT::Bits16, 1e-5, true},
+                        {Tif, SAVEBIT::Alpha | SAVEBIT::Bits32, 0, true},
+                        {Exr, SAVEBIT::Alpha, 0.001, true},
+                        {Exr, SAVEBIT::Bits32, 0, false},
+                        {Jpg, SAVEBIT(0), 0.05, false},
+                        {Hdr, SAVEBIT::Bits32, 0.01, false},
+                        {Bmp, SAVEBIT(0), 0.002, false},
+                        {Ppm, SAVEBIT(0), 0.002, false}};
+  const auto image = MakeGradient(20, 9);
+  const std::string folder = MakeTestFolder();
+  for (const Case& test : cases) {
+    SCOPED_TRACE(std::to_string(test.format) + " " + std::to_string(Int32(test.flags)));
+    Filename file((folder + "/image.v1").c_str());
+    ASSERT_TRUE(GeFilterSetSuffix(file, test.format));
+    ASSERT_EQ(image->Save(file, test.format, nullptr, test.flags), 1);
+
+    AutoAlloc<BaseBitmap> loaded;
+    ASSERT_EQ(loaded->Init(file), 1);
+    ASSERT_EQ(loaded->GetWidth(), 20);
+    ASSERT_EQ(loaded->GetHeight(), 9);
+    EXPECT_EQ(loaded->GetInternalAlpha() != nullptr, test.alpha);
+    Float32 pixel[4];
+    loaded->ReadRow(5, 6, 1, pixel);
+    const Float expected[] = {5 / 20.0, 6 / 9.0, 0.25, test.alpha ? 6 / 21.0 : 1};
+    for (Int32 k = 0; k < 4; k++) EXPECT_NEAR(pixel[k], expected[k], test.tolerance + 1e-6) << "component " << k;
+  }
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 7) << "nothing but the images is left";
+}
+
+TEST(Image, LayersOfOneFileKeepTheirNamesAndPixels) {
+  const auto image = MakeGradient(8, 4);
+  MultipassBitmap* layer = image->AddLayer(nullptr, ColourMode::RgbFloat);
+  const Float32 red[] = {3, 0, 0};
+  layer->SetLine(2, 1, 1, red, 32, false);
+  layer->SetParameter(1006, "Diffuse");
+  MultipassBitmap* hidden = image->AddLayer(nullptr, ColourMode::RgbFloat, true);
+  hidden->SetParameter(1006, "Hidden");
+  const std::string file = MakeTestFolder() + "/layers.exr";
+  ASSERT_EQ(image->Save(file.c_str(), Exr, nullptr, SAVEBIT::MultiLayer | SAVEBIT::Alpha), 1);
+
+  std::ifstream stream(file, std::ios::binary);
+  const std::string bytes((std::istreambuf_iterator<char>(stream)), {});
+  EXPECT_NE(bytes.find("Diffuse.R"), std::string::npos);
+  EXPECT_EQ(bytes.find("Hidden.R"), std::string::npos);
+}
+
+TEST(Image, SavingConvertsToTheTemporaryProfile) {
+  AutoAlloc<MultipassBitmap> image(1, 1, ColourMode::RgbaFloat);
+  const Float32 pixel[] = {0.5f, 0.5f, 0.5f, 1};
+  image->SetLine(0, 0, 1, pixel, 32, false);
+  image->SetProfile(ColorProfile::GetDefaultLinearRGB());
+  image->SetTempColorProfile(ColorProfile::GetDefaultSRGB());
+  const std::string folder = MakeTestFolder();
+  AutoAlloc<BaseBitmap> loaded;
+  Int32 r, g, b;
+
+  ASSERT_EQ(image->Save((folder + "/srgb.png").c_str(), Png, nullptr, SAVEBIT(0)), 1);
+  ASSERT_EQ(loaded->Init(Filename((folder + "/srgb.png").c_str())), 1);
+  loaded->GetPixel(0, 0, r, g, b);
+  EXPECT_EQ(r, 188);
+  ASSERT_TRUE(loaded->GetProfile());
+  EXPECT_FALSE(loaded->GetProfile()->IsLinear());
+
+  image->SetTempColorProfile(nullptr);
+  ASSERT_EQ(image->Save((folder + "/linear.png").c_str(), Png, nullptr, SAVEBIT(0)), 1);
+  ASSERT_EQ(loaded->Init(Filename((folder + "/linear.png").c_str())), 1);
+  loaded->GetPixel(0, 0, r, g, b);
+  EXPECT_EQ(r, 128);
+  ASSERT_TRUE(loaded->GetProfile());
+  EXPECT_TRUE(loaded->GetProfile()->IsLinear());
+}
+
+TEST(Image, AFailedSaveLeavesTheFormerFileAndSaysSo) {
+  const std::string folder = MakeTestFolder(), file = folder + "/picture.png";
+  const auto image = MakeGradient(4, 4);
+  ASSERT_EQ(image->Save(file.c_str(), Png, nullptr, SAVEBIT(0)), 1);
+  ClearConsole();
+
+  // A folder stands where the file should go: the last step, the renaming, fails.
+  fs::create_directories(folder + "/taken.png/inside");
+  EXPECT_EQ(image->Save((folder + "/taken.png").c_str(), Png, nullptr, SAVEBIT(0)), 0);
+  EXPECT_EQ(image->Save((folder + "/missing/picture.png").c_str(), Png, nullptr, SAVEBIT(0)), 0);
+  AutoAlloc<BaseBitmap> empty;
+  EXPECT_EQ(empty->Save(file.c_str(), Png, nullptr, SAVEBIT(0)), 0);
+
+  ASSERT_EQ(GetConsole().size(), 3u);
+  EXPECT_TRUE(GetConsole()[0].Find("taken.png", nullptr)) << GetConsole()[0].ToUtf8();
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2) << "no half-written file is left";
+  AutoAlloc<BaseBitmap> former;
+  EXPECT_EQ(former->Init(Filename(file.c_str())), 1);
+}
+
+TEST(Image, DamagedFilesAreRefusedWithAReason) {
+  const std::string folder = MakeTestFolder();
+  const auto image = MakeGradient(64, 64);
+  AutoAlloc<BaseBitmap> bitmap;
+  bitmap->Init(3, 3);
+  for (Int32 format : {Png, Exr, Hdr, Bmp}) {
+    Filename file((folder + "/whole").c_str());
+    GeFilterSetSuffix(file, format);
+    ASSERT_EQ(image->Save(file, format, nullptr, SAVEBIT(0)), 1);
+    const std::string path = file.GetString().ToUtf8();
+    fs::resize_file(path, fs::file_size(path) / 3);
+    ClearConsole();
+    EXPECT_EQ(bitmap->Init(file), 0) << path;
+    EXPECT_EQ(GetConsole().size(), 1u) << path;
+    EXPECT_EQ(bitmap->GetWidth(), 3) << "the former picture stays";
+  }
+}
+
+TEST(Image, FileNames) {
+  struct Case {
+    const char *typed, *named;
+  };
+  for (const Case& test : {Case{"/a/shot.v2", "/a/shot.v2.png"}, Case{"/a/shot.EXR", "/a/shot.png"}, Case{"x", "x.png"},
+                           Case{"/a.b/shot", "/a.b/shot.png"}}) {
+    Filename name(test.typed);
+    EXPECT_TRUE(GeFilterSetSuffix(name, Png));
+    EXPECT_EQ(name.GetString().ToUtf8(), test.named);
+  }
+  Filename name("x");
+  EXPECT_FALSE(GeFilterSetSuffix(name, 4711));
+
+  RenderPathData data;
+  data.frame = 12;
+  data.passName = "../Light 1";
+  const Filename tokens = FilenameConvertTokens("/out/$pass_$frame/$userpass$take.png", data);
+  EXPECT_EQ(tokens.GetString().ToUtf8(), "/out/.._Light 1_0012/$take.png");
+}
+
+TEST(Bitmap, RowsCutAtTheBorderAndKeepTheirOrder) {
+  AutoAlloc<BaseBitmap> bitmap;
+  ASSERT_EQ(bitmap->Init(3, 2, 32), 1);
+  const Float32 argb[] = {0, 9, 9, 9, 0.5f, 1, 0, 0.2f};
+  EXPECT_TRUE(bitmap->WriteRow(-1, 1, 2, argb, 16, ColourMode::RgbaFloat));
+  Int32 r, g, b;
+  bitmap->GetPixel(0, 1, r, g, b);
+  EXPECT_EQ(r * 1000000 + g * 1000 + b, 255000051);
+  EXPECT_EQ(bitmap->GetAlpha(bitmap->GetInternalAlpha(), 0, 1), 128);
+
+  const UChar bytes[] = {1, 2, 3, 99, 4, 5, 6, 99};
+  EXPECT_TRUE(bitmap->WriteRow(2, 0, 2, bytes, 4, ColourMode::Rgb8));
+  bitmap->GetPixel(2, 0, r, g, b);
+  EXPECT_EQ(r * 100 + g * 10 + b, 123);
+  EXPECT_FALSE(bitmap->WriteRow(3, 0, 1, bytes, 4, ColourMode::Rgb8));
+  EXPECT_FALSE(bitmap->SetPixel(0, 2, 1, 1, 1));
+}
+
+TEST(Bitmap, ScalingKeepsMeanAndProportions) {
+  AutoAlloc<BaseBitmap> fine, coarse;
+  fine->Init(64, 32, 32);
+  for (Int32 y = 0; y < 32; y++) {
+    for (Int32 x = 0; x < 64; x++) {
+      fine->SetPixel(x, y, (x + y) % 2 ? 200 : 100, 0, 0);
+      fine->SetAlpha(fine->GetInternalAlpha(), x, y, 80);
+    }
+  }
+  coarse->Init(8, 8, 32);
+  fine->ScaleIt(coarse, 128, true, true);
+  Int32 r, g, b;
+  coarse->GetPixel(4, 4, r, g, b);
+  EXPECT_NEAR(r, 75, 2) << "half of the mean";
+  EXPECT_NEAR(coarse->GetAlpha(coarse->GetInternalAlpha(), 4, 4), 80, 1);
+  coarse->GetPixel(4, 0, r, g, b);
+  EXPECT_EQ(r, 0) << "above the wide picture";
+
+  fine->ScaleBicubic(coarse, 0, 0, 63, 31, 0, 0, 7, 7);
+  coarse->GetPixel(4, 0, r, g, b);
+  EXPECT_NEAR(r, 150, 3);
+}
+
+TEST(Multipass, LayersAndProfilesBelongToTheClone) {
+  const auto image = MakeGradient(4, 2);
+  MultipassBitmap* back = image->AddLayer(nullptr, ColourMode::RgbFloat);
+  MultipassBitmap* front = image->AddLayer(nullptr, ColourMode::RgbFloat);
+  front->SetParameter(1008, 111);
+  front->SetParameter(1009, 7);
+  image->SelectLayer(front);
+  EXPECT_EQ(image->GetLayer(0), front) << "without predecessor in front";
+  EXPECT_EQ(image->AddLayer(front, ColourMode::RgbFloat), image->GetLayer(1));
+  EXPECT_EQ(image->GetLayer(2), back);
+  EXPECT_EQ(image->GetLayer(3), nullptr);
+
+  const std::unique_ptr<MultipassBitmap> clone(image->GetClone());
+  EXPECT_EQ(clone->GetLayerCount(), 3);
+  EXPECT_EQ(clone->FindLayer(111, 7), clone->GetLayer(0));
+  EXPECT_EQ(clone->GetSelectedLayer(), clone->GetLayer(0));
+
+  EXPECT_EQ(clone->GetAlpha(clone->GetAlphaChannel(0), 3, 0), 204) << "the fourth component";
+  clone->AddAlphaLayer(ColourMode::AlphaFloat);
+  EXPECT_EQ(clone->GetAlpha(clone->GetAlphaChannel(0), 3, 0), 0) << "an alpha layer stands before it";
+}
+
+TEST(ColorProfile, SurvivesMemoryAndRefusesDamage) {
+  for (const ColorProfile* profile : {ColorProfile::GetDefaultSRGB(), ColorProfile::GetDefaultLinearRGB()}) {
+    void* block = nullptr;
+    Int64 size = 0;
+    ASSERT_TRUE(profile->WriteProfileToMemory(block, size));
+    ColorProfile read;
+    EXPECT_TRUE(read.ReadProfileFromMemory(block, size));
+    EXPECT_EQ(read.IsLinear(), profile->IsLinear());
+    for (Int64 cut = 0; cut < size; cut++) read.ReadProfileFromMemory(block, cut);
+    EXPECT_FALSE(read.ReadProfileFromMemory(block, 100));
+    static_cast<UChar*>(block)[36] = 0;
+    EXPECT_FALSE(read.ReadProfileFromMemory(block, size));
+    HostFree(block);
+  }
+}

@@ -1,0 +1,164 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <filesystem>
+#include <stdexcept>
+
+#include "TestHost.h"
+#include "cinema/BaseDraw.h"
+#include "cinema/C4DThread.h"
+#include "cinema/Console.h"
+#include "cinema/MultipassBitmap.h"
+#include "cinema/PolygonObject.h"
+#include "cinema/RenderData.h"
+#include "cinema/RenderDocument.h"
+#include "cinema/VolumeData.h"
+
+namespace {
+namespace fs = std::filesystem;
+
+// A white square of 200 in front of the camera, lit by a light beside the camera.
+constexpr const char* Square = R"({ "cinema": 1,
+  "settings": { "2101": 1 },
+  "objects": [
+    { "type": 5100, "name": "Square", "points": [[-100,-100,0],[-100,100,0],[100,100,0],[100,-100,0]],
+      "polygons": [[0,1,2,3]] },
+    { "type": 5102, "name": "Light", "pos": [0,0,-500], "params": { "90000": [1,0.5,0.25] } },
+    { "id": "cam", "type": 5103, "name": "Camera", "pos": [0,0,-500] } ],
+  "render": [ { "active": true, "params": { "5300": 9990001, "5008": 32, "5009": 24 },
+                "videoPosts": [ { "type": 9990001 } ] } ],
+  "camera": "cam" })";
+
+const std::vector<std::string> WholeRender = {"start",   "buffers", "1 open",  "2 open",  "3 open",  "4 open", "5 open",
+                                              "5 close", "4 close", "3 close", "2 close", "1 close", "end"};
+
+struct RenderTest : testing::Test {
+  void SetUp() override {
+    GetTestEngine() = {};
+    ClearConsole();
+  }
+  void TearDown() override { GetTestEngine() = {}; }
+
+  Int32 Render(BaseDocument* document, BaseBitmap* bitmap, RENDERFLAGS flags = RENDERFLAGS::PreviewRender,
+               BaseThread* thread = nullptr) {
+    return RenderDocument(document, document->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap, flags,
+                          thread);
+  }
+};
+
+// A ray caster of a dozen lines over the host's records: what a renderer does, as small as can be.
+Int32 CastRays(const VideoPostStruct& call) {
+  call.vd->SkipHostRender();
+  if (call.phase != RenderPhase::Inner || call.open) return 0;
+  const BaseDraw* view = call.document->GetRenderBaseDraw();
+  VPBuffer* buffer = call.render->GetBuffer(1, -1);
+  const RayParameters& image = call.vd->GetRayParameters();
+  for (Int32 y = 0; y < image.height; y++) {
+    for (Int32 x = 0; x < image.width; x++) {
+      const Vector from = view->ScreenToWorld(x, y, 0), way = view->ScreenToWorld(x, y, 1) - from;
+      Float32 pixel[4] = {};
+      for (Int32 i = 0; i < VolumeData::GetObjectCount(call.vd); i++) {
+        const RayObject* object = VolumeData::GetObject(call.vd, i);
+        Vector normals[4];
+        call.vd->GetPhongNormals(object, 0, normals);
+        const Vector hit = from + way * (Dot(object->points[0] - from, normals[0]) / Dot(way, normals[0]));
+        const Vector offset = hit - object->boundsCenter;
+        if (std::abs(offset.x) > object->boundsRadius.x || std::abs(offset.y) > object->boundsRadius.y) continue;
+        Vector colour, direction;
+        call.vd->IlluminateAnyPoint(call.vd->GetLight(0), colour, direction, hit, 0);
+        const Float cosine = std::abs(Dot(normals[0], direction));
+        pixel[0] = Float32(colour.x * cosine), pixel[1] = Float32(colour.y * cosine);
+        pixel[2] = Float32(colour.z * cosine), pixel[3] = 1;
+      }
+      buffer->SetLine(x, y, 1, pixel, 32, false);
+    }
+  }
+  return 0;
+}
+}
+
+TEST_F(RenderTest, PhasesComeInOrderAndTheSceneLivesInside) {
+  const DocumentPointer document = Parse(Square);
+  std::vector<Bool> hasScene;
+  GetTestEngine().execute = [&](const VideoPostStruct& call) {
+    hasScene.push_back(call.vd != nullptr);
+    EXPECT_NE(call.document, document.get()) << "a copy is rendered";
+    EXPECT_EQ(GetCurrentThread(), call.thread);
+    EXPECT_EQ(call.render->GetInitialVolumeData(0), call.vd);
+    return 0;
+  };
+  AutoAlloc<MultipassBitmap> bitmap(32, 24, ColourMode::RgbaFloat);
+  EXPECT_EQ(Render(document.get(), bitmap), RenderResult::Ok);
+  EXPECT_EQ(GetTestEngine().calls, WholeRender);
+  EXPECT_EQ(hasScene, (std::vector<Bool>{0, 0, 1, 1, 1, 1, 1, 1, 0, 0}));
+}
+
+TEST_F(RenderTest, MeshAndLightReachTheFile) {
+  const DocumentPointer document = Parse(Square);
+  const std::string file = MakeTestFolder() + "/sub/picture.png";
+  BaseContainer& settings = *document->GetActiveRenderData()->GetDataInstance();
+  settings.SetBool(5076, true);
+  settings.SetFilename(5041, file.c_str());
+  settings.SetInt32(5033, 9001);
+  GetTestEngine().execute = [](const VideoPostStruct& call) { return call.vd ? CastRays(call) : 0; };
+
+  AutoAlloc<BaseBitmap> bitmap;
+  bitmap->Init(32, 24);
+  ASSERT_EQ(Render(document.get(), bitmap, RENDERFLAGS::ExternalRender), RenderResult::Ok);
+  AutoAlloc<BaseBitmap> saved;
+  ASSERT_EQ(saved->Init(Filename(file.c_str())), 1);
+  for (const BaseBitmap* image : {&*static_cast<BaseBitmap*>(bitmap), &*static_cast<BaseBitmap*>(saved)}) {
+    Int32 r, g, b;
+    image->GetPixel(16, 12, r, g, b);
+    EXPECT_NEAR(r, 255, 2);
+    EXPECT_NEAR(g, 128, 2);
+    EXPECT_NEAR(b, 64, 2);
+    image->GetPixel(0, 0, r, g, b);
+    EXPECT_EQ(r + g + b, 0) << "beside the square";
+  }
+}
+
+TEST_F(RenderTest, AfterAFailureEverythingOpenedIsClosed) {
+  struct Case {
+    Int32 phase;
+    Bool open;
+    Int32 result;
+    std::vector<std::string> calls;
+  };
+  const Case cases[] = {
+      {1, true, 1, {"start", "buffers", "1 open", "1 close", "end"}},
+      {3, true, 2, {"start", "buffers", "1 open", "2 open", "3 open", "3 close", "2 close", "1 close", "end"}},
+      {5, false, 6, WholeRender}};
+  const DocumentPointer document = Parse(Square);
+  AutoAlloc<MultipassBitmap> bitmap(32, 24, ColourMode::RgbaFloat);
+  for (const Case& test : cases) {
+    GetTestEngine().calls.clear();
+    GetTestEngine().execute = [&](const VideoPostStruct& call) {
+      return call.phase == test.phase && call.open == test.open ? test.result : 0;
+    };
+    EXPECT_EQ(Render(document.get(), bitmap), test.result);
+    EXPECT_EQ(GetTestEngine().calls, test.calls);
+  }
+
+  GetTestEngine().execute = [](const VideoPostStruct& call) -> Int32 {
+    if (call.phase == 4 && call.open) throw std::runtime_error("no licence");
+    return 0;
+  };
+  EXPECT_EQ(Render(document.get(), bitmap), RenderResult::Failed);
+  EXPECT_EQ(GetConsole().size(), 1u);
+}
+
+TEST_F(RenderTest, EndsWhenAskedFromOutsideOrInside) {
+  const DocumentPointer document = Parse(Square);
+  AutoAlloc<MultipassBitmap> bitmap(32, 24, ColourMode::RgbaFloat);
+  GetTestEngine().execute = [](const VideoPostStruct& call) {
+    if (call.phase == 5 && call.open) call.thread->End(false);
+    return 0;
+  };
+  EXPECT_EQ(Render(document.get(), bitmap), RenderResult::UserBreak);
+  GetTestEngine().execute = [](const VideoPostStruct& call) {
+    if (call.phase == 5 && !call.open) call.vd->EndHostRender(RenderResult::Failed);
+    return 0;
+  };
+  EXPECT_EQ(Render(document.get(), bitmap), RenderResult::Failed);
+}

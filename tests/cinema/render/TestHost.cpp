@@ -1,0 +1,67 @@
+#include "TestHost.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "cinema/DocumentFile.h"
+#include "cinema/Host.h"
+#include "cinema/NodeMessages.h"
+#include "cinema/Registration.h"
+#include "cinema/VideoPostData.h"
+
+namespace {
+class TestPost final : public VideoPostData {
+ public:
+  void AllocateBuffers(BaseVideoPost*, Render* render, BaseDocument*) override {
+    GetTestEngine().calls.push_back("buffers");
+    if (GetTestEngine().allocateBuffers) GetTestEngine().allocateBuffers(render);
+  }
+  Int32 Execute(BaseVideoPost*, VideoPostStruct* call) override {
+    TestEngine& engine = GetTestEngine();
+    engine.calls.push_back(std::to_string(call->phase) + (call->open ? " open" : " close"));
+    return engine.execute ? engine.execute(*call) : 0;
+  }
+  Bool Message(GeListNode*, Int32 type, void* data) override {
+    if (type == NodeMessage::RenderNotification) {
+      GetTestEngine().calls.push_back(static_cast<RenderNotificationData*>(data)->start ? "start" : "end");
+    }
+    return true;
+  }
+};
+
+class HostEnvironment final : public testing::Environment {
+ public:
+  void SetUp() override {
+    HostOptions options;
+    options.writeFolder = Filename(MakeTestFolder().c_str());
+    ASSERT_TRUE(Host::Start(options));
+    ASSERT_TRUE(RegisterVideoPostPlugin(
+        TestEngine::type, "Test engine", PluginInfo::VideoPost::RenderEngine, [] { return new TestPost; }, "", 0, 100));
+    Host::Get()->Launch();
+  }
+  void TearDown() override { Host::Get()->Stop(); }
+};
+const auto* const gEnvironment = testing::AddGlobalTestEnvironment(new HostEnvironment);
+}
+
+TestEngine& GetTestEngine() {
+  static TestEngine engine;
+  return engine;
+}
+
+DocumentPointer Parse(const std::string& json) {
+  String error;
+  DocumentPointer document(ParseDocument(json.c_str(), &error));
+  EXPECT_TRUE(document) << error.ToUtf8();
+  return document;
+}
+
+std::string MakeTestFolder() {
+  const auto* test = testing::UnitTest::GetInstance()->current_test_info();
+  const auto folder = std::filesystem::temp_directory_path() / "nubrix_render_tests" / std::to_string(getpid()) /
+                      (test ? test->name() : "host");
+  std::filesystem::remove_all(folder);
+  std::filesystem::create_directories(folder);
+  return folder.string();
+}
