@@ -25,21 +25,37 @@ template<class T> void serializeValue(SerializationVisitor& visitor, EntityHolde
   Detail::entityReferenceSerialization(visitor, entity, Detail::EntityReferenceKind::Owned);
 }
 
-// current on the thread while body runs; both functions may be empty
+// What entities are written in: whole at their first reference, by number afterwards. Current on the thread while body
+// runs; a reference written without one counts as a context of its own. The arguments are borrowed.
 class EntitySerializerContext : public Noncopyable {
  public:
+  // substitute: gives what is written in an entity's place, or the entity; nodeName: under which a scene node is found
+  // again. Both may be empty: nothing is replaced, nodes are lost.
   EntitySerializerContext(ISerializer& main, ISerializer& external, TaskProgress const&,
                           Function<EntityHolder<Entity>(EntityHolder<Entity> const&)> substitute,
                           Function<String(OpaqueHandle const&)> nodeName);
   void run(Function<void(ISerializer&)> const& body);
+
+ private:
+  ISerializer &mMain, &mExternal;
+  TaskProgress const& mProgress;
+  Function<EntityHolder<Entity>(EntityHolder<Entity> const&)> mSubstitute;
+  Function<String(OpaqueHandle const&)> mNodeName;
 };
-// likewise
+// the mirror
 class EntityDeserializerContext : public Noncopyable {
  public:
+  // lookup: a new entity for a class name, asked before the class registry; node: the scene node of a name
   EntityDeserializerContext(IDeserializer& main, IDeserializer& external, TaskProgress const&,
                             Function<EntityHolder<Entity>(StringView name)> lookup,
                             Function<OpaqueHandle(StringView name)> node);
   void run(Function<void(IDeserializer&)> const& body);
+
+ private:
+  IDeserializer &mMain, &mExternal;
+  TaskProgress const& mProgress;
+  Function<EntityHolder<Entity>(StringView name)> mLookup;
+  Function<OpaqueHandle(StringView name)> mNode;
 };
 
 enum class VisitAction : int { Continue = 0, SkipBelow = 1, Stop = 2 };
