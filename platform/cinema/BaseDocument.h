@@ -1,6 +1,12 @@
 #pragma once
 
+#include <atomic>
+#include <memory>
+#include <utility>
+
+#include "cinema/BaseLink.h"
 #include "cinema/BaseList2D.h"
+#include "cinema/BaseTime.h"
 #include "cinema/Execution.h"
 
 // see the table
@@ -8,6 +14,7 @@ namespace UNDOTYPE {
 constexpr Int32 Tree = 40, Node = 41, CHANGE_SMALL = 42, Data = 43, NEWOBJ = 44, DELETEOBJ = 45, Bits = 48,
                 HIERARCHY_PSR = 49;
 }
+class UndoHistory;
 class BaseDocument : public BaseList2D {
  public:
   CINEMA_NODE(BaseDocument)
@@ -72,6 +79,28 @@ class BaseDocument : public BaseList2D {
   void EnableUndo(Bool);  // on when new; off: StartUndo is false
   Bool UserSetParameter(BaseList2D* node, DescID const&, GeData const&);
   Bool UserPressButton(BaseList2D* node, Int32 id);
+
+  BaseDocument();
+  ~BaseDocument() override;
+  void CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const override;
+  Int32 GetClassBranches(BranchEntry out[], Int32 max) const override;
+  GeListHead& GetList(Int32 branch) { return const_cast<GeListHead&>(std::as_const(*this).GetList(branch)); }
+  GeListHead const& GetList(Int32 branch) const;  // by the branch's id: objects, materials, render data, hooks, layers
+  EXECUTIONFLAGS GetInteraction() const { return mInteraction; }
+  void FinishNew();  // what every new document has: hooks, render settings, a view
+
+ private:
+  friend class DocumentStream;
+  friend class UndoHistory;
+
+  GeListHead mObjects, mMaterials, mRenderData, mSceneHooks, mLayers, mViews;
+  Filename mPath, mName;
+  BaseTime mTime, mMinTime, mMaxTime, mLoopMinTime, mLoopMaxTime;
+  Int32 mFps = 30;
+  BaseLink mActiveRenderData, mActiveObject, mActiveMaterial, mActiveTag;
+  EXECUTIONFLAGS mInteraction{};
+  std::atomic<Bool> mChanged{false};
+  std::unique_ptr<UndoHistory> mUndo;
 };
 
 BaseDocument* GetActiveDocument();

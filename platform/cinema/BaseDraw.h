@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "cinema/BaseLink.h"
 #include "cinema/BaseList2D.h"
 
 using SCENEHOOKDRAW = Int32;
@@ -24,6 +25,25 @@ class BaseView : public BaseList2D {
   void FrameRect(Int32* left, Int32* top, Int32* right, Int32* bottom) const;  // inclusive
   // largest frame of the render size's aspect ratio
   void SafeFrameRect(Int32* left, Int32* top, Int32* right, Int32* bottom) const;
+  // while a picture of this size is rendered, both frames are the whole picture; 0, 0 ends it
+  void SetRenderFrame(Int32 width, Int32 height);
+
+  BaseView();
+  void CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const override;
+  Int32 GetClassBranches(BranchEntry out[], Int32 max) const override;
+
+ protected:
+  struct Projection {  // of the camera shown
+    Matrix camera;
+    Float pixelsPerUnit;  // at distance 1, or everywhere in parallel views
+    Bool parallel;
+    Float centreX, centreY;
+  };
+  Projection GetProjection() const;
+
+  GeListHead mCameras;    // the editor camera
+  BaseLink mSceneCamera;  // empty: the editor camera is shown
+  Int32 mWidth = 1280, mHeight = 720, mRenderWidth = 0, mRenderHeight = 0;
 };
 struct DrawRecord {
   Int32 kind;
@@ -45,6 +65,8 @@ class BaseDraw : public BaseView {
   void CloseView();
   void GetFrameScreen(Int32* left, Int32* top, Int32* right, Int32* bottom) const;
   Bool GetParameterData(Int32 id, GeData& value) const;  // 1068 Int32 enhanced viewport mode
+
+  static BaseDraw* Alloc();  // with its editor camera
 
   void UseMatrix(const Matrix& m);
   void UsePen(const Vector& color, Int32 flags = 0);

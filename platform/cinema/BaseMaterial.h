@@ -1,5 +1,8 @@
 #pragma once
 
+#include <memory>
+#include <vector>
+
 #include "cinema/BaseList2D.h"
 
 // of the standard material
@@ -7,6 +10,10 @@ class ReflectionLayer {
  public:
   Int32 GetDataID() const;  // base id; layer parameters are material parameters at base + offset
   Int32 GetFlags() const;   // 2 = active
+
+ private:
+  friend class BaseMaterial;
+  Int32 mDataId = 0, mFlags = 2;
 };
 class BaseMaterial : public BaseList2D {
  public:
@@ -25,4 +32,11 @@ class BaseMaterial : public BaseList2D {
   Int32 GetReflectionLayerCount() const;
   ReflectionLayer* GetReflectionLayer(Int32) const;
   ReflectionLayer* AddReflectionLayer();
+
+  void CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const override;
+  Bool WriteClassState(HyperFile&) const override;
+  Bool ReadClassState(HyperFile&, Int32 level) override;
+
+ private:
+  std::vector<std::unique_ptr<ReflectionLayer>> mLayers;
 };

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "cinema/BaseList2D.h"
+#include "cinema/BaseTime.h"
 #include "cinema/SharedArray.h"
 
 // mode 0 document colour, 1 and 2 own colour, 3 layer colour
@@ -83,24 +84,33 @@ class BaseObject : public BaseList2D {
   GeListNode* GetOwner() const override;
   // elements behind a geometry tag (5600 points, 5604 polygons, 5672 segments); -1: this class has no such geometry
   virtual Int32 GetGeometry(Int32 tagType, void const*& first) const;
+  Bool GetCacheBounds(Vector& low, Vector& high) const;   // of the caches taken together, in own space
+  Bool IsGenerator() const;                               // its type makes caches
+  Bool IsInput() const { return mInput; }                 // the host hides it behind the cache of a generator above
+  void SetInput(Bool);                                    // evaluation only; also sets or clears the control bit
+  UInt32 GetDeformState() const { return mDeformState; }  // what the deform cache was made from
+  void SetDeformState(UInt32 state) { mDeformState = state; }
+  UInt32 CountChangesBelow() const;  // rises with every change of a node below
 
  private:
   struct BuildState {  // counters at the time the cache was built
     UInt32 matrix = 0, data = 0, cache = 0, children = 0, description = 0, below = 0;
     BaseTime time;
   };
-  void FreezeChanged();
-  void RelativeChanged(Bool axes);
-  void SetRelative(Matrix const& local);
-  UInt32 CountBelow() const;
+  BuildState CurrentState() const;
+  void SetRelative(Matrix const& relative);
+  void RelativeChanged();
+  void ReplaceCache(BaseObject*& place, BaseObject* cache);
 
   Matrix mLocal;
   Vector mRelPos, mRelRot, mRelScale{1, 1, 1}, mFrozenPos, mFrozenRot, mFrozenScale{1, 1, 1};
-  GeListHead* mTags;
+  GeListHead mTags;
   mutable std::atomic<DataTag*> mGeometryTags[3]{};  // made when asked for; they stand in no list
   BaseObject *mCache = nullptr, *mDeformCache = nullptr, *mCacheParent = nullptr;
   BuildState mBuilt;
+  UInt32 mDeformState = 0;
   Int32 mRenderMode = 2, mUniqueIP = 0;
+  Bool mInput = false;
 };
 // 5103; focal length, film width and field of view follow each other
 class CameraObject : public BaseObject {

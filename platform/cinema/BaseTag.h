@@ -1,5 +1,6 @@
 #pragma once
 
+#include "cinema/BaseLink.h"
 #include "cinema/BaseList2D.h"
 #include "cinema/SharedArray.h"
 
@@ -13,7 +14,8 @@ class BaseTag : public BaseList2D {
 class DataTag : public BaseTag {
  public:
   Int32 GetDataCount() const;
-  void const* GetDataAddressR() const;  // Vector, PolygonCorners, SplineSegment
+  void const* GetDataAddressR() const;                    // Vector, PolygonCorners, SplineSegment
+  virtual std::shared_ptr<void const> ShareData() const;  // keeps the elements as they are now, at their address
 
  protected:
   friend class BaseObject;
@@ -27,6 +29,7 @@ class DataTag : public BaseTag {
 template<class T> class ArrayTag : public DataTag {
  public:
   Bool Resize(Int32 count) { return mElements.Resize(count); }
+  std::shared_ptr<void const> ShareData() const override { return mElements.Share(); }
   void CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const override {
     static_cast<ArrayTag&>(dest).mElements = mElements;
   }
@@ -87,14 +90,12 @@ class TextureTag : public BaseTag {
   Matrix GetMl() const;
   void SetMl(Matrix const&);  // texture matrix
 
-  TextureTag();
-  ~TextureTag() override;
   void CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const override;
   Bool WriteClassState(HyperFile&) const override;
   Bool ReadClassState(HyperFile&, Int32 level) override;
   Bool ClassMessage(Int32 type, void* data) override;
 
  private:
-  BaseLink* mMaterial;
+  BaseLink mMaterial;
   Matrix mMatrix{{}, {100, 0, 0}, {0, 100, 0}, {0, 0, 100}};
 };

@@ -1,6 +1,8 @@
 #pragma once
 
-#include "cinema/Types.h"
+#include <vector>
+
+#include "cinema/BaseLink.h"
 
 enum class EXECUTIONFLAGS : Int32 { Drag = 0x20, Move = 0x40 };  // what the user does in the viewport
 enum class EXECUTIONRESULT : Int32 { Ok = 0, UserBreak = 1, OutOfMemory = 2 };
@@ -16,4 +18,11 @@ struct HierarchyHelp {
 class PriorityList {
  public:
   void Add(GeListNode*, Int32 priority, EXECUTIONFLAGS);
+
+  struct Entry {
+    BaseLink node;  // an expression may delete others
+    Int32 priority;
+    EXECUTIONFLAGS flags;
+  };
+  std::vector<Entry> entries;  // in the order of the calls
 };

@@ -10,12 +10,13 @@ constexpr Int32 Ocube = 5159, Osphere = 5160, Osubdivision = 1007455;
 namespace NodeType {
 // families, section 1
 constexpr Int32 ListNode = 110050, Document = 110059, Object = 5155, Tag = 5694, Material = 5702, Shader = 5707;
-constexpr Int32 RenderData = 9000001, VideoPost = 9000002, SceneHook = 9000003, Layer = 9000004,
+constexpr Int32 RenderData = 9000001, VideoPost = 9000002, SceneHook = 9000003, Layer = 9000004, View = 9000005,
                 MultipassEntry = 300001048;
 // objects
 constexpr Int32 Floor = 5104, Environment = 5106, Foreground = 5121, Background = 5122, Stage = 5136, Line = 5137,
                 Disc = 5164, Plane = 5168, Cylinder = 5170;
-constexpr Int32 Spline = 9000010, Deformer = 9000011, Hair = 1017305, Cloner = 1018544, ExternalReference = 1025766;
+constexpr Int32 Spline = 9000010, Deformer = 9000011, Hair = 1017305, Cloner = 1018544, ExternalReference = 1025766,
+                Torus = 9000012, Cone = 9000013;
 // tags
 constexpr Int32 PointData = 5600, PolygonData = 5604, SegmentData = 5672, PhongTag = 5612, DisplayTag = 5613,
                 TextureTag = 5616, CompositingTag = 5637, UvwTag = 5671;

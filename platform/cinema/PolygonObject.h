@@ -17,6 +17,8 @@ class PolygonObject : public BaseObject {
   Int32 GetPolygonCount() const;
   PolygonCorners const* GetPolygons() const;
   PolygonCorners* EditPolygons();
+  // keeps points and polygons as they are now: the pointers above stay valid as long as it lives
+  std::shared_ptr<void const> ShareData() const;
   BaseSelect* GetEdgeH() const;
   BaseSelect* GetPhongBreak() const;  // hidden edges, phong breaks; index = 4 * polygon + edge; never null
   // four per polygon, host memory, caller's; null without a phong tag (5612)

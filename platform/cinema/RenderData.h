@@ -24,4 +24,10 @@ class RenderData : public BaseList2D {
   void InsertVideoPost(BaseVideoPost*, BaseVideoPost* pred = nullptr);  // null = first
   MultipassEntry* GetFirstMultipass() const;
   void InsertMultipass(MultipassEntry*, MultipassEntry* pred = nullptr);
+
+  RenderData();
+  Int32 GetClassBranches(BranchEntry out[], Int32 max) const override;
+
+ private:
+  GeListHead mVideoPosts, mMultipass;
 };

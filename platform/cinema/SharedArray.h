@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <memory>
+#include <vector>
 
 #include "cinema/HyperFile.h"
 #include "cinema/Memory.h"
@@ -20,6 +22,9 @@ template<class T> class SharedArray {
     return *this;
   }
   ~SharedArray() { Release(); }
+
+  // keeps the elements as they are now; the pointer of Read stays valid as long as it lives
+  std::shared_ptr<void const> Share() const { return std::make_shared<SharedArray>(*this); }
 
   Int32 GetCount() const { return mBlock ? mBlock->count : 0; }
   T const* Read() const { return mBlock ? Elements(mBlock) : nullptr; }
@@ -44,6 +49,14 @@ template<class T> class SharedArray {
     }
     Release();
     mBlock = block;
+    return true;
+  }
+
+  Bool Assign(std::vector<T> const& elements) {
+    SharedArray fresh;
+    if (!fresh.Resize(Int32(elements.size()))) return false;
+    if (T* first = fresh.Edit()) std::copy(elements.begin(), elements.end(), first);
+    std::swap(mBlock, fresh.mBlock);
     return true;
   }
 

@@ -1,0 +1,94 @@
+#include "cinema/BaseMaterial.h"
+
+#include "cinema/GeData.h"
+#include "cinema/HyperFile.h"
+#include "cinema/MaterialData.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/src/nodes/StandardMaterial.h"
+#include "cinema/src/render/Previews.h"
+
+namespace {
+constexpr Int32 firstLayerId = 65536, idsPerLayer = 256;
+
+// Parameter that switches a channel of the standard material.
+Int32 ChannelSwitch(Int32 channel) {
+  constexpr Int32 normal = 12, diffusion = 13;
+  if (channel == 0) return 2000;
+  if (channel > 0 && channel < normal) return 2001 + channel;
+  return channel == normal ? 2013 : channel == diffusion ? 2001 : 0;
+}
+}
+
+BaseMaterial* BaseMaterial::Alloc(Int32 type) {
+  BaseList2D* node = BaseList2D::Alloc(type);
+  if (node && node->IsInstanceOf(NodeType::Material)) return static_cast<BaseMaterial*>(node);
+  BaseList2D::Free(node);
+  return nullptr;
+}
+
+BaseBitmap* BaseMaterial::GetPreview(Int32) { return GetFinishedPreview(this); }
+Bool BaseMaterial::Update(Bool preview, Bool) { return !preview || RequestPreview(this); }
+
+Int32 BaseMaterial::GetRenderInfo() {
+  MaterialData* data = GetNodeData<MaterialData>();
+  return data ? data->GetRenderInfo(this) : 0;
+}
+Bool BaseMaterial::HasEditorTransparency() {
+  MaterialData* data = GetNodeData<MaterialData>();
+  return data && data->HasEditorTransparency(this);
+}
+Bool BaseMaterial::InitGLImage(BaseDocument* document, BaseThread* thread, BaseBitmap* bitmap, Int32 colourSpace,
+                               Bool linear) {
+  MaterialData* data = GetNodeData<MaterialData>();
+  return data && data->InitGLImage(this, document, thread, bitmap, colourSpace, linear);
+}
+
+Bool BaseMaterial::GetChannelState(Int32 channel) const {
+  Int32 const id = GetType() == NodeType::StandardMaterial ? ChannelSwitch(channel) : 0;
+  return id && const_cast<BaseMaterial*>(this)->GetDataInstance()->GetBool(id);
+}
+void BaseMaterial::SetChannelState(Int32 channel, Bool on) {
+  Int32 const id = GetType() == NodeType::StandardMaterial ? ChannelSwitch(channel) : 0;
+  if (id) GetDataInstance()->SetBool(id, on);
+}
+
+// Reflectance layers
+Int32 ReflectionLayer::GetDataID() const { return mDataId; }
+Int32 ReflectionLayer::GetFlags() const { return mFlags; }
+Int32 BaseMaterial::GetReflectionLayerCount() const { return Int32(mLayers.size()); }
+ReflectionLayer* BaseMaterial::GetReflectionLayer(Int32 index) const {
+  return index >= 0 && index < GetReflectionLayerCount() ? mLayers[index].get() : nullptr;
+}
+ReflectionLayer* BaseMaterial::AddReflectionLayer() {
+  if (GetType() != NodeType::StandardMaterial) return nullptr;
+  auto layer = std::make_unique<ReflectionLayer>();
+  layer->mDataId = firstLayerId + idsPerLayer * GetReflectionLayerCount();
+  WriteReflectionLayerDefaults(*GetDataInstance(), layer->mDataId);
+  mLayers.push_back(std::move(layer));
+  SetDirty(Dirty::Data | Dirty::Description);
+  return mLayers.back().get();
+}
+
+void BaseMaterial::CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const {
+  auto& layers = static_cast<BaseMaterial&>(dest).mLayers;
+  layers.clear();
+  for (auto const& layer : mLayers) layers.push_back(std::make_unique<ReflectionLayer>(*layer));
+}
+Bool BaseMaterial::WriteClassState(HyperFile& file) const {
+  if (!file.WriteInt32(GetReflectionLayerCount())) return false;
+  for (auto const& layer : mLayers)
+    if (!file.WriteInt32(layer->mFlags)) return false;
+  return true;
+}
+Bool BaseMaterial::ReadClassState(HyperFile& file, Int32) {
+  Int32 count = 0;
+  if (!file.ReadInt32(&count) || count < 0) return false;
+  mLayers.clear();
+  for (Int32 i = 0; i < count; ++i) {
+    auto layer = std::make_unique<ReflectionLayer>();
+    if (!file.ReadInt32(&layer->mFlags)) return false;
+    layer->mDataId = firstLayerId + idsPerLayer * i;
+    mLayers.push_back(std::move(layer));
+  }
+  return true;
+}

@@ -1,0 +1,97 @@
+#include "cinema/src/CacheBuilder.h"
+
+#include <unordered_set>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseObject.h"
+#include "cinema/C4DThread.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/ObjectData.h"
+#include "cinema/Registration.h"
+#include "cinema/src/nodes/Generators.h"
+
+namespace {
+// A list in which an id is missing or repeated is numbered 1, 2, 3 …, the same after every rebuild.
+void NumberMembers(BaseObject* first) {
+  std::unordered_set<Int32> used;
+  Bool sound = true;
+  for (BaseObject* member = first; member && sound; member = member->GetNext())
+    sound = member->GetUniqueIP() != 0 && used.insert(member->GetUniqueIP()).second;
+  Int32 number = 0;
+  for (BaseObject* member = first; member; member = member->GetNext()) {
+    if (!sound) member->SetUniqueIP(++number);
+    NumberMembers(member->GetDown());
+  }
+}
+
+class CacheBuilder {
+ public:
+  explicit CacheBuilder(HierarchyHelp& help) : mHelp(help) {}
+
+  // `inputs`: a generator above takes these objects in; they show nothing of their own.
+  Bool Build(BaseObject* first, Bool inputs) {
+    for (BaseObject* object = first; object; object = object->GetNext()) {
+      if (mHelp.thread && mHelp.thread->TestBreak()) return false;
+      object->SetInput(inputs);
+      if (inputs) {
+        object->SetDeformCache(nullptr);
+        if (object->GetCache()) object->SetCache(nullptr);
+      } else if (object->IsGenerator()) {
+        BuildOwn(*object);
+        if (!Build(object->GetCache(), false)) return false;
+      }
+      Bool const takesChildren = inputs || (TakesInputs(object->GetType()) && object->GetDeformMode());
+      if (!Build(object->GetDown(), takesChildren)) return false;
+      if (!inputs) Deform(*object);
+    }
+    return true;
+  }
+
+ private:
+  void BuildOwn(BaseObject& object) {
+    auto* data = object.GetNodeData<ObjectData>();
+    BaseObject* former = object.GetCache();
+    BaseObject* cache = data && object.GetDeformMode() ? data->GetVirtualObjects(&object, &mHelp) : nullptr;
+    if (cache == former) return;
+    if (cache && !(object.GetInfo() & PluginInfo::Object::NumbersItsCache)) NumberMembers(cache);
+    object.SetCache(cache);
+  }
+
+  void Deform(BaseObject& object) {
+    Bool any = false;
+    for (BaseObject* child = object.GetDown(); child && !any; child = child->GetNext()) any = IsDeformer(*child);
+    if (!any) return object.SetDeformCache(nullptr);
+    if (object.GetDeformCache() && object.GetDeformState() == CountInputs(object)) return;
+
+    BaseObject* source = object.GetCache() ? object.GetCache() : &object;
+    auto const flags = source == &object ? COPYFLAGS::NoChildren : COPYFLAGS::None;
+    BaseObject* deformed = source->GetClone(flags | COPYFLAGS::NoAnimation);
+    if (!deformed) return;
+    if (source == &object) deformed->SetMl({});
+    object.SetDeformCache(deformed);
+    for (BaseObject* child = object.GetDown(); child; child = child->GetNext())
+      if (IsDeformer(*child)) Modify(*child, deformed);
+    object.SetDeformState(CountInputs(object));
+  }
+  // Moves with everything that a deform cache is made from.
+  static UInt32 CountInputs(BaseObject const& object) {
+    UInt32 sum = object.GetDirty(Dirty::Data | Dirty::Cache);
+    for (BaseObject* child = object.GetDown(); child; child = child->GetNext())
+      if (IsDeformer(*child)) sum += child->GetDirty(Dirty::Data | Dirty::Matrix);
+    return sum;
+  }
+  static Bool IsDeformer(BaseObject& object) {
+    return object.GetType() == NodeType::Deformer && object.GetDeformMode();
+  }
+  void Modify(BaseObject& deformer, BaseObject* first) {
+    for (BaseObject* target = first; target; target = target->GetNext()) {
+      deformer.GetNodeData<ObjectData>()->ModifyObject(&deformer, target, mHelp.document, mHelp.thread);
+      Modify(deformer, target->GetDown());
+    }
+  }
+
+  HierarchyHelp& mHelp;
+};
+}
+
+Bool BuildCaches(BaseObject* first, HierarchyHelp& help) { return CacheBuilder(help).Build(first, false); }

@@ -1,0 +1,691 @@
+#include <map>
+#include <mutex>
+#include <span>
+#include <unordered_map>
+
+#include "cinema/BaseDraw.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseSelect.h"
+#include "cinema/BaseShader.h"
+#include "cinema/BaseTag.h"
+#include "cinema/CustomData.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/PolygonObject.h"
+#include "cinema/RenderData.h"
+#include "cinema/SplineObject.h"
+#include "cinema/src/DocumentJson.h"
+#include "cinema/src/NodeCore.h"
+
+BaseList2D* AllocNode(Int32 type, Int32 family) {
+  if (NodeTypeInfo const* known = FindNodeType(type)) return known->base == family ? NodeCore::Make(*known) : nullptr;
+  static std::mutex mutex;
+  static std::map<std::pair<Int32, Int32>, NodeTypeInfo> unknown;  // nodes point at their record
+  std::lock_guard const lock(mutex);
+  auto const [place, isNew] = unknown.try_emplace({type, family});
+  if (isNew) place->second = {.type = type, .base = family, .name = "Unknown"};
+  return NodeCore::Make(place->second);
+}
+
+namespace {
+
+class JsonDocumentReader {
+ public:
+  explicit JsonDocumentReader(String& error) : mError(error) {}
+
+  BaseDocument* Read(JsonValue const& source) {
+    if (source.GetKind() != JsonValue::Object || !source.Find("cinema")) {
+      mError = "This is no document: the key \"cinema\" is missing.";
+      return nullptr;
+    }
+    mDocument = BaseDocument::Alloc();
+    if (mDocument && ReadTop(source) && ReadContents()) return mDocument;
+    BaseList2D::Free(mDocument);
+    return nullptr;
+  }
+
+ private:
+  using Reader = JsonDocumentReader;
+  // A key of a node. First the whole tree is made, then links find every node.
+  enum Step { Making, Filling };
+  struct Key {
+    char const* name;
+    Step step;
+    Bool (Reader::*read)(BaseList2D&, JsonValue const&);
+  };
+  using Keys = std::vector<Key const*>;
+
+  Bool Fail(JsonValue const& at, String const& text) {
+    if (mError.IsEmpty()) mError = "line " + IntToString(at.GetLine()) + ": " + text;
+    return false;
+  }
+
+  // --- the document ---
+  Bool ReadTop(JsonValue const& source) {
+    for (Int32 i = 0; i < source.GetCount(); ++i) {
+      std::string const key = source.GetKey(i).ToUtf8();
+      JsonValue const& value = source.At(i);
+      if (key == "cinema") {
+        if (value.GetInt() != 1)
+          return Fail(value, "Documents of version " + IntToString(value.GetInt()) + " are not known.");
+      } else if (key == "fps") {
+        mDocument->SetFps(Int32(std::clamp<Int64>(value.GetInt(25), 1, 100000)));
+      } else if (key == "range" || key == "frame" || key == "camera") {
+        continue;  // need the frame rate, the objects
+      } else if (key == "settings") {
+        mNodes.push_back({mDocument, &value, nullptr});
+      } else if (key == "layers") {
+        if (!MakeList(mDocument->GetList(NodeType::Layer), value, NodeType::Layer)) return false;
+      } else if (key == "materials") {
+        if (!MakeList(mDocument->GetList(NodeType::Material), value, NodeType::Material)) return false;
+      } else if (key == "objects") {
+        if (!MakeList(mDocument->GetList(NodeType::Object), value, NodeType::Object)) return false;
+      } else if (key == "render") {
+        mDocument->GetList(NodeType::RenderData).FlushAll();
+        if (!MakeList(mDocument->GetList(NodeType::RenderData), value, NodeType::RenderData)) return false;
+      } else if (key == "hooks") {
+        if (!MakeHooks(value)) return false;
+      } else {
+        return Fail(value, "The key \"" + source.GetKey(i) + "\" is not known.");
+      }
+    }
+    mCamera = source.Find("camera");
+    Float const fps = mDocument->GetFps();
+    if (JsonValue const* range = source.Find("range"))
+      mDocument->SetRange({range->At(0).GetFloat(), fps}, {range->At(1).GetFloat(), fps});
+    if (JsonValue const* frame = source.Find("frame")) mDocument->SetTime({frame->GetFloat(), fps});
+    return true;
+  }
+
+  Bool ReadContents() {
+    for (Pending const& node : mNodes) {
+      if (!node.keys) {
+        if (!ReadParameters(*node.node, *node.source)) return false;
+        continue;
+      }
+      for (Key const* key : *node.keys)
+        if (key->step == Filling)
+          if (JsonValue const* value = node.source->Find(key->name))
+            if (!(this->*key->read)(*node.node, *value)) return false;
+    }
+    if (!mDocument->GetActiveRenderData()) mDocument->SetActiveRenderData(mDocument->GetFirstRenderData());
+    if (!mCamera) return true;
+    BaseList2D* camera = nullptr;
+    if (!FindNode(*mCamera, camera, NodeType::Object)) return false;
+    if (BaseDraw* view = mDocument->GetRenderBaseDraw()) view->UseCamera(static_cast<BaseObject*>(camera));
+    return true;
+  }
+
+  // --- making nodes ---
+  Bool MakeList(GeListNode& parent, JsonValue const& list, Int32 family) {
+    if (list.GetKind() != JsonValue::List) return Fail(list, "A list is expected here.");
+    for (Int32 i = 0; i < list.GetCount(); ++i) {
+      JsonValue const& source = list.At(i);
+      JsonValue const* type = source.Find("type");
+      Bool const fixedType =
+          !type && (family == NodeType::RenderData || family == NodeType::Layer || family == NodeType::MultipassEntry);
+      if (!type && !fixedType) return Fail(source, "The node has no \"type\".");
+      Int32 const id = fixedType ? family : Int32(type->GetInt());
+      BaseList2D* node = fixedType ? BaseList2D::Alloc(id) : AllocNode(id, family);
+      if (!node) return Fail(source, "A node of type " + IntToString(id) + " cannot be made here.");
+      node->InsertAsLastChild(&parent);
+      if (!Make(*node, source, family)) return false;
+    }
+    return true;
+  }
+
+  Bool MakeHooks(JsonValue const& list) {
+    for (Int32 i = 0; i < list.GetCount(); ++i) {
+      JsonValue const* type = list.At(i).Find("type");
+      if (!type) return Fail(list.At(i), "The node has no \"type\".");
+      BaseList2D* hook = mDocument->FindSceneHook(Int32(type->GetInt()));
+      if (!hook) {
+        hook = AllocNode(Int32(type->GetInt()), NodeType::SceneHook);
+        if (!hook) return Fail(list.At(i), "There is no scene hook of this type.");
+        mDocument->GetList(NodeType::SceneHook).InsertLast(hook);
+      }
+      if (!Make(*hook, list.At(i), NodeType::SceneHook)) return false;
+    }
+    return true;
+  }
+
+  Bool Make(BaseList2D& node, JsonValue const& source, Int32 family) {
+    Keys const& keys = KeysOf(family);
+    for (Int32 i = 0; i < source.GetCount(); ++i) {
+      std::string const name = source.GetKey(i).ToUtf8();
+      auto const known = std::find_if(keys.begin(), keys.end(), [&](Key const* key) { return key->name == name; });
+      if (known == keys.end()) return Fail(source.At(i), "The key \"" + source.GetKey(i) + "\" is not known.");
+    }
+    if (JsonValue const* id = source.Find("id"))
+      if (!mIds.emplace(id->GetText().ToUtf8(), &node).second)
+        return Fail(*id, "The id \"" + id->GetText() + "\" is used twice.");
+    mNodes.push_back({&node, &source, &keys});
+    for (Key const* key : keys)
+      if (key->step == Making && key->read)
+        if (JsonValue const* value = source.Find(key->name))
+          if (!(this->*key->read)(node, *value)) return false;
+    return true;
+  }
+
+  Bool MakeChildren(BaseList2D& node, JsonValue const& list) { return MakeList(node, list, node.GetKind()); }
+  Bool MakeRenderChildren(BaseList2D& node, JsonValue const& list) {
+    return MakeList(node, list, NodeType::RenderData);
+  }
+  Bool MakeShaders(BaseList2D& node, JsonValue const& list) { return MakeBranch(node, list, NodeType::Shader); }
+  Bool MakeTags(BaseList2D& node, JsonValue const& list) { return MakeBranch(node, list, NodeType::Tag); }
+  Bool MakeVideoPosts(BaseList2D& node, JsonValue const& list) { return MakeBranch(node, list, NodeType::VideoPost); }
+  Bool MakeMultipass(BaseList2D& node, JsonValue const& list) {
+    return MakeBranch(node, list, NodeType::MultipassEntry);
+  }
+  Bool MakeBranch(BaseList2D& node, JsonValue const& list, Int32 family) {
+    BranchEntry branches[32];
+    Int32 const count = NodeCore::HostBranches(&node, branches, 32, 0);
+    for (Int32 i = 0; i < count; ++i)
+      if (branches[i].id == family) return MakeList(*branches[i].head, list, family);
+    return Fail(list, "This node has no such list.");
+  }
+  Bool MakeReflectionLayers(BaseList2D& node, JsonValue const& list) {
+    auto& material = static_cast<BaseMaterial&>(node);
+    for (Int32 i = 0; i < list.GetCount(); ++i)
+      if (!material.AddReflectionLayer()) return Fail(list, "Only standard materials have reflection layers.");
+    return true;
+  }
+
+  // --- values ---
+  Bool FindNode(JsonValue const& id, BaseList2D*& node, Int32 family) {
+    node = nullptr;
+    if (id.GetKind() == JsonValue::None) return true;
+    auto const found = mIds.find(id.GetText().ToUtf8());
+    if (found == mIds.end()) return Fail(id, "No node has the id \"" + id.GetText() + "\".");
+    if (!found->second->IsInstanceOf(family))
+      return Fail(id, "The node \"" + id.GetText() + "\" is of the wrong kind here.");
+    node = found->second;
+    return true;
+  }
+
+  Bool ReadVector(JsonValue const& value, Vector& v) {
+    if (value.GetKind() != JsonValue::List || value.GetCount() != 3)
+      return Fail(value, "A list of three numbers is expected here.");
+    v = {value.At(0).GetFloat(), value.At(1).GetFloat(), value.At(2).GetFloat()};
+    return true;
+  }
+  Bool ReadMatrix(JsonValue const& value, Matrix& m) {
+    if (value.GetCount() < 4) return Fail(value, "A matrix is a list of four vectors.");
+    return ReadVector(value.At(0), m.offset) && ReadVector(value.At(1), m.xAxis) && ReadVector(value.At(2), m.yAxis) &&
+           ReadVector(value.At(3), m.zAxis);
+  }
+
+  Bool ReadValue(JsonValue const& value, GeData& data) {
+    switch (value.GetKind()) {
+      case JsonValue::Switch:
+        data = Int32(value.GetBool());
+        return true;
+      case JsonValue::Integer:
+        data = Int32(value.GetInt());
+        return true;
+      case JsonValue::Real:
+        data = value.GetFloat();
+        return true;
+      case JsonValue::Text:
+        data = value.GetText();
+        return true;
+      case JsonValue::List: {
+        Vector v;
+        if (!ReadVector(value, v)) return false;
+        data = v;
+        return true;
+      }
+      case JsonValue::Object:
+        return ReadTypedValue(value, data);
+      default:
+        return Fail(value, "A value is missing here.");
+    }
+  }
+
+  Bool ReadTypedValue(JsonValue const& value, GeData& data) {
+    if (JsonValue const* file = value.Find("file")) return data = Filename(file->GetText()), true;
+    if (JsonValue const* time = value.Find("time"))
+      return data = BaseTime(time->At(0).GetFloat(), time->At(1).GetFloat(1)), true;
+    if (JsonValue const* number = value.Find("int64"))
+      return data = Int64(std::strtoll(number->GetText().ToUtf8().c_str(), nullptr, 10)), true;
+    if (JsonValue const* link = value.Find("link")) {
+      BaseList2D* target = nullptr;
+      if (!FindNode(*link, target, NodeType::ListNode)) return false;
+      data = GeData(static_cast<C4DAtom*>(target));
+      return true;
+    }
+    if (JsonValue const* content = value.Find("container")) {
+      JsonValue const* id = value.Find("id");
+      BaseContainer container(id ? Int32(id->GetInt()) : 0);
+      if (!ReadEntries(*content, container)) return false;
+      data = container;
+      return true;
+    }
+    if (JsonValue const* type = value.Find("custom")) return ReadCustom(value, Int32(type->GetInt()), data);
+    return Fail(value, "This kind of value is not known.");
+  }
+
+  Bool ReadCustom(JsonValue const& value, Int32 type, GeData& data) {
+    JsonValue const* content = value.Find("data");
+    data = GeData::MakeDefault(type);
+    CustomDataType* custom = data.GetCustomData(type);
+    if (!custom) return Fail(value, "The data type " + IntToString(type) + " is not known.");
+    if (!content) return true;
+    JsonValue const& list = *content;
+    if (auto* gradient = dynamic_cast<Gradient*>(custom)) return ReadGradient(list, *gradient);
+    if (auto* curve = dynamic_cast<SplineData*>(custom)) return ReadCurve(list, *curve);
+    if (auto* nodes = dynamic_cast<InExcludeData*>(custom)) {
+      for (Int32 i = 0; i < list.GetCount(); ++i) {
+        BaseList2D* node = nullptr;
+        if (!FindNode(list.At(i).At(0), node, NodeType::ListNode)) return false;
+        if (node) nodes->InsertObject(node, Int32(list.At(i).At(1).GetInt()));
+      }
+      return true;
+    }
+    if (auto* scale = dynamic_cast<UnitScaleData*>(custom))
+      return scale->SetUnitScale(list.At(0).GetFloat(1), DOCUMENT_UNIT(list.At(1).GetInt(3))), true;
+    if (auto* priority = dynamic_cast<PriorityData*>(custom)) {
+      for (Int32 i = 0; i < list.GetCount(); ++i) priority->SetValue(i, Int32(list.At(i).GetInt()));
+      return true;
+    }
+    if (auto* date = dynamic_cast<DateTimeData*>(custom)) {
+      auto const part = [&](Int32 i) { return Int32(list.At(i).GetInt()); };
+      date->Set({part(0), part(1), part(2), part(3), part(4), part(5)}, true, true);
+      return true;
+    }
+    return ReadStream(list, type, *custom);
+  }
+
+  Bool ReadGradient(JsonValue const& list, Gradient& gradient) {
+    gradient.FlushKnots();
+    for (Int32 i = 0; i < list.GetCount(); ++i) {
+      JsonValue const& source = list.At(i);
+      GradientKnot knot{.position = source.At(0).GetFloat(), .index = i};
+      if (!ReadVector(source.At(1), knot.colour)) return false;
+      knot.brightness = source.At(2).GetFloat(1);
+      knot.bias = source.At(3).GetFloat(0.5);
+      knot.interpolation = Int32(source.At(4).GetInt(3));
+      gradient.InsertKnot(knot);
+    }
+    return true;
+  }
+  Bool ReadCurve(JsonValue const& list, SplineData& curve) {
+    curve.FlushKnots();
+    for (Int32 i = 0; i < list.GetCount(); ++i) {
+      JsonValue const& source = list.At(i);
+      SplineKnot knot;
+      knot.position = {source.At(0).GetFloat(), source.At(1).GetFloat(), 0};
+      if (source.GetCount() > 2 && !ReadVector(source.At(2), knot.leftTangent)) return false;
+      if (source.GetCount() > 3 && !ReadVector(source.At(3), knot.rightTangent)) return false;
+      knot.interpolation = CustomSplineKnotInterpolation(source.At(4).GetInt(1));
+      curve.InsertKnot(knot);
+    }
+    return true;
+  }
+  Bool ReadStream(JsonValue const& text, Int32 type, CustomDataType& custom) {
+    std::string bytes;
+    if (!JsonText::FromBase64(text.GetText().ToUtf8(), bytes)) return Fail(text, "This is no base64 text.");
+    Filename memory;
+    memory.SetMemoryRead(bytes.data(), Int64(bytes.size()));
+    HyperFile* file = HyperFile::Alloc();
+    Int32 level = 0;
+    Bool const done = file->Open(FourCC("cust"), memory, FILEOPEN::Read) && file->ReadInt32(&level) &&
+                      FindCustomDataType(type)->ReadData(&custom, file, level);
+    file->Close();
+    HyperFile::Free(file);
+    return done || Fail(text, "The data of type " + IntToString(type) + " cannot be read.");
+  }
+
+  // "903" or "903.1000", a component
+  Bool ReadId(JsonValue const& at, String const& text, DescID& id) {
+    std::string const written = text.ToUtf8();
+    char* end = nullptr;
+    id = DescID(Int32(std::strtoll(written.c_str(), &end, 10)));
+    if (end != written.c_str() && *end == '.') id.Push({Int32(std::strtoll(end + 1, &end, 10))});
+    return (end != written.c_str() && *end == 0) || Fail(at, "\"" + text + "\" is no parameter id.");
+  }
+
+  Bool ReadEntries(JsonValue const& source, BaseContainer& container) {
+    if (source.GetKind() == JsonValue::List) {
+      for (Int32 i = 0; i < source.GetCount(); ++i)
+        while (container.Remove(Int32(source.At(i).At(0).GetInt()))) {}
+      for (Int32 i = 0; i < source.GetCount(); ++i) {
+        GeData data;
+        if (!ReadValue(source.At(i).At(1), data)) return false;
+        container.Append(Int32(source.At(i).At(0).GetInt()), data);
+      }
+      return true;
+    }
+    for (Int32 i = 0; i < source.GetCount(); ++i) {
+      DescID id;
+      GeData data;
+      if (!ReadId(source.At(i), source.GetKey(i), id) || !ReadValue(source.At(i), data)) return false;
+      container.SetData(id[0].id, data);
+    }
+    return true;
+  }
+
+  // --- content of nodes ---
+  Bool ReadParameters(BaseList2D& node, JsonValue const& source) {
+    BaseContainer& container = *node.GetDataInstance();
+    if (source.GetKind() != JsonValue::Object) return ReadEntries(source, container);
+    for (Int32 i = 0; i < source.GetCount(); ++i) {
+      DescID id;
+      GeData data;
+      Bool changed = false;
+      if (!ReadId(source.At(i), source.GetKey(i), id) || !ReadValue(source.At(i), data)) return false;
+      if (!node.SetClassParameter(id, data, changed)) container.SetData(id[0].id, data);
+    }
+    return true;
+  }
+  Bool SetParameters(BaseList2D& node, JsonValue const& source) {
+    for (Int32 i = 0; i < source.GetCount(); ++i) {
+      DescID id;
+      GeData data;
+      if (!ReadId(source.At(i), source.GetKey(i), id) || !ReadValue(source.At(i), data)) return false;
+      if (!node.SetParameter(id, data)) return Fail(source.At(i), "The node refuses this value.");
+    }
+    return true;
+  }
+  Bool ReadName(BaseList2D& node, JsonValue const& value) { return node.SetName(value.GetText()), true; }
+  Bool ReadBits(BaseList2D& node, JsonValue const& value) { return node.SetBits(Int32(value.GetInt())), true; }
+  Bool ReadSelected(BaseList2D& node, JsonValue const& value) {
+    if (!value.GetBool()) return true;
+    if (node.GetKind() == NodeType::Object) mDocument->SetSelection(static_cast<BaseObject*>(&node), 1);
+    if (node.GetKind() == NodeType::Material) mDocument->SetActiveMaterial(static_cast<BaseMaterial*>(&node), 1);
+    if (node.GetKind() == NodeType::Tag) mDocument->SetActiveTag(static_cast<BaseTag*>(&node), 1);
+    return true;
+  }
+  Bool ReadLayer(BaseList2D& node, JsonValue const& value) {
+    BaseList2D* layer = nullptr;
+    if (!FindNode(value, layer, NodeType::Layer)) return false;
+    node.SetLayer(layer);
+    return true;
+  }
+  Bool ReadKeys(BaseList2D& node, JsonValue const& source) {
+    for (Int32 i = 0; i < source.GetCount(); ++i) {
+      DescID id;
+      if (!ReadId(source.At(i), source.GetKey(i), id)) return false;
+      JsonValue const& keys = source.At(i);
+      for (Int32 k = 0; k < keys.GetCount(); ++k) {
+        GeData data;
+        if (!ReadValue(keys.At(k).At(1), data)) return false;
+        node.SetKey(id, BaseTime(keys.At(k).At(0).GetFloat(), mDocument->GetFps()), data);
+      }
+    }
+    return true;
+  }
+
+  // objects
+  static BaseObject& AsObject(BaseList2D& node) { return static_cast<BaseObject&>(node); }
+  template<void (BaseObject::*set)(Vector const&)> Bool ReadObjectVector(BaseList2D& node, JsonValue const& value) {
+    Vector v;
+    if (!ReadVector(value, v)) return false;
+    (AsObject(node).*set)(v);
+    return true;
+  }
+  Bool ReadObjectMatrix(BaseList2D& node, JsonValue const& value) {
+    Matrix m;
+    if (!ReadMatrix(value, m)) return false;
+    AsObject(node).SetMl(m);
+    return true;
+  }
+  Bool ReadRenderMode(BaseList2D& node, JsonValue const& value) {
+    return AsObject(node).SetRenderMode(Int32(value.GetInt())), true;
+  }
+  Bool ReadEditorMode(BaseList2D& node, JsonValue const& value) {
+    return AsObject(node).SetEditorMode(Int32(value.GetInt())), true;
+  }
+
+  Bool ReadPoints(BaseList2D& node, JsonValue const& list) {
+    Int32 const count = list.GetCount();
+    auto* mesh = dynamic_cast<PolygonObject*>(&node);
+    auto* spline = dynamic_cast<SplineObject*>(&node);
+    if (!mesh && !spline) return Fail(list, "This object has no points.");
+    if (mesh ? !mesh->Resize(count, mesh->GetPolygonCount()) : !spline->Resize(count))
+      return Fail(list, "Out of memory.");
+    Vector* points = mesh ? mesh->EditPoints() : spline->EditPoints();
+    for (Int32 i = 0; i < count; ++i)
+      if (!ReadVector(list.At(i), points[i])) return false;
+    return true;
+  }
+  Bool ReadPolygons(BaseList2D& node, JsonValue const& list) {
+    auto* mesh = dynamic_cast<PolygonObject*>(&node);
+    if (!mesh) return Fail(list, "This object has no polygons.");
+    if (!mesh->Resize(mesh->GetPointCount(), list.GetCount())) return Fail(list, "Out of memory.");
+    PolygonCorners* polygons = mesh->EditPolygons();
+    for (Int32 i = 0; i < list.GetCount(); ++i) {
+      JsonValue const& source = list.At(i);
+      Int32 corners[4];
+      if (source.GetCount() < 3 || source.GetCount() > 4) return Fail(source, "A polygon has three or four corners.");
+      for (Int32 k = 0; k < 4; ++k) {
+        Int64 const corner = source.At(std::min(k, source.GetCount() - 1)).GetInt(-1);
+        if (corner < 0 || corner >= mesh->GetPointCount())
+          return Fail(source, "The polygon uses point " + IntToString(corner) + ", which does not exist.");
+        corners[k] = Int32(corner);
+      }
+      polygons[i] = {corners[0], corners[1], corners[2], corners[3]};
+    }
+    return true;
+  }
+  Bool ReadRanges(JsonValue const& list, BaseSelect& selection) {
+    for (Int32 i = 0; i < list.GetCount(); ++i) {
+      JsonValue const& range = list.At(i);
+      Bool const single = range.GetKind() == JsonValue::Integer;
+      Int64 const first = single ? range.GetInt() : range.At(0).GetInt(-1);
+      Int64 const last = single ? first : range.At(1).GetInt(-1);
+      if (first < 0 || last < first || last > 0x7FFFFFFF) return Fail(range, "This is no range of indices.");
+      selection.SelectRange(Int32(first), Int32(last));
+    }
+    return true;
+  }
+  Bool ReadHiddenEdges(BaseList2D& node, JsonValue const& list) {
+    auto* mesh = dynamic_cast<PolygonObject*>(&node);
+    return mesh ? ReadRanges(list, *mesh->GetEdgeH()) : Fail(list, "This object has no polygons.");
+  }
+  Bool ReadPhongBreaks(BaseList2D& node, JsonValue const& list) {
+    auto* mesh = dynamic_cast<PolygonObject*>(&node);
+    return mesh ? ReadRanges(list, *mesh->GetPhongBreak()) : Fail(list, "This object has no polygons.");
+  }
+  Bool ReadSegments(BaseList2D& node, JsonValue const& list) {
+    auto* spline = dynamic_cast<SplineObject*>(&node);
+    std::vector<SplineSegment> segments;
+    for (Int32 i = 0; i < list.GetCount(); ++i)
+      segments.push_back({Int32(list.At(i).At(0).GetInt()), list.At(i).At(1).GetBool()});
+    if (spline && spline->SetSegments(segments.data(), Int32(segments.size()))) return true;
+    return Fail(list, "These segments do not fit the object's points.");
+  }
+  Bool ReadTangents(BaseList2D& node, JsonValue const& list) {
+    auto* spline = dynamic_cast<SplineObject*>(&node);
+    if (!spline || spline->GetPointCount() != list.GetCount())
+      return Fail(list, "There is one pair for each spline point.");
+    SplineTangents* tangents = spline->EditTangents();
+    for (Int32 i = 0; i < list.GetCount(); ++i)
+      if (!ReadVector(list.At(i).At(0), tangents[i].left) || !ReadVector(list.At(i).At(1), tangents[i].right))
+        return false;
+    return true;
+  }
+  Bool ReadInstances(BaseList2D& node, JsonValue const& list) {
+    auto* instance = dynamic_cast<InstanceObject*>(&node);
+    if (!instance) return Fail(list, "This object is no instance.");
+    std::vector<Matrix> matrices;
+    std::vector<Vector> colours;
+    for (Int32 i = 0; i < list.GetCount(); ++i) {
+      JsonValue const& source = list.At(i);
+      if (!ReadMatrix(source, matrices.emplace_back())) return false;
+      if (source.GetCount() < 5) continue;
+      colours.resize(matrices.size(), Vector(1, 1, 1));
+      if (!ReadVector(source.At(4), colours.back())) return false;
+    }
+    instance->SetInstances(matrices, colours);
+    return true;
+  }
+
+  // tags
+  Bool ReadTagMaterial(BaseList2D& node, JsonValue const& value) {
+    auto* tag = dynamic_cast<TextureTag*>(&node);
+    BaseList2D* material = nullptr;
+    if (!tag) return Fail(value, "Only texture tags have a material.");
+    if (!FindNode(value, material, NodeType::Material)) return false;
+    tag->SetMaterial(static_cast<BaseMaterial*>(material));
+    return true;
+  }
+  Bool ReadTagMatrix(BaseList2D& node, JsonValue const& value) {
+    auto* tag = dynamic_cast<TextureTag*>(&node);
+    Matrix m;
+    if (!tag) return Fail(value, "Only texture tags have a matrix.");
+    if (!ReadMatrix(value, m)) return false;
+    tag->SetMl(m);
+    return true;
+  }
+  template<class T> Bool ReadCorners(BaseList2D& node, JsonValue const& list) {
+    auto* tag = dynamic_cast<T*>(&node);
+    if (!tag || !tag->Resize(list.GetCount())) return Fail(list, "This tag has no such data.");
+    CornerVectors* corners = tag->EditData();
+    for (Int32 i = 0; i < list.GetCount(); ++i) {
+      Vector* four[] = {&corners[i].a, &corners[i].b, &corners[i].c, &corners[i].d};
+      for (Int32 k = 0; k < 4; ++k)
+        if (!ReadVector(list.At(i).At(std::min(k, std::max(0, list.At(i).GetCount() - 1))), *four[k])) return false;
+    }
+    return true;
+  }
+  Bool ReadWeights(BaseList2D& node, JsonValue const& list) {
+    auto* tag = dynamic_cast<VertexMapTag*>(&node);
+    if (!tag || !tag->Resize(list.GetCount())) return Fail(list, "This tag has no weights.");
+    Float32* weights = tag->EditData();
+    for (Int32 i = 0; i < list.GetCount(); ++i) weights[i] = Float32(list.At(i).GetFloat());
+    return true;
+  }
+  Bool ReadSelection(BaseList2D& node, JsonValue const& list) {
+    auto* tag = dynamic_cast<SelectionTag*>(&node);
+    return tag ? ReadRanges(list, *tag->GetBaseSelect()) : Fail(list, "This tag has no selection.");
+  }
+
+  // materials, render settings
+  Bool FillReflectionLayers(BaseList2D& node, JsonValue const& list) {
+    auto& material = static_cast<BaseMaterial&>(node);
+    for (Int32 i = 0; i < list.GetCount(); ++i) {
+      BaseContainer layer;
+      if (!ReadEntries(list.At(i), layer)) return false;
+      for (Int32 k = 0; layer.IdAt(k) >= 0; ++k)
+        material.GetDataInstance()->SetData(material.GetReflectionLayer(i)->GetDataID() + layer.IdAt(k),
+                                            *layer.DataAt(k));
+    }
+    return true;
+  }
+  Bool ReadActive(BaseList2D& node, JsonValue const& value) {
+    if (value.GetBool()) mDocument->SetActiveRenderData(static_cast<RenderData*>(&node));
+    return true;
+  }
+
+  static Keys const& KeysOf(Int32 family) {
+    static constexpr Key everyNode[] = {{"id", Making, nullptr},
+                                        {"type", Making, nullptr},
+                                        {"shaders", Making, &Reader::MakeShaders},
+                                        {"name", Filling, &Reader::ReadName},
+                                        {"params", Filling, &Reader::ReadParameters},
+                                        {"set", Filling, &Reader::SetParameters},
+                                        {"bits", Filling, &Reader::ReadBits},
+                                        {"layer", Filling, &Reader::ReadLayer},
+                                        {"selected", Filling, &Reader::ReadSelected},
+                                        {"keys", Filling, &Reader::ReadKeys}};
+    static constexpr Key objects[] = {{"tags", Making, &Reader::MakeTags},
+                                      {"children", Making, &Reader::MakeChildren},
+                                      {"frozenPos", Filling, &Reader::ReadObjectVector<&BaseObject::SetFrozenPos>},
+                                      {"frozenRot", Filling, &Reader::ReadObjectVector<&BaseObject::SetFrozenRot>},
+                                      {"frozenScale", Filling, &Reader::ReadObjectVector<&BaseObject::SetFrozenScale>},
+                                      {"pos", Filling, &Reader::ReadObjectVector<&BaseObject::SetRelPos>},
+                                      {"rot", Filling, &Reader::ReadObjectVector<&BaseObject::SetRelRot>},
+                                      {"scale", Filling, &Reader::ReadObjectVector<&BaseObject::SetRelScale>},
+                                      {"matrix", Filling, &Reader::ReadObjectMatrix},
+                                      {"renderMode", Filling, &Reader::ReadRenderMode},
+                                      {"editorMode", Filling, &Reader::ReadEditorMode},
+                                      {"points", Filling, &Reader::ReadPoints},
+                                      {"polygons", Filling, &Reader::ReadPolygons},
+                                      {"segments", Filling, &Reader::ReadSegments},
+                                      {"tangents", Filling, &Reader::ReadTangents},
+                                      {"hiddenEdges", Filling, &Reader::ReadHiddenEdges},
+                                      {"phongBreaks", Filling, &Reader::ReadPhongBreaks},
+                                      {"instances", Filling, &Reader::ReadInstances}};
+    static constexpr Key tags[] = {
+        {"material", Filling, &Reader::ReadTagMaterial}, {"matrix", Filling, &Reader::ReadTagMatrix},
+        {"uvw", Filling, &Reader::ReadCorners<UVWTag>},  {"normals", Filling, &Reader::ReadCorners<NormalTag>},
+        {"weights", Filling, &Reader::ReadWeights},      {"selection", Filling, &Reader::ReadSelection}};
+    static constexpr Key materials[] = {{"reflectionLayers", Making, &Reader::MakeReflectionLayers},
+                                        {"reflectionLayers", Filling, &Reader::FillReflectionLayers}};
+    static constexpr Key shaders[] = {{"children", Making, &Reader::MakeChildren}};
+    static constexpr Key renderData[] = {{"videoPosts", Making, &Reader::MakeVideoPosts},
+                                         {"multipass", Making, &Reader::MakeMultipass},
+                                         {"children", Making, &Reader::MakeRenderChildren},
+                                         {"active", Filling, &Reader::ReadActive}};
+    auto const join = [](std::span<Key const> own) {
+      Keys all;
+      for (Key const& key : everyNode) all.push_back(&key);
+      for (Key const& key : own) all.push_back(&key);
+      return all;
+    };
+    static Keys const forObjects = join(objects), forTags = join(tags), forMaterials = join(materials),
+                      forShaders = join(shaders), forRenderData = join(renderData), forOthers = join({});
+    switch (family) {
+      case NodeType::Object:
+        return forObjects;
+      case NodeType::Tag:
+        return forTags;
+      case NodeType::Material:
+        return forMaterials;
+      case NodeType::Shader:
+        return forShaders;
+      case NodeType::RenderData:
+        return forRenderData;
+      default:
+        return forOthers;
+    }
+  }
+
+  struct Pending {
+    BaseList2D* node;
+    JsonValue const* source;
+    Keys const* keys;  // null: the document's settings
+  };
+  String& mError;
+  BaseDocument* mDocument = nullptr;
+  JsonValue const* mCamera = nullptr;
+  std::vector<Pending> mNodes;  // in the order of the file
+  std::unordered_map<std::string, BaseList2D*> mIds;
+};
+
+}
+
+BaseDocument* ReadJsonDocument(JsonValue const& source, String& error) {
+  return JsonDocumentReader(error).Read(source);
+}
+
+std::string JsonText::ToBase64(void const* data, Int64 size) {
+  constexpr char digits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+  auto* bytes = static_cast<UChar const*>(data);
+  std::string text;
+  for (Int64 i = 0; i < size; i += 3) {
+    UInt32 group = 0;
+    for (Int64 k = 0; k < 3; ++k) group = group << 8 | (i + k < size ? bytes[i + k] : 0);
+    for (Int64 k = 0; k < 4; ++k) text += i + k <= size ? digits[group >> (18 - 6 * k) & 63] : '=';
+  }
+  return text;
+}
+
+Bool JsonText::FromBase64(std::string const& text, std::string& bytes) {
+  UInt32 group = 0;
+  Int32 bits = 0;
+  bytes.clear();
+  for (char c : text) {
+    Int32 const digit = c >= 'A' && c <= 'Z'   ? c - 'A'
+                        : c >= 'a' && c <= 'z' ? c - 'a' + 26
+                        : c >= '0' && c <= '9' ? c - '0' + 52
+                        : c == '+'             ? 62
+                        : c == '/'             ? 63
+                                               : -1;
+    if (c == '=') break;
+    if (digit < 0) return false;
+    group = group << 6 | UInt32(digit);
+    if ((bits += 6) >= 8) bytes += char(group >> (bits -= 8) & 255);
+  }
+  return true;
+}

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <deque>
+#include <vector>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/src/NodeCore.h"
+
+// The undo steps of one document. A step holds a private copy of what it restores, so the caller may free the node;
+// undoing a step records the opposite one, which redo undoes again.
+class UndoHistory {
+ public:
+  explicit UndoHistory(BaseDocument& document) : mDocument(document) {}
+
+  Bool Open();
+  Bool Close();
+  Bool Record(Int32 type, BaseList2D& node);
+  Bool Undo() { return Exchange(mDone, mUndone); }
+  Bool Redo() { return Exchange(mUndone, mDone); }
+  void Enable(Bool on);
+
+ private:
+  struct FreeNode {
+    void operator()(BaseList2D* node) const { BaseList2D::FreeNode(node); }
+  };
+  using OwnedNode = std::unique_ptr<BaseList2D, FreeNode>;
+  struct Place {  // in the tree: behind a sibling, else first below the parent or in the list
+    NodeCore::Identity pred, up, owner;
+    Int32 branch = 0;
+    Bool hasPred = false, hasUp = false, hasOwner = false;
+  };
+  struct Step {
+    Int32 type = 0;
+    std::vector<NodeCore::Identity> nodes;  // the node, then everything that was copied below it
+    OwnedNode copy;
+    Place place;
+    Int32 bits = 0;
+    Bool selected = false;
+  };
+  using Group = std::vector<Step>;
+
+  Step MakeStep(Int32 type, BaseList2D& node);
+  Step Restore(Step& step);
+  Step RestoreState(Step& step, BaseList2D& node);
+  Place FindPlace(BaseList2D& node) const;
+  void PutBack(BaseList2D& node, Place const& place);
+  Bool Exchange(std::deque<Group>& from, std::deque<Group>& to);
+
+  static constexpr std::size_t maximumGroups = 100;
+  BaseDocument& mDocument;
+  std::deque<Group> mDone, mUndone;
+  Int32 mDepth = 0;
+  Bool mGroupOpen = false, mEnabled = true;
+};

@@ -1,0 +1,5 @@
+#pragma once
+
+#include "cinema/Vector.h"
+
+Vector SampleHeightGradient(BaseShader&, ChannelData&);

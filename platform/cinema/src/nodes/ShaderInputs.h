@@ -1,0 +1,48 @@
+#pragma once
+
+#include <vector>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseShader.h"
+#include "cinema/ShaderData.h"
+#include "cinema/ShaderSampling.h"
+#include "cinema/src/render/SceneColour.h"
+
+// The shaders that a node samples while rendering. Prepared once, read by many threads, freed together.
+class ShaderInputs {
+ public:
+  ~ShaderInputs() { Free(); }
+
+  // The shader linked under the parameter, ready to sample; null when there is none. A failure is kept in `result`.
+  BaseShader* Prepare(BaseList2D* owner, Int32 parameter, InitRenderStruct const& render, Int32& result) {
+    auto* shader = static_cast<BaseShader*>(
+        owner->GetDataInstance()->GetLink(parameter, owner->GetDocument(), 5707 /* shaders */));
+    return Prepare(shader, render, result);
+  }
+  BaseShader* Prepare(BaseShader* shader, InitRenderStruct const& render, Int32& result) {
+    if (!shader) return nullptr;
+    Int32 const code = shader->InitRender(render);
+    if (code != InitRenderResult::Ok) {
+      if (result == InitRenderResult::Ok) result = code;
+      return nullptr;
+    }
+    mReady.push_back(shader);
+    return shader;
+  }
+  void Free() {
+    for (BaseShader* shader : mReady) shader->FreeRender();
+    mReady.clear();
+  }
+
+ private:
+  std::vector<BaseShader*> mReady;
+};
+
+inline Vector SampleOr(BaseShader* shader, ChannelData* channel, Vector const& preset) {
+  return shader ? shader->Sample(channel) : preset;
+}
+inline Float Mean(Vector const& c) { return (c.x + c.y + c.z) / 3; }
+
+inline Vector ToLinear(Vector const& colour, InitRenderStruct const& render) {
+  return ToSceneColour(colour, render.colourProfile, render.linearWorkflow);
+}

@@ -1,0 +1,5 @@
+#include "cinema/src/nodes/ParameterTable.h"
+void RegisterShaders() {}
+void RegisterNoiseShader() {}
+void RegisterLayerShader() {}
+void RegisterForeignNodes() {}

@@ -1,0 +1,5 @@
+#pragma once
+
+#include "cinema/BaseContainer.h"
+
+void WriteReflectionLayerDefaults(BaseContainer& material, Int32 baseId);

@@ -1,0 +1,137 @@
+#include "cinema/BaseObject.h"
+#include "cinema/BaseTag.h"
+#include "cinema/CustomData.h"
+#include "cinema/Registration.h"
+#include "cinema/TagData.h"
+#include "cinema/src/nodes/ParameterTable.h"
+
+namespace {
+using namespace Table;
+
+constexpr Parameter phongParameters[] = {B(1001, true, "Angle Limit"), R(1002, 0.7, "Phong Angle")};
+constexpr Parameter displayParameters[] = {B(1007, false, "Use"), I(1000, 0, "Shading Mode")};
+constexpr Parameter textureParameters[] = {
+    I(1004, 0, "Projection",
+      "Spherical|Cylindrical|Flat|Cubic|Frontal|Spatial|UVW Mapping|Shrink Wrapping|Camera Mapping"),
+    I(1005, 0, "Side", "Both|Front|Back"),
+    B(1009, false, "Mix Textures"),
+    B(1200, true, "Use UVW for Bump"),
+    B(1007, true, "Tile"),
+    B(1008, false, "Seamless"),
+    R(1000, 0, "Offset U"),
+    R(1002, 1, "Length U"),
+    I(1014, 1, "Tiles U"),
+    I(1201, 0, "Repetitions U"),
+    R(1001, 0, "Offset V"),
+    R(1003, 1, "Length V"),
+    I(1015, 1, "Tiles V"),
+    I(1202, 0, "Repetitions V"),
+    P(1006, Parameter::Text, "Selection"),
+    L(1017, NodeType::Object, "Camera"),
+    R(1018, 1, "Film Aspect"),
+    R(1020, 1, "Film Height"),
+};
+constexpr Parameter compositingParameters[] = {
+    B(1000, true, "Cast Shadows"),
+    B(1017, true, "Seen by GI"),
+    B(1001, true, "Receive Shadows"),
+    B(1126, true, "Self Shadowing"),
+    B(1002, true, "Seen by Camera"),
+    B(1003, true, "Seen by Rays"),
+    B(1127, true, "Seen by Transparency"),
+    B(1129, true, "Seen by Refraction"),
+    B(1128, true, "Seen by Reflection"),
+    B(1142, true, "Seen by AO"),
+    B(1004, false, "Compositing Background"),
+    B(1145, false, "Compositing Background for HDR Maps"),
+    B(1005, true),
+    I(1006, 0),
+    I(1007, 2),
+    R(1016, 0.1),
+    B(1143, false, "Matte Object"),
+    C(1144, 0, "Color"),
+    B(1010, false, "Enable Object Buffer 1"),
+    B(1011, false, "Enable Object Buffer 2"),
+    B(1012, false, "Enable Object Buffer 3"),
+    B(1013, false, "Enable Object Buffer 4"),
+    B(1014, false, "Enable Object Buffer 5"),
+    B(1015, false, "Enable Object Buffer 6"),
+    B(1136, false, "Enable Object Buffer 7"),
+    B(1137, false, "Enable Object Buffer 8"),
+    B(1138, false, "Enable Object Buffer 9"),
+    B(1139, false, "Enable Object Buffer 10"),
+    B(1140, false, "Enable Object Buffer 11"),
+    B(1141, false, "Enable Object Buffer 12"),
+    I(1110, 0, "Object Buffer 1"),
+    I(1111, 0, "Object Buffer 2"),
+    I(1112, 0, "Object Buffer 3"),
+    I(1113, 0, "Object Buffer 4"),
+    I(1114, 0, "Object Buffer 5"),
+    I(1115, 0, "Object Buffer 6"),
+    I(1120, 0, "Object Buffer 7"),
+    I(1121, 0, "Object Buffer 8"),
+    I(1122, 0, "Object Buffer 9"),
+    I(1123, 0, "Object Buffer 10"),
+    I(1124, 0, "Object Buffer 11"),
+    I(1125, 0, "Object Buffer 12"),
+};
+constexpr Parameter targetParameters[] = {L(1001, NodeType::Object, "Target Object"),
+                                          L(1002, NodeType::Object, "Up Vector"), B(1003, true, "Pitch")};
+constexpr Parameter sunParameters[] = {I(1008, 0, "Time Animation"), B(1000999, true, "Enable"),
+                                       P(1000998, Parameter::Priority, "Priority")};
+constexpr Parameter hairMaterialParameters[] = {L(1000, NodeType::Material, "Material")};
+
+// While its time runs the light counts as changed at every evaluation.
+class SunTagData : public TagData {
+ public:
+  EXECUTIONRESULT Execute(BaseTag* tag, BaseDocument*, BaseObject* object, BaseThread*, Int32,
+                          EXECUTIONFLAGS) override {
+    if (tag->GetDataInstance()->GetInt32(1008) != 0 && object) object->SetDirty(Dirty::Data);
+    return EXECUTIONRESULT::Ok;
+  }
+};
+class RestlessTagData : public TagData {
+ public:
+  EXECUTIONRESULT Execute(BaseTag*, BaseDocument*, BaseObject* object, BaseThread*, Int32, EXECUTIONFLAGS) override {
+    if (object) object->SetDirty(Dirty::Data | Dirty::Matrix);
+    return EXECUTIONRESULT::Ok;
+  }
+};
+}
+
+void RegisterTags() {
+  constexpr Int32 visible = PluginInfo::Tag::Visible | PluginInfo::Tag::Multiple;
+  HostNode const nodes[] = {
+      {.type = NodeType::PointData, .name = "Point", .create = Create<DataTag>},
+      {.type = NodeType::PolygonData, .name = "Polygon", .create = Create<DataTag>},
+      {.type = NodeType::SegmentData, .name = "Segment", .create = Create<DataTag>},
+      {.type = NodeType::PhongTag, .name = "Phong", .info = visible, .parameters = phongParameters},
+      {.type = NodeType::DisplayTag, .name = "Display", .info = visible, .parameters = displayParameters},
+      {.type = NodeType::TextureTag,
+       .name = "Texture",
+       .info = visible,
+       .parameters = textureParameters,
+       .create = Create<TextureTag>},
+      {.type = NodeType::CompositingTag, .name = "Compositing", .info = visible, .parameters = compositingParameters},
+      {.type = NodeType::UvwTag, .name = "UVW", .info = visible, .create = Create<UVWTag>},
+      {.type = NodeType::SelectionTag, .name = "Polygon Selection", .info = visible, .create = Create<SelectionTag>},
+      {.type = NodeType::TargetTag, .name = "Target", .info = visible, .parameters = targetParameters},
+      {.type = NodeType::SunTag,
+       .name = "Sun",
+       .info = visible,
+       .parameters = sunParameters,
+       .alloc = Make<SunTagData>},
+      {.type = NodeType::NormalTag, .name = "Normal", .info = visible, .create = Create<NormalTag>},
+      {.type = NodeType::VertexMapTag, .name = "Vertex Map", .info = visible, .create = Create<VertexMapTag>},
+      {.type = NodeType::TransientTag, .name = "Transient", .info = PluginInfo::Tag::Transient},
+      {.type = NodeType::HairMaterialTag,
+       .name = "Hair Material",
+       .info = visible,
+       .parameters = hairMaterialParameters},
+      {.type = 1021001, .name = "Simulation", .info = visible, .alloc = Make<RestlessTagData>},
+  };
+  for (HostNode node : nodes) {
+    node.base = NodeType::Tag;
+    RegisterHostNode(node);
+  }
+}
