@@ -1,6 +1,7 @@
 #include "nubrixcore/src/FrameStore.h"
 
 #include "nubrixcore/src/CallRecorder.h"
+#include "nubrixcore/src/RenderSettings.h"
 
 namespace Kestal::Nubrix {
 
@@ -23,9 +24,33 @@ bool contains(FrameRegion const& region, int x, int y) {
   return x >= region.min.x && y >= region.min.y && x < region.max.x && y < region.max.y;
 }
 
+// Is the point on the same side of all edges, or inside by the number of edges it crosses?
+bool isInside(Vector2 const* corners, int count, float x, float y) {
+  bool inside = false;
+  for (int i = 0, j = count - 1; i < count; j = i++) {
+    Vector2 const &a = corners[i], &b = corners[j];
+    if ((a.y > y) != (b.y > y) && x < (b.x - a.x) * (y - a.y) / (b.y - a.y) + a.x) inside = !inside;
+  }
+  return inside;
+}
+
 // Elements that are made from other channels when someone reads them.
 bool isComputed(RenderElementType type) { return int(type) >= int(RenderElementType::Beauty); }
 
+}
+
+RegionMask::RegionMask(ISettings const& source, Pixel size) {
+  SettingsReader settings(source);
+  Property property = settings.get(826);
+  auto corners = property.toVec2Array();
+  if (!settings.getBool(828) || corners.size() < 4) return;
+  mWidth = size.x;
+  mPixels.resize(size.x * size.y);
+  for (int y = 0; y < size.y; ++y)
+    for (int x = 0; x < size.x; ++x)
+      for (size_t region = 0; region + 4 <= corners.size(); region += 4)
+        if (isInside(&corners[region], 4, (float(x) + 0.5f) / float(size.x), 1 - (float(y) + 0.5f) / float(size.y)))
+          mPixels[y * size.x + x] = 1;
 }
 
 RenderElementType ElementChannel::getType() const {
@@ -169,6 +194,14 @@ void FrameStore::setDisplay(SharedPtr<DisplayChain const> display) {
 SharedPtr<DisplayChain const> FrameStore::getDisplay() const {
   std::lock_guard guard(mLock);
   return mDisplay;
+}
+void FrameStore::setRegions(SharedPtr<RegionMask const> regions) {
+  std::lock_guard guard(mLock);
+  mRegions = std::move(regions);
+}
+SharedPtr<RegionMask const> FrameStore::getRegions() const {
+  std::lock_guard guard(mLock);
+  return mRegions;
 }
 void FrameStore::setStamp(String text) {
   std::lock_guard guard(mLock);

@@ -64,6 +64,17 @@ struct TileStates : Polymorphic {
   Stack<TilePlan> plans;  // the render thread's
 };
 
+// The parts of the image that are rendered: quadrangles in fractions of the image, y from the top. Empty: everything.
+class RegionMask : public Polymorphic {
+ public:
+  RegionMask(ISettings const&, Pixel imageSize);
+  bool accepts(int x, int y) const { return mPixels.empty() || mPixels[y * mWidth + x]; }
+
+ private:
+  int mWidth = 0;
+  Stack<uint8_t> mPixels;  // rows from the bottom
+};
+
 // The accumulated samples of all channels. Tiles have their own locks: a worker takes one to add a finished tile, a
 // reader while it copies the tile. Changes of size or elements swap the whole layout, so that readers and workers that
 // still hold the old one are never disturbed.
@@ -100,6 +111,8 @@ class FrameStore final : public IFrameBuffer {
 
   void setDisplay(SharedPtr<DisplayChain const> display);
   SharedPtr<DisplayChain const> getDisplay() const;
+  void setRegions(SharedPtr<RegionMask const>);
+  SharedPtr<RegionMask const> getRegions() const;
   void setStamp(String text);  // empty: no stamp
   // Samples are complete on every step-th pixel of every step-th row; 1 after a whole pass, 0 before anything.
   void setFinestStep(int step) { mFinestStep = step; }
@@ -121,6 +134,7 @@ class FrameStore final : public IFrameBuffer {
   Stack<ElementChannel> mRetired;  // removed, but found again when the same element is added anew
   Optional<FrameRegion> mFullFrame;
   SharedPtr<DisplayChain const> mDisplay;
+  SharedPtr<RegionMask const> mRegions;
   String mStamp;
   FileStats mContent;
   std::atomic<int> mFinestStep{0};

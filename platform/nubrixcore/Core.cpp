@@ -1,0 +1,390 @@
+#include "nubrixcore/Core.h"
+
+#include <cmath>
+
+#include "kestal/Thread.h"
+#include "nubrixcore/Help.h"
+#include "nubrixcore/src/BackgroundJob.h"
+#include "nubrixcore/src/CallRecorder.h"
+#include "nubrixcore/src/GeometryBuilder.h"
+#include "nubrixcore/src/MaterialCompile.h"
+#include "nubrixcore/src/RenderLoop.h"
+
+namespace Kestal::Nubrix {
+
+using Testing::recordCall;
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+enum Phase : int {
+  Parsing = 0,
+  Displacing = 1,
+  BuildingGeometry = 2,
+  PreparingLights = 3,
+  FirstPass = 5,
+  Rendering = 6,
+  Holding = 7,
+  Denoising = 8,
+  Storing = 9
+};
+struct PhaseMessage {
+  Phase phase;
+  char const* text;
+};
+constexpr PhaseMessage PHASE_MESSAGES[] = {{Phase::Parsing, "Parsing scene"},
+                                           {Phase::BuildingGeometry, "Preparing geometry"},
+                                           {Phase::FirstPass, "Rendering"},
+                                           {Phase::Denoising, "Denoising"}};
+
+// The ways in which a running render is told to end. One per render, so that work left over from a cancelled render
+// never takes the next one for its own.
+struct RenderControl {
+  std::atomic<bool> stopPasses{false};  // finish and cancel
+  std::atomic<bool> cancelled{false};   // cancel: denoising stops, too
+};
+
+// How often the window gets a new image.
+class RefreshClock {
+ public:
+  explicit RefreshClock(SettingsReader const& settings)
+      : mInterval(settings.getInt(118)), mGrowth(settings.getBool(398) ? settings.getFloat(399) : 1) {}
+  bool check(bool afterPass) {
+    auto now = Clock::now();
+    if (mInterval <= 0 ? !afterPass : now - mLast < std::chrono::duration<double, std::milli>(mInterval)) return false;
+    mLast = now;
+    if (mInterval > 0) mInterval = std::min(mInterval * mGrowth, std::max(mInterval, LONGEST));
+    return true;
+  }
+
+ private:
+  static constexpr double LONGEST = 10000;
+  double mInterval, mGrowth;
+  Clock::time_point mLast = Clock::now();
+};
+
+class RenderingCore final : public IRenderingCore {
+ public:
+  RenderingCore(SharedPtr<ISettings> settings, SharedPtr<ILogger> logger, String const& name)
+      : mName(name),
+        mSettings(std::move(settings)),
+        mLogger(std::move(logger)),
+        mScene(name),
+        mFrame(name, mStats),
+        mBuilder(makeSharedPtr<GeometryBuilder>()) {}
+
+  SharedPtr<ILogger> getLogger() const override { return mLogger; }
+  ISettings& getSettings() const override { return *mSettings; }
+  Scheduler& getScheduler() override { return mScheduler; }
+  IScene& getScene() override { return mScene; }
+  IFrameBuffer& getFrameBuffer() override { return mFrame; }
+  Stats& getStats() override { return mStats; }
+  FrameBufferMemory getMemory() const override { return mFrame.getMemory(); }
+
+  void setFrameBufferWindow(SharedPtr<IFrameBufferWindow> window) override {
+    std::lock_guard guard(mLock);
+    mWindow = std::move(window);
+  }
+  IFrameBufferWindow* getFrameBufferWindow() const override { return getWindow().get(); }
+
+  void setMtlSceneConfig(MtlSceneConfig const& config) override {
+    recordCall(mName, "setMtlSceneConfig", config.mode, config.radius);
+    if (std::isnan(config.radius) || config.radius < 0 || Testing::takeFault(Testing::Fault::MtlSceneConfig))
+      throw Exception("The radius of the previewed object is not usable");
+    mPreview = config;
+  }
+  void setClearImage(bool clear) override {
+    recordCall(mName, "setClearImage", clear);
+    mClearsImage = clear;
+  }
+  // Groups keep their structures from render to render anyway, so an interactive session needs nothing more.
+  void prepareInteractive() override { recordCall(mName, "prepareInteractive"); }
+  void endInteractiveFrame() override { recordCall(mName, "endInteractiveFrame"); }
+  SharedPtr<Polymorphic> holdFrame() override {
+    std::lock_guard guard(mLock);
+    return mFrozen;
+  }
+
+  void render() override;
+  void cancel() override;
+  void finish() override;
+  void abortParsing() override;
+  UserStopState getUserStopState() const override { return mStopState; }
+
+  void exportScene(Io::Path const& path, ISceneExportConfig const&) override {
+    recordCall(mName, "exportScene", path);
+    if (Testing::takeFault(Testing::Fault::ExportOutOfMemory)) throw OutOfMemoryException();
+    throw Exception("This render core writes no scene files");
+  }
+  void reapplyPostProcessing() override;
+  void refreshDisplay() override {
+    if (auto window = getWindow()) window->displayChanged();
+  }
+
+ private:
+  SharedPtr<IFrameBufferWindow> getWindow() const {
+    std::lock_guard guard(mLock);
+    return mWindow;
+  }
+  void log(int kind, String const& text) const {
+    if (mLogger) mLogger->logMsg({uint8_t(kind), text});
+  }
+  void enterPhase(Optional<int> phase);
+  void runOnWorker(Function<void()> const&);
+  void renderFrame(SharedPtr<RenderControl> const&);
+  bool runPasses(FrozenScene const&, Integrator const&, RenderControl const&, bool resume);
+  bool isLimitReached(RenderSettings const&, float noise);
+  void countScene(FrozenScene const&);
+  void fillGrey();
+
+  String mName;
+  SharedPtr<ISettings> mSettings;
+  SharedPtr<ILogger> mLogger;
+  Scheduler mScheduler;
+  Stats mStats;
+  SceneStore mScene;
+  FrameStore mFrame;
+  SharedPtr<GeometryBuilder> mBuilder;
+  BackgroundJob mGeometryJob;
+  MtlSceneConfig mPreview;
+  std::atomic<bool> mClearsImage{true};
+  std::atomic<UserStopState> mStopState{UserStopState::EndedByItself};
+
+  mutable SimpleLock mLock;  // guards what follows
+  SharedPtr<IFrameBufferWindow> mWindow;
+  SharedPtr<RenderControl> mControl;  // while a render runs
+  SharedPtr<FrozenScene> mFrozen;     // of the running or the last render
+};
+
+void RenderingCore::enterPhase(Optional<int> phase) {
+  mStats.setPhase(phase);
+  if (phase) {
+    for (PhaseMessage const& message : PHASE_MESSAGES)
+      if (message.phase == *phase) log(33, String::fromAscii(message.text));
+    if (mLogger) mLogger->renderPhaseChange(RenderPhase(*phase));
+  }
+  if (auto window = getWindow()) window->renderStateChanged();
+}
+
+void RenderingCore::cancel() {
+  recordCall(mName, "cancel");
+  std::lock_guard guard(mLock);
+  if (!mControl) return;
+  mStopState = UserStopState::Cancelled;
+  mControl->cancelled = mControl->stopPasses = true;
+}
+
+void RenderingCore::finish() {
+  recordCall(mName, "finish");
+  std::lock_guard guard(mLock);
+  if (!mControl) return;
+  if (!mControl->cancelled) mStopState = UserStopState::Finished;
+  mControl->stopPasses = true;
+}
+
+void RenderingCore::abortParsing() {
+  recordCall(mName, "abortParsing");
+  auto progress = mStats.getProgress();
+  if (progress && progress->phase == Phase::Parsing) cancel();
+}
+
+void RenderingCore::reapplyPostProcessing() {
+  recordCall(mName, "reapplyPostProcessing");
+  auto display = makeSharedPtr<DisplayChain>(*mSettings);
+  if (!display->getWarning().empty()) log(55, display->getWarning());
+  mFrame.setDisplay(display);
+  mFrame.setRegions(makeSharedPtr<RegionMask>(*mSettings, mFrame.getSize()));
+  refreshDisplay();
+}
+
+void RenderingCore::render() {
+  recordCall(mName, "render");
+  auto control = makeSharedPtr<RenderControl>();
+  {
+    std::lock_guard guard(mLock);
+    if (mControl) throw Exception("The render core is rendering already");
+    mControl = control;
+    mStopState = UserStopState::EndedByItself;
+  }
+  struct End {
+    RenderingCore& core;
+    ~End() {
+      {
+        std::lock_guard guard(core.mLock);
+        core.mControl.reset();
+      }
+      core.enterPhase({});
+    }
+  } end{*this};
+
+  if (Testing::takeFault(Testing::Fault::RenderOutOfMemory)) throw OutOfMemoryException();
+  renderFrame(control);
+}
+
+// Maps count on being called by the scheduler's workers.
+void RenderingCore::runOnWorker(Function<void()> const& work) {
+  struct WorkTask : Task {
+    Function<void()> work;
+    std::exception_ptr error;
+    SharedPtr<Task> process() override {
+      try {
+        work();
+      } catch (...) { error = std::current_exception(); }
+      return {};
+    }
+  };
+  auto task = makeSharedPtr<WorkTask>();
+  task->work = work;
+  mScheduler.submit(task, TaskPriority::Normal, TaskNesting::Independent);
+  task->wait();
+  if (task->error) std::rethrow_exception(task->error);
+}
+
+void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
+  // Read what the caller set up.
+  mStats.reset();
+  enterPhase(Phase::Parsing);
+  RenderSettings settings = RenderSettings::read(*mSettings);
+  mScheduler.setParallelWorkerThreadsCount(settings.threads ? settings.threads : getLogicalProcessorCount());
+  if (mFrame.getSize() == Pixel()) mFrame.setSizeAndRegion({640, 360}, {{0, 0}, {640, 360}});
+  bool resume = !mClearsImage && mFrame.getContent().passes > 0;
+  if (resume)
+    mStats.add(mFrame.getContent());
+  else {
+    mFrame.clear({});
+    mFrame.setContent({});
+    mFrame.setFinestStep(0);
+  }
+  reapplyPostProcessing();
+  if (Testing::isRecordOnly()) return fillGrey();
+
+  SharedPtr<FrozenScene> scene;
+  runOnWorker([&] { scene = mScene.freeze(settings, mFrame.getSize(), control->stopPasses); });
+  scene->display = mFrame.getDisplay();
+  {
+    std::lock_guard guard(mLock);
+    mFrozen = scene;
+  }
+  if (control->stopPasses) return;
+
+  // Acceleration structures. The work may outlive this call, so it shares all that it needs.
+  enterPhase(Phase::BuildingGeometry);
+  auto build = [scene, control, builder = mBuilder] { builder->build(*scene, control->stopPasses); };
+  if (!mGeometryJob.run(build, control->stopPasses)) return;
+  mScene.keepStructures(*scene);
+  countScene(*scene);
+
+  enterPhase(Phase::PreparingLights);
+  Stack<RenderElementData> elements;
+  for (ElementChannel const& element : mFrame.getLayout()->elements) elements.push_back(element.data);
+  AutoPtr<Integrator> integrator;
+  runOnWorker([&] {
+    integrator = makeAutoPtr<Integrator>(*scene, ArrayView<RenderElementData const>(elements), control->stopPasses);
+  });
+  if (control->stopPasses) return;
+  mStats.setValue(StatId::Lights, integrator->getLightCount());
+
+  bool isComplete = runPasses(*scene, *integrator, *control, resume);
+  if (!isComplete && control->cancelled) return;
+  enterPhase(Phase::Storing);
+  refreshDisplay();
+}
+
+void RenderingCore::countScene(FrozenScene const& scene) {
+  int64_t unique = 0, instanced = 0;
+  for (auto const& group : scene.groups) unique += group->primitiveCount;
+  for (SceneInstance const& instance : scene.instances) instanced += instance.geometry->primitiveCount;
+  FrameBufferMemory memory = mFrame.getMemory();
+  mStats.setValue(StatId::UniquePrimitives, unique);
+  mStats.setValue(StatId::InstancedPrimitives, instanced);
+  mStats.setValue(StatId::Instances, scene.instances.size());
+  mStats.setValue(StatId::GeometryGroups, scene.groups.size());
+  mStats.setValue(StatId::Materials, scene.materials->getCount());
+  mStats.setValue(StatId::GeometryBytes, mBuilder->getMemory());
+  mStats.setValue(StatId::FrameBufferBytes, memory.beauty + memory.elements);
+  mStats.setValue(StatId::RenderElements, mFrame.getElementCount());
+}
+
+bool RenderingCore::runPasses(FrozenScene const& scene, Integrator const& integrator, RenderControl const& control,
+                              bool resume) {
+  RenderSettings const& settings = scene.settings;
+  enterPhase(resume ? Phase::Rendering : Phase::FirstPass);
+  RenderLoop loop(mScheduler, scene, integrator, mFrame, mStats, control.stopPasses, resume);
+  RefreshClock refresh{SettingsReader(*mSettings)};
+  loop.whileWaiting = [&] {
+    if (refresh.check(false)) refreshDisplay();
+  };
+
+  // Interactive renders show a coarse image first; its samples count in the first whole pass.
+  int coarser = 0;
+  if (settings.interactive && !resume)
+    for (int step = 1 << std::min(settings.interactiveScale, 5); step > 1; step /= 2) {
+      if (!loop.renderPass(step, coarser)) return false;
+      coarser = step;
+      mFrame.setFinestStep(step);
+      refreshDisplay();
+    }
+
+  for (float noise = -1;;) {
+    if (isLimitReached(settings, noise)) break;
+    if (!loop.renderPass(1, std::exchange(coarser, 0))) return false;
+    mFrame.setFinestStep(1);
+    mStats.addToValue(StatId::Passes, 1);
+    int64_t passes = mStats.getValue(StatId::Passes);
+    if (passes == 1) enterPhase(Phase::Rendering);
+
+    bool checksNoise = settings.noiseCheckInterval > 0 && passes % settings.noiseCheckInterval == 0;
+    bool steers = settings.adaptiveSampling && settings.adaptivity > 0 && passes % settings.adaptiveInterval == 0;
+    if (checksNoise || steers) {
+      noise = loop.measureNoise(steers);
+      if (noise >= 0) mStats.setValue(StatId::Noise, int64_t(noise * 100000));
+    }
+    mFrame.setContent({uint64_t(passes), mStats.getValue(StatId::RenderTimeMs), mStats.getValue(StatId::Noise)});
+    if (refresh.check(true)) refreshDisplay();
+  }
+  return true;
+}
+
+bool RenderingCore::isLimitReached(RenderSettings const& settings, float noise) {
+  if (settings.passLimit > 0 && mStats.getValue(StatId::Passes) >= settings.passLimit) return true;
+  if (settings.timeLimitMs > 0 && mStats.getValue(StatId::RenderTimeMs) >= settings.timeLimitMs) return true;
+  return settings.noiseLimit > 0 && noise >= 0 && noise * 100 <= settings.noiseLimit;
+}
+
+// One pass of grey, for tests that only look at the calls.
+void RenderingCore::fillGrey() {
+  enterPhase(Phase::FirstPass);
+  auto layout = mFrame.getLayout();
+  TileSamples samples;
+  for (int tile = 0; tile < layout->getTileCount(); ++tile) {
+    auto [min, max] = layout->getTile(tile);
+    samples.begin(min, max, layout->elements.size(), false);
+    std::fill(samples.beauty.begin(), samples.beauty.end(), Float4{{0.5f, 0.5f, 0.5f, 1}});
+    std::fill(samples.sums.begin(), samples.sums.end(), SampleSums{1, 1});
+    std::fill(samples.elements.begin(), samples.elements.end(), Float4{{0.5f, 0.5f, 0.5f, 1}});
+    FrameStore::addTile(*layout, samples);
+  }
+  mStats.addToValue(StatId::Passes, 1);
+  mFrame.setFinestStep(1);
+  mFrame.setContent({1, 0, -1});
+  refreshDisplay();
+}
+
+}
+
+SharedPtr<IRenderingCore> Core::createInstance(SharedPtr<ISettings> settings, SharedPtr<ILogger> logger,
+                                               String const& name) {
+  if (!settings || Testing::takeFault(Testing::Fault::CreateInstance)) return {};
+  SharedPtr<IRenderingCore> core = makeSharedPtr<RenderingCore>(std::move(settings), std::move(logger), name);
+  Testing::addLiveInstance(name, core);
+  return core;
+}
+
+String Core::getLibVersion() { return "10.2.0 (built Dec 31 2026)"; }
+
+String Core::getHelpLink(int errorCode) {
+  return String("http://localhost/nubrix/help/") + StringView(Testing::toArgument(errorCode));
+}
+
+}

@@ -1,0 +1,271 @@
+#include "nubrixcore/src/RenderLoop.h"
+
+#include <exception>
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+constexpr int TILE = TileSamples::SIZE;
+constexpr int TILE_PIXELS = TILE * TILE;
+
+float getLuminance(Rgb const& c) { return 0.2126f * c.r + 0.7152f * c.g + 0.0722f * c.b; }
+
+bool isFinite(Rgb const& c) { return std::isfinite(c.r + c.g + c.b); }
+
+}
+
+// One thread's buffers, kept from pass to pass.
+class RenderLoop::Worker {
+ public:
+  TileSamples samples;
+  Stack<Float4> elementValues;
+  int64_t rays = 0, cameraSamples = 0;
+  std::exception_ptr error;
+};
+
+RenderLoop::RenderLoop(Scheduler& scheduler, FrozenScene const& scene, Integrator const& integrator, FrameStore& frame,
+                       Stats& stats, std::atomic<bool> const& cancelled, bool resume)
+    : mScheduler(scheduler),
+      mScene(scene),
+      mIntegrator(integrator),
+      mFrame(frame),
+      mLayout(frame.getLayout()),
+      mStats(stats),
+      mCancelled(cancelled),
+      mFilter(scene.settings.pixelFilter, scene.settings.filterWidth) {
+  for (ElementChannel const& element : mLayout->elements) mElementFiltered.push_back(element.data.filter.get());
+  for (int i = 0; i < mScheduler.parallelWorkerThreadsCount(); ++i) {
+    mWorkers.push_back(makeAutoPtr<Worker>());
+    mWorkers.back()->elementValues.resize(mLayout->elements.size());
+  }
+  sortTiles();
+  startTiles(resume);
+}
+
+void RenderLoop::sortTiles() {
+  FrameRegion const& region = mLayout->region;
+  Pixel centre{(region.min.x + region.max.x) / 2, (region.min.y + region.max.y) / 2};
+  Stack<std::pair<int64_t, int>> distances;
+  for (int tile = 0; tile < mLayout->getTileCount(); ++tile) {
+    auto [min, max] = mLayout->getTile(tile);
+    if (max.x <= region.min.x || max.y <= region.min.y || min.x >= region.max.x || min.y >= region.max.y) continue;
+    int64_t dx = min.x + TILE / 2 - centre.x, dy = min.y + TILE / 2 - centre.y;
+    distances.push_back({dx * dx + dy * dy, tile});
+  }
+  std::sort(distances.begin(), distances.end());
+  for (auto const& [distance, tile] : distances) mOrder.push_back(tile);
+}
+
+void RenderLoop::startTiles(bool resume) {
+  mSampleCount.resize(mLayout->getTileCount());
+  float rate = float(mScene.settings.samplesPerPass);
+  if (!resume) {
+    for (TilePlan& plan : mLayout->tiles->plans) plan = {0, rate};
+    return;
+  }
+
+  // A tile goes on after the samples that all its pixels have; some may be ahead after an interrupted first pass.
+  Pixel size = mLayout->size;
+  bool isAnyAhead = false;
+  for (int tile : mOrder) {
+    auto [min, max] = mLayout->getTile(tile);
+    int fewest = std::numeric_limits<int>::max(), most = 0;
+    for (int y = min.y; y < max.y; ++y)
+      for (int x = min.x; x < max.x; ++x) {
+        int count = int((*mLayout->sums)[int64_t(y) * size.x + x].count);
+        fewest = std::min(fewest, count);
+        most = std::max(most, count);
+      }
+    mSampleCount[tile] = fewest;
+    isAnyAhead |= most > fewest;
+    TilePlan& plan = mLayout->tiles->plans[tile];
+    if (plan.rate <= 0) plan.rate = rate;
+    plan.target = std::max(plan.target, float(fewest));
+  }
+  if (!isAnyAhead) return;
+  mPartlyDone.resize(size.x * size.y);
+  for (int tile : mOrder) {
+    auto [min, max] = mLayout->getTile(tile);
+    for (int y = min.y; y < max.y; ++y)
+      for (int x = min.x; x < max.x; ++x)
+        mPartlyDone[y * size.x + x] =
+            uint16_t(std::min(int((*mLayout->sums)[int64_t(y) * size.x + x].count) - mSampleCount[tile], 0xFFFF));
+  }
+}
+
+template<class Body> void RenderLoop::runWorkers(Body const& body) {
+  struct WorkerTask : Task {
+    Body const& body;
+    Worker& worker;
+    WorkerTask(Body const& body, Worker& worker) : body(body), worker(worker) {}
+    SharedPtr<Task> process() override {
+      try {
+        body(worker);
+      } catch (...) { worker.error = std::current_exception(); }
+      return {};
+    }
+  };
+  Stack<SharedPtr<Task>> tasks;
+  for (auto const& worker : mWorkers) {
+    tasks.push_back(makeSharedPtr<WorkerTask>(body, *worker));
+    mScheduler.submit(tasks.back(), TaskPriority::Normal, TaskNesting::Independent);
+  }
+  for (auto const& task : tasks)
+    while (!task->waitFor(20))
+      if (whileWaiting) whileWaiting();
+  for (auto const& worker : mWorkers)
+    if (auto error = std::exchange(worker->error, nullptr)) std::rethrow_exception(error);
+}
+
+bool RenderLoop::renderPass(int step, int coarser) {
+  mRegions = mFrame.getRegions();
+  mStep = step;
+  mCoarser = coarser;
+  mNextTile = mDoneTiles = 0;
+  // The target moves once per pass; a grid pass and a resumed one still work towards the former target.
+  bool isBehind = false;
+  for (int tile : mOrder) isBehind |= mSampleCount[tile] < int(mLayout->tiles->plans[tile].target);
+  if (!isBehind)
+    for (int tile : mOrder) mLayout->tiles->plans[tile].target += mLayout->tiles->plans[tile].rate;
+
+  runWorkers([this](Worker& worker) { work(worker); });
+  if (mCancelled) return false;
+  if (step == 1) mPartlyDone.clear();
+  return true;
+}
+
+void RenderLoop::work(Worker& worker) {
+  for (int i; (i = mNextTile++) < mOrder.size();) {
+    int tile = mOrder[i];
+    if (!renderTile(worker, tile)) return;
+    mStats.addToValue(StatId::Rays, std::exchange(worker.rays, 0));
+    mStats.addToValue(StatId::CameraSamples, std::exchange(worker.cameraSamples, 0));
+    mStats.setFraction(float(++mDoneTiles) / float(mOrder.size()));
+  }
+}
+
+bool RenderLoop::renderTile(Worker& worker, int tile) {
+  RenderSettings const& settings = mScene.settings;
+  int first = mSampleCount[tile], end = std::max(int(mLayout->tiles->plans[tile].target), first);
+  if (first == end) return true;
+
+  auto [min, max] = mLayout->getTile(tile);
+  TileSamples& samples = worker.samples;
+  int elementCount = mLayout->elements.size();
+  samples.begin(min, max, elementCount, bool(mLayout->guides));
+  FrameRegion const& region = mLayout->region;
+  SampleResult result;
+  result.elements = worker.elementValues.data();
+  float meanSign = mFilter.getMeanSign();
+
+  for (int y = std::max(min.y, region.min.y); y < std::min(max.y, region.max.y); ++y) {
+    if (mCancelled) return false;
+    if (y % mStep) continue;
+    for (int x = std::max(min.x, region.min.x); x < std::min(max.x, region.max.x); ++x) {
+      if (x % mStep || (mCoarser && x % mCoarser == 0 && y % mCoarser == 0)) continue;
+      if (mRegions && !mRegions->accepts(x, y)) continue;
+      int i = samples.getIndex(x, y);
+      int done = mPartlyDone.empty() || mCoarser ? 0 : mPartlyDone[y * mLayout->size.x + x];
+      for (int number = first + done; number < end; ++number) {
+        // One sample through the scene.
+        Sampler sampler(settings.samplerKind, settings.seed, {x, y}, uint32_t(number));
+        PixelFilter::Offset offset = mFilter.draw(sampler.next2());
+        CameraSample camera;
+        camera.pixel = {x, y};
+        result.radiance = result.albedo = {};
+        result.alpha = 0;
+        result.masked = false;
+        result.rays = 0;
+        Vector2 place{float(x) + 0.5f + offset.x, float(y) + 0.5f + offset.y};
+        if (mScene.camera.createSample(place, sampler, camera))
+          mIntegrator.sample(camera, sampler, result);
+        else
+          std::fill(worker.elementValues.begin(), worker.elementValues.end(), Float4());
+        worker.rays += result.rays;
+        ++worker.cameraSamples;
+        if (result.masked && mScene.keepOutsideMask) continue;
+        if (!isFinite(result.radiance)) result.radiance = {};
+
+        // Into the sums of its pixel.
+        Rgb color = result.radiance * offset.sign;
+        Float4& beauty = samples.beauty[i];
+        beauty = {
+            {beauty[0] + color.r, beauty[1] + color.g, beauty[2] + color.b, beauty[3] + result.alpha * offset.sign}};
+        SampleSums& sums = samples.sums[i];
+        sums.weight += meanSign;
+        sums.count += 1;
+        if (number & 1) {
+          sums.oddLuminance += getLuminance(color);
+          sums.oddWeight += meanSign;
+        }
+        bool isOwnSquare = std::abs(offset.x) <= 0.5f && std::abs(offset.y) <= 0.5f;
+        for (int element = 0; element < elementCount; ++element) {
+          if (!mElementFiltered[element] && !isOwnSquare) continue;
+          Float4 const& value = worker.elementValues[element];
+          float sign = mElementFiltered[element] ? offset.sign : 1, weight = mElementFiltered[element] ? meanSign : 1;
+          Float4& sum = samples.getElement(element)[i];
+          if (mLayout->elements[element].keepsNearest)
+            sum = {{value[0], value[1], value[2], 1}};
+          else
+            sum = {{sum[0] + value[0] * sign, sum[1] + value[1] * sign, sum[2] + value[2] * sign, sum[3] + weight}};
+        }
+        if (!samples.guides.empty()) {
+          Float4 &albedo = samples.guides[i], &normal = samples.guides[i + TILE_PIXELS];
+          albedo = {{albedo[0] + result.albedo.r, albedo[1] + result.albedo.g, albedo[2] + result.albedo.b, 0}};
+          normal = {{normal[0] + result.normal.x, normal[1] + result.normal.y, normal[2] + result.normal.z, 0}};
+        }
+      }
+    }
+  }
+  FrameStore::addTile(*mLayout, samples);
+  if (mStep == 1) mSampleCount[tile] = end;
+  return true;
+}
+
+float RenderLoop::measureNoise(bool steer) {
+  // Half of the samples against all of them, tile by tile.
+  struct TileNoise {
+    double error = 0, brightness = 0;
+  };
+  Stack<TileNoise> noises;
+  noises.resize(mOrder.size());
+  mNextTile = 0;
+  runWorkers([&](Worker&) {
+    for (int i; (i = mNextTile++) < mOrder.size();) {
+      auto [min, max] = mLayout->getTile(mOrder[i]);
+      std::lock_guard guard(mLayout->tiles->locks[mOrder[i]]);
+      for (int y = min.y; y < max.y; ++y)
+        for (int x = min.x; x < max.x; ++x) {
+          int64_t pixel = int64_t(y) * mLayout->size.x + x;
+          SampleSums const& sums = (*mLayout->sums)[pixel];
+          if (sums.oddWeight <= 0 || sums.weight <= sums.oddWeight) continue;
+          Float4 const& beauty = (*mLayout->beauty)[pixel];
+          float all = getLuminance({beauty[0], beauty[1], beauty[2]}) / sums.weight;
+          noises[i].error += std::abs(all - sums.oddLuminance / sums.oddWeight);
+          noises[i].brightness += std::abs(all);
+        }
+    }
+  });
+
+  double error = 0, brightness = 0, meanTile = 0;
+  auto getRelative = [](TileNoise const& tile) { return tile.brightness > 0 ? tile.error / tile.brightness : 0; };
+  for (TileNoise const& tile : noises) {
+    error += tile.error;
+    brightness += tile.brightness;
+    meanTile += getRelative(tile) / noises.size();
+  }
+  if (!(brightness > 0)) return -1;
+
+  if (steer && meanTile > 0) {
+    RenderSettings const& settings = mScene.settings;
+    for (int i = 0; i < mOrder.size(); ++i) {
+      double share = std::min(getRelative(noises[i]) / meanTile, 4.0);
+      mLayout->tiles->plans[mOrder[i]].rate =
+          float(settings.samplesPerPass * (1 - settings.adaptivity + settings.adaptivity * share));
+    }
+  }
+  return float(error / brightness);
+}
+
+}
