@@ -130,7 +130,6 @@ void Bsdf::begin(Dir const& outgoing, Dir const& geometryNormal) {
   mOutgoing = outgoing;
   mNormal = geometryNormal;
   mCount = 0;
-  isDispersive = false;
 }
 
 Lobe* Bsdf::add(Lobe::Kind kind, BsdfComp component, Rgb const& color, Dir const& normal) {

@@ -69,8 +69,6 @@ class Bsdf {
   int getLobeCount() const { return mCount; }
   Lobe const& getLobe(int i) const { return mLobes[i]; }
 
-  bool isDispersive = false;  // the index of refraction belongs to one wavelength: the path keeps a single colour
-
  private:
   Dir mOutgoing, mNormal;
   Rgb mAlbedo;

@@ -34,9 +34,9 @@ class Integrator : public Noncopyable {
   ~Integrator();
   void sample(CameraSample const&, Sampler&, SampleResult&) const;
   int getLightCount() const;
+  struct State;  // PathTracer.h
 
  private:
-  struct State;
   AutoPtr<State> mState;
 };
 

@@ -39,10 +39,12 @@ class CompiledMaterial : public Polymorphic {
  public:
   String name;  // this and the next: what IShadeContext answers
   uint32_t bufferId = 0;
-  bool blocksLight = true;  // shadow rays end here without asking the material
-  bool usesMaps = false;    // false: the context is never asked
-  bool isOpaque = true;     // getOpacity is always 1
-  bool isCatcher = false;   // shadow catcher: the integrator shades it
+  bool blocksLight = true;        // shadow rays end here without asking the material
+  bool usesMaps = false;          // false: the context is never asked
+  bool isOpaque = true;           // getOpacity is always 1
+  bool isCatcher = false;         // shadow catcher: the integrator shades it
+  bool hasStraightGlass = false;  // shadow rays pass its glass without bending
+  bool splitsLight = false;       // dispersion: the path has to choose a wavelength
   AlphaInteraction alpha = AlphaInteraction::Opaque;
   RenderElementPropagation propagation = RenderElementPropagation::All;
   CompiledEmission const* emission = nullptr;  // null: does not glow

@@ -38,6 +38,7 @@ class NativeMaterial final : public SurfaceMaterial {
       blocksLight = false;
       hasStraightGlass = true;
     }
+    splitsLight = mDispersion > 0;
     setEmission(data.emission.get());
     if (mGlassMode != GlassMode::ThinWalled) setMedium(data.medium.get());
   }
@@ -108,10 +109,7 @@ class NativeMaterial final : public SurfaceMaterial {
     lobe->isThin = mGlassMode == GlassMode::ThinWalled;
     if (lobe->isThin) return;
     float ior = std::max(mRefractIor.getNumber(point), 0.01f);
-    if (mDispersion > 0) {
-      ior += (ior - 1) * mDispersion * 0.5f * float(point.wavelength - 1);
-      bsdf.isDispersive = true;
-    }
+    if (mDispersion > 0) { ior += (ior - 1) * mDispersion * 0.5f * float(point.wavelength - 1); }
     lobe->ior = point.hit.backside ? 1 / ior : ior;
   }
 

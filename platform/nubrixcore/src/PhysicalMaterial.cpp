@@ -57,6 +57,7 @@ class PhysicalMaterial final : public SurfaceMaterial {
       blocksLight = false;
       hasStraightGlass = true;
     }
+    splitsLight = mDispersion > 0;
     setEmission(data.emission.get());
     if (!mIsThin) setMedium(data.medium.get());
   }
@@ -165,10 +166,7 @@ class PhysicalMaterial final : public SurfaceMaterial {
       if (Lobe* lobe = bsdf.add(Lobe::Kind::Refraction, BsdfComp::refract, color, normal)) {
         lobe->alphaX = lobe->alphaY = alpha;
         lobe->isThin = mIsThin;
-        if (mDispersion > 0 && !mIsThin) {
-          ior += (ior - 1) * mDispersion * 0.5f * float(point.wavelength - 1);
-          bsdf.isDispersive = true;
-        }
+        if (mDispersion > 0 && !mIsThin) { ior += (ior - 1) * mDispersion * 0.5f * float(point.wavelength - 1); }
         lobe->ior = point.hit.backside ? 1 / ior : ior;
       }
       rest *= 1 - refraction;

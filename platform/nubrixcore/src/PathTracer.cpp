@@ -1,0 +1,666 @@
+#include "nubrixcore/src/PathTracer.h"
+
+#include "nubrixcore/src/Microfacet.h"
+#include "nubrixcore/src/ShadowCatcher.h"
+#include "tintora/MapMath.h"
+
+namespace Kestal::Nubrix {
+namespace {
+
+constexpr float FAR = 1e10f;  // stands for no end where lengths are multiplied
+Rgb const WHITE(1, 1, 1);
+
+float getLargest(Rgb const& c) { return std::max({c.r, c.g, c.b}); }
+bool isBlack(Rgb const& c) { return !(getLargest(c) > 0); }
+
+}
+
+PathTracer::PathTracer(Integrator::State const& state, CameraSample const& camera, Sampler& sampler,
+                       SampleResult& result)
+    : mState(state),
+      mScene(state.scene),
+      mSettings(state.scene.settings),
+      mCamera(camera),
+      mSampler(sampler),
+      mResult(result),
+      mMedia(state.cameraMedia),
+      mRay(camera.ray) {}
+
+void PathTracer::run() {
+  mResult.radiance = mResult.albedo = {};
+  mResult.normal = {};
+  mResult.alpha = 0;
+  mResult.masked = false;
+  mResult.rays = 0;
+  if (!mState.elements.isEmpty()) mState.elements.begin(mResult.elements);
+  while (step()) {}
+  if (!mState.elements.isEmpty()) mState.elements.finish(mParts, mResult.radiance, mResult.alpha, mResult.elements);
+}
+
+bool PathTracer::step() {
+  // Find the next surface.
+  Hit hit;
+  ++mResult.rays;
+  bool isHit = mScene.geometry.trace(mRay, hit);
+
+  // Light changes on the way; it may turn aside before the surface.
+  if (!mMedia.isEmpty() && !passMedium(isHit ? hit.distance : FAR)) return !isBlack(mThroughput);
+  if (isHit && mScene.atmosphere) {
+    WideRGB passed;
+    Rgb haze = wideToLight(mScene.atmosphere->evaluate(mRay.origin, hit.position, passed));
+    add(mThroughput * haze, 0, mDepth ? mParts.volumeIndirect : mParts.volumeDirect, mRoughDepth > 1);
+    mThroughput = mThroughput * Rgb(passed.v[0], passed.v[1], passed.v[2]);
+  }
+  if (!isHit) {
+    addBackground();
+    return false;
+  }
+
+  // The mask leaves whole pixels out.
+  SceneInstance const& instance = mScene.instances[hit.instance];
+  if (mDepth == 0 && mScene.mask && !mScene.mask->accepts(instance.source.pointer)) {
+    mResult.masked = true;
+    return false;
+  }
+
+  // Some materials let this kind of ray pass.
+  CompiledMaterial const* material = instance.getMaterial(hit.material).forRay[int(mType)];
+  if (!material) {
+    mRay.minDistance = hit.distance + hit.epsilon;
+    return ++mPassedLayers <= mSettings.maxTransparencyDepth;
+  }
+  return shadeSurface(hit, *material);
+}
+
+// ---- surfaces ----
+
+bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material) {
+  MaterialPoint point{hit, -mRay.direction, hit.backside ? -hit.normal : hit.normal, mType};
+  if (mIsSpread) point.leastAlpha = mSettings.roughenAfterDiffuse * mSettings.roughenAfterDiffuse;
+
+  // Only maps and light shaders need the context; many materials have neither.
+  Optional<MapCache> cache;
+  alignas(ShadeContext) unsigned char room[sizeof(ShadeContext)];
+  ShadeContext* context = nullptr;
+  mMaterial = &material;
+  mPoint = &point;
+  if (material.usesMaps || !mScene.lightShaders.empty()) {
+    context = new (room) ShadeContext(mScene, mCamera, mRay, hit, mType, mDepth, mSampler);
+    context->setServices(this);
+    context->setWeight({{mThroughput.r, mThroughput.g, mThroughput.b, 1}});
+    cache.emplace();
+    point.context = context;
+    point.cache = &*cache;
+  }
+
+  // Where colours bend differently, the path keeps one of them.
+  if (material.splitsLight && mWavelength < 0) {
+    mWavelength = std::min(int(mSampler.next() * 3), 2);
+    float const kept[3] = {float(mWavelength == 0), float(mWavelength == 1), float(mWavelength == 2)};
+    mThroughput = mThroughput * Rgb(kept[0], kept[1], kept[2]) * 3;
+  }
+  point.wavelength = std::max(mWavelength, 0);
+
+  // What glows shows by its opacity, what lights shines in full; then the ray may pass.
+  float opacity = material.isOpaque ? 1 : material.getOpacity(point);
+  if (material.emission) addEmission(hit, point, material, opacity);
+  if (opacity < 1 && mSampler.next() >= opacity) return passThrough(hit, point, material);
+
+  Bsdf bsdf;
+  bsdf.begin(point.outgoing, hit.backside ? -hit.geometryNormal : hit.geometryNormal);
+  material.addLobes(point, 1, bsdf);
+  bsdf.finish();
+  if (!mSettings.lightCalculation) {
+    showFlat(hit, point, bsdf);
+    return false;
+  }
+
+  Vertex vertex{hit.position, mScene.instances[hit.instance].source, &hit, &bsdf};
+  vertex.ignoresRefraction = mRoughDepth > 0 && material.hasStraightGlass;
+  if (material.isCatcher && mDepth == 0)
+    return shadeCatcher(hit, point, static_cast<ShadowCatcher const&>(material), bsdf);
+  gatherLight(vertex, context);
+  return leaveSurface(hit, point, material, bsdf, vertex);
+}
+
+// The ray goes on as if the surface were not there.
+bool PathTracer::passThrough(Hit const& hit, MaterialPoint const& point, CompiledMaterial const& material) {
+  bool showsWhatIsBehind = material.propagation == RenderElementPropagation::All ||
+                           material.propagation == RenderElementPropagation::Opacity;
+  if (!mIsCaptured && !showsWhatIsBehind) {
+    Bsdf bsdf;
+    bsdf.begin(point.outgoing, point.normal);
+    captureSurface(hit, point, material, bsdf);
+  }
+  crossSurface(hit, point, material, mRay.direction);
+  mRay.minDistance = hit.distance + hit.epsilon;
+  return ++mPassedLayers <= mSettings.maxTransparencyDepth;
+}
+
+bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, CompiledMaterial const& material,
+                              Bsdf const& bsdf, Vertex const& vertex) {
+  // Choose where the light comes from.
+  float choice = mSampler.next();
+  BsdfSample sample = bsdf.sample(choice, mSampler.next2());
+
+  // Guides and geometry elements describe this surface, or what glass and mirrors show.
+  using Propagation = RenderElementPropagation;
+  bool isRefracted = sample.isMirror && sample.component == BsdfComp::refract;
+  bool isReflected = sample.isMirror && sample.component == BsdfComp::reflect;
+  bool goesOn =
+      (isRefracted && (material.propagation == Propagation::All || material.propagation == Propagation::Refraction)) ||
+      (isReflected && material.propagation == Propagation::Reflection);
+  if (!mIsCaptured && !goesOn) captureSurface(hit, point, material, bsdf);
+
+  // Coverage: only what is seen through refraction may stay transparent.
+  bool staysTransparent = sample.component == BsdfComp::refract && material.alpha != AlphaInteraction::Full;
+  if (mIsSeenThrough && material.alpha == AlphaInteraction::Ignored) staysTransparent = true;
+  if (mIsSeenThrough && !staysTransparent) {
+    mIsSeenThrough = false;
+    mResult.alpha = 1;
+  }
+
+  if (isBlack(sample.weight) || mDepth >= mSettings.maxRayDepth) return false;
+  if (mDepth == 0) mFirstComponent = sample.component;
+  bool isDiffuse = sample.component == BsdfComp::diffuse || sample.component == BsdfComp::translucency;
+  if (isDiffuse && (!mSettings.indirectLight || (!mSettings.fullIndirectDepth && mIsSpread))) return false;
+  mThroughput = mThroughput * sample.weight;
+  if (sample.subsurface) return leaveSubsurface(hit, sample);
+
+  // Remember what the lights met next have to know.
+  mDensity = sample.density;
+  if (!sample.isMirror) {
+    ++mRoughDepth;
+    mOrigin = hit.position;
+    mReceiver = vertex.receiver;
+    mIsSpread = isDiffuse;
+    mIsLightKnown = false;
+  }
+  if (vertex.ignoresRefraction && sample.component == BsdfComp::refract) mIsLightKnown = true;
+  mType = sample.component == BsdfComp::reflect   ? RayType::reflected
+          : sample.component == BsdfComp::refract ? RayType::refracted
+                                                  : RayType::normal;
+  crossSurface(hit, point, material, sample.direction);
+  goOn(hit.getOrigin(sample.direction), sample.direction);
+  return survives();
+}
+
+// Light that enters leaves the same object elsewhere: a probe across the surface finds the place.
+bool PathTracer::leaveSubsurface(Hit const& hit, BsdfSample const& sample) {
+  Lobe const& lobe = *sample.subsurface;
+  float const radii[3] = {lobe.edge.r, lobe.edge.g, lobe.edge.b},
+              weights[3] = {mThroughput.r, mThroughput.g, mThroughput.b};
+  constexpr float REACH = 3;
+  static float const cut = 1 - std::exp(-REACH);
+
+  // Distance from the profile of one colour, direction around one of three axes.
+  float total = weights[0] + weights[1] + weights[2], place = mSampler.next() * total;
+  int channel = place < weights[0] ? 0 : place < weights[0] + weights[1] ? 1 : 2;
+  float radius = -std::log(1 - mSampler.next() * cut) * radii[channel], reach = REACH * radii[channel];
+  Microfacet::Frame frame(lobe.normal);
+  float axisChoice = mSampler.next(), angle = 2 * Microfacet::PI * mSampler.next();
+  if (axisChoice >= 0.75f)
+    std::swap(frame.x, frame.z);
+  else if (axisChoice >= 0.5f)
+    std::swap(frame.y, frame.z);
+
+  // Up to four surfaces of the object along the probe; one of them is taken.
+  constexpr int MOST = 4;
+  Hit found[MOST];
+  int count = 0;
+  float half = std::sqrt(std::max(reach * reach - radius * radius, 0.f));
+  Ray probe;
+  probe.direction = -frame.z;
+  probe.time = mRay.time;
+  Dir offset = frame.x * (radius * std::cos(angle)) + frame.y * (radius * std::sin(angle)) + frame.z * half;
+  probe.origin = hit.position + vectorCast<Pos>(offset);
+  probe.maxDistance = 2 * half;
+  for (int i = 0; i < 16 && count < MOST && half > 0; ++i) {
+    Hit next;
+    ++mResult.rays;
+    if (!mScene.geometry.trace(probe, next)) break;
+    if (next.instance == hit.instance) found[count++] = next;
+    probe.minDistance = next.distance + next.epsilon;
+  }
+
+  Hit exit = hit;
+  if (count > 0) {
+    exit = found[std::min(int(mSampler.next() * float(count)), count - 1)];
+    // The colours spread differently: each keeps its share of this distance.
+    float density[3], mean = 0;
+    for (int i = 0; i < 3; ++i) {
+      density[i] = radii[i] > 0 && radius < REACH * radii[i] ? std::exp(-radius / radii[i]) / radii[i] : 0;
+      mean += density[i] * weights[i] / total;
+    }
+    if (mean > 0) mThroughput = mThroughput * Rgb(density[0] / mean, density[1] / mean, density[2] / mean);
+  }
+
+  // There the light comes from outside, evenly spread.
+  exit.backside = false;
+  Dir outside = exit.normal;
+  if (count == 0 && hit.backside) outside = -outside;
+  Bsdf bsdf;
+  bsdf.begin(outside, dot(outside, exit.geometryNormal) < 0 ? -exit.geometryNormal : exit.geometryNormal);
+  bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, WHITE, outside);
+  bsdf.finish();
+  Vertex vertex{exit.position, mScene.instances[exit.instance].source, &exit, &bsdf};
+  mVertex = nullptr;
+  gatherLamps(vertex);
+  if (!mScene.lightShaders.empty()) {
+    ShadeContext context(mScene, mCamera, mRay, exit, mType, mDepth, mSampler);
+    context.setServices(this);
+    gatherLightShaders(vertex, context);
+  }
+  BsdfSample next = bsdf.sample(0, mSampler.next2());
+  if (isBlack(next.weight)) return false;
+  mThroughput = mThroughput * next.weight;
+  mDensity = next.density;
+  ++mRoughDepth;
+  mOrigin = exit.position;
+  mReceiver = vertex.receiver;
+  mIsSpread = true;
+  mIsLightKnown = false;
+  mType = RayType::normal;
+  goOn(exit.getOrigin(next.direction), next.direction);
+  return survives();
+}
+
+void PathTracer::goOn(Pos const& origin, Dir const& direction) {
+  mRay.origin = origin;
+  mRay.direction = direction;
+  mRay.minDistance = 0;
+  mRay.maxDistance = Ray::infinity;
+  ++mDepth;
+}
+
+// Weak paths end by chance, the others carry their light.
+bool PathTracer::survives() {
+  if (mDepth < mSettings.rouletteStart) return true;
+  float chance = std::min(getLargest(mThroughput), 0.95f);
+  if (mSampler.next() >= chance) return false;
+  mThroughput = mThroughput * (1 / chance);
+  return true;
+}
+
+void PathTracer::crossSurface(Hit const& hit, MaterialPoint const& point, CompiledMaterial const& material,
+                              Dir const& direction) {
+  if (!material.medium) return;
+  float before = dot(mRay.direction, hit.geometryNormal), after = dot(direction, hit.geometryNormal);
+  if (before * after <= 0) return;  // reflected
+  if (after > 0)
+    mMedia.leave(hit.instance);
+  else if (!mMedia.contains(hit.instance))
+    mMedia.enter(hit.instance, material.medium->evaluate(point));
+}
+
+void PathTracer::showFlat(Hit const& hit, MaterialPoint const& point, Bsdf const& bsdf) {
+  if (!mIsCaptured) captureSurface(hit, point, *mMaterial, bsdf);
+  Rgb color = mMaterial->getSourceColor(point, BsdfComp::diffuse);
+  mResult.alpha = 1;
+  add(mThroughput * color * std::abs(dot(point.normal, point.outgoing)), 0, mParts.direct[0], false);
+}
+
+void PathTracer::captureSurface(Hit const& hit, MaterialPoint const& point, CompiledMaterial const& material,
+                                Bsdf const& bsdf) {
+  mIsCaptured = true;
+  mResult.albedo = bsdf.isEmpty() ? WHITE : bsdf.getAlbedo();
+  mResult.normal = point.normal;
+  if (mState.elements.isEmpty()) return;
+  mState.elements.writeSurface({mScene, mCamera, mRay, hit, material, point, bsdf, mSampler, mType, mDepth},
+                               mResult.elements);
+}
+
+// ---- light that the ray meets ----
+
+Rgb& PathTracer::getPartOfMetLight() {
+  if (mDepth == 0) return mParts.emission;
+  if (mStartsInMedium) return mDepth == 1 ? mParts.volumeDirect : mParts.volumeIndirect;
+  return (mDepth == 1 ? mParts.direct : mParts.indirect)[int(mFirstComponent)];
+}
+
+float PathTracer::getWeightOfMetLight(float density, bool isEnvironment) const {
+  if (mRoughDepth == 0) return 1;
+  if (mIsLightKnown) return 0;
+  if (mDensity == 0) {
+    // A mirror or glass between a rough surface and the light: shadow rays cannot find it.
+    if (!mIsSpread) return 1;
+    if (!mSettings.caustics || (isEnvironment && !mSettings.environmentCaustics)) return 0;
+    return mType == RayType::reflected && !mSettings.causticsInReflections ? 0 : 1;
+  }
+  if (density == 0 || !mSettings.directLighting || mSettings.lightSamplingMode == LightSamplingMode::Bsdf) return 1;
+  if (mSettings.lightSamplingMode == LightSamplingMode::LightsOnly) return 0;
+  float a = mDensity, b = density * float(mLightSamples);
+  return a * a / (a * a + b * b);
+}
+
+void PathTracer::addEmission(Hit const& hit, MaterialPoint const& point, CompiledMaterial const& material,
+                             float opacity) {
+  Rgb radiance = material.getEmission(point);
+  if (isBlack(radiance)) return;
+  LightHit light;
+  float weight = opacity;
+  if (mRoughDepth > 0) {
+    // What glows without lighting others shows in mirrors and behind glass only.
+    if (!material.emission->lightsOthers && mType == RayType::normal) return;
+    if (!mState.lights.getEmitter(mOrigin, mReceiver, mRay.direction, hit, light)) return;
+    weight = getWeightOfMetLight(light.density, false);
+  } else if (!mState.elements.isEmpty()) {
+    mState.lights.getEmitter(mRay.origin, OpaqueHandle(), mRay.direction, hit, light);
+  }
+  if (weight <= 0) return;
+  bool isCaustic = mRoughDepth > 0 && mDensity == 0 && mIsSpread;
+  Rgb carried = mThroughput * radiance * weight;
+  if (isCaustic && mSettings.causticElements) mParts.caustics = mParts.caustics + carried;
+  add(carried, light.groups, getPartOfMetLight(), mRoughDepth > 1);
+}
+
+void PathTracer::addBackground() {
+  LightHit lights[Lights::MAX_BACKGROUNDS];
+  int count = mState.lights.getBackground(mOrigin, mReceiver, mCamera, mRay, mType, mDepth, mSampler, lights);
+  for (int i = 0; i < count; ++i) {
+    float weight = getWeightOfMetLight(lights[i].density, true);
+    if (weight <= 0) continue;
+    Rgb carried = mThroughput * lights[i].radiance * weight;
+    if (mRoughDepth > 0 && mDensity == 0 && mIsSpread && mSettings.causticElements)
+      mParts.caustics = mParts.caustics + carried;
+    add(carried, lights[i].groups, getPartOfMetLight(), mRoughDepth > 1);
+  }
+  if (mIsSeenThrough) mResult.alpha = std::clamp(1 - mThroughput.getMean(), 0.f, 1.f);
+  if (!mIsCaptured && !mState.elements.isEmpty())
+    mState.elements.writeBackground(mScene, mCamera, mRay, mSampler, mResult.elements);
+}
+
+// ---- light that samples find ----
+
+BsdfValue PathTracer::Vertex::evaluate(Dir const& direction) const {
+  if (!bsdf) {
+    BsdfValue value;
+    value.density = Volumes::getPhase(dot(travel, direction), meanCosine);
+    value.component[0] = WHITE * value.density;
+    return value;
+  }
+  BsdfValue value = bsdf->evaluate(direction);
+  if (ignoresRefraction) value.component[int(BsdfComp::refract)] = {};
+  return value;
+}
+
+void PathTracer::gatherLight(Vertex const& vertex, ShadeContext const* context) {
+  if (vertex.bsdf && (vertex.bsdf->isEmpty() || vertex.bsdf->hasOnlyMirrors())) return;
+  gatherLamps(vertex);
+  if (context && !mScene.lightShaders.empty()) gatherLightShaders(vertex, *context);
+}
+
+void PathTracer::gatherLamps(Vertex const& vertex) {
+  if (!mSettings.directLighting || mSettings.lightSamplingMode == LightSamplingMode::Bsdf ||
+      !mState.lights.hasSampledLights())
+    return;
+  mLightSamples = mRoughDepth == 0 ? std::max(mSettings.lightSamples, 1) : 1;
+  for (int i = 0; i < mLightSamples; ++i) {
+    LightSample light = mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler);
+    if (!(light.density > 0) || isBlack(light.radiance)) continue;
+    BsdfValue value = vertex.evaluate(light.direction);
+    if (isBlack(value.getSum())) continue;
+
+    // The shadow ray, and the weight against surface rays that may meet the same light.
+    Passage passage{WHITE};
+    if (!light.isShadowless) passage = getPassage(vertex.getOrigin(light.direction), light.direction, light.distance);
+    float weight = 1, samples = float(mLightSamples);
+    if (!light.isShadowless && !passage.isThroughGlass && mSettings.lightSamplingMode == LightSamplingMode::MIS) {
+      float a = light.density * samples, b = value.density;
+      weight = a * a / (a * a + b * b);
+    }
+    Rgb arriving = mThroughput * light.radiance * (weight / (light.density * samples));
+    if (mDepth == 0 && !mState.elements.isEmpty())
+      mParts.blocked = mParts.blocked + value.getSum() * arriving * (WHITE - passage.transmission);
+    if (!isBlack(passage.transmission)) addByComponent(value, arriving * passage.transmission, light.groups);
+  }
+}
+
+void PathTracer::gatherLightShaders(Vertex const& vertex, ShadeContext const& context) {
+  constexpr int MOST = 16;
+  mVertex = &vertex;
+  int count = mScene.lightShaders.size(), used = std::min(count, MOST);
+  for (int i = 0; i < used; ++i) {
+    // Too many for every point: evenly spread ones stand for all.
+    int index = count > MOST ? std::min(int((float(i) + mSampler.next()) * float(count) / MOST), count - 1) : i;
+    ILightShader const& shader = *mScene.lightShaders[index].shader;
+    WideRGB transport;
+    BsdfComponents light = shader.getIllumination(context, transport);
+    BsdfValue value;
+    for (int c = 0; c < 4; ++c) {
+      WideRGB& wide = light.component[c];
+      for (int j = 0; j < 3; ++j) wide.v[j] *= transport.v[j];
+      value.component[c] = wideToLight(wide);
+    }
+    if (value.getSum() == Rgb()) continue;
+    addByComponent(value, mThroughput * (float(count) / float(used)),
+                   mState.elements.getGroups(shader.getSource(), false));
+  }
+  mVertex = nullptr;
+}
+
+PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& direction, float distance) {
+  // Most shadow rays end at the first question.
+  Ray ray{origin, 0, direction, distance < FAR ? distance * 0.9998f : Ray::infinity, mRay.time};
+  ++mResult.rays;
+  if (mScene.geometry.isOccluded(ray)) return {};
+  Passage passage{WHITE};
+  MediumStack media;
+  bool hasMedia = !mMedia.isEmpty();
+  if (hasMedia) media = mMedia;
+  float start = 0;
+  auto attenuate = [&](float end) {
+    if (hasMedia && !media.isEmpty())
+      passage.transmission =
+          passage.transmission *
+          Volumes::getTransmittance(media.getValues(mSettings.legacyMedia).extinction, std::min(end, FAR) - start);
+    start = end;
+  };
+
+  // The rest lets light pass by its opacity or as straight glass.
+  Hit hit;
+  for (int i = 0; mScene.geometry.hasTransparentInstances() && i <= mSettings.maxTransparencyDepth; ++i) {
+    if (i == mSettings.maxTransparencyDepth) return {};
+    ++mResult.rays;
+    if (!mScene.geometry.trace(ray, hit, RayMask::Transparent)) break;
+    ray.minDistance = hit.distance + hit.epsilon;
+    CompiledMaterial const* material =
+        mScene.instances[hit.instance].getMaterial(hit.material).forRay[int(RayType::normal)];
+    if (!material) continue;
+    if (material->blocksLight) return {};
+    MaterialPoint point{hit, -direction, hit.backside ? -hit.normal : hit.normal, RayType::normal};
+    Optional<MapCache> cache;
+    alignas(ShadeContext) unsigned char room[sizeof(ShadeContext)];
+    if (material->usesMaps) {
+      point.context = new (room) ShadeContext(mScene, mCamera, ray, hit, RayType::normal, mDepth + 1, mSampler);
+      cache.emplace();
+      point.cache = &*cache;
+    }
+    float opacity = material->isOpaque ? 1 : material->getOpacity(point);
+    Rgb glass = material->hasStraightGlass ? material->getGlassTransmission(point) * opacity : Rgb();
+    passage.isThroughGlass |= !isBlack(glass);
+    if (material->medium) {
+      attenuate(hit.distance);
+      if (hit.backside) {
+        media.leave(hit.instance);
+      } else if (!media.contains(hit.instance)) {
+        media.enter(hit.instance, material->medium->evaluate(point));
+        hasMedia = true;
+      }
+    }
+    passage.transmission = passage.transmission * (glass + WHITE * (1 - opacity));
+    if (isBlack(passage.transmission)) return {};
+  }
+  attenuate(distance);
+  return passage;
+}
+
+void PathTracer::add(Rgb light, LightGroups groups, Rgb& part, bool isIndirect) {
+  float largest = getLargest(light), limit = mRoughDepth == 0 && mDepth == 0 ? Ray::infinity
+                                             : isIndirect                    ? mState.clampIndirect
+                                                                             : mState.clampDirect;
+  if (!(largest < Ray::infinity) || largest == 0) return;
+  if (largest > limit) light = light * (limit / largest);
+  mResult.radiance = mResult.radiance + light;
+  if (mState.elements.isEmpty()) return;
+  part = part + light;
+  mState.elements.addLight(groups, light, mResult.elements);
+}
+
+void PathTracer::addByComponent(BsdfValue const& value, Rgb const& scale, LightGroups groups) {
+  bool isIndirect = mRoughDepth > 0;
+  if (!mState.elements.isEmpty() && mDepth == 0 && !mStartsInMedium) {
+    // The same limit for the whole, so that the parts keep adding up.
+    Rgb sum = value.getSum() * scale;
+    float largest = getLargest(sum), factor = largest > mState.clampDirect ? mState.clampDirect / largest : 1;
+    if (!std::isfinite(largest)) return;
+    for (int c = 0; c < 4; ++c) {
+      Rgb light = value.component[c] * scale * factor;
+      mResult.radiance = mResult.radiance + light;
+      mParts.direct[c] = mParts.direct[c] + light;
+      mState.elements.addLight(groups, light, mResult.elements);
+    }
+    return;
+  }
+  Rgb& part = mStartsInMedium ? (mDepth == 0 ? mParts.volumeDirect : mParts.volumeIndirect)
+                              : mParts.indirect[int(mFirstComponent)];
+  add(value.getSum() * scale, groups, part, isIndirect);
+}
+
+// ---- what light shaders and maps ask ----
+
+BsdfComponents PathTracer::forwardBsdfCos(Dir const& towardsLight) const {
+  BsdfComponents wide;
+  if (!mVertex) return wide;
+  BsdfValue value = mVertex->evaluate(towardsLight);
+  for (int i = 0; i < 4; ++i) wide.component[i] = reflectanceToWide(value.component[i]);
+  return wide;
+}
+Float4 PathTracer::getShadowTransmission(Pos const& from, Pos const& to, float, bool) const {
+  Dir way = vectorCast<Dir>(to - from);
+  float distance = getLength(way);
+  if (!(distance > 0)) return {{1, 1, 1, 1}};
+  Dir direction = way * (1 / distance);
+  Pos origin = mVertex ? mVertex->getOrigin(direction) : from;
+  Rgb passed = const_cast<PathTracer*>(this)->getPassage(origin, direction, distance).transmission;
+  return {{passed.r, passed.g, passed.b, 1}};
+}
+float PathTracer::getRefractionIor() const { return mMaterial && mPoint ? mMaterial->getRefractionIor(*mPoint) : 1; }
+
+// ---- media ----
+
+// False: the light turned aside or ended before the distance; step() looks at what is left.
+bool PathTracer::passMedium(float distance) {
+  MediumValues medium = mMedia.getValues(mSettings.legacyMedia);
+  if (medium.isEmpty()) return true;
+  Rgb const e = medium.extinction;
+  bool scatters = !isBlack(medium.scattering) && mVolumeDepth < mSettings.maxVolumeDepth;
+  if (scatters) {
+    // Free way by one colour's extinction, weighed over all three.
+    float weights[3] = {mThroughput.r, mThroughput.g, mThroughput.b}, total = weights[0] + weights[1] + weights[2];
+    float place = mSampler.next() * total;
+    float chosen = place < weights[0] ? e.r : place < weights[0] + weights[1] ? e.g : e.b;
+    float way = chosen > 0 ? -std::log(1 - mSampler.next()) / chosen : FAR;
+    bool isScattered = way < distance;
+    float length = std::min(way, distance);
+    if (!isBlack(medium.emission))
+      add(mThroughput * Volumes::getEmission(medium, distance), 0, mDepth ? mParts.volumeIndirect : mParts.volumeDirect,
+          mRoughDepth > 0);
+    Rgb passed = Volumes::getTransmittance(e, length), density = isScattered ? e * passed : passed;
+    float mean = (density.r * weights[0] + density.g * weights[1] + density.b * weights[2]) / total;
+    if (!(mean > 0)) {
+      mThroughput = {};
+      return false;
+    }
+    mThroughput = mThroughput * passed * (1 / mean);
+    if (!isScattered) return true;
+    mThroughput = mThroughput * medium.scattering;
+    return scatterInMedium(medium, length);
+  }
+  if (!isBlack(medium.emission))
+    add(mThroughput * Volumes::getEmission(medium, distance), 0, mDepth ? mParts.volumeIndirect : mParts.volumeDirect,
+        mRoughDepth > 0);
+  mThroughput = mThroughput * Volumes::getTransmittance(e, distance);
+  return !isBlack(mThroughput);
+}
+
+bool PathTracer::scatterInMedium(MediumValues const& medium, float distance) {
+  Vertex vertex{mRay.origin + vectorCast<Pos>(mRay.direction) * distance};
+  vertex.travel = mRay.direction;
+  vertex.meanCosine = medium.meanCosine;
+  vertex.receiver = NO_SOURCE;
+  if (mDepth == 0) mStartsInMedium = true;
+  if (mIsSeenThrough) {
+    mIsSeenThrough = false;
+    mResult.alpha = 1;
+  }
+  gatherLamps(vertex);
+  if (!mScene.lightShaders.empty()) {
+    Ray ray = mRay;
+    ray.maxDistance = distance;
+    ShadeContext context(mScene, mCamera, ray, HitType::PointInVolume, mType, mDepth, mSampler);
+    context.setServices(this);
+    gatherLightShaders(vertex, context);
+  }
+  ++mVolumeDepth;
+  Dir direction = Volumes::samplePhase(mRay.direction, medium.meanCosine, mSampler.next2());
+  mDensity = Volumes::getPhase(dot(mRay.direction, direction), medium.meanCosine);
+  mOrigin = vertex.position;
+  mReceiver = vertex.receiver;
+  ++mRoughDepth;
+  mIsSpread = true;
+  mIsLightKnown = false;
+  mType = RayType::normal;
+  goOn(vertex.position, direction);
+  if (medium.singleScattering || mDepth >= mSettings.maxRayDepth || !survives()) mThroughput = {};
+  return false;
+}
+
+// ---- shadow catcher ----
+
+// The backdrop in the light that arrives, compared with what would arrive without other objects.
+bool PathTracer::shadeCatcher(Hit const& hit, MaterialPoint const& point, ShadowCatcher const& catcher,
+                              Bsdf const& bsdf) {
+  using Mode = ShadowCatcherMtlData::ShadingMode;
+  if (!mIsCaptured) captureSurface(hit, point, catcher, bsdf);
+  Vertex vertex{hit.position, mScene.instances[hit.instance].source, &hit, &bsdf};
+  Rgb lit, free;
+  int samples = std::max(mSettings.lightSamples, 1);
+  for (int i = 0; i < samples; ++i) {
+    LightSample light = mState.lights.sample(hit.position, vertex.receiver, mCamera, mRay.time, mSampler);
+    if (!(light.density > 0)) continue;
+    Rgb diffuse =
+        vertex.evaluate(light.direction).component[0] * light.radiance * (1 / (light.density * float(samples)));
+    if (isBlack(diffuse)) continue;
+    free = free + diffuse;
+    Passage passage{WHITE};
+    if (!light.isShadowless) passage = getPassage(vertex.getOrigin(light.direction), light.direction, light.distance);
+    lit = lit + diffuse * passage.transmission;
+  }
+  float share = free.getMean() > 0 ? std::clamp(lit.getMean() / free.getMean(), 0.f, 1.f) : 1;
+  float shadow = (1 - share) * catcher.strength;
+
+  // Alpha: only the shadow covers. Lighting: the catcher's own light is part of the picture.
+  Rgb backdrop = catcher.hasBackdrop() ? catcher.getBackdrop(point) : Rgb();
+  if (catcher.shading == Mode::Alpha || !catcher.hasBackdrop()) {
+    mResult.alpha = shadow;
+    if (catcher.hasBackdrop()) add(mThroughput * backdrop * (1 - shadow), 0, mParts.direct[0], false);
+  } else {
+    mResult.alpha = 1;
+    Rgb shown = catcher.shading == Mode::Lighting ? backdrop * lit : backdrop * (1 - shadow);
+    add(mThroughput * shown, 0, mParts.direct[0], false);
+  }
+  mIsSeenThrough = false;
+
+  // Reflections lie on top.
+  BsdfSample sample = bsdf.sample(mSampler.next(), mSampler.next2());
+  if (sample.component != BsdfComp::reflect || isBlack(sample.weight)) return false;
+  mThroughput = mThroughput * sample.weight;
+  mFirstComponent = BsdfComp::reflect;
+  mDensity = 0;
+  mType = RayType::reflected;
+  goOn(hit.getOrigin(sample.direction), sample.direction);
+  return true;
+}
+
+}

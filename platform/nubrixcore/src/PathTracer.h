@@ -1,0 +1,118 @@
+#pragma once
+
+#include "nubrixcore/src/ElementPlan.h"
+#include "nubrixcore/src/Integrator.h"
+#include "nubrixcore/src/ShadeContext.h"
+#include "nubrixcore/src/Volumes.h"
+
+namespace Kestal::Nubrix {
+
+// What all paths of a render share.
+struct Integrator::State {
+  FrozenScene const& scene;
+  ElementPlan elements;
+  Lights lights;
+  MediumStack cameraMedia;           // the camera's surroundings
+  float clampDirect, clampIndirect;  // radiance, infinite when off
+  bool wantsGuides = true;
+
+  State(FrozenScene const&, ArrayView<RenderElementData const>, Scheduler&, std::atomic<bool> const& cancelled);
+};
+
+// Follows one camera sample through the scene. At every surface it gathers the light of lamps, then goes on in one
+// direction. A value on the worker's stack.
+class PathTracer final : private IPathServices {
+ public:
+  PathTracer(Integrator::State const&, CameraSample const&, Sampler&, SampleResult&);
+  void run();
+
+ private:
+  // The place where the path changes its direction: a surface, or a point in a medium (no bsdf).
+  struct Vertex {
+    Pos position;
+    OpaqueHandle receiver;
+    Hit const* hit = nullptr;
+    Bsdf const* bsdf = nullptr;
+    bool ignoresRefraction = false;  // shadow rays from an earlier surface saw the light behind this glass
+    Dir travel;                      // media: direction of the ray
+    float meanCosine = 0;
+    BsdfValue evaluate(Dir const& direction) const;
+    Pos getOrigin(Dir const& direction) const { return hit ? hit->getOrigin(direction) : position; }
+  };
+
+  // One step of the path; false: it has ended.
+  bool step();
+  bool passMedium(float distance);
+  bool scatterInMedium(MediumValues const&, float distance);
+  bool shadeSurface(Hit&, CompiledMaterial const&);
+  bool shadeCatcher(Hit const&, MaterialPoint const&, class ShadowCatcher const&, Bsdf const&);
+  bool passThrough(Hit const&, MaterialPoint const&, CompiledMaterial const&);
+  bool leaveSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Bsdf const&, Vertex const&);
+  bool leaveSubsurface(Hit const&, BsdfSample const&);
+  void crossSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Dir const& direction);
+  void showFlat(Hit const&, MaterialPoint const&, Bsdf const&);
+
+  // Light that the ray itself meets.
+  void addEmission(Hit const&, MaterialPoint const&, CompiledMaterial const&, float opacity);
+  void addBackground();
+  float getWeightOfMetLight(float density, bool isEnvironment) const;
+
+  // Light that samples find.
+  void gatherLight(Vertex const&, ShadeContext const*);
+  void gatherLamps(Vertex const&);
+  void gatherLightShaders(Vertex const&, ShadeContext const&);
+  struct Passage {
+    Rgb transmission;
+    bool isThroughGlass = false;
+  };
+  Passage getPassage(Pos const& origin, Dir const& direction, float distance);
+
+  void add(Rgb light, LightGroups groups, Rgb& part, bool isIndirect);
+  void addByComponent(BsdfValue const&, Rgb const& scale, LightGroups groups);
+  Rgb& getPartOfMetLight();
+  void captureSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Bsdf const&);
+  void goOn(Pos const& origin, Dir const& direction);
+  bool survives();
+
+  // IPathServices: what light shaders and maps ask
+  BsdfComponents forwardBsdfCos(Dir const& towardsLight) const override;
+  Float4 getShadowTransmission(Pos const& from, Pos const& to, float time, bool castersOnly) const override;
+  float getRefractionIor() const override;
+
+  Integrator::State const& mState;
+  FrozenScene const& mScene;
+  RenderSettings const& mSettings;
+  CameraSample const& mCamera;
+  Sampler& mSampler;
+  SampleResult& mResult;
+  LightParts mParts;
+  MediumStack mMedia;
+
+  Ray mRay;
+  RayType mType = RayType::direct;
+  Rgb mThroughput{1, 1, 1};
+  int mDepth = 0;         // changes of direction so far
+  int mRoughDepth = 0;    // those where lamps were gathered
+  int mPassedLayers = 0;  // surfaces passed straight on
+  int mVolumeDepth = 0;
+  int mWavelength = -1;         // chosen when a material splits the light
+  bool mIsSpread = false;       // a diffuse surface came last among the rough ones
+  bool mIsLightKnown = false;   // light on this way was counted by shadow rays through straight glass
+  bool mIsCaptured = false;     // guides and geometry elements are written
+  bool mIsLastScatter = false;  // a single-scattering medium ends the path after its light
+  bool mIsSeenThrough = true;   // only transparent surfaces so far: the background may show
+
+  // How the ray left its last rough surface, to weigh the lights it meets.
+  Pos mOrigin;
+  OpaqueHandle mReceiver;
+  float mDensity = 0;  // 0: camera or mirror
+  int mLightSamples = 1;
+  BsdfComp mFirstComponent = BsdfComp::diffuse;
+  bool mStartsInMedium = false;
+
+  Vertex const* mVertex = nullptr;  // while light shaders run
+  CompiledMaterial const* mMaterial = nullptr;
+  MaterialPoint const* mPoint = nullptr;
+};
+
+}
