@@ -18,7 +18,8 @@ struct WritingState {
   TaskProgress const* progress = nullptr;
   Function<EntityHolder<Entity>(EntityHolder<Entity> const&)> substitute;
   Function<String(OpaqueHandle const&)> nodeName;
-  std::unordered_map<Entity const*, int> numbers;           // 0 while it is being written
+  std::unordered_map<Entity const*, int> numbers;  // in order of completion; 0 while it is being written
+  int completeCount = 0;
   Stack<EntityHolder<Entity const>> kept;                   // so that no address is used twice
   Stack<EntityHolder<Entity const>>* references = nullptr;  // set: note them, write nothing
 };
