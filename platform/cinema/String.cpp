@@ -38,7 +38,7 @@ void AppendUtf8(std::string& out, char32_t c) {
     return;
   }
   Int32 const more = c < 0x800 ? 1 : c < 0x10000 ? 2 : 3;
-  out += char((0xF00 >> more & 0xFF) | c >> (6 * more));
+  out += char((0xFF00 >> (more + 1) & 0xFF) | c >> (6 * more));
   for (Int32 i = more - 1; i >= 0; --i) out += char(0x80 | (c >> (6 * i) & 0x3F));
 }
 
