@@ -20,6 +20,24 @@ struct WorkerContext {
 };
 [[gnu::tls_model("initial-exec")]] thread_local constinit WorkerContext workerContext{};
 
+// The pool's mutex is held for some hundred nanoseconds and a call for work is often followed by the next: it pays to
+// look again before a thread goes to sleep.
+constexpr int LOOKS_AT_MUTEX = 100, LOOKS_FOR_WORK = 2000;
+
+template<class Condition> bool waitBriefly(int looks, Condition isMet) {
+  for (int i = 0; i < looks; ++i) {
+    if (isMet()) return true;
+    __builtin_ia32_pause();
+  }
+  return false;
+}
+
+std::unique_lock<std::mutex> lockBriefly(std::mutex& mutex) {
+  std::unique_lock lock(mutex, std::try_to_lock);
+  if (!lock && !waitBriefly(LOOKS_AT_MUTEX, [&] { return lock.try_lock(); })) lock.lock();
+  return lock;
+}
+
 // Waiting tasks of one priority. Children go first and the youngest of them before the others: what was begun gets
 // ready, and few pieces wait at a time however finely a job is split.
 struct TaskLevel {
@@ -55,20 +73,38 @@ struct TaskLevel {
 }
 
 struct Scheduler::Pool {
-  std::mutex mutex;  // guards everything but the last two
+  std::mutex mutex;  // guards everything but the last three
   std::condition_variable hasWork;
   std::map<TaskPriority, TaskLevel, std::greater<>> levels;
   std::vector<std::thread> threads;        // by worker index
   int sleepingCount = 0, calledCount = 0;  // of the sleeping workers, how many were called and are not awake yet
   bool isShutDown = false;
 
+  std::atomic<int> waitingCount = 0;
   std::atomic<int> workerCount;
   std::mutex resizing;  // held while threads end
 
+  void add(SharedPtr<Task> const& task, TaskPriority priority, bool isChild) {
+    TaskLevel& level = levels[priority];
+    isChild ? level.children.push_back(task) : level.independents.push_back(task);
+    ++waitingCount;
+  }
+
   SharedPtr<Task> take() {
     for (auto& [priority, level] : levels)
-      if (SharedPtr<Task> task = level.take()) return task;
+      if (SharedPtr<Task> task = level.take()) return counted(std::move(task));
     return {};
+  }
+
+  template<class Wanted> SharedPtr<Task> takeIf(Wanted isWanted) {
+    for (auto& [priority, level] : levels)
+      if (SharedPtr<Task> task = level.takeIf(isWanted)) return counted(std::move(task));
+    return {};
+  }
+
+  SharedPtr<Task> counted(SharedPtr<Task> taken) {
+    --waitingCount;
+    return taken;
   }
 
   // Takes the workers from index first on out of the pool and waits for their end.
@@ -108,17 +144,13 @@ void Scheduler::submit(SharedPtr<Task> const& task, TaskPriority priority, TaskN
   bool isChild = nesting == TaskNesting::Child && workerContext.task;
   task->beginFor(isChild ? workerContext.task : nullptr);
 
-  std::unique_lock lock(mPool->mutex);
+  std::unique_lock lock = lockBriefly(mPool->mutex);
   if (mPool->isShutDown) {
     lock.unlock();
     task->startOrGiveUp(false);
     return;
   }
-  TaskLevel& level = mPool->levels[priority];
-  if (isChild)
-    level.children.push_back(task);
-  else
-    level.independents.push_back(task);
+  mPool->add(task, priority, isChild);
   task->offerToHelpers();
 
   // Call a sleeping worker, or make one.
@@ -141,7 +173,8 @@ void Scheduler::work(int index) {
       lock.unlock();
       run(task);
       task.reset();
-      lock.lock();
+      waitBriefly(LOOKS_FOR_WORK, [&] { return mPool->waitingCount > 0; });
+      lock = lockBriefly(mPool->mutex);
       continue;
     }
     ++mPool->sleepingCount;
@@ -174,13 +207,9 @@ void Scheduler::run(SharedPtr<Task> const& task) {
 }
 
 bool Scheduler::helpWith(Task const& awaited) {
-  SharedPtr<Task> task;
-  {
-    std::lock_guard lock(mPool->mutex);
-    auto isPart = [&](SharedPtr<Task> const& waiting) { return waiting->descendsFrom(awaited); };
-    for (auto& [priority, level] : mPool->levels)
-      if (!task) task = level.takeIf(isPart);
-  }
+  std::unique_lock lock = lockBriefly(mPool->mutex);
+  SharedPtr<Task> task = mPool->takeIf([&](auto const& waiting) { return waiting->descendsFrom(awaited); });
+  lock.unlock();
   if (task) run(task);
   return bool(task);
 }
