@@ -1,7 +1,12 @@
 #pragma once
 
+#include <atomic>
+
 #include "cinema/BaseContainer.h"
 
+// Shows what was rendered. Its entries are a tree of nodes: head, renderings (newest last), frames. Renderings may be
+// taken out and freed by anybody at any time; what is said about one that is gone has no effect. Callable from the main
+// thread and from render threads.
 class PictureViewer {
  public:
   BaseList2D* OpenRendering(const String& name, Float fps, Int32 first, Int32 last, const BaseContainer& settings);
@@ -12,6 +17,9 @@ class PictureViewer {
   void CloseRendering(BaseList2D* rendering);
   void Open();          // shows the window
   Bool IsOpen() const;  // read back
+
+ private:
+  std::atomic<Bool> mIsOpen = false;
 };
 // -2 the one renders go to, -1 the idle one; owned by the host, may be null
 PictureViewer* CreatePictureViewer(Int32 index);

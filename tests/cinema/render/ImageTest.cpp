@@ -217,7 +217,8 @@ TEST(Multipass, LayersAndProfilesBelongToTheClone) {
   front->SetParameter(1009, 7);
   image->SelectLayer(front);
   EXPECT_EQ(image->GetLayer(0), front) << "without predecessor in front";
-  EXPECT_EQ(image->AddLayer(front, ColourMode::RgbFloat), image->GetLayer(1));
+  const MultipassBitmap* behindFront = image->AddLayer(front, ColourMode::RgbFloat);
+  EXPECT_EQ(behindFront, image->GetLayer(1));
   EXPECT_EQ(image->GetLayer(2), back);
   EXPECT_EQ(image->GetLayer(3), nullptr);
 

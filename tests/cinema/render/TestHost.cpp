@@ -53,7 +53,7 @@ TestEngine& GetTestEngine() {
 DocumentPointer Parse(const std::string& json) {
   String error;
   DocumentPointer document(ParseDocument(json.c_str(), &error));
-  EXPECT_TRUE(document) << error.ToUtf8();
+  if (!document) throw std::runtime_error(error.ToUtf8());
   return document;
 }
 

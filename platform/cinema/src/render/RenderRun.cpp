@@ -171,8 +171,9 @@ Int32 RenderRun::RenderFrame(const BaseTime& time, Int32 number) {
   if (!mDocument->ExecutePasses(this, true, true, true, flags)) return RenderResult::UserBreak;
 
   const Int32 result = InPhase(RenderPhase::Frame, [this] { return RenderPicture(); });
-  const Bool isNetClient = mRequest.net && !mRequest.netServer;
-  if (result != RenderResult::Ok || !mCall.externalRenderer || isNetClient) return result;
+  const Bool isNetClient = mRequest.net && !mRequest.netServer,
+             isPreview = Has(mRequest.flags, RENDERFLAGS::PreviewRender);
+  if (result != RenderResult::Ok || !mCall.externalRenderer || isPreview || isNetClient) return result;
   return SaveRenderedImages(*mBuffers.GetMain(), mSettings, mDocument, number) ? RenderResult::Ok
                                                                                : RenderResult::Failed;
 }
