@@ -278,14 +278,11 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
   enterPhase(Phase::PreparingLights);
   Stack<RenderElementData> elements;
   for (ElementChannel const& element : mFrame.getLayout()->elements) elements.push_back(element.data);
-  AutoPtr<Integrator> integrator;
-  runOnWorker([&] {
-    integrator = makeAutoPtr<Integrator>(*scene, ArrayView<RenderElementData const>(elements), control->stopPasses);
-  });
+  Integrator integrator(*scene, elements, mScheduler, control->stopPasses);
   if (control->stopPasses) return;
-  mStats.setValue(StatId::Lights, integrator->getLightCount());
+  mStats.setValue(StatId::Lights, integrator.getLightCount());
 
-  bool isComplete = runPasses(*scene, *integrator, *control, resume);
+  bool isComplete = runPasses(*scene, integrator, *control, resume);
   if (!isComplete && control->cancelled) return;
   enterPhase(Phase::Storing);
   refreshDisplay();

@@ -43,6 +43,8 @@ RenderLoop::RenderLoop(Scheduler& scheduler, FrozenScene const& scene, Integrato
   startTiles(resume);
 }
 
+RenderLoop::~RenderLoop() = default;
+
 void RenderLoop::sortTiles() {
   FrameRegion const& region = mLayout->region;
   Pixel centre{(region.min.x + region.max.x) / 2, (region.min.y + region.max.y) / 2};

@@ -16,6 +16,7 @@ class RenderLoop : public Noncopyable {
   // `resume`: go on after the samples that the frame buffer holds.
   RenderLoop(Scheduler&, FrozenScene const&, Integrator const&, FrameStore&, Stats&, std::atomic<bool> const& cancelled,
              bool resume);
+  ~RenderLoop();
 
   // Called about every 20 ms on the render's thread while workers are busy.
   Function<void()> whileWaiting;
