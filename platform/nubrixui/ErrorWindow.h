@@ -1,8 +1,11 @@
 #pragma once
 
+#include "kestal/Locks.h"
 #include "nubrixcore/Logger.h"
 
 namespace Kestal::Nubrix {
+
+// The messages that wait for the user. Any thread adds them; buttons are clicked on the main thread.
 class ErrorWindow : public Noncopyable {
  public:
   // equal text, severity and code: one entry with a count
@@ -11,10 +14,16 @@ class ErrorWindow : public Noncopyable {
     int count = 1;
   };
   void addMessage(ErrorMsg const&);
-  int getDisplayMode() const;
+  int getDisplayMode() const;  // 0 every message shows, 1 no more warnings
   void setDisplayMode(int);
   Stack<Shown> getMessages() const;
   void clickButton(int message, int button);
   void clear();
+
+ private:
+  mutable SimpleLock mLock;
+  Stack<Shown> mMessages;
+  int mDisplayMode = 0;
 };
+
 }

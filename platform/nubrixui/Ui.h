@@ -8,6 +8,7 @@ namespace Kestal::Nubrix {
 
 class ErrorWindow;
 
+// What the framework asks of the application that it runs in, and tells it. Called on the main thread only.
 // virtual operations in this order, after the destructor
 class UiApplicationContext : public Polymorphic {
  public:
@@ -22,11 +23,18 @@ class UiApplicationContext : public Polymorphic {
   virtual int getGlobalSpinnerPrecision();     // 3
   virtual float getGlobalSpinnerClickSpeed();  // 1
   Io::Path const& getDataDirectory() const;
+  ArrayView<PropertyDescriptor const> getAdditionalSettings() const;
+
+ private:
+  LibWx::ApplicationType mType;
+  AppId mId;
+  Io::Path mDataDirectory;
+  Stack<PropertyDescriptor> mAdditionalSettings;
 };
 
 namespace Ui {
-void startup(SharedPtr<UiApplicationContext> const&);  // keeps the only reference
-void shutdown();
+void startup(SharedPtr<UiApplicationContext> const&);  // before the first window; keeps the only reference
+void shutdown();  // after the last window; drops every message, button and callback
 ErrorWindow& getErrorWindow();
 UiApplicationContext* getApplicationContext();  // null outside startup … shutdown
 }

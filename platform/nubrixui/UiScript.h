@@ -4,6 +4,8 @@
 #include "nubrixui/LightMixSetup.h"
 
 namespace Kestal::Nubrix {
+
+// The user's answers to the framework's dialogs. Without one a dialog counts as cancelled. Main thread.
 class UiScript {
  public:
   struct LightMixShown {
@@ -15,5 +17,15 @@ class UiScript {
   // confirm with these; used up in order
   void answerLightMix(ILightMixSetup::GroupingMode, Flags<ILightMixSetup::Options>);
   Stack<LightMixShown> takeLightMixShown();
+
+ private:
+  friend void launchLightMixSetupDialog(SharedPtr<ILightMixSetup> const&);
+  struct LightMixAnswer {
+    ILightMixSetup::GroupingMode mode;
+    Flags<ILightMixSetup::Options> options;
+  };
+  Stack<LightMixAnswer> mLightMixAnswers;
+  Stack<LightMixShown> mLightMixShown;
 };
+
 }

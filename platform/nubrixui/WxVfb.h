@@ -2,10 +2,13 @@
 
 #include "kestal/WindowSystem.h"
 #include "nubrixcore/Core.h"
+#include "nubrixui/Ui.h"
 #include "nubrixui/VfbCallbacks.h"
 
 namespace Kestal::Nubrix {
 
+// The frame-buffer window. The core owns it and calls its three operations on threads of its own; everything else
+// belongs to the main thread.
 class WxVfb : public IFrameBufferWindow, public Noncopyable {
  public:
   explicit WxVfb(IRenderingCore&);  // closed; draws what the core's frame buffer holds
@@ -30,12 +33,28 @@ class WxVfb : public IFrameBufferWindow, public Noncopyable {
   void displayChanged() override;
   void sizeOrElementsChanged() override;
   void renderStateChanged() override;  // post a redraw to the main thread
+
+ private:
+  friend class VfbUser;
+  struct Redraws;
+  void tellApplication(UiApplicationContext::WindowEvent);
+  void postRedraw();
+
+  IRenderingCore& mCore;
+  WindowHandle mWindow;
+  bool mOpen = false;
+  Pixel mCanvasSize{1280, 720};
+  SharedPtr<IVfbCallbacks> mCallbacks;
+  Function<void(PickObjectResult const&, MouseButton)> mPickCallback;
+  String mStatusText, mPostProcessingText;
+  uint32_t mEnabledControls = 0;
+  SharedPtr<Redraws> const mRedraws;  // shared with posted redraws, which may outlive the window
 };
 
 // the user's hand: each call ends in the callback of the same meaning
 class VfbUser {
  public:
-  explicit VfbUser(WxVfb&);
+  explicit VfbUser(WxVfb& window) : mWindow(window) {}
   void resizeCanvas(Pixel);
   void close();
   void start(IVfbCallbacks::Start);
@@ -49,6 +68,10 @@ class VfbUser {
   void selectLights(ArrayView<OpaqueHandle const>, SelectionAction);
   void selectTab(VfbTabState const&);
   void pick(PickObjectResult const&, MouseButton);
+
+ private:
+  template<class... P, class... A> void tell(void (IVfbCallbacks::*)(P...), A&&...);
+  WxVfb& mWindow;
 };
 
 }

@@ -18,11 +18,16 @@ class RenderProtocol {
   String mSession;
   int mRender;
 };
+// One run of the application; its renders are numbered from 1.
 class RenderAppSessionProtocol : public Polymorphic {
  public:
   explicit RenderAppSessionProtocol(SharedPtr<Backend>);
   void sendSessionBeginMessage(AppSessionBeginMessage const&);
   RenderProtocol getRenderProtocol();
+
+ private:
+  struct Session;
+  SharedPtr<Session> mSession;
 };
 
 }

@@ -1,0 +1,60 @@
+#include "nubrixui/ErrorWindow.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+constexpr int NoMoreWarnings = 1, Warning = 0;
+
+bool isSameMessage(ErrorMsg const& a, ErrorMsg const& b) {
+  return a.severity == b.severity && a.code == b.code && a.message == b.message;
+}
+
+}
+
+void ErrorWindow::addMessage(ErrorMsg const& message) {
+  std::lock_guard guard(mLock);
+  if (mDisplayMode == NoMoreWarnings && message.severity == Warning) return;
+  for (Shown& shown : mMessages) {
+    if (!isSameMessage(shown.message, message)) continue;
+    ++shown.count;
+    return;
+  }
+  mMessages.push_back(Shown{message});
+}
+
+int ErrorWindow::getDisplayMode() const {
+  std::lock_guard guard(mLock);
+  return mDisplayMode;
+}
+
+void ErrorWindow::setDisplayMode(int mode) {
+  std::lock_guard guard(mLock);
+  mDisplayMode = mode;
+}
+
+Stack<ErrorWindow::Shown> ErrorWindow::getMessages() const {
+  std::lock_guard guard(mLock);
+  return mMessages;
+}
+
+void ErrorWindow::clickButton(int message, int button) {
+  Function<void()> clicked;
+  {
+    std::lock_guard guard(mLock);
+    if (message < 0 || message >= mMessages.size()) return;
+    auto const& buttons = mMessages[message].message.callbacks;
+    if (button < 0 || button >= buttons.size()) return;
+    clicked = buttons[button].function;
+  }
+  // Outside the lock: the callback may add messages or clear the window.
+  if (clicked) clicked();
+}
+
+void ErrorWindow::clear() {
+  Stack<Shown> dropped;  // callbacks end outside the lock as well
+  std::lock_guard guard(mLock);
+  std::swap(dropped, mMessages);
+}
+
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <QJsonDocument>
+#include <QJsonObject>
+
+#include "foundation/String.h"
+
+namespace Kestal::Telemetry {
+
+inline QString toQt(String const& text) {
+  std::string const bytes = text.toUtf8();
+  return QString::fromUtf8(bytes.data(), qsizetype(bytes.size()));
+}
+
+inline String fromQt(QByteArray const& utf8) { return String::fromUtf8({utf8.data(), size_t(utf8.size())}); }
+
+inline String toText(QJsonObject const& object, QJsonDocument::JsonFormat format) {
+  return fromQt(QJsonDocument(object).toJson(format));
+}
+
+}
