@@ -21,5 +21,13 @@ class CellularMap : public EntityClass<CellularMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  struct Prepared {
+    ColorOrMap::Evaluator high, mid, low;
+    EntityHolder<UvMapper> mapper;
+    float scale = 1, first = 1, second = 1;  // 1 / size; weights of the two nearest points
+  };
+  mutable Prepared mPrepared;
 };
 }

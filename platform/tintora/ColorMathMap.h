@@ -22,5 +22,16 @@ class ColorMathMap : public EntityClass<ColorMathMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  Rgb applyFlags(Rgb, float& alpha) const;
+  struct Prepared {
+    ColorOrMap::Evaluator input;
+    Rgb multiplier, addend;
+    float monoMultiplier = 1, monoAddend = 0, alphaMultiplier = 1;
+    Dir bumpMultiplier;
+    bool invert = false, clamp = false, alphaFromRgb = false;
+  };
+  mutable Prepared mPrepared;
 };
 }

@@ -16,5 +16,9 @@ class DebugMap : public EntityClass<DebugMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  mutable Mode mMode = Mode::primitiveType;
+  mutable int mChannel = 0;
 };
 }

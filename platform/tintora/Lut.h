@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "kestal/Color.h"
 #include "kestal/Path.h"
 
@@ -10,5 +12,14 @@ class Lut {
   explicit Lut(Io::Path const&);  // an unreadable file gives the identity and a warning text
   String const& getWarning() const;
   Rgb operator()(Rgb const&) const;
+
+ private:
+  void read(Io::Path const&);
+  Rgb at(int r, int g, int b) const;
+  std::vector<Rgb> mColors;  // red runs fastest
+  int mSize = 0;             // points per axis; 0: the identity
+  bool mIsCube = false;
+  Rgb mLow, mHigh{1, 1, 1};
+  String mWarning;
 };
 }

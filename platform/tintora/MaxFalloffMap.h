@@ -37,5 +37,23 @@ class MaxFalloffMap : public EntityClass<MaxFalloffMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  struct Side {
+    ColorOrMap::Evaluator map;
+    Rgb color;
+    float amount = 1;
+  };
+  struct Prepared {
+    Side near, far;
+    Type type = Type::towards_away;
+    Direction direction = Direction::camera_z;
+    float nearDistance = 0, farDistance = 0, ior = 1;
+    bool extrapolationOn = false, iorOn = false;
+    Pos objectPosition;
+    Curve curve;
+  };
+  Dir getDirection(IShadeContext const&) const;
+  mutable Prepared mPrepared;
 };
 }

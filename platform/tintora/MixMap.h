@@ -33,5 +33,14 @@ class MixMap : public EntityClass<MixMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  struct Prepared {
+    Mode mode = Mode::Normal;
+    ColorOrMap::Evaluator amount, inputA, inputB;
+    bool clamp = true;
+    float multiplierA = 1, offsetA = 0, multiplierB = 1, offsetB = 0;
+  };
+  mutable Prepared mPrepared;
 };
 }

@@ -24,6 +24,17 @@ class MultiMap : public EntityClass<MultiMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  struct Prepared {
+    Randomizer::Mode mode = Randomizer::Mode::Object;
+    int seed = 0;
+    float gammaVariation = 0, hueVariation = 0, saturationVariation = 0, mixAmount = 1;
+    Stack<ColorOrMap::Evaluator> entries;
+    Stack<float> frequencies;  // running sums
+  };
+  int pick(IShadeContext const&, uint32_t& random) const;
+  mutable Prepared mPrepared;
 };
 void serializeValue(SerializationVisitor&, MultiMap::MapSlot&);
 }

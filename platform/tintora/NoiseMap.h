@@ -23,5 +23,14 @@ class NoiseMap : public EntityClass<NoiseMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  struct Prepared {
+    ColorOrMap::Evaluator color1, color2;
+    EntityHolder<UvMapper> mapper;
+    float size = 15, levels = 1, low = 0, high = 1;
+  };
+  float getBlend(IShadeContext const&, MapCache*) const;
+  mutable Prepared mPrepared;
 };
 }

@@ -22,5 +22,15 @@ class NormalMap : public EntityClass<NormalMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  struct Prepared {
+    ColorOrMap::Evaluator input, additional;
+    float multiplier = 1, gamma = 1, additionalMultiplier = 1, finalMultiplier = 1;
+    int channel = 0;
+    bool flipR = false, flipG = false, swapRg = false;
+  };
+  Rgb decode(IShadeContext const&, MapCache*) const;
+  mutable Prepared mPrepared;
 };
 }

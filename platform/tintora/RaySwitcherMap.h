@@ -14,5 +14,9 @@ class RaySwitcherMap : public EntityClass<RaySwitcherMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  ColorOrMap::Evaluator const& getEntry(IShadeContext const&) const;
+  mutable ColorOrMap::Evaluator mEntries[4];
 };
 }

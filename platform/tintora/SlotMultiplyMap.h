@@ -18,5 +18,8 @@ class SlotMultiplyMap : public EntityClass<SlotMultiplyMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  mutable MaterialMapSlot::Evaluator mFirst, mSecond;
 };
 }

@@ -15,5 +15,11 @@ class TextMap : public EntityClass<TextMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  bool isInk(IShadeContext const&) const;
+  mutable String mText;
+  mutable Rgb mColor, mBackground;
+  mutable int mSize = 12;
 };
 }

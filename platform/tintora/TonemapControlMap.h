@@ -1,6 +1,7 @@
 #pragma once
 
 #include "tintora/IMap.h"
+#include "tintora/ShadeContext.h"
 
 namespace Kestal {
 class TonemapControlMap : public EntityClass<TonemapControlMap, IMap> {
@@ -17,5 +18,9 @@ class TonemapControlMap : public EntityClass<TonemapControlMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  mutable ColorOrMap::Evaluator mInput;
+  mutable Flags<ColorUnMap> mAffected;
 };
 }

@@ -12,5 +12,8 @@ class UnsupportedMap : public EntityClass<UnsupportedMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  mutable ColorOrMap::Evaluator mText;
 };
 }

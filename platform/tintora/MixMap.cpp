@@ -1,0 +1,76 @@
+#include "tintora/MixMap.h"
+
+#include "tintora/MapMath.h"
+
+namespace Kestal {
+namespace {
+
+// What full strength gives for one channel.
+float combine(MixMap::Mode mode, float a, float b) {
+  using Mode = MixMap::Mode;
+  switch (mode) {
+    case Mode::Add:
+      return a + b;
+    case Mode::Multiply:
+      return a * b;
+    case Mode::Subtract:
+      return a - b;
+    case Mode::Difference:
+      return std::abs(a - b);
+    case Mode::Screen:
+      return 1 - (1 - a) * (1 - b);
+    case Mode::Overlay:
+      return a < 0.5f ? 2 * a * b : 1 - 2 * (1 - a) * (1 - b);
+    case Mode::Lighten:
+      return std::max(a, b);
+    case Mode::Darken:
+      return std::min(a, b);
+    default:
+      return b;
+  }
+}
+
+}
+
+void MixMap::prepareForRendering() const {
+  mPrepared = {data.mode.get(),
+               ColorOrMap::Evaluator(data.amount.get()),
+               ColorOrMap::Evaluator(data.inputA.get()),
+               ColorOrMap::Evaluator(data.inputB.get()),
+               data.clamp.get(),
+               data.multiplierA.get(),
+               data.offsetA.get(),
+               data.multiplierB.get(),
+               data.offsetB.get()};
+}
+
+RgbAlpha MixMap::evalColorImpl(IShadeContext const& context, MapCache* cache) const {
+  Prepared const& p = mPrepared;
+  RgbAlpha amount = p.amount.evalColor(context, cache), a = p.inputA.evalColor(context, cache),
+           b = p.inputB.evalColor(context, cache);
+  auto mixChannel = [&](float t, float x, float y) {
+    x = x * p.multiplierA + p.offsetA;
+    y = y * p.multiplierB + p.offsetB;
+    float result = MapMath::mix(x, combine(p.mode, x, y), t);
+    return p.clamp ? MapMath::clamp01(result) : result;
+  };
+  float t = (amount.r + amount.g + amount.b) / 3;
+  Rgb color(mixChannel(amount.r, a.r, b.r), mixChannel(amount.g, a.g, b.g), mixChannel(amount.b, a.b, b.b));
+  return MapMath::finite(RgbAlpha(color, MapMath::mix(a.a, b.a, t)));
+}
+MonoAlpha MixMap::evalMonoImpl(IShadeContext const& context, MapCache* cache) const {
+  Prepared const& p = mPrepared;
+  MonoAlpha a = p.inputA.evalMono(context, cache), b = p.inputB.evalMono(context, cache);
+  float t = p.amount.evalMono(context, cache).value;
+  float x = a.value * p.multiplierA + p.offsetA, y = b.value * p.multiplierB + p.offsetB;
+  float result = MapMath::mix(x, combine(p.mode, x, y), t);
+  return MapMath::finite(MonoAlpha{p.clamp ? MapMath::clamp01(result) : result, MapMath::mix(a.alpha, b.alpha, t)});
+}
+Dir MixMap::evalBumpImpl(IShadeContext const& context, MapCache* cache) const {
+  Prepared const& p = mPrepared;
+  float t = p.amount.evalMono(context, cache).value;
+  return MapMath::finite(MapMath::mix(p.inputA.evalBump(context, cache) * p.multiplierA,
+                                      p.inputB.evalBump(context, cache) * p.multiplierB, t));
+}
+
+}
