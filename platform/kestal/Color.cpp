@@ -22,6 +22,10 @@ Rgb toRgb(Hsv const& hsv) {
   return {channel(5), channel(3), channel(1)};
 }
 
+float toSrgb(float linear) {
+  return linear <= 0.0031308f ? linear * 12.92f : 1.055f * std::pow(linear, 1 / 2.4f) - 0.055f;
+}
+
 float powApprox(float base, float exponent) { return base > 0 ? std::pow(base, exponent) : 0; }
 
 Float4 powApprox(Float4 const& base, Float4 const& exponent) {

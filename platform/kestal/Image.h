@@ -30,10 +30,13 @@ Optional<String> getImageMimeTypeFromFileName(Io::Path const&);
 Stack<Io::FileFilter> getImageFormatsFileDialogFilter(Flags<ImageFeature>, int filterFlags);
 Stack<Io::FileFilter> getNubrixExrFileDialogFilter();  // one entry: "exr", "nbxr"
 
-// 0 = the format's best, 1 = its usual one
+// depth: bits per channel, 0 = the format's best; compression: 0 = none where the format can, 1 = the format's usual
+// one
 struct ImageSaveSettings {
   int depth = 0, compression = 1;
 };
+// Colours are linear. displayEncoded: files of whole numbers receive sRGB, floating-point ones stay linear. An older
+// file of this name is replaced only when the new one is complete. Exception when it fails or is cancelled.
 void saveImage(Io::Path const&, IImageIterator const&, bool displayEncoded, Optional<int> format,
                ImageSaveSettings const&, TaskProgress const&);
 
@@ -50,6 +53,10 @@ class Image {
   Descriptor const& getDescriptor() const;
   // as stored (no colour change), 0 … 1 for integers, alpha 1 when absent
   BitmapImpl<Rgb, false> const& getBitmap() const;
+
+ private:
+  Descriptor mDescriptor;
+  BitmapImpl<Rgb, false> mBitmap;
 };
 void shutdownOiioThreads();  // the next use starts them again
 
