@@ -16,6 +16,11 @@ class InstanceData : public Noncopyable {
 
   InstanceData(VolumeData&, ManualRayObject const&, GeometryMaterialAssignmentsConverter const&, TexData& fallback);
   explicit InstanceData(RayLight&);
+  // New data for a core instance, attached to it with the plain properties that follow from it.
+  static SharedPtr<InstanceData> constructAsProperties(IInstance&, ManualRayObject const&, VolumeData&,
+                                                       GeometryMaterialAssignmentsConverter const&, TexData& fallback,
+                                                       BaseTag* compositingTag);
+  static SharedPtr<InstanceData> constructAsProperties(IInstance&, RayLight&, BaseTag* compositingTag);
   // Of the surface that the context shades; null without one.
   static InstanceData const* get(IShadeContext const&);
 

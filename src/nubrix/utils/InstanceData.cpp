@@ -1,0 +1,94 @@
+#include "nubrix/utils/InstanceData.h"
+
+#include "cinema/RayTypes.h"
+#include "conversion/ObjectConverter.h"
+#include "renderer/utils/EnhancedRayObject.h"
+#include "renderer/utils/VolumeDataInterfaceHook.h"
+#include "tags/CompositingTag.h"
+
+namespace Kestal::Nubrix {
+
+constexpr int POLYGON_RAY_OBJECT = 3;
+
+InstanceData::InstanceData(VolumeData& volumeData, ManualRayObject const& rayObject,
+                           GeometryMaterialAssignmentsConverter const& assignments, TexData& fallback)
+    : mRayObject(&rayObject), mTexDataCache(volumeData, *rayObject.getRayObject(), assignments, fallback) {}
+InstanceData::InstanceData(RayLight& light) : mLight(&light), mTexDataCache(light) {}
+
+static SharedPtr<InstanceData> attachInstanceData(IInstance& instance, SharedPtr<InstanceData> data, BaseTag* tag) {
+  data->updateBufferIds(tag);
+  instance.setUserProperties({InstanceData::KEY}, {Any(data)});
+  data->storeAdditionalProperties(instance);
+  return data;
+}
+SharedPtr<InstanceData> InstanceData::constructAsProperties(IInstance& instance, ManualRayObject const& rayObject,
+                                                            VolumeData& volumeData,
+                                                            GeometryMaterialAssignmentsConverter const& assignments,
+                                                            TexData& fallback, BaseTag* compositingTag) {
+  return attachInstanceData(instance, makeSharedPtr<InstanceData>(volumeData, rayObject, assignments, fallback),
+                            compositingTag);
+}
+SharedPtr<InstanceData> InstanceData::constructAsProperties(IInstance& instance, RayLight& light,
+                                                            BaseTag* compositingTag) {
+  return attachInstanceData(instance, makeSharedPtr<InstanceData>(light), compositingTag);
+}
+InstanceData const* InstanceData::get(IShadeContext const& context) {
+  auto* data = static_cast<SharedPtr<InstanceData> const*>(context.getUserPropertyImpl(0, KEY));
+  return data ? data->get() : nullptr;
+}
+
+TexData* InstanceData::getTexData(IShadeContext const& context, ObjectTexDataResolver const& resolver) const {
+  return resolver.resolveTexData(context.getMaterialId(), this, mTexDataCache);
+}
+int InstanceData::getSubmaterialIndex(int slot) const {
+  bool isKnown = slot >= 0 && slot < mTexDataCache.assignments.size();
+  return isKnown ? mTexDataCache.assignments[slot].textureIndex : -1;
+}
+
+void InstanceData::retrieveC4DHitInfo(IShadeContext const& context, ManualRayObject const*& rayObject,
+                                      RayHitID& hit) const {
+  rayObject = mRayObject;
+  hit = {};
+  if (mRayObject) retrieveC4DHitInfoInternal(context, *mRayObject, hit);
+}
+void InstanceData::retrieveC4DHitInfoAndTexData(IShadeContext const& context, ObjectTexDataResolver const& resolver,
+                                                ManualRayObject const*& rayObject, RayHitID& hit,
+                                                TexData*& texData) const {
+  retrieveC4DHitInfo(context, rayObject, hit);
+  if (mRayObject) texData = getTexData(context, resolver);
+}
+void InstanceData::retrieveC4DHitInfoInternal(IShadeContext const& context, ManualRayObject const& rayObject,
+                                              RayHitID& hit) const {
+  hit = {};
+  RayObject const* hostObject = rayObject.getRayObject();
+  if (context.getHitType() != HitType::Surface || hostObject->type != POLYGON_RAY_OBJECT) return;
+
+  CustomGeometryGroupData::Entry triangle;
+  int index = context.getPrimitiveIndex();
+  auto* geometry = CustomGeometryGroupData::get(context);
+  if (geometry && index >= 0 && index < geometry->triangles.size()) triangle = geometry->triangles[index];
+  hit = RayHitID(VolumeData::GetObjectNumber(nullptr, hostObject), triangle.polygon, triangle.half == 1);
+}
+
+void InstanceData::updateBufferIds(BaseTag* compositingTag) {
+  CompositingTag::BufferIds ids;
+  if (compositingTag) ids = CompositingTag::GetObjectBufferIDs(compositingTag);
+  mBufferIds = std::move(ids.ids);
+  mBufferFlag = ids.flag;
+}
+void InstanceData::storeAdditionalProperties(IInstance& instance) const {
+  Vector colour;
+  if (mRayObject) colour = mRayObject->getRayObject()->colour;
+  if (mLight) colour = mLight->colour;
+  uint32_t bufferId = mBufferIds.empty() ? 0 : *mBufferIds.begin();
+  instance.setUserProperties(
+      {BUFFER_ID_KEY, COLOR_KEY, HASH_KEY},
+      {Any(bufferId), Any(Rgb(float(colour.x), float(colour.y), float(colour.z))), Any(getInstanceHash())});
+}
+uint64_t InstanceData::getInstanceHash() const {
+  if (mLight) return C4DNodeUuid(mLight->link).getHash();
+  if (!mRayObject || !mRayObject->getRayObject()->userPointer) return 0;
+  return uint64_t(int64_t(VolumeDataInterfaceHook::getRayObjectUserData(*mRayObject->getRayObject(), nullptr).handle));
+}
+
+}
