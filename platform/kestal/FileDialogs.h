@@ -22,6 +22,15 @@ class FileDialogScript {
   static FileDialogScript& get();
   void answer(Stack<Io::Path>);  // used up in order
   Stack<Shown> takeShown();
+
+  Stack<Io::Path> show(Shown);  // what a dialog does: notes it and takes the next answer
+
+ private:
+  FileDialogScript();
+
+  SimpleLock mLock;
+  Stack<Stack<Io::Path>> mAnswers;
+  Stack<Shown> mShown;
 };
 
 }
