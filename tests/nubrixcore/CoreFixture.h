@@ -1,0 +1,116 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "dataobjects/MaterialHandles.h"
+#include "nubrixcore/Core.h"
+
+namespace Kestal::Nubrix {
+
+// Settings in memory: what was not set has its default.
+class TestSettings : public ISettings {
+ public:
+  Property get(int id) const override {
+    std::lock_guard guard(mLock);
+    if (auto at = mValues.find(id); at != mValues.end()) return at->second;
+    auto* descriptor = PropertyDescriptor::get(id);
+    return descriptor ? descriptor->defaultValue : Property();
+  }
+  void set(int id, Property const& value) override {
+    std::lock_guard guard(mLock);
+    mValues[id] = value;
+  }
+
+ private:
+  mutable SimpleLock mLock;
+  std::map<int, Property> mValues;
+};
+
+class TestLogger : public BaseLogger<ILogger> {
+ public:
+  void logMsg(LogMsg const& message) override {
+    std::lock_guard guard(mLock);
+    messages.push_back(message);
+  }
+  void logErrorMsg(ErrorMsg const&) override {}
+  void renderPhaseChange(RenderPhase) override {}
+  Stack<LogMsg> messages;
+
+ private:
+  SimpleLock mLock;
+};
+
+// A grey floor of 10 x 10 units at y = 0 under a square light of side 2 at y = 4; the camera looks down at it.
+// No tone mapping, no clamping, 4 passes.
+class CoreTest : public testing::Test {
+ protected:
+  CoreTest() { core = createCore(); }
+
+  SharedPtr<IRenderingCore> createCore(int width = 48, int height = 32) {
+    auto settings = makeSharedPtr<TestSettings>();
+    for (auto const& [id, value] : std::map<int, Property>{{331, false}, {108, 0.f}, {973, 0.f}, {144, 4}, {183, 2}})
+      settings->set(id, value);
+    auto created = Core::createInstance(settings, makeSharedPtr<TestLogger>(), "IRenderingCore");
+    created->getFrameBuffer().setSizeAndRegion({width, height}, {{0, 0}, {width, height}});
+    created->getScene().getCameraData().createPerspective(Pos(0, 6, -8), Pos(0, 0, 0), Dir(0, 1, 0), 0.9f,
+                                                          Handedness::Left);
+    return created;
+  }
+
+  // A rectangle around `centre`, spanned by two half sides; its front is where their cross product points.
+  static EntityHolder<IGeometryObject> makeQuad(Pos const& centre, Pos const& a, Pos const& b) {
+    auto quad = makeEntity<TriangleObject>();
+    TriangleObject::MbSnapshot snapshot;
+    Pos const corners[] = {centre - a - b, centre + a - b, centre + a + b, centre - a + b};
+    for (Pos const& corner : corners) snapshot.vertices.appendItem(vectorCast<CompressedPos>(corner));
+    quad->data.mbSnapshots.appendItem(snapshot);
+    quad->data.triangles.setItems({{{0, 1, 2}}, {{0, 2, 3}}});
+    TriangleObject::MappingChannel uvs;
+    uvs.vertices.setItems({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}});
+    uvs.indices.setItems({{{0, 1, 2}}, {{0, 2, 3}}});
+    quad->data.mappingChannels.appendItem(uvs);
+    return quad;
+  }
+  static EntityHolder<IMaterialHandle> makeDiffuse(Rgb const& color) {
+    auto material = makeEntity<NativeMtlHandle>();
+    material->data.diffuse = MaterialMapSlot(color);
+    return material;
+  }
+  static EntityHolder<IMaterialHandle> makeLight(Rgb const& radiance) {
+    auto material = makeEntity<EmissiveMtlHandle>();
+    EmissionData emission;
+    emission.color = MaterialMapSlot(radiance);
+    material->data.emission = emission;
+    return material;
+  }
+  static IInstance* add(IRenderingCore& target, EntityHolder<IGeometryObject> object,
+                        EntityHolder<IMaterialHandle> material, AnimatedType<AffineTm> const& transform = AffineTm(),
+                        OpaqueHandle source = NO_SOURCE) {
+    IGeometryGroup* group = target.getScene().createGeometryGroup();
+    group->addObject(std::move(object));
+    IInstance* instance = group->addInstance(transform, source);
+    instance->addMaterial(std::move(material));
+    return instance;
+  }
+  static void addFloorAndLight(IRenderingCore& target) {
+    add(target, makeQuad({}, {0, 0, 5}, {5, 0, 0}), makeDiffuse({0.5f, 0.5f, 0.5f}));
+    add(target, makeQuad({0, 4, 0}, {1, 0, 0}, {0, 0, 1}), makeLight({10, 10, 10}));
+  }
+
+  static BitmapImpl<Rgb, false> read(IRenderingCore& target, int pass = -1) {
+    Pixel size = target.getFrameBuffer().getSize();
+    return target.getFrameBuffer().getImage(pass, {{0, 0}, size}, 0x1 | 0x8 | 0x40);
+  }
+  static Rgb getMean(BitmapImpl<Rgb, false> const& image) {
+    Rgb sum;
+    int count = image.getSize().x * image.getSize().y;
+    for (int i = 0; i < count; ++i) sum = sum + image.data()[i] * (1.f / float(count));
+    return sum;
+  }
+
+  SharedPtr<IRenderingCore> core;
+};
+
+}

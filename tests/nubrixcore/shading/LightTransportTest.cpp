@@ -1,0 +1,135 @@
+#include "../CoreFixture.h"
+
+namespace Kestal::Nubrix {
+namespace {
+
+// Light counted by numbers: what comes in, what goes out, and how the parts of a picture add up.
+class LightTransportTest : public CoreTest {
+ protected:
+  // A sphere that fills the picture, in an even white surrounding.
+  Rgb renderInFurnace(EntityHolder<IMaterialHandle> material, int passes = 64) {
+    auto target = createCore(16, 16);
+    target->getSettings().set(144, passes);
+    target->getScene().getCameraData().createPerspective(Pos(0, 0, -4), Pos(0, 0, 0), Dir(0, 1, 0), 0.3f,
+                                                         Handedness::Left);
+    target->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+    add(*target, makeEntity<SphereObject>(), std::move(material));
+    target->render();
+    return getMean(read(*target));
+  }
+};
+
+TEST_F(LightTransportTest, WhiteSphereVanishesInWhiteSurrounding) {
+  Rgb mean = renderInFurnace(makeDiffuse({1, 1, 1}));
+  EXPECT_NEAR(mean.r, 1, 0.01);
+  EXPECT_NEAR(mean.g, 1, 0.01);
+  EXPECT_NEAR(mean.b, 1, 0.01);
+}
+
+// Irradiance on a plane under the corner of a parallel rectangle, sides over distance.
+double getCornerFactor(double a, double b) {
+  double p = std::sqrt(1 + a * a), q = std::sqrt(1 + b * b);
+  return (a / p * std::atan(b / p) + b / q * std::atan(a / q)) / 2;
+}
+
+TEST_F(LightTransportTest, PlaneUnderRectangleHasItsIrradiance) {
+  core = createCore(8, 8);
+  core->getSettings().set(144, 512);
+  core->getScene().getCameraData().createPerspective(Pos(3, 3, 0), Pos(0, 0, 0), Dir(0, 1, 0), 0.01f, Handedness::Left);
+  add(*core, makeQuad({}, {0, 0, 5}, {5, 0, 0}), makeDiffuse({0.5f, 0.5f, 0.5f}));
+  add(*core, makeQuad({0, 2, 0}, {1, 0, 0}, {0, 0, 0.5f}), makeLight({10, 10, 10}));
+  core->render();
+  double irradiance = 10 * 4 * getCornerFactor(1 / 2., 0.5 / 2), radiance = 0.5 * irradiance / M_PI;
+  EXPECT_NEAR(getMean(read(*core)).g, radiance, radiance * 0.01);
+}
+
+TEST_F(LightTransportTest, NoMaterialReturnsMoreThanItGets) {
+  auto native = [](auto&& fill) {
+    auto handle = makeEntity<NativeMtlHandle>();
+    fill(handle->data);
+    return EntityHolder<IMaterialHandle>(handle);
+  };
+  auto physical = [](auto&& fill) {
+    auto handle = makeEntity<PhysicalMtlHandle>();
+    fill(handle->data);
+    return EntityHolder<IMaterialHandle>(handle);
+  };
+  Rgb const white(1, 1, 1);
+  struct Case {
+    char const* name;
+    EntityHolder<IMaterialHandle> material;
+    float least;  // of the white light that must come back
+  } cases[] = {
+      {"mirror", native([&](auto& m) { m.reflect = MaterialMapSlot(white), m.fresnelIor = MaterialMapSlot(100.f); }),
+       0.99f},
+      {"rough mirror", native([&](auto& m) {
+         m.reflect = MaterialMapSlot(white), m.fresnelIor = MaterialMapSlot(100.f),
+         m.reflectGlossiness = MaterialMapSlot(0.2f);
+       }),
+       0.98f},
+      {"polished white", native([&](auto& m) { m.diffuse = m.reflect = MaterialMapSlot(white); }), 0.99f},
+      {"satin white", native([&](auto& m) {
+         m.diffuse = m.reflect = MaterialMapSlot(white), m.reflectGlossiness = MaterialMapSlot(0.4f);
+       }),
+       0.98f},
+      {"brushed", native([&](auto& m) {
+         m.reflect = MaterialMapSlot(white), m.fresnelIor = MaterialMapSlot(100.f);
+         m.reflectGlossiness = MaterialMapSlot(0.4f), m.anisotropy = MaterialMapSlot(0.9f);
+       }),
+       0.8f},
+      {"glass", native([&](auto& m) { m.reflect = m.refract = MaterialMapSlot(white); }), 0.98f},
+      {"frosted glass", native([&](auto& m) {
+         m.reflect = m.refract = MaterialMapSlot(white), m.refractGlossiness = MaterialMapSlot(0.5f);
+       }),
+       0.9f},
+      {"thin glass",
+       native([&](auto& m) { m.reflect = m.refract = MaterialMapSlot(white), m.glassMode = GlassMode::ThinWalled; }),
+       0.98f},
+      {"dispersion", native([&](auto& m) {
+         m.reflect = m.refract = MaterialMapSlot(white), m.abbeNumber = Optional<float>(20.f),
+         m.glassMode = GlassMode::Traced;
+       }),
+       0.95f},
+      {"too bright", native([&](auto& m) { m.diffuse = m.reflect = MaterialMapSlot(Rgb(3, 3, 3)); }), 0.95f},
+      {"wax", native([&](auto& m) {
+         m.sssDiffuse = m.sssScatterColor = MaterialMapSlot(white), m.sssAmount = MaterialMapSlot(1.f);
+         m.sssRadius = MaterialMapSlot(0.1f);
+       }),
+       0.95f},
+      {"plastic",
+       physical([&](auto& m) { m.baseColor = MaterialMapSlot(white), m.baseRoughness = MaterialMapSlot(0.3f); }),
+       0.98f},
+      {"metal", physical([&](auto& m) { m.baseColor = MaterialMapSlot(white), m.metalness = MaterialMapSlot(1.f); }),
+       0.98f},
+      {"gold", physical([&](auto& m) {
+         m.metalness = MaterialMapSlot(1.f), m.metalReflectionMode = PhysicalMtlData::MetalReflection::Mode::ComplexIor;
+       }),
+       0.5f},
+      {"varnish", physical([&](auto& m) {
+         m.baseColor = MaterialMapSlot(white), m.coatingAmount = MaterialMapSlot(1.f),
+         m.coatingRoughness = MaterialMapSlot(0.3f);
+       }),
+       0.97f},
+      {"cloth", physical([&](auto& m) {
+         m.baseColor = MaterialMapSlot(white), m.sheenAmount = MaterialMapSlot(1.f),
+         m.sheenRoughness = MaterialMapSlot(0.5f);
+       }),
+       0.95f},
+      {"physical glass", physical([&](auto& m) {
+         m.refractionAmount = MaterialMapSlot(1.f), m.baseRoughness = MaterialMapSlot(0.f), m.refractionFlag = true;
+       }),
+       0.97f},
+      {"skin", makeEntity<SkinMtlHandle>(), 0.2f},
+      {"hair", makeEntity<HairMtlHandle>(), 0.02f},
+      {"unsupported", makeEntity<UnsupportedMtlHandle>(), 0.01f},
+      {"particle", makeEntity<ParticleMtlHandle>(), 0.98f},
+  };
+  for (Case const& c : cases) {
+    Rgb mean = renderInFurnace(c.material);
+    EXPECT_LE(std::max({mean.r, mean.g, mean.b}), 1.01f) << c.name;
+    EXPECT_GE(mean.g, c.least) << c.name;
+  }
+}
+
+}
+}
