@@ -104,6 +104,11 @@ Bool HyperFile::Close() {
   return mode != Mode::Writing || mError == FILEERROR::None;
 }
 
+void HyperFile::Discard() {
+  if (mMode == Mode::Writing) mMode = Mode::Closed;
+  Close();
+}
+
 FILEERROR HyperFile::GetError() const { return mError; }
 
 // --- writing ---

@@ -48,6 +48,7 @@ class HyperFile {
   static void Free(HyperFile*&);
   Bool Open(Int32 ident, Filename const&, FILEOPEN);  // no dialog; reading refuses another ident
   Bool Close();
+  void Discard();  // ends writing; no file is made and a former one stays
   FILEERROR GetError() const;
   Bool WriteBool(Bool);
   Bool WriteInt32(Int32);

@@ -37,6 +37,7 @@ struct NodeCore {
 
   // --- making and freeing ---
   static BaseList2D* Make(NodeTypeInfo const&);   // with defaults, after Init; null when something failed
+  static NodeTypeInfo const* GetTypeInfo(C4DAtom const& atom) { return atom.mInfo; }  // null for list heads
   static std::vector<Int32> TypesOf(Int32 base);  // in order of registration
   static void UnregisterNodeType(Int32 type);     // when its module ends; living nodes keep their record
 
