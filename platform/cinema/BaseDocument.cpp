@@ -8,6 +8,7 @@
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
+#include "cinema/HostInfo.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/src/DocumentEvents.h"
@@ -26,19 +27,28 @@ BaseDocument::~BaseDocument() {
 
 BaseDocument* BaseDocument::Alloc() {
   auto* document = static_cast<BaseDocument*>(BaseList2D::Alloc(NodeType::Document));
-  if (document) document->FinishNew();
+  if (!document) return nullptr;
+  document->AddMissingHooks();
+  document->AddMissingView();
+  if (RenderData* settings = RenderData::Alloc()) {
+    document->InsertRenderData(settings);
+    document->SetActiveRenderData(settings);
+  }
   return document;
 }
 
-void BaseDocument::FinishNew() {
-  for (Int32 type : NodeCore::TypesOf(NodeType::SceneHook))
+void BaseDocument::AddMissingHooks() {
+  for (Int32 type : NodeCore::TypesOf(NodeType::SceneHook)) {
+    constexpr Int32 firstWithSceneNodes = 23000;
+    if (type == NodeType::SceneNodesHook && GetApiVersion() < firstWithSceneNodes) continue;
+    if (FindSceneHook(type)) continue;
     if (BaseList2D* hook = BaseList2D::Alloc(type)) mSceneHooks.InsertLast(hook);
-  if (RenderData* settings = RenderData::Alloc()) {
-    InsertRenderData(settings);
-    SetActiveRenderData(settings);
   }
+}
+
+void BaseDocument::AddMissingView() {
+  if (mViews.GetFirst()) return;
   if (BaseDraw* view = BaseDraw::Alloc()) mViews.InsertLast(view);
-  mChanged = false;
 }
 
 void BaseDocument::Clear() {

@@ -83,16 +83,17 @@ class BaseDocument : public BaseList2D {
   BaseDocument();
   ~BaseDocument() override;
   void CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const override;
+  Bool WriteClassState(HyperFile&) const override;
+  Bool ReadClassState(HyperFile&, Int32 level) override;
   Int32 GetClassBranches(BranchEntry out[], Int32 max) const override;
   GeListHead& GetList(Int32 branch) { return const_cast<GeListHead&>(std::as_const(*this).GetList(branch)); }
   GeListHead const& GetList(Int32 branch) const;  // by the branch's id: objects, materials, render data, hooks, layers
   EXECUTIONFLAGS GetInteraction() const { return mInteraction; }
-  void FinishNew();  // what every new document has: hooks, render settings, a view
+  void AddMissingHooks();  // one node for every registered scene hook
+  void AddMissingView();
+  void ClearChanged() { mChanged = false; }
 
  private:
-  friend class DocumentStream;
-  friend class UndoHistory;
-
   GeListHead mObjects, mMaterials, mRenderData, mSceneHooks, mLayers, mViews;
   Filename mPath, mName;
   BaseTime mTime, mMinTime, mMaxTime, mLoopMinTime, mLoopMaxTime;

@@ -3,7 +3,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/ShaderData.h"
 #include "cinema/ShaderSampling.h"
-#include "cinema/src/nodes/ShaderBump.h"
+#include "cinema/src/nodes/NoiseShader.h"
 
 BaseShader* BaseShader::Alloc(Int32 type) {
   BaseList2D* node = BaseList2D::Alloc(type);
@@ -54,8 +54,8 @@ Vector BaseShader::Sample(ChannelData* channel) {
 }
 
 Vector BaseShader::SampleBump(ChannelData* channel, Int32) {
-  if (!channel || mUsers.load(std::memory_order_relaxed) == 0) return {};
-  return SampleHeightGradient(*this, *channel);
+  if (!channel || GetType() != NodeType::NoiseShader || mUsers.load(std::memory_order_relaxed) == 0) return {};
+  return SampleNoiseBump(*this, *channel);
 }
 
 Int32 BaseShader::GetRenderInfo() {

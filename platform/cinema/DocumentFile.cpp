@@ -3,31 +3,137 @@
 #include <cstring>
 
 #include "cinema/BaseDocument.h"
+#include "cinema/BasePlugin.h"
+#include "cinema/C4DThread.h"
+#include "cinema/Console.h"
 #include "cinema/HyperFile.h"
 #include "cinema/Json.h"
+#include "cinema/NodeTypes.h"
 #include "cinema/src/DocumentEvents.h"
 #include "cinema/src/DocumentJson.h"
+#include "cinema/src/DocumentStreams.h"
+
+namespace {
+constexpr Int32 binaryFormat = 1001026, jsonFormat = 1001027;
+
+Bool IsBinary(std::vector<UChar> const& bytes) {
+  constexpr UChar ident[] = {'c', 'n', 'b', 'd'};
+  return bytes.size() >= sizeof ident && std::equal(std::begin(ident), std::end(ident), bytes.begin());
+}
+
+BaseDocument* ReadBinary(std::vector<UChar> const& bytes, String& error) {
+  Filename memory;
+  memory.SetMemoryRead(bytes.data(), Int64(bytes.size()));
+  HyperFile* file = HyperFile::Alloc();
+  BaseDocument* document = nullptr;
+  if (file->Open(binaryDocumentIdent, memory, FILEOPEN::Read))
+    document = ReadBinaryDocument(*file, error);
+  else
+    error = "The document is damaged or incomplete.";
+  HyperFile::Free(file);
+  return document;
+}
+
+BaseDocument* ReadText(char const* text, Int64 size, String& error) {
+  JsonValue source;
+  return ParseJson(text, size, source, &error) ? ReadJsonDocument(source, error) : nullptr;
+}
+
+// Without the messages that follow.
+BaseDocument* ReadDocument(Filename const& name, SCENEFILTER filter, String& error) {
+  std::vector<UChar> bytes;
+  if (!ReadWholeFile(name, bytes)) {
+    error = "The file \"" + name.GetString() + "\" cannot be read.";
+    return nullptr;
+  }
+  BaseDocument* document = IsBinary(bytes)
+                               ? ReadBinary(bytes, error)
+                               : ReadText(reinterpret_cast<char const*>(bytes.data()), Int64(bytes.size()), error);
+  if (!document) return nullptr;
+  document->SetDocumentPath(name.GetDirectory());
+  document->SetDocumentName(name.GetFile());
+  if (filter == SCENEFILTER::Materials) document->GetList(NodeType::Object).FlushAll();
+  if (filter == SCENEFILTER::Objects) document->GetList(NodeType::Material).FlushAll();
+  document->ClearChanged();
+  return document;
+}
+
+constexpr SCENEFILTER contentBits = SCENEFILTER::Objects | SCENEFILTER::Materials;
+
+Bool WriteBinary(BaseDocument& document, Filename const& name) {
+  HyperFile* file = HyperFile::Alloc();
+  Bool done = file->Open(binaryDocumentIdent, name, FILEOPEN::Write) && WriteBinaryDocument(document, *file);
+  if (!done) file->Discard();
+  done = done && file->Close();
+  HyperFile::Free(file);
+  return done;
+}
+
+Bool WriteThroughPlugin(BaseDocument& document, Filename const& name, Int32 flags, Int32 format) {
+  constexpr Int32 dialogsAllowed = 1;
+  BasePlugin* plugin = FindPlugin(format, PluginType::SceneSaver);
+  RetrievePrivateData request;
+  if (!plugin || !plugin->Message(NodeMessage::PrivateData, &request) || !request.data) return false;
+  auto* settings = static_cast<BaseList2D*>(request.data);
+  auto* saver = settings->GetNodeData<SceneSaverData>();
+  SaverStart start{&document};
+  settings->Message(NodeMessage::SaverStarts, &start);
+  SCENEFILTER filter = contentBits;
+  if (flags & dialogsAllowed) filter |= SCENEFILTER::DialogsAllowed | SCENEFILTER::ProgressAllowed;
+  return saver && saver->Save(settings, name, &document, filter) == FILEERROR::None;
+}
+}
 
 BaseDocument* ParseDocument(char const* json, String* error) {
   String text;
-  JsonValue source;
-  BaseDocument* document = nullptr;
-  if (ParseJson(json, json ? Int64(std::strlen(json)) : 0, source, &text)) document = ReadJsonDocument(source, text);
+  BaseDocument* document = json ? ReadText(json, Int64(std::strlen(json)), text) : nullptr;
   if (document) SendDocumentEventToAll(*document, DocumentEvent::Loaded);
   if (error) *error = text;
   return document;
 }
 
-BaseDocument* LoadDocument(Filename const& name, SCENEFILTER, BaseThread*, String* error) {
+BaseDocument* LoadDocument(Filename const& name, SCENEFILTER filter, BaseThread* thread, String* error) {
   String text;
-  JsonValue source;
-  BaseDocument* document = nullptr;
-  if (ReadJson(name, source, &text)) document = ReadJsonDocument(source, text);
-  if (document) {
-    document->SetDocumentPath(name.GetDirectory());
-    document->SetDocumentName(name.GetFile());
-    SendDocumentEventToAll(*document, DocumentEvent::Loaded);
+  BaseDocument* document = ReadDocument(name, filter & contentBits, text);
+  if (document && thread && thread->TestBreak()) {
+    text = "Loading was cancelled.";
+    BaseList2D::Free(document);
   }
+  if (document) SendDocumentEventToAll(*document, DocumentEvent::Loaded);
   if (error) *error = text;
   return document;
+}
+
+Bool MergeDocument(BaseDocument* into, Filename const& name, SCENEFILTER filter, String* error) {
+  String text;
+  BaseDocument* document = into ? ReadDocument(name, filter & contentBits, text) : nullptr;
+  if (error) *error = text;
+  if (!document) return false;
+  for (Int32 list : {NodeType::Layer, NodeType::Material, NodeType::Object, NodeType::RenderData})
+    while (GeListNode* node = document->GetList(list).GetFirst()) into->GetList(list).InsertLast(node);
+  BaseList2D::Free(document);
+  into->SetChanged();
+  SendDocumentEventToAll(*into, DocumentEvent::Merged);
+  return true;
+}
+
+Bool SaveDocument(BaseDocument* document, Filename const& name, Int32 flags, Int32 format) {
+  if (!document || !name.IsSet()) return false;
+  SendDocumentEvent(*document, DocumentEvent::BeforeSave);
+  Bool done = false;
+  if (format == binaryFormat) {
+    done = WriteBinary(*document, name);
+  } else if (format == jsonFormat) {
+    std::string const text = WriteJson(WriteJsonDocument(*document));
+    done = WriteWholeFile(name, text.data(), Int64(text.size()));
+  } else {
+    done = WriteThroughPlugin(*document, name, flags, format);
+  }
+  if (!done) {
+    GePrint("The document could not be saved as \"" + name.GetString() +
+            "\". A former file of that name is unchanged.");
+    return false;
+  }
+  if (name == document->GetDocumentPath() + document->GetDocumentName()) document->ClearChanged();
+  return true;
 }

@@ -121,11 +121,11 @@ class JsonDocumentReader {
     for (Int32 i = 0; i < list.GetCount(); ++i) {
       JsonValue const& source = list.At(i);
       JsonValue const* type = source.Find("type");
-      Bool const fixedType =
-          !type && (family == NodeType::RenderData || family == NodeType::Layer || family == NodeType::MultipassEntry);
-      if (!type && !fixedType) return Fail(source, "The node has no \"type\".");
-      Int32 const id = fixedType ? family : Int32(type->GetInt());
-      BaseList2D* node = fixedType ? BaseList2D::Alloc(id) : AllocNode(id, family);
+      Bool const isOneType =
+          family == NodeType::RenderData || family == NodeType::Layer || family == NodeType::MultipassEntry;
+      if (!type && !isOneType) return Fail(source, "The node has no \"type\".");
+      Int32 const id = type ? Int32(type->GetInt()) : family;
+      BaseList2D* node = !isOneType ? AllocNode(id, family) : id == family ? BaseList2D::Alloc(id) : nullptr;
       if (!node) return Fail(source, "A node of type " + IntToString(id) + " cannot be made here.");
       node->InsertAsLastChild(&parent);
       if (!Make(*node, source, family)) return false;
@@ -377,6 +377,11 @@ class JsonDocumentReader {
     }
     return true;
   }
+  // parameters that a new node has and this one has not
+  Bool ReadUnset(BaseList2D& node, JsonValue const& list) {
+    for (Int32 i = 0; i < list.GetCount(); ++i) node.GetDataInstance()->Remove(Int32(list.At(i).GetInt()));
+    return true;
+  }
   Bool SetParameters(BaseList2D& node, JsonValue const& source) {
     for (Int32 i = 0; i < source.GetCount(); ++i) {
       DescID id;
@@ -582,6 +587,7 @@ class JsonDocumentReader {
                                         {"type", Making, nullptr},
                                         {"shaders", Making, &Reader::MakeShaders},
                                         {"name", Filling, &Reader::ReadName},
+                                        {"unset", Filling, &Reader::ReadUnset},
                                         {"params", Filling, &Reader::ReadParameters},
                                         {"set", Filling, &Reader::SetParameters},
                                         {"bits", Filling, &Reader::ReadBits},

@@ -96,3 +96,32 @@ TEST(Documents, EvaluationKeepsUnchangedCaches) {
   ASSERT_TRUE(document->ExecutePasses(nullptr, true, true, true, {}));
   EXPECT_NEAR(ball->GetBoxRadius().y, 50, 1e-9);
 }
+
+TEST(Documents, EveryFormatKeepsTheContent) {
+  for (Int32 format : {1001026, 1001027}) {
+    Document document = Parse(smallScene);
+    BaseObject* quad = document->FindObject("Quad");
+    quad->SetKey(DescID(903), BaseTime(1, 25), Vector(1, 2, 3));
+    document->SetSelection(quad, 0);
+    quad->GetDataInstance()->SetLink(77, document->FindObject("Ball"));
+    Filename const file("mfs://round-trip");
+    ASSERT_TRUE(SaveDocument(document.get(), file, 0, format));
+
+    String error;
+    Document copy(LoadDocument(file, {}, nullptr, &error));
+    ASSERT_TRUE(copy) << format << error.ToUtf8();
+    auto* read = static_cast<PolygonObject*>(copy->FindObject("Quad"));
+    ASSERT_TRUE(read) << format;
+    EXPECT_EQ(read->GetMg(), quad->GetMg());
+    EXPECT_EQ(read->GetPoints()[2], Vector(100, 100, 0));
+    EXPECT_EQ(static_cast<UVWTag*>(read->GetTag(NodeType::UvwTag))->GetDataAddressR()[0].c, Vector(1, 1, 0));
+    EXPECT_EQ(static_cast<TextureTag*>(read->GetTag(NodeType::TextureTag))->GetMaterial(), copy->GetFirstMaterial());
+    EXPECT_EQ(read->GetDataInstance()->GetObjectLink(77, copy.get()), copy->FindObject("Ball"));
+    EXPECT_EQ(copy->GetActiveObject(), read);
+    EXPECT_EQ(copy->GetFps(), 25);
+    EXPECT_EQ(copy->GetRenderBaseDraw()->GetSceneCamera(copy.get()), copy->FindObject("Camera"));
+    copy->SetTime(BaseTime(1, 25));
+    copy->ExecutePasses(nullptr, true, false, false, {});
+    EXPECT_EQ(read->GetRelPos(), Vector(1, 2, 3));
+  }
+}

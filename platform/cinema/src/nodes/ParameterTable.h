@@ -99,6 +99,8 @@ void RegisterHair();
 void RegisterTags();
 void RegisterStandardMaterial();
 void RegisterShaders();
+void RegisterBitmapShader();
+void RegisterFilterShader();
 void RegisterNoiseShader();
 void RegisterLayerShader();
 void RegisterForeignNodes();

@@ -194,6 +194,8 @@ void RegisterHostNodeTypes() {
   RegisterTags();
   RegisterStandardMaterial();
   RegisterShaders();
+  RegisterBitmapShader();
+  RegisterFilterShader();
   RegisterNoiseShader();
   RegisterLayerShader();
   RegisterForeignNodes();

@@ -4,6 +4,8 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseShader.h"
+#include "cinema/Colour.h"
+#include "cinema/NodeMessages.h"
 #include "cinema/ShaderData.h"
 #include "cinema/ShaderSampling.h"
 #include "cinema/src/render/SceneColour.h"

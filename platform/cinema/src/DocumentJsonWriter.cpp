@@ -1,0 +1,410 @@
+#include <limits>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "cinema/BaseDraw.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseSelect.h"
+#include "cinema/BaseShader.h"
+#include "cinema/BaseTag.h"
+#include "cinema/CustomData.h"
+#include "cinema/HyperFile.h"
+#include "cinema/Memory.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/PolygonObject.h"
+#include "cinema/RenderData.h"
+#include "cinema/SplineObject.h"
+#include "cinema/src/CustomTypes.h"
+#include "cinema/src/DocumentJson.h"
+#include "cinema/src/NodeCore.h"
+
+namespace {
+
+// Writes what differs from a new node. It runs twice: the first time only finds out which nodes need an id.
+class JsonDocumentWriter {
+ public:
+  explicit JsonDocumentWriter(BaseDocument& document) : mDocument(document), mProbe(BaseObject::Alloc(Onull)) {}
+  ~JsonDocumentWriter() { BaseList2D::Free(mProbe); }
+
+  JsonValue Write() {
+    WriteOnce();
+    for (BaseList2D const* node : mAsked)
+      if (mWritten.contains(node)) mIds.try_emplace(node, "n" + std::to_string(mIds.size() + 1));
+    return WriteOnce();
+  }
+
+ private:
+  static JsonValue List() { return JsonValue(JsonValue::List); }
+  static JsonValue Object() { return JsonValue(JsonValue::Object); }
+  static JsonValue Number(Int64 value) { return JsonValue::FromInt(value); }
+  static JsonValue Number(Float value) { return JsonValue::FromFloat(value); }
+  static JsonValue Number(Vector const& v) { return Sequence(v.x, v.y, v.z); }
+  static JsonValue Number(Matrix const& m) { return Sequence(m.offset, m.xAxis, m.yAxis, m.zAxis); }
+  template<class... T> static JsonValue Sequence(T const&... values) {
+    JsonValue list = List();
+    (list.Append(Number(values)), ...);
+    return list;
+  }
+  static void SetFilled(JsonValue& into, char const* key, JsonValue const& value) {
+    if (value.GetCount() > 0) into.Set(key, value);
+  }
+
+  JsonValue WriteOnce() {
+    JsonValue out = Object();
+    Float const fps = mDocument.GetFps();
+    auto const frame = [&](BaseTime const& time) { return Number(time.Get() * fps); };
+    out.Set("cinema", Number(Int64(1)));
+    out.Set("fps", Number(Int64(fps)));
+    JsonValue range = List();
+    range.Append(frame(mDocument.GetMinTime()));
+    range.Append(frame(mDocument.GetMaxTime()));
+    out.Set("range", range);
+    out.Set("frame", frame(mDocument.GetTime()));
+    SetFilled(out, "settings", Parameters(mDocument));
+    SetFilled(out, "layers", Nodes(mDocument.GetList(NodeType::Layer).GetFirst()));
+    SetFilled(out, "materials", Nodes(mDocument.GetFirstMaterial()));
+    SetFilled(out, "objects", Nodes(mDocument.GetFirstObject()));
+    SetFilled(out, "render", Nodes(mDocument.GetFirstRenderData()));
+    SetFilled(out, "hooks", Nodes(mDocument.GetList(NodeType::SceneHook).GetFirst()));
+    BaseDraw* view = mDocument.GetRenderBaseDraw();
+    BaseObject* camera = view ? view->GetSceneCamera(&mDocument) : nullptr;
+    if (camera) out.Set("camera", Id(camera));
+    return out;
+  }
+
+  // --- nodes ---
+  JsonValue Nodes(GeListNode* first) {
+    JsonValue list = List();
+    for (GeListNode* node = first; node; node = node->GetNext()) list.Append(Node(*static_cast<BaseList2D*>(node)));
+    return list;
+  }
+
+  JsonValue Node(BaseList2D& node) {
+    JsonValue out = Object();
+    mWritten.insert(&node);
+    if (auto const id = mIds.find(&node); id != mIds.end()) out.Set("id", JsonValue::FromText(id->second.c_str()));
+    out.Set("type", Number(Int64(node.GetType())));
+    out.Set("name", JsonValue::FromText(node.GetName()));
+    SetFilled(out, "unset", Unset(node));
+    SetFilled(out, "params", Parameters(node));
+    Int32 hostBits = NodeBit::Selected;
+    if (node.GetKind() == NodeType::Object && static_cast<BaseObject&>(node).IsInput()) hostBits |= NodeBit::Control;
+    if (Int32 const bits = node.GetBits() & ~hostBits) out.Set("bits", Number(Int64(bits)));
+    if (node.HasBits(NodeBit::Selected)) out.Set("selected", JsonValue::FromBool(true));
+    if (BaseList2D* layer = NodeCore::GetLayer(node)) out.Set("layer", Id(layer));
+    SetFilled(out, "keys", Keys(node));
+    SetFilled(out, "shaders", Nodes(node.GetFirstShader()));
+    switch (node.GetKind()) {
+      case NodeType::Object:
+        WriteObject(static_cast<BaseObject&>(node), out);
+        break;
+      case NodeType::Tag:
+        WriteTag(static_cast<BaseTag&>(node), out);
+        break;
+      case NodeType::Material:
+        WriteReflectionLayers(static_cast<BaseMaterial&>(node), out);
+        break;
+      default:
+        break;
+    }
+    if (node.GetType() == NodeType::RenderData) WriteRenderData(static_cast<RenderData&>(node), out);
+    SetFilled(out, "children", Nodes(node.GetDown()));
+    return out;
+  }
+
+  void WriteObject(BaseObject& object, JsonValue& out) {
+    struct Part {
+      char const* key;
+      Vector (BaseObject::*get)() const;
+      void (BaseObject::*set)(Vector const&);
+      Vector preset;
+    };
+    static constexpr Part parts[] = {
+        {"frozenPos", &BaseObject::GetFrozenPos, &BaseObject::SetFrozenPos, {}},
+        {"frozenRot", &BaseObject::GetFrozenRot, &BaseObject::SetFrozenRot, {}},
+        {"frozenScale", &BaseObject::GetFrozenScale, &BaseObject::SetFrozenScale, {1, 1, 1}},
+        {"pos", &BaseObject::GetRelPos, &BaseObject::SetRelPos, {}},
+        {"rot", &BaseObject::GetRelRot, &BaseObject::SetRelRot, {}},
+        {"scale", &BaseObject::GetRelScale, &BaseObject::SetRelScale, {1, 1, 1}}};
+    for (Part const& part : parts) {
+      Vector const value = (object.*part.get)();
+      if (value != part.preset) out.Set(part.key, Number(value));
+      (mProbe->*part.set)(value);
+    }
+    if (!(mProbe->GetMl() == object.GetMl())) out.Set("matrix", Number(object.GetMl()));  // sheared
+    if (object.GetRenderMode() != 2) out.Set("renderMode", Number(Int64(object.GetRenderMode())));
+    SetFilled(out, "tags", Nodes(object.GetFirstTag()));
+
+    if (auto* mesh = dynamic_cast<PolygonObject*>(&object)) WriteMesh(*mesh, out);
+    if (auto* spline = dynamic_cast<SplineObject*>(&object)) WriteSpline(*spline, out);
+    auto* instance = dynamic_cast<InstanceObject*>(&object);
+    if (!instance || !instance->IsMultiInstance()) return;
+    JsonValue instances = List();
+    for (Int32 i = 0; i < instance->GetInstanceCount(); ++i) {
+      JsonValue one = Number(instance->GetInstanceMatrix(i));
+      one.Append(Number(instance->GetInstanceColor(i)));
+      instances.Append(one);
+    }
+    SetFilled(out, "instances", instances);
+  }
+
+  static JsonValue Points(Vector const* points, Int32 count) {
+    JsonValue list = List();
+    for (Int32 i = 0; i < count; ++i) list.Append(Number(points[i]));
+    return list;
+  }
+  static JsonValue Ranges(BaseSelect const& selection) {
+    JsonValue list = List();
+    Int32 first = 0, last = 0;
+    for (Int32 i = 0; selection.GetRange(i, std::numeric_limits<Int32>::max(), &first, &last); ++i)
+      list.Append(Sequence(Int64(first), Int64(last)));
+    return list;
+  }
+  static void WriteMesh(PolygonObject& mesh, JsonValue& out) {
+    SetFilled(out, "points", Points(mesh.GetPoints(), mesh.GetPointCount()));
+    JsonValue polygons = List();
+    for (Int32 i = 0; i < mesh.GetPolygonCount(); ++i) {
+      PolygonCorners const& p = mesh.GetPolygons()[i];
+      polygons.Append(p.c == p.d ? Sequence(Int64(p.a), Int64(p.b), Int64(p.c))
+                                 : Sequence(Int64(p.a), Int64(p.b), Int64(p.c), Int64(p.d)));
+    }
+    SetFilled(out, "polygons", polygons);
+    SetFilled(out, "hiddenEdges", Ranges(*mesh.GetEdgeH()));
+    SetFilled(out, "phongBreaks", Ranges(*mesh.GetPhongBreak()));
+  }
+  static void WriteSpline(SplineObject& spline, JsonValue& out) {
+    SetFilled(out, "points", Points(spline.GetPoints(), spline.GetPointCount()));
+    JsonValue tangents = List(), segments = List();
+    for (Int32 i = 0; i < spline.GetPointCount(); ++i)
+      tangents.Append(Sequence(spline.GetTangents()[i].left, spline.GetTangents()[i].right));
+    void const* first = nullptr;
+    Int32 const count = spline.GetGeometry(NodeType::SegmentData, first);
+    for (Int32 i = 0; i < count; ++i) {
+      SplineSegment const& segment = static_cast<SplineSegment const*>(first)[i];
+      JsonValue one = Sequence(Int64(segment.count));
+      one.Append(JsonValue::FromBool(segment.closed));
+      segments.Append(one);
+    }
+    SetFilled(out, "segments", segments);
+    SetFilled(out, "tangents", tangents);
+  }
+
+  void WriteTag(BaseTag& tag, JsonValue& out) {
+    if (auto* texture = dynamic_cast<TextureTag*>(&tag)) {
+      if (BaseMaterial* material = texture->GetMaterial()) out.Set("material", Id(material));
+      out.Set("matrix", Number(texture->GetMl()));
+    }
+    if (auto* uvws = dynamic_cast<UVWTag*>(&tag)) SetFilled(out, "uvw", Corners(*uvws));
+    if (auto* normals = dynamic_cast<NormalTag*>(&tag)) SetFilled(out, "normals", Corners(*normals));
+    if (auto* selection = dynamic_cast<SelectionTag*>(&tag))
+      SetFilled(out, "selection", Ranges(*selection->GetBaseSelect()));
+    if (auto* map = dynamic_cast<VertexMapTag*>(&tag)) {
+      JsonValue weights = List();
+      for (Int32 i = 0; map->GetDataAddressR() && i < map->GetDataCount(); ++i)
+        weights.Append(Number(Float(map->GetDataAddressR()[i])));
+      SetFilled(out, "weights", weights);
+    }
+  }
+  template<class T> static JsonValue Corners(T& tag) {
+    JsonValue list = List();
+    for (Int32 i = 0; i < tag.GetDataCount(); ++i) {
+      CornerVectors const& corners = tag.GetDataAddressR()[i];
+      list.Append(Sequence(corners.a, corners.b, corners.c, corners.d));
+    }
+    return list;
+  }
+
+  // The layers' values are parameters of the material; only their number is missing there.
+  static void WriteReflectionLayers(BaseMaterial& material, JsonValue& out) {
+    JsonValue layers = List();
+    for (Int32 i = 0; i < material.GetReflectionLayerCount(); ++i) layers.Append(Object());
+    SetFilled(out, "reflectionLayers", layers);
+  }
+
+  void WriteRenderData(RenderData& settings, JsonValue& out) {
+    if (&settings == mDocument.GetActiveRenderData()) out.Set("active", JsonValue::FromBool(true));
+    SetFilled(out, "videoPosts", Nodes(settings.GetFirstVideoPost()));
+    SetFilled(out, "multipass", Nodes(settings.GetFirstMultipass()));
+  }
+
+  JsonValue Keys(BaseList2D& node) {
+    JsonValue out = Object();
+    for (NodeCore::Curve const& curve : NodeCore::GetCurves(node)) {
+      JsonValue keys = List();
+      for (NodeCore::Key const& key : curve.keys) {
+        JsonValue one = List();
+        one.Append(Number(key.time.Get() * mDocument.GetFps()));
+        one.Append(Value(key.value));
+        keys.Append(one);
+      }
+      std::string id = std::to_string(curve.id[0].id);
+      if (curve.id.GetDepth() > 1) id += "." + std::to_string(curve.id[1].id);
+      out.Set(id.c_str(), keys);
+    }
+    return out;
+  }
+
+  // --- parameters ---
+  BaseContainer const& NewNode(BaseList2D& node) {
+    auto const [place, isNew] = mNewNodes.try_emplace(node.GetType());
+    if (!isNew) return place->second;
+    NodeTypeInfo const* type = NodeCore::GetTypeInfo(node);
+    BaseList2D* fresh = type ? AllocNode(type->type, type->base) : nullptr;
+    if (fresh) place->second = fresh->GetData();
+    BaseList2D::Free(fresh);
+    return place->second;
+  }
+
+  JsonValue Unset(BaseList2D& node) {
+    BaseContainer const &data = *node.GetDataInstance(), &fresh = NewNode(node);
+    JsonValue list = List();
+    for (Int32 i = 0; fresh.DataAt(i); ++i)
+      if (data.GetType(fresh.IdAt(i)) == DataType::None && fresh.DataAt(i)->GetType() != DataType::None)
+        list.Append(Number(Int64(fresh.IdAt(i))));
+    return list;
+  }
+
+  JsonValue Parameters(BaseList2D& node) {
+    BaseContainer const& data = *node.GetDataInstance();
+    std::unordered_set<Int32> ids;
+    Bool repeated = false;
+    for (Int32 i = 0; data.DataAt(i); ++i) repeated |= !ids.insert(data.IdAt(i)).second;
+    return Entries(data, repeated, repeated ? nullptr : &NewNode(node));
+  }
+
+  JsonValue Entries(BaseContainer const& data, Bool asList, BaseContainer const* fresh) {
+    JsonValue out = asList ? List() : Object();
+    for (Int32 i = 0; data.DataAt(i); ++i) {
+      GeData const& value = *data.DataAt(i);
+      Int32 const id = data.IdAt(i), type = value.GetType();
+      if (type == DataType::None || type == DataType::Pointer || (fresh && fresh->GetData(id) == value)) continue;
+      if (asList) {
+        JsonValue entry = Sequence(Int64(id));
+        entry.Append(Value(value));
+        out.Append(entry);
+      } else {
+        out.Set(std::to_string(id).c_str(), Value(value));
+      }
+    }
+    return out;
+  }
+
+  JsonValue Id(BaseList2D* node) {
+    if (!node) return {};
+    if (mIds.empty()) mAsked.push_back(node);
+    auto const id = mIds.find(node);
+    return id == mIds.end() ? JsonValue() : JsonValue::FromText(id->second.c_str());
+  }
+
+  static JsonValue Wrapped(char const* key, JsonValue const& value) {
+    JsonValue out = Object();
+    out.Set(key, value);
+    return out;
+  }
+
+  JsonValue Value(GeData const& value) {
+    switch (value.GetType()) {
+      case DataType::Integer:
+        return Number(Int64(value.GetInt32()));
+      case DataType::Integer64:
+        return Wrapped("int64", JsonValue::FromText(std::to_string(value.GetInt64()).c_str()));
+      case DataType::Real:
+        return Number(value.GetFloat());
+      case DataType::Vector:
+        return Number(value.GetVector());
+      case DataType::String:
+        return JsonValue::FromText(value.GetString());
+      case DataType::Filename:
+        return Wrapped("file", JsonValue::FromText(value.GetFilename().GetString()));
+      case DataType::Time:
+        return Wrapped("time", Sequence(value.GetTime().GetNumerator(), value.GetTime().GetDenominator()));
+      case DataType::Link:
+        return Wrapped("link", Id(value.GetLink(&mDocument)));
+      case DataType::Container: {
+        BaseContainer const& container = *const_cast<GeData&>(value).FindContainer();
+        JsonValue out = Wrapped("container", Entries(container, true, nullptr));
+        if (container.GetId() != 0) out.Set("id", Number(Int64(container.GetId())));
+        return out;
+      }
+      default:
+        return Custom(value);
+    }
+  }
+
+  JsonValue Custom(GeData const& value) {
+    Int32 const type = value.GetType();
+    CustomDataType* custom = value.GetCustomData(type);
+    JsonValue out = Wrapped("custom", Number(Int64(type)));
+    out.Set("data", CustomContent(type, *custom));
+    return out;
+  }
+
+  JsonValue CustomContent(Int32 type, CustomDataType& custom) {
+    JsonValue list = List();
+    if (auto* gradient = dynamic_cast<Gradient*>(&custom)) {
+      for (Int32 i = 0; i < gradient->GetKnotCount(); ++i) {
+        GradientKnot const knot = gradient->GetKnot(i);
+        list.Append(Sequence(knot.position, knot.colour, knot.brightness, knot.bias, Int64(knot.interpolation)));
+      }
+      return list;
+    }
+    if (auto* curve = dynamic_cast<SplineData*>(&custom)) {
+      for (Int32 i = 0; i < curve->GetKnotCount(); ++i) {
+        SplineKnot const knot = curve->GetKnot(i);
+        list.Append(
+            Sequence(knot.position.x, knot.position.y, knot.leftTangent, knot.rightTangent, Int64(knot.interpolation)));
+      }
+      return list;
+    }
+    if (auto* nodes = dynamic_cast<InExcludeData*>(&custom)) {
+      for (Int32 i = 0; i < nodes->GetCount(); ++i) {
+        JsonValue entry = List();
+        entry.Append(Id(nodes->ObjectFromIndex(&mDocument, i)));
+        entry.Append(Number(Int64(nodes->FlagsAt(i))));
+        list.Append(entry);
+      }
+      return list;
+    }
+    if (auto* scale = dynamic_cast<UnitScaleData*>(&custom)) {
+      Float factor = 1;
+      DOCUMENT_UNIT unit{};
+      scale->GetUnitScale(factor, unit);
+      return Sequence(factor, Int64(unit));
+    }
+    if (auto* priority = dynamic_cast<PriorityData*>(&custom))
+      return Sequence(Int64(priority->ValueAt(0).GetInt32()), Int64(priority->ValueAt(1).GetInt32()));
+    if (auto* date = dynamic_cast<DateTimeData*>(&custom)) {
+      DateTime const d = date->Get();
+      return Sequence(Int64(d.year), Int64(d.month), Int64(d.day), Int64(d.hour), Int64(d.minute), Int64(d.second));
+    }
+    return Stream(type, custom);
+  }
+
+  static JsonValue Stream(Int32 type, CustomDataType& custom) {
+    MemoryFileStruct* memory = MemoryFileStruct::Alloc();
+    HyperFile* file = HyperFile::Alloc();
+    Filename name;
+    name.SetMemoryWrite(memory);
+    void* bytes = nullptr;
+    Int64 size = 0;
+    Bool const done = file->Open(FourCC("cust"), name, FILEOPEN::Write) && file->WriteInt32(GetCustomDiskLevel(type)) &&
+                      FindCustomDataType(type)->WriteData(&custom, file) && file->Close() &&
+                      memory->Detach(bytes, size);
+    JsonValue const text = JsonValue::FromText(done ? JsonText::ToBase64(bytes, size).c_str() : "");
+    HostFree(bytes);
+    HyperFile::Free(file);
+    MemoryFileStruct::Free(memory);
+    return text;
+  }
+
+  BaseDocument& mDocument;
+  BaseObject* mProbe;
+  std::unordered_set<BaseList2D const*> mWritten;
+  std::vector<BaseList2D const*> mAsked;                    // linked to; a node may stand here twice
+  std::unordered_map<BaseList2D const*, std::string> mIds;  // of nodes that something links to
+  std::unordered_map<Int32, BaseContainer> mNewNodes;       // by type
+};
+
+}
+
+JsonValue WriteJsonDocument(BaseDocument& document) { return JsonDocumentWriter(document).Write(); }

@@ -1,0 +1,3 @@
+#include "cinema/src/nodes/ParameterTable.h"
+void RegisterLayerShader() {}
+void RegisterForeignNodes() {}

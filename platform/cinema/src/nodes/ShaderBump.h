@@ -1,5 +1,0 @@
-#pragma once
-
-#include "cinema/Vector.h"
-
-Vector SampleHeightGradient(BaseShader&, ChannelData&);
