@@ -7,6 +7,7 @@
 #include <shared_mutex>
 
 #include "cinema/BitmapFilters.h"
+#include "cinema/NodeMessages.h"
 #include "cinema/NodeRegistry.h"
 #include "cinema/Registration.h"
 #include "cinema/src/HostState.h"
@@ -65,6 +66,15 @@ Int32 BasePlugin::GetPluginType() const { return mRecord ? mRecord->type : Plugi
 Int32 BasePlugin::GetInfo() const { return mRecord ? mRecord->info : 0; }
 Filename BasePlugin::GetFilename() const { return mRecord ? mRecord->file : Filename(); }
 void* BasePlugin::GetPluginStructure() { return mRecord ? mRecord->structure : nullptr; }
+
+BasePlugin::~BasePlugin() { BaseList2D::Free(mSaverSettings); }
+
+Bool BasePlugin::ClassMessage(Int32 type, void* data) {
+  if (type != NodeMessage::PrivateData || GetPluginType() != PluginType::SceneSaver || !data) return true;
+  if (!mSaverSettings) mSaverSettings = BaseList2D::Alloc(GetID());
+  static_cast<RetrievePrivateData*>(data)->data = mSaverSettings;
+  return mSaverSettings != nullptr;
+}
 
 BasePlugin* FindPlugin(Int32 id, Int32 type) {
   std::shared_lock guard(gTableLock);

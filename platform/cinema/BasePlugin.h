@@ -20,15 +20,20 @@ struct PluginRecord;
 class BasePlugin : public BaseList2D {
  public:
   CINEMA_NODE(BasePlugin)
+  ~BasePlugin() override;
   Int32 GetID() const;
   Int32 GetPluginType() const;
   Int32 GetInfo() const;         // as registered
   Filename GetFilename() const;  // module file; empty for the host's own
   void* GetPluginStructure();    // live record, or null
 
+  // of a scene saver: hands out the node whose container its next save uses
+  Bool ClassMessage(Int32 type, void* data) override;
+
  private:
   friend struct PluginTable;
   PluginRecord const* mRecord = nullptr;
+  BaseList2D* mSaverSettings = nullptr;
 };
 BasePlugin* FindPlugin(Int32 id, Int32 type);  // type 0 = any; null when unknown; any thread
 BasePlugin* GetFirstPlugin();

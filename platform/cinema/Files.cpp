@@ -16,7 +16,6 @@
 namespace fs = std::filesystem;
 
 extern char** environ;
-Bool RemoveMemoryFile(Filename const& name);
 
 namespace {
 

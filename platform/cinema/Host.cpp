@@ -14,6 +14,7 @@
 #include "cinema/HostInfo.h"
 #include "cinema/MainLoop.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/RenderDocument.h"
 #include "cinema/src/HostCommands.h"
 #include "cinema/src/HostState.h"
 #include "cinema/src/PluginTable.h"
@@ -117,6 +118,7 @@ Host* Host::Start(const HostOptions& options) {
   RegisterHostNodeTypes();
   AddHostPlugins();
   RegisterHostBitmapFilters();
+  RegisterHostRenderCommands();
   AddHostCommands();
   LoadWorldPreferences();
   return gHost;

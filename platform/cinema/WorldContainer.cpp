@@ -1,7 +1,5 @@
 #include "cinema/WorldContainer.h"
 
-#include <filesystem>
-
 #include "cinema/Console.h"
 #include "cinema/HostInfo.h"
 #include "cinema/HyperFile.h"
@@ -44,19 +42,10 @@ void LoadWorldPreferences() {
   file->Close();
 }
 
-// Written beside the old file and moved over it when complete, so that a full disk costs nobody their settings.
 void SaveWorldPreferences() {
   if (!HasPreferences()) return;
-  Filename const target = PreferencesFile();
-  std::string const path = target.GetString().ToUtf8();
-  std::string const fresh = path + "." + std::to_string(getpid());
-
   AutoAlloc<HyperFile> file;
-  Bool const written = file && file->Open(PreferencesIdent, Filename(fresh.c_str()), FILEOPEN::Write) &&
-                       file->WriteContainer(GetPreferences()) && file->Close();
-  std::error_code error;
-  if (written) std::filesystem::rename(fresh, path, error);
-  if (written && !error) return;
-  std::filesystem::remove(fresh, error);
-  GePrint("The preferences could not be saved to " + target.GetString());
+  Bool const saved = file && file->Open(PreferencesIdent, PreferencesFile(), FILEOPEN::Write) &&
+                     file->WriteContainer(GetPreferences()) && file->Close();
+  if (!saved) GePrint("The preferences could not be saved to " + PreferencesFile().GetString());
 }

@@ -6,15 +6,21 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
 #include "cinema/BasePlugin.h"
+#include "cinema/BaseShader.h"
 #include "cinema/CommandData.h"
 #include "cinema/Console.h"
 #include "cinema/HostInfo.h"
 #include "cinema/Icons.h"
 #include "cinema/Library.h"
+#include "cinema/Menus.h"
 #include "cinema/MessageData.h"
+#include "cinema/NodeMessages.h"
 #include "cinema/NodeRegistry.h"
+#include "cinema/NodeTypes.h"
 #include "cinema/ObjectData.h"
 #include "cinema/Registration.h"
+#include "cinema/SceneSaverData.h"
+#include "cinema/ShaderData.h"
 #include "cinema/WorldContainer.h"
 
 namespace {
@@ -262,4 +268,41 @@ TEST_F(StartUp, LibrariesShowOnlyWhatTheyHold) {
   EXPECT_EQ(CheckLib(1037008, 16, nullptr), nullptr) << "empty entry";
   EXPECT_EQ(CheckLib(1037008, 24, nullptr), nullptr) << "beyond the table";
   EXPECT_EQ(CheckLib(1, 0, nullptr), nullptr);
+}
+
+TEST_F(StartUp, SceneSaversKeepTheirSettings) {
+  constexpr Int32 SaverId = 1000020;
+  ASSERT_TRUE(RegisterSceneSaverPlugin(
+      SaverId, "Saver", 0, [] { return new SceneSaverData; }, {}, "xyz"));
+  RetrievePrivateData request;
+  ASSERT_TRUE(FindPlugin(SaverId, PluginType::SceneSaver)->Message(NodeMessage::PrivateData, &request));
+  auto* const settings = static_cast<BaseList2D*>(request.data);
+  ASSERT_TRUE(settings);
+  settings->GetDataInstance()->SetInt32(5, 6);
+  FindPlugin(SaverId, PluginType::SceneSaver)->Message(NodeMessage::PrivateData, &request);
+  EXPECT_EQ(static_cast<BaseList2D*>(request.data)->GetDataInstance()->GetInt32(5), 6);
+}
+
+TEST_F(StartUp, ShaderMenuOffersAndMakesShaders) {
+  constexpr Int32 ShaderId = 1000021;
+  auto const make = [] { return new ShaderData; };
+  ASSERT_TRUE(RegisterShaderPlugin(ShaderId, "Seen", 0, make, {}, 0));
+  ASSERT_TRUE(RegisterShaderPlugin(ShaderId + 1, "Unseen", PluginInfo::Hidden, make, {}, 0));
+  BaseContainer menu;
+  FillShaderMenu(menu, nullptr, nullptr, 0);
+  EXPECT_EQ(menu.GetString(NodeType::NoiseShader), String("Noise"));
+  BaseContainer const* const plugins = menu.FindContainer(99993);
+  ASSERT_TRUE(plugins);
+  EXPECT_EQ(plugins->GetString(ShaderId), String("Seen"));
+  EXPECT_EQ(plugins->GetType(ShaderId + 1), DataType::None);
+
+  AutoAlloc<BaseObject> owner(Onull);
+  BaseShader* created = nullptr;
+  EXPECT_FALSE(HandleShaderMenu(owner, created, 99991)) << "nobody chose a file";
+  Filename const image("/tmp/wood.png");
+  ASSERT_TRUE(HandleShaderMenu(owner, created, 99990, &image));
+  EXPECT_EQ(owner->GetFirstShader(), created);
+  GeData file;
+  created->GetParameter(DescID(1000), file);
+  EXPECT_EQ(file.GetFilename(), image);
 }
