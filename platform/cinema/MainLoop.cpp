@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "cinema/BaseDocument.h"
-#include "cinema/BaseDraw.h"
 #include "cinema/C4DThread.h"
 #include "cinema/src/HostState.h"
 
@@ -46,9 +45,8 @@ void RequestDocumentUpdate() {
   gWorkArrived.notify_one();
 }
 
-void GeUpdateUI() {
-  PostToMainThread([] { DrawViews(0); });
-}
+// This host draws neither windows nor views yet, so there is nothing to bring up to date.
+void GeUpdateUI() {}
 
 void WaitForMainThreadWork(Int32 ms) {
   std::unique_lock guard(gWorkLock);
