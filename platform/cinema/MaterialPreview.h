@@ -3,6 +3,8 @@
 #include "cinema/BaseContainer.h"
 #include "cinema/C4DAtom.h"
 
+// Records of the messages by which a material renders its own preview picture (NodeMessage::PreviewPrepare …).
+
 struct MatPreviewPrepareScene {
   BaseDocument* document;
   BaseLink* material;
@@ -26,7 +28,8 @@ Bool GetDParameterPreview(const BaseContainer& container, GeData* value, DESCFLA
                           BaseMaterial* material);
 Bool SetDParameterPreview(BaseContainer& container, const GeData& value, DESCFLAGS_SET& flags, Int32 id);
 
-BaseBitmap* RenderMaterialPreview(BaseMaterial* material, Int32 size);  // tests: the whole run, on the calling thread
-Bool WaitForPreviews(Int32 milliseconds);
-// asks InitGLImage for a square of 2^(Int32 500) pixels; null when refused
+// tests: the whole run, on the calling thread; the caller's
+BaseBitmap* RenderMaterialPreview(BaseMaterial* material, Int32 size);
+Bool WaitForPreviews(Int32 milliseconds);  // pumps the main loop until none is due
+// asks InitGLImage for a square of 2^(Int32 500) pixels; null when refused; the caller's
 BaseBitmap* GetViewportTexture(BaseMaterial* material);

@@ -1,6 +1,26 @@
 #include "cinema/RenderDocument.h"
 
+#include "cinema/CommandData.h"
+#include "cinema/Host.h"
+#include "cinema/MainLoop.h"
+#include "cinema/src/HostCommands.h"
+#include "cinema/src/HostState.h"
+#include "cinema/src/render/CommandRender.h"
+#include "cinema/src/render/PictureNodes.h"
+#include "cinema/src/render/Previews.h"
 #include "cinema/src/render/RenderRun.h"
+
+namespace {
+constexpr Int32 ExternalRenderKind = 3;
+
+// Command renders work on their own copy and may go on while documents change; they end with the host.
+void EndHostThreads() {
+  EndPreviews();
+  if (!IsHostStopping()) return;
+  CommandRender::Get().EndAndWait();
+  ForgetPictures();
+}
+}
 
 Int32 RenderDocument(BaseDocument* document, const BaseContainer& settings, RenderProgressHook hook, void* user,
                      BaseBitmap* bitmap, RENDERFLAGS flags, BaseThread* thread, void*) {
@@ -13,4 +33,40 @@ Int32 RenderDocument(BaseDocument* document, const BaseContainer& settings, Rend
   request.flags = flags;
   request.thread = thread;
   return RenderRun::Run(std::move(request));
+}
+
+Bool CheckIsRunning(Int32 kind) { return kind == ExternalRenderKind && CommandRender::Get().IsActive(); }
+Bool IsTakeRenderRunning() { return CommandRender::Get().RendersTakes(); }
+Bool StopExternalRenderer() { return CommandRender::Get().Break(); }
+
+Bool WaitForRender(Int32 milliseconds) {
+  return Host::Get()->PumpUntil([] { return !CommandRender::Get().IsActive(); }, milliseconds);
+}
+
+void RegisterHostRenderCommands() {
+  static const Bool isKnown = (OnStopAllThreads(EndHostThreads), true);
+  (void)isKnown;
+  RegisterPictureNodes();
+  RegisterPreviewType();
+
+  using namespace HostCommand;
+  const auto render = [](Bool takes) {
+    return [takes](BaseDocument* document) { return CommandRender::Get().Begin(document, takes); };
+  };
+  AddHostCommand(RenderToPictureViewer, "Render to Picture Viewer", render(false));
+  AddHostCommand(RenderMarkedTakes, "Render Marked Takes to Picture Viewer", render(true));
+  AddHostCommand(RenderAllTakes, "Render All Takes to Picture Viewer", render(true));
+  AddHostCommand(
+      StopRendering, "Stop Rendering", [](BaseDocument*) { return StopExternalRenderer(); },
+      [](BaseDocument*) { return CheckIsRunning(ExternalRenderKind) ? CommandEnabled : 0; });
+
+  // No machine has joined yet: the commands are there, and disabled.
+  constexpr std::pair<Int32, const char*> TeamCommands[] = {
+      {TeamRender, "Team Render to Picture Viewer"},
+      {TeamRenderMarkedTakes, "Team Render Marked Takes to Picture Viewer"},
+      {TeamRenderAllTakes, "Team Render All Takes to Picture Viewer"}};
+  for (const auto& [id, name] : TeamCommands) {
+    AddHostCommand(
+        id, name, [](BaseDocument*) { return false; }, [](BaseDocument*) { return 0; });
+  }
 }

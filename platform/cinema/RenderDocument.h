@@ -13,3 +13,4 @@ Bool IsTakeRenderRunning();
 Bool StopExternalRenderer();                     // asks the command render to break; false when none runs
 Bool StartEditorRender(BaseDocument* document);  // also c4d.StartEditorRender; into the active view
 Bool WaitForRender(Int32 milliseconds);          // command line and tests; pumps the main thread's queue
+void RegisterHostRenderCommands();               // called by Host::Start

@@ -41,7 +41,7 @@ Int32 PriorityOf(const BaseVideoPost* post) {
 Int32 RenderRun::Run(RenderRequest request) {
   if (!request.document || !request.bitmap || request.bitmap->GetWidth() < 1) return RenderResult::Failed;
   BaseDocument* clone = nullptr;
-  if (!Has(request.flags, RENDERFLAGS::NoDocumentClone)) {
+  if (!Has(request.flags, RENDERFLAGS::NoDocumentClone) && !request.isPrivateCopy) {
     clone = request.document->GetClone(COPYFLAGS::Document);
     if (!clone) return RenderResult::Failed;
     request.document = clone;
@@ -95,7 +95,7 @@ void RenderRun::Main() {
     mResult = RenderResult::Failed;
     return;
   }
-  BaseDraw* view = mRequest.keepViewFrame ? nullptr : mDocument->GetRenderBaseDraw();
+  BaseDraw* view = mDocument->GetRenderBaseDraw();
   if (view) view->SetRenderFrame(mRequest.bitmap->GetWidth(), mRequest.bitmap->GetHeight());
 
   Notify(true);
@@ -167,6 +167,7 @@ Int32 RenderRun::RenderFrame(const BaseTime& time, Int32 number) {
   mDocument->SetTime(time);
   mCall.time = time;
   mCall.fps = mDocument->GetFps();
+  if (mRequest.frameStarts) mRequest.frameStarts(time);
   const BUILDFLAGS flags = mCall.externalRenderer ? BUILDFLAGS::ExternalRenderer : BUILDFLAGS(0);
   if (!mDocument->ExecutePasses(this, true, true, true, flags)) return RenderResult::UserBreak;
 

@@ -24,7 +24,8 @@ struct RenderRequest {
   BaseThread* thread = nullptr;     // its break ends the render
   NetRenderContext* net = nullptr;  // see VideoPostStruct
   Bool netServer = false;
-  Bool keepViewFrame = false;  // editor renders show what the view shows
+  Bool isPrivateCopy = false;  // the document was made for this render, although its flags ask for a copy
+  std::function<void(const BaseTime&)> frameStarts;  // on the video-post thread
 };
 
 // One render call. The object is the video-post thread: all render calls of video posts run on it, while the caller

@@ -1,0 +1,113 @@
+#include "cinema/src/render/CommandRender.h"
+
+#include "cinema/BaseDocument.h"
+#include "cinema/Console.h"
+#include "cinema/MainLoop.h"
+#include "cinema/MultipassBitmap.h"
+#include "cinema/NodeMessages.h"
+#include "cinema/PictureViewer.h"
+#include "cinema/RenderData.h"
+#include "cinema/src/DocumentEvents.h"
+#include "cinema/src/render/RenderRun.h"
+
+namespace {
+constexpr Int32 RenderStartLabel = 1012, RenderSecondsLabel = 1015;  // labels of a picture, see BaseBitmap
+}
+
+CommandRender& CommandRender::Get() {
+  static CommandRender render;
+  return render;
+}
+
+CommandRender::~CommandRender() { End(true); }
+
+Bool CommandRender::Begin(BaseDocument* document, Bool takes) {
+  if (!document || mActive) return false;
+  if (takes) {
+    mSource = document;
+  } else {
+    mDocument = document->GetClone(COPYFLAGS::Document);
+    if (!mDocument) return false;
+    SendDocumentEvent(*mDocument, DocumentEvent::Cloned);
+  }
+  mTakes = takes;
+  mBreak = false;
+  mActive = true;
+  PostToMainThread([this] { Release(); });
+  return true;
+}
+
+void CommandRender::Release() {
+  if (!mActive) return;
+  // Without takes the main take is rendered once. The document may have been closed since the command.
+  for (BaseDocument* open = GetFirstDocument(); open && !mDocument; open = open->GetNext()) {
+    if (open == mSource) mDocument = open->GetClone(COPYFLAGS::Document);
+  }
+  mSource = nullptr;
+  if (!mDocument || mBreak || !Start()) {
+    BaseList2D::Free(mDocument);
+    mActive = false;
+  }
+}
+
+Bool CommandRender::Break() {
+  mBreak = true;  // also for a render that has yet to begin
+  return mActive;
+}
+
+void CommandRender::EndAndWait() {
+  Break();
+  End(true);
+  BaseList2D::Free(mDocument);
+  mSource = nullptr;
+  mActive = false;
+}
+
+void CommandRender::Main() {
+  const RenderData* renderData = mDocument->GetActiveRenderData();
+  const BaseContainer settings = renderData ? renderData->GetData() : BaseContainer();
+  AutoAlloc<MultipassBitmap> bitmap(settings.GetInt32(5008), settings.GetInt32(5009), ColourMode::RgbaFloat);
+  const Int32 result = bitmap ? RenderIntoViewer(*bitmap, settings) : RenderResult::Failed;
+  if (result == RenderResult::Failed) GePrint("Rendering to the picture viewer failed");
+  BaseList2D::Free(mDocument);
+  mActive = false;
+}
+
+Int32 CommandRender::RenderIntoViewer(BaseBitmap& bitmap, const BaseContainer& settings) {
+  PictureViewer& viewer = *CreatePictureViewer(-2);
+  const Float rate = settings.GetFloat(5020, 30);
+  const String name = mDocument->GetDocumentName().GetString();
+  BaseList2D* rendering = viewer.OpenRendering(name, rate, settings.GetTime(5017).GetFrame(rate),
+                                               settings.GetTime(5018).GetFrame(rate), settings);
+  const Int32 start = GeGetTimer();
+  bitmap.SetData(RenderStartLabel, start);
+  const auto beginPicture = [&](const BaseTime& time) {
+    return viewer.BeginRendering(rendering, &bitmap, name, time, time.GetFrame(rate), {});
+  };
+  const auto endPicture = [&](BaseList2D* picture) {
+    bitmap.SetData(RenderSecondsLabel, (GeGetTimer() - start) / 1000);
+    viewer.EndRendering(picture, 1);
+  };
+
+  // The first picture is there before the renderer starts; further frames get their own.
+  BaseTime shown = mDocument->GetTime();
+  BaseList2D* picture = beginPicture(shown);
+  viewer.Open();
+  RenderRequest request;
+  request.document = mDocument;
+  request.settings = settings;
+  request.bitmap = &bitmap;
+  request.flags = RENDERFLAGS::ExternalRender | RENDERFLAGS::PictureViewer;
+  request.thread = this;
+  request.isPrivateCopy = true;
+  request.frameStarts = [&, isFirst = true](const BaseTime& time) mutable {
+    if (!std::exchange(isFirst, false)) {
+      endPicture(picture);
+      picture = beginPicture(time);
+    }
+  };
+  const Int32 result = RenderRun::Run(std::move(request));
+  endPicture(picture);
+  viewer.CloseRendering(rendering);
+  return result;
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <atomic>
+
+#include "cinema/BaseTime.h"
+#include "cinema/C4DThread.h"
+#include "cinema/RenderTypes.h"
+
+// The render that the user starts by a command: a copy of the document, into the picture viewer. One at a time.
+class CommandRender final : public C4DThread {
+ public:
+  static CommandRender& Get();
+  ~CommandRender() override;
+
+  // Main thread. The copy is made inside the call, except for takes; the work begins in a later turn of the main loop.
+  Bool Begin(BaseDocument* document, Bool takes);
+  Bool Break();                              // false when none runs
+  void EndAndWait();                         // when the host stops
+  Bool IsActive() const { return mActive; }  // from Begin until the renderers have heard of the end
+  Bool RendersTakes() const { return mActive && mTakes; }
+
+ private:
+  CommandRender() = default;
+  void Release();
+  void Main() override;
+  const char* GetThreadName() override { return "Render to picture viewer"; }
+  Int32 RenderIntoViewer(BaseBitmap& bitmap, const BaseContainer& settings);
+
+  Bool TestDBreak() override { return mBreak; }
+
+  std::atomic<Bool> mActive = false, mTakes = false, mBreak = false;
+  BaseDocument* mSource = nullptr;  // of a take render, until it is copied
+  BaseDocument* mDocument = nullptr;
+};
