@@ -1,7 +1,10 @@
 #pragma once
 
+#include <cstring>
+
 #include "foundation/Array.h"
 #include "kestal/Color.h"
+#include "kestal/Exception.h"
 
 namespace Kestal {
 
@@ -24,8 +27,15 @@ template<class PixelType, bool isShared> class BitmapImpl {
 template<class Visitor, class P, bool S> void serializeValue(Visitor& visitor, BitmapImpl<P, S>& bitmap) {
   Pixel size = bitmap.getSize();
   visitor.value(L"size", size);
-  if (size != bitmap.getSize()) bitmap = BitmapImpl<P, S>(size.x, size.y);
-  serializeBytes(visitor, bitmap.data(), int64_t(size.x) * size.y * sizeof(P));
+  if (!visitor.getDeserializer()) return serializeBytes(visitor, bitmap.data(), int64_t(size.x) * size.y * sizeof(P));
+
+  // A damaged size must fit the bytes before it asks for memory.
+  auto bytes = visitor.getDeserializer()->readBytes();
+  if (size.x < 0 || size.y < 0 || int64_t(size.x) * size.y != int64_t(bytes.size() / sizeof(P)))
+    throw Exception("The stored image is damaged");
+  bitmap = BitmapImpl<P, S>(size.x, size.y);
+  if (!bytes.empty())
+    std::memcpy(static_cast<void*>(bitmap.data()), bytes.data(), bytes.size() / sizeof(P) * sizeof(P));
 }
 
 }

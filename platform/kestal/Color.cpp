@@ -45,10 +45,9 @@ Pos blackbodyColor(float kelvin) {
   constexpr double secondRadiationConstant = 1.438777e7;  // nm · K
   double x = 0, y = 0, z = 0;
   for (int nm = 380; nm <= 780; nm += 5) {
-    // Relative to 560 nm, so that the coldest bodies do not vanish in the exponent.
+    // Relative to the longest wavelength, so that the coldest bodies do not vanish in the exponent.
     double exponent = secondRadiationConstant / kelvin;
-    double power = std::pow(560.0 / nm, 5) * std::exp(exponent / 560 - exponent / nm) * -std::expm1(-exponent / 560) /
-                   -std::expm1(-exponent / nm);
+    double power = std::pow(780.0 / nm, 5) * std::exp(exponent / 780 - exponent / nm) / -std::expm1(-exponent / nm);
     x += power * (1.056 * bell(nm, 599.8, 37.9, 31.0) + 0.362 * bell(nm, 442.0, 16.0, 26.7) -
                   0.065 * bell(nm, 501.1, 20.4, 26.2));
     y += power * (0.821 * bell(nm, 568.8, 46.9, 40.5) + 0.286 * bell(nm, 530.9, 16.3, 31.1));

@@ -48,8 +48,13 @@ class MemoryDataSource : public EntityClass<MemoryDataSource, IDataSource> {
   Optional<int64_t> getSize() const override;
   Optional<int64_t> getTimeStamp() const override;
   Io::FileId getCacheKey() const override;
+  void copyStateFrom(Entity const&) override;
   void saveExternalData(ISerializer const&) const override;
   void loadExternalData(IDeserializer const&) override;
+
+ private:
+  struct Content;
+  SharedPtr<Content const> mContent;
 };
 
 }

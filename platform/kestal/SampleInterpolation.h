@@ -1,5 +1,7 @@
 #pragma once
 
+#include <limits>
+
 #include "foundation/Optional.h"
 
 namespace Kestal {
@@ -9,6 +11,8 @@ class SampleInterpolation {
   SampleInterpolation() = default;  // invalid
   explicit SampleInterpolation(int sample);
   static float calculateSubSampleIndex(float time, float step, float offset);  // (time − offset) / step; 0 for step 0
+  // mode: outside 0 … count − 1 the end samples are held (0), nothing is valid (1), the samples start again and the
+  // last blends into the first (2), they run back and forth (3)
   static SampleInterpolation calculate(float subSample, int count, int mode);
   SampleInterpolation shifted(int) const;
   bool isValid() const;
@@ -20,7 +24,9 @@ class SampleInterpolation {
   bool operator==(SampleInterpolation const&) const = default;
 
  private:
-  int mFirst = -1, mSecond = -1;
+  static constexpr int NONE = std::numeric_limits<int>::min();  // samples may have numbers below 0
+
+  int mFirst = NONE, mSecond = NONE;
   float mAmount = 0;
 };
 

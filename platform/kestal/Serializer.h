@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "foundation/Array.h"
 #include "foundation/StaticArray.h"
 #include "foundation/String.h"
@@ -145,6 +147,8 @@ class SimpleTextSerializer : public ISerializer {
   bool mIsSeparatorDue = false;
   Stack<int> mOpenValues;  // where the text of each begins
 };
+// Little endian. Every value and record begins with its kind and length, so that a reader finds records by name and
+// leaves out what it does not know. The outermost record is written when it is closed.
 class BinarySerializer : public ISerializer {
  public:
   explicit BinarySerializer(Io::SeekableBinaryOutputStream&);
@@ -157,7 +161,19 @@ class BinarySerializer : public ISerializer {
   void writeFloat(double, int) override;
   void writeText(StringView) override;
   void writeBytes(void const*, int64_t) override;
+
+ private:
+  void append(void const*, int64_t count);
+  void flushWhenComplete();
+
+  struct OpenRecord {
+    size_t start, content;
+  };
+  Io::SeekableBinaryOutputStream& mStream;
+  std::vector<uint8_t> mBytes;
+  std::vector<OpenRecord> mOpenRecords;
 };
+// Throws Exception when the input is damaged or ends early.
 class BinaryDeserializer : public IDeserializer {
  public:
   explicit BinaryDeserializer(Io::SeekableBinaryInputStream&);
@@ -170,6 +186,19 @@ class BinaryDeserializer : public IDeserializer {
   double readFloat(int) override;
   String readText() override;
   Stack<uint8_t> readBytes() override;
+
+ private:
+  struct Element;
+  struct Range {
+    int64_t start, end;
+  };
+  bool findRecord(StringView name, int64_t end);
+  Element readElement(int64_t end);
+  Element readValue(bool (*isWanted)(Element const&));
+  void read(void*, int64_t count, int64_t end);
+
+  Io::SeekableBinaryInputStream& mStream;
+  std::vector<Range> mRecords;  // the whole input first
 };
 
 // handed to long operations; the default does nothing

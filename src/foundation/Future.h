@@ -5,55 +5,65 @@
 #include "kestal/Scheduler.h"
 
 namespace Kestal {
-template<class T> class SharedFuture;
+
+// A background job that computes one value and keeps it. It counts the handles that want the value: when none is left
+// before the job starts, the scheduler gives it up.
 template<class T> class SharedFutureTask : public Task {
  public:
   explicit SharedFutureTask(Function<T()> job)
       : mJob(std::move(job)), mContinuations(makeSharedPtr<CallbackList<T>>()) {}
   SharedPtr<Task> process() override {
     mResult = mJob();
-    std::lock_guard l(mContinuations->lock);
-    for (auto& e : mContinuations->entries) e.function(*mResult);
+    std::lock_guard lock(mContinuations->lock);
+    for (auto& entry : mContinuations->entries) entry.function(*mResult);
     return {};
   }
   bool isValidForExecution() const override { return mInterest > 0; }
-  bool changeInterest(int by) {
-    std::lock_guard l(mMutex);
-    if (by > 0 && getState() == 5) return false;
-    mInterest += by;
+
+  // false: the job was given up, the value will never come
+  bool addInterest() {
+    std::lock_guard lock(mMutex);
+    if (getState() == 5) return false;
+    ++mInterest;
     return true;
   }
-  Optional<T>& getResult() { return mResult; }
+  void removeInterest() {
+    std::lock_guard lock(mMutex);
+    --mInterest;
+  }
+  Optional<T>& getResult() { return mResult; }  // once the job has ended
 
  private:
   Function<T()> mJob;
   SharedPtr<CallbackList<T>> mContinuations;
-  std::atomic<int> mInterest{1};
+  std::atomic<int> mInterest{1};  // the handle made together with the task; changed under mMutex
   Optional<T> mResult;
 };
+
+// Handle of a job, or of none. One handle belongs to one thread at a time.
 template<class T> class SharedFuture {
  public:
-  // takes over one interest
   SharedFuture() = default;
-  explicit SharedFuture(SharedPtr<SharedFutureTask<T>> task) : mTask(std::move(task)) {}
-  SharedFuture(SharedFuture const& o) : mTask(o.mTask) {
-    if (mTask) mTask->changeInterest(1);
+  explicit SharedFuture(SharedPtr<SharedFutureTask<T>> task) : mTask(std::move(task)) {}  // takes over one interest
+  SharedFuture(SharedFuture const& other) : mTask(other.mTask) {
+    if (mTask) mTask->addInterest();
   }
-  SharedFuture(SharedFuture&& o) noexcept : mTask(std::move(o.mTask)) {}
-  SharedFuture& operator=(SharedFuture o) noexcept {
-    std::swap(mTask, o.mTask);
+  SharedFuture(SharedFuture&& other) noexcept : mTask(std::move(other.mTask)) {}
+  SharedFuture& operator=(SharedFuture other) noexcept {
+    std::swap(mTask, other.mTask);
     return *this;
   }
   ~SharedFuture() {
-    if (mTask) mTask->changeInterest(-1);
+    if (mTask) mTask->removeInterest();
   }
+
   explicit operator bool() const { return bool(mTask); }
-  bool isDone() const {
-    int s = mTask->getState();
-    return s == 2 || s == 3;
+  bool isDone() const {  // ended in whatever way
+    int state = mTask->getState();
+    return state == 2 || state == 3 || state == 5;
   }
   bool isFinishedWithValue() const { return mTask->getState() == 2; }
-  T const& get() const {
+  T const& get() const {  // waits; Exception when the job ended without a value
     mTask->wait();
     return *mTask->getResult();
   }
@@ -62,31 +72,39 @@ template<class T> class SharedFuture {
  protected:
   SharedPtr<SharedFutureTask<T>> mTask;
 };
+
+// The handle whose owner takes the value out of the job.
 template<class T> class Future : public SharedFuture<T> {
  public:
   using SharedFuture<T>::SharedFuture;
   Future(Future&&) = default;
   Future& operator=(Future&&) = default;
-  Optional<T> moveValue() {
+
+  Optional<T> moveValue() {  // waits; empty when there is no value
     auto& task = this->mTask;
     if (!task) return {};
     task->wait();
     if (task->getState() != 2) return {};
-    Optional<T> v = std::move(*task->getResult());
+    Optional<T> value(std::move(*task->getResult()));
     *this = Future();
-    return v;
+    return value;
   }
 };
+
+// Finds a job again without keeping it or its value.
 template<class T> class SharedFutureWeakRef {
  public:
   SharedFutureWeakRef() = default;
-  SharedFutureWeakRef(SharedFuture<T> const& f) : mTask(f.getTask()) {}
+  SharedFutureWeakRef(SharedFuture<T> const& future) : mTask(future.getTask()) {}
+
+  // Empty when the job is gone or given up. Changes nothing here, so that several threads may ask at once.
   SharedFuture<T> lock() const {
-    auto t = mTask.lock();
-    return t && t->changeInterest(1) ? SharedFuture<T>(t) : SharedFuture<T>();
+    SharedPtr<SharedFutureTask<T>> task = mTask.lock();
+    return task && task->addInterest() ? SharedFuture<T>(std::move(task)) : SharedFuture<T>();
   }
 
  private:
   WeakPtr<SharedFutureTask<T>> mTask;
 };
+
 }

@@ -3,31 +3,38 @@
 #include "kestal/Serializer.h"
 
 namespace Kestal {
+
+// the text of a number or truth value, the same everywhere
 template<class T> String toStr(T const& value) {
-  SimpleTextSerializer s(" ", SimpleTextSerializer::Hidden);
-  s.open({});
+  SimpleTextSerializer serializer(" ", SimpleTextSerializer::Hidden);
+  serializer.open({});
   if constexpr (std::is_same_v<T, bool>)
-    s.writeBool(value);
+    serializer.writeBool(value);
   else if constexpr (std::is_floating_point_v<T>)
-    s.writeFloat(value, sizeof(T));
+    serializer.writeFloat(value, sizeof(T));
   else if constexpr (std::is_signed_v<T>)
-    s.writeInt(value, sizeof(T));
+    serializer.writeInt(value, sizeof(T));
   else
-    s.writeUnsigned(value, sizeof(T));
-  s.close();
-  return s.getResult();
+    serializer.writeUnsigned(value, sizeof(T));
+  serializer.close();
+  return serializer.getResult();
 }
+
 namespace Str {
-inline String listToStr(Stack<String> const& list, StringView separator, StringView last) {
-  String r;
-  for (int i = 0, n = list.size(); i < n; ++i) {
-    r << list[i];
-    if (n - i > 2)
-      r << separator;
-    else if (n - i == 2)
-      r << last;
+
+// "a, b and c" with ", " and " and "
+inline String listToStr(Stack<String> const& list, StringView separator, StringView lastSeparator) {
+  String text;
+  for (int i = 0, count = list.size(); i < count; ++i) {
+    text << list[i];
+    if (i + 2 < count)
+      text << separator;
+    else if (i + 2 == count)
+      text << lastSeparator;
   }
-  return r;
+  return text;
 }
+
 }
+
 }

@@ -1,0 +1,144 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "kestal/Environment.h"
+#include "kestal/MainThread.h"
+#include "kestal/Memory.h"
+#include "kestal/Thread.h"
+#include "kestal/Timer.h"
+
+using namespace Kestal;
+
+namespace {
+
+template<class Condition> bool waitUntil(Condition isMet) {
+  for (Timer timer(5000); !isMet(); std::this_thread::yield())
+    if (timer.check()) return false;
+  return true;
+}
+
+}
+
+TEST(MainThread, RunsTasksInOrderAndNestedPumpsGoOn) {
+  std::string order;
+  auto post = [&](char const* name, MainThreadFlag flag = MainThreadFlag::Next) {
+    executeInMainThread([&order, name] { order += name; }, flag);
+  };
+  post("idle ", MainThreadFlag::Idle);
+  post("a ");
+  executeInMainThread([&] {
+    order += "( ";
+    post("posted inside ");
+    processMainThreadTasks();
+    order += ") ";
+  });
+  post("deferred ", MainThreadFlag::Deferred);
+  post("b ");
+  executeInMainThread([] { throw Exception("dropped"); });
+  EXPECT_EQ(order, "");
+  while (processMainThreadTasks()) {}
+  EXPECT_EQ(order, "a ( b posted inside idle ) deferred ");
+
+  std::string log;
+  for (String const& line : DebugLogger::takeRecords()) log += line.toUtf8();
+  EXPECT_NE(log.find("dropped"), std::string::npos);
+}
+
+TEST(MainThread, OtherThreadsOnlyPost) {
+  bool hasRun = false;
+  Thread thread([&] {
+    executeInMainThread([&] { hasRun = isMainThread(); });
+    EXPECT_FALSE(isMainThread());
+    EXPECT_EQ(processMainThreadTasks(), 0);
+  });
+  thread.start();
+  thread.join();
+  EXPECT_EQ(processMainThreadTasks(), 1);
+  EXPECT_TRUE(hasRun);
+}
+
+TEST(RepeatedCallback, CallsOnItsThreadUntilStopped) {
+  std::atomic<int> calls = 0;
+  RepeatedCallback worker([&] { ++calls; }, 1);
+  worker.start(1);
+  EXPECT_TRUE(waitUntil([&] { return calls >= 3; }));
+  worker.stop();
+
+  int mainCalls = 0;
+  RepeatedCallback main([&] { ++mainCalls; }, 0);
+  main.start(1);
+  Kestal::sleep(20);
+  EXPECT_EQ(mainCalls, 0);
+  EXPECT_EQ(processMainThreadTasks(), 1);  // one call waits at a time
+  EXPECT_TRUE(waitUntil([&] { return processMainThreadTasks() > 0; }));
+  Kestal::sleep(5);
+  main.stop();
+  mainCalls = 0;
+  processMainThreadTasks();
+  EXPECT_EQ(mainCalls, 0);
+}
+
+TEST(Timer, PeriodicOnesStartAgain) {
+  Timer once(5), periodic(5, Timer::Periodic);
+  EXPECT_FALSE(once.check());
+  Kestal::sleep(6);
+  EXPECT_TRUE(once.check() && once.check());
+  EXPECT_TRUE(periodic.check());
+  EXPECT_FALSE(periodic.check());
+  EXPECT_GE(once.getElapsed(), 5);
+}
+
+TEST(Memory, CountsAndLimits) {
+  int64_t before = getPeakKestalAllocatedMemory();
+  void* large = kestalMalloc(uint64_t(before) + (64 << 20), 16);
+  EXPECT_EQ(uint64_t(large) % (2 << 20), 0u);
+  EXPECT_GE(getPeakKestalAllocatedMemory(), before + (64 << 20));
+  kestalFree(large);
+  kestalFree(nullptr);
+
+  setAllocationLimit(1 << 20);
+  EXPECT_THROW(kestalMalloc(2 << 20, 16), OutOfMemoryException);
+  EXPECT_THROW(kestalMalloc(~0ull, 16), OutOfMemoryException);
+  void* small = kestalMalloc(1000, 16);
+  setAllocationLimit(0);
+  kestalFree(small);
+  EXPECT_THROW(kestalMalloc(uint64_t(1) << 62, 16), OutOfMemoryException);
+}
+
+TEST(LowSystemMemoryChecker, CallsOncePerShortage) {
+  LowSystemMemoryChecker checker(1);
+  std::atomic<int> calls = 0;
+  LowSystemMemoryChecker::setFreeMemory(int64_t(1) << 50);
+  checker.start([&] { ++calls; });
+  for (int shortage = 1; shortage <= 2; ++shortage) {
+    LowSystemMemoryChecker::setFreeMemory(1000);
+    EXPECT_TRUE(waitUntil([&] { return calls == shortage; }));
+    Kestal::sleep(10);
+    EXPECT_EQ(calls, shortage);
+    LowSystemMemoryChecker::setFreeMemory(int64_t(1) << 50);
+    Kestal::sleep(10);
+  }
+  checker.stop();
+  LowSystemMemoryChecker::setFreeMemory(1000);
+  Kestal::sleep(10);
+  EXPECT_EQ(calls, 2);
+  LowSystemMemoryChecker::setFreeMemory({});
+}
+
+TEST(Environment, VersionsAndAddresses) {
+  VersionInfo version{7, 2, 0x30, 12, "Sep 22 2021", {}};
+  EXPECT_EQ(version.toString("for Cinema 4D"), "7.2 for Cinema 4D (Sep 22 2021)");
+  EXPECT_EQ(version.toInt64(), 0x00073002'0000000c);
+  version = {7, 0, 0x30, 12, {}, {}};
+  EXPECT_EQ(version.toString({}), "7");
+  version = {7, 2, 0x20, 2, {}, {}};
+  EXPECT_EQ(version.toString({}), "7rc2");
+  version.release = 0;
+  EXPECT_EQ(version.toString({}), "7.dev2");
+
+  EXPECT_FALSE(openInBrowser("file:///etc/passwd"));
+  String uuid = generateUuidAsString();
+  EXPECT_EQ(uuid.size(), 36);
+  EXPECT_NE(uuid, generateUuidAsString());
+}
