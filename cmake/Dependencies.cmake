@@ -1,5 +1,5 @@
 # Debian's packages; cmake/install-packages installs them.
-find_package(Qt6 REQUIRED COMPONENTS Core Gui Widgets)
+find_package(Qt6 REQUIRED COMPONENTS Core Gui Network Widgets)
 find_package(embree 3 REQUIRED)
 find_package(TBB REQUIRED)
 find_package(GTest REQUIRED)
