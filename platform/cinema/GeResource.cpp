@@ -170,7 +170,7 @@ Bool AddResourceFolder(Filename const& folder) {
   {
     std::lock_guard const guard(resources.lock);
     ReadStrings(path / "strings", resources.texts, faults);
-    for (fs::path const& file : JsonFilesIn(path / "descriptions")) resources.files.try_emplace(file.stem(), file);
+    for (fs::path const& file : JsonFilesIn(path / "descriptions")) resources.files.try_emplace(file.stem(), Resources::File{file, nullptr, false});
     resources.symbolsKnown = false;
     resources.folders[path] = exists && faults.empty();
   }
