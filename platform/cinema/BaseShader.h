@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <memory>
 #include <mutex>
 
 #include "cinema/BaseList2D.h"
@@ -34,6 +35,16 @@ class LayerShaderLayer {
   String GetName(BaseDocument const*) const;
   Bool GetParameter(Int32 id, GeData&) const;
   Bool SetParameter(Int32 id, GeData const&);  // false: this kind has no such parameter
+
+  explicit LayerShaderLayer(Int32 kind);
+  LayerShaderLayer* GetFirstChild() const { return mFirstChild.get(); }  // of a folder
+
+ private:
+  friend class LayerList;
+  Int32 mKind;
+  String mName;
+  BaseContainer mParameters;  // all that this kind has
+  std::unique_ptr<LayerShaderLayer> mFirstChild, mNext;
 };
 // 1011123
 class LayerShader : public BaseShader {

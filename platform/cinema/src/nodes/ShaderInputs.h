@@ -5,6 +5,7 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseShader.h"
 #include "cinema/Colour.h"
+#include "cinema/CustomData.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/ShaderData.h"
 #include "cinema/ShaderSampling.h"
@@ -48,3 +49,26 @@ inline Float Mean(Vector const& c) { return (c.x + c.y + c.z) / 3; }
 inline Vector ToLinear(Vector const& colour, InitRenderStruct const& render) {
   return ToSceneColour(colour, render.colourProfile, render.linearWorkflow);
 }
+
+// A gradient whose colours are already linear; black when the value is none.
+class LinearGradient {
+ public:
+  LinearGradient() = default;
+  LinearGradient(LinearGradient const&) = delete;
+  ~LinearGradient() { Gradient::Free(mGradient); }
+  void Prepare(GeData const& value, InitRenderStruct const& render) {
+    Gradient::Free(mGradient);
+    auto* source = static_cast<Gradient*>(value.GetCustomData(1000481));
+    if (!source) return;
+    mGradient = Gradient::Alloc();
+    for (Int32 i = 0; i < source->GetKnotCount(); ++i) {
+      GradientKnot knot = source->GetKnot(i);
+      knot.colour = ToLinear(knot.colour, render);
+      mGradient->InsertKnot(knot);
+    }
+  }
+  Vector At(Float position) const { return mGradient ? mGradient->GetColour(position) : Vector(); }
+
+ private:
+  Gradient* mGradient = nullptr;
+};

@@ -32,27 +32,6 @@ class InputShaderData : public ShaderData {
 
 Vector HitNormal(ChannelData const& point) { return point.vd ? point.vd->normal : point.normal; }
 
-// A gradient whose colours are already linear.
-class LinearGradient {
- public:
-  ~LinearGradient() { Gradient::Free(mGradient); }
-  void Prepare(BaseContainer const& data, Int32 id, InitRenderStruct const& render) {
-    Gradient::Free(mGradient);
-    auto* source = static_cast<Gradient*>(data.FindCustomData(id, 1000481));
-    if (!source) return;
-    mGradient = Gradient::Alloc();
-    for (Int32 i = 0; i < source->GetKnotCount(); ++i) {
-      GradientKnot knot = source->GetKnot(i);
-      knot.colour = ToLinear(knot.colour, render);
-      mGradient->InsertKnot(knot);
-    }
-  }
-  Vector At(Float position) const { return mGradient ? mGradient->GetColour(position) : Vector(); }
-
- private:
-  Gradient* mGradient = nullptr;
-};
-
 class ColourData : public InputShaderData {
   void Prepare(BaseShader&, BaseContainer const& data, InitRenderStruct const& render, Int32&) override {
     mColour = ToLinear(data.GetVector(1000, {1, 1, 1}), render) * data.GetFloat(1001, 1);
@@ -82,7 +61,7 @@ class FalloffData : public InputShaderData {
   void Prepare(BaseShader&, BaseContainer const& data, InitRenderStruct const& render, Int32&) override {
     mDirection = data.GetVector(1001, {0, 1, 0}).GetNormalized();
     mSpace = data.GetInt32(1002, CameraSpace);
-    mGradient.Prepare(data, 1004, render);
+    mGradient.Prepare(data.GetData(1004), render);
     BaseDraw* view = render.document ? render.document->GetRenderBaseDraw() : nullptr;
     if (mSpace != CameraSpace || !view) return;
     BaseObject* camera = view->GetSceneCamera(render.document);
@@ -152,7 +131,7 @@ class FusionData : public InputShaderData {
 class GradientData : public InputShaderData {
   void Prepare(BaseShader& shader, BaseContainer const& data, InitRenderStruct const& render, Int32& result) override {
     mInput = mInputs.Prepare(&shader, 1002, render, result);
-    mGradient.Prepare(data, 1003, render);
+    mGradient.Prepare(data.GetData(1003), render);
   }
   Vector Output(BaseShader*, ChannelData* point) override { return mGradient.At(Mean(SampleOr(mInput, point, {}))); }
   BaseShader* mInput = nullptr;
