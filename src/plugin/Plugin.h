@@ -8,6 +8,7 @@
 #include "nubrix/Forward.h"
 #include "nubrixui/Ui.h"
 #include "plugin/BasePlugin.h"
+#include "plugin/PluginInitialization.h"
 #include "pulsaro/Protocol.h"
 #include "utils/ThreadDeleter.h"
 
@@ -35,9 +36,9 @@ class NubrixPlugin : public Noncopyable {
   };
 
   void initialize();
-  void initializeTelemetry();
-  void finalizeEarly();  // end of the host's activity
-  void finalize();       // plug-in end
+  void initializeTelemetry() {}  // not built yet: nothing is reported
+  void finalizeEarly();          // end of the host's activity
+  void finalize();               // plug-in end
   void registerFinalizer(Function<void()>, PluginFinalizerPhase);
   void registerDescription(int id, char const* name);
   template<class T> void registerNubrixPlugin() {
@@ -62,8 +63,6 @@ class NubrixPlugin : public Noncopyable {
   Optional<Telemetry::RenderAppSessionProtocol> telemetryProtocol;
 
  private:
-  void runFinalizers(PluginFinalizerPhase upTo);
-
   FlatSet<int> mFailedIds;
   Stack<std::pair<PluginFinalizerPhase, Function<void()>>> mFinalizers;
   WindowHandle mMainWindow;
@@ -75,12 +74,4 @@ class NubrixPlugin : public Noncopyable {
 NubrixPlugin* getNubrixPlugin();  // never null
 void lowSystemMemoryCallback();
 
-}
-
-// The start-up steps, in the order in which PluginStart calls them. Each lies with the classes it registers.
-namespace PluginInitialization {
-Bool RegisterRenderer();
-void RegisterMaterials();
-void RegisterLights();
-void RegisterRendererClasses();
 }

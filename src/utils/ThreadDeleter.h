@@ -18,7 +18,8 @@ class ThreadDeleter : public C4DThread {
  private:
   void addThread(AutoPtr<C4DThread>);
   Stack<AutoPtr<C4DThread>> mThreads;
-  SimpleLock mLock;  // guards mThreads
+  bool mActive = false;  // the thread will look at the list again
+  SimpleLock mLock;      // guards both
 };
 
 }

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "cinema/Types.h"
+
+// The steps of the start-up, in the order in which PluginStart takes them. Each lies with the classes it registers.
+namespace PluginInitialization {
+Bool RegisterRenderer();
+void RegisterMaterials();
+void RegisterLights();
+void RegisterRendererClasses();
+
+// Not built yet: these register nothing.
+inline void registerAbout() {}
+inline void registerMenu() {}
+inline void registerMenuHooks() {}
+inline void RegisterGuiExtensions() {}
+inline void RegisterTags() {}
+inline void RegisterHooks() {}
+inline void RegisterPreferences() {}
+inline void RegisterMultipassManager() {}
+inline void RegisterMaterialNodesManager() {}
+inline void RegisterExchangePlugins() {}
+inline void registerLegacyPlugins() {}
+inline void initializeMenuHooks() {}
+inline void enhanceMenu() {}
+inline void initializeMenuShortcuts() {}
+}

@@ -1,0 +1,145 @@
+#include "utils/DelayedExecutionThread.h"
+
+#include "kestal/Exception.h"
+#include "kestal/Timer.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+// Values of the request word besides "run after n ms".
+constexpr int TAKEN = -1, ENDING = -2, ASK_AGAIN = -3;
+constexpr int POLL_MS = 50;
+}
+
+DelayedExecutionThread::DelayedExecutionThread(DelayedExecutionThread&& other)
+    : mCallback(std::move(other.mCallback)),
+      mCondition(std::move(other.mCondition)),
+      mState(other.mState.exchange(0)),
+      mWaitFor(other.mWaitFor),
+      mWake(std::move(other.mWake)) {}
+
+DelayedExecutionThread::~DelayedExecutionThread() { tryCancel(true); }
+
+void DelayedExecutionThread::setCallback(Function<void()> callback) { mCallback = std::move(callback); }
+
+void DelayedExecutionThread::setCondition(Function<int()> condition, WaitFor waitFor) {
+  mCondition = std::move(condition);
+  mWaitFor = waitFor;
+}
+
+void DelayedExecutionThread::start() {
+  mThread.owner = this;
+  mWake.clear();
+  mThread.Start();
+}
+
+int DelayedExecutionThread::restart(int delayMs, bool retarget) {
+  int const target = delayMs < 0 ? ASK_AGAIN : delayMs;
+  int former = mState;
+  if (mThread.IsRunning()) {
+    if (retarget) {
+      std::lock_guard lock(mLock);
+      former = mState.exchange(target);
+      if (former != ENDING) {
+        mSkip = true;
+        return former;
+      }
+    } else {
+      former = mState.exchange(target);
+      if (target == ASK_AGAIN || former != ENDING) return former;
+    }
+    mThread.End(true);
+  }
+  if (target == ASK_AGAIN) return former;
+  former = mState.exchange(target);
+  start();
+  return former;
+}
+
+void DelayedExecutionThread::tryCancel(bool wait) {
+  if (!mThread.IsRunning()) return;
+  mWake.set();
+  mThread.End(wait);
+}
+
+int DelayedExecutionThread::cancelAndReset() {
+  tryCancel(true);
+  mCallback = {};
+  mCondition = {};
+  mWaitFor = WaitFor::DelayOrCondition;
+  return mState.exchange(0);
+}
+
+bool DelayedExecutionThread::executeImmediately(ImmediateExecution mode) {
+  if (!mThread.IsRunning()) {
+    if (mCallback) mCallback();
+    return true;
+  }
+  switch (mode) {
+    case ImmediateExecution::SkipIfBusy:
+    case ImmediateExecution::CancelIfBusy: {
+      std::unique_lock lock(mLock, std::try_to_lock);
+      if (!lock) {
+        if (mode == ImmediateExecution::CancelIfBusy) tryCancel(true);
+        return false;
+      }
+      tryCancel(false);
+      break;
+    }
+    case ImmediateExecution::WaitIfBusy:
+      mWake.set();
+      break;
+    default:
+      KESTAL_STOP();
+  }
+  mThread.End(true);
+  std::lock_guard lock(mLock);
+  if (mCallback) mCallback();
+  return true;
+}
+
+void DelayedExecutionThread::main() {
+  while (true) {
+    // Wait until the delay, the condition or both say that it is time.
+    Timer timer;
+    int64_t deadline = 0, nextAsk = 0;
+    bool ready = false;
+    while (true) {
+      if (mThread.TestBreak()) return;
+      int64_t const now = timer.getElapsed();
+      if (nextAsk <= now && !ready && mCondition) {
+        mSkip = false;
+        int const delay = mCondition();
+        ready = delay <= 0;
+        if (ready && mWaitFor == WaitFor::DelayOrCondition) break;
+        nextAsk = now + delay;
+      }
+      int const request = mState.exchange(TAKEN);
+      if (request >= 0) {
+        deadline = now + request;
+        ready = false;
+      }
+      if (request == 0 || request == ASK_AGAIN) {
+        nextAsk = now;
+        ready = false;
+        continue;
+      }
+      if (deadline <= now && (ready || mWaitFor == WaitFor::DelayOrCondition)) break;
+      if (!mWake.wait(POLL_MS)) return;
+    }
+
+    {
+      std::lock_guard lock(mLock);
+      if (mThread.TestBreak()) return;
+      if (mSkip.exchange(false)) continue;
+      if (mCallback) mCallback();
+    }
+    if (mThread.TestBreak()) return;
+    int expected = ASK_AGAIN;
+    if (mState.compare_exchange_strong(expected, ENDING)) return;
+    expected = TAKEN;
+    if (mState.compare_exchange_strong(expected, ENDING)) return;
+  }
+}
+
+}

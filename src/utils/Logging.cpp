@@ -1,0 +1,174 @@
+#include "utils/Logging.h"
+
+#include <cstdarg>
+#include <cstdio>
+
+#include "cinema/Console.h"
+#include "cinema/Host.h"
+#include "cinema/HostDialogs.h"
+#include "conversion/Converter.h"
+#include "nubrixui/ErrorWindow.h"
+#include "nubrixui/Ui.h"
+#include "plugin/Plugin.h"
+#include "plugin/PluginInfo.h"
+#include "renderer/RenderVP.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+constexpr int STOP_BOX = 16;
+
+std::atomic<C4DLoggingLevel> UI_LOG_LEVEL{C4DLoggingLevel::All};
+std::atomic<bool> ENABLED_CATEGORIES[4];
+
+// Texts of the codes that messages may come with instead of a text of their own.
+constexpr struct {
+  int code;
+  char const* text;
+  uint32_t flags;
+} MESSAGE_TEXTS[] = {
+    {1, "File save failed", 0},
+    {10001,
+     "Displacement channel contains geometry-dependent shader. This probably won't behave as desired (e. g. shader "
+     "won't "
+     "be affected by geometry).",
+     1},
+    {10002,
+     "The scene contains material(s) with legacy Emission slot in standard Nubrix Material. As of version A6, standard "
+     "Nubrix Material only has a Self Illumination slot. You should now use Nubrix Light Material to turn geometry "
+     "into "
+     "light sources.\nHINT: You can create Nubrix Light Material directly from the Self Illumination slot of Nubrix "
+     "Material. After that, you can replace your old material by the new one with ALT+drag.",
+     0},
+    {10003,
+     "Rendering multiple frames (e. g. animation) into Nubrix VFB but no output is specified and VFB history is "
+     "disabled - "
+     "subsequent images will be overwritten!",
+     0},
+    {10006,
+     "From this version on, Nubrix VFB will use the same color space as Cinema 4D picture viewer to show and save "
+     "renders. "
+     "This can result in slightly different look in Nubrix VFB from previous versions, but provides better consistency "
+     "with Cinema 4D.\nYou can always revert to old behavior by disabling Preferences -> Nubrix -> \"Use Cinema 4D "
+     "color "
+     "space\".",
+     0},
+};
+
+void autoFillErrorMessage(ErrorMsg& message) {
+  if (message.code < 0 || (!message.message.empty() && !message.link.empty())) return;
+  for (auto const& entry : MESSAGE_TEXTS) {
+    if (entry.code != message.code) continue;
+    if (message.message.empty()) message.message = String::fromAscii(entry.text);
+    message.flags |= entry.flags;
+  }
+}
+
+}
+
+::String getLogPrefix() { return FormatTime("%Y/%m/%d %H:%M:%S", GetDateTimeNow()) + "  [Nubrix4D] "; }
+
+void showHeader() {
+  ::String const rule = "============================================";
+  ::String const banner = rule + "\n Nubrix Renderer for Cinema 4D, version 7 hotfix 2\n Version of core " +
+                          PluginInfo::getNubrixCoreVersionString() +
+                          "\n All rights belong to the makers of Nubrix.\n " + getNubrixPlugin()->getStatusMessage() +
+                          "\n" + rule + "\n";
+  GeDebugOut(banner);
+  GePrint(banner);
+}
+
+void logInfo(::String const& text) {
+  GeDebugOut(getLogPrefix() + text);
+  GePrint(getLogPrefix() + text);
+}
+
+void logInfo(String const& text) {
+  ::String line;
+  Converter::ConvertString(text, line);
+  logInfo(line);
+}
+
+void logInfo(char const* format, ...) {
+  char text[2048];
+  va_list arguments;
+  va_start(arguments, format);
+  vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  logInfo(::String(text));
+}
+
+void logMessage(LogMsg const& message) {
+  switch (message.kind) {
+    case 11:
+    case 22:
+    case 33:
+    case 44:
+      logInfo(message.text);
+      break;
+    case 55:
+      logMessage(ErrorMsg{message.text, 0, 10000, {}, {}, 0});
+      break;
+    case 66:
+      logMessage(ErrorMsg{message.text, 1, 0, {}, {}, 0});
+      break;
+  }
+}
+
+void logMessage(ErrorMsg const& message, bool force) {
+  if (getNubrixPlugin()->isUiAllowed() && (force || UI_LOG_LEVEL.load() != C4DLoggingLevel::Forced)) {
+    ErrorWindow& window = Ui::getErrorWindow();
+    ErrorMsg shown = message;
+    if (shown.severity == 0) {
+      if (force && window.getDisplayMode() == 1) window.setDisplayMode(0);
+      if (shown.code == 0) shown.code = 10000;
+    }
+    autoFillErrorMessage(shown);
+    window.addMessage(shown);
+  }
+  logInfo(message.message);
+}
+
+void earlyCriticalError(char const* message) {
+  if (!IsHostConnected()) {
+    fputs(message, stdout);
+    return;
+  }
+  ::String const error = ::String("ERROR: ") + message;
+  GePrint(getLogPrefix() + error);
+  GeDebugOut(getLogPrefix() + error);
+  if (PluginInfo::getCinemaRuntimeInfo().isUiAllowed()) GeOutString(message, STOP_BOX);
+}
+
+C4DLoggingLevel getUiLoggingLevel() { return UI_LOG_LEVEL; }
+void setUiLoggingLevel(C4DLoggingLevel level) { UI_LOG_LEVEL = level; }
+
+bool getConsoleLoggingState(C4DLoggerCategory category) {
+  return ENABLED_CATEGORIES[0] && ENABLED_CATEGORIES[int(category)];
+}
+void setConsoleLoggingState(bool enabled, C4DLoggerCategory category) { ENABLED_CATEGORIES[int(category)] = enabled; }
+
+RenderLogger::RenderLogger(RenderVP* renderVp, C4DLoggerCategory category, String prefix)
+    : mCategory(category), mRenderVp(renderVp), mPrefix(std::move(prefix)) {}
+
+void RenderLogger::logMsg(LogMsg const& message) {
+  constexpr int STATUS = 33, WARNING = 55, ERROR = 66;
+  if (message.kind == STATUS) {
+    {
+      std::lock_guard lock(mStatusLock);
+      if (message.text == mLastStatus) return;
+      mLastStatus = message.text;
+    }
+    if (mRenderVp) mRenderVp->updateStatus(message.text);
+  }
+  if (!getConsoleLoggingState(mCategory)) return;
+  bool prefixed = !mPrefix.empty() && message.kind != WARNING && message.kind != ERROR;
+  logMessage(prefixed ? LogMsg{message.kind, mPrefix + message.text} : message);
+}
+
+void RenderLogger::logErrorMsg(ErrorMsg const& message) { logMessage(message); }
+
+void RenderLogger::renderPhaseChange(RenderPhase phase) { mPhase = phase; }
+
+}
