@@ -16,6 +16,7 @@
 #include "tintora/NormalMap.h"
 #include "tintora/RaySwitcherMap.h"
 #include "tintora/SkyMap.h"
+#include "tintora/SlotMultiplyMap.h"
 #include "tintora/TonemapControlMap.h"
 #include "tintora/UnsupportedMap.h"
 #include "tintora/UvMapper.h"
@@ -68,6 +69,7 @@ template class DataObject<MaxFalloffMap::Data>;
 template class DataObject<TonemapControlMap::TonemapControlMapData>;
 template class DataObject<NormalMap::NormalMapData>;
 template class DataObject<RaySwitcherMap::RaySwitcherMapData>;
+template class DataObject<SlotMultiplyMap::Data>;
 template class DataObject<SkyMap::SkyMapData>;
 
 }
