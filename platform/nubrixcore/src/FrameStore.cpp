@@ -20,9 +20,6 @@ FrameRegion intersect(FrameRegion const& a, FrameRegion const& b) {
   return {{std::max(a.min.x, b.min.x), std::max(a.min.y, b.min.y)},
           {std::min(a.max.x, b.max.x), std::min(a.max.y, b.max.y)}};
 }
-bool contains(FrameRegion const& region, int x, int y) {
-  return x >= region.min.x && y >= region.min.y && x < region.max.x && y < region.max.y;
-}
 
 // Is the point on the same side of all edges, or inside by the number of edges it crosses?
 bool isInside(Vector2 const* corners, int count, float x, float y) {

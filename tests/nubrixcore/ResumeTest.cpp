@@ -1,0 +1,64 @@
+#include <filesystem>
+
+#include "CoreFixture.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+bool areEqual(BitmapImpl<Rgb, false> const& a, BitmapImpl<Rgb, false> const& b) {
+  if (a.getSize() != b.getSize()) return false;
+  return std::memcmp(a.data(), b.data(), size_t(a.getSize().x) * a.getSize().y * sizeof(Rgb)) == 0;
+}
+
+RenderElementData makeElement(RenderElementType type, char const* name) {
+  RenderElementData data;
+  data.elementType = Variant<RenderElementType, int>(type);
+  data.name = String::fromAscii(name);
+  return data;
+}
+
+}
+
+TEST_F(CoreTest, ThreadsDoNotChangeTheImage) {
+  auto other = createCore();
+  for (auto const& [target, threads] : {std::pair(core, 1), std::pair(other, 8)}) {
+    target->getSettings().set(183, threads);
+    target->getSettings().set(144, 25);  // beyond the passes where sampling is steered
+    addFloorAndLight(*target);
+    target->render();
+  }
+  EXPECT_TRUE(areEqual(read(*core), read(*other)));
+}
+
+// A render that is stopped, stored, loaded elsewhere and continued ends with the same sums.
+TEST_F(CoreTest, ResumedRenderEqualsOneNeverStopped) {
+  std::string file = (std::filesystem::temp_directory_path() / "nubrix-core-resume.exr").string();
+  auto stopped = createCore(), resumed = createCore();
+  for (auto const& target : {core, stopped, resumed}) {
+    addFloorAndLight(*target);
+    target->getSettings().set(144, 25);
+  }
+  auto albedo = makeElement(RenderElementType::Albedo, "Albedo");
+  core->getFrameBuffer().addElement(albedo);
+  core->render();
+
+  stopped->getFrameBuffer().addElement(albedo);
+  stopped->getSettings().set(144, 13);
+  stopped->render();
+  Pixel size = stopped->getFrameBuffer().getSize();
+  ASSERT_TRUE(stopped->getFrameBuffer().dump({{0, 0}, size}, Io::Path(String::fromUtf8(file))));
+
+  ASSERT_TRUE(resumed->getFrameBuffer().sizeToImage(Io::Path(String::fromUtf8(file))));
+  ASSERT_TRUE(resumed->getFrameBuffer().loadImage(Io::Path(String::fromUtf8(file))));
+  EXPECT_EQ(resumed->getFrameBuffer().getElementName(0), "Albedo");
+  resumed->setClearImage(false);
+  resumed->render();
+  std::filesystem::remove(file);
+
+  EXPECT_EQ(resumed->getStats().getPassCount(), 25u);
+  EXPECT_TRUE(areEqual(read(*core), read(*resumed)));
+  EXPECT_TRUE(areEqual(read(*core, 0), read(*resumed, 0)));
+}
+
+}
