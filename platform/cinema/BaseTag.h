@@ -29,6 +29,7 @@ class DataTag : public BaseTag {
 template<class T> class ArrayTag : public DataTag {
  public:
   Bool Resize(Int32 count) { return mElements.Resize(count); }
+  Bool Assign(std::vector<T> const& elements) { return mElements.Assign(elements); }
   std::shared_ptr<void const> ShareData() const override { return mElements.Share(); }
   void CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const override {
     static_cast<ArrayTag&>(dest).mElements = mElements;

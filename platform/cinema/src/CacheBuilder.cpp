@@ -30,20 +30,23 @@ class CacheBuilder {
 
   // `inputs`: a generator above takes these objects in; they show nothing of their own.
   Bool Build(BaseObject* first, Bool inputs) {
-    for (BaseObject* object = first; object; object = object->GetNext()) {
-      if (mHelp.thread && mHelp.thread->TestBreak()) return false;
-      object->SetInput(inputs);
-      if (inputs) {
-        object->SetDeformCache(nullptr);
-        if (object->GetCache()) object->SetCache(nullptr);
-      } else if (object->IsGenerator()) {
-        BuildOwn(*object);
-        if (!Build(object->GetCache(), false)) return false;
-      }
-      Bool const takesChildren = inputs || (TakesInputs(object->GetType()) && object->GetDeformMode());
-      if (!Build(object->GetDown(), takesChildren)) return false;
-      if (!inputs) Deform(*object);
+    for (BaseObject* object = first; object; object = object->GetNext())
+      if (!BuildOne(object, inputs)) return false;
+    return true;
+  }
+  Bool BuildOne(BaseObject* object, Bool inputs) {
+    if (mHelp.thread && mHelp.thread->TestBreak()) return false;
+    object->SetInput(inputs);
+    if (inputs) {
+      object->SetDeformCache(nullptr);
+      if (object->GetCache()) object->SetCache(nullptr);
+    } else if (object->IsGenerator()) {
+      BuildOwn(*object);
+      if (!Build(object->GetCache(), false)) return false;
     }
+    Bool const takesChildren = inputs || (TakesInputs(object->GetType()) && object->GetDeformMode());
+    if (!Build(object->GetDown(), takesChildren)) return false;
+    if (!inputs) Deform(*object);
     return true;
   }
 
@@ -95,3 +98,6 @@ class CacheBuilder {
 }
 
 Bool BuildCaches(BaseObject* first, HierarchyHelp& help) { return CacheBuilder(help).Build(first, false); }
+Bool BuildCache(BaseObject& object, HierarchyHelp& help) {
+  return CacheBuilder(help).BuildOne(&object, object.IsInput());
+}
