@@ -5,6 +5,9 @@
 #include "tintora/IMap.h"
 
 namespace Kestal {
+
+class Lut;
+
 // every default but the input's is neutral
 class ColorCorrectMap : public EntityClass<ColorCorrectMap, IMap> {
  public:
@@ -17,7 +20,7 @@ class ColorCorrectMap : public EntityClass<ColorCorrectMap, IMap> {
     Property<float> brightness{"brightness", 0};
     Property<float> contrast{"contrast", 1};
     Property<float> saturation{"saturation", 0};
-    Property<float> hueShift{"hueShift", 0};
+    Property<float> hueShift{"hueShift", 0};  // turns
     Property<bool> invert{"invert", false};
     Property<float> gamma{"gamma", 1};
     Property<float> temperature{"temperature", 6500};
@@ -35,5 +38,18 @@ class ColorCorrectMap : public EntityClass<ColorCorrectMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  struct Prepared {
+    ColorOrMap::Evaluator input, multiplier;
+    Rgb filter{1, 1, 1};  // exposure and white balance
+    float hue = 0, saturation = 0, brightness = 0, contrast = 1, gamma = 1;
+    bool invert = false, lutLog = false;
+    Optional<ColorCurve> curves;
+    SharedPtr<Lut> lut;
+    float lutStrength = 1;
+  };
+  Rgb correct(Rgb, IShadeContext const&, MapCache*) const;
+  mutable Prepared mPrepared;
 };
 }

@@ -19,8 +19,9 @@ struct MaterialPoint {
   RayType rayType = RayType::direct;
   IShadeContext const* context = nullptr;  // set when the material uses maps
   MapCache* cache = nullptr;
-  float leastAlpha = 0;  // rough surfaces get no sharper than this
-  int wavelength = 0;    // of three: the path's colour when a material splits light
+  float leastAlpha = 0;        // no reflection or refraction is sharper than this
+  float leastGlossyAlpha = 0;  // the same, except for mirrors
+  int wavelength = 0;          // of three: the path's colour when a material splits light
 };
 
 // Light that a surface gives off by itself.

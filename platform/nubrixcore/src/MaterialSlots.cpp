@@ -145,7 +145,13 @@ void CompiledAnisotropy::apply(MaterialPoint const& point, Lobe& lobe) const {
 float getAlpha(float roughness, MaterialPoint const& point) {
   roughness = std::clamp(roughness, 0.f, 1.f);
   float alpha = std::max(roughness * roughness, point.leastAlpha);
-  return alpha < 1e-3f ? 0 : alpha;
+  return alpha < 1e-3f ? 0 : std::max(alpha, point.leastGlossyAlpha);
+}
+
+float getSingleBounceShare(Lobe const& lobe, float cosine) {
+  if (lobe.isMirror()) return 1;
+  if (lobe.alphaX == lobe.alphaY) return Microfacet::getGgxAlbedo(cosine, lobe.alphaX);
+  return (Microfacet::getGgxAlbedo(cosine, lobe.alphaX) + Microfacet::getGgxAlbedo(cosine, lobe.alphaY)) / 2;
 }
 
 float addDielectric(Bsdf& bsdf, MaterialPoint const& point, Rgb const& color, float weight, Dir const& normal,
@@ -160,8 +166,7 @@ float addDielectric(Bsdf& bsdf, MaterialPoint const& point, Rgb const& color, fl
   lobe->alphaX = lobe->alphaY = alpha;
   if (anisotropy && anisotropy->isActive()) anisotropy->apply(point, *lobe);
   // Light that masking swallows between the facets comes out after more bounces.
-  if (keepsEnergy && alpha > 0)
-    lobe->color = lobe->color * (1 / Microfacet::getGgxAlbedo(cosine, std::min(lobe->alphaX, lobe->alphaY)));
+  if (keepsEnergy && alpha > 0) lobe->color = lobe->color * (1 / getSingleBounceShare(*lobe, cosine));
   return weight * (1 - std::min(std::max({reflected.r, reflected.g, reflected.b}), 1.f));
 }
 

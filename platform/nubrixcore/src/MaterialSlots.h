@@ -89,6 +89,8 @@ class CompiledAnisotropy {
 };
 
 float getAlpha(float roughness, MaterialPoint const&);
+// Share of the light that comes off the facets of a rough lobe at the first bounce.
+float getSingleBounceShare(Lobe const&, float cosine);
 // Reflection off a dielectric layer that gets `weight` of the light. Returns what it leaves for the layers below.
 float addDielectric(Bsdf&, MaterialPoint const&, Rgb const& color, float weight, Dir const& normal, float alpha,
                     float ior, CompiledAnisotropy const* = nullptr, bool keepsEnergy = true);

@@ -76,7 +76,11 @@ bool PathTracer::step() {
 
 bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material) {
   MaterialPoint point{hit, -mRay.direction, hit.backside ? -hit.normal : hit.normal, mType};
-  if (mIsSpread) point.leastAlpha = mSettings.roughenAfterDiffuse * mSettings.roughenAfterDiffuse;
+  // Sharp highlights that light up diffuse surfaces are caustics: without these they are blurred, not lost.
+  if (mIsSpread) {
+    point.leastAlpha = mSettings.roughenAfterDiffuse * mSettings.roughenAfterDiffuse;
+    if (!mSettings.caustics) point.leastGlossyAlpha = 0.2f;
+  }
 
   // Only maps and light shaders need the context; many materials have neither.
   Optional<MapCache> cache;

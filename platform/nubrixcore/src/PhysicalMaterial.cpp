@@ -150,7 +150,7 @@ class PhysicalMaterial final : public SurfaceMaterial {
     lobe->alphaX = lobe->alphaY = alpha;
     if (mAnisotropy.isActive()) mAnisotropy.apply(point, *lobe);
     lobe->share = weight * (color * (1 - g5) + edge * g5);
-    float kept = alpha > 0 ? Microfacet::getGgxAlbedo(cosine, std::min(lobe->alphaX, lobe->alphaY)) : 1;
+    float kept = getSingleBounceShare(*lobe, cosine);
     lobe->color = weight * color * (1 / kept);
     lobe->edge = weight * edge * (1 / kept);
     lobe->dip = weight * dip * (1 / kept);

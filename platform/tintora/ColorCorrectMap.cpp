@@ -1,0 +1,96 @@
+#include "tintora/ColorCorrectMap.h"
+
+#include "tintora/Lut.h"
+#include "tintora/MapMath.h"
+
+namespace Kestal {
+namespace {
+
+// Light of a colour temperature as a filter; 6500 K is neutral.
+Rgb getTemperatureFilter(float kelvin) {
+  if (kelvin == 6500) return {1, 1, 1};
+  auto toLight = [](float k) {
+    Pos c = blackbodyColor(k);
+    return Rgb(std::max(3.2404542f * c.x - 1.5371385f * c.y - 0.4985314f * c.z, 1e-3f),
+               std::max(-0.969266f * c.x + 1.8760108f * c.y + 0.041556f * c.z, 1e-3f),
+               std::max(0.0556434f * c.x - 0.2040259f * c.y + 1.0572252f * c.z, 1e-3f));
+  };
+  Rgb light = toLight(std::clamp(kelvin, 1000.f, 40000.f)), neutral = toLight(6500);
+  Rgb filter(light.r / neutral.r, light.g / neutral.g, light.b / neutral.b);
+  return filter * (1 / MapMath::luminance(filter));
+}
+
+template<class F> Rgb forEach(Rgb const& c, F const& f) { return {f(c.r), f(c.g), f(c.b)}; }
+
+}
+
+void ColorCorrectMap::prepareForRendering() const {
+  // Linked maps lend their values; a circle of links ends at this map's own.
+  ColorCorrectMap const* source = this;
+  EntityHolder<ColorCorrectMap> holder;
+  for (int i = 0; i < 16 && source->data.settingsSource.get() == SettingsSource::Linked; ++i) {
+    auto linked = source->data.linked.get();
+    if (!linked) break;
+    holder = linked;
+    source = holder.get();
+  }
+  auto const& d = source->data;
+  Prepared p;
+  p.input = ColorOrMap::Evaluator(data.input.get());
+  p.multiplier = ColorOrMap::Evaluator(d.multiplier.get());
+  float green = d.greenTint.get(), exposure = std::exp2(d.exposure.get());
+  p.filter = getTemperatureFilter(d.temperature.get()) * Rgb(1, 1 + green, 1) * exposure;
+  p.hue = d.hueShift.get();
+  p.saturation = d.saturation.get();
+  p.brightness = d.brightness.get();
+  p.contrast = d.contrast.get();
+  p.gamma = d.gamma.get();
+  p.invert = d.invert.get();
+  if (d.curvesOn.get()) p.curves = d.curves.get();
+  if (d.lutOn.get()) p.lut = makeSharedPtr<Lut>(d.lutFile.get());
+  p.lutLog = d.lutLog.get();
+  p.lutStrength = d.lutStrength.get();
+  mPrepared = std::move(p);
+}
+
+// Every step leaves the colour untouched, bit for bit, while its value is neutral.
+Rgb ColorCorrectMap::correct(Rgb c, IShadeContext const& context, MapCache* cache) const {
+  Prepared const& p = mPrepared;
+  c = c * p.filter;
+  RgbAlpha multiplier = p.multiplier.evalColor(context, cache);
+  c = c * multiplier.getRgb();
+  if (p.hue != 0) {
+    Hsv hsv = toHsv(c);
+    hsv.h += 360 * p.hue;
+    hsv.h -= 360 * std::floor(hsv.h / 360);
+    c = toRgb(hsv);
+  }
+  if (p.saturation != 0) c = MapMath::mix(MapMath::grey(MapMath::luminance(c)), c, 1 + p.saturation);
+  if (p.brightness != 0) c = c + MapMath::grey(p.brightness);
+  if (p.contrast != 1) c = forEach(c, [&](float v) { return (v - 0.5f) * p.contrast + 0.5f; });
+  if (p.gamma != 1) c = forEach(c, [&](float v) { return v > 0 ? std::pow(v, 1 / std::max(p.gamma, 0.01f)) : v; });
+  if (p.invert) c = Rgb(1, 1, 1) - c;
+  if (p.curves) c = (*p.curves)(c);
+  if (p.lut) {
+    // Logarithmic tables cover ten stops around middle grey.
+    auto encode = [](float v) { return MapMath::clamp01((std::log2(std::max(v, 1e-6f) / 0.18f) + 6.5f) / 10); };
+    c = MapMath::mix(c, (*p.lut)(p.lutLog ? forEach(c, encode) : c), p.lutStrength);
+  }
+  return c;
+}
+
+RgbAlpha ColorCorrectMap::evalColorImpl(IShadeContext const& context, MapCache* cache) const {
+  RgbAlpha color = mPrepared.input.evalColor(context, cache);
+  return MapMath::finite(RgbAlpha(correct(color.getRgb(), context, cache), color.a));
+}
+MonoAlpha ColorCorrectMap::evalMonoImpl(IShadeContext const& context, MapCache* cache) const {
+  MonoAlpha mono = mPrepared.input.evalMono(context, cache);
+  Rgb corrected = correct(MapMath::grey(mono.value), context, cache);
+  bool isGrey = corrected.r == corrected.g && corrected.g == corrected.b;
+  return MapMath::finite(MonoAlpha{isGrey ? corrected.r : corrected.getMean(), mono.alpha});
+}
+Dir ColorCorrectMap::evalBumpImpl(IShadeContext const& context, MapCache* cache) const {
+  return mPrepared.input.evalBump(context, cache);
+}
+
+}
