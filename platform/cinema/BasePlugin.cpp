@@ -99,7 +99,8 @@ BasePlugin* PluginTable::Insert(PluginRecord record, ModuleRecord* module) {
     node->InsertAfter(LastModuleNode());
 
   record.file = module ? module->file : Filename();
-  node->mRecord = gEntries.emplace_back(std::make_unique<PluginRecord>(std::move(record)), node, module).record.get();
+  gEntries.push_back({std::make_unique<PluginRecord>(std::move(record)), node, module});
+  node->mRecord = gEntries.back().record.get();
   return node;
 }
 
