@@ -18,6 +18,7 @@ constexpr int64_t PORTION = 64 << 10;
 std::atomic<int64_t> allocatedBytes, peakBytes;
 std::atomic<int64_t> limitBytes;  // 0: none
 [[gnu::tls_model("initial-exec")]] thread_local int64_t pendingBytes;
+[[gnu::tls_model("initial-exec")]] thread_local bool isThreadKnown;
 
 void handOverPendingBytes() {
   int64_t now = allocatedBytes.fetch_add(pendingBytes, std::memory_order_relaxed) + pendingBytes;
@@ -26,7 +27,16 @@ void handOverPendingBytes() {
   while (now > peak && !peakBytes.compare_exchange_weak(peak, now, std::memory_order_relaxed)) {}
 }
 
+void handOverAtThreadEnd() {
+  struct LastPortion {
+    ~LastPortion() { handOverPendingBytes(); }
+  };
+  static thread_local LastPortion lastPortion;
+  isThreadKnown = true;
+}
+
 void countBytes(int64_t change) {
+  if (!isThreadKnown) handOverAtThreadEnd();
   pendingBytes += change;
   if (pendingBytes > PORTION || pendingBytes < -PORTION) handOverPendingBytes();
 }
