@@ -1,6 +1,9 @@
 #include "cinema/BaseMaterial.h"
 
-#include "cinema/GeData.h"
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseObject.h"
+#include "cinema/BaseTag.h"
+#include "cinema/CustomData.h"
 #include "cinema/HyperFile.h"
 #include "cinema/MaterialData.h"
 #include "cinema/NodeTypes.h"
@@ -67,6 +70,24 @@ ReflectionLayer* BaseMaterial::AddReflectionLayer() {
   mLayers.push_back(std::move(layer));
   SetDirty(Dirty::Data | Dirty::Description);
   return mLayers.back().get();
+}
+
+// The texture tags that use the material, found anew at every question.
+static void CollectUses(BaseMaterial const* material, BaseObject* first, MaterialAssignData& uses) {
+  for (BaseObject* object = first; object; object = object->GetNext()) {
+    for (BaseTag* tag = object->GetFirstTag(); tag; tag = tag->GetNext())
+      if (tag->GetType() == NodeType::TextureTag && static_cast<TextureTag*>(tag)->GetMaterial() == material)
+        uses.Append(tag);
+    CollectUses(material, object->GetDown(), uses);
+  }
+}
+Bool BaseMaterial::GetClassParameter(DescID const& id, GeData& value) const {
+  constexpr Int32 assignmentsId = 200000029, assignmentsType = 200000027;
+  if (id[0].id != assignmentsId) return false;
+  MaterialAssignData uses;
+  if (BaseDocument* document = GetDocument()) CollectUses(this, document->GetFirstObject(), uses);
+  value = GeData(assignmentsType, uses);
+  return true;
 }
 
 void BaseMaterial::CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const {

@@ -33,6 +33,7 @@ class BaseMaterial : public BaseList2D {
   ReflectionLayer* GetReflectionLayer(Int32) const;
   ReflectionLayer* AddReflectionLayer();
 
+  Bool GetClassParameter(DescID const&, GeData&) const override;
   void CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const override;
   Bool WriteClassState(HyperFile&) const override;
   Bool ReadClassState(HyperFile&, Int32 level) override;

@@ -9,6 +9,14 @@ class ColliderCache {
   static ColliderCache* Alloc();
   static void Free(ColliderCache*&);
   Bool AddTriangle(Vector const& a, Vector const& b, Vector const& c, Int32 id);
+
+ private:
+  friend class ColliderEngine;
+  struct Triangle {
+    Vector a, ab, ac;
+    Int32 id;
+  };
+  std::vector<Triangle> mTriangles;
 };
 class ColliderEngine {
  public:

@@ -1,12 +1,18 @@
 // Documents as a whole: reading, copying, evaluating.
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
+
+#include <filesystem>
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
+#include "cinema/Console.h"
 #include "cinema/DocumentFile.h"
+#include "cinema/HyperFile.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
 #include "cinema/RenderData.h"
@@ -123,5 +129,91 @@ TEST(Documents, EveryFormatKeepsTheContent) {
     copy->SetTime(BaseTime(1, 25));
     copy->ExecutePasses(nullptr, true, false, false, {});
     EXPECT_EQ(read->GetRelPos(), Vector(1, 2, 3));
+  }
+}
+
+TEST(Documents, FaultsAreNamedWithTheirPlace) {
+  struct Case {
+    char const *json, *error;
+  };
+  Case const cases[] = {
+      {R"({ "fps": 25 })", "cinema"},
+      {"{ \"cinema\": 1,\n \"objects\": [ { \"type\": 5159, \"colour\": 1 } ] }", "line 2: The key \"colour\""},
+      {R"({ "cinema": 1, "objects": [ { "type": 5616 } ] })", "type 5616"},
+      {R"({ "cinema": 1, "objects": [ { "type": 5159, "params": { "7": { "link": "no" } } } ] })", "id \"no\""},
+      {R"({ "cinema": 1, "objects": [ { "type": 5100, "points": [[0,0,0]], "polygons": [[0,0,1]] } ] })", "point 1"},
+      {R"({ "cinema": 1, "objects": [ { "id": "a", "type": 5159 }, { "id": "a", "type": 5159 } ] })", "used twice"},
+      {R"({ "cinema": 1, "objects": [ )", "line 1"},
+  };
+  for (Case const& c : cases) {
+    String error;
+    EXPECT_FALSE(Document(ParseDocument(c.json, &error))) << c.json;
+    EXPECT_NE(error.ToUtf8().find(c.error), std::string::npos) << error.ToUtf8();
+  }
+}
+
+TEST(Documents, DamagedFilesAreRefused) {
+  Document document = Parse(smallScene);
+  Filename const file("mfs://sound"), damaged("mfs://damaged");
+  ASSERT_TRUE(SaveDocument(document.get(), file, 0, 1001026));
+  std::vector<UChar> bytes;
+  ASSERT_TRUE(ReadWholeFile(file, bytes));
+  String error;
+  for (std::size_t length = 0; length < bytes.size(); length += 7) {
+    ASSERT_TRUE(WriteWholeFile(damaged, bytes.data(), Int64(length)));
+    EXPECT_FALSE(Document(LoadDocument(damaged, {}, nullptr, &error))) << length;
+    EXPECT_FALSE(error.IsEmpty());
+  }
+  // A wrong byte may go unnoticed, but never does harm.
+  for (std::size_t i = 8; i < bytes.size(); i += 5) {
+    std::vector<UChar> wrong = bytes;
+    wrong[i] ^= 0x55;
+    ASSERT_TRUE(WriteWholeFile(damaged, wrong.data(), Int64(wrong.size())));
+    Document read(LoadDocument(damaged, {}, nullptr, &error));
+    if (read) Document(read->GetClone(COPYFLAGS::None));
+  }
+}
+
+TEST(Documents, AFailedSaveLeavesTheFormerFile) {
+  Document document = Parse(smallScene);
+  std::string const folder = testing::TempDir() + "nubrix-save";
+  std::filesystem::create_directories(folder);
+  Filename const file((folder + "/scene.cnbd").c_str());
+  ASSERT_TRUE(SaveDocument(document.get(), file, 0, 1001026));
+  std::vector<UChar> before, after;
+  ASSERT_TRUE(ReadWholeFile(file, before));
+
+  // The process may write no more than a few bytes: the disk is full.
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit former{};
+  getrlimit(RLIMIT_FSIZE, &former);
+  rlimit const small{64, former.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &small);
+  ClearConsole();
+  for (Int32 format : {1001026, 1001027}) EXPECT_FALSE(SaveDocument(document.get(), file, 0, format));
+  setrlimit(RLIMIT_FSIZE, &former);
+  EXPECT_NE(GetConsole().back().ToUtf8().find("could not be saved"), std::string::npos);
+  EXPECT_FALSE(SaveDocument(document.get(), Filename((folder + "/missing/scene").c_str()), 0, 1001026));
+
+  ASSERT_TRUE(ReadWholeFile(file, after));
+  EXPECT_EQ(before, after);
+  Int32 files = 0;
+  for ([[maybe_unused]] auto const& entry : std::filesystem::directory_iterator(folder)) ++files;
+  EXPECT_EQ(files, 1);
+  std::filesystem::remove_all(folder);
+}
+
+TEST(Documents, NodesOfMissingPluginsAreKept) {
+  // Type 4711 is not registered: a container that is saved as it was read.
+  Document document =
+      Parse(R"({ "cinema": 1, "objects": [ { "type": 4711, "name": "Foreign", "params": { "5": 6 } } ] })");
+  ASSERT_TRUE(document);
+  for (Int32 format : {1001026, 1001027}) {
+    Filename const file("mfs://foreign");
+    ASSERT_TRUE(SaveDocument(document.get(), file, 0, format));
+    document.reset(LoadDocument(file, {}));
+    ASSERT_TRUE(document);
+    EXPECT_EQ(document->GetFirstObject()->GetType(), 4711);
+    EXPECT_EQ(document->GetFirstObject()->GetDataInstance()->GetInt32(5), 6);
   }
 }
