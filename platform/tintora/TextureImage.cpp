@@ -1,48 +1,19 @@
 #include "tintora/TextureImage.h"
 
-#include <OpenImageIO/filesystem.h>
-#include <OpenImageIO/imageio.h>
-
 #include <cmath>
+#include <semaphore>
 #include <unordered_map>
 
+#include "kestal/Image.h"
 #include "tintora/MapMath.h"
 
 namespace Kestal {
 namespace {
 
-constexpr int64_t MAX_TEXELS = int64_t(1) << 31;
-
 float srgbToLinear(float v) { return v <= 0.04045f ? v / 12.92f : std::pow((v + 0.055f) / 1.055f, 2.4f); }
 float linearToSrgb(float v) { return v <= 0.0031308f ? v * 12.92f : 1.055f * std::pow(v, 1 / 2.4f) - 0.055f; }
 float toLinear(float v, Optional<float> const& gamma) {
   return gamma ? std::pow(std::max(v, 0.f), *gamma) : srgbToLinear(v);
-}
-
-// The bytes of a source, wherever they lie.
-std::vector<uint8_t> readAll(IDataSource const& source) {
-  auto stream = source.openForReading();
-  if (!stream) throw Exception("the file cannot be opened");
-  std::vector<uint8_t> bytes;
-  uint8_t block[65536];
-  while (int64_t count = stream->read(block, sizeof block)) {
-    if (count < 0) throw Exception("the file cannot be read");
-    bytes.insert(bytes.end(), block, block + count);
-  }
-  if (bytes.empty()) throw Exception("the file is empty");
-  return bytes;
-}
-
-std::unique_ptr<OIIO::ImageInput> openImage(std::string const& name, OIIO::Filesystem::IOMemReader& memory) {
-  OIIO::ImageSpec config;
-  config["oiio:UnassociatedAlpha"] = 1;
-  auto input = OIIO::ImageInput::open(name, &config, &memory);
-  // Formats that only read real files are opened by their path.
-  if (!input) {
-    OIIO::geterror();
-    input = OIIO::ImageInput::open(name, &config);
-  }
-  return input;
 }
 
 }
@@ -73,7 +44,8 @@ SharedPtr<TextureImage> TextureImage::load(IDataSource const& source, Optional<f
   try {
     image->read(source, gamma);
   } catch (std::exception const& problem) {
-    image->error = source.getDescription() + ": " + String::fromUtf8(problem.what());
+    String name = source.getDescription(), reason = String::fromUtf8(problem.what());
+    image->error = StringView(reason).startsWith(name) ? reason : name + ": " + reason;
     image->mLevels.clear();
     image->width = image->height = 0;
   }
@@ -82,55 +54,36 @@ SharedPtr<TextureImage> TextureImage::load(IDataSource const& source, Optional<f
 }
 
 void TextureImage::read(IDataSource const& source, Optional<float> gamma) {
-  // Open the image and look at its size before anything is allocated for it.
-  std::vector<uint8_t> bytes = readAll(source);
-  OIIO::Filesystem::IOMemReader memory(bytes.data(), bytes.size());
-  auto input = openImage(source.getDescription().toUtf8(), memory);
-  if (!input) throw Exception(("not a readable image: " + OIIO::geterror()).c_str());
-  OIIO::ImageSpec const spec = input->spec();
-  if (spec.width < 1 || spec.height < 1 || spec.nchannels < 1 || int64_t(spec.width) * spec.height > MAX_TEXELS)
-    throw Exception("the image has no usable size");
-  bool isInteger = spec.format.basetype == OIIO::TypeDesc::UINT8;
-  if (!isInteger && !gamma && !spec.format.is_floating_point()) gamma = {};
-  bool isLinear = !gamma && spec.format.is_floating_point();
+  // Read the whole image; few at once, because each needs four floats per texel until it is packed.
+  static std::counting_semaphore<3> places(3);
+  places.acquire();
+  struct Release {
+    ~Release() { places.release(); }
+  } release;
+  Image const image(source, TaskProgress());
+  BitmapImpl<Rgb, false> const& bitmap = image.getBitmap();
+  width = bitmap.getSize().x;
+  height = bitmap.getSize().y;
+  int64_t texels = int64_t(width) * height;
+  ArrayView<Rgb const> pixels(bitmap.data(), size_t(texels));
 
-  // Read colour and alpha; a single channel is grey.
-  int channels = std::min(spec.nchannels, 4);
-  int64_t texels = int64_t(spec.width) * spec.height;
-  int alpha = spec.alpha_channel >= 0 && spec.alpha_channel < channels ? spec.alpha_channel : -1;
-  int colors = alpha >= 0 ? alpha : std::min(channels, 3);
-  if (colors < 1) colors = 1;
-  auto place = [&](int64_t i) {
-    int64_t row = i / spec.width;
-    return (spec.height - 1 - row) * spec.width + i % spec.width;
-  };
-  width = spec.width;
-  height = spec.height;
-  for (int i = 0; i < 256; ++i) mDecode[i] = toLinear(i / 255.f, gamma);
-  if (isInteger) {
-    std::vector<uint8_t> raw(texels * channels);
-    if (!input->read_image(0, 0, 0, channels, OIIO::TypeDesc::UINT8, raw.data()))
-      throw Exception(input->geterror().c_str());
-    mBytes.resize(texels);
-    for (int64_t i = 0; i < texels; ++i) {
-      uint8_t const* from = &raw[i * channels];
-      Texel8& to = mBytes[place(i)];
-      for (int c = 0; c < 3; ++c) to.v[c] = from[c < colors ? c : colors == 1 ? 0 : colors - 1];
-      to.v[3] = alpha >= 0 ? from[alpha] : 255;
-    }
-  } else {
-    std::vector<float> raw(texels * channels);
-    if (!input->read_image(0, 0, 0, channels, OIIO::TypeDesc::FLOAT, raw.data()))
-      throw Exception(input->geterror().c_str());
-    mHalves.resize(texels);
-    for (int64_t i = 0; i < texels; ++i) {
-      float const* from = &raw[i * channels];
-      Texel16& to = mHalves[place(i)];
-      for (int c = 0; c < 3; ++c) {
-        float v = from[c < colors ? c : colors == 1 ? 0 : colors - 1];
-        to.v[c] = std::clamp(MapMath::finite(isLinear ? v : toLinear(v, gamma)), -65504.f, 65504.f);
-      }
-      to.v[3] = alpha >= 0 ? MapMath::clamp01(from[alpha]) : 1;
+  // Images of 8 bits stay as they are; everything else becomes linear half floats.
+  auto isByte = [](float v) { return std::abs(v * 255 - std::round(v * 255)) < 1e-3f; };
+  bool isSmall = !image.getDescriptor().isFloat && std::all_of(pixels.begin(), pixels.end(), [&](Rgb const& p) {
+    return isByte(p.r) && isByte(p.g) && isByte(p.b) && isByte(p.a);
+  });
+  bool isLinear = image.getDescriptor().isFloat && !gamma;
+  for (int i = 0; i < 256; ++i) mDecode[i] = toLinear(float(i) / 255, gamma);
+  isSmall ? mBytes.resize(texels) : mHalves.resize(texels);
+  for (int64_t i = 0; i < texels; ++i) {
+    int64_t to = (height - 1 - i / width) * width + i % width;
+    float const source[4] = {pixels[i].r, pixels[i].g, pixels[i].b, pixels[i].a};
+    for (int c = 0; c < 4; ++c) {
+      if (isSmall)
+        mBytes[to].v[c] = uint8_t(source[c] * 255 + 0.5f);
+      else
+        mHalves[to].v[c] =
+            std::clamp(MapMath::finite(isLinear || c == 3 ? source[c] : toLinear(source[c], gamma)), -65504.f, 65504.f);
     }
   }
   buildLevels(gamma);

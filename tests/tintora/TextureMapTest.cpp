@@ -6,19 +6,22 @@
 namespace Kestal {
 namespace {
 
-// Two by two bytes: red and green in the upper row, blue and white in the lower one.
-EntityHolder<IDataSource> makeImage() {
-  std::string text = "P6\n2 2\n255\n";
-  Stack<uint8_t> bytes;
-  for (char c : text) bytes.push_back(uint8_t(c));
-  for (int v : {255, 0, 0, 0, 255, 0, 0, 0, 255, 255, 255, 255}) bytes.push_back(uint8_t(v));
+// A bitmap file of two by two texels: red and green in the upper row, blue and white in the lower one.
+Stack<uint8_t> makeBitmapFile() {
+  return {
+      'B', 'M', 70, 0,   0,   0,   0,  0, 0, 0, 54,  0, 0,   0, 40, 0, 0, 0, 2, 0, 0, 0, 2, 0, 0, 0, 1, 0,
+      24,  0,   0,  0,   0,   0,   16, 0, 0, 0, 0,   0, 0,   0, 0,  0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, /* lower row, blue
+                                                                                                        first */
+      255, 0,   0,  255, 255, 255, 0,  0, 0, 0, 255, 0, 255, 0, 0,  0};
+}
+EntityHolder<IDataSource> makeImage(Stack<uint8_t> bytes) {
   return makeEntity<MemoryDataSource>(std::move(bytes), Optional<StringView>());
 }
 
 class TextureMapTest : public testing::Test {
  protected:
   TextureMapTest() {
-    map->data.dataSource = makeImage();
+    map->data.dataSource = makeImage(makeBitmapFile());
     map->data.interpolation = TextureMap::InterpolationMode::Nearest;
   }
   RgbAlpha look(float u, float v) {
@@ -73,14 +76,15 @@ TEST_F(TextureMapTest, NamesTheFileThatIsMissing) {
 }
 
 TEST_F(TextureMapTest, RefusesDamagedImages) {
-  std::string const texts[] = {"", "P6\n9999999 9999999\n255\n", "P6\n64 64\n255\nshort", "not an image at all"};
-  for (std::string const& text : texts) {
-    Stack<uint8_t> bytes;
-    for (char c : text) bytes.push_back(uint8_t(c));
-    map->data.dataSource = makeEntity<MemoryDataSource>(std::move(bytes), Optional<StringView>());
+  Stack<uint8_t> const whole = makeBitmapFile();
+  Stack<uint8_t> huge = whole;
+  huge[20] = huge[21] = huge[24] = huge[25] = 0x7f;
+  for (Stack<uint8_t> const& bytes : {Stack<uint8_t>(), Stack<uint8_t>{'t', 'e', 'x', 't'}, huge,
+                                      Stack<uint8_t>(ArrayView<uint8_t const>(whole.data(), 30))}) {
+    map->data.dataSource = makeImage(bytes);
     map->invalidatePreparation();
-    EXPECT_EQ(look(0.5f, 0.5f).a, 0) << text;
-    EXPECT_FALSE(map->getTexture().error.empty()) << text;
+    EXPECT_EQ(look(0.5f, 0.5f).a, 0) << bytes.size();
+    EXPECT_FALSE(map->getTexture().error.empty()) << bytes.size();
   }
 }
 
