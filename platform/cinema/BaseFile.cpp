@@ -49,6 +49,48 @@ Bool WriteAll(int file, void const* bytes, Int64 count) {
 
 }  // namespace
 
+// --- bytes ---
+
+ByteBuffer::ByteBuffer(ByteBuffer&& other) noexcept
+    : mData(std::exchange(other.mData, nullptr)),
+      mSize(std::exchange(other.mSize, 0)),
+      mRoom(std::exchange(other.mRoom, 0)) {}
+
+ByteBuffer& ByteBuffer::operator=(ByteBuffer&& other) noexcept {
+  ByteBuffer former(std::move(*this));
+  std::swap(mData, other.mData);
+  std::swap(mSize, other.mSize);
+  std::swap(mRoom, other.mRoom);
+  return *this;
+}
+
+ByteBuffer::~ByteBuffer() { HostFree(mData); }
+
+Bool ByteBuffer::Resize(Int64 size) {
+  if (size > mRoom) {
+    Int64 const room = std::max(size, 2 * mRoom);
+    void* const block = HostRealloc(mData, room);
+    if (!block) return false;
+    mData = static_cast<UChar*>(block);
+    mRoom = room;
+  }
+  mSize = size;
+  return true;
+}
+
+Bool ByteBuffer::Append(void const* bytes, Int64 count) {
+  Int64 const former = mSize;
+  if (count <= 0) return true;
+  if (!Resize(former + count)) return false;
+  std::memcpy(mData + former, bytes, std::size_t(count));
+  return true;
+}
+
+UChar* ByteBuffer::Release() {
+  mSize = mRoom = 0;
+  return std::exchange(mData, nullptr);
+}
+
 // --- memory files ---
 
 MemoryFileStruct* MemoryFileStruct::Alloc() { return new MemoryFileStruct; }
@@ -60,12 +102,11 @@ void MemoryFileStruct::Free(MemoryFileStruct*& file) {
 
 Bool MemoryFileStruct::Detach(void*& data, Int64& size) {
   std::lock_guard const guard(mLock);
-  void* const block = HostAlloc(Int64(mBytes.size()));
+  Int64 const count = mBytes.GetSize();
+  void* const block = count > 0 ? mBytes.Release() : HostAlloc(0);
   if (!block) return false;
-  if (!mBytes.empty()) std::memcpy(block, mBytes.data(), mBytes.size());
   data = block;
-  size = Int64(mBytes.size());
-  mBytes = {};
+  size = count;
   return true;
 }
 
@@ -99,7 +140,7 @@ Bool BaseFile::Open(Filename const& name, FILEOPEN mode, Int32, Int32, Int32) {
   // a block or a memory file that the caller keeps
   if (auto const memory = name.mMemory) {
     if (memory->file) mMemory = std::shared_ptr<MemoryFileStruct>(memory, memory->file);
-    if (memory->file && mode == FILEOPEN::Write) memory->file->mBytes.clear();
+    if (memory->file && mode == FILEOPEN::Write) memory->file->mBytes = {};
     mBlock = static_cast<UChar const*>(memory->data);
     mBlockSize = mBlock ? std::max<Int64>(memory->size, 0) : 0;
     return memory->file || (mBlock && !mWriting) || Fail(FILEERROR::Open);
@@ -142,8 +183,8 @@ Int64 BaseFile::TryReadBytes(void* data, Int64 count) {
   }
   std::unique_lock<std::mutex> guard;
   if (mMemory) guard = std::unique_lock(mMemory->mLock);
-  UChar const* const bytes = mMemory ? mMemory->mBytes.data() : mBlock;
-  Int64 const size = mMemory ? Int64(mMemory->mBytes.size()) : mBlockSize;
+  UChar const* const bytes = mMemory ? mMemory->mBytes.GetData() : mBlock;
+  Int64 const size = mMemory ? mMemory->mBytes.GetSize() : mBlockSize;
   Int64 const read = std::clamp<Int64>(size - mPosition, 0, count);
   if (read > 0) std::memcpy(data, bytes + mPosition, std::size_t(read));
   mPosition += read;
@@ -156,9 +197,11 @@ Bool BaseFile::WriteBytes(void const* data, Int64 count) {
   if (mDisk) return std::fwrite(data, 1, std::size_t(count), mDisk) == std::size_t(count) || Fail(FILEERROR::Write);
   if (!mMemory) return Fail(FILEERROR::Write);
   std::lock_guard const guard(mMemory->mLock);
-  std::vector<UChar>& bytes = mMemory->mBytes;
-  if (Int64(bytes.size()) < mPosition + count) bytes.resize(std::size_t(mPosition + count));
-  std::memcpy(bytes.data() + mPosition, data, std::size_t(count));
+  ByteBuffer& bytes = mMemory->mBytes;
+  Int64 const former = bytes.GetSize();
+  if (former < mPosition + count && !bytes.Resize(mPosition + count)) return Fail(FILEERROR::Memory);
+  if (former < mPosition) std::memset(bytes.GetData() + former, 0, std::size_t(mPosition - former));
+  std::memcpy(bytes.GetData() + mPosition, data, std::size_t(count));
   mPosition += count;
   return true;
 }
@@ -177,7 +220,7 @@ Int64 BaseFile::GetLength() const {
   if (!mDisk) {
     if (!mMemory) return mBlockSize;
     std::lock_guard const guard(mMemory->mLock);
-    return Int64(mMemory->mBytes.size());
+    return mMemory->mBytes.GetSize();
   }
   std::fflush(mDisk);
   struct stat status;

@@ -66,7 +66,7 @@ Bool HyperFile::Open(Int32 ident, Filename const& name, FILEOPEN mode) {
   if (mode != FILEOPEN::Read) {
     mMode = Mode::Writing;
     mName = name;
-    mBytes.clear();
+    mBytes = {};
     Put(head, sizeof head);
     Put(&kVersion, sizeof kVersion);
     return true;
@@ -76,9 +76,9 @@ Bool HyperFile::Open(Int32 ident, Filename const& name, FILEOPEN mode) {
   if (name.mMemory && name.mMemory->data) {
     mData = static_cast<UChar const*>(name.mMemory->data);
     mSize = name.mMemory->size;
-  } else if (ReadWholeFile(name, mBytes)) {
-    mData = mBytes.data();
-    mSize = Int64(mBytes.size());
+  } else if (ReadWholeFile(name, mFile)) {
+    mData = mFile.data();
+    mSize = Int64(mFile.size());
   } else {
     mError = FILEERROR::Open;
     return false;
@@ -96,9 +96,10 @@ Bool HyperFile::Open(Int32 ident, Filename const& name, FILEOPEN mode) {
 
 Bool HyperFile::Close() {
   Mode const mode = std::exchange(mMode, Mode::Closed);
-  if (mode == Mode::Writing && mError == FILEERROR::None && !WriteWholeFile(mName, mBytes.data(), Int64(mBytes.size())))
+  if (mode == Mode::Writing && mError == FILEERROR::None && !WriteWholeFile(mName, mBytes.GetData(), mBytes.GetSize()))
     mError = FILEERROR::Write;
   mBytes = {};
+  mFile = {};
   mData = nullptr;
   mSize = mPosition = 0;
   return mode != Mode::Writing || mError == FILEERROR::None;
@@ -114,8 +115,7 @@ FILEERROR HyperFile::GetError() const { return mError; }
 // --- writing ---
 
 void HyperFile::Put(void const* bytes, Int64 count) {
-  auto const* const first = static_cast<UChar const*>(bytes);
-  if (count > 0) mBytes.insert(mBytes.end(), first, first + count);
+  if (!mBytes.Append(bytes, count)) mError = FILEERROR::Memory;  // Close then writes nothing
 }
 
 template<class T> Bool HyperFile::WritePlain(Kind kind, T const& value) {
@@ -201,14 +201,14 @@ Bool HyperFile::WriteCustom(GeData const& value) {
   CustomDataTypeClass* const writer = FindCustomDataType(type);
   if (!writer || mDepth >= kMaxDepth) return false;
   if (!WritePlain(Kind::Custom, std::array{type, GetCustomDiskLevel(type)})) return false;
-  std::size_t const start = mBytes.size();
+  Int64 const start = mBytes.GetSize();
   Int64 length = 0;
   Put(&length, sizeof length);
   ++mDepth;
   Bool const written = writer->WriteData(value.GetCustomData(type), this);
   --mDepth;
-  length = Int64(mBytes.size() - start - sizeof length);
-  std::memcpy(mBytes.data() + start, &length, sizeof length);
+  length = mBytes.GetSize() - start - Int64(sizeof length);
+  if (length >= 0) std::memcpy(mBytes.GetData() + start, &length, sizeof length);
   return written;
 }
 

@@ -26,6 +26,24 @@ enum class FILEERROR : Int32 {
   UnknownValue = -105
 };
 
+// Bytes that grow at their end. Host memory takes large blocks in large pages, so filling them is cheap.
+class ByteBuffer {
+ public:
+  ByteBuffer() = default;
+  ByteBuffer(ByteBuffer&& other) noexcept;
+  ByteBuffer& operator=(ByteBuffer&& other) noexcept;
+  ~ByteBuffer();
+  UChar* GetData() const { return mData; }
+  Int64 GetSize() const { return mSize; }
+  Bool Resize(Int64 size);  // what is new is not cleared; false: out of memory, nothing changed
+  Bool Append(void const* bytes, Int64 count);
+  UChar* Release();  // the caller's, for HostFree; empty afterwards
+
+ private:
+  UChar* mData = nullptr;
+  Int64 mSize = 0, mRoom = 0;
+};
+
 // growing block behind Filename::SetMemoryWrite
 class MemoryFileStruct {
  public:
@@ -36,7 +54,7 @@ class MemoryFileStruct {
  private:
   friend class BaseFile;
   std::mutex mLock;
-  std::vector<UChar> mBytes;
+  ByteBuffer mBytes;
 };
 
 // A sequence of typed values. Reading another kind than comes next, or past the end, gives false and moves nothing.
@@ -100,7 +118,8 @@ class HyperFile {
   Mode mMode = Mode::Closed;
   FILEERROR mError = FILEERROR::None;
   Filename mName;
-  std::vector<UChar> mBytes;  // all that was written; all of a file that is read
+  ByteBuffer mBytes;         // all that was written
+  std::vector<UChar> mFile;  // all of a file that is read
   UChar const* mData = nullptr;
   Int64 mSize = 0, mPosition = 0;
   Int32 mDepth = 0;  // of values inside each other
