@@ -79,7 +79,9 @@ void setOwnerFromNativeHandleQt(WindowHandle window, WindowHandle owner) {
 }
 
 QWindow* windowFromNativeHandle(WindowHandle handle) {
-  if (QWindow* window = QWindow::fromWinId(WId(handle.native))) return window;
+  bool hasForeignWindows =
+      QGuiApplication::platformName() != "offscreen" && QGuiApplication::platformName() != "minimal";
+  if (QWindow* window = hasForeignWindows ? QWindow::fromWinId(WId(handle.native)) : nullptr) return window;
   auto* window = new QWindow;
   WindowSystem::Frame frame = WindowSystem::getFrame(handle);
   window->setGeometry(frame.origin.x, frame.origin.y, frame.size.x, frame.size.y);
