@@ -1,8 +1,13 @@
+#include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include <cstdlib>
 #include <filesystem>
+#include <thread>
 
+#include "kestal/LibQt.h"
+#include "kestal/Scheduler.h"
 #include "pulsaro/Consent.h"
 #include "pulsaro/Protocol.h"
 
@@ -94,4 +99,47 @@ TEST_F(Telemetry, AsksTheUserThenTheMachine) {
   EXPECT_TRUE(getTelemetryEnabledAndUpdateUserLocalSetting()) << "the first answer became the user's own";
   setTelemetryEnabled(0, false);
   EXPECT_FALSE(getTelemetryEnabledAndUpdateUserLocalSetting());
+}
+
+TEST_F(Telemetry, SendsOnceToServerOrFile) {
+  // A server for one request; it answers only after it has read the whole message.
+  int const server = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(server, reinterpret_cast<sockaddr*>(&address), size), 0);
+  ASSERT_EQ(listen(server, 1), 0);
+  getsockname(server, reinterpret_cast<sockaddr*>(&address), &size);
+  std::string received;
+  std::thread serving([&] {
+    int const client = accept(server, nullptr, nullptr);
+    char buffer[4096];
+    while (received.find("{\"n\":1}") == std::string::npos) {
+      ssize_t const count = read(client, buffer, sizeof buffer);
+      if (count <= 0) break;
+      received.append(buffer, size_t(count));
+    }
+    std::string const answer = "HTTP/1.1 204 No Content\r\nConnection: close\r\n\r\n";
+    EXPECT_EQ(write(client, answer.data(), answer.size()), ssize_t(answer.size()));
+    close(client);
+  });
+
+  LibQt::startup("telemetry test", LibWx::ApplicationType::CommandLine, 0);
+  Scheduler scheduler(1);
+  std::string const url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/usage";
+  NetworkBackend(String::fromUtf8(url), &scheduler).send(L"test", "{\"n\":1}");
+  serving.join();
+  close(server);
+  EXPECT_TRUE(received.starts_with("POST /usage")) << received;
+
+  fs::path const file = folder / "lines.txt";
+  NetworkBackend toFile(String::fromUtf8("file://" + file.string()), &scheduler);
+  toFile.send(L"test", "{\"n\":2}");
+  toFile.send(L"test", "{\"n\":3}");
+  for (int i = 0; i < 1000 && (!fs::exists(file) || fs::file_size(file) < 16); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  EXPECT_EQ(fs::file_size(file), 16u);
+  scheduler.shutdown();
+  LibQt::shutdown();
 }
