@@ -1,0 +1,168 @@
+// What the host's shaders answer, without a scene around them unless they need one.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "cinema/BaseBitmap.h"
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseShader.h"
+#include "cinema/CustomData.h"
+#include "cinema/DocumentFile.h"
+#include "cinema/HyperFile.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/ShaderSampling.h"
+#include "cinema/VolumeData.h"
+
+namespace {
+class ShaderTest : public testing::Test {
+ protected:
+  ~ShaderTest() override { BaseList2D::Free(document); }
+  // The shader "top" of a material, ready to sample; a linear document unless told otherwise.
+  BaseShader* Prepare(std::string const& shaders, Int32 expected = InitRenderResult::Ok, Int32 profile = 1) {
+    BaseList2D::Free(document);
+    std::string const json = R"({ "cinema": 1, "settings": { "2101": )" + std::to_string(profile) +
+                             R"( }, "materials": [ { "type": 5703, "shaders": [)" + shaders + "] } ] }";
+    String error;
+    document = ParseDocument(json.c_str(), &error);
+    EXPECT_TRUE(document) << error.ToUtf8();
+    BaseShader* shader = document->GetFirstMaterial()->GetFirstShader();
+    EXPECT_EQ(shader->InitRender(InitRenderStruct(document)), expected);
+    return shader;
+  }
+  static Vector Sample(BaseShader* shader, Float u = 0, Float v = 0, VolumeData* vd = nullptr) {
+    ChannelData point{};
+    point.position = {u, v, 0};
+    point.vd = vd;
+    return shader->Sample(&point);
+  }
+  BaseDocument* document = nullptr;
+};
+
+void ExpectNear(Vector const& a, Vector const& b, Float tolerance = 1e-9) {
+  EXPECT_LT((a - b).GetLength(), tolerance) << a.x << " " << a.y << " " << a.z;
+}
+
+constexpr char const* red = R"({ "id": "red", "type": 5832, "params": { "1000": [0.5, 0, 0], "1001": 2.0 } })";
+constexpr char const* grey = R"({ "id": "grey", "type": 5832, "params": { "1000": [0.5, 0.5, 0.5] } })";
+
+TEST_F(ShaderTest, ColoursFollowTheDocumentsProfile) {
+  ExpectNear(Sample(Prepare(red)), {1, 0, 0});
+  ExpectNear(Sample(Prepare(grey, 0, 0)), Vector(1, 1, 1) * 0.21404, 1e-4);
+}
+
+TEST_F(ShaderTest, Checkerboard) {
+  BaseShader* shader = Prepare(R"({ "type": 5800 })");
+  for (auto [u, v, white] : {std::tuple(0.1, 0.1, 1), {0.6, 0.1, 0}, {0.6, 0.6, 1}, {-0.1, 0.1, 0}})
+    EXPECT_EQ(Sample(shader, u, v).x, white) << u << " " << v;
+}
+
+TEST_F(ShaderTest, InputsAreCombined) {
+  std::string const fusion = R"({ "type": 1011109, "params": { "1001": 2019, "1002": 0.5,
+      "1006": { "link": "grey" }, "1008": { "link": "red" } } }, )";
+  ExpectNear(Sample(Prepare(fusion + red + "," + grey)), {0.75, 0, 0});
+  std::string const filter =
+      R"({ "type": 1011128, "params": { "1001": { "link": "red" }, "1002": 2.0943951023931953 } }, )";
+  ExpectNear(Sample(Prepare(filter + red)), {0, 1, 0});
+  std::string const mapping = R"({ "type": 1011112, "params": { "1002": { "link": "grey" } } }, )";
+  ExpectNear(Sample(Prepare(mapping + grey)), {0.5, 0.5, 0.5});
+}
+
+TEST_F(ShaderTest, ACircleOfLinksIsRefused) {
+  Prepare(R"({ "id": "a", "type": 1011128, "params": { "1001": { "link": "b" } } },
+             { "id": "b", "type": 1011128, "params": { "1001": { "link": "a" } } })",
+          InitRenderResult::NotReady);
+}
+
+TEST_F(ShaderTest, UsersPrepareAndFreeIndependently) {
+  BaseShader* shader = Prepare(red);
+  ASSERT_EQ(shader->InitRender(InitRenderStruct(document)), 0);
+  shader->FreeRender();
+  ExpectNear(Sample(shader), {1, 0, 0});
+  shader->FreeRender();
+  ExpectNear(Sample(shader), {});
+}
+
+TEST_F(ShaderTest, BitmapsRepeatAndStartAtTheTop) {
+  BaseBitmap* bitmap = BaseBitmap::Alloc();
+  bitmap->Init(2, 2);
+  bitmap->SetPixel(0, 0, 255, 0, 0);
+  bitmap->SetPixel(1, 1, 0, 0, 255);
+  std::string const file = testing::TempDir() + "nubrix-shader.png";
+  ASSERT_EQ(bitmap->Save(Filename(file.c_str()), 9001, nullptr, SAVEBIT(0)), 1);
+  BaseBitmap::Free(bitmap);
+  std::string const shader = R"({ "type": 5833, "params": { "1002": 0, "1000": { "file": ")";
+  BaseShader* texture = Prepare(shader + file + R"(" } } })");
+  EXPECT_EQ(texture->GetRenderInfo(), ShaderInfo::BitmapShader);
+  ExpectNear(Sample(texture, 0.25, 0.25), {1, 0, 0}, 1e-6);
+  ExpectNear(Sample(texture, -0.25, 1.75), {0, 0, 1}, 1e-6);
+  std::remove(file.c_str());
+  Prepare(shader + R"(/missing.png" } } })", InitRenderResult::AssetMissing);
+}
+
+TEST_F(ShaderTest, NoiseLiesBetweenItsColours) {
+  for (Int32 kind : {2013, 2021, 2027, 2029}) {
+    BaseShader* noise = Prepare(R"({ "type": 1011116, "params": { "1022": 2099, "1010": [0, 1, 0], "1001": )" +
+                                std::to_string(kind) + " } }");
+    Float low = 1, high = 0;
+    for (Int32 i = 0; i < 1000; ++i) {
+      Vector const c = Sample(noise, i * 0.0137, i * 0.0071);
+      EXPECT_EQ(c.x, 0);
+      low = std::min(low, c.y), high = std::max(high, c.y);
+    }
+    EXPECT_TRUE(low >= 0 && high <= 1 && high - low > 0.2) << kind << " " << low << " " << high;
+  }
+}
+
+TEST_F(ShaderTest, LayersBlendFromTheBottom) {
+  BaseShader* shader = Prepare(std::string(R"({ "type": 1011123 }, )") + grey + "," + red);
+  // The list as other code writes it: red, multiplied, over grey; it ends without the closing number.
+  MemoryFileStruct* memory = MemoryFileStruct::Alloc();
+  Filename name;
+  name.SetMemoryWrite(memory);
+  AutoAlloc<HyperFile> file;
+  file->Open(1, name, FILEOPEN::Write);
+  file->WriteInt32(2);
+  file->WriteInt32(3);
+  for (Int32 mode : {2, 1}) {
+    file->WriteInt32(2);
+    file->WriteBool(false);
+    file->WriteString("Layer");
+    file->WriteInt32(4);
+    file->WriteInt32(0);
+    file->WriteInt32(mode);
+    file->WriteFloat(1);
+    file->WriteLink(nullptr);
+    file->WriteBool(true);
+  }
+  ASSERT_TRUE(file->Close());
+  ASSERT_TRUE(file->Open(1, name, FILEOPEN::Read));
+  GeData list = GeData::MakeDefault(1011131);
+  ASSERT_TRUE(FindCustomDataType(1011131)->ReadData(list.GetCustomData(1011131), file, 2));
+  MemoryFileStruct::Free(memory);
+  shader->GetDataInstance()->SetData(1001, list);
+
+  LayerShaderLayer* top = static_cast<LayerShader*>(shader)->GetFirstLayer();
+  ASSERT_TRUE(top && top->GetNext());
+  BaseShader* other = shader->GetNext();
+  EXPECT_TRUE(top->GetNext()->SetParameter(2002, GeData(other)));
+  EXPECT_TRUE(top->SetParameter(2002, GeData(other->GetNext())));
+  EXPECT_FALSE(top->SetParameter(2003, 1));
+  ASSERT_EQ(shader->InitRender(InitRenderStruct(document)), 0);
+  ExpectNear(Sample(shader), {0.5, 0, 0});
+}
+
+TEST_F(ShaderTest, SurfaceShadersSurviveMissingVolumeData) {
+  for (Int32 type : {1011101, 1011103, 1011107, 1011115, 1011116, 1011137, 5823, 5825, 5826, 5827, 5828, 5830})
+    Sample(Prepare(R"({ "type": )" + std::to_string(type) + " }"));
+  BaseShader* fresnel = Prepare(R"({ "type": 1011103, "params": { "1010": true, "1011": 1.5 } })");
+  VolumeData* vd = VolumeData::Alloc();
+  Ray ray;
+  ray.direction = {0, 0, 1};
+  vd->ray = &ray;
+  vd->normal = {0, 0, -1};
+  ExpectNear(Sample(fresnel, 0, 0, vd), Vector(1, 1, 1) * 0.04, 1e-9);
+  VolumeData::Free(vd);
+}
+}
