@@ -131,5 +131,101 @@ TEST_F(LightTransportTest, NoMaterialReturnsMoreThanItGets) {
   }
 }
 
+// A room with everything that light can do: lamps, sky, mirrors, glass, a thin leaf, mist.
+class ElementsTest : public CoreTest {
+ protected:
+  ElementsTest() {
+    core = createCore(24, 24);
+    core->getSettings().set(144, 8);
+    addFloorAndLight(*core);
+    core->getScene().setEnvironment(ColorOrMap(Rgb(0.3f, 0.4f, 0.6f)), OpaqueHandle());
+    auto mixed = makeEntity<NativeMtlHandle>();
+    mixed->data.diffuse = MaterialMapSlot(Rgb(0.6f, 0.3f, 0.2f));
+    mixed->data.reflect = MaterialMapSlot(Rgb(1, 1, 1));
+    mixed->data.refract = MaterialMapSlot(0.5f);
+    mixed->data.translucencyFraction = MaterialMapSlot(0.4f);
+    mixed->data.translucency = MaterialMapSlot(Rgb(0.2f, 0.7f, 0.2f));
+    mixed->data.reflectGlossiness = MaterialMapSlot(0.7f);
+    mixed->data.common.edit()->opacity = MaterialMapSlot(0.8f);
+    AffineTm raised;
+    raised.m[1][3] = 1;
+    add(*core, makeEntity<SphereObject>(), mixed, raised);
+    auto mist = makeEntity<NativeMtlHandle>();
+    mist->data.common.edit()->opacity = MaterialMapSlot(0.f);
+    auto medium = makeEntity<SimpleMediumParams>();
+    medium->data.attenuationColor = MaterialMapSlot(0.5f);
+    medium->data.scatteringAlbedo = MaterialMapSlot(0.8f);
+    medium->data.attenuationDist = 2;
+    mist->data.medium = EntityHolder<IMediumParams>(medium);
+    AffineTm aside;
+    aside.m[0][3] = -2;
+    add(*core, makeEntity<SphereObject>(), mist, aside);
+  }
+
+  template<class Fill> void addElement(RenderElementType type, Fill const& fill) {
+    RenderElementData element;
+    element.elementType = type;
+    fill(element);
+    core->getFrameBuffer().addElement(element);
+  }
+  // Pixel by pixel.
+  void expectElementsAddUpToBeauty() {
+    core->render();
+    auto beauty = read(*core);
+    std::vector<Rgb> sums(24 * 24);
+    for (int pass = 0; pass < core->getFrameBuffer().getElementCount(); ++pass) {
+      auto image = read(*core, pass);
+      EXPECT_GT(getMean(image).g, 0) << pass;
+      for (size_t i = 0; i < sums.size(); ++i) sums[i] = sums[i] + image.data()[i];
+    }
+    for (size_t i = 0; i < sums.size(); ++i) {
+      Rgb expected = beauty.data()[i];
+      EXPECT_NEAR(sums[i].r, expected.r, 1e-4f + expected.r * 1e-3f) << i;
+      EXPECT_NEAR(sums[i].b, expected.b, 1e-4f + expected.b * 1e-3f) << i;
+    }
+  }
+};
+
+TEST_F(ElementsTest, ComponentsAddUpToBeauty) {
+  struct Pass {
+    bool direct, indirect;
+    int component;
+  } const passes[] = {{true, false, 0}, {false, true, 0}, {true, true, 1}, {true, true, 2}, {true, true, 3}};
+  for (Pass const& pass : passes)
+    addElement(RenderElementType::Components, [&](RenderElementData& element) {
+      auto components = element.components.edit();
+      BsdfCompSelector selector;
+      selector.on[pass.component] = true;
+      if (pass.direct) components->directIncluded = selector;
+      if (pass.indirect) components->indirectIncluded = selector;
+    });
+  addElement(RenderElementType::Components,
+             [](RenderElementData& element) { element.components.edit()->emissionIncluded = true; });
+  addElement(RenderElementType::Components, [](RenderElementData& element) {
+    auto components = element.components.edit();
+    components->volumetricDirectIncluded = true;
+    components->volumetricIndirectIncluded = true;
+  });
+  expectElementsAddUpToBeauty();
+}
+
+TEST_F(ElementsTest, LightGroupsAddUpToBeauty) {
+  int lamp = 0;
+  AffineTm placed;
+  placed.m[0][0] = placed.m[1][1] = placed.m[2][2] = 0.2f;
+  placed.m[0][3] = 1.5f;
+  placed.m[1][3] = 1.5f;
+  add(*core, makeEntity<SphereObject>(), makeLight({20, 5, 2}), placed, OpaqueHandle(&lamp));
+  addElement(RenderElementType::LightSelect, [&](RenderElementData& element) {
+    element.lightSelect.edit()->includedNodes.appendItem(OpaqueHandle(&lamp));
+  });
+  addElement(RenderElementType::LightSelect, [](RenderElementData& element) {
+    element.lightSelect.edit()->includedEnvironments.appendItem(OpaqueHandle());
+  });
+  addElement(RenderElementType::LightSelect,
+             [](RenderElementData& element) { element.lightSelect.edit()->includeRest = true; });
+  expectElementsAddUpToBeauty();
+}
+
 }
 }
