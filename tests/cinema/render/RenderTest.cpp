@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
 #include <stdexcept>
@@ -161,4 +162,87 @@ TEST_F(RenderTest, EndsWhenAskedFromOutsideOrInside) {
     return 0;
   };
   EXPECT_EQ(Render(document.get(), bitmap), RenderResult::Failed);
+}
+
+TEST_F(RenderTest, ARangeBecomesNumberedFilesAndASavedPictureThatIsLostIsAFailure) {
+  const DocumentPointer document = Parse(Square);
+  const std::string folder = MakeTestFolder();
+  BaseContainer& settings = *document->GetActiveRenderData()->GetDataInstance();
+  settings.SetInt32(5016, 0);
+  settings.SetTime(5017, BaseTime(2, 25));
+  settings.SetTime(5018, BaseTime(6, 25));
+  settings.SetFloat(5020, 25);
+  settings.SetInt32(5081, 2);
+  settings.SetBool(5076, true);
+  settings.SetFilename(5041, (folder + "/film.png").c_str());
+  settings.SetInt32(5033, 9001);
+  // Passes go beside it, each in its own file.
+  for (Int32 kind : {1, 12}) {
+    MultipassEntry* entry = MultipassEntry::Alloc();
+    entry->GetDataInstance()->SetInt32(1000, kind);
+    document->GetActiveRenderData()->InsertMultipass(entry);
+  }
+  settings.SetBool(5202, true);
+  settings.SetBool(5200, true);
+  settings.SetFilename(5206, (folder + "/pass").c_str());
+  settings.SetBool(5210, true);
+
+  std::vector<Float> times, progress;
+  Int32 depth = 0;
+  GetTestEngine().allocateBuffers = [&](struct Render* render) {
+    depth = render->AllocateBufferFX(111, "Depth/Z", 32, true);
+  };
+  GetTestEngine().execute = [&](const VideoPostStruct& call) {
+    if (call.phase != RenderPhase::Inner || call.open) return 0;
+    times.push_back(call.document->GetTime().Get() * 25);
+    EXPECT_TRUE(call.render->GetBuffer(111, depth));
+    EXPECT_EQ(call.render->GetRenderData().GetInt32(5008), 4);
+    call.vd->StatusSetBar(0.5);
+    return 0;
+  };
+  const auto note = [](Float done, void* user) { static_cast<std::vector<Float>*>(user)->push_back(done); };
+  AutoAlloc<MultipassBitmap> bitmap(4, 4, ColourMode::RgbaFloat);
+  EXPECT_EQ(RenderDocument(document.get(), settings, note, &progress, bitmap, RENDERFLAGS::ExternalRender, nullptr), 0);
+  EXPECT_EQ(times, (std::vector<Float>{2, 4, 6}));
+  EXPECT_EQ(progress, (std::vector<Float>{0.5, 0.5, 0.5}));
+  for (const char* name : {"film_0002.png", "film_0006.png", "pass_Depth_Z_0004.exr", "pass_Image_0004.exr"}) {
+    EXPECT_TRUE(fs::exists(folder + "/" + name)) << name;
+  }
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 9);
+
+  settings.SetFilename(5041, "/proc/film.png");
+  EXPECT_EQ(RenderDocument(document.get(), settings, nullptr, nullptr, bitmap, RENDERFLAGS::ExternalRender, nullptr),
+            RenderResult::Failed);
+}
+
+TEST_F(RenderTest, BreaksAtAnyMoment) {
+  struct Caller final : C4DThread {
+    ~Caller() override { End(true); }
+    void Main() override { result = run(); }
+    std::function<Int32()> run;
+    std::atomic<Int32> result = -1;
+  };
+  const DocumentPointer document = Parse(Square);
+  GetTestEngine().execute = [](const VideoPostStruct& call) {
+    if (call.vd) call.vd->StatusSetText("phase");
+    for (Int32 i = 0; i < 5 && !call.thread->TestBreak(); i++) GeSleep(1);
+    return call.thread->TestBreak() ? 6 : 0;
+  };
+  for (Int32 wait = 0; wait < 60; wait += 3) {
+    AutoAlloc<BaseBitmap> bitmap;
+    bitmap->Init(32, 24);
+    Caller caller;
+    caller.run = [&] { return Render(document.get(), bitmap, RENDERFLAGS::PreviewRender, &caller); };
+    GetTestEngine().calls.clear();
+    ASSERT_TRUE(caller.Start());
+    GeSleep(wait);
+    caller.End(true);
+    EXPECT_TRUE(caller.result == RenderResult::UserBreak || caller.result == RenderResult::Ok) << caller.result;
+    const auto& calls = GetTestEngine().calls;
+    const auto count = [&](const char* what) {
+      return std::count_if(calls.begin(), calls.end(), [&](auto& call) { return call.find(what) != call.npos; });
+    };
+    EXPECT_EQ(count("open"), count("close"));
+    EXPECT_EQ(calls.back(), "end");
+  }
 }
