@@ -156,7 +156,9 @@ class JsonReader {
         return false;
       }
     }
-    return Accept('"') || Fail("a text does not end");
+    if (!Accept('"')) return Fail("a text does not end");
+    Bool const ascii = std::all_of(out.begin(), out.end(), [](char c) { return UChar(c) < 0x80; });
+    return ascii || String::FromUtf8(out.data(), Int64(out.size())).ToUtf8() == out || Fail("a text is not in UTF-8");
   }
 
   Bool ReadEscape(std::string& out) {

@@ -227,6 +227,7 @@ TEST(Json, NamesThePlaceOfAFault) {
                      {"\"abc", "line 1: a text does not end"},
                      {"\"a\\", "line 1: an escape sequence is not understood"},
                      {"\"\\ud800\"", "line 1: half a character is missing"},
+                     {"\"\xE4\"", "line 1: a text is not in UTF-8"},
                      {"/* a", "line 1: a comment does not end"},
                      {std::string(100000, '['), "line 1: more than 200 levels inside each other"}};
   for (auto const& each : cases) {
