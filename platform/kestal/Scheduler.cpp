@@ -73,14 +73,16 @@ struct TaskLevel {
 }
 
 struct Scheduler::Pool {
-  std::mutex mutex;  // guards everything but the last three
+  std::mutex mutex;  // guards everything but the atomic numbers and the last member
   std::condition_variable hasWork;
   std::map<TaskPriority, TaskLevel, std::greater<>> levels;
-  std::vector<std::thread> threads;        // by worker index
-  int sleepingCount = 0, calledCount = 0;  // of the sleeping workers, how many were called and are not awake yet
+  std::vector<std::thread> threads;  // by worker index
+  int sleepingCount = 0;
+  int calledCount = 0;  // of the sleeping workers, those that were called and are not awake yet
   bool isShutDown = false;
 
   std::atomic<int> waitingCount = 0;
+  std::atomic<int> comingCount = 0;  // workers that will look for work under the mutex: called, new and just ready ones
   std::atomic<int> workerCount;
   std::mutex resizing;  // held while threads end
 
@@ -153,26 +155,44 @@ void Scheduler::submit(SharedPtr<Task> const& task, TaskPriority priority, TaskN
   mPool->add(task, priority, isChild);
   task->offerToHelpers();
 
-  // Call a sleeping worker, or make one.
+  bool mustCall = callWorker();
+  lock.unlock();
+  if (mustCall) mPool->hasWork.notify_one();
+}
+
+// Sees to it that somebody comes for the waiting tasks. One worker at a time is enough: it calls the next one when it
+// finds more than it can take. True: the condition is to be notified once the mutex is free.
+bool Scheduler::callWorker() {
   int index = int(mPool->threads.size());
+  if (mPool->waitingCount == 0 || mPool->comingCount > 0) return false;
   if (mPool->sleepingCount > mPool->calledCount) {
+    ++mPool->comingCount;
     ++mPool->calledCount;
-    lock.unlock();
-    mPool->hasWork.notify_one();
-  } else if (index < mPool->workerCount) {
-    mPool->threads.emplace_back([this, index] { work(index); });
+    return true;
   }
+  if (index < mPool->workerCount) {
+    mPool->threads.emplace_back([this, index] { work(index); });
+    ++mPool->comingCount;
+  }
+  return false;
 }
 
 void Scheduler::work(int index) {
   workerContext = {this, index, nullptr};
   std::unique_lock lock(mPool->mutex);
   auto mustEnd = [&] { return mPool->isShutDown || index >= mPool->workerCount; };
-  while (!mustEnd()) {
-    if (SharedPtr<Task> task = mPool->take()) {
+  while (true) {
+    --mPool->comingCount;
+    bool isLast = mustEnd();
+    SharedPtr<Task> task = isLast ? SharedPtr<Task>() : mPool->take();
+    if (task || isLast) {
+      bool mustCall = callWorker();
       lock.unlock();
+      if (mustCall) mPool->hasWork.notify_one();
+      if (isLast) return;
       run(task);
       task.reset();
+      ++mPool->comingCount;
       waitBriefly(LOOKS_FOR_WORK, [&] { return mPool->waitingCount > 0; });
       lock = lockBriefly(mPool->mutex);
       continue;
@@ -180,7 +200,7 @@ void Scheduler::work(int index) {
     ++mPool->sleepingCount;
     mPool->hasWork.wait(lock, [&] { return mPool->calledCount > 0 || mustEnd(); });
     --mPool->sleepingCount;
-    if (mPool->calledCount > 0 && !mustEnd()) --mPool->calledCount;  // else the call is for another one
+    mPool->calledCount > 0 ? --mPool->calledCount : ++mPool->comingCount;
   }
 }
 

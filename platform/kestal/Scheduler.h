@@ -72,6 +72,7 @@ class Scheduler : public Noncopyable {
   friend class WorkerScope;
   struct Pool;
 
+  bool callWorker();
   void work(int index);
   void run(SharedPtr<Task> const&);
   bool helpWith(Task const& awaited);
