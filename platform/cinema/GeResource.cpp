@@ -86,6 +86,25 @@ SharedDescription ParseFile(fs::path const& path, std::function<SharedDescriptio
   return description;
 }
 
+// Calls the visitor with every entry that has a symbol.
+void ForSymbols(Description const& description, std::function<void(std::string const&, Int32 id)> const& visit) {
+  Description copy;
+  copy.Merge(description);
+  BaseContainer* entry = nullptr;
+  DescID id, group;
+  for (copy.BrowseInit(); copy.GetNext(&entry, id, group);)
+    if (String const symbol = entry->GetString(DescKey::Symbol); !symbol.IsEmpty()) visit(symbol.ToUtf8(), id[0].id);
+}
+
+// One symbol means one id, in whatever files it stands.
+void CheckSymbols(Description const& description, fs::path const& file, std::map<std::string, Int32>& symbols,
+                  std::vector<String>& faults) {
+  ForSymbols(description, [&](std::string const& symbol, Int32 id) {
+    Int32 const former = symbols.try_emplace(symbol, id).first->second;
+    if (former != id) Complain(faults, file, (symbol + " means " + std::to_string(former) + " elsewhere").c_str());
+  });
+}
+
 }  // namespace
 
 // --- descriptions ---
@@ -142,15 +161,10 @@ Bool FindSymbol(String const& symbol, Int32& id) {
     std::vector<SharedDescription> all;
     for (auto const& [type, description] : resources.ready) all.push_back(description);
     for (auto const& [name, file] : resources.files) all.push_back(FindDescription(String(name.c_str())));
-    for (SharedDescription const& description : all) {
-      Description copy;
-      if (description) copy.Merge(*description);
-      BaseContainer* entry = nullptr;
-      DescID entryId, group;
-      for (copy.BrowseInit(); copy.GetNext(&entry, entryId, group);)
-        if (String const text = entry->GetString(DescKey::Symbol); !text.IsEmpty())
-          resources.symbols.try_emplace(text.ToUtf8(), entryId[0].id);
-    }
+    for (SharedDescription const& description : all)
+      if (description)
+        ForSymbols(*description,
+                   [&](std::string const& text, Int32 parameter) { resources.symbols.try_emplace(text, parameter); });
     resources.symbolsKnown = true;
   }
   auto const found = resources.symbols.find(symbol.ToUtf8());
@@ -170,7 +184,8 @@ Bool AddResourceFolder(Filename const& folder) {
   {
     std::lock_guard const guard(resources.lock);
     ReadStrings(path / "strings", resources.texts, faults);
-    for (fs::path const& file : JsonFilesIn(path / "descriptions")) resources.files.try_emplace(file.stem(), Resources::File{file, nullptr, false});
+    for (fs::path const& file : JsonFilesIn(path / "descriptions"))
+      resources.files.try_emplace(file.stem(), Resources::File{file, nullptr, false});
     resources.symbolsKnown = false;
     resources.folders[path] = exists && faults.empty();
   }
@@ -191,13 +206,14 @@ Bool GeResource::Init() {
   return AddResourceFolder(folder);
 }
 
-std::vector<String> CheckResources(Filename const& folder) {
+std::vector<String> CheckResources(Filename const& folder, Bool pluginLoaded) {
   fs::path const root = folder.GetString().ToUtf8();
   std::vector<String> faults;
   std::unordered_map<std::string, String> texts;
   ReadStrings(root / "strings", texts, faults);
 
   fs::path const descriptions = root / "descriptions";
+  std::map<std::string, Int32> symbols;
   std::set<std::string> parsing;
   std::function<SharedDescription(String const&)> const include = [&](String const& name) -> SharedDescription {
     if (!parsing.insert(name.ToUtf8()).second) return nullptr;
@@ -210,7 +226,9 @@ std::vector<String> CheckResources(Filename const& folder) {
     DescriptionFaults found;
     SharedDescription const description = ParseFile(path, include, found);
     if (!found.error.IsEmpty()) Complain(faults, path, found.error);
-    for (String const& note : found.notes) Complain(faults, path, note);
+    if (pluginLoaded)
+      for (String const& note : found.notes) Complain(faults, path, note);
+    if (description) CheckSymbols(*description, path, symbols, faults);
   }
   return faults;
 }

@@ -112,7 +112,7 @@ TEST_F(Descriptions, ComeWithTexts) {
 }
 
 TEST_F(Descriptions, NameTheirFaults) {
-  EXPECT_TRUE(CheckResources(FIXTURES "/res").empty());
+  EXPECT_TRUE(CheckResources(FIXTURES "/res", true).empty());
   std::string const folder = FIXTURES "/broken/";
   std::vector<String> const expected = {
       (folder + "strings/b.json, line 2: \"2\" is already in a.json").c_str(),
@@ -120,9 +120,13 @@ TEST_F(Descriptions, NameTheirFaults) {
       (folder + "descriptions/twice.json, line 3: id 1 is used twice").c_str(),
       (folder + "descriptions/unfit.json, line 2: \"default\" does not fit the type").c_str(),
       (folder + "descriptions/unknown.json, line 2: \"colour\" means nothing here").c_str()};
-  std::vector<String> const faults = CheckResources(FIXTURES "/broken");
+  std::vector<String> const faults = CheckResources(FIXTURES "/broken", true);
   ASSERT_EQ(faults.size(), expected.size());
   for (std::size_t i = 0; i < faults.size(); ++i) EXPECT_EQ(faults[i].ToUtf8(), expected[i].ToUtf8());
 
   EXPECT_FALSE(AddResourceFolder(FIXTURES "/nothing"));
+}
+
+TEST_F(Descriptions, OfThePlugInAreSound) {
+  for (String const& fault : CheckResources(SOURCE_DIR "/res", false)) ADD_FAILURE() << fault.ToUtf8();
 }
