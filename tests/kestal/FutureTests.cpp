@@ -72,7 +72,9 @@ TEST(WeakFutureCache, SharesJobsWhileTheyAreInUse) {
   SharedFuture<int> first = cache.getOrStart(1, job), same = cache.getOrStart(1, job);
   EXPECT_EQ(first.getTask(), same.getTask());
   EXPECT_EQ(first.get(), 1);
+  SharedFutureWeakRef<int> ended(first);
   first = same = {};
+  while (ended.lock()) std::this_thread::yield();  // the worker lets go of it a moment after the value is there
   SharedFuture<int> again = cache.getOrStart(1, job);
   EXPECT_EQ(again.get(), 2);
   cache.invalidate(1);
