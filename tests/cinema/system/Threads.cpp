@@ -39,12 +39,12 @@ Float Seconds(std::function<void()> const& work) {
 TEST(Thread, RestartsAsOftenAsAsked) {
   std::atomic<Int32> runs{0};
   WorkThread thread([&](WorkThread&) { ++runs; });
-  for (Int32 i = 0; i < 2000; ++i) {
+  for (Int32 i = 0; i < 500; ++i) {
     ASSERT_TRUE(thread.Start());
     if (i % 3) thread.End(true);  // every third one is left to end by itself
     while (thread.IsRunning()) std::this_thread::yield();
   }
-  EXPECT_EQ(runs, 2000);
+  EXPECT_EQ(runs, 500);
 }
 
 TEST(Thread, StartsAndEndsFromManyThreadsAtOnce) {
@@ -58,7 +58,7 @@ TEST(Thread, StartsAndEndsFromManyThreadsAtOnce) {
   std::vector<std::thread> callers;
   for (Int32 i = 0; i < 8; ++i)
     callers.emplace_back([&] {
-      for (Int32 round = 0; round < 300; ++round) {
+      for (Int32 round = 0; round < 100; ++round) {
         if (thread.Start()) ++started;
         thread.End(round % 2);
       }

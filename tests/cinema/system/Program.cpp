@@ -1,0 +1,75 @@
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class Program : public testing::Test {
+ protected:
+  void SetUp() override {
+    fs::create_directories(folder);
+    std::ofstream(folder / "cube.json") << R"({"cinema": 1, "fps": 25,
+      "objects": [{"type": 5159, "name": "Big/Cube", "keys": {"903": [[0, [0, 0, 0]], [10, [0, 100, 0]]]}}],
+      "render": [{"active": true, "params": {"5008": 32, "5009": 24}}]})";
+  }
+  void TearDown() override { fs::remove_all(folder); }
+
+  // Runs the program in the test's folder; its exit code, and what it said in `output`.
+  int Run(std::string const& arguments) {
+    std::string const command =
+        "cd " + folder.string() + " && " BINARY_DIR "/bin/cinemahost --write cache " + arguments;
+    output.clear();
+    FILE* const pipe = popen((command + " 2>&1").c_str(), "r");
+    char buffer[4096];
+    while (std::size_t const count = std::fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, count);
+    return WEXITSTATUS(pclose(pipe));
+  }
+  bool Said(char const* text) const { return output.find(text) != std::string::npos; }
+
+  fs::path const folder = fs::temp_directory_path() / ("cinemahost_" + std::to_string(getpid()));
+  std::string output;
+};
+
+}  // namespace
+
+TEST_F(Program, RendersAndSavesWhatWasSet) {
+  ASSERT_EQ(
+      Run("--open cube.json --set object/Big/Cube/1100=1.5,2,3 --set object/Big/Cube/906=off --set render/5009=20 "
+          "--render out.png --size 40x30 --frame 5 --save out.json"),
+      0)
+      << output;
+  EXPECT_TRUE(fs::exists(folder / "out.png"));
+  ASSERT_EQ(Run("--open out.json --dump-node object/Big/Cube --dump-node render"), 0) << output;
+  EXPECT_TRUE(Said("1100 = 1.5,2,3\n"));
+  EXPECT_TRUE(Said("906 = 0\n"));
+  EXPECT_TRUE(Said("5009 = 20\n")) << "the size of one render is no edit";
+}
+
+TEST_F(Program, TellsByItsExitCodeWhatFailed) {
+  std::ofstream(folder / "broken.json") << "{\"cinema\": 1, \"objects\": [";
+  struct Row {
+    char const* arguments;
+    int code;
+    char const* text;
+  };
+  constexpr Row Rows[] = {
+      {"--list-plugins", 0, "New Material"},
+      {"--colour", 1, "--colour"},
+      {"--plugins " BINARY_DIR "/bin/probe25004", 2, "did not start"},
+      {"--open broken.json", 3, "line 1"},
+      {"--open cube.json --set object/Ball/906=1", 3, "object/Ball"},
+      {"--open cube.json --set render/5009=tall", 3, "tall"},
+      {"--render out.png", 4, "nothing to render"},
+      {"--open cube.json --render /proc/out.png", 4, ""},
+  };
+  for (Row const& row : Rows) {
+    EXPECT_EQ(Run(row.arguments), row.code) << row.arguments << "\n" << output;
+    EXPECT_TRUE(Said(row.text)) << row.arguments << "\n" << output;
+  }
+}
