@@ -9,6 +9,7 @@
 #include "cinema/ObjectData.h"
 #include "cinema/Registration.h"
 #include "cinema/src/nodes/Generators.h"
+#include "cinema/src/nodes/MeshPool.h"
 
 namespace {
 // A list in which an id is missing or repeated is numbered 1, 2, 3 …, the same after every rebuild.
@@ -26,7 +27,12 @@ void NumberMembers(BaseObject* first) {
 
 class CacheBuilder {
  public:
-  explicit CacheBuilder(HierarchyHelp& help) : mHelp(help) {}
+  explicit CacheBuilder(HierarchyHelp& help) : mHelp(help) {
+    if (!mHelp.meshes) mHelp.meshes = &mMeshes;
+  }
+  ~CacheBuilder() {
+    if (mHelp.meshes == &mMeshes) mHelp.meshes = nullptr;
+  }
 
   // `inputs`: a generator above takes these objects in; they show nothing of their own.
   Bool Build(BaseObject* first, Bool inputs) {
@@ -94,6 +100,7 @@ class CacheBuilder {
   }
 
   HierarchyHelp& mHelp;
+  MeshPool mMeshes;
 };
 }
 

@@ -6,6 +6,7 @@
 #include "cinema/ObjectData.h"
 #include "cinema/PolygonObject.h"
 #include "cinema/Registration.h"
+#include "cinema/src/nodes/MeshPool.h"
 #include "cinema/src/nodes/ParameterTable.h"
 
 namespace {
@@ -202,21 +203,6 @@ BaseObject* MakeObject(PrimitiveMesh const& mesh, Int32 axis) {
   return object;
 }
 
-template<PrimitiveMesh (*make)(BaseContainer const&)> class PrimitiveData : public ObjectData {
- public:
-  BaseObject* GetVirtualObjects(BaseObject* object, HierarchyHelp*) override {
-    if (object->GetCache() && !object->IsDirty(Dirty::Data | Dirty::Cache | Dirty::Description))
-      return object->GetCache();
-    BaseContainer const& data = *object->GetDataInstance();
-    BaseObject* mesh = MakeObject(make(data), data.GetInt32(axisId, 2));
-    if (!mesh) return nullptr;
-    mesh->SetName(object->GetName());
-    // An exact sphere is rendered as such; its mesh only marks the place.
-    if (object->GetType() == Osphere && data.GetBool(1113)) mesh->SetBits(NodeBit::Control);
-    return mesh;
-  }
-};
-
 constexpr Parameter axis = I(axisId, 2, "Orientation", "+X|-X|+Y|-Y|+Z|-Z");
 constexpr Parameter cubeParameters[] = {V(1100, 200, 200, 200, "Size"), axis};
 constexpr Parameter planeParameters[] = {R(1230, 400, "Width"), R(1231, 400, "Height"), axis};
@@ -227,26 +213,62 @@ constexpr Parameter cylinderParameters[] = {R(5000, 50, "Radius"), R(5005, 200, 
 constexpr Parameter coneParameters[] = {R(990001, 0, "Top Radius"), R(990002, 100, "Bottom Radius"),
                                         R(990003, 200, "Height"), axis};
 constexpr Parameter torusParameters[] = {R(990001, 100, "Ring Radius"), R(990002, 20, "Pipe Radius"), axis};
+
+// `shape` names the parameters that the mesh follows from.
+template<PrimitiveMesh (*make)(BaseContainer const&), auto const& shape> class PrimitiveData : public ObjectData {
+ public:
+  BaseObject* GetVirtualObjects(BaseObject* object, HierarchyHelp* help) override {
+    if (object->GetCache() && !object->IsDirty(Dirty::Data | Dirty::Cache | Dirty::Description))
+      return object->GetCache();
+    BaseContainer const& data = *object->GetDataInstance();
+    std::vector<GeData> values;
+    for (Parameter const& parameter : shape) values.push_back(data.GetData(parameter.id));
+
+    MeshPool* pool = help ? help->meshes : nullptr;
+    BaseObject* mesh = pool ? pool->Find(object->GetType(), values) : nullptr;
+    if (!mesh) {
+      mesh = MakeObject(make(data), data.GetInt32(axisId, 2));
+      if (!mesh) return nullptr;
+      if (pool) pool->Keep(object->GetType(), std::move(values), *mesh);
+    }
+    mesh->SetName(object->GetName());
+    // An exact sphere is rendered as such; its mesh only marks the place.
+    if (object->GetType() == Osphere && data.GetBool(1113)) mesh->SetBits(NodeBit::Control);
+    return mesh;
+  }
+};
 }
 
 void RegisterPrimitives() {
   HostNode const nodes[] = {
-      {.type = Ocube, .name = "Cube", .parameters = cubeParameters, .alloc = Make<PrimitiveData<MakeCube>>},
-      {.type = Osphere, .name = "Sphere", .parameters = sphereParameters, .alloc = Make<PrimitiveData<MakeSphere>>},
-      {.type = NodeType::Disc, .name = "Disc", .parameters = discParameters, .alloc = Make<PrimitiveData<MakeDisc>>},
+      {.type = Ocube,
+       .name = "Cube",
+       .parameters = cubeParameters,
+       .alloc = Make<PrimitiveData<MakeCube, cubeParameters>>},
+      {.type = Osphere,
+       .name = "Sphere",
+       .parameters = sphereParameters,
+       .alloc = Make<PrimitiveData<MakeSphere, sphereParameters>>},
+      {.type = NodeType::Disc,
+       .name = "Disc",
+       .parameters = discParameters,
+       .alloc = Make<PrimitiveData<MakeDisc, discParameters>>},
       {.type = NodeType::Plane,
        .name = "Plane",
        .parameters = planeParameters,
-       .alloc = Make<PrimitiveData<MakePlane>>},
+       .alloc = Make<PrimitiveData<MakePlane, planeParameters>>},
       {.type = NodeType::Cylinder,
        .name = "Cylinder",
        .parameters = cylinderParameters,
-       .alloc = Make<PrimitiveData<MakeCylinder>>},
-      {.type = NodeType::Cone, .name = "Cone", .parameters = coneParameters, .alloc = Make<PrimitiveData<MakeCone>>},
+       .alloc = Make<PrimitiveData<MakeCylinder, cylinderParameters>>},
+      {.type = NodeType::Cone,
+       .name = "Cone",
+       .parameters = coneParameters,
+       .alloc = Make<PrimitiveData<MakeCone, coneParameters>>},
       {.type = NodeType::Torus,
        .name = "Torus",
        .parameters = torusParameters,
-       .alloc = Make<PrimitiveData<MakeTorus>>},
+       .alloc = Make<PrimitiveData<MakeTorus, torusParameters>>},
   };
   for (HostNode node : nodes) {
     node.base = NodeType::Object;
