@@ -210,6 +210,7 @@ BsdfSample Bsdf::sample(float choice, Vector2 const& random) const {
 
   BsdfSample result;
   result.component = lobe.component;
+  result.spread = lobe.kind == Lobe::Kind::Glossy || lobe.kind == Lobe::Kind::Refraction ? lobe.alphaX : 1;
   if (lobe.kind == Lobe::Kind::Subsurface) {
     result.subsurface = &lobe;
     result.weight = lobe.color * (1 / lobe.pick);

@@ -38,6 +38,7 @@ struct BsdfSample {
   Rgb weight;         // value x cosine / density; black: the ray ends
   float density = 0;  // of all lobes; 0 for a mirror
   BsdfComp component = BsdfComp::diffuse;
+  float spread = 0;                  // GGX width of the lobe that drew it; 1 for diffuse light
   bool isMirror = false;             // no light sample can find this direction
   Lobe const* subsurface = nullptr;  // the light leaves elsewhere: the integrator finds the place
 };

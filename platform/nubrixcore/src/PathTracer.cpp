@@ -76,11 +76,9 @@ bool PathTracer::step() {
 
 bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material) {
   MaterialPoint point{hit, -mRay.direction, hit.backside ? -hit.normal : hit.normal, mType};
-  // Sharp highlights that light up diffuse surfaces are caustics: without these they are blurred, not lost.
-  if (mIsSpread) {
-    point.leastAlpha = mSettings.roughenAfterDiffuse * mSettings.roughenAfterDiffuse;
-    if (!mSettings.caustics) point.leastGlossyAlpha = 0.2f;
-  }
+  if (mIsAfterDiffuse) point.leastAlpha = mSettings.roughenAfterDiffuse * mSettings.roughenAfterDiffuse;
+  // A blurred view of a sharp highlight is noise for long: without caustics it is no sharper than the view.
+  if (!mSettings.caustics) point.leastGlossyAlpha = std::min(mSpread, 0.3f);
 
   // Only maps and light shaders need the context; many materials have neither.
   Optional<MapCache> cache;
@@ -167,7 +165,7 @@ bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, Compil
   if (isBlack(sample.weight) || mDepth >= mSettings.maxRayDepth) return false;
   if (mDepth == 0) mFirstComponent = sample.component;
   bool isDiffuse = sample.component == BsdfComp::diffuse || sample.component == BsdfComp::translucency;
-  if (isDiffuse && (!mSettings.indirectLight || (!mSettings.fullIndirectDepth && mIsSpread))) return false;
+  if (isDiffuse && (!mSettings.indirectLight || (!mSettings.fullIndirectDepth && mIsAfterDiffuse))) return false;
   mThroughput = mThroughput * sample.weight;
   if (sample.subsurface) return leaveSubsurface(hit, sample);
 
@@ -175,9 +173,10 @@ bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, Compil
   mDensity = sample.density;
   if (!sample.isMirror) {
     ++mRoughDepth;
+    mSpread = std::max(mSpread, sample.spread);
     mOrigin = hit.position;
     mReceiver = vertex.receiver;
-    mIsSpread = isDiffuse;
+    mIsAfterDiffuse = isDiffuse;
     mIsLightKnown = false;
   }
   if (vertex.ignoresRefraction && sample.component == BsdfComp::refract) mIsLightKnown = true;
@@ -260,9 +259,10 @@ bool PathTracer::leaveSubsurface(Hit const& hit, BsdfSample const& sample) {
   mThroughput = mThroughput * next.weight;
   mDensity = next.density;
   ++mRoughDepth;
+  mSpread = 1;
   mOrigin = exit.position;
   mReceiver = vertex.receiver;
-  mIsSpread = true;
+  mIsAfterDiffuse = true;
   mIsLightKnown = false;
   mType = RayType::normal;
   goOn(exit.getOrigin(next.direction), next.direction);
@@ -327,7 +327,7 @@ float PathTracer::getWeightOfMetLight(float density, bool isEnvironment) const {
   if (mIsLightKnown) return 0;
   if (mDensity == 0) {
     // A mirror or glass between a rough surface and the light: shadow rays cannot find it.
-    if (!mIsSpread) return 1;
+    if (!mIsAfterDiffuse) return 1;
     if (!mSettings.caustics || (isEnvironment && !mSettings.environmentCaustics)) return 0;
     return mType == RayType::reflected && !mSettings.causticsInReflections ? 0 : 1;
   }
@@ -352,7 +352,7 @@ void PathTracer::addEmission(Hit const& hit, MaterialPoint const& point, Compile
     mState.lights.getEmitter(mRay.origin, OpaqueHandle(), mRay.direction, hit, light);
   }
   if (weight <= 0) return;
-  bool isCaustic = mRoughDepth > 0 && mDensity == 0 && mIsSpread;
+  bool isCaustic = mRoughDepth > 0 && mDensity == 0 && mIsAfterDiffuse;
   Rgb carried = mThroughput * radiance * weight;
   if (isCaustic && mSettings.causticElements) mParts.caustics = mParts.caustics + carried;
   add(carried, light.groups, getPartOfMetLight(), mRoughDepth > 1);
@@ -365,7 +365,7 @@ void PathTracer::addBackground() {
     float weight = getWeightOfMetLight(lights[i].density, true);
     if (weight <= 0) continue;
     Rgb carried = mThroughput * lights[i].radiance * weight;
-    if (mRoughDepth > 0 && mDensity == 0 && mIsSpread && mSettings.causticElements)
+    if (mRoughDepth > 0 && mDensity == 0 && mIsAfterDiffuse && mSettings.causticElements)
       mParts.caustics = mParts.caustics + carried;
     add(carried, lights[i].groups, getPartOfMetLight(), mRoughDepth > 1);
   }
@@ -612,7 +612,8 @@ bool PathTracer::scatterInMedium(MediumValues const& medium, float distance) {
   mOrigin = vertex.position;
   mReceiver = vertex.receiver;
   ++mRoughDepth;
-  mIsSpread = true;
+  mSpread = 1;
+  mIsAfterDiffuse = true;
   mIsLightKnown = false;
   mType = RayType::normal;
   goOn(vertex.position, direction);

@@ -95,12 +95,13 @@ class PathTracer final : private IPathServices {
   int mRoughDepth = 0;    // those where lamps were gathered
   int mPassedLayers = 0;  // surfaces passed straight on
   int mVolumeDepth = 0;
-  int mWavelength = -1;         // chosen when a material splits the light
-  bool mIsSpread = false;       // a diffuse surface came last among the rough ones
-  bool mIsLightKnown = false;   // light on this way was counted by shadow rays through straight glass
-  bool mIsCaptured = false;     // guides and geometry elements are written
-  bool mIsLastScatter = false;  // a single-scattering medium ends the path after its light
-  bool mIsSeenThrough = true;   // only transparent surfaces so far: the background may show
+  int mWavelength = -1;          // chosen when a material splits the light
+  float mSpread = 0;             // width of the widest lobe so far
+  bool mIsAfterDiffuse = false;  // a diffuse surface came last among the rough ones
+  bool mIsLightKnown = false;    // light on this way was counted by shadow rays through straight glass
+  bool mIsCaptured = false;      // guides and geometry elements are written
+  bool mIsLastScatter = false;   // a single-scattering medium ends the path after its light
+  bool mIsSeenThrough = true;    // only transparent surfaces so far: the background may show
 
   // How the ray left its last rough surface, to weigh the lights it meets.
   Pos mOrigin;
