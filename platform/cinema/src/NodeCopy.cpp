@@ -106,6 +106,8 @@ Bool NodeCore::CopyState(BaseList2D const& source, BaseList2D& dest, COPYFLAGS f
     if (!Has(flags, COPYFLAGS::NoAnimation)) extras.curves = source.mExtras->curves;
   }
   source.CopyClassState(dest, flags, &links);
+  // undo copies into living nodes: whoever renders them must notice
+  dest.SetDirty(dest.GetKind() == NodeType::Object ? Dirty::Data | Dirty::Matrix : Dirty::Data);
 
   // the host's branches
   BranchEntry from[kMaxBranches], to[kMaxBranches];
@@ -156,5 +158,6 @@ Bool NodeCore::CopyChildren(GeListNode const& source, GeListNode& dest, COPYFLAG
     }
     from = from->mNext;
   }
+  if (dest.mFirst) PlaceChanged(*dest.mFirst);
   return true;
 }

@@ -226,7 +226,9 @@ TEST(Copies, KeepTheIdentityByTheTable) {
   AutoAlloc<BaseLink> link;
   link->SetLink(other);
   GeMarker const marker = other->GetMarker();
+  UInt32 const data = other->GetDirty(Dirty::Data);
   EXPECT_TRUE(source->CopyTo(other, COPYFLAGS::NoChildren));
+  EXPECT_GE(other->GetDirty(Dirty::Data), data + 2);
   EXPECT_EQ(other->GetName(), "source");
   EXPECT_TRUE(other->GetMarker() == marker);
   EXPECT_EQ(link->ForceGetLink(), other);
