@@ -1,7 +1,5 @@
 #pragma once
 
-#include <new>
-
 #include "api/CinemaUtils.h"
 #include "cinema/BitmapFilters.h"
 #include "cinema/GeResource.h"
@@ -40,7 +38,7 @@ template<class T, class Base, Int32 id> class NubrixNodePlugin : public BaseNubr
     BaseBitmap::Free(icon);
     return accepted;
   }
-  static Base* alloc() { return new (std::nothrow) T; }
+  static Base* alloc() { return new T; }
 };
 
 template<class T, class Base, Int32 id> class NubrixExporterPlugin : public BaseNubrixPlugin<Base> {
@@ -49,7 +47,7 @@ template<class T, class Base, Int32 id> class NubrixExporterPlugin : public Base
   static Bool registerPlugin(char const* description, char const* suffix, Int32 info = 0) {
     return NubrixPluginRegistration::Register<Base>(id, GeLoadString(id), info, &alloc, String(description), suffix);
   }
-  static Base* alloc() { return new (std::nothrow) T; }
+  static Base* alloc() { return new T; }
 };
 
 // Base of registered services that are no host nodes; their failure is noted under 999999.

@@ -8,6 +8,7 @@ Bool RegisterRenderer();
 void RegisterMaterials();
 void RegisterLights();
 void RegisterRendererClasses();
+void RegisterPreferences();
 
 // Not built yet: these register nothing.
 inline void registerAbout() {}
@@ -16,7 +17,6 @@ inline void registerMenuHooks() {}
 inline void RegisterGuiExtensions() {}
 inline void RegisterTags() {}
 inline void RegisterHooks() {}
-inline void RegisterPreferences() {}
 inline void RegisterMultipassManager() {}
 inline void RegisterMaterialNodesManager() {}
 inline void RegisterExchangePlugins() {}

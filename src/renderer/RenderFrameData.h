@@ -89,6 +89,7 @@ class RenderFrameData : public Noncopyable {
   void clearRayObjectsAndLights();
   void flushChanges() { changes = {}; }
   void nextEpoch() { ++epoch; }
+  void endVideoPostThread();  // asks it to break; any thread
 
   RayObjectHandle addRayObject(ManualRayObject&&);
   void setRayObject(RayObjectHandle, ManualRayObject&&);
@@ -124,7 +125,7 @@ class RenderFrameData : public Noncopyable {
   BaseVideoPost* videoPost = nullptr;
   BaseContainer* settings = nullptr;
   VideoPostStruct* videoPostStruct = nullptr;
-  int epoch = 0;  // not 0: the host's own list of ray objects may no longer match
+  std::atomic<int> epoch{0};  // not 0: the host's own list of ray objects may no longer match
   bool interactive = false;
   Changes changes;
   VolumeDataInterfaceHook::Registration registration = nullptr;

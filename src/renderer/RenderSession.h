@@ -38,6 +38,8 @@ class RenderingThread : public C4DThread {
   char const* GetThreadName() override { return "NubrixRenderingThread"; }
 
  private:
+  void exportScene();
+
   RenderSession& mSession;
   int mPassLimit = 0;
 };
@@ -88,6 +90,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   float getProgress();  // 0..1, -1 unknown
   float getDenoisingProgress() const { return mDenoisingProgress; }
   bool hasEnoughBitmapData() const { return mEnoughBitmapData; }
+  bool isInitialised() const { return core && mInitialised; }
   bool isRendering() const;
   bool isRenderingOrParsing() const;
   bool isDenoising() const;
@@ -125,20 +128,25 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
 
  private:
   friend class RenderingThread;
+  using WeakRenderCallback = WeakFunction<void(RenderSession&, float, RenderCallbackPhase)>;
+
   int prepareNormalScene();
   int preparePreviewScene();
+  template<class Request> void askUntilStopped(Request);
+  void endOutOfMemory();
+  void dropExpiredCallbacks();  // under their lock
 
   AutoPtr<RenderingThread> mThread;
   bool mInitialised = false;
-  float mDenoisingProgress = 0;
+  std::atomic<float> mDenoisingProgress{0};
   GeMarker* mDocumentMarker = nullptr;  // of the user's document
   Timer mFrameTimer{1000};
-  int64_t mFrameTotalTime = 0;
+  std::atomic<int64_t> mFrameTotalTime{0};
   int mPostProcessingChanges = -1;
   std::atomic<bool> mRunning{false}, mTeamRender{false}, mEnoughBitmapData{false};
   Optional<ObjectsTranslationMap> mTranslationMap;
   SimpleLock mTranslationMapLock;
-  Stack<WeakFunction<void(RenderSession&, float, RenderCallbackPhase)>> mRenderCallbacks;
+  Stack<WeakRenderCallback> mRenderCallbacks;
   SimpleLock mRenderCallbacksLock;
 };
 

@@ -1,9 +1,14 @@
 #pragma once
 
+#include "cinema/NodeMessages.h"
 #include "cinema/VideoPostData.h"
 #include "plugin/BasePlugin.h"
-#include "pulsaro/Protocol.h"
 #include "renderer/RenderSession.h"
+
+// Parameters of the renderer's node that several sources use.
+namespace Kestal::Nubrix::RenderParameters {
+constexpr Int32 RenderStamp = 2127, LutOn = 2624, LutFile = 2629;
+}
 
 // The renderer's node in the host's render settings. The host drives a render through its `Execute`, phase by phase, on
 // the video-post thread.
@@ -32,21 +37,29 @@ class RenderVP : public NubrixNodePlugin<RenderVP, VideoPostData, 1030480> {
   Kestal::SharedPtr<Kestal::Nubrix::RenderSession> const& getSession() const { return mSession; }
 
  private:
+  void runCommand(Int32 id);
+  void onParameterSet(BaseVideoPost&, Int32 id);
+  static void markMaterials(BaseVideoPost&, MarkMaterials const*);
+  static bool isFirstLoaded(DocumentInfoData const&);
+  void noteSource(BaseDocument*);
+  void endSession();
+
   Int32 onFrameSequenceStart(BaseVideoPost*, VideoPostStruct*);
-  Int32 onFrameSequenceStop(BaseVideoPost*, VideoPostStruct*);
-  Int32 onRenderStart(BaseVideoPost*, VideoPostStruct*);
-  Int32 onRenderStop(BaseVideoPost*, VideoPostStruct*);
-  Int32 onInnerStart(BaseVideoPost*, VideoPostStruct*);
-  Int32 onInnerStop(BaseVideoPost*, VideoPostStruct*);
-  Int32 RenderScene(BaseVideoPost*, VideoPostStruct*);
+  bool initializeRendering(BaseVideoPost*, VideoPostStruct*);
+  Int32 onRenderStart(VideoPostStruct*);
+  Int32 onRenderStop(VideoPostStruct*);
+  Int32 onInnerStart(VideoPostStruct*);
+  Int32 onInnerStop(VideoPostStruct*);
+  Int32 RenderScene(VideoPostStruct*);
+  void updateProgress();
+  void abortRendering();
 
   Kestal::SharedPtr<Kestal::Nubrix::RenderSession> mSession;
-  VolumeData* mVolumeData = nullptr;  // of the running render call
+  std::atomic<VolumeData*> mVolumeData{nullptr};  // of the running render call
   Int32 mReadVersion = -1;
   GeMarker* mSourceDocumentMarker = nullptr;  // owned
   Kestal::Nubrix::C4DNodeUuid mRenderCameraUuid;
   bool mUseFrameBufferWindow = false, mIsAnimation = false;
   SessionFlags mRenderingFlags;
   BaseContainer mAttachedContainer;
-  Kestal::Optional<Kestal::Telemetry::RenderProtocol> mRenderProtocol;
 };

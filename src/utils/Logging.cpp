@@ -152,19 +152,31 @@ void setConsoleLoggingState(bool enabled, C4DLoggerCategory category) { ENABLED_
 RenderLogger::RenderLogger(RenderVP* renderVp, C4DLoggerCategory category, String prefix)
     : mCategory(category), mRenderVp(renderVp), mPrefix(std::move(prefix)) {}
 
+void RenderLogger::attach(RenderVP* renderVp, C4DLoggerCategory category, String prefix) {
+  std::lock_guard lock(mLock);
+  mRenderVp = renderVp;
+  mCategory = category;
+  mPrefix = std::move(prefix);
+  mLastStatus.clear();
+}
+
 void RenderLogger::logMsg(LogMsg const& message) {
   constexpr int STATUS = 33, WARNING = 55, ERROR = 66;
-  if (message.kind == STATUS) {
-    {
-      std::lock_guard lock(mStatusLock);
+  LogMsg logged = message;
+  RenderVP* statusLine = nullptr;
+  bool enabled;
+  {
+    std::lock_guard lock(mLock);
+    if (message.kind == STATUS) {
       if (message.text == mLastStatus) return;
       mLastStatus = message.text;
+      statusLine = mRenderVp;
     }
-    if (mRenderVp) mRenderVp->updateStatus(message.text);
+    enabled = getConsoleLoggingState(mCategory);
+    if (!mPrefix.empty() && message.kind != WARNING && message.kind != ERROR) logged.text = mPrefix + message.text;
   }
-  if (!getConsoleLoggingState(mCategory)) return;
-  bool prefixed = !mPrefix.empty() && message.kind != WARNING && message.kind != ERROR;
-  logMessage(prefixed ? LogMsg{message.kind, mPrefix + message.text} : message);
+  if (statusLine) statusLine->updateStatus(message.text);
+  if (enabled) logMessage(logged);
 }
 
 void RenderLogger::logErrorMsg(ErrorMsg const& message) { logMessage(message); }

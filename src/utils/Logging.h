@@ -32,17 +32,17 @@ void setConsoleLoggingState(bool enabled, C4DLoggerCategory);
 class RenderLogger : public BaseLogger<ILogger> {
  public:
   RenderLogger(RenderVP* renderVp, C4DLoggerCategory category, String prefix);
+  void attach(RenderVP* renderVp, C4DLoggerCategory category, String prefix);  // to another render
   void logMsg(LogMsg const&) override;
   void logErrorMsg(ErrorMsg const&) override;
   void renderPhaseChange(RenderPhase) override;
 
  private:
+  std::atomic<RenderPhase> mPhase{RenderPhase(0)};
+  SimpleLock mLock;  // guards the rest
   C4DLoggerCategory mCategory;
   RenderVP* mRenderVp;  // shows status lines; may be null
-  std::atomic<RenderPhase> mPhase{RenderPhase(0)};
-  SimpleLock mStatusLock;  // guards mLastStatus
-  String mLastStatus;
-  String mPrefix;
+  String mLastStatus, mPrefix;
 };
 
 }

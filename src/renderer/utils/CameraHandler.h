@@ -25,6 +25,7 @@ class CameraHandler : public Noncopyable {
   bool overriddenCameraDiffers(VideoPostStruct const&, IrLinkTranslator const&) const;
   void useOverriddenCamera(VideoPostStruct const&, IrLinkTranslator const&) const;
 
+  RenderRegionDescription const& getRegion() const { return mRegion; }
   MotionBlurProperties const& getMotionBlur() const { return mMotionBlur; }
   CameraPostProcessingProperties& getPostProcessing() { return mPostProcessing; }
 

@@ -47,6 +47,7 @@ class SynchronizedSettings : public ISettings, public Noncopyable {
   bool scaleFromContainer(int id, float factor);
   void setMirror(MirroredPropertyInfo const&);
   void addListener(Listener, Flags<PropertyCategory>);
+  void removeListeners();
   void notifyListeners();
   bool areRenderRegionsOn() const;
   uint32_t getChangeCount() const { return mChangeCount; }

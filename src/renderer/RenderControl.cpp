@@ -1,0 +1,262 @@
+// Frames, the render thread, and stopping it.
+#include "cinema/DocumentFile.h"
+#include "cinema/HostInfo.h"
+#include "cinema/RenderData.h"
+#include "conversion/Converter.h"
+#include "foundation/StringUtils.h"
+#include "kestal/FileUtils.h"
+#include "renderer/ObjectPool.h"
+#include "renderer/RenderSession.h"
+#include "renderer/RenderVP.h"
+#include "utils/Logging.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+namespace Setting {
+constexpr int TimeLimit = 136, PassLimit = 144, Interactive = 812;
+}
+namespace Phase {
+constexpr int Parsing = 0, Denoising = 8;
+}
+constexpr int LOW_PRIORITY = 1001, POLL_MS = 10;
+constexpr int PASSES = 2, RENDER_TIME = 6;  // values of the core's statistics
+constexpr int OUT_OF_MEMORY = -7;
+
+class SceneExportConfig : public ISceneExportConfig {
+ public:
+  int getInternalAxisConvention() const override { return 1; }
+  OpaqueHandle getTrueSourceNode(IInstance const&) const override { return NO_SOURCE; }
+  Optional<String> getSourceNodeName(OpaqueHandle const&) const override { return {}; }
+};
+
+// Saves the rendered document among the backups; the path, or empty when that failed.
+Io::Path saveBackup(BaseDocument& document) {
+  constexpr int HOST_FORMAT = 1001026, CRASH_SAVE = 0x44;
+  Io::Path folder;
+  Converter::convertPath(GeGetStartupWritePath(), folder);
+  folder = folder / Io::Path("nubrix") / Io::Path("backups");
+  if (!Io::createDirs(folder)) return {};
+
+  Io::Path name;
+  Converter::convertPath(document.GetDocumentName(), name);
+  Io::Path const file = Io::getUniqueFileName(folder / (name.empty() ? Io::Path("untitled") : name));
+  Filename hostFile;
+  Converter::convertPath(file, hostFile);
+  return SaveDocument(&document, hostFile, CRASH_SAVE, HOST_FORMAT) ? file : Io::Path();
+}
+
+}
+
+void RenderingThread::initialize(ISettings const& settings) { mPassLimit = settings.get(Setting::PassLimit).toInt(); }
+
+void RenderingThread::Main() {
+  mSession.materialPool.getSharedTls().setCurrentThreadId(AdditionalRenderingThreadId::Render);
+  mSession.frameBufferHandler.nothingRendered = false;
+  mSession.frameData.rendering = true;
+  try {
+    if (mSession.exportPath)
+      exportScene();
+    else
+      mSession.core->render();
+  } catch (std::bad_alloc const&) { mSession.endOutOfMemory(); }
+  mSession.frameData.rendering = false;
+
+  uint64_t const passes = mSession.core->getStats().getPassCount();
+  mSession.core->getLogger()->logMsg({33, "Rendered " + toStr(passes) + "/" + toStr(mPassLimit) + " passes"});
+  mSession.mFrameTotalTime = std::max<int64_t>(1, mSession.mFrameTimer.getElapsed());
+  if (!mSession.isInteractive() || mSession.core->getUserStopState() != UserStopState::EndedByItself) return;
+  mSession.core->setClearImage(false);
+  if (BaseVideoPost* videoPost = mSession.frameData.videoPost)
+    videoPost->GetNodeData<RenderVP>()->updateStatus("IR waiting for change - max passes reached");
+}
+
+void RenderingThread::exportScene() {
+  constexpr int WIDTH = 2001, HEIGHT = 2002;
+  IFrameBuffer& frameBuffer = mSession.core->getFrameBuffer();
+  Pixel const former = frameBuffer.getSize();
+  Pixel const size{mSession.renderContainer.GetInt32(WIDTH), mSession.renderContainer.GetInt32(HEIGHT)};
+  frameBuffer.setSizeAndRegion(size, {{0, 0}, size});
+  mSession.core->exportScene(*mSession.exportPath, SceneExportConfig());
+  frameBuffer.setSizeAndRegion(former, {{0, 0}, former});
+}
+
+void RenderSession::endOutOfMemory() {
+  core->getScene().clear();  // gives memory back at once
+  String text =
+      "There is not enough system memory to render. The rendering was stopped to prevent crash, but program might "
+      "become "
+      "unstable now.";
+  VideoPostStruct* call = frameData.videoPostStruct;
+  if (call && call->document) {
+    if (Io::Path const backup = saveBackup(*call->document); !backup.empty())
+      text << L"\nTo prevent data loss, backup of your scene was saved in\n" << backup.nativeStr();
+    else
+      text << L"\nNo backup of your scene could be saved.";
+  }
+  logMessage(ErrorMsg{text, 1, 0, Core::getHelpLink(OUT_OF_MEMORY), {}, 0});
+  if (call && call->vd) call->vd->EndHostRender(RenderResult::Failed);
+}
+
+void RenderSession::beforeFrame(BaseVideoPost* videoPost, VideoPostStruct* call) {
+  core->getScene().clear();
+  frameData.init(videoPost, call, nullptr);
+  if (isInteractive()) {
+    settings->set(Setting::Interactive, true);
+    core->prepareInteractive();
+    mRunning = true;
+  }
+  core->setClearImage(!flags.has(RenderSessionFlag::Resume));
+  mThread.reset(new RenderingThread(*this));
+}
+
+void RenderSession::afterFrame() {
+  if (isInteractive()) core->endInteractiveFrame();
+  frameData.clear();
+  materialPool.reset();
+  sky.reset();
+}
+
+void RenderSession::reset() {
+  mThread.reset(new RenderingThread(*this));
+  mFrameTimer.reset();
+  mDenoisingProgress = 0;
+}
+
+bool RenderSession::renderScene(VideoPostStruct const&) {
+  mFrameTotalTime = 0;
+  mDenoisingProgress = 0;
+  if (!core) {
+    mRunning = false;
+    return false;
+  }
+  if (!isInteractive()) {
+    continueRender();
+    return true;
+  }
+  mThread->initialize(*settings);  // the interactive handler starts it
+  return true;
+}
+
+void RenderSession::continueRender() {
+  mThread->initialize(*settings);
+  mThread->Start(1, LOW_PRIORITY);
+}
+
+// Asks again until the thread has ended: a request before the core has begun to render is lost.
+template<class Request> void RenderSession::askUntilStopped(Request request) {
+  request();
+  while (mThread && mThread->IsRunning()) {
+    GeSleep(POLL_MS);
+    request();
+  }
+}
+
+void RenderSession::cancelRender(bool wait) {
+  frameData.building = false;
+  if (isInteractive()) {
+    if (!mRunning.exchange(false)) return;
+    frameData.endVideoPostThread();
+  } else if (!isRendering()) {
+    return;
+  }
+  if (wait)
+    askUntilStopped([this] { core->cancel(); });
+  else
+    core->cancel();
+  frameData.nextEpoch();
+}
+
+bool RenderSession::tryStopRender(bool wait) {
+  frameData.building = false;
+  if (isInteractive()) {
+    if (!mRunning.exchange(false)) return true;
+    frameData.endVideoPostThread();
+  } else if (!isRendering()) {
+    return true;
+  }
+  // The passes end soon; denoising goes on.
+  core->finish();
+  Optional<Progress> progress = core->getStats().getProgress();
+  while (mThread && mThread->IsRunning() && (!progress || progress->phase < Phase::Denoising)) {
+    GeSleep(POLL_MS);
+    core->finish();
+    progress = core->getStats().getProgress();
+  }
+  frameData.nextEpoch();
+  if (progress && progress->phase <= Phase::Denoising) return false;
+  while (wait && mThread && mThread->IsRunning()) GeSleep(POLL_MS);
+  return true;
+}
+
+void RenderSession::interruptRender() {
+  if (!isRendering()) return;
+  mEnoughBitmapData = false;
+  askUntilStopped([this] { core->cancel(); });
+  ensureParsingAborted();
+  frameData.nextEpoch();
+}
+
+void RenderSession::ensureParsingAborted() {
+  Optional<Progress> const progress = core->getStats().getProgress();
+  if (progress && progress->phase == Phase::Parsing) core->abortParsing();
+}
+
+bool RenderSession::updateInteractive(BaseThread* thread) {
+  return isInteractive() && interactiveHandler.tryPerformUpdate(thread);
+}
+
+void RenderSession::cleanupInteractive() {
+  if (isInteractive()) interactiveHandler.finalize();
+}
+
+float RenderSession::getProgress() {
+  if (!core) return -1;
+  int const passLimit = settings->get(Setting::PassLimit).toInt(),
+            timeLimit = settings->get(Setting::TimeLimit).toInt();
+  Stats& stats = core->getStats();
+  Optional<Progress> const progress = stats.getProgress();
+  float const fraction = progress && progress->fraction ? *progress->fraction : 0;
+
+  float result = -1;
+  if (passLimit >= 1) result = std::max(-1.f, (stats.getValue(PASSES) + fraction) / passLimit);
+  if (timeLimit >= 1) result = std::max(result, float(stats.getValue(RENDER_TIME)) / timeLimit);
+  if (!progress)
+    mDenoisingProgress = 0;
+  else
+    mDenoisingProgress = progress->phase < Phase::Denoising ? 0 : progress->phase == Phase::Denoising ? fraction : 1;
+  return result;
+}
+
+int RenderSession::updateBitmap(Flags<FrameBufferHandler::CopyFlag> copyFlags) {
+  using CopyFlag = FrameBufferHandler::CopyFlag;
+  bool const preview = copyFlags.has(CopyFlag::Preview);
+  VideoPostStruct* call = frameData.videoPostStruct;
+  int const result = frameBufferHandler.copy(preview && call ? call->thread : nullptr, copyFlags);
+  if (result) return result;
+  if (preview && !copyFlags.has(CopyFlag::ForceEnoughData) && !core->getStats().getPassCount()) return 0;
+  mEnoughBitmapData = true;
+  return 0;
+}
+
+bool RenderSession::isRendering() const { return mRunning || (mThread && mThread->IsRunning()); }
+
+bool RenderSession::isRenderingOrParsing() const {
+  if (isRendering()) return true;
+  Optional<Progress> const progress = core ? core->getStats().getProgress() : Optional<Progress>();
+  return progress && progress->phase == Phase::Parsing;
+}
+
+bool RenderSession::isDenoising() const {
+  Optional<Progress> const progress = core ? core->getStats().getProgress() : Optional<Progress>();
+  return progress && progress->phase == Phase::Denoising;
+}
+
+bool RenderSession::isInteractiveUpdate() const { return isInteractive() && frameData.epoch > 0; }
+
+int64_t RenderSession::getFrameTotalTime() const {
+  return mFrameTotalTime > 0 ? int64_t(mFrameTotalTime) : mFrameTimer.getElapsed();
+}
+
+}

@@ -1,0 +1,255 @@
+#include "renderer/RenderSession.h"
+
+#include "conversion/Converter.h"
+#include "gui/GlobalPreferences.h"
+#include "kestal/FileUtils.h"
+#include "kestal/MainThread.h"
+#include "kestal/Thread.h"
+#include "nubrixui/WxVfb.h"
+#include "plugin/Plugin.h"
+#include "renderer/ObjectPool.h"
+#include "renderer/RenderVP.h"
+#include "utils/Logging.h"
+#include "utils/Utils.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+// Settings of the core by their numbers.
+namespace Setting {
+constexpr int StampText = 100, RefreshInterval = 118, AutosaveKept = 177, AutosaveFolder = 178, StampOn = 180,
+              AutosaveMode = 181, ThreadCount = 183, AutosaveOn = 186, LutFile = 384, GammaFactor = 399,
+              StartChannel = 816, Resume = 817, History = 820, MemoryLimit = 821, WindowTitle = 825, HostEmbedded = 827,
+              AutosaveInterval = 1071;
+}
+constexpr char VERSION[] = "7 hotfix 2";
+
+String getLogPrefix(Flags<RenderSessionFlag> flags) {
+  if (flags.has(RenderSessionFlag::TeamRenderClient)) return "[TR client] ";
+  if (flags.has(RenderSessionFlag::TeamRenderServer)) return "[TR server] ";
+  return {};
+}
+
+// Settings changed from the frame-buffer window reach the document and the running core on the main thread, many
+// changes at once.
+void onPostProcessingChanged(SynchronizedSettings& settings, Flags<SynchronizedSettings::PropertyCategory>, int id) {
+  static std::atomic<int> alreadyQueued{0};
+  if (alreadyQueued++) return;
+  executeInMainThread(
+      [owner = settings.getUniqueId(), id] {
+        int const changes = alreadyQueued.exchange(0);
+        SharedPtr<RenderSession> session = getNubrixPlugin()->globalSession;
+        if (!session || session->settings->getUniqueId() != owner) return;
+        session->updatePostProcessing();
+        if (changes > 1 || id < 0) {
+          session->cameraHandler.getPostProcessing().updateAllFromSettings(*session->settings);
+          CameraPostProcessingProperties::broadcastChanges();
+        } else {
+          CameraPostProcessingProperties::broadcastChanges(session->settings->get(id), id,
+                                                           CameraPostProcessingProperties::UpdateTarget::Active);
+        }
+      },
+      MainThreadFlag::Deferred);
+}
+
+}
+
+RenderSession::RenderSession(bool global)
+    : settings(makeSharedPtr<SynchronizedSettings>()),
+      materialPool(*this),
+      frameBufferHandler(*this),
+      interactiveHandler(*this) {
+  settings->reset();
+  updateGlobalSettings(0);
+  if (global) {
+    core = Core::createInstance(settings, makeSharedPtr<RenderLogger>(nullptr, C4DLoggerCategory::General, String()),
+                                "GlobalIRenderingCore");
+    if (core) core->setFrameBufferWindow(makeSharedPtr<WxVfb>(*core));
+  }
+  if (Optional<Io::Path> luts = Io::StandardPaths::lutBundle()) settings->set(Setting::LutFile, luts->nativeStr());
+  settings->set(Setting::StartChannel, -2);
+}
+
+RenderSession::~RenderSession() {
+  finalize({});
+  mThread.reset();
+  GeMarker::Free(mDocumentMarker);
+}
+
+bool RenderSession::isGlobalSession() const { return getNubrixPlugin()->globalSession.get() == this; }
+
+void RenderSession::replaceWithGlobalSession(SharedPtr<RenderSession>& session, bool keepBuffers) {
+  SharedPtr<RenderSession> const& global = getNubrixPlugin()->globalSession;
+  if (!global || session == global) return;
+  global->settings->resetSettingsFrom(*session->settings);
+  global->settings->removeListeners();
+  global->settings->addListener(&onPostProcessingChanged, SynchronizedSettings::PropertyCategory::PostProcessing);
+  global->flags = session->flags;
+  global->renderContainer = session->renderContainer;
+  if (!keepBuffers) session->frameBufferHandler.transferBuffers(global->frameBufferHandler);
+  session = global;
+}
+
+void RenderSession::updateGlobalSettings(int threadCount) {
+  using Preferences = GlobalPreferences;
+  if (!settings) return;
+  int const threads = isInteractive()   ? Preferences::getIrCpuCount(threadCount)
+                      : threadCount < 1 ? getLogicalProcessorCount()
+                                        : threadCount;
+  settings->set(Setting::ThreadCount, threads);
+  settings->set(Setting::RefreshInterval, Preferences::getValue(Preferences::RefreshInterval).GetInt32());
+  settings->set(Setting::MemoryLimit, Preferences::getHddMemoryLimit());
+  settings->set(Setting::WindowTitle, "> C4D");
+  settings->set(Setting::StampText,
+                replaceNubrixToken(Preferences::getNubrixString(Preferences::RenderStamp), "bpn", VERSION));
+  settings->set(Setting::HostEmbedded, true);
+  settings->set(Setting::GammaFactor, std::max(1.f, float(Preferences::getValue(Preferences::GammaFactor).GetFloat())));
+  settings->set(Setting::AutosaveOn, bool(Preferences::getValue(Preferences::AutosaveOn).GetBool()));
+  settings->set(Setting::AutosaveFolder, Preferences::getPathAsNubrixString());
+  settings->set(Setting::AutosaveInterval, float(Preferences::getValue(Preferences::AutosaveInterval).GetFloat()));
+  settings->set(Setting::AutosaveKept, Preferences::getValue(Preferences::AutosaveKept).GetInt32());
+  settings->set(Setting::AutosaveMode, Preferences::getValue(Preferences::AutosaveMode).GetInt32());
+  if (isPreview() || isInteractive()) {
+    settings->set(Setting::History, false);
+    settings->set(Setting::StampOn, false);
+  } else {
+    settings->set(Setting::History, bool(Preferences::getValue(Preferences::VfbHistory).GetBool()));
+  }
+  if (flags.has(RenderSessionFlag::Resume)) settings->set(Setting::Resume, false);
+}
+
+bool RenderSession::initialize(BaseList2D* videoPost, Flags<RenderSessionFlag> newFlags, BaseContainer const& container,
+                               GeMarker const* document, C4DNodeUuid const& camera) {
+  finalize(Flags(FinalizeFlag::KeepCopiers) | FinalizeFlag::ClearGlobalScene);
+  mRunning = false;
+  mEnoughBitmapData = false;
+  flags = newFlags;
+  renderContainer = container;
+  mFrameTimer.reset();
+  mFrameTotalTime = 0;
+  mDenoisingProgress = 0;
+  mInitialised = true;
+
+  // A logger that shows the core's status on this render; a core of its own, but for the global session.
+  RenderVP* renderVp = videoPost ? videoPost->GetNodeData<RenderVP>() : nullptr;
+  if (isGlobalSession()) {
+    if (!core) return false;
+    if (auto logger = dynamicPointerCast<RenderLogger>(core->getLogger()))
+      logger->attach(renderVp, isInteractive() ? C4DLoggerCategory::Interactive : C4DLoggerCategory::FinalRender,
+                     getLogPrefix(flags));
+  } else {
+    auto logger = makeSharedPtr<RenderLogger>(
+        renderVp, isPreview() ? C4DLoggerCategory::Preview : C4DLoggerCategory::General, getLogPrefix(flags));
+    core = Core::createInstance(settings, logger, isPreview() ? String("PreviewIRenderingCore") : "IRenderingCore");
+  }
+  if (!core) return false;
+
+  if (document) {
+    if (!mDocumentMarker) mDocumentMarker = GeMarker::Alloc();
+    if (mDocumentMarker) mDocumentMarker->Set(*document);
+  } else {
+    GeMarker::Free(mDocumentMarker);
+  }
+  if (isInteractive()) {
+    std::lock_guard lock(mTranslationMapLock);
+    mTranslationMap.reset();
+  }
+  cameraHandler = CameraHandler(videoPost, core->getScene(), camera);
+  lightMix.finalize();
+
+  BaseDocument* renderDocument = videoPost ? videoPost->GetDocument() : nullptr;
+  Flags<MaterialPool::Flag> poolFlags;
+  if (isInteractive()) poolFlags = poolFlags | MaterialPool::Flag::Interactive;
+  bool const exports = flags.has(RenderSessionFlag::SceneExport);
+  if (exports) poolFlags = poolFlags | MaterialPool::Flag::NoHostShading | MaterialPool::Flag::ExportShaders;
+  materialPool.initialize(renderDocument, poolFlags);
+  if (!objectPool) objectPool.reset(new ObjectPool(this, &materialPool, animationPool));
+  animationPool.initializeAnimation(renderDocument, isInteractive());
+
+  constexpr int EXPORT_PATH = 2000;
+  exportPath.reset();
+  if (exports) {
+    Io::Path path;
+    Converter::convertPath(renderContainer.GetFilename(EXPORT_PATH), path);
+    exportPath = path;
+  }
+  return true;
+}
+
+void RenderSession::finalize(Flags<FinalizeFlag> finalizeFlags) {
+  if (isRendering()) cancelRender(true);
+  materialPool.finalize();
+  frameBufferHandler.finalize(isGlobalSession() || finalizeFlags.has(FinalizeFlag::KeepCopiers));
+  if (core) {
+    if (auto logger = dynamicPointerCast<RenderLogger>(core->getLogger()))
+      logger->attach(nullptr, C4DLoggerCategory::General, {});
+    if (finalizeFlags.has(FinalizeFlag::ClearGlobalScene) || !isGlobalSession()) {
+      core->getScene().clear();
+      core->getScene().releaseData();
+    }
+    if (!isGlobalSession()) core.reset();
+  }
+  animationPool.releaseMemory();
+  objectPool.reset();
+  mInitialised = false;
+  flags = {};
+  renderContainer.Clear();
+}
+
+bool RenderSession::setPreviewConfig(IRenderingCore::MtlSceneConfig const& config) try {
+  core->setMtlSceneConfig(config);
+  return true;
+} catch (Exception const&) { return false; }
+
+void RenderSession::updatePostProcessing() {
+  int const changes = int(settings->getChangeCount());
+  if (changes == mPostProcessingChanges) return;
+  mPostProcessingChanges = changes;
+  if (!core) return;
+  std::lock_guard lock(frameBufferHandler.getInitLock());
+  core->reapplyPostProcessing();
+  core->refreshDisplay();
+}
+
+RenderSession::RenderCallback RenderSession::addRenderCallback(RenderCallback&& callback) {
+  RenderCallback kept = std::move(callback);
+  std::lock_guard lock(mRenderCallbacksLock);
+  dropExpiredCallbacks();
+  mRenderCallbacks.push_back(WeakRenderCallback(kept));
+  return kept;
+}
+
+void RenderSession::callRenderCallbaks(float progress, RenderCallbackPhase phase) {
+  Stack<RenderCallback> callbacks;
+  {
+    std::lock_guard lock(mRenderCallbacksLock);
+    for (WeakRenderCallback const& callback : mRenderCallbacks) callbacks.push_back(callback.lock());
+  }
+  for (RenderCallback const& callback : callbacks)
+    if (callback) callback(*this, progress, phase);
+  if (phase != RenderCallbackPhase::SequenceEnded) return;
+  std::lock_guard lock(mRenderCallbacksLock);
+  dropExpiredCallbacks();
+}
+
+void RenderSession::dropExpiredCallbacks() {
+  Stack<WeakRenderCallback> alive;
+  for (WeakRenderCallback const& callback : mRenderCallbacks)
+    if (callback.lock()) alive.push_back(callback);
+  mRenderCallbacks = std::move(alive);
+}
+
+void RenderSession::initializeTranslationMap(BaseDocument&, BaseDocument&) {
+  std::lock_guard lock(mTranslationMapLock);
+  mTranslationMap = ObjectsTranslationMap();
+}
+
+BaseObject* RenderSession::findOriginalObject(BaseDocument&, BaseObject& object) {
+  std::lock_guard lock(mTranslationMapLock);
+  if (!mTranslationMap) return nullptr;
+  auto entry = mTranslationMap->find(&object);
+  return entry == mTranslationMap->end() ? nullptr : entry->second;
+}
+
+}

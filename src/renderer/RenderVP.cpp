@@ -1,0 +1,314 @@
+#include "renderer/RenderVP.h"
+
+#include "cinema/BaseDraw.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/Files.h"
+#include "cinema/HostDialogs.h"
+#include "cinema/NodeMessages.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/RenderData.h"
+#include "conversion/Converter.h"
+#include "dialogs/WxFrameBuffer.h"
+#include "kestal/FileUtils.h"
+#include "kestal/MainThread.h"
+#include "legacy/Legacy.h"
+#include "plugin/Plugin.h"
+#include "renderer/GlobalRenderInterface.h"
+#include "renderer/Multipass.h"
+#include "renderer/utils/RenderSettingSynchronizer.h"
+#include "utils/Logging.h"
+#include "utils/NodeUtils.h"
+
+using namespace Kestal::Nubrix::RenderParameters;
+using Kestal::Nubrix::CameraPostProcessingProperties;
+using Kestal::Nubrix::DefaultSettings;
+using Kestal::Nubrix::ErrorMsg;
+using Kestal::Nubrix::getNubrixPlugin;
+using Kestal::Nubrix::GlobalRenderInterface;
+using Kestal::Nubrix::PostProcessPropertyInfo;
+using Kestal::Nubrix::RenderSession;
+
+namespace {
+
+BaseVideoPost* gFirstVpBeingLoaded = nullptr;  // of the document that loads; main thread
+
+// Parameters that the core has no default for.
+struct Default {
+  Int32 id;
+  enum { Int, Bool, Float } kind;
+  double value;
+};
+constexpr Default DEFAULTS[] = {
+    {2145, Default::Int, 2},    {2141, Default::Int, 42},   {2133, Default::Int, 2},    {2501, Default::Int, 0},
+    {2302, Default::Float, 16}, {2303, Default::Float, 50}, {2304, Default::Float, 35}, {2313, Default::Float, 100},
+    {0, Default::Bool, 1},      {2314, Default::Int, 6},    {2324, Default::Int, 4},    {3003, Default::Float, 1},
+    {3004, Default::Float, 1},  {3008, Default::Float, 1},  {3009, Default::Float, 1},  {3013, Default::Float, 1},
+    {3014, Default::Float, 1},  {3018, Default::Float, 1},  {3019, Default::Float, 1},  {2513, Default::Bool, 1},
+    {2514, Default::Bool, 1},   {2621, Default::Bool, 1},   {2415, Default::Int, 0},    {2135, Default::Bool, 1},
+    {2161, Default::Bool, 1},   {2712, Default::Bool, 1},   {2220, Default::Int, 1},    {2801, Default::Int, 1},
+    {2803, Default::Int, 5},    {2804, Default::Int, 64},   {2961, Default::Int, 0},    {2921, Default::Bool, 1},
+    {2971, Default::Bool, 1},   {2169, Default::Bool, 1},   {2973, Default::Bool, 1},   {2974, Default::Bool, 0},
+    {2925, Default::Bool, 1},   {2911, Default::Int, 2},    {2480, Default::Bool, 1},   {2240, Default::Bool, 1},
+};
+
+// Of two switches one is on: setting one clears the other.
+struct ExclusivePair {
+  Int32 set, cleared;
+};
+constexpr ExclusivePair EXCLUSIVE[] = {{0, 1}, {1, 0}, {2161, 2162}, {2162, 2161}, {2620, 2621}, {2621, 2620}};
+
+Filename getDefaultLut() {
+  Filename file;
+  if (Kestal::Optional<Kestal::Io::Path> luts = Kestal::Io::StandardPaths::lutBundle())
+    Converter::convertPath(*luts, file);
+  return file;
+}
+
+// A look-up table that moved with the installation is found again by its name.
+void relinkLut(BaseContainer& c) {
+  if (!c.GetBool(LutOn) || FileExists(c.GetFilename(LutFile))) return;
+  Kestal::Optional<Kestal::Io::Path> const luts = Kestal::Io::StandardPaths::lutBundle();
+  if (!luts) return;
+  Kestal::Io::Path stored;
+  Converter::convertPath(c.GetFilename(LutFile), stored);
+  Filename found;
+  Converter::convertPath(*luts / Kestal::Io::Path(stored.getFileName()), found);
+  if (FileExists(found)) c.SetFilename(LutFile, found);
+}
+
+}
+
+RenderVP::~RenderVP() { GeMarker::Free(mSourceDocumentMarker); }
+
+Bool RenderVP::registerPlugin() {
+  constexpr Int32 RENDERER = 8 | 64, DISK_LEVEL = 20;
+  return NubrixNodePlugin::registerPlugin("vprendersettings", DISK_LEVEL, RENDERER);
+}
+
+Bool PluginInitialization::RegisterRenderer() {
+  getNubrixPlugin()->registerNubrixPlugin<RenderVP>();
+  getNubrixPlugin()->registerNubrixPlugin<GlobalRenderInterface>();
+  return true;
+}
+
+void PluginInitialization::RegisterRendererClasses() {
+  getNubrixPlugin()->registerNubrixPlugin<Kestal::Nubrix::VolumeDataInterfaceHook>();
+}
+
+Bool RenderVP::Init(GeListNode* node) {
+  mReadVersion = -1;
+  mSession = Kestal::makeSharedPtr<RenderSession>(false);
+  mSession->settings->attachNode(node);
+  mSession->settings->reset();
+  BaseContainer* c = node ? static_cast<BaseList2D*>(node)->GetDataInstance() : nullptr;
+  if (!c) return false;
+
+  Kestal::Nubrix::RenderSettingSynchronizer::resetNodeToDefaults(*node);
+  for (Default const& entry : DEFAULTS) {
+    if (entry.kind == Default::Float)
+      c->SetFloat(entry.id, entry.value);
+    else if (entry.kind == Default::Bool)
+      c->SetBool(entry.id, entry.value != 0);
+    else
+      c->SetInt32(entry.id, Int32(entry.value));
+  }
+  constexpr int STAMP_TEXT = 149;
+  int const secondary = Kestal::isDevelopmentEnviro() ? 1 : 4;
+  c->SetInt32(2146, secondary);
+  c->SetInt32(2142, secondary);
+  String stamp;
+  Converter::ConvertString(DefaultSettings::getInstance().get(STAMP_TEXT).toString(), stamp);
+  c->SetString(RenderStamp, String("D") + stamp);
+  c->SetFilename(LutFile, getDefaultLut());
+  mVolumeData = nullptr;
+  return true;
+}
+
+void RenderVP::endSession() {
+  if (mSession) mSession->finalize({});
+  mRenderingFlags = {};
+  mAttachedContainer.Clear();
+  mVolumeData = nullptr;
+}
+
+void RenderVP::Free(GeListNode*) { endSession(); }
+
+Bool RenderVP::Read(GeListNode* node, HyperFile* file, Int32 level) {
+  if (!gFirstVpBeingLoaded && GeIsMainThread()) {
+    gFirstVpBeingLoaded = static_cast<BaseVideoPost*>(node);
+    Kestal::executeInMainThread([] { gFirstVpBeingLoaded = nullptr; }, Kestal::MainThreadFlag::Deferred);
+  }
+  Bool const read = VideoPostData::Read(node, file, level);
+  mReadVersion = level;
+  Kestal::Nubrix::Legacy::convertRenderVP(node, level);
+  relinkLut(*static_cast<BaseList2D*>(node)->GetDataInstance());
+  return read;
+}
+
+Bool RenderVP::CopyTo(NodeData* dest, GeListNode* source, GeListNode* destNode, COPYFLAGS flags, AliasTrans* trans) {
+  auto& copy = *static_cast<RenderVP*>(dest);
+  copy.mRenderingFlags = mRenderingFlags;
+  copy.mAttachedContainer = mAttachedContainer;
+  if (source) copy.noteSource(source->GetDocument());
+  return VideoPostData::CopyTo(dest, source, destNode, flags, trans);
+}
+
+// A render works on a copy: it knows the user's document and camera by their identities.
+void RenderVP::noteSource(BaseDocument* document) {
+  mRenderCameraUuid = {};
+  if (!document) {
+    GeMarker::Free(mSourceDocumentMarker);
+    return;
+  }
+  if (!mSourceDocumentMarker) mSourceDocumentMarker = GeMarker::Alloc();
+  if (!mSourceDocumentMarker) return;
+  mSourceDocumentMarker->Set(document->GetMarker());
+  if (BaseDraw* view = document->GetRenderBaseDraw())
+    if (BaseObject* camera = view->GetSceneCamera(document); camera && camera != view->GetEditorCamera())
+      mRenderCameraUuid = Kestal::Nubrix::C4DNodeUuid(camera);
+}
+
+void RenderVP::AllocateBuffers(BaseVideoPost*, Render* render, BaseDocument* document) {
+  mSession->frameBufferHandler.allocateBuffers(*document, render);
+}
+
+Int32 RenderVP::GetRenderInfo(BaseVideoPost*) { return 0x40C0; }
+
+Bool RenderVP::RenderEngineCheck(BaseVideoPost*, Int32 id) {
+  constexpr Int32 HOST_HAIR = 1017325;
+  return !(id >= 3 && id <= 8) && id != HOST_HAIR;
+}
+
+Bool RenderVP::Message(GeListNode* node, Int32 type, void* data) {
+  auto* videoPost = static_cast<BaseVideoPost*>(node);
+  switch (type) {
+    case NodeMessage::Command:
+      if (data) runCommand(static_cast<DescriptionCommand*>(data)->id[0].id);
+      break;
+    case NodeMessage::PostSet:
+      if (!data || !node || !videoPost->GetDataInstance()) return false;
+      onParameterSet(*videoPost, (*static_cast<DescriptionPostSet*>(data)->id)[0].id);
+      break;
+    case NodeMessage::RenderNotification: {
+      auto const& notification = *static_cast<RenderNotificationData*>(data);
+      if (!notification.start && mSession && mSession->isInitialised()) endSession();
+      GlobalRenderInterface::notifyRenderingState(notification);
+      break;
+    }
+    case NodeMessage::DocumentInfo: {
+      auto const& info = *static_cast<DocumentInfoData*>(data);
+      if (info.type != DocumentEvent::Loaded || mReadVersion < 0) break;
+      Kestal::Nubrix::Legacy::convertRenderVPDelayed(info.doc, node, mReadVersion, isFirstLoaded(info));
+      mReadVersion = -1;
+      break;
+    }
+    case NodeMessage::MarkMaterials:
+      markMaterials(*videoPost, static_cast<MarkMaterials*>(data));
+      break;
+  }
+  return VideoPostData::Message(node, type, data);
+}
+
+void RenderVP::runCommand(Int32 id) {
+  constexpr Int32 TEST_MESSAGES = 2902, MEMORY_USAGE = 2903;
+  constexpr int GENERIC_WARNING = 10000;
+  if (id == TEST_MESSAGES) {
+    Kestal::Nubrix::logMessage(
+        ErrorMsg{"Dummy error message triggered by pressing the button in the development section.", 1, 0, {}, {}, 0});
+    Kestal::Nubrix::logMessage(
+        ErrorMsg{"Dummy warning message triggered by pressing the button in the development section.",
+                 0,
+                 GENERIC_WARNING,
+                 {},
+                 {},
+                 0});
+  } else if (id == MEMORY_USAGE) {
+    String text;
+    Converter::ConvertString("Memory usage:\n\n" + getNubrixPlugin()->getMemoryStatistics(), text);
+    GeOutString(text, 0);
+  }
+}
+
+void RenderVP::onParameterSet(BaseVideoPost& videoPost, Int32 id) {
+  constexpr Int32 GLARE_SHAPE = 2637, GLARE_ENABLED = 2646;
+  BaseContainer& c = *videoPost.GetDataInstance();
+  for (ExclusivePair const& pair : EXCLUSIVE) {
+    if (pair.set != id) continue;
+    c.SetBool(pair.set, true);
+    c.SetBool(pair.cleared, false);
+  }
+  if (id == GLARE_ENABLED && !c.GetBool(id) && c.GetInt32(GLARE_SHAPE) == 1) c.SetInt32(GLARE_SHAPE, 2);
+
+  // A post-processing value reaches the picture that this document shows in the frame-buffer window.
+  constexpr Int32 EXPOSURE_SIMPLE = 2621, EXPOSURE_PHOTOGRAPHIC = 2620, REGIONS = 3024;
+  if (id == EXPOSURE_SIMPLE) id = EXPOSURE_PHOTOGRAPHIC;
+  if (!isSessionRenderer(&videoPost)) return;
+  for (PostProcessPropertyInfo const& info : PostProcessPropertyInfo::getProperties()) {
+    if (info.settingsId <= 0 || info.settingsId != id || info.kind != 2) continue;
+    using Kestal::Nubrix::Property;
+    Property const value = id == REGIONS ? Kestal::Nubrix::reinterpretVec2Array(id, c, info.type)
+                                         : Kestal::Nubrix::reinterpret<Property>(c.GetData(id), info.type);
+    CameraPostProcessingProperties::broadcastChanges(value, info.coreId,
+                                                     CameraPostProcessingProperties::UpdateTarget::Settings);
+    return;
+  }
+}
+
+void RenderVP::markMaterials(BaseVideoPost& videoPost, MarkMaterials const* record) {
+  BrowseContainer entries(videoPost.GetDataInstance());
+  Int32 id;
+  GeData* value;
+  while (entries.GetNext(&id, &value)) {
+    if (value->GetType() != DataType::Link) continue;
+    BaseList2D* linked = value->GetLink(videoPost.GetDocument());
+    if (!record) {
+      if (linked && linked->IsInstanceOf(NodeType::Material)) linked->SetBits(NodeBit::Marked);
+    } else if (record->old && value->GetLink(nullptr) == record->old) {
+      value->GetBaseLink()->SetLink(record->replacement);
+    }
+  }
+}
+
+bool RenderVP::isFirstLoaded(DocumentInfoData const& info) {
+  if (!info.fromLoad) return false;
+  if (!info.doc || !gFirstVpBeingLoaded) return true;
+  using Iterator = Kestal::Nubrix::Detail::C4DNodeIterator<RenderData>;
+  for (Iterator settings(info.doc->GetFirstRenderData(), 11); settings; ++settings)
+    for (BaseVideoPost* post = (*settings)->GetFirstVideoPost(); post; post = post->GetNext())
+      if (post == gFirstVpBeingLoaded) return true;
+  return false;
+}
+
+void RenderVP::attachRenderingFlags(SessionFlags flags, BaseContainer const* container) {
+  mRenderingFlags = flags;
+  mAttachedContainer = container ? *container : BaseContainer();
+}
+
+void RenderVP::attachRenderingFlags(BaseDocument* document, SessionFlags flags, BaseContainer const* container) {
+  RenderData* settings = document ? document->GetActiveRenderData() : nullptr;
+  for (BaseVideoPost* post = settings ? settings->GetFirstVideoPost() : nullptr; post; post = post->GetNext()) {
+    if (!post->IsInstanceOf(PLUGIN_ID)) continue;
+    post->GetNodeData<RenderVP>()->attachRenderingFlags(flags, container);
+    return;
+  }
+}
+
+bool RenderVP::isSessionRenderer(GeListNode* node) {
+  Kestal::SharedPtr<RenderSession> const& session = getNubrixPlugin()->globalSession;
+  VideoPostStruct* call = session ? session->frameData.videoPostStruct : nullptr;
+  if (!call || !call->document || node->GetDocument() != call->document) return false;
+  RenderData* settings = call->document->GetActiveRenderData();
+  for (BaseVideoPost* post = settings ? settings->GetFirstVideoPost() : nullptr; post; post = post->GetNext())
+    if (post == node) return true;
+  return false;
+}
+
+void RenderVP::updateStatus(Kestal::String const& text) {
+  Kestal::String shown = text;
+  if (mSession && mSession->settings->areRenderRegionsOn()) shown << L" (Render Regions ON)";
+  String hostText;
+  Converter::ConvertString(shown, hostText);
+  if (VolumeData* vd = mVolumeData) vd->StatusSetText(hostText);
+  if (mUseFrameBufferWindow)
+    WxFrameBuffer::getInstance()->updateStatus(text, WxFrameBuffer::StatusBarUpdateType::Normal);
+}

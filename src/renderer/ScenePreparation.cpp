@@ -1,0 +1,387 @@
+// What happens between the host's ray objects and the core's render: settings, camera, materials, geometry.
+#include "cinema/BaseDraw.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/CustomData.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/RenderData.h"
+#include "conversion/ContainerConverter.h"
+#include "conversion/Converter.h"
+#include "conversion/ObjectConverter.h"
+#include "gui/GlobalPreferences.h"
+#include "nubrixcore/Conf.h"
+#include "plugin/Plugin.h"
+#include "renderer/ObjectPool.h"
+#include "renderer/RayObjectHasher.h"
+#include "renderer/RenderSession.h"
+#include "renderer/utils/RenderSettingSynchronizer.h"
+#include "renderer/utils/WelzlCalculator.h"
+#include "tags/CompositingTag.h"
+#include "utils/Logging.h"
+#include "utils/Utils.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+// Core settings written here.
+namespace Setting {
+constexpr int LightCache = 101, PrimaryGi = 102, SecondaryGi = 103, FinalQuality = 109, RefreshInterval = 118,
+              SolverAuto = 120, TimeLimit = 136, PassLimit = 144, StampText = 149, DisplacementSize = 169, Seed = 175,
+              StampOn = 180, LutFile = 384, DenoiseAtEnd = 398, Interactive = 812, Caustics = 814, Resume = 817,
+              History = 820, HalveFirstPasses = 829, NoiseCheckInterval = 836, MotionAdaptivity = 946,
+              SamplingLimit = 950, EnvironmentFlag = 953, DocumentName = 966, FrameText = 967, CameraText = 969,
+              NoiseLimit = 995, DenoiseMode = 996, CacheMode = 1073, UnsupportedAsDefault = 2173;
+}
+// Parameters of the renderer's node.
+namespace Parameter {
+constexpr int RenderStamp = 2127, CacheWhen = 2133, Seed = 2135, PrimaryGi = 2141, SecondaryGi = 2142, GiPreset = 2145,
+              PresetSecondary = 2146, IrPassLimit = 2166, IrPathTracing = 2168, UnsupportedAsDefault = 2173,
+              OverrideDisplacement = 2202, OverrideOn = 2203, OverrideMaterial = 2204, CausticsOff = 2205,
+              OverrideLights = 2207, OverrideGlass = 2208, OverrideForeign = 2209, OverrideMode = 2220,
+              OverrideList = 2230, OverrideChildren = 2240, CacheMode = 2415, MaskId = 2451, MaskType = 2460,
+              MaskList = 2470, MaskChildren = 2480, PassLimit = 2501, LutFile = 2629, MaskKeepsRest = 2712,
+              LightCache = 2911, Multithreaded = 2921, IrForceCopy = 2974, SamplingLimit = 2985, StringOptions = 2999;
+}
+constexpr char VERSION[] = "7 hotfix 2";
+
+// Host values of the global-illumination menus to the core's methods.
+int getGiMethod(int hostValue) {
+  constexpr int METHODS[] = {0, 1, 1, 1, 2, 3};
+  return hostValue >= 0 && hostValue < 6 ? METHODS[hostValue] : 1;
+}
+
+void updateGlobalIllumination(ISettings& settings, BaseContainer const& c) {
+  constexpr int PRESETS = 42;
+  int const primary = c.GetInt32(Parameter::PrimaryGi, PRESETS);
+  if (primary != PRESETS) {
+    settings.set(Setting::PrimaryGi, getGiMethod(primary));
+    settings.set(Setting::SecondaryGi, getGiMethod(c.GetInt32(Parameter::SecondaryGi, 0)));
+    return;
+  }
+  switch (int const preset = c.GetInt32(Parameter::GiPreset, 2)) {
+    case 2:
+      settings.set(Setting::PrimaryGi, 1);
+      settings.set(Setting::SecondaryGi, getGiMethod(c.GetInt32(Parameter::PresetSecondary, 1)));
+      break;
+    case 0:
+    case 1:
+      settings.set(Setting::PrimaryGi, preset);
+      settings.set(Setting::SecondaryGi, 0);
+      break;
+  }
+}
+
+void applyInteractiveSettings(SynchronizedSettings& settings, BaseContainer const& c) {
+  settings.set(Setting::Interactive, true);
+  settings.set(Setting::SolverAuto, 1);
+  settings.set(Setting::Resume, false);
+  settings.set(Setting::History, false);
+  settings.set(Setting::DenoiseMode, 0);
+  settings.set(AdditionalSettings::CLEAR_FRAME_BUFFER, false);
+  settings.set(Setting::PassLimit, c.GetInt32(Parameter::IrPassLimit, 0));
+  settings.set(Setting::TimeLimit, 0);
+  settings.set(Setting::NoiseLimit, 0.f);
+  if (c.GetBool(Parameter::IrPathTracing)) {
+    settings.set(Setting::PrimaryGi, 1);
+    settings.set(Setting::SecondaryGi, 1);
+  }
+  settings.set(Setting::RefreshInterval, 0);
+  settings.scaleFromContainer(Setting::FinalQuality, 1);
+  settings.scaleFromContainer(319, 0.1f);
+  settings.scaleFromContainer(321, 0.6f);
+  settings.set(Setting::CacheMode, 0);
+  if (c.GetBool(Parameter::IrForceCopy)) settings.set(Setting::HalveFirstPasses, 0);
+  settings.set(Setting::NoiseCheckInterval, 100000);
+}
+
+// A render of the host's interactive region stops early by itself.
+void applyRegionLimits(ISettings& settings) {
+  auto limit = [&](int id, int maximum) {
+    int const value = settings.get(id).toInt();
+    if (value == 0 || value > maximum) settings.set(id, maximum);
+  };
+  settings.set(Setting::Resume, false);
+  limit(Setting::PassLimit, 10);
+  limit(Setting::TimeLimit, 10000);
+}
+
+void applyStringOptions(ISettings& settings, String const& options) {
+  constexpr int BAD_OPTION = 2;
+  if (options.empty()) return;
+  for (StringView line : StringView(options).explode(L"\n"))
+    if (!Conf::parseLine(line, settings))
+      logMessage(ErrorMsg{"Invalid string option: " + String(line), 1, 0, Core::getHelpLink(BAD_OPTION), {}, 0});
+}
+
+bool hasId(BaseTag const* tag, uint32_t id) { return tag && CompositingTag::GetObjectBufferIDs(tag).ids.contains(id); }
+
+BaseObject* getTopCacheParent(BaseObject* object) {
+  while (BaseObject* parent = object->GetCacheParent()) object = parent;
+  return object;
+}
+
+}
+
+RenderRegionDescription::RenderRegionDescription(VideoPostStruct const& call) {
+  RayParameters const& ray = call.vd->GetRayParameters();
+  imageWidth = ray.width;
+  imageHeight = ray.height;
+  top = ray.top;
+  left = ray.left;
+  bottom = ray.bottom;
+  right = ray.right;
+  BaseDraw* view = call.document ? call.document->GetRenderBaseDraw() : nullptr;
+  if (!view) return;
+  Int32 l, t, r, b;
+  if (getNubrixPlugin()->isUiAllowed())
+    view->SafeFrameRect(&l, &t, &r, &b);
+  else
+    view->FrameRect(&l, &t, &r, &b);
+  frameWidth = r - l + 1;
+  frameHeight = b - t + 1;
+}
+
+void RenderSession::prepareVolumeData() {
+  materialPool.getSharedTls().init(frameData);
+  materialPool.getSharedTls().setCurrentThreadId(AdditionalRenderingThreadId::Preparation);
+}
+
+void RenderSession::prepareRayObjects() {
+  if (isInteractive()) {
+    frameData.interactive = true;
+    interactiveHandler.onFrameDataReady(&frameData);
+    return;
+  }
+  VideoPostStruct const& call = *frameData.videoPostStruct;
+  for (int i = 0, count = VolumeData::GetObjectCount(call.vd); i < count; ++i)
+    if (RayObject* object = VolumeData::GetObject(call.vd, i); object && object->link)
+      frameData.addRayObject(ManualRayObject(object));
+  for (int i = 0; i < call.vd->GetLightCount(); ++i)
+    if (RayLight* light = call.vd->GetLight(i)) frameData.addRayLight(ManualRayLight(light));
+  if (call.document) RayObjectHasher().assignHashes(frameData, *call.document);
+}
+
+int RenderSession::prepareScene() {
+  int const result = isPreview() ? preparePreviewScene() : prepareNormalScene();
+  frameData.flushChanges();
+  return result;
+}
+
+int RenderSession::prepareNormalScene() {
+  using PropertyCategory = SynchronizedSettings::PropertyCategory;
+  VideoPostStruct& call = *frameData.videoPostStruct;
+  BaseContainer const& c = *frameData.settings;
+  if (call.thread && call.thread->TestBreak()) return RenderResult::UserBreak;
+  bool const first = !isInteractiveUpdate();
+  bool const exports = exportPath.has_value();
+  if (exports) call.vd->ReportProgress(0.25);
+
+  // Settings: the mirror of the node, the preferences, and what is computed from several parameters.
+  if (first) {
+    settings->reset();
+    settings->update(Flags(PropertyCategory::Ordinary) | PropertyCategory::PostProcessing);
+  } else {
+    settings->update(PropertyCategory::Ordinary);
+  }
+  if (TeamRender::TeamRenderHandler::isTrClient(call)) {
+    settings->set(Setting::DenoiseAtEnd, false);
+    settings->set(Setting::Resume, false);
+    settings->set(Setting::NoiseCheckInterval, 0);
+  }
+  updateGlobalSettings(call.vd->GetThreadCount());
+  updateGlobalIllumination(*settings, c);
+  settings->set(Setting::SolverAuto, int(c.GetInt32(Parameter::CacheWhen, 2) != 0));
+  settings->set(Setting::LightCache, int(c.GetInt32(Parameter::LightCache, 2) != 0));
+  settings->set(Setting::Caustics, !c.GetBool(Parameter::CausticsOff));
+  settings->set(Setting::UnsupportedAsDefault, bool(c.GetBool(Parameter::UnsupportedAsDefault)));
+  settings->set(Setting::Seed, c.GetInt32(Parameter::Seed, 1));
+  setRenderStampFromVpData();
+  settings->set(Setting::DocumentName, Converter::convertString(call.document->GetDocumentName().GetString()));
+  settings->set(Setting::FrameText, toStr(call.document->GetTime().GetFrame(call.document->GetFps())));
+  settings->set(Setting::CameraText, "");
+  Io::Path lut;
+  Converter::convertPath(c.GetFilename(Parameter::LutFile), lut);
+  settings->set(Setting::LutFile, lut.nativeStr());
+  settings->scaleFromContainer(Setting::DisplacementSize, float(materialPool.getSceneScale()));
+  settings->set(Setting::SamplingLimit, c.GetInt32(Parameter::SamplingLimit, 5000) * 1000);
+  if (isInteractive()) {
+    applyInteractiveSettings(*settings, c);
+    core->getFrameBuffer().setFullFrame(core->getFrameBuffer().getRegion(), true);
+  } else {
+    if (Int32(call.renderFlags) & Int32(RENDERFLAGS::InteractiveRegion)) applyRegionLimits(*settings);
+    settings->set(Setting::CacheMode, c.GetInt32(Parameter::CacheMode, 0));
+    if (!settings->get(AdditionalSettings::CLEAR_FRAME_BUFFER).toBool()) settings->set(Setting::Resume, false);
+  }
+
+  // Scene: mask, environment, camera, frame buffer
+  if (first) {
+    constexpr int ONLY_SELECTED = 5021, SELECTED_OBJECTS = 3;
+    if (call.render && call.render->GetRenderData().GetBool(ONLY_SELECTED))
+      setMask(SELECTED_OBJECTS, 0, nullptr);
+    else
+      setMask(c.GetInt32(Parameter::MaskType, 0), c.GetInt32(Parameter::MaskId, 0), nullptr);
+    materialPool.determineC4DHandledMaterials(&call);
+    sky.reset();
+  }
+  sky.setup(core->getScene(), materialPool, frameData);
+  settings->set(Setting::EnvironmentFlag, sky.getEnvironmentFlag());
+  cameraHandler.updateCamera(call, *settings);
+  cameraHandler.updatePostProcessing(*call.document, *settings);
+  if (first) lightMix.initialize(*call.document, *settings);
+  frameBufferHandler.initialize(call, cameraHandler.getRegion());
+  if (!cameraHandler.getMotionBlur().geometryBlur) settings->set(Setting::MotionAdaptivity, 1.f);
+  applyStringOptions(*settings, Converter::convertString(c.GetString(Parameter::StringOptions)));
+  if (TeamRender::TeamRenderHandler::isSingleImageClient(call) && !teamRenderHandler.initializeClient(*this, c))
+    return RenderResult::Failed;
+  animationPool.initializeFrame(frameData, cameraHandler.getMotionBlur(), isInteractive());
+
+  // Materials
+  BaseList2D* overriding = c.GetBool(Parameter::OverrideOn)
+                               ? c.GetLink(Parameter::OverrideMaterial, call.document, NodeType::Material)
+                               : nullptr;
+  if (overriding) {
+    Flags<MaterialOverrideFlag> kept;
+    auto keep = [&](int parameter, MaterialOverrideFlag flag) {
+      if (c.GetBool(parameter)) kept = kept | flag;
+    };
+    keep(Parameter::OverrideDisplacement, MaterialOverrideFlag::KeepDisplacement);
+    keep(Parameter::OverrideLights, MaterialOverrideFlag::KeepLightMaterials);
+    keep(Parameter::OverrideGlass, MaterialOverrideFlag::KeepGlassMaterials);
+    keep(Parameter::OverrideForeign, MaterialOverrideFlag::KeepForeignMaterials);
+    ExcludedNodes nodes;
+    ContainerConverter::toExcludedNodes(nodes, call.document, c, Parameter::OverrideList, Parameter::OverrideMode,
+                                        Parameter::OverrideChildren);
+    materialPool.setMaterialOverride(static_cast<BaseMaterial*>(overriding), kept, &nodes);
+  } else {
+    materialPool.setMaterialOverride(nullptr, {}, nullptr);
+  }
+  materialPool.prepareObjectMaterials(frameData);
+  if (exports) call.vd->ReportProgress(0.5);
+
+  // Geometry
+  if (int const result = objectPool->UpdateGeometry(frameData, nullptr, c.GetBool(Parameter::Multithreaded, true)))
+    return result;
+  if (int const result = animationPool.fillAnimationData(frameData, cameraHandler, isInteractive())) return result;
+  if (exports) call.vd->ReportProgress(0.75);
+  return RenderResult::Ok;
+}
+
+int RenderSession::preparePreviewScene() {
+  constexpr int OPTIONS = 1000, SCALE = 1001, SMALL = 1002;          // of the render container
+  constexpr int SIZE = 4901, FULL_SCENE = 4903, OWN_OPTIONS = 4904;  // of the previewed material
+  VideoPostStruct& call = *frameData.videoPostStruct;
+
+  bool fullScene = GlobalPreferences::getValue(GlobalPreferences::PreviewFullScene).GetBool();
+  double size = GlobalPreferences::getValue(GlobalPreferences::PreviewPasses).GetFloat();
+  if (BaseContainer const* options = renderContainer.FindContainer(OPTIONS); options && options->GetBool(OWN_OPTIONS)) {
+    fullScene = options->GetBool(FULL_SCENE);
+    size = options->GetFloat(SIZE, 3);
+  }
+  size = renderContainer.GetBool(SMALL) ? std::min(size * 0.1, 1.0) : std::min(size, 100.0);
+  size = std::max(size, 0.1);
+  if (fullScene) {
+    frameData.settings->SetInt32(Parameter::PassLimit, std::max(1, int(size)));
+    return prepareNormalScene();
+  }
+
+  double const scale = renderContainer.GetFloat(SCALE, size);
+  settings->reset();
+  settings->set(Setting::UnsupportedAsDefault, false);
+  frameBufferHandler.initialize(call, RenderRegionDescription(call));
+
+  // The previewed object, scaled around the origin: the core places its own camera and lights around it.
+  ExcludedNodes previewed;
+  BaseObject* object = call.document->FindObject("Object");
+  if (!object) object = call.document->FindObject("object");
+  if (object) ObjectConverter::collectPreviewObjects(object, previewed);
+  Stack<Pos> points;
+  int const count = VolumeData::GetObjectCount(call.vd);
+  for (int i = 0; i < count; ++i) {
+    RayObject const* ray = VolumeData::GetObject(call.vd, i);
+    if (!ray || !ray->link || !previewed.contains(getTopCacheParent(ray->link))) continue;
+    for (int p = 0; p < ray->pointCount; ++p) points.push_back(Converter::toPos(ray->points[p]));
+  }
+  GeometryUtils::Sphere const sphere = GeometryUtils::getMinimalSphere(points);
+  Vector const centre(sphere.centre.x, sphere.centre.y, sphere.centre.z);
+  Matrix const normalise = MatrixScale(Vector(scale, scale, scale)) * MatrixMove(-centre);
+  for (int i = 0; i < count; ++i) {
+    RayObject* ray = VolumeData::GetObject(call.vd, i);
+    if (!ray) continue;
+    ray->transformation = normalise * ray->transformation;
+    for (int t = 0; t < ray->textureCount; ++t) {
+      TexData& texture = *ray->textures[t];
+      texture.matrix = normalise * texture.matrix;
+      texture.inverse = ~texture.matrix;
+    }
+  }
+
+  IRenderingCore::MtlSceneConfig config;
+  config.mode = 0;
+  config.radius = float(sphere.radius * scale);
+  config.forward = {0, 0, 1};
+  config.up = {0, 1, 0};
+  config.axisConvention = 1;
+  settings->set(Setting::RefreshInterval, 1000);
+  if (!setPreviewConfig(config)) return RenderResult::Failed;
+
+  updateGlobalSettings(call.vd->GetThreadCount());
+  materialPool.determineC4DHandledMaterials(&call);
+  materialPool.prepareObjectMaterials(frameData);
+  int const result = objectPool->UpdateGeometry(frameData, &previewed, false);
+  for (int i = 0; i < count; ++i)
+    if (RayObject* ray = VolumeData::GetObject(call.vd, i)) ray->inverse = ~ray->transformation;
+  return result;
+}
+
+void RenderSession::setMask(int type, uint32_t value, Stack<BaseObject*> const* objects) {
+  if (!core) return;
+  enum { None, IncludeList, ExcludeList, Selected, BufferId };
+  BaseDocument* document = frameData.videoPostStruct->document;
+  BaseContainer const& c = *frameData.settings;
+  ExcludedNodes mask;
+  switch (type) {
+    case IncludeList:
+    case ExcludeList:
+      ContainerConverter::toExcludedNodes(mask, document, c, Parameter::MaskList, Parameter::MaskType,
+                                          Parameter::MaskChildren);
+      mask.inclusive = type == IncludeList;
+      break;
+    case Selected: {
+      Stack<BaseObject*> chosen;
+      if (objects) {
+        chosen = *objects;
+      } else {
+        AtomArray* selection = AtomArray::Alloc();
+        document->GetActiveObjects(*selection);
+        for (int i = 0; i < selection->GetCount(); ++i) chosen.push_back(static_cast<BaseObject*>(selection->At(i)));
+        AtomArray::Free(selection);
+      }
+      ContainerConverter::toExcludedNodes(mask, chosen, true);
+      mask.inclusive = true;
+      break;
+    }
+    case BufferId:
+      for (auto const& [handle, object] : frameData.getObjects().getEntries())
+        if (RayObject const* ray = object.getRayObject(); ray && ray->link)
+          if (hasId(CompositingTag::GetCompositing(ray->link), value)) mask.insert(OpaqueHandle(ray->link));
+      mask.inclusive = true;
+      break;
+  }
+  core->getScene().setMask(mask, !c.GetBool(Parameter::MaskKeepsRest));
+}
+
+void RenderSession::setRenderStampFromVpData() {
+  if (frameData.settings)
+    setRenderStamp(Converter::convertString(frameData.settings->GetString(Parameter::RenderStamp)));
+}
+
+// The first letter switches the stamp: "E" on, "D" off.
+void RenderSession::setRenderStamp(String const& text) {
+  bool const on = StringView(text).startsWith(L"E");
+  bool const hasSwitch = on || StringView(text).startsWith(L"D");
+  String const stamp(StringView(text).substr(hasSwitch ? 1 : 0));
+  settings->set(Setting::StampText, replaceNubrixToken(stamp, "bpn", VERSION));
+  settings->set(Setting::StampOn, on);
+}
+
+}
