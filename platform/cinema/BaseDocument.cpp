@@ -10,6 +10,7 @@
 #include "cinema/BaseTag.h"
 #include "cinema/HostInfo.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/PickSession.h"
 #include "cinema/RenderData.h"
 #include "cinema/src/DocumentEvents.h"
 #include "cinema/src/NodeCore.h"
@@ -21,6 +22,7 @@ BaseDocument::BaseDocument() : mMaxTime(3.0), mLoopMaxTime(3.0), mUndo(std::make
 }
 
 BaseDocument::~BaseDocument() {
+  StopPickSession(true);
   mUndo.reset();
   Clear();
 }
@@ -244,6 +246,23 @@ Int32 BaseDocument::GetViewCount() const {
 }
 BaseDraw* BaseDocument::GetActiveView() const { return GetView(0); }
 BaseDraw* BaseDocument::GetRenderBaseDraw() const { return GetView(0); }
+
+void BaseDocument::StartPickSession(PickSessionDataStruct* session) {
+  StopPickSession(true);
+  mPickSession = session;
+}
+void BaseDocument::StopPickSession(Bool cancel) {
+  PickSessionDataStruct* session = std::exchange(mPickSession, nullptr);
+  if (!session) return;
+  if (cancel && session->picked) session->picked->Flush();
+  if (session->callback) session->callback(cancel ? 1 : 0, session);
+}
+Bool BaseDocument::Pick(BaseObject* object) {
+  if (!mPickSession || !object) return false;
+  if (mPickSession->picked) mPickSession->picked->Append(object);
+  if (!mPickSession->multi) StopPickSession(false);
+  return true;
+}
 
 // Time
 BaseTime BaseDocument::GetTime() const { return mTime; }

@@ -57,6 +57,7 @@ class BaseDocument : public BaseList2D {
   BaseDraw* GetView(Int32) const;  // may be null
   void StartPickSession(PickSessionDataStruct*);
   void StopPickSession(Bool cancel);  // PickSession.h
+  Bool Pick(BaseObject*);             // the user clicked an object; false: no session runs
   // time
   BaseTime GetTime() const;
   void SetTime(BaseTime const&);
@@ -102,6 +103,7 @@ class BaseDocument : public BaseList2D {
   EXECUTIONFLAGS mInteraction{};
   std::atomic<Bool> mChanged{false};
   std::unique_ptr<UndoHistory> mUndo;
+  PickSessionDataStruct* mPickSession = nullptr;  // the caller's
 };
 
 BaseDocument* GetActiveDocument();

@@ -34,6 +34,7 @@ BaseDraw* BaseDraw::Alloc() {
     BaseList2D::Free(view);
     return nullptr;
   }
+  view->SetName("Perspective");
   Vector const from(300, 300, -800), forward = (-from).GetNormalized();
   camera->SetName("Editor Camera");
   camera->SetAbsPos(from);
@@ -51,6 +52,12 @@ Bool BaseDraw::GetParameterData(Int32 id, GeData& value) const {
   value = const_cast<BaseDraw*>(this)->GetDataInstance()->GetData(id);
   return value.GetType() != DataType::None;
 }
+
+Bool BaseDraw::IsOpenView(BaseDocument const* document) const { return mOpen && GetDocument() == document; }
+void BaseDraw::CloseView() { mOpen = false; }
+
+// Views have no windows yet, so nothing shows an older state.
+void DrawViews(Int32, BaseDraw*) {}
 
 // Frames
 void BaseView::SetRenderFrame(Int32 width, Int32 height) {
@@ -94,9 +101,9 @@ BaseView::Projection BaseView::GetProjection() const {
   auto* camera = static_cast<BaseObject*>(mSceneCamera.GetLink(document, Ocamera));
   if (!camera) camera = static_cast<BaseObject*>(mCameras.GetFirst());
   Int32 left, top, right, bottom;
-  FrameRect(&left, &top, &right, &bottom);
+  SafeFrameRect(&left, &top, &right, &bottom);  // the angle spans its width
   Float const width = right - left + 1, height = bottom - top + 1;
-  if (!camera) return {{}, width, true, width / 2, height / 2};
+  if (!camera) return {{}, width, true, left + width / 2, top + height / 2};
 
   BaseContainer const& data = *camera->GetDataInstance();
   Int32 const kind = data.GetInt32(CameraId::Kind);

@@ -43,7 +43,7 @@ class BaseView : public BaseList2D {
 
   GeListHead mCameras;    // the editor camera
   BaseLink mSceneCamera;  // empty: the editor camera is shown
-  Int32 mWidth = 1280, mHeight = 720, mRenderWidth = 0, mRenderHeight = 0;
+  Int32 mWidth = 800, mHeight = 600, mRenderWidth = 0, mRenderHeight = 0;
 };
 struct DrawRecord {
   Int32 kind;
@@ -67,6 +67,9 @@ class BaseDraw : public BaseView {
   Bool GetParameterData(Int32 id, GeData& value) const;  // 1068 Int32 enhanced viewport mode
 
   static BaseDraw* Alloc();  // with its editor camera
+
+ private:
+  Bool mOpen = true;
 
   void UseMatrix(const Matrix& m);
   void UsePen(const Vector& color, Int32 flags = 0);

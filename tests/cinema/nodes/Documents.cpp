@@ -217,3 +217,18 @@ TEST(Documents, NodesOfMissingPluginsAreKept) {
     EXPECT_EQ(document->GetFirstObject()->GetDataInstance()->GetInt32(5), 6);
   }
 }
+
+TEST(Documents, ViewsProjectThroughTheirCamera) {
+  Document document = Parse(R"({ "cinema": 1, "objects": [ { "id": "cam", "type": 5103, "pos": [0, 0, -100],
+      "params": { "1008": 1.5707963267948966 } } ], "render": [ { "params": { "5008": 400, "5009": 400 } } ],
+      "camera": "cam" })");
+  ASSERT_TRUE(document);
+  BaseDraw* view = document->GetRenderBaseDraw();
+  // 800 x 600, safe frame 600 x 600 in the middle: the angle of 90 degrees spans 200 units at distance 100.
+  Vector const centre = view->WorldToScreen({}), corner = view->WorldToScreen({100, 100, 0});
+  EXPECT_NEAR((centre - Vector(400, 300, 100)).GetLength(), 0, 1e-9);
+  EXPECT_NEAR((corner - Vector(700, 0, 100)).GetLength(), 0, 1e-6);
+  EXPECT_NEAR((view->ScreenToWorld(700, 0, 100) - Vector(100, 100, 0)).GetLength(), 0, 1e-6);
+  view->SetRenderFrame(200, 100);
+  EXPECT_NEAR((view->WorldToScreen({100, 0, 0}) - Vector(200, 50, 100)).GetLength(), 0, 1e-6);
+}
