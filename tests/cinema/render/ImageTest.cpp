@@ -146,6 +146,11 @@ TEST(Image, DamagedFilesAreRefusedWithAReason) {
     EXPECT_EQ(GetConsole().size(), 1u) << path;
     EXPECT_EQ(bitmap->GetWidth(), 3) << "the former picture stays";
   }
+  std::ofstream(folder + "/promise.ppm") << "P6 60000 60000 255\nabc";
+  ClearConsole();
+  EXPECT_EQ(bitmap->Init(Filename((folder + "/promise.ppm").c_str())), 0);
+  ASSERT_EQ(GetConsole().size(), 1u);
+  EXPECT_TRUE(GetConsole()[0].Find("60000 x 60000", nullptr));
 }
 
 TEST(Image, FileNames) {

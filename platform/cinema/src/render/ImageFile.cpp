@@ -65,6 +65,14 @@ const ColorProfile* FileProfile(const OIIO::ImageSpec& spec, ColorProfile& embed
   return OIIO::Strutil::iequals(space, "linear") ? ColorProfile::GetDefaultLinearRGB() : nullptr;
 }
 
+// Damaged headers promise pictures that would fill the memory. No compression in use gains more than this.
+Bool CanHold(const Filename& file, const OIIO::ImageSpec& spec) {
+  constexpr std::uintmax_t BestCompression = 20000, AlwaysFine = 64 << 20;
+  std::error_code error;
+  const std::uintmax_t size = std::filesystem::file_size(file.GetString().ToUtf8(), error);
+  return error || spec.image_bytes(true) <= std::max(AlwaysFine, size * BestCompression);
+}
+
 // The channels of one picture inside a file, and how its rows are read.
 struct Plane {
   const BaseBitmap* bitmap;
@@ -170,13 +178,17 @@ Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error) {
     return false;
   }
   const OIIO::ImageSpec spec = input->spec();
+  if (!CanHold(file, spec)) {
+    error = "the file is too short for its " + IntToString(spec.width) + " x " + IntToString(spec.height) + " pixels";
+    return false;
+  }
   const Bool grey = spec.nchannels < 3, alpha = spec.alpha_channel >= 0 || spec.nchannels == 4;
   const Int32 alphaChannel = spec.alpha_channel >= 0 ? spec.alpha_channel : 3;
   const Bool multipass = dynamic_cast<MultipassBitmap*>(&bitmap);
 
   // Colours, with the alpha beside them in a multipass bitmap.
   std::shared_ptr<PixelBuffer> pixels =
-      PixelBuffer::Create(spec.width, spec.height, ModeFor(spec.format, multipass && alpha));
+      PixelBuffer::CreateUnwritten(spec.width, spec.height, ModeFor(spec.format, multipass && alpha));
   if (!pixels) {
     error = "not enough memory for " + IntToString(spec.width) + " x " + IntToString(spec.height) + " pixels";
     return false;
@@ -195,7 +207,7 @@ Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error) {
     const Int32 mode = pixels->componentBytes == 4   ? ColourMode::AlphaFloat
                        : pixels->componentBytes == 2 ? ColourMode::Alpha16
                                                      : ColourMode::Alpha8;
-    ContentOf(*channel).pixels = PixelBuffer::Create(spec.width, spec.height, mode);
+    ContentOf(*channel).pixels = PixelBuffer::CreateUnwritten(spec.width, spec.height, mode);
     done = ContentOf(*channel).pixels && read(alphaChannel, 1, *ContentOf(*channel).pixels, 0);
   }
   if (!done) {

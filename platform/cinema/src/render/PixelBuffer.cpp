@@ -45,12 +45,18 @@ template<class T> void WritePixels(UChar* bytes, Int32 components, Int32 count, 
 }
 }
 
-std::shared_ptr<PixelBuffer> PixelBuffer::Create(Int32 width, Int32 height, Int32 mode) {
+std::shared_ptr<PixelBuffer> PixelBuffer::CreateUnwritten(Int32 width, Int32 height, Int32 mode) {
   const Int32 components = ColourMode::GetComponents(mode);
   if (components == 0 || width < 1 || height < 1) return nullptr;
-  void* data = HostAllocClear(Int64(width) * height * components * ComponentBytes(mode));
+  void* data = HostAlloc(Int64(width) * height * components * ComponentBytes(mode));
   if (!data) return nullptr;
   return std::shared_ptr<PixelBuffer>(new PixelBuffer(width, height, mode, static_cast<UChar*>(data)));
+}
+
+std::shared_ptr<PixelBuffer> PixelBuffer::Create(Int32 width, Int32 height, Int32 mode) {
+  std::shared_ptr<PixelBuffer> pixels = CreateUnwritten(width, height, mode);
+  if (pixels) std::memset(pixels->mData, 0, std::size_t(width) * height * pixels->pixelBytes);
+  return pixels;
 }
 
 PixelBuffer::PixelBuffer(Int32 width, Int32 height, Int32 mode, UChar* data)
@@ -65,7 +71,7 @@ PixelBuffer::PixelBuffer(Int32 width, Int32 height, Int32 mode, UChar* data)
 PixelBuffer::~PixelBuffer() { HostFree(mData); }
 
 std::shared_ptr<PixelBuffer> PixelBuffer::Copy(Int32 newMode) const {
-  std::shared_ptr<PixelBuffer> copy = Create(width, height, newMode);
+  std::shared_ptr<PixelBuffer> copy = CreateUnwritten(width, height, newMode);
   if (!copy) return nullptr;
   if (newMode == mode) {
     std::memcpy(copy->mData, mData, std::size_t(width) * height * pixelBytes);

@@ -10,6 +10,8 @@ class PixelBuffer {
  public:
   // zero-filled; null for an unknown mode, a size below 1 and when memory is exhausted
   static std::shared_ptr<PixelBuffer> Create(Int32 width, Int32 height, Int32 mode);
+  // for who writes every pixel: the memory is not even touched
+  static std::shared_ptr<PixelBuffer> CreateUnwritten(Int32 width, Int32 height, Int32 mode);
   ~PixelBuffer();
   PixelBuffer(const PixelBuffer&) = delete;
   PixelBuffer& operator=(const PixelBuffer&) = delete;
