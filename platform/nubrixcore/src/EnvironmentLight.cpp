@@ -9,15 +9,17 @@ namespace {
 
 using Microfacet::PI;
 
-// The table covers longitude and height: its cells have equal solid angles.
+// The table covers longitude and latitude, the top first.
 Dir getDirection(float u, float v) {
-  float y = 1 - 2 * v, across = std::sqrt(std::max(1 - y * y, 0.f)), angle = 2 * PI * u;
-  return {across * std::cos(angle), y, across * std::sin(angle)};
+  float down = PI * v, across = std::sin(down), angle = 2 * PI * u;
+  return {across * std::cos(angle), std::cos(down), across * std::sin(angle)};
 }
 Vector2 getPlace(Dir const& d) {
   float u = std::atan2(d.z, d.x) / (2 * PI);
-  return {u < 0 ? u + 1 : u, std::clamp((1 - d.y) / 2, 0.f, 1.f)};
+  return {u < 0 ? u + 1 : u, std::acos(std::clamp(d.y, -1.f, 1.f)) / PI};
 }
+// Solid angle of the unit square around a place, relative to the square's size.
+float getStretch(float v) { return 2 * PI * PI * std::max(std::sin(PI * v), 1e-4f); }
 
 // Where `random` falls in a running sum; what is left of it places the sample inside the cell.
 int findCell(float const* sums, int count, float random, float& part) {
@@ -55,7 +57,7 @@ void EnvironmentLight::fillRow(int row) {
                                    (float(row) + 0.25f + 0.5f * float(i >> 1)) / float(mHeight));
       light += std::max(MapMath::luminance(getRadiance(camera, ray, RayType::normal, 1, sampler)), 0.f);
     }
-    sum += light / 4;
+    sum += light / 4 * getStretch((float(row) + 0.5f) / float(mHeight));
     mColumns[size_t(row) * mWidth + column] = sum;
   }
   mRowSums[row] = sum;
@@ -66,10 +68,11 @@ void EnvironmentLight::finishTable() {
   // A little of every direction stays possible, so that no light is ever missed.
   double total = 0;
   for (float sum : mRowSums) total += sum;
-  mMean = float(total / (double(mWidth) * mHeight));
-  float least = mMean > 0 ? mMean * 0.02f : 1, running = 0;
+  mMean = float(total / (double(mWidth) * mHeight * 4 * PI));
+  float running = 0;
   for (int row = 0; row < mHeight; ++row) {
     float* columns = &mColumns[size_t(row) * mWidth];
+    float least = (mMean > 0 ? mMean * 0.02f : 1) * getStretch((float(row) + 0.5f) / float(mHeight));
     for (int column = 0; column < mWidth; ++column) columns[column] += least * float(column + 1);
     running += columns[mWidth - 1];
     mRows[row] = running;
@@ -90,7 +93,8 @@ Rgb EnvironmentLight::getRadiance(CameraSample const& camera, Ray const& ray, Ra
 Dir EnvironmentLight::sample(Vector2 const& random, float& density) const {
   if (!mHeight) {
     density = 1 / (4 * PI);
-    return getDirection(random.x, random.y);
+    float y = 1 - 2 * random.y, across = std::sqrt(std::max(1 - y * y, 0.f)), angle = 2 * PI * random.x;
+    return {across * std::cos(angle), y, across * std::sin(angle)};
   }
   float v, u;
   int row = findCell(mRows.data(), mHeight, random.y, v);
@@ -107,7 +111,7 @@ float EnvironmentLight::getDensity(Dir const& direction) const {
       row = std::min(int(place.y * float(mHeight)), mHeight - 1);
   float const* columns = &mColumns[size_t(row) * mWidth];
   float across = columns[column] - (column ? columns[column - 1] : 0), down = mRows[row] - (row ? mRows[row - 1] : 0);
-  return across * down * float(mWidth) * float(mHeight) / (4 * PI);
+  return across * down * float(mWidth) * float(mHeight) / getStretch(place.y);
 }
 
 }

@@ -44,7 +44,7 @@ bool PathTracer::step() {
   bool isHit = mScene.geometry.trace(mRay, hit);
 
   // Light changes on the way; it may turn aside before the surface.
-  if (!mMedia.isEmpty() && !passMedium(isHit ? hit.distance : FAR)) return !isBlack(mThroughput);
+  if (!mMedia.isEmpty() && !passMedium(isHit ? hit.distance - mRay.minDistance : FAR)) return !isBlack(mThroughput);
   if (isHit && mScene.atmosphere) {
     WideRGB passed;
     Rgb haze = wideToLight(mScene.atmosphere->evaluate(mRay.origin, hit.position, passed));
@@ -589,7 +589,7 @@ bool PathTracer::passMedium(float distance) {
 }
 
 bool PathTracer::scatterInMedium(MediumValues const& medium, float distance) {
-  Vertex vertex{mRay.origin + vectorCast<Pos>(mRay.direction) * distance};
+  Vertex vertex{mRay.origin + vectorCast<Pos>(mRay.direction) * (mRay.minDistance + distance)};
   vertex.travel = mRay.direction;
   vertex.meanCosine = medium.meanCosine;
   vertex.receiver = NO_SOURCE;
@@ -601,7 +601,7 @@ bool PathTracer::scatterInMedium(MediumValues const& medium, float distance) {
   gatherLamps(vertex);
   if (!mScene.lightShaders.empty()) {
     Ray ray = mRay;
-    ray.maxDistance = distance;
+    ray.maxDistance = mRay.minDistance + distance;
     ShadeContext context(mScene, mCamera, ray, HitType::PointInVolume, mType, mDepth, mSampler);
     context.setServices(this);
     gatherLightShaders(vertex, context);

@@ -1,0 +1,221 @@
+#include "../CoreFixture.h"
+#include "tintora/RaySwitcherMap.h"
+
+namespace Kestal::Nubrix {
+namespace {
+
+// Lights above a floor of albedo 0.5, looked at in one point; every answer follows from a formula.
+class LightSourceTest : public CoreTest {
+ protected:
+  LightSourceTest() {
+    core = createCore(4, 4);
+    core->getSettings().set(144, 64);
+    core->getScene().getCameraData().createPerspective(Pos(3, 3, 0), Pos(0, 0, 0), Dir(0, 1, 0), 0.01f,
+                                                       Handedness::Left);
+  }
+  IInstance* addFloor() {
+    return add(*core, makeQuad({}, {0, 0, 5}, {5, 0, 0}), makeDiffuse({0.5f, 0.5f, 0.5f}), {}, OpaqueHandle(&mFloor));
+  }
+  Rgb render() {
+    core->render();
+    return getMean(read(*core));
+  }
+  void addSun(Rgb const& color = {1, 1, 1}) {
+    Sun sun;
+    sun.colorMode = Sun::ColorMode::constantWhite;
+    sun.dirToSun = Dir(0, 1, 0);
+    sun.colorMultiplier = color;
+    core->getScene().setSun(sun, OpaqueHandle(&mSun));
+  }
+  template<class Fill> static EntityHolder<IMaterialHandle> makeNative(Fill const& fill) {
+    auto material = makeEntity<NativeMtlHandle>();
+    fill(material->data);
+    return material;
+  }
+  static constexpr float SUNLIT = 0.5f * 121 / float(M_PI);
+  int mFloor = 0, mSun = 0;
+};
+
+TEST_F(LightSourceTest, SunHasItsIrradiance) {
+  addFloor();
+  addSun();
+  EXPECT_NEAR(render().g, SUNLIT, SUNLIT * 0.01f);
+}
+
+TEST_F(LightSourceTest, ShadowsKnowOpacityAndGlass) {
+  addFloor();
+  addSun();
+  IInstance* cover = add(*core, makeQuad({0, 1, 0}, {0, 0, 0.5f}, {0.5f, 0, 0}), makeDiffuse({1, 1, 1}));
+  struct Case {
+    char const* name;
+    EntityHolder<IMaterialHandle> material;
+    float share;  // of the sunlight below
+  } const cases[] = {
+      {"solid", makeNative([](auto& m) {}), 0},
+      {"half open", makeNative([](auto& m) { m.common.edit()->opacity = MaterialMapSlot(0.5f); }), 0.5f},
+      {"straight glass", makeNative([](auto& m) { m.refract = MaterialMapSlot(0.25f); }), 0.25f},
+      {"traced glass", makeNative([](auto& m) { m.refract = MaterialMapSlot(1.f), m.glassMode = GlassMode::Traced; }),
+       0},
+  };
+  for (Case const& c : cases) {
+    cover->dropMaterials();
+    cover->addMaterial(c.material);
+    EXPECT_NEAR(render().g, SUNLIT * c.share, SUNLIT * 0.02f) << c.name;
+  }
+}
+
+TEST_F(LightSourceTest, ExcludedObjectsStayDark) {
+  addFloor();
+  Sun sun;
+  sun.colorMode = Sun::ColorMode::constantWhite;
+  sun.dirToSun = Dir(0, 1, 0);
+  ExcludedNodes excluded;
+  excluded.insert(OpaqueHandle(&mFloor));
+  sun.excluded = excluded;
+  core->getScene().setSun(sun, OpaqueHandle(&mSun));
+  EXPECT_EQ(render().g, 0);
+}
+
+// A lamp that the caller computes: light from above, as strong as 2 on a white surface.
+class OverheadShader : public ILightShader {
+ public:
+  BsdfComponents getIllumination(IShadeContext const& context, WideRGB& transport) const override {
+    BsdfComponents light = context.forwardBsdfCos({0, 1, 0});
+    WorldPos target = context.getWorldPosition() + WorldPos(0, 100, 0);
+    Float4 passed = context.shadowTransmission(target, 1);
+    transport = {{passed[0], passed[1], passed[2], 1}};
+    WideRGB color = lightToWide({2, 2, 2});
+    for (WideRGB& component : light.component)
+      for (int i = 0; i < 3; ++i) component.v[i] *= color.v[i] * float(M_PI);
+    return light;
+  }
+};
+
+TEST_F(LightSourceTest, LightShadersAddTheirLight) {
+  addFloor();
+  core->getScene().beginLights();
+  core->getScene().addLightShader(AutoPtr<ILightShader>(new OverheadShader));
+  EXPECT_NEAR(render().g, 1, 1e-3f);
+  for (int i = 0; i < 39; ++i) core->getScene().addLightShader(AutoPtr<ILightShader>(new OverheadShader));
+  EXPECT_NEAR(render().g, 40, 0.1f) << "more than every point asks";
+  add(*core, makeQuad({0, 1, 0}, {0, 0, 0.5f}, {0.5f, 0, 0}), makeDiffuse({}));
+  EXPECT_EQ(render().g, 0) << "in the shadow";
+}
+
+// Two thirds of the sky's light come from a patch that a table has to find.
+class PatchySky : public EntityClass<PatchySky, IMap> {
+ public:
+  static constexpr float COSINE = 0.999f;
+  RgbAlpha evalColorImpl(IShadeContext const& context, MapCache*) const override {
+    Dir d = context.getRay().direction;
+    float patch = d.y > COSINE ? 2 / (2 * float(M_PI) * (1 - COSINE)) : 0;
+    return {Rgb(1, 1, 1) * (1 / float(M_PI) + patch), 1};
+  }
+  MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  void prepareForRendering() const override {}
+};
+
+TEST_F(LightSourceTest, BrightPatchOfTheSkyIsFound) {
+  addFloor();
+  core->getScene().setEnvironment(ColorOrMap(EntityHolder<IMap>(makeEntity<PatchySky>())), OpaqueHandle());
+  float expected = 0.5f * 3 / float(M_PI);
+  EXPECT_NEAR(render().g, expected, expected * 0.03f);
+}
+
+TEST_F(LightSourceTest, MediumSwallowsByItsLength) {
+  core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+  auto mist = makeNative([](auto& m) {
+    auto medium = makeEntity<SimpleMediumParams>();
+    medium->data.attenuationColor = MaterialMapSlot(Rgb(0.5f, 0.25f, 1));
+    medium->data.attenuationDist = 2;
+    m.medium = EntityHolder<IMediumParams>(medium);
+    m.common.edit()->opacity = MaterialMapSlot(0.f);
+  });
+  add(*core, makeEntity<SphereObject>(), mist);
+  Rgb color = render();
+  EXPECT_NEAR(color.r, 0.5f, 0.01f);
+  EXPECT_NEAR(color.g, 0.25f, 0.01f);
+  EXPECT_NEAR(color.b, 1, 0.01f);
+}
+
+TEST_F(LightSourceTest, RaysSeeTheirOwnMaterialAndMap) {
+  // A mirror floor under a cover that is red to the eye, green in mirrors and invisible to everything else.
+  auto switcher = makeEntity<RaySwitcherMtlHandle>();
+  switcher->data.directMaterial = makeLight({1, 0, 0});
+  switcher->data.reflectedMaterial = makeLight({0, 1, 0});
+  switcher->data.normalVisible = false;
+  add(*core, makeQuad({-3, 3, 0}, {0, 5, 0}, {0, 0, 5}), switcher);
+  add(*core, makeQuad({}, {0, 0, 5}, {5, 0, 0}),
+      makeNative([](auto& m) { m.reflect = MaterialMapSlot(1.f), m.fresnelIor = MaterialMapSlot(100.f); }));
+  Rgb mirrored = render();
+  EXPECT_NEAR(mirrored.r, 0, 1e-4f);
+  EXPECT_NEAR(mirrored.g, 1, 1e-3f);
+
+  // The same by map, for the environment behind the mirror.
+  core->getScene().clear();
+  core->getScene().getCameraData().createPerspective(Pos(3, 3, 0), Pos(0, 0, 0), Dir(0, 1, 0), 0.01f, Handedness::Left);
+  auto map = makeEntity<RaySwitcherMap>();
+  map->addOverride(ColorOrMap(Rgb(0, 0, 3)), RayType::direct);
+  EXPECT_EQ(render(), Rgb());
+  core->getScene().setEnvironment(ColorOrMap(EntityHolder<IMap>(map)), OpaqueHandle());
+  EXPECT_NEAR(render().b, 3, 1e-3f);
+}
+
+TEST_F(LightSourceTest, ProfileShapesTheLight) {
+  std::string text =
+      "IESNA:LM-63-2002\n[TEST] narrow\nTILT=NONE\n1 1000 1 3 1 1 2 0 0 0 1 1 10\n0 30 90\n0\n100 50 0\n";
+  auto profile = Io::createIesLightFromMemory({reinterpret_cast<uint8_t const*>(text.data()), text.size()});
+  auto lamp = makeEntity<EmissiveMtlHandle>();
+  EmissionData emission;
+  emission.color = MaterialMapSlot(Rgb(100, 100, 100));
+  emission.iesProfile = profile;
+  lamp->data.emission = emission;
+  addFloor();
+  // Small and two units away, straight above and 60 degrees aside: radiance x area x cosines / distance².
+  IInstance* above = add(*core, makeQuad({0, 2, 0}, {0.01f, 0, 0}, {0, 0, 0.01f}), lamp);
+  float full = 0.5f / float(M_PI) * 100 * 0.0004f / 4;
+  EXPECT_NEAR(render().g, full, full * 0.02f);
+  AffineTm aside;
+  aside.m[0][3] = 2 * std::sqrt(3.f);
+  above->setTransform(aside);
+  float share = 0.25f * 0.0625f;  // profile at 60 degrees x cosine⁴
+  EXPECT_NEAR(render().g, full * share, full * share * 0.05f);
+}
+
+TEST(IesLightTest, RefusesWhatItCannotRead) {
+  std::string const head = "TILT=NONE\n1 1000 1 ", tail = " 1 2 0 0 0 1 1 10\n";
+  struct Case {
+    std::string text;
+    char const* reason;
+  } const cases[] = {{"", "TILT"},
+                     {"hello world", "TILT"},
+                     {head, "vertical angles"},
+                     {head + "99999999 1" + tail, "vertical angles"},
+                     {head + "2 1" + tail + "0 90 0 100", "candela"},
+                     {head + "2 1" + tail + "90 0 0 100 100", "order"},
+                     {head + "2 1 3 2 0 0 0 1 1 10\n0 90 0 1 1", "type C"},
+                     {head + "2 1" + tail + "0 90 0 nan 1", "candela"},
+                     {head + "2 1" + tail + "0 90 0 0 0", "dark"}};
+  for (Case const& c : cases) try {
+      Io::createIesLightFromMemory({reinterpret_cast<uint8_t const*>(c.text.data()), c.text.size()});
+      ADD_FAILURE() << c.text;
+    } catch (Exception const& problem) {
+      EXPECT_NE(std::string(problem.what()).find(c.reason), std::string::npos) << problem.what();
+    }
+  EXPECT_THROW(Io::createIesLightFromFile(Io::Path("/nowhere/lamp.ies")), Exception);
+}
+
+TEST(IesLightTest, UnfoldsSymmetricProfiles) {
+  std::string text = "TILT=INCLUDE\n1\n2\n0 90\n1 1\n1 1000 1 2 2 1 2 0 0 0 1 1 10\n0 90\n0 90\n50 100\n50 0\n";
+  auto profile = Io::createIesLightFromMemory({reinterpret_cast<uint8_t const*>(text.data()), text.size()});
+  for (Dir d : {Dir(1, 0, 0), Dir(-1, 0, 0)}) EXPECT_NEAR(profile->evaluate(d), 1, 1e-5);
+  for (Dir d : {Dir(0, 1, 0), Dir(0, -1, 0)}) EXPECT_NEAR(profile->evaluate(d), 0, 1e-5);
+  for (Dir d : {Dir(1, 1, 0), Dir(-1, 1, 0), Dir(-1, -1, 0), Dir(1, -1, 0)})
+    EXPECT_NEAR(profile->evaluate(d), 0.5, 1e-5);
+  EXPECT_NEAR(profile->evaluate({0, 0, 1}), 0.5, 1e-5);
+  EXPECT_EQ(profile->evaluate({0, 0, -1}), 0);
+}
+
+}
+}
