@@ -4,8 +4,10 @@
 
 #include "cinema/BaseSelect.h"
 #include "cinema/BaseTag.h"
+#include "cinema/HostInfo.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/src/SelectionStream.h"
+#include "cinema/src/render/ParallelFor.h"
 
 PolygonObject::PolygonObject() : mHiddenEdges(BaseSelect::Alloc()), mPhongBreaks(BaseSelect::Alloc()) {}
 
@@ -68,19 +70,21 @@ class PhongNormals {
         mMinimumCosine(std::cos(limit)) {}
 
   void Compute(maxon::Vec3<Float32>* out) {
-    ComputeFaceNormals();
+    constexpr Int32 worthThreads = 100000;
+    Int32 const threads = mPolygonCount < worthThreads ? 1 : std::max(1, GetCpuCount());
+    mFaces.resize(mPolygonCount);
+    ParallelFor(mPolygonCount, threads, [&](Int64 polygon) { mFaces[polygon] = FaceNormal(Int32(polygon)); });
     ListCornersByPoint();
-    for (Int32 point = 0; point < mPointCount; ++point) {
-      FormFans(point);
-      for (Int32 corner = mFirst[point]; corner < mFirst[point + 1]; ++corner)
-        out[mCorners[corner]] = Sum(point, corner);
-    }
-    for (Int32 polygon = 0; polygon < mPolygonCount; ++polygon)
-      if (IsTriangle(polygon)) out[4 * polygon + 3] = out[4 * polygon + 2];
+    ParallelFor(mPointCount, threads, [&](Int64 point) {
+      if (!mFans.empty()) FormFans(Int32(point));
+      for (Int32 i = mFirst[point]; i < mFirst[point + 1]; ++i) out[mCorners[i]] = Sum(Int32(point), i);
+    });
+    ParallelFor(mPolygonCount, threads, [&](Int64 polygon) {
+      if (IsTriangle(Int32(polygon))) out[4 * polygon + 3] = out[4 * polygon + 2];
+    });
   }
 
  private:
-  static constexpr Int32 noFan = -1;
   Int32 Point(Int32 corner) const {
     PolygonCorners const& p = mPolygons[corner / 4];
     Int32 const all[] = {p.a, p.b, p.c, p.d};
@@ -94,15 +98,12 @@ class PhongNormals {
     return true;
   }
 
-  void ComputeFaceNormals() {
-    mFaces.resize(mPolygonCount);
-    for (Int32 i = 0; i < mPolygonCount; ++i) {
-      if (!IsValid(i)) continue;
-      PolygonCorners const& p = mPolygons[i];
-      Vector const normal = IsTriangle(i) ? Cross(mPoints[p.b] - mPoints[p.a], mPoints[p.c] - mPoints[p.a])
-                                          : Cross(mPoints[p.c] - mPoints[p.a], mPoints[p.d] - mPoints[p.b]);
-      mFaces[i] = normal.GetNormalized();
-    }
+  Vector FaceNormal(Int32 polygon) const {
+    if (!IsValid(polygon)) return {};
+    PolygonCorners const& p = mPolygons[polygon];
+    Vector const normal = IsTriangle(polygon) ? Cross(mPoints[p.b] - mPoints[p.a], mPoints[p.c] - mPoints[p.a])
+                                              : Cross(mPoints[p.c] - mPoints[p.a], mPoints[p.d] - mPoints[p.b]);
+    return normal.GetNormalized();
   }
 
   void ListCornersByPoint() {
@@ -112,7 +113,7 @@ class PhongNormals {
     mCorners.resize(mFirst[mPointCount]);
     std::vector<Int32> next(mFirst.begin(), mFirst.end() - 1);
     ForEachCorner([&](Int32 corner) { mCorners[next[Point(corner)]++] = corner; });
-    mFans.assign(mCorners.size(), noFan);
+    if (mBreaks.GetCount() > 0) mFans.resize(mCorners.size());
   }
   template<class F> void ForEachCorner(F const& f) {
     for (Int32 polygon = 0; polygon < mPolygonCount; ++polygon)
@@ -124,10 +125,6 @@ class PhongNormals {
   void FormFans(Int32 point) {
     Int32 const first = mFirst[point], end = mFirst[point + 1];
     for (Int32 i = first; i < end; ++i) mFans[i] = i;
-    if (mBreaks.GetCount() == 0) {
-      for (Int32 i = first; i < end; ++i) mFans[i] = first;
-      return;
-    }
     for (Int32 i = first; i < end; ++i)
       for (Int32 j = i + 1; j < end; ++j)
         if (ShareSmoothEdge(mCorners[i], mCorners[j])) {
@@ -156,7 +153,7 @@ class PhongNormals {
     Vector sum;
     for (Int32 i = mFirst[point]; i < mFirst[point + 1]; ++i) {
       Vector const& face = mFaces[mCorners[i] / 4];
-      if (mFans[i] == mFans[corner] && Dot(own, face) >= mMinimumCosine) sum += face;
+      if ((mFans.empty() || mFans[i] == mFans[corner]) && Dot(own, face) >= mMinimumCosine) sum += face;
     }
     return maxon::Vec3<Float32>(sum == Vector() ? own : sum.GetNormalized());
   }
@@ -167,7 +164,8 @@ class PhongNormals {
   BaseSelect const& mBreaks;
   Float mMinimumCosine;
   std::vector<Vector> mFaces;
-  std::vector<Int32> mFirst, mCorners, mFans;  // corners of each point, and the fan of each such corner
+  std::vector<Int32> mFirst, mCorners,
+      mFans;  // corners of each point, and the fan of each such corner; no fans: no breaks
 };
 }
 
