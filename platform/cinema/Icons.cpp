@@ -1,9 +1,12 @@
 #include "cinema/Icons.h"
 
+#include <algorithm>
+#include <iterator>
 #include <map>
 #include <mutex>
 
 #include "cinema/BaseBitmap.h"
+#include "cinema/NodeRegistry.h"
 #include "cinema/src/HostState.h"
 
 namespace {
@@ -15,6 +18,29 @@ struct IconEntry {
 
 std::mutex gIconLock;
 std::map<Int32, IconEntry> gIcons;
+
+// Icons of the host's own buttons; every node type has one under its id as well.
+constexpr Int32 HostIcons[] = {200000270, 200000271, 5105,      12100,     1019739,   1019740,   1019911,
+                               13563,     13564,     465001731, 465001732, 300000126, 300000127, 300000128};
+
+Bool HasPlainIcon(Int32 id) {
+  return std::find(std::begin(HostIcons), std::end(HostIcons), id) != std::end(HostIcons) || FindNodeType(id);
+}
+
+// A square in a colour of its own, so that no two look the same.
+BaseBitmap* DrawPlainIcon(Int32 id) {
+  constexpr Int32 Size = 32, Frame = 2;
+  BaseBitmap* bitmap = BaseBitmap::Alloc();
+  if (!bitmap || bitmap->Init(Size, Size, 24) != 1) {
+    BaseBitmap::Free(bitmap);
+    return nullptr;
+  }
+  UInt32 const color = UInt32(id) * 2654435761u;
+  for (Int32 y = Frame; y < Size - Frame; ++y)
+    for (Int32 x = Frame; x < Size - Frame; ++x)
+      bitmap->SetPixel(x, y, 64 + (color >> 24) / 2, 64 + (color >> 16 & 255) / 2, 64 + (color >> 8 & 255) / 2);
+  return bitmap;
+}
 
 Bool KeepIcon(Int32 id, NodeIcon const& icon, BaseBitmap* copy) {
   std::lock_guard guard(gIconLock);
@@ -41,8 +67,14 @@ Bool RegisterIconCopy(Int32 id, BaseBitmap const& bmp) {
 Bool FindIcon(Int32 id, NodeIcon& icon) {
   std::lock_guard guard(gIconLock);
   auto const found = gIcons.find(id);
-  if (found == gIcons.end()) return false;
-  icon = found->second.icon;
+  if (found != gIcons.end()) {
+    icon = found->second.icon;
+    return true;
+  }
+  BaseBitmap* const plain = HasPlainIcon(id) ? DrawPlainIcon(id) : nullptr;
+  if (!plain) return false;
+  icon = {plain, 0, 0, plain->GetWidth(), plain->GetHeight(), 0};
+  gIcons[id] = {icon, plain};
   return true;
 }
 

@@ -21,6 +21,7 @@
 #include "cinema/Registration.h"
 #include "cinema/SceneSaverData.h"
 #include "cinema/ShaderData.h"
+#include "cinema/TagData.h"
 #include "cinema/WorldContainer.h"
 
 namespace {
@@ -305,4 +306,21 @@ TEST_F(StartUp, ShaderMenuOffersAndMakesShaders) {
   GeData file;
   created->GetParameter(DescID(1000), file);
   EXPECT_EQ(file.GetFilename(), image);
+}
+
+TEST_F(StartUp, IconsAreCopiedSharedOrPlain) {
+  AutoAlloc<BaseBitmap> bitmap;
+  ASSERT_EQ(bitmap->Init(64, 32), 1);
+  ASSERT_TRUE(RegisterTagPlugin(
+      1000030, "Tag", PluginInfo::Tag::Visible, [] { return new TagData; }, {}, bitmap, 0));
+  ASSERT_TRUE(RegisterIcon(1000031, bitmap, 32, 0));
+  EXPECT_FALSE(RegisterIcon(1000032, nullptr));
+  NodeIcon icon;
+  ASSERT_TRUE(FindIcon(1000030, icon));
+  EXPECT_NE(icon.bmp, bitmap) << "the plug-in frees its bitmap after the call";
+  ASSERT_TRUE(FindIcon(1000031, icon));
+  EXPECT_EQ(icon.bmp, bitmap);
+  EXPECT_EQ(icon.w, 32);
+  EXPECT_TRUE(FindIcon(Ocamera, icon));
+  EXPECT_FALSE(FindIcon(1000032, icon));
 }
