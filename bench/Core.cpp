@@ -1,0 +1,303 @@
+// How close the render core comes to bare Embree: a table of ratios, each the best of five runs.
+#include "nubrixcore/Core.h"
+
+#include <embree3/rtcore.h>
+
+#include <cstdio>
+#include <cstring>
+#include <map>
+#include <numbers>
+#include <thread>
+
+#include "dataobjects/MaterialHandles.h"
+
+using namespace Kestal;
+using namespace Kestal::Nubrix;
+
+namespace {
+
+constexpr int WIDTH = 640, HEIGHT = 360, RUNS = 5, ALL_THREADS = 8;
+constexpr float PI = std::numbers::pi_v<float>;
+
+using Clock = std::chrono::steady_clock;
+template<class Work> double measure(Work const& work) {
+  auto start = Clock::now();
+  work();
+  return std::chrono::duration<double>(Clock::now() - start).count();
+}
+
+class BenchSettings : public ISettings {
+ public:
+  Property get(int id) const override {
+    std::lock_guard guard(mLock);
+    if (auto at = mValues.find(id); at != mValues.end()) return at->second;
+    return PropertyDescriptor::get(id)->defaultValue;
+  }
+  void set(int id, Property const& value) override {
+    std::lock_guard guard(mLock);
+    mValues[id] = value;
+  }
+
+ private:
+  mutable SimpleLock mLock;
+  std::map<int, Property> mValues;
+};
+
+// Hills of 100 x 100 units, as a caller holds them.
+struct Terrain {
+  std::vector<CompressedPos> vertices;
+  std::vector<TriangleObject::Triangle> triangles;
+
+  explicit Terrain(int triangleCount) {
+    int side = int(std::sqrt(triangleCount / 2.0));
+    vertices.reserve(size_t(side + 1) * (side + 1) + 1);  // Embree reads a little beyond the last one
+    for (int z = 0; z <= side; ++z)
+      for (int x = 0; x <= side; ++x) {
+        float px = float(x) * 100 / float(side), pz = float(z) * 100 / float(side);
+        float height = 3 * std::sin(px * 0.7f) * std::cos(pz * 0.5f) + 0.3f * std::sin(px * 9) * std::sin(pz * 8);
+        vertices.push_back({px, height, pz});
+      }
+    triangles.reserve(size_t(side) * side * 2);
+    for (int z = 0; z < side; ++z)
+      for (int x = 0; x < side; ++x) {
+        int i = z * (side + 1) + x;
+        triangles.push_back({{i, i + side + 1, i + 1}});
+        triangles.push_back({{i + 1, i + side + 1, i + side + 2}});
+      }
+  }
+};
+
+constexpr Pos CAMERA{50, 40, -20}, TARGET{50, 0, 50}, LIGHT{50, 60, 50};
+constexpr float LIGHT_HALF = 10, FIELD_OF_VIEW = 1.2f, ALBEDO = 0.5f;
+
+template<class Item> void fillList(auto& property, std::vector<Item> const& items) {
+  ListPropertyValue<Item> list;
+  list.resize(int64_t(items.size()));
+  std::memcpy(static_cast<void*>(list.getMutableItems()), items.data(), items.size() * sizeof(Item));
+  property = std::move(list);
+}
+
+EntityHolder<IGeometryObject> makeMesh(std::vector<CompressedPos> const& vertices,
+                                       std::vector<TriangleObject::Triangle> const& triangles) {
+  auto mesh = makeEntity<TriangleObject>();
+  TriangleObject::MbSnapshot snapshot;
+  fillList(snapshot.vertices, vertices);
+  mesh->data.mbSnapshots.appendItem(snapshot);
+  fillList(mesh->data.triangles, triangles);
+  return mesh;
+}
+
+void addMesh(IScene& scene, EntityHolder<IGeometryObject> mesh, EntityHolder<IMaterialHandle> material) {
+  IGeometryGroup* group = scene.createGeometryGroup();
+  group->addObject(std::move(mesh));
+  group->addInstance(AffineTm(), NO_SOURCE)->addMaterial(std::move(material));
+}
+
+SharedPtr<IRenderingCore> createCore(int passes) {
+  auto settings = makeSharedPtr<BenchSettings>();
+  settings->set(144, passes);
+  settings->set(118, 0);
+  auto core = Core::createInstance(settings, {}, "IRenderingCore");
+  core->getFrameBuffer().setSizeAndRegion({WIDTH, HEIGHT}, {{0, 0}, {WIDTH, HEIGHT}});
+  return core;
+}
+
+void fillScene(IRenderingCore& core, Terrain const& terrain) {
+  IScene& scene = core.getScene();
+  scene.getCameraData().createPerspective(CAMERA, TARGET, Dir(0, 1, 0), FIELD_OF_VIEW, Handedness::Left);
+  auto ground = makeEntity<NativeMtlHandle>();
+  ground->data.diffuse = MaterialMapSlot(Rgb(ALBEDO, ALBEDO, ALBEDO));
+  addMesh(scene, makeMesh(terrain.vertices, terrain.triangles), ground);
+
+  auto lamp = makeEntity<EmissiveMtlHandle>();
+  EmissionData emission;
+  emission.color = MaterialMapSlot(Rgb(50, 50, 50));
+  lamp->data.emission = emission;
+  float x = LIGHT.x, y = LIGHT.y, z = LIGHT.z, h = LIGHT_HALF;
+  addMesh(scene,
+          makeMesh({{x - h, y, z - h}, {x + h, y, z - h}, {x + h, y, z + h}, {x - h, y, z + h}},
+                   {{{0, 1, 2}}, {{0, 2, 3}}}),
+          lamp);
+}
+
+// ---- bare Embree: the same paths without any shading
+
+struct BareScene {
+  RTCDevice device = rtcNewDevice(nullptr);
+  RTCScene scene = rtcNewScene(device);
+
+  explicit BareScene(Terrain const& terrain) {
+    RTCGeometry mesh = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_TRIANGLE);
+    rtcSetSharedGeometryBuffer(mesh, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT3, terrain.vertices.data(), 0, 12,
+                               terrain.vertices.size());
+    rtcSetSharedGeometryBuffer(mesh, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT3, terrain.triangles.data(), 0,
+                               sizeof(TriangleObject::Triangle), terrain.triangles.size());
+    rtcCommitGeometry(mesh);
+    rtcAttachGeometry(scene, mesh);
+    rtcReleaseGeometry(mesh);
+    rtcCommitScene(scene);
+  }
+  ~BareScene() {
+    rtcReleaseScene(scene);
+    rtcReleaseDevice(device);
+  }
+};
+
+struct Random {
+  uint32_t state;
+  float operator()() {
+    state ^= state << 13;
+    state ^= state >> 17;
+    state ^= state << 5;
+    return float(state >> 8) * 0x1p-24f;
+  }
+};
+
+Dir unit(Dir const& d) { return d * (1 / std::sqrt(dot(d, d))); }
+
+RTCRay makeRay(Pos const& origin, Dir const& direction, float length) {
+  return {origin.x, origin.y, origin.z, 0.001f, direction.x, direction.y, direction.z, 0, length, ~0u, 0, 0};
+}
+
+// One camera sample: hit, two shadow rays, bounce, as long as the light that is left is worth it.
+int64_t tracePath(RTCScene scene, int x, int y, Random& random) {
+  RTCIntersectContext context;
+  rtcInitIntersectContext(&context);
+  Dir ahead = unit(vectorCast<Dir>(TARGET - CAMERA)), right = unit(cross(Dir(0, 1, 0), ahead)),
+      up = cross(ahead, right);
+  float half = std::tan(FIELD_OF_VIEW / 2);
+  float sx = (float(x) + random()) / WIDTH * 2 - 1, sy = ((float(y) + random()) * 2 - HEIGHT) / WIDTH;
+  Pos origin = CAMERA;
+  Dir direction = unit(ahead + right * (sx * half) + up * (sy * half));
+  int64_t rays = 0;
+  for (int depth = 0; depth < 25; ++depth) {
+    RTCRayHit query;
+    query.ray = makeRay(origin, direction, 1e30f);
+    query.hit.geomID = RTC_INVALID_GEOMETRY_ID;
+    rtcIntersect1(scene, &context, &query);
+    ++rays;
+    if (query.hit.geomID == RTC_INVALID_GEOMETRY_ID) break;
+    origin = origin + vectorCast<Pos>(direction * query.ray.tfar);
+    Dir normal = unit({query.hit.Ng_x, query.hit.Ng_y, query.hit.Ng_z});
+    if (dot(normal, direction) > 0) normal = -normal;
+    for (int light = 0; light < 2; ++light) {
+      Pos place = LIGHT + Pos((random() * 2 - 1) * LIGHT_HALF, 0, (random() * 2 - 1) * LIGHT_HALF);
+      Dir towards = vectorCast<Dir>(place - origin);
+      float distance = std::sqrt(dot(towards, towards));
+      if (dot(towards, normal) <= 0) continue;
+      RTCRay shadow = makeRay(origin, towards * (1 / distance), distance * 0.999f);
+      rtcOccluded1(scene, &context, &shadow);
+      ++rays;
+    }
+    if (depth >= 4 && random() > ALBEDO) break;
+    float angle = 2 * PI * random(), height = random(), side = std::sqrt(height), lift = std::sqrt(1 - height);
+    Dir tangent = unit(cross(std::abs(normal.y) < 0.9f ? Dir(0, 1, 0) : Dir(1, 0, 0), normal));
+    Dir other = cross(normal, tangent);
+    direction = unit(tangent * (side * std::cos(angle)) + other * (side * std::sin(angle)) + normal * lift);
+  }
+  return rays;
+}
+
+double getBareRate(BareScene const& bare, int threads, int passes) {
+  std::atomic<int64_t> rays{0};
+  std::atomic<int> nextRow{0};
+  double seconds = measure([&] {
+    std::vector<std::thread> workers;
+    for (int i = 0; i < threads; ++i)
+      workers.emplace_back([&] {
+        int64_t own = 0;
+        for (int row; (row = nextRow++) < HEIGHT * passes;) {
+          Random random{uint32_t(row) * 747796405u + 1};
+          for (int x = 0; x < WIDTH; ++x) own += tracePath(bare.scene, x, row % HEIGHT, random);
+        }
+        rays += own;
+      });
+    for (std::thread& worker : workers) worker.join();
+  });
+  return double(rays) / seconds;
+}
+
+double getCoreRate(IRenderingCore& core, int threads) {
+  core.getSettings().set(183, threads);
+  core.render();
+  return double(core.getStats().getValue(StatId::Rays)) / double(core.getStats().getValue(StatId::RenderTimeMs)) * 1000;
+}
+
+void printRow(char const* what, double measured, char const* unit, double reference, double ratio, char const* goal) {
+  std::printf("%-44s %9.2f %9.2f %-7s %7.2f   %s\n", what, measured, reference, unit, ratio, goal);
+  std::fflush(stdout);
+}
+
+void compareRates() {
+  Terrain terrain(5000000);
+  BareScene bare(terrain);
+  auto core = createCore(4);
+  fillScene(*core, terrain);
+  core->render();  // builds the tree
+  double bareAll = 0, bareOne = 0, coreAll = 0, coreOne = 0;
+  for (int run = 0; run < RUNS; ++run) {
+    bareAll = std::max(bareAll, getBareRate(bare, ALL_THREADS, 4));
+    coreAll = std::max(coreAll, getCoreRate(*core, ALL_THREADS));
+    core->getSettings().set(144, 1);
+    bareOne = std::max(bareOne, getBareRate(bare, 1, 1));
+    coreOne = std::max(coreOne, getCoreRate(*core, 1));
+    core->getSettings().set(144, 4);
+  }
+  printRow("rays, 5 million triangles, 8 threads", coreAll / 1e6, "M/s", bareAll / 1e6, coreAll / bareAll,
+           "at least 0.5");
+  printRow("rays, 5 million triangles, 1 thread", coreOne / 1e6, "M/s", bareOne / 1e6, coreOne / bareOne, "");
+  double coreGain = coreAll / coreOne, bareGain = bareAll / bareOne;
+  printRow("gain of 8 threads over 1", coreGain, "x", bareGain, coreGain / bareGain, "at least 0.95");
+}
+
+void compareStart() {
+  Terrain terrain(10000000);
+  double own = 1e9, bare = 1e9;
+  for (int run = 0; run < RUNS; ++run) {
+    bare = std::min(bare, measure([&] {
+                      Terrain copy = terrain;
+                      copy.vertices.reserve(copy.vertices.size() + 1);
+                      BareScene scene(copy);
+                    }));
+    auto core = createCore(1);
+    core->getSettings().set(183, ALL_THREADS);
+    own = std::min(own, measure([&] {
+                     fillScene(*core, terrain);
+                     core->render();
+                   }));
+  }
+  printRow("10 million triangles to the first pass", own, "s", bare, own / bare, "at most 1.5");
+}
+
+// Time from cancel() until render() has returned, at several moments of a render.
+void measureCancel() {
+  Terrain terrain(10000000);
+  for (auto [what, delays] : {std::pair("cancel while the tree is built", std::vector{10, 60, 120, 200, 300}),
+                              std::pair("cancel while rendering", std::vector{1500, 1600, 1700, 1800, 1900})}) {
+    double worst = 0;
+    for (int delay : delays) {
+      auto core = createCore(1000000);
+      fillScene(*core, terrain);
+      Clock::time_point end;
+      std::thread renderer([&] {
+        core->render();
+        end = Clock::now();
+      });
+      std::this_thread::sleep_for(std::chrono::milliseconds(delay));
+      auto start = Clock::now();
+      core->cancel();
+      renderer.join();
+      worst = std::max(worst, std::chrono::duration<double, std::milli>(end - start).count());
+    }
+    printRow(what, worst, "ms", 50, worst / 50, "at most 1");
+  }
+}
+
+}
+
+int main() {
+  std::printf("%-44s %9s %9s %-7s %7s   %s\n", "", "core", "bare", "", "ratio", "goal");
+  compareRates();
+  compareStart();
+  measureCancel();
+}
