@@ -11,10 +11,6 @@ namespace {
 
 static_assert(std::endian::native == std::endian::little);
 
-// What stands before each element. Record: name length (2 bytes), name in UTF-8, content length (8). Text and bytes:
-// length (8). Numbers: width (1).
-enum class ElementKind : uint8_t { Record = 1, Int = 2, Unsigned = 3, Bool = 4, Float = 5, Text = 6, Bytes = 7 };
-
 constexpr size_t LONGEST_NAME = 0xffff;
 
 }
@@ -40,7 +36,7 @@ void BinarySerializer::open(StringView name) {
   size_t start = mBytes.size();
   uint16_t nameLength = uint16_t(text.size());
   uint64_t lengthToCome = 0;
-  mBytes.push_back(uint8_t(ElementKind::Record));
+  mBytes.push_back(uint8_t(BinaryElementKind::Record));
   append(&nameLength, sizeof nameLength);
   append(text.data(), nameLength);
   append(&lengthToCome, sizeof lengthToCome);
@@ -60,7 +56,7 @@ void BinarySerializer::abort() noexcept {
   mOpenRecords.pop_back();
 }
 
-static void appendNumber(std::vector<uint8_t>& bytes, ElementKind kind, void const* number, int width) {
+static void appendNumber(std::vector<uint8_t>& bytes, BinaryElementKind kind, void const* number, int width) {
   auto* data = static_cast<uint8_t const*>(number);
   bytes.push_back(uint8_t(kind));
   bytes.push_back(uint8_t(width));
@@ -68,27 +64,27 @@ static void appendNumber(std::vector<uint8_t>& bytes, ElementKind kind, void con
 }
 
 void BinarySerializer::writeInt(int64_t number, int width) {
-  appendNumber(mBytes, ElementKind::Int, &number, width);
+  appendNumber(mBytes, BinaryElementKind::Int, &number, width);
   flushWhenComplete();
 }
 
 void BinarySerializer::writeUnsigned(uint64_t number, int width) {
-  appendNumber(mBytes, ElementKind::Unsigned, &number, width);
+  appendNumber(mBytes, BinaryElementKind::Unsigned, &number, width);
   flushWhenComplete();
 }
 
 void BinarySerializer::writeBool(bool value) {
-  appendNumber(mBytes, ElementKind::Bool, &value, 1);
+  appendNumber(mBytes, BinaryElementKind::Bool, &value, 1);
   flushWhenComplete();
 }
 
 void BinarySerializer::writeFloat(double number, int width) {
   float narrow = float(number);
-  appendNumber(mBytes, ElementKind::Float, width == 4 ? static_cast<void*>(&narrow) : &number, width);
+  appendNumber(mBytes, BinaryElementKind::Float, width == 4 ? static_cast<void*>(&narrow) : &number, width);
   flushWhenComplete();
 }
 
-static void appendBlock(std::vector<uint8_t>& bytes, ElementKind kind, void const* block, uint64_t length) {
+static void appendBlock(std::vector<uint8_t>& bytes, BinaryElementKind kind, void const* block, uint64_t length) {
   auto *data = static_cast<uint8_t const*>(block), *lengthBytes = reinterpret_cast<uint8_t const*>(&length);
   bytes.push_back(uint8_t(kind));
   bytes.insert(bytes.end(), lengthBytes, lengthBytes + sizeof length);
@@ -97,23 +93,23 @@ static void appendBlock(std::vector<uint8_t>& bytes, ElementKind kind, void cons
 
 void BinarySerializer::writeText(StringView text) {
   std::string utf8 = String(text).toUtf8();
-  appendBlock(mBytes, ElementKind::Text, utf8.data(), utf8.size());
+  appendBlock(mBytes, BinaryElementKind::Text, utf8.data(), utf8.size());
   flushWhenComplete();
 }
 
 void BinarySerializer::writeBytes(void const* data, int64_t count) {
-  appendBlock(mBytes, ElementKind::Bytes, data, uint64_t(count));
+  appendBlock(mBytes, BinaryElementKind::Bytes, data, uint64_t(count));
   flushWhenComplete();
 }
 
 // Reading
 
 struct BinaryDeserializer::Element {
-  ElementKind kind{};
+  BinaryElementKind kind{};
   String name;
   int64_t length = 0;
 
-  bool isInteger() const { return kind == ElementKind::Int || kind == ElementKind::Unsigned; }
+  bool isInteger() const { return kind == BinaryElementKind::Int || kind == BinaryElementKind::Unsigned; }
 };
 
 BinaryDeserializer::BinaryDeserializer(Io::SeekableBinaryInputStream& stream) : mStream(stream) {
@@ -132,16 +128,16 @@ void BinaryDeserializer::read(void* data, int64_t count, int64_t end) {
 BinaryDeserializer::Element BinaryDeserializer::readElement(int64_t end) {
   Element element;
   read(&element.kind, 1, end);
-  if (element.kind == ElementKind::Record) {
+  if (element.kind == BinaryElementKind::Record) {
     uint16_t nameLength;
     read(&nameLength, sizeof nameLength, end);
     std::string name(nameLength, 0);
     read(name.data(), nameLength, end);
     element.name = String::fromUtf8(name);
   }
-  if (element.isInteger() || element.kind == ElementKind::Bool || element.kind == ElementKind::Float)
+  if (element.isInteger() || element.kind == BinaryElementKind::Bool || element.kind == BinaryElementKind::Float)
     read(&element.length, 1, end);
-  else if (element.kind <= ElementKind::Bytes)
+  else if (element.kind <= BinaryElementKind::Bytes)
     read(&element.length, sizeof element.length, end);
   else
     element.length = -1;
@@ -154,7 +150,7 @@ bool BinaryDeserializer::findRecord(StringView name, int64_t end) {
   while (mStream.tellg() < end) {
     Element element = readElement(mRecords.back().end);
     int64_t content = mStream.tellg();
-    if (element.kind == ElementKind::Record && element.name == name) {
+    if (element.kind == BinaryElementKind::Record && element.name == name) {
       mRecords.push_back({content, content + element.length});
       return true;
     }
@@ -192,7 +188,7 @@ BinaryDeserializer::Element BinaryDeserializer::readValue(bool (*isWanted)(Eleme
   while (true) {
     Element element = readElement(end);
     if (isWanted(element)) return element;
-    if (element.kind != ElementKind::Record) throw Exception("A stored value has another type than expected");
+    if (element.kind != BinaryElementKind::Record) throw Exception("A stored value has another type than expected");
     mStream.seekg(mStream.tellg() + element.length);
   }
 }
@@ -202,22 +198,22 @@ int64_t BinaryDeserializer::readInt(int) {
   int64_t number = 0;
   mStream.read(&number, element.length);
   int unusedBits = 64 - int(element.length) * 8;
-  bool isSigned = element.kind == ElementKind::Int;
+  bool isSigned = element.kind == BinaryElementKind::Int;
   return isSigned ? int64_t(uint64_t(number) << unusedBits) >> unusedBits : number;
 }
 
 uint64_t BinaryDeserializer::readUnsigned(int width) { return uint64_t(readInt(width)); }
 
 bool BinaryDeserializer::readBool() {
-  readValue([](Element const& e) { return e.kind == ElementKind::Bool && e.length == 1; });
+  readValue([](Element const& e) { return e.kind == BinaryElementKind::Bool && e.length == 1; });
   uint8_t value = 0;
   mStream.read(&value, 1);
   return value != 0;
 }
 
 double BinaryDeserializer::readFloat(int) {
-  Element element =
-      readValue([](Element const& e) { return e.kind == ElementKind::Float && (e.length == 4 || e.length == 8); });
+  Element element = readValue(
+      [](Element const& e) { return e.kind == BinaryElementKind::Float && (e.length == 4 || e.length == 8); });
   float narrow = 0;
   double number = 0;
   mStream.read(element.length == 4 ? static_cast<void*>(&narrow) : &number, element.length);
@@ -225,14 +221,14 @@ double BinaryDeserializer::readFloat(int) {
 }
 
 String BinaryDeserializer::readText() {
-  Element element = readValue([](Element const& e) { return e.kind == ElementKind::Text; });
+  Element element = readValue([](Element const& e) { return e.kind == BinaryElementKind::Text; });
   std::string text(element.length, 0);
   mStream.read(text.data(), element.length);
   return String::fromUtf8(text);
 }
 
 Stack<uint8_t> BinaryDeserializer::readBytes() {
-  Element element = readValue([](Element const& e) { return e.kind == ElementKind::Bytes; });
+  Element element = readValue([](Element const& e) { return e.kind == BinaryElementKind::Bytes; });
   if (element.length > std::numeric_limits<int>::max()) throw Exception("A stored value is too large");
   Stack<uint8_t> bytes;
   bytes.resize(int(element.length));

@@ -8,9 +8,10 @@ using Detail::ImageFormatRow;
 
 namespace {
 
-enum Feature : int { Load = 1, Save = 2, Alpha = 4, Float = 8 };
-
 using namespace std::string_view_literals;
+
+constexpr int Load = int(ImageFeature::Load), Save = int(ImageFeature::Save), Alpha = int(ImageFeature::Alpha),
+              Float = int(ImageFeature::Float);
 
 constexpr ImageFormatRow formatRows[] = {
     {L"PNG", L"image/png", L"png", Load | Save | Alpha, 16, "png", "\x89PNG"sv, "zip"},

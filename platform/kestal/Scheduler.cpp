@@ -38,44 +38,44 @@ std::unique_lock<std::mutex> lockBriefly(std::mutex& mutex) {
   return lock;
 }
 
-// Waiting tasks of one priority. Children go first and the youngest of them before the others: what was begun gets
-// ready, and few pieces wait at a time however finely a job is split.
-struct TaskLevel {
-  std::vector<SharedPtr<Task>> children;
-  std::deque<SharedPtr<Task>> independents;
-
-  SharedPtr<Task> take() {
-    SharedPtr<Task> task;
-    if (!children.empty()) {
-      task = std::move(children.back());
-      children.pop_back();
-    } else if (!independents.empty()) {
-      task = std::move(independents.front());
-      independents.pop_front();
-    }
-    return task;
-  }
-
-  template<class Wanted> SharedPtr<Task> takeIf(Wanted isWanted) {
-    if (auto i = std::find_if(children.rbegin(), children.rend(), isWanted); i != children.rend()) {
-      SharedPtr<Task> task = std::move(*i);
-      children.erase(std::next(i).base());
-      return task;
-    }
-    auto i = std::find_if(independents.begin(), independents.end(), isWanted);
-    if (i == independents.end()) return {};
-    SharedPtr<Task> task = std::move(*i);
-    independents.erase(i);
-    return task;
-  }
-};
-
 }
 
 struct Scheduler::Pool {
+  // Waiting tasks of one priority. Children go first and the youngest of them before the others: what was begun gets
+  // ready, and few pieces wait at a time however finely a job is split.
+  struct Level {
+    std::vector<SharedPtr<Task>> children;
+    std::deque<SharedPtr<Task>> independents;
+
+    SharedPtr<Task> take() {
+      SharedPtr<Task> task;
+      if (!children.empty()) {
+        task = std::move(children.back());
+        children.pop_back();
+      } else if (!independents.empty()) {
+        task = std::move(independents.front());
+        independents.pop_front();
+      }
+      return task;
+    }
+
+    template<class Wanted> SharedPtr<Task> takeIf(Wanted isWanted) {
+      if (auto i = std::find_if(children.rbegin(), children.rend(), isWanted); i != children.rend()) {
+        SharedPtr<Task> task = std::move(*i);
+        children.erase(std::next(i).base());
+        return task;
+      }
+      auto i = std::find_if(independents.begin(), independents.end(), isWanted);
+      if (i == independents.end()) return {};
+      SharedPtr<Task> task = std::move(*i);
+      independents.erase(i);
+      return task;
+    }
+  };
+
   std::mutex mutex;  // guards everything but the atomic numbers and the last member
   std::condition_variable hasWork;
-  std::map<TaskPriority, TaskLevel, std::greater<>> levels;
+  std::map<TaskPriority, Level, std::greater<>> levels;
   std::vector<std::thread> threads;  // by worker index
   int sleepingCount = 0;
   int calledCount = 0;  // of the sleeping workers, those that were called and are not awake yet
@@ -87,7 +87,7 @@ struct Scheduler::Pool {
   std::mutex resizing;  // held while threads end
 
   void add(SharedPtr<Task> const& task, TaskPriority priority, bool isChild) {
-    TaskLevel& level = levels[priority];
+    Level& level = levels[priority];
     isChild ? level.children.push_back(task) : level.independents.push_back(task);
     ++waitingCount;
   }

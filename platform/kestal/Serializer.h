@@ -147,6 +147,10 @@ class SimpleTextSerializer : public ISerializer {
   bool mIsSeparatorDue = false;
   Stack<int> mOpenValues;  // where the text of each begins
 };
+// What stands before each element of the binary form. Record: name length (2 bytes), name in UTF-8, content length (8).
+// Text and bytes: length (8). Numbers: width (1).
+enum class BinaryElementKind : uint8_t { Record = 1, Int = 2, Unsigned = 3, Bool = 4, Float = 5, Text = 6, Bytes = 7 };
+
 // Little endian. Every value and record begins with its kind and length, so that a reader finds records by name and
 // leaves out what it does not know. The outermost record is written when it is closed.
 class BinarySerializer : public ISerializer {

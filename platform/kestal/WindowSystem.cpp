@@ -8,19 +8,17 @@ namespace Kestal {
 
 namespace {
 
-using namespace WindowSystem;
-
 struct DesktopWindow {
   WindowHandle handle;
   String title;
-  Frame frame;
+  WindowSystem::Frame frame;
   WindowHandle parent;
   int level = 0;
 };
 
 struct DesktopObserver {
   int64_t id;
-  Notification notification;
+  WindowSystem::Notification notification;
   Function<void()> callback;
 };
 
@@ -83,7 +81,7 @@ void WindowSystem::setFrame(WindowHandle handle, Frame const& frame) {
   Desktop::get()[handle].frame = frame;
 }
 
-Frame WindowSystem::getFrame(WindowHandle handle) {
+WindowSystem::Frame WindowSystem::getFrame(WindowHandle handle) {
   std::lock_guard lock(Desktop::get().lock);
   return Desktop::get()[handle].frame;
 }
