@@ -4,8 +4,6 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-constexpr float PI = std::numbers::pi_v<float>;
-
 template<class T> T getAnimated(AnimatedType<T> const& animated, float time) {
   int count = animated.samples.size();
   if (count == 0) return animated.value;
@@ -22,7 +20,7 @@ Vector2 toDisc(Vector2 const& square) {
   if (x == 0 && y == 0) return {};
   bool isWide = std::abs(x) > std::abs(y);
   float radius = isWide ? x : y;
-  float angle = isWide ? PI / 4 * (y / x) : PI / 2 - PI / 4 * (x / y);
+  float angle = isWide ? HALF_TURN / 4 * (y / x) : HALF_TURN / 2 - HALF_TURN / 4 * (x / y);
   return {radius * std::cos(angle), radius * std::sin(angle)};
 }
 
@@ -118,7 +116,7 @@ CameraModel::View CameraModel::readView(CameraData const& data, float time) cons
   if (side == Dir()) side = toUnit(cross(std::abs(view.forward.y) < 0.9f ? Dir(0, 1, 0) : Dir(0, 0, 1), view.forward));
   view.up = cross(view.forward, side);
   view.right = mHandedness == Handedness::Left ? side : -side;
-  view.fieldOfView = std::clamp(getAnimated(data.fieldOfView.get(), time), 1e-4f, PI - 1e-3f);
+  view.fieldOfView = std::clamp(getAnimated(data.fieldOfView.get(), time), 1e-4f, HALF_TURN - 1e-3f);
   view.width = getAnimated(data.orthographicWidth.get(), time);
   view.focusDistance = std::max(getAnimated(data.focusDistance.get(), time), 1e-4f);
   return view;
@@ -176,7 +174,8 @@ Vector2 CameraModel::drawLensPoint(Vector2 screen, Sampler& sampler) const {
   } else if (mBlades) {
     // One of the triangles between the centre and two neighbouring corners.
     float side = random.x * float(mBlades);
-    float angle = mBladeRotation + 2 * PI * std::floor(side) / float(mBlades), next = angle + 2 * PI / float(mBlades);
+    float angle = mBladeRotation + 2 * HALF_TURN * std::floor(side) / float(mBlades),
+          next = angle + 2 * HALF_TURN / float(mBlades);
     float root = std::sqrt(side - std::floor(side));
     float a = root * (1 - random.y), b = root * random.y;
     point = {a * std::cos(angle) + b * std::cos(next), a * std::sin(angle) + b * std::sin(next)};
@@ -204,11 +203,11 @@ Dir CameraModel::getPanoramaDirection(Vector2 screen) const {
   float x = screen.x, y = screen.y;  // -1 … 1, y up
   switch (mType) {
     case CameraType::Spherical: {
-      float longitude = x * PI, latitude = y * PI / 2;
+      float longitude = x * HALF_TURN, latitude = y * HALF_TURN / 2;
       return {std::sin(longitude) * std::cos(latitude), std::sin(latitude), std::cos(longitude) * std::cos(latitude)};
     }
     case CameraType::Cylindrical:
-      return {std::sin(x * PI), 0, std::cos(x * PI)};
+      return {std::sin(x * HALF_TURN), 0, std::cos(x * HALF_TURN)};
     case CameraType::CubeMap: {
       // Six square faces side by side: right, left, up, down, ahead, behind.
       float column = (x + 1) * 3;
@@ -220,7 +219,7 @@ Dir CameraModel::getPanoramaDirection(Vector2 screen) const {
     default: {
       float aspect = float(mImageSize.y) / float(std::max(mImageSize.x, 1));
       float radius = std::hypot(x, y * aspect), angle = radius * mFisheyeScale;
-      if (angle > (mFisheyeCrop ? mFisheyeFov / 2 : PI)) return {};
+      if (angle > (mFisheyeCrop ? mFisheyeFov / 2 : HALF_TURN)) return {};
       float side = radius > 0 ? std::sin(angle) / radius : 0;
       Dir direction{x * side, y * aspect * side, std::cos(angle)};
       float c = std::cos(mFisheyeTilt), s = std::sin(mFisheyeTilt);
@@ -283,7 +282,7 @@ bool CameraModel::createSample(Vector2 place, Sampler& sampler, CameraSample& sa
     ray.direction = toUnit(view.toWorld(direction.x, direction.y, direction.z));
     if (mType == CameraType::Cylindrical)
       ray.origin = ray.origin + vectorCast<Pos>(view.up * (screen.y * mCylinderHeight / 2));
-    sample.spread = 2 * PI / width;
+    sample.spread = 2 * HALF_TURN / width;
     if (mStereo) shiftEye(ray, view, isLeftEye);
   }
   ray.minDistance = mNearClip * clipScale;
@@ -303,7 +302,7 @@ Vector2 CameraModel::project(Pos const& point, float time) const {
     float half = std::tan(view.fieldOfView / 2) * std::max(z, 1e-6f);
     screen = {x / half, y / half * width / height};
   } else
-    screen = {std::atan2(x, z) / PI, std::atan2(y, std::hypot(x, z)) * 2 / PI};
+    screen = {std::atan2(x, z) / HALF_TURN, std::atan2(y, std::hypot(x, z)) * 2 / HALF_TURN};
   float windowX = ((screen.x + 1) / 2 - mWindowStart.x) / (mWindowEnd.x - mWindowStart.x);
   float windowY = ((1 - screen.y) / 2 - mWindowStart.y) / (mWindowEnd.y - mWindowStart.y);
   return {windowX * width, (1 - windowY) * height};
@@ -316,7 +315,7 @@ float CameraModel::getPixelWidth(Pos const& point) const {
   Dir offset = vectorCast<Dir>(point - view.position);
   if (mType == CameraType::Perspective)
     return 2 * std::tan(view.fieldOfView / 2) / width * std::abs(dot(offset, view.forward));
-  return 2 * PI / width * getLength(offset);
+  return 2 * HALF_TURN / width * getLength(offset);
 }
 
 }

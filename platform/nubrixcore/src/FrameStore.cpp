@@ -9,9 +9,6 @@ using Testing::recordCall;
 
 namespace {
 
-constexpr int TILE = TileSamples::SIZE;
-constexpr int TILE_PIXELS = TILE * TILE;
-
 namespace ReadFlag {
 enum : int { Weighted = 1, ToneMapped = 2, Effects = 4, Alpha = 8, Denoised = 0x10, Stamp = 0x20, Linear = 0x40 };
 }
@@ -66,17 +63,17 @@ void TileSamples::begin(Pixel tileMin, Pixel tileMax, int elementCount, bool has
     list.resize(count);
     std::fill(list.begin(), list.end(), std::remove_reference_t<decltype(list[0])>());
   };
-  clear(beauty, TILE_PIXELS);
-  clear(sums, TILE_PIXELS);
-  clear(elements, TILE_PIXELS * elementCount);
-  clear(guides, hasGuides ? 2 * TILE_PIXELS : 0);
+  clear(beauty, TileSamples::PIXELS);
+  clear(sums, TileSamples::PIXELS);
+  clear(elements, TileSamples::PIXELS * elementCount);
+  clear(guides, hasGuides ? 2 * TileSamples::PIXELS : 0);
 }
 
 // ---- layout
 
 FrameStore::Layout::Layout(Pixel newSize) : size(newSize), region{{0, 0}, newSize} {
-  tilesX = (size.x + TILE - 1) / TILE;
-  tilesY = (size.y + TILE - 1) / TILE;
+  tilesX = (size.x + TileSamples::SIZE - 1) / TileSamples::SIZE;
+  tilesY = (size.y + TileSamples::SIZE - 1) / TileSamples::SIZE;
   beauty = makeSharedPtr<PixelPlane<Float4>>(getPixelCount());
   sums = makeSharedPtr<PixelPlane<SampleSums>>(getPixelCount());
   tiles = makeSharedPtr<TileStates>();
@@ -85,8 +82,8 @@ FrameStore::Layout::Layout(Pixel newSize) : size(newSize), region{{0, 0}, newSiz
 }
 
 FrameRegion FrameStore::Layout::getTile(int index) const {
-  Pixel min{index % tilesX * TILE, index / tilesX * TILE};
-  return {min, {std::min(min.x + TILE, size.x), std::min(min.y + TILE, size.y)}};
+  Pixel min{index % tilesX * TileSamples::SIZE, index / tilesX * TileSamples::SIZE};
+  return {min, {std::min(min.x + TileSamples::SIZE, size.x), std::min(min.y + TileSamples::SIZE, size.y)}};
 }
 
 SharedPtr<FrameStore::Layout> FrameStore::getLayout() const {
@@ -227,7 +224,7 @@ FrameBufferMemory FrameStore::getMemory() const {
 // ---- samples
 
 void FrameStore::addTile(Layout& layout, TileSamples const& samples) {
-  int tile = samples.min.y / TILE * layout.tilesX + samples.min.x / TILE;
+  int tile = samples.min.y / TileSamples::SIZE * layout.tilesX + samples.min.x / TileSamples::SIZE;
   std::lock_guard guard(layout.tiles->locks[tile]);
   auto add = [](Float4& sum, Float4 const& value) {
     for (int channel = 0; channel < 4; ++channel) sum[channel] += value[channel];
@@ -241,11 +238,11 @@ void FrameStore::addTile(Layout& layout, TileSamples const& samples) {
       add((*layout.beauty)[to], samples.beauty[from]);
       if (layout.guides && !samples.guides.empty()) {
         add((*layout.guides)[to], samples.guides[from]);
-        add((*layout.guides)[to + layout.getPixelCount()], samples.guides[from + TILE_PIXELS]);
+        add((*layout.guides)[to + layout.getPixelCount()], samples.guides[from + TileSamples::PIXELS]);
       }
       for (int element = 0; element < layout.elements.size(); ++element) {
         ElementChannel& channel = layout.elements[element];
-        Float4 const& value = samples.elements[element * TILE_PIXELS + from];
+        Float4 const& value = samples.elements[element * TileSamples::PIXELS + from];
         if (!channel.plane || value[3] == 0) continue;
         if (channel.keepsNearest)
           (*channel.plane)[to] = value;

@@ -34,7 +34,7 @@ struct SampleSums {
 
 // The samples of one pass over one tile, filled by one worker.
 struct TileSamples {
-  static constexpr int SIZE = 32;
+  static constexpr int SIZE = 32, PIXELS = SIZE * SIZE;
   Pixel min, max;        // core coordinates
   Stack<Float4> beauty;  // sum of colour x weight; coverage x weight
   Stack<SampleSums> sums;

@@ -1,9 +1,13 @@
 #pragma once
 
+#include <numbers>
+
 #include "kestal/NodeHandles.h"
 #include "tintora/ShadingTypes.h"
 
 namespace Kestal::Nubrix {
+
+inline constexpr float HALF_TURN = std::numbers::pi_v<float>;  // radians
 
 // Unit vector of that direction; a zero vector stays zero. Inline, unlike the foundation's: rays call it all the time.
 inline Dir toUnit(Dir const& direction) {

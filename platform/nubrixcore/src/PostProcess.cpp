@@ -1,18 +1,15 @@
 #include "nubrixcore/src/PostProcess.h"
 
-#include <numbers>
-
+#include "nubrixcore/src/Hit.h"
 #include "nubrixcore/src/RenderSettings.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
-constexpr float PI = std::numbers::pi_v<float>;
 constexpr float MIDDLE_GREY = 0.18f;
 
 template<class F> Rgb mapChannels(Rgb const& c, F const& f) { return {f(c.r), f(c.g), f(c.b), c.a}; }
-float getLuminance(Rgb const& c) { return 0.2126f * c.r + 0.7152f * c.g + 0.0722f * c.b; }
 float mixNumbers(float a, float b, float share) { return a + (b - a) * share; }
 Rgb toRgb(Float4 const& pixel) { return {pixel[0], pixel[1], pixel[2]}; }
 Float4 toPixel(Rgb const& color, float alpha) { return {{color.r, color.g, color.b, alpha}}; }
@@ -244,16 +241,16 @@ ImageBuffer DisplayChain::getBloomGlare(ImageBuffer const& image) const {
   int reach = std::max(1, int(size * 2));
   ImageBuffer streaks(bright.width, bright.height);
   for (int streak = 0; streak < mStreaks; ++streak) {
-    float angle = (mStreakRotation + 180 * float(streak) / float(mStreaks)) * PI / 180;
+    float angle = (mStreakRotation + 180 * float(streak) / float(mStreaks)) * HALF_TURN / 180;
     float dx = std::cos(angle), dy = std::sin(angle);
     for (int y = 0; y < bright.height; ++y)
       for (int x = 0; x < bright.width; ++x) {
         Rgb sum;
         for (int step = -reach; step <= reach; ++step) {
-          float away = std::abs(float(step)) / float(reach), phase = 2 * PI * (away + mColorShift);
+          float away = std::abs(float(step)) / float(reach), phase = 2 * HALF_TURN * (away + mColorShift);
           Rgb tint{mixNumbers(1, 0.5f + 0.5f * std::cos(phase), mColorIntensity),
-                   mixNumbers(1, 0.5f + 0.5f * std::cos(phase - 2 * PI / 3), mColorIntensity),
-                   mixNumbers(1, 0.5f + 0.5f * std::cos(phase + 2 * PI / 3), mColorIntensity)};
+                   mixNumbers(1, 0.5f + 0.5f * std::cos(phase - 2 * HALF_TURN / 3), mColorIntensity),
+                   mixNumbers(1, 0.5f + 0.5f * std::cos(phase + 2 * HALF_TURN / 3), mColorIntensity)};
           float fade = (1 - away) * (1 - away);
           sum = sum +
                 toRgb(sampleSmoothly(bright, float(x) + dx * float(step), float(y) + dy * float(step))) * tint * fade;

@@ -9,6 +9,8 @@
 
 namespace Kestal::Nubrix {
 
+inline float getLuminance(Rgb const& c) { return 0.2126f * c.r + 0.7152f * c.g + 0.0722f * c.b; }
+
 // An image on its way to the display: linear colours and coverage, rows from the bottom.
 struct ImageBuffer {
   int width = 0, height = 0;

@@ -6,11 +6,6 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-constexpr int TILE = TileSamples::SIZE;
-constexpr int TILE_PIXELS = TILE * TILE;
-
-float getLuminance(Rgb const& c) { return 0.2126f * c.r + 0.7152f * c.g + 0.0722f * c.b; }
-
 bool isFinite(Rgb const& c) { return std::isfinite(c.r + c.g + c.b); }
 
 }
@@ -52,7 +47,7 @@ void RenderLoop::sortTiles() {
   for (int tile = 0; tile < mLayout->getTileCount(); ++tile) {
     auto [min, max] = mLayout->getTile(tile);
     if (max.x <= region.min.x || max.y <= region.min.y || min.x >= region.max.x || min.y >= region.max.y) continue;
-    int64_t dx = min.x + TILE / 2 - centre.x, dy = min.y + TILE / 2 - centre.y;
+    int64_t dx = min.x + TileSamples::SIZE / 2 - centre.x, dy = min.y + TileSamples::SIZE / 2 - centre.y;
     distances.push_back({dx * dx + dy * dy, tile});
   }
   std::sort(distances.begin(), distances.end());
@@ -213,7 +208,7 @@ bool RenderLoop::renderTile(Worker& worker, int tile) {
             sum = {{sum[0] + value[0] * sign, sum[1] + value[1] * sign, sum[2] + value[2] * sign, sum[3] + weight}};
         }
         if (!samples.guides.empty()) {
-          Float4 &albedo = samples.guides[i], &normal = samples.guides[i + TILE_PIXELS];
+          Float4 &albedo = samples.guides[i], &normal = samples.guides[i + TileSamples::PIXELS];
           albedo = {{albedo[0] + result.albedo.r, albedo[1] + result.albedo.g, albedo[2] + result.albedo.b, 0}};
           normal = {{normal[0] + result.normal.x, normal[1] + result.normal.y, normal[2] + result.normal.z, 0}};
         }

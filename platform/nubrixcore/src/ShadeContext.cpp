@@ -116,8 +116,7 @@ Matrix33 ShadeContext::getBumpBase(int channel) const {
 Pos ShadeContext::getUvw(int channel) const { return mHit ? mScene.geometry.getUvw(*mHit, channel) : Pos(); }
 
 Pos ShadeContext::getDUvw(int channel) const {
-  constexpr float PI = std::numbers::pi_v<float>;
-  if (!mHit) return {mCamera.spread / (2 * PI), mCamera.spread / PI, 0};
+  if (!mHit) return {mCamera.spread / (2 * HALF_TURN), mCamera.spread / HALF_TURN, 0};
   Dir u, v;
   if (!mScene.geometry.getUvTangents(*mHit, channel, u, v)) return {};
   float width = getPixelToWorldRatio({}, 1);
