@@ -77,7 +77,10 @@ void BaseList2D::FreeNode(BaseList2D* root) {
 
 // --- name, container, lists ---
 
-String BaseList2D::GetName() const { return mName; }
+// A tag without a name has that of its type.
+String BaseList2D::GetName() const {
+  return mName.IsEmpty() && GetKind() == NodeType::Tag ? GetTypeName() : mName;
+}
 
 void BaseList2D::SetName(String const& name) {
   if (mName == name) return;
