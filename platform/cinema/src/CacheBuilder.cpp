@@ -59,6 +59,7 @@ class CacheBuilder {
  private:
   void BuildOwn(BaseObject& object) {
     auto* data = object.GetNodeData<ObjectData>();
+    if (data) data->CheckDirty(&object, mHelp.document);
     BaseObject* former = object.GetCache();
     BaseObject* cache = data && object.GetDeformMode() ? data->GetVirtualObjects(&object, &mHelp) : nullptr;
     if (cache == former) return;

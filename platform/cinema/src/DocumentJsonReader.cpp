@@ -125,7 +125,11 @@ class JsonDocumentReader {
           family == NodeType::RenderData || family == NodeType::Layer || family == NodeType::MultipassEntry;
       if (!type && !isOneType) return Fail(source, "The node has no \"type\".");
       Int32 const id = type ? Int32(type->GetInt()) : family;
-      BaseList2D* node = !isOneType ? AllocNode(id, family) : id == family ? BaseList2D::Alloc(id) : nullptr;
+      BaseList2D* node = nullptr;
+      if (!isOneType)
+        node = AllocNode(id, family);
+      else if (id == family)
+        node = family == NodeType::RenderData ? RenderData::Alloc() : BaseList2D::Alloc(id);
       if (!node) return Fail(source, "A node of type " + IntToString(id) + " cannot be made here.");
       node->InsertAsLastChild(&parent);
       if (!Make(*node, source, family)) return false;
@@ -179,8 +183,11 @@ class JsonDocumentReader {
   Bool MakeBranch(BaseList2D& node, JsonValue const& list, Int32 family) {
     BranchEntry branches[32];
     Int32 const count = NodeCore::HostBranches(&node, branches, 32, 0);
-    for (Int32 i = 0; i < count; ++i)
-      if (branches[i].id == family) return MakeList(*branches[i].head, list, family);
+    for (Int32 i = 0; i < count; ++i) {
+      if (branches[i].id != family) continue;
+      branches[i].head->FlushAll();  // the list given is the whole one
+      return MakeList(*branches[i].head, list, family);
+    }
     return Fail(list, "This node has no such list.");
   }
   Bool MakeReflectionLayers(BaseList2D& node, JsonValue const& list) {

@@ -223,7 +223,7 @@ class JsonDocumentWriter {
 
   void WriteRenderData(RenderData& settings, JsonValue& out) {
     if (&settings == mDocument.GetActiveRenderData()) out.Set("active", JsonValue::FromBool(true));
-    SetFilled(out, "videoPosts", Nodes(settings.GetFirstVideoPost()));
+    out.Set("videoPosts", Nodes(settings.GetFirstVideoPost()));
     SetFilled(out, "multipass", Nodes(settings.GetFirstMultipass()));
   }
 
