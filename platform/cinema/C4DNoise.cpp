@@ -80,11 +80,11 @@ Float C4DNoise::Fractal(const Vector& point, Float time, Float octaves, Int32 re
   for (Float left = std::clamp(octaves, 1.0, 20.0); left > 0; left -= 1) {
     const Float share = weight * std::min(1.0, left);
     sum += share * Smooth(point * scale, time, Int32(std::lround(repeat * scale)));
-    total += share;
+    total += share * share;
     weight *= mGain;
     scale *= mLacunarity;
   }
-  return sum / total;
+  return sum / std::sqrt(total);  // as much contrast as a single octave has
 }
 
 void C4DNoise::Cells(const Vector& point, Float time, Int32 repeat, Float& first, Float& second) const {

@@ -4,6 +4,7 @@
 
 #include "TestHost.h"
 #include "cinema/BaseTag.h"
+#include "cinema/C4DNoise.h"
 #include "cinema/Memory.h"
 #include "cinema/PolygonObject.h"
 #include "cinema/RayScene.h"
@@ -235,6 +236,53 @@ TEST(Scene, LightsReachAsFarAsTheyShould) {
     EXPECT_FALSE(vd->IlluminateSurfacePoint(vd->GetLight(0), colour, direction, test.point, -direction, -direction,
                                             -direction, direction, 0, {}, 0, true, nullptr));
   }
+}
+
+TEST(Scene, SpheresAndStages) {
+  const std::string sphere = R"({ "type": 5160, "name": "ball", "scale": [3,3,3], "params": { "1110": 2.0, "1113": )";
+  for (const Bool exact : {false, true}) {
+    const DocumentPointer document = Parse(Document(sphere + (exact ? "true" : "false") + "} }"));
+    const ScenePointer scene = Build(document.get());
+    ASSERT_EQ(scene->objects.size(), 1u);
+    const RayObject& ball = *scene->objects[0];
+    EXPECT_EQ(ball.type, exact ? 2 : 3);
+    EXPECT_EQ(ball.link->GetType() == 5160, exact) << "an exact sphere is linked itself";
+    ExpectNear(ball.boundsRadius, Vector(6, 6, 6), 1e-6);
+  }
+
+  const DocumentPointer document = Parse(Document(
+      R"({ "type": 5105, "name": "first" }, { "type": 5105, "id": "s", "name": "chosen" },
+         { "type": 5122, "name": "back" }, { "type": 5122, "id": "b", "name": "other" },
+         { "type": 5136, "name": "stage", "params": { "1101": { "link": "s" }, "1103": { "link": "b" } } })"));
+  const ScenePointer scene = Build(document.get());
+  EXPECT_EQ(Names(scene->skies), "chosen first ");
+  EXPECT_EQ(scene->background->link->GetName().ToUtf8(), "other");
+}
+
+TEST(Noise, StaysInRangeAndRepeatsWhenAsked) {
+  C4DNoise* noise = C4DNoise::Alloc(1);
+  C4DNoise* other = C4DNoise::Alloc(2);
+  for (const Int32 type : {2013, 2021, 2027, 2029}) {
+    SCOPED_TRACE(type);
+    Float low = 1, high = 0, difference = 0;
+    for (Int32 i = 0; i < 500; i++) {
+      const Vector point(i * 0.37, i * 0.11, -i * 0.23);
+      const auto at = [&](const C4DNoise* from, const Vector& p, Int32 repeat) {
+        return from->Noise(type, false, p, 0.5, 5, false, 0.25, 1, repeat);
+      };
+      const Float value = at(noise, point, 0);
+      low = std::min(low, value), high = std::max(high, value);
+      difference += std::abs(value - at(other, point, 0));
+      EXPECT_NEAR(value, at(noise, point + Vector(1e-6, 0, 0), 0), 1e-3);
+      EXPECT_NEAR(at(noise, point, 4), at(noise, point + Vector(4, -8, 4), 4), 1e-6);
+    }
+    EXPECT_GE(low, 0);
+    EXPECT_LE(high, 1);
+    EXPECT_GT(high - low, 0.4);
+    EXPECT_GT(difference, 10) << "seeds differ";
+  }
+  C4DNoise::Free(noise);
+  C4DNoise::Free(other);
 }
 
 TEST(Scene, MeshesAreNotCopiedMoreThanNeeded) {
