@@ -11,6 +11,7 @@ namespace Kestal::Nubrix {
 // core coordinates
 struct FrameRegion {
   Pixel min, max;
+  bool operator==(FrameRegion const&) const = default;
 };
 // four floats per pixel, rows from the top; free with kestalFree; rowLength in pixels
 struct PixelBlock {

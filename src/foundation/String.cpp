@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <cwctype>
+#include <limits>
 
 namespace Kestal {
 
@@ -11,6 +12,11 @@ namespace {
 constexpr wchar_t REPLACEMENT_CHARACTER = 0xfffd;
 
 bool isCodePoint(uint32_t c) { return c < 0xd800 || (c >= 0xe000 && c <= 0x10ffff); }
+
+int checkLength(int64_t length) {
+  if (length > std::numeric_limits<int>::max()) throw Exception("The text is too long");
+  return int(length);
+}
 
 // Reads one character and moves on; a malformed sequence costs one byte.
 wchar_t readUtf8Character(char const*& at, char const* end) {
@@ -111,7 +117,7 @@ String String::fromAscii(char const* text, int count) {
 
 String String::fromUtf8(std::string_view text) {
   String result;
-  result.reserve(int(text.size()));
+  result.reserve(checkLength(int64_t(text.size())));
   char const *at = text.data(), *end = at + text.size();
   while (at < end) result.mData[result.mLength++] = readUtf8Character(at, end);
   return result;
@@ -165,7 +171,7 @@ void String::replaceAll(StringView from, StringView to) {
 
 String operator+(StringView left, StringView right) {
   String result;
-  result.reserve(left.size() + right.size());
+  result.reserve(checkLength(int64_t(left.size()) + right.size()));
   return std::move(result << left << right);
 }
 
@@ -176,11 +182,11 @@ String operator+(String&& left, StringView right) {
 
 String& operator<<(String& text, StringView more) {
   if (more.empty()) return text;
-  int length = text.mLength + more.size();
+  int length = checkLength(int64_t(text.mLength) + more.size());
   if (length > text.mCapacity) {
     // Built beside the old buffer: more may be a part of it.
     String larger;
-    larger.reserve(std::max(length, text.mCapacity + text.mCapacity / 2));
+    larger.reserve(int(std::clamp<int64_t>(text.mCapacity * int64_t(3) / 2, length, std::numeric_limits<int>::max())));
     std::copy(text.mData, text.mData + text.mLength, larger.mData);
     std::copy(more.begin(), more.end(), larger.mData + text.mLength);
     text = std::move(larger);

@@ -53,6 +53,7 @@ class String {
   bool empty() const { return mLength == 0; }
   void clear();
   void reserve(int);
+  void truncate(int length) { mLength = std::min(length, mLength); }
   void replaceAll(StringView from, StringView to);  // looks no further into what it put in
 
  private:

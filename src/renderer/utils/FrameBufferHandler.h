@@ -44,7 +44,9 @@ class FrameBufferHandler : public Noncopyable {
   std::atomic<bool> nothingRendered{true};  // nothing worth copying yet
 
  private:
-  void initializeAfter(SharedPtr<FrameChannelCopier::SharedData>);
+  void fetchFrameBuffer();
+  void keepColorProfile(MultipassBitmap* output);
+  void initializeAfter(SharedPtr<FrameChannelCopier::SharedData> const&);
 
   RenderSession& mSession;
   IFrameBuffer* mFrameBuffer = nullptr;

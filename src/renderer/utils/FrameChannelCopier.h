@@ -33,6 +33,7 @@ class FrameChannelCopier {
   void attachPassIndex(int index) { mPassIndex = index; }
   int getPassIndex() const { return mPassIndex; }
   VPBuffer* getTarget() const { return mTarget; }
+  VPBuffer* getMainBuffer() const { return mShared ? mShared->mainBuffer : nullptr; }
 
   bool allocBuffer(Render*);
   bool allocBuffer(MultipassBitmap*, int& layerCounter);
@@ -41,6 +42,8 @@ class FrameChannelCopier {
   int copy(BaseThread*, bool preview);  // 0 done or nothing to do, 6 break
 
  private:
+  void fillLine(float const* source);
+
   int mPassIndex = -1;  // -1: the beauty channel
   ::String mName;
   bool mWantsAlpha = true, mTargetHasAlpha = true;
@@ -48,7 +51,7 @@ class FrameChannelCopier {
   VPBuffer* mTarget = nullptr;
   ColorProfileConvert* mConverter = nullptr;
   SharedPtr<SharedData> mShared;
-  int mLineFloats = 0, mComponents = 0;
+  int mComponents = 0;  // floats per pixel of the target
 };
 
 }
