@@ -5,11 +5,6 @@
 
 #include "cinema/src/render/BitmapContent.h"
 
-namespace {
-// ids of SetParameter
-constexpr Int32 LayerIsSaved = 1001, LayerUserId = 1008, LayerUserSubId = 1009;
-}
-
 MultipassBitmap::MultipassBitmap() = default;
 
 MultipassBitmap* MultipassBitmap::Alloc(Int32 w, Int32 h, Int32 mode) {
@@ -113,7 +108,7 @@ MultipassBitmap* MultipassBitmap::AddLayer(MultipassBitmap* predecessor, Int32 m
   std::unique_ptr<MultipassBitmap> layer(Alloc(GetWidth(), GetHeight(), mode));
   if (!layer) return nullptr;
   MultipassBitmap* result = layer.get();
-  result->SetParameter(LayerIsSaved, !hidden);
+  result->SetParameter(LayerParameter::IsSaved, !hidden);
 
   auto& layers = mContent->layers;
   auto place = std::find_if(layers.begin(), layers.end(), [&](auto& known) { return known.get() == predecessor; });
@@ -132,7 +127,8 @@ MultipassBitmap* MultipassBitmap::AddAlphaLayer(Int32 mode, Bool) {
 MultipassBitmap* MultipassBitmap::FindLayer(Int32 userId, Int32 userSubId) const {
   for (const auto& layer : mContent->layers) {
     const BaseContainer& parameters = layer->mContent->parameters;
-    if (parameters.GetInt32(LayerUserId) == userId && parameters.GetInt32(LayerUserSubId) == userSubId) {
+    if (parameters.GetInt32(LayerParameter::UserId) == userId &&
+        parameters.GetInt32(LayerParameter::UserSubId) == userSubId) {
       return layer.get();
     }
   }

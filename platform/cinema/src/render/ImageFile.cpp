@@ -86,8 +86,9 @@ std::vector<Plane> CollectPlanes(const BaseBitmap& bitmap, const ImageFormat& fo
   if (!format.layers || !Has(flags, SAVEBIT::MultiLayer)) return planes;
   for (const auto& layer : ContentOf(bitmap).layers) {
     const BitmapContent& content = ContentOf(*layer);
-    if (!content.parameters.GetBool(1001, true) || content.pixels == ContentOf(bitmap).pixels) continue;
-    std::string name = content.parameters.GetString(1006, "Layer").ToUtf8();
+    if (!content.parameters.GetBool(LayerParameter::IsSaved, true) || content.pixels == ContentOf(bitmap).pixels)
+      continue;
+    std::string name = content.parameters.GetString(LayerParameter::Name, "Layer").ToUtf8();
     for (char& c : name) c = c == '.' ? '_' : c;  // the dot ends the layer's part of a channel name
     planes.push_back({layer.get(), name + ".", content.pixels->components});
   }
@@ -125,7 +126,7 @@ OIIO::ImageSpec MakeSpec(const BaseBitmap& bitmap, const ImageFormat& format, co
   spec.attribute("oiio:ColorSpace", profile && profile->IsLinear() ? "Linear" : "sRGB");
   void* block = nullptr;
   Int64 size = 0;
-  if (profile && profile->WriteProfileToMemory(block, size)) {
+  if (profile && !format.layers && profile->WriteProfileToMemory(block, size)) {  // OpenEXR knows no ICC profiles
     spec.attribute("ICCProfile", TypeDesc(TypeDesc::UINT8, int(size)), block);
     HostFree(block);
   }

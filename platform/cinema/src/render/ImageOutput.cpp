@@ -79,8 +79,8 @@ Bool SavePasses(Output& output, const MultipassBitmap& image, const BaseContaine
                      settings.GetFilename(Passes.path).GetString().Find("$userpass", nullptr);
   for (Int32 i = 0; i < image.GetLayerCount(); i++) {
     const MultipassBitmap& layer = *image.GetLayer(i);
-    if (!ContentOf(layer).parameters.GetBool(1001, true)) continue;
-    const String name = layer.GetParameter(1006).GetString();
+    if (!ContentOf(layer).parameters.GetBool(LayerParameter::IsSaved, true)) continue;
+    const String name = layer.GetParameter(LayerParameter::Name).GetString();
     // The layer's name goes through the tokens, which keep it inside the folder.
     RenderPathData data;
     data.passName = name;

@@ -5,8 +5,7 @@
 
 namespace {
 constexpr Int32 ImageType = 1, PostEffectType = 111;
-constexpr Int32 LayerName = 1006, LayerUserId = 1008, LayerUserSubId = 1009;  // layer parameters
-constexpr Int32 ImageEntry = 1, PostEffectEntry = 12;                         // kinds of multipass entries
+constexpr Int32 ImageEntry = 1, PostEffectEntry = 12;  // kinds of multipass entries
 constexpr Int32 ColourProfileSetting = 28507, MultipassSetting = 5202, ProfileDataType = 200000266;
 
 Bool HasEntry(const RenderData* renderData, Int32 kind) {
@@ -43,9 +42,9 @@ Bool RenderBuffers::Create(BaseBitmap* target, const BaseContainer& settings, co
   MultipassBitmap* image = mMain->AddLayer(nullptr, mMain->GetColourMode());
   if (!image) return false;
   ContentOf(*image).pixels = ContentOf(*mMain).pixels;
-  image->SetParameter(LayerName, "Image");
-  image->SetParameter(LayerUserId, ImageType);
-  image->SetParameter(LayerUserSubId, -1);
+  image->SetParameter(LayerParameter::Name, "Image");
+  image->SetParameter(LayerParameter::UserId, ImageType);
+  image->SetParameter(LayerParameter::UserSubId, -1);
   return true;
 }
 
@@ -58,9 +57,9 @@ Int32 RenderBuffers::AddPostEffect(const String& name, Bool visible) {
   const Int32 subId = ++mLastSubId;
   if (!mPostEffects || mMain->FindLayer(PostEffectType, subId)) return subId;
   if (MultipassBitmap* layer = mMain->AddLayer(nullptr, ColourMode::RgbFloat, !visible)) {
-    layer->SetParameter(LayerName, name);
-    layer->SetParameter(LayerUserId, PostEffectType);
-    layer->SetParameter(LayerUserSubId, subId);
+    layer->SetParameter(LayerParameter::Name, name);
+    layer->SetParameter(LayerParameter::UserId, PostEffectType);
+    layer->SetParameter(LayerParameter::UserSubId, subId);
   }
   return subId;
 }
