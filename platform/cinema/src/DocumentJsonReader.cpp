@@ -185,7 +185,7 @@ class JsonDocumentReader {
     Int32 const count = NodeCore::HostBranches(&node, branches, 32, 0);
     for (Int32 i = 0; i < count; ++i) {
       if (branches[i].id != family) continue;
-      branches[i].head->FlushAll();  // the list given is the whole one
+      if (family == NodeType::VideoPost) branches[i].head->FlushAll();  // a new render setting holds some
       return MakeList(*branches[i].head, list, family);
     }
     return Fail(list, "This node has no such list.");

@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseDraw.h"
@@ -16,6 +17,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
 #include "cinema/RenderData.h"
+#include "cinema/ShaderSampling.h"
 
 namespace {
 struct FreeDocument {
@@ -231,4 +233,27 @@ TEST(Documents, ViewsProjectThroughTheirCamera) {
   EXPECT_NEAR((view->ScreenToWorld(700, 0, 100) - Vector(100, 100, 0)).GetLength(), 0, 1e-6);
   view->SetRenderFrame(200, 100);
   EXPECT_NEAR((view->WorldToScreen({100, 0, 0}) - Vector(200, 50, 100)).GetLength(), 0, 1e-6);
+}
+
+TEST(Documents, ThreadsWorkOnCopiesOfOne) {
+  Document document = Parse(smallScene);
+  auto* quad = static_cast<PolygonObject*>(document->FindObject("Quad"));
+  {
+    std::vector<std::jthread> threads;
+    for (Int32 t = 0; t < 4; ++t)
+      threads.emplace_back([&, t] {
+        for (Int32 i = 0; i < 20; ++i) {
+          Document copy(document->GetClone(COPYFLAGS::Document));
+          auto* own = static_cast<PolygonObject*>(copy->FindObject("Quad"));
+          EXPECT_EQ(static_cast<DataTag*>(quad->GetTag(NodeType::PointData))->GetDataCount(), 4);
+          own->EditPoints()[0].x = t + 1;
+          EXPECT_TRUE(copy->ExecutePasses(nullptr, true, true, true, {}));
+          EXPECT_EQ(own->GetPoints()[0].x, t + 1);
+          BaseShader* shader = copy->GetFirstMaterial()->GetFirstShader();
+          EXPECT_EQ(shader->InitRender(InitRenderStruct(copy.get())), InitRenderResult::Ok);
+          shader->FreeRender();
+        }
+      });
+  }
+  EXPECT_EQ(quad->GetPoints()[0].x, 0);
 }

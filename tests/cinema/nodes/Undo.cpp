@@ -48,7 +48,10 @@ TEST_F(UndoTest, ParametersComeBackIntoTheLivingNode) {
     child->EditPoints()[0].x = 9;
     child->GetDataInstance()->SetInt32(907, 2);
   });
+  UInt32 const data = child->GetDirty(Dirty::Data), matrix = child->GetDirty(Dirty::Matrix);
   ASSERT_TRUE(document->Undo());
+  EXPECT_GT(child->GetDirty(Dirty::Data), data);
+  EXPECT_GT(child->GetDirty(Dirty::Matrix), matrix);
   EXPECT_EQ(document->FindObject("Child"), child);
   EXPECT_EQ(child->GetRelPos(), Vector());
   EXPECT_EQ(child->GetPoints()[0].x, 0);
@@ -58,6 +61,17 @@ TEST_F(UndoTest, ParametersComeBackIntoTheLivingNode) {
   EXPECT_EQ(child->GetRelPos(), Vector(1, 2, 3));
   EXPECT_EQ(child->GetPoints()[0].x, 9);
   EXPECT_FALSE(document->Redo());
+}
+
+TEST_F(UndoTest, LiveRendersSeeAMaterialChangeBack) {
+  auto* material = BaseMaterial::Alloc(NodeType::StandardMaterial);
+  document->InsertMaterial(material);
+  document->UserSetParameter(material, 2101, 0.5);
+  for (Bool undo : {true, false}) {
+    UInt32 const before = material->GetDirty(Dirty::Data);
+    ASSERT_TRUE(undo ? document->Undo() : document->Redo());
+    EXPECT_GE(material->GetDirty(Dirty::Data), before + 2);  // one step counts as no change
+  }
 }
 
 TEST_F(UndoTest, ADeletedTreeReturnsUnderItsLinks) {
