@@ -108,6 +108,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   void callRenderCallbaks(float progress, RenderCallbackPhase);
 
   void initializeTranslationMap(BaseDocument& user, BaseDocument& clone);
+  GeMarker const* getDocumentMarker() const { return mDocumentMarker; }
   BaseObject* findOriginalObject(BaseDocument& user, BaseObject& object);
 
   RenderFrameData frameData;

@@ -22,14 +22,15 @@ class CameraHandler : public Noncopyable {
   static Pos getSafeCameraTarget(Matrix const&, Pos const& position);
   bool isDirty(CameraObject&) const;
   void overrideCamera(CameraObject&);
-  bool overriddenCameraDiffers(VideoPostStruct const&, IrLinkTranslator const&) const;
-  void useOverriddenCamera(VideoPostStruct const&, IrLinkTranslator const&) const;
 
   RenderRegionDescription const& getRegion() const { return mRegion; }
   MotionBlurProperties const& getMotionBlur() const { return mMotionBlur; }
+  C4DNodeUuid const& getCameraId() const { return mCameraId; }
   CameraPostProcessingProperties& getPostProcessing() { return mPostProcessing; }
 
  private:
+  ConstContainerWrapper getRenderSettings() const;
+
   IScene* mScene = nullptr;
   BaseList2D const* mNode = nullptr;  // the renderer's
   std::atomic<int> mCameraDirty{-1}, mOverrideDirty{-1};

@@ -51,7 +51,7 @@ struct MotionBlurProperties {
   double shutter = 50;  // denominator of a second
   int segments = 0, geometrySegments = 0;
   bool cameraBlur = false, geometryBlur = false;
-  void reset() { *this = {}; }
+  void reset();
   void load(ConstContainerWrapper settings, CameraSensorProperties const&);
   static bool isEnabled(ConstContainerWrapper settings);
 };
