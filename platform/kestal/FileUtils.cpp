@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <limits>
 
 #include "foundation/StringUtils.h"
 #include "kestal/Str.h"
@@ -118,6 +119,7 @@ Optional<String> readTextFile(Path const& path, TextEncoding encoding, Flags<Ope
     char block[16384];
     while (int64_t count = file.read(block, sizeof block)) bytes.append(block, count);
   } catch (Exception const&) { return {}; }
+  if (bytes.size() > size_t(std::numeric_limits<int>::max())) return {};
   std::string_view text = bytes;
   switch (encoding) {
     case TextEncoding::Utf16:

@@ -29,9 +29,9 @@ class OutOfMemoryException : public std::bad_alloc {
   char const* what() const noexcept override;
 };
 
-int64_t getPeakKestalAllocatedMemory();
+int64_t getPeakKestalAllocatedMemory();                          // of blocks from 64 KB on
 String getFormattedMemoryStatistics(String const& application);  // lines: process total, peak, machine free / total
-// tests: once this many more bytes are in use, allocation throws; 0 = no limit
+// tests: after this many more bytes allocation throws, whatever is freed meanwhile; 0 = no limit
 void setAllocationLimit(int64_t bytes);
 
 class LowSystemMemoryChecker : public Noncopyable {

@@ -128,7 +128,7 @@ class SimpleTextSerializer : public ISerializer {
  public:
   enum VariableNames : int { Shown = 0, Hidden = 1 };
   SimpleTextSerializer(String const& separator, VariableNames);
-  String getResult();
+  String getResult();  // and begins anew
   void open(StringView) override;
   void close() override;
   void abort() noexcept override;
@@ -145,7 +145,7 @@ class SimpleTextSerializer : public ISerializer {
   String mSeparator, mText;
   VariableNames mVariableNames;
   bool mIsSeparatorDue = false;
-  Stack<int> mOpenValues;  // where the text of each begins
+  Stack<int, HybridAllocator<int, 8>> mOpenValues;  // where the text of each begins
 };
 // What stands before each element of the binary form. Record: name length (2 bytes), name in UTF-8, content length (8).
 // Text and bytes: length (8). Numbers: width (1).

@@ -8,7 +8,7 @@ namespace Kestal {
 SimpleTextSerializer::SimpleTextSerializer(String const& separator, VariableNames variableNames)
     : mSeparator(separator), mVariableNames(variableNames) {}
 
-String SimpleTextSerializer::getResult() { return mText; }
+String SimpleTextSerializer::getResult() { return std::move(mText); }
 
 void SimpleTextSerializer::open(StringView name) {
   mOpenValues.push_back(mText.size());
@@ -23,12 +23,15 @@ void SimpleTextSerializer::close() {
 }
 
 void SimpleTextSerializer::abort() noexcept {
-  String kept(StringView(mText).substr(0, mOpenValues.back()));
-  mText = std::move(kept);
+  mText.truncate(mOpenValues.back());
   close();
 }
 
-void SimpleTextSerializer::write(char const* text, int64_t length) { mText << String::fromAscii(text, int(length)); }
+void SimpleTextSerializer::write(char const* text, int64_t length) {
+  wchar_t wide[40];
+  std::copy(text, text + length, wide);
+  mText << StringView(wide, int(length));
+}
 
 void SimpleTextSerializer::writeInt(int64_t number, int) {
   char text[24];

@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <functional>
 #include <map>
+#include <memory>
 #include <thread>
 
 #include "kestal/MainThread.h"
@@ -120,17 +121,15 @@ struct RepeatedCallback::State {
   }
 
   static void post(SharedPtr<State> const& state, int round) {
-    auto call = [state, round] {
-      struct Ended {
-        State& state;
-        ~Ended() { state.isCallPending = false; }
-      } ended{*state};
+    // Over when the call is gone, also when it never ran: its scheduler may have been shut down.
+    std::shared_ptr<void> pending(nullptr, [state](void*) { state->isCallPending = false; });
+    auto call = [state, round, pending = std::move(pending)] {
       if (state->round == round) state->callback();
     };
     if (state->mode == OnMainThread)
-      executeInMainThread(call);
+      executeInMainThread(std::move(call));
     else
-      Scheduler::defaultInstance()->submit(makeSharedPtr<CallbackTask>(call), TaskPriority::Normal,
+      Scheduler::defaultInstance()->submit(makeSharedPtr<CallbackTask>(std::move(call)), TaskPriority::Normal,
                                            TaskNesting::Independent);
   }
 };

@@ -93,7 +93,7 @@ TEST(Memory, CountsAndLimits) {
   int64_t before = getPeakKestalAllocatedMemory();
   void* large = kestalMalloc(uint64_t(before) + (64 << 20), 16);
   EXPECT_EQ(uint64_t(large) % (2 << 20), 0u);
-  EXPECT_GE(getPeakKestalAllocatedMemory(), before + (60 << 20));  // threads hand over what they count in portions
+  EXPECT_GE(getPeakKestalAllocatedMemory(), before + (64 << 20));
   kestalFree(large);
   kestalFree(nullptr);
 
