@@ -6,6 +6,7 @@
 #include "nubrixcore/Help.h"
 #include "nubrixcore/src/BackgroundJob.h"
 #include "nubrixcore/src/CallRecorder.h"
+#include "nubrixcore/src/Displacement.h"
 #include "nubrixcore/src/GeometryBuilder.h"
 #include "nubrixcore/src/MaterialCompile.h"
 #include "nubrixcore/src/RenderLoop.h"
@@ -266,6 +267,10 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
     std::lock_guard guard(mLock);
     mFrozen = scene;
   }
+  if (control->stopPasses) return;
+
+  enterPhase(Phase::Displacing);
+  displaceGeometry(*scene, mScheduler, control->stopPasses);
   if (control->stopPasses) return;
 
   // Acceleration structures. The work may outlive this call, so it shares all that it needs.

@@ -109,6 +109,7 @@ Geometry::~Geometry() {
 }
 
 bool Geometry::trace(Ray const& ray, Hit& hit, RayMask mask) const {
+  if (!mTopScene) return false;  // maps may ask while the geometry is being displaced
   RTCRayHit query;
   query.ray = makeQuery(ray, mask);
   query.hit.geomID = query.hit.instID[0] = RTC_INVALID_GEOMETRY_ID;
@@ -157,6 +158,7 @@ bool Geometry::trace(Ray const& ray, Hit& hit, RayMask mask) const {
 }
 
 bool Geometry::isOccluded(Ray const& ray, RayMask mask) const {
+  if (!mTopScene) return false;
   RTCRay query = makeQuery(ray, mask);
   RTCIntersectContext context;
   rtcInitIntersectContext(&context);
@@ -184,14 +186,22 @@ Optional<StaticArray<Pos, 3>> Geometry::getTriangleUvws(Hit const& hit, int chan
   ObjectView const& view = getObject(hit);
   if (view.kind != PrimitiveKind::Triangle || unsigned(channel) >= unsigned(view.mappings.size())) return {};
   MappingView const& mapping = view.mappings[channel];
-  if (size_t(hit.primitive) >= mapping.indices.size()) return {};
+  int source = view.getSourcePrimitive(hit.primitive);
+  if (size_t(source) >= mapping.indices.size()) return {};
   StaticArray<Pos, 3> uvws{};
   for (int corner = 0; corner < 3; ++corner) {
-    uint32_t index = uint32_t(mapping.indices[hit.primitive][corner]);
+    uint32_t index = uint32_t(mapping.indices[source][corner]);
     if (index >= mapping.uvws.size()) return {};
     uvws[corner] = vectorCast<Pos>(mapping.uvws[index]);
   }
-  return uvws;
+  if (view.sourcePlaces.empty()) return uvws;
+  // The part of a displaced triangle has its own piece of the texture.
+  StaticArray<Pos, 3> piece{};
+  for (int corner = 0; corner < 3; ++corner) {
+    Vector2 place = view.sourcePlaces[hit.primitive][corner];
+    piece[corner] = uvws[0] * (1 - place.x - place.y) + uvws[1] * place.x + uvws[2] * place.y;
+  }
+  return piece;
 }
 
 Pos Geometry::getUvw(Hit const& hit, int channel) const {

@@ -43,8 +43,11 @@ struct ObjectView {
   Stack<MappingView> mappings;
   ArrayView<int const> materialIds;  // empty: singleMaterialId for all
   int singleMaterialId = 0;
-  ArrayView<int const> sourcePrimitives;  // displaced meshes: the primitive as given; else empty
-  int shape = 0;                          // hair: 1 flat; particles: ShadingMode
+  // Displaced meshes: the triangle as given, and where the corners lie in it (barycentrics of its corners 1 and 2).
+  // Mappings and source places then belong to that triangle. Else empty.
+  ArrayView<int const> sourcePrimitives;
+  ArrayView<StaticArray<Vector2, 3> const> sourcePlaces;
+  int shape = 0;  // hair: 1 flat; particles: ShadingMode
   SharedPtr<MeshComponents> components;
   SharedPtr<Polymorphic> owner;
   Hash key = 0;  // changes with everything above

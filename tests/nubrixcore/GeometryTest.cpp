@@ -1,0 +1,124 @@
+#include "CoreFixture.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+AffineTm makeOffset(float x, float y, float z) {
+  AffineTm result;
+  result.m[0][3] = x;
+  result.m[1][3] = y;
+  result.m[2][3] = z;
+  return result;
+}
+
+}
+
+// Pixels are counted by their coverage: the camera looks down at unit squares on an empty ground.
+class PlacementTest : public CoreTest {
+ protected:
+  PlacementTest() {
+    CameraData& camera = core->getScene().getCameraData();
+    camera.type = CameraType::Orthographic;
+    camera.position = AnimatedType<Pos>(Pos(0, 10, 0));
+    camera.target = AnimatedType<Pos>(Pos(0, 0, 0));
+    camera.up = AnimatedType<Dir>(Dir(0, 0, 1));
+    camera.orthographicWidth = AnimatedType<float>(6.f);  // a pixel is 1/8 wide, the image 6 x 4
+  }
+  EntityHolder<IGeometryObject> makeSquare() { return makeQuad({}, {0, 0, 0.5f}, {0.5f, 0, 0}); }
+  // Coverage at a place of the ground.
+  float getCoverage(float x, float z) {
+    auto image = read(*core);
+    return image(int((x + 3) * 8), int((2 - z) * 8)).a;
+  }
+};
+
+TEST_F(PlacementTest, InstancesShareAGroupAndMayBeAddedAnew) {
+  IGeometryGroup* group = core->getScene().createGeometryGroup();
+  group->addObject(makeSquare());
+  group->addInstance(makeOffset(-2, 0, 1), NO_SOURCE);
+  group->addInstance(makeOffset(2, 0, -1), NO_SOURCE);
+  core->render();
+  EXPECT_EQ(getCoverage(-2.1f, 1), 1);
+  EXPECT_EQ(getCoverage(2.1f, -1), 1);
+  EXPECT_EQ(getCoverage(0, 0), 0);
+  EXPECT_EQ(core->getStats().getValue(StatId::UniquePrimitives), 2);
+  EXPECT_EQ(core->getStats().getValue(StatId::InstancedPrimitives), 4);
+
+  // After a reset the geometry serves the next instances, until new geometry comes.
+  group->reset();
+  group->addInstance(makeOffset(0, 0, 0), NO_SOURCE);
+  core->render();
+  EXPECT_EQ(getCoverage(0, 0), 1);
+  EXPECT_EQ(getCoverage(-2.1f, 1), 0);
+  group->reset();
+  group->addObject(makeQuad({1, 0, 0}, {0, 0, 0.5f}, {0.5f, 0, 0}));
+  group->addInstance(makeOffset(0, 0, 0), NO_SOURCE);
+  core->render();
+  EXPECT_EQ(getCoverage(0, 0), 0);
+  EXPECT_EQ(getCoverage(1, 0), 1);
+}
+
+TEST_F(PlacementTest, ChangedObjectsAreBuiltAgain) {
+  auto mesh = makeSquare();
+  add(*core, mesh, makeDiffuse({1, 1, 1}));
+  core->render();
+  EXPECT_EQ(getCoverage(0, 0), 1);
+  auto& data = static_cast<TriangleObject&>(*mesh).data;
+  data.mbSnapshots = static_cast<TriangleObject&>(*makeQuad({2, 0, 0}, {0, 0, 0.5f}, {0.5f, 0, 0})).data.mbSnapshots;
+  core->render();
+  EXPECT_EQ(getCoverage(0, 0), 0);
+  EXPECT_EQ(getCoverage(2, 0), 1);
+}
+
+TEST_F(PlacementTest, MotionSpreadsOverTheShutter) {
+  core->getSettings().set(144, 64);
+  AnimatedType<AffineTm> transform;
+  transform.samples = Array<AffineTm>(ArrayView<AffineTm const>{makeOffset(-1.5f, 0, 0), makeOffset(1.5f, 0, 0)});
+  add(*core, makeSquare(), makeDiffuse({1, 1, 1}), transform);
+  core->render();
+  // The square passes the middle for a third of the time and reaches the ends of its way at one moment only.
+  EXPECT_NEAR(getCoverage(0, 0), 1 / 3.f, 0.06f);
+  EXPECT_NEAR(getCoverage(1.5f, 0), 1 / 6.f, 0.06f);
+  EXPECT_EQ(getCoverage(2.3f, 0), 0);
+}
+
+// Triangles that name vertices which are not there are left out, the others stay.
+TEST_F(PlacementTest, DamagedMeshesKeepTheirSoundTriangles) {
+  auto mesh = makeSquare();
+  static_cast<TriangleObject&>(*mesh).data.triangles.setItems({{{0, 1, 2}}, {{0, 2, 77}}, {{-1, 2, 3}}});
+  static_cast<TriangleObject&>(*mesh).data.mappingChannels.setItems({});
+  add(*core, mesh, makeDiffuse({1, 1, 1}));
+  add(*core, makeEntity<TriangleObject>(), makeDiffuse({1, 1, 1}));
+  core->render();
+  EXPECT_EQ(getCoverage(-0.3f, 0.2f) + getCoverage(0.3f, -0.2f), 1);
+}
+
+TEST_F(PlacementTest, DisplacementMovesAndCutsTheSurface) {
+  auto material = makeEntity<NativeMtlHandle>();
+  CommonMtlData common;
+  DisplacementMaterialData displacement;
+  displacement.enabled = true;
+  displacement.maxLevel = 2;
+  displacement.map = MaterialMapSlot(0.5f);
+  common.displacement = displacement;
+  material->data.common = common;
+  core->getSettings().set(811, true);
+  core->getSettings().set(169, 0.4f);
+  RenderElementData position;
+  position.elementType = Variant<RenderElementType, int>(RenderElementType::WorldPosition);
+  core->getFrameBuffer().addElement(position);
+  add(*core, makeSquare(), material);
+  core->render();
+  EXPECT_NEAR(read(*core, 0)(24, 16).g, 1, 1e-3f);                     // half of the way from 0 to 2
+  EXPECT_EQ(core->getStats().getValue(StatId::UniquePrimitives), 32);  // sides of 1 split twice
+
+  displacement.waterLevelEnabled = true;
+  displacement.waterLevel = 0.6f;
+  common.displacement = displacement;
+  material->data.common = common;
+  core->render();
+  EXPECT_EQ(getCoverage(0, 0), 0);
+}
+
+}
