@@ -152,6 +152,51 @@ TEST(DataObject, NestedGroupsAndListsOfGroupsAreValues) {
   EXPECT_EQ(fog.parts.get()[0].number.get(), 7);
 }
 
+TEST(DataObject, AGroupThatCannotBeCopiedLeavesTheOldOne) {
+  Fog fog;
+  fog.inner.edit()->numbers.setItems({1, 2, 3});
+  Inner other;
+  setAllocationLimit(1);
+  EXPECT_THROW(fog.inner = other, OutOfMemoryException);
+  setAllocationLimit(0);
+  EXPECT_EQ(fog.inner.get().numbers.get()[2], 3);
+  fog.inner = other;
+  EXPECT_EQ(fog.inner.get().numbers.get().size(), 0);
+}
+
+// A property may also hold a whole group object, with a storage of its own, instead of the group's values.
+TEST(DataObject, WholeGroupObjectsAreReplaced) {
+  struct ObjectDefinition : TypeDefinition {
+    ObjectDefinition() : TypeDefinition(Plain, "object", TypeIndex::of<Inner>(), sizeof(Inner), alignof(Inner)) {}
+    bool valuesEqual(void const* a, void const* b) const override {
+      return asGeneric(*static_cast<Inner const*>(a)).areStoredValuesEqual(asGeneric(*static_cast<Inner const*>(b)));
+    }
+    void constructDefaultValue(void* at) const override { ::new (at) Inner; }
+    void constructCopyValue(void* at, void const* from) const override {
+      ::new (at) Inner(*static_cast<Inner const*>(from));
+    }
+    void relocateValue(void* at, void* from) const override { constructCopyValue(at, from), destructValue(from); }
+    void destructValue(void* at) const override { static_cast<Inner*>(at)->~Inner(); }
+    void serialize(SerializationVisitor&, void*) const override {}
+  };
+  PropertyDefinition property;
+  property.type = property.storedType = makeSharedPtr<ObjectDefinition>();
+  property.dataOffset = 0;
+  ValueStorage storage;
+  storage.reset(property.type, nullptr);
+
+  Recorder recorder;
+  asGeneric(*static_cast<Inner*>(storage.getMutableData())).addObserver(&recorder);
+  Inner inner;
+  EXPECT_FALSE(property.setValue(storage, inner));
+  inner.number = 4;
+  EXPECT_TRUE(property.setValue(storage, inner));
+  EXPECT_EQ(property.getValue<Inner>(storage).number.get(), 4);
+  static_cast<Inner*>(storage.getMutableData())->number = 5;
+  EXPECT_EQ(recorder.log, "");  // observers end with the old object
+  EXPECT_EQ(inner.number.get(), 4);
+}
+
 TEST(DataObject, WholeListsAreSharedNotCopied) {
   ListPropertyValue<int> list;
   list.resize(1000);

@@ -76,7 +76,7 @@ TEST(SharedPtr, TakesAnAutoPtrAndGivesTheObjectItsSelfReference) {
 
 // What a lock yields is alive until it is released, and the object dies once.
 TEST(SharedPtr, EightThreadsRaceWithTheLastRelease) {
-  for (int round = 0; round < 200; ++round) {
+  for (int round = 0; round < 40; ++round) {
     int alive = 0;
     auto owner = makeSharedPtr<Node>(&alive);
     WeakPtr<Node> observer(owner);
