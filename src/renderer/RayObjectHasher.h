@@ -11,9 +11,10 @@ class RayObjectHasher {
 
  private:
   void assignHashesRecursively(bool instancePass, bool insideInstance, BaseObject*, int parentMode, Hash);
+  void followInstances(BaseObject& instanceObject, int mode, Hash);
   bool checkConsistency(ManualRayObject const&, BaseObject*, bool isInstance) const;
 
-  std::unordered_set<BaseObject*> mPath;
+  Stack<BaseObject*> mPath;  // objects being visited, against circles of instances
   int mCounter = 0;
   RenderFrameData* mFrameData = nullptr;
   BaseDocument* mDocument = nullptr;

@@ -33,11 +33,15 @@ namespace Kestal::Nubrix {
 template<class T> class IndexedStorage {
  public:
   using Handle = Detail::FrameDataHandle<T>;
+  Handle getNextHandle() const { return {mFree.empty() ? mNext : mFree.back()}; }
   Handle add(T&& item) {
-    int index = mFree.empty() ? mNext++ : mFree.back();
-    if (!mFree.empty()) mFree.pop_back();
-    mEntries.emplace(index, std::move(item));
-    return {index};
+    Handle const handle = getNextHandle();
+    mEntries.emplace(handle.index, std::move(item));
+    if (mFree.empty())
+      ++mNext;
+    else
+      mFree.pop_back();
+    return handle;
   }
   T& get(Handle handle) { return mEntries.at(handle.index); }  // throws for a missing handle
   T* find(Handle handle) {
@@ -134,13 +138,18 @@ class RenderFrameData : public Noncopyable {
   std::atomic<bool> building{false};  // cleared from outside to stop a geometry build
 
  private:
-  void hookDataInInternalRayObject(VolumeData&, ManualRayObject&);
+  void connectRayObject(RayObjectHandle, ManualRayObject&);
+  void retireLight(ManualRayLight&);
+  template<class Action> void forEachMaterial(ManualRayObject const&, Action) const;
+  // Host code that looks ray objects up by index sees the current geometry in the host's own records.
+  void hookDataInInternalRayObject(RayObjectHandle, ManualRayObject const&);
   void unhookDataInInternalRayObject(VolumeData&);
 
   mutable IndexedStorage<ManualRayObject> mObjects;
   mutable IndexedStorage<ManualRayLight> mLights;
-  std::unordered_multimap<BaseMaterial*, RayObjectHandle> mMaterialAssociations;
-  SimpleLock mLock;  // init and clear against each other
+  Stack<ManualRayLight> mRetiredLights;  // core light shaders may point to their host lights until the frame ends
+  std::unordered_map<BaseMaterial*, std::unordered_set<RayObjectHandle>> mMaterialAssociations;
+  SimpleLock mLock;  // init, clear and endVideoPostThread against each other
   Array<StoredRayObjectData> mStoredHostData;
 };
 

@@ -27,7 +27,8 @@ class InstanceWrapper {
     int64_t mIndex;
   };
   Iterator begin() const { return {mInstance, 0}; }
-  Iterator end() const;
+  Iterator end() const { return {mInstance, size()}; }
+  int64_t size() const;
 
  private:
   BaseObject* mInstance;

@@ -25,6 +25,7 @@ class ManualRayLight : public Noncopyable {
   void updateCacheParentsAndType();
 
   RayLight* getLight() const { return mLight; }
+  bool isOwned() const { return mOwned; }
   Kind getKind() const { return mKind; }
   C4DNodeUuid const& getUuid() const { return mUuid; }
   C4DNodeUuid const& getInstanceUuid() const { return mInstanceUuid; }

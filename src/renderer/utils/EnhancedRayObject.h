@@ -22,8 +22,16 @@ class RayObjectGeometry : public Noncopyable {
   // The target's host ray object carries its transformation already; the lists come from filling the texture data.
   static void parsePolygonObject(ManualRayObject& target, PolygonObject&, Stack<UVWTag*> const&,
                                  Stack<SelectionTag*> const&);
+  Vector const& getBoxRadius() const { return mBoxRadius; }  // in the object's own space
 
  private:
+  bool parsePoints(RayObject&, PolygonObject const&);
+  void parsePlanes(RayObject&);
+  void parseNormals(RayObject&, PolygonObject const&);
+  void parseEdgeFlags(RayObject&, PolygonObject const&);
+  void parseRestrictions(RayObject&, Stack<SelectionTag*> const&);
+  void parseUvws(RayObject&, Stack<UVWTag*> const&);
+
   Vector* mPoints = nullptr;  // world space
   UChar* mEdgeFlags = nullptr;
   Int16* mNormals = nullptr;
@@ -31,6 +39,7 @@ class RayObjectGeometry : public Noncopyable {
   UInt32** mRestrictions = nullptr;       // entry 0 never holds an array
   int mRestrictionCount = 0;
   PlaneRecord* mPlanes = nullptr;
+  Vector mBoxRadius;
 };
 
 // Store and handle of a stored ray object, handed to the volume-data hook.
@@ -81,6 +90,9 @@ class ManualRayObject : public Noncopyable {
 
  private:
   friend class RayObjectGeometry;
+  void placeBounds(Matrix const&);
+  void parseKind(BaseObject&, Stack<UVWTag*> const&, Stack<SelectionTag*> const&);
+
   RayObject* mRayObject = nullptr;
   SharedPtr<RayObjectGeometry> mGeometry;  // shared with the instances
   bool mOwned = false;
@@ -107,7 +119,7 @@ class VirtualTexData : public Noncopyable {
   VirtualTexData(VolumeData&, BaseDocument*, BaseShader*& shader);
   VirtualTexData(VolumeData&, RayObject const&, int index);
   VirtualTexData(VirtualTexData&&) noexcept;
-  VirtualTexData& operator=(VirtualTexData&&) noexcept;
+  VirtualTexData& operator=(VirtualTexData&&) noexcept;  // keeps this one's directional flag
   ~VirtualTexData() { freeData(); }
   void freeData();
   TexData* getTexData() const { return mTexData; }
@@ -115,6 +127,8 @@ class VirtualTexData : public Noncopyable {
   bool isDirectional() const { return mDirectional; }  // mapped by the ray's direction
 
  private:
+  void wrapSky(VolumeData&, BaseDocument*, BaseObject* sky);  // takes over the sky
+
   TexData* mTexData = nullptr;
   ManualRayObject mRayObject;
   bool mDirectional = false;

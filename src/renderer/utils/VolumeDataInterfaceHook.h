@@ -22,6 +22,9 @@ class VolumeDataInterfaceHook : public CustomNubrixPlugin {
     RenderFrameData* frameData = nullptr;
   };
   static UserData getRayObjectUserData(RayObject const&, VolumeData const*);
+  // the host's own list, whatever the store would answer
+  static int getHostObjectCount(VolumeData const*);
+  static RayObject* getHostObject(VolumeData const*, int index);
 
  private:
   static Int32 customGetObjCount(VolumeData const*);

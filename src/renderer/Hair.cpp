@@ -1,0 +1,28 @@
+#include "renderer/Hair.h"
+
+#include "cinema/BaseObject.h"
+#include "cinema/NodeTypes.h"
+
+namespace Kestal::Nubrix {
+
+bool Hair::isHair(BaseObject const& object) {
+  constexpr std::string_view DUMMY = "__hair_dummy_ignore__";
+  if (object.IsInstanceOf(NodeType::Hair)) return true;
+  // Asked for every object of a render: the length rules out nearly all names without making a text.
+  ::String const name = object.GetName();
+  return name.GetLength() == Int64(DUMMY.size()) && name == ::String(DUMMY.data());
+}
+
+bool Hair::isHair(RayObject const& object) {
+  constexpr int POLYGONS = 3;
+  return object.type == POLYGONS && object.link && isHair(*object.link);
+}
+
+void Hair::initializeCompositingFlags(RayObject& object) {
+  if (!object.link) return;
+  object.switch1000 = object.switch1001 = object.switch1002 = object.switch1126 = object.switch1017 = 1;
+  object.switch1004 = object.switch1143 = object.switch1145 = 0;
+  object.rayVisibility = 1 | 2 | 4 | 16;
+}
+
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "cinema/RayTypes.h"
+#include "kestal/Base.h"
+
+class BaseObject;
+
+namespace Kestal::Nubrix {
+
+// Hair of a ray object. Its strands are not built yet; what is hair can be told, and gets the right switches.
+class Hair : public Polymorphic {
+ public:
+  static bool isHair(BaseObject const&);  // a hair object, or the dummy in its cache that stands for it in a render
+  static bool isHair(RayObject const&);
+  static void initializeCompositingFlags(RayObject&);
+};
+
+}

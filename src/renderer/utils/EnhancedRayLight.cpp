@@ -1,0 +1,92 @@
+#include "renderer/utils/EnhancedRayLight.h"
+
+#include <utility>
+
+#include "cinema/BaseObject.h"
+
+namespace Kestal::Nubrix {
+
+constexpr int LIGHT_OBJECT = 1032104, SUN_OBJECT = 1032153;  // the plug-in's own
+constexpr int HOST_AREA_LIGHT = 8;
+
+ManualRayLight::ManualRayLight(RayLight const* borrowed) : mLight(const_cast<RayLight*>(borrowed)) {
+  if (!mLight) return;
+  mUuid = C4DNodeUuid(mLight->link);
+  updateCacheParentsAndType();
+}
+
+ManualRayLight::ManualRayLight(BaseDocument* document, BaseObject* object) : mLight(AllocRayLight(document, object)) {
+  if (!mLight) return;
+  mOwned = true;
+  mUuid = C4DNodeUuid(object);
+  updateCacheParentsAndType();
+}
+
+ManualRayLight::ManualRayLight(ManualRayLight&& other) noexcept { *this = std::move(other); }
+
+ManualRayLight& ManualRayLight::operator=(ManualRayLight&& other) noexcept {
+  if (this == &other) return *this;
+  freeData();
+  mLight = std::exchange(other.mLight, nullptr);
+  mOwned = std::exchange(other.mOwned, false);
+  mKind = std::exchange(other.mKind, Kind::Empty);
+  mUuid = std::exchange(other.mUuid, {});
+  mInstanceUuid = std::exchange(other.mInstanceUuid, {});
+  mRenderInstance = other.mRenderInstance;
+  mLightObject = std::exchange(other.mLightObject, nullptr);
+  mTopObject = std::exchange(other.mTopObject, nullptr);
+  mInstance = std::exchange(other.mInstance, nullptr);
+  mShader = std::exchange(other.mShader, nullptr);
+  mRefreshMaterial = other.mRefreshMaterial;
+  return *this;
+}
+
+ManualRayLight ManualRayLight::createInstanced(ManualRayLight const& source, Matrix const& matrix,
+                                               BaseObject* instanceObject) {
+  if (!source.mLight || !source.mLight->link) return {};
+  ManualRayLight result(source.mLight->link->GetDocument(), source.mLight->link);
+  if (!result.mLight) return {};
+  result.mLight->transformation = matrix;
+  result.mLight->inverse = ~matrix;
+  result.setRenderInstance(instanceObject);
+  return result;
+}
+
+void ManualRayLight::freeData() {
+  if (mOwned && mLight) FreeRayLight(mLight);
+  mLight = nullptr;
+  mOwned = false;
+}
+
+void ManualRayLight::setNubrixInstance(IInstance* instance) const {
+  mInstance = instance;
+  mShader = nullptr;
+}
+void ManualRayLight::setNubrixShader(ILightShader* shader) const {
+  mShader = shader;
+  mInstance = nullptr;
+}
+void ManualRayLight::setRenderInstance(BaseObject* object) {
+  mRenderInstance = object;
+  mInstanceUuid = C4DNodeUuid(object);
+}
+
+void ManualRayLight::updateCacheParentsAndType() {
+  mTopObject = mLight->link;
+  mLightObject = nullptr;
+  for (BaseObject* above = mTopObject; above && (above = above->GetCacheParent());) {
+    if (above->IsInstanceOf(LIGHT_OBJECT)) mLightObject = above;
+    mTopObject = above;
+  }
+  if (!mLightObject) mLightObject = mTopObject;
+
+  int const type = mLightObject ? mLightObject->GetType() : 0;
+  if (type == LIGHT_OBJECT)
+    mKind = Kind::Geometry;
+  else if (type == SUN_OBJECT)
+    mKind = Kind::Sun;
+  else
+    mKind = mLight->type == HOST_AREA_LIGHT ? Kind::Geometry : Kind::Shader;
+}
+
+}

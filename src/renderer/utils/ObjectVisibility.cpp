@@ -1,0 +1,54 @@
+#include "renderer/utils/ObjectVisibility.h"
+
+#include "cinema/BaseObject.h"
+#include "cinema/NodeTypes.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+enum RenderMode : int { On = 0, AsParent = 2 };
+constexpr int RENDER_PERFECT = 1113;  // of a sphere: rendered as an exact one
+
+bool isEnabledOnLayer(BaseObject& object, BaseDocument* document) {
+  if (!object.GetDeformMode()) return false;
+  LayerData const* layer = object.GetLayerData(document ? document : object.GetDocument(), false);
+  return !layer || layer->render;
+}
+
+}
+
+int ObjectVisibility::resolveRenderMode(BaseObject& object, int parentMode) {
+  int const mode = object.GetRenderMode();
+  return mode == AsParent ? parentMode : mode;
+}
+
+int ObjectVisibility::resolveRenderMode(BaseObject& object) {
+  BaseObject* current = &object;
+  while (BaseObject* generator = current->GetCacheParent()) current = generator;
+  for (; current; current = current->GetUp())
+    if (int const mode = current->GetRenderMode(); mode != AsParent) return mode;
+  return On;
+}
+
+bool ObjectVisibility::isControlObject(BaseObject& object) {
+  if (!object.HasBits(NodeBit::Control)) return false;
+  BaseObject* sphere = object.GetCacheParent();
+  if (!sphere || !sphere->IsInstanceOf(Osphere) || sphere->HasBits(NodeBit::Control)) return true;
+  return !sphere->GetDataInstance()->GetBool(RENDER_PERFECT);
+}
+
+bool ObjectVisibility::isVisible(BaseObject& object, int mode, BaseDocument* document) {
+  return mode == On && isEnabledOnLayer(object, document);
+}
+bool ObjectVisibility::isVisible(BaseObject& object, BaseDocument* document) {
+  return isVisible(object, resolveRenderMode(object), document);
+}
+bool ObjectVisibility::isVisibleAndRenderable(BaseObject& object, int mode, BaseDocument* document) {
+  return mode == On && !isControlObject(object) && isEnabledOnLayer(object, document);
+}
+bool ObjectVisibility::isVisibleAndRenderable(BaseObject& object, BaseDocument* document) {
+  return !isControlObject(object) && isVisible(object, document);
+}
+
+}
