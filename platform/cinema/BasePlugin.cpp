@@ -26,7 +26,7 @@ struct TableEntry {
 
 std::shared_mutex gTableLock;
 std::vector<TableEntry> gEntries;  // module nodes included, in the order of registration
-std::set<Int32> gPlannedFailures;  // ids that a test wants refused
+std::set<Int32> gRefusedIds;  // ids that a test wants refused
 
 BasePlugin* FindEntry(Int32 id, Int32 type) {
   for (TableEntry const& entry : gEntries) {
@@ -86,7 +86,7 @@ BasePlugin* GetFirstPlugin() {
   return gEntries.empty() ? nullptr : gEntries.front().node;
 }
 
-void FailRegistration(Int32 id) { gPlannedFailures.insert(id); }
+void FailRegistration(Int32 id) { gRefusedIds.insert(id); }
 
 BasePlugin* PluginTable::Insert(PluginRecord record, ModuleRecord* module) {
   auto* const node =
@@ -106,7 +106,7 @@ BasePlugin* PluginTable::Insert(PluginRecord record, ModuleRecord* module) {
 
 Bool PluginTable::IsFree(Int32 id, Int32 type) {
   std::unique_lock guard(gTableLock);
-  return gPlannedFailures.erase(id) == 0 && !FindEntry(id, type);
+  return gRefusedIds.erase(id) == 0 && !FindEntry(id, type);
 }
 
 BasePlugin* PluginTable::Add(PluginRecord record) {
@@ -115,7 +115,7 @@ BasePlugin* PluginTable::Add(PluginRecord record) {
   BasePlugin* node = nullptr;
   {
     std::unique_lock guard(gTableLock);
-    Bool const refused = gPlannedFailures.erase(record.id) > 0 || FindEntry(record.id, record.type);
+    Bool const refused = gRefusedIds.erase(record.id) > 0 || FindEntry(record.id, record.type);
     if (!refused && !FindModuleNode(module)) Insert({.name = module ? module->file.GetFileString() : "Host"}, module);
     if (!refused && FindModuleNode(module)) node = Insert(std::move(record), module);
   }

@@ -10,11 +10,11 @@
 namespace {
 
 // Entries of a pop-up menu, and the orders that are no shader types.
-constexpr Int32 Separator = 0, Title = 1, PluginShaders = 99993;
+constexpr Int32 PopupSeparator = 0, PopupTitle = 1, PluginShaders = 99993;
 constexpr Int32 CopyShader = 99989, UseFile = 99990, LoadImage = 99991, ClearShader = 99992;
 constexpr Int32 BitmapFile = 1000;  // parameter of the bitmap shader
 
-void AppendSeparator(BaseContainer& menu) { menu.Append(Separator, String()); }
+void AppendSeparator(BaseContainer& menu) { menu.Append(PopupSeparator, String()); }
 
 BaseShader* MakeBitmapShader(Filename const& file) {
   BaseShader* const shader = BaseShader::Alloc(NodeType::BitmapShader);
@@ -49,7 +49,7 @@ void FillShaderMenu(BaseContainer& menu, BaseShader*, BaseList2D*, Int32 idOffse
     if (!FindPlugin(type, PluginType::Shader)) menu.Append(type + idOffset, FindNodeType(type)->name);
 
   BaseContainer plugins;
-  plugins.Append(Title, String("Plug-ins"));
+  plugins.Append(PopupTitle, String("Plug-ins"));
   for (BasePlugin* plugin : PluginTable::OfType(PluginType::Shader))
     if (!(plugin->GetInfo() & PluginInfo::Hidden)) plugins.Append(plugin->GetID() + idOffset, plugin->GetName());
   if (plugins.DataAt(1)) menu.Append(PluginShaders, plugins);
