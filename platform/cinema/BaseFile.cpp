@@ -247,6 +247,16 @@ Bool ReadWholeFile(Filename const& name, std::vector<UChar>& bytes) {
   return true;
 }
 
+Bool CanWriteFile(Filename const& name) {
+  std::string const path = name.GetString().ToUtf8();
+  if (name.mMemory || IsInMemory(path)) return true;
+  std::error_code error;
+  fs::path const target = fs::weakly_canonical(path, error);
+  if (path.empty() || target.empty() || fs::is_directory(target, error)) return false;
+  Bool const device = fs::exists(target, error) && !fs::is_regular_file(target, error);
+  return ::access(device ? target.c_str() : target.parent_path().c_str(), W_OK) == 0;
+}
+
 Bool WriteWholeFile(Filename const& name, void const* bytes, Int64 count) {
   std::string const path = name.GetString().ToUtf8();
   std::error_code error;

@@ -29,6 +29,7 @@ class Filename {
  private:
   friend class BaseFile;
   friend class HyperFile;
+  friend Bool CanWriteFile(Filename const&);
   friend Bool WriteWholeFile(Filename const&, void const*, Int64);
   // stands for a file on disk
   struct Memory {

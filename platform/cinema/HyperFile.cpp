@@ -64,6 +64,10 @@ Bool HyperFile::Open(Int32 ident, Filename const& name, FILEOPEN mode) {
   UChar const head[] = {UChar(ident >> 24), UChar(ident >> 16), UChar(ident >> 8), UChar(ident)};
 
   if (mode != FILEOPEN::Read) {
+    if (!CanWriteFile(name)) {
+      mError = FILEERROR::Open;
+      return false;
+    }
     mMode = Mode::Writing;
     mName = name;
     mBytes = {};

@@ -160,5 +160,6 @@ class BaseFile {
 Bool RemoveMemoryFile(Filename const&);  // "mfs://"; false when there is none
 // Whole files, from and to wherever the name points.
 Bool ReadWholeFile(Filename const&, std::vector<UChar>& bytes);
+Bool CanWriteFile(Filename const&);  // as far as can be told beforehand
 // Writes beside the file and renames: a failure leaves the former file as it was.
 Bool WriteWholeFile(Filename const&, void const* bytes, Int64 count);

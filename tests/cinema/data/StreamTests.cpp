@@ -154,13 +154,13 @@ TEST(Files, StayAsTheyWereWhenSavingFails) {
   EXPECT_EQ(status.st_mode & 0777, 0640u);
   EXPECT_EQ(std::distance(fs::directory_iterator(folder.path), {}), 1);  // nothing is left beside it
 
-  for (char const* const bad : {"/dev/full", "/nowhere/scene"}) {
-    AutoAlloc<HyperFile> file;
-    file->Open(kIdent, bad, FILEOPEN::Write);
-    file->WriteInt32(1);
-    EXPECT_FALSE(file->Close()) << bad;
-    EXPECT_EQ(file->GetError(), FILEERROR::Write);
-  }
+  AutoAlloc<HyperFile> file;
+  EXPECT_FALSE(file->Open(kIdent, "/nowhere/scene", FILEOPEN::Write));
+  EXPECT_EQ(file->GetError(), FILEERROR::Open);
+  ASSERT_TRUE(file->Open(kIdent, "/dev/full", FILEOPEN::Write));
+  EXPECT_TRUE(file->WriteInt32(1));
+  EXPECT_FALSE(file->Close());
+  EXPECT_EQ(file->GetError(), FILEERROR::Write);
 }
 
 TEST(Files, LiveOnDiskOrInMemory) {
