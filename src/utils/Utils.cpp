@@ -1,0 +1,149 @@
+#include "utils/Utils.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseShader.h"
+#include "cinema/BitmapFilters.h"
+#include "cinema/Colour.h"
+#include "cinema/Files.h"
+#include "cinema/GeDialog.h"
+#include "cinema/RenderData.h"
+#include "cinema/ShaderSampling.h"
+#include "conversion/Converter.h"
+#include "utils/Logging.h"
+
+namespace Kestal {
+
+WindowHandle getMainC4DWindowHandle() { return {GetEditorWindow()}; }
+
+namespace Nubrix {
+
+namespace {
+
+namespace BitmapParameter {
+constexpr int LayerName = 1006, LayerType = 1008;
+}
+constexpr int IMAGE_LAYER = 1;
+
+bool hasFlag(SAVEBIT flags, SAVEBIT flag) { return (Int32(flags) & Int32(flag)) != 0; }
+
+bool keepsNoAlpha(int format) {
+  constexpr int FORMATS[] = {1102, 1103, 1104, 1001379};
+  return std::find(std::begin(FORMATS), std::end(FORMATS), format) != std::end(FORMATS);
+}
+
+void saveImage(BaseBitmap const& bitmap, Filename const& file, int format, SAVEBIT flags) {
+  if (GeFCreateDirRec(file.GetDirectory()) && bitmap.Save(file, format, nullptr, flags) == 1) return;
+  logMessage(ErrorMsg{"The image could not be saved: " + Converter::convertString(file.GetString()), 1, 1, {}, {}, 0});
+}
+
+// What the tokens in the name of one layer's file stand for.
+void nameLayer(RenderPathData& data, MultipassBitmap const& bitmap, BaseDocument const& document, int layerIndex,
+               bool alphaInside) {
+  data.frame = document.GetTime().GetFrame(document.GetFps());
+  data.passName = bitmap.GetParameter(BitmapParameter::LayerName).GetString();
+  data.userPassName = data.passName + "_" + IntToString(layerIndex);
+  data.layerType = bitmap.GetParameter(BitmapParameter::LayerType).GetInt32();
+  if (data.layerType != IMAGE_LAYER) return;
+  data.passName = alphaInside ? "RGBA" : "RGB";
+  data.userPassName = alphaInside ? "rgba" : "rgb";
+  if (layerIndex != -1) data.passName = "RGBA_Image";
+}
+
+}
+
+String replaceNubrixToken(String const& text, String const& token, String const& value) {
+  StringView const all = text;
+  String result;
+  int position = 0;
+  while (position < all.size()) {
+    int const percent = int(std::find(all.begin() + position, all.end(), L'%') - all.begin());
+    result << all.substr(position, percent - position);
+    if (percent == all.size()) break;
+    if (all.substr(percent + 1).startsWith(token)) {
+      result << value;
+      position = percent + 1 + token.size();
+    } else {
+      result << all.substr(percent, std::min(2, all.size() - percent));
+      position = percent + 2;
+    }
+  }
+  return result;
+}
+
+void saveBitmap(MultipassBitmap& bitmap, BaseDocument& document, ColorProfile const& profile, Filename file, int format,
+                SAVEBIT flags, bool separateAlpha, int layerIndex) {
+  Io::Path path;
+  Converter::convertPath(file, path);
+  if (file.IsSet() && !path.isAbsolute() && document.GetDocumentPath().IsSet())
+    file = document.GetDocumentPath() + file;
+  bool const hasAlpha = hasFlag(flags, SAVEBIT::Alpha);
+  bool const alphaApart = hasAlpha && (separateAlpha || keepsNoAlpha(format));
+
+  RenderPathData data;
+  data.document = &document;
+  data.renderData = document.GetActiveRenderData();
+  data.settings = data.renderData ? data.renderData->GetDataInstance() : nullptr;
+  data.multiLayer = hasFlag(flags, SAVEBIT::MultiLayer);
+  if (!data.multiLayer) nameLayer(data, bitmap, document, layerIndex, hasAlpha && !alphaApart);
+  GeFilterSetSuffix(file, format);
+  file = FilenameConvertTokens(file, data);
+
+  if (alphaApart) {
+    Filename alphaFile = file;
+    alphaFile.SetFile(Filename(::String("A_") + file.GetFileString()));
+    if (BaseBitmap const* alpha = bitmap.GetAlphaChannel(0)) saveImage(*alpha, alphaFile, format, flags);
+    flags = SAVEBIT(Int32(flags) & ~Int32(SAVEBIT::Alpha));
+  }
+
+  std::optional<ColorProfile> former;
+  if (ColorProfile const* current = bitmap.GetTempProfile()) former = *current;
+  bitmap.SetTempColorProfile(&profile);
+  saveImage(bitmap, file, format, flags);
+  bitmap.SetTempColorProfile(former ? &*former : nullptr);
+}
+
+void saveBitmapLayers(MultipassBitmap& bitmap, BaseDocument& document, ColorProfile const& profile, Filename file,
+                      int format, SAVEBIT flags, bool passTokenAtEnd) {
+  // The token belongs to the file's own name, whatever its folders are called.
+  ::String name = file.GetFileString();
+  Int64 const suffixLength = file.GetSuffix().IsEmpty() ? 0 : file.GetSuffix().GetLength() + 1;
+  if (passTokenAtEnd)
+    name.Insert(name.GetLength() - suffixLength, "_$pass");
+  else
+    name = ::String("$pass_") + name;
+  file.SetFile(Filename(name));
+
+  int const count = bitmap.GetLayerCount();
+  for (int i = 0; i < count; ++i) {
+    MultipassBitmap* layer = bitmap.GetLayer(i);
+    if (!layer) continue;
+    bool const isImage = layer->GetParameter(BitmapParameter::LayerType).GetInt32() == IMAGE_LAYER;
+    saveBitmap(isImage ? bitmap : *layer, document, profile, file, format, flags, false, count - 1 - i);
+  }
+}
+
+bool renderShaderPreview(BaseShader& shader, BaseBitmap& bitmap, int width, int height) {
+  constexpr int DEPTH = 24;
+  if (bitmap.Init(width, height, DEPTH) != 1) return false;
+  InitRenderStruct const scene(shader.GetDocument());
+  bool const isReady = shader.InitRender(scene) == InitRenderResult::Ok;
+  int const transformation = scene.linearWorkflow ? LinearToView : SrgbToView;
+  auto toByte = [](double value) { return int(std::min(255.0, std::max(0.0, value * 255.5))); };  // no number: 0
+  for (int y = 0; isReady && y < height; ++y)
+    for (int x = 0; x < width; ++x) {
+      ChannelData channel{};
+      channel.position = {double(x) / width, double(y) / height, 0};
+      channel.normal = {0, -1, 0};
+      Vector const colour = TransformColor(shader.Sample(&channel), transformation);
+      bitmap.SetPixel(x, y, toByte(colour.x), toByte(colour.y), toByte(colour.z));
+    }
+  shader.FreeRender();
+  return isReady;
+}
+
+}
+}
