@@ -27,15 +27,6 @@ class ObjectPool : public Kestal::Noncopyable {
     std::unordered_set<Kestal::Nubrix::RayObjectHandle> instances;
     Assignments materialAssignments;
   };
-  struct LightGroupInfo {
-    Kestal::Nubrix::IGeometryGroup* group = nullptr;
-    Kestal::Nubrix::RayLightHandle handle;
-    std::unordered_set<Kestal::Nubrix::RayLightHandle> instances;
-  };
-  struct LightShaderInfo {
-    std::unordered_set<Kestal::Nubrix::RayLightHandle> handles;
-  };
-
   ObjectPool(Kestal::Nubrix::RenderSession*, Kestal::Nubrix::MaterialPool*, Kestal::Nubrix::AnimationPool&);
   ~ObjectPool();
   // 0 when built, 6 when stopped; throws out of memory
@@ -54,15 +45,9 @@ class ObjectPool : public Kestal::Noncopyable {
   void prepareObjectsAndGeometryGroups(Kestal::Nubrix::RenderFrameData&, Kestal::ExcludedNodes*);
   void prepareLights(Kestal::Nubrix::RenderFrameData&, Kestal::ExcludedNodes*);
   void buildGeometry(Kestal::Nubrix::RenderFrameData&, bool multithreaded);
-  bool checkThreadBreak(Kestal::Nubrix::RenderFrameData&);
-  void prepareGroup(Kestal::Nubrix::IGeometryGroup*&);
-  void buildGeometryLight(Kestal::Nubrix::IGeometryGroup*&, Kestal::Nubrix::RenderFrameData&,
-                          Kestal::Nubrix::RayLightHandle, Kestal::Nubrix::ManualRayLight const&,
-                          Kestal::ExcludedNodes*);
-  void addLightInstance(Kestal::Nubrix::IGeometryGroup*, Kestal::Nubrix::RayLightHandle,
+  void addLightInstance(Kestal::Nubrix::IGeometryGroup&, Kestal::Nubrix::RayLightHandle,
                         Kestal::Nubrix::ManualRayLight const&);
-  void buildShaderLight(LightShaderInfo&, Kestal::Nubrix::RayLightHandle, Kestal::Nubrix::ManualRayLight const&,
-                        bool remember);
+  void addShaderLight(Kestal::Nubrix::ManualRayLight const&);
 
   Kestal::Nubrix::RenderSession* mSession;
   Kestal::Nubrix::MaterialPool* mMaterialPool;
@@ -70,6 +55,4 @@ class ObjectPool : public Kestal::Noncopyable {
   bool mAllowNewImplicit;
   Kestal::Array<TemporaryObjectProperties> mTemporaryProperties;
   std::unordered_map<Kestal::Nubrix::C4DNodeUuid, GeometryGroupInfo> mGeometryGroups;
-  std::unordered_map<Kestal::Nubrix::C4DNodeUuid, LightGroupInfo> mLightGroups;
-  std::unordered_map<Kestal::Nubrix::C4DNodeUuid, LightShaderInfo> mLightShaders;
 };

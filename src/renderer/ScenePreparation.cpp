@@ -154,15 +154,17 @@ void RenderSession::prepareRayObjects() {
   }
   VideoPostStruct const& call = *frameData.videoPostStruct;
   for (int i = 0, count = VolumeData::GetObjectCount(call.vd); i < count; ++i)
-    if (RayObject* object = VolumeData::GetObject(call.vd, i); object && object->link)
-      frameData.addRayObject(ManualRayObject(object));
+    frameData.addRayObject(ManualRayObject(VolumeData::GetObject(call.vd, i)));  // handle = the host's number
   for (int i = 0; i < call.vd->GetLightCount(); ++i)
     if (RayLight* light = call.vd->GetLight(i)) frameData.addRayLight(ManualRayLight(light));
   if (call.document) RayObjectHasher().assignHashes(frameData, *call.document);
 }
 
 int RenderSession::prepareScene() {
-  int const result = isPreview() ? preparePreviewScene() : prepareNormalScene();
+  int result = RenderResult::Failed;
+  try {
+    result = isPreview() ? preparePreviewScene() : prepareNormalScene();
+  } catch (std::bad_alloc const&) { endOutOfMemory(); }
   frameData.flushChanges();
   return result;
 }

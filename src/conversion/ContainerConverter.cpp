@@ -1,0 +1,180 @@
+#include "conversion/ContainerConverter.h"
+
+#include <unordered_set>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseShader.h"
+#include "cinema/Colour.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/ShaderSampling.h"
+#include "conversion/Converter.h"
+#include "utils/NodeUtils.h"
+
+using Kestal::ExcludedNodes;
+using Kestal::OpaqueHandle;
+using Kestal::Nubrix::CommonMtlData;
+using Kestal::Nubrix::RenderElementPropagation;
+
+namespace {
+
+constexpr int IN_EXCLUDE = 1009290;
+
+// Parameters that carry the common data of the renderer's materials.
+constexpr Int32 GENERAL_MATERIAL = 1032100, VOLUME_MATERIAL = 1035373, PHYSICAL_MATERIAL = 1056306;
+constexpr Int32 ID_VALUE = 4220, PROPAGATION_ON = 4221, PROPAGATION = 4240, PROPAGATION_ALL = 4241,
+                PROPAGATION_NONE = 4245;
+bool hasPropagationMenu(Int32 type) {
+  return type == GENERAL_MATERIAL || type == VOLUME_MATERIAL || type == PHYSICAL_MATERIAL;
+}
+
+Vector getStoredColor(BaseObject& object, BaseDocument* document) {
+  constexpr Int32 DOCUMENT_COLOR = 2112;
+  enum { Document = 0, Own = 1, OwnToo = 2, Layer = 3 };
+  Vector color(0.35, 0.38, 0.41);
+  ObjectColorProperties properties;
+  object.GetColorProperties(&properties);
+  if (properties.mode == Own || properties.mode == OwnToo) return properties.colour;
+  if (properties.mode == Layer) {
+    LayerData const* layer = object.GetLayerData(document, false);
+    return layer ? layer->colour : properties.colour;
+  }
+  GeData value;
+  if (properties.mode == Document && document && document->GetParameter(DescID(DOCUMENT_COLOR), value) &&
+      value.GetType() == DataType::Vector)
+    color = value.GetVector();
+  return color;
+}
+
+}
+
+void ContainerConverter::toExcludedNodes(ExcludedNodes& set, BaseDocument* document, InExcludeData const& list,
+                                         bool withChildren) {
+  for (int i = 0; i < list.GetCount(); ++i)
+    if (BaseList2D* node = list.ObjectFromIndex(document, i)) addSingleNode(set, *node, withChildren);
+}
+
+void ContainerConverter::toExcludedNodes(ExcludedNodes& set, BaseDocument* document, ConstContainerWrapper container,
+                                         int listId, int modeId, int childrenId) {
+  if (!container) return;
+  set.inclusive = container->GetInt32(modeId, 1) == 0;
+  if (auto* list = static_cast<InExcludeData*>(container->FindCustomData(listId, IN_EXCLUDE)))
+    toExcludedNodes(set, document, *list, container->GetBool(childrenId, true));
+}
+
+void ContainerConverter::toExcludedNodes(ExcludedNodes& set, AtomArray& atoms) {
+  for (int i = 0; i < atoms.GetCount(); ++i) {
+    C4DAtom* atom = atoms.At(i);
+    if (atom) addSingleNode(set, *static_cast<GeListNode*>(atom), atom->IsInstanceOf(NodeType::Object));
+  }
+}
+
+void ContainerConverter::toExcludedNodes(ExcludedNodes& set, Kestal::Stack<BaseObject*>& objects, bool withChildren) {
+  for (BaseObject* object : objects)
+    if (object) addSingleNode(set, *object, withChildren);
+}
+
+void ContainerConverter::addNodes(ExcludedNodes& set, GeListNode* first, bool withChildren) {
+  for (GeListNode* node = first; node; node = node->GetNext()) addSingleNode(set, *node, withChildren);
+}
+
+void ContainerConverter::addSingleNode(ExcludedNodes& set, GeListNode& node, bool withChildren) {
+  if (node.IsInstanceOf(NodeType::Object)) {
+    set.insert(OpaqueHandle(static_cast<BaseObject*>(&node)));
+    addCacheNodes(set, static_cast<BaseObject&>(node));
+  } else if (node.IsInstanceOf(NodeType::Material)) {
+    set.insert(OpaqueHandle(static_cast<BaseMaterial*>(&node)));
+  } else if (node.IsInstanceOf(NodeType::Shader)) {
+    set.insert(OpaqueHandle(static_cast<BaseShader*>(&node)));
+  }
+  if (withChildren) addNodes(set, node.GetDown(), true);
+}
+
+// Of a generator, the polygon objects that its caches produce in the end.
+void ContainerConverter::addCacheNodes(ExcludedNodes& set, BaseObject& object) {
+  BaseObject* cache = object.GetDeformCache();
+  if (!cache) cache = object.GetCache();
+  if (cache) {
+    addCacheNodes(set, *cache);
+    for (Kestal::Nubrix::Detail::C4DNodeIterator<BaseObject> child(cache->GetDown(), 11); child; ++child)
+      addCacheNodes(set, **child);
+  } else if (!object.HasBits(NodeBit::Control) && object.IsInstanceOf(Opolygon)) {
+    set.insert(OpaqueHandle(&object));
+  }
+}
+
+bool ContainerConverter::compareInExcludeData(InExcludeData const& a, InExcludeData const& b, BaseDocument* document) {
+  auto getNodes = [&](InExcludeData const& list) {
+    std::unordered_set<BaseList2D*> nodes;
+    for (int i = 0; i < list.GetCount(); ++i) nodes.insert(list.ObjectFromIndex(document, i));
+    nodes.erase(nullptr);
+    return nodes;
+  };
+  return getNodes(a) == getNodes(b);
+}
+
+Vector ContainerConverter::getObjectColor(BaseObject& object, BaseDocument* document, CinemaColorProfile space) {
+  Vector const color = getStoredColor(object, document);
+  if (space == CinemaColorProfile::AsStored) return color;
+  bool storedLinear = true, targetLinear = space != CinemaColorProfile::SRgb;
+  if (document) {
+    enum { SRgb = 0, Linear = 1 };
+    InitRenderStruct const setup(document);
+    storedLinear = setup.colourProfile == Linear || (setup.colourProfile != SRgb && setup.linearWorkflow);
+    if (space == CinemaColorProfile::Document) targetLinear = setup.linearWorkflow;
+  }
+  if (storedLinear == targetLinear) return color;
+  return TransformColor(color,
+                        targetLinear ? COLORSPACETRANSFORMATION::SrgbToLinear : COLORSPACETRANSFORMATION::LinearToSrgb);
+}
+
+Kestal::Rgb ContainerConverter::getObjectNubrixColor(BaseObject& object, BaseDocument* document,
+                                                     CinemaColorProfile space) {
+  return Converter::toRgb(getObjectColor(object, document, space));
+}
+
+CommonMtlData ContainerConverter::toMtlData(BaseMaterial& material) {
+  CommonMtlData data;
+  if (BaseContainer const* c = material.GetDataInstance()) {
+    data.id = uint32_t(c->GetInt32(ID_VALUE));
+    if (hasPropagationMenu(material.GetType())) {
+      int const menu = c->GetInt32(PROPAGATION) - PROPAGATION_ALL;
+      data.renderElementPropagation = RenderElementPropagation(menu >= 1 && menu <= 4 ? menu : 0);
+    } else {
+      data.renderElementPropagation =
+          c->GetBool(PROPAGATION_ON, true) ? RenderElementPropagation::All : RenderElementPropagation::None;
+    }
+  }
+  data.name = Converter::convertString(material.GetName());
+  return data;
+}
+
+void ContainerConverter::toMaterial(CommonMtlData const& data, BaseMaterial& material, int materialType) {
+  bool const propagates = data.renderElementPropagation.get() == RenderElementPropagation::All;
+  if (BaseContainer* c = material.GetDataInstance()) {
+    c->SetInt32(ID_VALUE, Int32(data.id.get()));
+    if (hasPropagationMenu(materialType))
+      c->SetInt32(PROPAGATION, propagates ? PROPAGATION_ALL : PROPAGATION_NONE);
+    else
+      c->SetBool(PROPAGATION_ON, propagates);
+  }
+  String name;
+  Converter::ConvertString(data.name.get(), name);
+  material.SetName(name);
+}
+
+void ContainerConverter::copyAndTranslate(ConstContainerWrapper source, ContainerWrapper target,
+                                          std::unordered_map<int, int> const& ids) {
+  for (int i = 0; GeData const* value = source->DataAt(i); ++i)
+    if (auto id = ids.find(source->IdAt(i)); id != ids.end()) target->SetData(id->second, *value);
+}
+
+void ContainerConverter::copyShader(ConstContainerWrapper source, ContainerWrapper target, int, int,
+                                    BaseDocument* document, BaseList2D* owner) {
+  constexpr int SOURCE = 8000, TARGET = 4301;
+  auto* shader = static_cast<BaseShader*>(source->GetLink(SOURCE, document, NodeType::Shader));
+  BaseShader* copy = shader ? shader->GetClone(COPYFLAGS::None) : nullptr;
+  if (!copy) return;
+  owner->InsertShader(copy);
+  target->SetLink(TARGET, copy);
+}

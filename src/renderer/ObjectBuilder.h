@@ -1,0 +1,39 @@
+#pragma once
+
+#include "renderer/ObjectPool.h"
+
+// The two parallel passes of a geometry build: first every object's geometry, then the instances with their materials.
+struct ObjectBuildData {
+  ObjectPool::TemporaryObjectProperties* properties = nullptr;
+  int count = 0;
+  VideoPostStruct* videoPost = nullptr;
+  Kestal::Nubrix::MaterialPool* materialPool = nullptr;
+  Kestal::Nubrix::AnimationPool* animationPool = nullptr;
+  BaseDocument** documents = nullptr;     // one per worker, for host commands
+  std::atomic<int>* nextIndex = nullptr;  // the next handle to take; negative: stop
+  std::atomic<bool>* outOfMemory = nullptr;
+  bool instances = false;  // the pass
+
+  void stop() const { *nextIndex = -(1 << 30); }
+};
+
+// Submits one builder task per worker.
+class ObjectBuilderTaskCreator : public Kestal::Task {
+ public:
+  explicit ObjectBuilderTaskCreator(ObjectBuildData const& data) : mData(data) {}
+  Kestal::SharedPtr<Task> process() override;
+
+ private:
+  ObjectBuildData mData;
+};
+
+// Takes one handle per run and goes on with itself until all are taken.
+class ObjectBuilderTask : public Kestal::Task {
+ public:
+  explicit ObjectBuilderTask(ObjectBuildData const& data) : mData(data) {}
+  Kestal::SharedPtr<Task> process() override;
+
+ private:
+  void buildObjectInstance(ObjectPool::TemporaryObjectProperties&);
+  ObjectBuildData mData;
+};
