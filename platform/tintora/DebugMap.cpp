@@ -14,7 +14,8 @@ Rgb idColor(int id) { return MapMath::hashColor(uint64_t(int64_t(id))); }
 
 // The normal in object space, its last axis turned around.
 Rgb getObjectNormal(IShadeContext const& context) {
-  auto m = context.getWorldToObjectTm().m;
+  AffineTm const worldToObject = context.getWorldToObjectTm();
+  auto const& m = worldToObject.m;
   Dir rows[3] = {{m[0][0], m[0][1], m[0][2]}, {m[1][0], m[1][1], m[1][2]}, {m[2][0], m[2][1], m[2][2]}};
   // Columns of the adjugate are the cross products of the rows; transposed they multiply the normal.
   Dir columns[3] = {cross(rows[1], rows[2]), cross(rows[2], rows[0]), cross(rows[0], rows[1])};

@@ -1,12 +1,15 @@
 #pragma once
 
 #include <cmath>
+#include <numbers>
 
 #include "tintora/IMap.h"
 #include "tintora/ShadeContext.h"
 
 // Small arithmetic that the maps of this folder share.
 namespace Kestal::MapMath {
+
+inline constexpr float PI = std::numbers::pi_v<float>;
 
 inline float clamp01(float v) { return v > 0 ? (v < 1 ? v : 1) : 0; }  // NaN gives 0
 inline float mix(float a, float b, float t) { return a + (b - a) * t; }
@@ -26,6 +29,7 @@ inline Dir finite(Dir const& d) { return std::isfinite(d.x + d.y + d.z) ? d : Di
 
 inline Rgb grey(float v) { return {v, v, v}; }
 inline MonoAlpha meanOf(RgbAlpha const& c) { return {(c.r + c.g + c.b) / 3, c.a}; }
+inline float largest(Rgb const& c) { return std::max(std::max(c.r, c.g), c.b); }
 inline float luminance(Rgb const& c) { return 0.2126f * c.r + 0.7152f * c.g + 0.0722f * c.b; }
 
 inline Dir normalized(Dir const& d) {

@@ -1,14 +1,12 @@
 #include "tintora/SkyMap.h"
 
-#include <numbers>
-
 #include "dataobjects/Sun.h"
 #include "tintora/MapMath.h"
 
 namespace Kestal {
 namespace {
 
-constexpr float PI = std::numbers::pi_v<float>;
+using MapMath::PI;
 constexpr float SUN_IRRADIANCE = 121;                    // of the sun overhead, in a clear sky
 constexpr float CLEAR_ZENITH = SUN_IRRADIANCE / PI / 5;  // its radiance with the sun half-way up
 

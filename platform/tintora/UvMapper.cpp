@@ -1,13 +1,11 @@
 #include "tintora/UvMapper.h"
 
-#include <numbers>
-
 #include "tintora/MapMath.h"
 
 namespace Kestal {
 namespace {
 
-constexpr float PI = std::numbers::pi_v<float>;
+using MapMath::PI;
 
 // The direction of (u, v) is (cos 2 pi u sin pi v, cos pi v, sin 2 pi u sin pi v).
 Pos mapSpherical(Dir const& d) {

@@ -2,6 +2,7 @@
 
 #include "nubrixcore/src/HairBsdf.h"
 #include "nubrixcore/src/Microfacet.h"
+#include "tintora/MapMath.h"
 
 namespace Kestal::Nubrix {
 namespace {
@@ -122,8 +123,6 @@ Dir sampleDirection(Lobe const& lobe, Dir const& out, Vector2 const& random) {
   return mirrored - lobe.normal * (2 * dot(mirrored, lobe.normal));
 }
 
-float getMaximum(Rgb const& c) { return std::max(std::max(c.r, c.g), c.b); }
-
 }
 
 void Bsdf::begin(Dir const& outgoing, Dir const& geometryNormal) {
@@ -133,7 +132,7 @@ void Bsdf::begin(Dir const& outgoing, Dir const& geometryNormal) {
 }
 
 Lobe* Bsdf::add(Lobe::Kind kind, BsdfComp component, Rgb const& color, Dir const& normal) {
-  if (mCount == CAPACITY || !(getMaximum(color) > 0)) return nullptr;
+  if (mCount == CAPACITY || !(MapMath::largest(color) > 0)) return nullptr;
   Lobe* lobe = new (&mLobes[mCount++]) Lobe{kind, component};
   lobe->color = lobe->share = color;
   lobe->normal = normal;
@@ -148,10 +147,10 @@ void Bsdf::finish() {
   for (int i = 0; i < mCount; ++i) {
     mAlbedo = mAlbedo + mLobes[i].share;
     mOnlyMirrors &= mLobes[i].isMirror();
-    mLobes[i].pick = getMaximum(mLobes[i].share);
+    mLobes[i].pick = MapMath::largest(mLobes[i].share);
     total += mLobes[i].pick;
   }
-  float excess = getMaximum(mAlbedo);
+  float excess = MapMath::largest(mAlbedo);
   if (excess > 1) {
     mAlbedo = mAlbedo * (1 / excess);
     for (int i = 0; i < mCount; ++i) {

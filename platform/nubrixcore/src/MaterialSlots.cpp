@@ -2,6 +2,7 @@
 
 #include "nubrixcore/src/Microfacet.h"
 #include "nubrixcore/src/Volumes.h"
+#include "tintora/MapMath.h"
 
 namespace Kestal::Nubrix {
 namespace {
@@ -142,6 +143,8 @@ void CompiledAnisotropy::apply(MaterialPoint const& point, Lobe& lobe) const {
   lobe.alphaY = a > 0 ? narrow : wide;
 }
 
+float getStrongestShare(Rgb const& color) { return std::min(MapMath::largest(color), 1.f); }
+
 float getAlpha(float roughness, MaterialPoint const& point) {
   roughness = std::clamp(roughness, 0.f, 1.f);
   float alpha = std::max(roughness * roughness, point.leastAlpha);
@@ -167,7 +170,7 @@ float addDielectric(Bsdf& bsdf, MaterialPoint const& point, Rgb const& color, fl
   if (anisotropy && anisotropy->isActive()) anisotropy->apply(point, *lobe);
   // Light that masking swallows between the facets comes out after more bounces.
   if (keepsEnergy && alpha > 0) lobe->color = lobe->color * (1 / getSingleBounceShare(*lobe, cosine));
-  return weight * (1 - std::min(std::max({reflected.r, reflected.g, reflected.b}), 1.f));
+  return weight * (1 - getStrongestShare(reflected));
 }
 
 void addSubsurface(Bsdf& bsdf, Rgb const& color, Rgb const& radius, Dir const& normal) {

@@ -88,6 +88,7 @@ class CompiledAnisotropy {
   bool mIsActive;
 };
 
+float getStrongestShare(Rgb const& color);  // largest channel, at most 1
 float getAlpha(float roughness, MaterialPoint const&);
 // Share of the light that comes off the facets of a rough lobe at the first bounce.
 float getSingleBounceShare(Lobe const&, float cosine);

@@ -4,8 +4,6 @@
 namespace Kestal::Nubrix {
 namespace {
 
-float getMaximum(Rgb const& c) { return std::min(std::max({c.r, c.g, c.b}), 1.f); }
-
 // The general material, from the top down: reflection, refraction, and below them subsurface light, translucency and
 // the diffuse base.
 class NativeMaterial final : public SurfaceMaterial {
@@ -51,7 +49,7 @@ class NativeMaterial final : public SurfaceMaterial {
     // What the reflection leaves goes on to the refraction, what that leaves to the base.
     float rest = weight;
     Rgb refract = mRefract.getColor(point);
-    bool isGlass = getMaximum(refract) > 0;
+    bool isGlass = getStrongestShare(refract) > 0;
     if (!mReflect.isZero()) {
       float alpha = getAlpha(1 - mReflectGlossiness.getNumber(point), point) * mAlphaFactor;
       rest = addDielectric(bsdf, point, mReflect.getColor(point), weight, normal, alpha, getFresnelIor(point, isGlass),
@@ -59,13 +57,13 @@ class NativeMaterial final : public SurfaceMaterial {
     }
     if (isGlass) {
       addGlass(point, refract * rest, normal, bsdf);
-      rest *= 1 - getMaximum(refract);
+      rest *= 1 - getStrongestShare(refract);
       if (rest <= 0) return;
     }
     float subsurface = mSssAmount.getShare(point), translucent = mTranslucencyFraction.getShare(point);
     if (subsurface > 0) {
       Rgb scatter = mSssScatterColor.getColor(point);
-      float radius = mSssRadius.getNumber(point) / std::max(getMaximum(scatter), 0.01f);
+      float radius = mSssRadius.getNumber(point) / std::max(getStrongestShare(scatter), 0.01f);
       addSubsurface(bsdf, mSssDiffuse.getColor(point) * scatter * (rest * subsurface), scatter * radius, normal);
       rest *= 1 - subsurface;
     }
@@ -79,10 +77,11 @@ class NativeMaterial final : public SurfaceMaterial {
   Rgb getGlassTransmission(MaterialPoint const& point) const override {
     if (mGlassMode == GlassMode::Traced) return {};
     Rgb refract = mRefract.getColor(point);
-    if (mReflect.isZero() || getMaximum(refract) <= 0) return refract;
+    if (mReflect.isZero() || getStrongestShare(refract) <= 0) return refract;
     float cosine = std::abs(dot(point.normal, point.outgoing));
     // Straight light ignores that rays inside may not get out.
-    float reflected = getMaximum(mReflect.getColor(point)) * Microfacet::fresnel(cosine, mFresnelIor.getNumber(point));
+    float reflected =
+        getStrongestShare(mReflect.getColor(point)) * Microfacet::fresnel(cosine, mFresnelIor.getNumber(point));
     return refract * (1 - reflected);
   }
 

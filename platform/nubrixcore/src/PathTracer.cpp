@@ -10,8 +10,7 @@ namespace {
 constexpr float FAR = 1e10f;  // stands for no end where lengths are multiplied
 Rgb const WHITE(1, 1, 1);
 
-float getLargest(Rgb const& c) { return std::max({c.r, c.g, c.b}); }
-bool isBlack(Rgb const& c) { return !(getLargest(c) > 0); }
+bool isBlack(Rgb const& c) { return !(MapMath::largest(c) > 0); }
 
 }
 
@@ -280,7 +279,7 @@ void PathTracer::goOn(Pos const& origin, Dir const& direction) {
 // Weak paths end by chance, the others carry their light.
 bool PathTracer::survives() {
   if (mDepth < mSettings.rouletteStart) return true;
-  float chance = std::min(getLargest(mThroughput), 0.95f);
+  float chance = std::min(MapMath::largest(mThroughput), 0.95f);
   if (mSampler.next() >= chance) return false;
   mThroughput = mThroughput * (1 / chance);
   return true;
@@ -500,9 +499,9 @@ PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& directi
 }
 
 void PathTracer::add(Rgb light, LightGroups groups, Rgb& part, bool isIndirect) {
-  float largest = getLargest(light), limit = mRoughDepth == 0 && mDepth == 0 ? Ray::infinity
-                                             : isIndirect                    ? mState.clampIndirect
-                                                                             : mState.clampDirect;
+  float largest = MapMath::largest(light), limit = mRoughDepth == 0 && mDepth == 0 ? Ray::infinity
+                                                   : isIndirect                    ? mState.clampIndirect
+                                                                                   : mState.clampDirect;
   if (!(largest < Ray::infinity) || largest == 0) return;
   if (largest > limit) light = light * (limit / largest);
   mResult.radiance = mResult.radiance + light;
@@ -516,7 +515,7 @@ void PathTracer::addByComponent(BsdfValue const& value, Rgb const& scale, LightG
   if (!mState.elements.isEmpty() && mDepth == 0 && !mStartsInMedium) {
     // The same limit for the whole, so that the parts keep adding up.
     Rgb sum = value.getSum() * scale;
-    float largest = getLargest(sum), factor = largest > mState.clampDirect ? mState.clampDirect / largest : 1;
+    float largest = MapMath::largest(sum), factor = largest > mState.clampDirect ? mState.clampDirect / largest : 1;
     if (!std::isfinite(largest)) return;
     for (int c = 0; c < 4; ++c) {
       Rgb light = value.component[c] * scale * factor;

@@ -4,7 +4,6 @@
 namespace Kestal::Nubrix {
 namespace {
 
-float getLargest(Rgb const& c) { return std::min(std::max({c.r, c.g, c.b}), 1.f); }
 Rgb squared(Rgb const& c) { return c * c; }
 Rgb divided(Rgb const& a, Rgb const& b) { return {a.r / b.r, a.g / b.g, a.b / b.b}; }
 
@@ -127,7 +126,7 @@ class PhysicalMaterial final : public SurfaceMaterial {
     if (!lobe) return weight;
     lobe->alphaX = lobe->alphaY = roughness;
     lobe->share = color * Microfacet::getSheenAlbedo(std::clamp(dot(normal, point.outgoing), 0.f, 1.f), roughness);
-    return std::max(weight - getLargest(lobe->share), 0.f);
+    return std::max(weight - getStrongestShare(lobe->share), 0.f);
   }
 
   void addMetal(MaterialPoint const& point, Rgb const& weight, Dir const& normal, float alpha, Bsdf& bsdf) const {
@@ -175,7 +174,7 @@ class PhysicalMaterial final : public SurfaceMaterial {
     Rgb base = mBaseColor.getColor(point) * tint;
     if (float subsurface = mSssAmount.getShare(point); subsurface > 0) {
       Rgb scatter = mSssScatterColor.getColor(point);
-      float radius = mSssRadius.getNumber(point) / std::max(getLargest(scatter), 0.01f);
+      float radius = mSssRadius.getNumber(point) / std::max(getStrongestShare(scatter), 0.01f);
       addSubsurface(bsdf, base * (rest * subsurface), scatter * radius, normal);
       rest *= 1 - subsurface;
     }
