@@ -16,7 +16,6 @@ class NubrixMaterial : public NubrixMaterialPlugin<NubrixMaterial, 1032100> {
   Bool GetDEnabling(GeListNode*, DescID const&, GeData const&, DESCFLAGS_ENABLE, BaseContainer const*) override;
   bool isGlassMaterial() const override;
   bool emitsLight() const override;
-  Stack<ConversionOption> getConversionOptions() override;
   RawMaterialData buildMaterial(BaseMaterial*, MaterialPool*, BaseThread*) const override;
   DisplacementMaterialData buildDisplacement(BaseMaterial*, MaterialPool*, BaseThread*) const override;
   int renderGlPreviewImage(BaseMaterial*, BaseDocument*, BaseThread*, BaseBitmap*, int colourSpace,

@@ -1,0 +1,179 @@
+// The general material as core data.
+#include <algorithm>
+#include <cmath>
+
+#include "cinema/Colour.h"
+#include "cinema/NodeTypes.h"
+#include "conversion/ContainerConverter.h"
+#include "materials/NubrixMaterial.h"
+#include "materials/NubrixMaterialParameters.h"
+#include "materials/maps/SimpleMaps.h"
+#include "materials/utils/C4DColorMixedMapSlot.h"
+#include "materials/utils/MaterialImporter.h"
+#include "renderer/MaterialPool.h"
+
+namespace Kestal::Nubrix {
+
+using namespace GeneralMaterial;
+
+namespace {
+
+constexpr MapProperties COLOR{MapProperties::Standard}, IOR{MapProperties::Standard | MapProperties::RefractionIor},
+    OPACITY{MapProperties::Standard | MapProperties::Opacity},
+    DISPLACEMENT{MapProperties::Standard | MapProperties::Displacement};
+Flags<ShaderFlag> const COLORED = ShaderFlag::InitializeShader;
+Flags<ShaderFlag> const SCALAR = Flags(ShaderFlag::InitializeShader) | ShaderFlag::NoColorConversion;
+
+// Reads the channels of one material.
+class ChannelReader {
+ public:
+  ChannelReader(MaterialPool& pool, ConstContainerWrapper container, BaseThread* thread)
+      : mPool(pool), mContainer(container), mThread(thread) {}
+  C4DColorMixedMapSlot read(ColorChannel const& ids, Flags<ShaderFlag> flags, MapProperties properties = COLOR) const {
+    return {mPool, mContainer, {ids.color, ids.texture, ids.level, ids.mode, ids.amount}, flags, mThread, properties};
+  }
+  C4DColorMixedMapSlot read(ValueChannel const& ids, MapSlotType type = MapSlotType::Mixed,
+                            MapProperties properties = COLOR) const {
+    return {mPool, mContainer, {ids.value, ids.texture, 0, 0, 0, 0, type}, SCALAR, mThread, properties};
+  }
+
+ private:
+  MaterialPool& mPool;
+  ConstContainerWrapper mContainer;
+  BaseThread* mThread;
+};
+
+bool isSubsurface(BaseContainer const& c) {
+  return c.GetBool(VolumeOn) && c.GetInt32(VolumeMode) == VolumeIsSubsurface;
+}
+
+SimpleMediumParams::MediumParamsData readMedium(BaseContainer const& c, ChannelReader const& channels) {
+  SimpleMediumParams::MediumParamsData medium;
+  medium.attenuationColor = channels.read(Absorption, SCALAR);
+  medium.attenuationDist = float(c.GetFloat(AbsorptionDistance));
+  medium.scatteringAlbedo = channels.read(Scattering, SCALAR);
+  medium.meanCosine = std::clamp(float(c.GetFloat(MeanCosine)), -0.999f, 0.999f);
+  medium.singleScatteringOnly = bool(c.GetBool(SingleScattering));
+  return medium;
+}
+
+}
+
+RawMaterialData NubrixMaterial::buildMaterial(BaseMaterial* material, MaterialPool* pool, BaseThread* thread) const {
+  static BaseContainer const EMPTY;
+  RawMaterialData result;
+  BaseContainer const& c = material && material->GetDataInstance() ? *material->GetDataInstance() : EMPTY;
+  ChannelReader const channels(*pool, c, thread);
+  NativeMtlData data;
+  if (material) data.common = ContainerConverter::toMtlData(*material);
+  result.setVisibilityFromContainer(c);
+  bool const subsurface = isSubsurface(c);
+
+  data.diffuse = MaterialMapSlot(Rgb());
+  data.alphaInteraction = Nubrix::AlphaInteraction(c.GetInt32(GeneralMaterial::AlphaInteraction) + 4);
+  constexpr uint8_t CONSERVING = 16, LEGACY = 10;
+  data.bsdfFlags = Flags<BsdfFlag>(c.GetBool(EnergyConserving, true) ? CONSERVING : LEGACY);
+  if (c.GetBool(DiffuseOn)) data.diffuse = channels.read(Diffuse, COLORED);
+  if (c.GetBool(TranslucencyOn) && !subsurface) {
+    data.translucency = channels.read(Translucency, COLORED);
+    data.translucencyFraction = channels.read(TranslucencyFraction);
+  }
+  if (c.GetBool(ReflectionOn)) {
+    data.reflect = channels.read(Reflection, COLORED);
+    data.reflectGlossiness = channels.read(ReflectionGlossiness);
+    data.anisotropy = channels.read(Anisotropy);
+    data.anisotropyRotation = channels.read(AnisotropyRotation).scaleColor(1 / 360.f);
+    data.fresnelIor = channels.read(FresnelIor, MapSlotType::WhiteToValue, IOR);
+    data.anisotropyIndex = c.GetInt32(GeneralMaterial::AnisotropyIndex);
+    data.anisotropyMode = BsdfAnisotropyMode(c.GetInt32(GeneralMaterial::AnisotropyMode));
+  }
+  if (c.GetBool(RefractionOn) && !subsurface) {
+    data.refract = channels.read(Refraction, COLORED);
+    data.refractGlossiness = channels.read(RefractionGlossiness);
+    data.refractIor = channels.read(RefractionIor, MapSlotType::WhiteToValue, IOR);
+    data.glassMode = c.GetBool(GlassTraced) ? GlassMode::Traced
+                     : c.GetBool(GlassThin) ? GlassMode::ThinWalled
+                                            : GlassMode::Straight;
+    if (c.GetBool(DispersionOn))
+      data.abbeNumber = Optional<float>(std::clamp(float(c.GetFloat(GeneralMaterial::AbbeNumber)), 1.f, 100.f));
+  }
+
+  if (subsurface) {
+    data.sssDiffuse = data.diffuse.get();
+    data.sssAmount = channels.read(SubsurfaceFraction);
+    data.sssScatterColor = channels.read(Subsurface, COLORED);
+    data.sssRadius = channels.read(SubsurfaceRadius, MapSlotType::TextureTimesColor);
+  } else if (c.GetBool(VolumeOn)) {
+    result.medium = readMedium(c, channels);
+    auto medium = makeEntity<SimpleMediumParams>();
+    medium->data = result.medium;
+    data.medium = EntityHolder<IMediumParams>(medium);
+  }
+  if (c.GetBool(EmissionOn)) {
+    EmissionData emission = data.emission.get();
+    emission.color = channels.read(Emission, COLORED);
+    emission.directionality = float(c.GetFloat(EmissionDirectionality));
+    emission.emissive = true;
+    data.emission = emission;
+    result.emits = true;
+  }
+  if (c.GetBool(BumpOn))
+    data.bump = parseC4DBumpSlot(*pool, ContainerWrapper(material), BumpShader, BumpStrength, thread);
+  if (c.GetBool(OpacityOn)) {
+    MaterialMapSlot const opacity = channels.read(Opacity, SCALAR, OPACITY);
+    CommonMtlData common = data.common.get();
+    common.opacity = opacity;
+    common.opacityClip = opacity.map && c.GetBool(OpacityClip);
+    data.common = common;
+  }
+  result.data = std::move(data);
+  return result;
+}
+
+DisplacementMaterialData NubrixMaterial::buildDisplacement(BaseMaterial* material, MaterialPool* pool,
+                                                           BaseThread* thread) const {
+  DisplacementMaterialData result;
+  BaseContainer const* c = material ? material->GetDataInstance() : nullptr;
+  if (!c || !c->GetBool(DisplacementOn)) return result;
+  result.enabled = true;
+  BaseList2D* const shader = c->GetLink(DisplacementShader, pool->getDocument(), NodeType::Shader);
+  if (!shader) {
+    result.map = MaterialMapSlot(Rgb(), makeEntity<SimpleColorMap>());
+    result.minLevel = 0.f;
+    result.maxLevel = 0.f;
+    return result;
+  }
+  double const low = c->GetFloat(DisplacementMinimum), high = c->GetFloat(DisplacementMaximum, 10);
+  result.minLevel = float(low);
+  result.maxLevel = float(high);
+  result.waterLevelEnabled = std::abs(high - low) > 1e-4 && c->GetBool(WaterLevelOn);
+  if (result.waterLevelEnabled.get())
+    result.waterLevel = float((c->GetFloat(GeneralMaterial::WaterLevel, low) - low) / (high - low));
+  result.map =
+      MaterialMapSlot(Rgb(1, 1, 1), pool->getShader(static_cast<BaseShader*>(shader), thread, SCALAR, DISPLACEMENT));
+  return result;
+}
+
+bool NubrixMaterial::isGlassMaterial() const {
+  BaseMaterial* const material = getMaterial();
+  BaseContainer const* c = material ? material->GetDataInstance() : nullptr;
+  if (!c || isSubsurface(*c) || !c->GetBool(RefractionOn)) return false;
+  auto read = [&](ColorChannel const& channel) {
+    ::Vector color = c->GetVector(channel.color);
+    if (BaseDocument* document = material->GetDocument()) {
+      enum { SRgb = 0, Linear = 1 };
+      InitRenderStruct const setup(document);
+      if (setup.colourProfile == SRgb || (setup.colourProfile != Linear && setup.linearWorkflow))
+        color = TransformColor(color, SrgbToLinear);
+    }
+    return color * c->GetFloat(channel.level);
+  };
+  return isGlass(c->GetFloat(FresnelIor.value), read(Reflection), read(Refraction));
+}
+
+bool NubrixMaterial::emitsLight() const {
+  BaseMaterial* const material = getMaterial();
+  return material && material->GetDataInstance() && material->GetDataInstance()->GetBool(EmissionOn);
+}
+
+}
