@@ -15,13 +15,6 @@ using Kestal::Task;
 
 namespace {
 
-// Rays that the host's compositing switches let see an object.
-MaterialRayVisibility getVisibility(RayObject const& ray) {
-  constexpr int REFLECTED = 4, REFRACTED = 2;
-  return {ray.switch1000 && ray.switch1017, bool(ray.rayVisibility & REFLECTED), bool(ray.rayVisibility & REFRACTED),
-          bool(ray.switch1002)};
-}
-
 Flags<MaterialFlag> getMaterialFlags(InstanceData const& data) {
   Flags<MaterialFlag> flags = MaterialFlag::Default;
   if (Kestal::Optional<bool> propagates = data.getBufferFlag())
@@ -91,6 +84,6 @@ void ObjectBuilderTask::buildObjectInstance(ObjectPool::TemporaryObjectPropertie
   if (assignments->distinctAssignments.empty())
     entry.instance->addMaterial(mData.materialPool
                                     ->getSpecialMaterial(Kestal::Nubrix::Detail::MaterialPoolSpecialMaterial::Default,
-                                                         getVisibility(*ray), MaterialFlag::Default, {})
+                                                         MaterialRayVisibility(*ray), MaterialFlag::Default, {})
                                     .material);
 }

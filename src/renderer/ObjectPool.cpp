@@ -79,6 +79,12 @@ int ObjectPool::UpdateGeometry(RenderFrameData& frameData, ExcludedNodes* exclud
     Kestal::Array<TemporaryObjectProperties>& properties;
     ~Emptied() { properties = {}; }
   } const emptied{mTemporaryProperties};
+  // A stopped build leaves groups behind, so they go before as well as after.
+  struct FreshGroups {
+    MaterialPool& pool;
+    explicit FreshGroups(MaterialPool& p) : pool(p) { pool.clearMaterialGroupCache(); }
+    ~FreshGroups() { pool.clearMaterialGroupCache(); }
+  } const freshGroups(*mMaterialPool);
   mTemporaryProperties.resize(frameData.getObjects().getHandleLimit(), false);
 
   if (isBroken(frameData)) return RenderResult::UserBreak;
@@ -88,7 +94,6 @@ int ObjectPool::UpdateGeometry(RenderFrameData& frameData, ExcludedNodes* exclud
   if (isBroken(frameData)) return RenderResult::UserBreak;
   buildGeometry(frameData, multithreaded);
   if (isBroken(frameData) || !frameData.building) return RenderResult::UserBreak;
-  mMaterialPool->clearMaterialGroupCache();
   return RenderResult::Ok;
 }
 

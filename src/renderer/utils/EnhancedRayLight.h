@@ -35,6 +35,7 @@ class ManualRayLight : public Noncopyable {
   IInstance* getNubrixInstance() const { return mInstance; }
   ILightShader* getNubrixShader() const { return mShader; }
   bool needsMaterialRefresh() const { return mRefreshMaterial; }
+  void setMaterialRefresh(bool on) const { mRefreshMaterial = on; }
 
  private:
   RayLight* mLight = nullptr;
@@ -46,7 +47,7 @@ class ManualRayLight : public Noncopyable {
   BaseObject* mTopObject = nullptr;
   mutable IInstance* mInstance = nullptr;  // at most one of the two is set
   mutable ILightShader* mShader = nullptr;
-  bool mRefreshMaterial = false;
+  mutable bool mRefreshMaterial = false;
 };
 
 }
