@@ -53,6 +53,7 @@ class MaterialPool : public Noncopyable {
   };
   struct ShaderSlot {
     EntityHolder<IMap> map;
+    bool building = false;  // asked for again: the shader links itself
     MapProperties properties;
     Flags<ShaderFlag> flags;
     Stack<BaseList2D*> dependencies;
@@ -113,7 +114,7 @@ class MaterialPool : public Noncopyable {
   StaticArray<MaterialSlot*, 4> getSubmaterialsForRays(MaterialSlot&);
   MaterialMapSlot getSlotOpacity(MaterialSlot&, RayType);
 
-  // Groups: the core material of one set of polygons. Any number of threads at once.
+  // Groups: the core material of one set of polygons. Any number of threads at once, once the slots are built.
   EntityHolder<IMaterialHandle> createMaterialGroup(ManualRayObject const&, GeometryMaterialAssignmentsConverter const&,
                                                     int groupIndex, BaseThread*, Flags<MaterialFlag>);
   DisplacementMaterialData createDisplacementForMaterialGroup(GeometryMaterialAssignmentsConverter const&,
@@ -152,23 +153,52 @@ class MaterialPool : public Noncopyable {
   RenderSession* getSession() const { return mSession; }
 
  private:
-  EntityHolder<IMaterialHandle> getMaterialInternal(BaseMaterial*, BaseThread*, MaterialRayVisibility,
-                                                    Flags<MaterialFlag>, bool create,
-                                                    Optional<DisplacementMaterialData>);
-  Optional<RaySwitcherMtlData> createModifiedRaySwitcherMaterial(BaseMaterialSlot const&, Flags<MaterialFlag>,
-                                                                 Optional<DisplacementMaterialData>) const;
-  void buildCinemaMaterial(BaseMaterial*, MaterialSlot&, BaseThread*);
+  // Slots that a walk along linked materials has passed: a circle of links ends where it would meet itself.
+  struct SlotPath {
+    BaseMaterialSlot const* slot;
+    SlotPath const* outer = nullptr;
+  };
+  // What the material override does to one object.
+  struct ObjectOverride {
+    BaseMaterial* material = nullptr;  // null: none for this kind of object
+    bool isListed = false;             // the override's nodes name the object
+    bool applies = false;              // to its materials, as the nodes say
+  };
+  using OptionalDisplacement = Optional<DisplacementMaterialData>;
+
   void initializeSpecialSlots();
   void updateDocumentValues(BaseDocument*);
+  void sortMaterial(BaseMaterial*);
   void collectRayObjectMaterials(VolumeData&, RayObject const*);
   void propagateMaterialDirtyFlag(MaterialSlot&);
+  void notifyMaterialChanges(RenderFrameData&);
+  void detachAuxiliaryMaps();
   void detachSlotShaderFromContext(ShaderSlot&);
 
+  void addDisplacement(MaterialSlot&) const;
+  EntityHolder<IMaterialHandle> createSlotMaterial(MaterialSlot&) const;
+  EntityHolder<IMaterialHandle> getMaterialInternal(BaseMaterial*, BaseThread*, MaterialRayVisibility,
+                                                    Flags<MaterialFlag>, bool create, OptionalDisplacement const&);
+  EntityHolder<IMap> buildShaderMap(BaseShader&, BaseThread*, ShaderSlot const&);
+
+  BaseMaterialSlot const* findSubslot(SlotPath const&, int index) const;
+  EntityHolder<IMaterialHandle> modifyMaterial(SlotPath const&, Flags<MaterialFlag>, OptionalDisplacement const&) const;
+  EntityHolder<IMaterialHandle> modifyLayers(SlotPath const&, Flags<MaterialFlag>, OptionalDisplacement const&) const;
+  Optional<RaySwitcherMtlData> createModifiedRaySwitcherMaterial(SlotPath const&, Flags<MaterialFlag>,
+                                                                 OptionalDisplacement const&) const;
+  BaseMaterialSlot const* findShownSlot(SlotPath const&, RayType) const;
+  MaterialMapSlot getOpacity(SlotPath const&, RayType) const;
+  MaterialMapSlot getLayeredOpacity(SlotPath const&, RayType) const;
+
+  ObjectOverride getObjectOverride(RayObject const&) const;
+  RaySwitcherMtlData buildMaterialGroup(RayObject const&, GeometryMaterialAssignmentsConverter const&, int groupIndex,
+                                        Flags<MaterialFlag>, ObjectOverride const&, DisplacementMaterialData const&);
+
   RenderSession* mSession = nullptr;
-  mutable RecursiveLock mLock;
+  mutable RecursiveLock mLock;  // shader slots
   BaseDocument* mDocument = nullptr;
   Flags<Flag> mFlags;
-  bool mUnsupportedAsDefault = false, mAllowImplicit = false;
+  bool mUnsupportedAsDefault = false;
   double mSceneScale = 1;
   int mColorProfile = 2;
   bool mLinearWorkflow = true;
@@ -179,9 +209,12 @@ class MaterialPool : public Noncopyable {
   std::unordered_map<AuxiliaryCinemaMap const*, WeakEntityHolder<AuxiliaryCinemaMap>> mAuxiliaryMaps;
   SimpleLock mAuxiliaryLock;
   std::unordered_map<BaseMaterial*, MaterialSlot> mMaterialSlots;
+  MaterialSlot mMissingSlot;  // stands for no material
   std::unordered_map<MaterialGroupKey, MaterialGroupCachedValue, MaterialGroupKey::Hasher> mMaterialGroups;
+  SimpleLock mGroupLock;
   EntityHolder<IMap> mFallbackMap;
   StaticArray<SpecialMaterialSlot, 3> mSpecialMaterials;
+  EntityHolder<AuxiliaryCinemaMap> mExitOpacityMap;  // stays attached from frame to frame
   std::unordered_set<BaseMaterial*> mC4DHandledMaterials, mUsedNubrixMaterials;
   BaseMaterial* mDefaultMaterial = nullptr;  // owned
   VirtualTexData mDefaultTexData[3];

@@ -39,6 +39,17 @@ class RawMaterialData {
     handle->data = data;
     return handle;
   }
+  // The material itself, or behind a ray switcher that hides it from some rays.
+  static EntityHolder<IMaterialHandle> limitToRays(EntityHolder<IMaterialHandle> const&, MaterialRayVisibility const&);
+
+ private:
+  template<class Handle, class HandleData>
+  EntityHolder<IMaterialHandle> createVisibleMaterial(HandleData const& handleData) const {
+    return limitToRays(createMaterial<Handle>(handleData), visibility);
+  }
 };
+
+// Hides the switcher's materials from the ray types that are off in `visibility`.
+void restrictVisibility(RaySwitcherMtlData& switcher, MaterialRayVisibility const& visibility);
 
 }

@@ -1,0 +1,127 @@
+#include "materials/maps/MaterialStackMaps.h"
+#include "materials/utils/C4DColorMixedMapSlot.h"
+#include "renderer/MaterialPool.h"
+#include "renderer/utils/MaterialLayers.h"
+#include "tintora/ColorMathMap.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+// Displacement of one texture tag; without a tag the flat surface below all of them.
+struct DisplacementLayer {
+  int slotIndex = -1;
+  TexData const* texData = nullptr;
+  DisplacementMaterialData displacement;
+  MaterialMapSlot::Evaluator opacity;
+};
+
+// The slot's values, scaled so that 0 to 1 of the common range shows the layer's own levels.
+MaterialMapSlot moveToRange(DisplacementMaterialData const& layer, float low, float range) {
+  EntityHolder<ColorMathMap> const math = makeEntity<ColorMathMap>();
+  float const scale = (layer.maxLevel.get() - layer.minLevel.get()) / range;
+  float const offset = (layer.minLevel.get() - low) / range;
+  math->data.input = C4DColorMixedMapSlot(layer.map.get()).toColorOrMap(C4DColorMixedMapSlot::ConversionFlag::Simplify);
+  math->data.multiplier.rgb = Rgb(scale, scale, scale);
+  math->data.additiveConstant = Rgb(offset, offset, offset);
+  return MaterialMapSlot(Rgb(1, 1, 1), math);
+}
+
+// All layers in one description: their values over the common range of levels, each as far as its tag covers.
+DisplacementMaterialData combineLayers(MaterialPool& pool, Stack<DisplacementLayer> const& layers, int groupIndex) {
+  DisplacementMaterialData result;
+  float low = 0, high = 0;
+  bool isFirst = true;
+  for (DisplacementLayer const& layer : layers) {
+    if (!layer.displacement.enabled.get()) continue;
+    auto const [least, greatest] = std::minmax({layer.displacement.minLevel.get(), layer.displacement.maxLevel.get()});
+    if (isFirst) result = layer.displacement;
+    low = isFirst ? least : std::min(low, least);
+    high = isFirst ? greatest : std::max(high, greatest);
+    isFirst = false;
+  }
+  if (isFirst) return {};
+
+  constexpr float EQUAL = 0.0001f;
+  ShaderMappingHelper const helper{&pool, MapProperties{0}};
+  Stack<MaterialMapSlot> values, amounts;
+  for (int i = 0; i < layers.size(); ++i) {
+    auto const& [slotIndex, texData, displacement, opacity] = layers[i];
+    bool const isOn = displacement.enabled.get();
+    bool const isMoved = isOn && std::abs(displacement.maxLevel.get() - displacement.minLevel.get()) > EQUAL;
+    values.push_back(isMoved ? moveToRange(displacement, low, high - low)
+                     : isOn  ? displacement.map.get()
+                             : MaterialMapSlot());
+    EntityHolder<IMap> coverage;
+    if (i > 0)
+      coverage = AuxiliaryCinemaMap::construct<MaterialStackBlendMap>(helper, *texData, groupIndex, slotIndex,
+                                                                      i + 1 == layers.size(), opacity);
+    else if (isMoved)
+      coverage = AuxiliaryCinemaMap::construct<MaterialStackBlendMap>(helper, groupIndex, slotIndex);
+    amounts.push_back(MaterialMapSlot(Rgb(1, 1, 1), coverage));
+  }
+  result.minLevel = low;
+  result.maxLevel = high;
+  result.map = MaterialMapSlot(Rgb(1, 1, 1), makeEntity<LayeredMapC4D>(values, amounts));
+  return result;
+}
+
+}
+
+DisplacementMaterialData MaterialPool::createDisplacementForMaterialGroup(
+    GeometryMaterialAssignmentsConverter const& assignments, int groupIndex, BaseThread* thread,
+    BaseObject const* object) {
+  AssignedPolygonMaterials const& assignment = assignments.distinctAssignments[groupIndex];
+  auto const& front = assignment.front;
+  int const count = std::min(assignments.texData.size(), 256);
+
+  // The override brings its own displacement, unless the objects keep theirs.
+  bool const isOverridden = mOverride.material && !mOverride.keepDisplacement;
+  bool const isListed = object && mOverride.nodes.contains(object);
+  bool const isInclusive = mOverride.nodes.inclusive;
+  bool const isSubstituted = isOverridden && (!isListed || isInclusive);
+  if (isOverridden && isListed && isInclusive) return getDisplacement(mOverride.material, thread);
+  auto substitute = [&](BaseMaterial* material) {
+    return isSubstituted && mOverride.nodes.accepts(material) ? mOverride.material : material;
+  };
+  if (front == decltype(assignment.front)())
+    return isSubstituted && !isInclusive ? getDisplacement(mOverride.material, thread) : DisplacementMaterialData();
+
+  // One tag decides.
+  enum GroupDisplacementMode { Combined = 0, Lowest = 1, Uppermost = 2 };
+  if (mGroupDisplacementMode == Lowest || mGroupDisplacementMode == Uppermost) {
+    constexpr int LAST = 255;
+    bool const isLowest = mGroupDisplacementMode == Lowest;
+    int slot = isLowest ? LAST : 0;
+    while (!front.get(slot)) slot += isLowest ? -1 : 1;
+    TexData const* const texData = slot < count ? assignments.texData[slot] : nullptr;
+    return texData && texData->material ? getDisplacement(substitute(texData->material), thread)
+                                        : DisplacementMaterialData();
+  }
+
+  // All tags count, from the lowest to the one on top.
+  Stack<DisplacementLayer> layers{DisplacementLayer()};
+  bool isFresh = true;
+  for (int i = count - 1; i >= 0; --i) {
+    TexData const* const texData = front.get(i) ? assignments.texData[i] : nullptr;
+    MaterialSlot* const slot = texData ? getMaterialSlot(substitute(texData->material)) : nullptr;
+    if (!slot || !slot->data.visibility[RayType::normal] || !slot->displacement.enabled.get()) continue;
+    MaterialMapSlot::Evaluator const opacity(getSlotOpacity(*slot, RayType::normal));
+    if (coversPlane(*texData) && (isFresh || isOpaque(opacity))) layers.clear();
+    layers.push_back({i, texData, slot->displacement, opacity});
+    isFresh = false;
+  }
+  if (layers.empty()) return {};
+  if (layers.size() > 1) return combineLayers(*this, layers, groupIndex);
+
+  DisplacementLayer const& only = layers[0];
+  if (isVoid(only.displacement)) return {};
+  DisplacementMaterialData result = only.displacement;
+  if (only.slotIndex != assignment.getMainMaterial())
+    result.map = MaterialMapSlot(
+        Rgb(1, 1, 1), makeEntity<DisplacmentMappingAttachmentMap>(MaterialMapSlot::Evaluator(result.map.get()), *this,
+                                                                  groupIndex, only.slotIndex));
+  return result;
+}
+
+}

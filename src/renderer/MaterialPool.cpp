@@ -1,0 +1,236 @@
+#include "renderer/MaterialPool.h"
+
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseObject.h"
+#include "cinema/BaseTag.h"
+#include "cinema/CustomData.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/RenderData.h"
+#include "cinema/ShaderSampling.h"
+#include "conversion/Converter.h"
+#include "materials/maps/MaterialStackMaps.h"
+#include "plugin/MaterialPlugin.h"
+#include "renderer/Hair.h"
+#include "renderer/RenderFrameData.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+namespace RenderSetting {
+constexpr int UnsupportedAsDefault = 2173, GroupDisplacementMode = 2929;
+}
+constexpr Int32 RENDERER = 1030480;
+
+BaseContainer const* findRenderSettings(BaseDocument* document) {
+  RenderData* const active = document ? document->GetActiveRenderData() : nullptr;
+  for (BaseVideoPost* post = active ? active->GetFirstVideoPost() : nullptr; post; post = post->GetNext())
+    if (post->IsInstanceOf(RENDERER)) return post->GetDataInstance();
+  return nullptr;
+}
+
+// The hair object that a ray object's strands come from.
+BaseObject* findHairObject(RayObject const& ray) {
+  if (!Hair::isHair(ray)) return nullptr;
+  BaseObject* object = ray.link;
+  while (object && !object->IsInstanceOf(NodeType::Hair)) object = object->GetCacheParent();
+  return object;
+}
+
+template<class Action> void forEachTextureMaterial(BaseObject& object, Action action) {
+  for (BaseTag* tag = object.GetFirstTag(); tag; tag = tag->GetNext())
+    if (tag->IsInstanceOf(NodeType::TextureTag))
+      if (BaseMaterial* material = static_cast<TextureTag*>(tag)->GetMaterial(false)) action(material);
+}
+
+}
+
+MaterialPool::MaterialPool() : mManualShaderList(GeListHead::Alloc()) {}
+
+MaterialPool::MaterialPool(RenderSession& session) : MaterialPool() { mSession = &session; }
+
+MaterialPool::~MaterialPool() {
+  finalize();
+  GeListHead::Free(mManualShaderList);
+}
+
+void MaterialPool::initialize(BaseDocument* document, Flags<Flag> flags) {
+  finalize();
+  initializeSpecialSlots();
+
+  // The material of what has none, in the document's colour for new objects, and its mapping for host shaders.
+  constexpr int DOCUMENT_COLOUR = 2112, MATERIAL_COLOUR = 2100;
+  mDefaultMaterial = BaseMaterial::Alloc(NodeType::StandardMaterial);
+  GeData colour;
+  if (document && document->GetParameter(DescID(DOCUMENT_COLOUR), colour))
+    mDefaultMaterial->SetParameter(DescID(MATERIAL_COLOUR), colour);
+  constexpr int PROJECTION = 0, UVW = 6, SPHERICAL = 0, FLAT = 2;
+  constexpr int PROJECTIONS[] = {UVW, SPHERICAL, FLAT};
+  VolumeData* volumeData = VolumeData::Alloc();
+  for (int i = 0; i < 3; ++i) {
+    BaseContainer mapping;
+    mapping.SetInt32(PROJECTION, PROJECTIONS[i]);
+    mDefaultTexData[i] = VirtualTexData(*volumeData, nullptr, mDefaultMaterial, mapping, {0, 1, 2, 3, 4}, nullptr);
+  }
+  VolumeData::Free(volumeData);
+
+  mUnsupportedAsDefault = false;
+  mGroupDisplacementMode = 0;
+  if (BaseContainer const* c = flags.has(Flag::NoHostShading) ? nullptr : findRenderSettings(document)) {
+    mUnsupportedAsDefault = c->GetBool(RenderSetting::UnsupportedAsDefault);
+    mGroupDisplacementMode = c->GetInt32(RenderSetting::GroupDisplacementMode);
+  }
+  mDocument = document;
+  mFlags = flags;
+  mManualShaderList->SetParent(document);
+  updateDocumentValues(document);
+}
+
+void MaterialPool::finalize() {
+  reset();
+  if (mExitOpacityMap) mExitOpacityMap->detachFromRenderContext(this);
+  mExitOpacityMap.reset();
+  for (VirtualTexData& texData : mDefaultTexData) texData = VirtualTexData();
+  BaseMaterial::Free(mDefaultMaterial);
+  mDocument = nullptr;
+  mManualShaderList->SetParent(nullptr);
+}
+
+void MaterialPool::reset() {
+  // Core materials elsewhere may keep maps of this frame alive: these must not reach into the pool any more.
+  for (auto& [shader, slot] : mShaderSlots) detachSlotShaderFromContext(slot);
+  detachAuxiliaryMaps();
+
+  mMaterialSlots.clear();
+  mShaderSlots.clear();
+  mC4DHandledMaterials.clear();
+  mUsedNubrixMaterials.clear();
+  mOverride.material = nullptr;
+  mOverride.nodes.nodes.clear();
+  mPreviousOverride.reset();
+  mManualShaders.clear();
+  mManualShaderList->FlushAll();
+}
+
+void MaterialPool::updateDocumentValues(BaseDocument* document) {
+  InitRenderStruct const initialisation(document);
+  mColorProfile = initialisation.colourProfile;
+  mLinearWorkflow = initialisation.linearWorkflow;
+  mSceneScale = 1;
+
+  constexpr int DOCUMENT_SETTINGS = 2, UNIT = 2117, UNIT_SCALE = 200000275;
+  BaseContainer const* settings = document ? document->GetSettingsInstance(DOCUMENT_SETTINGS) : nullptr;
+  if (!settings) return;
+  auto const* unit = static_cast<UnitScaleData const*>(settings->FindCustomData(UNIT, UNIT_SCALE));
+  UnitScaleData millimetre;
+  millimetre.SetUnitScale(1, DOCUMENT_UNIT::Millimetre);
+  if (unit) mSceneScale = CalculateTranslationScale(unit, &millimetre);
+}
+
+// --- materials in use ---
+
+Stack<BaseMaterial*> MaterialPool::getAssignedMaterials(VolumeData&, RayObject const& ray) {
+  Stack<BaseMaterial*> materials;
+  bool hasHairMaterial = false;
+  for (int i = 0; i < ray.textureCount; ++i) {
+    TexData const* texData = VolumeData::GetTexData(&ray, i);
+    if (!texData || !texData->material) continue;
+    hasHairMaterial |= texData->tag && texData->material->IsInstanceOf(NodeType::HairMaterial);
+    materials.push_back(texData->material);
+  }
+  if (BaseObject* hair = hasHairMaterial ? findHairObject(ray) : nullptr)
+    forEachTextureMaterial(*hair, [&](BaseMaterial* material) {
+      if (std::find(materials.begin(), materials.end(), material) == materials.end()) materials.push_back(material);
+    });
+  return materials;
+}
+
+void MaterialPool::sortMaterial(BaseMaterial* material) {
+  if (!BaseNubrixMaterial::isNubrixMaterial(material))
+    mC4DHandledMaterials.insert(material);
+  else if (mFlags.has(Flag::Interactive))
+    mUsedNubrixMaterials.insert(material);
+}
+
+void MaterialPool::collectRayObjectMaterials(VolumeData& vd, RayObject const* ray) {
+  if (!ray) return;
+  for (BaseMaterial* material : getAssignedMaterials(vd, *ray)) sortMaterial(material);
+}
+
+void MaterialPool::determineC4DHandledMaterials(VideoPostStruct const* call) {
+  mC4DHandledMaterials.clear();
+  mUsedNubrixMaterials.clear();
+  if (!call || !call->vd) return;
+  VolumeData& vd = *call->vd;
+
+  constexpr int FOREGROUND = 4, BACKGROUND = 5;
+  for (int i = 0; i < vd.GetSkyCount(); ++i) collectRayObjectMaterials(vd, vd.GetSky(i));
+  int const count = VolumeData::GetObjectCount(&vd);
+  for (int i = 0; i < count; ++i) collectRayObjectMaterials(vd, VolumeData::GetObject(&vd, i));
+  collectRayObjectMaterials(vd, vd.GetSpecialObject(FOREGROUND));
+  collectRayObjectMaterials(vd, vd.GetSpecialObject(BACKGROUND));
+
+  for (int i = 0; i < vd.GetLightCount(); ++i)
+    if (RayLight const* light = vd.GetLight(i); light && light->link)
+      forEachTextureMaterial(*light->link, [&](BaseMaterial* material) { sortMaterial(material); });
+}
+
+// --- slots of a frame ---
+
+void MaterialPool::prepareObjectMaterials(RenderFrameData& frameData) {
+  notifyMaterialChanges(frameData);
+
+  VideoPostStruct const* call = frameData.videoPostStruct;
+  BaseThread* const thread = call ? call->thread : nullptr;
+  if (mOverride.material) getOrCreateMaterialSlot(mOverride.material, thread);
+  if (!call || !call->vd) return;
+  for (auto& [handle, object] : frameData.getObjects().getEntries())
+    if (RayObject const* ray = object.getRayObject())
+      for (BaseMaterial* material : getAssignedMaterials(*call->vd, *ray)) getOrCreateMaterialSlot(material, thread);
+}
+
+void MaterialPool::notifyMaterialChanges(RenderFrameData& frameData) {
+  // Materials that changed, or contain one that did.
+  bool isOverrideChanged = false;
+  for (auto& [material, slot] : mMaterialSlots) slot.visited = false;
+  for (auto& [material, slot] : mMaterialSlots) {
+    propagateMaterialDirtyFlag(slot);
+    if (!slot.dirty) continue;
+    frameData.materialChanged(material);
+    isOverrideChanged |= material == mOverride.material && mFlags.has(Flag::Interactive);
+  }
+
+  // Objects that the override reaches now or reached before.
+  if (!mPreviousOverride && !isOverrideChanged) return;
+  if (!mPreviousOverride) mPreviousOverride = mOverride;
+  OverrideState const previous = *mPreviousOverride;
+  mPreviousOverride.reset();
+  auto getSwitches = [](OverrideState const& state) {
+    return std::tuple(state.material, state.keepDisplacement, state.keepLightMaterials, state.keepGlassMaterials,
+                      state.keepForeignMaterials);
+  };
+  isOverrideChanged |= getSwitches(previous) != getSwitches(mOverride);
+  for (auto& [handle, object] : frameData.getObjects().getEntries()) {
+    RayObject const* ray = object.getRayObject();
+    if (!ray) continue;
+    bool const isOverridden = mOverride.material && mOverride.nodes.accepts(ray->link);
+    bool const wasOverridden = previous.material && previous.nodes.accepts(ray->link);
+    if (isOverrideChanged ? isOverridden || wasOverridden : isOverridden != wasOverridden)
+      frameData.objectMaterialsChanged(object);
+  }
+}
+
+void MaterialPool::propagateMaterialDirtyFlag(MaterialSlot& slot) {
+  if (slot.dirty || slot.visited) return;
+  slot.visited = true;
+  for (BaseMaterial* material : slot.data.getSubmaterials()) {
+    MaterialSlot* const inner = getMaterialSlot(material);
+    if (!inner) continue;
+    propagateMaterialDirtyFlag(*inner);
+    if (!inner->dirty) continue;
+    slot.dirty = true;
+    return;
+  }
+}
+
+}

@@ -1,0 +1,189 @@
+#include "cinema/BaseObject.h"
+#include "cinema/NodeTypes.h"
+#include "materials/utils/MaterialImporter.h"
+#include "plugin/MaterialPlugin.h"
+#include "renderer/MaterialPool.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+using SpecialMaterial = Detail::MaterialPoolSpecialMaterial;
+Flags<MaterialFlag> const PROPAGATION = Flags(MaterialFlag::PropagationOff) | MaterialFlag::PropagationOn;
+
+uint64_t hashNodes(ExcludedNodes const& excluded) {
+  HashBuilder hash;
+  if (excluded.nodes.empty()) hash.value = 0;
+  for (OpaqueHandle const& node : excluded.nodes) {
+    // Generators rebuild their caches: the same list names other objects then.
+    if (node.isType<BaseObject>() && static_cast<BaseObject const*>(node.pointer)->GetCacheParent()) continue;
+    hash.add(uint64_t(node.pointer));
+  }
+  return hash.value ^ uint64_t(excluded.inclusive);
+}
+
+}
+
+// --- building ---
+
+MaterialPool::MaterialSlot& MaterialPool::getOrCreateMaterialSlot(BaseMaterial* material, BaseThread* thread) {
+  if (!material) return mMissingSlot;
+  MaterialSlot& slot = mMaterialSlots[material];
+  if (slot.building) {
+    if (!slot.material) slot.material = mMissingSlot.material;
+    return slot;
+  }
+  if (slot.material && !slot.dirty) return slot;
+
+  slot.dirty = false;
+  slot.material.reset();
+  slot.data = RawMaterialData();
+  slot.displacement = DisplacementMaterialData();
+  slot.dependencies.clear();
+  struct Building {
+    bool& flag;
+    explicit Building(bool& flag) : flag(flag) { flag = true; }
+    ~Building() { flag = false; }
+  } const building(slot.building);
+  if (BaseNubrixMaterial const* builder = BaseNubrixMaterial::nubrixMaterialCast(material)) {
+    slot.data = builder->buildMaterial(material, this, thread);
+    slot.displacement = builder->buildDisplacement(material, this, thread);
+    addDisplacement(slot);
+    slot.material = createSlotMaterial(slot);
+  } else if (!mUnsupportedAsDefault) {
+    // A host's material that nothing translates gets a look that says so.
+    SpecialMaterialSlot const& unsupported = mSpecialMaterials[int(SpecialMaterial::Unsupported)];
+    slot.data.data = unsupported.data;
+    slot.material = unsupported.material;
+  }
+  if (!slot.material) {
+    slot.data = mMissingSlot.data;
+    slot.material = mMissingSlot.material;
+  }
+  return slot;
+}
+
+// A displacement that is on goes into the core's data.
+void MaterialPool::addDisplacement(MaterialSlot& slot) const {
+  if (!slot.displacement.enabled.get()) return;
+  if (slot.data.isLink()) {
+    MaterialSlot const* const linked = getMaterialSlot(slot.data.getLinkedMaterial());
+    if (linked && !linked->data.isLink() && linked->data.getMaterialCommonData())
+      slot.data = RawMaterialData(linked->data);
+  } else if (Optional<CommonMtlData> common = slot.data.getMaterialCommonData()) {
+    common->displacement = slot.displacement;
+    slot.data.setMaterialCommonData(*common);
+  }
+}
+
+EntityHolder<IMaterialHandle> MaterialPool::createSlotMaterial(MaterialSlot& slot) const {
+  RawMaterialData& data = slot.data;
+  if (data.isLink()) {
+    MaterialSlot const* const linked = getMaterialSlot(data.getLinkedMaterial());
+    return linked ? linked->material : nullptr;
+  }
+  if (auto* switcher = data.data.getIf<RaySwitcherMtlData>()) {
+    for (RayType type : {RayType::normal, RayType::reflected, RayType::refracted, RayType::direct}) {
+      BaseMaterial* const submaterial = data.getSubmaterial(int(type));
+      MaterialSlot const* const inner = getMaterialSlot(submaterial);
+      if (inner && inner->material) {
+        switcher->material(type) = inner->material;
+      } else if (!submaterial) {
+        switcher->material(type) = EntityHolder<IMaterialHandle>();
+        data.visibility.visible[int(type)] = 0;
+      }
+    }
+    if (!switcher->normalMaterial.get()) switcher->normalMaterial = mMissingSlot.material;
+  }
+  return data.createMaterial();
+}
+
+// --- lookup ---
+
+MaterialPool::MaterialSlot* MaterialPool::getMaterialSlot(BaseMaterial* material) {
+  return const_cast<MaterialSlot*>(std::as_const(*this).getMaterialSlot(material));
+}
+
+MaterialPool::MaterialSlot const* MaterialPool::getMaterialSlot(BaseMaterial* material) const {
+  auto const entry = mMaterialSlots.find(material);
+  return entry == mMaterialSlots.end() ? nullptr : &entry->second;
+}
+
+MaterialRayVisibility MaterialPool::getMaterialVisibility(BaseMaterial* material) {
+  MaterialSlot const* const slot = getMaterialSlot(material);
+  return slot ? slot->data.visibility : MaterialRayVisibility();
+}
+
+EntityHolder<IMaterialHandle> MaterialPool::getOrCreateMaterial(BaseMaterial* material, BaseThread* thread,
+                                                                Flags<MaterialFlag> flags) {
+  return getMaterialInternal(material, thread, {}, flags, true, {});
+}
+
+EntityHolder<IMaterialHandle> MaterialPool::getMaterial(BaseMaterial* material, MaterialRayVisibility visibility,
+                                                        Flags<MaterialFlag> flags,
+                                                        Optional<DisplacementMaterialData> displacement) {
+  return getMaterialInternal(material, nullptr, visibility, flags, false, displacement);
+}
+
+EntityHolder<IMaterialHandle> MaterialPool::getMaterialInternal(BaseMaterial* material, BaseThread* thread,
+                                                                MaterialRayVisibility visibility,
+                                                                Flags<MaterialFlag> flags, bool create,
+                                                                OptionalDisplacement const& displacement) {
+  if ((flags & PROPAGATION) == PROPAGATION) flags = flags & ~PROPAGATION;
+  MaterialSlot const* slot = nullptr;
+  if (material && material != mDefaultMaterial)
+    slot = create ? &getOrCreateMaterialSlot(material, thread) : getMaterialSlot(material);
+  if (!slot) return getSpecialMaterial(SpecialMaterial::Default, visibility, flags, displacement).material;
+
+  MaterialRayVisibility const visible = slot->data.visibility & visibility;
+  bool const isRestricted = visible != slot->data.visibility;
+  if (!isRestricted && flags == MaterialFlag::Default && !displacement) return slot->material;
+  if (auto const* switcher = slot->data.data.getIf<RaySwitcherMtlData>()) {
+    Optional<RaySwitcherMtlData> const modified =
+        createModifiedRaySwitcherMaterial(SlotPath{slot}, flags, displacement);
+    if (!isRestricted && !modified) return slot->material;
+    RawMaterialData data;
+    data.data = modified ? *modified : *switcher;
+    data.visibility = visible;
+    return data.createMaterial();
+  }
+  return RawMaterialData::limitToRays(createModifiedMaterial(*slot, flags, displacement), visible);
+}
+
+// --- override ---
+
+void MaterialPool::setMaterialOverride(BaseMaterial* material, Flags<MaterialOverrideFlag> const& flags,
+                                       ExcludedNodes const* nodes) {
+  bool const isInteractive = mFlags.has(Flag::Interactive);
+  if (isInteractive && !mPreviousOverride) mPreviousOverride = mOverride;
+
+  mOverride.material = material;
+  mOverride.keepDisplacement = flags.has(MaterialOverrideFlag::KeepDisplacement);
+  mOverride.keepLightMaterials = flags.has(MaterialOverrideFlag::KeepLightMaterials);
+  mOverride.keepGlassMaterials = flags.has(MaterialOverrideFlag::KeepGlassMaterials);
+  mOverride.keepForeignMaterials = flags.has(MaterialOverrideFlag::KeepForeignMaterials);
+  mOverride.nodes = material && nodes ? *nodes : ExcludedNodes();
+  mOverride.nodesHash = material && nodes && isInteractive ? hashNodes(*nodes) : 0;
+
+  if (!isInteractive) return;
+  auto getState = [](OverrideState const& state) {
+    return std::tuple(state.material, state.keepDisplacement, state.keepLightMaterials, state.keepGlassMaterials,
+                      state.keepForeignMaterials, state.nodesHash);
+  };
+  if (getState(*mPreviousOverride) == getState(mOverride)) mPreviousOverride.reset();
+}
+
+bool MaterialPool::preserveMaterial(BaseMaterial* material, bool keepGlass, bool keepForeign) {
+  constexpr int LIGHT_MATERIAL = 1035372;
+  if (!material) return false;
+  if (mOverride.keepLightMaterials && material->IsInstanceOf(LIGHT_MATERIAL)) return true;
+  BaseNubrixMaterial const* const own = BaseNubrixMaterial::nubrixMaterialCast(material);
+  if (keepForeign && !own) return true;
+  if (!keepGlass) return false;
+  return own ? own->isGlassMaterial()
+             : material->IsInstanceOf(NodeType::StandardMaterial) && isCinemaGlassMaterial(material);
+}
+
+bool MaterialPool::canReplaceMaterial(BaseMaterial* material) { return !mC4DHandledMaterials.contains(material); }
+
+}

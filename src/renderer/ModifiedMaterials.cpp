@@ -1,0 +1,158 @@
+#include "materials/maps/MaterialStackMaps.h"
+#include "renderer/MaterialPool.h"
+#include "renderer/utils/MaterialLayers.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+Flags<MaterialFlag> const PROPAGATION_FLAGS = Flags(MaterialFlag::PropagationOff) | MaterialFlag::PropagationOn;
+}
+
+void setRaySwitcherMaterial(RaySwitcherMtlData& description, EntityHolder<IMaterialHandle> const& material,
+                            RayType type) {
+  if (type <= RayType::direct) description.material(type) = material;
+}
+
+// The slot of a linked material; none when the walk has passed it already.
+MaterialPool::BaseMaterialSlot const* MaterialPool::findSubslot(SlotPath const& path, int index) const {
+  BaseMaterialSlot const* const found = getMaterialSlot(path.slot->data.getSubmaterial(index));
+  for (SlotPath const* step = &path; step; step = step->outer)
+    if (step->slot == found) return nullptr;
+  return found;
+}
+
+// --- variants of a slot's material ---
+
+EntityHolder<IMaterialHandle> MaterialPool::createModifiedMaterial(
+    BaseMaterialSlot const& slot, Flags<MaterialFlag> flags, Optional<DisplacementMaterialData> displacement) const {
+  return modifyMaterial(SlotPath{&slot}, flags, displacement);
+}
+
+EntityHolder<IMaterialHandle> MaterialPool::modifyMaterial(SlotPath const& path, Flags<MaterialFlag> flags,
+                                                           OptionalDisplacement const& displacement) const {
+  BaseMaterialSlot const& slot = *path.slot;
+  if (slot.data.isLink()) {
+    BaseMaterialSlot const* const linked = findSubslot(path, 0);
+    return linked ? modifyMaterial({linked, &path}, flags, displacement) : slot.material;
+  }
+  if (slot.data.getKind() == RawMaterialData::Layered) return modifyLayers(path, flags, displacement);
+  if (slot.data.getKind() == RawMaterialData::RaySwitcher) {
+    Optional<RaySwitcherMtlData> const modified = createModifiedRaySwitcherMaterial(path, flags, displacement);
+    if (!modified) return slot.material;
+    RawMaterialData data;
+    data.data = *modified;
+    data.visibility = slot.data.visibility;
+    return data.createMaterial();
+  }
+
+  CommonMtlData common = *slot.data.getMaterialCommonData();
+  bool isChanged = false;
+  if (flags & PROPAGATION_FLAGS)
+    isChanged |= common.renderElementPropagation.set(
+        flags.has(MaterialFlag::PropagationOff) ? RenderElementPropagation::All : RenderElementPropagation::None);
+  if (!slot.data.hasImmutableChannels() && !flags.has(MaterialFlag::KeepOpacity) &&
+      !isOpaque(MaterialMapSlot::Evaluator(common.opacity.get())))
+    isChanged |= common.opacity.set(Rgb(1, 1, 1));
+  if (displacement && (displacement->enabled.get() || common.displacement.get().enabled.get()))
+    isChanged |= common.displacement.set(*displacement);
+  if (!isChanged) return slot.material;
+  RawMaterialData data = slot.data;
+  data.setMaterialCommonData(common);
+  return data.createMaterial();
+}
+
+EntityHolder<IMaterialHandle> MaterialPool::modifyLayers(SlotPath const& path, Flags<MaterialFlag> flags,
+                                                         OptionalDisplacement const& displacement) const {
+  BaseMaterialSlot const& slot = *path.slot;
+  LayeredMtlData description = slot.data.data.get<LayeredMtlData>();
+  bool isChanged = false;
+  if (BaseMaterialSlot const* base = findSubslot(path, 0))
+    isChanged |= description.baseMaterial.set(modifyMaterial({base, &path}, flags, displacement));
+
+  Flags<MaterialFlag> const layerFlags = flags & ~PROPAGATION_FLAGS;
+  if (layerFlags != MaterialFlag::Default) {
+    auto const layers = description.layers.get();
+    for (int i = 0; i < layers.size(); ++i) {
+      BaseMaterialSlot const* const layer = findSubslot(path, i + 1);
+      if (!layer) continue;
+      EntityHolder<IMaterialHandle> const material = modifyMaterial({layer, &path}, layerFlags, {});
+      if (material == layers[i].material) continue;
+      description.layers.setItem(i, {material, layers[i].amount});
+      isChanged = true;
+    }
+  }
+  return isChanged ? RawMaterialData::createMaterial<LayeredMtlHandle>(description) : slot.material;
+}
+
+// Empty when no material changed. The displacement belongs to the one that normal rays see.
+Optional<RaySwitcherMtlData> MaterialPool::createModifiedRaySwitcherMaterial(
+    SlotPath const& path, Flags<MaterialFlag> flags, OptionalDisplacement const& displacement) const {
+  RaySwitcherMtlData description = path.slot->data.data.get<RaySwitcherMtlData>();
+  bool isChanged = false;
+  for (RayType type : {RayType::normal, RayType::direct, RayType::reflected, RayType::refracted}) {
+    bool const isNormal = type == RayType::normal;
+    if (!isNormal && !description.visible(type).get()) continue;
+    if (BaseMaterialSlot const* inner = findSubslot(path, int(type)))
+      isChanged |= description.material(type).set(
+          modifyMaterial({inner, &path}, flags, isNormal ? displacement : OptionalDisplacement()));
+  }
+  if (!isChanged) return {};
+  return description;
+}
+
+// --- what a slot shows to one ray type ---
+
+MaterialPool::BaseMaterialSlot const* MaterialPool::findShownSlot(SlotPath const& path, RayType type) const {
+  RawMaterialData const& data = path.slot->data;
+  if (!data.isLink() && data.getKind() != RawMaterialData::RaySwitcher)
+    return data.visibility[type] ? path.slot : nullptr;
+  BaseMaterialSlot const* const inner = findSubslot(path, data.isLink() ? 0 : int(type));
+  return inner ? findShownSlot({inner, &path}, type) : nullptr;
+}
+
+MaterialPool::MaterialSlot* MaterialPool::getSubmaterialForRay(MaterialSlot& slot, RayType type) {
+  return static_cast<MaterialSlot*>(const_cast<BaseMaterialSlot*>(findShownSlot(SlotPath{&slot}, type)));
+}
+
+StaticArray<MaterialPool::MaterialSlot*, 4> MaterialPool::getSubmaterialsForRays(MaterialSlot& slot) {
+  return {{getSubmaterialForRay(slot, RayType::normal), getSubmaterialForRay(slot, RayType::reflected),
+           getSubmaterialForRay(slot, RayType::refracted), getSubmaterialForRay(slot, RayType::direct)}};
+}
+
+MaterialMapSlot MaterialPool::getSlotOpacity(MaterialSlot& slot, RayType type) {
+  return getOpacity(SlotPath{&slot}, type);
+}
+
+MaterialMapSlot MaterialPool::getOpacity(SlotPath const& path, RayType type) const {
+  RawMaterialData const& data = path.slot->data;
+  if (data.getKind() == RawMaterialData::Layered) return getLayeredOpacity(path, type);
+  if (!data.isLink() && data.getKind() != RawMaterialData::RaySwitcher)
+    return data.getMaterialCommonData()->opacity.get();
+  BaseMaterialSlot const* const inner = findSubslot(path, data.isLink() ? 0 : int(type));
+  return inner ? getOpacity({inner, &path}, type) : MaterialMapSlot(1.f);
+}
+
+MaterialMapSlot MaterialPool::getLayeredOpacity(SlotPath const& path, RayType type) const {
+  RawMaterialData const& data = path.slot->data;
+  if (data.getSubmaterials().empty()) return MaterialMapSlot(0.f);
+
+  Stack<MaterialMapSlot> values, amounts;
+  bool isAllOpaque = true;
+  auto add = [&](int submaterial, MaterialMapSlot const& amount) {
+    BaseMaterialSlot const* const inner = findSubslot(path, submaterial);
+    if (!inner) return;
+    values.push_back(getOpacity({inner, &path}, type));
+    amounts.push_back(amount);
+    isAllOpaque &= isOpaque(MaterialMapSlot::Evaluator(values.back()));
+  };
+  add(0, 1.f);
+  auto const layers = data.data.get<LayeredMtlData>().layers.get();
+  for (int i = 0; i < layers.size(); ++i) add(i + 1, layers[i].amount);
+
+  if (values.empty()) return Rgb();
+  if (values.size() == 1) return values[0];
+  if (isAllOpaque) return Rgb(1, 1, 1);
+  return MaterialMapSlot(Rgb(), makeEntity<LayeredMapC4D>(values, amounts));
+}
+
+}
