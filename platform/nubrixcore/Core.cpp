@@ -1,14 +1,17 @@
 #include "nubrixcore/Core.h"
 
 #include <cmath>
+#include <optional>
 
 #include "kestal/Thread.h"
 #include "nubrixcore/Help.h"
+#include "nubrixcore/src/Autosave.h"
 #include "nubrixcore/src/BackgroundJob.h"
 #include "nubrixcore/src/CallRecorder.h"
 #include "nubrixcore/src/Displacement.h"
 #include "nubrixcore/src/GeometryBuilder.h"
 #include "nubrixcore/src/MaterialCompile.h"
+#include "nubrixcore/src/PreviewStage.h"
 #include "nubrixcore/src/RenderLoop.h"
 
 namespace Kestal::Nubrix {
@@ -73,7 +76,9 @@ class RenderingCore final : public IRenderingCore {
         mLogger(std::move(logger)),
         mScene(name),
         mFrame(name, mStats),
-        mBuilder(makeSharedPtr<GeometryBuilder>()) {}
+        mBuilder(makeSharedPtr<GeometryBuilder>()) {
+    mFrame.stampText = [this] { return getStampText(); };
+  }
 
   SharedPtr<ILogger> getLogger() const override { return mLogger; }
   ISettings& getSettings() const override { return *mSettings; }
@@ -102,10 +107,7 @@ class RenderingCore final : public IRenderingCore {
   // Groups keep their structures from render to render anyway, so an interactive session needs nothing more.
   void prepareInteractive() override { recordCall(mName, "prepareInteractive"); }
   void endInteractiveFrame() override { recordCall(mName, "endInteractiveFrame"); }
-  SharedPtr<Polymorphic> holdFrame() override {
-    std::lock_guard guard(mLock);
-    return mFrozen;
-  }
+  SharedPtr<Polymorphic> holdFrame() override { return mScene.getFrozen(); }
 
   void render() override;
   void cancel() override;
@@ -131,6 +133,7 @@ class RenderingCore final : public IRenderingCore {
   void log(int kind, String const& text) const {
     if (mLogger) mLogger->logMsg({uint8_t(kind), text});
   }
+  String getStampText() const;
   void enterPhase(Optional<int> phase);
   void runOnWorker(Function<void()> const&);
   void renderFrame(SharedPtr<RenderControl> const&);
@@ -155,7 +158,6 @@ class RenderingCore final : public IRenderingCore {
   mutable SimpleLock mLock;  // guards what follows
   SharedPtr<IFrameBufferWindow> mWindow;
   SharedPtr<RenderControl> mControl;  // while a render runs
-  SharedPtr<FrozenScene> mFrozen;     // of the running or the last render
 };
 
 void RenderingCore::enterPhase(Optional<int> phase) {
@@ -166,6 +168,12 @@ void RenderingCore::enterPhase(Optional<int> phase) {
     if (mLogger) mLogger->renderPhaseChange(RenderPhase(*phase));
   }
   if (auto window = getWindow()) window->renderStateChanged();
+}
+
+String RenderingCore::getStampText() const {
+  SettingsReader settings(*mSettings);
+  if (!settings.getBool(180)) return {};
+  return expandPlaceholders(settings.getString(149), *mSettings, mStats, mFrame.getSize(), 1);
 }
 
 void RenderingCore::cancel() {
@@ -260,13 +268,12 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
   reapplyPostProcessing();
   if (Testing::isRecordOnly()) return fillGrey();
 
+  std::optional<PreviewStage> stage;
+  if (mPreview.mode == 0) stage.emplace(mScene, mPreview);
   SharedPtr<FrozenScene> scene;
   runOnWorker([&] { scene = mScene.freeze(settings, mFrame.getSize(), control->stopPasses); });
+  if (stage) stage->arrange(*scene, mFrame.getSize());
   scene->display = mFrame.getDisplay();
-  {
-    std::lock_guard guard(mLock);
-    mFrozen = scene;
-  }
   if (control->stopPasses) return;
 
   enterPhase(Phase::Displacing);
@@ -314,8 +321,13 @@ bool RenderingCore::runPasses(FrozenScene const& scene, Integrator const& integr
   enterPhase(resume ? Phase::Rendering : Phase::FirstPass);
   RenderLoop loop(mScheduler, scene, integrator, mFrame, mStats, control.stopPasses, resume);
   RefreshClock refresh{SettingsReader(*mSettings)};
+  Autosave autosave{SettingsReader(*mSettings)};
+  auto warnUnless = [this](bool isSaved) {
+    if (!isSaved) log(55, "The render could not be saved into the autosave folder");
+  };
   loop.whileWaiting = [&] {
     if (refresh.check(false)) refreshDisplay();
+    if (autosave.isDue() && mFrame.hasImage()) warnUnless(autosave.saveRunning(mFrame));
   };
 
   // Interactive renders show a coarse image first; its samples count in the first whole pass.
@@ -345,6 +357,7 @@ bool RenderingCore::runPasses(FrozenScene const& scene, Integrator const& integr
     mFrame.setContent({uint64_t(passes), mStats.getValue(StatId::RenderTimeMs), mStats.getValue(StatId::Noise)});
     if (refresh.check(true)) refreshDisplay();
   }
+  warnUnless(autosave.saveFinished(mFrame));
   return true;
 }
 

@@ -52,4 +52,65 @@ TEST_F(CoreTest, RendersOnlyItsRegions) {
   EXPECT_EQ(image(5, 28).g, 0);
 }
 
+// The preview stage brings camera and lights of its own; the scene gets them out of the way again.
+TEST_F(CoreTest, PreviewsAMaterial) {
+  core->getScene().setEnvironment(ColorOrMap(Rgb(100, 0, 0)), {});
+  AffineTm scale;
+  scale.m[0][0] = scale.m[1][1] = scale.m[2][2] = 5;
+  add(*core, makeEntity<SphereObject>(), makeDiffuse({0.5f, 0.5f, 0.5f}), scale);
+  IRenderingCore::MtlSceneConfig config;
+  config.mode = 0;
+  config.radius = 5;
+  config.forward = {0, 0, 1};
+  config.up = {0, 1, 0};
+  config.axisConvention = 1;
+  config.backdrop = false;
+  core->setMtlSceneConfig(config);
+  core->render();
+  auto image = read(*core);
+  int covered = 0;
+  for (int y = 0; y < 32; ++y) covered += image(24, y).a > 0.5f;
+  EXPECT_NEAR(covered, 0.85 * 32, 2);
+  EXPECT_GT(image(20, 12).g, 0.1f);
+  EXPECT_NEAR(image(20, 12).r, image(20, 12).g, 0.01f);
+  config.radius = -1;
+  EXPECT_THROW(core->setMtlSceneConfig(config), Exception);
+
+  config.mode = 1;
+  config.radius = 5;
+  core->setMtlSceneConfig(config);
+  core->render();
+  EXPECT_GT(read(*core)(0, 0).r, 1);
+  EXPECT_EQ(core->getStats().getValue(StatId::Instances), 1);
+}
+
+TEST_F(CoreTest, StampIsDrawnWhereItIsWanted) {
+  core->getSettings().set(180, true);
+  core->getSettings().set(149, "II");
+  core->render();
+  FrameRegion all{{0, 0}, core->getFrameBuffer().getSize()};
+  auto countInk = [&](int flags) {
+    auto image = core->getFrameBuffer().getImage(-1, all, flags);
+    int ink = 0;
+    for (int i = 0; i < 48 * 32; ++i) ink += image.data()[i].g == 1;
+    return ink;
+  };
+  EXPECT_GT(countInk(0x77), 10);
+  EXPECT_EQ(countInk(0x57), 0);
+}
+
+TEST_F(CoreTest, MaskLeavesOtherObjectsOut) {
+  int wanted = 0, other = 0;
+  core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), {});
+  add(*core, makeQuad({-2, 0, 0}, {0, 0, 2}, {2, 0, 0}), makeDiffuse({1, 1, 1}), AffineTm(), OpaqueHandle(&wanted));
+  add(*core, makeQuad({2, 0, 0}, {0, 0, 2}, {2, 0, 0}), makeDiffuse({1, 1, 1}), AffineTm(), OpaqueHandle(&other));
+  ExcludedNodes mask;
+  mask.inclusive = true;
+  mask.insert(OpaqueHandle(&wanted));
+  core->getScene().setMask(mask, false);
+  core->render();
+  EXPECT_EQ(read(*core)(18, 16).a, 1);
+  EXPECT_EQ(read(*core)(30, 16).a, 0);
+}
+
 }

@@ -2,6 +2,7 @@
 
 #include "nubrixcore/src/CallRecorder.h"
 #include "nubrixcore/src/RenderSettings.h"
+#include "tintora/DotFont.h"
 
 namespace Kestal::Nubrix {
 
@@ -197,10 +198,6 @@ SharedPtr<RegionMask const> FrameStore::getRegions() const {
   std::lock_guard guard(mLock);
   return mRegions;
 }
-void FrameStore::setStamp(String text) {
-  std::lock_guard guard(mLock);
-  mStamp = std::move(text);
-}
 void FrameStore::setContent(FileStats const& content) {
   std::lock_guard guard(mLock);
   mContent = content;
@@ -368,6 +365,26 @@ class ChannelReader {
 
 }
 
+namespace {
+
+// One line of text on a dark band along the lower edge of the whole image.
+void drawStamp(ImageBuffer& image, StringView text, bool onlyStamp) {
+  int scale = std::max(1, image.fullSize.x / 1200), margin = 2 * scale;
+  int bandHeight = DotFont::HEIGHT * scale + 2 * margin;
+  for (int row = 0; row < image.height && image.origin.y + row < bandHeight; ++row)
+    for (int column = 0; column < image.width; ++column) {
+      int x = image.origin.x + column - margin, y = bandHeight - 1 - margin - image.origin.y - row;
+      int character = x / scale / DotFont::WIDTH;
+      bool isInk = x >= 0 && y >= 0 && character < text.size() &&
+                   DotFont::isSet(text[character], x / scale % DotFont::WIDTH, y / scale);
+      Float4& pixel = image.at(column, row);
+      for (int channel = 0; channel < 3; ++channel) pixel[channel] = isInk ? 1 : pixel[channel] * 0.3f;
+      if (onlyStamp) pixel[3] = 1;
+    }
+}
+
+}
+
 ImageBuffer FrameStore::read(int pass, int flags, FrameRegion const& region, int step) const {
   SharedPtr<Layout> layout = getLayout();
   if (Testing::takeFault(Testing::Fault::ReadRegion)) throw Exception("The frame buffer could not be read");
@@ -413,6 +430,8 @@ ImageBuffer FrameStore::read(int pass, int flags, FrameRegion const& region, int
   steps.effects = flags & ReadFlag::Effects;
   if (display && onlyGlow) image = display->getBloomGlare(image);
   if (display && !onlyGlow && !onlyStamp) display->apply(image, steps);
+  if (flags & ReadFlag::Stamp || onlyStamp)
+    if (String text = stampText ? stampText() : String(); !text.empty()) drawStamp(image, text, onlyStamp);
   if (needsAll)
     image = image.cut({(region.min.x + step - 1) / step, (region.min.y + step - 1) / step},
                       {(region.max.x + step - 1) / step, (region.max.y + step - 1) / step});

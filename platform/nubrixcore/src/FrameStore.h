@@ -113,7 +113,8 @@ class FrameStore final : public IFrameBuffer {
   SharedPtr<DisplayChain const> getDisplay() const;
   void setRegions(SharedPtr<RegionMask const>);
   SharedPtr<RegionMask const> getRegions() const;
-  void setStamp(String text);  // empty: no stamp
+  // Asked at every read that shows the stamp; an empty text: none. Set before the first read.
+  Function<String()> stampText;
   // Samples are complete on every step-th pixel of every step-th row; 1 after a whole pass, 0 before anything.
   void setFinestStep(int step) { mFinestStep = step; }
   FrameBufferMemory getMemory() const;
@@ -124,7 +125,6 @@ class FrameStore final : public IFrameBuffer {
 
  private:
   ImageBuffer read(int pass, int flags, FrameRegion const&, int step) const;
-  ImageBuffer drawStamp(Layout const&) const;
   template<class Change> void changeLayout(Change const&);  // on a copy that then takes the old one's place
 
   String mCoreName;
@@ -135,7 +135,6 @@ class FrameStore final : public IFrameBuffer {
   Optional<FrameRegion> mFullFrame;
   SharedPtr<DisplayChain const> mDisplay;
   SharedPtr<RegionMask const> mRegions;
-  String mStamp;
   FileStats mContent;
   std::atomic<int> mFinestStep{0};
 };

@@ -190,6 +190,7 @@ void SceneStore::clear() {
   recordCall(mCoreName, "clear");
   {
     std::lock_guard guard(mLock);
+    mFrozen.reset();
     mGroups.clear();
   }
   mLightShaders.clear();
@@ -200,10 +201,31 @@ void SceneStore::clear() {
   mMask.reset();
 }
 
+IGeometryGroup* SceneStore::addOwnObject(EntityHolder<IGeometryObject> object, EntityHolder<IMaterialHandle> material) {
+  std::lock_guard guard(mLock);
+  uint64_t id = mNextGroupId++;
+  GroupStore& group = *(mGroups[id] = makeAutoPtr<GroupStore>(*this, id));
+  group.mObjects.push_back(std::move(object));
+  group.mInstances.push_back(makeAutoPtr<InstanceStore>(group, AffineTm(), NO_SOURCE));
+  group.mInstances.back()->mMaterials.push_back(std::move(material));
+  return &group;
+}
+
+void SceneStore::removeOwnObject(IGeometryGroup* group) {
+  std::lock_guard guard(mLock);
+  mGroups.erase(static_cast<GroupStore*>(group)->mId);
+}
+
 void SceneStore::releaseData() {
   recordCall(mCoreName, "releaseData");
   std::lock_guard guard(mLock);
+  mFrozen.reset();
   for (auto& [id, group] : mGroups) group->mGeometry.reset();
+}
+
+SharedPtr<FrozenScene> SceneStore::getFrozen() const {
+  std::lock_guard guard(mLock);
+  return mFrozen;
 }
 
 // ---- freezing
@@ -244,6 +266,10 @@ void SceneStore::freezeGroup(GroupStore& group, FrozenScene& scene) {
 SharedPtr<FrozenScene> SceneStore::freeze(RenderSettings const& settings, Pixel imageSize,
                                           std::atomic<bool> const& cancelled) {
   auto scene = makeSharedPtr<FrozenScene>();
+  {
+    std::lock_guard guard(mLock);
+    mFrozen = scene;
+  }
   scene->settings = settings;
   scene->camera = CameraModel(mCamera, imageSize);
   scene->materials = makeAutoPtr<MaterialCompiler>();

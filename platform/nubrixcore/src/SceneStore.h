@@ -145,9 +145,14 @@ class SceneStore final : public IScene {
   // Reads the scene for a render: materials compiled, geometry as views, what did not change brings its structures
   // along. Returns early, incomplete, when cancelled.
   SharedPtr<FrozenScene> freeze(RenderSettings const&, Pixel imageSize, std::atomic<bool> const& cancelled);
+  // The last one, until the scene is cleared or its data are released.
+  SharedPtr<FrozenScene> getFrozen() const;
   // Takes over the structures that the render built.
   void keepStructures(FrozenScene const&);
   String const& getCoreName() const { return mCoreName; }
+  // The renderer's own objects, for a while: they are no calls of the caller.
+  IGeometryGroup* addOwnObject(EntityHolder<IGeometryObject>, EntityHolder<IMaterialHandle>);
+  void removeOwnObject(IGeometryGroup*);
 
  private:
   struct LightShaderEntry {
@@ -157,7 +162,8 @@ class SceneStore final : public IScene {
   void freezeGroup(GroupStore&, FrozenScene&);
 
   String mCoreName;
-  SimpleLock mLock;                                 // guards the list of groups
+  mutable SimpleLock mLock;  // guards the groups and the frozen scene
+  SharedPtr<FrozenScene> mFrozen;
   std::map<uint64_t, AutoPtr<GroupStore>> mGroups;  // in the order of their creation
   uint64_t mNextGroupId = 0;
   int mNextLightId = 0;
