@@ -6,6 +6,7 @@
 #include "lights/NubrixLight.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/RenderSession.h"
+#include "renderer/tr/AssetHelper.h"
 #include "utils/C4DFileInputStream.h"
 #include "utils/Logging.h"
 

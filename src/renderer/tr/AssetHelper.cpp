@@ -1,8 +1,102 @@
-#include "renderer/tr/TeamRenderHandler.h"
+#include "renderer/tr/AssetHelper.h"
+
+#include "cinema/BaseDocument.h"
+#include "cinema/NetRender.h"
+#include "conversion/Converter.h"
+#include "kestal/FileUtils.h"
+#include "utils/C4DFileInputStream.h"
 
 namespace Kestal::Nubrix {
 
-// Fetching files from a render server comes with distributed rendering.
-Filename AssetHelper::resolveAsset(Filename const& file, VideoPostStruct const&) { return file; }
+namespace {
+
+Io::Path toPath(Filename const& file) {
+  Io::Path path;
+  Converter::convertPath(file, path);
+  return path;
+}
+
+}
+
+Filename AssetHelper::getDocumentFolder() const {
+  BaseDocument const* const document = mNode.GetDocument();
+  return document ? document->GetDocumentPath() : Filename();
+}
+
+void AssetHelper::getAllAssets(AssetData& assets, ContainerWrapper container, ArrayView<int const> ids) const {
+  if (!container) return;
+  Filename const folder = getDocumentFolder();
+  for (int const id : ids) {
+    Filename file = container->GetFilename(id);
+    if (!file.IsSet()) continue;
+    if (folder.IsSet() && Io::C4DFileInputStream::hasAccessibleFilePath(toPath(file)) && !isPathAbsolute(file))
+      file = folder + file;
+    assets.Add(file, &mNode, id, false, -1, {}, {});
+  }
+}
+
+void AssetHelper::renameAssets(RenameTextureMessage& message, ContainerWrapper container,
+                               ArrayView<int const> ids) const {
+  if (!container) return;
+  Filename const folder = getDocumentFolder();
+  for (int const id : ids) {
+    Filename const file = container->GetFilename(id);
+    if (!file.IsSet()) continue;
+    bool const isSame = file == message.oldName ||
+                        (folder.IsSet() && !isPathAbsolute(file) && folder + file == message.oldName);
+    if (!isSame) continue;
+    container->SetFilename(id, message.newName);
+    ++message.changes;
+  }
+}
+
+void AssetHelper::clearSuggestedFolder(ContainerWrapper container, ArrayView<int const> ids) const {
+  if (!container) return;
+  for (int const id : ids)
+    if (Filename const file = container->GetFilename(id); file.IsSet()) container->SetFilename(id, file.GetFile());
+}
+
+bool AssetHelper::handleMessage(Int32 message, void* data, ContainerWrapper container,
+                                ArrayView<int const> ids) const {
+  switch (message) {
+    case NodeMessage::CollectAssets:
+      if (data) getAllAssets(*static_cast<AssetData*>(data), container, ids);
+      return true;
+    case NodeMessage::RenameAsset:
+      if (data) renameAssets(*static_cast<RenameTextureMessage*>(data), container, ids);
+      return true;
+    case NodeMessage::ClearSuggestedFolders: clearSuggestedFolder(container, ids); return true;
+  }
+  return false;
+}
+
+bool AssetHelper::isPathAbsolute(Filename const& file) {
+  if (!file.IsSet()) return false;
+  Io::Path const path = toPath(file);
+  return file.IsBrowserUrl() || StringView(path.genericStr()).startsWith(L"mfs://") || path.isAbsolute();
+}
+
+Filename AssetHelper::resolveAsset(Filename const& file, VideoPostStruct const& call) {
+  if (!call.netContext) return file;
+  Filename localCopy;
+  for (Filename const& name : {file, file.GetFile()})
+    if (NetRenderGetFileFromServer(call.netContext->service, name, call.thread, localCopy)) return localCopy;
+  return file.GetFile();
+}
+
+Io::Path AssetHelper::generateTexturePath(Filename const& documentPath, Io::Path const& texture,
+                                          VideoPostStruct const* call) {
+  NetRenderContext const* const context = call ? call->netContext : nullptr;
+  if (!texture.isAbsolute() && !context && documentPath.IsSet())
+    if (Io::Path const candidate = toPath(documentPath) / texture; Io::fileExists(candidate)) return candidate;
+
+  Filename name, folder, found;
+  Converter::convertPath(texture, name);
+  Converter::convertPath(texture.getParent(), folder);
+  if (GenerateTexturePath(documentPath, name, folder, context ? context->service : nullptr,
+                          context ? call->thread : nullptr, found))
+    return toPath(found);
+  return call ? toPath(resolveAsset(name, *call)) : Io::Path();
+}
 
 }

@@ -25,8 +25,4 @@ class TeamRenderHandler {
 };
 }
 
-namespace AssetHelper {
-Filename resolveAsset(Filename const&, VideoPostStruct const&);  // as it is without a network service
-}
-
 }

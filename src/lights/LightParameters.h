@@ -1,0 +1,21 @@
+#pragma once
+
+#include "cinema/Types.h"
+
+// Parameters of the light object and the values of its choices.
+namespace Kestal::Nubrix::LightParameter {
+
+constexpr Int32 Kind = 6010, FlatShape = 6020, SectorShape = 6021, SolidShape = 6022;
+constexpr Int32 Radius = 6030, Length = 6031, SizeX = 6032, SizeY = 6033, SizeZ = 6034, Opening = 6035, Segments = 6040;
+constexpr Int32 Directionality = 6050, TwoSided = 6060;
+constexpr Int32 UseRgb = 6110, Color = 6111, UseTemperature = 6120, Temperature = 6121;
+constexpr Int32 Intensity = 6125, Unit = 6126, UnitIntensity = 6127;
+constexpr Int32 VisibleSwitches[] = {6130, 6131, 6132, 6133, 6136};
+constexpr Int32 ShowInViewport = 6135, EmissionSwitch = 6140, UseIes = 6160, IesFile = 6161, MixSwitch = 6171;
+constexpr Int32 ListMode = 6210, List = 6220, ListWithChildren = 6230;
+
+enum Kinds : Int32 { Flat = 0, Sector = 1, Solid = 2 };
+enum ShapeCode : Int32 { Rectangle = 0, Disc = 1, Cap = 10, Sphere = 20, Cube = 21, Cylinder = 22 };
+constexpr double DefaultOpening = 1.5707963267948966;
+
+}

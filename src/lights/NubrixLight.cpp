@@ -1,0 +1,498 @@
+#include "lights/NubrixLight.h"
+
+#include <numbers>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/Colour.h"
+#include "cinema/Description.h"
+#include "cinema/HostDialogs.h"
+#include "cinema/NodeMessages.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/RenderData.h"
+#include "conversion/ContainerConverter.h"
+#include "conversion/Converter.h"
+#include "kestal/FileUtils.h"
+#include "lights/LightParameters.h"
+#include "nubrixcore/Scene.h"
+#include "renderer/RenderVP.h"
+#include "renderer/tr/AssetHelper.h"
+
+namespace Kestal::Nubrix {
+
+using namespace LightParameter;
+
+namespace {
+
+constexpr Int32 DISK_LEVEL = 3, HOST_LIGHT = 5102;
+constexpr Int32 GENERATOR_WITH_EXECUTION = 0x8004;
+constexpr Int32 EXPRESSION_PRIORITY = 3000;
+constexpr Int32 COLOR_COMPONENTS = 1000;  // and the next two: sub-ids of x, y, z
+constexpr Int32 SHAPE_IDS[] = {Kind, FlatShape, SectorShape, SolidShape, Radius, Length, SizeX, SizeY, SizeZ, Opening};
+constexpr double CENTIMETRE = 0.01;
+constexpr float PI = std::numbers::pi_v<float>;
+constexpr double LUMENS_PER_WATT = 683, LUX_PER_UNIT = LUMENS_PER_WATT * double(PI);
+
+enum GuardBit { MirrorsRgb = 1, MirrorsTemperature = 2 };
+
+double* getComponent(::Vector& color, Int32 subId) {
+  double* const components[] = {&color.x, &color.y, &color.z};
+  Int32 const index = subId - COLOR_COMPONENTS;
+  return index >= 0 && index < 3 ? components[index] : nullptr;
+}
+
+// What one unit of the renderer's intensity is in the unit that the user chose.
+double getUnitFactor(Int32 unit, double area) {
+  switch (unit) {
+    case 1: return LUX_PER_UNIT * area;
+    case 2: return LUMENS_PER_WATT * area;
+    case 3: return LUX_PER_UNIT;
+  }
+  return 1;
+}
+
+bool hasSegments(int shape) { return shape != Rectangle && shape != Cube; }
+bool hasDirectionality(int shape) { return shape != Sphere && shape != Cylinder; }
+
+}
+
+int lightType(ConstContainerWrapper const& container) {
+  if (!container) return Rectangle;
+  switch (container->GetInt32(Kind)) {
+    case Flat: return container->GetInt32(FlatShape, Rectangle);
+    case Sector: return container->GetInt32(SectorShape, Cap);
+    case Solid: return container->GetInt32(SolidShape, Sphere);
+  }
+  return Rectangle;
+}
+
+Bool NubrixLight::registerPlugin() {
+  return NubrixNodePlugin::registerPlugin("onubrixlight", DISK_LEVEL, GENERATOR_WITH_EXECUTION, "light.png");
+}
+
+ConstContainerWrapper NubrixLight::getContainer() const {
+  auto* const object = static_cast<BaseObject*>(GetNode());
+  return object ? object->GetDataInstance() : nullptr;
+}
+
+bool NubrixLight::isDirectionalityEnabled(ConstContainerWrapper const& container) {
+  return hasDirectionality(lightType(container));
+}
+
+// --- Life in the document
+
+Bool NubrixLight::Init(GeListNode* node) {
+  mGuardBits = 0;
+  mOutlineKey = HashBuilder().value;
+  mOutline.clear();
+  ContainerWrapper const container(static_cast<BaseList2D*>(node));
+  if (!container) return false;
+
+  constexpr struct {
+    Int32 id, value;
+  } NUMBERS[] = {{Kind, Flat},   {FlatShape, Rectangle}, {SectorShape, Cap}, {SolidShape, Sphere},
+                 {Segments, 30}, {Unit, 0},              {ListMode, 1}};
+  for (auto const& number : NUMBERS) container->SetInt32(number.id, number.value);
+  constexpr struct {
+    Int32 id;
+    double value;
+  } SIZES[] = {{Radius, 25}, {Length, 100},           {SizeX, 50},         {SizeY, 50},     {SizeZ, 50},
+               {Opening, DefaultOpening}, {Temperature, 4500}, {Intensity, 50}, {UnitIntensity, 50}};
+  for (auto const& size : SIZES) container->SetFloat(size.id, size.value);
+  container->SetVector(Color, {1, 1, 1});
+  for (Int32 const id : VisibleSwitches) container->SetBool(id, true);
+  for (Int32 const id : {UseRgb, ShowInViewport, EmissionSwitch, ListWithChildren}) container->SetBool(id, true);
+  container->SetBool(MixSwitch, false);
+  mInForeignCache = false;
+  return true;
+}
+
+void NubrixLight::Free(GeListNode*) { mOutline.clear(); }
+
+Bool NubrixLight::CopyTo(NodeData* dest, GeListNode* source, GeListNode* destNode, COPYFLAGS flags,
+                         AliasTrans* trans) {
+  auto* const copy = static_cast<NubrixLight*>(dest);
+  copy->mInForeignCache = mInForeignCache;
+  if (copy != this) {
+    copy->mPendingFileLevel = mPendingFileLevel;
+    copy->mPendingLegacyColor = mPendingLegacyColor;
+  }
+  return ObjectData::CopyTo(dest, source, destNode, flags, trans);
+}
+
+// Files before level 2 kept the colour in the parameter only, level 2 only in the object's display colour.
+Bool NubrixLight::Read(GeListNode* node, HyperFile* file, Int32 level) {
+  Bool const wasRead = ObjectData::Read(node, file, level);
+  mPendingFileLevel = level;
+  ContainerWrapper const container(static_cast<BaseList2D*>(node));
+  if (!container) return false;
+
+  if (level <= 0) container->SetBool(EmissionSwitch, false);
+  if (level <= 1) {
+    auto& object = *static_cast<BaseObject*>(node);
+    ObjectColorProperties display;
+    object.GetColorProperties(&display);
+    display.colour = container->GetVector(Color, {1, 1, 1});
+    display.mode = 0;
+    object.SetColorProperties(&display);
+    mPendingLegacyColor = display.colour;
+  }
+  mIsLevel2 = level == 2;
+  return wasRead;
+}
+
+void NubrixLight::resolveColorBackwardCompatibility() {
+  if (!mPendingLegacyColor && !mPendingFileLevel) return;
+  std::lock_guard const guard(mColorLock);
+  auto* const object = static_cast<BaseObject*>(GetNode());
+  if (!object) return;
+  ObjectColorProperties display;
+  object->GetColorProperties(&display);
+  if (mPendingLegacyColor) {
+    display.colour = *mPendingLegacyColor;
+    display.mode = 0;
+    object->SetColorProperties(&display);
+    mPendingLegacyColor = {};
+  } else if (mPendingFileLevel && *mPendingFileLevel == 2) {
+    object->GetDataInstance()->SetVector(Color, display.colour);
+    mPendingFileLevel = {};
+  }
+}
+
+bool NubrixLight::v3LegacyCheck() {
+  resolveColorBackwardCompatibility();
+  return mIsLevel2;
+}
+
+Bool NubrixLight::Message(GeListNode* node, Int32 type, void* data) {
+  ContainerWrapper const container(static_cast<BaseList2D*>(node));
+  if (type == NodeMessage::PostSet) {
+    auto const* const set = static_cast<DescriptionPostSet*>(data);
+    if (!container || !set || !set->id) return false;
+    Int32 const id = (*set->id)[0].id;
+    double const factor = getUnitFactor(container->GetInt32(Unit), getSurfaceArea());
+    if (id == UnitIntensity || std::ranges::find(SHAPE_IDS, id) != std::end(SHAPE_IDS)) {
+      // An emitter without surface has no such intensity: the renderer's stays.
+      if (factor > 0) container->SetFloat(Intensity, container->GetFloat(UnitIntensity, 50) / factor);
+      return true;
+    }
+    if (id == Intensity || id == Unit) {
+      container->SetFloat(UnitIntensity, container->GetFloat(Intensity, 50) * factor);
+      return true;
+    }
+  }
+  if (type == NodeMessage::DocumentInfo && data) {
+    Int32 const event = static_cast<DocumentInfoData*>(data)->type;
+    if (event == DocumentEvent::Loaded || event == DocumentEvent::Merged) resolveColorBackwardCompatibility();
+  }
+  constexpr int FILES[] = {IesFile};
+  if (node && AssetHelper(*node).handleMessage(type, data, container, FILES)) return true;
+  return ObjectData::Message(node, type, data);
+}
+
+// --- Parameters
+
+Bool NubrixLight::GetDDescription(GeListNode* node, Description* description, DESCFLAGS_DESC& flags) {
+  ConstContainerWrapper const container = getContainer();
+  if (!node || !container || !description->LoadDescription(PLUGIN_ID)) return false;
+  auto const show = [&](Int32 id, bool on) {
+    if (BaseContainer* const entry = description->GetParameterI(id)) entry->SetBool(DESC_HIDE, !on);
+  };
+  for (Int32 const id : SHAPE_IDS)
+    if (id != Kind) show(id, false);
+  Int32 const kind = container->GetInt32(Kind);
+  show(kind == Solid ? SolidShape : kind == Sector ? SectorShape : FlatShape, true);
+
+  auto const showAll = [&](std::initializer_list<Int32> ids) {
+    for (Int32 const id : ids) show(id, true);
+  };
+  switch (lightType(container)) {
+    case Rectangle: showAll({SizeX, SizeY}); break;
+    case Disc:
+    case Sphere: showAll({Radius}); break;
+    case Cap: showAll({Radius, Opening}); break;
+    case Cube: showAll({SizeX, SizeY, SizeZ}); break;
+    case Cylinder: showAll({Radius, Length}); break;
+  }
+  flags |= DESCFLAGS_DESC::Loaded;
+  return true;
+}
+
+Bool NubrixLight::GetDEnabling(GeListNode*, DescID const& id, GeData const&, DESCFLAGS_ENABLE,
+                               BaseContainer const*) {
+  ConstContainerWrapper const container = getContainer();
+  if (!container) return true;
+  int const shape = lightType(container);
+  switch (id[0].id) {
+    case Segments: return hasSegments(shape);
+    case Directionality: return hasDirectionality(shape);
+    case TwoSided: return container->GetInt32(Kind) == Flat;
+    case EmissionSwitch:
+      return (hasDirectionality(shape) && container->GetFloat(Directionality) > 0) ||
+             (container->GetBool(UseIes) && container->GetFilename(IesFile).IsSet());
+  }
+  return true;
+}
+
+Bool NubrixLight::GetDParameter(GeListNode*, DescID const& id, GeData& value, DESCFLAGS_GET& flags) {
+  if (id[0].id != Color) return true;
+  ::Vector color = resolveColorProperty();
+  if (id.GetDepth() > 1) {
+    double const* const component = getComponent(color, id[1].id);
+    value = component ? *component : 0.0;
+  } else {
+    value = color;
+  }
+  flags |= DESCFLAGS_GET::Got;
+  return true;
+}
+
+Bool NubrixLight::SetDParameter(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_SET& flags) {
+  auto* const object = static_cast<BaseObject*>(node);
+  ContainerWrapper const container(object);
+  if (!container) return true;
+
+  // Either the RGB colour or the temperature is on; each switch turns the other over.
+  auto const mirror = [&](Int32 other, GuardBit guard) {
+    if (mGuardBits & guard) return;
+    mGuardBits |= guard;
+    object->SetParameter(other, Int32(!value.GetInt32()));
+    mGuardBits &= ~guard;
+  };
+  switch (id[0].id) {
+    case Color: {
+      ObjectColorProperties display;
+      object->GetColorProperties(&display);
+      display.colour = value.GetVector();
+      if (id.GetDepth() > 1) {
+        display.colour = resolveColorProperty();
+        if (double* const component = getComponent(display.colour, id[1].id)) *component = value.GetFloat();
+      }
+      display.mode = 0;
+      object->SetColorProperties(&display);
+      container->SetVector(Color, display.colour);
+      mInForeignCache = false;
+      flags |= DESCFLAGS_SET::Set;
+      break;
+    }
+    case UseRgb: mirror(UseTemperature, MirrorsRgb); break;
+    case UseTemperature: mirror(UseRgb, MirrorsTemperature); break;
+    case IesFile:
+      container->SetFilename(IesFile, makeIesPathRelative(value.GetFilename()));
+      flags |= DESCFLAGS_SET::Set;
+      break;
+  }
+  return true;
+}
+
+// Files below the document's folder are stored relative to it; others may be copied there.
+Filename NubrixLight::makeIesPathRelative(Filename const& file) const {
+  BaseDocument const* const document = GetNode() ? GetNode()->GetDocument() : nullptr;
+  if (!file.IsSet() || !document || !document->GetDocumentPath().IsSet()) return file;
+  Io::Path path, folder;
+  Converter::convertPath(file, path);
+  Converter::convertPath(document->GetDocumentPath(), folder);
+  if (!path.isAbsolute()) return file;
+
+  folder = folder.normalized();
+  bool isInside = StringView(path.normalized().genericStr()).startsWith(folder.genericStr() + "/");
+  if (!isInside && Io::fileExists(path) &&
+      QuestionDialog(::String("This .ies file is not in the project search path.\n"
+                              "Do you want to create a copy at the project location?"))) {
+    Io::Path const profiles = folder / Io::Path("ies"), copy = profiles / Io::Path(path.getFileName());
+    isInside = (Io::directoryExists(profiles) || Io::createDirs(profiles)) && Io::copyFile(path, copy, true);
+    if (isInside)
+      path = copy;
+    else
+      GeOutString("Could not copy the .ies file into the ies asset folder!", 0);
+  }
+  if (!isInside) return file;
+  Filename relative;
+  Converter::convertPath(path.normalized().getRelativeTo(folder), relative);
+  return relative;
+}
+
+// --- Colour and size
+
+::Vector NubrixLight::resolveColorProperty() {
+  resolveColorBackwardCompatibility();
+  auto* const object = static_cast<BaseObject*>(GetNode());
+  if (!object) return {1, 1, 1};
+  ObjectColorProperties display;
+  object->GetColorProperties(&display);
+  BaseDocument const* const document = object->GetDocument();
+  if (RenderData const* const settings = document ? document->GetActiveRenderData() : nullptr)
+    for (BaseVideoPost* post = settings->GetFirstVideoPost(); post; post = post->GetNext()) {
+      if (!post->IsInstanceOf(RenderVP::PLUGIN_ID)) continue;
+      constexpr Int32 DISPLAY_COLOUR_RULES = 2928;  // set for old documents that relied on it
+      if (post->GetDataInstance()->GetBool(DISPLAY_COLOUR_RULES)) return display.colour;
+      break;
+    }
+  ::Vector const color = object->GetDataInstance()->GetVector(Color, {1, 1, 1});
+  return mInForeignCache && display.mode != 0 ? color * display.colour : color;
+}
+
+Rgb NubrixLight::getColor() const {
+  ConstContainerWrapper const container = getContainer();
+  if (!container) return {1, 1, 1};
+  if (container->GetBool(UseTemperature)) {
+    Pos const c = blackbodyColor(float(container->GetFloat(Temperature, 4500)));
+    float const r = 3.2406f * c.x - 1.5372f * c.y - 0.4986f * c.z;
+    float const g = -0.9689f * c.x + 1.8758f * c.y + 0.0415f * c.z;
+    float const b = 0.0557f * c.x - 0.2040f * c.y + 1.0570f * c.z;
+    float const scale = 1 / std::max({r, g, b, 1.f});
+    return {r * scale, g * scale, b * scale};
+  }
+  GeData value;
+  if (!GetNode()->GetParameter(Color, value)) return {1, 1, 1};
+  constexpr Int32 DOCUMENT_PROFILE = 2101, SRGB = 0;
+  BaseDocument* const document = GetNode()->GetDocument();
+  bool const isSrgb = document && document->GetDataInstance()->GetInt32(DOCUMENT_PROFILE) == SRGB;
+  return Converter::toRgb(isSrgb ? TransformColor(value.GetVector(), SrgbToLinear) : value.GetVector());
+}
+
+Rgb NubrixLight::getMultipliedColor() const {
+  ConstContainerWrapper const container = getContainer();
+  Rgb const color = getColor();
+  float const intensity = container ? float(container->GetFloat(Intensity, 1)) : 1;
+  return {color.r * intensity, color.g * intensity, color.b * intensity};
+}
+
+double NubrixLight::getSurfaceArea() const {
+  ConstContainerWrapper const container = getContainer();
+  if (!container) return 0;
+  auto const get = [&](Int32 id) { return container->GetFloat(id) * CENTIMETRE; };
+  double const r = get(Radius), w = get(SizeX), h = get(SizeY), d = get(SizeZ);
+  switch (lightType(container)) {
+    case Rectangle: return w * h;
+    case Disc: return PI * r * r;
+    case Cap: return r * r * (2 * PI * (1 - std::cos(float(container->GetFloat(Opening)) / 2)));
+    case Sphere: return 4 * PI * r * r;
+    case Cube: return 2 * (w * h + h * d + d * w);
+    case Cylinder: return 2 * PI * r * get(Length);
+  }
+  return 1;
+}
+
+void NubrixLight::GetExcludedNodes(ExcludedNodes& nodes, BaseContainer const* other) const {
+  ConstContainerWrapper const container = other ? ConstContainerWrapper(other) : getContainer();
+  if (container)
+    ContainerConverter::toExcludedNodes(nodes, GetNode()->GetDocument(), container, List, ListMode, ListWithChildren);
+}
+
+// --- The host light that stands for this one in the viewport and in the host's render
+
+Bool NubrixLight::AddToExecution(BaseObject* object, PriorityList* list) {
+  if (list) list->Add(object, EXPRESSION_PRIORITY, {});
+  return true;
+}
+
+// A generator that colours what it makes hands its colour on once; from then on it is the light's own.
+EXECUTIONRESULT NubrixLight::Execute(BaseObject* object, BaseDocument*, BaseThread*, Int32 priority, EXECUTIONFLAGS) {
+  if (priority == EXPRESSION_PRIORITY && mInForeignCache) {
+    object->SetParameter(Color, resolveColorProperty(), DESCFLAGS_SET::Force);
+    mInForeignCache = false;
+  }
+  return EXECUTIONRESULT::Ok;
+}
+
+BaseObject* NubrixLight::GetVirtualObjects(BaseObject* object, HierarchyHelp* help) {
+  if (!object->NeedsNewCache(help) && !object->IsDirty(Dirty::Data)) return object->GetCache(help);
+  constexpr Int32 INSTANCE = 5126, ARRAY = 5150;
+  if (BaseObject const* const generator = mInForeignCache ? nullptr : object->GetCacheParent())
+    mInForeignCache = generator->GetType() != INSTANCE && generator->GetType() != ARRAY;
+
+  BaseObject* const light = BaseObject::Alloc(HOST_LIGHT);
+  if (!light) return nullptr;
+  BaseContainer& target = *light->GetDataInstance();
+  target.SetPointer(PLUGIN_ID, this);
+  ConstContainerWrapper const container = getContainer();
+  if (!container) return light;
+
+  constexpr Int32 COLOUR = 90000, TYPE = 90002, SHADOW = 90003, CONE_ANGLE = 90011;
+  constexpr Int32 AREA_LIGHT = 8, SPOT = 1, HARD_SHADOW = 2, ONE_SIDED = 100007, AREA_SHAPE = 100015;
+  constexpr Int32 AREA_SIZES[] = {100010, 100011, 100012};
+  constexpr struct {
+    Int32 shape, hostShape, sizes[3];
+  } AREA_LIGHTS[] = {{Rectangle, 1, {SizeX, SizeY, 0}},
+                     {Disc, 0, {Radius, Radius, 0}},
+                     {Sphere, 2, {Radius, Radius, Radius}},
+                     {Cube, 4, {SizeX, SizeY, SizeZ}},
+                     {Cylinder, 3, {Radius, Radius, Length}}};
+  int const shape = lightType(container);
+  for (auto const& area : AREA_LIGHTS) {
+    if (area.shape != shape) continue;
+    target.SetInt32(TYPE, AREA_LIGHT);
+    target.SetInt32(AREA_SHAPE, area.hostShape);
+    for (int i = 0; i < 3; ++i)
+      if (area.sizes[i]) target.SetFloat(AREA_SIZES[i], container->GetFloat(area.sizes[i]));
+  }
+  if (shape == Rectangle || shape == Disc) target.SetBool(ONE_SIDED, !container->GetBool(TwoSided));
+  if (shape == Cap) {
+    target.SetInt32(TYPE, SPOT);
+    target.SetFloat(CONE_ANGLE, container->GetFloat(Opening));
+  }
+
+  constexpr Int32 GENERAL_SWITCHES[] = {90006, 90007, 90008};
+  for (Int32 const id : GENERAL_SWITCHES) target.SetInt32(id, 0);
+  target.SetInt32(SHADOW, HARD_SHADOW);
+  constexpr double DARKEST = 1e-4;
+  ::Vector const color = Converter::toVector(getColor());
+  target.SetVector(COLOUR, color.GetSquaredLength() < DARKEST * DARKEST ? ::Vector(DARKEST, DARKEST, DARKEST) : color);
+  constexpr Int32 HIDDEN = 1;
+  if (!container->GetBool(ShowInViewport)) light->SetEditorMode(HIDDEN);
+  return light;
+}
+
+// --- The emitter for the core
+
+bool NubrixLight::hasUniformScaling() const {
+  auto const* const object = static_cast<BaseObject*>(GetNode());
+  if (!object) return true;
+  Matrix const m = object->GetMg();
+  auto const getRow = [](double x, double y, double z) { return getLength(Dir(float(x), float(y), float(z))); };
+  float const lengths[] = {getRow(m.xAxis.x, m.yAxis.x, m.zAxis.x), getRow(m.xAxis.y, m.yAxis.y, m.zAxis.y),
+                           getRow(m.xAxis.z, m.yAxis.z, m.zAxis.z)};
+  constexpr float TOLERANCE = 1e-4f;
+  return std::abs(lengths[0] - lengths[1]) <= TOLERANCE && std::abs(lengths[0] - lengths[2]) <= TOLERANCE;
+}
+
+void NubrixLight::fillGeometryGroup(IGeometryGroup& group) const {
+  ConstContainerWrapper const container = getContainer();
+  if (!container) return;
+  auto const get = [&](Int32 id) { return float(container->GetFloat(id)); };
+  int const segments = container->GetInt32(Segments, 3);
+  using Geometry = LightObjectGeometry;
+  switch (lightType(container)) {
+    case Rectangle: Geometry::fillRectangleGeometry(group, get(SizeX), get(SizeY)); break;
+    case Disc: Geometry::fillCircleGeometry(group, get(Radius), segments); break;
+    case Cap: Geometry::fillSphereGeometry(group, get(Radius), PI / 2 - get(Opening) / 2, segments); break;
+    case Sphere:
+      if (hasUniformScaling())
+        group.addObject(makeEntity<SphereObject>());
+      else
+        Geometry::fillSphereGeometry(group, get(Radius), -PI / 2, segments);
+      break;
+    case Cube: Geometry::fillCubeGeometry(group, get(SizeX), get(SizeY), get(SizeZ)); break;
+    case Cylinder: Geometry::fillCylinderGeometry(group, get(Radius), get(Length), segments); break;
+  }
+}
+
+IGeometryGroup* NubrixLight::buildGeometryGroup(IScene& scene) const {
+  IGeometryGroup* const group = scene.createGeometryGroup();
+  if (!group) return nullptr;
+  fillGeometryGroup(*group);
+  if (group->getObjectCount()) return group;
+  scene.removeGeometryGroup(group);
+  return nullptr;
+}
+
+// Emitters point along -z, the object along +z: half a turn about x. The core's sphere has the radius 1.
+AffineTm NubrixLight::getTrianglesMl() const {
+  ConstContainerWrapper const container = getContainer();
+  float const scale = container && lightType(container) == Sphere && hasUniformScaling()
+                          ? float(container->GetFloat(Radius, 1))
+                          : 1;
+  return {{{scale, 0, 0, 0}, {0, -scale, 0, 0}, {0, 0, -scale, 0}}};
+}
+
+}
