@@ -1,0 +1,76 @@
+#include "CoreFixture.h"
+#include "nubrixcore/src/PostProcess.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+Rgb show(TestSettings const& settings, Rgb const& color, bool effects = false) {
+  ImageBuffer image(8, 8);
+  std::fill(image.pixels.begin(), image.pixels.end(), Float4{{color.r, color.g, color.b, 1}});
+  DisplayChain(settings).apply(image, {true, effects});
+  Float4 const& middle = image.at(4, 4);
+  return {middle[0], middle[1], middle[2]};
+}
+
+}
+
+TEST(DisplayChainTest, StepsFollowTheirFormulas) {
+  struct Case {
+    char const* what;
+    std::map<int, Property> settings;
+    float expected;  // of a grey of 0.5
+  };
+  float const photographic = 683 * 400 / (120 * 64 * 100.f);
+  for (Case const& c : std::initializer_list<Case>{
+           {"defaults change nothing", {}, 0.5f},
+           {"exposure doubles per step", {{340, 2.f}}, 2},
+           {"photographic exposure", {{345, true}, {341, 400.f}, {342, 8.f}, {343, 100.f}}, 0.5f * photographic},
+           {"highlights are pressed together", {{332, 99.f}}, 0.5f * (1 + 0.5f / 9801) / 1.5f},
+           {"not below the knee", {{332, 99.f}, {891, 0.6f}}, 0.5f},
+           {"contrast turns around middle grey", {{339, 2.f}}, 0.18f * std::pow(0.5f / 0.18f, 2.f)},
+           {"grey has no saturation to lose", {{348, -1.f}}, 0.5f},
+           {"curves", {{369, true}, {370, Stack<Vector2>{{0, 0}, {1, 0.5f}}}}, 0.25f},
+           {"all off", {{331, false}, {332, 99.f}, {339, 2.f}, {344, Rgb(0, 0, 0)}}, 0.5f}}) {
+    TestSettings settings;
+    for (auto const& [id, value] : c.settings) settings.set(id, value);
+    EXPECT_NEAR(show(settings, {0.5f, 0.5f, 0.5f}).g, c.expected, 1e-3f) << c.what;
+  }
+}
+
+TEST(DisplayChainTest, UnMapFindsTheColourThatIsShownAsGiven) {
+  TestSettings settings;
+  for (auto const& [id, value] : std::map<int, Property>{
+           {340, 1.5f}, {333, 4500.f}, {332, 4.f}, {339, 1.4f}, {348, 0.2f}, {344, Rgb(1, 0.9f, 0.8f)}})
+    settings.set(id, value);
+  Rgb wanted{0.7f, 0.4f, 0.2f};
+  Rgb shown = show(settings, DisplayChain(settings).unMap(wanted, {}));
+  EXPECT_NEAR(shown.r, wanted.r, 2e-3f);
+  EXPECT_NEAR(shown.g, wanted.g, 2e-3f);
+  EXPECT_NEAR(shown.b, wanted.b, 2e-3f);
+}
+
+TEST_F(CoreTest, LightMixScalesOneGroupAfterTheRender) {
+  int lampNode = 0;
+  core->getScene().setEnvironment(ColorOrMap(Rgb(0.2f, 0.2f, 0.2f)), {});
+  add(*core, makeQuad({}, {0, 0, 5}, {5, 0, 0}), makeDiffuse({0.5f, 0.5f, 0.5f}));
+  add(*core, makeQuad({0, 4, 0}, {1, 0, 0}, {0, 0, 1}), makeLight({10, 10, 10}), AffineTm(), OpaqueHandle(&lampNode));
+  RenderElementData select;
+  select.elementType = Variant<RenderElementType, int>(RenderElementType::LightSelect);
+  RenderElementParams::LightSelect included;
+  included.includedNodes.appendItem(OpaqueHandle(&lampNode));
+  select.lightSelect = included;
+  core->getFrameBuffer().addElement(select);
+  core->render();
+  float all = read(*core)(24, 16).g, lamp = read(*core, 0)(24, 16).g;
+  ASSERT_GT(lamp, 0.1f);
+  ASSERT_GT(all - lamp, 0.01f);
+
+  // The lamp off, the rest doubled.
+  core->getSettings().set(381, Stack<bool>{false, true});
+  core->getSettings().set(363, Stack<float>{1, 2});
+  core->reapplyPostProcessing();
+  EXPECT_NEAR(read(*core)(24, 16).g, 2 * (all - lamp), 1e-4f);
+}
+
+}
