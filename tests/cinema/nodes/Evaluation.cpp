@@ -137,7 +137,8 @@ TEST_F(EvaluationTest, DataOfAMissingPluginSurvives) {
   object->MakeTag(storingTag)->GetNodeData<StoringTag>()->number = 42;
   Filename const file("mfs://plugin");
   ASSERT_TRUE(SaveDocument(document, file, 0, 1001026));
-  object->GetFirstTag()->Remove();
+  BaseTag* tag = object->GetFirstTag();
+  BaseList2D::Free(tag);
   NodeCore::UnregisterNodeType(storingTag);
 
   for (Int32 format : {1001026, 1001027}) {
