@@ -16,7 +16,7 @@ namespace {
 
 constexpr Int32 NUBRIX_LIGHT = 1032104;
 
-namespace LightParameter {  // of the renderer's light object
+namespace EmitterParameter {  // of the renderer's light object
 constexpr int Type = 6010, Directionality = 6050, TwoSided = 6060, VisibleDirectly = 6130, VisibleInReflections = 6131,
               VisibleThroughRefractions = 6132, VisibleSurface = 6133, Caustics = 6136, EvenSurface = 6140,
               UseProfile = 6160, ProfileFile = 6161, Shadowless = 6170, Unsampled = 6171;
@@ -63,16 +63,16 @@ EntityHolder<IMaterialHandle> MaterialPool::getNubrixLightMaterial(ManualRayLigh
   EmissionData emission;
   emission.color = light->getMultipliedColor();
   if (NubrixLight::isDirectionalityEnabled(c))
-    emission.directionality = float(c.GetFloat(LightParameter::Directionality));
-  emission.twoSided = c.GetInt32(LightParameter::Type) == 0 && c.GetBool(LightParameter::TwoSided);
-  emission.shadowless = c.GetBool(LightParameter::Shadowless);
-  emission.unsampled = c.GetBool(LightParameter::Unsampled);
-  emission.generatesCaustics = c.GetBool(LightParameter::Caustics);
+    emission.directionality = float(c.GetFloat(EmitterParameter::Directionality));
+  emission.twoSided = c.GetInt32(EmitterParameter::Type) == 0 && c.GetBool(EmitterParameter::TwoSided);
+  emission.shadowless = c.GetBool(EmitterParameter::Shadowless);
+  emission.unsampled = c.GetBool(EmitterParameter::Unsampled);
+  emission.generatesCaustics = c.GetBool(EmitterParameter::Caustics);
   ExcludedNodes excluded;
   light->GetExcludedNodes(excluded, container);
   emission.excludedNodes = excluded;
-  Filename file = c.GetFilename(LightParameter::ProfileFile);
-  if (c.GetBool(LightParameter::UseProfile) && file.IsSet()) {
+  Filename file = c.GetFilename(EmitterParameter::ProfileFile);
+  if (c.GetBool(EmitterParameter::UseProfile) && file.IsSet()) {
     VideoPostStruct const* const call = mSession ? mSession->frameData.videoPostStruct : nullptr;
     if (call) file = AssetHelper::resolveAsset(file, *call);
     try {
@@ -84,18 +84,18 @@ EntityHolder<IMaterialHandle> MaterialPool::getNubrixLightMaterial(ManualRayLigh
   NativeMtlData native;
   native.diffuse = Rgb();
   native.emission = emission;
-  if (!c.GetBool(LightParameter::VisibleSurface)) {
+  if (!c.GetBool(EmitterParameter::VisibleSurface)) {
     CommonMtlData common;
     common.opacity = 0.f;
     native.common = common;
   }
-  data.visibility = {true, c.GetBool(LightParameter::VisibleInReflections),
-                     c.GetBool(LightParameter::VisibleThroughRefractions), c.GetBool(LightParameter::VisibleDirectly)};
+  data.visibility = {true, c.GetBool(EmitterParameter::VisibleInReflections),
+                     c.GetBool(EmitterParameter::VisibleThroughRefractions), c.GetBool(EmitterParameter::VisibleDirectly)};
   data.data = native;
 
   // A directed light would look dark from most sides: the camera sees an evenly glowing surface instead.
   bool const isDirected = emission.iesProfile.get() || emission.directionality.get() > 0;
-  if (c.GetBool(LightParameter::VisibleDirectly) && c.GetBool(LightParameter::EvenSurface) && isDirected) {
+  if (c.GetBool(EmitterParameter::VisibleDirectly) && c.GetBool(EmitterParameter::EvenSurface) && isDirected) {
     RaySwitcherMtlData switcher;
     switcher.normalMaterial = RawMaterialData::createMaterial<NativeMtlHandle>(native);
     emission.directionality = 0.f;
