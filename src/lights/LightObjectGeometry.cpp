@@ -28,7 +28,9 @@ struct Circle {
 // Rows of latitude from the start angle up; the poles are extra.
 struct SphereRows {
   SphereRows(float start, int segments)
-      : start(start), step(PI / segments), isWhole(start == WHOLE_SPHERE),
+      : start(start),
+        step(PI / segments),
+        isWhole(start == WHOLE_SPHERE),
         end(isWhole ? segments : int(std::ceil((PI / 2 - start) / step))) {}
   float latitude(int row) const { return row * step + start; }
   int first() const { return isWhole; }
@@ -59,12 +61,10 @@ void generateRectanglePoints(Stack<::Vector>& points, float a, float b, float c,
   struct Corner {
     int8_t x, y, z;
   };
-  constexpr Corner FACES[6][4] = {{{1, 1, 1}, {-1, 1, 1}, {-1, -1, 1}, {1, -1, 1}},
-                                  {{1, 1, 1}, {1, -1, 1}, {1, -1, -1}, {1, 1, -1}},
-                                  {{1, 1, 1}, {1, 1, -1}, {-1, 1, -1}, {-1, 1, 1}},
-                                  {{1, -1, -1}, {-1, -1, -1}, {-1, 1, -1}, {1, 1, -1}},
-                                  {{-1, 1, -1}, {-1, -1, -1}, {-1, -1, 1}, {-1, 1, 1}},
-                                  {{-1, -1, 1}, {-1, -1, -1}, {1, -1, -1}, {1, -1, 1}}};
+  constexpr Corner FACES[6][4] = {
+      {{1, 1, 1}, {-1, 1, 1}, {-1, -1, 1}, {1, -1, 1}},     {{1, 1, 1}, {1, -1, 1}, {1, -1, -1}, {1, 1, -1}},
+      {{1, 1, 1}, {1, 1, -1}, {-1, 1, -1}, {-1, 1, 1}},     {{1, -1, -1}, {-1, -1, -1}, {-1, 1, -1}, {1, 1, -1}},
+      {{-1, 1, -1}, {-1, -1, -1}, {-1, -1, 1}, {-1, 1, 1}}, {{-1, -1, 1}, {-1, -1, -1}, {1, -1, -1}, {1, -1, 1}}};
   if (face < 0 || face > 5) return;
   for (Corner const& corner : FACES[face]) points[first++] = {corner.x * a, corner.y * b, corner.z * c};
 }
@@ -103,8 +103,7 @@ void LightObjectGeometry::fillCubeGeometry(IGeometryGroup& group, float width, f
   for (int face = 0; face < 6; ++face)
     for (int const(&corner)[3] : FACES[face])
       triangles.push_back(Triangle{{corner[0], corner[1], corner[2]}, {face, face, face}});
-  addMesh(group,
-          {{a, b, c}, {-a, b, c}, {-a, -b, c}, {a, -b, c}, {a, -b, -c}, {-a, -b, -c}, {-a, b, -c}, {a, b, -c}},
+  addMesh(group, {{a, b, c}, {-a, b, c}, {-a, -b, c}, {a, -b, c}, {a, -b, -c}, {-a, -b, -c}, {-a, b, -c}, {a, b, -c}},
           {{0, 0, 1}, {0, 0, -1}, {1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}}, triangles);
 }
 

@@ -10,8 +10,9 @@ constexpr Int32 Radius = 6030, Length = 6031, SizeX = 6032, SizeY = 6033, SizeZ 
 constexpr Int32 Directionality = 6050, TwoSided = 6060;
 constexpr Int32 UseRgb = 6110, Color = 6111, UseTemperature = 6120, Temperature = 6121;
 constexpr Int32 Intensity = 6125, Unit = 6126, UnitIntensity = 6127;
-constexpr Int32 VisibleSwitches[] = {6130, 6131, 6132, 6133, 6136};
-constexpr Int32 ShowInViewport = 6135, EmissionSwitch = 6140, UseIes = 6160, IesFile = 6161, MixSwitch = 6171;
+constexpr Int32 VisibleDirectly = 6130, VisibleInReflections = 6131, VisibleThroughRefractions = 6132,
+                VisibleSurface = 6133, ShowInViewport = 6135, Caustics = 6136, EvenSurface = 6140;
+constexpr Int32 UseProfile = 6160, ProfileFile = 6161, Shadowless = 6170, Unsampled = 6171;
 constexpr Int32 ListMode = 6210, List = 6220, ListWithChildren = 6230;
 
 enum Kinds : Int32 { Flat = 0, Sector = 1, Solid = 2 };

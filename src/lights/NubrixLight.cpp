@@ -43,9 +43,12 @@ double* getComponent(::Vector& color, Int32 subId) {
 // What one unit of the renderer's intensity is in the unit that the user chose.
 double getUnitFactor(Int32 unit, double area) {
   switch (unit) {
-    case 1: return LUX_PER_UNIT * area;
-    case 2: return LUMENS_PER_WATT * area;
-    case 3: return LUX_PER_UNIT;
+    case 1:
+      return LUX_PER_UNIT * area;
+    case 2:
+      return LUMENS_PER_WATT * area;
+    case 3:
+      return LUX_PER_UNIT;
   }
   return 1;
 }
@@ -58,9 +61,12 @@ bool hasDirectionality(int shape) { return shape != Sphere && shape != Cylinder;
 int lightType(ConstContainerWrapper const& container) {
   if (!container) return Rectangle;
   switch (container->GetInt32(Kind)) {
-    case Flat: return container->GetInt32(FlatShape, Rectangle);
-    case Sector: return container->GetInt32(SectorShape, Cap);
-    case Solid: return container->GetInt32(SolidShape, Sphere);
+    case Flat:
+      return container->GetInt32(FlatShape, Rectangle);
+    case Sector:
+      return container->GetInt32(SectorShape, Cap);
+    case Solid:
+      return container->GetInt32(SolidShape, Sphere);
   }
   return Rectangle;
 }
@@ -89,27 +95,28 @@ Bool NubrixLight::Init(GeListNode* node) {
 
   constexpr struct {
     Int32 id, value;
-  } NUMBERS[] = {{Kind, Flat},   {FlatShape, Rectangle}, {SectorShape, Cap}, {SolidShape, Sphere},
-                 {Segments, 30}, {Unit, 0},              {ListMode, 1}};
+  } NUMBERS[] = {{Kind, Flat}, {FlatShape, Rectangle}, {SectorShape, Cap}, {SolidShape, Sphere}, {Segments, 30},
+                 {Unit, 0},    {ListMode, 1}};
   for (auto const& number : NUMBERS) container->SetInt32(number.id, number.value);
   constexpr struct {
     Int32 id;
     double value;
-  } SIZES[] = {{Radius, 25}, {Length, 100},           {SizeX, 50},         {SizeY, 50},     {SizeZ, 50},
-               {Opening, DefaultOpening}, {Temperature, 4500}, {Intensity, 50}, {UnitIntensity, 50}};
+  } SIZES[] = {{Radius, 25},        {Length, 100},   {SizeX, 50},
+               {SizeY, 50},         {SizeZ, 50},     {Opening, DefaultOpening},
+               {Temperature, 4500}, {Intensity, 50}, {UnitIntensity, 50}};
   for (auto const& size : SIZES) container->SetFloat(size.id, size.value);
   container->SetVector(Color, {1, 1, 1});
-  for (Int32 const id : VisibleSwitches) container->SetBool(id, true);
-  for (Int32 const id : {UseRgb, ShowInViewport, EmissionSwitch, ListWithChildren}) container->SetBool(id, true);
-  container->SetBool(MixSwitch, false);
+  for (Int32 const id : {UseRgb, VisibleDirectly, VisibleInReflections, VisibleThroughRefractions, VisibleSurface,
+                         ShowInViewport, Caustics, EvenSurface, ListWithChildren})
+    container->SetBool(id, true);
+  container->SetBool(Unsampled, false);
   mInForeignCache = false;
   return true;
 }
 
 void NubrixLight::Free(GeListNode*) { mOutline.clear(); }
 
-Bool NubrixLight::CopyTo(NodeData* dest, GeListNode* source, GeListNode* destNode, COPYFLAGS flags,
-                         AliasTrans* trans) {
+Bool NubrixLight::CopyTo(NodeData* dest, GeListNode* source, GeListNode* destNode, COPYFLAGS flags, AliasTrans* trans) {
   auto* const copy = static_cast<NubrixLight*>(dest);
   copy->mInForeignCache = mInForeignCache;
   if (copy != this) {
@@ -126,7 +133,7 @@ Bool NubrixLight::Read(GeListNode* node, HyperFile* file, Int32 level) {
   ContainerWrapper const container(static_cast<BaseList2D*>(node));
   if (!container) return false;
 
-  if (level <= 0) container->SetBool(EmissionSwitch, false);
+  if (level <= 0) container->SetBool(EvenSurface, false);
   if (level <= 1) {
     auto& object = *static_cast<BaseObject*>(node);
     ObjectColorProperties display;
@@ -184,7 +191,7 @@ Bool NubrixLight::Message(GeListNode* node, Int32 type, void* data) {
     Int32 const event = static_cast<DocumentInfoData*>(data)->type;
     if (event == DocumentEvent::Loaded || event == DocumentEvent::Merged) resolveColorBackwardCompatibility();
   }
-  constexpr int FILES[] = {IesFile};
+  constexpr int FILES[] = {ProfileFile};
   if (node && AssetHelper(*node).handleMessage(type, data, container, FILES)) return true;
   return ObjectData::Message(node, type, data);
 }
@@ -206,29 +213,41 @@ Bool NubrixLight::GetDDescription(GeListNode* node, Description* description, DE
     for (Int32 const id : ids) show(id, true);
   };
   switch (lightType(container)) {
-    case Rectangle: showAll({SizeX, SizeY}); break;
+    case Rectangle:
+      showAll({SizeX, SizeY});
+      break;
     case Disc:
-    case Sphere: showAll({Radius}); break;
-    case Cap: showAll({Radius, Opening}); break;
-    case Cube: showAll({SizeX, SizeY, SizeZ}); break;
-    case Cylinder: showAll({Radius, Length}); break;
+    case Sphere:
+      showAll({Radius});
+      break;
+    case Cap:
+      showAll({Radius, Opening});
+      break;
+    case Cube:
+      showAll({SizeX, SizeY, SizeZ});
+      break;
+    case Cylinder:
+      showAll({Radius, Length});
+      break;
   }
   flags |= DESCFLAGS_DESC::Loaded;
   return true;
 }
 
-Bool NubrixLight::GetDEnabling(GeListNode*, DescID const& id, GeData const&, DESCFLAGS_ENABLE,
-                               BaseContainer const*) {
+Bool NubrixLight::GetDEnabling(GeListNode*, DescID const& id, GeData const&, DESCFLAGS_ENABLE, BaseContainer const*) {
   ConstContainerWrapper const container = getContainer();
   if (!container) return true;
   int const shape = lightType(container);
   switch (id[0].id) {
-    case Segments: return hasSegments(shape);
-    case Directionality: return hasDirectionality(shape);
-    case TwoSided: return container->GetInt32(Kind) == Flat;
-    case EmissionSwitch:
+    case Segments:
+      return hasSegments(shape);
+    case Directionality:
+      return hasDirectionality(shape);
+    case TwoSided:
+      return container->GetInt32(Kind) == Flat;
+    case EvenSurface:
       return (hasDirectionality(shape) && container->GetFloat(Directionality) > 0) ||
-             (container->GetBool(UseIes) && container->GetFilename(IesFile).IsSet());
+             (container->GetBool(UseProfile) && container->GetFilename(ProfileFile).IsSet());
   }
   return true;
 }
@@ -274,10 +293,14 @@ Bool NubrixLight::SetDParameter(GeListNode* node, DescID const& id, GeData const
       flags |= DESCFLAGS_SET::Set;
       break;
     }
-    case UseRgb: mirror(UseTemperature, MirrorsRgb); break;
-    case UseTemperature: mirror(UseRgb, MirrorsTemperature); break;
-    case IesFile:
-      container->SetFilename(IesFile, makeIesPathRelative(value.GetFilename()));
+    case UseRgb:
+      mirror(UseTemperature, MirrorsRgb);
+      break;
+    case UseTemperature:
+      mirror(UseRgb, MirrorsTemperature);
+      break;
+    case ProfileFile:
+      container->SetFilename(ProfileFile, makeIesPathRelative(value.GetFilename()));
       flags |= DESCFLAGS_SET::Set;
       break;
   }
@@ -363,12 +386,18 @@ double NubrixLight::getSurfaceArea() const {
   auto const get = [&](Int32 id) { return container->GetFloat(id) * CENTIMETRE; };
   double const r = get(Radius), w = get(SizeX), h = get(SizeY), d = get(SizeZ);
   switch (lightType(container)) {
-    case Rectangle: return w * h;
-    case Disc: return PI * r * r;
-    case Cap: return r * r * (2 * PI * (1 - std::cos(float(container->GetFloat(Opening)) / 2)));
-    case Sphere: return 4 * PI * r * r;
-    case Cube: return 2 * (w * h + h * d + d * w);
-    case Cylinder: return 2 * PI * r * get(Length);
+    case Rectangle:
+      return w * h;
+    case Disc:
+      return PI * r * r;
+    case Cap:
+      return r * r * (2 * PI * (1 - std::cos(float(container->GetFloat(Opening)) / 2)));
+    case Sphere:
+      return 4 * PI * r * r;
+    case Cube:
+      return 2 * (w * h + h * d + d * w);
+    case Cylinder:
+      return 2 * PI * r * get(Length);
   }
   return 1;
 }
@@ -463,17 +492,27 @@ void NubrixLight::fillGeometryGroup(IGeometryGroup& group) const {
   int const segments = container->GetInt32(Segments, 3);
   using Geometry = LightObjectGeometry;
   switch (lightType(container)) {
-    case Rectangle: Geometry::fillRectangleGeometry(group, get(SizeX), get(SizeY)); break;
-    case Disc: Geometry::fillCircleGeometry(group, get(Radius), segments); break;
-    case Cap: Geometry::fillSphereGeometry(group, get(Radius), PI / 2 - get(Opening) / 2, segments); break;
+    case Rectangle:
+      Geometry::fillRectangleGeometry(group, get(SizeX), get(SizeY));
+      break;
+    case Disc:
+      Geometry::fillCircleGeometry(group, get(Radius), segments);
+      break;
+    case Cap:
+      Geometry::fillSphereGeometry(group, get(Radius), PI / 2 - get(Opening) / 2, segments);
+      break;
     case Sphere:
       if (hasUniformScaling())
         group.addObject(makeEntity<SphereObject>());
       else
         Geometry::fillSphereGeometry(group, get(Radius), -PI / 2, segments);
       break;
-    case Cube: Geometry::fillCubeGeometry(group, get(SizeX), get(SizeY), get(SizeZ)); break;
-    case Cylinder: Geometry::fillCylinderGeometry(group, get(Radius), get(Length), segments); break;
+    case Cube:
+      Geometry::fillCubeGeometry(group, get(SizeX), get(SizeY), get(SizeZ));
+      break;
+    case Cylinder:
+      Geometry::fillCylinderGeometry(group, get(Radius), get(Length), segments);
+      break;
   }
 }
 
@@ -489,9 +528,8 @@ IGeometryGroup* NubrixLight::buildGeometryGroup(IScene& scene) const {
 // Emitters point along -z, the object along +z: half a turn about x. The core's sphere has the radius 1.
 AffineTm NubrixLight::getTrianglesMl() const {
   ConstContainerWrapper const container = getContainer();
-  float const scale = container && lightType(container) == Sphere && hasUniformScaling()
-                          ? float(container->GetFloat(Radius, 1))
-                          : 1;
+  float const scale =
+      container && lightType(container) == Sphere && hasUniformScaling() ? float(container->GetFloat(Radius, 1)) : 1;
   return {{{scale, 0, 0, 0}, {0, -scale, 0, 0}, {0, 0, -scale, 0}}};
 }
 

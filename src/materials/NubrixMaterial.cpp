@@ -152,4 +152,10 @@ Bool NubrixMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData con
   }
 }
 
+// Viewport textures are not built yet: the host shows the material without one.
+int NubrixMaterial::renderGlPreviewImage(BaseMaterial*, BaseDocument*, BaseThread*, BaseBitmap*, int, bool) {
+  constexpr int REFUSED = 1;
+  return REFUSED;
+}
+
 }

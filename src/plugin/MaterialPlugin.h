@@ -77,6 +77,7 @@ class BaseNubrixMaterial : public MaterialData {
   BaseMaterial* getMaterial() const { return static_cast<BaseMaterial*>(GetNode()); }
 
   bool mTextureRemoved = false;
+  bool mIsMarking = false;  // a circle of links comes back here
   Kestal::String mIdentity;
   Int32 mUpdateCounter = 0;
 };

@@ -15,7 +15,7 @@ enum HostShadow { None = 0, Soft = 1, Area = 3 };
 constexpr int SPECULAR = int(BsdfComp::reflect), DIFFUSE = int(BsdfComp::diffuse);
 
 Dir toCore(::Vector const& v) { return {float(v.x), float(v.y), float(v.z)}; }
-template<class V> ::Vector toHost(V const& v) { return {v.x, v.y, v.z}; }
+template<class V>::Vector toHost(V const& v) { return {v.x, v.y, v.z}; }
 
 void multiply(BsdfComponents& components, WideRGB const& light) {
   for (WideRGB& component : components.component)
@@ -24,11 +24,12 @@ void multiply(BsdfComponents& components, WideRGB const& light) {
 
 }
 
-C4DShaderBase::C4DShaderBase(RayLight const& light) : mLight(light), mColor(lightToWide(Converter::toRgb(light.colour))) {
+C4DShaderBase::C4DShaderBase(RayLight const& light)
+    : mLight(light), mColor(lightToWide(Converter::toRgb(light.colour))) {
   float const density = float(light.shadow.density);
   ::Vector const& colour = light.shadow.colour;
-  mShadowFactor = {{density * (1 - float(colour.x)), density * (1 - float(colour.y)), density * (1 - float(colour.z)),
-                    density}};
+  mShadowFactor = {
+      {density * (1 - float(colour.x)), density * (1 - float(colour.y)), density * (1 - float(colour.z)), density}};
   setSource(OpaqueHandle(light.link));  // for include and exclude lists
 }
 

@@ -36,7 +36,6 @@ class MaterialImporter {
   static BaseShader* importMap(ColorOrMap const&, BaseDocument*, ImportSettings const&);
   static BaseShader* importLinearMap(EntityHolder<IMap> const&, BaseDocument*, ImportSettings const&);
   static BaseShader* importLinearMap(ColorOrMap const&, BaseDocument*, ImportSettings const&);
-  static void registerCommonImporters();
 
  private:
   using MaterialFunction =
@@ -44,6 +43,7 @@ class MaterialImporter {
   using MapFunction = Function<BaseShader*(EntityHolder<IMap> const&, BaseDocument*, ImportSettings const&)>;
   static void addImporter(MaterialFunction);
   static void addImporter(MapFunction);
+  static void dropAtTheEnd();
   static Stack<MaterialFunction> sMaterialImporters;
   static Stack<MapFunction> sMapImporters;
 };

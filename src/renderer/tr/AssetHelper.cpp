@@ -42,8 +42,8 @@ void AssetHelper::renameAssets(RenameTextureMessage& message, ContainerWrapper c
   for (int const id : ids) {
     Filename const file = container->GetFilename(id);
     if (!file.IsSet()) continue;
-    bool const isSame = file == message.oldName ||
-                        (folder.IsSet() && !isPathAbsolute(file) && folder + file == message.oldName);
+    bool const isSame =
+        file == message.oldName || (folder.IsSet() && !isPathAbsolute(file) && folder + file == message.oldName);
     if (!isSame) continue;
     container->SetFilename(id, message.newName);
     ++message.changes;
@@ -56,8 +56,7 @@ void AssetHelper::clearSuggestedFolder(ContainerWrapper container, ArrayView<int
     if (Filename const file = container->GetFilename(id); file.IsSet()) container->SetFilename(id, file.GetFile());
 }
 
-bool AssetHelper::handleMessage(Int32 message, void* data, ContainerWrapper container,
-                                ArrayView<int const> ids) const {
+bool AssetHelper::handleMessage(Int32 message, void* data, ContainerWrapper container, ArrayView<int const> ids) const {
   switch (message) {
     case NodeMessage::CollectAssets:
       if (data) getAllAssets(*static_cast<AssetData*>(data), container, ids);
@@ -65,7 +64,9 @@ bool AssetHelper::handleMessage(Int32 message, void* data, ContainerWrapper cont
     case NodeMessage::RenameAsset:
       if (data) renameAssets(*static_cast<RenameTextureMessage*>(data), container, ids);
       return true;
-    case NodeMessage::ClearSuggestedFolders: clearSuggestedFolder(container, ids); return true;
+    case NodeMessage::ClearSuggestedFolders:
+      clearSuggestedFolder(container, ids);
+      return true;
   }
   return false;
 }

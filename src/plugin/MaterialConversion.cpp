@@ -1,0 +1,76 @@
+#include "plugin/MaterialConversion.h"
+
+#include "cinema/BaseDocument.h"
+#include "cinema/MainLoop.h"
+#include "kestal/Environment.h"
+#include "kestal/MainThread.h"
+#include "materials/utils/MaterialImporter.h"
+#include "plugin/MaterialParameters.h"
+#include "renderer/MaterialPool.h"
+#include "utils/DocumentUtils.h"
+
+using namespace Kestal::Nubrix;
+
+namespace {
+
+// Through the core's material and back, to see what gets lost.
+BaseMaterial* makeRoundtrip(BaseMaterial& material) {
+  BaseDocument* const document = material.GetDocument();
+  MaterialPool pool;
+  pool.initialize(document, Kestal::Flags(MaterialPool::Flag::NoHostShading) | MaterialPool::Flag::ExternalShaders);
+  auto const handle = pool.getOrCreateMaterial(&material, nullptr, MaterialFlag::Default);
+  ImportSettings settings;
+  settings.scale = float(getDocumentToMmUnitScale(document));
+  BaseMaterial* const result = MaterialImporter::importMaterial(handle, document, settings);
+  pool.finalize();
+  return result;
+}
+
+// Threads of the host may still read the material; it goes when they have stopped.
+void removeLater(BaseMaterial& material) {
+  BaseLink link;
+  link.SetLink(&material);
+  Kestal::executeInMainThread([link] {
+    auto* old = static_cast<BaseMaterial*>(link.ForceGetLink());
+    if (!old) return;
+    StopAllThreads();
+    old->Remove();
+    BaseMaterial::Free(old);
+  });
+}
+
+}
+
+Kestal::Stack<BaseNubrixMaterial::ConversionOption> BaseNubrixMaterial::getConversionOptions() {
+  Kestal::Stack<ConversionOption> options;
+  if (Kestal::isDevelopmentEnviro())
+    options.push_back({"[devel] Roundtrip", [](BaseNubrixMaterial& material) {
+                         return makeRoundtrip(*static_cast<BaseMaterial*>(material.GetNode()));
+                       }});
+  return options;
+}
+
+void convertMaterial(BaseNubrixMaterial& data, BaseMaterial& material, Int32 command) {
+  bool const replaces = command == CommonMaterial::ConvertAndReplace;
+  BaseDocument* const document = material.GetDocument();
+  if (!document || (!replaces && command != CommonMaterial::Convert)) return;
+  auto const options = data.getConversionOptions();
+  int const choice = material.GetDataInstance()->GetInt32(CommonMaterial::ConversionChoice);
+  if (choice < 0 || choice >= options.size()) return;
+  BaseMaterial* const converted = options[choice].convert(data);
+  if (!converted) return;
+
+  document->InsertMaterial(converted);
+  if (!replaces) {
+    converted->SetName(::String("Converted ") + converted->GetName());
+    ensureUniqueMaterialName(*converted, document);
+  }
+  UndoHandle undo(*document, UndoHandle::Mode::OwnGroup);
+  undo.addUndo(UNDOTYPE::NEWOBJ, converted);
+  if (replaces) {
+    replaceDocumentLinksWithUndo(&undo, *document, material, *converted);
+    undo.addUndo(UNDOTYPE::DELETEOBJ, &material);
+    removeLater(material);
+  }
+  document->SetActiveMaterial(converted);
+}

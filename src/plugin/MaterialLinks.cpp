@@ -1,0 +1,76 @@
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseLink.h"
+#include "cinema/BaseShader.h"
+#include "cinema/HostDialogs.h"
+#include "cinema/NodeTypes.h"
+#include "materials/utils/SubmaterialList.h"
+#include "plugin/MaterialPlugin.h"
+
+// Links of a material to textures and to other materials.
+
+namespace {
+
+BaseContainer* getContainerOf(GeListNode* node) {
+  return node ? static_cast<BaseList2D*>(node)->GetDataInstance() : nullptr;
+}
+
+}
+
+// A texture that lies in no document counts: it is on its way into one.
+bool BaseNubrixMaterial::isValidLink(BaseLink* link, GeListNode*) const {
+  BaseList2D* const target = link ? link->ForceGetLink() : nullptr;
+  return target && (target->IsInstanceOf(NodeType::Shader) || !target->GetDocument());
+}
+
+// A slot's first texture sets its amount; one that takes the place of a texture just removed keeps the user's.
+void BaseNubrixMaterial::processLinkChange(GeListNode* node, GeData const& value, int id, Float amount) {
+  BaseContainer* const container = getContainerOf(node);
+  if (!container) return;
+  bool const had = isValidLink(container->GetBaseLink(id), node), gets = isValidLink(value.GetBaseLink(), node);
+  if (!had && gets && !mTextureRemoved) container->SetFloat(id - 1, amount);
+  mTextureRemoved = had && !gets;
+}
+
+void BaseNubrixMaterial::setValueOnTexture(GeListNode* node, int linkId, int valueId, Float value) {
+  BaseContainer const* const container = getContainerOf(node);
+  if (!container) return;
+  if (BaseList2D* const texture = container->GetLink(linkId, node->GetDocument(), NodeType::Shader))
+    texture->SetParameter(valueId, value);
+}
+
+bool BaseNubrixMaterial::isLinkAllowedImpl(BaseMaterial* material, int id, GeListNode* candidate) {
+  if (!material || !candidate || candidate == material || !candidate->IsInstanceOf(NodeType::ListNode)) return false;
+  if (!isLinkAllowed(id, *static_cast<BaseList2D*>(candidate))) return false;
+  if (!isNubrixMaterial(candidate)) return true;
+
+  // Does the candidate reach this material through its own links?
+  material->ClearBits(NodeBit::Marked);
+  candidate->Message(NodeMessage::MarkMaterials);
+  if (!material->HasBits(NodeBit::Marked)) return true;
+  StatusSetText(::String("Recursion check failed for material ") + material->GetName());
+  return false;
+}
+
+void BaseNubrixMaterial::markSubmaterials() {
+  if (mIsMarking) return;
+  mIsMarking = true;
+  Kestal::Nubrix::SubmaterialList list;
+  getSubmaterials(list, false);
+  for (auto const& entry : list.materials()) {
+    if (!entry.material) continue;
+    entry.material->SetBits(NodeBit::Marked);
+    if (isNubrixMaterial(entry.material)) entry.material->Message(NodeMessage::MarkMaterials);
+  }
+  mIsMarking = false;
+}
+
+void BaseNubrixMaterial::translateSubmaterial(BaseMaterial* material, MarkMaterials const& marks) {
+  BaseContainer* const container = marks.old ? getContainerOf(material) : nullptr;
+  if (!container) return;
+  BrowseContainer entries(container);
+  GeData* value;
+  Int32 id;
+  while (entries.GetNext(&id, &value))
+    if (BaseLink* const link = value->GetBaseLink(); link && link->ForceGetLink() == marks.old)
+      link->SetLink(marks.replacement);
+}
