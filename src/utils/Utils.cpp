@@ -46,7 +46,8 @@ void nameLayer(RenderPathData& data, MultipassBitmap const& bitmap, BaseDocument
   data.frame = document.GetTime().GetFrame(document.GetFps());
   data.passName = bitmap.GetParameter(BitmapParameter::LayerName).GetString();
   data.userPassName = data.passName + "_" + IntToString(layerIndex);
-  data.layerType = bitmap.GetParameter(BitmapParameter::LayerType).GetInt32();
+  GeData const layerType = bitmap.GetParameter(BitmapParameter::LayerType);
+  data.layerType = layerType.GetType() == DataType::None ? IMAGE_LAYER : layerType.GetInt32();  // the whole image
   if (data.layerType != IMAGE_LAYER) return;
   data.passName = alphaInside ? "RGBA" : "RGB";
   data.userPassName = alphaInside ? "rgba" : "rgb";
