@@ -413,6 +413,7 @@ LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, Camer
       result.radiance = environment.light->getRadiance(camera, ray, RayType::normal, 1, sampler);
       result.density = probability * density;
       result.groups = environment.groups;
+      result.isEnvironment = true;
     }
     return result;
   }
@@ -482,7 +483,7 @@ int Lights::getBackground(Pos const& origin, OpaqueHandle const& receiver, Camer
     Rgb radiance = environment.light->getRadiance(camera, ray, type, depth, sampler);
     if (radiance == Rgb()) continue;
     float density = PI * environment.light->getMeanRadiance() / total * environment.light->getDensity(ray.direction);
-    out[count++] = {radiance, density, environment.groups};
+    out[count++] = {radiance, density, environment.groups, true};
   }
   for (SunLight const& sun : s.suns) {
     if (count == MAX_BACKGROUNDS) break;

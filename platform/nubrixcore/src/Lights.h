@@ -20,6 +20,7 @@ struct LightSample {
   float density = 0;   // per solid angle, choice of the light included; 0: no light
   LightGroups groups = 0;
   bool isShadowless = false;  // no surface ray counts this light: the sample stands alone
+  bool isEnvironment = false;
 };
 
 // Light that a ray meets.
@@ -27,6 +28,7 @@ struct LightHit {
   Rgb radiance;
   float density = 0;  // with which sample() would have drawn it; 0: it never does
   LightGroups groups = 0;
+  bool isEnvironment = false;
 };
 
 // Everything that shines: glowing surfaces, suns and environments. Built once per render, read by all workers. Near

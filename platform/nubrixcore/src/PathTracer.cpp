@@ -118,10 +118,19 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material) {
 
   Vertex vertex{hit.position, mScene.instances[hit.instance].source, &hit, &bsdf};
   vertex.ignoresRefraction = mRoughDepth > 0 && material.hasStraightGlass;
+  vertex.ignoresLamps = hidesLamps(point, bsdf);
   if (material.isCatcher && mDepth == 0)
     return shadeCatcher(hit, point, static_cast<ShadowCatcher const&>(material), bsdf);
   gatherLight(vertex, context);
   return leaveSurface(hit, point, material, bsdf, vertex);
+}
+
+// Sharp highlights of lamps that light up diffuse surfaces are caustics; the even light of the sky is none.
+bool PathTracer::hidesLamps(MaterialPoint const& point, Bsdf const& bsdf) const {
+  if (mSettings.caustics || mSpread < 1) return false;
+  for (int i = 0; i < bsdf.getLobeCount(); ++i)
+    if (bsdf.getLobe(i).kind == Lobe::Kind::Glossy && bsdf.getLobe(i).alphaX <= point.leastGlossyAlpha) return true;
+  return false;
 }
 
 // The ray goes on as if the surface were not there.
@@ -177,6 +186,7 @@ bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, Compil
     mReceiver = vertex.receiver;
     mIsAfterDiffuse = isDiffuse;
     mIsLightKnown = false;
+    mAreLampsHidden = vertex.ignoresLamps && sample.component == BsdfComp::reflect;
   }
   if (vertex.ignoresRefraction && sample.component == BsdfComp::refract) mIsLightKnown = true;
   mType = sample.component == BsdfComp::reflect   ? RayType::reflected
@@ -262,7 +272,7 @@ bool PathTracer::leaveSubsurface(Hit const& hit, BsdfSample const& sample) {
   mOrigin = exit.position;
   mReceiver = vertex.receiver;
   mIsAfterDiffuse = true;
-  mIsLightKnown = false;
+  mIsLightKnown = mAreLampsHidden = false;
   mType = RayType::normal;
   goOn(exit.getOrigin(next.direction), next.direction);
   return survives();
@@ -323,7 +333,7 @@ Rgb& PathTracer::getPartOfMetLight() {
 
 float PathTracer::getWeightOfMetLight(float density, bool isEnvironment) const {
   if (mRoughDepth == 0) return 1;
-  if (mIsLightKnown) return 0;
+  if (mIsLightKnown || (mAreLampsHidden && !isEnvironment)) return 0;
   if (mDensity == 0) {
     // A mirror or glass between a rough surface and the light: shadow rays cannot find it.
     if (!mIsAfterDiffuse) return 1;
@@ -361,7 +371,7 @@ void PathTracer::addBackground() {
   LightHit lights[Lights::MAX_BACKGROUNDS];
   int count = mState.lights.getBackground(mOrigin, mReceiver, mCamera, mRay, mType, mDepth, mSampler, lights);
   for (int i = 0; i < count; ++i) {
-    float weight = getWeightOfMetLight(lights[i].density, true);
+    float weight = getWeightOfMetLight(lights[i].density, lights[i].isEnvironment);
     if (weight <= 0) continue;
     Rgb carried = mThroughput * lights[i].radiance * weight;
     if (mRoughDepth > 0 && mDensity == 0 && mIsAfterDiffuse && mSettings.causticElements)
@@ -402,6 +412,7 @@ void PathTracer::gatherLamps(Vertex const& vertex) {
     LightSample light = mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler);
     if (!(light.density > 0) || isBlack(light.radiance)) continue;
     BsdfValue value = vertex.evaluate(light.direction);
+    if (vertex.ignoresLamps && !light.isEnvironment) value.component[int(BsdfComp::reflect)] = {};
     if (isBlack(value.getSum())) continue;
 
     // The shadow ray, and the weight against surface rays that may meet the same light.
@@ -613,7 +624,7 @@ bool PathTracer::scatterInMedium(MediumValues const& medium, float distance) {
   ++mRoughDepth;
   mSpread = 1;
   mIsAfterDiffuse = true;
-  mIsLightKnown = false;
+  mIsLightKnown = mAreLampsHidden = false;
   mType = RayType::normal;
   goOn(vertex.position, direction);
   if (medium.singleScattering || mDepth >= mSettings.maxRayDepth || !survives()) mThroughput = {};

@@ -34,6 +34,7 @@ class PathTracer final : private IPathServices {
     Hit const* hit = nullptr;
     Bsdf const* bsdf = nullptr;
     bool ignoresRefraction = false;  // shadow rays from an earlier surface saw the light behind this glass
+    bool ignoresLamps = false;       // their highlights here would be caustics, which are off
     Dir travel;                      // media: direction of the ray
     float meanCosine = 0;
     BsdfValue evaluate(Dir const& direction) const;
@@ -46,6 +47,7 @@ class PathTracer final : private IPathServices {
   bool scatterInMedium(MediumValues const&, float distance);
   bool shadeSurface(Hit&, CompiledMaterial const&);
   bool shadeCatcher(Hit const&, MaterialPoint const&, class ShadowCatcher const&, Bsdf const&);
+  bool hidesLamps(MaterialPoint const&, Bsdf const&) const;
   bool passThrough(Hit const&, MaterialPoint const&, CompiledMaterial const&);
   bool leaveSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Bsdf const&, Vertex const&);
   bool leaveSubsurface(Hit const&, BsdfSample const&);
@@ -99,6 +101,7 @@ class PathTracer final : private IPathServices {
   float mSpread = 0;             // width of the widest lobe so far
   bool mIsAfterDiffuse = false;  // a diffuse surface came last among the rough ones
   bool mIsLightKnown = false;    // light on this way was counted by shadow rays through straight glass
+  bool mAreLampsHidden = false;  // the ray left such a highlight
   bool mIsCaptured = false;      // guides and geometry elements are written
   bool mIsLastScatter = false;   // a single-scattering medium ends the path after its light
   bool mIsSeenThrough = true;    // only transparent surfaces so far: the background may show
