@@ -7,7 +7,7 @@ namespace {
 using namespace Table;
 constexpr Int32 folderKind = 1, shaderKind = 2, gradientKind = 6, firstChildId = 2003;
 constexpr Int32 activeId = 1000, secondSwitchId = 1001, flagsId = 1002;
-constexpr Int32 listMark = 3, maximumDepth = 100;
+constexpr Int32 listMark = 3, maximumLayerDepth = 100;
 
 constexpr Parameter everyLayer[] = {B(activeId, true), B(secondSwitchId, false), I(flagsId, 0)};
 
@@ -144,7 +144,7 @@ Bool LayerList::Read(HyperFile& file) {
 
 Bool LayerList::ReadLayers(HyperFile& file, Owner& first, Int32 depth) {
   Int32 count = 0, mark = 0;
-  if (depth > maximumDepth || !file.ReadInt32(&count) || !file.ReadInt32(&mark)) return false;
+  if (depth > maximumLayerDepth || !file.ReadInt32(&count) || !file.ReadInt32(&mark)) return false;
   for (Owner* place = &first; count > 0; --count, place = &(*place)->mNext) {
     Int32 kind = 0;
     if (!file.ReadInt32(&kind) || ParametersOf(kind).empty()) return false;

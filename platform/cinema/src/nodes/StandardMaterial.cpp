@@ -130,7 +130,7 @@ constexpr Parameter materialParameters[] = {
 };
 
 // Offsets from the layer's data id.
-constexpr Parameter layerParameters[] = {
+constexpr Parameter reflectionLayerParameters[] = {
     I(16, 3, "Type",
       "Beckmann|Specular - Blinn (Legacy)|GGX|Phong|Ward|Anisotropic|Lambertian (Diffuse)|Oren-Nayar (Diffuse)|Irawan "
       "(Woven Cloth)|10=Specular - Phong (Legacy)"),
@@ -271,7 +271,7 @@ class StandardMaterialData : public MaterialData {
 }
 
 void WriteReflectionLayerDefaults(BaseContainer& material, Int32 baseId) {
-  BaseContainer const defaults = MakeDefaults(layerParameters);
+  BaseContainer const defaults = MakeDefaults(reflectionLayerParameters);
   for (Int32 i = 0; defaults.IdAt(i) >= 0; ++i) material.SetData(baseId + defaults.IdAt(i), *defaults.DataAt(i));
 }
 

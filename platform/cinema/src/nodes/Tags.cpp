@@ -79,7 +79,7 @@ constexpr Parameter targetParameters[] = {L(1001, NodeType::Object, "Target Obje
                                           L(1002, NodeType::Object, "Up Vector"), B(1003, true, "Pitch")};
 constexpr Parameter sunParameters[] = {I(1008, 0, "Time Animation"), B(1000999, true, "Enable"),
                                        P(1000998, Parameter::Priority, "Priority")};
-constexpr Parameter hairMaterialParameters[] = {L(1000, NodeType::Material, "Material")};
+constexpr Parameter hairMaterialTagParameters[] = {L(1000, NodeType::Material, "Material")};
 
 // While its time runs the light counts as changed at every evaluation.
 class SunTagData : public TagData {
@@ -127,7 +127,7 @@ void RegisterTags() {
       {.type = NodeType::HairMaterialTag,
        .name = "Hair Material",
        .info = visible,
-       .parameters = hairMaterialParameters},
+       .parameters = hairMaterialTagParameters},
       {.type = 1021001, .name = "Simulation", .info = visible, .alloc = Make<RestlessTagData>},
   };
   for (HostNode node : nodes) {
