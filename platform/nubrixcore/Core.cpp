@@ -8,6 +8,7 @@
 #include "nubrixcore/src/Autosave.h"
 #include "nubrixcore/src/BackgroundJob.h"
 #include "nubrixcore/src/CallRecorder.h"
+#include "nubrixcore/src/Denoise.h"
 #include "nubrixcore/src/Displacement.h"
 #include "nubrixcore/src/GeometryBuilder.h"
 #include "nubrixcore/src/MaterialCompile.h"
@@ -133,11 +134,14 @@ class RenderingCore final : public IRenderingCore {
   void log(int kind, String const& text) const {
     if (mLogger) mLogger->logMsg({uint8_t(kind), text});
   }
+  void warnUnlessSaved(bool isSaved) const {
+    if (!isSaved) log(55, "The render could not be saved into the autosave folder");
+  }
   String getStampText() const;
   void enterPhase(Optional<int> phase);
   void runOnWorker(Function<void()> const&);
   void renderFrame(SharedPtr<RenderControl> const&);
-  bool runPasses(FrozenScene const&, Integrator const&, RenderControl const&, bool resume);
+  void runPasses(FrozenScene const&, Integrator const&, RenderControl const&, bool resume);
   bool isLimitReached(RenderSettings const&, float noise);
   void countScene(FrozenScene const&);
   void fillGrey();
@@ -265,6 +269,8 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
     mFrame.setContent({});
     mFrame.setFinestStep(0);
   }
+  mFrame.setDenoised({});
+  if (settings.denoiseMode > 0) mFrame.prepareGuides();
   reapplyPostProcessing();
   if (Testing::isRecordOnly()) return fillGrey();
 
@@ -294,9 +300,21 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
   if (control->stopPasses) return;
   mStats.setValue(StatId::Lights, integrator.getLightCount());
 
-  bool isComplete = runPasses(*scene, integrator, *control, resume);
-  if (!isComplete && control->cancelled) return;
+  runPasses(*scene, integrator, *control, resume);
+  if (settings.holdAtEnd && !control->stopPasses) {
+    enterPhase(Phase::Holding);
+    while (!control->stopPasses) sleep(5);
+  }
+  if (control->cancelled) return;
+  bool denoises = settings.denoiseMode > 0 && settings.denoiseMode != 3 && mFrame.hasImage();
+  if (denoises) {
+    enterPhase(Phase::Denoising);
+    auto showProgress = [this](float done) { mStats.setFraction(done); };
+    mFrame.setDenoised(denoise(*mFrame.getLayout(), settings, mScheduler, control->cancelled, showProgress));
+    if (control->cancelled) return;
+  }
   enterPhase(Phase::Storing);
+  if (mFrame.hasImage()) warnUnlessSaved(Autosave(SettingsReader(*mSettings)).saveFinished(mFrame));
   refreshDisplay();
 }
 
@@ -315,26 +333,23 @@ void RenderingCore::countScene(FrozenScene const& scene) {
   mStats.setValue(StatId::RenderElements, mFrame.getElementCount());
 }
 
-bool RenderingCore::runPasses(FrozenScene const& scene, Integrator const& integrator, RenderControl const& control,
+void RenderingCore::runPasses(FrozenScene const& scene, Integrator const& integrator, RenderControl const& control,
                               bool resume) {
   RenderSettings const& settings = scene.settings;
   enterPhase(resume ? Phase::Rendering : Phase::FirstPass);
   RenderLoop loop(mScheduler, scene, integrator, mFrame, mStats, control.stopPasses, resume);
   RefreshClock refresh{SettingsReader(*mSettings)};
   Autosave autosave{SettingsReader(*mSettings)};
-  auto warnUnless = [this](bool isSaved) {
-    if (!isSaved) log(55, "The render could not be saved into the autosave folder");
-  };
   loop.whileWaiting = [&] {
     if (refresh.check(false)) refreshDisplay();
-    if (autosave.isDue() && mFrame.hasImage()) warnUnless(autosave.saveRunning(mFrame));
+    if (autosave.isDue() && mFrame.hasImage()) warnUnlessSaved(autosave.saveRunning(mFrame));
   };
 
   // Interactive renders show a coarse image first; its samples count in the first whole pass.
   int coarser = 0;
   if (settings.interactive && !resume)
     for (int step = 1 << std::min(settings.interactiveScale, 5); step > 1; step /= 2) {
-      if (!loop.renderPass(step, coarser)) return false;
+      if (!loop.renderPass(step, coarser)) return;
       coarser = step;
       mFrame.setFinestStep(step);
       refreshDisplay();
@@ -342,7 +357,7 @@ bool RenderingCore::runPasses(FrozenScene const& scene, Integrator const& integr
 
   for (float noise = -1;;) {
     if (isLimitReached(settings, noise)) break;
-    if (!loop.renderPass(1, std::exchange(coarser, 0))) return false;
+    if (!loop.renderPass(1, std::exchange(coarser, 0))) return;
     mFrame.setFinestStep(1);
     mStats.addToValue(StatId::Passes, 1);
     int64_t passes = mStats.getValue(StatId::Passes);
@@ -357,8 +372,6 @@ bool RenderingCore::runPasses(FrozenScene const& scene, Integrator const& integr
     mFrame.setContent({uint64_t(passes), mStats.getValue(StatId::RenderTimeMs), mStats.getValue(StatId::Noise)});
     if (refresh.check(true)) refreshDisplay();
   }
-  warnUnless(autosave.saveFinished(mFrame));
-  return true;
 }
 
 bool RenderingCore::isLimitReached(RenderSettings const& settings, float noise) {

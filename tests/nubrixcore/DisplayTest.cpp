@@ -73,4 +73,27 @@ TEST_F(CoreTest, LightMixScalesOneGroupAfterTheRender) {
   EXPECT_NEAR(read(*core)(24, 16).g, 2 * (all - lamp), 1e-4f);
 }
 
+// Four passes come much closer to a hundred, and nothing spills over the edge of the floor.
+TEST_F(CoreTest, DenoisingComesCloserToTheCleanImage) {
+  auto clean = createCore();
+  clean->getSettings().set(144, 100);
+  core->getSettings().set(996, 1);
+  core->getSettings().set(993, 1.f);
+  for (auto const& target : {core, clean}) {
+    addFloorAndLight(*target);
+    target->render();
+  }
+  FrameRegion all{{0, 0}, core->getFrameBuffer().getSize()};
+  auto expected = read(*clean);
+  auto getError = [&](int flags) {
+    auto image = core->getFrameBuffer().getImage(-1, all, flags);
+    double sum = 0;
+    for (int y = 12; y < 28; ++y)
+      for (int x = 14; x < 34; ++x) sum += std::pow(image(x, y).g - expected(x, y).g, 2);
+    return sum;
+  };
+  EXPECT_LT(getError(0x51), 0.4 * getError(0x41));
+  EXPECT_EQ(core->getFrameBuffer().getImage(-1, all, 0x51)(0, 0).g, 0);
+}
+
 }

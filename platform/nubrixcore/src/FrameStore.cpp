@@ -127,6 +127,7 @@ void FrameStore::setSizeAndRegion(Pixel size, FrameRegion const& region) {
   std::lock_guard guard(mLock);
   mLayout = resized;
   mRetired.clear();
+  mDenoised.reset();
   mContent = {};
   mFinestStep = 0;
 }
@@ -197,6 +198,14 @@ void FrameStore::setRegions(SharedPtr<RegionMask const> regions) {
 SharedPtr<RegionMask const> FrameStore::getRegions() const {
   std::lock_guard guard(mLock);
   return mRegions;
+}
+void FrameStore::prepareGuides() {
+  if (auto layout = getLayout(); layout && layout->guides) return;
+  changeLayout([](Layout& layout) { layout.guides = makeSharedPtr<PixelPlane<Float4>>(2 * layout.getPixelCount()); });
+}
+void FrameStore::setDenoised(SharedPtr<DenoisedImages const> images) {
+  std::lock_guard guard(mLock);
+  mDenoised = std::move(images);
 }
 void FrameStore::setContent(FileStats const& content) {
   std::lock_guard guard(mLock);
@@ -281,8 +290,12 @@ Float4 scaled(Float4 const& value, float factor) {
 // Answers one channel pixel by pixel: colour per sample weight, and coverage as the fourth float.
 class ChannelReader {
  public:
-  ChannelReader(FrameStore::Layout const& layout, DisplayChain const* display, int pass, int finestStep)
-      : mLayout(layout), mPass(pass), mFinestStep(finestStep) {
+  ChannelReader(FrameStore::Layout const& layout, DisplayChain const* display, DenoisedImages const* denoised, int pass,
+                int finestStep)
+      : mLayout(layout), mDenoised(denoised), mPass(pass), mFinestStep(finestStep) {
+    if (display) mDenoiseAmount = display->getDenoiseAmount();
+    if (pass >= 0 && layout.elements[pass].getType() == RenderElementType::Beauty)
+      mDenoiseAmount = layout.elements[pass].data.virtualBeauty.get().denoiseAmount.get();
     mType = pass >= 0    ? layout.elements[pass].getType()
             : pass == -1 ? RenderElementType::Beauty
                          : RenderElementType::Alpha;
@@ -299,7 +312,9 @@ class ChannelReader {
     SampleSums const& sums = (*mLayout.sums)[i];
     if (sums.weight == 0 || sums.count == 0) return {};
 
-    Float4 beauty = scaled((*mLayout.beauty)[i], 1 / sums.weight), value = beauty;
+    Float4 beauty = scaled((*mLayout.beauty)[i], 1 / sums.weight);
+    if (mDenoised) beauty = blend(beauty, mDenoised->beauty.get(), i);
+    Float4 value = beauty;
     if (mPass == -2)
       value = {{beauty[3], beauty[3], beauty[3], 0}};
     else if (mType == RenderElementType::SamplingFocus)
@@ -316,7 +331,14 @@ class ChannelReader {
  private:
   Float4 getElement(int element, int64_t pixel) const {
     Float4 const& sum = (*mLayout.elements[element].plane)[pixel];
-    return sum[3] != 0 ? scaled(sum, 1 / sum[3]) : Float4();
+    if (sum[3] == 0) return {};
+    bool isDenoised = mDenoised && element < mDenoised->elements.size();
+    return blend(scaled(sum, 1 / sum[3]), isDenoised ? mDenoised->elements[element].get() : nullptr, pixel);
+  }
+  Float4 blend(Float4 noisy, PixelPlane<Float4> const* smooth, int64_t pixel) const {
+    for (int channel = 0; smooth && channel < 3; ++channel)
+      noisy[channel] += ((*smooth)[pixel][channel] - noisy[channel]) * mDenoiseAmount;
+    return noisy;
   }
 
   void prepareLightMix(DisplayChain const* display) {
@@ -355,6 +377,8 @@ class ChannelReader {
   }
 
   FrameStore::Layout const& mLayout;
+  DenoisedImages const* mDenoised;  // null: the plain samples
+  float mDenoiseAmount = 0;
   int mPass, mFinestStep;
   RenderElementType mType;
   Stack<int> mLights;
@@ -411,7 +435,12 @@ ImageBuffer FrameStore::read(int pass, int flags, FrameRegion const& region, int
   image.fullSize = {(layout->size.x + step - 1) / step, (layout->size.y + step - 1) / step};
 
   // Copy tile by tile.
-  ChannelReader reader(*layout, display.get(), pass, mFinestStep);
+  SharedPtr<DenoisedImages const> denoised;
+  if (flags & ReadFlag::Denoised) {
+    std::lock_guard guard(mLock);
+    denoised = mDenoised;
+  }
+  ChannelReader reader(*layout, display.get(), denoised.get(), pass, mFinestStep);
   for (int tile = 0; tile < layout->getTileCount() && !onlyStamp; ++tile) {
     FrameRegion part = intersect(layout->getTile(tile), wanted);
     if (part.min.x >= part.max.x || part.min.y >= part.max.y) continue;

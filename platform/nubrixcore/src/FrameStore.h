@@ -59,6 +59,12 @@ struct ElementChannel {
   RenderElementType getType() const;
 };
 
+// Results of the denoiser: colours per sample weight.
+struct DenoisedImages : Polymorphic {
+  SharedPtr<PixelPlane<Float4>> beauty;
+  Stack<SharedPtr<PixelPlane<Float4>>> elements;  // null: not denoised
+};
+
 struct TileStates : Polymorphic {
   std::unique_ptr<SimpleLock[]> locks;
   Stack<TilePlan> plans;  // the render thread's
@@ -115,6 +121,9 @@ class FrameStore final : public IFrameBuffer {
   SharedPtr<RegionMask const> getRegions() const;
   // Asked at every read that shows the stamp; an empty text: none. Set before the first read.
   Function<String()> stampText;
+  // Planes for what the denoiser wants to know; they stay while the size does.
+  void prepareGuides();
+  void setDenoised(SharedPtr<DenoisedImages const>);  // null: none
   // Samples are complete on every step-th pixel of every step-th row; 1 after a whole pass, 0 before anything.
   void setFinestStep(int step) { mFinestStep = step; }
   FrameBufferMemory getMemory() const;
@@ -135,6 +144,7 @@ class FrameStore final : public IFrameBuffer {
   Optional<FrameRegion> mFullFrame;
   SharedPtr<DisplayChain const> mDisplay;
   SharedPtr<RegionMask const> mRegions;
+  SharedPtr<DenoisedImages const> mDenoised;
   FileStats mContent;
   std::atomic<int> mFinestStep{0};
 };

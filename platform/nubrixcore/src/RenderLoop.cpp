@@ -209,7 +209,8 @@ bool RenderLoop::renderTile(Worker& worker, int tile) {
         }
         if (!samples.guides.empty()) {
           Float4 &albedo = samples.guides[i], &normal = samples.guides[i + TileSamples::PIXELS];
-          albedo = {{albedo[0] + result.albedo.r, albedo[1] + result.albedo.g, albedo[2] + result.albedo.b, 0}};
+          albedo = {
+              {albedo[0] + result.albedo.r, albedo[1] + result.albedo.g, albedo[2] + result.albedo.b, albedo[3] + 1}};
           normal = {{normal[0] + result.normal.x, normal[1] + result.normal.y, normal[2] + result.normal.z, 0}};
         }
       }
