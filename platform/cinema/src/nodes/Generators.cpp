@@ -23,6 +23,9 @@ constexpr Parameter clonerParameters[] = {I(cloneModeId, 0, "Instance Mode", "In
                                           I(countId, 3, "Count"), V(stepId, 0, 50, 0, "Step")};
 constexpr Parameter deformerParameters[] = {V(990001, 0, 0, 0, "Offset")};
 
+// A damaged document may ask for any number.
+Int32 CountOf(BaseContainer const& data) { return std::clamp(data.GetInt32(countId, 3), 0, 100000); }
+
 void AppendMoved(BaseObject* parent, BaseObject* copy, Matrix const& move) {
   if (!copy) return;
   copy->SetMl(move * copy->GetMl());
@@ -49,7 +52,7 @@ class MultiplyingData : public ObjectData {
 
  private:
   virtual void Fill(BaseObject* group, BaseObject* object, BaseContainer const& data) {
-    AppendClones(group, object, data.GetInt32(countId, 3), data.GetVector(stepId));
+    AppendClones(group, object, CountOf(data), data.GetVector(stepId));
   }
 };
 
@@ -65,7 +68,7 @@ class ClonerData : public MultiplyingData {
   enum Mode : Int32 { Clones, RenderInstances, WithoutIds };
 
   void Fill(BaseObject* group, BaseObject* object, BaseContainer const& data) override {
-    Int32 const mode = data.GetInt32(cloneModeId), count = data.GetInt32(countId, 3);
+    Int32 const mode = data.GetInt32(cloneModeId), count = CountOf(data);
     Vector const step = data.GetVector(stepId);
     if (mode != RenderInstances) {
       AppendClones(group, object, count, step);
