@@ -98,8 +98,8 @@ class DescriptionReader {
     JsonValue const* const groupId = item.Find("group");
     JsonValue const* const parameterId = item.Find("id");
     JsonValue const* const id = groupId ? groupId : parameterId;
-    if (!id || id->GetKind() != JsonValue::Integer || id->GetInt() <= 0 || id->GetInt() > INT32_MAX)
-      return Fail(item, "an entry needs an \"id\" or a \"group\" above 0");
+    if (!id || id->GetKind() != JsonValue::Integer || id->GetInt() < 0 || id->GetInt() > INT32_MAX)
+      return Fail(item, "an entry needs an \"id\" or a \"group\", 0 or above");
     if (!mIds.insert(Int32(id->GetInt())).second)
       return Fail(*id, "id " + std::to_string(id->GetInt()) + " is used twice");
 

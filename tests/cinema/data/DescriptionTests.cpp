@@ -35,7 +35,7 @@ class Descriptions : public testing::Test {
 TEST_F(Descriptions, HoldWhatTheFileSays) {
   AutoAlloc<Description> description;
   ASSERT_TRUE(description->LoadDescription("lamp"));
-  EXPECT_EQ(IdsOf(*description), (std::vector<Int32>{401, 402, 500, 501, 502, 503, 504}));
+  EXPECT_EQ(IdsOf(*description), (std::vector<Int32>{401, 402, 0, 500, 501, 502, 503, 504}));
   EXPECT_EQ(description->GetParameterI(1000491)->GetString(999), "lamp");
 
   BaseContainer const& radius = *description->GetParameterI(501);
