@@ -5,8 +5,6 @@
 // Parameters that every material of the renderer has.
 namespace CommonMaterial {
 
-constexpr Int32 SharedDescriptions[] = {1036275, 1036277, 1036276};  // material, advanced, editor
-
 constexpr Int32 TextureExponent = 500, TextureSize = 4050;  // of the viewport: the host's value, the user's choice
 constexpr Int32 Preview = 4001;
 constexpr Int32 OpacityOn = 4109;

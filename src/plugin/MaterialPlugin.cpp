@@ -232,8 +232,6 @@ Bool BaseNubrixMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData
 // Groups with a switch are shown while it is on; materials that can be converted offer the ways.
 Bool BaseNubrixMaterial::GetDDescription(GeListNode* node, Description* description, DESCFLAGS_DESC& flags) {
   if (!node || !description->LoadDescription(node->GetType())) return false;
-  for (Int32 const shared : SharedDescriptions)
-    if (Description part; part.LoadDescription(shared)) description->Merge(part, shared);
   BaseContainer const* const container = getContainer(node);
   constexpr Int32 SEPARATES = 0x62706D64, DESCID_DATA = 1000486, FIRST_SEPARATOR = 30000;
   struct Toggled {
