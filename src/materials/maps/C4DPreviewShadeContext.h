@@ -62,6 +62,9 @@ class C4DPreviewShadeContext : public IShadeContext, public Noncopyable {
   void const* getUserPropertyImpl(int kind, uint64_t key) const override;
 
  private:
+  bool isEnvironment() const;
+  Dir getEnvironmentDirection() const;
+
   Pos mUvw;
   Pos mDuvw;
   Flags<Flag> mFlags;

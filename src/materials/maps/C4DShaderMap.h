@@ -22,6 +22,8 @@ class C4DShaderMap : public EntityClass<C4DShaderMap, AbstractCinemaMap> {
     MaterialPool* pool;
     MapProperties properties;
   };
+  BaseShader* getShader() const;  // null once detached
+
   SharedPtr<C4DShaderHolder> mHolder;
   bool mIsNoiseShader = false;
   Optional<RenderContext> mRenderContext;

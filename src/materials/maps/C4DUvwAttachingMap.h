@@ -10,7 +10,6 @@ class C4DUvwShadeContext : public OverridableShadeContext {
  public:
   C4DUvwShadeContext(IShadeContext const& wrapped, Pos const& uvw) : OverridableShadeContext(wrapped), mUvw(uvw) {}
   Pos getUvw(int) const override { return mUvw; }
-  int getMaterialGBufferId() const override;
 
  private:
   Pos mUvw;
@@ -26,6 +25,8 @@ class C4DUvwAttachingMap : public EntityClass<C4DUvwAttachingMap, AbstractCinema
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
 
  private:
+  template<class Evaluate> auto evaluate(IShadeContext const&, Evaluate) const;
+
   ColorOrMap::Evaluator mInner;
   MaterialPool* mPool = nullptr;
 };

@@ -17,15 +17,17 @@ class MaterialStackBlendMap : public EntityClass<MaterialStackBlendMap, Auxiliar
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
 
  private:
+  bool isCovered(IShadeContext const&, ObjectTexDataResolver&) const;
+
   MaterialMapSlot::Evaluator mBlend;
-  int mTexDataIndex = 0, mMappingIndex = 0;
+  ShaderMapper::MaterialMappingToAttach mMapping;
   uint8_t mSide = 0;  // 0 both, 1 front, 2 back
   bool mUnbounded = true;
   double mLimitU = 0, mLimitV = 0;
   bool mClearsActive = false;
 };
 
-// Opacity of a surface that no texture tag covers.
+// 1 where no texture tag of the stack covers the surface, 0 elsewhere. The blend maps of the tags are asked before.
 class MaterialStackExitOpacityMap : public EntityClass<MaterialStackExitOpacityMap, AuxiliaryCinemaMap> {
  public:
   MaterialStackExitOpacityMap();
@@ -48,7 +50,7 @@ class LayeredMapC4D : public EntityClass<LayeredMapC4D, IInternalMap> {
   Stack<MaterialMapSlot::Evaluator> mValues, mAmounts;
 };
 
-// Opacity that a refraction colour stands for.
+// Refraction that a host material's transparency stands for.
 class RefractionMap : public EntityClass<RefractionMap, IInternalMap> {
  public:
   RefractionMap() = default;
@@ -73,9 +75,11 @@ class DisplacmentMappingAttachmentMap : public EntityClass<DisplacmentMappingAtt
   void prepareForRendering() const override {}
 
  private:
+  template<class Evaluate> auto evaluateAttached(IShadeContext const&, Evaluate) const;
+
   MaterialMapSlot::Evaluator mSlot;
   MaterialPool* mPool = nullptr;
-  int mMappingIndex = 0, mTexDataIndex = 0;
+  ShaderMapper::MaterialMappingToAttach mMapping;
 };
 
 }

@@ -1,7 +1,9 @@
 #pragma once
 
 #include "materials/maps/MapProperties.h"
+#include "materials/utils/ObjectTexData.h"
 #include "nubrix/utils/VDPool.h"
+#include "tintora/ShadeContext.h"
 
 namespace Kestal::Nubrix {
 
@@ -12,7 +14,7 @@ struct ShaderMappingHelper {
 };
 
 // Brings the calling thread's host shading state to one shade point of the core, and undoes it at the end. One per
-// evaluation, on the stack; while it lives no other thread samples through the same state.
+// evaluation, on the stack. Evaluations nest: a host shader may contain maps of the core that sample host shaders.
 class ShaderMapper : public Noncopyable {
  public:
   struct MaterialMappingToAttach {
@@ -21,28 +23,50 @@ class ShaderMapper : public Noncopyable {
   ShaderMapper(MaterialPool&, IShadeContext const&, VirtualTexData*, MaterialMappingToAttach const* = nullptr);
   ~ShaderMapper();
 
+  // Texture coordinates at the point; they stay in the channel data.
   Pos resolveTextureMapping(IShadeContext const&);
-  void resolveTextureSpaceMapping();
-  void resolveObjectSpaceMapping(IShadeContext const&);
-  void resolveWorldSpaceMapping();
-  void resolveCameraSpaceMapping(IShadeContext const&);
-  void resolveScreenSpaceMapping(IShadeContext const&);
+  Pos resolveTextureSpaceMapping();
+  Pos resolveObjectSpaceMapping(IShadeContext const&);
+  Pos resolveWorldSpaceMapping() const;
+  Pos resolveCameraSpaceMapping(IShadeContext const&);
+  Pos resolveScreenSpaceMapping() const { return {}; }
   static TexData* resolveTexData(MaterialPool const&, IShadeContext const&, ObjectTexDataResolver const&);
 
+  ObjectTexDataResolver& getResolver() const { return *mResolver; }
   ChannelData& getChannelData() const;
-  VolumeData* getVolumeData() const { return mVolumeData; }
-  SharedMaterialTLS::SharedData* getThreadData() const { return mSlot; }
+  VolumeData* getVolumeData() const { return mVolumeData; }  // null only when memory is exhausted
+  SharedMaterialTLS::SharedData& getThreadData() const { return *mSlot; }
+  ::Vector const& getPosition() const { return mPosition; }
+  RayHitID getHitId() const { return mHitId; }
+  RayObject* getHitObject() const;
+  TexData* getTexData() const { return mTexData; }
+
+  // For maps that only choose which texture of the object the maps after them shade with.
+  static void attachMapping(IShadeContext const&, ObjectTexDataResolver&, MaterialMappingToAttach const&);
 
  private:
+  struct OuterPoint;
+  void leaveOuterPoint();
+  void prepareHit(IShadeContext const&, bool isDirectional);
+  Matrix44 const* findCameraMapping() const;
+  Pos storeCoordinates(::Vector const& uvw);
+  Pos storeCoordinates(double u, double v);
+  Pos storeTransformed(AffineTm const&, float scale);
+
+  SharedMaterialTLS::SharedData* mSlot;
   ObjectTexDataResolver* mResolver = nullptr;
-  Vector mPosition;  // world space, or the ray's direction without a surface
-  bool mSharedVolumeData = false, mFrontalEnvironment = false, mHasVirtualTexData = false, mVirtualTexDataFlag = false;
+  VolumeData* mVolumeData = nullptr;
+  ::Vector mPosition;  // world space; without a surface the ray's direction
+  bool mIsEnvironment = false, mHasVirtualTexData = false;
   RayHitID mHitId;
   ManualRayObject const* mRayObject = nullptr;
-  TexData const* mTexData = nullptr;
-  VolumeData* mVolumeData = nullptr;
-  SharedMaterialTLS::SharedData* mSlot = nullptr;
-  int mSetFlags = 0;
+  TexData* mTexData = nullptr;
+
+  int mSetFlags = 0;  // of the resolver, by this mapper
+  AutoPtr<OuterPoint> mOuterPoint;
+  RayObject* mOuterHitObject = nullptr;  // of the enclosing evaluation
+  RayHitID mOuterHitId;
+  TexData* mOuterTexData = nullptr;
 };
 
 }

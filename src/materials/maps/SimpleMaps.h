@@ -31,6 +31,7 @@ class ExternalColorMixMap : public EntityClass<ExternalColorMixMap, AbstractCine
   RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override;
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Vector evalOutput(ChannelData&) const override;
+  void detachFromRenderContext(MaterialPool*) override;
   BaseShader* getShader() const { return mShader; }
   MixInfo const& getMix() const { return mMix; }
   static ChannelData*& channelData();  // of the host sampling call in progress on this thread

@@ -18,17 +18,17 @@ class C4DSky : public Noncopyable {
   bool getEnvironmentFlag() const { return mEnvironmentFlag; }
   bool isCoreSun(BaseObject* sun) const { return mSuns.contains(sun); }
   StaticArray<BaseObject*, 4> const& getSources() const { return mSources; }  // host objects behind the channels
+  TexData* getTexData(RayType) const;  // mapping of what the channel shows; null: none
   static TexData*& mappingOverride();  // of the calling thread, while an environment map evaluates its inner map
 
  private:
   // The four channels: every other ray, reflection, refraction, camera.
   struct RayChannelSource {
-    BaseObject* node = nullptr;  // a material when it comes from the render settings
-    BaseMaterial* material = nullptr;
+    BaseList2D* node = nullptr;  // a material when it comes from the render settings, else a sky or background
     uint32_t dirtyCount = 0;
-    RayObject* rayObject = nullptr;
+    RayObject* rayObject = nullptr;  // of the host's render, when it lists the object
     int mappingBaseId = 0;
-    bool isEmpty() const { return !node && !material; }
+    bool operator==(RayChannelSource const&) const = default;
   };
   struct RayChannelData {
     struct SkyData {
@@ -42,23 +42,23 @@ class C4DSky : public Noncopyable {
   };
   struct EnvironmentObjects {
     BaseObject *foreground = nullptr, *background = nullptr, *environment = nullptr;
-    Stack<BaseObject*> skies, nubrixSkies;
+    Stack<BaseObject*> skies;
   };
   using Sources = StaticArray<RayChannelSource, 4>;
 
   BaseObject* setupSuns(IScene&, RenderFrameData&);
   int fillEnvironmentFromRenderSettings(RenderFrameData&, Sources&);
   EnvironmentObjects collectEnvironmentObjects(RenderFrameData&);
-  int fillEnvironmentFromCinemaSkies(RenderFrameData&, EnvironmentObjects const&, Sources&, int remaining);
-  int fillEnvironmentFromCinemaSky(BaseObject&, RayObject const*, Sources&);
+  void fillEnvironmentFromCinemaSkies(RenderFrameData&, EnvironmentObjects const&, Sources&, int remaining);
+  int fillEnvironmentFromCinemaSky(BaseObject&, RayObject*, Sources&);
+  bool updateChannels(MaterialPool&, RenderFrameData&, Sources const&);
   void updateChannel(RenderFrameData&, RayChannelData&, RayChannelSource const&);
-  bool updateMap(MaterialPool&, BaseThread*, RayChannelData&, BaseObject* mainSun, IScene const&);
+  bool updateMap(MaterialPool&, BaseThread*, RayChannelData&);
   ColorOrMap createMap() const;
   void setupGlobalVolume(IScene&, MaterialPool&, RenderFrameData&);
 
   StaticArray<RayChannelData, 4> mChannels;
   FlatMap<BaseObject*, uint32_t> mSuns;  // with their last dirty counts
-  BaseObject* mAtmosphereSky = nullptr;
   BaseMaterial* mVolumeMaterial = nullptr;
   int mVolumeDirty = -1;
   bool mEnvironmentFlag = true;

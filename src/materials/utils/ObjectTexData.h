@@ -36,6 +36,8 @@ class ObjectTexDataResolver {
   int activeIndex = -1;
   TexData* activeTexData = nullptr;
   int flags = 0;
+  Vector position;         // of the point that ChannelDataReady stands for
+  bool isCovered = false;  // a texture tag of the stack covers the point
 };
 
 }

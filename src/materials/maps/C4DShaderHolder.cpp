@@ -1,0 +1,145 @@
+#include "materials/maps/C4DShaderHolder.h"
+
+#include <utility>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseShader.h"
+#include "cinema/CustomData.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/VolumeData.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+constexpr Int32 SPLINE = 1009060;
+
+// Marks the volume data as long as the host shader is prepared: renderer shaders inside it build their core maps with
+// the same request.
+Int32 prepareShader(BaseShader& shader, VolumeData* vd, BaseNubrixShader::BuildShaderData& request) {
+  enum ColorProfile { Srgb = 0, Linear = 1, Other = 2 };
+  InitRenderStruct init(request.document);
+  if (request.flags.has(ShaderFlag::NoColorConversion))
+    init.colourProfile = Linear;
+  else if (init.colourProfile == Other && !init.linearWorkflow)
+    init.colourProfile = Srgb;
+  init.linearWorkflow = true;
+  init.vd = vd;
+  init.thread = request.thread;
+  if (!vd) return shader.InitRender(init);
+
+  Int32 const id = std::exchange(vd->customId, BaseNubrixShader::CORE_BUILD_MARK);
+  void* const data = std::exchange(vd->customData, &request);
+  Int32 const result = shader.InitRender(init);
+  vd->customId = id;
+  vd->customData = data;
+  return result;
+}
+
+}
+
+C4DShaderHolder::C4DShaderHolder(BaseShader& shader, VolumeData* vd, BaseNubrixShader::BuildShaderData& request)
+    : mShader(&shader),
+      mInitResult(InitRenderResult::Ok),
+      mRenderInfo(shader.GetRenderInfo()),
+      mRequiresVolumeData(requiresVolumeData(shader)),
+      mInitialised(request.flags.has(ShaderFlag::InitializeShader)) {
+  if (mInitialised) mInitResult = prepareShader(shader, vd, request);
+}
+
+C4DShaderHolder::C4DShaderHolder(C4DShaderHolder&& other) noexcept { *this = std::move(other); }
+
+C4DShaderHolder& C4DShaderHolder::operator=(C4DShaderHolder&& other) noexcept {
+  if (this == &other) return *this;
+  removeShaderReference();
+  mShader = std::exchange(other.mShader, nullptr);
+  mInitResult = other.mInitResult;
+  mRenderInfo = other.mRenderInfo;
+  mRequiresVolumeData = other.mRequiresVolumeData;
+  mInitialised = other.mInitialised;
+  return *this;
+}
+
+C4DShaderHolder::~C4DShaderHolder() { removeShaderReference(); }
+
+void C4DShaderHolder::removeShaderReference() {
+  BaseShader* const shader = std::exchange(mShader, nullptr);
+  if (shader && mInitialised && mInitResult == InitRenderResult::Ok) shader->FreeRender();
+}
+
+bool C4DShaderHolder::requiresVolumeData(BaseShader& shader) {
+  constexpr int FIRST_SIMPLE = 5800, LAST_SIMPLE = 5833;
+  constexpr int POINT_SHADERS[] = {5823, 5825, 5826, 5827, 5828, 5830};
+  constexpr int PLAIN_SHADERS[] = {1011102, 1024945};
+  constexpr int NOISE_SPACE = 1022, TEXTURE_SPACE = 2099;
+  auto isAmong = [type = shader.GetType()](auto const& types) {
+    return std::find(std::begin(types), std::end(types), type) != std::end(types);
+  };
+  int const type = shader.GetType();
+  if (type >= FIRST_SIMPLE && type <= LAST_SIMPLE) return isAmong(POINT_SHADERS);
+  if (type == NodeType::NoiseShader) return shader.GetDataInstance()->GetInt32(NOISE_SPACE) != TEXTURE_SPACE;
+  if (type == NodeType::FilterShader) {
+    for (auto* child = static_cast<BaseShader*>(shader.GetDown()); child;
+         child = static_cast<BaseShader*>(child->GetNext()))
+      if (requiresVolumeData(*child)) return true;
+    return false;
+  }
+  return !isAmong(PLAIN_SHADERS);
+}
+
+// --- splines ---
+
+Expected<GeData> getDefaultSpline() {
+  SplineData* spline = SplineData::Alloc();
+  if (!spline) return String("Failed to allocate default spline");
+  spline->MakeLinearSplineBezier();
+  GeData value(SPLINE, *spline);
+  SplineData::Free(spline);
+  return value;
+}
+
+Expected<Curve> splineToCurve(GeData const& value) {
+  auto const* spline = static_cast<SplineData const*>(value.GetCustomData(SPLINE));
+  if (!spline) return String("Cannot create spline data.");
+
+  Curve::Interpolation interpolation = Curve::Interpolation::Bezier;
+  if (spline->GetKnotCount() > 0) {
+    CustomSplineKnotInterpolation const kind = spline->GetKnot(0).interpolation;
+    if (kind == CustomSplineKnotInterpolation::Linear) interpolation = Curve::Interpolation::Linear;
+    if (kind == CustomSplineKnotInterpolation::Cubic) interpolation = Curve::Interpolation::Smooth;
+  }
+  Stack<Vector2> points;
+  Stack<StaticArray<Vector2, 2>> tangentPoints;
+  auto toPoint = [](::Vector const& v) { return Vector2(float(v.x), float(v.y)); };
+  for (int i = 0; i < spline->GetKnotCount(); ++i) {
+    SplineKnot const knot = spline->GetKnot(i);
+    points.push_back(toPoint(knot.position));
+    tangentPoints.push_back({{toPoint(knot.position + knot.leftTangent), toPoint(knot.position + knot.rightTangent)}});
+  }
+  if (interpolation != Curve::Interpolation::Bezier) return Curve(points, interpolation);
+  return Curve(points, tangentPoints, interpolation);
+}
+
+GeData curveToSpline(Curve const& curve) {
+  SplineData spline;
+  spline.FlushKnots();
+  ArrayView<StaticArray<Vector2, 2> const> const tangentPoints = curve.getTangentPoints();
+  CustomSplineKnotInterpolation kind = CustomSplineKnotInterpolation::Bezier;
+  if (curve.getInterpolation() == Curve::Interpolation::Linear) kind = CustomSplineKnotInterpolation::Linear;
+  if (curve.getInterpolation() == Curve::Interpolation::Smooth) kind = CustomSplineKnotInterpolation::Cubic;
+  for (size_t i = 0; i < curve.getPoints().size(); ++i) {
+    SplineKnot knot;
+    Vector2 const point = curve.getPoints()[i];
+    knot.position = {point.x, point.y, 0};
+    knot.interpolation = kind;
+    if (i < tangentPoints.size()) {
+      auto const& [left, right] = tangentPoints[i].items;
+      knot.leftTangent = ::Vector(left.x, left.y, 0) - knot.position;
+      knot.rightTangent = ::Vector(right.x, right.y, 0) - knot.position;
+    }
+    spline.InsertKnot(knot);
+  }
+  return GeData(SPLINE, spline);
+}
+
+}

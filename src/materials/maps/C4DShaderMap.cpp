@@ -1,0 +1,237 @@
+#include "materials/maps/C4DShaderMap.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "cinema/BaseShader.h"
+#include "cinema/NodeTypes.h"
+#include "conversion/Converter.h"
+#include "materials/maps/ShaderMapper.h"
+#include "renderer/MaterialPool.h"
+#include "renderer/utils/VolumeDataInterfaceHook.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+using Flag = ObjectTexDataResolver::Flag;
+
+Rgb toFinite(::Vector const& color) {
+  return std::isfinite(color.x + color.y + color.z) ? Converter::toRgb(color) : Rgb();
+}
+
+// Makes the shade point known to renderer shaders inside the host shader that is sampled meanwhile.
+class ContextScope : public Noncopyable {
+ public:
+  ContextScope(VolumeDataContext& record, IShadeContext const& context, MapCache* cache)
+      : mRecord(record), mOuter(record) {
+    record.shadeContext = &context;
+    record.mapCache = cache;
+  }
+  ~ContextScope() { mRecord = mOuter; }
+
+ private:
+  VolumeDataContext& mRecord;
+  VolumeDataContext const mOuter;
+};
+
+// The surface's refraction index. Maps that are evaluated for the answer neither ask again nor leave their hit behind.
+double askRefractionIor(IShadeContext const& context, ShaderMapper const& mapper) {
+  ObjectTexDataResolver& resolver = mapper.getResolver();
+  if (resolver.flags & Flag::IorQuery) return 1;
+  resolver.flags |= Flag::IorQuery;
+  double const index = context.getRefractionIor();
+  resolver.flags &= ~Flag::IorQuery;
+  return index;
+}
+
+void fillRay(Ray& ray, ::Vector const& origin, ::Vector const& direction, double refractionIndex) {
+  ray.origin = origin;
+  ray.direction = direction;
+  ray.refractionIndex = refractionIndex;
+  ray.transport = {1, 1, 1};
+  std::fill_n(ray.sampleOrigin, 3, origin);
+  std::fill_n(ray.sampleDirection, 3, direction);
+}
+
+// The host measures them only on objects of its own list.
+void fillDerivatives(VolumeData& vd) {
+  vd.dpdu = vd.dpdv = {};
+  if (!vd.texData || vd.hit.GetObjectNumber() >= VolumeDataInterfaceHook::getHostObjectCount(&vd)) return;
+  vd.GetDerivatives(vd.texData, vd.position, vd.normal, vd.baseNormal, vd.hit, true, vd.dpdu, vd.dpdv, true);
+}
+
+// What the host's own renderer would have told the shader about the point.
+void fillVolumeData(VolumeData& vd, IShadeContext const& context, ShaderMapper const& mapper, bool asksIor,
+                    int renderInfo) {
+  ChannelData const& channel = mapper.getChannelData();
+  vd.hitObject = mapper.getHitObject();
+  vd.hit = mapper.getHitId();
+  vd.texData = mapper.getTexData();
+
+  vd.ambient = vd.colour = vd.transparency = vd.reflection = vd.alpha = {};
+  vd.position = mapper.getPosition();
+  vd.bumpNormal = vd.baseNormal = vd.normal = vd.displacementNormal = channel.normal;
+  std::fill_n(vd.samplePosition, 3, vd.position);
+  std::fill_n(vd.sampleNormal, 3, channel.normal);
+  vd.rayDepth = context.getRayDepth();
+  vd.rayBits = Converter::RaybitMap[int(context.getRayType())];
+
+  double refractionIndex = 1;
+  if (context.getHitType() == HitType::Surface) {
+    vd.bumpNormal = vectorCast<::Vector>(context.getNormal(NormalType::Shading));
+    if (asksIor) refractionIndex = askRefractionIor(context, mapper);
+  }
+  WorldRay const ray = context.getRay();
+  ::Vector const direction = vectorCast<::Vector>(ray.direction);
+  fillRay(*vd.ray, vectorCast<::Vector>(ray.origin), direction, refractionIndex);
+  vd.distance = (vd.position - vd.ray->origin).GetLength();
+  vd.cosine = Dot(vd.normal, direction);
+  vd.position2 = vd.position;
+  vd.next = {};
+  vd.word1 = vd.word2 = 0;
+  if (renderInfo & ShaderInfo::ReflectionRay)
+    fillRay(*vd.reflectionRay, vd.position, direction - vd.normal * (2 * vd.cosine), 1);
+  if (renderInfo & ShaderInfo::Derivatives) fillDerivatives(vd);
+
+  vd.uvw = channel.position;
+  vd.delta = channel.delta;
+}
+
+// How far the texture coordinates move with a step along the surface.
+class TextureSteps {
+ public:
+  TextureSteps(IShadeContext const& context, VolumeData const& vd) : mContext(context), mVd(vd), mTexData(*vd.texData) {
+    constexpr int UVW = 6;
+    if (mTexData.projection != UVW) {
+      isKnown = vd.ProjectPoint(&mTexData, vd.hit, vd.position, vd.normal, mStart);
+      return;
+    }
+    Optional<StaticArray<Pos, 3>> const vertices = context.getTriangleVertices();
+    Optional<StaticArray<Pos, 3>> const uvws = context.getTriangleUvws(std::max(mTexData.uvwChannel - 1, 0));
+    if (!vertices || !uvws) return;
+    isKnown = mIsTriangle = true;
+    for (int i = 0; i < 3; ++i) mUvws[i] = vectorCast<::Vector>((*uvws)[i]);
+    ::Vector const last = vectorCast<::Vector>((*vertices)[2]);
+    ::Vector const a = vectorCast<::Vector>((*vertices)[0]) - last, b = vectorCast<::Vector>((*vertices)[1]) - last;
+    mAcrossB = a - b * (Dot(a, b) / b.GetSquaredLength());
+    mAcrossA = b - a * (Dot(a, b) / a.GetSquaredLength());
+  }
+  ::Vector get(::Vector const& step) const {
+    if (!isKnown) return {};
+    if (!mIsTriangle) {
+      ::Vector moved;
+      bool const isMapped = mVd.ProjectPoint(&mTexData, mVd.hit, mVd.position + step, mVd.normal, moved);
+      return isMapped ? moved - mStart : ::Vector();
+    }
+    double const first = Dot(step, mAcrossB) / mAcrossB.GetSquaredLength(),
+                 second = Dot(step, mAcrossA) / mAcrossA.GetSquaredLength();
+    ::Vector const change = mUvws[0] * first + mUvws[1] * second - mUvws[2] * (first + second);
+    auto scale = [](double value, double length) { return length != 0 ? value / length : 0; };
+    return {scale(change.x, mTexData.lenx), scale(change.y, mTexData.leny), 0};
+  }
+
+ private:
+  IShadeContext const& mContext;
+  VolumeData const& mVd;
+  TexData const& mTexData;
+  bool isKnown = false, mIsTriangle = false;
+  ::Vector mStart, mAcrossA, mAcrossB, mUvws[3];
+};
+
+// The slope of the shader's brightness along the surface, from samples a pixel apart.
+::Vector measureSlope(BaseShader& shader, IShadeContext const& context, ShaderMapper const& mapper) {
+  VolumeData& vd = *mapper.getVolumeData();
+  if (!vd.texData) return {};
+  ::Vector const dpdu = vd.dpdu, dpdv = vd.dpdv;
+  double const pixel = context.getPixelToWorldRatio({}, 1);
+  TextureSteps const steps(context, vd);
+  ::Vector const stepU = steps.get(dpdu * pixel), stepV = steps.get(dpdv * pixel);
+
+  ChannelData& channel = mapper.getChannelData();
+  double const width = std::min(stepU.GetLength(), stepV.GetLength());
+  channel.delta = {width, width, width};
+  auto sample = [&](::Vector const& uvw) {
+    channel.position = vd.uvw = uvw;
+    ContextScope const scope(*mapper.getThreadData().context, context, nullptr);
+    return double(toFinite(shader.Sample(&channel)).getMean());
+  };
+  ::Vector const uvw = channel.position;
+  double const here = sample(uvw);
+  auto getSlope = [&](::Vector const& step) {
+    constexpr double SHORTEST = 1e-5;
+    double const length = step.GetLength();
+    return length >= SHORTEST ? (here - sample(uvw + step)) / length : 0;
+  };
+  ::Vector const slope = dpdu * getSlope(stepU) + dpdv * getSlope(stepV);
+  channel.position = vd.uvw = uvw;
+  return slope;
+}
+
+}
+
+C4DShaderMap::C4DShaderMap(MaterialPool& pool, SharedPtr<C4DShaderHolder> const& holder, MapProperties properties)
+    : mHolder(holder),
+      mIsNoiseShader(holder->getShader() && holder->getShader()->GetType() == NodeType::NoiseShader),
+      mRenderContext(RenderContext{&pool, properties}) {}
+
+BaseShader* C4DShaderMap::getShader() const { return mHolder && !mDetached ? mHolder->getShader() : nullptr; }
+
+RgbAlpha C4DShaderMap::evalColorImpl(IShadeContext const& context, MapCache* cache) const {
+  BaseShader* const shader = getShader();
+  if (!shader) return {Rgb(1, 1, 0), 1};
+  ShaderMapper mapper(*mRenderContext->pool, context, mVirtualTexData.get());
+  mapper.resolveTextureMapping(context);
+
+  ChannelData& channel = mapper.getChannelData();
+  VolumeData* const outer = std::exchange(channel.vd, mHolder->requiresVolumeData() ? mapper.getVolumeData() : nullptr);
+  if (channel.vd)
+    fillVolumeData(*channel.vd, context, mapper, !mRenderContext->properties.keepsFromAskingIor(),
+                   mHolder->getRenderInfo());
+  ContextScope const scope(*mapper.getThreadData().context, context, cache);
+  Rgb const color = toFinite(shader->Sample(&channel));
+  channel.vd = outer;
+  return {color, 1};
+}
+
+MonoAlpha C4DShaderMap::evalMonoImpl(IShadeContext const& context, MapCache* cache) const {
+  return {evalColorImpl(context, cache).getRgb().getMean(), 1};
+}
+
+Dir C4DShaderMap::evalBumpImpl(IShadeContext const& context, MapCache*) const {
+  constexpr double NOISE_SCALE = 4, SLOPE_SCALE = 0.01;
+  constexpr Int32 BUMP_FLAGS = 1;
+  BaseShader* const shader = getShader();
+  if (!shader) return {1, 1, 0};
+  ShaderMapper mapper(*mRenderContext->pool, context, mVirtualTexData.get());
+  mapper.resolveTextureMapping(context);
+  if (!mapper.getVolumeData()) return {};
+
+  ChannelData& channel = mapper.getChannelData();
+  VolumeData* const outer = std::exchange(channel.vd, mapper.getVolumeData());
+  fillVolumeData(*channel.vd, context, mapper, !mRenderContext->properties.keepsFromAskingIor(),
+                 mHolder->getRenderInfo() | ShaderInfo::Derivatives);
+  ::Vector bump;
+  if (mIsNoiseShader) {
+    ContextScope const scope(*mapper.getThreadData().context, context, nullptr);
+    bump = shader->SampleBump(&channel, BUMP_FLAGS) * NOISE_SCALE;
+  } else {
+    bump = measureSlope(*shader, context, mapper) * SLOPE_SCALE;
+  }
+  channel.vd = outer;
+  return vectorCast<Dir>(bump);
+}
+
+EntityHolder<IMap> C4DShaderMap::getMapVariation(MapVariation variation, SharedPtr<VirtualTexData> texData) const {
+  if (mVirtualTexData || !texData || !mRenderContext) return AbstractCinemaMap::getMapVariation(variation, texData);
+  EntityHolder<C4DShaderMap> map = makeEntity<C4DShaderMap>(*mRenderContext->pool, mHolder, mRenderContext->properties);
+  map->mVirtualTexData = texData;
+  return map;
+}
+
+void C4DShaderMap::detachFromRenderContext(MaterialPool* pool) {
+  AbstractCinemaMap::detachFromRenderContext(pool);
+  if (mHolder) mHolder->removeShaderReference();
+}
+
+}
