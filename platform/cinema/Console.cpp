@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <ctime>
 #include <deque>
 #include <mutex>
@@ -26,7 +27,10 @@ void GePrint(String const& text) {
   if (gConsole.size() > KeptLines) gConsole.pop_front();
 }
 
+// For developers: what it says mostly stands on the console too.
 void GeDebugOut(String const& text) {
+  static bool const isWanted = std::getenv("CINEMA_DEBUG_OUTPUT");
+  if (!isWanted) return;
   std::string const line = text.ToUtf8() + "\n";
   std::fwrite(line.data(), 1, line.size(), stderr);
 }
