@@ -61,6 +61,7 @@ struct ObjectView {
 // The geometry of one group with its acceleration structure, shared by the group's instances and, while nothing
 // changes, by the renders that follow.
 struct GroupGeometry : Polymorphic {
+  SharedPtr<Polymorphic> device;  // of the acceleration structure; it goes last
   Stack<ObjectView> objects;
   Hash key = 0;
   RTCSceneTy* scene = nullptr;
@@ -101,6 +102,7 @@ class Geometry : public Noncopyable {
   friend class GeometryBuilder;
 
   FrozenScene const& mScene;
+  SharedPtr<Polymorphic> mDevice;  // goes after the tree
   RTCSceneTy* mTopScene = nullptr;
   BoundingBox<Pos> mBounds;
   bool mHasTransparent = false;

@@ -242,25 +242,35 @@ BoundingBox<Pos> getSceneBounds(RTCScene scene) {
 
 }
 
-GeometryBuilder::GeometryBuilder() : mDevice(rtcNewDevice(nullptr)) {
-  if (!mDevice) throw OutOfMemoryException();
-  auto countMemory = [](void* counter, ssize_t bytes, bool) {
-    static_cast<Counter*>(counter)->bytes += bytes;
-    return true;
-  };
-  rtcSetDeviceMemoryMonitorFunction(mDevice, countMemory, &mMemory);
-}
+struct GeometryBuilder::Device : Polymorphic, Noncopyable {
+  RTCDevice handle = rtcNewDevice(nullptr);
+  std::atomic<int64_t> bytes{0};
 
-GeometryBuilder::~GeometryBuilder() { rtcReleaseDevice(mDevice); }
+  Device() {
+    if (!handle) throw OutOfMemoryException();
+    auto countMemory = [](void* device, ssize_t bytes, bool) {
+      static_cast<Device*>(device)->bytes += bytes;
+      return true;
+    };
+    rtcSetDeviceMemoryMonitorFunction(handle, countMemory, this);
+  }
+  ~Device() override {
+    rtcSetDeviceMemoryMonitorFunction(handle, nullptr, nullptr);
+    rtcReleaseDevice(handle);
+  }
+};
 
-int64_t GeometryBuilder::getMemory() const { return mMemory.bytes; }
+GeometryBuilder::GeometryBuilder() : mDevice(makeSharedPtr<Device>()) {}
+
+int64_t GeometryBuilder::getMemory() const { return mDevice->bytes; }
 
 GroupGeometry::~GroupGeometry() {
   if (scene) rtcReleaseScene(scene);
 }
 
 void GeometryBuilder::buildGroup(GroupGeometry& group, int quality, std::atomic<bool> const& cancelled) const {
-  RTCScene scene = rtcNewScene(mDevice);
+  RTCDevice device = mDevice->handle;
+  RTCScene scene = rtcNewScene(device);
   struct Release {
     RTCScene scene;
     ~Release() {
@@ -271,22 +281,25 @@ void GeometryBuilder::buildGroup(GroupGeometry& group, int quality, std::atomic<
   for (int i = 0; i < group.objects.size(); ++i) {
     ObjectView const& view = group.objects[i];
     RTCGeometry geometry =
-        view.kind == PrimitiveKind::Triangle ? createMesh(mDevice, view, cancelled) : createRoundObject(mDevice, view);
+        view.kind == PrimitiveKind::Triangle ? createMesh(device, view, cancelled) : createRoundObject(device, view);
     if (!geometry) continue;
     rtcSetGeometryMask(geometry, ~0u);
     rtcCommitGeometry(geometry);
     rtcAttachGeometryByID(scene, geometry, i);
     rtcReleaseGeometry(geometry);
   }
-  checkDevice(mDevice);
-  commit(mDevice, scene, quality, cancelled);
+  checkDevice(device);
+  commit(device, scene, quality, cancelled);
   if (cancelled) return;
   group.bounds = getSceneBounds(scene);
+  group.device = mDevice;
   group.scene = std::exchange(guard.scene, nullptr);
 }
 
 void GeometryBuilder::buildInstances(FrozenScene& scene, std::atomic<bool> const& cancelled) const {
-  scene.geometry.mTopScene = rtcNewScene(mDevice);
+  RTCDevice device = mDevice->handle;
+  scene.geometry.mDevice = mDevice;
+  scene.geometry.mTopScene = rtcNewScene(device);
   for (int i = 0; i < scene.instances.size(); ++i) {
     SceneInstance const& instance = scene.instances[i];
     if (cancelled) return;
@@ -296,7 +309,7 @@ void GeometryBuilder::buildInstances(FrozenScene& scene, std::atomic<bool> const
     for (CompiledMaterial const* material : instance.materials) isOpaque = isOpaque && material->blocksLight;
     scene.geometry.mHasTransparent |= !isOpaque;
 
-    RTCGeometry geometry = rtcNewGeometry(mDevice, RTC_GEOMETRY_TYPE_INSTANCE);
+    RTCGeometry geometry = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_INSTANCE);
     rtcSetGeometryInstancedScene(geometry, instance.geometry->scene);
     unsigned steps = unsigned(std::clamp(instance.motion.size(), 1, RTC_MAX_TIME_STEP_COUNT));
     rtcSetGeometryTimeStepCount(geometry, steps);
@@ -308,8 +321,8 @@ void GeometryBuilder::buildInstances(FrozenScene& scene, std::atomic<bool> const
     rtcAttachGeometryByID(scene.geometry.mTopScene, geometry, i);
     rtcReleaseGeometry(geometry);
   }
-  checkDevice(mDevice);
-  commit(mDevice, scene.geometry.mTopScene, 1, cancelled);
+  checkDevice(device);
+  commit(device, scene.geometry.mTopScene, 1, cancelled);
   if (!cancelled) scene.geometry.mBounds = getSceneBounds(scene.geometry.mTopScene);
 }
 

@@ -4,15 +4,13 @@
 
 #include "nubrixcore/src/SceneStore.h"
 
-struct RTCDeviceTy;
-
 namespace Kestal::Nubrix {
 
-// Turns geometry objects into views and acceleration structures. One per core instance; it owns the Embree device.
+// Turns geometry objects into views and acceleration structures. One per core instance. Held frames may outlive it: the
+// structures share the Embree device with it.
 class GeometryBuilder : public Noncopyable {
  public:
   GeometryBuilder();
-  ~GeometryBuilder();
 
   // The object's lists as plain arrays; no copy, no look at the items.
   static ObjectView makeView(IGeometryObject const&);
@@ -25,14 +23,11 @@ class GeometryBuilder : public Noncopyable {
   int64_t getMemory() const;  // bytes held by acceleration structures
 
  private:
-  struct Counter {
-    std::atomic<int64_t> bytes{0};
-  };
+  struct Device;
   void buildGroup(GroupGeometry&, int quality, std::atomic<bool> const& cancelled) const;
   void buildInstances(FrozenScene&, std::atomic<bool> const& cancelled) const;
 
-  Counter mMemory;
-  RTCDeviceTy* mDevice;
+  SharedPtr<Device> mDevice;
 };
 
 }
