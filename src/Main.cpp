@@ -38,7 +38,8 @@ void reportTooOldHost() {
 }
 
 Bool PluginStart() {
-  Kestal::resetMainThreadId();
+  // Older hosts load plug-ins on their main thread, which the foundation has noted by then.
+  if (getHostVersion().getRelease() >= 24) Kestal::resetMainThreadId();
   if (FindPlugin(RENDERER_ID, PluginType::VideoPost)) {
     Kestal::Nubrix::earlyCriticalError("Another version of plugin is already present!");
     return false;

@@ -1,19 +1,23 @@
 #include "conversion/Converter.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "cinema/BaseLink.h"
 #include "utils/NodeUtils.h"
 
+// Both ways, a text ends at its first zero character.
+static int getLength(wchar_t const* text, int size) { return int(std::find(text, text + size, L'\0') - text); }
+
 void Converter::ConvertString(Kestal::String const& source, String& target) {
-  target = String::FromUtf32(source.data(), source.size());
+  target = String::FromUtf32(source.data(), getLength(source.data(), source.size()));
 }
 
 Kestal::String Converter::convertString(String const& source) {
   static_assert(sizeof(wchar_t) == sizeof(UInt32));
   std::vector<wchar_t> text(source.GetLength());
   source.CopyUtf32(reinterpret_cast<UInt32*>(text.data()), text.size());
-  return Kestal::String(Kestal::StringView(text.data(), int(text.size())));
+  return Kestal::String(Kestal::StringView(text.data(), getLength(text.data(), int(text.size()))));
 }
 
 void Converter::convertPath(Kestal::Io::Path const& source, Filename& target) {

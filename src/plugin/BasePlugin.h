@@ -11,8 +11,8 @@
 // the unregistration.
 
 namespace NubrixPluginRegistration {
-// Defined per host kind in BasePlugin.cpp: ObjectData, NodeData, BaseNubrixMaterial, BaseNubrixShader, VideoPostData,
-// TagData, SceneHookData, PrefsDialogObject, SceneLoaderData, BitmapLoaderData, MessageData, MaterialData, ShaderData.
+// In BasePlugin.cpp for ObjectData, NodeData, BaseNubrixMaterial, BaseNubrixShader, MaterialData, ShaderData,
+// CommandData, VideoPostData, TagData, SceneHookData, PrefsDialogObject, SceneLoaderData, BitmapLoaderData and MessageData.
 template<class Base>
 Bool Register(Int32 id, String const& name, Int32 info, Base* (*alloc)(), String const& description, BaseBitmap* icon,
               Int32 diskLevel);

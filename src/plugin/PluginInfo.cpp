@@ -80,10 +80,10 @@ VersionInfo PluginInfo::getPluginVersion() {
   if (int const api = GetApiVersion(); api > 0) {
     release = std::to_string(api);
     if (release.size() >= 4) release.insert(release.size() - 3, ".");
-    release = "R" + release + " ";
+    release = "R" + release;
   }
   bool const commandLine = type == 11 && !isR20();
-  return (release + product + (commandLine ? " (commandline)" : "")).c_str();
+  return (release + " " + product + (commandLine ? " (commandline)" : "")).c_str();
 }
 
 PluginInfo::CinemaRuntimeInfo PluginInfo::getCinemaRuntimeInfo() {

@@ -1,11 +1,16 @@
 // The host's render phases, as the renderer's node answers them on the video-post thread.
+#include "cinema/PrefsLib.h"
 #include "cinema/RenderData.h"
+#include "cinema/RenderDocument.h"
 #include "conversion/scene/Conversion.h"
 #include "dialogs/WxFrameBuffer.h"
 #include "exchange/ExchangeRegister.h"
+#include "gui/GlobalPreferences.h"
 #include "kestal/MainThread.h"
 #include "plugin/Plugin.h"
+#include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
+#include "utils/Logging.h"
 
 using Kestal::Nubrix::getNubrixPlugin;
 using Kestal::Nubrix::RenderSession;
@@ -24,6 +29,18 @@ bool hasFlag(VideoPostStruct const& call, RENDERFLAGS flag) { return Int32(call.
 bool isFrameRange(BaseContainer const& renderData) {
   constexpr Int32 FIRST = 5017, LAST = 5018;
   return renderData.GetTime(LAST) > renderData.GetTime(FIRST);
+}
+
+// The frame-buffer window shows one frame after the other, and nothing keeps them.
+void warnOfLostFrames(BaseContainer const& renderData) {
+  using namespace Kestal::Nubrix;
+  constexpr Int32 SAVE_IMAGE = 5076, IMAGE_FILE = 5041, PREFERENCES_PAGE = 1035133;
+  constexpr int WARNING = 0, FRAMES_ARE_OVERWRITTEN = 10003;
+  bool const saved = renderData.GetBool(SAVE_IMAGE) && renderData.GetFilename(IMAGE_FILE).IsSet();
+  if (saved || GlobalPreferences::getValue(GlobalPreferences::VfbHistory).GetBool()) return;
+  ErrorMsg message{{}, WARNING, FRAMES_ARE_OVERWRITTEN, {}, {}, 0};
+  message.callbacks.push_back({[] { PrefsLib::OpenDialog(PREFERENCES_PAGE); }, "Open preferences"});
+  logMessage(message);
 }
 
 // Copies of the running picture: small and often at first, whole ones less often.
@@ -67,22 +84,25 @@ Int32 RenderVP::Execute(BaseVideoPost* videoPost, VideoPostStruct* call) {
 }
 
 Int32 RenderVP::onFrameSequenceStart(BaseVideoPost* videoPost, VideoPostStruct* call) {
-  constexpr Int32 CONVERT_WHILE_RENDERING = 2925;
   constexpr int MATERIALS_AND_LIGHTS = 3;
   if (mSession->isInitialised()) return RenderResult::Ok;
   BaseContainer const& c = *videoPost->GetDataInstance();
   bool const preview = mRenderingFlags.has(RenderSessionFlag::Preview);
-  if (!c.GetBool(CONVERT_WHILE_RENDERING, true) && !preview && !mRenderingFlags.has(RenderSessionFlag::Interactive) &&
+  bool const interactive = mRenderingFlags.has(RenderSessionFlag::Interactive);
+  if (!c.GetBool(Kestal::Nubrix::RenderParameters::ConvertForeignNodes, true) && !preview && !interactive &&
       !hasFlag(*call, RENDERFLAGS::NoDocumentClone))
     Conversion::convertScene(call->document, MATERIALS_AND_LIGHTS);
 
-  mUseFrameBufferWindow = false;
-  if (!preview && getNubrixPlugin()->isUiAllowed())
-    mUseFrameBufferWindow =
-        (hasFlag(*call, RENDERFLAGS::PictureViewer) || mRenderingFlags.has(RenderSessionFlag::FrameBufferWindow) ||
-         mRenderingFlags.has(RenderSessionFlag::FinalRender)) &&
-        !hasFlag(*call, RENDERFLAGS::NoFrameBufferWindow) && !call->netContext;
-  mIsAnimation = call->render && isFrameRange(call->render->GetRenderData());
+  bool const windowsAllowed = !preview && getNubrixPlugin()->isUiAllowed();
+  bool const windowWanted = mRenderingFlags.has(RenderSessionFlag::FrameBufferWindow);
+  mUseFrameBufferWindow = windowsAllowed &&
+                          (hasFlag(*call, RENDERFLAGS::PictureViewer) || windowWanted ||
+                           mRenderingFlags.has(RenderSessionFlag::FinalRender)) &&
+                          !hasFlag(*call, RENDERFLAGS::NoFrameBufferWindow) && !call->netContext;
+  BaseContainer const renderData = call->render ? call->render->GetRenderData() : BaseContainer();
+  mIsAnimation = isFrameRange(renderData);
+  if (windowsAllowed && windowWanted && !interactive && (mIsAnimation || IsTakeRenderRunning()))
+    warnOfLostFrames(renderData);
 
   Int32 const result = initializeRendering(videoPost, call) ? RenderResult::Ok : RenderResult::Failed;
   mSession->callRenderCallbaks(0, Callback::SequenceStarted);
@@ -139,11 +159,14 @@ Int32 RenderVP::onInnerStop(VideoPostStruct* call) {
 }
 
 void RenderVP::updateProgress() {
+  VolumeData* const vd = mVolumeData;
+  if (!vd) return;
+  constexpr float SMALLEST_SHOWN = 0.00001f;
   float progress = mSession->getProgress();
-  bool const known = progress >= 0.00001f;
+  bool const known = progress >= SMALLEST_SHOWN;
   if (!known) progress = 0;
-  mVolumeData.load()->StatusSetSpin(!known);
-  if (known) mVolumeData.load()->StatusSetBar(progress);
+  vd->StatusSetSpin(!known);
+  if (known) vd->StatusSetBar(progress);
   mSession->callRenderCallbaks(progress, Callback::Rendering);
 }
 

@@ -6,25 +6,31 @@
 #include "gui/GlobalPreferences.h"
 #include "kestal/Environment.h"
 #include "nubrixcore/Types.h"
+#include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 
+using namespace Kestal::Nubrix::RenderParameters;
+
 namespace {
 
-constexpr int BY_PRESET = 42;
-constexpr int CACHE = 2400, UHD_CACHE = 2414, FOUR_K_CACHE = 2416;  // groups
-enum { UhdSolver = 4, FourKSolver = 5 };
+// Values of the menus that others depend on.
+constexpr int AUTOMATIC_SOLVER = 2, FULL_PRESET = 2;
+enum GiMethod { PathTracing = 1, UhdCache = 4, FourKCache = 5, ByPreset = 42 };
+enum ApertureShape { Circular = 0, Polygonal = 1, FromImage = 2 };
+enum MaskKind { OnlyListed = 1, AllButListed = 2, ObjectBuffer = 4 };
+enum DenoiseKind { Denoise = 1, RemoveFirefliesAndDenoise = 2, GatherData = 4, FastPreview = 5 };
 
-// The solver whose options are shown: 4, 5, or none.
+// The solver whose options are shown: one of the two caches, or none.
 int getCacheSolver(BaseContainer const& c) {
-  if (c.GetInt32(2133, 2) != 2) return 0;
-  int const primary = c.GetInt32(2141, BY_PRESET);
-  int solver = primary;
-  if (primary == BY_PRESET)
-    solver = c.GetInt32(2145, 2) == 2 ? c.GetInt32(2146, 1) : 0;
-  else if (primary != UhdSolver && primary != FourKSolver)
-    solver = c.GetInt32(2142, 1);
-  return solver == UhdSolver || solver == FourKSolver ? solver : 0;
+  if (c.GetInt32(Solver, AUTOMATIC_SOLVER) != AUTOMATIC_SOLVER) return 0;
+  int const primary = c.GetInt32(PrimaryGi, ByPreset);
+  int method = primary;
+  if (primary == ByPreset)
+    method = c.GetInt32(GiPreset, FULL_PRESET) == FULL_PRESET ? c.GetInt32(PresetSecondaryGi, PathTracing) : 0;
+  else if (primary != UhdCache && primary != FourKCache)
+    method = c.GetInt32(SecondaryGi, PathTracing);
+  return method == UhdCache || method == FourKCache ? method : 0;
 }
 
 // Entries of a loaded description; missing ones are passed over.
@@ -52,12 +58,12 @@ class Entries {
 
 // The solver's group takes the place of its parent: one title for both.
 void showCacheGroup(Entries& entries, int solver) {
-  entries.hide(UHD_CACHE, solver != UhdSolver);
-  entries.hide(FOUR_K_CACHE, solver != FourKSolver);
-  BaseContainer* const parent = entries.get(CACHE);
-  BaseContainer* const shown = solver ? entries.get(solver == UhdSolver ? UHD_CACHE : FOUR_K_CACHE) : nullptr;
+  entries.hide(UhdCacheGroup, solver != UhdCache);
+  entries.hide(FourKCacheGroup, solver != FourKCache);
+  BaseContainer* const parent = entries.get(CacheGroup);
+  BaseContainer* const shown = solver ? entries.get(solver == UhdCache ? UhdCacheGroup : FourKCacheGroup) : nullptr;
   if (!shown || !parent) {
-    entries.hide(CACHE);
+    entries.hide(CacheGroup);
     return;
   }
   for (int key : {DescKey::Name, DescKey::ShortName}) {
@@ -70,27 +76,33 @@ void adaptToSettings(Entries& entries, BaseContainer const& c, BaseDocument* doc
   using Kestal::Nubrix::GlobalPreferences;
   constexpr int HIDDEN_OPTIONS = 1006;
   showCacheGroup(entries, getCacheSolver(c));
-  entries.hide(2900, !GlobalPreferences::getValue(HIDDEN_OPTIONS).GetBool());
-  entries.hide(2986, !c.GetBool(2511));
-  if (!c.GetBool(2646)) entries.set(2637, DescKey::Minimum, 2);
-  if (Kestal::isDevelopmentEnviro()) entries.hide(2905, false);
+  entries.hide(DevelopmentGroup, !GlobalPreferences::getValue(HIDDEN_OPTIONS).GetBool());
+  entries.hide(CausticsHint, !c.GetBool(Caustics));
+  if (!c.GetBool(AdvancedGlare)) entries.set(StreakCount, DescKey::Minimum, 2);
+  if (Kestal::isDevelopmentEnviro()) entries.hide(ListRayObjects, false);
 
-  int const aperture = c.GetInt32(2317);
-  entries.hide(2320, aperture == 0 || aperture == 1);
-  entries.hide(2314, aperture == 0 || aperture == 2);
-  entries.hide(2315, aperture == 0 || aperture == 2);
-  entries.hide(2174, !c.GetBool(2173));
-  int const mask = c.GetInt32(2460);
-  entries.hide(2451, mask != 4);
-  entries.hide(2470, mask != 1 && mask != 2);
-  entries.hide(2480, mask != 1 && mask != 2);
+  int const aperture = c.GetInt32(Aperture, Circular);
+  entries.hide(ApertureImage, aperture == Circular || aperture == Polygonal);
+  entries.hide(Blades, aperture == Circular || aperture == FromImage);
+  entries.hide(BladeRotation, aperture == Circular || aperture == FromImage);
+  entries.hide(DefaultsInWireColour, !c.GetBool(UnsupportedAsDefault));
 
-  constexpr int ENVIRONMENT_MAPPINGS[][2] = {{3020, 2193}, {3021, 2195}, {3022, 2197}, {3023, 2199}};
+  int const mask = c.GetInt32(MaskType);
+  bool const masksByList = mask == OnlyListed || mask == AllButListed;
+  entries.hide(MaskId, mask != ObjectBuffer);
+  entries.hide(MaskList, !masksByList);
+  entries.hide(MaskChildren, !masksByList);
+
+  constexpr int ENVIRONMENT_MAPPINGS[][2] = {{EnvironmentMapping, EnvironmentMaterial},
+                                             {CameraMapping, CameraMaterial},
+                                             {ReflectionMapping, ReflectionMaterial},
+                                             {RefractionMapping, RefractionMaterial}};
   for (auto const& [group, material] : ENVIRONMENT_MAPPINGS)
     entries.hide(group, !c.GetLink(material, document, NodeType::Material));
-  entries.hide(2159);
-  if (BaseContainer* denoising = entries.get(2261))
-    if (BaseContainer* choices = denoising->FindContainer(DescKey::Choices)) choices->Remove(4);
+
+  entries.hide(AdaptiveGroups);
+  if (BaseContainer* denoising = entries.get(DenoiseMode))
+    if (BaseContainer* choices = denoising->FindContainer(DescKey::Choices)) choices->Remove(GatherData);
 }
 
 }
@@ -102,10 +114,10 @@ Bool RenderVP::GetDDescription(GeListNode* node, Description* description, DESCF
   Entries entries(*description);
   if (BaseContainer const* c = static_cast<BaseList2D*>(node)->GetDataInstance())
     adaptToSettings(entries, *c, node->GetDocument());
-  entries.setChoices<LightSolverType>(2941);
-  entries.setChoices<LightSamplingMode>(2943);
-  entries.setChoices<EnviroLightType>(2944);
-  entries.setChoices<MapDebugVisualizationMode>(2961);
+  entries.setChoices<LightSolverType>(LightSolver);
+  entries.setChoices<LightSamplingMode>(LightSampling);
+  entries.setChoices<EnviroLightType>(EnvironmentSampling);
+  entries.setChoices<MapDebugVisualizationMode>(ShownComponent);
   flags |= DESCFLAGS_DESC::Loaded;
   return VideoPostData::GetDDescription(node, description, flags);
 }
@@ -114,54 +126,59 @@ Bool RenderVP::GetDEnabling(GeListNode* node, DescID const& id, GeData const&, D
   BaseContainer const* data = node ? static_cast<BaseList2D*>(node)->GetDataInstance() : nullptr;
   if (!data) return true;
   BaseContainer const& c = *data;
-  bool const automatic = c.GetInt32(2133, 2) == 2;
+  bool const automatic = c.GetInt32(Solver, AUTOMATIC_SOLVER) == AUTOMATIC_SOLVER;
+  bool const byPreset = automatic && c.GetInt32(PrimaryGi, ByPreset) == ByPreset;
   auto isOneOf = [](int value, std::initializer_list<int> values) {
     return std::find(values.begin(), values.end(), value) != values.end();
   };
   switch (id[0].id) {
-    case 2124:
-      return !isOneOf(c.GetInt32(2123), {0, 7});
-    case 2141:
-    case 2143:
-    case 2153:
-    case 2941:
-    case 2943:
+    case PixelFilterWidth: {
+      constexpr int NO_FILTER = 0, FIXED_WIDTH = 7;
+      return !isOneOf(c.GetInt32(PixelFilter), {NO_FILTER, FIXED_WIDTH});
+    }
+    case PrimaryGi:
+    case GiSamples:
+    case MaxSampleIntensity:
+    case LightSolver:
+    case LightSampling:
       return automatic;
-    case 2142:
-      return c.GetInt32(2141) == 1 && automatic;
-    case 2145:
-      return c.GetInt32(2141, BY_PRESET) == BY_PRESET && automatic;
-    case 2146:
-      return c.GetInt32(2145, 2) == 2 && c.GetInt32(2141, BY_PRESET) == BY_PRESET && automatic;
-    case 2163:
-      return c.GetBool(2161, true);
-    case 2164:
-      return c.GetBool(2162);
-    case 2202:
-    case 2207:
-    case 2208:
-    case 2209:
-      return c.GetBool(2203);
-    case 2262:
-    case 2264:
-      return isOneOf(c.GetInt32(2261), {1, 2, 4, 5});
-    case 2263:
-      return c.GetInt32(2261) == 2;
-    case 2324:
-    case 2325:
-    case 2326:
-      return c.GetBool(2322) || c.GetBool(2323);
-    case 2512:
-    case 2513:
-    case 2514:
-      return c.GetBool(2511);
-    case 2603:
-      return !c.GetBool(2620);
-    case 2645:
-      return !c.GetBool(2646);
-    case 2803:
-    case 2804:
-      return !isOneOf(c.GetInt32(2801, 1), {1, 3});
+    case SecondaryGi:
+      return automatic && c.GetInt32(PrimaryGi) == PathTracing;
+    case GiPreset:
+      return byPreset;
+    case PresetSecondaryGi:
+      return byPreset && c.GetInt32(GiPreset, FULL_PRESET) == FULL_PRESET;
+    case DisplacementPixels:
+      return c.GetBool(DisplacementByScreen, true);
+    case DisplacementWorldSize:
+      return c.GetBool(DisplacementByWorld);
+    case OverrideDisplacement:
+    case OverrideLights:
+    case OverrideGlass:
+    case OverrideForeign:
+      return c.GetBool(OverrideOn);
+    case DenoiseAmount:
+    case RemoveFireflies:
+      return isOneOf(c.GetInt32(DenoiseMode), {Denoise, RemoveFirefliesAndDenoise, GatherData, FastPreview});
+    case DenoiseRadius:
+      return c.GetInt32(DenoiseMode) == RemoveFirefliesAndDenoise;
+    case MotionSegments:
+    case FrameOffset:
+    case GeometrySegments:
+      return c.GetBool(CameraBlur) || c.GetBool(ObjectBlur);
+    case CausticsInReflections:
+    case EnvironmentCaustics:
+    case CausticElements:
+      return c.GetBool(Caustics);
+    case Exposure:
+      return !c.GetBool(PhotographicExposure);
+    case BloomSize:
+      return !c.GetBool(AdvancedGlare);
+    case TeamRenderInterval:
+    case TeamRenderPacketSize: {
+      constexpr int AUTOMATIC = 1, SINGLE_IMAGE = 3;
+      return !isOneOf(c.GetInt32(TeamRenderMode, AUTOMATIC), {AUTOMATIC, SINGLE_IMAGE});
+    }
     default:
       return true;
   }

@@ -15,6 +15,7 @@
 #include "plugin/Plugin.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/Multipass.h"
+#include "renderer/RenderParameters.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "utils/Logging.h"
 #include "utils/NodeUtils.h"
@@ -35,27 +36,61 @@ BaseVideoPost* gFirstVpBeingLoaded = nullptr;  // of the document that loads; ma
 // Parameters that the core has no default for.
 struct Default {
   Int32 id;
-  enum { Int, Bool, Float } kind;
+  enum Kind { Int, Bool, Float } kind;
   double value;
 };
 constexpr Default DEFAULTS[] = {
-    {2145, Default::Int, 2},    {2141, Default::Int, 42},   {2133, Default::Int, 2},    {2501, Default::Int, 0},
-    {2302, Default::Float, 16}, {2303, Default::Float, 50}, {2304, Default::Float, 35}, {2313, Default::Float, 100},
-    {0, Default::Bool, 1},      {2314, Default::Int, 6},    {2324, Default::Int, 4},    {3003, Default::Float, 1},
-    {3004, Default::Float, 1},  {3008, Default::Float, 1},  {3009, Default::Float, 1},  {3013, Default::Float, 1},
-    {3014, Default::Float, 1},  {3018, Default::Float, 1},  {3019, Default::Float, 1},  {2513, Default::Bool, 1},
-    {2514, Default::Bool, 1},   {2621, Default::Bool, 1},   {2415, Default::Int, 0},    {2135, Default::Bool, 1},
-    {2161, Default::Bool, 1},   {2712, Default::Bool, 1},   {2220, Default::Int, 1},    {2801, Default::Int, 1},
-    {2803, Default::Int, 5},    {2804, Default::Int, 64},   {2961, Default::Int, 0},    {2921, Default::Bool, 1},
-    {2971, Default::Bool, 1},   {2169, Default::Bool, 1},   {2973, Default::Bool, 1},   {2974, Default::Bool, 0},
-    {2925, Default::Bool, 1},   {2911, Default::Int, 2},    {2480, Default::Bool, 1},   {2240, Default::Bool, 1},
+    {GiPreset, Default::Int, 2},
+    {PrimaryGi, Default::Int, 42},
+    {Solver, Default::Int, 2},
+    {PassLimit, Default::Int, 0},
+    {FNumber, Default::Float, 16},
+    {Shutter, Default::Float, 50},
+    {SensorWidth, Default::Float, 35},
+    {FocusDistance, Default::Float, 100},
+    {SensorFromCamera, Default::Bool, true},
+    {Blades, Default::Int, 6},
+    {MotionSegments, Default::Int, 4},
+    {EnvironmentLengthU, Default::Float, 1},
+    {EnvironmentLengthV, Default::Float, 1},
+    {CameraLengthU, Default::Float, 1},
+    {CameraLengthV, Default::Float, 1},
+    {ReflectionLengthU, Default::Float, 1},
+    {ReflectionLengthV, Default::Float, 1},
+    {RefractionLengthU, Default::Float, 1},
+    {RefractionLengthV, Default::Float, 1},
+    {EnvironmentCaustics, Default::Bool, true},
+    {CausticElements, Default::Bool, true},
+    {SimpleExposure, Default::Bool, true},
+    {CacheMode, Default::Int, 0},
+    {NewNoisePerFrame, Default::Bool, true},
+    {DisplacementByScreen, Default::Bool, true},
+    {ClearFrameBuffer, Default::Bool, true},
+    {OverrideMode, Default::Int, 1},
+    {TeamRenderMode, Default::Int, 1},
+    {TeamRenderInterval, Default::Int, 5},
+    {TeamRenderPacketSize, Default::Int, 64},
+    {ShownComponent, Default::Int, 0},
+    {PrepareOnAllProcessors, Default::Bool, true},
+    {InteractiveCamera, Default::Bool, true},
+    {InteractivePreview, Default::Bool, true},
+    {InteractiveCoarseFirst, Default::Bool, true},
+    {InteractiveEveryPass, Default::Bool, false},
+    {ConvertForeignNodes, Default::Bool, true},
+    {DirectLight, Default::Int, 2},
+    {MaskChildren, Default::Bool, true},
+    {OverrideChildren, Default::Bool, true},
 };
 
 // Of two switches one is on: setting one clears the other.
 struct ExclusivePair {
   Int32 set, cleared;
 };
-constexpr ExclusivePair EXCLUSIVE[] = {{0, 1}, {1, 0}, {2161, 2162}, {2162, 2161}, {2620, 2621}, {2621, 2620}};
+constexpr ExclusivePair EXCLUSIVE[] = {
+    {SensorFromCamera, SensorFromSettings},      {SensorFromSettings, SensorFromCamera},
+    {DisplacementByScreen, DisplacementByWorld}, {DisplacementByWorld, DisplacementByScreen},
+    {PhotographicExposure, SimpleExposure},      {SimpleExposure, PhotographicExposure},
+};
 
 Filename getDefaultLut() {
   Filename file;
@@ -114,8 +149,8 @@ Bool RenderVP::Init(GeListNode* node) {
   }
   constexpr int STAMP_TEXT = 149;
   int const secondary = Kestal::isDevelopmentEnviro() ? 1 : 4;
-  c->SetInt32(2146, secondary);
-  c->SetInt32(2142, secondary);
+  c->SetInt32(PresetSecondaryGi, secondary);
+  c->SetInt32(SecondaryGi, secondary);
   String stamp;
   Converter::ConvertString(DefaultSettings::getInstance().get(STAMP_TEXT).toString(), stamp);
   c->SetString(RenderStamp, String("D") + stamp);
@@ -210,9 +245,8 @@ Bool RenderVP::Message(GeListNode* node, Int32 type, void* data) {
 }
 
 void RenderVP::runCommand(Int32 id) {
-  constexpr Int32 TEST_MESSAGES = 2902, MEMORY_USAGE = 2903;
   constexpr int GENERIC_WARNING = 10000;
-  if (id == TEST_MESSAGES) {
+  if (id == TestMessages) {
     Kestal::Nubrix::logMessage(
         ErrorMsg{"Dummy error message triggered by pressing the button in the development section.", 1, 0, {}, {}, 0});
     Kestal::Nubrix::logMessage(
@@ -222,7 +256,7 @@ void RenderVP::runCommand(Int32 id) {
                  {},
                  {},
                  0});
-  } else if (id == MEMORY_USAGE) {
+  } else if (id == MemoryUsage) {
     String text;
     Converter::ConvertString("Memory usage:\n\n" + getNubrixPlugin()->getMemoryStatistics(), text);
     GeOutString(text, 0);
@@ -230,24 +264,22 @@ void RenderVP::runCommand(Int32 id) {
 }
 
 void RenderVP::onParameterSet(BaseVideoPost& videoPost, Int32 id) {
-  constexpr Int32 GLARE_SHAPE = 2637, GLARE_ENABLED = 2646;
   BaseContainer& c = *videoPost.GetDataInstance();
   for (ExclusivePair const& pair : EXCLUSIVE) {
     if (pair.set != id) continue;
     c.SetBool(pair.set, true);
     c.SetBool(pair.cleared, false);
   }
-  if (id == GLARE_ENABLED && !c.GetBool(id) && c.GetInt32(GLARE_SHAPE) == 1) c.SetInt32(GLARE_SHAPE, 2);
+  if (id == AdvancedGlare && !c.GetBool(id) && c.GetInt32(StreakCount) == 1) c.SetInt32(StreakCount, 2);
 
   // A post-processing value reaches the picture that this document shows in the frame-buffer window.
-  constexpr Int32 EXPOSURE_SIMPLE = 2621, EXPOSURE_PHOTOGRAPHIC = 2620, REGIONS = 3024;
-  if (id == EXPOSURE_SIMPLE) id = EXPOSURE_PHOTOGRAPHIC;
+  if (id == SimpleExposure) id = PhotographicExposure;
   if (!isSessionRenderer(&videoPost)) return;
   for (PostProcessPropertyInfo const& info : PostProcessPropertyInfo::getProperties()) {
     if (info.settingsId <= 0 || info.settingsId != id || info.kind != 2) continue;
     using Kestal::Nubrix::Property;
-    Property const value = id == REGIONS ? Kestal::Nubrix::reinterpretVec2Array(id, c, info.type)
-                                         : Kestal::Nubrix::reinterpret<Property>(c.GetData(id), info.type);
+    Property const value = id == RenderRegions ? Kestal::Nubrix::reinterpretVec2Array(id, c, info.type)
+                                               : Kestal::Nubrix::reinterpret<Property>(c.GetData(id), info.type);
     CameraPostProcessingProperties::broadcastChanges(value, info.coreId,
                                                      CameraPostProcessingProperties::UpdateTarget::Settings);
     return;

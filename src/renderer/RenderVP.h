@@ -5,11 +5,6 @@
 #include "plugin/BasePlugin.h"
 #include "renderer/RenderSession.h"
 
-// Parameters of the renderer's node that several sources use.
-namespace Kestal::Nubrix::RenderParameters {
-constexpr Int32 RenderStamp = 2127, LutOn = 2624, LutFile = 2629;
-}
-
 // The renderer's node in the host's render settings. The host drives a render through its `Execute`, phase by phase, on
 // the video-post thread.
 class RenderVP : public NubrixNodePlugin<RenderVP, VideoPostData, 1030480> {

@@ -35,23 +35,19 @@ void DelayedExecutionThread::start() {
 
 int DelayedExecutionThread::restart(int delayMs, bool retarget) {
   int const target = delayMs < 0 ? ASK_AGAIN : delayMs;
-  int former = mState;
   if (mThread.IsRunning()) {
-    if (retarget) {
-      std::lock_guard lock(mLock);
-      former = mState.exchange(target);
-      if (former != ENDING) {
-        mSkip = true;
-        return former;
-      }
-    } else {
-      former = mState.exchange(target);
-      if (target == ASK_AGAIN || former != ENDING) return former;
+    std::unique_lock lock(mLock, std::defer_lock);
+    if (retarget) lock.lock();
+    int const former = mState.exchange(target);
+    if (former != ENDING) {
+      if (retarget) mSkip = true;
+      return former;
     }
-    mThread.End(true);
+    if (retarget) lock.unlock();
+    mThread.End(true);  // it is on its way out and takes no request any more
   }
-  if (target == ASK_AGAIN) return former;
-  former = mState.exchange(target);
+  if (target == ASK_AGAIN) return mState;
+  int const former = mState.exchange(target);
   start();
   return former;
 }
@@ -135,10 +131,8 @@ void DelayedExecutionThread::main() {
       if (mCallback) mCallback();
     }
     if (mThread.TestBreak()) return;
-    int expected = ASK_AGAIN;
-    if (mState.compare_exchange_strong(expected, ENDING)) return;
-    expected = TAKEN;
-    if (mState.compare_exchange_strong(expected, ENDING)) return;
+    for (int state = mState; state == TAKEN || state == ASK_AGAIN;)
+      if (mState.compare_exchange_weak(state, ENDING)) return;
   }
 }
 

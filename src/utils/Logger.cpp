@@ -34,16 +34,17 @@ String Logger::setPrefix(String const& prefix) {
 }
 
 void Logger::log() const {
+  constexpr int WARNING = 0, ERROR = 1;
   String const message = mImpl->prefix + mImpl->text;
   switch (mImpl->kind) {
     case Kind::Info:
       logInfo(message);
       break;
     case Kind::Error:
-      logMessage(ErrorMsg{message, 1, mImpl->code, {}, {}, 0});
+      logMessage(ErrorMsg{message, ERROR, mImpl->code, {}, {}, 0});
       break;
     case Kind::Warning:
-      logMessage(ErrorMsg{message, 0, mImpl->code, {}, {}, 0});
+      logMessage(ErrorMsg{message, WARNING, mImpl->code, {}, {}, 0});
       break;
     case Kind::Trace:
       break;

@@ -19,6 +19,19 @@ namespace {
 
 constexpr int STOP_BOX = 16;
 
+// Kinds of the core's records, severities and codes of messages.
+enum LogKind : uint8_t {
+  Information = 11,
+  InformationToo = 22,
+  Status = 33,
+  Details = 44,
+  CoreWarning = 55,
+  CoreError = 66
+};
+constexpr int WARNING = 0, ERROR = 1;
+constexpr int GENERIC_WARNING = 10000;
+constexpr int QUIET_DISPLAY = 1;  // of the error window: no more warnings
+
 std::atomic<C4DLoggingLevel> UI_LOG_LEVEL{C4DLoggingLevel::All};
 std::atomic<bool> ENABLED_CATEGORIES[4];
 
@@ -31,28 +44,24 @@ constexpr struct {
     {1, "File save failed", 0},
     {10001,
      "Displacement channel contains geometry-dependent shader. This probably won't behave as desired (e. g. shader "
-     "won't "
-     "be affected by geometry).",
+     "won't be affected by geometry).",
      1},
     {10002,
      "The scene contains material(s) with legacy Emission slot in standard Nubrix Material. As of version A6, standard "
      "Nubrix Material only has a Self Illumination slot. You should now use Nubrix Light Material to turn geometry "
-     "into "
-     "light sources.\nHINT: You can create Nubrix Light Material directly from the Self Illumination slot of Nubrix "
-     "Material. After that, you can replace your old material by the new one with ALT+drag.",
+     "into light sources.\n"
+     "HINT: You can create Nubrix Light Material directly from the Self Illumination slot of Nubrix Material. After "
+     "that, you can replace your old material by the new one with ALT+drag.",
      0},
     {10003,
      "Rendering multiple frames (e. g. animation) into Nubrix VFB but no output is specified and VFB history is "
-     "disabled - "
-     "subsequent images will be overwritten!",
+     "disabled - subsequent images will be overwritten!",
      0},
     {10006,
      "From this version on, Nubrix VFB will use the same color space as Cinema 4D picture viewer to show and save "
-     "renders. "
-     "This can result in slightly different look in Nubrix VFB from previous versions, but provides better consistency "
-     "with Cinema 4D.\nYou can always revert to old behavior by disabling Preferences -> Nubrix -> \"Use Cinema 4D "
-     "color "
-     "space\".",
+     "renders. This can result in slightly different look in Nubrix VFB from previous versions, but provides better "
+     "consistency with Cinema 4D.\n"
+     "You can always revert to old behavior by disabling Preferences -> Nubrix -> \"Use Cinema 4D color space\".",
      0},
 };
 
@@ -101,17 +110,17 @@ void logInfo(char const* format, ...) {
 
 void logMessage(LogMsg const& message) {
   switch (message.kind) {
-    case 11:
-    case 22:
-    case 33:
-    case 44:
+    case Information:
+    case InformationToo:
+    case Status:
+    case Details:
       logInfo(message.text);
       break;
-    case 55:
-      logMessage(ErrorMsg{message.text, 0, 10000, {}, {}, 0});
+    case CoreWarning:
+      logMessage(ErrorMsg{message.text, WARNING, GENERIC_WARNING, {}, {}, 0});
       break;
-    case 66:
-      logMessage(ErrorMsg{message.text, 1, 0, {}, {}, 0});
+    case CoreError:
+      logMessage(ErrorMsg{message.text, ERROR, 0, {}, {}, 0});
       break;
   }
 }
@@ -120,9 +129,9 @@ void logMessage(ErrorMsg const& message, bool force) {
   if (getNubrixPlugin()->isUiAllowed() && (force || UI_LOG_LEVEL.load() != C4DLoggingLevel::Forced)) {
     ErrorWindow& window = Ui::getErrorWindow();
     ErrorMsg shown = message;
-    if (shown.severity == 0) {
-      if (force && window.getDisplayMode() == 1) window.setDisplayMode(0);
-      if (shown.code == 0) shown.code = 10000;
+    if (shown.severity == WARNING) {
+      if (force && window.getDisplayMode() == QUIET_DISPLAY) window.setDisplayMode(0);
+      if (shown.code == 0) shown.code = GENERIC_WARNING;
     }
     autoFillErrorMessage(shown);
     window.addMessage(shown);
@@ -161,19 +170,19 @@ void RenderLogger::attach(RenderVP* renderVp, C4DLoggerCategory category, String
 }
 
 void RenderLogger::logMsg(LogMsg const& message) {
-  constexpr int STATUS = 33, WARNING = 55, ERROR = 66;
   LogMsg logged = message;
   RenderVP* statusLine = nullptr;
   bool enabled;
   {
     std::lock_guard lock(mLock);
-    if (message.kind == STATUS) {
+    if (message.kind == Status) {
       if (message.text == mLastStatus) return;
       mLastStatus = message.text;
       statusLine = mRenderVp;
     }
     enabled = getConsoleLoggingState(mCategory);
-    if (!mPrefix.empty() && message.kind != WARNING && message.kind != ERROR) logged.text = mPrefix + message.text;
+    if (!mPrefix.empty() && message.kind != CoreWarning && message.kind != CoreError)
+      logged.text = mPrefix + message.text;
   }
   if (statusLine) statusLine->updateStatus(message.text);
   if (enabled) logMessage(logged);

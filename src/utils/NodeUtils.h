@@ -61,18 +61,22 @@ template<class Node> class C4DNodeIterator {
   explicit operator bool() const { return mCurrent; }
   C4DNodeIterator& operator++() {
     if (!mCurrent) return *this;
-    if ((mMode & 1) && !(mMode & 4) && mCurrent->GetDown()) {
+    if (mMode & 4) {
+      Node* const next = (mMode & 2) ? mCurrent->GetNext() : nullptr;
+      mCurrent = next ? next : mCurrent->GetUp();
+      return *this;
+    }
+    if ((mMode & 1) && mCurrent->GetDown()) {
       mCurrent = mCurrent->GetDown();
       return *this;
     }
-    while (mCurrent != mStart || (mMode & 4)) {
+    while (mCurrent != mStart) {
       if (mCurrent->GetNext()) {
         mCurrent = mCurrent->GetNext();
         return *this;
       }
       mCurrent = mCurrent->GetUp();
       if (!mCurrent) return *this;
-      if (mMode & 4) continue;
     }
     mCurrent = mStart = (mMode & 2) ? mStart->GetNext() : nullptr;
     return *this;
