@@ -11,8 +11,8 @@
 // the unregistration.
 
 namespace NubrixPluginRegistration {
-// In BasePlugin.cpp for ObjectData, NodeData, BaseNubrixMaterial, BaseNubrixShader, MaterialData, ShaderData,
-// CommandData, VideoPostData, TagData, SceneHookData, PrefsDialogObject, SceneLoaderData, BitmapLoaderData and MessageData.
+// In BasePlugin.cpp for ObjectData, NodeData, BaseNubrixMaterial, BaseNubrixShader, MaterialData, ShaderData, TagData,
+// CommandData, VideoPostData, SceneHookData, PrefsDialogObject, SceneLoaderData, BitmapLoaderData and MessageData.
 template<class Base>
 Bool Register(Int32 id, String const& name, Int32 info, Base* (*alloc)(), String const& description, BaseBitmap* icon,
               Int32 diskLevel);
