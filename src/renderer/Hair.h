@@ -2,6 +2,7 @@
 
 #include "cinema/RayTypes.h"
 #include "kestal/Base.h"
+#include "nubrix/Forward.h"
 
 class BaseObject;
 
@@ -13,6 +14,7 @@ class Hair : public Polymorphic {
   static bool isHair(BaseObject const&);  // a hair object, or the dummy in its cache that stands for it in a render
   static bool isHair(RayObject const&);
   static void initializeCompositingFlags(RayObject&);
+  static void generateGeometry(RenderFrameData&) {}
 };
 
 }

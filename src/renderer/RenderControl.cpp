@@ -23,6 +23,7 @@ constexpr int Parsing = 0, Denoising = 8;
 constexpr int LOW_PRIORITY = 1001, POLL_MS = 10;
 constexpr int PASSES = 2, RENDER_TIME = 6;  // values of the core's statistics
 constexpr int OUT_OF_MEMORY = -7;
+using StopType = TeamRender::TeamRenderHandler::StopType;
 
 class SceneExportConfig : public ISceneExportConfig {
  public:
@@ -32,7 +33,7 @@ class SceneExportConfig : public ISceneExportConfig {
 };
 
 // Saves the rendered document among the backups; the path, or empty when that failed.
-Io::Path saveBackup(BaseDocument& document) {
+Io::Path saveBackup(BaseDocument& document) try {
   constexpr int HOST_FORMAT = 1001026, CRASH_SAVE = 0x44;
   Io::Path folder;
   Converter::convertPath(GeGetStartupWritePath(), folder);
@@ -41,11 +42,11 @@ Io::Path saveBackup(BaseDocument& document) {
 
   Io::Path name;
   Converter::convertPath(document.GetDocumentName(), name);
-  Io::Path const file = Io::getUniqueFileName(folder / (name.empty() ? Io::Path("untitled") : name));
+  Io::Path const file = Io::getUniqueFileName(folder / (name.empty() ? Io::Path("untitled.c4d") : name));
   Filename hostFile;
   Converter::convertPath(file, hostFile);
   return SaveDocument(&document, hostFile, CRASH_SAVE, HOST_FORMAT) ? file : Io::Path();
-}
+} catch (std::exception const&) { return {}; }
 
 }
 
@@ -60,7 +61,9 @@ void RenderingThread::Main() {
       exportScene();
     else
       mSession.core->render();
-  } catch (std::bad_alloc const&) { mSession.endOutOfMemory(); }
+  } catch (std::bad_alloc const&) { mSession.endOutOfMemory(); } catch (std::exception const& failure) {
+    mSession.endFailed(failure.what());
+  }
   mSession.frameData.rendering = false;
 
   uint64_t const passes = mSession.core->getStats().getPassCount();
@@ -86,8 +89,7 @@ void RenderSession::endOutOfMemory() {
   core->getScene().clear();  // gives memory back at once
   String text =
       "There is not enough system memory to render. The rendering was stopped to prevent crash, but program might "
-      "become "
-      "unstable now.";
+      "become unstable now.";
   VideoPostStruct* call = frameData.videoPostStruct;
   if (call && call->document) {
     if (Io::Path const backup = saveBackup(*call->document); !backup.empty())
@@ -99,16 +101,22 @@ void RenderSession::endOutOfMemory() {
   if (call && call->vd) call->vd->EndHostRender(RenderResult::Failed);
 }
 
+void RenderSession::endFailed(char const* reason) {
+  logMessage(ErrorMsg{"The rendering failed: " + String::fromAscii(reason), 1, 0, {}, {}, 0});
+  VideoPostStruct* call = frameData.videoPostStruct;
+  if (call && call->vd) call->vd->EndHostRender(RenderResult::Failed);
+}
+
 void RenderSession::beforeFrame(BaseVideoPost* videoPost, VideoPostStruct* call) {
   core->getScene().clear();
-  frameData.init(videoPost, call, nullptr);
+  frameData.init(videoPost, call, materialPool.getDefaultMaterial());
   if (isInteractive()) {
     settings->set(Setting::Interactive, true);
     core->prepareInteractive();
     mRunning = true;
   }
   core->setClearImage(!flags.has(RenderSessionFlag::Resume));
-  mThread.reset(new RenderingThread(*this));
+  replaceThread(makeAutoPtr<RenderingThread>(*this));
 }
 
 void RenderSession::afterFrame() {
@@ -119,9 +127,19 @@ void RenderSession::afterFrame() {
 }
 
 void RenderSession::reset() {
-  mThread.reset(new RenderingThread(*this));
+  replaceThread(makeAutoPtr<RenderingThread>(*this));
   mFrameTimer.reset();
   mDenoisingProgress = 0;
+}
+
+void RenderSession::replaceThread(AutoPtr<RenderingThread> thread) {
+  std::lock_guard lock(mThreadLock);
+  std::swap(mThread, thread);
+}
+
+bool RenderSession::isThreadRunning() const {
+  std::lock_guard lock(mThreadLock);
+  return mThread && mThread->IsRunning();
 }
 
 bool RenderSession::renderScene(VideoPostStruct const&) {
@@ -147,20 +165,23 @@ void RenderSession::continueRender() {
 // Asks again until the thread has ended: a request before the core has begun to render is lost.
 template<class Request> void RenderSession::askUntilStopped(Request request) {
   request();
-  while (mThread && mThread->IsRunning()) {
+  while (isThreadRunning()) {
     GeSleep(POLL_MS);
     request();
   }
 }
 
-void RenderSession::cancelRender(bool wait) {
+// False when nothing renders. The host's own thread goes on only in renders that end by themselves.
+bool RenderSession::beginStop(TeamRender::TeamRenderHandler::StopType type) {
   frameData.building = false;
-  if (isInteractive()) {
-    if (!mRunning.exchange(false)) return;
-    frameData.endVideoPostThread();
-  } else if (!isRendering()) {
-    return;
-  }
+  teamRenderHandler.stopServer(type);
+  if (!isInteractive() || !mRunning.exchange(false)) return isRendering();
+  frameData.endVideoPostThread();
+  return true;
+}
+
+void RenderSession::cancelRender(bool wait) {
+  if (!beginStop(wait ? StopType::CancelAndWait : StopType::Cancel)) return;
   if (wait)
     askUntilStopped([this] { core->cancel(); });
   else
@@ -169,24 +190,18 @@ void RenderSession::cancelRender(bool wait) {
 }
 
 bool RenderSession::tryStopRender(bool wait) {
-  frameData.building = false;
-  if (isInteractive()) {
-    if (!mRunning.exchange(false)) return true;
-    frameData.endVideoPostThread();
-  } else if (!isRendering()) {
-    return true;
-  }
+  if (!beginStop(StopType::LetDenoise)) return true;
   // The passes end soon; denoising goes on.
   core->finish();
   Optional<Progress> progress = core->getStats().getProgress();
-  while (mThread && mThread->IsRunning() && (!progress || progress->phase < Phase::Denoising)) {
+  while (isThreadRunning() && (!progress || progress->phase < Phase::Denoising)) {
     GeSleep(POLL_MS);
     core->finish();
     progress = core->getStats().getProgress();
   }
   frameData.nextEpoch();
   if (progress && progress->phase <= Phase::Denoising) return false;
-  while (wait && mThread && mThread->IsRunning()) GeSleep(POLL_MS);
+  while (wait && isThreadRunning()) GeSleep(POLL_MS);
   return true;
 }
 
@@ -208,7 +223,7 @@ bool RenderSession::updateInteractive(BaseThread* thread) {
 }
 
 void RenderSession::cleanupInteractive() {
-  if (isInteractive()) interactiveHandler.finalize();
+  if (isInteractive()) interactiveHandler.onRenderStopped();
 }
 
 float RenderSession::getProgress() {
@@ -240,7 +255,10 @@ int RenderSession::updateBitmap(Flags<FrameBufferHandler::CopyFlag> copyFlags) {
   return 0;
 }
 
-bool RenderSession::isRendering() const { return mRunning || (mThread && mThread->IsRunning()); }
+bool RenderSession::isRendering() const {
+  Optional<int> const serverState = teamRenderHandler.getServerState();
+  return (serverState && *serverState) || mRunning || isThreadRunning();
+}
 
 bool RenderSession::isRenderingOrParsing() const {
   if (isRendering()) return true;

@@ -18,10 +18,10 @@ namespace {
 
 // Settings of the core by their numbers.
 namespace Setting {
-constexpr int StampText = 100, RefreshInterval = 118, AutosaveKept = 177, AutosaveFolder = 178, StampOn = 180,
-              AutosaveMode = 181, ThreadCount = 183, AutosaveOn = 186, LutFile = 384, GammaFactor = 399,
-              StartChannel = 816, Resume = 817, History = 820, MemoryLimit = 821, WindowTitle = 825, HostEmbedded = 827,
-              AutosaveInterval = 1071;
+constexpr int WindowTitle = 100, RefreshInterval = 118, AutosaveCount = 177, AutosaveFolder = 178, StampOn = 180,
+              AutosaveOldRenders = 181, ThreadCount = 183, AutosaveOn = 186, LutFile = 384, RefreshGrowth = 399,
+              StartChannel = 816, CachePrecompute = 817, KeepHistory = 820, DiskMemoryLimit = 821,
+              HostButtonLabel = 825, KeepWindowImage = 827, AutosaveInterval = 1071;
 }
 constexpr char VERSION[] = "7 hotfix 2";
 
@@ -45,9 +45,12 @@ void onPostProcessingChanged(SynchronizedSettings& settings, Flags<SynchronizedS
         if (changes > 1 || id < 0) {
           session->cameraHandler.getPostProcessing().updateAllFromSettings(*session->settings);
           CameraPostProcessingProperties::broadcastChanges();
+          session->lightMix.saveToMultipass(*session->settings);
         } else {
-          CameraPostProcessingProperties::broadcastChanges(session->settings->get(id), id,
+          Property const value = session->settings->get(id);
+          CameraPostProcessingProperties::broadcastChanges(value, id,
                                                            CameraPostProcessingProperties::UpdateTarget::Active);
+          session->lightMix.saveToMultipass(value, id);
         }
       },
       MainThreadFlag::Deferred);
@@ -73,7 +76,7 @@ RenderSession::RenderSession(bool global)
 
 RenderSession::~RenderSession() {
   finalize({});
-  mThread.reset();
+  replaceThread({});
   GeMarker::Free(mDocumentMarker);
 }
 
@@ -99,24 +102,25 @@ void RenderSession::updateGlobalSettings(int threadCount) {
                                         : threadCount;
   settings->set(Setting::ThreadCount, threads);
   settings->set(Setting::RefreshInterval, Preferences::getValue(Preferences::RefreshInterval).GetInt32());
-  settings->set(Setting::MemoryLimit, Preferences::getHddMemoryLimit());
-  settings->set(Setting::WindowTitle, "> C4D");
-  settings->set(Setting::StampText,
+  settings->set(Setting::DiskMemoryLimit, Preferences::getHddMemoryLimit());
+  settings->set(Setting::HostButtonLabel, "> C4D");
+  settings->set(Setting::WindowTitle,
                 replaceNubrixToken(Preferences::getNubrixString(Preferences::RenderStamp), "bpn", VERSION));
-  settings->set(Setting::HostEmbedded, true);
-  settings->set(Setting::GammaFactor, std::max(1.f, float(Preferences::getValue(Preferences::GammaFactor).GetFloat())));
+  settings->set(Setting::KeepWindowImage, true);
+  settings->set(Setting::RefreshGrowth,
+                std::max(1.f, float(Preferences::getValue(Preferences::GammaFactor).GetFloat())));
   settings->set(Setting::AutosaveOn, bool(Preferences::getValue(Preferences::AutosaveOn).GetBool()));
   settings->set(Setting::AutosaveFolder, Preferences::getPathAsNubrixString());
   settings->set(Setting::AutosaveInterval, float(Preferences::getValue(Preferences::AutosaveInterval).GetFloat()));
-  settings->set(Setting::AutosaveKept, Preferences::getValue(Preferences::AutosaveKept).GetInt32());
-  settings->set(Setting::AutosaveMode, Preferences::getValue(Preferences::AutosaveMode).GetInt32());
+  settings->set(Setting::AutosaveCount, Preferences::getValue(Preferences::AutosaveKept).GetInt32());
+  settings->set(Setting::AutosaveOldRenders, Preferences::getValue(Preferences::AutosaveMode).GetInt32());
   if (isPreview() || isInteractive()) {
-    settings->set(Setting::History, false);
+    settings->set(Setting::KeepHistory, false);
     settings->set(Setting::StampOn, false);
   } else {
-    settings->set(Setting::History, bool(Preferences::getValue(Preferences::VfbHistory).GetBool()));
+    settings->set(Setting::KeepHistory, bool(Preferences::getValue(Preferences::VfbHistory).GetBool()));
   }
-  if (flags.has(RenderSessionFlag::Resume)) settings->set(Setting::Resume, false);
+  if (flags.has(RenderSessionFlag::Resume)) settings->set(Setting::CachePrecompute, false);
 }
 
 bool RenderSession::initialize(BaseList2D* videoPost, Flags<RenderSessionFlag> newFlags, BaseContainer const& container,

@@ -131,12 +131,17 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   friend class RenderingThread;
   using WeakRenderCallback = WeakFunction<void(RenderSession&, float, RenderCallbackPhase)>;
 
+  void replaceThread(AutoPtr<RenderingThread>);  // waits for the former one
+  bool isThreadRunning() const;
   int prepareNormalScene();
   int preparePreviewScene();
+  bool beginStop(TeamRender::TeamRenderHandler::StopType);
   template<class Request> void askUntilStopped(Request);
   void endOutOfMemory();
+  void endFailed(char const* reason);
   void dropExpiredCallbacks();  // under their lock
 
+  mutable SimpleLock mThreadLock;  // guards the pointer: any thread asks whether the core renders
   AutoPtr<RenderingThread> mThread;
   bool mInitialised = false;
   std::atomic<float> mDenoisingProgress{0};

@@ -10,6 +10,7 @@
 #include "gui/GlobalPreferences.h"
 #include "nubrixcore/Conf.h"
 #include "plugin/Plugin.h"
+#include "renderer/Hair.h"
 #include "renderer/ObjectPool.h"
 #include "renderer/RayObjectHasher.h"
 #include "renderer/RenderSession.h"
@@ -25,12 +26,13 @@ namespace {
 
 // Core settings written here.
 namespace Setting {
-constexpr int LightCache = 101, PrimaryGi = 102, SecondaryGi = 103, FinalQuality = 109, RefreshInterval = 118,
-              SolverAuto = 120, TimeLimit = 136, PassLimit = 144, StampText = 149, DisplacementSize = 169, Seed = 175,
-              StampOn = 180, LutFile = 384, DenoiseAtEnd = 398, Interactive = 812, Caustics = 814, Resume = 817,
-              History = 820, HalveFirstPasses = 829, NoiseCheckInterval = 836, MotionAdaptivity = 946,
-              SamplingLimit = 950, EnvironmentFlag = 953, DocumentName = 966, FrameText = 967, CameraText = 969,
-              NoiseLimit = 995, DenoiseMode = 996, CacheMode = 1073, UnsupportedAsDefault = 2173;
+constexpr int DirectLighting = 101, PrimaryGi = 102, SecondaryGi = 103, GiVersusAa = 109, RefreshInterval = 118,
+              LightSolver = 120, TimeLimit = 136, PassLimit = 144, StampText = 149, DisplacementSize = 169, Seed = 175,
+              StampOn = 180, CacheLiveDensity = 319, CacheLiveSize = 321, LutFile = 384, GrowRefreshInterval = 398,
+              Interactive = 812, NoiseStopAllowed = 814, CachePrecompute = 817, KeepHistory = 820,
+              InteractiveScale = 829, NoiseCheckInterval = 836, CausticTemporalBlend = 946, CausticPhotons = 950,
+              EnvironmentCaustics = 953, SceneName = 966, FrameText = 967, ExtraText = 969, NoiseLimit = 995,
+              DenoiseMode = 996, CachePrecision = 1073, UnsupportedAsDefault = 2173;
 }
 // Parameters of the renderer's node.
 namespace Parameter {
@@ -73,9 +75,9 @@ void updateGlobalIllumination(ISettings& settings, BaseContainer const& c) {
 
 void applyInteractiveSettings(SynchronizedSettings& settings, BaseContainer const& c) {
   settings.set(Setting::Interactive, true);
-  settings.set(Setting::SolverAuto, 1);
-  settings.set(Setting::Resume, false);
-  settings.set(Setting::History, false);
+  settings.set(Setting::LightSolver, 1);
+  settings.set(Setting::CachePrecompute, false);
+  settings.set(Setting::KeepHistory, false);
   settings.set(Setting::DenoiseMode, 0);
   settings.set(AdditionalSettings::CLEAR_FRAME_BUFFER, false);
   settings.set(Setting::PassLimit, c.GetInt32(Parameter::IrPassLimit, 0));
@@ -86,12 +88,17 @@ void applyInteractiveSettings(SynchronizedSettings& settings, BaseContainer cons
     settings.set(Setting::SecondaryGi, 1);
   }
   settings.set(Setting::RefreshInterval, 0);
-  settings.scaleFromContainer(Setting::FinalQuality, 1);
-  settings.scaleFromContainer(319, 0.1f);
-  settings.scaleFromContainer(321, 0.6f);
-  settings.set(Setting::CacheMode, 0);
-  if (c.GetBool(Parameter::IrForceCopy)) settings.set(Setting::HalveFirstPasses, 0);
+  settings.scaleFromContainer(Setting::GiVersusAa, 1);
+  settings.scaleFromContainer(Setting::CacheLiveDensity, 0.1f);
+  settings.scaleFromContainer(Setting::CacheLiveSize, 0.6f);
+  settings.set(Setting::CachePrecision, 0);
+  if (c.GetBool(Parameter::IrForceCopy)) settings.set(Setting::InteractiveScale, 0);
   settings.set(Setting::NoiseCheckInterval, 100000);
+}
+
+String getFrameText(BaseDocument& document) {
+  constexpr Int32 FRAMES = FourCC("ffrm");
+  return Converter::convertString(FormatNumber(GeData(document.GetTime()), FRAMES, document.GetFps()));
 }
 
 // A render of the host's interactive region stops early by itself.
@@ -100,7 +107,7 @@ void applyRegionLimits(ISettings& settings) {
     int const value = settings.get(id).toInt();
     if (value == 0 || value > maximum) settings.set(id, maximum);
   };
-  settings.set(Setting::Resume, false);
+  settings.set(Setting::CachePrecompute, false);
   limit(Setting::PassLimit, 10);
   limit(Setting::TimeLimit, 10000);
 }
@@ -186,33 +193,33 @@ int RenderSession::prepareNormalScene() {
     settings->update(PropertyCategory::Ordinary);
   }
   if (TeamRender::TeamRenderHandler::isTrClient(call)) {
-    settings->set(Setting::DenoiseAtEnd, false);
-    settings->set(Setting::Resume, false);
+    settings->set(Setting::GrowRefreshInterval, false);
+    settings->set(Setting::CachePrecompute, false);
     settings->set(Setting::NoiseCheckInterval, 0);
   }
   updateGlobalSettings(call.vd->GetThreadCount());
   updateGlobalIllumination(*settings, c);
-  settings->set(Setting::SolverAuto, int(c.GetInt32(Parameter::CacheWhen, 2) != 0));
-  settings->set(Setting::LightCache, int(c.GetInt32(Parameter::LightCache, 2) != 0));
-  settings->set(Setting::Caustics, !c.GetBool(Parameter::CausticsOff));
+  settings->set(Setting::LightSolver, int(c.GetInt32(Parameter::CacheWhen, 2) != 0));
+  settings->set(Setting::DirectLighting, int(c.GetInt32(Parameter::LightCache, 2) != 0));
+  settings->set(Setting::NoiseStopAllowed, !c.GetBool(Parameter::CausticsOff));
   settings->set(Setting::UnsupportedAsDefault, bool(c.GetBool(Parameter::UnsupportedAsDefault)));
   settings->set(Setting::Seed, c.GetInt32(Parameter::Seed, 1));
   setRenderStampFromVpData();
-  settings->set(Setting::DocumentName, Converter::convertString(call.document->GetDocumentName().GetString()));
-  settings->set(Setting::FrameText, toStr(call.document->GetTime().GetFrame(call.document->GetFps())));
-  settings->set(Setting::CameraText, "");
+  settings->set(Setting::SceneName, Converter::convertString(call.document->GetDocumentName().GetString()));
+  settings->set(Setting::FrameText, getFrameText(*call.document));
+  settings->set(Setting::ExtraText, "");
   Io::Path lut;
   Converter::convertPath(c.GetFilename(Parameter::LutFile), lut);
   settings->set(Setting::LutFile, lut.nativeStr());
   settings->scaleFromContainer(Setting::DisplacementSize, float(materialPool.getSceneScale()));
-  settings->set(Setting::SamplingLimit, c.GetInt32(Parameter::SamplingLimit, 5000) * 1000);
+  settings->set(Setting::CausticPhotons, c.GetInt32(Parameter::SamplingLimit, 5000) * 1000);
   if (isInteractive()) {
     applyInteractiveSettings(*settings, c);
     core->getFrameBuffer().setFullFrame(core->getFrameBuffer().getRegion(), true);
   } else {
     if (Int32(call.renderFlags) & Int32(RENDERFLAGS::InteractiveRegion)) applyRegionLimits(*settings);
-    settings->set(Setting::CacheMode, c.GetInt32(Parameter::CacheMode, 0));
-    if (!settings->get(AdditionalSettings::CLEAR_FRAME_BUFFER).toBool()) settings->set(Setting::Resume, false);
+    settings->set(Setting::CachePrecision, c.GetInt32(Parameter::CacheMode, 0));
+    if (!settings->get(AdditionalSettings::CLEAR_FRAME_BUFFER).toBool()) settings->set(Setting::CachePrecompute, false);
   }
 
   // Scene: mask, environment, camera, frame buffer
@@ -226,12 +233,12 @@ int RenderSession::prepareNormalScene() {
     sky.reset();
   }
   sky.setup(core->getScene(), materialPool, frameData);
-  settings->set(Setting::EnvironmentFlag, sky.getEnvironmentFlag());
+  settings->set(Setting::EnvironmentCaustics, sky.getEnvironmentFlag());
   cameraHandler.updateCamera(call, *settings);
   cameraHandler.updatePostProcessing(*call.document, *settings);
   if (first) lightMix.initialize(*call.document, *settings);
   frameBufferHandler.initialize(call, cameraHandler.getRegion());
-  if (!cameraHandler.getMotionBlur().geometryBlur) settings->set(Setting::MotionAdaptivity, 1.f);
+  if (!cameraHandler.getMotionBlur().geometryBlur) settings->set(Setting::CausticTemporalBlend, 1.f);
   applyStringOptions(*settings, Converter::convertString(c.GetString(Parameter::StringOptions)));
   if (TeamRender::TeamRenderHandler::isSingleImageClient(call) && !teamRenderHandler.initializeClient(*this, c))
     return RenderResult::Failed;
@@ -261,6 +268,7 @@ int RenderSession::prepareNormalScene() {
   if (exports) call.vd->ReportProgress(0.5);
 
   // Geometry
+  Hair::generateGeometry(frameData);
   if (int const result = objectPool->UpdateGeometry(frameData, nullptr, c.GetBool(Parameter::Multithreaded, true)))
     return result;
   if (int const result = animationPool.fillAnimationData(frameData, cameraHandler, isInteractive())) return result;
@@ -362,12 +370,17 @@ void RenderSession::setMask(int type, uint32_t value, Stack<BaseObject*> const* 
       mask.inclusive = true;
       break;
     }
-    case BufferId:
+    case BufferId: {
+      auto add = [&](BaseObject* object) {
+        if (object && hasId(CompositingTag::GetCompositing(object), value))
+          mask.insert(OpaqueHandle(getTopCacheParent(object)));
+      };
       for (auto const& [handle, object] : frameData.getObjects().getEntries())
-        if (RayObject const* ray = object.getRayObject(); ray && ray->link)
-          if (hasId(CompositingTag::GetCompositing(ray->link), value)) mask.insert(OpaqueHandle(ray->link));
+        if (RayObject const* ray = object.getRayObject()) add(ray->link);
+      for (auto const& [handle, light] : frameData.getLights().getEntries()) add(light.getLightObject());
       mask.inclusive = true;
       break;
+    }
   }
   core->getScene().setMask(mask, !c.GetBool(Parameter::MaskKeepsRest));
 }

@@ -15,7 +15,7 @@ class InteractiveHandler {
   explicit InteractiveHandler(RenderSession&) {}
   void onFrameDataReady(RenderFrameData*) {}
   bool tryPerformUpdate(BaseThread*) { return false; }
-  void finalize() {}
+  void onRenderStopped() {}
 };
 
 }

@@ -13,6 +13,7 @@ namespace Kestal::Nubrix {
 namespace TeamRender {
 class TeamRenderHandler {
  public:
+  enum class StopType : int { LetDenoise = 0, Cancel = 1, CancelAndWait = 2 };
   static void initializeTeamRender() {}
   static bool handleClientMessage(BaseContainer const&) { return false; }
   static bool isTrClient(VideoPostStruct const& call) { return call.netContext && !call.netServer; }
@@ -20,6 +21,7 @@ class TeamRenderHandler {
     return call.netContext && call.netContext->singleImage;
   }
   Optional<int> getServerState() const { return {}; }
+  void stopServer(StopType) {}
   bool initializeClient(RenderSession&, BaseContainer const&) { return false; }
   void finalize(GeListNode*) {}
 };

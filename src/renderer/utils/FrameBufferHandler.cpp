@@ -3,11 +3,12 @@
 #include "cinema/Memory.h"
 #include "dialogs/WxFrameBuffer.h"
 #include "plugin/Plugin.h"
-#include "renderer/Multipass.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 
 namespace Kestal::Nubrix {
+
+using Multipass::PassInitializationData;
 
 namespace {
 constexpr int MAIN_BUFFER = 1;
@@ -69,7 +70,7 @@ void FrameBufferHandler::initialize(VideoPostStruct& call, RenderRegionDescripti
   mSize = size;
   mRegion = region;
   if (!update || changed) mFrameBuffer->setSizeAndRegion(mSize, mRegion);
-  if (!update) mFrameBuffer->clearElements();
+  if (!update) buildPasses(*call.document, PassInitializationData::Type::Full);
   keepColorProfile(call.render->GetBuffer(MAIN_BUFFER, -1));
   initializeAfter(!update || changed ? makeSharedPtr<FrameChannelCopier::SharedData>(call.render, *this)
                                      : SharedPtr<FrameChannelCopier::SharedData>());
@@ -83,12 +84,18 @@ void FrameBufferHandler::initialize(MultipassBitmap& bitmap, BaseDocument const&
   fetchFrameBuffer();
   if (!mFrameBuffer) return;
   mFrameBuffer->setSizeAndRegion(mSize, mRegion);
-  mFrameBuffer->clearElements();
   keepColorProfile(&bitmap);
   allocateCopiers(Multipass::NubrixMultipassHook::getActiveMultipass(document));
   int layer = 1;
   for (FrameChannelCopier& copier : mCopiers) copier.allocBuffer(&bitmap, layer);
+  buildPasses(document, PassInitializationData::Type::CoreOnly);
   initializeAfter(makeSharedPtr<FrameChannelCopier::SharedData>(&bitmap, *this));
+}
+
+void FrameBufferHandler::buildPasses(BaseDocument const& document, PassInitializationData::Type type) {
+  mFrameBuffer->clearElements();
+  if (Multipass::NubrixMultipassHook* passes = Multipass::NubrixMultipassHook::getActiveMultipass(document))
+    passes->buildPasses(*mFrameBuffer, {mSession, type}, mCopiers);
 }
 
 void FrameBufferHandler::initializeAfter(SharedPtr<FrameChannelCopier::SharedData> const& shared) {

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "foundation/AutoPtr.h"
+#include "renderer/Multipass.h"
 #include "renderer/utils/FrameChannelCopier.h"
 #include "renderer/utils/RenderRegionDescription.h"
 
@@ -46,6 +47,7 @@ class FrameBufferHandler : public Noncopyable {
  private:
   void fetchFrameBuffer();
   void keepColorProfile(MultipassBitmap* output);
+  void buildPasses(BaseDocument const&, Multipass::PassInitializationData::Type);
   void initializeAfter(SharedPtr<FrameChannelCopier::SharedData> const&);
 
   RenderSession& mSession;

@@ -10,6 +10,8 @@ class LightMixProperties : public Noncopyable {
  public:
   void initialize(BaseDocument&, SynchronizedSettings&) {}
   void finalize() {}
+  void saveToMultipass(ISettings const&) {}
+  void saveToMultipass(Property const&, int) {}
 };
 
 }

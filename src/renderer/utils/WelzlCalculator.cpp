@@ -71,9 +71,8 @@ Sphere getMinimalSphere(Stack<Pos>& points) {
 namespace Detail {
 
 Optional<Sphere> const& WelzlCalculator::run() {
-  // Rounding can keep a point outside for ever: after that many scans the sphere reached has to do.
-  int const maximumScans = 1000 + 10 * mPoints.size();
-  for (int scans = 0; scans < maximumScans; ++scans) {
+  constexpr int MAXIMUM_SCANS = 1000;  // shuffled points need a few dozen
+  for (int scans = 0;; ++scans) {
     calculateCurrentSphere();
     int i = mPoints.size() - 1;
     for (; i >= 0; --i) {
@@ -84,10 +83,20 @@ Optional<Sphere> const& WelzlCalculator::run() {
       if (!mSphere || !contains(*mSphere, mPoints[i])) break;
     }
     if (i < 0) break;
+    if (scans == MAXIMUM_SCANS) {
+      encloseAll();
+      break;
+    }
     if (mSupport.size() == 4) mSupport.pop_back();
     mSupport.push_back(i);
   }
   return mSphere;
+}
+
+// Rounding can keep a point outside for ever: the sphere reached grows around what it misses.
+void WelzlCalculator::encloseAll() {
+  for (Pos const& point : mPoints)
+    if (!contains(*mSphere, point)) mSphere = makeSphere(mSphere->centre, point);
 }
 
 void WelzlCalculator::calculateCurrentSphere() {

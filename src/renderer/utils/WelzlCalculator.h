@@ -22,6 +22,8 @@ class WelzlCalculator {
   static Sphere calculateCircumsphere(Pos const&, Pos const&, Pos const&, Pos const&);
 
  private:
+  void encloseAll();
+
   Stack<Pos> const& mPoints;
   Stack<int> mSupport;  // at most four
   Optional<Sphere> mSphere;
