@@ -18,14 +18,15 @@ static bool isClonerInstance(BaseObject const& node, BaseObject& generator) {
   return root && !root->GetUp() && root->GetType() == Onull && generator.GetType() == NodeType::Cloner &&
          generator.GetDataInstance()->GetInt32(instanceMode) == renderInstances;
 }
-static int getPathElement(BaseObject const& node, BaseObject& generator) {
+static int getPathElement(BaseObject const& node, BaseObject& generator, int position) {
   if (!isClonerInstance(node, generator)) return node.GetUniqueIP();
-  int position = 0;
+  if (position >= 0) return position;
+  position = 0;
   for (BaseObject const* previous = node.GetPred(); previous; previous = previous->GetPred()) ++position;
   return position;
 }
 
-C4DNodeUuid::C4DNodeUuid(BaseObject const* node) {
+C4DNodeUuid::C4DNodeUuid(BaseObject const* node, int position) {
   if (!node) return;
   auto addStep = [this](uint64_t step) {
     if (mPathCode < LAST_CODE) mPathCode = mPathCode * 4 + step;
@@ -35,7 +36,7 @@ C4DNodeUuid::C4DNodeUuid(BaseObject const* node) {
   BaseObject const* current = node;
   while (BaseObject* generator = current->GetCacheParent()) {
     while (true) {
-      mPath.push_back(getPathElement(*current, *generator));
+      mPath.push_back(getPathElement(*current, *generator, current == node ? position : -1));
       if (!current->GetUp()) break;
       addStep(UP);
       current = current->GetUp();

@@ -10,7 +10,8 @@ namespace Kestal::Nubrix {
 class C4DNodeUuid {
  public:
   C4DNodeUuid() = default;  // the empty identity
-  explicit C4DNodeUuid(BaseObject const* node);
+  // `position` among the siblings, for callers that know it: counting costs as much as there are siblings before.
+  explicit C4DNodeUuid(BaseObject const* node, int position = -1);
   void setCacheParent(BaseObject& outermost, int type);  // rebases onto another outermost object; the path stays
 
   Hash getHash() const { return mHash; }

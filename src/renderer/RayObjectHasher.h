@@ -10,8 +10,10 @@ class RayObjectHasher {
   void assignHashes(RenderFrameData&, BaseDocument&);
 
  private:
-  void assignHashesRecursively(bool instancePass, bool insideInstance, BaseObject*, int parentMode, Hash);
-  void followInstances(BaseObject& instanceObject, int mode, Hash);
+  // `position`: among the object's siblings, -1 unknown
+  void assignHashesRecursively(bool instancePass, bool insideInstance, BaseObject*, int parentMode, Hash,
+                               int position = -1);
+  void followInstances(BaseObject& instanceObject, int position, int mode, Hash);
   bool checkConsistency(ManualRayObject const&, BaseObject*, bool isInstance) const;
 
   Stack<BaseObject*> mPath;  // objects being visited, against circles of instances
