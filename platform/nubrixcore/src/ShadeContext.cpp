@@ -14,13 +14,6 @@ Matrix33 makeFrame(Dir const& normal) {
   return {{{u.x, v.x, normal.x}, {u.y, v.y, normal.y}, {u.z, v.z, normal.z}}};
 }
 
-template<class Value> void const* getStoredValue(Value const& value) {
-  if constexpr (requires { value.getData(); })
-    return value.getData();
-  else
-    return nullptr;  // until the foundation's Any tells
-}
-
 }
 
 ShadeContext::ShadeContext(FrozenScene const& scene, CameraSample const& camera, Ray const& ray, Hit const& hit,
@@ -208,7 +201,7 @@ void const* ShadeContext::getUserPropertyImpl(int kind, uint64_t key) const {
   if (!mHit) return nullptr;
   SceneInstance const& instance = mScene.geometry.getInstance(*mHit);
   Any const* value = kind == 0 ? instance.handle->getUserProperty(key) : instance.group->getUserProperty(key);
-  return value ? getStoredValue(*value) : nullptr;
+  return value ? value->getData() : nullptr;
 }
 
 }

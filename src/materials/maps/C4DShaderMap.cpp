@@ -108,7 +108,7 @@ class TextureSteps {
       return;
     }
     Optional<StaticArray<Pos, 3>> const vertices = context.getTriangleVertices();
-    Optional<StaticArray<Pos, 3>> const uvws = context.getTriangleUvws(std::max(mTexData.uvwChannel - 1, 0));
+    Optional<StaticArray<Pos, 3>> const uvws = context.getTriangleUvws(getUvwSet(mTexData));
     if (!vertices || !uvws) return;
     isKnown = mIsTriangle = true;
     for (int i = 0; i < 3; ++i) mUvws[i] = vectorCast<::Vector>((*uvws)[i]);
@@ -143,10 +143,12 @@ class TextureSteps {
 ::Vector measureSlope(BaseShader& shader, IShadeContext const& context, ShaderMapper const& mapper) {
   VolumeData& vd = *mapper.getVolumeData();
   if (!vd.texData) return {};
-  ::Vector const dpdu = vd.dpdu, dpdv = vd.dpdv;
+  Matrix33 const base = context.getBumpBase(getUvwSet(*vd.texData));
+  ::Vector const tangentU = vectorCast<::Vector>(base.getColumn(0)).GetNormalized(),
+                 tangentV = vectorCast<::Vector>(base.getColumn(1)).GetNormalized();
   double const pixel = context.getPixelToWorldRatio({}, 1);
   TextureSteps const steps(context, vd);
-  ::Vector const stepU = steps.get(dpdu * pixel), stepV = steps.get(dpdv * pixel);
+  ::Vector const stepU = steps.get(tangentU * pixel), stepV = steps.get(tangentV * pixel);
 
   ChannelData& channel = mapper.getChannelData();
   double const width = std::min(stepU.GetLength(), stepV.GetLength());
@@ -163,7 +165,7 @@ class TextureSteps {
     double const length = step.GetLength();
     return length >= SHORTEST ? (here - sample(uvw + step)) / length : 0;
   };
-  ::Vector const slope = dpdu * getSlope(stepU) + dpdv * getSlope(stepV);
+  ::Vector const slope = tangentU * getSlope(stepU) + tangentV * getSlope(stepV);
   channel.position = vd.uvw = uvw;
   return slope;
 }
@@ -210,7 +212,7 @@ Dir C4DShaderMap::evalBumpImpl(IShadeContext const& context, MapCache*) const {
   ChannelData& channel = mapper.getChannelData();
   VolumeData* const outer = std::exchange(channel.vd, mapper.getVolumeData());
   fillVolumeData(*channel.vd, context, mapper, !mRenderContext->properties.keepsFromAskingIor(),
-                 mHolder->getRenderInfo() | ShaderInfo::Derivatives);
+                 mHolder->getRenderInfo());
   ::Vector bump;
   if (mIsNoiseShader) {
     ContextScope const scope(*mapper.getThreadData().context, context, nullptr);

@@ -17,7 +17,6 @@ enum Projection : UChar { Frontal = 4, Uvw = 6, Camera = 8 };
 enum DefaultTexData { ForObjects = 0, ForEnvironment = 1 };
 using Flag = ObjectTexDataResolver::Flag;
 
-int getUvwSet(TexData const& texData) { return std::max(texData.uvwChannel - 1, 0); }
 double divide(double value, double length) { return length != 0 ? value / length : 0; }
 
 TexData* getEnvironmentTexData(MaterialPool const& pool, IShadeContext const& context) {

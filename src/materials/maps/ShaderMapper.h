@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "materials/maps/MapProperties.h"
 #include "materials/utils/ObjectTexData.h"
 #include "nubrix/utils/VDPool.h"
@@ -12,6 +14,9 @@ struct ShaderMappingHelper {
   MaterialPool* pool = nullptr;
   MapProperties properties;
 };
+
+// Number of the core's set of texture coordinates; the host counts from 1, and 0 means the first too.
+inline int getUvwSet(TexData const& texData) { return std::max(texData.uvwChannel - 1, 0); }
 
 // Brings the calling thread's host shading state to one shade point of the core, and undoes it at the end. One per
 // evaluation, on the stack. Evaluations nest: a host shader may contain maps of the core that sample host shaders.
