@@ -6,7 +6,7 @@
 #include "cinema/String.h"
 
 void GePrint(String const& text);     // one console line; any thread
-void GeDebugOut(String const& text);  // standard error, one line
+void GeDebugOut(String const& text);  // one line, shown while the variable CINEMA_DEBUG_OUTPUT is set
 std::vector<String> GetConsole();
 void ClearConsole();                                          // read back
 DateTime GetDateTimeNow();                                    // local time
