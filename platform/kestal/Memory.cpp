@@ -1,66 +1,77 @@
 #include "kestal/Memory.h"
 
-#include <malloc.h>
 #include <sys/mman.h>
 
-#include <atomic>
-#include <cstdlib>
+#include <cstring>
 
 namespace Kestal {
 
+std::atomic<bool> Detail::isAllocationLimited;
+
 namespace {
 
-constexpr uint64_t PAGE = 4096, HUGE_PAGE = 2 << 20;
-
-// Blocks from this size on begin with a page and are counted. The many small ones hardly add to the whole and would
-// take twice as long.
-constexpr uint64_t SMALLEST_COUNTED = 64 << 10;
+constexpr uint64_t HUGE_PAGE = 2 << 20;
 
 std::atomic<int64_t> countedBytes, peakBytes;
-std::atomic<bool> isLimited;
 std::atomic<int64_t> allowedBytes;  // while limited
 
-void countBlock(void* block, int sign) {
-  int64_t size = uint64_t(block) % PAGE == 0 ? int64_t(malloc_usable_size(block)) : 0;
-  if (size < int64_t(SMALLEST_COUNTED)) return;
-  size *= sign;
-  int64_t now = countedBytes.fetch_add(size, std::memory_order_relaxed) + size;
+// Pages that are new to the process cost far more than their use, so the blocks that the system would otherwise map one
+// by one are taken from memory that was used before. Its own limits end at these values too, but slowly.
+[[maybe_unused]] bool const isReusing = mallopt(M_MMAP_THRESHOLD, 32 << 20) && mallopt(M_TRIM_THRESHOLD, 64 << 20);
+
+void checkLimit(uint64_t size) {
+  if (!Detail::isAllocationLimited.load(std::memory_order_relaxed)) return;
+  bool isAllowed = int64_t(size) >= 0 && allowedBytes >= int64_t(size) && (allowedBytes -= int64_t(size)) >= 0;
+  if (!isAllowed) throw OutOfMemoryException();
+}
+
+uint64_t getCountedSize(void* block) {
+  uint64_t size = malloc_usable_size(block);
+  return size < Detail::SMALLEST_COUNTED_BLOCK ? 0 : size;
+}
+
+// Huge pages make the first use of a large block several times faster.
+void useHugePages(void* block, uint64_t size) {
+  uint64_t first = (uint64_t(block) + HUGE_PAGE - 1) / HUGE_PAGE * HUGE_PAGE;
+  uint64_t last = (uint64_t(block) + size) / HUGE_PAGE * HUGE_PAGE;
+  if (first < last) madvise(reinterpret_cast<void*>(first), last - first, MADV_HUGEPAGE);
+}
+
+}
+
+void Detail::countBytes(int64_t change) noexcept {
+  int64_t now = countedBytes.fetch_add(change, std::memory_order_relaxed) + change;
   int64_t peak = peakBytes.load(std::memory_order_relaxed);
   while (now > peak && !peakBytes.compare_exchange_weak(peak, now, std::memory_order_relaxed)) {}
 }
 
-bool isAllowed(uint64_t size) {
-  return int64_t(size) >= 0 && allowedBytes >= int64_t(size) && (allowedBytes -= int64_t(size)) >= 0;
-}
-
-void* allocateLargeBlock(uint64_t size, uint64_t alignment) {
-  // Huge pages make the first use of a large block several times faster.
+void* Detail::allocateAnyBlock(uint64_t size, uint64_t alignment) {
+  checkLimit(size);
   bool isHuge = size >= 2 * HUGE_PAGE;
   void* block = nullptr;
-  if (posix_memalign(&block, std::max(alignment, isHuge ? HUGE_PAGE : PAGE), size) != 0) throw OutOfMemoryException();
-  if (isHuge) madvise(block, size / HUGE_PAGE * HUGE_PAGE, MADV_HUGEPAGE);
-  countBlock(block, 1);
+  if (posix_memalign(&block, isHuge ? HUGE_PAGE : std::max(alignment, alignof(std::max_align_t)), size) != 0)
+    throw OutOfMemoryException();
+  if (isHuge) useHugePages(block, size);
+  if (uint64_t counted = getCountedSize(block)) countBytes(int64_t(counted));
   return block;
 }
 
-}
+void* kestalGrow(void* block, uint64_t usedBytes, uint64_t size) {
+  constexpr uint64_t LARGEST_COPIED = 1024;  // the system is slow to change the size of small blocks
+  if (size <= malloc_usable_size(block)) return block;
+  if (size <= LARGEST_COPIED) {
+    void* larger = std::memcpy(kestalMalloc(size, alignof(std::max_align_t)), block, usedBytes);
+    kestalFree(block);
+    return larger;
+  }
 
-void* kestalMalloc(uint64_t size, uint64_t alignment) {
-  if (isLimited.load(std::memory_order_relaxed) && !isAllowed(size)) throw OutOfMemoryException();
-  if (size >= SMALLEST_COUNTED) return allocateLargeBlock(size, alignment);
-  void* block = nullptr;
-  if (alignment <= alignof(std::max_align_t))
-    block = std::malloc(size);
-  else if (posix_memalign(&block, alignment, size) != 0)
-    block = nullptr;
-  if (!block) throw OutOfMemoryException();
-  countBlock(block, 1);  // the system may have rounded it up to a counted size
-  return block;
-}
-
-void kestalFree(void* block) {
-  countBlock(block, -1);
-  std::free(block);
+  checkLimit(size);
+  uint64_t countedBefore = getCountedSize(block);
+  void* larger = std::realloc(block, size);
+  if (!larger) throw OutOfMemoryException();
+  if (size >= 2 * HUGE_PAGE) useHugePages(larger, size);
+  if (int64_t change = int64_t(getCountedSize(larger) - countedBefore)) Detail::countBytes(change);
+  return larger;
 }
 
 char const* OutOfMemoryException::what() const noexcept { return "out of memory"; }
@@ -69,7 +80,7 @@ int64_t getPeakKestalAllocatedMemory() { return peakBytes; }
 
 void setAllocationLimit(int64_t bytes) {
   allowedBytes = bytes;
-  isLimited = bytes > 0;
+  Detail::isAllocationLimited = bytes > 0;
 }
 
 }

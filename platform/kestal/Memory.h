@@ -1,5 +1,9 @@
 #pragma once
 
+#include <malloc.h>
+
+#include <atomic>
+#include <cstdlib>
 #include <memory>
 #include <new>
 
@@ -11,9 +15,29 @@ template<class Signature> class Function;
 template<class T> class Optional;
 class String;
 
+namespace Detail {
+// Blocks from this size on are counted. The many small ones hardly add to the whole, and counting would slow them down.
+constexpr uint64_t SMALLEST_COUNTED_BLOCK = 64 << 10;
+extern std::atomic<bool> isAllocationLimited;
+void* allocateAnyBlock(uint64_t size, uint64_t alignment);
+void countBytes(int64_t change) noexcept;
+}
+
 // never null: throws OutOfMemoryException; alignments 4, 8, 16 occur
-void* kestalMalloc(uint64_t size, uint64_t alignment);
-void kestalFree(void*);  // null allowed
+inline void* kestalMalloc(uint64_t size, uint64_t alignment) {
+  bool isPlain = size < Detail::SMALLEST_COUNTED_BLOCK / 2 && alignment <= alignof(std::max_align_t);
+  if (isPlain && !Detail::isAllocationLimited.load(std::memory_order_relaxed))
+    if (void* block = std::malloc(size)) return block;
+  return Detail::allocateAnyBlock(size, alignment);
+}
+inline void kestalFree(void* block) noexcept {  // null allowed
+  uint64_t size = malloc_usable_size(block);
+  if (size >= Detail::SMALLEST_COUNTED_BLOCK) Detail::countBytes(-int64_t(size));
+  std::free(block);
+}
+// A larger block with the first bytes of this one, which it replaces; alignment up to 16. Cheaper than a new block and
+// a copy. When it throws, the old block is as it was.
+void* kestalGrow(void* block, uint64_t usedBytes, uint64_t size);
 
 // gives a class its memory from kestalMalloc
 struct KestalAllocated {

@@ -4,8 +4,11 @@
 #include <utility>
 
 namespace Kestal {
+
+// A fixed number of elements in place and nothing else; the index may be an enumeration.
 template<class T, int N, class Index = int> struct StaticArray {
   T items[N];
+
   using value_type = T;
   constexpr T& operator[](Index i) { return items[int(i)]; }
   constexpr T const& operator[](Index i) const { return items[int(i)]; }
@@ -16,14 +19,18 @@ template<class T, int N, class Index = int> struct StaticArray {
   constexpr T* data() { return items; }
   constexpr T const* data() const { return items; }
   static constexpr int size() { return N; }
-  bool operator==(StaticArray const& o) const {
+  constexpr bool operator==(StaticArray const& other) const {
+    if (this == &other) return true;
     for (int i = 0; i < N; ++i)
-      if (!(items[i] == o.items[i])) return false;
+      if (!(items[i] == other.items[i])) return false;
     return true;
   }
 };
-template<class T = void, class... V> auto makeStaticArray(V&&... v) {
-  using E = std::conditional_t<std::is_void_v<T>, std::common_type_t<std::decay_t<V>...>, T>;
-  return StaticArray<E, int(sizeof...(V)), int>{{E(std::forward<V>(v))...}};
+
+// the element type is T, or that of the values
+template<class T = void, class... V> auto makeStaticArray(V&&... values) {
+  using Element = std::conditional_t<std::is_void_v<T>, std::common_type_t<std::decay_t<V>...>, T>;
+  return StaticArray<Element, int(sizeof...(V)), int>{{Element(std::forward<V>(values))...}};
 }
+
 }
