@@ -13,10 +13,15 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-enum Projection : UChar { Frontal = 4, Uvw = 6, Camera = 8 };
+enum Projection : int { Spherical = 0, Frontal = 4, Uvw = 6, Camera = 8 };
 enum DefaultTexData { ForObjects = 0, ForEnvironment = 1 };
 using Flag = ObjectTexDataResolver::Flag;
 
+// Projector shaders count from a number of their own.
+int getProjection(TexData const& texData) {
+  constexpr int FIRST_PROJECTOR = 47;
+  return texData.projection >= FIRST_PROJECTOR ? texData.projection - FIRST_PROJECTOR : texData.projection;
+}
 double divide(double value, double length) { return length != 0 ? value / length : 0; }
 
 TexData* getEnvironmentTexData(MaterialPool const& pool, IShadeContext const& context) {
@@ -116,7 +121,8 @@ void ShaderMapper::prepareHit(IShadeContext const& context, bool isDirectional) 
   Optional<WorldPos> const seen =
       mIsEnvironment ? context.getCameraPosition() + vectorCast<WorldPos>(mPosition) : Optional<WorldPos>();
   Vector2 const pixel = context.unprojectPoint(seen);
-  if (mVolumeData) mVolumeData->SetScreenPosition(pixel.x, pixel.y);
+  // The core counts pixels from the bottom, the host from the top.
+  if (mVolumeData) mVolumeData->SetScreenPosition(pixel.x, context.getImageSize().y - pixel.y);
 
   mResolver->position = mPosition;
   mResolver->flags |= Flag::ChannelDataReady;
@@ -161,7 +167,7 @@ Pos ShaderMapper::storeCoordinates(double u, double v) {
 
 // Only ray objects that the plug-in built itself have one; the host projects for its own.
 Matrix44 const* ShaderMapper::findCameraMapping() const {
-  if (mTexData->projection != Projection::Camera || !mRayObject) return nullptr;
+  if (getProjection(*mTexData) != Projection::Camera || !mRayObject) return nullptr;
   Matrix44 const& matrix = mRayObject->getCameraMappingMatrix(mTexData);
   return &matrix == &mRayObject->getCameraMappingMatrix(nullptr) ? nullptr : &matrix;
 }
@@ -176,14 +182,8 @@ Pos ShaderMapper::resolveTextureMapping(IShadeContext const& context) {
   }
 
   channel.textureFlags = mTexData->flags;
-  if (mIsEnvironment && mTexData->projection == Projection::Frontal && mVolumeData) {
-    // The picture as the camera sees it; pixels count from the bottom, textures from the top.
-    Pixel const size = context.getImageSize();
-    double const scale = mVolumeData->sampleScale > 0 ? mVolumeData->sampleScale : 1;
-    return storeCoordinates(divide(mVolumeData->pixelX, scale * size.x),
-                            1 - divide(mVolumeData->pixelY, scale * size.y));
-  }
-  if (!mIsEnvironment && mTexData->projection == Projection::Uvw) {
+  int const projection = getProjection(*mTexData);
+  if (!mIsEnvironment && projection == Projection::Uvw) {
     Pos const uvw = context.getUvw(getUvwSet(*mTexData));
     return storeCoordinates(uvw.x, uvw.y);
   }
@@ -195,8 +195,15 @@ Pos ShaderMapper::resolveTextureMapping(IShadeContext const& context) {
     return storeCoordinates(divide(project(0), project(3)) + 0.5, divide(project(1), project(3)) + 0.5);
   }
 
-  ::Vector point = mPosition, uvw;
-  if (!mIsEnvironment && mHasVirtualTexData && mTexData->projection != Projection::Frontal) {
+  ::Vector uvw;
+  if (mIsEnvironment && projection == Projection::Uvw) {
+    TexData around = *mTexData;
+    around.projection = Projection::Spherical;  // a sky has no coordinates of its own
+    if (mVolumeData) mVolumeData->ProjectPoint(&around, mHitId, mPosition, channel.normal, uvw);
+    return storeCoordinates(uvw);
+  }
+  ::Vector point = mPosition;
+  if (!mIsEnvironment && mHasVirtualTexData && projection != Projection::Frontal) {
     constexpr double PROJECTOR_SCALE = 0.01;
     Pos const local = context.getWorldToObjectTm().transformPoint(Converter::toPos(mPosition));
     point = vectorCast<::Vector>(local) * PROJECTOR_SCALE;
