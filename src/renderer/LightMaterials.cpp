@@ -3,6 +3,7 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
 #include "conversion/Converter.h"
+#include "lights/LightParameters.h"
 #include "lights/NubrixLight.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/RenderSession.h"
@@ -14,13 +15,6 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-constexpr Int32 NUBRIX_LIGHT = 1032104;
-
-namespace EmitterParameter {  // of the renderer's light object
-constexpr int Type = 6010, Directionality = 6050, TwoSided = 6060, VisibleDirectly = 6130, VisibleInReflections = 6131,
-              VisibleThroughRefractions = 6132, VisibleSurface = 6133, Caustics = 6136, EvenSurface = 6140,
-              UseProfile = 6160, ProfileFile = 6161, Shadowless = 6170, Unsampled = 6171;
-}
 namespace HostLightParameter {
 constexpr int Colour = 90000, Brightness = 90001, Falloff = 90025, Width = 100010, Height = 100011, OneSided = 100007;
 }
@@ -51,11 +45,13 @@ template<class T> T getValue(BaseObject const& object, int id, T preset) {
 
 }
 
-EntityHolder<IMaterialHandle> MaterialPool::getNubrixLightMaterial(ManualRayLight const&, BaseObject const& object) {
+EntityHolder<IMaterialHandle> MaterialPool::getNubrixLightMaterial(ManualRayLight const& rayLight,
+                                                                   BaseObject const& object) {
   RawMaterialData data;
   data.data = NativeMtlData();
   BaseContainer const* const container = const_cast<BaseObject&>(object).GetDataInstance();
-  NubrixLight const* const light = object.IsInstanceOf(NUBRIX_LIGHT) ? object.GetNodeData<NubrixLight>() : nullptr;
+  NubrixLight const* const light =
+      object.IsInstanceOf(NubrixLight::PLUGIN_ID) ? object.GetNodeData<NubrixLight>() : nullptr;
   if (!container || !light) return data.createMaterial();
   BaseContainer const& c = *container;
 
@@ -63,16 +59,18 @@ EntityHolder<IMaterialHandle> MaterialPool::getNubrixLightMaterial(ManualRayLigh
   EmissionData emission;
   emission.color = light->getMultipliedColor();
   if (NubrixLight::isDirectionalityEnabled(c))
-    emission.directionality = float(c.GetFloat(EmitterParameter::Directionality));
-  emission.twoSided = c.GetInt32(EmitterParameter::Type) == 0 && c.GetBool(EmitterParameter::TwoSided);
-  emission.shadowless = c.GetBool(EmitterParameter::Shadowless);
-  emission.unsampled = c.GetBool(EmitterParameter::Unsampled);
-  emission.generatesCaustics = c.GetBool(EmitterParameter::Caustics);
+    emission.directionality = float(c.GetFloat(LightParameter::Directionality));
+  emission.twoSided = c.GetInt32(LightParameter::Kind) == 0 && c.GetBool(LightParameter::TwoSided);
+  emission.shadowless = c.GetBool(LightParameter::Shadowless);
+  emission.unsampled = c.GetBool(LightParameter::Unsampled);
+  emission.generatesCaustics = c.GetBool(LightParameter::Caustics);
   ExcludedNodes excluded;
   light->GetExcludedNodes(excluded, container);
   emission.excludedNodes = excluded;
-  Filename file = c.GetFilename(EmitterParameter::ProfileFile);
-  if (c.GetBool(EmitterParameter::UseProfile) && file.IsSet()) {
+  Filename file = c.GetFilename(LightParameter::ProfileFile);
+  bool const hasProfile = c.GetBool(LightParameter::UseProfile) && file.IsSet();
+  rayLight.setMaterialRefresh(hasProfile);
+  if (hasProfile) {
     VideoPostStruct const* const call = mSession ? mSession->frameData.videoPostStruct : nullptr;
     if (call) file = AssetHelper::resolveAsset(file, *call);
     try {
@@ -84,18 +82,18 @@ EntityHolder<IMaterialHandle> MaterialPool::getNubrixLightMaterial(ManualRayLigh
   NativeMtlData native;
   native.diffuse = Rgb();
   native.emission = emission;
-  if (!c.GetBool(EmitterParameter::VisibleSurface)) {
+  if (!c.GetBool(LightParameter::VisibleSurface)) {
     CommonMtlData common;
     common.opacity = 0.f;
     native.common = common;
   }
-  data.visibility = {true, c.GetBool(EmitterParameter::VisibleInReflections),
-                     c.GetBool(EmitterParameter::VisibleThroughRefractions), c.GetBool(EmitterParameter::VisibleDirectly)};
+  data.visibility = {true, c.GetBool(LightParameter::VisibleInReflections),
+                     c.GetBool(LightParameter::VisibleThroughRefractions), c.GetBool(LightParameter::VisibleDirectly)};
   data.data = native;
 
   // A directed light would look dark from most sides: the camera sees an evenly glowing surface instead.
   bool const isDirected = emission.iesProfile.get() || emission.directionality.get() > 0;
-  if (c.GetBool(EmitterParameter::VisibleDirectly) && c.GetBool(EmitterParameter::EvenSurface) && isDirected) {
+  if (c.GetBool(LightParameter::VisibleDirectly) && c.GetBool(LightParameter::EvenSurface) && isDirected) {
     RaySwitcherMtlData switcher;
     switcher.normalMaterial = RawMaterialData::createMaterial<NativeMtlHandle>(native);
     emission.directionality = 0.f;
