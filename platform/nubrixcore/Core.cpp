@@ -232,7 +232,17 @@ void RenderingCore::render() {
   } end{*this};
 
   if (Testing::takeFault(Testing::Fault::RenderOutOfMemory)) throw OutOfMemoryException();
-  renderFrame(control);
+  try {
+    renderFrame(control);
+  } catch (...) {
+    // Whatever failed gives its memory back; the caller's scene stays.
+    mScene.dropStructures();
+    try {
+      throw;
+    } catch (OutOfMemoryException const&) { throw; } catch (std::bad_alloc const&) {
+      throw OutOfMemoryException();
+    }
+  }
 }
 
 // Maps count on being called by the scheduler's workers.

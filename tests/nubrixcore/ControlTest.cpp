@@ -113,4 +113,16 @@ TEST_F(CoreTest, MaskLeavesOtherObjectsOut) {
   EXPECT_EQ(read(*core)(30, 16).a, 0);
 }
 
+TEST_F(CoreTest, SurvivesAFullMemory) {
+  addFloorAndLight(*core);
+  setAllocationLimit(1);
+  EXPECT_THROW(core->render(), OutOfMemoryException);
+  EXPECT_THROW(core->getFrameBuffer().setSizeAndRegion({4000, 4000}, {}), OutOfMemoryException);
+  setAllocationLimit(0);
+  EXPECT_FALSE(core->getStats().getProgress());
+  EXPECT_EQ(core->getFrameBuffer().getSize().x, 48);
+  core->render();
+  EXPECT_GT(read(*core)(24, 16).g, 0);
+}
+
 }

@@ -1,6 +1,8 @@
 #include <filesystem>
+#include <thread>
 
 #include "CoreFixture.h"
+#include "kestal/Thread.h"
 
 namespace Kestal::Nubrix {
 
@@ -29,6 +31,30 @@ TEST_F(CoreTest, ThreadsDoNotChangeTheImage) {
     target->render();
   }
   EXPECT_TRUE(areEqual(read(*core), read(*other)));
+}
+
+// Neither a coarse first image nor interruptions at any moment change what the passes add up to.
+TEST_F(CoreTest, InterruptionsDoNotChangeTheImage) {
+  auto interactive = createCore(), interrupted = createCore();
+  for (auto const& target : {core, interactive, interrupted}) {
+    addFloorAndLight(*target);
+    target->getSettings().set(144, 25);
+  }
+  core->render();
+  interactive->getSettings().set(812, true);
+  interactive->render();
+  EXPECT_TRUE(areEqual(read(*core), read(*interactive)));
+
+  for (int delay = 1; delay <= 12; ++delay) {
+    std::thread renderer([&] { interrupted->render(); });
+    sleep(delay);
+    interrupted->cancel();
+    renderer.join();
+    interrupted->setClearImage(false);
+  }
+  interrupted->render();
+  EXPECT_EQ(interrupted->getStats().getPassCount(), 25u);
+  EXPECT_TRUE(areEqual(read(*core), read(*interrupted)));
 }
 
 // A render that is stopped, stored, loaded elsewhere and continued ends with the same sums.

@@ -218,6 +218,10 @@ void SceneStore::removeOwnObject(IGeometryGroup* group) {
 
 void SceneStore::releaseData() {
   recordCall(mCoreName, "releaseData");
+  dropStructures();
+}
+
+void SceneStore::dropStructures() {
   std::lock_guard guard(mLock);
   mFrozen.reset();
   for (auto& [id, group] : mGroups) group->mGeometry.reset();

@@ -145,6 +145,7 @@ class SceneStore final : public IScene {
   // Reads the scene for a render: materials compiled, geometry as views, what did not change brings its structures
   // along. Returns early, incomplete, when cancelled.
   SharedPtr<FrozenScene> freeze(RenderSettings const&, Pixel imageSize, std::atomic<bool> const& cancelled);
+  void dropStructures();  // frees what renders left for the next one
   // The last one, until the scene is cleared or its data are released.
   SharedPtr<FrozenScene> getFrozen() const;
   // Takes over the structures that the render built.
