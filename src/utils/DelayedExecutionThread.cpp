@@ -103,24 +103,19 @@ void DelayedExecutionThread::main() {
     while (true) {
       if (mThread.TestBreak()) return;
       int64_t const now = timer.getElapsed();
-      if (nextAsk <= now && !ready && mCondition) {
+      int const request = mState.exchange(TAKEN);
+      if (request >= 0) deadline = now + request;
+      if (request >= 0 || request == ASK_AGAIN) ready = false;
+      if (request == 0 || request == ASK_AGAIN) nextAsk = now;
+
+      if (mCondition && !ready && nextAsk <= now) {
         mSkip = false;
         int const delay = mCondition();
         ready = delay <= 0;
-        if (ready && mWaitFor == WaitFor::DelayOrCondition) break;
         nextAsk = now + delay;
       }
-      int const request = mState.exchange(TAKEN);
-      if (request >= 0) {
-        deadline = now + request;
-        ready = false;
-      }
-      if (request == 0 || request == ASK_AGAIN) {
-        nextAsk = now;
-        ready = false;
-        continue;
-      }
-      if (deadline <= now && (ready || mWaitFor == WaitFor::DelayOrCondition)) break;
+      bool const isOver = deadline <= now;
+      if (mWaitFor == WaitFor::DelayOrCondition ? isOver || ready : isOver && ready) break;
       if (!mWake.wait(POLL_MS)) return;
     }
 
