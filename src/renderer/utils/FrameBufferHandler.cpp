@@ -52,7 +52,7 @@ void FrameBufferHandler::keepColorProfile(MultipassBitmap* output) {
   mColorProfileSize = 0;
   if (!output) return;
   mColorMode = output->GetColourMode();
-  if (ColorProfile const* profile = output->GetTempProfile())
+  if (ColorProfile const* profile = output->GetProfile())
     profile->WriteProfileToMemory(mColorProfileData, mColorProfileSize);
 }
 
@@ -159,7 +159,7 @@ std::pair<AutoPtr<FrameBufferHandler>, MultipassBitmap*> FrameBufferHandler::ini
     std::lock_guard lock(last.mCopiersLock);
     if (ColorProfile* profile = ColorProfile::Alloc()) {
       if (last.mColorProfileData) profile->ReadProfileFromMemory(last.mColorProfileData, last.mColorProfileSize);
-      bitmap->SetTempColorProfile(profile);
+      bitmap->SetProfile(profile);
       ColorProfile::Free(profile);
     }
     for (FrameChannelCopier const& copier : last.mCopiers) handler->mCopiers.push_back(copier.getClone());

@@ -105,7 +105,7 @@ bool FrameChannelCopier::initialize(SharedPtr<SharedData> const& shared) {
     mTarget->SetParameter(Layer::Name, mName);
     mTarget->SetParameter(Layer::Visible, 1);
     mTarget->SetParameter(Layer::Kind, Layer::PostEffectKind);
-    if (main) mTarget->SetTempColorProfile(main->GetTempProfile());
+    if (main) mTarget->SetProfile(main->GetProfile());
   } else {
     mTarget->SetParameter(Layer::Name, "rgba");
   }
@@ -116,7 +116,7 @@ bool FrameChannelCopier::initialize(SharedPtr<SharedData> const& shared) {
   ColorProfileConvert::Free(mConverter);
   mConverter = ColorProfileConvert::Alloc();
   if (!mConverter) return false;
-  if (!mConverter->Prepare(ColourMode::RgbFloat, ColorProfile::GetDefaultLinearRGB(), mode, mTarget->GetTempProfile()))
+  if (!mConverter->Prepare(ColourMode::RgbFloat, ColorProfile::GetDefaultLinearRGB(), mode, mTarget->GetProfile()))
     ColorProfileConvert::Free(mConverter);
   return true;
 }

@@ -1,0 +1,214 @@
+// Documents shown by the plug-in, beside the same scenes built by hand from the documents' numbers.
+#include "PictureTest.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+constexpr float PI = std::numbers::pi_v<float>;
+constexpr float WIDE_VIEW = 0.927295218f;  // of a new camera
+Pos const DOWN(0, -PI / 2, 0);             // turns what looks along z downwards
+}
+
+// Rotated, stretched, mirrored and instanced objects before a tilted camera with a shifted film.
+TEST_F(PictureTest, Placement) {
+  open("placement.json");
+  expectSame(
+      renderDocument(),
+      [](IRenderingCore& core) {
+        look(core, place({100, 60, -500}, {0.2f, -0.15f, 0.25f}), 2 * std::atan(36.f / 2 / 45));
+        core.getScene().getCameraData().screenWindowStart = Vector2(0.1f, 0.05f);
+        core.getScene().getCameraData().screenWindowEnd = Vector2(1.1f, 1.05f);
+        auto const red = makeGlow({0.9f, 0.2f, 0.1f}), green = makeGlow({0.3f, 1.2f, 0.15f});
+        Pos const box(100, 60, 40), flag(45, 40, 0);
+        addBox(core, box, red, place({-90, 30, 30}, {0.6f, 0.3f, -0.4f}, {1.5f, 0.5f, 2}));
+        addBox(core, box, red, place({110, 70, 80}, {-0.5f, 0.9f, 0.2f}, {1, 1.8f, 0.7f}));
+        addPanel(core, flag, 45, 40, green,
+                 place({40, -50, 0}, {0, 0, 0.3f}, {-1, 1, 1}) * place({20, 0, 0}, {}, {1, 0.5f, 1}));
+        addPanel(core, flag, 45, 40, green, place({60, -110, 0}, {0, 0, -0.2f}));
+      },
+      16);
+}
+
+// A panel for each way in which the general material meets light, and for each mix of a colour with a texture.
+TEST_F(PictureTest, Materials) {
+  open("materials.json");
+  expectSame(
+      renderDocument(ColorProfile::GetDefaultSRGB()),
+      [](IRenderingCore& core) {
+        look(core, place({0, 0, -300}), WIDE_VIEW);
+        core.getScene().setEnvironment(ColorOrMap(toLinear(Rgb(0.8f, 0.7f, 0.6f))), OpaqueHandle());
+        addPanel(core, {-75, 0, 30}, 70, 30, makeGlow(toLinear(Rgb(0.1f, 0.8f, 0.9f))));
+
+        int count = 0;
+        auto addNext = [&](EntityHolder<IMaterialHandle> const& material) {
+          addPanel(core, {(float(count % 4) - 1.5f) * 75, float(1 - count / 4) * 66, 0}, 30, 26, material);
+          ++count;
+        };
+        auto addNative = [&](auto const& fill) {
+          auto material = makeEntity<NativeMtlHandle>();
+          fill(material->data);
+          addNext(material);
+        };
+        auto getColor = [](float r, float g, float b) { return MaterialMapSlot(toLinear(Rgb(r, g, b))); };
+        addNext(makeDiffuse(toLinear(Rgb(0.8f, 0.4f, 0.2f))));
+        addNative([&](NativeMtlData& mirror) {
+          mirror.reflect = getColor(0.9f, 0.8f, 0.5f);
+          mirror.fresnelIor = 999.f;
+        });
+        addNative([&](NativeMtlData& glossy) {
+          glossy.diffuse = getColor(0.2f, 0.3f, 0.7f);
+          glossy.reflect = MaterialMapSlot(Rgb(0.8f, 0.8f, 0.8f));
+          glossy.reflectGlossiness = 0.6f;
+          glossy.fresnelIor = 1.8f;
+        });
+        addNative([&](NativeMtlData& translucent) {
+          translucent.diffuse = getColor(0.5f, 0.5f, 0.5f);
+          translucent.translucency = getColor(0.9f, 0.3f, 0.3f);
+          translucent.translucencyFraction = 0.75f;
+        });
+        addNative([&](NativeMtlData& glass) {
+          glass.refract = getColor(0.9f, 0.9f, 0.5f);
+          glass.glassMode = GlassMode::ThinWalled;
+        });
+        addNative([&](NativeMtlData& veil) {
+          veil.diffuse = getColor(0.8f, 0.8f, 0.2f);
+          CommonMtlData common;
+          common.opacity = 0.4f;
+          veil.common = common;
+        });
+        addNext(makeGlow(toLinear(Rgb(0.5f, 0.7f, 0.2f)) * 1.7f));
+
+        Rgb const c = toLinear(Rgb(0.9f, 0.6f, 0.4f)), t = toLinear(Rgb(0.3f, 0.5f, 0.8f));
+        for (Rgb const& mixed :
+             {c * 0.7f + t * 0.3f, c + t * 0.5f, t - c * 0.25f, c * t * 0.8f, c * 0.4f + c * t * 0.6f})
+          addNext(makeGlow(Rgb(std::max(mixed.r, 0.f), mixed.g, mixed.b) * 1.2f));
+      },
+      64);
+}
+
+// Pictures on meshes: tiled, shifted, single, turned, and limited to some polygons.
+TEST_F(PictureTest, Textures) {
+  open("textures.json");
+  expectSame(
+      renderDocument(),
+      [](IRenderingCore& core) {
+        look(core, place({0, 0, -300}), WIDE_VIEW);
+        auto getColor = [](int r, int g, int b) {
+          return makeGlow(toLinear(Rgb(float(r) / 255, float(g) / 255, float(b) / 255)));
+        };
+        auto const topLeft = getColor(200, 40, 40), topRight = getColor(40, 180, 60), lowLeft = getColor(50, 70, 210),
+                   lowRight = getColor(220, 200, 60), plain = makeGlow(toLinear(Rgb(0.4f, 0.6f, 0.4f)));
+        // left, low, right, top
+        auto addPart = [&](float x0, float y0, float x1, float y1, EntityHolder<IMaterialHandle> const& material) {
+          addPanel(core, {(x0 + x1) / 2, (y0 + y1) / 2, 0}, (x1 - x0) / 2, (y1 - y0) / 2, material);
+        };
+        for (int i = 0; i < 4; ++i) {  // half a picture, a whole one, half a picture
+          float const x = -140 + 32.5f * float(i);
+          addPart(x, 0, x + 32.5f, 90, i % 2 ? topLeft : topRight);
+          addPart(x, -90, x + 32.5f, 0, i % 2 ? lowLeft : lowRight);
+        }
+        // The picture lies in the lower middle, the rest shows what is below.
+        addPart(10, 47.5f, 140, 90, plain);
+        addPart(10, 5, 42.5f, 47.5f, plain);
+        addPart(107.5f, 5, 140, 47.5f, plain);
+        addPart(42.5f, 26.25f, 75, 47.5f, topLeft);
+        addPart(75, 26.25f, 107.5f, 47.5f, topRight);
+        addPart(42.5f, 5, 75, 26.25f, lowLeft);
+        addPart(75, 5, 107.5f, 26.25f, lowRight);
+        // Turned by a quarter: u runs upwards, v to the right.
+        addPart(10, -90, 40, -47.5f, topLeft);
+        addPart(10, -47.5f, 40, -5, topRight);
+        addPart(40, -90, 70, -47.5f, lowLeft);
+        addPart(40, -47.5f, 70, -5, lowRight);
+        auto const even = makeGlow(toLinear(Rgb(0.9f, 0.5f, 0.2f))), odd = makeGlow(toLinear(Rgb(0.2f, 0.3f, 0.6f)));
+        addPart(80, -47.5f, 95, -5, even);
+        addPart(95, -47.5f, 110, -5, odd);
+        addPart(80, -90, 95, -47.5f, odd);
+        addPart(95, -90, 110, -47.5f, even);
+        addPart(110, -90, 140, -5, plain);
+      },
+      16);
+}
+
+namespace {
+
+// A shape that 30 steps around the z axis make of points (radius, z); its front is on the left of the way along them.
+EntityHolder<IGeometryObject> revolve(std::vector<Vector2> const& outline) {
+  constexpr int STEPS = 30;
+  auto mesh = makeEntity<TriangleObject>();
+  TriangleObject::MbSnapshot snapshot;
+  int const count = int(outline.size());
+  for (int step = 0; step < STEPS; ++step)
+    for (Vector2 const& point : outline) {
+      float const angle = 2 * PI * float(step) / STEPS;
+      snapshot.vertices.appendItem({point.x * std::cos(angle), point.x * std::sin(angle), point.y});
+    }
+  mesh->data.mbSnapshots.appendItem(snapshot);
+  for (int step = 0; step < STEPS; ++step)
+    for (int i = 0; i + 1 < count; ++i) {
+      int const a = step * count + i, b = (step + 1) % STEPS * count + i;
+      mesh->data.triangles.appendItem({{a, b, a + 1}});
+      mesh->data.triangles.appendItem({{b, b + 1, a + 1}});
+    }
+  return mesh;
+}
+
+// Lights the scene, and is not seen by the camera itself.
+EntityHolder<IMaterialHandle> makeLamp(Rgb const& radiance, float directionality = 0) {
+  auto light = makeEntity<NativeMtlHandle>();
+  EmissionData emission;
+  emission.color = MaterialMapSlot(radiance);
+  emission.directionality = directionality;
+  light->data.emission = emission;
+  auto lamp = makeEntity<RaySwitcherMtlHandle>();
+  lamp->data.normalMaterial = EntityHolder<IMaterialHandle>(light);
+  lamp->data.directVisible = false;
+  return lamp;
+}
+
+}
+
+// The renderer's light object in its six shapes, with intensities in several units, over a floor and a smooth fold.
+TEST_F(PictureTest, Lights) {
+  open("lights.json");
+  expectSame(
+      renderDocument(),
+      [](IRenderingCore& core) {
+        look(core, place({0, 400, 0}, DOWN), WIDE_VIEW);
+        auto const grey = makeDiffuse(toLinear(Rgb(0.8f, 0.8f, 0.8f)));
+        add(core, makeQuad({}, {0, 0, 250}, {350, 0, 0}), grey);
+
+        // Two slopes that share their upper normals.
+        auto roof = makeEntity<TriangleObject>();
+        TriangleObject::MbSnapshot snapshot;
+        for (CompressedPos const& p :
+             {CompressedPos(-60, 0, -20), {-60, 6, 0}, {60, 6, 0}, {60, 0, -20}, {-60, 0, 20}, {60, 0, 20}})
+          snapshot.vertices.appendItem(p);
+        for (float z : {-0.3f, 0.f, 0.3f}) snapshot.normals.appendItem(CompressedNormal(getNormalized({0, 1, z})));
+        roof->data.mbSnapshots.appendItem(snapshot);
+        roof->data.triangles.setItems(
+            {{{0, 1, 2}, {0, 1, 1}}, {{0, 2, 3}, {0, 1, 0}}, {{1, 4, 5}, {1, 2, 2}}, {{1, 5, 2}, {1, 2, 1}}});
+        add(core, roof, grey, place({0, 20, -110}));
+
+        Rgb const white(1, 1, 1);
+        constexpr float CANDELA = 683, LUMEN = 683 * PI, SQUARE_METRE = 10000;
+        add(core, makeQuad({}, {30, 0, 0}, {0, 20, 0}), makeLamp(toLinear(Rgb(1, 0.5f, 0.3f)) * 6),
+            place({-120, 60, 60}, DOWN));
+        float const disc = PI * 25 * 25 / SQUARE_METRE, tube = 2 * PI * 8 * 80 / SQUARE_METRE;
+        add(core, revolve({{25, 0}, {0, 0}}), makeLamp(white * (1000 / CANDELA / disc), 0.5f),
+            place({0, 60, 60}, DOWN));
+        add(core, makeEntity<SphereObject>(), makeLight({4, 4, 4}), place({120, 60, 60}, {}, {15, 15, 15}));
+        addBox(core, {30, 20, 40}, makeLamp(white * 3), place({-120, 60, -60}, {0.4f, 0, 0}));
+        add(core, revolve({{8, -40}, {8, 40}}), makeLamp(white * (2000 / LUMEN / tube)),
+            place({0, 60, -60}, {PI / 2, 0, 0}));
+        std::vector<Vector2> cap;
+        for (int i = 8; i >= 0; --i) {
+          float const angle = PI / 4 * float(i) / 8;  // from the axis
+          cap.emplace_back(25 * std::sin(angle), 25 * std::cos(angle));
+        }
+        add(core, revolve(cap), makeLamp(toLinear(Rgb(0.4f, 0.7f, 1)) * 6), place({120, 60, -60}, DOWN));
+      },
+      64);
+}
+
+}
