@@ -211,4 +211,84 @@ TEST_F(PictureTest, Lights) {
       64);
 }
 
+namespace {
+
+// The picture of four colours around the scene, turned about the y axis.
+struct QuarteredSky : EntityClass<QuarteredSky, IMap> {
+  Rgb topLeft, topRight, lowLeft, lowRight;
+  float heading = 0;
+  RgbAlpha evalColorImpl(IShadeContext const& context, MapCache*) const override {
+    auto const direction = context.getRay().direction;
+    bool const isLeft = direction.x * std::cos(heading) + direction.z * std::sin(heading) < 0;
+    return {direction.y > 0 ? isLeft ? topLeft : topRight : isLeft ? lowLeft : lowRight, 1};
+  }
+  MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  void prepareForRendering() const override {}
+};
+
+// A cone of light downwards: full inside the inner half angle, none outside the outer one.
+struct SpotAbove : ILightShader {
+  Pos position;
+  float inner = 0, outer = 0;
+  BsdfComponents getIllumination(IShadeContext const& context, WideRGB& transport) const override {
+    WorldPos const target(position.x, position.y, position.z);
+    Dir const way = vectorCast<Dir>(target - context.getWorldPosition());
+    float const angle = std::acos(way.y / getLength(way));
+    float const share = std::clamp((outer - angle) / (outer - inner), 0.f, 1.f);
+    BsdfComponents light = context.forwardBsdfCos(getNormalized(way));
+    WideRGB const white = lightToWide({1, 1, 1});
+    for (WideRGB& component : light.component)
+      for (int i = 0; i < 4; ++i) component.v[i] *= white.v[i] * PI * share * share * (3 - 2 * share);
+    Float4 const passed = context.shadowTransmission(target, 1);
+    std::copy_n(passed.v, 4, transport.v);
+    return light;
+  }
+};
+
+}
+
+// Lights of the host under a sky with a picture. At its nominal distance a light of the host makes a white surface as
+// bright as its own colour, so lamps of the same effect are spheres of the right radiance.
+TEST_F(PictureTest, HostLights) {
+  open("hostlights.json");
+  expectSame(
+      renderDocument(),
+      [](IRenderingCore& core) {
+        look(core, place({0, 250, -420}, {0, -0.35f, 0}), 2 * std::atan(36.f / 2 / 20));
+        auto sky = makeEntity<QuarteredSky>();
+        auto getColor = [](int r, int g, int b) {
+          return toLinear(Rgb(float(r) / 255, float(g) / 255, float(b) / 255)) * 0.3f;
+        };
+        sky->topLeft = getColor(200, 40, 40), sky->topRight = getColor(40, 180, 60);
+        sky->lowLeft = getColor(50, 70, 210), sky->lowRight = getColor(220, 200, 60);
+        sky->heading = 0.5f;
+        core.getScene().setEnvironment(ColorOrMap(EntityHolder<IMap>(sky)), OpaqueHandle());
+
+        add(core, makeQuad({}, {0, 0, 250}, {250, 0, 0}), makeDiffuse(toLinear(Rgb(0.8f, 0.8f, 0.8f))));
+        addBox(core, {60, 60, 60}, makeDiffuse(toLinear(Rgb(0.9f, 0.4f, 0.3f))), place({0, 30, 60}));
+
+        auto addSphere = [&](Pos const& at, float radius, float nominalDistance, Rgb const& color) {
+          float const ratio = nominalDistance / radius;
+          add(core, makeEntity<SphereObject>(), makeLamp(color * (ratio * ratio)),
+              place(at, {}, {radius, radius, radius}));
+        };
+        addSphere({-150, 60, 0}, 2, 80, toLinear(Rgb(1, 0.6f, 0.3f)) * 0.8f);
+        AffineTm const distant = place({}, {0.8f, -0.9f, 0});
+        addSphere(distant.transformPoint({0, 0, -20000}), 200, 20000, toLinear(Rgb(0.3f, 0.5f, 1)));
+        auto spot = makeAutoPtr<SpotAbove>();
+        spot->position = {150, 120, 40};
+        spot->inner = 0.1f, spot->outer = 0.45f;
+        core.getScene().addLightShader(std::move(spot));
+        auto area = makeEntity<NativeMtlHandle>();
+        EmissionData emission;
+        emission.color = MaterialMapSlot(Rgb(1, 1, 1) * (0.7f * PI * 100 * 100 / (50 * 30)));
+        emission.twoSided = true;
+        area->data.emission = emission;
+        area->data.diffuse = MaterialMapSlot(Rgb(1, 1, 1));
+        add(core, makeQuad({0, 80, -120}, {25, 0, 0}, {0, 0, 15}), area);
+      },
+      64);
+}
+
 }
