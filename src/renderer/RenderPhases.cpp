@@ -202,6 +202,7 @@ Int32 RenderVP::RenderScene(VideoPostStruct* call) {
     if (!copied) continue;
     abortRendering();
     if (copied == RenderResult::UserBreak) break;
+    mSession->cleanupInteractive();
     mSession->callRenderCallbaks(1, Callback::FrameDone);
     return copied;
   }
