@@ -85,28 +85,30 @@ class PictureTest : public CoreTest {
     return picture;
   }
 
-  // Blocks may differ by what the noise of the scene's own picture makes of them, and that must be little.
+  // Blocks may differ by a little, and by the noise that two pictures of the scene built by hand show.
   void expectSame(Picture const& shown, Scene const& scene, int passes) {
-    Picture const expected = renderScene(scene, passes, 1), other = renderScene(scene, passes, 2);
-    auto getDifference = [](Rgb const& a, Rgb const& b) {
-      return std::max({std::abs(a.r - b.r), std::abs(a.g - b.g), std::abs(a.b - b.b)});
-    };
-    float noise = 0, mean = 0;
     constexpr int COLUMNS = WIDTH / BLOCK, ROWS = HEIGHT / BLOCK;
+    Picture const expected = renderScene(scene, passes, 1), other = renderScene(scene, passes, 2);
+    auto getLargest = [](Rgb const& c) { return std::max({std::abs(c.r), std::abs(c.g), std::abs(c.b)}); };
+    auto getDifference = [&](Picture const& a, Picture const& b, int column, int row) {
+      return getLargest(a.getBlock(column, row) + b.getBlock(column, row) * -1);
+    };
+    float mean = 0, squares = 0, largest = 0;
     for (int row = 0; row < ROWS; ++row)
       for (int column = 0; column < COLUMNS; ++column) {
-        Rgb const a = expected.getBlock(column, row);
-        noise = std::max(noise, getDifference(a, other.getBlock(column, row)));
-        mean += a.getMean() / (COLUMNS * ROWS);
+        mean += getLargest(expected.getBlock(column, row)) / (COLUMNS * ROWS);
+        float const difference = getDifference(expected, other, column, row);
+        squares += difference * difference / (COLUMNS * ROWS);
       }
-    EXPECT_LT(noise, 0.1f * mean) << "the scene is too noisy to tell anything";
-    float largest = 0;
+    float const noise = std::sqrt(squares);
+    EXPECT_LT(noise, 0.02f * mean) << "too noisy to tell anything";
+
     for (int row = 0; row < ROWS; ++row)
       for (int column = 0; column < COLUMNS; ++column) {
         Rgb const a = shown.getBlock(column, row), b = expected.getBlock(column, row);
-        float const difference = getDifference(a, b);
+        float const difference = getDifference(shown, expected, column, row);
         largest = std::max(largest, difference);
-        EXPECT_LE(difference, 0.01f * mean + 2 * noise)
+        EXPECT_LE(difference, 0.03f * getLargest(b) + 4 * noise)
             << "block " << column << ", " << row << " shows " << a.r << " " << a.g << " " << a.b << ", not " << b.r
             << " " << b.g << " " << b.b;
       }

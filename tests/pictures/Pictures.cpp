@@ -26,7 +26,7 @@ TEST_F(PictureTest, Placement) {
                  place({40, -50, 0}, {0, 0, 0.3f}, {-1, 1, 1}) * place({20, 0, 0}, {}, {1, 0.5f, 1}));
         addPanel(core, flag, 45, 40, green, place({60, -110, 0}, {0, 0, -0.2f}));
       },
-      16);
+      64);
 }
 
 // A panel for each way in which the general material meets light, and for each mix of a colour with a texture.
@@ -127,7 +127,7 @@ TEST_F(PictureTest, Textures) {
         addPart(95, -90, 110, -47.5f, even);
         addPart(110, -90, 140, -5, plain);
       },
-      16);
+      64);
 }
 
 namespace {
