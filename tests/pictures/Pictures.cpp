@@ -132,6 +132,17 @@ TEST_F(PictureTest, Textures) {
 
 namespace {
 
+EntityHolder<IGeometryObject> makeMesh(std::initializer_list<CompressedPos> points, std::initializer_list<Dir> normals,
+                                       std::initializer_list<TriangleObject::Triangle> triangles) {
+  auto mesh = makeEntity<TriangleObject>();
+  TriangleObject::MbSnapshot snapshot;
+  for (CompressedPos const& point : points) snapshot.vertices.appendItem(point);
+  for (Dir const& normal : normals) snapshot.normals.appendItem(CompressedNormal(getNormalized(normal)));
+  mesh->data.mbSnapshots.appendItem(snapshot);
+  for (TriangleObject::Triangle const& triangle : triangles) mesh->data.triangles.appendItem(triangle);
+  return mesh;
+}
+
 // A shape that 30 steps around the z axis make of points (radius, z); its front is on the left of the way along them.
 EntityHolder<IGeometryObject> revolve(std::vector<Vector2> const& outline) {
   constexpr int STEPS = 30;
@@ -179,15 +190,10 @@ TEST_F(PictureTest, Lights) {
         add(core, makeQuad({}, {0, 0, 250}, {350, 0, 0}), grey);
 
         // Two slopes that share their upper normals.
-        auto roof = makeEntity<TriangleObject>();
-        TriangleObject::MbSnapshot snapshot;
-        for (CompressedPos const& p :
-             {CompressedPos(-60, 0, -20), {-60, 6, 0}, {60, 6, 0}, {60, 0, -20}, {-60, 0, 20}, {60, 0, 20}})
-          snapshot.vertices.appendItem(p);
-        for (float z : {-0.3f, 0.f, 0.3f}) snapshot.normals.appendItem(CompressedNormal(getNormalized({0, 1, z})));
-        roof->data.mbSnapshots.appendItem(snapshot);
-        roof->data.triangles.setItems(
-            {{{0, 1, 2}, {0, 1, 1}}, {{0, 2, 3}, {0, 1, 0}}, {{1, 4, 5}, {1, 2, 2}}, {{1, 5, 2}, {1, 2, 1}}});
+        auto const roof =
+            makeMesh({{-60, 0, -20}, {-60, 6, 0}, {60, 6, 0}, {60, 0, -20}, {-60, 0, 20}, {60, 0, 20}},
+                     {{0, 1, -0.3f}, {0, 1, 0}, {0, 1, 0.3f}},
+                     {{{0, 1, 2}, {0, 1, 1}}, {{0, 2, 3}, {0, 1, 0}}, {{1, 4, 5}, {1, 2, 2}}, {{1, 5, 2}, {1, 2, 1}}});
         add(core, roof, grey, place({0, 20, -110}));
 
         Rgb const white(1, 1, 1);
@@ -266,6 +272,10 @@ TEST_F(PictureTest, HostLights) {
         core.getScene().setEnvironment(ColorOrMap(EntityHolder<IMap>(sky)), OpaqueHandle());
 
         add(core, makeQuad({}, {0, 0, 250}, {250, 0, 0}), makeDiffuse(toLinear(Rgb(0.8f, 0.8f, 0.8f))));
+        // Heights that rise to the right lean the normals to the left.
+        auto const slope = makeMesh({{60, 2, -200}, {60, 2, -100}, {180, 2, -100}, {180, 2, -200}}, {{-0.6f, 1, 0}},
+                                    {{{0, 1, 2}, {0, 0, 0}}, {{0, 2, 3}, {0, 0, 0}}});
+        add(core, slope, makeDiffuse(toLinear(Rgb(0.8f, 0.8f, 0.8f))));
         addBox(core, {60, 60, 60}, makeDiffuse(toLinear(Rgb(0.9f, 0.4f, 0.3f))), place({0, 30, 60}));
 
         auto addSphere = [&](Pos const& at, float radius, float nominalDistance, Rgb const& color) {
