@@ -108,7 +108,8 @@ BaseView::Projection BaseView::GetProjection() const {
   BaseContainer const& data = *camera->GetDataInstance();
   Int32 const kind = data.GetInt32(CameraId::Kind);
   Projection projection;
-  projection.camera = camera->GetMg();
+  Matrix const m = camera->GetMg();  // a camera's own size changes no picture
+  projection.camera = {m.offset, m.xAxis.GetNormalized(), m.yAxis.GetNormalized(), m.zAxis.GetNormalized()};
   if (kind >= firstAxisView && kind <= lastAxisView) {
     Vector const offset = projection.camera.offset;
     projection.camera = AxisView(kind);
