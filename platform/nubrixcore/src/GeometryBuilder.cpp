@@ -216,17 +216,15 @@ RTCGeometry createRoundObject(RTCDevice device, ObjectView const& view) {
   return geometry;
 }
 
-bool goOn(void* cancelled, double) { return !*static_cast<std::atomic<bool> const*>(cancelled); }
-
 void checkDevice(RTCDevice device) {
   if (rtcGetDeviceError(device) == RTC_ERROR_OUT_OF_MEMORY) throw OutOfMemoryException();
 }
 
-void commit(RTCDevice device, RTCScene scene, int quality, std::atomic<bool> const& cancelled) {
+// A tree once begun is finished: Embree ends a cancelled one with an exception through its TBB tasks, which now and
+// then crashes inside TBB. Nobody waits for it, the work runs in the background.
+void commit(RTCDevice device, RTCScene scene, int quality) {
   rtcSetSceneBuildQuality(scene, quality == 0 ? RTC_BUILD_QUALITY_LOW : RTC_BUILD_QUALITY_MEDIUM);
-  rtcSetSceneProgressMonitorFunction(scene, goOn, const_cast<std::atomic<bool>*>(&cancelled));
   rtcCommitScene(scene);
-  rtcSetSceneProgressMonitorFunction(scene, nullptr, nullptr);
   checkDevice(device);
 }
 
@@ -289,7 +287,7 @@ void GeometryBuilder::buildGroup(GroupGeometry& group, int quality, std::atomic<
     rtcReleaseGeometry(geometry);
   }
   checkDevice(device);
-  commit(device, scene, quality, cancelled);
+  commit(device, scene, quality);
   if (cancelled) return;
   group.bounds = getSceneBounds(scene);
   group.device = mDevice;
@@ -322,7 +320,7 @@ void GeometryBuilder::buildInstances(FrozenScene& scene, std::atomic<bool> const
     rtcReleaseGeometry(geometry);
   }
   checkDevice(device);
-  commit(device, scene.geometry.mTopScene, 1, cancelled);
+  commit(device, scene.geometry.mTopScene, 1);
   if (!cancelled) scene.geometry.mBounds = getSceneBounds(scene.geometry.mTopScene);
 }
 
