@@ -45,15 +45,9 @@ Filename toFilename(String const& path) {
 // The core counts in milliseconds, the host in seconds.
 BaseTime toTime(double ms) { return BaseTime(ms / 1000, 1); }
 
-GeData toDateTime(int ms) {
-  DateTime time;
-  time.year = 2000;
-  time.month = time.day = 1;
-  time.hour = ms / 3600000;
-  time.minute = ms / 60000 % 60;
-  time.second = ms / 1000 % 60;
+GeData toDateTime(int ms, bool withDate) {
   DateTimeData data;
-  data.Set(time, true, true);
+  data.Set({2000, 1, 1, ms / 3600000, ms / 60000 % 60, ms / 1000 % 60}, withDate, true);
   return GeData(DATE_TIME, data);
 }
 
@@ -111,7 +105,7 @@ GeData toDescriptionValue(Property const& value, int guiId) {
     case DataType::Vector:
       return type == PropertyType::Vec3 ? GeData(Converter::toVector(value.toRgb())) : GeData();
     case DATE_TIME:
-      return isNumber(type) ? toDateTime(value.toInt()) : GeData();
+      return isNumber(type) ? toDateTime(value.toInt(), true) : GeData();
   }
   if (!isLinkedField(guiId)) return {};
   if (type == PropertyType::Vec3) return Converter::toVector(value.toRgb());
@@ -188,7 +182,7 @@ bool RenderSettingSynchronizer::storeInContainer(Property const& value, Containe
       else if (kind == DataType::Time)
         data = toTime(value.toInt());
       else if (kind == DATE_TIME)
-        data = toDateTime(value.toInt());
+        data = toDateTime(value.toInt(), false);
       break;
     case PropertyType::Float:
       if (!kind || kind == DataType::Real)

@@ -61,7 +61,7 @@ class SynchronizedSettings : public ISettings, public Noncopyable {
   std::atomic<int> mWriterThread{-1};
   int mChangedId = 0;
   std::atomic<uint32_t> mChangeCount{0};
-  uint64_t mUniqueId;
+  std::atomic<uint64_t> mUniqueId;
   Flags<PropertyCategory> mDirty;
   Stack<std::pair<Flags<PropertyCategory>, Listener>> mListeners;
   BaseContainer* mContainer = nullptr;
