@@ -9,6 +9,7 @@
 #include "cinema/DocumentFile.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "materials/maps/C4DUvwAttachingMap.h"
 #include "materials/maps/MaterialStackMaps.h"
 #include "materials/maps/ShaderMapper.h"
 #include "nubrix/utils/InstanceData.h"
@@ -163,6 +164,26 @@ TEST_F(HostShading, APointInsideAnotherOneLeavesItAsItWas) {
     }
     EXPECT_EQ(mapper.getChannelData().position, ::Vector(0.5, 0, 0));
     EXPECT_EQ(mapper.getChannelData().normal, ::Vector(0, 0, 1));
+  });
+}
+
+TEST_F(HostShading, MapsOfTheCoreCanTakeTheCoordinatesOfTheTag) {
+  renderQuad(R"({ "type": 5800, "params": { "1002": 1.0, "1003": 1.0 } })", [](RenderSession& session) {
+    struct UvwMap : EntityClass<UvwMap, IInternalMap> {
+      RgbAlpha evalColorImpl(IShadeContext const& context, MapCache*) const override {
+        Pos const uvw = context.getUvw(0);
+        return {Rgb(uvw.x, uvw.y, uvw.z), 1};
+      }
+      MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override { return {}; }
+      Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
+      void prepareForRendering() const override {}
+    };
+    Hit hit(session);
+    hit.uvw = {0.5f, 0.375f, 0};
+    C4DUvwAttachingMap const map(session.materialPool, makeEntity<UvwMap>());
+    expectColor(map.evalColorImpl(hit, nullptr), {0.5, 0.25, 0}, "surface");
+    hit.hitType = HitType::Environment;
+    expectColor(map.evalColorImpl(hit, nullptr), {0.5, 0.375, 0}, "sky");
   });
 }
 

@@ -101,16 +101,16 @@ void fillVolumeData(VolumeData& vd, IShadeContext const& context, ShaderMapper c
 // How far the texture coordinates move with a step along the surface.
 class TextureSteps {
  public:
-  TextureSteps(IShadeContext const& context, VolumeData const& vd) : mContext(context), mVd(vd), mTexData(*vd.texData) {
+  TextureSteps(IShadeContext const& context, VolumeData const& vd) : mVd(vd), mTexData(*vd.texData) {
     constexpr int UVW = 6;
     if (mTexData.projection != UVW) {
-      isKnown = vd.ProjectPoint(&mTexData, vd.hit, vd.position, vd.normal, mStart);
+      mIsKnown = vd.ProjectPoint(&mTexData, vd.hit, vd.position, vd.normal, mStart);
       return;
     }
     Optional<StaticArray<Pos, 3>> const vertices = context.getTriangleVertices();
     Optional<StaticArray<Pos, 3>> const uvws = context.getTriangleUvws(getUvwSet(mTexData));
     if (!vertices || !uvws) return;
-    isKnown = mIsTriangle = true;
+    mIsKnown = mIsTriangle = true;
     for (int i = 0; i < 3; ++i) mUvws[i] = vectorCast<::Vector>((*uvws)[i]);
     ::Vector const last = vectorCast<::Vector>((*vertices)[2]);
     ::Vector const a = vectorCast<::Vector>((*vertices)[0]) - last, b = vectorCast<::Vector>((*vertices)[1]) - last;
@@ -118,7 +118,7 @@ class TextureSteps {
     mAcrossA = b - a * (Dot(a, b) / a.GetSquaredLength());
   }
   ::Vector get(::Vector const& step) const {
-    if (!isKnown) return {};
+    if (!mIsKnown) return {};
     if (!mIsTriangle) {
       ::Vector moved;
       bool const isMapped = mVd.ProjectPoint(&mTexData, mVd.hit, mVd.position + step, mVd.normal, moved);
@@ -132,10 +132,9 @@ class TextureSteps {
   }
 
  private:
-  IShadeContext const& mContext;
   VolumeData const& mVd;
   TexData const& mTexData;
-  bool isKnown = false, mIsTriangle = false;
+  bool mIsKnown = false, mIsTriangle = false;
   ::Vector mStart, mAcrossA, mAcrossB, mUvws[3];
 };
 
