@@ -20,7 +20,8 @@ TEST(Optional, MoveConstructionEmptiesTheSourceAndAssignmentDoesNot) {
   source = std::move(target);
   EXPECT_TRUE(target);
   EXPECT_EQ(*source, "text");
-  source = std::move(source);
+  Optional<String>& same = source;
+  source = std::move(same);
   EXPECT_EQ(*source, "text");
   source = Optional<String>();
   try {
@@ -54,7 +55,8 @@ TEST(Variant, HoldsOneValueOrNone) {
       EXPECT_FALSE(source);
       EXPECT_EQ(*target, counted);
     }
-    copy = std::move(copy);
+    Value& same = copy;
+    copy = std::move(same);
     EXPECT_EQ(copy, counted);
 
     number = 7;
