@@ -81,9 +81,9 @@ void InstanceData::storeAdditionalProperties(IInstance& instance) const {
   if (mRayObject) colour = mRayObject->getRayObject()->colour;
   if (mLight) colour = mLight->colour;
   uint32_t bufferId = mBufferIds.empty() ? 0 : *mBufferIds.begin();
-  instance.setUserProperties(
-      {BUFFER_ID_KEY, COLOR_KEY, HASH_KEY},
-      {Any(bufferId), Any(Rgb(float(colour.x), float(colour.y), float(colour.z))), Any(getInstanceHash())});
+  instance.setUserProperties({BUFFER_ID_KEY}, {Any(bufferId)});
+  instance.setUserProperties({COLOR_KEY}, {Any(Rgb(float(colour.x), float(colour.y), float(colour.z)))});
+  instance.setUserProperties({HASH_KEY}, {Any(getInstanceHash())});
 }
 uint64_t InstanceData::getInstanceHash() const {
   if (mLight) return C4DNodeUuid(mLight->link).getHash();
