@@ -26,7 +26,8 @@ class HostShading : public RunningPlugin {
  protected:
   void render(std::string const& content, std::function<void(RenderSession&)> look, std::string const& settings = "") {
     std::string const json = R"({ "cinema": 1, "settings": { "2101": 1 }, )" + content + R"(,
-      "render": [ { "active": true, "params": { "5300": 1030480, "5008": 8, "5009": 8 },
+      "render": [ { "active": true, "params": { "5300": 1030480, "5008": 8, "5009": 8)" +
+                             frames + R"( },
                     "videoPosts": [ { "type": 1030480, "params": { "2501": 1)" +
                              settings + "} } ] } ] }";
     ::String error;
@@ -60,6 +61,8 @@ class HostShading : public RunningPlugin {
                   { "type": 5671, "uvw": [[[0,0,0],[1,0,0],[1,1,0],[0,1,0]]] } ] } ])",
            std::move(look));
   }
+
+  std::string frames;  // none: the current one
 };
 
 BaseShader* getFirstShader(RenderSession& session) {
@@ -203,6 +206,23 @@ TEST_F(HostShading, BumpFollowsTheBrightnessOfTheTexture) {
     hit.triangleUvws.reset();
     EXPECT_EQ(map->evalBumpImpl(hit, nullptr), Dir());
   });
+}
+
+TEST_F(HostShading, EveryFrameIsShadedLikeTheFirst) {
+  frames = R"(, "5016": 0, "5017": { "time": [0, 25] }, "5018": { "time": [2, 25] })";
+  int count = 0;
+  renderQuad(R"({ "type": 5832, "params": { "1000": [0.5, 0.25, 1.0] } })", [&](RenderSession& session) {
+    ++count;
+    Hit const hit(session);
+    expectColor(getMap(session, getFirstShader(session))->evalColorImpl(hit, nullptr), {0.5, 0.25, 1},
+                std::to_string(count));
+    // The surface beside all texture tags stays visible.
+    auto const bare = session.materialPool.getSpecialMaterial(
+        Kestal::Nubrix::Detail::MaterialPoolSpecialMaterial::ExitOpacity, {}, MaterialFlag::Default, {});
+    MaterialMapSlot const opacity = bare.data.get<NativeMtlData>().common.get().opacity.get();
+    EXPECT_EQ(MaterialMapSlot::Evaluator(opacity).evalMono(hit, nullptr), 1) << count;
+  });
+  EXPECT_EQ(count, 3);
 }
 
 TEST_F(HostShading, TextureTagsCoverWhatTheyReach) {
