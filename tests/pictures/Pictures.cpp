@@ -191,8 +191,8 @@ TEST_F(PictureTest, Lights) {
 
         // Two slopes that share their upper normals.
         auto const roof =
-            makeMesh({{-60, 0, -20}, {-60, 6, 0}, {60, 6, 0}, {60, 0, -20}, {-60, 0, 20}, {60, 0, 20}},
-                     {{0, 1, -0.3f}, {0, 1, 0}, {0, 1, 0.3f}},
+            makeMesh({{-60, 0, -20}, {-60, 20, 0}, {60, 20, 0}, {60, 0, -20}, {-60, 0, 20}, {60, 0, 20}},
+                     {{0, 1, -1}, {0, 1, 0}, {0, 1, 1}},
                      {{{0, 1, 2}, {0, 1, 1}}, {{0, 2, 3}, {0, 1, 0}}, {{1, 4, 5}, {1, 2, 2}}, {{1, 5, 2}, {1, 2, 1}}});
         add(core, roof, grey, place({0, 20, -110}));
 
@@ -272,6 +272,11 @@ TEST_F(PictureTest, HostLights) {
         core.getScene().setEnvironment(ColorOrMap(EntityHolder<IMap>(sky)), OpaqueHandle());
 
         add(core, makeQuad({}, {0, 0, 250}, {250, 0, 0}), makeDiffuse(toLinear(Rgb(0.8f, 0.8f, 0.8f))));
+        auto brushed = makeEntity<NativeMtlHandle>();
+        brushed->data.reflect = MaterialMapSlot(toLinear(Rgb(0.9f, 0.9f, 0.9f)));
+        brushed->data.reflectGlossiness = 0.6f;
+        brushed->data.fresnelIor = 999.f;
+        addPanel(core, {-130, 80, 200}, 100, 80, brushed);
         // Heights that rise to the right lean the normals to the left.
         auto const slope = makeMesh({{60, 2, -200}, {60, 2, -100}, {180, 2, -100}, {180, 2, -200}}, {{-0.6f, 1, 0}},
                                     {{{0, 1, 2}, {0, 0, 0}}, {{0, 2, 3}, {0, 0, 0}}});

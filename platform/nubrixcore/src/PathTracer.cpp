@@ -446,6 +446,7 @@ void PathTracer::gatherLightShaders(Vertex const& vertex, ShadeContext const& co
       for (int j = 0; j < 3; ++j) wide.v[j] *= transport.v[j];
       value.component[c] = wideToLight(wide);
     }
+    if (vertex.ignoresLamps) value.component[int(BsdfComp::reflect)] = {};
     if (value.getSum() == Rgb()) continue;
     addByComponent(value, mThroughput * (float(count) / float(used)),
                    mState.elements.getGroups(shader.getSource(), false));
