@@ -12,7 +12,7 @@ namespace {
 struct DisplacementLayer {
   int slotIndex = -1;
   TexData const* texData = nullptr;
-  DisplacementMaterialData displacement;
+  DisplacementMaterialData const* displacement = nullptr;
   MaterialMapSlot::Evaluator opacity;
 };
 
@@ -33,25 +33,24 @@ DisplacementMaterialData combineLayers(MaterialPool& pool, Stack<DisplacementLay
   float low = 0, high = 0;
   bool isFirst = true;
   for (DisplacementLayer const& layer : layers) {
-    if (!layer.displacement.enabled.get()) continue;
-    auto const [least, greatest] = std::minmax({layer.displacement.minLevel.get(), layer.displacement.maxLevel.get()});
-    if (isFirst) result = layer.displacement;
+    if (!layer.displacement) continue;
+    auto const [least, greatest] =
+        std::minmax({layer.displacement->minLevel.get(), layer.displacement->maxLevel.get()});
+    if (isFirst) result = *layer.displacement;
     low = isFirst ? least : std::min(low, least);
     high = isFirst ? greatest : std::max(high, greatest);
     isFirst = false;
   }
-  if (isFirst) return {};
 
   constexpr float EQUAL = 0.0001f;
   ShaderMappingHelper const helper{&pool, MapProperties{0}};
   Stack<MaterialMapSlot> values, amounts;
   for (int i = 0; i < layers.size(); ++i) {
     auto const& [slotIndex, texData, displacement, opacity] = layers[i];
-    bool const isOn = displacement.enabled.get();
-    bool const isMoved = isOn && std::abs(displacement.maxLevel.get() - displacement.minLevel.get()) > EQUAL;
-    values.push_back(isMoved ? moveToRange(displacement, low, high - low)
-                     : isOn  ? displacement.map.get()
-                             : MaterialMapSlot());
+    bool const isMoved = displacement && std::abs(displacement->maxLevel.get() - displacement->minLevel.get()) > EQUAL;
+    values.push_back(isMoved        ? moveToRange(*displacement, low, high - low)
+                     : displacement ? displacement->map.get()
+                                    : MaterialMapSlot());
     EntityHolder<IMap> coverage;
     if (i > 0)
       coverage = AuxiliaryCinemaMap::construct<MaterialStackBlendMap>(helper, *texData, groupIndex, slotIndex,
@@ -108,15 +107,15 @@ DisplacementMaterialData MaterialPool::createDisplacementForMaterialGroup(
     if (!slot || !slot->data.visibility[RayType::normal] || !slot->displacement.enabled.get()) continue;
     MaterialMapSlot::Evaluator const opacity(getSlotOpacity(*slot, RayType::normal));
     if (coversPlane(*texData) && (isFresh || isOpaque(opacity))) layers.clear();
-    layers.push_back({i, texData, slot->displacement, opacity});
+    layers.push_back({i, texData, &slot->displacement, opacity});
     isFresh = false;
   }
   if (layers.empty()) return {};
   if (layers.size() > 1) return combineLayers(*this, layers, groupIndex);
 
   DisplacementLayer const& only = layers[0];
-  if (isVoid(only.displacement)) return {};
-  DisplacementMaterialData result = only.displacement;
+  if (!only.displacement || isVoid(*only.displacement)) return {};
+  DisplacementMaterialData result = *only.displacement;
   if (only.slotIndex != assignment.getMainMaterial())
     result.map = MaterialMapSlot(
         Rgb(1, 1, 1), makeEntity<DisplacmentMappingAttachmentMap>(MaterialMapSlot::Evaluator(result.map.get()), *this,

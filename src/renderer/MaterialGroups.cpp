@@ -10,48 +10,48 @@ using SpecialMaterial = Detail::MaterialPoolSpecialMaterial;
 constexpr RayType RAY_TYPES[] = {RayType::normal, RayType::reflected, RayType::refracted, RayType::direct};
 constexpr int MAXIMAL_SLOTS = 256;
 
-// One texture tag in the stack of materials that a ray type sees; without a slot the bare surface below all tags.
+// One texture tag in the stack of materials that a ray type sees; without slots the bare surface below all tags.
 struct AssignedLayer {
   int slotIndex = -1;
   TexData const* texData = nullptr;
   MaterialPool::MaterialSlot* slot = nullptr;
-  MaterialMapSlot::Evaluator opacity;
+  MaterialPool::MaterialSlot* shown = nullptr;  // what the slot shows to the ray type
 };
+using AssignedLayers = Stack<AssignedLayer, HybridAllocator<AssignedLayer, 4>>;
 
 struct RayLayers {
-  Stack<AssignedLayer> layers;  // the lowest first
-  bool isFresh = true;          // no tag yet
-  bool isSeparate = false;      // differs from what normal rays see
-  bool isVisible = false;
+  AssignedLayers layers{AssignedLayer()};  // the lowest first
+  bool isFresh = true;                     // no tag yet
+  bool isSeparate = false;                 // differs from what normal rays see
 };
 
-EntityHolder<IMaterialHandle> createStackMaterial(MaterialPool& pool, Stack<AssignedLayer> const& layers,
+EntityHolder<IMaterialHandle> createStackMaterial(MaterialPool& pool, AssignedLayers const& layers, RayType type,
                                                   int groupIndex, Flags<MaterialFlag> flags,
                                                   Optional<DisplacementMaterialData> const& displacement) {
   AssignedLayer const& lowest = layers[0];
   auto createLowest = [&](SpecialMaterial bareSurface) {
-    return lowest.slot ? pool.createModifiedMaterial(*lowest.slot, flags, displacement)
-                       : pool.getSpecialMaterial(bareSurface, {}, flags, displacement).material;
+    return lowest.shown ? pool.createModifiedMaterial(*lowest.shown, flags, displacement)
+                        : pool.getSpecialMaterial(bareSurface, {}, flags, displacement).material;
   };
   if (layers.size() == 1) return createLowest(SpecialMaterial::Default);
 
   Flags<MaterialFlag> const layerFlags =
       flags & ~(Flags(MaterialFlag::PropagationOff) | MaterialFlag::PropagationOn | MaterialFlag::KeepOpacity);
   ShaderMappingHelper const helper{&pool, MapProperties{0}};
-  Stack<LayeredMtlData::MtlEntry> entries;
+  auto toAmount = [](EntityHolder<IMap> const& coverage) { return MaterialMapSlot(Rgb(1, 1, 1), coverage); };
   LayeredMtlData description;
   description.baseMaterial = createLowest(SpecialMaterial::ExitOpacity);
-  if (lowest.slot)
-    entries.push_back({description.baseMaterial.get(),
-                       MaterialMapSlot(Rgb(1, 1, 1), AuxiliaryCinemaMap::construct<MaterialStackBlendMap>(
-                                                         helper, groupIndex, lowest.slotIndex))});
+  Stack<LayeredMtlData::MtlEntry> entries;
+  if (lowest.shown)
+    entries.push_back({description.baseMaterial.get(), toAmount(AuxiliaryCinemaMap::construct<MaterialStackBlendMap>(
+                                                           helper, groupIndex, lowest.slotIndex))});
   for (int i = 1; i < layers.size(); ++i) {
     AssignedLayer const& layer = layers[i];
     bool const isTop = i + 1 == layers.size();
-    entries.push_back({pool.createModifiedMaterial(*layer.slot, layerFlags, {}),
-                       MaterialMapSlot(Rgb(1, 1, 1), AuxiliaryCinemaMap::construct<MaterialStackBlendMap>(
-                                                         helper, *layer.texData, groupIndex, layer.slotIndex, isTop,
-                                                         layer.opacity))});
+    MaterialMapSlot::Evaluator const opacity(pool.getSlotOpacity(*layer.slot, type));
+    entries.push_back({pool.createModifiedMaterial(*layer.shown, layerFlags, {}),
+                       toAmount(AuxiliaryCinemaMap::construct<MaterialStackBlendMap>(
+                           helper, *layer.texData, groupIndex, layer.slotIndex, isTop, opacity))});
   }
   description.layers.setItems({entries.data(), size_t(entries.size())});
   return RawMaterialData::createMaterial<LayeredMtlHandle>(description);
@@ -70,25 +70,18 @@ size_t MaterialPool::MaterialGroupKey::Hasher::operator()(MaterialGroupKey const
       .value;
 }
 
-EntityHolder<IMaterialHandle> MaterialPool::MaterialGroupCachedValue::getMaterial(
-    MaterialRayVisibility const& visibility) {
-  for (auto const& [made, material] : materials)
-    if (made == visibility) return material;
+EntityHolder<IMaterialHandle> MaterialPool::MaterialGroupCachedValue::getMaterial(MaterialRayVisibility const& asked) {
+  MaterialRayVisibility const visible = visibility & asked;
+  bool const isPlain = !materials[RayType::reflected] && !materials[RayType::refracted] && !materials[RayType::direct];
+  if (visible.isFull() && isPlain) return materials[RayType::normal];
+  for (auto const& [seenBy, switcher] : switchers)
+    if (seenBy == visible) return switcher;
 
-  MaterialRayVisibility visible = visibility;
-  bool isPlain = true;
-  for (RayType type : RAY_TYPES) {
-    visible.visible[int(type)] &= uint8_t(description.visible(type).get());
-    isPlain &= visible[type] && (type == RayType::normal || !description.material(type).get());
-  }
-  EntityHolder<IMaterialHandle> material = description.normalMaterial.get();
-  if (!isPlain) {
-    RaySwitcherMtlData switcher = description;
-    restrictVisibility(switcher, visible);
-    material = RawMaterialData::createMaterial<RaySwitcherMtlHandle>(switcher);
-  }
-  materials.push_back({visibility, material});
-  return material;
+  RaySwitcherMtlData description;
+  for (RayType type : RAY_TYPES) setRaySwitcherMaterial(description, materials[type], type);
+  restrictVisibility(description, visible);
+  switchers.push_back({visible, RawMaterialData::createMaterial<RaySwitcherMtlHandle>(description)});
+  return switchers.back().second;
 }
 
 void MaterialPool::clearMaterialGroupCache() {
@@ -129,33 +122,36 @@ EntityHolder<IMaterialHandle> MaterialPool::createMaterialGroup(ManualRayObject 
   bool const isBare = assignment.getMainMaterial() < 0;
   bool const isReplaced = override.material && override.isListed && isInclusive;
   if (isReplaced || (isBare && override.applies && !isInclusive)) {
-    OptionalDisplacement kept;
-    if (mOverride.keepDisplacement)
-      kept = createDisplacementForMaterialGroup(assignments, groupIndex, thread,
-                                                ray.instance ? ray.instance->instanceObject : ray.link);
+    OptionalDisplacement const kept = mOverride.keepDisplacement
+                                          ? getGroupDisplacement(ray, assignments, groupIndex, thread)
+                                          : OptionalDisplacement();
     return getMaterialInternal(override.material, nullptr, visibility, flags, false, kept);
   }
   if (isBare) return getSpecialMaterial(SpecialMaterial::Default, visibility, flags, {}).material;
 
-  DisplacementMaterialData const displacement = createDisplacementForMaterialGroup(
-      assignments, groupIndex, thread, ray.instance ? ray.instance->instanceObject : ray.link);
-  RaySwitcherMtlData const description =
-      buildMaterialGroup(ray, assignments, groupIndex, flags, override, displacement);
+  MaterialGroupCachedValue group = buildMaterialGroup(ray, assignments, groupIndex, flags, override,
+                                                      getGroupDisplacement(ray, assignments, groupIndex, thread));
   std::lock_guard lock(mGroupLock);
   // Another thread may have built the same meanwhile: one of the two serves all.
-  return mMaterialGroups.try_emplace(key, MaterialGroupCachedValue{description, {}})
-      .first->second.getMaterial(visibility);
+  return mMaterialGroups.try_emplace(key, std::move(group)).first->second.getMaterial(visibility);
 }
 
-RaySwitcherMtlData MaterialPool::buildMaterialGroup(RayObject const& ray,
-                                                    GeometryMaterialAssignmentsConverter const& assignments,
-                                                    int groupIndex, Flags<MaterialFlag> flags,
-                                                    ObjectOverride const& override,
-                                                    DisplacementMaterialData const& displacement) {
+// Empty when no material displaces anything: there is nothing to replace.
+MaterialPool::OptionalDisplacement MaterialPool::getGroupDisplacement(
+    RayObject const& ray, GeometryMaterialAssignmentsConverter const& assignments, int groupIndex, BaseThread* thread) {
+  if (!mHasDisplacements) return {};
+  return createDisplacementForMaterialGroup(assignments, groupIndex, thread,
+                                            ray.instance ? ray.instance->instanceObject : ray.link);
+}
+
+MaterialPool::MaterialGroupCachedValue MaterialPool::buildMaterialGroup(
+    RayObject const& ray, GeometryMaterialAssignmentsConverter const& assignments, int groupIndex,
+    Flags<MaterialFlag> flags, ObjectOverride const& override, OptionalDisplacement const& displacement) {
   AssignedPolygonMaterials const& assignment = assignments.distinctAssignments[groupIndex];
-  StaticArray<RayLayers, 4> stacks;
-  for (RayLayers& stack : stacks) stack.layers.push_back(AssignedLayer());
-  stacks[0].isSeparate = true;
+  StaticArray<RayLayers, 4, RayType> stacks;
+  stacks[RayType::normal].isSeparate = true;
+  MaterialGroupCachedValue group;
+  group.visibility = {false, false, false, false};
 
   // Tags from the lowest to the one on top; a tag that covers all hides what lies below.
   int const count = std::min({ray.textureCount, MAXIMAL_SLOTS, assignments.texData.size()});
@@ -173,33 +169,29 @@ RaySwitcherMtlData MaterialPool::buildMaterialGroup(RayObject const& ray,
     StaticArray<MaterialSlot*, 4> const shown = getSubmaterialsForRays(*slot);
     bool const coversSurface = isOnFront && isOnBack && coversPlane(*texData);
     for (RayType type : RAY_TYPES) {
-      RayLayers& stack = stacks[int(type)];
+      RayLayers& stack = stacks[type];
       stack.isSeparate |= shown[int(type)] != shown[0];
       if (!slot->data.visibility[type]) continue;
-      stack.isVisible = true;
-      MaterialMapSlot::Evaluator const opacity(getSlotOpacity(*slot, type));
-      if (coversSurface && (stack.isFresh || isOpaque(opacity))) stack.layers.clear();
+      group.visibility.visible[int(type)] = 1;
+      if (coversSurface && (stack.isFresh || isOpaque(MaterialMapSlot::Evaluator(getSlotOpacity(*slot, type)))))
+        stack.layers.clear();
       if (!shown[int(type)]) continue;
-      stack.layers.push_back({i, texData, shown[int(type)], opacity});
+      stack.layers.push_back({i, texData, slot, shown[int(type)]});
       stack.isFresh = false;
     }
   }
 
   // Only the normal material carries the displacement.
-  RaySwitcherMtlData description;
   for (RayType type : RAY_TYPES) {
-    RayLayers& stack = stacks[int(type)];
-    if (stack.isSeparate && stack.layers.empty())
-      stack.isVisible = false;
-    else if (stack.isSeparate)
-      setRaySwitcherMaterial(
-          description,
-          createStackMaterial(*this, stack.layers, groupIndex, flags,
-                              type == RayType::normal ? OptionalDisplacement(displacement) : OptionalDisplacement()),
-          type);
-    description.visible(type) = stack.isVisible;
+    RayLayers const& stack = stacks[type];
+    if (!stack.isSeparate) continue;
+    if (stack.layers.empty())
+      group.visibility.visible[int(type)] = 0;
+    else
+      group.materials[type] = createStackMaterial(*this, stack.layers, type, groupIndex, flags,
+                                                  type == RayType::normal ? displacement : OptionalDisplacement());
   }
-  return description;
+  return group;
 }
 
 }

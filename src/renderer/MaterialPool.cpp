@@ -102,6 +102,7 @@ void MaterialPool::reset() {
   detachAuxiliaryMaps();
 
   mMaterialSlots.clear();
+  mHasDisplacements = false;
   mShaderSlots.clear();
   mC4DHandledMaterials.clear();
   mUsedNubrixMaterials.clear();

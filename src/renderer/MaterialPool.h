@@ -73,8 +73,9 @@ class MaterialPool : public Noncopyable {
     };
   };
   struct MaterialGroupCachedValue {
-    RaySwitcherMtlData description;
-    Stack<std::pair<MaterialRayVisibility, EntityHolder<IMaterialHandle>>> materials;
+    StaticArray<EntityHolder<IMaterialHandle>, 4, RayType> materials;  // an empty one: as for normal rays
+    MaterialRayVisibility visibility;
+    Stack<std::pair<MaterialRayVisibility, EntityHolder<IMaterialHandle>>> switchers;  // made so far
     EntityHolder<IMaterialHandle> getMaterial(MaterialRayVisibility const&);
   };
   struct EnvironmentMap {
@@ -191,8 +192,11 @@ class MaterialPool : public Noncopyable {
   MaterialMapSlot getLayeredOpacity(SlotPath const&, RayType) const;
 
   ObjectOverride getObjectOverride(RayObject const&) const;
-  RaySwitcherMtlData buildMaterialGroup(RayObject const&, GeometryMaterialAssignmentsConverter const&, int groupIndex,
-                                        Flags<MaterialFlag>, ObjectOverride const&, DisplacementMaterialData const&);
+  OptionalDisplacement getGroupDisplacement(RayObject const&, GeometryMaterialAssignmentsConverter const&,
+                                            int groupIndex, BaseThread*);
+  MaterialGroupCachedValue buildMaterialGroup(RayObject const&, GeometryMaterialAssignmentsConverter const&,
+                                              int groupIndex, Flags<MaterialFlag>, ObjectOverride const&,
+                                              OptionalDisplacement const&);
 
   RenderSession* mSession = nullptr;
   mutable RecursiveLock mLock;  // shader slots
@@ -209,7 +213,8 @@ class MaterialPool : public Noncopyable {
   std::unordered_map<AuxiliaryCinemaMap const*, WeakEntityHolder<AuxiliaryCinemaMap>> mAuxiliaryMaps;
   SimpleLock mAuxiliaryLock;
   std::unordered_map<BaseMaterial*, MaterialSlot> mMaterialSlots;
-  MaterialSlot mMissingSlot;  // stands for no material
+  MaterialSlot mMissingSlot;       // stands for no material
+  bool mHasDisplacements = false;  // of any slot
   std::unordered_map<MaterialGroupKey, MaterialGroupCachedValue, MaterialGroupKey::Hasher> mMaterialGroups;
   SimpleLock mGroupLock;
   EntityHolder<IMap> mFallbackMap;

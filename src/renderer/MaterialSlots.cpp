@@ -11,6 +11,12 @@ namespace {
 using SpecialMaterial = Detail::MaterialPoolSpecialMaterial;
 Flags<MaterialFlag> const PROPAGATION = Flags(MaterialFlag::PropagationOff) | MaterialFlag::PropagationOn;
 
+bool displacesItself(RawMaterialData const& data) {
+  if (data.isLink()) return false;
+  Optional<CommonMtlData> const common = data.getMaterialCommonData();
+  return common && common->displacement.get().enabled.get();
+}
+
 uint64_t hashNodes(ExcludedNodes const& excluded) {
   HashBuilder hash;
   if (excluded.nodes.empty()) hash.value = 0;
@@ -50,6 +56,7 @@ MaterialPool::MaterialSlot& MaterialPool::getOrCreateMaterialSlot(BaseMaterial* 
     slot.displacement = builder->buildDisplacement(material, this, thread);
     addDisplacement(slot);
     slot.material = createSlotMaterial(slot);
+    mHasDisplacements |= slot.displacement.enabled.get() || displacesItself(slot.data);
   } else if (!mUnsupportedAsDefault) {
     // A host's material that nothing translates gets a look that says so.
     SpecialMaterialSlot const& unsupported = mSpecialMaterials[int(SpecialMaterial::Unsupported)];

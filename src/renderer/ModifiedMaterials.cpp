@@ -25,6 +25,7 @@ MaterialPool::BaseMaterialSlot const* MaterialPool::findSubslot(SlotPath const& 
 
 EntityHolder<IMaterialHandle> MaterialPool::createModifiedMaterial(
     BaseMaterialSlot const& slot, Flags<MaterialFlag> flags, Optional<DisplacementMaterialData> displacement) const {
+  if (flags == MaterialFlag::Default && !displacement) return slot.material;
   return modifyMaterial(SlotPath{&slot}, flags, displacement);
 }
 
