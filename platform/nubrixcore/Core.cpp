@@ -43,6 +43,8 @@ constexpr PhaseMessage PHASE_MESSAGES[] = {{Phase::Parsing, "Parsing scene"},
                                            {Phase::FirstPass, "Rendering"},
                                            {Phase::Denoising, "Denoising"}};
 
+bool isMultiple(int64_t number, int interval) { return interval > 0 && number % interval == 0; }
+
 // The ways in which a running render is told to end. One per render, so that work left over from a cancelled render
 // never takes the next one for its own.
 struct RenderControl {
@@ -142,7 +144,9 @@ class RenderingCore final : public IRenderingCore {
   void runOnWorker(Function<void()> const&);
   void renderFrame(SharedPtr<RenderControl> const&);
   void runPasses(FrozenScene const&, Integrator const&, RenderControl const&, bool resume);
-  bool isLimitReached(RenderSettings const&, float noise);
+  int64_t getNextStop(RenderSettings const&, int64_t passes) const;
+  bool isTimeOver(RenderSettings const&) const;
+  bool isLimitReached(RenderSettings const&, float noise) const;
   void countScene(FrozenScene const&);
   void fillGrey();
 
@@ -350,43 +354,62 @@ void RenderingCore::runPasses(FrozenScene const& scene, Integrator const& integr
   RenderLoop loop(mScheduler, scene, integrator, mFrame, mStats, control.stopPasses, resume);
   RefreshClock refresh{SettingsReader(*mSettings)};
   Autosave autosave{SettingsReader(*mSettings)};
+  auto getPasses = [this] { return mStats.getValue(StatId::Passes); };
+  auto noteContent = [&] {
+    mFrame.setContent({uint64_t(getPasses()), mStats.getValue(StatId::RenderTimeMs), mStats.getValue(StatId::Noise)});
+  };
   loop.whileWaiting = [&] {
     if (refresh.check(false)) refreshDisplay();
+    if (isTimeOver(settings)) loop.stopAfterPass();
     if (autosave.isDue() && mFrame.hasImage()) warnUnlessSaved(autosave.saveRunning(mFrame));
   };
 
   // Interactive renders show a coarse image first; its samples count in the first whole pass.
-  int coarser = 0;
   if (settings.interactive && !resume)
     for (int step = 1 << std::min(settings.interactiveScale, 5); step > 1; step /= 2) {
-      if (!loop.renderPass(step, coarser)) return;
-      coarser = step;
+      if (!loop.renderGrid(step)) return;
       mFrame.setFinestStep(step);
       refreshDisplay();
     }
 
-  for (float noise = -1;;) {
-    if (isLimitReached(settings, noise)) break;
-    if (!loop.renderPass(1, std::exchange(coarser, 0))) return;
+  for (float noise = -1; !isLimitReached(settings, noise);) {
+    bool isComplete = loop.renderPasses(getPasses(), getNextStop(settings, getPasses()));
+    noteContent();
+    if (!isComplete) return;
     mFrame.setFinestStep(1);
-    mStats.addToValue(StatId::Passes, 1);
-    int64_t passes = mStats.getValue(StatId::Passes);
-    if (passes == 1) enterPhase(Phase::Rendering);
+    if (getPasses() == 1) enterPhase(Phase::Rendering);
 
-    bool checksNoise = settings.noiseCheckInterval > 0 && passes % settings.noiseCheckInterval == 0;
-    bool steers = settings.adaptiveSampling && settings.adaptivity > 0 && passes % settings.adaptiveInterval == 0;
+    bool checksNoise = isMultiple(getPasses(), settings.noiseCheckInterval);
+    bool steers = settings.steersSampling() && isMultiple(getPasses(), settings.adaptiveInterval);
     if (checksNoise || steers) {
       noise = loop.measureNoise(steers);
       if (noise >= 0) mStats.setValue(StatId::Noise, int64_t(noise * 100000));
+      noteContent();
     }
-    mFrame.setContent({uint64_t(passes), mStats.getValue(StatId::RenderTimeMs), mStats.getValue(StatId::Noise)});
     if (refresh.check(true)) refreshDisplay();
   }
 }
 
-bool RenderingCore::isLimitReached(RenderSettings const& settings, float noise) {
+// The pass after which something has to be looked at before the next one may begin.
+int64_t RenderingCore::getNextStop(RenderSettings const& settings, int64_t passes) const {
+  constexpr int64_t MOST_AT_ONCE = 50;
+  if (passes == 0 || (settings.refreshesEveryPass && getWindow())) return passes + 1;
+  int64_t next = passes + MOST_AT_ONCE;
+  auto stopAtMultiple = [&](int interval) {
+    if (interval > 0) next = std::min(next, (passes / interval + 1) * interval);
+  };
+  stopAtMultiple(settings.noiseCheckInterval);
+  if (settings.steersSampling()) stopAtMultiple(settings.adaptiveInterval);
+  return settings.passLimit > 0 ? std::min<int64_t>(next, settings.passLimit) : next;
+}
+
+bool RenderingCore::isTimeOver(RenderSettings const& settings) const {
+  return settings.timeLimitMs > 0 && mStats.getValue(StatId::RenderTimeMs) >= settings.timeLimitMs;
+}
+
+bool RenderingCore::isLimitReached(RenderSettings const& settings, float noise) const {
   if (settings.passLimit > 0 && mStats.getValue(StatId::Passes) >= settings.passLimit) return true;
-  if (settings.timeLimitMs > 0 && mStats.getValue(StatId::RenderTimeMs) >= settings.timeLimitMs) return true;
+  if (isTimeOver(settings)) return true;
   return settings.noiseLimit > 0 && noise >= 0 && noise * 100 <= settings.noiseLimit;
 }
 
@@ -401,7 +424,7 @@ void RenderingCore::fillGrey() {
     std::fill(samples.beauty.begin(), samples.beauty.end(), Float4{{0.5f, 0.5f, 0.5f, 1}});
     std::fill(samples.sums.begin(), samples.sums.end(), SampleSums{1, 1});
     std::fill(samples.elements.begin(), samples.elements.end(), Float4{{0.5f, 0.5f, 0.5f, 1}});
-    FrameStore::addTile(*layout, samples);
+    FrameStore::addTile(*layout, samples, {1, 1, 1});
   }
   mStats.addToValue(StatId::Passes, 1);
   mFrame.setFinestStep(1);

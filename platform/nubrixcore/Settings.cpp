@@ -367,6 +367,7 @@ RenderSettings RenderSettings::read(ISettings const& source) {
   result.autoBump = settings.getBool(834);
   result.smoothDisplacedNormals = settings.getBool(2173);
 
+  result.refreshesEveryPass = settings.getInt(118) == 0;
   result.interactive = settings.getBool(812);
   result.interactiveScale = settings.getInt(829);
   result.denoiseMode = settings.getInt(996);

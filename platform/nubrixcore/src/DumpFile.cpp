@@ -16,8 +16,8 @@ constexpr int FILE_TILE = 2 * TileSamples::SIZE;
 constexpr int MAX_SIDE = 1 << 17, MAX_ELEMENTS = 1000;
 
 // Channels before those of the elements; an element has four.
-constexpr char const* FIXED_CHANNELS[] = {"R",         "G",          "B",       "A", "weight", "count", "oddLuminance",
-                                          "oddWeight", "planTarget", "planRate"};
+constexpr char const* FIXED_CHANNELS[] = {
+    "R", "G", "B", "A", "weight", "count", "oddLuminance", "oddWeight", "planTarget", "planRate", "planPasses"};
 constexpr int FIXED_COUNT = int(std::size(FIXED_CHANNELS));
 
 std::vector<std::string> getChannelNames(int elementCount) {
@@ -217,7 +217,8 @@ bool DumpFile::write(Io::SeekableBinaryOutputStream& stream, FrameStore::Layout 
           SampleSums const& sums = (*layout.sums)[pixel];
           put({beauty[0], beauty[1], beauty[2], beauty[3]});
           put({sums.weight, sums.count, sums.oddLuminance, sums.oddWeight});
-          put({layout.tiles->plans[tile].target, layout.tiles->plans[tile].rate});
+          TilePlan const& plan = layout.tiles->plans[tile];
+          put({plan.target, plan.rate, float(plan.passes)});
           for (ElementChannel const& element : layout.elements) {
             Float4 value = element.plane ? (*element.plane)[pixel] : Float4();
             put({value[0], value[1], value[2], value[3]});
@@ -234,7 +235,8 @@ Expected<DumpFile::Header> DumpFile::readHeader(Io::SeekableBinaryInputStream& s
   return makeHeader(dump.input->spec());
 }
 
-Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, FrameStore::Layout& layout) {
+Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, FrameStore::Layout& layout,
+                                      bool takesPlans) {
   OpenDump dump(stream);
   if (!dump.input) return String("The file is no readable OpenEXR image");
   OIIO::ImageSpec spec = dump.input->spec();
@@ -286,8 +288,7 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
           };
           add((*layout.beauty)[pixel], in.data());
           (*layout.sums)[pixel].add({in[4], in[5], in[6], in[7]});
-          TilePlan& plan = layout.tiles->plans[tile];
-          plan = {std::max(plan.target, in[8]), in[9]};
+          if (takesPlans) layout.tiles->plans[tile] = {in[8], in[9], int(std::clamp(in[10], 0.f, 1e9f))};
           for (int element = 0; element < targets.size(); ++element) {
             float const* value = in.data() + FIXED_COUNT + 4 * element;
             if (!targets[element] || value[3] == 0) continue;
@@ -334,12 +335,16 @@ bool FrameStore::dump(FrameRegion const& region, Io::Path const& path) const {
 
 Expected<MergeResult> FrameStore::merge(Io::SeekableBinaryInputStream& stream) {
   Testing::recordCall(mCoreName, "merge");
+  return addSamples(stream, false);
+}
+
+Expected<MergeResult> FrameStore::addSamples(Io::SeekableBinaryInputStream& stream, bool takesPlans) {
   if (Testing::takeFault(Testing::Fault::Merge)) return String("The samples could not be merged");
   auto layout = getLayout();
   if (!layout) return String("The frame buffer has no size yet");
   Expected<MergeResult> result = [&]() -> Expected<MergeResult> {
     try {
-      return DumpFile::merge(stream, *layout);
+      return DumpFile::merge(stream, *layout, takesPlans);
     } catch (Exception const& error) { return String::fromUtf8(error.what()); }
   }();
   if (!result) return result;
@@ -351,13 +356,18 @@ Expected<MergeResult> FrameStore::merge(Io::SeekableBinaryInputStream& stream) {
   return result;
 }
 
-Expected<MergeResult> FrameStore::merge(Io::Path const& path) {
+Expected<MergeResult> FrameStore::addSamples(Io::Path const& path, bool takesPlans) {
   try {
     Io::FileInputStream file;
     file.open(path);
-    if (file.isOpen()) return merge(file);
+    if (file.isOpen()) return addSamples(file, takesPlans);
   } catch (Exception const& error) { return String::fromUtf8(error.what()); }
   return String("The file cannot be opened");
+}
+
+Expected<MergeResult> FrameStore::merge(Io::Path const& path) {
+  Testing::recordCall(mCoreName, "merge", path);
+  return addSamples(path, false);
 }
 
 bool FrameStore::sizeToImage(Io::Path const& path) {
@@ -389,9 +399,7 @@ bool FrameStore::loadImage(Io::Path const& path) {
   Testing::recordCall(mCoreName, "loadImage", path);
   clear({});
   setContent({});
-  if (auto layout = getLayout())
-    for (TilePlan& plan : layout->tiles->plans) plan = {};
-  return bool(merge(path));
+  return bool(addSamples(path, true));
 }
 
 }

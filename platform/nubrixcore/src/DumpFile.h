@@ -26,8 +26,9 @@ bool write(Io::SeekableBinaryOutputStream&, FrameStore::Layout const&, FrameRegi
 Expected<Header> readHeader(Io::SeekableBinaryInputStream&);
 
 // Adds the samples to the layout. Elements are found by type and name; what the file or the layout lacks, and tiles
-// that a truncated file lost, make the result incomplete.
-Expected<MergeResult> merge(Io::SeekableBinaryInputStream&, FrameStore::Layout&);
+// that a truncated file lost, make the result incomplete. With `takesPlans`, sampling goes on as the file's render
+// would.
+Expected<MergeResult> merge(Io::SeekableBinaryInputStream&, FrameStore::Layout&, bool takesPlans);
 
 }
 

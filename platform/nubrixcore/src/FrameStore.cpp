@@ -229,9 +229,10 @@ FrameBufferMemory FrameStore::getMemory() const {
 
 // ---- samples
 
-void FrameStore::addTile(Layout& layout, TileSamples const& samples) {
+void FrameStore::addTile(Layout& layout, TileSamples const& samples, TilePlan const& plan) {
   int tile = samples.min.y / TileSamples::SIZE * layout.tilesX + samples.min.x / TileSamples::SIZE;
   std::lock_guard guard(layout.tiles->locks[tile]);
+  layout.tiles->plans[tile] = plan;
   auto add = [](Float4& sum, Float4 const& value) {
     for (int channel = 0; channel < 4; ++channel) sum[channel] += value[channel];
   };

@@ -46,9 +46,10 @@ struct TileSamples {
   Float4* getElement(int element) { return elements.data() + element * SIZE * SIZE; }
 };
 
-// How many samples each pixel of a tile is to have when the current pass ends, and how many every pass adds.
+// How many samples each pixel of a tile has after its last pass, and how many every pass adds.
 struct TilePlan {
   float target = 0, rate = 1;
+  int passes = 0;
 };
 
 // One element's samples with what describes it.
@@ -67,7 +68,7 @@ struct DenoisedImages : Polymorphic {
 
 struct TileStates : Polymorphic {
   std::unique_ptr<SimpleLock[]> locks;
-  Stack<TilePlan> plans;  // the render thread's
+  Stack<TilePlan> plans;  // written under the tile's lock by whoever renders it
 };
 
 // The parts of the image that are rendered: quadrangles in fractions of the image, y from the top. Empty: everything.
@@ -113,7 +114,7 @@ class FrameStore final : public IFrameBuffer {
   // Size, channels and sums as they are now; valid as long as it is held.
   struct Layout;
   SharedPtr<Layout> getLayout() const;
-  static void addTile(Layout&, TileSamples const&);
+  static void addTile(Layout&, TileSamples const&, TilePlan const&);
 
   void setDisplay(SharedPtr<DisplayChain const> display);
   SharedPtr<DisplayChain const> getDisplay() const;
@@ -133,6 +134,8 @@ class FrameStore final : public IFrameBuffer {
   FileStats getContent() const;
 
  private:
+  Expected<MergeResult> addSamples(Io::SeekableBinaryInputStream&, bool takesPlans);
+  Expected<MergeResult> addSamples(Io::Path const&, bool takesPlans);
   ImageBuffer read(int pass, int flags, FrameRegion const&, int step) const;
   template<class Change> void changeLayout(Change const&);  // on a copy that then takes the old one's place
 

@@ -1,6 +1,7 @@
 #include "nubrixcore/src/RenderLoop.h"
 
 #include <exception>
+#include <thread>
 
 namespace Kestal::Nubrix {
 
@@ -30,11 +31,11 @@ RenderLoop::RenderLoop(Scheduler& scheduler, FrozenScene const& scene, Integrato
       mCancelled(cancelled),
       mFilter(scene.settings.pixelFilter, scene.settings.filterWidth) {
   for (ElementChannel const& element : mLayout->elements) mElementFiltered.push_back(element.data.filter.get());
-  for (int i = 0; i < mScheduler.parallelWorkerThreadsCount(); ++i) {
+  sortTiles();
+  for (int i = 0; i < std::min(mScheduler.parallelWorkerThreadsCount(), mOrder.size()); ++i) {
     mWorkers.push_back(makeAutoPtr<Worker>());
     mWorkers.back()->elementValues.resize(mLayout->elements.size());
   }
-  sortTiles();
   startTiles(resume);
 }
 
@@ -58,7 +59,7 @@ void RenderLoop::startTiles(bool resume) {
   mSampleCount.resize(mLayout->getTileCount());
   float rate = float(mScene.settings.samplesPerPass);
   if (!resume) {
-    for (TilePlan& plan : mLayout->tiles->plans) plan = {0, rate};
+    for (TilePlan& plan : mLayout->tiles->plans) plan = {0, rate, 0};
     return;
   }
 
@@ -95,17 +96,22 @@ template<class Body> void RenderLoop::runWorkers(Body const& body) {
   struct WorkerTask : Task {
     Body const& body;
     Worker& worker;
-    WorkerTask(Body const& body, Worker& worker) : body(body), worker(worker) {}
+    std::atomic<bool>& hasFailed;
+    WorkerTask(Body const& body, Worker& worker, std::atomic<bool>& hasFailed)
+        : body(body), worker(worker), hasFailed(hasFailed) {}
     SharedPtr<Task> process() override {
       try {
         body(worker);
-      } catch (...) { worker.error = std::current_exception(); }
+      } catch (...) {
+        worker.error = std::current_exception();
+        hasFailed = true;
+      }
       return {};
     }
   };
   Stack<SharedPtr<Task>> tasks;
   for (auto const& worker : mWorkers) {
-    tasks.push_back(makeSharedPtr<WorkerTask>(body, *worker));
+    tasks.push_back(makeSharedPtr<WorkerTask>(body, *worker, mHasFailed));
     mScheduler.submit(tasks.back(), TaskPriority::Normal, TaskNesting::Independent);
   }
   for (auto const& task : tasks)
@@ -115,37 +121,70 @@ template<class Body> void RenderLoop::runWorkers(Body const& body) {
     if (auto error = std::exchange(worker->error, nullptr)) std::rethrow_exception(error);
 }
 
-bool RenderLoop::renderPass(int step, int coarser) {
+bool RenderLoop::renderPasses(int64_t done, int64_t last) {
+  int tileCount = mOrder.size(), passCount = int(last - done);
+  if (tileCount == 0) mStats.addToValue(StatId::Passes, passCount);  // an empty region is done at once
   mRegions = mFrame.getRegions();
-  mStep = step;
-  mCoarser = coarser;
-  mNextTile = mDoneTiles = 0;
-  // The target moves once per pass; a grid pass and a resumed one still work towards the former target.
-  bool isBehind = false;
-  for (int tile : mOrder) isBehind |= mSampleCount[tile] < int(mLayout->tiles->plans[tile].target);
-  if (!isBehind)
-    for (int tile : mOrder) mLayout->tiles->plans[tile].target += mLayout->tiles->plans[tile].rate;
-
+  mStep = 1;
+  mPassesDone = done;
+  mTilePasses = std::make_unique<std::atomic<int64_t>[]>(size_t(tileCount));
+  for (int i = 0; i < tileCount; ++i) mTilePasses[i] = done;
+  mFinishedTiles = std::make_unique<std::atomic<int>[]>(size_t(passCount));
+  mNextUnit = 0;
+  mUnitCount = int64_t(tileCount) * passCount;
   runWorkers([this](Worker& worker) { work(worker); });
   if (mCancelled) return false;
-  if (step == 1) mPartlyDone.clear();
+  mCoarser = 0;
   return true;
 }
 
+void RenderLoop::stopAfterPass() {
+  int64_t tileCount = std::max(mOrder.size(), 1);
+  mUnitCount = std::min<int64_t>(mUnitCount, (mNextUnit + tileCount - 1) / tileCount * tileCount);
+}
+
 void RenderLoop::work(Worker& worker) {
-  for (int i; (i = mNextTile++) < mOrder.size();) {
-    int tile = mOrder[i];
-    if (!renderTile(worker, tile)) return;
+  int tileCount = mOrder.size();
+  for (int64_t unit; (unit = mNextUnit++) < mUnitCount;) {
+    int place = int(unit % tileCount);
+    int64_t pass = mPassesDone + 1 + unit / tileCount;
+    // Another worker may still be busy with the tile's last pass.
+    while (mTilePasses[place] < pass - 1) {
+      if (isStopped()) return;
+      std::this_thread::yield();
+    }
+    if (!renderTile(worker, mOrder[place], pass)) return;
+    mTilePasses[place] = pass;
     mStats.addToValue(StatId::Rays, std::exchange(worker.rays, 0));
     mStats.addToValue(StatId::CameraSamples, std::exchange(worker.cameraSamples, 0));
-    mStats.setFraction(float(++mDoneTiles) / float(mOrder.size()));
+    int finished = ++mFinishedTiles[pass - mPassesDone - 1];
+    mStats.setFraction(float(finished) / float(tileCount));
+    if (finished == tileCount) mStats.addToValue(StatId::Passes, 1);
   }
 }
 
-bool RenderLoop::renderTile(Worker& worker, int tile) {
+bool RenderLoop::renderGrid(int step) {
+  mRegions = mFrame.getRegions();
+  mStep = step;
+  mNextUnit = 0;
+  runWorkers([this](Worker& worker) {
+    for (int64_t i; (i = mNextUnit++) < mOrder.size();)
+      if (!renderTile(worker, mOrder[int(i)], 1)) return;
+  });
+  mCoarser = step;
+  return !mCancelled;
+}
+
+bool RenderLoop::renderTile(Worker& worker, int tile, int64_t pass) {
   RenderSettings const& settings = mScene.settings;
-  int first = mSampleCount[tile], end = std::max(int(mLayout->tiles->plans[tile].target), first);
-  if (first == end) return true;
+  TilePlan plan;
+  {
+    std::lock_guard guard(mLayout->tiles->locks[tile]);
+    plan = mLayout->tiles->plans[tile];
+  }
+  if (plan.passes >= pass) return true;  // had it before an interruption
+  TilePlan next{plan.target + plan.rate, plan.rate, int(pass)};
+  int first = mSampleCount[tile], end = std::max(int(next.target), first);
 
   auto [min, max] = mLayout->getTile(tile);
   TileSamples& samples = worker.samples;
@@ -157,7 +196,7 @@ bool RenderLoop::renderTile(Worker& worker, int tile) {
   float meanSign = mFilter.getMeanSign();
 
   for (int y = std::max(min.y, region.min.y); y < std::min(max.y, region.max.y); ++y) {
-    if (mCancelled) return false;
+    if (isStopped()) return false;
     if (y % mStep) continue;
     for (int x = std::max(min.x, region.min.x); x < std::min(max.x, region.max.x); ++x) {
       if (x % mStep || (mCoarser && x % mCoarser == 0 && y % mCoarser == 0)) continue;
@@ -216,8 +255,15 @@ bool RenderLoop::renderTile(Worker& worker, int tile) {
       }
     }
   }
-  FrameStore::addTile(*mLayout, samples);
-  if (mStep == 1) mSampleCount[tile] = end;
+  bool isWholePass = mStep == 1;
+  FrameStore::addTile(*mLayout, samples, isWholePass ? next : plan);
+  if (!isWholePass) return true;
+  mSampleCount[tile] = end;
+  for (int y = min.y; y < max.y && !mPartlyDone.empty(); ++y)
+    for (int x = min.x; x < max.x; ++x) {
+      uint16_t& ahead = mPartlyDone[y * mLayout->size.x + x];
+      ahead = uint16_t(std::max(ahead - (end - first), 0));
+    }
   return true;
 }
 
@@ -228,9 +274,9 @@ float RenderLoop::measureNoise(bool steer) {
   };
   Stack<TileNoise> noises;
   noises.resize(mOrder.size());
-  mNextTile = 0;
+  mNextUnit = 0;
   runWorkers([&](Worker&) {
-    for (int i; (i = mNextTile++) < mOrder.size();) {
+    for (int i; (i = int(mNextUnit++)) < mOrder.size();) {
       auto [min, max] = mLayout->getTile(mOrder[i]);
       std::lock_guard guard(mLayout->tiles->locks[mOrder[i]]);
       for (int y = min.y; y < max.y; ++y)
@@ -259,6 +305,7 @@ float RenderLoop::measureNoise(bool steer) {
     RenderSettings const& settings = mScene.settings;
     for (int i = 0; i < mOrder.size(); ++i) {
       double share = std::min(getRelative(noises[i]) / meanTile, 4.0);
+      std::lock_guard guard(mLayout->tiles->locks[mOrder[i]]);
       mLayout->tiles->plans[mOrder[i]].rate =
           float(settings.samplesPerPass * (1 - settings.adaptivity + settings.adaptivity * share));
     }

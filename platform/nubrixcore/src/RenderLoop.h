@@ -9,8 +9,9 @@
 namespace Kestal::Nubrix {
 
 // Renders passes: every worker takes tile after tile, from the middle outwards, and adds the finished tile to the frame
-// buffer. A pass either reaches all tiles or, when cancelled, drops the tiles that were under way, so that samples
-// arrive in the same order whatever the number of threads. One render uses one loop, on the render's thread.
+// buffer. Workers go on with the next pass while others finish the last one, but a tile gets its passes one after the
+// other; a cancelled render drops the tiles that are under way. So samples arrive in the same order whatever the number
+// of threads. One render uses one loop, on the render's thread.
 class RenderLoop : public Noncopyable {
  public:
   // `resume`: go on after the samples that the frame buffer holds.
@@ -21,9 +22,12 @@ class RenderLoop : public Noncopyable {
   // Called about every 20 ms on the render's thread while workers are busy.
   Function<void()> whileWaiting;
 
-  // False: cancelled. `step`: only every step-th pixel of every step-th row, without those that a pass over a coarser
-  // grid, `coarser`, brought already; 0: there was none.
-  bool renderPass(int step = 1, int coarser = 0);
+  // Renders the passes after `done` up to and with `last`; the statistics count them. False: cancelled.
+  bool renderPasses(int64_t done, int64_t last);
+  void stopAfterPass();  // while they run: the pass that has begun is the last one
+  // For a first impression: the first pass on every step-th pixel of every step-th row, without those that a coarser
+  // grid (0: none) brought already. The next whole pass leaves them out, too.
+  bool renderGrid(int step);
 
   // Mean noise of the image as a fraction; -1 while there are too few samples. With `steer`, tiles with more noise get
   // more of the coming samples.
@@ -31,12 +35,10 @@ class RenderLoop : public Noncopyable {
 
  private:
   class Worker;
-  struct TilePass {          // what a pass does with a tile
-    int first = 0, end = 0;  // sample numbers
-  };
   template<class Body> void runWorkers(Body const& body);
   void work(Worker&);
-  bool renderTile(Worker&, int tile);
+  bool renderTile(Worker&, int tile, int64_t pass);
+  bool isStopped() const { return mCancelled || mHasFailed; }
   void sortTiles();
   void startTiles(bool resume);
 
@@ -54,9 +56,15 @@ class RenderLoop : public Noncopyable {
   Stack<int> mSampleCount;      // per tile: samples that each of its pixels has
   Stack<uint16_t> mPartlyDone;  // per pixel: samples beyond the tile's, from a pass that was cancelled; usually empty
   Stack<AutoPtr<Worker>> mWorkers;
+  SharedPtr<RegionMask const> mRegions;  // of the running passes
   int mStep = 1, mCoarser = 0;
-  std::atomic<int> mNextTile{0}, mDoneTiles{0};
-  SharedPtr<RegionMask const> mRegions;  // of the current pass
+
+  // A unit of work is one pass over one tile; they are numbered pass by pass.
+  int64_t mPassesDone = 0;
+  std::atomic<int64_t> mNextUnit{0}, mUnitCount{0};
+  std::unique_ptr<std::atomic<int64_t>[]> mTilePasses;  // per place in the order: passes that the tile has
+  std::unique_ptr<std::atomic<int>[]> mFinishedTiles;   // per running pass
+  std::atomic<bool> mHasFailed{false};                  // a worker met an exception
 };
 
 }

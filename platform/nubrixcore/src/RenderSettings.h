@@ -73,6 +73,9 @@ struct RenderSettings {
   float denoiseRadius = 1;      // 997
   bool removeFireflies = true;  // 989
 
+  bool refreshesEveryPass = false;  // 118 = 0
+
+  bool steersSampling() const { return adaptiveSampling && adaptivity > 0; }
   static RenderSettings read(ISettings const&);
 };
 
