@@ -1,6 +1,7 @@
 #include <thread>
 
 #include "MaterialPoolTest.h"
+#include "renderer/RenderFrameData.h"
 
 using namespace Kestal;
 using namespace Kestal::Nubrix;
@@ -168,6 +169,43 @@ TEST_F(MaterialGroups, DisplacementsOfAllTagsShareOneRangeOfLevels) {
   auto const group = dynamicPointerCast<NativeMtlHandle>(TexturedObject({{low}}).createGroup(pool));
   ASSERT_TRUE(group);
   EXPECT_TRUE(group->data.common.get().displacement.get().enabled.get());
+}
+
+TEST_F(MaterialGroups, AnEditedOverrideConcernsTheObjectsThatItReachesOrReached) {
+  pool.initialize(document, MaterialPool::Flag::Interactive);
+  BaseMaterial* const replacing = add(native());
+  RenderFrameData frame;
+  BaseObject* objects[2];
+  TexturedObject* rays[2];
+  for (int i = 0; i < 2; ++i) {
+    objects[i] = BaseObject::Alloc(Onull);
+    document->InsertObject(objects[i], nullptr, nullptr);
+    rays[i] = new TexturedObject({}, objects[i]);
+    frame.addRayObject(ManualRayObject(rays[i]->ray));
+  }
+  ExcludedNodes const all;
+  ExcludedNodes butFirst;
+  butFirst.insert(OpaqueHandle(objects[0]));
+  struct {
+    char const* name;
+    BaseMaterial* material;
+    ExcludedNodes const& nodes;
+    bool isConcerned[2];
+  } const edits[] = {{"switched on", replacing, all, {true, true}},
+                     {"as before", replacing, all, {false, false}},
+                     {"without the first", replacing, butFirst, {true, false}},
+                     {"switched off", nullptr, butFirst, {false, true}},
+                     {"still off", nullptr, all, {false, false}}};
+  for (auto const& edit : edits) {
+    pool.setMaterialOverride(edit.material, {}, &edit.nodes);
+    pool.prepareObjectMaterials(frame);
+    for (int i = 0; i < 2; ++i)
+      EXPECT_EQ(frame.changes.rebuiltRayObjects.contains(C4DNodeUuid(objects[i])), edit.isConcerned[i])
+          << edit.name << ", object " << i;
+    frame.flushChanges();
+  }
+  frame.clear();
+  for (TexturedObject* ray : rays) delete ray;
 }
 
 TEST_F(MaterialGroups, SurfacesOutsideEveryTagStayVisibleFromFrameToFrame) {
