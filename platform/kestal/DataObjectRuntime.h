@@ -103,7 +103,8 @@ class PropertyDefinition : public UserDataOwner {
 // bodies in dataobjects/ListProperty.h
 class ListPropertyDefinition : public PropertyDefinition {
  public:
-  template<class T> void setListItemsData(ValueStorage&, ListPropertyValue<T>) const;
+  template<class T> void setListItemsData(ValueStorage&, ListPropertyValue<T>&&) const;  // leaves what it stored
+  template<class T> void setListItemsData(ValueStorage&, ListPropertyValue<T> const&) const;
   template<class T> void setListItems(ValueStorage&, ArrayView<T const>) const;
   template<class T> void appendListItem(ValueStorage&, T&&) const;
   template<class T> void setListItem(ValueStorage&, int64_t index, T&&) const;
@@ -275,7 +276,7 @@ class TypeDatabase {
   // bodies in dataobjects/GroupRegistration.h and PropertyDeclaration.h
   template<class T> static void registerGroup(DataObjectBase*);
   // true: new, the options are to be applied
-  template<class T> static bool registerProperty(PropertyLocator&, PropertyKind, String const& name);
+  template<class T> static bool registerProperty(PropertyLocator&, PropertyKind, char const* name);
 };
 
 namespace Detail {

@@ -57,7 +57,8 @@ template<class T> bool storeListItem(PropertyDefinition const& property, ListVal
     return property.setRegularValueImpl(item, std::forward<T>(value));
 }
 
-template<class T> void ListPropertyDefinition::setListItemsData(ValueStorage& group, ListPropertyValue<T> list) const {
+template<class T>
+void ListPropertyDefinition::setListItemsData(ValueStorage& group, ListPropertyValue<T>&& list) const {
   if (hasValidator()) {
     ListPropertyValue<T> valid = list;
     bool isChanged = false;
@@ -66,8 +67,12 @@ template<class T> void ListPropertyDefinition::setListItemsData(ValueStorage& gr
   }
   StorageSnapshot<ValueStorage> before(group);
   bool isChanged = !getStoredList(group, *this).areValuesEqual(list);
-  getWritableList(group, *this) = std::move(list);  // equal ones too: they are shared from now on
+  getWritableList(group, *this) = list;  // equal ones too: they are shared from now on
   if (isChanged) before.tellObservers(*this);
+}
+template<class T>
+void ListPropertyDefinition::setListItemsData(ValueStorage& group, ListPropertyValue<T> const& list) const {
+  setListItemsData(group, ListPropertyValue<T>(list));
 }
 template<class T> void ListPropertyDefinition::setListItems(ValueStorage& group, ArrayView<T const> items) const {
   StorageSnapshot<ValueStorage> before(group);

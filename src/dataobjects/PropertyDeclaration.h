@@ -5,10 +5,11 @@
 
 namespace Kestal::DataObjects {
 
-template<class T> bool TypeDatabase::registerProperty(PropertyLocator& member, PropertyKind kind, String const& name) {
+template<class T> bool TypeDatabase::registerProperty(PropertyLocator& member, PropertyKind kind, char const* name) {
   ThreadContext& context = ThreadContext::get();
   if (context.registrar) {
-    context.registrar->registerProperty(name, getTypeDefinition<T>(), TypeIndex::of<T>(), kind, member);
+    context.registrar->registerProperty(String::fromAscii(name), getTypeDefinition<T>(), TypeIndex::of<T>(), kind,
+                                        member);
     return true;
   }
   // The group's constructor has bound its storage just before.
