@@ -131,20 +131,16 @@ void LightObjectGeometry::fillSphereGeometry(IGeometryGroup& group, float radius
   int const n = circle.segments, first = rows.first(), last = rows.count() - 1;
   if (last < 0) return;  // a sector that is closed, or no room for a row between the poles
 
-  Stack<::Vector> points;
-  if (rows.isWhole) points.push_back({0, 0, radius});
+  Stack<Dir> normals;
+  if (rows.isWhole) normals.push_back({0, 0, 1});
   for (int row = first; row < rows.end; ++row)
     for (int column = 0; column <= n; ++column) {
-      ::Vector const p = pointOnSphere(circle, column, radius, rows.latitude(row));
-      points.push_back({p.x, p.y, -p.z});
+      ::Vector const p = pointOnSphere(circle, column, 1, rows.latitude(row));
+      normals.push_back({float(p.x), float(p.y), float(-p.z)});
     }
-  points.push_back({0, 0, -radius});
-
-  Stack<Dir> normals;
-  for (::Vector const& point : points) {
-    ::Vector const normal = point.GetNormalized();
-    normals.push_back({float(normal.x), float(normal.y), float(normal.z)});
-  }
+  normals.push_back({0, 0, -1});
+  Stack<::Vector> points;
+  for (Dir const& normal : normals) points.push_back(::Vector(normal.x, normal.y, normal.z) * radius);
 
   Stack<Triangle> triangles;
   auto const add = [&](int a, int b, int c) { triangles.push_back(Triangle{{a, b, c}, {a, b, c}}); };

@@ -55,6 +55,10 @@ constexpr NumberDefault NUMBERS[] = {{Diffuse.level, 1},
                                      {DisplacementMaximum, 10},
                                      {WaterLevel, 5}};
 
+BaseContainer* getParameters(GeListNode* node) {
+  return node ? static_cast<BaseList2D*>(node)->GetDataInstance() : nullptr;
+}
+
 // Old levels of the volume and bump parameters; what belongs to other nodes comes with the upgrades of documents.
 void upgrade(BaseContainer& c, Int32 level) {
   constexpr double SMALLEST = 2.220446049250313e-16;
@@ -90,7 +94,7 @@ Bool NubrixMaterial::registerPlugin() {
 }
 
 Bool NubrixMaterial::Init(GeListNode* node) {
-  BaseContainer* c = node ? static_cast<BaseList2D*>(node)->GetDataInstance() : nullptr;
+  BaseContainer* const c = getParameters(node);
   if (!c) return false;
   c->SetBool(DiffuseOn, true);
   for (ColorDefault const& entry : COLORS) c->SetVector(entry.id, ::Vector(entry.r, entry.g, entry.b));
@@ -103,7 +107,7 @@ Bool NubrixMaterial::Read(GeListNode* node, HyperFile* file, Int32 level) {
   Bool const read = BaseNubrixMaterial::Read(node, file, level);
   mReadLevel = level;
   if (level >= DISK_LEVEL) return read;
-  BaseContainer* c = static_cast<BaseList2D*>(node)->GetDataInstance();
+  BaseContainer* const c = getParameters(node);
   if (!c) return false;
   upgrade(*c, level);
   return read;
@@ -119,7 +123,7 @@ Bool NubrixMaterial::Message(GeListNode* node, Int32 type, void* data) {
 
 Bool NubrixMaterial::GetDDescription(GeListNode* node, Description* description, DESCFLAGS_DESC& flags) {
   if (!BaseNubrixMaterial::GetDDescription(node, description, flags)) return false;
-  BaseContainer const* c = node ? static_cast<BaseList2D*>(node)->GetDataInstance() : nullptr;
+  BaseContainer const* const c = getParameters(node);
   bool const subsurface = c && c->GetInt32(VolumeMode) == VolumeIsSubsurface;
   if (BaseContainer* group = description->GetParameterI(DescID(MediumGroup))) group->SetBool(DESC_HIDE, subsurface);
   if (BaseContainer* group = description->GetParameterI(DescID(SubsurfaceGroup)))
@@ -129,7 +133,7 @@ Bool NubrixMaterial::GetDDescription(GeListNode* node, Description* description,
 
 Bool NubrixMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
                                   BaseContainer const* entry) {
-  BaseContainer const* c = node ? static_cast<BaseList2D*>(node)->GetDataInstance() : nullptr;
+  BaseContainer const* const c = getParameters(node);
   if (!c) return true;
   switch (id[0].id) {
     case TranslucencyOn:

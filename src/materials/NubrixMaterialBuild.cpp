@@ -11,6 +11,7 @@
 #include "materials/utils/C4DColorMixedMapSlot.h"
 #include "materials/utils/MaterialImporter.h"
 #include "renderer/MaterialPool.h"
+#include "utils/ColorSpace.h"
 
 namespace Kestal::Nubrix {
 
@@ -158,15 +159,10 @@ bool NubrixMaterial::isGlassMaterial() const {
   BaseMaterial* const material = getMaterial();
   BaseContainer const* c = material ? material->GetDataInstance() : nullptr;
   if (!c || isSubsurface(*c) || !c->GetBool(RefractionOn)) return false;
-  auto read = [&](ColorChannel const& channel) {
-    ::Vector color = c->GetVector(channel.color);
-    if (BaseDocument* document = material->GetDocument()) {
-      enum { SRgb = 0, Linear = 1 };
-      InitRenderStruct const setup(document);
-      if (setup.colourProfile == SRgb || (setup.colourProfile != Linear && setup.linearWorkflow))
-        color = TransformColor(color, SrgbToLinear);
-    }
-    return color * c->GetFloat(channel.level);
+  bool const isDisplay = hasDisplayColors(InitRenderStruct(material->GetDocument()));
+  auto const read = [&](ColorChannel const& channel) {
+    ::Vector const color = c->GetVector(channel.color);
+    return (isDisplay ? TransformColor(color, SrgbToLinear) : color) * c->GetFloat(channel.level);
   };
   return isGlass(c->GetFloat(FresnelIor.value), read(Reflection), read(Refraction));
 }

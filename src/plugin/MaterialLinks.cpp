@@ -51,9 +51,13 @@ bool BaseNubrixMaterial::isLinkAllowedImpl(BaseMaterial* material, int id, GeLis
   return false;
 }
 
+// Links may meet again or form circles: a run asks each material once. Main thread only.
 void BaseNubrixMaterial::markSubmaterials() {
-  if (mIsMarking) return;
-  mIsMarking = true;
+  static int run = 0, depth = 0;
+  if (depth == 0) ++run;
+  if (mMarkingRun == run) return;
+  mMarkingRun = run;
+  ++depth;
   Kestal::Nubrix::SubmaterialList list;
   getSubmaterials(list, false);
   for (auto const& entry : list.materials()) {
@@ -61,7 +65,7 @@ void BaseNubrixMaterial::markSubmaterials() {
     entry.material->SetBits(NodeBit::Marked);
     if (isNubrixMaterial(entry.material)) entry.material->Message(NodeMessage::MarkMaterials);
   }
-  mIsMarking = false;
+  --depth;
 }
 
 void BaseNubrixMaterial::translateSubmaterial(BaseMaterial* material, MarkMaterials const& marks) {

@@ -77,7 +77,7 @@ class BaseNubrixMaterial : public MaterialData {
   BaseMaterial* getMaterial() const { return static_cast<BaseMaterial*>(GetNode()); }
 
   bool mTextureRemoved = false;
-  bool mIsMarking = false;  // a circle of links comes back here
+  int mMarkingRun = 0;  // the latest that asked this material
   Kestal::String mIdentity;
   Int32 mUpdateCounter = 0;
 };

@@ -11,6 +11,7 @@
 #include "conversion/Converter.h"
 #include "materials/maps/SimpleMaps.h"
 #include "nubrix/utils/VDPool.h"
+#include "utils/ColorSpace.h"
 
 using namespace Kestal::Nubrix;
 
@@ -132,9 +133,7 @@ Kestal::EntityHolder<ExternalColorMixMap> BaseNubrixShader::initializeExternalMi
   BaseContainer const& container = *shader->GetDataInstance();
   Vector colour = container.GetVector(ids.color);
   if (ids.brightness > 0) colour *= container.GetFloat(ids.brightness, 1);
-  enum { Srgb = 0, Linear = 1 };
-  if (init.colourProfile == Srgb || (init.colourProfile != Linear && !init.linearWorkflow))
-    colour = TransformColor(colour, SrgbToLinear);
+  if (hasDisplayColors(init)) colour = TransformColor(colour, SrgbToLinear);
 
   Mix mix;
   if (ids.mixMode) mix = getMix(container.GetInt32(ids.mixMode), container.GetFloat(ids.mixAmount), colour);

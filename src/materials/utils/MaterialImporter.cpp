@@ -5,10 +5,10 @@
 
 #include "cinema/Colour.h"
 #include "cinema/NodeTypes.h"
-#include "cinema/ShaderSampling.h"
 #include "conversion/Converter.h"
 #include "foundation/UniqueNameGenerator.h"
 #include "plugin/Plugin.h"
+#include "utils/ColorSpace.h"
 
 namespace Kestal::Nubrix {
 
@@ -17,8 +17,6 @@ Stack<MaterialImporter::MapFunction> MaterialImporter::sMapImporters;
 
 namespace {
 
-constexpr float NEARLY = 1e-4f;
-enum ColourProfile { Srgb = 0, Linear = 1 };
 
 // Unpolarised reflectance, averaged over four angles.
 float getMeanReflectance(float ior) {
@@ -74,7 +72,7 @@ BaseShader* MaterialImporter::importMap(EntityHolder<IMap> const& map, BaseDocum
   EntityHolder<IMap> simplest = map;
   if (settings.flags & ImportSettings::OptimizeMaps)
     if (Optional<OptimizedMap> const optimized = map->tryToOptimize()) {
-      auto const isNear = [](float a, float b) { return std::abs(a - b) <= NEARLY; };
+      auto const isNear = [](float a, float b) { return std::abs(a - b) <= 1e-4f; };
       RgbAlpha const& c = optimized->color;
       if (optimized->map)
         simplest = optimized->map;
@@ -104,11 +102,8 @@ BaseShader* createCinemaColorShader(Rgb const& color, BaseDocument* document, Im
   BaseShader* const shader = BaseShader::Alloc(NodeType::ColourShader);
   if (!shader) return nullptr;
   ::Vector value = Converter::toVector(color);
-  if (document && !(settings.flags & ImportSettings::Linear)) {
-    InitRenderStruct const render(document);
-    if (render.colourProfile == Srgb || (render.colourProfile != Linear && !render.linearWorkflow))
-      value = TransformColor(value, LinearToSrgb);
-  }
+  if (!(settings.flags & ImportSettings::Linear) && hasDisplayColors(InitRenderStruct(document)))
+    value = TransformColor(value, LinearToSrgb);
   constexpr Int32 COLOUR = 1000;
   shader->GetDataInstance()->SetVector(COLOUR, value);
   return shader;
@@ -125,13 +120,10 @@ bool isCinemaGlassMaterial(BaseMaterial* material) {
   constexpr Int32 TRANSPARENCY = 2, IOR = 1005;
   BaseContainer const* const container = getStandardMaterial(material);
   if (!container || !material->GetChannelState(TRANSPARENCY)) return false;
-  BaseDocument* const document = material->GetDocument();
+  bool const isDisplay = hasDisplayColors(InitRenderStruct(material->GetDocument()));
   auto const getColour = [&](Int32 colour, Int32 brightness) {
     ::Vector const value = container->GetVector(colour);
-    InitRenderStruct const render(document);
-    bool const isLinear =
-        !document || render.colourProfile == Linear || (render.colourProfile != Srgb && render.linearWorkflow);
-    return (isLinear ? value : TransformColor(value, SrgbToLinear)) * container->GetFloat(brightness);
+    return (isDisplay ? TransformColor(value, SrgbToLinear) : value) * container->GetFloat(brightness);
   };
   return isGlass(container->GetFloat(IOR), getColour(2500, 2501), getColour(2400, 2401));
 }
