@@ -46,7 +46,7 @@ class BaseNubrixShader : public ShaderData {
   Kestal::EntityHolder<Kestal::Nubrix::ExternalColorMixMap> initializeExternalMixBlock(
       BaseShader*, InitRenderStruct const&, Kestal::Nubrix::ExternalMixIdSet const&);
 
-  Kestal::ColorOrMap::Evaluator mEvaluator;
+  Kestal::ColorOrMap::Evaluator mEvaluator{Kestal::ColorOrMap()};  // black
   Kestal::EntityHolder<Kestal::Nubrix::AbstractCinemaMap> mExternalMap;
   Kestal::Stack<BaseShader*> mSubshaders;  // initialised for host sampling, released in FreeRender
 };
