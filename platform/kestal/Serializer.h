@@ -94,12 +94,14 @@ template<class T> void serializeValue(SerializationVisitor& visitor, Array<T>& l
 template<class T> void serializeValue(SerializationVisitor& visitor, Optional<T>& value) {
   bool isSet = bool(value);
   visitor.value(L"set", isSet);
+  if (!isSet) value.reset();
   if (isSet && !value) value.emplace();
   if (isSet) visitor.value(L"value", *value);
 }
 template<class... T> void serializeValue(SerializationVisitor& visitor, Variant<T...>& value) {
   int index = value.index(), i = 0;
   visitor.value(L"index", index);
+  if (index == int(sizeof...(T))) value.destroy();
   auto part = [&]<class P>(P*) {
     if (i++ != index) return;
     if (!value.template is<P>()) value.template emplace<P>();

@@ -8,7 +8,10 @@ namespace Kestal {
 SimpleTextSerializer::SimpleTextSerializer(String const& separator, VariableNames variableNames)
     : mSeparator(separator), mVariableNames(variableNames) {}
 
-String SimpleTextSerializer::getResult() { return std::move(mText); }
+String SimpleTextSerializer::getResult() {
+  mIsSeparatorDue = false;
+  return std::move(mText);
+}
 
 void SimpleTextSerializer::open(StringView name) {
   mOpenValues.push_back(mText.size());

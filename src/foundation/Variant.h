@@ -80,12 +80,12 @@ template<class... T> class Variant {
   Variant& operator=(Variant&& other) noexcept(((std::is_nothrow_move_constructible_v<T> &&
                                                  std::is_nothrow_move_assignable_v<T>)&&...)) {
     if (this == &other) return *this;
-    if (other && mIndex == other.mIndex) {
-      mUnion.moveAssignByIndex(mIndex, other.mUnion);
-      other.destroy();
+    Variant taken(std::move(other));  // first: the source may be a part of the old value
+    if (taken && mIndex == taken.mIndex) {
+      mUnion.moveAssignByIndex(mIndex, taken.mUnion);
     } else {
       destroy();
-      moveConstructFrom(other);
+      moveConstructFrom(taken);
     }
     return *this;
   }

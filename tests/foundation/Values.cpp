@@ -73,6 +73,22 @@ TEST(Variant, HoldsOneValueOrNone) {
   EXPECT_THROW(storage.destroyByIndex(-1), StopException);
 }
 
+TEST(Variant, TakesAPartOfItsOwnValue) {
+  struct Folder;
+  using Item = Variant<Counted, Folder>;
+  struct Folder {
+    Stack<Item> items;
+  };
+  {
+    Item inner = Folder{{Item(Counted(1))}}, outer = Folder{{inner, Item(Counted(2))}}, copy = outer;
+    outer = std::move(outer.get<Folder>().items[0]);  // the same type and another one
+    EXPECT_EQ(outer.get<Folder>().items[0].get<Counted>().value, 1);
+    copy = std::move(copy.get<Folder>().items[1]);
+    EXPECT_EQ(copy.get<Counted>().value, 2);
+  }
+  EXPECT_EQ(Counted::alive, 0);
+}
+
 TEST(Expected, ThrowsWhenTheWrongSideIsRead) {
   Expected<int> value(3), error(String("no such file"));
   EXPECT_EQ(*value, 3);

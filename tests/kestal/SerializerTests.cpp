@@ -62,8 +62,12 @@ TEST(BinarySerializer, ValuesComeBack) {
   expectBack(bitmap);
 }
 
-TEST(BinarySerializer, ListsReplaceTheOldOnes) {
+TEST(BinarySerializer, WhatIsReadReplacesTheOldValue) {
   EXPECT_EQ(read(write(Stack<int>{1, 2}), Stack<int>{7, 8, 9}), (Stack<int>{1, 2}));
+  EXPECT_EQ(read(write(Optional<int>()), Optional<int>(7)), Optional<int>());
+  using Value = Variant<int, String>;
+  for (Value const& value : {Value(), Value(3), Value(String("text"))})
+    EXPECT_EQ(read(write(value), Value(String("old"))), value);
 }
 
 TEST(BinarySerializer, FindsRecordsByNameInAnyOrder) {
@@ -117,6 +121,8 @@ TEST(TextSerializer, SeparatesAndNamesValues) {
   bool last = true;
   visitor.value({}, last);
   EXPECT_EQ(serializer.getResult(), "record: name: one, count: 1, true");
+  visitor.value({}, last);
+  EXPECT_EQ(serializer.getResult(), "true");  // begins anew
 }
 
 TEST(MemoryDataSource, KeepsItsBytesWhenCopiedAndSaved) {
