@@ -1,11 +1,11 @@
-#include "lights/NubrixLight.h"
-
 #include <numbers>
 
 #include "../nubrixcore/CoreFixture.h"
 #include "../plugin/RunningPlugin.h"
 #include "cinema/BaseDocument.h"
+#include "cinema/NodeMessages.h"
 #include "lights/LightParameters.h"
+#include "lights/NubrixLight.h"
 #include "lights/shaders/LightShaderFactory.h"
 #include "renderer/MaterialPool.h"
 #include "tintora/testing/FixedShadeContext.h"
@@ -71,8 +71,8 @@ TEST_F(Lights, MakesEmittersOfItsShapes) {
   struct {
     ShapeCode shape;
     int vertices, triangles;
-  } const CASES[] = {{Rectangle, 4, 2}, {Disc, 31, 30}, {Cap, 249, 450}, {Sphere, 901, 1740}, {Cube, 8, 12},
-                     {Cylinder, 60, 60}};
+  } const CASES[] = {{Rectangle, 4, 2},   {Disc, 31, 30}, {Cap, 249, 450},
+                     {Sphere, 901, 1740}, {Cube, 8, 12},  {Cylinder, 60, 60}};
   object->SetMl(MatrixScale({1, 1, 1.001}));  // an uneven sphere is a mesh
   for (auto const& c : CASES) {
     SCOPED_TRACE(c.shape);
@@ -95,6 +95,19 @@ TEST_F(Lights, LeavesOutEmittersWithoutSurface) {
   EXPECT_FALSE(light->buildGeometryGroup(core->getScene()));
   object->GetDataInstance()->SetInt32(SectorShape, 99);
   EXPECT_FALSE(light->buildGeometryGroup(core->getScene()));
+}
+
+TEST_F(Lights, KeepsNormalsWithoutSize) {
+  object->SetMl(MatrixScale({1, 1, 2}));
+  for (ShapeCode const shape : {Cap, Sphere, Cylinder}) {
+    choose(shape);
+    object->SetParameter(Radius, 0.0);
+    IGeometryGroup* const group = light->buildGeometryGroup(core->getScene());
+    ASSERT_TRUE(group);
+    auto const mesh = dynamicPointerCast<TriangleObject>(group->getObject());
+    TriangleObject::MbSnapshot const snapshot = *mesh->data.mbSnapshots.get().begin();
+    for (CompressedNormal const& normal : snapshot.normals.get()) EXPECT_NEAR(getLength(normal.toDir()), 1, 1e-4);
+  }
 }
 
 TEST_F(Lights, PlacesTheCoresSphereWithItsRadius) {
@@ -147,6 +160,22 @@ TEST_F(Lights, StoresProfilesRelativeToTheDocument) {
     object->SetParameter(ProfileFile, Filename(c.file));
     EXPECT_EQ(object->GetDataInstance()->GetFilename(ProfileFile), Filename(c.stored));
   }
+}
+
+TEST_F(Lights, NamesItsProfileToTheHost) {
+  document->SetDocumentPath("/project");
+  object->SetParameter(ProfileFile, Filename("ies/lamp.ies"));
+  AssetData assets;
+  object->Message(NodeMessage::CollectAssets, &assets);
+  ASSERT_EQ(assets.entries.size(), 1u);
+  EXPECT_EQ(assets.entries[0].name, Filename("/project/ies/lamp.ies"));
+
+  RenameTextureMessage rename{"/project/ies/lamp.ies", "/server/lamps/lamp.ies"};
+  object->Message(NodeMessage::RenameAsset, &rename);
+  EXPECT_EQ(rename.changes, 1);
+  EXPECT_EQ(object->GetDataInstance()->GetFilename(ProfileFile), rename.newName);
+  object->Message(NodeMessage::ClearSuggestedFolders);
+  EXPECT_EQ(object->GetDataInstance()->GetFilename(ProfileFile), Filename("lamp.ies"));
 }
 
 TEST_F(Lights, LightsDistantSurfacesWithoutTheHost) {
