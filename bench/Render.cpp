@@ -1,0 +1,190 @@
+// From the host's render call to the first finished pass, for documents with much geometry. Every row runs in a process
+// of its own; the plug-in is the one that was built beside this program.
+#include <embree3/rtcore.h>
+#include <sched.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+#include <functional>
+#include <string>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseTag.h"
+#include "cinema/DocumentFile.h"
+#include "cinema/Host.h"
+#include "cinema/MultipassBitmap.h"
+#include "cinema/PolygonObject.h"
+#include "cinema/RenderData.h"
+#include "cinema/RenderDocument.h"
+
+namespace {
+
+constexpr int Width = 640, Height = 360, AllCores = 8;
+
+struct Result {
+  double seconds = 0, gigabytes = 0;
+};
+
+double Measure(std::function<void()> const& work) {
+  auto const start = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// The best of some runs, each in a fresh process on so many cores.
+Result BestOf(int runs, int cores, std::function<double()> const& run) {
+  Result best{1e9, 0};
+  for (int i = 0; i < runs; ++i) {
+    int ends[2];
+    if (pipe(ends)) return {};
+    pid_t const child = fork();
+    if (child == 0) {
+      cpu_set_t set;
+      CPU_ZERO(&set);
+      for (int core = 0; core < cores; ++core) CPU_SET(core, &set);
+      sched_setaffinity(0, sizeof set, &set);
+      Result result{run(), 0};
+      rusage usage;
+      getrusage(RUSAGE_SELF, &usage);
+      result.gigabytes = double(usage.ru_maxrss) / (1 << 20);
+      bool const isWritten = write(ends[1], &result, sizeof result) == sizeof result;
+      _exit(isWritten ? 0 : 1);
+    }
+    Result result;
+    close(ends[1]);
+    bool const isRead = read(ends[0], &result, sizeof result) == sizeof result;
+    close(ends[0]);
+    waitpid(child, nullptr, 0);
+    if (!isRead) {
+      std::fprintf(stderr, "a run failed\n");
+      std::exit(1);
+    }
+    if (result.seconds < best.seconds) best = result;
+  }
+  return best;
+}
+
+void FillHills(int side, Vector* points, PolygonCorners* polygons) {
+  for (int z = 0; z <= side; ++z)
+    for (int x = 0; x <= side; ++x) {
+      double const px = x * 1000.0 / side, pz = z * 1000.0 / side;
+      *points++ = {px - 500, 20 * std::sin(px * 0.03) * std::cos(pz * 0.02), pz - 500};
+    }
+  for (int z = 0; z < side; ++z)
+    for (int x = 0; x < side; ++x) {
+      int const a = z * (side + 1) + x, b = a + side + 1;
+      *polygons++ = {a, b, b + 1, b + 1};
+      *polygons++ = {a, b + 1, a + 1, a + 1};
+    }
+}
+PolygonObject* MakeHills(int side) {
+  PolygonObject* const mesh = PolygonObject::Alloc((side + 1) * (side + 1), 2 * side * side);
+  FillHills(side, mesh->EditPoints(), mesh->EditPolygons());
+  return mesh;
+}
+
+// Renders one pass of what `fill` puts into the document; its evaluation doesn't count.
+double RenderOnePass(std::function<void(BaseDocument&)> const& fill) {
+  HostOptions options;
+  options.noInterface = true;
+  Host* const host = Host::Start(options);
+  if (!host->Load(Filename(PLUGIN))) std::exit(1);
+  host->Launch();
+  BaseDocument* const document = ParseDocument(R"({ "cinema": 1,
+    "objects": [ { "id": "cam", "type": 5103, "pos": [0, 500, -1100], "rot": [0, -0.4, 0] },
+                 { "type": 1032104, "pos": [0, 900, -900], "rot": [0, -0.8, 0], "params": { "6032": 300.0, "6033": 300.0 } } ],
+    "render": [ { "active": true, "params": { "5300": 1030480, "5008": 640, "5009": 360 },
+                  "videoPosts": [ { "type": 1030480, "params": { "2501": 1 } } ] } ], "camera": "cam" })");
+  fill(*document);
+  document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
+  MultipassBitmap* const bitmap = MultipassBitmap::Alloc(Width, Height, 24);
+  return Measure([&] {
+    RenderDocument(document, document->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,
+                   RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone, nullptr);
+  });
+}
+
+// What cannot be saved: one copy of the mesh and Embree's tree over it.
+double CopyAndBuild(int side) {
+  struct Point {
+    float x, y, z;
+  };
+  std::vector<Vector> points((side + 1) * (side + 1));
+  std::vector<PolygonCorners> polygons(2 * side * side);
+  FillHills(side, points.data(), polygons.data());
+  return Measure([&] {
+    RTCDevice const device = rtcNewDevice(nullptr);
+    RTCScene const scene = rtcNewScene(device);
+    RTCGeometry const geometry = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_TRIANGLE);
+    auto* const target = static_cast<Point*>(
+        rtcSetNewGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT3, sizeof(Point), points.size()));
+    for (size_t i = 0; i < points.size(); ++i) target[i] = {float(points[i].x), float(points[i].y), float(points[i].z)};
+    auto* const corners = static_cast<int*>(
+        rtcSetNewGeometryBuffer(geometry, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT3, 12, polygons.size()));
+    for (size_t i = 0; i < polygons.size(); ++i) std::memcpy(corners + 3 * i, &polygons[i], 12);
+    rtcCommitGeometry(geometry);
+    rtcAttachGeometry(scene, geometry);
+    rtcCommitScene(scene);
+  });
+}
+
+void PutInstances(BaseDocument& document, int count) {
+  PolygonObject* const mesh = MakeHills(10);
+  document.InsertObject(mesh, nullptr, nullptr);
+  constexpr Int32 TARGET = 1001, MODE = 1002, RENDER_INSTANCE = 1;
+  for (int i = 0; i < count; ++i) {
+    BaseObject* const instance = BaseObject::Alloc(5126);
+    instance->GetDataInstance()->SetLink(TARGET, mesh);
+    instance->GetDataInstance()->SetInt32(MODE, RENDER_INSTANCE);
+    Matrix place = MatrixScale({0.002, 0.002, 0.002});
+    place.offset = {i % 316 * 3.0 - 470, i * 0.001, i / 316 * 3.0 - 470};
+    instance->SetMl(place);
+    document.InsertObject(instance, nullptr, nullptr);
+  }
+}
+
+void PutSmallMeshes(BaseDocument& document, int count) {
+  std::vector<BaseMaterial*> materials;
+  for (int i = 0; i < 100; ++i) {
+    materials.push_back(BaseMaterial::Alloc(1032100));
+    document.InsertMaterial(materials.back());
+  }
+  for (int i = 0; i < count; ++i) {
+    PolygonObject* const mesh = MakeHills(12 + i % 5);
+    Matrix place = MatrixScale({0.01, 0.01, 0.01});
+    place.offset = {i % 100 * 10.0 - 500, 0, i / 100 * 10.0 - 500};
+    mesh->SetMl(place);
+    static_cast<TextureTag*>(mesh->MakeTag(5616))->SetMaterial(materials[i % 100]);
+    document.InsertObject(mesh, nullptr, nullptr);
+  }
+}
+
+}  // namespace
+
+int main() {
+  constexpr int SIDE = 2236;  // ten million triangles
+  Result const bare = BestOf(3, AllCores, [] { return CopyAndBuild(SIDE); });
+  Result const big = BestOf(3, AllCores, [] {
+    return RenderOnePass([](BaseDocument& document) { document.InsertObject(MakeHills(SIDE), nullptr, nullptr); });
+  });
+  std::printf("%-44s %7.2f s  %5.2f GB\n", "10 million triangles: copy and tree alone", bare.seconds, bare.gigabytes);
+  std::printf("%-44s %7.2f s  %5.2f GB  ratio %.2f (at most 2)\n", "  to the first pass", big.seconds, big.gigabytes,
+              big.seconds / bare.seconds);
+
+  Result const instances =
+      BestOf(3, AllCores, [] { return RenderOnePass([](BaseDocument& d) { PutInstances(d, 100000); }); });
+  std::printf("%-44s %7.2f s  %5.2f GB  (at most 1.5 s)\n", "100,000 instances of one mesh", instances.seconds,
+              instances.gigabytes);
+
+  auto const renderSmall = [] { return RenderOnePass([](BaseDocument& d) { PutSmallMeshes(d, 10000); }); };
+  Result const many = BestOf(3, AllCores, renderSmall), alone = BestOf(1, 1, renderSmall);
+  std::printf("%-44s %7.2f s  %5.2f GB\n", "10,000 meshes, 100 materials: one core", alone.seconds, alone.gigabytes);
+  std::printf("%-44s %7.2f s  %5.2f GB  ratio %.2f (at least 5)\n", "  eight cores", many.seconds, many.gigabytes,
+              alone.seconds / many.seconds);
+}
