@@ -87,4 +87,36 @@ TEST_F(CoreTest, ResumedRenderEqualsOneNeverStopped) {
   EXPECT_TRUE(areEqual(read(*core, 0), read(*resumed, 0)));
 }
 
+// Samples of several machines add up; damaged files say so and harm nothing.
+TEST_F(CoreTest, MergesFilesAndRefusesDamagedOnes) {
+  auto other = createCore();
+  other->getSettings().set(175, 77);
+  FrameRegion all{{0, 0}, core->getFrameBuffer().getSize()};
+  for (auto const& target : {core, other}) {
+    addFloorAndLight(*target);
+    target->render();
+  }
+  Io::MemoryOutputStream file;
+  ASSERT_TRUE(other->getFrameBuffer().dump(all, file));
+  auto* bytes = static_cast<uint8_t const*>(file.getData());
+  int64_t length = file.getWrittenLength();
+
+  float mean = (read(*core)(24, 16).g + read(*other)(24, 16).g) / 2;
+  Io::MemoryInputStream whole(bytes, length);
+  auto result = core->getFrameBuffer().merge(whole);
+  ASSERT_TRUE(result);
+  EXPECT_FALSE(result->incomplete);
+  EXPECT_EQ(result->stats.passes, 4u);
+  EXPECT_NEAR(read(*core)(24, 16).g, mean, 1e-5f);
+
+  auto smaller = createCore(32, 32);
+  Io::MemoryInputStream again(bytes, length);
+  EXPECT_FALSE(smaller->getFrameBuffer().merge(again));
+  for (int64_t cut : {int64_t(0), int64_t(100), length / 2, length - 10}) {
+    Io::MemoryInputStream truncated(bytes, cut);
+    auto damaged = other->getFrameBuffer().merge(truncated);
+    EXPECT_TRUE(!damaged || damaged->incomplete) << cut;
+  }
+}
+
 }
