@@ -289,14 +289,16 @@ int RenderSession::preparePreviewScene() {
   }
   size = renderContainer.GetBool(SMALL) ? std::min(size * 0.1, 1.0) : std::min(size, 100.0);
   size = std::max(size, 0.1);
+  int const passes = std::max(1, int(size));
   if (fullScene) {
-    frameData.settings->SetInt32(Parameter::PassLimit, std::max(1, int(size)));
+    frameData.settings->SetInt32(Parameter::PassLimit, passes);
     return prepareNormalScene();
   }
 
   double const scale = renderContainer.GetFloat(SCALE, size);
   settings->reset();
   settings->set(Setting::UnsupportedAsDefault, false);
+  settings->set(Setting::PassLimit, passes);  // by itself a render has no end
   frameBufferHandler.initialize(call, RenderRegionDescription(call));
 
   // The previewed object, scaled around the origin: the core places its own camera and lights around it.

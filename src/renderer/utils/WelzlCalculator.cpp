@@ -64,13 +64,13 @@ Sphere getMinimalSphere(Stack<Pos>& points) {
     if (std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z)) finite.push_back(p);
   points = std::move(finite);
   shuffle(points);
-  Optional<Sphere> const& sphere = Detail::WelzlCalculator(points).run();
+  Optional<Sphere> const sphere = Detail::WelzlCalculator(points).run();
   return sphere ? *sphere : Sphere();
 }
 
 namespace Detail {
 
-Optional<Sphere> const& WelzlCalculator::run() {
+Optional<Sphere> WelzlCalculator::run() {
   constexpr int MAXIMUM_SCANS = 1000;  // shuffled points need a few dozen
   for (int scans = 0;; ++scans) {
     calculateCurrentSphere();

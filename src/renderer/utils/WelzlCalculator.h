@@ -17,7 +17,7 @@ namespace Detail {
 class WelzlCalculator {
  public:
   explicit WelzlCalculator(Stack<Pos> const& points) : mPoints(points) {}
-  Optional<Sphere> const& run();
+  Optional<Sphere> run();
   void calculateCurrentSphere();  // from the support set; none for an empty one
   static Sphere calculateCircumsphere(Pos const&, Pos const&, Pos const&, Pos const&);
 
