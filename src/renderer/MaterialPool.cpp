@@ -20,12 +20,12 @@ namespace {
 namespace RenderSetting {
 constexpr int UnsupportedAsDefault = 2173, GroupDisplacementMode = 2929;
 }
-constexpr Int32 RENDERER = 1030480;
+constexpr Int32 RENDERER_POST = 1030480;
 
 BaseContainer const* findRenderSettings(BaseDocument* document) {
   RenderData* const active = document ? document->GetActiveRenderData() : nullptr;
   for (BaseVideoPost* post = active ? active->GetFirstVideoPost() : nullptr; post; post = post->GetNext())
-    if (post->IsInstanceOf(RENDERER)) return post->GetDataInstance();
+    if (post->IsInstanceOf(RENDERER_POST)) return post->GetDataInstance();
   return nullptr;
 }
 
