@@ -4,17 +4,24 @@
 #include "cinema/CustomData.h"
 #include "cinema/Description.h"
 #include "cinema/NodeMessages.h"
+#include "cinema/NodeTypes.h"
 #include "materials/NubrixMaterial.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "materials/utils/MaterialImporter.h"
 #include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialParameters.h"
+#include "renderer/MaterialPool.h"
 
 using namespace Kestal::Nubrix;
 using namespace GeneralMaterial;
 
 class GeneralMaterialNode : public RunningPlugin {
  protected:
+  struct Entry {
+    Int32 id;
+    GeData value;
+  };
+
   void SetUp() override {
     RunningPlugin::SetUp();
     document = BaseDocument::Alloc();
@@ -29,14 +36,68 @@ class GeneralMaterialNode : public RunningPlugin {
     document->InsertMaterial(material);
     return material;
   }
+  BaseMaterial* insert(std::vector<Entry> const& parameters) {
+    BaseMaterial* const material = insert();
+    for (Entry const& entry : parameters) material->GetDataInstance()->SetData(entry.id, entry.value);
+    return material;
+  }
   BaseDocument* document = nullptr;
 };
 
-TEST_F(GeneralMaterialNode, UpgradesStoredParameters) {
-  struct Entry {
-    Int32 id;
-    GeData value;
+TEST_F(GeneralMaterialNode, BecomesCoreData) {
+  MaterialPool pool;
+  pool.initialize(document, MaterialPool::Flag::NoHostShading);
+  auto const build = [&](std::vector<Entry> const& parameters) {
+    BaseMaterial* const material = insert(parameters);
+    return material->GetNodeData<NubrixMaterial>()->buildMaterial(material, &pool, nullptr).data.get<NativeMtlData>();
   };
+
+  NativeMtlData const glass = build({{RefractionOn, 1},
+                                     {GlassTraced, 1},
+                                     {GlassThin, 1},
+                                     {DispersionOn, 1},
+                                     {AbbeNumber, 250.0},
+                                     {ReflectionOn, 1},
+                                     {AnisotropyRotation.value, 90.0},
+                                     {OpacityOn, 1},
+                                     {OpacityClip, 1}});
+  EXPECT_EQ(glass.glassMode.get(), GlassMode::Traced);
+  EXPECT_EQ(*glass.abbeNumber.get(), 100);
+  EXPECT_FLOAT_EQ(glass.anisotropyRotation.get().value.get<Kestal::Rgb>().r, 0.25f);
+  EXPECT_FALSE(glass.common.get().opacityClip.get());  // only textures are clipped
+
+  NativeMtlData const skin = build({{VolumeOn, 1}, {VolumeMode, VolumeIsSubsurface}, {RefractionOn, 1}});
+  EXPECT_EQ(skin.refract.get(), NativeMtlData().refract.get());
+  EXPECT_EQ(skin.sssDiffuse.get(), skin.diffuse.get());
+  EXPECT_FALSE(skin.medium.get());
+
+  BaseMaterial* const waves =
+      insert({{DisplacementOn, 1}, {DisplacementMinimum, 2.0}, {WaterLevelOn, 1}, {WaterLevel, 4.0}});
+  BaseShader* const shader = BaseShader::Alloc(NodeType::ColourShader);
+  waves->InsertShader(shader);
+  waves->GetDataInstance()->SetLink(DisplacementShader, shader);
+  auto const displacement = waves->GetNodeData<NubrixMaterial>()->buildDisplacement(waves, &pool, nullptr);
+  EXPECT_FLOAT_EQ(displacement.waterLevel.get(), 0.25f);
+  EXPECT_TRUE(displacement.map.get().map);
+  pool.finalize();
+}
+
+TEST_F(GeneralMaterialNode, IsGlassInTheColoursOfItsDocument) {
+  constexpr Int32 PROFILE = 2101, LINEAR_WORKFLOW = 2102;
+  BaseMaterial* const material = insert({{RefractionOn, 1}, {Refraction.color, ::Vector(0.1, 0.1, 0.1)}});
+  struct {
+    Int32 profile;
+    bool linearWorkflow, isGlass;
+  } const CASES[] = {{0, true, false}, {1, false, true}, {2, true, true}, {2, false, false}};
+  for (auto const& c : CASES) {
+    SCOPED_TRACE(c.profile);
+    document->GetDataInstance()->SetInt32(PROFILE, c.profile);
+    document->GetDataInstance()->SetBool(LINEAR_WORKFLOW, c.linearWorkflow);
+    EXPECT_EQ(material->GetNodeData<NubrixMaterial>()->isGlassMaterial(), c.isGlass);
+  }
+}
+
+TEST_F(GeneralMaterialNode, UpgradesStoredParameters) {
   struct {
     Int32 level;
     std::vector<Entry> stored, upgraded;
@@ -49,9 +110,8 @@ TEST_F(GeneralMaterialNode, UpgradesStoredParameters) {
       {10, {{VolumeOn, 1}, {BumpStrength, 0.3}}, {{VolumeOn, 1}, {BumpStrength, 0.3}}}};
   for (auto const& c : CASES) {
     SCOPED_TRACE(c.level);
-    BaseMaterial* const material = insert();
+    BaseMaterial* const material = insert(c.stored);
     BaseContainer& container = *material->GetDataInstance();
-    for (Entry const& entry : c.stored) container.SetData(entry.id, entry.value);
     EXPECT_TRUE(material->GetNodeData<NubrixMaterial>()->Read(material, nullptr, c.level));
     for (Entry const& entry : c.upgraded) EXPECT_NEAR(container.GetFloat(entry.id), entry.value.GetFloat(), 1e-9);
   }
@@ -103,9 +163,9 @@ TEST_F(GeneralMaterialNode, GetsANameOfItsOwn) {
 // Links to other materials, as layered materials have them.
 class LinkingMaterial : public NubrixMaterialPlugin<LinkingMaterial, 1099002> {
  public:
-  static constexpr Int32 LINK = 20000;
+  static constexpr Int32 LINK = 20000, SECOND_LINK = 20001;
   void getSubmaterials(SubmaterialList& list, bool) const override {
-    list.add(static_cast<BaseMaterial*>(GetNode()), LINK);
+    for (Int32 const id : {LINK, SECOND_LINK}) list.add(static_cast<BaseMaterial*>(GetNode()), id);
   }
   RawMaterialData buildMaterial(BaseMaterial*, MaterialPool*, BaseThread*) const override { return {}; }
   int renderGlPreviewImage(BaseMaterial*, BaseDocument*, BaseThread*, BaseBitmap*, int, bool) override { return 1; }
@@ -133,6 +193,17 @@ TEST_F(GeneralMaterialNode, RefusesCirclesOfMaterials) {
   chain[2]->GetDataInstance()->SetLink(LinkingMaterial::LINK, chain[0]);
   chain[0]->Message(NodeMessage::MarkMaterials);
   EXPECT_TRUE(chain[2]->HasBits(NodeBit::Marked));
+
+  // Many ways may lead to one material.
+  BaseMaterial* first = chain[0];
+  for (int i = 0; i < 60; ++i) {
+    BaseMaterial* const next = BaseMaterial::Alloc(LinkingMaterial::PLUGIN_ID);
+    document->InsertMaterial(next);
+    for (Int32 const id : {LinkingMaterial::LINK, LinkingMaterial::SECOND_LINK})
+      next->GetDataInstance()->SetLink(id, first);
+    first = next;
+  }
+  first->Message(NodeMessage::MarkMaterials);
 
   MarkMaterials marks{chain[1], insert("New")};
   chain[0]->Message(NodeMessage::MarkMaterials, &marks);
