@@ -39,18 +39,19 @@ class RenderTest : public RunningPlugin {
   }
 
   // Renders the document itself, not a copy of it, so that its session can be watched.
-  Int32 render(MultipassBitmap* bitmap, BaseThread* thread = nullptr) {
+  Int32 render(MultipassBitmap* bitmap, BaseThread* thread = nullptr, RENDERFLAGS flags = RENDERFLAGS(0)) {
     return RenderDocument(document, document->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,
-                          RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone, thread);
+                          RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone | flags, thread);
   }
   // Calls `watch` once when the render reaches the phase.
-  template<class Watch> Int32 renderWatched(MultipassBitmap* bitmap, Phase phase, Watch watch) {
+  template<class Watch>
+  Int32 renderWatched(MultipassBitmap* bitmap, Phase phase, Watch watch, RENDERFLAGS flags = RENDERFLAGS(0)) {
     bool reached = false;
     auto callback = getSession()->addRenderCallback([&](Kestal::Nubrix::RenderSession& session, float, Phase now) {
       if (now != phase || std::exchange(reached, true)) return;
       watch(session);
     });
-    Int32 const result = render(bitmap);
+    Int32 const result = render(bitmap, nullptr, flags);
     EXPECT_TRUE(reached);
     return result;
   }

@@ -1,0 +1,125 @@
+// What a render makes of the document before the core starts.
+#include "RenderTest.h"
+#include "cinema/AtomArray.h"
+#include "cinema/CustomData.h"
+#include "nubrixcore/testing/CoreTest.h"
+
+using namespace Kestal::Nubrix;
+namespace Testing = Kestal::Nubrix::Testing;
+
+namespace {
+
+constexpr int SIZE = 32;
+constexpr char CAMERA[] = R"({ "type": 5103, "id": "cam", "name": "Eye", "pos": [0, 0, -500] })";
+constexpr char LAMP[] = R"({ "type": 1032104, "name": "Lamp", "pos": [0, 0, -500], "params": { "6125": 30 } })";
+
+class Preparation : public RenderTest {
+ protected:
+  void TearDown() override {
+    Testing::recordOnly(false);
+    RenderTest::TearDown();
+  }
+  BaseContainer& getParameters() { return *getVideoPost()->GetDataInstance(); }
+
+  // Coverage of every pixel.
+  std::vector<float> renderAlpha() {
+    AutoAlloc<MultipassBitmap> bitmap(SIZE, SIZE, ColourMode::RgbaFloat);
+    EXPECT_EQ(render(bitmap), RenderResult::Ok);
+    std::vector<float> alpha, row(4 * SIZE);
+    for (int y = 0; y < SIZE; ++y) {
+      bitmap->GetLine(0, y, SIZE, row.data());
+      for (int x = 0; x < SIZE; ++x) alpha.push_back(row[4 * x + 3]);
+    }
+    return alpha;
+  }
+};
+
+}
+
+TEST_F(Preparation, ComputesSettingsFromParameters) {
+  struct Value {
+    int id;
+    Property value;
+  };
+  struct {
+    char const* name;
+    std::function<void(BaseContainer&)> change;
+    std::vector<Value> expected;
+    RENDERFLAGS flags = RENDERFLAGS(0);
+  } const cases[] = {
+      {"preset with path tracing",
+       [](BaseContainer& c) { c.SetInt32(2145, 2), c.SetInt32(2146, 4); },
+       {{102, 1}, {103, 2}}},
+      {"preset without light cache", [](BaseContainer& c) { c.SetInt32(2145, 1); }, {{102, 1}, {103, 0}}},
+      {"direct light only", [](BaseContainer& c) { c.SetInt32(2145, 0); }, {{102, 0}, {103, 0}}},
+      {"own engines", [](BaseContainer& c) { c.SetInt32(2141, 7), c.SetInt32(2142, 5); }, {{102, 1}, {103, 3}}},
+      {"stamp on", [](BaseContainer& c) { c.SetString(2127, "Ev%bpn"); }, {{180, true}, {149, "v7 hotfix 2"}}},
+      {"stamp off", [](BaseContainer& c) { c.SetString(2127, "Dv"); }, {{180, false}, {149, "v"}}},
+      {"stamp without switch", [](BaseContainer& c) { c.SetString(2127, "v"); }, {{180, false}, {149, "v"}}},
+      {"string options", [](BaseContainer& c) { c.SetString(2999, "nonsense\npassLimit = 7"); }, {{144, 7}}},
+      {"interactive region",
+       [](BaseContainer& c) { c.SetInt32(2501, 0), c.SetTime(2502, BaseTime(20)); },
+       {{144, 10}, {136, 10000}},
+       RENDERFLAGS::InteractiveRegion},
+      {"names", [](BaseContainer&) {}, {{966, "Vase.c4d"}, {967, "3 F"}, {968, "Eye"}}},
+  };
+  Testing::recordOnly(true);
+  for (auto const& [name, change, expected, flags] : cases) {
+    SCOPED_TRACE(name);
+    open(CAMERA);
+    document->SetDocumentName(Filename("Vase.c4d"));
+    document->SetTime(BaseTime(3, document->GetFps()));
+    change(getParameters());
+    AutoAlloc<MultipassBitmap> bitmap(SIZE, SIZE, ColourMode::RgbaFloat);
+    auto check = [&, expected = expected](RenderSession& session) {
+      for (auto const& [id, value] : expected) EXPECT_TRUE(session.settings->get(id) == value) << "setting " << id;
+    };
+    renderWatched(bitmap, Phase::ScenePrepared, check, flags);
+  }
+  bool told = false;
+  for (std::string const& line : takeLines()) told |= line == "Invalid string option: nonsense";
+  EXPECT_TRUE(told);
+}
+
+TEST_F(Preparation, ThePictureShowsWhatTheMaskLets) {
+  enum { Nothing, IncludeList, ExcludeList, Selected, BufferId };
+  struct {
+    int type;
+    bool left, right;
+  } constexpr CASES[] = {{Nothing, true, true},
+                         {IncludeList, true, false},
+                         {ExcludeList, false, true},
+                         {Selected, true, false},
+                         {BufferId, false, true}};
+  for (auto const& [type, left, right] : CASES) {
+    SCOPED_TRACE(type);
+    open(std::string(CAMERA) + "," + LAMP + R"(,
+         { "type": 5160, "name": "Left", "pos": [-120, 0, 0] },
+         { "type": 5160, "name": "Right", "pos": [120, 0, 0],
+           "tags": [{ "type": 5637, "params": { "1011": true, "1111": 5 } }] })");
+    InExcludeData list;
+    list.InsertObject(document->FindObject("Left"), 0);
+    getParameters().SetData(2470, GeData(1009290, list));
+    getParameters().SetInt32(2460, type);
+    getParameters().SetInt32(2451, 5);
+    document->SetSelection(document->FindObject("Left"), 0);
+    std::vector<float> const alpha = renderAlpha();
+    EXPECT_EQ(alpha[SIZE * SIZE / 2 + 8] > 0.5f, left);
+    EXPECT_EQ(alpha[SIZE * SIZE / 2 + 23] > 0.5f, right);
+  }
+}
+
+TEST_F(Preparation, PreviewsShowTheObjectWhateverItsSizeAndPlace) {
+  std::vector<float> first;
+  for (char const* object :
+       {R"("pos": [0, 0, 0], "params": { "1110": 100 })", R"("pos": [3000, -50, 7], "params": { "1110": 2 })"}) {
+    open(std::string(CAMERA) + R"(, { "type": 5160, "name": "Object", )" + object + " }", 4);
+    RenderVP::attachRenderingFlags(document, RenderSessionFlag::Preview, nullptr);
+    std::vector<float> const alpha = renderAlpha();
+    float difference = 0;
+    for (size_t i = 0; i < first.size(); ++i) difference = std::max(difference, std::abs(alpha[i] - first[i]));
+    EXPECT_LT(difference, 0.3f);
+    EXPECT_GT(alpha[SIZE * SIZE / 2 + SIZE / 2], 0.9f);
+    first = alpha;
+  }
+}
