@@ -147,6 +147,63 @@ TEST_F(Lights, IsEitherColouredOrHot) {
   EXPECT_NEAR(light->getColor().g, 0.2140, 1e-3);  // linear
 }
 
+// Makes one light and colours it.
+class PaintingGenerator : public NubrixNodePlugin<PaintingGenerator, ObjectData, 1099005> {
+ public:
+  BaseObject* GetVirtualObjects(BaseObject* object, HierarchyHelp* help) override {
+    if (!object->NeedsNewCache(help)) return object->GetCache(help);
+    BaseObject* const made = BaseObject::Alloc(NubrixLight::PLUGIN_ID);
+    made->GetDataInstance()->SetVector(Color, {0.5, 1, 1});
+    ObjectColorProperties const display{1, {0.5, 0.5, 1}, false};
+    made->SetColorProperties(&display);
+    return made;
+  }
+};
+
+TEST_F(Lights, TakeTheColourOfTheirGeneratorOnce) {
+  constexpr Int32 PROFILE = 2101, LINEAR = 1, EXPRESSIONS = 3000;
+  document->GetDataInstance()->SetInt32(PROFILE, LINEAR);
+  PaintingGenerator::registerPlugin("", 0, PluginInfo::Object::Generator);
+  BaseObject* const generator = BaseObject::Alloc(PaintingGenerator::PLUGIN_ID);
+  document->InsertObject(generator, nullptr, nullptr);
+  ASSERT_TRUE(document->ExecutePasses(nullptr, true, true, true, {}));
+  BaseObject* const made = generator->GetCache();
+  ASSERT_TRUE(made);
+  auto* const painted = made->GetNodeData<NubrixLight>();
+  EXPECT_EQ(painted->getColor(), Rgb(0.25f, 0.5f, 1));
+  for (int i = 0; i < 2; ++i) {
+    painted->Execute(made, document, nullptr, EXPRESSIONS, {});
+    EXPECT_EQ(made->GetDataInstance()->GetVector(Color), ::Vector(0.25, 0.5, 1));
+    EXPECT_EQ(painted->getColor(), Rgb(0.25f, 0.5f, 1));
+  }
+}
+
+TEST_F(Lights, KeepTheColoursOfOldFiles) {
+  ::Vector const stored{1, 0, 0}, display{0, 1, 0};
+  struct {
+    Int32 level;
+    bool evenSurface;
+    ::Vector color, display;
+  } const CASES[] = {
+      {0, false, stored, stored}, {1, true, stored, stored}, {2, true, display, display}, {3, true, stored, display}};
+  for (auto const& c : CASES) {
+    SCOPED_TRACE(c.level);
+    BaseContainer& parameters = *object->GetDataInstance();
+    parameters.SetVector(Color, stored);
+    parameters.SetBool(EvenSurface, true);
+    ObjectColorProperties properties{1, display, false};
+    object->SetColorProperties(&properties);
+    EXPECT_TRUE(light->Read(object, nullptr, c.level));
+    DocumentInfoData loaded{DocumentEvent::Loaded, document};
+    object->Message(NodeMessage::DocumentInfo, &loaded);
+    EXPECT_EQ(parameters.GetVector(Color), c.color);
+    object->GetColorProperties(&properties);
+    EXPECT_EQ(properties.colour, c.display);
+    EXPECT_EQ(parameters.GetBool(EvenSurface), c.evenSurface);
+    EXPECT_EQ(light->v3LegacyCheck(), c.level == 2);
+  }
+}
+
 TEST_F(Lights, StoresProfilesRelativeToTheDocument) {
   struct {
     char const *file, *stored;
