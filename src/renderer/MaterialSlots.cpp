@@ -64,7 +64,7 @@ MaterialPool::MaterialSlot& MaterialPool::getOrCreateMaterialSlot(BaseMaterial* 
     slot.material = unsupported.material;
   }
   if (!slot.material) {
-    slot.data = mMissingSlot.data;
+    slot.data.data = mMissingSlot.data.data;
     slot.material = mMissingSlot.material;
   }
   return slot;
