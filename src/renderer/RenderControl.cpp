@@ -115,7 +115,7 @@ void RenderSession::beforeFrame(BaseVideoPost* videoPost, VideoPostStruct* call)
     core->prepareInteractive();
     mRunning = true;
   }
-  core->setClearImage(!flags.has(RenderSessionFlag::Resume));
+  core->setClearImage(!flags.load().has(RenderSessionFlag::Resume));
   replaceThread(makeAutoPtr<RenderingThread>(*this));
 }
 

@@ -88,7 +88,7 @@ void RenderSession::replaceWithGlobalSession(SharedPtr<RenderSession>& session, 
   global->settings->resetSettingsFrom(*session->settings);
   global->settings->removeListeners();
   global->settings->addListener(&onPostProcessingChanged, SynchronizedSettings::PropertyCategory::PostProcessing);
-  global->flags = session->flags;
+  global->flags = session->flags.load();
   global->renderContainer = session->renderContainer;
   if (!keepBuffers) session->frameBufferHandler.transferBuffers(global->frameBufferHandler);
   session = global;
@@ -120,7 +120,7 @@ void RenderSession::updateGlobalSettings(int threadCount) {
   } else {
     settings->set(Setting::KeepHistory, bool(Preferences::getValue(Preferences::VfbHistory).GetBool()));
   }
-  if (flags.has(RenderSessionFlag::Resume)) settings->set(Setting::CachePrecompute, false);
+  if (flags.load().has(RenderSessionFlag::Resume)) settings->set(Setting::CachePrecompute, false);
 }
 
 bool RenderSession::initialize(BaseList2D* videoPost, Flags<RenderSessionFlag> newFlags, BaseContainer const& container,
@@ -141,10 +141,10 @@ bool RenderSession::initialize(BaseList2D* videoPost, Flags<RenderSessionFlag> n
     if (!core) return false;
     if (auto logger = dynamicPointerCast<RenderLogger>(core->getLogger()))
       logger->attach(renderVp, isInteractive() ? C4DLoggerCategory::Interactive : C4DLoggerCategory::FinalRender,
-                     getLogPrefix(flags));
+                     getLogPrefix(newFlags));
   } else {
     auto logger = makeSharedPtr<RenderLogger>(
-        renderVp, isPreview() ? C4DLoggerCategory::Preview : C4DLoggerCategory::General, getLogPrefix(flags));
+        renderVp, isPreview() ? C4DLoggerCategory::Preview : C4DLoggerCategory::General, getLogPrefix(newFlags));
     core = Core::createInstance(settings, logger, isPreview() ? String("PreviewIRenderingCore") : "IRenderingCore");
   }
   if (!core) return false;
@@ -165,7 +165,7 @@ bool RenderSession::initialize(BaseList2D* videoPost, Flags<RenderSessionFlag> n
   BaseDocument* renderDocument = videoPost ? videoPost->GetDocument() : nullptr;
   Flags<MaterialPool::Flag> poolFlags;
   if (isInteractive()) poolFlags = poolFlags | MaterialPool::Flag::Interactive;
-  bool const exports = flags.has(RenderSessionFlag::SceneExport);
+  bool const exports = newFlags.has(RenderSessionFlag::SceneExport);
   if (exports) poolFlags = poolFlags | MaterialPool::Flag::NoHostShading | MaterialPool::Flag::ExportShaders;
   materialPool.initialize(renderDocument, poolFlags);
   if (!objectPool) objectPool.reset(new ObjectPool(this, &materialPool, animationPool));
@@ -197,7 +197,7 @@ void RenderSession::finalize(Flags<FinalizeFlag> finalizeFlags) {
   animationPool.releaseMemory();
   objectPool.reset();
   mInitialised = false;
-  flags = {};
+  flags = Flags<RenderSessionFlag>();
   renderContainer.Clear();
 }
 

@@ -94,9 +94,9 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   bool isRendering() const;
   bool isRenderingOrParsing() const;
   bool isDenoising() const;
-  bool isInteractive() const { return flags.has(RenderSessionFlag::Interactive); }
-  bool isPreview() const { return flags.has(RenderSessionFlag::Preview); }
-  bool isInteractiveViewport() const { return flags.has(RenderSessionFlag::InteractiveViewport); }
+  bool isInteractive() const { return flags.load().has(RenderSessionFlag::Interactive); }
+  bool isPreview() const { return flags.load().has(RenderSessionFlag::Preview); }
+  bool isInteractiveViewport() const { return flags.load().has(RenderSessionFlag::InteractiveViewport); }
   bool isInteractiveUpdate() const;
   bool isTeamRendering() const { return mTeamRender; }
   void markTeamRenderStart() { mTeamRender = true; }
@@ -117,7 +117,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   MaterialPool materialPool;
   AutoPtr<ObjectPool> objectPool;
   AnimationPool animationPool;
-  Flags<RenderSessionFlag> flags;
+  std::atomic<Flags<RenderSessionFlag>> flags;
   CameraHandler cameraHandler;
   LightMixProperties lightMix;
   FrameBufferHandler frameBufferHandler;

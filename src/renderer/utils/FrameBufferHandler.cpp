@@ -99,7 +99,7 @@ void FrameBufferHandler::buildPasses(BaseDocument const& document, PassInitializ
 }
 
 void FrameBufferHandler::initializeAfter(SharedPtr<FrameChannelCopier::SharedData> const& shared) {
-  if (!mSession.flags.has(RenderSessionFlag::Resume)) {
+  if (!mSession.flags.load().has(RenderSessionFlag::Resume)) {
     bool const clear = mSession.settings->get(AdditionalSettings::CLEAR_FRAME_BUFFER).toBool();
     mFrameBuffer->setFullFrame(FrameRegion{{0, 0}, mSize}, !clear);
   }
