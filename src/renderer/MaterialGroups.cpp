@@ -107,17 +107,8 @@ EntityHolder<IMaterialHandle> MaterialPool::createMaterialGroup(ManualRayObject 
   AssignedPolygonMaterials const& assignment = assignments.distinctAssignments[groupIndex];
   ObjectOverride const override = getObjectOverride(ray);
 
-  // Most instances share their group with another one.
-  uint32_t const overrideBits = override.applies | mOverride.keepDisplacement << 1 | mOverride.keepLightMaterials << 2 |
-                                mOverride.keepGlassMaterials << 3 | mOverride.keepForeignMaterials << 4;
-  MaterialGroupKey const key{ray.textureLink, groupIndex, assignment, uint32_t(flags.getBits()), overrideBits};
-  {
-    std::lock_guard lock(mGroupLock);
-    if (auto found = mMaterialGroups.find(key); found != mMaterialGroups.end())
-      return found->second.getMaterial(visibility);
-  }
-
-  // The override takes the whole object, or what has no material of its own.
+  // The override takes the whole object, or what has no material of its own. Objects that share their tags, and so
+  // their cached groups, can differ in this.
   bool const isInclusive = mOverride.nodes.inclusive;
   bool const isBare = assignment.getMainMaterial() < 0;
   bool const isReplaced = override.material && override.isListed && isInclusive;
@@ -128,6 +119,16 @@ EntityHolder<IMaterialHandle> MaterialPool::createMaterialGroup(ManualRayObject 
     return getMaterialInternal(override.material, nullptr, visibility, flags, false, kept);
   }
   if (isBare) return getSpecialMaterial(SpecialMaterial::Default, visibility, flags, {}).material;
+
+  // Most instances share their group with another one.
+  uint32_t const overrideBits = override.applies | mOverride.keepDisplacement << 1 | mOverride.keepLightMaterials << 2 |
+                                mOverride.keepGlassMaterials << 3 | mOverride.keepForeignMaterials << 4;
+  MaterialGroupKey const key{ray.textureLink, groupIndex, assignment, uint32_t(flags.getBits()), overrideBits};
+  {
+    std::lock_guard lock(mGroupLock);
+    if (auto found = mMaterialGroups.find(key); found != mMaterialGroups.end())
+      return found->second.getMaterial(visibility);
+  }
 
   MaterialGroupCachedValue group = buildMaterialGroup(ray, assignments, groupIndex, flags, override,
                                                       getGroupDisplacement(ray, assignments, groupIndex, thread));
