@@ -234,7 +234,7 @@ void ObjectPool::addLightInstance(IGeometryGroup& group, RayLightHandle handle, 
   InstanceData::constructAsProperties(instance, *light.getLight(),
                                       CompositingTag::GetCompositing(light.getLight()->link));
   light.setNubrixInstance(&instance);
-  mAnimationPool.registerLightInstance(handle.index, light, instance);
+  if (isOwn) mAnimationPool.registerLightInstance(handle.index, light, instance);
   instance.addMaterial(isOwn ? mMaterialPool->getNubrixLightMaterial(light, *object)
                              : mMaterialPool->getCinemaLightMaterial(light.getLight(), object));
 }
