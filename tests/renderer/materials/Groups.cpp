@@ -130,6 +130,16 @@ TEST_F(MaterialGroups, TheOverrideReplacesWhatItsListSays) {
         << c.name;
     pool.clearMaterialGroupCache();
   }
+
+  // Objects that wear the tags of the same parent are told apart.
+  ExcludedNodes onlyObject;
+  onlyObject.inclusive = true;
+  onlyObject.insert(OpaqueHandle(object));
+  pool.setMaterialOverride(replacing, {}, &onlyObject);
+  TexturedObject const sibling({{own}}), listed({{own}}, object);
+  listed.ray->textureLink = sibling.ray->textureLink;
+  EXPECT_EQ(sibling.createGroup(pool), build(own));
+  EXPECT_EQ(listed.createGroup(pool), build(replacing));
 }
 
 TEST_F(MaterialGroups, DisplacementsOfAllTagsShareOneRangeOfLevels) {
