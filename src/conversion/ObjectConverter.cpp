@@ -9,6 +9,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
 #include "conversion/ParallelFor.h"
+#include "renderer/Hair.h"
 #include "renderer/utils/EnhancedRayObject.h"
 
 using namespace Kestal::Nubrix;
@@ -307,6 +308,7 @@ bool ObjectConverter::RayObjectToGeometryGroup(VolumeData& vd, MaterialPool& poo
                                                IGeometryGroup& group,
                                                GeometryMaterialAssignmentsConverter const& assignments,
                                                BaseThread* thread, BaseDocument* scratch) {
+  if (Hair::isHair(*object.getRayObject())) return CreateHairObject(vd, pool, object, group, thread);
   if (object.getRayObject()->type == SPHERE) return CreateSphereObject(vd, pool, object, group, thread, scratch);
   return CreatePolygonalObject(vd, pool, object, group, assignments, thread);
 }

@@ -11,6 +11,7 @@
 #include "lights/shaders/LightShaderFactory.h"
 #include "nubrix/utils/InstanceData.h"
 #include "renderer/AnimationPool.h"
+#include "renderer/Hair.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/ObjectBuilder.h"
 #include "renderer/RenderSession.h"
@@ -161,7 +162,8 @@ void ObjectPool::buildGeometry(RenderFrameData& frameData, bool multithreaded) {
 
 void ObjectPool::buildObjectGeometry(VideoPostStruct const& call, MaterialPool& pool, IGeometryGroup& group,
                                      Assignments& filled, ManualRayObject const& object, BaseDocument* scratch) {
-  filled = Assignments(*call.vd, object);
+  filled = Hair::isHair(*object.getRayObject()) ? Assignments::createFromTrivialAssignments(*call.vd, object, 0)
+                                                : Assignments(*call.vd, object);
   if (!ObjectConverter::RayObjectToGeometryGroup(*call.vd, pool, object, group, filled, call.thread, scratch))
     ObjectConverter::createDummyTriangleObject(group);
 }
