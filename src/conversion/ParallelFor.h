@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kestal/Memory.h"
 #include "kestal/Scheduler.h"
 
 namespace Kestal::Nubrix {
@@ -19,12 +20,18 @@ template<class Body> void parallelFor(int64_t count, int64_t grain, Body const& 
     PartIterator& operator++() { return ++part, *this; }
     bool operator!=(PartIterator o) const { return part != o.part; }
   };
-  auto runPart = [&](int64_t part) { body(part * grain, std::min(count, (part + 1) * grain)); };
   int64_t const parts = (count + grain - 1) / grain;
+  std::atomic<int64_t> doneCount{0};
+  auto runPart = [&](int64_t part) {
+    body(part * grain, std::min(count, (part + 1) * grain));
+    ++doneCount;
+  };
   SharedPtr<Task> task = makeSharedPtr<Detail::ParallelForTask<PartIterator, decltype(runPart)>>(
       PartIterator{0}, PartIterator{parts}, runPart, 1, -1);
   scheduler->submit(task, TaskPriority::Normal, TaskNesting::Child);
   task->wait();
+  // A task that fails keeps its exception to itself; parts fail only for want of memory.
+  if (doneCount != parts) throw OutOfMemoryException();
 }
 
 }

@@ -24,11 +24,14 @@ Flags<MaterialFlag> getMaterialFlags(InstanceData const& data) {
 
 }
 
-SharedPtr<Task> ObjectBuilderTaskCreator::process() {
+SharedPtr<Task> ObjectBuilderTaskCreator::process() try {
   Kestal::Scheduler& scheduler = *Kestal::Scheduler::getWorkerThreadScheduler();
   for (int i = 0; i < scheduler.parallelWorkerThreadsCount(); ++i)
     scheduler.submit(Kestal::makeSharedPtr<ObjectBuilderTask>(mData), Kestal::TaskPriority::Normal,
                      Kestal::TaskNesting::Child);
+  return {};
+} catch (std::bad_alloc const&) {
+  mData.stopOutOfMemory();
   return {};
 }
 
@@ -45,8 +48,7 @@ SharedPtr<Task> ObjectBuilderTask::process() try {
   }
   return sharedFromThis();
 } catch (std::bad_alloc const&) {
-  *mData.outOfMemory = true;
-  mData.stop();
+  mData.stopOutOfMemory();
   return {};
 }
 

@@ -15,6 +15,10 @@ struct ObjectBuildData {
   bool instances = false;  // the pass
 
   void stop() const { *nextIndex = -(1 << 30); }
+  void stopOutOfMemory() const {
+    *outOfMemory = true;
+    stop();
+  }
 };
 
 // Submits one builder task per worker.
