@@ -135,7 +135,7 @@ ListPropertyValue<CompressedPos> makeVertices(RayObject const& ray) {
   return vertices;
 }
 
-// One normal per corner. Flat objects need none: the core makes them from the faces.
+// One normal per corner.
 ListPropertyValue<CompressedNormal> makeNormals(VolumeData& vd, RayObject const& ray, Layout const& layout) {
   ListPropertyValue<CompressedNormal> normals;
   normals.resize(layout.cornerCount);
@@ -320,9 +320,11 @@ bool ObjectConverter::CreatePolygonalObject(VolumeData& vd, MaterialPool&, Manua
   Layout const layout(ray.polygons, ray.polygonCount);
   auto mesh = makeEntity<TriangleObject>();
   ListPropertyValue<CompressedNormal> normals;
-  if (ray.phong) normals = makeNormals(vd, ray, layout);
+  // The core makes the normals of flat triangles itself; the halves of a bent quadrangle share the host's.
+  bool const hasNormals = ray.phong || layout.triangleCount > layout.polygonCount;
+  if (hasNormals) normals = makeNormals(vd, ray, layout);
   auto hostPolygons = CustomGeometryGroupData::constructAsProperty(group, int(layout.triangleCount));
-  setTriangles(*mesh, ray, layout, ray.phong ? normals.begin() : nullptr, *hostPolygons);
+  setTriangles(*mesh, ray, layout, hasNormals ? normals.begin() : nullptr, *hostPolygons);
   setSnapshot(*mesh, makeVertices(ray), std::move(normals));
   if (ray.uvws && ray.uvwCount >= 2) setMappingChannels(*mesh, vd, ray, layout);
   if (assignments.distinctAssignments.size() >= 2) setMaterialIds(*mesh, assignments, layout);
