@@ -60,7 +60,7 @@ void RenderFrameData::clear() {
   settings = nullptr;
   // Only an interactive frame has written into the host's objects; others need not ask for them.
   if (!mStoredHostData.empty() && videoPostStruct && videoPostStruct->vd)
-    unhookDataInInternalRayObject(*videoPostStruct->vd);
+    unhookDataToInternalRayObject(*videoPostStruct->vd);
   mStoredHostData = {};
   clearRayObjectsAndLights();
   videoPostStruct = nullptr;
@@ -117,7 +117,7 @@ void RenderFrameData::removeRayObject(RayObjectHandle handle, bool updateInstanc
 void RenderFrameData::connectRayObject(RayObjectHandle handle, ManualRayObject& object) {
   addMaterialAssociations(handle, object);
   object.setUserData({handle.index, this});
-  hookDataInInternalRayObject(handle, object);
+  hookDataToInternalRayObject(handle, object);
 }
 
 RayObject* RenderFrameData::tryGetRawRayObject(RayObjectHandle handle) const {
@@ -240,7 +240,7 @@ void RenderFrameData::objectMaterialsChanged(ManualRayObject const& object) {
 
 // --- the host's own ray objects ---
 
-void RenderFrameData::hookDataInInternalRayObject(RayObjectHandle handle, ManualRayObject const& ours) {
+void RenderFrameData::hookDataToInternalRayObject(RayObjectHandle handle, ManualRayObject const& ours) {
   if (!interactive || !ours.getRayObject() || !videoPostStruct || !videoPostStruct->vd) return;
   VolumeData const* volumeData = videoPostStruct->vd;
   int const count = VolumeDataInterfaceHook::getHostObjectCount(volumeData);
@@ -255,7 +255,7 @@ void RenderFrameData::hookDataInInternalRayObject(RayObjectHandle handle, Manual
   copyGeometryMembers(*hostObject, *ours.getRayObject());
 }
 
-void RenderFrameData::unhookDataInInternalRayObject(VolumeData& volumeData) {
+void RenderFrameData::unhookDataToInternalRayObject(VolumeData& volumeData) {
   int const count = std::min(VolumeDataInterfaceHook::getHostObjectCount(&volumeData), mStoredHostData.size());
   for (int i = 0; i < count; ++i) {
     RayObject* hostObject = VolumeDataInterfaceHook::getHostObject(&volumeData, i);

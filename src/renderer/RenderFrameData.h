@@ -142,8 +142,8 @@ class RenderFrameData : public Noncopyable {
   void retireLight(ManualRayLight&);
   template<class Action> void forEachMaterial(ManualRayObject const&, Action) const;
   // Host code that looks ray objects up by index sees the current geometry in the host's own records.
-  void hookDataInInternalRayObject(RayObjectHandle, ManualRayObject const&);
-  void unhookDataInInternalRayObject(VolumeData&);
+  void hookDataToInternalRayObject(RayObjectHandle, ManualRayObject const&);
+  void unhookDataToInternalRayObject(VolumeData&);
 
   mutable IndexedStorage<ManualRayObject> mObjects;
   mutable IndexedStorage<ManualRayLight> mLights;
