@@ -117,7 +117,7 @@ class PictureTest : public CoreTest {
     if (std::getenv("PICTURE_FOLDER")) save(shown, "shown"), save(expected, "expected");
   }
 
-  // For the eye: set PICTURE_FOLDER.
+  // To look at both pictures, name a folder in PICTURE_FOLDER.
   static void save(Picture const& picture, std::string const& kind) {
     std::string const test = testing::UnitTest::GetInstance()->current_test_info()->name();
     std::ofstream file(std::string(std::getenv("PICTURE_FOLDER")) + "/" + test + "." + kind + ".ppm", std::ios::binary);
@@ -129,8 +129,7 @@ class PictureTest : public CoreTest {
   static float toLinear(float v) { return v <= 0.04045f ? v / 12.92f : std::pow((v + 0.055f) / 1.055f, 2.4f); }
   static Rgb toLinear(Rgb const& c) { return {toLinear(c.r), toLinear(c.g), toLinear(c.b)}; }
 
-  // Placement of an object: heading about y, pitch about x, bank about z, each clockwise seen along its axis … the
-  // scale acts first.
+  // Placement of an object: scaled, then turned by bank, pitch and heading, then moved.
   static AffineTm place(Pos const& at, Pos const& hpb = {}, Pos const& scale = {1, 1, 1}) {
     auto turn = [](float angle, int from, int to) {
       AffineTm t;
