@@ -1,4 +1,5 @@
 // Starting renders, ending them at any moment, and what is left behind.
+#include <cmath>
 #include <fstream>
 #include <random>
 
@@ -62,7 +63,7 @@ class Control : public RenderTest {
 TEST_F(Control, SurvivesStartingAndStoppingAtRandom) {
   char const* const wanted = std::getenv("NUBRIX_STORM");
   int const count = wanted ? std::atoi(wanted) : 50;
-  constexpr int LONGEST_WAIT_MS = 60000;
+  constexpr int LATEST_MS = 600, LONGEST_WAIT_MS = 60000;
   open(SCENE, ENDLESS);
   std::mt19937 random(1);
   Int64 bytes = 0;
@@ -71,7 +72,9 @@ TEST_F(Control, SurvivesStartingAndStoppingAtRandom) {
     bool const inWindow = random() % 2;
     RenderCall call(document, RENDERFLAGS::ExternalRender | (inWindow ? RENDERFLAGS::PictureViewer : RENDERFLAGS(0)));
     ASSERT_TRUE(call.Start());
-    host->PumpUntil([&] { return !call.IsRunning(); }, Int32(random() % 60));
+    // Early moments and late ones alike, however fast the machine is.
+    Float const moment = std::pow(LATEST_MS, std::uniform_real_distribution<Float>()(random));
+    host->PumpUntil([&] { return !call.IsRunning(); }, Int32(moment));
     enum { BreakThread, Cancel, CancelAndWait, Stop, KindsOfEnd };
     RenderSession& window = *getNubrixPlugin()->globalSession;
     int const end = inWindow ? random() % KindsOfEnd : BreakThread;
