@@ -143,7 +143,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
 
   mutable SimpleLock mThreadLock;  // guards the pointer: any thread asks whether the core renders
   AutoPtr<RenderingThread> mThread;
-  bool mInitialised = false;
+  std::atomic<bool> mInitialised{false};
   std::atomic<float> mDenoisingProgress{0};
   GeMarker* mDocumentMarker = nullptr;  // of the user's document
   Timer mFrameTimer{1000};
