@@ -1,5 +1,6 @@
 #include "plugin/PluginInfo.h"
 
+#include <cstdio>
 #include <cstdlib>
 #include <string_view>
 
@@ -76,14 +77,14 @@ VersionInfo PluginInfo::getPluginVersion() {
   for (Product const& entry : products)
     if (entry.versionType == type) product = entry.name;
 
-  std::string release;
-  if (int const api = GetApiVersion(); api > 0) {
-    release = std::to_string(api);
-    if (release.size() >= 4) release.insert(release.size() - 3, ".");
-    release = "R" + release;
-  }
+  char release[32] = "";
+  int const api = GetApiVersion();
+  if (api >= 1000)
+    std::snprintf(release, sizeof release, "R%d.%03d", api / 1000, api % 1000);
+  else if (api > 0)
+    std::snprintf(release, sizeof release, "R%d", api);
   bool const commandLine = type == 11 && !isR20();
-  return (release + " " + product + (commandLine ? " (commandline)" : "")).c_str();
+  return ::String(release) + " " + product + (commandLine ? " (commandline)" : "");
 }
 
 PluginInfo::CinemaRuntimeInfo PluginInfo::getCinemaRuntimeInfo() {
