@@ -9,6 +9,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/ShaderSampling.h"
 #include "conversion/Converter.h"
+#include "utils/DocumentSettings.h"
 #include "utils/NodeUtils.h"
 
 using Kestal::ExcludedNodes;
@@ -29,7 +30,6 @@ bool hasPropagationMenu(Int32 type) {
 }
 
 Vector getStoredColor(BaseObject& object, BaseDocument* document) {
-  constexpr Int32 DOCUMENT_COLOR = 2112;
   enum { Document = 0, Own = 1, OwnToo = 2, Layer = 3 };
   Vector color(0.35, 0.38, 0.41);
   ObjectColorProperties properties;
@@ -40,7 +40,8 @@ Vector getStoredColor(BaseObject& object, BaseDocument* document) {
     return layer ? layer->colour : properties.colour;
   }
   GeData value;
-  if (properties.mode == Document && document && document->GetParameter(DescID(DOCUMENT_COLOR), value) &&
+  if (properties.mode == Document && document &&
+      document->GetParameter(DescID(Kestal::Nubrix::DocumentSettings::ObjectColour), value) &&
       value.GetType() == DataType::Vector)
     color = value.GetVector();
   return color;

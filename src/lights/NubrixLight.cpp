@@ -14,8 +14,10 @@
 #include "kestal/FileUtils.h"
 #include "lights/LightParameters.h"
 #include "nubrixcore/Scene.h"
+#include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
 #include "renderer/tr/AssetHelper.h"
+#include "utils/DocumentSettings.h"
 
 namespace Kestal::Nubrix {
 
@@ -346,8 +348,8 @@ Filename NubrixLight::makeIesPathRelative(Filename const& file) const {
   if (RenderData const* const settings = document ? document->GetActiveRenderData() : nullptr)
     for (BaseVideoPost* post = settings->GetFirstVideoPost(); post; post = post->GetNext()) {
       if (!post->IsInstanceOf(RenderVP::PLUGIN_ID)) continue;
-      constexpr Int32 DISPLAY_COLOUR_RULES = 2928;  // set for old documents that relied on it
-      if (post->GetDataInstance()->GetBool(DISPLAY_COLOUR_RULES)) return display.colour;
+      // Set for old documents that relied on it.
+      if (post->GetDataInstance()->GetBool(RenderParameters::LightsInDisplayColour)) return display.colour;
       break;
     }
   ::Vector const color = object->GetDataInstance()->GetVector(Color, {1, 1, 1});
@@ -367,9 +369,9 @@ Rgb NubrixLight::getColor() const {
   }
   GeData value;
   if (!GetNode()->GetParameter(Color, value)) return {1, 1, 1};
-  constexpr Int32 DOCUMENT_PROFILE = 2101, SRGB = 0;
+  constexpr Int32 SRGB = 0;
   BaseDocument* const document = GetNode()->GetDocument();
-  bool const isSrgb = document && document->GetDataInstance()->GetInt32(DOCUMENT_PROFILE) == SRGB;
+  bool const isSrgb = document && document->GetDataInstance()->GetInt32(DocumentSettings::ColourProfile) == SRGB;
   return Converter::toRgb(isSrgb ? TransformColor(value.GetVector(), SrgbToLinear) : value.GetVector());
 }
 

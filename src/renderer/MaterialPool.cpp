@@ -12,14 +12,13 @@
 #include "plugin/MaterialPlugin.h"
 #include "renderer/Hair.h"
 #include "renderer/RenderFrameData.h"
+#include "renderer/RenderParameters.h"
+#include "utils/DocumentSettings.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
-namespace RenderSetting {
-constexpr int UnsupportedAsDefault = 2173, GroupDisplacementMode = 2929;
-}
 constexpr Int32 RENDERER_POST = 1030480;
 
 BaseContainer const* findRenderSettings(BaseDocument* document) {
@@ -59,10 +58,10 @@ void MaterialPool::initialize(BaseDocument* document, Flags<Flag> flags) {
   initializeSpecialSlots();
 
   // The material of what has none, in the document's colour for new objects, and its mapping for host shaders.
-  constexpr int DOCUMENT_COLOUR = 2112, MATERIAL_COLOUR = 2100;
+  constexpr int MATERIAL_COLOUR = 2100;
   mDefaultMaterial = BaseMaterial::Alloc(NodeType::StandardMaterial);
   GeData colour;
-  if (document && document->GetParameter(DescID(DOCUMENT_COLOUR), colour))
+  if (document && document->GetParameter(DescID(DocumentSettings::ObjectColour), colour))
     mDefaultMaterial->SetParameter(DescID(MATERIAL_COLOUR), colour);
   constexpr int PROJECTION = 0, UVW = 6, SPHERICAL = 0, FLAT = 2;
   constexpr int PROJECTIONS[] = {UVW, SPHERICAL, FLAT};
@@ -77,8 +76,8 @@ void MaterialPool::initialize(BaseDocument* document, Flags<Flag> flags) {
   mUnsupportedAsDefault = false;
   mGroupDisplacementMode = 0;
   if (BaseContainer const* c = flags.has(Flag::NoHostShading) ? nullptr : findRenderSettings(document)) {
-    mUnsupportedAsDefault = c->GetBool(RenderSetting::UnsupportedAsDefault);
-    mGroupDisplacementMode = c->GetInt32(RenderSetting::GroupDisplacementMode);
+    mUnsupportedAsDefault = c->GetBool(RenderParameters::UnsupportedAsDefault);
+    mGroupDisplacementMode = c->GetInt32(RenderParameters::GroupDisplacementMode);
   }
   mDocument = document;
   mFlags = flags;
@@ -119,10 +118,10 @@ void MaterialPool::updateDocumentValues(BaseDocument* document) {
   mLinearWorkflow = initialisation.linearWorkflow;
   mSceneScale = 1;
 
-  constexpr int DOCUMENT_SETTINGS = 2, UNIT = 2117, UNIT_SCALE = 200000275;
-  BaseContainer const* settings = document ? document->GetSettingsInstance(DOCUMENT_SETTINGS) : nullptr;
+  BaseContainer const* settings = document ? document->GetSettingsInstance(DocumentSettings::General) : nullptr;
   if (!settings) return;
-  auto const* unit = static_cast<UnitScaleData const*>(settings->FindCustomData(UNIT, UNIT_SCALE));
+  auto const* unit =
+      static_cast<UnitScaleData const*>(settings->FindCustomData(DocumentSettings::Unit, DocumentSettings::UnitType));
   UnitScaleData millimetre;
   millimetre.SetUnitScale(1, DOCUMENT_UNIT::Millimetre);
   if (unit) mSceneScale = CalculateTranslationScale(unit, &millimetre);

@@ -13,6 +13,7 @@
 #include "renderer/Hair.h"
 #include "renderer/ObjectPool.h"
 #include "renderer/RayObjectHasher.h"
+#include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "renderer/utils/WelzlCalculator.h"
@@ -34,16 +35,6 @@ constexpr int DirectLighting = 101, PrimaryGi = 102, SecondaryGi = 103, GiVersus
               EnvironmentCaustics = 953, SceneName = 966, FrameText = 967, ExtraText = 969, NoiseLimit = 995,
               DenoiseMode = 996, CachePrecision = 1073, UnsupportedAsDefault = 2173;
 }
-// Parameters of the renderer's node.
-namespace Parameter {
-constexpr int RenderStamp = 2127, CacheWhen = 2133, Seed = 2135, PrimaryGi = 2141, SecondaryGi = 2142, GiPreset = 2145,
-              PresetSecondary = 2146, IrPassLimit = 2166, IrPathTracing = 2168, UnsupportedAsDefault = 2173,
-              OverrideDisplacement = 2202, OverrideOn = 2203, OverrideMaterial = 2204, CausticsOff = 2205,
-              OverrideLights = 2207, OverrideGlass = 2208, OverrideForeign = 2209, OverrideMode = 2220,
-              OverrideList = 2230, OverrideChildren = 2240, CacheMode = 2415, MaskId = 2451, MaskType = 2460,
-              MaskList = 2470, MaskChildren = 2480, PassLimit = 2501, LutFile = 2629, MaskKeepsRest = 2712,
-              LightCache = 2911, Multithreaded = 2921, IrForceCopy = 2974, SamplingLimit = 2985, StringOptions = 2999;
-}
 constexpr char VERSION[] = "7 hotfix 2";
 
 // Host values of the global-illumination menus to the core's methods.
@@ -54,16 +45,16 @@ int getGiMethod(int hostValue) {
 
 void updateGlobalIllumination(ISettings& settings, BaseContainer const& c) {
   constexpr int PRESETS = 42;
-  int const primary = c.GetInt32(Parameter::PrimaryGi, PRESETS);
+  int const primary = c.GetInt32(RenderParameters::PrimaryGi, PRESETS);
   if (primary != PRESETS) {
     settings.set(Setting::PrimaryGi, getGiMethod(primary));
-    settings.set(Setting::SecondaryGi, getGiMethod(c.GetInt32(Parameter::SecondaryGi, 0)));
+    settings.set(Setting::SecondaryGi, getGiMethod(c.GetInt32(RenderParameters::SecondaryGi, 0)));
     return;
   }
-  switch (int const preset = c.GetInt32(Parameter::GiPreset, 2)) {
+  switch (int const preset = c.GetInt32(RenderParameters::GiPreset, 2)) {
     case 2:
       settings.set(Setting::PrimaryGi, 1);
-      settings.set(Setting::SecondaryGi, getGiMethod(c.GetInt32(Parameter::PresetSecondary, 1)));
+      settings.set(Setting::SecondaryGi, getGiMethod(c.GetInt32(RenderParameters::PresetSecondaryGi, 1)));
       break;
     case 0:
     case 1:
@@ -80,10 +71,10 @@ void applyInteractiveSettings(SynchronizedSettings& settings, BaseContainer cons
   settings.set(Setting::KeepHistory, false);
   settings.set(Setting::DenoiseMode, 0);
   settings.set(AdditionalSettings::CLEAR_FRAME_BUFFER, false);
-  settings.set(Setting::PassLimit, c.GetInt32(Parameter::IrPassLimit, 0));
+  settings.set(Setting::PassLimit, c.GetInt32(RenderParameters::InteractivePassLimit, 0));
   settings.set(Setting::TimeLimit, 0);
   settings.set(Setting::NoiseLimit, 0.f);
-  if (c.GetBool(Parameter::IrPathTracing)) {
+  if (c.GetBool(RenderParameters::InteractivePathTracing)) {
     settings.set(Setting::PrimaryGi, 1);
     settings.set(Setting::SecondaryGi, 1);
   }
@@ -92,7 +83,7 @@ void applyInteractiveSettings(SynchronizedSettings& settings, BaseContainer cons
   settings.scaleFromContainer(Setting::CacheLiveDensity, 0.1f);
   settings.scaleFromContainer(Setting::CacheLiveSize, 0.6f);
   settings.set(Setting::CachePrecision, 0);
-  if (c.GetBool(Parameter::IrForceCopy)) settings.set(Setting::InteractiveScale, 0);
+  if (c.GetBool(RenderParameters::InteractiveEveryPass)) settings.set(Setting::InteractiveScale, 0);
   settings.set(Setting::NoiseCheckInterval, 100000);
 }
 
@@ -199,26 +190,26 @@ int RenderSession::prepareNormalScene() {
   }
   updateGlobalSettings(call.vd->GetThreadCount());
   updateGlobalIllumination(*settings, c);
-  settings->set(Setting::LightSolver, int(c.GetInt32(Parameter::CacheWhen, 2) != 0));
-  settings->set(Setting::DirectLighting, int(c.GetInt32(Parameter::LightCache, 2) != 0));
-  settings->set(Setting::NoiseStopAllowed, !c.GetBool(Parameter::CausticsOff));
-  settings->set(Setting::UnsupportedAsDefault, bool(c.GetBool(Parameter::UnsupportedAsDefault)));
-  settings->set(Setting::Seed, c.GetInt32(Parameter::Seed, 1));
+  settings->set(Setting::LightSolver, int(c.GetInt32(RenderParameters::Solver, 2) != 0));
+  settings->set(Setting::DirectLighting, int(c.GetInt32(RenderParameters::DirectLight, 2) != 0));
+  settings->set(Setting::NoiseStopAllowed, !c.GetBool(RenderParameters::NoiseStopOff));
+  settings->set(Setting::UnsupportedAsDefault, bool(c.GetBool(RenderParameters::UnsupportedAsDefault)));
+  settings->set(Setting::Seed, c.GetInt32(RenderParameters::NewNoisePerFrame, 1));
   setRenderStampFromVpData();
   settings->set(Setting::SceneName, Converter::convertString(call.document->GetDocumentName().GetString()));
   settings->set(Setting::FrameText, getFrameText(*call.document));
   settings->set(Setting::ExtraText, "");
   Io::Path lut;
-  Converter::convertPath(c.GetFilename(Parameter::LutFile), lut);
+  Converter::convertPath(c.GetFilename(RenderParameters::LutFile), lut);
   settings->set(Setting::LutFile, lut.nativeStr());
   settings->scaleFromContainer(Setting::DisplacementSize, float(materialPool.getSceneScale()));
-  settings->set(Setting::CausticPhotons, c.GetInt32(Parameter::SamplingLimit, 5000) * 1000);
+  settings->set(Setting::CausticPhotons, c.GetInt32(RenderParameters::CausticPhotons, 5000) * 1000);
   if (isInteractive()) {
     applyInteractiveSettings(*settings, c);
     core->getFrameBuffer().setFullFrame(core->getFrameBuffer().getRegion(), true);
   } else {
     if (Int32(call.renderFlags) & Int32(RENDERFLAGS::InteractiveRegion)) applyRegionLimits(*settings);
-    settings->set(Setting::CachePrecision, c.GetInt32(Parameter::CacheMode, 0));
+    settings->set(Setting::CachePrecision, c.GetInt32(RenderParameters::CacheMode, 0));
     if (!settings->get(AdditionalSettings::CLEAR_FRAME_BUFFER).toBool()) settings->set(Setting::CachePrecompute, false);
   }
 
@@ -228,7 +219,7 @@ int RenderSession::prepareNormalScene() {
     if (call.render && call.render->GetRenderData().GetBool(ONLY_SELECTED))
       setMask(SELECTED_OBJECTS, 0, nullptr);
     else
-      setMask(c.GetInt32(Parameter::MaskType, 0), c.GetInt32(Parameter::MaskId, 0), nullptr);
+      setMask(c.GetInt32(RenderParameters::MaskType, 0), c.GetInt32(RenderParameters::MaskId, 0), nullptr);
     materialPool.determineC4DHandledMaterials(&call);
     sky.reset();
   }
@@ -239,27 +230,27 @@ int RenderSession::prepareNormalScene() {
   if (first) lightMix.initialize(*call.document, *settings);
   frameBufferHandler.initialize(call, cameraHandler.getRegion());
   if (!cameraHandler.getMotionBlur().geometryBlur) settings->set(Setting::CausticTemporalBlend, 1.f);
-  applyStringOptions(*settings, Converter::convertString(c.GetString(Parameter::StringOptions)));
+  applyStringOptions(*settings, Converter::convertString(c.GetString(RenderParameters::StringOptions)));
   if (TeamRender::TeamRenderHandler::isSingleImageClient(call) && !teamRenderHandler.initializeClient(*this, c))
     return RenderResult::Failed;
   animationPool.initializeFrame(frameData, cameraHandler.getMotionBlur(), isInteractive());
 
   // Materials
-  BaseList2D* overriding = c.GetBool(Parameter::OverrideOn)
-                               ? c.GetLink(Parameter::OverrideMaterial, call.document, NodeType::Material)
+  BaseList2D* overriding = c.GetBool(RenderParameters::OverrideOn)
+                               ? c.GetLink(RenderParameters::OverrideMaterial, call.document, NodeType::Material)
                                : nullptr;
   if (overriding) {
     Flags<MaterialOverrideFlag> kept;
     auto keep = [&](int parameter, MaterialOverrideFlag flag) {
       if (c.GetBool(parameter)) kept = kept | flag;
     };
-    keep(Parameter::OverrideDisplacement, MaterialOverrideFlag::KeepDisplacement);
-    keep(Parameter::OverrideLights, MaterialOverrideFlag::KeepLightMaterials);
-    keep(Parameter::OverrideGlass, MaterialOverrideFlag::KeepGlassMaterials);
-    keep(Parameter::OverrideForeign, MaterialOverrideFlag::KeepForeignMaterials);
+    keep(RenderParameters::OverrideDisplacement, MaterialOverrideFlag::KeepDisplacement);
+    keep(RenderParameters::OverrideLights, MaterialOverrideFlag::KeepLightMaterials);
+    keep(RenderParameters::OverrideGlass, MaterialOverrideFlag::KeepGlassMaterials);
+    keep(RenderParameters::OverrideForeign, MaterialOverrideFlag::KeepForeignMaterials);
     ExcludedNodes nodes;
-    ContainerConverter::toExcludedNodes(nodes, call.document, c, Parameter::OverrideList, Parameter::OverrideMode,
-                                        Parameter::OverrideChildren);
+    ContainerConverter::toExcludedNodes(nodes, call.document, c, RenderParameters::OverrideList,
+                                        RenderParameters::OverrideMode, RenderParameters::OverrideChildren);
     materialPool.setMaterialOverride(static_cast<BaseMaterial*>(overriding), kept, &nodes);
   } else {
     materialPool.setMaterialOverride(nullptr, {}, nullptr);
@@ -269,7 +260,8 @@ int RenderSession::prepareNormalScene() {
 
   // Geometry
   Hair::generateGeometry(frameData);
-  if (int const result = objectPool->UpdateGeometry(frameData, nullptr, c.GetBool(Parameter::Multithreaded, true)))
+  if (int const result =
+          objectPool->UpdateGeometry(frameData, nullptr, c.GetBool(RenderParameters::PrepareOnAllProcessors, true)))
     return result;
   if (int const result = animationPool.fillAnimationData(frameData, cameraHandler, isInteractive())) return result;
   if (exports) call.vd->ReportProgress(0.75);
@@ -291,7 +283,7 @@ int RenderSession::preparePreviewScene() {
   size = std::max(size, 0.1);
   int const passes = std::max(1, int(size));
   if (fullScene) {
-    frameData.settings->SetInt32(Parameter::PassLimit, passes);
+    frameData.settings->SetInt32(RenderParameters::PassLimit, passes);
     return prepareNormalScene();
   }
 
@@ -354,8 +346,8 @@ void RenderSession::setMask(int type, uint32_t value, Stack<BaseObject*> const* 
   switch (type) {
     case IncludeList:
     case ExcludeList:
-      ContainerConverter::toExcludedNodes(mask, document, c, Parameter::MaskList, Parameter::MaskType,
-                                          Parameter::MaskChildren);
+      ContainerConverter::toExcludedNodes(mask, document, c, RenderParameters::MaskList, RenderParameters::MaskType,
+                                          RenderParameters::MaskChildren);
       mask.inclusive = type == IncludeList;
       break;
     case Selected: {
@@ -384,12 +376,12 @@ void RenderSession::setMask(int type, uint32_t value, Stack<BaseObject*> const* 
       break;
     }
   }
-  core->getScene().setMask(mask, !c.GetBool(Parameter::MaskKeepsRest));
+  core->getScene().setMask(mask, !c.GetBool(RenderParameters::ClearFrameBuffer));
 }
 
 void RenderSession::setRenderStampFromVpData() {
   if (frameData.settings)
-    setRenderStamp(Converter::convertString(frameData.settings->GetString(Parameter::RenderStamp)));
+    setRenderStamp(Converter::convertString(frameData.settings->GetString(RenderParameters::RenderStamp)));
 }
 
 // The first letter switches the stamp: "E" on, "D" off.

@@ -10,6 +10,7 @@
 #include "cinema/NodeTypes.h"
 #include "foundation/Stack.h"
 #include "materials/nodesystem/INodePortsHandler.h"
+#include "utils/DocumentSettings.h"
 #include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {
@@ -54,9 +55,9 @@ void UndoHandle::reset() {
 PolygonObject* allocDummyPolygon() { return PolygonObject::Alloc(1, 1); }
 
 double getDocumentToMmUnitScale(BaseDocument* document) {
-  constexpr int SETTINGS = 2, UNIT_SCALE = 2117, UNIT_SCALE_TYPE = 200000275;
-  BaseContainer const* settings = document ? document->GetSettingsInstance(SETTINGS) : nullptr;
-  auto* unit = settings ? static_cast<UnitScaleData*>(settings->FindCustomData(UNIT_SCALE, UNIT_SCALE_TYPE)) : nullptr;
+  using namespace DocumentSettings;
+  BaseContainer const* settings = document ? document->GetSettingsInstance(General) : nullptr;
+  auto* unit = settings ? static_cast<UnitScaleData*>(settings->FindCustomData(Unit, UnitType)) : nullptr;
   UnitScaleData* millimetre = unit ? UnitScaleData::Alloc() : nullptr;
   if (!millimetre) return 1;
   millimetre->SetUnitScale(1, DOCUMENT_UNIT::Millimetre);

@@ -8,6 +8,7 @@
 #include "cinema/RenderData.h"
 #include "conversion/Converter.h"
 #include "conversion/scene/Conversion.h"
+#include "renderer/RenderParameters.h"
 #include "tintora/RaySwitcherMap.h"
 #include "utils/NodeUtils.h"
 
@@ -17,18 +18,6 @@ namespace {
 
 constexpr Int32 ANY_CHANGE = Dirty::Data | Dirty::Matrix;
 constexpr int CHANNELS = 4;
-
-namespace Parameter {
-constexpr int VolumeOn = 2181, VolumeMaterial = 2182, EnvironmentFlag = 2513;
-}
-// Environment materials of the render settings; the last one fills what the others leave.
-constexpr int ALL_EMPTY = -1;
-constexpr struct {
-  int enabled, material, mapping, channel;
-} ENVIRONMENT_SETTINGS[] = {{2194, 2195, 3005, int(RayType::direct)},
-                            {2196, 2197, 3010, int(RayType::reflected)},
-                            {2198, 2199, 3015, int(RayType::refracted)},
-                            {2192, 2193, 3000, ALL_EMPTY}};
 
 VirtualTexData::IdSet getMappingIds(int base) { return {base, base + 1, base + 2, base + 3, base + 4}; }
 
@@ -67,7 +56,7 @@ void C4DSky::setup(IScene& scene, MaterialPool& pool, RenderFrameData& frameData
     fillEnvironmentFromCinemaSkies(frameData, collectEnvironmentObjects(frameData), sources, CHANNELS - filled);
   bool isChanged = updateChannels(pool, frameData, sources);
 
-  bool const flag = frameData.settings->GetBool(Parameter::EnvironmentFlag) && mChannels[0].source.node &&
+  bool const flag = frameData.settings->GetBool(RenderParameters::EnvironmentCaustics) && mChannels[0].source.node &&
                     mChannels[0].environmentFlag;
   isChanged |= flag != mEnvironmentFlag;
   mEnvironmentFlag = flag;
@@ -104,9 +93,17 @@ BaseObject* C4DSky::setupSuns(IScene& scene, RenderFrameData& frameData) {
 // --- what the channels show ---
 
 int C4DSky::fillEnvironmentFromRenderSettings(RenderFrameData& frameData, Sources& sources) {
+  using namespace RenderParameters;
+  constexpr int ALL_EMPTY = -1;  // the last material fills what the others leave
+  constexpr struct {
+    int enabled, material, mapping, channel;
+  } ENVIRONMENTS[] = {{CameraOn, CameraMaterial, CameraProjection, int(RayType::direct)},
+                      {ReflectionOn, ReflectionMaterial, ReflectionProjection, int(RayType::reflected)},
+                      {RefractionOn, RefractionMaterial, RefractionProjection, int(RayType::refracted)},
+                      {EnvironmentOn, EnvironmentMaterial, EnvironmentProjection, ALL_EMPTY}};
   BaseContainer const& settings = *frameData.settings;
   int filled = 0;
-  for (auto const& row : ENVIRONMENT_SETTINGS) {
+  for (auto const& row : ENVIRONMENTS) {
     if (!settings.GetBool(row.enabled)) continue;
     BaseList2D* const material =
         settings.GetLink(row.material, frameData.videoPostStruct->document, NodeType::Material);
@@ -279,9 +276,9 @@ ColorOrMap C4DSky::createMap() const {
 
 void C4DSky::setupGlobalVolume(IScene& scene, MaterialPool& pool, RenderFrameData& frameData) {
   VideoPostStruct const& call = *frameData.videoPostStruct;
-  auto* const material = frameData.settings->GetBool(Parameter::VolumeOn)
+  auto* const material = frameData.settings->GetBool(RenderParameters::VolumeOn)
                              ? static_cast<BaseMaterial*>(frameData.settings->GetLink(
-                                   Parameter::VolumeMaterial, call.document, NodeType::Material))
+                                   RenderParameters::VolumeMaterial, call.document, NodeType::Material))
                              : nullptr;
   if (!material) {
     mVolumeMaterial = nullptr;

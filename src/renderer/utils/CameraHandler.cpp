@@ -10,6 +10,7 @@
 #include "conversion/Converter.h"
 #include "conversion/MaterialConverter.h"
 #include "renderer/utils/CameraTagParameters.h"
+#include "utils/DocumentSettings.h"
 
 namespace Kestal::Nubrix {
 
@@ -38,9 +39,9 @@ RenderCamera findRenderCamera(BaseDocument& document) {
 
 // Millimetres in one unit of the document.
 double getUnitScale(BaseDocument& document) {
-  constexpr int SETTINGS = 2, UNIT = 2117, UNIT_SCALE = 200000275;
-  BaseContainer* settings = document.GetSettingsInstance(SETTINGS);
-  auto* unit = settings ? static_cast<UnitScaleData*>(settings->FindCustomData(UNIT, UNIT_SCALE)) : nullptr;
+  using namespace DocumentSettings;
+  BaseContainer* settings = document.GetSettingsInstance(General);
+  auto* unit = settings ? static_cast<UnitScaleData*>(settings->FindCustomData(Unit, UnitType)) : nullptr;
   if (!unit) return 1;
   UnitScaleData millimetres;
   millimetres.SetUnitScale(1, DOCUMENT_UNIT::Millimetre);

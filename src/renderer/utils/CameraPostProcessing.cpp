@@ -6,6 +6,7 @@
 #include "conversion/Converter.h"
 #include "dialogs/WxFrameBuffer.h"
 #include "plugin/Plugin.h"
+#include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/CameraTagParameters.h"
 
@@ -16,7 +17,6 @@ namespace {
 using Override = CameraPostProcessOverride;
 constexpr int RENDERER = 1030480;
 constexpr int HOST_WHITE_BALANCE = 1311, WHITE_BALANCE_ROW = 3, PHOTOGRAPHIC_ROW = 67;
-constexpr int DENOISE_MODE = 2261;  // render setting
 
 struct GroupName {
   Override group;
@@ -124,7 +124,7 @@ void CameraPostProcessingProperties::update(ConstContainerWrapper settings, Base
     if (cameraData) row.updateProperty(row.*cameraId, cameraData, mCameraValues[i]);
   }
   if (resets) {
-    int const mode = settings->GetInt32(DENOISE_MODE);
+    int const mode = settings->GetInt32(RenderParameters::DenoiseMode);
     mDenoiseAmountAvailable = mode != 0 && mode != 3 && !interactive;
   }
   if (flags.has(LoadFlag::SettingsIntoCamera)) {

@@ -7,6 +7,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
+#include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraTagParameters.h"
 #include "renderer/utils/SynchronizedSettings.h"
 
@@ -21,12 +22,6 @@ namespace HostCamera {
 constexpr int FocalLength = 500, Zoom = 1000, Projection = 1001, SensorWidth = 1006, FocusDistance = 1010,
               FilmOffsetX = 1118, FilmOffsetY = 1119, NearClip = 1122, NearClipOn = 1123, FarClip = 1128,
               FarClipOn = 1129;
-}
-namespace RenderSetting {
-constexpr int FNumber = 2302, Shutter = 2303, Iso = 2305, Dof = 2312, FocusDistance = 2313, Blades = 2314,
-              BladeRotation = 2315, Aperture = 2317, BokehShader = 2320, CameraBlur = 2322, GeometryBlur = 2323,
-              Segments = 2324, FrameOffset = 2325, GeometrySegments = 2326, CenterBias = 2329, Vignetting = 2330,
-              Anisotropy = 2331;
 }
 constexpr double PARALLEL_WIDTH = 1024, STANDARD_LENS = 36;
 
@@ -135,9 +130,9 @@ void CameraSensorProperties::load(ConstContainerWrapper settings, BaseObject* ca
     shutter = tag->GetFloat(Tag::Shutter, shutter);
     return;
   }
-  fNumber = settings->GetFloat(RenderSetting::FNumber, fNumber);
-  iso = settings->GetFloat(RenderSetting::Iso, iso);
-  shutter = settings->GetFloat(RenderSetting::Shutter, shutter);
+  fNumber = settings->GetFloat(RenderParameters::FNumber, fNumber);
+  iso = settings->GetFloat(RenderParameters::Iso, iso);
+  shutter = settings->GetFloat(RenderParameters::Shutter, shutter);
 }
 
 void CameraSensorProperties::store(ISettings& settings) const {
@@ -154,12 +149,13 @@ void CameraDofProperties::load(BaseDocument& document, ConstContainerWrapper set
   };
   constexpr Ids TAG{Tag::Dof,           Tag::Aperture,   Tag::BokehShader, Tag::Blades,
                     Tag::BladeRotation, Tag::CenterBias, Tag::Vignetting,  Tag::Anisotropy};
-  constexpr Ids SETTINGS{RenderSetting::Dof,        RenderSetting::Aperture,      RenderSetting::BokehShader,
-                         RenderSetting::Blades,     RenderSetting::BladeRotation, RenderSetting::CenterBias,
-                         RenderSetting::Vignetting, RenderSetting::Anisotropy};
+  constexpr Ids SETTINGS{RenderParameters::DepthOfField,  RenderParameters::Aperture,
+                         RenderParameters::ApertureImage, RenderParameters::Blades,
+                         RenderParameters::BladeRotation, RenderParameters::CenterBias,
+                         RenderParameters::Vignetting,    RenderParameters::Anisotropy};
   reset();
   BaseContainer const* tag = getTagData(camera);
-  focusDistance = settings->GetFloat(RenderSetting::FocusDistance, 100);
+  focusDistance = settings->GetFloat(RenderParameters::FocusDistance, 100);
   if (camera && !isEditorCamera) {
     if (camera->IsInstanceOf(Ocamera))
       focusDistance = getNumber(camera, HostCamera::FocusDistance, focusDistance);
@@ -190,16 +186,16 @@ void MotionBlurProperties::reset() {
 
 void MotionBlurProperties::load(ConstContainerWrapper settings, CameraSensorProperties const& sensor) {
   reset();
-  frameOffset = settings->GetFloat(RenderSetting::FrameOffset);
-  cameraBlur = settings->GetBool(RenderSetting::CameraBlur);
-  geometryBlur = settings->GetBool(RenderSetting::GeometryBlur);
-  if (cameraBlur || geometryBlur) segments = std::max(1, settings->GetInt32(RenderSetting::Segments));
-  if (geometryBlur) geometrySegments = std::max(0, settings->GetInt32(RenderSetting::GeometrySegments));
+  frameOffset = settings->GetFloat(RenderParameters::FrameOffset);
+  cameraBlur = settings->GetBool(RenderParameters::CameraBlur);
+  geometryBlur = settings->GetBool(RenderParameters::ObjectBlur);
+  if (cameraBlur || geometryBlur) segments = std::max(1, settings->GetInt32(RenderParameters::MotionSegments));
+  if (geometryBlur) geometrySegments = std::max(0, settings->GetInt32(RenderParameters::GeometrySegments));
   shutter = sensor.shutter;
 }
 
 bool MotionBlurProperties::isEnabled(ConstContainerWrapper settings) {
-  return settings->GetBool(RenderSetting::CameraBlur) || settings->GetBool(RenderSetting::GeometryBlur);
+  return settings->GetBool(RenderParameters::CameraBlur) || settings->GetBool(RenderParameters::ObjectBlur);
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include "cinema/CustomData.h"
 #include "conversion/Converter.h"
+#include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingIds.h"
 
@@ -10,7 +11,7 @@ namespace Kestal::Nubrix {
 namespace {
 
 constexpr int SPLINE = 1009060, DATE_TIME = 1009398;  // custom data types
-constexpr int REGION_LIST = 3024;
+
 constexpr int LUT_FILE = 384;  // core setting
 
 // Groups of parameter GUIs that take the same kind of value.
@@ -165,7 +166,8 @@ void RenderSettingSynchronizer::resetNodeToDefaults(GeListNode& node) {
     };
     for (RenderSettingsIdMapping const& ids : RENDER_SETTINGS_IDS) reset(ids.coreId, ids.containerId);
     for (PostProcessPropertyInfo const& info : PostProcessPropertyInfo::getProperties())
-      if (info.settingsId >= 0 && info.settingsId != REGION_LIST) reset(info.coreId, info.settingsId);
+      if (info.settingsId >= 0 && info.settingsId != RenderParameters::RenderRegions)
+        reset(info.coreId, info.settingsId);
   }
   Description::Free(description);
 }

@@ -1,6 +1,7 @@
 #include "renderer/utils/SynchronizedSettings.h"
 
 #include "cinema/C4DThread.h"
+#include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingIds.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
@@ -10,7 +11,6 @@ namespace Kestal::Nubrix {
 namespace {
 
 constexpr int SEVERAL = -1, NOTHING = 0;
-constexpr int REGION_LIST = 3024;  // of the node
 
 // Light mix and render regions: they concern the shown picture only.
 bool isPictureOnly(int coreId) {
@@ -87,8 +87,8 @@ void SynchronizedSettings::storeProperty(MirroredProperty& property, WrappedGeDa
   if (!descriptor) return;
   if (!value)
     property.value = descriptor->defaultValue;
-  else if (property.containerId == REGION_LIST)
-    property.value = reinterpretVec2Array(REGION_LIST, mContainer, PropertyType::Vec2Array);
+  else if (property.containerId == RenderParameters::RenderRegions)
+    property.value = reinterpretVec2Array(RenderParameters::RenderRegions, mContainer, PropertyType::Vec2Array);
   else
     property.value = geDataToProperty(value, descriptor->type);
 }
