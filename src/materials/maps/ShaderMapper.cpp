@@ -105,7 +105,7 @@ ShaderMapper::~ShaderMapper() {
 
 void ShaderMapper::leaveOuterPoint() {
   mOuterPoint = makeAutoPtr<OuterPoint>(*mSlot);
-  mResolver->flags = 0;
+  mResolver->flags &= Flag::IorQuery;  // whoever is asked for the answer does not ask again, wherever it shades
   mResolver->resetActiveMapping();
 }
 
