@@ -16,8 +16,10 @@ namespace {
 
 using Flag = ObjectTexDataResolver::Flag;
 
+// A number may be finite for the host and too large for the core.
 Rgb toFinite(::Vector const& color) {
-  return std::isfinite(color.x + color.y + color.z) ? Converter::toRgb(color) : Rgb();
+  Rgb const result = Converter::toRgb(color);
+  return std::isfinite(result.r) && std::isfinite(result.g) && std::isfinite(result.b) ? result : Rgb();
 }
 
 // Makes the shade point known to renderer shaders inside the host shader that is sampled meanwhile.
