@@ -3,8 +3,10 @@
 namespace Kestal {
 
 Optional<OptimizedMap> ConstantColorMap::tryToOptimize() const {
-  ensurePrepared();
-  return OptimizedMap{mColor, mMono, {}};
+  // From the data: the colour may still change before the map is prepared.
+  Rgb color = data.color.get();
+  float alpha = data.alpha.get();
+  return OptimizedMap{{color, alpha}, {color.getMean(), alpha}, {}};
 }
 RgbAlpha ConstantColorMap::evalColorImpl(IShadeContext const&, MapCache*) const { return mColor; }
 MonoAlpha ConstantColorMap::evalMonoImpl(IShadeContext const&, MapCache*) const { return mMono; }
