@@ -1,9 +1,9 @@
 #include "conversion/Converter.h"
 
 #include <algorithm>
-#include <vector>
 
 #include "cinema/BaseLink.h"
+#include "foundation/Stack.h"
 #include "utils/NodeUtils.h"
 
 // Both ways, a text ends at its first zero character.
@@ -15,9 +15,10 @@ void Converter::ConvertString(Kestal::String const& source, String& target) {
 
 Kestal::String Converter::convertString(String const& source) {
   static_assert(sizeof(wchar_t) == sizeof(UInt32));
-  std::vector<wchar_t> text(source.GetLength());
+  Kestal::Stack<wchar_t, Kestal::HybridAllocator<wchar_t, 256>> text;  // names and paths need no memory of their own
+  text.resize(int(source.GetLength()));
   source.CopyUtf32(reinterpret_cast<UInt32*>(text.data()), text.size());
-  return Kestal::String(Kestal::StringView(text.data(), getLength(text.data(), int(text.size()))));
+  return Kestal::String(Kestal::StringView(text.data(), getLength(text.data(), text.size())));
 }
 
 void Converter::convertPath(Kestal::Io::Path const& source, Filename& target) {
