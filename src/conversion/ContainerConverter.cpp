@@ -166,6 +166,7 @@ void ContainerConverter::toMaterial(CommonMtlData const& data, BaseMaterial& mat
 
 void ContainerConverter::copyAndTranslate(ConstContainerWrapper source, ContainerWrapper target,
                                           std::unordered_map<int, int> const& ids) {
+  if (!source || !target) return;
   for (int i = 0; GeData const* value = source->DataAt(i); ++i)
     if (auto id = ids.find(source->IdAt(i)); id != ids.end()) target->SetData(id->second, *value);
 }
@@ -173,6 +174,7 @@ void ContainerConverter::copyAndTranslate(ConstContainerWrapper source, Containe
 void ContainerConverter::copyShader(ConstContainerWrapper source, ContainerWrapper target, int, int,
                                     BaseDocument* document, BaseList2D* owner) {
   constexpr int SOURCE = 8000, TARGET = 4301;
+  if (!source || !target) return;
   auto* shader = static_cast<BaseShader*>(source->GetLink(SOURCE, document, NodeType::Shader));
   BaseShader* copy = shader ? shader->GetClone(COPYFLAGS::None) : nullptr;
   if (!copy) return;
