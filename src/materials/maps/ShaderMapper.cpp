@@ -195,6 +195,10 @@ Pos ShaderMapper::resolveTextureMapping(IShadeContext const& context) {
     return storeCoordinates(divide(project(0), project(3)) + 0.5, divide(project(1), project(3)) + 0.5);
   }
 
+  if (mIsEnvironment && projection == Projection::Frontal && mVolumeData) {
+    Pixel const size = context.getImageSize();  // the core's image, which the screen position was taken in
+    return storeCoordinates(divide(mVolumeData->pixelX, size.x), divide(mVolumeData->pixelY, size.y));
+  }
   ::Vector uvw;
   if (mIsEnvironment && projection == Projection::Uvw) {
     TexData around = *mTexData;
