@@ -36,7 +36,8 @@ bool keepsNoAlpha(int format) {
 }
 
 void saveImage(BaseBitmap const& bitmap, Filename const& file, int format, SAVEBIT flags) {
-  if (GeFCreateDirRec(file.GetDirectory()) && bitmap.Save(file, format, nullptr, flags) == 1) return;
+  GeFCreateDirRec(file.GetDirectory());  // a bare name has none; without a needed one, saving fails
+  if (bitmap.Save(file, format, nullptr, flags) == 1) return;
   logMessage(ErrorMsg{"The image could not be saved: " + Converter::convertString(file.GetString()), 1, 1, {}, {}, 0});
 }
 
