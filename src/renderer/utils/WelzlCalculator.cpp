@@ -71,8 +71,11 @@ Sphere getMinimalSphere(Stack<Pos>& points) {
 namespace Detail {
 
 Optional<Sphere> WelzlCalculator::run() {
-  constexpr int MAXIMUM_SCANS = 1000;  // shuffled points need a few dozen
-  for (int scans = 0;; ++scans) {
+  // Counted in tests of a point. Shuffled points need some sixty each, a few many more; a search that goes on far
+  // beyond that runs in circles.
+  constexpr int SPHERE_WORK = 20;
+  int64_t workLeft = 500 * (int64_t(mPoints.size()) + 100);
+  while (true) {
     calculateCurrentSphere();
     int i = mPoints.size() - 1;
     for (; i >= 0; --i) {
@@ -83,7 +86,8 @@ Optional<Sphere> WelzlCalculator::run() {
       if (!mSphere || !contains(*mSphere, mPoints[i])) break;
     }
     if (i < 0) break;
-    if (scans == MAXIMUM_SCANS) {
+    workLeft -= mPoints.size() - i + SPHERE_WORK;
+    if (workLeft < 0) {
       encloseAll();
       break;
     }
