@@ -1,8 +1,7 @@
 #include "nubrixcore/src/Denoise.h"
 
-#include <ranges>
-
 #include "nubrixcore/src/Hit.h"
+#include "nubrixcore/src/RunOnWorkers.h"
 
 namespace Kestal::Nubrix {
 
@@ -131,14 +130,6 @@ class ChannelDenoiser {
   std::vector<Dir> mNormal;
 };
 
-template<class Body> void forEachRow(Scheduler& scheduler, int rows, Body const& body) {
-  auto range = std::views::iota(0, rows);
-  auto task =
-      makeSharedPtr<Detail::ParallelForTask<decltype(range.begin()), Body>>(range.begin(), range.end(), body, 4, -1);
-  scheduler.submit(task, TaskPriority::Normal, TaskNesting::Independent);
-  task->wait();
-}
-
 }
 
 SharedPtr<DenoisedImages> denoise(FrameStore::Layout const& layout, RenderSettings const& settings,
@@ -162,9 +153,9 @@ SharedPtr<DenoisedImages> denoise(FrameStore::Layout const& layout, RenderSettin
     auto prepareNoise = [&](int y) {
       if (!cancelled) denoiser.prepareNoiseRow(y);
     };
-    forEachRow(scheduler, layout.size.y, prepare);
-    forEachRow(scheduler, layout.size.y, prepareNoise);
-    forEachRow(scheduler, layout.size.y, smooth);
+    runOnWorkers(scheduler, layout.size.y, 4, prepare);
+    runOnWorkers(scheduler, layout.size.y, 4, prepareNoise);
+    runOnWorkers(scheduler, layout.size.y, 4, smooth);
     if (cancelled) return {};
     (channels[i] < 0 ? images->beauty : images->elements[channels[i]]) = plane;
     progress(float(i + 1) / float(channels.size()));

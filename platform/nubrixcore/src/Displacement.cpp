@@ -1,8 +1,7 @@
 #include "nubrixcore/src/Displacement.h"
 
-#include <ranges>
-
 #include "nubrixcore/src/MaterialCompile.h"
+#include "nubrixcore/src/RunOnWorkers.h"
 #include "nubrixcore/src/ShadeContext.h"
 
 namespace Kestal::Nubrix {
@@ -239,11 +238,7 @@ class MeshDisplacer {
         }
       }
     };
-    auto range = std::views::iota(0, blocks);
-    auto task = makeSharedPtr<Detail::ParallelForTask<decltype(range.begin()), decltype(moveBlock)>>(
-        range.begin(), range.end(), moveBlock, 1, -1);
-    mScheduler.submit(task, TaskPriority::Normal, TaskNesting::Independent);
-    task->wait();
+    runOnWorkers(mScheduler, blocks, 1, moveBlock);
     if (mCancelled) return;
 
     std::vector<Dir> offsets(mMesh->positions[0].size());

@@ -1,10 +1,9 @@
 #include "nubrixcore/src/Lights.h"
 
-#include <numeric>
-
 #include "nubrixcore/src/EnvironmentLight.h"
 #include "nubrixcore/src/MaterialSlots.h"
 #include "nubrixcore/src/Microfacet.h"
+#include "nubrixcore/src/RunOnWorkers.h"
 #include "nubrixcore/src/ShadeContext.h"
 #include "tintora/MapMath.h"
 #include "tintora/SkyMap.h"
@@ -241,19 +240,6 @@ int Lights::State::buildTree(int* first, int* last, uint64_t branches, int depth
   return index;
 }
 
-namespace {
-// Runs body(0 … count - 1) on the workers, which alone may evaluate maps.
-template<class Body> void runOnWorkers(Scheduler& scheduler, int count, Body const& body) {
-  if (count <= 0) return;
-  std::vector<int> indices(count);
-  std::iota(indices.begin(), indices.end(), 0);
-  int const *first = indices.data(), *last = first + count;
-  auto task = makeSharedPtr<Detail::ParallelForTask<int const*, Body>>(first, last, body, 1, -1);
-  scheduler.submit(task, TaskPriority::Normal, TaskNesting::Independent);
-  task->wait();
-}
-}
-
 Lights::Lights(FrozenScene const& scene, GroupsOf const& groupsOf, Scheduler& scheduler,
                std::atomic<bool> const& cancelled)
     : mState(new State(scene)) {
@@ -276,12 +262,12 @@ Lights::Lights(FrozenScene const& scene, GroupsOf const& groupsOf, Scheduler& sc
 
   // How bright they are.
   for (auto& environment : s.environments) {
-    runOnWorkers(scheduler, environment.light->getRowCount(), [&](int row) {
+    runOnWorkers(scheduler, environment.light->getRowCount(), 1, [&](int row) {
       if (!cancelled) environment.light->fillRow(row);
     });
     environment.light->finishTable();
   }
-  runOnWorkers(scheduler, int(s.emitters.size()), [&](int i) {
+  runOnWorkers(scheduler, int(s.emitters.size()), 1, [&](int i) {
     Emitter& emitter = s.emitters[i];
     if (emitter.area > 0 && !cancelled) emitter.power = emitter.area * s.getMeanRadiance(emitter);
   });
