@@ -3,6 +3,7 @@
 
 #include "CoreFixture.h"
 #include "kestal/Thread.h"
+#include "nubrixcore/src/DumpFile.h"
 
 namespace Kestal::Nubrix {
 
@@ -117,6 +118,44 @@ TEST_F(CoreTest, MergesFilesAndRefusesDamagedOnes) {
     auto damaged = other->getFrameBuffer().merge(truncated);
     EXPECT_TRUE(!damaged || damaged->incomplete) << cut;
   }
+}
+
+// The next pass counts on from the numbers of a file: what no render can have written stays out.
+TEST(DumpFile, KeepsOutWhatNoRenderWrites) {
+  Stats stats;
+  FrameRegion all{{0, 0}, {4, 100}};
+  auto dump = [&](float count, TilePlan const& plan) {
+    FrameStore store("", stats);
+    store.setSizeAndRegion(all.max, all);
+    auto layout = store.getLayout();
+    for (int64_t pixel = 0; pixel < layout->getPixelCount(); ++pixel) (*layout->sums)[pixel] = {1, count, 0, 0};
+    std::fill(layout->tiles->plans.begin(), layout->tiles->plans.end(), plan);
+    Io::MemoryOutputStream file;
+    EXPECT_TRUE(store.dump(all, file));
+    return std::string(static_cast<char const*>(file.getData()), size_t(file.getWrittenLength()));
+  };
+  FrameStore::Layout layout(all.max);
+  auto merge = [&](std::string const& file) {
+    layout = FrameStore::Layout(all.max);
+    Io::MemoryInputStream stream(file.data(), int64_t(file.size()));
+    return DumpFile::merge(stream, layout, true);
+  };
+  constexpr float INF = std::numeric_limits<float>::infinity(), NONE = std::numeric_limits<float>::quiet_NaN();
+
+  EXPECT_TRUE(merge(dump(INF, {4, 2, 4}))->incomplete);
+  EXPECT_EQ((*layout.sums)[0].count, 0);
+  for (TilePlan const& plan : {TilePlan{4, 2, 4}, {NONE, 2, 4}, {4, INF, 4}}) {
+    EXPECT_FALSE(merge(dump(4, plan))->incomplete);
+    EXPECT_EQ((*layout.sums)[0].count, 4);
+    EXPECT_EQ(layout.tiles->plans[0].rate, plan.target + plan.rate == 6 ? 2 : 1);
+  }
+
+  // Higher tiles than the buffer for them; in the header their height follows their width.
+  std::string file = dump(4, {4, 2, 4});
+  size_t height = file.find("tiledesc") + sizeof "tiledesc" + 8;
+  ASSERT_EQ(file[height], 64);
+  file[height] = 127;
+  EXPECT_FALSE(merge(file));
 }
 
 }

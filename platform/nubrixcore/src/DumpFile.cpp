@@ -142,8 +142,8 @@ Stack<DumpFile::Element> parseElements(std::string const& text) {
 Expected<DumpFile::Header> makeHeader(OIIO::ImageSpec const& spec) {
   DumpFile::Header header;
   header.size = {spec.full_width, spec.full_height};
-  bool isDump =
-      spec.get_int_attribute("nubrix:dump") == 1 && spec.nchannels >= FIXED_COUNT && spec.tile_width == FILE_TILE;
+  bool isDump = spec.get_int_attribute("nubrix:dump") == 1 && spec.nchannels >= FIXED_COUNT &&
+                spec.tile_width == FILE_TILE && spec.tile_height == FILE_TILE;
   if (!isDump) return String("The file holds no samples of a render");
   if (header.size.x < 1 || header.size.y < 1 || header.size.x > MAX_SIDE || header.size.y > MAX_SIDE)
     return String("The image size in the file is not usable");
@@ -165,6 +165,9 @@ Expected<DumpFile::Header> makeHeader(OIIO::ImageSpec const& spec) {
                   std::max<int64_t>(getNumber("nubrix:renderTime", 0), 0), getNumber("nubrix:noise", -1)};
   return header;
 }
+
+// The renderer counts on from such numbers, in integers.
+bool isCount(float number) { return number >= 0 && number <= 1e9f; }
 
 struct OpenDump {
   InputProxy proxy;
@@ -281,14 +284,19 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
           int tile = y / TileSamples::SIZE * layout.tilesX + x / TileSamples::SIZE;
           float const* stored = &pixels[((row - top) * FILE_TILE + column - left) * spec.nchannels];
           for (size_t channel = 0; channel < places.size(); ++channel) in[channel] = stored[places[channel]];
-          if (!(in[5] > 0)) continue;
+          if (in[5] == 0) continue;
+          if (!isCount(in[5])) {
+            result.incomplete = true;
+            continue;
+          }
           std::lock_guard guard(layout.tiles->locks[tile]);
           auto add = [](Float4& sum, float const* value) {
             for (int channel = 0; channel < 4; ++channel) sum[channel] += value[channel];
           };
           add((*layout.beauty)[pixel], in.data());
           (*layout.sums)[pixel].add({in[4], in[5], in[6], in[7]});
-          if (takesPlans) layout.tiles->plans[tile] = {in[8], in[9], int(std::clamp(in[10], 0.f, 1e9f))};
+          if (takesPlans && isCount(in[8]) && isCount(in[9]) && isCount(in[10]))
+            layout.tiles->plans[tile] = {in[8], in[9], int(in[10])};
           for (int element = 0; element < targets.size(); ++element) {
             float const* value = in.data() + FIXED_COUNT + 4 * element;
             if (!targets[element] || value[3] == 0) continue;
