@@ -43,6 +43,7 @@ Result BestOf(int runs, int cores, std::function<double()> const& run) {
   for (int i = 0; i < runs; ++i) {
     int ends[2];
     if (pipe(ends)) return {};
+    std::fflush(nullptr);
     pid_t const child = fork();
     if (child == 0) {
       cpu_set_t set;
@@ -103,11 +104,15 @@ double RenderOnePass(std::function<void(BaseDocument&)> const& fill) {
                   "videoPosts": [ { "type": 1030480, "params": { "2501": 1 } } ] } ], "camera": "cam" })");
   fill(*document);
   document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
-  MultipassBitmap* const bitmap = MultipassBitmap::Alloc(Width, Height, 24);
-  return Measure([&] {
-    RenderDocument(document, document->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,
-                   RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone, nullptr);
+  MultipassBitmap* const bitmap = MultipassBitmap::Alloc(Width, Height, ColourMode::RgbaFloat);
+  Int32 result = RenderResult::Failed;
+  double const seconds = Measure([&] {
+    result = RenderDocument(document, document->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,
+                            RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone, nullptr);
   });
+  if (result == RenderResult::Ok) return seconds;
+  std::fprintf(stderr, "the render ended with result %d\n", result);
+  std::_Exit(1);
 }
 
 // What cannot be saved: one copy of the mesh and Embree's tree over it.
