@@ -1,8 +1,10 @@
 #include "cinema/NodeTypes.h"
+#include "conversion/Converter.h"
 #include "materials/maps/C4DShaderMap.h"
 #include "materials/maps/SimpleMaps.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"
+#include "utils/Logging.h"
 
 namespace Kestal::Nubrix {
 
@@ -11,6 +13,17 @@ namespace {
 // Volume data to prepare shaders with; null before the render has any.
 VolumeData* getPreparationData(SharedMaterialTLS const& tls) {
   return tls.getEntries().empty() ? nullptr : tls.getEntries()[0].volumeData;
+}
+
+void warnOfShader(BaseShader& shader, Int32 result) {
+  constexpr Int32 BITMAP_FILE = 1000;
+  auto const quote = [](::String const& name) { return " \"" + Converter::convertString(name) + "\""; };
+  String text = "The shader" + quote(shader.GetName());
+  if (GeListNode* const owner = shader.GetMain()) text << " of" + quote(static_cast<BaseList2D*>(owner)->GetName());
+  text << String(" cannot be used");
+  if (shader.IsInstanceOf(NodeType::BitmapShader) && result == InitRenderResult::AssetMissing)
+    text << ": its file" + quote(shader.GetDataInstance()->GetFilename(BITMAP_FILE).GetString()) + " cannot be read";
+  logMessage(ErrorMsg{text, 0, 0, {}, {}, 0});
 }
 
 }
@@ -58,7 +71,10 @@ EntityHolder<IMap> MaterialPool::buildShaderMap(BaseShader& shader, BaseThread* 
   if (mFlags.has(Flag::NoHostShading)) return makeEntity<ExternalColorMixMap>(&shader, MixInfo());
 
   auto const holder = makeSharedPtr<C4DShaderHolder>(shader, getPreparationData(mSharedTls), request);
-  if (!holder->getShader() || holder->getInitResult() != InitRenderResult::Ok) return {};
+  if (!holder->getShader() || holder->getInitResult() != InitRenderResult::Ok) {
+    warnOfShader(shader, holder->getInitResult());
+    return {};
+  }
   return makeEntity<C4DShaderMap>(*this, holder, slot.properties);
 }
 

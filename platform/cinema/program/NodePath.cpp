@@ -18,18 +18,6 @@ BaseMaterial* FindMaterial(BaseDocument* document, String const& name) {
   return material;
 }
 
-// A document that was never rendered with the engine has no settings for it: they are made, as choosing it would.
-BaseVideoPost* FindRenderer(RenderData* settings, Int32 engine) {
-  if (!settings) return nullptr;
-  if (engine == 0) engine = settings->GetDataInstance()->GetInt32(RDATA_RENDERENGINE);
-  BaseVideoPost* post = settings->GetFirstVideoPost();
-  while (post && post->GetType() != engine) post = post->GetNext();
-  if (post || engine == 0) return post;
-  post = BaseVideoPost::Alloc(engine);
-  if (post) settings->InsertVideoPost(post);
-  return post;
-}
-
 template<class T> std::optional<T> ReadNumber(std::string const& text) {
   T value{};
   auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
@@ -127,6 +115,17 @@ std::string TextOf(GeData const& value) {
 }
 
 }  // namespace
+
+BaseVideoPost* FindRenderer(RenderData* settings, Int32 engine) {
+  if (!settings) return nullptr;
+  if (engine == 0) engine = settings->GetDataInstance()->GetInt32(RDATA_RENDERENGINE);
+  BaseVideoPost* post = settings->GetFirstVideoPost();
+  while (post && post->GetType() != engine) post = post->GetNext();
+  if (post || engine == 0) return post;
+  post = BaseVideoPost::Alloc(engine);
+  if (post) settings->InsertVideoPost(post);
+  return post;
+}
 
 BaseList2D* FindNode(BaseDocument* document, std::string const& path, Int32 engine, std::string& error) {
   BaseList2D* node = nullptr;

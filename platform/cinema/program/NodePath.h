@@ -6,6 +6,9 @@
 
 // Nodes and parameters as the command line names them: render, renderer, object/NAME, material/NAME; a parameter has
 // /ID behind its node. `engine` is the render engine that "renderer" means; 0: the one of the active render settings.
+// The engine's settings; 0: of the one that the render settings choose. A document that was never rendered with it gets
+// them, as choosing it would. Null: there is no such engine.
+BaseVideoPost* FindRenderer(RenderData* settings, Int32 engine);
 BaseList2D* FindNode(BaseDocument* document, std::string const& path, Int32 engine, std::string& error);
 // "render/5009=240"; the value gets the type that the parameter has
 bool SetParameter(BaseDocument* document, std::string const& assignment, Int32 engine, std::string& error);

@@ -9,6 +9,7 @@
 #include "cinema/MultipassBitmap.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "cinema/program/NodePath.h"
 
 namespace fs = std::filesystem;
 
@@ -58,13 +59,18 @@ Int32 FormatOf(Filename const& image) {
   return 0;
 }
 
+// Every tenth, and a sign of life in between: a render without a limit has no progress.
 void PrintProgress(Float progress, Float seconds) {
+  constexpr Float Silence = 15;
   static Int32 lastTenth = -1;
-  Int32 const tenth = Int32(progress * 10);
-  if (tenth <= lastTenth) return;
-  lastTenth = tenth;
-  std::printf("Rendering: %d %%, %.1f s\n", tenth * 10, seconds);
+  static Float lastTime = 0;
+  Int32 const tenth = std::max(Int32(progress * 10), lastTenth);
+  if (tenth == lastTenth && seconds - lastTime < Silence) return;
+  std::printf("Rendering: %d %%, %.1f s%s\n", tenth * 10, seconds,
+              tenth == 0 && seconds >= Silence ? "; without a limit it goes on until it is stopped" : "");
   std::fflush(stdout);
+  lastTenth = tenth;
+  lastTime = seconds;
 }
 
 }  // namespace
@@ -87,6 +93,8 @@ StepResult RenderToFile(BaseDocument* document, std::string const& image, Argume
     settings.SetInt32(Height, arguments.height);
   }
   if (arguments.engine) settings.SetInt32(RDATA_RENDERENGINE, *arguments.engine);
+  if (Int32 const engine = settings.GetInt32(RDATA_RENDERENGINE); engine != 0 && !FindRenderer(active, engine))
+    return refuse("no plug-in has the render engine " + std::to_string(engine));
   if (arguments.frame) document->SetTime(BaseTime(Float(*arguments.frame), Float(document->GetFps())));
   settings.SetInt32(Frames, CurrentFrame);
   settings.SetTime(FirstTime, document->GetTime());
