@@ -18,7 +18,7 @@ VolumeData* getPreparationData(SharedMaterialTLS const& tls) {
 void warnOfShader(BaseShader& shader, Int32 result) {
   constexpr Int32 BITMAP_FILE = 1000;
   auto const quote = [](::String const& name) { return " \"" + Converter::convertString(name) + "\""; };
-  String text = "The shader" + quote(shader.GetName());
+  String text = shader.GetName().IsEmpty() ? String("A shader") : "The shader" + quote(shader.GetName());
   if (GeListNode* const owner = shader.GetMain()) text << " of" + quote(static_cast<BaseList2D*>(owner)->GetName());
   text << String(" cannot be used");
   if (shader.IsInstanceOf(NodeType::BitmapShader) && result == InitRenderResult::AssetMissing)

@@ -64,7 +64,7 @@ void PrintProgress(Float progress, Float seconds) {
   constexpr Float Silence = 15;
   static Int32 lastTenth = -1;
   static Float lastTime = 0;
-  Int32 const tenth = std::max(Int32(progress * 10), lastTenth);
+  Int32 const tenth = std::max(Int32(std::min(progress, 1.0) * 10), lastTenth);
   if (tenth == lastTenth && seconds - lastTime < Silence) return;
   std::printf("Rendering: %d %%, %.1f s%s\n", tenth * 10, seconds,
               tenth == 0 && seconds >= Silence ? "; without a limit it goes on until it is stopped" : "");
