@@ -9,7 +9,7 @@
 #include "cinema/BaseTime.h"
 #include "cinema/Execution.h"
 
-// see the table
+// how much of a node an undo step keeps
 namespace UNDOTYPE {
 constexpr Int32 Tree = 40, Node = 41, CHANGE_SMALL = 42, Data = 43, NEWOBJ = 44, DELETEOBJ = 45, Bits = 48,
                 HIERARCHY_PSR = 49;

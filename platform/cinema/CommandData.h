@@ -49,7 +49,6 @@ struct CommandInformation {
   Int32 manager = 0;
 };
 namespace HostCommand {
-// what the render commands do: host-render.md
 constexpr Int32 RenderToPictureViewer = 12099, RenderMarkedTakes = 431000067, RenderAllTakes = 431000068;
 constexpr Int32 TeamRender = 300002144, TeamRenderMarkedTakes = 431000095, TeamRenderAllTakes = 431000096;
 constexpr Int32 StopRendering = 430000731, RenderView = 12163, RenderRegion = 12165, InteractiveRegion = 430000021;

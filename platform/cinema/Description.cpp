@@ -12,24 +12,6 @@ namespace {
 constexpr Int32 kRoot = 1000491;
 constexpr Int32 kBasicGroup = 110050, kName = 900;
 
-// Group that holds the parameters of a node's own type.
-Int32 GroupOfFamily(Int32 family) {
-  switch (family) {
-    case NodeType::Object:
-      return 802;
-    case NodeType::Tag:
-      return 803;
-    case NodeType::Material:
-      return 804;
-    case NodeType::Shader:
-      return 805;
-    case NodeType::RenderData:
-    case NodeType::VideoPost:
-      return 806;
-  }
-  return kBasicGroup;
-}
-
 char const* GroupName(Int32 group) {
   switch (group) {
     case 802:

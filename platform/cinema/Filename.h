@@ -23,7 +23,7 @@ class Filename {
   Bool operator==(Filename const&) const;            // exact text
   void SetMemoryRead(void const* data, Int64 size);  // reading from a block that the caller keeps alive
   void SetMemoryWrite(MemoryFileStruct*);            // writing into a memory file
-  // file dialog, see host-ui.md; false = cancelled
+  // file dialog; false = cancelled
   Bool FileSelect(Int32 kind, Int32 mode, String const& title, String const& forcedSuffix = {});
 
  private:

@@ -57,3 +57,21 @@ void NodeCore::UnregisterNodeType(Int32 type) {
   std::lock_guard const guard(types.lock);
   types.byType.erase(type);
 }
+
+Int32 GroupOfFamily(Int32 family) {
+  switch (family) {
+    case NodeType::Object:
+      return 802;
+    case NodeType::Tag:
+      return 803;
+    case NodeType::Material:
+      return 804;
+    case NodeType::Shader:
+      return 805;
+    case NodeType::RenderData:
+    case NodeType::VideoPost:
+      return 806;
+  }
+  constexpr Int32 Basic = 110050;
+  return Basic;
+}

@@ -4,7 +4,7 @@
 #include "cinema/String.h"
 
 struct NodeTypeInfo {
-  Int32 type = 0, base = 0;  // base: a family, host-nodes.md, section 1
+  Int32 type = 0, base = 0;  // base: a family
   String name;
   Int32 info = 0;
   NodeAllocator alloc;  // none = parameters only
@@ -16,3 +16,4 @@ struct NodeTypeInfo {
 };
 Bool RegisterNodeType(NodeTypeInfo const&);    // false: id taken
 NodeTypeInfo const* FindNodeType(Int32 type);  // any thread
+Int32 GroupOfFamily(Int32 family);             // description group that holds the parameters of a node's own type

@@ -8,7 +8,7 @@ constexpr Int32 Opolygon = 5100, Olight = 5102, Ocamera = 5103, Osky = 5105, Oin
                 Osymmetry = 5142, Oarray = 5150;
 constexpr Int32 Ocube = 5159, Osphere = 5160, Osubdivision = 1007455;
 namespace NodeType {
-// families, section 1
+// families
 constexpr Int32 ListNode = 110050, Document = 110059, Object = 5155, Tag = 5694, Material = 5702, Shader = 5707;
 constexpr Int32 RenderData = 9000001, VideoPost = 9000002, SceneHook = 9000003, Layer = 9000004, View = 9000005,
                 MultipassEntry = 300001048;
@@ -31,7 +31,7 @@ constexpr Int32 FusionShader = 1011109, GradientShader = 1011112, ProjectorShade
 constexpr Int32 VertexMapShader = 1011137, VariationShader = 1033825;
 // render settings, hooks
 constexpr Int32 HairVideoPost = 1017325, SceneNodesHook = 1054188;
-// foreign nodes, section 11
+// nodes of other plug-ins
 constexpr Int32 TarvLightTag = 1020441, TarvCameraTag = 1020898, TarvCompositingTag = 1021738, TarvVideoPost = 1019782,
                 TarvAdvancedMaterial = 1020295;
 constexpr Int32 TarvDisplacementMaterial = 1022593, TarvTwoSidedMaterial = 1022115, TarvStandardMaterial = 1038954,

@@ -9,6 +9,7 @@
 #include "cinema/CustomData.h"
 #include "cinema/Description.h"
 #include "cinema/GeResource.h"
+#include "cinema/NodeRegistry.h"
 #include "cinema/src/nodes/ParameterTable.h"
 
 namespace {
@@ -91,29 +92,10 @@ BaseContainer MakeEntry(Parameter const& p) {
   return entry;
 }
 
-// Group that holds the parameters of a family.
-Int32 GroupOf(Int32 family) {
-  switch (family) {
-    case NodeType::Object:
-      return 802;
-    case NodeType::Tag:
-      return 803;
-    case NodeType::Material:
-      return 804;
-    case NodeType::Shader:
-      return 805;
-    case NodeType::RenderData:
-    case NodeType::VideoPost:
-      return 806;
-    default:
-      return 110050;
-  }
-}
-
 void Describe(HostNode const& node) {
   Description* description = Description::Alloc();
   if (!description) return;
-  DescID const group({GroupOf(node.base), DataType::Group, node.type});
+  DescID const group({GroupOfFamily(node.base), DataType::Group, node.type});
   BaseContainer groupEntry = Description::GetDefaults(DataType::Group);
   groupEntry.SetString(DescKey::Name, node.name);
   description->AddParameter(group, groupEntry, DescID());
