@@ -220,12 +220,9 @@ CompiledMaterial const& MaterialCompiler::get(IMaterialHandle const* handle) {
   if (!handle) return *mDefault;
   // The entry exists while its material is made: a material that contains itself meets the default there.
   auto [entry, isNew] = mMaterials.try_emplace(handle);
-  if (isNew) {
-    AutoPtr<CompiledMaterial> material = compile(handle, *this);
-    mMaterials[handle] = std::move(material);
-  }
-  CompiledMaterial const* known = mMaterials[handle].get();
-  return known ? *known : *mDefault;
+  AutoPtr<CompiledMaterial>& material = entry->second;  // stays where it is when the map grows
+  if (isNew) material = compile(handle, *this);
+  return material ? *material : *mDefault;
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include "nubrixcore/src/Hit.h"
 #include "nubrixcore/src/RenderSettings.h"
+#include "tintora/MapMath.h"
 
 namespace Kestal::Nubrix {
 
@@ -10,7 +11,6 @@ namespace {
 constexpr float MIDDLE_GREY = 0.18f;
 
 template<class F> Rgb mapChannels(Rgb const& c, F const& f) { return {f(c.r), f(c.g), f(c.b), c.a}; }
-float mixNumbers(float a, float b, float share) { return a + (b - a) * share; }
 Rgb toRgb(Float4 const& pixel) { return {pixel[0], pixel[1], pixel[2]}; }
 Float4 toPixel(Rgb const& color, float alpha) { return {{color.r, color.g, color.b, alpha}}; }
 
@@ -80,8 +80,8 @@ Float4 sampleSmoothly(ImageBuffer const& image, float x, float y) {
   float u = x - float(x0), v = y - float(y0);
   Float4 result;
   for (int channel = 0; channel < 3; ++channel)
-    result[channel] = mixNumbers(mixNumbers(image.at(x0, y0)[channel], image.at(x1, y0)[channel], u),
-                                 mixNumbers(image.at(x0, y1)[channel], image.at(x1, y1)[channel], u), v);
+    result[channel] = MapMath::mix(MapMath::mix(image.at(x0, y0)[channel], image.at(x1, y0)[channel], u),
+                                   MapMath::mix(image.at(x0, y1)[channel], image.at(x1, y1)[channel], u), v);
   return result;
 }
 
@@ -187,9 +187,10 @@ Rgb DisplayChain::toneMap(Rgb color) const {
         float over = c - mKnee;
         return over > 0 ? mKnee + over * (1 + over / (mHighlights * mHighlights)) / (1 + over) : c;
       });
-    if (mShoulder > 0) color = mapChannels(color, [&](float c) { return mixNumbers(c, 1 - std::exp(-c), mShoulder); });
+    if (mShoulder > 0)
+      color = mapChannels(color, [&](float c) { return MapMath::mix(c, 1 - std::exp(-c), mShoulder); });
     if (mToe > 0)
-      color = mapChannels(color, [&](float c) { return c > 0 ? mixNumbers(c, c * c / (c + 0.05f), mToe) : c; });
+      color = mapChannels(color, [&](float c) { return c > 0 ? MapMath::mix(c, c * c / (c + 0.05f), mToe) : c; });
     if (mContrast != 1)
       color =
           mapChannels(color, [&](float c) { return c > 0 ? MIDDLE_GREY * std::pow(c / MIDDLE_GREY, mContrast) : c; });
@@ -239,6 +240,18 @@ ImageBuffer DisplayChain::getBloomGlare(ImageBuffer const& image) const {
   // Glare: lines through every bright spot, their colour running through the spectrum outwards.
   if (!(mGlareIntensity > 0)) return result;
   int reach = std::max(1, int(size * 2));
+  struct Tint {
+    Rgb color;
+    float fade;
+  };
+  std::vector<Tint> tints;  // by the distance from the spot
+  for (int step = 0; step <= reach; ++step) {
+    float away = float(step) / float(reach), phase = 2 * HALF_TURN * (away + mColorShift);
+    tints.push_back({{MapMath::mix(1, 0.5f + 0.5f * std::cos(phase), mColorIntensity),
+                      MapMath::mix(1, 0.5f + 0.5f * std::cos(phase - 2 * HALF_TURN / 3), mColorIntensity),
+                      MapMath::mix(1, 0.5f + 0.5f * std::cos(phase + 2 * HALF_TURN / 3), mColorIntensity)},
+                     (1 - away) * (1 - away)});
+  }
   ImageBuffer streaks(bright.width, bright.height);
   for (int streak = 0; streak < mStreaks; ++streak) {
     float angle = (mStreakRotation + 180 * float(streak) / float(mStreaks)) * HALF_TURN / 180;
@@ -247,11 +260,7 @@ ImageBuffer DisplayChain::getBloomGlare(ImageBuffer const& image) const {
       for (int x = 0; x < bright.width; ++x) {
         Rgb sum;
         for (int step = -reach; step <= reach; ++step) {
-          float away = std::abs(float(step)) / float(reach), phase = 2 * HALF_TURN * (away + mColorShift);
-          Rgb tint{mixNumbers(1, 0.5f + 0.5f * std::cos(phase), mColorIntensity),
-                   mixNumbers(1, 0.5f + 0.5f * std::cos(phase - 2 * HALF_TURN / 3), mColorIntensity),
-                   mixNumbers(1, 0.5f + 0.5f * std::cos(phase + 2 * HALF_TURN / 3), mColorIntensity)};
-          float fade = (1 - away) * (1 - away);
+          auto const& [tint, fade] = tints[std::abs(step)];
           sum = sum +
                 toRgb(sampleSmoothly(bright, float(x) + dx * float(step), float(y) + dy * float(step))) * tint * fade;
         }
