@@ -11,7 +11,6 @@ namespace Kestal {
 namespace {
 
 float srgbToLinear(float v) { return v <= 0.04045f ? v / 12.92f : std::pow((v + 0.055f) / 1.055f, 2.4f); }
-float linearToSrgb(float v) { return v <= 0.0031308f ? v * 12.92f : 1.055f * std::pow(v, 1 / 2.4f) - 0.055f; }
 float toLinear(float v, Optional<float> const& gamma) {
   return gamma ? std::pow(std::max(v, 0.f), *gamma) : srgbToLinear(v);
 }
@@ -105,7 +104,7 @@ void TextureImage::buildLevels(Optional<float> gamma) {
   if (!mBytes.empty()) {
     encode.resize(4096 + 1);
     for (int i = 0; i <= 4096; ++i) {
-      float v = (i / 4096.f) * (i / 4096.f), coded = gamma ? std::pow(v, 1 / std::max(*gamma, 0.01f)) : linearToSrgb(v);
+      float v = (i / 4096.f) * (i / 4096.f), coded = gamma ? std::pow(v, 1 / std::max(*gamma, 0.01f)) : toSrgb(v);
       encode[i] = uint8_t(MapMath::clamp01(coded) * 255 + 0.5f);
     }
   }

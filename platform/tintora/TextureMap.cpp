@@ -5,6 +5,11 @@
 
 namespace Kestal {
 
+// The image's own alpha, its brightness, or none.
+static float selectAlpha(int source, RgbAlpha const& texel) {
+  return source == 0 ? texel.a : source == 1 ? MapMath::meanOf(texel).value : 1;
+}
+
 struct TextureMap::Place {
   float u = 0, v = 0, size = 0;
   TextureImage::Wrap wrap;
@@ -93,18 +98,16 @@ RgbAlpha TextureMap::lookUp(Place const& place) const {
 
 MonoAlpha TextureMap::lookUpMono(Place const& place) const {
   RgbAlpha texel = lookUp(place);
-  float mean = (texel.r + texel.g + texel.b) / 3;
-  float alpha = mPrepared.alphaSource == 0 ? texel.a : mPrepared.alphaSource == 1 ? mean : 1;
-  return {mPrepared.monoSource == 1 ? texel.a : mean, alpha};
+  float value = mPrepared.monoSource == 1 ? texel.a : MapMath::meanOf(texel).value;
+  return {value, selectAlpha(mPrepared.alphaSource, texel)};
 }
 
 RgbAlpha TextureMap::evalColorImpl(IShadeContext const& context, MapCache*) const {
   Place place;
   if (!locate(context, place)) return {};
   RgbAlpha texel = lookUp(place);
-  float mean = (texel.r + texel.g + texel.b) / 3;
-  float alpha = mPrepared.alphaSource == 0 ? texel.a : mPrepared.alphaSource == 1 ? mean : 1;
-  return {mPrepared.colorSource == 1 ? MapMath::grey(texel.a) : texel.getRgb(), alpha};
+  Rgb color = mPrepared.colorSource == 1 ? MapMath::grey(texel.a) : texel.getRgb();
+  return {color, selectAlpha(mPrepared.alphaSource, texel)};
 }
 
 MonoAlpha TextureMap::evalMonoImpl(IShadeContext const& context, MapCache*) const {
