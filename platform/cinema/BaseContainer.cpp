@@ -8,6 +8,14 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/src/NodeCore.h"
 
+namespace {
+
+template<class T> T ReadAt(std::vector<GeData> const& values, Int32 index, T (GeData::*read)() const, T const& preset) {
+  return index < 0 ? preset : (values[index].*read)();
+}
+
+}  // namespace
+
 BaseContainer::BaseContainer(BaseContainer const& other) : mId(other.mId), mIds(other.mIds), mValues(other.mValues) {
   Adopt();
 }
@@ -75,51 +83,40 @@ GeData const& BaseContainer::GetData(Int32 id) const {
   return index < 0 ? kNone : mValues[index];
 }
 
-Bool BaseContainer::GetBool(Int32 id, Bool preset) const {
-  Int32 const index = Find(id);
-  return index < 0 ? preset : mValues[index].GetBool();
-}
+Bool BaseContainer::GetBool(Int32 id, Bool preset) const { return ReadAt(mValues, Find(id), &GeData::GetBool, preset); }
 
 Int32 BaseContainer::GetInt32(Int32 id, Int32 preset) const {
-  Int32 const index = Find(id);
-  return index < 0 ? preset : mValues[index].GetInt32();
+  return ReadAt(mValues, Find(id), &GeData::GetInt32, preset);
 }
 
 Int64 BaseContainer::GetInt64(Int32 id, Int64 preset) const {
-  Int32 const index = Find(id);
-  return index < 0 ? preset : mValues[index].GetInt64();
+  return ReadAt(mValues, Find(id), &GeData::GetInt64, preset);
 }
 
 UInt64 BaseContainer::GetUInt64(Int32 id, UInt64 preset) const { return UInt64(GetInt64(id, Int64(preset))); }
 
 Float BaseContainer::GetFloat(Int32 id, Float preset) const {
-  Int32 const index = Find(id);
-  return index < 0 ? preset : mValues[index].GetFloat();
+  return ReadAt(mValues, Find(id), &GeData::GetFloat, preset);
 }
 
 Vector BaseContainer::GetVector(Int32 id, Vector const& preset) const {
-  Int32 const index = Find(id);
-  return index < 0 ? preset : mValues[index].GetVector();
+  return ReadAt(mValues, Find(id), &GeData::GetVector, preset);
 }
 
 String BaseContainer::GetString(Int32 id, String const& preset) const {
-  Int32 const index = Find(id);
-  return index < 0 ? preset : mValues[index].GetString();
+  return ReadAt(mValues, Find(id), &GeData::GetString, preset);
 }
 
 Filename BaseContainer::GetFilename(Int32 id, Filename const& preset) const {
-  Int32 const index = Find(id);
-  return index < 0 ? preset : mValues[index].GetFilename();
+  return ReadAt(mValues, Find(id), &GeData::GetFilename, preset);
 }
 
 BaseTime BaseContainer::GetTime(Int32 id, BaseTime const& preset) const {
-  Int32 const index = Find(id);
-  return index < 0 ? preset : mValues[index].GetTime();
+  return ReadAt(mValues, Find(id), &GeData::GetTime, preset);
 }
 
 void* BaseContainer::GetPointer(Int32 id, void* preset) const {
-  Int32 const index = Find(id);
-  return index < 0 ? preset : mValues[index].GetPointer();
+  return ReadAt(mValues, Find(id), &GeData::GetPointer, preset);
 }
 
 Int32 BaseContainer::GetType(Int32 id) const { return GetData(id).GetType(); }

@@ -35,12 +35,16 @@ void Decompose(Matrix const& m, Vector& rotation, Vector& scale) {
   rotation = MatrixToHPB(axes);
 }
 
+void GrowBox(Vector const& p, Vector& low, Vector& high) {
+  low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
+  high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
+}
+
 // The box of a box that was moved by m.
 void AddBox(Matrix const& m, Vector const& low, Vector const& high, Vector& totalLow, Vector& totalHigh) {
   for (Int32 corner = 0; corner < 8; ++corner) {
-    Vector const p = m * Vector(corner & 1 ? high.x : low.x, corner & 2 ? high.y : low.y, corner & 4 ? high.z : low.z);
-    totalLow = {std::min(totalLow.x, p.x), std::min(totalLow.y, p.y), std::min(totalLow.z, p.z)};
-    totalHigh = {std::max(totalHigh.x, p.x), std::max(totalHigh.y, p.y), std::max(totalHigh.z, p.z)};
+    Vector const p(corner & 1 ? high.x : low.x, corner & 2 ? high.y : low.y, corner & 4 ? high.z : low.z);
+    GrowBox(m * p, totalLow, totalHigh);
   }
 }
 
@@ -50,11 +54,7 @@ Bool OwnBounds(BaseObject const& object, Vector& low, Vector& high) {
   if (count <= 0 || !first) return false;
   auto* points = static_cast<Vector const*>(first);
   low = high = points[0];
-  for (Int32 i = 1; i < count; ++i) {
-    Vector const& p = points[i];
-    low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
-    high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
-  }
+  for (Int32 i = 1; i < count; ++i) GrowBox(points[i], low, high);
   return true;
 }
 

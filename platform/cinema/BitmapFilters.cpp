@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <memory>
 #include <string>
-#include <utility>
 
 #include "cinema/BaseBitmap.h"
 #include "cinema/ColorProfile.h"
@@ -25,14 +24,9 @@ struct LoaderRecord {
 };
 
 template<class Record> Bool AddFilter(Int32 type, Int32 id, const String& name, Int32 info, Record* record) {
-  PluginRecord plugin;
-  plugin.id = id;
-  plugin.type = type;
-  plugin.info = info;
-  plugin.name = name;
-  plugin.structure = record;
-  plugin.destroy = [record] { delete record; };
-  return PluginTable::Add(std::move(plugin)) != nullptr;
+  const auto destroy = [record] { delete record; };
+  return PluginTable::Add(
+             {.id = id, .type = type, .info = info, .name = name, .structure = record, .destroy = destroy}) != nullptr;
 }
 
 // The host's own formats as saver plug-ins.

@@ -14,32 +14,28 @@ BaseList2D* PrefsDialogObject::GetMappedObject(Int32) { return nullptr; }
 BaseList2D* PrefsDialogObject::Register(Int32 id, NodeAllocator alloc, String const& name, String const& description,
                                         Int32 parentPage, Int32 position) {
   if (!alloc || !PluginTable::IsFree(id, PluginType::PrefsPage)) return nullptr;
-  NodeTypeInfo type;
-  type.type = id;
-  type.base = NodeType::ListNode;
-  type.name = name;
-  type.alloc = std::move(alloc);
-  type.description = description;
-  if (!RegisterNodeType(type)) return nullptr;
+  if (!RegisterNodeType({.type = id,
+                         .base = NodeType::ListNode,
+                         .name = name,
+                         .alloc = std::move(alloc),
+                         .description = description}))
+    return nullptr;
 
   // Its Init sets values that the plug-in reads while it starts, so the node is made now and kept.
   BaseList2D* const node = BaseList2D::Alloc(id);
   auto* const page = new PrefsPage{id, parentPage, position, node};
-  PluginRecord record;
-  record.id = id;
-  record.type = PluginType::PrefsPage;
-  record.name = name;
-  record.structure = page;
-  record.destroy = [page] {
+  auto const destroy = [page] {
     BaseList2D::Free(page->node);
     NodeCore::UnregisterNodeType(page->id);
     delete page;
   };
   if (!node) {
-    record.destroy();
+    destroy();
     return nullptr;
   }
-  return PluginTable::Add(std::move(record)) ? node : nullptr;
+  Bool const added =
+      PluginTable::Add({.id = id, .type = PluginType::PrefsPage, .name = name, .structure = page, .destroy = destroy});
+  return added ? node : nullptr;
 }
 
 void PrefsDialogObject::InitPrefsValue(DescID const& id, GeData const& preset, Description* description,

@@ -18,21 +18,20 @@
 
 namespace {
 
-// Every kind of node is a type in the registry and a plug-in in the table.
-Bool AddNodePlugin(Int32 pluginType, NodeTypeInfo const& info) {
-  if (!info.alloc || !PluginTable::IsFree(info.type, pluginType) || !RegisterNodeType(info)) return false;
-  PluginRecord record;
-  record.id = info.type;
-  record.type = pluginType;
-  record.info = info.info;
-  record.name = info.name;
-  record.destroy = [type = info.type] { NodeCore::UnregisterNodeType(type); };
-  return PluginTable::Add(std::move(record)) != nullptr;
-}
-
 // The icon is copied: the plug-in frees its bitmap after the call.
 void KeepIcon(Int32 id, BaseBitmap* icon) {
   if (icon) RegisterIconCopy(id, *icon);
+}
+
+// Every kind of node is a type in the registry and a plug-in in the table.
+Bool AddNodePlugin(Int32 pluginType, NodeTypeInfo const& info, BaseBitmap* icon = nullptr) {
+  if (!info.alloc || !PluginTable::IsFree(info.type, pluginType) || !RegisterNodeType(info)) return false;
+  auto const destroy = [type = info.type] { NodeCore::UnregisterNodeType(type); };
+  if (!PluginTable::Add(
+          {.id = info.type, .type = pluginType, .info = info.info, .name = info.name, .destroy = destroy}))
+    return false;
+  KeepIcon(info.type, icon);
+  return true;
 }
 
 // The live record of a command with every operation filled in from its class.
@@ -60,18 +59,14 @@ Bool AddCommandPlugin(Int32 id, String const& name, Int32 info, BaseBitmap* icon
     return false;
   }
   auto* const live = MakeCommandRecord(data);
-  PluginRecord record;
-  record.id = id;
-  record.type = PluginType::Command;
-  record.info = info;
-  record.name = name;
-  record.structure = live;
   // Whatever the record points to by then, the host ends the object that it was given.
-  record.destroy = [live, data] {
+  auto const destroy = [live, data] {
     delete data;
     delete live;
   };
-  if (!PluginTable::Add(std::move(record))) return false;
+  if (!PluginTable::Add(
+          {.id = id, .type = PluginType::Command, .info = info, .name = name, .structure = live, .destroy = destroy}))
+    return false;
   KeepIcon(id, icon);
   return true;
 }
@@ -80,45 +75,44 @@ Bool AddCommandPlugin(Int32 id, String const& name, Int32 info, BaseBitmap* icon
 
 Bool RegisterObjectPlugin(Int32 id, String const& name, Int32 info, NodeAllocator alloc, String const& description,
                           BaseBitmap* icon, Int32 diskLevel) {
-  if (!AddNodePlugin(PluginType::Object, {.type = id,
-                                          .base = NodeType::Object,
-                                          .name = name,
-                                          .info = info,
-                                          .alloc = std::move(alloc),
-                                          .description = description,
-                                          .diskLevel = diskLevel}))
+  if (!AddNodePlugin(PluginType::Object,
+                     {.type = id,
+                      .base = NodeType::Object,
+                      .name = name,
+                      .info = info,
+                      .alloc = std::move(alloc),
+                      .description = description,
+                      .diskLevel = diskLevel},
+                     icon))
     return false;
-  KeepIcon(id, icon);
   AddObjectCommand(id);
   return true;
 }
 
 Bool RegisterTagPlugin(Int32 id, String const& name, Int32 info, NodeAllocator alloc, String const& description,
                        BaseBitmap* icon, Int32 diskLevel) {
-  if (!AddNodePlugin(PluginType::Tag, {.type = id,
-                                       .base = NodeType::Tag,
-                                       .name = name,
-                                       .info = info,
-                                       .alloc = std::move(alloc),
-                                       .description = description,
-                                       .diskLevel = diskLevel}))
-    return false;
-  KeepIcon(id, icon);
-  return true;
+  return AddNodePlugin(PluginType::Tag,
+                       {.type = id,
+                        .base = NodeType::Tag,
+                        .name = name,
+                        .info = info,
+                        .alloc = std::move(alloc),
+                        .description = description,
+                        .diskLevel = diskLevel},
+                       icon);
 }
 
 Bool RegisterNodePlugin(Int32 id, String const& name, Int32 info, NodeAllocator alloc, BaseBitmap* icon,
                         Int32 diskLevel, NodeAllocator fallback) {
   if (!alloc) alloc = std::move(fallback);
-  if (!AddNodePlugin(PluginType::Node, {.type = id,
-                                        .base = NodeType::ListNode,
-                                        .name = name,
-                                        .info = info,
-                                        .alloc = std::move(alloc),
-                                        .diskLevel = diskLevel}))
-    return false;
-  KeepIcon(id, icon);
-  return true;
+  return AddNodePlugin(PluginType::Node,
+                       {.type = id,
+                        .base = NodeType::ListNode,
+                        .name = name,
+                        .info = info,
+                        .alloc = std::move(alloc),
+                        .diskLevel = diskLevel},
+                       icon);
 }
 
 Bool RegisterMaterialPlugin(Int32 id, String const& name, Int32 info, NodeAllocator alloc, String const& description,
@@ -188,14 +182,13 @@ Bool RegisterSceneSaverPlugin(Int32 id, String const& name, Int32 info, NodeAllo
 
 Bool RegisterMessagePlugin(Int32 id, String const& name, Int32 info, MessageData* data) {
   if (!data) return false;
-  PluginRecord record;
-  record.id = id;
-  record.type = PluginType::Message;
-  record.info = info;
-  record.name = name;
-  record.structure = data;
-  record.destroy = [data] { delete data; };
-  return PluginTable::Add(std::move(record)) != nullptr;
+  auto const destroy = [data] { delete data; };
+  return PluginTable::Add({.id = id,
+                           .type = PluginType::Message,
+                           .info = info,
+                           .name = name,
+                           .structure = data,
+                           .destroy = destroy}) != nullptr;
 }
 
 Bool RegisterCommandPlugin(Int32 id, String const& name, Int32 info, BaseBitmap* icon, String const&,
@@ -215,17 +208,17 @@ Bool RegisterCustomGuiPlugin(String const& name, Int32 info, CustomGuiData* data
     return false;
   }
   auto* const plugin = new CustomGuiPlugin{data, data->GetId(), info};
-  PluginRecord record;
-  record.id = plugin->id;
-  record.type = PluginType::CustomGui;
-  record.info = info;
-  record.name = name;
-  record.structure = plugin;
-  record.destroy = [plugin, data] {
+  auto const destroy = [plugin, data] {
     delete data;
     delete plugin;
   };
-  if (!PluginTable::Add(std::move(record))) return false;
+  if (!PluginTable::Add({.id = plugin->id,
+                         .type = PluginType::CustomGui,
+                         .info = info,
+                         .name = name,
+                         .structure = plugin,
+                         .destroy = destroy}))
+    return false;
   data->mPlugin = plugin;
   return true;
 }
@@ -238,33 +231,20 @@ Bool RegisterCustomDataTypePlugin(String const& name, Int32 info, CustomDataType
     return false;
   }
   if (!AddCustomDataType(data, name, info, diskLevel)) return false;
-  PluginRecord record;
-  record.id = id;
-  record.type = PluginType::CustomData;
-  record.info = info;
-  record.name = name;
-  record.structure = data;
-  return PluginTable::Add(std::move(record)) != nullptr;
+  return PluginTable::Add({.id = id, .type = PluginType::CustomData, .info = info, .name = name, .structure = data}) !=
+         nullptr;
 }
 
 Bool RegisterDescription(Int32 id, String const& resource, GeResource*) { return AddDescription(id, resource); }
 
 Bool RegisterManagerInformation(Int32 id, String const& name, Int32 info) {
-  PluginRecord record;
-  record.id = id;
-  record.type = PluginType::Manager;
-  record.info = info;
-  record.name = name;
-  return PluginTable::Add(std::move(record)) != nullptr;
+  return PluginTable::Add({.id = id, .type = PluginType::Manager, .info = info, .name = name}) != nullptr;
 }
 
 Bool RegisterPluginHelpDelegate(Int32 id, PluginHelpDelegate delegate) {
   if (!delegate) return false;
-  PluginRecord record;
-  record.id = id;
-  record.type = PluginType::Help;
-  record.structure = reinterpret_cast<void*>(delegate);
-  return PluginTable::Add(std::move(record)) != nullptr;
+  return PluginTable::Add({.id = id, .type = PluginType::Help, .structure = reinterpret_cast<void*>(delegate)}) !=
+         nullptr;
 }
 
 Bool RequestHelp(BaseList2D* node, DescID const& id) {

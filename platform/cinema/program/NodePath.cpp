@@ -44,11 +44,6 @@ std::optional<GeData> ReadInteger(std::string const& text) {
   return number ? std::optional<GeData>(*number) : std::nullopt;
 }
 
-std::optional<GeData> ReadReal(std::string const& text) {
-  auto const number = ReadNumber<Float>(text);
-  return number ? std::optional<GeData>(*number) : std::nullopt;
-}
-
 std::optional<GeData> ReadAs(Int32 type, std::string const& text) {
   switch (type) {
     case DataType::Integer:
@@ -58,7 +53,8 @@ std::optional<GeData> ReadAs(Int32 type, std::string const& text) {
       if (auto const number = ReadNumber<Int64>(text)) return GeData(*number);
       return {};
     case DataType::Real:
-      return ReadReal(text);
+      if (auto const number = ReadNumber<Float>(text)) return GeData(*number);
+      return {};
     case DataType::Colour:
     case DataType::Vector:
       return ReadVector(text);

@@ -18,7 +18,7 @@ namespace {
 // Parameters of render settings.
 constexpr Int32 Width = 5008, Height = 5009, Frames = 5016, FirstTime = 5017, LastTime = 5018, Format = 5033,
                 ImagePath = 5041, SaveImage = 5076;
-constexpr Int32 CurrentFrame = 1, SaversType = 14;
+constexpr Int32 CurrentFrame = 1;
 
 class RenderThread : public C4DThread {
  public:
@@ -49,7 +49,7 @@ std::string LowerCase(std::string text) {
 // Format of the saver that has the file's suffix; 0 when there is none.
 Int32 FormatOf(Filename const& image) {
   std::string const wanted = LowerCase(image.GetSuffix().ToUtf8());
-  FilterPluginList const savers(SaversType);
+  FilterPluginList const savers(PluginType::BitmapSaver);
   for (Int32 i = 0; i < savers.GetCount(); ++i) {
     auto* const saver = static_cast<BitmapSaverPlugin*>(savers.At(i));
     String suffix;
