@@ -1,7 +1,6 @@
 #include "kestal/WindowSystem.h"
 
 #include <algorithm>
-#include <map>
 #include <vector>
 
 namespace Kestal {

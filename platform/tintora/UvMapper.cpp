@@ -63,22 +63,21 @@ void UvMapper::prepareForRendering() const {
 }
 
 Pos UvMapper::mapEnvironment(IShadeContext const& context) const {
-  Dir direction = MapMath::normalized(context.getRay().direction);
   if (mPrepared.enviroMode == EnviroMapping::Screen) {
     Vector2 place = context.unprojectPoint({});
     Pixel size = context.getImageSize();
     return {place.x / float(std::max(size.x, 1)), place.y / float(std::max(size.y, 1)), 0};
   }
+  Dir direction = MapMath::normalized(context.getRay().direction);
   if (mPrepared.enviroMode == EnviroMapping::Dome) {
-    // The picture covers a ground disc and the half sphere above it, as seen from the height of the camera that took
-    // it.
+    // The picture covers a ground disc and the half sphere above it, seen from the height of the camera that took it.
     Pos from = vectorCast<Pos>(context.getCameraPosition()) - mPrepared.domeOrigin;
     float radius = mPrepared.domeRadius;
-    Dir start = vectorCast<Dir>(from), hit = start;
+    Dir start = vectorCast<Dir>(from);
     float b = dot(start, direction), c = dot(start, start) - radius * radius;
     float t = c < 0 ? -b + std::sqrt(b * b - c) : radius;
     float ground = direction.y < 0 ? -start.y / direction.y : -1;
-    hit = start + direction * (ground > 0 && ground < t ? ground : t);
+    Dir hit = start + direction * (ground > 0 && ground < t ? ground : t);
     direction = MapMath::normalized(hit - Dir(0, mPrepared.domeCameraHeight, 0));
   }
   float turn = 2 * PI * mPrepared.rotateEnviro, s = std::sin(turn), k = std::cos(turn);

@@ -7,10 +7,7 @@
 
 namespace Kestal::Telemetry {
 
-inline QString toQt(String const& text) {
-  std::string const bytes = text.toUtf8();
-  return QString::fromUtf8(bytes.data(), qsizetype(bytes.size()));
-}
+inline QString toQt(String const& text) { return QString::fromStdString(text.toUtf8()); }
 
 inline String fromQt(QByteArray const& utf8) { return String::fromUtf8({utf8.data(), size_t(utf8.size())}); }
 
