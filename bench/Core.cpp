@@ -5,10 +5,10 @@
 
 #include <cstdio>
 #include <cstring>
-#include <map>
 #include <numbers>
 #include <thread>
 
+#include "../tests/nubrixcore/TestSettings.h"
 #include "dataobjects/MaterialHandles.h"
 
 using namespace Kestal;
@@ -25,23 +25,6 @@ template<class Work> double measure(Work const& work) {
   work();
   return std::chrono::duration<double>(Clock::now() - start).count();
 }
-
-class BenchSettings : public ISettings {
- public:
-  Property get(int id) const override {
-    std::lock_guard guard(mLock);
-    if (auto at = mValues.find(id); at != mValues.end()) return at->second;
-    return PropertyDescriptor::get(id)->defaultValue;
-  }
-  void set(int id, Property const& value) override {
-    std::lock_guard guard(mLock);
-    mValues[id] = value;
-  }
-
- private:
-  mutable SimpleLock mLock;
-  std::map<int, Property> mValues;
-};
 
 // Hills of 100 x 100 units, as a caller holds them.
 struct Terrain {
@@ -94,7 +77,7 @@ void addMesh(IScene& scene, EntityHolder<IGeometryObject> mesh, EntityHolder<IMa
 }
 
 SharedPtr<IRenderingCore> createCore(int passes) {
-  auto settings = makeSharedPtr<BenchSettings>();
+  auto settings = makeSharedPtr<TestSettings>();
   settings->set(144, passes);
   settings->set(118, 0);
   auto core = Core::createInstance(settings, {}, "IRenderingCore");

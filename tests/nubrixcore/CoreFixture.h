@@ -4,29 +4,11 @@
 
 #include <map>
 
+#include "TestSettings.h"
 #include "dataobjects/MaterialHandles.h"
 #include "nubrixcore/Core.h"
 
 namespace Kestal::Nubrix {
-
-// Settings in memory: what was not set has its default.
-class TestSettings : public ISettings {
- public:
-  Property get(int id) const override {
-    std::lock_guard guard(mLock);
-    if (auto at = mValues.find(id); at != mValues.end()) return at->second;
-    auto* descriptor = PropertyDescriptor::get(id);
-    return descriptor ? descriptor->defaultValue : Property();
-  }
-  void set(int id, Property const& value) override {
-    std::lock_guard guard(mLock);
-    mValues[id] = value;
-  }
-
- private:
-  mutable SimpleLock mLock;
-  std::map<int, Property> mValues;
-};
 
 class TestLogger : public BaseLogger<ILogger> {
  public:
