@@ -8,15 +8,10 @@ function(nubrix_sources result)
   set(${result} ${all} PARENT_SCOPE)
 endfunction()
 
-# nubrix_shared(NAME sources… LINK libraries…): a shared library of the platform, found through the two include roots.
+# nubrix_shared(NAME SOURCES files… LINK libraries… PRIVATE_LINK libraries…): a shared library of the platform;
+# whoever links it finds its headers through the two include roots.
 function(nubrix_shared name)
   cmake_parse_arguments(arg "" "" "SOURCES;LINK;PRIVATE_LINK" ${ARGN})
-  if(NOT arg_SOURCES)
-    add_library(${name} INTERFACE)
-    target_include_directories(${name} INTERFACE ${CMAKE_SOURCE_DIR}/platform ${CMAKE_SOURCE_DIR}/src)
-    target_link_libraries(${name} INTERFACE ${arg_LINK})
-    return()
-  endif()
   add_library(${name} SHARED ${arg_SOURCES})
   target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR}/platform ${CMAKE_SOURCE_DIR}/src)
   target_link_libraries(${name} PUBLIC ${arg_LINK} PRIVATE ${arg_PRIVATE_LINK})
