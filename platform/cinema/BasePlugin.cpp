@@ -1,14 +1,15 @@
 #include "cinema/BasePlugin.h"
 
-#include <algorithm>
 #include <memory>
 #include <mutex>
 #include <set>
 #include <shared_mutex>
+#include <utility>
 
 #include "cinema/BitmapFilters.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeRegistry.h"
+#include "cinema/NodeTypes.h"
 #include "cinema/Registration.h"
 #include "cinema/src/HostState.h"
 #include "cinema/src/PluginTable.h"
@@ -26,7 +27,7 @@ struct TableEntry {
 
 std::shared_mutex gTableLock;
 std::vector<TableEntry> gEntries;  // module nodes included, in the order of registration
-std::set<Int32> gRefusedIds;  // ids that a test wants refused
+std::set<Int32> gRefusedIds;       // ids that a test wants refused
 
 BasePlugin* FindEntry(Int32 id, Int32 type) {
   for (TableEntry const& entry : gEntries) {
@@ -46,17 +47,6 @@ BasePlugin* LastModuleNode() {
   BasePlugin* last = gEntries.front().node;
   while (last->GetNext()) last = last->GetNext();
   return last;
-}
-
-void RegisterPluginNodeTypes() {
-  NodeTypeInfo info;
-  info.type = PluginNode;
-  info.base = 110050;
-  info.create = []() -> BaseList2D* { return new BasePlugin; };
-  RegisterNodeType(info);
-  info.type = SaverNode;
-  info.create = []() -> BaseList2D* { return new BitmapSaverPlugin; };
-  RegisterNodeType(info);
 }
 
 }  // namespace
@@ -136,7 +126,12 @@ void* PluginTable::FindStructure(Int32 id, Int32 type) {
   return plugin ? plugin->GetPluginStructure() : nullptr;
 }
 
-void AddHostPlugins() { RegisterPluginNodeTypes(); }
+void AddHostPlugins() {
+  RegisterNodeType(
+      {.type = PluginNode, .base = NodeType::ListNode, .create = []() -> BaseList2D* { return new BasePlugin; }});
+  RegisterNodeType(
+      {.type = SaverNode, .base = NodeType::ListNode, .create = []() -> BaseList2D* { return new BitmapSaverPlugin; }});
+}
 
 void RemovePlugins() {
   // An object may look up others while it dies, so each one leaves the table only after its end.

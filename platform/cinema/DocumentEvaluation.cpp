@@ -90,9 +90,9 @@ class Evaluation {
         node->GetNodeData<TagData>()->Execute(tag, &mDocument, tag->GetObject(), mThread, entry.priority, flags);
         break;
       }
-      default:
-        if (node->GetKind() == NodeType::SceneHook)
-          node->GetNodeData<SceneHookData>()->Execute(node, &mDocument, mThread, entry.priority, flags);
+      case NodeType::SceneHook:
+        node->GetNodeData<SceneHookData>()->Execute(node, &mDocument, mThread, entry.priority, flags);
+        break;
     }
   }
 

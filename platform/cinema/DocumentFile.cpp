@@ -24,14 +24,10 @@ Bool IsBinary(std::vector<UChar> const& bytes) {
 BaseDocument* ReadBinary(std::vector<UChar> const& bytes, String& error) {
   Filename memory;
   memory.SetMemoryRead(bytes.data(), Int64(bytes.size()));
-  HyperFile* file = HyperFile::Alloc();
-  BaseDocument* document = nullptr;
-  if (file->Open(binaryDocumentIdent, memory, FILEOPEN::Read))
-    document = ReadBinaryDocument(*file, error);
-  else
-    error = "The document is damaged or incomplete.";
-  HyperFile::Free(file);
-  return document;
+  AutoAlloc<HyperFile> file;
+  if (file->Open(binaryDocumentIdent, memory, FILEOPEN::Read)) return ReadBinaryDocument(*file, error);
+  error = "The document is damaged or incomplete.";
+  return nullptr;
 }
 
 BaseDocument* ReadText(char const* text, Int64 size, String& error) {
@@ -61,12 +57,11 @@ BaseDocument* ReadDocument(Filename const& name, SCENEFILTER filter, String& err
 constexpr SCENEFILTER contentBits = SCENEFILTER::Objects | SCENEFILTER::Materials;
 
 Bool WriteBinary(BaseDocument& document, Filename const& name) {
-  HyperFile* file = HyperFile::Alloc();
-  Bool done = file->Open(binaryDocumentIdent, name, FILEOPEN::Write) && WriteBinaryDocument(document, *file);
-  if (!done) file->Discard();
-  done = done && file->Close();
-  HyperFile::Free(file);
-  return done;
+  AutoAlloc<HyperFile> file;
+  if (file->Open(binaryDocumentIdent, name, FILEOPEN::Write) && WriteBinaryDocument(document, *file))
+    return file->Close();
+  file->Discard();
+  return false;
 }
 
 Bool WriteThroughPlugin(BaseDocument& document, Filename const& name, Int32 flags, Int32 format) {

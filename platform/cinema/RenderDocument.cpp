@@ -24,15 +24,13 @@ void EndHostThreads() {
 
 Int32 RenderDocument(BaseDocument* document, const BaseContainer& settings, RenderProgressHook hook, void* user,
                      BaseBitmap* bitmap, RENDERFLAGS flags, BaseThread* thread, void*) {
-  RenderRequest request;
-  request.document = document;
-  request.settings = settings;
-  request.hook = hook;
-  request.user = user;
-  request.bitmap = bitmap;
-  request.flags = flags;
-  request.thread = thread;
-  return RenderRun::Run(std::move(request));
+  return RenderRun::Run({.document = document,
+                         .settings = settings,
+                         .hook = hook,
+                         .user = user,
+                         .bitmap = bitmap,
+                         .flags = flags,
+                         .thread = thread});
 }
 
 Bool CheckIsRunning(Int32 kind) { return kind == ExternalRenderKind && CommandRender::Get().IsActive(); }
