@@ -11,6 +11,8 @@ Io::Path filenameSaveDlg(WindowHandle parent, String const& title, ArrayView<Io:
 Stack<Io::Path> multiFilenameOpenDlg(WindowHandle parent, String const& title, ArrayView<Io::FileFilter const>,
                                      Io::Path const& start);
 
+// Answers the file dialogs in the user's place: from answer() or from the file that the variable KESTAL_DIALOG_SCRIPT
+// names, one dialog per line, its paths separated by tabs. Without an answer a dialog counts as cancelled.
 class FileDialogScript {
  public:
   struct Shown {
