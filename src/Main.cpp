@@ -6,6 +6,7 @@
 #include "kestal/MainThread.h"
 #include "plugin/HostVersion.h"
 #include "plugin/Plugin.h"
+#include "renderer/RenderVP.h"
 #include "renderer/tr/TeamRenderHandler.h"
 #include "utils/LazyLoad.h"
 #include "utils/Logging.h"
@@ -14,7 +15,6 @@ using Kestal::Nubrix::getNubrixPlugin;
 
 namespace {
 
-constexpr Int32 RENDERER_ID = 1030480;
 constexpr Int32 LOAD_PRIORITY = 41;
 
 namespace HostMessage {
@@ -40,7 +40,7 @@ void reportTooOldHost() {
 Bool PluginStart() {
   // Older hosts load plug-ins on their main thread, which the foundation has noted by then.
   if (getHostVersion().getRelease() >= 24) Kestal::resetMainThreadId();
-  if (FindPlugin(RENDERER_ID, PluginType::VideoPost)) {
+  if (FindPlugin(RenderVP::PLUGIN_ID, PluginType::VideoPost)) {
     Kestal::Nubrix::earlyCriticalError("Another version of plugin is already present!");
     return false;
   }
@@ -113,7 +113,7 @@ Bool PluginMessage(Int32 id, void* data) {
       return true;
     case HostMessage::TeamRenderClient: {
       auto* message = static_cast<BaseContainer*>(data);
-      return gLibrariesInitialized && message && message->GetId() == RENDERER_ID &&
+      return gLibrariesInitialized && message && message->GetId() == RenderVP::PLUGIN_ID &&
              Kestal::Nubrix::TeamRender::TeamRenderHandler::handleClientMessage(*message);
     }
     case HostMessage::InterfaceReady:

@@ -78,7 +78,8 @@ int GlobalPreferences::getIrCpuCount(int count) {
 }
 
 void GlobalPreferences::applyLogging() {
-  constexpr int CONSOLE_ON = 1007, QUIET_INTERACTIVE = 1008, QUIET_PREVIEWS = 1009, HIDDEN_OPTIONS = 1006, UI_LEVEL = 1004;
+  constexpr int CONSOLE_ON = 1007, QUIET_INTERACTIVE = 1008, QUIET_PREVIEWS = 1009, HIDDEN_OPTIONS = 1006,
+                UI_LEVEL = 1004;
   auto isOn = [](int id) { return bool(getValue(id).GetBool()); };
   setConsoleLoggingState(isOn(CONSOLE_ON), C4DLoggerCategory::General);
   setConsoleLoggingState(true, C4DLoggerCategory::FinalRender);

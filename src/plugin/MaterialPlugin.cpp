@@ -262,7 +262,10 @@ Bool BaseNubrixMaterial::GetDDescription(GeListNode* node, Description* descript
       target->SetBool(DESC_HIDE, toggle.isHidden);
 
   auto const options = getConversionOptions();
-  if (BaseContainer* const choice = options.empty() ? nullptr : description->GetParameterI(ConversionChoice)) {
+  if (options.empty()) {
+    if (BaseContainer* const conversions = description->GetParameterI(ConversionGroup))
+      conversions->SetBool(DESC_HIDE, true);
+  } else if (BaseContainer* const choice = description->GetParameterI(ConversionChoice)) {
     BaseContainer names;
     for (int i = 0; i < options.size(); ++i) {
       ::String name;
@@ -271,8 +274,6 @@ Bool BaseNubrixMaterial::GetDDescription(GeListNode* node, Description* descript
     }
     choice->SetContainer(DescKey::Choices, names);
   }
-  if (BaseContainer* const conversions = options.empty() ? description->GetParameterI(ConversionGroup) : nullptr)
-    conversions->SetBool(DESC_HIDE, true);
 
   for (int i = 0; i < separated.size(); ++i) {
     BaseContainer line = Description::GetDefaults(DataType::Separator);

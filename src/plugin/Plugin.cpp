@@ -11,6 +11,7 @@
 #include "plugin/PluginInfo.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderSession.h"
+#include "renderer/RenderVP.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "utils/Logging.h"
 #include "utils/Utils.h"
@@ -18,7 +19,6 @@
 namespace Kestal::Nubrix {
 
 namespace {
-constexpr int RENDERER_ID = 1030480;
 constexpr int QT_ATTRIBUTES = 9;
 constexpr int MEMORY_CHECK_PERIOD_MS = 10000;
 constexpr int EDITOR_RENDER = 2;
@@ -95,7 +95,8 @@ void NubrixPlugin::finalize() {
 }
 
 PluginStatus NubrixPlugin::getStatus() const {
-  if (!globalSession || !globalSession->core || mFailedIds.contains(RENDERER_ID)) return PluginStatus::CoreFailed;
+  if (!globalSession || !globalSession->core || mFailedIds.contains(RenderVP::PLUGIN_ID))
+    return PluginStatus::CoreFailed;
   return mFailedIds.empty() ? PluginStatus::Loaded : PluginStatus::PartsFailed;
 }
 

@@ -34,8 +34,7 @@ Optional<int64_t> C4DFileDataSource::getSize() const {
   try {
     Filename name;
     Converter::convertPath(data.path.get(), name);
-    C4DFileInputStream const stream(name);
-    return stream.isOpen() ? Optional<int64_t>(stream.getSize()) : Optional<int64_t>();
+    return C4DFileInputStream(name).getSize();
   } catch (Exception const&) { return {}; }
 }
 

@@ -14,9 +14,6 @@ enum HostLightType { Distant = 3, Parallel = 4 };
 enum HostShadow { None = 0, Soft = 1, Area = 3 };
 constexpr int SPECULAR = int(BsdfComp::reflect), DIFFUSE = int(BsdfComp::diffuse);
 
-Dir toCore(::Vector const& v) { return {float(v.x), float(v.y), float(v.z)}; }
-template<class V>::Vector toHost(V const& v) { return {v.x, v.y, v.z}; }
-
 void multiply(BsdfComponents& components, WideRGB const& light) {
   for (WideRGB& component : components.component)
     for (int i = 0; i < 4; ++i) component.v[i] *= light.v[i] * PI;
@@ -61,22 +58,23 @@ BsdfComponents C4DLightShader::getIllumination(IShadeContext const& context, Wid
   vd.customId = VolumeDataContext::MARKER;
   vd.customData = record->context;
 
-  ::Vector const position = toHost(context.getWorldPosition());
+  ::Vector const position = vectorCast<::Vector>(context.getWorldPosition());
   Int32 const rayBits = Converter::RaybitMap[int(context.getRayType())];
   ::Vector colour, direction;
   bool isLit = false;
   if (context.getHitType() == HitType::Surface) {
-    ::Vector const normal = toHost(context.getNormal(NormalType::Shading));
+    ::Vector const normal = vectorCast<::Vector>(context.getNormal(NormalType::Shading));
     constexpr Int32 WITHOUT_SHADOWS = 0;
     isLit = vd.IlluminateSurfacePoint(&mLight, colour, direction, position, normal, normal, normal,
-                                      toHost(context.getRay().direction), WITHOUT_SHADOWS, {}, rayBits, true, nullptr);
+                                      vectorCast<::Vector>(context.getRay().direction), WITHOUT_SHADOWS, {}, rayBits,
+                                      true, nullptr);
   } else if (context.getHitType() == HitType::PointInVolume) {
     isLit = vd.IlluminateAnyPoint(&mLight, colour, direction, position, rayBits);
   }
   if (!isLit) return {};
 
   BsdfComponents components;
-  calculateBsdf(context, toCore(direction), components);
+  calculateBsdf(context, vectorCast<Dir>(direction), components);
   multiply(components, lightToWide(Converter::toRgb(colour)));
   calculateShadowTransport(context, mLight.transformation.offset, transport);
   return components;
@@ -84,9 +82,9 @@ BsdfComponents C4DLightShader::getIllumination(IShadeContext const& context, Wid
 
 C4DInfiniteLightShader::C4DInfiniteLightShader(MaterialPool& pool, RayLight const& light) : C4DShaderBase(light) {
   Matrix const& placement = light.transformation;
-  mTowardsLight = toCore(-placement.zAxis);
-  mOffsetAxis1 = toCore(placement.xAxis);
-  mOffsetAxis2 = toCore(placement.yAxis);
+  mTowardsLight = vectorCast<Dir>(-placement.zAxis);
+  mOffsetAxis1 = vectorCast<Dir>(placement.xAxis);
+  mOffsetAxis2 = vectorCast<Dir>(placement.yAxis);
   if (light.shadowType == Soft) {
     RayShadow const& shadow = light.shadow;
     float const spread = float(shadow.sampleradius * shadow.parallelwidth);
@@ -132,7 +130,8 @@ BsdfComponents C4DInfiniteLightShader::getIllumination(IShadeContext const& cont
   BsdfComponents components;
   calculateBsdf(context, direction, components);
   multiply(components, mColor);
-  calculateShadowTransport(context, toHost(position + vectorCast<Pos>(direction * distance + offset)), transport);
+  calculateShadowTransport(context, vectorCast<::Vector>(position + vectorCast<Pos>(direction * distance + offset)),
+                           transport);
   return components;
 }
 

@@ -72,10 +72,10 @@ bool C4DShaderHolder::requiresVolumeData(BaseShader& shader) {
   constexpr int POINT_SHADERS[] = {5823, 5825, 5826, 5827, 5828, 5830};
   constexpr int PLAIN_SHADERS[] = {1011102, 1024945};
   constexpr int NOISE_SPACE = 1022, TEXTURE_SPACE = 2099;
-  auto isAmong = [type = shader.GetType()](auto const& types) {
+  int const type = shader.GetType();
+  auto isAmong = [type](auto const& types) {
     return std::find(std::begin(types), std::end(types), type) != std::end(types);
   };
-  int const type = shader.GetType();
   if (type >= FIRST_SIMPLE && type <= LAST_SIMPLE) return isAmong(POINT_SHADERS);
   if (type == NodeType::NoiseShader) return shader.GetDataInstance()->GetInt32(NOISE_SPACE) != TEXTURE_SPACE;
   if (type == NodeType::FilterShader) {

@@ -17,7 +17,6 @@ Stack<MaterialImporter::MapFunction> MaterialImporter::sMapImporters;
 
 namespace {
 
-
 // Unpolarised reflectance, averaged over four angles.
 float getMeanReflectance(float ior) {
   float sum = 0;
