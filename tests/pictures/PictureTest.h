@@ -57,7 +57,7 @@ class PictureTest : public CoreTest {
   // The picture that the document's user gets, as light.
   Picture renderDocument(ColorProfile const* profile = ColorProfile::GetDefaultLinearRGB()) {
     Picture picture;
-    MultipassBitmap* bitmap = MultipassBitmap::Alloc(WIDTH, HEIGHT, ColourMode::RgbaFloat);
+    AutoAlloc<MultipassBitmap> bitmap(WIDTH, HEIGHT, ColourMode::RgbaFloat);
     bitmap->SetProfile(profile);
     BaseContainer const settings = document->GetActiveRenderData()->GetData();
     EXPECT_EQ(RenderDocument(document, settings, nullptr, nullptr, bitmap, RENDERFLAGS::ExternalRender, nullptr),
@@ -66,8 +66,6 @@ class PictureTest : public CoreTest {
     if (!profile->IsLinear())
       for (size_t i = 0; i < picture.light.size(); ++i)
         if (i % 4 != 3) picture.light[i] = toLinear(picture.light[i]);
-    BaseBitmap* freed = bitmap;
-    BaseBitmap::Free(freed);
     return picture;
   }
 
