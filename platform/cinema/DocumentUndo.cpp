@@ -279,8 +279,7 @@ void CopyNodes(BaseDocument* document, AtomArray const& nodes) {
     if (auto* node = static_cast<BaseList2D*>(nodes.At(i)))
       if (BaseList2D* copy = node->GetClone(COPYFLAGS::None, &links)) Clipboard().InsertLast(copy);
   links.Translate(true);
-  AtomArray originals;
-  for (Int32 i = 0; i < nodes.GetCount(); ++i) originals.Append(nodes.At(i));
+  AtomArray originals = nodes;
   SendDocumentEvent(*document, DocumentEvent::Copied, nullptr, &originals);
 }
 

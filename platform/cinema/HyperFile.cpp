@@ -185,8 +185,7 @@ Bool HyperFile::WriteLink(BaseLink const* link) {
 }
 
 Bool HyperFile::WriteContainer(BaseContainer const& container) {
-  Int32 count = 0;
-  while (container.DataAt(count)) ++count;
+  auto const count = Int32(container.mIds.size());
   if (mDepth >= kMaxDepth || !WritePlain(Kind::Container, std::array{container.GetId(), count})) return false;
   ++mDepth;
   Bool written = true;

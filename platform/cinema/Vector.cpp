@@ -4,10 +4,10 @@
 #include <cmath>
 
 template<> Matrix Matrix::operator~() const {
-  Float const determinant = Dot(xAxis, Cross(yAxis, zAxis));
-  if (determinant == 0 || !std::isfinite(1 / determinant)) return {};
-  Float const f = 1 / determinant;
-  Vector const a = Cross(yAxis, zAxis) * f, b = Cross(zAxis, xAxis) * f, c = Cross(xAxis, yAxis) * f;  // rows
+  Vector const across = Cross(yAxis, zAxis);
+  Float const f = 1 / Dot(xAxis, across);
+  if (!std::isfinite(f)) return {};  // flat, or too small to have an inverse
+  Vector const a = across * f, b = Cross(zAxis, xAxis) * f, c = Cross(xAxis, yAxis) * f;  // rows
   Matrix inverse{{}, {a.x, b.x, c.x}, {a.y, b.y, c.y}, {a.z, b.z, c.z}};
   inverse.offset = -inverse.TransformVector(offset);
   return inverse;
