@@ -37,9 +37,6 @@ class Texture {
     }
   }
 
-  Int32 GetWidth() const { return mWidth; }
-  Int32 GetHeight() const { return mHeight; }
-
   // u and v repeat, v = 0 is the top.
   Vector Sample(Float u, Float v, Bool smooth) const {
     if (!std::isfinite(u) || !std::isfinite(v)) return {};

@@ -1,6 +1,4 @@
 // The hair object and its material; what they answer while rendering belongs to the hair library.
-#include <numbers>
-
 #include "cinema/HairLibrary.h"
 #include "cinema/ObjectData.h"
 #include "cinema/PolygonObject.h"

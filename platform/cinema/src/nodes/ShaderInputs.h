@@ -7,6 +7,7 @@
 #include "cinema/Colour.h"
 #include "cinema/CustomData.h"
 #include "cinema/NodeMessages.h"
+#include "cinema/NodeTypes.h"
 #include "cinema/ShaderData.h"
 #include "cinema/ShaderSampling.h"
 #include "cinema/src/render/SceneColour.h"
@@ -18,8 +19,8 @@ class ShaderInputs {
 
   // The shader linked under the parameter, ready to sample; null when there is none. A failure is kept in `result`.
   BaseShader* Prepare(BaseList2D* owner, Int32 parameter, InitRenderStruct const& render, Int32& result) {
-    auto* shader = static_cast<BaseShader*>(
-        owner->GetDataInstance()->GetLink(parameter, owner->GetDocument(), 5707 /* shaders */));
+    auto* shader =
+        static_cast<BaseShader*>(owner->GetDataInstance()->GetLink(parameter, owner->GetDocument(), NodeType::Shader));
     return Prepare(shader, render, result);
   }
   BaseShader* Prepare(BaseShader* shader, InitRenderStruct const& render, Int32& result) {

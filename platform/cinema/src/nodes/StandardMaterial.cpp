@@ -1,3 +1,4 @@
+// The standard material: its parameters, and what its colour, luminance and alpha channels answer while rendering.
 #include "cinema/src/nodes/StandardMaterial.h"
 
 #include "cinema/BaseMaterial.h"

@@ -1,3 +1,4 @@
+// The tag types of the host: their parameters, and the tags that act at every evaluation.
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
 #include "cinema/CustomData.h"

@@ -1,6 +1,5 @@
 #include "cinema/src/render/PixelBuffer.h"
 
-#include <algorithm>
 #include <cstring>
 #include <vector>
 

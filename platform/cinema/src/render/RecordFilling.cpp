@@ -4,7 +4,6 @@
 #include <cmath>
 #include <limits>
 #include <numbers>
-#include <string>
 
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseSelect.h"
