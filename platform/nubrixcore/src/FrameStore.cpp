@@ -388,10 +388,6 @@ class ChannelReader {
   float mFocusScale = 1;
 };
 
-}
-
-namespace {
-
 // One line of text on a dark band along the lower edge of the whole image.
 void drawStamp(ImageBuffer& image, StringView text, bool onlyStamp) {
   int scale = std::max(1, image.fullSize.x / 1200), margin = 2 * scale;

@@ -28,8 +28,6 @@ class ShadeContext final : public IShadeContext {
 
   void setServices(IPathServices const* services) { mServices = services; }
   void setWeight(Float4 const& weight) { mWeight = weight; }
-  // Shading normal after bump mapping; until then the hit's own.
-  void setShadingNormal(Dir const& normal) { mNormal = normal; }
 
   WorldRay getRay() const override;
   RayType getRayType() const override { return mRayType; }
