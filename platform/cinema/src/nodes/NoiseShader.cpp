@@ -80,9 +80,7 @@ class NoiseData : public ShaderData {
     constexpr Float step = 0.01;  // of a noise cell
     Vector const size(mFrequency.x != 0 ? 1 / mFrequency.x : 0, mFrequency.y != 0 ? 1 / mFrequency.y : 0,
                       mFrequency.z != 0 ? 1 / mFrequency.z : 0);
-    auto const slope = [&](Vector const& along) {
-      return (here - Value(at + along * size * step, point.time)) / step;
-    };
+    auto const slope = [&](Vector const& along) { return (here - Value(at + along * size * step, point.time)) / step; };
     Vector const bend(slope({1, 0, 0}), slope({0, 1, 0}), slope({0, 0, 1}));
     return ToWorld(point, bend);
   }
