@@ -52,8 +52,6 @@ Dir normalise(Dir const& d) {
   float const length = std::sqrt(d.x * d.x + d.y * d.y + d.z * d.z);
   return length > 0 ? Dir(d.x / length, d.y / length, d.z / length) : d;
 }
-Dir cross(Dir const& a, Dir const& b) { return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x}; }
-Dir toDir(::Vector const& v) { return {float(v.x), float(v.y), float(v.z)}; }
 
 template<class Property, class T> void setSample(Property& property, T const& value, int index) {
   AnimatedType<T> animated = property.get();
@@ -167,7 +165,7 @@ bool CameraHandler::updateCamera(VideoPostStruct const& call, ISettings& setting
   CameraData& data = mScene->getCameraData();
   Pos const position = Converter::toPos(geometry.matrix.offset);
   Pos const target = getSafeCameraTarget(geometry.matrix, position);
-  Dir const up = toDir(geometry.matrix.yAxis);
+  Dir const up = vectorCast<Dir>(geometry.matrix.yAxis);
   Vector2 const start(float(geometry.filmOffsetX), float(geometry.filmOffsetY));
   data.position = AnimatedType<Pos>(position);
   data.target = AnimatedType<Pos>(target);
@@ -239,7 +237,7 @@ void CameraHandler::setSnapshotCount(int count) {
 void CameraHandler::setSnapshot(Matrix const& matrix, int index) {
   CameraData& data = mScene->getCameraData();
   Pos const position = Converter::toPos(matrix.offset), target = getSafeCameraTarget(matrix, position);
-  Dir const up = toDir(matrix.yAxis);
+  Dir const up = vectorCast<Dir>(matrix.yAxis);
   setSample(data.position, position, index);
   setSample(data.target, target, index);
   setSample(data.up, up, index);
