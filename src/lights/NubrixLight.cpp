@@ -344,14 +344,10 @@ Filename NubrixLight::makeIesPathRelative(Filename const& file) const {
   if (!object) return {1, 1, 1};
   ObjectColorProperties display;
   object->GetColorProperties(&display);
-  BaseDocument const* const document = object->GetDocument();
-  if (RenderData const* const settings = document ? document->GetActiveRenderData() : nullptr)
-    for (BaseVideoPost* post = settings->GetFirstVideoPost(); post; post = post->GetNext()) {
-      if (!post->IsInstanceOf(RenderVP::PLUGIN_ID)) continue;
-      // Set for old documents that relied on it.
-      if (post->GetDataInstance()->GetBool(RenderParameters::LightsInDisplayColour)) return display.colour;
-      break;
-    }
+  // Set for old documents that relied on it.
+  if (BaseVideoPost* const post = RenderVP::find(object->GetDocument());
+      post && post->GetDataInstance()->GetBool(RenderParameters::LightsInDisplayColour))
+    return display.colour;
   ::Vector const color = object->GetDataInstance()->GetVector(Color, {1, 1, 1});
   return mInForeignCache && display.mode != 0 ? color * display.colour : color;
 }

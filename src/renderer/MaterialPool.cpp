@@ -13,19 +13,16 @@
 #include "renderer/Hair.h"
 #include "renderer/RenderFrameData.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/RenderVP.h"
 #include "utils/DocumentSettings.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
-constexpr Int32 RENDERER_POST = 1030480;
-
 BaseContainer const* findRenderSettings(BaseDocument* document) {
-  RenderData* const active = document ? document->GetActiveRenderData() : nullptr;
-  for (BaseVideoPost* post = active ? active->GetFirstVideoPost() : nullptr; post; post = post->GetNext())
-    if (post->IsInstanceOf(RENDERER_POST)) return post->GetDataInstance();
-  return nullptr;
+  BaseVideoPost* const post = RenderVP::find(document);
+  return post ? post->GetDataInstance() : nullptr;
 }
 
 // The hair object that a ray object's strands come from.

@@ -15,6 +15,7 @@
 #include "renderer/MaterialPool.h"
 #include "renderer/ObjectBuilder.h"
 #include "renderer/RenderSession.h"
+#include "renderer/utils/RayObjectHelpers.h"
 #include "tags/CompositingTag.h"
 
 using namespace Kestal::Nubrix;
@@ -169,9 +170,7 @@ void ObjectPool::buildObjectGeometry(VideoPostStruct const& call, MaterialPool& 
 }
 
 BaseObject* ObjectPool::getRealObject(RayObject const& ray) {
-  BaseObject* object = ray.instance ? ray.instance->instanceObject : ray.link;
-  while (BaseObject* parent = object ? object->GetCacheParent() : nullptr) object = parent;
-  return object;
+  return getTopGenerator(ray.instance ? ray.instance->instanceObject : ray.link);
 }
 
 Kestal::AffineTm ObjectPool::GetInstanceMatrix(RayObject const* ray) {
@@ -183,8 +182,7 @@ Kestal::AffineTm ObjectPool::GetLightMatrix(RayLight const* light) {
 
 uint64_t ObjectPool::GetVirtualObjectGUID(BaseObject* object) {
   if (!object) return 0;
-  BaseObject* top = object;
-  while (BaseObject* parent = top->GetCacheParent()) top = parent;
+  BaseObject* const top = getTopGenerator(object);
   Kestal::HashBuilder hash;
   hash.add(top->GetGuid());
   while (object && object != top) {

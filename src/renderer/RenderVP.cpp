@@ -316,13 +316,15 @@ void RenderVP::attachRenderingFlags(SessionFlags flags, BaseContainer const* con
   mAttachedContainer = container ? *container : BaseContainer();
 }
 
+BaseVideoPost* RenderVP::find(BaseDocument const* document) {
+  RenderData const* const settings = document ? document->GetActiveRenderData() : nullptr;
+  BaseVideoPost* post = settings ? settings->GetFirstVideoPost() : nullptr;
+  while (post && !post->IsInstanceOf(PLUGIN_ID)) post = post->GetNext();
+  return post;
+}
+
 void RenderVP::attachRenderingFlags(BaseDocument* document, SessionFlags flags, BaseContainer const* container) {
-  RenderData* settings = document ? document->GetActiveRenderData() : nullptr;
-  for (BaseVideoPost* post = settings ? settings->GetFirstVideoPost() : nullptr; post; post = post->GetNext()) {
-    if (!post->IsInstanceOf(PLUGIN_ID)) continue;
-    post->GetNodeData<RenderVP>()->attachRenderingFlags(flags, container);
-    return;
-  }
+  if (BaseVideoPost* const post = find(document)) post->GetNodeData<RenderVP>()->attachRenderingFlags(flags, container);
 }
 
 bool RenderVP::isSessionRenderer(GeListNode* node) {

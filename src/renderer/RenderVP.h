@@ -26,6 +26,7 @@ class RenderVP : public NubrixNodePlugin<RenderVP, VideoPostData, 1030480> {
 
   static Bool registerPlugin();
   void attachRenderingFlags(SessionFlags, BaseContainer const*);
+  static BaseVideoPost* find(BaseDocument const*);  // the renderer in the active render settings; null: none
   static void attachRenderingFlags(BaseDocument*, SessionFlags, BaseContainer const*);
   void updateStatus(Kestal::String const&);  // of the running render
   static bool isSessionRenderer(GeListNode*);

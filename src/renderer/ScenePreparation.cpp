@@ -15,6 +15,7 @@
 #include "renderer/RayObjectHasher.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
+#include "renderer/utils/RayObjectHelpers.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "renderer/utils/WelzlCalculator.h"
 #include "tags/CompositingTag.h"
@@ -112,11 +113,6 @@ void applyStringOptions(ISettings& settings, String const& options) {
 }
 
 bool hasId(BaseTag const* tag, uint32_t id) { return tag && CompositingTag::GetObjectBufferIDs(tag).ids.contains(id); }
-
-BaseObject* getTopCacheParent(BaseObject* object) {
-  while (BaseObject* parent = object->GetCacheParent()) object = parent;
-  return object;
-}
 
 }
 
@@ -302,7 +298,7 @@ int RenderSession::preparePreviewScene() {
   int const count = VolumeData::GetObjectCount(call.vd);
   for (int i = 0; i < count; ++i) {
     RayObject const* ray = VolumeData::GetObject(call.vd, i);
-    if (!ray || !ray->link || !previewed.contains(getTopCacheParent(ray->link))) continue;
+    if (!ray || !ray->link || !previewed.contains(getTopGenerator(ray->link))) continue;
     for (int p = 0; p < ray->pointCount; ++p) points.push_back(Converter::toPos(ray->points[p]));
   }
   GeometryUtils::Sphere const sphere = GeometryUtils::getMinimalSphere(points);
@@ -367,7 +363,7 @@ void RenderSession::setMask(int type, uint32_t value, Stack<BaseObject*> const* 
     case BufferId: {
       auto add = [&](BaseObject* object) {
         if (object && hasId(CompositingTag::GetCompositing(object), value))
-          mask.insert(OpaqueHandle(getTopCacheParent(object)));
+          mask.insert(OpaqueHandle(getTopGenerator(object)));
       };
       for (auto const& [handle, object] : frameData.getObjects().getEntries())
         if (RayObject const* ray = object.getRayObject()) add(ray->link);

@@ -8,6 +8,7 @@
 #include "plugin/Plugin.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
+#include "renderer/RenderVP.h"
 #include "renderer/utils/CameraTagParameters.h"
 
 namespace Kestal::Nubrix {
@@ -15,7 +16,6 @@ namespace Kestal::Nubrix {
 namespace {
 
 using Override = CameraPostProcessOverride;
-constexpr int RENDERER = 1030480;
 constexpr int HOST_WHITE_BALANCE = 1311, WHITE_BALANCE_ROW = 3, PHOTOGRAPHIC_ROW = 67;
 
 struct GroupName {
@@ -215,10 +215,7 @@ void CameraPostProcessingProperties::broadcastChanges() {
   auto* document =
       properties.mDocumentLink ? static_cast<BaseDocument*>(properties.mDocumentLink->ForceGetLink()) : nullptr;
   if (document) {
-    RenderData* const renderData = document->GetActiveRenderData();
-    BaseVideoPost* post = renderData ? renderData->GetFirstVideoPost() : nullptr;
-    while (post && !post->IsInstanceOf(RENDERER)) post = post->GetNext();
-    properties.saveToSettings(post);
+    properties.saveToSettings(RenderVP::find(document));
     if (BaseList2D* camera =
             properties.mCameraLink ? properties.mCameraLink->GetLink(document, NodeType::Object) : nullptr)
       properties.saveToCamera(static_cast<BaseObject*>(camera));

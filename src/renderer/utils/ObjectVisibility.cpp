@@ -2,6 +2,7 @@
 
 #include "cinema/BaseObject.h"
 #include "cinema/NodeTypes.h"
+#include "renderer/utils/RayObjectHelpers.h"
 
 namespace Kestal::Nubrix {
 
@@ -24,9 +25,7 @@ int ObjectVisibility::resolveRenderMode(BaseObject& object, int parentMode) {
 }
 
 int ObjectVisibility::resolveRenderMode(BaseObject& object) {
-  BaseObject* current = &object;
-  while (BaseObject* generator = current->GetCacheParent()) current = generator;
-  for (; current; current = current->GetUp())
+  for (BaseObject* current = getTopGenerator(&object); current; current = current->GetUp())
     if (int const mode = current->GetRenderMode(); mode != AsParent) return mode;
   return On;
 }

@@ -4,12 +4,18 @@
 
 #include "cinema/BaseObject.h"
 
-// Small steps that the files of the ray-object wrapper share.
+// Small steps with the host's objects that several files of the renderer share.
 namespace Kestal::Nubrix {
 
 // The parent, at the top of a cache its generator.
 inline BaseObject* getAbove(BaseObject const& object) {
   return object.GetUp() ? object.GetUp() : object.GetCacheParent();
+}
+
+// The object in the document whose caches, one within the other, hold this one.
+inline BaseObject* getTopGenerator(BaseObject* object) {
+  while (BaseObject* generator = object ? object->GetCacheParent() : nullptr) object = generator;
+  return object;
 }
 
 // Half size of the box, along the axes of the world, that holds a box of this half size moved by the matrix.
