@@ -81,6 +81,8 @@ struct Database {
   std::recursive_mutex lock;
   std::unordered_map<TypeIndex, Function<bool()>> waiting;
   std::unordered_map<TypeIndex, SharedPtr<TypeDefinition>> types;
+  // What was looked up last under each hash. Every new value asks for its type, so this takes no lock.
+  StaticArray<std::atomic<TypeDefinition*>, 1024> found{};
 
   template<class... T> void addNative() {
     (types.emplace(TypeIndex::of<T>(), makeSharedPtr<NativeTypeDefinition<T>>()), ...);
@@ -120,11 +122,18 @@ bool TypeDatabase::registerNativeType(SharedPtr<TypeDefinition> const& definitio
   return true;
 }
 SharedPtr<TypeDefinition> TypeDatabase::lookupNativeTypeDefinition(TypeIndex type) {
+  // The database never gives a type up. Uncounted pointers keep the threads that make values out of each other's way.
+  auto share = [](TypeDefinition* definition) { return SharedPtr<TypeDefinition>(definition, nullptr); };
   Database& database = getDatabase();
+  auto& found = database.found[type.getHash() % database.found.size()];
+  if (auto* known = found.load(std::memory_order_acquire); known && known->getTypeIndex() == type) return share(known);
+
   std::lock_guard lock(database.lock);
   if (auto callback = database.waiting.extract(type)) callback.mapped()();
-  auto found = database.types.find(type);
-  return found == database.types.end() ? SharedPtr<TypeDefinition>() : found->second;
+  auto entry = database.types.find(type);
+  if (entry == database.types.end()) return {};
+  found.store(entry->second.get(), std::memory_order_release);
+  return share(entry->second.get());
 }
 SharedPtr<GroupTypeDefinition> TypeDatabase::lookupNativeGroupDefinition(TypeIndex type) {
   SharedPtr<TypeDefinition> definition = lookupNativeTypeDefinition(type);

@@ -138,7 +138,7 @@ template<class T> class SharedPtrBase {
 
 template<class T, class V> SharedPtrBase<T> shareAs(T* object, SharedPtrBase<V> const& owner) {
   if (!object || !owner) return {};
-  owner.getControlBlock()->addStrong();
+  if (owner.getControlBlock()) owner.getControlBlock()->addStrong();
   return {object, owner.getControlBlock()};
 }
 
@@ -146,7 +146,8 @@ template<class T, class V> SharedPtrBase<T> shareAs(T* object, SharedPtrBase<V> 
 
 struct EnableSharedFromThisTag {};
 
-// Shared owner of an object. One SharedPtr belongs to one thread at a time, the object's owners to any.
+// Shared owner of an object. One SharedPtr belongs to one thread at a time, the object's owners to any. Without a
+// control block it points at an object that never goes, and copies cost nothing.
 template<class T> class SharedPtr : public Detail::SharedPtrBase<T> {
   using Base = Detail::SharedPtrBase<T>;
 
