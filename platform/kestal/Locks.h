@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <mutex>
 #include <shared_mutex>
 
@@ -7,7 +8,7 @@
 
 namespace Kestal {
 
-// not recursive; std::lock_guard and std::unique_lock fit all three
+// not recursive; std::lock_guard and std::unique_lock fit all of them
 class SimpleLock : public std::mutex, public KestalAllocated {};
 class RecursiveLock : public std::recursive_mutex, public KestalAllocated {};
 // std::shared_lock for readers
@@ -17,6 +18,18 @@ class ReaderWriterLock : public std::shared_mutex, public KestalAllocated {
   void unlockRead() { unlock_shared(); }
   void lockWrite() { lock(); }
   void unlockWrite() { unlock(); }
+};
+// For work that is shorter than putting a thread to sleep.
+class SpinLock {
+ public:
+  void lock() {
+    while (mIsTaken.exchange(true, std::memory_order_acquire))
+      while (mIsTaken.load(std::memory_order_relaxed)) __builtin_ia32_pause();
+  }
+  void unlock() { mIsTaken.store(false, std::memory_order_release); }
+
+ private:
+  std::atomic<bool> mIsTaken{false};
 };
 
 }

@@ -160,17 +160,19 @@ void Scheduler::submit(SharedPtr<Task> const& task, TaskPriority priority, TaskN
   if (mustCall) mPool->hasWork.notify_one();
 }
 
-// Sees to it that somebody comes for the waiting tasks. One worker at a time is enough: it calls the next one when it
-// finds more than it can take. True: the condition is to be notified once the mutex is free.
+// Sees to it that somebody comes for the waiting tasks. Of the sleeping workers one at a time is enough: it calls the
+// next one when it finds more than it can take. New threads take long to start, so every task may have one. True: the
+// condition is to be notified once the mutex is free.
 bool Scheduler::callWorker() {
   int index = int(mPool->threads.size());
-  if (mPool->waitingCount == 0 || mPool->comingCount > 0) return false;
+  if (mPool->waitingCount == 0) return false;
   if (mPool->sleepingCount > mPool->calledCount) {
+    if (mPool->comingCount > 0) return false;
     ++mPool->comingCount;
     ++mPool->calledCount;
     return true;
   }
-  if (index < mPool->workerCount) {
+  if (index < mPool->workerCount && mPool->comingCount < mPool->waitingCount) {
     mPool->threads.emplace_back([this, index] { work(index); });
     ++mPool->comingCount;
   }
