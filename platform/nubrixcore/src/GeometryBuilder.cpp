@@ -3,7 +3,9 @@
 #include <embree3/rtcore.h>
 #include <tbb/blocked_range.h>
 #include <tbb/parallel_for.h>
+#include <tbb/task_arena.h>
 
+#include "kestal/Thread.h"
 #include "nubrixcore/src/MaterialCompile.h"
 
 namespace Kestal::Nubrix {
@@ -241,13 +243,20 @@ BoundingBox<Pos> getSceneBounds(RTCScene scene) {
 }
 
 struct GeometryBuilder::Device : Polymorphic, Noncopyable {
+  // Threads that build many small structures allocate all the time, so each counts for itself.
+  struct alignas(64) Counter {
+    std::atomic<int64_t> bytes{0};
+  };
   RTCDevice handle = rtcNewDevice(nullptr);
-  std::atomic<int64_t> bytes{0};
+  StaticArray<Counter, 16> counters;
 
   Device() {
     if (!handle) throw OutOfMemoryException();
     auto countMemory = [](void* device, ssize_t bytes, bool) {
-      static_cast<Device*>(device)->bytes += bytes;
+      static std::atomic<int> threadCount;
+      thread_local int const thread = threadCount++;
+      auto& counters = static_cast<Device*>(device)->counters;
+      counters[thread % counters.size()].bytes.fetch_add(bytes, std::memory_order_relaxed);
       return true;
     };
     rtcSetDeviceMemoryMonitorFunction(handle, countMemory, this);
@@ -258,9 +267,23 @@ struct GeometryBuilder::Device : Polymorphic, Noncopyable {
   }
 };
 
-GeometryBuilder::GeometryBuilder() : mDevice(makeSharedPtr<Device>()) {}
+// The threads start one after the other, which costs the first render some milliseconds unless they are called before
+// there is work for them.
+static void startThreads() {
+  tbb::task_arena arena;
+  for (int i = 0; i < arena.max_concurrency(); ++i) arena.enqueue([] { sleep(1); });
+}
 
-int64_t GeometryBuilder::getMemory() const { return mDevice->bytes; }
+GeometryBuilder::GeometryBuilder() : mDevice(makeSharedPtr<Device>()) {
+  static std::once_flag areThreadsStarted;
+  std::call_once(areThreadsStarted, startThreads);
+}
+
+int64_t GeometryBuilder::getMemory() const {
+  int64_t bytes = 0;
+  for (Device::Counter const& counter : mDevice->counters) bytes += counter.bytes;
+  return bytes;
+}
 
 GroupGeometry::~GroupGeometry() {
   if (scene) rtcReleaseScene(scene);
@@ -294,31 +317,43 @@ void GeometryBuilder::buildGroup(GroupGeometry& group, int quality, std::atomic<
   group.scene = std::exchange(guard.scene, nullptr);
 }
 
+static bool blocksLight(SceneInstance const& instance) {
+  return instance.defaultMaterial->blocksLight &&
+         std::ranges::all_of(instance.materials,
+                             [](CompiledMaterial const* material) { return material->blocksLight; });
+}
+
+static RTCGeometry createInstance(RTCDevice device, SceneInstance const& instance) {
+  RTCGeometry geometry = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_INSTANCE);
+  rtcSetGeometryInstancedScene(geometry, instance.geometry->scene);
+  unsigned steps = unsigned(std::clamp(instance.motion.size(), 1, RTC_MAX_TIME_STEP_COUNT));
+  rtcSetGeometryTimeStepCount(geometry, steps);
+  for (unsigned step = 0; step < steps; ++step)
+    rtcSetGeometryTransform(geometry, step, RTC_FORMAT_FLOAT3X4_ROW_MAJOR,
+                            instance.motion.empty() ? instance.objectToWorld.m : instance.motion[step].m);
+  return geometry;
+}
+
 void GeometryBuilder::buildInstances(FrozenScene& scene, std::atomic<bool> const& cancelled) const {
   RTCDevice device = mDevice->handle;
   scene.geometry.mDevice = mDevice;
   scene.geometry.mTopScene = rtcNewScene(device);
-  for (int i = 0; i < scene.instances.size(); ++i) {
-    SceneInstance const& instance = scene.instances[i];
-    if (cancelled) return;
-    if (!instance.geometry->bounds.isFinite()) continue;  // nothing in it
-
-    bool isOpaque = instance.defaultMaterial->blocksLight;
-    for (CompiledMaterial const* material : instance.materials) isOpaque = isOpaque && material->blocksLight;
-    scene.geometry.mHasTransparent |= !isOpaque;
-
-    RTCGeometry geometry = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_INSTANCE);
-    rtcSetGeometryInstancedScene(geometry, instance.geometry->scene);
-    unsigned steps = unsigned(std::clamp(instance.motion.size(), 1, RTC_MAX_TIME_STEP_COUNT));
-    rtcSetGeometryTimeStepCount(geometry, steps);
-    for (unsigned step = 0; step < steps; ++step)
-      rtcSetGeometryTransform(geometry, step, RTC_FORMAT_FLOAT3X4_ROW_MAJOR,
-                              instance.motion.empty() ? instance.objectToWorld.m : instance.motion[step].m);
-    rtcSetGeometryMask(geometry, uint32_t(isOpaque ? RayMask::Opaque : RayMask::Transparent));
-    rtcCommitGeometry(geometry);
-    rtcAttachGeometryByID(scene.geometry.mTopScene, geometry, i);
-    rtcReleaseGeometry(geometry);
-  }
+  std::atomic<bool> hasTransparent{false};
+  tbb::parallel_for(tbb::blocked_range<int>(0, scene.instances.size(), 256), [&](auto const& range) {
+    for (int i = range.begin(); i < range.end() && !cancelled; ++i) {
+      SceneInstance const& instance = scene.instances[i];
+      if (!instance.geometry->bounds.isFinite()) continue;  // nothing in it
+      bool const isOpaque = blocksLight(instance);
+      if (!isOpaque) hasTransparent = true;
+      RTCGeometry geometry = createInstance(device, instance);
+      rtcSetGeometryMask(geometry, uint32_t(isOpaque ? RayMask::Opaque : RayMask::Transparent));
+      rtcCommitGeometry(geometry);
+      rtcAttachGeometryByID(scene.geometry.mTopScene, geometry, i);
+      rtcReleaseGeometry(geometry);
+    }
+  });
+  if (cancelled) return;
+  scene.geometry.mHasTransparent = hasTransparent;
   checkDevice(device);
   commit(device, scene.geometry.mTopScene, 1);
   if (!cancelled) scene.geometry.mBounds = getSceneBounds(scene.geometry.mTopScene);

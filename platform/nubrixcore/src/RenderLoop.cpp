@@ -11,8 +11,8 @@ bool isFinite(Rgb const& c) { return std::isfinite(c.r + c.g + c.b); }
 
 }
 
-// One thread's buffers, kept from pass to pass.
-class RenderLoop::Worker {
+// One thread's buffers, kept from pass to pass. Others must not wait for the cache lines that it writes.
+class alignas(128) RenderLoop::Worker {
  public:
   TileSamples samples;
   Stack<Float4> elementValues;

@@ -4,6 +4,7 @@
 #include "nubrixcore/src/GeometryBuilder.h"
 #include "nubrixcore/src/MaterialCompile.h"
 #include "nubrixcore/src/PostProcess.h"
+#include "nubrixcore/src/RunOnWorkers.h"
 
 namespace Kestal::Nubrix {
 
@@ -237,19 +238,21 @@ SharedPtr<FrozenScene> SceneStore::getFrozen() const {
 FrozenScene::FrozenScene() = default;
 FrozenScene::~FrozenScene() = default;
 
-void SceneStore::freezeGroup(GroupStore& group, FrozenScene& scene) {
+SharedPtr<GroupGeometry> SceneStore::freezeGeometry(GroupStore const& group, int bvhQuality) {
   auto geometry = makeSharedPtr<GroupGeometry>();
   HashBuilder key;
+  geometry->objects.reserve(group.mObjects.size());
   for (auto const& object : group.mObjects) {
     ObjectView view = GeometryBuilder::makeView(*object);
     key.add(view.key);
     geometry->primitiveCount += view.primitiveCount;
     geometry->objects.push_back(std::move(view));
   }
-  geometry->key = key.add(uint64_t(scene.settings.bvhQuality)).value;
-  if (group.mGeometry && group.mGeometry->key == geometry->key) geometry = group.mGeometry;
-  scene.groups.push_back(geometry);
+  geometry->key = key.add(uint64_t(bvhQuality)).value;
+  return group.mGeometry && group.mGeometry->key == geometry->key ? group.mGeometry : geometry;
+}
 
+void SceneStore::addInstances(GroupStore& group, SharedPtr<GroupGeometry> const& geometry, FrozenScene& scene) {
   for (auto const& placement : group.mInstances) {
     SceneInstance& instance = scene.instances.emplace_back();
     instance.handle = placement.get();
@@ -277,9 +280,19 @@ SharedPtr<FrozenScene> SceneStore::freeze(RenderSettings const& settings, Pixel 
   scene->settings = settings;
   scene->camera = CameraModel(mCamera, imageSize);
   scene->materials = makeAutoPtr<MaterialCompiler>();
-  for (auto& [id, group] : mGroups) {
+  Stack<GroupStore*> groups;
+  for (auto& [id, group] : mGroups)
+    if (!group->mInstances.empty()) groups.push_back(group.get());
+  scene->groups.resize(groups.size());
+  runOnWorkers(*Scheduler::getWorkerThreadScheduler(), groups.size(), 64, [&](int i) {
+    if (!cancelled) scene->groups[i] = freezeGeometry(*groups[i], settings.bvhQuality);
+  });
+  int instanceCount = 0;
+  for (GroupStore const* group : groups) instanceCount += group->mInstances.size();
+  scene->instances.reserve(instanceCount);
+  for (int i = 0; i < groups.size(); ++i) {
     if (cancelled) return scene;
-    if (!group->mInstances.empty()) freezeGroup(*group, *scene);
+    addInstances(*groups[i], scene->groups[i], *scene);
   }
   for (SceneInstance const& instance : scene->instances) {
     bool moves = !instance.motion.empty();

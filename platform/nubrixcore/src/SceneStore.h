@@ -160,7 +160,8 @@ class SceneStore final : public IScene {
     int id;
     AutoPtr<ILightShader> shader;
   };
-  void freezeGroup(GroupStore&, FrozenScene&);
+  static SharedPtr<GroupGeometry> freezeGeometry(GroupStore const&, int bvhQuality);
+  static void addInstances(GroupStore&, SharedPtr<GroupGeometry> const&, FrozenScene&);
 
   String mCoreName;
   mutable SimpleLock mLock;  // guards the groups and the frozen scene
