@@ -180,6 +180,7 @@ RayScene* RayScene::Build(BaseDocument* document, const BaseContainer& settings,
   books.records.resize(listed.size());
   books.data.resize(listed.size());
   for (Bool instances : {false, true}) {
+    if (instances && std::ranges::none_of(listed, [](const ListedObject& each) { return each.source >= 0; })) break;
     ParallelFor(Int64(listed.size()), threads, [&](Int64 i) {
       const Int32 source = listed[i].source;
       if ((source >= 0) != instances) return;

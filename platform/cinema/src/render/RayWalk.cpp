@@ -27,6 +27,7 @@ BaseObject* GetExactSphere(const BaseObject* mesh) {
 
 RayWalk::RayWalk(BaseDocument* document) : mDocument(document) {
   for (Bool instancePass : {false, true}) {
+    if (instancePass && !mHasInstances) break;
     mInstancePass = instancePass;
     for (BaseObject* object = document->GetFirstObject(); object; object = object->GetNext()) {
       Visit(object, RenderOn, nullptr, false);
@@ -46,7 +47,10 @@ void RayWalk::Visit(BaseObject* object, Int32 parentMode, const InstanceStep* st
   for (BaseObject* child = object->GetDown(); child; child = child->GetNext()) Visit(child, mode, step, lightsOnly);
   BaseObject* cache = object->GetDeformCache() ? object->GetDeformCache() : object->GetCache();
   if (cache) Visit(cache, mode, step, lightsOnly);
-  if (mInstancePass && object->GetType() == Oinstance) ExpandInstance(object, mode, step, lightsOnly);
+  if (object->GetType() == Oinstance) {
+    mHasInstances = true;
+    if (mInstancePass) ExpandInstance(object, mode, step, lightsOnly);
+  }
 
   mPath.pop_back();
 }

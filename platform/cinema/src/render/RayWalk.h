@@ -41,7 +41,7 @@ class RayWalk {
   void ApplyStage();
 
   BaseDocument* mDocument;
-  Bool mInstancePass = false;
+  Bool mInstancePass = false, mHasInstances = false;
   BaseObject* mStage = nullptr;
   std::vector<BaseObject*> mPath;                       // objects being visited, against circles of links
   std::unordered_map<const BaseObject*, Int32> mFirst;  // number of the record with the object's own arrays
