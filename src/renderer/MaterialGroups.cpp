@@ -85,8 +85,10 @@ EntityHolder<IMaterialHandle> MaterialPool::MaterialGroupCachedValue::getMateria
 }
 
 void MaterialPool::clearMaterialGroupCache() {
-  std::lock_guard lock(mGroupLock);
-  mMaterialGroups.clear();
+  for (MaterialGroupCache& cache : mMaterialGroups) {
+    std::lock_guard lock(cache.lock);
+    cache.groups.clear();
+  }
 }
 
 // --- groups ---
@@ -124,17 +126,17 @@ EntityHolder<IMaterialHandle> MaterialPool::createMaterialGroup(ManualRayObject 
   uint32_t const overrideBits = override.applies | mOverride.keepDisplacement << 1 | mOverride.keepLightMaterials << 2 |
                                 mOverride.keepGlassMaterials << 3 | mOverride.keepForeignMaterials << 4;
   MaterialGroupKey const key{ray.textureLink, groupIndex, assignment, uint32_t(flags.getBits()), overrideBits};
+  MaterialGroupCache& cache = mMaterialGroups[int(MaterialGroupKey::Hasher()(key) % mMaterialGroups.size())];
   {
-    std::lock_guard lock(mGroupLock);
-    if (auto found = mMaterialGroups.find(key); found != mMaterialGroups.end())
-      return found->second.getMaterial(visibility);
+    std::lock_guard lock(cache.lock);
+    if (auto found = cache.groups.find(key); found != cache.groups.end()) return found->second.getMaterial(visibility);
   }
 
   MaterialGroupCachedValue group = buildMaterialGroup(ray, assignments, groupIndex, flags, override,
                                                       getGroupDisplacement(ray, assignments, groupIndex, thread));
-  std::lock_guard lock(mGroupLock);
+  std::lock_guard lock(cache.lock);
   // Another thread may have built the same meanwhile: one of the two serves all.
-  return mMaterialGroups.try_emplace(key, std::move(group)).first->second.getMaterial(visibility);
+  return cache.groups.try_emplace(key, std::move(group)).first->second.getMaterial(visibility);
 }
 
 // Empty when no material displaces anything: there is nothing to replace.

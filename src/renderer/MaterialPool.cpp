@@ -97,6 +97,7 @@ void MaterialPool::reset() {
   for (auto& [shader, slot] : mShaderSlots) detachSlotShaderFromContext(slot);
   detachAuxiliaryMaps();
 
+  clearMaterialGroupCache();
   mMaterialSlots.clear();
   mHasDisplacements = false;
   mShaderSlots.clear();
@@ -126,8 +127,8 @@ void MaterialPool::updateDocumentValues(BaseDocument* document) {
 
 // --- materials in use ---
 
-Stack<BaseMaterial*> MaterialPool::getAssignedMaterials(VolumeData&, RayObject const& ray) {
-  Stack<BaseMaterial*> materials;
+MaterialPool::AssignedMaterials MaterialPool::getAssignedMaterials(VolumeData&, RayObject const& ray) {
+  AssignedMaterials materials;
   bool hasHairMaterial = false;
   for (int i = 0; i < ray.textureCount; ++i) {
     TexData const* texData = VolumeData::GetTexData(&ray, i);

@@ -95,7 +95,8 @@ class MaterialPool : public Noncopyable {
   void determineC4DHandledMaterials(VideoPostStruct const*);
   void setMaterialOverride(BaseMaterial*, Flags<MaterialOverrideFlag> const&, ExcludedNodes const*);
   void prepareObjectMaterials(RenderFrameData&);
-  static Stack<BaseMaterial*> getAssignedMaterials(VolumeData&, RayObject const&);
+  using AssignedMaterials = Stack<BaseMaterial*, HybridAllocator<BaseMaterial*, 4>>;
+  static AssignedMaterials getAssignedMaterials(VolumeData&, RayObject const&);
 
   // Materials
   MaterialSlot& getOrCreateMaterialSlot(BaseMaterial*, BaseThread*);
@@ -215,8 +216,12 @@ class MaterialPool : public Noncopyable {
   std::unordered_map<BaseMaterial*, MaterialSlot> mMaterialSlots;
   MaterialSlot mMissingSlot;       // stands for no material
   bool mHasDisplacements = false;  // of any slot
-  std::unordered_map<MaterialGroupKey, MaterialGroupCachedValue, MaterialGroupKey::Hasher> mMaterialGroups;
-  SimpleLock mGroupLock;
+  // The groups of one geometry build, spread by their hash so that the builder tasks hardly ever wait for each other.
+  struct MaterialGroupCache {
+    SimpleLock lock;
+    std::unordered_map<MaterialGroupKey, MaterialGroupCachedValue, MaterialGroupKey::Hasher> groups;
+  };
+  StaticArray<MaterialGroupCache, 64> mMaterialGroups;
   EntityHolder<IMap> mFallbackMap;
   StaticArray<SpecialMaterialSlot, 3> mSpecialMaterials;
   EntityHolder<AuxiliaryCinemaMap> mExitOpacityMap;  // stays attached from frame to frame

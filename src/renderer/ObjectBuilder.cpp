@@ -5,6 +5,7 @@
 #include "nubrix/utils/InstanceData.h"
 #include "renderer/AnimationPool.h"
 #include "renderer/MaterialPool.h"
+#include "tags/CompositingTag.h"
 
 using namespace Kestal::Nubrix;
 using Kestal::EntityHolder;
@@ -68,14 +69,15 @@ void ObjectBuilderTask::buildObjectInstance(ObjectPool::TemporaryObjectPropertie
     assignments = &entry.materialAssignments;
   }
 
-  static Kestal::SimpleLock geometryLock;  // the core adds instances one after the other
+  Kestal::AffineTm const matrix = ObjectPool::GetInstanceMatrix(ray);
+  static Kestal::SpinLock geometryLock;  // the core adds instances one after the other
   {
     std::lock_guard lock(geometryLock);
-    entry.instance = root->group->addInstance(ObjectPool::GetInstanceMatrix(ray), OpaqueHandle(entry.realObject));
+    entry.instance = root->group->addInstance(matrix, OpaqueHandle(entry.realObject));
   }
-  SharedPtr<InstanceData> const data =
-      InstanceData::constructAsProperties(*entry.instance, *entry.object, vd, *assignments,
-                                          *mData.materialPool->getDefaultTexData(0).getTexData(), entry.compositingTag);
+  SharedPtr<InstanceData> const data = InstanceData::constructAsProperties(
+      *entry.instance, *entry.object, vd, *assignments, *mData.materialPool->getDefaultTexData(0).getTexData(),
+      CompositingTag::GetCompositing(ray->link));
   mData.animationPool->registerObjectInstance(*entry.object, *entry.instance);
 
   if (entry.instance->getMaterialCount()) return;

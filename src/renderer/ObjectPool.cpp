@@ -60,6 +60,20 @@ class ScratchDocuments : public Kestal::Noncopyable {
   Kestal::Stack<BaseDocument*> mDocuments;
 };
 
+// Lets a worker free what was needed for every object, while the render goes on.
+class FreeingTask : public Kestal::Task {
+ public:
+  explicit FreeingTask(Kestal::Array<ObjectPool::TemporaryObjectProperties>&& properties)
+      : mProperties(std::move(properties)) {}
+  Kestal::SharedPtr<Task> process() override {
+    mProperties = {};
+    return {};
+  }
+
+ private:
+  Kestal::Array<ObjectPool::TemporaryObjectProperties> mProperties;
+};
+
 bool isLeftOut(BaseObject& object) {
   BaseContainer const* c = object.GetDataInstance();
   return c && c->GetBool(LEFT_OUT);
@@ -79,14 +93,16 @@ int ObjectPool::UpdateGeometry(RenderFrameData& frameData, ExcludedNodes* exclud
   BuildingMark const building(frameData);
   struct Emptied {
     Kestal::Array<TemporaryObjectProperties>& properties;
-    ~Emptied() { properties = {}; }
-  } const emptied{mTemporaryProperties};
-  // A stopped build leaves groups behind, so they go before as well as after.
-  struct FreshGroups {
-    MaterialPool& pool;
-    explicit FreshGroups(MaterialPool& p) : pool(p) { pool.clearMaterialGroupCache(); }
-    ~FreshGroups() { pool.clearMaterialGroupCache(); }
-  } const freshGroups(*mMaterialPool);
+    Kestal::Scheduler& scheduler;
+    ~Emptied() {
+      try {
+        auto task = Kestal::makeSharedPtr<FreeingTask>(std::move(properties));
+        scheduler.submit(task, Kestal::TaskPriority::Normal, Kestal::TaskNesting::Independent);
+      } catch (std::bad_alloc const&) {}
+      properties = {};
+    }
+  } const emptied{mTemporaryProperties, mSession->core->getScheduler()};
+  mMaterialPool->clearMaterialGroupCache();
   mTemporaryProperties.resize(frameData.getObjects().getHandleLimit(), false);
 
   if (isBroken(frameData)) return RenderResult::UserBreak;
@@ -115,7 +131,6 @@ void ObjectPool::prepareObjectsAndGeometryGroups(RenderFrameData& frameData, Exc
     if (!ray) continue;
     TemporaryObjectProperties& entry = mTemporaryProperties[handle];
     entry.object = object;
-    entry.compositingTag = CompositingTag::GetCompositing(ray->link);
     ManualRayObject const* textured = ray->instance ? frameData.getObjects().find({ray->instance->source}) : object;
     entry.sourceHasTextures = textured && textured->getRayObject()->textureCount > 0;
     entry.realObject = getRealObject(*ray);

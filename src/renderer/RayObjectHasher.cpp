@@ -22,9 +22,12 @@ void RayObjectHasher::assignHashes(RenderFrameData& frameData, BaseDocument& doc
   mFrameData = &frameData;
   mDocument = &document;
   mCounter = 0;
-  for (bool instancePass : {false, true})
+  mHasInstances = false;
+  for (bool instancePass : {false, true}) {
+    if (instancePass && !mHasInstances) break;
     for (BaseObject* object = document.GetFirstObject(); object; object = object->GetNext())
       assignHashesRecursively(instancePass, false, object, 0, HashBuilder().value);
+  }
 }
 
 void RayObjectHasher::assignHashesRecursively(bool instancePass, bool insideInstance, BaseObject* object,
@@ -49,7 +52,10 @@ void RayObjectHasher::assignHashesRecursively(bool instancePass, bool insideInst
   BaseObject* deformCache = object->GetDeformCache();
   if (BaseObject* cache = deformCache ? deformCache : object->GetCache())
     assignHashesRecursively(instancePass, insideInstance, cache, mode, hash);
-  if (instancePass && object->IsInstanceOf(Oinstance)) followInstances(*object, position, mode, hash);
+  if (object->IsInstanceOf(Oinstance)) {
+    mHasInstances = true;
+    if (instancePass) followInstances(*object, position, mode, hash);
+  }
 
   mPath.pop_back();
 }

@@ -18,6 +18,7 @@ class RayObjectHasher {
 
   Stack<BaseObject*> mPath;  // objects being visited, against circles of instances
   int mCounter = 0;
+  bool mHasInstances = false;
   RenderFrameData* mFrameData = nullptr;
   BaseDocument* mDocument = nullptr;
 };
