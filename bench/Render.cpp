@@ -107,7 +107,9 @@ double RenderOnePass(std::function<void(BaseDocument&)> const& fill) {
     "render": [ { "active": true, "params": { "5300": 1030480, "5008": 640, "5009": 360 },
                   "videoPosts": [ { "type": 1030480, "params": { "2501": 1 } } ] } ], "camera": "cam" })");
   fill(*document);
-  document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
+  auto const evaluate = [&] { document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0)); };
+  evaluate();
+  double const evaluation = Measure(evaluate);  // as the render repeats it
   MultipassBitmap* const bitmap = MultipassBitmap::Alloc(Width, Height, ColourMode::RgbaFloat);
   // The plug-in tells when the pass is there; what follows is tidying up.
   std::atomic<double> seconds{0};
@@ -122,7 +124,7 @@ double RenderOnePass(std::function<void(BaseDocument&)> const& fill) {
                                       RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone, nullptr);
   if (result == RenderResult::Ok) {
     watch.join();
-    return seconds;
+    return seconds - evaluation;
   }
   std::fprintf(stderr, "the render ended with result %d\n", result);
   std::_Exit(1);
@@ -185,7 +187,12 @@ void PutSmallMeshes(BaseDocument& document, int count) {
 
 }  // namespace
 
-int main() {
+int main(int, char** arguments) {
+  // The memory is set up as ./render does it, which only works from the start of a process.
+  if (!getenv("GLIBC_TUNABLES")) {
+    setenv("GLIBC_TUNABLES", "glibc.malloc.hugetlb=1:glibc.malloc.top_pad=67108864", 1);
+    execv("/proc/self/exe", arguments);
+  }
   constexpr int SIDE = 2236;  // ten million triangles
   Result const bare = BestOf(3, AllCores, [] { return CopyAndBuild(SIDE); });
   Result const big = BestOf(3, AllCores, [] {
