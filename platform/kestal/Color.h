@@ -26,12 +26,6 @@ struct alignas(16) RgbAlpha {
 struct MonoAlpha {
   float value = 0, alpha = 0;
 };
-struct RgbBytes {
-  uint8_t r = 0, g = 0, b = 0;
-};
-struct RgbaBytes {
-  uint8_t r = 0, g = 0, b = 0, a = 0;
-};
 // h in degrees 0 … 360
 struct Hsv {
   float h = 0, s = 0, v = 0;

@@ -281,12 +281,11 @@ static void* getPlace(void* group, PropertyDefinition const& property) {
 static void const* getPlace(void const* group, PropertyDefinition const& property) {
   return static_cast<char const*>(group) + property.dataOffset;
 }
-bool GroupTypeDefinition::areValuesEqual(void const* a, void const* b) const {
+bool GroupTypeDefinition::valuesEqual(void const* a, void const* b) const {
   return std::all_of(mLayout.properties.begin(), mLayout.properties.end(), [&](auto const& property) {
     return property->storedType->valuesEqual(getPlace(a, *property), getPlace(b, *property));
   });
 }
-bool GroupTypeDefinition::valuesEqual(void const* a, void const* b) const { return areValuesEqual(a, b); }
 template<class Construct> void GroupTypeDefinition::constructAll(void* at, Construct const& construct) const {
   int done = 0;
   try {
@@ -341,7 +340,7 @@ SharedPtr<GroupTypeDefinition> GenericDataObject::getTypeDefinition() const {
 }
 bool GenericDataObject::areStoredValuesEqual(GenericDataObject const& other) const {
   if (getType() != other.getType()) return false;
-  return !getType() || getTypeDefinition()->areValuesEqual(getData(), other.getData());
+  return !getType() || getTypeDefinition()->valuesEqual(getData(), other.getData());
 }
 void GenericDataObject::assign(GenericDataObject const& other) {
   if (getType() != other.getType()) KESTAL_STOP();

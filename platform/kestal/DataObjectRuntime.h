@@ -241,7 +241,6 @@ class GroupTypeDefinition : public TypeDefinition {
  public:
   GroupTypeDefinition(String name, int version, GroupLayout&&);
   GroupLayout const& getLayout() const { return mLayout; }
-  bool areValuesEqual(void const*, void const*) const;
   bool valuesEqual(void const*, void const*) const override;
   void constructDefaultValue(void*) const override;
   void constructCopyValue(void*, void const*) const override;
@@ -260,7 +259,6 @@ class TypeDatabase {
   enum class RegistrationType : int { Group = 1 };
   struct ThreadContext {
     GroupLayoutRegistrar* registrar = nullptr;
-    TypeIndex groupType;
     ValueStorage* groupStorage = nullptr;
     static ThreadContext& get();
   };

@@ -12,7 +12,7 @@ class ISerializer;
 
 // what the class registry knows of an entity class
 struct EntityClassInfo {
-  TypeIndex pointerType, type;
+  TypeIndex type;
   bool (*test)(EntityHolder<Entity> const&);  // false for an empty holder
   template<class T> static EntityClassInfo make();
 };
@@ -55,8 +55,7 @@ template<class T, class... A> EntityHolder<T> makeEntity(A&&... arguments) {
   return EntityHolder<T>(std::move(entity));
 }
 template<class T> EntityClassInfo EntityClassInfo::make() {
-  return {TypeIndex::of<T*>(), TypeIndex::of<T>(),
-          [](EntityHolder<Entity> const& e) { return dynamic_cast<T*>(e.get()) != nullptr; }};
+  return {TypeIndex::of<T>(), [](EntityHolder<Entity> const& e) { return dynamic_cast<T*>(e.get()) != nullptr; }};
 }
 template<class T> String const& Entity::registerClass() {
   return registerClass(EntityClassInfo::make<T>(), [] { return EntityHolder<Entity>(makeEntity<T>()); });

@@ -16,10 +16,11 @@ enum class TaskNesting : int { Child = 0, Independent = 1 };  // Child counts in
 // ended. A worker that waits works on the awaited task and its children meanwhile.
 class Task : public EnableSharedFromThis<Task> {
  public:
+  enum State : int { New, Waiting, Ended, Failed, Running, GivenUp };  // failed: by an exception; given up: never ran
   virtual ~Task();
   virtual SharedPtr<Task> process() = 0;     // result: the task to go on with (itself allowed), empty = ready
   virtual bool isValidForExecution() const;  // true; asked once before process(), while the task's mutex is locked
-  int getState() const;  // 0 new, 1 waiting, 2 ended, 3 ended by an exception, 4 running, 5 given up: it never runs
+  int getState() const;
   void wait();
   bool waitFor(int64_t ms);  // true when it ended
 

@@ -7,9 +7,7 @@ namespace Kestal {
 
 namespace {
 
-enum TaskState : int { New = 0, Waiting = 1, Ended = 2, Failed = 3, Running = 4, GivenUp = 5 };
-
-bool isFinal(int state) { return state == Ended || state == Failed || state == GivenUp; }
+bool isFinal(int state) { return state == Task::Ended || state == Task::Failed || state == Task::GivenUp; }
 
 }
 

@@ -22,7 +22,6 @@ template<class T> void DataObjects::TypeDatabase::registerGroup(DataObjectBase* 
   auto definition = getGroupDefinition<T>();
   checkGroupDefinition(definition, TypeIndex::of<T>());
   storage.reset(definition, nullptr);
-  context.groupType = TypeIndex::of<T>();
   context.groupStorage = &storage;
 }
 

@@ -47,7 +47,7 @@ bool PropertyDefinition::setGroupOrObjectValueImpl(Storage& storage, T const& va
 
   GenericDataObject const& given = asGeneric(value);
   if (!given.getType() || !given.getType()->conformsTo(type)) return false;
-  if (static_cast<GroupTypeDefinition const&>(*type).areValuesEqual(stored, given.getData())) return false;
+  if (type->valuesEqual(stored, given.getData())) return false;
   BackingStore copy(type);
   copy.append(given.getData(), 1);
   void* target = getWritableValue(storage, *this);

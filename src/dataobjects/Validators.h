@@ -14,7 +14,6 @@ struct ValidatorParameter {
 // group type and unchanged after its making, so it may be asked from any thread.
 class IPropertyValidator : public Polymorphic, public Noncopyable, public EnableSharedFromThis<IPropertyValidator> {
  public:
-  explicit IPropertyValidator(SharedPtr<TypeDefinition> type) : mType(std::move(type)) {}
   virtual bool isValueAcceptable(void const* value) const = 0;
   virtual bool isValidatedValueEqualTo(void const* value, void const* other) const = 0;
   virtual void copyValidatedValue(void* target, void const* value) const = 0;
@@ -22,14 +21,10 @@ class IPropertyValidator : public Polymorphic, public Noncopyable, public Enable
   virtual SharedPtr<IPropertyValidator> makeCompoundValidator(SharedPtr<IPropertyValidator> const& other) = 0;
   virtual ArrayView<String const> getParameterNames() const = 0;
   virtual void const* getParameter(StringView name) const = 0;  // null: no such name
-
- private:
-  SharedPtr<TypeDefinition> mType;
 };
 
 template<class T> class PropertyValidator : public IPropertyValidator {
  public:
-  PropertyValidator() : IPropertyValidator(TypeDatabase::lookupNativeTypeDefinition(TypeIndex::of<T>())) {}
   bool isValueAcceptable(void const* value) const override { return isValueAcceptable(*static_cast<T const*>(value)); }
   bool isValidatedValueEqualTo(void const* value, void const* other) const override {
     return getValidatedValue(*static_cast<T const*>(value)) == *static_cast<T const*>(other);

@@ -23,7 +23,7 @@ template<class T> class SharedFutureTask : public Task {
   // false: the job was given up, the value will never come
   bool addInterest() {
     std::lock_guard lock(mMutex);
-    if (getState() == 5) return false;
+    if (getState() == GivenUp) return false;
     ++mInterest;
     return true;
   }
@@ -60,9 +60,9 @@ template<class T> class SharedFuture {
   explicit operator bool() const { return bool(mTask); }
   bool isDone() const {  // ended in whatever way
     int state = mTask->getState();
-    return state == 2 || state == 3 || state == 5;
+    return state == Task::Ended || state == Task::Failed || state == Task::GivenUp;
   }
-  bool isFinishedWithValue() const { return mTask->getState() == 2; }
+  bool isFinishedWithValue() const { return mTask->getState() == Task::Ended; }
   T const& get() const {  // waits; Exception when the job ended without a value
     mTask->wait();
     return *mTask->getResult();
@@ -84,7 +84,7 @@ template<class T> class Future : public SharedFuture<T> {
     auto& task = this->mTask;
     if (!task) return {};
     task->wait();
-    if (task->getState() != 2) return {};
+    if (task->getState() != Task::Ended) return {};
     Optional<T> value(std::move(*task->getResult()));
     *this = Future();
     return value;

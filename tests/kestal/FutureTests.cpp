@@ -17,7 +17,7 @@ class FutureJobs : public testing::Test {
       return 0;
     });
     scheduler.submit(gate, TaskPriority::Normal, TaskNesting::Independent);
-    while (gate->getState() != 4) std::this_thread::yield();
+    while (gate->getState() != Task::Running) std::this_thread::yield();
   }
   void open() {
     isOpen = true;
@@ -51,7 +51,7 @@ TEST_F(FutureJobs, RunOnlyWhenSomebodyWantsTheValue) {
   EXPECT_EQ(wanted.get() + revived.get(), 1 + 2);
   unwantedTask->wait();
   EXPECT_EQ(runs, 2);
-  EXPECT_EQ(unwantedTask->getState(), 5);
+  EXPECT_EQ(unwantedTask->getState(), Task::GivenUp);
   EXPECT_FALSE(unwantedRef.lock());
 }
 

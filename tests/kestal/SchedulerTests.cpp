@@ -12,8 +12,6 @@ using namespace Kestal;
 
 namespace {
 
-enum State { New = 0, Waiting = 1, Ended = 2, Failed = 3, Running = 4, GivenUp = 5 };
-
 class Job : public Task {
  public:
   explicit Job(std::function<SharedPtr<Task>(Job&)> work) : mWork(std::move(work)) {}
@@ -43,7 +41,7 @@ class Blocker {
           while (!mIsOpen) std::this_thread::yield();
         })) {
     submit(scheduler, mJob);
-    while (mJob->getState() != Running) std::this_thread::yield();
+    while (mJob->getState() != Task::Running) std::this_thread::yield();
   }
   ~Blocker() {
     mIsOpen = true;
@@ -84,7 +82,7 @@ TEST(Scheduler, RunsEveryTaskOnceAndWaitsForChildren) {
   for (std::thread& thread : submitters) thread.join();
   for (int i = 0; i < 2000; ++i) {
     jobs[i]->wait();
-    ASSERT_EQ(jobs[i]->getState(), Ended);
+    ASSERT_EQ(jobs[i]->getState(), Task::Ended);
     for (int j = 0; j < 10; ++j) ASSERT_EQ(runs[i * 10 + j], 1);
   }
 }
@@ -144,7 +142,7 @@ TEST(Scheduler, GoesOnWithTheReturnedTask) {
   early.join();
   EXPECT_EQ(steps, 3);
   EXPECT_TRUE(hasFollowed);
-  EXPECT_EQ(next->getState(), Ended);
+  EXPECT_EQ(next->getState(), Task::Ended);
   EXPECT_THROW(submit(scheduler, first), StopException);
 }
 
@@ -154,8 +152,8 @@ TEST(Scheduler, AFailureIsTheTasksOwn) {
   auto parent = makeJob([&] { submit(scheduler, child, TaskNesting::Child); });
   submit(scheduler, parent);
   parent->wait();
-  EXPECT_EQ(child->getState(), Failed);
-  EXPECT_EQ(parent->getState(), Ended);
+  EXPECT_EQ(child->getState(), Task::Failed);
+  EXPECT_EQ(parent->getState(), Task::Ended);
 }
 
 TEST(Scheduler, RunsHigherPriorityFirstAndElseInOrder) {
@@ -187,14 +185,14 @@ TEST(Scheduler, ShutdownGivesUpWaitingTasks) {
   scheduler.shutdown();
   waiter.join();
   submit(scheduler, late);
-  EXPECT_EQ(running->getState(), Ended);
-  EXPECT_EQ(waiting->getState(), GivenUp);
-  EXPECT_EQ(late->getState(), GivenUp);
+  EXPECT_EQ(running->getState(), Task::Ended);
+  EXPECT_EQ(waiting->getState(), Task::GivenUp);
+  EXPECT_EQ(late->getState(), Task::GivenUp);
 
   scheduler.startup();
   submit(scheduler, revived);
   revived->wait();
-  EXPECT_EQ(revived->getState(), Ended);
+  EXPECT_EQ(revived->getState(), Task::Ended);
 }
 
 TEST(Scheduler, WorkerIndicesStayDense) {
@@ -225,5 +223,5 @@ TEST(Scheduler, WaitForEndsInTime) {
   auto job = makeJob([] {});
   submit(scheduler, job);
   EXPECT_FALSE(job->waitFor(5));
-  EXPECT_EQ(job->getState(), Waiting);
+  EXPECT_EQ(job->getState(), Task::Waiting);
 }
