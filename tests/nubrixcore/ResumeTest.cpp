@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <filesystem>
 #include <thread>
 
@@ -60,7 +62,8 @@ TEST_F(CoreTest, InterruptionsDoNotChangeTheImage) {
 
 // A render that is stopped, stored, loaded elsewhere and continued ends with the same sums.
 TEST_F(CoreTest, ResumedRenderEqualsOneNeverStopped) {
-  std::string file = (std::filesystem::temp_directory_path() / "nubrix-core-resume.exr").string();
+  std::string file =
+      (std::filesystem::temp_directory_path() / ("nubrix-core-resume-" + std::to_string(getpid()) + ".exr")).string();
   auto stopped = createCore(), resumed = createCore();
   for (auto const& target : {core, stopped, resumed}) {
     addFloorAndLight(*target);

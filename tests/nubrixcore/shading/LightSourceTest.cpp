@@ -143,18 +143,26 @@ TEST_F(LightSourceTest, CatcherShowsItsBackdropAndShadows) {
 
 TEST_F(LightSourceTest, MediumSwallowsByItsLength) {
   core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
-  auto mist = makeNative([](auto& m) {
-    auto medium = makeEntity<SimpleMediumParams>();
-    medium->data.attenuationColor = MaterialMapSlot(Rgb(0.5f, 0.25f, 1));
-    medium->data.attenuationDist = 2;
-    m.medium = EntityHolder<IMediumParams>(medium);
-    m.common.edit()->opacity = MaterialMapSlot(0.f);
-  });
-  add(*core, makeEntity<SphereObject>(), mist);
+  auto makeMist = [](MaterialMapSlot const& color) {
+    return makeNative([&](auto& m) {
+      auto medium = makeEntity<SimpleMediumParams>();
+      medium->data.attenuationColor = color;
+      medium->data.attenuationDist = 2;
+      m.medium = EntityHolder<IMediumParams>(medium);
+      m.common.edit()->opacity = MaterialMapSlot(0.f);
+    });
+  };
+  add(*core, makeEntity<SphereObject>(), makeMist(MaterialMapSlot(Rgb(0.5f, 0.25f, 1))));
   Rgb color = render();
   EXPECT_NEAR(color.r, 0.5f, 0.01f);
   EXPECT_NEAR(color.g, 0.25f, 0.01f);
   EXPECT_NEAR(color.b, 1, 0.01f);
+
+  core->getScene().clear();
+  core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+  MaterialMapSlot const mapped(Rgb(1, 1, 1), EntityHolder<IMap>(makeEntity<PatchySky>()));
+  add(*core, makeEntity<SphereObject>(), makeMist(mapped));
+  EXPECT_NEAR(render().g, 1 / float(M_PI), 0.01f) << "the only map of the material";
 }
 
 TEST_F(LightSourceTest, RaysSeeTheirOwnMaterialAndMap) {
