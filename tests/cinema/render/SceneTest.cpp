@@ -1,14 +1,18 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 
 #include "TestHost.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
 #include "cinema/C4DNoise.h"
 #include "cinema/Memory.h"
 #include "cinema/PolygonObject.h"
 #include "cinema/RayScene.h"
 #include "cinema/RenderData.h"
+#include "cinema/ShaderSampling.h"
 
 // What renderers get to see of a document.
 
@@ -91,6 +95,29 @@ TEST(Scene, InstancesShareTheirSource) {
   // A copy of a record is a foreign one.
   const RayObject copy = source;
   EXPECT_EQ(VolumeData::GetObjectNumber(nullptr, &copy), -1);
+}
+
+TEST(Scene, VertexMapsFollowInstances) {
+  const DocumentPointer document = Parse(Document(
+      Mesh("source") + R"(, { "type": 5126, "pos": [0,50,0], "params": { "1001": { "link": "source" }, "1002": 1 } })",
+      R"(, "materials": [ { "type": 5703, "shaders": [ { "type": 1011137 } ] } ])"));
+  VertexMapTag* map = VertexMapTag::Alloc(3);
+  std::copy_n(std::array{0.f, 1.f, 0.f}.begin(), 3, map->EditData());
+  document->GetFirstObject()->InsertTag(map);
+  BaseShader* shader = document->GetFirstMaterial()->GetFirstShader();
+  shader->GetDataInstance()->SetLink(1001, map);
+  ASSERT_EQ(shader->InitRender(InitRenderStruct(document.get())), InitRenderResult::Ok);
+
+  const ScenePointer scene = Build(document.get());
+  VolumeData* vd = scene->GetVolumeData(0);
+  ChannelData point{};
+  point.vd = vd;
+  for (Int32 object : {0, 1}) {
+    vd->hitObject = scene->objects[object];
+    vd->hit = RayHitID(object, 0, false);
+    vd->position = scene->objects[object]->transformation * Vector(0, 25, 0);
+    EXPECT_NEAR(shader->Sample(&point).x, 0.25, 1e-6) << object;
+  }
 }
 
 TEST(Scene, AHiddenSourceLendsItsMeshToItsFirstInstance) {

@@ -8,6 +8,7 @@
 #include "cinema/VolumeData.h"
 #include "cinema/src/nodes/ParameterTable.h"
 #include "cinema/src/nodes/ShaderInputs.h"
+#include "cinema/src/render/TriangleWeights.h"
 
 namespace {
 using namespace Table;
@@ -191,12 +192,14 @@ class VertexMapData : public InputShaderData {
     for (Int32 corner : corners)
       if (corner < 0 || corner >= std::min(mCount, hit->pointCount)) return white;
 
-    Vector const a = hit->points[corners[0]], ab = hit->points[corners[1]] - a, ac = hit->points[corners[2]] - a;
-    Vector const at = point->vd->position - a, normal = Cross(ab, ac);
-    Float const area = normal.GetSquaredLength();
-    if (area <= 0) return white;
-    Float const v = Dot(Cross(at, ac), normal) / area, w = Dot(Cross(ab, at), normal) / area;
-    return white * (mWeights[corners[0]] * (1 - v - w) + mWeights[corners[1]] * v + mWeights[corners[2]] * w);
+    Vector const& position = point->vd->position;
+    Vector const& first = hit->points[corners[0]];
+    Vector weights;
+    if (!GetTriangleWeights(first, hit->points[corners[1]], hit->points[corners[2]],
+                            hit->instance ? hit->instance->reverse * position : position, weights))
+      return white;
+    return white *
+           (mWeights[corners[0]] * weights.x + mWeights[corners[1]] * weights.y + mWeights[corners[2]] * weights.z);
   }
   BaseObject const* mObject = nullptr;
   std::shared_ptr<void const> mKept;

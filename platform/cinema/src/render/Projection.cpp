@@ -7,6 +7,7 @@
 
 #include "cinema/PolygonObject.h"
 #include "cinema/VolumeData.h"
+#include "cinema/src/render/TriangleWeights.h"
 
 namespace {
 enum Projection : Int32 {
@@ -51,16 +52,6 @@ Bool ProjectThroughCamera(const TexData& tex, const Vector& position, Vector& uv
   return true;
 }
 
-// How much each corner of the triangle counts at a point of its plane.
-Bool GetWeights(const Vector& a, const Vector& b, const Vector& c, const Vector& point, Vector& weights) {
-  const Vector normal = Cross(b - a, c - a);
-  const Float area = normal.GetSquaredLength();
-  if (!(area > 0)) return false;
-  const Float second = Dot(Cross(point - a, c - a), normal) / area, third = Dot(Cross(b - a, point - a), normal) / area;
-  weights = {1 - second - third, second, third};
-  return true;
-}
-
 // The UVWs of the hit polygon at a point.
 Bool ProjectUvw(const VolumeData& vd, Int32 channel, const RayHitID& hit, Vector position, Vector& uvw) {
   const RayObject* object = VolumeData::GetObjectOfHit(&vd, hit);
@@ -74,7 +65,7 @@ Bool ProjectUvw(const VolumeData& vd, Int32 channel, const RayHitID& hit, Vector
   const std::array triangle = hit.IsSecond() ? std::array{0, 2, 3} : std::array{0, 1, 2};
   Vector weights, uvws[4];
   const auto point = [&](Int32 k) { return object->points[points[triangle[k]]]; };
-  if (!GetWeights(point(0), point(1), point(2), position, weights)) return false;
+  if (!GetTriangleWeights(point(0), point(1), point(2), position, weights)) return false;
   vd.GetUvws(object, set, polygon, uvws);
   uvw = uvws[triangle[0]] * weights.x + uvws[triangle[1]] * weights.y + uvws[triangle[2]] * weights.z;
   return true;
