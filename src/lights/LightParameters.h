@@ -20,3 +20,16 @@ enum ShapeCode : Int32 { Rectangle = 0, Disc = 1, Cap = 10, Sphere = 20, Cube = 
 constexpr double DefaultOpening = 1.5707963267948966;
 
 }
+
+// Host types of the plug-in's own objects that give light.
+namespace Kestal::Nubrix::LightType {
+constexpr Int32 Light = 1032104, Sun = 1032153, Sky = 1053478;
+}
+
+// Parameters of the host's light object and two of its kinds.
+namespace Kestal::Nubrix::HostLightParameter {
+constexpr Int32 Colour = 90000, Brightness = 90001, Kind = 90002, Shadow = 90003, ConeAngle = 90011, Falloff = 90025;
+constexpr Int32 OneSided = 100007, Width = 100010, Height = 100011, Depth = 100012, ShapeLink = 100014,
+                AreaShape = 100015;
+enum Kinds : Int32 { Spot = 1, Area = 8 };
+}

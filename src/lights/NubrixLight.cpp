@@ -435,9 +435,8 @@ BaseObject* NubrixLight::GetVirtualObjects(BaseObject* object, HierarchyHelp* he
   ConstContainerWrapper const container = getContainer();
   if (!container) return light;
 
-  constexpr Int32 COLOUR = 90000, TYPE = 90002, SHADOW = 90003, CONE_ANGLE = 90011;
-  constexpr Int32 AREA_LIGHT = 8, SPOT = 1, HARD_SHADOW = 2, ONE_SIDED = 100007, AREA_SHAPE = 100015;
-  constexpr Int32 AREA_SIZES[] = {100010, 100011, 100012};
+  namespace Host = HostLightParameter;
+  constexpr Int32 HARD_SHADOW = 2, AREA_SIZES[] = {Host::Width, Host::Height, Host::Depth};
   constexpr struct {
     Int32 shape, hostShape, sizes[3];
   } AREA_LIGHTS[] = {{Rectangle, 1, {SizeX, SizeY, 0}},
@@ -448,23 +447,24 @@ BaseObject* NubrixLight::GetVirtualObjects(BaseObject* object, HierarchyHelp* he
   int const shape = lightType(container);
   for (auto const& area : AREA_LIGHTS) {
     if (area.shape != shape) continue;
-    target.SetInt32(TYPE, AREA_LIGHT);
-    target.SetInt32(AREA_SHAPE, area.hostShape);
+    target.SetInt32(Host::Kind, Host::Area);
+    target.SetInt32(Host::AreaShape, area.hostShape);
     for (int i = 0; i < 3; ++i)
       if (area.sizes[i]) target.SetFloat(AREA_SIZES[i], container->GetFloat(area.sizes[i]));
   }
-  if (shape == Rectangle || shape == Disc) target.SetBool(ONE_SIDED, !container->GetBool(TwoSided));
+  if (shape == Rectangle || shape == Disc) target.SetBool(Host::OneSided, !container->GetBool(TwoSided));
   if (shape == Cap) {
-    target.SetInt32(TYPE, SPOT);
-    target.SetFloat(CONE_ANGLE, container->GetFloat(Opening));
+    target.SetInt32(Host::Kind, Host::Spot);
+    target.SetFloat(Host::ConeAngle, container->GetFloat(Opening));
   }
 
   constexpr Int32 GENERAL_SWITCHES[] = {90006, 90007, 90008};
   for (Int32 const id : GENERAL_SWITCHES) target.SetInt32(id, 0);
-  target.SetInt32(SHADOW, HARD_SHADOW);
+  target.SetInt32(Host::Shadow, HARD_SHADOW);
   constexpr double DARKEST = 1e-4;
   ::Vector const color = Converter::toVector(getColor());
-  target.SetVector(COLOUR, color.GetSquaredLength() < DARKEST * DARKEST ? ::Vector(DARKEST, DARKEST, DARKEST) : color);
+  target.SetVector(Host::Colour,
+                   color.GetSquaredLength() < DARKEST * DARKEST ? ::Vector(DARKEST, DARKEST, DARKEST) : color);
   constexpr Int32 HIDDEN = 1;
   if (!container->GetBool(ShowInViewport)) light->SetEditorMode(HIDDEN);
   return light;

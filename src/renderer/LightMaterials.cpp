@@ -15,10 +15,6 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-namespace HostLightParameter {
-constexpr int Colour = 90000, Brightness = 90001, Falloff = 90025, Width = 100010, Height = 100011, OneSided = 100007;
-}
-
 EntityHolder<Io::IesLight> readIesLight(Filename const& documentPath, Filename const& file) {
   Io::C4DFileInputStream stream(documentPath, file);
   if (Io::C4DFileInputStream::hasAccessibleFilePath(stream.getFilePath()))

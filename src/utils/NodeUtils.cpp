@@ -6,6 +6,7 @@
 #include "cinema/C4DThread.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
+#include "lights/LightParameters.h"
 #include "materials/utils/MaterialImporter.h"
 #include "plugin/HostVersion.h"
 #include "plugin/MaterialPlugin.h"
@@ -16,7 +17,6 @@ namespace Kestal::Nubrix {
 namespace {
 
 constexpr int LINKED_OBJECT = 1001;  // of an instance object
-constexpr int LIGHT_OBJECT = 1032104, SUN_OBJECT = 1032153, SKY_OBJECT = 1053478;
 
 BaseObject* getInstanceTarget(BaseObject& instance, BaseDocument const* document) {
   return static_cast<BaseObject*>(instance.GetDataInstance()->GetLink(LINKED_OBJECT, document, NodeType::Object));
@@ -28,7 +28,7 @@ BaseObject* getInstanceTarget(BaseObject& instance, BaseDocument const* document
 
 bool emitsLight(BaseObject* object) {
   if (!object) return false;
-  for (int type : {LIGHT_OBJECT, SUN_OBJECT, Olight, Osky, SKY_OBJECT})
+  for (int type : {LightType::Light, LightType::Sun, Olight, Osky, LightType::Sky})
     if (object->IsInstanceOf(type)) return true;
   for (BaseTag* tag = object->GetFirstTag(); tag; tag = tag->GetNext())
     if (tag->IsInstanceOf(NodeType::TextureTag) && emitsLight(static_cast<TextureTag*>(tag)->GetMaterial()))

@@ -3,11 +3,9 @@
 #include <utility>
 
 #include "cinema/BaseObject.h"
+#include "lights/LightParameters.h"
 
 namespace Kestal::Nubrix {
-
-constexpr int LIGHT_OBJECT = 1032104, SUN_OBJECT = 1032153;  // the plug-in's own
-constexpr int HOST_AREA_LIGHT = 8;
 
 ManualRayLight::ManualRayLight(RayLight const* borrowed) : mLight(const_cast<RayLight*>(borrowed)) {
   if (!mLight) return;
@@ -75,18 +73,18 @@ void ManualRayLight::updateCacheParentsAndType() {
   mTopObject = mLight->link;
   mLightObject = nullptr;
   for (BaseObject* above = mTopObject; above && (above = above->GetCacheParent());) {
-    if (above->IsInstanceOf(LIGHT_OBJECT)) mLightObject = above;
+    if (above->IsInstanceOf(LightType::Light)) mLightObject = above;
     mTopObject = above;
   }
   if (!mLightObject) mLightObject = mTopObject;
 
   int const type = mLightObject ? mLightObject->GetType() : 0;
-  if (type == LIGHT_OBJECT)
+  if (type == LightType::Light)
     mKind = Kind::Geometry;
-  else if (type == SUN_OBJECT)
+  else if (type == LightType::Sun)
     mKind = Kind::Sun;
   else
-    mKind = mLight->type == HOST_AREA_LIGHT ? Kind::Geometry : Kind::Shader;
+    mKind = mLight->type == HostLightParameter::Area ? Kind::Geometry : Kind::Shader;
 }
 
 }
