@@ -56,7 +56,7 @@ struct CopyIntervals {
 }
 
 Int32 RenderVP::Execute(BaseVideoPost* videoPost, VideoPostStruct* call) {
-  Kestal::Nubrix::ExchangeRegister::rendererExecute(*call);
+  ExchangeRegister::rendererExecute(*call);
   switch (call->phase) {
     case ::RenderPhase::FrameSequence:
       if (call->open) return onFrameSequenceStart(videoPost, call);

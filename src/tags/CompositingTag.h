@@ -2,12 +2,14 @@
 
 #include "cinema/BaseTag.h"
 #include "cinema/RayTypes.h"
+#include "cinema/TagData.h"
 #include "foundation/FlatSet.h"
 #include "foundation/Optional.h"
 #include "materials/utils/MaterialRayVisibility.h"
+#include "plugin/BasePlugin.h"
 
 // The tag that says which rays see an object. The renderer's own tag is not built yet: the host's governs.
-class CompositingTag {
+class CompositingTag : public NubrixNodePlugin<CompositingTag, TagData, 1036017> {
  public:
   static BaseTag* GetCompositing(BaseObject*);  // on the object or a cache parent; or null
   static Kestal::Nubrix::MaterialRayVisibility getVisibility(BaseTag const*, Kestal::Nubrix::CastShadowsHandling);
@@ -16,4 +18,5 @@ class CompositingTag {
     Kestal::Optional<bool> flag;
   };
   static BufferIds GetObjectBufferIDs(BaseTag const*);
+  void OverrideVisibility(RayObject&) const {}  // of this tag over the host's switches
 };
