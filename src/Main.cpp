@@ -6,10 +6,13 @@
 #include "kestal/MainThread.h"
 #include "plugin/HostVersion.h"
 #include "plugin/Plugin.h"
+#include "plugin/PythonInterface.h"
 #include "renderer/RenderVP.h"
 #include "renderer/tr/TeamRenderHandler.h"
 #include "utils/LazyLoad.h"
 #include "utils/Logging.h"
+#include "utils/PictureViewer.h"
+#include "utils/SystemHooks.h"
 
 using Kestal::Nubrix::getNubrixPlugin;
 
@@ -106,10 +109,16 @@ Bool PluginMessage(Int32 id, void* data) {
       if (gLibrariesInitialized) PluginInitialization::enhanceMenu();
       return true;
     case HostMessage::PythonStarted:
+      if (gLibrariesInitialized) PythonInterface::initialize();
+      return true;
     case HostMessage::PythonEnds:
-      return true;  // the Python modules are not built yet
+      if (gLibrariesInitialized) PythonInterface::release();
+      return true;
     case HostMessage::MainWindowChanged:
-      if (gLibrariesInitialized) getNubrixPlugin()->resetMainWindowHandle();
+      if (gLibrariesInitialized) {
+        getNubrixPlugin()->resetMainWindowHandle();
+        SystemHooks::restoreNubrixWindows();
+      }
       return true;
     case HostMessage::TeamRenderClient: {
       auto* message = static_cast<BaseContainer*>(data);
@@ -119,7 +128,12 @@ Bool PluginMessage(Int32 id, void* data) {
     case HostMessage::InterfaceReady:
       if (gLibrariesInitialized) {
         getNubrixPlugin()->resetMainWindowHandle();
-        if (getNubrixPlugin()->isUiAllowed()) PluginInitialization::initializeMenuShortcuts();
+        if (getNubrixPlugin()->isUiAllowed()) {
+          PluginInitialization::initializeMenuShortcuts();
+          // Not inside the message: the host is still busy with its own start.
+          Kestal::executeInMainThread(&Kestal::Nubrix::PictureViewerUtils::initializeSystem,
+                                      Kestal::MainThreadFlag::Deferred);
+        }
       }
       return true;
     default:

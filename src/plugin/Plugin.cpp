@@ -8,13 +8,16 @@
 #include "kestal/LibQt.h"
 #include "kestal/Scheduler.h"
 #include "kestal/Str.h"
+#include "plugin/PluginApiImplementation.h"
 #include "plugin/PluginInfo.h"
+#include "qt/QtSetup.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "utils/Logging.h"
 #include "utils/Utils.h"
+#include "utils/debugging/RayObjectLister.h"
 
 namespace Kestal::Nubrix {
 
@@ -46,17 +49,23 @@ NubrixPlugin* getNubrixPlugin() {
 }
 
 void NubrixPlugin::initialize() {
+  Io::Path resources;
+  Converter::convertPath(GeGetPluginResourcePath(), resources);
+  setupQtPluginsPath(resources);
   LibQt::startup("Nubrix for Cinema 4D", LibWx::ApplicationType::HostPlugin, QT_ATTRIBUTES);
   Ui::startup(makeSharedPtr<Cinema4DApplicationContext>());
+  setC4DApplicationStyleForQt();
   // The first of its phase, so the scheduler stops after everything else that ends with the host's activity.
   registerFinalizer([] { Scheduler::highPriorityInstance()->shutdown(); }, PluginFinalizerPhase::ActivityEnd);
 
   mUiAllowed = PluginInfo::getCinemaRuntimeInfo().isUiAllowed();
   globalSession = makeSharedPtr<RenderSession>(true);
   frameBuffer = WxFrameBuffer::constructInstance();
+  registerPluginApi();
   mMemoryChecker.reset(new LowSystemMemoryChecker(MEMORY_CHECK_PERIOD_MS));
   mMemoryChecker->start(&lowSystemMemoryCallback);
   mThreadDeleter.reset(new ThreadDeleter);
+  mRayObjectLister.reset(new RayObjectLister);
 }
 
 void NubrixPlugin::registerFinalizer(Function<void()> function, PluginFinalizerPhase phase) {
@@ -69,11 +78,14 @@ void NubrixPlugin::registerDescription(int id, char const* name) {
 
 void NubrixPlugin::finalizeEarly() {
   if (globalSession) globalSession->finalize(RenderSession::FinalizeFlag::ClearGlobalScene);
+  runFinalizers(PluginFinalizerPhase::ActivityEnd);
+}
+
+// Newest first, each once; those of later phases wait.
+void NubrixPlugin::runFinalizers(PluginFinalizerPhase last) {
   for (int i = mFinalizers.size(); i-- > 0;) {
-    auto& [phase, function] = mFinalizers[i];
-    if (phase != PluginFinalizerPhase::ActivityEnd || !function) continue;
-    function();
-    function = {};
+    if (mFinalizers[i].first > last) continue;
+    if (Function<void()> const finalizer = std::exchange(mFinalizers[i].second, {})) finalizer();
   }
 }
 
@@ -81,9 +93,9 @@ void NubrixPlugin::finalize() {
   if (mMemoryChecker) mMemoryChecker->stop();
   mMemoryChecker.reset();
   mThreadDeleter.reset();
+  mRayObjectLister.reset();
   mWindows.clear();
-  for (int i = mFinalizers.size(); i-- > 0;)
-    if (mFinalizers[i].second) mFinalizers[i].second();
+  runFinalizers(PluginFinalizerPhase::PluginEnd);
   mFinalizers = {};
 
   frameBuffer.reset();
@@ -120,11 +132,12 @@ void NubrixPlugin::resetMainWindowHandle() { mMainWindow = getMainC4DWindowHandl
 
 void NubrixPlugin::externalWindowCallback(WindowHandle handle, UiApplicationContext::WindowEvent event) {
   if (event == UiApplicationContext::WindowEvent::Opened) {
-    mWindows.push_back({handle});
+    mWindows.push_back({handle, WindowOrderingModifier::set(handle)});
     return;
   }
   for (int i = 0; i < mWindows.size(); ++i) {
     if (!(mWindows[i].handle == handle)) continue;
+    mWindows[i].ordering.unSet();
     mWindows.erase(i);
     return;
   }
@@ -149,7 +162,9 @@ String NubrixPlugin::getMemoryStatistics() {
 }
 
 void lowSystemMemoryCallback() {
-  if (GlobalRenderInterface::getRunningState() == GlobalRenderInterface::Idle && !CheckIsRunning(EDITOR_RENDER)) return;
+  bool const isRendering =
+      GlobalRenderInterface::isRunning(GlobalRenderInterface::RenderingCheckFlag::Any) || CheckIsRunning(EDITOR_RENDER);
+  if (!isRendering) return;
   constexpr int LOW_MEMORY = 10004;
   logMessage(
       ErrorMsg{"System is running low on RAM. You may experience excessive parsing times and/or crashes. You will "

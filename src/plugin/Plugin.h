@@ -10,9 +10,12 @@
 #include "plugin/BasePlugin.h"
 #include "plugin/PluginInitialization.h"
 #include "pulsaro/Protocol.h"
+#include "utils/SystemHooks.h"
 #include "utils/ThreadDeleter.h"
 
 namespace Kestal::Nubrix {
+
+class RayObjectLister;
 
 enum class PluginFinalizerPhase : int { ActivityEnd = 0, PluginEnd = 1 };
 enum class PluginStatus : int { CoreFailed = 0, PartsFailed = 1, Loaded = 2 };
@@ -33,6 +36,7 @@ class NubrixPlugin : public Noncopyable {
  public:
   struct Window {
     WindowHandle handle;
+    WindowOrderingModifier ordering;
   };
 
   void initialize();
@@ -56,19 +60,25 @@ class NubrixPlugin : public Noncopyable {
   bool isNubrixWindow(WindowHandle) const;
   Stack<Window> const& getNubrixWindows() const { return mWindows; }
   String getMemoryStatistics();
+  // null before `initialize` and after `finalize`
   ThreadDeleter* getThreadDeleter() const { return mThreadDeleter.get(); }
+  RayObjectLister* getRayObjectLister() const { return mRayObjectLister.get(); }
 
   SharedPtr<WxFrameBuffer> frameBuffer;
   SharedPtr<RenderSession> globalSession;
   Optional<Telemetry::RenderAppSessionProtocol> telemetryProtocol;
+  SharedPtr<Telemetry::PreviewBackend> telemetryPreview;  // what was reported, for the user to see
 
  private:
+  void runFinalizers(PluginFinalizerPhase last);
+
   FlatSet<int> mFailedIds;
   Stack<std::pair<PluginFinalizerPhase, Function<void()>>> mFinalizers;
   WindowHandle mMainWindow;
   Stack<Window> mWindows;
   AutoPtr<LowSystemMemoryChecker> mMemoryChecker;
   AutoPtr<ThreadDeleter> mThreadDeleter;
+  AutoPtr<RayObjectLister> mRayObjectLister;
   bool mUiAllowed = false;
 };
 NubrixPlugin* getNubrixPlugin();  // never null

@@ -14,7 +14,7 @@ void GlobalRenderInterface::unregisterPlugin() {}
 
 SharedPtr<RenderSession> GlobalRenderInterface::getSession() { return getNubrixPlugin()->globalSession; }
 
-int GlobalRenderInterface::getRunningState() { return gHostRenders > 0 ? HostRender : Idle; }
+int GlobalRenderInterface::getRunningState() { return gHostRenders > 0 ? int(RenderingCheckFlag::HostRender) : 0; }
 
 void GlobalRenderInterface::notifyRenderingState(RenderNotificationData const& data) {
   gHostRenders += data.start ? 1 : -1;

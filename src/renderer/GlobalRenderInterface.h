@@ -11,11 +11,21 @@ namespace Kestal::Nubrix {
 // host's.
 class GlobalRenderInterface : public CustomNubrixPlugin {
  public:
-  enum RunningState : int { Idle = 0, HostRender = 16 };
+  enum class RenderingCheckFlag : int {
+    FinalRender = 1,
+    Interactive = 2,
+    InteractiveViewport = 4,
+    TeamRender = 8,
+    HostRender = 16,  // not started here
+    Any = 31
+  };
   static bool registerPlugin();
   static void unregisterPlugin();
   static SharedPtr<RenderSession> getSession();
-  static int getRunningState();
+  static int getRunningState();  // one of the flags, 0 while nothing renders
+  static bool isRunning(Flags<RenderingCheckFlag> kinds) {
+    return bool(Flags<RenderingCheckFlag>(getRunningState()) & kinds);
+  }
   static void notifyRenderingState(RenderNotificationData const&);
 };
 
