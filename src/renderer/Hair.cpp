@@ -2,6 +2,7 @@
 
 #include "cinema/BaseObject.h"
 #include "cinema/NodeTypes.h"
+#include "renderer/MaterialPool.h"
 
 namespace Kestal::Nubrix {
 
@@ -16,6 +17,17 @@ bool Hair::isHair(BaseObject const& object) {
 bool Hair::isHair(RayObject const& object) {
   constexpr int POLYGONS = 3;
   return object.type == POLYGONS && object.link && isHair(*object.link);
+}
+
+BaseObject* Hair::getHair(RayObject const& ray) {
+  BaseObject* object = isHair(ray) ? ray.link : nullptr;
+  while (object && !object->IsInstanceOf(NodeType::Hair)) object = object->GetCacheParent();
+  return object;
+}
+
+// No ray object has strands yet: what has none shows the default material.
+EntityHolder<IMaterialHandle> Hair::createHairMaterial(MaterialPool& pool, ManualRayObject const&) {
+  return pool.getSpecialMaterial(Detail::MaterialPoolSpecialMaterial::Default, {}, MaterialFlag::Default, {}).material;
 }
 
 void Hair::initializeCompositingFlags(RayObject& object) {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "cinema/RayTypes.h"
-#include "kestal/Base.h"
+#include "dataobjects/IMaterialHandle.h"
 #include "nubrix/Forward.h"
 
 class BaseObject;
@@ -13,8 +13,14 @@ class Hair : public Polymorphic {
  public:
   static bool isHair(BaseObject const&);  // a hair object, or the dummy in its cache that stands for it in a render
   static bool isHair(RayObject const&);
+  static BaseObject* getHair(RayObject const&);  // the hair object that the ray object stands for; null: none
   static void initializeCompositingFlags(RayObject&);
   static void generateGeometry(RenderFrameData&) {}
+  static EntityHolder<IMaterialHandle> createHairMaterial(MaterialPool&, ManualRayObject const&);
+  // false: no hairs were generated for the object
+  static bool parseGeometry(VolumeData&, MaterialPool&, ManualRayObject const&, IGeometryGroup&, BaseThread*) {
+    return false;
+  }
 };
 
 }

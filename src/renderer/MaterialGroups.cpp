@@ -1,4 +1,6 @@
+#include "exchange/volumegrid/VolumeGridObject.h"
 #include "materials/maps/MaterialStackMaps.h"
+#include "renderer/Hair.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/utils/MaterialLayers.h"
 
@@ -35,8 +37,7 @@ EntityHolder<IMaterialHandle> createStackMaterial(MaterialPool& pool, AssignedLa
   };
   if (layers.size() == 1) return createLowest(SpecialMaterial::Default);
 
-  Flags<MaterialFlag> const layerFlags =
-      flags & ~(Flags(MaterialFlag::PropagationOff) | MaterialFlag::PropagationOn | MaterialFlag::KeepOpacity);
+  Flags<MaterialFlag> const layerFlags = flags & ~(Flags(MaterialFlag::Propagation) | MaterialFlag::KeepOpacity);
   ShaderMappingHelper const helper{&pool, MapProperties{0}};
   auto toAmount = [](EntityHolder<IMap> const& coverage) { return MaterialMapSlot(Rgb(1, 1, 1), coverage); };
   LayeredMtlData description;
@@ -84,6 +85,20 @@ EntityHolder<IMaterialHandle> MaterialPool::MaterialGroupCachedValue::getMateria
   return switchers.back().second;
 }
 
+// The group is built outside the lock. When another thread has built the same meanwhile, one of the two serves all.
+template<class Build>
+EntityHolder<IMaterialHandle> MaterialPool::getGroupMaterial(MaterialGroupKey const& key,
+                                                             MaterialRayVisibility const& visibility, Build build) {
+  MaterialGroupCache& cache = mMaterialGroups[int(MaterialGroupKey::Hasher()(key) % mMaterialGroups.size())];
+  {
+    std::lock_guard lock(cache.lock);
+    if (auto found = cache.groups.find(key); found != cache.groups.end()) return found->second.getMaterial(visibility);
+  }
+  MaterialGroupCachedValue group = build();
+  std::lock_guard lock(cache.lock);
+  return cache.groups.try_emplace(key, std::move(group)).first->second.getMaterial(visibility);
+}
+
 void MaterialPool::clearMaterialGroupCache() {
   for (MaterialGroupCache& cache : mMaterialGroups) {
     std::lock_guard lock(cache.lock);
@@ -105,7 +120,15 @@ EntityHolder<IMaterialHandle> MaterialPool::createMaterialGroup(ManualRayObject 
                                                                 int groupIndex, BaseThread* thread,
                                                                 Flags<MaterialFlag> flags) {
   RayObject const& ray = *object.getRayObject();
+  if (Hair::isHair(ray)) return Hair::createHairMaterial(*this, object);
   MaterialRayVisibility const visibility(ray);
+  if (VolumeGridObject::isVolumeGrid(ray.link))
+    return getGroupMaterial({ray.link}, visibility, [&] {
+      MaterialGroupCachedValue group;
+      group.materials[RayType::normal] = VolumeGridObject::createMaterial(*this, mDocument, thread, ray.link);
+      return group;
+    });
+
   AssignedPolygonMaterials const& assignment = assignments.distinctAssignments[groupIndex];
   ObjectOverride const override = getObjectOverride(ray);
 
@@ -126,17 +149,10 @@ EntityHolder<IMaterialHandle> MaterialPool::createMaterialGroup(ManualRayObject 
   uint32_t const overrideBits = override.applies | mOverride.keepDisplacement << 1 | mOverride.keepLightMaterials << 2 |
                                 mOverride.keepGlassMaterials << 3 | mOverride.keepForeignMaterials << 4;
   MaterialGroupKey const key{ray.textureLink, groupIndex, assignment, uint32_t(flags.getBits()), overrideBits};
-  MaterialGroupCache& cache = mMaterialGroups[int(MaterialGroupKey::Hasher()(key) % mMaterialGroups.size())];
-  {
-    std::lock_guard lock(cache.lock);
-    if (auto found = cache.groups.find(key); found != cache.groups.end()) return found->second.getMaterial(visibility);
-  }
-
-  MaterialGroupCachedValue group = buildMaterialGroup(ray, assignments, groupIndex, flags, override,
-                                                      getGroupDisplacement(ray, assignments, groupIndex, thread));
-  std::lock_guard lock(cache.lock);
-  // Another thread may have built the same meanwhile: one of the two serves all.
-  return cache.groups.try_emplace(key, std::move(group)).first->second.getMaterial(visibility);
+  return getGroupMaterial(key, visibility, [&] {
+    return buildMaterialGroup(ray, assignments, groupIndex, flags, override,
+                              getGroupDisplacement(ray, assignments, groupIndex, thread));
+  });
 }
 
 // Empty when no material displaces anything: there is nothing to replace.

@@ -17,7 +17,13 @@
 
 namespace Kestal::Nubrix {
 
-enum class MaterialFlag : int { PropagationOff = 1, PropagationOn = 2, KeepOpacity = 256, Default = 508 };
+enum class MaterialFlag : int {
+  PropagationOff = 1,
+  PropagationOn = 2,
+  Propagation = PropagationOff | PropagationOn,
+  KeepOpacity = 256,
+  Default = 508
+};
 enum class MaterialOverrideFlag : int {
   KeepDisplacement = 2,
   KeepLightMaterials = 4,
@@ -130,6 +136,8 @@ class MaterialPool : public Noncopyable {
   EntityHolder<IMaterialHandle> getNubrixLightMaterial(ManualRayLight const&, BaseObject const&);
   EntityHolder<IMaterialHandle> getCinemaLightMaterial(RayLight const*, BaseObject const*);
   void debugMapInMaterial(MaterialMapSlot, NativeMtlData&);
+  // Of the host's standard material; `notHostShaded`: its shaders are not initialised by the host.
+  RawMaterialData buildCinemaMaterial(BaseMaterial*, BaseThread*, bool notHostShaded);
 
   // Shaders
   EntityHolder<IMap> getShader(BaseShader*, BaseThread*, Flags<ShaderFlag>, MapProperties);
@@ -177,11 +185,16 @@ class MaterialPool : public Noncopyable {
   void detachAuxiliaryMaps();
   void detachSlotShaderFromContext(ShaderSlot&);
 
+  bool isConvertible(BaseMaterial const&) const;
+  bool translateMaterial(BaseMaterial&, BaseThread*, MaterialSlot&);
   void addDisplacement(MaterialSlot&) const;
   EntityHolder<IMaterialHandle> createSlotMaterial(MaterialSlot&) const;
   EntityHolder<IMaterialHandle> getMaterialInternal(BaseMaterial*, BaseThread*, MaterialRayVisibility,
                                                     Flags<MaterialFlag>, bool create, OptionalDisplacement const&);
   EntityHolder<IMap> buildShaderMap(BaseShader&, BaseThread*, ShaderSlot const&);
+  // Notes the nodes that a material or shader was built from, so that their edits rebuild it. Not built yet: no session
+  // is interactive.
+  template<class Node> void addDependenciesFor(Node&, Stack<BaseList2D*>& /* out */) {}
 
   BaseMaterialSlot const* findSubslot(SlotPath const&, int index) const;
   EntityHolder<IMaterialHandle> modifyMaterial(SlotPath const&, Flags<MaterialFlag>, OptionalDisplacement const&) const;
@@ -195,6 +208,8 @@ class MaterialPool : public Noncopyable {
   ObjectOverride getObjectOverride(RayObject const&) const;
   OptionalDisplacement getGroupDisplacement(RayObject const&, GeometryMaterialAssignmentsConverter const&,
                                             int groupIndex, BaseThread*);
+  template<class Build>
+  EntityHolder<IMaterialHandle> getGroupMaterial(MaterialGroupKey const&, MaterialRayVisibility const&, Build);
   MaterialGroupCachedValue buildMaterialGroup(RayObject const&, GeometryMaterialAssignmentsConverter const&,
                                               int groupIndex, Flags<MaterialFlag>, ObjectOverride const&,
                                               OptionalDisplacement const&);
@@ -203,7 +218,7 @@ class MaterialPool : public Noncopyable {
   mutable RecursiveLock mLock;  // shader slots
   BaseDocument* mDocument = nullptr;
   Flags<Flag> mFlags;
-  bool mUnsupportedAsDefault = false;
+  bool mUnsupportedAsDefault = false, mAllowImplicit = false;
   double mSceneScale = 1;
   int mColorProfile = 2;
   bool mLinearWorkflow = true;

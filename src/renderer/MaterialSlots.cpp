@@ -1,15 +1,15 @@
 #include "cinema/BaseObject.h"
 #include "cinema/NodeTypes.h"
+#include "conversion/scene/Conversion.h"
 #include "materials/utils/MaterialImporter.h"
 #include "plugin/MaterialPlugin.h"
-#include "renderer/MaterialPool.h"
+#include "renderer/RenderSession.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
 using SpecialMaterial = Detail::MaterialPoolSpecialMaterial;
-Flags<MaterialFlag> const PROPAGATION = Flags(MaterialFlag::PropagationOff) | MaterialFlag::PropagationOn;
 
 bool displacesItself(RawMaterialData const& data) {
   if (data.isLink()) return false;
@@ -51,23 +51,44 @@ MaterialPool::MaterialSlot& MaterialPool::getOrCreateMaterialSlot(BaseMaterial* 
     explicit Building(bool& flag) : flag(flag) { flag = true; }
     ~Building() { flag = false; }
   } const building(slot.building);
-  if (BaseNubrixMaterial const* builder = BaseNubrixMaterial::nubrixMaterialCast(material)) {
-    slot.data = builder->buildMaterial(material, this, thread);
-    slot.displacement = builder->buildDisplacement(material, this, thread);
+  bool const isTranslated = translateMaterial(*material, thread, slot);
+  if (isTranslated) {
     addDisplacement(slot);
     slot.material = createSlotMaterial(slot);
     mHasDisplacements |= slot.displacement.enabled.get() || displacesItself(slot.data);
-  } else if (!mUnsupportedAsDefault) {
-    // A host's material that nothing translates gets a look that says so.
-    SpecialMaterialSlot const& unsupported = mSpecialMaterials[int(SpecialMaterial::Unsupported)];
-    slot.data.data = unsupported.data;
-    slot.material = unsupported.material;
   }
-  if (!slot.material) {
-    slot.data.data = mMissingSlot.data.data;
-    slot.material = mMissingSlot.material;
+  if (!isTranslated || !slot.material) {
+    // What nothing translates gets a look that says so.
+    bool const isUnsupported = !isTranslated && !mUnsupportedAsDefault;
+    SpecialMaterialSlot const& special =
+        mSpecialMaterials[int(isUnsupported ? SpecialMaterial::Unsupported : SpecialMaterial::Default)];
+    slot.data.data = special.data;
+    slot.material = special.material;
   }
+  if (mFlags.has(Flag::Interactive)) addDependenciesFor(*material, slot.dependencies);
   return slot;
+}
+
+bool MaterialPool::isConvertible(BaseMaterial const& material) const {
+  return mAllowImplicit && Conversion::Factory::convertType(material) != 0;
+}
+
+// False: nothing translates materials of this type.
+bool MaterialPool::translateMaterial(BaseMaterial& material, BaseThread* thread, MaterialSlot& slot) {
+  if (BaseNubrixMaterial const* const own = BaseNubrixMaterial::nubrixMaterialCast(&material)) {
+    slot.data = own->buildMaterial(&material, this, thread);
+    slot.displacement = own->buildDisplacement(&material, this, thread);
+    return true;
+  }
+  bool const isPreview = mSession && mSession->isPreview();
+  if (!isPreview && isConvertible(material)) {
+    if (auto const task = Conversion::Factory::createImplicitTask(material, this, thread))
+      task->convert(slot.data, slot.displacement);
+    return true;
+  }
+  if (!material.IsInstanceOf(NodeType::StandardMaterial)) return false;
+  slot.data = buildCinemaMaterial(&material, thread, !mC4DHandledMaterials.contains(&material));
+  return true;
 }
 
 // A displacement that is on goes into the core's data.
@@ -136,7 +157,8 @@ EntityHolder<IMaterialHandle> MaterialPool::getMaterialInternal(BaseMaterial* ma
                                                                 MaterialRayVisibility visibility,
                                                                 Flags<MaterialFlag> flags, bool create,
                                                                 OptionalDisplacement const& displacement) {
-  if ((flags & PROPAGATION) == PROPAGATION) flags = flags & ~PROPAGATION;
+  if ((flags & MaterialFlag::Propagation) == MaterialFlag::Propagation)
+    flags = flags & ~Flags(MaterialFlag::Propagation);
   MaterialSlot const* slot = nullptr;
   if (material && material != mDefaultMaterial)
     slot = create ? &getOrCreateMaterialSlot(material, thread) : getMaterialSlot(material);
@@ -185,7 +207,7 @@ bool MaterialPool::preserveMaterial(BaseMaterial* material, bool keepGlass, bool
   if (!material) return false;
   if (mOverride.keepLightMaterials && material->IsInstanceOf(LIGHT_MATERIAL)) return true;
   BaseNubrixMaterial const* const own = BaseNubrixMaterial::nubrixMaterialCast(material);
-  if (keepForeign && !own) return true;
+  if (keepForeign && !own && !isConvertible(*material)) return true;
   if (!keepGlass) return false;
   return own ? own->isGlassMaterial()
              : material->IsInstanceOf(NodeType::StandardMaterial) && isCinemaGlassMaterial(material);

@@ -4,10 +4,6 @@
 
 namespace Kestal::Nubrix {
 
-namespace {
-Flags<MaterialFlag> const PROPAGATION_FLAGS = Flags(MaterialFlag::PropagationOff) | MaterialFlag::PropagationOn;
-}
-
 void setRaySwitcherMaterial(RaySwitcherMtlData& description, EntityHolder<IMaterialHandle> const& material,
                             RayType type) {
   if (type <= RayType::direct) description.material(type) = material;
@@ -48,7 +44,7 @@ EntityHolder<IMaterialHandle> MaterialPool::modifyMaterial(SlotPath const& path,
 
   CommonMtlData common = *slot.data.getMaterialCommonData();
   bool isChanged = false;
-  if (flags & PROPAGATION_FLAGS)
+  if (flags.has(MaterialFlag::Propagation))
     isChanged |= common.renderElementPropagation.set(
         flags.has(MaterialFlag::PropagationOff) ? RenderElementPropagation::All : RenderElementPropagation::None);
   if (!slot.data.hasImmutableChannels() && !flags.has(MaterialFlag::KeepOpacity) &&
@@ -70,7 +66,7 @@ EntityHolder<IMaterialHandle> MaterialPool::modifyLayers(SlotPath const& path, F
   if (BaseMaterialSlot const* base = findSubslot(path, 0))
     isChanged |= description.baseMaterial.set(modifyMaterial({base, &path}, flags, displacement));
 
-  Flags<MaterialFlag> const layerFlags = flags & ~PROPAGATION_FLAGS;
+  Flags<MaterialFlag> const layerFlags = flags & ~Flags(MaterialFlag::Propagation);
   if (layerFlags != MaterialFlag::Default) {
     auto const layers = description.layers.get();
     for (int i = 0; i < layers.size(); ++i) {

@@ -2,6 +2,7 @@
 #include "conversion/Converter.h"
 #include "materials/maps/C4DShaderMap.h"
 #include "materials/maps/SimpleMaps.h"
+#include "materials/shaders/ShaderExport.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"
 #include "utils/Logging.h"
@@ -60,6 +61,7 @@ EntityHolder<IMap> MaterialPool::getShader(BaseShader* shader, BaseThread* threa
   slot.flags = flags;
   slot.map = buildShaderMap(*shader, thread, slot);
   if (!slot.map) slot.map = mFallbackMap;
+  if (mFlags.has(Flag::Interactive)) addDependenciesFor(*shader, slot.dependencies);
   return slot.map;
 }
 
@@ -68,7 +70,10 @@ EntityHolder<IMap> MaterialPool::buildShaderMap(BaseShader& shader, BaseThread* 
   if (auto* replacement = BaseNubrixShaderReplacement::findReplacement(&shader, slot.properties))
     return replacement->buildMap(request, &shader);
   if (BaseNubrixShader* own = BaseNubrixShader::nubrixShaderCast(&shader)) return own->buildMap(request);
-  if (mFlags.has(Flag::NoHostShading)) return makeEntity<ExternalColorMixMap>(&shader, MixInfo());
+  if (mFlags.has(Flag::NoHostShading)) {
+    if (mFlags.has(Flag::ExportShaders)) return exportC4DShader(shader);
+    return makeEntity<ExternalColorMixMap>(&shader, MixInfo());
+  }
 
   auto const holder = makeSharedPtr<C4DShaderHolder>(shader, getPreparationData(mSharedTls), request);
   if (!holder->getShader() || holder->getInitResult() != InitRenderResult::Ok) {

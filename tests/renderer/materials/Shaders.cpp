@@ -74,6 +74,12 @@ TEST_F(ShaderSlots, PoolsThatDoNotRenderKeepTheShaderItself) {
   auto const placeholder = dynamicPointerCast<ExternalColorMixMap>(getMap(colour));
   ASSERT_TRUE(placeholder);
   EXPECT_EQ(placeholder->getShader(), colour);
+
+  // A scene for a renderer without the host must not keep anything that asks the host.
+  pool.initialize(document, Flags(MaterialPool::Flag::NoHostShading) | MaterialPool::Flag::ExportShaders);
+  EntityHolder<IMap> const exported = getMap(colour);
+  EXPECT_TRUE(exported);
+  EXPECT_FALSE(dynamicPointerCast<AbstractCinemaMap>(exported));
 }
 
 }
