@@ -3,6 +3,7 @@
 #include "cinema/BaseDraw.h"
 #include "nubrixcore/src/Cameras.h"
 #include "nubrixcore/testing/CoreTest.h"
+#include "renderer/newir/IrLinkTranslator.h"
 
 using Kestal::Nubrix::CameraModel;
 using Kestal::Nubrix::RenderSession;
@@ -69,3 +70,29 @@ TEST_P(Camera, AgreesWithTheHostsView) {
 }
 
 INSTANTIATE_TEST_SUITE_P(All, Camera, testing::ValuesIn(CAMERAS), [](auto const& info) { return info.param.name; });
+
+// An interactive render shows the copy of the camera that the user looks through.
+TEST_F(RenderTest, InteractiveRendersFollowTheUsersCamera) {
+  open(R"({ "type": 5103, "id": "cam" }, { "type": 5103 }, { "type": 5103 })");
+  BaseDraw const* view = document->GetRenderBaseDraw();
+  BaseObject* const copy = document->GetFirstObject()->GetNext();
+  auto& chosen = static_cast<CameraObject&>(*copy->GetNext());
+  VideoPostStruct call;
+  call.document = document;
+  Kestal::Nubrix::IrLinkTranslator links;
+  links.records.forward[&chosen] = copy;
+
+  Kestal::Nubrix::CameraHandler handler;
+  EXPECT_TRUE(handler.isDirty(chosen));
+  handler.overrideCamera(chosen);
+  EXPECT_TRUE(handler.overriddenCameraDiffers(call, links));
+  handler.useOverriddenCamera(call, links);
+  EXPECT_EQ(view->GetSceneCamera(document), copy);
+  EXPECT_FALSE(handler.overriddenCameraDiffers(call, links));
+
+  links.records.forward.clear();  // the editor camera has no copy
+  EXPECT_TRUE(handler.overriddenCameraDiffers(call, links));
+  handler.useOverriddenCamera(call, links);
+  EXPECT_EQ(view->GetSceneCamera(document), nullptr);
+  EXPECT_FALSE(handler.overriddenCameraDiffers(call, links));
+}

@@ -6,11 +6,11 @@
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
-#include "cinema/CustomData.h"
 #include "conversion/Converter.h"
 #include "conversion/MaterialConverter.h"
+#include "renderer/newir/IrLinkTranslator.h"
 #include "renderer/utils/CameraTagParameters.h"
-#include "utils/DocumentSettings.h"
+#include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {
 
@@ -18,6 +18,11 @@ namespace {
 
 constexpr int CAMERA_NAME = 968, INTERACTIVE = 812;  // core settings
 constexpr int CAMERA_DIRTY = Dirty::Matrix | Dirty::Data;
+
+BaseDraw* findRenderView(BaseDocument& document) {
+  BaseDraw* const view = document.GetRenderBaseDraw();
+  return view ? view : document.GetActiveView();
+}
 
 struct RenderCamera {
   BaseDraw* view = nullptr;
@@ -28,24 +33,12 @@ struct RenderCamera {
 
 RenderCamera findRenderCamera(BaseDocument& document) {
   RenderCamera camera;
-  camera.view = document.GetRenderBaseDraw();
-  if (!camera.view) camera.view = document.GetActiveView();
+  camera.view = findRenderView(document);
   if (!camera.view) return camera;
   camera.object = camera.view->GetSceneCamera(&document);
   camera.isEditorCamera = !camera.object;
   if (!camera.object) camera.object = camera.view->GetEditorCamera();
   return camera;
-}
-
-// Millimetres in one unit of the document.
-double getUnitScale(BaseDocument& document) {
-  using namespace DocumentSettings;
-  BaseContainer* settings = document.GetSettingsInstance(General);
-  auto* unit = settings ? static_cast<UnitScaleData*>(settings->FindCustomData(Unit, UnitType)) : nullptr;
-  if (!unit) return 1;
-  UnitScaleData millimetres;
-  millimetres.SetUnitScale(1, DOCUMENT_UNIT::Millimetre);
-  return CalculateTranslationScale(unit, &millimetres);
 }
 
 Dir normalise(Dir const& d) {
@@ -184,7 +177,7 @@ bool CameraHandler::updateCamera(VideoPostStruct const& call, ISettings& setting
       break;
     case CameraType::Perspective:
       data.createPerspective(position, target, up, float(geometry.fieldOfView), Handedness::Left);
-      applyDepthOfField(data, dof, sensor, getUnitScale(*call.document));
+      applyDepthOfField(data, dof, sensor, getDocumentToMmUnitScale(call.document));
       break;
     case CameraType::Cylindrical:
       data.projectionHeight = float(geometry.orthographicWidth);
@@ -257,6 +250,23 @@ void CameraHandler::overrideCamera(CameraObject& camera) {
   mCameraId = C4DNodeUuid(&camera);
   mOverrideCamera = &camera;
   mPostProcessing.updateActiveCamera(camera);
+}
+
+BaseObject* CameraHandler::findRenderedCamera(IrLinkTranslator const& links) const {
+  auto const pair = links.records.forward.find(mOverrideCamera.load());
+  return pair == links.records.forward.end() ? nullptr : static_cast<BaseObject*>(pair->second);
+}
+
+bool CameraHandler::overriddenCameraDiffers(VideoPostStruct const& call, IrLinkTranslator const& links) const {
+  BaseDraw const* view = findRenderView(*call.document);
+  if (!view) return false;
+  BaseObject const* shown = view->GetSceneCamera(call.document);
+  if (BaseObject const* wanted = findRenderedCamera(links)) return wanted != shown;
+  return shown && shown != view->GetEditorCamera();
+}
+
+void CameraHandler::useOverriddenCamera(VideoPostStruct const& call, IrLinkTranslator const& links) const {
+  if (BaseDraw* view = findRenderView(*call.document)) view->UseCamera(findRenderedCamera(links));
 }
 
 }

@@ -21,7 +21,9 @@ class CameraHandler : public Noncopyable {
   void setSnapshot(Matrix const&, int index);
   static Pos getSafeCameraTarget(Matrix const&, Pos const& position);
   bool isDirty(CameraObject&) const;
-  void overrideCamera(CameraObject&);
+  void overrideCamera(CameraObject&);  // of the user's document; an interactive render follows it
+  bool overriddenCameraDiffers(VideoPostStruct const&, IrLinkTranslator const&) const;  // from the one rendered
+  void useOverriddenCamera(VideoPostStruct const&, IrLinkTranslator const&) const;
 
   RenderRegionDescription const& getRegion() const { return mRegion; }
   MotionBlurProperties const& getMotionBlur() const { return mMotionBlur; }
@@ -30,6 +32,7 @@ class CameraHandler : public Noncopyable {
 
  private:
   ConstContainerWrapper getRenderSettings() const;
+  BaseObject* findRenderedCamera(IrLinkTranslator const&) const;  // the override camera's copy
 
   IScene* mScene = nullptr;
   BaseList2D const* mNode = nullptr;  // the renderer's

@@ -4,6 +4,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "conversion/Converter.h"
+#include "dialogs/ColorMappingDialog.h"
 #include "dialogs/WxFrameBuffer.h"
 #include "plugin/Plugin.h"
 #include "renderer/RenderParameters.h"
@@ -18,14 +19,6 @@ namespace {
 using Override = CameraPostProcessOverride;
 constexpr int HOST_WHITE_BALANCE = 1311, WHITE_BALANCE_ROW = 3, PHOTOGRAPHIC_ROW = 67;
 
-struct GroupName {
-  Override group;
-  char const* name;
-};
-constexpr GroupName GROUP_NAMES[] = {
-    {Override::Exposure, "exposure"},          {Override::ToneMapping, "tone mapping"},
-    {Override::Vignette, "vignette"},          {Override::BloomAndGlare, "bloom and glare"},
-    {Override::WhiteBalance, "white balance"}, {Override::Sharpening, "sharpening"}};
 struct TagSwitch {
   int id;
   Flags<Override> groups;
@@ -220,6 +213,7 @@ void CameraPostProcessingProperties::broadcastChanges() {
             properties.mCameraLink ? properties.mCameraLink->GetLink(document, NodeType::Object) : nullptr)
       properties.saveToCamera(static_cast<BaseObject*>(camera));
   }
+  ColorMappingDialog::reloadPostProcessData();
   WxFrameBuffer::getInstance()->reloadPostProcessingData();
   EventAdd();
   broadcastRecursionCheck = false;
@@ -242,14 +236,15 @@ void CameraPostProcessingProperties::disableByAnimation() {
 // "exposure, tone mapping and vignette"
 String CameraPostProcessingProperties::getOverridesNames() const {
   std::lock_guard lock(mLock);
-  Stack<char const*> names;
-  for (GroupName const& entry : GROUP_NAMES) {
-    bool const isPartOfToneMapping = entry.group == Override::WhiteBalance && mOverrides.has(Override::ToneMapping);
-    if (mOverrides.has(entry.group) && !isPartOfToneMapping) names.push_back(entry.name);
+  Stack<StringView> names;
+  for (GenericEnumItem const& group : enumItems<Override>()) {
+    auto const kind = Override(group.value);
+    bool const isPartOfToneMapping = kind == Override::WhiteBalance && mOverrides.has(Override::ToneMapping);
+    if (mOverrides.has(kind) && !isPartOfToneMapping) names.push_back(group.name);
   }
   String text;
   for (int i = 0; i < names.size(); ++i) {
-    text << String::fromAscii(names[i]);
+    text << names[i];
     int const following = names.size() - 1 - i;
     if (following) text << (following > 1 ? StringView(L", ") : StringView(L" and "));
   }

@@ -4,6 +4,7 @@
 
 #include "cinema/BaseDocument.h"
 #include "foundation/Array.h"
+#include "foundation/ExtendedEnum.h"
 #include "kestal/Locks.h"
 #include "nubrix/C4DNodeUuid.h"
 #include "nubrixcore/Settings.h"
@@ -19,6 +20,13 @@ enum class CameraPostProcessOverride : int {
   WhiteBalance = 16,
   Sharpening = 32
 };
+struct CameraPostProcessOverrideDefInternal {
+  static constexpr GenericEnumItem mData[] = {{1, L"exposure"},        {2, L"tone mapping"},   {4, L"vignette"},
+                                              {8, L"bloom and glare"}, {16, L"white balance"}, {32, L"sharpening"}};
+};
+constexpr ArrayView<GenericEnumItem const> enumItemsOf(CameraPostProcessOverride) {
+  return CameraPostProcessOverrideDefInternal::mData;
+}
 
 // A post-processing setting and the places where the user finds it; -1: not there.
 struct PostProcessPropertyInfo {

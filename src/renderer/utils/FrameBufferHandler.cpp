@@ -70,7 +70,7 @@ void FrameBufferHandler::initialize(VideoPostStruct& call, RenderRegionDescripti
   mSize = size;
   mRegion = region;
   if (!update || changed) mFrameBuffer->setSizeAndRegion(mSize, mRegion);
-  if (!update) buildPasses(*call.document, PassInitializationData::Type::Full);
+  if (!update) buildPasses(*call.document, PassInitializationData::InitializationType::Full);
   keepColorProfile(call.render->GetBuffer(MAIN_BUFFER, -1));
   initializeAfter(!update || changed ? makeSharedPtr<FrameChannelCopier::SharedData>(call.render, *this)
                                      : SharedPtr<FrameChannelCopier::SharedData>());
@@ -88,11 +88,11 @@ void FrameBufferHandler::initialize(MultipassBitmap& bitmap, BaseDocument const&
   allocateCopiers(Multipass::NubrixMultipassHook::getActiveMultipass(document));
   int layer = 1;
   for (FrameChannelCopier& copier : mCopiers) copier.allocBuffer(&bitmap, layer);
-  buildPasses(document, PassInitializationData::Type::CoreOnly);
+  buildPasses(document, PassInitializationData::InitializationType::CoreOnly);
   initializeAfter(makeSharedPtr<FrameChannelCopier::SharedData>(&bitmap, *this));
 }
 
-void FrameBufferHandler::buildPasses(BaseDocument const& document, PassInitializationData::Type type) {
+void FrameBufferHandler::buildPasses(BaseDocument const& document, PassInitializationData::InitializationType type) {
   mFrameBuffer->clearElements();
   if (Multipass::NubrixMultipassHook* passes = Multipass::NubrixMultipassHook::getActiveMultipass(document))
     passes->buildPasses(*mFrameBuffer, {mSession, type}, mCopiers);
@@ -113,16 +113,16 @@ int FrameBufferHandler::copy(BaseThread* thread, Flags<CopyFlag> flags) try {
   constexpr Flags<CopyFlag> ALL(30);
   bool const all = (flags & ALL) == ALL;
   VPBuffer* const mainBuffer = mCopiers[0].getMainBuffer();
-  VPBuffer* const selected = flags.has(CopyFlag::PvLayer) && mainBuffer ? mainBuffer->GetSelectedLayer() : nullptr;
-  int const displayed = flags.has(CopyFlag::VfbChannel) ? WxFrameBuffer::getInstance()->getDisplayedChannel() : -1;
+  VPBuffer* const selected = flags.has(CopyFlag::PV_LAYER) && mainBuffer ? mainBuffer->GetSelectedLayer() : nullptr;
+  int const displayed = flags.has(CopyFlag::VFB_CHANNEL) ? WxFrameBuffer::getInstance()->getDisplayedChannel() : -1;
   auto isWanted = [&](FrameChannelCopier const& copier) {
     if (all) return true;
-    if (copier.getPassIndex() < 0) return flags.has(CopyFlag::Beauty);
+    if (copier.getPassIndex() < 0) return flags.has(CopyFlag::BEAUTY);
     return copier.getPassIndex() == displayed || (selected && copier.getTarget() == selected);
   };
   for (FrameChannelCopier& copier : mCopiers)
     if (isWanted(copier))
-      if (int const result = copier.copy(thread, flags.has(CopyFlag::Preview))) return result;
+      if (int const result = copier.copy(thread, flags.has(CopyFlag::PREVIEW))) return result;
   return RenderResult::Ok;
 } catch (std::bad_alloc const&) { return RenderResult::Failed; }
 

@@ -13,12 +13,12 @@ namespace Kestal::Nubrix {
 class FrameBufferHandler : public Noncopyable {
  public:
   enum class CopyFlag : int {
-    Preview = 1,
-    Beauty = 2,
-    VfbChannel = 4,
-    PvLayer = 8,
-    AllPasses = 16,
-    ForceEnoughData = 32
+    PREVIEW = 1,
+    BEAUTY = 2,
+    VFB_CHANNEL = 4,
+    PV_LAYER = 8,
+    ALL_PASSES = 16,
+    FORCE_ENOUGH_DATA = 32
   };
 
   explicit FrameBufferHandler(RenderSession&);
@@ -47,7 +47,7 @@ class FrameBufferHandler : public Noncopyable {
  private:
   void fetchFrameBuffer();
   void keepColorProfile(MultipassBitmap* output);
-  void buildPasses(BaseDocument const&, Multipass::PassInitializationData::Type);
+  void buildPasses(BaseDocument const&, Multipass::PassInitializationData::InitializationType);
   void initializeAfter(SharedPtr<FrameChannelCopier::SharedData> const&);
 
   RenderSession& mSession;

@@ -140,13 +140,13 @@ int FrameChannelCopier::copy(BaseThread* thread, bool preview) {
   if (preview) {
     shown = frameBuffer.readPreview(mPassIndex, 1, output & Output::Preview, region);
     if (!shown.width || !shown.height) return RenderResult::Ok;
-    shown = std::move(shown).getFullResolution();
     for (Rgb& pixel : shown.pixels) {
       pixel.r = powApprox(pixel.r, PREVIEW_GAMMA);
       pixel.g = powApprox(pixel.g, PREVIEW_GAMMA);
       pixel.b = powApprox(pixel.b, PREVIEW_GAMMA);
       pixel.a = powApprox(pixel.a, PREVIEW_GAMMA);
     }
+    shown = std::move(shown).getFullResolution();
     rows.pixels = &shown.pixels.data()->r;
     rows.rowLength = shown.fullWidth;
   } else {

@@ -201,8 +201,8 @@ Property DefaultSettings::get(int id) const {
 }
 
 DefaultSettings& DefaultSettings::getInstance() {
-  static DefaultSettings settings(Mode::Default);
-  return settings;
+  static DefaultSettings DEFAULT_SETTINGS(Mode::Default);
+  return DEFAULT_SETTINGS;
 }
 
 }

@@ -1,0 +1,103 @@
+// Post-processing between the render settings, the camera that overrides them, and the last render.
+#include "RenderTest.h"
+#include "nubrix/C4DNodeUuid.h"
+#include "plugin/Plugin.h"
+#include "renderer/RenderParameters.h"
+
+using namespace Kestal::Nubrix;
+using LoadFlag = CameraPostProcessingProperties::LoadFlag;
+
+namespace {
+
+constexpr int WHITE_BALANCE_ROW = 3, EXPOSURE = 340;
+constexpr int EXPOSURE_PARAMETER = 2603, WHITE_BALANCE_PARAMETER = 2601, PHOTOGRAPHIC = 2620;
+
+class PostProcessing : public RenderTest {
+ protected:
+  void TearDown() override {
+    KillDocument(document);
+    RenderTest::TearDown();
+  }
+  void openAsUser(std::string const& objects) {
+    open(objects);
+    InsertDocument(document);
+    SetActiveDocument(document);
+    BaseContainer& settings = getSettings();
+    settings.SetFloat(WHITE_BALANCE_PARAMETER, 3000);
+    settings.SetInt32(RenderParameters::DenoiseMode, 1);
+  }
+  BaseContainer& getSettings() const { return *getVideoPost()->GetDataInstance(); }
+  BaseObject* getCamera() const { return document->GetFirstObject(); }
+};
+
+}
+
+TEST_F(PostProcessing, CamerasOverrideGroups) {
+  struct {
+    char const *camera, *overrides;
+    float whiteBalance;
+  } const cases[] = {
+      {R"("type": 5103, "params": { "1311": 4000 })", "white balance", 4000},
+      {R"("type": 5140)", "", 3000},
+      {R"("type": 5103, "tags": [{ "type": 1032177 }])", "", 3000},
+      {R"("type": 5140, "tags": [{ "type": 1032177, "params": { "9092": 1, "9044": 5000 } }])", "tone mapping", 5000},
+      {R"("type": 5103, "tags": [{ "type": 1032177, "params": { "9091": 1, "9092": 1, "9093": 1, "9044": 5000 } }])",
+       "exposure, tone mapping and vignette", 5000},
+      {R"("type": 5103, "tags": [{ "type": 1032177, "params": { "9094": 1, "9096": 1 } }])",
+       "bloom and glare and sharpening", 3000},
+  };
+  for (auto const& [camera, overrides, whiteBalance] : cases) {
+    SCOPED_TRACE(camera);
+    open(std::string(R"({ "id": "cam", )") + camera + " }");
+    getSettings().SetFloat(WHITE_BALANCE_PARAMETER, 3000);
+    CameraPostProcessingProperties properties;
+    properties.update(getSettings(), getCamera(), false, LoadFlag::ResetAndExposure);
+    EXPECT_EQ(properties.getOverridesNames().toUtf8(), overrides);
+    EXPECT_EQ(properties.getActiveProperty(WHITE_BALANCE_ROW).toFloat(), whiteBalance);
+  }
+}
+
+TEST_F(PostProcessing, TellsWhatIsSynchronised) {
+  openAsUser(R"({ "type": 5103, "id": "cam", "name": "Closeup" })");
+  CameraPostProcessingProperties properties;
+  auto load = [&] { properties.update(getSettings(), getCamera(), false, LoadFlag::ResetAndExposure); };
+  auto expect = [&](std::string const& text, uint32_t controls) {
+    auto const info = properties.getInfoText();
+    EXPECT_EQ(info.text.toUtf8(), text);
+    EXPECT_EQ(info.controlMask, controls);
+  };
+  load();
+  expect("Document was closed, values won't be synchronized.", 0xFFFC0);
+  properties.attachLinks(&document->GetMarker(), C4DNodeUuid(getCamera()));
+  expect("White balance controls are synchronized with 'Closeup'.", 0xFFFC0);
+  properties.attachLinks(&document->GetMarker(), {});
+  expect("Camera was removed, controls for white balance won't be synchronized.", 0xFFFC0);
+
+  getSettings().SetBool(PHOTOGRAPHIC, true);
+  getSettings().SetInt32(RenderParameters::DenoiseMode, 0);
+  load();
+  expect(
+      "Camera was removed, controls for white balance won't be synchronized.\n\n"
+      "EV spinner is disabled because photographic exposure is being used.\n\n"
+      "To use 'Denoise amount', enable denoising in Render Settings before rendering.",
+      0xFF780);
+  properties.disableByAnimation();
+  expect("Tone mapping is not supported during rendering of animation.", 0);
+}
+
+// What the frame-buffer window changes after a render lands in the document.
+TEST_F(PostProcessing, ChangesReachTheDocument) {
+  openAsUser(R"({ "type": 5103, "id": "cam" }, { "type": 5160 })");
+  constexpr int WHITE_BALANCE = 333, HOST_WHITE_BALANCE = 1311;
+  AutoAlloc<MultipassBitmap> bitmap(16, 16, ColourMode::RgbaFloat);
+  ASSERT_EQ(RenderDocument(document, document->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,
+                           RENDERFLAGS::ExternalRender | RENDERFLAGS::PictureViewer, nullptr),
+            RenderResult::Ok);
+  SynchronizedSettings& settings = *getNubrixPlugin()->globalSession->settings;
+  settings.set(EXPOSURE, 1.5f);
+  EXPECT_TRUE(host->PumpUntil([&] { return getSettings().GetFloat(EXPOSURE_PARAMETER) == 1.5; }, 5000));
+  settings.set(WHITE_BALANCE, 4500.f);
+  EXPECT_TRUE(
+      host->PumpUntil([&] { return getCamera()->GetDataInstance()->GetFloat(HOST_WHITE_BALANCE) == 4500; }, 5000));
+  EXPECT_EQ(getSettings().GetFloat(WHITE_BALANCE_PARAMETER), 3000);
+}
