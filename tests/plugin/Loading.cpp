@@ -7,6 +7,7 @@
 #include "cinema/DocumentFile.h"
 #include "cinema/Memory.h"
 #include "cinema/MultipassBitmap.h"
+#include "cinema/Registration.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
 
@@ -130,6 +131,28 @@ TEST_P(DeliveredLibrary, RefusesASecondCopy) {
   EXPECT_FALSE(second->started);
   EXPECT_TRUE(isPrinted("ERROR: Another version of plugin is already present!"));
   EXPECT_EQ(FindPlugin(1030480, PluginType::VideoPost)->GetFilename(), first->file);
+}
+
+// Without its renderer the plug-in is of no use; anything else that the host refuses leaves the rest working.
+TEST_P(DeliveredLibrary, SaysWhatTheHostRefused) {
+  struct Case {
+    Int32 refused;
+    Bool started;
+    char const* text;
+  };
+  for (auto const& [refused, started, text] : {Case{1030480, false, "ERROR: Failed to register core!"},
+                                               {1032104, true, "Some parts of plugin failed to load"}}) {
+    Start({.api = GetParam().host});
+    FailRegistration(refused);
+    PluginModule* const library = host->Load(copyLibrary());
+    ASSERT_TRUE(library);
+    host->Launch();
+    EXPECT_EQ(library->started, started) << refused;
+    EXPECT_TRUE(isPrinted(text)) << refused;
+    host->Stop();
+    host = nullptr;
+    ClearConsole();
+  }
 }
 
 TEST_P(DeliveredLibrary, RefusesATooOldHost) {
