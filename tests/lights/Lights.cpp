@@ -217,6 +217,9 @@ TEST_F(Lights, StoresProfilesRelativeToTheDocument) {
     object->SetParameter(ProfileFile, Filename(c.file));
     EXPECT_EQ(object->GetDataInstance()->GetFilename(ProfileFile), Filename(c.stored));
   }
+  document->SetDocumentPath("/");
+  object->SetParameter(ProfileFile, Filename("/lamp.ies"));
+  EXPECT_EQ(object->GetDataInstance()->GetFilename(ProfileFile), Filename("lamp.ies"));
 }
 
 TEST_F(Lights, NamesItsProfileToTheHost) {

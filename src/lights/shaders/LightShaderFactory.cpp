@@ -55,8 +55,6 @@ BsdfComponents C4DLightShader::getIllumination(IShadeContext const& context, Wid
   SharedMaterialTLS::SharedData* const record = mHostData.getCurrentThreadData();
   if (!record || !record->volumeData || (mLight.noDiffuse && mLight.noSpecular)) return {};
   VolumeData& vd = *record->volumeData;
-  vd.customId = VolumeDataContext::MARKER;
-  vd.customData = record->context;
 
   ::Vector const position = vectorCast<::Vector>(context.getWorldPosition());
   Int32 const rayBits = Converter::RaybitMap[int(context.getRayType())];

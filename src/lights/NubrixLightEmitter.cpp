@@ -1,0 +1,72 @@
+// The light's surface for the core.
+#include <numbers>
+
+#include "cinema/BaseObject.h"
+#include "lights/NubrixLight.h"
+#include "nubrixcore/Scene.h"
+
+namespace Kestal::Nubrix {
+
+using namespace LightParameter;
+
+bool NubrixLight::hasUniformScaling() const {
+  auto const* const object = static_cast<BaseObject*>(GetNode());
+  if (!object) return true;
+  Matrix const m = object->GetMg();
+  auto const getRow = [](double x, double y, double z) { return getLength(Dir(float(x), float(y), float(z))); };
+  float const lengths[] = {getRow(m.xAxis.x, m.yAxis.x, m.zAxis.x), getRow(m.xAxis.y, m.yAxis.y, m.zAxis.y),
+                           getRow(m.xAxis.z, m.yAxis.z, m.zAxis.z)};
+  constexpr float TOLERANCE = 1e-4f;
+  return std::abs(lengths[0] - lengths[1]) <= TOLERANCE && std::abs(lengths[0] - lengths[2]) <= TOLERANCE;
+}
+
+void NubrixLight::fillGeometryGroup(IGeometryGroup& group) const {
+  ConstContainerWrapper const container = getContainer();
+  if (!container) return;
+  constexpr float PI = std::numbers::pi_v<float>;
+  auto const get = [&](Int32 id) { return float(container->GetFloat(id)); };
+  int const segments = container->GetInt32(Segments, 3);
+  using Geometry = LightObjectGeometry;
+  switch (lightType(container)) {
+    case Rectangle:
+      Geometry::fillRectangleGeometry(group, get(SizeX), get(SizeY));
+      break;
+    case Disc:
+      Geometry::fillCircleGeometry(group, get(Radius), segments);
+      break;
+    case Cap:
+      Geometry::fillSphereGeometry(group, get(Radius), PI / 2 - get(Opening) / 2, segments);
+      break;
+    case Sphere:
+      if (hasUniformScaling())
+        group.addObject(makeEntity<SphereObject>());
+      else
+        Geometry::fillSphereGeometry(group, get(Radius), -PI / 2, segments);
+      break;
+    case Cube:
+      Geometry::fillCubeGeometry(group, get(SizeX), get(SizeY), get(SizeZ));
+      break;
+    case Cylinder:
+      Geometry::fillCylinderGeometry(group, get(Radius), get(Length), segments);
+      break;
+  }
+}
+
+IGeometryGroup* NubrixLight::buildGeometryGroup(IScene& scene) const {
+  IGeometryGroup* const group = scene.createGeometryGroup();
+  if (!group) return nullptr;
+  fillGeometryGroup(*group);
+  if (group->getObjectCount()) return group;
+  scene.removeGeometryGroup(group);
+  return nullptr;
+}
+
+// Emitters point along -z, the object along +z: half a turn about x. The core's sphere has the radius 1.
+AffineTm NubrixLight::getTrianglesMl() const {
+  ConstContainerWrapper const container = getContainer();
+  float const scale =
+      container && lightType(container) == Sphere && hasUniformScaling() ? float(container->GetFloat(Radius, 1)) : 1;
+  return {{{scale, 0, 0, 0}, {0, -scale, 0, 0}, {0, 0, -scale, 0}}};
+}
+
+}
