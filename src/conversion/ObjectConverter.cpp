@@ -78,9 +78,9 @@ struct Normal {
 Normal normalise(Normal v) {
   float const components[] = {v.x, v.y, v.z};
   if (!std::isfinite(v.x + v.y + v.z)) {
-    float finite[3], count = 0;
-    for (int i = 0; i < 3; ++i) count += finite[i] = !std::isfinite(components[i]);
-    if (count) return {finite[0] / std::sqrt(count), finite[1] / std::sqrt(count), finite[2] / std::sqrt(count)};
+    float endless[3], count = 0;  // those components alone give the direction
+    for (int i = 0; i < 3; ++i) count += endless[i] = !std::isfinite(components[i]);
+    if (count) return {endless[0] / std::sqrt(count), endless[1] / std::sqrt(count), endless[2] / std::sqrt(count)};
   }
   float square = v.x * v.x + v.y * v.y + v.z * v.z;
   if (std::isinf(square)) {
@@ -372,10 +372,9 @@ bool ObjectConverter::CreateSphereObject(VolumeData&, MaterialPool&, ManualRayOb
   return true;
 }
 
-// Hair comes with its own geometry; until then an object of that kind has none.
-bool ObjectConverter::CreateHairObject(VolumeData&, MaterialPool&, ManualRayObject const&, IGeometryGroup&,
-                                       BaseThread*) {
-  return false;
+bool ObjectConverter::CreateHairObject(VolumeData& vd, MaterialPool& pool, ManualRayObject const& object,
+                                       IGeometryGroup& group, BaseThread* thread) {
+  return Hair::parseGeometry(vd, pool, object, group, thread);
 }
 
 void ObjectConverter::createDummyTriangleObject(IGeometryGroup& group) {

@@ -7,13 +7,14 @@
 #include "conversion/Converter.h"
 #include "kestal/Thread.h"
 #include "plugin/PluginInitialization.h"
+#include "renderer/RenderVP.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
-constexpr int STORED = 1030480;  // sub-container of the host's preferences
+constexpr int STORED = RenderVP::PLUGIN_ID;  // sub-container of the host's preferences
 
 struct Default {
   int id;

@@ -182,7 +182,7 @@ void MaterialPool::prepareObjectMaterials(RenderFrameData& frameData) {
   BaseThread* const thread = call ? call->thread : nullptr;
   if (mOverride.material) getOrCreateMaterialSlot(mOverride.material, thread);
   if (!call || !call->vd) return;
-  for (auto& [handle, object] : frameData.getObjects().getEntries())
+  for (auto const& [handle, object] : frameData.getObjects())
     if (RayObject const* ray = object.getRayObject())
       for (BaseMaterial* material : getAssignedMaterials(*call->vd, *ray)) getOrCreateMaterialSlot(material, thread);
 }
@@ -208,7 +208,7 @@ void MaterialPool::notifyMaterialChanges(RenderFrameData& frameData) {
                       state.keepForeignMaterials);
   };
   isOverrideChanged |= getSwitches(previous) != getSwitches(mOverride);
-  for (auto& [handle, object] : frameData.getObjects().getEntries()) {
+  for (auto const& [handle, object] : frameData.getObjects()) {
     RayObject const* ray = object.getRayObject();
     if (!ray) continue;
     bool const isOverridden = mOverride.material && mOverride.nodes.accepts(ray->link);

@@ -118,7 +118,7 @@ int ObjectPool::UpdateGeometry(RenderFrameData& frameData, ExcludedNodes* exclud
 void ObjectPool::prepareObjectsAndGeometryGroups(RenderFrameData& frameData, ExcludedNodes* excluded) {
   // Objects that only show the shape of a light.
   std::unordered_set<BaseList2D*> lightShapes;
-  for (auto& [index, light] : frameData.getLights().getEntries())
+  for (auto const& [handle, light] : frameData.getLights())
     if (light.getLight() && light.getLight()->link)
       lightShapes.insert(
           light.getLight()->link->GetDataInstance()->GetLink(LIGHT_SHAPE, frameData.videoPostStruct->document));

@@ -73,7 +73,7 @@ void RayObjectHasher::followInstances(BaseObject& instanceObject, int position, 
     assignHashesRecursively(true, true, linked, mode, mix(instanceHash, index));
 }
 
-bool RayObjectHasher::checkConsistency(ManualRayObject const& stored, BaseObject* object, bool isInstance) const {
+bool RayObjectHasher::checkConsistency(ManualRayObject const& stored, BaseObject* object, bool isInstance) {
   if (!object) return false;
   BaseObject* expected = object;
   BaseObject* generator = object->GetCacheParent();

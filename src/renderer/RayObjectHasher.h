@@ -8,13 +8,14 @@ namespace Kestal::Nubrix {
 class RayObjectHasher {
  public:
   void assignHashes(RenderFrameData&, BaseDocument&);
+  // whether a stored ray object still stands for an object of the document
+  static bool checkConsistency(ManualRayObject const&, BaseObject*, bool isInstance);
 
  private:
   // `position`: among the object's siblings, -1 unknown
   void assignHashesRecursively(bool instancePass, bool insideInstance, BaseObject*, int parentMode, Hash,
                                int position = -1);
   void followInstances(BaseObject& instanceObject, int position, int mode, Hash);
-  bool checkConsistency(ManualRayObject const&, BaseObject*, bool isInstance) const;
 
   Stack<BaseObject*> mPath;  // objects being visited, against circles of instances
   int mCounter = 0;

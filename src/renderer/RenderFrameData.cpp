@@ -5,10 +5,9 @@
 #include "cinema/C4DThread.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
+#include "renderer/RenderVP.h"
 
 namespace Kestal::Nubrix {
-
-constexpr int RENDERER_VIDEO_POST = 1030480;
 
 namespace {
 
@@ -42,7 +41,7 @@ RenderFrameData::~RenderFrameData() { clear(); }
 void RenderFrameData::init(BaseVideoPost* newVideoPost, VideoPostStruct* call, BaseMaterial* newOverrideMaterial) {
   std::lock_guard lock(mLock);
   videoPost = newVideoPost;
-  if (!videoPost || !videoPost->IsInstanceOf(RENDERER_VIDEO_POST)) return;
+  if (!videoPost || !videoPost->IsInstanceOf(RenderVP::PLUGIN_ID)) return;
   settings = videoPost->GetDataInstance();
   videoPostStruct = call;
   epoch = 0;
@@ -60,7 +59,7 @@ void RenderFrameData::clear() {
   settings = nullptr;
   // Only an interactive frame has written into the host's objects; others need not ask for them.
   if (!mStoredHostData.empty() && videoPostStruct && videoPostStruct->vd)
-    unhookDataToInternalRayObject(*videoPostStruct->vd);
+    unhookDataInInternalRayObject(*videoPostStruct->vd);
   mStoredHostData = {};
   clearRayObjectsAndLights();
   videoPostStruct = nullptr;
@@ -255,7 +254,7 @@ void RenderFrameData::hookDataToInternalRayObject(RayObjectHandle handle, Manual
   copyGeometryMembers(*hostObject, *ours.getRayObject());
 }
 
-void RenderFrameData::unhookDataToInternalRayObject(VolumeData& volumeData) {
+void RenderFrameData::unhookDataInInternalRayObject(VolumeData& volumeData) {
   int const count = std::min(VolumeDataInterfaceHook::getHostObjectCount(&volumeData), mStoredHostData.size());
   for (int i = 0; i < count; ++i) {
     RayObject* hostObject = VolumeDataInterfaceHook::getHostObject(&volumeData, i);

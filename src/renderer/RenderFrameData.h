@@ -30,9 +30,33 @@ template<class T> struct std::hash<Kestal::Nubrix::Detail::FrameDataHandle<T>> {
 };
 namespace Kestal::Nubrix {
 
+namespace Detail {
+// For range loops over the store, [handle, data], in no order. Lights whose host light has no link are left out.
+template<class T> class FrameDataIterator {
+ public:
+  using Position = typename std::unordered_map<int, T>::iterator;
+  FrameDataIterator(Position entry, Position end) : mEntry(entry), mEnd(end) { skipUnlinked(); }
+  std::pair<FrameDataHandle<T>, T&> operator*() const { return {{mEntry->first}, mEntry->second}; }
+  FrameDataIterator& operator++() {
+    ++mEntry;
+    skipUnlinked();
+    return *this;
+  }
+  bool operator==(FrameDataIterator const&) const = default;
+
+ private:
+  void skipUnlinked() {
+    if constexpr (std::is_same_v<T, ManualRayLight>)
+      while (mEntry != mEnd && !(mEntry->second.getLight() && mEntry->second.getLight()->link)) ++mEntry;
+  }
+  Position mEntry, mEnd;
+};
+}
+
 template<class T> class IndexedStorage {
  public:
   using Handle = Detail::FrameDataHandle<T>;
+  using Iterator = Detail::FrameDataIterator<T>;
   Handle getNextHandle() const { return {mFree.empty() ? mNext : mFree.back()}; }
   Handle add(T&& item) {
     Handle const handle = getNextHandle();
@@ -54,7 +78,8 @@ template<class T> class IndexedStorage {
   void clear() { mEntries.clear(), mFree.clear(), mNext = 0; }
   int size() const { return int(mEntries.size()); }
   int getHandleLimit() const { return mNext; }  // every handle in use is below it
-  std::unordered_map<int, T>& getEntries() { return mEntries; }
+  Iterator begin() { return {mEntries.begin(), mEntries.end()}; }
+  Iterator end() { return {mEntries.end(), mEntries.end()}; }
 
  private:
   std::unordered_map<int, T> mEntries;
@@ -124,7 +149,7 @@ class RenderFrameData : public Noncopyable {
   void objectMaterialsChanged(ManualRayObject const&);
 
   IndexedStorage<ManualRayObject>& getObjects() const { return mObjects; }
-  IndexedStorage<ManualRayLight>& getLights() const { return mLights; }  // some may lack a host light or a link
+  IndexedStorage<ManualRayLight>& getLights() const { return mLights; }
 
   BaseVideoPost* videoPost = nullptr;
   BaseContainer* settings = nullptr;
@@ -143,7 +168,7 @@ class RenderFrameData : public Noncopyable {
   template<class Action> void forEachMaterial(ManualRayObject const&, Action) const;
   // Host code that looks ray objects up by index sees the current geometry in the host's own records.
   void hookDataToInternalRayObject(RayObjectHandle, ManualRayObject const&);
-  void unhookDataToInternalRayObject(VolumeData&);
+  void unhookDataInInternalRayObject(VolumeData&);
 
   mutable IndexedStorage<ManualRayObject> mObjects;
   mutable IndexedStorage<ManualRayLight> mLights;

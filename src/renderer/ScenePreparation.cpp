@@ -365,9 +365,9 @@ void RenderSession::setMask(int type, uint32_t value, Stack<BaseObject*> const* 
         if (object && hasId(CompositingTag::GetCompositing(object), value))
           mask.insert(OpaqueHandle(getTopGenerator(object)));
       };
-      for (auto const& [handle, object] : frameData.getObjects().getEntries())
+      for (auto const& [handle, object] : frameData.getObjects())
         if (RayObject const* ray = object.getRayObject()) add(ray->link);
-      for (auto const& [handle, light] : frameData.getLights().getEntries()) add(light.getLightObject());
+      for (auto const& [handle, light] : frameData.getLights()) add(light.getLightObject());
       mask.inclusive = true;
       break;
     }

@@ -35,7 +35,7 @@ std::map<std::string, std::multiset<Hash>> hashObjects(BaseDocument* document) {
   frame.fill();
   RayObjectHasher().assignHashes(frame.store, *frame.document);
   std::map<std::string, std::multiset<Hash>> hashes;
-  for (auto const& [handle, object] : frame.store.getObjects().getEntries())
+  for (auto const& [handle, object] : frame.store.getObjects())
     hashes[object.getRayObject()->link->GetName().ToUtf8()].insert(object.getHash());
   return hashes;
 }
@@ -60,6 +60,8 @@ TEST_F(FrameStore, HandlesAreReused) {
   EXPECT_EQ(std::tuple(first, second, third), std::tuple(0, 1, 3));
   store.clear();
   EXPECT_EQ(store.addRayLight({}).index, 0);
+  EXPECT_EQ(store.getLights().size(), 1);
+  EXPECT_TRUE(store.getLights().begin() == store.getLights().end()) << "without a host light it is left out";
 }
 
 // Host code that asks through the plug-in's volume data gets the store's objects while the core renders, else the
