@@ -5,10 +5,13 @@
 #include "../plugin/RunningPlugin.h"
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseMaterial.h"
+#include "cinema/BaseObject.h"
 #include "cinema/BaseShader.h"
 #include "cinema/DocumentFile.h"
+#include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "lights/NubrixSkyObject.h"
 #include "materials/maps/C4DUvwAttachingMap.h"
 #include "materials/maps/MaterialStackMaps.h"
 #include "materials/maps/ShaderMapper.h"
@@ -87,6 +90,21 @@ struct Hit : FixedShadeContext {
   ManualRayObject const& object;
   SharedPtr<InstanceData> data;
 };
+
+// What the rays see of a sky object's environment, or of the common one: all other rays, reflected, refracted, camera.
+std::string getSkyColors(RenderSession& session, BaseObject* sky) {
+  OpaqueHandle const key = sky ? OpaqueHandle(sky) : OpaqueHandle();
+  ColorOrMap::Evaluator const environment(session.core->getScene().getEnvironment(key).value_or(ColorOrMap()));
+  std::string colors;
+  for (int type = 0; type < 4; ++type) {
+    FixedShadeContext context;
+    context.hitType = HitType::Environment;
+    context.rayType = RayType(type);
+    RgbAlpha const color = environment.evalColor(context, nullptr);
+    colors += color.r > 0.5f ? 'R' : color.g > 0.5f ? 'G' : color.b > 0.5f ? 'B' : '.';
+  }
+  return colors;
+}
 
 void expectColor(RgbAlpha const& color, ::Vector const& expected, std::string const& name) {
   EXPECT_LT((::Vector(color.r, color.g, color.b) - expected).GetLength(), 1e-5)
@@ -255,6 +273,46 @@ TEST_F(HostShading, TextureTagsCoverWhatTheyReach) {
   });
 }
 
+TEST_F(HostShading, TextureTagsThatARayMeetsKeepTheirMapping) {
+  auto tag = [](std::string const& offset) {
+    return R"({ "type": 5616, "material": "m", "params": { "1000": )" + offset +
+           R"(, "1002": 1.0, "1003": 1.0, "1004": 6 } })";
+  };
+  render(R"("materials": [ { "id": "m", "type": 1032100, "shaders": [
+      { "type": 5800, "params": { "1002": 1.0, "1003": 1.0 } } ] } ],
+      "objects": [ { "type": 5100, "points": [[0,0,0],[100,0,0],[100,100,0],[0,100,0]], "polygons": [[0,1,2,3]],
+        "tags": [ )" +
+             tag("0.0") + "," + tag("0.5") + R"(, { "type": 5671, "uvw": [[[0,0,0],[1,0,0],[1,1,0],[0,1,0]]] } ] } ])",
+         [](RenderSession& session) {
+           MaterialPool& pool = session.materialPool;
+           EntityHolder<IMap> const shader = getMap(session, getFirstShader(session));
+           MaterialMapSlot::Evaluator const opacity(MaterialMapSlot(Rgb(), shader));
+           MaterialStackExitOpacityMap const exit(pool);
+           Hit outer(session), met(session);
+           outer.uvw = met.uvw = {0.75f, 0.25f, 0};
+           met.worldPosition = {0, 0, 7};
+           float values[2];
+           for (int texture : {0, 1})
+             for (bool isTiled : {false, true}) {
+               SCOPED_TRACE(testing::Message() << "texture " << texture << ", tiled " << isTiled);
+               TexData texData = *VolumeData::GetTexData(met.object.getRayObject(), texture);
+               texData.flags = isTiled;
+               MaterialStackBlendMap const coverage({&pool, {}}, texData, 0, texture, true, opacity);
+               values[texture] = coverage.evalMonoImpl(met, nullptr).value;
+
+               // The same from inside a shader of another point, which no tag covers.
+               texData.side = 2;
+               MaterialStackBlendMap({&pool, {}}, texData, 0, texture, true, opacity).evalMonoImpl(outer, nullptr);
+               ShaderMapper mapper(pool, outer, nullptr);
+               mapper.resolveTextureMapping(outer);
+               EXPECT_EQ(coverage.evalMonoImpl(met, nullptr).value, values[texture]);
+               EXPECT_EQ(exit.evalMonoImpl(met, nullptr).value, 0);
+               EXPECT_EQ(exit.evalMonoImpl(outer, nullptr).value, 1);
+             }
+           EXPECT_NE(values[0], values[1]);
+         });
+}
+
 TEST_F(HostShading, EveryKindOfRaySeesItsSky) {
   std::string const materials = R"("materials": [ { "id": "red", "type": 1032100, "params": { "4300": [1, 0, 0] } },
     { "id": "green", "type": 1032100, "params": { "4300": [0, 1, 0] } },
@@ -265,6 +323,7 @@ TEST_F(HostShading, EveryKindOfRaySeesItsSky) {
   };
   std::string const sky = object(5105, "red"), background = object(5122, "green");
   std::string const unmirroredSky = object(5105, "red", R"(, { "type": 5637, "params": { "1128": false } })");
+  std::string const shadowlessSky = object(5105, "red", R"(, { "type": 5637, "params": { "1000": false } })");
   struct {
     char const* name;
     std::string objects, settings;
@@ -274,24 +333,38 @@ TEST_F(HostShading, EveryKindOfRaySeesItsSky) {
       {"sky", sky, "", "RRRR"},
       {"background", background, "", "..GG"},
       {"sky not reflected", unmirroredSky + "," + background, "", "R.RR"},
+      {"sky without shadows", shadowlessSky, "", "RRRR"},
       {"reflection of the settings", sky, R"(, "2196": true, "2197": { "link": "blue" })", "RBRR"},
       {"general of the settings", sky, R"(, "2192": true, "2193": { "link": "blue" })", "BBBB"},
       {"both", "", R"(, "2192": true, "2193": { "link": "blue" }, "2194": true, "2195": { "link": "green" })", "BBBG"},
   };
   for (auto const& c : cases) {
-    auto look = [&](RenderSession& session) {
-      ColorOrMap::Evaluator const environment(
-          session.core->getScene().getEnvironment(OpaqueHandle()).value_or(ColorOrMap()));
-      std::string colors;
-      for (int type = 0; type < 4; ++type) {
-        FixedShadeContext context;
-        context.hitType = HitType::Environment;
-        context.rayType = RayType(type);
-        RgbAlpha const color = environment.evalColor(context, nullptr);
-        colors += color.r > 0.5f ? 'R' : color.g > 0.5f ? 'G' : color.b > 0.5f ? 'B' : '.';
-      }
-      EXPECT_EQ(colors, c.colors) << c.name;
-    };
+    auto look = [&](RenderSession& session) { EXPECT_EQ(getSkyColors(session, nullptr), c.colors) << c.name; };
     render(materials + c.objects + "]", look, c.settings);
   }
+}
+
+TEST_F(HostShading, SkyObjectsOfTheRendererStandBesideTheCommonEnvironment) {
+  struct Sky : NubrixSkyObject {
+    BaseObject* GetVirtualObjects(BaseObject*, HierarchyHelp*) override {
+      BaseObject* const shown = BaseObject::Alloc(Osky);
+      shown->SetRenderMode(1);  // in the viewport only
+      return shown;
+    }
+  };
+  ASSERT_TRUE(RegisterObjectPlugin(
+      NubrixSkyObject::PLUGIN_ID, "Sky", PluginInfo::Object::Generator, []() -> NodeData* { return new Sky; }, "",
+      nullptr, 0));
+  std::string const document = R"("materials": [ { "id": "red", "type": 1032100, "params": { "4300": [1, 0, 0] } },
+      { "id": "blue", "type": 1032100, "params": { "4300": [0, 0, 1] } } ],
+      "objects": [ { "type": 1053478, "tags": [ { "type": 5616, "material": "red" },
+        { "type": 5637, "params": { "1129": false } } ] } ])";
+  render(
+      document,
+      [](RenderSession& session) {
+        BaseObject* const sky = session.frameData.videoPostStruct->document->GetFirstObject();
+        EXPECT_EQ(getSkyColors(session, sky), "RB.R");
+        EXPECT_EQ(getSkyColors(session, nullptr), "....");
+      },
+      R"(, "2196": true, "2197": { "link": "blue" })");
 }

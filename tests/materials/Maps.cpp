@@ -46,10 +46,10 @@ TEST_F(HostMaps, TheHostSamplesMapsOfTheCore) {
   mix.colorOffset = {{0, 0.25f, 0, 0}};
   EntityHolder<ExternalColorMixMap> const mixed = makeEntity<ExternalColorMixMap>(colour.node, mix);
   ChannelData data{}, outer{};
-  ExternalColorMixMap::channelData() = &outer;
+  ExternalColorMixMap::sChannelData = &outer;
   EXPECT_EQ(C4DPreviewMap(mixed, {}).evalOutput(data), ::Vector(1, 0.75, 0.5));
-  EXPECT_EQ(ExternalColorMixMap::channelData(), &outer);
-  ExternalColorMixMap::channelData() = nullptr;
+  EXPECT_EQ(ExternalColorMixMap::sChannelData, &outer);
+  ExternalColorMixMap::sChannelData = nullptr;
   EXPECT_EQ(mixed->evalColorImpl(FixedShadeContext(), nullptr).getRgb(), Rgb(0, 0.25f, 0));  // nobody samples
   colour->FreeRender();
 

@@ -23,8 +23,8 @@ Dir C4DPreviewMap::evalBumpImpl(IShadeContext const& context, MapCache* cache) c
 ::Vector C4DPreviewMap::evalOutput(ChannelData& data) const {
   // Host shaders inside the map are sampled with the data of this call, the innermost one on the thread.
   struct CurrentData {
-    explicit CurrentData(ChannelData& data) : outer(std::exchange(ExternalColorMixMap::channelData(), &data)) {}
-    ~CurrentData() { ExternalColorMixMap::channelData() = outer; }
+    explicit CurrentData(ChannelData& data) : outer(std::exchange(ExternalColorMixMap::sChannelData, &data)) {}
+    ~CurrentData() { ExternalColorMixMap::sChannelData = outer; }
     ChannelData* outer;
   } const current(data);
   return Converter::toVector(mEvaluator.evalColor(C4DPreviewShadeContext(data, mFlags), nullptr).getRgb());

@@ -2,6 +2,7 @@
 
 #include "materials/maps/AbstractCinemaMap.h"
 #include "materials/maps/OverridableShadeContext.h"
+#include "materials/shaders/MultiShader.h"
 
 namespace Kestal::Nubrix {
 
@@ -10,6 +11,7 @@ class C4DUvwShadeContext : public OverridableShadeContext {
  public:
   C4DUvwShadeContext(IShadeContext const& wrapped, Pos const& uvw) : OverridableShadeContext(wrapped), mUvw(uvw) {}
   Pos getUvw(int) const override { return mUvw; }
+  int getMaterialGBufferId() const override { return MultiShader::getOriginalGBufferId(*mWrapped); }
 
  private:
   Pos mUvw;

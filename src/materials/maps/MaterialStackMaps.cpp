@@ -18,6 +18,11 @@ ObjectTexDataResolver* findResolver(MaterialPool const& pool) {
   return entry ? entry->resolver : nullptr;
 }
 
+// Whether a texture tag covers the point, as the coverages that were asked there say.
+bool& getCovered(ObjectTexDataResolver& resolver, IShadeContext const& context) {
+  return resolver.getActiveMapping(vectorCast<::Vector>(context.getWorldPosition())).isCovered;
+}
+
 float clampToUnit(float value) { return std::clamp(value, 0.f, 1.f); }
 
 // A weight of a layer: the map's part is limited before it is mixed with the constant, and the result again.
@@ -86,28 +91,26 @@ RgbAlpha MaterialStackBlendMap::evalColorImpl(IShadeContext const& context, MapC
 MonoAlpha MaterialStackBlendMap::evalMonoImpl(IShadeContext const& context, MapCache* cache) const {
   ObjectTexDataResolver* const resolver = mDetached || !mPool ? nullptr : findResolver(*mPool);
   if (!resolver) return {0, 1};
-  if (!isCovered(context, *resolver)) {
-    if (mClearsActive) resolver->isCovered = false;
+  if (!isCovered(context)) {
+    if (mClearsActive) getCovered(*resolver, context) = false;
     return {0, 1};
   }
-  resolver->isCovered = true;
+  // The tag's opacity and the maps of its material are evaluated next: with the tag's mapping.
+  getCovered(*resolver, context) = true;
+  if (context.getHitType() == HitType::Surface) ShaderMapper::attachMapping(context, *resolver, mMapping);
   return {mBlend.evalMono(context, cache), 1};
 }
 
-// Also leaves the tag's mapping to the maps of its material, which are evaluated next.
-bool MaterialStackBlendMap::isCovered(IShadeContext const& context, ObjectTexDataResolver& resolver) const {
+bool MaterialStackBlendMap::isCovered(IShadeContext const& context) const {
   if (mSide == Side::FrontOnly && context.isBacksideHit()) return false;
   if (mSide == Side::BackOnly && !context.isBacksideHit()) return false;
-  if (mUnbounded) {
-    if (context.getHitType() == HitType::Surface) ShaderMapper::attachMapping(context, resolver, mMapping);
-    return true;
-  }
+  if (mUnbounded) return true;
   ShaderMapper mapper(*mPool, context, nullptr, &mMapping);
   mapper.resolveTextureMapping(context);
   auto isInside = [](double coordinate, double limit) {
     return limit <= 0 || (coordinate >= 0 && coordinate <= limit);
   };
-  ::Vector const& uvw = resolver.channelData.position;
+  ::Vector const& uvw = mapper.getChannelData().position;
   return isInside(uvw.x, mLimitU) && isInside(uvw.y, mLimitV);
 }
 
@@ -119,9 +122,9 @@ MaterialStackExitOpacityMap::MaterialStackExitOpacityMap(MaterialPool& pool) : E
 RgbAlpha MaterialStackExitOpacityMap::evalColorImpl(IShadeContext const& context, MapCache* cache) const {
   return toGrey(evalMonoImpl(context, cache));
 }
-MonoAlpha MaterialStackExitOpacityMap::evalMonoImpl(IShadeContext const&, MapCache*) const {
-  ObjectTexDataResolver const* const resolver = mDetached || !mPool ? nullptr : findResolver(*mPool);
-  return {resolver && !resolver->isCovered ? 1.f : 0.f, 1};
+MonoAlpha MaterialStackExitOpacityMap::evalMonoImpl(IShadeContext const& context, MapCache*) const {
+  ObjectTexDataResolver* const resolver = mDetached || !mPool ? nullptr : findResolver(*mPool);
+  return {resolver && !getCovered(*resolver, context) ? 1.f : 0.f, 1};
 }
 
 // --- LayeredMapC4D

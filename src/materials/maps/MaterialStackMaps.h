@@ -17,7 +17,7 @@ class MaterialStackBlendMap : public EntityClass<MaterialStackBlendMap, Auxiliar
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
 
  private:
-  bool isCovered(IShadeContext const&, ObjectTexDataResolver&) const;
+  bool isCovered(IShadeContext const&) const;
 
   MaterialMapSlot::Evaluator mBlend;
   ShaderMapper::MaterialMappingToAttach mMapping;

@@ -25,7 +25,7 @@ int getProjection(TexData const& texData) {
 double divide(double value, double length) { return length != 0 ? value / length : 0; }
 
 TexData* getEnvironmentTexData(MaterialPool const& pool, IShadeContext const& context) {
-  if (TexData* override = C4DSky::mappingOverride()) return override;
+  if (C4DSky::mMappingOverride) return C4DSky::mMappingOverride;
   TexData* texData = pool.getSession() ? pool.getSession()->sky.getTexData(context.getRayType()) : nullptr;
   return texData ? texData : pool.getDefaultTexData(ForEnvironment).getTexData();
 }
@@ -77,7 +77,7 @@ ShaderMapper::ShaderMapper(MaterialPool& pool, IShadeContext const& context, Vir
   if (mapping && instance) {
     instance->retrieveC4DHitInfo(context, mRayObject, mHitId);
     attachMapping(context, *mResolver, *mapping);
-    mTexData = mResolver->activeTexData;
+    mTexData = mResolver->active.texData;
   } else if (virtualTexData) {
     if (instance) instance->retrieveC4DHitInfo(context, mRayObject, mHitId);
     mTexData = virtualTexData->getTexData();
@@ -105,8 +105,8 @@ ShaderMapper::~ShaderMapper() {
 
 void ShaderMapper::leaveOuterPoint() {
   mOuterPoint = makeAutoPtr<OuterPoint>(*mSlot);
-  mResolver->flags &= Flag::IorQuery;  // whoever is asked for the answer does not ask again, wherever it shades
-  mResolver->resetActiveMapping();
+  mResolver->flags &= Flag::IorQuery;   // whoever is asked for the answer does not ask again, wherever it shades
+  mResolver->active = mResolver->next;  // from the texture tags that cover the new point
 }
 
 void ShaderMapper::prepareHit(IShadeContext const& context, bool isDirectional) {
@@ -133,12 +133,8 @@ void ShaderMapper::attachMapping(IShadeContext const& context, ObjectTexDataReso
                                  MaterialMappingToAttach const& mapping) {
   InstanceData const* const instance = InstanceData::get(context);
   if (!instance) return;
-  ManualRayObject const* rayObject = nullptr;
-  RayHitID hit;
-  instance->retrieveC4DHitInfo(context, rayObject, hit);
-  TexData* const texData =
-      rayObject ? VolumeData::GetTexData(rayObject->getRayObject(), mapping.textureIndex) : nullptr;
-  resolver.setActiveMapping(mapping.mappingId, instance, texData);
+  resolver.setActiveMapping(vectorCast<::Vector>(context.getWorldPosition()), mapping.mappingId, instance,
+                            instance->getTexture(mapping.textureIndex));
 }
 
 TexData* ShaderMapper::resolveTexData(MaterialPool const& pool, IShadeContext const& context,

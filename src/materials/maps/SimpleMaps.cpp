@@ -11,10 +11,7 @@ RgbAlpha SimpleColorMap::evalColorImpl(IShadeContext const&, MapCache*) const { 
 MonoAlpha SimpleColorMap::evalMonoImpl(IShadeContext const&, MapCache*) const { return {mMono, 1}; }
 ::Vector SimpleColorMap::evalOutput(ChannelData&) const { return Converter::toVector(mColor); }
 
-ChannelData*& ExternalColorMixMap::channelData() {
-  thread_local ChannelData* current = nullptr;
-  return current;
-}
+thread_local ChannelData* ExternalColorMixMap::sChannelData = nullptr;
 
 static Rgb sampleMix(BaseShader* shader, ChannelData* data, MixInfo const& mix) {
   Rgb const sample = shader && data ? Converter::toRgb(shader->Sample(data)) : Rgb();
@@ -24,10 +21,10 @@ static Rgb sampleMix(BaseShader* shader, ChannelData* data, MixInfo const& mix) 
 }
 
 RgbAlpha ExternalColorMixMap::evalColorImpl(IShadeContext const&, MapCache*) const {
-  return {sampleMix(mShader, channelData(), mMix), 1};
+  return {sampleMix(mShader, sChannelData, mMix), 1};
 }
 MonoAlpha ExternalColorMixMap::evalMonoImpl(IShadeContext const&, MapCache*) const {
-  return {sampleMix(mShader, channelData(), mMix).getMean(), 1};
+  return {sampleMix(mShader, sChannelData, mMix).getMean(), 1};
 }
 ::Vector ExternalColorMixMap::evalOutput(ChannelData& data) const {
   return Converter::toVector(sampleMix(mShader, &data, mMix));

@@ -34,7 +34,7 @@ class ExternalColorMixMap : public EntityClass<ExternalColorMixMap, AbstractCine
   void detachFromRenderContext(MaterialPool*) override;
   BaseShader* getShader() const { return mShader; }
   MixInfo const& getMix() const { return mMix; }
-  static ChannelData*& channelData();  // of the host sampling call in progress on this thread
+  static thread_local ChannelData* sChannelData;  // of the host sampling call in progress, the innermost one
 
  private:
   BaseShader* mShader = nullptr;

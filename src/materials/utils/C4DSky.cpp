@@ -7,8 +7,13 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "conversion/Converter.h"
-#include "conversion/scene/Conversion.h"
+#include "conversion/scene/Environment.h"
+#include "lights/NubrixSkyObject.h"
+#include "lights/NubrixSkyUi.h"
+#include "lights/NubrixSun.h"
 #include "renderer/RenderParameters.h"
+#include "tags/CompositingTag.h"
+#include "tags/SkyTag.h"
 #include "tintora/RaySwitcherMap.h"
 #include "utils/NodeUtils.h"
 
@@ -24,12 +29,9 @@ VirtualTexData::IdSet getMappingIds(int base) { return {base, base + 1, base + 2
 }
 
 C4DSky::C4DSky() = default;
-C4DSky::~C4DSky() = default;
+C4DSky::~C4DSky() { GeListHead::Free(mMaterials); }
 
-TexData*& C4DSky::mappingOverride() {
-  thread_local TexData* override = nullptr;
-  return override;
-}
+thread_local TexData* C4DSky::mMappingOverride = nullptr;
 
 TexData* C4DSky::getTexData(RayType type) const {
   SharedPtr<RayChannelData::SkyData> const& sky = mChannels[int(type)].sky;
@@ -42,25 +44,47 @@ void C4DSky::reset() {
   mVolumeMaterial = nullptr;
   mVolumeDirty = -1;
   mEnvironmentFlag = true;
+  mNubrixSkies.clear();
+  GeListHead::Free(mMaterials);
+  mAtmosphereSky = nullptr;
 }
 
 void C4DSky::setup(IScene& scene, MaterialPool& pool, RenderFrameData& frameData) {
-  setupSuns(scene, frameData);
+  BaseObject* const mainSun = setupSuns(scene, frameData);
   mSources = {};
   if (!frameData.videoPost || !frameData.settings || !frameData.videoPostStruct || !frameData.videoPostStruct->document)
     return;
 
+  // The render settings choose first, then a sun that brings a sky, then the host's skies. The renderer's own sky
+  // objects stand beside all that.
   Sources sources;
-  int const filled = fillEnvironmentFromRenderSettings(frameData, sources);
-  if (filled < CHANNELS)
-    fillEnvironmentFromCinemaSkies(frameData, collectEnvironmentObjects(frameData), sources, CHANNELS - filled);
-  bool isChanged = updateChannels(pool, frameData, sources);
+  int remaining = CHANNELS - fillEnvironmentFromRenderSettings(frameData, sources);
+  PerChannel<bool> overridden{};
+  for (int i = 0; i < CHANNELS; ++i) overridden[i] = sources[i].node;
+  bool useCombinedMap = remaining == 0;
+  EnvironmentObjects objects;
+  if (remaining > 0) {
+    remaining -= fillEnvironmentFromTarv(scene, frameData, mainSun, sources, useCombinedMap);
+    objects = collectEnvironmentObjects(frameData);
+    useCombinedMap |= !objects.skies.empty() || objects.background || objects.nubrixSkies.empty();
+    fillEnvironmentFromCinemaSkies(frameData, objects, sources, remaining);
+  }
 
-  bool const flag = frameData.settings->GetBool(RenderParameters::EnvironmentCaustics) && mChannels[0].source.node &&
-                    mChannels[0].environmentFlag;
+  PerChannel<bool> const changed = updateChannels(scene, pool, frameData, sources, mainSun);
+  bool isChanged = false, hasChangedOverride = false;
+  for (int i = 0; i < CHANNELS; ++i) {
+    isChanged |= changed[i];
+    hasChangedOverride |= changed[i] && overridden[i];
+  }
+  isChanged |= dropNubrixSkies(scene, pool, objects.nubrixSkies);
+  setupNubrixSkies(scene, pool, frameData, objects.nubrixSkies, overridden, hasChangedOverride, mainSun);
+
+  bool flag = mChannels[0].source.node && mChannels[0].environmentFlag;
+  for (auto const& [sky, data] : mNubrixSkies) flag |= data.shown.flag;
+  flag &= bool(frameData.settings->GetBool(RenderParameters::EnvironmentCaustics));
   isChanged |= flag != mEnvironmentFlag;
   mEnvironmentFlag = flag;
-  if (isChanged) scene.setEnvironment(createMap(), {});
+  if (isChanged) scene.setEnvironment(useCombinedMap ? createMap() : ColorOrMap(), {});
 
   setupGlobalVolume(scene, pool, frameData);
   for (int i = 0; i < CHANNELS; ++i)
@@ -92,6 +116,16 @@ BaseObject* C4DSky::setupSuns(IScene& scene, RenderFrameData& frameData) {
 
 // --- what the channels show ---
 
+int C4DSky::fillEmptyChannels(Sources& sources, RayChannelSource const& source, MaterialRayVisibility const& visible) {
+  int filled = 0;
+  for (int i = 0; i < CHANNELS; ++i) {
+    if (sources[i].node || !visible[RayType(i)]) continue;
+    sources[i] = source;
+    ++filled;
+  }
+  return filled;
+}
+
 int C4DSky::fillEnvironmentFromRenderSettings(RenderFrameData& frameData, Sources& sources) {
   using namespace RenderParameters;
   constexpr int ALL_EMPTY = -1;  // the last material fills what the others leave
@@ -118,6 +152,21 @@ int C4DSky::fillEnvironmentFromRenderSettings(RenderFrameData& frameData, Source
   return filled;
 }
 
+int C4DSky::fillEnvironmentFromTarv(IScene& scene, RenderFrameData& frameData, BaseObject* mainSun, Sources& sources,
+                                    bool& useCombinedMap) {
+  Optional<Sun> sun = mainSun ? scene.getSun(OpaqueHandle(mainSun)) : Optional<Sun>();
+  auto const sky = Conversion::Environment::fakeSky(sun, mainSun, *frameData.videoPostStruct->document);
+  if (!sky.found) return 0;
+  useCombinedMap = true;
+  RayChannelSource source{sky.source, sky.source->GetDirty(ANY_CHANGE)};
+  source.isTarv = true;
+  source.tarvMap = ColorOrMap(sky.color);
+  source.tarvMap.map = sky.map;
+  source.tarvMap.useMap = sky.mapEnabled;
+  source.tarvMaterial = sky.domeMaterial;
+  return fillEmptyChannels(sources, source, sky.visibility);
+}
+
 C4DSky::EnvironmentObjects C4DSky::collectEnvironmentObjects(RenderFrameData& frameData) {
   constexpr int GENERATOR_ON = 906, STAGE_SKY = 1101, STAGE_FOREGROUND = 1102, STAGE_BACKGROUND = 1103,
                 STAGE_ENVIRONMENT = 1104;
@@ -127,10 +176,18 @@ C4DSky::EnvironmentObjects C4DSky::collectEnvironmentObjects(RenderFrameData& fr
   auto keepFirst = [](BaseObject*& kept, BaseObject* object) {
     if (!kept) kept = object;
   };
-  Flags<CacheIterationFlag> const everythingVisible =
-      Flags(CacheIterationFlag::Children) | CacheIterationFlag::RootSiblings | CacheIterationFlag::CacheContents |
-      CacheIterationFlag::RenderVisible;
-  for (BaseObject* object : Detail::C4DCacheIterator(document->GetFirstObject(), everythingVisible)) {
+  auto isRendered = [](uint8_t visibility) { return visibility & int(C4DNodeVisibilityFlag::Render); };
+  Detail::C4DCacheIterator walk(document->GetFirstObject(), Flags(CacheIterationFlag::Children) |
+                                                                CacheIterationFlag::RootSiblings |
+                                                                CacheIterationFlag::CacheContents);
+  for (walk.begin(); BaseObject* const object = *walk; ++walk) {
+    // The sky that the renderer's sky object shows in the viewport is hidden from renders: the object itself counts.
+    BaseObject* const generator = object->GetCacheParent();
+    if (object->GetType() == Osky && generator && generator->GetType() == NubrixSkyObject::PLUGIN_ID) {
+      if (isRendered(walk.getParentVisibility())) found.nubrixSkies.push_back(generator);
+      continue;
+    }
+    if (!isRendered(walk.getVisibility())) continue;
     switch (object->GetType()) {
       case Osky:
         if (std::find(found.skies.begin(), found.skies.end(), object) == found.skies.end())
@@ -189,39 +246,38 @@ void C4DSky::fillEnvironmentFromCinemaSkies(RenderFrameData& frameData, Environm
 }
 
 int C4DSky::fillEnvironmentFromCinemaSky(BaseObject& object, RayObject* ray, Sources& sources) {
-  MaterialRayVisibility visible =
-      ray ? MaterialRayVisibility(*ray) : MaterialRayVisibility(object, CastShadowsHandling::Ignore);
+  BaseTag* const compositing = ray ? object.GetTag(CompositingTag::PLUGIN_ID) : nullptr;
+  if (compositing) compositing->GetNodeData<CompositingTag>()->OverrideVisibility(*ray);
+  // Nothing lies behind a sky: whether it casts shadows says nothing about its light.
+  MaterialRayVisibility visible = ray ? MaterialRayVisibility(*ray, CastShadowsHandling::Ignore)
+                                      : MaterialRayVisibility(object, CastShadowsHandling::Ignore);
   if (object.IsInstanceOf(NodeType::Background))
     visible = visible & MaterialRayVisibility(false, false, true, true);  // neither lights nor mirrors itself
-  int filled = 0;
-  for (int i = 0; i < CHANNELS; ++i) {
-    if (sources[i].node || !visible[RayType(i)]) continue;
-    sources[i] = {&object, object.GetDirty(ANY_CHANGE), ray, 0};
-    ++filled;
-  }
-  return filled;
+  return fillEmptyChannels(sources, {&object, object.GetDirty(ANY_CHANGE), ray}, visible);
 }
 
 // --- what becomes of it ---
 
-bool C4DSky::updateChannels(MaterialPool& pool, RenderFrameData& frameData, Sources const& sources) {
+// Tells which channels show something else than before.
+C4DSky::PerChannel<bool> C4DSky::updateChannels(IScene const& scene, MaterialPool& pool, RenderFrameData& frameData,
+                                                Sources const& sources, BaseObject* mainSun) {
   BaseThread* const thread = frameData.videoPostStruct->thread;
-  bool isChanged = false;
+  PerChannel<bool> changed{};
   for (int i = 0; i < CHANNELS; ++i) {
     RayChannelData& channel = mChannels[i];
     if (channel.source.node != sources[i].node || channel.source.dirtyCount != sources[i].dirtyCount) {
       int same = 0;
       while (same < i && !(sources[same] == sources[i])) ++same;
       if (same < i) {
-        isChanged |= !(channel.map == mChannels[same].map);
+        changed[i] = !(channel.map == mChannels[same].map);
         channel = mChannels[same];
         continue;
       }
       updateChannel(frameData, channel, sources[i]);
     }
-    isChanged |= updateMap(pool, thread, channel);
+    changed[i] = updateMap(pool, thread, channel, mainSun, scene);
   }
-  return isChanged;
+  return changed;
 }
 
 void C4DSky::updateChannel(RenderFrameData& frameData, RayChannelData& channel, RayChannelSource const& source) {
@@ -232,6 +288,10 @@ void C4DSky::updateChannel(RenderFrameData& frameData, RayChannelData& channel, 
 
   channel.sky = makeSharedPtr<RayChannelData::SkyData>();
   auto& [rayObject, texData] = *channel.sky;
+  if (source.isTarv) {
+    if (source.tarvMaterial) texData = VirtualTexData(*call.vd, call.document, source.tarvMaterial.get());
+    return;
+  }
   if (source.node->IsInstanceOf(NodeType::Material)) {
     texData = VirtualTexData(*call.vd, call.document, static_cast<BaseMaterial*>(source.node), *frameData.settings,
                              getMappingIds(source.mappingBaseId), nullptr);
@@ -244,20 +304,36 @@ void C4DSky::updateChannel(RenderFrameData& frameData, RayChannelData& channel, 
     texData = VirtualTexData(*call.vd, *rayObject.getRayObject(), 0);
 }
 
-bool C4DSky::updateMap(MaterialPool& pool, BaseThread* thread, RayChannelData& channel) {
+bool C4DSky::updateMap(MaterialPool& pool, BaseThread* thread, RayChannelData& channel, BaseObject* mainSun,
+                       IScene const& scene) {
   MaterialPool::EnvironmentMap shown;
   shown.flag = true;
   if (channel.sky) {
     TexData const* const texData = channel.sky->texData.getTexData();
-    if (texData && texData->material)
+    RayObject const* const ray = channel.sky->rayObject.getRayObject();
+    BaseTag* const skyTag = ray && ray->link ? ray->link->GetTag(SkyTag::PLUGIN_ID) : nullptr;
+    if (skyTag)
+      shown.map = createSkyMap(*skyTag, mainSun, scene);
+    else if (texData && texData->material)
       shown = pool.getEnvironmentMap(texData->material, thread);
-    else if (channel.sky->rayObject)
-      shown.map = Converter::toRgb(channel.sky->rayObject.getRayObject()->colour);
+    else if (channel.source.isTarv)
+      shown.map = channel.source.tarvMap;
+    else if (ray)
+      shown.map = Converter::toRgb(ray->colour);
   }
   bool const isChanged = !(channel.map == shown.map) || channel.environmentFlag != shown.flag;
   channel.map = shown.map;
   channel.environmentFlag = shown.flag;
   return isChanged;
+}
+
+ColorOrMap C4DSky::createSkyMap(BaseTag& tag, BaseObject* mainSun, IScene const& scene) {
+  auto const map = makeEntity<SkyMap>();
+  map->data = tag.GetNodeData<SkyTag>()->getSkyParams();
+  BaseObject* const sunObject = NubrixSkyUi::getSunForNode(&tag, mainSun);
+  Optional<Sun> const sun = sunObject ? scene.getSun(OpaqueHandle(sunObject)) : Optional<Sun>();
+  if (sun) NubrixSun::fillSunParamsForSky(*sun, map->data);
+  return ColorOrMap(map);
 }
 
 ColorOrMap C4DSky::createMap() const {
@@ -300,8 +376,8 @@ namespace {
 // The mapping that host textures of the calling thread take meanwhile.
 class MappingScope : public Noncopyable {
  public:
-  explicit MappingScope(TexData* texData) { C4DSky::mappingOverride() = texData; }
-  ~MappingScope() { C4DSky::mappingOverride() = nullptr; }
+  explicit MappingScope(TexData* texData) { C4DSky::mMappingOverride = texData; }
+  ~MappingScope() { C4DSky::mMappingOverride = nullptr; }
 };
 
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "foundation/FlatMap.h"
 #include "foundation/StaticArray.h"
 #include "nubrixcore/Scene.h"
@@ -18,16 +20,20 @@ class C4DSky : public Noncopyable {
   bool getEnvironmentFlag() const { return mEnvironmentFlag; }
   bool isCoreSun(BaseObject* sun) const { return mSuns.contains(sun); }
   StaticArray<BaseObject*, 4> const& getSources() const { return mSources; }  // host objects behind the channels
-  TexData* getTexData(RayType) const;  // mapping of what the channel shows; null: none
-  static TexData*& mappingOverride();  // of the calling thread, while an environment map evaluates its inner map
+  TexData* getTexData(RayType) const;             // mapping of what the channel shows; null: none
+  static thread_local TexData* mMappingOverride;  // set while an environment map evaluates its inner map
 
  private:
+  template<class T> using PerChannel = StaticArray<T, 4>;
   // The four channels: every other ray, reflection, refraction, camera.
   struct RayChannelSource {
     BaseList2D* node = nullptr;  // a material when it comes from the render settings, else a sky or background
     uint32_t dirtyCount = 0;
     RayObject* rayObject = nullptr;  // of the host's render, when it lists the object
     int mappingBaseId = 0;
+    bool isTarv = false;  // the sky that a sun brings: a map, or a material made for it
+    ColorOrMap tarvMap;
+    SharedPtr<BaseMaterial> tarvMaterial;
     bool operator==(RayChannelSource const&) const = default;
   };
   struct RayChannelData {
@@ -42,22 +48,49 @@ class C4DSky : public Noncopyable {
   };
   struct EnvironmentObjects {
     BaseObject *foreground = nullptr, *background = nullptr, *environment = nullptr;
-    Stack<BaseObject*> skies;
+    Stack<BaseObject*> skies, nubrixSkies;
   };
-  using Sources = StaticArray<RayChannelSource, 4>;
+  // A sky object of the renderer: it has an environment of its own in the scene.
+  struct NubrixEnviroData {
+    VirtualTexData texData;
+    uint32_t dirtyCount = 0;
+    BaseObject* sun = nullptr;
+    int64_t sunDirtyCount = -1;
+    MaterialPool::EnvironmentMap shown;
+    PerChannel<bool> overridden{};     // by the render settings, when the environment was built
+    BaseMaterial* material = nullptr;  // made by the sky object, in mMaterials
+    void releaseMaterial(MaterialPool&);
+  };
+  using Sources = PerChannel<RayChannelSource>;
 
   BaseObject* setupSuns(IScene&, RenderFrameData&);
+  static int fillEmptyChannels(Sources&, RayChannelSource const&, MaterialRayVisibility const&);  // returns how many
   int fillEnvironmentFromRenderSettings(RenderFrameData&, Sources&);
+  int fillEnvironmentFromTarv(IScene&, RenderFrameData&, BaseObject* mainSun, Sources&, bool& useCombinedMap);
   EnvironmentObjects collectEnvironmentObjects(RenderFrameData&);
   void fillEnvironmentFromCinemaSkies(RenderFrameData&, EnvironmentObjects const&, Sources&, int remaining);
   int fillEnvironmentFromCinemaSky(BaseObject&, RayObject*, Sources&);
-  bool updateChannels(MaterialPool&, RenderFrameData&, Sources const&);
+  PerChannel<bool> updateChannels(IScene const&, MaterialPool&, RenderFrameData&, Sources const&, BaseObject* mainSun);
   void updateChannel(RenderFrameData&, RayChannelData&, RayChannelSource const&);
-  bool updateMap(MaterialPool&, BaseThread*, RayChannelData&);
+  bool updateMap(MaterialPool&, BaseThread*, RayChannelData&, BaseObject* mainSun, IScene const&);
+  static ColorOrMap createSkyMap(BaseTag&, BaseObject* mainSun, IScene const&);
   ColorOrMap createMap() const;
   void setupGlobalVolume(IScene&, MaterialPool&, RenderFrameData&);
 
-  StaticArray<RayChannelData, 4> mChannels;
+  // The renderer's sky objects (NubrixSkies.cpp)
+  bool dropNubrixSkies(IScene&, MaterialPool&, Stack<BaseObject*> const& present);
+  void setupNubrixSkies(IScene&, MaterialPool&, RenderFrameData&, Stack<BaseObject*> const& skies,
+                        PerChannel<bool> const& overridden, bool force, BaseObject* mainSun);
+  void rebuildNubrixSkyMaterial(IScene&, MaterialPool&, RenderFrameData&, BaseObject& sky, NubrixEnviroData&,
+                                BaseObject* mainSun);
+  void updateNubrixSkyExternalMaterial(IScene&, MaterialPool&, RenderFrameData&, BaseObject& sky, NubrixEnviroData&);
+  void publishNubrixSky(IScene&, BaseObject& sky, NubrixEnviroData const&) const;
+  void wrapInRaySwitcher(ColorOrMap&, MaterialRayVisibility const&, PerChannel<bool> const& overridden) const;
+
+  PerChannel<RayChannelData> mChannels;
+  GeListHead* mMaterials = nullptr;  // temporary ones, owned
+  std::map<BaseObject*, NubrixEnviroData> mNubrixSkies;
+  BaseObject* mAtmosphereSky = nullptr;  // whose atmosphere the scene has
   FlatMap<BaseObject*, uint32_t> mSuns;  // with their last dirty counts
   BaseMaterial* mVolumeMaterial = nullptr;
   int mVolumeDirty = -1;

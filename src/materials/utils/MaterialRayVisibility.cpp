@@ -11,10 +11,10 @@ MaterialRayVisibility::MaterialRayVisibility(BaseObject const& object, CastShado
     *this = CompositingTag::getVisibility(tag, handling);
 }
 
-MaterialRayVisibility::MaterialRayVisibility(RayObject const& object) {
+MaterialRayVisibility::MaterialRayVisibility(RayObject const& object, CastShadowsHandling handling) {
   constexpr int REFRACTED = 2, REFLECTED = 4;
-  *this = {object.switch1017 && object.switch1000, bool(object.rayVisibility & REFLECTED),
-           bool(object.rayVisibility & REFRACTED), bool(object.switch1002)};
+  *this = {object.switch1017 && (handling == CastShadowsHandling::Ignore || object.switch1000),
+           bool(object.rayVisibility & REFLECTED), bool(object.rayVisibility & REFRACTED), bool(object.switch1002)};
 }
 
 }

@@ -23,16 +23,17 @@ ObjectTexDataResolver::ObjectTexDataResolver(VolumeData const& vd) : channelData
   channelData.scale = vd.channelScale;
 }
 
-void ObjectTexDataResolver::setActiveMapping(int index, void const* instance, TexData* texData) {
-  activeIndex = index;
-  activeInstance = instance;
-  activeTexData = texData;
+void ObjectTexDataResolver::setActiveMapping(Vector const& point, int index, void const* instance, TexData* texData) {
+  ActiveMapping& mapping = getActiveMapping(point);
+  mapping.index = index;
+  mapping.instance = instance;
+  mapping.texData = texData;
 }
 
-void ObjectTexDataResolver::resetActiveMapping() { setActiveMapping(-1, nullptr, nullptr); }
+void ObjectTexDataResolver::resetActiveMapping() { active = {}; }
 
 TexData* ObjectTexDataResolver::resolveTexData(int index, void const* instance, ObjectTexDataCache const& cache) const {
-  if (index == activeIndex && instance == activeInstance) return activeTexData;
+  if (index == active.index && instance == active.instance) return active.texData;
   return index >= 0 && index < cache.assignments.size() ? cache.assignments[index].texData : nullptr;
 }
 

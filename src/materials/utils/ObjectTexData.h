@@ -25,19 +25,27 @@ class ObjectTexDataCache {
 class ObjectTexDataResolver {
  public:
   enum Flag : int { ChannelDataReady = 1, MappingResolved = 2, IorQuery = 4, UvwFromCore = 8 };
+  // What the coverage of a texture tag leaves for the maps that are asked after it at the same point.
+  struct ActiveMapping {
+    int index = -1;
+    void const* instance = nullptr;
+    TexData* texData = nullptr;
+    bool isCovered = false;  // a texture tag of the stack covers the point
+  };
 
   explicit ObjectTexDataResolver(VolumeData const&);
-  void setActiveMapping(int index, void const* instance, TexData*);
+  // A ray from inside a host shader may have met the point: what is left there must not disturb the shader's own point.
+  ActiveMapping& getActiveMapping(Vector const& point) {
+    return (flags & ChannelDataReady) && !(position == point) ? next : active;
+  }
+  void setActiveMapping(Vector const& point, int index, void const* instance, TexData*);
   void resetActiveMapping();
   TexData* resolveTexData(int index, void const* instance, ObjectTexDataCache const&) const;
 
   ChannelData channelData;
-  void const* activeInstance = nullptr;
-  int activeIndex = -1;
-  TexData* activeTexData = nullptr;
+  ActiveMapping active, next;  // of the point that is shaded, and of the point that will be shaded inside it
   int flags = 0;
-  Vector position;         // of the point that ChannelDataReady stands for
-  bool isCovered = false;  // a texture tag of the stack covers the point
+  Vector position;  // of the point that ChannelDataReady stands for
 };
 
 }

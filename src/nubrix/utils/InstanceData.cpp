@@ -40,6 +40,10 @@ InstanceData const* InstanceData::get(IShadeContext const& context) {
 TexData* InstanceData::getTexData(IShadeContext const& context, ObjectTexDataResolver const& resolver) const {
   return resolver.resolveTexData(context.getMaterialId(), this, mTexDataCache);
 }
+TexData* InstanceData::getTexture(int index) const {
+  bool isKnown = index >= 0 && index < mTexDataCache.textures.size();
+  return isKnown ? mTexDataCache.textures[index] : nullptr;
+}
 int InstanceData::getSubmaterialIndex(int slot) const {
   bool isKnown = slot >= 0 && slot < mTexDataCache.assignments.size();
   return isKnown ? mTexDataCache.assignments[slot].textureIndex : -1;

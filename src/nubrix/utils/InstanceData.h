@@ -25,6 +25,7 @@ class InstanceData : public Noncopyable {
   static InstanceData const* get(IShadeContext const&);
 
   TexData* getTexData(IShadeContext const&, ObjectTexDataResolver const&) const;
+  TexData* getTexture(int index) const;     // of the host object; null outside its textures
   int getSubmaterialIndex(int slot) const;  // -1 outside the records
   void retrieveC4DHitInfo(IShadeContext const&, ManualRayObject const*& rayObject, RayHitID& hit) const;
   void retrieveC4DHitInfoAndTexData(IShadeContext const&, ObjectTexDataResolver const&,

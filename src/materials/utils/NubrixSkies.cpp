@@ -1,0 +1,142 @@
+// The renderer's own sky objects: each has an environment entry of its own in the scene.
+#include <algorithm>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseShader.h"
+#include "cinema/BaseTag.h"
+#include "lights/NubrixSkyObject.h"
+#include "materials/utils/C4DSky.h"
+#include "tintora/RaySwitcherMap.h"
+#include "utils/NodeUtils.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+MaterialPool::EnvironmentMap getTagEnvironment(MaterialPool& pool, BaseThread* thread, NubrixSkyObject const& sky) {
+  TextureTag const* const tag = sky.getAttachedMaterial();
+  BaseMaterial* const material = tag ? tag->GetMaterial(true) : nullptr;
+  return pool.getEnvironmentMap(material ? material : pool.getDefaultMaterial(), thread);
+}
+
+}
+
+void C4DSky::NubrixEnviroData::releaseMaterial(MaterialPool& pool) {
+  if (!material) return;
+  for (Detail::C4DNodeIterator<GeListNode> shader(material->GetFirstShader(), 11); shader; ++shader)
+    pool.removeShader(static_cast<BaseShader*>(*shader));
+  material->Remove();
+  BaseList2D::Free(material);
+}
+
+// When one has gone, all are set up anew.
+bool C4DSky::dropNubrixSkies(IScene& scene, MaterialPool& pool, Stack<BaseObject*> const& present) {
+  auto isPresent = [&](auto const& entry) {
+    return std::find(present.begin(), present.end(), entry.first) != present.end();
+  };
+  if (std::all_of(mNubrixSkies.begin(), mNubrixSkies.end(), isPresent)) return false;
+  scene.clearKeyedEnvironments();
+  for (auto& [sky, data] : mNubrixSkies) data.releaseMaterial(pool);
+  mNubrixSkies.clear();
+  return true;
+}
+
+void C4DSky::setupNubrixSkies(IScene& scene, MaterialPool& pool, RenderFrameData& frameData,
+                              Stack<BaseObject*> const& skies, PerChannel<bool> const& overridden, bool force,
+                              BaseObject* mainSun) {
+  constexpr Int32 ANY_CHANGE = Dirty::Data | Dirty::Matrix;
+  if (!mMaterials && !skies.empty()) {
+    mMaterials = GeListHead::Alloc();
+    mMaterials->SetParent(frameData.videoPostStruct->document);
+  }
+  BaseObject* atmosphereSky = nullptr;
+  for (BaseObject* sky : skies) {
+    auto const* const node = sky->GetNodeData<NubrixSkyObject>();
+    if (!node) continue;
+    auto const [entry, isNew] = mNubrixSkies.try_emplace(sky);
+    NubrixEnviroData& data = entry->second;
+    uint32_t const dirtyCount = sky->GetDirty(ANY_CHANGE);
+    BaseObject* const sun = node->getAttachedSun(mainSun);
+    int64_t const sunDirtyCount = sun ? int64_t(sun->GetDirty(ANY_CHANGE)) : -1;
+
+    bool const isChanged = isNew || force || data.dirtyCount != dirtyCount || !(data.overridden == overridden) ||
+                           data.sun != sun || data.sunDirtyCount != sunDirtyCount;
+    if (isChanged) {
+      data.dirtyCount = dirtyCount;
+      data.sun = sun;
+      data.sunDirtyCount = sunDirtyCount;
+      data.overridden = overridden;
+      rebuildNubrixSkyMaterial(scene, pool, frameData, *sky, data, mainSun);
+    } else if (node->getEnvironmentType() == NubrixSkyObject::EnvironmentType::Material) {
+      updateNubrixSkyExternalMaterial(scene, pool, frameData, *sky, data);
+    }
+
+    // The first sky that has an atmosphere gives it to the scene.
+    if (atmosphereSky || !node->hasAtmosphericShader()) continue;
+    atmosphereSky = sky;
+    if (isChanged || sky != mAtmosphereSky)
+      scene.setAtmosphere(IVolumeShader::createAtmosphericShader(data.shown.map.map));
+  }
+  if (!atmosphereSky) scene.setAtmosphere({});
+  mAtmosphereSky = atmosphereSky;
+}
+
+void C4DSky::rebuildNubrixSkyMaterial(IScene& scene, MaterialPool& pool, RenderFrameData& frameData, BaseObject& sky,
+                                      NubrixEnviroData& data, BaseObject* mainSun) {
+  constexpr VirtualTexData::IdSet MAPPING{21302, 21303, 21304, 21305, 21306};
+  using Type = NubrixSkyObject::EnvironmentType;
+  VideoPostStruct const& call = *frameData.videoPostStruct;
+  auto const& node = *sky.GetNodeData<NubrixSkyObject>();
+  data.releaseMaterial(pool);
+  data.texData = {};
+  if (node.getEnvironmentType() == Type::Material) {
+    data.shown = getTagEnvironment(pool, call.thread, node);
+    if (call.vd) data.texData = VirtualTexData(*call.vd, call.document, node.getAttachedMaterial(), true);
+  } else {
+    NubrixSkyObject::BuiltMap const built = node.buildMap(pool, call.thread, mMaterials, mainSun);
+    data.shown = {built.map, true, {}};
+    data.material = built.material;
+    if (call.vd && built.material && node.getEnvironmentType() == Type::Shader)
+      data.texData = VirtualTexData(*call.vd, call.document, built.material, *sky.GetDataInstance(), MAPPING, &sky);
+  }
+  publishNubrixSky(scene, sky, data);
+}
+
+// The material of the texture tag may have changed without the sky.
+void C4DSky::updateNubrixSkyExternalMaterial(IScene& scene, MaterialPool& pool, RenderFrameData& frameData,
+                                             BaseObject& sky, NubrixEnviroData& data) {
+  MaterialPool::EnvironmentMap const shown =
+      getTagEnvironment(pool, frameData.videoPostStruct->thread, *sky.GetNodeData<NubrixSkyObject>());
+  if (shown.map == data.shown.map && shown.flag == data.shown.flag && shown.visibility == data.shown.visibility) return;
+  data.shown = shown;
+  publishNubrixSky(scene, sky, data);
+}
+
+void C4DSky::publishNubrixSky(IScene& scene, BaseObject& sky, NubrixEnviroData const& data) const {
+  ColorOrMap shown = data.shown.map;
+  if (TexData* const texData = data.texData.getTexData(); texData && shown.map)
+    shown = ColorOrMap(makeEntity<NubrixEnviroMap>(shown, texData));
+  wrapInRaySwitcher(shown, data.shown.visibility & sky.GetNodeData<NubrixSkyObject>()->getVisibility(),
+                    data.overridden);
+  scene.setEnvironment(shown, OpaqueHandle(&sky));
+}
+
+// Shows the environment to the rays that may see it. What the render settings choose for some rays, they see instead.
+void C4DSky::wrapInRaySwitcher(ColorOrMap& shown, MaterialRayVisibility const& visible,
+                               PerChannel<bool> const& overridden) const {
+  bool const isOverridden = std::find(overridden.begin(), overridden.end(), true) != overridden.end();
+  if (visible.isFull() && !isOverridden) return;
+  if (visible.isEmpty()) {
+    shown = {};
+    return;
+  }
+  auto const switcher = makeEntity<RaySwitcherMap>();
+  for (RayType type : {RayType::normal, RayType::reflected, RayType::refracted, RayType::direct}) {
+    bool const isReplaced = type != RayType::normal && overridden[int(type)];
+    if (visible[type]) switcher->addOverride(isReplaced ? mChannels[int(type)].map : shown, type);
+  }
+  shown = ColorOrMap(switcher);
+}
+
+}
