@@ -5,6 +5,8 @@
 
 namespace Kestal::Nubrix {
 
+constexpr char PRODUCT_VERSION[] = "7 hotfix 2";
+
 class CinemaPluginVersionInfo : public VersionInfo {
  public:
   struct Tuple {

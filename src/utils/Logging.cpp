@@ -80,8 +80,8 @@ void autoFillErrorMessage(ErrorMsg& message) {
 
 void showHeader() {
   ::String const rule = "============================================";
-  ::String const banner = rule + "\n Nubrix Renderer for Cinema 4D, version 7 hotfix 2\n Version of core " +
-                          PluginInfo::getNubrixCoreVersionString() +
+  ::String const banner = rule + "\n Nubrix Renderer for Cinema 4D, version " + PRODUCT_VERSION +
+                          "\n Version of core " + PluginInfo::getNubrixCoreVersionString() +
                           "\n All rights belong to the makers of Nubrix.\n " + getNubrixPlugin()->getStatusMessage() +
                           "\n" + rule + "\n";
   GeDebugOut(banner);
