@@ -27,6 +27,7 @@ class GlobalRenderInterface : public CustomNubrixPlugin {
     return bool(Flags<RenderingCheckFlag>(getRunningState()) & kinds);
   }
   static void notifyRenderingState(RenderNotificationData const&);
+  static void redrawInteractiveViewport() {}  // no view shows a render yet
 };
 
 }

@@ -5,6 +5,7 @@
 #include "conversion/Converter.h"
 #include "foundation/StringUtils.h"
 #include "kestal/FileUtils.h"
+#include "renderer/CoreSettings.h"
 #include "renderer/ObjectPool.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
@@ -14,9 +15,6 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-namespace Setting {
-constexpr int TimeLimit = 136, PassLimit = 144, Interactive = 812;
-}
 namespace Phase {
 constexpr int Parsing = 0, Denoising = 8;
 }
@@ -223,7 +221,12 @@ bool RenderSession::updateInteractive(BaseThread* thread) {
 }
 
 void RenderSession::cleanupInteractive() {
-  if (isInteractive()) interactiveHandler.onRenderStopped();
+  if (!isInteractive()) return;
+  if (VideoPostStruct const* call = frameData.videoPostStruct; call && call->document) {
+    std::lock_guard lock(mTranslationMapLock);
+    mTranslationMap.emplace(*call->document, interactiveHandler.linkTranslator);
+  }
+  interactiveHandler.onRenderStopped();
 }
 
 float RenderSession::getProgress() {
@@ -246,11 +249,11 @@ float RenderSession::getProgress() {
 
 int RenderSession::updateBitmap(Flags<FrameBufferHandler::CopyFlag> copyFlags) {
   using CopyFlag = FrameBufferHandler::CopyFlag;
-  bool const preview = copyFlags.has(CopyFlag::Preview);
+  bool const preview = copyFlags.has(CopyFlag::PREVIEW);
   VideoPostStruct* call = frameData.videoPostStruct;
   int const result = frameBufferHandler.copy(preview && call ? call->thread : nullptr, copyFlags);
   if (result) return result;
-  if (preview && !copyFlags.has(CopyFlag::ForceEnoughData) && !core->getStats().getPassCount()) return 0;
+  if (preview && !copyFlags.has(CopyFlag::FORCE_ENOUGH_DATA) && !core->getStats().getPassCount()) return 0;
   mEnoughBitmapData = true;
   return 0;
 }

@@ -34,7 +34,8 @@ constexpr Int32 MaskId = 2451, MaskType = 2460, MaskList = 2470, MaskChildren = 
 constexpr Int32 PassLimit = 2501, Caustics = 2511, CausticsInReflections = 2512, EnvironmentCaustics = 2513,
                 CausticElements = 2514;
 
-constexpr Int32 Exposure = 2603, PhotographicExposure = 2620, SimpleExposure = 2621, LutOn = 2624, LutFile = 2629;
+constexpr Int32 WhiteBalance = 2601, Exposure = 2603, PhotographicExposure = 2620, SimpleExposure = 2621, LutOn = 2624,
+                LutFile = 2629;
 constexpr Int32 StreakCount = 2637, BloomSize = 2645, AdvancedGlare = 2646, ClearFrameBuffer = 2712;
 
 constexpr Int32 TeamRenderMode = 2801, TeamRenderInterval = 2803, TeamRenderPacketSize = 2804;

@@ -2,17 +2,25 @@
 #include "cinema/PrefsLib.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
-#include "conversion/scene/Conversion.h"
+#include "conversion/scene/SceneConverter.h"
 #include "dialogs/WxFrameBuffer.h"
 #include "exchange/ExchangeRegister.h"
 #include "gui/GlobalPreferences.h"
 #include "kestal/MainThread.h"
 #include "plugin/Plugin.h"
+#include "renderer/CoreSettings.h"
+#include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
 #include "utils/Logging.h"
+#include "utils/PictureViewer.h"
+#include "utils/TelemetryUtils.h"
+#include "utils/debugging/RayObjectLister.h"
 
+using Kestal::Nubrix::C4DTelemetry;
 using Kestal::Nubrix::getNubrixPlugin;
+using Kestal::Nubrix::GlobalRenderInterface;
+using Kestal::Nubrix::PictureViewerUtils;
 using Kestal::Nubrix::RenderSession;
 using Kestal::Nubrix::RenderSessionFlag;
 using Kestal::Nubrix::TeamRender::TeamRenderHandler;
@@ -22,7 +30,7 @@ using CopyFlags = Kestal::Flags<CopyFlag>;
 
 namespace {
 
-constexpr CopyFlags EVERYTHING(30), EVERYTHING_PREVIEWED(31), SHOWN_PREVIEWED(15);
+constexpr CopyFlags EVERYTHING(30), EVERYTHING_PREVIEWED(31), SHOWN_PREVIEWED(15), WINDOW_PREVIEWED(5);
 
 bool hasFlag(VideoPostStruct const& call, RENDERFLAGS flag) { return Int32(call.renderFlags) & Int32(flag); }
 
@@ -43,13 +51,26 @@ void warnOfLostFrames(BaseContainer const& renderData) {
   logMessage(message);
 }
 
-// Copies of the running picture: small and often at first, whole ones less often.
-struct CopyIntervals {
-  int refresh, full;
-  explicit CopyIntervals(RenderSession& session) {
-    constexpr int REFRESH_INTERVAL = 118, RARE = 15000;
-    refresh = session.isInteractive() ? 1000 : std::max(10, session.settings->get(REFRESH_INTERVAL).toInt());
-    full = session.isInteractive() ? 5000 : refresh > RARE ? 1 : std::max(5000, std::min(5 * refresh, 30000));
+// When the running picture is copied and shown. While interactive: soon after an edit, then less and less often.
+struct PictureTimers {
+  Kestal::Timer copy, wholeCopy, window{30};
+
+  explicit PictureTimers(RenderSession& session) {
+    constexpr int RARE = 15000;
+    bool const interactive = session.isInteractive();
+    int const interval =
+        interactive ? 1000 : std::max(10, session.settings->get(Kestal::Nubrix::Setting::RefreshInterval).toInt());
+    copy = Kestal::Timer(interval);
+    wholeCopy = Kestal::Timer(interactive ? 5000 : interval > RARE ? 1 : std::clamp(5 * interval, 5000, 30000));
+  }
+  void restartAfterEdit() {
+    constexpr int SOON = 100;
+    copy = window = Kestal::Timer(SOON);
+  }
+  static void restartSlower(Kestal::Timer& timer) {
+    constexpr int64_t RAREST = 500;
+    int64_t const interval = timer.getInterval();
+    timer = Kestal::Timer(interval < RAREST ? std::min(interval * 3 / 2, RAREST) : interval);
   }
 };
 
@@ -62,6 +83,11 @@ Int32 RenderVP::Execute(BaseVideoPost* videoPost, VideoPostStruct* call) {
       if (call->open) return onFrameSequenceStart(videoPost, call);
       mIsAnimation = false;
       mSession->callRenderCallbaks(1, Callback::SequenceEnded);
+      return RenderResult::Ok;
+    case ::RenderPhase::Frame:
+      if (call->open && mIsAnimation && mUseFrameBufferWindow &&
+          mRenderingFlags.has(RenderSessionFlag::FrameBufferWindow))
+        PictureViewerUtils::nextFrame(*call->document);
       return RenderResult::Ok;
     case ::RenderPhase::SubFrame:
       if (call->open) {
@@ -84,14 +110,15 @@ Int32 RenderVP::Execute(BaseVideoPost* videoPost, VideoPostStruct* call) {
 }
 
 Int32 RenderVP::onFrameSequenceStart(BaseVideoPost* videoPost, VideoPostStruct* call) {
-  constexpr int MATERIALS_AND_LIGHTS = 3;
   if (mSession->isInitialised()) return RenderResult::Ok;
   BaseContainer const& c = *videoPost->GetDataInstance();
   bool const preview = mRenderingFlags.has(RenderSessionFlag::Preview);
   bool const interactive = mRenderingFlags.has(RenderSessionFlag::Interactive);
   if (!c.GetBool(Kestal::Nubrix::RenderParameters::ConvertForeignNodes, true) && !preview && !interactive &&
       !hasFlag(*call, RENDERFLAGS::NoDocumentClone))
-    Conversion::convertScene(call->document, MATERIALS_AND_LIGHTS);
+    SceneConverter::convertScene(
+        *call->document,
+        Kestal::Flags(SceneConverter::ConversionType::Objects) | SceneConverter::ConversionType::Materials, {}, false);
 
   bool const windowsAllowed = !preview && getNubrixPlugin()->isUiAllowed();
   bool const windowWanted = mRenderingFlags.has(RenderSessionFlag::FrameBufferWindow);
@@ -99,6 +126,7 @@ Int32 RenderVP::onFrameSequenceStart(BaseVideoPost* videoPost, VideoPostStruct* 
                           (hasFlag(*call, RENDERFLAGS::PictureViewer) || windowWanted ||
                            mRenderingFlags.has(RenderSessionFlag::FinalRender)) &&
                           !hasFlag(*call, RENDERFLAGS::NoFrameBufferWindow) && !call->netContext;
+  if (windowsAllowed && hasFlag(*call, RENDERFLAGS::PictureViewer)) PictureViewerUtils::storeLastNode(*call->document);
   BaseContainer const renderData = call->render ? call->render->GetRenderData() : BaseContainer();
   mIsAnimation = isFrameRange(renderData);
   if (windowsAllowed && windowWanted && !interactive && (mIsAnimation || IsTakeRenderRunning()))
@@ -122,6 +150,9 @@ Int32 RenderVP::onRenderStart(VideoPostStruct* call) {
   call->vd->SkipHostRender();
   call->vd->StatusSetSpin(false);
   updateStatus("");
+  mRenderProtocol.reset();
+  if (auto& telemetry = getNubrixPlugin()->telemetryProtocol; telemetry && isTelemetryActiveForThisRenderKind())
+    mRenderProtocol = telemetry->getRenderProtocol();
   return RenderResult::Ok;
 }
 
@@ -143,18 +174,22 @@ Int32 RenderVP::onInnerStart(VideoPostStruct* call) {
             Kestal::Nubrix::AdditionalRenderingThreadId::MainThreadTask);
     });
   mSession->prepareRayObjects();
+  getNubrixPlugin()->getRayObjectLister()->UpdateRayObjectData(&mSession->frameData);
   Int32 const result = mSession->prepareScene();
   call->vd->StatusSetSpin(false);
   mSession->callRenderCallbaks(0, Callback::ScenePrepared);
   if (result && call->thread) call->thread->End(false);
+  sendRenderBeginTelemetry(call->document);
   return result;
 }
 
 Int32 RenderVP::onInnerStop(VideoPostStruct* call) {
   updateStatus("Starting renderer...");
   Int32 const result = RenderScene(call);
+  getNubrixPlugin()->getRayObjectLister()->UpdateRayObjectData(nullptr);
   mSession->materialPool.getSharedTls().cleanVds();
   mVolumeData = nullptr;
+  sendRenderEndTelemetry();
   return result;
 }
 
@@ -176,43 +211,92 @@ void RenderVP::abortRendering() {
   mSession->cancelRender(true);
 }
 
-// Starts the core and looks after it until it ends: progress, copies of the picture, the user's break.
+// Starts the core, looks after it until it ends, and brings the finished picture to the host.
 Int32 RenderVP::RenderScene(VideoPostStruct* call) {
-  BaseThread* const thread = call->thread;
-  auto isBroken = [&] { return thread && thread->TestBreak(); };
-  if (isBroken()) return RenderResult::UserBreak;
+  if (call->thread && call->thread->TestBreak()) return RenderResult::UserBreak;
   if (!mSession->renderScene(*call)) return RenderResult::Failed;
+  if (TeamRenderHandler::isSingleImageClient(*call))
+    mSession->teamRenderHandler.clientRenderLoop(*mSession, call->thread);
 
-  CopyIntervals const intervals(*mSession);
-  Kestal::Timer refreshTimer(intervals.refresh), fullTimer(intervals.full);
-  int const pause = mSession->isInteractive() ? 10 : 50;
-  for (; mSession->isRendering(); GeSleep(pause)) {
-    if (isBroken()) {
-      abortRendering();
-      break;
-    }
-    updateProgress();
-    mSession->updateInteractive(thread);
-    if (!refreshTimer.check()) continue;
-
-    CopyFlags const flags = !mSession->isGlobalSession() || fullTimer.check() ? EVERYTHING_PREVIEWED : SHOWN_PREVIEWED;
-    Int32 const copied = mSession->updateBitmap(flags);
-    if (flags == EVERYTHING_PREVIEWED) fullTimer.reset();
-    refreshTimer.reset();
-    if (!copied) continue;
-    abortRendering();
-    if (copied == RenderResult::UserBreak) break;
-    mSession->cleanupInteractive();
-    mSession->callRenderCallbaks(1, Callback::FrameDone);
-    return copied;
-  }
+  Int32 const failure = watchRender(call->thread);
   mSession->cleanupInteractive();
+  if (failure) {
+    mSession->callRenderCallbaks(1, Callback::FrameDone);
+    return failure;
+  }
 
   updateStatus("Copying output buffer...");
   mVolumeData.load()->StatusSetSpin(true);
   Int32 const result = mSession->updateBitmap(EVERYTHING);
   mSession->callRenderCallbaks(1, Callback::FrameDone);
+  if (mSession->isInteractiveViewport()) updateStatus("");
   if (!result && mSession->core->getUserStopState() != Kestal::Nubrix::UserStopState::EndedByItself)
     return RenderResult::UserBreak;
   return result;
+}
+
+// Progress, edits, copies of the picture and the user's break, until nothing renders. Answers the result of a copy that
+// failed, else 0.
+Int32 RenderVP::watchRender(BaseThread* thread) {
+  bool const interactive = mSession->isInteractive(), inViewport = mSession->isInteractiveViewport();
+  PictureTimers timers(*mSession);
+  for (; mSession->isRendering(); GeSleep(interactive ? 10 : 50)) {
+    if (thread && thread->TestBreak()) {
+      abortRendering();
+      break;
+    }
+    updateProgress();
+    if (mSession->updateInteractive(thread)) timers.restartAfterEdit();
+    if (interactive && !inViewport && timers.window.check()) {
+      WxFrameBuffer::getInstance()->update();
+      PictureTimers::restartSlower(timers.window);
+    }
+
+    bool const forced =
+        interactive && mSession->frameData.settings->GetBool(Kestal::Nubrix::RenderParameters::InteractiveEveryPass);
+    bool const hasPicture = !interactive || forced || mSession->core->getStats().getPassCount();
+    if (!hasPicture || !timers.copy.check()) continue;
+    CopyFlags flags = EVERYTHING_PREVIEWED;
+    if (interactive && !inViewport) flags = WINDOW_PREVIEWED;
+    if (!interactive && mSession->isGlobalSession() && !timers.wholeCopy.check()) flags = SHOWN_PREVIEWED;
+    if (forced) flags = flags | CopyFlag::FORCE_ENOUGH_DATA;
+
+    Int32 const copied = mSession->updateBitmap(flags);
+    if ((flags & EVERYTHING) == EVERYTHING) timers.wholeCopy.reset();
+    if (interactive)
+      PictureTimers::restartSlower(timers.copy);
+    else
+      timers.copy.reset();
+    if (inViewport) GlobalRenderInterface::redrawInteractiveViewport();
+    if (!copied) continue;
+    abortRendering();
+    return copied == RenderResult::UserBreak ? RenderResult::Ok : copied;
+  }
+  return RenderResult::Ok;
+}
+
+// --- reports ---
+
+bool RenderVP::isTelemetryActiveForThisRenderKind() const {
+  VideoPostStruct const* call = mSession->frameData.videoPostStruct;
+  return call && call->document && mSession->isInitialised() && !mSession->isPreview();
+}
+
+void RenderVP::sendRenderBeginTelemetry(BaseDocument* document) {
+  if (!mRenderProtocol) return;
+  constexpr Int32 WIDTH = 5008, HEIGHT = 5009;
+  BaseDocument const* const active = GetActiveDocument();
+  RenderData* const shown = active ? active->GetActiveRenderData() : nullptr;
+  BaseContainer const size = shown ? shown->GetData() : BaseContainer();
+  Kestal::Telemetry::RenderSettingsMessage const settings(C4DTelemetry::C4DRenderSettingsProvider(*mSession->settings));
+  mRenderProtocol->sendRenderBeginMessage(settings, C4DTelemetry::gatherSceneStatisticsMessageData(document),
+                                          mSession->settings->get(Kestal::Nubrix::Setting::ThreadCount).toInt(),
+                                          mSession->isTeamRendering(), size.GetInt32(WIDTH), size.GetInt32(HEIGHT));
+}
+
+void RenderVP::sendRenderEndTelemetry() {
+  if (!mRenderProtocol) return;
+  Kestal::Telemetry::RenderFrameRecord const frame = C4DTelemetry::gatherRenderFrameData(*mSession->core);
+  mRenderProtocol->sendRenderEndMessage(
+      C4DTelemetry::convertToTelemetryRenderEndState(mSession->core->getUserStopState()), {&frame, 1});
 }

@@ -2,11 +2,13 @@
 
 #include "conversion/Converter.h"
 #include "gui/GlobalPreferences.h"
-#include "kestal/FileUtils.h"
+#include "gui/LutFileSelectionHelper.h"
 #include "kestal/MainThread.h"
 #include "kestal/Thread.h"
 #include "nubrixui/WxVfb.h"
 #include "plugin/Plugin.h"
+#include "plugin/PluginInfo.h"
+#include "renderer/CoreSettings.h"
 #include "renderer/ObjectPool.h"
 #include "renderer/RenderVP.h"
 #include "utils/Logging.h"
@@ -15,15 +17,6 @@
 namespace Kestal::Nubrix {
 
 namespace {
-
-// Settings of the core by their numbers.
-namespace Setting {
-constexpr int WindowTitle = 100, RefreshInterval = 118, AutosaveCount = 177, AutosaveFolder = 178, StampOn = 180,
-              AutosaveOldRenders = 181, ThreadCount = 183, AutosaveOn = 186, LutFile = 384, RefreshGrowth = 399,
-              StartChannel = 816, CachePrecompute = 817, KeepHistory = 820, DiskMemoryLimit = 821,
-              HostButtonLabel = 825, KeepWindowImage = 827, AutosaveInterval = 1071;
-}
-constexpr char VERSION[] = "7 hotfix 2";
 
 String getLogPrefix(Flags<RenderSessionFlag> flags) {
   if (flags.has(RenderSessionFlag::TeamRenderClient)) return "[TR client] ";
@@ -70,7 +63,7 @@ RenderSession::RenderSession(bool global)
                                 "GlobalIRenderingCore");
     if (core) core->setFrameBufferWindow(makeSharedPtr<WxVfb>(*core));
   }
-  if (Optional<Io::Path> luts = Io::StandardPaths::lutBundle()) settings->set(Setting::LutFile, luts->nativeStr());
+  settings->set(Setting::LutFile, LutFileSelectionHelper::getDefaultPath().nativeStr());
   settings->set(Setting::StartChannel, -2);
 }
 
@@ -105,7 +98,7 @@ void RenderSession::updateGlobalSettings(int threadCount) {
   settings->set(Setting::DiskMemoryLimit, Preferences::getHddMemoryLimit());
   settings->set(Setting::HostButtonLabel, "> C4D");
   settings->set(Setting::WindowTitle,
-                replaceNubrixToken(Preferences::getNubrixString(Preferences::RenderStamp), "bpn", VERSION));
+                replaceNubrixToken(Preferences::getNubrixString(Preferences::RenderStamp), "bpn", PRODUCT_VERSION));
   settings->set(Setting::KeepWindowImage, true);
   settings->set(Setting::RefreshGrowth,
                 std::max(1.f, float(Preferences::getValue(Preferences::GammaFactor).GetFloat())));
@@ -244,16 +237,14 @@ void RenderSession::dropExpiredCallbacks() {
   mRenderCallbacks = std::move(alive);
 }
 
-void RenderSession::initializeTranslationMap(BaseDocument&, BaseDocument&) {
+void RenderSession::initializeTranslationMap(BaseDocument& user, BaseDocument& clone) {
   std::lock_guard lock(mTranslationMapLock);
-  mTranslationMap = ObjectsTranslationMap();
+  mTranslationMap.emplace(clone, user);
 }
 
-BaseObject* RenderSession::findOriginalObject(BaseDocument&, BaseObject& object) {
+BaseObject* RenderSession::findOriginalObject(BaseDocument& user, BaseObject const* object) {
   std::lock_guard lock(mTranslationMapLock);
-  if (!mTranslationMap) return nullptr;
-  auto entry = mTranslationMap->find(&object);
-  return entry == mTranslationMap->end() ? nullptr : entry->second;
+  return mTranslationMap ? mTranslationMap->findObject(user, object) : nullptr;
 }
 
 }

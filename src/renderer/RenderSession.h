@@ -12,6 +12,7 @@
 #include "renderer/utils/CameraHandler.h"
 #include "renderer/utils/FrameBufferHandler.h"
 #include "renderer/utils/LightMixProperties.h"
+#include "renderer/utils/ObjectsTranslationMap.h"
 #include "renderer/utils/SynchronizedSettings.h"
 
 namespace Kestal::Nubrix {
@@ -109,7 +110,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
 
   void initializeTranslationMap(BaseDocument& user, BaseDocument& clone);
   GeMarker const* getDocumentMarker() const { return mDocumentMarker; }
-  BaseObject* findOriginalObject(BaseDocument& user, BaseObject& object);
+  BaseObject* findOriginalObject(BaseDocument& user, BaseObject const*);
 
   RenderFrameData frameData;
   SharedPtr<IRenderingCore> core;

@@ -1,13 +1,18 @@
 // Which render settings show, what their menus offer, and which can be edited.
+#include "cinema/BaseDraw.h"
+#include "cinema/BaseTag.h"
 #include "cinema/Description.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
 #include "foundation/ExtendedEnum.h"
+#include "gui/ExtendedDescription.h"
 #include "gui/GlobalPreferences.h"
+#include "gui/LinkedFieldGui.h"
 #include "kestal/Environment.h"
 #include "nubrixcore/Types.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
+#include "renderer/utils/CameraTagParameters.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 
 using namespace Kestal::Nubrix::RenderParameters;
@@ -110,6 +115,7 @@ void adaptToSettings(Entries& entries, BaseContainer const& c, BaseDocument* doc
 Bool RenderVP::GetDDescription(GeListNode* node, Description* description, DESCFLAGS_DESC& flags) {
   using namespace Kestal::Nubrix;
   if (!node || !description || !description->LoadDescription(node->GetType())) return false;
+  handleExtendedDescription(description);
   RenderSettingSynchronizer::setupDescriptionBounds(*description);
   Entries entries(*description);
   if (BaseContainer const* c = static_cast<BaseList2D*>(node)->GetDataInstance())
@@ -118,8 +124,32 @@ Bool RenderVP::GetDDescription(GeListNode* node, Description* description, DESCF
   entries.setChoices<LightSamplingMode>(LightSampling);
   entries.setChoices<EnviroLightType>(EnvironmentSampling);
   entries.setChoices<MapDebugVisualizationMode>(ShownComponent);
+  LinkedFieldGui::initializeLinkedFields(static_cast<BaseList2D*>(node), *description, &findOverridingNode);
   flags |= DESCFLAGS_DESC::Loaded;
   return VideoPostData::GetDDescription(node, description, flags);
+}
+
+BaseList2D* RenderVP::findOverridingNode(ContainerWrapper field) {
+  using namespace Kestal::Nubrix;
+  constexpr int SETTINGS_NODE = 1;
+  BaseList2D const* const settings = field->GetLink(SETTINGS_NODE, nullptr);
+  BaseDocument* const document = settings ? settings->GetDocument() : nullptr;
+  BaseDraw const* const view = document ? document->GetActiveView() : nullptr;
+  BaseObject* const camera = view ? view->GetSceneCamera(document) : nullptr;
+  if (!camera || camera == view->GetEditorCamera()) return nullptr;
+
+  int const id = field->GetId();
+  BaseTag* const tag = camera->GetTag(CAMERA_TAG);
+  if (!tag) return id == SensorWidth || id == FocusDistance || id == WhiteBalance ? camera : nullptr;
+  for (PostProcessPropertyInfo const& info : PostProcessPropertyInfo::getProperties()) {
+    if (info.settingsId != id) continue;
+    GeData value;
+    DescID const parameter(info.tagId);
+    bool const overrides = info.tagId >= 0 && tag->GetParameter(parameter, value) &&
+                           tag->GetEnabling(parameter, value, DESCFLAGS_ENABLE(0), nullptr);
+    return overrides ? tag : nullptr;
+  }
+  return nullptr;
 }
 
 Bool RenderVP::GetDEnabling(GeListNode* node, DescID const& id, GeData const&, DESCFLAGS_ENABLE, BaseContainer const*) {
@@ -176,8 +206,8 @@ Bool RenderVP::GetDEnabling(GeListNode* node, DescID const& id, GeData const&, D
       return !c.GetBool(AdvancedGlare);
     case TeamRenderInterval:
     case TeamRenderPacketSize: {
-      constexpr int AUTOMATIC = 1, SINGLE_IMAGE = 3;
-      return !isOneOf(c.GetInt32(TeamRenderMode, AUTOMATIC), {AUTOMATIC, SINGLE_IMAGE});
+      constexpr int AUTOMATIC = 1, ARBITRATED_AUTOMATIC = 3;
+      return !isOneOf(c.GetInt32(TeamRenderMode, AUTOMATIC), {AUTOMATIC, ARBITRATED_AUTOMATIC});
     }
     default:
       return true;

@@ -9,16 +9,19 @@
 #include "cinema/RenderData.h"
 #include "conversion/Converter.h"
 #include "dialogs/WxFrameBuffer.h"
+#include "gui/LutFileSelectionHelper.h"
 #include "kestal/FileUtils.h"
 #include "kestal/MainThread.h"
 #include "legacy/Legacy.h"
 #include "plugin/Plugin.h"
+#include "renderer/CoreSettings.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/Multipass.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "utils/Logging.h"
 #include "utils/NodeUtils.h"
+#include "utils/debugging/RayObjectLister.h"
 
 using namespace Kestal::Nubrix::RenderParameters;
 using Kestal::Nubrix::CameraPostProcessingProperties;
@@ -92,13 +95,6 @@ constexpr ExclusivePair EXCLUSIVE[] = {
     {PhotographicExposure, SimpleExposure},      {SimpleExposure, PhotographicExposure},
 };
 
-Filename getDefaultLut() {
-  Filename file;
-  if (Kestal::Optional<Kestal::Io::Path> luts = Kestal::Io::StandardPaths::lutBundle())
-    Converter::convertPath(*luts, file);
-  return file;
-}
-
 // A look-up table that moved with the installation is found again by its name.
 void relinkLut(BaseContainer& c) {
   if (!c.GetBool(LutOn) || FileExists(c.GetFilename(LutFile))) return;
@@ -128,6 +124,7 @@ Bool PluginInitialization::RegisterRenderer() {
 
 void PluginInitialization::RegisterRendererClasses() {
   getNubrixPlugin()->registerNubrixPlugin<Kestal::Nubrix::VolumeDataInterfaceHook>();
+  getNubrixPlugin()->registerNubrixPlugin<Kestal::Nubrix::Multipass::NubrixMultipassHook>();
 }
 
 Bool RenderVP::Init(GeListNode* node) {
@@ -147,14 +144,13 @@ Bool RenderVP::Init(GeListNode* node) {
     else
       c->SetInt32(entry.id, Int32(entry.value));
   }
-  constexpr int STAMP_TEXT = 149;
   int const secondary = Kestal::isDevelopmentEnviro() ? 1 : 4;
   c->SetInt32(PresetSecondaryGi, secondary);
   c->SetInt32(SecondaryGi, secondary);
   String stamp;
-  Converter::ConvertString(DefaultSettings::getInstance().get(STAMP_TEXT).toString(), stamp);
+  Converter::ConvertString(DefaultSettings::getInstance().get(Kestal::Nubrix::Setting::StampText).toString(), stamp);
   c->SetString(RenderStamp, String("D") + stamp);
-  c->SetFilename(LutFile, getDefaultLut());
+  c->SetFilename(LutFile, Kestal::Nubrix::LutFileSelectionHelper().getC4DPath());
   mVolumeData = nullptr;
   return true;
 }
@@ -260,6 +256,10 @@ void RenderVP::runCommand(Int32 id) {
     String text;
     Converter::ConvertString("Memory usage:\n\n" + getNubrixPlugin()->getMemoryStatistics(), text);
     GeOutString(text, 0);
+  } else if (id == ListRayObjects) {
+    constexpr Int32 NON_MODAL = 20, WIDTH = 880, HEIGHT = 590;
+    Kestal::Nubrix::RayObjectLister& lister = *getNubrixPlugin()->getRayObjectLister();
+    if (!lister.IsOpen()) lister.Open(NON_MODAL, PLUGIN_ID, -1, -1, WIDTH, HEIGHT);
   }
 }
 
@@ -272,16 +272,26 @@ void RenderVP::onParameterSet(BaseVideoPost& videoPost, Int32 id) {
   }
   if (id == AdvancedGlare && !c.GetBool(id) && c.GetInt32(StreakCount) == 1) c.SetInt32(StreakCount, 2);
 
-  // A post-processing value reaches the picture that this document shows in the frame-buffer window.
+  // A post-processing value reaches the picture that is shown: of this document in the frame-buffer window, or the one
+  // in a view.
   if (id == SimpleExposure) id = PhotographicExposure;
-  if (!isSessionRenderer(&videoPost)) return;
+  bool const inWindow = isSessionRenderer(&videoPost);
+  Kestal::SharedPtr<RenderSession> const running = GlobalRenderInterface::getSession();
+  bool const inViewport = running && running->isInteractiveViewport();
+  if (!inWindow && !inViewport) return;
   for (PostProcessPropertyInfo const& info : PostProcessPropertyInfo::getProperties()) {
     if (info.settingsId <= 0 || info.settingsId != id || info.kind != 2) continue;
     using Kestal::Nubrix::Property;
     Property const value = id == RenderRegions ? Kestal::Nubrix::reinterpretVec2Array(id, c, info.type)
                                                : Kestal::Nubrix::reinterpret<Property>(c.GetData(id), info.type);
-    CameraPostProcessingProperties::broadcastChanges(value, info.coreId,
-                                                     CameraPostProcessingProperties::UpdateTarget::Settings);
+    constexpr auto SETTINGS = CameraPostProcessingProperties::UpdateTarget::Settings;
+    if (inWindow) CameraPostProcessingProperties::broadcastChanges(value, info.coreId, SETTINGS);
+    if (inViewport) {
+      CameraPostProcessingProperties& shown = running->cameraHandler.getPostProcessing();
+      shown.update(value, info.coreId, SETTINGS);
+      shown.store(*running->settings);
+      running->updatePostProcessing();
+    }
     return;
   }
 }
@@ -342,7 +352,12 @@ void RenderVP::updateStatus(Kestal::String const& text) {
   if (mSession && mSession->settings->areRenderRegionsOn()) shown << L" (Render Regions ON)";
   String hostText;
   Converter::ConvertString(shown, hostText);
-  if (VolumeData* vd = mVolumeData) vd->StatusSetText(hostText);
+  if (VolumeData* vd = mVolumeData) {
+    if (mSession && mSession->isInteractiveViewport())
+      Kestal::executeInMainThread([hostText] { StatusSetText(hostText); }, Kestal::MainThreadFlag::Idle);
+    else
+      vd->StatusSetText(hostText);
+  }
   if (mUseFrameBufferWindow)
     WxFrameBuffer::getInstance()->updateStatus(text, WxFrameBuffer::StatusBarUpdateType::Normal);
 }

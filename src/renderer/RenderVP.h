@@ -3,7 +3,9 @@
 #include "cinema/NodeMessages.h"
 #include "cinema/VideoPostData.h"
 #include "plugin/BasePlugin.h"
+#include "pulsaro/Protocol.h"
 #include "renderer/RenderSession.h"
+#include "utils/ContainerWrapper.h"
 
 // The renderer's node in the host's render settings. The host drives a render through its `Execute`, phase by phase, on
 // the video-post thread.
@@ -23,6 +25,11 @@ class RenderVP : public NubrixNodePlugin<RenderVP, VideoPostData, 1030480> {
   Int32 GetRenderInfo(BaseVideoPost*) override;
   Int32 Execute(BaseVideoPost*, VideoPostStruct*) override;
   Bool RenderEngineCheck(BaseVideoPost*, Int32 id) override;
+  Bool NetFrameInit(BaseVideoPost*, BaseDocument*, RenderJob*, Int32 index, NetRenderData*, BaseBitmap*, BaseThread*,
+                    Int32& result) override;
+  void NetFrameFree(BaseVideoPost*) override;
+  Bool NetFrameMessage(BaseVideoPost*, C4DUuid const& sender, NetRenderBuffer const&, NetRenderBuffer* out) override;
+  Bool NetCreateBuffer(BaseVideoPost*) override { return true; }
 
   static Bool registerPlugin();
   void attachRenderingFlags(SessionFlags, BaseContainer const*);
@@ -30,6 +37,8 @@ class RenderVP : public NubrixNodePlugin<RenderVP, VideoPostData, 1030480> {
   static void attachRenderingFlags(BaseDocument*, SessionFlags, BaseContainer const*);
   void updateStatus(Kestal::String const&);  // of the running render
   static bool isSessionRenderer(GeListNode*);
+  // The shown camera or its tag, when its value counts instead of a render setting's. `field`: see LinkedFieldGui.
+  static BaseList2D* findOverridingNode(ContainerWrapper field);
   Kestal::SharedPtr<Kestal::Nubrix::RenderSession> const& getSession() const { return mSession; }
 
  private:
@@ -47,8 +56,12 @@ class RenderVP : public NubrixNodePlugin<RenderVP, VideoPostData, 1030480> {
   Int32 onInnerStart(VideoPostStruct*);
   Int32 onInnerStop(VideoPostStruct*);
   Int32 RenderScene(VideoPostStruct*);
+  Int32 watchRender(BaseThread*);
   void updateProgress();
   void abortRendering();
+  bool isTelemetryActiveForThisRenderKind() const;
+  void sendRenderBeginTelemetry(BaseDocument*);
+  void sendRenderEndTelemetry();
 
   Kestal::SharedPtr<Kestal::Nubrix::RenderSession> mSession;
   std::atomic<VolumeData*> mVolumeData{nullptr};  // of the running render call
@@ -58,4 +71,5 @@ class RenderVP : public NubrixNodePlugin<RenderVP, VideoPostData, 1030480> {
   bool mUseFrameBufferWindow = false, mIsAnimation = false;
   SessionFlags mRenderingFlags;
   BaseContainer mAttachedContainer;
+  Kestal::Optional<Kestal::Telemetry::RenderProtocol> mRenderProtocol;  // while the render's course is reported
 };

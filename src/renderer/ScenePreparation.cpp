@@ -10,6 +10,8 @@
 #include "gui/GlobalPreferences.h"
 #include "nubrixcore/Conf.h"
 #include "plugin/Plugin.h"
+#include "plugin/PluginInfo.h"
+#include "renderer/CoreSettings.h"
 #include "renderer/Hair.h"
 #include "renderer/ObjectPool.h"
 #include "renderer/RayObjectHasher.h"
@@ -25,18 +27,6 @@
 namespace Kestal::Nubrix {
 
 namespace {
-
-// Core settings written here.
-namespace Setting {
-constexpr int DirectLighting = 101, PrimaryGi = 102, SecondaryGi = 103, GiVersusAa = 109, RefreshInterval = 118,
-              LightSolver = 120, TimeLimit = 136, PassLimit = 144, StampText = 149, DisplacementSize = 169, Seed = 175,
-              StampOn = 180, CacheLiveDensity = 319, CacheLiveSize = 321, LutFile = 384, GrowRefreshInterval = 398,
-              Interactive = 812, NoiseStopAllowed = 814, CachePrecompute = 817, KeepHistory = 820,
-              InteractiveScale = 829, NoiseCheckInterval = 836, CausticTemporalBlend = 946, CausticPhotons = 950,
-              EnvironmentCaustics = 953, SceneName = 966, FrameText = 967, ExtraText = 969, NoiseLimit = 995,
-              DenoiseMode = 996, CachePrecision = 1073, UnsupportedAsDefault = 2173;
-}
-constexpr char VERSION[] = "7 hotfix 2";
 
 // Host values of the global-illumination menus to the core's methods.
 int getGiMethod(int hostValue) {
@@ -158,7 +148,9 @@ int RenderSession::prepareScene() {
   int result = RenderResult::Failed;
   try {
     result = isPreview() ? preparePreviewScene() : prepareNormalScene();
-  } catch (std::bad_alloc const&) { endOutOfMemory(); }
+  } catch (std::bad_alloc const&) { endOutOfMemory(); } catch (std::exception const& failure) {
+    endFailed(failure.what());
+  }
   frameData.flushChanges();
   return result;
 }
@@ -256,9 +248,13 @@ int RenderSession::prepareNormalScene() {
 
   // Geometry
   Hair::generateGeometry(frameData);
-  if (int const result =
-          objectPool->UpdateGeometry(frameData, nullptr, c.GetBool(RenderParameters::PrepareOnAllProcessors, true)))
+  bool const multithreaded = c.GetBool(RenderParameters::PrepareOnAllProcessors, true);
+  if (isInteractive()) {
+    objectPool->UpdateGeometryInteractive(frameData, nullptr, multithreaded);
+    objectPool->UpdateLightsInteractive(frameData, nullptr);
+  } else if (int const result = objectPool->UpdateGeometry(frameData, nullptr, multithreaded)) {
     return result;
+  }
   if (int const result = animationPool.fillAnimationData(frameData, cameraHandler, isInteractive())) return result;
   if (exports) call.vd->ReportProgress(0.75);
   return RenderResult::Ok;
@@ -385,7 +381,7 @@ void RenderSession::setRenderStamp(String const& text) {
   bool const on = StringView(text).startsWith(L"E");
   bool const hasSwitch = on || StringView(text).startsWith(L"D");
   String const stamp(StringView(text).substr(hasSwitch ? 1 : 0));
-  settings->set(Setting::StampText, replaceNubrixToken(stamp, "bpn", VERSION));
+  settings->set(Setting::StampText, replaceNubrixToken(stamp, "bpn", PRODUCT_VERSION));
   settings->set(Setting::StampOn, on);
 }
 

@@ -122,6 +122,19 @@ TEST_F(Control, OnlyAWholeRenderWritesItsFile) {
   }
 }
 
+TEST_F(Control, InteractiveRendersLastUntilTheyAreEnded) {
+  open(SCENE, 1);
+  RenderVP::attachRenderingFlags(document, Kestal::Nubrix::RenderSessionFlag::Interactive, nullptr);
+  Breakable thread;
+  int looks = 0;
+  auto callback = getSession()->addRenderCallback([&](RenderSession&, float, Phase phase) {
+    if (phase == Phase::Rendering && ++looks == 3) thread.End(false);
+  });
+  AutoAlloc<MultipassBitmap> bitmap(16, 16, ColourMode::RgbaFloat);
+  EXPECT_EQ(render(bitmap, &thread), RenderResult::UserBreak);
+  EXPECT_EQ(looks, 3);
+}
+
 TEST_F(Control, RunningOutOfMemorySavesTheDocument) {
   EXPECT_EQ(renderOutOfMemory(), RenderResult::Failed);
   EXPECT_TRUE(isPrinted("There is not enough system memory to render."));

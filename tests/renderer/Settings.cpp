@@ -1,5 +1,8 @@
 // Render settings between the host's node and the core.
+#include <fstream>
+
 #include "RenderTest.h"
+#include "cinema/BaseDraw.h"
 #include "cinema/CustomData.h"
 #include "cinema/Description.h"
 #include "renderer/utils/CameraPostProcessing.h"
@@ -136,4 +139,29 @@ TEST_F(Settings, ListenersHearOfABatchOnce) {
                                       {Flags(Category::Ordinary) | Category::PostProcessing, -1},
                                       {Category::PostProcessing, -1}};
   EXPECT_TRUE(calls == expected);
+}
+
+TEST_F(Settings, TheFirstBuiltInLookUpTableIsTheDefault) {
+  namespace fs = std::filesystem;
+  fs::create_directories(folder / "data" / "lut");
+  for (char const* name : {"warm.cube", "cold.cube", "about.txt"}) std::ofstream(folder / "data" / "lut" / name) << "-";
+  setenv("KESTAL_DATA_DIR", (folder / "data").c_str(), 1);
+  open(R"({ "type": 5103, "id": "cam" })");
+  unsetenv("KESTAL_DATA_DIR");
+  constexpr int LUT_FILE = 2629;
+  EXPECT_EQ(getVideoPost()->GetDataInstance()->GetFilename(LUT_FILE).GetFileString(), String("cold.cube"));
+}
+
+TEST_F(Settings, FieldsKnowTheCameraThatOverridesThem) {
+  constexpr int SENSOR_WIDTH = 2304, EXPOSURE = 2603;
+  open(R"({ "type": 5103, "id": "cam" })");
+  auto find = [&](int id) {
+    BaseContainer field(id);
+    field.SetLink(1, getVideoPost());
+    return RenderVP::findOverridingNode(field);
+  };
+  EXPECT_EQ(find(SENSOR_WIDTH), document->GetFirstObject());
+  EXPECT_FALSE(find(EXPOSURE));
+  document->GetActiveView()->UseCamera(nullptr);
+  EXPECT_FALSE(find(SENSOR_WIDTH));
 }

@@ -1,13 +1,8 @@
 #pragma once
 
-#include <map>
-
-#include "nubrix/Forward.h"
+#include "renderer/newir/IrLinkTranslator.h"
 
 namespace Kestal::Nubrix {
-
-// Render-document objects to the user's objects.
-class ObjectsTranslationMap : public std::map<BaseObject const*, BaseObject*> {};
 
 // Follows the user's edits in a running render. Not built yet: no session is interactive.
 class InteractiveHandler {
@@ -16,6 +11,8 @@ class InteractiveHandler {
   void onFrameDataReady(RenderFrameData*) {}
   bool tryPerformUpdate(BaseThread*) { return false; }
   void onRenderStopped() {}
+
+  IrLinkTranslator linkTranslator;
 };
 
 }

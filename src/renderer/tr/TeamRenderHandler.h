@@ -6,11 +6,24 @@
 #include "cinema/Render.h"
 #include "foundation/Optional.h"
 #include "nubrix/Forward.h"
+#include "utils/ContainerWrapper.h"
 
 namespace Kestal::Nubrix {
 
 // Distributed rendering. Not built yet: this process is neither client nor server, and every message goes unanswered.
 namespace TeamRender {
+
+// One frame that this machine gives out to others.
+struct ServerContext {
+  BaseDocument* document;
+  BaseVideoPost* videoPost;
+  RenderJob* job;
+  Int32 machineCount;
+  NetRenderData const* netRenderData;
+  MultipassBitmap* bitmap;
+  BaseThread* thread;
+};
+
 class TeamRenderHandler {
  public:
   enum class StopType : int { LetDenoise = 0, Cancel = 1, CancelAndWait = 2 };
@@ -21,10 +34,16 @@ class TeamRenderHandler {
     return call.netContext && call.netContext->singleImage;
   }
   Optional<int> getServerState() const { return {}; }
+  bool startServer(RenderSession&, ServerContext const&) { return false; }
   void stopServer(StopType) {}
-  bool initializeClient(RenderSession&, BaseContainer const&) { return false; }
+  bool handleMessage(C4DUuid const& /* sender */, NetRenderBuffer const&, NetRenderBuffer* /* answer */) {
+    return false;
+  }
+  bool initializeClient(RenderSession&, ConstContainerWrapper const& /* renderSettings */) { return false; }
+  void clientRenderLoop(RenderSession&, BaseThread*) {}
   void finalize(GeListNode*) {}
 };
+
 }
 
 }
