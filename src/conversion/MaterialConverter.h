@@ -1,5 +1,6 @@
 #pragma once
 
+#include "cinema/BaseMaterial.h"
 #include "cinema/BaseShader.h"
 #include "kestal/Bitmap.h"
 #include "kestal/Color.h"
@@ -7,4 +8,12 @@
 namespace MaterialConverter {
 // The shader as an image of size x size pixels, or of its own size when it holds a bitmap. False: it cannot be sampled.
 bool ShaderToApertureShape(BaseDocument*, BaseShader*, Kestal::BitmapImpl<Kestal::Rgb, true>& bitmap, int size);
+}
+
+namespace Kestal::Nubrix {
+// A new material of another type with some parameters of this one, given as pairs of their ids in both. Null: not built
+// yet.
+inline BaseMaterial* convertMaterialSubset(BaseMaterial&, int /* newType */, ArrayView<std::pair<int, int> const>) {
+  return nullptr;
+}
 }

@@ -1,10 +1,11 @@
 #include "materials/NubrixMaterial.h"
 
-#include <algorithm>
-
 #include "cinema/Description.h"
 #include "cinema/NodeMessages.h"
+#include "dataobjects/MaterialHandles.h"
+#include "legacy/Legacy.h"
 #include "materials/NubrixMaterialParameters.h"
+#include "materials/utils/MaterialImporter.h"
 
 namespace Kestal::Nubrix {
 
@@ -55,41 +56,11 @@ constexpr NumberDefault NUMBERS[] = {{Diffuse.level, 1},
                                      {DisplacementMaximum, 10},
                                      {WaterLevel, 5}};
 
-BaseContainer* getParameters(GeListNode* node) {
-  return node ? static_cast<BaseList2D*>(node)->GetDataInstance() : nullptr;
-}
-
-// Old levels of the volume and bump parameters; what belongs to other nodes comes with the upgrades of documents.
-void upgrade(BaseContainer& c, Int32 level) {
-  constexpr double SMALLEST = 2.220446049250313e-16;
-  constexpr float SMALLEST_COLOR = 1.1920929e-7f;
-  if (level <= 0 && c.GetType(Absorption.texture) == DataType::Real) {
-    double const distance = c.GetFloat(Absorption.texture);
-    c.SetFloat(AbsorptionDistance, distance);
-    c.Remove(Absorption.texture);
-    if (distance > SMALLEST) c.SetBool(VolumeOn, true);
-  }
-  if (level <= 1 && c.GetType(BumpStrength) == DataType::Real) c.SetFloat(BumpStrength, c.GetFloat(BumpStrength) * 10);
-  if (level <= 3) c.SetBool(EnergyConserving, false);
-  if (level <= 4) {
-    ::Vector const scattering = c.GetVector(Scattering.color);
-    if (c.GetBool(RefractionOn))
-      c.SetBool(VolumeOn, c.GetFloat(AbsorptionDistance) > SMALLEST ||
-                              std::max({scattering.x, scattering.y, scattering.z}) > SMALLEST_COLOR ||
-                              c.GetLink(Scattering.texture, nullptr));
-    else if (level > 0)
-      c.SetBool(VolumeOn, false);
-  }
-  constexpr Int32 NORMAL_SHADER = 1035405;
-  if (level <= 6)
-    if (BaseList2D* bump = c.GetLink(BumpShader, nullptr); bump && bump->GetType() == NORMAL_SHADER)
-      c.SetFloat(BumpStrength, 1);
-}
-
 }
 
 Bool NubrixMaterial::registerPlugin() {
   constexpr Int32 INFO = 0x31;
+  MaterialImporter::registerImporter<NativeMtlHandle>(&importMaterial);
   return registerMaterial("mnubrixmaterial", DISK_LEVEL, INFO);
 }
 
@@ -107,16 +78,19 @@ Bool NubrixMaterial::Read(GeListNode* node, HyperFile* file, Int32 level) {
   Bool const read = BaseNubrixMaterial::Read(node, file, level);
   mReadLevel = level;
   if (level >= DISK_LEVEL) return read;
-  BaseContainer* const c = getParameters(node);
-  if (!c) return false;
-  upgrade(*c, level);
+  if (!getParameters(node)) return false;
+  upgrade(*static_cast<BaseMaterial*>(node), level);
   return read;
 }
 
 Bool NubrixMaterial::Message(GeListNode* node, Int32 type, void* data) {
   if (type == NodeMessage::DocumentInfo && data) {
-    Int32 const kind = static_cast<DocumentInfoData*>(data)->type;
-    if (kind == DocumentEvent::Loaded || kind == DocumentEvent::Merged) mReadLevel.reset();
+    Int32 const event = static_cast<DocumentInfoData*>(data)->type;
+    if (event == DocumentEvent::Loaded) Legacy::showMaterialEmissionNotification();
+    if (event == DocumentEvent::Loaded || event == DocumentEvent::Merged) {
+      if (mReadLevel && *mReadLevel <= 8) Legacy::disableEnvironmentBlackEmission(node);
+      mReadLevel.reset();
+    }
   }
   return BaseNubrixMaterial::Message(node, type, data);
 }
@@ -154,6 +128,12 @@ Bool NubrixMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData con
     default:
       return BaseNubrixMaterial::GetDEnabling(node, id, value, flags, entry);
   }
+}
+
+// Importing is not built yet: core materials do not become general ones.
+BaseMaterial* NubrixMaterial::importMaterial(EntityHolder<IMaterialHandle> const&, BaseDocument*,
+                                             ImportSettings const&) {
+  return nullptr;
 }
 
 // Viewport textures are not built yet: the host shows the material without one.

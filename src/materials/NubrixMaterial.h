@@ -5,6 +5,8 @@
 
 namespace Kestal::Nubrix {
 
+struct ImportSettings;
+
 // The general material: diffuse, translucency, reflection, refraction, emission, volume, displacement, bump, opacity.
 class NubrixMaterial : public NubrixMaterialPlugin<NubrixMaterial, 1032100> {
  public:
@@ -16,13 +18,16 @@ class NubrixMaterial : public NubrixMaterialPlugin<NubrixMaterial, 1032100> {
   Bool GetDEnabling(GeListNode*, DescID const&, GeData const&, DESCFLAGS_ENABLE, BaseContainer const*) override;
   bool isGlassMaterial() const override;
   bool emitsLight() const override;
+  Kestal::Stack<ConversionOption> getConversionOptions() override;
   RawMaterialData buildMaterial(BaseMaterial*, MaterialPool*, BaseThread*) const override;
   DisplacementMaterialData buildDisplacement(BaseMaterial*, MaterialPool*, BaseThread*) const override;
   int renderGlPreviewImage(BaseMaterial*, BaseDocument*, BaseThread*, BaseBitmap*, int colourSpace,
                            bool linear) override;
+  static BaseMaterial* importMaterial(EntityHolder<IMaterialHandle> const&, BaseDocument*, ImportSettings const&);
 
  private:
-  Optional<Int32> mReadLevel;  // until the document has loaded
+  static void upgrade(BaseMaterial&, Int32 level);  // of the file it was read from
+  Optional<Int32> mReadLevel;                       // until the document has loaded
 };
 
 }

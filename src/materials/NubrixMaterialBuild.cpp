@@ -63,7 +63,8 @@ SimpleMediumParams::MediumParamsData readMedium(BaseContainer const& c, ChannelR
 RawMaterialData NubrixMaterial::buildMaterial(BaseMaterial* material, MaterialPool* pool, BaseThread* thread) const {
   static BaseContainer const EMPTY;
   RawMaterialData result;
-  BaseContainer const& c = material && material->GetDataInstance() ? *material->GetDataInstance() : EMPTY;
+  BaseContainer const* const parameters = getParameters(material);
+  BaseContainer const& c = parameters ? *parameters : EMPTY;
   ChannelReader const channels(*pool, c, thread);
   NativeMtlData data;
   if (material) data.common = ContainerConverter::toMtlData(*material);
@@ -134,7 +135,7 @@ RawMaterialData NubrixMaterial::buildMaterial(BaseMaterial* material, MaterialPo
 DisplacementMaterialData NubrixMaterial::buildDisplacement(BaseMaterial* material, MaterialPool* pool,
                                                            BaseThread* thread) const {
   DisplacementMaterialData result;
-  BaseContainer const* c = material ? material->GetDataInstance() : nullptr;
+  BaseContainer const* const c = getParameters(material);
   if (!c || !c->GetBool(DisplacementOn)) return result;
   result.enabled = true;
   BaseList2D* const shader = c->GetLink(DisplacementShader, pool->getDocument(), NodeType::Shader);
@@ -156,10 +157,9 @@ DisplacementMaterialData NubrixMaterial::buildDisplacement(BaseMaterial* materia
 }
 
 bool NubrixMaterial::isGlassMaterial() const {
-  BaseMaterial* const material = getMaterial();
-  BaseContainer const* c = material ? material->GetDataInstance() : nullptr;
+  BaseContainer const* const c = getParameters(GetNode());
   if (!c || isSubsurface(*c) || !c->GetBool(RefractionOn)) return false;
-  bool const isDisplay = hasDisplayColors(InitRenderStruct(material->GetDocument()));
+  bool const isDisplay = hasDisplayColors(InitRenderStruct(GetNode()->GetDocument()));
   auto const read = [&](ColorChannel const& channel) {
     ::Vector const color = c->GetVector(channel.color);
     return (isDisplay ? TransformColor(color, SrgbToLinear) : color) * c->GetFloat(channel.level);
@@ -168,8 +168,8 @@ bool NubrixMaterial::isGlassMaterial() const {
 }
 
 bool NubrixMaterial::emitsLight() const {
-  BaseMaterial* const material = getMaterial();
-  return material && material->GetDataInstance() && material->GetDataInstance()->GetBool(EmissionOn);
+  BaseContainer const* const c = getParameters(GetNode());
+  return c && c->GetBool(EmissionOn);
 }
 
 }

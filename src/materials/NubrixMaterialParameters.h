@@ -24,6 +24,7 @@ constexpr ValueChannel TranslucencyFraction{4405, 4406}, ReflectionGlossiness{45
 
 constexpr Int32 DiffuseOn = 4101, TranslucencyOn = 4102, ReflectionOn = 4103, RefractionOn = 4104, EmissionOn = 4105,
                 DisplacementOn = 4106, BumpOn = 4108, OpacityOn = 4109, VolumeOn = 4110;
+constexpr Int32 RoundEdges = 4211, RoundEdgesSamples = 4212;  // only in old files
 constexpr Int32 AlphaInteraction = 4222, AnisotropyMode = 4223, AnisotropyIndex = 4224;
 constexpr Int32 AbsorptionDistance = 4639, GlassTraced = 4641, GlassThin = 4642, DispersionOn = 4643, AbbeNumber = 4644;
 constexpr Int32 VolumeMode = 4653, VolumeIsSubsurface = 1, MediumGroup = 4654, SubsurfaceGroup = 4655;

@@ -13,40 +13,41 @@ using namespace Kestal::Nubrix;
 
 namespace {
 
-// Through the core's material and back, to see what gets lost.
-BaseMaterial* makeRoundtrip(BaseMaterial& material) {
-  BaseDocument* const document = material.GetDocument();
-  MaterialPool pool;
-  pool.initialize(document, Kestal::Flags(MaterialPool::Flag::NoHostShading) | MaterialPool::Flag::ExternalShaders);
-  auto const handle = pool.getOrCreateMaterial(&material, nullptr, MaterialFlag::Default);
-  ImportSettings settings;
-  settings.scale = float(getDocumentToMmUnitScale(document));
-  BaseMaterial* const result = MaterialImporter::importMaterial(handle, document, settings);
-  pool.finalize();
-  return result;
-}
-
 // Threads of the host may still read the material; it goes when they have stopped.
 void removeLater(BaseMaterial& material) {
   BaseLink link;
   link.SetLink(&material);
-  Kestal::executeInMainThread([link] {
+  auto const remove = [link] {
     auto* old = static_cast<BaseMaterial*>(link.ForceGetLink());
     if (!old) return;
     StopAllThreads();
     old->Remove();
     BaseMaterial::Free(old);
-  });
+  };
+  Kestal::executeInMainThread(remove, Kestal::MainThreadFlag::Deferred);
 }
 
+}
+
+BaseMaterial* remakeThroughCore(BaseMaterial& material,
+                                Kestal::Function<CoreMaterial(CoreMaterial const&)> const& change) {
+  BaseDocument* const document = material.GetDocument();
+  MaterialPool pool;
+  pool.initialize(document, Kestal::Flags(MaterialPool::Flag::NoHostShading) | MaterialPool::Flag::ExternalShaders);
+  CoreMaterial const core = change(pool.getOrCreateMaterial(&material, nullptr, MaterialFlag::Default));
+  ImportSettings settings;
+  settings.scale = float(getDocumentToMmUnitScale(document));
+  BaseMaterial* const result = MaterialImporter::importMaterial(core, document, settings);
+  pool.finalize();
+  return result;
 }
 
 Kestal::Stack<BaseNubrixMaterial::ConversionOption> BaseNubrixMaterial::getConversionOptions() {
   Kestal::Stack<ConversionOption> options;
-  if (Kestal::isDevelopmentEnviro())
-    options.push_back({"[devel] Roundtrip", [](BaseNubrixMaterial& material) {
-                         return makeRoundtrip(*static_cast<BaseMaterial*>(material.GetNode()));
-                       }});
+  auto const makeRoundtrip = [](BaseNubrixMaterial& material) {  // to see what gets lost
+    return remakeThroughCore(*material.getMaterial(), [](CoreMaterial const& core) { return core; });
+  };
+  if (Kestal::isDevelopmentEnviro()) options.push_back({"[devel] Roundtrip", makeRoundtrip});
   return options;
 }
 

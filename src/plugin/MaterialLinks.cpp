@@ -8,14 +8,6 @@
 
 // Links of a material to textures and to other materials.
 
-namespace {
-
-BaseContainer* getContainerOf(GeListNode* node) {
-  return node ? static_cast<BaseList2D*>(node)->GetDataInstance() : nullptr;
-}
-
-}
-
 // A texture that lies in no document counts: it is on its way into one.
 bool BaseNubrixMaterial::isValidLink(BaseLink* link, GeListNode*) const {
   BaseList2D* const target = link ? link->ForceGetLink() : nullptr;
@@ -24,7 +16,7 @@ bool BaseNubrixMaterial::isValidLink(BaseLink* link, GeListNode*) const {
 
 // A slot's first texture sets its amount; one that takes the place of a texture just removed keeps the user's.
 void BaseNubrixMaterial::processLinkChange(GeListNode* node, GeData const& value, int id, Float amount) {
-  BaseContainer* const container = getContainerOf(node);
+  BaseContainer* const container = getParameters(node);
   if (!container) return;
   bool const had = isValidLink(container->GetBaseLink(id), node), gets = isValidLink(value.GetBaseLink(), node);
   if (!had && gets && !mTextureRemoved) container->SetFloat(id - 1, amount);
@@ -32,7 +24,7 @@ void BaseNubrixMaterial::processLinkChange(GeListNode* node, GeData const& value
 }
 
 void BaseNubrixMaterial::setValueOnTexture(GeListNode* node, int linkId, int valueId, Float value) {
-  BaseContainer const* const container = getContainerOf(node);
+  BaseContainer const* const container = getParameters(node);
   if (!container) return;
   if (BaseList2D* const texture = container->GetLink(linkId, node->GetDocument(), NodeType::Shader))
     texture->SetParameter(valueId, value);
@@ -69,7 +61,7 @@ void BaseNubrixMaterial::markSubmaterials() {
 }
 
 void BaseNubrixMaterial::translateSubmaterial(BaseMaterial* material, MarkMaterials const& marks) {
-  BaseContainer* const container = marks.old ? getContainerOf(material) : nullptr;
+  BaseContainer* const container = marks.old ? getParameters(material) : nullptr;
   if (!container) return;
   BrowseContainer entries(container);
   GeData* value;

@@ -6,6 +6,7 @@
 namespace CommonMaterial {
 
 constexpr Int32 TextureExponent = 500, TextureSize = 4050;  // of the viewport: the host's value, the user's choice
+constexpr Int32 SmallestExponent = 6, LargestExponent = 14;
 constexpr Int32 Preview = 4001;
 constexpr Int32 OpacityOn = 4109;
 constexpr Int32 RaySwitches[] = {4201, 4202, 4203, 4204, 4206, 4221};

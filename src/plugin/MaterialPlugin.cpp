@@ -1,19 +1,17 @@
 #include "plugin/MaterialPlugin.h"
 
-#include <bit>
+#include <algorithm>
 
 #include "cinema/BaseDocument.h"
-#include "cinema/BaseShader.h"
 #include "cinema/CustomData.h"
 #include "cinema/Description.h"
-#include "cinema/HostDialogs.h"
 #include "cinema/MaterialPreview.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/VolumeData.h"
 #include "conversion/Converter.h"
+#include "gui/ExtendedDescription.h"
 #include "kestal/Environment.h"
 #include "materials/utils/MaterialImporter.h"
-#include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialConversion.h"
 #include "plugin/MaterialParameters.h"
 
@@ -24,11 +22,6 @@ Kestal::StaticStack<int, 32> BaseNubrixMaterial::mRegisteredMaterials;
 namespace {
 
 constexpr Int32 COUNTER_CONTAINER = 1032100, COUNTER = 1;
-constexpr Int32 SMALLEST_EXPONENT = 6, LARGEST_EXPONENT = 14;
-
-BaseContainer* getContainer(GeListNode* node) {
-  return node ? static_cast<BaseList2D*>(node)->GetDataInstance() : nullptr;
-}
 
 BaseMaterial* toMaterial(C4DAtom* atom) {
   return atom && atom->IsInstanceOf(NodeType::Material) ? static_cast<BaseMaterial*>(atom) : nullptr;
@@ -85,7 +78,7 @@ Bool BaseNubrixMaterial::InitGLImage(BaseMaterial* material, BaseDocument* docum
   return result == 0 || result == 2;
 }
 Bool BaseNubrixMaterial::HasEditorTransparency(BaseMaterial* material) {
-  BaseContainer const* const container = getContainer(material);
+  BaseContainer const* const container = getParameters(material);
   return container && container->GetBool(OpacityOn);
 }
 
@@ -94,9 +87,9 @@ Bool BaseNubrixMaterial::HasEditorTransparency(BaseMaterial* material) {
 Bool BaseNubrixMaterial::Init(GeListNode* node) {
   mIdentity = Kestal::generateUuidAsString();
   mUpdateCounter = 0;
-  BaseContainer* const container = getContainer(node);
+  BaseContainer* const container = getParameters(node);
   if (!container) return true;
-  container->SetInt32(TextureExponent, SMALLEST_EXPONENT);
+  container->SetInt32(TextureExponent, SmallestExponent);
   container->SetFloat(DisplayValue, 3);
   container->SetBool(DisplaySwitch, true);
   constexpr Int32 PREVIEW_DATA = 1011153;
@@ -107,11 +100,13 @@ Bool BaseNubrixMaterial::Init(GeListNode* node) {
 }
 
 Bool BaseNubrixMaterial::Read(GeListNode* node, HyperFile*, Int32) {
-  BaseContainer* const container = getContainer(node);
+  BaseContainer* const container = getParameters(node);
   if (!container) return true;
   if (BaseContainer const* const counters = container->FindContainer(COUNTER_CONTAINER))
     mUpdateCounter = counters->GetInt32(COUNTER, mUpdateCounter);
-  if (!container->GetType(TextureSize)) container->SetInt32(TextureSize, container->GetInt32(TextureExponent));
+  constexpr Int32 ABSENT = -1;  // in files from before this parameter
+  if (container->GetInt32(TextureSize, ABSENT) == ABSENT)
+    container->SetInt32(TextureSize, container->GetInt32(TextureExponent));
   return true;
 }
 
@@ -125,24 +120,10 @@ Bool BaseNubrixMaterial::CopyTo(NodeData* dest, GeListNode*, GeListNode*, COPYFL
 
 // Previews and renders see by the counter that the material changed.
 void BaseNubrixMaterial::storeUpdateCounters(GeListNode* node) {
-  BaseContainer* const container = getContainer(node);
+  BaseContainer* const container = getParameters(node);
   if (!container) return;
   if (!container->FindContainer(COUNTER_CONTAINER)) container->SetContainer(COUNTER_CONTAINER, {});
   container->FindContainer(COUNTER_CONTAINER)->SetInt32(COUNTER, mUpdateCounter);
-}
-
-void BaseNubrixMaterial::updateGlPreviewSize(ContainerWrapper const& container, int choice) {
-  if (!container) return;
-  enum { AsStored = -1, AutomaticSmall = 0, AutomaticLarge = 1 };
-  if (choice == AsStored) choice = container->GetInt32(TextureSize);
-  Int32 exponent = choice;
-  if (choice == AutomaticSmall || choice == AutomaticLarge) {
-    constexpr int DEPTH = 4;
-    int const largest = 1 << (choice == AutomaticSmall ? 8 : LARGEST_EXPONENT);
-    int const size = std::clamp(getGlPreviewSize(getMaterial(), largest, DEPTH), 1, 1 << LARGEST_EXPONENT);
-    exponent = std::bit_width(unsigned(size - 1));  // the next power of two
-  }
-  container->SetInt32(TextureExponent, std::clamp(exponent, SMALLEST_EXPONENT, LARGEST_EXPONENT));
 }
 
 // --- Messages
@@ -154,7 +135,7 @@ Bool BaseNubrixMaterial::Message(GeListNode* node, Int32 type, void* data) {
     case NodeMessage::Changed:
       ++mUpdateCounter;
       storeUpdateCounters(node);
-      updateGlPreviewSize(getContainer(node), -1);
+      updateGlPreviewSize(getParameters(node), -1);
       return true;
     case NodeMessage::Command:
       if (node && data) convertMaterial(*this, *getMaterial(), static_cast<DescriptionCommand*>(data)->id[0].id);
@@ -173,6 +154,15 @@ Bool BaseNubrixMaterial::Message(GeListNode* node, Int32 type, void* data) {
       check->result = isLinkAllowedImpl(getMaterial(), check->id[0].id, static_cast<GeListNode*>(check->element));
       return true;
     }
+    case NodeMessage::PreviewPrepare:
+      return !data || preparePreviewDocument(*static_cast<MatPreviewPrepareScene*>(data));
+    case NodeMessage::PreviewParameter:
+      if (data) *static_cast<Int32*>(data) = Preview;
+      return data != nullptr;
+    case NodeMessage::PreviewObject:
+      return data && renderPreviewInfo(*static_cast<MatPreviewObjectInfo*>(data));
+    case NodeMessage::PreviewImage:
+      return node && data && renderPreview(*getMaterial(), *static_cast<MatPreviewGenerateImage*>(data));
     case PORT_QUERY:
       if (auto* const ports = static_cast<BaseContainer*>(data)) {
         constexpr Int32 PORT_KINDS[] = {1000, 1001};
@@ -193,16 +183,16 @@ Bool BaseNubrixMaterial::Message(GeListNode* node, Int32 type, void* data) {
 // --- Parameters
 
 Bool BaseNubrixMaterial::GetDParameter(GeListNode* node, DescID const& id, GeData& value, DESCFLAGS_GET& flags) {
-  BaseContainer const* const container = getContainer(node);
+  BaseContainer const* const container = getParameters(node);
   if (id[0].id == Preview && container)
     return GetDParameterPreview(*container, &value, flags, Preview, mUpdateCounter, getMaterial());
   return MaterialData::GetDParameter(node, id, value, flags);
 }
 
 Bool BaseNubrixMaterial::SetDParameter(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_SET& flags) {
-  BaseContainer* const container = getContainer(node);
+  BaseContainer* const container = getParameters(node);
   if (container && (id[0].id == TextureExponent || id[0].id == TextureSize)) {
-    Int32 const choice = std::clamp(value.GetInt32(), 0, LARGEST_EXPONENT);
+    Int32 const choice = std::clamp(value.GetInt32(), 0, LargestExponent);
     container->SetInt32(TextureSize, choice);
     updateGlPreviewSize(container, choice);
     flags |= DESCFLAGS_SET::Set;
@@ -217,7 +207,7 @@ Bool BaseNubrixMaterial::SetDParameter(GeListNode* node, DescID const& id, GeDat
 
 Bool BaseNubrixMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData const&, DESCFLAGS_ENABLE,
                                       BaseContainer const*) {
-  BaseContainer const* const container = getContainer(node);
+  BaseContainer const* const container = getParameters(node);
   if (!container) return true;
   switch (id[0].id) {
     case DisplayValue:
@@ -229,57 +219,75 @@ Bool BaseNubrixMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData
   return true;
 }
 
-// Groups with a switch are shown while it is on; materials that can be converted offer the ways.
+// --- Description
+
+namespace {
+
+void listConversions(Description& description, Kestal::Stack<BaseNubrixMaterial::ConversionOption> const& options) {
+  if (options.empty()) {
+    if (BaseContainer* const group = description.GetParameterI(ConversionGroup)) group->SetBool(DESC_HIDE, true);
+    return;
+  }
+  BaseContainer* const choice = description.GetParameterI(ConversionChoice);
+  if (!choice) return;
+  BaseContainer names;
+  for (int i = 0; i < options.size(); ++i) {
+    ::String name;
+    Converter::ConvertString(options[i].name, name);
+    names.SetString(i, name);
+  }
+  choice->SetContainer(DescKey::Choices, names);
+}
+
+void addSeparators(Description& description, Kestal::Stack<Int32> const& groups) {
+  constexpr Int32 FIRST = 30000;
+  for (int i = 0; i < groups.size(); ++i) {
+    BaseContainer line = Description::GetDefaults(DataType::Separator);
+    for (Int32 const key : {DescKey::Animate, DescKey::ScaleH, DescKey::OwnLine}) line.SetBool(key, false);
+    description.AddParameter(DescID({FIRST + i, DataType::Separator, 0}), line, groups[i]);
+  }
+}
+
+}
+
 Bool BaseNubrixMaterial::GetDDescription(GeListNode* node, Description* description, DESCFLAGS_DESC& flags) {
   if (!node || !description->LoadDescription(node->GetType())) return false;
-  BaseContainer const* const container = getContainer(node);
-  constexpr Int32 SEPARATES = 0x62706D64, DESCID_DATA = 1000486, FIRST_SEPARATOR = 30000;
-  struct Toggled {
-    Int32 target;
+  Kestal::Stack<Int32> const separated = hideSwitchedGroups(node, *description);
+  listConversions(*description, getConversionOptions());
+  addSeparators(*description, separated);
+  Kestal::Nubrix::handleExtendedDescription(description);
+  flags |= DESCFLAGS_DESC::Loaded;
+  return MaterialData::GetDDescription(node, description, flags);
+}
+
+// A group with a switch is shown while that is on. Answers the groups whose switch only sets them apart.
+Kestal::Stack<Int32> BaseNubrixMaterial::hideSwitchedGroups(GeListNode* node, Description& description) {
+  constexpr Int32 SEPARATES = 0x62706D64, DESCID_DATA = 1000486;
+  struct Group {
+    Int32 id;
     bool isHidden;
   };
-  Kestal::Stack<Toggled> toggled;
+  Kestal::Stack<Group> switched;
   Kestal::Stack<Int32> separated;
+  BaseContainer const* const container = getParameters(node);
   BaseContainer* entry;
-  DescID id, group;
-  description->BrowseInit();
-  while (description->GetNext(&entry, id, group)) {
+  DescID id, parent;
+  description.BrowseInit();
+  while (description.GetNext(&entry, id, parent)) {
     if (entry->GetInt32(DescKey::Gui) != DataType::Switch) continue;
-    auto const* const switched = static_cast<DescIDData const*>(entry->FindCustomData(DescKey::Switches, DESCID_DATA));
-    if (!switched) continue;
-    Int32 const target = switched->id[0].id;
+    auto const* const target = static_cast<DescIDData const*>(entry->FindCustomData(DescKey::Switches, DESCID_DATA));
+    if (!target) continue;
+    Int32 const group = target->id[0].id;
     if (entry->GetBool(SEPARATES)) {
-      separated.push_back(target);
+      separated.push_back(group);
       continue;
     }
     bool const isOn = !container || (container->GetBool(id[0].id) && GetDEnabling(node, id, {}, {}, entry));
-    toggled.push_back({target, !isOn});
+    switched.push_back({group, !isOn});
   }
-  description->BrowseEnd();
+  description.BrowseEnd();
 
-  for (Toggled const& toggle : toggled)
-    if (BaseContainer* const target = description->GetParameterI(toggle.target))
-      target->SetBool(DESC_HIDE, toggle.isHidden);
-
-  auto const options = getConversionOptions();
-  if (options.empty()) {
-    if (BaseContainer* const conversions = description->GetParameterI(ConversionGroup))
-      conversions->SetBool(DESC_HIDE, true);
-  } else if (BaseContainer* const choice = description->GetParameterI(ConversionChoice)) {
-    BaseContainer names;
-    for (int i = 0; i < options.size(); ++i) {
-      ::String name;
-      Converter::ConvertString(options[i].name, name);
-      names.SetString(i, name);
-    }
-    choice->SetContainer(DescKey::Choices, names);
-  }
-
-  for (int i = 0; i < separated.size(); ++i) {
-    BaseContainer line = Description::GetDefaults(DataType::Separator);
-    for (Int32 const key : {DescKey::Animate, DescKey::ScaleH, DescKey::OwnLine}) line.SetBool(key, false);
-    description->AddParameter(DescID({FIRST_SEPARATOR + i, DataType::Separator, 0}), line, separated[i]);
-  }
-  flags |= DESCFLAGS_DESC::Loaded;
-  return MaterialData::GetDDescription(node, description, flags);
+  for (Group const& group : switched)
+    if (BaseContainer* const target = description.GetParameterI(group.id)) target->SetBool(DESC_HIDE, group.isHidden);
+  return separated;
 }

@@ -11,9 +11,7 @@
 #include "renderer/utils/RawMaterialData.h"
 #include "utils/ContainerWrapper.h"
 
-struct NubrixChannelProperties {
-  int colorId = 0, shaderId = 0;
-};
+struct NubrixChannelProperties;  // materials/utils/ChannelBaker.h
 
 // Base of the renderer's material nodes: common parameters, change notifications, previews. A derived material builds
 // its core data in `buildMaterial` and its viewport image in `renderGlPreviewImage`; overridden host operations call
@@ -73,13 +71,24 @@ class BaseNubrixMaterial : public MaterialData {
   void setValueOnTexture(GeListNode*, int linkId, int valueId, Float value);
   bool isValidLink(BaseLink*, GeListNode*) const;
   void storeUpdateCounters(GeListNode*);
-  void updateGlPreviewSize(ContainerWrapper const&, int choice);
   BaseMaterial* getMaterial() const { return static_cast<BaseMaterial*>(GetNode()); }
+  static BaseContainer* getParameters(GeListNode* material) {  // null without a material
+    return material ? static_cast<BaseList2D*>(material)->GetDataInstance() : nullptr;
+  }
+
+  // Preview pictures (MaterialPreviews.cpp)
+  Bool preparePreviewDocument(MatPreviewPrepareScene&);
+  Bool renderPreviewInfo(MatPreviewObjectInfo&);
+  Bool renderPreview(BaseMaterial&, MatPreviewGenerateImage&);
+  void updateGlPreviewSize(ContainerWrapper const&, int choice);
 
   bool mTextureRemoved = false;
   int mMarkingRun = 0;  // the latest that asked this material
   Kestal::String mIdentity;
   Int32 mUpdateCounter = 0;
+
+ private:
+  Kestal::Stack<Int32> hideSwitchedGroups(GeListNode*, Description&);
 };
 
 // Layer between a material class and its host registration.
@@ -87,7 +96,7 @@ template<class T, Int32 id> class NubrixMaterialPlugin : public NubrixNodePlugin
  public:
   static Bool registerMaterial(char const* description, Int32 diskLevel, Int32 info) {
     if (!NubrixNodePlugin<T, BaseNubrixMaterial, id>::registerPlugin(description, diskLevel, info)) return false;
-    BaseNubrixMaterial::mRegisteredMaterials.push_back(id);
+    if (!BaseNubrixMaterial::isNubrixMaterialPluginId(id)) BaseNubrixMaterial::mRegisteredMaterials.push_back(id);
     return true;
   }
 };

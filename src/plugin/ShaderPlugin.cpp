@@ -9,6 +9,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/VolumeData.h"
 #include "conversion/Converter.h"
+#include "gui/ExtendedDescription.h"
 #include "materials/maps/SimpleMaps.h"
 #include "nubrix/utils/VDPool.h"
 #include "utils/ColorSpace.h"
@@ -51,8 +52,11 @@ Mix getMix(Int32 mode, double amount, ::Vector const& colour) {
 
 }
 
+bool BaseNubrixShader::isNubrixShaderPluginId(int id) {
+  return std::ranges::find(registeredShaders, id) != registeredShaders.end();
+}
 bool BaseNubrixShader::isNubrixShader(BaseShader* shader) {
-  return shader && std::ranges::find(registeredShaders, shader->GetType()) != registeredShaders.end();
+  return shader && isNubrixShaderPluginId(shader->GetType());
 }
 bool BaseNubrixShader::isNubrixShader(C4DAtom* atom) { return isNubrixShader(toShader(atom)); }
 BaseNubrixShader* BaseNubrixShader::nubrixShaderCast(BaseShader* shader) {
@@ -77,6 +81,7 @@ Bool BaseNubrixShader::Message(GeListNode* node, Int32 type, void* data) {
 
 Bool BaseNubrixShader::GetDDescription(GeListNode* node, Description* description, DESCFLAGS_DESC& flags) {
   if (!description->LoadDescription(node->GetType())) return false;
+  handleExtendedDescription(description);
   flags |= DESCFLAGS_DESC::Loaded;
   return ShaderData::GetDDescription(node, description, flags);
 }
@@ -129,18 +134,18 @@ BaseShader* BaseNubrixShader::initializeSubshader(BaseShader* shader, int id, In
 
 Kestal::EntityHolder<ExternalColorMixMap> BaseNubrixShader::initializeExternalMixBlock(BaseShader* shader,
                                                                                        InitRenderStruct const& init,
-                                                                                       ExternalMixIdSet const& ids) {
+                                                                                       ColorMapIdSet const& ids) {
   BaseContainer const& container = *shader->GetDataInstance();
-  Vector colour = container.GetVector(ids.color);
-  if (ids.brightness > 0) colour *= container.GetFloat(ids.brightness, 1);
+  Vector colour = container.GetVector(ids.colorId);
+  if (ids.colorScaleId > 0) colour *= container.GetFloat(ids.colorScaleId, 1);
   if (hasDisplayColors(init)) colour = TransformColor(colour, SrgbToLinear);
 
   Mix mix;
-  if (ids.mixMode) mix = getMix(container.GetInt32(ids.mixMode), container.GetFloat(ids.mixAmount), colour);
-  double const multiplier = ids.multiplier ? container.GetFloat(ids.multiplier) : 1;
+  if (ids.mixModeId) mix = getMix(container.GetInt32(ids.mixModeId), container.GetFloat(ids.mixAmountId), colour);
+  double const multiplier = ids.multiplierId ? container.GetFloat(ids.multiplierId) : 1;
   mix.scale *= multiplier;
   mix.offset = mix.offset * multiplier;
-  BaseShader* const texture = initializeSubshader(shader, ids.texture, init);
+  BaseShader* const texture = initializeSubshader(shader, ids.shaderId, init);
   if (!texture) mix = {{1, 1, 1}, colour * multiplier};
   MixInfo const info{toFloat4(mix.offset, 0), toFloat4(mix.scale, 1), getMean(mix.offset), getMean(mix.scale)};
   return Kestal::makeEntity<ExternalColorMixMap>(texture, info);

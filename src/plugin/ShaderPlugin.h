@@ -3,7 +3,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/ShaderData.h"
 #include "foundation/StaticStack.h"
-#include "materials/maps/MapProperties.h"
+#include "materials/utils/C4DColorMixedMapSlot.h"
 #include "nubrix/Forward.h"
 #include "plugin/BasePlugin.h"
 #include "tintora/IMap.h"
@@ -34,6 +34,7 @@ class BaseNubrixShader : public ShaderData {
   virtual int defaultSubshaderId() const;  // -1: none
   virtual Int32 initializeExternalRender(BaseShader*, InitRenderStruct const&) = 0;
 
+  static bool isNubrixShaderPluginId(int id);
   static bool isNubrixShader(BaseShader*);
   static bool isNubrixShader(C4DAtom*);
   static BaseNubrixShader* nubrixShaderCast(BaseShader*);  // null: another shader
@@ -44,11 +45,21 @@ class BaseNubrixShader : public ShaderData {
  protected:
   BaseShader* initializeSubshader(BaseShader*, int id, InitRenderStruct const&);
   Kestal::EntityHolder<Kestal::Nubrix::ExternalColorMixMap> initializeExternalMixBlock(
-      BaseShader*, InitRenderStruct const&, Kestal::Nubrix::ExternalMixIdSet const&);
+      BaseShader*, InitRenderStruct const&, Kestal::Nubrix::ColorMapIdSet const&);
 
   Kestal::ColorOrMap::Evaluator mEvaluator{Kestal::ColorOrMap()};  // black
   Kestal::EntityHolder<Kestal::Nubrix::AbstractCinemaMap> mExternalMap;
   Kestal::Stack<BaseShader*> mSubshaders;  // initialised for host sampling, released in FreeRender
+};
+
+// Layer between a shader class and its host registration.
+template<class T, Int32 id> class NubrixShaderPlugin : public NubrixNodePlugin<T, BaseNubrixShader, id> {
+ public:
+  static Bool registerShader(char const* description, Int32 diskLevel, Int32 info) {
+    if (!NubrixNodePlugin<T, BaseNubrixShader, id>::registerPlugin(description, diskLevel, info)) return false;
+    if (!BaseNubrixShader::isNubrixShaderPluginId(id)) BaseNubrixShader::registeredShaders.push_back(id);
+    return true;
+  }
 };
 
 // A core map that stands in for a host shader. Registered objects live for the process.
@@ -60,9 +71,9 @@ class BaseNubrixShaderReplacement {
   static BaseNubrixShaderReplacement* findReplacement(BaseShader*, Kestal::Nubrix::MapProperties);
   static Kestal::StaticStack<BaseNubrixShaderReplacement*, 32> replacements;
 };
-template<class T> class NubrixShaderReplacement : public BaseNubrixShaderReplacement {
+template<class T> class NubrixShaderReplacement : public BaseNubrixShaderReplacement, public CustomNubrixPlugin {
  public:
-  static Bool registerReplacement() {
+  static Bool registerPlugin() {
     static T replacement;
     replacements.push_back(&replacement);
     return true;

@@ -5,11 +5,13 @@
 #include "cinema/Description.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
+#include "kestal/MainThread.h"
 #include "materials/NubrixMaterial.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "materials/utils/MaterialImporter.h"
 #include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialParameters.h"
+#include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"
 
 using namespace Kestal::Nubrix;
@@ -39,6 +41,11 @@ class GeneralMaterialNode : public RunningPlugin {
   BaseMaterial* insert(std::vector<Entry> const& parameters) {
     BaseMaterial* const material = insert();
     for (Entry const& entry : parameters) material->GetDataInstance()->SetData(entry.id, entry.value);
+    return material;
+  }
+  BaseMaterial* find(char const* name) const {
+    BaseMaterial* material = document->GetFirstMaterial();
+    while (material && material->GetName() != String(name)) material = material->GetNext();
     return material;
   }
   BaseDocument* document = nullptr;
@@ -117,6 +124,29 @@ TEST_F(GeneralMaterialNode, UpgradesStoredParameters) {
   }
 }
 
+// Stands for the renderer's shader of this type.
+class EdgeShader : public NubrixShaderPlugin<EdgeShader, 1036079> {
+ public:
+  Kestal::EntityHolder<Kestal::IMap> buildMap(BuildShaderData const&) override { return {}; }
+  Int32 initializeExternalRender(BaseShader*, InitRenderStruct const&) override { return InitRenderResult::Ok; }
+};
+
+TEST_F(GeneralMaterialNode, MovesRoundEdgesAroundItsBump) {
+  EdgeShader::registerShader("", 0, 0);
+  BaseMaterial* const material = insert({{RoundEdges, 0.5}, {BumpOn, 1}, {BumpStrength, 0.3}});
+  BaseShader* const bump = BaseShader::Alloc(NodeType::ColourShader);
+  material->InsertShader(bump);
+  material->GetDataInstance()->SetLink(BumpShader, bump);
+  EXPECT_TRUE(material->GetNodeData<NubrixMaterial>()->Read(material, nullptr, 2));
+  BaseContainer const& container = *material->GetDataInstance();
+  BaseList2D* const edges = container.GetLink(BumpShader, document);
+  ASSERT_TRUE(edges && edges->GetType() == EdgeShader::PLUGIN_ID);
+  EXPECT_EQ(container.GetFloat(BumpStrength), 1);
+  constexpr Int32 STRENGTH = 11221, TEXTURE = 11222;
+  EXPECT_EQ(edges->GetDataInstance()->GetFloat(STRENGTH), 0.3);
+  EXPECT_EQ(edges->GetDataInstance()->GetLink(TEXTURE, document), bump);
+}
+
 TEST_F(GeneralMaterialNode, ShowsTheGroupsThatAreOn) {
   BaseMaterial* const material = insert();
   auto const isHidden = [&](Int32 switchId) {
@@ -169,7 +199,43 @@ class LinkingMaterial : public NubrixMaterialPlugin<LinkingMaterial, 1099002> {
   }
   RawMaterialData buildMaterial(BaseMaterial*, MaterialPool*, BaseThread*) const override { return {}; }
   int renderGlPreviewImage(BaseMaterial*, BaseDocument*, BaseThread*, BaseBitmap*, int, bool) override { return 1; }
+  Kestal::Stack<ConversionOption> getConversionOptions() override {
+    return {{"General", [](BaseNubrixMaterial&) { return BaseMaterial::Alloc(NubrixMaterial::PLUGIN_ID); }}};
+  }
 };
+
+TEST_F(GeneralMaterialNode, ConvertsAtAButton) {
+  LinkingMaterial::registerMaterial("", 0, 0);
+  BaseMaterial* const old = BaseMaterial::Alloc(LinkingMaterial::PLUGIN_ID);
+  BaseMaterial* const user = BaseMaterial::Alloc(LinkingMaterial::PLUGIN_ID);
+  for (BaseMaterial* const material : {old, user}) document->InsertMaterial(material);
+  old->SetName("Old");
+  user->GetDataInstance()->SetLink(LinkingMaterial::LINK, old);
+  auto const getLinked = [&] { return user->GetDataInstance()->GetLink(LinkingMaterial::LINK, document); };
+  auto const press = [&](Int32 button) {
+    DescriptionCommand command{DescID(button)};
+    old->Message(NodeMessage::Command, &command);
+    return document->GetFirstMaterial();
+  };
+
+  BaseMaterial* const copy = press(CommonMaterial::Convert);
+  EXPECT_EQ(copy->GetType(), NubrixMaterial::PLUGIN_ID);
+  EXPECT_EQ(copy->GetName().SubStr(0, 10), String("Converted "));
+  EXPECT_EQ(document->GetActiveMaterial(), copy);
+  EXPECT_EQ(getLinked(), old);
+
+  BaseMaterial* const replacement = press(CommonMaterial::ConvertAndReplace);
+  EXPECT_NE(replacement, copy);
+  EXPECT_EQ(getLinked(), replacement);
+  EXPECT_TRUE(find("Old"));  // the host's threads may still read it
+  Kestal::processMainThreadTasks();
+  EXPECT_FALSE(find("Old"));
+
+  EXPECT_TRUE(document->Undo());
+  BaseList2D* const restored = find("Old");
+  ASSERT_TRUE(restored);
+  EXPECT_EQ(getLinked(), restored);
+}
 
 TEST_F(GeneralMaterialNode, RefusesCirclesOfMaterials) {
   LinkingMaterial::registerMaterial("", 0, 0);

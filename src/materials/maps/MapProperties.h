@@ -20,9 +20,4 @@ enum class ShaderFlag : int {
   InitializeShader = 2    // the pool initialises the host shader itself
 };
 
-// Parameter ids of one mix block of a shader that the host samples; 0: no such parameter.
-struct ExternalMixIdSet {
-  int color = 0, texture = 0, multiplier = 0, mixMode = 0, mixAmount = 0, brightness = 0;
-};
-
 }
