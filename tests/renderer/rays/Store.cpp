@@ -265,6 +265,18 @@ TEST_F(FrameStore, HashesStayWhenOtherThingsComeAndGo) {
   EXPECT_EQ(withMore, hashes);
 }
 
+TEST_F(FrameStore, StoredObjectsStandForTheirObjects) {
+  Frame frame(mesh("a") + "," + mesh("b") + R"(, { "type": 5160, "name": "exact", "params": { "1113": true } })");
+  auto isConsistent = [&](char const* stored, BaseObject* object, bool isInstance) {
+    return RayObjectHasher::checkConsistency(ManualRayObject(&frame.getHostObject(stored)), object, isInstance);
+  };
+  EXPECT_TRUE(isConsistent("a", frame.find("a"), false));
+  EXPECT_FALSE(isConsistent("a", frame.find("a"), true)) << "it has no instance record";
+  EXPECT_FALSE(isConsistent("a", frame.find("b"), false));
+  EXPECT_FALSE(isConsistent("a", nullptr, false));
+  EXPECT_TRUE(isConsistent("exact", frame.find("exact")->GetCache(), false)) << "the host lists the sphere itself";
+}
+
 TEST_F(FrameStore, Visibility) {
   Frame frame(R"({ "type": 5140, "name": "off", "renderMode": 1, "children": [{ "type": 5140, "name": "below" }] },
     { "type": 5140, "name": "disabled", "params": { "906": false } }, { "type": 5140, "name": "input", "bits": 512 },
