@@ -62,6 +62,10 @@ void ObjectBuilderTask::buildObjectInstance(ObjectPool::TemporaryObjectPropertie
     root = source >= 0 && source < mData.count && steps < mData.count ? &mData.properties[source] : nullptr;
   }
   if (!root || !root->group) return;
+  BaseTag* const compositing = CompositingTag::GetCompositing(ray->link);
+  if (compositing && compositing->IsInstanceOf(CompositingTag::PLUGIN_ID))
+    compositing->GetNodeData<CompositingTag>()->OverrideVisibility(*ray);
+
   VolumeData& vd = *mData.videoPost->vd;
   ObjectPool::Assignments* assignments = &root->materialAssignments;
   if (root != &entry && !entry.sourceHasTextures) {
@@ -75,9 +79,9 @@ void ObjectBuilderTask::buildObjectInstance(ObjectPool::TemporaryObjectPropertie
     std::lock_guard lock(geometryLock);
     entry.instance = root->group->addInstance(matrix, OpaqueHandle(entry.realObject));
   }
-  SharedPtr<InstanceData> const data = InstanceData::constructAsProperties(
-      *entry.instance, *entry.object, vd, *assignments, *mData.materialPool->getDefaultTexData(0).getTexData(),
-      CompositingTag::GetCompositing(ray->link));
+  SharedPtr<InstanceData> const data =
+      InstanceData::constructAsProperties(*entry.instance, *entry.object, vd, *assignments,
+                                          *mData.materialPool->getDefaultTexData(0).getTexData(), compositing);
   mData.animationPool->registerObjectInstance(*entry.object, *entry.instance);
 
   if (entry.instance->getMaterialCount()) return;

@@ -5,35 +5,21 @@
 #include "conversion/Converter.h"
 #include "conversion/ObjectConverter.h"
 #include "conversion/scene/Conversion.h"
+#include "exchange/ExchangeRegister.h"
 #include "kestal/Memory.h"
-#include "lights/LightObjectGeometry.h"
-#include "lights/NubrixLight.h"
-#include "lights/shaders/LightShaderFactory.h"
-#include "nubrix/utils/InstanceData.h"
-#include "renderer/AnimationPool.h"
+#include "lights/LightParameters.h"
 #include "renderer/Hair.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/ObjectBuilder.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/RayObjectHelpers.h"
-#include "tags/CompositingTag.h"
 
 using namespace Kestal::Nubrix;
 using Kestal::ExcludedNodes;
-using Kestal::OpaqueHandle;
 
 namespace {
 
-constexpr Int32 LIGHT_OBJECT = 1032104, SUN_OBJECT = 1032153;
-constexpr Int32 HOST_AREA_LIGHT = 8;
-constexpr Int32 LEFT_OUT = 1035739;    // Bool on an object: no geometry of it
-constexpr Int32 LIGHT_SHAPE = 100014;  // link of a host light to the object that shows its shape
 constexpr int WAIT_MS = 50;
-
-bool isBroken(RenderFrameData const& frameData) {
-  BaseThread* const thread = frameData.videoPostStruct->thread;
-  return thread && thread->TestBreak();
-}
 
 // True from a build's start to its end, however it ends.
 class BuildingMark : public Kestal::Noncopyable {
@@ -74,11 +60,6 @@ class FreeingTask : public Kestal::Task {
   Kestal::Array<ObjectPool::TemporaryObjectProperties> mProperties;
 };
 
-bool isLeftOut(BaseObject& object) {
-  BaseContainer const* c = object.GetDataInstance();
-  return c && c->GetBool(LEFT_OUT);
-}
-
 }
 
 ObjectPool::ObjectPool(RenderSession* session, MaterialPool* materialPool, AnimationPool& animationPool)
@@ -105,23 +86,39 @@ int ObjectPool::UpdateGeometry(RenderFrameData& frameData, ExcludedNodes* exclud
   mMaterialPool->clearMaterialGroupCache();
   mTemporaryProperties.resize(frameData.getObjects().getHandleLimit(), false);
 
-  if (isBroken(frameData)) return RenderResult::UserBreak;
+  if (checkThreadBreak(frameData)) return RenderResult::UserBreak;
   prepareObjectsAndGeometryGroups(frameData, excluded);
-  if (isBroken(frameData)) return RenderResult::UserBreak;
+  if (checkThreadBreak(frameData)) return RenderResult::UserBreak;
   prepareLights(frameData, excluded);
-  if (isBroken(frameData)) return RenderResult::UserBreak;
+  if (checkThreadBreak(frameData)) return RenderResult::UserBreak;
   buildGeometry(frameData, multithreaded);
-  if (isBroken(frameData) || !frameData.building) return RenderResult::UserBreak;
+  if (checkThreadBreak(frameData) || !frameData.building) return RenderResult::UserBreak;
   return RenderResult::Ok;
+}
+
+bool ObjectPool::checkThreadBreak(RenderFrameData const& frameData) {
+  BaseThread* const thread = frameData.videoPostStruct->thread;
+  return thread && thread->TestBreak();
+}
+
+bool ObjectPool::isWanted(BaseObject& object, ExcludedNodes const* excluded) {
+  constexpr Int32 LEFT_OUT = 1035739;
+  return (!excluded || excluded->accepts(&object)) && !object.GetDataInstance()->GetBool(LEFT_OUT);
+}
+
+void ObjectPool::prepareGroup(IGeometryGroup*& group) {
+  if (group)
+    group->reset();
+  else
+    group = mSession->core->getScene().createGeometryGroup();
 }
 
 void ObjectPool::prepareObjectsAndGeometryGroups(RenderFrameData& frameData, ExcludedNodes* excluded) {
   // Objects that only show the shape of a light.
   std::unordered_set<BaseList2D*> lightShapes;
   for (auto const& [handle, light] : frameData.getLights())
-    if (light.getLight() && light.getLight()->link)
-      lightShapes.insert(
-          light.getLight()->link->GetDataInstance()->GetLink(LIGHT_SHAPE, frameData.videoPostStruct->document));
+    lightShapes.insert(light.getLight()->link->GetDataInstance()->GetLink(HostLightParameter::ShapeLink,
+                                                                          frameData.videoPostStruct->document));
   lightShapes.erase(nullptr);
 
   IScene& scene = mSession->core->getScene();
@@ -135,8 +132,7 @@ void ObjectPool::prepareObjectsAndGeometryGroups(RenderFrameData& frameData, Exc
     entry.sourceHasTextures = textured && textured->getRayObject()->textureCount > 0;
     entry.realObject = getRealObject(*ray);
     if (!entry.realObject || ray->instance) continue;
-    if (excluded && !excluded->accepts(entry.realObject)) continue;
-    if (isLeftOut(*entry.realObject) || lightShapes.contains(ray->link)) continue;
+    if (!isWanted(*entry.realObject, excluded) || lightShapes.contains(ray->link)) continue;
     entry.group = scene.createGeometryGroup();
     mGeometryGroups[object->getUuid()].group = entry.group;
   }
@@ -167,7 +163,7 @@ void ObjectPool::buildGeometry(RenderFrameData& frameData, bool multithreaded) {
     scheduler.submit(task, Kestal::TaskPriority::Normal, Kestal::TaskNesting::Child);
     bool stopped = false;
     while (!task->waitFor(WAIT_MS)) {
-      if (!isBroken(frameData) && frameData.building) continue;
+      if (!checkThreadBreak(frameData) && frameData.building) continue;
       stopped = true;
       data.stop();
     }
@@ -178,8 +174,20 @@ void ObjectPool::buildGeometry(RenderFrameData& frameData, bool multithreaded) {
 
 void ObjectPool::buildObjectGeometry(VideoPostStruct const& call, MaterialPool& pool, IGeometryGroup& group,
                                      Assignments& filled, ManualRayObject const& object, BaseDocument* scratch) {
-  filled = Hair::isHair(*object.getRayObject()) ? Assignments::createFromTrivialAssignments(*call.vd, object, 0)
-                                                : Assignments(*call.vd, object);
+  // Some objects hand over their geometry themselves, also from inside the cache of another one.
+  RayObject const& ray = *object.getRayObject();
+  for (BaseObject const* source : {getRealObject(ray), ray.link ? ray.link->GetCacheParent() : nullptr}) {
+    auto const exchange = source ? ExchangeRegister::MAP.find(source->GetType()) : ExchangeRegister::MAP.end();
+    if (exchange == ExchangeRegister::MAP.end()) continue;
+    if (!(exchange->second->getInfo() & ExchangeInterface::SuppliesGeometry)) continue;
+    int materialCount = ray.textureCount;
+    exchange->second->parseObject(call, source, materialCount, group);
+    filled = Assignments::createFromTrivialAssignments(*call.vd, object, materialCount);
+    return;
+  }
+
+  filled = Hair::isHair(ray) ? Assignments::createFromTrivialAssignments(*call.vd, object, 0)
+                             : Assignments(*call.vd, object);
   if (!ObjectConverter::RayObjectToGeometryGroup(*call.vd, pool, object, group, filled, call.thread, scratch))
     ObjectConverter::createDummyTriangleObject(group);
 }
@@ -206,58 +214,4 @@ uint64_t ObjectPool::GetVirtualObjectGUID(BaseObject* object) {
     object = parent ? parent : object->GetCacheParent();
   }
   return hash.value;
-}
-
-bool ObjectPool::isGeometryLight(ManualRayLight const& light) {
-  return light.getKind() == ManualRayLight::Kind::Geometry;
-}
-bool ObjectPool::isNubrixSun(ManualRayLight const& light) const { return light.getKind() == ManualRayLight::Kind::Sun; }
-
-void ObjectPool::prepareLights(RenderFrameData& frameData, ExcludedNodes* excluded) {
-  constexpr Int32 AREA_WIDTH = 100010, AREA_HEIGHT = 100011;
-  constexpr double AREA_SIZE = 200;
-  IScene& scene = mSession->core->getScene();
-  scene.beginLights();
-  for (int handle = 0; handle < frameData.getLights().getHandleLimit(); ++handle) {
-    ManualRayLight const* const light = frameData.getLights().find({handle});
-    if (!light || !light->getLight() || !light->getTopObject() || isNubrixSun(*light)) continue;
-    if (excluded && !excluded->accepts(light->getTopObject())) continue;
-    if (isLeftOut(*light->getTopObject())) continue;
-
-    BaseObject* const object = light->getLightObject();
-    if (object->IsInstanceOf(LIGHT_OBJECT)) {
-      if (IGeometryGroup* group = object->GetNodeData<NubrixLight>()->buildGeometryGroup(scene))
-        addLightInstance(*group, {handle}, *light);
-    } else if (light->getLight()->type == HOST_AREA_LIGHT) {
-      BaseContainer const& c = *object->GetDataInstance();
-      IGeometryGroup* const group = scene.createGeometryGroup();
-      LightObjectGeometry::fillRectangleGeometry(*group, float(c.GetFloat(AREA_WIDTH, AREA_SIZE)),
-                                                 float(c.GetFloat(AREA_HEIGHT, AREA_SIZE)));
-      addLightInstance(*group, {handle}, *light);
-    } else if (light->getLight()->link && !mSession->sky.isCoreSun(object)) {
-      addShaderLight(*light);
-    }
-  }
-}
-
-void ObjectPool::addLightInstance(IGeometryGroup& group, RayLightHandle handle, ManualRayLight const& light) {
-  BaseObject* const object = light.getLightObject();
-  bool const isOwn = object->IsInstanceOf(LIGHT_OBJECT);
-  Kestal::AffineTm transform = GetLightMatrix(light.getLight());
-  if (isOwn) transform = transform * object->GetNodeData<NubrixLight>()->getTrianglesMl();
-  IInstance& instance = *group.addInstance(transform, OpaqueHandle(light.getTopObject()));
-  InstanceData::constructAsProperties(instance, *light.getLight(),
-                                      CompositingTag::GetCompositing(light.getLight()->link));
-  light.setNubrixInstance(&instance);
-  if (isOwn) mAnimationPool.registerLightInstance(handle.index, light, instance);
-  instance.addMaterial(isOwn ? mMaterialPool->getNubrixLightMaterial(light, *object)
-                             : mMaterialPool->getCinemaLightMaterial(light.getLight(), object));
-}
-
-void ObjectPool::addShaderLight(ManualRayLight const& light) {
-  Kestal::AutoPtr<ILightShader> shader = LightShaderFactory::createC4DLightShader(*mMaterialPool, *light.getLight());
-  if (!shader) return;
-  shader->setSource(OpaqueHandle(light.getLight()->link));
-  light.setNubrixShader(shader.get());
-  mSession->core->getScene().addLightShader(std::move(shader));
 }

@@ -5,6 +5,10 @@
 #include "nubrixcore/Scene.h"
 #include "renderer/RenderFrameData.h"
 
+namespace Conversion {
+class ImplicitTask;
+}
+
 // Builds the core's geometry groups, instances and lights from the per-frame store. Owns no core object: they live in
 // the core scene.
 class ObjectPool : public Kestal::Noncopyable {
@@ -26,10 +30,18 @@ class ObjectPool : public Kestal::Noncopyable {
     std::unordered_set<Kestal::Nubrix::RayObjectHandle> instances;
     Assignments materialAssignments;
   };
+  // The lights whose shaders come from one light object.
+  struct LightShaderInfo {
+    std::unordered_set<Kestal::Nubrix::RayLightHandle> handles;
+  };
+
   ObjectPool(Kestal::Nubrix::RenderSession*, Kestal::Nubrix::MaterialPool*, Kestal::Nubrix::AnimationPool&);
   ~ObjectPool();
   // 0 when built, 6 when stopped; throws out of memory
   int UpdateGeometry(Kestal::Nubrix::RenderFrameData&, Kestal::ExcludedNodes*, bool multithreaded);
+  // Not built yet: an interactive render has no objects.
+  int UpdateGeometryInteractive(Kestal::Nubrix::RenderFrameData&, Kestal::ExcludedNodes*, bool) { return 0; }
+  void UpdateLightsInteractive(Kestal::Nubrix::RenderFrameData&, Kestal::ExcludedNodes*) {}
   static void buildObjectGeometry(VideoPostStruct const&, Kestal::Nubrix::MaterialPool&,
                                   Kestal::Nubrix::IGeometryGroup&, Assignments& filled,
                                   Kestal::Nubrix::ManualRayObject const&, BaseDocument* scratch);
@@ -37,16 +49,26 @@ class ObjectPool : public Kestal::Noncopyable {
   static Kestal::AffineTm GetInstanceMatrix(RayObject const*);
   static Kestal::AffineTm GetLightMatrix(RayLight const*);
   static uint64_t GetVirtualObjectGUID(BaseObject*);  // 0 for null
+
+  // Lights one by one. The first fills the group anew, or makes it when it is null.
+  void buildGeometryLight(Kestal::Nubrix::IGeometryGroup*&, Kestal::Nubrix::RenderFrameData&,
+                          Kestal::Nubrix::ManualRayLight const&, Kestal::ExcludedNodes*);
+  void buildShaderLight(LightShaderInfo&, Kestal::Nubrix::RayLightHandle, Kestal::Nubrix::ManualRayLight const&,
+                        bool remember);
   static bool isGeometryLight(Kestal::Nubrix::ManualRayLight const&);
   bool isNubrixSun(Kestal::Nubrix::ManualRayLight const&) const;
 
  private:
+  static bool checkThreadBreak(Kestal::Nubrix::RenderFrameData const&);
+  static bool isWanted(BaseObject&, Kestal::ExcludedNodes const*);  // takes part in the render
+  void prepareGroup(Kestal::Nubrix::IGeometryGroup*&);
   void prepareObjectsAndGeometryGroups(Kestal::Nubrix::RenderFrameData&, Kestal::ExcludedNodes*);
   void prepareLights(Kestal::Nubrix::RenderFrameData&, Kestal::ExcludedNodes*);
   void buildGeometry(Kestal::Nubrix::RenderFrameData&, bool multithreaded);
-  void addLightInstance(Kestal::Nubrix::IGeometryGroup&, Kestal::Nubrix::RayLightHandle,
-                        Kestal::Nubrix::ManualRayLight const&);
+  void addLightInstance(Kestal::Nubrix::IGeometryGroup&, Kestal::Nubrix::ManualRayLight const&);
   void addShaderLight(Kestal::Nubrix::ManualRayLight const&);
+  Kestal::SharedPtr<Conversion::ImplicitTask> createImplicitTask(Kestal::Nubrix::ManualRayLight const&,
+                                                                 Kestal::Nubrix::RenderFrameData&) const;
 
   Kestal::Nubrix::RenderSession* mSession;
   Kestal::Nubrix::MaterialPool* mMaterialPool;

@@ -1,0 +1,102 @@
+// What the core's scene gets for objects and lights.
+#include "RenderTest.h"
+#include "exchange/ExchangeRegister.h"
+#include "lights/LightObjectGeometry.h"
+#include "nubrixcore/testing/CoreTest.h"
+#include "renderer/ObjectPool.h"
+
+using namespace Kestal::Nubrix;
+namespace Testing = Kestal::Nubrix::Testing;
+
+namespace {
+
+class SceneObjects : public RenderTest {
+ protected:
+  void TearDown() override {
+    ExchangeRegister::MAP.clear();
+    Testing::recordOnly(false);
+    RenderTest::TearDown();
+  }
+  // Calls `check` with the session of a scene that is ready to render.
+  template<class Check> void prepare(std::string const& objects, Check check) {
+    open(R"({ "type": 5103, "id": "cam" }, )" + objects);
+    Testing::recordOnly(true);
+    AutoAlloc<MultipassBitmap> bitmap(8, 8, ColourMode::RgbaFloat);
+    renderWatched(bitmap, Phase::ScenePrepared, check);
+  }
+};
+
+// Gives every object of its type one rectangle with two materials.
+struct RectangleExchange : ExchangeInterface {
+  int getInfo() const override { return info; }
+  void parseObject(VideoPostStruct const&, BaseObject const* object, int& materialCount,
+                   IGeometryGroup& group) const override {
+    seen = object->GetType();
+    materialCount = 2;
+    LightObjectGeometry::fillRectangleGeometry(group, 1, 1);
+  }
+  int info = SuppliesGeometry;
+  mutable std::atomic<int> seen{0};
+};
+
+}
+
+TEST_F(SceneObjects, MayHandOverTheirOwnGeometry) {
+  static constexpr char IN_ARRAY[] = R"({ "type": 5150, "children": [{ "type": 5159 }] })";
+  struct {
+    char const* objects;
+    int registered, info, seen;
+  } constexpr CASES[] = {{R"({ "type": 5159 })", Ocube, 1, Ocube},
+                         {IN_ARRAY, Oarray, 1, Oarray},
+                         {IN_ARRAY, Ocube, 1, Ocube},
+                         {R"({ "type": 5159 })", Ocube, 2, 0}};
+  for (auto const& [objects, registered, info, seen] : CASES) {
+    SCOPED_TRACE(std::to_string(registered) + " in " + objects);
+    RectangleExchange exchange;
+    exchange.info = info;
+    ExchangeRegister::MAP = {{registered, &exchange}};
+    prepare(objects, [&, seen = seen](RenderSession& session) {
+      EXPECT_EQ(exchange.seen, seen);
+      ASSERT_GT(session.frameData.getObjects().size(), 0);
+      IGeometryGroup* const group = session.core->getScene().createGeometryGroup();
+      ObjectPool::Assignments assignments;
+      ObjectPool::buildObjectGeometry(*session.frameData.videoPostStruct, session.materialPool, *group, assignments,
+                                      session.frameData.getRayObject({0}), nullptr);
+      EXPECT_EQ(group->getObjectCount(), 1);
+      EXPECT_EQ(assignments.distinctAssignments.size(), seen ? 3 : 1) << "none and the two materials";
+    });
+  }
+}
+
+TEST_F(SceneObjects, LightsCanBeBuiltAgain) {
+  struct {
+    char const* light;
+    bool hasMesh, isWantedWhenExcluded;
+  } constexpr CASES[] = {{R"({ "type": 1032104 })", true, false},
+                         {R"({ "type": 5102, "params": { "90002": 8 } })", true, true},
+                         {R"({ "type": 5102 })", false, false}};
+  for (auto const& [object, hasMesh, isWantedWhenExcluded] : CASES) {
+    SCOPED_TRACE(object);
+    prepare(object, [&, hasMesh = hasMesh, isWantedWhenExcluded = isWantedWhenExcluded](RenderSession& session) {
+      RayLightHandle const handle{0};
+      ManualRayLight const& light = session.frameData.getRayLight(handle);
+      IGeometryGroup* group = nullptr;
+      Kestal::ExcludedNodes excluded;
+      excluded.insert(Kestal::OpaqueHandle(light.getTopObject()));
+      session.objectPool->buildGeometryLight(group, session.frameData, light, &excluded);
+      EXPECT_EQ(group != nullptr, isWantedWhenExcluded);
+
+      for (int i = 0; i < 2; ++i) session.objectPool->buildGeometryLight(group, session.frameData, light, nullptr);
+      ASSERT_EQ(group != nullptr, hasMesh);
+      if (group) {
+        EXPECT_EQ(group->getObjectCount(), 1) << "the former mesh is replaced";
+        EXPECT_EQ(light.getNubrixInstance()->getMaterialCount(), 1);
+        return;
+      }
+      ObjectPool::LightShaderInfo info;
+      session.objectPool->buildShaderLight(info, handle, light, true);
+      EXPECT_TRUE(light.getNubrixShader());
+      EXPECT_TRUE(info.handles.contains(handle));
+    });
+  }
+}
