@@ -7,6 +7,8 @@
 #include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
 #include "foundation/UniqueNameGenerator.h"
+#include "materials/shaders/ImportedShader.h"
+#include "plugin/MaterialPlugin.h"
 #include "plugin/Plugin.h"
 #include "utils/ColorSpace.h"
 
@@ -81,7 +83,11 @@ BaseShader* MaterialImporter::importMap(EntityHolder<IMap> const& map, BaseDocum
     }
   for (auto const& importer : sMapImporters)
     if (BaseShader* const shader = importer(simplest, document, settings)) return shader;
-  return nullptr;
+
+  // The map survives in a shader that only keeps it.
+  BaseShader* const keeper = BaseShader::Alloc(ImportedShader::PLUGIN_ID);
+  if (keeper) keeper->GetNodeData<ImportedShader>()->setMap(simplest);
+  return keeper;
 }
 BaseShader* MaterialImporter::importMap(ColorOrMap const& value, BaseDocument* document,
                                         ImportSettings const& settings) {
@@ -130,6 +136,16 @@ bool isCinemaGlassMaterial(BaseMaterial* material) {
 bool isCinemaLightEmitingMaterial(BaseMaterial* material) {
   constexpr Int32 LUMINANCE = 1;
   return getStandardMaterial(material) && material->GetChannelState(LUMINANCE);
+}
+
+Int32 addDiffuseChannelToBaker(BaseDocument* document, ChannelBaker& baker, BaseMaterial* material, bool withAlpha,
+                               double weight) {
+  NubrixChannelProperties color, alpha, opaque;
+  alpha.color = opaque.color = {1, 1, 1};
+  if (getStandardMaterial(material)) color.color = {1, 1, 1};
+  if (BaseNubrixMaterial const* own = BaseNubrixMaterial::nubrixMaterialCast(material))
+    own->getGlPreviewColorAndAlpha(material, document, color, alpha);
+  return baker.AddShader(color, withAlpha ? alpha : opaque, weight);
 }
 
 // The first free one of "Mat", "Mat.1", "Mat.2" …

@@ -3,9 +3,9 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseShader.h"
-#include "cinema/MaterialPreview.h"
 #include "dataobjects/IMaterialHandle.h"
 #include "foundation/Function.h"
+#include "materials/utils/ChannelBaker.h"
 #include "tintora/IMap.h"
 
 namespace Kestal::Nubrix {
@@ -31,6 +31,7 @@ class MaterialImporter {
       return typed ? importer(typed, document, settings) : nullptr;
     });
   }
+  static void registerCommonImporters() {}  // of maps that no shader of the renderer stands for: not built yet
   static BaseMaterial* importMaterial(EntityHolder<IMaterialHandle> const&, BaseDocument*, ImportSettings const&);
   static BaseShader* importMap(EntityHolder<IMap> const&, BaseDocument*, ImportSettings const&);
   static BaseShader* importMap(ColorOrMap const&, BaseDocument*, ImportSettings const&);
@@ -52,6 +53,7 @@ BaseShader* createCinemaColorShader(Rgb const&, BaseDocument*, ImportSettings co
 bool isCinemaGlassMaterial(BaseMaterial*);
 bool isGlass(double ior, Vector const& reflection, Vector const& refraction);
 bool isCinemaLightEmitingMaterial(BaseMaterial*);
+Int32 addDiffuseChannelToBaker(BaseDocument*, ChannelBaker&, BaseMaterial*, bool withAlpha, double weight);
 bool ensureUniqueMaterialName(BaseMaterial&, BaseDocument*);
 
 }
