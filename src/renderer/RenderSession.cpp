@@ -25,13 +25,12 @@ String getLogPrefix(Flags<RenderSessionFlag> flags) {
 }
 
 // Settings changed from the frame-buffer window reach the document and the running core on the main thread, many
-// changes at once.
-void onPostProcessingChanged(SynchronizedSettings& settings, Flags<SynchronizedSettings::PropertyCategory>, int id) {
-  static std::atomic<int> alreadyQueued{0};
-  if (alreadyQueued++) return;
+// changes at once. Each render counts its own, so that a task of the render before holds none of them back.
+void onPostProcessingChanged(SharedPtr<std::atomic<int>> const& alreadyQueued, SynchronizedSettings& settings, int id) {
+  if ((*alreadyQueued)++) return;
   executeInMainThread(
-      [owner = settings.getUniqueId(), id] {
-        int const changes = alreadyQueued.exchange(0);
+      [alreadyQueued, owner = settings.getUniqueId(), id] {
+        int const changes = alreadyQueued->exchange(0);
         SharedPtr<RenderSession> session = getNubrixPlugin()->globalSession;
         if (!session || session->settings->getUniqueId() != owner) return;
         session->updatePostProcessing();
@@ -80,7 +79,12 @@ void RenderSession::replaceWithGlobalSession(SharedPtr<RenderSession>& session, 
   if (!global || session == global) return;
   global->settings->resetSettingsFrom(*session->settings);
   global->settings->removeListeners();
-  global->settings->addListener(&onPostProcessingChanged, SynchronizedSettings::PropertyCategory::PostProcessing);
+  using Category = SynchronizedSettings::PropertyCategory;
+  global->settings->addListener(
+      [alreadyQueued = makeSharedPtr<std::atomic<int>>(0)](SynchronizedSettings& settings, Flags<Category>, int id) {
+        onPostProcessingChanged(alreadyQueued, settings, id);
+      },
+      Category::PostProcessing);
   global->flags = session->flags.load();
   global->renderContainer = session->renderContainer;
   if (!keepBuffers) session->frameBufferHandler.transferBuffers(global->frameBufferHandler);

@@ -6,6 +6,9 @@ using CopyFlags = Kestal::Flags<FrameBufferHandler::CopyFlag>;
 
 namespace {
 
+constexpr char SCENE[] = R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] },
+                            { "type": 5160, "pos": [-120, 60, 0], "params": { "1110": 60 } },
+                            { "type": 1032104, "pos": [-200, 100, -400], "params": { "6125": 30 } })";
 constexpr int WIDTH = 70, HEIGHT = 40;
 constexpr float UNTOUCHED = -1;
 constexpr CopyFlags EVERYTHING(30), EVERYTHING_PREVIEWED(31);
@@ -48,10 +51,7 @@ class FrameCopy : public RenderTest {
  protected:
   // Renders a ball in the upper left of the picture and calls `watch` as soon as it is done.
   template<class Watch> void withPicture(Watch watch) {
-    open(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] },
-            { "type": 5160, "pos": [-120, 60, 0], "params": { "1110": 60 } },
-            { "type": 1032104, "pos": [-200, 100, -400], "params": { "6125": 30 } })",
-         4);
+    open(SCENE, 4);
     AutoAlloc<MultipassBitmap> bitmap = makeTarget(ColourMode::RgbaFloat);
     EXPECT_EQ(renderWatched(bitmap, Phase::FrameDone, [&](RenderSession& session) { watch(session, *bitmap); }), 0);
   }
@@ -122,6 +122,47 @@ TEST_F(FrameCopy, WritesOnlyTheRegion) {
         }
       }
   });
+}
+
+// The region of an interactive render may change while its size stays.
+TEST_F(FrameCopy, InteractiveUpdatesFollowTheRegion) {
+  withPicture([&](RenderSession& session, MultipassBitmap& bitmap) {
+    CorePicture const core(session);
+    VideoPostStruct& call = *session.frameData.videoPostStruct;
+    FrameBufferHandler handler(session);
+    handler.allocateBuffers(*document, call.render);
+    RenderRegionDescription region(call);
+    region.left = 10, region.right = 15;
+    handler.initialize(call, region);
+    handler.nothingRendered = false;
+
+    auto const flags = session.flags.load();
+    session.flags = RenderSessionFlag::Interactive;
+    session.frameData.nextEpoch();
+    ASSERT_TRUE(session.isInteractiveUpdate());
+    region.right = 49;
+    handler.initialize(call, region);
+    clear(bitmap);
+    EXPECT_EQ(handler.copy(nullptr, EVERYTHING), 0);
+    Row const row(bitmap, 12);
+    EXPECT_EQ(row.at(9)[0], UNTOUCHED);
+    for (int x : {10, 18, 49}) EXPECT_NEAR(row.at(x)[0], core.at(x, 12)[0], 1e-5) << x;
+    EXPECT_EQ(row.at(50)[0], UNTOUCHED);
+    session.flags = flags;
+  });
+}
+
+TEST_F(FrameCopy, TheLastRenderCanBeCopiedAgain) {
+  EXPECT_FALSE(FrameBufferHandler::initializeFromLastSession().second) << "nothing was rendered yet";
+  open(SCENE);
+  AutoAlloc<MultipassBitmap> bitmap = makeTarget(ColourMode::RgbaFloat);
+  ASSERT_EQ(render(bitmap, nullptr, RENDERFLAGS::PictureViewer), RenderResult::Ok);
+  auto [handler, copy] = FrameBufferHandler::initializeFromLastSession();
+  ASSERT_TRUE(copy);
+  EXPECT_EQ(handler->copy(nullptr, EVERYTHING), 0);
+  for (int y = 0; y < HEIGHT; ++y) EXPECT_EQ(Row(*copy, y).values, Row(*bitmap, y).values) << y;
+  handler.reset();
+  MultipassBitmap::Free(copy);
 }
 
 TEST_F(FrameCopy, LayersFindTheirChannel) {

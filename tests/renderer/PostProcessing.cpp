@@ -3,13 +3,16 @@
 #include "nubrix/C4DNodeUuid.h"
 #include "plugin/Plugin.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/utils/RenderSettingSynchronizer.h"
 
 using namespace Kestal::Nubrix;
+using Kestal::Stack;
+using Kestal::Vector2;
 using LoadFlag = CameraPostProcessingProperties::LoadFlag;
 
 namespace {
 
-constexpr int WHITE_BALANCE_ROW = 3, EXPOSURE = 340;
+constexpr int WHITE_BALANCE_ROW = 3, EXPOSURE = 340, REGIONS = 826;
 constexpr int EXPOSURE_PARAMETER = 2603, WHITE_BALANCE_PARAMETER = 2601, PHOTOGRAPHIC = 2620;
 
 class PostProcessing : public RenderTest {
@@ -100,4 +103,11 @@ TEST_F(PostProcessing, ChangesReachTheDocument) {
   EXPECT_TRUE(
       host->PumpUntil([&] { return getCamera()->GetDataInstance()->GetFloat(HOST_WHITE_BALANCE) == 4500; }, 5000));
   EXPECT_EQ(getSettings().GetFloat(WHITE_BALANCE_PARAMETER), 3000);
+
+  Stack<Vector2> const corners{{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0.25f, 0.5f}};
+  settings.set(REGIONS, corners);
+  auto getRegions = [&] {
+    return reinterpretVec2Array(RenderParameters::RenderRegions, getSettings(), PropertyType::Vec2Array);
+  };
+  EXPECT_TRUE(host->PumpUntil([&] { return getRegions() == Property(corners); }, 5000));
 }
