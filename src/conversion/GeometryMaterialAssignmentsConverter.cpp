@@ -6,13 +6,13 @@
 
 #include "cinema/BaseTag.h"
 #include "renderer/utils/EnhancedRayObject.h"
+#include "renderer/utils/RayObjectHelpers.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
 constexpr int MAXIMUM_TEXTURES = 256;
-constexpr int POLYGON_OBJECT = 3;
 constexpr Int32 RESTRICTION_NAME = 1006;  // of a texture tag
 
 using Field = StaticBitField<256, unsigned long long>;
@@ -70,7 +70,7 @@ size_t AssignedPolygonMaterials::Hasher::operator()(AssignedPolygonMaterials con
 
 GeometryMaterialAssignmentsConverter::GeometryMaterialAssignmentsConverter(VolumeData&, ManualRayObject const& object) {
   RayObject const& ray = *object.getRayObject();
-  bool const isPolygonal = ray.type == POLYGON_OBJECT;
+  bool const isPolygonal = ray.type == RayObjectType::Polygons;
   int const polygonCount = isPolygonal ? ray.polygonCount : 1;
   polygonGroups.resize(polygonCount, false);
   std::fill(polygonGroups.begin(), polygonGroups.end(), 0);

@@ -11,6 +11,7 @@
 #include "conversion/ParallelFor.h"
 #include "renderer/Hair.h"
 #include "renderer/utils/EnhancedRayObject.h"
+#include "renderer/utils/RayObjectHelpers.h"
 
 using namespace Kestal::Nubrix;
 using Kestal::Array;
@@ -22,7 +23,6 @@ using Kestal::StaticArray;
 
 namespace {
 
-constexpr int SPHERE = 2;           // type of a host ray object
 constexpr int64_t GRAIN = 1 << 16;  // polygons that are worth a task
 constexpr uint8_t TRIANGLE_EDGES = 7, QUADRANGLE_EDGES = 5;
 
@@ -309,7 +309,8 @@ bool ObjectConverter::RayObjectToGeometryGroup(VolumeData& vd, MaterialPool& poo
                                                GeometryMaterialAssignmentsConverter const& assignments,
                                                BaseThread* thread, BaseDocument* scratch) {
   if (Hair::isHair(*object.getRayObject())) return CreateHairObject(vd, pool, object, group, thread);
-  if (object.getRayObject()->type == SPHERE) return CreateSphereObject(vd, pool, object, group, thread, scratch);
+  if (object.getRayObject()->type == RayObjectType::Sphere)
+    return CreateSphereObject(vd, pool, object, group, thread, scratch);
   return CreatePolygonalObject(vd, pool, object, group, assignments, thread);
 }
 

@@ -3,6 +3,7 @@
 #include "cinema/BaseObject.h"
 #include "cinema/NodeTypes.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/utils/RayObjectHelpers.h"
 
 namespace Kestal::Nubrix {
 
@@ -15,8 +16,7 @@ bool Hair::isHair(BaseObject const& object) {
 }
 
 bool Hair::isHair(RayObject const& object) {
-  constexpr int POLYGONS = 3;
-  return object.type == POLYGONS && object.link && isHair(*object.link);
+  return object.type == RayObjectType::Polygons && object.link && isHair(*object.link);
 }
 
 BaseObject* Hair::getHair(RayObject const& ray) {

@@ -3,6 +3,7 @@
 #include "renderer/Hair.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/utils/MaterialLayers.h"
+#include "renderer/utils/RayObjectHelpers.h"
 
 namespace Kestal::Nubrix {
 
@@ -109,8 +110,7 @@ void MaterialPool::clearMaterialGroupCache() {
 // --- groups ---
 
 MaterialPool::ObjectOverride MaterialPool::getObjectOverride(RayObject const& ray) const {
-  constexpr int SKY = 1;
-  if (!mOverride.material || ray.type == SKY) return {};
+  if (!mOverride.material || ray.type == RayObjectType::Sky) return {};
   bool const isListed = mOverride.nodes.contains(ray.instance ? ray.instance->instanceObject : ray.link);
   return {mOverride.material, isListed, !isListed || mOverride.nodes.inclusive};
 }

@@ -102,8 +102,7 @@ bool ObjectPool::checkThreadBreak(RenderFrameData const& frameData) {
 }
 
 bool ObjectPool::isWanted(BaseObject& object, ExcludedNodes const* excluded) {
-  constexpr Int32 LEFT_OUT = 1035739;
-  return (!excluded || excluded->accepts(&object)) && !object.GetDataInstance()->GetBool(LEFT_OUT);
+  return (!excluded || excluded->accepts(&object)) && !isLeftOut(object);
 }
 
 void ObjectPool::prepareGroup(IGeometryGroup*& group) {
@@ -210,8 +209,7 @@ uint64_t ObjectPool::GetVirtualObjectGUID(BaseObject* object) {
   hash.add(top->GetGuid());
   while (object && object != top) {
     hash.value = (hash.value ^ uint64_t(int64_t(object->GetUniqueIP()))) * 0x100000001B3;
-    BaseObject* const parent = object->GetUp();
-    object = parent ? parent : object->GetCacheParent();
+    object = getAbove(*object);
   }
   return hash.value;
 }

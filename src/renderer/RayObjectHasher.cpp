@@ -4,13 +4,13 @@
 
 #include "cinema/NodeTypes.h"
 #include "renderer/utils/ObjectVisibility.h"
+#include "renderer/utils/RayObjectHelpers.h"
 #include "utils/InstanceWrapper.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
-constexpr int LEFT_OUT = 1035739;  // switch of any object: it and everything below it is not rendered as geometry
 constexpr int LINKED_OBJECT = 1001, INSTANCE_MODE = 1002, RENDER_INSTANCE = 1, MULTI_INSTANCE = 2;
 constexpr int RENDER_PERFECT = 1113;
 
@@ -32,7 +32,7 @@ void RayObjectHasher::assignHashes(RenderFrameData& frameData, BaseDocument& doc
 
 void RayObjectHasher::assignHashesRecursively(bool instancePass, bool insideInstance, BaseObject* object,
                                               int parentMode, Hash hash, int position) {
-  if (object->GetDataInstance()->GetBool(LEFT_OUT)) return;
+  if (isLeftOut(*object)) return;
   int const mode = ObjectVisibility::resolveRenderMode(*object, parentMode);
   mPath.push_back(object);
 

@@ -5,6 +5,7 @@
 
 #include "cinema/VolumeData.h"
 #include "conversion/Converter.h"
+#include "renderer/utils/RayObjectHelpers.h"
 
 namespace Kestal::Nubrix {
 
@@ -47,8 +48,8 @@ bool C4DPreviewShadeContext::isIsolatedMapRender() const { return mFlags.has(Fla
 bool C4DPreviewShadeContext::isIsolatedMapRenderStrict() const { return isIsolatedMapRender(); }
 
 int C4DPreviewShadeContext::getHitType() const {
-  constexpr int SKY = 1;
-  bool const isSky = mVolumeData ? mVolumeData->hitObject && mVolumeData->hitObject->type == SKY : isEnvironment();
+  bool const isSky =
+      mVolumeData ? mVolumeData->hitObject && mVolumeData->hitObject->type == RayObjectType::Sky : isEnvironment();
   return isSky ? HitType::Environment : HitType::Surface;
 }
 bool C4DPreviewShadeContext::isBacksideHit() const { return false; }

@@ -3,12 +3,11 @@
 #include "cinema/RayTypes.h"
 #include "conversion/ObjectConverter.h"
 #include "renderer/utils/EnhancedRayObject.h"
+#include "renderer/utils/RayObjectHelpers.h"
 #include "renderer/utils/VolumeDataInterfaceHook.h"
 #include "tags/CompositingTag.h"
 
 namespace Kestal::Nubrix {
-
-constexpr int POLYGON_RAY_OBJECT = 3;
 
 InstanceData::InstanceData(VolumeData& volumeData, ManualRayObject const& rayObject,
                            GeometryMaterialAssignmentsConverter const& assignments, TexData& fallback)
@@ -65,7 +64,7 @@ void InstanceData::retrieveC4DHitInfoInternal(IShadeContext const& context, Manu
                                               RayHitID& hit) const {
   hit = {};
   RayObject const* hostObject = rayObject.getRayObject();
-  if (context.getHitType() != HitType::Surface || hostObject->type != POLYGON_RAY_OBJECT) return;
+  if (context.getHitType() != HitType::Surface || hostObject->type != RayObjectType::Polygons) return;
 
   CustomGeometryGroupData::Entry triangle;
   int index = context.getPrimitiveIndex();

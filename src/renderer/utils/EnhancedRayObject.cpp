@@ -16,7 +16,6 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-enum RayObjectType : UChar { Floor = 0, Sky = 1, Sphere = 2, Polygons = 3 };
 constexpr int LINKED_OBJECT = 1001;  // of an instance object
 
 // Colours that the user chose, as the document's colour management renders them.

@@ -66,11 +66,10 @@ RayObjectGeometry::~RayObjectGeometry() {
 
 void RayObjectGeometry::parsePolygonObject(ManualRayObject& target, PolygonObject& object,
                                            Stack<UVWTag*> const& uvwTags, Stack<SelectionTag*> const& selectionTags) {
-  constexpr UChar POLYGONS = 3;
   target.mGeometry = makeSharedPtr<RayObjectGeometry>();
   RayObjectGeometry& geometry = *target.mGeometry;
   RayObject& rayObject = *target.mRayObject;
-  rayObject.type = POLYGONS;
+  rayObject.type = RayObjectType::Polygons;
   if (!geometry.parsePoints(rayObject, object)) return;
   geometry.parsePlanes(rayObject);
   geometry.parseNormals(rayObject, object);

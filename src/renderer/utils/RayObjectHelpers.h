@@ -7,6 +7,10 @@
 // Small steps with the host's objects that several files of the renderer share.
 namespace Kestal::Nubrix {
 
+namespace RayObjectType {
+constexpr UChar Floor = 0, Sky = 1, Sphere = 2, Polygons = 3;
+}
+
 // The parent, at the top of a cache its generator.
 inline BaseObject* getAbove(BaseObject const& object) {
   return object.GetUp() ? object.GetUp() : object.GetCacheParent();
@@ -16,6 +20,12 @@ inline BaseObject* getAbove(BaseObject const& object) {
 inline BaseObject* getTopGenerator(BaseObject* object) {
   while (BaseObject* generator = object ? object->GetCacheParent() : nullptr) object = generator;
   return object;
+}
+
+// A switch of any object: neither it nor what it generates is rendered as geometry.
+inline bool isLeftOut(BaseObject& object) {
+  constexpr Int32 LEFT_OUT = 1035739;
+  return object.GetDataInstance()->GetBool(LEFT_OUT);
 }
 
 // Half size of the box, along the axes of the world, that holds a box of this half size moved by the matrix.
