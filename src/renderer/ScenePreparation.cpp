@@ -102,6 +102,26 @@ void applyStringOptions(ISettings& settings, String const& options) {
       logMessage(ErrorMsg{"Invalid string option: " + String(line), 1, 0, Core::getHelpLink(BAD_OPTION), {}, 0});
 }
 
+void applyMaterialOverride(MaterialPool& pool, BaseDocument* document, BaseContainer const& c) {
+  BaseList2D* const material = c.GetBool(RenderParameters::OverrideOn)
+                                   ? c.GetLink(RenderParameters::OverrideMaterial, document, NodeType::Material)
+                                   : nullptr;
+  if (!material) return pool.setMaterialOverride(nullptr, {}, nullptr);
+
+  Flags<MaterialOverrideFlag> kept;
+  auto keep = [&](int parameter, MaterialOverrideFlag flag) {
+    if (c.GetBool(parameter)) kept = kept | flag;
+  };
+  keep(RenderParameters::OverrideDisplacement, MaterialOverrideFlag::KeepDisplacement);
+  keep(RenderParameters::OverrideLights, MaterialOverrideFlag::KeepLightMaterials);
+  keep(RenderParameters::OverrideGlass, MaterialOverrideFlag::KeepGlassMaterials);
+  keep(RenderParameters::OverrideForeign, MaterialOverrideFlag::KeepForeignMaterials);
+  ExcludedNodes nodes;
+  ContainerConverter::toExcludedNodes(nodes, document, c, RenderParameters::OverrideList,
+                                      RenderParameters::OverrideMode, RenderParameters::OverrideChildren);
+  pool.setMaterialOverride(static_cast<BaseMaterial*>(material), kept, &nodes);
+}
+
 bool hasId(BaseTag const* tag, uint32_t id) { return tag && CompositingTag::GetObjectBufferIDs(tag).ids.contains(id); }
 
 }
@@ -224,25 +244,7 @@ int RenderSession::prepareNormalScene() {
   animationPool.initializeFrame(frameData, cameraHandler.getMotionBlur(), isInteractive());
 
   // Materials
-  BaseList2D* overriding = c.GetBool(RenderParameters::OverrideOn)
-                               ? c.GetLink(RenderParameters::OverrideMaterial, call.document, NodeType::Material)
-                               : nullptr;
-  if (overriding) {
-    Flags<MaterialOverrideFlag> kept;
-    auto keep = [&](int parameter, MaterialOverrideFlag flag) {
-      if (c.GetBool(parameter)) kept = kept | flag;
-    };
-    keep(RenderParameters::OverrideDisplacement, MaterialOverrideFlag::KeepDisplacement);
-    keep(RenderParameters::OverrideLights, MaterialOverrideFlag::KeepLightMaterials);
-    keep(RenderParameters::OverrideGlass, MaterialOverrideFlag::KeepGlassMaterials);
-    keep(RenderParameters::OverrideForeign, MaterialOverrideFlag::KeepForeignMaterials);
-    ExcludedNodes nodes;
-    ContainerConverter::toExcludedNodes(nodes, call.document, c, RenderParameters::OverrideList,
-                                        RenderParameters::OverrideMode, RenderParameters::OverrideChildren);
-    materialPool.setMaterialOverride(static_cast<BaseMaterial*>(overriding), kept, &nodes);
-  } else {
-    materialPool.setMaterialOverride(nullptr, {}, nullptr);
-  }
+  applyMaterialOverride(materialPool, call.document, c);
   materialPool.prepareObjectMaterials(frameData);
   if (exports) call.vd->ReportProgress(0.5);
 
