@@ -5,9 +5,10 @@
 
 namespace Kestal::Nubrix {
 
-// The developers' list of a render's ray objects. Not built yet: an empty dialog that nothing opens.
+// The developers' list of a render's ray objects. Not built yet: it does not open.
 class RayObjectLister : public GeDialog {
  public:
+  Bool CreateLayout() override { return false; }
   void UpdateRayObjectData(RenderFrameData*) {}
 };
 
