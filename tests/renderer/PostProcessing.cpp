@@ -12,8 +12,9 @@ using LoadFlag = CameraPostProcessingProperties::LoadFlag;
 
 namespace {
 
-constexpr int WHITE_BALANCE_ROW = 3, EXPOSURE = 340, REGIONS = 826;
-constexpr int EXPOSURE_PARAMETER = 2603, WHITE_BALANCE_PARAMETER = 2601, PHOTOGRAPHIC = 2620;
+constexpr int WHITE_BALANCE_ROW = 3, EXPOSURE = 340, PHOTOGRAPHIC_EXPOSURE = 345, REGIONS = 826;
+constexpr int EXPOSURE_PARAMETER = 2603, WHITE_BALANCE_PARAMETER = 2601,
+              PHOTOGRAPHIC = RenderParameters::PhotographicExposure;
 
 class PostProcessing : public RenderTest {
  protected:
@@ -92,10 +93,15 @@ TEST_F(PostProcessing, TellsWhatIsSynchronised) {
 TEST_F(PostProcessing, ChangesReachTheDocument) {
   openAsUser(R"({ "type": 5103, "id": "cam" }, { "type": 5160 })");
   constexpr int WHITE_BALANCE = 333, HOST_WHITE_BALANCE = 1311;
+  getSettings().SetFloat(EXPOSURE_PARAMETER, 0.1);
+  BaseContainer const before = getSettings();
   AutoAlloc<MultipassBitmap> bitmap(16, 16, ColourMode::RgbaFloat);
   ASSERT_EQ(RenderDocument(document, document->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,
                            RENDERFLAGS::ExternalRender | RENDERFLAGS::PictureViewer, nullptr),
             RenderResult::Ok);
+  host->PumpUntil([] { return false; }, 50);
+  EXPECT_TRUE(getSettings() == before) << "a render alone changes nothing";
+
   SynchronizedSettings& settings = *getNubrixPlugin()->globalSession->settings;
   settings.set(EXPOSURE, 1.5f);
   EXPECT_TRUE(host->PumpUntil([&] { return getSettings().GetFloat(EXPOSURE_PARAMETER) == 1.5; }, 5000));
@@ -103,6 +109,12 @@ TEST_F(PostProcessing, ChangesReachTheDocument) {
   EXPECT_TRUE(
       host->PumpUntil([&] { return getCamera()->GetDataInstance()->GetFloat(HOST_WHITE_BALANCE) == 4500; }, 5000));
   EXPECT_EQ(getSettings().GetFloat(WHITE_BALANCE_PARAMETER), 3000);
+
+  for (bool on : {true, false}) {
+    settings.set(PHOTOGRAPHIC_EXPOSURE, on);
+    EXPECT_TRUE(host->PumpUntil([&] { return getSettings().GetBool(PHOTOGRAPHIC) == on; }, 5000));
+    EXPECT_EQ(getSettings().GetBool(RenderParameters::SimpleExposure), !on);
+  }
 
   Stack<Vector2> const corners{{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0.25f, 0.5f}};
   settings.set(REGIONS, corners);

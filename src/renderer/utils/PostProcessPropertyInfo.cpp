@@ -1,5 +1,6 @@
 #include "cinema/BaseDocument.h"
 #include "kestal/MainThread.h"
+#include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 
@@ -47,6 +48,9 @@ void PostProcessPropertyInfo::updateProperty(int id, ConstContainerWrapper conta
 
 void PostProcessPropertyInfo::storeProperty(int id, Property const& value, BaseList2D& node) const {
   if (id < 1) return;
+  Property present;
+  updateProperty(id, node.GetDataInstance(), present);
+  if (value == present) return;  // the user's own number stays, with all its digits
   switch (coreId) {
     case SHUTTER:
       node.SetParameter(DescID(id), Float(1 / std::max(value.toFloat(), 0.001f)));
@@ -62,6 +66,9 @@ void PostProcessPropertyInfo::storeProperty(int id, Property const& value, BaseL
       break;
     default:
       node.SetParameter(DescID(id), reinterpret<GeData>(value, coreId == LUT_FILE ? DataType::Filename : -1));
+      // The two kinds of exposure are switched on, never off: each ends the other.
+      if (id == RenderParameters::PhotographicExposure && !value.toBool())
+        node.SetParameter(DescID(RenderParameters::SimpleExposure), true);
   }
 }
 
