@@ -1,9 +1,7 @@
 #pragma once
 
 #include "cinema/Forward.h"
-#include "dataobjects/Sun.h"
 #include "foundation/SharedPtr.h"
-#include "foundation/Stack.h"
 #include "nubrix/Forward.h"
 
 namespace Kestal::Nubrix {
@@ -13,12 +11,6 @@ struct DisplacementMaterialData;
 // Conversion of foreign materials and lights. Not built yet: documents stay as they are, and nothing is converted while
 // a render is prepared.
 namespace Conversion {
-// Suns are not built yet: documents have none.
-namespace Environment {
-inline BaseObject* collectAllSuns(BaseDocument&, Kestal::Stack<BaseObject*>* /* out */) { return nullptr; }
-inline void sunData(BaseObject& /* sun */, Kestal::Nubrix::Sun& /* out */) {}
-}
-
 // Converts one material or light for a render and leaves the document alone. True: it wrote all that the node needs.
 class ImplicitTask {
  public:
@@ -44,5 +36,4 @@ class Factory {
 };
 
 inline bool allowNewImplicit(BaseDocument*) { return false; }
-inline void convertScene(BaseDocument*, int /* kinds */) {}
 }
