@@ -127,14 +127,15 @@ int C4DSky::fillEmptyChannels(Sources& sources, RayChannelSource const& source, 
 }
 
 int C4DSky::fillEnvironmentFromRenderSettings(RenderFrameData& frameData, Sources& sources) {
-  using namespace RenderParameters;
+  namespace Setting = RenderParameters;
   constexpr int ALL_EMPTY = -1;  // the last material fills what the others leave
   constexpr struct {
     int enabled, material, mapping, channel;
-  } ENVIRONMENTS[] = {{CameraOn, CameraMaterial, CameraProjection, int(RayType::direct)},
-                      {ReflectionOn, ReflectionMaterial, ReflectionProjection, int(RayType::reflected)},
-                      {RefractionOn, RefractionMaterial, RefractionProjection, int(RayType::refracted)},
-                      {EnvironmentOn, EnvironmentMaterial, EnvironmentProjection, ALL_EMPTY}};
+  } ENVIRONMENTS[] = {
+      {Setting::CameraOn, Setting::CameraMaterial, Setting::CameraProjection, int(RayType::direct)},
+      {Setting::ReflectionOn, Setting::ReflectionMaterial, Setting::ReflectionProjection, int(RayType::reflected)},
+      {Setting::RefractionOn, Setting::RefractionMaterial, Setting::RefractionProjection, int(RayType::refracted)},
+      {Setting::EnvironmentOn, Setting::EnvironmentMaterial, Setting::EnvironmentProjection, ALL_EMPTY}};
   BaseContainer const& settings = *frameData.settings;
   int filled = 0;
   for (auto const& row : ENVIRONMENTS) {
