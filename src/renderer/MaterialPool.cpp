@@ -3,11 +3,10 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
-#include "cinema/CustomData.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/ShaderSampling.h"
-#include "conversion/Converter.h"
+#include "conversion/scene/Conversion.h"
 #include "materials/maps/MaterialStackMaps.h"
 #include "plugin/MaterialPlugin.h"
 #include "renderer/Hair.h"
@@ -15,6 +14,7 @@
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
 #include "utils/DocumentSettings.h"
+#include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {
 
@@ -23,14 +23,6 @@ namespace {
 BaseContainer const* findRenderSettings(BaseDocument* document) {
   BaseVideoPost* const post = RenderVP::find(document);
   return post ? post->GetDataInstance() : nullptr;
-}
-
-// The hair object that a ray object's strands come from.
-BaseObject* findHairObject(RayObject const& ray) {
-  if (!Hair::isHair(ray)) return nullptr;
-  BaseObject* object = ray.link;
-  while (object && !object->IsInstanceOf(NodeType::Hair)) object = object->GetCacheParent();
-  return object;
 }
 
 template<class Action> void forEachTextureMaterial(BaseObject& object, Action action) {
@@ -70,9 +62,11 @@ void MaterialPool::initialize(BaseDocument* document, Flags<Flag> flags) {
   }
   VolumeData::Free(volumeData);
 
+  bool const isRendered = !flags.has(Flag::NoHostShading);
+  mAllowImplicit = isRendered && Conversion::allowNewImplicit(document);
   mUnsupportedAsDefault = false;
   mGroupDisplacementMode = 0;
-  if (BaseContainer const* c = flags.has(Flag::NoHostShading) ? nullptr : findRenderSettings(document)) {
+  if (BaseContainer const* c = isRendered ? findRenderSettings(document) : nullptr) {
     mUnsupportedAsDefault = c->GetBool(RenderParameters::UnsupportedAsDefault);
     mGroupDisplacementMode = c->GetInt32(RenderParameters::GroupDisplacementMode);
   }
@@ -114,15 +108,7 @@ void MaterialPool::updateDocumentValues(BaseDocument* document) {
   InitRenderStruct const initialisation(document);
   mColorProfile = initialisation.colourProfile;
   mLinearWorkflow = initialisation.linearWorkflow;
-  mSceneScale = 1;
-
-  BaseContainer const* settings = document ? document->GetSettingsInstance(DocumentSettings::General) : nullptr;
-  if (!settings) return;
-  auto const* unit =
-      static_cast<UnitScaleData const*>(settings->FindCustomData(DocumentSettings::Unit, DocumentSettings::UnitType));
-  UnitScaleData millimetre;
-  millimetre.SetUnitScale(1, DOCUMENT_UNIT::Millimetre);
-  if (unit) mSceneScale = CalculateTranslationScale(unit, &millimetre);
+  mSceneScale = getDocumentToMmUnitScale(document);
 }
 
 // --- materials in use ---
@@ -136,7 +122,7 @@ MaterialPool::AssignedMaterials MaterialPool::getAssignedMaterials(VolumeData&, 
     hasHairMaterial |= texData->tag && texData->material->IsInstanceOf(NodeType::HairMaterial);
     materials.push_back(texData->material);
   }
-  if (BaseObject* hair = hasHairMaterial ? findHairObject(ray) : nullptr)
+  if (BaseObject* hair = hasHairMaterial ? Hair::getHair(ray) : nullptr)
     forEachTextureMaterial(*hair, [&](BaseMaterial* material) {
       if (std::find(materials.begin(), materials.end(), material) == materials.end()) materials.push_back(material);
     });

@@ -163,6 +163,12 @@ class MaterialPool : public Noncopyable {
   RenderSession* getSession() const { return mSession; }
 
  private:
+  // Sets a slot's mark as long as the slot is built.
+  struct BuildingMark : Noncopyable {
+    bool& isBuilding;
+    explicit BuildingMark(bool& isBuilding) : isBuilding(isBuilding) { isBuilding = true; }
+    ~BuildingMark() { isBuilding = false; }
+  };
   // Slots that a walk along linked materials has passed: a circle of links ends where it would meet itself.
   struct SlotPath {
     BaseMaterialSlot const* slot;

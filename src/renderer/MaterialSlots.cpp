@@ -41,16 +41,9 @@ MaterialPool::MaterialSlot& MaterialPool::getOrCreateMaterialSlot(BaseMaterial* 
   }
   if (slot.material && !slot.dirty) return slot;
 
+  slot = MaterialSlot();
   slot.dirty = false;
-  slot.material.reset();
-  slot.data = RawMaterialData();
-  slot.displacement = DisplacementMaterialData();
-  slot.dependencies.clear();
-  struct Building {
-    bool& flag;
-    explicit Building(bool& flag) : flag(flag) { flag = true; }
-    ~Building() { flag = false; }
-  } const building(slot.building);
+  BuildingMark const mark(slot.building);
   bool const isTranslated = translateMaterial(*material, thread, slot);
   if (isTranslated) {
     addDisplacement(slot);

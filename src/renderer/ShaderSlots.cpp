@@ -38,11 +38,7 @@ EntityHolder<IMap> MaterialPool::getShader(BaseShader* shader, BaseThread* threa
   ShaderSlot& slot = mShaderSlots[shader];
   if (slot.map) return slot.map;
   if (slot.building) return mFallbackMap;
-  struct Building {
-    bool& flag;
-    explicit Building(bool& flag) : flag(flag) { flag = true; }
-    ~Building() { flag = false; }
-  } const building(slot.building);
+  BuildingMark const mark(slot.building);
 
   // A projector lays its inner shader out in a texture space of its own.
   VolumeData* const vd = getPreparationData(mSharedTls);
