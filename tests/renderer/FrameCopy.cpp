@@ -6,7 +6,7 @@ using CopyFlags = Kestal::Flags<FrameBufferHandler::CopyFlag>;
 
 namespace {
 
-constexpr char SCENE[] = R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] },
+constexpr char BALL[] = R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] },
                             { "type": 5160, "pos": [-120, 60, 0], "params": { "1110": 60 } },
                             { "type": 1032104, "pos": [-200, 100, -400], "params": { "6125": 30 } })";
 constexpr int WIDTH = 70, HEIGHT = 40;
@@ -51,7 +51,7 @@ class FrameCopy : public RenderTest {
  protected:
   // Renders a ball in the upper left of the picture and calls `watch` as soon as it is done.
   template<class Watch> void withPicture(Watch watch) {
-    open(SCENE, 4);
+    open(BALL, 4);
     AutoAlloc<MultipassBitmap> bitmap = makeTarget(ColourMode::RgbaFloat);
     EXPECT_EQ(renderWatched(bitmap, Phase::FrameDone, [&](RenderSession& session) { watch(session, *bitmap); }), 0);
   }
@@ -154,7 +154,7 @@ TEST_F(FrameCopy, InteractiveUpdatesFollowTheRegion) {
 
 TEST_F(FrameCopy, TheLastRenderCanBeCopiedAgain) {
   EXPECT_FALSE(FrameBufferHandler::initializeFromLastSession().second) << "nothing was rendered yet";
-  open(SCENE);
+  open(BALL);
   AutoAlloc<MultipassBitmap> bitmap = makeTarget(ColourMode::RgbaFloat);
   ASSERT_EQ(render(bitmap, nullptr, RENDERFLAGS::PictureViewer), RenderResult::Ok);
   auto [handler, copy] = FrameBufferHandler::initializeFromLastSession();

@@ -8,6 +8,7 @@
 #include "cinema/BaseTag.h"
 #include "conversion/Converter.h"
 #include "conversion/MaterialConverter.h"
+#include "renderer/CoreSettings.h"
 #include "renderer/newir/IrLinkTranslator.h"
 #include "renderer/utils/CameraTagParameters.h"
 #include "utils/DocumentUtils.h"
@@ -16,7 +17,7 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-constexpr int CAMERA_NAME = 968, INTERACTIVE = 812;  // core settings
+constexpr int CAMERA_NAME = 968;  // core setting
 constexpr int CAMERA_DIRTY = Dirty::Matrix | Dirty::Data;
 
 BaseDraw* findRenderView(BaseDocument& document) {
@@ -208,7 +209,7 @@ void CameraHandler::updateCameraForTr(BaseDocument& document, ISettings& setting
 bool CameraHandler::updatePostProcessing(BaseDocument& document, ISettings& settings) {
   RenderCamera const camera = findRenderCamera(document);
   if (!camera.object) return false;
-  mPostProcessing.interactive = settings.get(INTERACTIVE).toBool();
+  mPostProcessing.interactive = settings.get(Setting::Interactive).toBool();
   mPostProcessing.update(getRenderSettings(), camera.object, camera.isEditorCamera,
                          CameraPostProcessingProperties::LoadFlag::ResetAndExposure);
   mPostProcessing.loaded = true;

@@ -15,7 +15,7 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-namespace Core {
+namespace ExposureSetting {
 constexpr int Iso = 341, FNumber = 342, Shutter = 343;
 }
 namespace HostCamera {
@@ -111,9 +111,9 @@ bool CameraGeometryProperties::parseProjectionOverride() {
 
 void CameraSensorProperties::reset() {
   sensorWidth = 35;
-  fNumber = getDefault(Core::FNumber, 16);
-  iso = getDefault(Core::Iso, 200);
-  shutter = getDefault(Core::Shutter, 50);
+  fNumber = getDefault(ExposureSetting::FNumber, 16);
+  iso = getDefault(ExposureSetting::Iso, 200);
+  shutter = getDefault(ExposureSetting::Shutter, 50);
 }
 
 void CameraSensorProperties::load(ConstContainerWrapper settings, BaseObject* camera) {
@@ -136,9 +136,9 @@ void CameraSensorProperties::load(ConstContainerWrapper settings, BaseObject* ca
 }
 
 void CameraSensorProperties::store(ISettings& settings) const {
-  settings.set(Core::Iso, float(iso));
-  settings.set(Core::Shutter, float(shutter));
-  settings.set(Core::FNumber, float(fNumber));
+  settings.set(ExposureSetting::Iso, float(iso));
+  settings.set(ExposureSetting::Shutter, float(shutter));
+  settings.set(ExposureSetting::FNumber, float(fNumber));
 }
 
 void CameraDofProperties::load(BaseDocument& document, ConstContainerWrapper settings, BaseObject* camera,
@@ -181,7 +181,7 @@ void CameraDofProperties::load(BaseDocument& document, ConstContainerWrapper set
 
 void MotionBlurProperties::reset() {
   *this = {};
-  shutter = getDefault(Core::Shutter, 50);
+  shutter = getDefault(ExposureSetting::Shutter, 50);
 }
 
 void MotionBlurProperties::load(ConstContainerWrapper settings, CameraSensorProperties const& sensor) {

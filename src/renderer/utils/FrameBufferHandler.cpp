@@ -12,7 +12,7 @@ using Multipass::PassInitializationData;
 
 namespace {
 constexpr int MAIN_BUFFER = 1;
-constexpr int WIDTH = 0, HEIGHT = 1;  // of MultipassBitmap::GetInfo
+constexpr int BITMAP_WIDTH = 0, BITMAP_HEIGHT = 1;  // of MultipassBitmap::GetInfo
 }
 
 FrameBufferHandler::FrameBufferHandler(RenderSession& session) : mSession(session) {
@@ -79,7 +79,7 @@ void FrameBufferHandler::initialize(VideoPostStruct& call, RenderRegionDescripti
 void FrameBufferHandler::initialize(MultipassBitmap& bitmap, BaseDocument const& document) {
   std::lock_guard lock(mInitLock);
   ++mSerial;
-  mSize = {bitmap.GetInfo(WIDTH), bitmap.GetInfo(HEIGHT)};
+  mSize = {bitmap.GetInfo(BITMAP_WIDTH), bitmap.GetInfo(BITMAP_HEIGHT)};
   mRegion = {{0, 0}, mSize};
   fetchFrameBuffer();
   if (!mFrameBuffer) return;

@@ -1,5 +1,6 @@
 #include "cinema/BaseDocument.h"
 #include "kestal/MainThread.h"
+#include "renderer/CoreSettings.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
@@ -22,7 +23,7 @@ constexpr PostProcessPropertyInfo postProcessProperties[] = {
 };
 static_assert(std::size(postProcessProperties) == 82);
 
-constexpr int SHUTTER = 343, LUT_FILE = 384, REGIONS = 826;
+constexpr int SHUTTER = 343, REGIONS = 826;
 
 }
 
@@ -65,7 +66,7 @@ void PostProcessPropertyInfo::storeProperty(int id, Property const& value, BaseL
       node.SetParameter(DescID(id), GeData(reinterpretVec2Array(value)));
       break;
     default:
-      node.SetParameter(DescID(id), reinterpret<GeData>(value, coreId == LUT_FILE ? DataType::Filename : -1));
+      node.SetParameter(DescID(id), reinterpret<GeData>(value, coreId == Setting::LutFile ? DataType::Filename : -1));
       // The two kinds of exposure are switched on, never off: each ends the other.
       if (id == RenderParameters::PhotographicExposure && !value.toBool())
         node.SetParameter(DescID(RenderParameters::SimpleExposure), true);

@@ -2,6 +2,7 @@
 
 #include "cinema/CustomData.h"
 #include "conversion/Converter.h"
+#include "renderer/CoreSettings.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingIds.h"
@@ -11,8 +12,6 @@ namespace Kestal::Nubrix {
 namespace {
 
 constexpr int SPLINE = 1009060, DATE_TIME = 1009398;  // custom data types
-
-constexpr int LUT_FILE = 384;  // core setting
 
 // Groups of parameter GUIs that take the same kind of value.
 struct GuiKind {
@@ -160,7 +159,7 @@ void RenderSettingSynchronizer::resetNodeToDefaults(GeListNode& node) {
       BaseContainer const* entry = description->GetParameterI(DescID(containerId));
       int kind = entry ? getTypeFromCustomGuiId(entry->GetInt32(DescKey::Gui)) : 0;
       if (isCurve(coreId)) kind = SPLINE;
-      if (coreId == LUT_FILE) kind = DataType::Filename;
+      if (coreId == Setting::LutFile) kind = DataType::Filename;
       if (PropertyDescriptor const* descriptor = PropertyDescriptor::get(coreId))
         storeInContainer(descriptor->defaultValue, container, containerId, kind);
     };
