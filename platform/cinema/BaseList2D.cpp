@@ -78,9 +78,7 @@ void BaseList2D::FreeNode(BaseList2D* root) {
 // --- name, container, lists ---
 
 // A tag without a name has that of its type.
-String BaseList2D::GetName() const {
-  return mName.IsEmpty() && GetKind() == NodeType::Tag ? GetTypeName() : mName;
-}
+String BaseList2D::GetName() const { return mName.IsEmpty() && GetKind() == NodeType::Tag ? GetTypeName() : mName; }
 
 void BaseList2D::SetName(String const& name) {
   if (mName == name) return;

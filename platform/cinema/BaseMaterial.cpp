@@ -7,6 +7,7 @@
 #include "cinema/HyperFile.h"
 #include "cinema/MaterialData.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/src/NodeCore.h"
 #include "cinema/src/nodes/StandardMaterial.h"
 #include "cinema/src/render/Previews.h"
 
@@ -22,12 +23,7 @@ Int32 ChannelSwitch(Int32 channel) {
 }
 }
 
-BaseMaterial* BaseMaterial::Alloc(Int32 type) {
-  BaseList2D* node = BaseList2D::Alloc(type);
-  if (node && node->IsInstanceOf(NodeType::Material)) return static_cast<BaseMaterial*>(node);
-  BaseList2D::Free(node);
-  return nullptr;
-}
+BaseMaterial* BaseMaterial::Alloc(Int32 type) { return NodeCore::AllocAs<BaseMaterial>(type, NodeType::Material); }
 
 BaseBitmap* BaseMaterial::GetPreview(Int32) { return GetFinishedPreview(this); }
 Bool BaseMaterial::Update(Bool preview, Bool) { return !preview || RequestPreview(this); }

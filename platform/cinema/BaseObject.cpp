@@ -10,6 +10,7 @@
 #include "cinema/ObjectData.h"
 #include "cinema/Registration.h"
 #include "cinema/src/DocumentEvents.h"
+#include "cinema/src/NodeCore.h"
 
 namespace {
 namespace ObjectId {
@@ -87,12 +88,7 @@ BaseObject::~BaseObject() {
   }
 }
 
-BaseObject* BaseObject::Alloc(Int32 type) {
-  BaseList2D* node = BaseList2D::Alloc(type);
-  if (node && node->IsInstanceOf(NodeType::Object)) return static_cast<BaseObject*>(node);
-  BaseList2D::Free(node);
-  return nullptr;
-}
+BaseObject* BaseObject::Alloc(Int32 type) { return NodeCore::AllocAs<BaseObject>(type, NodeType::Object); }
 
 // Matrices
 Matrix BaseObject::GetMl() const { return mLocal; }

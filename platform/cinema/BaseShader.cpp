@@ -3,14 +3,10 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/ShaderData.h"
 #include "cinema/ShaderSampling.h"
+#include "cinema/src/NodeCore.h"
 #include "cinema/src/nodes/NoiseShader.h"
 
-BaseShader* BaseShader::Alloc(Int32 type) {
-  BaseList2D* node = BaseList2D::Alloc(type);
-  if (node && node->IsInstanceOf(NodeType::Shader)) return static_cast<BaseShader*>(node);
-  BaseList2D::Free(node);
-  return nullptr;
-}
+BaseShader* BaseShader::Alloc(Int32 type) { return NodeCore::AllocAs<BaseShader>(type, NodeType::Shader); }
 
 BaseShader::~BaseShader() = default;
 

@@ -5,14 +5,10 @@
 #include "cinema/BaseObject.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/src/NodeCore.h"
 #include "cinema/src/SelectionStream.h"
 
-BaseTag* BaseTag::Alloc(Int32 type) {
-  BaseList2D* node = BaseList2D::Alloc(type);
-  if (node && node->IsInstanceOf(NodeType::Tag)) return static_cast<BaseTag*>(node);
-  BaseList2D::Free(node);
-  return nullptr;
-}
+BaseTag* BaseTag::Alloc(Int32 type) { return NodeCore::AllocAs<BaseTag>(type, NodeType::Tag); }
 
 BaseObject* BaseTag::GetObject() const {
   GeListNode* main = GetMain();

@@ -2,13 +2,9 @@
 
 #include "cinema/NodeTypes.h"
 #include "cinema/VideoPostData.h"
+#include "cinema/src/NodeCore.h"
 
-BaseVideoPost* BaseVideoPost::Alloc(Int32 type) {
-  BaseList2D* node = BaseList2D::Alloc(type);
-  if (node && node->IsInstanceOf(NodeType::VideoPost)) return static_cast<BaseVideoPost*>(node);
-  BaseList2D::Free(node);
-  return nullptr;
-}
+BaseVideoPost* BaseVideoPost::Alloc(Int32 type) { return NodeCore::AllocAs<BaseVideoPost>(type, NodeType::VideoPost); }
 Bool BaseVideoPost::RenderEngineCheck(Int32 id) {
   VideoPostData* data = GetNodeData<VideoPostData>();
   return !data || data->RenderEngineCheck(this, id);

@@ -34,6 +34,11 @@ Float4 powApprox(Float4 const& base, Float4 const& exponent) {
   return result;
 }
 
+Rgb convertXyzToRgb(Pos const& c) {
+  return {3.2404542f * c.x - 1.5371385f * c.y - 0.4985314f * c.z, -0.969266f * c.x + 1.8760108f * c.y + 0.041556f * c.z,
+          0.0556434f * c.x - 0.2040259f * c.y + 1.0572252f * c.z};
+}
+
 // Two-sided bell curves that fit the CIE 1931 colour matching functions to about one percent.
 static double bell(double nm, double centre, double left, double right) {
   double t = (nm - centre) / (nm < centre ? left : right);

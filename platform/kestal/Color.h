@@ -36,6 +36,7 @@ Rgb toRgb(Hsv const&);
 float toSrgb(float linear);                   // 0 … 1 in, 0 … 1 out
 float powApprox(float base, float exponent);  // std::pow; a base of 0 or less gives 0
 Float4 powApprox(Float4 const&, Float4 const&);
+Rgb convertXyzToRgb(Pos const&);  // linear sRGB; colours outside it have negative parts
 Pos blackbodyColor(float kelvin);  // CIE 1931 XYZ, Planck's law summed over 380 … 780 nm, y = 1; black for kelvin ≤ 0
 
 }

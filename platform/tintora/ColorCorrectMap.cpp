@@ -10,10 +10,8 @@ namespace {
 Rgb getTemperatureFilter(float kelvin) {
   if (kelvin == 6500) return {1, 1, 1};
   auto toLight = [](float k) {
-    Pos c = blackbodyColor(k);
-    return Rgb(std::max(3.2404542f * c.x - 1.5371385f * c.y - 0.4985314f * c.z, 1e-3f),
-               std::max(-0.969266f * c.x + 1.8760108f * c.y + 0.041556f * c.z, 1e-3f),
-               std::max(0.0556434f * c.x - 0.2040259f * c.y + 1.0572252f * c.z, 1e-3f));
+    Rgb light = convertXyzToRgb(blackbodyColor(k));
+    return Rgb(std::max(light.r, 1e-3f), std::max(light.g, 1e-3f), std::max(light.b, 1e-3f));
   };
   Rgb light = toLight(std::clamp(kelvin, 1000.f, 40000.f)), neutral = toLight(6500);
   Rgb filter(light.r / neutral.r, light.g / neutral.g, light.b / neutral.b);

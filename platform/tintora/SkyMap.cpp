@@ -29,10 +29,9 @@ struct Air {
   }
 };
 
-Rgb xyzToRgb(float x, float y, float z) {
-  return {std::max(3.2404542f * x - 1.5371385f * y - 0.4985314f * z, 0.f),
-          std::max(-0.969266f * x + 1.8760108f * y + 0.041556f * z, 0.f),
-          std::max(0.0556434f * x - 0.2040259f * y + 1.0572252f * z, 0.f)};
+Rgb getVisibleColor(Pos const& xyz) {
+  Rgb color = convertXyzToRgb(xyz);
+  return {std::max(color.r, 0.f), std::max(color.g, 0.f), std::max(color.b, 0.f)};
 }
 
 // ---- Preetham, Shirley and Smits 1999 ----
@@ -62,7 +61,7 @@ class Preetham {
     float angle = std::acos(std::clamp(toSun, -1.f, 1.f)), c = std::max(sine, 0.01f), v[3];
     for (int i = 0; i < 3; ++i) v[i] = mZenith[i] * getShape(i, c, angle, toSun);
     float light = std::max(v[0], 0.f) * KILOCANDELA, y = std::max(v[2], 0.01f);
-    return xyzToRgb(v[1] / y * light, light, (1 - v[1] - y) / y * light);
+    return getVisibleColor({v[1] / y * light, light, (1 - v[1] - y) / y * light});
   }
 
  private:
@@ -151,8 +150,7 @@ Rgb SkyMap::getTotalSunFlux(Nubrix::Sun const& sun, int samples) {
 
   // The colour of the sun above the air, in the units that give an overhead sun its irradiance.
   static Rgb const white = [] {
-    Pos xyz = blackbodyColor(5778);
-    Rgb color = xyzToRgb(xyz.x, xyz.y, xyz.z);
+    Rgb color = getVisibleColor(blackbodyColor(5778));
     Rgb clear = color * Air(1.89f).getTransmittance(0, 1);
     return color * (SUN_IRRADIANCE / std::max(clear.getMean(), 1e-6f));
   }();

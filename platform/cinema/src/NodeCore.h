@@ -36,10 +36,17 @@ struct NodeCore {
                                                  {HDirty::Shaders, Shaders}};
 
   // --- making and freeing ---
-  static BaseList2D* Make(NodeTypeInfo const&);   // with defaults, after Init; null when something failed
+  static BaseList2D* Make(NodeTypeInfo const&);  // with defaults, after Init; null when something failed
+  // null when the type belongs to another family
+  template<class Node> static Node* AllocAs(Int32 type, Int32 family) {
+    BaseList2D* node = BaseList2D::Alloc(type);
+    if (node && node->IsInstanceOf(family)) return static_cast<Node*>(node);
+    BaseList2D::Free(node);
+    return nullptr;
+  }
   static NodeTypeInfo const* GetTypeInfo(C4DAtom const& atom) { return atom.mInfo; }  // null for list heads
-  static std::vector<Int32> TypesOf(Int32 base);  // in order of registration
-  static void UnregisterNodeType(Int32 type);     // when its module ends; living nodes keep their record
+  static std::vector<Int32> TypesOf(Int32 base);                                      // in order of registration
+  static void UnregisterNodeType(Int32 type);  // when its module ends; living nodes keep their record
 
   // --- tree ---
   static BaseDocument* DocumentByPosition(GeListNode const*);  // GetDocument without asking the node data

@@ -16,10 +16,7 @@ Float4 toPixel(Rgb const& color, float alpha) { return {{color.r, color.g, color
 
 // Linear RGB of a light of that temperature at equal brightness.
 Rgb getTemperatureColor(float kelvin) {
-  Pos xyz = blackbodyColor(kelvin);
-  Rgb color{3.2405f * xyz.x - 1.5371f * xyz.y - 0.4985f * xyz.z, -0.9693f * xyz.x + 1.8760f * xyz.y + 0.0416f * xyz.z,
-            0.0556f * xyz.x - 0.2040f * xyz.y + 1.0572f * xyz.z};
-  return mapChannels(color, [](float v) { return std::max(v, 0.01f); });
+  return mapChannels(convertXyzToRgb(blackbodyColor(kelvin)), [](float v) { return std::max(v, 0.01f); });
 }
 
 Curve readCurve(SettingsReader const& settings, int pointsId) {
