@@ -310,6 +310,7 @@ void GeometryBuilder::buildGroup(GroupGeometry& group, int quality, std::atomic<
     rtcReleaseGeometry(geometry);
   }
   checkDevice(device);
+  if (cancelled) return;  // the indices may be unchecked
   commit(device, scene, quality);
   if (cancelled) return;
   group.bounds = getSceneBounds(scene);
@@ -351,10 +352,10 @@ void GeometryBuilder::buildInstances(FrozenScene& scene, std::atomic<bool> const
       rtcAttachGeometryByID(scene.geometry.mTopScene, geometry, i);
       rtcReleaseGeometry(geometry);
     }
+    checkDevice(device);  // each thread only learns of its own errors
   });
   if (cancelled) return;
   scene.geometry.mHasTransparent = hasTransparent;
-  checkDevice(device);
   commit(device, scene.geometry.mTopScene, 1);
   if (!cancelled) scene.geometry.mBounds = getSceneBounds(scene.geometry.mTopScene);
 }

@@ -110,13 +110,21 @@ template<class Body> void RenderLoop::runWorkers(Body const& body) {
     }
   };
   Stack<SharedPtr<Task>> tasks;
-  for (auto const& worker : mWorkers) {
-    tasks.push_back(makeSharedPtr<WorkerTask>(body, *worker, mHasFailed));
-    mScheduler.submit(tasks.back(), TaskPriority::Normal, TaskNesting::Independent);
-  }
+  for (auto const& worker : mWorkers) tasks.push_back(makeSharedPtr<WorkerTask>(body, *worker, mHasFailed));
+  for (auto const& task : tasks) mScheduler.submit(task, TaskPriority::Normal, TaskNesting::Independent);
+
+  // What fails here has to wait until no worker needs the body any more.
+  std::exception_ptr waitingError;
   for (auto const& task : tasks)
-    while (!task->waitFor(20))
-      if (whileWaiting) whileWaiting();
+    while (!task->waitFor(20)) {
+      try {
+        if (whileWaiting && !waitingError) whileWaiting();
+      } catch (...) {
+        waitingError = std::current_exception();
+        mHasFailed = true;
+      }
+    }
+  if (waitingError) std::rethrow_exception(waitingError);
   for (auto const& worker : mWorkers)
     if (auto error = std::exchange(worker->error, nullptr)) std::rethrow_exception(error);
 }

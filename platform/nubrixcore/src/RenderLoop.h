@@ -64,7 +64,7 @@ class RenderLoop : public Noncopyable {
   std::atomic<int64_t> mNextUnit{0}, mUnitCount{0};
   std::unique_ptr<std::atomic<int64_t>[]> mTilePasses;  // per place in the order: passes that the tile has
   std::unique_ptr<std::atomic<int>[]> mFinishedTiles;   // per running pass
-  std::atomic<bool> mHasFailed{false};                  // a worker met an exception
+  std::atomic<bool> mHasFailed{false};                  // an exception ends the work
 };
 
 }
