@@ -79,7 +79,7 @@ int ObjectPool::UpdateGeometry(RenderFrameData& frameData, ExcludedNodes* exclud
       try {
         auto task = Kestal::makeSharedPtr<FreeingTask>(std::move(properties));
         scheduler.submit(task, Kestal::TaskPriority::Normal, Kestal::TaskNesting::Independent);
-      } catch (std::bad_alloc const&) {}
+      } catch (std::exception const&) {}
       properties = {};
     }
   } const emptied{mTemporaryProperties, mSession->core->getScheduler()};
@@ -133,7 +133,6 @@ void ObjectPool::prepareObjectsAndGeometryGroups(RenderFrameData& frameData, Exc
     if (!entry.realObject || ray->instance) continue;
     if (!isWanted(*entry.realObject, excluded) || lightShapes.contains(ray->link)) continue;
     entry.group = scene.createGeometryGroup();
-    mGeometryGroups[object->getUuid()].group = entry.group;
   }
 }
 
