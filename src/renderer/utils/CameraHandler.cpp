@@ -17,7 +17,6 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-constexpr int CAMERA_NAME = 968;  // core setting
 constexpr int CAMERA_DIRTY = Dirty::Matrix | Dirty::Data;
 
 BaseDraw* findRenderView(BaseDocument& document) {
@@ -146,7 +145,7 @@ bool CameraHandler::updateCamera(VideoPostStruct const& call, ISettings& setting
   RenderCamera const camera = findRenderCamera(*call.document);
   if (!camera.object) return false;
   mRegion = RenderRegionDescription(call);
-  settings.set(CAMERA_NAME, camera.getName());
+  settings.set(Setting::CameraName, camera.getName());
 
   CameraGeometryProperties const geometry(mRegion, *camera.object);
   CameraSensorProperties sensor;
@@ -199,7 +198,7 @@ bool CameraHandler::updateCamera(VideoPostStruct const& call, ISettings& setting
 void CameraHandler::updateCameraForTr(BaseDocument& document, ISettings& settings) {
   RenderCamera const camera = findRenderCamera(document);
   if (!camera.object) return;
-  settings.set(CAMERA_NAME, camera.getName());
+  settings.set(Setting::CameraName, camera.getName());
   if (!getRenderSettings()) return;
   CameraSensorProperties sensor;
   sensor.load(getRenderSettings(), camera.object);

@@ -7,6 +7,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
+#include "renderer/CoreSettings.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraTagParameters.h"
 #include "renderer/utils/SynchronizedSettings.h"
@@ -15,9 +16,6 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-namespace ExposureSetting {
-constexpr int Iso = 341, FNumber = 342, Shutter = 343;
-}
 namespace HostCamera {
 constexpr int FocalLength = 500, Zoom = 1000, Projection = 1001, SensorWidth = 1006, FocusDistance = 1010,
               FilmOffsetX = 1118, FilmOffsetY = 1119, NearClip = 1122, NearClipOn = 1123, FarClip = 1128,
@@ -111,9 +109,9 @@ bool CameraGeometryProperties::parseProjectionOverride() {
 
 void CameraSensorProperties::reset() {
   sensorWidth = 35;
-  fNumber = getDefault(ExposureSetting::FNumber, 16);
-  iso = getDefault(ExposureSetting::Iso, 200);
-  shutter = getDefault(ExposureSetting::Shutter, 50);
+  fNumber = getDefault(Setting::FNumber, 16);
+  iso = getDefault(Setting::Iso, 200);
+  shutter = getDefault(Setting::Shutter, 50);
 }
 
 void CameraSensorProperties::load(ConstContainerWrapper settings, BaseObject* camera) {
@@ -136,9 +134,9 @@ void CameraSensorProperties::load(ConstContainerWrapper settings, BaseObject* ca
 }
 
 void CameraSensorProperties::store(ISettings& settings) const {
-  settings.set(ExposureSetting::Iso, float(iso));
-  settings.set(ExposureSetting::Shutter, float(shutter));
-  settings.set(ExposureSetting::FNumber, float(fNumber));
+  settings.set(Setting::Iso, float(iso));
+  settings.set(Setting::Shutter, float(shutter));
+  settings.set(Setting::FNumber, float(fNumber));
 }
 
 void CameraDofProperties::load(BaseDocument& document, ConstContainerWrapper settings, BaseObject* camera,
@@ -181,7 +179,7 @@ void CameraDofProperties::load(BaseDocument& document, ConstContainerWrapper set
 
 void MotionBlurProperties::reset() {
   *this = {};
-  shutter = getDefault(ExposureSetting::Shutter, 50);
+  shutter = getDefault(Setting::Shutter, 50);
 }
 
 void MotionBlurProperties::load(ConstContainerWrapper settings, CameraSensorProperties const& sensor) {

@@ -23,8 +23,6 @@ constexpr PostProcessPropertyInfo postProcessProperties[] = {
 };
 static_assert(std::size(postProcessProperties) == 82);
 
-constexpr int SHUTTER = 343, REGIONS = 826;
-
 }
 
 ArrayView<PostProcessPropertyInfo const> PostProcessPropertyInfo::getProperties() { return postProcessProperties; }
@@ -36,10 +34,10 @@ Property PostProcessPropertyInfo::getDefaultValue() const {
 
 void PostProcessPropertyInfo::updateProperty(int id, ConstContainerWrapper container, Property& value) const {
   if (id < 1) return;
-  if (coreId == SHUTTER) {  // the host keeps the exposure time, the core its reciprocal
+  if (coreId == Setting::Shutter) {  // the host keeps the exposure time, the core its reciprocal
     double const time = container->GetFloat(id, -1);
     if (time >= 0) value = float(1 / std::max(time, 0.001));
-  } else if (coreId == REGIONS) {
+  } else if (coreId == Setting::RenderRegions) {
     value = reinterpretVec2Array(id, container, type);
   } else if (container->GetType(id) != DataType::None) {
     value = reinterpret<Property>(container->GetData(id), type);
@@ -53,10 +51,10 @@ void PostProcessPropertyInfo::storeProperty(int id, Property const& value, BaseL
   updateProperty(id, node.GetDataInstance(), present);
   if (value == present) return;  // the user's own number stays, with all its digits
   switch (coreId) {
-    case SHUTTER:
+    case Setting::Shutter:
       node.SetParameter(DescID(id), Float(1 / std::max(value.toFloat(), 0.001f)));
       break;
-    case REGIONS:
+    case Setting::RenderRegions:
       if (renderRegionsChanged(value, ContainerWrapper(&node), id))
         executeInMainThread(
             [] {

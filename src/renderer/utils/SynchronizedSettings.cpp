@@ -1,6 +1,7 @@
 #include "renderer/utils/SynchronizedSettings.h"
 
 #include "cinema/C4DThread.h"
+#include "renderer/CoreSettings.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingIds.h"
@@ -14,7 +15,8 @@ constexpr int SEVERAL = -1, NOTHING = 0;
 
 // Light mix and render regions: they concern the shown picture only.
 bool isPictureOnly(int coreId) {
-  return coreId == 362 || coreId == 363 || coreId == 381 || coreId == 826 || coreId == 828;
+  return coreId == 362 || coreId == 363 || coreId == 381 || coreId == Setting::RenderRegions ||
+         coreId == Setting::RenderRegionsOn;
 }
 
 }
@@ -182,8 +184,8 @@ void SynchronizedSettings::notifyListeners() {
 }
 
 bool SynchronizedSettings::areRenderRegionsOn() const {
-  constexpr int REGIONS = 826, REGIONS_ON = 828, CORNERS = 4;
-  return get(REGIONS).toVec2Array().size() >= CORNERS && get(REGIONS_ON).toBool();
+  constexpr int CORNERS = 4;
+  return get(Setting::RenderRegions).toVec2Array().size() >= CORNERS && get(Setting::RenderRegionsOn).toBool();
 }
 
 Property DefaultSettings::get(int id) const {
