@@ -7,7 +7,6 @@
 #include "cinema/RenderData.h"
 #include "cinema/ShaderSampling.h"
 #include "conversion/scene/Conversion.h"
-#include "materials/maps/MaterialStackMaps.h"
 #include "plugin/MaterialPlugin.h"
 #include "renderer/Hair.h"
 #include "renderer/RenderFrameData.h"
@@ -19,11 +18,6 @@
 namespace Kestal::Nubrix {
 
 namespace {
-
-BaseContainer const* findRenderSettings(BaseDocument* document) {
-  BaseVideoPost* const post = RenderVP::find(document);
-  return post ? post->GetDataInstance() : nullptr;
-}
 
 template<class Action> void forEachTextureMaterial(BaseObject& object, Action action) {
   for (BaseTag* tag = object.GetFirstTag(); tag; tag = tag->GetNext())
@@ -66,9 +60,10 @@ void MaterialPool::initialize(BaseDocument* document, Flags<Flag> flags) {
   mAllowImplicit = isRendered && Conversion::allowNewImplicit(document);
   mUnsupportedAsDefault = false;
   mGroupDisplacementMode = 0;
-  if (BaseContainer const* c = isRendered ? findRenderSettings(document) : nullptr) {
-    mUnsupportedAsDefault = c->GetBool(RenderParameters::UnsupportedAsDefault);
-    mGroupDisplacementMode = c->GetInt32(RenderParameters::GroupDisplacementMode);
+  if (BaseVideoPost* const post = isRendered ? RenderVP::find(document) : nullptr) {
+    BaseContainer const& c = *post->GetDataInstance();
+    mUnsupportedAsDefault = c.GetBool(RenderParameters::UnsupportedAsDefault);
+    mGroupDisplacementMode = c.GetInt32(RenderParameters::GroupDisplacementMode);
   }
   mDocument = document;
   mFlags = flags;

@@ -24,12 +24,6 @@ class ObjectPool : public Kestal::Noncopyable {
     bool sourceHasTextures = false;
     Assignments materialAssignments;
   };
-  struct GeometryGroupInfo {
-    Kestal::Nubrix::IGeometryGroup* group = nullptr;
-    Kestal::Nubrix::RayObjectHandle handle;
-    std::unordered_set<Kestal::Nubrix::RayObjectHandle> instances;
-    Assignments materialAssignments;
-  };
   // The lights whose shaders come from one light object.
   struct LightShaderInfo {
     std::unordered_set<Kestal::Nubrix::RayLightHandle> handles;
@@ -75,5 +69,4 @@ class ObjectPool : public Kestal::Noncopyable {
   Kestal::Nubrix::AnimationPool& mAnimationPool;
   bool mAllowNewImplicit;
   Kestal::Array<TemporaryObjectProperties> mTemporaryProperties;
-  std::unordered_map<Kestal::Nubrix::C4DNodeUuid, GeometryGroupInfo> mGeometryGroups;
 };

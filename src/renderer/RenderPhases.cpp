@@ -57,11 +57,11 @@ struct PictureTimers {
 
   explicit PictureTimers(RenderSession& session) {
     constexpr int RARE = 15000;
-    bool const interactive = session.isInteractive();
-    int const interval =
-        interactive ? 1000 : std::max(10, session.settings->get(Kestal::Nubrix::Setting::RefreshInterval).toInt());
+    int const interval = session.isInteractive()
+                             ? 1000
+                             : std::max(10, session.settings->get(Kestal::Nubrix::Setting::RefreshInterval).toInt());
     copy = Kestal::Timer(interval);
-    wholeCopy = Kestal::Timer(interactive ? 5000 : interval > RARE ? 1 : std::clamp(5 * interval, 5000, 30000));
+    wholeCopy = Kestal::Timer(interval > RARE ? 1 : std::clamp(5 * interval, 5000, 30000));
   }
   void restartAfterEdit() {
     constexpr int SOON = 100;
