@@ -247,8 +247,9 @@ void C4DSky::fillEnvironmentFromCinemaSkies(RenderFrameData& frameData, Environm
 }
 
 int C4DSky::fillEnvironmentFromCinemaSky(BaseObject& object, RayObject* ray, Sources& sources) {
-  BaseTag* const compositing = ray ? object.GetTag(CompositingTag::PLUGIN_ID) : nullptr;
-  if (compositing) compositing->GetNodeData<CompositingTag>()->OverrideVisibility(*ray);
+  BaseTag const* const tag = ray ? object.GetTag(CompositingTag::PLUGIN_ID) : nullptr;
+  auto const* const compositing = tag ? tag->GetNodeData<CompositingTag>() : nullptr;  // null: no plug-in knows the tag
+  if (compositing) compositing->OverrideVisibility(*ray);
   // Nothing lies behind a sky: whether it casts shadows says nothing about its light.
   MaterialRayVisibility visible = ray ? MaterialRayVisibility(*ray, CastShadowsHandling::Ignore)
                                       : MaterialRayVisibility(object, CastShadowsHandling::Ignore);
@@ -313,9 +314,10 @@ bool C4DSky::updateMap(MaterialPool& pool, BaseThread* thread, RayChannelData& c
     TexData const* const texData = channel.sky->texData.getTexData();
     RayObject const* const ray = channel.sky->rayObject.getRayObject();
     BaseTag* const skyTag = ray && ray->link ? ray->link->GetTag(SkyTag::PLUGIN_ID) : nullptr;
-    if (skyTag)
+    // A sky tag replaces the textures, even one that no plug-in knows: then the colour is left.
+    if (skyTag && skyTag->GetNodeData<SkyTag>())
       shown.map = createSkyMap(*skyTag, mainSun, scene);
-    else if (texData && texData->material)
+    else if (!skyTag && texData && texData->material)
       shown = pool.getEnvironmentMap(texData->material, thread);
     else if (channel.source.isTarv)
       shown.map = channel.source.tarvMap;

@@ -8,7 +8,6 @@
 #include "lights/NubrixSkyObject.h"
 #include "materials/utils/C4DSky.h"
 #include "tintora/RaySwitcherMap.h"
-#include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {
 
@@ -20,12 +19,19 @@ MaterialPool::EnvironmentMap getTagEnvironment(MaterialPool& pool, BaseThread* t
   return pool.getEnvironmentMap(material ? material : pool.getDefaultMaterial(), thread);
 }
 
+// A shader's own shaders are in a list of its own.
+void removeShaders(MaterialPool& pool, BaseList2D const& owner) {
+  for (BaseShader* shader = owner.GetFirstShader(); shader; shader = shader->GetNext()) {
+    removeShaders(pool, *shader);
+    pool.removeShader(shader);
+  }
+}
+
 }
 
 void C4DSky::NubrixEnviroData::releaseMaterial(MaterialPool& pool) {
   if (!material) return;
-  for (Detail::C4DNodeIterator<GeListNode> shader(material->GetFirstShader(), 11); shader; ++shader)
-    pool.removeShader(static_cast<BaseShader*>(*shader));
+  removeShaders(pool, *material);
   material->Remove();
   BaseList2D::Free(material);
 }
