@@ -1,6 +1,5 @@
 #pragma once
 
-#include "cinema/BaseMaterial.h"
 #include "cinema/BaseShader.h"
 #include "kestal/Bitmap.h"
 #include "kestal/Color.h"

@@ -24,7 +24,7 @@ using namespace LightParameter;
 
 namespace {
 
-constexpr Int32 DISK_LEVEL = 3, HOST_LIGHT = 5102;
+constexpr Int32 DISK_LEVEL = 3;
 constexpr Int32 GENERATOR_WITH_EXECUTION = 0x8004;
 constexpr Int32 EXPRESSION_PRIORITY = 3000;
 constexpr Int32 COLOR_COMPONENTS = 1000;  // and the next two: sub-ids of x, y, z
@@ -425,11 +425,10 @@ EXECUTIONRESULT NubrixLight::Execute(BaseObject* object, BaseDocument*, BaseThre
 
 BaseObject* NubrixLight::GetVirtualObjects(BaseObject* object, HierarchyHelp* help) {
   if (!object->NeedsNewCache(help) && !object->IsDirty(Dirty::Data)) return object->GetCache(help);
-  constexpr Int32 INSTANCE = 5126, ARRAY = 5150;
   if (BaseObject const* const generator = mInForeignCache ? nullptr : object->GetCacheParent())
-    mInForeignCache = generator->GetType() != INSTANCE && generator->GetType() != ARRAY;
+    mInForeignCache = generator->GetType() != Oinstance && generator->GetType() != Oarray;
 
-  BaseObject* const light = BaseObject::Alloc(HOST_LIGHT);
+  BaseObject* const light = BaseObject::Alloc(Olight);
   if (!light) return nullptr;
   BaseContainer& target = *light->GetDataInstance();
   target.SetPointer(PLUGIN_ID, this);

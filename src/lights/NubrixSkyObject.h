@@ -3,6 +3,7 @@
 #include "cinema/BaseTag.h"
 #include "cinema/ObjectData.h"
 #include "foundation/Optional.h"
+#include "lights/LightParameters.h"
 #include "materials/utils/MaterialRayVisibility.h"
 #include "tintora/IMap.h"
 
@@ -12,7 +13,7 @@ namespace Kestal::Nubrix {
 // one that comes with a texture tag.
 class NubrixSkyObject : public ObjectData {
  public:
-  static constexpr Int32 PLUGIN_ID = 1053478;
+  static constexpr Int32 PLUGIN_ID = LightType::Sky;
   enum class EnvironmentType : int { Color = 0, PhysicalSky = 1, Shader = 2, Material = 3 };
   struct BuiltMap {
     ColorOrMap map;

@@ -14,9 +14,8 @@ namespace Conversion {
 // Converts one material or light for a render and leaves the document alone. True: it wrote all that the node needs.
 class ImplicitTask {
  public:
-  virtual ~ImplicitTask() = default;
-  virtual bool convert(Kestal::Nubrix::IScene&) { return false; }
-  virtual bool convert(Kestal::Nubrix::IGeometryGroup&) { return false; }
+  bool convert(Kestal::Nubrix::IScene&) { return false; }
+  bool convert(Kestal::Nubrix::IGeometryGroup&) { return false; }
   bool convert(Kestal::Nubrix::RawMaterialData&, Kestal::Nubrix::DisplacementMaterialData&) { return false; }
 };
 

@@ -6,7 +6,7 @@
 // Turns foreign materials and lights of a document into this renderer's. Not built yet: it leaves them as they are.
 class SceneConverter {
  public:
-  enum class ConversionType : int { Objects = 1, Materials = 2, LegacyMaterials = 4 };
+  enum class ConversionType : int { Objects = 1, Materials = 2 };
   static void convertScene(BaseDocument&, Kestal::Flags<ConversionType>, Kestal::Function<void()>&& /* progress */,
                            bool /* undo */) {}
 };

@@ -1,21 +1,19 @@
 #pragma once
 
-#include "cinema/ShaderSampling.h"
+#include "cinema/Types.h"
 #include "kestal/Color.h"
 
-// A colour or opacity as the host's viewport shows it: a constant, or texture x scale + add.
+// A colour or opacity as the host's viewport shows it.
 struct NubrixChannelProperties {
-  Kestal::Rgb color, add, scale{1, 1, 1, 1};
-  float monoAdd = 0, monoScale = 1;
-  BaseShader* shader = nullptr;
+  Kestal::Rgb color;
 };
 
 // Mixes channels into the picture that the host's viewport shows of a material. Not built yet: it draws nothing.
-class ChannelBaker : public InitRenderStruct {
+class ChannelBaker {
  public:
-  enum Result : Int32 { Done = 0, Failed = 1, AssetMissing = 2, UserBreak = 6 };
   Int32 AddShader(NubrixChannelProperties const& /* color */, NubrixChannelProperties const& /* alpha */,
                   double /* weight */) {
-    return Failed;
+    constexpr Int32 FAILED = 1;
+    return FAILED;
   }
 };

@@ -8,6 +8,7 @@
 #include "conversion/Converter.h"
 #include "foundation/UniqueNameGenerator.h"
 #include "materials/shaders/ImportedShader.h"
+#include "materials/utils/ChannelBaker.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/Plugin.h"
 #include "utils/ColorSpace.h"

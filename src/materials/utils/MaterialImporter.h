@@ -5,8 +5,9 @@
 #include "cinema/BaseShader.h"
 #include "dataobjects/IMaterialHandle.h"
 #include "foundation/Function.h"
-#include "materials/utils/ChannelBaker.h"
 #include "tintora/IMap.h"
+
+class ChannelBaker;
 
 namespace Kestal::Nubrix {
 
