@@ -8,7 +8,7 @@ class VideoPostData : public NodeData {
   virtual Int32 GetRenderInfo(BaseVideoPost*);
   virtual Int32 Execute(BaseVideoPost*, VideoPostStruct*);   // 0 ok, 1 failed, 6 break
   virtual Bool RenderEngineCheck(BaseVideoPost*, Int32 id);  // true
-  virtual Bool NetFrameInit(BaseVideoPost*, BaseDocument*, RenderJob*, Int32 index, NetRenderData*, BaseBitmap*,
+  virtual Bool NetFrameInit(BaseVideoPost*, BaseDocument*, RenderJob*, Int32 machineCount, NetRenderData*, BaseBitmap*,
                             BaseThread*, Int32& result);
   virtual void NetFrameFree(BaseVideoPost*);
   // several threads at once

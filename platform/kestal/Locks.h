@@ -3,6 +3,7 @@
 #include <atomic>
 #include <mutex>
 #include <shared_mutex>
+#include <thread>
 
 #include "kestal/Memory.h"
 
@@ -23,8 +24,8 @@ class ReaderWriterLock : public std::shared_mutex, public KestalAllocated {
 class SpinLock {
  public:
   void lock() {
-    while (mIsTaken.exchange(true, std::memory_order_acquire))
-      while (mIsTaken.load(std::memory_order_relaxed)) __builtin_ia32_pause();
+    for (int looks = 0; mIsTaken.exchange(true, std::memory_order_acquire); ++looks)
+      looks < 100 ? __builtin_ia32_pause() : std::this_thread::yield();  // its holder may be waiting for a processor
   }
   void unlock() { mIsTaken.store(false, std::memory_order_release); }
 

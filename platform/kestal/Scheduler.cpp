@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <map>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -173,8 +174,12 @@ bool Scheduler::callWorker() {
     return true;
   }
   if (index < mPool->workerCount && mPool->comingCount < mPool->waitingCount) {
-    mPool->threads.emplace_back([this, index] { work(index); });
-    ++mPool->comingCount;
+    try {
+      mPool->threads.emplace_back([this, index] { work(index); });
+      ++mPool->comingCount;
+    } catch (std::system_error const&) {
+      if (index == 0) throw;  // else the others do the work
+    }
   }
   return false;
 }

@@ -39,6 +39,7 @@ Bool RenderVP::NetFrameInit(BaseVideoPost* videoPost, BaseDocument* document, Re
 }
 
 void RenderVP::NetFrameFree(BaseVideoPost* videoPost) {
+  if (!mSession) return;
   if (mSession->isInitialised()) mSession->teamRenderHandler.finalize(videoPost);
   mSession->markTeamRenderEnd();
   Kestal::Nubrix::logInfo("[TR] NetFrameFree finished");

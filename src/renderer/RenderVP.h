@@ -25,8 +25,8 @@ class RenderVP : public NubrixNodePlugin<RenderVP, VideoPostData, 1030480> {
   Int32 GetRenderInfo(BaseVideoPost*) override;
   Int32 Execute(BaseVideoPost*, VideoPostStruct*) override;
   Bool RenderEngineCheck(BaseVideoPost*, Int32 id) override;
-  Bool NetFrameInit(BaseVideoPost*, BaseDocument*, RenderJob*, Int32 index, NetRenderData*, BaseBitmap*, BaseThread*,
-                    Int32& result) override;
+  Bool NetFrameInit(BaseVideoPost*, BaseDocument*, RenderJob*, Int32 machineCount, NetRenderData*, BaseBitmap*,
+                    BaseThread*, Int32& result) override;
   void NetFrameFree(BaseVideoPost*) override;
   Bool NetFrameMessage(BaseVideoPost*, C4DUuid const& sender, NetRenderBuffer const&, NetRenderBuffer* out) override;
   Bool NetCreateBuffer(BaseVideoPost*) override { return true; }

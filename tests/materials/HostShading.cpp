@@ -334,6 +334,7 @@ TEST_F(HostShading, EveryKindOfRaySeesItsSky) {
       {"background", background, "", "..GG"},
       {"sky not reflected", unmirroredSky + "," + background, "", "R.RR"},
       {"sky without shadows", shadowlessSky, "", "RRRR"},
+      {"sky with a tag that nobody registered", object(5105, "red", R"(, { "type": 1032101 })"), "", "RRRR"},
       {"reflection of the settings", sky, R"(, "2196": true, "2197": { "link": "blue" })", "RBRR"},
       {"general of the settings", sky, R"(, "2192": true, "2193": { "link": "blue" })", "BBBB"},
       {"both", "", R"(, "2192": true, "2193": { "link": "blue" }, "2194": true, "2195": { "link": "green" })", "BBBG"},

@@ -142,8 +142,8 @@ class SceneStore final : public IScene {
   void clear() override;
   void releaseData() override;
 
-  // Reads the scene for a render: materials compiled, geometry as views, what did not change brings its structures
-  // along. Returns early, incomplete, when cancelled.
+  // Called on a worker. Reads the scene for a render: materials compiled, geometry as views, what did not change brings
+  // its structures along. Returns early, incomplete, when cancelled.
   SharedPtr<FrozenScene> freeze(RenderSettings const&, Pixel imageSize, std::atomic<bool> const& cancelled);
   void dropStructures();  // frees what renders left for the next one
   // The last one, until the scene is cleared or its data are released.
