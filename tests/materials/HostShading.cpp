@@ -324,6 +324,8 @@ TEST_F(HostShading, EveryKindOfRaySeesItsSky) {
   std::string const sky = object(5105, "red"), background = object(5122, "green");
   std::string const unmirroredSky = object(5105, "red", R"(, { "type": 5637, "params": { "1128": false } })");
   std::string const shadowlessSky = object(5105, "red", R"(, { "type": 5637, "params": { "1000": false } })");
+  std::string const bareSky = R"({ "type": 5105, "params": { "907": 2, "908": [0, 0, 1] }, "tags": [
+      { "type": 5616, "material": "red" }, { "type": 1032101 } ] })";
   struct {
     char const* name;
     std::string objects, settings;
@@ -334,7 +336,7 @@ TEST_F(HostShading, EveryKindOfRaySeesItsSky) {
       {"background", background, "", "..GG"},
       {"sky not reflected", unmirroredSky + "," + background, "", "R.RR"},
       {"sky without shadows", shadowlessSky, "", "RRRR"},
-      {"sky with a tag that nobody registered", object(5105, "red", R"(, { "type": 1032101 })"), "", "RRRR"},
+      {"sky with a sky tag that no plug-in knows", bareSky, "", "BBBB"},
       {"reflection of the settings", sky, R"(, "2196": true, "2197": { "link": "blue" })", "RBRR"},
       {"general of the settings", sky, R"(, "2192": true, "2193": { "link": "blue" })", "BBBB"},
       {"both", "", R"(, "2192": true, "2193": { "link": "blue" }, "2194": true, "2195": { "link": "green" })", "BBBG"},
