@@ -159,10 +159,7 @@ int Run(Host& host, Arguments const& arguments, Clock::time_point deadline) {
 int main(int count, char** values) {
   Arguments arguments;
   std::string error;
-  if (!ReadArguments(count, values, arguments, error)) {
-    std::fputs(GetUsage(), stderr);
-    return Fail(BadArguments, error);
-  }
+  if (!ReadArguments(count, values, arguments, error)) return Fail(BadArguments, error + "; see --help");
   if (arguments.help) {
     std::fputs(GetUsage(), stdout);
     return Done;

@@ -1,8 +1,11 @@
 #include "cinema/program/RenderStep.h"
 
+#include <algorithm>
 #include <atomic>
+#include <csignal>
 #include <cstdio>
 #include <filesystem>
+#include <vector>
 
 #include "cinema/BitmapFilters.h"
 #include "cinema/C4DThread.h"
@@ -10,6 +13,7 @@
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
 #include "cinema/program/NodePath.h"
+#include "cinema/src/render/ImageOutput.h"
 
 namespace fs = std::filesystem;
 
@@ -67,10 +71,36 @@ void PrintProgress(Float progress, Float seconds) {
   Int32 const tenth = std::max(Int32(std::min(progress, 1.0) * 10), lastTenth);
   if (tenth == lastTenth && seconds - lastTime < Silence) return;
   std::printf("Rendering: %d %%, %.1f s%s\n", tenth * 10, seconds,
-              tenth == 0 && seconds >= Silence ? "; without a limit it goes on until it is stopped" : "");
+              seconds - lastTime >= Silence ? "; Ctrl+C stops it and keeps the picture" : "");
   std::fflush(stdout);
   lastTenth = tenth;
   lastTime = seconds;
+}
+
+// Turns the first Ctrl+C into a wish; the second one ends the process as usual.
+std::atomic<bool> gIsInterrupted{false};
+class InterruptWatch {
+ public:
+  InterruptWatch() {
+    gIsInterrupted = false;
+    mFormer = std::signal(SIGINT, [](int) {
+      gIsInterrupted = true;
+      std::signal(SIGINT, SIG_DFL);
+    });
+  }
+  ~InterruptWatch() { std::signal(SIGINT, mFormer); }
+
+ private:
+  void (*mFormer)(int);
+};
+
+Bool HasPicture(BaseBitmap const& bitmap) {
+  std::vector<Float32> row(std::size_t(bitmap.GetWidth()) * 4);
+  for (Int32 y = 0; y < bitmap.GetHeight(); ++y) {
+    bitmap.ReadRow(0, y, bitmap.GetWidth(), row.data());
+    if (std::ranges::any_of(row, [](Float32 value) { return value != 0; })) return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -113,19 +143,26 @@ StepResult RenderToFile(BaseDocument* document, std::string const& image, Argume
   using Clock = std::chrono::steady_clock;
   auto const start = Clock::now();
   auto const seconds = [&] { return std::chrono::duration<Float>(Clock::now() - start).count(); };
+  InterruptWatch const watch;
   RenderThread thread(document, settings, bitmap);
   if (!thread.Start()) return refuse("no thread to be had");
-  while (thread.IsRunning() && Clock::now() < deadline) {
+  while (thread.IsRunning() && Clock::now() < deadline && !gIsInterrupted) {
     Host::Get()->Pump(5);
     PrintProgress(thread.progress, seconds());
   }
-  bool const timeOut = thread.IsRunning();
+  bool const timeOut = thread.IsRunning() && !gIsInterrupted;
   // The renderer may still need the main loop to come to its end.
   thread.End(false);
   Host::Get()->PumpUntil([&] { return !thread.IsRunning(); }, 10000);
   if (timeOut) return StepResult::TimeOut;
   thread.End(true);
 
+  if (thread.result == RenderResult::UserBreak && gIsInterrupted) {
+    if (!HasPicture(*bitmap)) return refuse("stopped before there was a picture");
+    if (!SaveRenderedImages(*bitmap, settings, document, -1)) return refuse(image + " was not written");
+    std::printf("Stopped after %.1f s; %s is the picture so far\n", seconds(), image.c_str());
+    return StepResult::Done;
+  }
   if (thread.result != RenderResult::Ok) return refuse("the render ended with result " + std::to_string(thread.result));
   auto const written = fs::last_write_time(path, missing);
   if (missing || (hadFormer && written == former)) return refuse(image + " was not written");

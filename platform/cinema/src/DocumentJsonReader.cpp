@@ -5,6 +5,7 @@
 #include "cinema/BaseSelect.h"
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
+#include "cinema/Console.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
 #include "cinema/RenderData.h"
@@ -106,6 +107,7 @@ class JsonDocumentReader : JsonValueReader {
       Bool const isOneType =
           family == NodeType::RenderData || family == NodeType::Layer || family == NodeType::MultipassEntry;
       if (!type && !isOneType) return Fail(source, "The node has no \"type\".");
+      if (type && type->GetKind() != JsonValue::Integer) return Fail(*type, "The type of a node is a number.");
       Int32 const id = type ? Int32(type->GetInt()) : family;
       BaseList2D* node = nullptr;
       if (!isOneType)
@@ -188,9 +190,32 @@ class JsonDocumentReader : JsonValueReader {
       GeData data;
       Bool changed = false;
       if (!ReadId(source.At(i), source.GetKey(i), id) || !ReadValue(source.At(i), data)) return false;
-      if (!node.SetClassParameter(id, data, changed)) container.SetData(id[0].id, data);
+      if (node.SetClassParameter(id, data, changed)) continue;
+      WarnOfOtherKind(source.At(i), id[0].id, container.GetData(id[0].id), data);
+      container.SetData(id[0].id, data);
     }
     return true;
+  }
+  // A file may keep what another version stored, but whoever typed it wants to know.
+  static void WarnOfOtherKind(JsonValue const& at, Int32 id, GeData const& preset, GeData const& given) {
+    auto const kindOf = [](GeData const& data) -> char const* {
+      switch (data.GetType()) {
+        case DataType::Integer:
+        case DataType::Integer64:
+        case DataType::Real:
+          return "a number";
+        case DataType::Vector:
+          return "three numbers";
+        case DataType::String:
+          return "text";
+        default:
+          return nullptr;  // nothing, or kinds that say themselves what they are
+      }
+    };
+    char const *const expected = kindOf(preset), *const found = kindOf(given);
+    if (!expected || !found || std::string_view(expected) == found) return;
+    GePrint("line " + IntToString(at.GetLine()) + ": the parameter " + IntToString(id) + " is " + expected + ", not " +
+            found);
   }
   // parameters that a new node has and this one has not
   Bool ReadUnset(BaseList2D& node, JsonValue const& list) {
