@@ -24,6 +24,9 @@ class ObjectPool : public Kestal::Noncopyable {
     bool sourceHasTextures = false;
     Assignments materialAssignments;
   };
+  struct GeometryGroupInfo {
+    Kestal::Nubrix::IGeometryGroup* group = nullptr;
+  };
   // The lights whose shaders come from one light object.
   struct LightShaderInfo {
     std::unordered_set<Kestal::Nubrix::RayLightHandle> handles;
@@ -69,4 +72,6 @@ class ObjectPool : public Kestal::Noncopyable {
   Kestal::Nubrix::AnimationPool& mAnimationPool;
   bool mAllowNewImplicit;
   Kestal::Array<TemporaryObjectProperties> mTemporaryProperties;
+  // Of every object that owns geometry, by the identity of its host object; edits of a running render start here.
+  std::unordered_map<Kestal::Nubrix::C4DNodeUuid, GeometryGroupInfo> mGeometryGroups;
 };
