@@ -117,7 +117,7 @@ double RenderOnePass(std::function<void(BaseDocument&)> const& fill) {
   auto const start = std::chrono::steady_clock::now();
   std::thread watch([&] {
     auto const isRendered = [](String const& line) { return line.Find("Rendered 1/1 passes", nullptr); };
-    while (std::ranges::none_of(GetConsole(), isRendered)) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    while (std::ranges::none_of(GetConsole(), isRendered)) std::this_thread::sleep_for(std::chrono::microseconds(500));
     seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   });
   Int32 const result = RenderDocument(document, document->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 #include <mutex>
 
 namespace {
@@ -13,7 +14,17 @@ namespace {
 constexpr std::size_t HugePage = std::size_t(2) << 20;
 constexpr Int64 HugeBlock = Int64(4) << 20;
 
-std::atomic<Int64> gAllocatedBytes{0};
+// Threads that allocate all the time would wait for one common number, so some count apart.
+struct alignas(64) ByteCount {
+  std::atomic<Int64> bytes{0};
+};
+ByteCount gAllocatedBytes[16];
+
+void CountBytes(Int64 change) {
+  static std::atomic<UInt32> threads{0};
+  thread_local UInt32 const thread = threads++;
+  gAllocatedBytes[thread % std::size(gAllocatedBytes)].bytes.fetch_add(change, std::memory_order_relaxed);
+}
 
 // Failures that a test asked for. The flag keeps the lock out of the way of everyone else.
 struct PlannedFailures {
@@ -45,7 +56,7 @@ void* TakeBlock(std::size_t bytes) {
 }
 
 void* CountBlock(void* block) {
-  if (block) gAllocatedBytes += Int64(malloc_usable_size(block));
+  if (block) CountBytes(Int64(malloc_usable_size(block)));
   return block;
 }
 
@@ -69,7 +80,7 @@ void* HostRealloc(void* block, Int64 bytes) {
   Int64 const former = Int64(malloc_usable_size(block));
   if (bytes < HugeBlock) {
     void* const moved = std::realloc(block, bytes > 0 ? std::size_t(bytes) : 1);
-    if (moved) gAllocatedBytes += Int64(malloc_usable_size(moved)) - former;
+    if (moved) CountBytes(Int64(malloc_usable_size(moved)) - former);
     return moved;
   }
   if (bytes <= former) return block;
@@ -82,11 +93,15 @@ void* HostRealloc(void* block, Int64 bytes) {
 
 void HostFree(void* block) {
   if (!block) return;
-  gAllocatedBytes -= Int64(malloc_usable_size(block));
+  CountBytes(-Int64(malloc_usable_size(block)));
   std::free(block);
 }
 
-Int64 HostAllocatedBytes() { return gAllocatedBytes; }
+Int64 HostAllocatedBytes() {
+  Int64 bytes = 0;
+  for (ByteCount const& count : gAllocatedBytes) bytes += count.bytes;
+  return bytes;
+}
 
 void HostFailAllocation(Int32 skip, Int32 count) {
   std::lock_guard guard(gPlannedFailures.lock);

@@ -1,6 +1,9 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
+#include <optional>
+#include <stdexcept>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -30,61 +33,66 @@ template<class T> struct std::hash<Kestal::Nubrix::Detail::FrameDataHandle<T>> {
 };
 namespace Kestal::Nubrix {
 
-namespace Detail {
-// For range loops over the store, [handle, data], in no order. Lights whose host light has no link are left out.
-template<class T> class FrameDataIterator {
- public:
-  using Position = typename std::unordered_map<int, T>::iterator;
-  FrameDataIterator(Position entry, Position end) : mEntry(entry), mEnd(end) { skipUnlinked(); }
-  std::pair<FrameDataHandle<T>, T&> operator*() const { return {{mEntry->first}, mEntry->second}; }
-  FrameDataIterator& operator++() {
-    ++mEntry;
-    skipUnlinked();
-    return *this;
-  }
-  bool operator==(FrameDataIterator const&) const = default;
-
- private:
-  void skipUnlinked() {
-    if constexpr (std::is_same_v<T, ManualRayLight>)
-      while (mEntry != mEnd && !(mEntry->second.getLight() && mEntry->second.getLight()->link)) ++mEntry;
-  }
-  Position mEntry, mEnd;
-};
-}
-
+// Objects or lights by handle. They keep their address until they are removed.
 template<class T> class IndexedStorage {
  public:
   using Handle = Detail::FrameDataHandle<T>;
-  using Iterator = Detail::FrameDataIterator<T>;
-  Handle getNextHandle() const { return {mFree.empty() ? mNext : mFree.back()}; }
+  // For range loops, [handle, item]. Lights whose host light has no link are left out.
+  class Iterator {
+   public:
+    Iterator(IndexedStorage& storage, int index) : mStorage(&storage), mIndex(index) { skipMissing(); }
+    std::pair<Handle, T&> operator*() const { return {{mIndex}, *mStorage->mItems[mIndex]}; }
+    Iterator& operator++() {
+      ++mIndex;
+      skipMissing();
+      return *this;
+    }
+    bool operator==(Iterator const&) const = default;
+
+   private:
+    void skipMissing() {
+      while (mIndex < mStorage->getHandleLimit() && !isShown(mStorage->mItems[mIndex])) ++mIndex;
+    }
+    static bool isShown(std::optional<T> const& item) {
+      if constexpr (std::is_same_v<T, ManualRayLight>) return item && item->getLight() && item->getLight()->link;
+      return item.has_value();
+    }
+    IndexedStorage* mStorage;
+    int mIndex;
+  };
+
+  Handle getNextHandle() const { return {mFree.empty() ? getHandleLimit() : mFree.back()}; }
   Handle add(T&& item) {
     Handle const handle = getNextHandle();
-    mEntries.emplace(handle.index, std::move(item));
-    if (mFree.empty())
-      ++mNext;
-    else
+    if (mFree.empty()) {
+      mItems.emplace_back(std::move(item));
+    } else {
+      mItems[handle.index] = std::move(item);
       mFree.pop_back();
+    }
     return handle;
   }
-  T& get(Handle handle) { return mEntries.at(handle.index); }  // throws for a missing handle
+  T& get(Handle handle) {  // throws for a missing handle
+    if (T* item = find(handle)) return *item;
+    throw std::out_of_range("no such object in this frame");
+  }
   T* find(Handle handle) {
-    auto entry = mEntries.find(handle.index);
-    return entry == mEntries.end() ? nullptr : &entry->second;
+    return unsigned(handle.index) < mItems.size() && mItems[handle.index] ? &*mItems[handle.index] : nullptr;
   }
   void remove(Handle handle) {
-    if (mEntries.erase(handle.index)) mFree.push_back(handle.index);
+    if (!find(handle)) return;
+    mItems[handle.index].reset();
+    mFree.push_back(handle.index);
   }
-  void clear() { mEntries.clear(), mFree.clear(), mNext = 0; }
-  int size() const { return int(mEntries.size()); }
-  int getHandleLimit() const { return mNext; }  // every handle in use is below it
-  Iterator begin() { return {mEntries.begin(), mEntries.end()}; }
-  Iterator end() { return {mEntries.end(), mEntries.end()}; }
+  void clear() { mItems.clear(), mFree.clear(); }
+  int size() const { return getHandleLimit() - mFree.size(); }
+  int getHandleLimit() const { return int(mItems.size()); }  // every handle in use is below it
+  Iterator begin() { return {*this, 0}; }
+  Iterator end() { return {*this, getHandleLimit()}; }
 
  private:
-  std::unordered_map<int, T> mEntries;
+  std::deque<std::optional<T>> mItems;
   Stack<int> mFree;
-  int mNext = 0;
 };
 
 // What one frame renders: the wrapped host objects and lights, and, while interactive, what changed about them. Filled
