@@ -386,6 +386,8 @@ void RenderingCore::runPasses(FrozenScene const& scene, Integrator const& integr
       if (noise >= 0) mStats.setValue(StatId::Noise, int64_t(noise * 100000));
       noteContent();
     }
+    // Not before: a resumed render goes on with the sampling that these passes ask for.
+    if (control.stopPasses) return;
     if (refresh.check(true)) refreshDisplay();
   }
 }

@@ -141,7 +141,10 @@ bool RenderLoop::renderPasses(int64_t done, int64_t last) {
   mNextUnit = 0;
   mUnitCount = int64_t(tileCount) * passCount;
   runWorkers([this](Worker& worker) { work(worker); });
-  if (mCancelled) return false;
+  // A request that comes after the last tile leaves nothing undone.
+  int64_t finishedUnits = 0;
+  for (int i = 0; i < passCount; ++i) finishedUnits += mFinishedTiles[i];
+  if (finishedUnits < mUnitCount) return false;
   mCoarser = 0;
   return true;
 }

@@ -22,7 +22,8 @@ class RenderLoop : public Noncopyable {
   // Called about every 20 ms on the render's thread while workers are busy.
   Function<void()> whileWaiting;
 
-  // Renders the passes after `done` up to and with `last`; the statistics count them. False: cancelled.
+  // Renders the passes after `done` up to and with `last`; the statistics count them. False: cancelled before all were
+  // done.
   bool renderPasses(int64_t done, int64_t last);
   void stopAfterPass();  // while they run: the pass that has begun is the last one
   // For a first impression: the first pass on every step-th pixel of every step-th row, without those that a coarser
