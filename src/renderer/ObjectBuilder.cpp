@@ -63,8 +63,7 @@ void ObjectBuilderTask::buildObjectInstance(ObjectPool::TemporaryObjectPropertie
   }
   if (!root || !root->group) return;
   BaseTag* const compositing = CompositingTag::GetCompositing(ray->link);
-  if (compositing && compositing->IsInstanceOf(CompositingTag::PLUGIN_ID))
-    compositing->GetNodeData<CompositingTag>()->OverrideVisibility(*ray);
+  if (auto const* own = CompositingTag::compositingTagCast(compositing)) own->OverrideVisibility(*ray);
 
   VolumeData& vd = *mData.videoPost->vd;
   ObjectPool::Assignments* assignments = &root->materialAssignments;

@@ -12,6 +12,10 @@
 class CompositingTag : public NubrixNodePlugin<CompositingTag, TagData, 1036017> {
  public:
   static BaseTag* GetCompositing(BaseObject*);  // on the object or a cache parent; or null
+  // Null: a tag of the host, or one of the renderer's that no plug-in knows.
+  static CompositingTag const* compositingTagCast(BaseTag const* tag) {
+    return tag && tag->IsInstanceOf(PLUGIN_ID) ? tag->GetNodeData<CompositingTag>() : nullptr;
+  }
   static Kestal::Nubrix::MaterialRayVisibility getVisibility(BaseTag const*, Kestal::Nubrix::CastShadowsHandling);
   struct BufferIds {
     Kestal::FlatSet<uint32_t> ids;

@@ -247,9 +247,8 @@ void C4DSky::fillEnvironmentFromCinemaSkies(RenderFrameData& frameData, Environm
 }
 
 int C4DSky::fillEnvironmentFromCinemaSky(BaseObject& object, RayObject* ray, Sources& sources) {
-  BaseTag const* const tag = ray ? object.GetTag(CompositingTag::PLUGIN_ID) : nullptr;
-  auto const* const compositing = tag ? tag->GetNodeData<CompositingTag>() : nullptr;  // null: no plug-in knows the tag
-  if (compositing) compositing->OverrideVisibility(*ray);
+  if (auto const* own = CompositingTag::compositingTagCast(ray ? object.GetTag(CompositingTag::PLUGIN_ID) : nullptr))
+    own->OverrideVisibility(*ray);
   // Nothing lies behind a sky: whether it casts shadows says nothing about its light.
   MaterialRayVisibility visible = ray ? MaterialRayVisibility(*ray, CastShadowsHandling::Ignore)
                                       : MaterialRayVisibility(object, CastShadowsHandling::Ignore);
