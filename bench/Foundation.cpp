@@ -10,9 +10,9 @@
 #include <string>
 #include <vector>
 
+#include "dataobjects/FillList.h"
 #include "dataobjects/GeometryObjects.h"
 #include "foundation/Array.h"
-#include "foundation/FillList.h"
 #include "foundation/FlatMap.h"
 #include "foundation/FlatSet.h"
 #include "foundation/Function.h"

@@ -3,8 +3,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "dataobjects/FillList.h"
 #include "dataobjects/GeometryObjects.h"
-#include "foundation/FillList.h"
 #include "nubrixcore/Scene.h"
 
 namespace Kestal::Nubrix {

@@ -6,9 +6,9 @@
 #include "cinema/NodeMessages.h"
 #include "foundation/Function.h"
 #include "foundation/StaticStack.h"
+#include "materials/utils/RawMaterialData.h"
 #include "nubrix/Forward.h"
 #include "plugin/BasePlugin.h"
-#include "renderer/utils/RawMaterialData.h"
 #include "utils/ContainerWrapper.h"
 
 struct NubrixChannelProperties;  // materials/utils/ChannelBaker.h

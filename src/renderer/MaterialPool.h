@@ -9,11 +9,11 @@
 #include "kestal/Locks.h"
 #include "kestal/NodeHandles.h"
 #include "materials/maps/AbstractCinemaMap.h"
-#include "materials/maps/MapProperties.h"
+#include "materials/utils/MapProperties.h"
+#include "materials/utils/RawMaterialData.h"
 #include "nubrix/utils/VDPool.h"
 #include "renderer/utils/EnhancedRayLight.h"
 #include "renderer/utils/EnhancedRayObject.h"
-#include "renderer/utils/RawMaterialData.h"
 
 namespace Kestal::Nubrix {
 

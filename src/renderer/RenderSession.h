@@ -4,11 +4,11 @@
 
 #include "cinema/C4DThread.h"
 #include "kestal/Timer.h"
-#include "materials/utils/C4DSky.h"
 #include "nubrixcore/Core.h"
 #include "renderer/AnimationPool.h"
 #include "renderer/newir/InteractiveHandler.h"
 #include "renderer/tr/TeamRenderHandler.h"
+#include "renderer/utils/C4DSky.h"
 #include "renderer/utils/CameraHandler.h"
 #include "renderer/utils/FrameBufferHandler.h"
 #include "renderer/utils/LightMixProperties.h"

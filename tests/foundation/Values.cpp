@@ -3,9 +3,9 @@
 #include <set>
 
 #include "Counted.h"
+#include "dataobjects/FillList.h"
 #include "foundation/Any.h"
 #include "foundation/Expected.h"
-#include "foundation/FillList.h"
 #include "foundation/Function.h"
 #include "foundation/ImageIterators.h"
 #include "foundation/Random.h"

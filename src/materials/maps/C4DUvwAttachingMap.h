@@ -1,8 +1,8 @@
 #pragma once
 
 #include "materials/maps/AbstractCinemaMap.h"
-#include "materials/maps/OverridableShadeContext.h"
 #include "materials/shaders/MultiShader.h"
+#include "tintora/OverridableShadeContext.h"
 
 namespace Kestal::Nubrix {
 

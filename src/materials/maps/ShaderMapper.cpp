@@ -4,10 +4,10 @@
 #include <cmath>
 
 #include "conversion/Converter.h"
-#include "materials/utils/C4DSky.h"
 #include "nubrix/utils/InstanceData.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/RenderSession.h"
+#include "renderer/utils/C4DSky.h"
 
 namespace Kestal::Nubrix {
 

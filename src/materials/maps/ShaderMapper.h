@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "materials/maps/MapProperties.h"
-#include "materials/utils/ObjectTexData.h"
+#include "materials/utils/MapProperties.h"
+#include "nubrix/utils/ObjectTexData.h"
 #include "nubrix/utils/VDPool.h"
 #include "tintora/ShadeContext.h"
 

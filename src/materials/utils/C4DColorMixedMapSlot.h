@@ -1,7 +1,7 @@
 #pragma once
 
 #include "dataobjects/BumpData.h"
-#include "materials/maps/MapProperties.h"
+#include "materials/utils/MapProperties.h"
 #include "nubrix/Forward.h"
 #include "tintora/MaterialMapSlot.h"
 #include "utils/ContainerWrapper.h"

@@ -2,7 +2,7 @@
 
 #include "foundation/FlatSet.h"
 #include "foundation/Optional.h"
-#include "materials/utils/ObjectTexData.h"
+#include "nubrix/utils/ObjectTexData.h"
 #include "nubrixcore/Scene.h"
 
 namespace Kestal::Nubrix {

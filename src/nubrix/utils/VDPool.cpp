@@ -7,7 +7,7 @@
 #include "cinema/BaseDraw.h"
 #include "cinema/Render.h"
 #include "kestal/Scheduler.h"
-#include "materials/utils/ObjectTexData.h"
+#include "nubrix/utils/ObjectTexData.h"
 #include "renderer/RenderFrameData.h"
 
 namespace Kestal::Nubrix {

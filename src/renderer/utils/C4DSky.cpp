@@ -1,4 +1,4 @@
-#include "materials/utils/C4DSky.h"
+#include "renderer/utils/C4DSky.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "materials/utils/ObjectTexData.h"
+#include "nubrix/utils/ObjectTexData.h"
 
 #include "conversion/GeometryMaterialAssignmentsConverter.h"
 

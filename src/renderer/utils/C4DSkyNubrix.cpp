@@ -6,7 +6,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
 #include "lights/NubrixSkyObject.h"
-#include "materials/utils/C4DSky.h"
+#include "renderer/utils/C4DSky.h"
 #include "tintora/RaySwitcherMap.h"
 
 namespace Kestal::Nubrix {

@@ -1,4 +1,4 @@
-#include "renderer/utils/RawMaterialData.h"
+#include "materials/utils/RawMaterialData.h"
 
 namespace Kestal::Nubrix {
 
