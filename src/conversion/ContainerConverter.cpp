@@ -9,6 +9,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/ShaderSampling.h"
 #include "conversion/Converter.h"
+#include "plugin/PluginIds.h"
 #include "utils/DocumentSettings.h"
 #include "utils/NodeUtils.h"
 
@@ -16,17 +17,17 @@ using Kestal::ExcludedNodes;
 using Kestal::OpaqueHandle;
 using Kestal::Nubrix::CommonMtlData;
 using Kestal::Nubrix::RenderElementPropagation;
+namespace MaterialType = Kestal::Nubrix::MaterialType;
 
 namespace {
 
 constexpr int IN_EXCLUDE = 1009290;
 
 // Parameters that carry the common data of the renderer's materials.
-constexpr Int32 GENERAL_MATERIAL = 1032100, VOLUME_MATERIAL = 1035373, PHYSICAL_MATERIAL = 1056306;
 constexpr Int32 ID_VALUE = 4220, PROPAGATION_ON = 4221, PROPAGATION = 4240, PROPAGATION_ALL = 4241,
                 PROPAGATION_NONE = 4245;
 bool hasPropagationMenu(Int32 type) {
-  return type == GENERAL_MATERIAL || type == VOLUME_MATERIAL || type == PHYSICAL_MATERIAL;
+  return type == MaterialType::General || type == MaterialType::Volume || type == MaterialType::Physical;
 }
 
 Vector getStoredColor(BaseObject& object, BaseDocument* document) {

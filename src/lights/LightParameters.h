@@ -21,11 +21,6 @@ constexpr double DefaultOpening = 1.5707963267948966;
 
 }
 
-// Host types of the plug-in's own objects that give light.
-namespace Kestal::Nubrix::LightType {
-constexpr Int32 Light = 1032104, Sun = 1032153, Sky = 1053478;
-}
-
 // Parameters of the host's light object and two of its kinds.
 namespace Kestal::Nubrix::HostLightParameter {
 constexpr Int32 Colour = 90000, Brightness = 90001, Kind = 90002, Shadow = 90003, ConeAngle = 90011, Falloff = 90025;

@@ -6,8 +6,8 @@
 #include "kestal/Locks.h"
 #include "kestal/NodeHandles.h"
 #include "lights/LightObjectGeometry.h"
-#include "lights/LightParameters.h"
 #include "plugin/BasePlugin.h"
+#include "plugin/PluginIds.h"
 #include "utils/ContainerWrapper.h"
 
 namespace Kestal::Nubrix {
@@ -17,7 +17,7 @@ int lightType(
 
 // The renderer's light object: an emitter of one of six shapes. In the document it generates a host light, by which the
 // host's render finds it.
-class NubrixLight : public NubrixNodePlugin<NubrixLight, ObjectData, LightType::Light> {
+class NubrixLight : public NubrixNodePlugin<NubrixLight, ObjectData, ObjectType::Light> {
  public:
   static Bool registerPlugin();
   Bool Init(GeListNode*) override;

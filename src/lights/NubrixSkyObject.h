@@ -3,8 +3,8 @@
 #include "cinema/BaseTag.h"
 #include "cinema/ObjectData.h"
 #include "foundation/Optional.h"
-#include "lights/LightParameters.h"
 #include "materials/utils/MaterialRayVisibility.h"
+#include "plugin/PluginIds.h"
 #include "tintora/IMap.h"
 
 namespace Kestal::Nubrix {
@@ -13,7 +13,7 @@ namespace Kestal::Nubrix {
 // one that comes with a texture tag.
 class NubrixSkyObject : public ObjectData {
  public:
-  static constexpr Int32 PLUGIN_ID = LightType::Sky;
+  static constexpr Int32 PLUGIN_ID = ObjectType::Sky;
   enum class EnvironmentType : int { Color = 0, PhysicalSky = 1, Shader = 2, Material = 3 };
   struct BuiltMap {
     ColorOrMap map;

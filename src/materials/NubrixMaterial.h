@@ -2,13 +2,14 @@
 
 #include "foundation/Optional.h"
 #include "plugin/MaterialPlugin.h"
+#include "plugin/PluginIds.h"
 
 namespace Kestal::Nubrix {
 
 struct ImportSettings;
 
 // The general material: diffuse, translucency, reflection, refraction, emission, volume, displacement, bump, opacity.
-class NubrixMaterial : public NubrixMaterialPlugin<NubrixMaterial, 1032100> {
+class NubrixMaterial : public NubrixMaterialPlugin<NubrixMaterial, MaterialType::General> {
  public:
   static Bool registerPlugin();
   Bool Init(GeListNode*) override;

@@ -4,14 +4,13 @@
 #include "materials/NubrixMaterial.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "plugin/MaterialConversion.h"
+#include "plugin/PluginIds.h"
 
 namespace Kestal::Nubrix {
 
 using namespace GeneralMaterial;
 
 namespace {
-
-constexpr int PHYSICAL_MATERIAL = 1056306, LIGHT_MATERIAL = 1035372;
 
 BaseMaterial* makePhysicalMaterial(BaseNubrixMaterial& data) {
   auto* const material = static_cast<BaseMaterial*>(data.GetNode());
@@ -32,7 +31,7 @@ BaseMaterial* makeLightMaterial(BaseNubrixMaterial& data) {
       {Emission.amount, 14104}, {EmissionDirectionality, 14115}, {OpacityOn, 14002},        {Opacity.level, 14203},
       {Opacity.color, 14201},   {Opacity.texture, 14202},        {Opacity.mode, 14205},     {Opacity.amount, 14204}};
   auto* const material = static_cast<BaseMaterial*>(data.GetNode());
-  return material ? convertMaterialSubset(*material, LIGHT_MATERIAL, PARAMETERS) : nullptr;
+  return material ? convertMaterialSubset(*material, MaterialType::Light, PARAMETERS) : nullptr;
 }
 
 }
@@ -40,8 +39,8 @@ BaseMaterial* makeLightMaterial(BaseNubrixMaterial& data) {
 // Offered once the plug-in has these materials.
 Stack<BaseNubrixMaterial::ConversionOption> NubrixMaterial::getConversionOptions() {
   auto options = BaseNubrixMaterial::getConversionOptions();
-  if (isNubrixMaterialPluginId(PHYSICAL_MATERIAL)) options.push_back({"Physical material", &makePhysicalMaterial});
-  if (isNubrixMaterialPluginId(LIGHT_MATERIAL)) options.push_back({"Light material", &makeLightMaterial});
+  if (isNubrixMaterialPluginId(MaterialType::Physical)) options.push_back({"Physical material", &makePhysicalMaterial});
+  if (isNubrixMaterialPluginId(MaterialType::Light)) options.push_back({"Light material", &makeLightMaterial});
   return options;
 }
 

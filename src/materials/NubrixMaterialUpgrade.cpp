@@ -6,6 +6,7 @@
 #include "legacy/Legacy.h"
 #include "materials/NubrixMaterial.h"
 #include "materials/NubrixMaterialParameters.h"
+#include "plugin/PluginIds.h"
 
 namespace Kestal::Nubrix {
 
@@ -20,9 +21,8 @@ void moveRoundEdges(BaseMaterial& material) {
   BaseContainer& c = *material.GetDataInstance();
   double const radius = c.GetFloat(RoundEdges);
   if (radius <= SMALLEST) return;
-  constexpr Int32 ROUND_EDGES_SHADER = 1036079;
   constexpr Int32 RADIUS = 11201, SAMPLES = 11210, BUMP_STRENGTH = 11221, BUMP = 11222, DIRECTION = 11260;
-  BaseShader* const edges = BaseShader::Alloc(ROUND_EDGES_SHADER);
+  BaseShader* const edges = BaseShader::Alloc(ShaderType::RoundEdges);
   if (!edges) return;
   edges->SetParameter(RADIUS, radius);
   edges->SetParameter(SAMPLES, c.GetInt32(RoundEdgesSamples, 10));
@@ -73,9 +73,8 @@ void NubrixMaterial::upgrade(BaseMaterial& material, Int32 level) {
   }
   if (level <= 5) Legacy::convertMaterialPreviewOverride(&material);
   if (level <= 6) {
-    constexpr Int32 NORMAL_SHADER = 1035405;
     BaseList2D const* const bump = c.GetLink(BumpShader, nullptr);
-    if (bump && bump->GetType() == NORMAL_SHADER) c.SetFloat(BumpStrength, 1);
+    if (bump && bump->GetType() == ShaderType::Normal) c.SetFloat(BumpStrength, 1);
   }
   if (level <= 7) {
     struct {

@@ -14,6 +14,7 @@
 #include "materials/utils/MaterialImporter.h"
 #include "plugin/MaterialConversion.h"
 #include "plugin/MaterialParameters.h"
+#include "plugin/PluginIds.h"
 
 using namespace CommonMaterial;
 
@@ -21,7 +22,7 @@ Kestal::StaticStack<int, 32> BaseNubrixMaterial::mRegisteredMaterials;
 
 namespace {
 
-constexpr Int32 COUNTER_CONTAINER = 1032100, COUNTER = 1;
+constexpr Int32 COUNTER_CONTAINER = Kestal::Nubrix::MaterialType::General, COUNTER = 1;
 
 BaseMaterial* toMaterial(C4DAtom* atom) {
   return atom && atom->IsInstanceOf(NodeType::Material) ? static_cast<BaseMaterial*>(atom) : nullptr;

@@ -166,15 +166,11 @@ void lowSystemMemoryCallback() {
       GlobalRenderInterface::isRunning(GlobalRenderInterface::RenderingCheckFlag::Any) || CheckIsRunning(EDITOR_RENDER);
   if (!isRendering) return;
   constexpr int LOW_MEMORY = 10004;
-  logMessage(
-      ErrorMsg{"System is running low on RAM. You may experience excessive parsing times and/or crashes. You will "
-               "probably have to simplify the scene.\n\n" +
-                   getNubrixPlugin()->getMemoryStatistics(),
-               0,
-               LOW_MEMORY,
-               {},
-               {},
-               1});
+  reportWarning(
+      "System is running low on RAM. You may experience excessive parsing times and/or crashes. You will probably have "
+      "to simplify the scene.\n\n" +
+          getNubrixPlugin()->getMemoryStatistics(),
+      {.code = LOW_MEMORY, .flags = 1});
 }
 
 }

@@ -3,6 +3,7 @@
 #include "conversion/scene/Conversion.h"
 #include "materials/utils/MaterialImporter.h"
 #include "plugin/MaterialPlugin.h"
+#include "plugin/PluginIds.h"
 #include "renderer/RenderSession.h"
 
 namespace Kestal::Nubrix {
@@ -196,9 +197,8 @@ void MaterialPool::setMaterialOverride(BaseMaterial* material, Flags<MaterialOve
 }
 
 bool MaterialPool::preserveMaterial(BaseMaterial* material, bool keepGlass, bool keepForeign) {
-  constexpr int LIGHT_MATERIAL = 1035372;
   if (!material) return false;
-  if (mOverride.keepLightMaterials && material->IsInstanceOf(LIGHT_MATERIAL)) return true;
+  if (mOverride.keepLightMaterials && material->IsInstanceOf(MaterialType::Light)) return true;
   BaseNubrixMaterial const* const own = BaseNubrixMaterial::nubrixMaterialCast(material);
   if (keepForeign && !own && !isConvertible(*material)) return true;
   if (!keepGlass) return false;

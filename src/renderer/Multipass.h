@@ -1,6 +1,7 @@
 #pragma once
 
 #include "cinema/BaseDocument.h"
+#include "plugin/PluginIds.h"
 #include "renderer/utils/FrameChannelCopier.h"
 
 namespace Kestal::Nubrix::Multipass {
@@ -15,7 +16,7 @@ struct PassInitializationData {
 // The document's list of render passes. Not built yet: no document has one.
 class NubrixMultipassHook {
  public:
-  static constexpr Int32 PLUGIN_ID = 1037467;
+  static constexpr Int32 PLUGIN_ID = HiddenType::PassesHook;
   static Bool registerPlugin() { return true; }
   static void unregisterPlugin() {}
   static NubrixMultipassHook* getActiveMultipass(BaseDocument const&) { return nullptr; }

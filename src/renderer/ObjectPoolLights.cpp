@@ -2,9 +2,11 @@
 #include "cinema/BaseDocument.h"
 #include "conversion/scene/Conversion.h"
 #include "lights/LightObjectGeometry.h"
+#include "lights/LightParameters.h"
 #include "lights/NubrixLight.h"
 #include "lights/shaders/LightShaderFactory.h"
 #include "nubrix/utils/InstanceData.h"
+#include "plugin/PluginIds.h"
 #include "renderer/AnimationPool.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/ObjectPool.h"
@@ -20,7 +22,7 @@ namespace {
 
 NubrixLight* getLightNode(ManualRayLight const& light) {
   BaseObject const* const object = light.getLightObject();
-  return object && object->IsInstanceOf(LightType::Light) ? object->GetNodeData<NubrixLight>() : nullptr;
+  return object && object->IsInstanceOf(ObjectType::Light) ? object->GetNodeData<NubrixLight>() : nullptr;
 }
 
 bool isAreaLight(ManualRayLight const& light) { return light.getLight()->type == HostLightParameter::Area; }

@@ -95,12 +95,12 @@ void RenderSession::endOutOfMemory() {
     else
       text << L"\nNo backup of your scene could be saved.";
   }
-  logMessage(ErrorMsg{text, 1, 0, Core::getHelpLink(OUT_OF_MEMORY), {}, 0});
+  reportError(text, {.link = Core::getHelpLink(OUT_OF_MEMORY)});
   if (call && call->vd) call->vd->EndHostRender(RenderResult::Failed);
 }
 
 void RenderSession::endFailed(char const* reason) {
-  logMessage(ErrorMsg{"The rendering failed: " + String::fromAscii(reason), 1, 0, {}, {}, 0});
+  reportError("The rendering failed: " + String::fromAscii(reason));
   VideoPostStruct* call = frameData.videoPostStruct;
   if (call && call->vd) call->vd->EndHostRender(RenderResult::Failed);
 }

@@ -8,6 +8,7 @@
 #include "gui/GlobalPreferences.h"
 #include "kestal/MainThread.h"
 #include "plugin/Plugin.h"
+#include "plugin/PluginIds.h"
 #include "renderer/CoreSettings.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderParameters.h"
@@ -42,13 +43,13 @@ bool isFrameRange(BaseContainer const& renderData) {
 // The frame-buffer window shows one frame after the other, and nothing keeps them.
 void warnOfLostFrames(BaseContainer const& renderData) {
   using namespace Kestal::Nubrix;
-  constexpr Int32 SAVE_IMAGE = 5076, IMAGE_FILE = 5041, PREFERENCES_PAGE = 1035133;
-  constexpr int WARNING = 0, FRAMES_ARE_OVERWRITTEN = 10003;
+  constexpr Int32 SAVE_IMAGE = 5076, IMAGE_FILE = 5041;
+  constexpr int FRAMES_ARE_OVERWRITTEN = 10003;
   bool const saved = renderData.GetBool(SAVE_IMAGE) && renderData.GetFilename(IMAGE_FILE).IsSet();
   if (saved || GlobalPreferences::getValue(GlobalPreferences::VfbHistory).GetBool()) return;
-  ErrorMsg message{{}, WARNING, FRAMES_ARE_OVERWRITTEN, {}, {}, 0};
-  message.callbacks.push_back({[] { PrefsLib::OpenDialog(PREFERENCES_PAGE); }, "Open preferences"});
-  logMessage(message);
+  ReportDetails details{.code = FRAMES_ARE_OVERWRITTEN};
+  details.buttons.push_back({[] { PrefsLib::OpenDialog(HiddenType::Preferences); }, "Open preferences"});
+  reportWarning({}, details);
 }
 
 // When the running picture is copied and shown. While interactive: soon after an edit, then less and less often.

@@ -26,7 +26,6 @@
 using namespace Kestal::Nubrix::RenderParameters;
 using Kestal::Nubrix::CameraPostProcessingProperties;
 using Kestal::Nubrix::DefaultSettings;
-using Kestal::Nubrix::ErrorMsg;
 using Kestal::Nubrix::getNubrixPlugin;
 using Kestal::Nubrix::GlobalRenderInterface;
 using Kestal::Nubrix::PostProcessPropertyInfo;
@@ -241,17 +240,9 @@ Bool RenderVP::Message(GeListNode* node, Int32 type, void* data) {
 }
 
 void RenderVP::runCommand(Int32 id) {
-  constexpr int GENERIC_WARNING = 10000;
   if (id == TestMessages) {
-    Kestal::Nubrix::logMessage(
-        ErrorMsg{"Dummy error message triggered by pressing the button in the development section.", 1, 0, {}, {}, 0});
-    Kestal::Nubrix::logMessage(
-        ErrorMsg{"Dummy warning message triggered by pressing the button in the development section.",
-                 0,
-                 GENERIC_WARNING,
-                 {},
-                 {},
-                 0});
+    Kestal::Nubrix::reportError("Dummy error message triggered by pressing the button in the development section.");
+    Kestal::Nubrix::reportWarning("Dummy warning message triggered by pressing the button in the development section.");
   } else if (id == MemoryUsage) {
     String text;
     Converter::ConvertString("Memory usage:\n\n" + getNubrixPlugin()->getMemoryStatistics(), text);

@@ -3,13 +3,14 @@
 #include "cinema/NodeMessages.h"
 #include "cinema/VideoPostData.h"
 #include "plugin/BasePlugin.h"
+#include "plugin/PluginIds.h"
 #include "pulsaro/Protocol.h"
 #include "renderer/RenderSession.h"
 #include "utils/ContainerWrapper.h"
 
 // The renderer's node in the host's render settings. The host drives a render through its `Execute`, phase by phase, on
 // the video-post thread.
-class RenderVP : public NubrixNodePlugin<RenderVP, VideoPostData, 1030480> {
+class RenderVP : public NubrixNodePlugin<RenderVP, VideoPostData, Kestal::Nubrix::VideoPostType::Renderer> {
  public:
   using SessionFlags = Kestal::Flags<Kestal::Nubrix::RenderSessionFlag>;
 
@@ -68,7 +69,7 @@ class RenderVP : public NubrixNodePlugin<RenderVP, VideoPostData, 1030480> {
   Int32 mReadVersion = -1;
   GeMarker* mSourceDocumentMarker = nullptr;  // owned
   Kestal::Nubrix::C4DNodeUuid mRenderCameraUuid;
-  bool mUseFrameBufferWindow = false, mIsAnimation = false;
+  bool mUseFrameBufferWindow = false, mIsAnimation = false, mIsScenePrepared = false;
   SessionFlags mRenderingFlags;
   BaseContainer mAttachedContainer;
   Kestal::Optional<Kestal::Telemetry::RenderProtocol> mRenderProtocol;  // while the render's course is reported

@@ -99,7 +99,7 @@ void applyStringOptions(ISettings& settings, String const& options) {
   if (options.empty()) return;
   for (StringView line : StringView(options).explode(L"\n"))
     if (!Conf::parseLine(line, settings))
-      logMessage(ErrorMsg{"Invalid string option: " + String(line), 1, 0, Core::getHelpLink(BAD_OPTION), {}, 0});
+      reportError("Invalid string option: " + String(line), {.link = Core::getHelpLink(BAD_OPTION)});
 }
 
 void applyMaterialOverride(MaterialPool& pool, BaseDocument* document, BaseContainer const& c) {

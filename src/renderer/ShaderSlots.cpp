@@ -24,7 +24,7 @@ void warnOfShader(BaseShader& shader, Int32 result) {
   text << String(" cannot be used");
   if (shader.IsInstanceOf(NodeType::BitmapShader) && result == InitRenderResult::AssetMissing)
     text << ": its file" + quote(shader.GetDataInstance()->GetFilename(BITMAP_FILE).GetString()) + " cannot be read";
-  logMessage(ErrorMsg{text, 0, 0, {}, {}, 0});
+  reportWarning(text);
 }
 
 }

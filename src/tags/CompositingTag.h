@@ -7,9 +7,10 @@
 #include "foundation/Optional.h"
 #include "materials/utils/MaterialRayVisibility.h"
 #include "plugin/BasePlugin.h"
+#include "plugin/PluginIds.h"
 
 // The tag that says which rays see an object. The renderer's own tag is not built yet: the host's governs.
-class CompositingTag : public NubrixNodePlugin<CompositingTag, TagData, 1036017> {
+class CompositingTag : public NubrixNodePlugin<CompositingTag, TagData, Kestal::Nubrix::TagType::Compositing> {
  public:
   static BaseTag* GetCompositing(BaseObject*);  // on the object or a cache parent; or null
   // Null: a tag of the host, or one of the renderer's that no plug-in knows.

@@ -34,17 +34,16 @@ String Logger::setPrefix(String const& prefix) {
 }
 
 void Logger::log() const {
-  constexpr int WARNING = 0, ERROR = 1;
   String const message = mImpl->prefix + mImpl->text;
   switch (mImpl->kind) {
     case Kind::Info:
       logInfo(message);
       break;
     case Kind::Error:
-      logMessage(ErrorMsg{message, ERROR, mImpl->code, {}, {}, 0});
+      reportError(message, {.code = mImpl->code});
       break;
     case Kind::Warning:
-      logMessage(ErrorMsg{message, WARNING, mImpl->code, {}, {}, 0});
+      reportWarning(message, {.code = mImpl->code});
       break;
     case Kind::Trace:
       break;

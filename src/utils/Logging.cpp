@@ -117,10 +117,10 @@ void logMessage(LogMsg const& message) {
       logInfo(message.text);
       break;
     case CoreWarning:
-      logMessage(ErrorMsg{message.text, WARNING, GENERIC_WARNING, {}, {}, 0});
+      reportWarning(message.text, {.code = GENERIC_WARNING});
       break;
     case CoreError:
-      logMessage(ErrorMsg{message.text, ERROR, 0, {}, {}, 0});
+      reportError(message.text);
       break;
   }
 }
@@ -137,6 +137,13 @@ void logMessage(ErrorMsg const& message, bool force) {
     window.addMessage(shown);
   }
   logInfo(message.message);
+}
+
+void reportWarning(String const& text, ReportDetails const& details) {
+  logMessage(ErrorMsg{text, WARNING, details.code, details.link, details.buttons, details.flags});
+}
+void reportError(String const& text, ReportDetails const& details) {
+  logMessage(ErrorMsg{text, ERROR, details.code, details.link, details.buttons, details.flags});
 }
 
 void earlyCriticalError(char const* message) {

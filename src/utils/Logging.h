@@ -21,6 +21,18 @@ void logInfo(String const& text);
 void logInfo(char const* format, ...) __attribute__((format(printf, 1, 2)));
 void logMessage(LogMsg const&);  // record of the render core, by kind
 void logMessage(ErrorMsg const&, bool force = false);
+
+// What the user must hear of, on the console and in the error window. The text names the node or file it is about; an
+// empty one stands for the text that belongs to the code.
+struct ReportDetails {
+  int code = 0;
+  String link = {};
+  Stack<ErrorMsg::UserCallback> buttons = {};
+  uint32_t flags = 0;
+};
+void reportWarning(String const& text, ReportDetails const& = {});
+void reportError(String const& text, ReportDetails const& = {});
+
 void earlyCriticalError(char const* message);  // start-up and shut-down failures
 
 C4DLoggingLevel getUiLoggingLevel();

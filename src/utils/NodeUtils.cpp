@@ -6,10 +6,10 @@
 #include "cinema/C4DThread.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
-#include "lights/LightParameters.h"
 #include "materials/utils/MaterialImporter.h"
 #include "plugin/HostVersion.h"
 #include "plugin/MaterialPlugin.h"
+#include "plugin/PluginIds.h"
 #include "renderer/utils/ObjectVisibility.h"
 
 namespace Kestal::Nubrix {
@@ -28,7 +28,7 @@ BaseObject* getInstanceTarget(BaseObject& instance, BaseDocument const* document
 
 bool emitsLight(BaseObject* object) {
   if (!object) return false;
-  for (int type : {LightType::Light, LightType::Sun, Olight, Osky, LightType::Sky})
+  for (int type : {ObjectType::Light, ObjectType::Sun, Olight, Osky, ObjectType::Sky})
     if (object->IsInstanceOf(type)) return true;
   for (BaseTag* tag = object->GetFirstTag(); tag; tag = tag->GetNext())
     if (tag->IsInstanceOf(NodeType::TextureTag) && emitsLight(static_cast<TextureTag*>(tag)->GetMaterial()))

@@ -38,7 +38,8 @@ bool keepsNoAlpha(int format) {
 void saveImage(BaseBitmap const& bitmap, Filename const& file, int format, SAVEBIT flags) {
   GeFCreateDirRec(file.GetDirectory());  // a bare name has none; without a needed one, saving fails
   if (bitmap.Save(file, format, nullptr, flags) == 1) return;
-  logMessage(ErrorMsg{"The image could not be saved: " + Converter::convertString(file.GetString()), 1, 1, {}, {}, 0});
+  constexpr int SAVE_FAILED = 1;
+  reportError("The image could not be saved: " + Converter::convertString(file.GetString()), {.code = SAVE_FAILED});
 }
 
 // What the tokens in the name of one layer's file stand for.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "cinema/ShaderSampling.h"
+#include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 
 namespace Kestal::Nubrix {
@@ -8,7 +9,7 @@ namespace Kestal::Nubrix {
 // Keeps a core map that no host shader can stand for. Not built yet: the host knows no such shader.
 class ImportedShader : public BaseNubrixShader {
  public:
-  static constexpr Int32 PLUGIN_ID = 1057042;
+  static constexpr Int32 PLUGIN_ID = ShaderType::Imported;
 
   EntityHolder<IMap> buildMap(BuildShaderData const&) override { return mMap; }
   Int32 initializeExternalRender(BaseShader*, InitRenderStruct const&) override { return InitRenderResult::NotReady; }

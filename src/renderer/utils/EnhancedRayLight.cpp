@@ -4,6 +4,7 @@
 
 #include "cinema/BaseObject.h"
 #include "lights/LightParameters.h"
+#include "plugin/PluginIds.h"
 
 namespace Kestal::Nubrix {
 
@@ -73,15 +74,15 @@ void ManualRayLight::updateCacheParentsAndType() {
   mTopObject = mLight->link;
   mLightObject = nullptr;
   for (BaseObject* above = mTopObject; above && (above = above->GetCacheParent());) {
-    if (above->IsInstanceOf(LightType::Light)) mLightObject = above;
+    if (above->IsInstanceOf(ObjectType::Light)) mLightObject = above;
     mTopObject = above;
   }
   if (!mLightObject) mLightObject = mTopObject;
 
   int const type = mLightObject ? mLightObject->GetType() : 0;
-  if (type == LightType::Light)
+  if (type == ObjectType::Light)
     mKind = Kind::Geometry;
-  else if (type == LightType::Sun)
+  else if (type == ObjectType::Sun)
     mKind = Kind::Sun;
   else
     mKind = mLight->type == HostLightParameter::Area ? Kind::Geometry : Kind::Shader;
