@@ -173,6 +173,24 @@ TEST_F(GeometryTest, DeformersMoveACopy) {
 
 TEST_F(GeometryTest, SplinesRunThroughTheirPoints) {
   SplineObject* spline = SplineObject::Alloc(2, 4);
+// The array shows clones of the instance, which still link to the array itself.
+TEST_F(GeometryTest, InstancesOfTheGeneratorAroundThemShowNothing) {
+  BaseObject *array = Add(Oarray), *other = Add(Oarray), *outside = Add(Oinstance);
+  std::pair<BaseObject*, BaseObject*> const links[] = {
+      {Add(Oinstance, array), array}, {Add(Oinstance, array), other}, {Add(Oinstance, other), array}, {outside, array}};
+  for (auto const& [instance, target] : links) instance->GetDataInstance()->SetLink(1001, target);
+  Add(Ocube, array);
+  Build();
+  auto const count = [](auto const& self, BaseObject* first) -> Int32 {
+    Int32 meshes = 0;
+    for (BaseObject* object = first; object; object = object->GetNext())
+      meshes += (object->GetType() == Opolygon) + self(self, object->GetCache()) + self(self, object->GetDown());
+    return meshes;
+  };
+  EXPECT_EQ(count(count, array->GetCache()), 3) << "the cubes";
+  EXPECT_EQ(count(count, outside->GetCache()), 3);
+}
+
   document->InsertObject(spline, nullptr, nullptr);
   spline->EditPoints()[1] = {100, 0, 0};
   spline->EditTangents()[0].right = {0, 50, 0};

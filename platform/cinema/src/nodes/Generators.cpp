@@ -106,13 +106,28 @@ BaseObject* GetTarget(BaseObject* instance) {
   return instance->GetDataInstance()->GetObjectLink(instanceTargetId, instance->GetDocument());
 }
 
-// Whether showing `object` would show `instance` again, also through other instances.
-Bool Shows(BaseObject* object, BaseObject* instance, std::unordered_set<BaseObject*>& seen) {
+using ObjectSet = std::unordered_set<BaseObject*>;
+
+// The instance and all that it lies in. What an instance around it shows belongs to that, too: the caches there hold
+// clones, whose instances still link to the originals.
+ObjectSet CollectSurroundings(BaseObject* instance) {
+  ObjectSet around;
+  for (BaseObject* object = instance; object;) {
+    around.insert(object);
+    Bool const isInCache = !object->GetUp();
+    object = isInCache ? object->GetCacheParent() : object->GetUp();
+    if (isInCache && object && object->GetType() == Oinstance) around.insert(GetTarget(object));
+  }
+  return around;
+}
+
+// Whether showing `object` would show one of `others`, also through other instances.
+Bool Shows(BaseObject* object, ObjectSet const& others, ObjectSet& seen) {
   if (!object || !seen.insert(object).second) return false;
-  if (object == instance) return true;
-  if (object->GetType() == Oinstance && Shows(GetTarget(object), instance, seen)) return true;
+  if (others.contains(object)) return true;
+  if (object->GetType() == Oinstance && Shows(GetTarget(object), others, seen)) return true;
   for (BaseObject* child = object->GetDown(); child; child = child->GetNext())
-    if (Shows(child, instance, seen)) return true;
+    if (Shows(child, others, seen)) return true;
   return false;
 }
 
@@ -125,8 +140,8 @@ class InstanceData : public ObjectData {
                          target->CountChangesBelow() + target->GetHDirty(HDirty::ObjectTree);
     if (object->GetCache() && !object->IsDirty(Dirty::Data | Dirty::Cache) && target == mTarget && state == mState)
       return object->GetCache();
-    std::unordered_set<BaseObject*> seen;
-    if (Shows(target, object, seen)) return nullptr;
+    ObjectSet seen;
+    if (Shows(target, CollectSurroundings(object), seen)) return nullptr;
 
     BaseObject* copy = target->GetClone(COPYFLAGS::NoAnimation);
     if (!copy) return nullptr;
