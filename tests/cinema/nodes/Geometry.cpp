@@ -53,7 +53,7 @@ TEST_F(GeometryTest, PrimitivesAreClosedAndFaceOutward) {
       {NodeType::Plane, 121, 100, 1.6e5, 0},
       {NodeType::Disc, 37, 36, disc * 1e4, 0},
       {NodeType::Cylinder, 74, 108, 2 * ring * 50 * 200 + 2 * disc * 2500, disc * 2500 * 200},
-      {Osphere, 266, 288, 0, 0},
+      {Osphere, 1106, 1152, 0, 0},
       {NodeType::Torus, 36 * 18, 36 * 18, 0, 0},
       {NodeType::Cone, 74, 72, 0, disc * 1e4 * 200 / 3},
   };
@@ -74,6 +74,21 @@ TEST_F(GeometryTest, PrimitivesAreClosedAndFaceOutward) {
     Bool const isClosed = c.type != NodeType::Plane && c.type != NodeType::Disc;
     EXPECT_EQ(volume > 1, isClosed) << c.type;
     EXPECT_TRUE(mesh->GetTag(NodeType::PhongTag) && mesh->GetTag(NodeType::UvwTag)) << c.type;
+  }
+}
+
+// Renderers show the mesh of an exact sphere.
+TEST_F(GeometryTest, AnExactSphereHasARoundOutline) {
+  BaseObject* sphere = Add(Osphere);
+  sphere->SetParameter(1113, true);
+  Build();
+  auto const& mesh = static_cast<PolygonObject&>(*sphere->GetCache());
+  constexpr Float radiusInPixels = 750;
+  for (Int32 i = 0; i < mesh.GetPolygonCount(); ++i) {
+    PolygonCorners const& q = mesh.GetPolygons()[i];
+    Vector const* p = mesh.GetPoints();
+    for (Vector const& middle : {(p[q.a] + p[q.b]) / 2, (p[q.b] + p[q.c]) / 2})
+      ASSERT_LT((1 - middle.GetLength() / 100) * radiusInPixels, 0.11);
   }
 }
 

@@ -12,7 +12,7 @@
 namespace {
 using namespace Table;
 using std::numbers::pi;
-constexpr Int32 axisId = 1300;
+constexpr Int32 axisId = 1300, exactId = 1113;
 
 struct PrimitiveMesh {
   std::vector<Vector> points;
@@ -108,9 +108,11 @@ PrimitiveMesh MakeDisc(BaseContainer const& data) {
   return mesh;
 }
 
-// Rows from the upper pole down; u = 0.5 looks along -z, as the spherical projection has it.
+// Rows from the upper pole down; u = 0.5 looks along -z, as the spherical projection has it. Renderers show the mesh
+// for an exact sphere, too: it is so fine that its outline is round in any picture.
 PrimitiveMesh MakeSphere(BaseContainer const& data) {
-  constexpr Int32 rows = 12, segments = 24, upperHalf = 5;
+  constexpr Int32 upperHalf = 5;
+  Int32 const rows = data.GetBool(exactId) ? 96 : 24, segments = 2 * rows;
   Float const radius = data.GetFloat(1110, 100);
   Bool const half = data.GetInt32(1112) == upperHalf;
   Int32 const rings = half ? rows / 2 : rows - 1;
@@ -125,8 +127,8 @@ PrimitiveMesh MakeSphere(BaseContainer const& data) {
   Int32 const lowerPole = Int32(mesh.points.size());
   if (!half) mesh.points.push_back({0, -radius, 0});
 
-  auto const point = [](Int32 row, Int32 k) { return 1 + (row - 1) * segments + k % segments; };
-  auto const uvw = [](Int32 row, Float k) { return Vector(k / segments, Float(row) / rows, 0); };
+  auto const point = [=](Int32 row, Int32 k) { return 1 + (row - 1) * segments + k % segments; };
+  auto const uvw = [=](Int32 row, Float k) { return Vector(k / segments, Float(row) / rows, 0); };
   for (Int32 k = 0; k < segments; ++k)
     mesh.Add({0, point(1, k + 1), point(1, k), point(1, k)}, {uvw(0, k + 0.5), uvw(1, k + 1), uvw(1, k), uvw(1, k)});
   for (Int32 row = 1; row < rings; ++row)
@@ -208,7 +210,7 @@ constexpr Parameter cubeParameters[] = {V(1100, 200, 200, 200, "Size"), axis};
 constexpr Parameter planeParameters[] = {R(1230, 400, "Width"), R(1231, 400, "Height"), axis};
 constexpr Parameter discParameters[] = {R(1161, 100, "Radius"), axis};
 constexpr Parameter sphereParameters[] = {R(1110, 100, "Radius"), I(1112, 0, "Type", "Standard|5=Hemisphere"),
-                                          B(1113, false, "Render Perfect"), axis};
+                                          B(exactId, false, "Render Perfect"), axis};
 constexpr Parameter cylinderParameters[] = {R(5000, 50, "Radius"), R(5005, 200, "Height"), axis};
 constexpr Parameter coneParameters[] = {R(990001, 0, "Top Radius"), R(990002, 100, "Bottom Radius"),
                                         R(990003, 200, "Height"), axis};
@@ -232,8 +234,8 @@ template<PrimitiveMesh (*make)(BaseContainer const&), auto const& shape> class P
       if (pool) pool->Keep(object->GetType(), std::move(values), *mesh);
     }
     mesh->SetName(object->GetName());
-    // An exact sphere is rendered as such; its mesh only marks the place.
-    if (object->GetType() == Osphere && data.GetBool(1113)) mesh->SetBits(NodeBit::Control);
+    // An exact sphere is itself what renderers list; its mesh only gives the shape.
+    if (object->GetType() == Osphere && data.GetBool(exactId)) mesh->SetBits(NodeBit::Control);
     return mesh;
   }
 };
