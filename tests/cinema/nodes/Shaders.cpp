@@ -69,6 +69,14 @@ TEST_F(ShaderTest, InputsAreCombined) {
   ExpectNear(Sample(Prepare(mapping + grey)), {0.5, 0.5, 0.5});
 }
 
+// With slots for all of them, looking for the one that is shown would take minutes.
+TEST_F(ShaderTest, AVariationLooksThroughThePossibleSlotsOnly) {
+  std::string const variation =
+      R"({ "type": 1033825, "params": { "11050": 2147483647, "2940": { "link": "red" } } }, )";
+  ExpectNear(Sample(Prepare(variation + red)), {1, 0, 0});
+  ExpectNear(Sample(Prepare(R"({ "type": 1033825, "params": { "11050": 2147483647 } })")), {0, 0, 0});
+}
+
 TEST_F(ShaderTest, ACircleOfLinksIsRefused) {
   Prepare(R"({ "id": "a", "type": 1011128, "params": { "1001": { "link": "b" } } },
              { "id": "b", "type": 1011128, "params": { "1001": { "link": "a" } } })",

@@ -210,10 +210,13 @@ class VertexMapData : public InputShaderData {
 // Shows the first of its shaders that is on; its button makes room for one more.
 class VariationData : public InputShaderData {
   static constexpr Int32 slotsId = 11050, firstShaderId = 1050, firstSwitchId = 9050, addButtonId = 2002;
+  static constexpr Int32 maximumSlots = slotsId - firstSwitchId;  // more would have no ids for their switches
+
+  static Int32 CountSlots(BaseContainer const& data) { return std::clamp(data.GetInt32(slotsId), 0, maximumSlots); }
 
   void Prepare(BaseShader& shader, BaseContainer const& data, InitRenderStruct const& render, Int32& result) override {
     mShown = nullptr;
-    for (Int32 i = 0; i < data.GetInt32(slotsId) && !mShown; ++i)
+    for (Int32 i = 0, slots = CountSlots(data); i < slots && !mShown; ++i)
       if (data.GetBool(firstSwitchId + i, true)) mShown = mInputs.Prepare(&shader, firstShaderId + i, render, result);
   }
   Vector Output(BaseShader*, ChannelData* point) override { return SampleOr(mShown, point, {}); }
@@ -221,7 +224,8 @@ class VariationData : public InputShaderData {
     if (type != NodeMessage::Command || !data || static_cast<DescriptionCommand*>(data)->id[0].id != addButtonId)
       return true;
     BaseContainer& parameters = *static_cast<BaseList2D*>(node)->GetDataInstance();
-    Int32 const slots = parameters.GetInt32(slotsId);
+    Int32 const slots = CountSlots(parameters);
+    if (slots == maximumSlots) return true;
     parameters.SetLink(firstShaderId + slots, nullptr);
     parameters.SetInt32(firstSwitchId + slots, 1);
     parameters.SetInt32(slotsId, slots + 1);
