@@ -173,21 +173,6 @@ TEST_F(GeometryTest, InstancesFollowTheirTargetAndNeverThemselves) {
   EXPECT_FALSE(second->GetCache());
 }
 
-TEST_F(GeometryTest, DeformersMoveACopy) {
-  BaseObject* cube = Add(Ocube);
-  BaseObject* deformer = Add(NodeType::Deformer, cube);
-  deformer->GetDataInstance()->SetVector(990001, {0, 50, 0});
-  Build();
-  auto* deformed = static_cast<PolygonObject*>(cube->GetDeformCache());
-  ASSERT_TRUE(deformed);
-  EXPECT_EQ(deformed->GetPoints()[0].y, -50);
-  EXPECT_EQ(static_cast<PolygonObject*>(cube->GetCache())->GetPoints()[0].y, -100);
-  Build();
-  EXPECT_EQ(cube->GetDeformCache(), deformed);
-}
-
-TEST_F(GeometryTest, SplinesRunThroughTheirPoints) {
-  SplineObject* spline = SplineObject::Alloc(2, 4);
 // The array shows clones of the instance, which still link to the array itself.
 TEST_F(GeometryTest, InstancesOfTheGeneratorAroundThemShowNothing) {
   BaseObject *array = Add(Oarray), *other = Add(Oarray), *outside = Add(Oinstance);
@@ -206,6 +191,21 @@ TEST_F(GeometryTest, InstancesOfTheGeneratorAroundThemShowNothing) {
   EXPECT_EQ(count(count, outside->GetCache()), 3);
 }
 
+TEST_F(GeometryTest, DeformersMoveACopy) {
+  BaseObject* cube = Add(Ocube);
+  BaseObject* deformer = Add(NodeType::Deformer, cube);
+  deformer->GetDataInstance()->SetVector(990001, {0, 50, 0});
+  Build();
+  auto* deformed = static_cast<PolygonObject*>(cube->GetDeformCache());
+  ASSERT_TRUE(deformed);
+  EXPECT_EQ(deformed->GetPoints()[0].y, -50);
+  EXPECT_EQ(static_cast<PolygonObject*>(cube->GetCache())->GetPoints()[0].y, -100);
+  Build();
+  EXPECT_EQ(cube->GetDeformCache(), deformed);
+}
+
+TEST_F(GeometryTest, SplinesRunThroughTheirPoints) {
+  SplineObject* spline = SplineObject::Alloc(2, 4);
   document->InsertObject(spline, nullptr, nullptr);
   spline->EditPoints()[1] = {100, 0, 0};
   spline->EditTangents()[0].right = {0, 50, 0};
