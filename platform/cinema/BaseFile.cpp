@@ -247,25 +247,29 @@ Bool ReadWholeFile(Filename const& name, std::vector<UChar>& bytes) {
   return true;
 }
 
-Bool CanWriteFile(Filename const& name) {
+Bool IsWrittenInPlace(Filename const& name) {
   std::string const path = name.GetString().ToUtf8();
-  if (name.mMemory || IsInMemory(path)) return true;
+  if (IsWrittenInPlace(name)) {
+    BaseFile plain;
+    return plain.Open(name, FILEOPEN::Write) && plain.WriteBytes(bytes, count) && plain.Close();
+  }
+  FileReplacement file;
+  return file.Open(name) && file.Write(bytes, count) && file.Commit();
+}
+
+Bool FileReplacement::Open(Filename const& name) {
+  Discard();
   std::error_code error;
-  fs::path const target = fs::weakly_canonical(path, error);
-  if (path.empty() || target.empty() || fs::is_directory(target, error)) return false;
-  Bool const device = fs::exists(target, error) && !fs::is_regular_file(target, error);
-  return ::access(device ? target.c_str() : target.parent_path().c_str(), W_OK) == 0;
+  fs::file_status const status = fs::status(path, error);
+  return name.mMemory || IsInMemory(path) ||
+         (fs::exists(status) && !fs::is_regular_file(status) && !fs::is_directory(status));
 }
 
 Bool WriteWholeFile(Filename const& name, void const* bytes, Int64 count) {
   std::string const path = name.GetString().ToUtf8();
   std::error_code error;
-  fs::path target = fs::weakly_canonical(path, error);  // behind links, which stay
-  Bool const exists = !error && fs::exists(target, error);
-  BaseFile plain;
-  if (!name.IsSet()) return false;
-  if (name.mMemory || IsInMemory(path) || (exists && !fs::is_regular_file(target, error)))
-    return plain.Open(name, FILEOPEN::Write) && plain.WriteBytes(bytes, count) && plain.Close();
+  fs::path const target = fs::weakly_canonical(path, error);  // behind links, which stay
+  if (path.empty() || target.empty() || fs::is_directory(target, error)) return false;
 
   if (target.empty()) return false;
   static std::atomic<UInt32> sFiles{0};

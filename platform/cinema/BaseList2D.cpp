@@ -32,22 +32,19 @@ BaseList2D* NodeCore::Make(NodeTypeInfo const& info) {
   // the class is that of the type or the nearest family above it
   NodeTypeInfo const* maker = &info;
   while (maker && !maker->create) maker = maker->base == maker->type ? nullptr : FindNodeType(maker->base);
-  BaseList2D* node = maker ? maker->create() : new BaseList2D;
+  Owned node(maker ? maker->create() : new BaseList2D);
   if (!node) return nullptr;
   node->mInfo = &info;
   NodeTypeInfo const* const family = info.base == info.type ? nullptr : FindNodeType(info.base);
   if (family && family->defaults) node->mContainer = *family->defaults;
   if (info.defaults) node->mContainer.Merge(*info.defaults);
-  if (!info.alloc) return node;
+  if (!info.alloc) return node.release();
 
   node->mData = info.alloc();
-  if (node->mData) {
-    node->mData->mNode = node;
-    if (node->mData->Init(node)) return node;
-  }
-  BaseList2D::Free(node);
-  return nullptr;
-}
+  if (!node->mData) return nullptr;
+  node->mData->mNode = node.get();
+  return node->mData->Init(node.get()) ? node.release() : nullptr;
+} catch (std::bad_alloc const&) { return nullptr; }
 
 // Walks the tree while it stands, since node data may take nodes out of it in their Free; no depth is too deep.
 void BaseList2D::FreeNode(BaseList2D* root) {
@@ -113,8 +110,13 @@ BaseList2D::Extras& NodeCore::MakeExtras(BaseList2D& node) {
   return *node.mExtras;
 }
 
-BaseList2D* NodeCore::GetLayer(BaseList2D const& node) {
-  return node.mExtras ? node.mExtras->layer.GetLink(node.GetDocument()) : nullptr;
+// By marker, so that a node carried into a copy of its document stands on that copy's layer.
+BaseList2D* NodeCore::GetLayer(BaseList2D const& node, BaseDocument const* document) {
+  if (!node.mExtras || node.mExtras->layer == GeMarker()) return nullptr;
+  if (!document) document = node.GetDocument();
+  BaseList2D* layer = document ? document->GetFirstLayer() : nullptr;
+  while (layer && !(layer->mMarker == node.mExtras->layer)) layer = layer->GetNext();
+  return layer;
 }
 
 void BaseList2D::SetLayer(BaseList2D* layer) {

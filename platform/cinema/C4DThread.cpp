@@ -80,10 +80,13 @@ Bool C4DThread::Start(Int32 mode, Int32 priority) {
   state.breakWanted = false;
   state.JoinFinished(guard);
 
-  // An exception that leaves Main must end the process and say so, which is what noexcept does.
+  // Without memory the thread ends and the process goes on. Any other exception that leaves Main must end the process
+  // and say so, which is what noexcept does.
   auto run = [this, &state]() noexcept {
     BaseThread* const outer = std::exchange(tCurrentThread, this);
-    Main();
+    try {
+      Main();
+    } catch (std::bad_alloc const&) { GePrint("There was not enough memory to go on."); }
     tCurrentThread = outer;
     std::lock_guard finish(state.lock);
     state.running = false;
@@ -105,7 +108,7 @@ Bool C4DThread::Start(Int32 mode, Int32 priority) {
       if (Int32 const nice = NiceValue(priority)) setpriority(PRIO_PROCESS, id_t(gettid()), nice);
       run();
     });
-  } catch (std::system_error const&) {
+  } catch (std::exception const&) {  // no more threads, or no memory for one
     state.running = false;
     state.ended.notify_all();
     return false;

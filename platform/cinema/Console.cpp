@@ -26,6 +26,9 @@ void GePrint(String const& text) {
   gConsole.push_back(text);
   if (gConsole.size() > KeptLines) gConsole.pop_front();
 }
+} catch (std::bad_alloc const&) {
+  // Who prints because memory ran out must get to its end.
+  std::fputs("There was not enough memory for a message.\n", stdout);
 
 // For developers: what it says mostly stands on the console too.
 void GeDebugOut(String const& text) {

@@ -113,3 +113,6 @@ Bool BaseDocument::ExecutePasses(BaseThread* thread, Bool animation, Bool expres
 }
 
 void BaseDocument::SetInteraction(EXECUTIONFLAGS flags) { mInteraction = flags; }
+} catch (std::bad_alloc const&) {
+  GePrint("There is not enough memory to bring \"" + GetDocumentName().GetString() + "\" up to date.");
+  return false;

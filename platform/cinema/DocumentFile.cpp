@@ -8,6 +8,7 @@
 #include "cinema/Console.h"
 #include "cinema/HyperFile.h"
 #include "cinema/Json.h"
+#include "cinema/Memory.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/src/DocumentEvents.h"
 #include "cinema/src/DocumentJson.h"
@@ -35,8 +36,20 @@ BaseDocument* ReadText(char const* text, Int64 size, String& error) {
   return ParseJson(text, size, source, &error) ? ReadJsonDocument(source, error) : nullptr;
 }
 
-// Without the messages that follow.
-BaseDocument* ReadDocument(Filename const& name, SCENEFILTER filter, String& error) {
+// A document that memory ran out for is not taken: it may lack something, and is not damaged either.
+template<class Read> BaseDocument* ReadWhole(Read const& read, String& error) {
+  MemoryWatch memory;
+  BaseDocument* document = nullptr;
+  try {
+    document = read();
+  } catch (std::bad_alloc const&) {}
+  if (!memory.HasFailed()) return document;
+  BaseList2D::Free(document);
+  error = "There is not enough memory for the document.";
+  return nullptr;
+}
+
+BaseDocument* ReadFile(Filename const& name, SCENEFILTER filter, String& error) {
   std::vector<UChar> bytes;
   if (!ReadWholeFile(name, bytes)) {
     error = "The file \"" + name.GetString() + "\" cannot be read.";
@@ -54,12 +67,21 @@ BaseDocument* ReadDocument(Filename const& name, SCENEFILTER filter, String& err
   return document;
 }
 
+// Without the messages that follow.
+BaseDocument* ReadDocument(Filename const& name, SCENEFILTER filter, String& error) {
+  return ReadWhole([&] { return ReadFile(name, filter, error); }, error);
+}
+
 constexpr SCENEFILTER contentBits = SCENEFILTER::Objects | SCENEFILTER::Materials;
 
 Bool WriteBinary(BaseDocument& document, Filename const& name) {
+  MemoryWatch memory;
   AutoAlloc<HyperFile> file;
-  if (file->Open(binaryDocumentIdent, name, FILEOPEN::Write) && WriteBinaryDocument(document, *file))
-    return file->Close();
+  Bool written = false;
+  try {
+    written = file->Open(binaryDocumentIdent, name, FILEOPEN::Write) && WriteBinaryDocument(document, *file);
+  } catch (std::bad_alloc const&) {}
+  if (written && !memory.HasFailed()) return file->Close();
   file->Discard();
   return false;
 }
@@ -81,7 +103,8 @@ Bool WriteThroughPlugin(BaseDocument& document, Filename const& name, Int32 flag
 
 BaseDocument* ParseDocument(char const* json, String* error) {
   String text;
-  BaseDocument* document = json ? ReadText(json, Int64(std::strlen(json)), text) : nullptr;
+  auto const read = [&] { return json ? ReadText(json, Int64(std::strlen(json)), {}, text) : nullptr; };
+  BaseDocument* document = ReadWhole(read, text);
   if (document) SendDocumentEventToAll(*document, DocumentEvent::Loaded);
   if (error) *error = text;
   return document;
@@ -112,21 +135,23 @@ Bool MergeDocument(BaseDocument* into, Filename const& name, SCENEFILTER filter,
   return true;
 }
 
+// False also when memory ran out: the file would lack something.
+static Bool WriteDocument(BaseDocument& document, Filename const& name, Int32 flags, Int32 format) try {
+  if (format == binaryFormat) return WriteBinary(document, name);
+  if (format != jsonFormat) return WriteThroughPlugin(document, name, flags, format);
+  MemoryWatch memory;
+  std::string const text = WriteJson(WriteJsonDocument(document));
+  return !memory.HasFailed() && WriteWholeFile(name, text.data(), Int64(text.size()));
+} catch (std::bad_alloc const&) { return false; }
+
 Bool SaveDocument(BaseDocument* document, Filename const& name, Int32 flags, Int32 format) {
   if (!document || !name.IsSet()) return false;
   SendDocumentEvent(*document, DocumentEvent::BeforeSave);
-  Bool done = false;
-  if (format == binaryFormat) {
-    done = WriteBinary(*document, name);
-  } else if (format == jsonFormat) {
-    std::string const text = WriteJson(WriteJsonDocument(*document));
-    done = WriteWholeFile(name, text.data(), Int64(text.size()));
-  } else {
-    done = WriteThroughPlugin(*document, name, flags, format);
-  }
-  if (!done) {
-    GePrint("The document could not be saved as \"" + name.GetString() +
-            "\". A former file of that name is unchanged.");
+  MemoryWatch memory;
+  if (!WriteDocument(*document, name, flags, format)) {
+    String const reason = memory.HasFailed() ? " for lack of memory" : "";
+    GePrint("The document could not be saved as \"" + name.GetString() + "\"" + reason +
+            ". A former file of that name is unchanged.");
     return false;
   }
   if (name == document->GetDocumentPath() + document->GetDocumentName()) document->ClearChanged();

@@ -29,8 +29,7 @@ class Filename {
  private:
   friend class BaseFile;
   friend class HyperFile;
-  friend Bool CanWriteFile(Filename const&);
-  friend Bool WriteWholeFile(Filename const&, void const*, Int64);
+  friend Bool IsWrittenInPlace(Filename const&);
   // stands for a file on disk
   struct Memory {
     void const* data = nullptr;

@@ -64,7 +64,7 @@ Bool HyperFile::Open(Int32 ident, Filename const& name, FILEOPEN mode) {
   UChar const head[] = {UChar(ident >> 24), UChar(ident >> 16), UChar(ident >> 8), UChar(ident)};
 
   if (mode != FILEOPEN::Read) {
-    if (!CanWriteFile(name)) {
+    if (!IsWrittenInPlace(name) && !mDisk.Open(name)) {
       mError = FILEERROR::Open;
       return false;
     }
@@ -100,8 +100,12 @@ Bool HyperFile::Open(Int32 ident, Filename const& name, FILEOPEN mode) {
 
 Bool HyperFile::Close() {
   Mode const mode = std::exchange(mMode, Mode::Closed);
-  if (mode == Mode::Writing && mError == FILEERROR::None && !WriteWholeFile(mName, mBytes.GetData(), mBytes.GetSize()))
-    mError = FILEERROR::Write;
+  if (mode == Mode::Writing && mError == FILEERROR::None) {
+    Bool const written = mDisk.IsOpen() ? mDisk.Write(mBytes.GetData(), mBytes.GetSize()) && mDisk.Commit()
+                                        : WriteWholeFile(mName, mBytes.GetData(), mBytes.GetSize());
+    if (!written) mError = FILEERROR::Write;
+  }
+  mDisk.Discard();
   mBytes = {};
   mFile = {};
   mData = nullptr;
@@ -119,7 +123,21 @@ FILEERROR HyperFile::GetError() const { return mError; }
 // --- writing ---
 
 void HyperFile::Put(void const* bytes, Int64 count) {
-  if (!mBytes.Append(bytes, count)) mError = FILEERROR::Memory;  // Close then writes nothing
+  if (mError != FILEERROR::None) return;
+  if (!mDisk.IsOpen() || mBytes.GetSize() + count <= kPieceSize) {
+    if (!mBytes.Append(bytes, count)) mError = FILEERROR::Memory;
+    return;
+  }
+  if (!mDisk.Write(mBytes.GetData(), mBytes.GetSize()) || !mDisk.Write(bytes, count)) mError = FILEERROR::Write;
+  mBytes.Resize(0);
+}
+
+void HyperFile::ChangePut(Int64 position, void const* bytes, Int64 count) {
+  if (mError != FILEERROR::None) return;
+  if (position >= mDisk.GetSize())
+    std::memcpy(mBytes.GetData() + position - mDisk.GetSize(), bytes, std::size_t(count));
+  else if (!mDisk.Change(position, bytes, count))
+    mError = FILEERROR::Write;
 }
 
 template<class T> Bool HyperFile::WritePlain(Kind kind, T const& value) {

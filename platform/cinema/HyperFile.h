@@ -57,8 +57,30 @@ class MemoryFileStruct {
   ByteBuffer mBytes;
 };
 
+// The next content of a file on disk. It is written beside the file and takes its place in Commit; otherwise the former
+// file stays as it was, and nothing is left beside it.
+class FileReplacement {
+ public:
+  FileReplacement() = default;
+  FileReplacement(FileReplacement const&) = delete;
+  ~FileReplacement() { Discard(); }
+  Bool Open(Filename const&);
+  Bool IsOpen() const { return mFile >= 0; }
+  Int64 GetSize() const { return mSize; }                 // of what was written
+  Bool Write(void const* bytes, Int64 count);             // at the end
+  Bool Change(Int64 position, void const*, Int64 count);  // of what was written
+  Bool Commit();
+  void Discard();
+
+ private:
+  std::string mTarget, mFresh;
+  Int64 mSize = 0;
+  int mFile = -1;
+};
+
 // A sequence of typed values. Reading another kind than comes next, or past the end, gives false and moves nothing.
-// What is written reaches the disk in Close, whole or not at all: a failure leaves the former file as it was.
+// What is written takes the file's place in Close, whole or not at all: a failure leaves the former file as it was.
+// Writing to disk needs hardly any memory, so that a document can be saved when there is none left.
 class HyperFile {
  public:
   ~HyperFile();
@@ -118,7 +140,8 @@ class HyperFile {
   Mode mMode = Mode::Closed;
   FILEERROR mError = FILEERROR::None;
   Filename mName;
-  ByteBuffer mBytes;         // all that was written
+  FileReplacement mDisk;     // what was written, if it goes to a file on disk
+  ByteBuffer mBytes;         // the rest of it
   std::vector<UChar> mFile;  // all of a file that is read
   UChar const* mData = nullptr;
   Int64 mSize = 0, mPosition = 0;
@@ -160,6 +183,6 @@ class BaseFile {
 Bool RemoveMemoryFile(Filename const&);  // "mfs://"; false when there is none
 // Whole files, from and to wherever the name points.
 Bool ReadWholeFile(Filename const&, std::vector<UChar>& bytes);
-Bool CanWriteFile(Filename const&);  // as far as can be told beforehand
+Bool IsWrittenInPlace(Filename const&);  // in memory, a device or a pipe: no other content can take its place
 // Writes beside the file and renames: a failure leaves the former file as it was.
 Bool WriteWholeFile(Filename const&, void const* bytes, Int64 count);

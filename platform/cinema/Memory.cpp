@@ -29,6 +29,35 @@ void CountBytes(Int64 change) {
 // Failures that a test asked for. The flag keeps the lock out of the way of everyone else.
 struct PlannedFailures {
   std::atomic<Bool> pending{false};
+// Allocations that failed.
+std::atomic<Int64> gFailureCount{0};
+thread_local Int64 tFailureCount = 0;
+
+void CountFailure() {
+  ++gFailureCount;
+  ++tFailureCount;
+}
+
+// Called by every `new` that finds no memory, in all libraries of the process.
+[[noreturn]] void RefuseMemory() {
+  CountFailure();
+  throw std::bad_alloc();
+}
+[[maybe_unused]] std::new_handler const gFormerHandler = std::set_new_handler(RefuseMemory);
+
+std::atomic<Int64> gFreeMemoryForTests{-1};
+
+// In bytes, as the system estimates it; needs no memory itself.
+Int64 ReadFreeMemory() {
+  char text[512] = {};
+  int const file = open("/proc/meminfo", O_RDONLY | O_CLOEXEC);
+  if (file < 0) return INT64_MAX;
+  ssize_t const size = read(file, text, sizeof text - 1);
+  close(file);
+  char const* const value = size > 0 ? std::strstr(text, "MemAvailable:") : nullptr;
+  return value ? std::atoll(value + std::strlen("MemAvailable:")) * 1024 : INT64_MAX;
+}
+
   std::mutex lock;
   Int64 skip = 0, count = 0;
 
@@ -113,3 +142,26 @@ void HostFailAllocation(Int32 skip, Int32 count) {
 BaseData::~BaseData() = default;
 void* BaseData::operator new(std::size_t bytes) noexcept { return HostAllocClear(Int64(bytes)); }
 void BaseData::operator delete(void* block) { HostFree(block); }
+MemoryWatch::MemoryWatch(Scope scope)
+    : mScope(scope), mFormerCount(scope == ThisThread ? tFailureCount : gFailureCount.load()) {}
+
+Bool MemoryWatch::HasFailed() const {
+  return (mScope == ThisThread ? tFailureCount : gFailureCount.load()) != mFormerCount;
+}
+
+Bool IsMemoryShort() {
+  constexpr Int64 Reserve = Int64(512) << 20;
+  constexpr UInt32 NodesPerLook = 4096;  // some 10 MB
+  thread_local UInt32 nodes = 0;
+  Int64 free = gFreeMemoryForTests.load(std::memory_order_relaxed);
+  if (free < 0) {
+    if (++nodes % NodesPerLook != 0) return false;
+    free = ReadFreeMemory();
+  }
+  if (free >= Reserve) return false;
+  CountFailure();
+  return true;
+}
+
+void HostSetFreeMemory(Int64 bytes) { gFreeMemoryForTests = bytes; }
+

@@ -30,23 +30,18 @@ class Block {
  public:
   ~Block() { HostFree(mData); }
   Bool Write(BaseList2D& node) {
-    MemoryFileStruct* memory = MemoryFileStruct::Alloc();
-    HyperFile* file = HyperFile::Alloc();
+    AutoAlloc<MemoryFileStruct> memory;
+    AutoAlloc<HyperFile> file;
     Filename name;
     name.SetMemoryWrite(memory);
-    Bool done = file->Open(blockIdent, name, FILEOPEN::Write) && node.GetNodeData()->Write(&node, file);
-    done = file->Close() && done && memory->Detach(mData, mSize);
-    HyperFile::Free(file);
-    MemoryFileStruct::Free(memory);
-    return done;
+    Bool const done = file->Open(blockIdent, name, FILEOPEN::Write) && node.GetNodeData()->Write(&node, file);
+    return file->Close() && done && memory->Detach(mData, mSize);
   }
   Bool Read(BaseList2D& node, Int32 level) const {
     Filename name;
     name.SetMemoryRead(mData, mSize);
-    HyperFile* file = HyperFile::Alloc();
-    Bool const done = file->Open(blockIdent, name, FILEOPEN::Read) && node.GetNodeData()->Read(&node, file, level);
-    HyperFile::Free(file);
-    return done;
+    AutoAlloc<HyperFile> file;
+    return file->Open(blockIdent, name, FILEOPEN::Read) && node.GetNodeData()->Read(&node, file, level);
   }
   Bool Store(HyperFile& file) const { return file.WriteMemory(mData, mSize); }
   Bool Load(HyperFile& file) { return file.ReadMemory(&mData, &mSize); }
@@ -357,11 +352,9 @@ BaseDocument* ReadBinaryDocument(HyperFile& file, String& error) {
     error = "The document was written by another version of the program.";
     return nullptr;
   }
-  auto* document = static_cast<BaseDocument*>(BaseList2D::Alloc(NodeType::Document));
-  if (!document) {
-    error = "There is not enough memory for the document.";
-    return nullptr;
-  }
+  NodeCore::Owned owner(BaseList2D::Alloc(NodeType::Document));
+  auto* const document = static_cast<BaseDocument*>(owner.get());
+  if (!document) return nullptr;
   document->AddMissingView();
   constexpr Int32 nothing = -1;  // a document has lists, no children
   if (!NodeReader(file).Read(*document, nothing)) {
@@ -370,7 +363,7 @@ BaseDocument* ReadBinaryDocument(HyperFile& file, String& error) {
     return nullptr;
   }
   document->AddMissingHooks();
-  return document;
+  return static_cast<BaseDocument*>(owner.release());
 }
 
 // The document's own part; path and name belong to the file.

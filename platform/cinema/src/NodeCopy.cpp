@@ -1,6 +1,7 @@
 // Copies of nodes. What a copy shares with its source and what is its own: see COPYFLAGS and GeMarker.
 #include <algorithm>
 
+#include "cinema/Memory.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/src/NodeCore.h"
 #include "cinema/src/NodeExtras.h"
@@ -48,18 +49,15 @@ COPYFLAGS ForBranches(COPYFLAGS flags) { return flags & ~COPYFLAGS::NoChildren; 
 C4DAtom* C4DAtom::GetClone(COPYFLAGS flags, AliasTrans* translation) const {
   CopyRun run(*this, flags, translation);
   if (!AsNode()) {
-    auto* head = GeListHead::Alloc();
-    if (head &&
-        !NodeCore::CopyChildren(static_cast<GeListHead const&>(*this), *head, ForBranches(flags), run.GetTranslation()))
-      GeListHead::Free(head);
-    return head;
+    AutoAlloc<GeListHead> head;
+    auto const& source = static_cast<GeListHead const&>(*this);
+    return NodeCore::CopyChildren(source, *head, ForBranches(flags), run.GetTranslation()) ? head.Release() : nullptr;
   }
 
-  BaseList2D* copy = NodeCore::CopyNode(*AsNode(), flags, run.GetTranslation());
-  if (!copy || Has(flags, COPYFLAGS::NoChildren)) return copy;
-  if (!NodeCore::CopyChildren(*AsNode(), *copy, flags, run.GetTranslation())) BaseList2D::Free(copy);
-  return copy;
-}
+  NodeCore::Owned copy(NodeCore::CopyNode(*AsNode(), flags, run.GetTranslation()));
+  if (!copy || Has(flags, COPYFLAGS::NoChildren)) return copy.release();
+  return NodeCore::CopyChildren(*AsNode(), *copy, flags, run.GetTranslation()) ? copy.release() : nullptr;
+} catch (std::bad_alloc const&) { return nullptr; }
 
 Bool C4DAtom::CopyTo(C4DAtom* dest, COPYFLAGS flags, AliasTrans* translation) const {
   if (!dest || dest->GetType() != GetType() || !dest->AsNode() != !AsNode()) return false;
@@ -71,14 +69,11 @@ Bool C4DAtom::CopyTo(C4DAtom* dest, COPYFLAGS flags, AliasTrans* translation) co
   if (!AsNode()) return NodeCore::CopyChildren(source, target, ForBranches(flags), links);
   if (!NodeCore::CopyState(*AsNode(), *dest->AsNode(), flags, links)) return false;
   return Has(flags, COPYFLAGS::NoChildren) || NodeCore::CopyChildren(source, target, flags, links);
-}
+} catch (std::bad_alloc const&) { return false; }
 
 BaseList2D* NodeCore::CopyNode(BaseList2D const& source, COPYFLAGS flags, AliasTrans& links, Bool branches) {
-  BaseList2D* copy;
-  if (source.mInfo)
-    copy = Make(*source.mInfo);
-  else
-    copy = new BaseList2D;
+  if (IsMemoryShort()) return nullptr;
+  Owned copy(source.mInfo ? Make(*source.mInfo) : new BaseList2D);
   if (!copy) return nullptr;
   if (CopyRun::KeepsMarkers() && source.GetType() != NodeType::Document) copy->mMarker = source.mMarker;
   if (!CopyState(source, *copy, flags, links, branches)) BaseList2D::Free(copy);

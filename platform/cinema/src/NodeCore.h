@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <unordered_map>
 #include <vector>
 
@@ -36,7 +37,11 @@ struct NodeCore {
                                                  {HDirty::Shaders, Shaders}};
 
   // --- making and freeing ---
-  static BaseList2D* Make(NodeTypeInfo const&);  // with defaults, after Init; null when something failed
+  struct Freeing {
+    void operator()(BaseList2D* node) const { BaseList2D::FreeNode(node); }
+  };
+  using Owned = std::unique_ptr<BaseList2D, Freeing>;  // until it is ready for its place
+  static BaseList2D* Make(NodeTypeInfo const&);        // with defaults, after Init; null when something failed
   // null when the type belongs to another family
   template<class Node> static Node* AllocAs(Int32 type, Int32 family) {
     BaseList2D* node = BaseList2D::Alloc(type);
@@ -65,7 +70,8 @@ struct NodeCore {
     node.mCounters[counter].fetch_add(1, std::memory_order_relaxed);
   }
   static void RaiseUpwards(GeListNode* from, Counter counter);
-  static void RaiseData(BaseList2D& node);  // its data changed: also told to the object of a tag, the users of a shader
+  static void RaiseData(BaseList2D& node);  // its data changed: also told to the object of a tag, the owner of a shader
+  static void RaiseShaders(BaseList2D& node);  // a shader below it, or the node itself as one, changed
 
   // --- links and identity ---
   // What links hold on to. It outlives the node; undo gives it to the copy that takes the node's place.

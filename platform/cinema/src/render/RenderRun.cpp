@@ -20,11 +20,12 @@ constexpr Int32 Width = 5008, Height = 5009, FrameRange = 5016, FirstTime = 5017
                 FrameStep = 5081;
 constexpr Int32 CurrentFrameOnly = 1;
 
-// Plug-in code may throw; the render then goes on with result 1.
+// Plug-in code may throw; the render then goes on with result 1. Run says when memory was missing.
 Int32 Guarded(const std::function<Int32()>& call) {
   try {
     return call();
   } catch (const std::exception& failure) { GePrint(String("A video post failed: ") + failure.what()); } catch (...) {
+  } catch (const std::bad_alloc&) {
     GePrint("A video post failed");
   }
   return RenderResult::Failed;
@@ -40,30 +41,35 @@ Int32 PriorityOf(const BaseVideoPost* post) {
 
 Int32 RenderRun::Run(RenderRequest request) {
   if (!request.document || !request.bitmap || request.bitmap->GetWidth() < 1) return RenderResult::Failed;
-  BaseDocument* clone = nullptr;
+  const String name = request.document->GetDocumentName().GetString();
+  const MemoryWatch memory(MemoryWatch::AllThreads);
+  const Int32 result = Guarded([&] { return RunOnCopy(request, memory); });
+  if (result == RenderResult::Failed && memory.HasFailed())
+    GePrint("There was not enough memory to render \"" + name + "\".");
+  return result;
+}
+
+Int32 RenderRun::RunOnCopy(RenderRequest& request, const MemoryWatch& memory) {
+  NodeCore::Owned copy;
   if (!Has(request.flags, RENDERFLAGS::NoDocumentClone) && !request.isPrivateCopy) {
     clone = request.document->GetClone(COPYFLAGS::Document);
     if (!clone) return RenderResult::Failed;
     request.document = clone;
   }
-
-  Int32 result = RenderResult::Failed;
-  {
-    RenderRun run(request);
-    if (run.Start()) {
-      while (run.IsRunning()) GeSleep(1);
-      run.End(true);
-      result = run.mResult;
-    }
+  RenderRun run(request, memory);
+  if (!run.Start()) {
+    GePrint("The render cannot begin: the system allows no more threads.");
+    return RenderResult::Failed;
   }
   BaseList2D::Free(clone);
   return result;
 }
 
-RenderRun::RenderRun(RenderRequest& request)
+RenderRun::RenderRun(RenderRequest& request, const MemoryWatch& memory)
     : mRequest(request),
       mDocument(request.document),
       mRenderData(request.document->GetActiveRenderData()),
+      mMemory(memory),
       mSettings(request.settings),
       mRender(*this) {
   const auto report = [this](Float progress) {
@@ -169,8 +175,11 @@ Int32 RenderRun::RenderFrame(const BaseTime& time, Int32 number) {
   mCall.fps = mDocument->GetFps();
   if (mRequest.frameStarts) mRequest.frameStarts(time);
   const BUILDFLAGS flags = mCall.externalRenderer ? BUILDFLAGS::ExternalRenderer : BUILDFLAGS(0);
-  if (!mDocument->ExecutePasses(this, true, true, true, flags)) return RenderResult::UserBreak;
+  if (!mDocument->ExecutePasses(this, true, true, true, flags))
+    return mMemory.HasFailed() ? RenderResult::Failed : RenderResult::UserBreak;
+  if (mMemory.HasFailed()) return RenderResult::Failed;
 
+  if (mMemory.HasFailed()) return RenderResult::Failed;
   const Int32 result = InPhase(RenderPhase::Frame, [this] { return RenderPicture(); });
   const Bool isNetClient = mRequest.net && !mRequest.netServer,
              isPreview = Has(mRequest.flags, RENDERFLAGS::PreviewRender);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "cinema/C4DThread.h"
+#include "cinema/Memory.h"
 #include "cinema/Render.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
@@ -36,7 +37,8 @@ class RenderRun final : public C4DThread {
 
  private:
   friend class Render;
-  explicit RenderRun(RenderRequest& request);
+  static Int32 RunOnCopy(RenderRequest& request, const MemoryWatch& memory);
+  RenderRun(RenderRequest& request, const MemoryWatch& memory);
   ~RenderRun() override;
   void Main() override;
   const char* GetThreadName() override { return "Video post"; }
@@ -54,6 +56,7 @@ class RenderRun final : public C4DThread {
   Int32 CallPost(BaseVideoPost* post, Int32 phase, Bool open);
 
   RenderRequest& mRequest;
+  const MemoryWatch& mMemory;  // a picture that memory ran out for is not saved: it may lack something
   BaseDocument* mDocument;
   RenderData* mRenderData;
   BaseContainer mSettings;
