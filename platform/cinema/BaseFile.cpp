@@ -28,13 +28,6 @@ MemoryFiles& GetMemoryFiles() {
 
 Bool IsInMemory(std::string const& path) { return path.starts_with("mfs://"); }
 
-// Descriptors that close themselves: writing a file has many ways out.
-struct Descriptor {
-  int number;
-  ~Descriptor() { Close(); }
-  Bool Close() { return number < 0 || ::close(std::exchange(number, -1)) == 0; }
-};
-
 Bool WriteAll(int file, void const* bytes, Int64 count) {
   auto const* next = static_cast<char const*>(bytes);
   while (count > 0) {
@@ -249,6 +242,13 @@ Bool ReadWholeFile(Filename const& name, std::vector<UChar>& bytes) {
 
 Bool IsWrittenInPlace(Filename const& name) {
   std::string const path = name.GetString().ToUtf8();
+  std::error_code error;
+  fs::file_status const status = fs::status(path, error);
+  return name.mMemory || IsInMemory(path) ||
+         (fs::exists(status) && !fs::is_regular_file(status) && !fs::is_directory(status));
+}
+
+Bool WriteWholeFile(Filename const& name, void const* bytes, Int64 count) {
   if (IsWrittenInPlace(name)) {
     BaseFile plain;
     return plain.Open(name, FILEOPEN::Write) && plain.WriteBytes(bytes, count) && plain.Close();
@@ -259,28 +259,42 @@ Bool IsWrittenInPlace(Filename const& name) {
 
 Bool FileReplacement::Open(Filename const& name) {
   Discard();
-  std::error_code error;
-  fs::file_status const status = fs::status(path, error);
-  return name.mMemory || IsInMemory(path) ||
-         (fs::exists(status) && !fs::is_regular_file(status) && !fs::is_directory(status));
-}
-
-Bool WriteWholeFile(Filename const& name, void const* bytes, Int64 count) {
   std::string const path = name.GetString().ToUtf8();
   std::error_code error;
   fs::path const target = fs::weakly_canonical(path, error);  // behind links, which stay
   if (path.empty() || target.empty() || fs::is_directory(target, error)) return false;
 
-  if (target.empty()) return false;
   static std::atomic<UInt32> sFiles{0};
-  std::string const fresh = target.string() + "." + std::to_string(getpid()) + "-" + std::to_string(++sFiles) + ".part";
-  Descriptor file{::open(fresh.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666)};
-  if (file.number < 0) return false;
+  mTarget = target.string();
+  mFresh = mTarget + "." + std::to_string(getpid()) + "-" + std::to_string(++sFiles) + ".part";
+  mFile = ::open(mFresh.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
   struct stat former;
-  if (exists && ::stat(target.c_str(), &former) == 0) (void)!::fchmod(file.number, former.st_mode & 07777);
-  if (WriteAll(file.number, bytes, count) && ::fsync(file.number) == 0 && file.Close() &&
-      ::rename(fresh.c_str(), target.c_str()) == 0)
-    return true;
-  ::unlink(fresh.c_str());
-  return false;
+  if (IsOpen() && ::stat(mTarget.c_str(), &former) == 0) (void)!::fchmod(mFile, former.st_mode & 07777);
+  return IsOpen();
+}
+
+Bool FileReplacement::Write(void const* bytes, Int64 count) {
+  if (!IsOpen() || !WriteAll(mFile, bytes, count)) return false;
+  mSize += count;
+  return true;
+}
+
+Bool FileReplacement::Change(Int64 position, void const* bytes, Int64 count) {
+  return IsOpen() && ::pwrite(mFile, bytes, std::size_t(count), off_t(position)) == count;
+}
+
+Bool FileReplacement::Commit() {
+  Bool done = IsOpen() && ::fsync(mFile) == 0;
+  if (IsOpen()) done = ::close(std::exchange(mFile, -1)) == 0 && done;
+  done = done && ::rename(mFresh.c_str(), mTarget.c_str()) == 0;
+  if (done) mFresh.clear();
+  Discard();
+  return done;
+}
+
+void FileReplacement::Discard() {
+  if (IsOpen()) ::close(std::exchange(mFile, -1));
+  if (!mFresh.empty()) ::unlink(mFresh.c_str());
+  mFresh.clear();
+  mSize = 0;
 }

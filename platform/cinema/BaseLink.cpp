@@ -110,9 +110,9 @@ Bool BaseLink::CopyTo(BaseLink* dest, COPYFLAGS, AliasTrans* translation) const 
   if (!translation || !dest->mGoal) return true;
 
   std::lock_guard const guard(gTranslationLock);
-  dest->mSlot = Int32(translation->mLinks.size());
-  dest->mTranslation = translation;
   translation->mLinks.push_back(dest);
+  dest->mSlot = Int32(translation->mLinks.size()) - 1;
+  dest->mTranslation = translation;
   return true;
 }
 

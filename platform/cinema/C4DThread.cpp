@@ -11,6 +11,7 @@
 #include <system_error>
 #include <thread>
 
+#include "cinema/Console.h"
 #include "cinema/src/HostState.h"
 
 namespace {
@@ -101,8 +102,8 @@ Bool C4DThread::Start(Int32 mode, Int32 priority) {
     return true;
   }
 
-  std::string const name = std::string(GetThreadName()).substr(0, 15);  // the system keeps 15 characters
   try {
+    std::string const name = std::string(GetThreadName()).substr(0, 15);  // the system keeps 15 characters
     state.thread = std::thread([run, name, priority]() noexcept {
       pthread_setname_np(pthread_self(), name.c_str());
       if (Int32 const nice = NiceValue(priority)) setpriority(PRIO_PROCESS, id_t(gettid()), nice);

@@ -16,6 +16,7 @@ namespace {
 constexpr Int32 kVersion = 1;
 constexpr Int32 kHeadSize = 8;    // ident and version
 constexpr Int32 kMaxDepth = 200;  // of values inside each other
+constexpr Int64 kPieceSize = 64 << 10;
 }  // namespace
 
 // First byte of every value.
@@ -122,6 +123,7 @@ FILEERROR HyperFile::GetError() const { return mError; }
 
 // --- writing ---
 
+// After an error Close leaves the file as it was.
 void HyperFile::Put(void const* bytes, Int64 count) {
   if (mError != FILEERROR::None) return;
   if (!mDisk.IsOpen() || mBytes.GetSize() + count <= kPieceSize) {
@@ -145,7 +147,7 @@ template<class T> Bool HyperFile::WritePlain(Kind kind, T const& value) {
   if (mMode != Mode::Writing) return false;
   Put(&kind, 1);
   Put(&value, sizeof value);
-  return true;
+  return mError == FILEERROR::None;
 }
 
 Bool HyperFile::WriteText(Kind kind, String const& value) {
@@ -222,14 +224,14 @@ Bool HyperFile::WriteCustom(GeData const& value) {
   CustomDataTypeClass* const writer = FindCustomDataType(type);
   if (!writer || mDepth >= kMaxDepth) return false;
   if (!WritePlain(Kind::Custom, std::array{type, GetCustomDiskLevel(type)})) return false;
-  Int64 const start = mBytes.GetSize();
+  Int64 const start = PutSize();
   Int64 length = 0;
   Put(&length, sizeof length);
   ++mDepth;
   Bool const written = writer->WriteData(value.GetCustomData(type), this);
   --mDepth;
-  length = mBytes.GetSize() - start - Int64(sizeof length);
-  if (length >= 0) std::memcpy(mBytes.GetData() + start, &length, sizeof length);
+  length = PutSize() - start - Int64(sizeof length);
+  ChangePut(start, &length, sizeof length);
   return written;
 }
 

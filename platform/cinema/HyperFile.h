@@ -125,6 +125,8 @@ class HyperFile {
   HyperFile(HyperFile const& outer, Int64 size);  // reads the next `size` bytes of another file
 
   void Put(void const* bytes, Int64 count);
+  Int64 PutSize() const { return mDisk.GetSize() + mBytes.GetSize(); }
+  void ChangePut(Int64 position, void const* bytes, Int64 count);
   template<class T> Bool WritePlain(Kind, T const&);
   Bool WriteText(Kind, String const&);
   Int64 Left() const { return mSize - mPosition; }

@@ -1,13 +1,16 @@
 #include "cinema/Memory.h"
 
+#include <fcntl.h>
 #include <malloc.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
 #include <mutex>
+#include <new>
 
 namespace {
 
@@ -26,9 +29,6 @@ void CountBytes(Int64 change) {
   gAllocatedBytes[thread % std::size(gAllocatedBytes)].bytes.fetch_add(change, std::memory_order_relaxed);
 }
 
-// Failures that a test asked for. The flag keeps the lock out of the way of everyone else.
-struct PlannedFailures {
-  std::atomic<Bool> pending{false};
 // Allocations that failed.
 std::atomic<Int64> gFailureCount{0};
 thread_local Int64 tFailureCount = 0;
@@ -58,6 +58,9 @@ Int64 ReadFreeMemory() {
   return value ? std::atoll(value + std::strlen("MemAvailable:")) * 1024 : INT64_MAX;
 }
 
+// Failures that a test asked for. The flag keeps the lock out of the way of everyone else.
+struct PlannedFailures {
+  std::atomic<Bool> pending{false};
   std::mutex lock;
   Int64 skip = 0, count = 0;
 
@@ -85,14 +88,23 @@ void* TakeBlock(std::size_t bytes) {
 }
 
 void* CountBlock(void* block) {
-  if (block) CountBytes(Int64(malloc_usable_size(block)));
+  if (block)
+    CountBytes(Int64(malloc_usable_size(block)));
+  else
+    CountFailure();
   return block;
+}
+
+Bool FailsAsPlanned() {
+  Bool const fails = gPlannedFailures.TakeOne();
+  if (fails) CountFailure();
+  return fails;
 }
 
 }  // namespace
 
 void* HostAlloc(Int64 bytes, char const*, Int32) {
-  if (bytes < 0 || gPlannedFailures.TakeOne()) return nullptr;
+  if (bytes < 0 || FailsAsPlanned()) return nullptr;
   return CountBlock(TakeBlock(bytes > 0 ? std::size_t(bytes) : 1));
 }
 
@@ -104,12 +116,12 @@ void* HostAllocClear(Int64 bytes, char const* file, Int32 line) {
 
 void* HostRealloc(void* block, Int64 bytes) {
   if (!block) return HostAlloc(bytes);
-  if (bytes < 0 || gPlannedFailures.TakeOne()) return nullptr;
+  if (bytes < 0 || FailsAsPlanned()) return nullptr;
 
   Int64 const former = Int64(malloc_usable_size(block));
   if (bytes < HugeBlock) {
     void* const moved = std::realloc(block, bytes > 0 ? std::size_t(bytes) : 1);
-    if (moved) CountBytes(Int64(malloc_usable_size(moved)) - former);
+    moved ? CountBytes(Int64(malloc_usable_size(moved)) - former) : CountFailure();
     return moved;
   }
   if (bytes <= former) return block;
@@ -139,9 +151,6 @@ void HostFailAllocation(Int32 skip, Int32 count) {
   gPlannedFailures.pending = count > 0;
 }
 
-BaseData::~BaseData() = default;
-void* BaseData::operator new(std::size_t bytes) noexcept { return HostAllocClear(Int64(bytes)); }
-void BaseData::operator delete(void* block) { HostFree(block); }
 MemoryWatch::MemoryWatch(Scope scope)
     : mScope(scope), mFormerCount(scope == ThisThread ? tFailureCount : gFailureCount.load()) {}
 
@@ -165,3 +174,6 @@ Bool IsMemoryShort() {
 
 void HostSetFreeMemory(Int64 bytes) { gFreeMemoryForTests = bytes; }
 
+BaseData::~BaseData() = default;
+void* BaseData::operator new(std::size_t bytes) noexcept { return HostAllocClear(Int64(bytes)); }
+void BaseData::operator delete(void* block) { HostFree(block); }

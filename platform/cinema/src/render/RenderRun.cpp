@@ -11,6 +11,7 @@
 #include "cinema/Registration.h"
 #include "cinema/ShaderSampling.h"
 #include "cinema/VideoPostData.h"
+#include "cinema/src/NodeCore.h"
 #include "cinema/src/render/ImageOutput.h"
 #include "cinema/src/render/SceneShare.h"
 
@@ -24,8 +25,8 @@ constexpr Int32 CurrentFrameOnly = 1;
 Int32 Guarded(const std::function<Int32()>& call) {
   try {
     return call();
-  } catch (const std::exception& failure) { GePrint(String("A video post failed: ") + failure.what()); } catch (...) {
   } catch (const std::bad_alloc&) {
+  } catch (const std::exception& failure) { GePrint(String("A video post failed: ") + failure.what()); } catch (...) {
     GePrint("A video post failed");
   }
   return RenderResult::Failed;
@@ -52,24 +53,25 @@ Int32 RenderRun::Run(RenderRequest request) {
 Int32 RenderRun::RunOnCopy(RenderRequest& request, const MemoryWatch& memory) {
   NodeCore::Owned copy;
   if (!Has(request.flags, RENDERFLAGS::NoDocumentClone) && !request.isPrivateCopy) {
-    clone = request.document->GetClone(COPYFLAGS::Document);
-    if (!clone) return RenderResult::Failed;
-    request.document = clone;
+    copy.reset(request.document->GetClone(COPYFLAGS::Document));
+    if (!copy) return RenderResult::Failed;
+    request.document = static_cast<BaseDocument*>(copy.get());
   }
   RenderRun run(request, memory);
   if (!run.Start()) {
     GePrint("The render cannot begin: the system allows no more threads.");
     return RenderResult::Failed;
   }
-  BaseList2D::Free(clone);
-  return result;
+  while (run.IsRunning()) GeSleep(1);
+  run.End(true);
+  return run.mResult;
 }
 
 RenderRun::RenderRun(RenderRequest& request, const MemoryWatch& memory)
     : mRequest(request),
+      mMemory(memory),
       mDocument(request.document),
       mRenderData(request.document->GetActiveRenderData()),
-      mMemory(memory),
       mSettings(request.settings),
       mRender(*this) {
   const auto report = [this](Float progress) {
@@ -97,10 +99,7 @@ RenderRun::~RenderRun() {
 void RenderRun::Main() {
   PrepareSettings();
   ChoosePosts();
-  if (!mBuffers.Create(mRequest.bitmap, mSettings, mRenderData)) {
-    mResult = RenderResult::Failed;
-    return;
-  }
+  if (!mBuffers.Create(mRequest.bitmap, mSettings, mRenderData)) return;
   BaseDraw* view = mDocument->GetRenderBaseDraw();
   if (view) view->SetRenderFrame(mRequest.bitmap->GetWidth(), mRequest.bitmap->GetHeight());
 
@@ -179,8 +178,8 @@ Int32 RenderRun::RenderFrame(const BaseTime& time, Int32 number) {
     return mMemory.HasFailed() ? RenderResult::Failed : RenderResult::UserBreak;
   if (mMemory.HasFailed()) return RenderResult::Failed;
 
-  if (mMemory.HasFailed()) return RenderResult::Failed;
   const Int32 result = InPhase(RenderPhase::Frame, [this] { return RenderPicture(); });
+  if (mMemory.HasFailed()) return RenderResult::Failed;
   const Bool isNetClient = mRequest.net && !mRequest.netServer,
              isPreview = Has(mRequest.flags, RENDERFLAGS::PreviewRender);
   if (result != RenderResult::Ok || !mCall.externalRenderer || isPreview || isNetClient) return result;
@@ -218,7 +217,7 @@ Int32 RenderRun::InPhase(Int32 phase, const std::function<Int32()>& inside) {
   while (result == RenderResult::Ok && opened < mPosts.size()) {
     result = orBreak(CallPost(mPosts[opened++], phase, true));
   }
-  if (result == RenderResult::Ok) result = inside();
+  if (result == RenderResult::Ok) result = Guarded(inside);
 
   // What was opened is closed, whatever happened.
   for (std::size_t i = 0; i < opened; i++) {

@@ -67,5 +67,5 @@ class RenderRun final : public C4DThread {
   Render mRender;
   VideoPostStruct mCall;
   std::atomic<Int32> mForcedResult = 0;  // from EndHostRender
-  Int32 mResult = 0;
+  Int32 mResult = RenderResult::Failed;  // until it is known
 };
