@@ -28,7 +28,7 @@ BaseList2D* BaseList2D::Alloc(Int32 type) {
   return info ? NodeCore::Make(*info) : nullptr;
 }
 
-BaseList2D* NodeCore::Make(NodeTypeInfo const& info) {
+BaseList2D* NodeCore::Make(NodeTypeInfo const& info) try {
   // the class is that of the type or the nearest family above it
   NodeTypeInfo const* maker = &info;
   while (maker && !maker->create) maker = maker->base == maker->type ? nullptr : FindNodeType(maker->base);

@@ -101,7 +101,8 @@ class Evaluation {
 };
 }
 
-Bool BaseDocument::ExecutePasses(BaseThread* thread, Bool animation, Bool expressions, Bool caches, BUILDFLAGS flags) {
+Bool BaseDocument::ExecutePasses(BaseThread* thread, Bool animation, Bool expressions, Bool caches,
+                                 BUILDFLAGS flags) try {
   Evaluation evaluation(*this, thread);
   if (animation && !evaluation.Animate()) return false;
   if (expressions && !evaluation.RunExpressions()) return false;
@@ -110,9 +111,9 @@ Bool BaseDocument::ExecutePasses(BaseThread* thread, Bool animation, Bool expres
     if (!BuildCaches(GetFirstObject(), help)) return false;
   }
   return !evaluation.Broken();
-}
-
-void BaseDocument::SetInteraction(EXECUTIONFLAGS flags) { mInteraction = flags; }
 } catch (std::bad_alloc const&) {
   GePrint("There is not enough memory to bring \"" + GetDocumentName().GetString() + "\" up to date.");
   return false;
+}
+
+void BaseDocument::SetInteraction(EXECUTIONFLAGS flags) { mInteraction = flags; }

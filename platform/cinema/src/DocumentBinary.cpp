@@ -359,7 +359,6 @@ BaseDocument* ReadBinaryDocument(HyperFile& file, String& error) {
   constexpr Int32 nothing = -1;  // a document has lists, no children
   if (!NodeReader(file).Read(*document, nothing)) {
     error = "The document is damaged or incomplete.";
-    BaseList2D::Free(document);
     return nullptr;
   }
   document->AddMissingHooks();

@@ -46,7 +46,7 @@ COPYFLAGS ForBranches(COPYFLAGS flags) { return flags & ~COPYFLAGS::NoChildren; 
 
 }  // namespace
 
-C4DAtom* C4DAtom::GetClone(COPYFLAGS flags, AliasTrans* translation) const {
+C4DAtom* C4DAtom::GetClone(COPYFLAGS flags, AliasTrans* translation) const try {
   CopyRun run(*this, flags, translation);
   if (!AsNode()) {
     AutoAlloc<GeListHead> head;
@@ -59,7 +59,7 @@ C4DAtom* C4DAtom::GetClone(COPYFLAGS flags, AliasTrans* translation) const {
   return NodeCore::CopyChildren(*AsNode(), *copy, flags, run.GetTranslation()) ? copy.release() : nullptr;
 } catch (std::bad_alloc const&) { return nullptr; }
 
-Bool C4DAtom::CopyTo(C4DAtom* dest, COPYFLAGS flags, AliasTrans* translation) const {
+Bool C4DAtom::CopyTo(C4DAtom* dest, COPYFLAGS flags, AliasTrans* translation) const try {
   if (!dest || dest->GetType() != GetType() || !dest->AsNode() != !AsNode()) return false;
   if (dest == this) return true;
   CopyRun run(*this, flags, translation);
@@ -76,8 +76,7 @@ BaseList2D* NodeCore::CopyNode(BaseList2D const& source, COPYFLAGS flags, AliasT
   Owned copy(source.mInfo ? Make(*source.mInfo) : new BaseList2D);
   if (!copy) return nullptr;
   if (CopyRun::KeepsMarkers() && source.GetType() != NodeType::Document) copy->mMarker = source.mMarker;
-  if (!CopyState(source, *copy, flags, links, branches)) BaseList2D::Free(copy);
-  return copy;
+  return CopyState(source, *copy, flags, links, branches) ? copy.release() : nullptr;
 }
 
 Bool NodeCore::CopyState(BaseList2D const& source, BaseList2D& dest, COPYFLAGS flags, AliasTrans& links,
