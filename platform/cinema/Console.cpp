@@ -18,18 +18,18 @@ std::deque<String> gConsole;
 
 }  // namespace
 
-void GePrint(String const& text) {
+void GePrint(String const& text) try {
   std::string const line = text.ToUtf8() + "\n";
   std::lock_guard guard(gConsoleLock);
   std::fwrite(line.data(), 1, line.size(), stdout);
   std::fflush(stdout);
   gConsole.push_back(text);
   if (gConsole.size() > KeptLines) gConsole.pop_front();
-}
 } catch (std::bad_alloc const&) {
   // Who prints because memory ran out must get to its end.
   std::fputs("There was not enough memory for a message.\n", stdout);
 
+}
 // For developers: what it says mostly stands on the console too.
 void GeDebugOut(String const& text) {
   static bool const isWanted = std::getenv("CINEMA_DEBUG_OUTPUT");
@@ -39,6 +39,11 @@ void GeDebugOut(String const& text) {
 }
 
 std::vector<String> GetConsole() {
+void SetConsoleStream(std::FILE* stream) {
+  std::lock_guard guard(gConsoleLock);
+  gStream = stream;
+}
+
   std::lock_guard guard(gConsoleLock);
   return {gConsole.begin(), gConsole.end()};
 }
