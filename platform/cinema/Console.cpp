@@ -15,21 +15,22 @@ constexpr std::size_t KeptLines = 10000;
 
 std::mutex gConsoleLock;
 std::deque<String> gConsole;
+std::FILE* gStream = stdout;
 
 }  // namespace
 
 void GePrint(String const& text) try {
   std::string const line = text.ToUtf8() + "\n";
   std::lock_guard guard(gConsoleLock);
-  std::fwrite(line.data(), 1, line.size(), stdout);
-  std::fflush(stdout);
+  std::fwrite(line.data(), 1, line.size(), gStream);
+  std::fflush(gStream);
   gConsole.push_back(text);
   if (gConsole.size() > KeptLines) gConsole.pop_front();
 } catch (std::bad_alloc const&) {
   // Who prints because memory ran out must get to its end.
   std::fputs("There was not enough memory for a message.\n", stdout);
-
 }
+
 // For developers: what it says mostly stands on the console too.
 void GeDebugOut(String const& text) {
   static bool const isWanted = std::getenv("CINEMA_DEBUG_OUTPUT");
@@ -38,12 +39,12 @@ void GeDebugOut(String const& text) {
   std::fwrite(line.data(), 1, line.size(), stderr);
 }
 
-std::vector<String> GetConsole() {
 void SetConsoleStream(std::FILE* stream) {
   std::lock_guard guard(gConsoleLock);
   gStream = stream;
 }
 
+std::vector<String> GetConsole() {
   std::lock_guard guard(gConsoleLock);
   return {gConsole.begin(), gConsole.end()};
 }
