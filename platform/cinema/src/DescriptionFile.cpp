@@ -58,6 +58,7 @@ constexpr Member kMembers[] = {{"name", DescKey::Name, Form::Text},
                                {"refuse", DescKey::Refuse, Form::Ids},
                                {"switches", DescKey::Switches, Form::Parameter},
                                {"keys", 0, Form::Keys},
+                               {"shows", DescKey::Shows, Form::Number},
                                {"open", 8002, Form::Switch},  // of groups
                                {"columns", 8003, Form::Number}};
 
@@ -70,13 +71,29 @@ CustomGuiData* FindGui(String const& symbol) {
   return nullptr;
 }
 
+// "Absorption" before "Mix amount": "Absorption mix amount".
+String PutBefore(String const& name, String const& part) {
+  if (name.IsEmpty()) return part;
+  std::string label = part.ToUtf8();
+  if (!label.empty() && label[0] >= 'A' && label[0] <= 'Z') label[0] += 'a' - 'A';
+  return name + " " + label.c_str();
+}
+
 Bool IsSymbol(std::string_view word) {
   return !word.empty() && word.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZ_0123456789") == std::string_view::npos;
 }
 
 class DescriptionReader {
  public:
-  DescriptionReader(Description& out, DescriptionFaults& faults) : mOut(out), mFaults(faults) {}
+  using Include = std::function<SharedDescription(String const&)>;
+  DescriptionReader(Include const& include, Description& out, DescriptionFaults& faults)
+      : mInclude(include), mOut(out), mFaults(faults) {}
+
+  SharedDescription FindIncluded(JsonValue const& name) {
+    SharedDescription const included = mInclude(name.GetText());
+    if (!included) Fail(name, "\"" + name.GetText().ToUtf8() + "\" cannot be included");
+    return included;
+  }
 
   Bool ReadItems(JsonValue const& items, DescID const& group) {
     if (items.GetKind() != JsonValue::List) return Fail(items, "\"items\" must be a list");
@@ -94,14 +111,55 @@ class DescriptionReader {
     mFaults.notes.push_back(("line " + std::to_string(at.GetLine()) + ": " + what).c_str());
   }
 
+  // { "include": "texturedcolour", "from": 4300, "name": "Absorption" } puts the entries of another file here: their
+  // ids count from "from", and their labels begin with "name".
+  Bool ReadIncluded(JsonValue const& item, DescID const& group) {
+    Int64 from = 0;
+    String name;
+    for (Int32 i = 0; i < item.GetCount(); ++i) {
+      std::string const key = item.GetKey(i).ToUtf8();
+      if (key == "from")
+        from = item.At(i).GetInt(-1);
+      else if (key == "name")
+        name = item.At(i).GetText();
+      else if (key != "include")
+        return Fail(item.At(i), "\"" + key + "\" means nothing here");
+    }
+    SharedDescription const included = FindIncluded(*item.Find("include"));
+    if (!included) return false;
+
+    Description part;
+    part.Merge(*included);
+    BaseContainer* entry = nullptr;
+    DescID id, above;
+    auto const move = [&](DescID const& inFile) {
+      IdLevel level = inFile[0];
+      level.id += Int32(from);
+      return DescID(level);
+    };
+    for (part.BrowseInit(); part.GetNext(&entry, id, above);) {
+      if (from < 0 || from + id[0].id > INT32_MAX) return Fail(item, "\"from\" must be a whole number, 0 or above");
+      if (!IsNew(item, Int32(from) + id[0].id)) return false;
+      entry->SetString(DescKey::Name, PutBefore(name, entry->GetString(DescKey::Name)));
+      if (auto* const switched = static_cast<DescIDData*>(entry->FindCustomData(DescKey::Switches, 1000486)))
+        switched->id = move(switched->id);
+      mOut.AddParameter(move(id), *entry, above.GetDepth() > 0 ? move(above) : group);
+    }
+    return true;
+  }
+
+  Bool IsNew(JsonValue const& at, Int32 id) {
+    return mIds.insert(id).second || Fail(at, "id " + std::to_string(id) + " is used twice");
+  }
+
   Bool ReadItem(JsonValue const& item, DescID const& group) {
+    if (item.Find("include")) return ReadIncluded(item, group);
     JsonValue const* const groupId = item.Find("group");
     JsonValue const* const parameterId = item.Find("id");
     JsonValue const* const id = groupId ? groupId : parameterId;
     if (!id || id->GetKind() != JsonValue::Integer || id->GetInt() < 0 || id->GetInt() > INT32_MAX)
       return Fail(item, "an entry needs an \"id\" or a \"group\", 0 or above");
-    if (!mIds.insert(Int32(id->GetInt())).second)
-      return Fail(*id, "id " + std::to_string(id->GetInt()) + " is used twice");
+    if (!IsNew(*id, Int32(id->GetInt()))) return false;
 
     // what kind of value, shown by what
     IdLevel level{Int32(id->GetInt()), DataType::Group, 0};
@@ -295,6 +353,7 @@ class DescriptionReader {
     return Plain(value);
   }
 
+  Include const& mInclude;
   Description& mOut;
   DescriptionFaults& mFaults;
   std::unordered_set<Int32> mIds;
@@ -305,12 +364,12 @@ class DescriptionReader {
 
 Bool ParseDescription(JsonValue const& file, std::function<SharedDescription(String const&)> const& include,
                       Description& out, DescriptionFaults& faults) {
-  DescriptionReader reader(out, faults);
+  DescriptionReader reader(include, out, faults);
   if (file.GetKind() != JsonValue::Object) return reader.Fail(file, "a description is an object with \"items\"");
   if (JsonValue const* const names = file.Find("include"))
     for (Int32 i = 0; i < names->GetCount(); ++i) {
-      SharedDescription const included = include(names->At(i).GetText());
-      if (!included) return reader.Fail(names->At(i), "\"" + names->At(i).GetText().ToUtf8() + "\" cannot be included");
+      SharedDescription const included = reader.FindIncluded(names->At(i));
+      if (!included) return false;
       out.Merge(*included);
     }
   JsonValue const* const items = file.Find("items");

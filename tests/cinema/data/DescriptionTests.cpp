@@ -35,7 +35,7 @@ class Descriptions : public testing::Test {
 TEST_F(Descriptions, HoldWhatTheFileSays) {
   AutoAlloc<Description> description;
   ASSERT_TRUE(description->LoadDescription("lamp"));
-  EXPECT_EQ(IdsOf(*description), (std::vector<Int32>{401, 402, 0, 500, 501, 502, 503, 504}));
+  EXPECT_EQ(IdsOf(*description), (std::vector<Int32>{401, 402, 0, 500, 501, 502, 503, 504, 505, 1101, 1102, 700}));
   EXPECT_EQ(description->GetParameterI(1000491)->GetString(999), "lamp");
 
   BaseContainer const& radius = *description->GetParameterI(501);
@@ -52,6 +52,14 @@ TEST_F(Descriptions, HoldWhatTheFileSays) {
   DescID id(401);
   EXPECT_TRUE(description->CompleteId(id));
   EXPECT_EQ(id[0].dataType, DataType::Colour);
+
+  // the same entries once more, under other ids
+  BaseContainer const& second = *description->GetParameterI(1102);
+  EXPECT_EQ(second.GetString(DescKey::Name), "Second on");
+  auto const* const switched = static_cast<DescIDData*>(second.FindCustomData(DescKey::Switches, 1000486));
+  ASSERT_TRUE(switched);
+  EXPECT_EQ(switched->id[0].id, 1101);
+
   Int32 found = 0;
   EXPECT_TRUE(FindSymbol("TEST_RADIUS", found));
   EXPECT_EQ(found, 501);
@@ -117,6 +125,7 @@ TEST_F(Descriptions, NameTheirFaults) {
   std::vector<String> const expected = {
       (folder + "strings/b.json, line 2: \"2\" is already in a.json").c_str(),
       (folder + "descriptions/circle.json, line 1: \"circle\" cannot be included").c_str(),
+      (folder + "descriptions/overlap.json, line 3: id 2 is used twice").c_str(),
       (folder + "descriptions/twice.json, line 3: id 1 is used twice").c_str(),
       (folder + "descriptions/unfit.json, line 2: \"default\" does not fit the type").c_str(),
       (folder + "descriptions/unknown.json, line 2: \"colour\" means nothing here").c_str()};
