@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 
 #include <cstring>
+#include <new>
 
 namespace Kestal {
 
@@ -19,10 +20,18 @@ std::atomic<int64_t> allowedBytes;  // while limited
 // by one are taken from memory that was used before. Its own limits end at these values too, but slowly.
 [[maybe_unused]] bool const isReusing = mallopt(M_MMAP_THRESHOLD, 32 << 20) && mallopt(M_TRIM_THRESHOLD, 64 << 20);
 
+// Whoever watches the memory of the process hears of it as with `new`.
+[[noreturn]] void refuseMemory() {
+  try {
+    if (std::new_handler handler = std::get_new_handler()) handler();
+  } catch (std::bad_alloc const&) {}
+  throw OutOfMemoryException();
+}
+
 void checkLimit(uint64_t size) {
   if (!Detail::isAllocationLimited.load(std::memory_order_relaxed)) return;
   bool isAllowed = int64_t(size) >= 0 && allowedBytes >= int64_t(size) && (allowedBytes -= int64_t(size)) >= 0;
-  if (!isAllowed) throw OutOfMemoryException();
+  if (!isAllowed) refuseMemory();
 }
 
 uint64_t getCountedSize(void* block) {
@@ -50,7 +59,7 @@ void* Detail::allocateAnyBlock(uint64_t size, uint64_t alignment) {
   bool isHuge = size >= 2 * HUGE_PAGE;
   void* block = nullptr;
   if (posix_memalign(&block, isHuge ? HUGE_PAGE : std::max(alignment, alignof(std::max_align_t)), size) != 0)
-    throw OutOfMemoryException();
+    refuseMemory();
   if (isHuge) useHugePages(block, size);
   if (uint64_t counted = getCountedSize(block)) countBytes(int64_t(counted));
   return block;
@@ -68,7 +77,7 @@ void* kestalGrow(void* block, uint64_t usedBytes, uint64_t size) {
   checkLimit(size);
   uint64_t countedBefore = getCountedSize(block);
   void* larger = std::realloc(block, size);
-  if (!larger) throw OutOfMemoryException();
+  if (!larger) refuseMemory();
   if (size >= 2 * HUGE_PAGE) useHugePages(larger, size);
   if (int64_t change = int64_t(getCountedSize(larger) - countedBefore)) Detail::countBytes(change);
   return larger;

@@ -2,11 +2,11 @@
 
 #include <deque>
 #include <map>
-#include <system_error>
 #include <thread>
 #include <vector>
 
 #include "kestal/Environment.h"
+#include "kestal/Exception.h"
 #include "kestal/Thread.h"
 
 namespace Kestal {
@@ -32,6 +32,10 @@ template<class Condition> bool waitBriefly(int looks, Condition isMet) {
   }
   return false;
 }
+
+void logFailure(std::exception const& failure) try {
+  if (isDevelopmentEnviro()) DebugLogger(__FILE__, __LINE__, "run", "TASK") << failure.what();
+} catch (std::exception const&) {}  // no memory for the text
 
 std::unique_lock<std::mutex> lockBriefly(std::mutex& mutex) {
   std::unique_lock lock(mutex, std::try_to_lock);
@@ -153,10 +157,19 @@ void Scheduler::submit(SharedPtr<Task> const& task, TaskPriority priority, TaskN
     task->startOrGiveUp(false);
     return;
   }
-  mPool->add(task, priority, isChild);
+  bool mustCall;
+  try {
+    mPool->add(task, priority, isChild);
+    mustCall = callWorker();
+    if (mPool->threads.empty()) throw Exception("The system has no room for another thread");
+  } catch (...) {
+    // Nobody may wait for a task that will not run.
+    mPool->takeIf([&](auto const& waiting) { return waiting == task; });
+    lock.unlock();
+    task->startOrGiveUp(false);
+    throw;
+  }
   task->offerToHelpers();
-
-  bool mustCall = callWorker();
   lock.unlock();
   if (mustCall) mPool->hasWork.notify_one();
 }
@@ -177,9 +190,7 @@ bool Scheduler::callWorker() {
     try {
       mPool->threads.emplace_back([this, index] { work(index); });
       ++mPool->comingCount;
-    } catch (std::system_error const&) {
-      if (index == 0) throw;  // else the others do the work
-    }
+    } catch (std::exception const&) {}  // no more threads, or no memory for one: the others do the work
   }
   return false;
 }
@@ -228,7 +239,7 @@ void Scheduler::run(SharedPtr<Task> const& task) {
     }
   } catch (std::exception const& failure) {
     task->mHasFailed = true;
-    if (isDevelopmentEnviro()) DebugLogger(__FILE__, __LINE__, "run", "TASK") << failure.what();
+    logFailure(failure);
   } catch (...) { task->mHasFailed = true; }
   Task::finishOne(task);
 }

@@ -50,8 +50,8 @@ class Task : public EnableSharedFromThis<Task> {
   SharedPtr<Task> mLeaderOwner;
 };
 
-// A pool of worker threads and the tasks that wait for them. Workers start when there is work for them. All operations
-// may be called from any thread.
+// A pool of worker threads and the tasks that wait for them. Workers start when there is work for them; when the system
+// allows no more, those that run do the work. All operations may be called from any thread.
 class Scheduler : public Noncopyable {
  public:
   explicit Scheduler(int workers = 0);  // 0 = one per logical processor; every core instance owns one
@@ -61,7 +61,8 @@ class Scheduler : public Noncopyable {
   static Scheduler* getWorkerThreadScheduler();  // the caller's; null outside workers
   static int getWorkerThreadIndex();             // 0 … workers − 1, unique within its scheduler; 0 outside workers
   static bool isWorkerThread();
-  void submit(SharedPtr<Task> const&, TaskPriority, TaskNesting);  // a task that was submitted before: StopException
+  // A task that was submitted before: StopException. Without memory, or a single thread, it throws and gives the task up.
+  void submit(SharedPtr<Task> const&, TaskPriority, TaskNesting);
   int parallelWorkerThreadsCount() const;
   void setParallelWorkerThreadsCount(int);  // at least 1; returns when the indices are dense again
   void setWorkerThreadsPriority(int);       // callers pass −2; no effect

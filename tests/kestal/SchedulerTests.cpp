@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
+#include <pthread.h>
 
 #include <numeric>
 #include <set>
 #include <thread>
 
 #include "kestal/Exception.h"
+#include "kestal/ParallelFor.h"
 #include "kestal/Scheduler.h"
 #include "kestal/Thread.h"
 
@@ -215,6 +217,43 @@ TEST(Scheduler, WorkerIndicesStayDense) {
     for (auto& job : jobs) job->wait();
     EXPECT_FALSE(isShared) << count;
   }
+}
+
+// While it lives, no thread can start: each would get a stack larger than the address space.
+class ThreadRefusal {
+ public:
+  ThreadRefusal() {
+    pthread_getattr_default_np(&mFormer);
+    pthread_attr_t huge;
+    pthread_attr_init(&huge);
+    pthread_attr_setstacksize(&huge, size_t(1) << 50);
+    pthread_setattr_default_np(&huge);
+    pthread_attr_destroy(&huge);
+  }
+  ~ThreadRefusal() {
+    pthread_setattr_default_np(&mFormer);
+    pthread_attr_destroy(&mFormer);
+  }
+
+ private:
+  pthread_attr_t mFormer;
+};
+
+TEST(Scheduler, GoesOnWithTheThreadsThatItGets) {
+  Scheduler started(4), empty(4);
+  std::atomic<int> count = 0;
+  auto countUp = [&](int64_t) { ++count; };
+  runParts(started, 1, TaskNesting::Independent, countUp);
+  SharedPtr<Job> refused = makeJob([&] { ++count; });
+  {
+    ThreadRefusal refusal;
+    runParts(started, 100, TaskNesting::Independent, countUp);
+    EXPECT_THROW(submit(empty, refused), Exception);
+  }
+  refused->wait();
+  EXPECT_EQ(refused->getState(), Task::GivenUp);
+  runParts(empty, 10, TaskNesting::Independent, countUp);
+  EXPECT_EQ(count, 111);
 }
 
 TEST(Scheduler, WaitForEndsInTime) {

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <exception>
+#include <system_error>
 #include <thread>
 
 #include "foundation/Function.h"
@@ -20,20 +21,24 @@ class BackgroundJob : public Noncopyable {
   bool run(Function<void()> work, std::atomic<bool> const& stop) {
     finishLeftover();
     auto state = makeSharedPtr<State>();
-    mThread = std::thread([state, work = std::move(work)]() mutable {
+    state->work = std::move(work);
+    auto runWork = [state] {
       try {
-        work();
+        state->work();
       } catch (...) { state->error = std::current_exception(); }
-      work = {};  // what it shares is given back here, on the side that has time
+      state->work = {};  // what it shares is given back here, on the side that has time
       std::lock_guard guard(state->mutex);
       state->isDone = true;
       state->changed.notify_all();
-    });
+    };
+    try {
+      mThread = std::thread(runWork);
+    } catch (std::system_error const&) { runWork(); }  // the system allows no more threads
     std::unique_lock lock(state->mutex);
     while (!state->isDone && !stop) state->changed.wait_for(lock, std::chrono::milliseconds(5));
     if (!state->isDone) return false;
     lock.unlock();
-    mThread.join();
+    finishLeftover();
     if (state->error) std::rethrow_exception(state->error);
     return !stop;
   }
@@ -43,6 +48,7 @@ class BackgroundJob : public Noncopyable {
     std::mutex mutex;
     std::condition_variable changed;
     bool isDone = false;
+    Function<void()> work;
     std::exception_ptr error;
   };
   void finishLeftover() {

@@ -111,7 +111,15 @@ template<class Body> void RenderLoop::runWorkers(Body const& body) {
   };
   Stack<SharedPtr<Task>> tasks;
   for (auto const& worker : mWorkers) tasks.push_back(makeSharedPtr<WorkerTask>(body, *worker, mHasFailed));
-  for (auto const& task : tasks) mScheduler.submit(task, TaskPriority::Normal, TaskNesting::Independent);
+  // A worker that cannot begin leaves its work to the others.
+  int begunCount = 0;
+  try {
+    for (; begunCount < tasks.size(); ++begunCount)
+      mScheduler.submit(tasks[begunCount], TaskPriority::Normal, TaskNesting::Independent);
+  } catch (std::exception const&) {
+    if (begunCount == 0) throw;
+    tasks.resize(begunCount);
+  }
 
   // What fails here has to wait until no worker needs the body any more.
   std::exception_ptr waitingError;
