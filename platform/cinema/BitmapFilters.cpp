@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <filesystem>
 #include <memory>
 #include <string>
 
@@ -52,15 +53,25 @@ std::string SuffixOf(Int32 format) {
   return plugin ? plugin->suffix.ToUtf8() : std::string();
 }
 
-Bool IsImageSuffix(std::string suffix) {
-  for (char& c : suffix) c = char(std::tolower(UChar(c)));
-  constexpr std::array Others = {"jpeg", "tiff", "tga", "psd", "psb", "dpx", "pict", "b3d"};
-  Int32 count = 0;
-  const ImageFormat* formats = GetImageFormats(count);
-  if (std::any_of(formats, formats + count, [&](const ImageFormat& format) { return suffix == format.suffix; })) {
-    return true;
-  }
-  return std::any_of(Others.begin(), Others.end(), [&](const char* other) { return suffix == other; });
+std::string LowerCase(const String& text) {
+  std::string lower = text.ToUtf8();
+  for (char& c : lower) c = char(std::tolower(UChar(c)));
+  return lower;
+}
+
+// In any letters; JPEG and TIFF have two.
+Bool HasSuffixOf(const Filename& name, Int32 format) {
+  const std::string suffix = LowerCase(name.GetSuffix());
+  if (suffix.empty()) return false;
+  const ImageFormat* own = FindImageFormat(format);
+  return suffix == LowerCase(SuffixOf(format).c_str()) || (own && suffix == own->otherSuffix);
+}
+
+Bool HasImageSuffix(const Filename& name) {
+  constexpr std::array Others = {"tga", "psd", "psb", "dpx", "pict", "b3d"};
+  const std::string suffix = LowerCase(name.GetSuffix());
+  return FindFormatOf(name) != 0 ||
+         std::any_of(Others.begin(), Others.end(), [&](auto* other) { return suffix == other; });
 }
 
 // Names of passes are typed by the user; they must not lead into other folders.
@@ -134,6 +145,13 @@ Int32 SaveBitmap(const BaseBitmap& bitmap, const Filename& file, Int32 format, c
 }
 
 Int32 LoadBitmap(const Filename& file, BaseBitmap& bitmap, Int32 frame) {
+  // A pipe keeps its readers waiting, and a device may never end.
+  std::error_code failure;
+  const std::filesystem::file_status place = std::filesystem::status(file.GetString().ToUtf8(), failure);
+  if (std::filesystem::exists(place) && !std::filesystem::is_regular_file(place)) {
+    GePrint("Could not read the image " + file.GetString() + ": it is not a file");
+    return 0;
+  }
   for (BasePlugin* plugin : PluginTable::OfType(PluginType::BitmapLoader)) {
     const auto* record = static_cast<const LoaderRecord*>(plugin->GetPluginStructure());
     if (record && record->loader->Identify(file)) return record->loader->Load(file, &bitmap, frame);
@@ -144,11 +162,30 @@ Int32 LoadBitmap(const Filename& file, BaseBitmap& bitmap, Int32 frame) {
   return 0;
 }
 
+Int32 FindFormatOf(const Filename& name) {
+  for (const BasePlugin* saver : PluginTable::OfType(PluginType::BitmapSaver))
+    if (HasSuffixOf(name, saver->GetID())) return saver->GetID();
+  return 0;
+}
+
+String GetKnownSuffixes() {
+  std::vector<std::string> known;
+  std::string list;
+  for (const BasePlugin* saver : PluginTable::OfType(PluginType::BitmapSaver)) {
+    const std::string suffix = SuffixOf(saver->GetID());
+    if (suffix.empty() || std::find(known.begin(), known.end(), suffix) != known.end()) continue;
+    known.push_back(suffix);
+    list += (list.empty() ? "." : ", .") + suffix;
+  }
+  return list.c_str();
+}
+
 Bool GeFilterSetSuffix(Filename& name, Int32 format) {
   const std::string suffix = SuffixOf(format);
   if (suffix.empty()) return false;
+  if (HasSuffixOf(name, format)) return true;  // "shot.PNG" is another file than "shot.png"
   // "shot.v2" and "frame.0001" keep their last part: only the suffix of an image is replaced.
-  if (IsImageSuffix(name.GetSuffix().ToUtf8())) {
+  if (HasImageSuffix(name)) {
     name.SetSuffix(suffix.c_str());
   } else {
     name = Filename(name.GetString() + "." + suffix.c_str());

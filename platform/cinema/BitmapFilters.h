@@ -39,7 +39,9 @@ class FilterPluginList {
 };
 void RegisterHostBitmapFilters();  // the host's own savers and the colour-profile type; called by Host::Start
 
-// replaces or appends the format's suffix; false = unknown format
+Int32 FindFormatOf(const Filename& name);  // the saver that has the name's suffix, in any letters; 0: none
+String GetKnownSuffixes();                 // of all savers: ".png, .jpg, …"
+// replaces or appends the format's suffix unless the name has it, in any letters; false = unknown format
 Bool GeFilterSetSuffix(Filename& name, Int32 format);
 struct RenderPathData {
   BaseDocument* document = nullptr;

@@ -1,7 +1,9 @@
 // The host without a screen: loads plug-ins, opens a document, edits, renders and saves it as the command line says.
 #include <condition_variable>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <mutex>
 #include <thread>
 
@@ -109,7 +111,8 @@ int RunStep(Arguments::Step const& step, Arguments const& arguments, Clock::time
       return Fail(DocumentFailed, "no new document could be made");
     case Action::Open: {
       String reason;
-      BaseDocument* const opened = LoadDocument(Filename(step.value.c_str()), SCENEFILTER(0), nullptr, &reason);
+      Filename const file(std::filesystem::absolute(step.value).c_str());  // textures are looked for beside it
+      BaseDocument* const opened = LoadDocument(file, SCENEFILTER(0), nullptr, &reason);
       if (!opened) return Fail(DocumentFailed, step.value + ": " + reason.ToUtf8());
       ActivateDocument(opened);
       return Done;
@@ -144,7 +147,7 @@ int RunStep(Arguments::Step const& step, Arguments const& arguments, Clock::time
   return Done;
 }
 
-int Run(Host& host, Arguments const& arguments, Clock::time_point deadline) {
+int Run(Host& host, Arguments const& arguments, Clock::time_point deadline) try {
   int result = StartPlugins(host, arguments);
   for (Arguments::Step const& step : arguments.steps) {
     if (result != Done) break;
@@ -152,7 +155,7 @@ int Run(Host& host, Arguments const& arguments, Clock::time_point deadline) {
     host.Pump();
   }
   return result;
-}
+} catch (std::bad_alloc const&) { return Fail(DocumentFailed, "there is not enough memory to go on"); }
 
 }  // namespace
 
@@ -171,6 +174,7 @@ int main(int count, char** values) {
   Clock::time_point const deadline = Clock::now() + limit;
   Watchdog const watchdog(deadline + Grace);
 
+  std::signal(SIGXFSZ, SIG_IGN);  // a file over the user's limit is one that cannot be written, not the end
   Host* const host = Host::Start(arguments.host);
   int const result = Run(*host, arguments, deadline);
   host->Stop();

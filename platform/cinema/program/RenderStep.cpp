@@ -21,7 +21,7 @@ namespace {
 
 // Parameters of render settings.
 constexpr Int32 Width = 5008, Height = 5009, Frames = 5016, FirstTime = 5017, LastTime = 5018, Format = 5033,
-                ImagePath = 5041, SaveImage = 5076;
+                ImagePath = 5041, SaveImage = 5076, SavePasses = 5200, PassesInOneFile = 5201, PassPath = 5206;
 constexpr Int32 CurrentFrame = 1;
 
 class RenderThread : public C4DThread {
@@ -45,22 +45,15 @@ class RenderThread : public C4DThread {
   MultipassBitmap* const mBitmap;
 };
 
-std::string LowerCase(std::string text) {
-  for (char& c : text) c = char(std::tolower(UChar(c)));
-  return text;
-}
-
-// Format of the saver that has the file's suffix; 0 when there is none.
-Int32 FormatOf(Filename const& image) {
-  std::string const wanted = LowerCase(image.GetSuffix().ToUtf8());
-  FilterPluginList const savers(PluginType::BitmapSaver);
-  for (Int32 i = 0; i < savers.GetCount(); ++i) {
-    auto* const saver = static_cast<BitmapSaverPlugin*>(savers.At(i));
-    String suffix;
-    saver->BmGetDetails(nullptr, &suffix);
-    if (LowerCase(suffix.ToUtf8()) == wanted) return saver->GetID();
-  }
-  return 0;
+// Whatever the document names, the picture and its passes go where the command line says.
+void SetOutput(BaseContainer& settings, Filename const& image, Int32 format) {
+  settings.SetBool(SaveImage, true);
+  settings.SetFilename(ImagePath, image);
+  settings.SetInt32(Format, format);
+  if (!settings.GetFilename(PassPath).IsSet()) return;
+  Filename passes = image;
+  passes.SetSuffix("");
+  settings.SetFilename(PassPath, passes.GetString() + (settings.GetBool(PassesInOneFile) ? "_passes" : "_$pass"));
 }
 
 // Every tenth, and a sign of life in between: a render without a limit has no progress.
@@ -114,8 +107,9 @@ StepResult RenderToFile(BaseDocument* document, std::string const& image, Argume
   RenderData* const active = document ? document->GetActiveRenderData() : nullptr;
   if (!active) return refuse("there is nothing to render");
   Filename const file(fs::absolute(image).c_str());
-  Int32 const format = FormatOf(file);
-  if (format == 0) return refuse("no image format has the suffix of " + image);
+  Int32 const format = FindFormatOf(file);
+  if (format == 0)
+    return refuse("no image format has the suffix of " + image + "; there are " + GetKnownSuffixes().ToUtf8());
 
   BaseContainer settings = active->GetData();
   if (arguments.width > 0) {
@@ -129,22 +123,22 @@ StepResult RenderToFile(BaseDocument* document, std::string const& image, Argume
   settings.SetInt32(Frames, CurrentFrame);
   settings.SetTime(FirstTime, document->GetTime());
   settings.SetTime(LastTime, document->GetTime());
-  settings.SetBool(SaveImage, true);
-  settings.SetFilename(ImagePath, file);
-  settings.SetInt32(Format, format);
+  SetOutput(settings, file, format);
+  if (Filename const refused = FindUnwritableImage(settings, document); refused.IsSet())
+    return refuse(refused.GetString().ToUtf8() + " cannot be written");
 
   AutoAlloc<MultipassBitmap> bitmap(settings.GetInt32(Width), settings.GetInt32(Height), ColourMode::RgbaFloat);
   if (!bitmap) return refuse("no memory for an image of this size");
-  std::string const path = file.GetString().ToUtf8();
-  std::error_code missing;
-  auto const former = fs::last_write_time(path, missing);
-  bool const hadFormer = !missing;
 
   using Clock = std::chrono::steady_clock;
   auto const start = Clock::now();
   auto const seconds = [&] { return std::chrono::duration<Float>(Clock::now() - start).count(); };
   InterruptWatch const watch;
-  RenderThread thread(document, settings, bitmap);
+  // Saved here, after the render or its interruption.
+  BaseContainer withoutSaving = settings;
+  withoutSaving.SetBool(SaveImage, false);
+  withoutSaving.SetBool(SavePasses, false);
+  RenderThread thread(document, withoutSaving, bitmap);
   if (!thread.Start()) return refuse("no thread to be had");
   while (thread.IsRunning() && Clock::now() < deadline && !gIsInterrupted) {
     Host::Get()->Pump(5);
@@ -157,15 +151,14 @@ StepResult RenderToFile(BaseDocument* document, std::string const& image, Argume
   if (timeOut) return StepResult::TimeOut;
   thread.End(true);
 
-  if (thread.result == RenderResult::UserBreak && gIsInterrupted) {
-    if (!HasPicture(*bitmap)) return refuse("stopped before there was a picture");
-    if (!SaveRenderedImages(*bitmap, settings, document, -1)) return refuse(image + " was not written");
+  bool const isStopped = thread.result == RenderResult::UserBreak && gIsInterrupted;
+  if (isStopped && !HasPicture(*bitmap)) return refuse("stopped before there was a picture");
+  if (!isStopped && thread.result != RenderResult::Ok)
+    return refuse("the render ended with result " + std::to_string(thread.result));
+  if (!SaveRenderedImages(*bitmap, settings, document, -1)) return refuse(image + " was not written as asked");
+  if (isStopped)
     std::printf("Stopped after %.1f s; %s is the picture so far\n", seconds(), image.c_str());
-    return StepResult::Done;
-  }
-  if (thread.result != RenderResult::Ok) return refuse("the render ended with result " + std::to_string(thread.result));
-  auto const written = fs::last_write_time(path, missing);
-  if (missing || (hadFormer && written == former)) return refuse(image + " was not written");
-  std::printf("Rendered %s in %.1f s\n", image.c_str(), seconds());
+  else
+    std::printf("Rendered %s in %.1f s\n", image.c_str(), seconds());
   return StepResult::Done;
 }

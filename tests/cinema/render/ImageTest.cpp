@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <cmath>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 
@@ -110,6 +113,64 @@ TEST(Image, SavingConvertsToTheTemporaryProfile) {
   EXPECT_TRUE(loaded->GetProfile()->IsLinear());
 }
 
+TEST(Image, FormatsForLightReceiveLightAndDataAsItIs) {
+  struct Case {
+    const ColorProfile* profile;
+    Int32 mode;
+    Float32 value, light;
+  };
+  constexpr Float32 Light = 0.18f, Encoded = 0.4613561f;
+  const Case cases[] = {{ColorProfile::GetDefaultSRGB(), ColourMode::RgbaFloat, Encoded, Light},
+                        {ColorProfile::GetDefaultLinearRGB(), ColourMode::RgbaFloat, Light, Light},
+                        {nullptr, ColourMode::Rgb8, 118 / 255.0f, 0.1812f},
+                        {nullptr, ColourMode::RgbFloat, -0.7f, -0.7f},                          // a normal
+                        {ColorProfile::GetDefaultSRGB(), ColourMode::AlphaFloat, 0.5f, 0.5f}};  // coverage
+  const std::string folder = MakeTestFolder();
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.value);
+    AutoAlloc<MultipassBitmap> image(1, 1, test.mode);
+    const Float32 pixel[] = {test.value, test.value, test.value, test.value};
+    image->SetLine(0, 0, 1, pixel, 32, false);
+    image->SetProfile(test.profile);
+    const BaseBitmap* source = image;
+    AutoAlloc<BaseBitmap> first, second;
+    for (BaseBitmap* loaded : {&*first, &*second}) {  // the second is the file of the first, loaded and saved again
+      ASSERT_EQ(source->Save((folder + "/light.exr").c_str(), Exr, nullptr, SAVEBIT::Bits32 | SAVEBIT::Alpha), 1);
+      ASSERT_EQ(loaded->Init(Filename((folder + "/light.exr").c_str())), 1);
+      Float32 read[4];
+      loaded->ReadRow(0, 0, 1, read);
+      EXPECT_NEAR(read[0], test.light, 1e-4);
+      EXPECT_TRUE(test.mode != ColourMode::RgbaFloat || read[3] == test.value) << "alpha";
+      source = loaded;
+    }
+  }
+}
+
+TEST(Image, AFullDiskLeavesTheFormerFile) {
+  // The limit stands for the full disk.
+  rlimit limit;
+  getrlimit(RLIMIT_FSIZE, &limit);
+  const rlim_t former = limit.rlim_cur;
+  const auto signal = std::signal(SIGXFSZ, SIG_IGN);
+  const auto small = MakeGradient(4, 4), large = MakeGradient(300, 200);
+  const std::string folder = MakeTestFolder();
+  for (Int32 format : {Png, Jpg, Tif, Exr, Hdr, Bmp, Ppm}) {
+    Filename file((folder + "/picture").c_str());
+    GeFilterSetSuffix(file, format);
+    ASSERT_EQ(small->Save(file, format, nullptr, SAVEBIT(0)), 1);
+    limit.rlim_cur = 400;
+    setrlimit(RLIMIT_FSIZE, &limit);
+    const Int32 saved = large->Save(file, format, nullptr, SAVEBIT(0));
+    limit.rlim_cur = former;
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_EQ(saved, 0) << format;
+    AutoAlloc<BaseBitmap> loaded;
+    EXPECT_EQ(loaded->Init(file), 1);
+    EXPECT_EQ(loaded->GetWidth(), 4);
+  }
+  std::signal(SIGXFSZ, signal);
+}
+
 TEST(Image, AFailedSaveLeavesTheFormerFileAndSaysSo) {
   const std::string folder = MakeTestFolder(), file = folder + "/picture.png";
   const auto image = MakeGradient(4, 4);
@@ -151,6 +212,8 @@ TEST(Image, DamagedFilesAreRefusedWithAReason) {
   EXPECT_EQ(bitmap->Init(Filename((folder + "/promise.ppm").c_str())), 0);
   ASSERT_EQ(GetConsole().size(), 1u);
   EXPECT_TRUE(GetConsole()[0].Find("60000 x 60000", nullptr));
+  ASSERT_EQ(mkfifo((folder + "/pipe.png").c_str(), 0600), 0);
+  EXPECT_EQ(bitmap->Init(Filename((folder + "/pipe.png").c_str())), 0) << "instead of waiting for a writer";
 }
 
 TEST(Image, FileNames) {
@@ -158,13 +221,16 @@ TEST(Image, FileNames) {
     const char *typed, *named;
   };
   for (const Case& test : {Case{"/a/shot.v2", "/a/shot.v2.png"}, Case{"/a/shot.EXR", "/a/shot.png"}, Case{"x", "x.png"},
-                           Case{"/a.b/shot", "/a.b/shot.png"}}) {
+                           Case{"/a.b/shot", "/a.b/shot.png"}, Case{"/a/shot.PNG", "/a/shot.PNG"}}) {
     Filename name(test.typed);
     EXPECT_TRUE(GeFilterSetSuffix(name, Png));
     EXPECT_EQ(name.GetString().ToUtf8(), test.named);
   }
   Filename name("x");
   EXPECT_FALSE(GeFilterSetSuffix(name, 4711));
+  EXPECT_EQ(FindFormatOf("a.Jpeg"), Jpg);
+  EXPECT_EQ(FindFormatOf("a.tiff"), Tif);
+  EXPECT_EQ(FindFormatOf("png"), 0);
 
   RenderPathData data;
   data.frame = 12;

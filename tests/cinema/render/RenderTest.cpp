@@ -9,6 +9,7 @@
 #include "cinema/BaseDraw.h"
 #include "cinema/C4DThread.h"
 #include "cinema/Console.h"
+#include "cinema/Memory.h"
 #include "cinema/MultipassBitmap.h"
 #include "cinema/PolygonObject.h"
 #include "cinema/RenderData.h"
@@ -147,6 +148,17 @@ TEST_F(RenderTest, AfterAFailureEverythingOpenedIsClosed) {
   };
   EXPECT_EQ(Render(document.get(), bitmap), RenderResult::Failed);
   EXPECT_EQ(GetConsole().size(), 1u);
+
+  // A post that did without memory: its picture may lack something.
+  ClearConsole();
+  GetTestEngine().execute = [](const VideoPostStruct& call) -> Int32 {
+    if (call.phase != 4 || !call.open) return 0;
+    HostFailAllocation(0);
+    HostFree(HostAlloc(1));
+    return 0;
+  };
+  EXPECT_EQ(Render(document.get(), bitmap), RenderResult::Failed);
+  EXPECT_EQ(GetConsole().size(), 1u);
 }
 
 TEST_F(RenderTest, EndsWhenAskedFromOutsideOrInside) {
@@ -211,8 +223,10 @@ TEST_F(RenderTest, ARangeBecomesNumberedFilesAndASavedPictureThatIsLostIsAFailur
   EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 9);
 
   settings.SetFilename(5041, "/proc/film.png");
+  document->SetDocumentPath(folder.c_str());
   EXPECT_EQ(RenderDocument(document.get(), settings, nullptr, nullptr, bitmap, RENDERFLAGS::ExternalRender, nullptr),
             RenderResult::Failed);
+  EXPECT_TRUE(fs::exists(folder + "/film_0002_1.png")) << "beside the document, and beside the picture that is there";
 }
 
 TEST_F(RenderTest, BreaksAtAnyMoment) {

@@ -21,9 +21,9 @@ class Program : public testing::Test {
   void TearDown() override { fs::remove_all(folder); }
 
   // Runs the program in the test's folder; its exit code, and what it said in `output`.
-  int Run(std::string const& arguments) {
+  int Run(std::string const& arguments, std::string const& before = "") {
     std::string const command =
-        "cd " + folder.string() + " && " BINARY_DIR "/bin/cinemahost --write cache " + arguments;
+        "cd " + folder.string() + " && " + before + BINARY_DIR "/bin/cinemahost --write cache " + arguments;
     output.clear();
     FILE* const pipe = popen((command + " 2>&1").c_str(), "r");
     char buffer[4096];
@@ -51,6 +51,24 @@ TEST_F(Program, RendersAndSavesWhatWasSet) {
   EXPECT_TRUE(Said("5009 = 20\n")) << "the size of one render is no edit";
 }
 
+TEST_F(Program, WritesNoOtherFileThanTheOneAskedFor) {
+  for (char const* file : {"victim.exr", "out.png"}) std::ofstream(folder / file) << "precious";
+  std::ofstream(folder / "passes.json")
+      << R"({"cinema": 1, "render": [{"active": true, "params": {"5008": 32, "5009": 24,
+      "5200": true, "5201": true, "5202": true, "5203": 1106, "5206": {"file": "victim.exr"}}}]})";
+  ASSERT_EQ(Run("--open passes.json --render out.PNG"), 0) << output;
+  EXPECT_TRUE(fs::exists(folder / "out.PNG"));
+  EXPECT_TRUE(fs::exists(folder / "out_passes.exr"));
+  EXPECT_EQ(fs::file_size(folder / "victim.exr"), 8u);
+  EXPECT_EQ(fs::file_size(folder / "out.png"), 8u);
+
+  // Where nothing can be written, it says so before the render.
+  EXPECT_EQ(Run("--open passes.json --render out.png", "ulimit -f 0; "), 4);
+  EXPECT_TRUE(Said("out.png cannot be written")) << output;
+  EXPECT_FALSE(Said("Rendering")) << output;
+  EXPECT_EQ(fs::file_size(folder / "out.png"), 8u);
+}
+
 TEST_F(Program, TellsByItsExitCodeWhatFailed) {
   std::ofstream(folder / "broken.json") << "{\"cinema\": 1, \"objects\": [";
   struct Row {
@@ -66,7 +84,8 @@ TEST_F(Program, TellsByItsExitCodeWhatFailed) {
       {"--open cube.json --set object/Ball/906=1", 3, "object/Ball"},
       {"--open cube.json --set render/5009=tall", 3, "tall"},
       {"--render out.png", 4, "nothing to render"},
-      {"--open cube.json --render /proc/out.png", 4, ""},
+      {"--open cube.json --render /proc/out.png", 4, "/proc/out.png cannot be written"},
+      {"--open cube.json --render out.xyz", 4, ".jpg, .tif"},
   };
   for (Row const& row : Rows) {
     EXPECT_EQ(Run(row.arguments), row.code) << row.arguments << "\n" << output;

@@ -1,14 +1,15 @@
 #include "cinema/src/render/ImageFile.h"
 
+#include <OpenImageIO/filesystem.h>
 #include <OpenImageIO/imageio.h>
-#include <unistd.h>
 
-#include <atomic>
+#include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <optional>
 #include <vector>
 
-#include "cinema/Console.h"
+#include "cinema/HyperFile.h"
 #include "cinema/Memory.h"
 #include "cinema/Registration.h"
 #include "cinema/src/render/BitmapContent.h"
@@ -18,18 +19,19 @@ using OIIO::TypeDesc;
 
 constexpr Int32 Bits8 = PluginInfo::BitmapSaver::Bits8, Bits16 = PluginInfo::BitmapSaver::Bits16,
                 Bits32 = PluginInfo::BitmapSaver::Bits32, Options = PluginInfo::BitmapSaver::HasOptions;
-constexpr ImageFormat Formats[] = {{9001, "PNG", "png", Bits8 | Bits16, true, false},
-                                   {1103, "JPEG", "jpg", Bits8 | Options, false, false},
-                                   {9002, "TIFF", "tif", Bits8 | Bits16 | Bits32, true, false},
-                                   {1106, "OpenEXR", "exr", Bits16 | Bits32, true, true},
-                                   {1100, "OpenEXR 1100", "exr", Bits16 | Bits32, true, true},
-                                   {1109, "OpenEXR 1109", "exr", Bits16 | Bits32, true, true},
-                                   {1110, "OpenEXR 1110", "exr", Bits16 | Bits32, true, true},
-                                   {1111, "OpenEXR 1111", "exr", Bits16 | Bits32, true, true},
-                                   {1016606, "OpenEXR 1016606", "exr", Bits16 | Bits32, true, true},
-                                   {1104, "Radiance HDR", "hdr", Bits32, false, false},
-                                   {1001379, "BMP", "bmp", Bits8, false, false},
-                                   {1102, "PPM", "ppm", Bits8, false, false}};
+constexpr Int32 Tiff = 9002;
+constexpr ImageFormat Formats[] = {{9001, "PNG", "png", "", Bits8 | Bits16, true, false, false},
+                                   {1103, "JPEG", "jpg", "jpeg", Bits8 | Options, false, false, false},
+                                   {Tiff, "TIFF", "tif", "tiff", Bits8 | Bits16 | Bits32, true, false, false},
+                                   {1106, "OpenEXR", "exr", "", Bits16 | Bits32, true, true, true},
+                                   {1100, "OpenEXR 1100", "exr", "", Bits16 | Bits32, true, true, true},
+                                   {1109, "OpenEXR 1109", "exr", "", Bits16 | Bits32, true, true, true},
+                                   {1110, "OpenEXR 1110", "exr", "", Bits16 | Bits32, true, true, true},
+                                   {1111, "OpenEXR 1111", "exr", "", Bits16 | Bits32, true, true, true},
+                                   {1016606, "OpenEXR 1016606", "exr", "", Bits16 | Bits32, true, true, true},
+                                   {1104, "Radiance HDR", "hdr", "", Bits32, false, false, true},
+                                   {1001379, "BMP", "bmp", "", Bits8, false, false, false},
+                                   {1102, "PPM", "ppm", "", Bits8, false, false, false}};
 
 // Alpha and colours are independent in the host's bitmaps: the library must not multiply or divide them.
 constexpr const char* LeaveAlphaAlone = "oiio:UnassociatedAlpha";
@@ -78,11 +80,20 @@ struct Plane {
   const BaseBitmap* bitmap;
   std::string prefix;  // of the channel names
   Int32 components;
+  std::optional<ColorProfileConvert> converter;
 };
+
+// How the numbers of a picture or layer stand for light. Null: they don't (alpha, depth, normals), or nobody knows.
+const ColorProfile* LightProfile(const BaseBitmap& bitmap) {
+  const PixelBuffer& pixels = *ContentOf(bitmap).pixels;
+  if (pixels.components == 1) return nullptr;
+  if (const ColorProfile* own = bitmap.GetProfile()) return own;
+  return pixels.componentBytes == 1 ? ColorProfile::GetDefaultSRGB() : nullptr;  // bytes are made for displays
+}
 
 std::vector<Plane> CollectPlanes(const BaseBitmap& bitmap, const ImageFormat& format, SAVEBIT flags) {
   const Bool alpha = format.alpha && Has(flags, SAVEBIT::Alpha);
-  std::vector<Plane> planes = {{&bitmap, "", alpha ? 4 : 3}};
+  std::vector<Plane> planes = {{&bitmap, "", alpha ? 4 : 3, {}}};
   if (!format.layers || !Has(flags, SAVEBIT::MultiLayer)) return planes;
   for (const auto& layer : ContentOf(bitmap).layers) {
     const BitmapContent& content = ContentOf(*layer);
@@ -90,7 +101,7 @@ std::vector<Plane> CollectPlanes(const BaseBitmap& bitmap, const ImageFormat& fo
       continue;
     std::string name = content.parameters.GetString(LayerParameter::Name, "Layer").ToUtf8();
     for (char& c : name) c = c == '.' ? '_' : c;  // the dot ends the layer's part of a channel name
-    planes.push_back({layer.get(), name + ".", content.pixels->components});
+    planes.push_back({layer.get(), name + ".", content.pixels->components, {}});
   }
   return planes;
 }
@@ -122,8 +133,9 @@ OIIO::ImageSpec MakeSpec(const BaseBitmap& bitmap, const ImageFormat& format, co
     spec.attribute("CompressionQuality", settings->GetInt32(JpegQualitySetting, 90));
   }
 
-  // The profile says how the numbers were written.
-  spec.attribute("oiio:ColorSpace", profile && profile->IsLinear() ? "Linear" : "sRGB");
+  // The profile says how the numbers were written. The library's TIFF files in memory break when they say sRGB twice.
+  const Bool linear = profile && profile->IsLinear();
+  if (linear || format.id != Tiff) spec.attribute("oiio:ColorSpace", linear ? "Linear" : "sRGB");
   void* block = nullptr;
   Int64 size = 0;
   if (profile && !format.layers && profile->WriteProfileToMemory(block, size)) {  // OpenEXR knows no ICC profiles
@@ -133,15 +145,24 @@ OIIO::ImageSpec MakeSpec(const BaseBitmap& bitmap, const ImageFormat& format, co
   return spec;
 }
 
-Bool WriteRows(OIIO::ImageOutput& output, const std::vector<Plane>& planes, Int32 channels,
-               const ColorProfileConvert* converter) {
-  const Int32 width = output.spec().width;
+// Formats for light hold light; others the colours of the temporary profile, when there is one.
+void PrepareConversion(std::vector<Plane>& planes, const ImageFormat& format, const ColorProfile* temporary) {
+  for (Plane& plane : planes) {
+    const ColorProfile* source = format.light ? LightProfile(*plane.bitmap) : plane.bitmap->GetProfile();
+    const ColorProfile* target = format.light ? ColorProfile::GetDefaultLinearRGB() : temporary;
+    if (!target || (format.light && !source)) continue;
+    plane.converter.emplace().Prepare(ColourMode::RgbaFloat, source, ColourMode::RgbaFloat, target);
+  }
+}
+
+Bool WriteRows(OIIO::ImageOutput& output, const std::vector<Plane>& planes) {
+  const Int32 width = output.spec().width, channels = output.spec().nchannels;
   std::vector<Float32> rgba(std::size_t(width) * 4), row(std::size_t(width) * channels);
   for (Int32 y = 0; y < output.spec().height; y++) {
     Int32 first = 0;
     for (const Plane& plane : planes) {
       plane.bitmap->ReadRow(0, y, width, rgba.data());
-      if (converter && plane.components > 1) converter->ConvertRow(rgba.data(), rgba.data(), width, 0, 0);
+      if (plane.converter) plane.converter->ConvertRow(rgba.data(), rgba.data(), width, 0, 0);
       for (Int32 x = 0; x < width; x++) {
         std::copy_n(&rgba[std::size_t(x) * 4], plane.components, &row[std::size_t(x) * channels + first]);
       }
@@ -152,10 +173,37 @@ Bool WriteRows(OIIO::ImageOutput& output, const std::vector<Plane>& planes, Int3
   return true;
 }
 
-std::string TemporaryName(const std::string& name) {
-  static std::atomic<Int32> counter = 0;
-  return name + "." + std::to_string(getpid()) + "_" + std::to_string(++counter) + ".part";
-}
+// The whole file in memory: at a full disk some encoders end the process, and others notice nothing.
+class EncodedImage final : public OIIO::Filesystem::IOProxy {
+ public:
+  EncodedImage() : IOProxy("", Write) {
+    Filename memory;
+    memory.SetMemoryWrite(mBytes);
+    mFile.Open(memory, FILEOPEN::Write);
+  }
+  ~EncodedImage() override { HostFree(mBlock); }
+  const char* proxytype() const override { return "memory"; }
+  int64_t tell() override { return mFile.GetPosition(); }
+  bool seek(int64_t offset) override { return mFile.Seek(offset); }
+  size_t read(void* bytes, size_t count) override { return size_t(mFile.TryReadBytes(bytes, Int64(count))); }
+  size_t write(const void* bytes, size_t count) override { return mFile.WriteBytes(bytes, Int64(count)) ? count : 0; }
+  size_t size() const override { return size_t(mFile.GetLength()); }
+
+  // At the end, once. False: memory ran out.
+  Bool WriteTo(const Filename& file) {
+    Int64 size = 0;
+    if (mFile.GetError() != FILEERROR::None || !mBytes->Detach(mBlock, size)) {
+      errno = ENOMEM;
+      return false;
+    }
+    return WriteWholeFile(file, mBlock, size);
+  }
+
+ private:
+  AutoAlloc<MemoryFileStruct> mBytes;
+  BaseFile mFile;
+  void* mBlock = nullptr;
+};
 }
 
 const ImageFormat* GetImageFormats(Int32& count) {
@@ -230,35 +278,34 @@ Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error) {
 }
 
 Bool WriteImageFile(const Filename& file, const ImageFormat& format, const BaseBitmap& bitmap,
-                    const BaseContainer* settings, SAVEBIT flags, String& error) {
+                    const BaseContainer* settings, SAVEBIT flags, String& error) try {
   if (bitmap.GetWidth() < 1) {
     error = "the image is empty";
     return false;
   }
 
-  // Colours go from the bitmap's own profile to the temporary one, when there is one.
-  const ColorProfile* profile = bitmap.GetProfile();
-  ColorProfileConvert converter;
-  const ColorProfile* target = ContentOf(bitmap).tempProfile.get();
-  if (target) converter.Prepare(ColourMode::RgbaFloat, profile, ColourMode::RgbaFloat, target);
+  const ColorProfile* temporary = ContentOf(bitmap).tempProfile.get();
+  std::vector<Plane> planes = CollectPlanes(bitmap, format, flags);
+  PrepareConversion(planes, format, temporary);
+  const ColorProfile* profile = format.light ? ColorProfile::GetDefaultLinearRGB()
+                                : temporary  ? temporary
+                                             : bitmap.GetProfile();
+  const OIIO::ImageSpec spec = MakeSpec(bitmap, format, planes, settings, flags, profile);
 
-  const std::vector<Plane> planes = CollectPlanes(bitmap, format, flags);
-  const OIIO::ImageSpec spec = MakeSpec(bitmap, format, planes, settings, flags, target ? target : profile);
+  EncodedImage encoded;  // outlives the encoder
   auto output = OIIO::ImageOutput::create(format.suffix);
-  if (!output) {
-    error = OIIO::geterror().c_str();
+  Bool done =
+      output && output->set_ioproxy(&encoded) && output->open(format.suffix, spec) && WriteRows(*output, planes);
+  done = output && output->close() && done;
+  if (!done) {
+    error = (output ? output->geterror() : OIIO::geterror()).c_str();
+    if (error.IsEmpty()) error = "it could not be encoded";
     return false;
   }
-
-  const std::string name = file.GetString().ToUtf8(), part = TemporaryName(name);
-  Bool done = output->open(part, spec) && WriteRows(*output, planes, spec.nchannels, target ? &converter : nullptr);
-  done = output->close() && done;
-  std::error_code failure;
-  if (done) std::filesystem::rename(part, name, failure);
-  if (done && !failure) return true;
-
-  error = failure ? String(failure.message().c_str()) : String(output->geterror().c_str());
-  if (error.IsEmpty()) error = "writing failed";
-  std::filesystem::remove(part, failure);
+  if (encoded.WriteTo(file)) return true;
+  error = std::strerror(errno);
+  return false;
+} catch (const std::bad_alloc&) {
+  error = "there is not enough memory";
   return false;
 }

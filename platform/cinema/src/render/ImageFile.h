@@ -7,8 +7,10 @@ struct ImageFormat {
   Int32 id;
   const char* name;    // as shown to the user
   const char* suffix;  // also what the library calls it
-  Int32 info;          // PluginInfo::BitmapSaver
+  const char* otherSuffix;
+  Int32 info;  // PluginInfo::BitmapSaver
   Bool alpha, layers;
+  Bool light;  // readers take the numbers as linear
 };
 const ImageFormat* GetImageFormats(Int32& count);
 const ImageFormat* FindImageFormat(Int32 id);  // null when unknown
@@ -17,7 +19,8 @@ const ImageFormat* FindImageFormat(Int32 id);  // null when unknown
 // bitmap as it was and says why.
 Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error);
 
-// Writes beside the target and renames when complete, so a failure leaves the former file as it was.
+// A failure leaves the former file as it was and says why. Formats for light receive light, whatever profile the
+// picture and its layers have; data (one component, or floats without a profile) stays as it is.
 Bool WriteImageFile(const Filename& file, const ImageFormat& format, const BaseBitmap& bitmap,
                     const BaseContainer* settings, SAVEBIT flags, String& error);
 

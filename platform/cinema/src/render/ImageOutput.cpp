@@ -6,6 +6,8 @@
 #include "cinema/BitmapFilters.h"
 #include "cinema/Console.h"
 #include "cinema/Files.h"
+#include "cinema/HostInfo.h"
+#include "cinema/HyperFile.h"
 #include "cinema/RenderData.h"
 #include "cinema/src/render/BitmapContent.h"
 
@@ -20,23 +22,56 @@ constexpr Int32 Alpha = 5036, AlphaInOwnFile = 5039;
 
 SAVEBIT DepthFlag(Int32 depth) { return depth == 2 ? SAVEBIT::Bits32 : depth == 1 ? SAVEBIT::Bits16 : SAVEBIT(0); }
 
+// "shot.png", else "shot_1.png", "shot_2.png" …
+Filename FreeName(const Filename& wanted) {
+  const String suffix = wanted.GetSuffix();
+  Filename stem = wanted, name = wanted;
+  stem.SetSuffix("");
+  for (Int32 i = 1; FileExists(name); i++) name = stem.GetString() + "_" + IntToString(i) + "." + suffix;
+  return name;
+}
+
+// Saving makes a missing folder: then the first one that exists must take it.
+Bool CanSave(const Filename& file) {
+  Filename place = file;
+  while (place.GetDirectory().IsSet() && !FileExists(place.GetDirectory(), true)) place = place.GetDirectory();
+  if (!(place == file) && FileExists(place)) return false;
+  FileReplacement trial;
+  return IsWrittenInPlace(place) || (trial.Open(place) && trial.Write("", 1));
+}
+
 class Output {
  public:
   Output(const BaseContainer& settings, BaseDocument* document, Int32 frame)
       : mSettings(settings), mDocument(document), mFrame(frame) {}
 
-  Bool Save(const BaseBitmap& bitmap, const OutputIds& ids, SAVEBIT flags, const String& prefix, const String& pass,
-            const String& suffix) {
-    const Int32 format = mSettings.GetInt32(ids.format);
-    const Filename file = MakeName(ids, format, prefix, pass, suffix);
-    GeFCreateDirRec(file.GetDirectory());
-    return bitmap.Save(file, format, nullptr, flags | DepthFlag(mSettings.GetInt32(ids.depth))) == 1;
+  // Wanted by the settings, and with a name?
+  Bool Saves(const OutputIds& ids) const {
+    return mSettings.GetBool(ids.enabled) && (ids.path != Passes.path || mSettings.GetBool(Multipass)) &&
+           mSettings.GetFilename(ids.path).IsSet();
   }
 
- private:
+  Bool Save(const BaseBitmap& bitmap, const OutputIds& ids, SAVEBIT flags, const String& prefix, const String& pass,
+            const String& suffix) {
+    const Filename file = MakeName(ids, prefix, pass, suffix);
+    const Int32 format = mSettings.GetInt32(ids.format);
+    flags = flags | DepthFlag(mSettings.GetInt32(ids.depth));
+    GeFCreateDirRec(file.GetDirectory());
+    if (bitmap.Save(file, format, nullptr, flags) == 1) return true;
+
+    // It may have taken hours: it must not end with the process.
+    for (const Filename& folder : {mDocument->GetDocumentPath(), GeGetStartupWritePath()}) {
+      if (!folder.IsSet() || folder == file.GetDirectory()) continue;
+      const Filename place = FreeName(folder + file.GetFile());
+      if (bitmap.Save(place, format, nullptr, flags) != 1) continue;
+      GePrint("The image was saved as " + place.GetString() + " instead");
+      break;
+    }
+    return false;
+  }
+
   // folder/PREFIX name SUFFIX _0001 .png; prefix and suffix belong to the file's own name, not to its folder
-  Filename MakeName(const OutputIds& ids, Int32 format, const String& prefix, const String& pass,
-                    const String& suffix) const {
+  Filename MakeName(const OutputIds& ids, const String& prefix, const String& pass, const String& suffix) const {
     Filename typed = mSettings.GetFilename(ids.path);
     RenderPathData data;
     data.document = mDocument;
@@ -52,7 +87,7 @@ class Output {
     }
 
     Filename withSuffix = typed;
-    GeFilterSetSuffix(withSuffix, format);
+    GeFilterSetSuffix(withSuffix, mSettings.GetInt32(ids.format));
     const String ending = withSuffix.GetSuffix();
     String name = withSuffix.GetFileString();
     name = prefix + name.SubStr(0, name.GetLength() - ending.GetLength() - 1) + suffix;
@@ -65,6 +100,7 @@ class Output {
     return withSuffix;
   }
 
+ private:
   const BaseContainer& mSettings;
   BaseDocument* mDocument;
   Int32 mFrame;
@@ -97,15 +133,23 @@ Bool SaveRenderedImages(const MultipassBitmap& image, const BaseContainer& setti
                         Int32 frame) {
   Output output(settings, document, frame);
   Bool done = true;
-  if (settings.GetBool(Regular.enabled) && settings.GetFilename(Regular.path).IsSet()) {
+  if (output.Saves(Regular)) {
     const Bool alpha = settings.GetBool(Alpha), apart = settings.GetBool(AlphaInOwnFile);
     done &= output.Save(image, Regular, alpha && !apart ? SAVEBIT::Alpha : SAVEBIT(0), "", "", "");
     if (const BaseBitmap* channel = alpha && apart ? image.GetAlphaChannel(0) : nullptr) {
       done &= output.Save(*channel, Regular, SAVEBIT(0), "A_", "", "");
     }
   }
-  if (settings.GetBool(Multipass) && settings.GetBool(Passes.enabled) && settings.GetFilename(Passes.path).IsSet()) {
-    done &= SavePasses(output, image, settings);
-  }
+  if (output.Saves(Passes)) done &= SavePasses(output, image, settings);
   return done;
+}
+
+Filename FindUnwritableImage(const BaseContainer& settings, BaseDocument* document) {
+  const Output output(settings, document, -1);
+  for (const OutputIds& ids : {Regular, Passes}) {
+    if (!output.Saves(ids)) continue;
+    const Filename file = output.MakeName(ids, "", "", "");
+    if (!CanSave(file)) return file;
+  }
+  return {};
 }

@@ -3,6 +3,10 @@
 #include "cinema/MultipassBitmap.h"
 
 // Writes the files that the render settings ask for. `frame` is the number to put into the names, -1 for a single
-// picture. False when one could not be written; the console then names it.
+// picture. False when one could not be written; it then lies beside the document, or where the host may write, and the
+// console names the place.
 Bool SaveRenderedImages(const MultipassBitmap& image, const BaseContainer& settings, BaseDocument* document,
                         Int32 frame);
+// Tries, before a render, the places that SaveRenderedImages would write to, and leaves nothing there: the file that
+// could not be written, or an empty name.
+Filename FindUnwritableImage(const BaseContainer& settings, BaseDocument* document);

@@ -42,6 +42,7 @@ Bool RenderBuffers::Create(BaseBitmap* target, const BaseContainer& settings, co
   MultipassBitmap* image = mMain->AddLayer(nullptr, mMain->GetColourMode());
   if (!image) return false;
   ContentOf(*image).pixels = ContentOf(*mMain).pixels;
+  image->SetProfile(mMain->GetProfile());
   image->SetParameter(LayerParameter::Name, "Image");
   image->SetParameter(LayerParameter::UserId, ImageType);
   image->SetParameter(LayerParameter::UserSubId, -1);
