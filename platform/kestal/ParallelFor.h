@@ -1,12 +1,23 @@
 #pragma once
 
 #include <exception>
-#include <ranges>
 
 #include "kestal/Memory.h"
 #include "kestal/Scheduler.h"
 
 namespace Kestal {
+
+namespace Detail {
+// Counts the parts where a task wants an iterator; Clang 14 cannot compile std::views::iota of this GCC.
+struct PartNumber {
+  int64_t number;
+  int64_t operator*() const { return number; }
+  PartNumber& operator++() { return ++number, *this; }
+  PartNumber operator+(int64_t count) const { return {number + count}; }
+  int64_t operator-(PartNumber other) const { return number - other.number; }
+  bool operator==(PartNumber const&) const = default;
+};
+}
 
 // Runs body(0 … count - 1) on the scheduler's workers and returns when all are done. When a call throws, those not yet
 // begun are left out and the first exception goes on from here.
@@ -24,9 +35,8 @@ template<class Body> void runParts(Scheduler& scheduler, int64_t count, TaskNest
       if (!hasFailed.exchange(true)) error = std::current_exception();
     }
   };
-  auto const parts = std::views::iota(int64_t(0), count);
-  auto task = makeSharedPtr<Detail::ParallelForTask<decltype(parts.begin()), decltype(runPart)>>(
-      parts.begin(), parts.end(), runPart, 1, -1);
+  auto task = makeSharedPtr<Detail::ParallelForTask<Detail::PartNumber, decltype(runPart)>>(
+      Detail::PartNumber{0}, Detail::PartNumber{count}, runPart, 1, -1);
   scheduler.submit(task, TaskPriority::Normal, nesting);
   task->wait();
   if (error) std::rethrow_exception(error);
