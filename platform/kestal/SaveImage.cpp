@@ -1,30 +1,42 @@
+#include <OpenImageIO/filesystem.h>
 #include <OpenImageIO/imageio.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <vector>
 
 #include "foundation/StringUtils.h"
 #include "kestal/ImageFormats.h"
+#include "kestal/Streams.h"
 
 namespace Kestal {
 
 namespace {
 
-// The file under a name of its own until it is complete: the older one stays when writing fails.
-class UnfinishedFile {
- public:
-  explicit UnfinishedFile(Io::Path const& path)
-      : mTarget(path.nativeStr().toUtf8()), mName(mTarget + "." + std::to_string(getpid()) + ".part") {}
-  ~UnfinishedFile() { std::remove(mName.c_str()); }
-  std::string const& getName() const { return mName; }
-  bool finish() { return std::rename(mName.c_str(), mTarget.c_str()) == 0; }
+// Writes beside the file and renames: the older one stays when that fails, and so does a link to it.
+void replaceFile(Io::Path const& path, std::vector<unsigned char> const& bytes) {
+  auto check = [&](bool done) {
+    if (!done) throw Exception(path.nativeStr() + StringView(L": ") + String::fromUtf8(std::strerror(errno)));
+  };
+  std::error_code error;
+  std::filesystem::path const target = std::filesystem::weakly_canonical(path.nativeStr().toUtf8(), error);
+  check(!std::filesystem::exists(target, error) || access(target.c_str(), W_OK) == 0);
 
- private:
-  std::string mTarget, mName;
-};
+  std::string const part = target.string() + "." + std::to_string(getpid()) + ".part";
+  try {
+    Io::FileOutputStream file;
+    file.open(Io::Path(String::fromUtf8(part)), Io::OpenFlag::Write);
+    file.write(bytes.data(), int64_t(bytes.size()));
+    file.close();
+    check(std::rename(part.c_str(), target.c_str()) == 0);
+  } catch (...) {
+    std::remove(part.c_str());
+    throw;
+  }
+}
 
 OIIO::TypeDesc getChannelType(ImageFormatDescriptor const& descriptor, int depth) {
   if (depth <= 0 || depth > descriptor.maxDepth) depth = descriptor.maxDepth;
@@ -65,12 +77,16 @@ void saveImage(Io::Path const& path, IImageIterator const& image, bool displayEn
   spec["compression"] = settings.compression ? row.compression : "none";
   spec["jpeg:subsampling"] = "4:4:4";  // colour at full resolution
   spec["oiio:UnassociatedAlpha"] = 1;  // colours are written as they are given
-  spec["oiio:ColorSpace"] = isFloat || !displayEncoded ? "Linear" : "sRGB";
+  if (isFloat || !displayEncoded)
+    spec["oiio:ColorSpace"] = "Linear";
+  else if (descriptor.name != "TIFF")  // the library's TIFF files in memory break
+    spec["oiio:ColorSpace"] = "sRGB";
 
+  // In memory: at a full disk some encoders end the process, and others notice nothing.
+  OIIO::Filesystem::IOVecOutput encoded;  // outlives the encoder
   auto output = OIIO::ImageOutput::create(row.library);
   if (!output) fail(String::fromUtf8(OIIO::geterror()));
-  UnfinishedFile file(path);
-  if (!output->open(file.getName(), spec)) fail(String::fromUtf8(output->geterror()));
+  if (!output->set_ioproxy(&encoded) || !output->open(row.library, spec)) fail(String::fromUtf8(output->geterror()));
   std::vector<float> values(size_t(size.x) * spec.nchannels);
   for (int y = 0; y < size.y; ++y) {
     fillRow(values, y, image, spec.nchannels, displayEncoded && !isFloat);
@@ -79,7 +95,7 @@ void saveImage(Io::Path const& path, IImageIterator const& image, bool displayEn
     if (progress.isCancelled()) fail(L"Cancelled");
   }
   if (!output->close()) fail(String::fromUtf8(output->geterror()));
-  if (!file.finish()) fail(String::fromUtf8(std::strerror(errno)));
+  replaceFile(path, encoded.buffer());
 }
 
 }

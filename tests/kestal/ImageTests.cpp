@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <fstream>
 
 #include "foundation/ImageIterators.h"
@@ -21,6 +23,24 @@ class ImageFiles : public testing::Test {
   TaskProgress progress;
 };
 
+// A limit for the size of files stands for it.
+class FullDisk {
+ public:
+  FullDisk() {
+    getrlimit(RLIMIT_FSIZE, &mFormer);
+    rlimit const none{0, mFormer.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &none);
+  }
+  ~FullDisk() {
+    setrlimit(RLIMIT_FSIZE, &mFormer);
+    std::signal(SIGXFSZ, mSignal);
+  }
+
+ private:
+  rlimit mFormer;
+  void (*mSignal)(int) = std::signal(SIGXFSZ, SIG_IGN);
+};
+
 // Dark to bright from left to right, a half-covered pixel at the end.
 BitmapImpl<Rgb, false> makeRamp() {
   BitmapImpl<Rgb, false> ramp(5, 3);
@@ -36,18 +56,20 @@ TEST_F(ImageFiles, KeepTheirColoursInEveryFormat) {
     char const* name;
     bool isFloat, hasAlpha;
     float tolerance;
+    int depth = 0;
   };
   BitmapImpl<Rgb, false> ramp = makeRamp();
   for (Case const& c : {Case{"a.png", false, true, 1e-4f},
                         {"a.jpg", false, false, 0.15f},
                         {"a.TIFF", true, true, 1e-6f},
+                        {"a.tif", false, true, 1e-4f, 16},
                         {"a.nbxr", true, true, 1e-6f},
                         {"a.bmp", false, false, 3e-3f},
                         {"a.tga", false, true, 3e-3f},
                         {"a.hdr", true, false, 1e-2f}}) {
     SCOPED_TRACE(c.name);
     Io::Path path = folder / Io::Path(String::fromUtf8(c.name));
-    saveImage(path, RgbaImageIterator(ramp), true, {}, {}, progress);
+    saveImage(path, RgbaImageIterator(ramp), true, {}, {c.depth}, progress);
     Image image(path, {}, progress);
     EXPECT_EQ(image.getDescriptor().size, Pixel(5, 3));
     EXPECT_EQ(image.getDescriptor().isFloat, c.isFloat);
@@ -73,6 +95,12 @@ TEST_F(ImageFiles, FailuresAreReportedAndLeaveTheOldFile) {
     bool isCancelled() const override { return true; }
   } cancelled;
   EXPECT_THROW(saveImage(path, RgbImageIterator(ramp), true, {}, {}, cancelled), Exception);
+  {
+    FullDisk const disk;
+    for (char const* name : {"kept.png", "new.jpg"})
+      EXPECT_THROW(saveImage(folder / Io::Path(String::fromUtf8(name)), RgbImageIterator(ramp), true, {}, {}, progress),
+                   Exception);
+  }
   EXPECT_EQ(Io::getFiles(folder, 0, {}).size(), 1);
   EXPECT_TRUE(Image(path, {}, progress).getDescriptor().isValid());
 
