@@ -28,6 +28,15 @@ MemoryFiles& GetMemoryFiles() {
 
 Bool IsInMemory(std::string const& path) { return path.starts_with("mfs://"); }
 
+// Links stay, and what they lead to is written, even when it does not exist yet.
+fs::path BehindLinks(fs::path file) {
+  constexpr Int32 MostLinks = 40;
+  std::error_code error;
+  for (Int32 i = 0; i < MostLinks && fs::is_symlink(file, error); ++i)
+    file = file.parent_path() / fs::read_symlink(file, error);
+  return file;
+}
+
 Bool WriteAll(int file, void const* bytes, Int64 count) {
   auto const* next = static_cast<char const*>(bytes);
   while (count > 0) {
@@ -259,17 +268,17 @@ Bool WriteWholeFile(Filename const& name, void const* bytes, Int64 count) {
 
 Bool FileReplacement::Open(Filename const& name) {
   Discard();
-  std::string const path = name.GetString().ToUtf8();
-  std::error_code error;
-  fs::path const target = fs::weakly_canonical(path, error);  // behind links, which stay
-  if (path.empty() || target.empty() || fs::is_directory(target, error)) return false;
+  mTarget = BehindLinks(name.GetString().ToUtf8());
+  struct stat former;
+  Bool const exists = ::stat(mTarget.c_str(), &former) == 0;
+  Bool const isFolder = mTarget.empty() || (exists && S_ISDIR(former.st_mode));
+  if (isFolder) errno = EISDIR;
+  if (isFolder || (exists && ::access(mTarget.c_str(), W_OK) != 0)) return false;
 
   static std::atomic<UInt32> sFiles{0};
-  mTarget = target.string();
   mFresh = mTarget + "." + std::to_string(getpid()) + "-" + std::to_string(++sFiles) + ".part";
   mFile = ::open(mFresh.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-  struct stat former;
-  if (IsOpen() && ::stat(mTarget.c_str(), &former) == 0) (void)!::fchmod(mFile, former.st_mode & 07777);
+  if (IsOpen() && exists) (void)!::fchmod(mFile, former.st_mode & 07777);
   return IsOpen();
 }
 

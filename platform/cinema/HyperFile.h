@@ -186,5 +186,5 @@ Bool RemoveMemoryFile(Filename const&);  // "mfs://"; false when there is none
 // Whole files, from and to wherever the name points.
 Bool ReadWholeFile(Filename const&, std::vector<UChar>& bytes);
 Bool IsWrittenInPlace(Filename const&);  // in memory, a device or a pipe: no other content can take its place
-// Writes beside the file and renames: a failure leaves the former file as it was.
+// Writes beside the file and renames: a failure leaves the former file as it was, and errno says why.
 Bool WriteWholeFile(Filename const&, void const* bytes, Int64 count);

@@ -1,6 +1,7 @@
 // Files of the host: typed streams, plain files, JSON.
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -161,6 +162,32 @@ TEST(Files, StayAsTheyWereWhenSavingFails) {
   EXPECT_TRUE(file->WriteInt32(1));
   EXPECT_FALSE(file->Close());
   EXPECT_EQ(file->GetError(), FILEERROR::Write);
+}
+
+TEST(Files, KeepLinksAndRefuseProtectedFiles) {
+  TemporaryFolder const folder;
+  fs::create_symlink("linked", folder.path / "link");
+  for (char const* text : {"made", "changed"}) {
+    ASSERT_TRUE(WriteWholeFile(folder / "link", text, Int64(std::strlen(text))));
+    EXPECT_TRUE(fs::is_symlink(folder.path / "link"));
+    EXPECT_EQ(fs::file_size(folder.path / "linked"), std::strlen(text));
+  }
+
+  // A user who may write into the folder, but not to the file.
+  constexpr UInt32 Somebody = 65534;
+  chmod(folder.path.c_str(), 0777);
+  chmod((folder.path / "linked").c_str(), 0444);
+  auto const write = [&](char const* name) {
+    if (fork() == 0) {
+      (void)!setuid(Somebody);
+      std::_Exit(WriteWholeFile(folder / name, "x", 1) ? 0 : errno);
+    }
+    int status = 0;
+    wait(&status);
+    return WEXITSTATUS(status);
+  };
+  EXPECT_EQ(write("linked"), EACCES);
+  EXPECT_EQ(write("new"), 0);
 }
 
 TEST(Files, LiveOnDiskOrInMemory) {
