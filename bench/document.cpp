@@ -61,7 +61,7 @@ int main() {
   constexpr Int32 kSmall = 10000, kLarge = 100000;
   Filename const file = "mfs://benchmark";
   struct Times {
-    Float clone, changes, save, load, links;
+    Float clone, changes, save, load, evaluate, links;
   } times[2];
 
   for (Int32 i = 0; i < 2; ++i) {
@@ -74,6 +74,7 @@ int main() {
     times[i].changes = BestOfFive(nothing, [&] { sum = CountChanges(document->GetFirstObject()); });
     times[i].save = BestOfFive(nothing, [&] { SaveDocument(document, file, 0, kBinary); });
     times[i].load = BestOfFive(drop, [&] { copy = LoadDocument(file, {}); });
+    times[i].evaluate = BestOfFive(nothing, [&] { document->ExecutePasses(nullptr, true, true, true, {}); });
     BaseObject* target = document->GetLastObject();
     BaseObject* other = target->GetDown();
     times[i].links = BestOfFive(nothing, [&] {
@@ -93,6 +94,7 @@ int main() {
   row("what changed, per object", times[0].changes, times[1].changes, kSmall);
   row("save, per object", times[0].save, times[1].save, kSmall);
   row("load, per object", times[0].load, times[1].load, kSmall);
+  row("evaluate at rest, per object", times[0].evaluate, times[1].evaluate, kSmall);
   row("re-point 1000 links, in all", times[0].links, times[1].links, 1);
   return 0;
 }

@@ -1,5 +1,6 @@
 #include "cinema/BaseList2D.h"
 
+#include "cinema/BaseDocument.h"
 #include "cinema/BaseShader.h"
 #include "cinema/Icons.h"
 #include "cinema/NodeMessages.h"
@@ -121,12 +122,12 @@ BaseList2D* NodeCore::GetLayer(BaseList2D const& node, BaseDocument const* docum
 
 void BaseList2D::SetLayer(BaseList2D* layer) {
   if (!layer && !mExtras) return;
-  NodeCore::MakeExtras(*this).layer.SetLink(layer);
+  NodeCore::MakeExtras(*this).layer = layer ? layer->mMarker : GeMarker();
   NodeCore::RaiseData(*this);
 }
 
 LayerData const* BaseList2D::GetLayerData(BaseDocument const* document, Bool) const {
-  BaseList2D const* const layer = mExtras ? mExtras->layer.GetLink(document) : nullptr;
+  BaseList2D const* const layer = NodeCore::GetLayer(*this, document);
   if (!layer) return nullptr;
   BaseContainer const& data = layer->mContainer;
   // several threads ask at once, and a caller may hold the answers for an object and its parents

@@ -3,6 +3,7 @@
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
 #include "cinema/C4DThread.h"
+#include "cinema/Console.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/ObjectData.h"
 #include "cinema/Registration.h"
@@ -26,10 +27,11 @@ class Evaluation {
   Bool Broken() const { return mThread && mThread->TestBreak(); }
 
   Bool Animate() {
-    return NodeCore::Walk(&mDocument, [&](BaseList2D& node) {
+    auto const evaluate = [&](BaseList2D& node) {
       if (!NodeCore::GetCurves(node).empty()) NodeCore::EvaluateCurves(node, mDocument.GetTime());
       return !Broken();
-    });
+    };
+    return NodeCore::Walk(&mDocument, evaluate, NodeCore::HasCurves);
   }
 
   Bool RunExpressions() {
@@ -71,6 +73,7 @@ class Evaluation {
       auto* data = object->GetNodeData<ObjectData>();
       if (data && (object->GetInfo() & PluginInfo::Object::Execution))
         Enter(list, object, expressionPriority, [&](PriorityList* own) { return data->AddToExecution(object, own); });
+      if (!NodeCore::LieBelow(*object, NodeCore::HasExpression)) continue;
       for (BaseTag* tag = object->GetFirstTag(); tag; tag = tag->GetNext())
         if (auto* tagData = tag->GetNodeData<TagData>())
           Enter(list, tag, expressionPriority, [&](PriorityList* own) { return tagData->AddToExecution(tag, own); });

@@ -46,6 +46,7 @@ Bool BaseList2D::SetKey(DescID const& id, BaseTime const& time, GeData const& va
     key->value = value;
   else
     keys.insert(key, {time, value});
+  NodeCore::TellParts(*this);
   NodeCore::RaiseUpwards(this, NodeCore::Animation);
   return true;
 }
@@ -64,6 +65,7 @@ std::vector<NodeCore::Curve> const& NodeCore::GetCurves(BaseList2D const& node) 
 void NodeCore::SetCurves(BaseList2D& node, std::vector<Curve> curves) {
   if (curves.empty() && !node.mExtras) return;
   MakeExtras(node).curves = std::move(curves);
+  TellParts(node);
   RaiseUpwards(&node, Animation);
 }
 

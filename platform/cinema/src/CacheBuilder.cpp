@@ -8,6 +8,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/ObjectData.h"
 #include "cinema/Registration.h"
+#include "cinema/src/NodeCore.h"
 #include "cinema/src/nodes/Generators.h"
 #include "cinema/src/nodes/MeshPool.h"
 
@@ -37,12 +38,11 @@ class CacheBuilder {
   // `inputs`: a generator above takes these objects in; they show nothing of their own.
   Bool Build(BaseObject* first, Bool inputs) {
     for (BaseObject* object = first; object; object = object->GetNext())
-      if (!BuildOne(object, inputs)) return false;
+      if (!IsSettled(*object, inputs) && !BuildOne(object, inputs)) return false;
     return true;
   }
   Bool BuildOne(BaseObject* object, Bool inputs) {
     if (mHelp.thread && mHelp.thread->TestBreak()) return false;
-    object->SetInput(inputs);
     if (inputs) {
       object->SetDeformCache(nullptr);
       if (object->GetCache()) object->SetCache(nullptr);
@@ -52,11 +52,18 @@ class CacheBuilder {
     }
     Bool const takesChildren = inputs || (TakesInputs(object->GetType()) && object->GetDeformMode());
     if (!Build(object->GetDown(), takesChildren)) return false;
+    object->SetInput(inputs);  // not before: a walk that was stopped below must come here again
     if (!inputs) Deform(*object);
     return true;
   }
 
  private:
+  // Nothing to build here or below, and the object knows its place.
+  static Bool IsSettled(BaseObject const& object, Bool inputs) {
+    return object.IsInput() == inputs && (inputs || !object.IsGenerator()) &&
+           !NodeCore::LieBelow(object, NodeCore::HasCache);
+  }
+
   void BuildOwn(BaseObject& object) {
     auto* data = object.GetNodeData<ObjectData>();
     if (data) data->CheckDirty(&object, mHelp.document);

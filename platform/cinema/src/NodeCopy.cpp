@@ -86,10 +86,10 @@ Bool NodeCore::CopyState(BaseList2D const& source, BaseList2D& dest, COPYFLAGS f
   source.mContainer.CopyTo(&dest.mContainer, flags, &links);
   dest.mName = source.mName;
   dest.mBits = source.mBits.load();
-  dest.mExtras.reset();
+  if (dest.mExtras) *dest.mExtras = {.partsBelow = dest.mExtras->partsBelow};
   if (source.mExtras) {
     BaseList2D::Extras& extras = MakeExtras(dest);
-    source.mExtras->layer.CopyTo(&extras.layer, flags, &links);
+    extras.layer = source.mExtras->layer;
     for (Watcher const& watcher : source.mExtras->watchers) {
       Watcher& copy = extras.watchers.emplace_back();
       watcher.receiver.CopyTo(&copy.receiver, flags, &links);
@@ -98,6 +98,7 @@ Bool NodeCore::CopyState(BaseList2D const& source, BaseList2D& dest, COPYFLAGS f
       copy.settings = watcher.settings;
     }
     if (!Has(flags, COPYFLAGS::NoAnimation)) extras.curves = source.mExtras->curves;
+    TellParts(dest);
   }
   source.CopyClassState(dest, flags, &links);
   // undo copies into living nodes: whoever renders them must notice

@@ -62,8 +62,16 @@ struct NodeCore {
   static GeListNode* Above(GeListNode const*);       // parent, or owner of the list; null at the top
   static Bool IsHead(C4DAtom const* atom) { return atom && !atom->AsNode(); }
   static BaseList2D* AsNode(C4DAtom const* atom) { return atom ? atom->AsNode() : nullptr; }  // null for list heads
-  // The node and everything below it, branches included; false from the visitor ends the walk.
-  static Bool Walk(GeListNode* root, std::function<Bool(BaseList2D&)> const& visit);
+  // The node and everything below it, branches included; false from the visitor ends the walk. With `parts` it goes
+  // below a node only where they lie.
+  static Bool Walk(GeListNode* root, std::function<Bool(BaseList2D&)> const& visit, Int32 parts = 0);
+
+  // --- evaluation ---
+  // What a node may have to do with it. Nodes remember which parts lie below them, so that an evaluation leaves out all
+  // others. They never forget one: where it was removed the evaluation looks in vain.
+  enum Part { HasCurves = 1, HasExpression = 2, HasCache = 4 };
+  static Bool LieBelow(BaseList2D const& node, Int32 parts);  // any of them
+  static void TellParts(BaseList2D const&);  // to the nodes above: the node's own parts and those below it
 
   // --- counters ---
   static void Raise(BaseList2D& node, Counter counter) {
@@ -131,7 +139,7 @@ struct NodeCore {
   };
   static std::vector<Curve> const& GetCurves(BaseList2D const&);
   static void SetCurves(BaseList2D&, std::vector<Curve>);
-  static void EvaluateCurves(BaseList2D&, BaseTime const&);  // writes through SetParameter
-  static BaseList2D* GetLayer(BaseList2D const&);            // null without one
+  static void EvaluateCurves(BaseList2D&, BaseTime const&);                       // writes through SetParameter
+  static BaseList2D* GetLayer(BaseList2D const&, BaseDocument const* = nullptr);  // null without one there
   static BaseList2D::Extras& MakeExtras(BaseList2D&);
 };

@@ -12,7 +12,8 @@ struct Watcher {
 };
 
 struct BaseList2D::Extras {
-  BaseLink layer;
+  GeMarker layer;  // all zero: none
   std::list<Watcher> watchers;
   std::vector<NodeCore::Curve> curves;
+  Int32 partsBelow = 0;  // NodeCore::Part
 };

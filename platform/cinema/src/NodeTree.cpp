@@ -1,7 +1,10 @@
 // Nodes in lists and trees: joining, leaving, walking, and what that does to the counters.
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseObject.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/Registration.h"
 #include "cinema/src/NodeCore.h"
+#include "cinema/src/NodeExtras.h"
 
 namespace {
 
@@ -63,6 +66,7 @@ void NodeCore::Join(GeListNode& node, GeListNode* up, GeListNode* holder, GeList
   if (!list) return;
   if (!pred) list->mFirst = &node;
   if (!node.mNext) list->mLast = &node;
+  TellParts(*node.AsNode());
 }
 
 void NodeCore::PlaceChanged(GeListNode const& node) {
@@ -74,7 +78,7 @@ void NodeCore::PlaceChanged(GeListNode const& node) {
     case NodeType::Object:
       return RaiseUpwards(owner, ObjectTree);
     case NodeType::Shader:
-      return RaiseUpwards(owner, Shaders);
+      return RaiseShaders(*owner);
     case NodeType::Tag:
       return RaiseData(*owner);
   }
@@ -163,18 +167,19 @@ Int32 NodeCore::HostBranches(GeListNode const* node, BranchEntry* out, Int32 max
   return count;
 }
 
-Bool NodeCore::Walk(GeListNode* root, std::function<Bool(BaseList2D&)> const& visit) {
+Bool NodeCore::Walk(GeListNode* root, std::function<Bool(BaseList2D&)> const& visit, Int32 parts) {
   for (GeListNode* node = root; node;) {
     BaseList2D* const each = node->AsNode();
     if (each && !visit(*each)) return false;
 
     // branches: each list is a tree of its own
+    Bool const goesBelow = !each || !parts || LieBelow(*each, parts);
     BranchEntry branches[kMaxBranches];
-    Int32 const count = node->GetBranchInfo(branches, kMaxBranches, kFilledOnly);
+    Int32 const count = goesBelow ? node->GetBranchInfo(branches, kMaxBranches, kFilledOnly) : 0;
     for (Int32 i = 0; i < count; ++i)
-      if (branches[i].head && !Walk(branches[i].head, visit)) return false;
+      if (branches[i].head && !Walk(branches[i].head, visit, parts)) return false;
 
-    if (node->mFirst) {
+    if (goesBelow && node->mFirst) {
       node = node->mFirst;
       continue;
     }
@@ -182,6 +187,30 @@ Bool NodeCore::Walk(GeListNode* root, std::function<Bool(BaseList2D&)> const& vi
     node = node == root ? nullptr : node->mNext;
   }
   return true;
+}
+
+// --- evaluation ---
+
+Bool NodeCore::LieBelow(BaseList2D const& node, Int32 parts) {
+  return node.mExtras && (node.mExtras->partsBelow & parts);
+}
+
+void NodeCore::TellParts(BaseList2D const& node) {
+  Int32 parts = node.mExtras ? node.mExtras->partsBelow : 0;
+  if (!GetCurves(node).empty()) parts |= HasCurves;
+  if (node.GetKind() == NodeType::Tag && node.mData) parts |= HasExpression;
+  if (node.GetKind() == NodeType::Object) {
+    auto const& object = static_cast<BaseObject const&>(node);
+    if (node.mData && (node.GetInfo() & PluginInfo::Object::Execution)) parts |= HasExpression;
+    // An object that comes from below a generator, or goes there, must be told so.
+    Bool const isMoved = object.IsInput() != (object.GetUp() && object.GetUp()->IsInput());
+    if (object.IsGenerator() || node.GetType() == NodeType::Deformer || isMoved) parts |= HasCache;
+  }
+  for (BaseList2D* above = AsNode(Above(&node)); above && parts; above = AsNode(Above(above))) {
+    Int32& known = MakeExtras(*above).partsBelow;
+    if ((known & parts) == parts) return;
+    known |= parts;
+  }
 }
 
 // --- counters ---
@@ -194,10 +223,20 @@ void NodeCore::RaiseUpwards(GeListNode* from, Counter counter) {
 void NodeCore::RaiseData(BaseList2D& node) {
   Raise(node, Data);
   Int32 const kind = node.GetKind();
-  if (kind == NodeType::Shader) RaiseUpwards(&node, Shaders);
+  if (kind == NodeType::Shader) RaiseShaders(node);
   if (kind != NodeType::Tag) return;
   BaseList2D* const object = AsNode(Above(&node));
   if (object) Raise(*object, Data);
+}
+
+// An edited shader is an edit of the material, object or tag that it belongs to: two steps, since one counts as none.
+void NodeCore::RaiseShaders(BaseList2D& node) {
+  RaiseUpwards(&node, Shaders);
+  GeListNode* owner = &node;
+  while (owner && owner->GetKind() == NodeType::Shader) owner = Above(owner);
+  if (!owner || !owner->AsNode() || owner->mDying) return;
+  RaiseData(*owner->AsNode());
+  RaiseData(*owner->AsNode());
 }
 
 // --- list heads ---
@@ -215,7 +254,10 @@ void GeListHead::Free(GeListHead*& head) {
   head = nullptr;
 }
 
-void GeListHead::SetParent(GeListNode* owner) { mHolder = owner; }
+void GeListHead::SetParent(GeListNode* owner) {
+  mHolder = owner;
+  for (GeListNode* node = mFirst; node; node = node->mNext) NodeCore::TellParts(*node->AsNode());
+}
 GeListNode* GeListHead::GetFirst() const { return mFirst; }
 GeListNode* GeListHead::GetLast() const { return mLast; }
 

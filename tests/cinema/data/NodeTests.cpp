@@ -90,6 +90,8 @@ TEST(Counters, RiseByTheTable) {
   BaseShader* const shader = BaseShader::Alloc(kShaderType);
   child->InsertTag(tag);
   child->InsertShader(shader);
+  BaseShader* const input = BaseShader::Alloc(kShaderType);
+  shader->InsertShader(input);
 
   struct {
     char const* what;
@@ -105,7 +107,9 @@ TEST(Counters, RiseByTheTable) {
                       },
                       0, 0, 1, 1, 0, 0},
                      {"tag", [&] { tag->GetDataInstance()->SetInt32(7000, 1); }, 1, 0, 0, 0, 0, 0},
-                     {"shader", [&] { shader->GetDataInstance()->SetInt32(7000, 1); }, 0, 0, 0, 0, 0, 1},
+                     {"shader", [&] { shader->GetDataInstance()->SetInt32(7000, 1); }, 2, 0, 0, 0, 0, 1},
+                     {"input of a shader", [&] { input->SetName("renamed"); }, 2, 0, 0, 0, 0, 1},
+                     {"lost input", [&] { input->Remove(); }, 2, 0, 0, 0, 0, 1},
                      {"grandchild", [&] { MakeObject("grandchild", child); }, 0, 1, 0, 0, 1, 0},
                      {"selection", [&] { child->SetBits(NodeBit::Selected); }, 0, 0, 0, 0, 0, 0}};
   for (auto const& each : cases) {
@@ -120,6 +124,7 @@ TEST(Counters, RiseByTheTable) {
     each.edit();
     EXPECT_EQ(state(), expected) << each.what;
   }
+  BaseList2D::FreeNode(input);
   BaseObject::Free(parent);
 }
 
@@ -234,6 +239,29 @@ TEST(Copies, KeepTheIdentityByTheTable) {
   EXPECT_EQ(link->ForceGetLink(), other);
   BaseObject::Free(source);
   BaseObject::Free(other);
+}
+
+TEST(Layers, AreThoseOfTheDocumentAsked) {
+  AutoAlloc<BaseDocument> document, stranger;
+  BaseList2D* layer = BaseList2D::Alloc(NodeType::Layer);
+  layer->GetDataInstance()->SetBool(990004, false);  // not rendered
+  document->GetList(NodeType::Layer).InsertLast(layer);
+  BaseObject* const object = MakeObject("object");
+  document->InsertObject(object, nullptr, nullptr);
+  object->SetLayer(layer);
+
+  BaseDocument* copy = document->GetClone({});
+  BaseObject* const carried = object->GetClone(COPYFLAGS::NoChildren);
+  copy->InsertObject(carried, nullptr, nullptr);
+  copy->GetFirstLayer()->GetDataInstance()->SetBool(990004, true);
+  ASSERT_TRUE(carried->GetLayerData(nullptr, false));
+  EXPECT_TRUE(carried->GetLayerData(nullptr, false)->render);
+  EXPECT_FALSE(carried->GetLayerData(document, false)->render);
+  EXPECT_FALSE(carried->GetLayerData(stranger, false));
+  BaseList2D::Free(layer);
+  EXPECT_FALSE(object->GetLayerData(nullptr, false));
+  EXPECT_TRUE(carried->GetLayerData(copy, false));
+  BaseDocument::Free(copy);
 }
 
 TEST(Parameters, ReachPartsOfVectors) {

@@ -98,6 +98,38 @@ TEST_F(EvaluationTest, ExpressionsRunByPriority) {
   EXPECT_EQ(Log(), (Lines{"init", "1 at 700", "hook 1000", "2 at 3000", "1 at 5000", "free"}));
 }
 
+// An evaluation leaves out what lay idle before; whatever joins later takes part all the same.
+TEST_F(EvaluationTest, NodesTakePartFromWhereverTheyJoin) {
+  auto const add = [&](Int32 type, BaseObject* parent) {
+    BaseObject* added = BaseObject::Alloc(type);
+    document->InsertObject(added, parent, nullptr);
+    return added;
+  };
+  BaseObject* inner = add(Onull, object);
+  auto const evaluate = [&] { ASSERT_TRUE(document->ExecutePasses(nullptr, true, true, true, {})); };
+  evaluate();
+
+  BaseObject* animated = add(Onull, inner);
+  animated->SetKey(903, BaseTime(0), Vector(1, 2, 3));
+  BaseObject* cube = add(Ocube, inner);
+  Log().clear();
+  inner->MakeTag(usualTag);
+  evaluate();
+  EXPECT_EQ(animated->GetRelPos(), Vector(1, 2, 3));
+  EXPECT_TRUE(cube->GetCache());
+  EXPECT_EQ(std::count(Log().begin(), Log().end(), "2 at 3000"), 1);
+
+  // Idle objects learn that a generator takes them in, and that it no longer does.
+  BaseObject* taken = add(Onull, add(Oarray, nullptr));
+  evaluate();
+  BaseObject* mesh = add(Opolygon, taken);
+  evaluate();
+  EXPECT_TRUE(mesh->HasBits(NodeBit::Control));
+  mesh->InsertUnder(object);
+  evaluate();
+  EXPECT_FALSE(mesh->HasBits(NodeBit::Control));
+}
+
 TEST_F(EvaluationTest, AUsersEditIsToldInOrder) {
   BaseTag* tag = object->MakeTag(silentTag);
   BaseMaterial* material = BaseMaterial::Alloc(NodeType::StandardMaterial);
