@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <unordered_set>
+#include <iterator>
+#include <utility>
 
 #include "cinema/HyperFile.h"
 
@@ -104,10 +105,7 @@ class JsonReader {
     if (mNext == mEnd) return Fail("the text ends too early");
     if (first == '{') return ReadMembers(out, JsonValue::Object, '}', depth);
     if (first == '[') return ReadMembers(out, JsonValue::List, ']', depth);
-    if (first == '"') {
-      out.mKind = JsonValue::Text;
-      return ReadText(out.mText);
-    }
+    if (first == '"') return ReadText(out);
     if (first == '-' || (first >= '0' && first <= '9')) return ReadNumber(out);
 
     std::string_view const rest(mNext, std::size_t(mEnd - mNext));
@@ -116,7 +114,7 @@ class JsonReader {
     if (word != "true" && word != "false" && word != "null") return Fail("a value is missing or not understood");
     if (word != "null") {
       out.mKind = JsonValue::Switch;
-      out.mInteger = word == "true";
+      out.mContent.integer = word == "true";
     }
     mNext += word.size();
     return true;
@@ -125,40 +123,63 @@ class JsonReader {
   Bool ReadMembers(JsonValue& out, JsonValue::Kind kind, char close, Int32 depth) {
     if (depth >= kMaxDepth) return Fail("more than 200 levels inside each other");
     out.mKind = kind;
-    std::unordered_set<std::string> keys;
+    std::size_t const first = mOpen.size();
     ++mNext;
     while (true) {
       if (!SkipSpace()) return false;
-      if (Accept(close)) return true;
-      JsonValue::Member& member = out.mMembers.emplace_back();
+      if (Accept(close)) break;
       if (kind == JsonValue::Object) {
         if (Peek() != '"') return Fail("a key in quotes is missing");
-        if (!ReadText(member.key)) return false;
-        if (!keys.insert(member.key).second) return Fail("\"" + member.key + "\" is used twice");
-        if (!SkipSpace()) return false;
-        if (!Accept(':')) return Fail("a colon is missing after \"" + member.key + "\"");
+        JsonValue& key = mOpen.emplace_back();
+        key.mLine = mLine;
+        if (!ReadText(key) || !SkipSpace()) return false;
+        if (!Accept(':')) return Fail("a colon is missing after \"" + std::string(key.TextView()) + "\"");
         if (!SkipSpace()) return false;
       }
-      if (!ReadValue(member.value, depth + 1) || !SkipSpace()) return false;
+      JsonValue value;
+      if (!ReadValue(value, depth + 1) || !SkipSpace()) return false;
+      mOpen.push_back(std::move(value));
       if (Accept(',') || Peek() == close) continue;
       return Fail(mNext == mEnd ? "the text ends too early" : "a comma is missing");
     }
+
+    auto const begin = mOpen.begin() + std::ptrdiff_t(first);
+    if (begin == mOpen.end()) return true;
+    out.mContent.members = new JsonValue::Members(std::move_iterator(begin), std::move_iterator(mOpen.end()));
+    mOpen.erase(begin, mOpen.end());
+    return kind == JsonValue::List || CheckKeys(*out.mContent.members);
   }
 
-  Bool ReadText(std::string& out) {
+  Bool CheckKeys(JsonValue::Members const& members) {
+    std::vector<JsonValue const*> keys;
+    for (std::size_t i = 0; i < members.size(); i += 2) keys.push_back(&members[i]);
+    auto const textOf = [](JsonValue const* key) { return key->TextView(); };
+    std::ranges::stable_sort(keys, {}, textOf);
+    auto const twice = std::ranges::adjacent_find(keys, {}, textOf);
+    if (twice == keys.end()) return true;
+    mLine = twice[1]->mLine;
+    return Fail("\"" + std::string(twice[1]->TextView()) + "\" is used twice");
+  }
+
+  Bool ReadText(JsonValue& out) {
+    out.mKind = JsonValue::Text;
+    mText.clear();
     ++mNext;
     while (mNext < mEnd && *mNext != '"') {
       char const c = *mNext++;
       if (UChar(c) < 0x20) return Fail("a text runs over the end of its line");
       if (c != '\\') {
-        out += c;
-      } else if (!ReadEscape(out)) {
+        mText += c;
+      } else if (!ReadEscape(mText)) {
         return false;
       }
     }
     if (!Accept('"')) return Fail("a text does not end");
-    Bool const ascii = std::all_of(out.begin(), out.end(), [](char c) { return UChar(c) < 0x80; });
-    return ascii || String::FromUtf8(out.data(), Int64(out.size())).ToUtf8() == out || Fail("a text is not in UTF-8");
+    Bool const ascii = std::ranges::all_of(mText, [](char c) { return UChar(c) < 0x80; });
+    if (!ascii && String::FromUtf8(mText.data(), Int64(mText.size())).ToUtf8() != mText)
+      return Fail("a text is not in UTF-8");
+    if (!mText.empty()) out.mContent.text = new std::string(mText);
+    return true;
   }
 
   Bool ReadEscape(std::string& out) {
@@ -194,8 +215,8 @@ class JsonReader {
     char const* const end = number.data() + number.size();
     Bool const whole = number.find_first_of(".eE") == std::string_view::npos;
     out.mKind = whole ? JsonValue::Integer : JsonValue::Real;
-    auto const result =
-        whole ? std::from_chars(number.data(), end, out.mInteger) : std::from_chars(number.data(), end, out.mReal);
+    auto const result = whole ? std::from_chars(number.data(), end, out.mContent.integer)
+                              : std::from_chars(number.data(), end, out.mContent.real);
     if (result.ec == std::errc::result_out_of_range) return Fail("the number " + std::string(number) + " is too large");
     if (result.ec != std::errc() || result.ptr != end) return Fail("\"" + std::string(number) + "\" is no number");
     mNext = end;
@@ -204,6 +225,8 @@ class JsonReader {
 
   char const *mNext, *mEnd;
   Int32 mLine = 1;
+  JsonValue::Members mOpen;  // of lists and objects whose end is still to come
+  std::string mText;
   std::string mError;
 };
 
@@ -275,79 +298,116 @@ std::string WriteJson(JsonValue const& value) {
 
 // --- values ---
 
-JsonValue::JsonValue() = default;
 JsonValue::JsonValue(Kind kind) : mKind(kind) {}
+
+JsonValue::JsonValue(JsonValue const& other) : mKind(other.mKind), mLine(other.mLine), mContent(other.mContent) {
+  if (mKind == Text && mContent.text) mContent.text = new std::string(*mContent.text);
+  if (HasMembers()) mContent.members = new Members(*mContent.members);
+}
+
+JsonValue::JsonValue(JsonValue&& other) noexcept
+    : mKind(std::exchange(other.mKind, None)), mLine(other.mLine), mContent(other.mContent) {}
+
+JsonValue& JsonValue::operator=(JsonValue other) noexcept {
+  std::swap(mKind, other.mKind);
+  std::swap(mLine, other.mLine);
+  std::swap(mContent, other.mContent);
+  return *this;
+}
+
+JsonValue::~JsonValue() {
+  if (mKind == Text) delete mContent.text;
+  if (mKind == List || mKind == Object) delete mContent.members;
+}
 
 JsonValue JsonValue::FromBool(Bool value) {
   JsonValue result(Switch);
-  result.mInteger = value;
+  result.mContent.integer = value;
   return result;
 }
 
 JsonValue JsonValue::FromInt(Int64 value) {
   JsonValue result(Integer);
-  result.mInteger = value;
+  result.mContent.integer = value;
   return result;
 }
 
 JsonValue JsonValue::FromFloat(Float value) {
   JsonValue result(Real);
-  result.mReal = value;
+  result.mContent.real = value;
   return result;
 }
 
 JsonValue JsonValue::FromText(String const& value) {
   JsonValue result(Text);
-  result.mText = value.ToUtf8();
+  if (!value.IsEmpty()) result.mContent.text = new std::string(value.ToUtf8());
   return result;
 }
 
 JsonValue::Kind JsonValue::GetKind() const { return mKind; }
 Int32 JsonValue::GetLine() const { return mLine; }
-Bool JsonValue::GetBool(Bool preset) const { return mKind == Switch || mKind == Integer ? mInteger != 0 : preset; }
+Bool JsonValue::GetBool(Bool preset) const {
+  return mKind == Switch || mKind == Integer ? mContent.integer != 0 : preset;
+}
 
 Int64 JsonValue::GetInt(Int64 preset) const {
-  if (mKind == Real && std::abs(mReal) < 9.2e18) return Int64(mReal);
-  return mKind == Integer || mKind == Switch ? mInteger : preset;
+  if (mKind == Real && std::abs(mContent.real) < 9.2e18) return Int64(mContent.real);
+  return mKind == Integer || mKind == Switch ? mContent.integer : preset;
 }
 
 Float JsonValue::GetFloat(Float preset) const {
-  return mKind == Real ? mReal : mKind == Integer ? Float(mInteger) : preset;
+  return mKind == Real ? mContent.real : mKind == Integer ? Float(mContent.integer) : preset;
 }
 
-String JsonValue::GetText() const { return String::FromUtf8(mText.data(), Int64(mText.size())); }
-Int32 JsonValue::GetCount() const { return Int32(mMembers.size()); }
+std::string_view JsonValue::TextView() const {
+  return mKind == Text && mContent.text ? std::string_view(*mContent.text) : std::string_view();
+}
+
+String JsonValue::GetText() const {
+  std::string_view const text = TextView();
+  return String::FromUtf8(text.data(), Int64(text.size()));
+}
+
+Int32 JsonValue::GetCount() const {
+  return HasMembers() ? Int32(mContent.members->size() / (mKind == Object ? 2 : 1)) : 0;
+}
 
 JsonValue const& JsonValue::At(Int32 index) const {
   static JsonValue const kNone;
-  return index >= 0 && index < GetCount() ? mMembers[index].value : kNone;
+  if (index < 0 || index >= GetCount()) return kNone;
+  return (*mContent.members)[mKind == Object ? 2 * std::size_t(index) + 1 : std::size_t(index)];
 }
 
 String JsonValue::GetKey(Int32 index) const {
-  return index >= 0 && index < GetCount()
-             ? String::FromUtf8(mMembers[index].key.data(), Int64(mMembers[index].key.size()))
-             : String();
+  return mKind == Object && index >= 0 && index < GetCount() ? (*mContent.members)[2 * std::size_t(index)].GetText()
+                                                             : String();
 }
 
 JsonValue const* JsonValue::Find(char const* key) const {
-  if (mKind != Object) return nullptr;
-  for (Member const& member : mMembers)
-    if (member.key == key) return &member.value;
+  if (mKind != Object || !mContent.members) return nullptr;
+  for (std::size_t i = 0; i < mContent.members->size(); i += 2)
+    if ((*mContent.members)[i].TextView() == key) return &(*mContent.members)[i + 1];
   return nullptr;
 }
 
-void JsonValue::Append(JsonValue const& value) {
-  if (mKind == None) mKind = List;
-  if (mKind == List) mMembers.push_back({{}, value});
+JsonValue::Members& JsonValue::EditMembers() {
+  if (!mContent.members) mContent.members = new Members;
+  return *mContent.members;
 }
 
-void JsonValue::Set(char const* key, JsonValue const& value) {
+void JsonValue::Append(JsonValue value) {
+  if (mKind == None) mKind = List;
+  if (mKind == List) EditMembers().push_back(std::move(value));
+}
+
+void JsonValue::Set(char const* key, JsonValue value) {
   if (mKind == None) mKind = Object;
   if (mKind != Object) return;
-  for (Member& member : mMembers)
-    if (member.key == key) {
-      member.value = value;
-      return;
-    }
-  mMembers.push_back({key, value});
+  if (JsonValue const* const former = Find(key)) {
+    const_cast<JsonValue&>(*former) = std::move(value);
+    return;
+  }
+  Members& members = EditMembers();
+  members.push_back(FromText(key));
+  members.push_back(std::move(value));
 }

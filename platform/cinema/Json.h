@@ -6,12 +6,17 @@
 
 #include "cinema/Filename.h"
 
-// a value of a JSON file, with its members
+// A value of a JSON file, with its members. Documents have millions of them, so a value takes 16 bytes and its text or
+// members stand elsewhere.
 class JsonValue {
  public:
-  enum Kind { None, Switch, Integer, Real, Text, List, Object };
-  JsonValue();
+  enum Kind : UChar { None, Switch, Integer, Real, Text, List, Object };
+  JsonValue() = default;
   JsonValue(Kind);  // List or Object: empty one
+  JsonValue(JsonValue const&);
+  JsonValue(JsonValue&&) noexcept;
+  JsonValue& operator=(JsonValue) noexcept;
+  ~JsonValue();
   static JsonValue FromBool(Bool);
   static JsonValue FromInt(Int64);
   static JsonValue FromFloat(Float);
@@ -26,23 +31,24 @@ class JsonValue {
   JsonValue const& At(Int32) const;
   String GetKey(Int32) const;                    // members in source order; past the end: None
   JsonValue const* Find(char const* key) const;  // null when absent
-  void Append(JsonValue const&);
-  void Set(char const* key, JsonValue const&);
+  void Append(JsonValue);
+  void Set(char const* key, JsonValue);
 
  private:
   friend class JsonReader;
-  struct Member;
+  using Members = std::vector<JsonValue>;  // an object's are key, value, key, value…
+  std::string_view TextView() const;
+  Bool HasMembers() const { return (mKind == List || mKind == Object) && mContent.members; }
+  Members& EditMembers();
 
   Kind mKind = None;
   Int32 mLine = 0;
-  Int64 mInteger = 0;  // also Switch
-  Float mReal = 0;
-  std::string mText;
-  std::vector<Member> mMembers;  // of a List without keys
-};
-struct JsonValue::Member {
-  std::string key;
-  JsonValue value;
+  union {
+    Int64 integer;  // also Switch
+    Float real;
+    std::string* text;  // null: empty; so are the members
+    Members* members;
+  } mContent{0};
 };
 // error: "line 12: …"; refuses a key used twice
 Bool ParseJson(char const* utf8, Int64 size, JsonValue& out, String* error = nullptr);
