@@ -85,6 +85,9 @@ void BaseList2D::SetName(String const& name) {
 }
 
 String BaseList2D::GetTypeName() const { return mInfo ? mInfo->name : String(); }
+String BaseList2D::GetLabel() const {
+  return mName.IsEmpty() ? GetTypeName() + " (type " + IntToString(GetType()) + ")" : "\"" + mName + "\"";
+}
 BaseContainer* BaseList2D::GetDataInstance() { return &mContainer; }
 BaseContainer BaseList2D::GetData() const { return mContainer; }
 void BaseList2D::SetData(BaseContainer const& data) { mContainer = data; }

@@ -25,6 +25,7 @@ class BaseList2D : public GeListNode {
   String GetName() const;
   void SetName(String const&);
   String GetTypeName() const;
+  String GetLabel() const;           // for messages: the name in quotes, or else what it is
   BaseContainer* GetDataInstance();  // live parameters; never null here, callers test it all the same
   BaseContainer GetData() const;
   void SetData(BaseContainer const&);

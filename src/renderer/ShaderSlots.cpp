@@ -19,8 +19,9 @@ VolumeData* getPreparationData(SharedMaterialTLS const& tls) {
 void warnOfShader(BaseShader& shader, Int32 result) {
   constexpr Int32 BITMAP_FILE = 1000;
   auto const quote = [](::String const& name) { return " \"" + Converter::convertString(name) + "\""; };
-  String text = shader.GetName().IsEmpty() ? String("A shader") : "The shader" + quote(shader.GetName());
-  if (GeListNode* const owner = shader.GetMain()) text << " of" + quote(static_cast<BaseList2D*>(owner)->GetName());
+  String text = "The shader " + Converter::convertString(shader.GetLabel());
+  if (GeListNode* const owner = shader.GetMain())
+    text << " of " + Converter::convertString(static_cast<BaseList2D*>(owner)->GetLabel());
   text << String(" cannot be used");
   if (shader.IsInstanceOf(NodeType::BitmapShader) && result == InitRenderResult::AssetMissing)
     text << ": its file" + quote(shader.GetDataInstance()->GetFilename(BITMAP_FILE).GetString()) + " cannot be read";

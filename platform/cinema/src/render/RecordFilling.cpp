@@ -271,7 +271,7 @@ void FillPolygons(RayObject& record, RecordData& data, const PolygonObject& obje
     if (!isWorld) data.points[i] = record.transformation * p;
   }
   if (record.pointCount == 0 || !HasValidCorners(record)) {
-    if (count > 0) GePrint("The object " + object.GetName() + " is damaged and is left out of the picture");
+    if (count > 0) GePrint("The object " + object.GetLabel() + " is damaged and is left out of the picture");
     record.polygonCount = 0;
     return;
   }
