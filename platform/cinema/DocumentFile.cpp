@@ -31,9 +31,9 @@ BaseDocument* ReadBinary(std::vector<UChar> const& bytes, String& error) {
   return nullptr;
 }
 
-BaseDocument* ReadText(char const* text, Int64 size, String& error) {
+BaseDocument* ReadText(char const* text, Int64 size, Filename const& name, String& error) {
   JsonValue source;
-  return ParseJson(text, size, source, &error) ? ReadJsonDocument(source, error) : nullptr;
+  return ParseJson(text, size, source, &error) ? ReadJsonDocument(source, name, error) : nullptr;
 }
 
 // A document that memory ran out for is not taken: it may lack something, and is not damaged either.
@@ -55,9 +55,9 @@ BaseDocument* ReadFile(Filename const& name, SCENEFILTER filter, String& error) 
     error = "The file \"" + name.GetString() + "\" cannot be read.";
     return nullptr;
   }
-  BaseDocument* document = IsBinary(bytes)
-                               ? ReadBinary(bytes, error)
-                               : ReadText(reinterpret_cast<char const*>(bytes.data()), Int64(bytes.size()), error);
+  BaseDocument* document =
+      IsBinary(bytes) ? ReadBinary(bytes, error)
+                      : ReadText(reinterpret_cast<char const*>(bytes.data()), Int64(bytes.size()), name, error);
   if (!document) return nullptr;
   document->SetDocumentPath(name.GetDirectory());
   document->SetDocumentName(name.GetFile());

@@ -7,8 +7,8 @@
 
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
-#include "cinema/Description.h"
 #include "cinema/RenderData.h"
+#include "cinema/src/ParameterGuide.h"
 
 namespace {
 
@@ -74,10 +74,7 @@ std::optional<GeData> ReadAs(Int32 type, std::string const& text) {
 Int32 TypeOf(BaseList2D& node, Int32 id) {
   GeData value;
   if (node.GetParameter(DescID(id), value) && value.GetType() != DataType::None) return value.GetType();
-  AutoAlloc<Description> description;
-  DescID full(id);
-  if (description && node.GetDescription(description) && description->CompleteId(full)) return full[0].dataType;
-  return DataType::None;
+  return ParameterGuide().Find(node, id).dataType;
 }
 
 std::string TextOf(GeData const& value) {
@@ -103,7 +100,7 @@ std::string TextOf(GeData const& value) {
       return value.GetFilename().GetString().ToUtf8();
     case DataType::Link: {
       BaseList2D* const target = value.GetLink(nullptr);
-      return target ? "-> " + target->GetName().ToUtf8() : "-> nothing";
+      return target ? "-> " + target->GetLabel().ToUtf8() : "-> nothing";
     }
     default:
       return "(type " + std::to_string(value.GetType()) + ")";

@@ -1,5 +1,7 @@
 // The binary form of nodes: first the tree with types and markers, so that every node exists before a link is read;
 // then what the host keeps of each node; then what the node data write, each as a closed block.
+#include <unordered_set>
+
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseObject.h"
 #include "cinema/Console.h"
@@ -157,7 +159,7 @@ class NodeWriter {
     if (node.GetNodeData()) {
       level = NodeCore::GetTypeInfo(node)->diskLevel;
       if (!block.Write(node)) {
-        GePrint("The data of \"" + node.GetName() + "\" (" + node.GetTypeName() + ") could not be saved.");
+        GePrint("The data of " + node.GetLabel() + " could not be saved.");
         return true;
       }
     } else {
@@ -252,6 +254,7 @@ class NodeReader {
     GeMarker marker;
     if (!mFile.ReadInt32(&type) || !mFile.ReadInt32(&family) || !ReadMarker(mFile, marker)) return nullptr;
     if (level.branch && !Accepts(level.branch, type, family)) return nullptr;
+    if (!FindNodeType(type) && mUnknownTypes.insert(type).second) GePrint(GetUnknownTypeText(type));
     BaseList2D* node = AllocNode(type, family);
     if (!node) return nullptr;
     node->InsertAsLastChild(level.list);
@@ -308,7 +311,7 @@ class NodeReader {
         kept.SetString(1, block.ToText().c_str());
         node.GetDataInstance()->SetContainer(keptStreamId, kept);
       } else if (!block.Read(node, level)) {
-        GePrint("The data of \"" + node.GetName() + "\" (" + node.GetTypeName() + ") could not be read completely.");
+        GePrint("The data of " + node.GetLabel() + " could not be read completely.");
       }
     }
   }
@@ -317,6 +320,7 @@ class NodeReader {
   HyperFile& mFile;
   NodeReader* mOuter;
   std::vector<BaseList2D*> mNodes;
+  std::unordered_set<Int32> mUnknownTypes;
   NodeCore::MarkerMap mMarkers;
   NodeCore::MarkerMap* mScope = nullptr;
 };

@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <span>
+#include <unordered_set>
 
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseMaterial.h"
@@ -13,22 +15,27 @@
 #include "cinema/src/DocumentJson.h"
 #include "cinema/src/JsonValues.h"
 #include "cinema/src/NodeCore.h"
+#include "cinema/src/ParameterGuide.h"
 
 namespace {
 
 class JsonDocumentReader : JsonValueReader {
  public:
-  using JsonValueReader::JsonValueReader;
+  JsonDocumentReader(Filename const& file, String& error) : JsonValueReader(error), mFile(file) {}
 
   BaseDocument* Read(JsonValue const& source) {
     if (source.GetKind() != JsonValue::Object || !source.Find("cinema")) {
       mError = "This is no document: the key \"cinema\" is missing.";
       return nullptr;
     }
-    mDocument = BaseDocument::Alloc();
-    if (mDocument && ReadTop(source) && ReadContents()) return mDocument;
-    BaseList2D::Free(mDocument);
-    return nullptr;
+    NodeCore::Owned owner(BaseDocument::Alloc());
+    mDocument = static_cast<BaseDocument*>(owner.get());
+    if (!mDocument) return nullptr;
+    mDocument->SetDocumentPath(mFile.GetDirectory());
+    mDocument->SetDocumentName(mFile.GetFile());
+    Bool const done = ReadTop(source) && ReadContents();
+    if (mWarnings > kShownWarnings) Print(IntToString(mWarnings - kShownWarnings) + " more places like these");
+    return done ? static_cast<BaseDocument*>(owner.release()) : nullptr;
   }
 
  private:
@@ -38,9 +45,20 @@ class JsonDocumentReader : JsonValueReader {
   struct Key {
     char const* name;
     Step step;
+    JsonValue::Kind kind;  // None: several, or the reader looks itself
     Bool (Reader::*read)(BaseList2D&, JsonValue const&);
   };
   using Keys = std::vector<Key const*>;
+
+  // --- what is odd, but no reason to refuse the document ---
+  static constexpr Int32 kShownWarnings = 20;
+  void Warn(JsonValue const& at, String const& text) {
+    if (!text.IsEmpty() && ++mWarnings <= kShownWarnings) Print("line " + IntToString(at.GetLine()) + ": " + text);
+  }
+  void Print(String const& text) const {
+    String const name = mFile.GetFile().GetString();
+    GePrint(name.IsEmpty() ? text : name + ", " + text);
+  }
 
   // --- the document ---
   Bool ReadTop(JsonValue const& source) {
@@ -51,6 +69,7 @@ class JsonDocumentReader : JsonValueReader {
         if (value.GetInt() != 1)
           return Fail(value, "Documents of version " + IntToString(value.GetInt()) + " are not known.");
       } else if (key == "fps") {
+        if (!IsNumber(value)) return Fail(value, "The frame rate is a number.");
         mDocument->SetFps(Int32(std::clamp<Int64>(value.GetInt(25), 1, 100000)));
       } else if (key == "range" || key == "frame" || key == "camera") {
         continue;  // need the frame rate, the objects
@@ -73,9 +92,14 @@ class JsonDocumentReader : JsonValueReader {
     }
     mCamera = source.Find("camera");
     Float const fps = mDocument->GetFps();
-    if (JsonValue const* range = source.Find("range"))
+    if (JsonValue const* range = source.Find("range")) {
+      if (!IsNumber(range->At(0)) || !IsNumber(range->At(1))) return Fail(*range, "The range is [FIRST, LAST] frame.");
       mDocument->SetRange({range->At(0).GetFloat(), fps}, {range->At(1).GetFloat(), fps});
-    if (JsonValue const* frame = source.Find("frame")) mDocument->SetTime({frame->GetFloat(), fps});
+    }
+    if (JsonValue const* frame = source.Find("frame")) {
+      if (!IsNumber(*frame)) return Fail(*frame, "The frame is a number.");
+      mDocument->SetTime({frame->GetFloat(), fps});
+    }
     return true;
   }
 
@@ -94,6 +118,8 @@ class JsonDocumentReader : JsonValueReader {
     if (!mCamera) return true;
     BaseList2D* camera = nullptr;
     if (!FindNode(*mCamera, camera, NodeType::Object)) return false;
+    if (camera && !camera->IsInstanceOf(Ocamera))
+      Warn(*mCamera, camera->GetLabel() + " is no camera; the document is seen from the default place");
     if (BaseDraw* view = mDocument->GetRenderBaseDraw()) view->UseCamera(static_cast<BaseObject*>(camera));
     return true;
   }
@@ -111,7 +137,7 @@ class JsonDocumentReader : JsonValueReader {
       Int32 const id = type ? Int32(type->GetInt()) : family;
       BaseList2D* node = nullptr;
       if (!isOneType)
-        node = AllocNode(id, family);
+        node = MakeNode(*type, family);
       else if (id == family)
         node = family == NodeType::RenderData ? RenderData::Alloc() : BaseList2D::Alloc(id);
       if (!node) return Fail(source, "A node of type " + IntToString(id) + " cannot be made here.");
@@ -120,14 +146,19 @@ class JsonDocumentReader : JsonValueReader {
     }
     return true;
   }
+  BaseList2D* MakeNode(JsonValue const& type, Int32 family) {
+    Int32 const id = Int32(type.GetInt());
+    if (!FindNodeType(id) && mUnknownTypes.insert(id).second) Warn(type, GetUnknownTypeText(id));
+    return AllocNode(id, family);
+  }
 
   Bool MakeHooks(JsonValue const& list) {
     for (Int32 i = 0; i < list.GetCount(); ++i) {
       JsonValue const* type = list.At(i).Find("type");
-      if (!type) return Fail(list.At(i), "The node has no \"type\".");
+      if (!type || type->GetKind() != JsonValue::Integer) return Fail(list.At(i), "The node has no \"type\".");
       BaseList2D* hook = mDocument->FindSceneHook(Int32(type->GetInt()));
       if (!hook) {
-        hook = AllocNode(Int32(type->GetInt()), NodeType::SceneHook);
+        hook = MakeNode(*type, NodeType::SceneHook);
         if (!hook) return Fail(list.At(i), "There is no scene hook of this type.");
         mDocument->GetList(NodeType::SceneHook).InsertLast(hook);
       }
@@ -142,10 +173,15 @@ class JsonDocumentReader : JsonValueReader {
       std::string const name = source.GetKey(i).ToUtf8();
       auto const known = std::find_if(keys.begin(), keys.end(), [&](Key const* key) { return key->name == name; });
       if (known == keys.end()) return Fail(source.At(i), "The key \"" + source.GetKey(i) + "\" is not known.");
+      JsonValue::Kind const kind = (*known)->kind;
+      if (kind != JsonValue::None && kind != source.At(i).GetKind())
+        return Fail(source.At(i), "The key \"" + source.GetKey(i) + "\" takes " + GetKindText(kind) + ".");
     }
-    if (JsonValue const* id = source.Find("id"))
+    if (JsonValue const* id = source.Find("id")) {
       if (!mIds.emplace(id->GetText().ToUtf8(), &node).second)
         return Fail(*id, "The id \"" + id->GetText() + "\" is used twice.");
+      if (!source.Find("name")) node.SetName(id->GetText());  // for messages
+    }
     mNodes.push_back({&node, &source, &keys});
     for (Key const* key : keys)
       if (key->step == Making && key->read)
@@ -174,6 +210,17 @@ class JsonDocumentReader : JsonValueReader {
     }
     return Fail(list, "This node has no such list.");
   }
+  // Lists that the node data owns, by name; what they hold when new is replaced.
+  Bool MakeLists(BaseList2D& node, JsonValue const& lists) {
+    for (Int32 i = 0; i < lists.GetCount(); ++i) {
+      std::vector<BranchEntry> const owned = GetOwnLists(node);
+      auto const list = std::ranges::find_if(owned, [&](auto& each) { return *each.name == lists.GetKey(i); });
+      if (list == owned.end()) return Fail(lists.At(i), node.GetLabel() + " has no list \"" + lists.GetKey(i) + "\".");
+      list->head->FlushAll();
+      if (!MakeList(*list->head, lists.At(i), GetFamilyOf(*list))) return false;
+    }
+    return true;
+  }
   Bool MakeReflectionLayers(BaseList2D& node, JsonValue const& list) {
     auto& material = static_cast<BaseMaterial&>(node);
     for (Int32 i = 0; i < list.GetCount(); ++i)
@@ -185,37 +232,26 @@ class JsonDocumentReader : JsonValueReader {
   Bool ReadParameters(BaseList2D& node, JsonValue const& source) {
     BaseContainer& container = *node.GetDataInstance();
     if (source.GetKind() != JsonValue::Object) return ReadEntries(source, container);
+    std::vector<std::pair<DescID, GeData>> shown;
     for (Int32 i = 0; i < source.GetCount(); ++i) {
       DescID id;
       GeData data;
       Bool changed = false;
-      if (!ReadId(source.At(i), source.GetKey(i), id) || !ReadValue(source.At(i), data)) return false;
-      if (node.SetClassParameter(id, data, changed)) continue;
-      WarnOfOtherKind(source.At(i), id[0].id, container.GetData(id[0].id), data);
-      container.SetData(id[0].id, data);
+      if (!ReadParameter(node, source, i, id, data)) return false;
+      if (!node.SetClassParameter(id, data, changed)) container.SetData(id[0].id, data);
+      Int32 const counts = mGuide.Find(node, id[0].id).shown;
+      if (counts && !source.Find(std::to_string(counts).c_str())) shown.push_back({id, data});
     }
+    // What only shows another parameter changes that one, once everything it depends on is there.
+    for (auto const& [id, data] : shown) node.SetParameter(id, data);
     return true;
   }
-  // A file may keep what another version stored, but whoever typed it wants to know.
-  static void WarnOfOtherKind(JsonValue const& at, Int32 id, GeData const& preset, GeData const& given) {
-    auto const kindOf = [](GeData const& data) -> char const* {
-      switch (data.GetType()) {
-        case DataType::Integer:
-        case DataType::Integer64:
-        case DataType::Real:
-          return "a number";
-        case DataType::Vector:
-          return "three numbers";
-        case DataType::String:
-          return "text";
-        default:
-          return nullptr;  // nothing, or kinds that say themselves what they are
-      }
-    };
-    char const *const expected = kindOf(preset), *const found = kindOf(given);
-    if (!expected || !found || std::string_view(expected) == found) return;
-    GePrint("line " + IntToString(at.GetLine()) + ": the parameter " + IntToString(id) + " is " + expected + ", not " +
-            found);
+  // One member of an object of parameters. What a node does not expect is kept all the same, since another version may
+  // have written it, but whoever typed it wants to know.
+  Bool ReadParameter(BaseList2D& node, JsonValue const& source, Int32 index, DescID& id, GeData& data) {
+    if (!ReadId(source.At(index), source.GetKey(index), id) || !ReadValue(source.At(index), data)) return false;
+    Warn(source.At(index), mGuide.Fit(node, id, data));
+    return true;
   }
   // parameters that a new node has and this one has not
   Bool ReadUnset(BaseList2D& node, JsonValue const& list) {
@@ -226,7 +262,7 @@ class JsonDocumentReader : JsonValueReader {
     for (Int32 i = 0; i < source.GetCount(); ++i) {
       DescID id;
       GeData data;
-      if (!ReadId(source.At(i), source.GetKey(i), id) || !ReadValue(source.At(i), data)) return false;
+      if (!ReadParameter(node, source, i, id, data)) return false;
       if (!node.SetParameter(id, data)) return Fail(source.At(i), "The node refuses this value.");
     }
     return true;
@@ -251,9 +287,12 @@ class JsonDocumentReader : JsonValueReader {
       DescID id;
       if (!ReadId(source.At(i), source.GetKey(i), id)) return false;
       JsonValue const& keys = source.At(i);
+      String fault;
       for (Int32 k = 0; k < keys.GetCount(); ++k) {
         GeData data;
+        if (!IsNumber(keys.At(k).At(0))) return Fail(keys.At(k), "A key is a list of frame and value.");
         if (!ReadValue(keys.At(k).At(1), data)) return false;
+        if (fault.IsEmpty()) Warn(keys.At(k), fault = mGuide.Fit(node, id, data));
         node.SetKey(id, BaseTime(keys.At(k).At(0).GetFloat(), mDocument->GetFps()), data);
       }
     }
@@ -422,47 +461,65 @@ class JsonDocumentReader : JsonValueReader {
     return true;
   }
 
+  static char const* GetKindText(JsonValue::Kind kind) {
+    switch (kind) {
+      case JsonValue::Switch:
+        return "true or false";
+      case JsonValue::Integer:
+        return "a whole number";
+      case JsonValue::Text:
+        return "text";
+      case JsonValue::List:
+        return "a list";
+      default:
+        return "an object in braces";
+    }
+  }
   static Keys const& KeysOf(Int32 family) {
-    static constexpr Key everyNode[] = {{"id", Making, nullptr},
-                                        {"type", Making, nullptr},
-                                        {"shaders", Making, &Reader::MakeShaders},
-                                        {"name", Filling, &Reader::ReadName},
-                                        {"unset", Filling, &Reader::ReadUnset},
-                                        {"params", Filling, &Reader::ReadParameters},
-                                        {"set", Filling, &Reader::SetParameters},
-                                        {"bits", Filling, &Reader::ReadBits},
-                                        {"layer", Filling, &Reader::ReadLayer},
-                                        {"selected", Filling, &Reader::ReadSelected},
-                                        {"keys", Filling, &Reader::ReadKeys}};
-    static constexpr Key objects[] = {{"tags", Making, &Reader::MakeTags},
-                                      {"children", Making, &Reader::MakeChildren},
-                                      {"frozenPos", Filling, &Reader::ReadObjectVector<&BaseObject::SetFrozenPos>},
-                                      {"frozenRot", Filling, &Reader::ReadObjectVector<&BaseObject::SetFrozenRot>},
-                                      {"frozenScale", Filling, &Reader::ReadObjectVector<&BaseObject::SetFrozenScale>},
-                                      {"pos", Filling, &Reader::ReadObjectVector<&BaseObject::SetRelPos>},
-                                      {"rot", Filling, &Reader::ReadObjectVector<&BaseObject::SetRelRot>},
-                                      {"scale", Filling, &Reader::ReadObjectVector<&BaseObject::SetRelScale>},
-                                      {"matrix", Filling, &Reader::ReadObjectMatrix},
-                                      {"renderMode", Filling, &Reader::ReadRenderMode},
-                                      {"editorMode", Filling, &Reader::ReadEditorMode},
-                                      {"points", Filling, &Reader::ReadPoints},
-                                      {"polygons", Filling, &Reader::ReadPolygons},
-                                      {"segments", Filling, &Reader::ReadSegments},
-                                      {"tangents", Filling, &Reader::ReadTangents},
-                                      {"hiddenEdges", Filling, &Reader::ReadHiddenEdges},
-                                      {"phongBreaks", Filling, &Reader::ReadPhongBreaks},
-                                      {"instances", Filling, &Reader::ReadInstances}};
-    static constexpr Key tags[] = {
-        {"material", Filling, &Reader::ReadTagMaterial}, {"matrix", Filling, &Reader::ReadTagMatrix},
-        {"uvw", Filling, &Reader::ReadCorners<UVWTag>},  {"normals", Filling, &Reader::ReadCorners<NormalTag>},
-        {"weights", Filling, &Reader::ReadWeights},      {"selection", Filling, &Reader::ReadSelection}};
-    static constexpr Key materials[] = {{"reflectionLayers", Making, &Reader::MakeReflectionLayers},
-                                        {"reflectionLayers", Filling, &Reader::FillReflectionLayers}};
-    static constexpr Key shaders[] = {{"children", Making, &Reader::MakeChildren}};
-    static constexpr Key renderData[] = {{"videoPosts", Making, &Reader::MakeVideoPosts},
-                                         {"multipass", Making, &Reader::MakeMultipass},
-                                         {"children", Making, &Reader::MakeRenderChildren},
-                                         {"active", Filling, &Reader::ReadActive}};
+    static constexpr Key everyNode[] = {{"id", Making, JsonValue::Text, nullptr},
+                                        {"type", Making, JsonValue::Integer, nullptr},
+                                        {"shaders", Making, JsonValue::List, &Reader::MakeShaders},
+                                        {"lists", Making, JsonValue::Object, &Reader::MakeLists},
+                                        {"name", Filling, JsonValue::Text, &Reader::ReadName},
+                                        {"unset", Filling, JsonValue::List, &Reader::ReadUnset},
+                                        {"params", Filling, JsonValue::None, &Reader::ReadParameters},
+                                        {"set", Filling, JsonValue::Object, &Reader::SetParameters},
+                                        {"bits", Filling, JsonValue::Integer, &Reader::ReadBits},
+                                        {"layer", Filling, JsonValue::None, &Reader::ReadLayer},
+                                        {"selected", Filling, JsonValue::Switch, &Reader::ReadSelected},
+                                        {"keys", Filling, JsonValue::Object, &Reader::ReadKeys}};
+    static constexpr Key objects[] = {
+        {"tags", Making, JsonValue::List, &Reader::MakeTags},
+        {"children", Making, JsonValue::List, &Reader::MakeChildren},
+        {"frozenPos", Filling, JsonValue::List, &Reader::ReadObjectVector<&BaseObject::SetFrozenPos>},
+        {"frozenRot", Filling, JsonValue::List, &Reader::ReadObjectVector<&BaseObject::SetFrozenRot>},
+        {"frozenScale", Filling, JsonValue::List, &Reader::ReadObjectVector<&BaseObject::SetFrozenScale>},
+        {"pos", Filling, JsonValue::List, &Reader::ReadObjectVector<&BaseObject::SetRelPos>},
+        {"rot", Filling, JsonValue::List, &Reader::ReadObjectVector<&BaseObject::SetRelRot>},
+        {"scale", Filling, JsonValue::List, &Reader::ReadObjectVector<&BaseObject::SetRelScale>},
+        {"matrix", Filling, JsonValue::List, &Reader::ReadObjectMatrix},
+        {"renderMode", Filling, JsonValue::Integer, &Reader::ReadRenderMode},
+        {"editorMode", Filling, JsonValue::Integer, &Reader::ReadEditorMode},
+        {"points", Filling, JsonValue::List, &Reader::ReadPoints},
+        {"polygons", Filling, JsonValue::List, &Reader::ReadPolygons},
+        {"segments", Filling, JsonValue::List, &Reader::ReadSegments},
+        {"tangents", Filling, JsonValue::List, &Reader::ReadTangents},
+        {"hiddenEdges", Filling, JsonValue::List, &Reader::ReadHiddenEdges},
+        {"phongBreaks", Filling, JsonValue::List, &Reader::ReadPhongBreaks},
+        {"instances", Filling, JsonValue::List, &Reader::ReadInstances}};
+    static constexpr Key tags[] = {{"material", Filling, JsonValue::None, &Reader::ReadTagMaterial},
+                                   {"matrix", Filling, JsonValue::List, &Reader::ReadTagMatrix},
+                                   {"uvw", Filling, JsonValue::List, &Reader::ReadCorners<UVWTag>},
+                                   {"normals", Filling, JsonValue::List, &Reader::ReadCorners<NormalTag>},
+                                   {"weights", Filling, JsonValue::List, &Reader::ReadWeights},
+                                   {"selection", Filling, JsonValue::List, &Reader::ReadSelection}};
+    static constexpr Key materials[] = {{"reflectionLayers", Making, JsonValue::List, &Reader::MakeReflectionLayers},
+                                        {"reflectionLayers", Filling, JsonValue::List, &Reader::FillReflectionLayers}};
+    static constexpr Key nested[] = {{"children", Making, JsonValue::List, &Reader::MakeChildren}};
+    static constexpr Key renderData[] = {{"videoPosts", Making, JsonValue::List, &Reader::MakeVideoPosts},
+                                         {"multipass", Making, JsonValue::List, &Reader::MakeMultipass},
+                                         {"children", Making, JsonValue::List, &Reader::MakeRenderChildren},
+                                         {"active", Filling, JsonValue::Switch, &Reader::ReadActive}};
     auto const join = [](std::span<Key const> own) {
       Keys all;
       for (Key const& key : everyNode) all.push_back(&key);
@@ -470,7 +527,7 @@ class JsonDocumentReader : JsonValueReader {
       return all;
     };
     static Keys const forObjects = join(objects), forTags = join(tags), forMaterials = join(materials),
-                      forShaders = join(shaders), forRenderData = join(renderData), forOthers = join({});
+                      forNested = join(nested), forRenderData = join(renderData), forOthers = join({});
     switch (family) {
       case NodeType::Object:
         return forObjects;
@@ -479,7 +536,8 @@ class JsonDocumentReader : JsonValueReader {
       case NodeType::Material:
         return forMaterials;
       case NodeType::Shader:
-        return forShaders;
+      case NodeType::ListNode:
+        return forNested;
       case NodeType::RenderData:
         return forRenderData;
       default:
@@ -492,13 +550,17 @@ class JsonDocumentReader : JsonValueReader {
     JsonValue const* source;
     Keys const* keys;  // null: the document's settings
   };
+  Filename const mFile;
   BaseDocument* mDocument = nullptr;
   JsonValue const* mCamera = nullptr;
   std::vector<Pending> mNodes;  // in the order of the file
+  ParameterGuide mGuide;
+  std::unordered_set<Int32> mUnknownTypes;
+  Int32 mWarnings = 0;
 };
 
 }
 
-BaseDocument* ReadJsonDocument(JsonValue const& source, String& error) {
-  return JsonDocumentReader(error).Read(source);
+BaseDocument* ReadJsonDocument(JsonValue const& source, Filename const& file, String& error) {
+  return JsonDocumentReader(file, error).Read(source);
 }

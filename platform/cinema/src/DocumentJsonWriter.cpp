@@ -17,6 +17,7 @@
 #include "cinema/src/CustomTypes.h"
 #include "cinema/src/DocumentJson.h"
 #include "cinema/src/NodeCore.h"
+#include "cinema/src/ParameterGuide.h"
 
 namespace {
 
@@ -45,8 +46,8 @@ class JsonDocumentWriter {
     (list.Append(Number(values)), ...);
     return list;
   }
-  static void SetFilled(JsonValue& into, char const* key, JsonValue const& value) {
-    if (value.GetCount() > 0) into.Set(key, value);
+  static void SetFilled(JsonValue& into, char const* key, JsonValue value) {
+    if (value.GetCount() > 0) into.Set(key, std::move(value));
   }
 
   JsonValue WriteOnce() {
@@ -58,7 +59,7 @@ class JsonDocumentWriter {
     JsonValue range = List();
     range.Append(frame(mDocument.GetMinTime()));
     range.Append(frame(mDocument.GetMaxTime()));
-    out.Set("range", range);
+    out.Set("range", std::move(range));
     out.Set("frame", frame(mDocument.GetTime()));
     SetFilled(out, "settings", Parameters(mDocument));
     SetFilled(out, "layers", Nodes(mDocument.GetList(NodeType::Layer).GetFirst()));
@@ -107,6 +108,10 @@ class JsonDocumentWriter {
       default:
         break;
     }
+    JsonValue lists = Object();
+    for (BranchEntry const& list : GetOwnLists(node))
+      SetFilled(lists, list.name->ToUtf8().c_str(), Nodes(list.head->GetFirst()));
+    SetFilled(out, "lists", std::move(lists));
     if (node.GetType() == NodeType::RenderData) WriteRenderData(static_cast<RenderData&>(node), out);
     SetFilled(out, "children", Nodes(node.GetDown()));
     return out;
@@ -143,9 +148,9 @@ class JsonDocumentWriter {
     for (Int32 i = 0; i < instance->GetInstanceCount(); ++i) {
       JsonValue one = Number(instance->GetInstanceMatrix(i));
       one.Append(Number(instance->GetInstanceColor(i)));
-      instances.Append(one);
+      instances.Append(std::move(one));
     }
-    SetFilled(out, "instances", instances);
+    SetFilled(out, "instances", std::move(instances));
   }
 
   static JsonValue Points(Vector const* points, Int32 count) {
@@ -168,7 +173,7 @@ class JsonDocumentWriter {
       polygons.Append(p.c == p.d ? Sequence(Int64(p.a), Int64(p.b), Int64(p.c))
                                  : Sequence(Int64(p.a), Int64(p.b), Int64(p.c), Int64(p.d)));
     }
-    SetFilled(out, "polygons", polygons);
+    SetFilled(out, "polygons", std::move(polygons));
     SetFilled(out, "hiddenEdges", Ranges(*mesh.GetEdgeH()));
     SetFilled(out, "phongBreaks", Ranges(*mesh.GetPhongBreak()));
   }
@@ -183,10 +188,10 @@ class JsonDocumentWriter {
       SplineSegment const& segment = static_cast<SplineSegment const*>(first)[i];
       JsonValue one = Sequence(Int64(segment.count));
       one.Append(JsonValue::FromBool(segment.closed));
-      segments.Append(one);
+      segments.Append(std::move(one));
     }
-    SetFilled(out, "segments", segments);
-    SetFilled(out, "tangents", tangents);
+    SetFilled(out, "segments", std::move(segments));
+    SetFilled(out, "tangents", std::move(tangents));
   }
 
   void WriteTag(BaseTag& tag, JsonValue& out) {
@@ -202,7 +207,7 @@ class JsonDocumentWriter {
       JsonValue weights = List();
       for (Int32 i = 0; map->GetDataAddressR() && i < map->GetDataCount(); ++i)
         weights.Append(Number(Float(map->GetDataAddressR()[i])));
-      SetFilled(out, "weights", weights);
+      SetFilled(out, "weights", std::move(weights));
     }
   }
   template<class T> static JsonValue Corners(T& tag) {
@@ -218,7 +223,7 @@ class JsonDocumentWriter {
   static void WriteReflectionLayers(BaseMaterial& material, JsonValue& out) {
     JsonValue layers = List();
     for (Int32 i = 0; i < material.GetReflectionLayerCount(); ++i) layers.Append(Object());
-    SetFilled(out, "reflectionLayers", layers);
+    SetFilled(out, "reflectionLayers", std::move(layers));
   }
 
   void WriteRenderData(RenderData& settings, JsonValue& out) {
@@ -235,11 +240,11 @@ class JsonDocumentWriter {
         JsonValue one = List();
         one.Append(Number(key.time.Get() * mDocument.GetFps()));
         one.Append(Value(key.value));
-        keys.Append(one);
+        keys.Append(std::move(one));
       }
       std::string id = std::to_string(curve.id[0].id);
       if (curve.id.GetDepth() > 1) id += "." + std::to_string(curve.id[1].id);
-      out.Set(id.c_str(), keys);
+      out.Set(id.c_str(), std::move(keys));
     }
     return out;
   }
@@ -269,7 +274,12 @@ class JsonDocumentWriter {
     std::unordered_set<Int32> ids;
     Bool repeated = false;
     for (Int32 i = 0; data.DataAt(i); ++i) repeated |= !ids.insert(data.IdAt(i)).second;
-    return Entries(data, repeated, repeated ? nullptr : &NewNode(node));
+    JsonValue out = Entries(data, repeated, repeated ? nullptr : &NewNode(node));
+    // What only shows another parameter would change that one on reading, were it not there, too.
+    for (Int32 i = 0; !repeated && data.DataAt(i); ++i)
+      if (Int32 const shown = mGuide.Find(node, data.IdAt(i)).shown)
+        out.Set(std::to_string(shown).c_str(), Value(data.GetData(shown)));
+    return out;
   }
 
   JsonValue Entries(BaseContainer const& data, Bool asList, BaseContainer const* fresh) {
@@ -281,7 +291,7 @@ class JsonDocumentWriter {
       if (asList) {
         JsonValue entry = Sequence(Int64(id));
         entry.Append(Value(value));
-        out.Append(entry);
+        out.Append(std::move(entry));
       } else {
         out.Set(std::to_string(id).c_str(), Value(value));
       }
@@ -296,9 +306,9 @@ class JsonDocumentWriter {
     return id == mIds.end() ? JsonValue() : JsonValue::FromText(id->second.c_str());
   }
 
-  static JsonValue Wrapped(char const* key, JsonValue const& value) {
+  static JsonValue Wrapped(char const* key, JsonValue value) {
     JsonValue out = Object();
-    out.Set(key, value);
+    out.Set(key, std::move(value));
     return out;
   }
 
@@ -361,7 +371,7 @@ class JsonDocumentWriter {
         JsonValue entry = List();
         entry.Append(Id(nodes->ObjectFromIndex(&mDocument, i)));
         entry.Append(Number(Int64(nodes->FlagsAt(i))));
-        list.Append(entry);
+        list.Append(std::move(entry));
       }
       return list;
     }
@@ -403,6 +413,7 @@ class JsonDocumentWriter {
   std::vector<BaseList2D const*> mAsked;                    // linked to; a node may stand here twice
   std::unordered_map<BaseList2D const*, std::string> mIds;  // of nodes that something links to
   std::unordered_map<Int32, BaseContainer> mNewNodes;       // by type
+  ParameterGuide mGuide;
 };
 
 }

@@ -1,18 +1,27 @@
 #include "cinema/src/JsonValues.h"
 
+#include <algorithm>
+#include <span>
+
 #include "cinema/BaseList2D.h"
 #include "cinema/HyperFile.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/src/DocumentJson.h"
+#include "cinema/src/NodeCore.h"
 
 Bool JsonValueReader::Fail(JsonValue const& at, String const& text) {
   if (mError.IsEmpty()) mError = "line " + IntToString(at.GetLine()) + ": " + text;
   return false;
 }
 
+Bool JsonValueReader::IsNumber(JsonValue const& value) {
+  return value.GetKind() == JsonValue::Integer || value.GetKind() == JsonValue::Real;
+}
+
 Bool JsonValueReader::FindNode(JsonValue const& id, BaseList2D*& node, Int32 family) {
   node = nullptr;
   if (id.GetKind() == JsonValue::None) return true;
+  if (id.GetKind() != JsonValue::Text) return Fail(id, "A node is named by its id, a text.");
   auto const found = mIds.find(id.GetText().ToUtf8());
   if (found == mIds.end()) return Fail(id, "No node has the id \"" + id.GetText() + "\".");
   if (!found->second->IsInstanceOf(family))
@@ -22,7 +31,7 @@ Bool JsonValueReader::FindNode(JsonValue const& id, BaseList2D*& node, Int32 fam
 }
 
 Bool JsonValueReader::ReadVector(JsonValue const& value, Vector& v) {
-  if (value.GetKind() != JsonValue::List || value.GetCount() != 3)
+  if (value.GetCount() != 3 || !IsNumber(value.At(0)) || !IsNumber(value.At(1)) || !IsNumber(value.At(2)))
     return Fail(value, "A list of three numbers is expected here.");
   v = {value.At(0).GetFloat(), value.At(1).GetFloat(), value.At(2).GetFloat()};
   return true;
@@ -39,7 +48,7 @@ Bool JsonValueReader::ReadValue(JsonValue const& value, GeData& data) {
       data = Int32(value.GetBool());
       return true;
     case JsonValue::Integer:
-      data = Int32(value.GetInt());
+      data = Int32(value.GetInt()) == value.GetInt() ? GeData(Int32(value.GetInt())) : GeData(value.GetInt());
       return true;
     case JsonValue::Real:
       data = value.GetFloat();
@@ -164,6 +173,8 @@ Bool JsonValueReader::ReadId(JsonValue const& at, String const& text, DescID& id
 }
 
 Bool JsonValueReader::ReadEntries(JsonValue const& source, BaseContainer& container) {
+  if (source.GetKind() != JsonValue::List && source.GetKind() != JsonValue::Object)
+    return Fail(source, "Parameters stand in braces, as \"ID\": VALUE.");
   if (source.GetKind() == JsonValue::List) {
     for (Int32 i = 0; i < source.GetCount(); ++i)
       while (container.Remove(Int32(source.At(i).At(0).GetInt()))) {}
@@ -182,6 +193,21 @@ Bool JsonValueReader::ReadEntries(JsonValue const& source, BaseContainer& contai
   }
   return true;
 }
+
+std::vector<BranchEntry> GetOwnLists(BaseList2D const& node) {
+  constexpr Int32 maximum = 32;
+  BranchEntry all[maximum], ofHost[maximum];
+  Int32 const count = node.GetBranchInfo(all, maximum, 0);
+  Int32 const hostCount = NodeCore::HostBranches(&node, ofHost, maximum, 0);
+  std::vector<BranchEntry> own;
+  for (BranchEntry const& each : std::span(all, std::size_t(count)))
+    if (each.head && each.name &&
+        std::ranges::find(ofHost, ofHost + hostCount, each.head, &BranchEntry::head) == ofHost + hostCount)
+      own.push_back(each);
+  return own;
+}
+
+Int32 GetFamilyOf(BranchEntry const& ownList) { return FindNodeType(ownList.id) ? ownList.id : NodeType::ListNode; }
 
 std::string JsonText::ToBase64(void const* data, Int64 size) {
   constexpr char digits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";

@@ -14,6 +14,7 @@ class JsonValueReader {
 
  protected:
   Bool Fail(JsonValue const& at, String const& text);
+  static Bool IsNumber(JsonValue const& value);
   Bool FindNode(JsonValue const& id, BaseList2D*& node, Int32 family);
   Bool ReadVector(JsonValue const& value, Vector& v);
   Bool ReadMatrix(JsonValue const& value, Matrix& m);

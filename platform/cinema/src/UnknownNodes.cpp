@@ -3,7 +3,6 @@
 #include <mutex>
 
 #include "cinema/BaseList2D.h"
-#include "cinema/Console.h"
 #include "cinema/src/DocumentJson.h"
 #include "cinema/src/NodeCore.h"
 
@@ -13,9 +12,10 @@ BaseList2D* AllocNode(Int32 type, Int32 family) {
   static std::map<std::pair<Int32, Int32>, NodeTypeInfo> unknown;  // nodes point at their record
   std::lock_guard const lock(mutex);
   auto const [place, isNew] = unknown.try_emplace({type, family});
-  if (isNew) {
-    place->second = {.type = type, .base = family, .name = "Unknown"};
-    GePrint("Nodes of type " + IntToString(type) + " are not known here and have no effect; a plug-in may be missing");
-  }
+  if (isNew) place->second = {.type = type, .base = family, .name = "Unknown"};
   return NodeCore::Make(place->second);
+}
+
+String GetUnknownTypeText(Int32 type) {
+  return "Nodes of type " + IntToString(type) + " are not known here and have no effect; a plug-in may be missing";
 }

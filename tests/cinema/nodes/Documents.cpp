@@ -14,6 +14,7 @@
 #include "cinema/Console.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/HyperFile.h"
+#include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
 #include "cinema/RenderData.h"
@@ -145,6 +146,9 @@ TEST(Documents, FaultsAreNamedWithTheirPlace) {
       {R"({ "cinema": 1, "objects": [ { "type": 5159, "params": { "7": { "link": "no" } } } ] })", "id \"no\""},
       {R"({ "cinema": 1, "objects": [ { "type": 5100, "points": [[0,0,0]], "polygons": [[0,0,1]] } ] })", "point 1"},
       {R"({ "cinema": 1, "objects": [ { "id": "a", "type": 5159 }, { "id": "a", "type": 5159 } ] })", "used twice"},
+      {R"({ "cinema": 1, "objects": [ { "type": 5159, "selected": "yes" } ] })", "takes true or false"},
+      {R"({ "cinema": 1, "objects": [ { "type": 5159, "pos": [0, "a", 0] } ] })", "three numbers"},
+      {R"({ "cinema": 1, "objects": [ { "type": 5159, "lists": { "Passes": [] } } ] })", "no list \"Passes\""},
       {R"({ "cinema": 1, "objects": [ )", "line 1"},
   };
   for (Case const& c : cases) {
@@ -152,6 +156,54 @@ TEST(Documents, FaultsAreNamedWithTheirPlace) {
     EXPECT_FALSE(Document(ParseDocument(c.json, &error))) << c.json;
     EXPECT_NE(error.ToUtf8().find(c.error), std::string::npos) << error.ToUtf8();
   }
+}
+
+// Values that a node does not expect are kept: another version may have written them.
+TEST(Documents, OddValuesAreNamedWithTheirPlace) {
+  ClearConsole();
+  Document document = Parse(R"({ "cinema": 1, "materials": [ { "id": "red", "type": 5703,
+    "params": { "2000": "yes",
+                "8000": "noise",
+                "31999": 5 } } ],
+    "objects": [ { "id": "box", "type": 5159, "keys": { "1110": [[0, 1]] } },
+                 { "type": 4712 } ],
+    "camera": "box" })");
+  ASSERT_TRUE(document);
+  std::string all;
+  for (String const& line : GetConsole()) all += line.ToUtf8() + "\n";
+  EXPECT_EQ(all, R"(line 6: Nodes of type 4712 are not known here and have no effect; a plug-in may be missing
+line 2: the parameter 2000 (Color) takes true or false, not text
+line 3: the parameter 8000 (Texture) takes {"link": "ID"}, not text
+line 4: "red" has no parameter 31999
+line 5: "box" has no parameter 1110
+line 7: "box" is no camera; the document is seen from the default place
+)");
+  EXPECT_EQ(document->GetFirstMaterial()->GetDataInstance()->GetInt32(31999), 5);
+}
+
+TEST(Documents, WholeNumbersCountAsRealsWhereThoseBelong) {
+  Document document = Parse(R"({ "cinema": 1, "objects": [
+      { "id": "ball", "type": 5160, "keys": { "1110": [[0, 10], [10, 15]] } } ] })");
+  ASSERT_TRUE(document);
+  document->SetTime(BaseTime(5, document->GetFps()));
+  document->ExecutePasses(nullptr, true, false, false, {});
+  EXPECT_DOUBLE_EQ(document->FindObject("ball")->GetDataInstance()->GetFloat(1110), 12.5);
+}
+
+TEST(Documents, TheReadableFormHoldsListsOfNodeData) {
+  constexpr Int32 sceneNodes = 1054188;
+  Document document = Parse(R"({ "cinema": 1, "hooks": [ { "type": 1054188, "lists": { "Scene Nodes": [
+      { "type": 5140, "name": "Group", "children": [ { "type": 5160, "name": "Ball" } ] } ] } } ] })");
+  ASSERT_TRUE(document);
+  Filename const file("mfs://lists");
+  ASSERT_TRUE(SaveDocument(document.get(), file, 0, 1001027));
+  document.reset(LoadDocument(file, {}));
+  ASSERT_TRUE(document);
+  SceneNodesRoot root;
+  ASSERT_TRUE(document->FindSceneHook(sceneNodes)->Message(NodeMessage::SceneNodesTree, &root));
+  ASSERT_TRUE(root.first && root.first->GetDown());
+  EXPECT_EQ(root.first->GetDown()->GetName(), "Ball");
+  EXPECT_FALSE(root.first->GetNext());
 }
 
 TEST(Documents, DamagedFilesAreRefused) {
