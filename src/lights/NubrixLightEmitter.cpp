@@ -2,6 +2,7 @@
 #include <numbers>
 
 #include "cinema/BaseObject.h"
+#include "lights/LightParameters.h"
 #include "lights/NubrixLight.h"
 #include "nubrixcore/Scene.h"
 
