@@ -94,6 +94,32 @@ TEST_F(PlacementTest, DamagedMeshesKeepTheirSoundTriangles) {
   EXPECT_EQ(getCoverage(-0.3f, 0.2f) + getCoverage(0.3f, -0.2f), 1);
 }
 
+// Embree ends the program when a ray cannot be taken into an object's space.
+TEST_F(PlacementTest, WhatNoRayCanEnterIsLeftOut) {
+  IGeometryGroup* group = core->getScene().createGeometryGroup();
+  group->addObject(makeSquare());
+  group->addInstance(makeOffset(2, 0, 0), NO_SOURCE);
+  auto makeScaled = [](float x) {
+    AffineTm result = makeOffset(-1, 0, 0);
+    result.m[0][0] = x;
+    return result;
+  };
+  constexpr float INF = std::numeric_limits<float>::infinity();
+  for (float x : {0.f, 1e-30f, 1e-12f, INF, std::nanf("")}) group->addInstance(makeScaled(x), NO_SOURCE);
+  group->addInstance(makeOffset(INF, 0, 0), NO_SOURCE);
+  AnimatedType<AffineTm> turnedInsideOut;  // flat halfway: it stands still
+  turnedInsideOut.samples = Array<AffineTm>(ArrayView<AffineTm const>{makeOffset(0, 0, 1), makeScaled(-1)});
+  group->addInstance(turnedInsideOut, NO_SOURCE);
+  core->render();
+  EXPECT_EQ(getCoverage(2, 0), 1);
+  EXPECT_EQ(getCoverage(0, 1), 1);
+  EXPECT_EQ(getCoverage(-1, 0), 0);
+
+  core->getScene().getCameraData().position = AnimatedType<Pos>(Pos(0, 1e20f, 0));
+  core->render();
+  EXPECT_EQ(getCoverage(2, 0), 0);
+}
+
 TEST_F(PlacementTest, DisplacementMovesAndCutsTheSurface) {
   auto material = makeEntity<NativeMtlHandle>();
   CommonMtlData common;

@@ -108,8 +108,15 @@ Geometry::~Geometry() {
   if (mTopScene) rtcReleaseScene(mTopScene);
 }
 
+// False for a ray that is not a number, too.
+bool Geometry::isInReach(Ray const& ray) const {
+  return std::abs(ray.origin.x) + std::abs(ray.origin.y) + std::abs(ray.origin.z) + dot(ray.direction, ray.direction) <=
+         mReach;
+}
+
 bool Geometry::trace(Ray const& ray, Hit& hit, RayMask mask) const {
-  if (!mTopScene) return false;  // maps may ask while the geometry is being displaced
+  // Maps may ask while the geometry is being displaced: then there is none.
+  if (!mTopScene || !isInReach(ray)) return false;
   RTCRayHit query;
   query.ray = makeQuery(ray, mask);
   query.hit.geomID = query.hit.instID[0] = RTC_INVALID_GEOMETRY_ID;
@@ -158,7 +165,7 @@ bool Geometry::trace(Ray const& ray, Hit& hit, RayMask mask) const {
 }
 
 bool Geometry::isOccluded(Ray const& ray, RayMask mask) const {
-  if (!mTopScene) return false;
+  if (!mTopScene || !isInReach(ray)) return false;
   RTCRay query = makeQuery(ray, mask);
   RTCIntersectContext context;
   rtcInitIntersectContext(&context);

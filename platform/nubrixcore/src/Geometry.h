@@ -100,11 +100,13 @@ class Geometry : public Noncopyable {
 
  private:
   friend class GeometryBuilder;
+  bool isInReach(Ray const&) const;
 
   FrozenScene const& mScene;
   SharedPtr<Polymorphic> mDevice;  // goes after the tree
   RTCSceneTy* mTopScene = nullptr;
   BoundingBox<Pos> mBounds;
+  float mReach = 0;  // rays that start farther out meet nothing
   bool mHasTransparent = false;
 };
 

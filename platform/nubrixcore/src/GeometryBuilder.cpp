@@ -335,10 +335,20 @@ static RTCGeometry createInstance(RTCDevice device, SceneInstance const& instanc
   return geometry;
 }
 
+// Embree refuses rays with numbers beyond 1.8e18, also in an object's own space.
+static float getReach(Stack<SceneInstance> const& instances) {
+  float enlarged = 1;
+  for (SceneInstance const& instance : instances)
+    for (auto const& row : instance.worldToObject.m)
+      enlarged = std::max({enlarged, std::abs(row[0]), std::abs(row[1]), std::abs(row[2])});
+  return 3e17f / enlarged;
+}
+
 void GeometryBuilder::buildInstances(FrozenScene& scene, std::atomic<bool> const& cancelled) const {
   RTCDevice device = mDevice->handle;
   scene.geometry.mDevice = mDevice;
   scene.geometry.mTopScene = rtcNewScene(device);
+  scene.geometry.mReach = getReach(scene.instances);
   std::atomic<bool> hasTransparent{false};
   tbb::parallel_for(tbb::blocked_range<int>(0, scene.instances.size(), 256), [&](auto const& range) {
     for (int i = range.begin(); i < range.end() && !cancelled; ++i) {

@@ -1,5 +1,6 @@
 #include "nubrixcore/src/SceneStore.h"
 
+#include "nubrixcore/Placement.h"
 #include "nubrixcore/src/CallRecorder.h"
 #include "nubrixcore/src/GeometryBuilder.h"
 #include "nubrixcore/src/MaterialCompile.h"
@@ -18,6 +19,14 @@ void storeUserProperties(FlatMap<uint64_t, Any>& target, ArrayView<uint64_t cons
 Any const* findUserProperty(FlatMap<uint64_t, Any> const& properties, uint64_t key) {
   auto* entry = properties.find(key);
   return entry == properties.end() ? nullptr : &entry->value;
+}
+
+// An object that is turned inside out or by half a turn between two samples is flat halfway.
+bool canMove(SceneInstance const& instance) {
+  int const halves = 2 * (instance.motion.size() - 1);
+  for (int i = 1; i <= halves; ++i)
+    if (!canHoldRays(instance.getObjectToWorld(float(i) / float(halves)).inverse())) return false;
+  return true;
 }
 
 // Position of the entry with that key, or the count.
@@ -254,15 +263,19 @@ SharedPtr<GroupGeometry> SceneStore::freezeGeometry(GroupStore const& group, int
 
 void SceneStore::addInstances(GroupStore& group, SharedPtr<GroupGeometry> const& geometry, FrozenScene& scene) {
   for (auto const& placement : group.mInstances) {
+    AnimatedType<AffineTm> const& transform = placement->mTransform;
+    AffineTm const& start = transform.samples.empty() ? transform.value : transform.samples[0];
+    AffineTm const worldToObject = start.inverse();
+    if (!canHoldRays(worldToObject)) continue;
     SceneInstance& instance = scene.instances.emplace_back();
     instance.handle = placement.get();
     instance.group = &group;
     instance.source = placement->mSource;
     instance.geometry = geometry;
-    AnimatedType<AffineTm> const& transform = placement->mTransform;
-    instance.objectToWorld = transform.samples.empty() ? transform.value : transform.samples[0];
-    instance.worldToObject = instance.objectToWorld.inverse();
+    instance.objectToWorld = start;
+    instance.worldToObject = worldToObject;
     if (transform.samples.size() > 1) instance.motion = Stack<AffineTm>(ArrayView<AffineTm const>(transform.samples));
+    if (!canMove(instance)) instance.motion.clear();
     instance.defaultMaterial = &scene.materials->get(nullptr);
     instance.materials.reserve(placement->mMaterials.size());
     for (auto const& material : placement->mMaterials)
