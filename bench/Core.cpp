@@ -78,8 +78,8 @@ void addMesh(IScene& scene, EntityHolder<IGeometryObject> mesh, EntityHolder<IMa
 
 SharedPtr<IRenderingCore> createCore(int passes) {
   auto settings = makeSharedPtr<TestSettings>();
-  settings->set(144, passes);
-  settings->set(118, 0);
+  settings->set(Setting::PassLimit, passes);
+  settings->set(Setting::RefreshInterval, 0);
   auto core = Core::createInstance(settings, {}, "IRenderingCore");
   core->getFrameBuffer().setSizeAndRegion({WIDTH, HEIGHT}, {{0, 0}, {WIDTH, HEIGHT}});
   return core;
@@ -201,7 +201,7 @@ double getBareRate(BareScene const& bare, int threads, int passes) {
 }
 
 double getCoreRate(IRenderingCore& core, int threads) {
-  core.getSettings().set(183, threads);
+  core.getSettings().set(Setting::ThreadCount, threads);
   core.render();
   return double(core.getStats().getValue(StatId::Rays)) / double(core.getStats().getValue(StatId::RenderTimeMs)) * 1000;
 }
@@ -221,10 +221,10 @@ void compareRates() {
   for (int run = 0; run < RUNS; ++run) {
     bareAll = std::max(bareAll, getBareRate(bare, ALL_THREADS, 4));
     coreAll = std::max(coreAll, getCoreRate(*core, ALL_THREADS));
-    core->getSettings().set(144, 1);
+    core->getSettings().set(Setting::PassLimit, 1);
     bareOne = std::max(bareOne, getBareRate(bare, 1, 1));
     coreOne = std::max(coreOne, getCoreRate(*core, 1));
-    core->getSettings().set(144, 4);
+    core->getSettings().set(Setting::PassLimit, 4);
   }
   printRow("rays, 5 million triangles, 8 threads", coreAll / 1e6, "M/s", bareAll / 1e6, coreAll / bareAll,
            "at least 0.5");
@@ -243,7 +243,7 @@ void compareStart() {
                       BareScene scene(copy);
                     }));
     auto core = createCore(1);
-    core->getSettings().set(183, ALL_THREADS);
+    core->getSettings().set(Setting::ThreadCount, ALL_THREADS);
     own = std::min(own, measure([&] {
                      fillScene(*core, terrain);
                      core->render();

@@ -56,7 +56,8 @@ struct RenderControl {
 class RefreshClock {
  public:
   explicit RefreshClock(SettingsReader const& settings)
-      : mInterval(settings.getInt(118)), mGrowth(settings.getBool(398) ? settings.getFloat(399) : 1) {}
+      : mInterval(settings.getInt(Setting::RefreshInterval)),
+        mGrowth(settings.getBool(Setting::GrowRefreshInterval) ? settings.getFloat(Setting::RefreshGrowth) : 1) {}
   bool check(bool afterPass) {
     auto now = Clock::now();
     if (mInterval <= 0 ? !afterPass : now - mLast < std::chrono::duration<double, std::milli>(mInterval)) return false;
@@ -180,8 +181,8 @@ void RenderingCore::enterPhase(Optional<int> phase) {
 
 String RenderingCore::getStampText() const {
   SettingsReader settings(*mSettings);
-  if (!settings.getBool(180)) return {};
-  return expandPlaceholders(settings.getString(149), *mSettings, mStats, mFrame.getSize(), 1);
+  if (!settings.getBool(Setting::RenderStampOn)) return {};
+  return expandPlaceholders(settings.getString(Setting::RenderStamp), *mSettings, mStats, mFrame.getSize(), 1);
 }
 
 void RenderingCore::cancel() {

@@ -90,11 +90,11 @@ String expandPlaceholders(StringView text, ISettings const& settings, IStats con
     if (token == "%cv") return Core::getLibVersion();
     if (token == "%cn") return getComputerName();
     if (token == "%z") return formatNumber("%.0f%%", zoom * 100);
-    if (token == "%v") return getText(settings, 968);
-    if (token == "%n") return getText(settings, 967);
-    if (token == "%s") return getText(settings, 966);
+    if (token == "%v") return getText(settings, Setting::CameraName);
+    if (token == "%n") return getText(settings, Setting::FrameText);
+    if (token == "%s") return getText(settings, Setting::SceneName);
     if (token == "%d") return getDate();
-    return getText(settings, 969);
+    return getText(settings, Setting::ExtraText);
   };
 
   String result;

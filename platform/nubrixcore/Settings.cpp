@@ -318,61 +318,62 @@ float SettingsReader::getFloat(int id) const {
 RenderSettings RenderSettings::read(ISettings const& source) {
   SettingsReader settings(source);
   RenderSettings result;
-  result.directLighting = settings.getInt(101) != 0;
-  result.indirectLight = settings.getInt(102) != 0;
-  result.fullIndirectDepth = settings.getInt(103) != 0;
-  result.clampIndirect = settings.getFloat(108);
-  result.clampDirect = settings.getFloat(973);
-  result.lightCalculation = settings.getInt(120) != 0;
-  result.maxRayDepth = settings.getInt(143);
-  result.lightSamples = std::max(1, int(std::lround(settings.getFloat(148))));
-  result.lightSamplingMode = LightSamplingMode(settings.getInt(170));
-  result.lightSolverType = LightSolverType(settings.getInt(804));
-  result.enviroLightType = EnviroLightType(settings.getInt(822));
-  result.rouletteStart = settings.getInt(193);
-  result.rayEpsilon = settings.getFloat(808);
-  result.maxVolumeDepth = settings.getInt(809);
-  result.maxTransparencyDepth = settings.getInt(810);
-  result.caustics = settings.getBool(945);
-  result.causticsInReflections = settings.getBool(952);
-  result.environmentCaustics = settings.getBool(953);
-  result.causticElements = settings.getBool(954);
-  result.roughenAfterDiffuse = settings.getFloat(972);
-  result.legacyMedia = settings.getBool(975);
+  result.directLighting = settings.getInt(Setting::DirectLighting) != 0;
+  result.indirectLight = settings.getInt(Setting::PrimaryGi) != 0;
+  result.fullIndirectDepth = settings.getInt(Setting::SecondaryGi) != 0;
+  result.clampIndirect = settings.getFloat(Setting::MaxSampleIntensity);
+  result.clampDirect = settings.getFloat(Setting::ClampDirect);
+  result.lightCalculation = settings.getInt(Setting::LightSolver) != 0;
+  result.maxRayDepth = settings.getInt(Setting::MaxRayDepth);
+  result.lightSamples = std::max(1, int(std::lround(settings.getFloat(Setting::LightSamples))));
+  result.lightSamplingMode = LightSamplingMode(settings.getInt(Setting::LightSamplingMode));
+  result.lightSolverType = LightSolverType(settings.getInt(Setting::LightSolverType));
+  result.enviroLightType = EnviroLightType(settings.getInt(Setting::EnviroLightType));
+  result.rouletteStart = settings.getInt(Setting::RouletteStart);
+  result.rayEpsilon = settings.getFloat(Setting::RayEpsilon);
+  result.maxVolumeDepth = settings.getInt(Setting::MaxVolumeDepth);
+  result.maxTransparencyDepth = settings.getInt(Setting::MaxTransparencyDepth);
+  result.caustics = settings.getBool(Setting::Caustics);
+  result.causticsInReflections = settings.getBool(Setting::CausticsInReflections);
+  result.environmentCaustics = settings.getBool(Setting::EnvironmentCaustics);
+  result.causticElements = settings.getBool(Setting::CausticElements);
+  result.roughenAfterDiffuse = settings.getFloat(Setting::RoughenAfterDiffuse);
+  result.legacyMedia = settings.getBool(Setting::LegacyMedia);
 
-  result.samplerKind = settings.getInt(174);
-  result.seed = uint32_t(settings.getInt(175));
-  if (!settings.getBool(285)) {
-    String frame = settings.getString(967);
+  result.samplerKind = settings.getInt(Setting::SamplerKind);
+  result.seed = uint32_t(settings.getInt(Setting::RandomSeed));
+  if (!settings.getBool(Setting::LockSampling)) {
+    String frame = settings.getString(Setting::FrameText);
     result.seed ^= uint32_t(HashBuilder().addBytes(frame.data(), int64_t(frame.size()) * sizeof(wchar_t)).value);
   }
-  result.samplesPerPass = settings.getInt(117);
-  result.pixelFilter = settings.getInt(139);
-  result.filterWidth = settings.getFloat(142);
-  result.adaptiveSampling = settings.getBool(994);
-  result.adaptivity = settings.getFloat(991);
-  result.adaptiveInterval = settings.getInt(992);
+  result.samplesPerPass = settings.getInt(Setting::SamplesPerPass);
+  result.pixelFilter = settings.getInt(Setting::PixelFilter);
+  result.filterWidth = settings.getFloat(Setting::FilterWidth);
+  result.adaptiveSampling = settings.getBool(Setting::AdaptiveSampling);
+  result.adaptivity = settings.getFloat(Setting::Adaptivity);
+  result.adaptiveInterval = settings.getInt(Setting::AdaptiveInterval);
 
-  result.timeLimitMs = settings.getInt(136);
-  result.passLimit = settings.getInt(144);
-  result.noiseLimit = settings.getBool(814) && result.adaptiveSampling ? settings.getFloat(995) : 0;
-  result.noiseCheckInterval = settings.getInt(836);
-  result.threads = settings.getInt(183);
-  result.holdAtEnd = settings.getInt(837) == 1;
+  result.timeLimitMs = settings.getInt(Setting::TimeLimit);
+  result.passLimit = settings.getInt(Setting::PassLimit);
+  result.noiseLimit = settings.getBool(Setting::NoiseStopAllowed) && result.adaptiveSampling
+                          ? settings.getFloat(Setting::NoiseLimit)
+                          : 0;
+  result.noiseCheckInterval = settings.getInt(Setting::NoiseCheckInterval);
+  result.threads = settings.getInt(Setting::ThreadCount);
+  result.holdAtEnd = settings.getInt(Setting::HoldAtEnd) == 1;
 
-  result.bvhQuality = settings.getInt(802);
-  result.displacementPixels = settings.getFloat(162);
-  result.displacementWorldSize = settings.getFloat(169);
-  result.displacementInWorldSize = settings.getBool(811);
-  result.autoBump = settings.getBool(834);
-  result.smoothDisplacedNormals = settings.getBool(2173);
+  result.bvhQuality = settings.getInt(Setting::BvhQuality);
+  result.displacementPixels = settings.getFloat(Setting::DisplacementPixels);
+  result.displacementWorldSize = settings.getFloat(Setting::DisplacementWorldSize);
+  result.displacementInWorldSize = settings.getBool(Setting::DisplacementInWorldSize);
+  result.autoBump = settings.getBool(Setting::AutoBump);
 
-  result.refreshesEveryPass = settings.getInt(118) == 0;
-  result.interactive = settings.getBool(812);
-  result.interactiveScale = settings.getInt(829);
-  result.denoiseMode = settings.getInt(996);
-  result.denoiseRadius = settings.getFloat(997);
-  result.removeFireflies = settings.getBool(989);
+  result.refreshesEveryPass = settings.getInt(Setting::RefreshInterval) == 0;
+  result.interactive = settings.getBool(Setting::Interactive);
+  result.interactiveScale = settings.getInt(Setting::InteractiveScale);
+  result.denoiseMode = settings.getInt(Setting::DenoiseMode);
+  result.denoiseRadius = settings.getFloat(Setting::DenoiseRadius);
+  result.removeFireflies = settings.getBool(Setting::RemoveFireflies);
   return result;
 }
 

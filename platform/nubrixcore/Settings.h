@@ -3,6 +3,7 @@
 #include "foundation/Function.h"
 #include "foundation/Variant.h"
 #include "kestal/Color.h"
+#include "nubrixcore/SettingIds.h"
 #include "nubrixcore/Types.h"
 
 namespace Kestal::Nubrix {
@@ -61,7 +62,7 @@ class ISettings {
   virtual Property get(int id) const = 0;
   virtual void set(int id, Property const& value) = 0;
   virtual bool isGlobalProperty(int id) const { return false; }
-  int getRandomSeed() const { return get(175).toInt(); }
+  int getRandomSeed() const { return get(Setting::RandomSeed).toInt(); }
 };
 
 struct PropertyDescriptor {

@@ -5,7 +5,7 @@
 #include "conversion/Converter.h"
 #include "foundation/StringUtils.h"
 #include "kestal/FileUtils.h"
-#include "renderer/CoreSettings.h"
+#include "nubrixcore/SettingIds.h"
 #include "renderer/ObjectPool.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"

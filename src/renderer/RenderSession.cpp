@@ -5,10 +5,10 @@
 #include "gui/LutFileSelectionHelper.h"
 #include "kestal/MainThread.h"
 #include "kestal/Thread.h"
+#include "nubrixcore/SettingIds.h"
 #include "nubrixui/WxVfb.h"
 #include "plugin/Plugin.h"
 #include "plugin/PluginInfo.h"
-#include "renderer/CoreSettings.h"
 #include "renderer/ObjectPool.h"
 #include "renderer/RenderVP.h"
 #include "utils/Logging.h"
@@ -113,7 +113,7 @@ void RenderSession::updateGlobalSettings(int threadCount) {
   settings->set(Setting::AutosaveOldRenders, Preferences::getValue(Preferences::AutosaveMode).GetInt32());
   if (isPreview() || isInteractive()) {
     settings->set(Setting::KeepHistory, false);
-    settings->set(Setting::StampOn, false);
+    settings->set(Setting::RenderStampOn, false);
   } else {
     settings->set(Setting::KeepHistory, bool(Preferences::getValue(Preferences::VfbHistory).GetBool()));
   }

@@ -12,7 +12,7 @@
 #include "nubrixcore/Types.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
-#include "renderer/utils/CameraTagParameters.h"
+#include "renderer/utils/CameraParameters.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 
 using namespace Kestal::Nubrix::RenderParameters;
@@ -162,7 +162,7 @@ Bool RenderVP::GetDEnabling(GeListNode* node, DescID const& id, GeData const&, D
     return std::find(values.begin(), values.end(), value) != values.end();
   };
   switch (id[0].id) {
-    case PixelFilterWidth: {
+    case FilterWidth: {
       constexpr int NO_FILTER = 0, FIXED_WIDTH = 7;
       return !isOneOf(c.GetInt32(PixelFilter), {NO_FILTER, FIXED_WIDTH});
     }
@@ -179,9 +179,9 @@ Bool RenderVP::GetDEnabling(GeListNode* node, DescID const& id, GeData const&, D
     case PresetSecondaryGi:
       return byPreset && c.GetInt32(GiPreset, FULL_PRESET) == FULL_PRESET;
     case DisplacementPixels:
-      return c.GetBool(DisplacementByScreen, true);
+      return c.GetBool(DisplacementByScreenSize, true);
     case DisplacementWorldSize:
-      return c.GetBool(DisplacementByWorld);
+      return c.GetBool(DisplacementInWorldSize);
     case OverrideDisplacement:
     case OverrideLights:
     case OverrideGlass:

@@ -13,8 +13,8 @@
 #include "kestal/FileUtils.h"
 #include "kestal/MainThread.h"
 #include "legacy/Legacy.h"
+#include "nubrixcore/SettingIds.h"
 #include "plugin/Plugin.h"
-#include "renderer/CoreSettings.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/Multipass.h"
 #include "renderer/RenderParameters.h"
@@ -64,9 +64,9 @@ constexpr Default DEFAULTS[] = {
     {EnvironmentCaustics, Default::Bool, true},
     {CausticElements, Default::Bool, true},
     {SimpleExposure, Default::Bool, true},
-    {CacheMode, Default::Int, 0},
+    {CacheReuse, Default::Int, 0},
     {NewNoisePerFrame, Default::Bool, true},
-    {DisplacementByScreen, Default::Bool, true},
+    {DisplacementByScreenSize, Default::Bool, true},
     {ClearFrameBuffer, Default::Bool, true},
     {OverrideMode, Default::Int, 1},
     {TeamRenderMode, Default::Int, 1},
@@ -74,9 +74,9 @@ constexpr Default DEFAULTS[] = {
     {TeamRenderPacketSize, Default::Int, 64},
     {ShownComponent, Default::Int, 0},
     {PrepareOnAllProcessors, Default::Bool, true},
-    {InteractiveCamera, Default::Bool, true},
-    {InteractivePreview, Default::Bool, true},
-    {InteractiveCoarseFirst, Default::Bool, true},
+    {InteractiveNullObjects, Default::Bool, true},
+    {InteractiveMotionBlur, Default::Bool, true},
+    {InteractiveMotionCopy, Default::Bool, true},
     {InteractiveEveryPass, Default::Bool, false},
     {ConvertForeignNodes, Default::Bool, true},
     {DirectLight, Default::Int, 2},
@@ -89,9 +89,12 @@ struct ExclusivePair {
   Int32 set, cleared;
 };
 constexpr ExclusivePair EXCLUSIVE[] = {
-    {SensorFromCamera, SensorFromSettings},      {SensorFromSettings, SensorFromCamera},
-    {DisplacementByScreen, DisplacementByWorld}, {DisplacementByWorld, DisplacementByScreen},
-    {PhotographicExposure, SimpleExposure},      {SimpleExposure, PhotographicExposure},
+    {SensorFromCamera, SensorFromSettings},
+    {SensorFromSettings, SensorFromCamera},
+    {DisplacementByScreenSize, DisplacementInWorldSize},
+    {DisplacementInWorldSize, DisplacementByScreenSize},
+    {PhotographicExposure, SimpleExposure},
+    {SimpleExposure, PhotographicExposure},
 };
 
 // A look-up table that moved with the installation is found again by its name.
@@ -147,7 +150,7 @@ Bool RenderVP::Init(GeListNode* node) {
   c->SetInt32(PresetSecondaryGi, secondary);
   c->SetInt32(SecondaryGi, secondary);
   String stamp;
-  Converter::ConvertString(DefaultSettings::getInstance().get(Kestal::Nubrix::Setting::StampText).toString(), stamp);
+  Converter::ConvertString(DefaultSettings::getInstance().get(Kestal::Nubrix::Setting::RenderStamp).toString(), stamp);
   c->SetString(RenderStamp, String("D") + stamp);
   c->SetFilename(LutFile, Kestal::Nubrix::LutFileSelectionHelper().getC4DPath());
   mVolumeData = nullptr;

@@ -9,9 +9,10 @@
 #include "conversion/ObjectConverter.h"
 #include "gui/GlobalPreferences.h"
 #include "nubrixcore/Conf.h"
+#include "nubrixcore/SettingIds.h"
+#include "plugin/MaterialParameters.h"
 #include "plugin/Plugin.h"
 #include "plugin/PluginInfo.h"
-#include "renderer/CoreSettings.h"
 #include "renderer/Hair.h"
 #include "renderer/ObjectPool.h"
 #include "renderer/RayObjectHasher.h"
@@ -70,10 +71,10 @@ void applyInteractiveSettings(SynchronizedSettings& settings, BaseContainer cons
     settings.set(Setting::SecondaryGi, 1);
   }
   settings.set(Setting::RefreshInterval, 0);
-  settings.scaleFromContainer(Setting::GiVersusAa, 1);
+  settings.scaleFromContainer(Setting::GiSamples, 1);
   settings.scaleFromContainer(Setting::CacheLiveDensity, 0.1f);
   settings.scaleFromContainer(Setting::CacheLiveSize, 0.6f);
-  settings.set(Setting::CachePrecision, 0);
+  settings.set(Setting::CacheReuse, 0);
   if (c.GetBool(RenderParameters::InteractiveEveryPass)) settings.set(Setting::InteractiveScale, 0);
   settings.set(Setting::NoiseCheckInterval, 100000);
 }
@@ -202,7 +203,7 @@ int RenderSession::prepareNormalScene() {
   settings->set(Setting::DirectLighting, int(c.GetInt32(RenderParameters::DirectLight, 2) != 0));
   settings->set(Setting::NoiseStopAllowed, !c.GetBool(RenderParameters::NoiseStopOff));
   settings->set(Setting::UnsupportedAsDefault, bool(c.GetBool(RenderParameters::UnsupportedAsDefault)));
-  settings->set(Setting::Seed, c.GetInt32(RenderParameters::NewNoisePerFrame, 1));
+  settings->set(Setting::RandomSeed, c.GetInt32(RenderParameters::NewNoisePerFrame, 1));
   setRenderStampFromVpData();
   settings->set(Setting::SceneName, Converter::convertString(call.document->GetDocumentName().GetString()));
   settings->set(Setting::FrameText, getFrameText(*call.document));
@@ -210,14 +211,14 @@ int RenderSession::prepareNormalScene() {
   Io::Path lut;
   Converter::convertPath(c.GetFilename(RenderParameters::LutFile), lut);
   settings->set(Setting::LutFile, lut.nativeStr());
-  settings->scaleFromContainer(Setting::DisplacementSize, float(materialPool.getSceneScale()));
+  settings->scaleFromContainer(Setting::DisplacementWorldSize, float(materialPool.getSceneScale()));
   settings->set(Setting::CausticPhotons, c.GetInt32(RenderParameters::CausticPhotons, 5000) * 1000);
   if (isInteractive()) {
     applyInteractiveSettings(*settings, c);
     core->getFrameBuffer().setFullFrame(core->getFrameBuffer().getRegion(), true);
   } else {
     if (Int32(call.renderFlags) & Int32(RENDERFLAGS::InteractiveRegion)) applyRegionLimits(*settings);
-    settings->set(Setting::CachePrecision, c.GetInt32(RenderParameters::CacheMode, 0));
+    settings->set(Setting::CacheReuse, c.GetInt32(RenderParameters::CacheReuse, 0));
     if (!settings->get(AdditionalSettings::CLEAR_FRAME_BUFFER).toBool()) settings->set(Setting::CachePrecompute, false);
   }
 
@@ -383,8 +384,8 @@ void RenderSession::setRenderStamp(String const& text) {
   bool const on = StringView(text).startsWith(L"E");
   bool const hasSwitch = on || StringView(text).startsWith(L"D");
   String const stamp(StringView(text).substr(hasSwitch ? 1 : 0));
-  settings->set(Setting::StampText, replaceNubrixToken(stamp, "bpn", PRODUCT_VERSION));
-  settings->set(Setting::StampOn, on);
+  settings->set(Setting::RenderStamp, replaceNubrixToken(stamp, "bpn", PRODUCT_VERSION));
+  settings->set(Setting::RenderStampOn, on);
 }
 
 }

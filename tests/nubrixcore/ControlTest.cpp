@@ -6,7 +6,7 @@ namespace Kestal::Nubrix {
 
 TEST_F(CoreTest, StopsWhenTold) {
   addFloorAndLight(*core);
-  core->getSettings().set(144, 0);  // endless
+  core->getSettings().set(Setting::PassLimit, 0);  // endless
   for (auto [stop, state] : {std::pair(&IRenderingCore::finish, UserStopState::Finished),
                              std::pair(&IRenderingCore::cancel, UserStopState::Cancelled)}) {
     (core.get()->*stop)();  // nothing renders yet: not kept for the next render
@@ -17,7 +17,7 @@ TEST_F(CoreTest, StopsWhenTold) {
     EXPECT_EQ(core->getUserStopState(), state);
     EXPECT_FALSE(core->getStats().getProgress());
   }
-  core->getSettings().set(136, 30);  // time limit in ms
+  core->getSettings().set(Setting::TimeLimit, 30);  // time limit in ms
   core->render();
   EXPECT_EQ(core->getUserStopState(), UserStopState::EndedByItself);
   EXPECT_GE(core->getStats().getValue(StatId::RenderTimeMs), 30);
@@ -25,7 +25,7 @@ TEST_F(CoreTest, StopsWhenTold) {
 
 TEST_F(CoreTest, ReadsAreExposedEncodedAndUpright) {
   core->getScene().setEnvironment(ColorOrMap(Rgb(0.25f, 0.25f, 0.25f)), {});
-  core->getSettings().set(340, 1.f);
+  core->getSettings().set(Setting::Exposure, 1.f);
   core->render();
   IFrameBuffer& frame = core->getFrameBuffer();
   FrameRegion all{{0, 0}, frame.getSize()};
@@ -43,8 +43,9 @@ TEST_F(CoreTest, ReadsAreExposedEncodedAndUpright) {
 
 TEST_F(CoreTest, RendersOnlyItsRegions) {
   core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), {});
-  core->getSettings().set(828, true);
-  core->getSettings().set(826, Stack<Vector2>{{0, 0}, {0.5f, 0}, {0.5f, 0.5f}, {0, 0.5f}});  // the upper left quarter
+  core->getSettings().set(Setting::RenderRegionsOn, true);
+  core->getSettings().set(Setting::RenderRegions,
+                          Stack<Vector2>{{0, 0}, {0.5f, 0}, {0.5f, 0.5f}, {0, 0.5f}});  // the upper left quarter
   core->render();
   auto image = read(*core);
   EXPECT_EQ(image(5, 5).g, 1);
@@ -85,8 +86,8 @@ TEST_F(CoreTest, PreviewsAMaterial) {
 }
 
 TEST_F(CoreTest, StampIsDrawnWhereItIsWanted) {
-  core->getSettings().set(180, true);
-  core->getSettings().set(149, "II");
+  core->getSettings().set(Setting::RenderStampOn, true);
+  core->getSettings().set(Setting::RenderStamp, "II");
   core->render();
   FrameRegion all{{0, 0}, core->getFrameBuffer().getSize()};
   auto countInk = [&](int flags) {

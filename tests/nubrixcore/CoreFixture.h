@@ -32,7 +32,11 @@ class CoreTest : public testing::Test {
 
   SharedPtr<IRenderingCore> createCore(int width = 48, int height = 32) {
     auto settings = makeSharedPtr<TestSettings>();
-    for (auto const& [id, value] : std::map<int, Property>{{331, false}, {108, 0.f}, {973, 0.f}, {144, 4}, {183, 2}})
+    for (auto const& [id, value] : std::map<int, Property>{{Setting::ToneMapping, false},
+                                                           {Setting::MaxSampleIntensity, 0.f},
+                                                           {Setting::ClampDirect, 0.f},
+                                                           {Setting::PassLimit, 4},
+                                                           {Setting::ThreadCount, 2}})
       settings->set(id, value);
     auto created = Core::createInstance(settings, makeSharedPtr<TestLogger>(), "IRenderingCore");
     created->getFrameBuffer().setSizeAndRegion({width, height}, {{0, 0}, {width, height}});

@@ -67,8 +67,8 @@ TEST_F(CoreTest, LightMixScalesOneGroupAfterTheRender) {
   ASSERT_GT(all - lamp, 0.01f);
 
   // The lamp off, the rest doubled.
-  core->getSettings().set(381, Stack<bool>{false, true});
-  core->getSettings().set(363, Stack<float>{1, 2});
+  core->getSettings().set(Setting::LightMixOn, Stack<bool>{false, true});
+  core->getSettings().set(Setting::LightMixIntensity, Stack<float>{1, 2});
   core->reapplyPostProcessing();
   EXPECT_NEAR(read(*core)(24, 16).g, 2 * (all - lamp), 1e-4f);
 }
@@ -76,9 +76,9 @@ TEST_F(CoreTest, LightMixScalesOneGroupAfterTheRender) {
 // Four passes come much closer to a hundred, and nothing spills over the edge of the floor.
 TEST_F(CoreTest, DenoisingComesCloserToTheCleanImage) {
   auto clean = createCore();
-  clean->getSettings().set(144, 100);
-  core->getSettings().set(996, 1);
-  core->getSettings().set(993, 1.f);
+  clean->getSettings().set(Setting::PassLimit, 100);
+  core->getSettings().set(Setting::DenoiseMode, 1);
+  core->getSettings().set(Setting::DenoiseAmount, 1.f);
   for (auto const& target : {core, clean}) {
     addFloorAndLight(*target);
     target->render();

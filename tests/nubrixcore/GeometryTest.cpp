@@ -72,7 +72,7 @@ TEST_F(PlacementTest, ChangedObjectsAreBuiltAgain) {
 }
 
 TEST_F(PlacementTest, MotionSpreadsOverTheShutter) {
-  core->getSettings().set(144, 64);
+  core->getSettings().set(Setting::PassLimit, 64);
   AnimatedType<AffineTm> transform;
   transform.samples = Array<AffineTm>(ArrayView<AffineTm const>{makeOffset(-1.5f, 0, 0), makeOffset(1.5f, 0, 0)});
   add(*core, makeSquare(), makeDiffuse({1, 1, 1}), transform);
@@ -129,8 +129,8 @@ TEST_F(PlacementTest, DisplacementMovesAndCutsTheSurface) {
   displacement.map = MaterialMapSlot(0.5f);
   common.displacement = displacement;
   material->data.common = common;
-  core->getSettings().set(811, true);
-  core->getSettings().set(169, 0.4f);
+  core->getSettings().set(Setting::DisplacementInWorldSize, true);
+  core->getSettings().set(Setting::DisplacementWorldSize, 0.4f);
   RenderElementData position;
   position.elementType = Variant<RenderElementType, int>(RenderElementType::WorldPosition);
   core->getFrameBuffer().addElement(position);

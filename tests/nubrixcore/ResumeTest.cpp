@@ -28,8 +28,8 @@ RenderElementData makeElement(RenderElementType type, char const* name) {
 TEST_F(CoreTest, ThreadsDoNotChangeTheImage) {
   auto other = createCore();
   for (auto const& [target, threads] : {std::pair(core, 1), std::pair(other, 8)}) {
-    target->getSettings().set(183, threads);
-    target->getSettings().set(144, 25);  // beyond the passes where sampling is steered
+    target->getSettings().set(Setting::ThreadCount, threads);
+    target->getSettings().set(Setting::PassLimit, 25);  // beyond the passes where sampling is steered
     addFloorAndLight(*target);
     target->render();
   }
@@ -41,10 +41,10 @@ TEST_F(CoreTest, InterruptionsDoNotChangeTheImage) {
   auto interactive = createCore(), interrupted = createCore();
   for (auto const& target : {core, interactive, interrupted}) {
     addFloorAndLight(*target);
-    target->getSettings().set(144, 25);
+    target->getSettings().set(Setting::PassLimit, 25);
   }
   core->render();
-  interactive->getSettings().set(812, true);
+  interactive->getSettings().set(Setting::Interactive, true);
   interactive->render();
   EXPECT_TRUE(areEqual(read(*core), read(*interactive)));
 
@@ -67,14 +67,14 @@ TEST_F(CoreTest, ResumedRenderEqualsOneNeverStopped) {
   auto stopped = createCore(), resumed = createCore();
   for (auto const& target : {core, stopped, resumed}) {
     addFloorAndLight(*target);
-    target->getSettings().set(144, 25);
+    target->getSettings().set(Setting::PassLimit, 25);
   }
   auto albedo = makeElement(RenderElementType::Albedo, "Albedo");
   core->getFrameBuffer().addElement(albedo);
   core->render();
 
   stopped->getFrameBuffer().addElement(albedo);
-  stopped->getSettings().set(144, 13);
+  stopped->getSettings().set(Setting::PassLimit, 13);
   stopped->render();
   Pixel size = stopped->getFrameBuffer().getSize();
   ASSERT_TRUE(stopped->getFrameBuffer().dump({{0, 0}, size}, Io::Path(String::fromUtf8(file))));
@@ -94,7 +94,7 @@ TEST_F(CoreTest, ResumedRenderEqualsOneNeverStopped) {
 // Samples of several machines add up; damaged files say so and harm nothing.
 TEST_F(CoreTest, MergesFilesAndRefusesDamagedOnes) {
   auto other = createCore();
-  other->getSettings().set(175, 77);
+  other->getSettings().set(Setting::RandomSeed, 77);
   FrameRegion all{{0, 0}, core->getFrameBuffer().getSize()};
   for (auto const& target : {core, other}) {
     addFloorAndLight(*target);

@@ -3,6 +3,7 @@
 #include "nubrix/C4DNodeUuid.h"
 #include "plugin/Plugin.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/utils/CameraParameters.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 
 using namespace Kestal::Nubrix;
@@ -11,10 +12,6 @@ using Kestal::Vector2;
 using LoadFlag = CameraPostProcessingProperties::LoadFlag;
 
 namespace {
-
-constexpr int WHITE_BALANCE_ROW = 3, EXPOSURE = 340, PHOTOGRAPHIC_EXPOSURE = 345, REGIONS = 826;
-constexpr int EXPOSURE_PARAMETER = 2603, WHITE_BALANCE_PARAMETER = 2601,
-              PHOTOGRAPHIC = RenderParameters::PhotographicExposure;
 
 class PostProcessing : public RenderTest {
  protected:
@@ -27,7 +24,7 @@ class PostProcessing : public RenderTest {
     InsertDocument(document);
     SetActiveDocument(document);
     BaseContainer& settings = getSettings();
-    settings.SetFloat(WHITE_BALANCE_PARAMETER, 3000);
+    settings.SetFloat(RenderParameters::WhiteBalance, 3000);
     settings.SetInt32(RenderParameters::DenoiseMode, 1);
   }
   BaseContainer& getSettings() const { return *getVideoPost()->GetDataInstance(); }
@@ -53,11 +50,11 @@ TEST_F(PostProcessing, CamerasOverrideGroups) {
   for (auto const& [camera, overrides, whiteBalance] : cases) {
     SCOPED_TRACE(camera);
     open(std::string(R"({ "id": "cam", )") + camera + " }");
-    getSettings().SetFloat(WHITE_BALANCE_PARAMETER, 3000);
+    getSettings().SetFloat(RenderParameters::WhiteBalance, 3000);
     CameraPostProcessingProperties properties;
     properties.update(getSettings(), getCamera(), false, LoadFlag::ResetAndExposure);
     EXPECT_EQ(properties.getOverridesNames().toUtf8(), overrides);
-    EXPECT_EQ(properties.getActiveProperty(WHITE_BALANCE_ROW).toFloat(), whiteBalance);
+    EXPECT_EQ(properties.getActiveProperty(Setting::WhiteBalance).toFloat(), whiteBalance);
   }
 }
 
@@ -77,7 +74,7 @@ TEST_F(PostProcessing, TellsWhatIsSynchronised) {
   properties.attachLinks(&document->GetMarker(), {});
   expect("Camera was removed, controls for white balance won't be synchronized.", 0xFFFC0);
 
-  getSettings().SetBool(PHOTOGRAPHIC, true);
+  getSettings().SetBool(RenderParameters::PhotographicExposure, true);
   getSettings().SetInt32(RenderParameters::DenoiseMode, 0);
   load();
   expect(
@@ -92,8 +89,7 @@ TEST_F(PostProcessing, TellsWhatIsSynchronised) {
 // What the frame-buffer window changes after a render lands in the document.
 TEST_F(PostProcessing, ChangesReachTheDocument) {
   openAsUser(R"({ "type": 5103, "id": "cam" }, { "type": 5160 })");
-  constexpr int WHITE_BALANCE = 333, HOST_WHITE_BALANCE = 1311;
-  getSettings().SetFloat(EXPOSURE_PARAMETER, 0.1);
+  getSettings().SetFloat(RenderParameters::Exposure, 0.1);
   BaseContainer const before = getSettings();
   AutoAlloc<MultipassBitmap> bitmap(16, 16, ColourMode::RgbaFloat);
   ASSERT_EQ(RenderDocument(document, document->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,
@@ -103,21 +99,22 @@ TEST_F(PostProcessing, ChangesReachTheDocument) {
   EXPECT_TRUE(getSettings() == before) << "a render alone changes nothing";
 
   SynchronizedSettings& settings = *getNubrixPlugin()->globalSession->settings;
-  settings.set(EXPOSURE, 1.5f);
-  EXPECT_TRUE(host->PumpUntil([&] { return getSettings().GetFloat(EXPOSURE_PARAMETER) == 1.5; }, 5000));
-  settings.set(WHITE_BALANCE, 4500.f);
-  EXPECT_TRUE(
-      host->PumpUntil([&] { return getCamera()->GetDataInstance()->GetFloat(HOST_WHITE_BALANCE) == 4500; }, 5000));
-  EXPECT_EQ(getSettings().GetFloat(WHITE_BALANCE_PARAMETER), 3000);
+  settings.set(Setting::Exposure, 1.5f);
+  EXPECT_TRUE(host->PumpUntil([&] { return getSettings().GetFloat(RenderParameters::Exposure) == 1.5; }, 5000));
+  settings.set(Setting::WhiteBalance, 4500.f);
+  EXPECT_TRUE(host->PumpUntil(
+      [&] { return getCamera()->GetDataInstance()->GetFloat(HostCamera::WhiteBalance) == 4500; }, 5000));
+  EXPECT_EQ(getSettings().GetFloat(RenderParameters::WhiteBalance), 3000);
 
   for (bool on : {true, false}) {
-    settings.set(PHOTOGRAPHIC_EXPOSURE, on);
-    EXPECT_TRUE(host->PumpUntil([&] { return getSettings().GetBool(PHOTOGRAPHIC) == on; }, 5000));
+    settings.set(Setting::PhotographicExposure, on);
+    EXPECT_TRUE(
+        host->PumpUntil([&] { return getSettings().GetBool(RenderParameters::PhotographicExposure) == on; }, 5000));
     EXPECT_EQ(getSettings().GetBool(RenderParameters::SimpleExposure), !on);
   }
 
   Stack<Vector2> const corners{{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0.25f, 0.5f}};
-  settings.set(REGIONS, corners);
+  settings.set(Setting::RenderRegions, corners);
   auto getRegions = [&] {
     return reinterpretVec2Array(RenderParameters::RenderRegions, getSettings(), PropertyType::Vec2Array);
   };

@@ -3,6 +3,7 @@
 #include "cinema/AtomArray.h"
 #include "cinema/CustomData.h"
 #include "nubrixcore/testing/CoreTest.h"
+#include "renderer/RenderParameters.h"
 
 using namespace Kestal::Nubrix;
 namespace Testing = Kestal::Nubrix::Testing;
@@ -48,20 +49,42 @@ TEST_F(Preparation, ComputesSettingsFromParameters) {
     RENDERFLAGS flags = RENDERFLAGS(0);
   } const cases[] = {
       {"preset with path tracing",
-       [](BaseContainer& c) { c.SetInt32(2145, 2), c.SetInt32(2146, 4); },
-       {{102, 1}, {103, 2}}},
-      {"preset without light cache", [](BaseContainer& c) { c.SetInt32(2145, 1); }, {{102, 1}, {103, 0}}},
-      {"direct light only", [](BaseContainer& c) { c.SetInt32(2145, 0); }, {{102, 0}, {103, 0}}},
-      {"own engines", [](BaseContainer& c) { c.SetInt32(2141, 7), c.SetInt32(2142, 5); }, {{102, 1}, {103, 3}}},
-      {"stamp on", [](BaseContainer& c) { c.SetString(2127, "Ev%bpn"); }, {{180, true}, {149, "v7 hotfix 2"}}},
-      {"stamp off", [](BaseContainer& c) { c.SetString(2127, "Dv"); }, {{180, false}, {149, "v"}}},
-      {"stamp without switch", [](BaseContainer& c) { c.SetString(2127, "v"); }, {{180, false}, {149, "v"}}},
-      {"string options", [](BaseContainer& c) { c.SetString(2999, "nonsense\npassLimit = 7"); }, {{144, 7}}},
+       [](BaseContainer& c) {
+         c.SetInt32(RenderParameters::GiPreset, 2), c.SetInt32(RenderParameters::PresetSecondaryGi, 4);
+       },
+       {{Setting::PrimaryGi, 1}, {Setting::SecondaryGi, 2}}},
+      {"preset without light cache",
+       [](BaseContainer& c) { c.SetInt32(RenderParameters::GiPreset, 1); },
+       {{Setting::PrimaryGi, 1}, {Setting::SecondaryGi, 0}}},
+      {"direct light only",
+       [](BaseContainer& c) { c.SetInt32(RenderParameters::GiPreset, 0); },
+       {{Setting::PrimaryGi, 0}, {Setting::SecondaryGi, 0}}},
+      {"own engines",
+       [](BaseContainer& c) {
+         c.SetInt32(RenderParameters::PrimaryGi, 7), c.SetInt32(RenderParameters::SecondaryGi, 5);
+       },
+       {{Setting::PrimaryGi, 1}, {Setting::SecondaryGi, 3}}},
+      {"stamp on",
+       [](BaseContainer& c) { c.SetString(RenderParameters::RenderStamp, "Ev%bpn"); },
+       {{Setting::RenderStampOn, true}, {Setting::RenderStamp, "v7 hotfix 2"}}},
+      {"stamp off",
+       [](BaseContainer& c) { c.SetString(RenderParameters::RenderStamp, "Dv"); },
+       {{Setting::RenderStampOn, false}, {Setting::RenderStamp, "v"}}},
+      {"stamp without switch",
+       [](BaseContainer& c) { c.SetString(RenderParameters::RenderStamp, "v"); },
+       {{Setting::RenderStampOn, false}, {Setting::RenderStamp, "v"}}},
+      {"string options",
+       [](BaseContainer& c) { c.SetString(RenderParameters::StringOptions, "nonsense\npassLimit = 7"); },
+       {{Setting::PassLimit, 7}}},
       {"interactive region",
-       [](BaseContainer& c) { c.SetInt32(2501, 0), c.SetTime(2502, BaseTime(20)); },
-       {{144, 10}, {136, 10000}},
+       [](BaseContainer& c) {
+         c.SetInt32(RenderParameters::PassLimit, 0), c.SetTime(RenderParameters::TimeLimit, BaseTime(20));
+       },
+       {{Setting::PassLimit, 10}, {Setting::TimeLimit, 10000}},
        RENDERFLAGS::InteractiveRegion},
-      {"names", [](BaseContainer&) {}, {{966, "Vase.c4d"}, {967, "3 F"}, {968, "Eye"}}},
+      {"names",
+       [](BaseContainer&) {},
+       {{Setting::SceneName, "Vase.c4d"}, {Setting::FrameText, "3 F"}, {Setting::CameraName, "Eye"}}},
   };
   Testing::recordOnly(true);
   for (auto const& [name, change, expected, flags] : cases) {
@@ -99,9 +122,9 @@ TEST_F(Preparation, ThePictureShowsWhatTheMaskLets) {
            "tags": [{ "type": 5637, "params": { "1011": true, "1111": 5 } }] })");
     InExcludeData list;
     list.InsertObject(document->FindObject("Left"), 0);
-    getParameters().SetData(2470, GeData(1009290, list));
-    getParameters().SetInt32(2460, type);
-    getParameters().SetInt32(2451, 5);
+    getParameters().SetData(RenderParameters::MaskList, GeData(1009290, list));
+    getParameters().SetInt32(RenderParameters::MaskType, type);
+    getParameters().SetInt32(RenderParameters::MaskId, 5);
     document->SetSelection(document->FindObject("Left"), 0);
     std::vector<float> const alpha = renderAlpha();
     EXPECT_EQ(alpha[SIZE * SIZE / 2 + 8] > 0.5f, left);

@@ -82,14 +82,13 @@ TEST_F(Settings, ValuesKeepTheirMeaning) {
 }
 
 TEST_F(Settings, DescriptionsShowBoundsInTheUnitOfTheirField) {
-  constexpr int REFRESH_INTERVAL = 118;  // 1 s, up to 10 min
   constexpr int TIME_FIELD = 22, DATE_FIELD = 1009383, NUMBER_FIELD = 19;
   AutoAlloc<Description> description;
   for (int gui : {TIME_FIELD, DATE_FIELD, NUMBER_FIELD}) {
     BaseContainer entry;
     entry.SetInt32(DescKey::Gui, gui);
     ASSERT_TRUE(description->AddParameter(DescID(gui), entry, DescID()));
-    RenderSettingSynchronizer::initPropertyDescription(*description, REFRESH_INTERVAL, gui);
+    RenderSettingSynchronizer::initPropertyDescription(*description, Setting::RefreshInterval, gui);
   }
   BaseContainer const& time = *description->GetParameterI(DescID(TIME_FIELD));
   EXPECT_EQ(time.GetTime(DESC_DEFAULT).Get(), 1);
@@ -106,10 +105,9 @@ TEST_F(Settings, DescriptionsShowBoundsInTheUnitOfTheirField) {
 }
 
 TEST_F(Settings, ListenersHearOfABatchOnce) {
-  constexpr int PASS_LIMIT = 144, EXPOSURE = 340, REGIONS_ON = 828;
   SynchronizedSettings settings;
   settings.reset();
-  settings.setMirror({-1, EXPOSURE, Category::PostProcessing});
+  settings.setMirror({-1, Setting::Exposure, Category::PostProcessing});
   struct Call {
     Flags<Category> categories;
     int id;
@@ -122,20 +120,20 @@ TEST_F(Settings, ListenersHearOfABatchOnce) {
       },
       Flags(Category::Ordinary) | Category::PostProcessing);
 
-  settings.set(PASS_LIMIT, 3);
-  settings.set(PASS_LIMIT, 3);  // nothing new
+  settings.set(Setting::PassLimit, 3);
+  settings.set(Setting::PassLimit, 3);  // nothing new
   {
     SynchronizedSettings::Batch batch(settings);
-    settings.set(PASS_LIMIT, 4);
-    settings.set(EXPOSURE, 0.5f);
-    EXPECT_EQ(settings.get(PASS_LIMIT).toInt(), 4);
+    settings.set(Setting::PassLimit, 4);
+    settings.set(Setting::Exposure, 0.5f);
+    EXPECT_EQ(settings.get(Setting::PassLimit).toInt(), 4);
   }
   {
     SynchronizedSettings::Batch batch(settings);
-    settings.set(PASS_LIMIT, 5);
-    settings.set(REGIONS_ON, true);
+    settings.set(Setting::PassLimit, 5);
+    settings.set(Setting::RenderRegionsOn, true);
   }
-  std::vector<Call> const expected = {{Category::Ordinary, PASS_LIMIT},
+  std::vector<Call> const expected = {{Category::Ordinary, Setting::PassLimit},
                                       {Flags(Category::Ordinary) | Category::PostProcessing, -1},
                                       {Category::PostProcessing, -1}};
   EXPECT_TRUE(calls == expected);
@@ -148,20 +146,19 @@ TEST_F(Settings, TheFirstBuiltInLookUpTableIsTheDefault) {
   setenv("KESTAL_DATA_DIR", (folder / "data").c_str(), 1);
   open(R"({ "type": 5103, "id": "cam" })");
   unsetenv("KESTAL_DATA_DIR");
-  constexpr int LUT_FILE = 2629;
-  EXPECT_EQ(getVideoPost()->GetDataInstance()->GetFilename(LUT_FILE).GetFileString(), String("cold.cube"));
+  EXPECT_EQ(getVideoPost()->GetDataInstance()->GetFilename(RenderParameters::LutFile).GetFileString(),
+            String("cold.cube"));
 }
 
 TEST_F(Settings, FieldsKnowTheCameraThatOverridesThem) {
-  constexpr int SENSOR_WIDTH = 2304, EXPOSURE = 2603;
   open(R"({ "type": 5103, "id": "cam" })");
   auto find = [&](int id) {
     BaseContainer field(id);
     field.SetLink(1, getVideoPost());
     return RenderVP::findOverridingNode(field);
   };
-  EXPECT_EQ(find(SENSOR_WIDTH), document->GetFirstObject());
-  EXPECT_FALSE(find(EXPOSURE));
+  EXPECT_EQ(find(RenderParameters::SensorWidth), document->GetFirstObject());
+  EXPECT_FALSE(find(RenderParameters::Exposure));
   document->GetActiveView()->UseCamera(nullptr);
-  EXPECT_FALSE(find(SENSOR_WIDTH));
+  EXPECT_FALSE(find(RenderParameters::SensorWidth));
 }

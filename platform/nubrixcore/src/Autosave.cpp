@@ -7,12 +7,12 @@
 namespace Kestal::Nubrix {
 
 Autosave::Autosave(SettingsReader const& settings)
-    : mIsOn(settings.getBool(186)),
-      mFolder(settings.getString(178)),
-      mRunningCount(settings.getInt(177)),
-      mFinishedCount(settings.getInt(181)),
+    : mIsOn(settings.getBool(Setting::AutosaveOn)),
+      mFolder(settings.getString(Setting::AutosaveFolder)),
+      mRunningCount(settings.getInt(Setting::AutosaveCount)),
+      mFinishedCount(settings.getInt(Setting::AutosaveOldRenders)),
       mInterval(std::chrono::duration_cast<std::chrono::steady_clock::duration>(
-          std::chrono::duration<double, std::ratio<60>>(settings.getFloat(1071)))),
+          std::chrono::duration<double, std::ratio<60>>(settings.getFloat(Setting::AutosaveInterval)))),
       mNext(std::chrono::steady_clock::now() + mInterval) {
   if (mFolder.empty()) mIsOn = false;
 }

@@ -281,7 +281,7 @@ class MeshDisplacer {
 
     for (Part const& part : mMesh->parts) {
       TriangleObject::Triangle triangle{{part.vertex[0], part.vertex[1], part.vertex[2]}};
-      bool isSmooth = mScene.settings.smoothDisplacedNormals || mMesh->source.triangles[part.source].normal[0] >= 0;
+      bool isSmooth = mMesh->source.triangles[part.source].normal[0] >= 0;
       if (isSmooth) std::copy(part.vertex, part.vertex + 3, triangle.normal);
       mMesh->triangles.push_back(triangle);
       mMesh->materialIds.push_back(mMesh->source.getMaterialId(part.source));

@@ -36,9 +36,9 @@ bool isComputed(RenderElementType type) { return int(type) >= int(RenderElementT
 
 RegionMask::RegionMask(ISettings const& source, Pixel size) {
   SettingsReader settings(source);
-  Property property = settings.get(826);
+  Property property = settings.get(Setting::RenderRegions);
   auto corners = property.toVec2Array();
-  if (!settings.getBool(828) || corners.size() < 4) return;
+  if (!settings.getBool(Setting::RenderRegionsOn) || corners.size() < 4) return;
   mWidth = size.x;
   mPixels.resize(size.x * size.y);
   for (int y = 0; y < size.y; ++y)

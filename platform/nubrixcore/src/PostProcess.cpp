@@ -111,56 +111,58 @@ void ImageBuffer::encode(bool alphaToo) {
 
 DisplayChain::DisplayChain(ISettings const& source) {
   SettingsReader settings(source);
-  float exposure = std::exp2(settings.getFloat(340));
-  if (settings.getBool(345)) {
-    float fNumber = settings.getFloat(342), shutter = std::max(settings.getFloat(343), 0.001f);
-    exposure *= 683 * settings.getFloat(341) / (120 * fNumber * fNumber * shutter);
+  float exposure = std::exp2(settings.getFloat(Setting::Exposure));
+  if (settings.getBool(Setting::PhotographicExposure)) {
+    float fNumber = settings.getFloat(Setting::FNumber),
+          shutter = std::max(settings.getFloat(Setting::Shutter), 0.001f);
+    exposure *= 683 * settings.getFloat(Setting::Iso) / (120 * fNumber * fNumber * shutter);
   }
   // What a light of the chosen temperature tints becomes neutral.
-  Rgb neutral = getTemperatureColor(6500), white = getTemperatureColor(settings.getFloat(333));
+  Rgb neutral = getTemperatureColor(6500), white = getTemperatureColor(settings.getFloat(Setting::WhiteBalance));
   Rgb balance{neutral.r / white.r, neutral.g / white.g, neutral.b / white.b};
-  if (settings.getFloat(333) != 6500) balance = balance * (1 / getLuminance(balance));
+  if (settings.getFloat(Setting::WhiteBalance) != 6500) balance = balance * (1 / getLuminance(balance));
   mExposure = balance * exposure;
 
-  mToneMapping = settings.getBool(331);
-  mTint = settings.get(344).toRgb();
-  mHighlights = settings.getFloat(332);
-  mKnee = settings.getFloat(891);
-  mShoulder = settings.getFloat(346);
-  mToe = settings.getFloat(347);
-  mContrast = settings.getFloat(339);
-  mSaturation = settings.getFloat(348);
-  mVignette = mToneMapping ? settings.getFloat(349) : 0;
-  if (settings.getBool(369))
+  mToneMapping = settings.getBool(Setting::ToneMapping);
+  mTint = settings.get(Setting::Tint).toRgb();
+  mHighlights = settings.getFloat(Setting::HighlightCompression);
+  mKnee = settings.getFloat(Setting::HighlightKnee);
+  mShoulder = settings.getFloat(Setting::FilmicHighlights);
+  mToe = settings.getFloat(Setting::FilmicShadows);
+  mContrast = settings.getFloat(Setting::Contrast);
+  mSaturation = settings.getFloat(Setting::Saturation);
+  mVignette = mToneMapping ? settings.getFloat(Setting::Vignette) : 0;
+  if (settings.getBool(Setting::CurvesOn))
     mCurves = ColorCurve(StaticArray<Curve, 4, CurveChannel>{
-        {readCurve(settings, 370), readCurve(settings, 372), readCurve(settings, 374), readCurve(settings, 376)}});
-  if (settings.getBool(364) && !settings.getString(384).empty()) {
-    mLut = Lut(Io::Path(settings.getString(384)));
+        {readCurve(settings, Setting::Curve0), readCurve(settings, Setting::Curve1),
+         readCurve(settings, Setting::Curve2), readCurve(settings, Setting::Curve3)}});
+  if (settings.getBool(Setting::LutOn) && !settings.getString(Setting::LutFile).empty()) {
+    mLut = Lut(Io::Path(settings.getString(Setting::LutFile)));
     mWarning = mLut->getWarning();
-    mLutStrength = settings.getFloat(366);
-    mLutLog = settings.getBool(367);
+    mLutStrength = settings.getFloat(Setting::LutStrength);
+    mLutLog = settings.getBool(Setting::LutLog);
   }
 
-  mSharpening = settings.getBool(383);
-  mBlurRadius = settings.getFloat(382);
-  mSharpenAmount = settings.getFloat(379);
-  mSharpenRadius = settings.getFloat(380);
+  mSharpening = settings.getBool(Setting::Sharpening);
+  mBlurRadius = settings.getFloat(Setting::BlurRadius);
+  mSharpenAmount = settings.getFloat(Setting::SharpenAmount);
+  mSharpenRadius = settings.getFloat(Setting::SharpenRadius);
 
-  mBloomGlare = settings.getBool(368);
-  mBloomIntensity = settings.getFloat(353);
-  mBloomThreshold = settings.getFloat(354);
-  mBloomSize = settings.getFloat(settings.getBool(400) ? 404 : 387);
-  mStreaks = settings.getInt(355);
-  mStreakRotation = settings.getFloat(356);
-  mStreakBlur = settings.getFloat(357);
-  mColorIntensity = settings.getFloat(358);
-  mColorShift = settings.getFloat(359);
-  mGlareIntensity = settings.getFloat(360);
+  mBloomGlare = settings.getBool(Setting::BloomGlare);
+  mBloomIntensity = settings.getFloat(Setting::BloomIntensity);
+  mBloomThreshold = settings.getFloat(Setting::BloomThreshold);
+  mBloomSize = settings.getFloat(settings.getBool(Setting::AdvancedGlare) ? Setting::GlareSize : Setting::BloomSize);
+  mStreaks = settings.getInt(Setting::StreakCount);
+  mStreakRotation = settings.getFloat(Setting::StreakRotation);
+  mStreakBlur = settings.getFloat(Setting::StreakBlur);
+  mColorIntensity = settings.getFloat(Setting::ColorIntensity);
+  mColorShift = settings.getFloat(Setting::ColorShift);
+  mGlareIntensity = settings.getFloat(Setting::GlareIntensity);
 
-  mLightOn = Stack<bool>(settings.get(381).toBoolArray());
-  mLightIntensity = Stack<float>(settings.get(363).toFloatArray());
-  mLightColor = Stack<Rgb>(settings.get(362).toRgbArray());
-  mDenoiseAmount = settings.getFloat(993);
+  mLightOn = Stack<bool>(settings.get(Setting::LightMixOn).toBoolArray());
+  mLightIntensity = Stack<float>(settings.get(Setting::LightMixIntensity).toFloatArray());
+  mLightColor = Stack<Rgb>(settings.get(Setting::LightMixColor).toRgbArray());
+  mDenoiseAmount = settings.getFloat(Setting::DenoiseAmount);
 }
 
 bool DisplayChain::isLightMixNeutral() const {

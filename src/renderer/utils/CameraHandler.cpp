@@ -8,9 +8,9 @@
 #include "cinema/BaseTag.h"
 #include "conversion/Converter.h"
 #include "conversion/MaterialConverter.h"
-#include "renderer/CoreSettings.h"
+#include "nubrixcore/SettingIds.h"
 #include "renderer/newir/IrLinkTranslator.h"
-#include "renderer/utils/CameraTagParameters.h"
+#include "renderer/utils/CameraParameters.h"
 #include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {

@@ -6,30 +6,38 @@
 #include "conversion/Converter.h"
 #include "dialogs/ColorMappingDialog.h"
 #include "dialogs/WxFrameBuffer.h"
+#include "nubrixcore/SettingIds.h"
 #include "plugin/Plugin.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
-#include "renderer/utils/CameraTagParameters.h"
+#include "renderer/utils/CameraParameters.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
 using Override = CameraPostProcessOverride;
-constexpr int HOST_WHITE_BALANCE = 1311, WHITE_BALANCE_ROW = 3, PHOTOGRAPHIC_ROW = 67;
 
 struct TagSwitch {
   int id;
   Flags<Override> groups;
 };
-TagSwitch const TAG_SWITCHES[] = {{9091, Override::Exposure},
-                                  {9092, Flags(Override::ToneMapping) | Override::WhiteBalance},
-                                  {9093, Override::Vignette},
-                                  {9094, Override::BloomAndGlare},
-                                  {9096, Override::Sharpening}};
+TagSwitch const TAG_SWITCHES[] = {
+    {CameraTagParameter::OverrideExposure, Override::Exposure},
+    {CameraTagParameter::OverrideToneMapping, Flags(Override::ToneMapping) | Override::WhiteBalance},
+    {CameraTagParameter::OverrideVignette, Override::Vignette},
+    {CameraTagParameter::OverrideBloomGlare, Override::BloomAndGlare},
+    {CameraTagParameter::OverrideSharpening, Override::Sharpening}};
 
 ArrayView<PostProcessPropertyInfo const> getRows() { return PostProcessPropertyInfo::getProperties(); }
+
+// The row of a core setting; -1: it has nothing to do with post-processing.
+int findRow(int coreId) {
+  for (int i = 0; i < int(getRows().size()); ++i)
+    if (getRows()[i].coreId == coreId) return i;
+  return -1;
+}
 
 bool isOverridden(PostProcessPropertyInfo const& row, Flags<Override> overrides) {
   return row.overrideGroup & overrides.getBits();
@@ -104,7 +112,7 @@ void CameraPostProcessingProperties::update(ConstContainerWrapper settings, Base
       } else if (!isEditorCamera && camera->IsInstanceOf(Ocamera)) {
         cameraData = camera->GetDataInstance();
         cameraId = &PostProcessPropertyInfo::cameraId;
-        mCameraValues[WHITE_BALANCE_ROW] = float(cameraData->GetFloat(HOST_WHITE_BALANCE, 6500));
+        mCameraValues[findRow(Setting::WhiteBalance)] = float(cameraData->GetFloat(HostCamera::WhiteBalance, 6500));
         mOverrides = Override::WhiteBalance;
       }
     }
@@ -128,14 +136,11 @@ void CameraPostProcessingProperties::update(ConstContainerWrapper settings, Base
 
 void CameraPostProcessingProperties::update(Property const& value, int coreId, UpdateTarget target) {
   std::lock_guard lock(mLock);
-  for (int i = 0; i < int(getRows().size()); ++i) {
-    PostProcessPropertyInfo const& row = getRows()[i];
-    if (row.coreId != coreId) continue;
-    bool const toCamera =
-        target == UpdateTarget::Camera || (target == UpdateTarget::Active && isOverridden(row, mOverrides));
-    (toCamera ? mCameraValues : mSettingsValues)[i] = value;
-    return;
-  }
+  int const row = findRow(coreId);
+  if (row < 0) return;
+  bool const toCamera =
+      target == UpdateTarget::Camera || (target == UpdateTarget::Active && isOverridden(getRows()[row], mOverrides));
+  (toCamera ? mCameraValues : mSettingsValues)[row] = value;
 }
 
 void CameraPostProcessingProperties::updateAllFromSettings(SynchronizedSettings const& settings) {
@@ -148,7 +153,9 @@ void CameraPostProcessingProperties::updateActiveCamera(BaseObject& camera) {
   setLink(mCameraLink, &camera);
 }
 
-Property CameraPostProcessingProperties::getActiveProperty(int row) const {
+Property CameraPostProcessingProperties::getActiveProperty(int coreId) const {
+  int const row = findRow(coreId);
+  if (row < 0) return {};
   std::lock_guard lock(mLock);
   Property const& value = (isOverridden(getRows()[row], mOverrides) ? mCameraValues : mSettingsValues)[row];
   return value.getType() == PropertyType::Empty ? getRows()[row].getDefaultValue() : value;
@@ -274,7 +281,7 @@ CameraPostProcessingProperties::InfoText CameraPostProcessingProperties::getInfo
   }
 
   info.controlMask = ALL;
-  if (getActiveProperty(PHOTOGRAPHIC_ROW).toBool()) {
+  if (getActiveProperty(Setting::PhotographicExposure).toBool()) {
     addParagraph(info.text, "EV spinner is disabled because photographic exposure is being used.");
     info.controlMask = WITHOUT_EV;
   }

@@ -60,7 +60,7 @@ class CameraPostProcessingProperties : public Noncopyable {
   void update(Property const& value, int coreId, UpdateTarget);
   void updateAllFromSettings(SynchronizedSettings const&);
   void updateActiveCamera(BaseObject&);
-  Property getActiveProperty(int row) const;
+  Property getActiveProperty(int coreId) const;
   String getOverridesNames() const;
   InfoText getInfoText() const;
   static InfoText getInfoTextGlobal();

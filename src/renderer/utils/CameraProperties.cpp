@@ -7,20 +7,15 @@
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
-#include "renderer/CoreSettings.h"
+#include "nubrixcore/SettingIds.h"
 #include "renderer/RenderParameters.h"
-#include "renderer/utils/CameraTagParameters.h"
+#include "renderer/utils/CameraParameters.h"
 #include "renderer/utils/SynchronizedSettings.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
-namespace HostCamera {
-constexpr int FocalLength = 500, Zoom = 1000, Projection = 1001, SensorWidth = 1006, FocusDistance = 1010,
-              FilmOffsetX = 1118, FilmOffsetY = 1119, NearClip = 1122, NearClipOn = 1123, FarClip = 1128,
-              FarClipOn = 1129;
-}
 constexpr double PARALLEL_WIDTH = 1024, STANDARD_LENS = 36;
 
 double getDefault(int id, double otherwise) {

@@ -1,7 +1,8 @@
 #include "cinema/BaseDocument.h"
 #include "kestal/MainThread.h"
-#include "renderer/CoreSettings.h"
+#include "nubrixcore/SettingIds.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/utils/CameraParameters.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 
@@ -18,6 +19,8 @@ enum Group {
   WhiteBalance = 16,
   Sharpening = 32
 };
+namespace Node = RenderParameters;
+namespace Tag = CameraTagParameter;
 constexpr PostProcessPropertyInfo postProcessProperties[] = {
 #include "renderer/utils/PostProcessProperties.inc"
 };

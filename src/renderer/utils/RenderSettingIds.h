@@ -1,5 +1,8 @@
 #pragma once
 
+#include "nubrixcore/SettingIds.h"
+#include "renderer/RenderParameters.h"
+
 namespace Kestal::Nubrix {
 
 // Core settings that stand as they are in the parameters of the renderer's node.
@@ -7,11 +10,56 @@ struct RenderSettingsIdMapping {
   int coreId, containerId;
 };
 inline constexpr RenderSettingsIdMapping RENDER_SETTINGS_IDS[] = {
-    {117, 2113}, {818, 2129}, {139, 2123}, {142, 2124}, {109, 2143}, {148, 2144}, {108, 2153}, {811, 2162}, {162, 2163},
-    {169, 2164}, {834, 2175}, {817, 2404}, {289, 2411}, {314, 2412}, {313, 2413}, {329, 2409}, {386, 2417}, {388, 2418},
-    {144, 2501}, {136, 2502}, {995, 2503}, {996, 2261}, {997, 2263}, {990, 2159}, {945, 2511}, {952, 2512}, {946, 2981},
-    {947, 2982}, {948, 2983}, {949, 2984}, {954, 2514}, {193, 2912}, {143, 2913}, {810, 2914}, {809, 2915}, {808, 2916},
-    {973, 2918}, {972, 2919}, {829, 2972}, {975, 2927}, {174, 2922}, {285, 2136}, {802, 2924}, {994, 2931}, {991, 2932},
-    {992, 2933}, {804, 2941}, {170, 2943}, {822, 2944}, {1001, 2712}};
+    {Setting::SamplesPerPass, RenderParameters::SamplesPerPass},
+    {Setting::StampInWindow, RenderParameters::StampInWindow},
+    {Setting::PixelFilter, RenderParameters::PixelFilter},
+    {Setting::FilterWidth, RenderParameters::FilterWidth},
+    {Setting::GiSamples, RenderParameters::GiSamples},
+    {Setting::LightSamples, RenderParameters::LightSamples},
+    {Setting::MaxSampleIntensity, RenderParameters::MaxSampleIntensity},
+    {Setting::DisplacementInWorldSize, RenderParameters::DisplacementInWorldSize},
+    {Setting::DisplacementPixels, RenderParameters::DisplacementPixels},
+    {Setting::DisplacementWorldSize, RenderParameters::DisplacementWorldSize},
+    {Setting::AutoBump, RenderParameters::AutoBump},
+    {Setting::CachePrecompute, RenderParameters::CachePrecompute},
+    {Setting::CacheQuality, RenderParameters::CacheQuality},
+    {Setting::CacheDensity, RenderParameters::CacheDensity},
+    {Setting::CacheSize, RenderParameters::CacheSize},
+    {Setting::CacheStrictness, RenderParameters::CacheStrictness},
+    {Setting::CacheMode, RenderParameters::CacheMode},
+    {Setting::CacheFiltering, RenderParameters::CacheFiltering},
+    {Setting::PassLimit, RenderParameters::PassLimit},
+    {Setting::TimeLimit, RenderParameters::TimeLimit},
+    {Setting::NoiseLimit, RenderParameters::NoiseLimit},
+    {Setting::DenoiseMode, RenderParameters::DenoiseMode},
+    {Setting::DenoiseRadius, RenderParameters::DenoiseRadius},
+    {Setting::AdaptiveGroups, RenderParameters::AdaptiveGroups},
+    {Setting::Caustics, RenderParameters::Caustics},
+    {Setting::CausticsInReflections, RenderParameters::CausticsInReflections},
+    {Setting::CausticTemporalBlend, RenderParameters::CausticTemporalBlend},
+    {Setting::CausticRadius, RenderParameters::CausticRadius},
+    {Setting::CausticSharpness, RenderParameters::CausticSharpness},
+    {Setting::CausticIterations, RenderParameters::CausticIterations},
+    {Setting::CausticElements, RenderParameters::CausticElements},
+    {Setting::RouletteStart, RenderParameters::RouletteStart},
+    {Setting::MaxRayDepth, RenderParameters::MaxRayDepth},
+    {Setting::MaxTransparencyDepth, RenderParameters::MaxTransparencyDepth},
+    {Setting::MaxVolumeDepth, RenderParameters::MaxVolumeDepth},
+    {Setting::RayEpsilon, RenderParameters::RayEpsilon},
+    {Setting::ClampDirect, RenderParameters::ClampDirect},
+    {Setting::RoughenAfterDiffuse, RenderParameters::RoughenAfterDiffuse},
+    {Setting::InteractiveScale, RenderParameters::InteractiveScale},
+    {Setting::LegacyMedia, RenderParameters::LegacyMedia},
+    {Setting::SamplerKind, RenderParameters::SamplerKind},
+    {Setting::LockSampling, RenderParameters::LockSampling},
+    {Setting::BvhQuality, RenderParameters::BvhQuality},
+    {Setting::AdaptiveSampling, RenderParameters::AdaptiveSampling},
+    {Setting::Adaptivity, RenderParameters::Adaptivity},
+    {Setting::AdaptiveInterval, RenderParameters::AdaptiveInterval},
+    {Setting::LightSolverType, RenderParameters::LightSolver},
+    {Setting::LightSamplingMode, RenderParameters::LightSampling},
+    {Setting::EnviroLightType, RenderParameters::EnvironmentSampling},
+    {Setting::ClearFrameBuffer, RenderParameters::ClearFrameBuffer},
+};
 
 }

@@ -2,7 +2,7 @@
 
 #include "cinema/CustomData.h"
 #include "conversion/Converter.h"
-#include "renderer/CoreSettings.h"
+#include "nubrixcore/SettingIds.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingIds.h"
@@ -28,7 +28,10 @@ constexpr GuiKind GUI_KINDS[] = {
 bool isSwitch(int guiId) { return guiId == 1032507 || guiId == 400006001; }
 bool isLinkedField(int guiId) { return guiId == 1037880 || guiId == 1037883; }
 
-bool isCurve(int coreId) { return coreId == 370 || coreId == 372 || coreId == 374 || coreId == 376; }
+bool isCurve(int coreId) {
+  return coreId == Setting::Curve0 || coreId == Setting::Curve1 || coreId == Setting::Curve2 ||
+         coreId == Setting::Curve3;
+}
 
 ::String toHostString(String const& text) {
   ::String result;

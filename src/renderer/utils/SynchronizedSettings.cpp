@@ -1,7 +1,7 @@
 #include "renderer/utils/SynchronizedSettings.h"
 
 #include "cinema/C4DThread.h"
-#include "renderer/CoreSettings.h"
+#include "nubrixcore/SettingIds.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingIds.h"
@@ -15,8 +15,8 @@ constexpr int SEVERAL = -1, NOTHING = 0;
 
 // Light mix and render regions: they concern the shown picture only.
 bool isPictureOnly(int coreId) {
-  return coreId == 362 || coreId == 363 || coreId == 381 || coreId == Setting::RenderRegions ||
-         coreId == Setting::RenderRegionsOn;
+  return coreId == Setting::LightMixColor || coreId == Setting::LightMixIntensity || coreId == Setting::LightMixOn ||
+         coreId == Setting::RenderRegions || coreId == Setting::RenderRegionsOn;
 }
 
 }

@@ -9,7 +9,7 @@ class LightSourceTest : public CoreTest {
  protected:
   LightSourceTest() {
     core = createCore(4, 4);
-    core->getSettings().set(144, 64);
+    core->getSettings().set(Setting::PassLimit, 64);
     core->getScene().getCameraData().createPerspective(Pos(3, 3, 0), Pos(0, 0, 0), Dir(0, 1, 0), 0.01f,
                                                        Handedness::Left);
   }

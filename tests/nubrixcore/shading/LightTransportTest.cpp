@@ -9,7 +9,7 @@ class LightTransportTest : public CoreTest {
   // A sphere that fills the picture, in an even white surrounding.
   Rgb renderInFurnace(EntityHolder<IMaterialHandle> material, int passes = 64) {
     auto target = createCore(16, 16);
-    target->getSettings().set(144, passes);
+    target->getSettings().set(Setting::PassLimit, passes);
     target->getScene().getCameraData().createPerspective(Pos(0, 0, -4), Pos(0, 0, 0), Dir(0, 1, 0), 0.3f,
                                                          Handedness::Left);
     target->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
@@ -34,7 +34,7 @@ double getCornerFactor(double a, double b) {
 
 TEST_F(LightTransportTest, PlaneUnderRectangleHasItsIrradiance) {
   core = createCore(8, 8);
-  core->getSettings().set(144, 512);
+  core->getSettings().set(Setting::PassLimit, 512);
   core->getScene().getCameraData().createPerspective(Pos(3, 3, 0), Pos(0, 0, 0), Dir(0, 1, 0), 0.01f, Handedness::Left);
   add(*core, makeQuad({}, {0, 0, 5}, {5, 0, 0}), makeDiffuse({0.5f, 0.5f, 0.5f}));
   add(*core, makeQuad({0, 2, 0}, {1, 0, 0}, {0, 0, 0.5f}), makeLight({10, 10, 10}));
