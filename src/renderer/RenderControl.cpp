@@ -30,6 +30,11 @@ class SceneExportConfig : public ISceneExportConfig {
   Optional<String> getSourceNodeName(OpaqueHandle const&) const override { return {}; }
 };
 
+bool hasLimit(ISettings const& settings) {
+  return settings.get(Setting::PassLimit).toInt() > 0 || settings.get(Setting::TimeLimit).toInt() > 0 ||
+         (settings.get(Setting::NoiseStopAllowed).toBool() && settings.get(Setting::NoiseLimit).toFloat() > 0);
+}
+
 // Saves the rendered document among the backups; the path, or empty when that failed.
 Io::Path saveBackup(BaseDocument& document) try {
   constexpr int HOST_FORMAT = 1001026, CRASH_SAVE = 0x44;
@@ -65,7 +70,8 @@ void RenderingThread::Main() {
   mSession.frameData.rendering = false;
 
   uint64_t const passes = mSession.core->getStats().getPassCount();
-  mSession.core->getLogger()->logMsg({33, "Rendered " + toStr(passes) + "/" + toStr(mPassLimit) + " passes"});
+  String const limit = mPassLimit > 0 ? "/" + toStr(mPassLimit) : String();
+  mSession.core->getLogger()->logMsg({33, "Rendered " + toStr(passes) + limit + " passes"});
   mSession.mFrameTotalTime = std::max<int64_t>(1, mSession.mFrameTimer.getElapsed());
   if (!mSession.isInteractive() || mSession.core->getUserStopState() != UserStopState::EndedByItself) return;
   mSession.core->setClearImage(false);
@@ -157,6 +163,7 @@ bool RenderSession::renderScene(VideoPostStruct const&) {
 
 void RenderSession::continueRender() {
   mThread->initialize(*settings);
+  if (!hasLimit(*settings)) core->getLogger()->logMsg({33, "No limit is set: the render goes on until it is stopped"});
   mThread->Start(1, LOW_PRIORITY);
 }
 

@@ -27,6 +27,7 @@ wait $!
   std::string const said{std::istreambuf_iterator<char>(log), {}};
   EXPECT_EQ(WEXITSTATUS(status), 0) << said;
   EXPECT_NE(said.find("out.png is the picture so far"), std::string::npos) << said;
+  EXPECT_NE(said.find("No limit is set"), std::string::npos) << said;
   EXPECT_TRUE(fs::exists(folder / "out.png"));
   fs::remove_all(folder);
 }

@@ -36,8 +36,8 @@ class RenderThread : public C4DThread {
   }
   char const* GetThreadName() override { return "Render"; }
 
-  std::atomic<Float> progress{0};
-  Int32 result = -1;  // read after the end
+  std::atomic<Float> progress{-1};  // unknown
+  Int32 result = -1;                // read after the end
 
  private:
   BaseDocument* const mDocument;
@@ -56,19 +56,28 @@ void SetOutput(BaseContainer& settings, Filename const& image, Int32 format) {
   settings.SetFilename(PassPath, passes.GetString() + (settings.GetBool(PassesInOneFile) ? "_passes" : "_$pass"));
 }
 
-// Every tenth, and a sign of life in between: a render without a limit has no progress.
-void PrintProgress(Float progress, Float seconds) {
-  constexpr Float Silence = 15;
-  static Int32 lastTenth = -1;
-  static Float lastTime = 0;
-  Int32 const tenth = std::max(Int32(std::min(progress, 1.0) * 10), lastTenth);
-  if (tenth == lastTenth && seconds - lastTime < Silence) return;
-  std::printf("Rendering: %d %%, %.1f s%s\n", tenth * 10, seconds,
-              seconds - lastTime >= Silence ? "; Ctrl+C stops it and keeps the picture" : "");
-  std::fflush(stdout);
-  lastTenth = tenth;
-  lastTime = seconds;
-}
+// A line for every tenth, and a sign of life in between. Nobody knows how far a render is while it is prepared, or when
+// it has no limit.
+class ProgressLines {
+ public:
+  void Show(Float progress, Float seconds) {
+    constexpr Float Silence = 15;
+    Int32 const tenth = std::max(mTenth, progress < 0 ? Unknown : Int32(std::min(progress, 1.0) * 10));
+    if (tenth == mTenth && seconds - mSeconds < Silence) return;
+    if (tenth == Unknown)
+      std::printf("Rendering: %.1f s; Ctrl+C ends it and keeps the picture\n", seconds);
+    else
+      std::printf("Rendering: %d %%, %.1f s\n", tenth * 10, seconds);
+    std::fflush(stdout);
+    mTenth = tenth;
+    mSeconds = seconds;
+  }
+
+ private:
+  static constexpr Int32 Nothing = -2, Unknown = -1;
+  Int32 mTenth = Nothing;
+  Float mSeconds = 0;
+};
 
 // Turns the first Ctrl+C into a wish; the second one ends the process as usual.
 std::atomic<bool> gIsInterrupted{false};
@@ -140,9 +149,10 @@ StepResult RenderToFile(BaseDocument* document, std::string const& image, Argume
   withoutSaving.SetBool(SavePasses, false);
   RenderThread thread(document, withoutSaving, bitmap);
   if (!thread.Start()) return refuse("no thread to be had");
+  ProgressLines lines;
   while (thread.IsRunning() && Clock::now() < deadline && !gIsInterrupted) {
     Host::Get()->Pump(5);
-    PrintProgress(thread.progress, seconds());
+    lines.Show(thread.progress, seconds());
   }
   bool const timeOut = thread.IsRunning() && !gIsInterrupted;
   // The renderer may still need the main loop to come to its end.
