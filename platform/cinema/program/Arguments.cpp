@@ -49,6 +49,16 @@ template<Action A> bool AddStep(Arguments& arguments, std::string const& value) 
   return true;
 }
 
+// "12", or "0-48" for one image each
+bool ReadFrames(Arguments& arguments, std::string const& value) {
+  std::size_t const dash = std::min(value.find('-'), value.size());
+  int first = 0;
+  if (!ReadInt(value.substr(0, dash), first)) return false;
+  arguments.frame = first;
+  if (dash == value.size()) return true;
+  return ReadInt(value.substr(dash + 1), arguments.lastFrame.emplace(), first);
+}
+
 template<class T> bool ReadOptional(std::optional<T>& target, std::string const& value) {
   int number = 0;
   if (!ReadInt(value, number)) return false;
@@ -79,7 +89,7 @@ constexpr Option Options[] = {
     {"--list-plugins", false, AddStep<Action::ListPlugins>},
     {"--dump-menus", false, AddStep<Action::DumpMenus>},
     {"--dump-node", true, AddStep<Action::DumpNode>},
-    {"--frame", true, [](Arguments& a, std::string const& v) { return ReadOptional(a.frame, v); }},
+    {"--frame", true, ReadFrames},
     {"--engine", true, [](Arguments& a, std::string const& v) { return ReadOptional(a.engine, v); }},
     {"--size", true, ReadSize},
     {"--timeout", true, [](Arguments& a, std::string const& v) { return ReadInt(v, a.timeoutSeconds, 1); }},
@@ -120,7 +130,7 @@ bool ReadArguments(int count, char const* const* values, Arguments& result, std:
 char const* GetUsage() {
   return R"(cinemahost [--api 24104] [--kind full|commandline|netclient|netserver] [--plugins DIR]... [--write DIR]
            [--new | --open FILE] [--set PATH=VALUE]... [--command ID]...
-           [--render IMAGE [--frame N] [--size WxH] [--engine ID]] [--save FILE]
+           [--render IMAGE [--frame N|FIRST-LAST] [--size WxH] [--engine ID]] [--save FILE]
            [--list-plugins] [--dump-menus] [--dump-node PATH] [--desktop] [--timeout SECONDS]
 
 Loads the plug-ins, then does the steps in the order given. PATH is render/ID, renderer/ID (settings of the render

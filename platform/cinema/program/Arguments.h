@@ -17,9 +17,9 @@ struct Arguments {
   HostOptions host;
   std::vector<std::string> pluginFolders;
   std::vector<Step> steps;
-  std::optional<int> frame, engine;
-  int width = 0, height = 0;  // 0: as the render settings say
-  int timeoutSeconds = 0;     // 0: none
+  std::optional<int> frame, lastFrame, engine;  // lastFrame: of a range, an image each
+  int width = 0, height = 0;                    // 0: as the render settings say
+  int timeoutSeconds = 0;                       // 0: none
   bool help = false;
 };
 

@@ -125,7 +125,7 @@ int RunStep(Arguments::Step const& step, Arguments const& arguments, Clock::time
       while (CheckIsRunning(3) && Clock::now() < deadline) Host::Get()->Pump(5);
       return Clock::now() < deadline ? Done : Fail(TimeOut, "the command did not end in time");
     case Action::Render: {
-      StepResult const result = RenderToFile(document, step.value, arguments, deadline, error);
+      StepResult const result = RenderFrames(document, step.value, arguments, deadline, error);
       if (result == StepResult::TimeOut) return Fail(TimeOut, "the render did not end in time");
       return result == StepResult::Done ? Done : Fail(RenderFailed, error);
     }

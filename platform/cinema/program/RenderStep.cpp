@@ -172,3 +172,21 @@ StepResult RenderToFile(BaseDocument* document, std::string const& image, Argume
     std::printf("Rendered %s in %.1f s\n", image.c_str(), seconds());
   return StepResult::Done;
 }
+
+StepResult RenderFrames(BaseDocument* document, std::string const& image, Arguments const& arguments,
+                        std::chrono::steady_clock::time_point deadline, std::string& error) {
+  if (!arguments.lastFrame) return RenderToFile(document, image, arguments, deadline, error);
+  StepResult result = StepResult::Done;
+  gIsInterrupted = false;
+  for (int frame = *arguments.frame; frame <= *arguments.lastFrame && result == StepResult::Done && !gIsInterrupted;
+       ++frame) {
+    Arguments one = arguments;
+    one.frame = frame;
+    char number[16];
+    std::snprintf(number, sizeof number, "%04d", frame);
+    fs::path file = image;
+    file.replace_filename(file.stem().string() + number + file.extension().string());
+    result = RenderToFile(document, file.string(), one, deadline, error);
+  }
+  return result;
+}

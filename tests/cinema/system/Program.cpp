@@ -51,6 +51,13 @@ TEST_F(Program, RendersAndSavesWhatWasSet) {
   EXPECT_TRUE(Said("5009 = 20\n")) << "the size of one render is no edit";
 }
 
+TEST_F(Program, RendersARangeOfFramesIntoNumberedImages) {
+  ASSERT_EQ(Run("--open cube.json --render out.png --frame 9-10"), 0) << output;
+  for (char const* file : {"out0009.png", "out0010.png"}) EXPECT_TRUE(fs::exists(folder / file)) << file;
+  EXPECT_FALSE(fs::exists(folder / "out.png"));
+  EXPECT_EQ(Run("--open cube.json --render out.png --frame 3-1"), 1);
+}
+
 TEST_F(Program, WritesNoOtherFileThanTheOneAskedFor) {
   for (char const* file : {"victim.exr", "out.png"}) std::ofstream(folder / file) << "precious";
   std::ofstream(folder / "passes.json")
