@@ -9,6 +9,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/ShaderSampling.h"
 #include "conversion/Converter.h"
+#include "plugin/MaterialParameters.h"
 #include "plugin/PluginIds.h"
 #include "utils/DocumentSettings.h"
 #include "utils/NodeUtils.h"
@@ -23,10 +24,7 @@ namespace {
 
 constexpr int IN_EXCLUDE = 1009290;
 
-// Parameters that carry the common data of the renderer's materials.
-constexpr Int32 ID_VALUE = 4220, PROPAGATION_ON = 4221, PROPAGATION = 4240, PROPAGATION_ALL = 4241,
-                PROPAGATION_NONE = 4245;
-bool hasPropagationMenu(Int32 type) {
+bool hasRenderElementsChoice(Int32 type) {
   return type == MaterialType::General || type == MaterialType::Volume || type == MaterialType::Physical;
 }
 
@@ -138,13 +136,14 @@ Kestal::Rgb ContainerConverter::getObjectNubrixColor(BaseObject& object, BaseDoc
 CommonMtlData ContainerConverter::toMtlData(BaseMaterial& material) {
   CommonMtlData data;
   if (BaseContainer const* c = material.GetDataInstance()) {
-    data.id = uint32_t(c->GetInt32(ID_VALUE));
-    if (hasPropagationMenu(material.GetType())) {
-      int const menu = c->GetInt32(PROPAGATION) - PROPAGATION_ALL;
+    data.id = uint32_t(c->GetInt32(CommonMaterial::MaterialId));
+    if (hasRenderElementsChoice(material.GetType())) {
+      int const menu = c->GetInt32(CommonMaterial::RenderElementsShow) - CommonMaterial::Behind;
       data.renderElementPropagation = RenderElementPropagation(menu >= 1 && menu <= 4 ? menu : 0);
     } else {
-      data.renderElementPropagation =
-          c->GetBool(PROPAGATION_ON, true) ? RenderElementPropagation::All : RenderElementPropagation::None;
+      data.renderElementPropagation = c->GetBool(CommonMaterial::RenderElementsShowBehind, true)
+                                          ? RenderElementPropagation::All
+                                          : RenderElementPropagation::None;
     }
   }
   data.name = Converter::convertString(material.GetName());
@@ -154,11 +153,12 @@ CommonMtlData ContainerConverter::toMtlData(BaseMaterial& material) {
 void ContainerConverter::toMaterial(CommonMtlData const& data, BaseMaterial& material, int materialType) {
   bool const propagates = data.renderElementPropagation.get() == RenderElementPropagation::All;
   if (BaseContainer* c = material.GetDataInstance()) {
-    c->SetInt32(ID_VALUE, Int32(data.id.get()));
-    if (hasPropagationMenu(materialType))
-      c->SetInt32(PROPAGATION, propagates ? PROPAGATION_ALL : PROPAGATION_NONE);
+    c->SetInt32(CommonMaterial::MaterialId, Int32(data.id.get()));
+    if (hasRenderElementsChoice(materialType))
+      c->SetInt32(CommonMaterial::RenderElementsShow,
+                  propagates ? CommonMaterial::Behind : CommonMaterial::ThisSurfaceOnly);
     else
-      c->SetBool(PROPAGATION_ON, propagates);
+      c->SetBool(CommonMaterial::RenderElementsShowBehind, propagates);
   }
   String name;
   Converter::ConvertString(data.name.get(), name);

@@ -8,6 +8,7 @@
 #include "kestal/Thread.h"
 #include "plugin/PluginInitialization.h"
 #include "renderer/RenderVP.h"
+#include "utils/Defaults.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix {
@@ -16,45 +17,23 @@ namespace {
 
 constexpr int STORED = RenderVP::PLUGIN_ID;  // sub-container of the host's preferences
 
-struct Default {
-  int id;
-  enum { Bool, Int, Float, Text } kind;
-  double number;
-  char const* text = nullptr;
-};
 constexpr Default DEFAULTS[] = {
-    {1007, Default::Bool, 1},   {1008, Default::Bool, 0},
-    {1009, Default::Bool, 1},   {1004, Default::Int, 2},
-    {1033, Default::Bool, 1},   {1006, Default::Bool, 0},
-    {1901, Default::Bool, 1},   {1902, Default::Bool, 1},
-    {1903, Default::Bool, 1},   {1010, Default::Float, 3},
-    {1011, Default::Bool, 1},   {1012, Default::Bool, 0},
-    {1013, Default::Int, -1},   {1024, Default::Float, 1},
-    {1023, Default::Int, 0},    {1014, Default::Bool, 0},
-    {1015, Default::Float, 10}, {1017, Default::Int, 3},
-    {1016, Default::Int, 5},    {1019, Default::Int, 0},
-    {1020, Default::Int, 1000}, {1026, Default::Bool, 0},
-    {2023, Default::Bool, 0},   {1022, Default::Bool, 0},
-    {1025, Default::Bool, 1},   {1031, Default::Bool, 1},
-    {1032, Default::Int, 2048}, {1034, Default::Int, 0},
-    {1035, Default::Int, 0},    {1021, Default::Text, 0, "Nubrix %bpn | %rpx (%z) | Camera: %v | Frame %n"},
-};
+    {1007, true},  {1008, false}, {1009, true},
+    {1004, 2},     {1033, true},  {1006, false},
+    {1901, true},  {1902, true},  {1903, true},
+    {1010, 3.0},   {1011, true},  {1012, false},
+    {1013, -1},    {1024, 1.0},   {1023, 0},
+    {1014, false}, {1015, 10.0},  {1017, 3},
+    {1016, 5},     {1019, 0},     {1020, 1000},
+    {1026, false}, {2023, false}, {1022, false},
+    {1025, true},  {1031, true},  {1032, 2048},
+    {1034, 0},     {1035, 0},     {1021, "Nubrix %bpn | %rpx (%z) | Camera: %v | Frame %n"}};
 
 GeData getDefault(int id) {
   if (id == GlobalPreferences::AutosaveFolder)
     return GeData(Filename(GeGetStartupWritePath().GetString() + "/nubrix/autosave"));
-  for (Default const& entry : DEFAULTS) {
-    if (entry.id != id) continue;
-    switch (entry.kind) {
-      case Default::Bool:
-      case Default::Int:
-        return GeData(Int32(entry.number));
-      case Default::Float:
-        return GeData(Float(entry.number));
-      case Default::Text:
-        return GeData(entry.text);
-    }
-  }
+  for (Default const& entry : DEFAULTS)
+    if (entry.id == id) return entry.getData();
   return {};
 }
 

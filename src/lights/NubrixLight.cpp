@@ -16,6 +16,7 @@
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
 #include "renderer/tr/AssetHelper.h"
+#include "utils/Defaults.h"
 #include "utils/DocumentSettings.h"
 
 namespace Kestal::Nubrix {
@@ -32,6 +33,34 @@ constexpr Int32 SHAPE_IDS[] = {Kind, FlatShape, SectorShape, SolidShape, Radius,
 constexpr double CENTIMETRE = 0.01;
 constexpr float PI = std::numbers::pi_v<float>;
 constexpr double LUMENS_PER_WATT = 683, LUX_PER_UNIT = LUMENS_PER_WATT * double(PI);
+
+constexpr Default DEFAULTS[] = {{Kind, Flat},
+                                {FlatShape, Rectangle},
+                                {SectorShape, Cap},
+                                {SolidShape, Sphere},
+                                {Radius, 25.0},
+                                {Length, 100.0},
+                                {SizeX, 50.0},
+                                {SizeY, 50.0},
+                                {SizeZ, 50.0},
+                                {Opening, DefaultOpening},
+                                {Segments, 30},
+                                {UseRgb, true},
+                                {Color, ::Vector(1, 1, 1)},
+                                {Temperature, 4500.0},
+                                {Intensity, 50.0},
+                                {Unit, 0},
+                                {UnitIntensity, 50.0},
+                                {VisibleDirectly, true},
+                                {VisibleInReflections, true},
+                                {VisibleThroughRefractions, true},
+                                {VisibleSurface, true},
+                                {ShowInViewport, true},
+                                {Caustics, true},
+                                {EvenSurface, true},
+                                {Unsampled, false},
+                                {ListMode, 1},
+                                {ListWithChildren, true}};
 
 enum GuardBit { MirrorsRgb = 1, MirrorsTemperature = 2 };
 
@@ -94,23 +123,7 @@ Bool NubrixLight::Init(GeListNode* node) {
   ContainerWrapper const container(static_cast<BaseList2D*>(node));
   if (!container) return false;
 
-  constexpr struct {
-    Int32 id, value;
-  } NUMBERS[] = {{Kind, Flat}, {FlatShape, Rectangle}, {SectorShape, Cap}, {SolidShape, Sphere}, {Segments, 30},
-                 {Unit, 0},    {ListMode, 1}};
-  for (auto const& number : NUMBERS) container->SetInt32(number.id, number.value);
-  constexpr struct {
-    Int32 id;
-    double value;
-  } SIZES[] = {{Radius, 25},        {Length, 100},   {SizeX, 50},
-               {SizeY, 50},         {SizeZ, 50},     {Opening, DefaultOpening},
-               {Temperature, 4500}, {Intensity, 50}, {UnitIntensity, 50}};
-  for (auto const& size : SIZES) container->SetFloat(size.id, size.value);
-  container->SetVector(Color, {1, 1, 1});
-  for (Int32 const id : {UseRgb, VisibleDirectly, VisibleInReflections, VisibleThroughRefractions, VisibleSurface,
-                         ShowInViewport, Caustics, EvenSurface, ListWithChildren})
-    container->SetBool(id, true);
-  container->SetBool(Unsampled, false);
+  setDefaults(*container, DEFAULTS);
   mInForeignCache = false;
   return true;
 }

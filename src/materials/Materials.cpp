@@ -1,16 +1,74 @@
-#include "materials/NubrixMaterial.h"
+#include "cinema/NodeTypes.h"
 #include "materials/nodesystem/SharedShaderControlBlock.h"
 #include "materials/utils/MaterialImporter.h"
 #include "plugin/Plugin.h"
+#include "plugin/PluginIds.h"
 
-// The parameters that all materials share, then shaders, node editor, materials. Those that are built join here.
+using namespace Kestal::Nubrix;
+
+namespace {
+
+// Parameters that all materials share, and their tooltips.
+constexpr struct {
+  Int32 id;
+  char const* name;
+} DESCRIPTIONS[] = {{1036275, "mnubrixbase"},
+                    {1036277, "mnubrixadvanced"},
+                    {1057334, "mnubrixadvanced_tooltips"},
+                    {1036276, "mnubrixeditor"}};
+
+using Registration = void (*)();
+
+// The place of a type whose node is not complete yet: what a node does not read is lost when a document is saved, and
+// the host keeps only nodes of unknown types as they are.
+template<Int32 type> constexpr Registration NOT_YET = nullptr;
+
+// In the order in which the host gets them and importers are asked.
+constexpr Registration REGISTRATIONS[] = {
+    NOT_YET<ShaderType::AmbientOcclusion>,
+    NOT_YET<ShaderType::Bitmap>,
+    NOT_YET<ShaderType::ColorMix>,
+    NOT_YET<ShaderType::Output>,
+    registerNode<ShaderType::TonemapControl>,
+    NOT_YET<ShaderType::Imported>,
+    NOT_YET<ShaderType::Normal>,
+    NOT_YET<ShaderType::RaySwitch>,
+    NOT_YET<ShaderType::RoundEdges>,
+    NOT_YET<ShaderType::Wire>,
+    NOT_YET<ShaderType::Triplanar>,
+    NOT_YET<ShaderType::Multi>,
+    NOT_YET<ShaderType::Select>,
+    NOT_YET<ShaderType::UvwRandomizer>,
+    NOT_YET<ShaderType::Sky>,
+    NOT_YET<ShaderType::Distance>,
+    NOT_YET<ShaderType::Mixture>,
+    NOT_YET<NodeType::NormalDirectionShader>,  // the core's version of the host's shader
+    NOT_YET<ShaderType::Shared>,
+
+    NOT_YET<HiddenType::MaterialNodesHook>,
+    NOT_YET<HiddenType::ShaderControl>,
+    NOT_YET<HiddenType::EditorView>,
+    SharedShaderControlBlock::setup,
+
+    NOT_YET<MaterialType::Layered>,
+    NOT_YET<MaterialType::Portal>,
+    NOT_YET<MaterialType::External>,
+    NOT_YET<MaterialType::Light>,
+    NOT_YET<MaterialType::ShadowCatcher>,
+    NOT_YET<MaterialType::Volume>,
+    NOT_YET<MaterialType::RaySwitch>,
+    NOT_YET<MaterialType::Skin>,
+    NOT_YET<MaterialType::Hair>,
+    NOT_YET<MaterialType::Select>,
+    NOT_YET<MaterialType::Physical>,
+    registerNode<MaterialType::General>,
+    MaterialImporter::registerCommonImporters,
+};
+
+}
+
 void PluginInitialization::RegisterMaterials() {
-  Kestal::Nubrix::NubrixPlugin& plugin = *Kestal::Nubrix::getNubrixPlugin();
-  plugin.registerDescription(1036275, "mnubrixbase");
-  plugin.registerDescription(1036277, "mnubrixadvanced");
-  plugin.registerDescription(1057334, "mnubrixadvanced_tooltips");
-  plugin.registerDescription(1036276, "mnubrixeditor");
-  Kestal::Nubrix::SharedShaderControlBlock::setup();
-  plugin.registerNubrixPlugin<Kestal::Nubrix::NubrixMaterial>();
-  Kestal::Nubrix::MaterialImporter::registerCommonImporters();
+  for (auto const& description : DESCRIPTIONS) getNubrixPlugin()->registerDescription(description.id, description.name);
+  for (Registration const registerIt : REGISTRATIONS)
+    if (registerIt) registerIt();
 }

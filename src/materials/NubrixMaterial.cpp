@@ -5,7 +5,8 @@
 #include "dataobjects/MaterialHandles.h"
 #include "legacy/Legacy.h"
 #include "materials/NubrixMaterialParameters.h"
-#include "materials/utils/MaterialImporter.h"
+#include "plugin/Plugin.h"
+#include "utils/Defaults.h"
 
 namespace Kestal::Nubrix {
 
@@ -15,62 +16,40 @@ namespace {
 
 constexpr Int32 DISK_LEVEL = 10;
 
-struct ColorDefault {
-  Int32 id;
-  double r, g, b;
+constexpr ::Vector WHITE{1, 1, 1}, GREY{0.7, 0.7, 0.7}, SKIN{1, 0.35, 0.2};
+constexpr Default DEFAULTS[] = {
+    {DiffuseOn, true},           {Diffuse.color, GREY},
+    {Diffuse.level, 1.0},        {Diffuse.amount, 1.0},
+    {Translucency.color, GREY},  {Translucency.level, 1.0},
+    {Translucency.amount, 1.0},  {TranslucencyFraction.value, 0.5},
+    {Reflection.color, WHITE},   {Reflection.level, 1.0},
+    {Reflection.amount, 1.0},    {ReflectionGlossiness.value, 1.0},
+    {Anisotropy.value, 0.5},     {FresnelIor.value, 1.52},
+    {Refraction.color, WHITE},   {Refraction.level, 1.0},
+    {Refraction.amount, 1.0},    {RefractionGlossiness.value, 1.0},
+    {RefractionIor.value, 1.52}, {AbbeNumber, 40.0},
+    {Absorption.level, 1.0},     {Absorption.amount, 1.0},
+    {Scattering.level, 1.0},     {Scattering.amount, 1.0},
+    {Subsurface.color, SKIN},    {Subsurface.mode, 1},
+    {Emission.color, WHITE},     {Emission.level, 1.0},
+    {Emission.amount, 1.0},      {EmissionDirectionality, 0.0},
+    {Opacity.color, WHITE},      {Opacity.level, 1.0},
+    {Opacity.amount, 1.0},       {DisplacementMaximum, 10.0},
+    {WaterLevel, 5.0},           {BumpStrength, 0.1},
+    {EnergyConserving, true},
 };
-constexpr ColorDefault COLORS[] = {{Diffuse.color, 0.7, 0.7, 0.7},  {Translucency.color, 0.7, 0.7, 0.7},
-                                   {Reflection.color, 1, 1, 1},     {Refraction.color, 1, 1, 1},
-                                   {Emission.color, 1, 1, 1},       {Opacity.color, 1, 1, 1},
-                                   {Subsurface.color, 1, 0.35, 0.2}};
-struct NumberDefault {
-  Int32 id;
-  double value;
-};
-constexpr NumberDefault NUMBERS[] = {{Diffuse.level, 1},
-                                     {Translucency.level, 1},
-                                     {Reflection.level, 1},
-                                     {Refraction.level, 1},
-                                     {Emission.level, 1},
-                                     {Opacity.level, 1},
-                                     {Absorption.level, 1},
-                                     {Scattering.level, 1},
-                                     {Diffuse.amount, 1},
-                                     {Translucency.amount, 1},
-                                     {Reflection.amount, 1},
-                                     {Refraction.amount, 1},
-                                     {Emission.amount, 1},
-                                     {Opacity.amount, 1},
-                                     {Absorption.amount, 1},
-                                     {Scattering.amount, 1},
-                                     {Subsurface.mode, 1},
-                                     {TranslucencyFraction.value, 0.5},
-                                     {RefractionGlossiness.value, 1},
-                                     {RefractionIor.value, 1.52},
-                                     {ReflectionGlossiness.value, 1},
-                                     {Anisotropy.value, 0.5},
-                                     {FresnelIor.value, 1.52},
-                                     {EmissionDirectionality, 0},
-                                     {AbbeNumber, 40},
-                                     {BumpStrength, 0.1},
-                                     {DisplacementMaximum, 10},
-                                     {WaterLevel, 5}};
 
 }
 
 Bool NubrixMaterial::registerPlugin() {
   constexpr Int32 INFO = 0x31;
-  MaterialImporter::registerImporter<NativeMtlHandle>(&importMaterial);
   return registerMaterial("mnubrixmaterial", DISK_LEVEL, INFO);
 }
 
 Bool NubrixMaterial::Init(GeListNode* node) {
   BaseContainer* const c = getParameters(node);
   if (!c) return false;
-  c->SetBool(DiffuseOn, true);
-  for (ColorDefault const& entry : COLORS) c->SetVector(entry.id, ::Vector(entry.r, entry.g, entry.b));
-  for (NumberDefault const& entry : NUMBERS) c->SetFloat(entry.id, entry.value);
-  c->SetBool(EnergyConserving, true);
+  setDefaults(*c, DEFAULTS);
   return BaseNubrixMaterial::Init(node);
 }
 
@@ -131,15 +110,11 @@ Bool NubrixMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData con
 }
 
 // Importing is not built yet: core materials do not become general ones.
-BaseMaterial* NubrixMaterial::importMaterial(EntityHolder<IMaterialHandle> const&, BaseDocument*,
+BaseMaterial* NubrixMaterial::importMaterial(EntityHolder<NativeMtlHandle> const&, BaseDocument*,
                                              ImportSettings const&) {
   return nullptr;
 }
 
-// Viewport textures are not built yet: the host shows the material without one.
-int NubrixMaterial::renderGlPreviewImage(BaseMaterial*, BaseDocument*, BaseThread*, BaseBitmap*, int, bool) {
-  constexpr int REFUSED = 1;
-  return REFUSED;
-}
+template<> void registerNode<MaterialType::General>() { getNubrixPlugin()->registerNubrixPlugin<NubrixMaterial>(); }
 
 }

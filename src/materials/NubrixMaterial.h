@@ -22,9 +22,7 @@ class NubrixMaterial : public NubrixMaterialPlugin<NubrixMaterial, MaterialType:
   Kestal::Stack<ConversionOption> getConversionOptions() override;
   RawMaterialData buildMaterial(BaseMaterial*, MaterialPool*, BaseThread*) const override;
   DisplacementMaterialData buildDisplacement(BaseMaterial*, MaterialPool*, BaseThread*) const override;
-  int renderGlPreviewImage(BaseMaterial*, BaseDocument*, BaseThread*, BaseBitmap*, int colourSpace,
-                           bool linear) override;
-  static BaseMaterial* importMaterial(EntityHolder<IMaterialHandle> const&, BaseDocument*, ImportSettings const&);
+  static BaseMaterial* importMaterial(EntityHolder<NativeMtlHandle> const&, BaseDocument*, ImportSettings const&);
 
  private:
   static void upgrade(BaseMaterial&, Int32 level);  // of the file it was read from

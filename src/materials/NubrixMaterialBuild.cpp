@@ -8,7 +8,7 @@
 #include "materials/NubrixMaterial.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "materials/maps/SimpleMaps.h"
-#include "materials/utils/C4DColorMixedMapSlot.h"
+#include "materials/utils/ChannelReader.h"
 #include "materials/utils/MaterialImporter.h"
 #include "renderer/MaterialPool.h"
 #include "utils/ColorSpace.h"
@@ -19,40 +19,15 @@ using namespace GeneralMaterial;
 
 namespace {
 
-constexpr MapProperties COLOR{MapProperties::Standard}, IOR{MapProperties::Standard | MapProperties::RefractionIor},
-    OPACITY{MapProperties::Standard | MapProperties::Opacity},
-    DISPLACEMENT{MapProperties::Standard | MapProperties::Displacement};
-Flags<ShaderFlag> const COLORED = ShaderFlag::InitializeShader;
-Flags<ShaderFlag> const SCALAR = Flags(ShaderFlag::InitializeShader) | ShaderFlag::NoColorConversion;
-
-// Reads the channels of one material.
-class ChannelReader {
- public:
-  ChannelReader(MaterialPool& pool, ConstContainerWrapper container, BaseThread* thread)
-      : mPool(pool), mContainer(container), mThread(thread) {}
-  C4DColorMixedMapSlot read(ColorChannel const& ids, Flags<ShaderFlag> flags, MapProperties properties = COLOR) const {
-    return {mPool, mContainer, {ids.color, ids.texture, ids.level, ids.mode, ids.amount}, flags, mThread, properties};
-  }
-  C4DColorMixedMapSlot read(ValueChannel const& ids, MapSlotType type = MapSlotType::Mixed,
-                            MapProperties properties = COLOR) const {
-    return {mPool, mContainer, {ids.value, ids.texture, 0, 0, 0, 0, type}, SCALAR, mThread, properties};
-  }
-
- private:
-  MaterialPool& mPool;
-  ConstContainerWrapper mContainer;
-  BaseThread* mThread;
-};
-
 bool isSubsurface(BaseContainer const& c) {
   return c.GetBool(VolumeOn) && c.GetInt32(VolumeMode) == VolumeIsSubsurface;
 }
 
 SimpleMediumParams::MediumParamsData readMedium(BaseContainer const& c, ChannelReader const& channels) {
   SimpleMediumParams::MediumParamsData medium;
-  medium.attenuationColor = channels.read(Absorption, SCALAR);
+  medium.attenuationColor = channels.readAmounts(Absorption);
   medium.attenuationDist = float(c.GetFloat(AbsorptionDistance));
-  medium.scatteringAlbedo = channels.read(Scattering, SCALAR);
+  medium.scatteringAlbedo = channels.readAmounts(Scattering);
   medium.meanCosine = std::clamp(float(c.GetFloat(MeanCosine)), -0.999f, 0.999f);
   medium.singleScatteringOnly = bool(c.GetBool(SingleScattering));
   return medium;
@@ -75,24 +50,24 @@ RawMaterialData NubrixMaterial::buildMaterial(BaseMaterial* material, MaterialPo
   data.alphaInteraction = Nubrix::AlphaInteraction(c.GetInt32(GeneralMaterial::AlphaInteraction) + 4);
   constexpr uint8_t CONSERVING = 16, LEGACY = 10;
   data.bsdfFlags = Flags<BsdfFlag>(c.GetBool(EnergyConserving, true) ? CONSERVING : LEGACY);
-  if (c.GetBool(DiffuseOn)) data.diffuse = channels.read(Diffuse, COLORED);
+  if (c.GetBool(DiffuseOn)) data.diffuse = channels.readColor(Diffuse);
   if (c.GetBool(TranslucencyOn) && !subsurface) {
-    data.translucency = channels.read(Translucency, COLORED);
-    data.translucencyFraction = channels.read(TranslucencyFraction);
+    data.translucency = channels.readColor(Translucency);
+    data.translucencyFraction = channels.readNumber(TranslucencyFraction);
   }
   if (c.GetBool(ReflectionOn)) {
-    data.reflect = channels.read(Reflection, COLORED);
-    data.reflectGlossiness = channels.read(ReflectionGlossiness);
-    data.anisotropy = channels.read(Anisotropy);
-    data.anisotropyRotation = channels.read(AnisotropyRotation).scaleColor(1 / 360.f);
-    data.fresnelIor = channels.read(FresnelIor, MapSlotType::WhiteToValue, IOR);
+    data.reflect = channels.readColor(Reflection);
+    data.reflectGlossiness = channels.readNumber(ReflectionGlossiness);
+    data.anisotropy = channels.readNumber(Anisotropy);
+    data.anisotropyRotation = channels.readNumber(AnisotropyRotation).scaleColor(1 / 360.f);
+    data.fresnelIor = channels.readIor(FresnelIor);
     data.anisotropyIndex = c.GetInt32(GeneralMaterial::AnisotropyIndex);
     data.anisotropyMode = BsdfAnisotropyMode(c.GetInt32(GeneralMaterial::AnisotropyMode));
   }
   if (c.GetBool(RefractionOn) && !subsurface) {
-    data.refract = channels.read(Refraction, COLORED);
-    data.refractGlossiness = channels.read(RefractionGlossiness);
-    data.refractIor = channels.read(RefractionIor, MapSlotType::WhiteToValue, IOR);
+    data.refract = channels.readColor(Refraction);
+    data.refractGlossiness = channels.readNumber(RefractionGlossiness);
+    data.refractIor = channels.readIor(RefractionIor);
     data.glassMode = c.GetBool(GlassTraced) ? GlassMode::Traced
                      : c.GetBool(GlassThin) ? GlassMode::ThinWalled
                                             : GlassMode::Straight;
@@ -102,9 +77,9 @@ RawMaterialData NubrixMaterial::buildMaterial(BaseMaterial* material, MaterialPo
 
   if (subsurface) {
     data.sssDiffuse = data.diffuse.get();
-    data.sssAmount = channels.read(SubsurfaceFraction);
-    data.sssScatterColor = channels.read(Subsurface, COLORED);
-    data.sssRadius = channels.read(SubsurfaceRadius, MapSlotType::TextureTimesColor);
+    data.sssAmount = channels.readNumber(SubsurfaceFraction);
+    data.sssScatterColor = channels.readColor(Subsurface);
+    data.sssRadius = channels.readNumber(SubsurfaceRadius, MapSlotType::TextureTimesColor);
   } else if (c.GetBool(VolumeOn)) {
     result.medium = readMedium(c, channels);
     auto medium = makeEntity<SimpleMediumParams>();
@@ -113,7 +88,7 @@ RawMaterialData NubrixMaterial::buildMaterial(BaseMaterial* material, MaterialPo
   }
   if (c.GetBool(EmissionOn)) {
     EmissionData emission = data.emission.get();
-    emission.color = channels.read(Emission, COLORED);
+    emission.color = channels.readColor(Emission);
     emission.directionality = float(c.GetFloat(EmissionDirectionality));
     emission.emissive = true;
     data.emission = emission;
@@ -122,7 +97,7 @@ RawMaterialData NubrixMaterial::buildMaterial(BaseMaterial* material, MaterialPo
   if (c.GetBool(BumpOn))
     data.bump = parseC4DBumpSlot(*pool, ContainerWrapper(material), BumpShader, BumpStrength, thread);
   if (c.GetBool(OpacityOn)) {
-    MaterialMapSlot const opacity = channels.read(Opacity, SCALAR, OPACITY);
+    MaterialMapSlot const opacity = channels.readOpacity(Opacity);
     CommonMtlData common = data.common.get();
     common.opacity = opacity;
     common.opacityClip = opacity.map && c.GetBool(OpacityClip);
@@ -138,8 +113,8 @@ DisplacementMaterialData NubrixMaterial::buildDisplacement(BaseMaterial* materia
   BaseContainer const* const c = getParameters(material);
   if (!c || !c->GetBool(DisplacementOn)) return result;
   result.enabled = true;
-  BaseList2D* const shader = c->GetLink(DisplacementShader, pool->getDocument(), NodeType::Shader);
-  if (!shader) {
+  EntityHolder<IMap> const map = ChannelReader(*pool, *c, thread).readDisplacement(DisplacementShader);
+  if (!map) {
     result.map = MaterialMapSlot(Rgb(), makeEntity<SimpleColorMap>());
     result.minLevel = 0.f;
     result.maxLevel = 0.f;
@@ -151,8 +126,7 @@ DisplacementMaterialData NubrixMaterial::buildDisplacement(BaseMaterial* materia
   result.waterLevelEnabled = std::abs(high - low) > 1e-4 && c->GetBool(WaterLevelOn);
   if (result.waterLevelEnabled.get())
     result.waterLevel = float((c->GetFloat(GeneralMaterial::WaterLevel, low) - low) / (high - low));
-  result.map =
-      MaterialMapSlot(Rgb(1, 1, 1), pool->getShader(static_cast<BaseShader*>(shader), thread, SCALAR, DISPLACEMENT));
+  result.map = MaterialMapSlot(Rgb(1, 1, 1), map);
   return result;
 }
 

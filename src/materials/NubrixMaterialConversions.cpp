@@ -1,6 +1,7 @@
 // Other kinds of material made from a general one.
 #include "conversion/MaterialConverter.h"
 #include "conversion/PhysicalConversion.h"
+#include "materials/LightMaterialParameters.h"
 #include "materials/NubrixMaterial.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "plugin/MaterialConversion.h"
@@ -26,10 +27,19 @@ BaseMaterial* makePhysicalMaterial(BaseNubrixMaterial& data) {
 }
 
 BaseMaterial* makeLightMaterial(BaseNubrixMaterial& data) {
-  static constexpr std::pair<int, int> PARAMETERS[] = {
-      {Emission.level, 14103},  {Emission.color, 14101},         {Emission.texture, 14102}, {Emission.mode, 14105},
-      {Emission.amount, 14104}, {EmissionDirectionality, 14115}, {OpacityOn, 14002},        {Opacity.level, 14203},
-      {Opacity.color, 14201},   {Opacity.texture, 14202},        {Opacity.mode, 14205},     {Opacity.amount, 14204}};
+  namespace Light = LightMaterialParameter;
+  static constexpr std::pair<int, int> PARAMETERS[] = {{Emission.color, Light::Emission.color},
+                                                       {Emission.texture, Light::Emission.texture},
+                                                       {Emission.level, Light::Emission.level},
+                                                       {Emission.amount, Light::Emission.amount},
+                                                       {Emission.mode, Light::Emission.mode},
+                                                       {EmissionDirectionality, Light::Directionality},
+                                                       {OpacityOn, Light::OpacityOn},
+                                                       {Opacity.color, Light::Opacity.color},
+                                                       {Opacity.texture, Light::Opacity.texture},
+                                                       {Opacity.level, Light::Opacity.level},
+                                                       {Opacity.amount, Light::Opacity.amount},
+                                                       {Opacity.mode, Light::Opacity.mode}};
   auto* const material = static_cast<BaseMaterial*>(data.GetNode());
   return material ? convertMaterialSubset(*material, MaterialType::Light, PARAMETERS) : nullptr;
 }

@@ -1,23 +1,13 @@
 #pragma once
 
-#include "cinema/Types.h"
+#include "materials/utils/Channels.h"
 
 // Parameters of the general material.
 namespace Kestal::Nubrix::GeneralMaterial {
 
-// A colour with a texture: colour, texture, level, mix amount, mix mode in a row.
-struct ColorChannel {
-  Int32 color, texture, level, amount, mode;
-  constexpr explicit ColorChannel(Int32 first)
-      : color(first), texture(first + 1), level(first + 2), amount(first + 3), mode(first + 4) {}
-};
 constexpr ColorChannel Diffuse(4300), Translucency(4400), Reflection(4500), Refraction(4600), Absorption(4630),
     Subsurface(4671), Scattering(4680), Emission(4701), Opacity(4750);
 
-// A number with a texture.
-struct ValueChannel {
-  Int32 value, texture;
-};
 constexpr ValueChannel TranslucencyFraction{4405, 4406}, ReflectionGlossiness{4511, 4512}, Anisotropy{4521, 4522},
     AnisotropyRotation{4531, 4532}, FresnelIor{4541, 4542}, RefractionGlossiness{4611, 4612}, RefractionIor{4621, 4622},
     SubsurfaceFraction{4692, 4693}, SubsurfaceRadius{4695, 4696};

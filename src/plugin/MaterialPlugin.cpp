@@ -91,12 +91,14 @@ Bool BaseNubrixMaterial::Init(GeListNode* node) {
   BaseContainer* const container = getParameters(node);
   if (!container) return true;
   container->SetInt32(TextureExponent, SmallestExponent);
-  container->SetFloat(DisplayValue, 3);
-  container->SetBool(DisplaySwitch, true);
+  container->SetFloat(PreviewSize, 3);
+  container->SetBool(PreviewSwitch, true);
   constexpr Int32 PREVIEW_DATA = 1011153;
   container->SetData(Preview, GeData::MakeDefault(PREVIEW_DATA));
-  for (Int32 const id : RaySwitches) container->SetBool(id, true);
-  container->SetInt32(Option, FirstOption);
+  for (Int32 const id : {VisibleToCamera, VisibleInReflections, VisibleInRefractions, VisibleToOtherRays,
+                         VisibleInAlpha, RenderElementsShowBehind})
+    container->SetBool(id, true);
+  container->SetInt32(RenderElementsShow, Behind);
   return true;
 }
 
@@ -106,8 +108,8 @@ Bool BaseNubrixMaterial::Read(GeListNode* node, HyperFile*, Int32) {
   if (BaseContainer const* const counters = container->FindContainer(COUNTER_CONTAINER))
     mUpdateCounter = counters->GetInt32(COUNTER, mUpdateCounter);
   constexpr Int32 ABSENT = -1;  // in files from before this parameter
-  if (container->GetInt32(TextureSize, ABSENT) == ABSENT)
-    container->SetInt32(TextureSize, container->GetInt32(TextureExponent));
+  if (container->GetInt32(ViewportTexture, ABSENT) == ABSENT)
+    container->SetInt32(ViewportTexture, container->GetInt32(TextureExponent));
   return true;
 }
 
@@ -192,9 +194,9 @@ Bool BaseNubrixMaterial::GetDParameter(GeListNode* node, DescID const& id, GeDat
 
 Bool BaseNubrixMaterial::SetDParameter(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_SET& flags) {
   BaseContainer* const container = getParameters(node);
-  if (container && (id[0].id == TextureExponent || id[0].id == TextureSize)) {
+  if (container && (id[0].id == TextureExponent || id[0].id == ViewportTexture)) {
     Int32 const choice = std::clamp(value.GetInt32(), 0, LargestExponent);
-    container->SetInt32(TextureSize, choice);
+    container->SetInt32(ViewportTexture, choice);
     updateGlPreviewSize(container, choice);
     flags |= DESCFLAGS_SET::Set;
   }
@@ -211,11 +213,11 @@ Bool BaseNubrixMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData
   BaseContainer const* const container = getParameters(node);
   if (!container) return true;
   switch (id[0].id) {
-    case DisplayValue:
-    case DisplayExclusive:
-      return container->GetBool(DisplayOn);
-    case DisplaySwitch:
-      return container->GetBool(DisplayOn) && !container->GetBool(DisplayExclusive);
+    case PreviewSize:
+    case RenderAsScene:
+      return container->GetBool(OwnPreviewSettings);
+    case PreviewSwitch:
+      return container->GetBool(OwnPreviewSettings) && !container->GetBool(RenderAsScene);
   }
   return true;
 }

@@ -6,10 +6,12 @@
 #include "cinema/NodeMessages.h"
 #include "foundation/Function.h"
 #include "foundation/StaticStack.h"
+#include "materials/utils/MaterialImporter.h"
 #include "materials/utils/RawMaterialData.h"
 #include "nubrix/Forward.h"
 #include "plugin/BasePlugin.h"
 #include "utils/ContainerWrapper.h"
+#include "utils/Defaults.h"
 
 struct NubrixChannelProperties;  // materials/utils/ChannelBaker.h
 
@@ -52,7 +54,7 @@ class BaseNubrixMaterial : public MaterialData {
                                          NubrixChannelProperties& alpha) const;
   // 0 and 2 count as success
   virtual int renderGlPreviewImage(BaseMaterial*, BaseDocument*, BaseThread*, BaseBitmap*, int colourSpace,
-                                   bool linear) = 0;
+                                   bool linear);
   virtual int getPorts(ContainerWrapper) const;
 
   // The registry changes only during start-up; any thread may ask.
@@ -91,10 +93,21 @@ class BaseNubrixMaterial : public MaterialData {
   Kestal::Stack<Int32> hideSwitchedGroups(GeListNode*, Description&);
 };
 
-// Layer between a material class and its host registration.
+// Layer between a material class and its host registration. What the class may have, public and static: DEFAULTS, a
+// table of what its parameters hold at first; `importMaterial`, which makes such a material from core data.
 template<class T, Int32 id> class NubrixMaterialPlugin : public NubrixNodePlugin<T, BaseNubrixMaterial, id> {
  public:
+  Bool Init(GeListNode* node) override {
+    if constexpr (requires { T::DEFAULTS; }) {
+      BaseContainer* const parameters = BaseNubrixMaterial::getParameters(node);
+      if (!parameters) return false;
+      Kestal::Nubrix::setDefaults(*parameters, T::DEFAULTS);
+    }
+    return BaseNubrixMaterial::Init(node);
+  }
   static Bool registerMaterial(char const* description, Int32 diskLevel, Int32 info) {
+    if constexpr (requires { &T::importMaterial; })
+      Kestal::Nubrix::MaterialImporter::registerImporter(&T::importMaterial);
     if (!NubrixNodePlugin<T, BaseNubrixMaterial, id>::registerPlugin(description, diskLevel, info)) return false;
     if (!BaseNubrixMaterial::isNubrixMaterialPluginId(id)) BaseNubrixMaterial::mRegisteredMaterials.push_back(id);
     return true;

@@ -7,7 +7,11 @@
 
 // Pictures of a material: in the host's managers and as a texture in its viewport.
 
-// Not built yet: the host shows the material in its plain colour and asks for nothing else.
+// Not built yet: the host shows the material without a texture, in its plain colour, and asks for nothing else.
+int BaseNubrixMaterial::renderGlPreviewImage(BaseMaterial*, BaseDocument*, BaseThread*, BaseBitmap*, int, bool) {
+  constexpr int REFUSED = 1;
+  return REFUSED;
+}
 Bool BaseNubrixMaterial::renderPreviewInfo(MatPreviewObjectInfo& info) {
   info = {};
   return true;
@@ -26,7 +30,7 @@ void BaseNubrixMaterial::updateGlPreviewSize(ContainerWrapper const& container, 
   if (!container) return;
   using namespace CommonMaterial;
   enum { AsStored = -1, AutomaticSmall = 0, AutomaticLarge = 1 };
-  if (choice == AsStored) choice = container->GetInt32(TextureSize);
+  if (choice == AsStored) choice = container->GetInt32(ViewportTexture);
   Int32 exponent = choice;
   if (choice == AutomaticSmall || choice == AutomaticLarge) {
     constexpr int DEPTH = 4;

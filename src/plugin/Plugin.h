@@ -82,6 +82,10 @@ class NubrixPlugin : public Noncopyable {
   bool mUiAllowed = false;
 };
 NubrixPlugin* getNubrixPlugin();  // never null
+
+// Registers the node of one type (PluginIds.h). Each is defined in the source of its node.
+template<Int32 type> void registerNode();
+
 void lowSystemMemoryCallback();
 
 }

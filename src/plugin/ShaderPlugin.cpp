@@ -10,8 +10,10 @@
 #include "cinema/VolumeData.h"
 #include "conversion/Converter.h"
 #include "gui/ExtendedDescription.h"
+#include "materials/maps/C4DPreviewMap.h"
 #include "materials/maps/SimpleMaps.h"
 #include "nubrix/utils/VDPool.h"
+#include "renderer/MaterialPool.h"
 #include "utils/ColorSpace.h"
 
 using namespace Kestal::Nubrix;
@@ -25,32 +27,51 @@ BaseShader* toShader(C4DAtom* atom) {
   return atom && atom->IsInstanceOf(NodeType::Shader) ? static_cast<BaseShader*>(atom) : nullptr;
 }
 
-float getMean(::Vector const& v) { return (float(v.x) + float(v.y) + float(v.z)) / 3; }
-Kestal::Float4 toFloat4(::Vector const& v, float last) { return {float(v.x), float(v.y), float(v.z), last}; }
+}
 
-// texture x scale + offset, for a colour mixed with a texture by an amount
-struct Mix {
-  ::Vector scale{1, 1, 1}, offset;
-};
-Mix getMix(Int32 mode, double amount, ::Vector const& colour) {
-  enum { Normal, Add, Subtract, Multiply, MultiplyPartly };
-  ::Vector const uniform(amount, amount, amount);
-  switch (mode) {
-    case Normal:
-      return {uniform, colour * (1 - amount)};
-    case Add:
-      return {uniform, colour};
-    case Subtract:
-      return {{1, 1, 1}, colour * -amount};
-    case Multiply:
-      return {colour * amount, {}};
-    case MultiplyPartly:
-      return {colour * amount, colour * (1 - amount)};
+// Asks the material pool, for a render.
+class BaseNubrixShader::CoreInputs final : public Inputs {
+ public:
+  CoreInputs(BaseContainer const& parameters, BuildShaderData const& request) : Inputs(parameters, request) {}
+  Kestal::ColorOrMap getTexture(Int32 linkId, Kestal::Flags<ShaderFlag> flags) override {
+    BaseList2D* const texture = parameters.GetLink(linkId, request.document, NodeType::Shader);
+    if (!texture) return {};
+    return Kestal::ColorOrMap(
+        request.pool->getShader(static_cast<BaseShader*>(texture), request.thread, flags, request.properties));
   }
-  return {};
-}
+  Kestal::ColorOrMap getSlot(ColorMapIdSet const& ids, Kestal::Flags<ShaderFlag> flags,
+                             MapProperties properties) override {
+    return C4DColorMixedMapSlot(*request.pool, parameters, ids, flags, request.thread, properties)
+        .toColorOrMap(C4DColorMixedMapSlot::ConversionFlag::Simplify);
+  }
+};
 
-}
+// Lets the host sample the textures, for its previews.
+class BaseNubrixShader::HostInputs final : public Inputs {
+ public:
+  HostInputs(BaseNubrixShader& plugin, BaseShader& shader, InitRenderStruct const& init)
+      : Inputs(*shader.GetDataInstance(), {.document = init.document}), mPlugin(plugin), mShader(shader), mInit(init) {}
+
+  Kestal::ColorOrMap getTexture(Int32 linkId, Kestal::Flags<ShaderFlag>) override {
+    if (!parameters.GetLink(linkId, mInit.document, NodeType::Shader)) return {};
+    BaseShader* const texture = mPlugin.initializeSubshader(&mShader, linkId, mInit);
+    mHasFailed |= !texture;
+    return Kestal::ColorOrMap(Kestal::makeEntity<ExternalColorMixMap>(texture, MixInfo()));
+  }
+  Kestal::ColorOrMap getSlot(ColorMapIdSet const& ids, Kestal::Flags<ShaderFlag> flags, MapProperties) override {
+    C4DColorMixedMapSlot slot(parameters, ids, !flags.has(ShaderFlag::NoColorConversion) && hasDisplayColors(mInit));
+    slot.mMap = getTexture(ids.shaderId, flags).map;
+    slot.switchSlotType(ids.slotType);
+    return slot.toColorOrMap(C4DColorMixedMapSlot::ConversionFlag::Simplify);
+  }
+  bool hasFailed() const { return mHasFailed; }
+
+ private:
+  BaseNubrixShader& mPlugin;
+  BaseShader& mShader;
+  InitRenderStruct const& mInit;
+  bool mHasFailed = false;
+};
 
 bool BaseNubrixShader::isNubrixShaderPluginId(int id) {
   return std::ranges::find(registeredShaders, id) != registeredShaders.end();
@@ -91,6 +112,21 @@ Bool BaseNubrixShader::GetDDescription(GeListNode* node, Description* descriptio
 BaseNubrixShader::BuildShaderData* BaseNubrixShader::getInitData(InitRenderStruct const& init) {
   bool const isForCore = init.document && init.vd && init.vd->customId == CORE_BUILD_MARK;
   return isForCore ? static_cast<BuildShaderData*>(init.vd->customData) : nullptr;
+}
+
+Kestal::EntityHolder<Kestal::IMap> BaseNubrixShader::buildMap(BuildShaderData const& request) {
+  auto* const shader = static_cast<BaseShader*>(GetNode());
+  if (!shader) return {};
+  CoreInputs inputs(*shader->GetDataInstance(), request);
+  return makeMap(inputs);
+}
+
+Int32 BaseNubrixShader::initializeExternalRender(BaseShader* shader, InitRenderStruct const& init) {
+  HostInputs inputs(*this, *shader, init);
+  auto const map = makeMap(inputs);
+  if (inputs.hasFailed()) return InitRenderResult::NotReady;
+  mExternalMap = Kestal::makeEntity<C4DPreviewMap>(map, Kestal::Flags<C4DPreviewShadeContext::Flag>());
+  return InitRenderResult::Ok;
 }
 
 Int32 BaseNubrixShader::InitRender(BaseShader* shader, InitRenderStruct const& init) {
@@ -135,18 +171,14 @@ BaseShader* BaseNubrixShader::initializeSubshader(BaseShader* shader, int id, In
 Kestal::EntityHolder<ExternalColorMixMap> BaseNubrixShader::initializeExternalMixBlock(BaseShader* shader,
                                                                                        InitRenderStruct const& init,
                                                                                        ColorMapIdSet const& ids) {
-  BaseContainer const& container = *shader->GetDataInstance();
-  Vector colour = container.GetVector(ids.colorId);
-  if (ids.colorScaleId > 0) colour *= container.GetFloat(ids.colorScaleId, 1);
-  if (hasDisplayColors(init)) colour = TransformColor(colour, SrgbToLinear);
-
-  Mix mix;
-  if (ids.mixModeId) mix = getMix(container.GetInt32(ids.mixModeId), container.GetFloat(ids.mixAmountId), colour);
-  double const multiplier = ids.multiplierId ? container.GetFloat(ids.multiplierId) : 1;
-  mix.scale *= multiplier;
-  mix.offset = mix.offset * multiplier;
+  C4DColorMixedMapSlot const slot(*shader->GetDataInstance(), ids, hasDisplayColors(init));
   BaseShader* const texture = initializeSubshader(shader, ids.shaderId, init);
-  if (!texture) mix = {{1, 1, 1}, colour * multiplier};
-  MixInfo const info{toFloat4(mix.offset, 0), toFloat4(mix.scale, 1), getMean(mix.offset), getMean(mix.scale)};
-  return Kestal::makeEntity<ExternalColorMixMap>(texture, info);
+  auto [scale, offset] = slot.getArithmetic();
+  if (!texture) {
+    scale = {1, 1, 1};
+    offset = slot.mColor * slot.mMultiplier;
+  }
+  MixInfo const mix{
+      {offset.r, offset.g, offset.b, 0}, {scale.r, scale.g, scale.b, 1}, offset.getMean(), scale.getMean()};
+  return Kestal::makeEntity<ExternalColorMixMap>(texture, mix);
 }

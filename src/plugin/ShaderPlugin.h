@@ -4,12 +4,15 @@
 #include "cinema/ShaderData.h"
 #include "foundation/StaticStack.h"
 #include "materials/utils/C4DColorMixedMapSlot.h"
+#include "materials/utils/MaterialImporter.h"
 #include "nubrix/Forward.h"
 #include "plugin/BasePlugin.h"
 #include "tintora/IMap.h"
+#include "utils/Defaults.h"
 
-// Base of the renderer's shader nodes. `buildMap` makes the core map; `initializeExternalRender` prepares sampling by
-// the host.
+// Base of the renderer's shader nodes. Most only make a map of their parameters, in `makeMap`: it serves renders and
+// the host's previews. Those that differ override `buildMap`, which makes the core's map, or
+// `initializeExternalRender`, which prepares sampling by the host.
 class BaseNubrixShader : public ShaderData {
  public:
   static constexpr Int32 CORE_BUILD_MARK = 1035404;  // of volume data whose custom pointer is a BuildShaderData
@@ -23,6 +26,25 @@ class BaseNubrixShader : public ShaderData {
     Kestal::Nubrix::MapProperties properties;
   };
 
+  // What the parameters of one shader name, as maps for whoever asks: the core, or the host for its previews.
+  class Inputs {
+   public:
+    Inputs(BaseContainer const& parameters, BuildShaderData const& request)
+        : parameters(parameters), request(request) {}
+    virtual ~Inputs() = default;
+    // A linked shader; black without one.
+    virtual Kestal::ColorOrMap getTexture(Int32 linkId, Kestal::Flags<Kestal::Nubrix::ShaderFlag>) = 0;
+    Kestal::ColorOrMap getTexture(Int32 linkId) { return getTexture(linkId, request.flags); }
+    // A colour or number mixed with a texture. Display colours become linear unless the flags say otherwise.
+    virtual Kestal::ColorOrMap getSlot(
+        Kestal::Nubrix::ColorMapIdSet const&,
+        Kestal::Flags<Kestal::Nubrix::ShaderFlag> = Kestal::Nubrix::ShaderFlag::InitializeShader,
+        Kestal::Nubrix::MapProperties = {}) = 0;
+
+    BaseContainer const& parameters;
+    BuildShaderData const request;  // the host's has only the document
+  };
+
   Bool Message(GeListNode*, Int32 type, void* data) override;
   Bool GetDDescription(GeListNode*, Description*, DESCFLAGS_DESC&) override;
   Int32 InitRender(BaseShader*, InitRenderStruct const&) override;
@@ -30,9 +52,10 @@ class BaseNubrixShader : public ShaderData {
   Vector Output(BaseShader*, ChannelData*) override;
   Int32 GetRenderInfo(BaseShader*) override;
 
-  virtual Kestal::EntityHolder<Kestal::IMap> buildMap(BuildShaderData const&) = 0;
-  virtual int defaultSubshaderId() const;  // -1: none
-  virtual Int32 initializeExternalRender(BaseShader*, InitRenderStruct const&) = 0;
+  virtual Kestal::EntityHolder<Kestal::IMap> makeMap(Inputs&) { return {}; }
+  virtual Kestal::EntityHolder<Kestal::IMap> buildMap(BuildShaderData const&);
+  virtual Int32 initializeExternalRender(BaseShader*, InitRenderStruct const&);
+  virtual int defaultSubshaderId() const;  // the texture that a shader put before another one takes over; -1: none
 
   static bool isNubrixShaderPluginId(int id);
   static bool isNubrixShader(BaseShader*);
@@ -43,6 +66,8 @@ class BaseNubrixShader : public ShaderData {
   static Kestal::StaticStack<int, 32> registeredShaders;
 
  protected:
+  class CoreInputs;
+  class HostInputs;
   BaseShader* initializeSubshader(BaseShader*, int id, InitRenderStruct const&);
   Kestal::EntityHolder<Kestal::Nubrix::ExternalColorMixMap> initializeExternalMixBlock(
       BaseShader*, InitRenderStruct const&, Kestal::Nubrix::ColorMapIdSet const&);
@@ -52,10 +77,19 @@ class BaseNubrixShader : public ShaderData {
   Kestal::Stack<BaseShader*> mSubshaders;  // initialised for host sampling, released in FreeRender
 };
 
-// Layer between a shader class and its host registration.
+// Layer between a shader class and its host registration. What the class may have, public and static: DEFAULTS, a table
+// of what its parameters hold at first; `importShader`, which makes such a shader from a core map of the kind it takes.
 template<class T, Int32 id> class NubrixShaderPlugin : public NubrixNodePlugin<T, BaseNubrixShader, id> {
  public:
-  static Bool registerShader(char const* description, Int32 diskLevel, Int32 info) {
+  Bool Init(GeListNode* node) override {
+    if constexpr (requires { T::DEFAULTS; }) {
+      if (!node) return false;
+      Kestal::Nubrix::setDefaults(*static_cast<BaseShader*>(node)->GetDataInstance(), T::DEFAULTS);
+    }
+    return BaseNubrixShader::Init(node);
+  }
+  static Bool registerShader(char const* description, Int32 diskLevel, Int32 info = 0) {
+    if constexpr (requires { &T::importShader; }) Kestal::Nubrix::MaterialImporter::registerImporter(&T::importShader);
     if (!NubrixNodePlugin<T, BaseNubrixShader, id>::registerPlugin(description, diskLevel, info)) return false;
     if (!BaseNubrixShader::isNubrixShaderPluginId(id)) BaseNubrixShader::registeredShaders.push_back(id);
     return true;
@@ -73,9 +107,12 @@ class BaseNubrixShaderReplacement {
 };
 template<class T> class NubrixShaderReplacement : public BaseNubrixShaderReplacement, public CustomNubrixPlugin {
  public:
-  static Bool registerPlugin() {
-    static T replacement;
-    replacements.push_back(&replacement);
-    return true;
+  static Bool registerPlugin() {  // once for all starts in one process
+    static bool const isRegistered = [] {
+      static T replacement;
+      replacements.push_back(&replacement);
+      return true;
+    }();
+    return isRegistered;
   }
 };

@@ -10,6 +10,7 @@
 #include "gui/LinkedFieldGui.h"
 #include "kestal/Environment.h"
 #include "nubrixcore/Types.h"
+#include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
 #include "renderer/utils/CameraParameters.h"
@@ -139,7 +140,7 @@ BaseList2D* RenderVP::findOverridingNode(ContainerWrapper field) {
   if (!camera || camera == view->GetEditorCamera()) return nullptr;
 
   int const id = field->GetId();
-  BaseTag* const tag = camera->GetTag(CAMERA_TAG);
+  BaseTag* const tag = camera->GetTag(TagType::Camera);
   if (!tag) return id == SensorWidth || id == FocusDistance || id == WhiteBalance ? camera : nullptr;
   for (PostProcessPropertyInfo const& info : PostProcessPropertyInfo::getProperties()) {
     if (info.settingsId != id) continue;

@@ -19,12 +19,14 @@
 #include "renderer/Multipass.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
+#include "utils/Defaults.h"
 #include "utils/Logging.h"
 #include "utils/NodeUtils.h"
 #include "utils/debugging/RayObjectLister.h"
 
 using namespace Kestal::Nubrix::RenderParameters;
 using Kestal::Nubrix::CameraPostProcessingProperties;
+using Kestal::Nubrix::Default;
 using Kestal::Nubrix::DefaultSettings;
 using Kestal::Nubrix::getNubrixPlugin;
 using Kestal::Nubrix::GlobalRenderInterface;
@@ -36,52 +38,47 @@ namespace {
 BaseVideoPost* gFirstVpBeingLoaded = nullptr;  // of the document that loads; main thread
 
 // Parameters that the core has no default for.
-struct Default {
-  Int32 id;
-  enum Kind { Int, Bool, Float } kind;
-  double value;
-};
 constexpr Default DEFAULTS[] = {
-    {GiPreset, Default::Int, 2},
-    {PrimaryGi, Default::Int, 42},
-    {Solver, Default::Int, 2},
-    {PassLimit, Default::Int, 0},
-    {FNumber, Default::Float, 16},
-    {Shutter, Default::Float, 50},
-    {SensorWidth, Default::Float, 35},
-    {FocusDistance, Default::Float, 100},
-    {SensorFromCamera, Default::Bool, true},
-    {Blades, Default::Int, 6},
-    {MotionSegments, Default::Int, 4},
-    {EnvironmentLengthU, Default::Float, 1},
-    {EnvironmentLengthV, Default::Float, 1},
-    {CameraLengthU, Default::Float, 1},
-    {CameraLengthV, Default::Float, 1},
-    {ReflectionLengthU, Default::Float, 1},
-    {ReflectionLengthV, Default::Float, 1},
-    {RefractionLengthU, Default::Float, 1},
-    {RefractionLengthV, Default::Float, 1},
-    {EnvironmentCaustics, Default::Bool, true},
-    {CausticElements, Default::Bool, true},
-    {SimpleExposure, Default::Bool, true},
-    {CacheReuse, Default::Int, 0},
-    {NewNoisePerFrame, Default::Bool, true},
-    {DisplacementByScreenSize, Default::Bool, true},
-    {ClearFrameBuffer, Default::Bool, true},
-    {OverrideMode, Default::Int, 1},
-    {TeamRenderMode, Default::Int, 1},
-    {TeamRenderInterval, Default::Int, 5},
-    {TeamRenderPacketSize, Default::Int, 64},
-    {ShownComponent, Default::Int, 0},
-    {PrepareOnAllProcessors, Default::Bool, true},
-    {InteractiveNullObjects, Default::Bool, true},
-    {InteractiveMotionBlur, Default::Bool, true},
-    {InteractiveMotionCopy, Default::Bool, true},
-    {InteractiveEveryPass, Default::Bool, false},
-    {ConvertForeignNodes, Default::Bool, true},
-    {DirectLight, Default::Int, 2},
-    {MaskChildren, Default::Bool, true},
-    {OverrideChildren, Default::Bool, true},
+    {GiPreset, 2},
+    {PrimaryGi, 42},
+    {Solver, 2},
+    {PassLimit, 0},
+    {FNumber, 16.0},
+    {Shutter, 50.0},
+    {SensorWidth, 35.0},
+    {FocusDistance, 100.0},
+    {SensorFromCamera, true},
+    {Blades, 6},
+    {MotionSegments, 4},
+    {EnvironmentLengthU, 1.0},
+    {EnvironmentLengthV, 1.0},
+    {CameraLengthU, 1.0},
+    {CameraLengthV, 1.0},
+    {ReflectionLengthU, 1.0},
+    {ReflectionLengthV, 1.0},
+    {RefractionLengthU, 1.0},
+    {RefractionLengthV, 1.0},
+    {EnvironmentCaustics, true},
+    {CausticElements, true},
+    {SimpleExposure, true},
+    {CacheReuse, 0},
+    {NewNoisePerFrame, true},
+    {DisplacementByScreenSize, true},
+    {ClearFrameBuffer, true},
+    {OverrideMode, 1},
+    {TeamRenderMode, 1},
+    {TeamRenderInterval, 5},
+    {TeamRenderPacketSize, 64},
+    {ShownComponent, 0},
+    {PrepareOnAllProcessors, true},
+    {InteractiveNullObjects, true},
+    {InteractiveMotionBlur, true},
+    {InteractiveMotionCopy, true},
+    {InteractiveEveryPass, false},
+    {ConvertForeignNodes, true},
+    {DirectLight, 2},
+    {MaskChildren, true},
+    {OverrideChildren, true},
 };
 
 // Of two switches one is on: setting one clears the other.
@@ -138,14 +135,7 @@ Bool RenderVP::Init(GeListNode* node) {
   if (!c) return false;
 
   Kestal::Nubrix::RenderSettingSynchronizer::resetNodeToDefaults(*node);
-  for (Default const& entry : DEFAULTS) {
-    if (entry.kind == Default::Float)
-      c->SetFloat(entry.id, entry.value);
-    else if (entry.kind == Default::Bool)
-      c->SetBool(entry.id, entry.value != 0);
-    else
-      c->SetInt32(entry.id, Int32(entry.value));
-  }
+  setDefaults(*c, DEFAULTS);
   int const secondary = Kestal::isDevelopmentEnviro() ? 1 : 4;
   c->SetInt32(PresetSecondaryGi, secondary);
   c->SetInt32(SecondaryGi, secondary);

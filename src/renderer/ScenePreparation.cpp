@@ -264,15 +264,16 @@ int RenderSession::prepareNormalScene() {
 }
 
 int RenderSession::preparePreviewScene() {
-  constexpr int OPTIONS = 1000, SCALE = 1001, SMALL = 1002;          // of the render container
-  constexpr int SIZE = 4901, FULL_SCENE = 4903, OWN_OPTIONS = 4904;  // of the previewed material
+  using namespace CommonMaterial;
+  constexpr int MATERIAL = 1000, SCALE = 1001, SMALL = 1002;  // of the render container
   VideoPostStruct& call = *frameData.videoPostStruct;
 
   bool fullScene = GlobalPreferences::getValue(GlobalPreferences::PreviewFullScene).GetBool();
   double size = GlobalPreferences::getValue(GlobalPreferences::PreviewPasses).GetFloat();
-  if (BaseContainer const* options = renderContainer.FindContainer(OPTIONS); options && options->GetBool(OWN_OPTIONS)) {
-    fullScene = options->GetBool(FULL_SCENE);
-    size = options->GetFloat(SIZE, 3);
+  BaseContainer const* const material = renderContainer.FindContainer(MATERIAL);
+  if (material && material->GetBool(OwnPreviewSettings)) {
+    fullScene = material->GetBool(RenderAsScene);
+    size = material->GetFloat(PreviewSize, 3);
   }
   size = renderContainer.GetBool(SMALL) ? std::min(size * 0.1, 1.0) : std::min(size, 100.0);
   size = std::max(size, 0.1);

@@ -3,6 +3,9 @@
 #include "cinema/DocumentFile.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/ContainerConverter.h"
+#include "plugin/MaterialParameters.h"
+#include "plugin/PluginIds.h"
+#include "support/RunningHost.h"
 #include "conversion/Converter.h"
 
 using Kestal::ExcludedNodes;
@@ -113,10 +116,10 @@ TEST_F(HostValues, ObjectColoursComeInTheAskedSpace) {
 }
 
 TEST_F(HostValues, CommonMaterialDataReturns) {
-  constexpr int ID_VALUE = 4220, PROPAGATES = 4221, PROPAGATION = 4240, GENERAL_MATERIAL = 1032100;
+  using namespace CommonMaterial;
   BaseMaterial& paint = *document->GetFirstMaterial();
-  paint.GetDataInstance()->SetInt32(ID_VALUE, 7);
-  paint.GetDataInstance()->SetBool(PROPAGATES, false);
+  paint.GetDataInstance()->SetInt32(MaterialId, 7);
+  paint.GetDataInstance()->SetBool(RenderElementsShowBehind, false);
   Kestal::Nubrix::CommonMtlData const data = ContainerConverter::toMtlData(paint);
   EXPECT_EQ(data.id.get(), 7u);
   EXPECT_TRUE(data.name.get() == "Paint");
@@ -124,9 +127,9 @@ TEST_F(HostValues, CommonMaterialDataReturns) {
   BaseMaterial* copy = BaseMaterial::Alloc(NodeType::StandardMaterial);
   ContainerConverter::toMaterial(data, *copy, NodeType::StandardMaterial);
   EXPECT_EQ(copy->GetName().ToUtf8(), "Paint");
-  EXPECT_EQ(copy->GetDataInstance()->GetInt32(ID_VALUE), 7);
-  EXPECT_FALSE(copy->GetDataInstance()->GetBool(PROPAGATES, true));
-  ContainerConverter::toMaterial(data, *copy, GENERAL_MATERIAL);
-  EXPECT_EQ(copy->GetDataInstance()->GetInt32(PROPAGATION), 4245);
+  EXPECT_EQ(copy->GetDataInstance()->GetInt32(MaterialId), 7);
+  EXPECT_FALSE(copy->GetDataInstance()->GetBool(RenderElementsShowBehind, true));
+  ContainerConverter::toMaterial(data, *copy, Kestal::Nubrix::MaterialType::General);
+  EXPECT_EQ(copy->GetDataInstance()->GetInt32(RenderElementsShow), ThisSurfaceOnly);
   BaseMaterial::Free(copy);
 }

@@ -171,8 +171,8 @@ TEST_F(GeneralMaterialNode, ChoosesTheViewportTexture) {
     Int32 choice, stored, exponent;
   } const CASES[] = {{-3, 0, 8}, {3, 3, 6}, {11, 11, 11}, {20, 14, 14}};
   for (auto const& c : CASES) {
-    material->SetParameter(CommonMaterial::TextureSize, c.choice);
-    EXPECT_EQ(material->GetDataInstance()->GetInt32(CommonMaterial::TextureSize), c.stored);
+    material->SetParameter(CommonMaterial::ViewportTexture, c.choice);
+    EXPECT_EQ(material->GetDataInstance()->GetInt32(CommonMaterial::ViewportTexture), c.stored);
     EXPECT_EQ(material->GetDataInstance()->GetInt32(CommonMaterial::TextureExponent), c.exponent);
   }
 }

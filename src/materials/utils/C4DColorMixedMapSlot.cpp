@@ -10,6 +10,7 @@
 #include "renderer/MaterialPool.h"
 #include "tintora/ColorMathMap.h"
 #include "tintora/ConstantColorMap.h"
+#include "utils/ColorSpace.h"
 
 namespace Kestal::Nubrix {
 
@@ -28,14 +29,6 @@ float getLargest(Rgb const& c) { return std::max({c.r, c.g, c.b}); }
 float getLargestMagnitude(Rgb const& c) { return std::max({std::abs(c.r), std::abs(c.g), std::abs(c.b)}); }
 bool isUnit(Rgb const& c) { return std::min({c.r, c.g, c.b}) >= 0 && getLargest(c) <= 1.000001f; }
 
-// Colours of a document are display colours unless it says otherwise.
-Rgb toLinear(Rgb const& color, MaterialPool const& pool) {
-  enum { SRgb = 0, Neither = 2 };
-  bool const convert =
-      pool.getColorProfile() == SRgb || (pool.getColorProfile() == Neither && !pool.isLinearWorkflow());
-  return convert ? Converter::toRgb(TransformColor(Converter::toVector(color), SrgbToLinear)) : color;
-}
-
 void normalise(C4DColorMixedMapSlot& slot) {
   float const largest = getLargest(slot.mColor);
   if (largest <= 1) return;
@@ -45,11 +38,7 @@ void normalise(C4DColorMixedMapSlot& slot) {
 
 }
 
-C4DColorMixedMapSlot::C4DColorMixedMapSlot(MaterialPool& pool, ConstContainerWrapper const& container,
-                                           ColorMapIdSet const& ids, Flags<ShaderFlag> flags, BaseThread* thread,
-                                           MapProperties properties) {
-  if (!container) return;
-  BaseContainer const& c = *container;
+C4DColorMixedMapSlot::C4DColorMixedMapSlot(BaseContainer const& c, ColorMapIdSet const& ids, bool isDisplay) {
   if (ids.colorId > 0) {
     if (c.GetType(ids.colorId) == DataType::Vector) {
       mColor = Converter::toRgb(c.GetVector(ids.colorId));
@@ -59,15 +48,25 @@ C4DColorMixedMapSlot::C4DColorMixedMapSlot(MaterialPool& pool, ConstContainerWra
     }
   }
   if (ids.colorScaleId) scaleColor(float(c.GetFloat(ids.colorScaleId, 1)));
-  if (!flags.has(ShaderFlag::NoColorConversion)) mColor = toLinear(mColor, pool);
+  if (isDisplay) mColor = Converter::toRgb(TransformColor(Converter::toVector(mColor), SrgbToLinear));
   if (ids.multiplierId > 0) mMultiplier = float(c.GetFloat(ids.multiplierId, 1));
 
-  if (ids.shaderId <= 0 || !c.GetBaseLink(ids.shaderId)) return;
-  if (ids.mixModeId > 0 && ids.slotType == MapSlotType::Mixed) {
-    mMixMode = c.GetInt32(ids.mixModeId);
-    if (mMixMode < 0 || mMixMode > int(MixMode::MultiplyMix)) mMixMode = int(MixMode::Normal);
-    if (ids.mixAmountId > 0) mMixAmount = float(c.GetFloat(ids.mixAmountId, 1));
-  }
+  bool const isLinked = ids.shaderId > 0 && c.GetBaseLink(ids.shaderId);
+  if (!isLinked || ids.mixModeId <= 0 || ids.slotType != MapSlotType::Mixed) return;
+  mMixMode = c.GetInt32(ids.mixModeId);
+  if (ids.mixAmountId > 0) mMixAmount = float(c.GetFloat(ids.mixAmountId, 1));
+}
+
+C4DColorMixedMapSlot::C4DColorMixedMapSlot(MaterialPool& pool, ConstContainerWrapper const& container,
+                                           ColorMapIdSet const& ids, Flags<ShaderFlag> flags, BaseThread* thread,
+                                           MapProperties properties) {
+  if (!container) return;
+  BaseContainer const& c = *container;
+  bool const isDisplay =
+      !flags.has(ShaderFlag::NoColorConversion) && hasDisplayColors(pool.getColorProfile(), pool.isLinearWorkflow());
+  *this = C4DColorMixedMapSlot(c, ids, isDisplay);
+  if (mMixMode < 0 || mMixMode > int(MixMode::MultiplyMix)) mMixMode = int(MixMode::Normal);
+  if (ids.shaderId <= 0) return;
   if (BaseList2D* shader = c.GetLink(ids.shaderId, pool.getDocument(), NodeType::Shader))
     mMap = pool.getShader(static_cast<BaseShader*>(shader), thread, flags, properties);
   switchSlotType(ids.slotType);
@@ -89,10 +88,33 @@ void C4DColorMixedMapSlot::switchSlotType(MapSlotType type) {
   }
 }
 
+C4DColorMixedMapSlot::Arithmetic C4DColorMixedMapSlot::getArithmetic() const {
+  Arithmetic result;
+  float const m = mMixAmount;
+  Rgb const &c = mColor, amount{m, m, m};
+  switch (MixMode(mMixMode)) {
+    case MixMode::Normal:
+      result = {amount, c * (1 - m)};
+      break;
+    case MixMode::Add:
+      result = {amount, c};
+      break;
+    case MixMode::Subtract:
+      result.addend = c * -m;
+      break;
+    case MixMode::Multiply:
+      result.multiplier = c * m;
+      break;
+    case MixMode::MultiplyMix:
+      result = {c * m, c * (1 - m)};
+      break;
+  }
+  return {result.multiplier * mMultiplier, result.addend * mMultiplier};
+}
+
 ColorOrMap C4DColorMixedMapSlot::toColorOrMap(Flags<ConversionFlag> flags) const {
   float const k = mMultiplier, m = mMixAmount;
-  Rgb const &c = mColor, amount{m, m, m};
-  ColorOrMap result(c * k);
+  ColorOrMap result(mColor * k);
   if (!mMap) return result;
 
   // Does the texture contribute, and does it need arithmetic?
@@ -110,33 +132,12 @@ ColorOrMap C4DColorMixedMapSlot::toColorOrMap(Flags<ConversionFlag> flags) const
     return result;
   }
 
-  Rgb multiplier = WHITE, addend;
-  switch (mode) {
-    case MixMode::Normal:
-      multiplier = amount;
-      addend = c * (1 - m);
-      break;
-    case MixMode::Add:
-      multiplier = amount;
-      addend = c;
-      break;
-    case MixMode::Subtract:
-      addend = c * -m;
-      break;
-    case MixMode::Multiply:
-      multiplier = c * m;
-      break;
-    case MixMode::MultiplyMix:
-      multiplier = c * m;
-      addend = c * (1 - m);
-      break;
-  }
-  multiplier = multiplier * k;
+  auto const [multiplier, addend] = getArithmetic();
   auto math = makeEntity<ColorMathMap>();
   math->data.input = ColorOrMap(mMap);
   math->data.multiplier.rgb = multiplier;
   math->data.multiplier.bump = Dir(multiplier.r, multiplier.g, multiplier.b);
-  math->data.additiveConstant = addend * k;
+  math->data.additiveConstant = addend;
   result.map = math;
   result.useMap = active;
   return result;

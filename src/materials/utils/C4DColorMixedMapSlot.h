@@ -24,12 +24,17 @@ class C4DColorMixedMapSlot {
   enum class ConversionFlag : int { Simplify = 1 };  // drop arithmetic and textures that change nothing
 
   C4DColorMixedMapSlot() = default;
+  C4DColorMixedMapSlot(BaseContainer const&, ColorMapIdSet const&, bool isDisplay);  // without the texture
   C4DColorMixedMapSlot(MaterialPool&, ConstContainerWrapper const&, ColorMapIdSet const&, Flags<ShaderFlag>,
                        BaseThread*, MapProperties);
   explicit C4DColorMixedMapSlot(ColorOrMap const&);
   explicit C4DColorMixedMapSlot(MaterialMapSlot const&);
   C4DColorMixedMapSlot& scaleColor(float factor);
   void switchSlotType(MapSlotType);
+  struct Arithmetic {
+    Rgb multiplier{1, 1, 1}, addend;
+  };
+  Arithmetic getArithmetic() const;  // the slot's value: texture x multiplier + addend
   ColorOrMap toColorOrMap(Flags<ConversionFlag>) const;
   EntityHolder<IMap> toMap(Flags<ConversionFlag>) const;
   operator MaterialMapSlot() const;

@@ -32,6 +32,10 @@ class MaterialImporter {
       return typed ? importer(typed, document, settings) : nullptr;
     });
   }
+  template<class T, class Node>
+  static void registerImporter(Node* (*importer)(EntityHolder<T> const&, BaseDocument*, ImportSettings const&)) {
+    registerImporter<T>(Function<Result<T>*(EntityHolder<T> const&, BaseDocument*, ImportSettings const&)>(importer));
+  }
   static void registerCommonImporters() {}  // of maps that no shader of the renderer stands for: not built yet
   static BaseMaterial* importMaterial(EntityHolder<IMaterialHandle> const&, BaseDocument*, ImportSettings const&);
   static BaseShader* importMap(EntityHolder<IMap> const&, BaseDocument*, ImportSettings const&);

@@ -1,5 +1,7 @@
 #include "materials/utils/RawMaterialData.h"
 
+#include "plugin/MaterialParameters.h"
+
 namespace Kestal::Nubrix {
 
 RawMaterialData::Kind RawMaterialData::getKind() const { return Kind(data.index()); }
@@ -14,9 +16,9 @@ BaseMaterial* RawMaterialData::getSubmaterial(int index) const {
 }
 
 void RawMaterialData::setVisibilityFromContainer(ConstContainerWrapper const& container) {
-  constexpr int NORMAL = 4204, REFLECTED = 4202, REFRACTED = 4203, DIRECT = 4201;
-  visibility = {container->GetBool(NORMAL, true), container->GetBool(REFLECTED, true),
-                container->GetBool(REFRACTED, true), container->GetBool(DIRECT, true)};
+  using namespace CommonMaterial;
+  visibility = {container->GetBool(VisibleToOtherRays, true), container->GetBool(VisibleInReflections, true),
+                container->GetBool(VisibleInRefractions, true), container->GetBool(VisibleToCamera, true)};
 }
 
 Optional<CommonMtlData> RawMaterialData::getMaterialCommonData() const {

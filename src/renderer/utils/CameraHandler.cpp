@@ -9,6 +9,7 @@
 #include "conversion/Converter.h"
 #include "conversion/MaterialConverter.h"
 #include "nubrixcore/SettingIds.h"
+#include "plugin/PluginIds.h"
 #include "renderer/newir/IrLinkTranslator.h"
 #include "renderer/utils/CameraParameters.h"
 #include "utils/DocumentUtils.h"
@@ -89,7 +90,7 @@ void applyDepthOfField(CameraData& data, CameraDofProperties const& dof, CameraS
 
 void applyFisheye(CameraData& data, BaseObject& camera, CameraSensorProperties const& sensor) {
   namespace Tag = CameraTagParameter;
-  BaseTag* const tag = camera.GetTag(CAMERA_TAG);
+  BaseTag* const tag = camera.GetTag(TagType::Camera);
   if (!tag) return;
   BaseContainer const& c = *tag->GetDataInstance();
   int const format = c.GetInt32(Tag::FisheyeFormat);

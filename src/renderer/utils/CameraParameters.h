@@ -8,7 +8,6 @@ constexpr int FocalLength = 500, Zoom = 1000, Projection = 1001, SensorWidth = 1
               FarClipOn = 1129, WhiteBalance = 1311;
 }
 
-inline constexpr int CAMERA_TAG = 1032177;
 namespace CameraTagParameter {
 constexpr int SensorWidth = 2304, FocusDistance = 2313;
 constexpr int FNumber = 9012, Shutter = 9014, Iso = 9018;

@@ -8,6 +8,7 @@
 #include "dialogs/WxFrameBuffer.h"
 #include "nubrixcore/SettingIds.h"
 #include "plugin/Plugin.h"
+#include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
@@ -104,7 +105,7 @@ void CameraPostProcessingProperties::update(ConstContainerWrapper settings, Base
     mHasCameraTag = false;
     if (camera) {
       mCameraName = Converter::convertString(camera->GetName());
-      if (BaseTag* tag = camera->GetTag(CAMERA_TAG)) {
+      if (BaseTag* tag = camera->GetTag(TagType::Camera)) {
         cameraData = tag->GetDataInstance();
         mHasCameraTag = true;
         for (TagSwitch const& entry : TAG_SWITCHES)
@@ -180,7 +181,7 @@ void CameraPostProcessingProperties::saveToSettings(BaseList2D* node) {
 
 void CameraPostProcessingProperties::saveToCamera(BaseObject* camera) const {
   std::lock_guard lock(mLock);
-  BaseTag* const tag = mHasCameraTag ? camera->GetTag(CAMERA_TAG) : nullptr;
+  BaseTag* const tag = mHasCameraTag ? camera->GetTag(TagType::Camera) : nullptr;
   if (!tag && !camera->IsInstanceOf(Ocamera)) return;
   for (int i = 0; i < int(getRows().size()); ++i) {
     PostProcessPropertyInfo const& row = getRows()[i];

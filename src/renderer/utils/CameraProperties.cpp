@@ -8,6 +8,7 @@
 #include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
 #include "nubrixcore/SettingIds.h"
+#include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraParameters.h"
 #include "renderer/utils/SynchronizedSettings.h"
@@ -24,7 +25,7 @@ double getDefault(int id, double otherwise) {
 }
 
 BaseContainer const* getTagData(BaseObject* camera) {
-  BaseTag* const tag = camera ? camera->GetTag(CAMERA_TAG) : nullptr;
+  BaseTag* const tag = camera ? camera->GetTag(TagType::Camera) : nullptr;
   return tag ? tag->GetDataInstance() : nullptr;
 }
 

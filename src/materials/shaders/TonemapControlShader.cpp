@@ -1,0 +1,34 @@
+// Hands a texture on and says which steps of the display act on it.
+#include "plugin/Plugin.h"
+#include "plugin/PluginIds.h"
+#include "plugin/ShaderPlugin.h"
+#include "tintora/TonemapControlMap.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+constexpr Int32 Texture = 11650, Exposure = 11652, ToneMapping = 11653, Lut = 11654;
+
+class TonemapControlShader final : public NubrixShaderPlugin<TonemapControlShader, ShaderType::TonemapControl> {
+ public:
+  static Bool registerPlugin() { return registerShader("xnubrixtonemapcontrol", 1); }
+  int defaultSubshaderId() const override { return Texture; }
+
+  EntityHolder<IMap> makeMap(Inputs& inputs) override {
+    auto const map = makeEntity<TonemapControlMap>();
+    map->data.inputMap = inputs.getTexture(Texture);
+    map->data.exposureAffected = bool(inputs.parameters.GetBool(Exposure));
+    map->data.toneMappingAffected = bool(inputs.parameters.GetBool(ToneMapping));
+    map->data.lutAffected = bool(inputs.parameters.GetBool(Lut));
+    return map;
+  }
+};
+
+}
+
+template<> void registerNode<ShaderType::TonemapControl>() {
+  getNubrixPlugin()->registerNubrixPlugin<TonemapControlShader>();
+}
+
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "materials/utils/C4DColorMixedMapSlot.h"
+#include "materials/utils/Channels.h"
+
+namespace Kestal::Nubrix {
+
+// Reads the channels of one material for the core.
+class ChannelReader {
+ public:
+  ChannelReader(MaterialPool& pool, BaseContainer const& parameters, BaseThread* thread)
+      : mPool(pool), mParameters(parameters), mThread(thread) {}
+
+  // Display colours become linear.
+  C4DColorMixedMapSlot readColor(ColorChannel const& channel) const {
+    return read(toIds(channel), ShaderFlag::InitializeShader);
+  }
+  // Colours that are amounts stay as they are stored.
+  C4DColorMixedMapSlot readAmounts(ColorChannel const& channel, MapProperties properties = {}) const {
+    return read(toIds(channel), AS_STORED, properties);
+  }
+  C4DColorMixedMapSlot readOpacity(ColorChannel const& channel) const {
+    return readAmounts(channel, {MapProperties::Standard | MapProperties::Opacity});
+  }
+  C4DColorMixedMapSlot readNumber(ValueChannel const& channel, MapSlotType type = MapSlotType::Mixed,
+                                  MapProperties properties = {}) const {
+    return read({.colorId = channel.value, .shaderId = channel.texture, .slotType = type}, AS_STORED, properties);
+  }
+  C4DColorMixedMapSlot readIor(ValueChannel const& channel) const {
+    return readNumber(channel, MapSlotType::WhiteToValue, {MapProperties::Standard | MapProperties::RefractionIor});
+  }
+
+  EntityHolder<IMap> readDisplacement(Int32 textureId) const;  // null: no texture is linked
+
+ private:
+  static constexpr Flags<ShaderFlag> AS_STORED = Flags(ShaderFlag::InitializeShader) | ShaderFlag::NoColorConversion;
+
+  static ColorMapIdSet toIds(ColorChannel const& c) { return {c.color, c.texture, c.level, c.mode, c.amount}; }
+  C4DColorMixedMapSlot read(ColorMapIdSet const& ids, Flags<ShaderFlag> flags, MapProperties properties = {}) const {
+    return {mPool, mParameters, ids, flags, mThread, properties};
+  }
+
+  MaterialPool& mPool;
+  BaseContainer const& mParameters;
+  BaseThread* mThread;
+};
+
+}
