@@ -33,14 +33,21 @@ void CountBytes(Int64 change) {
 std::atomic<Int64> gFailureCount{0};
 thread_local Int64 tFailureCount = 0;
 
-void CountFailure() {
-  ++gFailureCount;
-  ++tFailureCount;
+// Given back when memory runs out, so that there is some for messages and for the way out.
+std::atomic<void*> gReserve{nullptr};
+
+void TakeReserve() {
+  constexpr std::size_t Size = 1 << 20;
+  void* nothing = nullptr;
+  if (gReserve) return;
+  void* const reserve = std::malloc(Size);
+  if (!gReserve.compare_exchange_strong(nothing, reserve)) std::free(reserve);
 }
 
 // Called by every `new` that finds no memory, in all libraries of the process.
 [[noreturn]] void RefuseMemory() {
-  CountFailure();
+  CountMemoryFailure();
+  std::free(gReserve.exchange(nullptr));
   throw std::bad_alloc();
 }
 [[maybe_unused]] std::new_handler const gFormerHandler = std::set_new_handler(RefuseMemory);
@@ -91,13 +98,13 @@ void* CountBlock(void* block) {
   if (block)
     CountBytes(Int64(malloc_usable_size(block)));
   else
-    CountFailure();
+    CountMemoryFailure();
   return block;
 }
 
 Bool FailsAsPlanned() {
   Bool const fails = gPlannedFailures.TakeOne();
-  if (fails) CountFailure();
+  if (fails) CountMemoryFailure();
   return fails;
 }
 
@@ -121,7 +128,7 @@ void* HostRealloc(void* block, Int64 bytes) {
   Int64 const former = Int64(malloc_usable_size(block));
   if (bytes < HugeBlock) {
     void* const moved = std::realloc(block, bytes > 0 ? std::size_t(bytes) : 1);
-    moved ? CountBytes(Int64(malloc_usable_size(moved)) - former) : CountFailure();
+    moved ? CountBytes(Int64(malloc_usable_size(moved)) - former) : CountMemoryFailure();
     return moved;
   }
   if (bytes <= former) return block;
@@ -152,7 +159,9 @@ void HostFailAllocation(Int32 skip, Int32 count) {
 }
 
 MemoryWatch::MemoryWatch(Scope scope)
-    : mScope(scope), mFormerCount(scope == ThisThread ? tFailureCount : gFailureCount.load()) {}
+    : mScope(scope), mFormerCount(scope == ThisThread ? tFailureCount : gFailureCount.load()) {
+  TakeReserve();
+}
 
 Bool MemoryWatch::HasFailed() const {
   return (mScope == ThisThread ? tFailureCount : gFailureCount.load()) != mFormerCount;
@@ -168,8 +177,15 @@ Bool IsMemoryShort() {
     free = ReadFreeMemory();
   }
   if (free >= Reserve) return false;
-  CountFailure();
+  CountMemoryFailure();
   return true;
+}
+
+void ReturnFreeMemory() { malloc_trim(0); }
+
+void CountMemoryFailure() {
+  ++gFailureCount;
+  ++tFailureCount;
 }
 
 void HostSetFreeMemory(Int64 bytes) { gFreeMemoryForTests = bytes; }

@@ -22,6 +22,9 @@ class MemoryWatch {
   Int64 mFormerCount;
 };
 
+void ReturnFreeMemory();    // to the system, after much was freed: also threads and other processes need some
+void CountMemoryFailure();  // for libraries that neither use `new` nor host memory
+
 // The system lends more memory than it has and ends the process that uses it. So whatever multiplies nodes asks here,
 // for each of them: true when hardly any is left, which counts as a failure for a MemoryWatch.
 Bool IsMemoryShort();

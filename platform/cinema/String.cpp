@@ -46,8 +46,7 @@ void AppendUtf8(std::string& out, char32_t c) {
 
 String::Buffer* String::Reserve(Int64 length) {
   if (length <= 0) return nullptr;
-  void* memory = std::malloc(sizeof(Buffer) + std::size_t(length) * sizeof(char32_t));
-  return memory ? new (memory) Buffer{1, length} : nullptr;
+  return new (::operator new(sizeof(Buffer) + std::size_t(length) * sizeof(char32_t))) Buffer{1, length};
 }
 
 String String::Join(std::initializer_list<std::u32string_view> parts) {
@@ -81,7 +80,7 @@ String& String::operator=(String&& other) noexcept {
 }
 
 String::~String() {
-  if (mBuffer && mBuffer->uses.fetch_sub(1, std::memory_order_acq_rel) == 1) std::free(mBuffer);
+  if (mBuffer && mBuffer->uses.fetch_sub(1, std::memory_order_acq_rel) == 1) ::operator delete(mBuffer);
 }
 
 String String::FromUtf8(void const* bytes, Int64 count) {
@@ -93,7 +92,7 @@ String String::FromUtf8(void const* bytes, Int64 count) {
   String result;
   if (std::all_of(begin, end, [](UChar c) { return c < 0x80; })) {
     result.mBuffer = Reserve(count);
-    if (result.mBuffer) std::copy(begin, end, result.mBuffer->Text());
+    std::copy(begin, end, result.mBuffer->Text());
     return result;
   }
 

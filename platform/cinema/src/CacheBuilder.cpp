@@ -5,6 +5,8 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
 #include "cinema/C4DThread.h"
+#include "cinema/Console.h"
+#include "cinema/Memory.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/ObjectData.h"
 #include "cinema/Registration.h"
@@ -42,13 +44,22 @@ class CacheBuilder {
     return true;
   }
   Bool BuildOne(BaseObject* object, Bool inputs) {
+    Bool built = false;
+    try {
+      built = BuildWhole(object, inputs);
+    } catch (std::bad_alloc const&) {}
+    return mMemory.HasFailed() ? GiveUp(*object) : built;
+  }
+
+ private:
+  Bool BuildWhole(BaseObject* object, Bool inputs) {
     if (mHelp.thread && mHelp.thread->TestBreak()) return false;
     if (inputs) {
       object->SetDeformCache(nullptr);
       if (object->GetCache()) object->SetCache(nullptr);
     } else if (object->IsGenerator()) {
       BuildOwn(*object);
-      if (!Build(object->GetCache(), false)) return false;
+      if (mMemory.HasFailed() || !Build(object->GetCache(), false)) return false;
     }
     Bool const takesChildren = inputs || (TakesInputs(object->GetType()) && object->GetDeformMode());
     if (!Build(object->GetDown(), takesChildren)) return false;
@@ -57,7 +68,17 @@ class CacheBuilder {
     return true;
   }
 
- private:
+  // Gives back what the object took. Inside a cache its generator gives up, too: the one in the document asked for all.
+  Bool GiveUp(BaseObject& object) {
+    object.SetDeformCache(nullptr);
+    object.SetCache(nullptr);
+    if (object.GetCacheParent()) return false;
+    ReturnFreeMemory();
+    GePrint(object.GetLabel() + " needs more memory than there is left. Nothing is made of it.");
+    mMemory = MemoryWatch();
+    return true;
+  }
+
   // Nothing to build here or below, and the object knows its place.
   static Bool IsSettled(BaseObject const& object, Bool inputs) {
     return object.IsInput() == inputs && (inputs || !object.IsGenerator()) &&
@@ -108,6 +129,7 @@ class CacheBuilder {
   }
 
   HierarchyHelp& mHelp;
+  MemoryWatch mMemory;
   MeshPool mMeshes;
 };
 }

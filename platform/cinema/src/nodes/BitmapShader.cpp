@@ -1,9 +1,11 @@
 #include <array>
+#include <cerrno>
 #include <map>
 
 #include "cinema/BaseBitmap.h"
 #include "cinema/ColorProfile.h"
 #include "cinema/Files.h"
+#include "cinema/Memory.h"
 #include "cinema/src/nodes/ParameterTable.h"
 #include "cinema/src/nodes/ShaderInputs.h"
 
@@ -73,14 +75,16 @@ std::shared_ptr<Texture const> LoadTexture(Filename const& file, Int32 profile) 
   std::weak_ptr<Texture const>& place = loaded[{file.GetString().ToUtf8(), profile}];
   if (auto texture = place.lock()) return texture;
 
-  BaseBitmap* bitmap = BaseBitmap::Alloc();
+  AutoAlloc<BaseBitmap> bitmap;
   std::shared_ptr<Texture const> texture;
-  if (bitmap && bitmap->Init(file) == 1 && bitmap->GetWidth() > 0 && bitmap->GetHeight() > 0) {
+  errno = 0;
+  Bool const isRead = bitmap && bitmap->Init(file) == 1;
+  if (!isRead && errno == ENOMEM) CountMemoryFailure();
+  if (isRead && bitmap->GetWidth() > 0 && bitmap->GetHeight() > 0) {
     ColorProfile const* own = bitmap->GetProfile();
     texture =
         std::make_shared<Texture>(*bitmap, profile == AlwaysLinear || (profile == FilesOwn && own && own->IsLinear()));
   }
-  BaseBitmap::Free(bitmap);
   place = texture;
   return texture;
 }
