@@ -43,6 +43,7 @@ void MaterialPool::initialize(BaseDocument* document, Flags<Flag> flags) {
   // The material of what has none, in the document's colour for new objects, and its mapping for host shaders.
   constexpr int MATERIAL_COLOUR = 2100;
   mDefaultMaterial = BaseMaterial::Alloc(NodeType::StandardMaterial);
+  if (!mDefaultMaterial) throw OutOfMemoryException();
   GeData colour;
   if (document && document->GetParameter(DescID(DocumentSettings::ObjectColour), colour))
     mDefaultMaterial->SetParameter(DescID(MATERIAL_COLOUR), colour);

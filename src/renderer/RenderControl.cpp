@@ -153,18 +153,18 @@ bool RenderSession::renderScene(VideoPostStruct const&) {
     mRunning = false;
     return false;
   }
-  if (!isInteractive()) {
-    continueRender();
-    return true;
-  }
+  if (!isInteractive()) return continueRender();
   mThread->initialize(*settings);  // the interactive handler starts it
   return true;
 }
 
-void RenderSession::continueRender() {
+// False when the system has no room for another thread.
+bool RenderSession::continueRender() {
   mThread->initialize(*settings);
   if (!hasLimit(*settings)) core->getLogger()->logMsg({33, "No limit is set: the render goes on until it is stopped"});
-  mThread->Start(1, LOW_PRIORITY);
+  if (mThread->Start(1, LOW_PRIORITY)) return true;
+  endFailed("the system allows no more threads.");
+  return false;
 }
 
 // Asks again until the thread has ended: a request before the core has begun to render is lost.

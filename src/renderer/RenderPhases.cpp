@@ -164,6 +164,7 @@ Int32 RenderVP::onRenderStop(VideoPostStruct* call) {
 }
 
 Int32 RenderVP::onInnerStart(VideoPostStruct* call) {
+  mIsScenePrepared = false;
   mVolumeData = call->vd;
   updateStatus("Preparing scene data...");
   call->vd->StatusSetSpin(true);
@@ -181,12 +182,13 @@ Int32 RenderVP::onInnerStart(VideoPostStruct* call) {
   mSession->callRenderCallbaks(0, Callback::ScenePrepared);
   if (result && call->thread) call->thread->End(false);
   sendRenderBeginTelemetry(call->document);
+  mIsScenePrepared = result == RenderResult::Ok;
   return result;
 }
 
 Int32 RenderVP::onInnerStop(VideoPostStruct* call) {
   updateStatus("Starting renderer...");
-  Int32 const result = RenderScene(call);
+  Int32 const result = mIsScenePrepared ? RenderScene(call) : Int32(RenderResult::Failed);
   getNubrixPlugin()->getRayObjectLister()->UpdateRayObjectData(nullptr);
   mSession->materialPool.getSharedTls().cleanVds();
   mVolumeData = nullptr;

@@ -82,7 +82,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   void cancelRender(bool wait);
   bool tryStopRender(bool wait);
   void interruptRender();
-  void continueRender();
+  bool continueRender();
   void ensureParsingAborted();
   bool updateInteractive(BaseThread*);
   void cleanupInteractive();

@@ -1,5 +1,4 @@
 #include <gtest/gtest.h>
-#include <pthread.h>
 
 #include <numeric>
 #include <set>
@@ -9,6 +8,7 @@
 #include "kestal/ParallelFor.h"
 #include "kestal/Scheduler.h"
 #include "kestal/Thread.h"
+#include "support/ThreadRefusal.h"
 
 using namespace Kestal;
 
@@ -218,26 +218,6 @@ TEST(Scheduler, WorkerIndicesStayDense) {
     EXPECT_FALSE(isShared) << count;
   }
 }
-
-// While it lives, no thread can start: each would get a stack larger than the address space.
-class ThreadRefusal {
- public:
-  ThreadRefusal() {
-    pthread_getattr_default_np(&mFormer);
-    pthread_attr_t huge;
-    pthread_attr_init(&huge);
-    pthread_attr_setstacksize(&huge, size_t(1) << 50);
-    pthread_setattr_default_np(&huge);
-    pthread_attr_destroy(&huge);
-  }
-  ~ThreadRefusal() {
-    pthread_setattr_default_np(&mFormer);
-    pthread_attr_destroy(&mFormer);
-  }
-
- private:
-  pthread_attr_t mFormer;
-};
 
 TEST(Scheduler, GoesOnWithTheThreadsThatItGets) {
   Scheduler started(4), empty(4);

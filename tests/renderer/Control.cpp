@@ -7,6 +7,7 @@
 #include "cinema/Memory.h"
 #include "nubrixcore/testing/CoreTest.h"
 #include "plugin/Plugin.h"
+#include "support/ThreadRefusal.h"
 
 namespace fs = std::filesystem;
 namespace Testing = Kestal::Nubrix::Testing;
@@ -133,6 +134,21 @@ TEST_F(Control, InteractiveRendersLastUntilTheyAreEnded) {
   AutoAlloc<MultipassBitmap> bitmap(16, 16, ColourMode::RgbaFloat);
   EXPECT_EQ(render(bitmap, &thread), RenderResult::UserBreak);
   EXPECT_EQ(looks, 3);
+}
+
+TEST_F(Control, ARenderThatCannotBeginEnds) {
+  AutoAlloc<MultipassBitmap> bitmap(16, 16, ColourMode::RgbaFloat);
+  open(SCENE, ENDLESS);
+  auto const fail = [](RenderSession&) { throw std::runtime_error("no licence"); };
+  EXPECT_EQ(renderWatched(bitmap, Phase::ScenePrepared, fail), RenderResult::Failed);
+
+  open(SCENE, 1);
+  Kestal::Optional<ThreadRefusal> refusal;
+  auto const refuse = [&](RenderSession&) { refusal.emplace(); };
+  EXPECT_EQ(renderWatched(bitmap, Phase::ScenePrepared, refuse), RenderResult::Failed);
+  EXPECT_TRUE(isPrinted("allows no more threads"));
+  refusal.reset();
+  EXPECT_EQ(render(bitmap), RenderResult::Ok);
 }
 
 TEST_F(Control, RunningOutOfMemorySavesTheDocument) {
