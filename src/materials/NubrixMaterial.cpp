@@ -36,7 +36,7 @@ constexpr Default DEFAULTS[] = {
     {Opacity.color, WHITE},      {Opacity.level, 1.0},
     {Opacity.amount, 1.0},       {DisplacementMaximum, 10.0},
     {WaterLevel, 5.0},           {BumpStrength, 0.1},
-    {EnergyConserving, true},
+    {ConserveEnergy, true},
 };
 
 }
@@ -92,8 +92,8 @@ Bool NubrixMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData con
     case TranslucencyOn:
     case RefractionOn:
       return !(c->GetBool(VolumeOn) && c->GetInt32(VolumeMode) == VolumeIsSubsurface);
-    case AnisotropyIndex:
-      return c->GetInt32(AnisotropyMode) == 1;
+    case AnisotropyUvwSet:
+      return c->GetInt32(AnisotropyDirection) == 1;
     case GlassTraced:
       return c->GetBool(GlassTraced) || !c->GetBool(GlassThin);
     case GlassThin:

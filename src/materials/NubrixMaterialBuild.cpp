@@ -28,7 +28,7 @@ SimpleMediumParams::MediumParamsData readMedium(BaseContainer const& c, ChannelR
   medium.attenuationColor = channels.readAmounts(Absorption);
   medium.attenuationDist = float(c.GetFloat(AbsorptionDistance));
   medium.scatteringAlbedo = channels.readAmounts(Scattering);
-  medium.meanCosine = std::clamp(float(c.GetFloat(MeanCosine)), -0.999f, 0.999f);
+  medium.meanCosine = std::clamp(float(c.GetFloat(ScatteringDirectionality)), -0.999f, 0.999f);
   medium.singleScatteringOnly = bool(c.GetBool(SingleScattering));
   return medium;
 }
@@ -47,9 +47,9 @@ RawMaterialData NubrixMaterial::buildMaterial(BaseMaterial* material, MaterialPo
   bool const subsurface = isSubsurface(c);
 
   data.diffuse = MaterialMapSlot(Rgb());
-  data.alphaInteraction = Nubrix::AlphaInteraction(c.GetInt32(GeneralMaterial::AlphaInteraction) + 4);
+  data.alphaInteraction = AlphaInteraction(c.GetInt32(Alpha) + 4);
   constexpr uint8_t CONSERVING = 16, LEGACY = 10;
-  data.bsdfFlags = Flags<BsdfFlag>(c.GetBool(EnergyConserving, true) ? CONSERVING : LEGACY);
+  data.bsdfFlags = Flags<BsdfFlag>(c.GetBool(ConserveEnergy, true) ? CONSERVING : LEGACY);
   if (c.GetBool(DiffuseOn)) data.diffuse = channels.readColor(Diffuse);
   if (c.GetBool(TranslucencyOn) && !subsurface) {
     data.translucency = channels.readColor(Translucency);
@@ -61,8 +61,8 @@ RawMaterialData NubrixMaterial::buildMaterial(BaseMaterial* material, MaterialPo
     data.anisotropy = channels.readNumber(Anisotropy);
     data.anisotropyRotation = channels.readNumber(AnisotropyRotation).scaleColor(1 / 360.f);
     data.fresnelIor = channels.readIor(FresnelIor);
-    data.anisotropyIndex = c.GetInt32(GeneralMaterial::AnisotropyIndex);
-    data.anisotropyMode = BsdfAnisotropyMode(c.GetInt32(GeneralMaterial::AnisotropyMode));
+    data.anisotropyIndex = c.GetInt32(AnisotropyUvwSet);
+    data.anisotropyMode = BsdfAnisotropyMode(c.GetInt32(AnisotropyDirection));
   }
   if (c.GetBool(RefractionOn) && !subsurface) {
     data.refract = channels.readColor(Refraction);
@@ -72,7 +72,7 @@ RawMaterialData NubrixMaterial::buildMaterial(BaseMaterial* material, MaterialPo
                      : c.GetBool(GlassThin) ? GlassMode::ThinWalled
                                             : GlassMode::Straight;
     if (c.GetBool(DispersionOn))
-      data.abbeNumber = Optional<float>(std::clamp(float(c.GetFloat(GeneralMaterial::AbbeNumber)), 1.f, 100.f));
+      data.abbeNumber = Optional<float>(std::clamp(float(c.GetFloat(AbbeNumber)), 1.f, 100.f));
   }
 
   if (subsurface) {
@@ -124,8 +124,7 @@ DisplacementMaterialData NubrixMaterial::buildDisplacement(BaseMaterial* materia
   result.minLevel = float(low);
   result.maxLevel = float(high);
   result.waterLevelEnabled = std::abs(high - low) > 1e-4 && c->GetBool(WaterLevelOn);
-  if (result.waterLevelEnabled.get())
-    result.waterLevel = float((c->GetFloat(GeneralMaterial::WaterLevel, low) - low) / (high - low));
+  if (result.waterLevelEnabled.get()) result.waterLevel = float((c->GetFloat(WaterLevel, low) - low) / (high - low));
   result.map = MaterialMapSlot(Rgb(1, 1, 1), map);
   return result;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "materials/utils/Channels.h"
+#include "plugin/MaterialParameters.h"
 
 // Parameters of the general material.
 namespace Kestal::Nubrix::GeneralMaterial {
@@ -13,14 +14,16 @@ constexpr ValueChannel TranslucencyFraction{4405, 4406}, ReflectionGlossiness{45
     SubsurfaceFraction{4692, 4693}, SubsurfaceRadius{4695, 4696};
 
 constexpr Int32 DiffuseOn = 4101, TranslucencyOn = 4102, ReflectionOn = 4103, RefractionOn = 4104, EmissionOn = 4105,
-                DisplacementOn = 4106, BumpOn = 4108, OpacityOn = 4109, VolumeOn = 4110;
+                DisplacementOn = 4106, BumpOn = 4108, VolumeOn = 4110;
+using CommonMaterial::OpacityOn;
 constexpr Int32 RoundEdges = 4211, RoundEdgesSamples = 4212;  // only in old files
-constexpr Int32 AlphaInteraction = 4222, AnisotropyMode = 4223, AnisotropyIndex = 4224;
+constexpr Int32 Alpha = 4222, AnisotropyDirection = 4223, AnisotropyUvwSet = 4224;
 constexpr Int32 AbsorptionDistance = 4639, GlassTraced = 4641, GlassThin = 4642, DispersionOn = 4643, AbbeNumber = 4644;
 constexpr Int32 VolumeMode = 4653, VolumeIsSubsurface = 1, MediumGroup = 4654, SubsurfaceGroup = 4655;
-constexpr Int32 SingleScattering = 4688, MeanCosine = 4689, EmissionDirectionality = 4700, OpacityClip = 4759;
+constexpr Int32 SingleScattering = 4688, ScatteringDirectionality = 4689, EmissionDirectionality = 4700,
+                OpacityClip = 4759;
 constexpr Int32 DisplacementMinimum = 4800, DisplacementMaximum = 4801, DisplacementShader = 4802, WaterLevelOn = 4810,
                 WaterLevel = 4811;
-constexpr Int32 BumpStrength = 4850, BumpShader = 4851, EnergyConserving = 4890;
+constexpr Int32 BumpStrength = 4850, BumpShader = 4851, ConserveEnergy = 4890;
 
 }

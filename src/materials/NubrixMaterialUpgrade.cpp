@@ -63,7 +63,7 @@ void NubrixMaterial::upgrade(BaseMaterial& material, Int32 level) {
   }
   if (level <= 1 && c.GetType(BumpStrength) == DataType::Real) c.SetFloat(BumpStrength, c.GetFloat(BumpStrength) * 10);
   if (level <= 2) moveRoundEdges(material);
-  if (level <= 3) c.SetBool(EnergyConserving, false);
+  if (level <= 3) c.SetBool(ConserveEnergy, false);
   if (level <= 4) {
     if (c.GetBool(RefractionOn))
       c.SetBool(VolumeOn, hasVolume(c));

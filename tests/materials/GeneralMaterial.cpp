@@ -109,10 +109,10 @@ TEST_F(GeneralMaterialNode, UpgradesStoredParameters) {
     Int32 level;
     std::vector<Entry> stored, upgraded;
   } const CASES[] = {
-      {0, {{Absorption.texture, 0.25}}, {{AbsorptionDistance, 0.25}, {VolumeOn, 1}, {EnergyConserving, 0}}},
+      {0, {{Absorption.texture, 0.25}}, {{AbsorptionDistance, 0.25}, {VolumeOn, 1}, {ConserveEnergy, 0}}},
       {1, {{BumpStrength, 0.3}}, {{BumpStrength, 3.0}}},
       {2, {{BumpStrength, 0.3}}, {{BumpStrength, 0.3}}},
-      {4, {{RefractionOn, 1}, {AbsorptionDistance, 2.0}}, {{VolumeOn, 1}, {EnergyConserving, 1}}},
+      {4, {{RefractionOn, 1}, {AbsorptionDistance, 2.0}}, {{VolumeOn, 1}, {ConserveEnergy, 1}}},
       {4, {{RefractionOn, 0}, {VolumeOn, 1}, {AbsorptionDistance, 2.0}}, {{VolumeOn, 0}}},
       {10, {{VolumeOn, 1}, {BumpStrength, 0.3}}, {{VolumeOn, 1}, {BumpStrength, 0.3}}}};
   for (auto const& c : CASES) {
