@@ -61,9 +61,11 @@ Vector SplineObject::GetSplinePoint(Float t, Int32 index) const {
   if (index < 0 || index >= GetSegmentCount()) return {};
   Int32 first = 0;
   for (Int32 i = 0; i < index; ++i) first += GetSegment(i).count;
-  SplineSegment const segment = GetSegment(index);
-  if (segment.count == 0) return {};
+  return GetPointAlong(GetSegment(index), first, t);
+}
 
+Vector SplineObject::GetPointAlong(SplineSegment const& segment, Int32 first, Float t) const {
+  if (segment.count == 0) return {};
   Int32 const spans = segment.closed ? segment.count : segment.count - 1;
   Float const place = std::clamp(t, 0.0, 1.0) * spans;
   Int32 const span = std::clamp(Int32(place), 0, std::max(0, spans - 1));

@@ -27,7 +27,8 @@ class SplineObject : public BaseObject {
   Vector const* GetPoints() const { return mPoints.Read(); }
   SplineTangents const* GetTangents() const { return mTangents.Read(); }
   SplineSegment GetSegment(Int32 index) const;
-  Bool Resize(Int32 points);  // new points and tangents are zero
+  Vector GetPointAlong(SplineSegment const&, Int32 first, Float t) const;  // `first`: the segment's first point
+  Bool Resize(Int32 points);                                               // new points and tangents are zero
 
  private:
   SharedArray<Vector> mPoints;

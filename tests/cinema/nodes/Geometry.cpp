@@ -217,6 +217,16 @@ TEST_F(GeometryTest, SplinesRunThroughTheirPoints) {
   spline->GetDataInstance()->SetBool(1002, true);
   Build();
   EXPECT_EQ(static_cast<SplineObject*>(spline->GetCache())->GetPointCount(), 16);
+
+  // Strands by the ten thousands: the time must not grow with their square.
+  constexpr Int32 strands = 100000;
+  ASSERT_TRUE(spline->Resize(2 * strands));
+  spline->EditPoints()[2 * strands - 1] = {7, 0, 0};
+  std::vector<SplineSegment> const segments(strands, SplineSegment{2, false});
+  ASSERT_TRUE(spline->SetSegments(segments.data(), strands));
+  spline->GetDataInstance()->SetBool(1002, false);
+  Build();
+  EXPECT_EQ(static_cast<SplineObject*>(spline->GetCache())->GetPoints()[9 * strands - 1].x, 7);
 }
 
 TEST_F(GeometryTest, MatricesAndTheirPartsAgree) {

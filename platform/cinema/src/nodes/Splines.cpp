@@ -20,12 +20,14 @@ class SplineCurveData : public ObjectData {
     Int32 const steps = spline->GetDataInstance()->GetInt32(1000) == bezier ? stepsPerSpan : 1;
     std::vector<Vector> points;
     std::vector<SplineSegment> segments;
-    for (Int32 i = 0; i < spline->GetSegmentCount(); ++i) {
+    for (Int32 i = 0, first = 0; i < spline->GetSegmentCount(); ++i) {
       SplineSegment const segment = spline->GetSegment(i);
       if (segment.count == 0) continue;
       Int32 const pieces = (segment.closed ? segment.count : segment.count - 1) * steps;
       Int32 const count = segment.closed ? pieces : pieces + 1;
-      for (Int32 k = 0; k < count; ++k) points.push_back(spline->GetSplinePoint(pieces ? Float(k) / pieces : 0, i));
+      for (Int32 k = 0; k < count; ++k)
+        points.push_back(spline->GetPointAlong(segment, first, pieces ? Float(k) / pieces : 0));
+      first += segment.count;
       segments.push_back({count, segment.closed});
     }
     if (points.empty()) return nullptr;
