@@ -6,6 +6,7 @@
 
 #include <limits>
 
+#include "kestal/FileUtils.h"
 #include "kestal/ImageFormats.h"
 #include "kestal/Str.h"
 
@@ -118,6 +119,8 @@ static void readImage(fs::IOProxy& file, Io::Path const& name, Optional<int> for
 }
 
 Image::Image(Io::Path const& path, Optional<int> format, TaskProgress const& progress) {
+  // A pipe keeps its readers waiting, and a device may never end.
+  if (!Io::fileExists(path)) fail(path, "There is no such file");
   fs::IOFile file(path.nativeStr().toUtf8(), fs::IOProxy::Read);
   if (!file.opened()) fail(path, "The file cannot be opened");
   readImage(file, path, format, progress, mDescriptor, mBitmap);

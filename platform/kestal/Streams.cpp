@@ -1,5 +1,7 @@
 #include "kestal/Streams.h"
 
+#include <sys/stat.h>
+
 #include <cerrno>
 #include <cstring>
 #include <limits>
@@ -76,16 +78,11 @@ void FileStreamBase::setPosition(int64_t position, SeekOrigin origin) {
 
 FileInputStream::~FileInputStream() = default;
 void FileInputStream::open(Path const& path) {
+  // A folder opens like a file, a pipe keeps its readers waiting, and a device may never end.
+  struct stat status;
+  bool exists = ::stat(path.nativeStr().toUtf8().c_str(), &status) == 0;
+  if (exists && !S_ISREG(status.st_mode)) throw Exception(path.nativeStr() + StringView(L": it is not a file"));
   openFile(path, "rbe");
-  // A folder opens like a file and fails at the first byte only.
-  int first = std::fgetc(mFile);
-  if (first == EOF && std::ferror(mFile)) {
-    int reason = errno;
-    std::fclose(std::exchange(mFile, nullptr));
-    errno = reason;
-    check(false);
-  }
-  if (first != EOF) std::ungetc(first, mFile);
 }
 void FileInputStream::close() { closeFile(); }
 

@@ -1,6 +1,7 @@
 #include "utils/C4DFileInputStream.h"
 
 #include "conversion/Converter.h"
+#include "kestal/FileUtils.h"
 
 namespace Kestal::Io {
 
@@ -55,6 +56,8 @@ void C4DFileInputStream::open(Filename const& file) {
     throw Exception("Opening C4DFileInputStream that is already opened. Current file: " + mFilePath.genericStr() +
                     " Requested file: " + path.genericStr());
   mFilePath = path;
+  // A pipe keeps its readers waiting, and a device may never end.
+  if (hasAccessibleFilePath(path) && !fileExists(path)) throwFromError(FILEERROR::Open);
   mFile = BaseFile::Alloc();
   if (!mFile || mFile->Open(file)) return;
   FILEERROR const error = mFile->GetError();

@@ -7,6 +7,7 @@
 #include "kestal/DataSource.h"
 #include "kestal/FileSequence.h"
 #include "kestal/FileUtils.h"
+#include "kestal/Image.h"
 
 using namespace Kestal;
 using Io::Path;
@@ -159,6 +160,10 @@ TEST_F(Files, StreamsReadWriteAndReport) {
   };
   expectError([&] { input.open(folder / Path("none")); }, "none");
   expectError([&] { input.open(folder); }, "kestal-files");
+  Path pipe = folder / Path("pipe");
+  ASSERT_EQ(mkfifo(pipe.nativeStr().toUtf8().c_str(), 0600), 0);
+  expectError([&] { input.open(pipe); }, "pipe");  // instead of waiting for a writer
+  expectError([&] { Image image(pipe, {}, {}); }, "pipe");
   Io::FileOutputStream full;
   full.open(Path("/dev/full"), Io::OpenFlag::Write);
   full.write("x", 1);
