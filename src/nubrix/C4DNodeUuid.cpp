@@ -18,16 +18,20 @@ static bool isClonerInstance(BaseObject const& node, BaseObject& generator) {
   return root && !root->GetUp() && root->GetType() == Onull && generator.GetType() == NodeType::Cloner &&
          generator.GetDataInstance()->GetInt32(instanceMode) == renderInstances;
 }
-static int getPathElement(BaseObject const& node, BaseObject& generator, int position) {
-  if (!isClonerInstance(node, generator)) return node.GetUniqueIP();
-  if (position >= 0) return position;
-  position = 0;
-  for (BaseObject const* previous = node.GetPred(); previous; previous = previous->GetPred()) ++position;
-  return position;
+
+int SiblingPositions::find(BaseObject const& object) {
+  Place& last = mLast[object.GetUp()];
+  int position = 0;
+  BaseObject const* previous = &object;
+  for (; previous && previous != last.object; previous = previous->GetPred()) ++position;
+  last = {&object, previous ? last.position + position : position - 1};
+  return last.position;
 }
 
-C4DNodeUuid::C4DNodeUuid(BaseObject const* node, int position) {
+C4DNodeUuid::C4DNodeUuid(BaseObject const* node, SiblingPositions* known) {
   if (!node) return;
+  SiblingPositions own;
+  SiblingPositions& positions = known ? *known : own;
   auto addStep = [this](uint64_t step) {
     if (mPathCode < LAST_CODE) mPathCode = mPathCode * 4 + step;
   };
@@ -36,7 +40,7 @@ C4DNodeUuid::C4DNodeUuid(BaseObject const* node, int position) {
   BaseObject const* current = node;
   while (BaseObject* generator = current->GetCacheParent()) {
     while (true) {
-      mPath.push_back(getPathElement(*current, *generator, current == node ? position : -1));
+      mPath.push_back(isClonerInstance(*current, *generator) ? positions.find(*current) : current->GetUniqueIP());
       if (!current->GetUp()) break;
       addStep(UP);
       current = current->GetUp();

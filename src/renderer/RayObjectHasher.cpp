@@ -31,7 +31,7 @@ void RayObjectHasher::assignHashes(RenderFrameData& frameData, BaseDocument& doc
 }
 
 void RayObjectHasher::assignHashesRecursively(bool instancePass, bool insideInstance, BaseObject* object,
-                                              int parentMode, Hash hash, int position) {
+                                              int parentMode, Hash hash) {
   if (isLeftOut(*object)) return;
   int const mode = ObjectVisibility::resolveRenderMode(*object, parentMode);
   mPath.push_back(object);
@@ -41,33 +41,32 @@ void RayObjectHasher::assignHashesRecursively(bool instancePass, bool insideInst
       ObjectVisibility::isVisibleAndRenderable(*object, mode, mDocument)) {
     if (ManualRayObject* stored = mFrameData->getObjects().find({mCounter})) {
       bool const isKnown = stored->getRayObject() && stored->getRayObject()->link == object;
-      stored->setHash(mix(hash, (isKnown ? stored->getUuid() : C4DNodeUuid(object, position)).getHash()));
+      stored->setHash(mix(hash, (isKnown ? stored->getUuid() : C4DNodeUuid(object, &mPositions)).getHash()));
     }
     ++mCounter;
   }
 
-  int childPosition = 0;
   for (BaseObject* child = object->GetDown(); child; child = child->GetNext())
-    assignHashesRecursively(instancePass, insideInstance, child, mode, hash, childPosition++);
+    assignHashesRecursively(instancePass, insideInstance, child, mode, hash);
   BaseObject* deformCache = object->GetDeformCache();
   if (BaseObject* cache = deformCache ? deformCache : object->GetCache())
     assignHashesRecursively(instancePass, insideInstance, cache, mode, hash);
   if (object->IsInstanceOf(Oinstance)) {
     mHasInstances = true;
-    if (instancePass) followInstances(*object, position, mode, hash);
+    if (instancePass) followInstances(*object, mode, hash);
   }
 
   mPath.pop_back();
 }
 
-void RayObjectHasher::followInstances(BaseObject& instanceObject, int position, int mode, Hash hash) {
+void RayObjectHasher::followInstances(BaseObject& instanceObject, int mode, Hash hash) {
   BaseContainer const& settings = *instanceObject.GetDataInstance();
   int const kind = settings.GetInt32(INSTANCE_MODE);
   if (kind != RENDER_INSTANCE && kind != MULTI_INSTANCE) return;
   BaseObject* linked = settings.GetObjectLink(LINKED_OBJECT, mDocument);
   if (!linked || std::find(mPath.begin(), mPath.end(), linked) != mPath.end()) return;
 
-  Hash const instanceHash = mix(hash, C4DNodeUuid(&instanceObject, position).getHash());
+  Hash const instanceHash = mix(hash, C4DNodeUuid(&instanceObject, &mPositions).getHash());
   int64_t const count = iterateInstances(&instanceObject).size();
   for (int64_t index = 0; index < count; ++index)
     assignHashesRecursively(true, true, linked, mode, mix(instanceHash, index));

@@ -12,12 +12,11 @@ class RayObjectHasher {
   static bool checkConsistency(ManualRayObject const&, BaseObject*, bool isInstance);
 
  private:
-  // `position`: among the object's siblings, -1 unknown
-  void assignHashesRecursively(bool instancePass, bool insideInstance, BaseObject*, int parentMode, Hash,
-                               int position = -1);
-  void followInstances(BaseObject& instanceObject, int position, int mode, Hash);
+  void assignHashesRecursively(bool instancePass, bool insideInstance, BaseObject*, int parentMode, Hash);
+  void followInstances(BaseObject& instanceObject, int mode, Hash);
 
   Stack<BaseObject*> mPath;  // objects being visited, against circles of instances
+  SiblingPositions mPositions;
   int mCounter = 0;
   bool mHasInstances = false;
   RenderFrameData* mFrameData = nullptr;

@@ -158,10 +158,11 @@ void RenderSession::prepareRayObjects() {
     return;
   }
   VideoPostStruct const& call = *frameData.videoPostStruct;
-  for (int i = 0, count = VolumeData::GetObjectCount(call.vd); i < count; ++i)
-    frameData.addRayObject(ManualRayObject(VolumeData::GetObject(call.vd, i)));  // handle = the host's number
+  SiblingPositions positions;
+  for (int i = 0, count = VolumeData::GetObjectCount(call.vd); i < count; ++i)  // handle = the host's number
+    frameData.addRayObject(ManualRayObject(VolumeData::GetObject(call.vd, i), &positions));
   for (int i = 0; i < call.vd->GetLightCount(); ++i)
-    if (RayLight* light = call.vd->GetLight(i)) frameData.addRayLight(ManualRayLight(light));
+    if (RayLight* light = call.vd->GetLight(i)) frameData.addRayLight(ManualRayLight(light, &positions));
   if (call.document) RayObjectHasher().assignHashes(frameData, *call.document);
 }
 

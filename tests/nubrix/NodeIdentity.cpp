@@ -8,6 +8,7 @@
 
 using Kestal::HashBuilder;
 using Kestal::Nubrix::C4DNodeUuid;
+using Kestal::Nubrix::SiblingPositions;
 
 namespace {
 
@@ -61,6 +62,17 @@ TEST(C4DNodeUuid, TellsRenderInstancesOfAClonerApartByPosition) {
   EXPECT_TRUE(C4DNodeUuid(first) == C4DNodeUuid(first->GetNext()));
   cloner->GetDataInstance()->SetInt32(1025, 2);
   EXPECT_FALSE(C4DNodeUuid(first) == C4DNodeUuid(first->GetNext()));
+}
+
+TEST(C4DNodeUuid, KeptPositionsGiveTheSameIdentitiesInAnyOrder) {
+  ObjectPointer cloner(BaseObject::Alloc(NodeType::Cloner));
+  cloner->SetCache(makeCache(4, false));
+  cloner->GetDataInstance()->SetInt32(1025, 2);
+  BaseObject* members[4];
+  members[0] = cloner->GetCache()->GetDown();
+  for (int i = 1; i < 4; ++i) members[i] = members[i - 1]->GetNext();
+  SiblingPositions positions;
+  for (int i : {1, 2, 2, 0, 3}) EXPECT_TRUE(C4DNodeUuid(members[i], &positions) == C4DNodeUuid(members[i])) << i;
 }
 
 TEST(C4DNodeUuid, HashesMarkerPathAndType) {

@@ -8,9 +8,10 @@
 
 namespace Kestal::Nubrix {
 
-ManualRayLight::ManualRayLight(RayLight const* borrowed) : mLight(const_cast<RayLight*>(borrowed)) {
+ManualRayLight::ManualRayLight(RayLight const* borrowed, SiblingPositions* positions)
+    : mLight(const_cast<RayLight*>(borrowed)) {
   if (!mLight) return;
-  mUuid = C4DNodeUuid(mLight->link);
+  mUuid = C4DNodeUuid(mLight->link, positions);
   updateCacheParentsAndType();
 }
 

@@ -12,7 +12,7 @@ class ManualRayLight : public Noncopyable {
   enum class Kind : uint8_t { Empty = 0, Geometry = 1, Shader = 2, Sun = 3 };
 
   ManualRayLight() = default;
-  explicit ManualRayLight(RayLight const* borrowed);
+  explicit ManualRayLight(RayLight const* borrowed, SiblingPositions* = nullptr);
   ManualRayLight(BaseDocument*, BaseObject*);
   ManualRayLight(ManualRayLight&&) noexcept;
   ManualRayLight& operator=(ManualRayLight&&) noexcept;

@@ -73,9 +73,10 @@ void setPlace(RayObject& object, Matrix const& matrix) {
 
 // --- making ---
 
-ManualRayObject::ManualRayObject(RayObject const* borrowed) : mRayObject(const_cast<RayObject*>(borrowed)) {
+ManualRayObject::ManualRayObject(RayObject const* borrowed, SiblingPositions* positions)
+    : mRayObject(const_cast<RayObject*>(borrowed)) {
   if (!mRayObject) return;
-  mUuid = C4DNodeUuid(mRayObject->link);
+  mUuid = C4DNodeUuid(mRayObject->link, positions);
   if (Hair::isHair(*mRayObject)) Hair::initializeCompositingFlags(*mRayObject);
 }
 

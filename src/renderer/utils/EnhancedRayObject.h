@@ -52,7 +52,7 @@ struct PrivateRayObjectUserData {
 class ManualRayObject : public Noncopyable {
  public:
   ManualRayObject() = default;
-  explicit ManualRayObject(RayObject const* borrowed);
+  explicit ManualRayObject(RayObject const* borrowed, SiblingPositions* = nullptr);
   ManualRayObject(VolumeData&, BaseDocument*, BaseObject*, BaseMaterial* fallbackMaterial);
   ManualRayObject(ManualRayObject&&) noexcept;
   ManualRayObject& operator=(ManualRayObject&&) noexcept;
