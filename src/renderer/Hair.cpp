@@ -27,7 +27,7 @@ BaseObject* Hair::getHair(RayObject const& ray) {
 
 // No ray object has strands yet: what has none shows the default material.
 EntityHolder<IMaterialHandle> Hair::createHairMaterial(MaterialPool& pool, ManualRayObject const&) {
-  return pool.getSpecialMaterial(Detail::MaterialPoolSpecialMaterial::Default, {}, MaterialFlag::Default, {}).material;
+  return pool.getSpecialMaterial(Detail::MaterialPoolSpecialMaterial::Default, {}, MaterialFlag::Default, {});
 }
 
 void Hair::initializeCompositingFlags(RayObject& object) {

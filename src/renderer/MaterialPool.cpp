@@ -1,44 +1,24 @@
 #include "renderer/MaterialPool.h"
 
 #include "cinema/BaseDocument.h"
-#include "cinema/BaseObject.h"
-#include "cinema/BaseTag.h"
+#include "cinema/BaseMaterial.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/ShaderSampling.h"
 #include "conversion/scene/Conversion.h"
-#include "plugin/MaterialPlugin.h"
-#include "renderer/Hair.h"
 #include "renderer/RenderFrameData.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
+#include "renderer/materials/LightMaterials.h"
+#include "renderer/materials/MaterialLayers.h"
 #include "utils/DocumentSettings.h"
 #include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {
 
-namespace {
-
-template<class Action> void forEachTextureMaterial(BaseObject& object, Action action) {
-  for (BaseTag* tag = object.GetFirstTag(); tag; tag = tag->GetNext())
-    if (tag->IsInstanceOf(NodeType::TextureTag))
-      if (BaseMaterial* material = static_cast<TextureTag*>(tag)->GetMaterial(false)) action(material);
-}
-
-}
-
-MaterialPool::MaterialPool() : mManualShaderList(GeListHead::Alloc()) {}
-
-MaterialPool::MaterialPool(RenderSession& session) : MaterialPool() { mSession = &session; }
-
-MaterialPool::~MaterialPool() {
-  finalize();
-  GeListHead::Free(mManualShaderList);
-}
-
 void MaterialPool::initialize(BaseDocument* document, Flags<Flag> flags) {
   finalize();
-  initializeSpecialSlots();
+  mSpecialMaterials.build(*this);
 
   // The material of what has none, in the document's colour for new objects, and its mapping for host shaders.
   constexpr int MATERIAL_COLOUR = 2100;
@@ -68,36 +48,25 @@ void MaterialPool::initialize(BaseDocument* document, Flags<Flag> flags) {
   }
   mDocument = document;
   mFlags = flags;
-  mManualShaderList->SetParent(document);
+  mShaders.setDocument(document);
   updateDocumentValues(document);
 }
 
 void MaterialPool::finalize() {
   reset();
-  if (mExitOpacityMap) mExitOpacityMap->detachFromRenderContext(this);
-  mExitOpacityMap.reset();
+  mSpecialMaterials.detach(*this);
   for (VirtualTexData& texData : mDefaultTexData) texData = VirtualTexData();
   BaseMaterial::Free(mDefaultMaterial);
   mDocument = nullptr;
-  mManualShaderList->SetParent(nullptr);
+  mShaders.setDocument(nullptr);
 }
 
 void MaterialPool::reset() {
-  // Core materials elsewhere may keep maps of this frame alive: these must not reach into the pool any more.
-  for (auto& [shader, slot] : mShaderSlots) detachSlotShaderFromContext(slot);
-  detachAuxiliaryMaps();
-
   clearMaterialGroupCache();
-  mMaterialSlots.clear();
-  mHasDisplacements = false;
-  mShaderSlots.clear();
-  mC4DHandledMaterials.clear();
-  mUsedNubrixMaterials.clear();
-  mOverride.material = nullptr;
-  mOverride.nodes.nodes.clear();
-  mPreviousOverride.reset();
-  mManualShaders.clear();
-  mManualShaderList->FlushAll();
+  mSlots.clear();
+  mShaders.reset();
+  mUsedMaterials.clear();
+  mOverride.clear();
 }
 
 void MaterialPool::updateDocumentValues(BaseDocument* document) {
@@ -107,110 +76,105 @@ void MaterialPool::updateDocumentValues(BaseDocument* document) {
   mSceneScale = getDocumentToMmUnitScale(document);
 }
 
-// --- materials in use ---
+// --- preparing a frame ---
 
-MaterialPool::AssignedMaterials MaterialPool::getAssignedMaterials(VolumeData&, RayObject const& ray) {
-  AssignedMaterials materials;
-  bool hasHairMaterial = false;
-  for (int i = 0; i < ray.textureCount; ++i) {
-    TexData const* texData = VolumeData::GetTexData(&ray, i);
-    if (!texData || !texData->material) continue;
-    hasHairMaterial |= texData->tag && texData->material->IsInstanceOf(NodeType::HairMaterial);
-    materials.push_back(texData->material);
-  }
-  if (BaseObject* hair = hasHairMaterial ? Hair::getHair(ray) : nullptr)
-    forEachTextureMaterial(*hair, [&](BaseMaterial* material) {
-      if (std::find(materials.begin(), materials.end(), material) == materials.end()) materials.push_back(material);
-    });
-  return materials;
+void MaterialPool::setMaterialOverride(BaseMaterial* material, Flags<MaterialOverrideFlag> const& kept,
+                                       ExcludedNodes const* nodes) {
+  mOverride.set(material, kept, nodes, mFlags.has(Flag::Interactive));
 }
-
-void MaterialPool::sortMaterial(BaseMaterial* material) {
-  if (!BaseNubrixMaterial::isNubrixMaterial(material))
-    mC4DHandledMaterials.insert(material);
-  else if (mFlags.has(Flag::Interactive))
-    mUsedNubrixMaterials.insert(material);
-}
-
-void MaterialPool::collectRayObjectMaterials(VolumeData& vd, RayObject const* ray) {
-  if (!ray) return;
-  for (BaseMaterial* material : getAssignedMaterials(vd, *ray)) sortMaterial(material);
-}
-
-void MaterialPool::determineC4DHandledMaterials(VideoPostStruct const* call) {
-  mC4DHandledMaterials.clear();
-  mUsedNubrixMaterials.clear();
-  if (!call || !call->vd) return;
-  VolumeData& vd = *call->vd;
-
-  constexpr int FOREGROUND = 4, BACKGROUND = 5;
-  for (int i = 0; i < vd.GetSkyCount(); ++i) collectRayObjectMaterials(vd, vd.GetSky(i));
-  int const count = VolumeData::GetObjectCount(&vd);
-  for (int i = 0; i < count; ++i) collectRayObjectMaterials(vd, VolumeData::GetObject(&vd, i));
-  collectRayObjectMaterials(vd, vd.GetSpecialObject(FOREGROUND));
-  collectRayObjectMaterials(vd, vd.GetSpecialObject(BACKGROUND));
-
-  for (int i = 0; i < vd.GetLightCount(); ++i)
-    if (RayLight const* light = vd.GetLight(i); light && light->link)
-      forEachTextureMaterial(*light->link, [&](BaseMaterial* material) { sortMaterial(material); });
-}
-
-// --- slots of a frame ---
 
 void MaterialPool::prepareObjectMaterials(RenderFrameData& frameData) {
-  notifyMaterialChanges(frameData);
+  // Objects hear of materials that changed, and of what the override does to them since.
+  bool isOverrideEdited = false;
+  for (BaseMaterial* material : mSlots.findChanged()) {
+    frameData.materialChanged(material);
+    isOverrideEdited |= material == mOverride.getMaterial() && mFlags.has(Flag::Interactive);
+  }
+  mOverride.notifyChanges(frameData, isOverrideEdited);
 
+  // Geometry is built in many threads, which only look the slots up.
   VideoPostStruct const* call = frameData.videoPostStruct;
   BaseThread* const thread = call ? call->thread : nullptr;
-  if (mOverride.material) getOrCreateMaterialSlot(mOverride.material, thread);
+  if (mOverride.getMaterial()) getOrCreateMaterialSlot(mOverride.getMaterial(), thread);
   if (!call || !call->vd) return;
   for (auto const& [handle, object] : frameData.getObjects())
     if (RayObject const* ray = object.getRayObject())
-      for (BaseMaterial* material : getAssignedMaterials(*call->vd, *ray)) getOrCreateMaterialSlot(material, thread);
+      for (BaseMaterial* material : UsedMaterials::getAssignedMaterials(*ray))
+        getOrCreateMaterialSlot(material, thread);
 }
 
-void MaterialPool::notifyMaterialChanges(RenderFrameData& frameData) {
-  // Materials that changed, or contain one that did.
-  bool isOverrideChanged = false;
-  for (auto& [material, slot] : mMaterialSlots) slot.visited = false;
-  for (auto& [material, slot] : mMaterialSlots) {
-    propagateMaterialDirtyFlag(slot);
-    if (!slot.dirty) continue;
-    frameData.materialChanged(material);
-    isOverrideChanged |= material == mOverride.material && mFlags.has(Flag::Interactive);
-  }
+// --- materials ---
 
-  // Objects that the override reaches now or reached before.
-  if (!mPreviousOverride && !isOverrideChanged) return;
-  if (!mPreviousOverride) mPreviousOverride = mOverride;
-  OverrideState const previous = *mPreviousOverride;
-  mPreviousOverride.reset();
-  auto getSwitches = [](OverrideState const& state) {
-    return std::tuple(state.material, state.keepDisplacement, state.keepLightMaterials, state.keepGlassMaterials,
-                      state.keepForeignMaterials);
-  };
-  isOverrideChanged |= getSwitches(previous) != getSwitches(mOverride);
-  for (auto const& [handle, object] : frameData.getObjects()) {
-    RayObject const* ray = object.getRayObject();
-    if (!ray) continue;
-    bool const isOverridden = mOverride.material && mOverride.nodes.accepts(ray->link);
-    bool const wasOverridden = previous.material && previous.nodes.accepts(ray->link);
-    if (isOverrideChanged ? isOverridden || wasOverridden : isOverridden != wasOverridden)
-      frameData.objectMaterialsChanged(object);
-  }
+EntityHolder<IMaterialHandle> MaterialPool::getOrCreateMaterial(BaseMaterial* material, BaseThread* thread,
+                                                                Flags<MaterialFlag> flags) {
+  if (material && material != mDefaultMaterial) getOrCreateMaterialSlot(material, thread);
+  return getMaterial(material, {}, flags, {});
 }
 
-void MaterialPool::propagateMaterialDirtyFlag(MaterialSlot& slot) {
-  if (slot.dirty || slot.visited) return;
-  slot.visited = true;
-  for (BaseMaterial* material : slot.data.getSubmaterials()) {
-    MaterialSlot* const inner = getMaterialSlot(material);
-    if (!inner) continue;
-    propagateMaterialDirtyFlag(*inner);
-    if (!inner->dirty) continue;
-    slot.dirty = true;
-    return;
+EntityHolder<IMaterialHandle> MaterialPool::getMaterial(BaseMaterial* material, MaterialRayVisibility visibility,
+                                                        Flags<MaterialFlag> flags,
+                                                        Displacement const& displacement) const {
+  if ((flags & MaterialFlag::Propagation) == MaterialFlag::Propagation)
+    flags = flags & ~Flags(MaterialFlag::Propagation);
+  MaterialSlot const* const slot = material == mDefaultMaterial ? nullptr : mSlots.getMaterialSlot(material);
+  if (!slot) return getSpecialMaterial(SpecialMaterials::Kind::Default, visibility, flags, displacement);
+
+  MaterialRayVisibility const visible = slot->data.visibility & visibility;
+  bool const isRestricted = visible != slot->data.visibility;
+  if (!isRestricted && flags == MaterialFlag::Default && !displacement) return slot->material;
+  if (auto const* switcher = slot->data.data.getIf<RaySwitcherMtlData>()) {
+    Optional<RaySwitcherMtlData> const modified =
+        mVariants.createModifiedRaySwitcherMaterial(*slot, flags, displacement);
+    if (!isRestricted && !modified) return slot->material;
+    RawMaterialData data;
+    data.data = modified ? *modified : *switcher;
+    data.visibility = visible;
+    return data.createMaterial();
   }
+  return RawMaterialData::limitToRays(createModifiedMaterial(*slot, flags, displacement), visible);
+}
+
+EntityHolder<IMaterialHandle> MaterialPool::getSpecialMaterial(Detail::MaterialPoolSpecialMaterial kind,
+                                                               MaterialRayVisibility visibility,
+                                                               Flags<MaterialFlag> flags,
+                                                               Displacement const& displacement) const {
+  return RawMaterialData::limitToRays(createModifiedMaterial(mSpecialMaterials[kind], flags, displacement), visibility);
+}
+
+MaterialRayVisibility MaterialPool::getMaterialVisibility(BaseMaterial* material) const {
+  MaterialSlot const* const slot = mSlots.getMaterialSlot(material);
+  return slot ? slot->data.visibility : MaterialRayVisibility();
+}
+
+DisplacementMaterialData MaterialPool::getDisplacement(BaseMaterial* material, BaseThread*) const {
+  MaterialSlot const* const slot = mSlots.getMaterialSlot(material);
+  if (!slot) return {};
+  DisplacementMaterialData displacement = slot->displacement;
+  if (isVoid(displacement)) displacement.enabled = false;
+  return displacement;
+}
+
+bool MaterialPool::isConvertible(BaseMaterial const& material) const {
+  return mAllowImplicit && Conversion::Factory::convertType(material) != 0;
+}
+
+// --- environment, volumes, lights ---
+
+MaterialPool::EnvironmentMap MaterialPool::getEnvironmentMap(BaseMaterial* material, BaseThread* thread) {
+  return createEnvironmentMap(*this, material, thread);
+}
+
+EntityHolder<IMaterialHandle> MaterialPool::getVolumeMaterial(BaseMaterial* material, BaseThread* thread) {
+  return createVolumeMaterial(*this, material, thread);
+}
+
+EntityHolder<IMaterialHandle> MaterialPool::getNubrixLightMaterial(ManualRayLight const& light,
+                                                                   BaseObject const& object) const {
+  return createNubrixLightMaterial(*this, light, object);
+}
+
+EntityHolder<IMaterialHandle> MaterialPool::getCinemaLightMaterial(RayLight const*, BaseObject const* object) const {
+  return createCinemaLightMaterial(object);
 }
 
 }

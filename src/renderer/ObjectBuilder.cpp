@@ -89,8 +89,6 @@ void ObjectBuilderTask::buildObjectInstance(ObjectPool::TemporaryObjectPropertie
     entry.instance->addMaterial(
         mData.materialPool->createMaterialGroup(*entry.object, *assignments, i, mData.videoPost->thread, flags));
   if (assignments->distinctAssignments.empty())
-    entry.instance->addMaterial(mData.materialPool
-                                    ->getSpecialMaterial(Kestal::Nubrix::Detail::MaterialPoolSpecialMaterial::Default,
-                                                         MaterialRayVisibility(*ray), MaterialFlag::Default, {})
-                                    .material);
+    entry.instance->addMaterial(mData.materialPool->getSpecialMaterial(
+        SpecialMaterials::Kind::Default, MaterialRayVisibility(*ray), MaterialFlag::Default, {}));
 }

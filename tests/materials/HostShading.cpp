@@ -235,9 +235,9 @@ TEST_F(HostShading, EveryFrameIsShadedLikeTheFirst) {
     expectColor(getMap(session, getFirstShader(session))->evalColorImpl(hit, nullptr), {0.5, 0.25, 1},
                 std::to_string(count));
     // The surface beside all texture tags stays visible.
-    auto const bare = session.materialPool.getSpecialMaterial(
-        Kestal::Nubrix::Detail::MaterialPoolSpecialMaterial::ExitOpacity, {}, MaterialFlag::Default, {});
-    MaterialMapSlot const opacity = bare.data.get<NativeMtlData>().common.get().opacity.get();
+    auto const bare = dynamicPointerCast<NativeMtlHandle>(session.materialPool.getSpecialMaterial(
+        Kestal::Nubrix::Detail::MaterialPoolSpecialMaterial::ExitOpacity, {}, MaterialFlag::Default, {}));
+    MaterialMapSlot const opacity = bare->data.common.get().opacity.get();
     EXPECT_EQ(MaterialMapSlot::Evaluator(opacity).evalMono(hit, nullptr), 1) << count;
   });
   EXPECT_EQ(count, 3);

@@ -77,7 +77,7 @@ class MaterialPoolTest : public testing::Test {
     return pool.getOrCreateMaterialSlot(material, nullptr).material;
   }
   EntityHolder<IMaterialHandle> special(Detail::MaterialPoolSpecialMaterial kind) {
-    return pool.getSpecialMaterial(kind, {}, MaterialFlag::Default, {}).material;
+    return pool.getSpecialMaterial(kind, {}, MaterialFlag::Default, {});
   }
   EntityHolder<IMaterialHandle> defaultMaterial() { return special(Detail::MaterialPoolSpecialMaterial::Default); }
 

@@ -1,3 +1,5 @@
+#include "renderer/materials/LightMaterials.h"
+
 #include <numbers>
 
 #include "cinema/BaseDocument.h"
@@ -5,7 +7,6 @@
 #include "conversion/Converter.h"
 #include "lights/LightParameters.h"
 #include "lights/NubrixLight.h"
-#include "renderer/MaterialPool.h"
 #include "renderer/RenderSession.h"
 #include "renderer/tr/AssetHelper.h"
 #include "utils/C4DFileInputStream.h"
@@ -41,8 +42,8 @@ template<class T> T getValue(BaseObject const& object, int id, T preset) {
 
 }
 
-EntityHolder<IMaterialHandle> MaterialPool::getNubrixLightMaterial(ManualRayLight const& rayLight,
-                                                                   BaseObject const& object) {
+EntityHolder<IMaterialHandle> createNubrixLightMaterial(MaterialPool const& pool, ManualRayLight const& rayLight,
+                                                        BaseObject const& object) {
   RawMaterialData data;
   data.data = NativeMtlData();
   BaseContainer const* const container = const_cast<BaseObject&>(object).GetDataInstance();
@@ -67,10 +68,10 @@ EntityHolder<IMaterialHandle> MaterialPool::getNubrixLightMaterial(ManualRayLigh
   bool const hasProfile = c.GetBool(LightParameter::UseProfile) && file.IsSet();
   rayLight.setMaterialRefresh(hasProfile);
   if (hasProfile) {
-    VideoPostStruct const* const call = mSession ? mSession->frameData.videoPostStruct : nullptr;
+    VideoPostStruct const* const call = pool.getSession() ? pool.getSession()->frameData.videoPostStruct : nullptr;
     if (call) file = AssetHelper::resolveAsset(file, *call);
     try {
-      emission.iesProfile = readIesLight(mDocument ? mDocument->GetDocumentPath() : Filename(), file);
+      emission.iesProfile = readIesLight(pool.getDocument() ? pool.getDocument()->GetDocumentPath() : Filename(), file);
     } catch (std::exception const& error) { logInfo("Failed to load IES profile: %s", error.what()); }
   }
 
@@ -102,7 +103,7 @@ EntityHolder<IMaterialHandle> MaterialPool::getNubrixLightMaterial(ManualRayLigh
   return data.createMaterial();
 }
 
-EntityHolder<IMaterialHandle> MaterialPool::getCinemaLightMaterial(RayLight const*, BaseObject const* object) {
+EntityHolder<IMaterialHandle> createCinemaLightMaterial(BaseObject const* object) {
   ::Vector colour(1, 1, 1);
   float brightness = 1, width = 200, height = 200, falloff = 5;
   int oneSided = 1;

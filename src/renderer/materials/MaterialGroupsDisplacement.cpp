@@ -1,7 +1,7 @@
 #include "materials/maps/MaterialStackMaps.h"
 #include "materials/utils/C4DColorMixedMapSlot.h"
 #include "renderer/MaterialPool.h"
-#include "renderer/utils/MaterialLayers.h"
+#include "renderer/materials/MaterialLayers.h"
 #include "tintora/ColorMathMap.h"
 
 namespace Kestal::Nubrix {
@@ -67,34 +67,38 @@ DisplacementMaterialData combineLayers(MaterialPool& pool, Stack<DisplacementLay
 
 }
 
-DisplacementMaterialData MaterialPool::createDisplacementForMaterialGroup(
-    GeometryMaterialAssignmentsConverter const& assignments, int groupIndex, BaseThread* thread,
-    BaseObject const* object) {
+// Empty when no material displaces anything: there is nothing to replace.
+MaterialGroups::Displacement MaterialGroups::getDisplacement(RayObject const& ray, Assignments const& assignments,
+                                                             int groupIndex, BaseThread* thread) const {
+  if (!mSlots.hasDisplacements()) return {};
+  return createDisplacementForMaterialGroup(assignments, groupIndex, thread,
+                                            ray.instance ? ray.instance->instanceObject : ray.link);
+}
+
+DisplacementMaterialData MaterialGroups::createDisplacementForMaterialGroup(Assignments const& assignments,
+                                                                            int groupIndex, BaseThread* thread,
+                                                                            BaseObject const* object) const {
   AssignedPolygonMaterials const& assignment = assignments.distinctAssignments[groupIndex];
   auto const& front = assignment.front;
   int const count = std::min(assignments.texData.size(), 256);
 
-  // The override brings its own displacement, unless the objects keep theirs.
-  bool const isOverridden = mOverride.material && !mOverride.keepDisplacement;
-  bool const isListed = object && mOverride.nodes.contains(object);
-  bool const isInclusive = mOverride.nodes.inclusive;
-  bool const isSubstituted = isOverridden && (!isListed || isInclusive);
-  if (isOverridden && isListed && isInclusive) return getDisplacement(mOverride.material, thread);
-  auto substitute = [&](BaseMaterial* material) {
-    return isSubstituted && mOverride.nodes.accepts(material) ? mOverride.material : material;
-  };
-  if (front == decltype(assignment.front)())
-    return isSubstituted && !isInclusive ? getDisplacement(mOverride.material, thread) : DisplacementMaterialData();
+  // The override brings its own displacement, also where a material is kept, unless the objects keep theirs.
+  using Reach = MaterialOverride::Reach;
+  bool const isKept = mOverride.getKept().has(MaterialOverrideFlag::KeepDisplacement);
+  Reach const reach = isKept ? Reach::Nothing : mOverride.getReach(object);
+  if (reach == Reach::Everything || front == decltype(assignment.front)())
+    return mPool.getDisplacement(mOverride.replace(nullptr, reach), thread);
 
   // One tag decides.
   enum GroupDisplacementMode { Combined = 0, Lowest = 1, Uppermost = 2 };
-  if (mGroupDisplacementMode == Lowest || mGroupDisplacementMode == Uppermost) {
+  int const mode = mPool.getGroupDisplacementMode();
+  if (mode == Lowest || mode == Uppermost) {
     constexpr int LAST = 255;
-    bool const isLowest = mGroupDisplacementMode == Lowest;
+    bool const isLowest = mode == Lowest;
     int slot = isLowest ? LAST : 0;
     while (!front.get(slot)) slot += isLowest ? -1 : 1;
     TexData const* const texData = slot < count ? assignments.texData[slot] : nullptr;
-    return texData && texData->material ? getDisplacement(substitute(texData->material), thread)
+    return texData && texData->material ? mPool.getDisplacement(mOverride.replace(texData->material, reach), thread)
                                         : DisplacementMaterialData();
   }
 
@@ -103,22 +107,23 @@ DisplacementMaterialData MaterialPool::createDisplacementForMaterialGroup(
   bool isFresh = true;
   for (int i = count - 1; i >= 0; --i) {
     TexData const* const texData = front.get(i) ? assignments.texData[i] : nullptr;
-    MaterialSlot* const slot = texData ? getMaterialSlot(substitute(texData->material)) : nullptr;
+    MaterialSlot const* const slot =
+        texData ? mSlots.getMaterialSlot(mOverride.replace(texData->material, reach)) : nullptr;
     if (!slot || !slot->data.visibility[RayType::normal] || !slot->displacement.enabled.get()) continue;
-    MaterialMapSlot::Evaluator const opacity(getSlotOpacity(*slot, RayType::normal));
+    MaterialMapSlot::Evaluator const opacity(mVariants.getSlotOpacity(*slot, RayType::normal));
     if (coversPlane(*texData) && (isFresh || isOpaque(opacity))) layers.clear();
     layers.push_back({i, texData, &slot->displacement, opacity});
     isFresh = false;
   }
   if (layers.empty()) return {};
-  if (layers.size() > 1) return combineLayers(*this, layers, groupIndex);
+  if (layers.size() > 1) return combineLayers(mPool, layers, groupIndex);
 
   DisplacementLayer const& only = layers[0];
   if (!only.displacement || isVoid(*only.displacement)) return {};
   DisplacementMaterialData result = *only.displacement;
   if (only.slotIndex != assignment.getMainMaterial())
     result.map = MaterialMapSlot(
-        Rgb(1, 1, 1), makeEntity<DisplacmentMappingAttachmentMap>(MaterialMapSlot::Evaluator(result.map.get()), *this,
+        Rgb(1, 1, 1), makeEntity<DisplacmentMappingAttachmentMap>(MaterialMapSlot::Evaluator(result.map.get()), mPool,
                                                                   groupIndex, only.slotIndex));
   return result;
 }

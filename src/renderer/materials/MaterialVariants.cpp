@@ -1,40 +1,42 @@
+#include "renderer/materials/MaterialVariants.h"
+
 #include "materials/maps/MaterialStackMaps.h"
-#include "renderer/MaterialPool.h"
-#include "renderer/utils/MaterialLayers.h"
+#include "renderer/materials/MaterialLayers.h"
 
 namespace Kestal::Nubrix {
 
-void setRaySwitcherMaterial(RaySwitcherMtlData& description, EntityHolder<IMaterialHandle> const& material,
-                            RayType type) {
-  if (type <= RayType::direct) description.material(type) = material;
-}
-
 // The slot of a linked material; none when the walk has passed it already.
-MaterialPool::BaseMaterialSlot const* MaterialPool::findSubslot(SlotPath const& path, int index) const {
-  BaseMaterialSlot const* const found = getMaterialSlot(path.slot->data.getSubmaterial(index));
-  for (SlotPath const* step = &path; step; step = step->outer)
+BaseMaterialSlot const* MaterialVariants::findSubslot(Path const& path, int index) const {
+  BaseMaterialSlot const* const found = mSlots.getMaterialSlot(path.slot->data.getSubmaterial(index));
+  for (Path const* step = &path; step; step = step->outer)
     if (step->slot == found) return nullptr;
   return found;
 }
 
 // --- variants of a slot's material ---
 
-EntityHolder<IMaterialHandle> MaterialPool::createModifiedMaterial(
-    BaseMaterialSlot const& slot, Flags<MaterialFlag> flags, Optional<DisplacementMaterialData> displacement) const {
+EntityHolder<IMaterialHandle> MaterialVariants::createModifiedMaterial(BaseMaterialSlot const& slot,
+                                                                       Flags<MaterialFlag> flags,
+                                                                       Displacement const& displacement) const {
   if (flags == MaterialFlag::Default && !displacement) return slot.material;
-  return modifyMaterial(SlotPath{&slot}, flags, displacement);
+  return modify(Path{&slot}, flags, displacement);
 }
 
-EntityHolder<IMaterialHandle> MaterialPool::modifyMaterial(SlotPath const& path, Flags<MaterialFlag> flags,
-                                                           OptionalDisplacement const& displacement) const {
+Optional<RaySwitcherMtlData> MaterialVariants::createModifiedRaySwitcherMaterial(
+    BaseMaterialSlot const& slot, Flags<MaterialFlag> flags, Displacement const& displacement) const {
+  return modifySwitcher(Path{&slot}, flags, displacement);
+}
+
+EntityHolder<IMaterialHandle> MaterialVariants::modify(Path const& path, Flags<MaterialFlag> flags,
+                                                       Displacement const& displacement) const {
   BaseMaterialSlot const& slot = *path.slot;
   if (slot.data.isLink()) {
     BaseMaterialSlot const* const linked = findSubslot(path, 0);
-    return linked ? modifyMaterial({linked, &path}, flags, displacement) : slot.material;
+    return linked ? modify({linked, &path}, flags, displacement) : slot.material;
   }
   if (slot.data.getKind() == RawMaterialData::Layered) return modifyLayers(path, flags, displacement);
   if (slot.data.getKind() == RawMaterialData::RaySwitcher) {
-    Optional<RaySwitcherMtlData> const modified = createModifiedRaySwitcherMaterial(path, flags, displacement);
+    Optional<RaySwitcherMtlData> const modified = modifySwitcher(path, flags, displacement);
     if (!modified) return slot.material;
     RawMaterialData data;
     data.data = *modified;
@@ -58,13 +60,13 @@ EntityHolder<IMaterialHandle> MaterialPool::modifyMaterial(SlotPath const& path,
   return data.createMaterial();
 }
 
-EntityHolder<IMaterialHandle> MaterialPool::modifyLayers(SlotPath const& path, Flags<MaterialFlag> flags,
-                                                         OptionalDisplacement const& displacement) const {
+EntityHolder<IMaterialHandle> MaterialVariants::modifyLayers(Path const& path, Flags<MaterialFlag> flags,
+                                                             Displacement const& displacement) const {
   BaseMaterialSlot const& slot = *path.slot;
   LayeredMtlData description = slot.data.data.get<LayeredMtlData>();
   bool isChanged = false;
   if (BaseMaterialSlot const* base = findSubslot(path, 0))
-    isChanged |= description.baseMaterial.set(modifyMaterial({base, &path}, flags, displacement));
+    isChanged |= description.baseMaterial.set(modify({base, &path}, flags, displacement));
 
   Flags<MaterialFlag> const layerFlags = flags & ~Flags(MaterialFlag::Propagation);
   if (layerFlags != MaterialFlag::Default) {
@@ -72,7 +74,7 @@ EntityHolder<IMaterialHandle> MaterialPool::modifyLayers(SlotPath const& path, F
     for (int i = 0; i < layers.size(); ++i) {
       BaseMaterialSlot const* const layer = findSubslot(path, i + 1);
       if (!layer) continue;
-      EntityHolder<IMaterialHandle> const material = modifyMaterial({layer, &path}, layerFlags, {});
+      EntityHolder<IMaterialHandle> const material = modify({layer, &path}, layerFlags, {});
       if (material == layers[i].material) continue;
       description.layers.setItem(i, {material, layers[i].amount});
       isChanged = true;
@@ -82,16 +84,16 @@ EntityHolder<IMaterialHandle> MaterialPool::modifyLayers(SlotPath const& path, F
 }
 
 // Empty when no material changed. The displacement belongs to the one that normal rays see.
-Optional<RaySwitcherMtlData> MaterialPool::createModifiedRaySwitcherMaterial(
-    SlotPath const& path, Flags<MaterialFlag> flags, OptionalDisplacement const& displacement) const {
+Optional<RaySwitcherMtlData> MaterialVariants::modifySwitcher(Path const& path, Flags<MaterialFlag> flags,
+                                                              Displacement const& displacement) const {
   RaySwitcherMtlData description = path.slot->data.data.get<RaySwitcherMtlData>();
   bool isChanged = false;
   for (RayType type : {RayType::normal, RayType::direct, RayType::reflected, RayType::refracted}) {
     bool const isNormal = type == RayType::normal;
     if (!isNormal && !description.visible(type).get()) continue;
     if (BaseMaterialSlot const* inner = findSubslot(path, int(type)))
-      isChanged |= description.material(type).set(
-          modifyMaterial({inner, &path}, flags, isNormal ? displacement : OptionalDisplacement()));
+      isChanged |=
+          description.material(type).set(modify({inner, &path}, flags, isNormal ? displacement : Displacement()));
   }
   if (!isChanged) return {};
   return description;
@@ -99,7 +101,7 @@ Optional<RaySwitcherMtlData> MaterialPool::createModifiedRaySwitcherMaterial(
 
 // --- what a slot shows to one ray type ---
 
-MaterialPool::BaseMaterialSlot const* MaterialPool::findShownSlot(SlotPath const& path, RayType type) const {
+BaseMaterialSlot const* MaterialVariants::findShownSlot(Path const& path, RayType type) const {
   RawMaterialData const& data = path.slot->data;
   if (!data.isLink() && data.getKind() != RawMaterialData::RaySwitcher)
     return data.visibility[type] ? path.slot : nullptr;
@@ -107,20 +109,21 @@ MaterialPool::BaseMaterialSlot const* MaterialPool::findShownSlot(SlotPath const
   return inner ? findShownSlot({inner, &path}, type) : nullptr;
 }
 
-MaterialPool::MaterialSlot* MaterialPool::getSubmaterialForRay(MaterialSlot& slot, RayType type) {
-  return static_cast<MaterialSlot*>(const_cast<BaseMaterialSlot*>(findShownSlot(SlotPath{&slot}, type)));
+BaseMaterialSlot const* MaterialVariants::getSubmaterialForRay(BaseMaterialSlot const& slot, RayType type) const {
+  return findShownSlot(Path{&slot}, type);
 }
 
-StaticArray<MaterialPool::MaterialSlot*, 4> MaterialPool::getSubmaterialsForRays(MaterialSlot& slot) {
+StaticArray<BaseMaterialSlot const*, 4, RayType> MaterialVariants::getSubmaterialsForRays(
+    BaseMaterialSlot const& slot) const {
   return {{getSubmaterialForRay(slot, RayType::normal), getSubmaterialForRay(slot, RayType::reflected),
            getSubmaterialForRay(slot, RayType::refracted), getSubmaterialForRay(slot, RayType::direct)}};
 }
 
-MaterialMapSlot MaterialPool::getSlotOpacity(MaterialSlot& slot, RayType type) {
-  return getOpacity(SlotPath{&slot}, type);
+MaterialMapSlot MaterialVariants::getSlotOpacity(BaseMaterialSlot const& slot, RayType type) const {
+  return getOpacity(Path{&slot}, type);
 }
 
-MaterialMapSlot MaterialPool::getOpacity(SlotPath const& path, RayType type) const {
+MaterialMapSlot MaterialVariants::getOpacity(Path const& path, RayType type) const {
   RawMaterialData const& data = path.slot->data;
   if (data.getKind() == RawMaterialData::Layered) return getLayeredOpacity(path, type);
   if (!data.isLink() && data.getKind() != RawMaterialData::RaySwitcher)
@@ -129,7 +132,7 @@ MaterialMapSlot MaterialPool::getOpacity(SlotPath const& path, RayType type) con
   return inner ? getOpacity({inner, &path}, type) : MaterialMapSlot(1.f);
 }
 
-MaterialMapSlot MaterialPool::getLayeredOpacity(SlotPath const& path, RayType type) const {
+MaterialMapSlot MaterialVariants::getLayeredOpacity(Path const& path, RayType type) const {
   RawMaterialData const& data = path.slot->data;
   if (data.getSubmaterials().empty()) return MaterialMapSlot(0.f);
 

@@ -1,0 +1,149 @@
+#include "renderer/materials/MaterialSlots.h"
+
+#include "cinema/NodeTypes.h"
+#include "conversion/scene/Conversion.h"
+#include "plugin/MaterialPlugin.h"
+#include "renderer/RenderSession.h"
+#include "renderer/materials/CinemaMaterial.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+bool displacesItself(RawMaterialData const& data) {
+  if (data.isLink()) return false;
+  Optional<CommonMtlData> const common = data.getMaterialCommonData();
+  return common && common->displacement.get().enabled.get();
+}
+
+}
+
+void MaterialSlots::clear() {
+  mSlots.clear();
+  mHasDisplacements = false;
+}
+
+// --- building ---
+
+MaterialSlot& MaterialSlots::getOrCreateMaterialSlot(BaseMaterial* material, BaseThread* thread) {
+  using Kind = SpecialMaterials::Kind;
+  if (!material) {
+    static_cast<BaseMaterialSlot&>(mMissingSlot) = mSpecialMaterials[Kind::Default];
+    mMissingSlot.dirty = false;
+    return mMissingSlot;
+  }
+  MaterialSlot& slot = mSlots[material];
+  if (slot.building) {
+    if (!slot.material) slot.material = mSpecialMaterials[Kind::Default].material;
+    return slot;
+  }
+  if (slot.material && !slot.dirty) return slot;
+
+  slot = MaterialSlot();
+  slot.dirty = false;
+  BuildingMark const mark(slot.building);
+  bool const isTranslated = translateMaterial(*material, thread, slot);
+  if (isTranslated) {
+    addDisplacement(slot);
+    slot.material = createSlotMaterial(slot);
+    mHasDisplacements |= slot.displacement.enabled.get() || displacesItself(slot.data);
+  }
+  if (!isTranslated || !slot.material) {
+    // What nothing translates gets a look that says so.
+    bool const isUnsupported = !isTranslated && !mPool.showsUnsupportedAsDefault();
+    BaseMaterialSlot const& special = mSpecialMaterials[isUnsupported ? Kind::Unsupported : Kind::Default];
+    slot.data.data = special.data.data;
+    slot.material = special.material;
+  }
+  return slot;
+}
+
+// False: nothing translates materials of this type.
+bool MaterialSlots::translateMaterial(BaseMaterial& material, BaseThread* thread, MaterialSlot& slot) {
+  if (BaseNubrixMaterial const* const own = BaseNubrixMaterial::nubrixMaterialCast(&material)) {
+    slot.data = own->buildMaterial(&material, &mPool, thread);
+    slot.displacement = own->buildDisplacement(&material, &mPool, thread);
+    return true;
+  }
+  bool const isPreview = mPool.getSession() && mPool.getSession()->isPreview();
+  if (!isPreview && mPool.isConvertible(material)) {
+    if (auto const task = Conversion::Factory::createImplicitTask(material, &mPool, thread))
+      task->convert(slot.data, slot.displacement);
+    return true;
+  }
+  if (!material.IsInstanceOf(NodeType::StandardMaterial)) return false;
+  slot.data = buildCinemaMaterial(mPool, material, thread, mPool.canReplaceMaterial(&material));
+  return true;
+}
+
+// A displacement that is on goes into the core's data.
+void MaterialSlots::addDisplacement(MaterialSlot& slot) const {
+  if (!slot.displacement.enabled.get()) return;
+  if (slot.data.isLink()) {
+    MaterialSlot const* const linked = getMaterialSlot(slot.data.getLinkedMaterial());
+    if (linked && !linked->data.isLink() && linked->data.getMaterialCommonData())
+      slot.data = RawMaterialData(linked->data);
+  } else if (Optional<CommonMtlData> common = slot.data.getMaterialCommonData()) {
+    common->displacement = slot.displacement;
+    slot.data.setMaterialCommonData(*common);
+  }
+}
+
+EntityHolder<IMaterialHandle> MaterialSlots::createSlotMaterial(MaterialSlot& slot) const {
+  RawMaterialData& data = slot.data;
+  if (data.isLink()) {
+    MaterialSlot const* const linked = getMaterialSlot(data.getLinkedMaterial());
+    return linked ? linked->material : nullptr;
+  }
+  if (auto* switcher = data.data.getIf<RaySwitcherMtlData>()) {
+    for (RayType type : {RayType::normal, RayType::reflected, RayType::refracted, RayType::direct}) {
+      BaseMaterial* const submaterial = data.getSubmaterial(int(type));
+      MaterialSlot const* const inner = getMaterialSlot(submaterial);
+      if (inner && inner->material) {
+        switcher->material(type) = inner->material;
+      } else if (!submaterial) {
+        switcher->material(type) = EntityHolder<IMaterialHandle>();
+        data.visibility.visible[int(type)] = 0;
+      }
+    }
+    if (!switcher->normalMaterial.get())
+      switcher->normalMaterial = mSpecialMaterials[SpecialMaterials::Kind::Default].material;
+  }
+  return data.createMaterial();
+}
+
+// --- lookup ---
+
+MaterialSlot const* MaterialSlots::getMaterialSlot(BaseMaterial* material) const {
+  auto const entry = mSlots.find(material);
+  return entry == mSlots.end() ? nullptr : &entry->second;
+}
+
+MaterialSlot* MaterialSlots::getMaterialSlot(BaseMaterial* material) {
+  return const_cast<MaterialSlot*>(std::as_const(*this).getMaterialSlot(material));
+}
+
+Stack<BaseMaterial*> MaterialSlots::findChanged() {
+  Stack<BaseMaterial*> changed;
+  for (auto& [material, slot] : mSlots) slot.visited = false;
+  for (auto& [material, slot] : mSlots) {
+    propagateMaterialDirtyFlag(slot);
+    if (slot.dirty) changed.push_back(material);
+  }
+  return changed;
+}
+
+void MaterialSlots::propagateMaterialDirtyFlag(MaterialSlot& slot) {
+  if (slot.dirty || slot.visited) return;
+  slot.visited = true;
+  for (BaseMaterial* material : slot.data.getSubmaterials()) {
+    MaterialSlot* const inner = getMaterialSlot(material);
+    if (!inner) continue;
+    propagateMaterialDirtyFlag(*inner);
+    if (!inner->dirty) continue;
+    slot.dirty = true;
+    return;
+  }
+}
+
+}

@@ -1,0 +1,145 @@
+#include "renderer/materials/ShaderMaps.h"
+
+#include "cinema/NodeTypes.h"
+#include "conversion/Converter.h"
+#include "materials/maps/C4DShaderMap.h"
+#include "materials/maps/SimpleMaps.h"
+#include "materials/shaders/ShaderExport.h"
+#include "plugin/ShaderPlugin.h"
+#include "renderer/MaterialPool.h"
+#include "utils/Logging.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+// Volume data to prepare shaders with; null before the render has any.
+VolumeData* getPreparationData(SharedMaterialTLS const& tls) {
+  return tls.getEntries().empty() ? nullptr : tls.getEntries()[0].volumeData;
+}
+
+void warnOfShader(BaseShader& shader, Int32 result) {
+  constexpr Int32 BITMAP_FILE = 1000;
+  auto const quote = [](::String const& name) { return " \"" + Converter::convertString(name) + "\""; };
+  String text = "The shader " + Converter::convertString(shader.GetLabel());
+  if (GeListNode* const owner = shader.GetMain())
+    text << " of " + Converter::convertString(static_cast<BaseList2D*>(owner)->GetLabel());
+  text << String(" cannot be used");
+  if (shader.IsInstanceOf(NodeType::BitmapShader) && result == InitRenderResult::AssetMissing)
+    text << ": its file" + quote(shader.GetDataInstance()->GetFilename(BITMAP_FILE).GetString()) + " cannot be read";
+  reportWarning(text);
+}
+
+EntityHolder<IMap> getShaderVariation(EntityHolder<IMap> const& map, SharedPtr<VirtualTexData> texData) {
+  auto const hostMap = dynamicPointerCast<AbstractCinemaMap>(map);
+  return hostMap ? hostMap->getMapVariation(AbstractCinemaMap::MapVariation::Default, texData) : map;
+}
+
+}
+
+ShaderMaps::ShaderMaps(MaterialPool& pool)
+    : mPool(pool), mFallbackMap(makeEntity<SimpleColorMap>()), mManualShaderList(GeListHead::Alloc()) {}
+
+ShaderMaps::~ShaderMaps() { GeListHead::Free(mManualShaderList); }
+
+void ShaderMaps::setDocument(BaseDocument* document) { mManualShaderList->SetParent(document); }
+
+void ShaderMaps::reset() {
+  {
+    auto const slots = mSlots.access();
+    for (auto& [shader, slot] : *slots) detachSlotShaderFromContext(slot);
+    slots->clear();
+  }
+  detachAuxiliaryMaps();
+  mManualShaders.clear();
+  mManualShaderList->FlushAll();
+}
+
+EntityHolder<IMap> ShaderMaps::getShader(BaseShader* shader, BaseThread* thread, Flags<ShaderFlag> flags,
+                                         MapProperties properties) {
+  using Flag = MaterialPool::Flag;
+  if (!shader || !mPool.getDocument()) return {};
+  if (mPool.getFlags().has(Flag::ExternalShaders)) return makeEntity<ExternalColorMixMap>(shader, MixInfo());
+
+  auto const slots = mSlots.access();
+  ShaderSlot& slot = (*slots)[shader];
+  if (slot.map) return slot.map;
+  if (slot.building) return mFallbackMap;
+  BuildingMark const mark(slot.building);
+
+  // A projector lays its inner shader out in a texture space of its own.
+  VolumeData* const vd = getPreparationData(mPool.getSharedTls());
+  if (shader->IsInstanceOf(NodeType::ProjectorShader) && !mPool.getFlags().has(Flag::NoHostShading) && vd) {
+    BaseShader* inner = shader;
+    SharedPtr<VirtualTexData> const texData = makeSharedPtr<VirtualTexData>(*vd, mPool.getDocument(), inner);
+    if (texData->getTexData() && !inner) return {};
+    if (texData->getTexData()) {
+      slot.map = getShaderVariation(getShader(inner, thread, flags, properties), texData);
+      return slot.map;
+    }
+  }
+
+  slot.properties = properties;
+  slot.flags = flags;
+  slot.map = buildShaderMap(*shader, thread, slot);
+  if (!slot.map) slot.map = mFallbackMap;
+  return slot.map;
+}
+
+EntityHolder<IMap> ShaderMaps::buildShaderMap(BaseShader& shader, BaseThread* thread, ShaderSlot const& slot) {
+  using Flag = MaterialPool::Flag;
+  BaseNubrixShader::BuildShaderData request{mPool.getDocument(), &mPool, slot.flags, thread, slot.properties};
+  if (auto* replacement = BaseNubrixShaderReplacement::findReplacement(&shader, slot.properties))
+    return replacement->buildMap(request, &shader);
+  if (BaseNubrixShader* own = BaseNubrixShader::nubrixShaderCast(&shader)) return own->buildMap(request);
+  if (mPool.getFlags().has(Flag::NoHostShading)) {
+    if (mPool.getFlags().has(Flag::ExportShaders)) return exportC4DShader(shader);
+    return makeEntity<ExternalColorMixMap>(&shader, MixInfo());
+  }
+
+  auto const holder = makeSharedPtr<C4DShaderHolder>(shader, getPreparationData(mPool.getSharedTls()), request);
+  if (!holder->getShader() || holder->getInitResult() != InitRenderResult::Ok) {
+    warnOfShader(shader, holder->getInitResult());
+    return {};
+  }
+  return makeEntity<C4DShaderMap>(mPool, holder, slot.properties);
+}
+
+void ShaderMaps::detachSlotShaderFromContext(ShaderSlot& slot) {
+  if (auto const hostMap = dynamicPointerCast<AbstractCinemaMap>(slot.map)) hostMap->detachFromRenderContext(&mPool);
+}
+
+void ShaderMaps::removeShader(BaseShader* shader) {
+  auto const slots = mSlots.access();
+  auto const entry = slots->find(shader);
+  if (entry == slots->end()) return;
+  detachSlotShaderFromContext(entry->second);
+  slots->erase(entry);
+}
+
+void ShaderMaps::storeManualShader(BaseShader* shader, BaseMaterial* material) {
+  mManualShaderList->InsertLast(shader);
+  mManualShaders.emplace(material, shader);
+}
+
+// --- registry of the maps that refer to this pool ---
+
+void ShaderMaps::addAuxiliaryMap(EntityHolder<AuxiliaryCinemaMap> const& map) {
+  mAuxiliaryMaps.access()->insert_or_assign(map.get(), WeakEntityHolder<AuxiliaryCinemaMap>(map));
+}
+
+void ShaderMaps::removeAuxiliaryMap(AuxiliaryCinemaMap* map) { mAuxiliaryMaps.access()->erase(map); }
+
+// Detaching and destroying a map come back here, so both happen after the lock is released.
+void ShaderMaps::detachAuxiliaryMaps() {
+  Stack<EntityHolder<AuxiliaryCinemaMap>> maps;
+  {
+    auto const registered = mAuxiliaryMaps.access();
+    for (auto& [key, map] : *registered)
+      if (EntityHolder<AuxiliaryCinemaMap> alive = map.lock()) maps.push_back(std::move(alive));
+    registered->clear();
+  }
+  for (EntityHolder<AuxiliaryCinemaMap> const& map : maps) map->detachFromRenderContext(&mPool);
+}
+
+}
