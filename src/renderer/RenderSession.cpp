@@ -207,10 +207,7 @@ void RenderSession::updatePostProcessing() {
   int const changes = int(settings->getChangeCount());
   if (changes == mPostProcessingChanges) return;
   mPostProcessingChanges = changes;
-  if (!core) return;
-  std::lock_guard lock(frameBufferHandler.getInitLock());
-  core->reapplyPostProcessing();
-  core->refreshDisplay();
+  frameBufferHandler.updateDisplay();
 }
 
 RenderSession::RenderCallback RenderSession::addRenderCallback(RenderCallback&& callback) {

@@ -185,3 +185,34 @@ TEST_F(FrameCopy, LayersFindTheirChannel) {
     EXPECT_EQ(copiers[2].copy(nullptr, false), 0);
   });
 }
+
+// The frame-buffer window and the render network copy and rebuild from threads of their own.
+TEST_F(FrameCopy, CopiesEndBeforeAnotherThreadTakesTheirBuffers) {
+  withPicture([&](RenderSession& session, MultipassBitmap&) {
+    CorePicture const core(session);
+    AutoAlloc<MultipassBitmap> target = makeTarget(ColourMode::RgbaFloat);
+    FrameBufferHandler handler(session), other(session);
+    handler.nothingRendered = false;
+    std::atomic<bool> isDone{false};
+    auto repeat = [&](auto action) {
+      return std::thread([&isDone, action] {
+        while (!isDone) action();
+      });
+    };
+    std::thread threads[] = {repeat([&] { handler.copy(nullptr, EVERYTHING); }),
+                             repeat([&] { handler.copy(nullptr, EVERYTHING_PREVIEWED); }),
+                             repeat([&] { handler.updateDisplay(); }), repeat([&] { handler.finalize(true); })};
+    for (int i = 0; i < 600; ++i) {
+      handler.initialize(*target, *document);
+      if (i % 2) handler.transferBuffers(other);
+      EXPECT_EQ(handler.getSize(), Kestal::Pixel(WIDTH, HEIGHT));
+      handler.deallocateCopiers();
+    }
+    isDone = true;
+    for (std::thread& thread : threads) thread.join();
+
+    handler.initialize(*target, *document);
+    EXPECT_EQ(handler.copy(nullptr, EVERYTHING), 0);
+    EXPECT_NEAR(Row(*target, 12).at(18)[0], core.at(18, 12)[0], 1e-5);
+  });
+}

@@ -16,161 +16,194 @@ constexpr int BITMAP_WIDTH = 0, BITMAP_HEIGHT = 1;  // of MultipassBitmap::GetIn
 }
 
 FrameBufferHandler::FrameBufferHandler(RenderSession& session) : mSession(session) {
-  if (session.isGlobalSession()) fetchFrameBuffer();
+  auto const frame = mFrame.access();
+  if (session.isGlobalSession()) fetchFrameBuffer(*frame);
 }
 
-FrameBufferHandler::~FrameBufferHandler() {
-  finalize(false);
-  HostFree(mColorProfileData);
+FrameBufferHandler::~FrameBufferHandler() { finalize(false); }
+
+void FrameBufferHandler::fetchFrameBuffer(Frame& frame) const {
+  if (!frame.buffer && mSession.core) frame.buffer = &mSession.core->getFrameBuffer();
 }
 
-void FrameBufferHandler::fetchFrameBuffer() {
-  if (!mFrameBuffer && mSession.core) mFrameBuffer = &mSession.core->getFrameBuffer();
-}
+// --- copiers ---
 
 void FrameBufferHandler::allocateBuffers(BaseDocument const& document, Render* render) {
   allocateBuffers(Multipass::NubrixMultipassHook::getActiveMultipass(document), render);
 }
 
 void FrameBufferHandler::allocateBuffers(Multipass::NubrixMultipassHook* passes, Render* render) {
+  auto const copiers = mCopiers.access();
   allocateCopiers(passes);
-  for (FrameChannelCopier& copier : mCopiers) copier.allocBuffer(render);
+  for (FrameChannelCopier& copier : *copiers) copier.allocBuffer(render);
 }
 
 void FrameBufferHandler::allocateCopiers(Multipass::NubrixMultipassHook* passes) {
-  std::lock_guard lock(mCopiersLock);
-  mCopiers.clear();
-  mCopiers.push_back(FrameChannelCopier("Beauty", MAIN_BUFFER, true));
+  auto const copiers = mCopiers.access();
+  copiers->clear();
+  copiers->push_back(FrameChannelCopier("Beauty", MAIN_BUFFER, true));
   if (!passes) return;
-  for (FrameChannelCopier& copier : passes->allocateCopiers()) mCopiers.push_back(std::move(copier));
+  for (FrameChannelCopier& copier : passes->allocateCopiers()) copiers->push_back(std::move(copier));
 }
 
-void FrameBufferHandler::deallocateCopiers() { mCopiers.clear(); }
+void FrameBufferHandler::deallocateCopiers() { mCopiers.access()->clear(); }
 
-void FrameBufferHandler::keepColorProfile(MultipassBitmap* output) {
-  HostFree(std::exchange(mColorProfileData, nullptr));
-  mColorProfileSize = 0;
+void FrameBufferHandler::transferBuffers(FrameBufferHandler& target) {
+  Copiers moved;
+  {
+    auto const copiers = mCopiers.access();
+    std::swap(*copiers, moved);
+  }
+  auto const copiers = target.mCopiers.access();
+  *copiers = std::move(moved);
+}
+
+// --- start and end of a render ---
+
+void FrameBufferHandler::Frame::setOutput(MultipassBitmap const* output) {
+  colorProfile = {};
   if (!output) return;
-  mColorMode = output->GetColourMode();
-  if (ColorProfile const* profile = output->GetProfile())
-    profile->WriteProfileToMemory(mColorProfileData, mColorProfileSize);
+  colorMode = output->GetColourMode();
+  void* block = nullptr;
+  int64_t size = 0;
+  if (ColorProfile const* profile = output->GetProfile(); profile && profile->WriteProfileToMemory(block, size))
+    colorProfile = Array<uint8_t>({static_cast<uint8_t const*>(block), size_t(size)});
+  HostFree(block);
 }
 
 void FrameBufferHandler::initialize(VideoPostStruct& call, RenderRegionDescription const& r) {
-  std::lock_guard lock(mInitLock);
-  ++mSerial;
+  auto const frame = mFrame.access();
+  ++frame->serial;
   Pixel const size{std::max(1, r.imageWidth), std::max(1, r.imageHeight)};
   FrameRegion const region{{r.left, size.y - 1 - r.bottom}, {r.right + 1, size.y - r.top}};
-  fetchFrameBuffer();
-  if (!mFrameBuffer) return;
+  fetchFrameBuffer(*frame);
+  if (!frame->buffer) return;
 
   // An interactive update keeps passes and copiers as long as the picture has its size.
-  bool const changed = !(size == mSize) || !(region == mRegion) || !(mFrameBuffer->getSize() == size);
+  bool const changed = !(size == frame->size) || !(region == frame->region) || !(frame->buffer->getSize() == size);
   bool const update = mSession.isInteractiveUpdate();
-  mSize = size;
-  mRegion = region;
-  if (!update || changed) mFrameBuffer->setSizeAndRegion(mSize, mRegion);
-  if (!update) buildPasses(*call.document, PassInitializationData::InitializationType::Full);
-  keepColorProfile(call.render->GetBuffer(MAIN_BUFFER, -1));
-  initializeAfter(!update || changed ? makeSharedPtr<FrameChannelCopier::SharedData>(call.render, *this)
-                                     : SharedPtr<FrameChannelCopier::SharedData>());
+  frame->size = size;
+  frame->region = region;
+  if (!update || changed) frame->buffer->setSizeAndRegion(size, region);
+  if (!update) buildPasses(*frame, *call.document, PassInitializationData::InitializationType::Full);
+  frame->setOutput(call.render->GetBuffer(MAIN_BUFFER, -1));
+  initializeAfter(*frame, !update || changed ? makeSharedPtr<FrameChannelCopier::SharedData>(call.render, *this)
+                                             : SharedPtr<FrameChannelCopier::SharedData>());
 }
 
 void FrameBufferHandler::initialize(MultipassBitmap& bitmap, BaseDocument const& document) {
-  std::lock_guard lock(mInitLock);
-  ++mSerial;
-  mSize = {bitmap.GetInfo(BITMAP_WIDTH), bitmap.GetInfo(BITMAP_HEIGHT)};
-  mRegion = {{0, 0}, mSize};
-  fetchFrameBuffer();
-  if (!mFrameBuffer) return;
-  mFrameBuffer->setSizeAndRegion(mSize, mRegion);
-  keepColorProfile(&bitmap);
+  auto const frame = mFrame.access();
+  ++frame->serial;
+  frame->size = {bitmap.GetInfo(BITMAP_WIDTH), bitmap.GetInfo(BITMAP_HEIGHT)};
+  frame->region = {{0, 0}, frame->size};
+  fetchFrameBuffer(*frame);
+  if (!frame->buffer) return;
+  frame->buffer->setSizeAndRegion(frame->size, frame->region);
+  frame->setOutput(&bitmap);
+
+  auto const copiers = mCopiers.access();
   allocateCopiers(Multipass::NubrixMultipassHook::getActiveMultipass(document));
   int layer = 1;
-  for (FrameChannelCopier& copier : mCopiers) copier.allocBuffer(&bitmap, layer);
-  buildPasses(document, PassInitializationData::InitializationType::CoreOnly);
-  initializeAfter(makeSharedPtr<FrameChannelCopier::SharedData>(&bitmap, *this));
+  for (FrameChannelCopier& copier : *copiers) copier.allocBuffer(&bitmap, layer);
+  buildPasses(*frame, document, PassInitializationData::InitializationType::CoreOnly);
+  initializeAfter(*frame, makeSharedPtr<FrameChannelCopier::SharedData>(&bitmap, *this));
 }
 
-void FrameBufferHandler::buildPasses(BaseDocument const& document, PassInitializationData::InitializationType type) {
-  mFrameBuffer->clearElements();
+void FrameBufferHandler::buildPasses(Frame& frame, BaseDocument const& document,
+                                     PassInitializationData::InitializationType type) {
+  frame.buffer->clearElements();
+  auto const copiers = mCopiers.access();
   if (Multipass::NubrixMultipassHook* passes = Multipass::NubrixMultipassHook::getActiveMultipass(document))
-    passes->buildPasses(*mFrameBuffer, {mSession, type}, mCopiers);
+    passes->buildPasses(*frame.buffer, {mSession, type}, *copiers);
 }
 
-void FrameBufferHandler::initializeAfter(SharedPtr<FrameChannelCopier::SharedData> const& shared) {
+void FrameBufferHandler::initializeAfter(Frame& frame, SharedPtr<FrameChannelCopier::SharedData> const& shared) {
   if (!mSession.flags.load().has(RenderSessionFlag::Resume)) {
     bool const clear = mSession.settings->get(AdditionalSettings::CLEAR_FRAME_BUFFER).toBool();
-    mFrameBuffer->setFullFrame(FrameRegion{{0, 0}, mSize}, !clear);
+    frame.buffer->setFullFrame(FrameRegion{{0, 0}, frame.size}, !clear);
   }
   if (!shared) return;
-  for (FrameChannelCopier& copier : mCopiers) copier.initialize(shared);
+  auto const copiers = mCopiers.access();
+  for (FrameChannelCopier& copier : *copiers) copier.initialize(shared);
 }
-
-int FrameBufferHandler::copy(BaseThread* thread, Flags<CopyFlag> flags) try {
-  if (nothingRendered) return RenderResult::Ok;
-  if (mCopiers.empty()) return RenderResult::Failed;
-  constexpr Flags<CopyFlag> ALL(30);
-  bool const all = (flags & ALL) == ALL;
-  VPBuffer* const mainBuffer = mCopiers[0].getMainBuffer();
-  VPBuffer* const selected = flags.has(CopyFlag::PV_LAYER) && mainBuffer ? mainBuffer->GetSelectedLayer() : nullptr;
-  int const displayed = flags.has(CopyFlag::VFB_CHANNEL) ? WxFrameBuffer::getInstance()->getDisplayedChannel() : -1;
-  auto isWanted = [&](FrameChannelCopier const& copier) {
-    if (all) return true;
-    if (copier.getPassIndex() < 0) return flags.has(CopyFlag::BEAUTY);
-    return copier.getPassIndex() == displayed || (selected && copier.getTarget() == selected);
-  };
-  for (FrameChannelCopier& copier : mCopiers)
-    if (isWanted(copier))
-      if (int const result = copier.copy(thread, flags.has(CopyFlag::PREVIEW))) return result;
-  return RenderResult::Ok;
-} catch (std::bad_alloc const&) { return RenderResult::Failed; }
 
 void FrameBufferHandler::finalize(bool keepCopiers) {
-  std::lock_guard lock(mInitLock);
-  if (!mSession.isGlobalSession()) mFrameBuffer = nullptr;
-  std::lock_guard copiersLock(mCopiersLock);
+  auto const frame = mFrame.access();
+  if (!mSession.isGlobalSession()) frame->buffer = nullptr;
+  auto const copiers = mCopiers.access();
   if (keepCopiers)
-    for (FrameChannelCopier& copier : mCopiers) copier.finalize();
+    for (FrameChannelCopier& copier : *copiers) copier.finalize();
   else
-    mCopiers.clear();
-}
-
-void FrameBufferHandler::transferBuffers(FrameBufferHandler& target) {
-  std::lock_guard lock(target.mCopiersLock);
-  target.mCopiers = std::move(mCopiers);
-  mCopiers = {};
+    copiers->clear();
 }
 
 std::pair<AutoPtr<FrameBufferHandler>, MultipassBitmap*> FrameBufferHandler::initializeFromLastSession() {
   SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
   if (!session) return {};
   FrameBufferHandler& last = session->frameBufferHandler;
-  last.fetchFrameBuffer();
   AutoPtr<FrameBufferHandler> handler(new FrameBufferHandler(*session));
-  if (!handler->mFrameBuffer) return {};
   handler->nothingRendered = bool(last.nothingRendered);
-  handler->mSize = handler->mFrameBuffer->getSize();
-  handler->mRegion = handler->mFrameBuffer->getRegion();
+  auto const frame = handler->mFrame.access();
+  if (!frame->buffer) return {};
+  frame->size = frame->buffer->getSize();
+  frame->region = frame->buffer->getRegion();
 
-  MultipassBitmap* bitmap = MultipassBitmap::Alloc(handler->mSize.x, handler->mSize.y, last.mColorMode);
-  if (!bitmap) return {};
+  // A bitmap in the colours of the last one.
+  MultipassBitmap* bitmap = nullptr;
   {
-    std::lock_guard lock(last.mCopiersLock);
+    auto const lastFrame = last.mFrame.access();
+    bitmap = MultipassBitmap::Alloc(frame->size.x, frame->size.y, lastFrame->colorMode);
+    if (!bitmap) return {};
     if (ColorProfile* profile = ColorProfile::Alloc()) {
-      if (last.mColorProfileData) profile->ReadProfileFromMemory(last.mColorProfileData, last.mColorProfileSize);
+      Array<uint8_t> const& known = lastFrame->colorProfile;
+      if (!known.empty()) profile->ReadProfileFromMemory(known.data(), known.size());
       bitmap->SetProfile(profile);
       ColorProfile::Free(profile);
     }
-    for (FrameChannelCopier const& copier : last.mCopiers) handler->mCopiers.push_back(copier.getClone());
+  }
+
+  auto const copiers = handler->mCopiers.access();
+  {
+    auto const lastCopiers = last.mCopiers.access();
+    for (FrameChannelCopier const& copier : *lastCopiers) copiers->push_back(copier.getClone());
   }
   auto shared = makeSharedPtr<FrameChannelCopier::SharedData>(bitmap, *handler);
   int layer = 0;
-  for (FrameChannelCopier& copier : handler->mCopiers) {
+  for (FrameChannelCopier& copier : *copiers) {
     copier.allocBuffer(bitmap, layer);
     copier.initialize(shared);
   }
   return {std::move(handler), bitmap};
+}
+
+// --- the picture ---
+
+int FrameBufferHandler::copy(BaseThread* thread, Flags<CopyFlag> flags) try {
+  if (nothingRendered) return RenderResult::Ok;
+  constexpr Flags<CopyFlag> ALL(30);
+  bool const all = (flags & ALL) == ALL;
+  int const displayed = flags.has(CopyFlag::VFB_CHANNEL) ? WxFrameBuffer::getInstance()->getDisplayedChannel() : -1;
+
+  auto const copiers = mCopiers.access();
+  if (copiers->empty()) return RenderResult::Failed;
+  VPBuffer* const mainBuffer = (*copiers)[0].getMainBuffer();
+  VPBuffer* const selected = flags.has(CopyFlag::PV_LAYER) && mainBuffer ? mainBuffer->GetSelectedLayer() : nullptr;
+  auto isWanted = [&](FrameChannelCopier const& copier) {
+    if (all) return true;
+    if (copier.getPassIndex() < 0) return flags.has(CopyFlag::BEAUTY);
+    return copier.getPassIndex() == displayed || (selected && copier.getTarget() == selected);
+  };
+  for (FrameChannelCopier& copier : *copiers)
+    if (isWanted(copier))
+      if (int const result = copier.copy(thread, flags.has(CopyFlag::PREVIEW))) return result;
+  return RenderResult::Ok;
+} catch (std::bad_alloc const&) { return RenderResult::Failed; }
+
+void FrameBufferHandler::updateDisplay() {
+  if (!mSession.core) return;
+  auto const frame = mFrame.access();
+  mSession.core->reapplyPostProcessing();
+  mSession.core->refreshDisplay();
 }
 
 bool FrameBufferHandler::isPreprocessingGeometry() const {

@@ -3,13 +3,15 @@
 #include <atomic>
 
 #include "foundation/AutoPtr.h"
+#include "foundation/Guarded.h"
 #include "renderer/Multipass.h"
 #include "renderer/utils/FrameChannelCopier.h"
 #include "renderer/utils/RenderRegionDescription.h"
 
 namespace Kestal::Nubrix {
 
-// Size and region of the core's frame buffer, and the copiers that bring its channels into the host's buffers.
+// Size and region of the core's frame buffer, and the copiers that bring its channels into the host's buffers. Any
+// thread may call it: what takes the copiers away waits for the end of a copy.
 class FrameBufferHandler : public Noncopyable {
  public:
   enum class CopyFlag : int {
@@ -33,34 +35,38 @@ class FrameBufferHandler : public Noncopyable {
   void finalize(bool keepCopiers);
   void transferBuffers(FrameBufferHandler& target);
   static std::pair<AutoPtr<FrameBufferHandler>, MultipassBitmap*> initializeFromLastSession();
+  void updateDisplay();  // shows the picture with the post-processing settings of now
   bool isPreprocessingGeometry() const;
   int getRenderTime() const;  // whole seconds
 
-  IFrameBuffer* getFrameBuffer() const { return mFrameBuffer; }
-  FrameRegion const& getRegion() const { return mRegion; }
-  Pixel getSize() const { return mSize; }
-  int getSerial() const { return mSerial; }
-  SimpleLock& getInitLock() { return mInitLock; }
+  IFrameBuffer* getFrameBuffer() const { return mFrame.access()->buffer; }
+  FrameRegion getRegion() const { return mFrame.access()->region; }
+  Pixel getSize() const { return mFrame.access()->size; }
+  int getSerial() const { return mFrame.access()->serial; }
 
   std::atomic<bool> nothingRendered{true};  // nothing worth copying yet
 
  private:
-  void fetchFrameBuffer();
-  void keepColorProfile(MultipassBitmap* output);
-  void buildPasses(BaseDocument const&, Multipass::PassInitializationData::InitializationType);
-  void initializeAfter(SharedPtr<FrameChannelCopier::SharedData> const&);
+  struct Frame {
+    IFrameBuffer* buffer = nullptr;  // the core's
+    Pixel size{};
+    FrameRegion region{};
+    int serial = 0;
+    int colorMode = 37;  // of the host's main buffer, like the profile
+    Array<uint8_t> colorProfile;
+
+    void setOutput(MultipassBitmap const*);
+  };
+  using Copiers = Stack<FrameChannelCopier>;  // the beauty copier first
+
+  void fetchFrameBuffer(Frame&) const;
+  void buildPasses(Frame&, BaseDocument const&, Multipass::PassInitializationData::InitializationType);
+  void initializeAfter(Frame&, SharedPtr<FrameChannelCopier::SharedData> const&);
 
   RenderSession& mSession;
-  IFrameBuffer* mFrameBuffer = nullptr;
-  RecursiveLock mCopiersLock;  // guards mCopiers
-  SimpleLock mInitLock;
-  Stack<FrameChannelCopier> mCopiers;  // the beauty copier first
-  void* mColorProfileData = nullptr;   // host memory
-  int64_t mColorProfileSize = 0;
-  int mColorMode = 37;
-  Pixel mSize{};
-  FrameRegion mRegion{};
-  int mSerial = 0;
+  // Whoever needs both takes them in this order; a copy needs the copiers alone.
+  mutable Guarded<Frame, RecursiveLock> mFrame;
+  Guarded<Copiers, RecursiveLock> mCopiers;
 };
 
 }

@@ -32,8 +32,7 @@ struct PixelRows {
 }
 
 FrameChannelCopier::SharedData::SharedData(VPBuffer* mainBuffer, FrameBufferHandler& handler)
-    : mainBuffer(mainBuffer), handler(&handler) {
-  FrameRegion const& region = handler.getRegion();
+    : mainBuffer(mainBuffer), handler(&handler), frameBuffer(handler.getFrameBuffer()), region(handler.getRegion()) {
   width = std::max(0, region.max.x - region.min.x);
   height = std::max(0, region.max.y - region.min.y);
   line.resize(4 * width, false);
@@ -132,8 +131,8 @@ int FrameChannelCopier::copy(BaseThread* thread, bool preview) {
   auto isBroken = [&] { return thread && thread->TestBreak(); };
   if (isBroken()) return RenderResult::UserBreak;
 
-  IFrameBuffer& frameBuffer = *mShared->handler->getFrameBuffer();
-  FrameRegion const& region = mShared->handler->getRegion();
+  IFrameBuffer& frameBuffer = *mShared->frameBuffer;
+  FrameRegion const& region = mShared->region;
   int const output = Output::Standard | (mWantsAlpha && mTargetHasAlpha ? Output::Alpha : 0);
   RegionPreview<Rgb> shown;
   PixelRows rows;

@@ -19,8 +19,10 @@ class FrameChannelCopier {
     VPBuffer* mainBuffer = nullptr;
     Render* render = nullptr;  // null: the targets are layers of a multipass bitmap
     FrameBufferHandler* handler = nullptr;
-    Array<float> line;
+    IFrameBuffer* frameBuffer = nullptr;
+    FrameRegion region{};
     int width = 0, height = 0;  // of the region
+    Array<float> line;
   };
 
   FrameChannelCopier() = default;
