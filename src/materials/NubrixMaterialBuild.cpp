@@ -9,7 +9,7 @@
 #include "materials/NubrixMaterialParameters.h"
 #include "materials/maps/SimpleMaps.h"
 #include "materials/utils/ChannelReader.h"
-#include "materials/utils/MaterialImporter.h"
+#include "materials/utils/MaterialTraits.h"
 #include "renderer/MaterialPool.h"
 #include "utils/ColorSpace.h"
 

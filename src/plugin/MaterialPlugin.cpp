@@ -11,10 +11,10 @@
 #include "conversion/Converter.h"
 #include "gui/ExtendedDescription.h"
 #include "kestal/Environment.h"
-#include "materials/utils/MaterialImporter.h"
 #include "plugin/MaterialConversion.h"
 #include "plugin/MaterialParameters.h"
 #include "plugin/PluginIds.h"
+#include "utils/DocumentUtils.h"
 
 using namespace CommonMaterial;
 

@@ -8,7 +8,9 @@
 #include "cinema/CustomData.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
+#include "conversion/Converter.h"
 #include "foundation/Stack.h"
+#include "foundation/UniqueNameGenerator.h"
 #include "materials/nodesystem/INodePortsHandler.h"
 #include "utils/DocumentSettings.h"
 #include "utils/NodeUtils.h"
@@ -64,6 +66,21 @@ double getDocumentToMmUnitScale(BaseDocument* document) {
   double const scale = CalculateTranslationScale(unit, millimetre);
   UnitScaleData::Free(millimetre);
   return scale > 0 ? scale : 1;
+}
+
+// The first free one of "Mat", "Mat.1", "Mat.2" …
+bool ensureUniqueMaterialName(BaseMaterial& material, BaseDocument* document) {
+  if (!document) document = material.GetDocument();
+  if (!document) return false;
+  UniqueNameGenerator<false> names(L"@.#", 1);
+  for (BaseMaterial* other = document->GetFirstMaterial(); other; other = other->GetNext())
+    if (other != &material) names.insert(Converter::convertString(other->GetName()));
+  String const present = Converter::convertString(material.GetName()), unique = names.previewNextUnique(present);
+  if (unique == present) return false;
+  ::String name;
+  Converter::ConvertString(unique, name);
+  material.SetName(name);
+  return true;
 }
 
 Filename replaceFilenameTokens(Filename const& name, BaseDocument& document) {

@@ -34,6 +34,7 @@ using UndoHandleRef = UndoHandle*;  // null: no undo is recorded
 
 PolygonObject* allocDummyPolygon();
 double getDocumentToMmUnitScale(BaseDocument*);
+bool ensureUniqueMaterialName(BaseMaterial&, BaseDocument*);  // null: its own document; true: it was renamed
 Filename replaceFilenameTokens(Filename const&, BaseDocument&);
 bool isBranchTranslated(int branchId);
 ArrayView<int const> getNontranslatedBranches();

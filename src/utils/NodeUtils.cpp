@@ -6,7 +6,7 @@
 #include "cinema/C4DThread.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
-#include "materials/utils/MaterialImporter.h"
+#include "materials/utils/MaterialTraits.h"
 #include "plugin/HostVersion.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"

@@ -9,6 +9,7 @@
 #include "materials/NubrixMaterial.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "materials/utils/MaterialImporter.h"
+#include "materials/utils/MaterialTraits.h"
 #include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialParameters.h"
 #include "plugin/ShaderPlugin.h"

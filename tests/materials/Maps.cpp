@@ -3,6 +3,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/CustomData.h"
 #include "cinema/NodeTypes.h"
+#include "conversion/SplineConverter.h"
 #include "materials/maps/C4DPreviewMap.h"
 #include "materials/maps/C4DShaderHolder.h"
 #include "materials/maps/MaterialStackMaps.h"

@@ -1,8 +1,6 @@
 #pragma once
 
 #include "cinema/ShaderSampling.h"
-#include "foundation/Expected.h"
-#include "kestal/Curve.h"
 #include "plugin/ShaderPlugin.h"
 
 namespace Kestal::Nubrix {
@@ -29,9 +27,5 @@ class C4DShaderHolder : public Noncopyable {
   bool mRequiresVolumeData = false;
   bool mInitialised = false;  // by this holder
 };
-
-Expected<GeData> getDefaultSpline();
-Expected<Curve> splineToCurve(GeData const&);
-GeData curveToSpline(Curve const&);
 
 }

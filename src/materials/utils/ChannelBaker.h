@@ -1,5 +1,6 @@
 #pragma once
 
+#include "cinema/Forward.h"
 #include "cinema/Types.h"
 #include "kestal/Color.h"
 
@@ -17,3 +18,7 @@ class ChannelBaker {
     return FAILED;
   }
 };
+
+namespace Kestal::Nubrix {
+Int32 addDiffuseChannelToBaker(BaseDocument*, ChannelBaker&, BaseMaterial*, bool withAlpha, double weight);
+}

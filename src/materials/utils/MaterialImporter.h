@@ -7,8 +7,6 @@
 #include "foundation/Function.h"
 #include "tintora/IMap.h"
 
-class ChannelBaker;
-
 namespace Kestal::Nubrix {
 
 struct ImportSettings {
@@ -55,10 +53,5 @@ class MaterialImporter {
 };
 
 BaseShader* createCinemaColorShader(Rgb const&, BaseDocument*, ImportSettings const&);
-bool isCinemaGlassMaterial(BaseMaterial*);
-bool isGlass(double ior, Vector const& reflection, Vector const& refraction);
-bool isCinemaLightEmitingMaterial(BaseMaterial*);
-Int32 addDiffuseChannelToBaker(BaseDocument*, ChannelBaker&, BaseMaterial*, bool withAlpha, double weight);
-bool ensureUniqueMaterialName(BaseMaterial&, BaseDocument*);
 
 }

@@ -3,7 +3,7 @@
 #include "cinema/BaseObject.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/VolumeData.h"
-#include "materials/utils/MaterialImporter.h"
+#include "materials/utils/MaterialTraits.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"

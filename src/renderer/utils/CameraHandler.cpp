@@ -7,7 +7,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
 #include "conversion/Converter.h"
-#include "conversion/MaterialConverter.h"
+#include "conversion/ShaderImage.h"
 #include "nubrixcore/SettingIds.h"
 #include "plugin/PluginIds.h"
 #include "renderer/newir/IrLinkTranslator.h"

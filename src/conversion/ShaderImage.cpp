@@ -1,4 +1,4 @@
-#include "conversion/MaterialConverter.h"
+#include "conversion/ShaderImage.h"
 
 #include "cinema/NodeTypes.h"
 #include "cinema/ShaderSampling.h"
