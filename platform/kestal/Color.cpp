@@ -35,8 +35,8 @@ Float4 powApprox(Float4 const& base, Float4 const& exponent) {
 }
 
 Rgb convertXyzToRgb(Pos const& c) {
-  return {3.2404542f * c.x - 1.5371385f * c.y - 0.4985314f * c.z, -0.969266f * c.x + 1.8760108f * c.y + 0.041556f * c.z,
-          0.0556434f * c.x - 0.2040259f * c.y + 1.0572252f * c.z};
+  return {3.2406f * c.x - 1.5372f * c.y - 0.4986f * c.z, -0.9689f * c.x + 1.8758f * c.y + 0.0415f * c.z,
+          0.0557f * c.x - 0.2040f * c.y + 1.0570f * c.z};
 }
 
 // Two-sided bell curves that fit the CIE 1931 colour matching functions to about one percent.

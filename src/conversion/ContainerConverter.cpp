@@ -11,12 +11,15 @@
 #include "conversion/Converter.h"
 #include "plugin/MaterialParameters.h"
 #include "plugin/PluginIds.h"
+#include "utils/ColorSpace.h"
 #include "utils/DocumentSettings.h"
 #include "utils/NodeUtils.h"
 
 using Kestal::ExcludedNodes;
 using Kestal::OpaqueHandle;
+using Kestal::Nubrix::changeColorSpace;
 using Kestal::Nubrix::CommonMtlData;
+using Kestal::Nubrix::hasDisplayColors;
 using Kestal::Nubrix::RenderElementPropagation;
 namespace MaterialType = Kestal::Nubrix::MaterialType;
 
@@ -116,16 +119,10 @@ bool ContainerConverter::compareInExcludeData(InExcludeData const& a, InExcludeD
 Vector ContainerConverter::getObjectColor(BaseObject& object, BaseDocument* document, CinemaColorProfile space) {
   Vector const color = getStoredColor(object, document);
   if (space == CinemaColorProfile::AsStored) return color;
-  bool storedLinear = true, targetLinear = space != CinemaColorProfile::SRgb;
-  if (document) {
-    enum { SRgb = 0, Linear = 1 };
-    InitRenderStruct const setup(document);
-    storedLinear = setup.colourProfile == Linear || (setup.colourProfile != SRgb && setup.linearWorkflow);
-    if (space == CinemaColorProfile::Document) targetLinear = setup.linearWorkflow;
-  }
-  if (storedLinear == targetLinear) return color;
-  return TransformColor(color,
-                        targetLinear ? COLORSPACETRANSFORMATION::SrgbToLinear : COLORSPACETRANSFORMATION::LinearToSrgb);
+  InitRenderStruct const scene(document);
+  bool const becomesDisplay =
+      space == CinemaColorProfile::Document ? !scene.linearWorkflow : space == CinemaColorProfile::SRgb;
+  return changeColorSpace(color, hasDisplayColors(scene), becomesDisplay);
 }
 
 Kestal::Rgb ContainerConverter::getObjectNubrixColor(BaseObject& object, BaseDocument* document,

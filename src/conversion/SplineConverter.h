@@ -2,6 +2,7 @@
 
 #include "cinema/CustomData.h"
 #include "foundation/Expected.h"
+#include "foundation/String.h"
 #include "kestal/Curve.h"
 
 namespace Kestal::Nubrix {

@@ -16,8 +16,8 @@
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
 #include "renderer/tr/AssetHelper.h"
+#include "utils/ColorSpace.h"
 #include "utils/Defaults.h"
-#include "utils/DocumentSettings.h"
 
 namespace Kestal::Nubrix {
 
@@ -370,19 +370,14 @@ Rgb NubrixLight::getColor() const {
   ConstContainerWrapper const container = getContainer();
   if (!container) return {1, 1, 1};
   if (container->GetBool(UseTemperature)) {
-    Pos const c = blackbodyColor(float(container->GetFloat(Temperature, 4500)));
-    float const r = 3.2406f * c.x - 1.5372f * c.y - 0.4986f * c.z;
-    float const g = -0.9689f * c.x + 1.8758f * c.y + 0.0415f * c.z;
-    float const b = 0.0557f * c.x - 0.2040f * c.y + 1.0570f * c.z;
-    float const scale = 1 / std::max({r, g, b, 1.f});
-    return {r * scale, g * scale, b * scale};
+    Rgb const c = convertXyzToRgb(blackbodyColor(float(container->GetFloat(Temperature, 4500))));
+    float const scale = 1 / std::max({c.r, c.g, c.b, 1.f});
+    return {c.r * scale, c.g * scale, c.b * scale};
   }
   GeData value;
   if (!GetNode()->GetParameter(Color, value)) return {1, 1, 1};
-  constexpr Int32 SRGB = 0;
-  BaseDocument* const document = GetNode()->GetDocument();
-  bool const isSrgb = document && document->GetDataInstance()->GetInt32(DocumentSettings::ColourProfile) == SRGB;
-  return Converter::toRgb(isSrgb ? TransformColor(value.GetVector(), SrgbToLinear) : value.GetVector());
+  bool const isDisplay = hasDisplayColors(InitRenderStruct(GetNode()->GetDocument()));
+  return Converter::toRgb(changeColorSpace(value.GetVector(), isDisplay, false));
 }
 
 Rgb NubrixLight::getMultipliedColor() const {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cinema/BaseShader.h"
 #include "cinema/Colour.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/ContainerConverter.h"

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "cinema/Colour.h"
 #include "cinema/ShaderSampling.h"
 
 namespace Kestal::Nubrix {
@@ -12,6 +13,12 @@ inline bool hasDisplayColors(Int32 colorProfile, bool linearWorkflow) {
 }
 inline bool hasDisplayColors(InitRenderStruct const& scene) {
   return hasDisplayColors(scene.colourProfile, scene.linearWorkflow);
+}
+
+// From linear or display colours to linear or display colours.
+inline Vector changeColorSpace(Vector const& color, bool isDisplay, bool becomesDisplay) {
+  if (isDisplay == becomesDisplay) return color;
+  return TransformColor(color, becomesDisplay ? LinearToSrgb : SrgbToLinear);
 }
 
 }

@@ -6,6 +6,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/VolumeData.h"
+#include "utils/ColorSpace.h"
 
 namespace Kestal::Nubrix {
 
@@ -14,11 +15,11 @@ namespace {
 // Marks the volume data as long as the host shader is prepared: renderer shaders inside it build their core maps with
 // the same request.
 Int32 prepareShader(BaseShader& shader, VolumeData* vd, BaseNubrixShader::BuildShaderData& request) {
-  enum ColorProfile { Srgb = 0, Linear = 1, Other = 2 };
+  enum ColorProfile { Srgb = 0, Linear = 1 };
   InitRenderStruct init(request.document);
   if (request.flags.has(ShaderFlag::NoColorConversion))
     init.colourProfile = Linear;
-  else if (init.colourProfile == Other && !init.linearWorkflow)
+  else if (hasDisplayColors(init))
     init.colourProfile = Srgb;
   init.linearWorkflow = true;
   init.vd = vd;

@@ -18,10 +18,10 @@ struct MaterialSlot : BaseMaterialSlot {
 };
 
 // Sets a slot's mark as long as the slot is built.
-struct BuildingMark : Noncopyable {
+struct SlotBuildingMark : Noncopyable {
   bool& isBuilding;
-  explicit BuildingMark(bool& isBuilding) : isBuilding(isBuilding) { isBuilding = true; }
-  ~BuildingMark() { isBuilding = false; }
+  explicit SlotBuildingMark(bool& isBuilding) : isBuilding(isBuilding) { isBuilding = true; }
+  ~SlotBuildingMark() { isBuilding = false; }
 };
 
 }

@@ -41,7 +41,7 @@ MaterialSlot& MaterialSlots::getOrCreateMaterialSlot(BaseMaterial* material, Bas
 
   slot = MaterialSlot();
   slot.dirty = false;
-  BuildingMark const mark(slot.building);
+  SlotBuildingMark const mark(slot.building);
   bool const isTranslated = translateMaterial(*material, thread, slot);
   if (isTranslated) {
     addDisplacement(slot);

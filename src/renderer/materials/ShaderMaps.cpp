@@ -65,7 +65,7 @@ EntityHolder<IMap> ShaderMaps::getShader(BaseShader* shader, BaseThread* thread,
   ShaderSlot& slot = (*slots)[shader];
   if (slot.map) return slot.map;
   if (slot.building) return mFallbackMap;
-  BuildingMark const mark(slot.building);
+  SlotBuildingMark const mark(slot.building);
 
   // A projector lays its inner shader out in a texture space of its own.
   VolumeData* const vd = getPreparationData(mPool.getSharedTls());

@@ -11,6 +11,7 @@
 #include "renderer/Hair.h"
 #include "renderer/utils/RayObjectHelpers.h"
 #include "renderer/utils/VolumeDataInterfaceHook.h"
+#include "utils/ColorSpace.h"
 
 namespace Kestal::Nubrix {
 
@@ -20,11 +21,8 @@ constexpr int LINKED_OBJECT = 1001;  // of an instance object
 
 // Colours that the user chose, as the document's colour management renders them.
 Vector toDocumentColour(Vector const& colour, BaseDocument* document) {
-  enum { SRgb = 0, Linear = 1 };
   InitRenderStruct const scene(document);
-  if (scene.colourProfile == Linear && !scene.linearWorkflow) return TransformColor(colour, LinearToSrgb);
-  if (scene.colourProfile == SRgb && scene.linearWorkflow) return TransformColor(colour, SrgbToLinear);
-  return colour;
+  return changeColorSpace(colour, hasDisplayColors(scene), !scene.linearWorkflow);
 }
 
 void collectTextureTags(BaseObject& object, Stack<TextureTag*>& tags) {

@@ -67,7 +67,7 @@ void FrameBufferHandler::Frame::setOutput(MultipassBitmap const* output) {
   void* block = nullptr;
   int64_t size = 0;
   if (ColorProfile const* profile = output->GetProfile(); profile && profile->WriteProfileToMemory(block, size))
-    colorProfile = Array<uint8_t>({static_cast<uint8_t const*>(block), size_t(size)});
+    colorProfile = Array<uint8_t>(ArrayView<uint8_t const>(static_cast<uint8_t const*>(block), size_t(size)));
   HostFree(block);
 }
 
