@@ -78,7 +78,7 @@ class BaseNubrixMaterial : public MaterialData {
     return material ? static_cast<BaseList2D*>(material)->GetDataInstance() : nullptr;
   }
 
-  // Preview pictures (MaterialPreviews.cpp)
+  // Preview pictures (MaterialPluginPreviews.cpp)
   Bool preparePreviewDocument(MatPreviewPrepareScene&);
   Bool renderPreviewInfo(MatPreviewObjectInfo&);
   Bool renderPreview(BaseMaterial&, MatPreviewGenerateImage&);

@@ -1,7 +1,11 @@
-// The host's render phases, as the renderer's node answers them on the video-post thread.
+// The host's render phases, as the renderer's node answers them on the video-post thread, and the frames that this
+// machine gives out to the render network.
+#include "cinema/MultipassBitmap.h"
+#include "cinema/NetRender.h"
 #include "cinema/PrefsLib.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "conversion/Converter.h"
 #include "conversion/scene/SceneConverter.h"
 #include "dialogs/WxFrameBuffer.h"
 #include "exchange/ExchangeRegister.h"
@@ -24,6 +28,7 @@ using Kestal::Nubrix::GlobalRenderInterface;
 using Kestal::Nubrix::PictureViewerUtils;
 using Kestal::Nubrix::RenderSession;
 using Kestal::Nubrix::RenderSessionFlag;
+using Kestal::Nubrix::SynchronizedSettings;
 using Kestal::Nubrix::TeamRender::TeamRenderHandler;
 using Callback = RenderSession::RenderCallbackPhase;
 using CopyFlag = Kestal::Nubrix::FrameBufferHandler::CopyFlag;
@@ -302,4 +307,43 @@ void RenderVP::sendRenderEndTelemetry() {
   Kestal::Telemetry::RenderFrameRecord const frame = C4DTelemetry::gatherRenderFrameData(*mSession->core);
   mRenderProtocol->sendRenderEndMessage(
       C4DTelemetry::convertToTelemetryRenderEndState(mSession->core->getUserStopState()), {&frame, 1});
+}
+
+// --- render network ---
+
+// Whole frames of an animation are the host's to give out.
+Bool RenderVP::NetFrameInit(BaseVideoPost* videoPost, BaseDocument* document, RenderJob* job, Int32 machineCount,
+                            NetRenderData* data, BaseBitmap* bitmap, BaseThread* thread, Int32&) {
+  if (!job->IsSingleFrame()) return true;
+  if (!document || !bitmap || !mSession) return false;
+  bool const startedHere = (SessionFlags(data->flags) | mRenderingFlags).has(RenderSessionFlag::FinalRender);
+  if (startedHere) {
+    RenderSession::replaceWithGlobalSession(mSession, true);
+    EventAdd();
+  }
+  mSession->markTeamRenderStart();
+  mRenderingFlags = mRenderingFlags | RenderSessionFlag::TeamRenderServer;
+  if (!mSession->initialize(videoPost, mRenderingFlags, mAttachedContainer, mSourceDocumentMarker, mRenderCameraUuid))
+    return false;
+  mSession->frameBufferHandler.deallocateCopiers();
+
+  using Category = SynchronizedSettings::PropertyCategory;
+  mSession->settings->reset();
+  mSession->settings->update(Kestal::Flags(Category::Ordinary) | Category::PostProcessing);
+  mSession->setRenderStamp(
+      Converter::convertString(videoPost->GetDataInstance()->GetString(Kestal::Nubrix::RenderParameters::RenderStamp)));
+  if (startedHere) Kestal::Nubrix::PictureViewerUtils::storeLastNode(*document);
+  return mSession->teamRenderHandler.startServer(
+      *mSession, {document, videoPost, job, machineCount, data, static_cast<MultipassBitmap*>(bitmap), thread});
+}
+
+void RenderVP::NetFrameFree(BaseVideoPost* videoPost) {
+  if (!mSession) return;
+  if (mSession->isInitialised()) mSession->teamRenderHandler.finalize(videoPost);
+  mSession->markTeamRenderEnd();
+  Kestal::Nubrix::logInfo("[TR] NetFrameFree finished");
+}
+
+Bool RenderVP::NetFrameMessage(BaseVideoPost*, C4DUuid const& sender, NetRenderBuffer const& in, NetRenderBuffer* out) {
+  return mSession && mSession->teamRenderHandler.handleMessage(sender, in, out);
 }
