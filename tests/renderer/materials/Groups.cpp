@@ -185,17 +185,21 @@ TEST_F(MaterialGroups, AnEditedOverrideConcernsTheObjectsThatItReachesOrReached)
   pool.initialize(document, MaterialPool::Flag::Interactive);
   BaseMaterial* const replacing = add(native());
   RenderFrameData frame;
+  BaseMaterial* const worn[] = {add(native()), add(native())};
   BaseObject* objects[2];
   TexturedObject* rays[2];
   for (int i = 0; i < 2; ++i) {
     objects[i] = BaseObject::Alloc(Onull);
     document->InsertObject(objects[i], nullptr, nullptr);
-    rays[i] = new TexturedObject({}, objects[i]);
+    rays[i] = new TexturedObject({{worn[i]}}, objects[i]);
     frame.addRayObject(ManualRayObject(rays[i]->ray));
   }
   ExcludedNodes const all;
   ExcludedNodes butFirst;
   butFirst.insert(OpaqueHandle(objects[0]));
+  ExcludedNodes onlySecondMaterial;
+  onlySecondMaterial.inclusive = true;
+  onlySecondMaterial.insert(OpaqueHandle(worn[1]));
   struct {
     char const* name;
     BaseMaterial* material;
@@ -205,7 +209,8 @@ TEST_F(MaterialGroups, AnEditedOverrideConcernsTheObjectsThatItReachesOrReached)
                      {"as before", replacing, all, {false, false}},
                      {"without the first", replacing, butFirst, {true, false}},
                      {"switched off", nullptr, butFirst, {false, true}},
-                     {"still off", nullptr, all, {false, false}}};
+                     {"still off", nullptr, all, {false, false}},
+                     {"for one material", replacing, onlySecondMaterial, {false, true}}};
   for (auto const& edit : edits) {
     pool.setMaterialOverride(edit.material, {}, &edit.nodes);
     pool.prepareObjectMaterials(frame);
