@@ -1,12 +1,11 @@
-#include "../cinema/system/RunningHost.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/ContainerConverter.h"
+#include "conversion/Converter.h"
 #include "plugin/MaterialParameters.h"
 #include "plugin/PluginIds.h"
 #include "support/RunningHost.h"
-#include "conversion/Converter.h"
 
 using Kestal::ExcludedNodes;
 

@@ -7,6 +7,7 @@
 #include "lights/LightParameters.h"
 #include "lights/NubrixLight.h"
 #include "lights/shaders/LightShaderFactory.h"
+#include "support/RunningPlugin.h"
 #include "renderer/MaterialPool.h"
 #include "tintora/testing/FixedShadeContext.h"
 

@@ -1,4 +1,3 @@
-#include "../plugin/RunningPlugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseShader.h"
 #include "cinema/CustomData.h"
@@ -14,6 +13,7 @@
 #include "plugin/MaterialParameters.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"
+#include "support/RunningPlugin.h"
 
 using namespace Kestal::Nubrix;
 using namespace GeneralMaterial;

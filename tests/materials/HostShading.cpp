@@ -2,7 +2,6 @@
 #include <cmath>
 #include <thread>
 
-#include "../plugin/RunningPlugin.h"
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
@@ -17,6 +16,7 @@
 #include "materials/maps/ShaderMapper.h"
 #include "nubrix/utils/InstanceData.h"
 #include "renderer/RenderVP.h"
+#include "support/RunningPlugin.h"
 #include "tintora/testing/FixedShadeContext.h"
 
 using namespace Kestal;

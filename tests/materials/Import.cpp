@@ -1,9 +1,9 @@
 // Maps of the core that become shaders of a host document.
-#include "../plugin/RunningPlugin.h"
 #include "cinema/BaseShader.h"
 #include "cinema/NodeTypes.h"
 #include "materials/shaders/ImportedShader.h"
 #include "materials/utils/MaterialImporter.h"
+#include "support/RunningPlugin.h"
 #include "tintora/ColorMathMap.h"
 #include "tintora/ConstantColorMap.h"
 

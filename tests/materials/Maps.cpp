@@ -1,5 +1,4 @@
 // Maps and values between the host and the core that need no render.
-#include "../cinema/system/RunningHost.h"
 #include "cinema/BaseShader.h"
 #include "cinema/CustomData.h"
 #include "cinema/NodeTypes.h"
@@ -8,6 +7,7 @@
 #include "materials/maps/C4DShaderHolder.h"
 #include "materials/maps/MaterialStackMaps.h"
 #include "materials/maps/SimpleMaps.h"
+#include "support/RunningHost.h"
 #include "tintora/testing/FixedShadeContext.h"
 
 using namespace Kestal;

@@ -1,9 +1,9 @@
 // Shaders of the renderer where the host samples them.
-#include "../cinema/system/RunningHost.h"
 #include "cinema/BaseShader.h"
 #include "cinema/NodeTypes.h"
 #include "materials/maps/SimpleMaps.h"
 #include "plugin/ShaderPlugin.h"
+#include "support/RunningHost.h"
 
 using namespace Kestal;
 using namespace Kestal::Nubrix;

@@ -9,16 +9,16 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/ColorProfile.h"
 #include "cinema/DocumentFile.h"
-#include "cinema/Host.h"
 #include "cinema/MultipassBitmap.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "support/RunningHost.h"
 
 namespace Kestal::Nubrix {
 
 // Renders a document through the host and the plug-in, and the same scene as a test builds it with the core's own
 // interfaces, and compares the light of both pictures block by block.
-class PictureTest : public CoreTest {
+class PictureTest : public CoreTest, protected HostStarter {
  protected:
   static constexpr int WIDTH = 96, HEIGHT = 64, BLOCK = 8;
   using Scene = std::function<void(IRenderingCore&)>;
@@ -34,18 +34,12 @@ class PictureTest : public CoreTest {
     }
   };
 
-  static void SetUpTestSuite() {
-    HostOptions options;
-    options.writeFolder = Filename(folder.c_str());
-    host = Host::Start(options);
+  void SetUp() override {
+    Start({});
     host->Attach(CinemaPluginEntry, SOURCE_DIR);
     host->Launch();
+    ASSERT_TRUE(host->GetModules().at(0)->started);
   }
-  static void TearDownTestSuite() {
-    host->Stop();
-    std::filesystem::remove_all(folder);
-  }
-  void SetUp() override { ASSERT_TRUE(host->GetModules().at(0)->started); }
   void TearDown() override { BaseList2D::Free(document); }
 
   void open(std::string const& name) {
@@ -70,11 +64,10 @@ class PictureTest : public CoreTest {
   }
 
   Picture renderScene(Scene const& build, int passes, int seed) {
-    constexpr int PASSES = 144, SEED = 175, LARGEST_SAMPLE = 108;
     SharedPtr<IRenderingCore> core = createCore(WIDTH, HEIGHT);
-    core->getSettings().set(PASSES, passes);
-    core->getSettings().set(SEED, seed);
-    core->getSettings().set(LARGEST_SAMPLE, 20.f);
+    core->getSettings().set(Setting::PassLimit, passes);
+    core->getSettings().set(Setting::RandomSeed, seed);
+    core->getSettings().set(Setting::MaxSampleIntensity, 20.f);
     build(*core);
     core->render();
     auto const image = read(*core);
@@ -172,9 +165,6 @@ class PictureTest : public CoreTest {
     add(core, makeQuad(centre, {0, halfHeight, 0}, {halfWidth, 0, 0}), material, transform);
   }
 
-  static inline Host* host = nullptr;
-  static inline std::filesystem::path const folder =
-      std::filesystem::temp_directory_path() / ("pictures_" + std::to_string(getpid()));
   BaseDocument* document = nullptr;
 };
 

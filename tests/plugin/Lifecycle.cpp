@@ -1,6 +1,6 @@
-#include "RunningPlugin.h"
 #include "plugin/Plugin.h"
 #include "renderer/GlobalRenderInterface.h"
+#include "support/RunningPlugin.h"
 
 using Kestal::Nubrix::PluginFinalizerPhase;
 

@@ -1,6 +1,5 @@
 #include <malloc.h>
 
-#include "../cinema/system/RunningHost.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BasePlugin.h"
 #include "cinema/Console.h"
@@ -10,6 +9,7 @@
 #include "cinema/Registration.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "support/RunningHost.h"
 
 namespace fs = std::filesystem;
 
@@ -40,9 +40,10 @@ class DeliveredLibrary : public RunningHost, public testing::WithParamInterface<
  protected:
   // The host keeps a few bytes from its first start on.
   static void SetUpTestSuite() {
-    Host* const first = Host::Start({.writeFolder = Filename(fs::temp_directory_path().c_str())});
-    first->Launch();
-    first->Stop();
+    struct First : HostStarter {
+      void run() { Start({}), host->Launch(); }
+    };
+    First().run();
   }
   void SetUp() override { ClearConsole(); }
 

@@ -1,4 +1,3 @@
-#include "RunningPlugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/Description.h"
@@ -6,6 +5,7 @@
 #include "cinema/NodeMessages.h"
 #include "cinema/RenderData.h"
 #include "renderer/utils/RenderSettingIds.h"
+#include "support/RunningPlugin.h"
 
 namespace {
 
@@ -60,9 +60,7 @@ TEST_F(RenderSettings, HaveTheirDefaults) {
     ASSERT_TRUE(getEntry(id)) << id;
     GeData const &value = values.GetData(id), &minimum = getEntry(id)->GetData(DescKey::Minimum);
     EXPECT_NE(value.GetType(), DataType::None) << id;
-    if (minimum.GetType() != DataType::None) {
-      EXPECT_LE(minimum.GetFloat(), value.GetFloat()) << id;
-    }
+    if (minimum.GetType() != DataType::None) { EXPECT_LE(minimum.GetFloat(), value.GetFloat()) << id; }
   }
 }
 

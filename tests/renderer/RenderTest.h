@@ -1,6 +1,5 @@
 #pragma once
 
-#include "../plugin/RunningPlugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/MultipassBitmap.h"
@@ -8,6 +7,7 @@
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
 #include "renderer/RenderVP.h"
+#include "support/RunningPlugin.h"
 
 // Renders small documents through the host.
 class RenderTest : public RunningPlugin {

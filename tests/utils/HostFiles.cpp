@@ -1,6 +1,6 @@
 #include <fstream>
 
-#include "../cinema/system/RunningHost.h"
+#include "support/RunningHost.h"
 #include "utils/C4DFileDataSource.h"
 #include "utils/C4DFileInputStream.h"
 

@@ -1,13 +1,13 @@
 #include <fstream>
 #include <set>
 
-#include "../cinema/system/RunningHost.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseShader.h"
 #include "cinema/Console.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/NodeTypes.h"
 #include "foundation/StringUtils.h"
+#include "support/RunningHost.h"
 #include "utils/Utils.h"
 
 using namespace Kestal;

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <thread>
 
-#include "../plugin/RunningPlugin.h"
 #include "nubrixui/ErrorWindow.h"
 #include "nubrixui/Ui.h"
+#include "support/RunningPlugin.h"
 #include "utils/Logger.h"
 
 using namespace Kestal;

@@ -2,11 +2,11 @@
 #include <atomic>
 #include <thread>
 
-#include "../cinema/system/RunningHost.h"
 #include "cinema/BaseTag.h"
 #include "cinema/CustomData.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/NodeTypes.h"
+#include "support/RunningHost.h"
 #include "utils/C4DNodeRef.h"
 #include "utils/C4DUniqueId.h"
 #include "utils/DocumentUtils.h"

@@ -1,7 +1,7 @@
 #include <atomic>
 
-#include "../cinema/system/RunningHost.h"
 #include "kestal/Timer.h"
+#include "support/RunningHost.h"
 #include "utils/DelayedExecutionThread.h"
 #include "utils/ThreadDeleter.h"
 

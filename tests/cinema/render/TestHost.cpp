@@ -1,14 +1,12 @@
 #include "TestHost.h"
 
-#include <gtest/gtest.h>
-
 #include <filesystem>
 
 #include "cinema/DocumentFile.h"
-#include "cinema/Host.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/Registration.h"
 #include "cinema/VideoPostData.h"
+#include "support/RunningHost.h"
 
 namespace {
 class TestPost final : public VideoPostData {
@@ -30,19 +28,13 @@ class TestPost final : public VideoPostData {
   }
 };
 
-class HostEnvironment final : public testing::Environment {
- public:
-  void SetUp() override {
-    HostOptions options;
-    options.writeFolder = Filename(MakeTestFolder().c_str());
-    ASSERT_TRUE(Host::Start(options));
+class HostWithEngine final : public HostForAllTests {
+  void prepare() override {
     ASSERT_TRUE(RegisterVideoPostPlugin(
         TestEngine::type, "Test engine", PluginInfo::VideoPost::RenderEngine, [] { return new TestPost; }, "", 0, 100));
-    Host::Get()->Launch();
   }
-  void TearDown() override { Host::Get()->Stop(); }
 };
-const auto* const gEnvironment = testing::AddGlobalTestEnvironment(new HostEnvironment);
+const auto* const gEnvironment = testing::AddGlobalTestEnvironment(new HostWithEngine);
 }
 
 TestEngine& GetTestEngine() {
@@ -59,8 +51,8 @@ DocumentPointer Parse(const std::string& json) {
 
 std::string MakeTestFolder() {
   const auto* test = testing::UnitTest::GetInstance()->current_test_info();
-  const auto folder = std::filesystem::temp_directory_path() / "nubrix_render_tests" / std::to_string(getpid()) /
-                      (test ? test->name() : "host");
+  const auto folder =
+      std::filesystem::temp_directory_path() / ("nubrix_test_" + std::to_string(getpid())) / test->name();
   std::filesystem::remove_all(folder);
   std::filesystem::create_directories(folder);
   return folder.string();

@@ -1,8 +1,8 @@
 #include <fstream>
 
-#include "RunningHost.h"
 #include "cinema/BasePlugin.h"
 #include "cinema/Console.h"
+#include "support/RunningHost.h"
 
 namespace fs = std::filesystem;
 

@@ -4,11 +4,11 @@
 #include <thread>
 #include <vector>
 
-#include "RunningHost.h"
 #include "cinema/C4DThread.h"
 #include "cinema/Console.h"
 #include "cinema/MessageData.h"
 #include "cinema/Registration.h"
+#include "support/RunningHost.h"
 
 namespace {
 

@@ -1,7 +1,6 @@
 #include <fstream>
 #include <vector>
 
-#include "RunningHost.h"
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
@@ -23,6 +22,7 @@
 #include "cinema/ShaderData.h"
 #include "cinema/TagData.h"
 #include "cinema/WorldContainer.h"
+#include "support/RunningHost.h"
 
 namespace {
 

@@ -1,13 +1,11 @@
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
-#include "cinema/Host.h"
 #include "cinema/NodeTypes.h"
 #include "plugin/MaterialPlugin.h"
 #include "renderer/MaterialPool.h"
+#include "support/RunningHost.h"
 
 namespace Kestal::Nubrix {
 
@@ -46,23 +44,19 @@ inline RawMaterialData linkTo(std::initializer_list<BaseMaterial*> materials) {
   return raw;
 }
 
-class MaterialPoolTest : public testing::Test {
+class MaterialPoolTest : public RunningHost {
  protected:
-  static void SetUpTestSuite() {
-    host = Host::Start({});
-    GivenMaterial::registerMaterial("", 0, 0);
-  }
-  static void TearDownTestSuite() {
-    BaseNubrixMaterial::mRegisteredMaterials.clear();
-    host->Stop();
-  }
   void SetUp() override {
+    RunningHost::SetUp();
+    GivenMaterial::registerMaterial("", 0, 0);
     document = BaseDocument::Alloc();
     pool.initialize(document, {});
   }
   void TearDown() override {
     pool.finalize();
     BaseDocument::Free(document);
+    BaseNubrixMaterial::mRegisteredMaterials.clear();
+    RunningHost::TearDown();
   }
 
   BaseMaterial* add(RawMaterialData const& raw, DisplacementMaterialData const& displacement = {}) {
@@ -81,7 +75,6 @@ class MaterialPoolTest : public testing::Test {
   }
   EntityHolder<IMaterialHandle> defaultMaterial() { return special(Detail::MaterialPoolSpecialMaterial::Default); }
 
-  static inline Host* host = nullptr;
   BaseDocument* document = nullptr;
   MaterialPool pool;
 };

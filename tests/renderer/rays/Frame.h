@@ -1,11 +1,11 @@
 #pragma once
 
-#include "../../cinema/system/RunningHost.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/RayScene.h"
 #include "cinema/RenderData.h"
 #include "renderer/RenderFrameData.h"
+#include "support/RunningHost.h"
 
 // One frame of a document as the host hands it to a renderer.
 struct Frame {

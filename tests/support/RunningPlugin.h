@@ -1,7 +1,7 @@
 #pragma once
 
-#include "../cinema/system/RunningHost.h"
 #include "cinema/Console.h"
+#include "support/RunningHost.h"
 
 // A host with the plug-in that this program holds.
 class RunningPlugin : public RunningHost {

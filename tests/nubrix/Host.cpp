@@ -1,0 +1,3 @@
+#include "support/RunningHost.h"
+
+static auto* const environment = testing::AddGlobalTestEnvironment(new HostForAllTests);
