@@ -9,7 +9,7 @@ using namespace Kestal::Nubrix;
 namespace {
 
 // A shader of the renderer whose map is that of another one.
-class PassingShader : public NubrixNodePlugin<PassingShader, BaseNubrixShader, 1099002> {
+class PassingShader : public NubrixShaderPlugin<PassingShader, 1099002> {
  public:
   EntityHolder<IMap> buildMap(BuildShaderData const& request) override {
     ++builds;
@@ -23,14 +23,13 @@ class PassingShader : public NubrixNodePlugin<PassingShader, BaseNubrixShader, 1
 
 class ShaderSlots : public MaterialPoolTest {
  protected:
-  static void SetUpTestSuite() {
-    MaterialPoolTest::SetUpTestSuite();
-    PassingShader::registerPlugin("");
-    BaseNubrixShader::registeredShaders.push_back(PassingShader::PLUGIN_ID);
+  void SetUp() override {
+    MaterialPoolTest::SetUp();
+    PassingShader::registerShader("", 0);
   }
-  static void TearDownTestSuite() {
+  void TearDown() override {
     BaseNubrixShader::registeredShaders.clear();
-    MaterialPoolTest::TearDownTestSuite();
+    MaterialPoolTest::TearDown();
   }
   BaseShader* addShader(int type) {
     BaseShader* shader = BaseShader::Alloc(type);
