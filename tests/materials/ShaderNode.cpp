@@ -57,3 +57,15 @@ TEST_F(ShaderNode, MixesColourAndTextureForTheHost) {
   }
   BaseShader::Free(shader);
 }
+
+// The plug-in starts several times in one process, and its list of replacements is short.
+TEST_F(ShaderNode, ReplacementsJoinOnce) {
+  class NoReplacement : public NubrixShaderReplacement<NoReplacement> {
+   public:
+    bool canReplace(BaseShader*, MapProperties) const override { return false; }
+    EntityHolder<IMap> buildMap(BaseNubrixShader::BuildShaderData const&, BaseShader*) const override { return {}; }
+  };
+  int const before = BaseNubrixShaderReplacement::replacements.size();
+  for (int start = 0; start < 3; ++start) EXPECT_TRUE(NoReplacement::registerPlugin());
+  EXPECT_EQ(BaseNubrixShaderReplacement::replacements.size(), before + 1);
+}
