@@ -25,8 +25,11 @@ void NubrixLight::fillGeometryGroup(IGeometryGroup& group) const {
   ConstContainerWrapper const container = getContainer();
   if (!container) return;
   constexpr float PI = std::numbers::pi_v<float>;
+  constexpr int MAXIMUM_SEGMENTS = 1000;
   auto const get = [&](Int32 id) { return float(container->GetFloat(id)); };
-  int const segments = container->GetInt32(Segments, 3);
+  // A document may ask for any number; the limits are those of the description.
+  int const segments = std::min(container->GetInt32(Segments, 3), MAXIMUM_SEGMENTS);
+  float const opening = std::clamp(get(Opening), 0.f, 2 * PI);
   using Geometry = LightObjectGeometry;
   switch (lightType(container)) {
     case Rectangle:
@@ -36,7 +39,7 @@ void NubrixLight::fillGeometryGroup(IGeometryGroup& group) const {
       Geometry::fillCircleGeometry(group, get(Radius), segments);
       break;
     case Cap:
-      Geometry::fillSphereGeometry(group, get(Radius), PI / 2 - get(Opening) / 2, segments);
+      Geometry::fillSphereGeometry(group, get(Radius), PI / 2 - opening / 2, segments);
       break;
     case Sphere:
       if (hasUniformScaling())

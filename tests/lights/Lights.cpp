@@ -1,14 +1,13 @@
 #include <numbers>
 
 #include "../nubrixcore/CoreFixture.h"
-#include "../plugin/RunningPlugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/NodeMessages.h"
 #include "lights/LightParameters.h"
 #include "lights/NubrixLight.h"
 #include "lights/shaders/LightShaderFactory.h"
-#include "support/RunningPlugin.h"
 #include "renderer/MaterialPool.h"
+#include "support/RunningPlugin.h"
 #include "tintora/testing/FixedShadeContext.h"
 
 using namespace Kestal;
@@ -88,6 +87,21 @@ TEST_F(Lights, MakesEmittersOfItsShapes) {
     EXPECT_TRUE(surface.pointsOut);
     EXPECT_NEAR(surface.area / (light->getSurfaceArea() * 1e4), 1, 0.02);  // centimetres, facets
   }
+}
+
+// Some bytes of a document must not ask for an endless mesh.
+TEST_F(Lights, KeepsToTheLimitsOfItsDescription) {
+  choose(Cap);
+  object->SetParameter(Segments, 100000);
+  object->SetParameter(Opening, 0.01);
+  auto const countTriangles = [&] {
+    IGeometryGroup* const group = light->buildGeometryGroup(core->getScene());
+    return measure(*dynamicPointerCast<TriangleObject>(group->getObject()), false).triangles;
+  };
+  EXPECT_LT(countTriangles(), 10000);
+  object->SetParameter(Segments, 30);
+  object->SetParameter(Opening, 1e6);
+  EXPECT_LT(countTriangles(), 30 * 2 * 30);
 }
 
 TEST_F(Lights, LeavesOutEmittersWithoutSurface) {
