@@ -32,6 +32,7 @@ struct BsdfValue {
   Rgb component[4];
   float density = 0;
   Rgb getSum() const { return component[0] + component[1] + component[2] + component[3]; }
+  void dropGlossy() { component[int(BsdfComp::reflect)] = component[int(BsdfComp::refract)] = {}; }
 };
 struct BsdfSample {
   Dir direction;

@@ -68,6 +68,7 @@ class LayeredMaterial final : public CompiledMaterial {
       blocksLight &= layer.material->blocksLight;
       isOpaque &= layer.material->isOpaque;
       hasStraightGlass |= layer.material->hasStraightGlass;
+      hasSolidGlass |= layer.material->hasSolidGlass;
       splitsLight |= layer.material->splitsLight;
       if (!emission) emission = layer.material->emission;
       mLobeCount += layer.material->getLobeCount();

@@ -35,6 +35,7 @@ class NativeMaterial final : public SurfaceMaterial {
     if (!mRefract.isZero() && mGlassMode != GlassMode::Traced) {
       blocksLight = false;
       hasStraightGlass = true;
+      hasSolidGlass = mGlassMode != GlassMode::ThinWalled;
     }
     splitsLight = mDispersion > 0;
     setEmission(data.emission.get());

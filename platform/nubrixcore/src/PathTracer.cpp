@@ -117,7 +117,8 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material) {
   }
 
   Vertex vertex{hit.position, mScene.instances[hit.instance].source, &hit, &bsdf};
-  vertex.ignoresRefraction = mRoughDepth > 0 && material.hasStraightGlass;
+  vertex.ignoresRefraction = mSawThroughGlass && material.hasStraightGlass;
+  vertex.isSolidGlass = material.hasSolidGlass;
   vertex.ignoresLamps = hidesLamps(point, bsdf);
   if (material.isCatcher && mDepth == 0)
     return shadeCatcher(hit, point, static_cast<ShadowCatcher const&>(material), bsdf);
@@ -185,6 +186,7 @@ bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, Compil
     mOrigin = hit.position;
     mReceiver = vertex.receiver;
     mIsAfterDiffuse = isDiffuse;
+    mSawThroughGlass |= isDiffuse || !vertex.isInGlass(sample.direction);
     mIsLightKnown = false;
     mAreLampsHidden = vertex.ignoresLamps && sample.component == BsdfComp::reflect;
   }
@@ -271,7 +273,7 @@ bool PathTracer::leaveSubsurface(Hit const& hit, BsdfSample const& sample) {
   mSpread = 1;
   mOrigin = exit.position;
   mReceiver = vertex.receiver;
-  mIsAfterDiffuse = true;
+  mIsAfterDiffuse = mSawThroughGlass = true;
   mIsLightKnown = mAreLampsHidden = false;
   mType = RayType::normal;
   goOn(exit.getOrigin(next.direction), next.direction);
@@ -418,6 +420,7 @@ void PathTracer::gatherLamps(Vertex const& vertex) {
     // The shadow ray, and the weight against surface rays that may meet the same light.
     Passage passage{WHITE};
     if (!light.isShadowless) passage = getPassage(vertex.getOrigin(light.direction), light.direction, light.distance);
+    if (passage.isThroughGlass && vertex.isInGlass(light.direction)) value.dropGlossy();
     float weight = 1, samples = float(mLightSamples);
     if (!light.isShadowless && !passage.isThroughGlass && mSettings.lightSamplingMode == LightSamplingMode::MIS) {
       float a = light.density * samples, b = value.density;
@@ -447,6 +450,7 @@ void PathTracer::gatherLightShaders(Vertex const& vertex, ShadeContext const& co
       value.component[c] = wideToLight(wide);
     }
     if (vertex.ignoresLamps) value.component[int(BsdfComp::reflect)] = {};
+    if (std::exchange(mIsShadowInGlass, false)) value.dropGlossy();
     if (value.getSum() == Rgb()) continue;
     addByComponent(value, mThroughput * (float(count) / float(used)),
                    mState.elements.getGroups(shader.getSource(), false));
@@ -557,7 +561,9 @@ Float4 PathTracer::getShadowTransmission(Pos const& from, Pos const& to, float, 
   if (!(distance > 0)) return {{1, 1, 1, 1}};
   Dir direction = way * (1 / distance);
   Pos origin = mVertex ? mVertex->getOrigin(direction) : from;
-  Rgb passed = const_cast<PathTracer*>(this)->getPassage(origin, direction, distance).transmission;
+  Passage passage = const_cast<PathTracer*>(this)->getPassage(origin, direction, distance);
+  mIsShadowInGlass = passage.isThroughGlass && mVertex && mVertex->isInGlass(direction);
+  Rgb const& passed = passage.transmission;
   return {{passed.r, passed.g, passed.b, 1}};
 }
 float PathTracer::getRefractionIor() const { return mMaterial && mPoint ? mMaterial->getRefractionIor(*mPoint) : 1; }
@@ -624,7 +630,7 @@ bool PathTracer::scatterInMedium(MediumValues const& medium, float distance) {
   mReceiver = vertex.receiver;
   ++mRoughDepth;
   mSpread = 1;
-  mIsAfterDiffuse = true;
+  mIsAfterDiffuse = mSawThroughGlass = true;
   mIsLightKnown = mAreLampsHidden = false;
   mType = RayType::normal;
   goOn(vertex.position, direction);

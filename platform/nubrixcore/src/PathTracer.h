@@ -34,11 +34,14 @@ class PathTracer final : private IPathServices {
     Hit const* hit = nullptr;
     Bsdf const* bsdf = nullptr;
     bool ignoresRefraction = false;  // shadow rays from an earlier surface saw the light behind this glass
-    bool ignoresLamps = false;       // their highlights here would be caustics, which are off
-    Dir travel;                      // media: direction of the ray
+    bool isSolidGlass = false;
+    bool ignoresLamps = false;  // their highlights here would be caustics, which are off
+    Dir travel;                 // media: direction of the ray
     float meanCosine = 0;
     BsdfValue evaluate(Dir const& direction) const;
     Pos getOrigin(Dir const& direction) const { return hit ? hit->getOrigin(direction) : position; }
+    // From in there shadow rays bring no glossy light: only the path itself finds the ways out of solid glass.
+    bool isInGlass(Dir const& direction) const { return isSolidGlass && dot(direction, hit->geometryNormal) < 0; }
   };
 
   // One step of the path; false: it has ended.
@@ -97,14 +100,15 @@ class PathTracer final : private IPathServices {
   int mRoughDepth = 0;    // those where lamps were gathered
   int mPassedLayers = 0;  // surfaces passed straight on
   int mVolumeDepth = 0;
-  int mWavelength = -1;          // chosen when a material splits the light
-  float mSpread = 0;             // width of the widest lobe so far
-  bool mIsAfterDiffuse = false;  // a diffuse surface came last among the rough ones
-  bool mIsLightKnown = false;    // light on this way was counted by shadow rays through straight glass
-  bool mAreLampsHidden = false;  // the ray left such a highlight
-  bool mIsCaptured = false;      // guides and geometry elements are written
-  bool mIsLastScatter = false;   // a single-scattering medium ends the path after its light
-  bool mIsSeenThrough = true;    // only transparent surfaces so far: the background may show
+  int mWavelength = -1;           // chosen when a material splits the light
+  float mSpread = 0;              // width of the widest lobe so far
+  bool mIsAfterDiffuse = false;   // a diffuse surface came last among the rough ones
+  bool mSawThroughGlass = false;  // an earlier surface sent shadow rays through straight glass
+  bool mIsLightKnown = false;     // light on this way was counted by them
+  bool mAreLampsHidden = false;   // the ray left such a highlight
+  bool mIsCaptured = false;       // guides and geometry elements are written
+  bool mIsLastScatter = false;    // a single-scattering medium ends the path after its light
+  bool mIsSeenThrough = true;     // only transparent surfaces so far: the background may show
 
   // How the ray left its last rough surface, to weigh the lights it meets.
   Pos mOrigin;
@@ -114,7 +118,8 @@ class PathTracer final : private IPathServices {
   BsdfComp mFirstComponent = BsdfComp::diffuse;
   bool mStartsInMedium = false;
 
-  Vertex const* mVertex = nullptr;  // while light shaders run
+  Vertex const* mVertex = nullptr;        // while light shaders run
+  mutable bool mIsShadowInGlass = false;  // the last one sent its shadow ray through the vertex's glass from inside
   CompiledMaterial const* mMaterial = nullptr;
   MaterialPoint const* mPoint = nullptr;
 };

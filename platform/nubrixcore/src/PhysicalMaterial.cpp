@@ -55,6 +55,7 @@ class PhysicalMaterial final : public SurfaceMaterial {
     if (!mRefraction.isZero() && !mIsTraced && !mMetalness.isOne()) {
       blocksLight = false;
       hasStraightGlass = true;
+      hasSolidGlass = !mIsThin;
     }
     splitsLight = mDispersion > 0;
     setEmission(data.emission.get());

@@ -81,7 +81,7 @@ TEST_F(LightTransportTest, NoMaterialReturnsMoreThanItGets) {
       {"frosted glass", native([&](auto& m) {
          m.reflect = m.refract = MaterialMapSlot(white), m.refractGlossiness = MaterialMapSlot(0.5f);
        }),
-       0.9f},
+       0.85f},
       {"thin glass",
        native([&](auto& m) { m.reflect = m.refract = MaterialMapSlot(white), m.glassMode = GlassMode::ThinWalled; }),
        0.98f},

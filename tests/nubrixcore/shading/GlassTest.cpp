@@ -1,0 +1,41 @@
+#include "../CoreFixture.h"
+
+namespace Kestal::Nubrix {
+namespace {
+
+class GlassTest : public CoreTest {
+ protected:
+  // A sphere of glass that shows its rim, before an even sky of 1.
+  BitmapImpl<Rgb, false> renderBeforeSky(EntityHolder<IMaterialHandle> glass) {
+    auto target = createCore(12, 12);
+    target->getSettings().set(Setting::PassLimit, 2048);
+    target->getScene().getCameraData().createPerspective(Pos(0, 0, -6), Pos(0, 0, 0), Dir(0, 1, 0), 0.4f,
+                                                         Handedness::Left);
+    target->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+    add(*target, makeEntity<SphereObject>(), std::move(glass));
+    target->render();
+    return read(*target);
+  }
+};
+
+// Rays that total reflection keeps inside must not bring light that shadow rays have brought already.
+TEST_F(GlassTest, FrostedGlassIsNowhereBrighterThanTheSky) {
+  auto native = makeEntity<NativeMtlHandle>();
+  native->data.reflect = native->data.refract = MaterialMapSlot(Rgb(1, 1, 1));
+  native->data.reflectGlossiness = native->data.refractGlossiness = MaterialMapSlot(0.7f);
+  auto physical = makeEntity<PhysicalMtlHandle>();
+  physical->data.refractionAmount = MaterialMapSlot(1.f);
+  physical->data.baseRoughness = MaterialMapSlot(0.3f);
+  struct Case {
+    char const* name;
+    EntityHolder<IMaterialHandle> glass;
+  } const cases[] = {{"native", native}, {"physical", physical}};
+  for (Case const& c : cases) {
+    auto const image = renderBeforeSky(c.glass);
+    for (int i = 0; i < 12 * 12; ++i) EXPECT_LT(image.data()[i].g, 1.03f) << c.name << ", pixel " << i;
+    EXPECT_GT(getMean(image).g, 0.85f) << c.name;
+  }
+}
+
+}
+}
