@@ -1,5 +1,8 @@
+#include "kestal/SystemMemory.h"
+
 #include <condition_variable>
 #include <fstream>
+#include <system_error>
 #include <thread>
 
 #include "foundation/Function.h"
@@ -24,15 +27,15 @@ int64_t readSystemValue(char const* file, std::string_view name) {
   return 0;
 }
 
-int64_t getFreeMemory() {
-  std::lock_guard lock(freeMemoryMutex);
-  return freeMemoryForTests ? *freeMemoryForTests : readSystemValue("/proc/meminfo", "MemAvailable");
-}
-
 int64_t getTotalMemory() { return readSystemValue("/proc/meminfo", "MemTotal"); }
 
 bool isMemoryLow() { return getFreeMemory() < std::max(getTotalMemory() / 20, int64_t(512) << 20); }
 
+}
+
+int64_t getFreeMemory() {
+  std::lock_guard lock(freeMemoryMutex);
+  return freeMemoryForTests ? *freeMemoryForTests : readSystemValue("/proc/meminfo", "MemAvailable");
 }
 
 String getFormattedMemoryStatistics(String const& application) {
@@ -70,8 +73,10 @@ LowSystemMemoryChecker::~LowSystemMemoryChecker() { stop(); }
 void LowSystemMemoryChecker::start(Function<void()> callback) {
   stop();
   mWatch = std::make_shared<Watch>();
-  mWatch->thread = std::thread([watch = mWatch, callback = std::move(callback),
-                                period = std::chrono::milliseconds(mPeriod)] { watch->run(callback, period); });
+  try {
+    mWatch->thread = std::thread([watch = mWatch, callback = std::move(callback),
+                                  period = std::chrono::milliseconds(mPeriod)] { watch->run(callback, period); });
+  } catch (std::system_error const&) { mWatch.reset(); }  // no more threads: nobody watches
 }
 
 void LowSystemMemoryChecker::stop() {

@@ -155,7 +155,11 @@ int Run(Host& host, Arguments const& arguments, Clock::time_point deadline) try 
     host.Pump();
   }
   return result;
-} catch (std::bad_alloc const&) { return Fail(DocumentFailed, "there is not enough memory to go on"); }
+} catch (std::bad_alloc const&) {
+  return Fail(DocumentFailed, "there is not enough memory to go on");
+} catch (std::system_error const& failure) {
+  return Fail(DocumentFailed, std::string("the system refuses to go on: ") + failure.what());
+}
 
 }  // namespace
 

@@ -2,8 +2,11 @@
 
 #include <embree3/rtcore.h>
 #include <tbb/blocked_range.h>
+#include <tbb/global_control.h>
 #include <tbb/parallel_for.h>
 #include <tbb/task_arena.h>
+
+#include <thread>
 
 #include "kestal/Thread.h"
 #include "nubrixcore/src/MaterialCompile.h"
@@ -267,10 +270,28 @@ struct GeometryBuilder::Device : Polymorphic, Noncopyable {
   }
 };
 
+// How many more threads the system allows at the moment, up to `wanted`.
+static int countFreeThreads(int wanted) {
+  std::atomic<bool> isOver{false};
+  std::vector<std::jthread> threads;
+  try {
+    while (int(threads.size()) < wanted) threads.emplace_back([&] { isOver.wait(false); });
+  } catch (std::exception const&) {}
+  isOver = true;
+  isOver.notify_all();
+  return int(threads.size());
+}
+
 // The threads start one after the other, which costs the first render some milliseconds unless they are called before
-// there is work for them.
+// there is work for them. TBB ends the process when one does not start, so where they are rationed it gets fewer.
 static void startThreads() {
+  constexpr int LEFT_FOR_OTHERS = 12;
   tbb::task_arena arena;
+  int const wanted = arena.max_concurrency() - 1;
+  int const granted = std::max(countFreeThreads(wanted + LEFT_FOR_OTHERS) - LEFT_FOR_OTHERS, 0);
+  if (granted < wanted)  // holds until the process ends
+    new tbb::global_control(tbb::global_control::max_allowed_parallelism, size_t(granted) + 1);
+  if (granted == 0) return;
   for (int i = 0; i < arena.max_concurrency(); ++i) arena.enqueue([] { sleep(1); });
 }
 
