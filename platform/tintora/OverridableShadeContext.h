@@ -33,9 +33,9 @@ class OverridableShadeContext : public IShadeContext, public Noncopyable {
   Pos getUvw(int channel) const override { return mWrapped->getUvw(channel); }
   Pos getDUvw(int channel) const override { return mWrapped->getDUvw(channel); }
   float getRefractionIor() const override { return mWrapped->getRefractionIor(); }
-  int getRayIntersections(WorldRay const& argument, float maxDistance, ExcludedNodes const* accepted,
+  int getRayIntersections(WorldRay const& argument, float maxDistance, int most, ExcludedNodes const* accepted,
                           Stack<RayIntersection>& out) const override {
-    return mWrapped->getRayIntersections(argument, maxDistance, accepted, out);
+    return mWrapped->getRayIntersections(argument, maxDistance, most, accepted, out);
   }
   Float4 shadowTransmission(WorldPos const& target, int visibilityFlags) const override {
     return mWrapped->shadowTransmission(target, visibilityFlags);

@@ -13,10 +13,15 @@ class IInstance;
 
 struct RayIntersection {
   float distance = 0;
-  Dir normal;
+  Dir normal;  // interpolated, towards the front side of the surface, whatever side was hit
   OpaqueHandle source;
+  int materialGBufferId = 0;
 };
 enum class ColorUnMap : uint32_t { Exposure = 1, Lut = 2, ToneMapping = 4 };  // steps left out of colorUnMap
+
+// Key of a group property that the core answers itself: uint8_t, bit i is set when the edge opposite corner i of the
+// triangle is an edge of its polygon. None off triangles.
+inline constexpr uint64_t VISIBLE_EDGES = 0x47d1a0c95be3f826;
 
 // 47 queries in this order; no virtual destructor
 class IShadeContext {
@@ -43,8 +48,10 @@ class IShadeContext {
   virtual Pos getUvw(int channel) const = 0;            // hair: (root u, root v, position along the strand)
   virtual Pos getDUvw(int channel) const = 0;           // footprint of the pixel
   virtual float getRefractionIor() const = 0;           // relative IOR of the surface; may evaluate maps
-  // sorted by distance; returns the count
-  virtual int getRayIntersections(WorldRay const&, float maxDistance, ExcludedNodes const* accepted,
+  // Appends the nearest surfaces, at most `most`, sorted by distance; returns their count. Those of refused objects are
+  // passed through; null accepts all. A ray from the shading point itself does not meet the surface it starts on. One
+  // surface costs a fraction of all within reach, and a list kept from one ray to the next costs no memory.
+  virtual int getRayIntersections(WorldRay const&, float maxDistance, int most, ExcludedNodes const* accepted,
                                   Stack<RayIntersection>& out) const = 0;
   // 1 = shadow-casting objects only
   virtual Float4 shadowTransmission(WorldPos const& target, int visibilityFlags) const = 0;

@@ -298,7 +298,6 @@ class MeshDisplacer {
     view.normals = {ArrayView<CompressedNormal const>(mMesh->normals)};
     view.triangles = mMesh->triangles;
     view.primitiveCount = int(mMesh->triangles.size());
-    view.edges = {};
     view.materialIds = mMesh->materialIds;
     view.sourcePrimitives = mMesh->sourcePrimitives;
     view.sourcePlaces = mMesh->sourcePlaces;

@@ -250,6 +250,28 @@ Optional<int> Geometry::getMeshComponent(Hit const& hit) const {
   return view.components->ids[hit.primitive];
 }
 
+uint8_t const* Geometry::getVisibleEdges(Hit const& hit) const {
+  static constexpr uint8_t ANSWERS[] = {0, 1, 2, 3, 4, 5, 6, 7};
+  ObjectView const& view = getObject(hit);
+  if (view.kind != PrimitiveKind::Triangle) return nullptr;
+  int const source = view.getSourcePrimitive(hit.primitive);
+  int const visible = size_t(source) < view.edges.size() ? view.edges[source].bits & 7 : 7;
+  if (view.sourcePlaces.empty()) return &ANSWERS[visible];
+
+  // The part of a displaced triangle has those of its edges that lie on a visible one: there, the barycentric of the
+  // opposite corner is 0.
+  auto isOn = [](Vector2 const& place, int edge) {
+    return std::abs(edge == 0 ? 1 - place.x - place.y : edge == 1 ? place.x : place.y) < 1e-5f;
+  };
+  StaticArray<Vector2, 3> const& places = view.sourcePlaces[hit.primitive];
+  int result = 0;
+  for (int corner = 0; corner < 3; ++corner)
+    for (int edge = 0; edge < 3; ++edge)
+      if (visible >> edge & 1 && isOn(places[(corner + 1) % 3], edge) && isOn(places[(corner + 2) % 3], edge))
+        result |= 1 << corner;
+  return &ANSWERS[result];
+}
+
 AffineTm SceneInstance::getObjectToWorld(float time) const {
   TimeStep step(time, motion.size());
   if (motion.empty()) return objectToWorld;

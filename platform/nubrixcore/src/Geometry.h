@@ -36,7 +36,7 @@ struct ObjectView {
   Stack<ArrayView<CompressedPos const>> positions;  // triangles: one list per motion step
   Stack<ArrayView<CompressedNormal const>> normals;
   ArrayView<TriangleObject::Triangle const> triangles;
-  ArrayView<TriangleObject::EdgeVisibility const> edges;
+  ArrayView<TriangleObject::EdgeVisibility const> edges;  // empty: all are visible
   Stack<ArrayView<Float4 const>> spheres;  // hair points and particles: position and radius, per motion step
   ArrayView<HairObject::Strand const> strands;
   ArrayView<Pixel const> segments;  // hair primitives: strand, first point
@@ -44,7 +44,7 @@ struct ObjectView {
   ArrayView<int const> materialIds;  // empty: singleMaterialId for all
   int singleMaterialId = 0;
   // Displaced meshes: the triangle as given, and where the corners lie in it (barycentrics of its corners 1 and 2).
-  // Mappings and source places then belong to that triangle. Else empty.
+  // Mappings, edges and source places then belong to that triangle. Else empty.
   ArrayView<int const> sourcePrimitives;
   ArrayView<StaticArray<Vector2, 3> const> sourcePlaces;
   int shape = 0;  // hair: 1 flat; particles: ShadingMode
@@ -96,6 +96,8 @@ class Geometry : public Noncopyable {
   // World-space change of the position per unit of U and V; false: no such channel or a degenerate triangle.
   bool getUvTangents(Hit const&, int channel, Dir& dU, Dir& dV) const;
   Optional<int> getMeshComponent(Hit const&) const;  // empty off triangles
+  // Bit i: the edge opposite corner i is an edge of the polygon. Null off triangles.
+  uint8_t const* getVisibleEdges(Hit const&) const;
   BoundingBox<Pos> const& getBounds() const { return mBounds; }
 
  private:

@@ -118,17 +118,18 @@ Pos ShadeContext::getDUvw(int channel) const {
 
 float ShadeContext::getRefractionIor() const { return mServices ? mServices->getRefractionIor() : 1; }
 
-int ShadeContext::getRayIntersections(WorldRay const& query, float maxDistance, ExcludedNodes const* accepted,
+int ShadeContext::getRayIntersections(WorldRay const& query, float maxDistance, int most, ExcludedNodes const* accepted,
                                       Stack<RayIntersection>& out) const {
-  constexpr int MOST = 1000;
+  constexpr int MOST_MET = 1000;  // with those that are refused
   Ray ray{vectorCast<Pos>(query.origin), 0, toUnit(query.direction), maxDistance, mRay.time};
+  if (mHit && ray.origin == mHit->position) ray.origin = mHit->getOrigin(ray.direction);
   Hit hit;
   int count = 0;
-  for (int i = 0; i < MOST && mScene.geometry.trace(ray, hit); ++i) {
+  for (int met = 0; count < most && met < MOST_MET && mScene.geometry.trace(ray, hit); ++met) {
     ray.minDistance = hit.distance + hit.epsilon;
-    OpaqueHandle source = mScene.geometry.getInstance(hit).source;
-    if (accepted && !accepted->accepts(source.pointer)) continue;
-    out.push_back({hit.distance, hit.normal, source});
+    SceneInstance const& instance = mScene.geometry.getInstance(hit);
+    if (accepted && !accepted->accepts(instance.source.pointer)) continue;
+    out.push_back({hit.distance, hit.normal, instance.source, int(instance.getMaterial(hit.material).bufferId)});
     ++count;
   }
   return count;
@@ -199,6 +200,7 @@ Rgb ShadeContext::colorUnMap(Rgb const& color, Flags<ColorUnMap> excluded) const
 
 void const* ShadeContext::getUserPropertyImpl(int kind, uint64_t key) const {
   if (!mHit) return nullptr;
+  if (kind == 1 && key == VISIBLE_EDGES) return mScene.geometry.getVisibleEdges(*mHit);
   SceneInstance const& instance = mScene.geometry.getInstance(*mHit);
   Any const* value = kind == 0 ? instance.handle->getUserProperty(key) : instance.group->getUserProperty(key);
   return value ? value->getData() : nullptr;

@@ -51,7 +51,7 @@ class ShadeContext final : public IShadeContext {
   Pos getUvw(int channel) const override;
   Pos getDUvw(int channel) const override;
   float getRefractionIor() const override;
-  int getRayIntersections(WorldRay const&, float maxDistance, ExcludedNodes const* accepted,
+  int getRayIntersections(WorldRay const&, float maxDistance, int most, ExcludedNodes const* accepted,
                           Stack<RayIntersection>& out) const override;
   Float4 shadowTransmission(WorldPos const& target, int visibilityFlags) const override;
   bool isFiltered() const override { return true; }

@@ -72,9 +72,10 @@ class FixedShadeContext : public IShadeContext {
   Pos getUvw(int) const override { return uvw; }
   Pos getDUvw(int) const override { return dUvw; }
   float getRefractionIor() const override { return refractionIor; }
-  int getRayIntersections(WorldRay const&, float, ExcludedNodes const*, Stack<RayIntersection>& out) const override {
-    out = rayIntersections;
-    return out.size();
+  int getRayIntersections(WorldRay const&, float, int, ExcludedNodes const*,
+                          Stack<RayIntersection>& out) const override {
+    for (RayIntersection const& surface : rayIntersections) out.push_back(surface);
+    return rayIntersections.size();
   }
   Float4 shadowTransmission(WorldPos const&, int) const override { return transmission; }
   bool isFiltered() const override { return filtered; }

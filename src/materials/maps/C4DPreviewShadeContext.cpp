@@ -86,7 +86,7 @@ int C4DPreviewShadeContext::getSubPrimitiveIndex() const { return 0; }
 Optional<int> C4DPreviewShadeContext::getMeshComponentId() const { return {}; }
 Optional<StaticArray<Pos, 3>> C4DPreviewShadeContext::getTriangleVertices() const { return {}; }
 Optional<StaticArray<Pos, 3>> C4DPreviewShadeContext::getTriangleUvws(int) const { return {}; }
-int C4DPreviewShadeContext::getRayIntersections(WorldRay const&, float, ExcludedNodes const*,
+int C4DPreviewShadeContext::getRayIntersections(WorldRay const&, float, int, ExcludedNodes const*,
                                                 Stack<RayIntersection>&) const {
   return 0;
 }
