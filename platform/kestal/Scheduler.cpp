@@ -114,16 +114,16 @@ struct Scheduler::Pool {
     return taken;
   }
 
-  // Takes the workers from index first on out of the pool and waits for their end.
+  // Takes the workers from index first on out of the pool, the last one first, and waits for their end.
   void endThreads(std::unique_lock<std::mutex>& lock, int first) {
-    std::vector<std::thread> ending;
-    while (int(threads.size()) > first) {
-      ending.push_back(std::move(threads.back()));
-      threads.pop_back();
-    }
     hasWork.notify_all();
-    lock.unlock();
-    for (std::thread& thread : ending) thread.get_id() == std::this_thread::get_id() ? thread.detach() : thread.join();
+    while (int(threads.size()) > first) {
+      std::thread thread = std::move(threads.back());
+      threads.pop_back();
+      lock.unlock();
+      thread.get_id() == std::this_thread::get_id() ? thread.detach() : thread.join();
+      lock.lock();
+    }
   }
 };
 

@@ -32,7 +32,7 @@ using Bytes = std::vector<UChar>;  // what a piece of work brings about; empty: 
 
 [[noreturn]] void endHere(char const* finding) {
   stopFailing();
-  std::puts(finding);
+  std::printf("FOUND %s\n", finding);
   std::fflush(stdout);
   printFailedAllocation();
   _exit(1);
@@ -105,9 +105,11 @@ void check(Work const& work, BaseDocument& document, long number) {
     result = work.run(document);
   } catch (std::bad_alloc const&) { isTold = true; }
   stopFailing();
-  isTold |= result.empty() && !GetConsole().empty();
+  for (String const& line : GetConsole())
+    isTold |= result.empty() && (line.Find("memory", nullptr) || line.Find("cannot", nullptr));
   if (result == work.right || isTold) return;
-  std::printf("%s without allocation %ld: %s\n", work.name, number, result.empty() ? "fails in silence" : "is wrong");
+  std::printf("FOUND %s without allocation %ld: %s\n", work.name, number,
+              result.empty() ? "fails in silence" : "is wrong");
   std::fflush(stdout);
   printFailedAllocation();
 }
