@@ -4,10 +4,14 @@
 #include "tintora/IMap.h"
 
 namespace Kestal {
+// Bends the normal near edges as if they were rounded, also where two objects meet. Works as a bump; its colour shows
+// the bent normal.
 class RoundEdgesMap : public EntityClass<RoundEdgesMap, IMap> {
  public:
+  // Mesh rounds only what belongs to the object itself; the settings from `excludeMode` on that choose surfaces and the
+  // number of samples are ignored.
   enum class Algorithm : int { Rays = 0, Mesh = 1 };
-  enum class ExcludeMode : uint8_t { None = 0, SameObject = 1, List = 2, OtherObjects = 3 };
+  enum class ExcludeMode : uint8_t { None = 0, SameObject = 1, List = 2, OtherObjects = 3 };  // what is ignored
   struct Data : DataObject<Data> {
     Property<Algorithm> algorithm{"algorithm", Algorithm::Rays};
     Property<float> strength{"strength", 1};
@@ -24,5 +28,17 @@ class RoundEdgesMap : public EntityClass<RoundEdgesMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+
+ private:
+  struct Prepared {
+    ColorOrMap::Evaluator radius, additional;
+    float strength = 0, radiusScale = 0, additionalStrength = 0;
+    ExcludeMode excludeMode = ExcludeMode::None;
+    ExcludedNodes excluded;
+    int samples = 0;
+    bool sameMaterialOnly = false;
+  };
+  Dir getMeanNormal(IShadeContext const&, Dir const& normal, float radius) const;
+  mutable Prepared mPrepared;
 };
 }

@@ -1,6 +1,8 @@
 #include <atomic>
 
 #include "../CoreFixture.h"
+#include "tintora/AoMap.h"
+#include "tintora/RoundEdgesMap.h"
 
 namespace Kestal::Nubrix {
 namespace {
@@ -34,6 +36,24 @@ class SurroundingsTest : public CoreTest {
     material->data.diffuse = MaterialMapSlot(Rgb(), map);
     return material;
   }
+  // Renders one point of the floor, given by its x, and hands its context over.
+  void visit(float x, std::function<void(IShadeContext const&)> ask) {
+    core->getScene().getCameraData().createPerspective(Pos(x + 0.5f, 1, 0), Pos(x, 0, 0), Dir(0, 1, 0), 1e-4f,
+                                                       Handedness::Left);
+    bool isAnswered = false;
+    mAsk = [&](IShadeContext const& context) {
+      if (isAnswered || context.getRayDepth() > 0) return;
+      isAnswered = true;
+      ask(context);
+    };
+    core->render();
+    EXPECT_TRUE(isAnswered);
+  }
+  std::function<void(IShadeContext const&)> mAsk;
+  EntityHolder<IMaterialHandle> makeVisited() {
+    return makeAsking([this](IShadeContext const& context) { mAsk(context); });
+  }
+
   EntityHolder<IGeometryObject> makeFloor() { return makeQuad({}, {0, 0, 5}, {5, 0, 0}); }
 };
 
@@ -106,6 +126,66 @@ TEST_F(SurroundingsTest, OnlyEdgesOfPolygonsAreVisible) {
     EXPECT_EQ(lengths.size(), level ? 32u : 2u);
     EXPECT_NEAR(sum, 1.6f, 1e-3) << "the outline of the floor";
   }
+}
+
+// At the foot of a wall that is much higher than the rays are long, half of them meet it.
+TEST_F(SurroundingsTest, WallsCoverHalfOfTheirFoot) {
+  int floor = 0, wall = 0;
+  add(*core, makeFloor(), makeVisited(), {}, OpaqueHandle(&floor));
+  add(*core, makeQuad({0, 5, 0}, {0, 5, 0}, {0, 0, 5}), makeDiffuse({1, 1, 1}), {}, OpaqueHandle(&wall));
+  using Mode = AoMap::ExcludeMode;
+  struct Case {
+    char const* name;
+    float x, falloff, occlusion;
+    Mode mode;
+    void* excluded;
+  } const cases[] = {{"at the foot", 0.001f, 0, 0.5f, Mode::List, nullptr},
+                     {"out of reach", 1.001f, 0, 0, Mode::List, nullptr},
+                     {"a little away, fading", 0.2f, 1, 0.206f, Mode::List, nullptr},
+                     {"wall left out", 0.001f, 0, 0, Mode::List, &wall},
+                     {"only other objects", 0.001f, 0, 0.5f, Mode::SameObject, nullptr},
+                     {"only the own object", 0.001f, 0, 0, Mode::OtherObjects, nullptr}};
+  for (Case const& c : cases) {
+    auto map = makeEntity<AoMap>();
+    map->data.spread = 1;
+    map->data.falloff = c.falloff;
+    map->data.maxDistance = 1;
+    map->data.excludeMode = c.mode;
+    if (c.excluded) map->data.excluded.edit()->insert(OpaqueHandle(c.excluded));
+    map->ensurePrepared();
+    visit(c.x, [&](IShadeContext const& context) {
+      constexpr int COUNT = 50000;
+      double light = 0;
+      for (int i = 0; i < COUNT; ++i) light += map->evalMonoImpl(context, nullptr).value;
+      EXPECT_NEAR(1 - light / COUNT, c.occlusion, 0.01) << c.name;
+    });
+  }
+}
+
+// The floor ends at x = 0, where a side goes down.
+TEST_F(SurroundingsTest, EdgesAreRoundUpToTheirRadius) {
+  add(*core, makeQuad({-5, 0, 0}, {0, 0, 5}, {5, 0, 0}), makeVisited());
+  auto other = makeEntity<NativeMtlHandle>();
+  other->data.common.edit()->id = 1;
+  add(*core, makeQuad({0, -5, 0}, {0, 5, 0}, {0, 0, 5}), other);
+  auto getLean = [&](float distance, bool sameMaterialOnly) {
+    auto map = makeEntity<RoundEdgesMap>();
+    map->data.radius = ColorOrMap(Rgb(1, 1, 1));
+    map->data.sameMaterialOnly = sameMaterialOnly;
+    map->ensurePrepared();
+    Dir sum;
+    visit(-distance, [&](IShadeContext const& context) {
+      for (int i = 0; i < 2000; ++i)
+        sum = sum + context.getNormal(NormalType::Shading) + map->evalBumpImpl(context, nullptr);
+    });
+    return std::atan2(sum.x, sum.y) * 180 / float(M_PI);
+  };
+  EXPECT_NEAR(getLean(0.001f, false), 45, 2);
+  float const halfway = getLean(0.5f, false);
+  EXPECT_GT(halfway, 5);
+  EXPECT_LT(halfway, 25);
+  EXPECT_NEAR(getLean(1.001f, false), 0, 1e-4);
+  EXPECT_NEAR(getLean(0.001f, true), 0, 1e-4);
 }
 
 }
