@@ -137,15 +137,16 @@ void AddBounds(SceneShare& share, const RayObject& record) {
   share.high = {std::max(share.high.x, high.x), std::max(share.high.y, high.y), std::max(share.high.z, high.z)};
 }
 
+// The region is given by its distances from the borders. It never leaves the image, and at least a pixel remains.
 RayParameters ReadRegion(const BaseContainer& settings) {
   const Int32 width = settings.GetInt32(5008), height = settings.GetInt32(5009);
   if (!settings.GetBool(7004)) return {width, height, 0, 0, height - 1, width - 1};
-  return {width,
-          height,
-          settings.GetInt32(7006),
-          settings.GetInt32(7005),
-          height - 1 - settings.GetInt32(7008),
-          width - 1 - settings.GetInt32(7007)};
+  const Int32 lastColumn = std::max(width, 1) - 1, lastRow = std::max(height, 1) - 1;
+  const Int32 left = std::clamp(settings.GetInt32(7005), 0, lastColumn),
+              top = std::clamp(settings.GetInt32(7006), 0, lastRow),
+              right = lastColumn - std::clamp(settings.GetInt32(7007), 0, lastColumn - left),
+              bottom = lastRow - std::clamp(settings.GetInt32(7008), 0, lastRow - top);
+  return {width, height, top, left, bottom, right};
 }
 
 Matrix FindCamera(const BaseDocument* document) {

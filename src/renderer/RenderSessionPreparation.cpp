@@ -213,7 +213,9 @@ int RenderSession::prepareNormalScene() {
   Converter::convertPath(c.GetFilename(RenderParameters::LutFile), lut);
   settings->set(Setting::LutFile, lut.nativeStr());
   settings->scaleFromContainer(Setting::DisplacementWorldSize, float(materialPool.getSceneScale()));
-  settings->set(Setting::CausticPhotons, c.GetInt32(RenderParameters::CausticPhotons, 5000) * 1000);
+  constexpr int MOST_THOUSANDS = std::numeric_limits<int>::max() / 1000;
+  int const photons = std::clamp(c.GetInt32(RenderParameters::CausticPhotons, 5000), 0, MOST_THOUSANDS);
+  settings->set(Setting::CausticPhotons, photons * 1000);
   if (isInteractive()) {
     applyInteractiveSettings(*settings, c);
     core->getFrameBuffer().setFullFrame(core->getFrameBuffer().getRegion(), true);

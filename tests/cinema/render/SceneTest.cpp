@@ -67,6 +67,26 @@ TEST(Scene, ListsWhatIsVisibleInTheOrderOfTheWalk) {
   ASSERT_EQ(scene->lights.size(), 1u) << "lights below an object left out still shine";
 }
 
+TEST(Scene, TheRegionStaysInTheImage) {
+  constexpr Int32 LEAST = std::numeric_limits<Int32>::min(), MOST = std::numeric_limits<Int32>::max();
+  struct {
+    Int32 margins[4];  // left, top, right, bottom
+    Int32 left, top, right, bottom;
+  } constexpr CASES[] = {{{10, 5, 20, 10}, 10, 5, 79, 39},
+                         {{LEAST, -1, LEAST, -1}, 0, 0, 99, 49},
+                         {{99, MOST, MOST, MOST}, 99, 49, 99, 49}};
+  for (const auto& [margins, left, top, right, bottom] : CASES) {
+    const DocumentPointer document = Parse(Document("", R"(, "render": [{ "active": true }])"));
+    BaseContainer& settings = *document->GetActiveRenderData()->GetDataInstance();
+    settings.SetBool(7004, true);
+    for (Int32 i = 0; i < 4; ++i) settings.SetInt32(7005 + i, margins[i]);
+    const ScenePointer scene = Build(document.get());
+    const RayParameters& region = scene->GetVolumeData(0)->GetRayParameters();
+    EXPECT_EQ((std::array{region.left, region.top, region.right, region.bottom}),
+              (std::array{left, top, right, bottom}));
+  }
+}
+
 TEST(Scene, InstancesShareTheirSource) {
   const DocumentPointer document = Parse(Document(
       Mesh("source", R"(, "pos": [0,0,10])") +
