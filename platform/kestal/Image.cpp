@@ -9,6 +9,7 @@
 #include "kestal/FileUtils.h"
 #include "kestal/ImageFormats.h"
 #include "kestal/Str.h"
+#include "kestal/SystemMemory.h"
 
 namespace Kestal {
 
@@ -63,8 +64,9 @@ class StreamProxy : public fs::IOProxy {
 };
 
 [[noreturn]] void fail(Io::Path const& name, std::string const& reason) {
+  std::string const first = reason.substr(0, reason.find('\n'));  // the library repeats itself in further lines
   String text = name.nativeStr();
-  text << L": " << (reason.empty() ? String("The file is no image that can be read") : String::fromUtf8(reason));
+  text << L": " << (first.empty() ? String("The file is no image that can be read") : String::fromUtf8(first));
   throw Exception(text);
 }
 
@@ -78,6 +80,11 @@ BitmapImpl<Rgb, false> readPixels(OIIO::ImageInput& input, Io::Path const& name,
   OIIO::ImageSpec const& spec = input.spec();
   if (spec.width <= 0 || spec.height <= 0 || int64_t(spec.width) * spec.height > std::numeric_limits<int>::max())
     fail(name, "The image has no size that can be read");
+  // The system would promise the memory, and end the process that uses it.
+  constexpr int64_t ALWAYS_THERE = 256 << 20;
+  int64_t const bytes = int64_t(spec.width) * spec.height * int64_t(sizeof(Rgb));
+  if (bytes > ALWAYS_THERE && bytes > getFreeMemory())
+    fail(name, "The image is too large: it needs " + Str::getFormattedMemorySize(bytes).toUtf8() + " of memory");
   BitmapImpl<Rgb, false> bitmap(spec.width, spec.height);
   int channels = std::min(spec.nchannels, 4);
   if (!input.read_image(0, 0, 0, channels, OIIO::TypeDesc::FLOAT, bitmap.data(), sizeof(Rgb), OIIO::AutoStride,

@@ -34,15 +34,18 @@ TextureMap::Texture const& TextureMap::getTexture() const {
 
 void TextureMap::prepareForRendering() const {
   // The file may have changed since the last preparation: TextureImage's own cache decides whether it is read again.
+  SharedPtr<TextureImage> former;  // in the cache as long as somebody holds it
   {
     std::lock_guard lock(mTextureLock);
-    mImage.reset();
+    std::swap(former, mImage);
   }
   getTexture();
   mPrepared.image = mTexture.loaded ? mImage : SharedPtr<TextureImage>();
   mPrepared.mapper = data.uvMapper.get();
   if (!mPrepared.mapper) mPrepared.mapper = makeEntity<UvMapper>();
   mPrepared.mapper->prepareForRendering();
+  mPrepared.repeatsU = mPrepared.mapper->data.wrapU.get() == UvMapper::WrapMode::Repeat;
+  mPrepared.repeatsV = mPrepared.mapper->data.wrapV.get() == UvMapper::WrapMode::Repeat;
   mPrepared.interpolation = data.interpolation.get();
   mPrepared.transformation = data.transformation.get();
   mPrepared.regionEnabled = data.regionEnabled.get();
@@ -66,6 +69,7 @@ bool TextureMap::locate(IShadeContext const& context, Place& place) const {
   place.v = mapped.uvw.y;
   if (place.u < 0 || place.u > 1) place.u -= std::floor(place.u);
   if (place.v < 0 || place.v > 1) place.v -= std::floor(place.v);
+  place.wrap = {mPrepared.repeatsU, mPrepared.repeatsV};
 
   if (mPrepared.regionEnabled) {
     Vector2 const start = mPrepared.regionStart, end = mPrepared.regionEnd;

@@ -10,7 +10,7 @@ class TextureImage;  // the loaded image, shared by all maps of one source and g
 
 class TextureMap : public EntityClass<TextureMap, IMap> {
  public:
-  enum class InterpolationMode : int { Nearest, Linear, Cubic };
+  enum class InterpolationMode : int { Linear, Cubic, Nearest };
   enum class Transformation : int { Crop = 0, Place = 1 };
   struct Data : DataObject<Data> {
     Property<EntityHolder<IDataSource>> dataSource{"dataSource"};
@@ -45,6 +45,7 @@ class TextureMap : public EntityClass<TextureMap, IMap> {
   struct Prepared {
     SharedPtr<TextureImage> image;
     EntityHolder<UvMapper> mapper;
+    bool repeatsU = true, repeatsV = true;
     InterpolationMode interpolation = InterpolationMode::Linear;
     Transformation transformation = Transformation::Crop;
     bool regionEnabled = false;

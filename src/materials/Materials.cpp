@@ -26,7 +26,7 @@ template<Int32 type> constexpr Registration NOT_YET = nullptr;
 // In the order in which the host gets them and importers are asked.
 constexpr Registration REGISTRATIONS[] = {
     NOT_YET<ShaderType::AmbientOcclusion>,
-    NOT_YET<ShaderType::Bitmap>,
+    registerNode<ShaderType::Bitmap>,
     NOT_YET<ShaderType::ColorMix>,
     NOT_YET<ShaderType::Output>,
     registerNode<ShaderType::TonemapControl>,

@@ -6,7 +6,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
-#include "materials/maps/ShaderMapper.h"
+#include "materials/maps/TextureSteps.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/utils/VolumeDataInterfaceHook.h"
 
@@ -100,46 +100,6 @@ void fillVolumeData(VolumeData& vd, IShadeContext const& context, ShaderMapper c
   vd.delta = channel.delta;
 }
 
-// How far the texture coordinates move with a step along the surface.
-class TextureSteps {
- public:
-  TextureSteps(IShadeContext const& context, VolumeData const& vd) : mVd(vd), mTexData(*vd.texData) {
-    constexpr int UVW = 6;
-    if (mTexData.projection != UVW) {
-      mIsKnown = vd.ProjectPoint(&mTexData, vd.hit, vd.position, vd.normal, mStart);
-      return;
-    }
-    Optional<StaticArray<Pos, 3>> const vertices = context.getTriangleVertices();
-    Optional<StaticArray<Pos, 3>> const uvws = context.getTriangleUvws(getUvwSet(mTexData));
-    if (!vertices || !uvws) return;
-    mIsKnown = mIsTriangle = true;
-    for (int i = 0; i < 3; ++i) mUvws[i] = vectorCast<::Vector>((*uvws)[i]);
-    ::Vector const last = vectorCast<::Vector>((*vertices)[2]);
-    ::Vector const a = vectorCast<::Vector>((*vertices)[0]) - last, b = vectorCast<::Vector>((*vertices)[1]) - last;
-    mAcrossB = a - b * (Dot(a, b) / b.GetSquaredLength());
-    mAcrossA = b - a * (Dot(a, b) / a.GetSquaredLength());
-  }
-  ::Vector get(::Vector const& step) const {
-    if (!mIsKnown) return {};
-    if (!mIsTriangle) {
-      ::Vector moved;
-      bool const isMapped = mVd.ProjectPoint(&mTexData, mVd.hit, mVd.position + step, mVd.normal, moved);
-      return isMapped ? moved - mStart : ::Vector();
-    }
-    double const first = Dot(step, mAcrossB) / mAcrossB.GetSquaredLength(),
-                 second = Dot(step, mAcrossA) / mAcrossA.GetSquaredLength();
-    ::Vector const change = mUvws[0] * first + mUvws[1] * second - mUvws[2] * (first + second);
-    auto scale = [](double value, double length) { return length != 0 ? value / length : 0; };
-    return {scale(change.x, mTexData.lenx), scale(change.y, mTexData.leny), 0};
-  }
-
- private:
-  VolumeData const& mVd;
-  TexData const& mTexData;
-  bool mIsKnown = false, mIsTriangle = false;
-  ::Vector mStart, mAcrossA, mAcrossB, mUvws[3];
-};
-
 // The slope of the shader's brightness along the surface, from samples a pixel apart.
 ::Vector measureSlope(BaseShader& shader, IShadeContext const& context, ShaderMapper const& mapper) {
   VolumeData& vd = *mapper.getVolumeData();
@@ -148,7 +108,7 @@ class TextureSteps {
   ::Vector const tangentU = vectorCast<::Vector>(base.getColumn(0)).GetNormalized(),
                  tangentV = vectorCast<::Vector>(base.getColumn(1)).GetNormalized();
   double const pixel = context.getPixelToWorldRatio({}, 1);
-  TextureSteps const steps(context, vd);
+  TextureSteps const steps(context, mapper);
   ::Vector const stepU = steps.get(tangentU * pixel), stepV = steps.get(tangentV * pixel);
 
   ChannelData& channel = mapper.getChannelData();

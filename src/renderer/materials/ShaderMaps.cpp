@@ -21,10 +21,7 @@ VolumeData* getPreparationData(SharedMaterialTLS const& tls) {
 void warnOfShader(BaseShader& shader, Int32 result) {
   constexpr Int32 BITMAP_FILE = 1000;
   auto const quote = [](::String const& name) { return " \"" + Converter::convertString(name) + "\""; };
-  String text = "The shader " + Converter::convertString(shader.GetLabel());
-  if (GeListNode* const owner = shader.GetMain())
-    text << " of " + Converter::convertString(static_cast<BaseList2D*>(owner)->GetLabel());
-  text << String(" cannot be used");
+  String text = describeShader(shader) + " cannot be used";
   if (shader.IsInstanceOf(NodeType::BitmapShader) && result == InitRenderResult::AssetMissing)
     text << ": its file" + quote(shader.GetDataInstance()->GetFilename(BITMAP_FILE).GetString()) + " cannot be read";
   reportWarning(text);
@@ -35,6 +32,13 @@ EntityHolder<IMap> getShaderVariation(EntityHolder<IMap> const& map, SharedPtr<V
   return hostMap ? hostMap->getMapVariation(AbstractCinemaMap::MapVariation::Default, texData) : map;
 }
 
+}
+
+String describeShader(BaseShader& shader) {
+  String text = "The shader " + Converter::convertString(shader.GetLabel());
+  if (GeListNode* const owner = shader.GetMain())
+    text << " of " + Converter::convertString(static_cast<BaseList2D*>(owner)->GetLabel());
+  return text;
 }
 
 ShaderMaps::ShaderMaps(MaterialPool& pool)

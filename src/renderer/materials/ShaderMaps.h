@@ -13,6 +13,8 @@ namespace Detail {
 enum class MaterialPoolSpecialMap : int { Fallback = 0 };
 }
 
+String describeShader(BaseShader&);  // begins messages to the user: "The shader Bitmap of Wood"
+
 // The core map of every host shader that a frame uses, built once, and a register of all maps that reach into the pool:
 // when the frame ends they are told to let go, since core materials may keep them longer. Any thread.
 class ShaderMaps : public Noncopyable {

@@ -1,0 +1,7 @@
+#pragma once
+
+#include <cstdint>
+
+namespace Kestal {
+int64_t getFreeMemory();  // of the machine, in bytes; what setFreeMemory says in tests
+}

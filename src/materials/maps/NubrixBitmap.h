@@ -1,0 +1,51 @@
+#pragma once
+
+#include "foundation/Stack.h"
+#include "materials/maps/AbstractCinemaMap.h"
+#include "tintora/TextureMap.h"
+
+namespace Kestal::Nubrix {
+
+// Lays images on surfaces as the host's texture mapping says. Several images are the tiles of one texture: each covers
+// a unit square of the coordinates, and the tiles repeat.
+class NubrixBitmap : public EntityClass<NubrixBitmap, AbstractCinemaMap> {
+ public:
+  // What one number is taken from.
+  enum class Channel : int { None = 0, Alpha = 1, Average = 2, Luminance = 3 };
+  struct Config {
+    Channel mono = Channel::Luminance, alpha = Channel::None;
+    Channel color = Channel::None;  // None: the colour itself
+    float exposure = 0;             // stops
+    int columns = 1, rows = 1;      // of tiles
+    AffineTm uvTransform;           // before the tiles are found; v runs upwards
+  };
+  using Tiles = Stack<EntityHolder<TextureMap>>;  // row by row from the lowest; an empty tile is black
+
+  NubrixBitmap() = default;
+  NubrixBitmap(Tiles const&, Config const&, MaterialPool*);  // no pool: for the host alone
+
+  RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override;
+  MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
+  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
+  ::Vector evalOutput(ChannelData&) const override;
+  EntityHolder<IMap> getMapVariation(MapVariation, SharedPtr<VirtualTexData>) const override;
+
+ private:
+  struct Point {
+    Pos uvw, width;  // of the host's mapping; width: how far it moves across a pixel
+    Dir tangentU, tangentV;
+  };
+  Point findPoint(IShadeContext const&, bool needsTangents) const;
+  TextureMap const* findTile(Pos& uvw) const;  // and the place on it; null: black
+  template<class Evaluate> auto evaluate(IShadeContext const&, bool needsTangents, Evaluate) const;
+  RgbAlpha getTexel(IShadeContext const&) const;
+  Rgb getColor(RgbAlpha const& texel) const;
+
+  Tiles mTiles;
+  Config mConfig;
+  float mMultiplier = 1;
+  MaterialPool* mPool = nullptr;
+  SharedPtr<VirtualTexData> mVirtualTexData;  // set in a variation for another texture space
+};
+
+}

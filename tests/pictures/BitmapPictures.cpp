@@ -1,0 +1,162 @@
+// The renderer's bitmap shader beside the host's own: an image lies where the host puts it.
+#include "PictureTest.h"
+#include "foundation/ImageIterators.h"
+#include "kestal/Image.h"
+#include "support/RunningPlugin.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+// A folded screen with two sets of coordinates; `tag` belongs to its texture tag, which takes the set behind it.
+std::string makeScreen(std::string const& tag, bool usesSecondSet = false) {
+  std::string const texture = R"({"type": 5616, "material": "m", )" + tag + "}, ";
+  std::string const first = R"({"type": 5671, "uvw": [[[0, 1, 0], [0, 0, 0], [0.5, 0, 0], [0.5, 1, 0]],
+                                                      [[0.5, 1, 0], [0.5, 0, 0], [1, 0, 0], [1, 1, 0]]]})";
+  std::string const second = R"({"type": 5671, "uvw": [[[0, 0, 0], [1, 0, 0], [1, 0.5, 0], [0, 0.5, 0]],
+                                                       [[0, 0.5, 0], [1, 0.5, 0], [1, 1, 0], [0, 1, 0]]]})";
+  return R"({"type": 5100, "points": [[-120, -75, 0], [-120, 75, 0], [0, 75, -60], [0, -75, -60], [120, 75, 20], [120, -75, 20]],
+             "polygons": [[0, 1, 2, 3], [3, 2, 4, 5]], "tags": [)" +
+         (usesSecondSet ? first + ", " + texture + second : texture + first + ", " + second) + "]}";
+}
+
+}
+
+class BitmapPictures : public PictureTest {
+ protected:
+  Picture renderShader(std::string const& shader, std::string const& object, int passes = 16) {
+    std::string const json = R"({ "cinema": 1, "materials": [ {"id": "m", "type": 1032100, "name": "wall",
+        "params": {"4101": false, "4105": true, "4702": {"link": "image"}}, "shaders": [{"id": "image", )" +
+                             shader + "}]} ], \"objects\": [ " + object + R"(,
+        {"id": "projector", "type": 5103, "pos": [150, 50, -400], "rot": [0.3, -0.1, 0]},
+        {"id": "cam", "type": 5103, "pos": [0, 0, -300]} ],
+      "render": [ {"active": true, "params": {"5300": 1030480},
+                   "videoPosts": [{"type": 1030480, "params": {"2501": )" +
+                             std::to_string(passes) + R"(}}]} ], "camera": "cam" })";
+    BaseList2D::Free(document);
+    ::String error;
+    document = ParseDocument(json.c_str(), &error);
+    EXPECT_TRUE(document) << error.ToUtf8();
+    return document ? renderDocument() : Picture();
+  }
+
+  // How many pixels of one picture show what is nowhere around them in the other.
+  static int countMoved(Picture const& a, Picture const& b) {
+    int count = 0;
+    for (int y = 1; y < HEIGHT - 1; ++y)
+      for (int x = 1; x < WIDTH - 1; ++x) {
+        bool isAround = true;
+        for (int c = 0; c < 3; ++c) {
+          float low = INFINITY, high = -INFINITY;
+          for (int dy = -1; dy <= 1; ++dy)
+            for (int dx = -1; dx <= 1; ++dx) {
+              low = std::min(low, b.at(x + dx, y + dy)[c]);
+              high = std::max(high, b.at(x + dx, y + dy)[c]);
+            }
+          isAround &= a.at(x, y)[c] > low - 0.02f && a.at(x, y)[c] < high + 0.02f;
+        }
+        count += !isAround;
+      }
+    return count;
+  }
+  static int countColors(Picture const& picture) {
+    std::set<std::array<int, 3>> colors;
+    for (int i = 0; i < WIDTH * HEIGHT; ++i)
+      colors.insert(
+          {int(picture.light[4 * i] * 20), int(picture.light[4 * i + 1] * 20), int(picture.light[4 * i + 2] * 20)});
+    return int(colors.size());
+  }
+};
+
+TEST_F(BitmapPictures, AnImageLiesWhereTheHostPutsIt) {
+  std::string const size = R"("matrix": [[0, 0, 0], [90, 0, 0], [0, 80, 0], [0, 0, 70]], "params": )";
+  struct {
+    char const* name;
+    std::string object;
+  } const CASES[] = {
+      {"spherical", makeScreen(size + R"({"1004": 0, "1002": 0.5, "1003": 0.5})")},
+      {"cylindrical", makeScreen(size + R"({"1004": 1, "1002": 0.3})")},
+      {"flat", makeScreen(size + R"({"1004": 2})")},
+      {"cubic", makeScreen(size + R"({"1004": 3})")},
+      {"frontal", makeScreen(size + R"({"1004": 4})")},
+      {"spatial", makeScreen(size + R"({"1004": 5})")},
+      {"by coordinates", makeScreen(R"("params": {"1004": 6})")},
+      {"shrink wrapping", makeScreen(size + R"({"1004": 7, "1002": 0.3, "1003": 0.3})")},
+      {"through a camera", makeScreen(R"("params": {"1004": 8, "1017": {"link": "projector"}})")},
+      {"tiled", makeScreen(R"("params": {"1004": 6, "1002": 0.6, "1003": 0.4})")},
+      {"shifted", makeScreen(R"("params": {"1004": 6, "1000": 0.3, "1001": -0.2})")},
+      {"once",
+       makeScreen(R"("params": {"1004": 6, "1007": false, "1000": 0.3, "1001": 0.2, "1002": 0.5, "1003": 0.5})")},
+      {"mirrored", makeScreen(R"("params": {"1004": 6, "1000": 1, "1002": -1})")},
+      {"mirrored tiles", makeScreen(R"("params": {"1004": 6, "1008": true, "1002": 0.4, "1003": 0.5})")},
+      {"second set", makeScreen(R"("params": {"1004": 6})", true)},
+      {"sky",
+       R"({"type": 5105, "rot": [0.4, 0.2, 0], "tags": [{"type": 5616, "material": "m", "params": {"1002": 0.3, "1003": 0.4}}]})"}};
+  std::string const file = R"({"file": ")" FIXTURES R"(/fields.png"}})";
+  for (auto const& test : CASES) {
+    // The host's shader does not smooth what is small in the picture.
+    Picture const own = renderShader(R"("type": 1036473, "params": {"1001069": -1.0, "11520": )" + file, test.object);
+    Picture const hosts = renderShader(R"("type": 5833, "params": {"1000": )" + file, test.object);
+    EXPECT_GT(countColors(hosts), 12) << test.name;
+    EXPECT_EQ(countMoved(own, hosts), 0) << test.name;
+    EXPECT_EQ(countMoved(hosts, own), 0) << test.name;
+    if (std::getenv("PICTURE_FOLDER"))
+      save(own, std::string(test.name) + ".own"), save(hosts, std::string(test.name) + ".host");
+  }
+}
+
+// Checks much smaller than a pixel are grey in every projection, also where a texture closes around the object.
+TEST_F(BitmapPictures, FineDetailIsSmoothInTheFirstPass) {
+  BitmapImpl<Rgb, false> checks(64, 64);
+  for (int i = 0; i < 64 * 64; ++i) checks.data()[i] = (i + i / 64) % 2 ? Rgb(1, 1, 1) : Rgb();
+  std::string const file = (folder / "checks.png").string();
+  saveImage(Io::Path(String::fromUtf8(file)), RgbImageIterator(checks), true, {}, {}, TaskProgress());
+  for (int projection : {0, 1, 2, 3, 6}) {
+    Picture const picture = renderShader(
+        R"("type": 1036473, "params": {"11520": {"file": ")" + file + "\"}}",
+        makeScreen(
+            R"("matrix": [[0, 0, 0], [90, 0, 0], [0, 80, 0], [0, 0, 70]], "params": {"1002": 0.1, "1003": 0.1, "1004": )" +
+            std::to_string(projection) + "}"),
+        1);
+    int rough = 0;
+    for (int y = 12; y < HEIGHT - 12; ++y)
+      for (int x = 14; x < WIDTH - 14; ++x) rough += std::abs(picture.at(x, y)[0] - 0.5f) > 0.05f;
+    EXPECT_EQ(rough, 0) << projection;
+  }
+}
+
+// Six tiles of plain colours in three columns; one file is missing, and the user hears of it once.
+TEST_F(BitmapPictures, AMissingTileLeavesOnlyItsOwnPlaceBlack) {
+  auto const getColor = [](int u, int v) { return Rgb(0.2f + 0.3f * float(u), 0.3f + 0.5f * float(v), 0.6f); };
+  for (int v = 0; v < 2; ++v)
+    for (int u = 0; u < 3; ++u) {
+      if (u == 1 && v == 1) continue;
+      BitmapImpl<Rgb, false> tile(8, 8);
+      std::fill_n(tile.data(), 64, getColor(u, v));
+      std::string const name = (folder / ("wall." + std::to_string(1001 + u + 10 * v) + ".png")).string();
+      saveImage(Io::Path(String::fromUtf8(name)), RgbImageIterator(tile), true, {}, {}, TaskProgress());
+    }
+
+  // The tiles cover the screen; in the host's coordinates the upper row lies above 0.
+  std::string const screen = R"({"type": 5100, "points": [[-120, -80, 0], [-120, 80, 0], [120, 80, 0], [120, -80, 0]],
+      "polygons": [[0, 1, 2, 3]], "tags": [{"type": 5616, "material": "m", "params": {"1004": 6}},
+      {"type": 5671, "uvw": [[[0, 1, 0], [0, -1, 0], [3, -1, 0], [3, 1, 0]]]}]})";
+  ClearConsole();
+  Picture const picture =
+      renderShader(R"("type": 1036473, "params": {"11520": {"file": ")" + (folder / "wall.1001.png").string() +
+                       R"("}, "11562": 2, "11563": "wall.<udim>.png"})",
+                   screen);
+  for (int v = 0; v < 2; ++v)
+    for (int u = 0; u < 3; ++u) {
+      float const* const seen = picture.at(WIDTH / 2 + (u - 1) * 25, HEIGHT / 2 + (v ? -12 : 12));
+      Rgb const expected = u == 1 && v == 1 ? Rgb() : getColor(u, v);
+      EXPECT_NEAR(seen[0], expected.r, 0.01f) << u << ", " << v;
+      EXPECT_NEAR(seen[1], expected.g, 0.01f) << u << ", " << v;
+    }
+  int count = 0;
+  for (::String const& line : GetConsole())
+    count += line.Find("of \"wall\" shows only 5 of 6 tiles", nullptr) && line.Find("wall.1012.png", nullptr);
+  EXPECT_EQ(count, 1);
+}
+
+}
