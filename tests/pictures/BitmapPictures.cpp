@@ -159,4 +159,21 @@ TEST_F(BitmapPictures, AMissingTileLeavesOnlyItsOwnPlaceBlack) {
   EXPECT_EQ(count, 1);
 }
 
+// All that a document holds of the shader reaches the next one, and its copies.
+TEST_F(BitmapPictures, ASavedDocumentShowsTheSame) {
+  std::string const parameters =
+      R"({"file": ")" FIXTURES R"(/fields.png"}, "11510": 1, "11521": 3, "11532": 1.5, "11531": 0.5,
+      "11541": 1, "11542": 1, "11543": 16.0, "11544": 8.0, "11545": 64.0, "11546": 48.0, "11553": 2, "11571": 0.2, "11573": 0.5, "1001069": 2.0})";
+  Picture const before =
+      renderShader(R"("type": 1036473, "params": {"11520": )" + parameters, makeScreen(R"("params": {"1004": 6})"));
+  Filename const file((folder / "saved.c4d").string().c_str());
+  constexpr Int32 BINARY = 1001026;
+  ASSERT_TRUE(SaveDocument(document, file, 0, BINARY));
+  BaseList2D::Free(document);
+  document = LoadDocument(file, SCENEFILTER(0));
+  ASSERT_TRUE(document);
+  EXPECT_GT(countColors(before), 6);
+  EXPECT_EQ(renderDocument().light, before.light);
+}
+
 }

@@ -18,6 +18,15 @@ EntityHolder<IDataSource> makeImage(Stack<uint8_t> bytes) {
   return makeEntity<MemoryDataSource>(std::move(bytes), Optional<StringView>());
 }
 
+class CountedImage : public EntityClass<CountedImage, MemoryDataSource> {
+ public:
+  SharedPtr<Io::SeekableBinaryInputStream> openForReading() const override {
+    ++count;
+    return MemoryDataSource::openForReading();
+  }
+  mutable int count = 0;
+};
+
 class TextureMapTest : public testing::Test {
  protected:
   TextureMapTest() {
@@ -56,6 +65,26 @@ TEST_F(TextureMapTest, EndsAtItsEdgeWithoutTiling) {
   mapper->data.wrapU = UvMapper::WrapMode::Mirror;
   map->invalidatePreparation();
   EXPECT_EQ(look(1.25f, 0.75f).getRgb(), Rgb(0, 1, 0));
+}
+
+TEST_F(TextureMapTest, AClampedEdgeTakesNothingFromTheOtherSide) {
+  map->data.interpolation = TextureMap::InterpolationMode::Linear;
+  EXPECT_NEAR(look(0, 0.75f).g, 0.5f, 0.01f) << "repeated";
+  map->data.uvMapper.get()->data.wrapU = UvMapper::WrapMode::Clamp;
+  map->invalidatePreparation();
+  EXPECT_EQ(look(0, 0.75f).getRgb(), Rgb(1, 0, 0));
+}
+
+TEST_F(TextureMapTest, ReadsAnImageOnceForAllMaps) {
+  auto const image = makeEntity<CountedImage>();
+  image->copyStateFrom(*makeImage(makeBitmapFile()));
+  map->data.dataSource = image;
+  auto const other = makeEntity<TextureMap>();
+  other->data.dataSource = image;
+  EXPECT_TRUE(map->getTexture().loaded);
+  look(0.5f, 0.5f);
+  EXPECT_TRUE(other->getTexture().loaded);
+  EXPECT_EQ(image->count, 1);
 }
 
 TEST_F(TextureMapTest, RegionIsCutOutOrFilled) {
