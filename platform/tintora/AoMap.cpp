@@ -40,7 +40,8 @@ float AoMap::castRays(IShadeContext const& context, float reach) const {
   // Whom the rays meet.
   ExcludedNodes ownObject;
   bool const isList = p.excludeMode == ExcludeMode::List;
-  if (!isList) ownObject = MapMath::selectOwnObject(context, p.excludeMode == ExcludeMode::OtherObjects);
+  if (!isList) ownObject.insert(context.getSourceNode());
+  ownObject.inclusive = p.excludeMode == ExcludeMode::SameObject;
   ExcludedNodes const& accepted = isList ? p.excluded : ownObject;
 
   // The viewer's side of the surface is outside.

@@ -9,7 +9,8 @@ namespace Kestal {
 class AoMap : public EntityClass<AoMap, IMap> {
  public:
   enum class NormalMode : int { Outside, Inside, Both };  // the side of the surface that is looked from
-  enum class ExcludeMode : int { List = 0, SameObject = 1, OtherObjects = 2 };  // what is ignored
+  // What covers the point: all but the list, the object itself, or all others.
+  enum class ExcludeMode : int { List = 0, SameObject = 1, OtherObjects = 2 };
   struct Data : DataObject<Data> {
     Property<ColorOrMap> occludedColor{"occludedColor", Rgb()};
     Property<ColorOrMap> unoccludedColor{"unoccludedColor", Rgb(1, 1, 1)};

@@ -48,14 +48,6 @@ struct Frame {
   Dir toWorld(float x, float y, float z) const { return u * x + v * y + axis * z; }
 };
 
-// Only the object at the shading point, or all others.
-inline ExcludedNodes selectOwnObject(IShadeContext const& context, bool isWanted) {
-  ExcludedNodes nodes;
-  nodes.insert(context.getSourceNode());
-  nodes.inclusive = isWanted;
-  return nodes;
-}
-
 // Well mixed 32 bits from three cell numbers and a seed.
 inline uint32_t hashCell(int x, int y, int z, uint32_t seed = 0) {
   uint32_t h = uint32_t(x) * 0x8da6b343u ^ uint32_t(y) * 0xd8163841u ^ uint32_t(z) * 0xcb1ab31fu ^ seed * 0x9e3779b9u;

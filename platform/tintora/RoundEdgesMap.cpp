@@ -12,22 +12,30 @@ void RoundEdgesMap::prepareForRendering() const {
                data.strength.get(),
                data.radiusScale.get(),
                data.additionalStrength.get(),
-               isMeshOnly ? ExcludeMode::OtherObjects : data.excludeMode.get(),
+               isMeshOnly ? ExcludeMode::SameObject : data.excludeMode.get(),
                data.excluded.get(),
                isMeshOnly ? MESH_SAMPLES : std::max(data.samples.get(), 1),
                !isMeshOnly && data.sameMaterialOnly.get()};
+}
+
+bool RoundEdgesMap::makesEdges(RayIntersection const& surface, bool isOwn) const {
+  switch (mPrepared.excludeMode) {
+    case ExcludeMode::SameObject:
+      return isOwn;
+    case ExcludeMode::OtherObjects:
+      return !isOwn;
+    case ExcludeMode::List:
+      return mPrepared.excluded.accepts(surface.source.pointer);
+    default:
+      return true;
+  }
 }
 
 // Mean normal of all surfaces inside a sphere around the point. Straight lines of all directions and places meet every
 // piece of them as often as its area demands.
 Dir RoundEdgesMap::getMeanNormal(IShadeContext const& context, Dir const& normal, float radius) const {
   Prepared const& p = mPrepared;
-  ExcludedNodes ownObject;
-  bool const isOwnSpecial = p.excludeMode == ExcludeMode::SameObject || p.excludeMode == ExcludeMode::OtherObjects;
-  if (isOwnSpecial) ownObject = MapMath::selectOwnObject(context, p.excludeMode == ExcludeMode::OtherObjects);
-  ExcludedNodes const* const accepted = isOwnSpecial                         ? &ownObject
-                                        : p.excludeMode == ExcludeMode::List ? &p.excluded
-                                                                             : nullptr;
+  void const* const ownObject = context.getSourceNode().pointer;
   int const material = context.getMaterialGBufferId();
   WorldPos const centre = context.getWorldPosition();
   float const side = context.isBacksideHit() ? -1 : 1;
@@ -53,12 +61,16 @@ Dir RoundEdgesMap::getMeanNormal(IShadeContext const& context, Dir const& normal
       Dir const first = frame.toWorld(mirror * place * std::cos(turn), mirror * place * std::sin(turn), -half);
       met.clear();
       constexpr int MOST = 4;
-      context.getRayIntersections({centre + vectorCast<WorldPos>(first), frame.axis}, 2 * half, MOST, accepted, met);
+      context.getRayIntersections({centre + vectorCast<WorldPos>(first), frame.axis}, 2 * half, MOST, nullptr, met);
       for (RayIntersection const& surface : met) {
-        // The other side of something thin is no edge.
-        constexpr float OPPOSITE = -0.95f;
-        Dir const other = surface.normal * side;
-        if (dot(other, normal) < OPPOSITE || (p.sameMaterialOnly && surface.materialGBufferId != material)) continue;
+        bool const isOwn = surface.source.pointer == ownObject;
+        if (p.sameMaterialOnly && surface.materialGBufferId != material) continue;
+        bool const isEdge = makesEdges(surface, isOwn);
+        if (!isEdge && !isOwn) continue;
+        // An object that keeps its edges counts as flat.
+        Dir const other = !isEdge ? normal : isOwn ? surface.normal * side : surface.normal;
+        constexpr float OPPOSITE = -0.95f;  // the other side of something thin is no edge
+        if (dot(other, normal) < OPPOSITE) continue;
         sum = sum + other;
         ++count;
       }

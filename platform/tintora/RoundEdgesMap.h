@@ -4,6 +4,8 @@
 #include "tintora/IMap.h"
 
 namespace Kestal {
+struct RayIntersection;
+
 // Bends the normal near edges as if they were rounded, also where two objects meet. Works as a bump; its colour shows
 // the bent normal.
 class RoundEdgesMap : public EntityClass<RoundEdgesMap, IMap> {
@@ -11,7 +13,8 @@ class RoundEdgesMap : public EntityClass<RoundEdgesMap, IMap> {
   // Mesh rounds only what belongs to the object itself; the settings from `excludeMode` on that choose surfaces and the
   // number of samples are ignored.
   enum class Algorithm : int { Rays = 0, Mesh = 1 };
-  enum class ExcludeMode : uint8_t { None = 0, SameObject = 1, List = 2, OtherObjects = 3 };  // what is ignored
+  // What makes edges: everything, the object itself, all but the list, or all other objects.
+  enum class ExcludeMode : uint8_t { None = 0, SameObject = 1, List = 2, OtherObjects = 3 };
   struct Data : DataObject<Data> {
     Property<Algorithm> algorithm{"algorithm", Algorithm::Rays};
     Property<float> strength{"strength", 1};
@@ -38,6 +41,7 @@ class RoundEdgesMap : public EntityClass<RoundEdgesMap, IMap> {
     int samples = 0;
     bool sameMaterialOnly = false;
   };
+  bool makesEdges(RayIntersection const&, bool isOwn) const;
   Dir getMeanNormal(IShadeContext const&, Dir const& normal, float radius) const;
   mutable Prepared mPrepared;
 };

@@ -25,7 +25,7 @@ template<Int32 type> constexpr Registration NOT_YET = nullptr;
 
 // In the order in which the host gets them and importers are asked.
 constexpr Registration REGISTRATIONS[] = {
-    NOT_YET<ShaderType::AmbientOcclusion>,
+    registerNode<ShaderType::AmbientOcclusion>,
     registerNode<ShaderType::Bitmap>,
     NOT_YET<ShaderType::ColorMix>,
     NOT_YET<ShaderType::Output>,
@@ -33,7 +33,7 @@ constexpr Registration REGISTRATIONS[] = {
     NOT_YET<ShaderType::Imported>,
     NOT_YET<ShaderType::Normal>,
     NOT_YET<ShaderType::RaySwitch>,
-    NOT_YET<ShaderType::RoundEdges>,
+    registerNode<ShaderType::RoundEdges>,
     NOT_YET<ShaderType::Wire>,
     NOT_YET<ShaderType::Triplanar>,
     NOT_YET<ShaderType::Multi>,

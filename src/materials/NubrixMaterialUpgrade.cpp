@@ -6,6 +6,7 @@
 #include "legacy/Legacy.h"
 #include "materials/NubrixMaterial.h"
 #include "materials/NubrixMaterialParameters.h"
+#include "materials/shaders/RoundEdgesParameters.h"
 #include "plugin/PluginIds.h"
 
 namespace Kestal::Nubrix {
@@ -21,20 +22,19 @@ void moveRoundEdges(BaseMaterial& material) {
   BaseContainer& c = *material.GetDataInstance();
   double const radius = c.GetFloat(RoundEdges);
   if (radius <= SMALLEST) return;
-  constexpr Int32 RADIUS = 11201, SAMPLES = 11210, BUMP_STRENGTH = 11221, BUMP = 11222, DIRECTION = 11260;
   BaseShader* const edges = BaseShader::Alloc(ShaderType::RoundEdges);
   if (!edges) return;
-  edges->SetParameter(RADIUS, radius);
-  edges->SetParameter(SAMPLES, c.GetInt32(RoundEdgesSamples, 10));
-  edges->SetParameter(BUMP_STRENGTH, c.GetFloat(BumpStrength, 0.1));
-  edges->SetParameter(DIRECTION, 3);
+  edges->SetParameter(RoundEdgesParameter::Radius.color, radius);
+  edges->SetParameter(RoundEdgesParameter::Samples, c.GetInt32(RoundEdgesSamples, 10));
+  edges->SetParameter(RoundEdgesParameter::BumpStrength, c.GetFloat(BumpStrength, 0.1));
+  edges->SetParameter(RoundEdgesParameter::Objects, RoundEdgesParameter::OwnObject);
 
   auto* const bump =
       c.GetBool(BumpOn) ? static_cast<BaseShader*>(c.GetLink(BumpShader, nullptr, NodeType::Shader)) : nullptr;
   if (bump) {
     bump->Remove();
     edges->InsertShader(bump);
-    edges->SetParameter(BUMP, bump);
+    edges->SetParameter(RoundEdgesParameter::Bump, bump);
   }
   material.InsertShader(edges);
   c.SetLink(BumpShader, edges);

@@ -39,10 +39,8 @@ class BaseNubrixShader::CoreInputs final : public Inputs {
     return Kestal::ColorOrMap(
         request.pool->getShader(static_cast<BaseShader*>(texture), request.thread, flags, request.properties));
   }
-  Kestal::ColorOrMap getSlot(ColorMapIdSet const& ids, Kestal::Flags<ShaderFlag> flags,
-                             MapProperties properties) override {
-    return C4DColorMixedMapSlot(*request.pool, parameters, ids, flags, request.thread, properties)
-        .toColorOrMap(C4DColorMixedMapSlot::ConversionFlag::Simplify);
+  C4DColorMixedMapSlot getParts(ColorMapIdSet const& ids, Kestal::Flags<ShaderFlag> more) override {
+    return {*request.pool, parameters, ids, request.flags | more, request.thread, request.properties};
   }
 };
 
@@ -58,11 +56,11 @@ class BaseNubrixShader::HostInputs final : public Inputs {
     mHasFailed |= !texture;
     return Kestal::ColorOrMap(Kestal::makeEntity<ExternalColorMixMap>(texture, MixInfo()));
   }
-  Kestal::ColorOrMap getSlot(ColorMapIdSet const& ids, Kestal::Flags<ShaderFlag> flags, MapProperties) override {
-    C4DColorMixedMapSlot slot(parameters, ids, !flags.has(ShaderFlag::NoColorConversion) && hasDisplayColors(mInit));
-    slot.mMap = getTexture(ids.shaderId, flags).map;
+  C4DColorMixedMapSlot getParts(ColorMapIdSet const& ids, Kestal::Flags<ShaderFlag> more) override {
+    C4DColorMixedMapSlot slot(parameters, ids, !more.has(ShaderFlag::NoColorConversion) && hasDisplayColors(mInit));
+    slot.mMap = getTexture(ids.shaderId, more).map;
     slot.switchSlotType(ids.slotType);
-    return slot.toColorOrMap(C4DColorMixedMapSlot::ConversionFlag::Simplify);
+    return slot;
   }
   bool hasFailed() const { return mHasFailed; }
 

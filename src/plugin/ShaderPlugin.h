@@ -35,11 +35,15 @@ class BaseNubrixShader : public ShaderData {
     // A linked shader; black without one.
     virtual Kestal::ColorOrMap getTexture(Int32 linkId, Kestal::Flags<Kestal::Nubrix::ShaderFlag>) = 0;
     Kestal::ColorOrMap getTexture(Int32 linkId) { return getTexture(linkId, request.flags); }
-    // A colour or number mixed with a texture. Display colours become linear unless the flags say otherwise.
-    virtual Kestal::ColorOrMap getSlot(
-        Kestal::Nubrix::ColorMapIdSet const&,
-        Kestal::Flags<Kestal::Nubrix::ShaderFlag> = Kestal::Nubrix::ShaderFlag::InitializeShader,
-        Kestal::Nubrix::MapProperties = {}) = 0;
+    // A colour or number mixed with a texture. Display colours become linear unless the shader, or this one input, is
+    // asked for plain numbers.
+    Kestal::ColorOrMap getSlot(Kestal::Nubrix::ColorMapIdSet const& ids,
+                               Kestal::Flags<Kestal::Nubrix::ShaderFlag> more = {}) {
+      return getParts(ids, more).toColorOrMap(Kestal::Nubrix::C4DColorMixedMapSlot::ConversionFlag::Simplify);
+    }
+    // The same, for maps that use its parts in their own way.
+    virtual Kestal::Nubrix::C4DColorMixedMapSlot getParts(Kestal::Nubrix::ColorMapIdSet const&,
+                                                          Kestal::Flags<Kestal::Nubrix::ShaderFlag> more = {}) = 0;
 
     BaseContainer const& parameters;
     BuildShaderData const request;  // the host's has only the document

@@ -11,7 +11,7 @@
 #include "materials/utils/MaterialTraits.h"
 #include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialParameters.h"
-#include "plugin/ShaderPlugin.h"
+#include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
 #include "support/RunningPlugin.h"
 
@@ -125,15 +125,7 @@ TEST_F(GeneralMaterialNode, UpgradesStoredParameters) {
   }
 }
 
-// Stands for the renderer's shader of this type.
-class EdgeShader : public NubrixShaderPlugin<EdgeShader, 1036079> {
- public:
-  Kestal::EntityHolder<Kestal::IMap> buildMap(BuildShaderData const&) override { return {}; }
-  Int32 initializeExternalRender(BaseShader*, InitRenderStruct const&) override { return InitRenderResult::Ok; }
-};
-
 TEST_F(GeneralMaterialNode, MovesRoundEdgesAroundItsBump) {
-  EdgeShader::registerShader("", 0, 0);
   BaseMaterial* const material = insert({{RoundEdges, 0.5}, {BumpOn, 1}, {BumpStrength, 0.3}});
   BaseShader* const bump = BaseShader::Alloc(NodeType::ColourShader);
   material->InsertShader(bump);
@@ -141,7 +133,7 @@ TEST_F(GeneralMaterialNode, MovesRoundEdgesAroundItsBump) {
   EXPECT_TRUE(material->GetNodeData<NubrixMaterial>()->Read(material, nullptr, 2));
   BaseContainer const& container = *material->GetDataInstance();
   BaseList2D* const edges = container.GetLink(BumpShader, document);
-  ASSERT_TRUE(edges && edges->GetType() == EdgeShader::PLUGIN_ID);
+  ASSERT_TRUE(edges && edges->GetType() == ShaderType::RoundEdges);
   EXPECT_EQ(container.GetFloat(BumpStrength), 1);
   constexpr Int32 STRENGTH = 11221, TEXTURE = 11222;
   EXPECT_EQ(edges->GetDataInstance()->GetFloat(STRENGTH), 0.3);

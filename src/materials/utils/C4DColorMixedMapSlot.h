@@ -1,6 +1,7 @@
 #pragma once
 
 #include "dataobjects/BumpData.h"
+#include "materials/utils/Channels.h"
 #include "materials/utils/MapProperties.h"
 #include "nubrix/Forward.h"
 #include "tintora/MaterialMapSlot.h"
@@ -15,6 +16,7 @@ struct ColorMapIdSet {
   int colorId = 0, shaderId = 0, multiplierId = 0, mixModeId = 0, mixAmountId = 0, colorScaleId = 0;
   MapSlotType slotType = MapSlotType::Mixed;
 };
+constexpr ColorMapIdSet toIds(ColorChannel const& c) { return {c.color, c.texture, c.level, c.mode, c.amount}; }
 
 // A colour, a texture and how they mix, as the host's materials describe it; the way from host parameters to core
 // slots.

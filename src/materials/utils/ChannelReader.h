@@ -1,7 +1,6 @@
 #pragma once
 
 #include "materials/utils/C4DColorMixedMapSlot.h"
-#include "materials/utils/Channels.h"
 
 namespace Kestal::Nubrix {
 
@@ -35,7 +34,6 @@ class ChannelReader {
  private:
   static constexpr Flags<ShaderFlag> AS_STORED = Flags(ShaderFlag::InitializeShader) | ShaderFlag::NoColorConversion;
 
-  static ColorMapIdSet toIds(ColorChannel const& c) { return {c.color, c.texture, c.level, c.mode, c.amount}; }
   C4DColorMixedMapSlot read(ColorMapIdSet const& ids, Flags<ShaderFlag> flags, MapProperties properties = {}) const {
     return {mPool, mParameters, ids, flags, mThread, properties};
   }

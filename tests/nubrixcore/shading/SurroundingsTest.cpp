@@ -143,8 +143,8 @@ TEST_F(SurroundingsTest, WallsCoverHalfOfTheirFoot) {
                      {"out of reach", 1.001f, 0, 0, Mode::List, nullptr},
                      {"a little away, fading", 0.2f, 1, 0.206f, Mode::List, nullptr},
                      {"wall left out", 0.001f, 0, 0, Mode::List, &wall},
-                     {"only other objects", 0.001f, 0, 0.5f, Mode::SameObject, nullptr},
-                     {"only the own object", 0.001f, 0, 0, Mode::OtherObjects, nullptr}};
+                     {"only other objects", 0.001f, 0, 0.5f, Mode::OtherObjects, nullptr},
+                     {"only the own object", 0.001f, 0, 0, Mode::SameObject, nullptr}};
   for (Case const& c : cases) {
     auto map = makeEntity<AoMap>();
     map->data.spread = 1;
