@@ -123,7 +123,11 @@ Int32 BaseNubrixShader::initializeExternalRender(BaseShader* shader, InitRenderS
   HostInputs inputs(*this, *shader, init);
   auto const map = makeMap(inputs);
   if (inputs.hasFailed()) return InitRenderResult::NotReady;
-  mExternalMap = Kestal::makeEntity<C4DPreviewMap>(map, Kestal::Flags<C4DPreviewShadeContext::Flag>());
+  if (!map) return InitRenderResult::NodeMissing;
+  using Flag = C4DPreviewShadeContext::Flag;
+  Kestal::Flags<Flag> flags;
+  if (looksAtSurface()) flags = Kestal::Flags(Flag::IsolatedMap) | Flag::HostVolumeData;
+  mExternalMap = Kestal::makeEntity<C4DPreviewMap>(map, flags);
   return InitRenderResult::Ok;
 }
 

@@ -60,6 +60,8 @@ class BaseNubrixShader : public ShaderData {
   virtual Kestal::EntityHolder<Kestal::IMap> buildMap(BuildShaderData const&);
   virtual Int32 initializeExternalRender(BaseShader*, InitRenderStruct const&);
   virtual int defaultSubshaderId() const;  // the texture that a shader put before another one takes over; -1: none
+  // Whether the map needs more than texture coordinates: previews then tell it what the host knows of the surface.
+  virtual bool looksAtSurface() const { return false; }
 
   static bool isNubrixShaderPluginId(int id);
   static bool isNubrixShader(BaseShader*);
