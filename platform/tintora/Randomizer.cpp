@@ -3,32 +3,32 @@
 #include "tintora/MapMath.h"
 
 namespace Kestal {
-namespace {
-
-constexpr uint64_t INSTANCE_HASH = 0x7f1e9b9d4d1d4b35, BUFFER_ID = 0x2ac4c1c8e6cce247;  // instance properties
-
-}
 
 uint32_t Randomizer::pick(Mode mode, int seed, IShadeContext const& context) {
-  // The plain numbers first: they choose an entry themselves.
-  if (mode == Mode::SubMaterial) return uint32_t(context.getMaterialId());
-  if (mode == Mode::MaterialId) return uint32_t(context.getMaterialGBufferId());
-  if (mode == Mode::ObjectId) {
-    auto* id = static_cast<uint32_t const*>(context.getUserPropertyImpl(0, BUFFER_ID));
-    return id ? *id : 0;
-  }
+  constexpr uint64_t BUFFER_ID = 0x2ac4c1c8e6cce247;
+  auto const getProperty = [&]<class T>(uint64_t key, T absent) {
+    auto const* const value = static_cast<T const*>(context.getUserPropertyImpl(0, key));
+    return value ? *value : absent;
+  };
   uint64_t source = 0;
   switch (mode) {
+    // The plain numbers choose an entry themselves.
+    case Mode::SubMaterial:
+      return uint32_t(context.getMaterialId());
+    case Mode::MaterialId:
+      return uint32_t(context.getMaterialGBufferId());
+    case Mode::ObjectId:
+      return getProperty(BUFFER_ID, uint32_t(0));
     case Mode::Instance:
-      if (auto* hash = static_cast<uint64_t const*>(context.getUserPropertyImpl(0, INSTANCE_HASH))) source = *hash;
+      source = getProperty(INSTANCE_HASH, uint64_t(0));
       break;
     case Mode::MeshComponent:
       source = uint64_t(context.getMeshComponentId().value_or(-1));
       break;
     case Mode::Object:
-      source = uint64_t(context.getSourceNode().pointer);
+      source = getProperty(SOURCE_NUMBER, uint64_t(0));
       break;
-    default:
+    case Mode::Primitive:
       source = uint64_t(context.getPrimitiveIndex());
       break;
   }

@@ -3,6 +3,8 @@
 #include "tintora/ShadeContext.h"
 
 namespace Kestal {
+
+// Random choices of maps: by what they differ, and the same in every process, on every machine and in every frame.
 struct Randomizer {
   enum class Mode : int {
     Instance = 0,
@@ -13,6 +15,10 @@ struct Randomizer {
     ObjectId = 5,
     Primitive = 6
   };
+  // Instance properties, uint64_t. The first comes with the scene, the second from the core.
+  static constexpr uint64_t INSTANCE_HASH = 0x7f1e9b9d4d1d4b35, SOURCE_NUMBER = 0x3c6e5a1d90f2b847;
+
   static uint32_t pick(Mode, int seed, IShadeContext const&);
 };
+
 }

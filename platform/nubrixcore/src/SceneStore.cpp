@@ -1,11 +1,14 @@
 #include "nubrixcore/src/SceneStore.h"
 
+#include <unordered_map>
+
 #include "nubrixcore/Placement.h"
 #include "nubrixcore/src/CallRecorder.h"
 #include "nubrixcore/src/GeometryBuilder.h"
 #include "nubrixcore/src/MaterialCompile.h"
 #include "nubrixcore/src/PostProcess.h"
 #include "nubrixcore/src/RunOnWorkers.h"
+#include "tintora/Randomizer.h"
 
 namespace Kestal::Nubrix {
 
@@ -283,6 +286,19 @@ void SceneStore::addInstances(GroupStore& group, SharedPtr<GroupGeometry> const&
   }
 }
 
+// Random choices by object come from the smallest hash among an object's instances: addresses differ in every process.
+static void numberSources(Stack<SceneInstance>& instances) {
+  std::unordered_map<void const*, uint64_t> numbers;
+  for (SceneInstance const& instance : instances) {
+    Any const* const hash = instance.handle->getUserProperty(Randomizer::INSTANCE_HASH);
+    uint64_t const* const known = hash ? hash->getIf<uint64_t>() : nullptr;
+    uint64_t const number = known ? *known : numbers.size();
+    uint64_t& smallest = numbers.try_emplace(instance.source.pointer, number).first->second;
+    smallest = std::min(smallest, number);
+  }
+  for (SceneInstance& instance : instances) instance.sourceNumber = numbers[instance.source.pointer];
+}
+
 SharedPtr<FrozenScene> SceneStore::freeze(RenderSettings const& settings, Pixel imageSize,
                                           std::atomic<bool> const& cancelled) {
   auto scene = makeSharedPtr<FrozenScene>();
@@ -307,6 +323,7 @@ SharedPtr<FrozenScene> SceneStore::freeze(RenderSettings const& settings, Pixel 
     if (cancelled) return scene;
     addInstances(*groups[i], scene->groups[i], *scene);
   }
+  numberSources(scene->instances);
   for (SceneInstance const& instance : scene->instances) {
     bool moves = !instance.motion.empty();
     for (ObjectView const& view : instance.geometry->objects)

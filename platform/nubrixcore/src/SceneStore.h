@@ -22,6 +22,7 @@ struct SceneInstance {
   IInstance const* handle = nullptr;
   GroupStore* group = nullptr;
   OpaqueHandle source;
+  uint64_t sourceNumber = 0;  // of the source, the same in every process
   SharedPtr<GroupGeometry> geometry;
   AffineTm objectToWorld, worldToObject;              // at the start of the shutter
   Stack<AffineTm> motion;                             // empty or all samples of the shutter

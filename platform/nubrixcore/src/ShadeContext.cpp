@@ -2,6 +2,7 @@
 
 #include "nubrixcore/src/MaterialCompile.h"
 #include "nubrixcore/src/PostProcess.h"
+#include "tintora/Randomizer.h"
 
 namespace Kestal::Nubrix {
 
@@ -202,6 +203,7 @@ void const* ShadeContext::getUserPropertyImpl(int kind, uint64_t key) const {
   if (!mHit) return nullptr;
   if (kind == 1 && key == VISIBLE_EDGES) return mScene.geometry.getVisibleEdges(*mHit);
   SceneInstance const& instance = mScene.geometry.getInstance(*mHit);
+  if (kind == 0 && key == Randomizer::SOURCE_NUMBER) return &instance.sourceNumber;
   Any const* value = kind == 0 ? instance.handle->getUserProperty(key) : instance.group->getUserProperty(key);
   return value ? value->getData() : nullptr;
 }
