@@ -11,6 +11,7 @@
 #include "conversion/Converter.h"
 #include "gui/ExtendedDescription.h"
 #include "kestal/Environment.h"
+#include "materials/nodesystem/PortMessage.h"
 #include "plugin/MaterialConversion.h"
 #include "plugin/MaterialParameters.h"
 #include "plugin/PluginIds.h"
@@ -132,7 +133,6 @@ void BaseNubrixMaterial::storeUpdateCounters(GeListNode* node) {
 // --- Messages
 
 Bool BaseNubrixMaterial::Message(GeListNode* node, Int32 type, void* data) {
-  constexpr Int32 PORT_QUERY = 1041199;
   switch (type) {
     case NodeMessage::GeometryChanged:
     case NodeMessage::Changed:
@@ -166,7 +166,7 @@ Bool BaseNubrixMaterial::Message(GeListNode* node, Int32 type, void* data) {
       return data && renderPreviewInfo(*static_cast<MatPreviewObjectInfo*>(data));
     case NodeMessage::PreviewImage:
       return node && data && renderPreview(*getMaterial(), *static_cast<MatPreviewGenerateImage*>(data));
-    case PORT_QUERY:
+    case Kestal::Nubrix::NodeSystem::PORTS_MESSAGE:
       if (auto* const ports = static_cast<BaseContainer*>(data)) {
         constexpr Int32 PORT_KINDS[] = {1000, 1001};
         int const kind = getPorts(ports);
