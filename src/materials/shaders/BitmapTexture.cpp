@@ -221,6 +221,7 @@ EntityHolder<IMap> makeStandalone(EntityHolder<TextureMap> const& texture, BaseC
   float const factor = std::exp2(config.exposure);
   exposed->data.input = ColorOrMap(texture);
   exposed->data.multiplier.rgb = Rgb(factor, factor, factor);
+  exposed->data.multiplier.bump = Dir(factor, factor, factor);
   return exposed;
 }
 
@@ -243,8 +244,7 @@ bool importTexture(TextureMap const& map, ImportSettings const& settings, BaseCo
   if (choice == Custom) parameters.SetFloat(CustomGamma, *gamma);
 
   // How it is read
-  auto const interpolation = map.data.interpolation.get();
-  parameters.SetInt32(Filtering, Int32(interpolation) <= 2 ? Int32(interpolation) : 0);
+  parameters.SetInt32(Filtering, Int32(map.data.interpolation.get()));
   importChannel(parameters, MonoSource, MONO, map.data.monoSource.get());
   importChannel(parameters, ColorSource, COLOR, map.data.colorSource.get());
   importChannel(parameters, AlphaSource, ALPHA, map.data.alphaSource.get());
