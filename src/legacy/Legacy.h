@@ -1,19 +1,26 @@
 #pragma once
 
-#include "utils/ContainerWrapper.h"
+#include "cinema/BaseMaterial.h"
+#include "materials/utils/Channels.h"
 
-// Upgrades of documents that older versions saved. Not built yet: settings stay as they were read.
+// Upgrades of documents that older versions saved. Main thread, but for the notes on emission.
 namespace Kestal::Nubrix::Legacy {
+
+// Of render settings. Not built yet: they stay as they were read.
 inline void convertRenderVP(GeListNode*, int /* version */) {}
 inline void convertRenderVPDelayed(BaseDocument*, GeListNode*, int /* version */, bool /* askUser */) {}
 
-// Of materials
-inline void materialEmissionNotification(BaseList2D*) {}  // notes the material for the next
-inline void showMaterialEmissionNotification() {}
-inline void convertMaterialPreviewOverride(GeListNode*) {}
-inline void convertLegacyBrightnessToLevel(BaseDocument*, ContainerWrapper, int /* brightnessId */, int /* levelId */,
-                                           int /* colorId */, int /* textureId */, bool /* colorManaged */,
-                                           bool /* multiplyOnly */) {}
-inline void maskPropagationUpgrade(GeListNode*) {}
-inline void disableEnvironmentBlackEmission(GeListNode*) {}
+// General materials were lamps, too. The first notes one that was, the second tells the user of all.
+void materialEmissionNotification(BaseMaterial&);
+void showMaterialEmissionNotification();
+
+// Materials had their own preview settings without a switch for them.
+void convertMaterialPreviewOverride(BaseMaterial&);
+// The brightness scaled the colour as it is shown; now it scales the light.
+void convertLegacyBrightnessToLevel(BaseMaterial&, ColorChannel const&, bool colorManaged, bool multiplyOnly);
+// What render elements show was a switch, now it is a choice.
+void maskPropagationUpgrade(BaseMaterial&);
+// Black emission darkened the environments that the material belongs to. For documents that are complete.
+void disableEnvironmentBlackEmission(BaseMaterial&);
+
 }

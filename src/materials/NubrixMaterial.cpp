@@ -67,7 +67,7 @@ Bool NubrixMaterial::Message(GeListNode* node, Int32 type, void* data) {
     Int32 const event = static_cast<DocumentInfoData*>(data)->type;
     if (event == DocumentEvent::Loaded) Legacy::showMaterialEmissionNotification();
     if (event == DocumentEvent::Loaded || event == DocumentEvent::Merged) {
-      if (mReadLevel && *mReadLevel <= 8) Legacy::disableEnvironmentBlackEmission(node);
+      if (mReadLevel && *mReadLevel <= 8) Legacy::disableEnvironmentBlackEmission(*static_cast<BaseMaterial*>(node));
       mReadLevel.reset();
     }
   }

@@ -69,9 +69,9 @@ void NubrixMaterial::upgrade(BaseMaterial& material, Int32 level) {
       c.SetBool(VolumeOn, hasVolume(c));
     else if (level > 0)
       c.SetBool(VolumeOn, false);
-    if (c.GetBool(EmissionOn)) Legacy::materialEmissionNotification(&material);
+    if (c.GetBool(EmissionOn)) Legacy::materialEmissionNotification(material);
   }
-  if (level <= 5) Legacy::convertMaterialPreviewOverride(&material);
+  if (level <= 5) Legacy::convertMaterialPreviewOverride(material);
   if (level <= 6) {
     BaseList2D const* const bump = c.GetLink(BumpShader, nullptr);
     if (bump && bump->GetType() == ShaderType::Normal) c.SetFloat(BumpStrength, 1);
@@ -83,10 +83,9 @@ void NubrixMaterial::upgrade(BaseMaterial& material, Int32 level) {
     } const CHANNELS[] = {{Diffuse},    {Translucency},          {Reflection},
                           {Refraction}, {Emission, true, false}, {Opacity, false, true}};
     for (auto const& [ids, colorManaged, multiplyOnly] : CHANNELS)
-      Legacy::convertLegacyBrightnessToLevel(nullptr, c, ids.level, ids.level, ids.color, ids.texture, colorManaged,
-                                             multiplyOnly);
+      Legacy::convertLegacyBrightnessToLevel(material, ids, colorManaged, multiplyOnly);
   }
-  Legacy::maskPropagationUpgrade(&material);
+  Legacy::maskPropagationUpgrade(material);
 }
 
 }

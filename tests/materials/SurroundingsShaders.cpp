@@ -1,13 +1,11 @@
 // Shaders that look at the world around a point: their parameters as core maps, and back.
-#include "cinema/BaseDocument.h"
-#include "cinema/BaseShader.h"
 #include "cinema/CustomData.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
+#include "materials/NodesInDocument.h"
 #include "materials/utils/MaterialImporter.h"
 #include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
-#include "support/RunningPlugin.h"
 #include "tintora/AoMap.h"
 #include "tintora/ColorMathMap.h"
 #include "tintora/RoundEdgesMap.h"
@@ -17,22 +15,12 @@ using namespace Kestal::Nubrix;
 
 namespace {
 
-class SurroundingsShaders : public RunningPlugin {
+class SurroundingsShaders : public NodesInDocument {
  protected:
   void SetUp() override {
-    RunningPlugin::SetUp();
-    document = BaseDocument::Alloc();
+    NodesInDocument::SetUp();
     object = BaseObject::Alloc(Onull);
     document->InsertObject(object, nullptr, nullptr);
-  }
-  void TearDown() override {
-    BaseDocument::Free(document);
-    RunningPlugin::TearDown();
-  }
-  BaseShader* insert(Int32 type) {
-    BaseShader* const shader = BaseShader::Alloc(type);
-    document->InsertShader(shader);
-    return shader;
   }
   template<class Map> EntityHolder<Map> build(BaseShader* shader, MapProperties properties = {}) {
     MaterialPool pool;
@@ -49,7 +37,6 @@ class SurroundingsShaders : public RunningPlugin {
     shader->GetDataInstance()->SetData(listId, GeData(IN_EXCLUDE, list));
   }
 
-  BaseDocument* document = nullptr;
   BaseObject* object = nullptr;
 };
 
@@ -58,7 +45,7 @@ class SurroundingsShaders : public RunningPlugin {
 TEST_F(SurroundingsShaders, OcclusionTakesItsDistanceFromNumberAndTexture) {
   constexpr Int32 DISTANCE = 11030, TEXTURE = 11031, AMOUNT = 11033, MODE = 11034;
   enum { Normal = 0, Multiply = 3, MultiplyPartly = 4 };
-  BaseShader* const shader = insert(ShaderType::AmbientOcclusion);
+  BaseShader* const shader = insertShader(ShaderType::AmbientOcclusion);
   BaseShader* const texture = BaseShader::Alloc(NodeType::ColourShader);
   shader->InsertShader(texture);
   BaseContainer& c = *shader->GetDataInstance();
@@ -81,8 +68,8 @@ TEST_F(SurroundingsShaders, OcclusionTakesItsDistanceFromNumberAndTexture) {
 
 TEST_F(SurroundingsShaders, ChooseTheObjectsThatCount) {
   constexpr Int32 AO_OBJECTS = 11060, AO_LIST = 11070, EDGE_OBJECTS = 11260, EDGE_LIST = 11270;
-  BaseShader* const occlusion = insert(ShaderType::AmbientOcclusion);
-  BaseShader* const edges = insert(ShaderType::RoundEdges);
+  BaseShader* const occlusion = insertShader(ShaderType::AmbientOcclusion);
+  BaseShader* const edges = insertShader(ShaderType::RoundEdges);
   using EdgeMode = RoundEdgesMap::ExcludeMode;
   EXPECT_EQ(build<RoundEdgesMap>(edges)->data.excludeMode.get(), EdgeMode::None);
   edges->GetDataInstance()->SetInt32(EDGE_OBJECTS, 0);
@@ -115,7 +102,7 @@ TEST_F(SurroundingsShaders, ChooseTheObjectsThatCount) {
 }
 
 TEST_F(SurroundingsShaders, OcclusionCannotDisplace) {
-  BaseShader* const shader = insert(ShaderType::AmbientOcclusion);
+  BaseShader* const shader = insertShader(ShaderType::AmbientOcclusion);
   auto const plain = build<ColorMathMap>(shader, {MapProperties::Standard | MapProperties::Displacement});
   EXPECT_EQ(plain->data.input.get().color.r, 1);
   auto const lines = takeLines();
