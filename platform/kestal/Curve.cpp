@@ -53,9 +53,11 @@ float Curve::operator()(float x) const {
 
   Vector2 const* next =
       std::upper_bound(mPoints.begin(), mPoints.end(), x, [](float x, Vector2 const& point) { return x < point.x; });
-  int i = int(next - mPoints.begin()) - 1;
+  // Points out of order give no sensible place, but one among the points.
+  int i = std::clamp(int(next - mPoints.begin()) - 1, 0, int(mPoints.size()) - 2);
   Vector2 const &a = mPoints[i], &b = mPoints[i + 1];
   float width = b.x - a.x, t = (x - a.x) / width;
+  if (!(t >= 0 && t <= 1)) return a.y;
   if (mInterpolation == Interpolation::Bezier && mTangentPoints.size() == mPoints.size()) {
     Vector2 const &leaving = mTangentPoints[i][1], &arriving = mTangentPoints[i + 1][0];
     t = findBezierParameter(x, a.x, leaving.x, arriving.x, b.x);

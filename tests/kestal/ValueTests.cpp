@@ -78,6 +78,9 @@ TEST(Curve, PassesThroughItsPointsAndHoldsTheEnds) {
     for (float x = 0; x < 1; x += 0.01f) EXPECT_LE(curve(x), curve(x + 0.01f) + 1e-6f) << x;
   }
   EXPECT_EQ(Curve()(0.3f), 0.3f);
+  constexpr float NO_NUMBER = std::numeric_limits<float>::quiet_NaN();
+  for (float middle : {2.f, -2.f, NO_NUMBER})  // a damaged one stays among its points, too
+    EXPECT_EQ(Curve(Stack<Vector2>{{0, 1}, {middle, 1}, {0.2f, 1}, {1, 1}}, Curve::Interpolation::Linear)(0.5f), 1);
   StaticArray<Curve, 4, CurveChannel> channels;
   channels[CurveChannel::All] = Curve(Stack<Vector2>{{0, 0}, {1, 2}}, Curve::Interpolation::Linear);
   channels[CurveChannel::Green] = Curve(Stack<Vector2>{{0, 0.5f}}, Curve::Interpolation::Linear);

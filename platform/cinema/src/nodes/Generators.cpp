@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "cinema/BaseDocument.h"
+#include "cinema/C4DThread.h"
 #include "cinema/ObjectData.h"
 #include "cinema/PolygonObject.h"
 #include "cinema/Registration.h"
@@ -26,17 +27,22 @@ constexpr Parameter deformerParameters[] = {V(990001, 0, 0, 0, "Offset")};
 // A damaged document may ask for any number.
 Int32 CountOf(BaseContainer const& data) { return std::clamp(data.GetInt32(countId, 3), 0, 100000); }
 
-void AppendMoved(BaseObject* parent, BaseObject* copy, Matrix const& move) {
-  if (!copy) return;
+// False: there was no memory for the copy.
+Bool AppendMoved(BaseObject* parent, BaseObject* copy, Matrix const& move) {
+  if (!copy) return false;
   copy->SetMl(move * copy->GetMl());
   copy->InsertAsLastChild(parent);
+  return true;
 }
 
+Bool IsBroken(BaseThread const* thread) { return thread && thread->TestBreak(); }
+
 // Clones of the children, each set moved by one step more.
-void AppendClones(BaseObject* parent, BaseObject* generator, Int32 count, Vector const& step) {
+void AppendClones(BaseObject* parent, BaseObject* generator, Int32 count, Vector const& step, BaseThread* thread) {
   for (Int32 i = 0; i < count; ++i)
     for (BaseObject* child = generator->GetDown(); child; child = child->GetNext())
-      AppendMoved(parent, child->GetClone(COPYFLAGS::NoAnimation), MatrixMove(step * i));
+      if (IsBroken(thread) || !AppendMoved(parent, child->GetClone(COPYFLAGS::NoAnimation), MatrixMove(step * i)))
+        return;
 }
 
 class MultiplyingData : public ObjectData {
@@ -46,18 +52,20 @@ class MultiplyingData : public ObjectData {
     BaseObject* group = object->GetDown() ? BaseObject::Alloc(Onull) : nullptr;
     if (!group) return nullptr;
     group->SetName(object->GetName());
-    Fill(group, object, *object->GetDataInstance());
-    return group;
+    Fill(group, object, *object->GetDataInstance(), help->thread);
+    if (!IsBroken(help->thread)) return group;
+    BaseList2D::Free(group);  // not complete, so it must not count as made
+    return object->GetCache();
   }
 
  private:
-  virtual void Fill(BaseObject* group, BaseObject* object, BaseContainer const& data) {
-    AppendClones(group, object, CountOf(data), data.GetVector(stepId));
+  virtual void Fill(BaseObject* group, BaseObject* object, BaseContainer const& data, BaseThread* thread) {
+    AppendClones(group, object, CountOf(data), data.GetVector(stepId), thread);
   }
 };
 
 class SymmetryData : public MultiplyingData {
-  void Fill(BaseObject* group, BaseObject* object, BaseContainer const&) override {
+  void Fill(BaseObject* group, BaseObject* object, BaseContainer const&, BaseThread*) override {
     for (Float side : {1.0, -1.0})
       for (BaseObject* child = object->GetDown(); child; child = child->GetNext())
         AppendMoved(group, child->GetClone(COPYFLAGS::NoAnimation), MatrixScale({side, 1, 1}));
@@ -67,11 +75,11 @@ class SymmetryData : public MultiplyingData {
 class ClonerData : public MultiplyingData {
   enum Mode : Int32 { Clones, RenderInstances, WithoutIds };
 
-  void Fill(BaseObject* group, BaseObject* object, BaseContainer const& data) override {
+  void Fill(BaseObject* group, BaseObject* object, BaseContainer const& data, BaseThread* thread) override {
     Int32 const mode = data.GetInt32(cloneModeId), count = CountOf(data);
     Vector const step = data.GetVector(stepId);
     if (mode != RenderInstances) {
-      AppendClones(group, object, count, step);
+      AppendClones(group, object, count, step, thread);
       Int32 number = 0;
       for (BaseObject* member = group->GetDown(); member; member = member->GetNext())
         member->SetUniqueIP(mode == WithoutIds ? 0 : ++number);
