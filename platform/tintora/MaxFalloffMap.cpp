@@ -18,19 +18,19 @@ void MaxFalloffMap::prepareForRendering() const {
                data.mixingCurve.get()};
 }
 
-// The axis that the normal is compared with, in world space: surfaces that face it are near.
+// The axis that the normal is compared with, in world space: surfaces that look against it are near, as in the host.
 Dir MaxFalloffMap::getDirection(IShadeContext const& context) const {
   auto column = [](AffineTm const& t, int i) { return MapMath::normalized({t.m[0][i], t.m[1][i], t.m[2][i]}); };
   switch (mPrepared.direction) {
     case Direction::camera_z:
-      return -context.getRay().direction;
+      return context.getRay().direction;
     case Direction::camera_x:
       return column(context.getCameraToWorldTm(), 0);
     case Direction::camera_y:
       return column(context.getCameraToWorldTm(), 1);
     case Direction::object:
       return MapMath::normalized(
-          vectorCast<Dir>(mPrepared.objectPosition - vectorCast<Pos>(context.getWorldPosition())));
+          vectorCast<Dir>(vectorCast<Pos>(context.getWorldPosition()) - mPrepared.objectPosition));
     case Direction::local_x:
       return column(context.getObjectToWorldTm(), 0);
     case Direction::local_y:
@@ -48,15 +48,15 @@ Dir MaxFalloffMap::getDirection(IShadeContext const& context) const {
 
 float MaxFalloffMap::evalFalloff(IShadeContext const& context) const {
   Dir normal = context.getNormal(NormalType::Shading);
-  float facing = dot(normal, getDirection(context));
+  float along = dot(normal, getDirection(context));
   switch (mPrepared.type) {
     case Type::towards_away:
-      return MapMath::finite((1 - facing) / 2);
+      return MapMath::finite((1 + along) / 2);
     case Type::perpendicular_parallel:
-      return MapMath::finite(1 - std::abs(facing));
+      return MapMath::finite(1 - std::abs(along));
     case Type::fresnel: {
       float ior = mPrepared.iorOn ? mPrepared.ior : context.getRefractionIor();
-      float c = std::min(std::abs(facing), 1.f), t = ior * ior - 1 + c * c;
+      float c = std::min(std::abs(along), 1.f), t = ior * ior - 1 + c * c;
       if (!(t > 0)) return 1;
       float g = std::sqrt(t), a = (g - c) / (g + c), b = (c * (g + c) - 1) / (c * (g - c) + 1);
       return MapMath::clamp01(a * a * (1 + b * b) / 2);

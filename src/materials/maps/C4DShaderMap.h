@@ -16,13 +16,13 @@ class C4DShaderMap : public EntityClass<C4DShaderMap, AbstractCinemaMap> {
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   EntityHolder<IMap> getMapVariation(MapVariation, SharedPtr<VirtualTexData>) const override;
   void detachFromRenderContext(MaterialPool*) override;
+  BaseShader* getShader() const;  // null once detached
 
  private:
   struct RenderContext {
     MaterialPool* pool;
     MapProperties properties;
   };
-  BaseShader* getShader() const;  // null once detached
 
   SharedPtr<C4DShaderHolder> mHolder;
   bool mIsNoiseShader = false;

@@ -11,6 +11,7 @@ class SimpleColorMap : public EntityClass<SimpleColorMap, AbstractCinemaMap> {
   RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override;
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Vector evalOutput(ChannelData&) const override;
+  Rgb const& getColor() const { return mColor; }
 
  private:
   Rgb mColor;

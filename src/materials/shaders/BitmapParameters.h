@@ -22,3 +22,8 @@ enum RegionModes : Int32 { WholeImage = 0, Crop = 1, Place = 2 };
 enum Units : Int32 { Uv = 0, Pixels = 1 };
 
 }
+
+// Those of the host's own bitmap shader.
+namespace Kestal::Nubrix::HostBitmapParameter {
+constexpr Int32 File = 1000, Exposure = 2010, Profile = 2017;
+}

@@ -334,11 +334,10 @@ void BitmapShader::takeOverFormer(GeListNode* node, void* data) const {
   if (!former) return;
 
   if (former->IsInstanceOf(NodeType::BitmapShader)) {
-    constexpr Int32 FILE = 1000, EXPOSURE = 2010, PROFILE = 2017;
     BaseContainer const& image = *former->GetDataInstance();
-    c.SetFilename(File, image.GetFilename(FILE));
-    c.SetFloat(Exposure, image.GetFloat(EXPOSURE));
-    c.SetInt32(Gamma, image.GetInt32(PROFILE));
+    c.SetFilename(File, image.GetFilename(HostBitmapParameter::File));
+    c.SetFloat(Exposure, image.GetFloat(HostBitmapParameter::Exposure));
+    c.SetInt32(Gamma, image.GetInt32(HostBitmapParameter::Profile));
   }
   BaseLink link;
   link.SetLink(former);

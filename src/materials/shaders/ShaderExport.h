@@ -1,11 +1,12 @@
 #pragma once
 
 #include "nubrix/Forward.h"
-#include "tintora/UnsupportedMap.h"
+#include "tintora/IMap.h"
 
 namespace Kestal::Nubrix {
 
-// A host shader as a map that needs no host, for exported scenes. None is translated yet: the map says so.
-inline EntityHolder<IMap> exportC4DShader(BaseShader&) { return makeEntity<UnsupportedMap>(); }
+// A host shader as a map that needs no host, for exported scenes. Only images are translated; in place of anything else
+// stands a map that says so.
+EntityHolder<IMap> exportC4DShader(BaseShader&);
 
 }

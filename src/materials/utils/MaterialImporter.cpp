@@ -1,6 +1,5 @@
 #include "materials/utils/MaterialImporter.h"
 
-#include "cinema/Colour.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
 #include "materials/shaders/ImportedShader.h"
@@ -72,14 +71,16 @@ BaseShader* MaterialImporter::importLinearMap(ColorOrMap const& value, BaseDocum
   return importMap(value, document, {settings.scale, settings.flags | ImportSettings::Linear});
 }
 
+::Vector toDocumentColor(Rgb const& linear, BaseDocument* document, ImportSettings const& settings) {
+  bool const isDisplay = !(settings.flags & ImportSettings::Linear) && hasDisplayColors(InitRenderStruct(document));
+  return changeColorSpace(Converter::toVector(linear), false, isDisplay);
+}
+
 BaseShader* createCinemaColorShader(Rgb const& color, BaseDocument* document, ImportSettings const& settings) {
   BaseShader* const shader = BaseShader::Alloc(NodeType::ColourShader);
   if (!shader) return nullptr;
-  ::Vector value = Converter::toVector(color);
-  if (!(settings.flags & ImportSettings::Linear) && hasDisplayColors(InitRenderStruct(document)))
-    value = TransformColor(value, LinearToSrgb);
   constexpr Int32 COLOUR = 1000;
-  shader->GetDataInstance()->SetVector(COLOUR, value);
+  shader->GetDataInstance()->SetVector(COLOUR, toDocumentColor(color, document, settings));
   return shader;
 }
 

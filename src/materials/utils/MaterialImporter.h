@@ -34,7 +34,7 @@ class MaterialImporter {
   static void registerImporter(Node* (*importer)(EntityHolder<T> const&, BaseDocument*, ImportSettings const&)) {
     registerImporter<T>(Function<Result<T>*(EntityHolder<T> const&, BaseDocument*, ImportSettings const&)>(importer));
   }
-  static void registerCommonImporters() {}  // of maps that no shader of the renderer stands for: not built yet
+  static void registerCommonImporters();  // of maps that become shaders of the host
   static BaseMaterial* importMaterial(EntityHolder<IMaterialHandle> const&, BaseDocument*, ImportSettings const&);
   static BaseShader* importMap(EntityHolder<IMap> const&, BaseDocument*, ImportSettings const&);
   static BaseShader* importMap(ColorOrMap const&, BaseDocument*, ImportSettings const&);
@@ -52,6 +52,8 @@ class MaterialImporter {
   static Stack<MapFunction> sMapImporters;
 };
 
+// As the parameters of the document hold it.
+::Vector toDocumentColor(Rgb const& linear, BaseDocument*, ImportSettings const&);
 BaseShader* createCinemaColorShader(Rgb const&, BaseDocument*, ImportSettings const&);
 
 }

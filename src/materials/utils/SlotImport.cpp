@@ -3,13 +3,11 @@
 #include <cmath>
 
 #include "cinema/NodeTypes.h"
-#include "conversion/Converter.h"
 #include "kestal/EntitySerialization.h"
 #include "nubrixcore/MaterialData.h"
 #include "tintora/CellularMap.h"
 #include "tintora/NoiseMap.h"
 #include "tintora/NormalMap.h"
-#include "utils/ColorSpace.h"
 
 namespace Kestal::Nubrix {
 
@@ -72,7 +70,9 @@ Slot fit(Slot const& slot, ColorMapIdSet const& ids) {
   if (ids.slotType == MapSlotType::TextureTimesColor) return fitTextureTimesColor(slot);
   auto const mode = MixMode(slot.mMixMode);
   bool const isProduct = mode == MixMode::Multiply || mode == MixMode::MultiplyMix;
-  bool const hasPlace = (ids.mixModeId || mode == MixMode::Normal) && (ids.mixAmountId || isNear(slot.mMixAmount, 1)) &&
+  // An amount without a mode is not read.
+  bool const hasPlace = (ids.mixModeId || mode == MixMode::Normal) &&
+                        ((ids.mixModeId && ids.mixAmountId) || isNear(slot.mMixAmount, 1)) &&
                         (ids.multiplierId || isProduct || isNear(slot.mMultiplier, 1));
   return hasPlace ? slot : flatten(slot);
 }
@@ -112,11 +112,11 @@ void importMixedMapSlot(BaseList2D& node, BaseDocument* document, ImportSettings
   BaseContainer* const c = node.GetDataInstance();
   if (!c) return;
   Slot const fitted = fit(slot, ids);
-  bool const isLinear = flags.has(MixedMapSlotImportFlag::Linear) || (settings.flags & ImportSettings::Linear);
+  ImportSettings own = settings;
+  if (flags.has(MixedMapSlotImportFlag::Linear)) own.flags |= ImportSettings::Linear;
   if (ids.colorId) {
     Rgb const linear = ids.multiplierId ? fitted.mColor : fitted.mColor * fitted.mMultiplier;
-    bool const isDisplay = !isLinear && hasDisplayColors(InitRenderStruct(document));
-    ::Vector const color = changeColorSpace(Converter::toVector(linear), false, isDisplay);
+    ::Vector const color = toDocumentColor(linear, document, own);
     bool const isScalar = flags.has(MixedMapSlotImportFlag::Scalar);
     bool const isNothing = isScalar && linear.getMean() <= 0 && defaultSlot.mColor.getMean() <= 0;
     if (enableId && !isNothing && !isSame(slot, defaultSlot)) c->SetBool(enableId, true);
@@ -130,8 +130,7 @@ void importMixedMapSlot(BaseList2D& node, BaseDocument* document, ImportSettings
   if (ids.mixAmountId) c->SetFloat(ids.mixAmountId, fitted.mMixAmount);
   if (!ids.shaderId) return;
 
-  ImportSettings const ofTexture{settings.scale, settings.flags | (isLinear ? ImportSettings::Linear : 0)};
-  BaseShader* const texture = MaterialImporter::importMap(fitted.mMap, document, ofTexture);
+  BaseShader* const texture = MaterialImporter::importMap(fitted.mMap, document, own);
   bool const staysOutside = (settings.flags & ImportSettings::DetachedColorShaders) && texture &&
                             texture->GetType() == NodeType::ColourShader;
   if (staysOutside)

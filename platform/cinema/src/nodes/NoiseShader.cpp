@@ -87,14 +87,14 @@ class NoiseData : public ShaderData {
 
  private:
   Vector PointOf(ChannelData const& point) const {
-    constexpr Float cellsAcrossUv = 10;
+    constexpr Float cellsAcrossUv = 10, cellsPerUnit = 0.1;
     VolumeData const* vd = point.vd;
     if (mSpace == UvSpace || !vd) return point.position * cellsAcrossUv;
     switch (mSpace) {
       case ObjectSpace:
-        return vd->hitObject ? vd->hitObject->inverse * vd->position : vd->position;
+        return (vd->hitObject ? vd->hitObject->inverse * vd->position : vd->position) * cellsPerUnit;
       case WorldSpace:
-        return vd->position;
+        return vd->position * cellsPerUnit;
       case CameraSpace:
         return mToCamera * vd->position;
       case ScreenSpace:

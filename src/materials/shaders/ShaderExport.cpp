@@ -1,0 +1,45 @@
+#include "materials/shaders/ShaderExport.h"
+
+#include <cmath>
+
+#include "cinema/BaseShader.h"
+#include "cinema/NodeTypes.h"
+#include "conversion/Converter.h"
+#include "kestal/Image.h"
+#include "materials/shaders/BitmapParameters.h"
+#include "tintora/ColorMathMap.h"
+#include "tintora/TextureMap.h"
+#include "tintora/UnsupportedMap.h"
+
+namespace Kestal::Nubrix {
+
+EntityHolder<IMap> exportC4DShader(BaseShader& shader) {
+  if (!shader.IsInstanceOf(NodeType::BitmapShader)) return makeEntity<UnsupportedMap>();
+  using namespace HostBitmapParameter;
+  BaseContainer const& c = *shader.GetDataInstance();
+
+  // The host's images begin at the top.
+  auto const image = makeEntity<TextureMap>();
+  AffineTm mirror;
+  mirror.m[1][1] = -1;
+  image->data.uvMapper.get()->data.uvTransform = mirror;
+
+  Io::Path path;
+  Converter::convertPath(c.GetFilename(File), path);
+  Optional<String> const type = getImageMimeTypeFromFileName(path);
+  image->data.dataSource =
+      makeEntity<FileDataSource>(path, type ? Optional<StringView>(*type) : Optional<StringView>());
+  enum { LinearProfile = 1, DisplayProfile = 2 };
+  Int32 const profile = c.GetInt32(Profile);
+  if (profile == LinearProfile) image->data.gamma = 1.f;
+  if (profile == DisplayProfile) image->data.gamma = BitmapParameter::DisplayGamma;
+
+  float const exposure = float(c.GetFloat(Exposure));
+  if (std::abs(exposure) < 1e-5f) return image;
+  auto const exposed = makeEntity<ColorMathMap>();
+  exposed->data.input = ColorOrMap(image);
+  exposed->data.multiplier.rgb = Rgb(1, 1, 1) * std::exp2(exposure);
+  return exposed;
+}
+
+}

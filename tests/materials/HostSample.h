@@ -1,0 +1,41 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "cinema/BaseShader.h"
+#include "cinema/ShaderSampling.h"
+#include "cinema/VolumeData.h"
+#include "conversion/Converter.h"
+
+// A shader as the host's own renders and previews sample it.
+class HostSample {
+ public:
+  HostSample(BaseShader* shader, BaseDocument* document) : mShader(shader) {
+    mPoint->ray = &mRay;
+    EXPECT_TRUE(shader && shader->InitRender(InitRenderStruct(document)) == InitRenderResult::Ok);
+  }
+  ~HostSample() {
+    if (mShader) mShader->FreeRender();
+  }
+  Kestal::Rgb at(Kestal::Pos const& uvw, Vector const& normal = {0, 0, 1}, Vector const& ray = {0, 0, 1}) {
+    mRay.direction = ray;
+    mPoint->position = {uvw.x, uvw.y, uvw.z};
+    mPoint->normal = normal;
+    ChannelData channel{};
+    channel.position = mPoint->position;
+    channel.normal = normal;
+    channel.vd = mPoint;
+    return mShader ? Converter::toRgb(mShader->Sample(&channel)) : Kestal::Rgb();
+  }
+
+ private:
+  BaseShader* mShader;
+  Ray mRay;
+  AutoAlloc<VolumeData> mPoint;
+};
+
+inline void expectNear(Kestal::Rgb const& actual, Kestal::Rgb const& expected, double tolerance = 1e-4) {
+  EXPECT_NEAR(actual.r, expected.r, tolerance);
+  EXPECT_NEAR(actual.g, expected.g, tolerance);
+  EXPECT_NEAR(actual.b, expected.b, tolerance);
+}
