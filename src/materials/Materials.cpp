@@ -30,7 +30,7 @@ constexpr Registration REGISTRATIONS[] = {
     NOT_YET<ShaderType::ColorMix>,
     NOT_YET<ShaderType::Output>,
     registerNode<ShaderType::TonemapControl>,
-    NOT_YET<ShaderType::Imported>,
+    registerNode<ShaderType::Imported>,
     NOT_YET<ShaderType::Normal>,
     NOT_YET<ShaderType::RaySwitch>,
     registerNode<ShaderType::RoundEdges>,
