@@ -10,9 +10,12 @@
 // A shader as the host's own renders and previews sample it.
 class HostSample {
  public:
-  HostSample(BaseShader* shader, BaseDocument* document) : mShader(shader) {
+  // Data, as opposed to colours for the eye, are taken as they are stored.
+  HostSample(BaseShader* shader, BaseDocument* document, bool isData = false) : mShader(shader) {
+    InitRenderStruct init(document);
+    if (isData) init.colourProfile = 1;
+    EXPECT_TRUE(shader && shader->InitRender(init) == InitRenderResult::Ok);
     mPoint->ray = &mRay;
-    EXPECT_TRUE(shader && shader->InitRender(InitRenderStruct(document)) == InitRenderResult::Ok);
   }
   ~HostSample() {
     if (mShader) mShader->FreeRender();
