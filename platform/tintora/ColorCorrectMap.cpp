@@ -51,6 +51,11 @@ void ColorCorrectMap::prepareForRendering() const {
   mPrepared = std::move(p);
 }
 
+String ColorCorrectMap::getLutWarning() const {
+  ensurePrepared();
+  return mPrepared.lut ? mPrepared.lut->getWarning() : String();
+}
+
 // Every step leaves the colour untouched, bit for bit, while its value is neutral.
 Rgb ColorCorrectMap::correct(Rgb c, IShadeContext const& context, MapCache* cache) const {
   Prepared const& p = mPrepared;
@@ -69,11 +74,7 @@ Rgb ColorCorrectMap::correct(Rgb c, IShadeContext const& context, MapCache* cach
   if (p.gamma != 1) c = forEach(c, [&](float v) { return v > 0 ? std::pow(v, 1 / std::max(p.gamma, 0.01f)) : v; });
   if (p.invert) c = Rgb(1, 1, 1) - c;
   if (p.curves) c = (*p.curves)(c);
-  if (p.lut) {
-    // Logarithmic tables cover ten stops around middle grey.
-    auto encode = [](float v) { return MapMath::clamp01((std::log2(std::max(v, 1e-6f) / 0.18f) + 6.5f) / 10); };
-    c = MapMath::mix(c, (*p.lut)(p.lutLog ? forEach(c, encode) : c), p.lutStrength);
-  }
+  if (p.lut) c = MapMath::mix(c, p.lutLog ? p.lut->mapLog(c) : (*p.lut)(c), p.lutStrength);
   return c;
 }
 

@@ -38,6 +38,7 @@ class ColorCorrectMap : public EntityClass<ColorCorrectMap, IMap> {
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
   void prepareForRendering() const override;
+  String getLutWarning() const;  // of a file that cannot be used; it then changes nothing
 
  private:
   struct Prepared {

@@ -1,13 +1,29 @@
 #include "tintora/Lut.h"
 
+#include <charconv>
 #include <cmath>
+#include <cstring>
 #include <fstream>
 #include <sstream>
 
 #include "kestal/Exception.h"
+#include "kestal/FileUtils.h"
 #include "tintora/MapMath.h"
 
 namespace Kestal {
+
+// Large tables have hundreds of thousands of lines: streams would take ten times as long.
+static bool readColor(std::string_view text, Rgb& color) {
+  for (float* const channel : {&color.r, &color.g, &color.b}) {
+    text.remove_prefix(std::min(text.find_first_not_of(" \t+"), text.size()));
+    double value = 0;
+    auto const [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    *channel = float(value);
+    if (error != std::errc() || !std::isfinite(*channel)) return false;
+    text.remove_prefix(end - text.data());
+  }
+  return true;
+}
 
 Lut::Lut(Io::Path const& path) {
   try {
@@ -21,15 +37,25 @@ Lut::Lut(Io::Path const& path) {
 String const& Lut::getWarning() const { return mWarning; }
 
 void Lut::read(Io::Path const& path) {
+  if (!Io::fileExists(path)) throw Exception("there is no such file");
   std::ifstream file(path.nativeStr().toUtf8());
   if (!file) throw Exception("the file cannot be opened");
   constexpr int MOST_3D = 129, MOST_1D = 65536;
   std::string line;
   while (std::getline(file, line)) {
     // One keyword or three numbers per line.
+    size_t const start = line.find_first_not_of(" \t\r");
+    if (start == std::string::npos || line[start] == '#') continue;
+    if (std::isdigit(uint8_t(line[start])) || std::strchr("-+.", line[start])) {
+      Rgb color;
+      if (!readColor(line, color)) throw Exception("a colour is damaged");
+      if (mColors.size() == mColors.capacity()) throw Exception("it has more colours than it says");
+      mColors.push_back(color);
+      continue;
+    }
     std::istringstream words(line);
     std::string key;
-    if (!(words >> key) || key[0] == '#' || key == "TITLE") continue;
+    words >> key;
     if (key == "LUT_3D_SIZE" || key == "LUT_1D_SIZE") {
       mIsCube = key == "LUT_3D_SIZE";
       if (mSize || !(words >> mSize) || mSize < 2 || mSize > (mIsCube ? MOST_3D : MOST_1D))
@@ -38,18 +64,20 @@ void Lut::read(Io::Path const& path) {
     } else if (key == "DOMAIN_MIN" || key == "DOMAIN_MAX") {
       Rgb& bound = key == "DOMAIN_MIN" ? mLow : mHigh;
       if (!(words >> bound.r >> bound.g >> bound.b)) throw Exception("its domain is damaged");
-    } else if (std::isdigit(uint8_t(key[0])) || key[0] == '-' || key[0] == '+' || key[0] == '.') {
-      Rgb color;
-      std::istringstream numbers(line);
-      if (!(numbers >> color.r >> color.g >> color.b) || !std::isfinite(color.r + color.g + color.b))
-        throw Exception("a colour is damaged");
-      if (mColors.size() == mColors.capacity()) throw Exception("it has more colours than it says");
-      mColors.push_back(color);
     }
   }
   size_t expected = mIsCube ? size_t(mSize) * mSize * mSize : size_t(mSize);
   if (!mSize || mColors.size() != expected) throw Exception("colours are missing");
   if (!(mHigh.r > mLow.r && mHigh.g > mLow.g && mHigh.b > mLow.b)) throw Exception("its domain is empty");
+}
+
+Rgb Lut::mapLog(Rgb const& color) const {
+  if (!mSize) return color;
+  auto const encode = [](float v) {
+    constexpr float MIDDLE_GREY = 0.18f, DARKEST = 1e-8f, STOPS = 14, STOPS_BELOW = 8;
+    return MapMath::clamp01((std::log2(std::max(v, DARKEST) / MIDDLE_GREY) + STOPS_BELOW) / STOPS);
+  };
+  return (*this)({encode(color.r), encode(color.g), encode(color.b), color.a});
 }
 
 Rgb Lut::at(int r, int g, int b) const { return mColors[(size_t(b) * mSize + g) * mSize + r]; }

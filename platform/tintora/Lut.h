@@ -12,6 +12,7 @@ class Lut {
   explicit Lut(Io::Path const&);  // an unreadable file gives the identity and a warning text
   String const& getWarning() const;
   Rgb operator()(Rgb const&) const;
+  Rgb mapLog(Rgb const&) const;  // a table made for logarithmic colours: 14 stops around middle grey are 0 to 1
 
  private:
   void read(Io::Path const&);

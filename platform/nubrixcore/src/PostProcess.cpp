@@ -203,12 +203,7 @@ Rgb DisplayChain::toneMap(Rgb color) const {
 
 Rgb DisplayChain::applyLut(Rgb const& color) const {
   if (!mLut) return color;
-  // Log tables take 14 stops around middle grey as 0 … 1.
-  Rgb input = color;
-  if (mLutLog)
-    input = mapChannels(
-        color, [](float c) { return std::clamp((std::log2(std::max(c, 1e-8f) / MIDDLE_GREY) + 8) / 14, 0.f, 1.f); });
-  Rgb mapped = (*mLut)(input);
+  Rgb const mapped = mLutLog ? mLut->mapLog(color) : (*mLut)(color);
   return color * (1 - mLutStrength) + mapped * mLutStrength;
 }
 
