@@ -1,5 +1,7 @@
 #include "tintora/RaySwitcherMap.h"
 
+#include <cmath>
+
 #include "tintora/ShadeContext.h"
 
 namespace Kestal {
@@ -15,11 +17,14 @@ void RaySwitcherMap::prepareForRendering() const {
   for (int i = 0; i < 4; ++i) mEntries[i] = ColorOrMap::Evaluator(maps[i]);
 }
 
-// On its own the map shows all four entries side by side.
+// On its own the map shows all four entries side by side, over and over. What has no entry gets the first.
 ColorOrMap::Evaluator const& RaySwitcherMap::getEntry(IShadeContext const& context) const {
-  if (!context.isIsolatedMapRender()) return mEntries[int(context.getRayType()) & 3];
-  float place = std::trunc(context.getUvw(0).x * 4);
-  return mEntries[place > 0 && place < 1e9f ? int(place) % 4 : 0];
+  if (!context.isIsolatedMapRender()) {
+    int const type = int(context.getRayType());
+    return mEntries[type < 4 ? type : 0];
+  }
+  float const place = std::floor(4 * context.getUvw(0).x), entry = place - 4 * std::floor(place / 4);
+  return mEntries[entry > 0 ? int(entry) : 0];
 }
 
 RgbAlpha RaySwitcherMap::evalColorImpl(IShadeContext const& context, MapCache* cache) const {

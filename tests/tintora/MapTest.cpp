@@ -109,10 +109,12 @@ TEST(RaySwitcherMapTest, ChoosesByRayAndShowsAllOnItsOwn) {
   for (int i = 0; i < 4; ++i) map->addOverride(ColorOrMap(Rgb(float(i), 0, 0)), RayType(i));
   context.rayType = RayType::refracted;
   EXPECT_EQ(evaluate(map, context).r, 2);
+  context.rayType = RayType(5);
+  EXPECT_EQ(evaluate(map, context).r, 0) << "an unknown kind of ray";
   context.isolatedMapRender = true;
   struct Case {
     float u, entry;
-  } const cases[] = {{0.3f, 1}, {1, 0}, {0.99f, 3}, {-0.3f, 0}, {std::numeric_limits<float>::quiet_NaN(), 0}};
+  } const cases[] = {{0.3f, 1}, {1, 0}, {0.99f, 3}, {-0.3f, 2}, {std::numeric_limits<float>::quiet_NaN(), 0}};
   for (Case const& c : cases) {
     context.uvw.x = c.u;
     EXPECT_EQ(evaluate(map, context).r, c.entry) << c.u;
