@@ -37,6 +37,8 @@ ColorOrMap::Evaluator::Evaluator() {
 
 ColorOrMap::Evaluator::Evaluator(ColorOrMap const& source)
     : constantColor(source.color, source.color.a), constantMono{source.color.getMean(), source.color.a} {
+  // Colours are opaque unless they say otherwise: a map of plain colours would not show on a surface.
+  if (source.color.a == 0) constantColor.a = constantMono.alpha = 1;
   if (source.hasMap()) map = source.map;
 }
 

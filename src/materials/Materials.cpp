@@ -27,12 +27,12 @@ template<Int32 type> constexpr Registration NOT_YET = nullptr;
 constexpr Registration REGISTRATIONS[] = {
     registerNode<ShaderType::AmbientOcclusion>,
     registerNode<ShaderType::Bitmap>,
-    NOT_YET<ShaderType::ColorMix>,
-    NOT_YET<ShaderType::Output>,
+    registerNode<ShaderType::ColorMix>,
+    registerNode<ShaderType::Output>,
     registerNode<ShaderType::TonemapControl>,
     registerNode<ShaderType::Imported>,
     NOT_YET<ShaderType::Normal>,
-    NOT_YET<ShaderType::RaySwitch>,
+    registerNode<ShaderType::RaySwitch>,
     registerNode<ShaderType::RoundEdges>,
     NOT_YET<ShaderType::Wire>,
     NOT_YET<ShaderType::Triplanar>,
@@ -41,7 +41,7 @@ constexpr Registration REGISTRATIONS[] = {
     NOT_YET<ShaderType::UvwRandomizer>,
     NOT_YET<ShaderType::Sky>,
     NOT_YET<ShaderType::Distance>,
-    NOT_YET<ShaderType::Mixture>,
+    registerNode<ShaderType::Mixture>,
     NOT_YET<NodeType::NormalDirectionShader>,  // the core's version of the host's shader
     NOT_YET<ShaderType::Shared>,
 

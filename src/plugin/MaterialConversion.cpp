@@ -1,33 +1,13 @@
 #include "plugin/MaterialConversion.h"
 
 #include "cinema/BaseDocument.h"
-#include "cinema/MainLoop.h"
 #include "kestal/Environment.h"
-#include "kestal/MainThread.h"
 #include "materials/utils/MaterialImporter.h"
 #include "plugin/MaterialParameters.h"
 #include "renderer/MaterialPool.h"
 #include "utils/DocumentUtils.h"
 
 using namespace Kestal::Nubrix;
-
-namespace {
-
-// Threads of the host may still read the material; it goes when they have stopped.
-void removeLater(BaseMaterial& material) {
-  BaseLink link;
-  link.SetLink(&material);
-  auto const remove = [link] {
-    auto* old = static_cast<BaseMaterial*>(link.ForceGetLink());
-    if (!old) return;
-    StopAllThreads();
-    old->Remove();
-    BaseMaterial::Free(old);
-  };
-  Kestal::executeInMainThread(remove, Kestal::MainThreadFlag::Deferred);
-}
-
-}
 
 BaseMaterial* remakeThroughCore(BaseMaterial& material,
                                 Kestal::Function<CoreMaterial(CoreMaterial const&)> const& change) {

@@ -6,11 +6,13 @@
 #include "cinema/BaseTag.h"
 #include "cinema/BitmapFilters.h"
 #include "cinema/CustomData.h"
+#include "cinema/MainLoop.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
 #include "foundation/Stack.h"
 #include "foundation/UniqueNameGenerator.h"
+#include "kestal/MainThread.h"
 #include "materials/nodesystem/INodePortsHandler.h"
 #include "utils/DocumentSettings.h"
 #include "utils/NodeUtils.h"
@@ -53,6 +55,19 @@ void UndoHandle::reset() {
 }
 
 // --- documents ---
+
+void removeLater(BaseList2D& node) {
+  BaseLink link;
+  link.SetLink(&node);
+  auto const remove = [link] {
+    BaseList2D* unused = link.ForceGetLink();
+    if (!unused) return;
+    StopAllThreads();
+    unused->Remove();
+    BaseList2D::Free(unused);
+  };
+  executeInMainThread(remove, MainThreadFlag::Deferred);
+}
 
 PolygonObject* allocDummyPolygon() { return PolygonObject::Alloc(1, 1); }
 

@@ -32,6 +32,9 @@ class UndoHandle : public Noncopyable {
 };
 using UndoHandleRef = UndoHandle*;  // null: no undo is recorded
 
+// Frees a node of a document at the main thread's next turn, once no thread of the host reads it any more. Links to it
+// should have another target by then.
+void removeLater(BaseList2D&);
 PolygonObject* allocDummyPolygon();
 double getDocumentToMmUnitScale(BaseDocument*);
 bool ensureUniqueMaterialName(BaseMaterial&, BaseDocument*);  // null: its own document; true: it was renamed

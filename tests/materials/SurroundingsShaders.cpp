@@ -9,6 +9,7 @@
 #include "tintora/AoMap.h"
 #include "tintora/ColorMathMap.h"
 #include "tintora/RoundEdgesMap.h"
+#include "tintora/testing/FixedShadeContext.h"
 
 using namespace Kestal;
 using namespace Kestal::Nubrix;
@@ -64,6 +65,13 @@ TEST_F(SurroundingsShaders, OcclusionTakesItsDistanceFromNumberAndTexture) {
     EXPECT_NEAR(map->data.maxDistance.get(), test.distance, 1e-2) << test.mode << ' ' << test.amount;
     EXPECT_TRUE(map->data.distanceMap.get().hasMap());
   }
+}
+
+// A surface shows its own colour through a texture that is not opaque.
+TEST_F(SurroundingsShaders, OcclusionIsOpaque) {
+  auto const map = build<AoMap>(insertShader(ShaderType::AmbientOcclusion));
+  map->ensurePrepared();
+  EXPECT_EQ(map->evalColorImpl(FixedShadeContext(), nullptr).a, 1);
 }
 
 TEST_F(SurroundingsShaders, ChooseTheObjectsThatCount) {

@@ -1,4 +1,5 @@
 // Hands a texture on and says which steps of the display act on it.
+#include "materials/shaders/TonemapControlParameters.h"
 #include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
@@ -8,7 +9,7 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-constexpr Int32 Texture = 11650, Exposure = 11652, ToneMapping = 11653, Lut = 11654;
+using namespace TonemapControlParameter;
 
 class TonemapControlShader final : public NubrixShaderPlugin<TonemapControlShader, ShaderType::TonemapControl> {
  public:
