@@ -107,6 +107,10 @@ TEST_F(PlacementTest, WhatNoRayCanEnterIsLeftOut) {
   constexpr float INF = std::numeric_limits<float>::infinity();
   for (float x : {0.f, 1e-30f, 1e-12f, INF, std::nanf("")}) group->addInstance(makeScaled(x), NO_SOURCE);
   group->addInstance(makeOffset(INF, 0, 0), NO_SOURCE);
+  AffineTm const flatAndTurned{{{0.301744f, 0.399174f, 0.653232f, -1},  // has an inverse, by rounding
+                                {0.478458f, -0.834106f, 0.27397f, 0},
+                                {-0.218261f, -0.258558f, -0.456832f, 0}}};
+  group->addInstance(flatAndTurned, NO_SOURCE);
   AnimatedType<AffineTm> turnedInsideOut;  // flat halfway: it stands still
   turnedInsideOut.samples = Array<AffineTm>(ArrayView<AffineTm const>{makeOffset(0, 0, 1), makeScaled(-1)});
   group->addInstance(turnedInsideOut, NO_SOURCE);

@@ -111,7 +111,8 @@ Geometry::~Geometry() {
 // False for a ray that is not a number, too.
 bool Geometry::isInReach(Ray const& ray) const {
   return std::abs(ray.origin.x) + std::abs(ray.origin.y) + std::abs(ray.origin.z) + dot(ray.direction, ray.direction) <=
-         mReach;
+             mReach &&
+         ray.minDistance <= ray.maxDistance;
 }
 
 bool Geometry::trace(Ray const& ray, Hit& hit, RayMask mask) const {

@@ -27,8 +27,10 @@ Any const* findUserProperty(FlatMap<uint64_t, Any> const& properties, uint64_t k
 // An object that is turned inside out or by half a turn between two samples is flat halfway.
 bool canMove(SceneInstance const& instance) {
   int const halves = 2 * (instance.motion.size() - 1);
-  for (int i = 1; i <= halves; ++i)
-    if (!canHoldRays(instance.getObjectToWorld(float(i) / float(halves)).inverse())) return false;
+  for (int i = 1; i <= halves; ++i) {
+    AffineTm const objectToWorld = instance.getObjectToWorld(float(i) / float(halves));
+    if (!canHoldRays(objectToWorld, objectToWorld.inverse())) return false;
+  }
   return true;
 }
 
@@ -269,7 +271,7 @@ void SceneStore::addInstances(GroupStore& group, SharedPtr<GroupGeometry> const&
     AnimatedType<AffineTm> const& transform = placement->mTransform;
     AffineTm const& start = transform.samples.empty() ? transform.value : transform.samples[0];
     AffineTm const worldToObject = start.inverse();
-    if (!canHoldRays(worldToObject)) continue;
+    if (!canHoldRays(start, worldToObject)) continue;
     SceneInstance& instance = scene.instances.emplace_back();
     instance.handle = placement.get();
     instance.group = &group;
