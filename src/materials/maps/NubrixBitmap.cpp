@@ -6,28 +6,16 @@
 #include "materials/maps/C4DPreviewShadeContext.h"
 #include "materials/maps/TextureSteps.h"
 #include "renderer/MaterialPool.h"
-#include "tintora/OverridableShadeContext.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
-// A shade point whose coordinates are those of an image.
-class ImageShadeContext final : public OverridableShadeContext {
+// A point on an image; also what a ray meets that leaves the scene.
+class ImageShadeContext final : public UvwShadeContext {
  public:
-  ImageShadeContext(IShadeContext const& wrapped, Pos const& uvw, Pos const& width, Dir const& u, Dir const& v)
-      : OverridableShadeContext(wrapped), mUvw(uvw), mWidth(width), mTangentU(u), mTangentV(v) {}
+  using UvwShadeContext::UvwShadeContext;
   int getHitType() const override { return HitType::Surface; }
-  Pos getUvw(int) const override { return mUvw; }
-  Pos getDUvw(int) const override { return mWidth; }
-  Matrix33 getBumpBase(int) const override {
-    Dir const &u = mTangentU, &v = mTangentV, n = mWrapped->getNormal(NormalType::Shading);
-    return {{{u.x, v.x, n.x}, {u.y, v.y, n.y}, {u.z, v.z, n.z}}};
-  }
-
- private:
-  Pos const mUvw, mWidth;
-  Dir const mTangentU, mTangentV;
 };
 
 float getChannel(NubrixBitmap::Channel channel, RgbAlpha const& c) {
@@ -44,8 +32,6 @@ float getChannel(NubrixBitmap::Channel channel, RgbAlpha const& c) {
   return 0;
 }
 
-double invert(double length) { return length != 0 ? 1 / length : 0; }
-
 }
 
 NubrixBitmap::NubrixBitmap(Tiles const& tiles, Config const& config, MaterialPool* pool)
@@ -60,51 +46,13 @@ EntityHolder<IMap> NubrixBitmap::getMapVariation(MapVariation variation, SharedP
 
 // --- where the image lies ---
 
-NubrixBitmap::Point NubrixBitmap::findPoint(IShadeContext const& context, bool needsTangents) const {
-  Point point;
-  auto const takeWidthFromCore = [&](int set, double scaleU, double scaleV) {
-    Pos const width = context.getDUvw(set);
-    point.width = {width.x * float(std::abs(scaleU)), width.y * float(std::abs(scaleV)), 0};
-    if (!needsTangents) return;
-    Matrix33 const base = context.getBumpBase(set);
-    point.tangentU = base.getColumn(0) * float(scaleU);
-    point.tangentV = base.getColumn(1) * float(scaleV);
-  };
+TexturePlace NubrixBitmap::findPlace(IShadeContext const& context, bool needsTangents) const {
   if (!mPool || !mPool->getSharedTls().getCurrentThreadData()) {  // no render: there is no mapping of the host
-    point.uvw = context.getUvw(0);
-    takeWidthFromCore(0, 1, 1);
-    return point;
+    Matrix33 const base = needsTangents ? context.getBumpBase(0) : Matrix33();
+    return {context.getUvw(0), context.getDUvw(0), base.getColumn(0), base.getColumn(1)};
   }
-
   ShaderMapper mapper(*mPool, context, mVirtualTexData.get());
-  point.uvw = mapper.resolveTextureMapping(context);
-  TexData const* const texData = mapper.getTexData();
-  if (context.getHitType() != HitType::Surface || !texData) return point;
-  constexpr int UVW = 6;
-  if (mapper.getResolver().flags & ObjectTexDataResolver::UvwFromCore) {
-    takeWidthFromCore(getUvwSet(*texData), 1, 1);
-    return point;
-  }
-  if (texData->projection == UVW) {
-    takeWidthFromCore(getUvwSet(*texData), invert(texData->lenx), invert(texData->leny));
-    return point;
-  }
-
-  // Other projections are measured by two steps of a pixel along the surface.
-  ::Vector const normal = mapper.getChannelData().normal.GetNormalized();
-  ::Vector const side = Cross(normal, std::abs(normal.x) < 0.7 ? ::Vector(1, 0, 0) : ::Vector(0, 1, 0)).GetNormalized();
-  ::Vector const across = Cross(normal, side);
-  double const pixel = context.getPixelToWorldRatio({}, 1);
-  TextureSteps const steps(context, mapper);
-  ::Vector const a = steps.get(side * pixel), b = steps.get(across * pixel);
-  // A texture in a space of its own is measured there in other units.
-  if (!mVirtualTexData) point.width = {float(std::hypot(a.x, b.x)), float(std::hypot(a.y, b.y)), 0};
-  if (needsTangents) {
-    double const turn = a.x * b.y - b.x * a.y < 0 ? -1 : 1;
-    point.tangentU = vectorCast<Dir>((side * b.y - across * a.y) * turn);
-    point.tangentV = vectorCast<Dir>((across * a.x - side * b.x) * turn);
-  }
-  return point;
+  return findTexturePlace(context, mapper, needsTangents);
 }
 
 TextureMap const* NubrixBitmap::findTile(Pos& uvw) const {
@@ -130,14 +78,15 @@ template<class Evaluate>
 auto NubrixBitmap::evaluate(IShadeContext const& context, bool needsTangents, Evaluate evaluate) const {
   using Result = decltype(evaluate(*mTiles[0], context));
   if (mDetached) return Result();
-  Point point = findPoint(context, needsTangents);
-  TextureMap const* const tile = findTile(point.uvw);
+  TexturePlace place = findPlace(context, needsTangents);
+  TextureMap const* const tile = findTile(place.uvw);
   if (!tile) return Result();
   float const scaleU = mConfig.uvTransform.m[0][0], scaleV = mConfig.uvTransform.m[1][1];
-  Pos const width(point.width.x * std::abs(scaleU), point.width.y * std::abs(scaleV), 0);
+  place.width = {place.width.x * std::abs(scaleU), place.width.y * std::abs(scaleV), 0};
+  place.tangentU = place.tangentU * scaleU;
+  place.tangentV = place.tangentV * -scaleV;
   tile->ensurePrepared();
-  return evaluate(*tile,
-                  ImageShadeContext(context, point.uvw, width, point.tangentU * scaleU, point.tangentV * -scaleV));
+  return evaluate(*tile, ImageShadeContext(context, place));
 }
 
 RgbAlpha NubrixBitmap::getTexel(IShadeContext const& context) const {

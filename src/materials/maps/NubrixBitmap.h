@@ -3,6 +3,7 @@
 #include "foundation/Stack.h"
 #include "materials/maps/AbstractCinemaMap.h"
 #include "tintora/TextureMap.h"
+#include "tintora/UvwShadeContext.h"
 
 namespace Kestal::Nubrix {
 
@@ -31,11 +32,7 @@ class NubrixBitmap : public EntityClass<NubrixBitmap, AbstractCinemaMap> {
   EntityHolder<IMap> getMapVariation(MapVariation, SharedPtr<VirtualTexData>) const override;
 
  private:
-  struct Point {
-    Pos uvw, width;  // of the host's mapping; width: how far it moves across a pixel
-    Dir tangentU, tangentV;
-  };
-  Point findPoint(IShadeContext const&, bool needsTangents) const;
+  TexturePlace findPlace(IShadeContext const&, bool needsTangents) const;
   TextureMap const* findTile(Pos& uvw) const;  // and the place on it; null: black
   template<class Evaluate> auto evaluate(IShadeContext const&, bool needsTangents, Evaluate) const;
   RgbAlpha getTexel(IShadeContext const&) const;

@@ -45,6 +45,7 @@ class ShaderMapper : public Noncopyable {
   RayHitID getHitId() const { return mHitId; }
   RayObject* getHitObject() const;
   TexData* getTexData() const { return mTexData; }
+  bool hasOwnSpace() const { return mHasVirtualTexData; }  // the texture lies in one of its own
 
   // For maps that only choose which texture of the object the maps after them shade with.
   static void attachMapping(IShadeContext const&, ObjectTexDataResolver&, MaterialMappingToAttach const&);

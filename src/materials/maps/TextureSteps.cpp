@@ -19,6 +19,16 @@ bool project(ShaderMapper const& mapper, ::Vector const& step, ::Vector& uvw) {
 TextureSteps::TextureSteps(IShadeContext const& context, ShaderMapper const& mapper) : mMapper(mapper) {
   TexData const* const texData = mapper.getTexData();
   if (!texData) return;
+  if (mapper.getResolver().flags & ObjectTexDataResolver::UvwFromCore) {
+    int const set = getUvwSet(*texData);
+    Matrix33 const base = context.getBumpBase(set);
+    Pos const width = context.getDUvw(set);
+    double const pixel = context.getPixelToWorldRatio({}, 1);
+    mAcrossA = vectorCast<::Vector>(base.getColumn(0)).GetNormalized() * (width.x / pixel);
+    mAcrossB = vectorCast<::Vector>(base.getColumn(1)).GetNormalized() * (width.y / pixel);
+    mIsKnown = mIsFromCore = pixel > 0;
+    return;
+  }
   if (texData->projection != Uvw) {
     mIsKnown = project(mapper, {}, mStart);
     return;
@@ -36,6 +46,7 @@ TextureSteps::TextureSteps(IShadeContext const& context, ShaderMapper const& map
 
 ::Vector TextureSteps::get(::Vector const& step) const {
   if (!mIsKnown) return {};
+  if (mIsFromCore) return {Dot(step, mAcrossA), Dot(step, mAcrossB), 0};
   TexData const& texData = *mMapper.getTexData();
   if (mIsTriangle) {
     double const first = Dot(step, mAcrossB) / mAcrossB.GetSquaredLength(),
@@ -51,6 +62,44 @@ TextureSteps::TextureSteps(IShadeContext const& context, ShaderMapper const& map
   if ((texData.projection == Spherical || texData.projection == Cylindrical) && texData.lenx != 0)
     change.x -= std::round(change.x * texData.lenx) / texData.lenx;
   return change;
+}
+
+TexturePlace findTexturePlace(IShadeContext const& context, ShaderMapper& mapper, bool needsTangents) {
+  TexturePlace place;
+  place.uvw = mapper.resolveTextureMapping(context);
+  TexData const* const texData = mapper.getTexData();
+  if (context.getHitType() != HitType::Surface || !texData) return place;
+
+  // Coordinates of the mesh, or of a core map
+  bool const isFromCore = mapper.getResolver().flags & ObjectTexDataResolver::UvwFromCore;
+  if (isFromCore || texData->projection == Uvw) {
+    auto const invert = [&](double length) { return isFromCore ? 1 : length != 0 ? float(1 / length) : 0; };
+    float const scaleU = invert(texData->lenx), scaleV = invert(texData->leny);
+    int const set = getUvwSet(*texData);
+    Pos const width = context.getDUvw(set);
+    place.width = {width.x * std::abs(scaleU), width.y * std::abs(scaleV), 0};
+    if (!needsTangents) return place;
+    Matrix33 const base = context.getBumpBase(set);
+    place.tangentU = base.getColumn(0) * scaleU;
+    place.tangentV = base.getColumn(1) * scaleV;
+    return place;
+  }
+
+  // Other projections are measured by two steps of a pixel along the surface.
+  ::Vector const normal = mapper.getChannelData().normal.GetNormalized();
+  ::Vector const side = Cross(normal, std::abs(normal.x) < 0.7 ? ::Vector(1, 0, 0) : ::Vector(0, 1, 0)).GetNormalized();
+  ::Vector const across = Cross(normal, side);
+  double const pixel = context.getPixelToWorldRatio({}, 1);
+  TextureSteps const steps(context, mapper);
+  ::Vector const a = steps.get(side * pixel), b = steps.get(across * pixel);
+  // A texture in a space of its own is measured there in other units.
+  if (!mapper.hasOwnSpace()) place.width = {float(std::hypot(a.x, b.x)), float(std::hypot(a.y, b.y)), 0};
+  if (needsTangents) {
+    double const turn = a.x * b.y - b.x * a.y < 0 ? -1 : 1;
+    place.tangentU = vectorCast<Dir>((side * b.y - across * a.y) * turn);
+    place.tangentV = vectorCast<Dir>((across * a.x - side * b.x) * turn);
+  }
+  return place;
 }
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "materials/maps/ShaderMapper.h"
+#include "tintora/UvwShadeContext.h"
 
 namespace Kestal::Nubrix {
 
@@ -13,8 +14,12 @@ class TextureSteps {
 
  private:
   ShaderMapper const& mMapper;
-  bool mIsKnown = false, mIsTriangle = false;
+  bool mIsKnown = false, mIsTriangle = false, mIsFromCore = false;
   ::Vector mStart, mAcrossA, mAcrossB, mUvws[3];
 };
+
+// Where the mapping of the host, or a core map around the one that asks, puts the texture. The tangents stay empty
+// unless they are needed.
+TexturePlace findTexturePlace(IShadeContext const&, ShaderMapper&, bool needsTangents);
 
 }

@@ -1,0 +1,101 @@
+// Shaders that lay their textures in another way, on objects.
+#include "TexturePictures.h"
+#include "cinema/BaseObject.h"
+#include "cinema/NodeTypes.h"
+#include "support/RunningPlugin.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+std::string const FILE_NAME = R"({"file": ")" FIXTURES R"(/fields.png"}})";
+std::string const OWN_IMAGE = R"("type": 1036473, "params": {"1001069": -1.0, "11520": )" + FILE_NAME;
+std::string const HOST_IMAGE = R"("type": 5833, "params": {"1000": )" + FILE_NAME;
+std::string const LIGHT =
+    R"(, {"type": 1032104, "pos": [-300, 200, -200], "rot": [-0.98, -0.5, 0], "params": {"6032": 100.0, "6033": 100.0, "6125": 9.0}})";
+
+// Another shader around one.
+std::string wrap(std::string const& parameters, std::string const& image) {
+  return parameters + R"( {"link": "inner"}}, "shaders": [{"id": "inner", )" + image + "}]";
+}
+std::string const TRIPLANAR = R"("type": 1040739, "params": {"11853": 60.0, "11812": )";
+std::string const TILES =
+    R"("type": 1041091, "params": {"12307": true, "12308": 0.5, "12309": 0.0, "12315": 1.0, "12322": 270.0, "12323": 90.0, "12302": )";
+std::string const PLAIN = R"("type": 1041091, "params": {"12302": )";
+
+std::string makeCubes(int count) {
+  std::string cubes;
+  for (int i = 0; i < count; ++i)
+    cubes += std::string(i ? ", " : "") +
+             R"({"type": 5159, "rot": [0.6, 0.4, 0.1], "params": {"1100": [60, 60, 60]}, "pos": [)" +
+             std::to_string(i * 80 - (count - 1) * 40) +
+             R"(, 0, 0], "tags": [{"type": 5616, "material": "m", "params": {"1004": 6}}]})";
+  return cubes;
+}
+
+}
+
+using ProjectingPictures = TexturePictures;
+
+TEST_F(ProjectingPictures, ShadersOfTheHostFollowToo) {
+  for (std::string const& around : {TRIPLANAR, TILES}) {
+    std::string const cubes = makeCubes(2);
+    Picture const own = renderShader(wrap(around, OWN_IMAGE), cubes),
+                  hosts = renderShader(wrap(around, HOST_IMAGE), cubes);
+    Picture const alone = renderShader(OWN_IMAGE, cubes);
+    EXPECT_GT(countColors(own), 12);
+    EXPECT_EQ(countMoved(own, hosts), 0);
+    EXPECT_EQ(countMoved(hosts, own), 0);
+    EXPECT_GT(countMoved(own, alone), 200);
+    if (std::getenv("PICTURE_FOLDER")) save(own, around == TILES ? "tiles" : "sides");
+  }
+}
+
+// Dents stay dents, lit from the same side.
+TEST_F(ProjectingPictures, BumpsKeepTheirDirection) {
+  std::string const bump = R"("4108": true, "4850": 1.0, "4851": )";
+  for (int const projection : {2, 6}) {
+    std::string const screen =
+        makeScreen(R"("matrix": [[0, 0, 0], [90, 0, 0], [0, 80, 0], [0, 0, 70]], "params": {"1004": )" +
+                   std::to_string(projection) + "}") +
+        LIGHT;
+    for (std::string const& image : {OWN_IMAGE, HOST_IMAGE}) {
+      Picture const alone = renderShader(image, screen, 64, bump),
+                    inside = renderShader(wrap(PLAIN, image), screen, 64, bump);
+      Picture const flat = renderShader(R"("type": 5832, "params": {"1000": )"
+                                        "[0.5, 0.5, 0.5]}",
+                                        screen, 64, bump);
+      double difference = 0, relief = 0;
+      for (size_t i = 0; i < flat.light.size(); ++i) {
+        difference += std::abs(alone.light[i] - inside.light[i]);
+        relief += std::abs(alone.light[i] - flat.light[i]);
+      }
+      EXPECT_GT(relief, 5);
+      EXPECT_LT(difference, 0.05 * relief) << projection;
+    }
+  }
+}
+
+// Nothing depends on where the objects lie in memory, or on when the document was made.
+TEST_F(ProjectingPictures, ADocumentLooksTheSameWheneverItIsOpened) {
+  std::string const shader =
+      wrap(R"("type": 1041091, "params": {"12315": 1.0, "12318": 1.0, "12322": 360.0, "12302": )", OWN_IMAGE);
+  std::string const cubes = makeCubes(3);
+  Picture const first = renderShader(shader, cubes, 4);
+  AutoAlloc<BaseObject> const elsewhere(Onull);  // the next ones get other addresses
+  EXPECT_EQ(renderShader(shader, cubes, 4).light, first.light);
+
+  Filename const file((folder / "saved.c4d").string().c_str());
+  constexpr Int32 BINARY = 1001026;
+  ASSERT_TRUE(SaveDocument(document, file, 0, BINARY));
+  auto* const copy = static_cast<BaseDocument*>(document->GetClone(COPYFLAGS::Document));
+  BaseList2D::Free(document);
+  document = copy;
+  EXPECT_EQ(renderDocument().light, first.light);
+  BaseList2D::Free(document);
+  document = LoadDocument(file, SCENEFILTER(0));
+  ASSERT_TRUE(document);
+  EXPECT_EQ(renderDocument().light, first.light);
+}
+
+}
