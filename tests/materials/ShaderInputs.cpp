@@ -8,6 +8,7 @@
 #include "support/RunningPlugin.h"
 #include "tintora/ColorMathMap.h"
 #include "tintora/ConstantColorMap.h"
+#include "tintora/UnsupportedMap.h"
 #include "tintora/testing/FixedShadeContext.h"
 
 using namespace Kestal;
@@ -41,7 +42,7 @@ class ShowingShader : public NubrixShaderPlugin<ShowingShader, 1099005> {
                                        : inputs.getSlot(AMOUNT, ShaderFlag::NoColorConversion);
     return map;
   }
-  static BaseShader* importShader(EntityHolder<ColorMathMap> const&, BaseDocument*, ImportSettings const&) {
+  static BaseShader* importShader(EntityHolder<UnsupportedMap> const&, BaseDocument*, ImportSettings const&) {
     return BaseShader::Alloc(PLUGIN_ID);
   }
 };
@@ -126,7 +127,7 @@ TEST_F(ShaderInputs, TellTheHostWhatCannotBeSampled) {
 }
 
 TEST_F(ShaderInputs, ComeBackFromCoreMaps) {
-  BaseShader* made = MaterialImporter::importMap(makeEntity<ColorMathMap>(), document, {});
+  BaseShader* made = MaterialImporter::importMap(makeEntity<UnsupportedMap>(), document, {});
   ASSERT_TRUE(made);
   EXPECT_EQ(made->GetType(), ShowingShader::PLUGIN_ID);
   BaseShader::Free(made);
