@@ -99,15 +99,14 @@ Bool OutputShader::Read(GeListNode* node, HyperFile* file, Int32 level) {
   BaseContainer& c = getParameters(node);
   if (static_cast<BaseShader*>(node)->GetName() == "Nubrix Output")
     static_cast<BaseShader*>(node)->SetName("Nubrix Color Correct");
-  bool const isCorrectionOnly = c.GetBool(IsCorrectionOnly, level <= 0);
-  c.Remove(IsCorrectionOnly);
-  if (isCorrectionOnly) return true;
-
-  mControlledTonemapping = true;
   auto const has = [&c](Int32 id) { return c.GetType(id) != DataType::None; };
   mCorrectedNothing = std::ranges::none_of(UNSET, has);
-  for (Default const& neutral : DEFAULTS)
-    mCorrectedNothing &= !has(neutral.id) || c.GetData(neutral.id) == neutral.getData();
+  for (Default const& neutral : DEFAULTS) {
+    if (!has(neutral.id)) c.SetData(neutral.id, neutral.getData());  // the file does not know it yet
+    mCorrectedNothing &= c.GetData(neutral.id) == neutral.getData();
+  }
+  mControlledTonemapping = !c.GetBool(IsCorrectionOnly, level <= 0);
+  c.Remove(IsCorrectionOnly);
   return true;
 }
 
