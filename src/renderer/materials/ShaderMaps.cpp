@@ -1,5 +1,7 @@
 #include "renderer/materials/ShaderMaps.h"
 
+#include <utility>
+
 #include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
 #include "materials/maps/C4DShaderMap.h"
@@ -68,7 +70,11 @@ EntityHolder<IMap> ShaderMaps::getShader(BaseShader* shader, BaseThread* thread,
   auto const slots = mSlots.access();
   ShaderSlot& slot = (*slots)[shader];
   if (slot.map) return slot.map;
-  if (slot.building) return mFallbackMap;
+  if (slot.building) {
+    if (!std::exchange(slot.isCircleReported, true))
+      reportWarning(describeShader(*shader) + " is a texture of itself: its links run in a circle");
+    return mFallbackMap;
+  }
   SlotBuildingMark const mark(slot.building);
 
   // A projector lays its inner shader out in a texture space of its own.

@@ -37,6 +37,7 @@ class ShaderMaps : public Noncopyable {
   struct ShaderSlot {
     EntityHolder<IMap> map;
     bool building = false;  // asked for again: the shader links itself
+    bool isCircleReported = false;
     MapProperties properties;
     Flags<ShaderFlag> flags;
   };
