@@ -1,17 +1,14 @@
 // An image, or a set of images that are the tiles of one texture.
 #include <algorithm>
 
-#include "cinema/BaseLink.h"
 #include "cinema/C4DThread.h"
 #include "cinema/Description.h"
 #include "cinema/Files.h"
-#include "cinema/MainLoop.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
 #include "foundation/Guarded.h"
 #include "kestal/Image.h"
-#include "kestal/MainThread.h"
 #include "materials/maps/SimpleMaps.h"
 #include "materials/shaders/BitmapParameters.h"
 #include "materials/shaders/BitmapTexture.h"
@@ -19,6 +16,7 @@
 #include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/tr/AssetHelper.h"
+#include "utils/DocumentUtils.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix {
@@ -339,15 +337,7 @@ void BitmapShader::takeOverFormer(GeListNode* node, void* data) const {
     c.SetFloat(Exposure, image.GetFloat(HostBitmapParameter::Exposure));
     c.SetInt32(Gamma, image.GetInt32(HostBitmapParameter::Profile));
   }
-  BaseLink link;
-  link.SetLink(former);
-  executeInMainThread([link] {
-    StopAllThreads();  // previews may still sample it
-    BaseList2D* unused = link.ForceGetLink();
-    if (!unused) return;
-    unused->Remove();
-    BaseList2D::Free(unused);
-  });
+  removeLater(*former);
 }
 
 // --- The core's map
