@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <array>
+#include <cstring>
 #include <span>
 #include <unordered_set>
 
@@ -167,6 +169,22 @@ class JsonDocumentReader : JsonValueReader {
     return true;
   }
 
+  // Whoever reads the document gets the same identities, and so the same random choices: those of nodes with an id
+  // come from it, the others count from the last of these.
+  void Identify(BaseList2D& node, JsonValue const* id) {
+    ++mIdentity[1];
+    if (id) {
+      mIdentity = {0xcbf29ce484222325, 0};
+      for (char const letter : id->GetText().ToUtf8()) mIdentity[0] = (mIdentity[0] ^ UChar(letter)) * 0x100000001b3;
+    }
+    GeMarker marker;
+    void const* bytes = nullptr;
+    Int32 size = 0;
+    marker.GetBytes(bytes, size);
+    std::memcpy(const_cast<void*>(bytes), mIdentity.data(), size);  // filled in place
+    NodeCore::SetMarker(node, marker);
+  }
+
   Bool Make(BaseList2D& node, JsonValue const& source, Int32 family) {
     Keys const& keys = KeysOf(family);
     for (Int32 i = 0; i < source.GetCount(); ++i) {
@@ -177,7 +195,9 @@ class JsonDocumentReader : JsonValueReader {
       if (kind != JsonValue::None && kind != source.At(i).GetKind())
         return Fail(source.At(i), "The key \"" + source.GetKey(i) + "\" takes " + GetKindText(kind) + ".");
     }
-    if (JsonValue const* id = source.Find("id")) {
+    JsonValue const* const id = source.Find("id");
+    Identify(node, id);
+    if (id) {
       if (!mIds.emplace(id->GetText().ToUtf8(), &node).second)
         return Fail(*id, "The id \"" + id->GetText() + "\" is used twice.");
       if (!source.Find("name")) node.SetName(id->GetText());  // for messages
@@ -554,6 +574,7 @@ class JsonDocumentReader : JsonValueReader {
   BaseDocument* mDocument = nullptr;
   JsonValue const* mCamera = nullptr;
   std::vector<Pending> mNodes;  // in the order of the file
+  std::array<UInt64, 2> mIdentity{};
   ParameterGuide mGuide;
   std::unordered_set<Int32> mUnknownTypes;
   Int32 mWarnings = 0;
