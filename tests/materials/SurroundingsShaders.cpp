@@ -2,9 +2,11 @@
 #include "cinema/CustomData.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
+#include "materials/HostSample.h"
 #include "materials/NodesInDocument.h"
 #include "materials/utils/MaterialImporter.h"
 #include "plugin/PluginIds.h"
+#include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"
 #include "tintora/AoMap.h"
 #include "tintora/ColorMathMap.h"
@@ -67,11 +69,26 @@ TEST_F(SurroundingsShaders, OcclusionTakesItsDistanceFromNumberAndTexture) {
   }
 }
 
-// A surface shows its own colour through a texture that is not opaque.
-TEST_F(SurroundingsShaders, OcclusionIsOpaque) {
-  auto const map = build<AoMap>(insertShader(ShaderType::AmbientOcclusion));
-  map->ensurePrepared();
-  EXPECT_EQ(map->evalColorImpl(FixedShadeContext(), nullptr).a, 1);
+// Without surroundings. A surface would show its own colour through a texture that is not opaque.
+TEST_F(SurroundingsShaders, OcclusionLooksTheSameToCoreAndHost) {
+  BaseShader* const shader = insertShader(ShaderType::AmbientOcclusion);
+  for (double const grey : {1.0, 0.735357}) {
+    constexpr Int32 UNOCCLUDED = 11020;
+    shader->GetDataInstance()->SetVector(UNOCCLUDED, {grey, grey, grey});
+    auto const map = build<AoMap>(shader);
+    map->ensurePrepared();
+    RgbAlpha const color = map->evalColorImpl(FixedShadeContext(), nullptr);
+    EXPECT_EQ(color.a, 1);
+    expectNear(HostSample(shader, document).at({}), color.getRgb());
+  }
+}
+
+TEST_F(SurroundingsShaders, OldEdgesEndAtOtherMaterials) {
+  for (Int32 const level : {0, 1}) {
+    BaseShader* const edges = insertShader(ShaderType::RoundEdges);
+    EXPECT_TRUE(edges->GetNodeData<BaseNubrixShader>()->Read(edges, nullptr, level));
+    EXPECT_EQ(build<RoundEdgesMap>(edges)->data.sameMaterialOnly.get(), level == 0);
+  }
 }
 
 TEST_F(SurroundingsShaders, ChooseTheObjectsThatCount) {
