@@ -23,7 +23,7 @@ template<class T> class PixelPlane : public Polymorphic, Noncopyable {
 // What the beauty channel's samples of a pixel amount to, beside their colours.
 struct SampleSums {
   float weight = 0, count = 0;
-  float oddLuminance = 0, oddWeight = 0;  // every second sample alone: the difference to all of them is the noise
+  float oddLuminance = 0, oddWeight = 0;  // the odd samples alone: the difference to all of them is the noise
   void add(SampleSums const& o) {
     weight += o.weight;
     count += o.count;

@@ -368,8 +368,9 @@ LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, Camer
   State const& s = *mState;
   LightSample result;
   State::Choice const choice = s.getChoice(point);
-  float place = sampler.next() * choice.total;
-  Vector2 const random = sampler.next2();
+  Pos const numbers = sampler.next3();
+  float place = numbers.z * choice.total;
+  Vector2 const random{numbers.x, numbers.y};
   if (!(choice.total > 0)) return result;
 
   // A far light: a sun or an environment.

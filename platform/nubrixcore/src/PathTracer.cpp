@@ -151,8 +151,8 @@ bool PathTracer::passThrough(Hit const& hit, MaterialPoint const& point, Compile
 bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, CompiledMaterial const& material,
                               Bsdf const& bsdf, Vertex const& vertex) {
   // Choose where the light comes from.
-  float choice = mSampler.next();
-  BsdfSample sample = bsdf.sample(choice, mSampler.next2());
+  Pos const numbers = mSampler.next3();
+  BsdfSample sample = bsdf.sample(numbers.z, {numbers.x, numbers.y});
 
   // Guides and geometry elements describe this surface, or what glass and mirrors show.
   using Propagation = RenderElementPropagation;

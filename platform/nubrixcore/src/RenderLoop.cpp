@@ -250,7 +250,7 @@ bool RenderLoop::renderTile(Worker& worker, int tile, int64_t pass) {
         SampleSums& sums = samples.sums[i];
         sums.weight += meanSign;
         sums.count += 1;
-        if (number & 1) {
+        if (Sampler::isOdd(uint32_t(number))) {
           sums.oddLuminance += getLuminance(color);
           sums.oddWeight += meanSign;
         }

@@ -7,87 +7,41 @@
 
 namespace Kestal::Nubrix {
 
-namespace SobolTable {
-inline constexpr int DIMENSIONS = 16;
-using Matrix = std::array<uint32_t, 32>;
-
-constexpr uint32_t reverseBits(uint32_t x) {
-  x = (x >> 1 & 0x55555555) | (x & 0x55555555) << 1;
-  x = (x >> 2 & 0x33333333) | (x & 0x33333333) << 2;
-  x = (x >> 4 & 0x0f0f0f0f) | (x & 0x0f0f0f0f) << 4;
-  return __builtin_bswap32(x);
-}
-
-// Primitive polynomial (degree, inner coefficients) and first direction numbers of the dimensions after the first.
-struct Polynomial {
-  int degree, coefficients, first[6];
-};
-inline constexpr Polynomial POLYNOMIALS[DIMENSIONS - 1] = {
-    {1, 0, {1}},
-    {2, 1, {1, 3}},
-    {3, 1, {1, 3, 1}},
-    {3, 2, {1, 1, 1}},
-    {4, 1, {1, 1, 3, 3}},
-    {4, 4, {1, 3, 5, 13}},
-    {5, 2, {1, 1, 5, 5, 17}},
-    {5, 4, {1, 1, 5, 5, 5}},
-    {5, 7, {1, 1, 7, 11, 19}},
-    {5, 11, {1, 1, 5, 1, 1}},
-    {5, 13, {1, 1, 1, 3, 11}},
-    {5, 14, {1, 3, 5, 5, 31}},
-    {6, 1, {1, 3, 3, 9, 7, 49}},
-    {6, 13, {1, 1, 1, 15, 21, 21}},
-    {6, 16, {1, 3, 1, 13, 27, 49}},
-};
-
-// Direction numbers with reversed bits: the scrambling works from the top bit down.
-constexpr std::array<Matrix, DIMENSIONS> build() {
-  std::array<Matrix, DIMENSIONS> result{};
-  for (int bit = 0; bit < 32; ++bit) result[0][bit] = 1u << bit;
-  for (int dimension = 1; dimension < DIMENSIONS; ++dimension) {
-    Polynomial const& p = POLYNOMIALS[dimension - 1];
-    uint32_t v[32] = {};
-    for (int i = 0; i < 32; ++i) {
-      if (i < p.degree) {
-        v[i] = uint32_t(p.first[i]) << (31 - i);
-        continue;
-      }
-      v[i] = v[i - p.degree] ^ (v[i - p.degree] >> p.degree);
-      for (int k = 1; k < p.degree; ++k)
-        if (p.coefficients >> (p.degree - 1 - k) & 1) v[i] ^= v[i - k];
-    }
-    for (int i = 0; i < 32; ++i) result[dimension][i] = reverseBits(v[i]);
-  }
-  return result;
-}
-inline constexpr std::array<Matrix, DIMENSIONS> DIRECTIONS = build();
-}
-
 // The random numbers of one camera sample, always the same for equal seed, pixel and sample index, so that an image
-// does not depend on which thread renders which tile. Kind 1: Owen-scrambled Sobol points in the first 16 dimensions,
-// hashed numbers after them; kind 0: hashed numbers only. Lives on the path's stack, one per camera sample.
+// does not depend on which thread renders which tile. Kind 1: the answers to every question (a call of next, next2 or
+// next3) are spread evenly over the samples of a pixel, each time in another order, so that no two questions go
+// together. Kind 0, and late questions: hashes. Lives on the path's stack, one per camera sample.
 class Sampler {
  public:
   Sampler(int kind, uint32_t seed, Pixel pixel, uint32_t sampleIndex)
-      : mIndex(sampleIndex),
+      : mIndex(reverseBits(sampleIndex)),
         mPixelSeed(mix(seed ^ mix(uint32_t(pixel.x) ^ mix(uint32_t(pixel.y) + 0x68bc21eb)))),
-        mStream(mix(mPixelSeed ^ mix(sampleIndex + 0x9e3779b9))),
-        mDimension(kind == 1 ? 0 : SobolTable::DIMENSIONS) {}
+        mStream(mix(mPixelSeed ^ mix(sampleIndex + STEP))),
+        mQuestion(kind == 1 ? 0 : EVEN_QUESTIONS) {}
 
   // [0, 1)
   float next() {
-    uint32_t dimension = mDimension++;
-    uint32_t bits = dimension < SobolTable::DIMENSIONS ? getSobol(dimension) : mix(mStream + 0x9e3779b9 * dimension);
-    return float(bits >> 8) * 0x1p-24f;
+    uint32_t const question = mQuestion++;
+    if (question >= EVEN_QUESTIONS) return toFloat(mix(mStream + question * STEP));
+    return toFloat(scramble(mIndex, mix(mPixelSeed + question * STEP)));
   }
   Vector2 next2() {
-    float x = next();
-    return {x, next()};
+    Pos const point = getPoint(2);
+    return {point.x, point.y};
   }
+  // For a place and a choice that it depends on.
+  Pos next3() { return getPoint(3); }
   // For choices that must not use up the path's own numbers.
   uint32_t getStreamSeed() const { return mStream; }
 
+  // Parts the samples of a pixel into two halves that both answer the first question evenly: by the first bit of the
+  // third dimension.
+  static bool isOdd(uint32_t sampleIndex) { return std::popcount(sampleIndex & 0xdb6db6db) & 1; }
+
  private:
+  static constexpr uint32_t EVEN_QUESTIONS = 12, STEP = 0x9e3779b9;
+
+  static float toFloat(uint32_t bits) { return float(bits >> 8) * 0x1p-24f; }
   static constexpr uint32_t mix(uint32_t x) {
     x ^= x >> 16;
     x *= 0x7feb352d;
@@ -95,20 +49,63 @@ class Sampler {
     x *= 0x846ca68b;
     return x ^ (x >> 16);
   }
-  uint32_t getSobol(uint32_t dimension) const {
-    uint32_t x = 0;
-    for (uint32_t rest = mIndex; rest; rest &= rest - 1) x ^= SobolTable::DIRECTIONS[dimension][std::countr_zero(rest)];
-    // Each bit is flipped by a hash of the bits above it.
-    uint32_t seed = mix(mPixelSeed + dimension * 0x632be5ab);
+  static constexpr uint32_t reverseBits(uint32_t x) {
+    x = (x >> 1 & 0x55555555) | (x & 0x55555555) << 1;
+    x = (x >> 2 & 0x33333333) | (x & 0x33333333) << 2;
+    x = (x >> 4 & 0x0f0f0f0f) | (x & 0x0f0f0f0f) << 4;
+    return __builtin_bswap32(x);
+  }
+  // Each bit is flipped by a hash of the bits below it.
+  static constexpr uint32_t scramble(uint32_t x, uint32_t seed) {
     x += seed;
     x ^= x * 0x6c50b47cu;
     x ^= x * 0xb82f1e52u;
     x ^= x * 0xc7afe638u;
-    x ^= x * 0x8d22f6e6u;
-    return SobolTable::reverseBits(x);
+    return x ^ x * 0x8d22f6e6u;
   }
+  // The first dimensions of the Sobol sequence, scrambled after Owen.
+  Pos getPoint(int dimensions) {
+    if (mQuestion >= EVEN_QUESTIONS) {
+      float const x = next(), y = next();
+      return {x, y, dimensions > 2 ? next() : 0};
+    }
+    // The first question keeps the order of the samples: isOdd counts on it.
+    uint32_t const question = mQuestion++, seed = mix(mPixelSeed + question * STEP);
+    uint32_t const place = reverseBits(question ? scramble(mIndex, seed) : mIndex);
+    auto scrambled = [seed](uint32_t x, int dimension) {
+      return toFloat(reverseBits(scramble(x, std::rotl(seed, 8 * dimension))));
+    };
+    return {scrambled(place, 1), scrambled(getSecondDimension(place), 2),
+            dimensions > 2 ? scrambled(getThirdDimension(place), 3) : 0};
+  }
+  // Each bit of the result is the parity of those bits whose number has all the ones of its own.
+  static constexpr uint32_t getSecondDimension(uint32_t place) {
+    place ^= place >> 1 & 0x55555555;
+    place ^= place >> 2 & 0x33333333;
+    place ^= place >> 4 & 0x0f0f0f0f;
+    place ^= place >> 8 & 0x00ff00ff;
+    return place ^ place >> 16;
+  }
+  static uint32_t getThirdDimension(uint32_t place) {
+    return THIRD[0][place & 255] ^ THIRD[1][place >> 8 & 255] ^ THIRD[2][place >> 16 & 255] ^ THIRD[3][place >> 24];
+  }
+  // What each byte of a place adds to the third dimension, whose polynomial is x² + x + 1.
+  using Bytes = std::array<std::array<uint32_t, 256>, 4>;
+  static constexpr Bytes makeThird() {
+    uint32_t directions[32] = {1u << 31, 3u << 30};
+    for (int i = 2; i < 32; ++i) directions[i] = directions[i - 1] ^ directions[i - 2] ^ directions[i - 2] >> 2;
+    Bytes bytes{};
+    for (int i = 0; i < 4; ++i)
+      for (uint32_t value = 1; value < 256; ++value)
+        bytes[i][value] = bytes[i][value & (value - 1)] ^ reverseBits(directions[i * 8 + std::countr_zero(value)]);
+    return bytes;
+  }
+  static Bytes const THIRD;
 
-  uint32_t mIndex, mPixelSeed, mStream, mDimension;
+  uint32_t mIndex;  // bits reversed
+  uint32_t mPixelSeed, mStream, mQuestion;
 };
+
+inline constexpr Sampler::Bytes Sampler::THIRD = Sampler::makeThird();
 
 }
