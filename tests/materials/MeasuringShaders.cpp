@@ -4,6 +4,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/NodeRegistry.h"
+#include "cinema/SplineObject.h"
 #include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
 #include "support/RunningPlugin.h"
@@ -100,6 +101,17 @@ TEST_F(MeasuringShaders, DistanceKnowsTheShapeOfItsObjects) {
     EXPECT_NEAR(box.min.x, test.from, 1e-3);
     EXPECT_NEAR(box.max.x, test.to, 1e-3);
   }
+}
+
+// Its segments claim more points than it has left.
+TEST_F(MeasuringShaders, DistanceToADamagedLine) {
+  open(R"("type": 1055348, "params": {"26051": {"custom": 1009290, "data": [["a", 0]]}})",
+       R"({"id": "a", "type": 5137, "points": [[0, 0, 0], [1, 0, 0], [2, 0, 0], [3, 0, 0]]})");
+  auto* const line = static_cast<SplineObject*>(document->GetFirstObject());
+  SplineSegment const segments[] = {{2, true}, {2, false}};
+  ASSERT_TRUE(line->SetSegments(segments, 2));
+  ASSERT_TRUE(line->Resize(3));
+  EXPECT_EQ(build<DistanceMap>()->data.geometry.get().size(), 2);  // there and back
 }
 
 // An object without a surface is far away; without any object the distances stay as they are.
