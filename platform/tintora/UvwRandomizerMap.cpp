@@ -84,16 +84,20 @@ Value UvwRandomizerMap::blendTiles(IShadeContext const& context, MapCache* cache
   uint32_t const random = Randomizer::pick(p.mode, hasTiles ? 0 : p.seed, context);
   if (!hasTiles) return evaluateTile({0.5f, 0.5f}, random);
 
+  // Borders that blend wander a little: straight ones would show.
+  float const x = all.uvw.x / p.tileSize.x, y = all.uvw.y / p.tileSize.y, wander = 0.25f * p.blend;
+  StaticArray<Side, 2> const columns = findSides(x + wander * std::sin(8.1f * y), p.blend),
+                             rows = findSides(y + wander * std::sin(7.3f * x), p.blend);
   Value result{};
   float sum = 0;
-  for (Side const& row : findSides(all.uvw.y / p.tileSize.y, p.blend))
-    for (Side const& column : findSides(all.uvw.x / p.tileSize.x, p.blend)) {
+  for (Side const& row : rows)
+    for (Side const& column : columns) {
       float share = column.share * row.share;
       if (share <= 0) continue;
       Value const tile =
           evaluateTile({(float(column.tile) + 0.5f) * p.tileSize.x, (float(row.tile) + 0.5f) * p.tileSize.y},
                        MapMath::hashCell(column.tile, row.tile, int(random)));
-      constexpr float SHARPNESS = 7;
+      constexpr float SHARPNESS = 4;
       if (p.keepContrast) share = std::pow(share, SHARPNESS) * getStrength(tile);
       sum += share;
       result = MapMath::mix(result, tile, share / sum);
