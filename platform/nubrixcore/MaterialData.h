@@ -41,7 +41,7 @@ struct EmissionData : DataObject<EmissionData> {
   Property<ExcludedNodes> excludedNodes{"excludedNodes"};         // objects it does not light (or the only ones)
   Property<bool> emissive{"emissive", false};    // true: glows but casts no light; false: a real light, sampled
   Property<bool> unsampled{"unsampled", false};  // real light found by surface rays only
-  Property<bool> generatesCaustics{"generatesCaustics", false};  // also forwarded for environments made from materials
+  Property<bool> generatesCaustics{"generatesCaustics", true};  // also forwarded for environments made from materials
 };
 
 // 24 to 27 left out

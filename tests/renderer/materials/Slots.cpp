@@ -153,7 +153,9 @@ TEST_F(MaterialSlots, AnEnvironmentShowsTheLightOfAMaterialElseItsSurface) {
     RawMaterialData raw;
     raw.data = data;
     raw.emits = emits;
-    return pool.getEnvironmentMap(add(raw), nullptr).map.color;
+    MaterialPool::EnvironmentMap const shown = pool.getEnvironmentMap(add(raw), nullptr);
+    EXPECT_TRUE(shown.flag) << "its light makes caustics";
+    return shown.map.color;
   };
   EXPECT_EQ(getColor(Rgb(), false), Rgb(0.2f, 0.4f, 0.6f));
   EXPECT_EQ(getColor(Rgb(), true), Rgb());
