@@ -1,6 +1,7 @@
 #include "tintora/DebugMap.h"
 
 #include "tintora/MapMath.h"
+#include "tintora/Randomizer.h"
 
 namespace Kestal {
 namespace {
@@ -48,8 +49,10 @@ RgbAlpha DebugMap::evalColorImpl(IShadeContext const& context, MapCache*) const 
         return MapMath::hashColor(MapMath::hashText(context.getMaterialName()));
       case Mode::primitiveId:
         return idColor(context.getPrimitiveIndex());
-      case Mode::sourceNode:
-        return MapMath::hashColor(uint64_t(context.getSourceNode().pointer));
+      case Mode::sourceNode: {
+        auto* number = static_cast<uint64_t const*>(context.getUserPropertyImpl(0, Randomizer::SOURCE_NUMBER));
+        return number ? MapMath::hashColor(*number) : Rgb();
+      }
       case Mode::dUvw:
         return toColor(context.getDUvw(mChannel));
       case Mode::absDUvw:

@@ -145,7 +145,7 @@ uint64_t ElementPlan::getId(ElementSurface const& s, RenderElementParams::IdType
     case IdType::Material:
       return MapMath::hashText(s.material.name) + s.material.bufferId;
     case IdType::SourceNode:
-      return uint64_t(s.scene.instances[s.hit.instance].source.pointer);
+      return s.scene.instances[s.hit.instance].sourceNumber;
     default:
       return primitive;
   }
