@@ -51,29 +51,34 @@ TEST_F(ProjectingPictures, ShadersOfTheHostFollowToo) {
   }
 }
 
-// Dents stay dents, lit from the same side.
-TEST_F(ProjectingPictures, BumpsKeepTheirDirection) {
+// On a card that the host projects in the same way, colours and dents are those of the image alone.
+TEST_F(ProjectingPictures, ACardLooksAsWithTheImageAlone) {
   std::string const bump = R"("4108": true, "4850": 1.0, "4851": )";
-  for (int const projection : {2, 6}) {
-    std::string const screen =
-        makeScreen(R"("matrix": [[0, 0, 0], [90, 0, 0], [0, 80, 0], [0, 0, 70]], "params": {"1004": )" +
-                   std::to_string(projection) + "}") +
-        LIGHT;
-    for (std::string const& image : {OWN_IMAGE, HOST_IMAGE}) {
-      Picture const alone = renderShader(image, screen, 64, bump),
-                    inside = renderShader(wrap(PLAIN, image), screen, 64, bump);
-      Picture const flat = renderShader(R"("type": 5832, "params": {"1000": )"
-                                        "[0.5, 0.5, 0.5]}",
-                                        screen, 64, bump);
-      double difference = 0, relief = 0;
-      for (size_t i = 0; i < flat.light.size(); ++i) {
-        difference += std::abs(alone.light[i] - inside.light[i]);
-        relief += std::abs(alone.light[i] - flat.light[i]);
+  std::string const sides = R"("type": 1040739, "params": {"11853": 60.0, "11854": [-30, 30, 0], "11812": )";
+  struct {
+    std::string around;
+    int projection;
+  } const CASES[] = {{sides, 2}, {PLAIN, 2}, {PLAIN, 6}};
+  for (auto const& test : CASES)
+    for (std::string const& image : {OWN_IMAGE, HOST_IMAGE})
+      for (std::string const& use : {std::string(GLOWING), bump}) {
+        std::string const card =
+            R"({"type": 5100, "points": [[-100, -70, 0], [-100, 70, 0], [100, 70, 0], [100, -70, 0]],
+            "polygons": [[0, 1, 2, 3]], "tags": [{"type": 5671, "uvw": [[[0, 1, 0], [0, 0, 0], [1, 0, 0], [1, 1, 0]]]},
+            {"type": 5616, "material": "m", "matrix": [[0, 0, 0], [30, 0, 0], [0, 30, 0], [0, 0, 30]], "params": {"1004": )" +
+            std::to_string(test.projection) + "}}]}" + LIGHT;
+        Picture const alone = renderShader(image, card, 16, use),
+                      inside = renderShader(wrap(test.around, image), card, 16, use),
+                      plain = renderShader(R"("type": 5832, "params": {"1000": [0.5, 0.5, 0.5]})", card, 16, use);
+        double difference = 0, detail = 0;
+        for (size_t i = 0; i < plain.light.size(); ++i) {
+          difference += std::abs(alone.light[i] - inside.light[i]);
+          detail += std::abs(alone.light[i] - plain.light[i]);
+        }
+        EXPECT_GT(detail, 5);
+        EXPECT_LT(difference, 0.05 * detail) << test.around << test.projection << image << use;
+        if (std::getenv("PICTURE_FOLDER")) save(alone, "alone"), save(inside, "inside");
       }
-      EXPECT_GT(relief, 5);
-      EXPECT_LT(difference, 0.05 * relief) << projection;
-    }
-  }
 }
 
 // Nothing depends on where the objects lie in memory, or on when the document was made.
