@@ -16,6 +16,9 @@ class HostSample {
     if (isData) init.colourProfile = 1;
     EXPECT_TRUE(shader && shader->InitRender(init) == InitRenderResult::Ok);
     mPoint->ray = &mRay;
+    mTexture->matrix = MatrixScale({100, 100, 100});  // of a new texture tag
+    mTexture->inverse = ~mTexture->matrix;
+    mPoint->texData = mTexture;
   }
   ~HostSample() {
     if (mShader) mShader->FreeRender();
@@ -35,6 +38,7 @@ class HostSample {
   BaseShader* mShader;
   Ray mRay;
   AutoAlloc<VolumeData> mPoint;
+  AutoAlloc<TexData> mTexture;
 };
 
 inline void expectNear(Kestal::Rgb const& actual, Kestal::Rgb const& expected, double tolerance = 1e-4) {

@@ -64,6 +64,16 @@ EntityHolder<MaxFalloffMap> makeFalloff(MaxFalloffMap::Type type, MaxFalloffMap:
   return map;
 }
 
+template<class Map> EntityHolder<Map> makePattern(UvMapper::Mode mode, float size, float tiling) {
+  auto const map = makeEntity<Map>();
+  map->data.size = size;
+  AffineTm transform;
+  for (int i = 0; i < 3; ++i) transform.m[i][i] = tiling;
+  map->data.uvMapper.get()->data.mode = mode;
+  map->data.uvMapper.get()->data.uvTransform = transform;
+  return map;
+}
+
 // How often the brightness crosses one half along a line: tells the size of a pattern.
 int countCrossings(float unit, auto const& sample) {
   int count = 0;
@@ -153,35 +163,47 @@ TEST_F(MapImport, TheHostsShadersLookAsTheMapsDid) {
   }
 }
 
-// The host's noises have other cells, but of the same size and colours.
+// The host's noises have other cells, but of the same size.
 TEST_F(MapImport, NoisesKeepTheirSize) {
+  struct {
+    char const* name;
+    EntityHolder<IMap> map;
+    float unit = 1;
+  } const CASES[] = {
+      {"world", makePattern<NoiseMap>(UvMapper::Mode::world, 7, 1)},
+      {"world, tiled", makePattern<NoiseMap>(UvMapper::Mode::world, 7, 3)},
+      {"object", makePattern<NoiseMap>(UvMapper::Mode::local, 7, 1)},
+      {"texture", makePattern<NoiseMap>(UvMapper::Mode::uvw, 0.0021f, 1), 0.0003f},  // its coordinates repeat
+      {"texture, tiled", makePattern<NoiseMap>(UvMapper::Mode::uvw, 0.0021f, 3), 0.0003f},
+      {"cells", makePattern<CellularMap>(UvMapper::Mode::world, 7, 1)},
+      {"large cells", makePattern<CellularMap>(UvMapper::Mode::world, 20, 1)}};
+  for (auto const& test : CASES) {
+    HostSample host(import(test.map), document);
+    ColorOrMap::Evaluator const core{ColorOrMap(test.map)};
+    FixedShadeContext context;
+    int const expected = countCrossings(test.unit, [&](Pos const& place) {
+      context.uvw = place;
+      context.localPosition = place;
+      context.worldPosition = vectorCast<WorldPos>(place);
+      return core.evalColor(context, nullptr);
+    });
+    int const actual = countCrossings(test.unit, [&](Pos const& place) { return host.at(place); });
+    EXPECT_GT(expected, 40) << test.name;
+    EXPECT_NEAR(double(actual) / expected, 1, 0.25) << test.name;
+  }
+}
+
+TEST_F(MapImport, TexturedNoisesLieInTheSameOrder) {
   auto const texture = makeEntity<ConstantColorMap>();
   texture->data.color = Rgb(1, 0, 0);
-  for (UvMapper::Mode const mode : {UvMapper::Mode::uvw, UvMapper::Mode::world})
-    for (float const tiling : {1.f, 3.f})
-      for (bool const isTextured : {false, true}) {
-        SCOPED_TRACE(testing::Message() << int(mode) << ", " << tiling << ", " << isTextured);
-        auto const map = makeEntity<NoiseMap>();
-        float const unit = mode == UvMapper::Mode::uvw ? 0.0003f : 1;  // texture coordinates repeat
-        map->data.size = 7 * unit;
-        if (isTextured) map->data.color2 = ColorOrMap(texture);
-        AffineTm transform;
-        for (int i = 0; i < 3; ++i) transform.m[i][i] = tiling;
-        map->data.uvMapper.get()->data.mode = mode;
-        map->data.uvMapper.get()->data.uvTransform = transform;
-
-        HostSample host(import(map), document);
-        ColorOrMap::Evaluator const core{ColorOrMap(map)};
-        FixedShadeContext context;
-        int const expected = countCrossings(unit, [&](Pos const& place) {
-          context.uvw = place;
-          context.worldPosition = vectorCast<WorldPos>(place);
-          return core.evalColor(context, nullptr);
-        });
-        int const actual = countCrossings(unit, [&](Pos const& place) { return host.at(place); });
-        EXPECT_GT(expected, 50);
-        EXPECT_NEAR(double(actual) / expected, 1, 0.25);
-      }
+  auto const map = makePattern<NoiseMap>(UvMapper::Mode::world, 7, 1);
+  HostSample grey(import(map), document);
+  map->data.color2 = ColorOrMap(texture);
+  HostSample textured(import(map), document);
+  for (int i = 0; i < 100; ++i) {
+    Pos const place(float(i), 0, 0);
+    expectNear(textured.at(place), Rgb(grey.at(place).r, 0, 0));
+  }
 }
 
 TEST_F(MapImport, CellsBrightenWithTheDistanceFromTheirMiddles) {

@@ -147,7 +147,7 @@ BaseShader* importCells(EntityHolder<CellularMap> const& map, BaseDocument* docu
   c.SetInt32(Kind, isChips ? Chips : Cells);
   c.SetVector(High, WHITE);
   c.SetVector(Low, BLACK);
-  importNoiseScaling(c, 1, data.uvMapper.get(), document, settings);
+  importNoiseScaling(c, data.size.get(), data.uvMapper.get(), document, settings);
 
   ColorOrMap const high = getUsed(data.highColor.get()), mid = getUsed(data.midColor.get()),
                    low = getUsed(data.lowColor.get());

@@ -87,9 +87,9 @@ class NoiseData : public ShaderData {
 
  private:
   Vector PointOf(ChannelData const& point) const {
-    constexpr Float cellsAcrossUv = 10, cellsPerUnit = 0.1;
+    constexpr Float cellsAcrossTexture = 10, cellsPerUnit = 0.1;
     VolumeData const* vd = point.vd;
-    if (mSpace == UvSpace || !vd) return point.position * cellsAcrossUv;
+    if (mSpace == UvSpace || !vd) return point.position * cellsAcrossTexture;
     switch (mSpace) {
       case ObjectSpace:
         return (vd->hitObject ? vd->hitObject->inverse * vd->position : vd->position) * cellsPerUnit;
@@ -100,10 +100,11 @@ class NoiseData : public ShaderData {
       case ScreenSpace:
       case RasterSpace: {
         RayParameters const& image = vd->GetRayParameters();
-        return Vector(vd->pixelX / std::max(1, image.width), vd->pixelY / std::max(1, image.height), 0) * cellsAcrossUv;
+        return Vector(vd->pixelX / std::max(1, image.width), vd->pixelY / std::max(1, image.height), 0) *
+               cellsAcrossTexture;
       }
       default:
-        return vd->texData ? vd->texData->inverse * vd->position : point.position * cellsAcrossUv;
+        return (vd->texData ? vd->texData->inverse * vd->position : point.position) * cellsAcrossTexture;
     }
   }
   Vector ToWorld(ChannelData const& point, Vector const& bend) const {
