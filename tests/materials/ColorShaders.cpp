@@ -1,20 +1,19 @@
 // Shaders that mix and correct colours: the same for core and host, there and back, and from older files.
 #include <fstream>
-#include <random>
 
 #include "cinema/BaseMaterial.h"
+#include "cinema/Colour.h"
+#include "cinema/CustomData.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/Registration.h"
 #include "cinema/ShaderData.h"
 #include "cinema/ShaderSampling.h"
-#include "conversion/SplineConverter.h"
-#include "foundation/ImageIterators.h"
+#include "conversion/Converter.h"
 #include "kestal/FileUtils.h"
-#include "kestal/Image.h"
 #include "kestal/MainThread.h"
+#include "materials/HostSample.h"
 #include "materials/NodesInDocument.h"
-#include "materials/shaders/BitmapParameters.h"
 #include "materials/shaders/ColorMixParameters.h"
 #include "materials/shaders/MixtureParameters.h"
 #include "materials/shaders/OutputParameters.h"
@@ -47,161 +46,86 @@ class ColorShaders : public NodesInDocument {
     material->InsertShader(shader);
     return shader;
   }
-  // A picture whose colours change from pixel to pixel.
-  BaseShader* insertPicture() {
-    BitmapImpl<Rgb, false> image(16, 16);
-    for (int i = 0; i < 256; ++i)
-      image.data()[i] = Rgb(float(i % 16) / 15, float(i / 16) / 15, float(i * 7 % 16) / 15, 1);
-    std::string const file = (folder / "colours.png").string();
-    saveImage(Io::Path(String::fromUtf8(file)), RgbImageIterator(image), false, {}, {}, TaskProgress());
-    BaseShader* const shader = insert(ShaderType::Bitmap);
-    shader->SetParameter(BitmapParameter::File, Filename(file.c_str()));
+  // A texture of one colour, given as light.
+  BaseShader* insertColor(Rgb const& light) {
+    BaseShader* const shader = insert(ShaderType::ColorMix);
+    ::Vector const shown = TransformColor(Converter::toVector(light), LinearToSrgb);
+    shader->GetDataInstance()->SetVector(ColorMixParameter::Color.color, shown);
     return shader;
   }
 
-  // Any values for one of the shaders, and textures half of the time.
-  void randomise(BaseShader& shader, BaseShader* texture) {
-    auto const any = [this](double low, double high) {
-      return std::uniform_real_distribution<double>(low, high)(random);
-    };
-    auto const choose = [this](Int32 count) { return Int32(random() % count); };
-    BaseContainer& c = *shader.GetDataInstance();
-    auto const setColor = [&](ColorChannel const& channel) {
-      c.SetVector(channel.color, {any(0, 1), any(0, 1), any(0, 1)});
-      c.SetLink(channel.texture, choose(3) ? texture : nullptr);
-      c.SetFloat(channel.level, any(0, 2));
-      c.SetFloat(channel.amount, any(0, 1));
-      c.SetInt32(channel.mode, choose(5));
-    };
-    switch (shader.GetType()) {
-      case ShaderType::ColorMix:
-        setColor(ColorMixParameter::Color);
-        c.SetFloat(ColorMixParameter::ColorLevel, any(0, 3));
-        c.SetBool(ColorMixParameter::Invert, choose(2));
-        break;
-      case ShaderType::Mixture:
-        setColor(MixtureParameter::Top);
-        setColor(MixtureParameter::Base);
-        c.SetInt32(MixtureParameter::Mode, choose(10));
-        c.SetFloat(MixtureParameter::Amount.value, any(0, 1));
-        c.SetLink(MixtureParameter::Amount.texture, choose(2) ? texture : nullptr);
-        c.SetBool(MixtureParameter::Clamp, choose(2));
-        c.SetFloat(MixtureParameter::TopOffset, any(-0.5, 0.5));
-        c.SetFloat(MixtureParameter::BaseOffset, any(-0.5, 0.5));
-        break;
-      case ShaderType::Output: {
-        c.SetLink(OutputParameter::Texture, texture);
-        struct {
-          Int32 id;
-          double low, high;
-        } const VALUES[] = {{OutputParameter::Brightness, -0.2, 0.2}, {OutputParameter::Saturation, -1, 1},
-                            {OutputParameter::Contrast, 0.5, 2},      {OutputParameter::HueShift, -0.5, 0.5},
-                            {OutputParameter::Gamma, 0.5, 2},         {OutputParameter::GreenTint, -0.5, 0.5},
-                            {OutputParameter::LutStrength, 0, 1},     {OutputParameter::Temperature, 3000, 9000},
-                            {OutputParameter::Exposure, -1, 1}};
-        for (auto const& value : VALUES) c.SetFloat(value.id, any(value.low, value.high));
-        c.SetVector(OutputParameter::Multiplier, {any(0, 1), any(0, 1), any(0, 1)});
-        for (Int32 const id : {OutputParameter::Invert, OutputParameter::LutOn, OutputParameter::CurvesOn})
-          c.SetBool(id, choose(2));
-        Vector2 const bend[] = {{0, 0}, {0.5f, float(any(0.2, 0.8))}, {1, 1}};
-        c.SetData(OutputParameter::Curves[choose(4)], curveToSpline(Curve(bend, Curve::Interpolation::Linear)));
-        break;
-      }
-      default:
-        c.SetLink(TonemapControlParameter::Texture, texture);
-    }
-  }
-
-  // The shader's map, while its pool stands.
-  template<class Look> void buildMap(BaseShader* from, Look look) {
-    MaterialPool pool;
-    pool.initialize(document, Flags(MaterialPool::Flag::NoHostShading) | MaterialPool::Flag::ExportShaders);
-    look(pool.getShader(from, nullptr, ShaderFlag::InitializeShader, {}));
-    pool.finalize();
-  }
   Rgb evaluate(BaseShader* shader, RayType ray = RayType::direct) {
-    Rgb color;
-    buildMap(shader, [&](EntityHolder<IMap> const& map) {
-      FixedShadeContext context;
-      context.rayType = ray;
-      color = ColorOrMap::Evaluator(ColorOrMap(map)).evalColor(context, nullptr).getRgb();
-    });
+    MaterialPool pool;
+    pool.initialize(document, MaterialPool::Flag::NoHostShading);
+    FixedShadeContext context;
+    context.rayType = ray;
+    ColorOrMap::Evaluator const map(ColorOrMap(pool.getShader(shader, nullptr, ShaderFlag::InitializeShader, {})));
+    Rgb const color = map.evalColor(context, nullptr).getRgb();
+    pool.finalize();
     return color;
   }
-  Pos anyPoint() {
-    std::uniform_real_distribution<float> place(0, 1);
-    return {place(random), place(random), 0};
-  }
-  static void expectNear(Rgb const& a, Rgb const& b, float tolerance = 1e-4f) {
-    EXPECT_NEAR(a.r, b.r, tolerance);
-    EXPECT_NEAR(a.g, b.g, tolerance);
-    EXPECT_NEAR(a.b, b.b, tolerance);
-  }
-  static bool isNear(Rgb const& a, Rgb const& b, float tolerance) {
-    auto const isClose = [&](float x, float y) { return std::abs(x - y) <= tolerance * (1 + std::abs(x)); };
-    return isClose(a.r, b.r) && isClose(a.g, b.g) && isClose(a.b, b.b);
-  }
 
-  std::mt19937 random;
   BaseMaterial* material = nullptr;
 };
 
 }
 
-TEST_F(ColorShaders, ShowTheSameToCoreAndHost) {
-  BaseShader* const picture = insertPicture();
-  for (Int32 const type : {ShaderType::ColorMix, ShaderType::Mixture, ShaderType::Output, ShaderType::TonemapControl}) {
-    BaseShader* const shader = insert(type);
-    int different = 0;
-    for (int round = 0; round < 50; ++round) {
-      randomise(*shader, picture);
-      ASSERT_EQ(shader->InitRender(InitRenderStruct(document)), InitRenderResult::Ok);
-      buildMap(shader, [&](EntityHolder<IMap> const& map) {
-        ColorOrMap::Evaluator const core{ColorOrMap(map)};
-        for (int i = 0; i < 20; ++i) {
-          FixedShadeContext context;
-          context.uvw = anyPoint();
-          ChannelData data{};
-          data.position = {context.uvw.x, context.uvw.y, 0};
-          ::Vector const host = shader->Sample(&data);
-          Rgb const seen(float(host.x), float(host.y), float(host.z));
-          different += !isNear(core.evalColor(context, nullptr).getRgb(), seen, 2e-3f);
-        }
-      });
-      shader->FreeRender();
-    }
-    EXPECT_EQ(different, 0) << type;
+TEST_F(ColorShaders, OutputHasEveryCorrection) {
+  using namespace OutputParameter;
+  constexpr Int32 SPLINE = 1009060;
+  constexpr float GREY = 0.2126f * 0.5f + 0.7152f * 0.25f + 0.0722f * 0.125f;
+  std::string const table = (folder / "grey.cube").string();
+  std::ofstream(table) << "LUT_1D_SIZE 2\n0 0 0\n0.5 1 1\n";
+  SplineData low;
+  low.FlushKnots();
+  for (double x : {0, 1}) low.InsertKnot({.position = {x, 0.1, 0}});
+  struct {
+    Int32 id;
+    GeData value;
+    Rgb result;
+    Int32 switchId = 0;
+  } const CASES[] = {{Exposure, 1.0, {1, 0.5f, 0.25f}},
+                     {Multiplier, ::Vector(1, 0, 2), {0.5f, 0, 0.25f}},
+                     {GreenTint, 1.0, {0.5f, 0.5f, 0.125f}},
+                     {HueShift, 1.0 / 3, {0.125f, 0.5f, 0.25f}},
+                     {Saturation, -1.0, {GREY, GREY, GREY}},
+                     {Brightness, 0.1, {0.6f, 0.35f, 0.225f}},
+                     {Contrast, 2.0, {0.5f, 0, -0.25f}},
+                     {Gamma, 2.0, {0.70711f, 0.5f, 0.35355f}},
+                     {Invert, true, {0.5f, 0.75f, 0.875f}},
+                     {LutFile, Filename(table.c_str()), {0.25f, 0.25f, 0.125f}, LutOn},
+                     {Curves[2], GeData(SPLINE, low), {0.5f, 0.1f, 0.125f}, CurvesOn}};
+  BaseShader* const texture = insertColor({0.5f, 0.25f, 0.125f});
+  for (auto const& test : CASES) {
+    SCOPED_TRACE(test.id);
+    BaseShader* const shader = insert(ShaderType::Output);
+    BaseContainer& c = *shader->GetDataInstance();
+    c.SetLink(Texture, texture);
+    c.SetData(test.id, test.value);
+    expectNear(evaluate(shader), test.switchId ? Rgb(0.5f, 0.25f, 0.125f) : test.result);
+    if (test.switchId) c.SetBool(test.switchId, true);
+    expectNear(evaluate(shader), test.result);
   }
 }
 
-TEST_F(ColorShaders, ComeBackFromTheCoreAsTheyWere) {
-  BaseShader* const picture = insertPicture();
-  for (Int32 const type : {ShaderType::ColorMix, ShaderType::Mixture, ShaderType::Output}) {
-    BaseShader* const shader = insert(type);
-    int different = 0;
-    for (int round = 0; round < 100; ++round) {
-      randomise(*shader, picture);
-      // A mere colour comes back as the host's colour shader.
-      if (type == ShaderType::ColorMix) shader->GetDataInstance()->SetLink(ColorMixParameter::Color.texture, picture);
-      buildMap(shader, [&](EntityHolder<IMap> const& map) {
-        BaseShader* back = MaterialImporter::importMap(map, document, {});
-        ASSERT_TRUE(back);
-        EXPECT_EQ(back->GetType(), type);
-        material->InsertShader(back);
-        buildMap(back, [&](EntityHolder<IMap> const& again) {
-          ColorOrMap::Evaluator const first{ColorOrMap(map)}, second{ColorOrMap(again)};
-          for (int i = 0; i < 100; ++i) {
-            FixedShadeContext context;
-            context.uvw = anyPoint();
-            Rgb const a = first.evalColor(context, nullptr).getRgb(), b = second.evalColor(context, nullptr).getRgb();
-            different += !isNear(a, b, 2e-3f);
-          }
-        });
-        back->Remove();
-        BaseShader::Free(back);
-      });
-    }
-    EXPECT_EQ(different, 0) << type;
+TEST_F(ColorShaders, MixtureLaysOneColorOverTheOther) {
+  using namespace MixtureParameter;
+  BaseShader* const shader = insert(ShaderType::Mixture);
+  BaseContainer& c = *shader->GetDataInstance();
+  c.SetLink(Top.texture, insertColor({0.8f, 0.8f, 0.8f}));
+  c.SetLink(Base.texture, insertColor({0.4f, 0.4f, 0.4f}));
+  struct {
+    Int32 id;
+    GeData value;
+    float result;
+  } const STEPS[] = {{Amount.value, 0.5, 0.6f}, {Mode, Int32(MixMap::Mode::Multiply), 0.36f},
+                     {Top.level, 0.5, 0.28f},   {Base.level, 2.0, 0.56f},
+                     {TopOffset, 0.1, 0.6f},    {BaseOffset, 2.0, 1},
+                     {Clamp, false, 2.1f}};
+  expectNear(evaluate(shader), {0.8f, 0.8f, 0.8f});
+  for (auto const& step : STEPS) {
+    c.SetData(step.id, step.value);
+    expectNear(evaluate(shader), {step.result, step.result, step.result});
   }
 }
 

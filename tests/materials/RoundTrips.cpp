@@ -1,9 +1,11 @@
-// Shaders of the renderer become maps of the core and shaders again, and look the same.
+// Shaders of the renderer look the same in the core, in the host's previews, and after their way into the core and
+// back.
 #include <random>
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseShader.h"
 #include "cinema/Description.h"
+#include "materials/HostSample.h"
 #include "materials/shaders/BitmapParameters.h"
 #include "materials/utils/MaterialImporter.h"
 #include "plugin/PluginIds.h"
@@ -52,7 +54,8 @@ class RoundTrips : public RunningPlugin {
         BaseShader* const texture = BaseShader::Alloc(ShaderType::Bitmap);
         texture->GetDataInstance()->SetFilename(BitmapParameter::File, IMAGE);
         texture->InsertUnder(&shader);
-        return parameters.SetLink(id[0].id, texture);
+        shader.SetParameter(id, GeData(texture));  // as when the user links it
+        return;
       }
       default:
         return;
@@ -113,6 +116,41 @@ TEST_F(RoundTrips, LookTheSame) {
       EXPECT_LT(difference, 1e-3) << type << ", " << i;
     }
   }
+  pool.finalize();
+  BaseDocument::Free(document);
+}
+
+TEST_F(RoundTrips, PreviewsShowTheColorsOfTheRender) {
+  BaseDocument* document = BaseDocument::Alloc();
+  MaterialPool pool;
+  pool.initialize(document, MaterialPool::Flag::NoHostShading);
+  constexpr int SHADERS = 20, POINTS = 100;
+  int compared = 0;
+  for (int const type : BaseNubrixShader::registeredShaders) {
+    AutoAlloc<BaseShader> const probe(type);
+    bool const needsSurface =
+        !probe || BaseNubrixShader::nubrixShaderCast(probe)->looksAtSurface() || type == ShaderType::Wire;
+    if (needsSurface) continue;  // previews have none
+    for (int i = 0; i < SHADERS; ++i) {
+      BaseShader* const shader = makeShader(type);
+      document->InsertShader(shader);
+      bool const hasPreview = shader->InitRender(InitRenderStruct(document)) == InitRenderResult::Ok;
+      shader->FreeRender();
+      if (!hasPreview) break;
+      HostSample preview(shader, document);
+      ColorOrMap::Evaluator const map(ColorOrMap(pool.getShader(shader, nullptr, ShaderFlag::InitializeShader, {})));
+      double difference = 0;
+      for (int point = 0; point < POINTS; ++point) {
+        FixedShadeContext context;
+        context.uvw = vectorCast<Pos>(pickVector(0, 1));
+        Rgb const a = map.evalColor(context, nullptr).getRgb(), b = preview.at(context.uvw);
+        difference += (std::abs(a.r - b.r) + std::abs(a.g - b.g) + std::abs(a.b - b.b)) / (3 * POINTS);
+      }
+      EXPECT_LT(difference, 1e-3) << type << ", " << i;
+      ++compared;
+    }
+  }
+  EXPECT_GE(compared, 4 * SHADERS);
   pool.finalize();
   BaseDocument::Free(document);
 }
