@@ -1,0 +1,145 @@
+// Bends a surface by a texture of normals.
+#include "cinema/NodeMessages.h"
+#include "cinema/NodeTypes.h"
+#include "materials/maps/NormalMap.h"
+#include "materials/shaders/BitmapParameters.h"
+#include "materials/utils/SlotImport.h"
+#include "plugin/Plugin.h"
+#include "plugin/PluginIds.h"
+#include "plugin/ShaderPlugin.h"
+#include "renderer/MaterialPool.h"
+#include "renderer/materials/ShaderMaps.h"
+#include "tintora/NormalMap.h"
+#include "utils/Logging.h"
+#include "utils/NodeUtils.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+constexpr Int32 Texture = 11321, Space = 11301, FlipRed = 11311, FlipGreen = 11312, FlipBlue = 11313,
+                SwapRedGreen = 11317, Bump = 11332, BumpStrength = 11331;
+
+// Images of normals are numbers, no colours for the eye.
+void readLinear(BaseList2D* texture) {
+  if (!texture) return;
+  BaseContainer& c = *texture->GetDataInstance();
+  if (texture->GetType() == ShaderType::Bitmap) c.SetInt32(BitmapParameter::Gamma, BitmapParameter::Linear);
+  if (texture->GetType() == NodeType::BitmapShader) c.SetInt32(HostBitmapParameter::Profile, 1);
+}
+
+class NormalShader final : public NubrixShaderPlugin<NormalShader, ShaderType::Normal> {
+ public:
+  static constexpr Default DEFAULTS[] = {{BumpStrength, 1.0}};
+
+  static Bool registerPlugin() { return registerShader("xnormalshader", 0); }
+  int defaultSubshaderId() const override { return Texture; }
+  bool looksAtSurface() const override { return true; }
+
+  Bool SetDParameter(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_SET& flags) override {
+    if (id[0].id == Texture) readLinear(value.GetLink(node->GetDocument()));
+    return NubrixShaderPlugin::SetDParameter(node, id, value, flags);
+  }
+  Bool Message(GeListNode* node, Int32 type, void* data) override {
+    Bool const result = NubrixShaderPlugin::Message(node, type, data);
+    if (type == NodeMessage::InitialChannel)
+      readLinear(static_cast<BaseShader*>(node)->GetDataInstance()->GetLink(Texture, node->GetDocument()));
+    return result;
+  }
+  Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
+                    BaseContainer const* entry) override {
+    if (id[0].id == FlipBlue) return static_cast<BaseShader*>(node)->GetDataInstance()->GetInt32(Space) != 0;
+    return NubrixShaderPlugin::GetDEnabling(node, id, value, flags, entry);
+  }
+
+  // Scenes that leave the host, and previews, have the core's map.
+  EntityHolder<IMap> makeMap(Inputs& inputs) override {
+    if (!inputs.request.pool) return makePreviewMap(inputs);
+    if (inputs.request.pool->getFlags().has(MaterialPool::Flag::ExportShaders)) return makeExportedMap(inputs);
+    return makeRenderedMap(inputs);
+  }
+  static BaseShader* importShader(EntityHolder<Kestal::NormalMap> const&, BaseDocument*, ImportSettings const&);
+
+ private:
+  static EntityHolder<IMap> makeRenderedMap(Inputs&);
+  static EntityHolder<IMap> makePreviewMap(Inputs&);
+  EntityHolder<IMap> makeExportedMap(Inputs&) const;
+};
+
+EntityHolder<IMap> NormalShader::makeRenderedMap(Inputs& inputs) {
+  BaseContainer const& c = inputs.parameters;
+  NormalMap::NormalMapData data;
+  data.space = c.GetInt32(Space);
+  data.swap = c.GetBool(SwapRedGreen);
+  auto const decode = [&](int channel, bool isFlipped) {
+    data.offset[channel] = isFlipped ? 1 : -1;
+    data.scale[channel] = isFlipped ? -2 : 2;
+  };
+  decode(0, c.GetBool(FlipRed));
+  decode(1, c.GetBool(FlipGreen));
+  if (data.space != NormalMap::NormalMapData::Tangent) decode(2, c.GetBool(FlipBlue));  // else taken as it is
+  data.normals = ColorOrMap::Evaluator(inputs.getTexture(Texture, ShaderFlag::InitializeShader));
+  data.bump = ColorOrMap::Evaluator(inputs.getTexture(Bump, ShaderFlag::InitializeShader));
+  data.bumpMultiplier = float(c.GetFloat(BumpStrength, 1));
+  return makeEntity<NormalMap>(*inputs.request.pool, data);
+}
+
+EntityHolder<IMap> NormalShader::makePreviewMap(Inputs& inputs) {
+  BaseContainer const& c = inputs.parameters;
+  auto const map = makeEntity<Kestal::NormalMap>();
+  if (ColorOrMap const texture = inputs.getTexture(Texture); texture.map) map->data.normalMap = texture;
+  map->data.flipR = bool(c.GetBool(FlipRed));
+  map->data.flipG = bool(c.GetBool(FlipGreen));
+  map->data.swapRg = bool(c.GetBool(SwapRedGreen));
+  return map;
+}
+
+// The core's V runs the other way, so what ends there is flipped once more: green, or red after the exchange.
+EntityHolder<IMap> NormalShader::makeExportedMap(Inputs& inputs) const {
+  BaseContainer const& c = inputs.parameters;
+  auto const map = makeEntity<Kestal::NormalMap>();
+  if (c.GetInt32(Space) != NormalMap::NormalMapData::Tangent)
+    reportWarning(describeShader(*static_cast<BaseShader*>(GetNode())) +
+                  " is left flat: only normals in tangent space can be exported");
+  else if (ColorOrMap const texture = inputs.getTexture(Texture, ShaderFlag::InitializeShader); texture.map)
+    map->data.normalMap = texture;
+  bool const isSwapped = c.GetBool(SwapRedGreen);
+  map->data.swapRg = isSwapped;
+  map->data.flipR = c.GetBool(FlipRed) != isSwapped;
+  map->data.flipG = c.GetBool(FlipGreen) == isSwapped;
+  map->data.additionalBumpMap = inputs.getTexture(Bump, ShaderFlag::InitializeShader);
+  map->data.additionalBumpMultiplier = float(c.GetFloat(BumpStrength, 1));
+  return map;
+}
+
+BaseShader* NormalShader::importShader(EntityHolder<Kestal::NormalMap> const& map, BaseDocument* document,
+                                       ImportSettings const& settings) {
+  BaseShader* const shader = BaseShader::Alloc(PLUGIN_ID);
+  if (!shader) return nullptr;
+  Kestal::NormalMap::NormalMapData const& data = map->data;
+  ColorOrMap const normals = data.normalMap.get(), flat = makeEntity<Kestal::NormalMap>()->data.normalMap.get();
+  BaseShader* const texture = normals == flat ? nullptr : MaterialImporter::importMap(normals, document, settings);
+  if (texture) {
+    linkShader(*shader, Texture, texture);
+    for (Detail::C4DNodeIterator<BaseShader> each(texture, 1); each; ++each) readLinear(*each);
+  }
+
+  BaseContainer& c = *shader->GetDataInstance();
+  bool const isSwapped = data.swapRg.get();
+  c.SetBool(SwapRedGreen, isSwapped);
+  c.SetBool(FlipRed, data.flipR.get() != isSwapped);
+  c.SetBool(FlipGreen, data.flipG.get() == isSwapped);
+
+  BumpData bump;
+  bump.enabled = true;
+  bump.map = data.additionalBumpMap.get();
+  bump.intensity = data.additionalBumpMultiplier.get() * data.finalMultiplier.get();
+  importBumpSlot(*shader, document, settings, bump, 0, Bump, BumpStrength);
+  return shader;
+}
+
+}
+
+template<> void registerNode<ShaderType::Normal>() { getNubrixPlugin()->registerNubrixPlugin<NormalShader>(); }
+
+}
