@@ -1,4 +1,4 @@
-// Shaders that mix and correct colours: the same for core and host, there and back, and from older files.
+// Shaders that mix and correct colours: what their parameters do, what users hear of damaged input, and older files.
 #include <fstream>
 
 #include "cinema/BaseMaterial.h"
@@ -181,7 +181,7 @@ TEST_F(ColorShaders, OutputNamesTheTableThatCannotBeUsed) {
   BaseShader* const texture = insert(ShaderType::ColorMix);
   BaseContainer& c = *shader->GetDataInstance();
   c.SetLink(OutputParameter::Texture, texture);
-  c.SetBool(OutputParameter::LutOn, true);
+  for (Int32 const id : {OutputParameter::LutOn, OutputParameter::LutLog}) c.SetBool(id, true);
   std::string const file = (folder / "torn.cube").string();
   struct {
     char const *content, *problem;
