@@ -291,6 +291,7 @@ void SceneStore::addInstances(GroupStore& group, SharedPtr<GroupGeometry> const&
 // Random choices by object come from the smallest hash among an object's instances: addresses differ in every process.
 static void numberSources(Stack<SceneInstance>& instances) {
   std::unordered_map<void const*, uint64_t> numbers;
+  numbers.reserve(size_t(instances.size()));
   for (SceneInstance const& instance : instances) {
     Any const* const hash = instance.handle->getUserProperty(Randomizer::INSTANCE_HASH);
     uint64_t const* const known = hash ? hash->getIf<uint64_t>() : nullptr;
