@@ -148,8 +148,9 @@ TEST(UvwRandomizerMapTest, LaysTheTextureAsAsked) {
   map->data.scaleU = Range{2, 2, 0};
   map->invalidatePreparation();
   std::map<int, int> places;
-  for (uint64_t number = 0; number < 300; ++number) {
-    context.userProperty = &number;
+  uint64_t number = 0;
+  context.userProperty = &number;
+  for (; number < 300; ++number) {
     Rgb const uv = getColor(*map, context);
     EXPECT_NEAR(uv.g, 0.5f - 0.25f / 2, 1e-5f);
     float const offset = 0.5f - uv.r;
