@@ -65,6 +65,33 @@ TEST_F(BitmapPictures, FineDetailIsSmoothInTheFirstPass) {
   }
 }
 
+// A grey ramp as relief tilts the surface as far as through the host's shader.
+TEST_F(BitmapPictures, ReliefIsAsHighAsThroughTheHost) {
+  std::string const light = R"(, {"type": 1032104, "pos": [-300, 200, -200], "rot": [-0.98, -0.5, 0],
+      "params": {"6032": 100.0, "6033": 100.0, "6125": 9.0}})";
+  std::string const relief = R"("4108": true, "4850": 40.0, "4851": )",
+                    file = R"({"file": ")" FIXTURES R"(/ramp.png"}})";
+  for (int projection : {2, 6}) {
+    std::string const objects =
+        makeScreen(R"("matrix": [[0, 0, 0], [90, 0, 0], [0, 80, 0], [0, 0, 70]], "params": {"1004": )" +
+                   std::to_string(projection) + "}") +
+        light;
+    auto const render = [&](std::string const& shader) { return renderShader(shader, objects, 64, relief); };
+    Picture const own = render(R"("type": 1036473, "params": {"11520": )" + file),
+                  hosts = render(R"("type": 5833, "params": {"1000": )" + file),
+                  flat = render(R"("type": 5832, "params": {"1000": [0.5, 0.5, 0.5]})");
+    double difference = 0, height = 0;
+    for (size_t i = 0; i < flat.light.size(); ++i) {
+      difference += std::abs(own.light[i] - hosts.light[i]);
+      height += std::abs(hosts.light[i] - flat.light[i]);
+    }
+    EXPECT_GT(height, 100) << projection;
+    EXPECT_LT(difference, 0.1 * height) << projection;
+    if (std::getenv("PICTURE_FOLDER"))
+      save(own, "own" + std::to_string(projection)), save(hosts, "host" + std::to_string(projection));
+  }
+}
+
 // Six tiles of plain colours in three columns; one file is missing, and the user hears of it once.
 TEST_F(BitmapPictures, AMissingTileLeavesOnlyItsOwnPlaceBlack) {
   auto const getColor = [](int u, int v) { return Rgb(0.2f + 0.3f * float(u), 0.3f + 0.5f * float(v), 0.6f); };

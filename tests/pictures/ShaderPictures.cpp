@@ -22,7 +22,10 @@ TEST_F(PictureTest, CardsHaveTheColoursOfTheirPreviews) {
       R"("type": 1039043, "params": {"11701": [0.2, 0.5, 0.9], "11702": {"link": "t"}, "11704": 0.4, "11709": true})",
       R"("type": 1057236, "params": {"23002": 5, "23003": 0.7, "23011": [0.1, 0.6, 0.3], "23022": {"link": "t"}})",
       R"("type": 1038518, "params": {"11601": {"link": "t"}, "11607": 0.3, "11604": 1.2, "11611": true})",
-      R"("type": 1040816, "params": {"11650": {"link": "t"}})"};
+      R"("type": 1040816, "params": {"11650": {"link": "t"}})",
+      R"("type": 1035405, "params": {"11312": true, "11317": true, "11321": {"link": "t"}})",
+      R"("type": 1052988, "params": {"24110": true, "24111": {"link": "t"}})",
+      R"("type": 1052989, "params": {"25011": 1, "25102": {"link": "t"}})"};
   std::string materials, objects;
   constexpr int COUNT = std::size(SHADERS), CARD_WIDTH = 280 / COUNT;
   for (int i = 0; i < COUNT; ++i) {
