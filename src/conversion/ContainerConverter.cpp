@@ -135,7 +135,7 @@ CommonMtlData ContainerConverter::toMtlData(BaseMaterial& material) {
   if (BaseContainer const* c = material.GetDataInstance()) {
     data.id = uint32_t(c->GetInt32(CommonMaterial::MaterialId));
     if (hasRenderElementsChoice(material.GetType())) {
-      int const menu = c->GetInt32(CommonMaterial::RenderElementsShow) - CommonMaterial::Behind;
+      Int64 const menu = c->GetInt64(CommonMaterial::RenderElementsShow) - CommonMaterial::Behind;
       data.renderElementPropagation = RenderElementPropagation(menu >= 1 && menu <= 4 ? menu : 0);
     } else {
       data.renderElementPropagation = c->GetBool(CommonMaterial::RenderElementsShowBehind, true)
