@@ -3,6 +3,7 @@
 #include "cinema/BaseDocument.h"
 #include "conversion/ObjectConverter.h"
 #include "nubrix/utils/InstanceData.h"
+#include "nubrixcore/Placement.h"
 #include "renderer/AnimationPool.h"
 #include "renderer/MaterialPool.h"
 #include "tags/CompositingTag.h"
@@ -73,6 +74,7 @@ void ObjectBuilderTask::buildObjectInstance(ObjectPool::TemporaryObjectPropertie
   }
 
   Kestal::AffineTm const matrix = ObjectPool::GetInstanceMatrix(ray);
+  if (!canHoldRays(matrix, matrix.inverse())) *mData.unreachable = ray;
   static Kestal::SpinLock geometryLock;  // the core adds instances one after the other
   {
     std::lock_guard lock(geometryLock);

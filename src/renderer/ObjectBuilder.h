@@ -12,7 +12,8 @@ struct ObjectBuildData {
   BaseDocument** documents = nullptr;     // one per worker, for host commands
   std::atomic<int>* nextIndex = nullptr;  // the next handle to take; negative: stop
   std::atomic<bool>* outOfMemory = nullptr;
-  bool instances = false;  // the pass
+  std::atomic<RayObject*>* unreachable = nullptr;  // one of the objects that no ray can enter
+  bool instances = false;                          // the pass
 
   void stop() const { *nextIndex = -(1 << 30); }
   void stopOutOfMemory() const {

@@ -13,6 +13,7 @@
 #include "renderer/ObjectBuilder.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/RayObjectHelpers.h"
+#include "utils/Logging.h"
 
 using namespace Kestal::Nubrix;
 using Kestal::ExcludedNodes;
@@ -145,6 +146,7 @@ void ObjectPool::buildGeometry(RenderFrameData& frameData, bool multithreaded) {
 
   std::atomic<int> nextIndex;
   std::atomic<bool> outOfMemory{false};
+  std::atomic<RayObject*> unreachable{nullptr};
   ScratchDocuments documents(scheduler.parallelWorkerThreadsCount());
   ObjectBuildData data;
   data.properties = mTemporaryProperties.data();
@@ -155,6 +157,7 @@ void ObjectPool::buildGeometry(RenderFrameData& frameData, bool multithreaded) {
   data.documents = documents.data();
   data.nextIndex = &nextIndex;
   data.outOfMemory = &outOfMemory;
+  data.unreachable = &unreachable;
   for (bool const instances : {false, true}) {
     nextIndex = 0;
     data.instances = instances;
@@ -169,6 +172,9 @@ void ObjectPool::buildGeometry(RenderFrameData& frameData, bool multithreaded) {
     if (outOfMemory) throw Kestal::OutOfMemoryException();
     if (stopped) return;
   }
+  // A line on the console only: generators often scale their clones down to nothing.
+  if (RayObject const* const ray = unreachable)
+    logInfo("Objects that are flat or stand nowhere are left out, such as " + getRealObject(*ray)->GetLabel());
 }
 
 void ObjectPool::buildObjectGeometry(VideoPostStruct const& call, MaterialPool& pool, IGeometryGroup& group,

@@ -1,5 +1,6 @@
 // What the core's scene gets for objects and lights.
 #include "RenderTest.h"
+#include "cinema/Console.h"
 #include "exchange/ExchangeRegister.h"
 #include "lights/LightObjectGeometry.h"
 #include "nubrixcore/testing/CoreTest.h"
@@ -99,4 +100,13 @@ TEST_F(SceneObjects, LightsCanBeBuiltAgain) {
       EXPECT_TRUE(info.handles.contains(handle));
     });
   }
+}
+
+TEST_F(SceneObjects, FlatOnesAreNamed) {
+  ClearConsole();
+  prepare(R"({ "type": 5160 }, { "type": 5159, "name": "squashed", "scale": [1, 0, 1] })", [](RenderSession&) {});
+  std::string all;
+  for (::String const& line : GetConsole()) all += line.ToUtf8() + "\n";
+  EXPECT_NE(all.find("flat"), std::string::npos) << all;
+  EXPECT_NE(all.find("squashed"), std::string::npos) << all;
 }
