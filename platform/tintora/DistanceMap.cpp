@@ -9,7 +9,9 @@ namespace Kestal {
 
 void DistanceMap::prepareForRendering() const {
   auto const& geometry = data.geometry.get();
-  mPrepared = {geometry.empty() ? nullptr : SharedPtr<SurfaceTree const>(makeSharedPtr<SurfaceTree>(geometry)),
+  mPrepared = {geometry.empty() ? nullptr
+                                : SharedPtr<SurfaceTree const>(makeSharedPtr<SurfaceTree>(
+                                      ArrayView<TriangleGeometry const>(geometry.begin(), int(geometry.size())))),
                ColorOrMap::Evaluator(data.modulation.get()),
                ColorOrMap::Evaluator(data.nearColor.get()),
                ColorOrMap::Evaluator(data.farColor.get()),

@@ -35,6 +35,11 @@ Pos getNearest(Pos const& a, Pos const& ab, Pos const& ac) {
   return a + ab * (besideAc * scale) + ac * (besideAb * scale);
 }
 
+bool isFinite(TriangleGeometry const& item) {
+  Pos const sum = item.corner + item.edge1 + item.edge2;
+  return std::isfinite(sum.x + sum.y + sum.z);
+}
+
 bool isCrossedFromOrigin(Pos const& direction, Pos const& corner, Pos const& edge1, Pos const& edge2) {
   Pos const across = cross(direction, edge2);
   float const determinant = dot(edge1, across);
@@ -49,9 +54,34 @@ bool isCrossedFromOrigin(Pos const& direction, Pos const& corner, Pos const& edg
 
 struct SurfaceTree::Callbacks {
   struct Search {
-    TriangleGeometry const* items;
+    SurfaceTree const& tree;
     Pos point;
     Nearest nearest;
+    unsigned start, best;  // patches: the first one that was measured, and the one that holds the nearest surface
+
+    // At an edge several surfaces are equally near: the one that lies most across the way there knows the side.
+    static constexpr float SAME = 1.00001f;
+    bool canImprove(Patch const& patch) const {
+      Pos const way = point - patch.centre;
+      float const height = dot(way, patch.axis), beside = std::sqrt(std::max(dot(way, way) - height * height, 0.f));
+      float const over = std::max({height - patch.high, patch.low - height, 0.f});
+      float const out = std::max(beside - patch.radius, 0.f), reach = nearest.distance * SAME;
+      return over * over + out * out <= reach * reach;
+    }
+    void measure(unsigned patch) {
+      float const before = nearest.distance;
+      for (int i = tree.mPatches[patch].first; i < tree.mPatches[patch].last; ++i) measure(tree.mItems[i]);
+      if (nearest.distance < before) best = patch;
+    }
+    void measure(TriangleGeometry const& item) {
+      Pos const corner = item.corner - point;
+      float const distance = getLength(getNearest(corner, item.edge1, item.edge2));
+      if (!(distance <= nearest.distance * SAME)) return;
+      Pos const normal = cross(item.edge1, item.edge2);
+      float const size = getLength(normal), height = size > 0 ? -dot(corner, normal) / size : 0;
+      if (distance * SAME < nearest.distance || std::abs(height) > std::abs(nearest.height)) nearest.height = height;
+      nearest.distance = std::min(nearest.distance, distance);
+    }
   };
   struct Crossings {
     RTCIntersectContext context;  // stands first: its address is all that a callback gets
@@ -59,47 +89,83 @@ struct SurfaceTree::Callbacks {
   };
 
   static void getBounds(RTCBoundsFunctionArguments const* call) {
-    TriangleGeometry const& item = static_cast<TriangleGeometry const*>(call->geometryUserPtr)[call->primID];
+    auto const& tree = *static_cast<SurfaceTree const*>(call->geometryUserPtr);
     BoundingBox<Pos> box;
-    for (Pos const& corner : {item.corner, item.corner + item.edge1, item.corner + item.edge2}) box.extend(corner);
+    for (int i = tree.mPatches[call->primID].first; i < tree.mPatches[call->primID].last; ++i)
+      for (Pos const& edge : {Pos(), tree.mItems[i].edge1, tree.mItems[i].edge2})
+        box.extend(tree.mItems[i].corner + edge);
     *call->bounds_o = {box.min.x, box.min.y, box.min.z, 0, box.max.x, box.max.y, box.max.z, 0};
   }
 
   static bool measure(RTCPointQueryFunctionArguments* call) {
-    auto& [items, point, nearest] = *static_cast<Search*>(call->userPtr);
-    TriangleGeometry const& item = items[call->primID];
-    Pos const corner = item.corner - point;
-    float const distance = getLength(getNearest(corner, item.edge1, item.edge2));
-
-    // At an edge several surfaces are equally near: the one that lies most across the way there knows the side.
-    constexpr float SAME = 1.00001f;
-    if (!(distance <= nearest.distance * SAME)) return false;
-    Pos const normal = cross(item.edge1, item.edge2);
-    float const size = getLength(normal), height = size > 0 ? -dot(corner, normal) / size : 0;
-    if (distance * SAME < nearest.distance || std::abs(height) > std::abs(nearest.height)) nearest.height = height;
-    if (!(distance < nearest.distance)) return false;
-    nearest.distance = distance;
-    call->query->radius = std::min(call->query->radius, distance * SAME);
+    Search& search = *static_cast<Search*>(call->userPtr);
+    if (call->primID == search.start || !search.canImprove(search.tree.mPatches[call->primID])) return false;
+    search.measure(call->primID);
+    float const radius = search.nearest.distance * Search::SAME;
+    if (!(radius < call->query->radius)) return false;
+    call->query->radius = radius;
     return true;
   }
 
   static void countCrossing(RTCIntersectFunctionNArguments const* call) {
     if (!call->valid[0]) return;
-    TriangleGeometry const& item = static_cast<TriangleGeometry const*>(call->geometryUserPtr)[call->primID];
+    auto const& tree = *static_cast<SurfaceTree const*>(call->geometryUserPtr);
     RTCRay const& ray = reinterpret_cast<RTCRayHit*>(call->rayhit)->ray;
-    Pos const corner = item.corner - Pos(ray.org_x, ray.org_y, ray.org_z);
-    reinterpret_cast<Crossings*>(call->context)->count +=
-        isCrossedFromOrigin({ray.dir_x, ray.dir_y, ray.dir_z}, corner, item.edge1, item.edge2);
+    Pos const origin(ray.org_x, ray.org_y, ray.org_z), direction(ray.dir_x, ray.dir_y, ray.dir_z);
+    int& count = reinterpret_cast<Crossings*>(call->context)->count;
+    for (int i = tree.mPatches[call->primID].first; i < tree.mPatches[call->primID].last; ++i) {
+      TriangleGeometry const& item = tree.mItems[i];
+      count += isCrossedFromOrigin(direction, item.corner - origin, item.edge1, item.edge2);
+    }
   }
 };
 
-SurfaceTree::SurfaceTree(ListPropertyValue<TriangleGeometry> items)
-    : mItems(std::move(items)), mDevice(rtcNewDevice(nullptr)) {
+// Halves along the longest side until few are left.
+void SurfaceTree::addPatches(int first, int last) {
+  constexpr int MOST = 16;
+  if (last - first <= MOST) return mPatches.push_back(makePatch(first, last));
+  BoundingBox<Pos> box;
+  for (int i = first; i < last; ++i) box.extend(mItems[i].corner);
+  Pos const size = box.max - box.min;
+  float Pos::*const side = size.x >= size.y && size.x >= size.z ? &Pos::x : size.y >= size.z ? &Pos::y : &Pos::z;
+  int const middle = first + (last - first) / 2;
+  std::nth_element(mItems.begin() + first, mItems.begin() + middle, mItems.begin() + last,
+                   [&](auto const& a, auto const& b) { return a.corner.*side < b.corner.*side; });
+  addPatches(first, middle);
+  addPatches(middle, last);
+}
+
+SurfaceTree::Patch SurfaceTree::makePatch(int first, int last) const {
+  Patch patch{first, last};
+  Pos normal;
+  for (int i = first; i < last; ++i) {
+    normal = normal + cross(mItems[i].edge1, mItems[i].edge2);
+    patch.centre = patch.centre + mItems[i].corner * (1 / float(last - first));
+  }
+  float const length = getLength(normal);
+  patch.axis = length > 0 ? normal * (1 / length) : Pos(0, 0, 1);
+  for (int i = first; i < last; ++i)
+    for (Pos const& edge : {Pos(), mItems[i].edge1, mItems[i].edge2}) {
+      Pos const way = mItems[i].corner + edge - patch.centre;
+      float const height = dot(way, patch.axis);
+      patch.low = std::min(patch.low, height);
+      patch.high = std::max(patch.high, height);
+      patch.radius = std::max(patch.radius, getLength(way - patch.axis * height));
+    }
+  return patch;
+}
+
+SurfaceTree::SurfaceTree(ArrayView<TriangleGeometry const> items) {
+  // What is not finite is nowhere.
+  for (TriangleGeometry const& item : items)
+    if (isFinite(item)) mItems.push_back(item);
+  addPatches(0, mItems.size());
+  mDevice = rtcNewDevice(nullptr);
   if (!mDevice) throw OutOfMemoryException();
   mScene = rtcNewScene(mDevice);
   RTCGeometry const geometry = rtcNewGeometry(mDevice, RTC_GEOMETRY_TYPE_USER);
-  rtcSetGeometryUserPrimitiveCount(geometry, unsigned(mItems.size()));
-  rtcSetGeometryUserData(geometry, const_cast<TriangleGeometry*>(mItems.begin()));
+  rtcSetGeometryUserPrimitiveCount(geometry, unsigned(mPatches.size()));
+  rtcSetGeometryUserData(geometry, this);
   rtcSetGeometryBoundsFunction(geometry, Callbacks::getBounds, nullptr);
   rtcSetGeometryPointQueryFunction(geometry, Callbacks::measure);
   rtcSetGeometryIntersectFunction(geometry, Callbacks::countCrossing);
@@ -119,11 +185,16 @@ SurfaceTree::~SurfaceTree() {
 }
 
 SurfaceTree::Nearest SurfaceTree::find(Pos const& point, float reach) const {
-  Callbacks::Search search{mItems.begin(), point, {reach}};
-  RTCPointQuery query{point.x, point.y, point.z, 0, reach};
+  // Points that are looked up one after the other mostly lie side by side.
+  thread_local unsigned last = 0;
+  unsigned const start = last < unsigned(mPatches.size()) ? last : 0;
+  Callbacks::Search search{*this, point, {reach}, start, start};
+  search.measure(start);
+  RTCPointQuery query{point.x, point.y, point.z, 0, std::min(reach, search.nearest.distance * Callbacks::Search::SAME)};
   RTCPointQueryContext context;
   rtcInitPointQueryContext(&context);
   rtcPointQuery(mScene, &query, &context, nullptr, &search);
+  last = search.best;
   return search.nearest;
 }
 

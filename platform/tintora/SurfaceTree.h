@@ -1,6 +1,6 @@
 #pragma once
 
-#include "dataobjects/ListProperty.h"
+#include "foundation/Stack.h"
 #include "tintora/DistanceMap.h"
 
 struct RTCDeviceTy;
@@ -11,7 +11,7 @@ namespace Kestal {
 // Finds what is nearest among triangles, segments and points. Any thread may ask.
 class SurfaceTree : Noncopyable {
  public:
-  explicit SurfaceTree(ListPropertyValue<TriangleGeometry> items);  // throws OutOfMemoryException
+  explicit SurfaceTree(ArrayView<TriangleGeometry const>);  // throws OutOfMemoryException
   ~SurfaceTree();
 
   struct Nearest {
@@ -22,8 +22,19 @@ class SurfaceTree : Noncopyable {
   bool isAround(Pos const& point) const;              // for closed surfaces, whatever their fronts
 
  private:
+  // Some neighbours within a disc. Those of a smooth surface make a thin one, which tells much better than a box that
+  // none of them is the nearest.
+  struct Patch {
+    int first = 0, last = 0;
+    Pos centre, axis;
+    float radius = 0, low = 0, high = 0;  // across and along the axis
+  };
   struct Callbacks;
-  ListPropertyValue<TriangleGeometry> mItems;
+  void addPatches(int first, int last);
+  Patch makePatch(int first, int last) const;
+
+  Stack<TriangleGeometry> mItems;  // patch after patch
+  Stack<Patch> mPatches;
   RTCDeviceTy* mDevice = nullptr;
   RTCSceneTy* mScene = nullptr;
 };

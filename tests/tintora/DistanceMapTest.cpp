@@ -20,21 +20,22 @@ class DistanceMapTest : public testing::Test {
   }
   float measure(WorldPos const& point) { return evaluate(point) * FAR; }
 
-  // Twelve triangles that show their fronts to the world.
+  // Of many small triangles that show their fronts to the world.
   void addBox(Pos const& centre, float half) {
+    constexpr int PARTS = 8;
     Stack<TriangleGeometry> triangles;
     for (float side : {-1.f, 1.f})
-      for (int axis = 0; axis < 3; ++axis) {
-        auto const turn = [&](float along, float a, float b) {
-          float const v[] = {along * half, a * half, b * half};
-          return centre + Pos(v[(3 - axis) % 3], v[(4 - axis) % 3], v[(5 - axis) % 3]);
-        };
-        Pos const corners[] = {turn(side, -side, -1), turn(side, side, -1), turn(side, side, 1), turn(side, -side, 1)};
-        for (int i : {0, 2}) {
-          Pos const &a = corners[i], &b = corners[i + 1], &c = corners[(i + 2) % 4];
+      for (int axis = 0; axis < 3; ++axis)
+        for (int part = 0; part < PARTS * PARTS; ++part) {
+          auto const getCorner = [&](int i, int j) {
+            float const a = side * (2.f * float(part % PARTS + i) / PARTS - 1);
+            float const v[] = {side * half, a * half, (2.f * float(part / PARTS + j) / PARTS - 1) * half};
+            return centre + Pos(v[(3 - axis) % 3], v[(4 - axis) % 3], v[(5 - axis) % 3]);
+          };
+          Pos const a = getCorner(0, 0), b = getCorner(1, 0), c = getCorner(1, 1), d = getCorner(0, 1);
           triangles.push_back({a, b - a, c - a});
+          triangles.push_back({c, d - c, a - c});
         }
-      }
     map->data.geometry.setItems(ArrayView<TriangleGeometry const>(triangles));
   }
 
