@@ -18,8 +18,10 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
+#include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
 #include "cinema/Console.h"
+#include "cinema/CustomData.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/Host.h"
 #include "cinema/MultipassBitmap.h"
@@ -94,8 +96,8 @@ PolygonObject* MakeHills(int side) {
   return mesh;
 }
 
-// Renders one pass of what `fill` puts into the document; its evaluation doesn't count.
-double RenderOnePass(std::function<void(BaseDocument&)> const& fill) {
+// Renders what `fill` puts into the document; its evaluation doesn't count.
+double RenderPasses(int passes, std::function<void(BaseDocument&)> const& fill) {
   HostOptions options;
   options.noInterface = true;
   Host* const host = Host::Start(options);
@@ -106,17 +108,19 @@ double RenderOnePass(std::function<void(BaseDocument&)> const& fill) {
                  { "type": 1032104, "pos": [0, 900, -900], "rot": [0, -0.8, 0], "params": { "6032": 300.0, "6033": 300.0 } } ],
     "render": [ { "active": true, "params": { "5300": 1030480, "5008": 640, "5009": 360 },
                   "videoPosts": [ { "type": 1030480, "params": { "2501": 1 } } ] } ], "camera": "cam" })");
+  document->GetActiveRenderData()->GetFirstVideoPost()->GetDataInstance()->SetInt32(2501, passes);
   fill(*document);
   auto const evaluate = [&] { document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0)); };
   evaluate();
   double const evaluation = Measure(evaluate);  // as the render repeats it
   MultipassBitmap* const bitmap = MultipassBitmap::Alloc(Width, Height, ColourMode::RgbaFloat);
-  // The plug-in tells when the pass is there; what follows is tidying up.
+  // The plug-in tells when the passes are there; what follows is tidying up.
   std::atomic<double> seconds{0};
   ClearConsole();
   auto const start = std::chrono::steady_clock::now();
   std::thread watch([&] {
-    auto const isRendered = [](String const& line) { return line.Find("Rendered 1/1 passes", nullptr); };
+    String const end = "Rendered " + IntToString(passes) + "/" + IntToString(passes) + " passes";
+    auto const isRendered = [&](String const& line) { return line.Find(end, nullptr); };
     while (std::ranges::none_of(GetConsole(), isRendered)) std::this_thread::sleep_for(std::chrono::microseconds(500));
     seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   });
@@ -129,6 +133,8 @@ double RenderOnePass(std::function<void(BaseDocument&)> const& fill) {
   std::fprintf(stderr, "the render ended with result %d\n", result);
   std::_Exit(1);
 }
+
+double RenderOnePass(std::function<void(BaseDocument&)> const& fill) { return RenderPasses(1, fill); }
 
 // What cannot be saved: one copy of the mesh and Embree's tree over it.
 double CopyAndBuild(int side) {
@@ -185,6 +191,38 @@ void PutSmallMeshes(BaseDocument& document, int count) {
   }
 }
 
+// A sheet over hills, coloured by its distance to them.
+void PutMeasuredHills(BaseDocument& document, int side) {
+  constexpr Int32 DISTANCE = 1055348, OBJECTS = 26051, IN_EXCLUDE = 1009290, DIFFUSE_TEXTURE = 4301;
+  PolygonObject* const hills = MakeHills(side);
+  document.InsertObject(hills, nullptr, nullptr);
+  PolygonObject* const sheet = MakeHills(1);
+  sheet->SetMl(MatrixMove({0, 60, 0}));
+  document.InsertObject(sheet, nullptr, nullptr);
+
+  BaseMaterial* const material = BaseMaterial::Alloc(1032100);
+  document.InsertMaterial(material);
+  static_cast<TextureTag*>(sheet->MakeTag(5616))->SetMaterial(material);
+  BaseShader* const shader = BaseShader::Alloc(DISTANCE);
+  material->InsertShader(shader);
+  material->GetDataInstance()->SetLink(DIFFUSE_TEXTURE, shader);
+  InExcludeData list;
+  list.InsertObject(hills, 0);
+  shader->GetDataInstance()->SetData(OBJECTS, GeData(IN_EXCLUDE, list));
+}
+
+void MeasureDistances() {
+  constexpr int PASSES = 10, FEW = 71, MANY = 707;  // 10 thousand and a million triangles
+  auto const measure = [](int side) {
+    return BestOf(3, AllCores,
+                  [&] { return RenderPasses(PASSES, [&](BaseDocument& d) { PutMeasuredHills(d, side); }); });
+  };
+  Result const few = measure(FEW), many = measure(MANY);
+  std::printf("%-44s %7.2f s  %5.2f GB\n", "10 passes, distance to 10,000 triangles", few.seconds, few.gigabytes);
+  std::printf("%-44s %7.2f s  %5.2f GB  ratio %.2f (at most 5)\n", "  to a million triangles", many.seconds,
+              many.gigabytes, many.seconds / few.seconds);
+}
+
 }  // namespace
 
 int main(int, char** arguments) {
@@ -212,4 +250,5 @@ int main(int, char** arguments) {
   std::printf("%-44s %7.2f s  %5.2f GB\n", "10,000 meshes, 100 materials: one core", alone.seconds, alone.gigabytes);
   std::printf("%-44s %7.2f s  %5.2f GB  ratio %.2f (at least 5)\n", "  eight cores", many.seconds, many.gigabytes,
               alone.seconds / many.seconds);
+  MeasureDistances();
 }
