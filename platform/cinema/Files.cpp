@@ -12,6 +12,7 @@
 #include "cinema/NodeMessages.h"
 #include "cinema/src/HostState.h"
 #include "cinema/src/NodeCore.h"
+#include "cinema/src/UserScript.h"
 
 namespace fs = std::filesystem;
 
@@ -38,11 +39,10 @@ void OpenOnDesktop(std::string address) {
   }).detach();
 }
 
-void ShowToUser(String const& address) {
-  HostState* const state = GetHostState();
-  if (!state) return;
-  state->shownAddresses.push_back(address);
-  if (state->options.desktop) OpenOnDesktop(address.ToUtf8());
+void ShowAddress(String const& address) {
+  ShowToUser({.kind = "address", .text = address});
+  HostState const* const state = GetHostState();
+  if (state && state->options.desktop) OpenOnDesktop(address.ToUtf8());
 }
 
 void SendToNodes(BaseDocument* doc, Int32 message, void* data) {
@@ -75,13 +75,13 @@ Bool GeFCreateDirRec(Filename const& folder) {
 }
 
 Bool GeOpenHTML(String const& url) {
-  ShowToUser(url);
+  ShowAddress(url);
   return true;
 }
 
 Bool ShowInFinder(Filename const& file, Bool open) {
   if (!FileExists(file) && !FileExists(file, true)) return false;
-  ShowToUser(open ? file.GetString() : file.GetDirectory().GetString());
+  ShowAddress(open ? file.GetString() : file.GetDirectory().GetString());
   return true;
 }
 

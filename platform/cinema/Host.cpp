@@ -12,6 +12,7 @@
 #include "cinema/Console.h"
 #include "cinema/GeResource.h"
 #include "cinema/HostInfo.h"
+#include "cinema/HostScript.h"
 #include "cinema/MainLoop.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderDocument.h"
@@ -115,6 +116,7 @@ Host* Host::Start(const HostOptions& options) {
 
   gState = state.release();
   gHost = new Host;
+  HostScript::Get().Reset();
   RegisterHostNodeTypes();
   AddHostPlugins();
   RegisterHostBitmapFilters();

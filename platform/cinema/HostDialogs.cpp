@@ -6,6 +6,7 @@
 #include "cinema/Filename.h"
 #include "cinema/GeResource.h"
 #include "cinema/src/HostState.h"
+#include "cinema/src/UserScript.h"
 
 namespace {
 
@@ -14,28 +15,59 @@ StatusBar gStatus;
 
 template<class Change> void ChangeStatus(Change change) {
   std::lock_guard guard(gStatusLock);
+  StatusBar const before = gStatus;
   change(gStatus);
+  if (gStatus != before) ShowToUser({.kind = "status", .text = gStatus.text, .answer = gStatus.percent});
+}
+
+AnswerCheck OfType(Int32 type) {
+  return [type](GeData const& given) { return given.GetType() == type ? given : GeData(); };
 }
 
 }  // namespace
 
-// Nobody sits at this host: a message counts as read, a question as answered with no, a selection as cancelled.
+// Nobody sits at this host: the script answers, and the console shows what it was asked.
 Bool GeOutString(const String& text, Int32) {
   GePrint(text);
-  return HasInterface();
+  GeData const answer = AskUser(Ask::Message, {.text = text}, OfType(DataType::Integer));
+  return HasInterface() && (answer.GetType() == DataType::None || answer.GetBool());
 }
 
 Bool QuestionDialog(Int32 stringId) { return QuestionDialog(GeLoadString(stringId)); }
 
 Bool QuestionDialog(const String& text) {
   GePrint(text);
-  return false;
+  return AskUser(Ask::Question, {.text = text}, OfType(DataType::Integer)).GetBool();
 }
 
-Bool AskName(String&) { return false; }
-Bool AskColor(Vector&) { return false; }
-Bool Filename::FileSelect(Int32, Int32, String const&, String const&) { return false; }
-void GeShowMouse(Int32) {}
+Bool AskName(String& text) {
+  GeData const answer = AskUser(Ask::Rename, {.text = text}, OfType(DataType::String));
+  if (answer.GetType() == DataType::None) return false;
+  text = answer.GetString();
+  return true;
+}
+
+Bool AskColor(Vector& color) {
+  GeData const answer = AskUser(Ask::Color, {}, OfType(DataType::Vector));
+  if (answer.GetType() == DataType::None) return false;
+  color = answer.GetVector();
+  return true;
+}
+
+Bool Filename::FileSelect(Int32, Int32 mode, String const& title, String const& forcedSuffix) {
+  constexpr Int32 Save = 1;
+  GeData const answer = AskUser(Ask::File, {.title = title}, [&](GeData const& given) {
+    Filename file = given.GetType() == DataType::String ? Filename(given.GetString()) : given.GetFilename();
+    if (!file.IsSet()) return GeData();
+    if (mode == Save && !forcedSuffix.IsEmpty()) file.SetSuffix(forcedSuffix);
+    return GeData(file);
+  });
+  if (answer.GetType() == DataType::None) return false;
+  *this = answer.GetFilename();
+  return true;
+}
+
+void GeShowMouse(Int32 cursor) { ShowToUser({.kind = "cursor", .answer = cursor}); }
 
 void StatusSetText(const String& text) {
   ChangeStatus([&](StatusBar& bar) { bar.text = text; });

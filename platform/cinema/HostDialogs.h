@@ -17,5 +17,6 @@ struct StatusBar {
   String text;
   Int32 percent = -1;
   Bool spin = false;
+  Bool operator==(StatusBar const&) const = default;
 };
 StatusBar GetStatusBar();  // read back

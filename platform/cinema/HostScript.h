@@ -11,15 +11,16 @@ struct MouseStep {
   Int32 dx, dy;
   QUALIFIER qualifier = QUALIFIER::None;
 };
-// one thing the user saw or did
+// One thing the user saw or did. Kinds: message, question, rename, color, file, popup; status, cursor, address (opened,
+// or a revealed file); fault: an answer of the script that no user could have given, right after what it was for.
 struct UiEvent {
-  String kind, title, text;
-  GeData answer;
-  BaseContainer data;
-  Bool scripted;
+  String kind, title, text;  // a menu's text: as DumpMenu shows menus
+  GeData answer;             // empty: dismissed; of a status bar its percentage, of a cursor its shape
+  BaseContainer data;        // a pop-up menu as it was given
+  Bool scripted = false;     // the script answered
 };
 
-// one open dialog
+// One open dialog. Not built yet, like all that drives dialogs, views, mouse and keys: it is declared without a body.
 class DialogDriver {
  public:
   explicit operator bool() const;
@@ -54,14 +55,17 @@ class DialogDriver {
   void CloseWindow();  // the window's own close button
 };
 
+// The user of a host at which nobody sits: gives the answers that a test or a script file has laid ready, and remembers
+// what there was to see. What it leaves open is dismissed: messages with OK, everything else with no, cancelled or
+// closed. Main thread.
 class HostScript {
  public:
   static HostScript& Get();
-  void Reset();              // forgets answers, transcript, pointer, keys
+  void Reset();              // forgets answers, transcript, pointer, keys; so does a host that starts
   Int32 modalLimit = 10000;  // ms a modal dialog without steps may run
 
   // answers: taken in order among those whose `match` is part of the shown text or title; empty matches all
-  // Bool, String, Vector, Filename; Popup: id, or String "Submenu/Entry"
+  // Bool, String, Vector, Filename; Popup: id, or String "Submenu/Entry"; false dismisses anything
   void Answer(Ask kind, const GeData& answer, const String& match = {});
   void Always(Ask kind, const GeData& answer, const String& match = {});  // used when no single answer fits
   // run once per opened dialog, inside its main loop
@@ -88,6 +92,8 @@ class HostScript {
 
   DialogDriver Find(Int32 pluginId, Int32 subId = 0);  // an open non-modal dialog
   Int32 GetCursor(), GetMouseShape();                  // from cursor information; from GeShowMouse
-  const std::vector<UiEvent>& GetTranscript() const;
-  Bool Load(const Filename& json, String* error = nullptr);  // answers and steps from a file, for the headless program
+  const std::vector<UiEvent>& GetTranscript() const;   // the newest 10000 at least
+  // answers from a file, for the headless program: {"answers": [{"ask": "popup", "match": "Clear", "answer": "Noise",
+  // "always": true}]}; false: nothing was taken over. Steps in dialogs are not built yet: a file with them is refused.
+  Bool Load(const Filename& json, String* error = nullptr);
 };

@@ -6,6 +6,7 @@
 #include "cinema/GeResource.h"
 #include "cinema/HostInfo.h"
 #include "cinema/src/HostState.h"
+#include "cinema/src/UserScript.h"
 
 namespace {
 
@@ -45,20 +46,25 @@ Bool IsMenuName(String const& name) {
   return false;
 }
 
-String CommandLine(String const& entry) {
-  std::string const text = entry.ToUtf8();
-  constexpr std::string_view Prefix = "PLUGIN_CMD_";
-  if (!text.starts_with(Prefix)) return entry;
-  Int32 const id = std::atoi(text.c_str() + Prefix.size());
-  Int32 const state = CommandState(id);
-  String line = CommandName(id) + " [" + IntToString(id) + "]";
+String Indent(Int32 level) { return std::string(std::size_t(level) * 2, ' ').c_str(); }
+
+String EntryLine(String const& name, Int32 id, Int32 state) {
+  String line = name + " [" + IntToString(id) + "]";
   if (!(state & CommandEnabled)) line += " (disabled)";
   if (state == CommandChecked) line += " (checked)";
   return line;
 }
 
+String CommandLine(String const& entry) {
+  std::string const text = entry.ToUtf8();
+  constexpr std::string_view Prefix = "PLUGIN_CMD_";
+  if (!text.starts_with(Prefix)) return entry;
+  Int32 const id = std::atoi(text.c_str() + Prefix.size());
+  return EntryLine(CommandName(id), id, CommandState(id));
+}
+
 void DumpLevel(BaseContainer const& menu, Int32 level, String& text) {
-  String const indent = std::string(std::size_t(level) * 2, ' ').c_str();
+  String const indent = Indent(level);
   for (Int32 i = 0; GeData const* entry = menu.DataAt(i); ++i) {
     Int32 const id = menu.IdAt(i);
     if (id == SubMenu || id == SubMenuToo) {
@@ -76,6 +82,62 @@ void DumpLevel(BaseContainer const& menu, Int32 level, String& text) {
   }
 }
 
+// A pop-up menu on screen: its text, and what can be chosen in it.
+struct ShownPopup {
+  struct Entry {
+    String path;  // "Submenu/Entry"
+    Int32 id, state;
+  };
+  String text;
+  std::vector<Entry> entries;
+
+  void Add(BaseContainer const& menu, Int32 level, String const& path) {
+    constexpr Int32 PopupSeparator = 0, PopupTitle = 1;
+    for (Int32 i = 0; GeData const* value = menu.DataAt(i); ++i) {
+      Int32 const id = menu.IdAt(i);
+      if (BaseContainer const* const submenu = const_cast<GeData*>(value)->FindContainer()) {
+        String const title = submenu->GetString(PopupTitle);
+        text += Indent(level) + title + "\n";
+        Add(*submenu, level + 1, path + title + "/");
+      } else if (id == PopupSeparator) {
+        text += Indent(level) + "--\n";
+      } else if (id != PopupTitle) {
+        AddEntry(value->GetString(), id, level, path);
+      }
+    }
+  }
+
+  void AddEntry(String name, Int32 id, Int32 level, String const& path) {
+    Int32 state = CommandEnabled;
+    if (name == "CMD") {
+      name = CommandName(id);
+      state = CommandState(id);
+    } else if (CutEnd(name, "&d&")) {
+      state = 0;
+    } else if (CutEnd(name, "&c&")) {
+      state = CommandChecked;
+    }
+    text += Indent(level) + EntryLine(name, id, state) + "\n";
+    entries.push_back({path + name, id, state});
+  }
+
+  static Bool CutEnd(String& name, String const& mark) {
+    Int64 const start = name.GetLength() - mark.GetLength();
+    if (start < 0 || !(name.SubStr(start, mark.GetLength()) == mark)) return false;
+    name.Delete(start, mark.GetLength());
+    return true;
+  }
+
+  // An entry that the user can click, by its id or its path.
+  GeData Choose(GeData const& wanted) const {
+    Bool const byPath = wanted.GetType() == DataType::String;
+    for (Entry const& entry : entries)
+      if (byPath ? entry.path == wanted.GetString() : entry.id == wanted.GetInt32())
+        return entry.state & CommandEnabled ? GeData(entry.id) : GeData();
+    return {};
+  }
+};
+
 }  // namespace
 
 BaseContainer* GetMenuResource(const String& name) {
@@ -88,8 +150,12 @@ BaseContainer* GetMenuResource(const String& name) {
 
 void RebuildMenus() { Host::Get()->Send(BuildMenus); }
 
-// Nobody chooses: the menu counts as dismissed.
-Int32 ShowPopupMenu(GeDialog*, Int32, Int32, const BaseContainer&, Int32) { return 0; }
+Int32 ShowPopupMenu(GeDialog*, Int32, Int32, const BaseContainer& menu, Int32) {
+  ShownPopup popup;
+  popup.Add(menu, 0, {});
+  UiEvent const shown{.text = popup.text, .data = menu};
+  return AskUser(Ask::Popup, shown, [&](GeData const& wanted) { return popup.Choose(wanted); }).GetInt32();
+}
 
 String DumpMenu(const BaseContainer& menu) {
   String text;

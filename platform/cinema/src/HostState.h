@@ -25,7 +25,6 @@ struct HostState {
   std::vector<std::unique_ptr<ModuleRecord>> modules;  // in the order of loading
   std::vector<ModuleRecord*> started;                  // in the order of PluginStart
   std::map<String, BaseContainer> menus;               // live menu resources by name
-  std::vector<String> shownAddresses;                  // what GeOpenHTML and ShowInFinder showed
   std::atomic<Int64> advancedMs{0};
   std::atomic<Bool> stopping{false};
 };
