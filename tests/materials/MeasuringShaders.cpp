@@ -5,6 +5,7 @@
 #include "cinema/DocumentFile.h"
 #include "cinema/NodeRegistry.h"
 #include "cinema/SplineObject.h"
+#include "materials/shaders/DistanceGeometry.h"
 #include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
 #include "support/RunningPlugin.h"
@@ -101,6 +102,16 @@ TEST_F(MeasuringShaders, DistanceKnowsTheShapeOfItsObjects) {
     EXPECT_NEAR(box.min.x, test.from, 1e-3);
     EXPECT_NEAR(box.max.x, test.to, 1e-3);
   }
+}
+
+// A preview may come before the document was ever evaluated.
+TEST_F(MeasuringShaders, DistanceToAnUnbuiltSphere) {
+  open(R"("type": 1055348)", R"({"type": 5160, "pos": [50, 0, 0]})");
+  ExcludedNodes sphere;
+  sphere.insert(OpaqueHandle(document->GetFirstObject()));
+  auto const geometry = collectDistanceGeometry(*document, sphere);
+  EXPECT_GT(geometry.size(), 100);
+  for (TriangleGeometry const& item : geometry) EXPECT_NEAR(getLength(item.corner - Pos(50, 0, 0)), 100, 1e-2);
 }
 
 // Its segments claim more points than it has left.
