@@ -41,8 +41,8 @@ class UnsupportedMaterial final : public SurfaceMaterial {
   int getLobeCount() const override { return 1; }
   void addLobes(MaterialPoint const& point, float weight, Bsdf& bsdf) const override {
     Pos place = point.context->getPositionRelativeToObj() * 8;
-    int cell = int(std::floor(place.x)) + int(std::floor(place.y)) + int(std::floor(place.z));
-    Rgb color = MapMath::grey(cell & 1 ? 0.02f : 0.1f);
+    float cell = std::floor(place.x) + std::floor(place.y) + std::floor(place.z);  // may lie beyond all integers
+    Rgb color = MapMath::grey(std::fmod(cell, 2.f) != 0 ? 0.02f : 0.1f);
     bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, color * weight, bsdf.getUsableNormal(point.normal));
   }
 };
