@@ -16,6 +16,7 @@
 #include <string>
 #include <thread>
 
+#include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseShader.h"
@@ -35,6 +36,7 @@ constexpr int Width = 640, Height = 360, AllCores = 8;
 
 struct Result {
   double seconds = 0, gigabytes = 0;
+  double work = 0;  // seconds of all processors together: hardly more when the machine has other work, too
 };
 
 double Measure(std::function<void()> const& work) {
@@ -60,6 +62,7 @@ Result BestOf(int runs, int cores, std::function<double()> const& run) {
       rusage usage;
       getrusage(RUSAGE_SELF, &usage);
       result.gigabytes = double(usage.ru_maxrss) / (1 << 20);
+      result.work = double(usage.ru_utime.tv_sec) + double(usage.ru_utime.tv_usec) * 1e-6;
       bool const isWritten = write(ends[1], &result, sizeof result) == sizeof result;
       _exit(isWritten ? 0 : 1);
     }
@@ -191,6 +194,78 @@ void PutSmallMeshes(BaseDocument& document, int count) {
   }
 }
 
+// An image of 4096 x 4096 pixels, for the time of the program. It is as light as the plain colour on the whole: lighter
+// surfaces have longer paths.
+class ImageFile {
+ public:
+  ImageFile() {
+    constexpr Int32 SIZE = 4096, PNG = 9001;
+    BaseBitmap* image = BaseBitmap::Alloc();
+    image->Init(SIZE, SIZE);
+    for (int y = 0; y < SIZE; ++y)
+      for (int x = 0; x < SIZE; ++x)
+        image->SetPixel(x, y, 112 + (x * y >> 8 & 31), 112 + (x >> 4 & 31), 112 + (y >> 4 & 31));
+    if (image->Save(name, PNG, nullptr, SAVEBIT(0)) != 1) std::exit(1);
+    BaseBitmap::Free(image);
+  }
+  ~ImageFile() { std::remove(name.GetString().ToUtf8().c_str()); }
+  Filename const name = ("/tmp/bench_" + std::to_string(getpid()) + ".png").c_str();
+};
+
+enum ShaderTypes { NoShader = 0, HostBitmap = 5833, Bitmap = 1036473, Occlusion = 1034433 };
+
+// Hills in so many materials; each has a shader of its own with the same image.
+void PutTextured(BaseDocument& document, int count, Int32 shaderType, Filename const& image) {
+  constexpr Int32 DIFFUSE = 4300, DIFFUSE_TEXTURE = 4301, PROJECTION = 1004, CUBIC = 3;
+  int const side = int(std::ceil(std::sqrt(count)));
+  for (int i = 0; i < count; ++i) {
+    BaseMaterial* const material = BaseMaterial::Alloc(1032100);
+    material->GetDataInstance()->SetVector(DIFFUSE, {0.5, 0.5, 0.5});
+    document.InsertMaterial(material);
+    if (shaderType != NoShader) {
+      BaseShader* const shader = BaseShader::Alloc(shaderType);
+      shader->GetDataInstance()->SetFilename(shaderType == Bitmap ? 11520 : 1000, image);
+      material->InsertShader(shader);
+      material->GetDataInstance()->SetLink(DIFFUSE_TEXTURE, shader);
+    }
+    PolygonObject* const mesh = MakeHills(100 / side);
+    Matrix place = MatrixScale({1.0 / side, 1, 1.0 / side});
+    place.offset = {((i % side + 0.5) / side - 0.5) * 1000, 0, ((i / side + 0.5) / side - 0.5) * 1000};
+    mesh->SetMl(place);
+    auto* const tag = static_cast<TextureTag*>(mesh->MakeTag(5616));
+    tag->SetMaterial(material);
+    tag->GetDataInstance()->SetInt32(PROJECTION, CUBIC);
+    tag->SetMl(MatrixScale({200, 200, 200}));
+    document.InsertObject(mesh, nullptr, nullptr);
+  }
+}
+
+void MeasureTextures() {
+  ImageFile const image;
+  auto const measure = [&](int passes, int materials, Int32 shaderType) {
+    return BestOf(3, AllCores, [&] {
+      return RenderPasses(passes, [&](BaseDocument& d) { PutTextured(d, materials, shaderType, image.name); });
+    });
+  };
+  // Loading the image counts for neither: what is compared are the passes after the first.
+  constexpr int PASSES = 40;
+  auto const getShading = [&](Int32 shaderType) {
+    return measure(PASSES, 1, shaderType).work - measure(1, 1, shaderType).work;
+  };
+  double const plain = getShading(NoShader), hosts = getShading(HostBitmap), own = getShading(Bitmap),
+               occlusion = getShading(Occlusion);
+  std::printf("%-44s %7.2f s\n", "39 passes of a plain colour, processor time", plain);
+  std::printf("%-44s %7.2f s            ratio %.2f\n", "  with the host's bitmap", hosts, hosts / plain);
+  std::printf("%-44s %7.2f s            ratio %.2f (at most 1.3)\n", "  with the renderer's bitmap", own, own / plain);
+  std::printf("%-44s %7.2f s            ratio %.2f (at most 1.5)\n", "  with ambient occlusion", occlusion,
+              occlusion / plain);
+
+  Result const one = measure(1, 1, Bitmap), thousand = measure(1, 1000, Bitmap);
+  std::printf("%-44s %7.2f s  %5.2f GB\n", "one material with an image of 4K", one.seconds, one.gigabytes);
+  std::printf("%-44s %7.2f s  %5.2f GB  (at most 0.1 GB more)\n", "  1000 materials with the same", thousand.seconds,
+              thousand.gigabytes);
+}
+
 // A sheet over hills, coloured by its distance to them.
 void PutMeasuredHills(BaseDocument& document, int side) {
   constexpr Int32 DISTANCE = 1055348, OBJECTS = 26051, IN_EXCLUDE = 1009290, DIFFUSE_TEXTURE = 4301;
@@ -250,5 +325,6 @@ int main(int, char** arguments) {
   std::printf("%-44s %7.2f s  %5.2f GB\n", "10,000 meshes, 100 materials: one core", alone.seconds, alone.gigabytes);
   std::printf("%-44s %7.2f s  %5.2f GB  ratio %.2f (at least 5)\n", "  eight cores", many.seconds, many.gigabytes,
               alone.seconds / many.seconds);
+  MeasureTextures();
   MeasureDistances();
 }

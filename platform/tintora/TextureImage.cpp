@@ -1,6 +1,7 @@
 #include "tintora/TextureImage.h"
 
 #include <cmath>
+#include <numbers>
 #include <semaphore>
 #include <unordered_map>
 
@@ -88,6 +89,16 @@ void TextureImage::read(IDataSource const& source, Optional<float> gamma) {
   buildLevels(gamma);
 }
 
+inline RgbAlpha TextureImage::fetch(Level const& level, int x, int y) const {
+  int64_t at = level.start + int64_t(y) * level.width + x;
+  if (!mBytes.empty()) {
+    uint8_t const* v = mBytes[at].v;
+    return {{mDecode[v[0]], mDecode[v[1]], mDecode[v[2]]}, float(v[3]) * (1 / 255.f)};
+  }
+  Imath::half const* v = mHalves[at].v;
+  return {{v[0], v[1], v[2]}, v[3]};
+}
+
 // Halves the image until one texel is left. Every texel is the mean of the texels that it covers.
 void TextureImage::buildLevels(Optional<float> gamma) {
   mLevels.push_back({width, height, 0});
@@ -136,16 +147,6 @@ void TextureImage::buildLevels(Optional<float> gamma) {
   }
 }
 
-RgbAlpha TextureImage::fetch(Level const& level, int x, int y) const {
-  int64_t at = level.start + int64_t(y) * level.width + x;
-  if (!mBytes.empty()) {
-    uint8_t const* v = mBytes[at].v;
-    return {{mDecode[v[0]], mDecode[v[1]], mDecode[v[2]]}, float(v[3]) * (1 / 255.f)};
-  }
-  Imath::half const* v = mHalves[at].v;
-  return {{v[0], v[1], v[2]}, v[3]};
-}
-
 RgbAlpha TextureImage::sampleLevel(Level const& level, float u, float v, Wrap wrap) const {
   float x = u * float(level.width) - 0.5f, y = v * float(level.height) - 0.5f;
   float fx = std::floor(x), fy = std::floor(y);
@@ -160,19 +161,16 @@ RgbAlpha TextureImage::sampleLevel(Level const& level, float u, float v, Wrap wr
   return MapMath::mix(lower, upper, y - fy);
 }
 
-float TextureImage::getLevel(float size) const {
-  float texels = size * float(std::max(width, height));
-  return texels > 1 ? std::min(std::log2(texels), float(mLevels.size() - 1)) : 0;
+// The one whose texels are nearest to the filter in width.
+TextureImage::Level const& TextureImage::getLevel(float size) const {
+  float const texels = size * float(std::max(width, height));
+  return mLevels[texels > 1 ? std::min(std::ilogb(texels * std::numbers::sqrt2_v<float>), int(mLevels.size()) - 1) : 0];
 }
 
-int TextureImage::getLevelWidth(float size) const { return mLevels[int(getLevel(size))].width; }
+int TextureImage::getLevelWidth(float size) const { return getLevel(size).width; }
 
 RgbAlpha TextureImage::sample(float u, float v, float size, Wrap wrap) const {
-  float level = getLevel(size);
-  int lower = int(level);
-  RgbAlpha fine = sampleLevel(mLevels[lower], u, v, wrap);
-  if (level == float(lower)) return fine;
-  return MapMath::mix(fine, sampleLevel(mLevels[lower + 1], u, v, wrap), level - float(lower));
+  return sampleLevel(getLevel(size), u, v, wrap);
 }
 
 RgbAlpha TextureImage::sampleNearest(float u, float v) const {

@@ -41,7 +41,7 @@ class TextureImage : public Polymorphic {
   };
   void read(IDataSource const&, Optional<float> gamma);
   void buildLevels(Optional<float> gamma);
-  float getLevel(float size) const;
+  Level const& getLevel(float size) const;
   RgbAlpha fetch(Level const&, int x, int y) const;
   RgbAlpha sampleLevel(Level const&, float u, float v, Wrap) const;
 

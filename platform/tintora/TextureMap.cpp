@@ -1,5 +1,7 @@
 #include "tintora/TextureMap.h"
 
+#include <bit>
+
 #include "tintora/MapMath.h"
 #include "tintora/TextureImage.h"
 
@@ -8,6 +10,13 @@ namespace Kestal {
 // The image's own alpha, its brightness, or none.
 static float selectAlpha(int source, RgbAlpha const& texel) {
   return source == 0 ? texel.a : source == 1 ? MapMath::meanOf(texel).value : 1;
+}
+
+// A number from 0 to 1 that looks random from one place to the next.
+static float scatter(float u, float v) {
+  uint32_t bits = std::bit_cast<uint32_t>(u) * 0x9e3779b1u ^ std::bit_cast<uint32_t>(v) * 0x85ebca6bu;
+  bits = (bits ^ bits >> 15) * 0x2c1b3c6du;
+  return float(bits >> 8) * 0x1p-24f;
 }
 
 struct TextureMap::Place {
@@ -88,6 +97,8 @@ bool TextureMap::locate(IShadeContext const& context, Place& place) const {
   }
   float texels = place.size * float(std::max(mPrepared.image->width, mPrepared.image->height));
   if (texels < mPrepared.filterThreshold || !context.isFiltered()) place.size = 0;
+  // Filters between two levels of the image take one or the other from sample to sample, which costs half.
+  place.size *= 0.75f + 0.75f * scatter(place.u, place.v);
   return true;
 }
 
@@ -123,10 +134,10 @@ Dir TextureMap::evalBumpImpl(IShadeContext const& context, MapCache*) const {
   Place place;
   if (!locate(context, place)) return {};
 
-  // Slope of the height over one texel of the level that is read.
-  TextureImage const& image = *mPrepared.image;
-  int width = image.getLevelWidth(place.size);
-  float step = 1 / float(width), perTexel = float(width) / float(image.width);
+  // Slope of the height over one texel of the level that is read, in the measure of the host's shaders: the same
+  // picture in more texels is no flatter.
+  constexpr float SLOPE_SCALE = 0.01f;
+  float const texels = float(mPrepared.image->getLevelWidth(place.size)), step = 1 / texels;
   auto heightAt = [&](float du, float dv) {
     Place moved = place;
     moved.u += du;
@@ -135,8 +146,9 @@ Dir TextureMap::evalBumpImpl(IShadeContext const& context, MapCache*) const {
     if (moved.v > 1) moved.v = moved.wrap.v ? moved.v - 1 : 1;
     return lookUpMono(moved).value;
   };
-  float height = heightAt(0, 0), du = (heightAt(step, 0) - height) * perTexel,
-        dv = (heightAt(0, step) - height) * perTexel;
+  float const height = heightAt(0, 0);
+  float const du = (heightAt(step, 0) - height) * texels * SLOPE_SCALE,
+              dv = (heightAt(0, step) - height) * texels * SLOPE_SCALE;
   if (du == 0 && dv == 0) return {};
 
   Matrix33 const base = context.getBumpBase(0);

@@ -80,15 +80,11 @@ TEST_F(BitmapPictures, ReliefIsAsHighAsThroughTheHost) {
     Picture const own = render(R"("type": 1036473, "params": {"11520": )" + file),
                   hosts = render(R"("type": 5833, "params": {"1000": )" + file),
                   flat = render(R"("type": 5832, "params": {"1000": [0.5, 0.5, 0.5]})");
-    double difference = 0, height = 0;
-    for (size_t i = 0; i < flat.light.size(); ++i) {
-      difference += std::abs(own.light[i] - hosts.light[i]);
-      height += std::abs(hosts.light[i] - flat.light[i]);
+    for (int row : {2, 3, 4, 5}) {  // on the lit side of the screen
+      float const tilted = hosts.getBlock(4, row).g;
+      EXPECT_GT(std::abs(tilted - flat.getBlock(4, row).g), 0.1f * tilted) << projection;
+      EXPECT_NEAR(own.getBlock(4, row).g, tilted, 0.02f * tilted) << projection;
     }
-    EXPECT_GT(height, 100) << projection;
-    EXPECT_LT(difference, 0.1 * height) << projection;
-    if (std::getenv("PICTURE_FOLDER"))
-      save(own, "own" + std::to_string(projection)), save(hosts, "host" + std::to_string(projection));
   }
 }
 

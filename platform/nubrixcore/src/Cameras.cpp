@@ -117,6 +117,7 @@ CameraModel::View CameraModel::readView(CameraData const& data, float time) cons
   view.up = cross(view.forward, side);
   view.right = mHandedness == Handedness::Left ? side : -side;
   view.fieldOfView = std::clamp(getAnimated(data.fieldOfView.get(), time), 1e-4f, HALF_TURN - 1e-3f);
+  view.halfWidth = std::tan(view.fieldOfView / 2);
   view.width = getAnimated(data.orthographicWidth.get(), time);
   view.focusDistance = std::max(getAnimated(data.focusDistance.get(), time), 1e-4f);
   return view;
@@ -136,6 +137,7 @@ CameraModel::View CameraModel::getView(float time) const {
   view.right = toUnit(view.right - view.forward * dot(view.right, view.forward));
   view.up = toUnit(mix(a.up, b.up));
   view.fieldOfView = mix(a.fieldOfView, b.fieldOfView);
+  view.halfWidth = std::tan(view.fieldOfView / 2);
   view.width = mix(a.width, b.width);
   view.focusDistance = mix(a.focusDistance, b.focusDistance);
   return view;
@@ -263,7 +265,7 @@ bool CameraModel::createSample(Vector2 place, Sampler& sampler, CameraSample& sa
     ray.direction = view.forward;
     sample.width = view.width / width;
   } else if (mType == CameraType::Perspective) {
-    float half = std::tan(view.fieldOfView / 2);
+    float half = view.halfWidth;
     Dir direction{screen.x * half, screen.y * half * height / width, 1};
     sample.spread = 2 * half / width;
     if (mFNumber > 0) {
@@ -299,7 +301,7 @@ Vector2 CameraModel::project(Pos const& point, float time) const {
   if (mType == CameraType::Orthographic)
     screen = {x * 2 / view.width, y * 2 / view.width * width / height};
   else if (mType == CameraType::Perspective) {
-    float half = std::tan(view.fieldOfView / 2) * std::max(z, 1e-6f);
+    float half = view.halfWidth * std::max(z, 1e-6f);
     screen = {x / half, y / half * width / height};
   } else
     screen = {std::atan2(x, z) / HALF_TURN, std::atan2(y, std::hypot(x, z)) * 2 / HALF_TURN};
@@ -313,8 +315,7 @@ float CameraModel::getPixelWidth(Pos const& point) const {
   float width = float(std::max(mImageSize.x, 1));
   if (mType == CameraType::Orthographic) return view.width / width;
   Dir offset = vectorCast<Dir>(point - view.position);
-  if (mType == CameraType::Perspective)
-    return 2 * std::tan(view.fieldOfView / 2) / width * std::abs(dot(offset, view.forward));
+  if (mType == CameraType::Perspective) return 2 * view.halfWidth / width * std::abs(dot(offset, view.forward));
   return 2 * HALF_TURN / width * getLength(offset);
 }
 

@@ -30,6 +30,7 @@ class CameraModel {
     Pos position;
     Dir right, up, forward;
     float fieldOfView = 1, width = 1024, focusDistance = 100;
+    float halfWidth = 0;  // of what the field of view shows at a distance of 1
     Dir toWorld(float x, float y, float z) const { return right * x + up * y + forward * z; }
   };
   View readView(CameraData const&, float time) const;

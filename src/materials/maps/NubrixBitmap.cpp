@@ -47,7 +47,7 @@ EntityHolder<IMap> NubrixBitmap::getMapVariation(MapVariation variation, SharedP
 // --- where the image lies ---
 
 TexturePlace NubrixBitmap::findPlace(IShadeContext const& context, bool needsTangents) const {
-  if (!mPool || !mPool->getSharedTls().getCurrentThreadData()) {  // no render: there is no mapping of the host
+  if (!mPool || mPool->getSharedTls().getEntries().empty()) {  // no render: there is no mapping of the host
     Matrix33 const base = needsTangents ? context.getBumpBase(0) : Matrix33();
     return {context.getUvw(0), context.getDUvw(0), base.getColumn(0), base.getColumn(1)};
   }

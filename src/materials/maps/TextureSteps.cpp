@@ -6,12 +6,31 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-enum Projection : int { Spherical = 0, Cylindrical = 1, Uvw = 6 };
+enum Projection : int { Spherical = 0, Cylindrical = 1, Flat = 2, Cubic = 3, Spatial = 5, Uvw = 6 };
 
 bool project(ShaderMapper const& mapper, ::Vector const& step, ::Vector& uvw) {
   VolumeData const* const vd = mapper.getVolumeData();
   return vd && vd->ProjectPoint(mapper.getTexData(), mapper.getHitId(), mapper.getPosition() + step,
                                 mapper.getChannelData().normal, uvw);
+}
+
+// How far u and v move at most with a step of one unit where the texture lies on planes. Most textures do, and two
+// steps would cost more than the look at the image.
+Optional<Pos> getSlopeOnPlanes(TexData const& texData, ::Vector const& normal) {
+  if (texData.projection != Flat && texData.projection != Cubic && texData.projection != Spatial) return {};
+  Matrix const& m = texData.inverse;
+  ::Vector const x(m.xAxis.x, m.yAxis.x, m.zAxis.x), y(m.xAxis.y, m.yAxis.y, m.zAxis.y),
+      z(m.xAxis.z, m.yAxis.z, m.zAxis.z);
+  ::Vector const *u = &x, *v = &y;
+  if (texData.projection == Cubic) {  // on the side that the surface faces
+    double const nx = std::abs(Dot(normal, x)), ny = std::abs(Dot(normal, y)), nz = std::abs(Dot(normal, z));
+    if (nx > nz && nx >= ny) u = &z;
+    if (ny > nz && ny > nx) v = &z;
+  }
+  auto const getSlope = [](::Vector const& row, double length) {
+    return length != 0 ? float(std::sqrt(Dot(row, row)) / (2 * std::abs(length))) : 0;
+  };
+  return Pos(getSlope(*u, texData.lenx), getSlope(*v, texData.leny), 0);
 }
 
 }
@@ -85,15 +104,21 @@ TexturePlace findTexturePlace(IShadeContext const& context, ShaderMapper& mapper
     return place;
   }
 
-  // Other projections are measured by two steps of a pixel along the surface.
+  // Other projections are measured by two steps of a pixel along the surface. A texture in a space of its own is
+  // measured there in other units.
+  if (!needsTangents && mapper.hasOwnSpace()) return place;
+  double const pixel = context.getPixelToWorldRatio({}, 1);
+  if (Optional<Pos> const slope = getSlopeOnPlanes(*texData, mapper.getChannelData().normal); slope && !needsTangents) {
+    place.width = *slope * float(pixel);
+    return place;
+  }
   ::Vector const normal = mapper.getChannelData().normal.GetNormalized();
   ::Vector const side = Cross(normal, std::abs(normal.x) < 0.7 ? ::Vector(1, 0, 0) : ::Vector(0, 1, 0)).GetNormalized();
   ::Vector const across = Cross(normal, side);
-  double const pixel = context.getPixelToWorldRatio({}, 1);
   TextureSteps const steps(context, mapper);
   ::Vector const a = steps.get(side * pixel), b = steps.get(across * pixel);
-  // A texture in a space of its own is measured there in other units.
-  if (!mapper.hasOwnSpace()) place.width = {float(std::hypot(a.x, b.x)), float(std::hypot(a.y, b.y)), 0};
+  if (!mapper.hasOwnSpace())
+    place.width = {float(std::sqrt(a.x * a.x + b.x * b.x)), float(std::sqrt(a.y * a.y + b.y * b.y)), 0};
   if (needsTangents) {
     double const turn = a.x * b.y - b.x * a.y < 0 ? -1 : 1;
     place.tangentU = vectorCast<Dir>((side * b.y - across * a.y) * turn);
