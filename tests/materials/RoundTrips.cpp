@@ -102,10 +102,13 @@ TEST_F(RoundTrips, LookTheSame) {
     for (int i = 0; i < SHADERS; ++i) {
       ColorOrMap::Evaluator const former = build(makeShader(type));
       ASSERT_TRUE(former.map) << type;
-      BaseShader* const imported =
+      BaseShader* imported =
           MaterialImporter::importMap(former.map, document, {float(getDocumentToMmUnitScale(document))});
       ASSERT_TRUE(imported) << type;
-      if (!BaseNubrixShader::isNubrixShader(imported)) continue;  // a colour, which the host keeps
+      if (!BaseNubrixShader::isNubrixShader(imported)) {  // a colour of the host, which is not asked here
+        BaseShader::Free(imported);
+        continue;
+      }
       ColorOrMap::Evaluator const latter = build(imported);
       double difference = 0;
       for (int point = 0; point < POINTS; ++point) {
