@@ -175,11 +175,11 @@ TEST(Scheduler, RunsHigherPriorityFirstAndElseInOrder) {
 TEST(Scheduler, ShutdownGivesUpWaitingTasks) {
   Scheduler scheduler(1);
   std::atomic<bool> isRunning = false;
+  auto waiting = makeJob([] {}), late = makeJob([] {}), revived = makeJob([] {});
   auto running = makeJob([&] {
     isRunning = true;
-    Kestal::sleep(30);
+    for (int ms = 0; ms < 10000 && waiting->getState() != Task::GivenUp; ++ms) Kestal::sleep(1);
   });
-  auto waiting = makeJob([] {}), late = makeJob([] {}), revived = makeJob([] {});
   submit(scheduler, running);
   submit(scheduler, waiting);
   while (!isRunning) std::this_thread::yield();
