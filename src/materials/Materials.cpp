@@ -1,5 +1,4 @@
 #include "cinema/NodeTypes.h"
-#include "materials/nodesystem/SharedShaderControlBlock.h"
 #include "materials/utils/MaterialImporter.h"
 #include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
@@ -43,12 +42,11 @@ constexpr Registration REGISTRATIONS[] = {
     registerNode<ShaderType::Distance>,
     registerNode<ShaderType::Mixture>,
     NOT_YET<NodeType::NormalDirectionShader>,  // the core's version of the host's shader
-    NOT_YET<ShaderType::Shared>,
+    registerNode<ShaderType::Shared>,
 
-    NOT_YET<HiddenType::MaterialNodesHook>,
-    NOT_YET<HiddenType::ShaderControl>,
+    registerNode<HiddenType::MaterialNodesHook>,
+    registerNode<HiddenType::ShaderControl>,
     NOT_YET<HiddenType::EditorView>,
-    SharedShaderControlBlock::setup,
 
     NOT_YET<MaterialType::Layered>,
     NOT_YET<MaterialType::Portal>,

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "cinema/BaseShader.h"
+#include "foundation/Stack.h"
+
+// Shaders lie below each other as children, or in the lists of the nodes that use them.
+namespace Kestal::Nubrix {
+
+// The shader, material or other node that holds a shader; null when it lies nowhere.
+inline BaseList2D* getOwner(BaseList2D const& shader) {
+  return static_cast<BaseList2D*>(shader.GetUp() ? shader.GetUp() : shader.GetMain());
+}
+
+inline Stack<BaseShader*> getHeldShaders(BaseShader const& owner) {
+  Stack<BaseShader*> held;
+  for (BaseShader* first : {owner.GetDown(), owner.GetFirstShader()})
+    for (BaseShader* shader = first; shader; shader = shader->GetNext()) held.push_back(shader);
+  return held;
+}
+
+// A shader, then all below it. The visitor says whether to look below the one it gets.
+template<class F> void visitShaders(BaseShader& root, F const& visit) {
+  Stack<BaseShader*> open{&root};
+  while (!open.empty()) {
+    BaseShader* const shader = open.back();
+    open.pop_back();
+    if (!visit(*shader)) continue;
+    for (BaseShader* const held : getHeldShaders(*shader)) open.push_back(held);
+  }
+}
+
+}
