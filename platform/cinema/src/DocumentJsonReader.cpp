@@ -198,8 +198,11 @@ class JsonDocumentReader : JsonValueReader {
     JsonValue const* const id = source.Find("id");
     Identify(node, id);
     if (id) {
-      if (!mIds.emplace(id->GetText().ToUtf8(), &node).second)
-        return Fail(*id, "The id \"" + id->GetText() + "\" is used twice.");
+      if (auto const [first, isNew] = mIds.emplace(id->GetText().ToUtf8(), &node); !isNew) {
+        JsonValue const& earlier = *std::ranges::find(mNodes, first->second, &Pending::node)->source;
+        return Fail(*id, "The id \"" + id->GetText() + "\" is used twice, first in line " +
+                             IntToString(earlier.Find("id")->GetLine()) + ".");
+      }
       if (!source.Find("name")) node.SetName(id->GetText());  // for messages
     }
     mNodes.push_back({&node, &source, &keys});

@@ -169,7 +169,7 @@ Bool JsonValueReader::ReadId(JsonValue const& at, String const& text, DescID& id
   char* end = nullptr;
   id = DescID(Int32(std::strtoll(written.c_str(), &end, 10)));
   if (end != written.c_str() && *end == '.') id.Push({Int32(std::strtoll(end + 1, &end, 10))});
-  return (end != written.c_str() && *end == 0) || Fail(at, "\"" + text + "\" is no parameter id.");
+  return (end != written.c_str() && *end == 0) || Fail(at, "\"" + text + "\" is no parameter id; ids are numbers.");
 }
 
 Bool JsonValueReader::ReadEntries(JsonValue const& source, BaseContainer& container) {

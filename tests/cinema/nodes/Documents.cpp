@@ -145,7 +145,9 @@ TEST(Documents, FaultsAreNamedWithTheirPlace) {
       {R"({ "cinema": 1, "objects": [ { "type": 5616 } ] })", "type 5616"},
       {R"({ "cinema": 1, "objects": [ { "type": 5159, "params": { "7": { "link": "no" } } } ] })", "id \"no\""},
       {R"({ "cinema": 1, "objects": [ { "type": 5100, "points": [[0,0,0]], "polygons": [[0,0,1]] } ] })", "point 1"},
-      {R"({ "cinema": 1, "objects": [ { "id": "a", "type": 5159 }, { "id": "a", "type": 5159 } ] })", "used twice"},
+      {"{ \"cinema\": 1, \"materials\": [ { \"id\": \"a\", \"type\": 5703 } ],\n"
+       "\"objects\": [ { \"id\": \"a\", \"type\": 5159 } ] }",
+       "line 2: The id \"a\" is used twice, first in line 1."},
       {R"({ "cinema": 1, "objects": [ { "type": 5159, "selected": "yes" } ] })", "takes true or false"},
       {R"({ "cinema": 1, "objects": [ { "type": 5159, "pos": [0, "a", 0] } ] })", "three numbers"},
       {R"({ "cinema": 1, "objects": [ { "type": 5159, "lists": { "Passes": [] } } ] })", "no list \"Passes\""},
