@@ -49,7 +49,7 @@ Vector Difference(Int32 mode, Vector const& a, Vector const& b) {
     case 12:
       return -b;
     case 13:
-      return ByComponent(a, b, [](Float x, Float y) { return std::abs(x - y); });
+      return ByComponent(a, b, [](Float x, Float y) { return std::abs(x - y) - x; });
     case 14:
       return b - a * b * 2;
     case 15:
@@ -58,7 +58,7 @@ Vector Difference(Int32 mode, Vector const& a, Vector const& b) {
     case 17:
       return WithLightness(b, la) - a;
     case 18:
-      return a * Mean(b) - a;
+      return (Mean(a) > 0 ? a / Mean(a) : white) * Mean(b) - a;
     default:
       return b - a;
   }

@@ -1,5 +1,7 @@
 #include "cinema/src/nodes/NoiseShader.h"
 
+#include <bit>
+
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseObject.h"
 #include "cinema/C4DNoise.h"
@@ -41,6 +43,13 @@ constexpr Parameter noiseParameters[] = {
     I(1024, 0, "Seed"),
 };
 
+// Loops end after one cell less than a power of two; 0: never.
+Int32 CountLoopCells(Float period, Float factor) {
+  constexpr Float nothing = 1e-5, longest = 1024;
+  if (!(period > nothing && factor > nothing)) return 0;
+  return std::max(1, Int32(std::bit_ceil(UInt32(std::min(period * factor, longest)))) - 1);
+}
+
 class NoiseData : public ShaderData {
  public:
   ~NoiseData() override { C4DNoise::Free(mNoise); }
@@ -54,7 +63,7 @@ class NoiseData : public ShaderData {
     Vector const scale = data.GetVector(1003, {1, 1, 1}) * data.GetFloat(1002, 1);
     auto const inverse = [](Float size) { return size != 0 ? 1 / size : 0; };
     mFrequency = {inverse(scale.x), inverse(scale.y), inverse(scale.z)};
-    mRepeat = Int32(std::clamp(data.GetFloat(1005) * data.GetFloat(1023), 0.0, 1e6));
+    mRepeat = CountLoopCells(data.GetFloat(1005), data.GetFloat(1023));
     mDetail = data.GetFloat(1006, 1), mOctaves = data.GetFloat(1007, 5);
     mLow = ToLinear(data.GetVector(1009), render), mHigh = ToLinear(data.GetVector(1010, {1, 1, 1}), render);
     mAbsolute = data.GetBool(1011);
@@ -96,7 +105,7 @@ class NoiseData : public ShaderData {
       case WorldSpace:
         return vd->position * cellsPerUnit;
       case CameraSpace:
-        return mToCamera * vd->position;
+        return mToCamera * vd->position * cellsAcrossTexture;
       case ScreenSpace:
       case RasterSpace: {
         RayParameters const& image = vd->GetRayParameters();
