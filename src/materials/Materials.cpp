@@ -41,7 +41,7 @@ constexpr Registration REGISTRATIONS[] = {
     NOT_YET<ShaderType::Sky>,
     registerNode<ShaderType::Distance>,
     registerNode<ShaderType::Mixture>,
-    NOT_YET<NodeType::NormalDirectionShader>,  // the core's version of the host's shader
+    registerNode<NodeType::NormalDirectionShader>,  // the core's version of the host's shader
     registerNode<ShaderType::Shared>,
 
     registerNode<HiddenType::MaterialNodesHook>,

@@ -212,24 +212,24 @@ Pos ShaderMapper::resolveTextureMapping(IShadeContext const& context) {
   return storeCoordinates(uvw);
 }
 
-// --- other spaces, for the point that the channel data hold ---
+// --- other spaces ---
 
-Pos ShaderMapper::storeTransformed(AffineTm const& matrix, float scale) {
-  Pos const point = Converter::toPos(getChannelData().position);
-  if (mResolver->flags & Flag::MappingResolved) return point;
-  return storeCoordinates(vectorCast<::Vector>(matrix.transformPoint(point) * scale));
-}
+static constexpr float CELLS_ACROSS = 10, CELLS_PER_UNIT = 0.1f;  // of a texture or picture; of the scene
 
-Pos ShaderMapper::resolveTextureSpaceMapping() {
-  if (!mTexData) return Converter::toPos(mPosition);
-  return storeTransformed(Converter::toAffineTm(mTexData->inverse), 10);
+Pos ShaderMapper::resolveTextureSpaceMapping() const {
+  return Converter::toPos(mTexData ? mTexData->inverse * mPosition * CELLS_ACROSS : mPosition);
 }
-Pos ShaderMapper::resolveObjectSpaceMapping(IShadeContext const& context) {
-  return storeTransformed(context.getWorldToObjectTm(), 0.1f);
+Pos ShaderMapper::resolveObjectSpaceMapping(IShadeContext const& context) const {
+  return context.getWorldToObjectTm().transformPoint(Converter::toPos(mPosition)) * CELLS_PER_UNIT;
 }
-Pos ShaderMapper::resolveWorldSpaceMapping() const { return Converter::toPos(getChannelData().position * 0.1); }
-Pos ShaderMapper::resolveCameraSpaceMapping(IShadeContext const& context) {
-  return storeTransformed(context.getWorldToCameraTm(), 10);
+Pos ShaderMapper::resolveWorldSpaceMapping() const { return Converter::toPos(mPosition * CELLS_PER_UNIT); }
+Pos ShaderMapper::resolveCameraSpaceMapping(IShadeContext const& context) const {
+  return context.getWorldToCameraTm().transformPoint(Converter::toPos(mPosition)) * CELLS_ACROSS;
+}
+Pos ShaderMapper::resolveScreenSpaceMapping(IShadeContext const& context) const {
+  if (!mVolumeData) return {};
+  Pixel const size = context.getImageSize();
+  return Pos(float(mVolumeData->pixelX / size.x), float(mVolumeData->pixelY / size.y), 0) * CELLS_ACROSS;
 }
 
 }

@@ -30,11 +30,12 @@ class ShaderMapper : public Noncopyable {
 
   // Texture coordinates at the point; they stay in the channel data.
   Pos resolveTextureMapping(IShadeContext const&);
-  Pos resolveTextureSpaceMapping();
-  Pos resolveObjectSpaceMapping(IShadeContext const&);
+  // The point in other spaces, in cells of noise
+  Pos resolveTextureSpaceMapping() const;
+  Pos resolveObjectSpaceMapping(IShadeContext const&) const;
   Pos resolveWorldSpaceMapping() const;
-  Pos resolveCameraSpaceMapping(IShadeContext const&);
-  Pos resolveScreenSpaceMapping() const { return {}; }
+  Pos resolveCameraSpaceMapping(IShadeContext const&) const;
+  Pos resolveScreenSpaceMapping(IShadeContext const&) const;
   static TexData* resolveTexData(MaterialPool const&, IShadeContext const&, ObjectTexDataResolver const&);
 
   ObjectTexDataResolver& getResolver() const { return *mResolver; }
@@ -57,7 +58,6 @@ class ShaderMapper : public Noncopyable {
   Matrix44 const* findCameraMapping() const;
   Pos storeCoordinates(::Vector const& uvw);
   Pos storeCoordinates(double u, double v);
-  Pos storeTransformed(AffineTm const&, float scale);
 
   SharedMaterialTLS::SharedData* mSlot;
   ObjectTexDataResolver* mResolver = nullptr;
