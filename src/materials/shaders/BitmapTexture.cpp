@@ -62,6 +62,11 @@ Io::Path TextureFinder::find(Io::Path const& name) const {
   return FileExists(file) || Io::isBrowserUrl(file) ? path : Io::Path();
 }
 
+String TextureFinder::describe() const {
+  if (!mFolder.IsSet()) return {};
+  return "; it is looked for in \"" + Converter::convertString(mFolder.GetString()) + "\"";
+}
+
 FilePatternParser readPattern(BaseContainer const& parameters) {
   Filename const file = parameters.GetFilename(File);
   ::String const stored = parameters.GetString(Pattern);
@@ -156,7 +161,8 @@ LoadedImages loadImages(BaseNubrixShader::BuildShaderData const& request, BaseCo
     images.columns = tiles.columns;
     images.rows = tiles.rows;
     files = tiles.files;
-    if (!tiles.firstMissing.empty()) images.problem = tiles.firstMissing.nativeStr() + ": There is no such file";
+    if (!tiles.firstMissing.empty())
+      images.problem = tiles.firstMissing.nativeStr() + ": There is no such file" + finder.describe();
   } else {
     Io::Path path;
     Converter::convertPath(name, path);
@@ -170,7 +176,8 @@ LoadedImages loadImages(BaseNubrixShader::BuildShaderData const& request, BaseCo
     EntityHolder<TextureMap> map =
         file.empty() ? EntityHolder<TextureMap>() : loadTexture(file, parameters, files.size() > 1);
     if (map && !map->getTexture().loaded) {
-      if (images.problem.empty()) images.problem = map->getTexture().error;
+      if (images.problem.empty())
+        images.problem = map->getTexture().error + (finder.find(file).empty() ? finder.describe() : String());
       map = {};
     }
     if (map) ++shown;

@@ -13,6 +13,7 @@ class TextureFinder {
  public:
   explicit TextureFinder(BaseNubrixShader::BuildShaderData const&);
   Io::Path find(Io::Path const& name) const;  // empty: there is no such file
+  String describe() const;                    // where it looks, as the end of a message
 
  private:
   Filename mFolder;  // of the document, or of its assets

@@ -6,6 +6,7 @@
 #include "conversion/Converter.h"
 #include "materials/maps/C4DShaderMap.h"
 #include "materials/maps/SimpleMaps.h"
+#include "materials/shaders/BitmapTexture.h"
 #include "materials/shaders/ShaderExport.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"
@@ -20,12 +21,13 @@ VolumeData* getPreparationData(SharedMaterialTLS const& tls) {
   return tls.getEntries().empty() ? nullptr : tls.getEntries()[0].volumeData;
 }
 
-void warnOfShader(BaseShader& shader, Int32 result) {
+void warnOfShader(BaseShader& shader, Int32 result, TextureFinder const& finder) {
   constexpr Int32 BITMAP_FILE = 1000;
   auto const quote = [](::String const& name) { return " \"" + Converter::convertString(name) + "\""; };
   String text = describeShader(shader) + " cannot be used";
   if (shader.IsInstanceOf(NodeType::BitmapShader) && result == InitRenderResult::AssetMissing)
-    text << ": its file" + quote(shader.GetDataInstance()->GetFilename(BITMAP_FILE).GetString()) + " cannot be read";
+    text << ": its file" + quote(shader.GetDataInstance()->GetFilename(BITMAP_FILE).GetString()) + " cannot be read" +
+                finder.describe();
   reportWarning(text);
 }
 
@@ -109,7 +111,7 @@ EntityHolder<IMap> ShaderMaps::buildShaderMap(BaseShader& shader, BaseThread* th
 
   auto const holder = makeSharedPtr<C4DShaderHolder>(shader, getPreparationData(mPool.getSharedTls()), request);
   if (!holder->getShader() || holder->getInitResult() != InitRenderResult::Ok) {
-    warnOfShader(shader, holder->getInitResult());
+    warnOfShader(shader, holder->getInitResult(), TextureFinder(request));
     return {};
   }
   return makeEntity<C4DShaderMap>(mPool, holder, slot.properties);
