@@ -214,9 +214,22 @@ class ImageFile {
 
 enum ShaderTypes { NoShader = 0, HostBitmap = 5833, Bitmap = 1036473, Occlusion = 1034433 };
 
+// The image once across hills.
+void PutCoordinates(PolygonObject& mesh, int side) {
+  UVWTag* const tag = UVWTag::Alloc(2 * side * side);
+  CornerVectors* corners = tag->EditData();
+  for (int z = 0; z < side; ++z)
+    for (int x = 0; x < side; ++x) {
+      auto const at = [&](int dx, int dz) { return Vector((x + dx) / double(side), (z + dz) / double(side), 0); };
+      *corners++ = {at(0, 0), at(0, 1), at(1, 1), at(1, 1)};
+      *corners++ = {at(0, 0), at(1, 1), at(1, 0), at(1, 0)};
+    }
+  mesh.InsertTag(tag);
+}
+
 // Hills in so many materials; each has a shader of its own with the same image.
 void PutTextured(BaseDocument& document, int count, Int32 shaderType, Filename const& image) {
-  constexpr Int32 DIFFUSE = 4300, DIFFUSE_TEXTURE = 4301, PROJECTION = 1004, CUBIC = 3;
+  constexpr Int32 DIFFUSE = 4300, DIFFUSE_TEXTURE = 4301, PROJECTION = 1004, UVW = 6;
   int const side = int(std::ceil(std::sqrt(count)));
   for (int i = 0; i < count; ++i) {
     BaseMaterial* const material = BaseMaterial::Alloc(1032100);
@@ -234,8 +247,8 @@ void PutTextured(BaseDocument& document, int count, Int32 shaderType, Filename c
     mesh->SetMl(place);
     auto* const tag = static_cast<TextureTag*>(mesh->MakeTag(5616));
     tag->SetMaterial(material);
-    tag->GetDataInstance()->SetInt32(PROJECTION, CUBIC);
-    tag->SetMl(MatrixScale({200, 200, 200}));
+    tag->GetDataInstance()->SetInt32(PROJECTION, UVW);
+    PutCoordinates(*mesh, 100 / side);
     document.InsertObject(mesh, nullptr, nullptr);
   }
 }

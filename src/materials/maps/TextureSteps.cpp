@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "renderer/MaterialPool.h"
+
 namespace Kestal::Nubrix {
 
 namespace {
@@ -12,6 +14,19 @@ bool project(ShaderMapper const& mapper, ::Vector const& step, ::Vector& uvw) {
   VolumeData const* const vd = mapper.getVolumeData();
   return vd && vd->ProjectPoint(mapper.getTexData(), mapper.getHitId(), mapper.getPosition() + step,
                                 mapper.getChannelData().normal, uvw);
+}
+
+float invert(double length) { return length != 0 ? float(1 / length) : 0; }
+
+// For coordinates of a mesh, which the texture's own are a multiple of.
+void measureOnMesh(TexturePlace& place, IShadeContext const& context, int set, float scaleU, float scaleV,
+                   bool needsTangents) {
+  Pos const width = context.getDUvw(set);
+  place.width = {width.x * std::abs(scaleU), width.y * std::abs(scaleV), 0};
+  if (!needsTangents) return;
+  Matrix33 const base = context.getBumpBase(set);
+  place.tangentU = base.getColumn(0) * scaleU;
+  place.tangentV = base.getColumn(1) * scaleV;
 }
 
 // How far u and v move at most with a step of one unit where the texture lies on planes. Most textures do, and two
@@ -89,18 +104,12 @@ TexturePlace findTexturePlace(IShadeContext const& context, ShaderMapper& mapper
   TexData const* const texData = mapper.getTexData();
   if (context.getHitType() != HitType::Surface || !texData) return place;
 
-  // Coordinates of the mesh, or of a core map
-  bool const isFromCore = mapper.getResolver().flags & ObjectTexDataResolver::UvwFromCore;
-  if (isFromCore || texData->projection == Uvw) {
-    auto const invert = [&](double length) { return isFromCore ? 1 : length != 0 ? float(1 / length) : 0; };
-    float const scaleU = invert(texData->lenx), scaleV = invert(texData->leny);
-    int const set = getUvwSet(*texData);
-    Pos const width = context.getDUvw(set);
-    place.width = {width.x * std::abs(scaleU), width.y * std::abs(scaleV), 0};
-    if (!needsTangents) return place;
-    Matrix33 const base = context.getBumpBase(set);
-    place.tangentU = base.getColumn(0) * scaleU;
-    place.tangentV = base.getColumn(1) * scaleV;
+  if (mapper.getResolver().flags & ObjectTexDataResolver::UvwFromCore) {
+    measureOnMesh(place, context, getUvwSet(*texData), 1, 1, needsTangents);
+    return place;
+  }
+  if (texData->projection == Uvw) {
+    measureOnMesh(place, context, getUvwSet(*texData), invert(texData->lenx), invert(texData->leny), needsTangents);
     return place;
   }
 
@@ -124,6 +133,21 @@ TexturePlace findTexturePlace(IShadeContext const& context, ShaderMapper& mapper
     place.tangentU = vectorCast<Dir>((side * b.y - across * a.y) * turn);
     place.tangentV = vectorCast<Dir>((across * a.x - side * b.x) * turn);
   }
+  return place;
+}
+
+Optional<TexturePlace> findPlaceOnMesh(MaterialPool const& pool, IShadeContext const& context, bool needsTangents) {
+  SharedMaterialTLS::SharedData const* const thread = pool.getSharedTls().getCurrentThreadData();
+  if (!thread || thread->resolver->flags || context.getHitType() != HitType::Surface) return {};
+  TexData const* const texData = ShaderMapper::resolveTexData(pool, context, *thread->resolver);
+  if (!texData || texData->projection != Uvw) return {};
+
+  int const set = getUvwSet(*texData);
+  float const scaleU = invert(texData->lenx), scaleV = invert(texData->leny);
+  Pos const uvw = context.getUvw(set);
+  TexturePlace place;
+  place.uvw = {(uvw.x - float(texData->ox)) * scaleU, (uvw.y - float(texData->oy)) * scaleV, 0};
+  measureOnMesh(place, context, set, scaleU, scaleV, needsTangents);
   return place;
 }
 

@@ -21,5 +21,8 @@ class TextureSteps {
 // Where the mapping of the host, or a core map around the one that asks, puts the texture. The tangents stay empty
 // unless they are needed.
 TexturePlace findTexturePlace(IShadeContext const&, ShaderMapper&, bool needsTangents);
+// The same for a point that nobody shades yet and a texture that follows the coordinates of the mesh, as most do: the
+// host is not asked, which costs more than the image. Empty: the mapper must say.
+Optional<TexturePlace> findPlaceOnMesh(MaterialPool const&, IShadeContext const&, bool needsTangents);
 
 }
