@@ -288,10 +288,11 @@ void PathTracer::goOn(Pos const& origin, Dir const& direction) {
   ++mDepth;
 }
 
-// Weak paths end by chance, the others carry their light.
+// Weak paths end by chance, the others carry their light. The fourth root lets most of them go on: what the others must
+// carry is noise that costs more time than their rays.
 bool PathTracer::survives() {
   if (mDepth < mSettings.rouletteStart) return true;
-  float chance = std::min(MapMath::largest(mThroughput), 0.95f);
+  float chance = std::min(std::sqrt(std::sqrt(MapMath::largest(mThroughput))), 0.95f);
   if (mSampler.next() >= chance) return false;
   mThroughput = mThroughput * (1 / chance);
   return true;

@@ -8,40 +8,53 @@
 namespace Kestal::Nubrix {
 
 // The random numbers of one camera sample, always the same for equal seed, pixel and sample index, so that an image
-// does not depend on which thread renders which tile. Kind 1: the answers to every question (a call of next, next2 or
-// next3) are spread evenly over the samples of a pixel, each time in another order, so that no two questions go
-// together. Kind 0, and late questions: hashes. Lives on the path's stack, one per camera sample.
+// does not depend on which thread renders which tile. Kind 1: the samples of a pixel answer the first questions (calls
+// of next, next2 or next3) by one Owen-scrambled Sobol sequence, evenly spread in each answer and in several together.
+// Kind 0, and later questions: hashes. Lives on the path's stack, one per camera sample.
 class Sampler {
  public:
   Sampler(int kind, uint32_t seed, Pixel pixel, uint32_t sampleIndex)
-      : mIndex(reverseBits(sampleIndex)),
+      : mIndex(sampleIndex),
         mPixelSeed(mix(seed ^ mix(uint32_t(pixel.x) ^ mix(uint32_t(pixel.y) + 0x68bc21eb)))),
         mStream(mix(mPixelSeed ^ mix(sampleIndex + STEP))),
-        mQuestion(kind == 1 ? 0 : EVEN_QUESTIONS) {}
+        mIsEven(kind == 1) {}
 
   // [0, 1)
-  float next() {
-    uint32_t const question = mQuestion++;
-    if (question >= EVEN_QUESTIONS) return toFloat(mix(mStream + question * STEP));
-    return toFloat(scramble(mIndex, mix(mPixelSeed + question * STEP)));
-  }
+  float next() { return answer<1>().x; }
   Vector2 next2() {
-    Pos const point = getPoint(2);
-    return {point.x, point.y};
+    Pos const numbers = answer<2>();
+    return {numbers.x, numbers.y};
   }
   // For a place and a choice that it depends on.
-  Pos next3() { return getPoint(3); }
+  Pos next3() { return answer<3>(); }
   // For choices that must not use up the path's own numbers.
   uint32_t getStreamSeed() const { return mStream; }
 
-  // Parts the samples of a pixel into two halves that both answer the first question evenly: by the first bit of the
-  // third dimension.
-  static bool isOdd(uint32_t sampleIndex) { return std::popcount(sampleIndex & 0xdb6db6db) & 1; }
+  // Parts the samples of a pixel into two halves that both answer the first question evenly: by the first bit of a
+  // dimension that no question uses.
+  static bool isOdd(uint32_t sampleIndex) { return getSobol(UNUSED, sampleIndex) & 1; }
 
  private:
-  static constexpr uint32_t EVEN_QUESTIONS = 12, STEP = 0x9e3779b9;
+  static constexpr uint32_t QUESTIONS = 7, DIMENSIONS = 21, UNUSED = 2, STEP = 0x9e3779b9;
+  // The dimensions of each question; the lower they are, the sooner they are even together. A path mostly asks for its
+  // place in the pixel, two lights, a direction, light and direction at the next surface, light at the one after. What
+  // comes by the next surface is the noisiest, so that direction and light follow right after the pixel.
+  static constexpr uint8_t ORDER[QUESTIONS][3] = {{0, 1, UNUSED}, {7, 8, 16},   {9, 10, 17}, {3, 4, 15},
+                                                  {5, 6, 18},     {11, 12, 19}, {13, 14, 20}};
 
-  static float toFloat(uint32_t bits) { return float(bits >> 8) * 0x1p-24f; }
+  template<int COUNT> Pos answer() {
+    uint32_t const question = mQuestion++;
+    auto get = [&](uint32_t i) {
+      if (i >= COUNT) return 0.f;
+      uint32_t const step = (question * 3 + i) * STEP;
+      uint32_t const bits = mIsEven && question < QUESTIONS
+                                ? reverseBits(scramble(getSobol(ORDER[question][i], mIndex), mix(mPixelSeed + step)))
+                                : mix(mStream + step);
+      return float(bits >> 8) * 0x1p-24f;
+    };
+    return {get(0), get(1), get(2)};
+  }
+
   static constexpr uint32_t mix(uint32_t x) {
     x ^= x >> 16;
     x *= 0x7feb352d;
@@ -63,49 +76,69 @@ class Sampler {
     x ^= x * 0xc7afe638u;
     return x ^ x * 0x8d22f6e6u;
   }
-  // The first dimensions of the Sobol sequence, scrambled after Owen.
-  Pos getPoint(int dimensions) {
-    if (mQuestion >= EVEN_QUESTIONS) {
-      float const x = next(), y = next();
-      return {x, y, dimensions > 2 ? next() : 0};
-    }
-    // The first question keeps the order of the samples: isOdd counts on it.
-    uint32_t const question = mQuestion++, seed = mix(mPixelSeed + question * STEP);
-    uint32_t const place = reverseBits(question ? scramble(mIndex, seed) : mIndex);
-    auto scrambled = [seed](uint32_t x, int dimension) {
-      return toFloat(reverseBits(scramble(x, std::rotl(seed, 8 * dimension))));
-    };
-    return {scrambled(place, 1), scrambled(getSecondDimension(place), 2),
-            dimensions > 2 ? scrambled(getThirdDimension(place), 3) : 0};
-  }
-  // Each bit of the result is the parity of those bits whose number has all the ones of its own.
-  static constexpr uint32_t getSecondDimension(uint32_t place) {
-    place ^= place >> 1 & 0x55555555;
-    place ^= place >> 2 & 0x33333333;
-    place ^= place >> 4 & 0x0f0f0f0f;
-    place ^= place >> 8 & 0x00ff00ff;
-    return place ^ place >> 16;
-  }
-  static uint32_t getThirdDimension(uint32_t place) {
-    return THIRD[0][place & 255] ^ THIRD[1][place >> 8 & 255] ^ THIRD[2][place >> 16 & 255] ^ THIRD[3][place >> 24];
-  }
-  // What each byte of a place adds to the third dimension, whose polynomial is x² + x + 1.
-  using Bytes = std::array<std::array<uint32_t, 256>, 4>;
-  static constexpr Bytes makeThird() {
-    uint32_t directions[32] = {1u << 31, 3u << 30};
-    for (int i = 2; i < 32; ++i) directions[i] = directions[i - 1] ^ directions[i - 2] ^ directions[i - 2] >> 2;
-    Bytes bytes{};
-    for (int i = 0; i < 4; ++i)
-      for (uint32_t value = 1; value < 256; ++value)
-        bytes[i][value] = bytes[i][value & (value - 1)] ^ reverseBits(directions[i * 8 + std::countr_zero(value)]);
-    return bytes;
-  }
-  static Bytes const THIRD;
 
-  uint32_t mIndex;  // bits reversed
-  uint32_t mPixelSeed, mStream, mQuestion;
+  // What each four bits of an index add to a dimension; the first bit of a number is the lowest.
+  using Dimension = std::array<std::array<uint32_t, 16>, 8>;
+  static std::array<Dimension, DIMENSIONS> const SOBOL;
+  static uint32_t getSobol(uint32_t dimension, uint32_t index) {
+    uint32_t result = 0;
+    for (auto part = SOBOL[dimension].begin(); index; ++part, index >>= 4) result ^= (*part)[index & 15];
+    return result;
+  }
+  static constexpr std::array<Dimension, DIMENSIONS> makeSobol() {
+    // Primitive polynomial (degree, inner coefficients) and first direction numbers of the dimensions after the first.
+    constexpr struct {
+      int degree, coefficients;
+      uint32_t first[7];
+    } POLYNOMIALS[DIMENSIONS] = {
+        {},
+        {1, 0, {1}},
+        {2, 1, {1, 3}},
+        {3, 1, {1, 3, 1}},
+        {3, 2, {1, 1, 1}},
+        {4, 1, {1, 1, 3, 3}},
+        {4, 4, {1, 3, 5, 13}},
+        {5, 2, {1, 1, 5, 5, 17}},
+        {5, 4, {1, 1, 5, 5, 5}},
+        {5, 7, {1, 1, 7, 11, 19}},
+        {5, 11, {1, 1, 5, 1, 1}},
+        {5, 13, {1, 1, 1, 3, 11}},
+        {5, 14, {1, 3, 5, 5, 31}},
+        {6, 1, {1, 3, 3, 9, 7, 49}},
+        {6, 13, {1, 1, 1, 15, 21, 21}},
+        {6, 16, {1, 3, 1, 13, 27, 49}},
+        {6, 19, {1, 1, 1, 15, 7, 5}},
+        {6, 22, {1, 3, 1, 15, 13, 25}},
+        {6, 25, {1, 1, 5, 5, 19, 61}},
+        {7, 1, {1, 3, 7, 11, 23, 15, 103}},
+        {7, 4, {1, 3, 7, 13, 13, 15, 69}},
+    };
+    std::array<Dimension, DIMENSIONS> result{};
+    for (uint32_t dimension = 0; dimension < DIMENSIONS; ++dimension) {
+      auto const& [degree, coefficients, first] = POLYNOMIALS[dimension];
+      uint32_t directions[32] = {};
+      for (int i = 0; i < 32; ++i) {
+        uint32_t& direction = directions[i];
+        if (!degree || i < degree) {
+          direction = (degree ? first[i] : 1) << (31 - i);
+          continue;
+        }
+        direction = directions[i - degree] ^ directions[i - degree] >> degree;
+        for (int k = 1; k < degree; ++k)
+          if (coefficients >> (degree - 1 - k) & 1) direction ^= directions[i - k];
+      }
+      for (int part = 0; part < 8; ++part)
+        for (uint32_t bits = 1; bits < 16; ++bits)
+          result[dimension][part][bits] =
+              result[dimension][part][bits & (bits - 1)] ^ reverseBits(directions[part * 4 + std::countr_zero(bits)]);
+    }
+    return result;
+  }
+
+  uint32_t mIndex, mPixelSeed, mStream, mQuestion = 0;
+  bool mIsEven;
 };
 
-inline constexpr Sampler::Bytes Sampler::THIRD = Sampler::makeThird();
+inline constexpr std::array<Sampler::Dimension, Sampler::DIMENSIONS> Sampler::SOBOL = Sampler::makeSobol();
 
 }
