@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <memory>
 
 #include "cinema/C4DNoise.h"
 #include "materials/maps/AbstractCinemaMap.h"
@@ -32,7 +33,6 @@ class C4DNoiseMap final : public EntityClass<C4DNoiseMap, AbstractCinemaMap> {
  public:
   C4DNoiseMap() = default;
   C4DNoiseMap(BaseContainer const&, ShaderMappingHelper const&, Rgb const& color1, Rgb const& color2);
-  ~C4DNoiseMap() override { C4DNoise::Free(mNoise); }
 
   RgbAlpha evalColorImpl(IShadeContext const& context, MapCache*) const override { return {getColor(context), 1}; }
   MonoAlpha evalMonoImpl(IShadeContext const& context, MapCache*) const override {
@@ -40,12 +40,15 @@ class C4DNoiseMap final : public EntityClass<C4DNoiseMap, AbstractCinemaMap> {
   }
 
  private:
+  struct FreeNoise {
+    void operator()(C4DNoise* noise) const { C4DNoise::Free(noise); }
+  };
   Rgb getColor(IShadeContext const&) const;
   float evalNoise(IShadeContext const&) const;
   Pos getPoint(ShaderMapper&, IShadeContext const&) const;
 
   ShaderMappingHelper mMapping;
-  C4DNoise* mNoise = nullptr;
+  std::unique_ptr<C4DNoise, FreeNoise> mNoise;
   Int32 mKind = 0, mSpace = 0, mRepeat = 0;  // kind 0: no noise
   double mOctaves = 5, mDetail = 1;
   bool mIsAbsolute = false;
@@ -63,7 +66,7 @@ C4DNoiseMap::C4DNoiseMap(BaseContainer const& parameters, ShaderMappingHelper co
   auto const getFloat = [&](Int32 id, double preset) { return float(parameters.GetFloat(id, preset)); };
 
   Int32 const seed = parameters.GetInt32(Seed), kind = parameters.GetInt32(Kind);
-  mNoise = parameters.GetBool(OtherLattice) ? C4DNoise::Alloc2(seed) : C4DNoise::Alloc(seed);
+  mNoise.reset(parameters.GetBool(OtherLattice) ? C4DNoise::Alloc2(seed) : C4DNoise::Alloc(seed));
   mOctaves = parameters.GetFloat(Octaves, 5);
   Int32 const wholeOctaves = Int32(std::ceil(std::clamp(mOctaves, 1.0, MOST_OCTAVES)));
   if (kind > FIRST_KIND && kind <= LAST_KIND && mNoise && mNoise->InitFbm(wholeOctaves, 1.92, 0.5)) mKind = kind;
