@@ -14,6 +14,7 @@
 #include "materials/HostSample.h"
 #include "materials/shaders/ColorMixParameters.h"
 #include "materials/shaders/SharedShaderParameters.h"
+#include "materials/utils/ShaderTree.h"
 #include "renderer/MaterialPool.h"
 #include "support/RunningPlugin.h"
 #include "tintora/testing/FixedShadeContext.h"
@@ -111,42 +112,56 @@ TEST_F(SharedShaders, EditsOfOneReachAllAndOneUndoTakesThemBack) {
   EXPECT_EQ(getText(), before);
 }
 
+// Shares lie in the copies of others, and their textures anywhere.
 TEST_F(SharedShaders, ARandomHistoryCanBeTakenBack) {
-  std::mt19937 random(1);
-  auto const pick = [&](int count) { return int(random() % unsigned(count)); };
+  open(R"({ "cinema": 1, "materials": [
+    { "type": 1032100, "params": {"4301": {"link": "a"}}, "shaders": [{"id": "a", "type": 1039043,
+      "params": {"11702": {"link": "b"}}, "shaders": [{"id": "b", "type": 1040749}, {"type": 5832}]}] },
+    { "type": 1032100, "params": {"4301": {"link": "c"}}, "shaders": [{"id": "c", "type": 1040749}, {"type": 5832}] },
+    { "type": 1032100, "params": {"4301": {"link": "d"}}, "shaders": [{"id": "d", "type": 1040749}] } ] })");
+  std::mt19937 random(40);
+  auto const pick = [&](auto const& list) { return list[int(random() % unsigned(list.size()))]; };
   std::string const before = getText();
+  int edits = 0;
+
   for (int round = 0; round < 12; ++round) {
     for (int step = 0; step < 90; ++step) {  // the history holds a hundred
-      BaseShader* const texture = getTexture(pick(3));
-      SharedShader* const shared = SharedShader::cast(texture);
-      BaseShader* const other = getTexture(pick(3));
-      switch (texture ? pick(6) : 5) {
-        case 0:
-        case 1:
-          if (shared && other) edit([&](UndoHandleRef undo) { shared->setShader(other, undo); });
-          break;
-        case 2:
-          if (shared && shared->getSubshader()) edit([&](UndoHandleRef undo) { shared->unshareSelf(undo); });
-          break;
-        case 3:
-          if (shared && shared->getSubshader()) edit([&](UndoHandleRef undo) { shared->unshare(undo); });
-          break;
-        case 4:
-          document->UserSetParameter(texture, shared ? EMBEDDED_COLOR : COLOR, ::Vector(pick(9), pick(9), pick(9)));
-          break;
-        case 5:
-          document->Undo();
-          break;
+      SCOPED_TRACE(testing::Message() << round << "." << step);
+      Stack<BaseShader*> all, shared, plain;
+      for (BaseMaterial* material = document->GetFirstMaterial(); material; material = material->GetNext())
+        for (BaseShader* top = material->GetFirstShader(); top; top = top->GetNext())
+          visitShaders(*top, [&](BaseShader& shader) {
+            all.push_back(&shader);
+            (SharedShader::cast(&shader) ? shared : plain).push_back(&shader);
+            return true;
+          });
+      for (BaseShader* const instance : shared)
+        for (BaseShader* const other : SharedShader::cast(instance)->getInstances()) {
+          BaseShader *const one = SharedShader::cast(instance)->getSubshader(), *const two = SharedShader::cast(other)
+                                                                                                 ->getSubshader();
+          ASSERT_EQ(one->GetType(), two->GetType());
+          ASSERT_EQ(one->GetDataInstance()->GetVector(COLOR), two->GetDataInstance()->GetVector(COLOR));
+        }
+
+      int const action = int(random() % 12);
+      if (action == 0 || shared.empty() || plain.empty()) {
+        document->Undo();
+      } else if (action < 3) {
+        document->UserSetParameter(pick(plain), COLOR, ::Vector(step, round, 0));
+      } else {
+        SharedShader& instance = *SharedShader::cast(pick(shared));
+        edit([&](UndoHandleRef undo) {
+          if (action == 3) instance.unshareSelf(undo);
+          if (action == 4) instance.unshare(undo);
+          if (action > 4 && all.size() < 60) instance.setShader(pick(all), undo);
+        });
+        ++edits;
       }
-      for (int i = 0; i < 3; ++i)
-        for (BaseShader* const instance :
-             SharedShader::cast(getTexture(i)) ? getShared(i).getInstances() : Stack<BaseShader*>())
-          ASSERT_EQ(*SharedShader::cast(instance)->getSubshader()->GetDataInstance(),
-                    *getShared(i).getSubshader()->GetDataInstance());
     }
     while (document->Undo()) {}
     ASSERT_EQ(getText(), before) << "round " << round;
   }
+  EXPECT_GT(edits, 300);
 }
 
 TEST_F(SharedShaders, ButtonsMakeClearAndSeparate) {
@@ -199,6 +214,26 @@ TEST_F(SharedShaders, ShowTheParametersOfTheirTexture) {
   EXPECT_TRUE(getTexture(1)->TranslateDescID(EMBEDDED_COLOR, real, target));
   EXPECT_EQ(real, DescID(COLOR));
   EXPECT_EQ(target, getShared(1).getSubshader());
+}
+
+// The host puts what it makes for a parameter, or finds at the place of a new shader, into the instance.
+TEST_F(SharedShaders, TakeOverTheTexturesThatTheHostGivesThem) {
+  InitialChannelData channel{getTexture(0)};
+  getTexture(1)->Message(NodeMessage::InitialChannel, &channel);
+  EXPECT_EQ(getShared(1).getSubshader(), channel.former);
+  EXPECT_EQ(getTexture(1)->GetName(), channel.former->GetName() + " (shared)");
+
+  BaseShader* const mix = BaseShader::Alloc(ShaderType::ColorMix);
+  document->InsertShader(mix);
+  getShared(1).setShader(mix, nullptr);
+  getShared(2).setShader(getTexture(1), nullptr);
+  BaseShader* const made = BaseShader::Alloc(NodeType::ColourShader);
+  getTexture(1)->InsertShader(made);
+  document->UserSetParameter(getTexture(1), FirstEmbedded + ColorMixParameter::Color.texture, GeData(made));
+  EXPECT_EQ(made->GetMain(), getShared(1).getSubshader());
+  BaseShader* const copy = getShared(2).getSubshader();
+  ASSERT_TRUE(copy->GetFirstShader());
+  EXPECT_EQ(copy->GetDataInstance()->GetLink(ColorMixParameter::Color.texture, document), copy->GetFirstShader());
 }
 
 TEST_F(SharedShaders, StayTogetherWhenSavedAndApartFromCopiesOfTheDocument) {

@@ -103,7 +103,12 @@ void SharedShader::setShader(BaseShader* shader, UndoHandleRef undo) {
   // A texture that is shared already is joined.
   if (!cast(shader) && cast(getOwner(*shader))) shader = static_cast<BaseShader*>(getOwner(*shader));
   if (shader == instance || !canLinkWithoutRecursion(*instance, *shader)) return;
-  if (!cast(shader)) shader = wrap(*shader, undo);
+  if (!cast(shader)) {
+    BaseLink self;
+    self.SetLink(instance);
+    shader = wrap(*shader, undo);
+    if (!self.ForceGetLink()) return;  // both lay in copies of one share: the edit there has renewed this one
+  }
   SharedShader* const other = cast(shader);
   BaseShader* const texture = other ? other->connect() : nullptr;
   if (!other) return;
