@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
+#include <string_view>
 #include <thread>
 
 #include "cinema/BaseDocument.h"
@@ -22,8 +23,9 @@ namespace {
 using Clock = std::chrono::steady_clock;
 enum ExitCode { Done = 0, BadArguments = 1, PluginFailed = 2, DocumentFailed = 3, RenderFailed = 4, TimeOut = 6 };
 
-int Fail(ExitCode code, std::string const& text) {
-  std::fprintf(stderr, "cinemahost: %s\n", text.c_str());
+// Needs no memory for a plain text: there may be none left.
+int Fail(ExitCode code, std::string_view text) {
+  std::fprintf(stderr, "cinemahost: %.*s\n", int(text.size()), text.data());
   return code;
 }
 
