@@ -3,7 +3,6 @@
 #include "tintora/IMap.h"
 
 namespace Kestal {
-// position 0 of the group left out: nobody sets it
 class MixMap : public EntityClass<MixMap, IMap> {
  public:
   enum class Mode : int {

@@ -14,7 +14,6 @@ class TriplanarMap : public EntityClass<TriplanarMap, IMap> {
   // from the other end u runs the other way, so that no image is mirrored. Callers write (2, 1, 0), (0, 2, 1), (3, 1,
   // 2).
   using Axes = StaticArray<StaticArray<Axis, 3>, 3>;
-  // position 7 of the group left out: nobody sets it
   struct Data : DataObject<Data> {
     Property<StaticArray<ColorOrMap, 3>> inputs{"inputs"};
     Property<Axes> projectedAxes{"projectedAxes"};

@@ -1,4 +1,4 @@
-// The light material is complete enough for the core, not yet for documents: only this test registers it.
+// The light material is complete enough for the core, not yet for documents: only tests register it.
 #include "cinema/BaseDocument.h"
 #include "cinema/Description.h"
 #include "materials/LightMaterialParameters.h"
