@@ -56,14 +56,14 @@ void SetOutput(BaseContainer& settings, Filename const& image, Int32 format) {
   settings.SetFilename(PassPath, passes.GetString() + (settings.GetBool(PassesInOneFile) ? "_passes" : "_$pass"));
 }
 
-// A line for every tenth, and a sign of life in between. Nobody knows how far a render is while it is prepared, or when
-// it has no limit.
+// A line for every tenth, and a sign of life in between; so few that warnings stay in view above them. Nobody knows how
+// far a render is while it is prepared, or when it has no limit.
 class ProgressLines {
  public:
   void Show(Float progress, Float seconds) {
-    constexpr Float Silence = 15;
+    constexpr Float Pause = 5, Silence = 30;
     Int32 const tenth = std::max(mTenth, progress < 0 ? Unknown : Int32(std::min(progress, 1.0) * 10));
-    if (tenth == mTenth && seconds - mSeconds < Silence) return;
+    if (mTenth != Nothing && seconds - mSeconds < (tenth == mTenth ? Silence : Pause)) return;
     if (tenth == Unknown)
       std::printf("Rendering: %.1f s; Ctrl+C ends it and keeps the picture\n", seconds);
     else
