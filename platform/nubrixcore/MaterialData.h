@@ -11,7 +11,6 @@
 
 namespace Kestal::Nubrix {
 
-// 4 and 5 left out
 struct DisplacementMaterialData : DataObject<DisplacementMaterialData> {
   Property<bool> enabled{"enabled", false};
   Property<float> minLevel{"minLevel", 0};
@@ -44,7 +43,6 @@ struct EmissionData : DataObject<EmissionData> {
   Property<bool> generatesCaustics{"generatesCaustics", true};  // also forwarded for environments made from materials
 };
 
-// 24 to 27 left out
 struct NativeMtlData : DataObject<NativeMtlData> {
   Property<CommonMtlData> common{"common"};
   Property<MaterialMapSlot> diffuse{"diffuse"};
@@ -150,7 +148,6 @@ struct RaySwitcherMtlData : DataObject<RaySwitcherMtlData> {
   }
 };
 
-// 9 left out
 struct ShadowCatcherMtlData : DataObject<ShadowCatcherMtlData> {
   enum class ShadingMode : uint8_t { Shadows = 1, Lighting = 2, Alpha = 3 };
   enum class ProjectMode : uint8_t { Screen = 0, Environment = 1, Surface = 2 };
@@ -168,7 +165,7 @@ struct ShadowCatcherMtlData : DataObject<ShadowCatcherMtlData> {
   Property<MaterialMapSlot> environmentMap{"environmentMap"};  // what the catcher's reflections see
 };
 
-// the defaults fill a new host material, so they must look like skin; 4 left out
+// the defaults fill a new host material, so they must look like skin
 struct SkinMtlData : DataObject<SkinMtlData> {
   struct SubsurfaceLayer {
     MaterialMapSlot color, radius, amount;
