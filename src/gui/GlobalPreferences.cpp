@@ -17,17 +17,37 @@ namespace {
 
 constexpr int STORED = RenderVP::PLUGIN_ID;  // sub-container of the host's preferences
 
-constexpr Default DEFAULTS[] = {
-    {1007, true},  {1008, false}, {1009, true},
-    {1004, 2},     {1033, true},  {1006, false},
-    {1901, true},  {1902, true},  {1903, true},
-    {1010, 3.0},   {1011, true},  {1012, false},
-    {1013, -1},    {1024, 1.0},   {1023, 0},
-    {1014, false}, {1015, 10.0},  {1017, 3},
-    {1016, 5},     {1019, 0},     {1020, 1000},
-    {1026, false}, {2023, false}, {1022, false},
-    {1025, true},  {1031, true},  {1032, 2048},
-    {1034, 0},     {1035, 0},     {1021, "Nubrix %bpn | %rpx (%z) | Camera: %v | Frame %n"}};
+using enum GlobalPreferences::Id;
+constexpr Default DEFAULTS[] = {{ConsoleOn, true},
+                                {QuietInteractive, false},
+                                {QuietPreviews, true},
+                                {UiLevel, 2},
+                                {HelpIcons, true},
+                                {HiddenOptions, false},
+                                {DuplicateToPictureViewer, true},
+                                {PictureViewerTools, true},
+                                {PictureViewerReserve, true},
+                                {PreviewPasses, 3.0},
+                                {PreviewSwitch, true},
+                                {PreviewFullScene, false},
+                                {IrThreads, -1},
+                                {RefreshGrowth, 1.0},
+                                {IrLargestSide, 0},
+                                {AutosaveOn, false},
+                                {AutosaveInterval, 10.0},
+                                {AutosaveMode, 3},
+                                {AutosaveKept, 5},
+                                {IrStart, 0},
+                                {RefreshInterval, 1000},
+                                {SendUsageData, false},
+                                {ViewportMaterials, false},
+                                {VfbHistory, false},
+                                {VfbHostColors, true},
+                                {HostMemoryLimit, true},
+                                {MemoryLimit, 2048},
+                                {NewPhysicalFirst, 0},
+                                {NewPhysicalSecond, 0},
+                                {RenderStamp, "Nubrix %bpn | %rpx (%z) | Camera: %v | Frame %n"}};
 
 GeData getDefault(int id) {
   if (id == GlobalPreferences::AutosaveFolder)
@@ -58,14 +78,12 @@ int GlobalPreferences::getIrCpuCount(int count) {
 }
 
 void GlobalPreferences::applyLogging() {
-  constexpr int CONSOLE_ON = 1007, QUIET_INTERACTIVE = 1008, QUIET_PREVIEWS = 1009, HIDDEN_OPTIONS = 1006,
-                UI_LEVEL = 1004;
   auto isOn = [](int id) { return bool(getValue(id).GetBool()); };
-  setConsoleLoggingState(isOn(CONSOLE_ON), C4DLoggerCategory::General);
+  setConsoleLoggingState(isOn(ConsoleOn), C4DLoggerCategory::General);
   setConsoleLoggingState(true, C4DLoggerCategory::FinalRender);
-  setConsoleLoggingState(isOn(HIDDEN_OPTIONS) && !isOn(QUIET_PREVIEWS), C4DLoggerCategory::Preview);
-  setConsoleLoggingState(!isOn(QUIET_INTERACTIVE), C4DLoggerCategory::Interactive);
-  int const level = getValue(UI_LEVEL).GetInt32();
+  setConsoleLoggingState(isOn(HiddenOptions) && !isOn(QuietPreviews), C4DLoggerCategory::Preview);
+  setConsoleLoggingState(!isOn(QuietInteractive), C4DLoggerCategory::Interactive);
+  int const level = getValue(UiLevel).GetInt32();
   setUiLoggingLevel(C4DLoggingLevel(level == 1 || level == 2 ? level : 0));
 }
 

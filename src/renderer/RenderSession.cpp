@@ -105,7 +105,7 @@ void RenderSession::updateGlobalSettings(int threadCount) {
                 replaceNubrixToken(Preferences::getNubrixString(Preferences::RenderStamp), "bpn", PRODUCT_VERSION));
   settings->set(Setting::KeepWindowImage, true);
   settings->set(Setting::RefreshGrowth,
-                std::max(1.f, float(Preferences::getValue(Preferences::GammaFactor).GetFloat())));
+                std::max(1.f, float(Preferences::getValue(Preferences::RefreshGrowth).GetFloat())));
   settings->set(Setting::AutosaveOn, bool(Preferences::getValue(Preferences::AutosaveOn).GetBool()));
   settings->set(Setting::AutosaveFolder, Preferences::getPathAsNubrixString());
   settings->set(Setting::AutosaveInterval, float(Preferences::getValue(Preferences::AutosaveInterval).GetFloat()));
