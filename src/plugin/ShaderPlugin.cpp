@@ -115,7 +115,12 @@ BaseNubrixShader::BuildShaderData* BaseNubrixShader::getInitData(InitRenderStruc
 Kestal::EntityHolder<Kestal::IMap> BaseNubrixShader::buildMap(BuildShaderData const& request) {
   auto* const shader = static_cast<BaseShader*>(GetNode());
   if (!shader) return {};
-  CoreInputs inputs(*shader->GetDataInstance(), request);
+  BuildShaderData own = request;
+  if (takesColors()) {
+    own.flags = ShaderFlag::InitializeShader;
+    own.properties = {};
+  }
+  CoreInputs inputs(*shader->GetDataInstance(), own);
   return makeMap(inputs);
 }
 

@@ -62,6 +62,8 @@ class BaseNubrixShader : public ShaderData {
   virtual int defaultSubshaderId() const;  // the texture that a shader put before another one takes over; -1: none
   // Whether the map needs more than texture coordinates: previews then tell it what the host knows of the surface.
   virtual bool looksAtSurface() const { return false; }
+  // Whether its inputs are colours whatever the map is wanted for, also in channels that hold amounts.
+  virtual bool takesColors() const { return false; }
 
   static bool isNubrixShaderPluginId(int id);
   static bool isNubrixShader(BaseShader*);

@@ -3,6 +3,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/ShaderSampling.h"
+#include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"
 #include "support/RunningPlugin.h"
@@ -73,11 +74,14 @@ class ShaderInputs : public RunningPlugin {
     shader->FreeRender();
     return result;
   }
-  double evaluateForCore() {
+  double evaluateForCore(Flags<ShaderFlag> more = {}) {
     MaterialPool pool;
     pool.initialize(document, MaterialPool::Flag::NoHostShading);
-    ColorOrMap::Evaluator const map(ColorOrMap(pool.getShader(shader, nullptr, ShaderFlag::InitializeShader, {})));
-    double const result = map.evalColor(FixedShadeContext(), nullptr).r;
+    ColorOrMap::Evaluator const map(
+        ColorOrMap(pool.getShader(shader, nullptr, more | ShaderFlag::InitializeShader, {})));
+    FixedShadeContext context;
+    context.triangleVertices = StaticArray<Pos, 3>{};  // on an edge
+    double const result = map.evalColor(context, nullptr).r;
     pool.finalize();
     return result;
   }
@@ -116,6 +120,23 @@ TEST_F(ShaderInputs, AreTheSameForCoreAndHost) {
       EXPECT_NEAR(sampleForHost(), expected, 1e-4);
       EXPECT_NEAR(evaluateForCore(), expected, 1e-4);
     }
+}
+
+// Shaders that choose among colours show the same ones in every channel, also in those that hold amounts.
+TEST_F(ShaderInputs, MayStayColorsInAmounts) {
+  constexpr double DISPLAY = 0.735357, LINEAR = 0.5;
+  constexpr std::pair<Int32, Int32> COLORS[] = {{ShaderType::Wire, 11101},
+                                                {ShaderType::Distance, 26031},
+                                                {ShaderType::Triplanar, 11811},
+                                                {ShaderType::UvwRandomizer, 12301},
+                                                {ShaderType::Mixture, 23011}};
+  for (auto const& [type, color] : COLORS) {
+    shader = BaseShader::Alloc(type);
+    document->InsertShader(shader);
+    shader->GetDataInstance()->SetVector(color, {DISPLAY, DISPLAY, DISPLAY});
+    EXPECT_NEAR(evaluateForCore(), LINEAR, 1e-4) << type;
+    EXPECT_NEAR(evaluateForCore(ShaderFlag::NoColorConversion), LINEAR, 1e-4) << type;
+  }
 }
 
 // A texture that the host cannot sample must not pass for a black one.

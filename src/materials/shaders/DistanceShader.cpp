@@ -39,6 +39,7 @@ class DistanceShader final : public NubrixShaderPlugin<DistanceShader, ShaderTyp
   static Bool registerPlugin() { return registerShader("xnubrixdistance", 1); }
   int defaultSubshaderId() const override { return NearColor.texture; }
   bool looksAtSurface() const override { return true; }
+  bool takesColors() const override { return true; }
 
   Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
                     BaseContainer const* entry) override {

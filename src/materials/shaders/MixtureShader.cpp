@@ -27,18 +27,11 @@ class MixtureShader final : public NubrixShaderPlugin<MixtureShader, ShaderType:
 
   static Bool registerPlugin() { return registerShader("xnubrixmixture", 0); }
   int defaultSubshaderId() const override { return Base.texture; }
+  bool takesColors() const override { return true; }
 
   Bool Message(GeListNode* node, Int32 type, void* data) override {
     if (type == NodeSystem::PORTS_MESSAGE) NodeSystem::nameGroup(data, AmountGroup, Amount.texture);
     return BaseNubrixShader::Message(node, type, data);
-  }
-
-  // Both inputs are colours, whatever the mixture is wanted for.
-  EntityHolder<IMap> buildMap(BuildShaderData const& request) override {
-    BuildShaderData ofColors = request;
-    ofColors.flags = ShaderFlag::InitializeShader;
-    ofColors.properties = {};
-    return BaseNubrixShader::buildMap(ofColors);
   }
 
   EntityHolder<IMap> makeMap(Inputs& inputs) override {

@@ -38,6 +38,7 @@ class TriplanarShader final : public NubrixShaderPlugin<TriplanarShader, ShaderT
   static Bool registerPlugin() { return registerShader("xtriplanarshader", 0); }
   int defaultSubshaderId() const override { return SideX.texture; }
   bool looksAtSurface() const override { return true; }
+  bool takesColors() const override { return true; }
 
   Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
                     BaseContainer const* entry) override {

@@ -43,6 +43,7 @@ class UvwRandomizerShader final : public NubrixShaderPlugin<UvwRandomizerShader,
   static Bool registerPlugin() { return registerShader("xuvwrandomizershader", 1); }
   int defaultSubshaderId() const override { return Texture.texture; }
   bool looksAtSurface() const override { return true; }
+  bool takesColors() const override { return true; }
 
   // Instances always differed once.
   Bool Read(GeListNode* node, HyperFile* file, Int32 level) override {

@@ -36,6 +36,7 @@ class WireShader final : public NubrixShaderPlugin<WireShader, ShaderType::Wire>
                                          {Roundness, 0.0}};
 
   static Bool registerPlugin() { return registerShader("xwireshader", 1); }
+  bool takesColors() const override { return true; }
 
   Bool Read(GeListNode* node, HyperFile* file, Int32 level) override {
     mHasLinearColor = level < 1;
