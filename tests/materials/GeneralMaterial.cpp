@@ -5,6 +5,7 @@
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "kestal/MainThread.h"
+#include "materials/NodesInDocument.h"
 #include "materials/NubrixMaterial.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "materials/utils/MaterialImporter.h"
@@ -13,26 +14,17 @@
 #include "plugin/MaterialParameters.h"
 #include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
-#include "support/RunningPlugin.h"
 
 using namespace Kestal::Nubrix;
 using namespace GeneralMaterial;
 
-class GeneralMaterialNode : public RunningPlugin {
+class GeneralMaterialNode : public NodesInDocument {
  protected:
   struct Entry {
     Int32 id;
     GeData value;
   };
 
-  void SetUp() override {
-    RunningPlugin::SetUp();
-    document = BaseDocument::Alloc();
-  }
-  void TearDown() override {
-    BaseDocument::Free(document);
-    RunningPlugin::TearDown();
-  }
   BaseMaterial* insert(char const* name = "Mat") {
     BaseMaterial* const material = BaseMaterial::Alloc(NubrixMaterial::PLUGIN_ID);
     material->SetName(name);
@@ -49,7 +41,6 @@ class GeneralMaterialNode : public RunningPlugin {
     while (material && material->GetName() != String(name)) material = material->GetNext();
     return material;
   }
-  BaseDocument* document = nullptr;
 };
 
 TEST_F(GeneralMaterialNode, BecomesCoreData) {

@@ -6,10 +6,10 @@
 #include "cinema/BaseObject.h"
 #include "cinema/NodeTypes.h"
 #include "materials/HostSample.h"
+#include "materials/NodesInDocument.h"
 #include "materials/maps/SimpleMaps.h"
 #include "materials/shaders/ImportedShader.h"
 #include "materials/utils/MaterialImporter.h"
-#include "support/RunningPlugin.h"
 #include "tintora/CellularMap.h"
 #include "tintora/ConstantColorMap.h"
 #include "tintora/MaxFalloffMap.h"
@@ -23,23 +23,14 @@ using namespace Kestal::Nubrix;
 
 namespace {
 
-class MapImport : public RunningPlugin {
+class MapImport : public NodesInDocument {
  protected:
-  void SetUp() override {
-    RunningPlugin::SetUp();
-    document = BaseDocument::Alloc();
-  }
-  void TearDown() override {
-    BaseDocument::Free(document);
-    RunningPlugin::TearDown();
-  }
   // In the document, as its owner would put it; lengths are the document's.
   BaseShader* import(EntityHolder<IMap> const& map) {
     BaseShader* const shader = MaterialImporter::importMap(map, document, {float(getDocumentToMmUnitScale(document))});
     if (shader) document->InsertShader(shader);
     return shader;
   }
-  BaseDocument* document = nullptr;
 };
 
 // Knows what it comes down to.
