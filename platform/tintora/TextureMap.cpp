@@ -71,8 +71,12 @@ bool TextureMap::locate(IShadeContext const& context, Place& place) const {
   if (!mPrepared.image) return false;
   UvMapper::Result const mapped = mPrepared.mapper->map(context);
   if (!mapped.inside || !std::isfinite(mapped.uvw.x + mapped.uvw.y)) return false;
-  // A long thin footprint reads its narrower side times four: the camera's own samples smooth the rest.
-  float wide = std::max(mapped.dUvw.x, mapped.dUvw.y), narrow = std::min(mapped.dUvw.x, mapped.dUvw.y);
+  // The footprint in shares of the image's longer side. A long thin one reads its narrower side times four: the
+  // camera's own samples smooth the rest.
+  float const columns = float(mPrepared.image->width), rows = float(mPrepared.image->height);
+  float const longer = std::max(columns, rows);
+  float const du = mapped.dUvw.x * columns / longer, dv = mapped.dUvw.y * rows / longer;
+  float const wide = std::max(du, dv), narrow = std::min(du, dv);
   place.size = std::isfinite(wide) ? std::min(wide, narrow * 4) : 0;
   place.u = mapped.uvw.x;
   place.v = mapped.uvw.y;
@@ -95,8 +99,7 @@ bool TextureMap::locate(IShadeContext const& context, Place& place) const {
     }
     place.wrap = {false, false};
   }
-  float texels = place.size * float(std::max(mPrepared.image->width, mPrepared.image->height));
-  if (texels < mPrepared.filterThreshold || !context.isFiltered()) place.size = 0;
+  if (place.size * longer < mPrepared.filterThreshold || !context.isFiltered()) place.size = 0;
   // Filters between two levels of the image take one or the other from sample to sample, which costs half.
   place.size *= 0.75f + 0.75f * scatter(place.u, place.v);
   return true;

@@ -56,6 +56,20 @@ TEST_F(TextureMapTest, StartsAtTheBottomRow) {
   EXPECT_NEAR(look(0.1f, 0.9f).r, 0.5f, 0.01f);
 }
 
+// Two pixels for each texel, in an image sixteen times as wide as high.
+TEST_F(TextureMapTest, StaysSharpWhenItIsNotSquare) {
+  Stack<uint8_t> image = makeBitmapFile();
+  image.resize(54);
+  image[19] = 1;  // 256 columns
+  image[18] = 0;
+  image[22] = 16;
+  for (int i = 0; i < 256 * 16 * 3; ++i) image.push_back(i / 3 % 2 ? 255 : 0);
+  map->data.dataSource = makeImage(std::move(image));
+  map->data.interpolation = TextureMap::InterpolationMode::Linear;
+  context.dUvw = {0.5f / 256, 0.5f / 16, 0};
+  for (int x = 0; x < 8; ++x) EXPECT_NEAR(look((float(x) + 0.5f) / 256, 0.5f).r, float(x % 2), 0.01f);
+}
+
 TEST_F(TextureMapTest, EndsAtItsEdgeWithoutTiling) {
   auto mapper = makeEntity<UvMapper>();
   mapper->data.wrapU = UvMapper::WrapMode::NoTiling;
