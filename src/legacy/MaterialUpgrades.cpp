@@ -57,8 +57,8 @@ void keepBrightnessInShader(BaseMaterial& material, BaseShader& texture, ColorCh
   BaseContainer& c = *material.GetDataInstance();
   BaseContainer& mixed = *mix->GetDataInstance();
   mixed.SetVector(ColorMixParameter::Color.color, c.GetVector(channel.color));
-  mixed.SetFloat(ColorMixParameter::ColorLevel, c.GetFloat(channel.level));
-  mixed.SetFloat(ColorMixParameter::Color.amount, c.GetFloat(channel.amount));
+  mixed.SetFloat(ColorMixParameter::ColorLevel, c.GetFloat(channel.level, 1));
+  mixed.SetFloat(ColorMixParameter::Color.amount, c.GetFloat(channel.amount, 1));
   mixed.SetInt32(ColorMixParameter::Color.mode, c.GetInt32(channel.mode));
   c.SetFloat(channel.level, 1);
   c.SetFloat(channel.amount, 1);
@@ -117,7 +117,7 @@ void convertLegacyBrightnessToLevel(BaseMaterial& material, ColorChannel const& 
                                     bool multiplyOnly) {
   BaseContainer& c = *material.GetDataInstance();
   BaseDocument* const document = material.GetDocument() ? material.GetDocument() : GetActiveDocument();
-  ::Vector const color = c.GetVector(channel.color) * c.GetFloat(channel.level);
+  ::Vector const color = c.GetVector(channel.color) * c.GetFloat(channel.level, 1);
 
   if (auto* const texture = static_cast<BaseShader*>(c.GetLink(channel.texture, document, NodeType::Shader))) {
     // A colour up to white has room for the brightness.

@@ -116,6 +116,22 @@ TEST_F(OldDocuments, KeepTheirBrightness) {
   }
 }
 
+// What a version did not know yet is not in its documents.
+TEST_F(OldDocuments, MayLackBrightnessAndMixAmount) {
+  constexpr char JSON[] =
+      R"({ "cinema": 1, "materials": [ { "type": 1032100, "shaders": [ { "id": "grey", "type": 5832 } ],
+    "params": { "4300": [0.5, 0.5, 0.5], "4701": [1, 1, 0], "4702": {"link": "grey"}, "4703": 2.0 } } ] })";
+  for (auto const& [channel, missing] : {std::pair(Diffuse, Diffuse.level), {Emission, Emission.amount}}) {
+    openFrom(7, JSON);
+    float const complete = evaluate(channel);
+    BaseDocument::Free(document);
+    document = ParseDocument(JSON);
+    document->GetFirstMaterial()->GetDataInstance()->Remove(missing);
+    saveAndOpen(7);
+    EXPECT_NEAR(evaluate(channel), complete, 1e-4) << missing;
+  }
+}
+
 TEST_F(OldDocuments, BlackEmissionLeavesTheSkyAlone) {
   struct {
     char const *wearer, *color;
