@@ -281,4 +281,11 @@ void NodeCore::SetIdentity(BaseList2D& node, Identity const& identity) {
   Release(former);
 }
 
+NodeCore::Identity NodeCore::AwaitNode(GeMarker const& marker) {
+  Identity identity;
+  identity.mMarker = marker;
+  identity.mLink.SetGoal(new LinkGoal);
+  return identity;
+}
+
 void NodeCore::SetMarker(BaseList2D& node, GeMarker const& marker) { node.mMarker = marker; }

@@ -366,27 +366,26 @@ Bool HyperFile::ReadLink(BaseLink* link) {
     mPosition = start;
     return false;
   }
-  link->SetLink(FindTarget(marker));
+  if (marker == GeMarker())
+    link->SetLink(nullptr);
+  else if (NodeCore::LinkScope* const scope = NodeCore::LinkScope::Get())
+    scope->SetLink(*link, marker);
+  else
+    link->SetLink(FindOpenNode(marker));
   return true;
 }
 
-// Among the nodes being loaded; else among those of the open documents.
-BaseList2D* HyperFile::FindTarget(GeMarker const& marker) {
-  if (marker == GeMarker()) return nullptr;
-  NodeCore::MarkerMap const* nodes = NodeCore::GetLinkScope();
-  if (!nodes) {
-    if (!mOpenNodes) {
-      mOpenNodes = std::make_shared<OpenNodes>();
-      for (BaseDocument* document = GetFirstDocument(); document; document = document->GetNext())
-        NodeCore::Walk(document, [this](BaseList2D& node) {
-          mOpenNodes->byMarker.try_emplace(node.GetMarker(), &node);
-          return true;
-        });
-    }
-    nodes = &mOpenNodes->byMarker;
+BaseList2D* HyperFile::FindOpenNode(GeMarker const& marker) {
+  if (!mOpenNodes) {
+    mOpenNodes = std::make_shared<OpenNodes>();
+    for (BaseDocument* document = GetFirstDocument(); document; document = document->GetNext())
+      NodeCore::Walk(document, [this](BaseList2D& node) {
+        mOpenNodes->byMarker.try_emplace(node.GetMarker(), &node);
+        return true;
+      });
   }
-  auto const found = nodes->find(marker);
-  return found == nodes->end() ? nullptr : found->second;
+  auto const found = mOpenNodes->byMarker.find(marker);
+  return found == mOpenNodes->byMarker.end() ? nullptr : found->second;
 }
 
 Bool HyperFile::ReadContainer(BaseContainer* into, Bool flush) {
@@ -480,9 +479,25 @@ Bool HyperFile::ReadArray(void* data, Int32 kind, Int32 elementSize, Int64 count
 // --- links while a document is read ---
 
 namespace {
-thread_local NodeCore::MarkerMap const* tLinkScope = nullptr;
+thread_local NodeCore::LinkScope* tLinkScope = nullptr;
 }
 
-NodeCore::LinkScope::LinkScope(MarkerMap const& nodes) : mFormer(std::exchange(tLinkScope, &nodes)) {}
+NodeCore::LinkScope::LinkScope(MarkerMap const& nodes) : mNodes(nodes), mFormer(std::exchange(tLinkScope, this)) {}
 NodeCore::LinkScope::~LinkScope() { tLinkScope = mFormer; }
-NodeCore::MarkerMap const* NodeCore::GetLinkScope() { return tLinkScope; }
+NodeCore::LinkScope* NodeCore::LinkScope::Get() { return tLinkScope; }
+
+void NodeCore::LinkScope::SetLink(BaseLink& link, GeMarker const& marker) {
+  auto const found = mNodes.find(marker);
+  if (found != mNodes.end() && found->second)
+    link.SetLink(found->second);
+  else
+    link = GetAwaited(marker).mLink;
+}
+
+void NodeCore::LinkScope::AddOwnNode(BaseList2D& node) { SetIdentity(node, GetAwaited(node.GetMarker())); }
+
+NodeCore::Identity const& NodeCore::LinkScope::GetAwaited(GeMarker const& marker) {
+  auto const [awaited, isNew] = mAwaited.try_emplace(marker);
+  if (isNew) awaited->second = AwaitNode(marker);
+  return awaited->second;
+}

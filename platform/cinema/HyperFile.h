@@ -137,7 +137,7 @@ class HyperFile {
   Bool ReadEntries(BaseContainer& into);
   Bool WriteCustom(GeData const&);
   Bool ReadCustom(GeData& value);
-  BaseList2D* FindTarget(GeMarker const&);
+  BaseList2D* FindOpenNode(GeMarker const&);
 
   Mode mMode = Mode::Closed;
   FILEERROR mError = FILEERROR::None;

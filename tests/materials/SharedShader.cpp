@@ -360,13 +360,15 @@ struct OldHolder : NodeData {
   Bool Write(GeListNode*, HyperFile* file) override { return OLD_ID.write(*file); }
 };
 struct OldHook : SceneHookData {
-  Bool Write(GeListNode*, HyperFile* file) override {
-    GeListHead holders;
+  OldHook() {
     BaseList2D* const holder = BaseList2D::Alloc(HiddenType::ShaderControl);
     holders.InsertLast(holder);
-    makeTexture(BLUE)->InsertUnder(holder);
-    return holders.WriteObject(file);
+    texture->InsertUnder(holder);
   }
+  Bool Write(GeListNode*, HyperFile* file) override { return holders.WriteObject(file); }
+
+  GeListHead holders;
+  BaseShader* const texture = makeTexture(BLUE);
 };
 
 // While it lives, nodes of a type are made and saved as an older version did.
@@ -387,15 +389,21 @@ class OldType {
 }
 
 TEST_F(SharedShaders, ShareAgainWhatOlderVersionsShared) {
-  for (bool const isInHook : {false, true}) {
-    SCOPED_TRACE(isInHook);
+  enum class Kept { InEachInstance, InHookById, InHookByLink };
+  for (Kept const kept : {Kept::InEachInstance, Kept::InHookById, Kept::InHookByLink}) {
+    SCOPED_TRACE(int(kept));
+    bool const isInHook = kept != Kept::InEachInstance, isLinked = kept == Kept::InHookByLink;
     Filename const file("mfs://old");
     {
-      OldType const shader(ShaderType::Shared, 1, [] { return new OldSharedShader; });
+      OldType const shader(ShaderType::Shared, isLinked ? 0 : 1, [] { return new OldSharedShader; });
       OldType const holder(HiddenType::ShaderControl, 1, [] { return new OldHolder; });
       std::unique_ptr<OldType> hook;
       if (isInHook) hook = std::make_unique<OldType>(HiddenType::MaterialNodesHook, 0, [] { return new OldHook; });
       open(MATERIALS);
+      if (isLinked)
+        for (int i : {1, 2})
+          getTexture(i)->GetDataInstance()->SetData(
+              Texture, GeData(document->FindSceneHook(HiddenType::MaterialNodesHook)->GetNodeData<OldHook>()->texture));
       EXPECT_TRUE(SaveDocument(document, file, 0, BINARY));
       BaseDocument::Free(document);
     }

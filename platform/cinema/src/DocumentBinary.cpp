@@ -1,5 +1,6 @@
 // The binary form of nodes: first the tree with types and markers, so that every node exists before a link is read;
 // then what the host keeps of each node; then what the node data write, each as a closed block.
+#include <optional>
 #include <unordered_set>
 
 #include "cinema/BaseDraw.h"
@@ -184,16 +185,18 @@ class NodeReader {
     if (BaseList2D* node = NodeCore::AsNode(&root)) mNodes.push_back(node);
     if (!ReadTree(root, childBranch)) return false;
 
-    // A list that node data read by themselves sees the nodes of the document around it; the document does not see
-    // that list's nodes afterwards, since the node data may free them.
+    // A list that node data read by themselves sees the nodes of the document around it. They may free its nodes, so
+    // the document knows those by their identities only.
     mScope = mOuter && mOuter->mScope ? mOuter->mScope : &mMarkers;
+    std::optional<NodeCore::LinkScope> scope;
+    if (mScope == &mMarkers) scope.emplace(mMarkers);
     std::vector<std::pair<GeMarker, BaseList2D*>> hidden;
     for (BaseList2D* node : mNodes) {
       BaseList2D*& place = (*mScope)[node->GetMarker()];
       if (mOuter) hidden.push_back({node->GetMarker(), place});
+      if (!scope) NodeCore::LinkScope::Get()->AddOwnNode(*node);
       place = node;
     }
-    NodeCore::LinkScope const scope(*mScope);
     Bool complete = std::all_of(mNodes.begin(), mNodes.end(), [this](BaseList2D* node) { return ReadState(*node); });
     complete = complete && ReadBlocks();
     for (auto place = hidden.rbegin(); place != hidden.rend(); ++place) (*mScope)[place->first] = place->second;

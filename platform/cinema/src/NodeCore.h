@@ -97,12 +97,14 @@ struct NodeCore {
   static Identity GetIdentity(BaseList2D const&);
   static void SetIdentity(BaseList2D&, Identity const&);  // marker, and all links that reached the deleted node
   static void SetMarker(BaseList2D&, GeMarker const&);    // marker only
+  static Identity AwaitNode(GeMarker const&);             // of a node that SetIdentity gives it later
   static GeMarker NewMarker();
   static LinkGoal* HoldGoal(BaseList2D const&);  // made when missing; one use for the caller
   static void FreeGoal(BaseList2D&);             // the node is going: links to it become empty
   static void RecordCopy(BaseList2D const& source, BaseList2D const& copy, AliasTrans&);
 
-  // While a document is read, links resolve among the nodes in the map; one scope per thread at a time.
+  // While a document is read, links resolve among the nodes in the map; one scope per thread at a time. Lists that node
+  // data read by themselves come later or go again: links to their nodes go by the identity.
   struct MarkerHash {
     std::size_t operator()(GeMarker const& marker) const { return std::size_t(marker.mValue[0] ^ marker.mValue[1]); }
   };
@@ -112,11 +114,17 @@ struct NodeCore {
     explicit LinkScope(MarkerMap const& nodes);
     ~LinkScope();
     LinkScope(LinkScope const&) = delete;
+    static LinkScope* Get();  // null outside
+    void SetLink(BaseLink&, GeMarker const&);
+    void AddOwnNode(BaseList2D&);  // of node data
 
    private:
-    MarkerMap const* mFormer;
+    Identity const& GetAwaited(GeMarker const&);
+
+    MarkerMap const& mNodes;
+    std::unordered_map<GeMarker, Identity, MarkerHash> mAwaited;
+    LinkScope* const mFormer;
   };
-  static MarkerMap const* GetLinkScope();  // null outside
 
   // --- copies; false and null: out of memory, or a node refused to start ---
   // Without children; without `branches` also without what lies in lists of the node (undo of a parameter).
