@@ -152,7 +152,13 @@ TEST_F(NormalShaders, SpacesOfNormals) {
   context.objectToWorldTm.m[0][0] = -2;
   context.worldToObjectTm = context.objectToWorldTm.inverse();
   context.normal = getNormalized(Dir(own.x / -2, own.y, own.z));
-  expectNear(bend(1, {own.x / 2 + 0.5f, own.y / 2 + 0.5f, own.z / 2 + 0.5f}, context), {});
+  Rgb const texture(own.x / 2 + 0.5f, own.y / 2 + 0.5f, own.z / 2 + 0.5f);
+  expectNear(bend(1, texture, context), {});
+  context.backsideHit = true;  // seen from behind, too
+  context.normal = -context.normal;
+  expectNear(bend(1, texture, context), {});
+  context.normal = -own;
+  expectNear(bend(2, texture, context), {});
 
   context.hitType = HitType::Environment;
   expectNear(bend(2, {1, 0.5f, 0.5f}, context), {});

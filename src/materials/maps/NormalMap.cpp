@@ -54,10 +54,13 @@ MonoAlpha NormalMap::evalMonoImpl(IShadeContext const& context, MapCache* cache)
 }
 
 Dir NormalMap::toWorld(Dir const& decoded, Dir const& normal, IShadeContext const& context) const {
-  if (mData.space == NormalMapData::Object) return transformNormal(decoded, context.getWorldToObjectTm());
-  if (mData.space != NormalMapData::Tangent) return decoded;
-  Tangents const tangents = findTangents(context, mPool);
-  return tangents.u * decoded.x + tangents.v * decoded.y + normal * decoded.z;
+  if (mData.space == NormalMapData::Tangent) {
+    Tangents const tangents = findTangents(context, mPool);
+    return tangents.u * decoded.x + tangents.v * decoded.y + normal * decoded.z;
+  }
+  // The texture tells the normals of the front; the point has that of the side that is seen.
+  Dir const seen = context.isBacksideHit() ? -decoded : decoded;
+  return mData.space == NormalMapData::Object ? transformNormal(seen, context.getWorldToObjectTm()) : seen;
 }
 
 Dir NormalMap::evalBumpImpl(IShadeContext const& context, MapCache* cache) const {
