@@ -34,6 +34,12 @@ TEST(ColorSlots, MixTheSameWayInEveryForm) {
   Slot slot;
   slot.mColor = {0.1f, 0.2f, 0.3f};
   slot.mMap = map;
+  ColorOrMap off(slot.mMap);
+  off.useMap = false;
+  off.color = slot.mColor;
+  EXPECT_EQ(Slot(off).mMap, slot.mMap);
+  EXPECT_EQ(evaluate(Slot(off).toColorOrMap({})), slot.mColor);
+
   for (slot.mMixMode = 0; slot.mMixMode < int(std::size(MODES)); ++slot.mMixMode)
     for (float const amount : {0.f, 0.25f, 0.75f, 1.f})
       for (float const multiplier : {1.f, 0.5f}) {

@@ -108,6 +108,8 @@ TEST_F(SlotImport, SwitchesOnlyWhatDiffersFromTheDefault) {
   textured.mMap = makeConstant({0.5f, 0.5f, 0.5f});
   Slot doubled = grey;
   doubled.mMultiplier = 2;
+  Slot onBlack = textured;
+  onBlack.mColor = {};
   Slot negative;
   negative.mColor = {-1, -1, -1};
   struct {
@@ -117,7 +119,7 @@ TEST_F(SlotImport, SwitchesOnlyWhatDiffersFromTheDefault) {
   } const CASES[] = {{white, white, {}, false},       {grey, white, {}, true},
                      {doubled, white, {}, false},     {textured, grey, {}, true},
                      {textured, textured, {}, false}, {negative, Slot(), MixedMapSlotImportFlag::Scalar, false},
-                     {negative, Slot(), {}, true}};
+                     {negative, Slot(), {}, true},    {onBlack, Slot(), MixedMapSlotImportFlag::Scalar, true}};
   for (auto const& test : CASES) {
     parameters->Remove(ENABLE);
     importMixedMapSlot(*node, document, {}, test.slot, IDS, test.flag, ENABLE, test.preset);
@@ -158,6 +160,18 @@ TEST_F(SlotImport, BumpsKeepTheirStrength) {
   importBumpSlot(*node, document, {}, BumpData(), ENABLE, TEXTURE, STRENGTH);
   EXPECT_FALSE(parameters->GetBool(ENABLE));
   EXPECT_TRUE(getTexture(TEXTURE));
+
+  // A texture that is switched off stays so, which a node without a switch can only do without it.
+  BumpData unused;
+  ColorOrMap off(makeConstant({}));
+  off.useMap = false;
+  unused.map = off;
+  for (Int32 const enable : {ENABLE, 0}) {
+    parameters->SetLink(TEXTURE, nullptr);
+    importBumpSlot(*node, document, {}, unused, enable, TEXTURE, STRENGTH);
+    EXPECT_FALSE(parameters->GetBool(ENABLE));
+    EXPECT_EQ(getTexture(TEXTURE) != nullptr, enable != 0);
+  }
 }
 
 TEST_F(SlotImport, DisplacementsKeepHeightsAndState) {

@@ -155,6 +155,11 @@ C4DColorMixedMapSlot::C4DColorMixedMapSlot(ColorOrMap const& source) : mColor(so
   if (!source.map) return;
   mMap = source.map;
   auto const math = dynamicPointerCast<ColorMathMap>(source.map);
+  if (!source.useMap) {  // the texture stays, without effect
+    mMixAmount = 0;
+    if (math && math->data.input.get().map) mMap = math->data.input.get().map;
+    return;
+  }
   if (!math || math->data.invert.get()) return;
 
   // Undo the arithmetic of toColorOrMap: L times the input plus N.

@@ -118,7 +118,7 @@ void importMixedMapSlot(BaseList2D& node, BaseDocument* document, ImportSettings
     Rgb const linear = ids.multiplierId ? fitted.mColor : fitted.mColor * fitted.mMultiplier;
     ::Vector const color = toDocumentColor(linear, document, own);
     bool const isScalar = flags.has(MixedMapSlotImportFlag::Scalar);
-    bool const isNothing = isScalar && linear.getMean() <= 0 && defaultSlot.mColor.getMean() <= 0;
+    bool const isNothing = isScalar && !slot.mMap && linear.getMean() <= 0 && defaultSlot.mColor.getMean() <= 0;
     if (enableId && !isNothing && !isSame(slot, defaultSlot)) c->SetBool(enableId, true);
     if (isScalar)
       c->SetFloat(ids.colorId, (color.x + color.y + color.z) / 3);
@@ -143,10 +143,11 @@ void importBumpSlot(BaseList2D& node, BaseDocument* document, ImportSettings con
                     int enableId, int shaderId, int strengthId) {
   BaseContainer* const c = node.GetDataInstance();
   if (!c) return;
+  bool const isUsed = data.enabled.get() && data.map.get().hasMap();
   EntityHolder<IMap> map = data.map.get().map;
   float strength = data.intensity.get();
-  if (enableId > 0) c->SetBool(enableId, data.enabled.get() && map && std::abs(strength) >= 1e-5f);
-  if (!map) return;
+  if (enableId > 0) c->SetBool(enableId, isUsed && std::abs(strength) >= 1e-5f);
+  if (!map || (enableId <= 0 && !isUsed)) return;  // without a switch a texture always counts
 
   // The strength of a normal map moves into the node's.
   if (auto const normals = dynamicPointerCast<NormalMap>(map)) {
