@@ -123,7 +123,7 @@ TEST_F(BitmapShader, ComesBackFromTheCoreAsItWas) {
     double value;
   } const CHANGES[] = {{File, 0},        {SizeU, 0.5},        {SizeV, 2},       {OffsetU, 0.2},     {OffsetV, 0.3},
                        {Gamma, Display}, {Gamma, Custom},     {CustomGamma, 3}, {RegionMode, Crop}, {RegionWidth, 0.5},
-                       {RegionV, 0.25},  {RegionMode, Place}, {ColorSource, 1}, {MonoSource, 2}};
+                       {RegionV, 0.25},  {RegionMode, Place}, {ColorSource, 1}, {MonoSource, 2},    {Blur, 3}};
   auto const flags = Flags(MaterialPool::Flag::NoHostShading) | MaterialPool::Flag::ExportShaders;
   std::mt19937 random;
   std::uniform_real_distribution<float> anywhere(-2, 2);
@@ -141,6 +141,7 @@ TEST_F(BitmapShader, ComesBackFromTheCoreAsItWas) {
       ASSERT_TRUE(back);
       ASSERT_EQ(back->GetType(), ShaderType::Bitmap);
       EXPECT_EQ(back->GetDataInstance()->GetFilename(File).GetString().ToUtf8(), file);
+      EXPECT_EQ(back->GetDataInstance()->GetFloat(Blur), parameters().GetFloat(Blur));
       document->InsertShader(back);
       buildMap(back, flags, [&](EntityHolder<IMap> const& again) {
         ColorOrMap::Evaluator const first{ColorOrMap(map)}, second{ColorOrMap(again)};
@@ -222,6 +223,19 @@ TEST_F(BitmapShader, FindsTheTilesOfTheChosenFile) {
   std::vector<Filename> files;
   CollectAssets(document, 0, files);
   EXPECT_EQ(files.size(), 2u);
+}
+
+// A name without a folder may stand for a file in the document's folder of textures.
+TEST_F(BitmapShader, TellsTheHostWhereItsImageLies) {
+  std::filesystem::create_directory(folder / "tex");
+  Filename const image = saveImageFile("tex/a.png");
+  document->SetDocumentPath(folder.string().c_str());
+  set(File, Filename("a.png"));
+  std::vector<Filename> files;
+  CollectAssets(document, 0, files);
+  EXPECT_EQ(files, std::vector<Filename>{image});
+  EXPECT_EQ(RenameAsset(document, image, "b.png"), 1);
+  EXPECT_EQ(get(File).GetFilename(), Filename("b.png"));
 }
 
 TEST_F(BitmapShader, OldFilesAndFormerShadersAreTakenOver) {

@@ -228,6 +228,8 @@ TEST_F(ColorShaders, OutputTakesTheValuesThatMapsLendEachOther) {
     BaseShader* shader = MaterialImporter::importMap(map, document, {});
     double const gamma = shader->GetDataInstance()->GetFloat(OutputParameter::Gamma);
     EXPECT_TRUE(shader->GetDataInstance()->GetBaseLink(OutputParameter::Texture));
+    GeData const curve = shader->GetDataInstance()->GetData(OutputParameter::Curves[0]);
+    EXPECT_EQ(static_cast<SplineData const*>(curve.GetCustomData(1009060))->GetKnotCount(), 2) << "a line to edit";
     BaseShader::Free(shader);
     return gamma;
   };

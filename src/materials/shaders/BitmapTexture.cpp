@@ -265,9 +265,12 @@ bool importTexture(TextureMap const& map, ImportSettings const& settings, BaseCo
   parameters.SetFloat(RegionWidth, end.x - start.x);
   parameters.SetFloat(RegionHeight, end.y - start.y);
 
-  // Where it lies; a v that runs downwards is the host's own
   EntityHolder<UvMapper> const mapper = map.data.uvMapper.get();
-  if (!mapper || (settings.flags & ImportSettings::IgnoreUvTransform)) return true;
+  if (!mapper) return true;
+  parameters.SetFloat(Blur, mapper->data.blur.get() - 1);
+
+  // Where it lies; a v that runs downwards is the host's own
+  if (settings.flags & ImportSettings::IgnoreUvTransform) return true;
   AffineTm const transform = mapper->data.uvTransform.get();
   auto const getScale = [&](int row) {
     float const(&r)[4] = transform.m[row];

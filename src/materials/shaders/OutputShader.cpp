@@ -243,7 +243,9 @@ BaseShader* OutputShader::importShader(EntityHolder<ColorCorrectMap> const& map,
   Converter::convertPath(data.lutFile.get(), file);
   c.SetFilename(LutFile, file);
   ColorCurve const curves = data.curves.get();
-  for (int i = 0; i < 4; ++i) c.SetData(Curves[i], curveToSpline(curves.getCurve(CurveChannel(i))));
+  for (int i = 0; i < 4; ++i)  // without points it is the straight line that a new shader has
+    if (Curve const& curve = curves.getCurve(CurveChannel(i)); !curve.getPoints().empty())
+      c.SetData(Curves[i], curveToSpline(curve));
   return shader;
 }
 

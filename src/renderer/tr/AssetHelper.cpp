@@ -18,33 +18,32 @@ Io::Path toPath(Filename const& file) {
 
 }
 
-Filename AssetHelper::getDocumentFolder() const {
+// Where a render finds the file; a missing one is expected beside the document.
+Filename AssetHelper::locate(Filename const& file) const {
   BaseDocument const* const document = mNode.GetDocument();
-  return document ? document->GetDocumentPath() : Filename();
+  Filename const folder = document ? document->GetDocumentPath() : Filename();
+  if (!folder.IsSet() || !Io::C4DFileInputStream::hasAccessibleFilePath(toPath(file))) return file;
+  if (Io::Path const found = generateTexturePath(folder, toPath(file), nullptr); !found.empty()) {
+    Filename located;
+    Converter::convertPath(found, located);
+    return located;
+  }
+  return isPathAbsolute(file) ? file : folder + file;
 }
 
 void AssetHelper::getAllAssets(AssetData& assets, ContainerWrapper container, ArrayView<int const> ids) const {
   if (!container) return;
-  Filename const folder = getDocumentFolder();
-  for (int const id : ids) {
-    Filename file = container->GetFilename(id);
-    if (!file.IsSet()) continue;
-    if (folder.IsSet() && Io::C4DFileInputStream::hasAccessibleFilePath(toPath(file)) && !isPathAbsolute(file))
-      file = folder + file;
-    assets.Add(file, &mNode, id, false, -1, {}, {});
-  }
+  for (int const id : ids)
+    if (Filename const file = container->GetFilename(id); file.IsSet())
+      assets.Add(locate(file), &mNode, id, false, -1, {}, {});
 }
 
 void AssetHelper::renameAssets(RenameTextureMessage& message, ContainerWrapper container,
                                ArrayView<int const> ids) const {
   if (!container) return;
-  Filename const folder = getDocumentFolder();
   for (int const id : ids) {
     Filename const file = container->GetFilename(id);
-    if (!file.IsSet()) continue;
-    bool const isSame =
-        file == message.oldName || (folder.IsSet() && !isPathAbsolute(file) && folder + file == message.oldName);
-    if (!isSame) continue;
+    if (!file.IsSet() || (file != message.oldName && locate(file) != message.oldName)) continue;
     container->SetFilename(id, message.newName);
     ++message.changes;
   }

@@ -25,7 +25,7 @@ class AssetHelper {
   static Io::Path generateTexturePath(Filename const& documentPath, Io::Path const& texture, VideoPostStruct const*);
 
  private:
-  Filename getDocumentFolder() const;
+  Filename locate(Filename const&) const;
 
   GeListNode& mNode;
 };
