@@ -118,7 +118,8 @@ Kestal::EntityHolder<Kestal::IMap> BaseNubrixShader::buildMap(BuildShaderData co
   BuildShaderData own = request;
   if (takesColors()) {
     own.flags = ShaderFlag::InitializeShader;
-    own.properties = {};
+    // Below a displacement there still is no geometry to look at.
+    own.properties.bits &= MapProperties::Standard | MapProperties::Displacement;
   }
   CoreInputs inputs(*shader->GetDataInstance(), own);
   return makeMap(inputs);

@@ -4,6 +4,7 @@
 #include "conversion/Converter.h"
 #include "materials/HostSample.h"
 #include "materials/NodesInDocument.h"
+#include "materials/shaders/MixtureParameters.h"
 #include "materials/utils/MaterialImporter.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
@@ -130,9 +131,13 @@ TEST_F(SurroundingsShaders, OcclusionCannotDisplace) {
   BaseShader* const shader = insertShader(ShaderType::AmbientOcclusion);
   auto const plain = build<ColorMathMap>(shader, {MapProperties::Standard | MapProperties::Displacement});
   EXPECT_EQ(plain->data.input.get().color.r, 1);
+  // Nor can what it is a texture of.
+  BaseShader* const mixture = insertShader(ShaderType::Mixture);
+  mixture->GetDataInstance()->SetLink(MixtureParameter::Base.texture, shader);
+  build<IMap>(mixture, {MapProperties::Standard | MapProperties::Displacement});
   auto const lines = takeLines();
-  ASSERT_EQ(lines.size(), 1u);
-  EXPECT_NE(lines[0].find("depends on geometry"), std::string::npos);
+  ASSERT_EQ(lines.size(), 2u);
+  for (auto const& line : lines) EXPECT_NE(line.find("depends on geometry"), std::string::npos) << line;
 }
 
 TEST_F(SurroundingsShaders, OcclusionComesBackFromItsMap) {
