@@ -1,6 +1,7 @@
 // Maps that no shader of the host can stand for live on in a shader that keeps them.
 #include "materials/shaders/ImportedShader.h"
 
+#include "cinema/BaseMaterial.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/HyperFile.h"
 #include "cinema/NodeTypes.h"
@@ -15,7 +16,7 @@ using namespace Kestal::Nubrix;
 
 namespace {
 
-constexpr Int32 BINARY = 1001026;
+constexpr Int32 BINARY = 1001026, READABLE = 1001027;
 
 class KeptMaps : public RunningPlugin {
  protected:
@@ -89,6 +90,24 @@ TEST_F(KeptMaps, SurviveSavingOpeningAndCopying) {
   read.resize(bytes.size());
   EXPECT_EQ(openedImage->data.dataSource.get()->openForReading()->read(read.data(), read.size()), bytes.size());
   EXPECT_TRUE(std::ranges::equal(read, bytes));
+}
+
+TEST_F(KeptMaps, SurviveInReadableDocuments) {
+  auto const text = makeEntity<TextMap>();
+  text->data.text = "Kept";
+  keep(text);
+  BaseMaterial* const material = BaseMaterial::Alloc(NodeType::StandardMaterial);
+  document->InsertMaterial(material);
+  shader->Remove();
+  material->InsertShader(shader);
+  ASSERT_TRUE(SaveDocument(document, file, 0, READABLE));
+  ClearConsole();
+  load();
+  ASSERT_TRUE(loaded && loaded->GetFirstMaterial() && loaded->GetFirstMaterial()->GetFirstShader());
+  auto const opened = getMap<TextMap>(loaded->GetFirstMaterial()->GetFirstShader());
+  ASSERT_TRUE(opened);
+  EXPECT_EQ(opened->data.text.get(), Kestal::String("Kept"));
+  EXPECT_TRUE(takeLines().empty());
 }
 
 // A damaged map costs one message, and everything else is there.

@@ -16,9 +16,8 @@
 
 namespace {
 constexpr Int32 formatNumber = 1, blockIdent = FourCC("node"), layerBranch = 5349, endOfBlocks = -1;
-constexpr Int32 transientTag = 16;       // info word: such tags live in memory only
-constexpr Int32 keptStreamId = 9900210;  // in the container of a node whose plug-in is missing: {level, data}
-constexpr Int32 maximumDepth = 4000;     // of nodes below each other
+constexpr Int32 transientTag = 16;    // info word: such tags live in memory only
+constexpr Int32 maximumDepth = 4000;  // of nodes below each other
 constexpr Int32 maximumBranches = 32;
 
 enum class Mark : Int32 { Node = 1, Branch, Children, End };
@@ -62,6 +61,16 @@ class Block {
   void* mData = nullptr;
   Int64 mSize = 0;
 };
+
+void ReadBlock(Block const& block, BaseList2D& node, Int32 level) {
+  if (!block.Read(node, level)) GePrint("The data of " + node.GetLabel() + " could not be read completely.");
+}
+void KeepBlock(Block const& block, Int32 level, BaseContainer& into) {
+  BaseContainer kept;
+  kept.SetInt32(0, level);
+  kept.SetString(1, block.ToText().c_str());
+  into.SetContainer(keptStreamId, kept);
+}
 
 Bool WriteMarker(HyperFile& file, GeMarker const& marker) {
   void const* data = nullptr;
@@ -308,14 +317,10 @@ class NodeReader {
       if (index <= former || index >= Int32(mNodes.size()) || !mFile.ReadInt32(&level) || !block.Load(mFile))
         return false;
       BaseList2D& node = *mNodes[index];
-      if (!node.GetNodeData()) {
-        BaseContainer kept;
-        kept.SetInt32(0, level);
-        kept.SetString(1, block.ToText().c_str());
-        node.GetDataInstance()->SetContainer(keptStreamId, kept);
-      } else if (!block.Read(node, level)) {
-        GePrint("The data of " + node.GetLabel() + " could not be read completely.");
-      }
+      if (node.GetNodeData())
+        ReadBlock(block, node, level);
+      else
+        KeepBlock(block, level, *node.GetDataInstance());
     }
   }
 
@@ -347,6 +352,24 @@ Bool C4DAtom::ReadObject(HyperFile* file, Bool readHeader) {
   auto& root = static_cast<GeListNode&>(*this);
   if (NodeCore::IsHead(this)) static_cast<GeListHead&>(root).FlushAll();
   return NodeReader(*file).Read(root, ChildBranch(root));
+}
+
+void KeepStream(BaseList2D& node, BaseContainer& into) {
+  Block block;
+  if (!node.GetNodeData()) return;
+  if (block.Write(node))
+    KeepBlock(block, NodeCore::GetTypeInfo(node)->diskLevel, into);
+  else
+    GePrint("The data of " + node.GetLabel() + " could not be saved.");
+}
+void ReadKeptStream(BaseList2D& node) {
+  BaseContainer const* const kept = node.GetNodeData() ? node.GetDataInstance()->FindContainer(keptStreamId) : nullptr;
+  if (!kept) return;
+  Int32 const level = kept->GetInt32(0);
+  Block block;
+  block.FromText(kept->GetString(1).ToUtf8());  // damaged text leaves it empty, which is reported below
+  node.GetDataInstance()->Remove(keptStreamId);
+  ReadBlock(block, node, level);
 }
 
 Bool WriteBinaryDocument(BaseDocument& document, HyperFile& file) {

@@ -15,6 +15,7 @@
 #include "cinema/RenderData.h"
 #include "cinema/SplineObject.h"
 #include "cinema/src/DocumentJson.h"
+#include "cinema/src/DocumentStreams.h"
 #include "cinema/src/JsonValues.h"
 #include "cinema/src/NodeCore.h"
 #include "cinema/src/ParameterGuide.h"
@@ -116,6 +117,7 @@ class JsonDocumentReader : JsonValueReader {
           if (JsonValue const* value = node.source->Find(key->name))
             if (!(this->*key->read)(*node.node, *value)) return false;
     }
+    for (Pending const& node : mNodes) ReadKeptStream(*node.node);
     if (!mDocument->GetActiveRenderData()) mDocument->SetActiveRenderData(mDocument->GetFirstRenderData());
     if (!mCamera) return true;
     BaseList2D* camera = nullptr;
@@ -273,7 +275,7 @@ class JsonDocumentReader : JsonValueReader {
   // have written it, but whoever typed it wants to know.
   Bool ReadParameter(BaseList2D& node, JsonValue const& source, Int32 index, DescID& id, GeData& data) {
     if (!ReadId(source.At(index), source.GetKey(index), id) || !ReadValue(source.At(index), data)) return false;
-    Warn(source.At(index), mGuide.Fit(node, id, data));
+    if (id[0].id != keptStreamId) Warn(source.At(index), mGuide.Fit(node, id, data));
     return true;
   }
   // parameters that a new node has and this one has not

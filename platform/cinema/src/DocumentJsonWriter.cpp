@@ -16,6 +16,7 @@
 #include "cinema/SplineObject.h"
 #include "cinema/src/CustomTypes.h"
 #include "cinema/src/DocumentJson.h"
+#include "cinema/src/DocumentStreams.h"
 #include "cinema/src/NodeCore.h"
 #include "cinema/src/ParameterGuide.h"
 
@@ -250,18 +251,30 @@ class JsonDocumentWriter {
   }
 
   // --- parameters ---
+  // With what the node data write, unless that is lists, which the document holds by themselves.
+  static BaseContainer Contents(BaseList2D& node) {
+    BaseContainer contents = node.GetData();
+    if (GetOwnLists(node).empty()) KeepStream(node, contents);
+    return contents;
+  }
+  BaseContainer const& ContentsOnce(BaseList2D& node) {
+    auto const [place, isNew] = mContents.try_emplace(&node);
+    if (isNew) place->second = Contents(node);
+    return place->second;
+  }
+
   BaseContainer const& NewNode(BaseList2D& node) {
     auto const [place, isNew] = mNewNodes.try_emplace(node.GetType());
     if (!isNew) return place->second;
     NodeTypeInfo const* type = NodeCore::GetTypeInfo(node);
     BaseList2D* fresh = type ? AllocNode(type->type, type->base) : nullptr;
-    if (fresh) place->second = fresh->GetData();
+    if (fresh) place->second = Contents(*fresh);
     BaseList2D::Free(fresh);
     return place->second;
   }
 
   JsonValue Unset(BaseList2D& node) {
-    BaseContainer const &data = *node.GetDataInstance(), &fresh = NewNode(node);
+    BaseContainer const &data = ContentsOnce(node), &fresh = NewNode(node);
     JsonValue list = List();
     for (Int32 i = 0; fresh.DataAt(i); ++i)
       if (data.GetType(fresh.IdAt(i)) == DataType::None && fresh.DataAt(i)->GetType() != DataType::None)
@@ -270,7 +283,7 @@ class JsonDocumentWriter {
   }
 
   JsonValue Parameters(BaseList2D& node) {
-    BaseContainer const& data = *node.GetDataInstance();
+    BaseContainer const& data = ContentsOnce(node);
     std::unordered_set<Int32> ids;
     Bool repeated = false;
     for (Int32 i = 0; data.DataAt(i); ++i) repeated |= !ids.insert(data.IdAt(i)).second;
@@ -413,6 +426,7 @@ class JsonDocumentWriter {
   std::vector<BaseList2D const*> mAsked;                    // linked to; a node may stand here twice
   std::unordered_map<BaseList2D const*, std::string> mIds;  // of nodes that something links to
   std::unordered_map<Int32, BaseContainer> mNewNodes;       // by type
+  std::unordered_map<BaseList2D const*, BaseContainer> mContents;
   ParameterGuide mGuide;
 };
 

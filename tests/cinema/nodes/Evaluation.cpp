@@ -6,6 +6,7 @@
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
 #include "cinema/C4DThread.h"
+#include "cinema/Console.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/HyperFile.h"
 #include "cinema/NodeMessages.h"
@@ -179,15 +180,25 @@ TEST_F(EvaluationTest, DataOfAMissingPluginSurvives) {
     ASSERT_TRUE(SaveDocument(without, file, 0, format));
     BaseList2D::Free(without);
   }
-  // JSON holds no private streams, but the one it found: the binary form takes it up again.
-  BaseDocument* without = LoadDocument(file, {});
-  ASSERT_TRUE(SaveDocument(without, file, 0, 1001026));
-  BaseList2D::Free(without);
 
+  // The plug-in is back: from either form, and into either.
   RegisterNodeType(type);
-  BaseDocument* with = LoadDocument(file, {});
+  for (Int32 format : {1001027, 1001026, 1001026}) {
+    BaseDocument* with = LoadDocument(file, {});
+    ASSERT_TRUE(with);
+    EXPECT_EQ(with->GetFirstObject()->GetTag(storingTag)->GetNodeData<StoringTag>()->number, 42);
+    ASSERT_TRUE(SaveDocument(with, file, 0, format));
+    BaseList2D::Free(with);
+  }
+
+  ClearConsole();
+  std::string const damaged = R"({ "cinema": 1, "objects": [ { "type": 5140, "tags": [ { "type": )" +
+                              std::to_string(storingTag) +
+                              R"(, "params": { "9900210": {"container": [[0, 3], [1, "?"]]} } } ] } ] })";
+  BaseDocument* with = ParseDocument(damaged.c_str());
   ASSERT_TRUE(with);
-  EXPECT_EQ(with->GetFirstObject()->GetTag(storingTag)->GetNodeData<StoringTag>()->number, 42);
+  ASSERT_EQ(GetConsole().size(), 1u);
+  EXPECT_NE(GetConsole()[0].ToUtf8().find("could not be read"), std::string::npos);
   BaseList2D::Free(with);
   NodeCore::UnregisterNodeType(storingTag);
 }
