@@ -239,7 +239,9 @@ TEST_F(BitmapShader, TellsTheHostWhereItsImageLies) {
 }
 
 TEST_F(BitmapShader, OldFilesAndFormerShadersAreTakenOver) {
-  // Tiles were numbered otherwise in old files.
+  // Tiles were numbered otherwise in old files; a single image stays one.
+  EXPECT_TRUE(shader->GetNodeData()->Read(shader, nullptr, 0));
+  EXPECT_EQ(get(TileMode).GetInt32(), 0);
   parameters().SetInt32(TileMode, 1);
   EXPECT_TRUE(shader->GetNodeData()->Read(shader, nullptr, 0));
   EXPECT_EQ(get(TileMode).GetInt32(), FilePatternParser::Udim);

@@ -59,7 +59,9 @@ class BitmapShader final : public NubrixShaderPlugin<BitmapShader, ShaderType::B
     Bool const wasRead = NubrixShaderPlugin::Read(node, file, level);
     // Files before level 1 had no patterns of the user's own among the ways to number tiles.
     BaseContainer& c = getParameters(node);
-    if (level < 1 && c.GetType(TileMode) == DataType::Integer) c.SetInt32(TileMode, c.GetInt32(TileMode) + 1);
+    bool const hasTiles = c.GetInt32(TileMode) > 0 || !c.GetString(Pattern).IsEmpty();
+    if (level < 1 && c.GetType(TileMode) == DataType::Integer && hasTiles)
+      c.SetInt32(TileMode, c.GetInt32(TileMode) + 1);
     return wasRead;
   }
   // A render works with copies: what they find out is for the document's shader, too.
