@@ -251,6 +251,30 @@ TEST_F(SharedShaders, StayTogetherWhenSavedAndApartFromCopiesOfTheDocument) {
   BaseDocument::Free(copy);
 }
 
+TEST_F(SharedShaders, FollowInCopiesOfTheirMaterial) {
+  shareEverywhere();
+  document->InsertMaterial(static_cast<BaseMaterial*>(document->GetFirstMaterial()->GetClone(COPYFLAGS::None)));
+  document->UserSetParameter(getTexture(1), EMBEDDED_COLOR, BLUE);
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(getShared(i).getSubshader()->GetDataInstance()->GetVector(COLOR), BLUE) << i;
+}
+
+// What it takes over may hold another instance of the share that it leaves.
+TEST_F(SharedShaders, TakeOverWhatHoldsTheirFormerShare) {
+  open(R"({ "cinema": 1, "materials": [
+    { "type": 1032100, "params": {"4301": {"link": "mix"}}, "shaders": [{"id": "mix", "type": 1039043,
+      "params": {"11702": {"link": "inner"}}, "shaders": [{"id": "inner", "type": 1040749}]}] },
+    { "type": 1032100, "params": {"4301": {"link": "first"}}, "shaders": [{"id": "first", "type": 1040749}] },
+    { "type": 1032100, "params": {"4301": {"link": "alone"}}, "shaders": [{"id": "alone", "type": 5832}] } ] })");
+  BaseShader* const mix = getTexture(0);
+  edit([&](UndoHandleRef undo) { getShared(1).setShader(getTexture(2), undo); });
+  edit([&](UndoHandleRef undo) { SharedShader::cast(mix->GetFirstShader())->setShader(getTexture(1), undo); });
+  ASSERT_EQ(getShared(1).getInstances().size(), 3);
+  edit([&](UndoHandleRef undo) { getShared(1).setShader(mix, undo); });
+  EXPECT_EQ(getShared(1).getSubshader()->GetType(), mix->GetType());
+  EXPECT_EQ(getShared(2).getInstances().size(), 3);
+  EXPECT_FALSE(canLinkWithoutRecursion(*getShared(2).getSubshader(), *mix)) << "an edit of the share itself";
+}
+
 TEST_F(SharedShaders, RefuseWhatContainsThem) {
   // Two instances of one share, each with a mixture that holds a plain shared shader.
   open(R"({ "cinema": 1, "materials": [
@@ -386,6 +410,18 @@ class OldType {
   NodeTypeInfo const mPresent;
 };
 
+}
+
+TEST_F(SharedShaders, ScatterLikeTheirTexture) {
+  struct Scattering : ShaderData {
+    BaseShader* GetSubsurfaceShader(BaseShader* shader) override { return shader; }
+  };
+  OldType const texture(NodeType::ColourShader, 0, [] { return new Scattering; });
+  open(MATERIALS);
+  EXPECT_FALSE(getShared(1).GetSubsurfaceShader(getTexture(1)));
+  shareEverywhere();
+  EXPECT_EQ(getShared(1).GetSubsurfaceShader(getTexture(1)), getShared(1).getSubshader());
+  BaseDocument::Free(document);
 }
 
 TEST_F(SharedShaders, ShareAgainWhatOlderVersionsShared) {

@@ -103,6 +103,15 @@ void SharedShader::Free(GeListNode* node) {
   NubrixShaderPlugin::Free(node);
 }
 
+// A copy follows its share as soon as it lies in the document.
+Bool SharedShader::CopyTo(NodeData* dest, GeListNode* source, GeListNode* target, COPYFLAGS flags, AliasTrans* links) {
+  auto& copy = static_cast<SharedShader&>(*dest);
+  copy.leaveShare();
+  copy.mShare = mShare;
+  if (mShare) mShare->link(*copy.getShader());
+  return NubrixShaderPlugin::CopyTo(dest, source, target, flags, links);
+}
+
 Bool SharedShader::GetDDescription(GeListNode* node, Description* description, DESCFLAGS_DESC& flags) {
   if (!NubrixShaderPlugin::GetDDescription(node, description, flags)) return false;
   BaseShader* const texture = connect();
@@ -199,6 +208,11 @@ int SharedShader::defaultSubshaderId() const { return Texture; }
 Int32 SharedShader::GetRenderInfo(BaseShader*) {
   BaseShader* const texture = getSubshader();
   return texture ? texture->GetRenderInfo() : 0;
+}
+
+BaseShader* SharedShader::GetSubsurfaceShader(BaseShader*) {
+  BaseShader* const texture = getSubshader();
+  return texture && texture->GetNodeData() ? texture->GetNodeData<ShaderData>()->GetSubsurfaceShader(texture) : nullptr;
 }
 
 // A render knows the share by its id: nothing has to be connected.

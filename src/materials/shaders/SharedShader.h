@@ -34,12 +34,14 @@ class SharedShader final : public NubrixShaderPlugin<SharedShader, ShaderType::S
   Bool Init(GeListNode*) override;
   void Free(GeListNode*) override;
   Bool Read(GeListNode*, HyperFile*, Int32 level) override;
+  Bool CopyTo(NodeData*, GeListNode*, GeListNode*, COPYFLAGS, AliasTrans*) override;
   Bool Message(GeListNode*, Int32 type, void* data) override;
   Bool GetDDescription(GeListNode*, Description*, DESCFLAGS_DESC&) override;
   Bool GetDParameter(GeListNode*, DescID const&, GeData&, DESCFLAGS_GET&) override;
   Bool SetDParameter(GeListNode*, DescID const&, GeData const&, DESCFLAGS_SET&) override;
   Bool TranslateDescID(GeListNode*, DescID const&, DescID& realId, C4DAtom*& target) override;
   Int32 GetRenderInfo(BaseShader*) override;
+  BaseShader* GetSubsurfaceShader(BaseShader*) override;
   int defaultSubshaderId() const override;
   EntityHolder<IMap> makeMap(Inputs&) override;
 

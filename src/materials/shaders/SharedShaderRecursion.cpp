@@ -41,29 +41,35 @@ BaseShader& getEndpoint(BaseShader& shader) {
 
 // From the receiver upwards, through all shares: each shader is met once, so a circle that is there already ends too.
 std::unordered_set<BaseList2D*> findContaining(BaseShader& receiver) {
+  // An instance leaves its share for what it gets: what holds the others does not change.
+  Stack<BaseShader*> left;
+  if (auto* const shared = SharedShader::cast(&receiver)) left = shared->getInstances();
+
   std::unordered_set<BaseList2D*> found;
-  Stack<BaseShader*> open{&receiver};
+  Stack<BaseShader*> open{&getEndpoint(receiver)};
   while (!open.empty()) {
     BaseShader* const shader = open.back();
     open.pop_back();
     if (!found.insert(shader).second) continue;
     for (BaseShader* const twin : findTwins(*shader)) open.push_back(twin);
-    if (auto* const shared = SharedShader::cast(shader))
+    auto* const shared = SharedShader::cast(shader);
+    if (shared && std::ranges::find(left, shader) == left.end())
       for (BaseShader* const instance : shared->getInstances()) open.push_back(instance);
     BaseList2D* const owner = getOwner(*shader);
     if (owner && owner->IsInstanceOf(NodeType::Shader)) open.push_back(static_cast<BaseShader*>(owner));
   }
+  found.insert(left.begin(), left.end());
   return found;
 }
 
 }
 
 bool canLinkWithoutRecursion(BaseShader& receiver, BaseShader& candidate) {
-  return !findContaining(getEndpoint(receiver)).contains(&getEndpoint(candidate));
+  return !findContaining(receiver).contains(&getEndpoint(candidate));
 }
 
 std::unordered_set<BaseList2D*> getAffectedShaders(BaseShader& receiver) {
-  auto affected = findContaining(getEndpoint(receiver));
+  auto affected = findContaining(receiver);
   affected.erase(&receiver);
   return affected;
 }
