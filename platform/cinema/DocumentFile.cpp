@@ -1,5 +1,6 @@
 #include "cinema/DocumentFile.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "cinema/BaseDocument.h"
@@ -122,6 +123,18 @@ BaseDocument* LoadDocument(Filename const& name, SCENEFILTER filter, BaseThread*
   return document;
 }
 
+// What a scene hook keeps in lists joins what the same hook keeps there.
+static void MoveHookLists(BaseDocument& from, BaseDocument& into) {
+  constexpr Int32 most = 32;
+  BranchEntry lists[most], goals[most];
+  for (GeListNode* hook = from.GetList(NodeType::SceneHook).GetFirst(); hook; hook = hook->GetNext()) {
+    BaseList2D* const goal = into.FindSceneHook(hook->GetType());
+    Int32 const count = goal ? std::min(hook->GetBranchInfo(lists, most, 0), goal->GetBranchInfo(goals, most, 0)) : 0;
+    for (Int32 i = 0; i < count; ++i)
+      while (GeListNode* const node = lists[i].head->GetFirst()) goals[i].head->InsertLast(node);
+  }
+}
+
 Bool MergeDocument(BaseDocument* into, Filename const& name, SCENEFILTER filter, String* error) {
   String text;
   BaseDocument* document = into ? ReadDocument(name, filter & contentBits, text) : nullptr;
@@ -129,6 +142,7 @@ Bool MergeDocument(BaseDocument* into, Filename const& name, SCENEFILTER filter,
   if (!document) return false;
   for (Int32 list : {NodeType::Layer, NodeType::Material, NodeType::Object, NodeType::RenderData})
     while (GeListNode* node = document->GetList(list).GetFirst()) into->GetList(list).InsertLast(node);
+  MoveHookLists(*document, *into);
   BaseList2D::Free(document);
   into->SetChanged();
   SendDocumentEventToAll(*into, DocumentEvent::Merged);

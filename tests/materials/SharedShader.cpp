@@ -443,6 +443,12 @@ TEST_F(SharedShaders, ShareAgainWhatOlderVersionsShared) {
       EXPECT_TRUE(SaveDocument(document, file, 0, BINARY));
       BaseDocument::Free(document);
     }
+    open(R"({ "cinema": 1 })");
+    EXPECT_TRUE(MergeDocument(document, file, SCENEFILTER::Materials));
+    EXPECT_EQ(getShared(1).getInstances().size(), 2);
+    for (int i : {1, 2}) EXPECT_EQ(getColor(i), isInHook ? BLUE : GREEN) << i;
+    BaseDocument::Free(document);
+
     document = LoadDocument(file, {});
     ASSERT_TRUE(document);
     EXPECT_EQ(getShared(1).getInstances().size(), 2);
