@@ -54,6 +54,7 @@ class BaseNubrixShader::HostInputs final : public Inputs {
     if (!parameters.GetLink(linkId, mInit.document, NodeType::Shader)) return {};
     BaseShader* const texture = mPlugin.initializeSubshader(&mShader, linkId, mInit);
     mHasFailed |= !texture;
+    if (!texture) return {};
     return Kestal::ColorOrMap(Kestal::makeEntity<ExternalColorMixMap>(texture, MixInfo()));
   }
   C4DColorMixedMapSlot getParts(ColorMapIdSet const& ids, Kestal::Flags<ShaderFlag> more) override {
@@ -128,7 +129,7 @@ Kestal::EntityHolder<Kestal::IMap> BaseNubrixShader::buildMap(BuildShaderData co
 Int32 BaseNubrixShader::initializeExternalRender(BaseShader* shader, InitRenderStruct const& init) {
   HostInputs inputs(*this, *shader, init);
   auto const map = makeMap(inputs);
-  if (inputs.hasFailed()) return InitRenderResult::NotReady;
+  if (inputs.hasFailed() && needsTexture()) return InitRenderResult::NotReady;
   if (!map) return InitRenderResult::NodeMissing;
   using Flag = C4DPreviewShadeContext::Flag;
   Kestal::Flags<Flag> flags;

@@ -64,6 +64,8 @@ class BaseNubrixShader : public ShaderData {
   virtual bool looksAtSurface() const { return false; }
   // Whether its inputs are colours whatever the map is wanted for, also in channels that hold amounts.
   virtual bool takesColors() const { return false; }
+  // Whether it shows nothing but a texture: then it is no use to the host when that cannot be sampled.
+  virtual bool needsTexture() const { return false; }
 
   static bool isNubrixShaderPluginId(int id);
   static bool isNubrixShader(BaseShader*);

@@ -139,11 +139,20 @@ TEST_F(ShaderInputs, MayStayColorsInAmounts) {
   }
 }
 
-// A texture that the host cannot sample must not pass for a black one.
-TEST_F(ShaderInputs, TellTheHostWhatCannotBeSampled) {
+// The rest of a shader still shows; only one that hands on a texture is no use without it.
+TEST_F(ShaderInputs, DoWithoutTexturesThatTheHostCannotSample) {
+  constexpr Int32 HANDED_ON = 11650;
   BaseShader* const image = insertTexture(NodeType::BitmapShader);
   image->GetDataInstance()->SetFilename(1000, Filename("/nowhere/gone.png"));
-  shader->GetDataInstance()->SetLink(ShowingShader::TEXTURE, image);
+  BaseContainer& c = *shader->GetDataInstance();
+  c.SetInt32(ShowingShader::SHOWN, ShowingShader::Amount);
+  c.SetFloat(ShowingShader::AMOUNT.colorId, 0.8);
+  c.SetLink(ShowingShader::AMOUNT.shaderId, image);
+  EXPECT_NEAR(sampleForHost(), 0.8, 1e-4);
+
+  shader = BaseShader::Alloc(ShaderType::TonemapControl);
+  document->InsertShader(shader);
+  shader->GetDataInstance()->SetLink(HANDED_ON, image);
   EXPECT_EQ(shader->InitRender(InitRenderStruct(document)), InitRenderResult::NotReady);
 }
 

@@ -15,6 +15,7 @@ class TonemapControlShader final : public NubrixShaderPlugin<TonemapControlShade
  public:
   static Bool registerPlugin() { return registerShader("xnubrixtonemapcontrol", 1); }
   int defaultSubshaderId() const override { return Texture; }
+  bool needsTexture() const override { return true; }
 
   EntityHolder<IMap> makeMap(Inputs& inputs) override {
     auto const map = makeEntity<TonemapControlMap>();
