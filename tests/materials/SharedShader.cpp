@@ -214,6 +214,13 @@ TEST_F(SharedShaders, ShowTheParametersOfTheirTexture) {
   EXPECT_TRUE(getTexture(1)->TranslateDescID(EMBEDDED_COLOR, real, target));
   EXPECT_EQ(real, DescID(COLOR));
   EXPECT_EQ(target, getShared(1).getSubshader());
+
+  BaseShader* const triplanar = BaseShader::Alloc(ShaderType::Triplanar);
+  document->InsertShader(triplanar);
+  getShared(1).setShader(triplanar, nullptr);
+  constexpr Int32 OBJECT = 11852, TEXTURE = 11842;
+  EXPECT_TRUE(getTexture(1)->TranslateDescID(FirstEmbedded + OBJECT, real, target));
+  EXPECT_FALSE(getTexture(1)->TranslateDescID(FirstEmbedded + TEXTURE, real, target)) << "stays with the instance";
 }
 
 // The host puts what it makes for a parameter, or finds at the place of a new shader, into the instance.

@@ -24,6 +24,14 @@ DescID shift(DescID id, Int32 by) {
 }
 DescID toReal(DescID const& id) { return shift(id, -FirstEmbedded); }
 
+bool takesShaders(BaseShader& texture, DescID const& link) {
+  Description description;
+  description.SetSingleId(link);
+  BaseContainer* const entry =
+      texture.GetDescription(&description, DESCFLAGS_DESC()) ? description.GetParameterI(link) : nullptr;
+  return entry && entry->GetBool(DescKey::TakesShaders);
+}
+
 // Shows the parameters of the texture among those of the instance, under ids of their own.
 void embed(Description& description, Description::Entry* first, DescID const& group) {
   constexpr Int32 SHADER_GROUP = 805, BASIC_GROUP = 110050, INTERNAL_GROUP = 831;
@@ -155,9 +163,8 @@ Bool SharedShader::SetDParameter(GeListNode* node, DescID const& id, GeData cons
 Bool SharedShader::TranslateDescID(GeListNode*, DescID const& id, DescID& realId, C4DAtom*& target) {
   constexpr Int32 NAME = 900, OF_EVERY_NODE[] = {NAME, 1001068, 1001069};
   bool const isGeneral = std::ranges::find(OF_EVERY_NODE, id[0].id) != std::end(OF_EVERY_NODE);
-  if (!isGeneral && (!isEmbedded(id) || id[id.GetDepth() - 1].dataType == DataType::Link)) return false;
-  BaseShader* const texture = connect();
-  if (!texture) return false;
+  BaseShader* const texture = isGeneral || isEmbedded(id) ? connect() : nullptr;
+  if (!texture || (!isGeneral && takesShaders(*texture, toReal(id)))) return false;
   realId = isGeneral ? id : toReal(id);
   target = texture;
   return true;
