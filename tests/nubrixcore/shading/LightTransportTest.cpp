@@ -136,7 +136,7 @@ class ElementsTest : public CoreTest {
  protected:
   ElementsTest() {
     core = createCore(24, 24);
-    core->getSettings().set(144, 8);
+    core->getSettings().set(Setting::PassLimit, 8);
     addFloorAndLight(*core);
     core->getScene().setEnvironment(ColorOrMap(Rgb(0.3f, 0.4f, 0.6f)), OpaqueHandle());
     auto mixed = makeEntity<NativeMtlHandle>();
