@@ -388,7 +388,9 @@ struct OldSharedShader : ShaderData {
   }
 };
 struct OldHolder : NodeData {
-  Bool Write(GeListNode*, HyperFile* file) override { return OLD_ID.write(*file); }
+  Bool Write(GeListNode*, HyperFile* file) override { return id.write(*file); }
+
+  C4DUniqueID id = OLD_ID;
 };
 struct OldHook : SceneHookData {
   OldHook() {
@@ -417,6 +419,37 @@ class OldType {
   NodeTypeInfo const mPresent;
 };
 
+}
+
+TEST_F(SharedShaders, ShareAgainWhatOlderVersionsSharedInsideOfEachOther) {
+  Filename const file("mfs://old");
+  {
+    OldType const shader(ShaderType::Shared, 0, [] { return new OldSharedShader; });
+    OldType const holder(HiddenType::ShaderControl, 1, [] { return new OldHolder; });
+    OldType const hook(HiddenType::MaterialNodesHook, 0, [] { return new OldHook; });
+    open(MATERIALS);
+    auto& old = *document->FindSceneHook(HiddenType::MaterialNodesHook)->GetNodeData<OldHook>();
+    BaseList2D* const outer = BaseList2D::Alloc(HiddenType::ShaderControl);
+    outer->GetNodeData<OldHolder>()->id = C4DUniqueID();
+    old.holders.InsertFirst(outer);
+    BaseShader* const mix = BaseShader::Alloc(ShaderType::ColorMix);
+    mix->InsertUnder(outer);
+    BaseShader* const inner = BaseShader::Alloc(ShaderType::Shared);
+    mix->InsertShader(inner);
+    inner->GetDataInstance()->SetData(Texture, GeData(old.texture));
+    for (int i : {1, 2}) getTexture(i)->GetDataInstance()->SetData(Texture, GeData(mix));
+    EXPECT_TRUE(SaveDocument(document, file, 0, BINARY));
+    BaseDocument::Free(document);
+  }
+  document = LoadDocument(file, {});
+  ASSERT_TRUE(document);
+  EXPECT_EQ(getShared(1).getInstances().size(), 2);
+  for (int i : {1, 2}) {
+    SharedShader* const inner = SharedShader::cast(getShared(i).getSubshader()->GetFirstShader());
+    ASSERT_TRUE(inner && inner->getSubshader()) << i;
+    EXPECT_EQ(inner->getSubshader()->GetDataInstance()->GetVector(COLOR), BLUE);
+    EXPECT_EQ(inner->getInstances().size(), 2);
+  }
 }
 
 TEST_F(SharedShaders, ScatterLikeTheirTexture) {
