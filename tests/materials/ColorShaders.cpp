@@ -215,7 +215,11 @@ TEST_F(ColorShaders, ACircleOfLinksIsNamedOnceAndTheRestShows) {
   auto const lines = takeLines();
   ASSERT_EQ(lines.size(), 1u);
   EXPECT_NE(lines[0].find("\"moss\""), std::string::npos) << lines[0];
-  EXPECT_NE(mixture->InitRender(InitRenderStruct(document)), InitRenderResult::Ok);
+  // The host's previews end the circle, too.
+  EXPECT_EQ(mixture->InitRender(InitRenderStruct(document)), InitRenderResult::Ok);
+  ChannelData data{};
+  EXPECT_NEAR(mixture->Sample(&data).x, 0.25, 1e-4);
+  mixture->FreeRender();
 }
 
 TEST_F(ColorShaders, OutputTakesTheValuesThatMapsLendEachOther) {
