@@ -85,6 +85,7 @@ TEST_F(ShaderReplacements, FiltersChangeColorsStepByStep) {
       {{0.5, 0.9, 0.1}, {{1010, 1}, {1008, 0.5}, {1009, 0.5}}, {0, 1, 0}},
       {{0.5, 0.9, 0.1}, {{1007, -1}}, {0.5f, 0.5f, 0.5f}},
       {{0.5, 0.5, 0.5}, {{1005, 1}, {1003, 1}}, {1, 0, 0}},
+      {{0.5, 0.5, 0.50000006}, {{1003, 1}}, {1, 0, 0}},  // grey but for rounding
   };
   start();
   for (auto const& test : CASES) {

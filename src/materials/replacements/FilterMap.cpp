@@ -118,7 +118,8 @@ Rgb FilterMap::shift(Rgb const& color) const {
   float const lightness = std::clamp((low + high) / 2 + mLightness, 0.f, 1.f);
 
   float const strength = saturation * (1 - std::abs(2 * lightness - 1)), darkest = lightness - strength / 2;
-  return toRgb(Hsv{toHsv(source).h + mHue, 1, 1}) * strength + Rgb(darkest, darkest, darkest);
+  float const hue = high - low < TINY ? 0 : toHsv(source).h;  // rounding alone makes no hue
+  return toRgb(Hsv{hue + mHue, 1, 1}) * strength + Rgb(darkest, darkest, darkest);
 }
 
 Rgb FilterMap::clip(Rgb const& color) const {
