@@ -59,16 +59,18 @@ class ReplacementPictures : public PictureTest {
     }
   }
 
-  Picture renderWith(std::vector<BaseNubrixShaderReplacement*> const& used) {
+  using Replacements = std::vector<BaseNubrixShaderReplacement*>;
+  static Replacements exchangeReplacements(Replacements const& used) {
     auto& replacements = BaseNubrixShaderReplacement::replacements;
-    std::vector<BaseNubrixShaderReplacement*> const registered(replacements.begin(), replacements.end());
-    auto const replace = [&](auto const& others) {
-      replacements.clear();
-      for (BaseNubrixShaderReplacement* other : others) replacements.push_back(other);
-    };
-    replace(used);
+    Replacements const registered(replacements.begin(), replacements.end());
+    replacements.clear();
+    for (BaseNubrixShaderReplacement* replacement : used) replacements.push_back(replacement);
+    return registered;
+  }
+  Picture renderWith(Replacements const& used) {
+    Replacements const registered = exchangeReplacements(used);
     Picture const picture = renderDocument();
-    replace(registered);
+    exchangeReplacements(registered);
     return picture;
   }
 
@@ -233,6 +235,42 @@ TEST_F(ReplacementPictures, Layers) {
   expectSameWith(replacement, specimens);
 }
 
+// Shaders of the host know no alpha, so these values are worked out by hand.
+TEST_F(ReplacementPictures, LayersAndMasksCoverAsMuchAsTheirAlphaSays) {
+  using enum TestLayer::Kind;
+  struct HalfCovered final : EntityClass<HalfCovered, AbstractCinemaMap> {
+    RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override { return {{0.8f, 0.8f, 0.8f}, 0.5f}; }
+    MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override { return {0.8f, 0.5f}; }
+  };
+  struct : BaseNubrixShaderReplacement {
+    bool canReplace(BaseShader*, MapProperties) const override { return true; }
+    EntityHolder<IMap> buildMap(BaseNubrixShader::BuildShaderData const&, BaseShader*) const override {
+      return makeEntity<HalfCovered>();
+    }
+  } halfCovered;
+  TestLayer const layer{Texture}, faint{Texture, 1, 0.5}, mask{Texture, 20};
+  struct {
+    std::vector<TestLayer> layers;
+    float expected;
+  } const CASES[] = {{{layer}, 0.4f}, {{faint}, 0.2f}, {{layer, mask}, 0.16f}, {{{Folder, 1, 1, 0, {layer}}}, 0.4f}};
+
+  Replacements const registered = exchangeReplacements({&halfCovered});
+  for (auto const& test : CASES) {
+    show({{R"("type": 1011123)", test.layers}});
+    MaterialPool pool;
+    pool.initialize(document, MaterialPool::Flag::NoHostShading);
+    LayerShaderReplacement const layers;
+    BaseNubrixShaderReplacement const& replacement = layers;
+    EntityHolder<IMap> const map =
+        replacement.buildMap({document, &pool}, document->GetFirstMaterial()->GetFirstShader());
+    RgbAlpha const color = map->evalColorImpl(FixedShadeContext(), nullptr);
+    EXPECT_NEAR(color.r, test.expected, 1e-6) << "case " << &test - CASES;
+    EXPECT_EQ(color.a, 1);
+    pool.finalize();
+  }
+  exchangeReplacements(registered);
+}
+
 // Neighbours in time see other sides of the surface, at any depth of folders.
 TEST_F(ReplacementPictures, AnyNumberOfThreadsBlendsLayersAtOnce) {
   using enum TestLayer::Kind;
@@ -277,6 +315,7 @@ TEST_F(ReplacementPictures, Noise) {
                                R"("1001": 2027, "3000": true)",
                                R"("1001": 2029, "1012": 1.5)",
                                R"("1013": 0.4, "1014": 0.6)",
+                               R"("1013": 0.5, "1014": 0.5)",
                                R"("1015": 0.1, "1016": -0.5)",
                                R"("1016": 0.3, "1015": 0.3)",
                                R"("1022": 2099, "1002": 0.5, "1005": 2, "1023": 2.5)"};
