@@ -159,25 +159,25 @@ TEST_F(BitmapShader, ComesBackFromTheCoreAsItWas) {
 }
 
 TEST_F(BitmapShader, NamesTheFileThatItCannotShow) {
-  Filename const whole = saveImageFile("whole.png");
+  Filename const whole = saveImageFile("whole.bmp");
   std::ifstream source(whole.GetString().ToUtf8(), std::ios::binary);
   std::string const bytes(std::istreambuf_iterator<char>(source), {});
   auto const write = [&](char const* name, std::string const& content) {
     std::ofstream((folder / name).string(), std::ios::binary) << content;
   };
-  write("cut.png", bytes.substr(0, bytes.size() / 2));
+  write("cut.bmp", bytes.substr(0, bytes.size() / 2));
   write("text.png", "no image");
   std::string huge = "#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 45000 +X 45000\n";
   write("huge.hdr", huge);
 
-  for (std::string const name : {"gone.png", "cut.png", "text.png", "huge.hdr", "whole.png", ""}) {
+  for (std::string const name : {"gone.png", "cut.bmp", "text.png", "huge.hdr", "whole.bmp", ""}) {
     SCOPED_TRACE(name);
     set(File, name.empty() ? Filename() : Filename((folder / name).string().c_str()));
     takeLines();
     buildMap(shader, HERE,
              [](EntityHolder<IMap> const& map) { EXPECT_EQ(map->evalColorImpl(FixedShadeContext(), nullptr).a, 1); });
     std::vector<std::string> const lines = takeLines();
-    if (name == "whole.png") {
+    if (name == "whole.bmp") {
       EXPECT_TRUE(lines.empty());
       continue;
     }

@@ -13,7 +13,8 @@ extern "C" __attribute__((weak)) void __sanitizer_set_death_callback(void (*)())
 namespace {
 
 std::FILE* gLines = nullptr;
-char const* gTest = "no test";
+constexpr char const* NONE = "no test";
+char const* gTest = NONE;
 
 void write(std::string_view text) {
   [[maybe_unused]] auto const size = ::write(STDOUT_FILENO, text.data(), text.size());
@@ -54,6 +55,7 @@ class HeldConsole final : public testing::EmptyTestEventListener {
  private:
   void OnTestStart(testing::TestInfo const& test) override { gTest = test.name(); }
   void OnTestEnd(testing::TestInfo const& test) override {
+    gTest = NONE;  // the name goes with the test
     if (test.result()->Failed()) showLines();
     std::rewind(gLines);
     [[maybe_unused]] int const result = ftruncate(fileno(gLines), 0);
