@@ -8,7 +8,6 @@
 #include "conversion/ContainerConverter.h"
 #include "materials/NubrixMaterial.h"
 #include "materials/NubrixMaterialParameters.h"
-#include "materials/maps/SimpleMaps.h"
 #include "materials/utils/ChannelReader.h"
 #include "materials/utils/MaterialTraits.h"
 #include "renderer/MaterialPool.h"
@@ -110,24 +109,9 @@ RawMaterialData NubrixMaterial::buildMaterial(BaseMaterial* material, MaterialPo
 
 DisplacementMaterialData NubrixMaterial::buildDisplacement(BaseMaterial* material, MaterialPool* pool,
                                                            BaseThread* thread) const {
-  DisplacementMaterialData result;
   BaseContainer const* const c = getParameters(material);
-  if (!c || !c->GetBool(DisplacementOn)) return result;
-  result.enabled = true;
-  EntityHolder<IMap> const map = ChannelReader(*pool, *c, thread).readDisplacement(DisplacementShader);
-  if (!map) {
-    result.map = MaterialMapSlot(Rgb(), makeEntity<SimpleColorMap>());
-    result.minLevel = 0.f;
-    result.maxLevel = 0.f;
-    return result;
-  }
-  double const low = c->GetFloat(DisplacementMinimum), high = c->GetFloat(DisplacementMaximum, 10);
-  result.minLevel = float(low);
-  result.maxLevel = float(high);
-  result.waterLevelEnabled = std::abs(high - low) > 1e-4 && c->GetBool(WaterLevelOn);
-  if (result.waterLevelEnabled.get()) result.waterLevel = float((c->GetFloat(WaterLevel, low) - low) / (high - low));
-  result.map = MaterialMapSlot(Rgb(1, 1, 1), map);
-  return result;
+  if (!c || !c->GetBool(DisplacementOn)) return {};
+  return ChannelReader(*pool, *c, thread).readDisplacement(Displacement);
 }
 
 bool NubrixMaterial::isGlassMaterial() const {

@@ -24,6 +24,12 @@ constexpr Int32 SingleScattering = 4688, ScatteringDirectionality = 4689, Emissi
                 OpacityClip = 4759;
 constexpr Int32 DisplacementMinimum = 4800, DisplacementMaximum = 4801, DisplacementShader = 4802, WaterLevelOn = 4810,
                 WaterLevel = 4811;
+constexpr DisplacementIdSet Displacement = [] {
+  DisplacementIdSet ids(DisplacementMinimum);
+  ids.waterLevelEnabledId = WaterLevelOn;
+  ids.waterLevelId = WaterLevel;
+  return ids;
+}();
 constexpr Int32 BumpStrength = 4850, BumpShader = 4851, ConserveEnergy = 4890;
 
 }

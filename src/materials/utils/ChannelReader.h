@@ -1,6 +1,7 @@
 #pragma once
 
 #include "materials/utils/C4DColorMixedMapSlot.h"
+#include "nubrixcore/MaterialData.h"
 
 namespace Kestal::Nubrix {
 
@@ -29,7 +30,7 @@ class ChannelReader {
     return readNumber(channel, MapSlotType::WhiteToValue, {MapProperties::Standard | MapProperties::RefractionIor});
   }
 
-  EntityHolder<IMap> readDisplacement(Int32 textureId) const;  // null: no texture is linked
+  DisplacementMaterialData readDisplacement(DisplacementIdSet const&) const;  // flat without a texture
 
  private:
   static constexpr Flags<ShaderFlag> AS_STORED = Flags(ShaderFlag::InitializeShader) | ShaderFlag::NoColorConversion;

@@ -17,4 +17,15 @@ struct ValueChannel {
   Int32 value, texture;
 };
 
+// Parameters of a displacement, which lie in a row unless a node has others.
+struct DisplacementIdSet {
+  int minHeightId, maxHeightId, shaderId, waterLevelEnabledId, waterLevelId;
+  constexpr explicit DisplacementIdSet(int first)
+      : minHeightId(first),
+        maxHeightId(first + 1),
+        shaderId(first + 2),
+        waterLevelEnabledId(first + 3),
+        waterLevelId(first + 4) {}
+};
+
 }

@@ -23,16 +23,6 @@ void importMixedMapSlot(BaseList2D& node, BaseDocument*, ImportSettings const&, 
 void importBumpSlot(BaseList2D& node, BaseDocument*, ImportSettings const&, BumpData const&, int enableId, int shaderId,
                     int strengthId);
 
-// Parameters of a displacement, which lie in a row unless a node has others.
-struct DisplacementIdSet {
-  int minHeightId, maxHeightId, shaderId, waterLevelEnabledId, waterLevelId;
-  constexpr explicit DisplacementIdSet(int first)
-      : minHeightId(first),
-        maxHeightId(first + 1),
-        shaderId(first + 2),
-        waterLevelEnabledId(first + 3),
-        waterLevelId(first + 4) {}
-};
 // `scale` turns lengths of the core into those of the document.
 void importDisplacementSlot(BaseList2D& node, BaseDocument*, ImportSettings const&, DisplacementMaterialData const&,
                             double scale, int enableId, DisplacementIdSet const&);
