@@ -25,8 +25,9 @@ Int32 ChannelSwitch(Int32 channel) {
 
 BaseMaterial* BaseMaterial::Alloc(Int32 type) { return NodeCore::AllocAs<BaseMaterial>(type, NodeType::Material); }
 
-BaseBitmap* BaseMaterial::GetPreview(Int32) { return GetFinishedPreview(this); }
-Bool BaseMaterial::Update(Bool preview, Bool) { return !preview || RequestPreview(this); }
+BaseBitmap* BaseMaterial::GetPreview(Int32) { return LookAtThumbnail(this); }
+BaseBitmap* BaseMaterial::GetViewTexture() { return LookAtViewTexture(this); }
+Bool BaseMaterial::Update(Bool preview, Bool) { return !preview || RequestThumbnail(this); }
 
 Int32 BaseMaterial::GetRenderInfo() {
   MaterialData* data = GetNodeData<MaterialData>();

@@ -19,7 +19,10 @@ class BaseMaterial : public BaseList2D {
  public:
   CINEMA_NODE(BaseMaterial)
   static BaseMaterial* Alloc(Int32 type);
-  BaseBitmap* GetPreview(Int32 flags);  // host's, may be null
+  // As managers and views show it: the host's last picture, null before the first. When the material has changed since,
+  // a new one is made in the background.
+  BaseBitmap* GetPreview(Int32 flags);
+  BaseBitmap* GetViewTexture();
   // asks for a new preview; when it is there, core message -1008 goes out, key FourCC("Mci1") = the material
   Bool Update(Bool preview, Bool render);
   Int32 GetRenderInfo();

@@ -18,24 +18,39 @@
 #include "cinema/RenderDocument.h"
 
 namespace {
-constexpr Int32 MaterialType = 9990002;
-std::atomic<Int32> gLastPictures = 0;  // how many previews were painted
+constexpr Int32 MaterialType = 9990002, ShownChange = 100;
+std::atomic<Int32> gPainted = 0;  // thumbnails and view textures
 std::atomic<Bool> gWaitsForBreak = false;
 
-// Paints its preview red when the standard scene shows a copy of it.
+// Paints its pictures red when the standard scene shows a copy of it. It tells of changes by a parameter.
 class PaintedMaterial final : public MaterialData {
  public:
-  Bool Message(GeListNode*, Int32 type, void* data) override {
+  Bool Message(GeListNode* node, Int32 type, void* data) override {
     if (type == NodeMessage::PreviewObject) static_cast<MatPreviewObjectInfo*>(data)->handlePreview = true;
+    if (type == NodeMessage::PreviewParameter) *static_cast<Int32*>(data) = ShownChange;
     if (type != NodeMessage::PreviewImage) return true;
     auto& image = *static_cast<MatPreviewGenerateImage*>(data);
     while (gWaitsForBreak && !image.thread->TestBreak()) GeSleep(1);
-    const BaseMaterial* shown = image.document->GetFirstMaterial();
-    const Bool isDressed = image.document->FindObject("Object") && shown && shown->GetType() == MaterialType;
-    image.bitmap->SetPixel(0, 0, isDressed ? 255 : 0, 0, 0);
+    Paint(static_cast<BaseMaterial*>(node), image.document, *image.bitmap);
     image.result = image.thread && image.thread->TestBreak() ? 6 : 0;
-    gLastPictures++;
     return true;
+  }
+  Bool InitGLImage(BaseMaterial* material, BaseDocument* document, BaseThread*, BaseBitmap* bitmap, Int32,
+                   Bool) override {
+    Paint(material, document, *bitmap);
+    return true;
+  }
+  Bool GetDParameter(GeListNode* node, DescID const& id, GeData& value, DESCFLAGS_GET& flags) override {
+    const BaseContainer& data = *static_cast<BaseMaterial*>(node)->GetDataInstance();
+    return id[0].id != ShownChange || GetDParameterPreview(data, &value, flags, ShownChange, gToldChange, nullptr);
+  }
+  static inline Int32 gToldChange = 0;
+
+ private:
+  static void Paint(const BaseMaterial* material, const BaseDocument* document, BaseBitmap& bitmap) {
+    const Bool isDressed = document->FindObject("Object") && document->GetFirstMaterial() == material;
+    bitmap.SetPixel(0, 0, isDressed ? 255 : 0, 0, 0);
+    gPainted++;
   }
 };
 
@@ -55,13 +70,35 @@ Int32 RedOf(const BaseBitmap* bitmap) {
 }
 }
 
-TEST(Preview, MaterialsPaintTheirOwnPicture) {
+TEST(Preview, WhoeverLooksGetsThePictureOfTheLastChange) {
   const DocumentPointer document = Parse(R"({ "cinema": 1 })");
-  BaseMaterial* material = AddMaterial(document.get());
-  EXPECT_FALSE(material->GetPreview(0));
-  ASSERT_TRUE(material->Update(true, true));
-  ASSERT_TRUE(WaitForPreviews(5000));
-  EXPECT_EQ(RedOf(material->GetPreview(0)), 255);
+  BaseMaterial* materials[3];
+  for (BaseMaterial*& material : materials) material = AddMaterial(document.get());
+  gPainted = 0;
+  EXPECT_TRUE(WaitForPreviews(5000));
+  EXPECT_EQ(gPainted, 0) << "nobody has looked";
+
+  // The pictures painted after all have been looked at.
+  const auto look = [&] {
+    const Int32 before = gPainted;
+    for (Int32 turn = 0; turn < 2; turn++) {
+      for (BaseMaterial* material : materials) {
+        material->GetPreview(0);
+        material->GetViewTexture();
+      }
+      EXPECT_TRUE(WaitForPreviews(5000));
+    }
+    return gPainted - before;
+  };
+  EXPECT_FALSE(materials[0]->GetPreview(0));
+  EXPECT_EQ(look(), 6);
+  EXPECT_EQ(RedOf(materials[0]->GetPreview(0)), 255);
+  EXPECT_EQ(RedOf(materials[0]->GetViewTexture()), 255);
+  EXPECT_EQ(look(), 0);
+  materials[1]->SetParameter(1, 5);
+  EXPECT_EQ(look(), 2);
+  PaintedMaterial::gToldChange++;
+  EXPECT_EQ(look(), 6);
 }
 
 TEST(Preview, AChangeOrAStopBreaksTheRunningOne) {

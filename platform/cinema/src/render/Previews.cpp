@@ -1,154 +1,172 @@
 #include "cinema/src/render/Previews.h"
 
+#include <algorithm>
+#include <atomic>
 #include <deque>
 #include <map>
 #include <memory>
-#include <mutex>
+#include <optional>
 
 #include "cinema/BaseLink.h"
-#include "cinema/BaseMaterial.h"
 #include "cinema/C4DThread.h"
 #include "cinema/Host.h"
 #include "cinema/MainLoop.h"
 #include "cinema/MaterialPreview.h"
 #include "cinema/MessageData.h"
+#include "cinema/NodeMessages.h"
 #include "cinema/src/HostState.h"
-#include "cinema/src/render/PreviewRun.h"
+#include "cinema/src/render/PreviewScene.h"
 
 namespace {
-constexpr Int32 PictureSize = 90;
-constexpr Int32 PreviewFinished = -1008;  // core message
-
-struct LinkFreeing {
-  void operator()(BaseLink* link) const { BaseLink::Free(link); }
+// What a picture shows. The material tells of changes that the host cannot see, as in another one that it uses.
+struct Look {
+  UInt32 data = 0;
+  Int32 told = 0;
+  Bool operator==(const Look&) const = default;
 };
-using LinkPointer = std::unique_ptr<BaseLink, LinkFreeing>;
-LinkPointer MakeLink(BaseMaterial* material) {
-  LinkPointer link(BaseLink::Alloc());
-  if (link) link->SetLink(material);
-  return link;
-}
-BaseMaterial* Reach(const LinkPointer& link) {
-  return link ? static_cast<BaseMaterial*>(link->ForceGetLink()) : nullptr;
+Look GetLook(BaseMaterial* material) {
+  Look look{material->GetDirty(Dirty::Data), 0};
+  Int32 parameter = 0;
+  GeData preview;
+  const Bool tells = material->Message(NodeMessage::PreviewParameter, &parameter) && parameter;
+  if (tells && material->GetParameter(parameter, preview)) look.told = GetShownChange(preview);
+  return look;
 }
 
-struct FinishedPicture {
-  LinkPointer material;  // tells whether the key still is that material
-  std::unique_ptr<BaseBitmap> bitmap;
-};
-
-// Renders what was asked for, one after the other. Finished pictures change hands on the main thread, where the user's
-// windows read them.
-class PreviewThread final : public C4DThread {
+// Keeps one kind of picture of every material that somebody has looked at, and paints what is due, one after the other.
+// All on the main thread, but for the painting itself.
+class Painter final : public C4DThread {
  public:
-  ~PreviewThread() override { End(true); }
+  using Paint = BaseBitmap* (*)(const PreviewScene&, BaseThread*);
+  Painter(const char* name, Paint paint, void (*tell)(BaseMaterial*)) : mName(name), mPaint(paint), mTell(tell) {}
+  ~Painter() override { End(true); }
 
-  Bool Request(BaseMaterial* material) {
-    LinkPointer link = MakeLink(material);
-    if (!link || IsHostStopping()) return false;
-    std::lock_guard lock(mLock);
-    if (mCurrent == material) mOutdated = true;
-    std::erase_if(mDue, [&](const LinkPointer& due) { return Reach(due) == material; });
-    mDue.push_back(std::move(link));
-    PostToMainThread([this] { Continue(); });
-    return true;
+  BaseBitmap* LookAt(BaseMaterial* material) {
+    const auto known = mPictures.find(material);
+    const Bool isKnown = known != mPictures.end() && known->second.IsOf(material);
+    if (!isKnown || known->second.look != GetLook(material)) Request(material);
+    return isKnown ? known->second.bitmap.get() : nullptr;
   }
 
-  // Main thread. Starts again when something is left.
-  void Continue() {
-    {
-      std::lock_guard lock(mLock);
-      if (mWorks || mDue.empty() || IsHostStopping()) return;
-      mWorks = true;
+  Bool Request(BaseMaterial* material) {
+    if (!material || IsHostStopping()) return false;
+    Picture& picture = mPictures[material];
+    if (!picture.IsOf(material)) picture = {BaseLink(), {}, nullptr};
+    picture.material.SetLink(material);
+    picture.look = GetLook(material);
+    if (mJob && mJob->material.ForceGetLink() == material) {
+      mJob->isOutdated = true;
+      End(false);
+    } else if (std::none_of(mDue.begin(), mDue.end(), [&](auto& due) { return due.ForceGetLink() == material; })) {
+      mDue.push_back(picture.material);
+      PostToMainThread([this] { Continue(); });
     }
-    End(true);  // the former run may still be on its way out
-    if (!Start()) mWorks = false;
+    return true;
   }
 
   void Interrupt() {
     End(true);
-    if (IsHostStopping()) {
-      mFinished.clear();
-      mDue.clear();
-    } else if (HasWork()) {
-      PostToMainThread([this] { Continue(); });
-    }
+    if (!IsHostStopping()) return;
+    mJob.reset();
+    mDue.clear();
+    mPictures.clear();
   }
 
-  Bool HasWork() {
-    std::lock_guard lock(mLock);
-    return !mDue.empty() || mWorks;
-  }
-
-  BaseBitmap* GetFinished(BaseMaterial* material) {
-    const auto known = mFinished.find(material);
-    return known != mFinished.end() && Reach(known->second.material) == material ? known->second.bitmap.get() : nullptr;
-  }
+  Bool HasWork() const { return mJob || !mDue.empty(); }
 
  private:
-  const char* GetThreadName() override { return "Material previews"; }
-  Bool TestDBreak() override { return mOutdated; }
+  struct Picture {
+    BaseLink material;  // tells whether the key still is that material
+    Look look;          // when it was asked for
+    std::unique_ptr<BaseBitmap> bitmap;
+    Bool IsOf(const BaseMaterial* key) const { return material.ForceGetLink() == key; }
+  };
+  struct Job {
+    explicit Job(BaseMaterial& source) : scene(source) { material.SetLink(&source); }
+    BaseLink material;
+    PreviewScene scene;
+    std::unique_ptr<BaseBitmap> bitmap;
+    Bool isBroken = false, isOutdated = false;  // either way it begins anew
+    std::atomic<Bool> isOver = false;           // the painting thread has left it
+  };
+
+  const char* GetThreadName() override { return mName; }
 
   void Main() override {
-    while (BaseMaterial* material = TakeNext()) {
-      std::shared_ptr<BaseBitmap> bitmap(BaseBitmap::Alloc());
-      const Bool done = bitmap->Init(PictureSize, PictureSize) == 1 && RenderPreviewInto(*bitmap, material, this) == 0;
-      std::lock_guard lock(mLock);
-      mCurrent = nullptr;
-      if (TestBreak() && !mOutdated) {
-        mDue.push_front(MakeLink(material));  // stopped from outside: again later
-        mWorks = false;
-        return;
-      }
-      if (done && !mOutdated) {
-        std::shared_ptr<BaseLink> link(MakeLink(material).release(), LinkFreeing());
-        PostToMainThread([this, link, bitmap] { Deliver(*link, *bitmap); });
-      }
-    }
+    try {
+      mJob->bitmap.reset(mPaint(mJob->scene, this));
+    } catch (const std::bad_alloc&) {}  // no picture then
+    mJob->isBroken = TestBreak();
+    mJob->isOver = true;
+    PostToMainThread([this] { Continue(); });
   }
 
-  BaseMaterial* TakeNext() {
-    std::lock_guard lock(mLock);
-    mOutdated = false;
-    mCurrent = nullptr;
-    while (!mDue.empty() && !mCurrent && !TestBreak()) {
-      mCurrent = Reach(mDue.front());  // null: deleted meanwhile
+  // Takes over what is painted, and begins with the next.
+  void Continue() {
+    if ((mJob && !mJob->isOver) || IsHostStopping()) return;
+    End(true);  // it may still be on its way out
+    if (mJob) Deliver(*mJob);
+    mJob.reset();
+    while (!mJob && !mDue.empty()) {
+      if (auto* material = static_cast<BaseMaterial*>(mDue.front().ForceGetLink())) mJob.emplace(*material);
       mDue.pop_front();
     }
-    if (!mCurrent) mWorks = false;
-    return mCurrent;
+    if (!mJob) std::erase_if(mPictures, [](const auto& entry) { return !entry.second.IsOf(entry.first); });
+    if (mJob && !Start()) mJob.reset();
   }
 
-  void Deliver(const BaseLink& link, const BaseBitmap& bitmap) {
-    auto* material = static_cast<BaseMaterial*>(link.ForceGetLink());
+  void Deliver(Job& job) {
+    auto* material = static_cast<BaseMaterial*>(job.material.ForceGetLink());
     if (!material) return;
-    std::erase_if(mFinished, [](const auto& entry) { return Reach(entry.second.material) != entry.first; });
-    mFinished[material] = {MakeLink(material), std::unique_ptr<BaseBitmap>(bitmap.GetClone())};
-    BaseContainer message;
-    message.SetLink(FourCC("Mci1"), material);
-    SendCoreMessage(PreviewFinished, message);
+    if (job.isBroken || job.isOutdated) {
+      mDue.push_front(job.material);
+      return;
+    }
+    mPictures[material].bitmap = std::move(job.bitmap);
+    mTell(material);
   }
 
-  std::mutex mLock;
-  std::deque<LinkPointer> mDue;
-  BaseMaterial* mCurrent = nullptr;
-  std::atomic<Bool> mWorks = false;                    // from the start until nothing is left to do
-  std::atomic<Bool> mOutdated = false;                 // the current material has changed again
-  std::map<BaseMaterial*, FinishedPicture> mFinished;  // main thread
+  const char* const mName;
+  const Paint mPaint;
+  void (*const mTell)(BaseMaterial*);
+  std::deque<BaseLink> mDue;
+  std::optional<Job> mJob;
+  std::map<BaseMaterial*, Picture> mPictures;
 };
 
-PreviewThread& GetThread() {
-  static PreviewThread thread;
-  return thread;
+void TellOfThumbnail(BaseMaterial* material) {
+  constexpr Int32 PreviewFinished = -1008;
+  BaseContainer message;
+  message.SetLink(FourCC("Mci1"), material);
+  SendCoreMessage(PreviewFinished, message);
+}
+
+Painter& GetThumbnails() {
+  constexpr Int32 Size = 90;
+  static Painter painter(
+      "Material previews",
+      [](const PreviewScene& scene, BaseThread* thread) { return scene.RenderThumbnail(Size, thread); },
+      TellOfThumbnail);
+  return painter;
+}
+Painter& GetViewTextures() {
+  static Painter painter(
+      "View textures", [](const PreviewScene& scene, BaseThread* thread) { return scene.DrawViewTexture(thread); },
+      [](BaseMaterial*) { GeUpdateUI(); });
+  return painter;
 }
 }
 
-BaseBitmap* GetFinishedPreview(BaseMaterial* material) { return GetThread().GetFinished(material); }
-Bool RequestPreview(BaseMaterial* material) { return GetThread().Request(material); }
-void EndPreviews() { GetThread().Interrupt(); }
+BaseBitmap* LookAtThumbnail(BaseMaterial* material) { return GetThumbnails().LookAt(material); }
+BaseBitmap* LookAtViewTexture(BaseMaterial* material) { return GetViewTextures().LookAt(material); }
+Bool RequestThumbnail(BaseMaterial* material) { return GetThumbnails().Request(material); }
+
+void EndPreviews() {
+  GetThumbnails().Interrupt();
+  GetViewTextures().Interrupt();
+}
 
 Bool WaitForPreviews(Int32 milliseconds) {
-  const Bool done = Host::Get()->PumpUntil([] { return !GetThread().HasWork(); }, milliseconds);
-  Host::Get()->Pump();  // hands the last picture over
-  return done;
+  return Host::Get()->PumpUntil([] { return !GetThumbnails().HasWork() && !GetViewTextures().HasWork(); },
+                                milliseconds);
 }

@@ -1,0 +1,94 @@
+#include "cinema/src/render/PreviewScene.h"
+
+#include <algorithm>
+
+#include "cinema/BaseDraw.h"
+#include "cinema/BaseLink.h"
+#include "cinema/BaseObject.h"
+#include "cinema/BaseTag.h"
+#include "cinema/MaterialPreview.h"
+#include "cinema/NodeMessages.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/ShaderSampling.h"
+
+namespace {
+// A sphere before the camera, lit from above; it carries the material.
+void FillStandardScene(BaseDocument* document) {
+  BaseObject* sphere = BaseObject::Alloc(Osphere);
+  BaseObject* light = BaseObject::Alloc(Olight);
+  BaseObject* camera = BaseObject::Alloc(Ocamera);
+  if (sphere) {
+    sphere->SetName("Object");
+    sphere->MakeTag(NodeType::TextureTag);
+    document->InsertObject(sphere, nullptr, nullptr);
+  }
+  if (light) {
+    light->SetAbsPos(Vector(-300, 400, -300));
+    document->InsertObject(light, nullptr, nullptr);
+  }
+  if (!camera) return;
+  camera->SetAbsPos(Vector(0, 0, -260));
+  document->InsertObject(camera, nullptr, nullptr);
+  if (BaseDraw* view = document->GetRenderBaseDraw()) view->UseCamera(camera);
+}
+
+// The material did not bring a scene of its own: the standard object gets a copy of it.
+BaseMaterial* DressObject(BaseDocument* document, const BaseMaterial& material) {
+  BaseMaterial* copy = material.GetClone(COPYFLAGS::NoPreview);
+  if (!copy) return nullptr;
+  document->InsertMaterial(copy);
+  BaseObject* object = document->FindObject("Object");
+  auto* tag = object ? static_cast<TextureTag*>(object->GetTag(NodeType::TextureTag)) : nullptr;
+  if (tag) tag->SetMaterial(copy);
+  return copy;
+}
+
+void FillFlat(BaseBitmap& bitmap, const BaseMaterial& material) {
+  const Vector colour = material.GetData().GetVector(2100, Vector(0.8, 0.8, 0.8));
+  const auto byte = [](Float value) { return Int32(std::clamp(value, 0.0, 1.0) * 255 + 0.5); };
+  for (Int32 y = 0; y < bitmap.GetHeight(); y++) {
+    for (Int32 x = 0; x < bitmap.GetWidth(); x++) {
+      bitmap.SetPixel(x, y, byte(colour.x), byte(colour.y), byte(colour.z));
+    }
+  }
+}
+}
+
+PreviewScene::PreviewScene(BaseMaterial& source) {
+  AutoAlloc<BaseLink> shown;
+  if (!mDocument || !shown) return;
+  FillStandardScene(mDocument);
+  if (const BaseDocument* home = source.GetDocument()) {  // textures lie beside it, and may move
+    mDocument->SetDocumentPath(home->GetDocumentPath());
+    mDocument->SetFps(home->GetFps());
+    mDocument->SetTime(home->GetTime());
+  }
+
+  MatPreviewObjectInfo info{};
+  mRendersItself = source.Message(NodeMessage::PreviewObject, &info) && info.handlePreview;
+  MatPreviewPrepareScene scene{mDocument, shown, false, source.GetDocument()};
+  if (mRendersItself && !source.Message(NodeMessage::PreviewPrepare, &scene)) return;
+  mMaterial = scene.prepared ? static_cast<BaseMaterial*>(shown->GetLink(mDocument, NodeType::Material))
+                             : DressObject(mDocument, source);
+}
+
+BaseBitmap* PreviewScene::RenderThumbnail(Int32 size, BaseThread* thread) const {
+  AutoAlloc<BaseBitmap> bitmap;
+  if (!mMaterial || !bitmap || bitmap->Init(size, size) != 1) return nullptr;
+  if (!mRendersItself) {
+    FillFlat(*bitmap, *mMaterial);
+    return bitmap.Release();
+  }
+  MatPreviewGenerateImage image{mDocument, bitmap, thread, 1, false, 1};
+  return mMaterial->Message(NodeMessage::PreviewImage, &image) && image.result == 0 ? bitmap.Release() : nullptr;
+}
+
+BaseBitmap* PreviewScene::DrawViewTexture(BaseThread* thread) const {
+  AutoAlloc<BaseBitmap> bitmap;
+  if (!mMaterial || !bitmap) return nullptr;
+  const Int32 side = 1 << std::clamp(mMaterial->GetDataInstance()->GetInt32(500, 6), 0, 14);
+  const InitRenderStruct colours(mDocument);
+  const Bool isDrawn = bitmap->Init(side, side, 32) == 1 &&
+                       mMaterial->InitGLImage(mDocument, thread, bitmap, colours.colourProfile, colours.linearWorkflow);
+  return isDrawn ? bitmap.Release() : nullptr;
+}
