@@ -45,8 +45,8 @@ constexpr Default DEFAULTS[] = {{ConsoleOn, true},
                                 {VfbHostColors, true},
                                 {HostMemoryLimit, true},
                                 {MemoryLimit, 2048},
-                                {NewPhysicalFirst, 0},
-                                {NewPhysicalSecond, 0},
+                                {NewRoughnessMode, 0},
+                                {NewIorMode, 0},
                                 {RenderStamp, "Nubrix %bpn | %rpx (%z) | Camera: %v | Frame %n"}};
 
 GeData getDefault(int id) {

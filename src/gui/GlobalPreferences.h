@@ -38,8 +38,8 @@ class GlobalPreferences {
     // The rest
     SendUsageData = 1026,
     HelpIcons = 1033,
-    NewPhysicalFirst = 1034,
-    NewPhysicalSecond = 1035,
+    NewRoughnessMode = 1034,  // both: of new physical materials
+    NewIorMode = 1035,
     DuplicateToPictureViewer = 1901,
     PictureViewerTools = 1902,
     PictureViewerReserve = 1903,
