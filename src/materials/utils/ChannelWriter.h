@@ -1,0 +1,54 @@
+#pragma once
+
+#include "materials/utils/SlotImport.h"
+
+namespace Kestal::Nubrix {
+
+// Writes channels of the core into the parameters of a new material: ChannelReader's way back. What differs from
+// `without`, the look of a material that lacks the channel, turns the channel's switch on.
+class ChannelWriter {
+ public:
+  ChannelWriter(BaseMaterial& material, BaseDocument* document, ImportSettings const& settings)
+      : mMaterial(material), mDocument(document), mSettings(settings) {}
+
+  void writeColor(ColorChannel const& channel, MaterialMapSlot const& slot, Int32 switchId = 0,
+                  Rgb const& without = {}) const {
+    write(toIds(channel), slot, {}, switchId, without);
+  }
+  // Colours that are amounts, as they are stored.
+  void writeAmounts(ColorChannel const& channel, MaterialMapSlot const& slot, Int32 switchId = 0,
+                    Rgb const& without = {}) const {
+    write(toIds(channel), slot, MixedMapSlotImportFlag::Linear, switchId, without);
+  }
+  void writeOpacity(ColorChannel const& channel, MaterialMapSlot const& slot, Int32 switchId) const {
+    writeAmounts(channel, slot, switchId, {1, 1, 1});
+  }
+  void writeNumber(ValueChannel const& channel, MaterialMapSlot const& slot, Int32 switchId = 0,
+                   MapSlotType type = MapSlotType::Mixed) const {
+    write({.colorId = channel.value, .shaderId = channel.texture, .slotType = type}, slot,
+          Flags(MixedMapSlotImportFlag::Linear) | MixedMapSlotImportFlag::Scalar, switchId, {});
+  }
+  // Numbers that are stored as display values, like greys.
+  void writeGrey(ValueChannel const& channel, MaterialMapSlot const& slot,
+                 MapSlotType type = MapSlotType::TextureTimesColor) const {
+    write({.colorId = channel.value, .shaderId = channel.texture, .slotType = type}, slot,
+          MixedMapSlotImportFlag::Scalar, 0, {});
+  }
+  void writeIor(ValueChannel const& channel, MaterialMapSlot const& slot) const {
+    writeNumber(channel, slot, 0, MapSlotType::WhiteToValue);
+  }
+
+ private:
+  void write(ColorMapIdSet const& ids, MaterialMapSlot const& slot, Flags<MixedMapSlotImportFlag> flags, Int32 switchId,
+             Rgb const& without) const {
+    C4DColorMixedMapSlot neutral;
+    neutral.mColor = without;
+    importMixedMapSlot(mMaterial, mDocument, mSettings, C4DColorMixedMapSlot(slot), ids, flags, switchId, neutral);
+  }
+
+  BaseMaterial& mMaterial;
+  BaseDocument* mDocument;
+  ImportSettings mSettings;
+};
+
+}
