@@ -13,6 +13,7 @@ constexpr Int32 RefractionOn = 20003, OpacityOn = 20004, DisplacementOn = 20005,
 // Of a parameter's layer; also for layers that have none.
 constexpr Int32 getLayerSwitch(Int32 id) { return id < FirstLayer ? id : 20000 + (id - 20000) / 100; }
 
+constexpr Int32 MetalnessGroup = 20051, MetalnessLabel = 20101;  // of the node editor
 constexpr Int32 MetalMode = 20102, MetalnessTexture = 20103, Preset = 20104;
 enum MetalModeChoice : Int32 { IsMetal = 0, IsNonMetal = 1 };  // a metalness texture overrules it
 enum PresetChoice : Int32 { CustomPreset = 0, NoPreset = 1, FirstPreset = 2 };
@@ -31,8 +32,8 @@ constexpr ValueChannel TranslucencyFraction{21308, 21309};
 
 constexpr ColorChannel Opacity(20401);
 constexpr Int32 OpacityClip = 20407;
-constexpr Int32 DisplacementMinimum = 20501, DisplacementMaximum = 20502, DisplacementTexture = 20503,
-                WaterLevelOn = 20504, WaterLevel = 20505;
+constexpr Int32 DisplacementMaximum = 20502, WaterLevelOn = 20504, WaterLevel = 20505;
+constexpr DisplacementIdSet Displacement(20501);
 
 constexpr ValueChannel CoatingAmount{20602, 20603}, CoatingRoughness{20605, 20606}, CoatingIor{20608, 20609};
 constexpr ColorChannel CoatingColor(20611);
@@ -56,7 +57,11 @@ enum RoughnessModeChoice : Int32 { AsRoughness = 0, AsGlossiness = 1 };
 enum IorModeChoice : Int32 { AsIor = 0, AsSpecular = 1 };
 constexpr Int32 ComplexIorOn = 21103, ComplexIorN = 21107, ComplexIorK = 21108;
 
-// Names that say which mode their value is in.
+// What was there before refraction had a colour and surfaces a translucency; only in old files.
+constexpr Int32 OldTranslucencyFraction = 20214, OldTranslucencyTexture = 20215, OldRefractionColor = 20305,
+                OldRefractionColorTexture = 20306, OldRefractionMixAmount = 20308, OldRefractionMixMode = 20309;
+
+// Names that say which mode their value is in: each stands before its value and the value's texture.
 constexpr Int32 BaseRoughnessLabel = 20207, BaseIorLabel = 20210, CoatingRoughnessLabel = 20604,
                 CoatingIorLabel = 20607, SheenRoughnessLabel = 20704;
 
