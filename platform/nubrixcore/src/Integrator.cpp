@@ -10,7 +10,7 @@ namespace {
 MediumStack findCameraMedia(FrozenScene const& scene) {
   MediumStack media;
   auto addMedium = [&](CompiledMaterial const& material, Hit const& hit, int instance) {
-    if (material.medium) media.enter(instance, material.medium->evaluate({hit, {}, {}}));
+    if (material.medium) media.enter(instance, *material.medium, {hit, {}, {}});
   };
   Hit hit;
   if (scene.globalMedium) addMedium(*scene.globalMedium, hit, -1);

@@ -104,7 +104,7 @@ void SurfaceMaterial::setEmission(EmissionData const& data) {
 void SurfaceMaterial::setMedium(EntityHolder<IMediumParams> const& params) {
   mMedium = CompiledMedium::create(params.get());
   medium = mMedium.get();
-  usesMaps |= medium && medium->usesMaps();
+  usesMaps |= medium && medium->needsSurface();
 }
 
 float SurfaceMaterial::getOpacity(MaterialPoint const& point) const {

@@ -43,7 +43,10 @@ bool PathTracer::step() {
   bool isHit = mScene.geometry.trace(mRay, hit);
 
   // Light changes on the way; it may turn aside before the surface.
-  if (!mMedia.isEmpty() && !passMedium(isHit ? hit.distance - mRay.minDistance : FAR)) return !isBlack(mThroughput);
+  if (!mMedia.isEmpty() && !passMedium(isHit ? hit.distance - mRay.minDistance : FAR)) {
+    if (std::exchange(mIsSeenThrough, false)) mResult.alpha = 1;
+    return !isBlack(mThroughput);
+  }
   if (isHit && mScene.atmosphere) {
     WideRGB passed;
     Rgb haze = wideToLight(mScene.atmosphere->evaluate(mRay.origin, hit.position, passed));
@@ -306,7 +309,7 @@ void PathTracer::crossSurface(Hit const& hit, MaterialPoint const& point, Compil
   if (after > 0)
     mMedia.leave(hit.instance);
   else if (!mMedia.contains(hit.instance))
-    mMedia.enter(hit.instance, material.medium->evaluate(point));
+    mMedia.enter(hit.instance, *material.medium, point);
 }
 
 void PathTracer::showFlat(Hit const& hit, MaterialPoint const& point, Bsdf const& bsdf) {
@@ -470,10 +473,10 @@ PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& directi
   if (hasMedia) media = mMedia;
   float start = 0;
   auto attenuate = [&](float end) {
+    MediumVisitor const visitor{mScene, mCamera, RayType::normal, mDepth + 1, mSampler};
     if (hasMedia && !media.isEmpty())
       passage.transmission =
-          passage.transmission *
-          Volumes::getTransmittance(media.getValues(mSettings.legacyMedia).extinction, std::min(end, FAR) - start);
+          passage.transmission * MediumWalk(visitor, media, ray, start, std::min(end, FAR) - start).getTransmittance();
     start = end;
   };
 
@@ -504,7 +507,7 @@ PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& directi
       if (hit.backside) {
         media.leave(hit.instance);
       } else if (!media.contains(hit.instance)) {
-        media.enter(hit.instance, material->medium->evaluate(point));
+        media.enter(hit.instance, *material->medium, point);
         hasMedia = true;
       }
     }
@@ -573,49 +576,47 @@ float PathTracer::getRefractionIor() const { return mMaterial && mPoint ? mMater
 
 // False: the light turned aside or ended before the distance; step() looks at what is left.
 bool PathTracer::passMedium(float distance) {
-  MediumValues medium = mMedia.getValues(mSettings.legacyMedia);
-  if (medium.isEmpty()) return true;
-  Rgb const e = medium.extinction;
-  bool scatters = !isBlack(medium.scattering) && mVolumeDepth < mSettings.maxVolumeDepth;
-  if (scatters) {
-    // Free way by one colour's extinction, weighed over all three.
-    float weights[3] = {mThroughput.r, mThroughput.g, mThroughput.b}, total = weights[0] + weights[1] + weights[2];
-    float place = mSampler.next() * total;
-    float chosen = place < weights[0] ? e.r : place < weights[0] + weights[1] ? e.g : e.b;
-    float way = chosen > 0 ? -std::log(1 - mSampler.next()) / chosen : FAR;
-    bool isScattered = way < distance;
-    float length = std::min(way, distance);
+  // Free way by one colour's extinction, weighed over all three.
+  bool const scatters = mVolumeDepth < mSettings.maxVolumeDepth && mMedia.canScatter(mSettings.legacyMedia);
+  Rgb const weights = mThroughput * (1 / (mThroughput.r + mThroughput.g + mThroughput.b));
+  float const place = scatters ? mSampler.next() : 0;
+  auto choose = [&](Rgb const& c) { return place < weights.r ? c.r : place < weights.r + weights.g ? c.g : c.b; };
+  auto getChance = [&](Rgb const& c) { return scatters ? c.r * weights.r + c.g * weights.g + c.b * weights.b : 1; };
+  float depth = scatters ? -std::log(1 - mSampler.next()) : Ray::infinity;  // optical, until the light turns aside
+
+  MediumVisitor const visitor{mScene, mCamera, mType, mDepth, mSampler};
+  MediumWalk walk(visitor, mMedia, mRay, mRay.minDistance, distance);
+  Rgb passed = WHITE;
+  while (!MediumWalk::isAllSwallowed(passed) && walk.next()) {
+    MediumValues const& medium = walk.getValues();
+    if (medium.isEmpty()) continue;
     if (!isBlack(medium.emission))
-      add(mThroughput * Volumes::getEmission(medium, distance), 0, mDepth ? mParts.volumeIndirect : mParts.volumeDirect,
-          mRoughDepth > 0);
-    Rgb passed = Volumes::getTransmittance(e, length), density = isScattered ? e * passed : passed;
-    float mean = (density.r * weights[0] + density.g * weights[1] + density.b * weights[2]) / total;
-    if (!(mean > 0)) {
-      mThroughput = {};
-      return false;
+      add(mThroughput * passed * Volumes::getEmission(medium, walk.getLength()) * (1 / getChance(passed)), 0,
+          mDepth ? mParts.volumeIndirect : mParts.volumeDirect, mRoughDepth > 0);
+
+    float const extinction = choose(medium.extinction), way = extinction > 0 ? depth / extinction : Ray::infinity;
+    if (way >= walk.getLength()) {
+      passed = passed * Volumes::getTransmittance(medium.extinction, walk.getLength());
+      depth -= extinction * walk.getLength();
+      continue;
     }
-    mThroughput = mThroughput * passed * (1 / mean);
-    if (!isScattered) return true;
-    mThroughput = mThroughput * medium.scattering;
-    return scatterInMedium(medium, length);
+    passed = passed * Volumes::getTransmittance(medium.extinction, way);
+    float const density = getChance(medium.extinction * passed);
+    mThroughput = density > 0 ? mThroughput * passed * medium.scattering * (1 / density) : Rgb();
+    if (!isBlack(mThroughput)) scatterInMedium(medium, walk.getStart() + way);
+    return false;
   }
-  if (!isBlack(medium.emission))
-    add(mThroughput * Volumes::getEmission(medium, distance), 0, mDepth ? mParts.volumeIndirect : mParts.volumeDirect,
-        mRoughDepth > 0);
-  mThroughput = mThroughput * Volumes::getTransmittance(e, distance);
+  float const chance = getChance(passed);
+  mThroughput = chance > 0 ? mThroughput * passed * (1 / chance) : Rgb();
   return !isBlack(mThroughput);
 }
 
-bool PathTracer::scatterInMedium(MediumValues const& medium, float distance) {
+void PathTracer::scatterInMedium(MediumValues const& medium, float distance) {
   Vertex vertex{mRay.origin + vectorCast<Pos>(mRay.direction) * (mRay.minDistance + distance)};
   vertex.travel = mRay.direction;
   vertex.meanCosine = medium.meanCosine;
   vertex.receiver = NO_SOURCE;
   if (mDepth == 0) mStartsInMedium = true;
-  if (mIsSeenThrough) {
-    mIsSeenThrough = false;
-    mResult.alpha = 1;
-  }
   gatherLamps(vertex);
   if (!mScene.lightShaders.empty()) {
     Ray ray = mRay;
@@ -636,7 +637,6 @@ bool PathTracer::scatterInMedium(MediumValues const& medium, float distance) {
   mType = RayType::normal;
   goOn(vertex.position, direction);
   if (medium.singleScattering || mDepth >= mSettings.maxRayDepth || !survives()) mThroughput = {};
-  return false;
 }
 
 // ---- shadow catcher ----

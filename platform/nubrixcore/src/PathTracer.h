@@ -2,8 +2,7 @@
 
 #include "nubrixcore/src/ElementPlan.h"
 #include "nubrixcore/src/Integrator.h"
-#include "nubrixcore/src/ShadeContext.h"
-#include "nubrixcore/src/Volumes.h"
+#include "nubrixcore/src/MediumWalk.h"
 
 namespace Kestal::Nubrix {
 
@@ -47,7 +46,7 @@ class PathTracer final : private IPathServices {
   // One step of the path; false: it has ended.
   bool step();
   bool passMedium(float distance);
-  bool scatterInMedium(MediumValues const&, float distance);
+  void scatterInMedium(MediumValues const&, float distance);
   bool shadeSurface(Hit&, CompiledMaterial const&);
   bool shadeCatcher(Hit const&, MaterialPoint const&, class ShadowCatcher const&, Bsdf const&);
   bool hidesLamps(MaterialPoint const&, Bsdf const&) const;
@@ -107,7 +106,6 @@ class PathTracer final : private IPathServices {
   bool mIsLightKnown = false;     // light on this way was counted by them
   bool mAreLampsHidden = false;   // the ray left such a highlight
   bool mIsCaptured = false;       // guides and geometry elements are written
-  bool mIsLastScatter = false;    // a single-scattering medium ends the path after its light
   bool mIsSeenThrough = true;     // only transparent surfaces so far: the background may show
 
   // How the ray left its last rough surface, to weigh the lights it meets.

@@ -23,6 +23,7 @@ ShadeContext::ShadeContext(FrozenScene const& scene, CameraSample const& camera,
       mCamera(camera),
       mRay(ray),
       mHit(&hit),
+      mInstance(&scene.geometry.getInstance(hit)),
       mSampler(sampler),
       mNormal(hit.normal),
       mHitType(HitType::Surface),
@@ -30,10 +31,11 @@ ShadeContext::ShadeContext(FrozenScene const& scene, CameraSample const& camera,
       mRayType(rayType) {}
 
 ShadeContext::ShadeContext(FrozenScene const& scene, CameraSample const& camera, Ray const& ray, int hitType,
-                           RayType rayType, int depth, Sampler& sampler)
+                           RayType rayType, int depth, Sampler& sampler, int instance)
     : mScene(scene),
       mCamera(camera),
       mRay(ray),
+      mInstance(instance < 0 ? nullptr : &scene.instances[instance]),
       mSampler(sampler),
       mNormal(-ray.direction),
       mHitType(hitType),
@@ -107,9 +109,12 @@ Matrix33 ShadeContext::getBumpBase(int channel) const {
   return {{{u.x, v.x, n.x}, {u.y, v.y, n.y}, {u.z, v.z, n.z}}};
 }
 
-Pos ShadeContext::getUvw(int channel) const { return mHit ? mScene.geometry.getUvw(*mHit, channel) : Pos(); }
+Pos ShadeContext::getUvw(int channel) const {
+  return mHit ? mScene.geometry.getUvw(*mHit, channel) : getPositionRelativeToObj();
+}
 
 Pos ShadeContext::getDUvw(int channel) const {
+  if (mHitType == HitType::PointInVolume) return {};
   if (!mHit) return {mCamera.spread / (2 * HALF_TURN), mCamera.spread / HALF_TURN, 0};
   Dir u, v;
   if (!mScene.geometry.getUvTangents(*mHit, channel, u, v)) return {};
@@ -155,12 +160,12 @@ float ShadeContext::getPixelToWorldRatio(Optional<WorldPos> const& point, float 
 }
 
 CompiledMaterial const* ShadeContext::getMaterial() const {
-  return mHit ? &mScene.geometry.getInstance(*mHit).getMaterial(mHit->material) : nullptr;
+  return mHit ? &mInstance->getMaterial(mHit->material) : nullptr;
 }
 
 int ShadeContext::getMaterialId() const {
   if (!mHit) return -1;
-  return unsigned(mHit->material) < unsigned(mScene.geometry.getInstance(*mHit).materials.size()) ? mHit->material : -1;
+  return unsigned(mHit->material) < unsigned(mInstance->materials.size()) ? mHit->material : -1;
 }
 String ShadeContext::getMaterialName() const { return getMaterial() ? getMaterial()->name : String(); }
 int ShadeContext::getMaterialGBufferId() const { return getMaterial() ? int(getMaterial()->bufferId) : 0; }
@@ -170,25 +175,20 @@ BsdfComponents ShadeContext::forwardBsdfCos(Dir const& towardsLight) const {
 }
 
 AffineTm ShadeContext::getWorldToObjectTm() const {
-  if (!mHit) return {};
-  SceneInstance const& instance = mScene.geometry.getInstance(*mHit);
-  return instance.motion.empty() ? instance.worldToObject : instance.getObjectToWorld(mHit->time).inverse();
+  if (!mInstance) return {};
+  return mInstance->motion.empty() ? mInstance->worldToObject : mInstance->getObjectToWorld(mRay.time).inverse();
 }
 AffineTm ShadeContext::getObjectToWorldTm() const {
-  return mHit ? mScene.geometry.getInstance(*mHit).getObjectToWorld(mHit->time) : AffineTm();
+  return mInstance ? mInstance->getObjectToWorld(mRay.time) : AffineTm();
 }
 BoundingBox<Pos> ShadeContext::getObjectBbox() const {
-  return mHit ? mScene.geometry.getInstance(*mHit).geometry->bounds : BoundingBox<Pos>();
+  return mInstance ? mInstance->geometry->bounds : BoundingBox<Pos>();
 }
-OpaqueHandle ShadeContext::getSourceNode() const {
-  return mHit ? mScene.geometry.getInstance(*mHit).source : NO_SOURCE;
-}
+OpaqueHandle ShadeContext::getSourceNode() const { return mInstance ? mInstance->source : NO_SOURCE; }
 IGeometryObject const* ShadeContext::getObject() const {
   return mHit ? mScene.geometry.getObject(*mHit).entity : nullptr;
 }
-IInstance const* ShadeContext::getInstance() const {
-  return mHit ? mScene.geometry.getInstance(*mHit).handle : nullptr;
-}
+IInstance const* ShadeContext::getInstance() const { return mInstance ? mInstance->handle : nullptr; }
 AffineTm ShadeContext::getWorldToCameraTm() const { return mScene.camera.getWorldToCamera(); }
 AffineTm ShadeContext::getCameraToWorldTm() const { return mScene.camera.getCameraToWorld(); }
 float ShadeContext::getTime() const { return mRay.time; }
@@ -200,11 +200,10 @@ Rgb ShadeContext::colorUnMap(Rgb const& color, Flags<ColorUnMap> excluded) const
 }
 
 void const* ShadeContext::getUserPropertyImpl(int kind, uint64_t key) const {
-  if (!mHit) return nullptr;
-  if (kind == 1 && key == VISIBLE_EDGES) return mScene.geometry.getVisibleEdges(*mHit);
-  SceneInstance const& instance = mScene.geometry.getInstance(*mHit);
-  if (kind == 0 && key == Randomizer::SOURCE_NUMBER) return &instance.sourceNumber;
-  Any const* value = kind == 0 ? instance.handle->getUserProperty(key) : instance.group->getUserProperty(key);
+  if (!mInstance) return nullptr;
+  if (kind == 1 && key == VISIBLE_EDGES) return mHit ? mScene.geometry.getVisibleEdges(*mHit) : nullptr;
+  if (kind == 0 && key == Randomizer::SOURCE_NUMBER) return &mInstance->sourceNumber;
+  Any const* value = kind == 0 ? mInstance->handle->getUserProperty(key) : mInstance->group->getUserProperty(key);
   return value ? value->getData() : nullptr;
 }
 

@@ -23,8 +23,9 @@ class ShadeContext final : public IShadeContext {
   // A surface point (hit type 38).
   ShadeContext(FrozenScene const&, CameraSample const&, Ray const&, Hit const&, RayType, int depth, Sampler&);
   // A lookup of the environment in the ray's direction (hit type 93), or a point in a volume (hit type 45) at the
-  // ray's maxDistance.
-  ShadeContext(FrozenScene const&, CameraSample const&, Ray const&, int hitType, RayType, int depth, Sampler&);
+  // ray's maxDistance, inside of an instance or of none. Its texture coordinates are its place in the object's box.
+  ShadeContext(FrozenScene const&, CameraSample const&, Ray const&, int hitType, RayType, int depth, Sampler&,
+               int instance = -1);
 
   void setServices(IPathServices const* services) { mServices = services; }
   void setWeight(Float4 const& weight) { mWeight = weight; }
@@ -86,6 +87,7 @@ class ShadeContext final : public IShadeContext {
   CameraSample const& mCamera;
   Ray const& mRay;
   Hit const* mHit = nullptr;
+  SceneInstance const* mInstance = nullptr;  // null: the environment, or space between the objects
   Sampler& mSampler;
   IPathServices const* mServices = nullptr;
   Float4 mWeight{{1, 1, 1, 1}};

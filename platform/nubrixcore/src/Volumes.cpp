@@ -44,7 +44,9 @@ CompiledMedium::CompiledMedium(SimpleMediumParams const& params)
       mDistance(params.data.attenuationDist.get()),
       mEmissionDistance(params.data.emissionDist.get()),
       mMeanCosine(std::clamp(params.data.meanCosine.get(), -0.98f, 0.98f)),
-      mSingleScattering(params.data.singleScatteringOnly.get()) {}
+      mStepSize(params.data.stepSize.get()),
+      mSingleScattering(params.data.singleScatteringOnly.get()),
+      mIsEven(!usesMaps() || params.data.mappingMode.get() == SimpleMediumParams::TextureMappingMode::Mapping2D) {}
 
 AutoPtr<CompiledMedium> CompiledMedium::create(IMediumParams const* params) {
   auto* simple = dynamic_cast<SimpleMediumParams const*>(params);
@@ -67,8 +69,12 @@ MediumValues CompiledMedium::evaluate(MaterialPoint const& point) const {
   return values;
 }
 
-void MediumStack::enter(int instance, MediumValues const& values) {
-  if (mCount < CAPACITY) mEntries[mCount++] = {instance, values};
+void MediumStack::enter(int instance, CompiledMedium const& medium, MaterialPoint const& point) {
+  if (mCount == CAPACITY) return;
+  if (medium.isEven())
+    mEntries[mCount++] = {instance, nullptr, medium.evaluate(point)};
+  else
+    mEntries[mCount++] = {instance, &medium, {}};
 }
 void MediumStack::leave(int instance) {
   for (int i = mCount - 1; i >= 0; --i)
@@ -81,6 +87,12 @@ void MediumStack::leave(int instance) {
 bool MediumStack::contains(int instance) const {
   for (int i = 0; i < mCount; ++i)
     if (mEntries[i].instance == instance) return true;
+  return false;
+}
+
+bool MediumStack::canScatter(bool onlyLast) const {
+  for (int i = onlyLast ? std::max(mCount - 1, 0) : 0; i < mCount; ++i)
+    if (mEntries[i].uneven ? mEntries[i].uneven->canScatter() : !(mEntries[i].values.scattering == Rgb())) return true;
   return false;
 }
 

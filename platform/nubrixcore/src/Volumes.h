@@ -12,35 +12,42 @@ struct MediumValues {
   bool isEmpty() const { return extinction == Rgb() && emission == Rgb(); }
 };
 
-// The medium that fills objects of a material. Maps are read where a ray enters.
+// The medium that fills objects of a material. Its maps are read where a ray enters, or all along the way.
 class CompiledMedium : public Polymorphic {
  public:
   static AutoPtr<CompiledMedium> create(IMediumParams const*);  // null: nothing, or a medium that has no effect
-  bool usesMaps() const { return mColor.usesMap() || mEmission.usesMap() || mAlbedo.usesMap(); }
+  bool isEven() const { return mIsEven; }                       // a ray meets the same values until it leaves
+  bool needsSurface() const { return mIsEven && usesMaps(); }
+  bool canScatter() const { return mDistance > 0 && !mAlbedo.isZero(); }
+  float getStepSize() const { return mStepSize; }  // 0: as fits the object
   MediumValues evaluate(MaterialPoint const&) const;
   explicit CompiledMedium(SimpleMediumParams const&);
 
  private:
+  bool usesMaps() const { return mColor.usesMap() || mEmission.usesMap() || mAlbedo.usesMap(); }
   CompiledSlot mColor, mEmission, mAlbedo;
-  float mDistance, mEmissionDistance, mMeanCosine;
-  bool mSingleScattering;
+  float mDistance, mEmissionDistance, mMeanCosine, mStepSize;
+  bool mSingleScattering, mIsEven;
 };
 
 // The media that a path is inside of. Objects may overlap: their media add up, or replace each other in legacy scenes.
 class MediumStack {
  public:
   static constexpr int CAPACITY = 8;
-  void enter(int instance, MediumValues const&);
+  struct Entry {
+    int instance = 0;
+    CompiledMedium const* uneven = nullptr;  // null: the values hold until the ray leaves
+    MediumValues values;
+  };
+  void enter(int instance, CompiledMedium const&, MaterialPoint const&);
   void leave(int instance);
   bool contains(int instance) const;
   bool isEmpty() const { return mCount == 0; }
+  bool canScatter(bool onlyLast) const;
   MediumValues getValues(bool onlyLast) const;
+  ArrayView<Entry> getEntries() { return {mEntries, size_t(mCount)}; }
 
  private:
-  struct Entry {
-    int instance = 0;
-    MediumValues values;
-  };
   Entry mEntries[CAPACITY];
   int mCount = 0;
 };

@@ -1,0 +1,111 @@
+#include "../CoreFixture.h"
+
+namespace Kestal::Nubrix {
+namespace {
+
+constexpr float DISTANCE = 0.7f;
+
+// Seen from the middle of a ball: the share of light that a length of DISTANCE lets pass where the extinction is three
+// times the square of the radius. Along a diameter of the unit ball that adds up to 2.
+class DenserOutside : public EntityClass<DenserOutside, IMap> {
+ public:
+  RgbAlpha evalColorImpl(IShadeContext const& context, MapCache* cache) const override {
+    float const share = evalMonoImpl(context, cache).value;
+    return {Rgb(share, share, share), 1};
+  }
+  MonoAlpha evalMonoImpl(IShadeContext const& context, MapCache*) const override {
+    Pos const p = context.getLocalPosition();
+    return {std::exp(-3 * dot(p, p) * DISTANCE), 1};
+  }
+  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  void prepareForRendering() const override {}
+};
+
+// A ball without a surface, filled by a medium that changes from its middle outwards.
+class MediaTest : public CoreTest {
+ protected:
+  MediaTest() {
+    core = createCore(4, 4);
+    core->getSettings().set(Setting::PassLimit, 256);
+  }
+  void lookAt(Pos const& from, Pos const& to) {
+    core->getScene().getCameraData().createPerspective(from, to, Dir(0, 1, 0), 0.01f, Handedness::Left);
+  }
+  template<class Fill> void addBall(Pos const& centre, Fill const& fill) {
+    auto medium = makeEntity<SimpleMediumParams>();
+    medium->data.mappingMode = SimpleMediumParams::TextureMappingMode::Mapping3D;
+    medium->data.stepSize = 0.f;
+    fill(medium->data);
+    auto material = makeEntity<NativeMtlHandle>();
+    material->data.diffuse = MaterialMapSlot(Rgb());
+    material->data.common.edit()->opacity = MaterialMapSlot(0.f);
+    material->data.medium = EntityHolder<IMediumParams>(medium);
+    AffineTm place;
+    place.m[0][3] = centre.x, place.m[1][3] = centre.y, place.m[2][3] = centre.z;
+    add(*core, makeEntity<SphereObject>(), material, place);
+  }
+  static void makeDenserOutside(SimpleMediumParams::MediumParamsData& medium) {
+    medium.attenuationColor = MaterialMapSlot(Rgb(1, 1, 1), EntityHolder<IMap>(makeEntity<DenserOutside>()));
+    medium.attenuationDist = DISTANCE;
+  }
+  void setSky(Rgb const& color) { core->getScene().setEnvironment(ColorOrMap(color), OpaqueHandle()); }
+  Rgb render() {
+    core->render();
+    return getMean(read(*core));
+  }
+};
+
+TEST_F(MediaTest, MapsAreFollowedThroughTheObject) {
+  struct Case {
+    float stepSize, tolerance;
+  };
+  for (Case const& c : {Case{0, 0.002f}, Case{0.1f, 0.002f}, Case{0.4f, 0.01f}}) {
+    core->getScene().clear();
+    setSky({1, 1, 1});
+    lookAt({3, 3, 0}, {});
+    addBall({}, [&](auto& medium) { makeDenserOutside(medium), medium.stepSize = c.stepSize; });
+    EXPECT_NEAR(render().g, std::exp(-2.f), c.tolerance) << c.stepSize;
+  }
+}
+
+TEST_F(MediaTest, ShadowsFollowMapsToo) {
+  add(*core, makeQuad({}, {0, 0, 5}, {5, 0, 0}), makeDiffuse({0.5f, 0.5f, 0.5f}));
+  lookAt({3, 3, 0}, {});
+  Sun sun;
+  sun.colorMode = Sun::ColorMode::constantWhite;
+  sun.dirToSun = Dir(0, 1, 0);
+  core->getScene().setSun(sun, OpaqueHandle(this));
+  float const lit = render().g;
+  addBall({0, 1.5f, 0}, makeDenserOutside);
+  EXPECT_NEAR(render().g / lit, std::exp(-2.f), 0.003f);
+}
+
+TEST_F(MediaTest, GlowFollowsMaps) {
+  lookAt({3, 3, 0}, {});
+  addBall({}, [](auto& medium) {
+    medium.emissionColor = MaterialMapSlot(Rgb(1, 1, 1), EntityHolder<IMap>(makeEntity<DenserOutside>()));
+    medium.emissionDist = 2.f;
+  });
+  // The integral of exp(-a x²) from -1 to 1, over the distance.
+  float const a = 3 * DISTANCE, expected = std::sqrt(float(M_PI) / a) * std::erf(std::sqrt(a)) / 2;
+  EXPECT_NEAR(render().g, expected, 0.003f);
+}
+
+TEST_F(MediaTest, ScatteringInUnevenMediaKeepsAllLight) {
+  core->getSettings().set(Setting::PassLimit, 1024);
+  core->getSettings().set(Setting::MaxVolumeDepth, 100);
+  core->getSettings().set(Setting::MaxRayDepth, 100);
+  setSky({1, 0.5f, 0.25f});
+  lookAt({3, 3, 0}, {});
+  addBall({}, [](auto& medium) {
+    makeDenserOutside(medium);
+    medium.scatteringAlbedo = MaterialMapSlot(Rgb(1, 1, 1));
+    medium.meanCosine = 0.5f;
+  });
+  Rgb const color = render();
+  EXPECT_NEAR(color.r, 1, 0.01f);
+  EXPECT_NEAR(color.b, 0.25f, 0.0025f);
+}
+
+}
+}
