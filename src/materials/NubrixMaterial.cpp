@@ -5,6 +5,7 @@
 #include "dataobjects/MaterialHandles.h"
 #include "legacy/Legacy.h"
 #include "materials/NubrixMaterialParameters.h"
+#include "materials/utils/ChannelBaker.h"
 #include "plugin/Plugin.h"
 #include "utils/Defaults.h"
 
@@ -55,7 +56,6 @@ Bool NubrixMaterial::Init(GeListNode* node) {
 
 Bool NubrixMaterial::Read(GeListNode* node, HyperFile* file, Int32 level) {
   Bool const read = BaseNubrixMaterial::Read(node, file, level);
-  mReadLevel = level;
   if (level >= DISK_LEVEL) return read;
   if (!getParameters(node)) return false;
   upgrade(*static_cast<BaseMaterial*>(node), level);
@@ -63,15 +63,13 @@ Bool NubrixMaterial::Read(GeListNode* node, HyperFile* file, Int32 level) {
 }
 
 Bool NubrixMaterial::Message(GeListNode* node, Int32 type, void* data) {
-  if (type == NodeMessage::DocumentInfo && data) {
-    Int32 const event = static_cast<DocumentInfoData*>(data)->type;
-    if (event == DocumentEvent::Loaded) Legacy::showMaterialEmissionNotification();
-    if (event == DocumentEvent::Loaded || event == DocumentEvent::Merged) {
-      if (mReadLevel && *mReadLevel <= 8) Legacy::disableEnvironmentBlackEmission(*static_cast<BaseMaterial*>(node));
-      mReadLevel.reset();
-    }
-  }
+  if (type == NodeMessage::DocumentInfo && data && static_cast<DocumentInfoData*>(data)->type == DocumentEvent::Loaded)
+    Legacy::showMaterialEmissionNotification();
   return BaseNubrixMaterial::Message(node, type, data);
+}
+
+void NubrixMaterial::upgradeInDocument(BaseMaterial& material, Int32 storedLevel) {
+  if (storedLevel <= 8) Legacy::disableEnvironmentBlackEmission(material);
 }
 
 Bool NubrixMaterial::GetDDescription(GeListNode* node, Description* description, DESCFLAGS_DESC& flags) {
@@ -109,10 +107,19 @@ Bool NubrixMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData con
   }
 }
 
-// Importing is not built yet: core materials do not become general ones.
-BaseMaterial* NubrixMaterial::importMaterial(EntityHolder<NativeMtlHandle> const&, BaseDocument*,
-                                             ImportSettings const&) {
-  return nullptr;
+// --- In the host's viewport
+
+bool NubrixMaterial::getGlPreviewColorAndAlpha(BaseMaterial* material, BaseDocument* document,
+                                               NubrixChannelProperties& color, NubrixChannelProperties& alpha) const {
+  BaseContainer const* const c = getParameters(material);
+  if (!c) return false;
+  if (c->GetBool(DiffuseOn)) color.Load(Diffuse.color, c, document);
+  if (c->GetBool(OpacityOn)) alpha.Load(Opacity.color, c, document);
+  return true;
+}
+
+int NubrixMaterial::getGlPreviewSize(BaseMaterial* material, int maxSize, int depth) const {
+  return getTexturedPreviewSize(material, {Diffuse.texture, Opacity.texture}, maxSize, depth);
 }
 
 template<> void registerNode<MaterialType::General>() { getNubrixPlugin()->registerNubrixPlugin<NubrixMaterial>(); }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "foundation/Optional.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
 
@@ -22,11 +21,14 @@ class NubrixMaterial : public NubrixMaterialPlugin<NubrixMaterial, MaterialType:
   Kestal::Stack<ConversionOption> getConversionOptions() override;
   RawMaterialData buildMaterial(BaseMaterial*, MaterialPool*, BaseThread*) const override;
   DisplacementMaterialData buildDisplacement(BaseMaterial*, MaterialPool*, BaseThread*) const override;
+  void upgradeInDocument(BaseMaterial&, Int32 storedLevel) override;
+  bool getGlPreviewColorAndAlpha(BaseMaterial*, BaseDocument*, NubrixChannelProperties& color,
+                                 NubrixChannelProperties& alpha) const override;
+  int getGlPreviewSize(BaseMaterial*, int maxSize, int depth) const override;
   static BaseMaterial* importMaterial(EntityHolder<NativeMtlHandle> const&, BaseDocument*, ImportSettings const&);
 
  private:
   static void upgrade(BaseMaterial&, Int32 level);  // of the file it was read from
-  Optional<Int32> mReadLevel;                       // until the document has loaded
 };
 
 }

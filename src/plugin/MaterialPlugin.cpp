@@ -55,6 +55,7 @@ bool BaseNubrixMaterial::isLinkAllowed(int, BaseList2D&) const { return true; }
 void BaseNubrixMaterial::getSubmaterials(Kestal::Nubrix::SubmaterialList&, bool) const {}
 int BaseNubrixMaterial::getGlPreviewSize(BaseMaterial*, int, int) const { return 256; }
 int BaseNubrixMaterial::getPorts(ContainerWrapper) const { return 1; }
+void BaseNubrixMaterial::upgradeInDocument(BaseMaterial&, Int32) {}
 bool BaseNubrixMaterial::getGlPreviewColorAndAlpha(BaseMaterial*, BaseDocument*, NubrixChannelProperties&,
                                                    NubrixChannelProperties&) const {
   return true;
@@ -103,7 +104,8 @@ Bool BaseNubrixMaterial::Init(GeListNode* node) {
   return true;
 }
 
-Bool BaseNubrixMaterial::Read(GeListNode* node, HyperFile*, Int32) {
+Bool BaseNubrixMaterial::Read(GeListNode* node, HyperFile*, Int32 level) {
+  mStoredLevel = level;
   BaseContainer* const container = getParameters(node);
   if (!container) return true;
   if (BaseContainer const* const counters = container->FindContainer(COUNTER_CONTAINER))
@@ -130,6 +132,13 @@ void BaseNubrixMaterial::storeUpdateCounters(GeListNode* node) {
   container->FindContainer(COUNTER_CONTAINER)->SetInt32(COUNTER, mUpdateCounter);
 }
 
+void BaseNubrixMaterial::documentEvent(GeListNode* node, Int32 event) {
+  if (!mStoredLevel || (event != DocumentEvent::Loaded && event != DocumentEvent::Merged)) return;
+  Int32 const level = *mStoredLevel;
+  mStoredLevel.reset();
+  upgradeInDocument(*static_cast<BaseMaterial*>(node), level);
+}
+
 // --- Messages
 
 Bool BaseNubrixMaterial::Message(GeListNode* node, Int32 type, void* data) {
@@ -140,6 +149,13 @@ Bool BaseNubrixMaterial::Message(GeListNode* node, Int32 type, void* data) {
       storeUpdateCounters(node);
       updateGlPreviewSize(getParameters(node), -1);
       return true;
+    case NodeMessage::DocumentInfo:
+      if (node && data) documentEvent(node, static_cast<DocumentInfoData*>(data)->type);
+      break;
+    case NodeMessage::CheckUpdate:
+      for (TexturedNumber const& number : getTexturedNumbers())
+        if (data && static_cast<DescriptionCheck*>(data)->id[0].id == number.texture) mTextureRemoved = false;
+      break;
     case NodeMessage::Command:
       if (node && data) convertMaterial(*this, *getMaterial(), static_cast<DescriptionCommand*>(data)->id[0].id);
       break;
@@ -205,6 +221,8 @@ Bool BaseNubrixMaterial::SetDParameter(GeListNode* node, DescID const& id, GeDat
     storeUpdateCounters(node);
     return SetDParameterPreview(*container, value, flags, Preview);
   }
+  for (TexturedNumber const& number : getTexturedNumbers())
+    if (id[0].id == number.texture) processLinkChange(node, value, number.texture, number.whole);
   return MaterialData::SetDParameter(node, id, value, flags);
 }
 

@@ -1,10 +1,14 @@
 #pragma once
 
+#include <initializer_list>
+#include <span>
+
 #include "cinema/BaseMaterial.h"
 #include "cinema/MaterialData.h"
 #include "cinema/MaterialPreview.h"
 #include "cinema/NodeMessages.h"
 #include "foundation/Function.h"
+#include "foundation/Optional.h"
 #include "foundation/StaticStack.h"
 #include "materials/utils/MaterialImporter.h"
 #include "materials/utils/RawMaterialData.h"
@@ -13,7 +17,15 @@
 #include "utils/ContainerWrapper.h"
 #include "utils/Defaults.h"
 
-struct NubrixChannelProperties;  // materials/utils/ChannelBaker.h
+struct NubrixChannelProperties;  // both: materials/utils/ChannelBaker.h
+class ChannelBaker;
+
+// A number that its texture multiplies; the number's id is the one before. With the first texture that is linked it
+// becomes `whole`, so that the texture shows as it is.
+struct TexturedNumber {
+  Int32 texture;
+  Float whole = 1;
+};
 
 // Base of the renderer's material nodes: common parameters, change notifications, previews. A derived material builds
 // its core data in `buildMaterial` and its viewport image in `renderGlPreviewImage`; overridden host operations call
@@ -50,12 +62,17 @@ class BaseNubrixMaterial : public MaterialData {
   virtual void getSubmaterials(Kestal::Nubrix::SubmaterialList&, bool) const;
   virtual void translateSubmaterial(BaseMaterial*, MarkMaterials const&);
   virtual int getGlPreviewSize(BaseMaterial*, int maxSize, int depth) const;
+  // What the viewport shows: a colour and an opacity (black and opaque as passed in) or, of a material that mixes
+  // others, what `bakeGlPreview` adds. Its results and those of `renderGlPreviewImage` are the baker's.
   virtual bool getGlPreviewColorAndAlpha(BaseMaterial*, BaseDocument*, NubrixChannelProperties& color,
                                          NubrixChannelProperties& alpha) const;
-  // 0 and 2 count as success
+  virtual int bakeGlPreview(BaseMaterial&, BaseDocument*, ChannelBaker&) const;
   virtual int renderGlPreviewImage(BaseMaterial*, BaseDocument*, BaseThread*, BaseBitmap*, int colourSpace,
                                    bool linear);
   virtual int getPorts(ContainerWrapper) const;
+  // What an older version stored, in a document that has been read or merged completely: links resolve. Once for a
+  // node.
+  virtual void upgradeInDocument(BaseMaterial&, Int32 storedLevel);
 
   // The registry changes only during start-up; any thread may ask.
   static bool isNubrixMaterial(BaseMaterial*);
@@ -69,8 +86,10 @@ class BaseNubrixMaterial : public MaterialData {
   bool isLinkAllowedImpl(BaseMaterial*, int id, GeListNode* candidate);
 
  protected:
+  virtual std::span<TexturedNumber const> getTexturedNumbers() const { return {}; }
+  void setTexturedNumbers(BaseMaterial&);  // as if their textures were linked now
   void processLinkChange(GeListNode*, GeData const& value, int id, Float amount);
-  void setValueOnTexture(GeListNode*, int linkId, int valueId, Float value);
+  void setValueOnTexture(GeListNode*, int linkId, int valueId, Float value);  // only where a texture is linked
   bool isValidLink(BaseLink*, GeListNode*) const;
   void storeUpdateCounters(GeListNode*);
   BaseMaterial* getMaterial() const { return static_cast<BaseMaterial*>(GetNode()); }
@@ -83,6 +102,12 @@ class BaseNubrixMaterial : public MaterialData {
   Bool renderPreviewInfo(MatPreviewObjectInfo&);
   Bool renderPreview(BaseMaterial&, MatPreviewGenerateImage&);
   void updateGlPreviewSize(ContainerWrapper const&, int choice);
+  // Each raises the size, up to the largest (0: the host's), to what a linked texture, a linked material or all
+  // materials below this one want. The depth limits how far links are followed.
+  void shaderGlPreviewSize(BaseMaterial*, int id, int& size, int maxSize, int depth) const;
+  void submaterialGlPreviewSize(BaseMaterial*, int id, int& size, int maxSize, int depth) const;
+  void submaterialsGlPreviewSize(int& size, int maxSize, int depth) const;
+  int getTexturedPreviewSize(BaseMaterial*, std::initializer_list<int> textureIds, int maxSize, int depth) const;
 
   bool mTextureRemoved = false;
   int mMarkingRun = 0;  // the latest that asked this material
@@ -91,10 +116,14 @@ class BaseNubrixMaterial : public MaterialData {
 
  private:
   Kestal::Stack<Int32> hideSwitchedGroups(GeListNode*, Description&);
+  void documentEvent(GeListNode*, Int32 event);
+
+  Kestal::Optional<Int32> mStoredLevel;  // of a node just read, until its document is complete
 };
 
 // Layer between a material class and its host registration. What the class may have, public and static: DEFAULTS, a
-// table of what its parameters hold at first; `importMaterial`, which makes such a material from core data.
+// table of what its parameters hold at first; TEXTURED_NUMBERS; `importMaterial`, which makes such a material from core
+// data.
 template<class T, Int32 id> class NubrixMaterialPlugin : public NubrixNodePlugin<T, BaseNubrixMaterial, id> {
  public:
   Bool Init(GeListNode* node) override {
@@ -111,5 +140,13 @@ template<class T, Int32 id> class NubrixMaterialPlugin : public NubrixNodePlugin
     if (!NubrixNodePlugin<T, BaseNubrixMaterial, id>::registerPlugin(description, diskLevel, info)) return false;
     if (!BaseNubrixMaterial::isNubrixMaterialPluginId(id)) BaseNubrixMaterial::mRegisteredMaterials.push_back(id);
     return true;
+  }
+
+ protected:
+  std::span<TexturedNumber const> getTexturedNumbers() const override {
+    if constexpr (requires { T::TEXTURED_NUMBERS; })
+      return T::TEXTURED_NUMBERS;
+    else
+      return {};
   }
 };

@@ -24,10 +24,14 @@ void BaseNubrixMaterial::processLinkChange(GeListNode* node, GeData const& value
 }
 
 void BaseNubrixMaterial::setValueOnTexture(GeListNode* node, int linkId, int valueId, Float value) {
-  BaseContainer const* const container = getParameters(node);
-  if (!container) return;
-  if (BaseList2D* const texture = container->GetLink(linkId, node->GetDocument(), NodeType::Shader))
-    texture->SetParameter(valueId, value);
+  BaseContainer* const container = getParameters(node);
+  if (container && container->GetLink(linkId, node->GetDocument(), NodeType::Shader))
+    container->SetFloat(valueId, value);
+}
+
+void BaseNubrixMaterial::setTexturedNumbers(BaseMaterial& material) {
+  for (TexturedNumber const& number : getTexturedNumbers())
+    setValueOnTexture(&material, number.texture, number.texture - 1, number.whole);
 }
 
 bool BaseNubrixMaterial::isLinkAllowedImpl(BaseMaterial* material, int id, GeListNode* candidate) {
@@ -52,8 +56,7 @@ void BaseNubrixMaterial::markSubmaterials() {
   ++depth;
   Kestal::Nubrix::SubmaterialList list;
   getSubmaterials(list, false);
-  for (auto const& entry : list.materials()) {
-    if (!entry.material) continue;
+  for (auto const& entry : list) {
     entry.material->SetBits(NodeBit::Marked);
     if (isNubrixMaterial(entry.material)) entry.material->Message(NodeMessage::MarkMaterials);
   }

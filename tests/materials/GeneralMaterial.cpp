@@ -179,7 +179,7 @@ class LinkingMaterial : public NubrixMaterialPlugin<LinkingMaterial, 1099002> {
  public:
   static constexpr Int32 LINK = 20000, SECOND_LINK = 20001;
   void getSubmaterials(SubmaterialList& list, bool) const override {
-    for (Int32 const id : {LINK, SECOND_LINK}) list.add(static_cast<BaseMaterial*>(GetNode()), id);
+    for (Int32 const id : {LINK, SECOND_LINK}) list.addLink(getMaterial(), id);
   }
   RawMaterialData buildMaterial(BaseMaterial*, MaterialPool*, BaseThread*) const override { return {}; }
   int renderGlPreviewImage(BaseMaterial*, BaseDocument*, BaseThread*, BaseBitmap*, int, bool) override { return 1; }

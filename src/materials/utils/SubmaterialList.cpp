@@ -1,14 +1,60 @@
 #include "materials/utils/SubmaterialList.h"
 
+#include <unordered_set>
+
 #include "cinema/NodeTypes.h"
+#include "plugin/MaterialPlugin.h"
+#include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {
 
-void SubmaterialList::add(BaseMaterial* parent, int parameterId) {
+SubmaterialList::ParentLinks& SubmaterialList::getParents(BaseMaterial& material) {
+  auto const [index, isNew] = mIndices.try_emplace(&material, mEntries.size());
+  if (isNew) mEntries.push_back({&material, {}});
+  return mEntries[index->second].parents;
+}
+
+void SubmaterialList::addLink(BaseMaterial* parent, BaseMaterial* child, int parameterId) {
+  if (child) getParents(*child).push_back({parent, parameterId});
+}
+void SubmaterialList::addLink(BaseMaterial* parent, int parameterId) {
   BaseContainer const* const container = parent ? parent->GetDataInstance() : nullptr;
   if (!container) return;
   BaseList2D* const linked = container->GetLink(parameterId, parent->GetDocument(), NodeType::Material);
-  mEntries.push_back({parent, static_cast<BaseMaterial*>(linked), parameterId});
+  addLink(parent, static_cast<BaseMaterial*>(linked), parameterId);
+}
+
+Optional<SubmaterialList::ParentLinks> SubmaterialList::operator[](BaseMaterial* material) const {
+  auto const index = mIndices.find(material);
+  return index != mIndices.end() ? Optional(mEntries[index->second].parents) : std::nullopt;
+}
+
+void SubmaterialList::restoreLinksOnMappedMaterials(std::unordered_map<BaseMaterial*, BaseMaterial*> const& copies,
+                                                    UndoHandle* undo) const {
+  auto const findCopy = [&](BaseMaterial* source) {
+    auto const copy = copies.find(source);
+    return copy != copies.end() ? copy->second : nullptr;
+  };
+  std::unordered_set<BaseMaterial*> recorded;
+  for (auto const& [material, parents] : mEntries) {
+    BaseMaterial* const copy = findCopy(material);
+    if (!copy) continue;
+    for (ParentLink const& link : parents) {
+      BaseMaterial* const parent = findCopy(link.parent);
+      if (!parent) continue;
+      if (undo && recorded.insert(parent).second) undo->addUndo(UNDOTYPE::CHANGE_SMALL, parent);
+      parent->GetDataInstance()->SetLink(link.parameterId, copy);
+    }
+  }
+}
+
+// Each material is asked once: what it adds to the list is asked in its turn.
+void SubmaterialClosure::addClosure(BaseMaterial* material) {
+  if (!material || mLinks[material]) return;
+  int next = mLinks.materials().size();
+  for (mLinks.add(*material); next < mLinks.materials().size(); ++next)
+    if (auto const* const node = BaseNubrixMaterial::nubrixMaterialCast(mLinks.materials()[next].material))
+      node->getSubmaterials(mLinks, mEnabledOnly);
 }
 
 }
