@@ -1,7 +1,6 @@
 #include "nubrixcore/src/PathTracer.h"
 
 #include "nubrixcore/src/Microfacet.h"
-#include "nubrixcore/src/ShadowCatcher.h"
 #include "tintora/MapMath.h"
 
 namespace Kestal::Nubrix {
@@ -54,7 +53,10 @@ bool PathTracer::step() {
     mThroughput = mThroughput * Rgb(passed.v[0], passed.v[1], passed.v[2]);
   }
   if (!isHit) {
-    addBackground();
+    if (mCaught)
+      showCaught();
+    else
+      addBackground();
     return false;
   }
 
@@ -123,8 +125,9 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material) {
   vertex.ignoresRefraction = mSawThroughGlass && material.hasStraightGlass;
   vertex.isSolidGlass = material.hasSolidGlass;
   vertex.ignoresLamps = hidesLamps(point, bsdf);
-  if (material.isCatcher && mDepth == 0)
-    return shadeCatcher(hit, point, static_cast<ShadowCatcher const&>(material), bsdf);
+  if (material.isCatcher || mCaught) {
+    if (Optional<bool> const goesOn = shadeCatcher(vertex, point, material, context)) return *goesOn;
+  }
   gatherLight(vertex, context);
   return leaveSurface(hit, point, material, bsdf, vertex);
 }
@@ -560,6 +563,7 @@ BsdfComponents PathTracer::forwardBsdfCos(Dir const& towardsLight) const {
   return wide;
 }
 Float4 PathTracer::getShadowTransmission(Pos const& from, Pos const& to, float, bool) const {
+  if (mIgnoresShadows) return {{1, 1, 1, 1}};
   Dir way = vectorCast<Dir>(to - from);
   float distance = getLength(way);
   if (!(distance > 0)) return {{1, 1, 1, 1}};
@@ -637,53 +641,6 @@ void PathTracer::scatterInMedium(MediumValues const& medium, float distance) {
   mType = RayType::normal;
   goOn(vertex.position, direction);
   if (medium.singleScattering || mDepth >= mSettings.maxRayDepth || !survives()) mThroughput = {};
-}
-
-// ---- shadow catcher ----
-
-// The backdrop in the light that arrives, compared with what would arrive without other objects.
-bool PathTracer::shadeCatcher(Hit const& hit, MaterialPoint const& point, ShadowCatcher const& catcher,
-                              Bsdf const& bsdf) {
-  using Mode = ShadowCatcherMtlData::ShadingMode;
-  if (!mIsCaptured) captureSurface(hit, point, catcher, bsdf);
-  Vertex vertex{hit.position, mScene.instances[hit.instance].source, &hit, &bsdf};
-  Rgb lit, free;
-  int samples = std::max(mSettings.lightSamples, 1);
-  for (int i = 0; i < samples; ++i) {
-    LightSample light = mState.lights.sample(hit.position, vertex.receiver, mCamera, mRay.time, mSampler);
-    if (!(light.density > 0)) continue;
-    Rgb diffuse =
-        vertex.evaluate(light.direction).component[0] * light.radiance * (1 / (light.density * float(samples)));
-    if (isBlack(diffuse)) continue;
-    free = free + diffuse;
-    Passage passage{WHITE};
-    if (!light.isShadowless) passage = getPassage(vertex.getOrigin(light.direction), light.direction, light.distance);
-    lit = lit + diffuse * passage.transmission;
-  }
-  float share = free.getMean() > 0 ? std::clamp(lit.getMean() / free.getMean(), 0.f, 1.f) : 1;
-  float shadow = (1 - share) * catcher.strength;
-
-  // Alpha: only the shadow covers. Lighting: the catcher's own light is part of the picture.
-  Rgb backdrop = catcher.hasBackdrop() ? catcher.getBackdrop(point) : Rgb();
-  if (catcher.shading == Mode::Alpha || !catcher.hasBackdrop()) {
-    mResult.alpha = shadow;
-    if (catcher.hasBackdrop()) add(mThroughput * backdrop * (1 - shadow), 0, mParts.direct[0], false);
-  } else {
-    mResult.alpha = 1;
-    Rgb shown = catcher.shading == Mode::Lighting ? backdrop * lit : backdrop * (1 - shadow);
-    add(mThroughput * shown, 0, mParts.direct[0], false);
-  }
-  mIsSeenThrough = false;
-
-  // Reflections lie on top.
-  BsdfSample sample = bsdf.sample(mSampler.next(), mSampler.next2());
-  if (sample.component != BsdfComp::reflect || isBlack(sample.weight)) return false;
-  mThroughput = mThroughput * sample.weight;
-  mFirstComponent = BsdfComp::reflect;
-  mDensity = 0;
-  mType = RayType::reflected;
-  goOn(hit.getOrigin(sample.direction), sample.direction);
-  return true;
 }
 
 }

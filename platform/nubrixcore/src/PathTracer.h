@@ -18,6 +18,8 @@ struct Integrator::State {
   State(FrozenScene const&, ArrayView<RenderElementData const>, Scheduler&, std::atomic<bool> const& cancelled);
 };
 
+class ShadowCatcher;
+
 // Follows one camera sample through the scene. At every surface it gathers the light of lamps, then goes on in one
 // direction. A value on the worker's stack.
 class PathTracer final : private IPathServices {
@@ -48,13 +50,26 @@ class PathTracer final : private IPathServices {
   bool passMedium(float distance);
   void scatterInMedium(MediumValues const&, float distance);
   bool shadeSurface(Hit&, CompiledMaterial const&);
-  bool shadeCatcher(Hit const&, MaterialPoint const&, class ShadowCatcher const&, Bsdf const&);
   bool hidesLamps(MaterialPoint const&, Bsdf const&) const;
   bool passThrough(Hit const&, MaterialPoint const&, CompiledMaterial const&);
   bool leaveSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Bsdf const&, Vertex const&);
   bool leaveSubsurface(Hit const&, BsdfSample const&);
   void crossSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Dir const& direction);
   void showFlat(Hit const&, MaterialPoint const&, Bsdf const&);
+
+  // Shadow catchers (PathTracerCatcher.cpp). The first answers whether the path goes on, or nothing when the surface
+  // is shaded as any other.
+  struct CaughtView {
+    Rgb light;
+    float alpha = 0;
+    ShadowCatcher const* catcher = nullptr;
+  };
+  Optional<bool> shadeCatcher(Vertex const&, MaterialPoint const&, CompiledMaterial const&, ShadeContext const*);
+  void showCaught();
+  Rgb getShadow(Vertex const&, ShadeContext const*);
+  Rgb gatherFromShaders(Vertex const&, ShadeContext const&);
+  Rgb getBackdrop(MaterialPoint const&, ShadowCatcher const&);
+  template<class Look> Rgb lookAround(Ray const&, RayType, Look) const;
 
   // Light that the ray itself meets.
   void addEmission(Hit const&, MaterialPoint const&, CompiledMaterial const&, float opacity);
@@ -107,6 +122,7 @@ class PathTracer final : private IPathServices {
   bool mAreLampsHidden = false;   // the ray left such a highlight
   bool mIsCaptured = false;       // guides and geometry elements are written
   bool mIsSeenThrough = true;     // only transparent surfaces so far: the background may show
+  Optional<CaughtView> mCaught;   // what a catcher shows unless the path, its reflection, meets an object
 
   // How the ray left its last rough surface, to weigh the lights it meets.
   Pos mOrigin;
@@ -117,6 +133,7 @@ class PathTracer final : private IPathServices {
   bool mStartsInMedium = false;
 
   Vertex const* mVertex = nullptr;        // while light shaders run
+  bool mIgnoresShadows = false;           // they ask for the light without other objects
   mutable bool mIsShadowInGlass = false;  // the last one sent its shadow ray through the vertex's glass from inside
   CompiledMaterial const* mMaterial = nullptr;
   MaterialPoint const* mPoint = nullptr;

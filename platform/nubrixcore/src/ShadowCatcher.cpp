@@ -18,13 +18,13 @@ ShadowCatcher::ShadowCatcher(ShadowCatcherMtlData const& data)
   isCatcher = true;
 }
 
-void ShadowCatcher::addLobes(MaterialPoint const& point, float weight, Bsdf& bsdf) const {
+void ShadowCatcher::addLobes(MaterialPoint const& point, float weight, Rgb const& color, Bsdf& bsdf) const {
   Dir normal = mBump.getNormal(point, bsdf);
   float rest = weight;
   if (!mReflection.isZero())
     rest = addDielectric(bsdf, point, mReflection.getColor(point), weight, normal,
                          getAlpha(1 - mGlossiness.getNumber(point), point), std::max(mIor.getNumber(point), 0.01f));
-  bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, Rgb(rest, rest, rest), normal);
+  bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, color * rest, normal);
 }
 
 AutoPtr<CompiledMaterial> compileShadowCatcher(ShadowCatcherMtlData const& data) {

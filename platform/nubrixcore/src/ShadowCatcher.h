@@ -10,7 +10,10 @@ class ShadowCatcher final : public SurfaceMaterial {
  public:
   explicit ShadowCatcher(ShadowCatcherMtlData const&);
   int getLobeCount() const override { return 2; }
-  void addLobes(MaterialPoint const&, float weight, Bsdf&) const override;  // white, below the reflection
+  void addLobes(MaterialPoint const& point, float weight, Bsdf& bsdf) const override {
+    addLobes(point, weight, Rgb(1, 1, 1), bsdf);
+  }
+  void addLobes(MaterialPoint const&, float weight, Rgb const& color, Bsdf&) const;  // diffuse, below the reflection
 
   ShadowCatcherMtlData::ShadingMode const shading;
   ShadowCatcherMtlData::ProjectMode const projection;

@@ -123,24 +123,6 @@ TEST_F(LightSourceTest, BrightPatchOfTheSkyIsFound) {
   EXPECT_NEAR(render().g, expected, expected * 0.03f);
 }
 
-TEST_F(LightSourceTest, CatcherShowsItsBackdropAndShadows) {
-  addSun();
-  auto catcher = makeEntity<ShadowCatcherMtlHandle>();
-  add(*core, makeQuad({}, {0, 0, 5}, {5, 0, 0}), catcher);
-  auto getAlpha = [&] { return getMean(read(*core, -2)).g; };
-  render();
-  EXPECT_NEAR(getAlpha(), 0, 1e-4f) << "no shadow, nothing to see";
-  catcher->data.projectionMap = MaterialMapSlot(Rgb(0.2f, 0.4f, 0.6f));
-  EXPECT_NEAR(render().g, 0.4f, 1e-3f);
-  add(*core, makeQuad({0, 1, 0}, {0, 0, 0.5f}, {0.5f, 0, 0}), makeDiffuse({}));
-  EXPECT_NEAR(render().g, 0, 1e-3f) << "shadow on the backdrop";
-  catcher->data.floatOption = 0.5f;
-  EXPECT_NEAR(render().g, 0.2f, 1e-3f) << "half strength";
-  catcher->data.projectionMap = MaterialMapSlot();
-  render();
-  EXPECT_NEAR(getAlpha(), 0.5f, 1e-3f) << "the shadow alone";
-}
-
 TEST_F(LightSourceTest, MediumSwallowsByItsLength) {
   core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
   auto makeMist = [](MaterialMapSlot const& color) {

@@ -1,0 +1,149 @@
+// Shadow catchers stand for what is on a photograph: they show it with the shadows and reflections of the scene.
+#include "nubrixcore/src/PathTracer.h"
+#include "nubrixcore/src/ShadowCatcher.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+using Shading = ShadowCatcherMtlData::ShadingMode;
+using Projection = ShadowCatcherMtlData::ProjectMode;
+Rgb const WHITE(1, 1, 1);
+
+float getShadowPart(float arrived, float free) { return free > 0 ? std::clamp(1 - arrived / free, 0.f, 1.f) : 0; }
+
+}
+
+Optional<bool> PathTracer::shadeCatcher(Vertex const& vertex, MaterialPoint const& point,
+                                        CompiledMaterial const& material, ShadeContext const* context) {
+  // Objects cover the catcher that reflects them; another catcher is a part of the same photograph.
+  if (mCaught && material.isCatcher) {
+    showCaught();
+    return false;
+  }
+  if (mCaught) {
+    mCaught.reset();
+    if (std::exchange(mIsSeenThrough, false)) mResult.alpha = 1;
+    return {};
+  }
+  auto const& catcher = static_cast<ShadowCatcher const&>(material);
+  if (mDepth > 0 && !catcher.hasBackdrop()) return {};
+
+  // Lit like any surface, with the photograph for its colour.
+  Hit const& hit = *vertex.hit;
+  Bsdf const& bsdf = *vertex.bsdf;
+  Rgb const backdrop = catcher.hasBackdrop() ? getBackdrop(point, catcher) : Rgb();
+  if (catcher.hasBackdrop() && catcher.shading == Shading::Lighting) {
+    Bsdf colored;
+    colored.begin(bsdf.getOutgoing(), bsdf.getGeometryNormal());
+    catcher.addLobes(point, 1, backdrop, colored);
+    colored.finish();
+    Vertex lit = vertex;
+    lit.bsdf = &colored;
+    gatherLight(lit, context);
+    if (catcher.receivesIndirectLight) return leaveSurface(hit, point, catcher, colored, lit);
+    if (std::exchange(mIsSeenThrough, false)) mResult.alpha = 1;
+    return false;
+  }
+
+  // The photograph has its light already: shadows take some away.
+  if (!mIsCaptured) captureSurface(hit, point, catcher, bsdf);
+  Rgb const shadow = getShadow(vertex, context) * catcher.strength;
+  bool const isOpaque = catcher.hasBackdrop() && catcher.shading != Shading::Alpha;
+  mCaught = CaughtView{mThroughput * backdrop * (WHITE - shadow), isOpaque ? 1 : shadow.getMean(), &catcher};
+  BsdfSample const sample = bsdf.sample(mSampler.next(), mSampler.next2());
+  if (mDepth > 0 || sample.component != BsdfComp::reflect || sample.weight == Rgb()) {
+    mThroughput = {};
+    showCaught();
+    return false;
+  }
+  mThroughput = mThroughput * sample.weight;
+  mFirstComponent = BsdfComp::reflect;
+  mOrigin = hit.position;
+  mReceiver = vertex.receiver;
+  mDensity = 0;
+  mType = RayType::reflected;
+  goOn(hit.getOrigin(sample.direction), sample.direction);
+  return true;
+}
+
+// No object covers the catcher. What else it reflects is on the photograph, unless it has surroundings of its own.
+void PathTracer::showCaught() {
+  CaughtView view = *std::exchange(mCaught, Optional<CaughtView>());
+  if (view.catcher->hasEnvironment && mThroughput != Rgb()) {
+    view.light = mThroughput * lookAround(mRay, RayType::reflected, [&](MaterialPoint const& point) {
+                   return view.catcher->getEnvironment(point);
+                 });
+    view.alpha = 1;
+  }
+  add(view.light, 0, mParts.direct[0], false);
+  if (std::exchange(mIsSeenThrough, false)) mResult.alpha = view.alpha;
+}
+
+// The part of the light, from 0 to 1, that other objects keep away from the surface.
+Rgb PathTracer::getShadow(Vertex const& vertex, ShadeContext const* context) {
+  // Of several lamps, one stands for all, picked by what each would give.
+  constexpr int CANDIDATES = 16;
+  int const samples = std::max(mSettings.lightSamples, 1);
+  Rgb free, arrived;
+  for (int i = 0; i < samples; ++i) {
+    LightSample lamp;
+    float total = 0;
+    for (int candidate = 0; candidate < CANDIDATES; ++candidate) {
+      LightSample const light = mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler);
+      if (!(light.density > 0)) continue;
+      Rgb const diffuse = vertex.evaluate(light.direction).component[int(BsdfComp::diffuse)] * light.radiance;
+      float const given = diffuse.getMean() / (light.density * float(CANDIDATES * samples));
+      if (!(given > 0)) continue;
+      total += given;
+      if (mSampler.next() * total < given) lamp = light;
+    }
+    if (!(total > 0)) continue;
+    Passage passage{WHITE};
+    if (!lamp.isShadowless) passage = getPassage(vertex.getOrigin(lamp.direction), lamp.direction, lamp.distance);
+    free = free + WHITE * total;
+    arrived = arrived + passage.transmission * total;
+  }
+
+  // Light shaders trace their shadows themselves.
+  if (context && !mScene.lightShaders.empty()) {
+    arrived = arrived + gatherFromShaders(vertex, *context);
+    mIgnoresShadows = true;
+    free = free + gatherFromShaders(vertex, *context);
+    mIgnoresShadows = false;
+  }
+  return {getShadowPart(arrived.r, free.r), getShadowPart(arrived.g, free.g), getShadowPart(arrived.b, free.b)};
+}
+
+Rgb PathTracer::gatherFromShaders(Vertex const& vertex, ShadeContext const& context) {
+  Rgb sum;
+  mVertex = &vertex;
+  for (SceneLightShader const& light : mScene.lightShaders) {
+    WideRGB transport;
+    WideRGB diffuse = light.shader->getIllumination(context, transport).component[int(BsdfComp::diffuse)];
+    for (int i = 0; i < 3; ++i) diffuse.v[i] *= transport.v[i];
+    sum = sum + wideToLight(diffuse);
+  }
+  mVertex = nullptr;
+  return sum;
+}
+
+// A picture on the screen or around the scene is seen along the ray, as if the surface were not there.
+Rgb PathTracer::getBackdrop(MaterialPoint const& point, ShadowCatcher const& catcher) {
+  if (catcher.projection == Projection::Surface) return catcher.getBackdrop(point);
+  Ray ray = mRay;
+  if (catcher.projection == Projection::Screen && mDepth > 0) {
+    ray.origin = mCamera.ray.origin;
+    ray.direction = toUnit(vectorCast<Dir>(point.hit.position - ray.origin));
+  }
+  return lookAround(ray, RayType::direct, [&](MaterialPoint const& seen) { return catcher.getBackdrop(seen); });
+}
+
+template<class Look> Rgb PathTracer::lookAround(Ray const& ray, RayType type, Look look) const {
+  ShadeContext const context(mScene, mCamera, ray, HitType::Environment, type, mDepth, mSampler);
+  MapCache cache;
+  MaterialPoint const seen{Hit(), -ray.direction, -ray.direction, type, &context, &cache};
+  return look(seen);
+}
+
+}
