@@ -44,6 +44,7 @@ constexpr ColorChannel SheenColor(20708);
 
 constexpr ColorChannel Absorption(20804), Scattering(20812);
 constexpr Int32 AbsorptionDistance = 20810, ScatteringDirectionality = 20818, SingleScattering = 20819;
+constexpr MediumChannel Medium{Absorption, Scattering, AbsorptionDistance, ScatteringDirectionality, SingleScattering};
 
 constexpr ValueChannel SubsurfaceAmount{20902, 20903}, SubsurfaceRadius{20905, 20906};
 constexpr ColorChannel SubsurfaceColor(20908);

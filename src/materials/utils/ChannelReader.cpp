@@ -1,5 +1,6 @@
 #include "materials/utils/ChannelReader.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "cinema/BaseShader.h"
@@ -8,6 +9,17 @@
 #include "renderer/MaterialPool.h"
 
 namespace Kestal::Nubrix {
+
+SimpleMediumParams::MediumParamsData ChannelReader::readMedium(MediumChannel const& channel) const {
+  constexpr float STRAIGHT = 0.999f;
+  SimpleMediumParams::MediumParamsData medium;
+  medium.attenuationColor = readAmounts(channel.absorption);
+  medium.attenuationDist = float(mParameters.GetFloat(channel.distance));
+  medium.scatteringAlbedo = readAmounts(channel.scattering);
+  medium.meanCosine = std::clamp(float(mParameters.GetFloat(channel.directionality)), -STRAIGHT, STRAIGHT);
+  medium.singleScatteringOnly = bool(mParameters.GetBool(channel.singleScattering));
+  return medium;
+}
 
 DisplacementMaterialData ChannelReader::readDisplacement(DisplacementIdSet const& ids) const {
   DisplacementMaterialData result;

@@ -26,10 +26,16 @@ class ChannelReader {
                                   MapProperties properties = {}) const {
     return read({.colorId = channel.value, .shaderId = channel.texture, .slotType = type}, AS_STORED, properties);
   }
-  C4DColorMixedMapSlot readIor(ValueChannel const& channel) const {
-    return readNumber(channel, MapSlotType::WhiteToValue, {MapProperties::Standard | MapProperties::RefractionIor});
+  // Numbers that are stored as display values, like greys.
+  C4DColorMixedMapSlot readGrey(ValueChannel const& channel, MapSlotType type = MapSlotType::TextureTimesColor) const {
+    return read({.colorId = channel.value, .shaderId = channel.texture, .slotType = type},
+                ShaderFlag::InitializeShader);
+  }
+  C4DColorMixedMapSlot readIor(ValueChannel const& channel, MapSlotType type = MapSlotType::WhiteToValue) const {
+    return readNumber(channel, type, {MapProperties::Standard | MapProperties::RefractionIor});
   }
 
+  SimpleMediumParams::MediumParamsData readMedium(MediumChannel const&) const;
   DisplacementMaterialData readDisplacement(DisplacementIdSet const&) const;  // flat without a texture
 
  private:

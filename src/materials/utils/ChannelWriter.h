@@ -1,5 +1,6 @@
 #pragma once
 
+#include "dataobjects/SimpleMediumParams.h"
 #include "materials/utils/SlotImport.h"
 
 namespace Kestal::Nubrix {
@@ -34,8 +35,19 @@ class ChannelWriter {
     write({.colorId = channel.value, .shaderId = channel.texture, .slotType = type}, slot,
           MixedMapSlotImportFlag::Scalar, 0, {});
   }
-  void writeIor(ValueChannel const& channel, MaterialMapSlot const& slot) const {
-    writeNumber(channel, slot, 0, MapSlotType::WhiteToValue);
+  void writeIor(ValueChannel const& channel, MaterialMapSlot const& slot,
+                MapSlotType type = MapSlotType::WhiteToValue) const {
+    writeNumber(channel, slot, 0, type);
+  }
+  // `scale` turns lengths of the core into those of the document.
+  void writeMedium(MediumChannel const& channel, SimpleMediumParams::MediumParamsData const& medium,
+                   double scale) const {
+    BaseContainer& parameters = *mMaterial.GetDataInstance();
+    writeAmounts(channel.absorption, medium.attenuationColor.get());
+    parameters.SetFloat(channel.distance, medium.attenuationDist.get() * scale);
+    writeAmounts(channel.scattering, medium.scatteringAlbedo.get());
+    parameters.SetFloat(channel.directionality, medium.meanCosine.get());
+    parameters.SetBool(channel.singleScattering, medium.singleScatteringOnly.get());
   }
 
  private:

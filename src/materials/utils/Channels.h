@@ -10,11 +10,22 @@ struct ColorChannel {
   Int32 color, texture, level, amount, mode;
   constexpr explicit ColorChannel(Int32 first)
       : color(first), texture(first + 1), level(first + 2), amount(first + 3), mode(first + 4) {}
+  constexpr ColorChannel withoutLevel() const {
+    ColorChannel channel = *this;
+    channel.level = 0;
+    return channel;
+  }
 };
 
 // A number with a texture.
 struct ValueChannel {
   Int32 value, texture;
+};
+
+// What fills an object and changes the light on its way. The colours are amounts.
+struct MediumChannel {
+  ColorChannel absorption, scattering;
+  Int32 distance, directionality, singleScattering;
 };
 
 // Parameters of a displacement, which lie in a row unless a node has others.
