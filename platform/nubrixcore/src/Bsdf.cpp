@@ -38,30 +38,31 @@ LobeValue evaluateGlossy(Lobe const& lobe, Dir const& out, Dir const& in) {
   return {getGlossyColor(lobe, facing) * (density * getMaskingWeight(v, l, lobe.alphaX, lobe.alphaY)), density};
 }
 
-// All light that enters leaves again: the value is the colour times the density.
+// The density with which the facets send light towards l, be it on the right side of the surface or not.
+float getFacetDensity(Lobe const& lobe, Dir const& v, Dir const& l, bool isFar) {
+  float a = lobe.alphaX, eta = lobe.ior;
+  if (isFar && !lobe.isThin) {
+    Dir half = normalized(v + l * eta);
+    if (half.z < 0) half = -half;
+    float facing = dot(v, half), beyond = dot(l, half), s = facing + eta * beyond;
+    if (facing <= 0 || beyond >= 0) return 0;
+    return getVisibleDensity(v, half, a, a) * eta * eta * -beyond / std::max(s * s, 1e-12f);
+  }
+  Dir half = normalized(v + l);
+  float facing = dot(v, half);
+  bool isTotal = eta * eta <= 1 - facing * facing;  // reflection inside
+  if (half.z <= 0 || !(lobe.isThin || isTotal)) return 0;
+  return getVisibleDensity(v, half, a, a) / (4 * std::max(facing, 1e-6f));
+}
+
+// All light that enters leaves again: the value is the colour times the density. What rough facets send to the wrong
+// side comes out on the right one, as if the surface mirrored it.
 LobeValue evaluateRefraction(Lobe const& lobe, Dir const& out, Dir const& in, bool isFar) {
+  if (!isFar && (lobe.isThin || lobe.ior >= 1)) return {};
   Frame frame(lobe.normal);
   Dir v = frame.toLocal(out), l = frame.toLocal(in);
-  if (v.z <= 0) return {};
-  float density = 0, a = lobe.alphaX;
-  if (lobe.isThin) {
-    if (!isFar || l.z >= 0) return {};
-    l.z = -l.z;
-    Dir half = normalized(v + l);
-    density = getVisibleDensity(v, half, a, a) / (4 * std::max(dot(v, half), 1e-6f));
-  } else if (isFar) {
-    Dir half = normalized(v + l * lobe.ior);
-    if (half.z < 0) half = -half;
-    float facing = dot(v, half), beyond = dot(l, half), s = facing + lobe.ior * beyond;
-    if (facing <= 0 || beyond >= 0) return {};
-    density = getVisibleDensity(v, half, a, a) * lobe.ior * lobe.ior * -beyond / std::max(s * s, 1e-12f);
-  } else {
-    // total reflection inside
-    Dir half = normalized(v + l);
-    float facing = dot(v, half);
-    if (lobe.ior >= 1 || l.z <= 0 || lobe.ior * lobe.ior > 1 - facing * facing) return {};
-    density = getVisibleDensity(v, half, a, a) / (4 * std::max(facing, 1e-6f));
-  }
+  if (v.z <= 0 || isFar != (l.z < 0)) return {};
+  float density = getFacetDensity(lobe, v, l, isFar) + getFacetDensity(lobe, v, {l.x, l.y, -l.z}, isFar);
   return {lobe.color * density, density};
 }
 
@@ -92,10 +93,15 @@ LobeValue evaluateLobe(Lobe const& lobe, Dir const& out, Dir const& in, bool isF
   return {};
 }
 
-Dir refracted(Dir const& out, Dir const& half, float eta) {
+// Towards the side of the surface where the light belongs.
+Dir toSide(Dir const& d, Dir const& normal, bool isFar) {
+  float height = dot(d, normal);
+  return (height < 0) == isFar ? d : d - normal * (2 * height);
+}
+Dir refracted(Dir const& out, Dir const& half, Dir const& normal, float eta) {
   float c = dot(out, half), k = 1 - (1 - c * c) / (eta * eta);
-  if (k <= 0) return reflected(out, half);
-  return half * (c / eta - std::sqrt(k)) - out * (1 / eta);
+  if (k <= 0) return toSide(reflected(out, half), normal, false);
+  return toSide(half * (c / eta - std::sqrt(k)) - out * (1 / eta), normal, true);
 }
 
 Dir sampleDirection(Lobe const& lobe, Dir const& out, Vector2 const& random) {
@@ -118,9 +124,8 @@ Dir sampleDirection(Lobe const& lobe, Dir const& out, Vector2 const& random) {
     half = frame.toWorld(sampleVisibleNormal(frame.toLocal(out), lobe.alphaX, lobe.alphaY, random));
   }
   if (lobe.kind == Lobe::Kind::Glossy) return reflected(out, half);
-  if (!lobe.isThin) return refracted(out, half, lobe.ior);
-  Dir mirrored = reflected(out, half);
-  return mirrored - lobe.normal * (2 * dot(mirrored, lobe.normal));
+  if (!lobe.isThin) return refracted(out, half, lobe.normal, lobe.ior);
+  return toSide(reflected(out, half), lobe.normal, true);
 }
 
 }
@@ -178,11 +183,12 @@ Dir Bsdf::getUsableNormal(Dir const& normal) const {
   return normalized(mOutgoing + normalized(mirrored + mNormal * (least - height)));
 }
 
-BsdfValue Bsdf::evaluate(Dir const& incoming) const {
+BsdfValue Bsdf::evaluate(Dir const& incoming, Lobe const* drawnFrom) const {
   BsdfValue result;
   bool isFar = dot(mNormal, incoming) <= 0;
   for (int i = 0; i < mCount; ++i) {
     LobeValue part = evaluateLobe(mLobes[i], mOutgoing, incoming, isFar);
+    if (drawnFrom == &mLobes[i] && !(part.density > 0)) return {};
     Rgb& sum = result.component[int(mLobes[i].component)];
     sum = sum + part.value;
     result.density += mLobes[i].pick * part.density;
@@ -235,7 +241,7 @@ BsdfSample Bsdf::sample(float choice, Vector2 const& random) const {
     if (value.density > 0) result.weight = value.value * (1 / value.density);
     return result;
   }
-  BsdfValue value = evaluate(result.direction);
+  BsdfValue value = evaluate(result.direction, &lobe);
   result.density = value.density;
   if (!(value.density > 0)) return result;
   result.weight = value.getSum() * (1 / value.density);

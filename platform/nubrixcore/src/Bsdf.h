@@ -24,7 +24,10 @@ struct Lobe {
   float ior = 1;                 // index on the far side / index on the near side
   float pick = 0;                // probability of sampling this lobe, set by Bsdf::finish
 
-  bool isMirror() const { return (kind == Kind::Glossy || kind == Kind::Refraction) && alphaX < MIRROR; }
+  bool isMirror() const {
+    if (kind == Kind::Refraction && !isThin && std::abs(ior - 1) < 1e-3f) return true;  // nothing bends
+    return (kind == Kind::Glossy || kind == Kind::Refraction) && alphaX < MIRROR;
+  }
 };
 
 // Response to light from one direction: value x cosine by component, and the density with which sample() draws it.
@@ -56,7 +59,7 @@ class Bsdf {
   Lobe* add(Lobe::Kind, BsdfComp, Rgb const& color, Dir const& normal);
   void finish();  // before the first question
 
-  BsdfValue evaluate(Dir const& incoming) const;
+  BsdfValue evaluate(Dir const& incoming) const { return evaluate(incoming, nullptr); }
   BsdfComponents evaluateWide(Dir const& incoming) const;  // what IShadeContext::forwardBsdfCos answers
   BsdfSample sample(float choice, Vector2 const& random) const;
 
@@ -72,6 +75,9 @@ class Bsdf {
   Lobe const& getLobe(int i) const { return mLobes[i]; }
 
  private:
+  // Black when the lobe that a direction was drawn from does not send light there: behind the surface, for example.
+  BsdfValue evaluate(Dir const& incoming, Lobe const* drawnFrom) const;
+
   Dir mOutgoing, mNormal;
   Rgb mAlbedo;
   int mCount = 0;

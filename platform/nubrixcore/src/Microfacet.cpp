@@ -6,7 +6,7 @@ namespace Kestal::Nubrix::Microfacet {
 namespace {
 
 constexpr int COSINES = 32, ALPHAS = 16, ETAS = 34, SAMPLES = 64;
-constexpr float FIRST_ETA = -0.64f, LAST_ETA = 1;  // as (eta - 1) / (eta + 1)
+constexpr float FIRST_ETA = -0.65f, LAST_ETA = 1;  // as (eta - 1) / (eta + 1); 0, which reflects nothing, has a place
 
 float getEta(int i) {
   float t = FIRST_ETA + (LAST_ETA - FIRST_ETA) * float(i) / (ETAS - 1);
@@ -53,16 +53,18 @@ struct Tables {
     for (int e = 0; e < ETAS; ++e) fresnel[(c * ALPHAS + a) * ETAS + e] = sum > 0 ? sums[e] / sum : 1;
   }
 
+  // Most of the sheen lies near the edge, and so do the points.
   void fillSheen(int c, int a) {
-    float cosine = cosineAt(c), roughness = float(a) / (ALPHAS - 1), sum = 0;
+    float edge = cosineAt(c), cosine = edge * edge, sum = 0;
+    float roughness = std::pow(LEAST_SHEEN_ROUGHNESS, 1 - float(a) / (ALPHAS - 1));
     Dir out(std::sqrt(1 - cosine * cosine), 0, cosine);
     for (int i = 0; i < 16; ++i)
       for (int j = 0; j < 16; ++j) {
-        float z = (i + 0.5f) / 16, r = std::sqrt(1 - z * z), angle = PI * (j + 0.5f) / 16;
+        float t = (i + 0.5f) / 16, z = t * t, r = std::sqrt(1 - z * z), angle = PI * (j + 0.5f) / 16;
         Dir in(r * std::cos(angle), r * std::sin(angle), z);
-        sum += getSheenValue(cosine, z, normalized(in + out).z, roughness) * z;
+        sum += getSheenValue(cosine, z, normalized(in + out).z, roughness) * z * 2 * t;
       }
-    sheen[c * ALPHAS + a] = std::min(sum * 2 * PI / 256, 1.f);
+    sheen[c * ALPHAS + a] = sum * 2 * PI / 256;
   }
 
   static Tables const& get() {
@@ -93,7 +95,9 @@ float getMeanFresnel(float cosine, float alpha, float eta) {
 }
 
 float getSheenAlbedo(float cosine, float roughness) {
-  return interpolate(Tables::get().sheen, {cosine, COSINES}, {roughness, ALPHAS});
+  static float const range = std::log(LEAST_SHEEN_ROUGHNESS);
+  float place = 1 - std::log(std::max(roughness, LEAST_SHEEN_ROUGHNESS)) / range;
+  return interpolate(Tables::get().sheen, {std::sqrt(cosine), COSINES}, {place, ALPHAS});
 }
 
 }

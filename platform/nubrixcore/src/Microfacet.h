@@ -78,8 +78,10 @@ inline Dir sampleCosine(Vector2 const& random) {
 }
 
 // Fabric: normals that stand away from the surface (inverted gaussian), without masking.
+inline constexpr float LEAST_SHEEN_ROUGHNESS = 0.05f;
 inline float getSheenValue(float cosOut, float cosIn, float cosHalf, float roughness) {
-  float inverse = 1 / std::max(roughness, 0.05f), sine = std::sqrt(std::max(1 - cosHalf * cosHalf, 0.f));
+  float inverse = 1 / std::max(roughness, LEAST_SHEEN_ROUGHNESS),
+        sine = std::sqrt(std::max(1 - cosHalf * cosHalf, 0.f));
   float distribution = (2 + inverse) * std::pow(sine, inverse) / (2 * PI);
   return distribution / (4 * std::max(cosOut + cosIn - cosOut * cosIn, 1e-4f));
 }
@@ -87,6 +89,6 @@ inline float getSheenValue(float cosOut, float cosIn, float cosHalf, float rough
 // Directional albedos that keep layers from sending on more light than they get; tables made at the first use.
 float getGgxAlbedo(float cosine, float alpha);               // without Fresnel: below 1 where masking swallows light
 float getMeanFresnel(float cosine, float alpha, float eta);  // mean Fresnel term over the reflected light
-float getSheenAlbedo(float cosine, float roughness);
+float getSheenAlbedo(float cosine, float roughness);         // may be above 1 at the edge
 
 }

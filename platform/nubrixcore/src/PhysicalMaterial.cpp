@@ -126,7 +126,9 @@ class PhysicalMaterial final : public SurfaceMaterial {
     Lobe* lobe = bsdf.add(Lobe::Kind::Sheen, BsdfComp::reflect, color, normal);
     if (!lobe) return weight;
     lobe->alphaX = lobe->alphaY = roughness;
-    lobe->share = color * Microfacet::getSheenAlbedo(std::clamp(dot(normal, point.outgoing), 0.f, 1.f), roughness);
+    float albedo = Microfacet::getSheenAlbedo(std::clamp(dot(normal, point.outgoing), 0.f, 1.f), roughness);
+    lobe->color = color * (1 / std::max(albedo, 1.f));
+    lobe->share = lobe->color * albedo;
     return std::max(weight - getStrongestShare(lobe->share), 0.f);
   }
 

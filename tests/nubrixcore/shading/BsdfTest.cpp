@@ -1,0 +1,74 @@
+#include <gtest/gtest.h>
+
+#include "dataobjects/MaterialHandles.h"
+#include "nubrixcore/src/Bsdf.h"
+#include "nubrixcore/src/MaterialCompile.h"
+#include "tintora/MapMath.h"
+
+namespace Kestal::Nubrix {
+namespace {
+
+// Light that a surface takes from all sides and sends towards a viewer, when as much comes from everywhere.
+float getAlbedo(CompiledMaterial const& material, float cosine, bool isInside) {
+  Dir const up(0, 0, 1), outgoing(std::sqrt(1 - cosine * cosine), 0, cosine);
+  Hit hit;
+  hit.backside = isInside;
+  hit.geometryNormal = hit.normal = isInside ? -up : up;
+  Bsdf bsdf;
+  bsdf.begin(outgoing, up);
+  material.addLobes({hit, outgoing, up}, 1, bsdf);
+  bsdf.finish();
+  constexpr int SAMPLES = 4096;
+  Rgb sum;
+  for (int i = 0; i < SAMPLES; ++i) {
+    Vector2 const random(std::fmod(float(i) * 0.7548777f, 1.f), std::fmod(float(i) * 0.5698403f, 1.f));
+    sum = sum + bsdf.sample((float(i) + 0.5f) / SAMPLES, random).weight * (1.f / SAMPLES);
+  }
+  return MapMath::largest(sum);
+}
+
+TEST(BsdfTest, WhiteSurfacesSendOnAllLightAndNoMoreTowardsEverySide) {
+  Rgb const white(1, 1, 1);
+  auto const physical = [&](auto&& fill) {
+    auto const handle = makeEntity<PhysicalMtlHandle>();
+    handle->data.baseColor = MaterialMapSlot(white);
+    fill(handle->data);
+    return EntityHolder<IMaterialHandle>(handle);
+  };
+  auto const glass = [&](GlassMode mode, float glossiness) {
+    auto const handle = makeEntity<NativeMtlHandle>();
+    handle->data.reflect = handle->data.refract = MaterialMapSlot(white);
+    handle->data.reflectGlossiness = handle->data.refractGlossiness = MaterialMapSlot(glossiness);
+    handle->data.glassMode = mode;
+    return EntityHolder<IMaterialHandle>(handle);
+  };
+  struct {
+    char const* name;
+    EntityHolder<IMaterialHandle> material;
+  } const CASES[] = {
+      {"satin", physical([](auto& m) { m.sheenAmount = 1.f, m.sheenRoughness = 0.f; })},
+      {"velvet on metal", physical([](auto& m) { m.metalness = m.sheenAmount = 1.f, m.sheenRoughness = 0.12f; })},
+      {"leaf", physical([&](auto& m) { m.translucencyFraction = 0.5f, m.translucencyColor = white; })},
+      {"rough leaf", physical([&](auto& m) {
+         m.baseRoughness = m.translucencyFraction = 1.f, m.baseIor = 3.f, m.translucencyColor = white;
+       })},
+      {"clear glass", glass(GlassMode::Traced, 1)},
+      {"frosted glass", glass(GlassMode::Traced, 0.5f)},
+      {"rough glass", glass(GlassMode::Straight, 0)},
+      {"rough pane", glass(GlassMode::ThinWalled, 0)},
+      {"air", physical([](auto& m) { m.refractionAmount = m.baseIor = 1.f; })},
+  };
+  for (auto const& test : CASES) {
+    MaterialCompiler compiler;
+    CompiledMaterial const& material = compiler.get(test.material.get());
+    for (bool const isInside : {false, true})
+      for (float const cosine : {0.05f, 0.2f, 0.5f, 0.9f, 1.f}) {
+        float const albedo = getAlbedo(material, cosine, isInside);
+        EXPECT_LE(albedo, 1.01f) << test.name << " at " << cosine << (isInside ? " from inside" : "");
+        EXPECT_GE(albedo, 0.98f) << test.name << " at " << cosine << (isInside ? " from inside" : "");
+      }
+  }
+}
+
+}
+}
