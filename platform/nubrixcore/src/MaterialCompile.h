@@ -22,6 +22,8 @@ struct MaterialPoint {
   float leastAlpha = 0;        // no reflection or refraction is sharper than this
   float leastGlossyAlpha = 0;  // the same, except for mirrors
   int wavelength = 0;          // of three: the path's colour when a material splits light
+  // Light from inside passes straight glass as shadow rays do: unbent, and never mirrored for good.
+  bool leavesStraight = false;
 };
 
 // Light that a surface gives off by itself.

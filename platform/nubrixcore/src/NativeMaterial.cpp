@@ -52,9 +52,8 @@ class NativeMaterial final : public SurfaceMaterial {
     Rgb refract = mRefract.getColor(point);
     bool isGlass = getStrongestShare(refract) > 0;
     if (!mReflect.isZero()) {
-      float alpha = getAlpha(1 - mReflectGlossiness.getNumber(point), point) * mAlphaFactor;
-      rest = addDielectric(bsdf, point, mReflect.getColor(point), weight, normal, alpha, getFresnelIor(point, isGlass),
-                           &mAnisotropy, mKeepsEnergy);
+      rest = addDielectric(bsdf, point, mReflect.getColor(point), weight, normal, getReflectAlpha(point),
+                           getFresnelIor(point, isGlass), &mAnisotropy, mKeepsEnergy);
     }
     if (isGlass) {
       addGlass(point, refract * rest, normal, bsdf);
@@ -79,11 +78,10 @@ class NativeMaterial final : public SurfaceMaterial {
     if (mGlassMode == GlassMode::Traced) return {};
     Rgb refract = mRefract.getColor(point);
     if (mReflect.isZero() || getStrongestShare(refract) <= 0) return refract;
-    float cosine = std::abs(dot(point.normal, point.outgoing));
     // Straight light ignores that rays inside may not get out.
-    float reflected =
-        getStrongestShare(mReflect.getColor(point)) * Microfacet::fresnel(cosine, mFresnelIor.getNumber(point));
-    return refract * (1 - reflected);
+    float reflected = Microfacet::getMeanFresnel(std::abs(dot(point.normal, point.outgoing)), getReflectAlpha(point),
+                                                 std::max(mFresnelIor.getNumber(point), 0.01f));
+    return refract * (1 - getStrongestShare(mReflect.getColor(point)) * reflected);
   }
 
   float getRefractionIor(MaterialPoint const& point) const override {
@@ -97,9 +95,13 @@ class NativeMaterial final : public SurfaceMaterial {
   }
 
  private:
+  float getReflectAlpha(MaterialPoint const& point) const {
+    return getAlpha(1 - mReflectGlossiness.getNumber(point), point) * mAlphaFactor;
+  }
   float getFresnelIor(MaterialPoint const& point, bool isGlass) const {
     float ior = std::max(mFresnelIor.getNumber(point), 0.01f);
-    return point.hit.backside && isGlass && mGlassMode != GlassMode::ThinWalled ? 1 / ior : ior;
+    return point.hit.backside && !point.leavesStraight && isGlass && mGlassMode != GlassMode::ThinWalled ? 1 / ior
+                                                                                                         : ior;
   }
 
   void addGlass(MaterialPoint const& point, Rgb const& color, Dir const& normal, Bsdf& bsdf) const {
@@ -110,7 +112,7 @@ class NativeMaterial final : public SurfaceMaterial {
     if (lobe->isThin) return;
     float ior = std::max(mRefractIor.getNumber(point), 0.01f);
     if (mDispersion > 0) { ior += (ior - 1) * mDispersion * 0.5f * float(point.wavelength - 1); }
-    lobe->ior = point.hit.backside ? 1 / ior : ior;
+    lobe->ior = point.leavesStraight ? 1 : point.hit.backside ? 1 / ior : ior;
   }
 
   CompiledSlot mDiffuse, mTranslucency, mTranslucencyFraction, mReflect, mReflectGlossiness, mFresnelIor, mRefract,

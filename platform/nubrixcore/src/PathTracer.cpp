@@ -106,6 +106,7 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material) {
     mThroughput = mThroughput * Rgb(kept[0], kept[1], kept[2]) * 3;
   }
   point.wavelength = std::max(mWavelength, 0);
+  point.leavesStraight = hit.backside && material.hasSolidGlass && mSawThroughGlass && !mIsLightKnown;
 
   // What glows shows by its opacity, what lights shines in full; then the ray may pass.
   float opacity = material.isOpaque ? 1 : material.getOpacity(point);

@@ -73,7 +73,7 @@ class PhysicalMaterial final : public SurfaceMaterial {
       float left = addDielectric(bsdf, point, Rgb(1, 1, 1), rest * coating, coatingNormal,
                                  getAlpha(getRoughness(mCoatingRoughness, point), point), getIor(mCoatingIor, point));
       rest = rest * (1 - coating) + left;
-      tint = tint * (1 - coating) + mCoatingColor.getColor(point) * coating;
+      tint = getCoatingTint(point, coating);
     }
     float metalness = mMetalness.getShare(point), alpha = getAlpha(getRoughness(mRoughness, point), point);
     if (metalness > 0) addMetal(point, tint * (rest * metalness), normal, alpha, bsdf);
@@ -83,8 +83,18 @@ class PhysicalMaterial final : public SurfaceMaterial {
   Rgb getGlassTransmission(MaterialPoint const& point) const override {
     float share = mRefraction.getShare(point) * (1 - mMetalness.getShare(point));
     if (mIsTraced || share <= 0) return {};
-    float reflected = Microfacet::fresnel(std::abs(dot(point.normal, point.outgoing)), getIor(mIor, point));
-    return getRefractionTint(point) * (share * (1 - reflected));
+    float cosine = std::min(std::abs(dot(point.normal, point.outgoing)), 1.f);
+    auto getPassed = [&](CompiledSlot const& roughness, CompiledSlot const& ior) {
+      return 1 -
+             Microfacet::getMeanFresnel(cosine, getAlpha(getRoughness(roughness, point), point), getIor(ior, point));
+    };
+    Rgb passed = getRefractionTint(point) * (share * getPassed(mRoughness, mIor));
+    if (float coating = mCoating.getShare(point); coating > 0)
+      passed =
+          passed * getCoatingTint(point, coating) * (1 - coating + coating * getPassed(mCoatingRoughness, mCoatingIor));
+    if (float sheen = mSheen.getShare(point); sheen > 0)
+      passed = passed * (1 - getStrongestShare(mSheenColor.getColor(point) * sheen * getSheenAlbedo(point, cosine)));
+    return passed;
   }
   float getRefractionIor(MaterialPoint const& point) const override {
     float ior = getIor(mIor, point);
@@ -116,17 +126,22 @@ class PhysicalMaterial final : public SurfaceMaterial {
     float root = std::min(std::sqrt(0.08f * value), 0.98f);
     return (1 + root) / (1 - root);
   }
+  Rgb getCoatingTint(MaterialPoint const& point, float coating) const {
+    return Rgb(1, 1, 1) * (1 - coating) + mCoatingColor.getColor(point) * coating;
+  }
+  float getSheenAlbedo(MaterialPoint const& point, float cosine) const {
+    return Microfacet::getSheenAlbedo(cosine, std::clamp(getRoughness(mSheenRoughness, point), 0.f, 1.f));
+  }
   Rgb getRefractionTint(MaterialPoint const& point) const { return mRefractionColor.getColor(point); }
 
   float addSheen(MaterialPoint const& point, float weight, Dir const& normal, Bsdf& bsdf) const {
     float amount = mSheen.getShare(point);
     if (amount <= 0) return weight;
-    float roughness = std::clamp(getRoughness(mSheenRoughness, point), 0.f, 1.f);
     Rgb color = mSheenColor.getColor(point) * (amount * weight);
     Lobe* lobe = bsdf.add(Lobe::Kind::Sheen, BsdfComp::reflect, color, normal);
     if (!lobe) return weight;
-    lobe->alphaX = lobe->alphaY = roughness;
-    float albedo = Microfacet::getSheenAlbedo(std::clamp(dot(normal, point.outgoing), 0.f, 1.f), roughness);
+    lobe->alphaX = lobe->alphaY = std::clamp(getRoughness(mSheenRoughness, point), 0.f, 1.f);
+    float albedo = getSheenAlbedo(point, std::clamp(dot(normal, point.outgoing), 0.f, 1.f));
     lobe->color = color * (1 / std::max(albedo, 1.f));
     lobe->share = lobe->color * albedo;
     return std::max(weight - getStrongestShare(lobe->share), 0.f);
@@ -161,7 +176,7 @@ class PhysicalMaterial final : public SurfaceMaterial {
   void addDielectricBase(MaterialPoint const& point, Rgb const& tint, float weight, Dir const& normal, float alpha,
                          Bsdf& bsdf) const {
     float refraction = mRefraction.getShare(point), ior = getIor(mIor, point);
-    bool leavesGlass = point.hit.backside && refraction > 0 && !mIsThin;
+    bool leavesGlass = point.hit.backside && !point.leavesStraight && refraction > 0 && !mIsThin;
     float rest = addDielectric(bsdf, point, tint, weight, normal, alpha, leavesGlass ? 1 / ior : ior, &mAnisotropy);
     if (refraction > 0) {
       Rgb color = getRefractionTint(point) * tint * (rest * refraction);
@@ -169,7 +184,7 @@ class PhysicalMaterial final : public SurfaceMaterial {
         lobe->alphaX = lobe->alphaY = alpha;
         lobe->isThin = mIsThin;
         if (mDispersion > 0 && !mIsThin) { ior += (ior - 1) * mDispersion * 0.5f * float(point.wavelength - 1); }
-        lobe->ior = point.hit.backside ? 1 / ior : ior;
+        lobe->ior = point.leavesStraight ? 1 : point.hit.backside ? 1 / ior : ior;
       }
       rest *= 1 - refraction;
     }
