@@ -1,19 +1,15 @@
 // General materials of every older version look as before, also after saving again.
-#include "cinema/BaseDocument.h"
-#include "cinema/BaseMaterial.h"
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
-#include "cinema/DocumentFile.h"
-#include "cinema/NodeRegistry.h"
 #include "cinema/NodeTypes.h"
 #include "materials/NubrixMaterialParameters.h"
+#include "materials/OldFiles.h"
 #include "materials/shaders/RoundEdgesParameters.h"
 #include "materials/utils/ChannelReader.h"
 #include "nubrixui/ErrorWindow.h"
 #include "nubrixui/Ui.h"
 #include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
-#include "support/RunningPlugin.h"
 #include "tintora/testing/FixedShadeContext.h"
 
 using namespace Kestal;
@@ -24,32 +20,8 @@ namespace {
 
 constexpr Int32 NEWEST = 10;
 
-class OldDocuments : public RunningPlugin {
+class OldDocuments : public OldFiles<MaterialType::General> {
  protected:
-  void TearDown() override {
-    BaseDocument::Free(document);
-    RunningPlugin::TearDown();
-  }
-
-  // Reads a document as if that version had saved it.
-  void openFrom(Int32 level, char const* json) {
-    BaseDocument::Free(document);
-    document = ParseDocument(json);
-    saveAndOpen(level);
-  }
-  void saveAndOpen(Int32 level) {
-    constexpr Int32 BINARY = 1001026;
-    Filename const file("mfs://old");
-    Int32& levelOfFiles = const_cast<NodeTypeInfo*>(FindNodeType(MaterialType::General))->diskLevel;
-    levelOfFiles = level;
-    EXPECT_TRUE(SaveDocument(document, file, 0, BINARY));
-    levelOfFiles = NEWEST;
-    BaseDocument::Free(document);
-    document = LoadDocument(file, {});
-    ASSERT_TRUE(document);
-  }
-  BaseContainer const& getParameters() { return *document->GetFirstMaterial()->GetDataInstance(); }
-
   // The green light of a channel.
   float evaluate(ColorChannel const& channel) {
     MaterialPool pool;
@@ -59,8 +31,6 @@ class OldDocuments : public RunningPlugin {
     pool.finalize();
     return value;
   }
-
-  BaseDocument* document = nullptr;
 };
 
 }
