@@ -66,7 +66,7 @@ class BaseNubrixMaterial : public MaterialData {
   // others, what `bakeGlPreview` adds. Its results and those of `renderGlPreviewImage` are the baker's.
   virtual bool getGlPreviewColorAndAlpha(BaseMaterial*, BaseDocument*, NubrixChannelProperties& color,
                                          NubrixChannelProperties& alpha) const;
-  virtual int bakeGlPreview(BaseMaterial&, BaseDocument*, ChannelBaker&) const;
+  virtual int bakeGlPreview(BaseMaterial&, BaseDocument*, ChannelBaker&, double weight) const;
   virtual int renderGlPreviewImage(BaseMaterial*, BaseDocument*, BaseThread*, BaseBitmap*, int colourSpace,
                                    bool linear);
   virtual int getPorts(ContainerWrapper) const;

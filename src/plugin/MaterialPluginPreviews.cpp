@@ -13,13 +13,14 @@
 
 // Pictures of a material: in the host's managers and as a texture in its viewport.
 
-int BaseNubrixMaterial::bakeGlPreview(BaseMaterial& material, BaseDocument* document, ChannelBaker& baker) const {
+int BaseNubrixMaterial::bakeGlPreview(BaseMaterial& material, BaseDocument* document, ChannelBaker& baker,
+                                      double weight) const {
   NubrixChannelProperties color, alpha{.color = NubrixChannelProperties::WHITE};
   if (!getGlPreviewColorAndAlpha(&material, document, color, alpha)) return ChannelBaker::Failed;
-  int const result = baker.AddShader(color, alpha, 1);
+  int const result = baker.AddShader(color, alpha, weight);
   if (result != ChannelBaker::AssetMissing) return result;
   color.shader = nullptr;  // the plain colour says more than a hole
-  return baker.AddShader(color, alpha, 1);
+  return baker.AddShader(color, alpha, weight);
 }
 
 int BaseNubrixMaterial::renderGlPreviewImage(BaseMaterial* material, BaseDocument* document, BaseThread* thread,
@@ -29,7 +30,7 @@ int BaseNubrixMaterial::renderGlPreviewImage(BaseMaterial* material, BaseDocumen
   ChannelBaker baker(document, thread, bitmap->GetWidth(), bitmap->GetHeight());
   baker.colourProfile = colourSpace;
   baker.linearWorkflow = linear;
-  if (int const result = bakeGlPreview(*material, document, baker)) return result;
+  if (int const result = bakeGlPreview(*material, document, baker, 1)) return result;
   baker.Render(bitmap);
   ChannelBaker::MarkDirty(bitmap);
   return ChannelBaker::Done;

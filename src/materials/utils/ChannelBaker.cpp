@@ -134,14 +134,17 @@ void ChannelBaker::MarkDirty(BaseBitmap* bitmap) {
 
 namespace Kestal::Nubrix {
 
-Int32 addDiffuseChannelToBaker(BaseDocument* document, ChannelBaker& baker, BaseMaterial* material, bool withAlpha,
-                               double weight) {
-  NubrixChannelProperties const opaque{.color = NubrixChannelProperties::WHITE};
-  NubrixChannelProperties color, alpha = opaque;
-  if (material && material->GetType() == NodeType::StandardMaterial) color = opaque;
-  if (BaseNubrixMaterial const* own = BaseNubrixMaterial::nubrixMaterialCast(material))
-    own->getGlPreviewColorAndAlpha(material, document, color, alpha);
-  return baker.AddShader(color, withAlpha ? alpha : opaque, weight);
+Int32 addMaterialToBaker(BaseDocument* document, ChannelBaker& baker, BaseMaterial* material, double weight) {
+  constexpr int DEEPEST = 6;
+  BaseNubrixMaterial const* const own = BaseNubrixMaterial::nubrixMaterialCast(material);
+  if (!own || baker.depth == DEEPEST) {
+    NubrixChannelProperties const white{.color = NubrixChannelProperties::WHITE};
+    return baker.AddShader(white, white, weight);
+  }
+  ++baker.depth;
+  Int32 const result = own->bakeGlPreview(*material, document, baker, weight);
+  --baker.depth;
+  return result;
 }
 
 }

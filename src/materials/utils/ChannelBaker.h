@@ -28,6 +28,8 @@ class ChannelBaker : public InitRenderStruct {
   Bool Render(BaseBitmap*) const;      // false: no bitmap
   static void MarkDirty(BaseBitmap*);  // the host takes the new content
 
+  int depth = 0;  // of the material that is being added inside others
+
  private:
   struct Texel {
     float alpha = 0, r = 0, g = 0, b = 0;
@@ -41,6 +43,7 @@ class ChannelBaker : public InitRenderStruct {
 };
 
 namespace Kestal::Nubrix {
-// What the viewport shows of another material: its colour channel, and its opacity if wanted.
-Int32 addDiffuseChannelToBaker(BaseDocument*, ChannelBaker&, BaseMaterial*, bool withAlpha, double weight);
+// What the viewport shows of another material. White: of none, of the host's, and where materials are nested too deep or
+// in a circle.
+Int32 addMaterialToBaker(BaseDocument*, ChannelBaker&, BaseMaterial*, double weight);
 }

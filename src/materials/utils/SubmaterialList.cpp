@@ -4,9 +4,14 @@
 
 #include "cinema/NodeTypes.h"
 #include "plugin/MaterialPlugin.h"
+#include "plugin/PluginIds.h"
 #include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {
+
+bool canBeSubmaterial(BaseList2D const& candidate) {
+  return candidate.IsInstanceOf(NodeType::Material) && candidate.GetType() != MaterialType::Portal;
+}
 
 SubmaterialList::ParentLinks& SubmaterialList::getParents(BaseMaterial& material) {
   auto const [index, isNew] = mIndices.try_emplace(&material, mEntries.size());

@@ -10,6 +10,8 @@ namespace Kestal::Nubrix {
 
 class UndoHandle;
 
+bool canBeSubmaterial(BaseList2D const&);  // any material but portals, which mark openings
+
 // Materials that others use, each once and in the order of adding, with the parameters that link it. It points into a
 // document and holds as long as nobody edits that.
 class SubmaterialList {

@@ -1,10 +1,12 @@
 #include "renderer/materials/MaterialSlots.h"
 
 #include "cinema/NodeTypes.h"
+#include "conversion/Converter.h"
 #include "conversion/scene/Conversion.h"
 #include "plugin/MaterialPlugin.h"
 #include "renderer/RenderSession.h"
 #include "renderer/materials/CinemaMaterial.h"
+#include "utils/Logging.h"
 
 namespace Kestal::Nubrix {
 
@@ -34,7 +36,10 @@ MaterialSlot& MaterialSlots::getOrCreateMaterialSlot(BaseMaterial* material, Bas
   }
   MaterialSlot& slot = mSlots[material];
   if (slot.building) {
-    if (!slot.material) slot.material = mSpecialMaterials[Kind::Default].material;
+    if (slot.material) return slot;
+    slot.material = mSpecialMaterials[Kind::Default].material;
+    reportWarning("The material " + Converter::convertString(material->GetLabel()) +
+                  " contains itself. There it looks like a plain material");
     return slot;
   }
   if (slot.material && !slot.dirty) return slot;
