@@ -37,6 +37,14 @@ inline Dir normalized(Dir const& d) {
   return length > 0 ? d * (1 / length) : d;
 }
 
+// Share of unpolarised light that an even boundary reflects.
+inline float getFresnel(float cosine, float ior) {
+  float c = std::min(std::abs(cosine), 1.f), t = ior * ior - 1 + c * c;
+  if (!(t > 0)) return 1;
+  float g = std::sqrt(t), a = (g - c) / (g + c), b = (c * (g + c) - 1) / (c * (g - c) + 1);
+  return clamp01(a * a * (1 + b * b) / 2);
+}
+
 // Completes a unit direction to a frame of three that stand square on each other.
 struct Frame {
   Dir u, v, axis;

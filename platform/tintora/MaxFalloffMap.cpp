@@ -54,13 +54,8 @@ float MaxFalloffMap::evalFalloff(IShadeContext const& context) const {
       return MapMath::finite((1 + along) / 2);
     case Type::perpendicular_parallel:
       return MapMath::finite(1 - std::abs(along));
-    case Type::fresnel: {
-      float ior = mPrepared.iorOn ? mPrepared.ior : context.getRefractionIor();
-      float c = std::min(std::abs(along), 1.f), t = ior * ior - 1 + c * c;
-      if (!(t > 0)) return 1;
-      float g = std::sqrt(t), a = (g - c) / (g + c), b = (c * (g + c) - 1) / (c * (g - c) + 1);
-      return MapMath::clamp01(a * a * (1 + b * b) / 2);
-    }
+    case Type::fresnel:
+      return MapMath::getFresnel(along, mPrepared.iorOn ? mPrepared.ior : context.getRefractionIor());
     case Type::shadow_light: {
       // One direction above the surface: does light come from there?
       Vector2 random = context.generateRandom2();

@@ -138,10 +138,15 @@ Int32 BaseNubrixShader::initializeExternalRender(BaseShader* shader, InitRenderS
   return InitRenderResult::Ok;
 }
 
+void BaseNubrixShader::prepareForCore(BuildShaderData const& request) {
+  if (!mEvaluator.map) mEvaluator = Kestal::ColorOrMap::Evaluator(Kestal::ColorOrMap(buildMap(request)));
+}
+
 Int32 BaseNubrixShader::InitRender(BaseShader* shader, InitRenderStruct const& init) {
   mExternalMap = {};
   if (BuildShaderData const* const data = getInitData(init)) {
-    mEvaluator = Kestal::ColorOrMap::Evaluator(Kestal::ColorOrMap(buildMap(*data)));
+    mEvaluator.map = {};
+    prepareForCore(*data);
     return InitRenderResult::Ok;
   }
   if (Int32 const result = initializeExternalRender(shader, init); result != InitRenderResult::Ok) return result;

@@ -58,6 +58,7 @@ class BaseNubrixShader : public ShaderData {
 
   virtual Kestal::EntityHolder<Kestal::IMap> makeMap(Inputs&) { return {}; }
   virtual Kestal::EntityHolder<Kestal::IMap> buildMap(BuildShaderData const&);
+  void prepareForCore(BuildShaderData const&);  // inside a host shader; nothing when it is ready
   virtual Int32 initializeExternalRender(BaseShader*, InitRenderStruct const&);
   virtual int defaultSubshaderId() const;  // the texture that a shader put before another one takes over; -1: none
   // Whether the map needs more than texture coordinates: previews then tell it what the host knows of the surface.

@@ -6,6 +6,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/VolumeData.h"
+#include "materials/utils/ShaderTree.h"
 #include "utils/ColorSpace.h"
 
 namespace Kestal::Nubrix {
@@ -31,6 +32,13 @@ Int32 prepareShader(BaseShader& shader, VolumeData* vd, BaseNubrixShader::BuildS
   Int32 const result = shader.InitRender(init);
   vd->customId = id;
   vd->customData = data;
+  // When the host has prepared the shader for itself before, those inside lack the core's maps.
+  if (result == InitRenderResult::Ok)
+    visitShaders(shader, [&](BaseShader& inner) {
+      BaseNubrixShader* const own = BaseNubrixShader::nubrixShaderCast(&inner);
+      if (own) own->prepareForCore(request);
+      return !own;
+    });
   return result;
 }
 
@@ -77,9 +85,8 @@ bool C4DShaderHolder::requiresVolumeData(BaseShader& shader) {
   if (type >= FIRST_SIMPLE && type <= LAST_SIMPLE) return isAmong(POINT_SHADERS);
   if (type == NodeType::NoiseShader) return shader.GetDataInstance()->GetInt32(NOISE_SPACE) != TEXTURE_SPACE;
   if (type == NodeType::FilterShader) {
-    for (auto* child = static_cast<BaseShader*>(shader.GetDown()); child;
-         child = static_cast<BaseShader*>(child->GetNext()))
-      if (requiresVolumeData(*child)) return true;
+    for (BaseShader* const held : getHeldShaders(shader))
+      if (requiresVolumeData(*held)) return true;
     return false;
   }
   return !isAmong(PLAIN_SHADERS);

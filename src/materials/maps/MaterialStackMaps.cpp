@@ -163,19 +163,4 @@ MonoAlpha DisplacmentMappingAttachmentMap::evalMonoImpl(IShadeContext const& con
   return {evaluateAttached(context, [&] { return mSlot.evalMono(context, cache); }), 1};
 }
 
-// --- RefractionMap
-
-RgbAlpha RefractionMap::evalColorImpl(IShadeContext const& context, MapCache* cache) const {
-  constexpr float EXPONENT = 0.125f;
-  float const mono = mRefraction.evalMono(context, cache).value;
-  RgbAlpha const color = mRefraction.evalColor(context, cache);
-  Float4 const result = powApprox(Float4{{color.r * mono, color.g * mono, color.b * mono, 1}},
-                                  Float4{{EXPONENT, EXPONENT, EXPONENT, EXPONENT}});
-  return {Rgb(result[0], result[1], result[2]), 1};
-}
-MonoAlpha RefractionMap::evalMonoImpl(IShadeContext const& context, MapCache* cache) const {
-  float const mono = mRefraction.evalMono(context, cache).value;
-  return {mono * mono, 1};
-}
-
 }

@@ -50,20 +50,6 @@ class LayeredMapC4D : public EntityClass<LayeredMapC4D, IInternalMap> {
   Stack<MaterialMapSlot::Evaluator> mValues, mAmounts;
 };
 
-// Refraction that a host material's transparency stands for.
-class RefractionMap : public EntityClass<RefractionMap, IInternalMap> {
- public:
-  RefractionMap() = default;
-  explicit RefractionMap(ColorOrMap const& refraction) : mRefraction(refraction) {}
-  RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override;
-  MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
-  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
-  void prepareForRendering() const override {}
-
- private:
-  ColorOrMap::Evaluator mRefraction;
-};
-
 // A displacement slot, evaluated with the texture mapping of one texture of one material.
 class DisplacmentMappingAttachmentMap : public EntityClass<DisplacmentMappingAttachmentMap, IInternalMap> {
  public:

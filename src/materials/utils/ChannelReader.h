@@ -11,17 +11,20 @@ class ChannelReader {
   ChannelReader(MaterialPool& pool, BaseContainer const& parameters, BaseThread* thread)
       : mPool(pool), mParameters(parameters), mThread(thread) {}
 
+  BaseContainer const& getParameters() const { return mParameters; }
+
   // Display colours become linear.
-  C4DColorMixedMapSlot readColor(ColorChannel const& channel) const {
-    return read(toIds(channel), ShaderFlag::InitializeShader);
-  }
+  C4DColorMixedMapSlot readColor(ColorMapIdSet const& ids) const { return read(ids, ShaderFlag::InitializeShader); }
+  C4DColorMixedMapSlot readColor(ColorChannel const& channel) const { return readColor(toIds(channel)); }
   // Colours that are amounts stay as they are stored.
-  C4DColorMixedMapSlot readAmounts(ColorChannel const& channel, MapProperties properties = {}) const {
-    return read(toIds(channel), AS_STORED, properties);
+  C4DColorMixedMapSlot readAmounts(ColorMapIdSet const& ids, MapProperties properties = {}) const {
+    return read(ids, AS_STORED, properties);
   }
-  C4DColorMixedMapSlot readOpacity(ColorChannel const& channel) const {
-    return readAmounts(channel, {MapProperties::Standard | MapProperties::Opacity});
+  C4DColorMixedMapSlot readAmounts(ColorChannel const& channel) const { return readAmounts(toIds(channel)); }
+  C4DColorMixedMapSlot readOpacity(ColorMapIdSet const& ids) const {
+    return readAmounts(ids, {MapProperties::Standard | MapProperties::Opacity});
   }
+  C4DColorMixedMapSlot readOpacity(ColorChannel const& channel) const { return readOpacity(toIds(channel)); }
   C4DColorMixedMapSlot readNumber(ValueChannel const& channel, MapSlotType type = MapSlotType::Mixed,
                                   MapProperties properties = {}) const {
     return read({.colorId = channel.value, .shaderId = channel.texture, .slotType = type}, AS_STORED, properties);

@@ -20,6 +20,15 @@ bool isBlack(MaterialMapSlot const& slot) {
   return !evaluator.map && (color.r + color.g + color.b) / 3 < BLACK;
 }
 
+// What a native material is; of one with layers of its own, the lowest of them.
+NativeMtlData const* findNative(RawMaterialData const& data) {
+  if (auto const* native = data.data.getIf<NativeMtlData>()) return native;
+  auto const* layered = data.data.getIf<LayeredMtlData>();
+  if (!layered || !data.getSubmaterials().empty()) return nullptr;
+  auto const* lowest = dynamic_cast<NativeMtlHandle const*>(layered->baseMaterial.get().get());
+  return lowest ? &lowest->data : nullptr;
+}
+
 // An invisible surface with the medium of another.
 template<class Handle, class MaterialData>
 EntityHolder<IMaterialHandle> createMediumMaterial(MaterialData data, MaterialData const& source) {
@@ -37,7 +46,7 @@ EnvironmentMap createEnvironmentMap(MaterialPool& pool, BaseMaterial* material, 
   RawMaterialData const& data = pool.getOrCreateMaterialSlot(material, thread).data;
   EmissionData emission;
   MaterialMapSlot surface;
-  if (auto const* native = data.data.getIf<NativeMtlData>()) {
+  if (auto const* native = findNative(data)) {
     emission = native->emission.get();
     surface = native->diffuse.get();
   } else if (auto const* physical = data.data.getIf<PhysicalMtlData>()) {
@@ -56,7 +65,7 @@ EntityHolder<IMaterialHandle> createVolumeMaterial(MaterialPool& pool, BaseMater
   std::unordered_set<BaseMaterial*> passed;
   while (material && passed.insert(material).second) {
     RawMaterialData const& data = pool.getOrCreateMaterialSlot(material, thread).data;
-    if (auto const* source = data.data.getIf<NativeMtlData>()) {
+    if (auto const* source = findNative(data)) {
       NativeMtlData clear;
       clear.diffuse = Rgb();
       clear.refract = 1.f;

@@ -77,7 +77,7 @@ bool MaterialSlots::translateMaterial(BaseMaterial& material, BaseThread* thread
     return true;
   }
   if (!material.IsInstanceOf(NodeType::StandardMaterial)) return false;
-  slot.data = buildCinemaMaterial(mPool, material, thread, mPool.canReplaceMaterial(&material));
+  slot.data = buildCinemaMaterial(mPool, material, thread);
   return true;
 }
 

@@ -5,6 +5,17 @@
 
 namespace Kestal::Nubrix {
 
+namespace {
+
+// A layer that belongs to the material itself, not to one that it links.
+BaseMaterialSlot toSlot(EntityHolder<IMaterialHandle> const& layer) {
+  BaseMaterialSlot slot{layer, {}};
+  if (auto const native = dynamicPointerCast<NativeMtlHandle>(layer)) slot.data.data = native->data;
+  return slot;
+}
+
+}
+
 // The slot of a linked material; none when the walk has passed it already.
 BaseMaterialSlot const* MaterialVariants::findSubslot(Path const& path, int index) const {
   BaseMaterialSlot const* const found = mSlots.getMaterialSlot(path.slot->data.getSubmaterial(index));
@@ -64,17 +75,20 @@ EntityHolder<IMaterialHandle> MaterialVariants::modifyLayers(Path const& path, F
                                                              Displacement const& displacement) const {
   BaseMaterialSlot const& slot = *path.slot;
   LayeredMtlData description = slot.data.data.get<LayeredMtlData>();
-  bool isChanged = false;
-  if (BaseMaterialSlot const* base = findSubslot(path, 0))
-    isChanged |= description.baseMaterial.set(modify({base, &path}, flags, displacement));
+  auto modifyLayer = [&](int index, EntityHolder<IMaterialHandle> const& layer, Flags<MaterialFlag> layerFlags,
+                         Displacement const& layerDisplacement) {
+    BaseMaterialSlot const* const linked = findSubslot(path, index);
+    if (!linked && !slot.data.getSubmaterials().empty()) return layer;
+    BaseMaterialSlot const own = toSlot(layer);
+    return modify({linked ? linked : &own, &path}, layerFlags, layerDisplacement);
+  };
+  bool isChanged = description.baseMaterial.set(modifyLayer(0, description.baseMaterial.get(), flags, displacement));
 
   Flags<MaterialFlag> const layerFlags = flags & ~Flags(MaterialFlag::Propagation);
   if (layerFlags != MaterialFlag::Default) {
     auto const layers = description.layers.get();
     for (int i = 0; i < layers.size(); ++i) {
-      BaseMaterialSlot const* const layer = findSubslot(path, i + 1);
-      if (!layer) continue;
-      EntityHolder<IMaterialHandle> const material = modify({layer, &path}, layerFlags, {});
+      EntityHolder<IMaterialHandle> const material = modifyLayer(i + 1, layers[i].material, layerFlags, {});
       if (material == layers[i].material) continue;
       description.layers.setItem(i, {material, layers[i].amount});
       isChanged = true;
@@ -134,7 +148,12 @@ MaterialMapSlot MaterialVariants::getOpacity(Path const& path, RayType type) con
 
 MaterialMapSlot MaterialVariants::getLayeredOpacity(Path const& path, RayType type) const {
   RawMaterialData const& data = path.slot->data;
-  if (data.getSubmaterials().empty()) return MaterialMapSlot(0.f);
+  LayeredMtlData const& description = data.data.get<LayeredMtlData>();
+  if (data.getSubmaterials().empty()) {
+    // All layers that a material makes itself have its opacity.
+    RawMaterialData const base = toSlot(description.baseMaterial.get()).data;
+    return base.isLink() ? MaterialMapSlot(0.f) : base.getMaterialCommonData()->opacity.get();
+  }
 
   Stack<MaterialMapSlot> values, amounts;
   bool isAllOpaque = true;
@@ -146,7 +165,7 @@ MaterialMapSlot MaterialVariants::getLayeredOpacity(Path const& path, RayType ty
     isAllOpaque &= isOpaque(MaterialMapSlot::Evaluator(values.back()));
   };
   add(0, 1.f);
-  auto const layers = data.data.get<LayeredMtlData>().layers.get();
+  auto const layers = description.layers.get();
   for (int i = 0; i < layers.size(); ++i) add(i + 1, layers[i].amount);
 
   if (values.empty()) return Rgb();

@@ -55,9 +55,6 @@ TEST_F(MaterialSlots, WhatHasNoMaterialOfItsOwnShowsASpecialOne) {
   BaseMaterial* const foreign = BaseMaterial::Alloc(NodeType::HairMaterial);
   document->InsertMaterial(foreign);
   EXPECT_EQ(build(foreign), special(Special::Unsupported));
-  BaseMaterial* const standard = BaseMaterial::Alloc(NodeType::StandardMaterial);
-  document->InsertMaterial(standard);
-  EXPECT_TRUE(dynamicPointerCast<UnsupportedMtlHandle>(build(standard)));
 }
 
 TEST_F(MaterialSlots, MaterialsThatLinkEachOtherInACircleEndInTheDefault) {
