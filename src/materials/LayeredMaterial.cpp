@@ -129,8 +129,8 @@ class LayeredMaterial final : public NubrixMaterialPlugin<LayeredMaterial, Mater
     int layer = 0;
     for (auto const& [upper, amount] : handle->data.layers.get()) {
       if (layer == LAYERS) {
-        logInfo("An imported layered material has %d layers; the first %d were kept", handle->data.layers.get().size(),
-                LAYERS);
+        logInfo("An imported layered material has %d layers; the first %d were kept",
+                int(handle->data.layers.get().size()), LAYERS);
         break;
       }
       submaterials.link(Material.getId(layer), upper);

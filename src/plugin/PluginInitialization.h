@@ -9,6 +9,7 @@ void RegisterMaterials();
 void RegisterLights();
 void RegisterRendererClasses();
 void RegisterPreferences();
+void RegisterHooks();
 
 // Not built yet: these register nothing.
 inline void registerAbout() {}
@@ -16,7 +17,6 @@ inline void registerMenu() {}
 inline void registerMenuHooks() {}
 inline void RegisterGuiExtensions() {}
 inline void RegisterTags() {}
-inline void RegisterHooks() {}
 inline void RegisterMultipassManager() {}
 inline void RegisterMaterialNodesManager() {}
 inline void RegisterExchangePlugins() {}

@@ -1,4 +1,7 @@
 // Materials that use other materials.
+#include <set>
+
+#include "cinema/AtomArray.h"
 #include "cinema/BaseBitmap.h"
 #include "cinema/Description.h"
 #include "cinema/NodeTypes.h"
@@ -105,6 +108,38 @@ TEST_F(NestedMaterials, ListAllThatTheyReach) {
   EXPECT_EQ(parametersOf(inner).GetLink(LAYER, document), other);
   EXPECT_TRUE(document->Undo());
   EXPECT_EQ(getLinked(SELECT_MATERIAL + 20), leaf);
+}
+
+TEST_F(NestedMaterials, TakeWhatTheyUseIntoOtherDocuments) {
+  BaseMaterial *const outer = insert(MaterialType::Select, "Outer"),
+                      *const inner = insert(MaterialType::Select, "Inner"),
+                      *const leaf = insert(MaterialType::General, "Leaf");
+  parametersOf(outer).SetLink(SELECT_MATERIAL, inner);
+  parametersOf(outer).SetLink(SELECT_MATERIAL + 10, leaf);
+  parametersOf(inner).SetLink(SELECT_MATERIAL, leaf);
+  AtomArray copied;
+  for (BaseMaterial* const material : {outer, inner}) copied.Append(material);
+  CopyNodes(document, copied);
+
+  AutoAlloc<BaseDocument> target;
+  auto const getNames = [&] {
+    std::multiset<std::string> names;
+    for (BaseMaterial* each = target->GetFirstMaterial(); each; each = each->GetNext()) {
+      names.insert(each->GetName().ToUtf8());
+      for (Int32 const id : {SELECT_MATERIAL, SELECT_MATERIAL + 10}) {
+        BaseLink const* const link = parametersOf(each).GetBaseLink(id);
+        EXPECT_TRUE(!link || link->GetLink(target)) << "leads out of the document";
+      }
+    }
+    return names;
+  };
+  EXPECT_TRUE(PasteNodes(target));
+  EXPECT_EQ(getNames(), (std::multiset<std::string>{"Inner", "Leaf", "Outer"}));
+  EXPECT_TRUE(PasteNodes(target));
+  EXPECT_EQ(getNames().size(), 6);
+  EXPECT_TRUE(target->Undo());
+  EXPECT_EQ(getNames().size(), 3);
+  EXPECT_EQ(parametersOf(outer).GetLink(SELECT_MATERIAL, document), inner);
 }
 
 TEST_F(NestedMaterials, SelectOne) {

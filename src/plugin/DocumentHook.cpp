@@ -1,0 +1,31 @@
+// Listens to what happens to documents.
+#include "cinema/SceneHookData.h"
+#include "materials/CopyPasteHandler.h"
+#include "plugin/BasePlugin.h"
+#include "plugin/Plugin.h"
+#include "plugin/PluginIds.h"
+#include "plugin/PluginInitialization.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+class DocumentHook final : public NubrixNodePlugin<DocumentHook, SceneHookData, HiddenType::DocumentHook> {
+ public:
+  static Bool registerPlugin() { return NubrixNodePlugin::registerPlugin(nullptr, 0); }
+
+  Bool Message(GeListNode* node, Int32 type, void* data) override {
+    if (type != NodeMessage::DocumentInfo) return SceneHookData::Message(node, type, data);
+    if (!data) return false;
+    CopyPasteHandler::getInstance().documentChanged(*static_cast<DocumentInfoData*>(data));
+    return true;
+  }
+};
+
+}
+
+}
+
+void PluginInitialization::RegisterHooks() {
+  Kestal::Nubrix::getNubrixPlugin()->registerNubrixPlugin<Kestal::Nubrix::DocumentHook>();
+}
