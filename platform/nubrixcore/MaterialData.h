@@ -165,7 +165,8 @@ struct ShadowCatcherMtlData : DataObject<ShadowCatcherMtlData> {
   Property<MaterialMapSlot> environmentMap{"environmentMap"};  // what the catcher's reflections see
 };
 
-// the defaults fill a new host material, so they must look like skin
+// The defaults fill a new host material, so they must look like skin, also where the host takes its numbers for display
+// values: those become smaller.
 struct SkinMtlData : DataObject<SkinMtlData> {
   struct SubsurfaceLayer {
     MaterialMapSlot color, radius, amount;
@@ -177,15 +178,15 @@ struct SkinMtlData : DataObject<SkinMtlData> {
     bool operator==(ReflectionLayer const&) const = default;
   };
   Property<CommonMtlData> common{"common"};
-  Property<MaterialMapSlot> skinColor{"skinColor", Rgb(0.78f, 0.53f, 0.42f)};
+  Property<MaterialMapSlot> skinColor{"skinColor", Rgb(0.62f, 0.42f, 0.32f)};
   Property<float> sssFactor{"sssFactor", 1};  // radius scale
-  Property<MaterialMapSlot> sssAmount{"sssAmount", 0.75f};
+  Property<MaterialMapSlot> sssAmount{"sssAmount", 0.85f};
   Property<StaticArray<SubsurfaceLayer, 3>> sssLayers{
-      "sssLayers", StaticArray<SubsurfaceLayer, 3>{{{Rgb(0.75f, 0.5f, 0.4f), 0.05f, 0.5f},
-                                                    {Rgb(0.85f, 0.35f, 0.25f), 0.15f, 0.35f},
-                                                    {Rgb(0.9f, 0.1f, 0.05f), 0.4f, 0.15f}}}};
+      "sssLayers", StaticArray<SubsurfaceLayer, 3>{{{Rgb(0.68f, 0.47f, 0.36f), 0.25f, 0.74f},
+                                                    {Rgb(0.8f, 0.36f, 0.24f), 0.38f, 0.62f},
+                                                    {Rgb(0.9f, 0.12f, 0.06f), 0.6f, 0.48f}}}};
   Property<StaticArray<ReflectionLayer, 2>> reflectionLayers{
-      "reflectionLayers", StaticArray<ReflectionLayer, 2>{{{0.6f, 1.4f, 0.45f}, {0.4f, 1.4f, 0.7f}}}};
+      "reflectionLayers", StaticArray<ReflectionLayer, 2>{{{0.6f, 1.16f, 0.6f}, {0.4f, 1.16f, 0.78f}}}};
   Property<BumpData> bump{"bump"};
 };
 void serializeValue(SerializationVisitor&, SkinMtlData::SubsurfaceLayer&);

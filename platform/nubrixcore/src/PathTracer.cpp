@@ -110,6 +110,10 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material) {
 
   // What glows shows by its opacity, what lights shines in full; then the ray may pass.
   float opacity = material.isOpaque ? 1 : material.getOpacity(point);
+  if (mCaught && material.emission && material.emission->lightsOthers) {
+    showCaught();  // reflections of lamps are on the photograph already
+    return false;
+  }
   if (material.emission) addEmission(hit, point, material, opacity);
   if (opacity < 1 && mSampler.next() >= opacity) return passThrough(hit, point, material);
 

@@ -83,7 +83,7 @@ void PathTracer::showCaught() {
 // The part of the light, from 0 to 1, that other objects keep away from the surface.
 Rgb PathTracer::getShadow(Vertex const& vertex, ShadeContext const* context) {
   // Of several lamps, one stands for all, picked by what each would give.
-  constexpr int CANDIDATES = 16;
+  constexpr int CANDIDATES = 8;
   int const samples = std::max(mSettings.lightSamples, 1);
   Rgb free, arrived;
   for (int i = 0; i < samples; ++i) {

@@ -84,7 +84,7 @@ TEST_F(ShadowCatcherTest, ShadowsCountByTheirLight) {
   expectPicture(PHOTOGRAPH * 0.5f, 1, "half of the sky", 0.02f);
 }
 
-TEST_F(ShadowCatcherTest, ReflectionsShowObjectsOnly) {
+TEST_F(ShadowCatcherTest, ReflectionsShowWhatIsNotOnThePhotograph) {
   addSky();
   makeMirror();
   expectPicture(PHOTOGRAPH, 1, "what is around is on the photograph");
@@ -95,8 +95,15 @@ TEST_F(ShadowCatcherTest, ReflectionsShowObjectsOnly) {
   catcher->data.overrideEnvironment = false;
   catcher->data.projectionMap = MaterialMapSlot();
   expectPicture({}, 0, "nothing to see");
-  add(*core, makeQuad({-3, 3, 0}, {0, 0.5f, 0}, {0, 0, 0.5f}), makeLight({0, 0, 1}));
-  expectPicture({0, 0, 1}, 1, "an object", 0.02f);
+  auto object = makeEntity<EmissiveMtlHandle>();
+  EmissionData emission;
+  emission.color = MaterialMapSlot(Rgb(0, 0, 1));
+  add(*core, makeQuad({-3, 3, 0}, {0, 0.5f, 0}, {0, 0, 0.5f}), object);
+  for (bool const isLamp : {true, false}) {
+    emission.emissive = !isLamp;
+    object->data.emission = emission;
+    expectPicture(isLamp ? Rgb() : Rgb(0, 0, 1), isLamp ? 0 : 1, isLamp ? "a lamp" : "an object", 0.02f);
+  }
 }
 
 TEST_F(ShadowCatcherTest, PicturesAreSeenAsIfItWereNotThere) {
