@@ -56,7 +56,7 @@ constexpr Registration REGISTRATIONS[] = {
     NOT_YET<MaterialType::Volume>,
     registerNode<MaterialType::RaySwitch>,
     NOT_YET<MaterialType::Skin>,
-    NOT_YET<MaterialType::Hair>,
+    registerNode<MaterialType::Hair>,
     registerNode<MaterialType::Select>,
     NOT_YET<MaterialType::Physical>,
     registerNode<MaterialType::General>,

@@ -1,0 +1,178 @@
+// Hair: fibres coloured by their pigments and by dye, with a reflection off the surface and one from inside.
+#include <algorithm>
+
+#include "cinema/NodeMessages.h"
+#include "conversion/ContainerConverter.h"
+#include "materials/HairMaterialParameters.h"
+#include "materials/utils/ChannelBaker.h"
+#include "materials/utils/ChannelReader.h"
+#include "materials/utils/SlotImport.h"
+#include "plugin/MaterialPlugin.h"
+#include "plugin/Plugin.h"
+#include "plugin/PluginIds.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+using namespace HairParameter;
+
+constexpr ::Vector BLACK, WHITE{1, 1, 1};
+constexpr Float DEGREE = 0.017453292519943295;
+constexpr Float SHIFT_UNIT = 5 * DEGREE;  // in which the core measures the highlight's shift
+
+// Numbers that a slot's first texture sets to the full value: so the texture shows as it is.
+constexpr struct {
+  ValueChannel channel;
+  Float full;
+} TEXTURED_VALUES[] = {{ColoredGlossiness, 1}, {Softness, 1}, {ColorlessGlossiness, 1},    {Melanin, 1},
+                       {Pheomelanin, 1},       {Glint, 1},    {HighlightShift, SHIFT_UNIT}};
+
+// Core slots and the parameters that hold them.
+using Slot = decltype(HairMtlData::tint) HairMtlData::*;
+struct ColorSlot {
+  Slot slot;
+  ColorChannel channel;
+};
+struct ValueSlot {
+  Slot slot;
+  ValueChannel channel;
+  MapSlotType type = MapSlotType::TextureTimesColor;
+};
+constexpr ColorSlot TINTS[] = {{&HairMtlData::tint, Dye},
+                               {&HairMtlData::transmissionTint, TransmissionTint},
+                               {&HairMtlData::coloredTint, ColoredTint},
+                               {&HairMtlData::colorlessTint, ColorlessTint}};
+constexpr ValueSlot VALUES[] = {{&HairMtlData::ior, Ior, MapSlotType::Mixed},
+                                {&HairMtlData::coloredGlossiness, ColoredGlossiness},
+                                {&HairMtlData::softness, Softness},
+                                {&HairMtlData::colorlessGlossiness, ColorlessGlossiness},
+                                {&HairMtlData::melanin, Melanin},
+                                {&HairMtlData::pheomelanin, Pheomelanin},
+                                {&HairMtlData::glint, Glint}};
+
+class HairMaterial final : public NubrixMaterialPlugin<HairMaterial, MaterialType::Hair> {
+ public:
+  static constexpr Default DEFAULTS[] = {{DiffuseOn, true},
+                                         {Dye.level, 1.0},
+                                         {Melanin.value, 0.5},
+                                         {Pheomelanin.value, 0.0},
+                                         {MelaninVariation, 0.0},
+                                         {Dye.color, WHITE},
+                                         {Dye.amount, 1.0},
+                                         {TransmissionTint.color, WHITE},
+                                         {TransmissionTint.amount, 1.0},
+                                         {ColoredGlossiness.value, 0.5},
+                                         {ColoredTint.color, WHITE},
+                                         {ColoredTint.amount, 1.0},
+                                         {ColorlessGlossiness.value, 0.0},
+                                         {ColorlessTint.color, WHITE},
+                                         {ColorlessTint.amount, 1.0},
+                                         {Softness.value, 1.0},
+                                         {Glint.value, 0.2},
+                                         {HighlightShift.value, 2 * DEGREE},
+                                         {Ior.value, 1.55},
+                                         {Diffuse.color, BLACK},
+                                         {Diffuse.level, 1.0},
+                                         {Diffuse.amount, 1.0},
+                                         {Opacity.color, WHITE},
+                                         {Opacity.level, 1.0},
+                                         {Opacity.amount, 1.0},
+                                         {BumpStrength, 0.1},
+                                         {LitFromBehind, 0.5}};
+
+  static Bool registerPlugin() {
+    getNubrixPlugin()->registerDescription(1057330, "mnubrixhairmaterial_tooltips");
+    return registerMaterial("mnubrixhairmaterial", 1, 0x1);
+  }
+
+  Bool Message(GeListNode* node, Int32 type, void* data) override {
+    if (type == NodeMessage::CheckUpdate && data)
+      for (auto const& [channel, full] : TEXTURED_VALUES)
+        if (static_cast<DescriptionCheck*>(data)->id[0].id == channel.texture) mTextureRemoved = false;
+    return BaseNubrixMaterial::Message(node, type, data);
+  }
+  Bool SetDParameter(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_SET& flags) override {
+    for (auto const& [channel, full] : TEXTURED_VALUES)
+      if (id[0].id == channel.texture) processLinkChange(node, value, channel.texture, full);
+    return BaseNubrixMaterial::SetDParameter(node, id, value, flags);
+  }
+  // Textures used to stand in place of the value.
+  void upgradeInDocument(BaseMaterial& material, Int32 storedLevel) override {
+    if (storedLevel > 0) return;
+    for (auto const& [channel, full] : TEXTURED_VALUES)
+      setValueOnTexture(&material, channel.texture, channel.value, full);
+  }
+
+  // The viewport draws hair as thin dark lines, whatever its colour.
+  int getGlPreviewSize(BaseMaterial*, int, int) const override { return 64; }
+  bool getGlPreviewColorAndAlpha(BaseMaterial*, BaseDocument*, NubrixChannelProperties& color,
+                                 NubrixChannelProperties& alpha) const override {
+    color = {};
+    alpha = {.color = {0.5f, 0.5f, 0.5f}};
+    return true;
+  }
+
+  RawMaterialData buildMaterial(BaseMaterial* material, MaterialPool* pool, BaseThread* thread) const override {
+    RawMaterialData result;
+    if (!material) return result;
+    BaseContainer const& c = *getParameters(material);
+    ChannelReader const channels(*pool, c, thread);
+
+    HairMtlData data;
+    CommonMtlData common = ContainerConverter::toMtlData(*material);
+    if (c.GetBool(OpacityOn)) common.opacity = channels.readColor(Opacity);
+    data.common = common;
+    for (auto const& [slot, channel] : TINTS) data.*slot = channels.readColor(channel);
+    for (auto const& [slot, channel, type] : VALUES) data.*slot = channels.readNumber(channel, type);
+    data.highlightShift =
+        channels.readNumber(HighlightShift, MapSlotType::TextureTimesColor).scaleColor(float(1 / SHIFT_UNIT));
+    if (c.GetBool(DiffuseOn)) data.diffuse = channels.readColor(Diffuse);
+    if (c.GetBool(BumpOn))
+      data.bump = parseC4DBumpSlot(*pool, ContainerWrapper(material), BumpShader, BumpStrength, thread);
+    data.pheomelaninExtra = float(c.GetFloat(MelaninVariation));
+    data.extraFactor = float(c.GetFloat(LitFromBehind));
+    result.data = std::move(data);
+    result.setVisibilityFromContainer(c);
+    return result;
+  }
+
+  static BaseMaterial* importMaterial(EntityHolder<HairMtlHandle> const& handle, BaseDocument* document,
+                                      ImportSettings const& settings) {
+    AutoAlloc<BaseMaterial> material(PLUGIN_ID);
+    if (!material) return nullptr;
+    HairMtlData const& data = handle->data;
+    BaseContainer& c = *material->GetDataInstance();
+    ContainerConverter::toMaterial(data.common.get(), *material, PLUGIN_ID);
+
+    auto const importColor = [&](MaterialMapSlot const& slot, ColorChannel const& channel, int enableId = 0,
+                                 Rgb const& unused = {}) {
+      C4DColorMixedMapSlot standard;
+      standard.mColor = unused;
+      importMixedMapSlot(*material, document, settings, C4DColorMixedMapSlot(slot), toIds(channel), {}, enableId,
+                         standard);
+    };
+    auto const importNumber = [&](MaterialMapSlot const& slot, ValueChannel const& channel, MapSlotType type) {
+      using Flag = MixedMapSlotImportFlag;
+      importMixedMapSlot(*material, document, settings, C4DColorMixedMapSlot(slot),
+                         {.colorId = channel.value, .shaderId = channel.texture, .slotType = type},
+                         Flags(Flag::Linear) | Flag::Scalar);
+    };
+    importColor(data.common.get().opacity.get(), Opacity, OpacityOn, {1, 1, 1});
+    importColor(data.diffuse.get(), Diffuse, DiffuseOn);
+    for (auto const& [slot, channel] : TINTS) importColor((data.*slot).get(), channel);
+    for (auto const& [slot, channel, type] : VALUES) importNumber((data.*slot).get(), channel, type);
+    importNumber(data.highlightShift.get(), HighlightShift, MapSlotType::TextureTimesColor);
+    c.SetFloat(HighlightShift.value, c.GetFloat(HighlightShift.value) * SHIFT_UNIT);
+    importBumpSlot(*material, document, settings, data.bump.get(), BumpOn, BumpShader, BumpStrength);
+    c.SetFloat(MelaninVariation, data.pheomelaninExtra.get());
+    c.SetFloat(LitFromBehind, data.extraFactor.get());
+    return material.Release();
+  }
+};
+
+}
+
+template<> void registerNode<MaterialType::Hair>() { getNubrixPlugin()->registerNubrixPlugin<HairMaterial>(); }
+
+}
