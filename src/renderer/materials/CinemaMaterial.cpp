@@ -132,6 +132,7 @@ MapDebugVisualizationMode getShownComponent(MaterialPool const& pool) {
 // Empty: nothing is to be shown instead.
 Optional<MaterialMapSlot> getComponent(MapDebugVisualizationMode component, NativeMtlData const& data,
                                        Medium const& medium) {
+  if (component == MapDebugVisualizationMode::None) return {};
   MaterialMapSlot const slots[] = {data.diffuse.get(),
                                    data.translucency.get(),
                                    data.reflect.get(),
