@@ -92,8 +92,8 @@ Rgb PathTracer::getShadow(Vertex const& vertex, ShadeContext const* context) {
     for (int candidate = 0; candidate < CANDIDATES; ++candidate) {
       LightSample const light = mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler);
       if (!(light.density > 0)) continue;
-      Rgb const diffuse = vertex.evaluate(light.direction).component[int(BsdfComp::diffuse)] * light.radiance;
-      float const given = diffuse.getMean() / (light.density * float(CANDIDATES * samples));
+      float const cosine = dot(light.direction, vertex.bsdf->getGeometryNormal());
+      float const given = light.radiance.getMean() * cosine / (HALF_TURN * light.density * float(CANDIDATES * samples));
       if (!(given > 0)) continue;
       total += given;
       if (mSampler.next() * total < given) lamp = light;
