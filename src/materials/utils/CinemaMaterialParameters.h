@@ -5,12 +5,17 @@
 // Parameters of the host's standard material.
 namespace Kestal::Nubrix::CinemaMaterial {
 
+// Colour, brightness, strength and mode of the mixture, in a row; the texture lies elsewhere.
+constexpr ColorMapIdSet getChannel(Int32 first, Int32 texture) {
+  return {.colorId = first,
+          .shaderId = texture,
+          .mixModeId = first + 3,
+          .mixAmountId = first + 2,
+          .colorScaleId = first + 1};
+}
+constexpr ColorMapIdSet Color = getChannel(2100, 8000), Luminance = getChannel(2300, 8002),
+                        Transparency = getChannel(2400, 8003), Alpha{.colorId = 2900, .shaderId = 8007};
 constexpr Int32 ColorOn = 2000, LuminanceOn = 2002, TransparencyOn = 2003, ReflectanceOn = 2004, AlphaOn = 2008;
-constexpr ColorMapIdSet Color{
-    .colorId = 2100, .shaderId = 8000, .mixModeId = 2103, .mixAmountId = 2102, .colorScaleId = 2101},
-    Luminance{.colorId = 2300, .shaderId = 8002, .mixModeId = 2303, .mixAmountId = 2302, .colorScaleId = 2301},
-    Transparency{.colorId = 2400, .shaderId = 8003, .mixModeId = 2403, .mixAmountId = 2402, .colorScaleId = 2401},
-    Alpha{.colorId = 2900, .shaderId = 8007};
 constexpr Int32 RefractionIor = 1005, RefractionRoughness = 8020, GlassRoughness = 8021, AbsorptionColor = 2405,
                 AbsorptionDistance = 2406;
 constexpr float MIRROR = 100;  // refraction index for the core of what reflects the same from all sides
