@@ -1,0 +1,154 @@
+// Spheres before an even white sky: what gives back all light cannot be seen, and nothing may be brighter.
+#include "PictureTest.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseObject.h"
+#include "cinema/BaseTag.h"
+#include "cinema/NodeTypes.h"
+#include "materials/NubrixMaterialParameters.h"
+#include "materials/PhysicalMaterialParameters.h"
+#include "plugin/PluginIds.h"
+#include "utils/Defaults.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+constexpr ::Vector WHITE{1, 1, 1};
+
+struct Look {
+  char const* name;
+  double least;  // of the white light that must come back
+  std::vector<Default> parameters;
+};
+
+class WhiteRoom : public PictureTest {
+ protected:
+  static constexpr int CELL = 16, COLUMNS = WIDTH / CELL, ROWS = HEIGHT / CELL;
+
+  void expectNoLightIsInvented(Int32 type, std::vector<Default> const& common, std::vector<Look> const& looks) {
+    ASSERT_LE(looks.size(), size_t(COLUMNS * ROWS));
+    document = ParseDocument(R"({ "cinema": 1,
+      "materials": [ {"id": "sky", "type": 1032100, "params": {"4101": false, "4105": true, "4701": [1, 1, 1]}} ],
+      "objects": [ {"type": 5105, "tags": [ {"type": 5616, "material": "sky"} ]},
+                   {"id": "camera", "type": 5103, "pos": [0, 0, -300]} ],
+      "render": [ {"active": true, "params": {"5300": 1030480},
+                   "videoPosts": [ {"type": 1030480, "params": {"2501": 128}} ]} ],
+      "camera": "camera" })");
+    constexpr Int32 SPHERE = 5160, RADIUS = 1110;
+    constexpr double SIZE = 50;  // of a cell
+    for (size_t i = 0; i < looks.size(); ++i) {
+      BaseMaterial* const material = BaseMaterial::Alloc(type);
+      ASSERT_TRUE(material);
+      setDefaults(*material->GetDataInstance(), common);
+      setDefaults(*material->GetDataInstance(), looks[i].parameters);
+      document->InsertMaterial(material);
+      BaseObject* const sphere = BaseObject::Alloc(SPHERE);
+      sphere->GetDataInstance()->SetFloat(RADIUS, 22);
+      sphere->SetRelPos(
+          {(int(i) % COLUMNS - (COLUMNS - 1) / 2.0) * SIZE, ((ROWS - 1) / 2.0 - int(i) / COLUMNS) * SIZE, 0});
+      static_cast<TextureTag*>(sphere->MakeTag(5616))->SetMaterial(material);
+      document->InsertObject(sphere, nullptr, nullptr);
+    }
+
+    Picture const picture = renderDocument();
+    if (std::getenv("PICTURE_FOLDER")) save(picture, "shown");
+    for (size_t i = 0; i < looks.size(); ++i) {
+      Rgb const shown = getMiddle(picture, int(i) % COLUMNS, int(i) / COLUMNS);
+      EXPECT_LE(std::max({shown.r, shown.g, shown.b}), 1.01f) << looks[i].name;
+      EXPECT_GE(std::min({shown.r, shown.g, shown.b}), looks[i].least) << looks[i].name;
+    }
+  }
+
+ private:
+  static Rgb getMiddle(Picture const& picture, int column, int row) {
+    Rgb sum;
+    int count = 0;
+    for (int y = -CELL / 2; y < CELL / 2; ++y)
+      for (int x = -CELL / 2; x < CELL / 2; ++x) {
+        if (std::hypot(x + 0.5, y + 0.5) > 6) continue;
+        float const* const pixel = picture.at(column * CELL + CELL / 2 + x, row * CELL + CELL / 2 + y);
+        sum = sum + Rgb(pixel[0], pixel[1], pixel[2]);
+        ++count;
+      }
+    return sum * (1.f / float(count));
+  }
+};
+
+}
+
+TEST_F(WhiteRoom, PhysicalMaterialsInventNoLight) {
+  using namespace PhysicalMaterialParameter;
+  Default const metal{MetalMode, Int32(IsMetal)}, glass{RefractionOn, true}, traced{GlassTraced, true},
+      thin{ThinWalled, true}, sheen{SheenOn, true}, coating{CoatingOn, true}, subsurface{SubsurfaceOn, true};
+  auto const rough = [](double value) { return Default{BaseRoughness.value, value}; };
+  ::Vector const silverN(0.05, 0.05, 0.05), silverK(4, 4, 4), half(0.5, 0.5, 0.5);
+  expectNoLightIsInvented(
+      MaterialType::Physical,
+      {{BaseColor.color, WHITE},
+       {EdgeColor.color, WHITE},
+       {SheenColor.color, WHITE},
+       {SubsurfaceColor.color, WHITE},
+       {TranslucencyColor.color, WHITE},
+       {Scattering.color, WHITE}},
+      {{"white plastic", 0.95, {rough(0.3)}},
+       {"chalk", 0.95, {rough(1)}},
+       {"other modes",
+        0.95,
+        {{RoughnessMode, Int32(AsGlossiness)}, {IorMode, Int32(AsSpecular)}, {BaseIor.value, 1.0}}},
+       {"brighter than white", 0.9, {{BaseColor.level, 3.0}, rough(0.5)}},
+       {"polished metal", 0.95, {metal, rough(0)}},
+       {"rough metal", 0.95, {metal, rough(1)}},
+       {"brushed metal", 0.9, {metal, rough(0.5), {Anisotropy.value, 0.9}}},
+       {"silver", 0.9, {metal, {ComplexIorOn, true}, {ComplexIorN, silverN}, {ComplexIorK, silverK}, rough(0.2)}},
+       {"clear glass", 0.95, {glass, rough(0)}},
+       {"traced glass", 0.95, {glass, traced, rough(0)}},
+       {"prism", 0.95, {glass, traced, {DispersionOn, true}, {AbbeNumber, 10.0}, rough(0)}},
+       {"frosted glass", 0.9, {glass, rough(0.5)}},
+       {"frosted traced glass", 0.9, {glass, traced, rough(0.5)}},
+       {"bubble", 0.95, {glass, thin, rough(0)}},
+       {"rough bubble", 0.85, {glass, thin, rough(1)}},
+       {"paper", 0.95, {thin, {TranslucencyOn, true}, {TranslucencyFraction.value, 0.5}}},
+       {"varnish", 0.95, {coating, {CoatingRoughness.value, 0.3}}},
+       {"varnished metal", 0.95, {metal, rough(0.6), coating, {CoatingIor.value, 2.5}}},
+       {"velvet", 0.95, {sheen, {SheenRoughness.value, 0.1}}},
+       {"metal cloth", 0.95, {metal, sheen, {SheenRoughness.value, 1.0}}},
+       {"wax", 0.95, {subsurface, {SubsurfaceRadius.value, 5.0}}},
+       {"milk", 0.95, {glass, rough(0.3), {VolumeOn, true}, {AbsorptionDistance, 20.0}}},
+       {"all at once",
+        0.9,
+        {glass, {RefractionAmount.value, 0.5}, coating, sheen, subsurface, {SubsurfaceAmount.value, 0.5}}},
+       {"veil", 0.95, {{OpacityOn, true}, {Opacity.color, half}}}});
+}
+
+TEST_F(WhiteRoom, GeneralMaterialsInventNoLight) {
+  using namespace GeneralMaterial;
+  Default const black{DiffuseOn, false}, reflects{ReflectionOn, true}, mirror{FresnelIor.value, 999.0},
+      glass{RefractionOn, true}, traced{GlassTraced, true}, thin{GlassThin, true}, volume{VolumeOn, true};
+  auto const glossy = [](double value) { return Default{ReflectionGlossiness.value, value}; };
+  auto const clear = [](double value) { return Default{RefractionGlossiness.value, value}; };
+  ::Vector const half(0.5, 0.5, 0.5);
+  expectNoLightIsInvented(
+      MaterialType::General,
+      {{Diffuse.color, WHITE}, {Translucency.color, WHITE}, {Subsurface.color, WHITE}, {Scattering.color, WHITE}},
+      {{"chalk", 0.95, {}},
+       {"white plastic", 0.95, {reflects, glossy(0.8)}},
+       {"rough plastic", 0.95, {reflects, glossy(0), {FresnelIor.value, 3.0}}},
+       {"as in old files", 0.9, {reflects, glossy(0.5), {ConserveEnergy, false}}},
+       {"brighter than white", 0.9, {{Diffuse.level, 3.0}, reflects, {Reflection.level, 2.0}, glossy(0.5)}},
+       {"polished metal", 0.95, {black, reflects, mirror}},
+       {"rough metal", 0.95, {black, reflects, mirror, glossy(0)}},
+       {"brushed metal", 0.9, {black, reflects, mirror, glossy(0.5), {Anisotropy.value, 0.9}}},
+       {"clear glass", 0.95, {black, reflects, glass}},
+       {"traced glass", 0.95, {black, reflects, glass, traced}},
+       {"prism", 0.95, {black, reflects, glass, traced, {DispersionOn, true}, {AbbeNumber, 10.0}}},
+       {"frosted glass", 0.9, {black, reflects, glass, glossy(0.5), clear(0.5)}},
+       {"frosted traced glass", 0.9, {black, reflects, glass, traced, glossy(0.5), clear(0.5)}},
+       {"bubble", 0.95, {black, reflects, glass, thin}},
+       {"rough bubble", 0.8, {black, reflects, glass, thin, glossy(0), clear(0)}},
+       {"paper", 0.9, {reflects, glossy(0), {TranslucencyOn, true}, {TranslucencyFraction.value, 0.5}}},
+       {"wax", 0.9, {volume, {VolumeMode, VolumeIsSubsurface}, {SubsurfaceFraction.value, 1.0}}},
+       {"milk", 0.9, {black, reflects, glass, volume, {Absorption.color, half}, {AbsorptionDistance, 20.0}}},
+       {"veil", 0.9, {{OpacityOn, true}, {Opacity.color, half}}}});
+}
+
+}
