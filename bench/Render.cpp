@@ -178,10 +178,15 @@ void PutInstances(BaseDocument& document, int count) {
   }
 }
 
-void PutSmallMeshes(BaseDocument& document, int count) {
+enum MaterialTypes { General = 1032100, Physical = 1056306 };
+
+void PutSmallMeshes(BaseDocument& document, int count, int materialCount, Int32 materialType) {
+  constexpr Int32 COLOUR = 4300, PHYSICAL_COLOUR = 20201;
   std::vector<BaseMaterial*> materials;
-  for (int i = 0; i < 100; ++i) {
-    materials.push_back(BaseMaterial::Alloc(1032100));
+  for (int i = 0; i < materialCount; ++i) {
+    materials.push_back(BaseMaterial::Alloc(materialType));
+    materials.back()->GetDataInstance()->SetVector(materialType == General ? COLOUR : PHYSICAL_COLOUR,
+                                                   {0.3 + i * 0.5 / materialCount, 0.5, 0.5});
     document.InsertMaterial(materials.back());
   }
   for (int i = 0; i < count; ++i) {
@@ -189,7 +194,7 @@ void PutSmallMeshes(BaseDocument& document, int count) {
     Matrix place = MatrixScale({0.01, 0.01, 0.01});
     place.offset = {i % 100 * 10.0 - 500, 0, i / 100 * 10.0 - 500};
     mesh->SetMl(place);
-    static_cast<TextureTag*>(mesh->MakeTag(5616))->SetMaterial(materials[i % 100]);
+    static_cast<TextureTag*>(mesh->MakeTag(5616))->SetMaterial(materials[i % materialCount]);
     document.InsertObject(mesh, nullptr, nullptr);
   }
 }
@@ -279,6 +284,61 @@ void MeasureTextures() {
               thousand.gigabytes);
 }
 
+struct Parameter {
+  Int32 id;
+  GeData value;
+};
+
+// Hills in one material, which has the same look in both types.
+void PutMaterial(BaseDocument& document, Int32 type, std::vector<Parameter> const& parameters) {
+  BaseMaterial* const material = BaseMaterial::Alloc(type);
+  for (Parameter const& parameter : parameters) material->GetDataInstance()->SetData(parameter.id, parameter.value);
+  document.InsertMaterial(material);
+  PolygonObject* const hills = MakeHills(100);
+  static_cast<TextureTag*>(hills->MakeTag(5616))->SetMaterial(material);
+  document.InsertObject(hills, nullptr, nullptr);
+}
+
+void MeasureMaterials() {
+  constexpr int PASSES = 40;
+  Vector const grey(0.5, 0.5, 0.5), white(1, 1, 1);
+  struct {
+    char const* name;
+    std::vector<Parameter> general, physical;
+  } const looks[] = {
+      {"plastic", {{4300, grey}, {4103, true}, {4511, 0.7}, {4541, 1.5}}, {{20201, grey}, {20208, 0.3}, {20211, 1.5}}},
+      {"metal",
+       {{4101, false}, {4103, true}, {4500, grey}, {4511, 0.7}, {4541, 999.0}},
+       {{20102, 0}, {20201, grey}, {20227, grey}, {20208, 0.3}}},
+      {"glass",
+       {{4101, false}, {4103, true}, {4104, true}, {4541, 1.5}, {4621, 1.5}},
+       {{20003, true}, {20208, 0.0}, {20211, 1.5}}}};
+  for (auto const& look : looks) {
+    auto const getShading = [&](Int32 type, std::vector<Parameter> const& parameters) {
+      auto const measure = [&](int passes) {
+        return BestOf(3, AllCores,
+                      [&] { return RenderPasses(passes, [&](BaseDocument& d) { PutMaterial(d, type, parameters); }); })
+            .work;
+      };
+      return measure(PASSES) - measure(1);
+    };
+    double const general = getShading(General, look.general), physical = getShading(Physical, look.physical);
+    std::printf("39 passes of %-31s %7.2f s\n", look.name, general);
+    std::printf("%-44s %7.2f s            ratio %.2f (at most 1.2)\n", "  as a physical material", physical,
+                physical / general);
+  }
+
+  auto const measure = [](int materials) {
+    return BestOf(3, AllCores, [&] {
+      return RenderOnePass([&](BaseDocument& d) { PutSmallMeshes(d, 10000, materials, Physical); });
+    });
+  };
+  Result const few = measure(100), many = measure(10000);
+  std::printf("%-44s %7.2f s  %5.2f GB\n", "10,000 meshes, 100 physical materials", few.seconds, few.gigabytes);
+  std::printf("%-44s %7.2f s  %5.2f GB  ratio %.2f (at most 2)\n", "  a material for each", many.seconds,
+              many.gigabytes, many.seconds / few.seconds);
+}
+
 // A sheet over hills, coloured by its distance to them.
 void PutMeasuredHills(BaseDocument& document, int side) {
   constexpr Int32 DISTANCE = 1055348, OBJECTS = 26051, IN_EXCLUDE = 1009290, DIFFUSE_TEXTURE = 4301;
@@ -333,11 +393,14 @@ int main(int, char** arguments) {
   std::printf("%-44s %7.2f s  %5.2f GB  (at most 1.5 s)\n", "100,000 instances of one mesh", instances.seconds,
               instances.gigabytes);
 
-  auto const renderSmall = [] { return RenderOnePass([](BaseDocument& d) { PutSmallMeshes(d, 10000); }); };
+  auto const renderSmall = [] {
+    return RenderOnePass([](BaseDocument& d) { PutSmallMeshes(d, 10000, 100, General); });
+  };
   Result const many = BestOf(3, AllCores, renderSmall), alone = BestOf(1, 1, renderSmall);
   std::printf("%-44s %7.2f s  %5.2f GB\n", "10,000 meshes, 100 materials: one core", alone.seconds, alone.gigabytes);
   std::printf("%-44s %7.2f s  %5.2f GB  ratio %.2f (at least 5)\n", "  eight cores", many.seconds, many.gigabytes,
               alone.seconds / many.seconds);
+  MeasureMaterials();
   MeasureTextures();
   MeasureDistances();
 }
