@@ -23,16 +23,6 @@ bool isSubsurface(BaseContainer const& c) {
   return c.GetBool(VolumeOn) && c.GetInt32(VolumeMode) == VolumeIsSubsurface;
 }
 
-SimpleMediumParams::MediumParamsData readMedium(BaseContainer const& c, ChannelReader const& channels) {
-  SimpleMediumParams::MediumParamsData medium;
-  medium.attenuationColor = channels.readAmounts(Absorption);
-  medium.attenuationDist = float(c.GetFloat(AbsorptionDistance));
-  medium.scatteringAlbedo = channels.readAmounts(Scattering);
-  medium.meanCosine = std::clamp(float(c.GetFloat(ScatteringDirectionality)), -0.999f, 0.999f);
-  medium.singleScatteringOnly = bool(c.GetBool(SingleScattering));
-  return medium;
-}
-
 }
 
 RawMaterialData NubrixMaterial::buildMaterial(BaseMaterial* material, MaterialPool* pool, BaseThread* thread) const {
@@ -81,7 +71,7 @@ RawMaterialData NubrixMaterial::buildMaterial(BaseMaterial* material, MaterialPo
     data.sssScatterColor = channels.readColor(Subsurface);
     data.sssRadius = channels.readNumber(SubsurfaceRadius, MapSlotType::TextureTimesColor);
   } else if (c.GetBool(VolumeOn)) {
-    result.medium = readMedium(c, channels);
+    result.medium = channels.readMedium(Medium);
     auto medium = makeEntity<SimpleMediumParams>();
     medium->data = result.medium;
     data.medium = EntityHolder<IMediumParams>(medium);

@@ -12,17 +12,6 @@ using namespace GeneralMaterial;
 
 namespace {
 
-void writeMedium(BaseContainer& c, ChannelWriter const& channels, SimpleMediumParams::MediumParamsData const& medium,
-                 double scale) {
-  c.SetBool(VolumeOn, true);
-  c.SetInt32(VolumeMode, 0);
-  channels.writeAmounts(Absorption, medium.attenuationColor.get());
-  c.SetFloat(AbsorptionDistance, medium.attenuationDist.get() * scale);
-  channels.writeAmounts(Scattering, medium.scatteringAlbedo.get());
-  c.SetFloat(ScatteringDirectionality, medium.meanCosine.get());
-  c.SetBool(SingleScattering, medium.singleScatteringOnly.get());
-}
-
 // The volume takes the place of refraction and translucency, so only light below the surface turns it on.
 void writeSubsurface(BaseContainer& c, ChannelWriter const& channels, NativeMtlData const& data) {
   c.SetInt32(VolumeMode, VolumeIsSubsurface);
@@ -71,10 +60,13 @@ BaseMaterial* NubrixMaterial::importMaterial(EntityHolder<NativeMtlHandle> const
     c.SetFloat(AbbeNumber, *abbeNumber);
   }
 
-  if (auto const medium = dynamicPointerCast<SimpleMediumParams>(data.medium.get()))
-    writeMedium(c, channels, medium->data, scale);
-  else
+  if (auto const medium = dynamicPointerCast<SimpleMediumParams>(data.medium.get())) {
+    c.SetBool(VolumeOn, true);
+    c.SetInt32(VolumeMode, 0);
+    channels.writeMedium(Medium, medium->data, scale);
+  } else {
     writeSubsurface(c, channels, data);
+  }
   EmissionData const emission = data.emission.get();
   channels.writeColor(Emission, emission.color.get(), EmissionOn);
   c.SetFloat(EmissionDirectionality, emission.directionality.get());

@@ -22,6 +22,7 @@ constexpr Int32 AbsorptionDistance = 4639, GlassTraced = 4641, GlassThin = 4642,
 constexpr Int32 VolumeMode = 4653, VolumeIsSubsurface = 1, MediumGroup = 4654, SubsurfaceGroup = 4655;
 constexpr Int32 SingleScattering = 4688, ScatteringDirectionality = 4689, EmissionDirectionality = 4700,
                 OpacityClip = 4759;
+constexpr MediumChannel Medium{Absorption, Scattering, AbsorptionDistance, ScatteringDirectionality, SingleScattering};
 constexpr Int32 DisplacementMinimum = 4800, DisplacementMaximum = 4801, DisplacementShader = 4802, WaterLevelOn = 4810,
                 WaterLevel = 4811;
 constexpr DisplacementIdSet Displacement = [] {
