@@ -204,7 +204,7 @@ Bool BaseNubrixMaterial::Message(GeListNode* node, Int32 type, void* data) {
 Bool BaseNubrixMaterial::GetDParameter(GeListNode* node, DescID const& id, GeData& value, DESCFLAGS_GET& flags) {
   BaseContainer const* const container = getParameters(node);
   if (id[0].id == Preview && container)
-    return GetDParameterPreview(*container, &value, flags, Preview, mUpdateCounter, getMaterial());
+    return GetDParameterPreview(*container, &value, flags, Preview, getShownChanges(), getMaterial());
   return MaterialData::GetDParameter(node, id, value, flags);
 }
 

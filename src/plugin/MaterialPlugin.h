@@ -97,10 +97,13 @@ class BaseNubrixMaterial : public MaterialData {
     return material ? static_cast<BaseList2D*>(material)->GetDataInstance() : nullptr;
   }
 
-  // Preview pictures (MaterialPluginPreviews.cpp)
+  // Thumbnails: made from a copy, on any thread
   Bool preparePreviewDocument(MatPreviewPrepareScene&);
   Bool renderPreviewInfo(MatPreviewObjectInfo&);
   Bool renderPreview(BaseMaterial&, MatPreviewGenerateImage&);
+  Int32 getShownChanges();
+
+  // The viewport's texture
   void updateGlPreviewSize(ContainerWrapper const&, int choice);
   // Each raises the size, up to the largest (0: the host's), to what a linked texture, a linked material or all
   // materials below this one want. The depth limits how far links are followed.

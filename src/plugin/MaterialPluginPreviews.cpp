@@ -4,14 +4,13 @@
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseShader.h"
-#include "cinema/MaterialPreview.h"
 #include "cinema/NodeTypes.h"
 #include "materials/utils/ChannelBaker.h"
 #include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialParameters.h"
 #include "plugin/MaterialPlugin.h"
 
-// Pictures of a material: in the host's managers and as a texture in its viewport.
+// The texture that stands for a material in the host's viewport.
 
 int BaseNubrixMaterial::bakeGlPreview(BaseMaterial& material, BaseDocument* document, ChannelBaker& baker,
                                       double weight) const {
@@ -34,19 +33,6 @@ int BaseNubrixMaterial::renderGlPreviewImage(BaseMaterial* material, BaseDocumen
   baker.Render(bitmap);
   ChannelBaker::MarkDirty(bitmap);
   return ChannelBaker::Done;
-}
-Bool BaseNubrixMaterial::renderPreviewInfo(MatPreviewObjectInfo& info) {
-  info = {};
-  return true;
-}
-Bool BaseNubrixMaterial::preparePreviewDocument(MatPreviewPrepareScene& scene) {
-  scene.prepared = false;
-  return true;
-}
-Bool BaseNubrixMaterial::renderPreview(BaseMaterial&, MatPreviewGenerateImage& request) {
-  constexpr Int32 NO_PICTURE = 1;
-  request.result = NO_PICTURE;
-  return true;
 }
 
 // --- How large the viewport's texture is

@@ -294,6 +294,7 @@ int RenderSession::preparePreviewScene() {
 
   // The previewed object, scaled around the origin: the core places its own camera and lights around it.
   ExcludedNodes previewed;
+  previewed.inclusive = true;
   BaseObject* object = call.document->FindObject("Object");
   if (!object) object = call.document->FindObject("object");
   if (object) ObjectConverter::collectPreviewObjects(object, previewed);

@@ -62,9 +62,10 @@ struct PictureTimers {
   Kestal::Timer copy, wholeCopy, window{30};
 
   explicit PictureTimers(RenderSession& session) {
-    constexpr int RARE = 15000;
-    int const interval = session.isInteractive()
-                             ? 1000
+    constexpr int RARE = 15000, OF_THUMBNAILS = 50;  // whoever breaks one off gets the last copy
+    int const interval = session.isInteractive() ? 1000
+                         : session.isPreview()
+                             ? OF_THUMBNAILS
                              : std::max(10, session.settings->get(Kestal::Nubrix::Setting::RefreshInterval).toInt());
     copy = Kestal::Timer(interval);
     wholeCopy = Kestal::Timer(interval > RARE ? 1 : std::clamp(5 * interval, 5000, 30000));
@@ -248,7 +249,7 @@ Int32 RenderVP::RenderScene(VideoPostStruct* call) {
 Int32 RenderVP::watchRender(BaseThread* thread) {
   bool const interactive = mSession->isInteractive(), inViewport = mSession->isInteractiveViewport();
   PictureTimers timers(*mSession);
-  for (; mSession->isRendering(); GeSleep(interactive ? 10 : 50)) {
+  for (; mSession->isRendering(); GeSleep(interactive || mSession->isPreview() ? 10 : 50)) {
     if (thread && thread->TestBreak()) {
       abortRendering();
       break;

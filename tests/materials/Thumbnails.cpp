@@ -1,0 +1,95 @@
+// Pictures of materials as the host's managers and views show them.
+#include <chrono>
+
+#include "cinema/BaseBitmap.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/C4DThread.h"
+#include "cinema/DocumentFile.h"
+#include "cinema/MaterialPreview.h"
+#include "cinema/NodeMessages.h"
+#include "cinema/RenderTypes.h"
+#include "materials/NodesInDocument.h"
+#include "materials/NubrixMaterialParameters.h"
+#include "plugin/PluginIds.h"
+
+using namespace Kestal::Nubrix;
+using namespace GeneralMaterial;
+
+namespace {
+
+class Thumbnails : public NodesInDocument {
+ protected:
+  BaseMaterial* insert(Int32 type, ::Vector const& color = {}) {
+    BaseMaterial* const material = BaseMaterial::Alloc(type);
+    material->GetDataInstance()->SetVector(Diffuse.color, color);
+    document->InsertMaterial(material);
+    return material;
+  }
+  // Red, green and blue in the middle, from 0 to 255.
+  static ::Vector getMiddle(BaseBitmap const* bitmap) {
+    Int32 r = -1, g = -1, b = -1;
+    if (bitmap) bitmap->GetPixel(bitmap->GetWidth() / 2, bitmap->GetHeight() / 2, r, g, b);
+    return {Float(r), Float(g), Float(b)};
+  }
+  static bool isRed(BaseBitmap const* bitmap) {
+    ::Vector const middle = getMiddle(bitmap);
+    return middle.x > 60 && middle.x > 2 * middle.y;
+  }
+  static bool isGreen(BaseBitmap const* bitmap) {
+    ::Vector const middle = getMiddle(bitmap);
+    return middle.y > 60 && middle.y > 2 * middle.x;
+  }
+
+  static constexpr ::Vector RED{0.9, 0.05, 0.05}, GREEN{0.05, 0.9, 0.05};
+};
+
+}
+
+TEST_F(Thumbnails, FollowTheMaterialAndThoseThatItUses) {
+  BaseMaterial* const paint = insert(MaterialType::General, RED);
+  BaseMaterial* const other = insert(MaterialType::General, RED);
+  BaseMaterial* const user = insert(MaterialType::Layered);
+  constexpr Int32 BASE = 12100;
+  user->GetDataInstance()->SetLink(BASE, paint);
+  auto const look = [&] {
+    for (BaseMaterial* const material : {paint, other, user}) material->GetPreview(0), material->GetViewTexture();
+    EXPECT_TRUE(WaitForPreviews(20000));
+  };
+  look();
+  for (BaseMaterial* const material : {paint, other, user}) {
+    EXPECT_TRUE(isRed(material->GetPreview(0)));
+    EXPECT_TRUE(isRed(material->GetViewTexture()));
+  }
+
+  BaseBitmap const* const former = other->GetPreview(0);
+  paint->SetParameter(Diffuse.color, GREEN);
+  look();
+  for (BaseMaterial* const material : {paint, user}) {
+    EXPECT_TRUE(isGreen(material->GetPreview(0)));
+    EXPECT_TRUE(isGreen(material->GetViewTexture()));
+  }
+  EXPECT_EQ(other->GetPreview(0), former);
+}
+
+// Whoever has asked goes on soon, with the picture as far as it is rendered.
+TEST_F(Thumbnails, EndAtABreak) {
+  using Clock = std::chrono::steady_clock;
+  class Caller final : public C4DThread {
+   public:
+    void Main() override {}
+    Bool TestDBreak() override { return Clock::now() > end; }
+    Clock::time_point const end = Clock::now() + std::chrono::seconds(1);
+  };
+  BaseDocument::Free(document);
+  document = ParseDocument(R"({ "cinema": 1,
+    "materials": [ {"id": "a", "type": 1032100, "params": {"4300": [0.9, 0.05, 0.05], "4904": true, "4901": 100.0}} ],
+    "objects": [ {"type": 5160, "name": "Object", "tags": [ {"type": 5616, "material": "a"} ]} ] })");
+  AutoAlloc<BaseBitmap> bitmap;
+  bitmap->Init(300, 300);
+  Caller caller;
+  MatPreviewGenerateImage request{document, bitmap, &caller, 1, false, 0};
+  EXPECT_TRUE(document->GetFirstMaterial()->Message(NodeMessage::PreviewImage, &request));
+  EXPECT_LT(Clock::now() - caller.end, std::chrono::milliseconds(300));
+  EXPECT_EQ(request.result, RenderResult::UserBreak);
+  EXPECT_TRUE(isRed(bitmap));
+}
