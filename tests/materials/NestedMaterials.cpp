@@ -6,6 +6,7 @@
 #include "cinema/Description.h"
 #include "cinema/NodeTypes.h"
 #include "materials/NodesInDocument.h"
+#include "materials/OldFiles.h"
 #include "materials/utils/MaterialImporter.h"
 #include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialParameters.h"
@@ -266,4 +267,23 @@ TEST_F(NestedMaterials, MayFormCircles) {
   EXPECT_FALSE(rays->GetNodeData<BaseNubrixMaterial>()->emitsLight());
   EXPECT_GT(getPreview(layered).r, 0.5);
   EXPECT_EQ(parametersOf(rays).GetLink(DIRECT, document), layered);
+}
+
+using OldLayers = OldFiles<MaterialType::Layered>;
+
+TEST_F(OldLayers, KeepTheirMaterialsAndPreviews) {
+  openFrom(0, R"({ "cinema": 1, "materials": [
+    {"type": 1035110, "params": {"12100": {"link": "red"}, "12101": {"link": "blue"}, "12150": 0.3, "4901": 7.0}},
+    {"id": "red", "type": 1032100, "name": "Red"}, {"id": "blue", "type": 1032100, "name": "Blue"} ] })");
+  for (int i = 0; i < 2; ++i) {
+    BaseContainer const& c = getParameters();
+    EXPECT_TRUE(c.GetBool(CommonMaterial::OwnPreviewSettings));
+    EXPECT_EQ(c.GetFloat(AMOUNT), 0.3);
+    for (auto const& [id, name] : {std::pair(BASE, "Red"), std::pair(LAYER, "Blue")}) {
+      BaseList2D* const linked = c.GetLink(id, document);
+      ASSERT_TRUE(linked);
+      EXPECT_EQ(linked->GetName(), ::String(name));
+    }
+    saveAndOpen(1);
+  }
 }
