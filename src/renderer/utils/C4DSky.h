@@ -103,6 +103,8 @@ class NubrixEnviroMap : public EntityClass<NubrixEnviroMap, IMap> {
  public:
   NubrixEnviroMap() = default;
   NubrixEnviroMap(ColorOrMap const& inner, TexData* texData) : mInner(inner), mTexData(texData) {}
+  NubrixEnviroMap(ColorOrMap const& inner, SharedPtr<VirtualTexData> const& kept)
+      : mInner(inner), mTexData(kept->getTexData()), mKept(kept) {}
   RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override;
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
@@ -111,6 +113,7 @@ class NubrixEnviroMap : public EntityClass<NubrixEnviroMap, IMap> {
  private:
   ColorOrMap::Evaluator mInner;
   TexData* mTexData = nullptr;
+  SharedPtr<VirtualTexData> mKept;  // when nobody else keeps the texture data
 };
 
 }
