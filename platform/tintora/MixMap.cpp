@@ -44,10 +44,8 @@ void MixMap::prepareForRendering() const {
                data.offsetB.get()};
 }
 
-RgbAlpha MixMap::evalColorImpl(IShadeContext const& context, MapCache* cache) const {
+RgbAlpha MixMap::mixColors(RgbAlpha const& amount, RgbAlpha const& a, RgbAlpha const& b) const {
   Prepared const& p = mPrepared;
-  RgbAlpha amount = p.amount.evalColor(context, cache), a = p.inputA.evalColor(context, cache),
-           b = p.inputB.evalColor(context, cache);
   auto mixChannel = [&](float t, float x, float y) {
     x = x * p.multiplierA + p.offsetA;
     y = y * p.multiplierB + p.offsetB;
@@ -58,13 +56,32 @@ RgbAlpha MixMap::evalColorImpl(IShadeContext const& context, MapCache* cache) co
   Rgb color(mixChannel(amount.r, a.r, b.r), mixChannel(amount.g, a.g, b.g), mixChannel(amount.b, a.b, b.b));
   return MapMath::finite(RgbAlpha(color, MapMath::mix(a.a, b.a, t)));
 }
+MonoAlpha MixMap::mixNumbers(float amount, MonoAlpha const& a, MonoAlpha const& b) const {
+  Prepared const& p = mPrepared;
+  float x = a.value * p.multiplierA + p.offsetA, y = b.value * p.multiplierB + p.offsetB;
+  float result = MapMath::mix(x, combine(p.mode, x, y), amount);
+  return MapMath::finite(
+      MonoAlpha{p.clamp ? MapMath::clamp01(result) : result, MapMath::mix(a.alpha, b.alpha, amount)});
+}
+
+Optional<OptimizedMap> MixMap::tryToOptimize() const {
+  ensurePrepared();
+  Prepared const& p = mPrepared;
+  if (p.amount.map || p.inputA.map || p.inputB.map) return {};
+  return OptimizedMap{mixColors(p.amount.constantColor, p.inputA.constantColor, p.inputB.constantColor),
+                      mixNumbers(p.amount.constantMono.value, p.inputA.constantMono, p.inputB.constantMono),
+                      {}};
+}
+
+RgbAlpha MixMap::evalColorImpl(IShadeContext const& context, MapCache* cache) const {
+  Prepared const& p = mPrepared;
+  return mixColors(p.amount.evalColor(context, cache), p.inputA.evalColor(context, cache),
+                   p.inputB.evalColor(context, cache));
+}
 MonoAlpha MixMap::evalMonoImpl(IShadeContext const& context, MapCache* cache) const {
   Prepared const& p = mPrepared;
-  MonoAlpha a = p.inputA.evalMono(context, cache), b = p.inputB.evalMono(context, cache);
-  float t = p.amount.evalMono(context, cache).value;
-  float x = a.value * p.multiplierA + p.offsetA, y = b.value * p.multiplierB + p.offsetB;
-  float result = MapMath::mix(x, combine(p.mode, x, y), t);
-  return MapMath::finite(MonoAlpha{p.clamp ? MapMath::clamp01(result) : result, MapMath::mix(a.alpha, b.alpha, t)});
+  return mixNumbers(p.amount.evalMono(context, cache).value, p.inputA.evalMono(context, cache),
+                    p.inputB.evalMono(context, cache));
 }
 Dir MixMap::evalBumpImpl(IShadeContext const& context, MapCache* cache) const {
   Prepared const& p = mPrepared;

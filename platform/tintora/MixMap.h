@@ -28,6 +28,7 @@ class MixMap : public EntityClass<MixMap, IMap> {
     Property<float> multiplierA{"multiplierA", 1};
     Property<float> offsetA{"offsetA", 0};
   } data;
+  Optional<OptimizedMap> tryToOptimize() const override;
   RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override;
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
@@ -40,6 +41,8 @@ class MixMap : public EntityClass<MixMap, IMap> {
     bool clamp = true;
     float multiplierA = 1, offsetA = 0, multiplierB = 1, offsetB = 0;
   };
+  RgbAlpha mixColors(RgbAlpha const& amount, RgbAlpha const& a, RgbAlpha const& b) const;
+  MonoAlpha mixNumbers(float amount, MonoAlpha const& a, MonoAlpha const& b) const;
   mutable Prepared mPrepared;
 };
 }

@@ -148,14 +148,13 @@ CommonMtlData ContainerConverter::toMtlData(BaseMaterial& material) {
 }
 
 void ContainerConverter::toMaterial(CommonMtlData const& data, BaseMaterial& material, int materialType) {
-  bool const propagates = data.renderElementPropagation.get() == RenderElementPropagation::All;
+  RenderElementPropagation const propagation = data.renderElementPropagation.get();
   if (BaseContainer* c = material.GetDataInstance()) {
     c->SetInt32(CommonMaterial::MaterialId, Int32(data.id.get()));
     if (hasRenderElementsChoice(materialType))
-      c->SetInt32(CommonMaterial::RenderElementsShow,
-                  propagates ? CommonMaterial::Behind : CommonMaterial::ThisSurfaceOnly);
+      c->SetInt32(CommonMaterial::RenderElementsShow, CommonMaterial::Behind + int(propagation));
     else
-      c->SetBool(CommonMaterial::RenderElementsShowBehind, propagates);
+      c->SetBool(CommonMaterial::RenderElementsShowBehind, propagation == RenderElementPropagation::All);
   }
   String name;
   Converter::ConvertString(data.name.get(), name);

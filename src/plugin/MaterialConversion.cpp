@@ -1,11 +1,13 @@
 #include "plugin/MaterialConversion.h"
 
 #include "cinema/BaseDocument.h"
+#include "conversion/Converter.h"
 #include "kestal/Environment.h"
 #include "materials/utils/MaterialImporter.h"
 #include "plugin/MaterialParameters.h"
 #include "renderer/MaterialPool.h"
 #include "utils/DocumentUtils.h"
+#include "utils/Logging.h"
 
 using namespace Kestal::Nubrix;
 
@@ -14,7 +16,11 @@ BaseMaterial* remakeThroughCore(BaseMaterial& material,
   BaseDocument* const document = material.GetDocument();
   MaterialPool pool;
   pool.initialize(document, Kestal::Flags(MaterialPool::Flag::NoHostShading) | MaterialPool::Flag::ExternalShaders);
-  CoreMaterial const core = change(pool.getOrCreateMaterial(&material, nullptr, MaterialFlag::Default));
+  // Which rays see it is a matter of the node, not of the look.
+  MaterialSlot const& slot = pool.getOrCreateMaterialSlot(&material, nullptr);
+  RawMaterialData look = slot.data;
+  look.visibility = {};
+  CoreMaterial const core = change(look.isLink() ? slot.material : look.createMaterial());
   ImportSettings settings;
   settings.scale = float(getDocumentToMmUnitScale(document));
   BaseMaterial* const result = MaterialImporter::importMaterial(core, document, settings);
@@ -31,6 +37,14 @@ Kestal::Stack<BaseNubrixMaterial::ConversionOption> BaseNubrixMaterial::getConve
   return options;
 }
 
+// What is no part of the look, and the same in every material.
+static void copyIdentity(BaseMaterial& from, BaseMaterial& to) {
+  using namespace CommonMaterial;
+  to.SetName(from.GetName());
+  for (Int32 const id : {MaterialId, VisibleToCamera, VisibleInReflections, VisibleInRefractions, VisibleToOtherRays})
+    to.GetDataInstance()->SetData(id, from.GetDataInstance()->GetData(id));
+}
+
 void convertMaterial(BaseNubrixMaterial& data, BaseMaterial& material, Int32 command) {
   bool const replaces = command == CommonMaterial::ConvertAndReplace;
   BaseDocument* const document = material.GetDocument();
@@ -39,8 +53,11 @@ void convertMaterial(BaseNubrixMaterial& data, BaseMaterial& material, Int32 com
   int const choice = material.GetDataInstance()->GetInt32(CommonMaterial::ConversionChoice);
   if (choice < 0 || choice >= options.size()) return;
   BaseMaterial* const converted = options[choice].convert(data);
-  if (!converted) return;
+  if (!converted)
+    return reportWarning("The material \"" + Converter::convertString(material.GetName()) +
+                         "\" cannot be converted: " + options[choice].name);
 
+  copyIdentity(material, *converted);
   document->InsertMaterial(converted);
   if (!replaces) {
     converted->SetName(::String("Converted ") + converted->GetName());

@@ -204,6 +204,15 @@ class LinkReplacer {
     }
   }
 
+  // A texture tag keeps its material outside its container.
+  void replaceMaterial() {
+    if (!mOwner.IsInstanceOf(NodeType::TextureTag) || !mNewNode.IsInstanceOf(NodeType::Material)) return;
+    auto& tag = static_cast<TextureTag&>(mOwner);
+    if (tag.GetMaterial(true) != &mOldNode) return;
+    recordStep();
+    tag.SetMaterial(static_cast<BaseMaterial*>(&mNewNode));
+  }
+
   bool hasChanged() const { return mChanged; }
 
  private:
@@ -233,6 +242,7 @@ bool replaceLinksInContainer(UndoHandleRef undo, BaseList2D& owner, BaseContaine
   LinkReplacer replacer(undo, owner, oldNode, newNode);
   replacer.replaceEntries(container);
   replacer.replacePorts();
+  replacer.replaceMaterial();
   if (!replacer.hasChanged()) return false;
   announceChange(owner);
   if (owner.IsInstanceOf(NodeType::Tag))
