@@ -1,8 +1,89 @@
 #include "materials/ExternalMaterial.h"
 
+#include <algorithm>
+
+#include "cinema/NodeTypes.h"
+#include "conversion/ContainerConverter.h"
+#include "materials/utils/ChannelBaker.h"
+#include "materials/utils/SubmaterialList.h"
+#include "plugin/Plugin.h"
+#include "renderer/MaterialPool.h"
+
 namespace Kestal::Nubrix {
 
-EntityHolder<IMaterialHandle> ExternalMaterial::CreateMaterial(AdditionalMaterialInfo const&) { return {}; }
-IMap* ExternalMaterial::CreateDisplacementMap() { return nullptr; }
+namespace {
+
+constexpr Int32 Linked = 13100;
+// Stored for other programs; nothing here reads them.
+constexpr Int32 HostOption = 13110, FirstOption = 13121, LastOption = 13125;
+
+BaseMaterial* getLink(BaseContainer const& c, BaseDocument* document) {
+  return static_cast<BaseMaterial*>(c.GetLink(Linked, document, NodeType::Material));
+}
+
+}
+
+Bool ExternalMaterial::registerPlugin() {
+  constexpr Int32 INFO = 0x10000011;
+  return registerMaterial("mexternalmaterial", 0, INFO);
+}
+
+Bool ExternalMaterial::Init(GeListNode* node) {
+  BaseContainer* const c = getParameters(node);
+  if (!c) return false;
+  for (Int32 id = FirstOption; id <= LastOption; ++id) c->SetBool(id, true);
+  return BaseNubrixMaterial::Init(node);
+}
+
+Bool ExternalMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
+                                    BaseContainer const* entry) {
+  BaseContainer const* const c = getParameters(node);
+  if (!c || id[0].id != HostOption) return BaseNubrixMaterial::GetDEnabling(node, id, value, flags, entry);
+  BaseMaterial const* const linked = getLink(*c, node->GetDocument());
+  return linked && linked->GetType() == NodeType::StandardMaterial;
+}
+
+BaseMaterial* ExternalMaterial::getExternalMaterial() const {
+  BaseContainer const* const c = getParameters(getMaterial());
+  return c ? getLink(*c, getMaterial()->GetDocument()) : nullptr;
+}
+
+bool ExternalMaterial::isLinkAllowed(int, BaseList2D& candidate) const {
+  return candidate.IsInstanceOf(NodeType::Material) && candidate.GetType() != MaterialType::Portal;
+}
+void ExternalMaterial::getSubmaterials(SubmaterialList& list, bool) const { list.addLink(getMaterial(), Linked); }
+
+RawMaterialData ExternalMaterial::buildMaterial(BaseMaterial* material, MaterialPool* pool, BaseThread*) const {
+  RawMaterialData result;
+  if (getLink(*getParameters(material), pool->getDocument())) return result;
+  NativeMtlData data;
+  data.common = ContainerConverter::toMtlData(*material);
+  result.data = std::move(data);
+  return result;
+}
+
+// --- In the host's viewport
+
+bool ExternalMaterial::getGlPreviewColorAndAlpha(BaseMaterial*, BaseDocument*, NubrixChannelProperties& color,
+                                                 NubrixChannelProperties&) const {
+  color.color = NubrixChannelProperties::WHITE;
+  return true;
+}
+
+// White, below what the linked material shows. Materials that link each other in a circle stay white.
+int ExternalMaterial::renderGlPreviewImage(BaseMaterial* material, BaseDocument* document, BaseThread* thread,
+                                           BaseBitmap* bitmap, int colourSpace, bool linear) {
+  int const result = BaseNubrixMaterial::renderGlPreviewImage(material, document, thread, bitmap, colourSpace, linear);
+  if (result != ChannelBaker::Done) return result;
+  BaseMaterial* const linked = getLink(*getParameters(material), document);
+  thread_local Stack<BaseMaterial*> path;  // of materials that ask for each other's picture
+  path.push_back(material);
+  bool const isCircle = std::find(path.begin(), path.end(), linked) != path.end();
+  bool const isDone = !linked || isCircle || linked->InitGLImage(document, thread, bitmap, colourSpace, linear);
+  path.pop_back();
+  return isDone ? ChannelBaker::Done : ChannelBaker::Failed;
+}
+
+template<> void registerNode<MaterialType::External>() { getNubrixPlugin()->registerNubrixPlugin<ExternalMaterial>(); }
 
 }

@@ -1,7 +1,11 @@
 // Turns a surface into a lamp.
 #include "conversion/ContainerConverter.h"
+#include "legacy/Legacy.h"
 #include "materials/LightMaterialParameters.h"
+#include "materials/utils/ChannelBaker.h"
 #include "materials/utils/ChannelReader.h"
+#include "materials/utils/ChannelWriter.h"
+#include "plugin/MaterialParameters.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
@@ -23,7 +27,28 @@ class LightMaterial final : public NubrixMaterialPlugin<LightMaterial, MaterialT
                                          {Intensity, 1.0},        {GivesLight, true},    {SurfaceVisible, true},
                                          {Unsampled, false},      {Caustics, true},      {ListMode, true}};
 
-  static Bool registerPlugin() { return registerMaterial("mlightmaterial", 2, 0x11); }
+  static Bool registerPlugin() {
+    getNubrixPlugin()->registerDescription(1057333, "mlightmaterial_tooltips");
+    return registerMaterial("mlightmaterial", 2, 0x11);
+  }
+
+  // Older versions kept visibility under ids of their own; one of them has another meaning now.
+  Bool Read(GeListNode* node, HyperFile* file, Int32 level) override {
+    Bool const read = BaseNubrixMaterial::Read(node, file, level);
+    BaseContainer* const c = getParameters(node);
+    if (!c) return read;
+    if (level <= 0) Legacy::convertMaterialPreviewOverride(*static_cast<BaseMaterial*>(node));
+    if (level > 1) return read;
+    constexpr std::pair<Int32, Int32> MOVED[] = {{14301, CommonMaterial::VisibleToCamera},
+                                                 {14302, CommonMaterial::VisibleInReflections},
+                                                 {14303, CommonMaterial::VisibleInRefractions},
+                                                 {14304, CommonMaterial::VisibleInAlpha}};
+    for (auto const& [old, current] : MOVED) {
+      if (c->GetType(old) != DataType::None) c->SetBool(current, c->GetBool(old));
+      c->Remove(old);
+    }
+    return read;
+  }
 
   Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
                     BaseContainer const* entry) override {
@@ -33,6 +58,21 @@ class LightMaterial final : public NubrixMaterialPlugin<LightMaterial, MaterialT
   }
 
   bool emitsLight() const override { return true; }
+
+  int getGlPreviewSize(BaseMaterial* material, int maxSize, int depth) const override {
+    return getTexturedPreviewSize(material, {Emission.texture, Opacity.texture}, maxSize, depth);
+  }
+  bool getGlPreviewColorAndAlpha(BaseMaterial* material, BaseDocument* document, NubrixChannelProperties& color,
+                                 NubrixChannelProperties& alpha) const override {
+    BaseContainer const* const c = getParameters(material);
+    if (!c) return false;
+    constexpr float LOOKS_LIT = 1.5f;
+    float const intensity = LOOKS_LIT * float(c->GetFloat(Intensity, 1));
+    color.Load(Emission.color, *c, document);
+    for (Rgb* const part : {&color.color, &color.add, &color.scale}) *part = *part * intensity;
+    if (c->GetBool(OpacityOn)) alpha.Load(Opacity.color, *c, document);
+    return true;
+  }
 
   RawMaterialData buildMaterial(BaseMaterial* material, MaterialPool* pool, BaseThread* thread) const override {
     BaseContainer const& c = *getParameters(material);
@@ -72,6 +112,46 @@ class LightMaterial final : public NubrixMaterialPlugin<LightMaterial, MaterialT
     result.visibility.visible[int(RayType::normal)] = givesLight;
     result.emits = true;
     return result;
+  }
+
+  // Only of core materials that are nothing but a lamp.
+  static BaseMaterial* importMaterial(EntityHolder<NativeMtlHandle> const& handle, BaseDocument* document,
+                                      ImportSettings const& settings) {
+    MaterialMapSlot const NOTHING;
+    NativeMtlData const& data = handle->data;
+    for (auto const* const part : {&data.diffuse, &data.translucency, &data.reflect, &data.refract})
+      if (part->get() != NOTHING) return nullptr;
+    EmissionData const emission = data.emission.get();
+    if (emission.color.get() == NOTHING || emission.emissive.get()) return nullptr;
+    AutoAlloc<BaseMaterial> material(MaterialType::Light);
+    if (!material) return nullptr;
+
+    // The light may hold the opacity that masks it, also of a surface that is not shown.
+    CommonMtlData const common = data.common.get();
+    MaterialMapSlot glow = emission.color.get(), opacity = common.opacity.get();
+    bool const isShown = opacity != NOTHING;
+    auto const masked = dynamicPointerCast<SlotMultiplyMap>(glow.map);
+    if (masked && (!isShown || masked->data.first.get() == opacity)) {
+      opacity = masked->data.first.get();
+      glow = masked->data.second.get();
+    } else if (!isShown) {
+      opacity = Rgb(1, 1, 1);
+    }
+
+    BaseContainer& c = *material->GetDataInstance();
+    ChannelWriter const channels(*material, document, settings);
+    ContainerConverter::toMaterial(common, *material, MaterialType::Light);
+    channels.writeColor(Emission, glow);
+    c.SetFloat(Directionality, emission.directionality.get());
+    c.SetBool(TwoSided, emission.twoSided.get());
+    c.SetBool(Unsampled, emission.unsampled.get());
+    c.SetBool(Caustics, emission.generatesCaustics.get());
+    channels.writeOpacity(Opacity, opacity, OpacityOn);
+    c.SetBool(SurfaceVisible, isShown);
+    constexpr int WITHOUT_LEGACY_BIT = 3;
+    c.SetBool(VisibleInAlpha,
+              (int(data.alphaInteraction.get()) & WITHOUT_LEGACY_BIT) != int(AlphaInteraction::Ignored));
+    return material.Release();
   }
 };
 
