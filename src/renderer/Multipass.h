@@ -6,11 +6,15 @@
 
 namespace Kestal::Nubrix::Multipass {
 
-// What the passes may use to build their render elements; a copy of a finished picture has only the core.
+// What the passes may use to build their render elements. A copy of a finished picture has only the core.
 struct PassInitializationData {
   enum class InitializationType : int { Full = 0, CoreOnly = 1 };
-  RenderSession& session;
-  InitializationType type;
+  PassInitializationData() = default;
+  PassInitializationData(RenderSession&, InitializationType);
+  IRenderingCore* core = nullptr;
+  MaterialPool* materialPool = nullptr;
+  C4DSky const* sky = nullptr;       // set up: it knows the nodes behind the environment
+  BaseDocument* document = nullptr;  // that is rendered
 };
 
 // The document's list of render passes. Not built yet: no document has one.
