@@ -280,16 +280,16 @@ int RenderSession::preparePreviewScene() {
   }
   size = renderContainer.GetBool(SMALL) ? std::min(size * 0.1, 1.0) : std::min(size, 100.0);
   size = std::max(size, 0.1);
-  int const passes = std::max(1, int(size));
   if (fullScene) {
-    frameData.settings->SetInt32(RenderParameters::PassLimit, passes);
+    frameData.settings->SetInt32(RenderParameters::PassLimit, std::max(1, int(size)));
     return prepareNormalScene();
   }
 
   double const scale = renderContainer.GetFloat(SCALE, size);
   settings->reset();
   settings->set(Setting::UnsupportedAsDefault, false);
-  settings->set(Setting::PassLimit, passes);  // by itself a render has no end
+  constexpr int PASSES = 10;  // of so small a picture cost hardly more than its preparation
+  settings->set(Setting::PassLimit, std::max(1, int(PASSES * size)));
   frameBufferHandler.initialize(call, RenderRegionDescription(call));
 
   // The previewed object, scaled around the origin: the core places its own camera and lights around it.

@@ -22,16 +22,17 @@ class Preparation : public RenderTest {
   }
   BaseContainer& getParameters() { return *getVideoPost()->GetDataInstance(); }
 
-  // Coverage of every pixel.
-  std::vector<float> renderAlpha() {
+  // Coverage of every pixel, or how red it is.
+  std::vector<float> renderAlpha() { return renderComponent(3); }
+  std::vector<float> renderComponent(int component) {
     AutoAlloc<MultipassBitmap> bitmap(SIZE, SIZE, ColourMode::RgbaFloat);
     EXPECT_EQ(render(bitmap), RenderResult::Ok);
-    std::vector<float> alpha, row(4 * SIZE);
+    std::vector<float> values, row(4 * SIZE);
     for (int y = 0; y < SIZE; ++y) {
       bitmap->GetLine(0, y, SIZE, row.data());
-      for (int x = 0; x < SIZE; ++x) alpha.push_back(row[4 * x + 3]);
+      for (int x = 0; x < SIZE; ++x) values.push_back(row[4 * x + component]);
     }
-    return alpha;
+    return values;
   }
 };
 
@@ -138,11 +139,11 @@ TEST_F(Preparation, PreviewsShowTheObjectWhateverItsSizeAndPlace) {
        {R"("pos": [0, 0, 0], "params": { "1110": 100 })", R"("pos": [3000, -50, 7], "params": { "1110": 2 })"}) {
     open(std::string(CAMERA) + R"(, { "type": 5160, "name": "Object", )" + object + " }", 4);
     RenderVP::attachRenderingFlags(document, RenderSessionFlag::Preview, nullptr);
-    std::vector<float> const alpha = renderAlpha();
+    std::vector<float> const picture = renderComponent(0);
     float difference = 0;
-    for (size_t i = 0; i < first.size(); ++i) difference = std::max(difference, std::abs(alpha[i] - first[i]));
+    for (size_t i = 0; i < first.size(); ++i) difference = std::max(difference, std::abs(picture[i] - first[i]));
     EXPECT_LT(difference, 0.3f);
-    EXPECT_GT(alpha[SIZE * SIZE / 2 + SIZE / 2], 0.9f);
-    first = alpha;
+    EXPECT_LT(picture[SIZE * SIZE / 2 + SIZE / 2], picture[0] - 0.05f) << "no dark object before the bright backdrop";
+    first = picture;
   }
 }

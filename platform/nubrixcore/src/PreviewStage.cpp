@@ -10,6 +10,7 @@ constexpr float HALF_VIEW = 0.35f;      // angle from the middle to the nearer e
 constexpr float FILLED = 0.85f;         // of the shorter side, by the object
 constexpr float CAMERA_HEIGHT = 0.26f;  // angle above the horizon
 constexpr float KEY_RADIANCE = 12, FILL_RADIANCE = 1.5f;
+constexpr float ROOM_RADIANCE = 0.15f;  // what mirrors show beside lamps and backdrop
 
 EntityHolder<IMaterialHandle> makeLamp(float radiance) {
   auto lamp = makeEntity<EmissiveMtlHandle>();
@@ -61,6 +62,7 @@ void PreviewStage::addPlane(Pos const& centre, Dir const& facing, float halfSide
 void PreviewStage::arrange(FrozenScene& scene, Pixel imageSize) const {
   scene.suns.clear();
   scene.environments.clear();
+  scene.environments.push_back({{}, Rgb(1, 1, 1) * ROOM_RADIANCE});
   scene.lightShaders.clear();
   scene.atmosphere = nullptr;
   scene.globalMedium = nullptr;

@@ -5,8 +5,8 @@
 
 namespace Kestal::Nubrix {
 
-// The stage of a material preview: a key light, a fill light and a grey backdrop around an object at the origin. It
-// stands in the scene as long as it lives and gives the frozen scene its camera in place of the caller's.
+// The stage of a material preview: a key light, a fill light and a grey backdrop in a dim room around an object at the
+// origin. It stands in the scene as long as it lives and gives the frozen scene its camera in place of the caller's.
 class PreviewStage : public Noncopyable {
  public:
   PreviewStage(SceneStore&, IRenderingCore::MtlSceneConfig const&);
