@@ -58,7 +58,7 @@ constexpr Registration REGISTRATIONS[] = {
     registerNode<MaterialType::Skin>,
     registerNode<MaterialType::Hair>,
     registerNode<MaterialType::Select>,
-    NOT_YET<MaterialType::Physical>,
+    registerNode<MaterialType::Physical>,
     registerNode<MaterialType::General>,
     MaterialImporter::registerCommonImporters,
 };
