@@ -57,10 +57,10 @@ using P = PhysicalMtlPreset;
   }
 #define ABSORPTION(PRESET, R, G, B, DISTANCE) \
   {PRESET, AbsorptionColor, Color, R, G, B}, { PRESET, AbsorptionDistance, Float, DISTANCE }
-#define CLOTH(PRESET, R, G, B, ROUGHNESS, SHEEN, SHEEN_ROUGHNESS)                                                  \
-  {PRESET, BaseColor, Color, R, G, B}, {PRESET, Roughness, Float, ROUGHNESS}, {PRESET, SheenAmount, Float, SHEEN}, \
-      {PRESET, SheenColor, Color, R * 1.2f, G * 1.2f, B * 1.2f}, {                                                 \
-    PRESET, SheenRoughness, Float, SHEEN_ROUGHNESS                                                                 \
+#define CLOTH(PRESET, R, G, B, ROUGHNESS, SHINE, SHEEN_ROUGHNESS)                                              \
+  {PRESET, BaseColor, Color, R, G, B}, {PRESET, Roughness, Float, ROUGHNESS}, {PRESET, SheenAmount, Float, 1}, \
+      {PRESET, SheenColor, Color, R * SHINE, G * SHINE, B * SHINE}, {                                          \
+    PRESET, SheenRoughness, Float, SHEEN_ROUGHNESS                                                             \
   }
 #define PLASTIC(PRESET, R, G, B, ROUGHNESS, IOR) \
   {PRESET, BaseColor, Color, R, G, B}, {PRESET, Roughness, Float, ROUGHNESS}, { PRESET, BaseIor, Float, IOR }
@@ -70,15 +70,15 @@ constexpr PresetRow ROWS[] = {
     {P::AluminiumBrushed, Anisotropy, Float, 0.8f},
     METAL(P::AluminiumFoil, 0.91f, 0.92f, 0.92f, 0.98f, 0.98f, 0.98f, 0.2f),
     METAL(P::AluminiumRough, 0.88f, 0.89f, 0.9f, 0.97f, 0.97f, 0.97f, 0.55f),
-    METAL(P::BrassBrushed, 0.89f, 0.74f, 0.42f, 1, 0.96f, 0.85f, 0.35f),
+    METAL(P::BrassBrushed, 0.88f, 0.78f, 0.47f, 1, 0.96f, 0.85f, 0.35f),
     {P::BrassBrushed, Anisotropy, Float, 0.8f},
-    METAL(P::BrassFoil, 0.89f, 0.74f, 0.42f, 1, 0.96f, 0.85f, 0.2f),
-    METAL(P::BrassSatin, 0.87f, 0.72f, 0.41f, 1, 0.96f, 0.85f, 0.45f),
+    METAL(P::BrassFoil, 0.88f, 0.78f, 0.47f, 1, 0.96f, 0.85f, 0.2f),
+    METAL(P::BrassSatin, 0.86f, 0.76f, 0.46f, 1, 0.96f, 0.85f, 0.45f),
     METAL(P::CopperBerylliumFoil, 0.93f, 0.72f, 0.52f, 1, 0.93f, 0.85f, 0.2f),
     METAL(P::CopperFoil, 0.93f, 0.62f, 0.52f, 1, 0.92f, 0.86f, 0.2f),
-    INDICES(P::CopperFoil, 0.27f, 0.68f, 1.32f, 3.61f, 2.63f, 2.29f),
+    INDICES(P::CopperFoil, 0.21f, 1.04f, 1.2f, 3.67f, 2.59f, 2.2f),
     METAL(P::CopperRough, 0.9f, 0.59f, 0.49f, 1, 0.92f, 0.86f, 0.5f),
-    INDICES(P::CopperRough, 0.27f, 0.68f, 1.32f, 3.61f, 2.63f, 2.29f),
+    INDICES(P::CopperRough, 0.21f, 1.04f, 1.2f, 3.67f, 2.59f, 2.2f),
     GLASS(P::Diamond, 2.42f, 0, 1),
     {P::Diamond, DispersionOn, Bool, 1},
     {P::Diamond, Abbe, Float, 55},
@@ -93,35 +93,38 @@ constexpr PresetRow ROWS[] = {
     {P::GlassLead, DispersionOn, Bool, 1},
     {P::GlassLead, Abbe, Float, 31},
     GLASS(P::GlassTinted, 1.52f, 0, 0),
-    ABSORPTION(P::GlassTinted, 0.22f, 0.45f, 0.4f, 10),
+    ABSORPTION(P::GlassTinted, 0.22f, 0.45f, 0.4f, 30),
     METAL(P::GoldBrushed, 1, 0.77f, 0.34f, 1, 0.97f, 0.84f, 0.35f),
     {P::GoldBrushed, Anisotropy, Float, 0.8f},
-    INDICES(P::GoldBrushed, 0.18f, 0.42f, 1.37f, 3.42f, 2.35f, 1.77f),
+    INDICES(P::GoldBrushed, 0.15f, 0.5f, 1.38f, 3.5f, 2.22f, 1.65f),
     METAL(P::GoldYellow, 1, 0.77f, 0.34f, 1, 0.97f, 0.84f, 0.12f),
-    INDICES(P::GoldYellow, 0.18f, 0.42f, 1.37f, 3.42f, 2.35f, 1.77f),
+    INDICES(P::GoldYellow, 0.15f, 0.5f, 1.38f, 3.5f, 2.22f, 1.65f),
     METAL(P::GoldOldRough, 0.86f, 0.64f, 0.29f, 1, 0.95f, 0.8f, 0.55f),
-    METAL(P::Chrome, 0.55f, 0.56f, 0.55f, 0.9f, 0.9f, 0.9f, 0.08f),
-    INDICES(P::Chrome, 3.11f, 3.18f, 2.32f, 3.31f, 3.33f, 3.14f),
-    METAL(P::ChromePolished, 0.55f, 0.56f, 0.55f, 0.9f, 0.9f, 0.9f, 0),
-    INDICES(P::ChromePolished, 3.11f, 3.18f, 2.32f, 3.31f, 3.33f, 3.14f),
-    METAL(P::ChromeRough, 0.54f, 0.55f, 0.54f, 0.9f, 0.9f, 0.9f, 0.45f),
+    METAL(P::Chrome, 0.66f, 0.66f, 0.67f, 0.9f, 0.9f, 0.9f, 0.08f),
+    INDICES(P::Chrome, 2.6f, 2.4f, 2, 4.2f, 4.1f, 3.9f),
+    METAL(P::ChromePolished, 0.66f, 0.66f, 0.67f, 0.9f, 0.9f, 0.9f, 0),
+    INDICES(P::ChromePolished, 2.6f, 2.4f, 2, 4.2f, 4.1f, 3.9f),
+    METAL(P::ChromeRough, 0.65f, 0.65f, 0.66f, 0.9f, 0.9f, 0.9f, 0.45f),
     METAL(P::Iron, 0.56f, 0.57f, 0.58f, 0.9f, 0.9f, 0.9f, 0.35f),
     INDICES(P::Iron, 2.91f, 2.95f, 2.58f, 3.09f, 2.93f, 2.77f),
-    METAL(P::IronCast, 0.3f, 0.3f, 0.31f, 0.75f, 0.75f, 0.75f, 0.65f),
+    METAL(P::IronCast, 0.17f, 0.165f, 0.16f, 0.5f, 0.5f, 0.5f, 0.65f),
     METAL(P::IronPolished, 0.56f, 0.57f, 0.58f, 0.9f, 0.9f, 0.9f, 0.1f),
     INDICES(P::IronPolished, 2.91f, 2.95f, 2.58f, 3.09f, 2.93f, 2.77f),
     METAL(P::PerfectMirror, 1, 1, 1, 1, 1, 1, 0),
     PLASTIC(P::PlasticPolyamideNylon, 0.78f, 0.76f, 0.7f, 0.5f, 1.53f),
-    PLASTIC(P::PlasticPvcOpaque, 0.62f, 0.62f, 0.62f, 0.3f, 1.54f),
+    PLASTIC(P::PlasticPvcOpaque, 0.2f, 0.22f, 0.24f, 0.25f, 1.54f),
     PLASTIC(P::PlasticPvcTransparent, 0.9f, 0.9f, 0.9f, 0.1f, 1.54f),
     {P::PlasticPvcTransparent, Refraction, Float, 0.85f},
     PLASTIC(P::Plexiglass, 1, 1, 1, 0, 1.49f),
     {P::Plexiglass, Refraction, Float, 1},
     PLASTIC(P::PlexiglassFrosted, 1, 1, 1, 0.4f, 1.49f),
     {P::PlexiglassFrosted, Refraction, Float, 1},
-    CLOTH(P::Satin, 0.5f, 0.12f, 0.14f, 0.4f, 0.5f, 0.35f),
-    CLOTH(P::Velvet, 0.12f, 0.01f, 0.03f, 0.9f, 1, 0.3f),
-    CLOTH(P::VelvetSatin, 0.2f, 0.04f, 0.12f, 0.6f, 0.8f, 0.3f),
+    CLOTH(P::Satin, 0.3f, 0.02f, 0.035f, 0.38f, 1, 0.3f),
+    {P::Satin, BaseIor, Float, 2},
+    {P::Satin, Anisotropy, Float, 0.7f},
+    CLOTH(P::Velvet, 0.04f, 0.002f, 0.006f, 0.9f, 12, 0.35f),
+    CLOTH(P::VelvetSatin, 0.06f, 0.008f, 0.07f, 0.5f, 6, 0.35f),
+    {P::VelvetSatin, BaseIor, Float, 1.8f},
     GLASS(P::Water, 1.333f, 0, 0),
     ABSORPTION(P::Water, 0.66f, 0.88f, 0.92f, 2000),
 };
