@@ -5,19 +5,19 @@
 // The steps of the start-up, in the order in which PluginStart takes them. Each lies with the classes it registers.
 namespace PluginInitialization {
 Bool RegisterRenderer();
+void RegisterGuiExtensions();
 void RegisterMaterials();
 void RegisterLights();
 void RegisterRendererClasses();
 void RegisterPreferences();
+void RegisterMultipassManager();
 void RegisterHooks();
 
 // Not built yet: these register nothing.
 inline void registerAbout() {}
 inline void registerMenu() {}
 inline void registerMenuHooks() {}
-inline void RegisterGuiExtensions() {}
 inline void RegisterTags() {}
-inline void RegisterMultipassManager() {}
 inline void RegisterMaterialNodesManager() {}
 inline void RegisterExchangePlugins() {}
 inline void registerLegacyPlugins() {}

@@ -120,6 +120,7 @@ class BasePassInterface {
 
  protected:
   static ConstContainerWrapper getParameters(GeListNode const*);  // of a pass node; none without a node
+  static RenderElementData buildShared(GeListNode const*);  // with fillSharedPassValues; the rest as the core has it
 
  private:
   RenderPassType const mType;
