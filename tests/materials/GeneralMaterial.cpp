@@ -208,12 +208,14 @@ TEST_F(GeneralMaterialNode, ConvertsAtAButton) {
   EXPECT_EQ(document->GetActiveMaterial(), copy);
   EXPECT_EQ(getLinked(), old);
 
+  BaseLink former;
+  former.SetLink(old);
   BaseMaterial* const replacement = press(CommonMaterial::ConvertAndReplace);
   EXPECT_NE(replacement, copy);
   EXPECT_EQ(getLinked(), replacement);
-  EXPECT_TRUE(find("Old"));  // the host's threads may still read it
+  EXPECT_TRUE(former.ForceGetLink());  // the host's threads may still read it
   Kestal::processMainThreadTasks();
-  EXPECT_FALSE(find("Old"));
+  EXPECT_FALSE(former.ForceGetLink());
 
   EXPECT_TRUE(document->Undo());
   BaseList2D* const restored = find("Old");

@@ -1,18 +1,11 @@
 // Shaders of the renderer look the same in the core, in the host's previews, and after their way into the core and
 // back.
-#include <random>
-
 #include "cinema/BaseDocument.h"
-#include "cinema/BaseShader.h"
-#include "cinema/Description.h"
 #include "materials/HostSample.h"
-#include "materials/shaders/BitmapParameters.h"
+#include "materials/RandomNodes.h"
 #include "materials/utils/MaterialImporter.h"
-#include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"
-#include "support/RunningPlugin.h"
-#include "tintora/testing/FixedShadeContext.h"
 #include "utils/DocumentUtils.h"
 
 using namespace Kestal;
@@ -20,70 +13,7 @@ using namespace Kestal::Nubrix;
 
 namespace {
 
-class RoundTrips : public RunningPlugin {
- protected:
-  double pick(double low, double high) { return std::uniform_real_distribution<>(low, high)(random); }
-  ::Vector pickVector(double low, double high) { return {pick(low, high), pick(low, high), pick(low, high)}; }
-
-  // What an artist might choose for a parameter.
-  void setParameter(BaseShader& shader, DescID const& id, BaseContainer& entry) {
-    double const low = std::max(entry.GetFloat(DESC_MINSLIDER), entry.GetFloat(DescKey::Minimum, -1e9));
-    double const high = std::min(entry.GetFloat(DESC_MAXSLIDER, low + 1), entry.GetFloat(DescKey::Maximum, 1e9));
-    BaseContainer& parameters = *shader.GetDataInstance();
-    switch (id[0].dataType) {
-      case DataType::Real:
-        return parameters.SetFloat(id[0].id, pick(low, high));
-      case DataType::Switch:
-        return parameters.SetBool(id[0].id, pick(0, 1) < 0.5);
-      case DataType::Filename:
-        if (shader.GetType() == ShaderType::Bitmap) parameters.SetFilename(id[0].id, IMAGE);
-        return;
-      case DataType::Colour:
-        return parameters.SetVector(id[0].id, pickVector(0, 1));
-      case DataType::Vector:
-        return parameters.SetVector(id[0].id, pickVector(-1, 1));
-      case DataType::Integer: {
-        BaseContainer const* const choices = entry.FindContainer(DescKey::Choices);
-        int count = 0;
-        while (choices && choices->DataAt(count)) ++count;
-        if (count) parameters.SetInt32(id[0].id, choices->IdAt(int(pick(0, count))));
-        return;
-      }
-      case DataType::Link: {
-        if (!entry.GetBool(DescKey::TakesShaders)) return;
-        BaseShader* const texture = BaseShader::Alloc(ShaderType::Bitmap);
-        texture->GetDataInstance()->SetFilename(BitmapParameter::File, IMAGE);
-        texture->InsertUnder(&shader);
-        shader.SetParameter(id, GeData(texture));  // as when the user links it
-        return;
-      }
-      default:
-        return;
-    }
-  }
-  BaseShader* makeShader(Int32 type) {
-    BaseShader* const shader = BaseShader::Alloc(type);
-    AutoAlloc<Description> description;
-    shader->GetDescription(description, {});
-    BaseContainer* entry = nullptr;
-    DescID id, group;
-    for (description->BrowseInit(); description->GetNext(&entry, id, group);) setParameter(*shader, id, *entry);
-    return shader;
-  }
-  FixedShadeContext pickPoint() {
-    FixedShadeContext context;
-    context.uvw = vectorCast<Pos>(pickVector(-2, 2));
-    context.worldPosition = vectorCast<WorldPos>(pickVector(-100, 100));
-    context.localPosition = vectorCast<Pos>(context.worldPosition);
-    context.normal = vectorCast<Dir>(pickVector(-1, 1).GetNormalized());
-    context.rayType = RayType(int(pick(0, 4)));
-    return context;
-  }
-
-  Filename const IMAGE{SOURCE_DIR "/examples/cloth.png"};
-  std::mt19937 random{1};
-};
-
+class RoundTrips : public RandomNodes {};
 }
 
 TEST_F(RoundTrips, LookTheSame) {
@@ -100,7 +30,7 @@ TEST_F(RoundTrips, LookTheSame) {
   for (int const type : BaseNubrixShader::registeredShaders) {
     if (AutoAlloc<BaseShader> const probe(type); !probe) continue;  // of another test, in a host that is gone
     for (int i = 0; i < SHADERS; ++i) {
-      ColorOrMap::Evaluator const former = build(makeShader(type));
+      ColorOrMap::Evaluator const former = build(makeNode<BaseShader>(type));
       ASSERT_TRUE(former.map) << type;
       BaseShader* imported =
           MaterialImporter::importMap(former.map, document, {float(getDocumentToMmUnitScale(document))});
@@ -135,7 +65,7 @@ TEST_F(RoundTrips, PreviewsShowTheColorsOfTheRender) {
         !probe || BaseNubrixShader::nubrixShaderCast(probe)->looksAtSurface() || type == ShaderType::Wire;
     if (needsSurface) continue;  // previews have none
     for (int i = 0; i < SHADERS; ++i) {
-      BaseShader* const shader = makeShader(type);
+      BaseShader* const shader = makeNode<BaseShader>(type);
       document->InsertShader(shader);
       bool const hasPreview = shader->InitRender(InitRenderStruct(document)) == InitRenderResult::Ok;
       shader->FreeRender();

@@ -171,11 +171,12 @@ void importDisplacementSlot(BaseList2D& node, BaseDocument* document, ImportSett
                             DisplacementIdSet const& ids) {
   BaseContainer* const c = node.GetDataInstance();
   if (!c) return;
+  double const low = data.minLevel.get(), high = data.maxLevel.get();
+  if (low == 0 && high == 0) return;  // without effect: the node's own heights serve whoever turns it on
   EntityHolder<IMap> const map = data.map.get().map;
   bool const isWanted = map || !(settings.flags & ImportSettings::SkipTrivial);
   c->SetBool(enableId, data.enabled.get() && isWanted);
 
-  double const low = data.minLevel.get(), high = data.maxLevel.get();
   c->SetFloat(ids.minHeightId, low * scale);
   c->SetFloat(ids.maxHeightId, high * scale);
   c->SetBool(ids.waterLevelEnabledId, data.waterLevelEnabled.get());

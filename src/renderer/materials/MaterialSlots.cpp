@@ -1,8 +1,12 @@
 #include "renderer/materials/MaterialSlots.h"
 
+#include <cmath>
+
+#include "cinema/Description.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
 #include "conversion/scene/Conversion.h"
+#include "foundation/StringUtils.h"
 #include "plugin/MaterialPlugin.h"
 #include "renderer/RenderSession.h"
 #include "renderer/materials/CinemaMaterial.h"
@@ -16,6 +20,41 @@ bool displacesItself(RawMaterialData const& data) {
   if (data.isLink()) return false;
   Optional<CommonMtlData> const common = data.getMaterialCommonData();
   return common && common->displacement.get().enabled.get();
+}
+
+// --- numbers that no material can use ---
+
+bool isAbsurd(GeData const& value) {
+  auto const isUsable = [](Float number) { return std::abs(number) <= 1e12; };  // false for what is no number
+  if (value.GetType() == DataType::Real) return !isUsable(value.GetFloat());
+  if (value.GetType() != DataType::Vector) return false;
+  ::Vector const v = value.GetVector();
+  return !isUsable(v.x) || !isUsable(v.y) || !isUsable(v.z);
+}
+
+// With the name of its group, since many have the same.
+String describeParameter(BaseMaterial& material, Int32 parameter) {
+  AutoAlloc<Description> description;
+  BaseContainer* entry = nullptr;
+  DescID id, group;
+  material.GetDescription(description, {});
+  for (description->BrowseInit(); description->GetNext(&entry, id, group);) {
+    if (id[0].id != parameter) continue;
+    BaseContainer const* const parent = description->GetParameterI(group);
+    return Converter::convertString((parent ? parent->GetString(DescKey::Name) + " / " : ::String()) +
+                                    entry->GetString(DescKey::Name));
+  }
+  return toStr(parameter);
+}
+
+void warnOfAbsurdNumbers(BaseMaterial& material) {
+  BaseContainer const* const c = material.GetDataInstance();
+  Stack<String> names;
+  for (int i = 0; GeData const* const value = c ? c->DataAt(i) : nullptr; ++i)
+    if (isAbsurd(*value)) names.push_back(describeParameter(material, c->IdAt(i)));
+  if (!names.empty())
+    reportWarning("The material " + Converter::convertString(material.GetLabel()) +
+                  " holds numbers that cannot be used: " + Str::listToStr(names, L", ", L" and "));
 }
 
 }
@@ -47,6 +86,7 @@ MaterialSlot& MaterialSlots::getOrCreateMaterialSlot(BaseMaterial* material, Bas
   slot = MaterialSlot();
   slot.dirty = false;
   SlotBuildingMark const mark(slot.building);
+  warnOfAbsurdNumbers(*material);
   bool const isTranslated = translateMaterial(*material, thread, slot);
   if (isTranslated) {
     addDisplacement(slot);
