@@ -9,6 +9,7 @@
 #include "conversion/Converter.h"
 #include "materials/utils/Channels.h"
 #include "plugin/MaterialPlugin.h"
+#include "utils/ColorSpace.h"
 
 using Kestal::Rgb;
 
@@ -27,11 +28,13 @@ Int32 toBakerResult(Int32 initResult) {
   }
 }
 
-// A shader ready to be sampled, until the end of the scope.
+// A shader ready to be sampled, until the end of the scope. Its colours are those that the document would store.
 class PreparedShader {
  public:
   PreparedShader(BaseShader* shader, InitRenderStruct const& scene)
-      : mShader(shader), mResult(shader ? shader->InitRender(scene) : Int32(InitRenderResult::NotReady)) {}
+      : mShader(shader),
+        mIsDisplay(Kestal::Nubrix::hasDisplayColors(scene)),
+        mResult(shader ? shader->InitRender(scene) : Int32(InitRenderResult::NotReady)) {}
   ~PreparedShader() {
     if (mShader) mShader->FreeRender();
   }
@@ -40,10 +43,13 @@ class PreparedShader {
 
   Int32 getResult() const { return mResult; }
   bool isReady() const { return mResult == InitRenderResult::Ok; }
-  Rgb sample(ChannelData& at) const { return Converter::toRgb(mShader->Sample(&at)); }
+  Rgb sample(ChannelData& at) const {
+    return Converter::toRgb(Kestal::Nubrix::changeColorSpace(mShader->Sample(&at), false, mIsDisplay));
+  }
 
  private:
   BaseShader* mShader;
+  bool mIsDisplay;
   Int32 mResult;
 };
 

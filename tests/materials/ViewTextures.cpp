@@ -1,0 +1,56 @@
+// What the host's viewport shows of a material.
+#include "cinema/BaseBitmap.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/DocumentFile.h"
+#include "cinema/MaterialPreview.h"
+#include "materials/NodesInDocument.h"
+
+namespace {
+
+class ViewTextures : public NodesInDocument {
+ protected:
+  // A general material with a texture of (1, 0.5, 0) in its colour and one of (0.2, 0.4, 0.6) in its opacity.
+  BaseBitmap* draw(std::string const& parameters) {
+    BaseDocument::Free(document);
+    String error;
+    document = ParseDocument((R"({ "cinema": 1, "materials": [ {"type": 1032100, "params": { )" + parameters + R"( },
+      "shaders": [ {"id": "color", "type": 5832, "params": {"1000": [1, 0.5, 0]}},
+                   {"id": "alpha", "type": 5832, "params": {"1000": [0.2, 0.4, 0.6]}},
+                   {"id": "broken", "type": 5833, "params": {"1000": {"file": "missing.png"}}} ]} ] })")
+                                 .c_str(),
+                             &error);
+    EXPECT_TRUE(document) << error.ToUtf8();
+    return document ? GetViewportTexture(document->GetFirstMaterial()) : nullptr;
+  }
+};
+
+}
+
+TEST_F(ViewTextures, MixColoursWithTheirTextures) {
+  std::string const color = R"("4300": [0.2, 0.4, 0.8], )", texture = color + R"("4301": {"link": "color"}, )";
+  std::string const opacity = R"("4109": true, "4751": {"link": "alpha"}, )";
+  struct {
+    std::string parameters;
+    Int32 red, green, blue, alpha;
+  } const CASES[] = {{color + R"("4302": 0.5)", 26, 51, 102, 255},
+                     {color + R"("4101": false)", 0, 0, 0, 255},
+                     {texture + R"("4303": 0.25, "4304": 0)", 102, 108, 153, 255},
+                     {texture + R"("4303": 0.5, "4304": 1)", 179, 166, 204, 255},
+                     {texture + R"("4303": 0.5, "4304": 2)", 230, 77, 0, 255},
+                     {texture + R"("4303": 0.5, "4304": 3)", 26, 26, 0, 255},
+                     {texture + R"("4303": 0.5, "4304": 4)", 51, 77, 102, 255},
+                     {texture + opacity + R"("4753": 1.0, "4754": 3)", 255, 128, 0, 102},
+                     {color + R"("4301": {"link": "broken"})", 51, 102, 204, 255}};
+  for (auto const& c : CASES) {
+    SCOPED_TRACE(c.parameters);
+    BaseBitmap* bitmap = draw(c.parameters);
+    ASSERT_TRUE(bitmap);
+    Int32 red, green, blue;
+    bitmap->GetPixel(5, 5, red, green, blue);
+    EXPECT_NEAR(red, c.red, 1);
+    EXPECT_NEAR(green, c.green, 1);
+    EXPECT_NEAR(blue, c.blue, 1);
+    EXPECT_NEAR(bitmap->GetAlpha(bitmap->GetInternalAlpha(), 5, 5), c.alpha, 1);
+    BaseBitmap::Free(bitmap);
+  }
+}
