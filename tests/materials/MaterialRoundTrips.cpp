@@ -95,7 +95,8 @@ TEST_F(MaterialRoundTrips, KeepTheirLook) {
     return look.createMaterial();
   };
   textureShare = 0.3;
-  for (Int32 const type : {MaterialType::General, MaterialType::Hair, MaterialType::Skin})
+  for (Int32 const type :
+       {MaterialType::General, MaterialType::Hair, MaterialType::Skin, MaterialType::Physical, MaterialType::Volume})
     for (int i = 0; i < 40; ++i) {
       SCOPED_TRACE(testing::Message() << type << ", " << i);
       auto const former = build(makeNode<BaseMaterial>(type));
