@@ -263,12 +263,15 @@ bool PhysicalMaterial::isGlassMaterial() const {
   BaseDocument* const document = GetNode()->GetDocument();
   if (c->GetInt32(MetalMode) != IsNonMetal && !c->GetLink(MetalnessTexture, document, NodeType::Shader)) return false;
 
+  // Cloth on it hides what lies below.
   bool const isDisplay = hasDisplayColors(InitRenderStruct(document));
-  ::Vector const sheen =
-      changeColorSpace(c->GetVector(SheenColor.color), isDisplay, false) * c->GetFloat(SheenAmount.value);
+  double const amount = c->GetBool(SheenOn) ? c->GetFloat(SheenAmount.value) : 0;
+  ::Vector const sheen = changeColorSpace(c->GetVector(SheenColor.color), isDisplay, false) * amount;
   if ((sheen.x + sheen.y + sheen.z) / 3 > 0.5) return false;
-  double const refraction = c->GetFloat(RefractionAmount.value);
-  return isGlass(c->GetFloat(BaseIor.value), WHITE - sheen, ::Vector(refraction, refraction, refraction) - sheen);
+
+  double const refraction = c->GetFloat(RefractionAmount.value), ior = c->GetFloat(BaseIor.value);
+  return isGlass(c->GetInt32(IorMode) == AsSpecular ? toIor(float(ior)) : ior, WHITE - sheen,
+                 ::Vector(refraction, refraction, refraction) - sheen);
 }
 
 DisplacementMaterialData PhysicalMaterial::buildDisplacement(BaseMaterial* material, MaterialPool* pool,

@@ -243,6 +243,7 @@ TEST_F(PhysicalMaterialNode, KnowsWhetherItIsGlass) {
       {"without refraction", PhysicalMtlPreset::Water, {{RefractionAmount.value, 0.0}}, false},
       {"switched off", PhysicalMtlPreset::Water, {{RefractionOn, false}}, false},
       {"below cloth", PhysicalMtlPreset::Water, {{SheenOn, true}, {SheenColor.color, ::Vector(1, 1, 1)}}, false},
+      {"without its cloth", PhysicalMtlPreset::Water, {{SheenOn, false}, {SheenColor.color, ::Vector(1, 1, 1)}}, true},
       {"gold", PhysicalMtlPreset::GoldYellow, {{RefractionOn, true}}, false},
       {"plastic", PhysicalMtlPreset::PlasticPvcOpaque, {}, false}};
   for (auto const& c : CASES) {
