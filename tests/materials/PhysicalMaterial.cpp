@@ -9,6 +9,7 @@
 #include "cinema/WorldContainer.h"
 #include "conversion/Converter.h"
 #include "gui/GlobalPreferences.h"
+#include "materials/LightMaterialParameters.h"
 #include "materials/NodesInDocument.h"
 #include "materials/OldFiles.h"
 #include "materials/PhysicalMaterialParameters.h"
@@ -252,6 +253,30 @@ TEST_F(PhysicalMaterialNode, KnowsWhetherItIsGlass) {
     for (auto const& [id, value] : c.edits) material.SetParameter(id, value);
     EXPECT_EQ(material.GetNodeData<PhysicalMaterial>()->isGlassMaterial(), c.isGlass);
   }
+}
+
+TEST_F(PhysicalMaterialNode, BecomesALightOfItsGlowAndOpacity) {
+  namespace Light = LightMaterialParameter;
+  BaseMaterial& material = insert();
+  BaseShader* const holes = BaseShader::Alloc(NodeType::ColourShader);
+  material.InsertShader(holes);
+  material.SetParameter(Emission.color, ::Vector(1, 0.5, 0.25));
+  material.SetParameter(Emission.amount, 0.75);
+  material.SetParameter(EmissionDirectionality, 0.5);
+  material.SetParameter(OpacityOn, true);
+  material.SetParameter(Opacity.texture, holes);
+  BaseNubrixMaterial& data = *material.GetNodeData<PhysicalMaterial>();
+  auto const options = data.getConversionOptions();
+  BaseMaterial* const light = options[options.size() - 1].convert(data);
+  ASSERT_TRUE(light && light->GetType() == MaterialType::Light);
+  document->InsertMaterial(light);
+  BaseContainer const& c = *light->GetDataInstance();
+  EXPECT_EQ(c.GetVector(Light::Emission.color), ::Vector(1, 0.5, 0.25));
+  EXPECT_EQ(c.GetFloat(Light::Emission.amount), 0.75);
+  EXPECT_EQ(c.GetFloat(Light::Directionality), 0) << "shines to all sides";
+  EXPECT_TRUE(c.GetBool(Light::OpacityOn));
+  BaseList2D* const texture = c.GetLink(Light::Opacity.texture, document);
+  EXPECT_TRUE(texture && texture != holes);
 }
 
 using OldPhysicalMaterials = OldFiles<MaterialType::Physical>;
