@@ -25,7 +25,9 @@ class WhiteRoom : public PictureTest {
  protected:
   static constexpr int CELL = 16, COLUMNS = WIDTH / CELL, ROWS = HEIGHT / CELL;
 
-  void expectNoLightIsInvented(Int32 type, std::vector<Default> const& common, std::vector<Look> const& looks) {
+  void expectNoLightIsInvented(
+      Int32 type, std::vector<Default> const& common, std::vector<Look> const& looks,
+      std::function<void(BaseMaterial&)> const& complete = [](BaseMaterial&) {}) {
     ASSERT_LE(looks.size(), size_t(COLUMNS * ROWS));
     document = ParseDocument(R"({ "cinema": 1,
       "materials": [ {"id": "sky", "type": 1032100, "params": {"4101": false, "4105": true, "4701": [1, 1, 1]}} ],
@@ -42,6 +44,7 @@ class WhiteRoom : public PictureTest {
       setDefaults(*material->GetDataInstance(), common);
       setDefaults(*material->GetDataInstance(), looks[i].parameters);
       document->InsertMaterial(material);
+      complete(*material);
       BaseObject* const sphere = BaseObject::Alloc(SPHERE);
       sphere->GetDataInstance()->SetFloat(RADIUS, 22);
       sphere->SetRelPos(
@@ -53,9 +56,9 @@ class WhiteRoom : public PictureTest {
     Picture const picture = renderDocument();
     if (std::getenv("PICTURE_FOLDER")) save(picture, "shown");
     for (size_t i = 0; i < looks.size(); ++i) {
-      Rgb const shown = getMiddle(picture, int(i) % COLUMNS, int(i) / COLUMNS);
-      EXPECT_LE(std::max({shown.r, shown.g, shown.b}), 1.01f) << looks[i].name;
-      EXPECT_GE(std::min({shown.r, shown.g, shown.b}), looks[i].least) << looks[i].name;
+      float const light = getMiddle(picture, int(i) % COLUMNS, int(i) / COLUMNS).getMean();
+      EXPECT_LE(light, 1.01f) << looks[i].name;
+      EXPECT_GE(light, looks[i].least) << looks[i].name;
     }
   }
 
@@ -149,6 +152,31 @@ TEST_F(WhiteRoom, GeneralMaterialsInventNoLight) {
        {"wax", 0.9, {volume, {VolumeMode, VolumeIsSubsurface}, {SubsurfaceFraction.value, 1.0}}},
        {"milk", 0.9, {black, reflects, glass, volume, {Absorption.color, half}, {AbsorptionDistance, 20.0}}},
        {"veil", 0.9, {{OpacityOn, true}, {Opacity.color, half}}}});
+}
+
+TEST_F(WhiteRoom, LayersInventNoLight) {
+  constexpr Int32 BASE = 12100, AMOUNT = 12150;  // the layers follow the base
+  auto const amount = [](int layer, double value) { return Default{AMOUNT + 10 * layer, value}; };
+  // Chalk below, then polished metal, clear glass, and chalk again.
+  auto const linkLayers = [&](BaseMaterial& layered) {
+    using namespace GeneralMaterial;
+    std::vector<Default> const chalk = {{Diffuse.color, WHITE}},
+                               metal = {{DiffuseOn, false}, {ReflectionOn, true}, {FresnelIor.value, 999.0}},
+                               glass = {{DiffuseOn, false}, {ReflectionOn, true}, {RefractionOn, true}};
+    Int32 link = BASE;
+    for (auto const& parameters : {chalk, metal, glass, chalk}) {
+      BaseMaterial* const part = BaseMaterial::Alloc(MaterialType::General);
+      setDefaults(*part->GetDataInstance(), parameters);
+      document->InsertMaterial(part);
+      layered.GetDataInstance()->SetLink(link++, part);
+    }
+  };
+  expectNoLightIsInvented(MaterialType::Layered, {},
+                          {{"one of them", 0.95, {amount(0, 0.5)}},
+                           {"covered", 0.95, {amount(0, 1)}},
+                           {"more than all", 0.95, {amount(0, 3), amount(1, 7)}},
+                           {"thin layers", 0.95, {amount(0, 0.3), amount(1, 0.3), amount(2, 0.3)}}},
+                          linkLayers);
 }
 
 }

@@ -19,11 +19,10 @@ struct MaterialPoint {
   RayType rayType = RayType::direct;
   IShadeContext const* context = nullptr;  // set when the material uses maps
   MapCache* cache = nullptr;
-  float leastAlpha = 0;        // no reflection or refraction is sharper than this
-  float leastGlossyAlpha = 0;  // the same, except for mirrors
-  int wavelength = 0;          // of three: the path's colour when a material splits light
-  // Light from inside passes straight glass as shadow rays do: unbent, and never mirrored for good.
-  bool leavesStraight = false;
+  float leastAlpha = 0;         // no reflection or refraction is sharper than this
+  float leastGlossyAlpha = 0;   // the same, except for mirrors
+  int wavelength = 0;           // of three: the path's colour when a material splits light
+  bool passesStraight = false;  // shadow rays have gone straight through this glass: the path does, too
 };
 
 // Light that a surface gives off by itself.

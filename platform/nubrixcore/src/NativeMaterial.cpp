@@ -100,19 +100,19 @@ class NativeMaterial final : public SurfaceMaterial {
   }
   float getFresnelIor(MaterialPoint const& point, bool isGlass) const {
     float ior = std::max(mFresnelIor.getNumber(point), 0.01f);
-    return point.hit.backside && !point.leavesStraight && isGlass && mGlassMode != GlassMode::ThinWalled ? 1 / ior
+    return point.hit.backside && !point.passesStraight && isGlass && mGlassMode != GlassMode::ThinWalled ? 1 / ior
                                                                                                          : ior;
   }
 
   void addGlass(MaterialPoint const& point, Rgb const& color, Dir const& normal, Bsdf& bsdf) const {
     Lobe* lobe = bsdf.add(Lobe::Kind::Refraction, BsdfComp::refract, color, normal);
     if (!lobe) return;
-    lobe->alphaX = lobe->alphaY = getAlpha(1 - mRefractGlossiness.getNumber(point), point);
+    lobe->alphaX = lobe->alphaY = point.passesStraight ? 0 : getAlpha(1 - mRefractGlossiness.getNumber(point), point);
     lobe->isThin = mGlassMode == GlassMode::ThinWalled;
     if (lobe->isThin) return;
     float ior = std::max(mRefractIor.getNumber(point), 0.01f);
     if (mDispersion > 0) { ior += (ior - 1) * mDispersion * 0.5f * float(point.wavelength - 1); }
-    lobe->ior = point.leavesStraight ? 1 : point.hit.backside ? 1 / ior : ior;
+    lobe->ior = point.passesStraight ? 1 : point.hit.backside ? 1 / ior : ior;
   }
 
   CompiledSlot mDiffuse, mTranslucency, mTranslucencyFraction, mReflect, mReflectGlossiness, mFresnelIor, mRefract,

@@ -106,7 +106,9 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material) {
     mThroughput = mThroughput * Rgb(kept[0], kept[1], kept[2]) * 3;
   }
   point.wavelength = std::max(mWavelength, 0);
-  point.leavesStraight = hit.backside && material.hasSolidGlass && mSawThroughGlass && !mIsLightKnown;
+  // Light bends where it enters solid glass. From inside it would be mirrored for good where shadow rays get out.
+  bool isBent = mIsLightKnown || (material.hasSolidGlass && !hit.backside);
+  point.passesStraight = mSawThroughGlass && material.hasStraightGlass && !isBent;
 
   // What glows shows by its opacity, what lights shines in full; then the ray may pass.
   float opacity = material.isOpaque ? 1 : material.getOpacity(point);
@@ -154,6 +156,9 @@ bool PathTracer::passThrough(Hit const& hit, MaterialPoint const& point, Compile
     bsdf.begin(point.outgoing, point.normal);
     captureSurface(hit, point, material, bsdf);
   }
+  return goStraightOn(hit, point, material);
+}
+bool PathTracer::goStraightOn(Hit const& hit, MaterialPoint const& point, CompiledMaterial const& material) {
   crossSurface(hit, point, material, mRay.direction);
   mRay.minDistance = hit.distance + hit.epsilon;
   return ++mPassedLayers <= mSettings.maxTransparencyDepth;
@@ -188,6 +193,7 @@ bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, Compil
   if (isDiffuse && (!mSettings.indirectLight || (!mSettings.fullIndirectDepth && mIsAfterDiffuse))) return false;
   mThroughput = mThroughput * sample.weight;
   if (sample.subsurface) return leaveSubsurface(hit, sample);
+  if (point.passesStraight && sample.component == BsdfComp::refract) return goStraightOn(hit, point, material);
 
   // Remember what the lights met next have to know.
   mDensity = sample.density;
@@ -356,7 +362,7 @@ float PathTracer::getWeightOfMetLight(float density, bool isEnvironment) const {
   }
   if (density == 0 || !mSettings.directLighting || mSettings.lightSamplingMode == LightSamplingMode::Bsdf) return 1;
   if (mSettings.lightSamplingMode == LightSamplingMode::LightsOnly) return 0;
-  float a = mDensity, b = density * float(mLightSamples);
+  float a = mDensity, b = density * float(getLightSamples(mRoughDepth - 1));
   return a * a / (a * a + b * b);
 }
 
@@ -421,8 +427,8 @@ void PathTracer::gatherLamps(Vertex const& vertex) {
   if (!mSettings.directLighting || mSettings.lightSamplingMode == LightSamplingMode::Bsdf ||
       !mState.lights.hasSampledLights())
     return;
-  mLightSamples = mRoughDepth == 0 ? std::max(mSettings.lightSamples, 1) : 1;
-  for (int i = 0; i < mLightSamples; ++i) {
+  int const count = getLightSamples(mRoughDepth);
+  for (int i = 0; i < count; ++i) {
     LightSample light = mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler);
     if (!(light.density > 0) || isBlack(light.radiance)) continue;
     BsdfValue value = vertex.evaluate(light.direction);
@@ -433,8 +439,8 @@ void PathTracer::gatherLamps(Vertex const& vertex) {
     Passage passage{WHITE};
     if (!light.isShadowless) passage = getPassage(vertex.getOrigin(light.direction), light.direction, light.distance);
     if (passage.isThroughGlass && vertex.isInGlass(light.direction)) value.dropGlossy();
-    float weight = 1, samples = float(mLightSamples);
-    if (!light.isShadowless && !passage.isThroughGlass && mSettings.lightSamplingMode == LightSamplingMode::MIS) {
+    float weight = 1, samples = float(count);
+    if (!light.isShadowless && !passage.isBent && mSettings.lightSamplingMode == LightSamplingMode::MIS) {
       float a = light.density * samples, b = value.density;
       weight = a * a / (a * a + b * b);
     }
@@ -510,6 +516,7 @@ PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& directi
     float opacity = material->isOpaque ? 1 : material->getOpacity(point);
     Rgb glass = material->hasStraightGlass ? material->getGlassTransmission(point) * opacity : Rgb();
     passage.isThroughGlass |= !isBlack(glass);
+    passage.isBent |= material->hasSolidGlass && !hit.backside;
     if (material->medium) {
       attenuate(hit.distance);
       if (hit.backside) {

@@ -52,6 +52,7 @@ class PathTracer final : private IPathServices {
   bool shadeSurface(Hit&, CompiledMaterial const&);
   bool hidesLamps(MaterialPoint const&, Bsdf const&) const;
   bool passThrough(Hit const&, MaterialPoint const&, CompiledMaterial const&);
+  bool goStraightOn(Hit const&, MaterialPoint const&, CompiledMaterial const&);
   bool leaveSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Bsdf const&, Vertex const&);
   bool leaveSubsurface(Hit const&, BsdfSample const&);
   void crossSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Dir const& direction);
@@ -74,6 +75,7 @@ class PathTracer final : private IPathServices {
   // Light that the ray itself meets.
   void addEmission(Hit const&, MaterialPoint const&, CompiledMaterial const&, float opacity);
   void addBackground();
+  int getLightSamples(int roughDepth) const { return roughDepth == 0 ? std::max(mSettings.lightSamples, 1) : 1; }
   float getWeightOfMetLight(float density, bool isEnvironment) const;
 
   // Light that samples find.
@@ -83,6 +85,7 @@ class PathTracer final : private IPathServices {
   struct Passage {
     Rgb transmission;
     bool isThroughGlass = false;
+    bool isBent = false;  // the path cannot go this way
   };
   Passage getPassage(Pos const& origin, Dir const& direction, float distance);
 
@@ -128,7 +131,6 @@ class PathTracer final : private IPathServices {
   Pos mOrigin;
   OpaqueHandle mReceiver;
   float mDensity = 0;  // 0: camera or mirror
-  int mLightSamples = 1;
   BsdfComp mFirstComponent = BsdfComp::diffuse;
   bool mStartsInMedium = false;
 

@@ -176,15 +176,15 @@ class PhysicalMaterial final : public SurfaceMaterial {
   void addDielectricBase(MaterialPoint const& point, Rgb const& tint, float weight, Dir const& normal, float alpha,
                          Bsdf& bsdf) const {
     float refraction = mRefraction.getShare(point), ior = getIor(mIor, point);
-    bool leavesGlass = point.hit.backside && !point.leavesStraight && refraction > 0 && !mIsThin;
+    bool leavesGlass = point.hit.backside && !point.passesStraight && refraction > 0 && !mIsThin;
     float rest = addDielectric(bsdf, point, tint, weight, normal, alpha, leavesGlass ? 1 / ior : ior, &mAnisotropy);
     if (refraction > 0) {
       Rgb color = getRefractionTint(point) * tint * (rest * refraction);
       if (Lobe* lobe = bsdf.add(Lobe::Kind::Refraction, BsdfComp::refract, color, normal)) {
-        lobe->alphaX = lobe->alphaY = alpha;
+        lobe->alphaX = lobe->alphaY = point.passesStraight ? 0 : alpha;
         lobe->isThin = mIsThin;
         if (mDispersion > 0 && !mIsThin) { ior += (ior - 1) * mDispersion * 0.5f * float(point.wavelength - 1); }
-        lobe->ior = point.leavesStraight ? 1 : point.hit.backside ? 1 / ior : ior;
+        lobe->ior = point.passesStraight ? 1 : point.hit.backside ? 1 / ior : ior;
       }
       rest *= 1 - refraction;
     }
