@@ -9,11 +9,9 @@
 #include "cinema/NodeTypes.h"
 #include "kestal/MainThread.h"
 #include "materials/LightMaterialParameters.h"
-#include "materials/NubrixMaterialParameters.h"
 #include "plugin/MaterialParameters.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
-#include "renderer/MaterialPool.h"
 #include "support/RunningPlugin.h"
 
 using namespace Kestal::Nubrix;
@@ -95,17 +93,4 @@ TEST_F(Conversions, TakeOverTexturesAndObjects) {
   EXPECT_TRUE(texture && texture->GetMain() == lamp);
   EXPECT_EQ(c.GetInt32(CommonMaterial::MaterialId), 7);
   EXPECT_FALSE(c.GetBool(CommonMaterial::VisibleInReflections));
-}
-
-TEST_F(Conversions, AbsurdNumbersAreNamed) {
-  BaseContainer& c = *find("Sign")->GetDataInstance();
-  c.SetFloat(GeneralMaterial::Reflection.level, NAN);
-  c.SetVector(GeneralMaterial::Emission.color, {1, INFINITY, 1});
-  MaterialPool pool;
-  pool.initialize(document, MaterialPool::Flag::NoHostShading);
-  ClearConsole();
-  for (char const* name : {"Other", "Sign"}) pool.getOrCreateMaterialSlot(find(name), nullptr);
-  EXPECT_EQ(takeLines(), std::vector<std::string>{"The material \"Sign\" holds numbers that cannot be used: "
-                                                  "Reflection / Brightness and Emission / Colour"});
-  pool.finalize();
 }

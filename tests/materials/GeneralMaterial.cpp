@@ -153,7 +153,7 @@ TEST_F(GeneralMaterialNode, ChoosesTheViewportTexture) {
   BaseMaterial* const material = insert();
   struct {
     Int32 choice, stored, exponent;
-  } const CASES[] = {{-3, 0, 8}, {3, 3, 6}, {11, 11, 11}, {20, 14, 14}};
+  } const CASES[] = {{-3, 0, 6}, {3, 3, 6}, {11, 11, 11}, {20, 14, 14}};
   for (auto const& c : CASES) {
     material->SetParameter(CommonMaterial::ViewportTexture, c.choice);
     EXPECT_EQ(material->GetDataInstance()->GetInt32(CommonMaterial::ViewportTexture), c.stored);

@@ -25,7 +25,9 @@ void warnOfShader(BaseShader& shader, Int32 result, TextureFinder const& finder)
   constexpr Int32 BITMAP_FILE = 1000;
   auto const quote = [](::String const& name) { return " \"" + Converter::convertString(name) + "\""; };
   String text = describeShader(shader) + " cannot be used";
-  if (shader.IsInstanceOf(NodeType::BitmapShader) && result == InitRenderResult::AssetMissing)
+  if (!shader.GetNodeData<ShaderData>())
+    text << String(": its plug-in is missing");
+  else if (shader.IsInstanceOf(NodeType::BitmapShader) && result == InitRenderResult::AssetMissing)
     text << ": its file" + quote(shader.GetDataInstance()->GetFilename(BITMAP_FILE).GetString()) + " cannot be read" +
                 finder.describe();
   reportWarning(text);
@@ -110,7 +112,7 @@ EntityHolder<IMap> ShaderMaps::buildShaderMap(BaseShader& shader, BaseThread* th
   }
 
   auto const holder = makeSharedPtr<C4DShaderHolder>(shader, getPreparationData(mPool.getSharedTls()), request);
-  if (!holder->getShader() || holder->getInitResult() != InitRenderResult::Ok) {
+  if (!shader.GetNodeData<ShaderData>() || holder->getInitResult() != InitRenderResult::Ok) {
     warnOfShader(shader, holder->getInitResult(), TextureFinder(request));
     return {};
   }
