@@ -4,23 +4,29 @@
 #include "cinema/DocumentFile.h"
 #include "cinema/MaterialPreview.h"
 #include "materials/NodesInDocument.h"
+#include "plugin/MaterialParameters.h"
 
 namespace {
 
 class ViewTextures : public NodesInDocument {
  protected:
-  // A general material with a texture of (1, 0.5, 0) in its colour and one of (0.2, 0.4, 0.6) in its opacity.
   BaseBitmap* draw(std::string const& parameters) {
+    open(parameters);
+    return document ? GetViewportTexture(document->GetFirstMaterial()) : nullptr;
+  }
+  void open(std::string const& parameters) {
     BaseDocument::Free(document);
     String error;
-    document = ParseDocument((R"({ "cinema": 1, "materials": [ {"type": 1032100, "params": { )" + parameters + R"( },
+    document = ParseDocument((R"({ "cinema": 1, "materials": [ {"type": 1032100, "params": { )" + parameters +
+                              R"( },
       "shaders": [ {"id": "color", "type": 5832, "params": {"1000": [1, 0.5, 0]}},
                    {"id": "alpha", "type": 5832, "params": {"1000": [0.2, 0.4, 0.6]}},
+                   {"id": "image", "type": 5833, "params": {"1000": {"file": ")" SOURCE_DIR
+                              R"(/examples/textures/labels.png"}}},
                    {"id": "broken", "type": 5833, "params": {"1000": {"file": "missing.png"}}} ]} ] })")
                                  .c_str(),
                              &error);
-    EXPECT_TRUE(document) << error.ToUtf8();
-    return document ? GetViewportTexture(document->GetFirstMaterial()) : nullptr;
+    ASSERT_TRUE(document) << error.ToUtf8();
   }
 };
 
@@ -51,6 +57,22 @@ TEST_F(ViewTextures, MixColoursWithTheirTextures) {
     EXPECT_NEAR(green, c.green, 1);
     EXPECT_NEAR(blue, c.blue, 1);
     EXPECT_NEAR(bitmap->GetAlpha(bitmap->GetInternalAlpha(), 5, 5), c.alpha, 1);
+    BaseBitmap::Free(bitmap);
+  }
+}
+
+TEST_F(ViewTextures, AreAsLargeAsTheImageAndTheUserWant) {
+  struct {
+    char const* texture;
+    Int32 choice, size;
+  } const CASES[] = {{"color", 1, 256}, {"image", 0, 256}, {"image", 1, 2048}, {"image", 7, 128}};
+  for (auto const& c : CASES) {
+    SCOPED_TRACE(testing::Message() << c.texture << c.choice);
+    open(R"("4301": {"link": ")" + std::string(c.texture) + "\"}");
+    document->GetFirstMaterial()->SetParameter(CommonMaterial::ViewportTexture, c.choice);
+    BaseBitmap* bitmap = GetViewportTexture(document->GetFirstMaterial());
+    ASSERT_TRUE(bitmap);
+    EXPECT_EQ(bitmap->GetWidth(), c.size);
     BaseBitmap::Free(bitmap);
   }
 }

@@ -8,6 +8,7 @@
 #include "cinema/Memory.h"
 #include "cinema/src/nodes/ParameterTable.h"
 #include "cinema/src/nodes/ShaderInputs.h"
+#include "cinema/src/render/ImageFile.h"
 
 namespace {
 using namespace Table;
@@ -120,6 +121,10 @@ class BitmapData : public ShaderData {
     return mTexture ? mTexture->Sample(point->position.x, point->position.y, mSmooth) * mExposure : Vector();
   }
   Int32 GetRenderInfo(BaseShader*) override { return ShaderInfo::BitmapShader; }
+  Bool GetGLImageSize(BaseShader* shader, BaseDocument* document, Int32, Bool, Int32* width, Int32* height) override {
+    Filename const file = FindTexture(shader->GetDataInstance()->GetFilename(fileId), InitRenderStruct(document));
+    return file.IsSet() && ReadImageSize(file, *width, *height);
+  }
 
   Bool Message(GeListNode* node, Int32 type, void* data) override {
     BaseContainer& parameters = *static_cast<BaseList2D*>(node)->GetDataInstance();

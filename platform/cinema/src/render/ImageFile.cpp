@@ -277,6 +277,17 @@ Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error) {
   return true;
 }
 
+Bool ReadImageSize(const Filename& file, Int32& width, Int32& height) {
+  const auto input = OIIO::ImageInput::open(file.GetString().ToUtf8());
+  if (!input) {
+    OIIO::geterror();  // or the library keeps it for the next caller
+    return false;
+  }
+  width = input->spec().width;
+  height = input->spec().height;
+  return true;
+}
+
 Bool WriteImageFile(const Filename& file, const ImageFormat& format, const BaseBitmap& bitmap,
                     const BaseContainer* settings, SAVEBIT flags, String& error) try {
   if (bitmap.GetWidth() < 1) {

@@ -19,6 +19,9 @@ const ImageFormat* FindImageFormat(Int32 id);  // null when unknown
 // bitmap as it was and says why.
 Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error);
 
+// Looks at the beginning of the file only.
+Bool ReadImageSize(const Filename& file, Int32& width, Int32& height);
+
 // A failure leaves the former file as it was and says why. Formats for light receive light, whatever profile the
 // picture and its layers have; data (one component, or floats without a profile) stays as it is.
 Bool WriteImageFile(const Filename& file, const ImageFormat& format, const BaseBitmap& bitmap,
