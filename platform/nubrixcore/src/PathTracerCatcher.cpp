@@ -32,7 +32,7 @@ Optional<bool> PathTracer::shadeCatcher(Vertex const& vertex, MaterialPoint cons
   // Lit like any surface, with the photograph for its colour.
   Hit const& hit = *vertex.hit;
   Bsdf const& bsdf = *vertex.bsdf;
-  Rgb const backdrop = catcher.hasBackdrop() ? getBackdrop(point, catcher) : Rgb();
+  Rgb const backdrop = getBackdrop(point, catcher);
   if (catcher.hasBackdrop() && catcher.shading == Shading::Lighting) {
     Bsdf colored;
     colored.begin(bsdf.getOutgoing(), bsdf.getGeometryNormal());
@@ -128,8 +128,16 @@ Rgb PathTracer::gatherFromShaders(Vertex const& vertex, ShadeContext const& cont
   return sum;
 }
 
-// A picture on the screen or around the scene is seen along the ray, as if the surface were not there.
+// A picture on the screen or around the scene is seen along the ray, as if the surface were not there. Without one it
+// is the scene's own background.
 Rgb PathTracer::getBackdrop(MaterialPoint const& point, ShadowCatcher const& catcher) {
+  if (!catcher.hasBackdrop()) {
+    LightHit lights[Lights::MAX_BACKGROUNDS];
+    int const count = mState.lights.getBackground(mOrigin, mReceiver, mCamera, mRay, mType, mDepth, mSampler, lights);
+    Rgb sum;
+    for (int i = 0; i < count; ++i) sum = sum + lights[i].radiance;
+    return sum;
+  }
   if (catcher.projection == Projection::Surface) return catcher.getBackdrop(point);
   Ray ray = mRay;
   if (catcher.projection == Projection::Screen && mDepth > 0) {

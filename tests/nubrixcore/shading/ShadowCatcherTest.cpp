@@ -94,7 +94,7 @@ TEST_F(ShadowCatcherTest, ReflectionsShowWhatIsNotOnThePhotograph) {
 
   catcher->data.overrideEnvironment = false;
   catcher->data.projectionMap = MaterialMapSlot();
-  expectPicture({}, 0, "nothing to see");
+  expectPicture({1, 1, 1}, 0, "the sky behind it");
   auto object = makeEntity<EmissiveMtlHandle>();
   EmissionData emission;
   emission.color = MaterialMapSlot(Rgb(0, 0, 1));
@@ -102,7 +102,7 @@ TEST_F(ShadowCatcherTest, ReflectionsShowWhatIsNotOnThePhotograph) {
   for (bool const isLamp : {true, false}) {
     emission.emissive = !isLamp;
     object->data.emission = emission;
-    expectPicture(isLamp ? Rgb() : Rgb(0, 0, 1), isLamp ? 0 : 1, isLamp ? "a lamp" : "an object", 0.02f);
+    expectPicture(isLamp ? Rgb(1, 1, 1) : Rgb(0, 0, 1), isLamp ? 0 : 1, isLamp ? "a lamp" : "an object", 0.02f);
   }
 }
 
