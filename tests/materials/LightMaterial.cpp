@@ -1,12 +1,11 @@
-// The light material is complete enough for the core, not yet for documents: only tests register it.
-#include "cinema/BaseDocument.h"
+// Light materials: what the core gets, what it gives back, what older files hold.
 #include "cinema/Description.h"
 #include "materials/LightMaterialParameters.h"
+#include "materials/OldFiles.h"
+#include "plugin/MaterialParameters.h"
 #include "plugin/MaterialPlugin.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
-#include "support/RunningPlugin.h"
 #include "tintora/SlotMultiplyMap.h"
 
 using namespace Kestal::Nubrix;
@@ -14,18 +13,13 @@ using namespace LightMaterialParameter;
 
 namespace {
 
-class LightMaterialNode : public RunningPlugin {
+class LightMaterialNode : public OldFiles<MaterialType::Light> {
  protected:
   void SetUp() override {
-    RunningPlugin::SetUp();
-    registerNode<MaterialType::Light>();
+    OldFiles::SetUp();
     document = BaseDocument::Alloc();
     material = BaseMaterial::Alloc(MaterialType::Light);
     document->InsertMaterial(material);
-  }
-  void TearDown() override {
-    BaseDocument::Free(document);
-    RunningPlugin::TearDown();
   }
   RawMaterialData build() {
     MaterialPool pool;
@@ -36,7 +30,6 @@ class LightMaterialNode : public RunningPlugin {
     return result;
   }
 
-  BaseDocument* document = nullptr;
   BaseMaterial* material = nullptr;
 };
 
@@ -53,12 +46,13 @@ TEST_F(LightMaterialNode, GivesLightThatItsOpacityMasks) {
       {"without surface", {{SurfaceVisible, false}}, true, false, false},
       {"masked, without surface", {{OpacityOn, true}, {SurfaceVisible, false}}, true, true, false},
       {"glow only", {{GivesLight, false}, {OpacityOn, true}, {SurfaceVisible, false}}, false, false, true}};
+  material->GetDataInstance()->SetVector(Opacity.color, {0.5, 0.5, 0.5});
   BaseContainer const parameters = *material->GetDataInstance();
   for (auto const& test : CASES) {
     SCOPED_TRACE(test.name);
     *material->GetDataInstance() = parameters;
     for (auto const& [id, isOn] : test.switches) material->GetDataInstance()->SetBool(id, isOn);
-    RawMaterialData const built = build();
+    RawMaterialData built = build();
     auto const data = built.data.get<NativeMtlData>();
     auto const emission = data.emission.get();
     auto const opacity = data.common.get().opacity.get();
@@ -67,6 +61,18 @@ TEST_F(LightMaterialNode, GivesLightThatItsOpacityMasks) {
     EXPECT_EQ(bool(Kestal::dynamicPointerCast<Kestal::SlotMultiplyMap>(emission.color.get().map)), test.isMasked);
     EXPECT_EQ(opacity != Kestal::MaterialMapSlot(Kestal::Rgb()), test.isOpaque);
     EXPECT_TRUE(built.emits);
+
+    // Back from the core, it has the same switches. What only glows is no lamp.
+    built.visibility = {};
+    BaseMaterial* imported = MaterialImporter::importMaterial(built.createMaterial(), document, {});
+    ASSERT_TRUE(imported);
+    EXPECT_EQ(imported->GetType(), test.isRealLight ? MaterialType::Light : MaterialType::General);
+    BaseContainer const &before = *material->GetDataInstance(), &after = *imported->GetDataInstance();
+    if (test.isRealLight) {
+      EXPECT_EQ(after.GetBool(OpacityOn), before.GetBool(OpacityOn));
+      EXPECT_EQ(after.GetBool(SurfaceVisible), before.GetBool(SurfaceVisible));
+    }
+    BaseMaterial::Free(imported);
   }
 }
 
@@ -74,4 +80,23 @@ TEST_F(LightMaterialNode, IsAsBrightAsItsIntensity) {
   material->GetDataInstance()->SetFloat(Emission.level, 0.5);
   material->GetDataInstance()->SetFloat(Intensity, 6);
   EXPECT_EQ(build().data.get<NativeMtlData>().emission.get().color.get().amount, 3);
+}
+
+// Up to level 1, visibility had ids of its own, one of which now says something else.
+TEST_F(LightMaterialNode, OfOldFilesIsAsVisibleAsBefore) {
+  constexpr Int32 NEWEST = 2;
+  for (Int32 level = 0; level <= NEWEST; ++level) {
+    SCOPED_TRACE(level);
+    openFrom(level, R"({"cinema": 1, "materials": [
+        {"type": 1035372, "params": {"14301": true, "14302": false, "14303": true, "14304": false, "4901": 5.0}}]})");
+    for (bool const isSavedAgain : {false, true}) {
+      if (isSavedAgain) saveAndOpen(NEWEST);
+      BaseContainer const& c = getParameters();
+      EXPECT_TRUE(c.GetBool(CommonMaterial::VisibleToCamera));
+      EXPECT_EQ(c.GetBool(CommonMaterial::VisibleInReflections), level == NEWEST);
+      EXPECT_TRUE(c.GetBool(CommonMaterial::VisibleInRefractions));
+      EXPECT_EQ(c.GetBool(VisibleInAlpha, true), level < NEWEST);
+      EXPECT_EQ(c.GetBool(CommonMaterial::OwnPreviewSettings), level == 0);
+    }
+  }
 }

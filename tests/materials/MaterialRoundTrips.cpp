@@ -3,6 +3,7 @@
 #include "conversion/Converter.h"
 #include "dataobjects/MaterialHandles.h"
 #include "dataobjects/PropertyAccess.h"
+#include "materials/LightMaterialParameters.h"
 #include "materials/RandomNodes.h"
 #include "materials/utils/MaterialImporter.h"
 #include "renderer/MaterialPool.h"
@@ -95,11 +96,15 @@ TEST_F(MaterialRoundTrips, KeepTheirLook) {
     return look.createMaterial();
   };
   textureShare = 0.3;
-  for (Int32 const type :
-       {MaterialType::General, MaterialType::Hair, MaterialType::Skin, MaterialType::Physical, MaterialType::Volume})
+  for (Int32 const type : {MaterialType::General, MaterialType::Hair, MaterialType::Skin, MaterialType::Physical,
+                           MaterialType::Volume, MaterialType::Light})
     for (int i = 0; i < 40; ++i) {
       SCOPED_TRACE(testing::Message() << type << ", " << i);
-      auto const former = build(makeNode<BaseMaterial>(type));
+      auto* const node = makeNode<BaseMaterial>(type);
+      if (type == MaterialType::Light)  // what only glows, or chooses what it lights, has no way back
+        for (Int32 const id : {LightMaterialParameter::GivesLight, LightMaterialParameter::ListMode})
+          node->GetDataInstance()->SetBool(id, true);
+      auto const former = build(node);
       BaseMaterial* const imported =
           MaterialImporter::importMaterial(former, document, {float(getDocumentToMmUnitScale(document))});
       ASSERT_TRUE(imported && imported->GetType() == type);

@@ -1,7 +1,6 @@
 // What the plug-in's nodes hold when the user makes them.
 #include "cinema/Description.h"
 #include "plugin/MaterialPlugin.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 #include "support/RunningPlugin.h"
@@ -12,7 +11,6 @@ using NewNodes = RunningPlugin;
 
 // Tables of defaults store 1 as a whole number and 1.0 as a real one.
 TEST_F(NewNodes, HoldValuesOfTheTypesInTheirDescriptions) {
-  registerNode<MaterialType::Light>();
   std::vector<Int32> types = {VideoPostType::Renderer, ObjectType::Light};
   for (int const type : BaseNubrixMaterial::mRegisteredMaterials) types.push_back(type);
   for (int const type : BaseNubrixShader::registeredShaders) types.push_back(type);
