@@ -33,6 +33,11 @@ constexpr Float Far = std::numeric_limits<Float>::max();
 Vector DisplayColour(const BaseObject* object, BaseDocument* document) {
   ObjectColorProperties own;
   object->GetColorProperties(&own);
+  // What a generator makes has its colour.
+  for (const BaseObject* maker = object->GetCacheParent(); maker && own.mode == 0; maker = maker->GetCacheParent()) {
+    object = maker;
+    object->GetColorProperties(&own);
+  }
   const LayerData* layer = own.mode == 3 ? object->GetLayerData(document, false) : nullptr;
   if (layer) return ToSceneColour(document, layer->colour);
   const Vector grey(0.35, 0.38, 0.41);

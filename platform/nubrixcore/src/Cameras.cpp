@@ -319,4 +319,10 @@ float CameraModel::getPixelWidth(Pos const& point) const {
   return 2 * HALF_TURN / width * getLength(offset);
 }
 
+float CameraModel::getDepth(Pos const& point) const {
+  if (mType == CameraType::Orthographic || mType == CameraType::Perspective)
+    return mWorldToCamera.transformPoint(point).z;
+  return getLength(point - getView(0.5f).position);
+}
+
 }

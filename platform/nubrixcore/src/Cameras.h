@@ -23,6 +23,7 @@ class CameraModel {
   AffineTm const& getCameraToWorld() const { return mCameraToWorld; }
   Vector2 project(Pos const& worldPosition, float time = 0.5f) const;  // pixels, y from the bottom
   float getPixelWidth(Pos const& worldPosition) const;                 // world size of a pixel there
+  float getDepth(Pos const& worldPosition) const;  // along the view; from the eye where the camera looks all around
 
  private:
   // Where the camera stands and looks at one time of the shutter.

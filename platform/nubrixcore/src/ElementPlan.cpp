@@ -179,8 +179,7 @@ Rgb ElementPlan::getSurfaceValue(Element const& e, ElementSurface const& s) cons
     case RenderElementType::Velocity:
       return getVelocity(s, e.flag, e.high, e.low);
     case RenderElementType::ZDepth: {
-      Pos way = s.hit.position - s.camera.ray.origin;
-      float depth = (getLength(way) - e.low) / (e.high - e.low);
+      float depth = (s.scene.camera.getDepth(s.hit.position) - e.low) / (e.high - e.low);
       return grey(e.flag ? MapMath::clamp01(depth) : MapMath::finite(depth));
     }
     case RenderElementType::WorldPosition:
@@ -213,6 +212,8 @@ void ElementPlan::writeBackground(FrozenScene const& scene, CameraSample const& 
     if (e.type == RenderElementType::ZDepth) {
       float depth = (e.far - e.low) / (e.high - e.low);
       values[i] = toValue(grey(e.flag ? MapMath::clamp01(depth) : MapMath::finite(depth)), 0);
+    } else if (e.type == RenderElementType::Velocity) {
+      values[i] = toValue(grey(e.low), 0);  // at rest
     } else if (e.type == RenderElementType::Map) {
       Rgb color = e.backgroundColor;
       if (!e.flag) {

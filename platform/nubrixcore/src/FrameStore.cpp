@@ -414,7 +414,7 @@ ImageBuffer FrameStore::read(int pass, int flags, FrameRegion const& region, int
   SharedPtr<DisplayChain const> display = getDisplay();
 
   // What an element does not want is left out.
-  if (pass >= 0 && !isComputed(layout->elements[pass].getType())) {
+  if (pass >= 0) {
     RenderElementData const& data = layout->elements[pass].data;
     if (!data.switchB.get()) flags &= ~ReadFlag::ToneMapped;
     if (!data.switchC.get()) flags &= ~ReadFlag::Effects;
