@@ -7,6 +7,7 @@
 #include "cinema/HyperFile.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
+#include "conversion/PhysicalConversion.h"
 #include "kestal/MainThread.h"
 #include "materials/LightMaterialParameters.h"
 #include "plugin/MaterialParameters.h"
@@ -93,4 +94,24 @@ TEST_F(Conversions, TakeOverTexturesAndObjects) {
   EXPECT_TRUE(texture && texture->GetMain() == lamp);
   EXPECT_EQ(c.GetInt32(CommonMaterial::MaterialId), 7);
   EXPECT_FALSE(c.GetBool(CommonMaterial::VisibleInReflections));
+}
+
+TEST_F(Conversions, NameWhatNeedsALook) {
+  ConversionReport report;
+  for (char const* name : {"Ring", "Coin", "Bottle"}) {
+    auto const material = Kestal::makeEntity<NativeMtlHandle>();
+    CommonMtlData common;
+    common.name = Kestal::String::fromAscii(name);
+    material->data.common = common;
+    material->data.fresnelIor = 20.f;
+    material->data.reflect = Kestal::Rgb(1, 0.8f, 0.5f);
+    if (name == std::string("Bottle")) material->data.refract = Kestal::Rgb(0.5f, 1, 0.5f);
+    convertLegacyMaterialToPhysical(material, &report);
+  }
+  ClearConsole();
+  report.showInErrorWindow();
+  std::vector<std::string> const lines = takeLines();
+  ASSERT_EQ(lines.size(), 2u);
+  EXPECT_TRUE(lines[0].ends_with(": Ring, Coin")) << lines[0];
+  EXPECT_TRUE(lines[1].ends_with(": Bottle")) << lines[1];
 }

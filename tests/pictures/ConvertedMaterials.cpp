@@ -27,6 +27,11 @@ constexpr struct {
              {"frosted glass", R"("4101": false, "4103": true, "4511": 0.7, "4104": true, "4611": 0.7, "4641": true)"},
              {"bottle", R"("4101": false, "4103": true, "4104": true, "4600": [0.8, 1, 0.8], "4110": true,
                   "4630": [0.3, 0.8, 0.4], "4639": 80.0)"},
+             {"wax", R"("4301": {"link": "cloth"}, "4110": true, "4653": 1, "4692": 0.7, "4695": 20.0)"},
+             {"leaf", R"("4300": [0.4, 0.7, 0.3], "4102": true, "4401": {"link": "cloth"}, "4405": 0.6)"},
+             {"cut-out sign",
+              R"("4105": true, "4701": [0.2, 0.1, 0], "4108": true, "4850": 5.0, "4851": {"link": "ramp"}, "4109": true,
+                     "4751": {"link": "cloth"}, "4759": true, "4106": true, "4801": 8.0, "4802": {"link": "ramp"})"},
              {"window", R"("4101": false, "4103": true, "4104": true, "4600": [0.8, 0.9, 1], "4642": true)"}};
 
 class ConvertedMaterials : public PictureTest {
