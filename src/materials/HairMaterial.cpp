@@ -1,12 +1,10 @@
 // Hair: fibres coloured by their pigments and by dye, with a reflection off the surface and one from inside.
-#include <algorithm>
-
 #include "cinema/NodeMessages.h"
 #include "conversion/ContainerConverter.h"
 #include "materials/HairMaterialParameters.h"
 #include "materials/utils/ChannelBaker.h"
 #include "materials/utils/ChannelReader.h"
-#include "materials/utils/SlotImport.h"
+#include "materials/utils/ChannelWriter.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
@@ -145,24 +143,12 @@ class HairMaterial final : public NubrixMaterialPlugin<HairMaterial, MaterialTyp
     BaseContainer& c = *material->GetDataInstance();
     ContainerConverter::toMaterial(data.common.get(), *material, PLUGIN_ID);
 
-    auto const importColor = [&](MaterialMapSlot const& slot, ColorChannel const& channel, int enableId = 0,
-                                 Rgb const& unused = {}) {
-      C4DColorMixedMapSlot standard;
-      standard.mColor = unused;
-      importMixedMapSlot(*material, document, settings, C4DColorMixedMapSlot(slot), toIds(channel), {}, enableId,
-                         standard);
-    };
-    auto const importNumber = [&](MaterialMapSlot const& slot, ValueChannel const& channel, MapSlotType type) {
-      using Flag = MixedMapSlotImportFlag;
-      importMixedMapSlot(*material, document, settings, C4DColorMixedMapSlot(slot),
-                         {.colorId = channel.value, .shaderId = channel.texture, .slotType = type},
-                         Flags(Flag::Linear) | Flag::Scalar);
-    };
-    importColor(data.common.get().opacity.get(), Opacity, OpacityOn, {1, 1, 1});
-    importColor(data.diffuse.get(), Diffuse, DiffuseOn);
-    for (auto const& [slot, channel] : TINTS) importColor((data.*slot).get(), channel);
-    for (auto const& [slot, channel, type] : VALUES) importNumber((data.*slot).get(), channel, type);
-    importNumber(data.highlightShift.get(), HighlightShift, MapSlotType::TextureTimesColor);
+    ChannelWriter const channels(*material, document, settings);
+    channels.writeColor(Opacity, data.common.get().opacity.get(), OpacityOn, {1, 1, 1});
+    channels.writeColor(Diffuse, data.diffuse.get(), DiffuseOn);
+    for (auto const& [slot, channel] : TINTS) channels.writeColor(channel, (data.*slot).get());
+    for (auto const& [slot, channel, type] : VALUES) channels.writeNumber(channel, (data.*slot).get(), 0, type);
+    channels.writeNumber(HighlightShift, data.highlightShift.get(), 0, MapSlotType::TextureTimesColor);
     c.SetFloat(HighlightShift.value, c.GetFloat(HighlightShift.value) * SHIFT_UNIT);
     importBumpSlot(*material, document, settings, data.bump.get(), BumpOn, BumpShader, BumpStrength);
     c.SetFloat(MelaninVariation, data.pheomelaninExtra.get());
