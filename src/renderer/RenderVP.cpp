@@ -214,8 +214,9 @@ Bool RenderVP::Message(GeListNode* node, Int32 type, void* data) {
       break;
     case NodeMessage::RenderNotification: {
       auto const& notification = *static_cast<RenderNotificationData*>(data);
+      bool const isThumbnail = mRenderingFlags.has(Kestal::Nubrix::RenderSessionFlag::Preview);
       if (!notification.start && mSession && mSession->isInitialised()) endSession();
-      GlobalRenderInterface::notifyRenderingState(notification);
+      if (!isThumbnail) GlobalRenderInterface::notifyRenderingState(notification);
       break;
     }
     case NodeMessage::DocumentInfo: {

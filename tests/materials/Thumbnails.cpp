@@ -11,6 +11,7 @@
 #include "materials/NodesInDocument.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "plugin/PluginIds.h"
+#include "renderer/GlobalRenderInterface.h"
 
 using namespace Kestal::Nubrix;
 using namespace GeneralMaterial;
@@ -77,7 +78,11 @@ TEST_F(Thumbnails, EndAtABreak) {
   class Caller final : public C4DThread {
    public:
     void Main() override {}
-    Bool TestDBreak() override { return Clock::now() > end; }
+    Bool TestDBreak() override {
+      countsAsRender |= GlobalRenderInterface::getRunningState() != 0;
+      return Clock::now() > end;
+    }
+    bool countsAsRender = false;
     Clock::time_point const end = Clock::now() + std::chrono::seconds(1);
   };
   BaseDocument::Free(document);
@@ -92,4 +97,5 @@ TEST_F(Thumbnails, EndAtABreak) {
   EXPECT_LT(Clock::now() - caller.end, std::chrono::milliseconds(300));
   EXPECT_EQ(request.result, RenderResult::UserBreak);
   EXPECT_TRUE(isRed(bitmap));
+  EXPECT_FALSE(caller.countsAsRender) << "of which the user gets warnings";
 }
