@@ -17,10 +17,6 @@ constexpr Int32 Linked = 13100;
 // Stored for other programs; nothing here reads them.
 constexpr Int32 HostOption = 13110, FirstOption = 13121, LastOption = 13125;
 
-BaseMaterial* getLink(BaseContainer const& c, BaseDocument* document) {
-  return static_cast<BaseMaterial*>(c.GetLink(Linked, document, NodeType::Material));
-}
-
 }
 
 Bool ExternalMaterial::registerPlugin() {
@@ -39,23 +35,21 @@ Bool ExternalMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData c
                                     BaseContainer const* entry) {
   BaseContainer const* const c = getParameters(node);
   if (!c || id[0].id != HostOption) return BaseNubrixMaterial::GetDEnabling(node, id, value, flags, entry);
-  BaseMaterial const* const linked = getLink(*c, node->GetDocument());
+  BaseMaterial const* const linked = getSubmaterial(*c, Linked, node->GetDocument());
   return linked && linked->GetType() == NodeType::StandardMaterial;
 }
 
 BaseMaterial* ExternalMaterial::getExternalMaterial() const {
   BaseContainer const* const c = getParameters(getMaterial());
-  return c ? getLink(*c, getMaterial()->GetDocument()) : nullptr;
+  return c ? getSubmaterial(*c, Linked, getMaterial()->GetDocument()) : nullptr;
 }
 
-bool ExternalMaterial::isLinkAllowed(int, BaseList2D& candidate) const {
-  return candidate.IsInstanceOf(NodeType::Material) && candidate.GetType() != MaterialType::Portal;
-}
+bool ExternalMaterial::isLinkAllowed(int, BaseList2D& candidate) const { return canBeSubmaterial(candidate); }
 void ExternalMaterial::getSubmaterials(SubmaterialList& list, bool) const { list.addLink(getMaterial(), Linked); }
 
 RawMaterialData ExternalMaterial::buildMaterial(BaseMaterial* material, MaterialPool* pool, BaseThread*) const {
   RawMaterialData result;
-  if (getLink(*getParameters(material), pool->getDocument())) return result;
+  if (getSubmaterial(*getParameters(material), Linked, pool->getDocument())) return result;
   NativeMtlData data;
   data.common = ContainerConverter::toMtlData(*material);
   result.data = std::move(data);
@@ -75,7 +69,7 @@ int ExternalMaterial::renderGlPreviewImage(BaseMaterial* material, BaseDocument*
                                            BaseBitmap* bitmap, int colourSpace, bool linear) {
   int const result = BaseNubrixMaterial::renderGlPreviewImage(material, document, thread, bitmap, colourSpace, linear);
   if (result != ChannelBaker::Done) return result;
-  BaseMaterial* const linked = getLink(*getParameters(material), document);
+  BaseMaterial* const linked = getSubmaterial(*getParameters(material), Linked, document);
   thread_local Stack<BaseMaterial*> path;  // of materials that ask for each other's picture
   path.push_back(material);
   bool const isCircle = std::find(path.begin(), path.end(), linked) != path.end();

@@ -74,10 +74,11 @@ class LayeredMaterial final : public NubrixMaterialPlugin<LayeredMaterial, Mater
       result.visibility = pool->getMaterialVisibility(base);
     };
 
-    if (BaseMaterial* const base = getLink(c, Base, document)) setBase(base);
+    if (BaseMaterial* const base = getSubmaterial(c, Base, document)) setBase(base);
     Stack<LayeredMtlData::MtlEntry> layers;
     for (int layer = 0; layer < LAYERS; ++layer) {
-      BaseMaterial* const upper = isVisible(c, layer, document) ? getLink(c, Material.getId(layer), document) : nullptr;
+      BaseMaterial* const upper =
+          isVisible(c, layer, document) ? getSubmaterial(c, Material.getId(layer), document) : nullptr;
       if (!upper) continue;
       if (result.submaterials.empty()) setBase(upper);  // the lowest layer stands for it
       result.submaterials.push_back(upper);
@@ -95,21 +96,20 @@ class LayeredMaterial final : public NubrixMaterialPlugin<LayeredMaterial, Mater
   DisplacementMaterialData buildDisplacement(BaseMaterial* material, MaterialPool* pool,
                                              BaseThread* thread) const override {
     BaseContainer const& c = *getParameters(material);
-    BaseMaterial* lowest = getLink(c, Base, pool->getDocument());
+    BaseMaterial* lowest = getSubmaterial(c, Base, pool->getDocument());
     for (int layer = 0; layer < LAYERS && !lowest; ++layer)
-      if (isEnabled(c, layer)) lowest = getLink(c, Material.getId(layer), pool->getDocument());
-    if (!lowest) return {};
-    pool->getOrCreateMaterialSlot(lowest, thread);
-    return pool->getDisplacement(lowest, thread);
+      if (isEnabled(c, layer)) lowest = getSubmaterial(c, Material.getId(layer), pool->getDocument());
+    return getSubmaterialDisplacement(lowest, *pool, thread);
   }
 
   // Two materials, the lowest ones, tell them all apart well enough.
   int bakeGlPreview(BaseMaterial& material, BaseDocument* document, ChannelBaker& baker, double weight) const override {
     BaseContainer const& c = *getParameters(&material);
     Stack<BaseMaterial*> shown;
-    if (BaseMaterial* const base = getLink(c, Base, document)) shown.push_back(base);
+    if (BaseMaterial* const base = getSubmaterial(c, Base, document)) shown.push_back(base);
     for (int layer = 0; layer < LAYERS && shown.size() < 2; ++layer)
-      if (BaseMaterial* const upper = isEnabled(c, layer) ? getLink(c, Material.getId(layer), document) : nullptr)
+      if (BaseMaterial* const upper =
+              isEnabled(c, layer) ? getSubmaterial(c, Material.getId(layer), document) : nullptr)
         shown.push_back(upper);
     if (shown.empty()) return addMaterialToBaker(document, baker, nullptr, weight);
     for (BaseMaterial* const part : shown)
@@ -142,9 +142,6 @@ class LayeredMaterial final : public NubrixMaterialPlugin<LayeredMaterial, Mater
   }
 
  private:
-  static BaseMaterial* getLink(BaseContainer const& c, Int32 id, BaseDocument* document) {
-    return static_cast<BaseMaterial*>(c.GetLink(id, document, NodeType::Material));
-  }
   static bool isEnabled(BaseContainer const& c, int layer) { return c.GetBool(Enabled.getId(layer), true); }
   // A mask shows a layer whatever its amount says.
   static bool isVisible(BaseContainer const& c, int layer, BaseDocument* document) {

@@ -1,5 +1,4 @@
 // Another material for each way in which a surface is seen.
-#include "cinema/NodeTypes.h"
 #include "materials/utils/ChannelBaker.h"
 #include "materials/utils/SubmaterialImport.h"
 #include "materials/utils/SubmaterialList.h"
@@ -57,10 +56,7 @@ class RaySwitchMaterial final : public NubrixMaterialPlugin<RaySwitchMaterial, M
     BaseContainer const& c = *getParameters(material);
     int const source = c.GetInt32(DisplacedBy);
     if (source < int(RayType::normal) || source > int(RayType::direct)) return {};
-    BaseMaterial* const moving = getLink(c, RayType(source), pool->getDocument());
-    if (!moving) return {};
-    pool->getOrCreateMaterialSlot(moving, thread);
-    return pool->getDisplacement(moving, thread);
+    return getSubmaterialDisplacement(getLink(c, RayType(source), pool->getDocument()), *pool, thread);
   }
 
   int getGlPreviewSize(BaseMaterial*, int maxSize, int depth) const override {
@@ -93,7 +89,7 @@ class RaySwitchMaterial final : public NubrixMaterialPlugin<RaySwitchMaterial, M
 
  private:
   static BaseMaterial* getLink(BaseContainer const& c, RayType type, BaseDocument* document) {
-    return static_cast<BaseMaterial*>(c.GetLink(getMaterialId(type), document, NodeType::Material));
+    return getSubmaterial(c, getMaterialId(type), document);
   }
 };
 

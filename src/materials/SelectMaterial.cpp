@@ -1,5 +1,4 @@
 // Keeps several materials in one place and shows one of them.
-#include "cinema/NodeTypes.h"
 #include "materials/utils/ChannelBaker.h"
 #include "materials/utils/RadioButtonController.h"
 #include "materials/utils/SubmaterialList.h"
@@ -54,10 +53,7 @@ class SelectMaterial final : public NubrixMaterialPlugin<SelectMaterial, Materia
   }
   DisplacementMaterialData buildDisplacement(BaseMaterial* material, MaterialPool* pool,
                                              BaseThread* thread) const override {
-    BaseMaterial* const selected = getSelected(*material, pool->getDocument());
-    if (!selected) return {};
-    pool->getOrCreateMaterialSlot(selected, thread);
-    return pool->getDisplacement(selected, thread);
+    return getSubmaterialDisplacement(getSelected(*material, pool->getDocument()), *pool, thread);
   }
 
   int bakeGlPreview(BaseMaterial& material, BaseDocument* document, ChannelBaker& baker, double weight) const override {
@@ -67,7 +63,7 @@ class SelectMaterial final : public NubrixMaterialPlugin<SelectMaterial, Materia
  private:
   Int32 getSelectedId() const { return Material.getId(mSwitches.getCurrentIndex(GetNode())); }
   BaseMaterial* getSelected(BaseMaterial& material, BaseDocument* document) const {
-    return static_cast<BaseMaterial*>(getParameters(&material)->GetLink(getSelectedId(), document, NodeType::Material));
+    return getSubmaterial(*getParameters(&material), getSelectedId(), document);
   }
 
   RadioButtonController const mSwitches{Selected, Rows, Switch, true};

@@ -5,12 +5,23 @@
 #include "cinema/NodeTypes.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
+#include "renderer/MaterialPool.h"
 #include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {
 
 bool canBeSubmaterial(BaseList2D const& candidate) {
   return candidate.IsInstanceOf(NodeType::Material) && candidate.GetType() != MaterialType::Portal;
+}
+
+BaseMaterial* getSubmaterial(BaseContainer const& parameters, int parameterId, BaseDocument* document) {
+  return static_cast<BaseMaterial*>(parameters.GetLink(parameterId, document, NodeType::Material));
+}
+
+DisplacementMaterialData getSubmaterialDisplacement(BaseMaterial* material, MaterialPool& pool, BaseThread* thread) {
+  if (!material) return {};
+  pool.getOrCreateMaterialSlot(material, thread);
+  return pool.getDisplacement(material, thread);
 }
 
 SubmaterialList::ParentLinks& SubmaterialList::getParents(BaseMaterial& material) {
@@ -24,9 +35,7 @@ void SubmaterialList::addLink(BaseMaterial* parent, BaseMaterial* child, int par
 }
 void SubmaterialList::addLink(BaseMaterial* parent, int parameterId) {
   BaseContainer const* const container = parent ? parent->GetDataInstance() : nullptr;
-  if (!container) return;
-  BaseList2D* const linked = container->GetLink(parameterId, parent->GetDocument(), NodeType::Material);
-  addLink(parent, static_cast<BaseMaterial*>(linked), parameterId);
+  if (container) addLink(parent, getSubmaterial(*container, parameterId, parent->GetDocument()), parameterId);
 }
 
 Optional<SubmaterialList::ParentLinks> SubmaterialList::operator[](BaseMaterial* material) const {

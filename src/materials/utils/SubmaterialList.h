@@ -5,12 +5,17 @@
 #include "cinema/Forward.h"
 #include "foundation/Optional.h"
 #include "foundation/Stack.h"
+#include "nubrix/Forward.h"
 
 namespace Kestal::Nubrix {
 
 class UndoHandle;
+struct DisplacementMaterialData;
 
+// For materials that use others
 bool canBeSubmaterial(BaseList2D const&);  // any material but portals, which mark openings
+BaseMaterial* getSubmaterial(BaseContainer const&, int parameterId, BaseDocument*);  // null: none is linked
+DisplacementMaterialData getSubmaterialDisplacement(BaseMaterial*, MaterialPool&, BaseThread*);
 
 // Materials that others use, each once and in the order of adding, with the parameters that link it. It points into a
 // document and holds as long as nobody edits that.
