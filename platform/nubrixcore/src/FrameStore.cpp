@@ -454,8 +454,8 @@ ImageBuffer FrameStore::read(int pass, int flags, FrameRegion const& region, int
   DisplayChain::Steps steps;
   steps.toneMapping = flags & ReadFlag::ToneMapped;
   steps.effects = flags & ReadFlag::Effects;
-  if (display && onlyGlow) image = display->getBloomGlare(image);
-  if (display && !onlyGlow && !onlyStamp) display->apply(image, steps);
+  steps.onlyGlow = onlyGlow;
+  if (display && !onlyStamp) display->apply(image, steps);
   if (flags & ReadFlag::Stamp || onlyStamp)
     if (String text = stampText ? stampText() : String(); !text.empty()) drawStamp(image, text, onlyStamp);
   if (needsAll)

@@ -281,6 +281,10 @@ void DisplayChain::apply(ImageBuffer& image, Steps steps) const {
         value = std::max(value + (value - soft.pixels[i][channel]) * mSharpenAmount, 0.f);
       }
   }
+  if (steps.onlyGlow) {
+    image = getBloomGlare(image);
+    return;
+  }
   if (steps.effects && mBloomGlare) {
     ImageBuffer glow = getBloomGlare(image);
     for (int i = 0; i < image.pixels.size(); ++i)

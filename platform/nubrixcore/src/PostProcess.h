@@ -35,11 +35,11 @@ class DisplayChain : public Polymorphic {
   struct Steps {
     bool toneMapping = false;  // exposure, white balance and tone mapping
     bool effects = false;      // blur, sharpening, bloom, glare, vignette, LUT
+    bool onlyGlow = false;     // of all this only what bloom and glare add
   };
   // Applies the steps to a whole image, in their fixed order.
   void apply(ImageBuffer&, Steps) const;
   bool hasImageEffects() const { return mSharpening || mBloomGlare; }  // a pixel depends on its neighbours
-  ImageBuffer getBloomGlare(ImageBuffer const&) const;                 // only what bloom and glare add
 
   // The colour that the chain turns into the given one.
   Rgb unMap(Rgb const&, Flags<ColorUnMap> excluded) const;
@@ -52,6 +52,7 @@ class DisplayChain : public Polymorphic {
   String const& getWarning() const { return mWarning; }  // an unreadable LUT file
 
  private:
+  ImageBuffer getBloomGlare(ImageBuffer const&) const;
   Rgb expose(Rgb const& color) const { return color * mExposure; }
   Rgb toneMap(Rgb) const;
   Rgb applyLut(Rgb const&) const;
