@@ -86,7 +86,6 @@ MaterialSlot& MaterialSlots::getOrCreateMaterialSlot(BaseMaterial* material, Bas
   slot = MaterialSlot();
   slot.dirty = false;
   SlotBuildingMark const mark(slot.building);
-  warnOfAbsurdNumbers(*material);
   bool const isTranslated = translateMaterial(*material, thread, slot);
   if (isTranslated) {
     addDisplacement(slot);
@@ -105,12 +104,13 @@ MaterialSlot& MaterialSlots::getOrCreateMaterialSlot(BaseMaterial* material, Bas
 
 // False: nothing translates materials of this type.
 bool MaterialSlots::translateMaterial(BaseMaterial& material, BaseThread* thread, MaterialSlot& slot) {
+  bool const isPreview = mPool.getSession() && mPool.getSession()->isPreview();
+  if (!isPreview) warnOfAbsurdNumbers(material);
   if (BaseNubrixMaterial const* const own = BaseNubrixMaterial::nubrixMaterialCast(&material)) {
     slot.data = own->buildMaterial(&material, &mPool, thread);
     slot.displacement = own->buildDisplacement(&material, &mPool, thread);
     return true;
   }
-  bool const isPreview = mPool.getSession() && mPool.getSession()->isPreview();
   if (!isPreview && mPool.isConvertible(material)) {
     if (auto const task = Conversion::Factory::createImplicitTask(material, &mPool, thread))
       task->convert(slot.data, slot.displacement);
