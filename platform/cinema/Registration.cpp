@@ -12,6 +12,7 @@
 #include "cinema/MessageData.h"
 #include "cinema/NodeRegistry.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/src/CustomTypes.h"
 #include "cinema/src/HostCommands.h"
 #include "cinema/src/NodeCore.h"
 #include "cinema/src/PluginTable.h"
@@ -231,8 +232,10 @@ Bool RegisterCustomDataTypePlugin(String const& name, Int32 info, CustomDataType
     return false;
   }
   if (!AddCustomDataType(data, name, info, diskLevel)) return false;
-  return PluginTable::Add({.id = id, .type = PluginType::CustomData, .info = info, .name = name, .structure = data}) !=
-         nullptr;
+  return PluginTable::Add(
+             {.id = id, .type = PluginType::CustomData, .info = info, .name = name, .structure = data, .destroy = [id] {
+                RemoveCustomDataType(id);
+              }}) != nullptr;
 }
 
 Bool RegisterDescription(Int32 id, String const& resource, GeResource*) { return AddDescription(id, resource); }

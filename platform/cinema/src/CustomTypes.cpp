@@ -82,6 +82,12 @@ Bool AddCustomDataType(CustomDataTypeClass* type, String const&, Int32, Int32 di
   return types.byId.try_emplace(id, CustomTypes::Record{std::move(owned), diskLevel}).second;
 }
 
+void RemoveCustomDataType(Int32 id) {
+  CustomTypes& types = GetCustomTypes();
+  std::lock_guard const guard(types.lock);
+  types.byId.erase(id);
+}
+
 Int32 GetCustomDiskLevel(Int32 type) {
   CustomTypes& types = GetCustomTypes();
   std::shared_lock const guard(types.lock);

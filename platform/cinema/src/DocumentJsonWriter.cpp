@@ -17,6 +17,7 @@
 #include "cinema/src/CustomTypes.h"
 #include "cinema/src/DocumentJson.h"
 #include "cinema/src/DocumentStreams.h"
+#include "cinema/src/JsonValues.h"
 #include "cinema/src/NodeCore.h"
 #include "cinema/src/ParameterGuide.h"
 
@@ -403,21 +404,23 @@ class JsonDocumentWriter {
     return Stream(type, custom);
   }
 
-  static JsonValue Stream(Int32 type, CustomDataType& custom) {
-    MemoryFileStruct* memory = MemoryFileStruct::Alloc();
-    HyperFile* file = HyperFile::Alloc();
-    Filename name;
-    name.SetMemoryWrite(memory);
-    void* bytes = nullptr;
-    Int64 size = 0;
-    Bool const done = file->Open(FourCC("cust"), name, FILEOPEN::Write) && file->WriteInt32(GetCustomDiskLevel(type)) &&
-                      FindCustomDataType(type)->WriteData(&custom, file) && file->Close() &&
-                      memory->Detach(bytes, size);
-    JsonValue const text = JsonValue::FromText(done ? JsonText::ToBase64(bytes, size).c_str() : "");
-    HostFree(bytes);
-    HyperFile::Free(file);
-    MemoryFileStruct::Free(memory);
-    return text;
+  // In readable form when it is just a container: then its links hold, too.
+  JsonValue Stream(Int32 type, CustomDataType& custom) {
+    Int32 const level = GetCustomDiskLevel(type);
+    std::string const bytes = WriteInMemory(
+        [&](HyperFile& file) { return file.WriteInt32(level) && FindCustomDataType(type)->WriteData(&custom, &file); });
+    if (mNodes.empty())
+      NodeCore::Walk(&mDocument, [this](BaseList2D& node) { return mNodes.emplace(node.GetMarker(), &node), true; });
+    NodeCore::LinkScope const links(mNodes);
+    BaseContainer container;
+    Int32 stored = 0;
+    Bool const isContainer =
+        level == 0 &&
+        ReadFromMemory(bytes,
+                       [&](HyperFile& file) { return file.ReadInt32(&stored) && file.ReadContainer(&container); }) &&
+        bytes == WriteInMemory([&](HyperFile& file) { return file.WriteInt32(0) && file.WriteContainer(container); });
+    if (isContainer) return Entries(container, false, nullptr);
+    return JsonValue::FromText(JsonText::ToBase64(bytes.data(), Int64(bytes.size())).c_str());
   }
 
   BaseDocument& mDocument;
@@ -425,6 +428,7 @@ class JsonDocumentWriter {
   std::unordered_set<BaseList2D const*> mWritten;
   std::vector<BaseList2D const*> mAsked;                    // linked to; a node may stand here twice
   std::unordered_map<BaseList2D const*, std::string> mIds;  // of nodes that something links to
+  NodeCore::MarkerMap mNodes;                               // of the document; empty until somebody asks
   std::unordered_map<Int32, BaseContainer> mNewNodes;       // by type
   std::unordered_map<BaseList2D const*, BaseContainer> mContents;
   ParameterGuide mGuide;

@@ -5,9 +5,36 @@
 
 #include "cinema/BaseList2D.h"
 #include "cinema/HyperFile.h"
+#include "cinema/Memory.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/src/DocumentJson.h"
 #include "cinema/src/NodeCore.h"
+
+std::string WriteInMemory(std::function<Bool(HyperFile&)> const& write) {
+  MemoryFileStruct* memory = MemoryFileStruct::Alloc();
+  HyperFile* file = HyperFile::Alloc();
+  Filename name;
+  name.SetMemoryWrite(memory);
+  void* data = nullptr;
+  Int64 size = 0;
+  std::string bytes;
+  if (file->Open(FourCC("cust"), name, FILEOPEN::Write) && write(*file) && file->Close() && memory->Detach(data, size))
+    bytes.assign(static_cast<char const*>(data), size_t(size));
+  HostFree(data);
+  HyperFile::Free(file);
+  MemoryFileStruct::Free(memory);
+  return bytes;
+}
+
+Bool ReadFromMemory(std::string const& bytes, std::function<Bool(HyperFile&)> const& read) {
+  Filename name;
+  name.SetMemoryRead(bytes.data(), Int64(bytes.size()));
+  HyperFile* file = HyperFile::Alloc();
+  Bool const done = file->Open(FourCC("cust"), name, FILEOPEN::Read) && read(*file);
+  file->Close();
+  HyperFile::Free(file);
+  return done;
+}
 
 Bool JsonValueReader::Fail(JsonValue const& at, String const& text) {
   if (mError.IsEmpty()) mError = "line " + IntToString(at.GetLine()) + ": " + text;
@@ -149,18 +176,24 @@ Bool JsonValueReader::ReadCurve(JsonValue const& list, SplineData& curve) {
   }
   return true;
 }
-Bool JsonValueReader::ReadStream(JsonValue const& text, Int32 type, CustomDataType& custom) {
+// A container that stands here in full, or the whole stream as a text.
+Bool JsonValueReader::ReadStream(JsonValue const& content, Int32 type, CustomDataType& custom) {
   std::string bytes;
-  if (!JsonText::FromBase64(text.GetText().ToUtf8(), bytes)) return Fail(text, "This is no base64 text.");
-  Filename memory;
-  memory.SetMemoryRead(bytes.data(), Int64(bytes.size()));
-  HyperFile* file = HyperFile::Alloc();
-  Int32 level = 0;
-  Bool const done = file->Open(FourCC("cust"), memory, FILEOPEN::Read) && file->ReadInt32(&level) &&
-                    FindCustomDataType(type)->ReadData(&custom, file, level);
-  file->Close();
-  HyperFile::Free(file);
-  return done || Fail(text, "The data of type " + IntToString(type) + " cannot be read.");
+  NodeCore::MarkerMap nodes;
+  if (content.GetKind() == JsonValue::Object) {
+    BaseContainer container;
+    if (!ReadEntries(content, container)) return false;
+    bytes = WriteInMemory([&](HyperFile& file) { return file.WriteInt32(0) && file.WriteContainer(container); });
+    for (auto const& [id, node] : mIds) nodes.emplace(node->GetMarker(), node);
+  } else if (!JsonText::FromBase64(content.GetText().ToUtf8(), bytes)) {
+    return Fail(content, "This is no base64 text.");
+  }
+  NodeCore::LinkScope const links(nodes);
+  Bool const done = ReadFromMemory(bytes, [&](HyperFile& file) {
+    Int32 level = 0;
+    return file.ReadInt32(&level) && FindCustomDataType(type)->ReadData(&custom, &file, level);
+  });
+  return done || Fail(content, "The data of type " + IntToString(type) + " cannot be read.");
 }
 
 // "903" or "903.1000", a component

@@ -1,10 +1,16 @@
 #pragma once
 
+#include <functional>
+#include <string>
 #include <unordered_map>
 
 #include "cinema/CustomData.h"
 #include "cinema/Json.h"
 #include "cinema/Vector.h"
+
+// The bytes that this writes into a file; none when it fails.
+std::string WriteInMemory(std::function<Bool(HyperFile&)> const& write);
+Bool ReadFromMemory(std::string const& bytes, std::function<Bool(HyperFile&)> const& read);
 
 // Turns the values of a JSON document into those of nodes. Every operation answers false after it has noted the first
 // fault with its line.
@@ -23,7 +29,7 @@ class JsonValueReader {
   Bool ReadCustom(JsonValue const& value, Int32 type, GeData& data);
   Bool ReadGradient(JsonValue const& list, Gradient& gradient);
   Bool ReadCurve(JsonValue const& list, SplineData& curve);
-  Bool ReadStream(JsonValue const& text, Int32 type, CustomDataType& custom);
+  Bool ReadStream(JsonValue const& content, Int32 type, CustomDataType& custom);
   Bool ReadId(JsonValue const& at, String const& text, DescID& id);
   Bool ReadEntries(JsonValue const& source, BaseContainer& container);
 
