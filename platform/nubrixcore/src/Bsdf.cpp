@@ -46,24 +46,29 @@ float getFacetDensity(Lobe const& lobe, Dir const& v, Dir const& l, bool isFar) 
     if (half.z < 0) half = -half;
     float facing = dot(v, half), beyond = dot(l, half), s = facing + eta * beyond;
     if (facing <= 0 || beyond >= 0) return 0;
-    return getVisibleDensity(v, half, a, a) * eta * eta * -beyond / std::max(s * s, 1e-12f);
+    float density = getVisibleDensity(v, half, a, a) * eta * eta * -beyond / std::max(s * s, 1e-12f);
+    return lobe.joined ? density * (1 - fresnel(facing, eta)) : density;
   }
   Dir half = normalized(v + l);
-  float facing = dot(v, half);
-  bool isTotal = eta * eta <= 1 - facing * facing;  // reflection inside
-  if (half.z <= 0 || !(lobe.isThin || isTotal)) return 0;
-  return getVisibleDensity(v, half, a, a) / (4 * std::max(facing, 1e-6f));
+  if (half.z <= 0) return 0;
+  float facing = dot(v, half), mirrored = 1;
+  if (lobe.joined)
+    mirrored = fresnel(facing, eta);
+  else if (!lobe.isThin && eta * eta > 1 - facing * facing)  // no total reflection
+    return 0;
+  return mirrored * getVisibleDensity(v, half, a, a) / (4 * std::max(facing, 1e-6f));
 }
 
 // All light that enters leaves again: the value is the colour times the density. What rough facets send to the wrong
 // side comes out on the right one, as if the surface mirrored it.
 LobeValue evaluateRefraction(Lobe const& lobe, Dir const& out, Dir const& in, bool isFar) {
-  if (!isFar && (lobe.isThin || lobe.ior >= 1)) return {};
+  if (!isFar && !lobe.joined && (lobe.isThin || lobe.ior >= 1)) return {};
   Frame frame(lobe.normal);
   Dir v = frame.toLocal(out), l = frame.toLocal(in);
   if (v.z <= 0 || isFar != (l.z < 0)) return {};
   float density = getFacetDensity(lobe, v, l, isFar) + getFacetDensity(lobe, v, {l.x, l.y, -l.z}, isFar);
-  return {lobe.color * density, density};
+  if (!lobe.joined) return {lobe.color * density, density};
+  return {isFar ? lobe.color * (lobe.joined * density) : Rgb(), density};
 }
 
 LobeValue evaluateLobe(Lobe const& lobe, Dir const& out, Dir const& in, bool isFar) {
@@ -104,7 +109,8 @@ Dir refracted(Dir const& out, Dir const& half, Dir const& normal, float eta) {
   return toSide(half * (c / eta - std::sqrt(k)) - out * (1 / eta), normal, true);
 }
 
-Dir sampleDirection(Lobe const& lobe, Dir const& out, Vector2 const& random) {
+// `choice` is a third random number, good for another one afterwards.
+Dir sampleDirection(Lobe const& lobe, Dir const& out, Vector2 const& random, float& choice) {
   switch (lobe.kind) {
     case Lobe::Kind::Diffuse:
     case Lobe::Kind::Sheen: {
@@ -124,6 +130,14 @@ Dir sampleDirection(Lobe const& lobe, Dir const& out, Vector2 const& random) {
     half = frame.toWorld(sampleVisibleNormal(frame.toLocal(out), lobe.alphaX, lobe.alphaY, random));
   }
   if (lobe.kind == Lobe::Kind::Glossy) return reflected(out, half);
+  if (lobe.joined) {
+    float mirrored = fresnel(dot(out, half), lobe.ior);
+    if (choice < mirrored) {
+      choice /= mirrored;
+      return toSide(reflected(out, half), lobe.normal, false);
+    }
+    choice = (choice - mirrored) / (1 - mirrored);
+  }
   if (!lobe.isThin) return refracted(out, half, lobe.normal, lobe.ior);
   return toSide(reflected(out, half), lobe.normal, true);
 }
@@ -154,6 +168,7 @@ void Bsdf::finish() {
     mOnlyMirrors &= mLobes[i].isMirror();
     mLobes[i].pick = MapMath::largest(mLobes[i].share);
     total += mLobes[i].pick;
+    if (mLobes[i].joined) mLobes[i].pick += std::exchange(mLobes[i - 1].pick, 0.f);
   }
   float excess = MapMath::largest(mAlbedo);
   if (excess > 1) {
@@ -221,7 +236,7 @@ BsdfSample Bsdf::sample(float choice, Vector2 const& random) const {
     result.weight = lobe.color * (1 / lobe.pick);
     return result;
   }
-  result.direction = sampleDirection(lobe, mOutgoing, random);
+  result.direction = sampleDirection(lobe, mOutgoing, random, rest);
   bool isFar = dot(mNormal, result.direction) <= 0;
 
   if (lobe.isMirror()) {

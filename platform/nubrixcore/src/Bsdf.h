@@ -22,7 +22,10 @@ struct Lobe {
   Dir tangent;                   // anisotropic glossy: direction of alphaX; hair: along the fibre
   float alphaX = 0, alphaY = 0;  // GGX; hair: width along and shift
   float ior = 1;                 // index on the far side / index on the near side
-  float pick = 0;                // probability of sampling this lobe, set by Bsdf::finish
+  // Refraction: the facets also mirror, by the glossy lobe before this one, and both are drawn together. Then this is 1
+  // over the mean share of light that they let in.
+  float joined = 0;
+  float pick = 0;  // probability of sampling this lobe, set by Bsdf::finish
 
   bool isMirror() const {
     if (kind == Kind::Refraction && !isThin && std::abs(ior - 1) < 1e-3f) return true;  // nothing bends

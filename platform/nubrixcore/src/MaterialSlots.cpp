@@ -174,6 +174,18 @@ float addDielectric(Bsdf& bsdf, MaterialPoint const& point, Rgb const& color, fl
   return weight * (1 - getStrongestShare(reflected));
 }
 
+void joinRefraction(Lobe& refraction, Bsdf const& bsdf) {
+  int before = bsdf.getLobeCount() - 2;
+  if (before < 0 || refraction.isMirror() || refraction.isThin) return;
+  Lobe const& reflection = bsdf.getLobe(before);
+  bool hasSameFacets = reflection.kind == Lobe::Kind::Glossy && reflection.hasFresnel &&
+                       reflection.alphaX == refraction.alphaX && reflection.alphaY == refraction.alphaX &&
+                       std::abs(reflection.ior - refraction.ior) < 0.05f * refraction.ior;
+  if (!hasSameFacets) return;
+  float cosine = std::clamp(dot(refraction.normal, bsdf.getOutgoing()), 0.f, 1.f);
+  refraction.joined = 1 / std::max(1 - Microfacet::getFacetFresnel(cosine, refraction.alphaX, refraction.ior), 0.01f);
+}
+
 void addSubsurface(Bsdf& bsdf, Rgb const& color, Rgb const& radius, Dir const& normal) {
   bool isWide = std::max({radius.r, radius.g, radius.b}) > 1e-4f;
   Lobe* lobe = bsdf.add(isWide ? Lobe::Kind::Subsurface : Lobe::Kind::Diffuse, BsdfComp::diffuse, color, normal);

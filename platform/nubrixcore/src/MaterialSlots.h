@@ -95,6 +95,8 @@ float getSingleBounceShare(Lobe const&, float cosine);
 // Reflection off a dielectric layer that gets `weight` of the light. Returns what it leaves for the layers below.
 float addDielectric(Bsdf&, MaterialPoint const&, Rgb const& color, float weight, Dir const& normal, float alpha,
                     float ior, CompiledAnisotropy const* = nullptr, bool keepsEnergy = true);
+// Lets light into frosted glass through the facets that mirror the rest, if the lobe before it does so.
+void joinRefraction(Lobe& refraction, Bsdf const&);
 // Sheds light inside the surface; without a radius worth it that is the diffuse lobe.
 void addSubsurface(Bsdf&, Rgb const& color, Rgb const& radius, Dir const& normal);
 

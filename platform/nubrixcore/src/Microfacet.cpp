@@ -27,8 +27,12 @@ struct Place {
 };
 
 struct Tables {
-  std::vector<float> ggx, fresnel, sheen;
-  Tables() : ggx(COSINES * ALPHAS), fresnel(COSINES * ALPHAS * ETAS), sheen(COSINES * ALPHAS) {
+  std::vector<float> ggx, fresnel, facets, sheen;
+  Tables()
+      : ggx(COSINES * ALPHAS),
+        fresnel(COSINES * ALPHAS * ETAS),
+        facets(COSINES * ALPHAS * ETAS),
+        sheen(COSINES * ALPHAS) {
     for (int c = 0; c < COSINES; ++c)
       for (int a = 0; a < ALPHAS; ++a) {
         fillGlossy(c, a);
@@ -37,20 +41,26 @@ struct Tables {
   }
 
   void fillGlossy(int c, int a) {
-    float cosine = cosineAt(c), alpha = alphaAt(a), sum = 0, sums[ETAS] = {};
+    constexpr int COUNT = SAMPLES * SAMPLES / 16;
+    float cosine = cosineAt(c), alpha = alphaAt(a), sum = 0, sums[ETAS] = {}, all[ETAS] = {};
     Dir out(std::sqrt(1 - cosine * cosine), 0, cosine);
-    for (int i = 0; i < SAMPLES * SAMPLES / 16; ++i) {
+    for (int i = 0; i < COUNT; ++i) {
       // a rank-1 lattice
-      Vector2 random((float(i) + 0.5f) / (SAMPLES * SAMPLES / 16),
-                     float(i) * 0.61803399f - std::floor(float(i) * 0.61803399f));
+      Vector2 random((float(i) + 0.5f) / COUNT, float(i) * 0.61803399f - std::floor(float(i) * 0.61803399f));
       Dir half = sampleVisibleNormal(out, alpha, alpha, random), in = reflected(out, half);
-      if (in.z <= 0) continue;
-      float weight = getMaskingWeight(out, in, alpha, alpha), facing = dot(out, half);
+      float weight = in.z > 0 ? getMaskingWeight(out, in, alpha, alpha) : 0;
       sum += weight;
-      for (int e = 0; e < ETAS; ++e) sums[e] += weight * Microfacet::fresnel(facing, getEta(e));
+      for (int e = 0; e < ETAS; ++e) {
+        float mirrored = Microfacet::fresnel(dot(out, half), getEta(e));
+        sums[e] += weight * mirrored;
+        all[e] += mirrored;
+      }
     }
-    ggx[c * ALPHAS + a] = sum / (SAMPLES * SAMPLES / 16);
-    for (int e = 0; e < ETAS; ++e) fresnel[(c * ALPHAS + a) * ETAS + e] = sum > 0 ? sums[e] / sum : 1;
+    ggx[c * ALPHAS + a] = sum / COUNT;
+    for (int e = 0; e < ETAS; ++e) {
+      fresnel[(c * ALPHAS + a) * ETAS + e] = sum > 0 ? sums[e] / sum : 1;
+      facets[(c * ALPHAS + a) * ETAS + e] = all[e] / COUNT;
+    }
   }
 
   // Most of the sheen lies near the edge, and so do the points.
@@ -85,13 +95,23 @@ float getGgxAlbedo(float cosine, float alpha) {
   return interpolate(Tables::get().ggx, {cosine, COSINES}, {std::sqrt(alpha), ALPHAS});
 }
 
-float getMeanFresnel(float cosine, float alpha, float eta) {
+namespace {
+
+float findFresnel(std::vector<float> const& table, float cosine, float alpha, float eta) {
   if (eta >= 100) return 1;
   if (alpha < 1e-3f) return fresnel(cosine, eta);
   Place c(cosine, COSINES), a(std::sqrt(alpha), ALPHAS);
   Place e(((eta - 1) / (eta + 1) - FIRST_ETA) / (LAST_ETA - FIRST_ETA), ETAS);
-  auto const& table = Tables::get().fresnel;
   return interpolate(table, c, a, ETAS, e.low) * (1 - e.part) + interpolate(table, c, a, ETAS, e.low + 1) * e.part;
+}
+
+}
+
+float getMeanFresnel(float cosine, float alpha, float eta) {
+  return findFresnel(Tables::get().fresnel, cosine, alpha, eta);
+}
+float getFacetFresnel(float cosine, float alpha, float eta) {
+  return findFresnel(Tables::get().facets, cosine, alpha, eta);
 }
 
 float getSheenAlbedo(float cosine, float roughness) {

@@ -56,7 +56,8 @@ class NativeMaterial final : public SurfaceMaterial {
                            getFresnelIor(point, isGlass), &mAnisotropy, mKeepsEnergy);
     }
     if (isGlass) {
-      addGlass(point, refract * rest, normal, bsdf);
+      Lobe* lobe = addGlass(point, refract * rest, normal, bsdf);
+      if (lobe && getStrongestShare(mReflect.getColor(point)) >= 1) joinRefraction(*lobe, bsdf);
       rest *= 1 - getStrongestShare(refract);
       if (rest <= 0) return;
     }
@@ -104,15 +105,16 @@ class NativeMaterial final : public SurfaceMaterial {
                                                                                                          : ior;
   }
 
-  void addGlass(MaterialPoint const& point, Rgb const& color, Dir const& normal, Bsdf& bsdf) const {
+  Lobe* addGlass(MaterialPoint const& point, Rgb const& color, Dir const& normal, Bsdf& bsdf) const {
     Lobe* lobe = bsdf.add(Lobe::Kind::Refraction, BsdfComp::refract, color, normal);
-    if (!lobe) return;
+    if (!lobe) return nullptr;
     lobe->alphaX = lobe->alphaY = point.passesStraight ? 0 : getAlpha(1 - mRefractGlossiness.getNumber(point), point);
     lobe->isThin = mGlassMode == GlassMode::ThinWalled;
-    if (lobe->isThin) return;
+    if (lobe->isThin) return lobe;
     float ior = std::max(mRefractIor.getNumber(point), 0.01f);
     if (mDispersion > 0) { ior += (ior - 1) * mDispersion * 0.5f * float(point.wavelength - 1); }
     lobe->ior = point.passesStraight ? 1 : point.hit.backside ? 1 / ior : ior;
+    return lobe;
   }
 
   CompiledSlot mDiffuse, mTranslucency, mTranslucencyFraction, mReflect, mReflectGlossiness, mFresnelIor, mRefract,

@@ -185,6 +185,7 @@ class PhysicalMaterial final : public SurfaceMaterial {
         lobe->isThin = mIsThin;
         if (mDispersion > 0 && !mIsThin) { ior += (ior - 1) * mDispersion * 0.5f * float(point.wavelength - 1); }
         lobe->ior = point.passesStraight ? 1 : point.hit.backside ? 1 / ior : ior;
+        joinRefraction(*lobe, bsdf);
       }
       rest *= 1 - refraction;
     }

@@ -6,9 +6,9 @@ namespace {
 class GlassTest : public CoreTest {
  protected:
   // A sphere of glass that shows its rim, before an even sky of 1.
-  BitmapImpl<Rgb, false> renderBeforeSky(EntityHolder<IMaterialHandle> glass) {
+  BitmapImpl<Rgb, false> renderBeforeSky(EntityHolder<IMaterialHandle> glass, int passes = 2048) {
     auto target = createCore(12, 12);
-    target->getSettings().set(Setting::PassLimit, 2048);
+    target->getSettings().set(Setting::PassLimit, passes);
     target->getScene().getCameraData().createPerspective(Pos(0, 0, -6), Pos(0, 0, 0), Dir(0, 1, 0), 0.4f,
                                                          Handedness::Left);
     target->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
@@ -34,6 +34,22 @@ TEST_F(GlassTest, FrostedGlassIsNowhereBrighterThanTheSky) {
     auto const image = renderBeforeSky(c.glass);
     for (int i = 0; i < 12 * 12; ++i) EXPECT_LT(image.data()[i].g, 1.03f) << c.name << ", pixel " << i;
     EXPECT_GT(getMean(image).g, 0.85f) << c.name;
+  }
+}
+
+// One sample that brings the light of a hundred is a speckle that stays for long.
+TEST_F(GlassTest, FrostedGlassHasNoSpeckles) {
+  struct {
+    float roughness;
+    bool isThin;
+  } const CASES[] = {{0.1f, true}, {0.4f, false}, {0.7f, false}};
+  for (auto const& test : CASES) {
+    auto glass = makeEntity<PhysicalMtlHandle>();
+    glass->data.refractionAmount = MaterialMapSlot(1.f);
+    glass->data.baseRoughness = MaterialMapSlot(test.roughness);
+    glass->data.thinWalled = test.isThin;
+    auto const image = renderBeforeSky(glass, 64);
+    for (int i = 0; i < 12 * 12; ++i) EXPECT_NEAR(image.data()[i].g, 1, 0.5) << test.roughness << ", pixel " << i;
   }
 }
 
