@@ -266,6 +266,7 @@ TEST(MixMapTest, KeepsItsEnds) {
     map->invalidatePreparation();
     if (mode == 0 || mode == 6) expectColor(evaluate(map, context).getRgb(), b, "amount 1");
     if (mode == 2) expectColor(evaluate(map, context).getRgb(), a * b, "product");
+    expectColor(map->tryToOptimize()->color.getRgb(), evaluate(map, context).getRgb(), "folded");
   }
 }
 
