@@ -64,8 +64,17 @@ void MediumWalk::lookAt(float distance) {
 
 Rgb MediumWalk::getTransmittance() {
   Rgb passed(1, 1, 1);
-  while (!isAllSwallowed(passed) && next())
+  while (next()) {
     passed = passed * Volumes::getTransmittance(mValues.extinction, getLength());
+    if (mIsEven) break;
+
+    // Weak light ends by chance; what is left carries it.
+    constexpr float WEAK = 0.05f;
+    float const share = MapMath::largest(passed) / WEAK;
+    if (share >= 1) continue;
+    if (mVisitor.sampler.next() >= share) return {};
+    passed = passed * (1 / share);
+  }
   return passed;
 }
 
