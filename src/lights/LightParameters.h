@@ -26,5 +26,5 @@ namespace Kestal::Nubrix::HostLightParameter {
 constexpr Int32 Colour = 90000, Brightness = 90001, Kind = 90002, Shadow = 90003, ConeAngle = 90011, Falloff = 90025;
 constexpr Int32 OneSided = 100007, Width = 100010, Height = 100011, Depth = 100012, ShapeLink = 100014,
                 AreaShape = 100015;
-enum Kinds : Int32 { Spot = 1, Area = 8 };
+enum Kinds : Int32 { Spot = 1, Distant = 3, Area = 8 };
 }

@@ -12,6 +12,7 @@
 #include "conversion/ContainerConverter.h"
 #include "conversion/Converter.h"
 #include "kestal/FileUtils.h"
+#include "lights/HostLight.h"
 #include "lights/LightParameters.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
@@ -369,11 +370,7 @@ Filename NubrixLight::makeIesPathRelative(Filename const& file) const {
 Rgb NubrixLight::getColor() const {
   ConstContainerWrapper const container = getContainer();
   if (!container) return {1, 1, 1};
-  if (container->GetBool(UseTemperature)) {
-    Rgb const c = convertXyzToRgb(blackbodyColor(float(container->GetFloat(Temperature, 4500))));
-    float const scale = 1 / std::max({c.r, c.g, c.b, 1.f});
-    return {c.r * scale, c.g * scale, c.b * scale};
-  }
+  if (container->GetBool(UseTemperature)) return getTemperatureColor(container->GetFloat(Temperature, 4500));
   GeData value;
   if (!GetNode()->GetParameter(Color, value)) return {1, 1, 1};
   bool const isDisplay = hasDisplayColors(InitRenderStruct(GetNode()->GetDocument()));
@@ -436,15 +433,17 @@ BaseObject* NubrixLight::GetVirtualObjects(BaseObject* object, HierarchyHelp* he
   if (BaseObject const* const generator = mInForeignCache ? nullptr : object->GetCacheParent())
     mInForeignCache = generator->GetType() != Oinstance && generator->GetType() != Oarray;
 
-  BaseObject* const light = BaseObject::Alloc(Olight);
-  if (!light) return nullptr;
-  BaseContainer& target = *light->GetDataInstance();
-  target.SetPointer(PLUGIN_ID, this);
   ConstContainerWrapper const container = getContainer();
-  if (!container) return light;
+  if (!container) return nullptr;
+  constexpr double DARKEST = 1e-4;
+  ::Vector color = Converter::toVector(getColor());
+  if (color.GetSquaredLength() < DARKEST * DARKEST) color = {DARKEST, DARKEST, DARKEST};
+  BaseObject* const light = allocHostLight(*this, PLUGIN_ID, color, container->GetBool(ShowInViewport));
+  if (!light) return nullptr;
 
   namespace Host = HostLightParameter;
-  constexpr Int32 HARD_SHADOW = 2, AREA_SIZES[] = {Host::Width, Host::Height, Host::Depth};
+  constexpr Int32 AREA_SIZES[] = {Host::Width, Host::Height, Host::Depth};
+  BaseContainer& target = *light->GetDataInstance();
   constexpr struct {
     Int32 shape, hostShape, sizes[3];
   } AREA_LIGHTS[] = {{Rectangle, 1, {SizeX, SizeY, 0}},
@@ -465,16 +464,6 @@ BaseObject* NubrixLight::GetVirtualObjects(BaseObject* object, HierarchyHelp* he
     target.SetInt32(Host::Kind, Host::Spot);
     target.SetFloat(Host::ConeAngle, container->GetFloat(Opening));
   }
-
-  constexpr Int32 GENERAL_SWITCHES[] = {90006, 90007, 90008};
-  for (Int32 const id : GENERAL_SWITCHES) target.SetInt32(id, 0);
-  target.SetInt32(Host::Shadow, HARD_SHADOW);
-  constexpr double DARKEST = 1e-4;
-  ::Vector const color = Converter::toVector(getColor());
-  target.SetVector(Host::Colour,
-                   color.GetSquaredLength() < DARKEST * DARKEST ? ::Vector(DARKEST, DARKEST, DARKEST) : color);
-  constexpr Int32 HIDDEN = 1;
-  if (!container->GetBool(ShowInViewport)) light->SetEditorMode(HIDDEN);
   return light;
 }
 

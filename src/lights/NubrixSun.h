@@ -1,14 +1,42 @@
 #pragma once
 
+#include "cinema/ObjectData.h"
 #include "dataobjects/Sun.h"
+#include "plugin/BasePlugin.h"
+#include "plugin/PluginIds.h"
 #include "tintora/SkyMap.h"
+#include "utils/ContainerWrapper.h"
 
 namespace Kestal::Nubrix {
 
-// The renderer's sun object. Not built yet: documents have none.
-class NubrixSun {
+// The renderer's sun object. Its direction, its two angles and its rotation say the same: whoever sets one of them gets
+// the others. In the document it generates a host light, by which viewport and host render show it.
+class NubrixSun : public NubrixNodePlugin<NubrixSun, ObjectData, ObjectType::Sun> {
  public:
-  static void fillSunParamsForSky(Sun const&, SkyMap::SkyMapData&) {}
+  static Bool registerPlugin();
+  Bool Init(GeListNode*) override;
+  Bool Read(GeListNode*, HyperFile*, Int32 level) override;
+  Bool Message(GeListNode*, Int32 type, void* data) override;
+  Bool GetDEnabling(GeListNode*, DescID const&, GeData const&, DESCFLAGS_ENABLE, BaseContainer const*) override;
+  Bool AddToExecution(BaseObject*, PriorityList*) override;
+  EXECUTIONRESULT Execute(BaseObject*, BaseDocument*, BaseThread*, Int32 priority, EXECUTIONFLAGS) override;
+  BaseObject* GetVirtualObjects(BaseObject*, HierarchyHelp*) override;
+
+  // Azimuth 0 is +z and grows towards −x, elevation π/2 is straight up. The result points towards the sun.
+  static ::Vector getDirection(double azimuth, double elevation);
+  static ::Vector getSunColor(BaseObject*);      // for the viewport; linear, as bright as the sun
+  bool hasTurned() const { return mHasTurned; }  // with the last execution, by the host's sun tag
+
+  // For the core. A sky needs a part of a sun, which may then be a stored copy of its parameters.
+  static void fillSunParams(BaseObject& sun, Sun&);
+  static void fillSunParamsForSky(Sun const&, SkyMap::SkyMapData&);
+  static void fillSunParamsForSky(ConstContainerWrapper const&, BaseDocument*, SkyMap::SkyMapData&);
+
+ private:
+  ::Vector mLastRotation;
+  bool mHasTurned = false;
 };
+
+void fillSunParamsSharedWithSky(ConstContainerWrapper const&, BaseDocument*, Sun&);
 
 }

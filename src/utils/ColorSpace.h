@@ -1,7 +1,10 @@
 #pragma once
 
+#include <algorithm>
+
 #include "cinema/Colour.h"
 #include "cinema/ShaderSampling.h"
+#include "kestal/Color.h"
 
 namespace Kestal::Nubrix {
 
@@ -19,6 +22,13 @@ inline bool hasDisplayColors(InitRenderStruct const& scene) {
 inline Vector changeColorSpace(Vector const& color, bool isDisplay, bool becomesDisplay) {
   if (isDisplay == becomesDisplay) return color;
   return TransformColor(color, becomesDisplay ? LinearToSrgb : SrgbToLinear);
+}
+
+// What a glowing body of this temperature looks like; linear, from 0 to 1.
+inline Rgb getTemperatureColor(double kelvin) {
+  Rgb const c = convertXyzToRgb(blackbodyColor(float(kelvin)));
+  float const scale = 1 / std::max({c.r, c.g, c.b, 1.f});
+  return {std::max(c.r, 0.f) * scale, std::max(c.g, 0.f) * scale, std::max(c.b, 0.f) * scale};
 }
 
 }

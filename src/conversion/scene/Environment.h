@@ -8,7 +8,8 @@
 #include "materials/utils/MaterialRayVisibility.h"
 #include "tintora/SkyMap.h"
 
-// The suns of a document, whatever kind they are, and the skies that they bring. Not built yet: documents have none.
+// The suns of a document, whatever kind they are, and the skies that they bring: the renderer's sun objects, and host
+// lights with the host's sun tag. They leave the document alone.
 namespace Conversion::Environment {
 
 struct FakeSky {
@@ -21,9 +22,12 @@ struct FakeSky {
   Kestal::Nubrix::MaterialRayVisibility visibility;
 };
 
-// The main sun, or null; all of them go into the list.
-inline BaseObject* collectAllSuns(BaseDocument&, Kestal::Stack<BaseObject*>* /* suns */) { return nullptr; }
-inline void sunData(BaseObject& /* sun */, Kestal::Nubrix::Sun&) {}
+bool isSun(BaseObject const&);  // also when it is hidden or off
+// The first sun that renders show, or null; all of them go into the list, in the order of the document.
+BaseObject* collectAllSuns(BaseDocument&, Kestal::Stack<BaseObject*>* suns);
+// Objects that are no sun write nothing.
+void sunData(BaseObject& sun, Kestal::Nubrix::Sun&);
+// The sky that a foreign sun or dome light brings. Not built yet: there is none.
 inline FakeSky fakeSky(Kestal::Optional<Kestal::Nubrix::Sun>&, BaseObject* /* mainSun */, BaseDocument&) { return {}; }
 
 }

@@ -6,6 +6,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
 #include "lights/NubrixSkyObject.h"
+#include "lights/SkyParameters.h"
 #include "renderer/utils/C4DSky.h"
 #include "tintora/RaySwitcherMap.h"
 
@@ -90,7 +91,8 @@ void C4DSky::setupNubrixSkies(IScene& scene, MaterialPool& pool, RenderFrameData
 
 void C4DSky::rebuildNubrixSkyMaterial(IScene& scene, MaterialPool& pool, RenderFrameData& frameData, BaseObject& sky,
                                       NubrixEnviroData& data, BaseObject* mainSun) {
-  constexpr VirtualTexData::IdSet MAPPING{21302, 21303, 21304, 21305, 21306};
+  namespace Sky = SkyObjectParameter;
+  constexpr VirtualTexData::IdSet MAPPING{Sky::Projection, Sky::OffsetX, Sky::OffsetY, Sky::LengthX, Sky::LengthY};
   using Type = NubrixSkyObject::EnvironmentType;
   VideoPostStruct const& call = *frameData.videoPostStruct;
   auto const& node = *sky.GetNodeData<NubrixSkyObject>();

@@ -6,20 +6,15 @@
 #include "cinema/BaseMaterial.h"
 #include "cinema/NodeTypes.h"
 #include "renderer/utils/EnhancedRayObject.h"
+#include "utils/TextureTagParameters.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
-namespace TextureParameter {
-constexpr int OffsetU = 1000, OffsetV = 1001, LengthU = 1002, LengthV = 1003, Projection = 1004, Side = 1005,
-              Restriction = 1006, Flag1 = 1007, Flag2 = 1008, Flag1009 = 1009, Camera = 1017, FilmWidth = 1018,
-              FilmHeight = 1020, Flag1200 = 1200, RepeatU = 1201, RepeatV = 1202;
-}
 namespace CameraParameter {
 constexpr int Zoom = 1000, Projection = 1001, FieldOfView = 1008, FilmOffsetX = 1118, FilmOffsetY = 1119;
 }
-enum TextureProjection : UChar { Spherical = 0, Uvw = 6, CameraMapping = 8, Volume = 10 };
 constexpr int WANTS_VOLUME_PROJECTION = 0x20000000;  // render information of a material
 
 UVWTag* findUvwTag(BaseTag* first) {
