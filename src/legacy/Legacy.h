@@ -10,6 +10,9 @@ namespace Kestal::Nubrix::Legacy {
 inline void convertRenderVP(GeListNode*, int /* version */) {}
 inline void convertRenderVPDelayed(BaseDocument*, GeListNode*, int /* version */, bool /* askUser */) {}
 
+// The passes were a list in a video post. They move into the document's list of passes.
+void convertLegacyMultipass(BaseDocument&);
+
 // General materials were lamps, too. The first notes one that was, the second tells the user of all.
 void materialEmissionNotification(BaseMaterial&);
 void showMaterialEmissionNotification();

@@ -12,6 +12,7 @@ void RegisterRendererClasses();
 void RegisterPreferences();
 void RegisterMultipassManager();
 void RegisterHooks();
+void registerLegacyPlugins();
 
 // Not built yet: these register nothing.
 inline void registerAbout() {}
@@ -20,7 +21,6 @@ inline void registerMenuHooks() {}
 inline void RegisterTags() {}
 inline void RegisterMaterialNodesManager() {}
 inline void RegisterExchangePlugins() {}
-inline void registerLegacyPlugins() {}
 inline void initializeMenuHooks() {}
 inline void enhanceMenu() {}
 inline void initializeMenuShortcuts() {}

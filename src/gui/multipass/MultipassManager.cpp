@@ -1,5 +1,27 @@
 // The render passes at the start-up.
 #include "gui/multipass/passes/BasePassInterface.h"
+#include "plugin/Plugin.h"
+#include "plugin/PluginIds.h"
 #include "plugin/PluginInitialization.h"
 
-void PluginInitialization::RegisterMultipassManager() { Kestal::Nubrix::Multipass::BasePassInterface::initialize(); }
+namespace Kestal::Nubrix::Multipass {
+
+// Several kinds of passes share a description.
+static void registerDescriptions() {
+  getNubrixPlugin()->registerDescription(1033783, "multipass_config");
+  FlatSet<Int32> registered;
+  for (BasePassInfo const& pass : BasePassInterface::getAllPasses()) {
+    BasePassInterface::DescriptionResource const description = pass.passInterface->getDescription();
+    if (!registered.contains(description.id)) getNubrixPlugin()->registerDescription(description.id, description.name);
+    registered.insert(Int32(description.id));
+  }
+}
+
+}
+
+void PluginInitialization::RegisterMultipassManager() {
+  using namespace Kestal::Nubrix;
+  Multipass::BasePassInterface::initialize();
+  registerNode<HiddenType::Pass>();
+  Multipass::registerDescriptions();
+}
