@@ -185,9 +185,9 @@ struct ChannelMix {
       case 1:
         return colour + s * strength;
       case 2:
-        return colour - s * strength;
+        return s - colour * strength;
       case 3:
-        return colour * (Vector(1, 1, 1) * (1 - strength) + s * strength);
+        return colour * s * strength;
       default:
         return colour + (s - colour) * strength;
     }
