@@ -72,7 +72,7 @@ void addOrientation(NativeMtlData& data, Layer const& layer, ChannelReader const
 }
 
 void addReflection(NativeMtlData& data, Layer const& layer, ChannelReader const& channels) {
-  enum Type { Ggx = 3, Anisotropic = 6 };
+  enum Type { Ggx = 3, Anisotropic = 6, Lambertian = 7, OrenNayar = 8 };
   BaseContainer const& c = channels.getParameters();
   switch (c.GetInt32(layer.type)) {
     case Anisotropic:
@@ -85,6 +85,11 @@ void addReflection(NativeMtlData& data, Layer const& layer, ChannelReader const&
     case Ggx:
       data.lobeType = BsdfLobeType::Ggx;
       addGgxGlossiness(data, layer, channels);
+      break;
+    case Lambertian:
+    case OrenNayar:  // matt, whatever their roughness
+      data.lobeType = BsdfLobeType::Phong;
+      data.reflectGlossiness = 0.f;
       break;
     default:
       data.lobeType = BsdfLobeType::Phong;

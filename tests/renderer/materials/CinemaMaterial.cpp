@@ -45,7 +45,7 @@ class CinemaMaterials : public MaterialPoolTest {
 
 TEST_F(CinemaMaterials, NumbersOfGlassAndReflectionsChangeTheirScale) {
   constexpr Layer LAYER(0);
-  constexpr Int32 ANISOTROPIC = 6, BECKMANN = 0;
+  constexpr Int32 ANISOTROPIC = 6, BECKMANN = 0, LAMBERTIAN = 7;
   constexpr double PI = 3.14159265358979;
   using Slot = decltype(NativeMtlData::refractIor) NativeMtlData::*;
   struct {
@@ -65,6 +65,7 @@ TEST_F(CinemaMaterials, NumbersOfGlassAndReflectionsChangeTheirScale) {
        {{LAYER.type, BECKMANN}, {LAYER.roughness.value, 0.25}},
        &NativeMtlData::reflectGlossiness,
        0.5},
+      {"diffuse", ReflectanceOn, {}, {{LAYER.type, LAMBERTIAN}}, &NativeMtlData::reflectGlossiness, 0},
       {"no anisotropy",
        ReflectanceOn,
        {},
