@@ -50,23 +50,24 @@ class BackdropReader {
 
   MaterialMapSlot readLink(Int32 linkId, EnvironmentMapping const& mapping) const {
     BaseList2D* const linked = mParameters.GetLink(linkId, mPool.getDocument());
-    if (!linked || !mVolumeData) return {};
-    if (linked->IsInstanceOf(NodeType::Material)) {
-      auto* const material = static_cast<BaseMaterial*>(linked);
-      return readMaterial(material, makeSharedPtr<VirtualTexData>(
-                                        *mVolumeData, mPool.getDocument(), material, mParameters,
-                                        VirtualTexData::IdSet{mapping.projection, mapping.offsetX, mapping.offsetY,
-                                                              mapping.lengthX, mapping.lengthY},
-                                        nullptr));
-    }
-    return linked->IsInstanceOf(NodeType::Object) ? readSky(static_cast<BaseObject&>(*linked)) : MaterialMapSlot();
+    if (!linked) return {};
+    if (linked->IsInstanceOf(NodeType::Object)) return readSky(static_cast<BaseObject&>(*linked));
+    if (!linked->IsInstanceOf(NodeType::Material) || !mVolumeData) return {};
+    auto* const material = static_cast<BaseMaterial*>(linked);
+    return readMaterial(material, makeSharedPtr<VirtualTexData>(
+                                      *mVolumeData, mPool.getDocument(), material, mParameters,
+                                      VirtualTexData::IdSet{mapping.projection, mapping.offsetX, mapping.offsetY,
+                                                            mapping.lengthX, mapping.lengthY},
+                                      nullptr));
   }
 
  private:
   MaterialMapSlot readSky(BaseObject& sky) const {
     auto* const tag = static_cast<TextureTag*>(getTextureTag(sky));
-    if (BaseMaterial* const material = tag ? tag->GetMaterial(true) : nullptr)
+    if (BaseMaterial* const material = tag ? tag->GetMaterial(true) : nullptr) {
+      if (!mVolumeData) return {};
       return readMaterial(material, makeSharedPtr<VirtualTexData>(*mVolumeData, mPool.getDocument(), tag, true));
+    }
     if (sky.GetType() != ObjectType::Sky)
       return ContainerConverter::getObjectNubrixColor(sky, mPool.getDocument(), CinemaColorProfile::Linear);
 
