@@ -1,4 +1,6 @@
 // Turns a surface into a lamp.
+#include "cinema/BaseDocument.h"
+#include "cinema/CustomData.h"
 #include "conversion/ContainerConverter.h"
 #include "legacy/Legacy.h"
 #include "materials/LightMaterialParameters.h"
@@ -10,6 +12,7 @@
 #include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "tintora/SlotMultiplyMap.h"
+#include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {
 
@@ -18,6 +21,24 @@ namespace {
 using namespace LightMaterialParameter;
 
 constexpr auto LEAVES_NO_ALPHA = AlphaInteraction(int(AlphaInteraction::Ignored) + 4);
+
+// What only glows can as well be a material of another kind, unless it glows in a way that only this one has.
+bool isLamp(EmissionData const& emission) {
+  return !emission.emissive.get() || emission.twoSided.get() || emission.unsampled.get() ||
+         !emission.generatesCaustics.get();
+}
+
+// The document's objects that the core's lamp lights, or leaves out.
+void writeLitObjects(BaseContainer& c, ExcludedNodes const& nodes, BaseDocument* document) {
+  c.SetBool(ListMode, !nodes.inclusive);
+  if (nodes.nodes.empty() || !document) return;
+  constexpr int IN_EXCLUDE = 1009290, WHOLE_LIST = 11;
+  InExcludeData list;
+  for (Detail::C4DNodeIterator<BaseObject> object(document->GetFirstObject(), WHOLE_LIST); object; ++object)
+    if (nodes.contains(*object)) list.InsertObject(*object, 0);
+  c.SetData(List, GeData(IN_EXCLUDE, list));
+  c.SetBool(ListWithChildren, false);  // they are in the list themselves
+}
 
 class LightMaterial final : public NubrixMaterialPlugin<LightMaterial, MaterialType::Light> {
  public:
@@ -122,14 +143,14 @@ class LightMaterial final : public NubrixMaterialPlugin<LightMaterial, MaterialT
     for (auto const* const part : {&data.diffuse, &data.translucency, &data.reflect, &data.refract})
       if (part->get() != NOTHING) return nullptr;
     EmissionData const emission = data.emission.get();
-    if (emission.color.get() == NOTHING || emission.emissive.get()) return nullptr;
+    if (emission.color.get() == NOTHING || !isLamp(emission)) return nullptr;
     AutoAlloc<BaseMaterial> material(MaterialType::Light);
     if (!material) return nullptr;
 
     // The light may hold the opacity that masks it, also of a surface that is not shown.
     CommonMtlData const common = data.common.get();
     MaterialMapSlot glow = emission.color.get(), opacity = common.opacity.get();
-    bool const isShown = opacity != NOTHING;
+    bool const givesLight = !emission.emissive.get(), isShown = !givesLight || opacity != NOTHING;
     auto const masked = dynamicPointerCast<SlotMultiplyMap>(glow.map);
     if (masked && (!isShown || masked->data.first.get() == opacity)) {
       opacity = masked->data.first.get();
@@ -146,6 +167,8 @@ class LightMaterial final : public NubrixMaterialPlugin<LightMaterial, MaterialT
     c.SetBool(TwoSided, emission.twoSided.get());
     c.SetBool(Unsampled, emission.unsampled.get());
     c.SetBool(Caustics, emission.generatesCaustics.get());
+    c.SetBool(GivesLight, givesLight);
+    if (givesLight) writeLitObjects(c, emission.excludedNodes.get(), document);
     channels.writeOpacity(Opacity, opacity, OpacityOn);
     c.SetBool(SurfaceVisible, isShown);
     constexpr int WITHOUT_LEGACY_BIT = 3;

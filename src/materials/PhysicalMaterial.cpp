@@ -6,9 +6,8 @@
 #include "cinema/Description.h"
 #include "cinema/HostDialogs.h"
 #include "cinema/NodeTypes.h"
-#include "conversion/MaterialConverter.h"
 #include "dataobjects/MaterialHandles.h"
-#include "materials/LightMaterialParameters.h"
+#include "materials/LightConversion.h"
 #include "materials/PhysicalMaterialParameters.h"
 #include "materials/PhysicalPresets.h"
 #include "materials/nodesystem/PortMessage.h"
@@ -282,20 +281,8 @@ DisplacementMaterialData PhysicalMaterial::buildDisplacement(BaseMaterial* mater
 }
 
 Stack<BaseNubrixMaterial::ConversionOption> PhysicalMaterial::getConversionOptions() {
-  namespace Light = LightMaterialParameter;
-  static constexpr std::pair<int, int> PARAMETERS[] = {
-      {Emission.color, Light::Emission.color}, {Emission.texture, Light::Emission.texture},
-      {Emission.level, Light::Emission.level}, {Emission.amount, Light::Emission.amount},
-      {Emission.mode, Light::Emission.mode},   {OpacityOn, Light::OpacityOn},
-      {Opacity.color, Light::Opacity.color},   {Opacity.texture, Light::Opacity.texture},
-      {Opacity.level, Light::Opacity.level},   {Opacity.amount, Light::Opacity.amount},
-      {Opacity.mode, Light::Opacity.mode}};
-  auto const makeLight = [](BaseNubrixMaterial& data) -> BaseMaterial* {
-    auto* const material = static_cast<BaseMaterial*>(data.GetNode());
-    return material ? convertMaterialSubset(*material, MaterialType::Light, PARAMETERS) : nullptr;
-  };
   auto options = BaseNubrixMaterial::getConversionOptions();
-  if (isNubrixMaterialPluginId(MaterialType::Light)) options.push_back({"Light material", makeLight});
+  offerLightMaterial(options, {Emission, Opacity, OpacityOn});
   return options;
 }
 

@@ -15,11 +15,7 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-constexpr ColorChannel withoutLevel(ColorChannel channel) {
-  channel.level = 0;
-  return channel;
-}
-constexpr ColorChannel Absorption(15110), Scattering(15210), Emission = withoutLevel(ColorChannel(15310));
+constexpr ColorChannel Absorption(15110), Scattering(15210), Emission = ColorChannel(15310).withoutLevel();
 constexpr Int32 AbsorptionDistance = 15120, Directionality = 15220, SingleScattering = 15230;
 constexpr MediumChannel Medium{Absorption, Scattering, AbsorptionDistance, Directionality, SingleScattering};
 constexpr Int32 EmissionDistance = 15320, Mapping = 15410, StepSize = 15420;

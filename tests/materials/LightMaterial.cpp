@@ -1,5 +1,8 @@
 // Light materials: what the core gets, what it gives back, what older files hold.
+#include "cinema/BaseObject.h"
+#include "cinema/CustomData.h"
 #include "cinema/Description.h"
+#include "cinema/NodeTypes.h"
 #include "materials/LightMaterialParameters.h"
 #include "materials/OldFiles.h"
 #include "plugin/MaterialParameters.h"
@@ -45,7 +48,8 @@ TEST_F(LightMaterialNode, GivesLightThatItsOpacityMasks) {
       {"with opacity", {{OpacityOn, true}}, true, true, true},
       {"without surface", {{SurfaceVisible, false}}, true, false, false},
       {"masked, without surface", {{OpacityOn, true}, {SurfaceVisible, false}}, true, true, false},
-      {"glow only", {{GivesLight, false}, {OpacityOn, true}, {SurfaceVisible, false}}, false, false, true}};
+      {"glow only", {{GivesLight, false}, {OpacityOn, true}, {SurfaceVisible, false}}, false, false, true},
+      {"glow on both sides", {{GivesLight, false}, {OpacityOn, true}, {TwoSided, true}}, false, false, true}};
   material->GetDataInstance()->SetVector(Opacity.color, {0.5, 0.5, 0.5});
   BaseContainer const parameters = *material->GetDataInstance();
   for (auto const& test : CASES) {
@@ -62,18 +66,43 @@ TEST_F(LightMaterialNode, GivesLightThatItsOpacityMasks) {
     EXPECT_EQ(opacity != Kestal::MaterialMapSlot(Kestal::Rgb()), test.isOpaque);
     EXPECT_TRUE(built.emits);
 
-    // Back from the core, it has the same switches. What only glows is no lamp.
+    // Back from the core, it has the same switches. What only glows may as well be a general material.
     built.visibility = {};
     BaseMaterial* imported = MaterialImporter::importMaterial(built.createMaterial(), document, {});
     ASSERT_TRUE(imported);
-    EXPECT_EQ(imported->GetType(), test.isRealLight ? MaterialType::Light : MaterialType::General);
     BaseContainer const &before = *material->GetDataInstance(), &after = *imported->GetDataInstance();
-    if (test.isRealLight) {
-      EXPECT_EQ(after.GetBool(OpacityOn), before.GetBool(OpacityOn));
-      EXPECT_EQ(after.GetBool(SurfaceVisible), before.GetBool(SurfaceVisible));
-    }
+    bool const isLamp = test.isRealLight || before.GetBool(TwoSided);
+    EXPECT_EQ(imported->GetType(), isLamp ? MaterialType::Light : MaterialType::General);
+    for (Int32 const id : {GivesLight, OpacityOn, SurfaceVisible, TwoSided})
+      EXPECT_TRUE(!isLamp || after.GetBool(id) == before.GetBool(id)) << id;
     BaseMaterial::Free(imported);
   }
+}
+
+TEST_F(LightMaterialNode, LightsTheSameObjectsBackFromTheCore) {
+  BaseObject *const group = BaseObject::Alloc(Onull), *const child = BaseObject::Alloc(Onull),
+                    *const other = BaseObject::Alloc(Onull);
+  document->InsertObject(group, nullptr, nullptr);
+  document->InsertObject(other, nullptr, nullptr);
+  child->InsertUnder(group);
+  InExcludeData list;
+  list.InsertObject(group, 0);
+  material->GetDataInstance()->SetData(List, GeData(1009290, list));
+  for (bool const excludes : {false, true})
+    for (bool const withChildren : {false, true}) {
+      SCOPED_TRACE(testing::Message() << excludes << ", " << withChildren);
+      material->GetDataInstance()->SetBool(ListMode, excludes);
+      material->GetDataInstance()->SetBool(ListWithChildren, withChildren);
+      BaseMaterial* const own = material;
+      material = MaterialImporter::importMaterial(build().createMaterial(), document, {});
+      ASSERT_TRUE(material && material->GetType() == MaterialType::Light);
+      document->InsertMaterial(material);
+      Kestal::ExcludedNodes const lit = build().data.get<NativeMtlData>().emission.get().excludedNodes.get();
+      EXPECT_EQ(lit.accepts(group), !excludes);
+      EXPECT_EQ(lit.accepts(child), excludes != withChildren);
+      EXPECT_EQ(lit.accepts(other), excludes);
+      material = own;
+    }
 }
 
 TEST_F(LightMaterialNode, IsAsBrightAsItsIntensity) {

@@ -101,13 +101,13 @@ TEST_F(MaterialRoundTrips, KeepTheirLook) {
     for (int i = 0; i < 40; ++i) {
       SCOPED_TRACE(testing::Message() << type << ", " << i);
       auto* const node = makeNode<BaseMaterial>(type);
-      if (type == MaterialType::Light)  // what only glows, or chooses what it lights, has no way back
-        for (Int32 const id : {LightMaterialParameter::GivesLight, LightMaterialParameter::ListMode})
-          node->GetDataInstance()->SetBool(id, true);
       auto const former = build(node);
       BaseMaterial* const imported =
           MaterialImporter::importMaterial(former, document, {float(getDocumentToMmUnitScale(document))});
-      ASSERT_TRUE(imported && imported->GetType() == type);
+      ASSERT_TRUE(imported);
+      bool const onlyGlows =
+          type == MaterialType::Light && !node->GetDataInstance()->GetBool(LightMaterialParameter::GivesLight);
+      EXPECT_TRUE(imported->GetType() == type || onlyGlows);
       expectSame(*former->getDataObject(), *build(imported)->getDataObject());
     }
   pool.finalize();
