@@ -364,7 +364,7 @@ Rgb Lights::State::getRadiance(Emitter const& emitter, Hit const& hit, Dir const
 }
 
 LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, CameraSample const& camera, float time,
-                           Sampler& sampler) const {
+                           Sampler& sampler, Dir const& up) const {
   State const& s = *mState;
   LightSample result;
   State::Choice const choice = s.getChoice(point);
@@ -397,6 +397,7 @@ LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, Camer
       ray.origin = point;
       ray.time = time;
       ray.direction = result.direction = environment.light->sample(random, density);
+      if (dot(result.direction, up) < 0) return result;
       result.radiance = environment.light->getRadiance(camera, ray, RayType::normal, 1, sampler);
       result.density = probability * density;
       result.groups = environment.groups;

@@ -85,14 +85,16 @@ Rgb PathTracer::getShadow(Vertex const& vertex, ShadeContext const* context) {
   // Of several lamps, one stands for all, picked by what each would give.
   constexpr int CANDIDATES = 8;
   int const samples = std::max(mSettings.lightSamples, 1);
+  Dir const up = vertex.bsdf->getGeometryNormal();
   Rgb free, arrived;
   for (int i = 0; i < samples; ++i) {
     LightSample lamp;
     float total = 0;
     for (int candidate = 0; candidate < CANDIDATES; ++candidate) {
-      LightSample const light = mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler);
+      LightSample const light =
+          mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler, up);
       if (!(light.density > 0)) continue;
-      float const cosine = dot(light.direction, vertex.bsdf->getGeometryNormal());
+      float const cosine = dot(light.direction, up);
       float const given = light.radiance.getMean() * cosine / (HALF_TURN * light.density * float(CANDIDATES * samples));
       if (!(given > 0)) continue;
       total += given;
