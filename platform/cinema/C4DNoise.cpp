@@ -15,11 +15,14 @@ Float Mix(Float a, Float b, Float t) { return a + (b - a) * t; }
 // Points far out keep a lattice cell: a conversion beyond the integers is undefined.
 Int32 Cell(Float x) { return Int32(std::clamp(std::floor(x), -1e9, 1e9)); }
 
-// The twelve directions to the edges of a cube, four of them twice.
+// Towards the edges of a cube: twelve, four of them twice.
+constexpr Float SLOPES[16][3] = {{1, 1, 0},  {-1, 1, 0},  {1, -1, 0}, {-1, -1, 0}, {1, 0, 1},  {-1, 0, 1},
+                                 {1, 0, -1}, {-1, 0, -1}, {0, 1, 1},  {0, -1, 1},  {0, 1, -1}, {0, -1, -1},
+                                 {1, 1, 0},  {0, -1, 1},  {-1, 1, 0}, {0, -1, -1}};
+
 Float Slope(UInt32 hash, Float x, Float y, Float z) {
-  const UInt32 h = hash & 15;
-  const Float u = h < 8 ? x : y, v = h < 4 ? y : h == 12 || h == 14 ? x : z;
-  return (h & 1 ? -u : u) + (h & 2 ? -v : v);
+  const Float* const slope = SLOPES[hash & 15];
+  return slope[0] * x + slope[1] * y + slope[2] * z;
 }
 }
 
@@ -44,28 +47,29 @@ Bool C4DNoise::InitFbm(Int32, Float lacunarity, Float gain) {
   return true;
 }
 
-UInt32 C4DNoise::Hash(Int32 x, Int32 y, Int32 z, Int32 slice, Int32 repeat) const {
-  const auto wrap = [repeat](Int32 i) { return repeat > 0 ? ((i % repeat) + repeat) % repeat : i; };
-  UInt32 hash = UChar(slice);
-  for (Int32 i : {wrap(z), wrap(y), wrap(x)}) {
-    // The upper bytes count too: the pattern does not repeat every 256 cells.
-    const UInt32 bits = UInt32(i);
-    hash = mTable[(hash + bits + mTable[(bits >> 8) & 255] * (bits > 255)) & 255];
-  }
-  return hash;
+UInt32 C4DNoise::Hash(UInt32 hash, Int32 cell, Int32 repeat) const {
+  const UInt32 bits = UInt32(repeat > 0 ? (cell % repeat + repeat) % repeat : cell);
+  // The upper bytes count too: the pattern does not repeat every 256 cells.
+  return mTable[(hash + bits + mTable[(bits >> 8) & 255] * (bits > 255)) & 255];
 }
 
 Float C4DNoise::Gradient(const Vector& point, Int32 slice, Int32 repeat) const {
   const Int32 x = Cell(point.x), y = Cell(point.y), z = Cell(point.z);
   const Vector in(point.x - x, point.y - y, point.z - z);
-  Float rows[4];
-  for (Int32 i = 0; i < 4; i++) {
-    const Int32 dy = i & 1, dz = i >> 1;
-    const Float left = Slope(Hash(x, y + dy, z + dz, slice, repeat), in.x, in.y - dy, in.z - dz);
-    const Float right = Slope(Hash(x + 1, y + dy, z + dz, slice, repeat), in.x - 1, in.y - dy, in.z - dz);
-    rows[i] = Mix(left, right, Fade(in.x));
+  const Float acrossX = Fade(in.x), acrossY = Fade(in.y);
+  Float planes[2];
+  for (Int32 dz = 0; dz < 2; dz++) {
+    const UInt32 plane = Hash(UChar(slice), z + dz, repeat);
+    Float rows[2];
+    for (Int32 dy = 0; dy < 2; dy++) {
+      const UInt32 row = Hash(plane, y + dy, repeat);
+      const Float left = Slope(Hash(row, x, repeat), in.x, in.y - dy, in.z - dz);
+      const Float right = Slope(Hash(row, x + 1, repeat), in.x - 1, in.y - dy, in.z - dz);
+      rows[dy] = Mix(left, right, acrossX);
+    }
+    planes[dz] = Mix(rows[0], rows[1], acrossY);
   }
-  return Mix(Mix(rows[0], rows[1], Fade(in.y)), Mix(rows[2], rows[3], Fade(in.y)), Fade(in.z));
+  return Mix(planes[0], planes[1], Fade(in.z));
 }
 
 // Between whole times two patterns are mixed.
@@ -92,7 +96,8 @@ void C4DNoise::Cells(const Vector& point, Float time, Int32 repeat, Float& first
   const Int32 x = Cell(point.x), y = Cell(point.y), z = Cell(point.z), slice = Cell(time);
   for (Int32 i = 0; i < 27; i++) {
     const Int32 cx = x + i % 3 - 1, cy = y + i / 3 % 3 - 1, cz = z + i / 9 - 1;
-    const UInt32 a = Hash(cx, cy, cz, slice, repeat), b = mTable[a ^ 85], c = mTable[b ^ 170];
+    const UInt32 a = Hash(Hash(Hash(UChar(slice), cz, repeat), cy, repeat), cx, repeat), b = mTable[a ^ 85],
+                 c = mTable[b ^ 170];
     const Vector feature(cx + a / 255.0, cy + b / 255.0, cz + c / 255.0);
     const Float distance = (feature - point).GetSquaredLength();
     if (distance < first) {

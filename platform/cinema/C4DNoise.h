@@ -16,11 +16,11 @@ class C4DNoise {
 
  private:
   C4DNoise(UInt32 seed);
-  // lattice values of one cell corner; the cells repeat after `repeat` steps
-  UInt32 Hash(Int32 x, Int32 y, Int32 z, Int32 slice, Int32 repeat) const;
-  Float Gradient(const Vector& point, Int32 slice, Int32 repeat) const;         // -1..1
-  Float Smooth(const Vector& point, Float time, Int32 repeat) const;            // -1..1
-  Float Fractal(const Vector& point, Float time, Float octaves, Int32 repeat) const;  // -1..1
+  // Carries the number of a cell's corner on by one axis, slice first, then z, y and x; cells repeat after `repeat`.
+  UInt32 Hash(UInt32 hash, Int32 cell, Int32 repeat) const;
+  Float Gradient(const Vector& point, Int32 slice, Int32 repeat) const;                          // -1..1
+  Float Smooth(const Vector& point, Float time, Int32 repeat) const;                             // -1..1
+  Float Fractal(const Vector& point, Float time, Float octaves, Int32 repeat) const;             // -1..1
   void Cells(const Vector& point, Float time, Int32 repeat, Float& first, Float& second) const;  // nearest distances
 
   std::array<UChar, 256> mTable;
