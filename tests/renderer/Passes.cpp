@@ -35,7 +35,11 @@ struct Place {
 constexpr Place BOX{18, 23}, BALL{46, 23}, WALL{32, 40}, WALL_CORNER{2, 46}, NOTHING{32, 5};
 
 struct Layer {
-  std::vector<Float32> values = std::vector<Float32>(3 * WIDTH * HEIGHT);
+  std::vector<Float32> values;
+  Layer() = default;
+  explicit Layer(MultipassBitmap const& bitmap) : values(3 * WIDTH * HEIGHT) {
+    for (int y = 0; y < HEIGHT; ++y) bitmap.GetLine(0, y, WIDTH, &values[3 * WIDTH * y]);
+  }
   Rgb at(Place p) const {
     Float32 const* v = &values[3 * (p.y * WIDTH + p.x)];
     return {v[0], v[1], v[2]};
@@ -55,50 +59,37 @@ struct Scene {
 
 class Passes : public RenderTest {
  protected:
-  // The layers of these passes, each given by its type and its parameters.
+  // The host's layers of these passes, each given by its type and its parameters.
   std::vector<Layer> render(std::vector<std::string> const& passes, int samples = 4,
                             Scene const& scene = {OBJECTS, MATERIALS}) {
     std::string nodes;
-    for (std::string const& pass : passes) nodes += R"(, { "type": 5140, "params": { "10101": )" + pass + " } }";
+    for (size_t i = 0; i < passes.size(); ++i)
+      nodes += std::string(i ? ", " : "") + R"({ "type": 1033780, "name": ")" + std::to_string(i) +
+               R"(", "params": { "10101": )" + passes[i] + " } }";
     BaseDocument::Free(document);
     String error;
     document = ParseDocument(
         (R"({ "cinema": 1, "camera": "cam", "materials": [)" + scene.materials + R"(], "objects": [)" + scene.objects +
-         nodes + R"(], "render": [{ "params": { "5300": 1030480 }, "videoPosts": [{ "type": 1030480,
-             "params": { "2501": )" +
+         R"(], "hooks": [{ "type": 1037467, "params": { "10000": true }, "lists": { "CMultipass": [)" + nodes +
+         R"(] } }], "render": [{ "params": { "5300": 1030480 },
+             "multipass": [{ "params": { "1000": 1 } }, { "params": { "1000": 12 } }],
+             "videoPosts": [{ "type": 1030480, "params": { "2501": )" +
          std::to_string(samples) + scene.settings + " } }] }] }")
             .c_str(),
         &error);
     if (!document) throw std::runtime_error(error.ToUtf8());
     document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
 
-    std::vector<Layer> layers(passes.size());
-    auto const watch = getSession()->addRenderCallback([&](RenderSession& session, float, Phase phase) {
-      IFrameBuffer& frameBuffer = session.core->getFrameBuffer();
-      if (phase == Phase::ScenePrepared) {
-        PassInitializationData const data(session, PassInitializationData::InitializationType::Full);
-        BaseObject* node = document->GetFirstObject();
-        while (node->GetDataInstance()->GetType(10101) == 0) node = node->GetNext();
-        for (; node; node = node->GetNext()) {
-          BaseContainer& c = *node->GetDataInstance();
-          auto const* const pass = BasePassInterface::getPassInfo(RenderPassType(c.GetInt32(10101))).passInterface;
-          BaseContainer all;
-          pass->loadDefaults(all);
-          all.Merge(c);
-          c = all;
-          frameBuffer.addElement(*pass->buildPass(node, data));
-        }
-      }
-      for (size_t i = 0; phase == Phase::FrameDone && i < layers.size(); ++i) {
-        PixelBlock const block = frameBuffer.readRegion(int(i), 0x177, {{0, 0}, {WIDTH, HEIGHT}});
-        for (int p = 0; p < WIDTH * HEIGHT; ++p) std::copy_n(block.pixels + 4 * p, 3, &layers[i].values[3 * p]);
-        Kestal::kestalFree(block.pixels);
-      }
-    });
     AutoAlloc<MultipassBitmap> bitmap(WIDTH, HEIGHT, ColourMode::RgbFloat);
     bitmap->SetProfile(ColorProfile::GetDefaultLinearRGB());
     EXPECT_EQ(RenderTest::render(bitmap), RenderResult::Ok);
-    for (int y = 0; y < HEIGHT; ++y) bitmap->GetLine(0, y, WIDTH, &picture.values[3 * WIDTH * y]);
+    picture = Layer(*bitmap);
+    std::vector<Layer> layers(passes.size());
+    for (Int32 i = 0; MultipassBitmap const* layer = bitmap->GetLayer(i); ++i) {
+      constexpr Int32 NAME = 1006;
+      std::string const name = layer->GetParameter(NAME).GetString().ToUtf8();
+      if (std::isdigit(name[0])) layers.at(std::stoi(name)) = Layer(*layer);
+    }
     return layers;
   }
 

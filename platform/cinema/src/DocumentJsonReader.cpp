@@ -152,8 +152,10 @@ class JsonDocumentReader : JsonValueReader {
   }
   BaseList2D* MakeNode(JsonValue const& type, Int32 family) {
     Int32 const id = Int32(type.GetInt());
-    if (!FindNodeType(id) && mUnknownTypes.insert(id).second) Warn(type, GetUnknownTypeText(id));
-    return AllocNode(id, family);
+    NodeTypeInfo const* const known = FindNodeType(id);
+    if (!known && mUnknownTypes.insert(id).second) Warn(type, GetUnknownTypeText(id));
+    bool const isAnyKind = known && family == NodeType::ListNode;  // in a list of node data
+    return AllocNode(id, isAnyKind ? known->base : family);
   }
 
   Bool MakeHooks(JsonValue const& list) {
