@@ -1,7 +1,11 @@
 #include "lights/NubrixLight.h"
+#include "lights/NubrixSkyObject.h"
+#include "lights/NubrixSun.h"
 #include "plugin/Plugin.h"
 
-// The sun and the sky object join here when they are built.
 void PluginInitialization::RegisterLights() {
-  Kestal::Nubrix::getNubrixPlugin()->registerNubrixPlugin<Kestal::Nubrix::NubrixLight>();
+  Kestal::Nubrix::NubrixPlugin& plugin = *Kestal::Nubrix::getNubrixPlugin();
+  plugin.registerNubrixPlugin<Kestal::Nubrix::NubrixSun>();
+  plugin.registerNubrixPlugin<Kestal::Nubrix::NubrixLight>();
+  plugin.registerNubrixPlugin<Kestal::Nubrix::NubrixSkyObject>();
 }

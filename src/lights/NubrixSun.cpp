@@ -64,17 +64,15 @@ Angles getAngles(::Vector const& toSun) {
   return {azimuth < 0 ? azimuth + 2 * PI : azimuth, elevation};
 }
 
-void turnTo(BaseObject& sun, Angles const& angles) {
-  sun.SetAbsRot({angles.azimuth - HALF_TURN, -angles.elevation, 0});
+void storeAngles(BaseContainer& container, Angles const& angles) {
+  container.SetFloat(Azimuth, angles.azimuth);
+  container.SetFloat(Elevation, angles.elevation);
+  container.SetVector(Direction, NubrixSun::getDirection(angles.azimuth, angles.elevation));
 }
 
 void readRotation(BaseObject& sun) {
   ::Vector const rotation = sun.GetAbsRot();
-  Angles const angles{rotation.x + HALF_TURN, -rotation.y};
-  BaseContainer& container = *sun.GetDataInstance();
-  container.SetFloat(Azimuth, angles.azimuth);
-  container.SetFloat(Elevation, angles.elevation);
-  container.SetVector(Direction, NubrixSun::getDirection(angles.azimuth, angles.elevation));
+  storeAngles(*sun.GetDataInstance(), {rotation.x + HALF_TURN, -rotation.y});
 }
 
 void resetScale(BaseObject& sun) {
@@ -157,17 +155,12 @@ Bool NubrixSun::Message(GeListNode* node, Int32 type, void* data) {
       if (!container || !set || !set->id) return false;
       switch (Int32 const id = (*set->id)[0].id) {
         case Azimuth:
-        case Elevation: {
-          Angles const angles{container->GetFloat(Azimuth), container->GetFloat(Elevation)};
-          container->SetVector(Direction, getDirection(angles.azimuth, angles.elevation));
-          turnTo(*sun, angles);
-          return true;
-        }
+        case Elevation:
         case Direction: {
-          Angles const angles = getAngles(container->GetVector(Direction));
-          container->SetFloat(Azimuth, angles.azimuth);
-          container->SetFloat(Elevation, angles.elevation);
-          turnTo(*sun, angles);
+          Angles const angles = id == Direction ? getAngles(container->GetVector(Direction))
+                                                : Angles{container->GetFloat(Azimuth), container->GetFloat(Elevation)};
+          storeAngles(*container, angles);
+          sun->SetAbsRot({angles.azimuth - HALF_TURN, -angles.elevation, 0});
           return true;
         }
         // At most one colour mode is on.

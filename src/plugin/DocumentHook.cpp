@@ -1,5 +1,7 @@
 // Listens to what happens to documents.
+#include "cinema/NodeTypes.h"
 #include "cinema/SceneHookData.h"
+#include "lights/NubrixSkyObject.h"
 #include "materials/CopyPasteHandler.h"
 #include "plugin/BasePlugin.h"
 #include "plugin/Plugin.h"
@@ -17,7 +19,10 @@ class DocumentHook final : public NubrixNodePlugin<DocumentHook, SceneHookData, 
   Bool Message(GeListNode* node, Int32 type, void* data) override {
     if (type != NodeMessage::DocumentInfo) return SceneHookData::Message(node, type, data);
     if (!data) return false;
-    CopyPasteHandler::getInstance().documentChanged(*static_cast<DocumentInfoData*>(data));
+    auto& event = *static_cast<DocumentInfoData*>(data);
+    CopyPasteHandler::getInstance().documentChanged(event);
+    if (event.type == DocumentEvent::TagInserted && event.node && event.node->IsInstanceOf(NodeType::TextureTag))
+      NubrixSkyObject::textureTagInserted(static_cast<BaseTag&>(*event.node));
     return true;
   }
 };

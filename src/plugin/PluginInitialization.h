@@ -8,6 +8,7 @@ Bool RegisterRenderer();
 void RegisterGuiExtensions();
 void RegisterMaterials();
 void RegisterLights();
+void RegisterTags();
 void RegisterRendererClasses();
 void RegisterPreferences();
 void RegisterMultipassManager();
@@ -18,7 +19,6 @@ void registerLegacyPlugins();
 inline void registerAbout() {}
 inline void registerMenu() {}
 inline void registerMenuHooks() {}
-inline void RegisterTags() {}
 inline void RegisterMaterialNodesManager() {}
 inline void RegisterExchangePlugins() {}
 inline void initializeMenuHooks() {}

@@ -10,7 +10,6 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
-#include "lights/NubrixSkyObject.h"
 #include "materials/maps/C4DUvwAttachingMap.h"
 #include "materials/maps/MaterialStackMaps.h"
 #include "materials/maps/ShaderMapper.h"
@@ -324,8 +323,6 @@ TEST_F(HostShading, EveryKindOfRaySeesItsSky) {
   std::string const sky = object(5105, "red"), background = object(5122, "green");
   std::string const unmirroredSky = object(5105, "red", R"(, { "type": 5637, "params": { "1128": false } })");
   std::string const shadowlessSky = object(5105, "red", R"(, { "type": 5637, "params": { "1000": false } })");
-  std::string const bareSky = R"({ "type": 5105, "params": { "907": 2, "908": [0, 0, 1] }, "tags": [
-      { "type": 5616, "material": "red" }, { "type": 1032101 } ] })";
   struct {
     char const* name;
     std::string objects, settings;
@@ -336,7 +333,6 @@ TEST_F(HostShading, EveryKindOfRaySeesItsSky) {
       {"background", background, "", "..GG"},
       {"sky not reflected", unmirroredSky + "," + background, "", "R.RR"},
       {"sky without shadows", shadowlessSky, "", "RRRR"},
-      {"sky with a sky tag that no plug-in knows", bareSky, "", "BBBB"},
       {"reflection of the settings", sky, R"(, "2196": true, "2197": { "link": "blue" })", "RBRR"},
       {"general of the settings", sky, R"(, "2192": true, "2193": { "link": "blue" })", "BBBB"},
       {"both", "", R"(, "2192": true, "2193": { "link": "blue" }, "2194": true, "2195": { "link": "green" })", "BBBG"},
@@ -348,16 +344,6 @@ TEST_F(HostShading, EveryKindOfRaySeesItsSky) {
 }
 
 TEST_F(HostShading, SkyObjectsOfTheRendererStandBesideTheCommonEnvironment) {
-  struct Sky : NubrixSkyObject {
-    BaseObject* GetVirtualObjects(BaseObject*, HierarchyHelp*) override {
-      BaseObject* const shown = BaseObject::Alloc(Osky);
-      shown->SetRenderMode(1);  // in the viewport only
-      return shown;
-    }
-  };
-  ASSERT_TRUE(RegisterObjectPlugin(
-      NubrixSkyObject::PLUGIN_ID, "Sky", PluginInfo::Object::Generator, []() -> NodeData* { return new Sky; }, "",
-      nullptr, 0));
   std::string const document = R"("materials": [ { "id": "red", "type": 1032100, "params": { "4300": [1, 0, 0] } },
       { "id": "blue", "type": 1032100, "params": { "4300": [0, 0, 1] } } ],
       "objects": [ { "type": 1053478, "tags": [ { "type": 5616, "material": "red" },

@@ -10,7 +10,6 @@
 #include "conversion/scene/Environment.h"
 #include "lights/NubrixSkyObject.h"
 #include "lights/NubrixSkyUi.h"
-#include "lights/NubrixSun.h"
 #include "renderer/RenderParameters.h"
 #include "tags/CompositingTag.h"
 #include "tags/SkyTag.h"
@@ -70,7 +69,7 @@ void C4DSky::setup(IScene& scene, MaterialPool& pool, RenderFrameData& frameData
     fillEnvironmentFromCinemaSkies(frameData, objects, sources, remaining);
   }
 
-  PerChannel<bool> const changed = updateChannels(scene, pool, frameData, sources, mainSun);
+  PerChannel<bool> const changed = updateChannels(pool, frameData, sources, mainSun);
   bool isChanged = false, hasChangedOverride = false;
   for (int i = 0; i < CHANNELS; ++i) {
     isChanged |= changed[i];
@@ -260,8 +259,8 @@ int C4DSky::fillEnvironmentFromCinemaSky(BaseObject& object, RayObject* ray, Sou
 // --- what becomes of it ---
 
 // Tells which channels show something else than before.
-C4DSky::PerChannel<bool> C4DSky::updateChannels(IScene const& scene, MaterialPool& pool, RenderFrameData& frameData,
-                                                Sources const& sources, BaseObject* mainSun) {
+C4DSky::PerChannel<bool> C4DSky::updateChannels(MaterialPool& pool, RenderFrameData& frameData, Sources const& sources,
+                                                BaseObject* mainSun) {
   BaseThread* const thread = frameData.videoPostStruct->thread;
   PerChannel<bool> changed{};
   for (int i = 0; i < CHANNELS; ++i) {
@@ -276,7 +275,7 @@ C4DSky::PerChannel<bool> C4DSky::updateChannels(IScene const& scene, MaterialPoo
       }
       updateChannel(frameData, channel, sources[i]);
     }
-    changed[i] = updateMap(pool, thread, channel, mainSun, scene);
+    changed[i] = updateMap(pool, thread, channel, mainSun);
   }
   return changed;
 }
@@ -305,8 +304,7 @@ void C4DSky::updateChannel(RenderFrameData& frameData, RayChannelData& channel, 
     texData = VirtualTexData(*call.vd, *rayObject.getRayObject(), 0);
 }
 
-bool C4DSky::updateMap(MaterialPool& pool, BaseThread* thread, RayChannelData& channel, BaseObject* mainSun,
-                       IScene const& scene) {
+bool C4DSky::updateMap(MaterialPool& pool, BaseThread* thread, RayChannelData& channel, BaseObject* mainSun) {
   MaterialPool::EnvironmentMap shown;
   shown.flag = true;
   if (channel.sky) {
@@ -315,7 +313,7 @@ bool C4DSky::updateMap(MaterialPool& pool, BaseThread* thread, RayChannelData& c
     BaseTag* const skyTag = ray && ray->link ? ray->link->GetTag(SkyTag::PLUGIN_ID) : nullptr;
     // A sky tag replaces the textures, even one that no plug-in knows: then the colour is left.
     if (skyTag && skyTag->GetNodeData<SkyTag>())
-      shown.map = createSkyMap(*skyTag, mainSun, scene);
+      shown.map = createSkyMap(*skyTag, mainSun);
     else if (!skyTag && texData && texData->material)
       shown = pool.getEnvironmentMap(texData->material, thread);
     else if (channel.source.isTarv)
@@ -329,12 +327,10 @@ bool C4DSky::updateMap(MaterialPool& pool, BaseThread* thread, RayChannelData& c
   return isChanged;
 }
 
-ColorOrMap C4DSky::createSkyMap(BaseTag& tag, BaseObject* mainSun, IScene const& scene) {
+ColorOrMap C4DSky::createSkyMap(BaseTag& tag, BaseObject* mainSun) {
   auto const map = makeEntity<SkyMap>();
   map->data = tag.GetNodeData<SkyTag>()->getSkyParams();
-  BaseObject* const sunObject = NubrixSkyUi::getSunForNode(&tag, mainSun);
-  Optional<Sun> const sun = sunObject ? scene.getSun(OpaqueHandle(sunObject)) : Optional<Sun>();
-  if (sun) NubrixSun::fillSunParamsForSky(*sun, map->data);
+  NubrixSkyUi::fillSunParamsForNode(&tag, mainSun, map->data);
   return ColorOrMap(map);
 }
 

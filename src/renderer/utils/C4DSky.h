@@ -70,10 +70,10 @@ class C4DSky : public Noncopyable {
   EnvironmentObjects collectEnvironmentObjects(RenderFrameData&);
   void fillEnvironmentFromCinemaSkies(RenderFrameData&, EnvironmentObjects const&, Sources&, int remaining);
   int fillEnvironmentFromCinemaSky(BaseObject&, RayObject*, Sources&);
-  PerChannel<bool> updateChannels(IScene const&, MaterialPool&, RenderFrameData&, Sources const&, BaseObject* mainSun);
+  PerChannel<bool> updateChannels(MaterialPool&, RenderFrameData&, Sources const&, BaseObject* mainSun);
   void updateChannel(RenderFrameData&, RayChannelData&, RayChannelSource const&);
-  bool updateMap(MaterialPool&, BaseThread*, RayChannelData&, BaseObject* mainSun, IScene const&);
-  static ColorOrMap createSkyMap(BaseTag&, BaseObject* mainSun, IScene const&);
+  bool updateMap(MaterialPool&, BaseThread*, RayChannelData&, BaseObject* mainSun);
+  static ColorOrMap createSkyMap(BaseTag&, BaseObject* mainSun);
   ColorOrMap createMap() const;
   void setupGlobalVolume(IScene&, MaterialPool&, RenderFrameData&);
 
