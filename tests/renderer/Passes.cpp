@@ -3,7 +3,7 @@
 
 #include "RenderTest.h"
 #include "cinema/ColorProfile.h"
-#include "gui/DistanceDataType.h"
+#include "cinema/Description.h"
 #include "gui/multipass/passes/BasePassInterface.h"
 
 using namespace Kestal::Nubrix;
@@ -109,6 +109,9 @@ TEST_F(Passes, SurfacesShowWhereAndHowTheyLie) {
       {R"(12, "10401": 250, "10402": 1250)", BOX, Rgb(0.2f, 0.2f, 0.2f)},
       {R"(12, "10401": 250, "10402": 1250)", WALL_CORNER, Rgb(0.75f, 0.75f, 0.75f)},
       {R"(12, "10401": 250, "10402": 1250)", NOTHING, Rgb(1, 1, 1)},
+      // White where the ball ends.
+      {R"(12, "10402": { "custom": 1033966, "data": { "0": 1, "2": { "link": "ball" } } })", BOX,
+       Rgb(0.818f, 0.818f, 0.818f)},
       // Positions within a quarter of a pixel.
       {R"(11)", WALL, Rgb(7.8f, -257.8f, 500), 4},
       {R"(11)", BOX, Rgb(-94.9f, 3.5f, -50), 2},
@@ -289,4 +292,31 @@ TEST_F(Passes, TheLightOnAFloorIsTakenApart) {
   EXPECT_EQ(dark[Caustics].getMean(), 0);
   EXPECT_GT(gathered, 0.2 * dark[Light].getMean());
   EXPECT_NEAR(focused[Light].getMean() - dark[Light].getMean(), gathered, 0.01 * gathered);
+}
+
+// All at once, as they are when the user adds them; each has a panel that knows its parameters and their first values.
+TEST_F(Passes, EveryKindIsThere) {
+  Int32 const commonPanel = BasePassInterface(RenderPassType::Invalid).getDescription().id;
+  std::vector<std::string> passes;
+  for (BasePassInfo const& info : BasePassInterface::getAllPasses()) {
+    if (info.flags.has(PassFlag::BuiltIn)) continue;
+    SCOPED_TRACE(info.name);
+    passes.push_back(std::to_string(int(info.type)));
+    PassNode const node = BasePassInterface::createPassNode(info.type);
+    ASSERT_TRUE(node);
+    EXPECT_EQ(node->GetName(), info.name);
+    AutoAlloc<Description> panel;
+    ASSERT_TRUE(node->GetDescription(panel));
+    if (info.passInterface->getDescription().id == commonPanel) continue;
+    BaseContainer defaults;
+    info.passInterface->loadDefaults(defaults);
+    for (Int32 i = 0; GeData const* value = defaults.DataAt(i); ++i) {
+      BaseContainer const* const entry = panel->GetParameterI(DescID(defaults.IdAt(i)));
+      ASSERT_TRUE(entry) << defaults.IdAt(i);
+      if (entry->GetType(DESC_DEFAULT)) EXPECT_EQ(entry->GetData(DESC_DEFAULT), *value) << defaults.IdAt(i);
+    }
+  }
+  std::vector<Layer> const layers = render(passes, 1);
+  EXPECT_EQ(layers.size(), 33u);
+  for (size_t i = 0; i < layers.size(); ++i) EXPECT_FALSE(layers[i].values.empty()) << passes[i];
 }
