@@ -169,10 +169,6 @@ Bool NubrixMultipassHook::Init(GeListNode* node) {
 Bool NubrixMultipassHook::Read(GeListNode*, HyperFile* file, Int32) { return mPasses.ReadObject(file, true); }
 Bool NubrixMultipassHook::Write(GeListNode*, HyperFile* file) { return mPasses.WriteObject(file); }
 
-Bool NubrixMultipassHook::CopyTo(NodeData* dest, GeListNode*, GeListNode*, COPYFLAGS flags, AliasTrans* links) {
-  return dest && mPasses.CopyTo(&static_cast<NubrixMultipassHook*>(dest)->mPasses, flags, links);
-}
-
 Bool NubrixMultipassHook::Message(GeListNode* node, Int32 type, void* data) {
   switch (type) {
     case NodeMessage::DocumentInfo: {

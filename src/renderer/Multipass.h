@@ -65,8 +65,8 @@ class NubrixMultipassHook final : public NubrixNodePlugin<NubrixMultipassHook, S
   Bool Init(GeListNode*) override;
   Bool Read(GeListNode*, HyperFile*, Int32 level) override;
   Bool Write(GeListNode*, HyperFile*) override;
-  Bool CopyTo(NodeData* dest, GeListNode* source, GeListNode* destNode, COPYFLAGS, AliasTrans*) override;
   Bool Message(GeListNode*, Int32 type, void* data) override;  // NodeMessage::PrivateData gives the GeListHead
+  // The host copies what lies in the branch, and leaves it alone when it undoes an edit of the hook's parameters.
   Int32 GetBranchInfo(GeListNode*, BranchEntry info[], Int32 max, Int32 flags) override;
   Bool GetDDescription(GeListNode*, Description*, DESCFLAGS_DESC&) override;
   Bool TranslateDescID(GeListNode*, DescID const&, DescID& realId, C4DAtom*& target) override;

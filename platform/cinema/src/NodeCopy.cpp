@@ -1,5 +1,6 @@
 // Copies of nodes. What a copy shares with its source and what is its own: see COPYFLAGS and GeMarker.
 #include <algorithm>
+#include <span>
 
 #include "cinema/Memory.h"
 #include "cinema/NodeTypes.h"
@@ -112,8 +113,13 @@ Bool NodeCore::CopyState(BaseList2D const& source, BaseList2D& dest, COPYFLAGS f
     if (from[i].head && to[i].head && !CopyChildren(*from[i].head, *to[i].head, ForBranches(flags), links))
       return false;
 
-  // the node data, and branches that it has filled but not copied
+  // the node data, and branches that it has filled but not copied; what a living node holds there is replaced
   if (!source.mData || !dest.mData) return true;
+  if (branches) {
+    BranchEntry all[kMaxBranches];
+    for (BranchEntry const& each : std::span(all, std::size_t(dest.GetBranchInfo(all, kMaxBranches, 2))))
+      if (std::ranges::find(to, to + count, each.head, &BranchEntry::head) == to + count) each.head->FlushAll();
+  }
   auto* const sourceNode = const_cast<BaseList2D*>(&source);
   if (!source.mData->CopyTo(dest.mData, sourceNode, &dest, flags, &links)) return false;
   if (!branches) return true;
