@@ -1,9 +1,31 @@
 #include "cinema/MultipassBitmap.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstring>
+#include <ranges>
+#include <set>
 
 #include "cinema/src/render/BitmapContent.h"
+
+std::vector<SavedLayer> GetSavedLayers(const BaseBitmap& bitmap) {
+  std::vector<SavedLayer> saved;
+  std::set<std::string> taken;
+  const auto take = [&](std::string name) {
+    std::ranges::replace_if(
+        name, [](char c) { return std::ispunct(UChar(c)) || c == ' '; }, '_');
+    return taken.insert(name).second;
+  };
+  for (const auto& layer : ContentOf(bitmap).layers | std::views::reverse) {
+    const BaseContainer& parameters = ContentOf(*layer).parameters;
+    if (!parameters.GetBool(LayerParameter::IsSaved, true)) continue;
+    const std::string wanted = parameters.GetString(LayerParameter::Name, "Layer").ToUtf8();
+    std::string name = wanted;
+    for (Int32 number = 2; !take(name); number++) name = wanted + " " + std::to_string(number);
+    saved.push_back({layer.get(), name});
+  }
+  return saved;
+}
 
 MultipassBitmap::MultipassBitmap() = default;
 

@@ -24,22 +24,30 @@ constexpr Form kForms[] = {{DataType::Integer, DataType::Real, "a number"},  // 
 Form FormOf(Int32 dataType) {
   for (Form const& form : kForms)
     if (form.described == dataType) return form;
-  return {dataType, dataType, "a value of another kind"};
+  return {dataType, dataType, nullptr};
+}
+
+String HowToWrite(Int32 dataType) {
+  char const* const written = FormOf(dataType).written;
+  return written ? String(written) : "{\"custom\": " + IntToString(dataType) + ", \"data\": …}";
 }
 
 }  // namespace
 
 ParameterGuide::Entry const& ParameterGuide::Find(BaseList2D& node, Int32 id) {
-  auto const [place, isNew] = mEntries.try_emplace({node.GetType(), id});
-  Entry& entry = place->second;
-  if (!isNew) return entry;
+  auto const known = mEntries.find({node.GetType(), id});
+  if (known != mEntries.end()) return known->second;
   Description description;
   description.SetSingleId(id);
   DescID full(id);
-  if (!node.GetDescription(&description) || !description.CompleteId(full)) return entry;
+  if (!node.GetDescription(&description) || !description.CompleteId(full)) {
+    // What one node of a plug-in lacks another of its type may have: render passes differ by their kind.
+    static Entry const none;
+    return node.GetNodeData() ? none : mEntries[{node.GetType(), id}];
+  }
   BaseContainer const& settings = *description.GetParameterI(id);
-  entry = {full[0].dataType, settings.GetString(DescKey::Name), settings.GetInt32(DescKey::Shows)};
-  return entry;
+  Entry const entry{full[0].dataType, settings.GetString(DescKey::Name), settings.GetInt32(DescKey::Shows)};
+  return mEntries[{node.GetType(), id}] = entry;
 }
 
 String ParameterGuide::Fit(BaseList2D& node, DescID const& id, GeData& value) {
@@ -56,8 +64,8 @@ String ParameterGuide::Fit(BaseList2D& node, DescID const& id, GeData& value) {
     String const title = described.name.IsEmpty() ? String() : " (" + described.name + ")";
     if (expected == DataType::None) return node.GetLabel() + " has no parameter " + IntToString(id[0].id);
     if (FormOf(expected).stored != stored)
-      return "the parameter " + IntToString(id[0].id) + title + " takes " + FormOf(expected).written + ", not " +
-             FormOf(value.GetType()).written;
+      return "the parameter " + IntToString(id[0].id) + title + " takes " + HowToWrite(expected) + ", not " +
+             HowToWrite(value.GetType());
   }
   if (expected == DataType::Real && value.GetType() == DataType::Integer) value = value.GetFloat();
   return {};

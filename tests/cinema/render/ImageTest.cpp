@@ -76,6 +76,9 @@ TEST(Image, LayersOfOneFileKeepTheirNamesAndPixels) {
   const Float32 red[] = {3, 0, 0};
   layer->SetLine(2, 1, 1, red, 32, false);
   layer->SetParameter(1006, "Diffuse");
+  for (const char* name : {"Diffuse", "A.B", "A_B"}) {
+    image->AddLayer(nullptr, ColourMode::RgbFloat)->SetParameter(1006, name);
+  }
   MultipassBitmap* hidden = image->AddLayer(nullptr, ColourMode::RgbFloat, true);
   hidden->SetParameter(1006, "Hidden");
   const std::string file = MakeTestFolder() + "/layers.exr";
@@ -83,7 +86,9 @@ TEST(Image, LayersOfOneFileKeepTheirNamesAndPixels) {
 
   std::ifstream stream(file, std::ios::binary);
   const std::string bytes((std::istreambuf_iterator<char>(stream)), {});
-  EXPECT_NE(bytes.find("Diffuse.R"), std::string::npos);
+  for (const char* channel : {"Diffuse.R", "Diffuse 2.R", "A_B.R", "A_B 2.R"}) {
+    EXPECT_NE(bytes.find(channel), std::string::npos) << channel;
+  }
   EXPECT_EQ(bytes.find("Hidden.R"), std::string::npos);
 }
 

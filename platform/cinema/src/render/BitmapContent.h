@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <string>
 #include <vector>
 
 #include "cinema/ColorProfile.h"
@@ -35,3 +36,11 @@ struct BitmapContent {
 };
 
 BitmapContent& ContentOf(const BaseBitmap& bitmap);
+
+// The layers that files take, in the order in which they were made. No two have the same name, also not after signs
+// that a file cannot hold have been replaced.
+struct SavedLayer {
+  const MultipassBitmap* bitmap;
+  std::string name;
+};
+std::vector<SavedLayer> GetSavedLayers(const BaseBitmap& bitmap);

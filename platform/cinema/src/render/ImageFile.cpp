@@ -95,13 +95,11 @@ std::vector<Plane> CollectPlanes(const BaseBitmap& bitmap, const ImageFormat& fo
   const Bool alpha = format.alpha && Has(flags, SAVEBIT::Alpha);
   std::vector<Plane> planes = {{&bitmap, "", alpha ? 4 : 3, {}}};
   if (!format.layers || !Has(flags, SAVEBIT::MultiLayer)) return planes;
-  for (const auto& layer : ContentOf(bitmap).layers) {
+  for (auto& [layer, name] : GetSavedLayers(bitmap)) {
     const BitmapContent& content = ContentOf(*layer);
-    if (!content.parameters.GetBool(LayerParameter::IsSaved, true) || content.pixels == ContentOf(bitmap).pixels)
-      continue;
-    std::string name = content.parameters.GetString(LayerParameter::Name, "Layer").ToUtf8();
-    for (char& c : name) c = c == '.' ? '_' : c;  // the dot ends the layer's part of a channel name
-    planes.push_back({layer.get(), name + ".", content.pixels->components, {}});
+    if (content.pixels == ContentOf(bitmap).pixels) continue;
+    std::ranges::replace(name, '.', '_');  // the dot ends the layer's part of a channel name
+    planes.push_back({layer, name + ".", content.pixels->components, {}});
   }
   return planes;
 }

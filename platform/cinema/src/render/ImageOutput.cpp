@@ -113,17 +113,16 @@ Bool SavePasses(Output& output, const MultipassBitmap& image, const BaseContaine
   Bool done = true;
   const Bool named = settings.GetFilename(Passes.path).GetString().Find("$pass", nullptr) ||
                      settings.GetFilename(Passes.path).GetString().Find("$userpass", nullptr);
-  for (Int32 i = 0; i < image.GetLayerCount(); i++) {
-    const MultipassBitmap& layer = *image.GetLayer(i);
-    if (!ContentOf(layer).parameters.GetBool(LayerParameter::IsSaved, true)) continue;
-    const String name = layer.GetParameter(LayerParameter::Name).GetString();
+  for (const auto& [layer, layerName] : GetSavedLayers(image)) {
+    const String name(layerName.c_str());
     // The layer's name goes through the tokens, which keep it inside the folder.
     RenderPathData data;
     data.passName = name;
     const String part = named ? String() : FilenameConvertTokens(Filename("$pass"), data).GetString();
     const Bool behind = settings.GetBool(NameAsSuffix);
     const String before = part.IsEmpty() || behind ? String() : part + "_";
-    done &= output.Save(layer, Passes, SAVEBIT::Alpha, before, name, part.IsEmpty() || !behind ? String() : "_" + part);
+    done &=
+        output.Save(*layer, Passes, SAVEBIT::Alpha, before, name, part.IsEmpty() || !behind ? String() : "_" + part);
   }
   return done;
 }
