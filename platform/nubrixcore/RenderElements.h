@@ -38,7 +38,7 @@ struct RenderElementData : DataObject<RenderElementData> {
   Property<bool> switchA{"switchA"};      // denoised
   Property<bool> switchB{"switchB"};      // tone mapped
   Property<bool> switchC{"switchC"};      // post effects
-  Property<bool> switchD{"switchD"};      // nearest value instead of average
+  Property<bool> switchD{"switchD"};      // the most frequent value instead of the average
   Property<RenderElementParams::ZDepth> zDepth{"zDepth"};
   Property<RenderElementParams::Uvws> uvws{"uvws"};
   Property<RenderElementParams::Map> map{"map"};

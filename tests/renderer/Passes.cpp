@@ -294,6 +294,13 @@ TEST_F(Passes, TheLightOnAFloorIsTakenApart) {
   EXPECT_NEAR(focused[Light].getMean() - dark[Light].getMean(), gathered, 0.01 * gathered);
 }
 
+// Most of what a sample meets in the lower part of the glass ball is the empty background.
+TEST_F(Passes, MasksAreCleanInGlass) {
+  Layer const ids = render({"13"}, 64, {ROOM, ROOM_MATERIALS})[0];
+  for (int y = 32; y < 35; ++y)
+    for (int x = 36; x < 42; ++x) EXPECT_EQ(ids.at({x, y}), Rgb()) << x << ", " << y;
+}
+
 // All at once, as they are when the user adds them; each has a panel that knows its parameters and their first values.
 TEST_F(Passes, EveryKindIsThere) {
   Int32 const commonPanel = BasePassInterface(RenderPassType::Invalid).getDescription().id;

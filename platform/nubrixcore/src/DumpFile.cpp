@@ -301,7 +301,7 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
             float const* value = in.data() + FIXED_COUNT + 4 * element;
             if (!targets[element] || value[3] == 0) continue;
             if (keepsNearest[element])
-              (*targets[element])[pixel] = {{value[0], value[1], value[2], value[3]}};
+              ElementChannel::vote((*targets[element])[pixel], {{value[0], value[1], value[2], value[3]}});
             else
               add((*targets[element])[pixel], value);
           }

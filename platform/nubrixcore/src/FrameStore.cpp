@@ -229,6 +229,25 @@ FrameBufferMemory FrameStore::getMemory() const {
 
 // ---- samples
 
+void ElementChannel::vote(Float4& sum, Float4 const& added) {
+  if (sum[3] == 0) {
+    sum = added;
+    return;
+  }
+  auto isSimilar = [&](int channel) {
+    float a = sum[channel] / sum[3], b = added[channel] / added[3];
+    return std::abs(a - b) <= 1e-4f + 0.01f * std::max(std::abs(a), std::abs(b));
+  };
+  if (isSimilar(0) && isSimilar(1) && isSimilar(2)) {
+    for (int channel = 0; channel < 4; ++channel) sum[channel] += added[channel];
+    return;
+  }
+  constexpr float LEAST = 1e-3f;  // after a draw the former value stays until the next vote
+  Float4 const& winner = added[3] > sum[3] ? added : sum;
+  float const rest = std::max(std::abs(added[3] - sum[3]), LEAST) / winner[3];
+  sum = {{winner[0] * rest, winner[1] * rest, winner[2] * rest, winner[3] * rest}};
+}
+
 void FrameStore::addTile(Layout& layout, TileSamples const& samples, TilePlan const& plan) {
   int tile = samples.min.y / TileSamples::SIZE * layout.tilesX + samples.min.x / TileSamples::SIZE;
   std::lock_guard guard(layout.tiles->locks[tile]);
@@ -252,7 +271,7 @@ void FrameStore::addTile(Layout& layout, TileSamples const& samples, TilePlan co
         Float4 const& value = samples.elements[element * TileSamples::PIXELS + from];
         if (!channel.plane || value[3] == 0) continue;
         if (channel.keepsNearest)
-          (*channel.plane)[to] = value;
+          ElementChannel::vote((*channel.plane)[to], value);
         else
           add((*channel.plane)[to], value);
       }

@@ -54,9 +54,13 @@ struct TilePlan {
 
 // One element's samples with what describes it.
 struct ElementChannel {
+  // Votes for a value in its place: value x votes, votes. Equal ones add up, others take each other's votes; so a mask
+  // is clean along edges and in glass, where samples see now this, now that.
+  static void vote(Float4& sum, Float4 const& added);
+
   RenderElementData data;
   SharedPtr<PixelPlane<Float4>> plane;  // null: computed from the other channels when it is read
-  bool keepsNearest = false;            // the last value instead of the average
+  bool keepsNearest = false;            // the value that most samples have instead of the average
   RenderElementType getType() const;
 };
 
