@@ -117,11 +117,15 @@ class PassListReader {
 
  private:
   template<class F> void readItems(BaseContainer const& list, F const& insert) {
-    for (Int32 id = FIRST_ITEM; BaseContainer const* const item = list.FindContainer(id); ++id)
+    Int32 end = FIRST_ITEM;
+    for (; BaseContainer const* const item = list.FindContainer(end); ++end)
       if (PassNode node = readItem(*item))
         insert(node.release());
       else
         ++mDroppedCount;
+    // Nothing comes after a gap, unless the list is damaged.
+    for (Int32 i = 0; GeData const* const value = list.DataAt(i); ++i)
+      mDroppedCount += list.IdAt(i) > end && value->GetType() == DataType::Container;
   }
 
   PassNode readItem(BaseContainer const& item) {
@@ -178,8 +182,7 @@ void moveIntoList(BaseVideoPost& post, BaseDocument& document) {
   PassListReader reader(former->passes);
   reader.read([&](BaseObject* node) { passes.InsertLast(node); });
   if (int const count = reader.getDroppedCount())
-    warn(document,
-         IntToString(count) + " of its render passes are damaged or of an unknown kind. They are missing now.");
+    warn(document, "render passes that are damaged or of an unknown kind are missing now: " + IntToString(count) + ".");
 }
 
 }
@@ -200,7 +203,7 @@ void convertLegacyMultipass(BaseDocument& document) {
       isMoved = true;
     } else if (FormerPasses const* const passes = findPasses(*post);
                passes && passes->passes.FindContainer(FIRST_ITEM)) {
-      warn(document, "The render passes of its settings \"" + settings->GetName() +
+      warn(document, "the render passes of its settings \"" + settings->GetName() +
                          "\" are missing now: only those of the active settings are kept.");
     }
     post->Remove();

@@ -173,7 +173,8 @@ Bool NubrixMultipassHook::Message(GeListNode* node, Int32 type, void* data) {
   switch (type) {
     case NodeMessage::DocumentInfo: {
       auto const* const info = static_cast<DocumentInfoData const*>(data);
-      if (info && info->type == DocumentEvent::Loaded && info->doc) Legacy::convertLegacyMultipass(*info->doc);
+      bool const isRead = info && (info->type == DocumentEvent::Loaded || info->type == DocumentEvent::Merged);
+      if (isRead && info->doc) Legacy::convertLegacyMultipass(*info->doc);
       return info != nullptr;
     }
     case NodeMessage::PrivateData:

@@ -50,8 +50,7 @@ class FormerPassList : public PassListTest {
 TEST_F(FormerPassList, BecomesTheDocumentsList) {
   openFormer({R"("42": )" + makeFormerPass(12, "Depth", R"(, "10401": 7.0)") + R"(, "43": )" +
               makeFormerGroup("Light", R"(, "42": )" + makeFormerPass(1, "Direct", R"(, "2": false)") + R"(, "43": )" +
-                                           makeFormerPass(19, "Raw")) +
-              R"(, "45": )" + makeFormerPass(1, "behind a gap")});
+                                           makeFormerPass(19, "Raw"))});
   constexpr char WHOLE[] = "on: Depth:12 Light:999( -Direct:1 Raw:19 )";
   EXPECT_EQ(describe(*document), WHOLE);
   EXPECT_EQ(static_cast<BaseList2D*>(getPasses(*document)->GetFirst())->GetDataInstance()->GetFloat(10401), 7);
@@ -81,13 +80,14 @@ TEST_F(FormerPassList, SaysWhatIsMissing) {
   constexpr char UNKNOWN[] = R"({ "container": { "0": 5 } })";
   openFormer(
       {R"("42": )" + makeFormerPass(23, "too new") + R"(, "43": )" +
-           makeFormerGroup("Group", std::string(R"(, "42": )") + UNKNOWN + R"(, "43": )" + makeFormerPass(7, "N")),
+           makeFormerGroup("Group", std::string(R"(, "42": )") + UNKNOWN + R"(, "43": )" + makeFormerPass(7, "N") +
+                                        R"(, "45": )" + makeFormerPass(7, "behind a gap")),
        R"("42": )" + makeFormerPass(12, "Depth")});
   EXPECT_EQ(describe(*document), "on: Group:999( N:7 )");
   EXPECT_EQ(countFormer(), 0);
   std::vector<std::string> const lines = takeWarnings();
   ASSERT_EQ(lines.size(), 2u);
-  EXPECT_NE(lines[0].find("2 of its render passes"), std::string::npos) << lines[0];
+  EXPECT_NE(lines[0].find("missing now: 3."), std::string::npos) << lines[0];
   EXPECT_NE(lines[1].find("\"Settings\""), std::string::npos) << lines[1];
 }
 
