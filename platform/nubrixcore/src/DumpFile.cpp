@@ -251,15 +251,15 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
   MergeResult result;
   result.stats = header->stats;
   Stack<PixelPlane<Float4>*> targets;
-  Stack<bool> keepsNearest;
+  Stack<bool> keepsMainValue;
   int found = 0;
   for (Element const& element : header->elements) {
     targets.push_back(nullptr);
-    keepsNearest.push_back(false);
+    keepsMainValue.push_back(false);
     for (ElementChannel const& own : layout.elements)
       if (!targets.back() && own.getType() == element.type && own.data.name.get() == element.name) {
         targets.back() = own.plane.get();
-        keepsNearest.back() = own.keepsNearest;
+        keepsMainValue.back() = own.keepsMainValue;
         ++found;
       }
   }
@@ -300,7 +300,7 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
           for (int element = 0; element < targets.size(); ++element) {
             float const* value = in.data() + FIXED_COUNT + 4 * element;
             if (!targets[element] || value[3] == 0) continue;
-            if (keepsNearest[element])
+            if (keepsMainValue[element])
               ElementChannel::vote((*targets[element])[pixel], {{value[0], value[1], value[2], value[3]}});
             else
               add((*targets[element])[pixel], value);

@@ -270,7 +270,7 @@ void FrameStore::addTile(Layout& layout, TileSamples const& samples, TilePlan co
         ElementChannel& channel = layout.elements[element];
         Float4 const& value = samples.elements[element * TileSamples::PIXELS + from];
         if (!channel.plane || value[3] == 0) continue;
-        if (channel.keepsNearest)
+        if (channel.keepsMainValue)
           ElementChannel::vote((*channel.plane)[to], value);
         else
           add((*channel.plane)[to], value);

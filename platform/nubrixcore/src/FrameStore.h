@@ -60,7 +60,7 @@ struct ElementChannel {
 
   RenderElementData data;
   SharedPtr<PixelPlane<Float4>> plane;  // null: computed from the other channels when it is read
-  bool keepsNearest = false;            // the value that most samples have instead of the average
+  bool keepsMainValue = false;          // the value that most samples have instead of the average
   RenderElementType getType() const;
 };
 

@@ -260,7 +260,7 @@ bool RenderLoop::renderTile(Worker& worker, int tile, int64_t pass) {
           Float4 const& value = worker.elementValues[element];
           float sign = mElementFiltered[element] ? offset.sign : 1, weight = mElementFiltered[element] ? meanSign : 1;
           Float4& sum = samples.getElement(element)[i];
-          if (mLayout->elements[element].keepsNearest)
+          if (mLayout->elements[element].keepsMainValue)
             ElementChannel::vote(sum, {{value[0], value[1], value[2], 1}});
           else
             sum = {{sum[0] + value[0] * sign, sum[1] + value[1] * sign, sum[2] + value[2] * sign, sum[3] + weight}};

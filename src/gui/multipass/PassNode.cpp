@@ -44,7 +44,7 @@ class MultipassDescriptionNode final : public NubrixNodePlugin<MultipassDescript
     if (!description->LoadDescription(passInterface.getDescription().id)) return false;
     BasePassInfo const& info = BasePassInterface::getPassInfo(passInterface.getType());
     hideUnless(info.flags.has(PassFlag::Denoise), *description, PassParameter::Denoise);
-    hideUnless(info.flags.has(PassFlag::NearestValue), *description, PassParameter::NearestValue);
+    hideUnless(info.flags.has(PassFlag::MainValue), *description, PassParameter::MainValue);
     passInterface.descriptionHook(node, description);
     flags |= DESCFLAGS_DESC::Loaded;
     return ObjectData::GetDDescription(node, description, flags);

@@ -21,7 +21,7 @@ constexpr BasePassInfo row(Category category, Element element, char const* name,
   return {type, element, category, name, flags, &INTERFACE<type, Family>};
 }
 
-constexpr PassFlag DENOISE = PassFlag::Denoise, NEAREST = PassFlag::NearestValue;
+constexpr PassFlag DENOISE = PassFlag::Denoise, MAIN_VALUE = PassFlag::MainValue;
 
 constexpr BasePassInfo PASSES[] = {
     row<Type::Beauty>(Category::Other, Element::Beauty, "Beauty", PassFlag::BuiltIn),
@@ -42,14 +42,14 @@ constexpr BasePassInfo PASSES[] = {
     row<Type::UvwCoords, UvwPassInterface>(Category::Geometry, Element::UvwCoords, "UvwCoords"),
     row<Type::Velocity, VelocityPassInterface>(Category::Geometry, Element::Velocity, "Velocity"),
     row<Type::WorldPosition>(Category::Geometry, Element::WorldPosition, "WorldPosition"),
-    row<Type::ZDepth, DepthPassInterface>(Category::Geometry, Element::ZDepth, "ZDepth", NEAREST),
+    row<Type::ZDepth, DepthPassInterface>(Category::Geometry, Element::ZDepth, "ZDepth", MAIN_VALUE),
 
     row<Type::SamplingFocus, SamplingFocusInterface>(Category::Info, Element::SamplingFocus, "SamplingFocus"),
     row<Type::RenderStamp>(Category::Info, Element::RenderStamp, "RenderStamp"),
 
-    row<Type::Id, IdPassInterface>(Category::Mask, Element::Id, "ID", NEAREST),
-    row<Type::Mask, MaskPassInterface>(Category::Mask, Element::Map, "Mask", NEAREST),
-    row<Type::WireColor, WireColorPassInterface>(Category::Mask, Element::Map, "WireColor", NEAREST),
+    row<Type::Id, IdPassInterface>(Category::Mask, Element::Id, "ID", MAIN_VALUE),
+    row<Type::Mask, MaskPassInterface>(Category::Mask, Element::Map, "Mask", MAIN_VALUE),
+    row<Type::WireColor, WireColorPassInterface>(Category::Mask, Element::Map, "WireColor", MAIN_VALUE),
 
     row<Type::Albedo>(Category::Shading, Element::Albedo, "Albedo"),
     row<Type::Alpha>(Category::Shading, Element::Alpha, "Alpha"),
@@ -65,7 +65,7 @@ constexpr BasePassInfo PASSES[] = {
     row<Type::LightMix>(Category::LightMix, Element::LightMix, "LightMix"),
     row<Type::LightSelect>(Category::LightMix, Element::LightSelect, "LightSelect", DENOISE),
 
-    row<Type::Texmap, TexmapPassInterface>(Category::Other, Element::Map, "Texmap", Flags(DENOISE) | NEAREST),
+    row<Type::Texmap, TexmapPassInterface>(Category::Other, Element::Map, "Texmap", Flags(DENOISE) | MAIN_VALUE),
 };
 constexpr BasePassInfo INVALID = row<Type::Invalid>(Category::Other, Element::Beauty, "Invalid");
 constexpr BasePassInfo FOLDER = row<Type::Folder>(Category::Other, Element::Beauty, "Folder");
@@ -107,7 +107,7 @@ void BasePassInterface::fillSharedPassValues(GeListNode const* node, RenderEleme
     name = static_cast<BaseList2D const*>(node)->GetName();
     element.filter = c->GetBool(PassParameter::Filter, true);
     if (info.flags.has(PassFlag::Denoise)) element.switchA = c->GetBool(PassParameter::Denoise);
-    if (info.flags.has(PassFlag::NearestValue)) element.switchD = c->GetBool(PassParameter::NearestValue);
+    if (info.flags.has(PassFlag::MainValue)) element.switchD = c->GetBool(PassParameter::MainValue);
   }
   element.elementType = info.elementType;
   element.name = Converter::convertString(name.IsEmpty() ? ::String(info.name) : name);

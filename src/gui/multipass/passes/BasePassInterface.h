@@ -57,12 +57,13 @@ enum class RenderPassCategory : int { Invalid = -1, Basic, Geometry, Info, Mask,
 // Parameters that every pass node has; those of a family stand in its source.
 namespace PassParameter {
 constexpr Int32 Name = 10100, Type = 10101, TypeName = 10102, Enabled = 10103;  // of these only the type is stored
-constexpr Int32 Filter = 10105, Denoise = 10106, NearestValue = 10107;
+constexpr Int32 Filter = 10105, Denoise = 10106;
+constexpr Int32 MainValue = 10107;  // what most samples have instead of the average
 }
 
 enum class PassFlag : int {
-  Denoise = 1,       // has the switch
-  NearestValue = 2,  // has the switch
+  Denoise = 1,    // has the switch
+  MainValue = 2,  // has the switch
   Unlisted = 4,
   BuiltIn = 16  // the host's own picture: nobody adds it, and it has no panel
 };

@@ -46,7 +46,7 @@ void MaskPassInterface::loadDefaults(ContainerWrapper c) const {
     c->SetInt32(getChannelParameters(channel).listMode, Unused);
     c->SetBool(getChannelParameters(channel).withChildren, true);
   }
-  c->SetBool(PassParameter::NearestValue, true);
+  c->SetBool(PassParameter::MainValue, true);
 }
 
 void MaskPassInterface::descriptionHook(GeListNode* node, Description* description) const {

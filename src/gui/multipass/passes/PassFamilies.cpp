@@ -244,7 +244,7 @@ Optional<RenderElementData> VirtualBeautyPassInterface::buildPass(GeListNode con
 void IdPassInterface::loadDefaults(ContainerWrapper c) const {
   BasePassInterface::loadDefaults(c);
   c->SetInt32(IdKind, Int32(RenderElementParams::IdType::Instance));
-  c->SetBool(PassParameter::NearestValue, true);
+  c->SetBool(PassParameter::MainValue, true);
 }
 
 Optional<RenderElementData> IdPassInterface::buildPass(GeListNode const* node, PassInitializationData const&) const {
@@ -254,7 +254,7 @@ Optional<RenderElementData> IdPassInterface::buildPass(GeListNode const* node, P
   return element;
 }
 
-void WireColorPassInterface::loadDefaults(ContainerWrapper c) const { c->SetBool(PassParameter::NearestValue, true); }
+void WireColorPassInterface::loadDefaults(ContainerWrapper c) const { c->SetBool(PassParameter::MainValue, true); }
 
 Optional<RenderElementData> WireColorPassInterface::buildPass(GeListNode const* node,
                                                               PassInitializationData const&) const {
