@@ -161,11 +161,12 @@ Lobe* Bsdf::add(Lobe::Kind kind, BsdfComp component, Rgb const& color, Dir const
 void Bsdf::finish() {
   // The common case first: one lobe.
   mAlbedo = {};
-  mOnlyMirrors = true;
+  mOnlyMirrors = mIsOpaque = true;
   float total = 0;
   for (int i = 0; i < mCount; ++i) {
     mAlbedo = mAlbedo + mLobes[i].share;
     mOnlyMirrors &= mLobes[i].isMirror();
+    mIsOpaque &= !mLobes[i].isFar && mLobes[i].kind != Lobe::Kind::Refraction && mLobes[i].kind != Lobe::Kind::Hair;
     mLobes[i].pick = MapMath::largest(mLobes[i].share);
     total += mLobes[i].pick;
     if (mLobes[i].joined) mLobes[i].pick += std::exchange(mLobes[i - 1].pick, 0.f);

@@ -71,6 +71,7 @@ class Bsdf {
 
   bool isEmpty() const { return mCount == 0; }
   bool hasOnlyMirrors() const { return mOnlyMirrors; }
+  bool isOpaque() const { return mIsOpaque; }  // sends on nothing that comes from behind
   Rgb const& getAlbedo() const { return mAlbedo; }
   Dir const& getOutgoing() const { return mOutgoing; }
   Dir const& getGeometryNormal() const { return mNormal; }
@@ -84,7 +85,7 @@ class Bsdf {
   Dir mOutgoing, mNormal;
   Rgb mAlbedo;
   int mCount = 0;
-  bool mOnlyMirrors = false;
+  bool mOnlyMirrors = false, mIsOpaque = false;
   union {
     Lobe mLobes[CAPACITY];  // unset until added
   };

@@ -428,8 +428,9 @@ void PathTracer::gatherLamps(Vertex const& vertex) {
       !mState.lights.hasSampledLights())
     return;
   int const count = getLightSamples(mRoughDepth);
+  Dir const up = vertex.bsdf && vertex.bsdf->isOpaque() ? vertex.bsdf->getGeometryNormal() : Dir();
   for (int i = 0; i < count; ++i) {
-    LightSample light = mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler);
+    LightSample light = mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler, up);
     if (!(light.density > 0) || isBlack(light.radiance)) continue;
     BsdfValue value = vertex.evaluate(light.direction);
     if (vertex.ignoresLamps && !light.isEnvironment) value.component[int(BsdfComp::reflect)] = {};
