@@ -154,7 +154,7 @@ TEST_F(PassList, APassShowsWhatItsKindHas) {
     Description description;
     EXPECT_TRUE(pass.GetDescription(&description));
     std::string text;
-    for (Int32 const id : {PassParameter::Denoise, PassParameter::NearestValue, DEPTH_LIMIT, DIRECT_PART}) {
+    for (Int32 const id : {PassParameter::Denoise, PassParameter::MainValue, DEPTH_LIMIT, DIRECT_PART}) {
       BaseContainer const* const entry = description.GetParameterI(DescID(id));
       text += entry && !entry->GetBool(DESC_HIDE) ? '1' : '0';
     }
