@@ -63,6 +63,20 @@ class PictureTest : public CoreTest, protected HostStarter {
     return picture;
   }
 
+  // A camera with the id "camera" takes it; "white" is the renderer's material as it is when new.
+  Picture render(std::string const& materials, std::string const& objects, int passes) {
+    std::string const json = R"({ "cinema": 1, "materials": [ {"id": "white", "type": 1032100}, )" + materials +
+                             "], \"objects\": [" + objects + R"(],
+      "render": [ {"active": true, "params": {"5300": 1030480},
+                   "videoPosts": [{"type": 1030480, "params": {"2501": )" +
+                             std::to_string(passes) + R"(}}]} ], "camera": "camera" })";
+    BaseList2D::Free(document);
+    ::String error;
+    document = ParseDocument(json.c_str(), &error);
+    EXPECT_TRUE(document) << error.ToUtf8();
+    return document ? renderDocument() : Picture();
+  }
+
   Picture renderScene(Scene const& build, int passes, int seed) {
     SharedPtr<IRenderingCore> core = createCore(WIDTH, HEIGHT);
     core->getSettings().set(Setting::PassLimit, passes);

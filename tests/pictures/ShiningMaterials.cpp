@@ -5,18 +5,6 @@ namespace Kestal::Nubrix {
 
 class ShiningMaterials : public PictureTest {
  protected:
-  Picture render(std::string const& materials, std::string const& objects, int passes) {
-    std::string const json = R"({ "cinema": 1, "materials": [ {"id": "white", "type": 1032100}, )" + materials +
-                             "], \"objects\": [" + objects + R"(],
-      "render": [ {"active": true, "params": {"5300": 1030480},
-                   "videoPosts": [{"type": 1030480, "params": {"2501": )" +
-                             std::to_string(passes) + R"(}}]} ], "camera": "camera" })";
-    BaseList2D::Free(document);
-    ::String error;
-    document = ParseDocument(json.c_str(), &error);
-    EXPECT_TRUE(document) << error.ToUtf8();
-    return document ? renderDocument() : Picture();
-  }
   static float getMean(Picture const& picture) {
     float sum = 0;
     for (int i = 0; i < WIDTH * HEIGHT; ++i) sum += picture.light[4 * i + 1] / (WIDTH * HEIGHT);

@@ -1,0 +1,149 @@
+// The light of suns and skies in whole pictures.
+#include "PictureTest.h"
+
+namespace Kestal::Nubrix {
+
+constexpr double PI = std::numbers::pi;
+
+// A pole of 50 centimetres from above, with +z at the top, in the light of one sun and nothing else.
+class PoleShadow : public PictureTest {
+ protected:
+  static constexpr double POLE = 50, PIXELS_PER_CENTIMETRE = WIDTH / 200.;
+
+  // Where the shadow of the pole's top lies, from its foot: x and z.
+  std::pair<double, double> getTip(std::string const& sun) {
+    Picture const picture = render(R"({"id": "dark", "type": 1032100, "params": {"4300": [0, 0, 0]}})", R"(
+        {"type": 5168, "params": {"1230": 900.0, "1231": 900.0}, "tags": [{"type": 5616, "material": "white"}]},
+        {"type": 5159, "pos": [0, 25, 0], "params": {"1100": [3, 50, 3]}, "tags": [{"type": 5616, "material": "dark"}]},
+        {"id": "camera", "type": 5103, "pos": [0, 10000, 0], "rot": [0, -1.5707963267948966, 0],
+         "params": {"500": 1800}}, )" + sun,
+                                   8);
+    float brightest = 0;
+    for (int i = 0; i < WIDTH * HEIGHT; ++i) brightest = std::max(brightest, picture.light[4 * i + 1]);
+    std::pair<double, double> tip;
+    for (int y = 0; y < HEIGHT; ++y)
+      for (int x = 0; x < WIDTH; ++x) {
+        if (picture.at(x, y)[1] > 0.3f * brightest) continue;
+        std::pair<double, double> const at((x + 0.5 - WIDTH / 2) / PIXELS_PER_CENTIMETRE,
+                                           (HEIGHT / 2 - y - 0.5) / PIXELS_PER_CENTIMETRE);
+        if (std::hypot(at.first, at.second) > std::hypot(tip.first, tip.second)) tip = at;
+      }
+    return tip;
+  }
+};
+
+// Azimuth 0 is +z and grows towards -x; the shadow falls the other way.
+TEST_F(PoleShadow, PointsAwayFromTheSunHoweverThatWasSet) {
+  struct {
+    char const* sun;
+    double azimuth, elevation;
+  } const CASES[] = {
+      {R"({"type": 1032153, "params": {"7004": 0.02}, "set": {"7021": 0, "7022": 0.9}})", 0, 0.9},
+      {R"({"type": 1032153, "params": {"7004": 0.02}, "set": {"7021": 2.0, "7022": 0.9}})", 2, 0.9},
+      {R"({"type": 1032153, "params": {"7004": 0.02}, "set": {"904": [0.8584073464, -1.1, 0]}})", 4, 1.1},
+      {R"({"type": 1032153, "params": {"7004": 0.02}, "set": {"7020": [3, 4, 0]}})", 1.5 * PI, std::atan2(4, 3)},
+      {R"({"type": 5102, "rot": [-1.1415926536, -0.9, 0], "params": {"90001": 0.02}, "tags": [{"type": 5678}]})", 2,
+       0.9}};
+  for (auto const& c : CASES) {
+    SCOPED_TRACE(c.sun);
+    auto const [x, z] = getTip(c.sun);
+    double const length = POLE / std::tan(c.elevation);
+    EXPECT_NEAR(x, std::sin(c.azimuth) * length, 4);
+    EXPECT_NEAR(z, -std::cos(c.azimuth) * length, 4);
+  }
+}
+
+// From left to right: the sky itself, a mirror, a pane of glass, and a white wall in the light of the sky.
+class SkyPictures : public PictureTest {
+ protected:
+  struct Seen {
+    float camera, reflection, refraction, light;
+  };
+  Picture renderUnder(std::string const& sky, int passes) {
+    return render(R"({"id": "mirror", "type": 1032100, "params": {"4101": false, "4103": true, "4541": 100.0}},
+        {"id": "glass", "type": 1032100, "params": {"4101": false, "4104": true}},
+        {"id": "blue", "type": 1032100, "params": {"4300": [0.2, 0.4, 0.8]}})",
+                  R"({"type": 5168, "pos": [-50, 0, 0], "params": {"1230": 90.0, "1231": 300.0, "1300": 5},
+                      "tags": [{"type": 5616, "material": "mirror"}]},
+        {"type": 5159, "pos": [50, 0, 0], "params": {"1100": [90, 300, 10]},
+         "tags": [{"type": 5616, "material": "glass"}]},
+        {"type": 5168, "pos": [150, 0, 0], "params": {"1230": 90.0, "1231": 300.0, "1300": 5},
+         "tags": [{"type": 5616, "material": "white"}]},
+        {"type": 1032153, "params": {"7004": 0.02}, "set": {"7021": 0.6, "7022": 0.8}},
+        {"id": "camera", "type": 5103, "pos": [0, 100, -1000], "rot": [0, 0.02, 0], "params": {"500": 85.0}}, )" +
+                      sky,
+                  passes);
+  }
+  Seen look(std::string const& sky) {
+    Picture const picture = renderUnder(sky, 16);
+    auto const get = [&](int column) {
+      constexpr int ROW = 4;
+      return picture.getBlock(column, ROW).getMean();
+    };
+    return {get(1), get(4), get(7), get(10)};
+  }
+};
+
+TEST_F(SkyPictures, EachSwitchCountsForEveryEnvironment) {
+  struct {
+    char const *type, *more;
+  } const ENVIRONMENTS[] = {{R"("21001": 0)", ""},
+                            {R"("21001": 1, "21010": 0.05)", ""},
+                            {R"("21001": 2, "21301": {"link": "colour"})",
+                             R"(, "shaders": [{"id": "colour", "type": 5832, "params": {"1000": [0.3, 0.6, 0.9]}}])"},
+                            {R"("21010": 1.0)", R"(, "tags": [{"type": 5616, "material": "blue"}])"}};
+  for (auto const& environment : ENVIRONMENTS) {
+    auto const lookWithout = [&](char const* hidden) {
+      return look(std::string(R"({"type": 1053478, "params": {)") + environment.type + hidden + "}" + environment.more +
+                  "}");
+    };
+    Seen const all = lookWithout("");
+    struct {
+      char const* hidden;
+      float Seen::*channel;
+    } const SWITCHES[] = {{R"(, "21501": false)", &Seen::camera},
+                          {R"(, "21502": false)", &Seen::reflection},
+                          {R"(, "21503": false)", &Seen::refraction},
+                          {R"(, "21504": false)", &Seen::light}};
+    for (auto const& off : SWITCHES) {
+      Seen const seen = lookWithout(off.hidden);
+      for (auto const& each : SWITCHES) {
+        SCOPED_TRACE(std::string(environment.type) + off.hidden + each.hidden);
+        EXPECT_GT(all.*each.channel, 0.01f);
+        if (each.channel == off.channel)
+          EXPECT_LT(seen.*each.channel, 0.1f * all.*each.channel);
+        else
+          EXPECT_NEAR(seen.*each.channel, all.*each.channel, 0.15f * all.*each.channel);
+      }
+    }
+  }
+}
+
+// A sky object keeps its colours as they are displayed, the tag as light.
+TEST_F(SkyPictures, HostSkyAndSkyObjectLookAlike) {
+  struct {
+    char const *ofBoth, *ofTag, *ofObject;
+  } const CASES[] = {{R"("5010": 3, "5310": 4.0, "5311": 800.0)", "", ""},
+                     {R"("5010": 2, "5310": 6.0, "5030": 0.8)", "", ""},
+                     {R"("5010": 0, "5050": false)", R"(, "5040": [0.2158605, 0.0, 0.2158605])",
+                      R"(, "5040": [0.5019608, 0, 0.5019608])"},
+                     {R"("5010": 1, "5230": 0.5)", R"(, "5210": [0.2158605, 0, 0])", R"(, "5210": [0.5019608, 0, 0])"}};
+  for (auto const& c : CASES) {
+    SCOPED_TRACE(c.ofBoth);
+    Picture const ofTag = renderUnder(R"({"type": 5105, "tags": [{"type": 1032101, "params": {"5020": 0.03, )" +
+                                          std::string(c.ofBoth) + c.ofTag + "}}]}",
+                                      64),
+                  ofObject = renderUnder(
+                      R"({"type": 1053478, "params": {"21010": 0.03, )" + std::string(c.ofBoth) + c.ofObject + "}}",
+                      64);
+    for (int column = 0; column < WIDTH / BLOCK; ++column)
+      for (int row = 0; row < HEIGHT / BLOCK; ++row) {
+        Rgb const a = ofTag.getBlock(column, row), b = ofObject.getBlock(column, row);
+        float const tolerance = 0.03f * a.getMean() + 1e-3f;
+        EXPECT_NEAR(a.r, b.r, tolerance) << column << ", " << row;
+        EXPECT_NEAR(a.b, b.b, tolerance) << column << ", " << row;
+      }
+  }
+}
+
+}
