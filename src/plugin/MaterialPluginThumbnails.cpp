@@ -42,9 +42,13 @@ class ThumbnailThread final : public C4DThread {
   Int32 getResult() const { return mResult; }      // when it is over
   void copyPicture(BaseBitmap& target) {           // as far as it is rendered
     std::lock_guard const lock(mLock);
-    if (mShown)
-      mShown->ScaleBicubic(&target, 0, 0, mShown->GetWidth() - 1, mShown->GetHeight() - 1, 0, 0, target.GetWidth() - 1,
-                           target.GetHeight() - 1);
+    if (!mShown) return;
+    Int32 const right = mShown->GetWidth() - 1, bottom = mShown->GetHeight() - 1;
+    Int32 const targetRight = target.GetWidth() - 1, targetBottom = target.GetHeight() - 1;
+    if (right == targetRight && bottom == targetBottom)
+      mShown->CopyTo(&target);
+    else
+      mShown->ScaleBicubic(&target, 0, 0, right, bottom, 0, 0, targetRight, targetBottom);
   }
 
  private:
@@ -149,11 +153,10 @@ Bool BaseNubrixMaterial::renderPreview(BaseMaterial& material, MatPreviewGenerat
     isOver = thread->isOver(LONGEST_WAIT_MS);
     isBroken = request.thread && request.thread->TestBreak();
   }
+  if (isBroken) thread->End(false);  // first, so that nothing else is kept busy
   thread->copyPicture(*request.bitmap);
   request.result = isBroken ? Int32(RenderResult::UserBreak) : thread->getResult();
-  if (isOver) return true;
-  thread->End(false);
-  getNubrixPlugin()->getThreadDeleter()->registerThread(std::move(thread));
+  if (!isOver) getNubrixPlugin()->getThreadDeleter()->registerThread(std::move(thread));
   return true;
 }
 
