@@ -23,6 +23,8 @@ class ViewTextures : public NodesInDocument {
                    {"id": "alpha", "type": 5832, "params": {"1000": [0.2, 0.4, 0.6]}},
                    {"id": "image", "type": 5833, "params": {"1000": {"file": ")" SOURCE_DIR
                               R"(/examples/textures/labels.png"}}},
+                   {"id": "bitmap", "type": 1036473, "params": {"11520": {"file": ")" SOURCE_DIR
+                              R"(/examples/textures/labels.png"}}},
                    {"id": "broken", "type": 5833, "params": {"1000": {"file": "missing.png"}}} ]} ] })")
                                  .c_str(),
                              &error);
@@ -65,7 +67,7 @@ TEST_F(ViewTextures, AreAsLargeAsTheImageAndTheUserWant) {
   struct {
     char const* texture;
     Int32 choice, size;
-  } const CASES[] = {{"color", 1, 256}, {"image", 0, 256}, {"image", 1, 2048}, {"image", 7, 128}};
+  } const CASES[] = {{"color", 1, 256}, {"image", 0, 256}, {"image", 1, 2048}, {"image", 7, 128}, {"bitmap", 1, 2048}};
   for (auto const& c : CASES) {
     SCOPED_TRACE(testing::Message() << c.texture << c.choice);
     open(R"("4301": {"link": ")" + std::string(c.texture) + "\"}");

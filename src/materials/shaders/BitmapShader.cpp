@@ -77,6 +77,7 @@ class BitmapShader final : public NubrixShaderPlugin<BitmapShader, ShaderType::B
   Bool SetDParameter(GeListNode*, DescID const&, GeData const&, DESCFLAGS_SET&) override;
 
   Int32 GetRenderInfo(BaseShader*) override { return ShaderInfo::BitmapShader; }
+  Bool GetGLImageSize(BaseShader*, BaseDocument*, Int32 exponent, Bool exact, Int32* width, Int32* height) override;
   EntityHolder<IMap> buildMap(BuildShaderData const&) override;
   Int32 initializeExternalRender(BaseShader*, InitRenderStruct const&) override;
   static BaseShader* importShader(EntityHolder<TextureMap> const&, BaseDocument*, ImportSettings const&);
@@ -104,6 +105,11 @@ class BitmapShader final : public NubrixShaderPlugin<BitmapShader, ShaderType::B
     Filename file;
     Converter::convertPath(TextureFinder({.document = GetNode()->GetDocument()}).find(name), file);
     return file;
+  }
+  Filename findShownFile(BaseContainer const& c) const {
+    Io::Path name;
+    Converter::convertPath(c.GetFilename(File), name);
+    return findFile(name);
   }
   static void detectPattern(BaseContainer&);
   bool showFirstTile(BaseContainer&) const;
@@ -295,11 +301,7 @@ Bool BitmapShader::Message(GeListNode* node, Int32 type, void* data) {
   if (type == NodeMessage::Command && data) {
     Int32 const pressed = static_cast<DescriptionCommand*>(data)->id[0].id;
     if (pressed == Reload) return true;
-    if (pressed == OpenFile || pressed == RevealFile) {
-      Io::Path name;
-      Converter::convertPath(c.GetFilename(File), name);
-      return ShowInFinder(findFile(name), pressed == OpenFile);
-    }
+    if (pressed == OpenFile || pressed == RevealFile) return ShowInFinder(findShownFile(c), pressed == OpenFile);
   }
   if (type == NodeMessage::InitialChannel) {
     takeOverFormer(node, data);
@@ -340,6 +342,17 @@ void BitmapShader::takeOverFormer(GeListNode* node, void* data) const {
     c.SetInt32(Gamma, image.GetInt32(HostBitmapParameter::Profile));
   }
   removeLater(*former);
+}
+
+// --- For the host's viewport
+
+// The host's own shader finds out the size without reading the image.
+Bool BitmapShader::GetGLImageSize(BaseShader* shader, BaseDocument* document, Int32 exponent, Bool exact, Int32* width,
+                                  Int32* height) {
+  AutoAlloc<BaseShader> image(NodeType::BitmapShader);
+  if (!shader || !image) return false;
+  image->GetDataInstance()->SetFilename(HostBitmapParameter::File, findShownFile(getParameters(shader)));
+  return image->GetGLImageSize(document, exponent, exact, width, height);
 }
 
 // --- The core's map
