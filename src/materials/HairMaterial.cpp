@@ -1,5 +1,4 @@
 // Hair: fibres coloured by their pigments and by dye, with a reflection off the surface and one from inside.
-#include "cinema/NodeMessages.h"
 #include "conversion/ContainerConverter.h"
 #include "materials/HairMaterialParameters.h"
 #include "materials/utils/ChannelBaker.h"
@@ -18,13 +17,6 @@ using namespace HairParameter;
 constexpr ::Vector BLACK, WHITE{1, 1, 1};
 constexpr Float DEGREE = 0.017453292519943295;
 constexpr Float SHIFT_UNIT = 5 * DEGREE;  // in which the core measures the highlight's shift
-
-// Numbers that a slot's first texture sets to the full value: so the texture shows as it is.
-constexpr struct {
-  ValueChannel channel;
-  Float full;
-} TEXTURED_VALUES[] = {{ColoredGlossiness, 1}, {Softness, 1}, {ColorlessGlossiness, 1},    {Melanin, 1},
-                       {Pheomelanin, 1},       {Glint, 1},    {HighlightShift, SHIFT_UNIT}};
 
 // Core slots and the parameters that hold them.
 using Slot = decltype(HairMtlData::tint) HairMtlData::*;
@@ -78,28 +70,18 @@ class HairMaterial final : public NubrixMaterialPlugin<HairMaterial, MaterialTyp
                                          {Opacity.amount, 1.0},
                                          {BumpStrength, 0.1},
                                          {LitFromBehind, 0.5}};
+  static constexpr TexturedNumber TEXTURED_NUMBERS[] = {
+      {ColoredGlossiness.texture}, {Softness.texture}, {ColorlessGlossiness.texture},       {Melanin.texture},
+      {Pheomelanin.texture},       {Glint.texture},    {HighlightShift.texture, SHIFT_UNIT}};
 
   static Bool registerPlugin() {
     getNubrixPlugin()->registerDescription(1057330, "mnubrixhairmaterial_tooltips");
     return registerMaterial("mnubrixhairmaterial", 1, 0x1);
   }
 
-  Bool Message(GeListNode* node, Int32 type, void* data) override {
-    if (type == NodeMessage::CheckUpdate && data)
-      for (auto const& [channel, full] : TEXTURED_VALUES)
-        if (static_cast<DescriptionCheck*>(data)->id[0].id == channel.texture) mTextureRemoved = false;
-    return BaseNubrixMaterial::Message(node, type, data);
-  }
-  Bool SetDParameter(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_SET& flags) override {
-    for (auto const& [channel, full] : TEXTURED_VALUES)
-      if (id[0].id == channel.texture) processLinkChange(node, value, channel.texture, full);
-    return BaseNubrixMaterial::SetDParameter(node, id, value, flags);
-  }
   // Textures used to stand in place of the value.
   void upgradeInDocument(BaseMaterial& material, Int32 storedLevel) override {
-    if (storedLevel > 0) return;
-    for (auto const& [channel, full] : TEXTURED_VALUES)
-      setValueOnTexture(&material, channel.texture, channel.value, full);
+    if (storedLevel <= 0) setTexturedNumbers(material);
   }
 
   // The viewport draws hair as thin dark lines, whatever its colour.

@@ -69,7 +69,9 @@ class RaySwitchMaterial final : public NubrixMaterialPlugin<RaySwitchMaterial, M
     int const chosen = c.GetInt32(ShownInViewport);
     bool const isKnown = chosen > int(RayType::normal) && chosen <= int(RayType::direct);
     BaseMaterial* const shown = getLink(c, isKnown ? RayType(chosen) : RayType::normal, document);
-    return addMaterialToBaker(document, baker, shown, weight);
+    if (shown) return addMaterialToBaker(document, baker, shown, weight);
+    NubrixChannelProperties const white{.color = NubrixChannelProperties::WHITE}, faint{.color = {0, 0, 0.25f}};
+    return baker.AddShader(white, faint, weight);  // such rays see nothing
   }
 
   // Hidden rays get no material; those that have none of their own see the normal one.
