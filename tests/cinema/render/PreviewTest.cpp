@@ -115,6 +115,24 @@ TEST(Preview, AChangeOrAStopBreaksTheRunningOne) {
   EXPECT_EQ(RedOf(material->GetPreview(0)), 255);
 }
 
+TEST(Preview, TheHostShadesItsOwnMaterials) {
+  const DocumentPointer document = Parse(R"({ "cinema": 1, "materials": [ { "type": 5703,
+      "params": { "2100": [1, 0, 0], "8000": {"link": "texture"} },
+      "shaders": [ { "id": "texture", "type": 5832, "params": { "1000": [0, 1, 0] } } ] } ] })");
+  constexpr Int32 Size = 40;
+  const std::unique_ptr<BaseBitmap> bitmap(RenderMaterialPreview(document->GetFirstMaterial(), Size));
+  ASSERT_TRUE(bitmap);
+  const auto greenAt = [&](Int32 x, Int32 y) {
+    Int32 r = -1, g = -1, b = -1;
+    bitmap->GetPixel(x, y, r, g, b);
+    EXPECT_EQ(r, 0);
+    return g;
+  };
+  EXPECT_GT(greenAt(12, 10), 200) << "towards the light";
+  EXPECT_LT(greenAt(30, 30), 100);
+  EXPECT_EQ(greenAt(0, 0), 0) << "beside the ball";
+}
+
 TEST(PictureViewer, RendersByCommandUntilStopped) {
   BaseDocument* document = Parse(R"({ "cinema": 1, "render": [ { "active": true,
       "params": { "5300": 9990001, "5008": 8, "5009": 8 }, "videoPosts": [ { "type": 9990001 } ] } ] })")

@@ -1,14 +1,19 @@
 #include "cinema/src/render/PreviewScene.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numbers>
 
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseLink.h"
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
+#include "cinema/C4DThread.h"
+#include "cinema/Colour.h"
 #include "cinema/MaterialPreview.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/RayScene.h"
 #include "cinema/ShaderSampling.h"
 
 namespace {
@@ -43,12 +48,27 @@ BaseMaterial* DressObject(BaseDocument* document, const BaseMaterial& material) 
   return copy;
 }
 
-void FillFlat(BaseBitmap& bitmap, const BaseMaterial& material) {
-  const Vector colour = material.GetData().GetVector(2100, Vector(0.8, 0.8, 0.8));
-  const auto byte = [](Float value) { return Int32(std::clamp(value, 0.0, 1.0) * 255 + 0.5); };
-  for (Int32 y = 0; y < bitmap.GetHeight(); y++) {
-    for (Int32 x = 0; x < bitmap.GetWidth(); x++) {
-      bitmap.SetPixel(x, y, byte(colour.x), byte(colour.y), byte(colour.z));
+// A ball in the light of the scene, as the host itself shades it. Materials that transmit light stay opaque.
+void PaintBall(BaseBitmap& bitmap, BaseDocument* document, const BaseMaterial& material, BaseThread* thread) {
+  if (!document->ExecutePasses(thread, true, true, true, BUILDFLAGS(0))) return;
+  const std::unique_ptr<RayScene> scene(RayScene::Build(document, {}, 1));
+  if (!scene) return;
+  constexpr Float Radius = 100;
+  const Int32 size = bitmap.GetWidth();
+  const auto toByte = [](Float value) { return Int32(std::clamp(value, 0.0, 1.0) * 255 + 0.5); };
+  VolumeData& point = *scene->GetVolumeData(0);
+  for (Int32 y = 0; y < size && !(thread && thread->TestBreak()); y++) {
+    for (Int32 x = 0; x < size; x++) {
+      const Float right = (2 * x + 1.0) / size - 1, up = 1 - (2 * y + 1.0) / size;
+      const Float near = std::sqrt(1 - right * right - up * up);
+      if (!(near > 0)) continue;
+      point.normal = point.bumpNormal = Vector(right, up, -near);
+      point.position = point.normal * Radius;
+      point.uvw = Vector(0.5 + std::atan2(right, near) / (2 * std::numbers::pi), std::acos(up) / std::numbers::pi, 0);
+      Vector colour, transparency;
+      point.ShadeMaterial(&material, colour, transparency);
+      colour = TransformColor(colour * point.alpha, LinearToSrgb);
+      bitmap.SetPixel(x, y, toByte(colour.x), toByte(colour.y), toByte(colour.z));
     }
   }
 }
@@ -76,7 +96,7 @@ BaseBitmap* PreviewScene::RenderThumbnail(Int32 size, BaseThread* thread) const 
   AutoAlloc<BaseBitmap> bitmap;
   if (!mMaterial || !bitmap || bitmap->Init(size, size) != 1) return nullptr;
   if (!mRendersItself) {
-    FillFlat(*bitmap, *mMaterial);
+    PaintBall(*bitmap, mDocument, *mMaterial, thread);
     return bitmap.Release();
   }
   MatPreviewGenerateImage image{mDocument, bitmap, thread, 1, false, 1};
