@@ -15,6 +15,7 @@ std::atomic<bool> isSkyAvailable{true}, isSunAvailable{true};
 // ---- the air: density falls with the height, light is lost by its length ----
 struct Air {
   Rgb molecules{5.8e-6f, 1.35e-5f, 3.31e-5f};  // scattering per metre at sea level
+  Rgb ozone{0.0098f, 0.0282f, 0.0013f};  // lost on the way straight down; it keeps the sky blue when the sun is low
   float haze;
   explicit Air(float turbidity) : haze(2.2e-5f * std::max(turbidity - 1, 0.f)) {}
   static constexpr float MOLECULE_HEIGHT = 8000, HAZE_HEIGHT = 1200;
@@ -25,7 +26,15 @@ struct Air {
   Rgb getTransmittance(float height, float sine) const {
     float length = getLengthFactor(sine), m = MOLECULE_HEIGHT * std::exp(-height / MOLECULE_HEIGHT) * length;
     float h = HAZE_HEIGHT * std::exp(-height / HAZE_HEIGHT) * length * haze * 1.1f;
-    return {std::exp(-molecules.r * m - h), std::exp(-molecules.g * m - h), std::exp(-molecules.b * m - h)};
+    Rgb lost = molecules * m + MapMath::grey(h);
+    return Rgb(std::exp(-lost.r), std::exp(-lost.g), std::exp(-lost.b)) * getOzoneTransmittance(sine);
+  }
+  // A thin layer 22 km up: even level light crosses it at an angle.
+  Rgb getOzoneTransmittance(float sine) const {
+    constexpr float RADIUS = 6371 / (6371.f + 22);
+    float clamped = std::clamp(sine, 0.f, 1.f);
+    float length = 1 / std::sqrt(1 - (1 - clamped * clamped) * RADIUS * RADIUS);
+    return {std::exp(-ozone.r * length), std::exp(-ozone.g * length), std::exp(-ozone.b * length)};
   }
 };
 
@@ -72,23 +81,25 @@ class Preetham {
   float mShape[3][5], mZenith[3];
 };
 
-// Light that air and haze scatter once on the way to the viewer.
+// Light that air and haze scatter on the way to the viewer: from the sun, and from the rest of the sky on all sides.
 Rgb getScatteredLight(Air const& air, float altitude, float sine, float sunSine, float toSun, int steps) {
-  constexpr float TOP = 50000, SCALE = 1.9f;  // SCALE: stands for light scattered more than once
+  constexpr float TOP = 50000, SCALE = 1.9f, FROM_SKY = 0.5f / (4 * PI), TWILIGHT = 0.05f;  // chosen by eye
   float phaseAir = 3 / (16 * PI) * (1 + toSun * toSun), g = 0.76f;
   float phaseHaze = (1 - g * g) / (4 * PI * std::pow(1 + g * g - 2 * g * toSun, 1.5f));
   float slope = 1 / Air::getLengthFactor(sine);  // rise per length, kept above 0 by the earth's curve
+  Rgb fromSky = air.getOzoneTransmittance(sunSine) * (FROM_SKY * (std::max(sunSine, 0.f) + TWILIGHT));
   Rgb light, passed(1, 1, 1);
   float height = altitude;
   for (int i = 0; i < steps; ++i) {
     float next = altitude + (TOP - altitude) * std::pow(float(i + 1) / float(steps), 2.5f);
     float middle = (height + next) / 2, length = (next - height) / slope;
     float m = std::exp(-middle / Air::MOLECULE_HEIGHT), h = std::exp(-middle / Air::HAZE_HEIGHT) * air.haze;
-    Rgb scattered = air.molecules * (m * phaseAir) + MapMath::grey(h * phaseHaze);
+    Rgb scattered =
+        (air.molecules * (m * phaseAir) + MapMath::grey(h * phaseHaze)) * air.getTransmittance(middle, sunSine) +
+        (air.molecules * m + MapMath::grey(h)) * fromSky;
     Rgb lost = air.molecules * m + MapMath::grey(h * 1.1f);
     auto reach = [length](float e) { return e * length > 1e-4f ? (1 - std::exp(-e * length)) / e : length; };
-    light = light + scattered * air.getTransmittance(middle, sunSine) * passed *
-                        Rgb(reach(lost.r), reach(lost.g), reach(lost.b));
+    light = light + scattered * passed * Rgb(reach(lost.r), reach(lost.g), reach(lost.b));
     passed = passed * Rgb(std::exp(-lost.r * length), std::exp(-lost.g * length), std::exp(-lost.b * length));
     height = next;
   }
