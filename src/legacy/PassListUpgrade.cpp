@@ -110,13 +110,7 @@ void warn(BaseDocument const& document, ::String const& text) {
 // Takes the passes of a list over into nodes, and counts what it does not know.
 class PassListReader {
  public:
-  explicit PassListReader(BaseContainer const& list) : mList(list) {}
-
-  template<class F> void read(F const& insert) { readItems(mList, insert); }
-  int getDroppedCount() const { return mDroppedCount; }
-
- private:
-  template<class F> void readItems(BaseContainer const& list, F const& insert) {
+  template<class F> void read(BaseContainer const& list, F const& insert) {
     Int32 end = FIRST_ITEM;
     for (; BaseContainer const* const item = list.FindContainer(end); ++end)
       if (PassNode node = readItem(*item))
@@ -127,7 +121,9 @@ class PassListReader {
     for (Int32 i = 0; GeData const* const value = list.DataAt(i); ++i)
       mDroppedCount += list.IdAt(i) > end && value->GetType() == DataType::Container;
   }
+  int getDroppedCount() const { return mDroppedCount; }
 
+ private:
   PassNode readItem(BaseContainer const& item) {
     switch (item.GetInt32(ITEM_KIND, -1)) {
       case KIND_PASS: {
@@ -143,7 +139,7 @@ class PassListReader {
       case KIND_GROUP: {
         PassNode node =
             makeNode(RenderPassType::Folder, item.GetString(ITEM_CONTENT), item.GetBool(GROUP_ENABLED, true));
-        if (node) readItems(item, [&](BaseObject* child) { child->InsertAsLastChild(node.get()); });
+        if (node) read(item, [&](BaseObject* child) { child->InsertAsLastChild(node.get()); });
         return node;
       }
       default:
@@ -159,7 +155,6 @@ class PassListReader {
     return node;
   }
 
-  BaseContainer const& mList;
   int mDroppedCount = 0;
 };
 
@@ -179,8 +174,8 @@ void moveIntoList(BaseVideoPost& post, BaseDocument& document) {
   if (!former || !former->isLoaded || !hook->Message(NodeMessage::PrivateData, &answer) || !answer.data) return;
   auto& passes = *static_cast<GeListHead*>(answer.data);
   passes.FlushAll();
-  PassListReader reader(former->passes);
-  reader.read([&](BaseObject* node) { passes.InsertLast(node); });
+  PassListReader reader;
+  reader.read(former->passes, [&](BaseObject* node) { passes.InsertLast(node); });
   if (int const count = reader.getDroppedCount())
     warn(document, "render passes that are damaged or of an unknown kind are missing now: " + IntToString(count) + ".");
 }
