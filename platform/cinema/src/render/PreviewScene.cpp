@@ -17,6 +17,8 @@
 #include "cinema/ShaderSampling.h"
 
 namespace {
+constexpr Vector LightPlace(-300, 400, -300);
+
 // A sphere before the camera, lit from above; it carries the material.
 void FillStandardScene(BaseDocument* document) {
   BaseObject* sphere = BaseObject::Alloc(Osphere);
@@ -28,7 +30,7 @@ void FillStandardScene(BaseDocument* document) {
     document->InsertObject(sphere, nullptr, nullptr);
   }
   if (light) {
-    light->SetAbsPos(Vector(-300, 400, -300));
+    light->SetAbsPos(LightPlace);
     document->InsertObject(light, nullptr, nullptr);
   }
   if (!camera) return;
@@ -48,26 +50,32 @@ BaseMaterial* DressObject(BaseDocument* document, const BaseMaterial& material) 
   return copy;
 }
 
-// A ball in the light of the scene, as the host itself shades it. Materials that transmit light stay opaque.
+// A ball before grey in the light of the scene, as the host itself shades it. Materials that transmit light stay
+// opaque.
 void PaintBall(BaseBitmap& bitmap, BaseDocument* document, const BaseMaterial& material, BaseThread* thread) {
   if (!document->ExecutePasses(thread, true, true, true, BUILDFLAGS(0))) return;
   const std::unique_ptr<RayScene> scene(RayScene::Build(document, {}, 1));
   if (!scene) return;
-  constexpr Float Radius = 100;
+  constexpr Float Radius = 100, Pi = std::numbers::pi, PictureWidth = 2.4;  // in radii of the ball
+  const Vector grey(0.08, 0.08, 0.08), towardsLight = LightPlace.GetNormalized();
   const Int32 size = bitmap.GetWidth();
   const auto toByte = [](Float value) { return Int32(std::clamp(value, 0.0, 1.0) * 255 + 0.5); };
   VolumeData& point = *scene->GetVolumeData(0);
   for (Int32 y = 0; y < size && !(thread && thread->TestBreak()); y++) {
     for (Int32 x = 0; x < size; x++) {
-      const Float right = (2 * x + 1.0) / size - 1, up = 1 - (2 * y + 1.0) / size;
-      const Float near = std::sqrt(1 - right * right - up * up);
-      if (!(near > 0)) continue;
-      point.normal = point.bumpNormal = Vector(right, up, -near);
-      point.position = point.normal * Radius;
-      point.uvw = Vector(0.5 + std::atan2(right, near) / (2 * std::numbers::pi), std::acos(up) / std::numbers::pi, 0);
-      Vector colour, transparency;
-      point.ShadeMaterial(&material, colour, transparency);
-      colour = TransformColor(colour * point.alpha, LinearToSrgb);
+      const Float right = ((x + 0.5) / size - 0.5) * PictureWidth, up = (0.5 - (y + 0.5) / size) * PictureWidth;
+      const Float near = std::sqrt(std::max(0.0, 1 - right * right - up * up));
+      Vector colour = grey;
+      if (near > 0) {
+        point.normal = Vector(right, up, -near);
+        point.bumpNormal = (point.normal + towardsLight) * 0.5;  // soft light reaches round the ball
+        point.position = point.normal * Radius;
+        point.uvw = Vector(0.5 + std::atan2(right, near) / (2 * Pi), std::acos(up) / Pi, 0);
+        Vector transparency;
+        point.ShadeMaterial(&material, colour, transparency);
+        colour = grey + (colour - grey) * point.alpha;
+      }
+      colour = TransformColor(colour, LinearToSrgb);
       bitmap.SetPixel(x, y, toByte(colour.x), toByte(colour.y), toByte(colour.z));
     }
   }
