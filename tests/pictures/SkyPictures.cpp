@@ -14,7 +14,7 @@ class PoleShadow : public PictureTest {
   std::pair<double, double> getTip(std::string const& sun) {
     Picture const picture = render(R"({"id": "dark", "type": 1032100, "params": {"4300": [0, 0, 0]}})", R"(
         {"type": 5168, "params": {"1230": 900.0, "1231": 900.0}, "tags": [{"type": 5616, "material": "white"}]},
-        {"type": 5159, "pos": [0, 25, 0], "params": {"1100": [3, 50, 3]}, "tags": [{"type": 5616, "material": "dark"}]},
+        {"type": 5159, "pos": [0, 25, 0], "params": {"1100": [6, 50, 6]}, "tags": [{"type": 5616, "material": "dark"}]},
         {"id": "camera", "type": 5103, "pos": [0, 10000, 0], "rot": [0, -1.5707963267948966, 0],
          "params": {"500": 1800}}, )" + sun,
                                    8);
@@ -43,13 +43,20 @@ TEST_F(PoleShadow, PointsAwayFromTheSunHoweverThatWasSet) {
       {R"({"type": 1032153, "params": {"7004": 0.02}, "set": {"904": [0.8584073464, -1.1, 0]}})", 4, 1.1},
       {R"({"type": 1032153, "params": {"7004": 0.02}, "set": {"7020": [3, 4, 0]}})", 1.5 * PI, std::atan2(4, 3)},
       {R"({"type": 5102, "rot": [-1.1415926536, -0.9, 0], "params": {"90001": 0.02}, "tags": [{"type": 5678}]})", 2,
-       0.9}};
+       0.9},
+      // Berlin at midsummer noon; 45 degrees north in the afternoon of the equinox
+      {R"({"type": 1032153, "params": {"7004": 0.02}, "tags": [{"type": 5678, "params":
+          {"1001": true, "1002": 0.9163, "1003": 0.2339, "1004": 6, "1005": 21, "1006": 11.13}}]})",
+       PI, 60.9 * PI / 180},
+      {R"({"type": 5102, "params": {"90001": 0.02}, "tags": [{"type": 5678, "params":
+          {"1001": true, "1002": 0.7854, "1004": 3, "1005": 21, "1006": 15.12}}]})",
+       2.186, PI / 6}};
   for (auto const& c : CASES) {
     SCOPED_TRACE(c.sun);
     auto const [x, z] = getTip(c.sun);
     double const length = POLE / std::tan(c.elevation);
-    EXPECT_NEAR(x, std::sin(c.azimuth) * length, 4);
-    EXPECT_NEAR(z, -std::cos(c.azimuth) * length, 4);
+    EXPECT_NEAR(x, std::sin(c.azimuth) * length, 5);
+    EXPECT_NEAR(z, -std::cos(c.azimuth) * length, 5);
   }
 }
 

@@ -1,4 +1,8 @@
 // The tag types of the host: their parameters, and the tags that act at every evaluation.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
 #include "cinema/CustomData.h"
@@ -78,16 +82,50 @@ constexpr Parameter compositingParameters[] = {
 };
 constexpr Parameter targetParameters[] = {L(1001, NodeType::Object, "Target Object"),
                                           L(1002, NodeType::Object, "Up Vector"), B(1003, true, "Pitch")};
-constexpr Parameter sunParameters[] = {I(1008, 0, "Time Animation"), B(1000999, true, "Enable"),
+constexpr Int32 sunByPlace = 1001, sunLatitude = 1002, sunLongitude = 1003, sunMonth = 1004, sunDay = 1005,
+                sunHour = 1006, sunTimeRuns = 1008, sunEnabled = 1000999;
+constexpr Parameter sunParameters[] = {B(sunByPlace, false, "By Place and Time"),
+                                       R(sunLatitude, 0.87, "Latitude"),
+                                       R(sunLongitude, 0, "Longitude"),
+                                       I(sunMonth, 6, "Month"),
+                                       I(sunDay, 21, "Day"),
+                                       R(sunHour, 12, "Hour (UTC)"),
+                                       I(sunTimeRuns, 0, "Time Animation"),
+                                       B(sunEnabled, true, "Enable"),
                                        P(1000998, Parameter::Priority, "Priority")};
 constexpr Parameter hairMaterialTagParameters[] = {L(1000, NodeType::Material, "Material")};
+
+// Heading and pitch of a light that shines as the sun does there and then; north is +z, east +x.
+Vector TurnLikeSun(BaseContainer const& tag) {
+  constexpr Float pi = std::numbers::pi, degree = pi / 180, year = 365;
+  constexpr Int32 daysBefore[] = {0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334};
+  Int32 const month = std::clamp(tag.GetInt32(sunMonth), 1, 12);
+  Float const sinceNewYear = daysBefore[month - 1] + tag.GetInt32(sunDay) + tag.GetFloat(sunHour) / 24 - 1;
+
+  // How high it stands above the equator, and how far its noon is from the clock's. The earth is faster in winter.
+  Float const sinceSpring = 2 * pi * (sinceNewYear - 80) / year;
+  Float const alongOrbit = sinceSpring + 0.0334 * (std::sin(sinceSpring + 1.34) - 0.97);
+  Float const declination = std::asin(0.39779 * std::sin(alongOrbit));
+  Float const minutesEarly =
+      9.87 * std::sin(2 * sinceSpring) - 7.53 * std::cos(sinceSpring) - 1.5 * std::sin(sinceSpring);
+  Float const sinceNoon = 15 * degree * (tag.GetFloat(sunHour) + minutesEarly / 60 - 12) + tag.GetFloat(sunLongitude);
+
+  Float const latitude = tag.GetFloat(sunLatitude), across = std::cos(declination);
+  Float const up = std::sin(latitude) * std::sin(declination) + std::cos(latitude) * across * std::cos(sinceNoon);
+  Float const north = std::cos(latitude) * std::sin(declination) - std::sin(latitude) * across * std::cos(sinceNoon);
+  Float const east = -across * std::sin(sinceNoon);
+  return {std::atan2(east, -north), -std::asin(std::clamp(up, -1.0, 1.0)), 0};
+}
 
 // While its time runs the light counts as changed at every evaluation.
 class SunTagData : public TagData {
  public:
   EXECUTIONRESULT Execute(BaseTag* tag, BaseDocument*, BaseObject* object, BaseThread*, Int32,
                           EXECUTIONFLAGS) override {
-    if (tag->GetDataInstance()->GetInt32(1008) != 0 && object) object->SetDirty(Dirty::Data);
+    BaseContainer const& settings = *tag->GetDataInstance();
+    if (!object || !settings.GetBool(sunEnabled)) return EXECUTIONRESULT::Ok;
+    if (settings.GetBool(sunByPlace)) object->SetAbsRot(TurnLikeSun(settings));
+    if (settings.GetInt32(sunTimeRuns) != 0) object->SetDirty(Dirty::Data);
     return EXECUTIONRESULT::Ok;
   }
 };
