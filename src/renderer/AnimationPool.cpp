@@ -1,12 +1,188 @@
 #include "renderer/AnimationPool.h"
 
+#include <cmath>
+
+#include "cinema/BaseDraw.h"
+#include "cinema/RenderData.h"
+#include "conversion/Converter.h"
+#include "plugin/PluginIds.h"
+#include "renderer/RayObjectHasher.h"
+#include "renderer/RenderParameters.h"
+#include "renderer/utils/CameraHandler.h"
+#include "utils/NodeUtils.h"
+
 namespace Kestal::Nubrix {
 
-void AnimationPool::initializeAnimation(BaseDocument*, bool) {}
-void AnimationPool::initializeFrame(RenderFrameData&, MotionBlurProperties const&, bool) {}
-void AnimationPool::registerObjectInstance(ManualRayObject const&, IInstance&) {}
-int AnimationPool::fillAnimationData(RenderFrameData&, CameraHandler&, bool) { return 0; }
-void AnimationPool::clearSimulationData() {}
-void AnimationPool::releaseMemory() {}
+namespace {
+
+BaseVideoPost* findRenderer(BaseDocument& document) {
+  RenderData const* const settings = document.GetActiveRenderData();
+  BaseVideoPost* post = settings ? settings->GetFirstVideoPost() : nullptr;
+  while (post && !post->IsInstanceOf(VideoPostType::Renderer)) post = post->GetNext();
+  return post;
+}
+
+BaseObject* findSceneCamera(BaseDocument& document) {
+  BaseDraw const* const view = document.GetRenderBaseDraw();
+  return view ? view->GetSceneCamera(&document) : nullptr;
+}
+
+// Writes a sample. Those left out before it lie on the line from the last one.
+void storeSample(Array<AffineTm>& samples, int& last, int index, AffineTm const& matrix) {
+  AffineTm const start = last < 0 ? matrix : samples[last];
+  for (int i = last + 1; i < index; ++i)
+    for (int row = 0; row < 3; ++row)
+      for (int column = 0; column < 4; ++column) {
+        float const from = start.m[row][column], share = float(i - last) / float(index - last);
+        samples[i].m[row][column] = from + (matrix.m[row][column] - from) * share;
+      }
+  samples[index] = matrix;
+  last = index;
+}
+
+}
+
+// --- the copy
+
+void AnimationPool::initializeAnimation(BaseDocument* document, bool interactive) {
+  BaseVideoPost* const renderer = document && !interactive ? findRenderer(*document) : nullptr;
+  if (!renderer) return;
+  // Made before the first frame is evaluated: simulations cannot go back to where its shutter opens.
+  MotionBlurProperties settings;
+  settings.load(renderer->GetDataInstance(), CameraSensorProperties());
+  if (settings.geometryBlur) cloneDocument(*document, false);
+}
+
+void AnimationPool::cloneDocument(BaseDocument& document, bool followsEdits) {
+  releaseMemory();
+  mDocument = document.GetClone(COPYFLAGS::NoPreview);
+  if (!mDocument || !followsEdits) return;
+  constexpr int WHOLE_LIST = 11;
+  mLinks.emplace();
+  Detail::C4DNodeIterator node(document.GetFirstObject(), WHOLE_LIST), copy(mDocument->GetFirstObject(), WHOLE_LIST);
+  for (; node && copy; ++node, ++copy)
+    mLinks->updateTrackedRecords(**node, **copy, IrLinkTranslator::BranchesUpdate::AllBranches);
+}
+
+void AnimationPool::releaseMemory() {
+  mObjects.clear();
+  mLinks.reset();
+  BaseDocument::Free(mDocument);
+}
+
+std::optional<AnimationPool::UpdatedDocument> AnimationPool::getDocumentToUpdate() {
+  if (!mDocument || !mLinks) return {};
+  return UpdatedDocument{*mDocument, *mLinks};
+}
+
+// --- a frame
+
+void AnimationPool::initializeFrame(RenderFrameData& frameData, MotionBlurProperties const& settings,
+                                    bool interactive) {
+  BaseContainer const& c = *frameData.settings;
+  mObjects.clear();
+  mSettings = settings;
+  bool const isWanted = !interactive || c.GetBool(RenderParameters::InteractiveMotionBlur);
+  if (!isWanted || (!settings.cameraBlur && !settings.geometryBlur)) return releaseMemory();
+
+  // The shutter is open around the time of the frame, or so many frames earlier.
+  VideoPostStruct const& call = *frameData.videoPostStruct;
+  BaseTime const now = call.document->GetTime();
+  constexpr double PRECISION = 10000;
+  double const shutter = std::floor(settings.shutter * PRECISION);
+  mDuration = shutter > 0 ? BaseTime(PRECISION, shutter) : BaseTime();
+  mStart = now - BaseTime(settings.frameOffset, call.document->GetFps()) - mDuration * BaseTime(1, 2);
+  mBuildFlags = call.externalRenderer ? BUILDFLAGS::ExternalRenderer : BUILDFLAGS(0);
+
+  // A copy that is behind catches up frame by frame, unless the document's present state will do.
+  bool const followsEdits = interactive && c.GetBool(RenderParameters::InteractiveMotionCopy);
+  bool const isUsable =
+      mDocument && (interactive ? followsEdits && mLinks : mStart < now || mDocument->GetTime() >= now);
+  if (!isUsable) cloneDocument(*call.document, followsEdits);
+  if (settings.geometryBlur) mObjects.reserve(size_t(frameData.getObjects().getHandleLimit()));
+}
+
+void AnimationPool::registerObjectInstance(ManualRayObject const& object, IInstance& instance) {
+  if (!mDocument || !mSettings.geometryBlur || object.getHash() == HashBuilder().value) return;
+  std::lock_guard lock(mObjectsLock);
+  auto const [entry, isNew] = mObjects.try_emplace(object.getHash());
+  entry->second.instance = isNew ? &instance : nullptr;
+}
+
+int AnimationPool::fillAnimationData(RenderFrameData& frameData, CameraHandler& cameraHandler) {
+  if (!mDocument) return RenderResult::Ok;
+  VideoPostStruct const& call = *frameData.videoPostStruct;
+  int const segments = mSettings.segments, geometrySegments = mSettings.geometrySegments;
+  BaseLink camera;
+  if (mSettings.cameraBlur) camera.SetLink(findCamera(*call.document));
+  if (camera.ForceGetLink()) cameraHandler.setSnapshotCount(segments + 1);
+
+  // Two series of instants from the opening of the shutter to its end. Geometry has no samples, but simulations need
+  // their steps.
+  for (int i = 0, j = 0; i <= segments;) {
+    int64_t const order = geometrySegments ? int64_t(j) * segments - int64_t(i) * geometrySegments : 1;
+    BaseTime const share = order < 0 ? BaseTime(j, geometrySegments) : BaseTime(i, segments);
+    if (!evaluate(mStart + mDuration * share, call.thread)) return RenderResult::UserBreak;
+    if (order <= 0) ++j;
+    if (order < 0) continue;
+
+    // An expression may have deleted the camera.
+    if (auto* const present = static_cast<BaseObject*>(camera.ForceGetLink()))
+      cameraHandler.setSnapshot(CameraGeometryProperties(cameraHandler.getRegion(), *present).matrix, i);
+    if (mSettings.geometryBlur) recordObjects(i);
+    ++i;
+  }
+
+  // What was not found again stays where it is.
+  for (auto& [hash, object] : mObjects) {
+    if (!object.instance || object.lastSample < 0) continue;
+    if (object.lastSample < segments)
+      storeSample(object.samples, object.lastSample, segments, AffineTm(object.samples[object.lastSample]));
+    AnimatedType<AffineTm> motion(object.samples[0]);
+    motion.samples = std::move(object.samples);
+    object.instance->setTransform(motion);
+  }
+  if (mLinks)
+    mObjects.clear();
+  else
+    releaseMemory();
+  return RenderResult::Ok;
+}
+
+BaseObject* AnimationPool::findCamera(BaseDocument& rendered) const {
+  if (mLinks) {
+    auto const pair = mLinks->records.forward.find(findSceneCamera(rendered));
+    if (pair != mLinks->records.forward.end()) return static_cast<BaseObject*>(pair->second);
+  }
+  return findSceneCamera(*mDocument);
+}
+
+bool AnimationPool::evaluate(BaseTime const& target, BaseThread* thread) {
+  auto const show = [&](BaseTime const& time) {
+    mDocument->SetTime(time);
+    return mDocument->ExecutePasses(thread, true, true, mSettings.geometryBlur, mBuildFlags);
+  };
+  // Whole frames lie between a later time and the present one; an earlier time is reached from the frame before it.
+  int const fps = mDocument->GetFps();
+  BaseTime const present = mDocument->GetTime(), frame(1, fps);
+  if (target - present >= frame) {
+    for (BaseTime step = BaseTime(present).Quantize(fps) + frame; step < target; step = step + frame)
+      if (!show(step)) return false;
+  } else if (target < present) {
+    BaseTime const before = BaseTime(target).Quantize(fps);
+    if (before < target && !show(before)) return false;
+  }
+  return show(target);
+}
+
+void AnimationPool::recordObjects(int sample) {
+  RayObjectHasher().forEachObject(*mDocument, [&](Hash hash, Matrix const& place) {
+    auto const entry = mObjects.find(hash);
+    if (entry == mObjects.end() || !entry->second.instance) return;
+    MovingObject& object = entry->second;
+    object.samples.resize(mSettings.segments + 1);
+    storeSample(object.samples, object.lastSample, sample, Converter::toAffineTm(place));
+  });
+}
 
 }

@@ -7,7 +7,6 @@
 #include "lights/shaders/LightShaderFactory.h"
 #include "nubrix/utils/InstanceData.h"
 #include "plugin/PluginIds.h"
-#include "renderer/AnimationPool.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/ObjectPool.h"
 #include "renderer/RenderSession.h"
@@ -51,7 +50,6 @@ void ObjectPool::prepareLights(RenderFrameData& frameData, ExcludedNodes* exclud
       IGeometryGroup* const group = node->buildGeometryGroup(scene);
       if (!group) continue;
       addLightInstance(*group, light);
-      mAnimationPool.registerLightInstance(handle.index, light, *light.getNubrixInstance());
       continue;
     }
 

@@ -19,57 +19,67 @@ Hash mix(Hash hash, uint64_t number) { return HashBuilder{hash}.add(number).valu
 }
 
 void RayObjectHasher::assignHashes(RenderFrameData& frameData, BaseDocument& document) {
-  mFrameData = &frameData;
+  int handle = 0;
+  walk(document, [&](BaseObject& object, Step const& step) {
+    ManualRayObject* const stored = frameData.getObjects().find({handle++});
+    if (!stored) return;
+    bool const isKnown = stored->getRayObject() && stored->getRayObject()->link == &object;
+    stored->setHash(mix(step.hash, (isKnown ? stored->getUuid() : C4DNodeUuid(&object, &mPositions)).getHash()));
+  });
+}
+
+void RayObjectHasher::forEachObject(BaseDocument& document, Visitor const& visitor) {
+  walk(document, [&](BaseObject& object, Step const& step) {
+    Matrix const place = object.GetMg();
+    visitor(mix(step.hash, C4DNodeUuid(&object, &mPositions).getHash()),
+            step.isInstance ? step.toWorld * place : place);
+  });
+}
+
+void RayObjectHasher::walk(BaseDocument& document, Found const& found) {
   mDocument = &document;
-  mCounter = 0;
-  mHasInstances = false;
+  mFound = found;
   for (bool instancePass : {false, true}) {
     if (instancePass && !mHasInstances) break;
     for (BaseObject* object = document.GetFirstObject(); object; object = object->GetNext())
-      assignHashesRecursively(instancePass, false, object, 0, HashBuilder().value);
+      visit(instancePass, object, 0, {});
   }
 }
 
-void RayObjectHasher::assignHashesRecursively(bool instancePass, bool insideInstance, BaseObject* object,
-                                              int parentMode, Hash hash) {
+void RayObjectHasher::visit(bool instancePass, BaseObject* object, int parentMode, Step const& step) {
   if (isLeftOut(*object)) return;
   int const mode = ObjectVisibility::resolveRenderMode(*object, parentMode);
   mPath.push_back(object);
 
-  // The first pass counts what stands in the document itself, the second what instances show.
-  if (instancePass == insideInstance && RenderFrameData::canHaveRayObject(object) &&
-      ObjectVisibility::isVisibleAndRenderable(*object, mode, mDocument)) {
-    if (ManualRayObject* stored = mFrameData->getObjects().find({mCounter})) {
-      bool const isKnown = stored->getRayObject() && stored->getRayObject()->link == object;
-      stored->setHash(mix(hash, (isKnown ? stored->getUuid() : C4DNodeUuid(object, &mPositions)).getHash()));
-    }
-    ++mCounter;
-  }
+  // The first pass finds what stands in the document itself, the second what instances show.
+  if (instancePass == step.isInstance && RenderFrameData::canHaveRayObject(object) &&
+      ObjectVisibility::isVisibleAndRenderable(*object, mode, mDocument))
+    mFound(*object, step);
 
-  for (BaseObject* child = object->GetDown(); child; child = child->GetNext())
-    assignHashesRecursively(instancePass, insideInstance, child, mode, hash);
+  for (BaseObject* child = object->GetDown(); child; child = child->GetNext()) visit(instancePass, child, mode, step);
   BaseObject* deformCache = object->GetDeformCache();
-  if (BaseObject* cache = deformCache ? deformCache : object->GetCache())
-    assignHashesRecursively(instancePass, insideInstance, cache, mode, hash);
+  if (BaseObject* cache = deformCache ? deformCache : object->GetCache()) visit(instancePass, cache, mode, step);
   if (object->IsInstanceOf(Oinstance)) {
     mHasInstances = true;
-    if (instancePass) followInstances(*object, mode, hash);
+    if (instancePass) followInstances(*object, mode, step);
   }
 
   mPath.pop_back();
 }
 
-void RayObjectHasher::followInstances(BaseObject& instanceObject, int mode, Hash hash) {
+void RayObjectHasher::followInstances(BaseObject& instanceObject, int mode, Step const& step) {
   BaseContainer const& settings = *instanceObject.GetDataInstance();
   int const kind = settings.GetInt32(INSTANCE_MODE);
   if (kind != RENDER_INSTANCE && kind != MULTI_INSTANCE) return;
   BaseObject* linked = settings.GetObjectLink(LINKED_OBJECT, mDocument);
   if (!linked || std::find(mPath.begin(), mPath.end(), linked) != mPath.end()) return;
 
-  Hash const instanceHash = mix(hash, C4DNodeUuid(&instanceObject, &mPositions).getHash());
-  int64_t const count = iterateInstances(&instanceObject).size();
-  for (int64_t index = 0; index < count; ++index)
-    assignHashesRecursively(true, true, linked, mode, mix(instanceHash, index));
+  Hash const hash = mix(step.hash, C4DNodeUuid(&instanceObject, &mPositions).getHash());
+  Matrix const fromLinked = ~linked->GetMg();
+  for (C4DInstanceData const& element : iterateInstances(&instanceObject)) {
+    Matrix const place = step.isInstance ? step.toWorld * element.matrix : element.matrix;
+    visit(true, linked, mode, {mix(hash, element.index), place * fromLinked, true});
+  }
 }
 
 bool RayObjectHasher::checkConsistency(ManualRayObject const& stored, BaseObject* object, bool isInstance) {

@@ -1,26 +1,38 @@
 #pragma once
 
+#include "foundation/Function.h"
 #include "renderer/RenderFrameData.h"
 
 namespace Kestal::Nubrix {
 
-// Gives every stored ray object a hash that stays the same from frame to frame, by repeating the host's own walk.
+// Gives every ray object a hash that stays the same from frame to frame and in copies of the document, by repeating the
+// host's own walk. For one state of a document.
 class RayObjectHasher {
  public:
   void assignHashes(RenderFrameData&, BaseDocument&);
+  // Every object that a render would show, also inside instances, with the hash and the place that its ray object has.
+  using Visitor = Function<void(Hash, Matrix const&)>;
+  void forEachObject(BaseDocument&, Visitor const&);
   // whether a stored ray object still stands for an object of the document
   static bool checkConsistency(ManualRayObject const&, BaseObject*, bool isInstance);
 
  private:
-  void assignHashesRecursively(bool instancePass, bool insideInstance, BaseObject*, int parentMode, Hash);
-  void followInstances(BaseObject& instanceObject, int mode, Hash);
+  // On the way into instances: their part of the hashes, and from the linked object's own place to the element.
+  struct Step {
+    Hash hash = HashBuilder().value;
+    Matrix toWorld;
+    bool isInstance = false;
+  };
+  using Found = Function<void(BaseObject&, Step const&)>;
+  void walk(BaseDocument&, Found const&);
+  void visit(bool instancePass, BaseObject*, int parentMode, Step const&);
+  void followInstances(BaseObject& instanceObject, int mode, Step const&);
 
   Stack<BaseObject*> mPath;  // objects being visited, against circles of instances
   SiblingPositions mPositions;
-  int mCounter = 0;
   bool mHasInstances = false;
-  RenderFrameData* mFrameData = nullptr;
   BaseDocument* mDocument = nullptr;
+  Found mFound;
 };
 
 }

@@ -261,7 +261,7 @@ int RenderSession::prepareNormalScene() {
   } else if (int const result = objectPool->UpdateGeometry(frameData, nullptr, multithreaded)) {
     return result;
   }
-  if (int const result = animationPool.fillAnimationData(frameData, cameraHandler, isInteractive())) return result;
+  if (int const result = animationPool.fillAnimationData(frameData, cameraHandler)) return result;
   if (exports) call.vd->ReportProgress(0.75);
   return RenderResult::Ok;
 }

@@ -62,9 +62,10 @@ CameraModel::CameraModel(CameraData const& data, Pixel imageSize)
   mCylinderHeight = data.projectionHeight.get();
 
   // One view for each sample of whatever moves most finely.
-  int count = std::max({1, data.position.get().samples.size(), data.target.get().samples.size(),
-                        data.up.get().samples.size(), data.fieldOfView.get().samples.size(),
-                        data.orthographicWidth.get().samples.size(), data.focusDistance.get().samples.size()});
+  int count =
+      std::max({getMovingSampleCount(data.position.get()), getMovingSampleCount(data.target.get()),
+                getMovingSampleCount(data.up.get()), getMovingSampleCount(data.fieldOfView.get()),
+                getMovingSampleCount(data.orthographicWidth.get()), getMovingSampleCount(data.focusDistance.get())});
   for (int i = 0; i < count; ++i) mViews.push_back(readView(data, count > 1 ? float(i) / float(count - 1) : 0));
   mDrawsTime = count > 1;
 

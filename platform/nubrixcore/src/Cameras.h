@@ -6,6 +6,13 @@
 
 namespace Kestal::Nubrix {
 
+// How many samples of the shutter differ in any way: equal ones are rest.
+template<class T> int getMovingSampleCount(AnimatedType<T> const& animated) {
+  auto const& samples = animated.samples;
+  bool const moves = std::any_of(samples.begin(), samples.end(), [&](T const& s) { return !(s == samples[0]); });
+  return moves ? samples.size() : 1;
+}
+
 // The scene's camera, read from its parameter group once per render. Const and free of locks afterwards.
 class CameraModel {
  public:

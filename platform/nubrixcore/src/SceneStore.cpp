@@ -279,7 +279,8 @@ void SceneStore::addInstances(GroupStore& group, SharedPtr<GroupGeometry> const&
     instance.geometry = geometry;
     instance.objectToWorld = start;
     instance.worldToObject = worldToObject;
-    if (transform.samples.size() > 1) instance.motion = Stack<AffineTm>(ArrayView<AffineTm const>(transform.samples));
+    if (getMovingSampleCount(transform) > 1)
+      instance.motion = Stack<AffineTm>(ArrayView<AffineTm const>(transform.samples));
     if (!canMove(instance)) instance.motion.clear();
     instance.defaultMaterial = &scene.materials->get(nullptr);
     instance.materials.reserve(placement->mMaterials.size());

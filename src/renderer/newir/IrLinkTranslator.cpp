@@ -1,0 +1,214 @@
+#include "renderer/newir/IrLinkTranslator.h"
+
+#include <algorithm>
+
+#include "cinema/BaseTag.h"
+#include "cinema/CustomData.h"
+#include "cinema/NodeTypes.h"
+#include "kestal/Environment.h"
+#include "utils/DocumentUtils.h"
+#include "utils/NodeUtils.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+constexpr int INCLUDE_LIST = 1009290;
+
+using NodeWalk = Detail::C4DNodeIterator<BaseList2D>;
+
+// All nodes of a list, parents first. Empty for lists that hold no links.
+NodeWalk walkBranch(BranchEntry const& branch) {
+  constexpr int WHOLE_LIST = 11;
+  GeListNode* const first = branch.head && isBranchTranslated(branch.id) ? branch.head->GetFirst() : nullptr;
+  bool const isWalked = first && first->IsInstanceOf(NodeType::ListNode);
+  return {isWalked ? static_cast<BaseList2D*>(first) : nullptr, WHOLE_LIST};
+}
+
+class NodeBranches {
+ public:
+  explicit NodeBranches(BaseList2D const& node) : mCount(std::min(node.GetBranchInfo(mEntries, MOST, 0), MOST)) {}
+  BranchEntry const* begin() const { return mEntries; }
+  BranchEntry const* end() const { return mEntries + mCount; }
+
+ private:
+  static constexpr Int32 MOST = 32;
+  BranchEntry mEntries[MOST];
+  Int32 mCount;
+};
+
+template<class Visit> void forEachBranchNode(BaseList2D& node, Visit visit) {
+  for (BranchEntry const& branch : NodeBranches(node))
+    for (NodeWalk member = walkBranch(branch); member; ++member) visit(**member);
+}
+
+// Tags that exist in the user's documents only.
+bool isTransient(BaseList2D const& node) {
+  constexpr Int32 ONLY_IN_DOCUMENT = 16;
+  return node.GetKind() == NodeType::Tag && node.GetInfo() == ONLY_IN_DOCUMENT;
+}
+
+}
+
+// --- pairs
+
+void IrLinkTranslator::updateTrackedRecords(BaseList2D& node, BaseList2D& clone, BranchesUpdate mode) {
+  Branches branches;
+  if (mode == BranchesUpdate::AllBranches) constructBranchesMap(branches, node, clone);
+  updateTrackedRecords(node, clone, branches);
+}
+
+void IrLinkTranslator::updateTrackedRecords(BaseList2D& node, BaseList2D& clone, Branches const& branches) {
+  records.update(&node, &clone);
+  updateTrackedRecords(branches);
+}
+
+void IrLinkTranslator::updateTrackedRecords(Branches const& branches) {
+  for (auto const& [node, clone] : branches) records.update(node, clone);
+}
+
+void IrLinkTranslator::removeBranchesRecords(BaseList2D& clone) {
+  forEachBranchNode(clone, [&](BaseList2D& member) {
+    if (records.eraseByValue(&member)) removeBranchesRecords(member);
+  });
+}
+
+void IrLinkTranslator::constructBranchesMap(Branches& out, BaseList2D& node, BaseList2D& copy, int excludedBranch) {
+  NodeBranches const branches(node), copied(copy);
+  BranchEntry const* next = copied.begin();
+  for (BranchEntry const& branch : branches) {
+    // Both name their branches in the same order, but either may have some that the other lacks.
+    auto const isSame = [&](BranchEntry const& other) { return other.id == branch.id && *other.name == *branch.name; };
+    BranchEntry const* const counterpart = std::find_if(next, copied.end(), isSame);
+    if (counterpart == copied.end()) continue;
+    next = counterpart + 1;
+    if (branch.id == excludedBranch) continue;
+
+    NodeWalk member = walkBranch(branch), copiedMember = walkBranch(*counterpart);
+    for (; member && copiedMember; ++member) {
+      if (isTransient(**member)) continue;
+      bool const isNew = out.try_emplace(*member, *copiedMember).second;
+      if (isNew) constructBranchesMap(out, **member, **copiedMember);
+      ++copiedMember;
+    }
+  }
+}
+
+// --- exchanging nodes
+
+void IrLinkTranslator::transferNode(BaseList2D& source, BaseList2D& target, Branches const& branches, bool replace) {
+  target.TransferGoals(&source);
+  transferNodeBranchesGoals(target, branches);
+  if (replace) {
+    updateTrackedRecords(branches);
+    auto const known = records.reverse.find(&target);
+    if (known != records.reverse.end()) records.update(known->second->first, &source);
+    appendNodeForTranslation(source, branches);
+    return;
+  }
+
+  // The target's former branches are gone after the copying: their records go with them.
+  for (auto const& [node, member] : branches) records.erase(node);
+  source.CopyTo(&target, COPYFLAGS::NoChildren);
+  source.TransferGoals(&target);
+  Branches copies;
+  constructBranchesMap(copies, source, target);
+  awaitTranslation(target);
+  for (auto const& [node, member] : branches) {
+    auto const copy = copies.find(member);
+    if (copy == copies.end()) continue;
+    member->TransferGoals(copy->second);
+    records.update(node, copy->second);
+    awaitTranslation(*copy->second);
+  }
+}
+
+void IrLinkTranslator::transferNodeBranchesGoals(BaseList2D& node, Branches const& branches) {
+  forEachBranchNode(node, [&](BaseList2D& member) {
+    auto const known = records.reverse.find(&member);
+    if (known != records.reverse.end()) {
+      BaseList2D* const original = known->second->first;
+      auto const successor = branches.find(original);
+      if (successor == branches.end())
+        records.erase(original);
+      else
+        member.TransferGoals(successor->second);
+    }
+    transferNodeBranchesGoals(member, branches);
+  });
+}
+
+void IrLinkTranslator::transferGoals(BaseList2D& from, BaseList2D& to, Branches const& branches) {
+  from.TransferGoals(&to);
+  for (auto const& [node, member] : branches)
+    if (BaseList2D* const clone = findClone(node)) member->TransferGoals(clone);
+}
+
+// --- links
+
+void IrLinkTranslator::awaitTranslation(BaseList2D& node) { mPendingNodes.emplace_back().SetLink(&node); }
+
+void IrLinkTranslator::appendNodeForTranslation(BaseList2D& node, Branches const& branches) {
+  awaitTranslation(node);
+  for (auto const& [original, member] : branches) awaitTranslation(*member);
+}
+
+void IrLinkTranslator::fixLinks() {
+  for (BaseLink const& pending : mPendingNodes)
+    if (BaseList2D* const node = pending.ForceGetLink()) fixNodeLinks(*node);
+  mPendingNodes.clear();
+}
+
+void IrLinkTranslator::fixNodeLinks(BaseList2D& node) const {
+  BrowseContainer entries(node.GetDataInstance());
+  Int32 id = 0;
+  GeData* value = nullptr;
+  while (entries.GetNext(&id, &value)) translateData(*value);
+
+  // A texture tag keeps its material outside its container.
+  if (!node.IsInstanceOf(NodeType::TextureTag)) return;
+  auto& tag = static_cast<TextureTag&>(node);
+  if (BaseList2D* const clone = findClone(tag.GetMaterial(true))) tag.SetMaterial(static_cast<BaseMaterial*>(clone));
+}
+
+BaseList2D* IrLinkTranslator::findClone(BaseList2D* node) const {
+  if (!node || records.reverse.contains(node)) return nullptr;
+  auto const entry = records.forward.find(node);
+  return entry == records.forward.end() ? nullptr : entry->second;
+}
+
+void IrLinkTranslator::translateData(GeData& value) const {
+  if (BaseLink* const link = value.GetBaseLink()) {
+    BaseList2D* const target = link->ForceGetLink();
+    BaseList2D* const clone = findClone(target);
+    if (!clone) return;
+    if (isDevelopmentEnviro())
+      DebugLogger("renderer/newir/LinkTranslator", __LINE__, __func__, "IR") << "link from" << target << "to" << clone;
+    link->SetLink(clone);
+  } else if (auto* const list = static_cast<InExcludeData*>(value.GetCustomData(INCLUDE_LIST))) {
+    // Each entry in turn goes from the front to the end. What is deleted stays behind.
+    for (Int32 left = list->GetCount(); left > 0; --left) {
+      BaseList2D* const target = list->ObjectFromIndex(nullptr, 0);
+      BaseList2D* const clone = findClone(target);
+      list->InsertObject(clone ? clone : target, list->FlagsAt(0));
+      list->RemoveAt(0);
+    }
+  }
+}
+
+GeData IrLinkTranslator::translateData(GeData const& source) const {
+  if (source.GetBaseLink()) {
+    BaseList2D* const clone = findClone(source.GetBaseLink()->ForceGetLink());
+    return clone ? GeData(clone) : GeData();
+  }
+  GeData result(source);
+  translateData(result);
+  return result;
+}
+
+void IrLinkTranslator::dealloc() {
+  records = {};
+  mPendingNodes.dealloc();
+}
+
+}

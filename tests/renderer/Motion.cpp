@@ -1,0 +1,44 @@
+// Motion blur finds objects again in its own copy of the document, by hash, where the render has them.
+#include <unordered_set>
+
+#include "RenderTest.h"
+#include "nubrixcore/testing/CoreTest.h"
+#include "renderer/RayObjectHasher.h"
+
+using namespace Kestal::Nubrix;
+
+TEST_F(RenderTest, ObjectsHaveTheSameHashAndPlaceInACopy) {
+  open(R"({ "type": 5103, "id": "cam" },
+    { "id": "ball", "type": 5160, "pos": [1, 2, 3], "rot": [0.1, 0.2, 0.3] },
+    { "id": "rows", "type": 5150, "rot": [0.3, 0.2, 0.1], "children": [
+      { "type": 5150, "pos": [3, 1, 4], "children": [ { "type": 5159, "scale": [1.1, 1.2, 1.3] }, { "type": 5160 } ] } ] },
+    { "id": "shown again", "type": 5126, "pos": [9, 8, 7], "params": { "1001": { "link": "rows" }, "1002": 1 } },
+    { "type": 5150, "rot": [1, 2, 3], "children": [
+      { "type": 5126, "pos": [5, 5, 5], "params": { "1001": { "link": "shown again" }, "1002": 1 } } ] },
+    { "type": 1018544, "params": { "1025": 1 }, "rot": [0.5, 0, 0], "children": [ { "type": 5159, "pos": [1, 0, 0] } ] },
+    { "type": 1018544, "params": { "1025": 2 }, "rot": [0.6, 0, 0], "children": [ { "type": 5159 } ] },
+    { "type": 5126, "name": "swarm", "params": { "1001": { "link": "ball" }, "1002": 2 } })");
+  static_cast<InstanceObject*>(document->FindObject("swarm"))
+      ->SetInstances({MatrixMove({1, 0, 0}), MatrixMove({2, 0, 0}) * MatrixScale({2, 1, 1})}, {});
+
+  Testing::recordOnly(true);
+  AutoAlloc<MultipassBitmap> bitmap(8, 8, ColourMode::RgbaFloat);
+  renderWatched(bitmap, Phase::ScenePrepared, [&](RenderSession& session) {
+    BaseDocument* copy = document->GetClone(COPYFLAGS::NoPreview);
+    copy->ExecutePasses(nullptr, true, true, true, BUILDFLAGS::ExternalRenderer);
+    std::unordered_set<Kestal::Hash> hashes;
+    int handle = 0;
+    RayObjectHasher().forEachObject(*copy, [&](Kestal::Hash hash, Matrix const& place) {
+      SCOPED_TRACE(handle);
+      ASSERT_TRUE(session.frameData.hasRayObject({handle}));
+      ManualRayObject const& rendered = session.frameData.getRayObject({handle++});
+      EXPECT_EQ(rendered.getHash(), hash);
+      EXPECT_TRUE(rendered.getRayObject()->transformation == place);
+      EXPECT_TRUE(hashes.insert(hash).second) << "another object has it, too";
+    });
+    EXPECT_EQ(handle, session.frameData.getObjects().size());
+    EXPECT_GT(handle, 60);
+    BaseDocument::Free(copy);
+  });
+  Testing::recordOnly(false);
+}
