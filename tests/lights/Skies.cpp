@@ -4,7 +4,7 @@
 #include "cinema/Description.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
-#include "dataobjects/StorageSnapshot.h"
+#include "cinema/Registration.h"
 #include "lights/NubrixSkyObject.h"
 #include "lights/NubrixSkyUi.h"
 #include "lights/NubrixSun.h"
@@ -157,4 +157,35 @@ TEST_F(Skies, DescribeWhatTheirTypeAndModelHave) {
     for (description.BrowseInit(); description.GetNext(&entry, id, group);)
       if (id[0].id == Turbidity) EXPECT_EQ(group[0].id, Own::SkyGroup);
   }
+}
+
+// By a hidden material, whose shaders are the physical sky and a copy of the custom one.
+TEST_F(Skies, ShowThemselvesInTheViewport) {
+  constexpr Int32 COLOUR = 1000;
+  if (!FindPlugin(ShaderType::Sky, PluginType::Shader)) GTEST_SKIP() << "There is no sky shader.";
+  add(NubrixSun::PLUGIN_ID, "Sun");
+  evaluate();
+  BaseShader* const preview = node->getFirstPreviewShader();
+  ASSERT_TRUE(preview && sky->GetCache());
+  EXPECT_NEAR(preview->GetDataInstance()->GetFloat(Multiplier), 0.05, 1e-6);
+  auto* const tag = static_cast<TextureTag*>(sky->GetCache()->GetTag(NodeType::TextureTag));
+  ASSERT_TRUE(tag && tag->GetMaterial(true));
+  EXPECT_EQ(tag->GetMaterial(true)->GetFirstShader(), preview);
+  UInt32 const changes = document->GetHDirty(~0);
+  evaluate();
+  EXPECT_EQ(document->GetHDirty(~0), changes);  // or the host would never rest
+
+  BaseShader* const colour = BaseShader::Alloc(NodeType::ColourShader);
+  sky->InsertShader(colour);
+  sky->SetParameter(Own::Shader, colour);
+  colour->GetDataInstance()->SetVector(COLOUR, {1, 0.5, 0});
+  sky->Message(NodeMessage::Changed);
+  BaseObject* copy = sky->GetClone({});
+  for (BaseObject* each : {sky, copy}) {
+    BaseShader* const custom = each->GetNodeData<NubrixSkyObject>()->getFirstPreviewShader()->GetNext();
+    ASSERT_TRUE(custom);
+    EXPECT_EQ(custom->GetDataInstance()->GetVector(COLOUR), ::Vector(1, 0.5, 0));
+    EXPECT_FALSE(custom->GetNext());
+  }
+  BaseObject::Free(copy);
 }
