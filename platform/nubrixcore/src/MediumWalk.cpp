@@ -9,7 +9,10 @@ MediumWalk::MediumWalk(MediumVisitor const& visitor, MediumStack& media, Ray con
   for (MediumStack::Entry const& entry : media.getEntries())
     if (entry.uneven) mStep = std::min(mStep, getStepSize(entry));
   mIsEven = mStep == Ray::infinity;
-  if (mIsEven) mValues = media.getValues(visitor.scene.settings.legacyMedia);
+  if (mIsEven)
+    mValues = media.getValues(visitor.scene.settings.legacyMedia);
+  else if (visitor.takesChances)
+    mGap = getMeanGap();
 }
 
 float MediumWalk::getStepSize(MediumStack::Entry const& entry) const {
@@ -31,6 +34,16 @@ float MediumWalk::getStepSize(MediumStack::Entry const& entry) const {
   return longest > 0 ? longest / STEPS_ACROSS : 1;
 }
 
+// As far as light gets in the densest medium that there may be. What glows does so everywhere.
+float MediumWalk::getMeanGap() const {
+  float densest = 0;
+  for (MediumStack::Entry const& entry : mMedia.getEntries()) {
+    if (entry.uneven ? entry.uneven->canGlow() : !(entry.values.emission == Rgb())) return 0;
+    densest += entry.uneven ? entry.uneven->getLargestExtinction() : MapMath::largest(entry.values.extinction);
+  }
+  return densest > 0 ? 1 / densest : 0;
+}
+
 bool MediumWalk::next() {
   if (!(mEnd < mLength)) return false;
   mStart = mEnd;
@@ -42,9 +55,30 @@ bool MediumWalk::next() {
   // Far ways take longer steps, the more so the farther they are: about a thousand lead to the end of any.
   constexpr float MOST = 500, GROWTH = 0.025f;
   float step = std::max(mStep, std::min(mStart * GROWTH, mLength / MOST));
-  if (mStart == 0) step = std::max(step * mVisitor.sampler.next(), mLength * 1e-6f);
+  if (step < mGap) return jump();
+  if (mStart == 0) step *= 1 - mVisitor.sampler.next();
   mEnd = std::min(mStart + step, mLength);
   lookAt((mStart + mEnd) / 2);
+  return true;
+}
+
+bool MediumWalk::jump() {
+  constexpr float THIN = 1e-3f, ALL = 0.9999f;
+  mStart = mEnd - mGap * std::log(1 - mVisitor.sampler.next());
+  mEnd = std::min(mStart + THIN * mGap, mLength);
+  if (!(mStart < mEnd)) return false;
+  lookAt(mStart);
+
+  // The thin layer there takes the share of light that this medium takes of what the densest one would.
+  auto const gather = [&](float& extinction, float& scattering) {
+    if (!(extinction > 0)) return;
+    float const taken = std::min(extinction * mGap, ALL), factor = -std::log(1 - taken) / (extinction * getLength());
+    extinction *= factor;
+    scattering *= factor;
+  };
+  gather(mValues.extinction.r, mValues.scattering.r);
+  gather(mValues.extinction.g, mValues.scattering.g);
+  gather(mValues.extinction.b, mValues.scattering.b);
   return true;
 }
 

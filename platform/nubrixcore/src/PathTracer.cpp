@@ -488,7 +488,7 @@ PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& directi
   if (hasMedia) media = mMedia;
   float start = 0;
   auto attenuate = [&](float end) {
-    MediumVisitor const visitor{mScene, mCamera, RayType::normal, mDepth + 1, mSampler};
+    MediumVisitor const visitor{mScene, mCamera, RayType::normal, mDepth + 1, mSampler, mRoughDepth > 0};
     if (hasMedia && !media.isEmpty())
       passage.transmission =
           passage.transmission * MediumWalk(visitor, media, ray, start, std::min(end, FAR) - start).getTransmittance();
@@ -601,7 +601,7 @@ bool PathTracer::passMedium(float distance) {
   auto getChance = [&](Rgb const& c) { return scatters ? c.r * weights.r + c.g * weights.g + c.b * weights.b : 1; };
   float depth = scatters ? -std::log(1 - mSampler.next()) : Ray::infinity;  // optical, until the light turns aside
 
-  MediumVisitor const visitor{mScene, mCamera, mType, mDepth, mSampler};
+  MediumVisitor const visitor{mScene, mCamera, mType, mDepth, mSampler, scatters};
   MediumWalk walk(visitor, mMedia, mRay, mRay.minDistance, distance);
   Rgb passed = WHITE;
   while (!MediumWalk::isAllSwallowed(passed) && walk.next()) {

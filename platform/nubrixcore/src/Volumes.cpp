@@ -58,8 +58,7 @@ MediumValues CompiledMedium::evaluate(MaterialPoint const& point) const {
   MediumValues values;
   if (mDistance > 0) {
     Rgb color = mColor.getColor(point), albedo = mAlbedo.getColor(point);
-    auto extinction = [this](float c) { return -std::log(std::clamp(c, 1e-4f, 1.f)) / mDistance; };
-    values.extinction = {extinction(color.r), extinction(color.g), extinction(color.b)};
+    values.extinction = {getExtinction(color.r), getExtinction(color.g), getExtinction(color.b)};
     values.scattering =
         values.extinction * Rgb(std::min(albedo.r, 1.f), std::min(albedo.g, 1.f), std::min(albedo.b, 1.f));
   }

@@ -19,11 +19,14 @@ class CompiledMedium : public Polymorphic {
   bool isEven() const { return mIsEven; }                       // a ray meets the same values until it leaves
   bool needsSurface() const { return mIsEven && usesMaps(); }
   bool canScatter() const { return mDistance > 0 && !mAlbedo.isZero(); }
+  bool canGlow() const { return mEmissionDistance > 0 && !mEmission.isZero(); }
+  float getLargestExtinction() const { return mDistance > 0 ? getExtinction(0) : 0; }
   float getStepSize() const { return mStepSize; }  // 0: as fits the object
   MediumValues evaluate(MaterialPoint const&) const;
   explicit CompiledMedium(SimpleMediumParams const&);
 
  private:
+  float getExtinction(float color) const { return -std::log(std::clamp(color, 1e-4f, 1.f)) / mDistance; }
   bool usesMaps() const { return mColor.usesMap() || mEmission.usesMap() || mAlbedo.usesMap(); }
   CompiledSlot mColor, mEmission, mAlbedo;
   float mDistance, mEmissionDistance, mMeanCosine, mStepSize;

@@ -5,21 +5,31 @@ namespace {
 
 constexpr float DISTANCE = 0.7f;
 
-// Seen from the middle of a ball: the share of light that a length of DISTANCE lets pass where the extinction is three
-// times the square of the radius. Along a diameter of the unit ball that adds up to 2.
-class DenserOutside : public EntityClass<DenserOutside, IMap> {
+// The share of light that a length of DISTANCE lets pass where the extinction depends on the radius.
+class RoundFog : public EntityClass<RoundFog, IMap> {
  public:
+  float (*getExtinction)(float radius) = nullptr;
   RgbAlpha evalColorImpl(IShadeContext const& context, MapCache* cache) const override {
     float const share = evalMonoImpl(context, cache).value;
     return {Rgb(share, share, share), 1};
   }
   MonoAlpha evalMonoImpl(IShadeContext const& context, MapCache*) const override {
     Pos const p = context.getLocalPosition();
-    return {std::exp(-3 * dot(p, p) * DISTANCE), 1};
+    return {std::exp(-getExtinction(getLength(p)) * DISTANCE), 1};
   }
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
   void prepareForRendering() const override {}
 };
+
+MaterialMapSlot makeFog(float (*getExtinction)(float radius)) {
+  auto const map = makeEntity<RoundFog>();
+  map->getExtinction = getExtinction;
+  return {Rgb(1, 1, 1), EntityHolder<IMap>(map)};
+}
+// Along a diameter of the unit ball it adds up to 2.
+MaterialMapSlot getDenserOutside() {
+  return makeFog([](float radius) { return 3 * radius * radius; });
+}
 
 // A ball without a surface, filled by a medium that changes from its middle outwards.
 class MediaTest : public CoreTest {
@@ -31,7 +41,7 @@ class MediaTest : public CoreTest {
   void lookAt(Pos const& from, Pos const& to) {
     core->getScene().getCameraData().createPerspective(from, to, Dir(0, 1, 0), 0.01f, Handedness::Left);
   }
-  template<class Fill> void addBall(Pos const& centre, Fill const& fill) {
+  template<class Fill> static EntityHolder<IMaterialHandle> makeMaterial(Fill const& fill) {
     auto medium = makeEntity<SimpleMediumParams>();
     medium->data.mappingMode = SimpleMediumParams::TextureMappingMode::Mapping3D;
     medium->data.stepSize = 0.f;
@@ -40,12 +50,15 @@ class MediaTest : public CoreTest {
     material->data.diffuse = MaterialMapSlot(Rgb());
     material->data.common.edit()->opacity = MaterialMapSlot(0.f);
     material->data.medium = EntityHolder<IMediumParams>(medium);
+    return material;
+  }
+  template<class Fill> void addBall(Pos const& centre, Fill const& fill) {
     AffineTm place;
     place.m[0][3] = centre.x, place.m[1][3] = centre.y, place.m[2][3] = centre.z;
-    add(*core, makeEntity<SphereObject>(), material, place);
+    add(*core, makeEntity<SphereObject>(), makeMaterial(fill), place);
   }
   static void makeDenserOutside(SimpleMediumParams::MediumParamsData& medium) {
-    medium.attenuationColor = MaterialMapSlot(Rgb(1, 1, 1), EntityHolder<IMap>(makeEntity<DenserOutside>()));
+    medium.attenuationColor = getDenserOutside();
     medium.attenuationDist = DISTANCE;
   }
   void setSky(Rgb const& color) { core->getScene().setEnvironment(ColorOrMap(color), OpaqueHandle()); }
@@ -68,6 +81,22 @@ TEST_F(MediaTest, MapsAreFollowedThroughTheObject) {
   }
 }
 
+// Fog around the camera hides the sky, however far the rays go; light that may scatter on its way passes as much.
+TEST_F(MediaTest, MapsAreFollowedTowardsTheSky) {
+  setSky({1, 1, 1});
+  core->getSettings().set(Setting::PassLimit, 64);
+  lookAt({}, {1, 0, 0});
+  for (float albedo : {0.f, 1e-4f}) {
+    core->getScene().setGlobalMedium(makeMaterial([&](auto& medium) {
+      medium.attenuationColor = makeFog([](float radius) { return std::exp(-radius); });
+      medium.attenuationDist = DISTANCE;
+      medium.scatteringAlbedo = MaterialMapSlot(Rgb(albedo, albedo, albedo));
+      medium.stepSize = 0.05f;
+    }));
+    EXPECT_NEAR(render().g, std::exp(-1.f), 0.02f) << albedo;
+  }
+}
+
 TEST_F(MediaTest, ShadowsFollowMapsToo) {
   add(*core, makeQuad({}, {0, 0, 5}, {5, 0, 0}), makeDiffuse({0.5f, 0.5f, 0.5f}));
   lookAt({3, 3, 0}, {});
@@ -83,7 +112,7 @@ TEST_F(MediaTest, ShadowsFollowMapsToo) {
 TEST_F(MediaTest, GlowFollowsMaps) {
   lookAt({3, 3, 0}, {});
   addBall({}, [](auto& medium) {
-    medium.emissionColor = MaterialMapSlot(Rgb(1, 1, 1), EntityHolder<IMap>(makeEntity<DenserOutside>()));
+    medium.emissionColor = getDenserOutside();
     medium.emissionDist = 2.f;
   });
   // The integral of exp(-a x²) from -1 to 1, over the distance.
