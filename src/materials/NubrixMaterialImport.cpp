@@ -13,11 +13,11 @@ using namespace GeneralMaterial;
 namespace {
 
 // The volume takes the place of refraction and translucency, so only light below the surface turns it on.
-void writeSubsurface(BaseContainer& c, ChannelWriter const& channels, NativeMtlData const& data) {
+void writeSubsurface(BaseContainer& c, ChannelWriter const& channels, NativeMtlData const& data, double scale) {
   c.SetInt32(VolumeMode, VolumeIsSubsurface);
   channels.writeNumber(SubsurfaceFraction, data.sssAmount.get(), VolumeOn);
   channels.writeColor(Subsurface, data.sssScatterColor.get());
-  channels.writeNumber(SubsurfaceRadius, data.sssRadius.get(), 0, MapSlotType::TextureTimesColor);
+  channels.writeNumber(SubsurfaceRadius, scaleLength(data.sssRadius.get(), scale), 0, MapSlotType::TextureTimesColor);
 }
 
 }
@@ -65,7 +65,7 @@ BaseMaterial* NubrixMaterial::importMaterial(EntityHolder<NativeMtlHandle> const
     c.SetInt32(VolumeMode, 0);
     channels.writeMedium(Medium, medium->data, scale);
   } else {
-    writeSubsurface(c, channels, data);
+    writeSubsurface(c, channels, data, scale);
   }
   EmissionData const emission = data.emission.get();
   channels.writeColor(Emission, emission.color.get(), EmissionOn);

@@ -83,7 +83,7 @@ BaseMaterial* PhysicalMaterial::importMaterial(EntityHolder<PhysicalMtlHandle> c
   channels.writeColor(TranslucencyColor, data.translucencyColor.get());
   writeNumber(SubsurfaceAmount, data.sssAmount.get(), SubsurfaceOn);
   channels.writeColor(SubsurfaceColor, data.sssScatterColor.get());
-  writeNumber(SubsurfaceRadius, data.sssRadius.get());
+  writeNumber(SubsurfaceRadius, scaleLength(data.sssRadius.get(), scale));
   if (auto const medium = dynamicPointerCast<SimpleMediumParams>(data.medium.get())) {
     channels.writeMedium(Medium, medium->data, scale);
     c.SetBool(VolumeOn, true);

@@ -165,11 +165,10 @@ class SkinMaterial final : public NubrixMaterialPlugin<SkinMaterial, MaterialTyp
     material->GetDataInstance()->SetFloat(RadiusScale, skin.sssFactor.get());
     channels.writeGrey(SubsurfaceAmount, skin.sssAmount.get());
     for (int i = 0; i < int(std::size(SubsurfaceLayers)); ++i) {
-      auto [color, radius, amount] = skin.sssLayers.get()[i];
-      radius.amount *= float(scale);
+      auto const [color, radius, amount] = skin.sssLayers.get()[i];
       channels.writeGrey(SubsurfaceLayers[i].amount, amount);
       channels.writeColor(SubsurfaceLayers[i].color, color);
-      channels.writeGrey(SubsurfaceLayers[i].radius, radius);
+      channels.writeGrey(SubsurfaceLayers[i].radius, scaleLength(radius, scale));
     }
     for (int i = 0; i < int(std::size(ReflectionLayers)); ++i) {
       auto const [amount, ior, glossiness] = skin.reflectionLayers.get()[i];

@@ -107,6 +107,7 @@ TEST_F(PhysicalMaterialCore, ComesBackInTheUnitsOfTheDocument) {
   auto const medium = Kestal::makeEntity<SimpleMediumParams>();
   medium->data.attenuationDist = 3.f;
   data.medium = Kestal::EntityHolder<IMediumParams>(medium);
+  data.sssRadius = 2.f;
   data.metalness = 0.5f;
   data.alphaInteraction = AlphaInteraction(5);
   data.anisotropy = 0.5f;
@@ -129,6 +130,7 @@ TEST_F(PhysicalMaterialCore, ComesBackInTheUnitsOfTheDocument) {
                                                {AnisotropyRotation.value, 90},
                                                {DisplacementMaximum, 10},
                                                {AbsorptionDistance, 30},
+                                               {SubsurfaceRadius.value, 20},
                                                {VolumeOn, 1},
                                                {OpacityOn, 1},  // without it nothing shows the volume
                                                {OpacityClip, 1},

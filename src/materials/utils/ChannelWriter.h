@@ -5,6 +5,12 @@
 
 namespace Kestal::Nubrix {
 
+// A length of the core in the units of a document, whatever its texture.
+inline MaterialMapSlot scaleLength(MaterialMapSlot length, double scale) {
+  length.amount *= float(scale);
+  return length;
+}
+
 // Writes channels of the core into the parameters of a new material: ChannelReader's way back. What differs from
 // `without`, the look of a material that lacks the channel, turns the channel's switch on.
 class ChannelWriter {
