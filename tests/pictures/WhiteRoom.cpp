@@ -146,6 +146,7 @@ TEST_F(WhiteRoom, GeneralMaterialsInventNoLight) {
        {"prism", 0.95, {black, reflects, glass, traced, {DispersionOn, true}, {AbbeNumber, 10.0}}},
        {"frosted glass", 0.9, {black, reflects, glass, glossy(0.5), clear(0.5)}},
        {"frosted traced glass", 0.9, {black, reflects, glass, traced, glossy(0.5), clear(0.5)}},
+       {"polished frosted glass", 0.9, {black, reflects, glass, clear(0.5)}},
        {"bubble", 0.95, {black, reflects, glass, thin}},
        {"rough bubble", 0.8, {black, reflects, glass, thin, glossy(0), clear(0)}},
        {"paper", 0.9, {reflects, glossy(0), {TranslucencyOn, true}, {TranslucencyFraction.value, 0.5}}},

@@ -51,10 +51,7 @@ class NativeMaterial final : public SurfaceMaterial {
     float rest = weight;
     Rgb refract = mRefract.getColor(point);
     bool isGlass = getStrongestShare(refract) > 0;
-    if (!mReflect.isZero()) {
-      rest = addDielectric(bsdf, point, mReflect.getColor(point), weight, normal, getReflectAlpha(point),
-                           getFresnelIor(point, isGlass), &mAnisotropy, mKeepsEnergy);
-    }
+    if (!mReflect.isZero()) rest = addReflection(point, weight, normal, isGlass, bsdf);
     if (isGlass) {
       Lobe* lobe = addGlass(point, refract * rest, normal, bsdf);
       if (lobe && getStrongestShare(mReflect.getColor(point)) >= 1) joinRefraction(*lobe, bsdf);
@@ -99,16 +96,25 @@ class NativeMaterial final : public SurfaceMaterial {
   float getReflectAlpha(MaterialPoint const& point) const {
     return getAlpha(1 - mReflectGlossiness.getNumber(point), point) * mAlphaFactor;
   }
-  float getFresnelIor(MaterialPoint const& point, bool isGlass) const {
+  float getRefractAlpha(MaterialPoint const& point) const {
+    return getAlpha(1 - mRefractGlossiness.getNumber(point), point);
+  }
+
+  // Answers what is left of the weight.
+  float addReflection(MaterialPoint const& point, float weight, Dir const& normal, bool isGlass, Bsdf& bsdf) const {
+    Rgb color = mReflect.getColor(point);
     float ior = std::max(mFresnelIor.getNumber(point), 0.01f);
-    return point.hit.backside && !point.passesStraight && isGlass && mGlassMode != GlassMode::ThinWalled ? 1 / ior
-                                                                                                         : ior;
+    bool leavesGlass = isGlass && point.hit.backside && !point.passesStraight && mGlassMode != GlassMode::ThinWalled;
+    if (!leavesGlass)
+      return addDielectric(bsdf, point, color, weight, normal, getReflectAlpha(point), ior, &mAnisotropy, mKeepsEnergy);
+    // Facets that let light out also mirror it: below a polish of its own, frosted glass would never let it go.
+    return addDielectric(bsdf, point, color, weight, normal, getRefractAlpha(point), 1 / ior, nullptr, mKeepsEnergy);
   }
 
   Lobe* addGlass(MaterialPoint const& point, Rgb const& color, Dir const& normal, Bsdf& bsdf) const {
     Lobe* lobe = bsdf.add(Lobe::Kind::Refraction, BsdfComp::refract, color, normal);
     if (!lobe) return nullptr;
-    lobe->alphaX = lobe->alphaY = point.passesStraight ? 0 : getAlpha(1 - mRefractGlossiness.getNumber(point), point);
+    lobe->alphaX = lobe->alphaY = point.passesStraight ? 0 : getRefractAlpha(point);
     lobe->isThin = mGlassMode == GlassMode::ThinWalled;
     if (lobe->isThin) return lobe;
     float ior = std::max(mRefractIor.getNumber(point), 0.01f);
