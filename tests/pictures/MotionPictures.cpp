@@ -119,12 +119,27 @@ TEST_F(MotionPictureTest, WhatMovesIsSpreadOverItsWay) {
   }
 }
 
-// Half a frame earlier, and with more instants for simulations than for what moves.
+// Half a frame earlier, and with more instants than the core takes and simulations need.
 TEST_F(MotionPictureTest, TheShutterCanOpenEarlier) {
   openFrame(makeSquare(MOTIONS[0].getKeys()));
   getSettings().SetFloat(RenderParameters::FrameOffset, 0.5);
+  getSettings().SetInt32(RenderParameters::MotionSegments, 200);
   getSettings().SetInt32(RenderParameters::GeometrySegments, 7);
   expectBlurred(MOTIONS[0], 0.5f);
+}
+
+// The copy then has to catch up, or to go back.
+TEST_F(MotionPictureTest, AnotherFrameThanThePresentOneCanBeRendered) {
+  constexpr Int32 RANGE = 5016, MANUAL = 0, FIRST = 5017, LAST = 5018;
+  for (int present : {-4, 9}) {
+    SCOPED_TRACE(present);
+    openFrame(makeSquare(MOTIONS[0].getKeys()));
+    document->SetTime(BaseTime(present, 30));
+    BaseContainer& range = *document->GetActiveRenderData()->GetDataInstance();
+    range.SetInt32(RANGE, MANUAL);
+    for (Int32 id : {FIRST, LAST}) range.SetTime(id, BaseTime(1, 30));
+    expectBlurred(MOTIONS[0]);
+  }
 }
 
 TEST_F(MotionPictureTest, WhatRestsLooksAsWithoutMotionBlur) {

@@ -1,9 +1,11 @@
-// Motion blur finds objects again in its own copy of the document, by hash, where the render has them.
+// Motion blur evaluates a copy of the document.
 #include <unordered_set>
 
 #include "RenderTest.h"
 #include "nubrixcore/testing/CoreTest.h"
+#include "renderer/AnimationPool.h"
 #include "renderer/RayObjectHasher.h"
+#include "renderer/RenderParameters.h"
 
 using namespace Kestal::Nubrix;
 
@@ -39,6 +41,32 @@ TEST_F(RenderTest, ObjectsHaveTheSameHashAndPlaceInACopy) {
     EXPECT_EQ(handle, session.frameData.getObjects().size());
     EXPECT_GT(handle, 60);
     BaseDocument::Free(copy);
+  });
+  Testing::recordOnly(false);
+}
+
+TEST_F(RenderTest, InteractiveRendersKeepTheCopyWhenAsked) {
+  open(R"({ "type": 5103, "id": "cam", "name": "eye" }, { "type": 5159 })");
+  Testing::recordOnly(true);
+  AutoAlloc<MultipassBitmap> bitmap(8, 8, ColourMode::RgbaFloat);
+  renderWatched(bitmap, Phase::ScenePrepared, [&](RenderSession& session) {
+    struct {
+      bool isBlurred, keepsCopy;
+    } constexpr CASES[] = {{false, true}, {true, false}, {true, true}};
+    for (auto const& [isBlurred, keepsCopy] : CASES) {
+      session.frameData.settings->SetBool(RenderParameters::InteractiveMotionBlur, isBlurred);
+      session.frameData.settings->SetBool(RenderParameters::InteractiveMotionCopy, keepsCopy);
+      MotionBlurProperties settings;
+      settings.cameraBlur = settings.geometryBlur = true;
+      settings.segments = 2;
+      AnimationPool pool;
+      pool.initializeFrame(session.frameData, settings, true);
+      EXPECT_EQ(pool.fillAnimationData(session.frameData, session.cameraHandler), RenderResult::Ok);
+      EXPECT_EQ(session.core->getScene().getCameraData().position.get().samples.size(), isBlurred ? 3 : 0);
+      auto const kept = pool.getDocumentToUpdate();
+      ASSERT_EQ(kept.has_value(), isBlurred && keepsCopy);
+      if (kept) EXPECT_EQ(kept->links.records.forward[document->FindObject("eye")], kept->document.FindObject("eye"));
+    }
   });
   Testing::recordOnly(false);
 }

@@ -350,9 +350,10 @@ static RTCGeometry createInstance(RTCDevice device, SceneInstance const& instanc
   rtcSetGeometryInstancedScene(geometry, instance.geometry->scene);
   unsigned steps = unsigned(std::clamp(instance.motion.size(), 1, RTC_MAX_TIME_STEP_COUNT));
   rtcSetGeometryTimeStepCount(geometry, steps);
-  for (unsigned step = 0; step < steps; ++step)
-    rtcSetGeometryTransform(geometry, step, RTC_FORMAT_FLOAT3X4_ROW_MAJOR,
-                            instance.motion.empty() ? instance.objectToWorld.m : instance.motion[step].m);
+  for (unsigned step = 0; step < steps; ++step) {
+    AffineTm const objectToWorld = instance.getObjectToWorld(float(step) / float(std::max(steps, 2u) - 1));
+    rtcSetGeometryTransform(geometry, step, RTC_FORMAT_FLOAT3X4_ROW_MAJOR, objectToWorld.m);
+  }
   return geometry;
 }
 
