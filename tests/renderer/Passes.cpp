@@ -301,6 +301,18 @@ TEST_F(Passes, MasksAreCleanInGlass) {
     for (int x = 36; x < 42; ++x) EXPECT_EQ(ids.at({x, y}), Rgb()) << x << ", " << y;
 }
 
+// A cube goes 10 units to the right and 20 towards the camera while the shutter is open.
+TEST_F(Passes, VelocityIsTheWayDuringTheShutter) {
+  std::vector<Layer> const layers =
+      render({R"(28, "10930": 0, "10931": 0.01, "10932": 0.5)", R"(28, "10930": 1, "10931": 1.0)"}, 64,
+             {R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] },
+                 { "type": 5159, "keys": { "903": [[-2, [-20, 0, 40]], [2, [20, 0, -40]]] } })",
+              "", R"(, "2303": 30.0, "2322": true, "2323": true)"});
+  constexpr Place MIDDLE{WIDTH / 2, HEIGHT / 2};
+  expectColor(layers[0].at(MIDDLE), {0.6f, 0.5f, 0.3f});   // in the world
+  expectColor(layers[1].at(MIDDLE), {1.6f, 0, 0}, 0.05f);  // in pixels
+}
+
 // All at once, as they are when the user adds them; each has a panel that knows its parameters and their first values.
 TEST_F(Passes, EveryKindIsThere) {
   Int32 const commonPanel = BasePassInterface(RenderPassType::Invalid).getDescription().id;
