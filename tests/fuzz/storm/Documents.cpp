@@ -14,7 +14,8 @@ using namespace Kestal::Nubrix;
 namespace {
 
 // These come more often than others: without meshes, instances and lights there is little to go wrong.
-constexpr Int32 FREQUENT_OBJECTS[] = {Opolygon, Opolygon, Ocube, Oinstance, NodeType::Cloner, ObjectType::Light};
+constexpr Int32 FREQUENT_OBJECTS[] = {Opolygon,         Opolygon,          Ocube,           Oinstance,
+                                      NodeType::Cloner, ObjectType::Light, ObjectType::Sun, ObjectType::Sky};
 
 // Half of the nodes are of the given type, the others of any type of its family.
 BaseList2D* allocate(Dice& dice, Int32 type, Int32 family) {
