@@ -137,10 +137,14 @@ class JsonReader {
         if (!SkipSpace()) return false;
       }
       JsonValue value;
-      if (!ReadValue(value, depth + 1) || !SkipSpace()) return false;
+      if (!ReadValue(value, depth + 1)) return false;
+      Int32 const lastLine = mLine;
+      if (!SkipSpace()) return false;
       mOpen.push_back(std::move(value));
       if (Accept(',') || Peek() == close) continue;
-      return Fail(mNext == mEnd ? "the text ends too early" : "a comma is missing");
+      if (mNext == mEnd) return Fail("the text ends too early");
+      mLine = lastLine;  // where it belongs
+      return Fail("a comma is missing");
     }
 
     auto const begin = mOpen.begin() + std::ptrdiff_t(first);

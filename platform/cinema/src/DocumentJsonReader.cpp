@@ -271,6 +271,7 @@ class JsonDocumentReader : JsonValueReader {
     }
     // What only shows another parameter changes that one, once everything it depends on is there.
     for (auto const& [id, data] : shown) node.SetParameter(id, data);
+    CheckNumbers(node, source);
     return true;
   }
   // One member of an object of parameters. What a node does not expect is kept all the same, since another version may
@@ -292,7 +293,15 @@ class JsonDocumentReader : JsonValueReader {
       if (!ReadParameter(node, source, i, id, data)) return false;
       if (!node.SetParameter(id, data)) return Fail(source.At(i), "The node refuses this value.");
     }
+    CheckNumbers(node, source);
     return true;
+  }
+  void CheckNumbers(BaseList2D& node, JsonValue const& source) {
+    for (Int32 i = 0; i < source.GetCount(); ++i) {
+      DescID id;
+      if (IsNumber(source.At(i)) && ReadId(source.At(i), source.GetKey(i), id) && id.GetDepth() == 1)
+        Warn(source.At(i), mGuide.CheckNumber(node, id[0].id, source.At(i).GetFloat()));
+    }
   }
   Bool ReadName(BaseList2D& node, JsonValue const& value) { return node.SetName(value.GetText()), true; }
   Bool ReadBits(BaseList2D& node, JsonValue const& value) { return node.SetBits(Int32(value.GetInt())), true; }

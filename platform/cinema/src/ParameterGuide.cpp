@@ -1,5 +1,9 @@
 #include "cinema/src/ParameterGuide.h"
 
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
 #include "cinema/Description.h"
 #include "cinema/NodeRegistry.h"
 
@@ -32,21 +36,38 @@ String HowToWrite(Int32 dataType) {
   return written ? String(written) : "{\"custom\": " + IntToString(dataType) + ", \"data\": …}";
 }
 
+// False: the node has no such parameter.
+Bool Describe(BaseList2D& node, Int32 id, ParameterGuide::Entry& entry) {
+  Description description;
+  description.SetSingleId(id);
+  DescID full(id);
+  if (!node.GetDescription(&description) || !description.CompleteId(full)) return false;
+  BaseContainer const& settings = *description.GetParameterI(id);
+  entry = {full[0].dataType, settings.GetString(DescKey::Name), settings.GetInt32(DescKey::Shows)};
+  entry.minimum = settings.GetFloat(DescKey::Minimum, entry.minimum);
+  entry.maximum = settings.GetFloat(DescKey::Maximum, entry.maximum);
+  if (BaseContainer const* const choices = settings.FindContainer(DescKey::Choices))
+    for (Int32 i = 0; choices->DataAt(i); ++i) entry.choices.push_back(choices->IdAt(i));
+  return true;
+}
+
+Bool IsWithin(Float number, ParameterGuide::Entry const& entry) {
+  Float const tolerance = 1e-6 * std::abs(number);  // limits and numbers may have been rounded
+  if (number + tolerance < entry.minimum || number - tolerance > entry.maximum) return false;
+  return entry.choices.empty() || std::ranges::find(entry.choices, number) != entry.choices.end();
+}
+
 }  // namespace
 
 ParameterGuide::Entry const& ParameterGuide::Find(BaseList2D& node, Int32 id) {
   auto const known = mEntries.find({node.GetType(), id});
   if (known != mEntries.end()) return known->second;
-  Description description;
-  description.SetSingleId(id);
-  DescID full(id);
-  if (!node.GetDescription(&description) || !description.CompleteId(full)) {
+  Entry entry;
+  if (!Describe(node, id, entry) && node.GetNodeData()) {
     // What one node of a plug-in lacks another of its type may have: render passes differ by their kind.
     static Entry const none;
-    return node.GetNodeData() ? none : mEntries[{node.GetType(), id}];
+    return none;
   }
-  BaseContainer const& settings = *description.GetParameterI(id);
-  Entry const entry{full[0].dataType, settings.GetString(DescKey::Name), settings.GetInt32(DescKey::Shows)};
   return mEntries[{node.GetType(), id}] = entry;
 }
 
@@ -69,4 +90,27 @@ String ParameterGuide::Fit(BaseList2D& node, DescID const& id, GeData& value) {
   }
   if (expected == DataType::Real && value.GetType() == DataType::Integer) value = value.GetFloat();
   return {};
+}
+
+String ParameterGuide::CheckNumber(BaseList2D& node, Int32 id, Float number) {
+  // What another node of the type says is enough, but for a fault.
+  if (IsWithin(number, Find(node, id))) return {};
+  // Limits are those of the number that panels show, which may be stored in another form.
+  Entry now;
+  GeData shown;
+  if (!Describe(node, id, now) || !node.GetParameter(id, shown)) return {};
+  number = shown.GetFloat();
+  if (IsWithin(number, now)) return {};
+  auto const text = [](Float value) {
+    char digits[32] = {};
+    std::to_chars(digits, std::end(digits) - 1, value, std::chars_format::general, 6);
+    return String(digits);
+  };
+  String const parameter = "the parameter " + IntToString(id) + " (" + now.name + ")";
+  if (!now.choices.empty()) return parameter + " has no choice " + text(number);
+  Bool const hasMinimum = std::isfinite(now.minimum), hasMaximum = std::isfinite(now.maximum);
+  String const range = !hasMaximum   ? text(now.minimum) + " or more"
+                       : !hasMinimum ? text(now.maximum) + " or less"
+                                     : text(now.minimum) + " to " + text(now.maximum);
+  return parameter + " takes " + range + ", not " + text(number);
 }

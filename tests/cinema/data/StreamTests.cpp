@@ -244,7 +244,7 @@ TEST(Json, NamesThePlaceOfAFault) {
     char const* error;
   } const cases[] = {{"{\n\"a\": 1,\n\"a\": 2}", "line 3: \"a\" is used twice"},
                      {"{\"a\" 1}", "line 1: a colon is missing after \"a\""},
-                     {"[1 2]", "line 1: a comma is missing"},
+                     {"[1\n2]", "line 1: a comma is missing"},
                      {"[1,\n2", "line 2: the text ends too early"},
                      {"", "line 1: the text ends too early"},
                      {"[1] 2", "line 1: unexpected text after the end"},
