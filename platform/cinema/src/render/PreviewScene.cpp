@@ -114,6 +114,7 @@ BaseBitmap* PreviewScene::RenderThumbnail(Int32 size, BaseThread* thread) const 
 BaseBitmap* PreviewScene::DrawViewTexture(BaseThread* thread) const {
   AutoAlloc<BaseBitmap> bitmap;
   if (!mMaterial || !bitmap) return nullptr;
+  mMaterial->Message(NodeMessage::Changed);  // the size follows its textures
   const Int32 side = 1 << std::clamp(mMaterial->GetDataInstance()->GetInt32(500, 6), 0, 14);
   const InitRenderStruct colours(mDocument);
   const Bool isDrawn = bitmap->Init(side, side, 32) == 1 &&
