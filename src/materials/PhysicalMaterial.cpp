@@ -35,14 +35,11 @@ constexpr Default DEFAULTS[] = {
     {Emission.amount, 1.0},  {EmissionDirectionality, 0.0},
 };
 
-// Textures that take the place of a number: the first one sets it to 1.
-constexpr ValueChannel TEXTURED[] = {BaseRoughness,    RefractionAmount, CoatingAmount,
-                                     CoatingRoughness, SheenAmount,      SheenRoughness,
-                                     SubsurfaceAmount, SubsurfaceRadius, TranslucencyFraction};
-
-bool isTextureOfNumber(Int32 id) {
-  return std::ranges::find(TEXTURED, id, &ValueChannel::texture) != std::end(TEXTURED);
-}
+constexpr TexturedNumber TEXTURED_NUMBERS[] = {
+    {BaseRoughness.texture},    {RefractionAmount.texture}, {CoatingAmount.texture},
+    {CoatingRoughness.texture}, {SheenAmount.texture},      {SheenRoughness.texture},
+    {SubsurfaceAmount.texture}, {SubsurfaceRadius.texture}, {TranslucencyFraction.texture},
+};
 
 // Whether an edit turns a preset into a custom material.
 bool belongsToSubstance(Int32 id) {
@@ -127,7 +124,6 @@ Bool PhysicalMaterial::SetDParameter(GeListNode* node, DescID const& id, GeData 
       applyPhysicalPreset(*static_cast<BaseMaterial*>(node), value.GetInt32());
     }
   }
-  if (isTextureOfNumber(parameter)) processLinkChange(node, value, parameter, 1);
   if (parameter == IorMode && (value.GetInt32() != AsIor) != (c->GetInt32(IorMode) != AsIor)) {
     auto const convert = value.GetInt32() == AsIor ? &toIor : &toSpecular;
     for (Int32 const ior : {BaseIor.value, CoatingIor.value}) c->SetFloat(ior, convert(float(c->GetFloat(ior, 1))));
@@ -136,9 +132,9 @@ Bool PhysicalMaterial::SetDParameter(GeListNode* node, DescID const& id, GeData 
   return BaseNubrixMaterial::SetDParameter(node, id, value, flags);
 }
 
+std::span<TexturedNumber const> PhysicalMaterial::getTexturedNumbers() const { return TEXTURED_NUMBERS; }
+
 Bool PhysicalMaterial::Message(GeListNode* node, Int32 type, void* data) {
-  if (type == NodeMessage::CheckUpdate && data && isTextureOfNumber(static_cast<DescriptionCheck*>(data)->id[0].id))
-    mTextureRemoved = false;
   if (type == NodeSystem::PORTS_MESSAGE) NodeSystem::nameGroup(data, MetalnessGroup, MetalnessLabel);
   return BaseNubrixMaterial::Message(node, type, data);
 }

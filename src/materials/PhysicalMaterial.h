@@ -29,6 +29,9 @@ class PhysicalMaterial : public NubrixMaterialPlugin<PhysicalMaterial, MaterialT
                                  NubrixChannelProperties& alpha) const override;
   int getPorts(ContainerWrapper) const override;
   static BaseMaterial* importMaterial(EntityHolder<PhysicalMtlHandle> const&, BaseDocument*, ImportSettings const&);
+
+ protected:
+  std::span<TexturedNumber const> getTexturedNumbers() const override;
 };
 
 }

@@ -90,8 +90,9 @@ TEST_F(PhysicalMaterialNode, PresetsMakeTheSameEveryTime) {
     EXPECT_EQ(getNumber(used, Preset), toChoice(next));
     BaseContainer const &again = *used.GetDataInstance(), &fresh = *insert(next).GetDataInstance();
     for (Int32 i = 0; fresh.IdAt(i) >= 0; ++i)
-      if (Int32 const id = fresh.IdAt(i); id > FirstLayer && id < End)
+      if (Int32 const id = fresh.IdAt(i); id > FirstLayer && id < End) {
         EXPECT_EQ(again.GetData(id), fresh.GetData(id)) << id;
+      }
     for (Int32 const id : {RefractionOn, CoatingOn, SheenOn, VolumeOn, SubsurfaceOn, TranslucencyOn, RefractionColorOn})
       EXPECT_EQ(again.GetBool(id), fresh.GetBool(id)) << id;
   }
@@ -151,6 +152,22 @@ TEST_F(PhysicalMaterialNode, BecomesCustomWhenItsSubstanceIsEdited) {
     material.SetParameter(c.id, 1.0);
     EXPECT_EQ(getNumber(material, Preset) == CustomPreset, c.makesCustom);
   }
+}
+
+TEST_F(PhysicalMaterialNode, ShowsTheFirstTextureOfANumberAsItIs) {
+  BaseMaterial& material = insert();
+  auto const link = [&](ValueChannel const& channel, BaseShader* texture) {
+    material.SetParameter(channel.texture, texture ? GeData(texture) : GeData());
+    return getNumber(material, channel.value);
+  };
+  BaseShader* const texture = insertShader(NodeType::ColourShader);
+  EXPECT_EQ(link(SheenRoughness, texture), 1);
+  EXPECT_EQ(link(BaseIor, texture), 1.5);
+
+  // Another one in its place leaves what was set since.
+  material.SetParameter(SheenRoughness.value, 0.4);
+  link(SheenRoughness, nullptr);
+  EXPECT_EQ(link(SheenRoughness, texture), 0.4);
 }
 
 TEST_F(PhysicalMaterialNode, AsksBeforeItReplacesEdits) {

@@ -95,7 +95,7 @@ TEST_F(PhysicalMaterialCore, KnowsMetalsByModeOrTexture) {
     PhysicalMtlData const data = build(test.parameters, test.texture);
     MaterialMapSlot const metalness = data.metalness.get();
     EXPECT_EQ(bool(metalness.map), test.texture != 0);
-    if (!metalness.map) EXPECT_EQ(metalness, MaterialMapSlot(test.isMetal ? 1.f : 0.f));
+    if (!metalness.map) { EXPECT_EQ(metalness, MaterialMapSlot(test.isMetal ? 1.f : 0.f)); }
     EXPECT_EQ(data.baseColor.get() != PhysicalMtlData().baseColor.get(), test.hasBaseColor);
     EXPECT_EQ(data.metalReflectionMode.get(), test.mode);
   }
