@@ -36,7 +36,7 @@ struct SunLight {
   Dir direction;
   float cosine = 1;  // of the disc's half angle
   Rgb radiance;
-  bool hasDarkLimb = false, isVisible[4] = {};
+  bool hasDarkLimb = false, makesCaustics = true, isVisible[4] = {};
   ExcludedNodes excluded;
   LightGroups groups = 0;
   float irradiance = 0;
@@ -62,6 +62,7 @@ SunLight makeSun(Sun const& sun, LightGroups groups) {
   light.isVisible[int(RayType::reflected)] = sun.visibleReflect.get();
   light.isVisible[int(RayType::refracted)] = sun.visibleRefract.get();
   light.isVisible[int(RayType::direct)] = sun.visibleDirect.get();
+  light.makesCaustics = sun.generatesCaustics.get();
   light.excluded = sun.excluded.get();
   light.groups = groups;
   light.irradiance = MapMath::luminance(light.radiance) * light.getSolidAngle();
@@ -441,6 +442,7 @@ bool Lights::getEmitter(Pos const& origin, OpaqueHandle const& receiver, Dir con
     Emitter const& emitter = s.emitters[i];
     if (emitter.material != hit.material) continue;
     light.groups = emitter.groups;
+    light.makesCaustics = emitter.emission->makesCaustics;
     if (emitter.emission->hasExclusions && !emitter.emission->excluded.accepts(receiver.pointer)) return false;
     if (emitter.power <= 0) return true;
     if (emitter.emission->isShadowless) return false;
@@ -477,7 +479,8 @@ int Lights::getBackground(Pos const& origin, OpaqueHandle const& receiver, Camer
     if (count == MAX_BACKGROUNDS) break;
     if (dot(sun.direction, ray.direction) < sun.cosine || !sun.isVisible[int(type)]) continue;
     if (type != RayType::direct && !sun.excluded.accepts(receiver.pointer)) continue;
-    out[count++] = {sun.getRadiance(ray.direction), sun.irradiance / total / sun.getSolidAngle(), sun.groups};
+    out[count++] = {sun.getRadiance(ray.direction), sun.irradiance / total / sun.getSolidAngle(), sun.groups, false,
+                    sun.makesCaustics};
   }
   return count;
 }

@@ -29,6 +29,7 @@ struct LightHit {
   float density = 0;  // with which sample() would have drawn it; 0: it never does
   LightGroups groups = 0;
   bool isEnvironment = false;
+  bool makesCaustics = true;
 };
 
 // Everything that shines: glowing surfaces, suns and environments. Built once per render, read by all workers. Near

@@ -351,18 +351,20 @@ Rgb& PathTracer::getPartOfMetLight() {
   return (mDepth == 1 ? mParts.direct : mParts.indirect)[int(mFirstComponent)];
 }
 
-float PathTracer::getWeightOfMetLight(float density, bool isEnvironment) const {
+float PathTracer::getWeightOfMetLight(LightHit const& light) const {
   if (mRoughDepth == 0) return 1;
-  if (mIsLightKnown || (mAreLampsHidden && !isEnvironment)) return 0;
+  if (mIsLightKnown || (mAreLampsHidden && !light.isEnvironment)) return 0;
   if (mDensity == 0) {
     // A mirror or glass between a rough surface and the light: shadow rays cannot find it.
     if (!mIsAfterDiffuse) return 1;
-    if (!mSettings.caustics || (isEnvironment && !mSettings.environmentCaustics)) return 0;
+    if (!mSettings.caustics || !light.makesCaustics) return 0;
+    if (light.isEnvironment && !mSettings.environmentCaustics) return 0;
     return mType == RayType::reflected && !mSettings.causticsInReflections ? 0 : 1;
   }
-  if (density == 0 || !mSettings.directLighting || mSettings.lightSamplingMode == LightSamplingMode::Bsdf) return 1;
+  if (light.density == 0 || !mSettings.directLighting || mSettings.lightSamplingMode == LightSamplingMode::Bsdf)
+    return 1;
   if (mSettings.lightSamplingMode == LightSamplingMode::LightsOnly) return 0;
-  float a = mDensity, b = density * float(getLightSamples(mRoughDepth - 1));
+  float a = mDensity, b = light.density * float(getLightSamples(mRoughDepth - 1));
   return a * a / (a * a + b * b);
 }
 
@@ -376,7 +378,7 @@ void PathTracer::addEmission(Hit const& hit, MaterialPoint const& point, Compile
     // What glows without lighting others shows in mirrors and behind glass only.
     if (!material.emission->lightsOthers && mType == RayType::normal) return;
     if (!mState.lights.getEmitter(mOrigin, mReceiver, mRay.direction, hit, light)) return;
-    weight = getWeightOfMetLight(light.density, false);
+    weight = getWeightOfMetLight(light);
   } else if (!mState.elements.isEmpty()) {
     mState.lights.getEmitter(mRay.origin, OpaqueHandle(), mRay.direction, hit, light);
   }
@@ -391,7 +393,7 @@ void PathTracer::addBackground() {
   LightHit lights[Lights::MAX_BACKGROUNDS];
   int count = mState.lights.getBackground(mOrigin, mReceiver, mCamera, mRay, mType, mDepth, mSampler, lights);
   for (int i = 0; i < count; ++i) {
-    float weight = getWeightOfMetLight(lights[i].density, lights[i].isEnvironment);
+    float weight = getWeightOfMetLight(lights[i]);
     if (weight <= 0) continue;
     Rgb carried = mThroughput * lights[i].radiance * weight;
     if (mRoughDepth > 0 && mDensity == 0 && mIsAfterDiffuse && mSettings.causticElements)

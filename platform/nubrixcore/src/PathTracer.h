@@ -76,7 +76,7 @@ class PathTracer final : private IPathServices {
   void addEmission(Hit const&, MaterialPoint const&, CompiledMaterial const&, float opacity);
   void addBackground();
   int getLightSamples(int roughDepth) const { return roughDepth == 0 ? std::max(mSettings.lightSamples, 1) : 1; }
-  float getWeightOfMetLight(float density, bool isEnvironment) const;
+  float getWeightOfMetLight(LightHit const&) const;
 
   // Light that samples find.
   void gatherLight(Vertex const&, ShadeContext const*);

@@ -64,6 +64,22 @@ TEST_F(LightSourceTest, ShadowsKnowOpacityAndGlass) {
   }
 }
 
+// Only paths find the light behind bent glass.
+TEST_F(LightSourceTest, SunsMakeCausticsWhenTheyMay) {
+  addFloor();
+  auto const glass = makeNative([](auto& m) { m.refract = MaterialMapSlot(1.f), m.glassMode = GlassMode::Traced; });
+  add(*core, makeQuad({0, 1, 0}, {0, 0, 50}, {50, 0, 0}), glass);
+  core->getSettings().set(Setting::Caustics, true);
+  Sun sun;
+  sun.dirToSun = sun.dirUp = Dir(0, 1, 0);
+  sun.sizeMultiplier = 64.f;
+  for (bool const makesCaustics : {true, false}) {
+    sun.generatesCaustics = makesCaustics;
+    core->getScene().setSun(sun, OpaqueHandle(&mSun));
+    EXPECT_EQ(render().g > 1, makesCaustics);
+  }
+}
+
 TEST_F(LightSourceTest, ExcludedObjectsStayDark) {
   addFloor();
   Sun sun;
