@@ -126,7 +126,7 @@ class MaterialPool : public Noncopyable {
   UsedMaterials mUsedMaterials;
   MaterialOverride mOverride{*this};
   MaterialSlots mSlots{*this, mSpecialMaterials};
-  MaterialVariants mVariants{mSlots};
+  MaterialVariants mVariants{mSlots, mSpecialMaterials};
   MaterialGroups mGroups{*this, mSlots, mVariants, mOverride};
 };
 

@@ -267,6 +267,11 @@ TEST_F(NestedMaterials, MayFormCircles) {
   EXPECT_FALSE(rays->GetNodeData<BaseNubrixMaterial>()->emitsLight());
   EXPECT_GT(getPreview(layered).r, 0.5);
   EXPECT_EQ(parametersOf(rays).GetLink(DIRECT, document), layered);
+
+  // Shadow rays meet the plain look, too.
+  BaseMaterial* const self = insert(MaterialType::Layered);
+  parametersOf(self).SetLink(BASE, self);
+  EXPECT_TRUE(pool.getSubmaterialForRay(build(self), RayType::direct));
 }
 
 using OldLayers = OldFiles<MaterialType::Layered>;

@@ -16,11 +16,11 @@ BaseMaterialSlot toSlot(EntityHolder<IMaterialHandle> const& layer) {
 
 }
 
-// The slot of a linked material; none when the walk has passed it already.
+// The slot of a linked material; the plain one when the walk has passed it already.
 BaseMaterialSlot const* MaterialVariants::findSubslot(Path const& path, int index) const {
   BaseMaterialSlot const* const found = mSlots.getMaterialSlot(path.slot->data.getSubmaterial(index));
   for (Path const* step = &path; step; step = step->outer)
-    if (step->slot == found) return nullptr;
+    if (step->slot == found) return &mSpecialMaterials[SpecialMaterials::Kind::Default];
   return found;
 }
 

@@ -14,13 +14,14 @@ enum class MaterialFlag : int {
 };
 
 // What finished slots show: their core material with other flags or another displacement, and what one ray type sees of
-// them. Follows the links between materials; where these run in a circle, it ends at the first slot that it would meet
-// again. Any thread, as long as no slot is being built.
+// them. Follows the links between materials; where these run in a circle, the plain material stands for the first slot
+// that it would meet again. Any thread, as long as no slot is being built.
 class MaterialVariants {
  public:
   using Displacement = Optional<DisplacementMaterialData>;
 
-  explicit MaterialVariants(MaterialSlots const& slots) : mSlots(slots) {}
+  MaterialVariants(MaterialSlots const& slots, SpecialMaterials const& specialMaterials)
+      : mSlots(slots), mSpecialMaterials(specialMaterials) {}
 
   // The slot's own material when nothing differs; a new one else.
   EntityHolder<IMaterialHandle> createModifiedMaterial(BaseMaterialSlot const&, Flags<MaterialFlag>,
@@ -47,6 +48,7 @@ class MaterialVariants {
   MaterialMapSlot getLayeredOpacity(Path const&, RayType) const;
 
   MaterialSlots const& mSlots;
+  SpecialMaterials const& mSpecialMaterials;
 };
 
 }
