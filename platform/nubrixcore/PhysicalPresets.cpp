@@ -108,7 +108,7 @@ constexpr PresetRow ROWS[] = {
     METAL(P::Iron, 0.56f, 0.57f, 0.58f, 0.9f, 0.9f, 0.9f, 0.35f),
     INDICES(P::Iron, 2.91f, 2.95f, 2.58f, 3.09f, 2.93f, 2.77f),
     METAL(P::IronCast, 0.17f, 0.165f, 0.16f, 0.5f, 0.5f, 0.5f, 0.65f),
-    METAL(P::IronPolished, 0.56f, 0.57f, 0.58f, 0.9f, 0.9f, 0.9f, 0.1f),
+    METAL(P::IronPolished, 0.56f, 0.57f, 0.58f, 0.9f, 0.9f, 0.9f, 0.2f),
     INDICES(P::IronPolished, 2.91f, 2.95f, 2.58f, 3.09f, 2.93f, 2.77f),
     METAL(P::PerfectMirror, 1, 1, 1, 1, 1, 1, 0),
     PLASTIC(P::PlasticPolyamideNylon, 0.78f, 0.76f, 0.7f, 0.5f, 1.53f),
