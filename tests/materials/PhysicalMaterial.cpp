@@ -150,7 +150,7 @@ TEST_F(PhysicalMaterialNode, BecomesCustomWhenItsSubstanceIsEdited) {
     SCOPED_TRACE(c.name);
     BaseMaterial& material = insert(PhysicalMtlPreset::Iron);
     material.SetParameter(c.id, 1.0);
-    EXPECT_EQ(getNumber(material, Preset) == CustomPreset, c.makesCustom);
+    EXPECT_EQ(material.GetDataInstance()->GetInt32(Preset) == CustomPreset, c.makesCustom);
   }
 }
 
@@ -314,7 +314,7 @@ TEST_F(OldPhysicalMaterials, KeepTheirBumpsTintAndTranslucency) {
       EXPECT_EQ(c.GetBool(BaseBumpOn), level < 1);
       EXPECT_EQ(c.GetBool(RefractionColorOn), level < 1);
       EXPECT_EQ(c.GetBool(TranslucencyOn), level < 2);
-      if (level < 2) EXPECT_EQ(c.GetFloat(TranslucencyFraction.value), 0.4);
+      if (level < 2) { EXPECT_EQ(c.GetFloat(TranslucencyFraction.value), 0.4); }
       EXPECT_EQ(c.GetLink(TranslucencyFraction.texture, document) != nullptr, level < 2);
       EXPECT_EQ(c.GetLink(TranslucencyColor.texture, document) != nullptr, level < 2) << "it had the base colour";
       if (level > 0) continue;
