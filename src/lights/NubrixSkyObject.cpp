@@ -1,7 +1,5 @@
 #include "lights/NubrixSkyObject.h"
 
-#include <cmath>
-
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseShader.h"
@@ -32,15 +30,6 @@ constexpr Default DEFAULTS[] = {
     {EnvironmentType, 1}, {Intensity, 1.0},        {Color, ::Vector(0.72, 0.82, 1)}, {LengthX, 1.0},
     {LengthY, 1.0},       {VisibleDirectly, true}, {VisibleInReflections, true},     {VisibleThroughRefractions, true},
     {Lights, true}};
-
-// Visits each sun with how far its name is from another.
-template<class F> void forEachSun(BaseDocument& document, ::String const& name, F const& visit) {
-  String const wanted = Converter::convertString(name);
-  Stack<BaseObject*> suns;
-  Conversion::Environment::collectAllSuns(document, &suns);
-  for (BaseObject* const sun : suns)
-    visit(sun, Str::levenshteinDistance(Converter::convertString(sun->GetName()), wanted));
-}
 
 }
 
@@ -141,16 +130,19 @@ void NubrixSkyObject::linkBestSun() {
   BaseObject* const sky = getObject();
   BaseDocument* const document = sky ? sky->GetDocument() : nullptr;
   if (!document) return;
+  Stack<BaseObject*> suns;
+  Conversion::Environment::collectAllSuns(*document, &suns);
+  String const name = Converter::convertString(sky->GetName());
   BaseObject* best = nullptr;
   std::pair<int, int> bestRank;
-  forEachSun(*document, sky->GetName(), [&](BaseObject* sun, int distance) {
+  for (BaseObject* const sun : suns) {
     BaseObject const* const parent = sun->GetUp();
     int const place = parent == sky ? 0 : parent && parent == sky->GetUp() ? 1 : 2;
-    std::pair<int, int> const rank(place, distance);
-    if (best && bestRank <= rank) return;
+    std::pair const rank(place, Str::levenshteinDistance(Converter::convertString(sun->GetName()), name));
+    if (best && bestRank <= rank) continue;
     best = sun;
     bestRank = rank;
-  });
+  }
   BaseContainer& container = *sky->GetDataInstance();
   if (best && container.GetObjectLink(SkyParameter::SunLink, document) != best)
     container.SetLink(SkyParameter::SunLink, best);
