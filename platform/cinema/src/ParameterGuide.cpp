@@ -4,8 +4,10 @@
 #include <charconv>
 #include <cmath>
 
+#include "cinema/BaseLink.h"
 #include "cinema/Description.h"
 #include "cinema/NodeRegistry.h"
+#include "cinema/NodeTypes.h"
 
 namespace {
 
@@ -36,6 +38,16 @@ String HowToWrite(Int32 dataType) {
   return written ? String(written) : "{\"custom\": " + IntToString(dataType) + ", \"data\": …}";
 }
 
+String NameOf(Int32 id, String const& title) {
+  return "the parameter " + IntToString(id) + (title.IsEmpty() ? String() : " (" + title + ")");
+}
+
+std::vector<Int32> GetIds(BaseContainer const* container) {
+  std::vector<Int32> ids;
+  for (Int32 i = 0; container && container->DataAt(i); ++i) ids.push_back(container->IdAt(i));
+  return ids;
+}
+
 // False: the node has no such parameter.
 Bool Describe(BaseList2D& node, Int32 id, ParameterGuide::Entry& entry) {
   Description description;
@@ -46,8 +58,9 @@ Bool Describe(BaseList2D& node, Int32 id, ParameterGuide::Entry& entry) {
   entry = {full[0].dataType, settings.GetString(DescKey::Name), settings.GetInt32(DescKey::Shows)};
   entry.minimum = settings.GetFloat(DescKey::Minimum, entry.minimum);
   entry.maximum = settings.GetFloat(DescKey::Maximum, entry.maximum);
-  if (BaseContainer const* const choices = settings.FindContainer(DescKey::Choices))
-    for (Int32 i = 0; choices->DataAt(i); ++i) entry.choices.push_back(choices->IdAt(i));
+  entry.choices = GetIds(settings.FindContainer(DescKey::Choices));
+  entry.targets = GetIds(settings.FindContainer(DescKey::Accept));
+  if (settings.GetBool(DescKey::TakesShaders)) entry.targets.push_back(NodeType::Shader);
   return true;
 }
 
@@ -82,11 +95,17 @@ String ParameterGuide::Fit(BaseList2D& node, DescID const& id, GeData& value) {
   if (expected == DataType::None || FormOf(expected).stored != stored) {
     Entry const& described = Find(node, id[0].id);
     if (described.dataType != DataType::None) expected = described.dataType;
-    String const title = described.name.IsEmpty() ? String() : " (" + described.name + ")";
     if (expected == DataType::None) return node.GetLabel() + " has no parameter " + IntToString(id[0].id);
     if (FormOf(expected).stored != stored)
-      return "the parameter " + IntToString(id[0].id) + title + " takes " + HowToWrite(expected) + ", not " +
+      return NameOf(id[0].id, described.name) + " takes " + HowToWrite(expected) + ", not " +
              HowToWrite(value.GetType());
+  }
+  BaseLink const* const link = value.GetBaseLink();
+  if (BaseList2D* const target = link ? link->ForceGetLink() : nullptr) {
+    Entry const& described = Find(node, id[0].id);
+    auto const isTarget = [&](Int32 type) { return target->IsInstanceOf(type); };
+    if (!described.targets.empty() && std::ranges::none_of(described.targets, isTarget))
+      return NameOf(id[0].id, described.name) + " does not take " + target->GetLabel();
   }
   if (expected == DataType::Real && value.GetType() == DataType::Integer) value = value.GetFloat();
   return {};
@@ -106,7 +125,7 @@ String ParameterGuide::CheckNumber(BaseList2D& node, Int32 id, Float number) {
     std::to_chars(digits, std::end(digits) - 1, value, std::chars_format::general, 6);
     return String(digits);
   };
-  String const parameter = "the parameter " + IntToString(id) + " (" + now.name + ")";
+  String const parameter = NameOf(id, now.name);
   if (!now.choices.empty()) return parameter + " has no choice " + text(number);
   Bool const hasMinimum = std::isfinite(now.minimum), hasMaximum = std::isfinite(now.maximum);
   String const range = !hasMaximum   ? text(now.minimum) + " or more"

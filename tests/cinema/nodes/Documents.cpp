@@ -169,7 +169,7 @@ TEST(Documents, OddValuesAreNamedWithTheirPlace) {
                 "31999": 5 } } ],
     "objects": [ { "id": "box", "type": 5159, "keys": { "1110": [[0, 1]] } },
                  { "type": 4712 },
-                 { "type": 5102, "params": { "90014": 1, "100015": 9 } } ],
+                 { "type": 5102, "params": { "90014": 1, "100014": {"link": "red"}, "100015": 9 } } ],
     "camera": "box" })");
   ASSERT_TRUE(document);
   std::string all;
@@ -179,6 +179,7 @@ line 2: the parameter 2000 (Color) takes true or false, not text
 line 3: the parameter 8000 (Texture) takes {"link": "ID"}, not text
 line 4: "red" has no parameter 31999
 line 5: "box" has no parameter 1110
+line 7: the parameter 100014 (Object) does not take "red"
 line 7: the parameter 100015 (Area Shape) has no choice 9
 line 8: "box" is no camera; the document is seen from the default place
 )");
