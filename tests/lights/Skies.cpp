@@ -154,8 +154,9 @@ TEST_F(Skies, DescribeWhatTheirTypeAndModelHave) {
     for (Int32 const id : c.hidden) EXPECT_TRUE(isHidden(id)) << id;
     DescID id, group;
     BaseContainer* entry = nullptr;
-    for (description.BrowseInit(); description.GetNext(&entry, id, group);)
-      if (id[0].id == Turbidity) EXPECT_EQ(group[0].id, Own::SkyGroup);
+    for (description.BrowseInit(); description.GetNext(&entry, id, group);) {
+      if (id[0].id == Turbidity) { EXPECT_EQ(group[0].id, Own::SkyGroup); }
+    }
   }
 }
 
