@@ -22,13 +22,12 @@ class PassListTest : public RenderTest {
           passes + R"(] } }], "render": [{ "params": { "5300": 1030480 }, "multipass": [)" + hostEntries +
           R"(], "videoPosts": [{ "type": 1030480, "params": { "2501": 1 } }] }])");
   }
-  void parse(std::string const& content) {
+  static constexpr char OBJECTS[] = R"({ "type": 5103, "id": "cam", "pos": [0, 0, -300] }, { "type": 5160 },
+      { "type": 1032104, "pos": [-200, 300, -500], "rot": [-0.38, -0.5, 0], "params": { "6125": 30 } })";
+  void parse(std::string const& content, std::string const& objects = OBJECTS) {
     BaseDocument::Free(document);
     ::String error;
-    document = ParseDocument((R"({ "cinema": 1, "camera": "cam", "objects": [
-        { "type": 5103, "id": "cam", "pos": [0, 0, -300] }, { "type": 5160 },
-        { "type": 1032104, "pos": [-200, 300, -500], "rot": [-0.38, -0.5, 0], "params": { "6125": 30 } }], )" +
-                              content + " }")
+    document = ParseDocument((R"({ "cinema": 1, "camera": "cam", "objects": [)" + objects + "], " + content + " }")
                                  .c_str(),
                              &error);
     if (!document) throw std::runtime_error(error.ToUtf8());

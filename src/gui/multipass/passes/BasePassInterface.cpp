@@ -62,8 +62,8 @@ constexpr BasePassInfo PASSES[] = {
     row<Type::SourceColor, SourceColorPassInterface>(Category::Shading, Element::SourceColor, "SourceColor", DENOISE),
     row<Type::Caustics, CausticsPassInterface>(Category::Shading, Element::Caustics, "Caustics", DENOISE),
 
-    row<Type::LightMix>(Category::LightMix, Element::LightMix, "LightMix"),
-    row<Type::LightSelect>(Category::LightMix, Element::LightSelect, "LightSelect", DENOISE),
+    row<Type::LightMix, LightMixPassInterface>(Category::LightMix, Element::LightMix, "LightMix"),
+    row<Type::LightSelect, LightSelectPassInterface>(Category::LightMix, Element::LightSelect, "LightSelect", DENOISE),
 
     row<Type::Texmap, TexmapPassInterface>(Category::Other, Element::Map, "Texmap", Flags(DENOISE) | MAIN_VALUE),
 };

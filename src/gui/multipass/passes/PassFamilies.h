@@ -3,7 +3,7 @@
 #include "gui/multipass/passes/BasePassInterface.h"
 
 // The kinds of passes that have parameters of their own. Each reads them where it builds its element (PassFamilies.cpp,
-// MaskPass.cpp).
+// LightPasses.cpp, MaskPass.cpp).
 namespace Kestal::Nubrix::Multipass {
 
 // Parts of the light by the way it came.
@@ -115,6 +115,30 @@ class TexmapPassInterface final : public BasePassInterface {
 class WireColorPassInterface final : public BasePassInterface {
  public:
   using BasePassInterface::BasePassInterface;
+  void loadDefaults(ContainerWrapper) const override;
+  Optional<RenderElementData> buildPass(GeListNode const*, PassInitializationData const&) const override;
+};
+
+// The light of chosen lights, glowing objects and skies. One pass of a list may also take all that no other pass
+// selects; edits keep it at one.
+class LightSelectPassInterface final : public BasePassInterface {
+ public:
+  using BasePassInterface::BasePassInterface;
+  DescriptionResource getDescription() const override { return {1033793, "multipass_lightselect"}; }
+  bool setParameterHook(GeListNode&, DescID const&, WrappedGeData, DESCFLAGS_SET) const override;
+  void passInserted(GeListNode&) const override;
+  Optional<RenderElementData> buildPass(GeListNode const*, PassInitializationData const&) const override;
+
+ private:
+  // Gives the pass the rest, unless another one has it.
+  static void ensureSinglePassInRestMode(GeListNode&, bool showMessage);
+};
+
+// The picture that is mixed anew from the light-select passes.
+class LightMixPassInterface final : public BasePassInterface {
+ public:
+  using BasePassInterface::BasePassInterface;
+  DescriptionResource getDescription() const override { return {1039135, "multipass_lightmix"}; }
   void loadDefaults(ContainerWrapper) const override;
   Optional<RenderElementData> buildPass(GeListNode const*, PassInitializationData const&) const override;
 };

@@ -1,0 +1,121 @@
+// The light of a render, taken apart by where it comes from, and put together anew.
+#include "PassListTest.h"
+#include "cinema/HostScript.h"
+#include "gui/multipass/passes/LightSelectParameters.h"
+
+using namespace Kestal::Nubrix;
+using namespace Kestal::Nubrix::Multipass;
+
+namespace {
+
+// Each source has a colour of its own, and everything they shine on is grey.
+constexpr char SOURCES[] = R"(
+    { "type": 5103, "id": "cam", "pos": [0, 100, -400], "rot": [0, -0.1, 0] },
+    { "type": 5168, "params": { "1230": 600.0, "1231": 600.0 }, "tags": [{ "type": 5616, "material": "grey" }] },
+    { "type": 5160, "pos": [-60, 50, 0], "params": { "1110": 50 }, "tags": [{ "type": 5616, "material": "glass" }] },
+    { "type": 5160, "pos": [0, 130, 50], "params": { "1110": 15 }, "tags": [{ "type": 5616, "material": "glow" }] },
+    { "type": 1032104, "id": "light", "pos": [-100, 200, -50], "rot": [0, -1.57, 0],
+      "params": { "6110": true, "6111": [1, 0, 0], "6125": 5 } },
+    { "type": 5140, "id": "group", "children": [
+      { "type": 5102, "pos": [100, 100, -100], "params": { "90000": [0, 1, 0] } }] },
+    { "type": 5160, "id": "mesh", "pos": [100, 50, 0], "params": { "1110": 30 },
+      "tags": [{ "type": 5616, "material": "lamp" }] },
+    { "type": 1032153, "id": "sun", "params": { "7004": 0.02, "7011": true, "7012": [0, 1, 1], "7010": false } },
+    { "type": 1053478, "id": "sky", "params": { "21001": 0, "21101": [1, 0, 1] } },
+    { "type": 5105, "id": "host sky", "tags": [{ "type": 5616, "material": "blue" }] })";
+constexpr char MATERIALS[] = R"("materials": [
+    { "type": 1032100, "id": "grey", "params": { "4300": [0.7, 0.7, 0.7] } },
+    { "type": 1032100, "id": "glass", "params": { "4101": false, "4103": true, "4104": true } },
+    { "type": 1032100, "id": "glow", "params": { "4101": false, "4105": true, "4701": [1, 1, 1] } },
+    { "type": 1035372, "id": "lamp", "params": { "14101": [1, 1, 0], "14110": 2.0 } },
+    { "type": 1035372, "id": "blue", "params": { "14101": [0, 0, 1], "14110": 0.3 } }], )";
+
+std::string makePass(int type, std::string const& parameters = "", std::string const& rest = "") {
+  return R"({ "type": 1033780, "params": { "10101": )" + std::to_string(type) + parameters + " }" + rest + " }";
+}
+std::string selectLight(std::string const& id, std::string const& more = "") {
+  return makePass(24, R"(, "10910": { "custom": 1009290, "data": [[")" + id + R"(", 0]] })" + more);
+}
+constexpr char REST[] = R"(, "10914": 1)", LINEAR_BEAUTY[] = R"(, "10921": false, "10922": false)";
+
+class LightMix : public PassListTest {
+ protected:
+  void open(std::string const& passes, int samples, std::string const& objects = SOURCES,
+            std::string const& materials = MATERIALS) {
+    parse(materials + R"("hooks": [{ "type": 1037467, "params": { "10000": true }, "lists": { "CMultipass": [)" +
+              passes + R"(] } }], "render": [{ "params": { "5300": 1030480 }, "multipass": [)" + HOST_ENTRIES +
+              R"(], "videoPosts": [{ "type": 1030480,
+                  "params": { "2153": 0.0, "2918": 0.0, "2501": )" +
+              std::to_string(samples) + " } }] }]",
+          objects);
+  }
+  static BaseList2D& getPass(BaseDocument const& from, int index) {
+    GeListNode* node = getPasses(from)->GetFirst();
+    while (index--) node = node->GetNext();
+    return static_cast<BaseList2D&>(*node);
+  }
+};
+
+}
+
+TEST_F(LightMix, LightComesApartByItsSources) {
+  struct {
+    char const* source;
+    char const* channels;  // of red, green and blue, those that have light
+    char const* more = "";
+  } const CASES[] = {{"light", "100"}, {"group", "010", R"(, "10915": true)"},
+                     {"mesh", "110"},  {"sun", "011"},
+                     {"sky", "101"},   {"host sky", "001"}};
+  std::string passes = makePass(30, LINEAR_BEAUTY);
+  for (auto const& test : CASES) passes += ", " + selectLight(test.source, test.more);
+  passes += ", " + makePass(999, "", R"(, "children": [)" + makePass(24, REST) + "]");
+  open(passes, 16);
+  Layers const layers = renderLayers();
+  ASSERT_EQ(layers.size(), 2 + std::size(CASES) + 1);
+
+  auto const getMean = [&](size_t layer, size_t channel) {
+    double sum = 0;
+    for (size_t i = channel; i < layers[layer].second.size(); i += 3) sum += layers[layer].second[i];
+    return sum / (WIDTH * HEIGHT);
+  };
+  for (size_t i = 0; i < std::size(CASES); ++i)
+    for (size_t channel = 0; channel < 3; ++channel)
+      EXPECT_EQ(getMean(i + 2, channel) > 1e-4, CASES[i].channels[channel] == '1')
+          << CASES[i].source << " " << channel << ": " << getMean(i + 2, channel);
+  EXPECT_GT(getMean(layers.size() - 1, 0), 1e-4);  // what glows without lighting anything
+
+  for (size_t i = 0; i < layers[1].second.size(); ++i) {
+    float const light = layers[1].second[i];
+    float sum = 0;
+    for (size_t pass = 2; pass < layers.size(); ++pass) sum += layers[pass].second[i];
+    ASSERT_NEAR(sum, light, std::max(1e-3f * light, 1e-4f)) << i;
+  }
+}
+
+TEST_F(LightMix, OnePassAtMostHasTheRest) {
+  using LightSelectParameter::Rest;
+  open(makePass(24, R"(, "10914": 1)", R"(, "name": "Others")") + ", " + makePass(24), 1);
+  BaseList2D &first = getPass(*document, 0), &second = getPass(*document, 1);
+  auto const describeBoth = [&] {
+    return std::to_string(first.GetDataInstance()->GetInt32(Rest)) +
+           std::to_string(second.GetDataInstance()->GetInt32(Rest));
+  };
+  HostScript& script = HostScript::Get();
+  script.Reset();
+  second.SetParameter(Rest, 1);
+  EXPECT_EQ(describeBoth(), "10");
+  EXPECT_TRUE(script.GetTranscript().empty());
+  second.SetParameter(Rest, 1, DESCFLAGS_SET::UserInteraction);
+  EXPECT_EQ(describeBoth(), "10");
+  ASSERT_EQ(script.GetTranscript().size(), 1u);
+  EXPECT_NE(script.GetTranscript()[0].text.ToUtf8().find("Others"), std::string::npos);
+
+  first.SetParameter(Rest, 0, DESCFLAGS_SET::UserInteraction);
+  second.SetParameter(Rest, 1, DESCFLAGS_SET::UserInteraction);
+  EXPECT_EQ(describeBoth(), "01");
+
+  // Another one that comes into the list gives it up.
+  first.GetDataInstance()->SetInt32(Rest, 1);
+  BasePassInterface::getPassInfo(RenderPassType::LightSelect).passInterface->passInserted(first);
+  EXPECT_EQ(describeBoth(), "01");
+}
