@@ -1,10 +1,15 @@
 // The light of a render, taken apart by where it comes from, and put together anew.
+#include <sstream>
+
 #include "PassListTest.h"
 #include "cinema/HostScript.h"
 #include "gui/multipass/passes/LightSelectParameters.h"
+#include "plugin/Plugin.h"
 
 using namespace Kestal::Nubrix;
 using namespace Kestal::Nubrix::Multipass;
+using Kestal::Rgb;
+using Kestal::Stack;
 
 namespace {
 
@@ -33,8 +38,8 @@ constexpr char MATERIALS[] = R"("materials": [
 std::string makePass(int type, std::string const& parameters = "", std::string const& rest = "") {
   return R"({ "type": 1033780, "params": { "10101": )" + std::to_string(type) + parameters + " }" + rest + " }";
 }
-std::string selectLight(std::string const& id, std::string const& more = "") {
-  return makePass(24, R"(, "10910": { "custom": 1009290, "data": [[")" + id + R"(", 0]] })" + more);
+std::string selectLight(std::string const& id, std::string const& more = "", std::string const& rest = "") {
+  return makePass(24, R"(, "10910": { "custom": 1009290, "data": [[")" + id + R"(", 0]] })" + more, rest);
 }
 constexpr char REST[] = R"(, "10914": 1)", LINEAR_BEAUTY[] = R"(, "10921": false, "10922": false)";
 
@@ -118,4 +123,141 @@ TEST_F(LightMix, OnePassAtMostHasTheRest) {
   first.GetDataInstance()->SetInt32(Rest, 1);
   BasePassInterface::getPassInfo(RenderPassType::LightSelect).passInterface->passInserted(first);
   EXPECT_EQ(describeBoth(), "01");
+}
+
+TEST_F(LightMix, NamesThePassesThatStayBlack) {
+  std::string passes;
+  for (int i = 0; i < 66; ++i)
+    passes += (i ? ", " : "") + makePass(24, "", R"(, "name": "Group )" + std::to_string(i) + "\"");
+  open(passes, 1);
+  renderLayers();
+  std::string warning;
+  for (std::string const& line : takeLines())
+    if (line.find("light-select") != line.npos) warning += line;
+  EXPECT_NE(warning.find("Group 64, Group 65"), warning.npos);
+  EXPECT_EQ(warning.find("Group 63"), warning.npos);
+}
+
+// --- the mix ---
+
+namespace {
+
+// Three lamps on a grey floor, and what a mix makes of them. The first is selected by a pass, the second by one in a
+// folder, after one that is off; the third belongs to the rest.
+struct LampValues {
+  Rgb color{1, 1, 1};
+  float intensity = 1;
+};
+using Lamps = std::array<LampValues, 3>;
+constexpr Lamps MIXED{{{{1, 0, 0}, 2}, {{0, 1, 0}, 0.5f}, {{0, 1, 1}, 1.5f}}};
+
+class MixedRender : public LightMix {
+ protected:
+  static constexpr int BLOCK = 16, COLUMNS = 4, ROWS = 3;
+  using Blocks = std::vector<Rgb>;
+
+  void TearDown() override {
+    KillDocument(document);
+    LightMix::TearDown();
+  }
+
+  void openLamps(Lamps const& lamps = {}) {
+    auto const color = [&](int i) {
+      Rgb const& c = lamps[i].color;
+      return "[" + std::to_string(c.r) + ", " + std::to_string(c.g) + ", " + std::to_string(c.b) + "]";
+    };
+    auto const makeLight = [&](int i, char const* place, float intensity) {
+      return R"({ "type": 1032104, "id": "lamp)" + std::to_string(i) + R"(", "pos": )" + place +
+             R"(, "rot": [0, -1.57, 0], "params": { "6110": true, "6111": )" + color(i) + R"(, "6125": )" +
+             std::to_string(intensity * lamps[i].intensity) + " } }";
+    };
+    KillDocument(document);
+    open(selectLight("lamp0") + ", " +
+             selectLight("lamp2", R"(, "10913": [0, 0, 0])", R"(, "set": { "10103": false })") + ", " +
+             makePass(999, "", R"(, "children": [)" + selectLight("lamp1") + "]") + ", " + makePass(23),
+         128,
+         R"({ "type": 5103, "id": "cam", "pos": [0, 200, -400], "rot": [0, -0.4, 0] },
+            { "type": 5168, "params": { "1230": 2000.0, "1231": 2000.0 }, "tags": [{ "type": 5616, "material": "grey" }] },
+            { "type": 5102, "id": "lamp1", "pos": [100, 100, 0], "params": { "90000": )" +
+             color(1) + R"(, "90001": )" + std::to_string(lamps[1].intensity) + " } }, " +
+             makeLight(0, "[-100, 100, 0]", 5) + ", " + makeLight(2, "[0, 100, 100]", 3));
+    InsertDocument(document);
+    SetActiveDocument(document);
+  }
+
+  // What the frame-buffer window shows, as light.
+  Blocks readWindow() {
+    constexpr int LINEAR = 0x41;
+    auto const picture =
+        getWindow().core->getFrameBuffer().getImage(-1, {{0, 0}, {COLUMNS * BLOCK, ROWS * BLOCK}}, LINEAR);
+    Blocks blocks(COLUMNS * ROWS);
+    for (int y = 0; y < ROWS * BLOCK; ++y)
+      for (int x = 0; x < COLUMNS * BLOCK; ++x) {
+        Rgb& block = blocks[y / BLOCK * COLUMNS + x / BLOCK];
+        block = block + picture(x, y) * (1.f / (BLOCK * BLOCK));
+      }
+    return blocks;
+  }
+  Blocks renderInWindow() {
+    AutoAlloc<MultipassBitmap> bitmap(COLUMNS * BLOCK, ROWS * BLOCK, ColourMode::RgbFloat);
+    EXPECT_EQ(RenderDocument(document, document->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,
+                             RENDERFLAGS::ExternalRender | RENDERFLAGS::PictureViewer, nullptr),
+              RenderResult::Ok);
+    host->PumpUntil([] { return false; }, 50);
+    return readWindow();
+  }
+  static RenderSession& getWindow() { return *getNubrixPlugin()->globalSession; }
+
+  static void expectSame(Blocks const& shown, Blocks const& expected) {
+    for (size_t i = 0; i < expected.size(); ++i)
+      for (float Rgb::*channel : {&Rgb::r, &Rgb::g, &Rgb::b})
+        EXPECT_NEAR(shown[i].*channel, expected[i].*channel, 0.03f * expected[i].*channel + 0.002f) << i;
+  }
+  // "on intensity colour" of each pass and of the list
+  std::string describeMix() {
+    std::ostringstream text;
+    auto const add = [&](BaseList2D& node) {
+      using namespace LightSelectParameter;
+      BaseContainer const& c = *node.GetDataInstance();
+      Vector const color = c.GetVector(Color, Vector(1, 1, 1));
+      text << (c.GetBool(On, true) ? "on " : "off ") << c.GetFloat(Intensity, 1) << " " << color.x << color.y << color.z
+           << "; ";
+    };
+    for (BaseList2D* node : {&getPass(*document, 0), &getPass(*document, 1), getPass(*document, 2).GetDown()})
+      add(*node);
+    add(*getHook(*document));
+    return text.str();
+  }
+};
+
+}
+
+TEST_F(MixedRender, EqualsOneWhoseLightsAreSo) {
+  openLamps(MIXED);
+  Blocks const expected = renderInWindow();
+  openLamps();
+  std::string const neutral = describeMix();
+  Blocks const before = renderInWindow();
+  EXPECT_EQ(describeMix(), neutral) << "a render alone changes nothing";
+
+  SynchronizedSettings& settings = *getWindow().settings;
+  settings.set(Setting::LightMixColor, Stack<Rgb>{MIXED[0].color, MIXED[1].color, MIXED[2].color});
+  settings.set(Setting::LightMixIntensity, Stack<float>{MIXED[0].intensity, MIXED[1].intensity, MIXED[2].intensity});
+  constexpr char STORED[] = "on 2 100; on 1 000; on 0.5 010; on 1.5 011; ";
+  EXPECT_TRUE(host->PumpUntil([&] { return describeMix() == STORED; }, 5000)) << describeMix();
+  expectSame(readWindow(), expected);
+
+  std::string const file = save("mix", BINARY);
+  KillDocument(document);
+  document = LoadDocument(file.c_str(), SCENEFILTER(0));
+  ASSERT_TRUE(document);
+  InsertDocument(document);
+  SetActiveDocument(document);
+  EXPECT_EQ(describeMix(), STORED);
+  expectSame(renderInWindow(), expected);
+
+  settings.set(Setting::LightMixOn, Stack<bool>{false, false, false});
+  EXPECT_TRUE(
+      host->PumpUntil([&] { return describeMix() == "off 2 100; on 1 000; off 0.5 010; off 1.5 011; "; }, 5000));
+  expectSame(readWindow(), Blocks(before.size()));
 }

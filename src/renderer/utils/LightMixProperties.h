@@ -1,17 +1,26 @@
 #pragma once
 
 #include "cinema/BaseDocument.h"
+#include "foundation/Guarded.h"
+#include "foundation/Optional.h"
 #include "renderer/utils/SynchronizedSettings.h"
 
 namespace Kestal::Nubrix {
 
-// Light-mix values of the document's light-select passes. Passes are not built yet, so no document has any.
+// The light mix of a render: for the lights of each light-select pass, and for all others, whether they are on, their
+// intensity and their colour. The values stand in the nodes of the passes, those of all other lights in the node of the
+// pass list. The core has a list of each, with an entry for each pass that is rendered and a last one.
 class LightMixProperties : public Noncopyable {
  public:
-  void initialize(BaseDocument&, SynchronizedSettings&) {}
-  void finalize() {}
-  void saveToMultipass(ISettings const&) {}
-  void saveToMultipass(Property const&, int) {}
+  // Reads the values of the document that is rendered, on the video-post thread.
+  void initialize(BaseDocument&, SynchronizedSettings&);
+  void finalize();
+  // Writes what the frame-buffer window changes into the user's document, on the main thread.
+  void saveToMultipass(ISettings const&);
+  void saveToMultipass(Property const&, int coreId);
+
+ private:
+  Guarded<Optional<Stack<GeMarker>>> mPasses;  // those that are rendered; none before a render
 };
 
 }

@@ -1,0 +1,122 @@
+#include "renderer/utils/LightMixProperties.h"
+
+#include "cinema/NodeMessages.h"
+#include "conversion/Converter.h"
+#include "gui/multipass/passes/BasePassInterface.h"
+#include "gui/multipass/passes/LightSelectParameters.h"
+#include "nubrixcore/SettingIds.h"
+#include "plugin/Plugin.h"
+#include "renderer/Multipass.h"
+#include "renderer/RenderSession.h"
+#include "utils/Logging.h"
+#include "utils/NodeUtils.h"
+
+namespace Kestal::Nubrix {
+
+using Multipass::NubrixMultipassHook;
+namespace Parameter = Multipass::LightSelectParameter;
+
+namespace {
+
+struct MixSetting {
+  int coreId;
+  Int32 parameter;
+};
+constexpr MixSetting SETTINGS[] = {{Setting::LightMixOn, Parameter::On},
+                                   {Setting::LightMixIntensity, Parameter::Intensity},
+                                   {Setting::LightMixColor, Parameter::Color}};
+
+// Passes that are off have no part in the mix.
+Stack<BaseList2D*> findRenderedPasses(BaseDocument const& document) {
+  Stack<BaseList2D*> found;
+  Multipass::PassInterfaceIterator pass(NubrixMultipassHook::getActiveMultipassHead(document));
+  while (auto const* passInterface = pass.nextInterface())
+    if (passInterface->getType() == Multipass::RenderPassType::LightSelect) found.push_back(pass.getNode());
+  return found;
+}
+
+void warnOfBlackPasses(Stack<BaseList2D*> const& passes) {
+  constexpr int MOST = 64;  // of the core
+  String names;
+  for (int i = MOST; i < passes.size(); ++i)
+    names = (names.empty() ? String() : names + ", ") + Converter::convertString(passes[i]->GetName());
+  if (!names.empty()) reportWarning("Only 64 light-select passes are rendered. These stay black: " + names);
+}
+
+Stack<GeData> toHostValues(Property const& values) {
+  Stack<GeData> converted;  // the lists of other types are empty
+  for (bool const on : values.toBoolArray()) converted.push_back(GeData(Int32(on)));
+  for (float const intensity : values.toFloatArray()) converted.push_back(GeData(Float(intensity)));
+  for (Rgb const& color : values.toRgbArray()) converted.push_back(GeData(Vector(color.r, color.g, color.b)));
+  return converted;
+}
+
+// Leaves alone what is the same, so that a render alone changes no document.
+void store(BaseList2D& node, Int32 parameter, GeData const& value) {
+  BaseContainer& c = *node.GetDataInstance();
+  GeData const neutral = parameter == Parameter::On          ? GeData(1)
+                         : parameter == Parameter::Intensity ? GeData(1.0)
+                                                             : GeData(Vector(1, 1, 1));
+  if ((c.GetType(parameter) == DataType::None ? neutral : c.GetData(parameter)) == value) return;
+  c.SetData(parameter, value);
+  node.SetDirty(Dirty::Data);
+}
+
+}
+
+void LightMixProperties::initialize(BaseDocument& document, SynchronizedSettings& settings) {
+  Stack<BaseList2D*> nodes = findRenderedPasses(document);
+  warnOfBlackPasses(nodes);
+  Stack<GeMarker> passes;
+  for (BaseList2D const* node : nodes) passes.push_back(node->GetMarker());
+  mPasses.access()->emplace(std::move(passes));
+
+  if (BaseList2D* const list = document.FindSceneHook(NubrixMultipassHook::PLUGIN_ID)) nodes.push_back(list);
+  Stack<bool> on;
+  Stack<float> intensities;
+  Stack<Rgb> colors;
+  for (BaseList2D* node : nodes) {
+    BaseContainer const& c = *node->GetDataInstance();
+    Vector const color = c.GetVector(Parameter::Color, Vector(1, 1, 1));
+    on.push_back(c.GetBool(Parameter::On, true));
+    intensities.push_back(float(c.GetFloat(Parameter::Intensity, 1)));
+    colors.push_back({float(color.x), float(color.y), float(color.z)});
+  }
+  SynchronizedSettings::Batch const batch(settings);
+  settings.set(Setting::LightMixOn, on);
+  settings.set(Setting::LightMixIntensity, intensities);
+  settings.set(Setting::LightMixColor, colors);
+}
+
+void LightMixProperties::finalize() { mPasses.access()->reset(); }
+
+void LightMixProperties::saveToMultipass(ISettings const& settings) {
+  for (MixSetting const& setting : SETTINGS) saveToMultipass(settings.get(setting.coreId), setting.coreId);
+}
+
+void LightMixProperties::saveToMultipass(Property const& values, int coreId) {
+  auto const* const setting =
+      std::find_if(std::begin(SETTINGS), std::end(SETTINGS), [&](MixSetting const& s) { return s.coreId == coreId; });
+  if (setting == std::end(SETTINGS)) return;
+  auto const held = mPasses.access();
+  Optional<Stack<GeMarker>> const& passes = *held;
+  GeMarker const* const marker = getNubrixPlugin()->globalSession->getDocumentMarker();
+  BaseDocument* const document = passes && marker ? Converter::findDocumentByMarker(*marker) : nullptr;
+  BaseList2D* const list = document ? document->FindSceneHook(NubrixMultipassHook::PLUGIN_ID) : nullptr;
+  // Another number of values belongs to another render.
+  Stack<GeData> const entries = toHostValues(values);
+  if (!list || entries.size() != passes->size() + 1) return;
+  store(*list, setting->parameter, entries.back());
+
+  // The user may have moved passes since, switched them off or deleted them.
+  RetrievePrivateData answer;
+  if (!list->Message(NodeMessage::PrivateData, &answer) || !answer.data) return;
+  GeListNode* const first = static_cast<GeListHead*>(answer.data)->GetFirst();
+  for (Detail::C4DNodeIterator<GeListNode> node(first, 11); node; ++node) {
+    auto& pass = static_cast<BaseList2D&>(**node);
+    for (int i = 0; i < passes->size(); ++i)
+      if ((*passes)[i] == pass.GetMarker()) store(pass, setting->parameter, entries[i]);
+  }
+}
+
+}
