@@ -4,6 +4,7 @@
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
+#include "gui/multipass/C4DLightMixSetup.h"
 #include "gui/multipass/passes/BasePassInterface.h"
 #include "legacy/Legacy.h"
 #include "renderer/RenderParameters.h"
@@ -176,6 +177,13 @@ Bool NubrixMultipassHook::Message(GeListNode* node, Int32 type, void* data) {
       bool const isRead = info && (info->type == DocumentEvent::Loaded || info->type == DocumentEvent::Merged);
       if (isRead && info->doc) Legacy::convertLegacyMultipass(*info->doc);
       return info != nullptr;
+    }
+    case NodeMessage::Command: {
+      auto const* const command = static_cast<DescriptionCommand const*>(data);
+      BaseDocument* const document = node->GetDocument();
+      if (command && document && command->id[0].id == PassListParameter::LightMixSetup)
+        launchLightMixSetupDialog(makeSharedPtr<C4DLightMixSetup>(*document, mPasses));
+      return true;
     }
     case NodeMessage::PrivateData:
       if (data) *static_cast<RetrievePrivateData*>(data) = {0, &mPasses};
