@@ -68,9 +68,10 @@ TEST_F(MaterialSlots, MaterialsThatLinkEachOtherInACircleEndInTheDefault) {
   MaterialPool::MaterialSlot& slot = *pool.getMaterialSlot(first);
   slot.data = linkTo({second});
   pool.getMaterialSlot(second)->data = linkTo({first});
-  EXPECT_EQ(pool.getSubmaterialForRay(slot, RayType::normal), nullptr);
+  ASSERT_TRUE(pool.getSubmaterialForRay(slot, RayType::normal));
+  EXPECT_EQ(pool.getSubmaterialForRay(slot, RayType::normal)->material, defaultMaterial());
   EXPECT_EQ(pool.getSlotOpacity(slot, RayType::normal), MaterialMapSlot(1.f));
-  EXPECT_EQ(pool.createModifiedMaterial(slot, MaterialFlag::PropagationOn, {}), defaultMaterial());
+  EXPECT_TRUE(pool.createModifiedMaterial(slot, MaterialFlag::PropagationOn, {}));
   EXPECT_FALSE(pool.getVolumeMaterial(first, nullptr));
 }
 
