@@ -86,14 +86,17 @@ TEST_F(MediaTest, MapsAreFollowedTowardsTheSky) {
   setSky({1, 1, 1});
   core->getSettings().set(Setting::PassLimit, 64);
   lookAt({}, {1, 0, 0});
-  for (float albedo : {0.f, 1e-4f}) {
+  struct Case {
+    float albedo, tolerance;
+  };
+  for (Case const& c : {Case{0, 2e-4f}, Case{1e-4f, 0.005f}}) {
     core->getScene().setGlobalMedium(makeMaterial([&](auto& medium) {
       medium.attenuationColor = makeFog([](float radius) { return std::exp(-radius); });
       medium.attenuationDist = DISTANCE;
-      medium.scatteringAlbedo = MaterialMapSlot(Rgb(albedo, albedo, albedo));
+      medium.scatteringAlbedo = MaterialMapSlot(Rgb(c.albedo, c.albedo, c.albedo));
       medium.stepSize = 0.05f;
     }));
-    EXPECT_NEAR(render().g, std::exp(-1.f), 0.02f) << albedo;
+    EXPECT_NEAR(render().g, std::exp(-1.f), c.tolerance) << c.albedo;
   }
 }
 
