@@ -172,3 +172,18 @@ TEST_F(PassList, APassShowsWhatItsKindHas) {
   EXPECT_TRUE(pass->GetDataInstance()->GetBool(DIRECT_PART));
   EXPECT_EQ(pass->GetDataInstance()->GetInt32(DEPTH_LIMIT), 7);
 }
+
+// Copies of the beauty had one switch for tone mapping and for post effects.
+TEST_F(PassList, FormerCopiesOfTheBeautyKeepTheirLook) {
+  constexpr Int32 TONE_MAPPING = 10921, POST_EFFECTS = 10922;
+  for (Int32 const level : {0, 1}) {
+    PassNode const pass = BasePassInterface::createPassNode(RenderPassType::VirtualBeauty);
+    pass->SetParameter(TONE_MAPPING, false);
+    Filename const file((folder / "pass").c_str());
+    AutoAlloc<HyperFile> stream;
+    ASSERT_TRUE(stream->Open(1, file, FILEOPEN::Write) && stream->WriteInt32(level) && stream->Close());
+    ASSERT_TRUE(stream->Open(1, file, FILEOPEN::Read));
+    ASSERT_TRUE(pass->GetNodeData()->Read(pass.get(), stream, 1));
+    EXPECT_EQ(pass->GetDataInstance()->GetBool(POST_EFFECTS), level > 0);
+  }
+}
