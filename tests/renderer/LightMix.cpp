@@ -4,6 +4,7 @@
 #include "PassListTest.h"
 #include "cinema/HostScript.h"
 #include "gui/multipass/passes/LightSelectParameters.h"
+#include "kestal/MainThread.h"
 #include "plugin/Plugin.h"
 
 using namespace Kestal::Nubrix;
@@ -198,12 +199,16 @@ class MixedRender : public LightMix {
       }
     return blocks;
   }
-  Blocks renderInWindow() {
+  Blocks renderInWindow() { return renderInWindow(*document, RENDERFLAGS(0)); }
+  Blocks renderInWindow(BaseDocument& rendered, RENDERFLAGS flags) {
     AutoAlloc<MultipassBitmap> bitmap(COLUMNS * BLOCK, ROWS * BLOCK, ColourMode::RgbFloat);
-    EXPECT_EQ(RenderDocument(document, document->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,
-                             RENDERFLAGS::ExternalRender | RENDERFLAGS::PictureViewer, nullptr),
+    EXPECT_EQ(RenderDocument(&rendered, rendered.GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,
+                             RENDERFLAGS::ExternalRender | RENDERFLAGS::PictureViewer | flags, nullptr),
               RenderResult::Ok);
-    host->PumpUntil([] { return false; }, 50);
+    // What the render has left to the main thread comes first.
+    bool isDone = false;
+    Kestal::executeInMainThread([&] { isDone = true; }, Kestal::MainThreadFlag::Deferred);
+    EXPECT_TRUE(host->PumpUntil([&] { return isDone; }, 5000));
     return readWindow();
   }
   static RenderSession& getWindow() { return *getNubrixPlugin()->globalSession; }
@@ -260,4 +265,86 @@ TEST_F(MixedRender, EqualsOneWhoseLightsAreSo) {
   EXPECT_TRUE(
       host->PumpUntil([&] { return describeMix() == "off 2 100; on 1 000; off 0.5 010; off 1.5 011; "; }, 5000));
   expectSame(readWindow(), Blocks(before.size()));
+}
+
+// Of every kind of light, whatever the document's colours are: the mix and the document that it went into look the
+// same.
+TEST_F(MixedRender, CanBeBakedIntoTheLights) {
+  constexpr char PLACE[] = R"("id": "source", "pos": [0, 150, 0], "rot": [0, -1.57, 0])";
+  auto const makeLamp = [&](int type, std::string const& parameters, std::string const& more = "") {
+    return R"({ "type": )" + std::to_string(type) + ", " + PLACE + R"(, "params": { )" + parameters + " }" + more +
+           " }";
+  };
+  auto const makeBall = [&](char const* material) {
+    return makeLamp(5160, R"("1110": 40)",
+                    R"(, "tags": [{ "type": 5616, "material": ")" + std::string(material) + "\" }]");
+  };
+  auto const makeSky = [&](char const* material) {
+    return makeLamp(5105, "", R"(, "tags": [{ "type": 5616, "material": ")" + std::string(material) + "\" }]");
+  };
+  struct {
+    char const* name;
+    std::string source;
+  } const CASES[] = {
+      {"light", makeLamp(1032104, R"("6110": true, "6111": [1, 0.5, 0.8], "6125": 5)")},
+      {"warm light", makeLamp(1032104, R"("6110": false, "6120": true, "6121": 3000, "6125": 5)")},
+      {"host light", makeLamp(5102, R"("90000": [1, 0.5, 0.8], "90001": 0.6)")},
+      {"host area light", makeLamp(5102, R"("90000": [1, 0.5, 0.8], "90001": 0.6, "90002": 8)")},
+      {"sun", makeLamp(1032153, R"("7004": 0.02, "7010": false, "7011": true, "7012": [1, 0.5, 0.8])")},
+      {"sky object", makeLamp(1053478, R"("21001": 0, "21101": [1, 0.5, 0.8])")},
+      {"lamp", makeBall("lamp")},
+      {"textured lamp", makeBall("textured")},
+      {"mixed lamp", makeBall("mixed")},
+      {"host luminance", makeBall("luminance")},
+      {"sky colour", makeLamp(5105, R"("907": 2, "908": [1, 0.5, 0.8])")},
+      {"sky material", makeSky("lamp")},
+      {"sky texture", makeSky("surface")},
+      {"array of lights", makeLamp(5150, "", R"(, "children": [{ "type": 1032104, "params": { "6125": 5 } }])")},
+      {"instance",
+       R"({ "type": 1032104, "id": "other", "pos": [-200, 100, 0], "rot": [0, -1.57, 0], "params": { "6125": 5 } }, )" +
+           makeLamp(5126, R"("1001": { "link": "other" })", R"(, "children": [{ "type": 5140, "name": "kept" }])")},
+  };
+  constexpr char BAKED_MATERIALS[] = R"("materials": [
+      { "type": 1032100, "id": "grey", "params": { "4300": [0.7, 0.7, 0.7] } },
+      { "type": 1035372, "id": "lamp", "params": { "14101": [1, 0.5, 0.8], "14110": 2.0 } },
+      { "type": 1035372, "id": "textured", "params": { "14102": { "link": "a" }, "14103": 2.0 },
+        "shaders": [{ "type": 5832, "id": "a", "params": { "1000": [0.9, 0.5, 0.3] } }] },
+      { "type": 1035372, "id": "mixed", "params": { "14101": [0, 0.5, 1], "14102": { "link": "b" }, "14104": 0.5 },
+        "shaders": [{ "type": 5832, "id": "b", "params": { "1000": [0.9, 0.5, 0.3] } }] },
+      { "type": 5703, "id": "luminance", "params": { "2002": true, "2300": [1, 0.5, 0.8], "2301": 0.7 } },
+      { "type": 1032100, "id": "surface", "params": { "4301": { "link": "c" } },
+        "shaders": [{ "type": 5832, "id": "c", "params": { "1000": [0.9, 0.5, 0.3] } }] }], )";
+  Rgb const color{0.3f, 1, 0.6f};
+  for (auto const& [profile, intensity] : {std::pair("0", 0.4f), std::pair("1", 3.f)})
+    for (auto const& test : CASES) {
+      SCOPED_TRACE(std::string(test.name) + " " + profile);
+      KillDocument(document);
+      open(selectLight("source"), 16,
+           R"({ "type": 5103, "id": "cam", "pos": [0, 200, -400], "rot": [0, -0.4, 0] },
+                { "type": 5168, "params": { "1230": 2000.0, "1231": 2000.0 }, "tags": [{ "type": 5616, "material": "grey" }] }, )" +
+               test.source,
+           std::string(R"("settings": { "2101": )") + profile + " }, " + BAKED_MATERIALS);
+      InsertDocument(document);
+      SetActiveDocument(document);
+      document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
+      BaseList2D& pass = getPass(*document, 0);
+      pass.SetParameter(LightSelectParameter::Intensity, double(intensity));
+      pass.SetParameter(LightSelectParameter::Color, Vector(color.r, color.g, color.b));
+      BaseDocument* copy = document->GetClone(COPYFLAGS::Document);
+      getWindow().initializeTranslationMap(*document, *copy);
+      Blocks const mixed = renderInWindow(*copy, RENDERFLAGS::NoDocumentClone);
+      EXPECT_GT(mixed[COLUMNS * ROWS / 2].g, 0.0001f);
+
+      PassInitializationData const data(getWindow(), PassInitializationData::InitializationType::Full);
+      auto const element = BasePassInterface::getPassInfo(RenderPassType::LightSelect)
+                               .passInterface->buildPass(&getPass(*copy, 0), data);
+      BaseDocument::Free(copy);
+      bool const hasChild = document->FindObject("kept");
+      EXPECT_TRUE(getWindow().lightMix.bake(getWindow(), element->lightSelect.get(), color, intensity));
+      EXPECT_EQ(document->FindObject("kept") != nullptr, hasChild);
+      pass.SetParameter(LightSelectParameter::Intensity, 1.0);
+      pass.SetParameter(LightSelectParameter::Color, Vector(1, 1, 1));
+      document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
+      expectSame(renderInWindow(), mixed);
+    }
 }

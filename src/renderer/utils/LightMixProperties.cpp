@@ -1,6 +1,8 @@
 #include "renderer/utils/LightMixProperties.h"
 
+#include "cinema/CustomData.h"
 #include "cinema/NodeMessages.h"
+#include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
 #include "gui/multipass/passes/BasePassInterface.h"
 #include "gui/multipass/passes/LightSelectParameters.h"
@@ -8,6 +10,7 @@
 #include "plugin/Plugin.h"
 #include "renderer/Multipass.h"
 #include "renderer/RenderSession.h"
+#include "renderer/utils/LightMixBaker.h"
 #include "utils/Logging.h"
 #include "utils/NodeUtils.h"
 
@@ -62,6 +65,47 @@ void store(BaseList2D& node, Int32 parameter, GeData const& value) {
   node.SetDirty(Dirty::Data);
 }
 
+Stack<BaseList2D*> getAllPasses(BaseList2D& list) {
+  Stack<BaseList2D*> passes;
+  RetrievePrivateData answer;
+  if (!list.Message(NodeMessage::PrivateData, &answer) || !answer.data) return passes;
+  GeListNode* const first = static_cast<GeListHead*>(answer.data)->GetFirst();
+  for (Detail::C4DNodeIterator<GeListNode> node(first, 11); node; ++node)
+    passes.push_back(static_cast<BaseList2D*>(*node));
+  return passes;
+}
+
+BaseDocument* findUserDocument() {
+  GeMarker const* const marker = getNubrixPlugin()->globalSession->getDocumentMarker();
+  return marker ? Converter::findDocumentByMarker(*marker) : nullptr;
+}
+
+// An instance shares its lights with others, so a copy of them takes its place, also in the lists of the passes.
+bool bakeInstance(BaseDocument& document, BaseObject& instance, LightMixBaker& baker) {
+  auto* const copy = static_cast<BaseObject*>(replaceInstancesWithCopies(&instance, &document).copy);
+  if (!copy) return false;
+  bool const isBaked = baker.bake(*copy, true);
+  constexpr Int32 NODE_LIST = 1009290;
+  for (BaseList2D* pass : getAllPasses(*document.FindSceneHook(NubrixMultipassHook::PLUGIN_ID))) {
+    BaseContainer& c = *pass->GetDataInstance();
+    auto const* const sources = static_cast<InExcludeData const*>(c.FindCustomData(Parameter::Sources, NODE_LIST));
+    Int32 const index = sources ? sources->IndexOf(&instance, &document) : -1;
+    if (index < 0) continue;
+    InExcludeData changed = *sources;
+    changed.RemoveAt(index);
+    changed.InsertObject(copy, 0);
+    c.SetData(Parameter::Sources, GeData(NODE_LIST, changed));
+  }
+  while (BaseObject* const child = instance.GetDown()) {
+    child->Remove();
+    document.InsertObject(child, copy, copy->GetLastChild());
+  }
+  instance.Remove();
+  BaseObject* removed = &instance;
+  BaseObject::Free(removed);
+  return isBaked;
+}
+
 }
 
 void LightMixProperties::initialize(BaseDocument& document, SynchronizedSettings& settings) {
@@ -100,8 +144,7 @@ void LightMixProperties::saveToMultipass(Property const& values, int coreId) {
   if (setting == std::end(SETTINGS)) return;
   auto const held = mPasses.access();
   Optional<Stack<GeMarker>> const& passes = *held;
-  GeMarker const* const marker = getNubrixPlugin()->globalSession->getDocumentMarker();
-  BaseDocument* const document = passes && marker ? Converter::findDocumentByMarker(*marker) : nullptr;
+  BaseDocument* const document = passes ? findUserDocument() : nullptr;
   BaseList2D* const list = document ? document->FindSceneHook(NubrixMultipassHook::PLUGIN_ID) : nullptr;
   // Another number of values belongs to another render.
   Stack<GeData> const entries = toHostValues(values);
@@ -109,14 +152,32 @@ void LightMixProperties::saveToMultipass(Property const& values, int coreId) {
   store(*list, setting->parameter, entries.back());
 
   // The user may have moved passes since, switched them off or deleted them.
-  RetrievePrivateData answer;
-  if (!list->Message(NodeMessage::PrivateData, &answer) || !answer.data) return;
-  GeListNode* const first = static_cast<GeListHead*>(answer.data)->GetFirst();
-  for (Detail::C4DNodeIterator<GeListNode> node(first, 11); node; ++node) {
-    auto& pass = static_cast<BaseList2D&>(**node);
+  for (BaseList2D* pass : getAllPasses(*list))
     for (int i = 0; i < passes->size(); ++i)
-      if ((*passes)[i] == pass.GetMarker()) store(pass, setting->parameter, entries[i]);
+      if ((*passes)[i] == pass->GetMarker()) store(*pass, setting->parameter, entries[i]);
+}
+
+bool LightMixProperties::bake(RenderSession& session, RenderElementParams::LightSelect const& lights, Rgb const& color,
+                              float intensity) {
+  BaseDocument* const document = mPasses.access()->has_value() ? findUserDocument() : nullptr;
+  if (!document || lights.includeRest.get()) return false;
+
+  // What the core knows by nodes of the rendered document; all skies behind its environment go by an empty handle.
+  Stack<void const*> rendered;
+  for (OpaqueHandle const& node : lights.includedNodes.get()) rendered.push_back(node.pointer);
+  for (OpaqueHandle const& sky : lights.includedEnvironments.get()) {
+    if (sky.pointer) rendered.push_back(sky.pointer);
+    for (BaseObject const* source : session.sky.getSources())
+      if (!sky.pointer) rendered.push_back(source);
   }
+  LightMixBaker baker(*document, color, intensity);
+  bool isBaked = false;
+  for (void const* node : rendered) {
+    BaseObject* const object = session.findOriginalObject(*document, static_cast<BaseObject const*>(node));
+    if (!object) continue;
+    isBaked |= object->IsInstanceOf(Oinstance) ? bakeInstance(*document, *object, baker) : baker.bake(*object);
+  }
+  return isBaked;
 }
 
 }

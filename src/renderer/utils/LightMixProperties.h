@@ -1,8 +1,10 @@
 #pragma once
 
 #include "cinema/BaseDocument.h"
+#include "dataobjects/RenderElementParams.h"
 #include "foundation/Guarded.h"
 #include "foundation/Optional.h"
+#include "nubrix/Forward.h"
 #include "renderer/utils/SynchronizedSettings.h"
 
 namespace Kestal::Nubrix {
@@ -18,6 +20,9 @@ class LightMixProperties : public Noncopyable {
   // Writes what the frame-buffer window changes into the user's document, on the main thread.
   void saveToMultipass(ISettings const&);
   void saveToMultipass(Property const&, int coreId);
+  // Gives the lights of one render element themselves this colour and intensity, in the user's document. False: none
+  // of them can be changed so. All other lights together cannot.
+  bool bake(RenderSession&, RenderElementParams::LightSelect const&, Rgb const& color, float intensity);
 
  private:
   Guarded<Optional<Stack<GeMarker>>> mPasses;  // those that are rendered; none before a render

@@ -1,0 +1,143 @@
+#include "renderer/utils/LightMixBaker.h"
+
+#include <cmath>
+
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseTag.h"
+#include "cinema/NodeTypes.h"
+#include "conversion/ContainerConverter.h"
+#include "conversion/Converter.h"
+#include "lights/LightParameters.h"
+#include "lights/SkyParameters.h"
+#include "lights/SunParameters.h"
+#include "materials/LightMaterialParameters.h"
+#include "plugin/PluginIds.h"
+#include "utils/ColorSpace.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+struct LightParameters {
+  Int32 type, level, color;
+  Int32 useRgb = 0, useTemperature = 0, temperature = 0;  // 0: it knows no temperature
+};
+constexpr LightParameters LIGHTS[] = {
+    {ObjectType::Light, LightParameter::Intensity, LightParameter::Color, LightParameter::UseRgb,
+     LightParameter::UseTemperature, LightParameter::Temperature},
+    {Olight, HostLightParameter::Brightness, HostLightParameter::Colour},
+    {ObjectType::Sun, SunParameter::Intensity, SunParameter::Color, SunParameter::UseRgb, SunParameter::UseTemperature,
+     SunParameter::Temperature},
+    {ObjectType::Sky, SkyObjectParameter::Intensity, SkyObjectParameter::Color},
+};
+
+GeData getValue(BaseList2D& node, Int32 id, GeData const& preset) {
+  GeData value;
+  return node.GetParameter(DescID(id), value) && value.GetType() != DataType::None ? value : preset;
+}
+
+}
+
+LightMixBaker::LightMixBaker(BaseDocument& document, Rgb const& color, float intensity)
+    : mDocument(document),
+      mColor(Converter::toVector(color)),
+      mIntensity(intensity),
+      mIsDisplay(hasDisplayColors(InitRenderStruct(&document))) {}
+
+// --- colours ---
+
+Vector LightMixBaker::toLight(Vector const& stored) const { return changeColorSpace(stored, mIsDisplay, false); }
+Vector LightMixBaker::toStored(Vector const& light) const { return changeColorSpace(light, false, mIsDisplay); }
+
+// Where the level is a display value, too, only its product with the colour is light.
+LightMixBaker::Strength LightMixBaker::scale(Strength const& old, bool hasDisplayLevel) const {
+  Vector const color = toStored(toLight(old.color) * mColor);
+  if (!hasDisplayLevel || !mIsDisplay) return {color, old.level * mIntensity};
+  constexpr double DARK = 0.001;
+  double const level = toStored(toLight(Vector(old.level, old.level, old.level)) * mIntensity).x;
+  if (level <= DARK) return {color, level};
+  return {toStored(toLight(old.color * old.level) * mColor * mIntensity) * (1 / level), level};
+}
+
+// --- objects ---
+
+bool LightMixBaker::bake(BaseObject& object, bool withChildren) {
+  bool isBaked = mBaked.insert(&object).second && bakeObject(object);
+  for (BaseObject* child = object.GetDown(); child; child = child->GetNext())
+    if (withChildren || child->HasBits(NodeBit::Control)) isBaked |= bake(*child, withChildren);
+  return isBaked;
+}
+
+bool LightMixBaker::bakeObject(BaseObject& object) {
+  if (object.IsInstanceOf(Osky)) {
+    bakeSky(object);
+    return true;
+  }
+  // The material of a sky object comes before its own colour.
+  if (object.IsInstanceOf(ObjectType::Sky) && bakeMaterials(object, true)) return true;
+  for (LightParameters const& light : LIGHTS) {
+    if (!object.IsInstanceOf(light.type)) continue;
+    Strength old{getValue(object, light.color, GeData(Vector(1, 1, 1))).GetVector(),
+                 getValue(object, light.level, GeData(1.0)).GetFloat()};
+    bool const isTinted = !(mColor == Vector(1, 1, 1));
+    if (isTinted && light.temperature && getValue(object, light.useTemperature, GeData(0)).GetBool()) {
+      double const kelvin = getValue(object, light.temperature, GeData(6500.0)).GetFloat();
+      old.color = toStored(Converter::toVector(getTemperatureColor(kelvin)));
+      object.SetParameter(light.useRgb, true);
+    }
+    // The colour of the host's area lights is light, whatever the document's colours are.
+    bool const isLinear = object.IsInstanceOf(Olight) &&
+                          getValue(object, HostLightParameter::Kind, GeData(0)).GetInt32() == HostLightParameter::Area;
+    Strength const baked = isLinear ? Strength{old.color * mColor, old.level * mIntensity} : scale(old, false);
+    object.SetParameter(light.color, baked.color);
+    object.SetParameter(light.level, baked.level);
+    return true;
+  }
+  return bakeMaterials(object, false);
+}
+
+void LightMixBaker::bakeSky(BaseObject& sky) {
+  // A physical sky has no colour that could be changed.
+  if (BaseTag* const tag = sky.GetTag(TagType::Sky)) {
+    tag->SetParameter(SkyParameter::Multiplier,
+                      getValue(*tag, SkyParameter::Multiplier, GeData(1.0)).GetFloat() * mIntensity);
+    return;
+  }
+  if (bakeMaterials(sky, true)) return;
+
+  // Its own colour ends at white; what is brighter needs a material.
+  enum { OfDocument = 0, Always = 2 };
+  Vector const old = ContainerConverter::getObjectColor(sky, &mDocument, CinemaColorProfile::AsStored);
+  Strength const baked = scale({old, 1}, true);
+  ObjectColorProperties shown;
+  sky.GetColorProperties(&shown);
+  shown.mode = Always;
+  shown.colour = baked.color * baked.level;
+  constexpr float WHITE = 1.000001f;
+  if (float(std::max({shown.colour.x, shown.colour.y, shown.colour.z})) > WHITE) {
+    BaseMaterial* material = BaseMaterial::Alloc(MaterialType::Light);
+    auto* const tag = material ? static_cast<TextureTag*>(sky.MakeTag(NodeType::TextureTag)) : nullptr;
+    if (!tag) return BaseMaterial::Free(material);
+    material->SetName(sky.GetName() + "Material");
+    material->SetParameter(LightMaterialParameter::Intensity, mIntensity);
+    material->SetParameter(LightMaterialParameter::Emission.color, toStored(toLight(old) * mColor));
+    mDocument.InsertMaterial(material);
+    tag->SetMaterial(material);
+    shown.mode = OfDocument;
+  }
+  sky.SetColorProperties(&shown);
+}
+
+bool LightMixBaker::bakeMaterials(BaseObject& object, bool withSurfaceColors) {
+  bool hasMaterial = false;
+  for (BaseTag* tag = object.GetFirstTag(); tag; tag = tag->GetNext()) {
+    BaseMaterial* const material =
+        tag->IsInstanceOf(NodeType::TextureTag) ? static_cast<TextureTag*>(tag)->GetMaterial() : nullptr;
+    if (!material) continue;
+    hasMaterial = true;
+    if (mBaked.insert(material).second) bakeMaterial(*material, withSurfaceColors);
+  }
+  return hasMaterial;
+}
+
+}
