@@ -50,7 +50,6 @@ void SetOutput(BaseContainer& settings, Filename const& image, Int32 format) {
   settings.SetBool(SaveImage, true);
   settings.SetFilename(ImagePath, image);
   settings.SetInt32(Format, format);
-  if (!settings.GetFilename(PassPath).IsSet()) return;
   Filename passes = image;
   passes.SetSuffix("");
   settings.SetFilename(PassPath, passes.GetString() + (settings.GetBool(PassesInOneFile) ? "_passes" : "_$pass"));

@@ -60,12 +60,16 @@ TEST_F(Program, RendersARangeOfFramesIntoNumberedImages) {
 
 TEST_F(Program, WritesNoOtherFileThanTheOneAskedFor) {
   for (char const* file : {"victim.exr", "out.png"}) std::ofstream(folder / file) << "precious";
-  std::ofstream(folder / "passes.json")
-      << R"({"cinema": 1, "render": [{"active": true, "params": {"5008": 32, "5009": 24,
-      "5200": true, "5201": true, "5202": true, "5203": 1106, "5206": {"file": "victim.exr"}}}]})";
-  ASSERT_EQ(Run("--open passes.json --render out.PNG"), 0) << output;
-  EXPECT_TRUE(fs::exists(folder / "out.PNG"));
-  EXPECT_TRUE(fs::exists(folder / "out_passes.exr"));
+  // The passes lie beside the picture, whether the document names a place for them or not.
+  for (char const* place : {"", R"(, "5206": {"file": "victim.exr"})"}) {
+    std::ofstream(folder / "passes.json")
+        << R"({"cinema": 1, "render": [{"active": true, "params": {"5008": 32, "5009": 24,
+        "5200": true, "5201": true, "5202": true, "5203": 1106)"
+        << place << "}}]}";
+    ASSERT_EQ(Run("--open passes.json --render out.PNG"), 0) << output;
+    EXPECT_TRUE(fs::remove(folder / "out.PNG"));
+    EXPECT_TRUE(fs::remove(folder / "out_passes.exr"));
+  }
   EXPECT_EQ(fs::file_size(folder / "victim.exr"), 8u);
   EXPECT_EQ(fs::file_size(folder / "out.png"), 8u);
 
