@@ -20,6 +20,9 @@ constexpr char SOURCES[] = R"(
     { "type": 5168, "params": { "1230": 600.0, "1231": 600.0 }, "tags": [{ "type": 5616, "material": "grey" }] },
     { "type": 5160, "pos": [-60, 50, 0], "params": { "1110": 50 }, "tags": [{ "type": 5616, "material": "glass" }] },
     { "type": 5160, "pos": [0, 130, 50], "params": { "1110": 15 }, "tags": [{ "type": 5616, "material": "glow" }] },
+    { "type": 5159, "pos": [20, 40, 80], "params": { "1100": [80, 80, 80] },
+      "tags": [{ "type": 5616, "material": "mirror" }] },
+    { "type": 5160, "pos": [-150, 60, 50], "params": { "1110": 50 }, "tags": [{ "type": 5616, "material": "fog" }] },
     { "type": 1032104, "id": "light", "pos": [-100, 200, -50], "rot": [0, -1.57, 0],
       "params": { "6110": true, "6111": [1, 0, 0], "6125": 5 } },
     { "type": 5140, "id": "group", "children": [
@@ -32,6 +35,8 @@ constexpr char SOURCES[] = R"(
 constexpr char MATERIALS[] = R"("materials": [
     { "type": 1032100, "id": "grey", "params": { "4300": [0.7, 0.7, 0.7] } },
     { "type": 1032100, "id": "glass", "params": { "4101": false, "4103": true, "4104": true } },
+    { "type": 1032100, "id": "mirror", "params": { "4300": [0.2, 0.2, 0.2], "4103": true, "4500": [0.9, 0.9, 0.9] } },
+    { "type": 1035373, "id": "fog", "params": { "15120": 100.0, "15210": [0.5, 0.5, 0.5] } },
     { "type": 1032100, "id": "glow", "params": { "4101": false, "4105": true, "4701": [1, 1, 1] } },
     { "type": 1035372, "id": "lamp", "params": { "14101": [1, 1, 0], "14110": 2.0 } },
     { "type": 1035372, "id": "blue", "params": { "14101": [0, 0, 1], "14110": 0.3 } }], )";
@@ -64,6 +69,7 @@ class LightMix : public PassListTest {
 
 }
 
+// Also by the ways that it takes, with a mirror, glass and a ball of fog.
 TEST_F(LightMix, LightComesApartByItsSources) {
   struct {
     char const* source;
@@ -72,12 +78,16 @@ TEST_F(LightMix, LightComesApartByItsSources) {
   } const CASES[] = {{"light", "100"}, {"group", "010", R"(, "10915": true)"},
                      {"mesh", "110"},  {"sun", "011"},
                      {"sky", "101"},   {"host sky", "001"}};
+  constexpr int WAYS[] = {1, 2, 3, 4, 5, 6, 25};
   std::string passes = makePass(30, LINEAR_BEAUTY);
+  for (int const way : WAYS) passes += ", " + makePass(way);
   for (auto const& test : CASES) passes += ", " + selectLight(test.source, test.more);
   passes += ", " + makePass(999, "", R"(, "children": [)" + makePass(24, REST) + "]");
   open(passes, 16);
   Layers const layers = renderLayers();
-  ASSERT_EQ(layers.size(), 2 + std::size(CASES) + 1);
+  constexpr size_t BEAUTY = 1, FIRST_WAY = 2, FIRST_SOURCE = FIRST_WAY + std::size(WAYS),
+                   REST_OF_LIGHT = FIRST_SOURCE + std::size(CASES);
+  ASSERT_EQ(layers.size(), REST_OF_LIGHT + 1);
 
   auto const getMean = [&](size_t layer, size_t channel) {
     double sum = 0;
@@ -86,16 +96,18 @@ TEST_F(LightMix, LightComesApartByItsSources) {
   };
   for (size_t i = 0; i < std::size(CASES); ++i)
     for (size_t channel = 0; channel < 3; ++channel)
-      EXPECT_EQ(getMean(i + 2, channel) > 1e-4, CASES[i].channels[channel] == '1')
-          << CASES[i].source << " " << channel << ": " << getMean(i + 2, channel);
-  EXPECT_GT(getMean(layers.size() - 1, 0), 1e-4);  // what glows without lighting anything
+      EXPECT_EQ(getMean(FIRST_SOURCE + i, channel) > 1e-4, CASES[i].channels[channel] == '1')
+          << CASES[i].source << " " << channel << ": " << getMean(FIRST_SOURCE + i, channel);
+  EXPECT_GT(getMean(FIRST_SOURCE - 1, 1), 1e-4);  // fog
+  EXPECT_GT(getMean(REST_OF_LIGHT, 0), 1e-4);     // what glows without lighting anything
 
-  for (size_t i = 0; i < layers[1].second.size(); ++i) {
-    float const light = layers[1].second[i];
-    float sum = 0;
-    for (size_t pass = 2; pass < layers.size(); ++pass) sum += layers[pass].second[i];
-    ASSERT_NEAR(sum, light, std::max(1e-3f * light, 1e-4f)) << i;
-  }
+  for (auto const& [first, end] : {std::pair(FIRST_WAY, FIRST_SOURCE), std::pair(FIRST_SOURCE, layers.size())})
+    for (size_t i = 0; i < layers[BEAUTY].second.size(); ++i) {
+      float const light = layers[BEAUTY].second[i];
+      float sum = 0;
+      for (size_t pass = first; pass < end; ++pass) sum += layers[pass].second[i];
+      ASSERT_NEAR(sum, light, std::max(1e-3f * light, 1e-4f)) << "from layer " << first << ", value " << i;
+    }
 }
 
 TEST_F(LightMix, OnePassAtMostHasTheRest) {
