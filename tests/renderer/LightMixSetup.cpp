@@ -58,9 +58,9 @@ TEST_F(LightMixSetup, GroupsLightsAsAskedFor) {
     int layers;
     char const* passes;
   } const CASES[] = {
-      {Mode::EachLight, 8, "Lamp[Lamp Copy], a[a], b[b], c[c], d[d], e[e], f[f], g[g]"},
+      {Mode::EachLight, 8, "Lamp[Lamp Copy], a[a], b[b], c[c], d[d], e[e], f[f], Ring[Ring]"},
       {Mode::Hierarchy, 6, "Lamp[Lamp]+, Hall[Hall]+, Room[Room]+, Desk[Desk]+, Copy[Copy]+, Ring[Ring]+"},
-      {Mode::EachSource, 9, "Lamp[Lamp], a[a], b[b], c[c], d[d], e[e], f[f], Copy[Copy], g[g]"},
+      {Mode::EachSource, 9, "Lamp[Lamp], a[a], b[b], c[c], d[d], e[e], f[f], Copy[Copy], Ring[Ring]"},
   };
   parse(R"("hooks": [{ "type": 1037467, "params": { "10000": true }, "lists": { "CMultipass": [
              { "type": 1033780, "name": "Mine", "params": { "10101": 23 } },
@@ -68,6 +68,7 @@ TEST_F(LightMixSetup, GroupsLightsAsAskedFor) {
                { "type": 1033780, "name": "Old", "params": { "10101": 24 } } ] } ] } }],
            "render": [{ "params": { "5300": 1030480, "5008": 1920, "5009": 1080 } }])",
         objects);
+  document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
   std::string const before = describe(*document);
 
   UiScript& user = UiScript::get();

@@ -67,6 +67,14 @@ class HierarchyGroups {
   Stack<BaseObject*> mFound;
 };
 
+// What a generator makes of lights counts as its own.
+BaseObject* getShownObject(BaseObject& light) {
+  BaseObject* shown = &light;
+  for (BaseObject* object = &light; object; object = object->GetUp())
+    if (object->HasBits(NodeBit::Control) && object->GetUp()) shown = object->GetUp();
+  return shown;
+}
+
 bool isAncestor(BaseObject const& object, BaseObject const& of) {
   BaseObject const* up = of.GetUp();
   while (up && up != &object) up = up->GetUp();
@@ -120,7 +128,10 @@ Stack<BaseObject*> C4DLightMixSetup::findGroups(Mode mode, Flags<Options> option
   if (mode == Mode::Hierarchy) return HierarchyGroups(test).find(mDocument.GetFirstObject());
   Stack<BaseObject*> lights;
   for (Detail::C4DNodeIterator<BaseObject> object(mDocument.GetFirstObject(), 11); object; ++object)
-    if (isLightNode(*object, {}, test)) lights.push_back(*object);
+    if (isLightNode(*object, {}, test)) {
+      BaseObject* const shown = getShownObject(**object);
+      if (std::find(lights.begin(), lights.end(), shown) == lights.end()) lights.push_back(shown);
+    }
   return lights;
 }
 
