@@ -6,6 +6,7 @@
 #include "cinema/RenderData.h"
 #include "gui/multipass/C4DLightMixSetup.h"
 #include "gui/multipass/passes/BasePassInterface.h"
+#include "gui/multipass/passes/LightSelectParameters.h"
 #include "legacy/Legacy.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
@@ -163,7 +164,9 @@ Bool NubrixMultipassHook::registerPlugin() {
 Bool NubrixMultipassHook::Init(GeListNode* node) {
   if (!node) return false;
   mPasses.SetParent(node);
-  static_cast<BaseList2D*>(node)->GetDataInstance()->SetBool(PassListParameter::BeautyEnabled, true);
+  BaseContainer& c = *static_cast<BaseList2D*>(node)->GetDataInstance();
+  c.SetBool(PassListParameter::BeautyEnabled, true);
+  LightSelectParameter::loadMixDefaults(c);
   return true;
 }
 

@@ -31,6 +31,11 @@ BaseList2D* findOtherWithRest(GeListNode const& pass) {
 
 }
 
+void LightSelectPassInterface::loadDefaults(ContainerWrapper c) const {
+  BasePassInterface::loadDefaults(c);
+  LightSelectParameter::loadMixDefaults(*c);
+}
+
 void LightSelectPassInterface::ensureSinglePassInRestMode(GeListNode& node, bool showMessage) {
   constexpr Int32 OTHER_HAS_REST = 1578, EXCLAMATION = 48;
   BaseList2D* const other = findOtherWithRest(node);

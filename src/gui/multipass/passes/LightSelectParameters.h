@@ -1,6 +1,6 @@
 #pragma once
 
-#include "cinema/Types.h"
+#include "cinema/BaseContainer.h"
 
 // Parameters of a light-select pass. Those of the light mix also stand in the node of the pass list, for all lights
 // that no pass selects.
@@ -9,4 +9,11 @@ constexpr Int32 Sources = 10910;                               // lights, glowin
 constexpr Int32 On = 10911, Intensity = 10912, Color = 10913;  // light mix
 constexpr Int32 Rest = 10914;                                  // 1: also all that no other pass selects
 constexpr Int32 WithChildren = 10915;
+
+inline void loadMixDefaults(BaseContainer& c) {
+  c.SetBool(On, true);
+  c.SetFloat(Intensity, 1);
+  c.SetVector(Color, Vector(1, 1, 1));
+}
+
 }

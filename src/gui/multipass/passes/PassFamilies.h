@@ -125,6 +125,7 @@ class LightSelectPassInterface final : public BasePassInterface {
  public:
   using BasePassInterface::BasePassInterface;
   DescriptionResource getDescription() const override { return {1033793, "multipass_lightselect"}; }
+  void loadDefaults(ContainerWrapper) const override;
   bool setParameterHook(GeListNode&, DescID const&, WrappedGeData, DESCFLAGS_SET) const override;
   void passInserted(GeListNode&) const override;
   Optional<RenderElementData> buildPass(GeListNode const*, PassInitializationData const&) const override;
