@@ -229,9 +229,10 @@ Rgb SkyMap::getRadiance(Dir const& direction) const {
 RgbAlpha SkyMap::evalColorImpl(IShadeContext const& context, MapCache*) const {
   Dir direction = context.getRay().direction;
   if (context.getHitType() != HitType::Environment) {
+    // Wrapped around a sphere as the host does it: the middle looks along -z.
     Pos uv = context.getUvw(0);
     float around = 2 * PI * uv.x, down = PI * uv.y;
-    direction = {std::cos(around) * std::sin(down), std::cos(down), std::sin(around) * std::sin(down)};
+    direction = {-std::sin(around) * std::sin(down), std::cos(down), std::cos(around) * std::sin(down)};
   }
   return MapMath::finite(RgbAlpha(getRadiance(MapMath::normalized(direction)), 1));
 }

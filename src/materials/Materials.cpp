@@ -38,7 +38,7 @@ constexpr Registration REGISTRATIONS[] = {
     registerNode<ShaderType::Multi>,
     registerNode<ShaderType::Select>,
     registerNode<ShaderType::UvwRandomizer>,
-    NOT_YET<ShaderType::Sky>,
+    registerNode<ShaderType::Sky>,
     registerNode<ShaderType::Distance>,
     registerNode<ShaderType::Mixture>,
     registerNode<NodeType::NormalDirectionShader>,  // the core's version of the host's shader

@@ -1,15 +1,18 @@
+#include <cmath>
+#include <numbers>
+
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseShader.h"
 #include "cinema/Description.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
-#include "cinema/Registration.h"
 #include "lights/NubrixSkyObject.h"
 #include "lights/NubrixSkyUi.h"
 #include "lights/NubrixSun.h"
 #include "lights/SkyParameters.h"
 #include "lights/SunParameters.h"
+#include "materials/HostSample.h"
 #include "support/RunningPlugin.h"
 #include "tags/SkyTag.h"
 #include "utils/TextureTagParameters.h"
@@ -163,7 +166,6 @@ TEST_F(Skies, DescribeWhatTheirTypeAndModelHave) {
 // By a hidden material, whose shaders are the physical sky and a copy of the custom one.
 TEST_F(Skies, ShowThemselvesInTheViewport) {
   constexpr Int32 COLOUR = 1000;
-  if (!FindPlugin(ShaderType::Sky, PluginType::Shader)) GTEST_SKIP() << "There is no sky shader.";
   add(NubrixSun::PLUGIN_ID, "Sun");
   evaluate();
   BaseShader* const preview = node->getFirstPreviewShader();
@@ -189,4 +191,21 @@ TEST_F(Skies, ShowThemselvesInTheViewport) {
     EXPECT_FALSE(custom->GetNext());
   }
   BaseObject::Free(copy);
+}
+
+// On a sphere, as in the viewport, the sky is brightest around its sun.
+TEST_F(Skies, ShadersHaveTheSunInItsPlace) {
+  BaseShader* shader = BaseShader::Alloc(ShaderType::Sky);
+  sky->InsertShader(shader);
+  BaseObject* const sun = add(NubrixSun::PLUGIN_ID, "Sun");
+  for (double const azimuth : {0.0, 1.0, 4.0}) {
+    SCOPED_TRACE(azimuth);
+    sun->SetParameter(SunParameter::Azimuth, azimuth);
+    HostSample sample(shader, document);
+    // The host's longitude begins at +z and grows towards -x, as the azimuth does.
+    float const toSun = float(azimuth / (2 * std::numbers::pi)), latitude = 0.25f;
+    float const brightest = sample.at({toSun, latitude, 0}).g;
+    for (float const aside : {0.25f, 0.5f, 0.75f})
+      EXPECT_GT(brightest, 1.5f * sample.at({std::fmod(toSun + aside, 1.f), latitude, 0}).g) << aside;
+  }
 }

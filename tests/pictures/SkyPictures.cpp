@@ -126,8 +126,8 @@ TEST_F(SkyPictures, EachSwitchCountsForEveryEnvironment) {
   }
 }
 
-// A sky object keeps its colours as they are displayed, the tag as light.
-TEST_F(SkyPictures, HostSkyAndSkyObjectLookAlike) {
+// Sky object and sky shader keep their colours as they are displayed, the tag as light.
+TEST_F(SkyPictures, TagObjectAndShaderLookAlike) {
   struct {
     char const *ofBoth, *ofTag, *ofObject;
   } const CASES[] = {{R"("5010": 3, "5310": 4.0, "5311": 800.0)", "", ""},
@@ -142,13 +142,20 @@ TEST_F(SkyPictures, HostSkyAndSkyObjectLookAlike) {
                                       64),
                   ofObject = renderUnder(
                       R"({"type": 1053478, "params": {"21010": 0.03, )" + std::string(c.ofBoth) + c.ofObject + "}}",
-                      64);
+                      64),
+                  ofShader = renderUnder(R"({"type": 1053478, "params": {"21001": 2, "21301": {"link": "shader"}},
+                                             "shaders": [{"id": "shader", "type": 1053507, "params": {"5020": 0.03, )" +
+                                             std::string(c.ofBoth) + c.ofObject + "}}]}",
+                                         64);
     for (int column = 0; column < WIDTH / BLOCK; ++column)
       for (int row = 0; row < HEIGHT / BLOCK; ++row) {
-        Rgb const a = ofTag.getBlock(column, row), b = ofObject.getBlock(column, row);
+        Rgb const a = ofTag.getBlock(column, row);
         float const tolerance = 0.03f * a.getMean() + 1e-3f;
-        EXPECT_NEAR(a.r, b.r, tolerance) << column << ", " << row;
-        EXPECT_NEAR(a.b, b.b, tolerance) << column << ", " << row;
+        for (Picture const* other : {&ofObject, &ofShader}) {
+          Rgb const b = other->getBlock(column, row);
+          EXPECT_NEAR(a.r, b.r, tolerance) << column << ", " << row;
+          EXPECT_NEAR(a.b, b.b, tolerance) << column << ", " << row;
+        }
       }
   }
 }
