@@ -294,6 +294,19 @@ TEST_F(Passes, TheLightOnAFloorIsTakenApart) {
   EXPECT_NEAR(focused[Light].getMean() - dark[Light].getMean(), gathered, 0.01 * gathered);
 }
 
+// Red paint that shines, below a white sky.
+TEST_F(Passes, HighlightsDoNotTintTheColorBelow) {
+  constexpr char BALL[] = R"(
+      { "type": 5103, "id": "cam", "pos": [0, 0, -500] },
+      { "type": 1053478, "params": { "21001": 0, "21101": [1, 1, 1] } },
+      { "type": 5160, "tags": [{ "type": 5616, "material": "paint" }] })";
+  constexpr char PAINT[] = R"(
+      { "type": 1032100, "id": "paint", "params": { "4300": [0.95, 0.4, 0.02], "4103": true, "4511": 0.75 } })";
+  Rgb const light = render({"19"}, 64, {BALL, PAINT})[0].at({WIDTH / 2, HEIGHT / 2});
+  EXPECT_GT(light.r, 0.5f);
+  expectColor(light, {light.r, light.r, light.r}, 0.02f);
+}
+
 // Most of what a sample meets in the lower part of the glass ball is the empty background.
 TEST_F(Passes, MasksAreCleanInGlass) {
   Layer const ids = render({"13"}, 64, {ROOM, ROOM_MATERIALS})[0];

@@ -32,7 +32,13 @@ void PathTracer::run() {
   mResult.rays = 0;
   if (!mState.elements.isEmpty()) mState.elements.begin(mResult.elements);
   while (step()) {}
-  if (!mState.elements.isEmpty()) mState.elements.finish(mParts, mResult.radiance, mResult.alpha, mResult.elements);
+  if (!mState.elements.isEmpty()) {
+    for (int c = 0; c < 4; ++c) {
+      mParts.direct[c] = mParts.direct[c] + mReflectedDirect * mFirstShares[c];
+      mParts.indirect[c] = mParts.indirect[c] + mReflectedIndirect * mFirstShares[c];
+    }
+    mState.elements.finish(mParts, mResult.radiance, mResult.alpha, mResult.elements);
+  }
 }
 
 bool PathTracer::step() {
@@ -188,7 +194,7 @@ bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, Compil
   }
 
   if (isBlack(sample.weight) || mDepth >= mSettings.maxRayDepth) return false;
-  if (mDepth == 0) mFirstComponent = sample.component;
+  if (mDepth == 0 && !mState.elements.isEmpty()) noteFirstShares(bsdf, sample);
   bool isDiffuse = sample.component == BsdfComp::diffuse || sample.component == BsdfComp::translucency;
   if (isDiffuse && (!mSettings.indirectLight || (!mSettings.fullIndirectDepth && mIsAfterDiffuse))) return false;
   mThroughput = mThroughput * sample.weight;
@@ -343,12 +349,24 @@ void PathTracer::captureSurface(Hit const& hit, MaterialPoint const& point, Comp
                                mResult.elements);
 }
 
+// A direction may be due to several components: a white highlight on blue paint leaves the paint's own light blue.
+void PathTracer::noteFirstShares(Bsdf const& bsdf, BsdfSample const& sample) {
+  BsdfValue const value = sample.density > 0 ? bsdf.evaluate(sample.direction) : BsdfValue();
+  Rgb const sum = value.getSum();
+  for (int c = 0; c < 4; ++c) {
+    float const ofMirror = c == int(sample.component) ? 1 : 0;  // which has no values
+    auto const divide = [&](float part, float whole) { return whole > 0 ? part / whole : ofMirror; };
+    Rgb const& part = value.component[c];
+    mFirstShares[c] = {divide(part.r, sum.r), divide(part.g, sum.g), divide(part.b, sum.b)};
+  }
+}
+
 // ---- light that the ray meets ----
 
 Rgb& PathTracer::getPartOfMetLight() {
   if (mDepth == 0) return mParts.emission;
   if (mStartsInMedium) return mDepth == 1 ? mParts.volumeDirect : mParts.volumeIndirect;
-  return (mDepth == 1 ? mParts.direct : mParts.indirect)[int(mFirstComponent)];
+  return mDepth == 1 ? mReflectedDirect : mReflectedIndirect;
 }
 
 float PathTracer::getWeightOfMetLight(LightHit const& light) const {
@@ -563,8 +581,7 @@ void PathTracer::addByComponent(BsdfValue const& value, Rgb const& scale, LightG
     }
     return;
   }
-  Rgb& part = mStartsInMedium ? (mDepth == 0 ? mParts.volumeDirect : mParts.volumeIndirect)
-                              : mParts.indirect[int(mFirstComponent)];
+  Rgb& part = mStartsInMedium ? (mDepth == 0 ? mParts.volumeDirect : mParts.volumeIndirect) : mReflectedIndirect;
   add(value.getSum() * scale, groups, part, isIndirect);
 }
 

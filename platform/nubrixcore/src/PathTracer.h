@@ -54,6 +54,7 @@ class PathTracer final : private IPathServices {
   bool passThrough(Hit const&, MaterialPoint const&, CompiledMaterial const&);
   bool goStraightOn(Hit const&, MaterialPoint const&, CompiledMaterial const&);
   bool leaveSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Bsdf const&, Vertex const&);
+  void noteFirstShares(Bsdf const&, BsdfSample const&);
   bool leaveSubsurface(Hit const&, BsdfSample const&);
   void crossSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Dir const& direction);
   void showFlat(Hit const&, MaterialPoint const&, Bsdf const&);
@@ -108,6 +109,8 @@ class PathTracer final : private IPathServices {
   Sampler& mSampler;
   SampleResult& mResult;
   LightParts mParts;
+  // What came by way of the first surface, and how much of each colour its components sent on.
+  Rgb mReflectedDirect, mReflectedIndirect, mFirstShares[4];
   MediumStack mMedia;
 
   Ray mRay;
@@ -131,7 +134,6 @@ class PathTracer final : private IPathServices {
   Pos mOrigin;
   OpaqueHandle mReceiver;
   float mDensity = 0;  // 0: camera or mirror
-  BsdfComp mFirstComponent = BsdfComp::diffuse;
   bool mStartsInMedium = false;
 
   Vertex const* mVertex = nullptr;        // while light shaders run

@@ -58,7 +58,8 @@ Optional<bool> PathTracer::shadeCatcher(Vertex const& vertex, MaterialPoint cons
     return false;
   }
   mThroughput = mThroughput * sample.weight;
-  mFirstComponent = BsdfComp::reflect;
+  std::ranges::fill(mFirstShares, Rgb());
+  mFirstShares[int(BsdfComp::reflect)] = WHITE;
   mOrigin = hit.position;
   mReceiver = vertex.receiver;
   mDensity = 0;
