@@ -5,7 +5,10 @@
 #include "cinema/HostScript.h"
 #include "gui/multipass/passes/LightSelectParameters.h"
 #include "kestal/MainThread.h"
+#include "lights/SkyParameters.h"
+#include "lights/SunParameters.h"
 #include "plugin/Plugin.h"
+#include "renderer/utils/LightMixBaker.h"
 
 using namespace Kestal::Nubrix;
 using namespace Kestal::Nubrix::Multipass;
@@ -359,4 +362,27 @@ TEST_F(MixedRender, CanBeBakedIntoTheLights) {
       document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
       expectSame(renderInWindow(), mixed);
     }
+}
+
+TEST_F(LightMix, SaysWhichColorsCannotBeBaked) {
+  open("", 1, R"({ "type": 5103, "id": "cam" },
+      { "type": 1032153, "name": "physical sun", "params": { "7010": true, "7004": 2.0 } },
+      { "type": 1053478, "name": "physical sky", "params": { "21001": 1, "21010": 2.0 } },
+      { "type": 5105, "name": "tagged sky", "tags": [{ "type": 1032101, "params": { "5020": 2.0 } }] },
+      { "type": 1053478, "name": "plain sky", "params": { "21001": 0, "21010": 2.0 } })");
+  takeLines();
+  LightMixBaker baker(*document, {1, 0.5f, 0}, 0.5f);
+  for (BaseObject* object = document->GetFirstObject()->GetNext(); object; object = object->GetNext()) {
+    SCOPED_TRACE(object->GetName().ToUtf8());
+    EXPECT_TRUE(baker.bake(*object));
+    std::string said;
+    for (std::string const& line : takeLines()) said += line;
+    EXPECT_EQ(said.find(object->GetName().ToUtf8()) != said.npos, object->GetName() != "plain sky") << said;
+    BaseTag* const tag = object->GetFirstTag();
+    BaseList2D& holder = tag ? static_cast<BaseList2D&>(*tag) : *object;
+    Int32 const level = tag                                    ? SkyParameter::Multiplier
+                        : object->GetType() == ObjectType::Sun ? SunParameter::Intensity
+                                                               : SkyObjectParameter::Intensity;
+    EXPECT_EQ(holder.GetDataInstance()->GetFloat(level), 1);
+  }
 }

@@ -1,5 +1,7 @@
 #include "gui/multipass/C4DLightMixSetup.h"
 
+#include <algorithm>
+
 #include "cinema/CustomData.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/Registration.h"

@@ -1,6 +1,6 @@
 #include "renderer/utils/LightMixBaker.h"
 
-#include <cmath>
+#include <algorithm>
 
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseTag.h"
@@ -13,6 +13,7 @@
 #include "materials/LightMaterialParameters.h"
 #include "plugin/PluginIds.h"
 #include "utils/ColorSpace.h"
+#include "utils/Logging.h"
 
 namespace Kestal::Nubrix {
 
@@ -34,6 +35,15 @@ constexpr LightParameters LIGHTS[] = {
 GeData getValue(BaseList2D& node, Int32 id, GeData const& preset) {
   GeData value;
   return node.GetParameter(DescID(id), value) && value.GetType() != DataType::None ? value : preset;
+}
+
+// Physical suns and skies, and textures of skies.
+bool hasFixedColor(BaseObject& object) {
+  if (object.IsInstanceOf(Osky)) return object.GetTag(TagType::Sky);
+  if (object.IsInstanceOf(ObjectType::Sun)) return getValue(object, SunParameter::Realistic, GeData(0)).GetBool();
+  constexpr Int32 PLAIN = 0;
+  return object.IsInstanceOf(ObjectType::Sky) &&
+         getValue(object, SkyObjectParameter::EnvironmentType, GeData(PLAIN)).GetInt32() != PLAIN;
 }
 
 }
@@ -69,17 +79,20 @@ bool LightMixBaker::bake(BaseObject& object, bool withChildren) {
 }
 
 bool LightMixBaker::bakeObject(BaseObject& object) {
+  // The material of a sky object comes before its own colour.
+  if (object.IsInstanceOf(ObjectType::Sky) && bakeMaterials(object, true)) return true;
+  bool const isTinted = !(mColor == Vector(1, 1, 1));
+  if (isTinted && hasFixedColor(object))
+    reportWarning("\"" + Converter::convertString(object.GetName()) +
+                  "\" has taken over the intensity of the light mix, but its colour cannot be changed.");
   if (object.IsInstanceOf(Osky)) {
     bakeSky(object);
     return true;
   }
-  // The material of a sky object comes before its own colour.
-  if (object.IsInstanceOf(ObjectType::Sky) && bakeMaterials(object, true)) return true;
   for (LightParameters const& light : LIGHTS) {
     if (!object.IsInstanceOf(light.type)) continue;
     Strength old{getValue(object, light.color, GeData(Vector(1, 1, 1))).GetVector(),
                  getValue(object, light.level, GeData(1.0)).GetFloat()};
-    bool const isTinted = !(mColor == Vector(1, 1, 1));
     if (isTinted && light.temperature && getValue(object, light.useTemperature, GeData(0)).GetBool()) {
       double const kelvin = getValue(object, light.temperature, GeData(6500.0)).GetFloat();
       old.color = toStored(Converter::toVector(getTemperatureColor(kelvin)));

@@ -1,5 +1,7 @@
 #include "renderer/utils/LightMixProperties.h"
 
+#include <algorithm>
+
 #include "cinema/CustomData.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"

@@ -1,4 +1,6 @@
 // The passes of the light mix.
+#include <algorithm>
+
 #include "cinema/GeResource.h"
 #include "cinema/HostDialogs.h"
 #include "conversion/ContainerConverter.h"
