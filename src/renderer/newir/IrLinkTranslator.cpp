@@ -186,7 +186,7 @@ void IrLinkTranslator::translateData(GeData& value) const {
       DebugLogger("renderer/newir/LinkTranslator", __LINE__, __func__, "IR") << "link from" << target << "to" << clone;
     link->SetLink(clone);
   } else if (auto* const list = static_cast<InExcludeData*>(value.GetCustomData(INCLUDE_LIST))) {
-    // Each entry in turn goes from the front to the end. What is deleted stays behind.
+    // Each entry in turn goes from the front to the end. Those whose node is deleted drop out.
     for (Int32 left = list->GetCount(); left > 0; --left) {
       BaseList2D* const target = list->ObjectFromIndex(nullptr, 0);
       BaseList2D* const clone = findClone(target);
