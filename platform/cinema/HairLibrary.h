@@ -1,9 +1,16 @@
 #pragma once
 
+#include <mutex>
+
 #include "cinema/BaseObject.h"
+#include "cinema/CustomData.h"
 #include "cinema/RayTypes.h"
 
-// t 0 root .. 1 tip; -1 = no interpolation map; values clamped by callers
+class BaseMaterial;
+class BaseTag;
+
+// What the hair material said when the hairs were generated; without one the values of a new material. The same for all
+// guides. t 0 root .. 1 tip; -1 = no interpolation map; values clamped by callers
 class HairMaterialData {
  public:
   BaseTag* GetMaterialTag(Int32 guide);  // type 1017729; its parameter 1000 links the hair material (1017730)
@@ -18,20 +25,53 @@ class HairMaterialData {
   Bool GetSpecularColor(Int32 guide, Float t, const Vector& position, const Vector& p1, const Vector& p2,
                         VolumeData* vd, const RayHitID& hit, Vector& first, Vector& second);
   Float GetTransparency(Int32 guide, Float t, const Vector& p1, const Vector& p2, VolumeData* vd, Int32 map);
+
+ private:
+  friend class HairObject;
+  void Read(BaseObject& hair);
+
+  BaseLink mTag;
+  Gradient mColour, mBackColour, mTransparency;
+  Float mBrightness = 1, mBackBrightness = 1, mOpacityLoss = 1;
+  Bool mHasBackLight = false, mIsTransparent = false;
+  Vector mSpecular;
+  Float mFirstStrength = 0, mFirstSharpness = 0, mSecondStrength = 0, mSecondSharpness = 0;
+  Float mRootThickness = 1, mTipThickness = 0;
 };
 class HairGuides {
  public:
-  Int32 GetCount() const;
-  Int32 GetSegmentCount() const;
-  const Vector* GetPoints() const;  // world space, guide after guide, segments + 1 each
+  Int32 GetCount() const { return mCount; }
+  Int32 GetSegmentCount() const { return mSegments; }
+  const Vector* GetPoints() const { return mPoints.Read(); }  // world space, guide after guide, segments + 1 each
   Vector GetRootUV(Int32 guide) const;
+  // position and normal in world space, polygon (-1: grows on none); false: no such guide
   Bool GetRootData(Int32 guide, Vector& first, Vector& second, Int32& index, Bool flag1, Bool flag2, Bool flag3) const;
+
+ private:
+  friend class HairObject;
+  struct Root {
+    Vector position, normal, uv;  // the normal is as long as one unit of the surface
+    Int32 polygon;
+  };
+  Bool Grow(BaseObject& hair, Int32 count, Int32 segments);  // false: out of memory
+  Bool PlantGrid(Matrix const& place, Int32 count);
+  Bool PlantOn(BaseObject& surface, Int32 count);
+  Root const* FindRoot(Int32 guide) const;  // null: no such guide
+
+  SharedArray<Root> mRoots;  // taken in turn when there are more guides
+  SharedArray<Vector> mPoints;
+  Int32 mCount = 0, mSegments = 0;
 };
 // type 1017305; the object factory really makes this class
 class HairObject : public BaseObject {
  public:
-  Bool Lock(BaseDocument* document, BaseThread* thread, Bool flag, Int32 mode);
+  Bool Lock(BaseDocument* document, BaseThread* thread, Bool flag, Int32 mode);  // waits while another thread has it
   void Unlock();
-  // -1 = own values
+  // -1 = own values; null: out of memory. Guides and material data stay as they are until the next call.
   HairGuides* GenerateHair(Int32 flags, Int32 count, Int32 segments, HairMaterialData** material, void* map);
+
+ private:
+  std::mutex mLock;
+  HairGuides mGuides;
+  HairMaterialData mMaterialData;
 };

@@ -14,14 +14,6 @@ ModelingCommandData::~ModelingCommandData() {
 namespace {
 enum Command : Int32 { Triangulate = 221, CurrentStateToObject = 245 };
 
-// The meshes that stand for an object now: those of its cache, else its own.
-void CollectMeshes(BaseObject* object, std::vector<BaseObject*>& meshes) {
-  BaseObject* cache = object->GetDeformCache() ? object->GetDeformCache() : object->GetCache();
-  if (cache) return CollectMeshes(cache, meshes);
-  if (object->GetType() == Opolygon || object->GetType() == NodeType::Line) meshes.push_back(object);
-  for (BaseObject* child = object->GetDown(); child; child = child->GetNext()) CollectMeshes(child, meshes);
-}
-
 BaseObject* CopyMesh(BaseObject* mesh) {
   Matrix const global = mesh->GetMg();
   BaseObject* copy = mesh->GetClone(COPYFLAGS::NoChildren | COPYFLAGS::NoAnimation);
@@ -48,13 +40,7 @@ BaseObject* MakeEditable(BaseObject* source, BaseDocument* document) {
     HierarchyHelp help{document ? document : source->GetDocument(), nullptr, {}};
     BuildCache(*source, help);
   }
-  std::vector<BaseObject*> meshes;
-  BaseObject* cache = source->GetDeformCache() ? source->GetDeformCache() : source->GetCache();
-  if (cache)
-    CollectMeshes(cache, meshes);
-  else if (source->GetType() == Opolygon || source->GetType() == NodeType::Line)
-    meshes.push_back(source);
-
+  std::vector<BaseObject*> const meshes = CollectMeshes(*source);
   BaseObject* result = meshes.size() == 1 ? CopyMesh(meshes[0]) : BaseObject::Alloc(Onull);
   if (result && meshes.size() != 1) {
     result->SetMl(source->GetMg());

@@ -132,9 +132,23 @@ class CacheBuilder {
   MemoryWatch mMemory;
   MeshPool mMeshes;
 };
+
+void AddMeshes(BaseObject& object, Bool withChildren, std::vector<BaseObject*>& meshes) {
+  if (BaseObject* cache = object.GetDeformCache() ? object.GetDeformCache() : object.GetCache())
+    return AddMeshes(*cache, true, meshes);
+  if (object.GetType() == Opolygon || object.GetType() == NodeType::Line) meshes.push_back(&object);
+  if (!withChildren) return;
+  for (BaseObject* child = object.GetDown(); child; child = child->GetNext()) AddMeshes(*child, true, meshes);
+}
 }
 
 Bool BuildCaches(BaseObject* first, HierarchyHelp& help) { return CacheBuilder(help).Build(first, false); }
 Bool BuildCache(BaseObject& object, HierarchyHelp& help) {
   return CacheBuilder(help).BuildOne(&object, object.IsInput());
+}
+
+std::vector<BaseObject*> CollectMeshes(BaseObject& object) {
+  std::vector<BaseObject*> meshes;
+  AddMeshes(object, false, meshes);
+  return meshes;
 }

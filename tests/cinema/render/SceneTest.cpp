@@ -67,6 +67,15 @@ TEST(Scene, ListsWhatIsVisibleInTheOrderOfTheWalk) {
   ASSERT_EQ(scene->lights.size(), 1u) << "lights below an object left out still shine";
 }
 
+// Renderers generate the strands themselves; they get a mark that leads to the hair object.
+TEST(Scene, ListsTheMarkOfAHairObject) {
+  const DocumentPointer document = Parse(Document(R"({ "type": 1017305, "name": "fur" })"));
+  const ScenePointer scene = Build(document.get());
+  ASSERT_EQ(Names(scene->objects), "__hair_dummy_ignore__ ");
+  EXPECT_EQ(scene->objects[0]->type, 3);
+  EXPECT_EQ(scene->objects[0]->link->GetUp()->GetCacheParent(), document->GetFirstObject());
+}
+
 TEST(Scene, TheRegionStaysInTheImage) {
   constexpr Int32 LEAST = std::numeric_limits<Int32>::min(), MOST = std::numeric_limits<Int32>::max();
   struct {

@@ -1,4 +1,4 @@
-// The hair object and its material; what they answer while rendering belongs to the hair library.
+// The hair object and its material; what they answer while rendering stands in HairLibrary.cpp.
 #include "cinema/HairLibrary.h"
 #include "cinema/ObjectData.h"
 #include "cinema/PolygonObject.h"

@@ -1,0 +1,197 @@
+#include "cinema/HairLibrary.h"
+
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseTag.h"
+#include "cinema/NodeRegistry.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/PolygonObject.h"
+#include "cinema/src/CacheBuilder.h"
+
+namespace {
+constexpr Int32 materialLinkId = 1000;
+constexpr Int32 countId = 990001, segmentsId = 990002, lengthId = 990003, surfaceId = 990004;
+
+Gradient ReadGradient(BaseContainer const& data, Int32 id) {
+  constexpr Int32 gradientType = 1000481;
+  auto const* gradient = static_cast<Gradient const*>(data.FindCustomData(id, gradientType));
+  return gradient ? *gradient : Gradient();
+}
+
+BaseMaterial* FindMaterial(BaseTag& tag) {
+  return static_cast<BaseMaterial*>(
+      tag.GetDataInstance()->GetLink(materialLinkId, tag.GetDocument(), NodeType::HairMaterial));
+}
+}
+
+void HairMaterialData::Read(BaseObject& hair) {
+  BaseTag* tag = hair.GetFirstTag();
+  while (tag && !(tag->GetType() == NodeType::HairMaterialTag && FindMaterial(*tag))) tag = tag->GetNext();
+  mTag.SetLink(tag);
+  BaseContainer const& data =
+      tag ? *FindMaterial(*tag)->GetDataInstance() : *FindNodeType(NodeType::HairMaterial)->defaults;
+
+  mColour = ReadGradient(data, 3139);
+  mBrightness = data.GetFloat(3141);
+  mHasBackLight = data.GetBool(1515);
+  mBackColour = ReadGradient(data, 3155);
+  mBackBrightness = data.GetFloat(3156);
+  mIsTransparent = data.GetBool(1516);
+  mTransparency = ReadGradient(data, 3140);
+  mOpacityLoss = data.GetFloat(3137);
+  mSpecular = data.GetVector(3186);
+  mFirstStrength = data.GetFloat(3109);
+  mFirstSharpness = data.GetFloat(3113);
+  mSecondStrength = data.GetFloat(3119);
+  mSecondSharpness = data.GetFloat(3120);
+  mRootThickness = data.GetFloat(3009);
+  mTipThickness = data.GetFloat(3010);
+}
+
+BaseTag* HairMaterialData::GetMaterialTag(Int32) { return static_cast<BaseTag*>(mTag.ForceGetLink()); }
+
+void HairMaterialData::GetMaterialData(Int32, Float& v1, Float& v2, Float& v3, Float& v4, Float& v5, Float& v6,
+                                       Float& v7, Bool& b8, Float& v9, Float& v10, Bool& b11, Float& v12, Float& v13,
+                                       Float& v14, Bool& b15, Bool& b16, Float& v17, Float& v18, Float& v19,
+                                       Float& v20) {
+  v1 = v2 = v3 = v5 = v9 = v14 = v19 = v20 = 0;
+  b16 = false;
+  v4 = mIsTransparent ? mOpacityLoss : 0;
+  v7 = mHasBackLight ? mBackBrightness : 0;
+  b8 = mHasBackLight;
+  v10 = 0.5;
+  b11 = mFirstStrength > 0;
+  v6 = v12 = mFirstStrength;
+  v13 = 100 * mFirstSharpness;
+  b15 = mSecondStrength > 0;
+  v17 = mSecondStrength;
+  v18 = 100 * mSecondSharpness;
+}
+
+Float HairMaterialData::GetThickness(Int32, Float t, Int32) {
+  return mRootThickness + (mTipThickness - mRootThickness) * t;
+}
+
+Vector HairMaterialData::GetColor(Int32, Float t, const Vector&, const Vector&, const Vector&, const Vector&,
+                                  VolumeData*, const RayHitID&, Int32) {
+  return mColour.GetColour(t) * mBrightness;
+}
+
+Vector HairMaterialData::GetBackColor(Int32, Float t, const Vector&, const Vector&, const Vector&, const Vector&,
+                                      const Vector&, VolumeData*, const RayHitID&, Int32) {
+  return mHasBackLight ? mBackColour.GetColour(t) * mBackBrightness : Vector();
+}
+
+Bool HairMaterialData::GetSpecularColor(Int32, Float, const Vector&, const Vector&, const Vector&, VolumeData*,
+                                        const RayHitID&, Vector& first, Vector& second) {
+  first = mSpecular * mFirstStrength;
+  second = mSpecular * mSecondStrength;
+  return true;
+}
+
+Float HairMaterialData::GetTransparency(Int32, Float t, const Vector&, const Vector&, VolumeData*, Int32) {
+  if (!mIsTransparent) return 0;
+  Vector const colour = mTransparency.GetColour(t);
+  return (colour.x + colour.y + colour.z) / 3;
+}
+
+HairGuides::Root const* HairGuides::FindRoot(Int32 guide) const {
+  return guide >= 0 && guide < mCount ? mRoots.Read() + guide % mRoots.GetCount() : nullptr;
+}
+
+Vector HairGuides::GetRootUV(Int32 guide) const {
+  Root const* root = FindRoot(guide);
+  return root ? root->uv : Vector();
+}
+
+Bool HairGuides::GetRootData(Int32 guide, Vector& first, Vector& second, Int32& index, Bool, Bool, Bool) const {
+  Root const* root = FindRoot(guide);
+  if (!root) return false;
+  first = root->position;
+  second = root->normal.GetNormalized();
+  index = root->polygon;
+  return true;
+}
+
+// The square grid lies in the xz plane around the object; its last row may stay open.
+Bool HairGuides::PlantGrid(Matrix const& place, Int32 count) {
+  constexpr Float width = 100;
+  if (!mRoots.Resize(count)) return false;
+  Root* root = mRoots.Edit();
+  Int32 const side = Int32(std::ceil(std::sqrt(Float(count))));
+  for (Int32 i = 0; i < count; ++i) {
+    Vector const uv((i % side + 0.5) / side, (i / side + 0.5) / side, 0);
+    *root++ = {place * Vector((uv.x - 0.5) * width, 0, (uv.y - 0.5) * width), place.yAxis, uv, -1};
+  }
+  return true;
+}
+
+// One root in the middle of each polygon, as many as are needed.
+Bool HairGuides::PlantOn(BaseObject& surface, Int32 count) {
+  std::vector<BaseObject*> const meshes = CollectMeshes(surface);
+  Int64 polygons = 0;
+  for (BaseObject const* mesh : meshes)
+    if (mesh->GetType() == Opolygon) polygons += static_cast<PolygonObject const*>(mesh)->GetPolygonCount();
+  if (!mRoots.Resize(Int32(std::min<Int64>(count, polygons)))) return false;
+
+  Root *root = mRoots.Edit(), *const end = root + mRoots.GetCount();
+  for (BaseObject const* object : meshes) {
+    if (object->GetType() != Opolygon) continue;
+    auto const& mesh = static_cast<PolygonObject const&>(*object);
+    Matrix const place = mesh.GetMg();
+    auto const* uvwTag = static_cast<UVWTag*>(mesh.GetTag(NodeType::UvwTag));
+    CornerVectors const* uvws = uvwTag ? uvwTag->GetDataAddressR() : nullptr;
+    Int32 const uvwCount = uvws ? uvwTag->GetDataCount() : 0;
+    for (Int32 i = 0; i < mesh.GetPolygonCount() && root != end; ++i) {
+      PolygonCorners const& polygon = mesh.GetPolygons()[i];
+      Vector const* const points = mesh.GetPoints();
+      Vector const &a = points[polygon.a], &b = points[polygon.b], &c = points[polygon.c], &d = points[polygon.d];
+      auto const middle = [&](CornerVectors const& v) {
+        return polygon.c == polygon.d ? (v.a + v.b + v.c) / 3 : (v.a + v.b + v.c + v.d) / 4;
+      };
+      Vector const normal = Cross(c - a, d - b).GetNormalized();
+      *root++ = {place * middle({a, b, c, d}), place.TransformVector(normal), i < uvwCount ? middle(uvws[i]) : Vector(),
+                 i};
+    }
+  }
+  return true;
+}
+
+Bool HairGuides::Grow(BaseObject& hair, Int32 count, Int32 segments) {
+  // A damaged document may ask for any number.
+  constexpr Int64 mostPoints = 100'000'000;
+  mCount = 0;
+  mSegments = segments;
+  if (Int64(count) * (Int64(segments) + 1) > mostPoints) return false;
+
+  BaseContainer const& data = *hair.GetDataInstance();
+  BaseObject* surface = data.GetObjectLink(surfaceId, hair.GetDocument());
+  if (!(surface ? PlantOn(*surface, count) : PlantGrid(hair.GetMg(), count))) return false;
+  if (mRoots.GetCount() == 0) count = 0;  // nothing to grow on
+
+  if (!mPoints.Resize(count * (segments + 1))) return false;
+  mCount = count;
+  Vector* point = mPoints.Edit();
+  Float const step = data.GetFloat(lengthId) / std::max(segments, 1);
+  for (Int32 guide = 0; guide < count; ++guide) {
+    Root const& root = *FindRoot(guide);
+    for (Int32 i = 0; i <= segments; ++i) *point++ = root.position + root.normal * (step * i);
+  }
+  return true;
+}
+
+Bool HairObject::Lock(BaseDocument*, BaseThread*, Bool, Int32) {
+  mLock.lock();
+  return true;
+}
+
+void HairObject::Unlock() { mLock.unlock(); }
+
+HairGuides* HairObject::GenerateHair(Int32, Int32 count, Int32 segments, HairMaterialData** material, void*) {
+  BaseContainer const& data = *GetDataInstance();
+  if (count < 0) count = std::max(data.GetInt32(countId), 0);
+  if (segments < 0) segments = std::max(data.GetInt32(segmentsId), 0);
+  if (!mGuides.Grow(*this, count, segments)) return nullptr;
+  mMaterialData.Read(*this);
+  if (material) *material = &mMaterialData;
+  return &mGuides;
+}
