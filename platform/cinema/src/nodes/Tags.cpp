@@ -100,7 +100,8 @@ Vector TurnLikeSun(BaseContainer const& tag) {
   constexpr Float pi = std::numbers::pi, degree = pi / 180, year = 365;
   constexpr Int32 daysBefore[] = {0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334};
   Int32 const month = std::clamp(tag.GetInt32(sunMonth), 1, 12);
-  Float const sinceNewYear = daysBefore[month - 1] + tag.GetInt32(sunDay) + tag.GetFloat(sunHour) / 24 - 1;
+  Int32 const day = std::clamp(tag.GetInt32(sunDay), 1, 31);
+  Float const sinceNewYear = daysBefore[month - 1] + day + tag.GetFloat(sunHour) / 24 - 1;
 
   // How high it stands above the equator, and how far its noon is from the clock's. The earth is faster in winter.
   Float const sinceSpring = 2 * pi * (sinceNewYear - 80) / year;
