@@ -65,7 +65,9 @@ TEST_F(RenderTest, InteractiveRendersKeepTheCopyWhenAsked) {
       EXPECT_EQ(session.core->getScene().getCameraData().position.get().samples.size(), isBlurred ? 3 : 0);
       auto const kept = pool.getDocumentToUpdate();
       ASSERT_EQ(kept.has_value(), isBlurred && keepsCopy);
-      if (kept) EXPECT_EQ(kept->links.records.forward[document->FindObject("eye")], kept->document.FindObject("eye"));
+      if (kept) {
+        EXPECT_EQ(kept->links.records.forward[document->FindObject("eye")], kept->document.FindObject("eye"));
+      }
     }
   });
   Testing::recordOnly(false);

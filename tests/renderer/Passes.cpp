@@ -345,7 +345,7 @@ TEST_F(Passes, EveryKindIsThere) {
     for (Int32 i = 0; GeData const* value = defaults.DataAt(i); ++i) {
       BaseContainer const* const entry = panel->GetParameterI(DescID(defaults.IdAt(i)));
       ASSERT_TRUE(entry) << defaults.IdAt(i);
-      if (entry->GetType(DESC_DEFAULT)) EXPECT_EQ(entry->GetData(DESC_DEFAULT), *value) << defaults.IdAt(i);
+      if (entry->GetType(DESC_DEFAULT)) { EXPECT_EQ(entry->GetData(DESC_DEFAULT), *value) << defaults.IdAt(i); }
     }
   }
   std::vector<Layer> const layers = render(passes, 1);
