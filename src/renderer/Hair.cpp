@@ -19,11 +19,13 @@ bool Hair::isHair(RayObject const& object) {
   return object.type == RayObjectType::Polygons && object.link && isHair(*object.link);
 }
 
-BaseObject* Hair::getHair(RayObject const& ray) {
-  BaseObject* object = isHair(ray) ? ray.link : nullptr;
-  while (object && !object->IsInstanceOf(NodeType::Hair)) object = object->GetCacheParent();
-  return object;
+BaseObject* Hair::getHair(BaseObject& object) {
+  BaseObject* hair = isHair(object) ? &object : nullptr;
+  while (hair && !hair->IsInstanceOf(NodeType::Hair)) hair = hair->GetCacheParent();
+  return hair;
 }
+
+BaseObject* Hair::getHair(RayObject const& ray) { return isHair(ray) ? getHair(*ray.link) : nullptr; }
 
 // No ray object has strands yet: what has none shows the default material.
 EntityHolder<IMaterialHandle> Hair::createHairMaterial(MaterialPool& pool, ManualRayObject const&) {

@@ -13,7 +13,9 @@ class Hair : public Polymorphic {
  public:
   static bool isHair(BaseObject const&);  // a hair object, or the dummy in its cache that stands for it in a render
   static bool isHair(RayObject const&);
-  static BaseObject* getHair(RayObject const&);  // the hair object that the ray object stands for; null: none
+  // The hair object that stands behind it; null: none.
+  static BaseObject* getHair(BaseObject&);
+  static BaseObject* getHair(RayObject const&);
   static void initializeCompositingFlags(RayObject&);
   static void generateGeometry(RenderFrameData&) {}
   static EntityHolder<IMaterialHandle> createHairMaterial(MaterialPool&, ManualRayObject const&);

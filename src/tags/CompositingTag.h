@@ -9,10 +9,19 @@
 #include "plugin/BasePlugin.h"
 #include "plugin/PluginIds.h"
 
-// The tag that says which rays see an object. The renderer's own tag is not built yet: the host's governs.
+// The tag that says which rays see an object, and gives it the buffer ids that masks ask for. The host's own tag, type
+// 5637, does the same where there is none of the renderer's.
 class CompositingTag : public NubrixNodePlugin<CompositingTag, TagData, Kestal::Nubrix::TagType::Compositing> {
  public:
-  static BaseTag* GetCompositing(BaseObject*);  // on the object or a cache parent; or null
+  static Bool registerPlugin();
+  Bool Init(GeListNode*) override;
+  Bool GetDDescription(GeListNode*, Description*, DESCFLAGS_DESC&) override;
+  Bool GetDParameter(GeListNode*, DescID const&, GeData&, DESCFLAGS_GET&) override;
+  Bool SetDParameter(GeListNode*, DescID const&, GeData const&, DESCFLAGS_SET&) override;
+  Bool AddToExecution(BaseTag*, PriorityList*) override { return true; }  // it has nothing to do
+
+  // The tag of either kind on the object or the nearest one above it, out of caches too; or null.
+  static BaseTag* GetCompositing(BaseObject*);
   // Null: a tag of the host, or one of the renderer's that no plug-in knows.
   static CompositingTag const* compositingTagCast(BaseTag const* tag) {
     return tag && tag->IsInstanceOf(PLUGIN_ID) ? tag->GetNodeData<CompositingTag>() : nullptr;
@@ -20,8 +29,8 @@ class CompositingTag : public NubrixNodePlugin<CompositingTag, TagData, Kestal::
   static Kestal::Nubrix::MaterialRayVisibility getVisibility(BaseTag const*, Kestal::Nubrix::CastShadowsHandling);
   struct BufferIds {
     Kestal::FlatSet<uint32_t> ids;
-    Kestal::Optional<bool> flag;
+    Kestal::Optional<bool> flag;  // whether render elements show what is behind the object; none: as its material says
   };
-  static BufferIds GetObjectBufferIDs(BaseTag const*);
-  void OverrideVisibility(RayObject&) const {}  // of this tag over the host's switches
+  static BufferIds GetObjectBufferIDs(BaseTag const*);  // with those that the tag takes over from above its object
+  void OverrideVisibility(RayObject&) const;            // of this tag over the host's switches
 };

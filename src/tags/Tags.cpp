@@ -1,7 +1,10 @@
 #include "plugin/Plugin.h"
+#include "tags/CompositingTag.h"
 #include "tags/SkyTag.h"
 
-// The tags for cameras and compositing join here when they are built.
+// The tag for cameras joins here when it is built.
 void PluginInitialization::RegisterTags() {
-  Kestal::Nubrix::getNubrixPlugin()->registerNubrixPlugin<Kestal::Nubrix::SkyTag>();
+  Kestal::Nubrix::NubrixPlugin& plugin = *Kestal::Nubrix::getNubrixPlugin();
+  plugin.registerNubrixPlugin<Kestal::Nubrix::SkyTag>();
+  plugin.registerNubrixPlugin<CompositingTag>();
 }
