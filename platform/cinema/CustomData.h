@@ -94,9 +94,11 @@ class SplineData : public CustomDataType {
  private:
   std::vector<SplineKnot> mKnots;
 };
-// 1009290; ordered list of (link, Int32 flags)
+// Ordered list of (link, Int32 flags)
 class InExcludeData : public CustomDataType {
  public:
+  static constexpr Int32 ID = 1009290;
+
   static InExcludeData* Alloc();
   static void Free(InExcludeData*&);
   Int32 GetCount() const;

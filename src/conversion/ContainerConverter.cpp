@@ -25,8 +25,6 @@ namespace MaterialType = Kestal::Nubrix::MaterialType;
 
 namespace {
 
-constexpr int IN_EXCLUDE = 1009290;
-
 bool hasRenderElementsChoice(Int32 type) {
   return type == MaterialType::General || type == MaterialType::Volume || type == MaterialType::Physical;
 }
@@ -61,7 +59,7 @@ void ContainerConverter::toExcludedNodes(ExcludedNodes& set, BaseDocument* docum
                                          int listId, int modeId, int childrenId) {
   if (!container) return;
   set.inclusive = container->GetInt32(modeId, 1) == 0;
-  if (auto* list = static_cast<InExcludeData*>(container->FindCustomData(listId, IN_EXCLUDE)))
+  if (auto* list = static_cast<InExcludeData*>(container->FindCustomData(listId, InExcludeData::ID)))
     toExcludedNodes(set, document, *list, container->GetBool(childrenId, true));
 }
 
@@ -99,7 +97,7 @@ void ContainerConverter::addCacheNodes(ExcludedNodes& set, BaseObject& object) {
   if (!cache) cache = object.GetCache();
   if (cache) {
     addCacheNodes(set, *cache);
-    for (Kestal::Nubrix::Detail::C4DNodeIterator<BaseObject> child(cache->GetDown(), 11); child; ++child)
+    for (Kestal::Nubrix::Detail::C4DNodeIterator<BaseObject> child(cache->GetDown()); child; ++child)
       addCacheNodes(set, **child);
   } else if (!object.HasBits(NodeBit::Control) && object.IsInstanceOf(Opolygon)) {
     set.insert(OpaqueHandle(&object));

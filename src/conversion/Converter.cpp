@@ -40,7 +40,7 @@ BaseDocument* Converter::findDocumentByMarker(GeMarker const& marker) {
 
 BaseObject* Converter::findObjectByUuid(BaseDocument& document, Kestal::Nubrix::C4DNodeUuid const& uuid, int type) {
   using Iterator = Kestal::Nubrix::Detail::C4DNodeIterator<BaseObject>;
-  for (Iterator object(document.GetFirstObject(), 11); object; ++object) {
+  for (Iterator object(document.GetFirstObject()); object; ++object) {
     if (type && !(*object)->IsInstanceOf(type)) continue;
     if (Kestal::Nubrix::C4DNodeUuid(*object) == uuid) return *object;
   }

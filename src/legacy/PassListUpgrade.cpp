@@ -22,7 +22,6 @@ using Multipass::PassNode;
 using Multipass::RenderPassType;
 
 constexpr Int32 DISK_LEVEL = 2;
-constexpr int ALL_NODES = 11;       // mode of C4DNodeIterator
 constexpr Int32 PASS_LIST = 10001;  // parameter of the video post
 
 // Entries of the value in files.
@@ -184,7 +183,7 @@ void moveIntoList(BaseVideoPost& post, BaseDocument& document) {
 
 void convertLegacyMultipass(BaseDocument& document) {
   Stack<std::pair<RenderData*, BaseVideoPost*>> former;
-  for (Detail::C4DNodeIterator settings(document.GetFirstRenderData(), ALL_NODES); settings; ++settings)
+  for (Detail::C4DNodeIterator settings(document.GetFirstRenderData()); settings; ++settings)
     for (BaseVideoPost* post = (*settings)->GetFirstVideoPost(); post; post = post->GetNext())
       if (post->GetType() == VideoPostType::OldPasses) former.push_back({*settings, post});
   if (former.empty()) return;

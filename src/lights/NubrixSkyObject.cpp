@@ -102,11 +102,10 @@ Bool NubrixSkyObject::Message(GeListNode* node, Int32 type, void* data) {
 
 // Only one sky of a document has an atmosphere.
 void NubrixSkyObject::takeAtmosphere() {
-  constexpr int WHOLE_LIST = 11;
   ConstContainerWrapper const container = getContainer();
   BaseDocument* const document = container ? getObject()->GetDocument() : nullptr;
   if (!document || !container->GetBool(SkyParameter::Atmosphere)) return;
-  for (Detail::C4DNodeIterator<BaseObject> walk(document->GetFirstObject(), WHOLE_LIST); walk; ++walk) {
+  for (Detail::C4DNodeIterator<BaseObject> walk(document->GetFirstObject()); walk; ++walk) {
     BaseObject& other = **walk;
     if (&other == getObject() || other.GetType() != PLUGIN_ID) continue;
     if (!other.GetDataInstance()->GetBool(SkyParameter::Atmosphere)) continue;

@@ -32,11 +32,10 @@ bool isLamp(EmissionData const& emission) {
 void writeLitObjects(BaseContainer& c, ExcludedNodes const& nodes, BaseDocument* document) {
   c.SetBool(ListMode, !nodes.inclusive);
   if (nodes.nodes.empty() || !document) return;
-  constexpr int IN_EXCLUDE = 1009290, WHOLE_LIST = 11;
   InExcludeData list;
-  for (Detail::C4DNodeIterator<BaseObject> object(document->GetFirstObject(), WHOLE_LIST); object; ++object)
+  for (Detail::C4DNodeIterator<BaseObject> object(document->GetFirstObject()); object; ++object)
     if (nodes.contains(*object)) list.InsertObject(*object, 0);
-  c.SetData(List, GeData(IN_EXCLUDE, list));
+  c.SetData(List, GeData(InExcludeData::ID, list));
   c.SetBool(ListWithChildren, false);  // they are in the list themselves
 }
 
@@ -171,9 +170,7 @@ class LightMaterial final : public NubrixMaterialPlugin<LightMaterial, MaterialT
     if (givesLight) writeLitObjects(c, emission.excludedNodes.get(), document);
     channels.writeOpacity(Opacity, opacity, OpacityOn);
     c.SetBool(SurfaceVisible, isShown);
-    constexpr int WITHOUT_LEGACY_BIT = 3;
-    c.SetBool(VisibleInAlpha,
-              (int(data.alphaInteraction.get()) & WITHOUT_LEGACY_BIT) != int(AlphaInteraction::Ignored));
+    c.SetBool(VisibleInAlpha, getAlphaChoice(data.alphaInteraction.get()) != AlphaInteraction::Ignored);
     return material.Release();
   }
 };

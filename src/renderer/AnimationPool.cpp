@@ -8,19 +8,13 @@
 #include "plugin/PluginIds.h"
 #include "renderer/RayObjectHasher.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/RenderVP.h"
 #include "renderer/utils/CameraHandler.h"
 #include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
-
-BaseVideoPost* findRenderer(BaseDocument& document) {
-  RenderData const* const settings = document.GetActiveRenderData();
-  BaseVideoPost* post = settings ? settings->GetFirstVideoPost() : nullptr;
-  while (post && !post->IsInstanceOf(VideoPostType::Renderer)) post = post->GetNext();
-  return post;
-}
 
 BaseObject* findSceneCamera(BaseDocument& document) {
   BaseDraw const* const view = document.GetRenderBaseDraw();
@@ -45,7 +39,7 @@ void storeSample(Array<AffineTm>& samples, int& last, int index, AffineTm const&
 // --- the copy
 
 void AnimationPool::initializeAnimation(BaseDocument* document, bool interactive) {
-  BaseVideoPost* const renderer = document && !interactive ? findRenderer(*document) : nullptr;
+  BaseVideoPost* const renderer = interactive ? nullptr : RenderVP::find(document);
   if (!renderer) return;
   // Made before the first frame is evaluated: simulations cannot go back to where its shutter opens.
   MotionBlurProperties settings;
@@ -57,9 +51,8 @@ void AnimationPool::cloneDocument(BaseDocument& document, bool followsEdits) {
   releaseMemory();
   mDocument = document.GetClone(COPYFLAGS::NoPreview);
   if (!mDocument || !followsEdits) return;
-  constexpr int WHOLE_LIST = 11;
   mLinks.emplace();
-  Detail::C4DNodeIterator node(document.GetFirstObject(), WHOLE_LIST), copy(mDocument->GetFirstObject(), WHOLE_LIST);
+  Detail::C4DNodeIterator node(document.GetFirstObject()), copy(mDocument->GetFirstObject());
   for (; node && copy; ++node, ++copy)
     mLinks->updateTrackedRecords(**node, **copy, IrLinkTranslator::BranchesUpdate::AllBranches);
 }

@@ -10,6 +10,7 @@
 #include "legacy/Legacy.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
+#include "renderer/RenderVP.h"
 
 namespace Kestal::Nubrix::Multipass {
 
@@ -214,9 +215,7 @@ Bool NubrixMultipassHook::GetDDescription(GeListNode* node, Description* descrip
 // Whether passes ignore the noise limit stands in the renderer's settings.
 Bool NubrixMultipassHook::TranslateDescID(GeListNode* node, DescID const& id, DescID& realId, C4DAtom*& target) {
   BaseDocument* const document = node && id[0].id == PassListParameter::NoiseStopOff ? node->GetDocument() : nullptr;
-  RenderData const* const settings = document ? document->GetActiveRenderData() : nullptr;
-  BaseVideoPost* renderer = settings ? settings->GetFirstVideoPost() : nullptr;
-  while (renderer && !renderer->IsInstanceOf(VideoPostType::Renderer)) renderer = renderer->GetNext();
+  BaseVideoPost* const renderer = RenderVP::find(document);
   if (!renderer) return SceneHookData::TranslateDescID(node, id, realId, target);
   realId = DescID(RenderParameters::NoiseStopOff);
   target = renderer;

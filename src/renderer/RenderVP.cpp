@@ -300,7 +300,7 @@ bool RenderVP::isFirstLoaded(DocumentInfoData const& info) {
   if (!info.fromLoad) return false;
   if (!info.doc || !gFirstVpBeingLoaded) return true;
   using Iterator = Kestal::Nubrix::Detail::C4DNodeIterator<RenderData>;
-  for (Iterator settings(info.doc->GetFirstRenderData(), 11); settings; ++settings)
+  for (Iterator settings(info.doc->GetFirstRenderData()); settings; ++settings)
     for (BaseVideoPost* post = (*settings)->GetFirstVideoPost(); post; post = post->GetNext())
       if (post == gFirstVpBeingLoaded) return true;
   return false;

@@ -120,13 +120,13 @@ void replaceDocumentLinksWithUndo(UndoHandleRef undo, BaseDocument& document, Ba
 }
 
 void replaceLinksInNode(UndoHandleRef undo, BaseList2D& node, BaseList2D& oldNode, BaseList2D& newNode) {
-  constexpr int MAX_BRANCHES = 16, ONLY_WITH_NODES = 2, WHOLE_LIST = 11;
+  constexpr int MAX_BRANCHES = 16, ONLY_WITH_NODES = 2;
   BranchEntry branches[MAX_BRANCHES];
   int const count = std::min(node.GetBranchInfo(branches, MAX_BRANCHES, ONLY_WITH_NODES), MAX_BRANCHES);
   for (int i = 0; i < count; ++i) {
     GeListNode* first = branches[i].head ? branches[i].head->GetFirst() : nullptr;
     if (!first || !isBranchTranslated(branches[i].id) || !first->IsInstanceOf(NodeType::ListNode)) continue;
-    Detail::C4DNodeIterator<BaseList2D> member(static_cast<BaseList2D*>(first), WHOLE_LIST);
+    Detail::C4DNodeIterator<BaseList2D> member(static_cast<BaseList2D*>(first));
     for (; member; ++member) replaceLinksInNode(undo, **member, oldNode, newNode);
   }
   if (BaseContainer* container = node.GetDataInstance())
@@ -134,8 +134,6 @@ void replaceLinksInNode(UndoHandleRef undo, BaseList2D& node, BaseList2D& oldNod
 }
 
 namespace {
-
-constexpr int INCLUDE_LIST = 1009290;
 
 // The new node takes the old one's position and flags.
 void replaceInList(InExcludeData& list, int index, BaseDocument* document, BaseList2D& newNode) {
@@ -168,8 +166,8 @@ class LinkReplacer {
           recordStep();
           value->GetBaseLink()->SetLink(&mNewNode);
           break;
-        case INCLUDE_LIST: {
-          auto& list = *static_cast<InExcludeData*>(value->GetCustomData(INCLUDE_LIST));
+        case InExcludeData::ID: {
+          auto& list = *static_cast<InExcludeData*>(value->GetCustomData(InExcludeData::ID));
           int const index = list.IndexOf(&mOldNode, mOwner.GetDocument());
           if (index < 0) break;
           recordStep();

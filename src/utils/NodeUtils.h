@@ -52,11 +52,13 @@ class C4DCacheIterator {
   Flags<CacheIterationFlag> mFlags;
 };
 
-// Depth-first, pre-order walk over host nodes. Mode bits: 1 children, 2 the start's siblings, 4 sideways and upwards,
-// 8 carried; 11 is the usual mode for a whole list.
+// Depth-first, pre-order walk over host nodes: the start and all that comes after and below it. Other modes have some
+// of the bits 1 children, 2 the start's siblings, 4 sideways and upwards, 8 carried.
 template<class Node> class C4DNodeIterator {
  public:
-  C4DNodeIterator(Node* start, int mode) : mStart(start), mCurrent(start), mMode(mode) {}
+  static constexpr int WHOLE_LIST = 11;
+
+  explicit C4DNodeIterator(Node* start, int mode = WHOLE_LIST) : mStart(start), mCurrent(start), mMode(mode) {}
   Node* operator*() const { return mCurrent; }
   explicit operator bool() const { return mCurrent; }
   C4DNodeIterator& operator++() {

@@ -50,7 +50,7 @@ struct CustomTypes {
     };
     add(new HostType<Gradient>(1000481, "GRADIENT"));
     add(new HostType<SplineData>(1009060, "SPLINE"));
-    add(new HostType<InExcludeData>(1009290, "IN_EXCLUDE"));
+    add(new HostType<InExcludeData>(InExcludeData::ID, "IN_EXCLUDE"));
     add(new HostType<UnitScaleData>(200000275, "UNITSCALE"));
     add(new HostType<PriorityData>(1009369, "PRIORITY"));
     add(new HostType<DateTimeData>(1009398, "DATETIME"));

@@ -42,9 +42,8 @@ bool Environment::isSun(BaseObject const& object) {
 }
 
 BaseObject* Environment::collectAllSuns(BaseDocument& document, Stack<BaseObject*>* suns) {
-  constexpr int WHOLE_LIST = 11;
   BaseObject* first = nullptr;
-  for (Nubrix::Detail::C4DNodeIterator<BaseObject> walk(document.GetFirstObject(), WHOLE_LIST); walk; ++walk) {
+  for (Nubrix::Detail::C4DNodeIterator<BaseObject> walk(document.GetFirstObject()); walk; ++walk) {
     BaseObject& object = **walk;
     if (!isSun(object) || !isShining(object)) continue;
     if (!first) first = &object;

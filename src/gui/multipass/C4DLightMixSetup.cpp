@@ -86,7 +86,7 @@ bool isAncestor(BaseObject const& object, BaseObject const& of) {
 // Instances that show the light.
 Stack<BaseObject*> findInstances(BaseDocument& document, BaseObject& light, Flags<LightCheckFlags> test) {
   Stack<BaseObject*> instances;
-  for (Detail::C4DNodeIterator<BaseObject> object(document.GetFirstObject(), 11); object; ++object) {
+  for (Detail::C4DNodeIterator<BaseObject> object(document.GetFirstObject()); object; ++object) {
     if (!(*object)->IsInstanceOf(Oinstance)) continue;
     bool const shows =
         getRealNodeInstance(*object) == &light || (isAncestor(**object, light) && hasLightInCache(*object, {}, test));
@@ -97,7 +97,7 @@ Stack<BaseObject*> findInstances(BaseDocument& document, BaseObject& light, Flag
 
 Stack<BaseObject*> findPasses(GeListHead const& passes, RenderPassType type) {
   Stack<BaseObject*> found;
-  for (Detail::C4DNodeIterator<GeListNode> node(passes.GetFirst(), 11); node; ++node) {
+  for (Detail::C4DNodeIterator<GeListNode> node(passes.GetFirst()); node; ++node) {
     auto* const pass = static_cast<BaseObject*>(*node);
     if (pass->GetDataInstance()->GetInt32(PassParameter::Type) == Int32(type)) found.push_back(pass);
   }
@@ -129,7 +129,7 @@ Stack<BaseObject*> C4DLightMixSetup::findGroups(Mode mode, Flags<Options> option
   Flags<LightCheckFlags> const test = getLightTest(options, mode != Mode::EachLight);
   if (mode == Mode::Hierarchy) return HierarchyGroups(test).find(mDocument.GetFirstObject());
   Stack<BaseObject*> lights;
-  for (Detail::C4DNodeIterator<BaseObject> object(mDocument.GetFirstObject(), 11); object; ++object)
+  for (Detail::C4DNodeIterator<BaseObject> object(mDocument.GetFirstObject()); object; ++object)
     if (isLightNode(*object, {}, test)) {
       BaseObject* const shown = getShownObject(**object);
       if (std::find(lights.begin(), lights.end(), shown) == lights.end()) lights.push_back(shown);
@@ -164,14 +164,13 @@ void C4DLightMixSetup::createLightSelect(BaseObject& group, Mode mode, Flags<Opt
   pass->SetName(group.GetName());
   mPasses.InsertLast(pass);
 
-  constexpr Int32 NODE_LIST = 1009290;
   InExcludeData sources;
   sources.InsertObject(&group, 0);
   if (mode == Mode::EachLight)
     for (BaseObject* instance : findInstances(mDocument, group, getLightTest(options, true)))
       sources.InsertObject(instance, 0);
   BaseContainer& c = *pass->GetDataInstance();
-  c.SetData(LightSelectParameter::Sources, GeData(NODE_LIST, sources));
+  c.SetData(LightSelectParameter::Sources, GeData(InExcludeData::ID, sources));
   c.SetBool(LightSelectParameter::WithChildren, mode == Mode::Hierarchy);
   c.SetBool(PassParameter::Denoise, options.has(Options::ThirdImage));
   mDocument.AddUndo(UNDOTYPE::NEWOBJ, pass);

@@ -76,8 +76,7 @@ class DistanceShader final : public NubrixShaderPlugin<DistanceShader, ShaderTyp
 
  private:
   static void setGeometry(BaseDocument& document, BaseContainer const& c, DistanceMap::Data& data) {
-    constexpr Int32 IN_EXCLUDE = 1009290;
-    auto const* const list = static_cast<InExcludeData const*>(c.FindCustomData(Objects, IN_EXCLUDE));
+    auto const* const list = static_cast<InExcludeData const*>(c.FindCustomData(Objects, InExcludeData::ID));
     if (!list) return;
     ExcludedNodes chosen;
     ContainerConverter::toExcludedNodes(chosen, &document, *list, c.GetBool(WithChildren));

@@ -13,16 +13,13 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-constexpr int INCLUDE_LIST = 1009290;
-
 using NodeWalk = Detail::C4DNodeIterator<BaseList2D>;
 
 // All nodes of a list, parents first. Empty for lists that hold no links.
 NodeWalk walkBranch(BranchEntry const& branch) {
-  constexpr int WHOLE_LIST = 11;
   GeListNode* const first = branch.head && isBranchTranslated(branch.id) ? branch.head->GetFirst() : nullptr;
   bool const isWalked = first && first->IsInstanceOf(NodeType::ListNode);
-  return {isWalked ? static_cast<BaseList2D*>(first) : nullptr, WHOLE_LIST};
+  return NodeWalk(isWalked ? static_cast<BaseList2D*>(first) : nullptr);
 }
 
 class NodeBranches {
@@ -185,7 +182,7 @@ void IrLinkTranslator::translateData(GeData& value) const {
     if (isDevelopmentEnviro())
       DebugLogger("renderer/newir/LinkTranslator", __LINE__, __func__, "IR") << "link from" << target << "to" << clone;
     link->SetLink(clone);
-  } else if (auto* const list = static_cast<InExcludeData*>(value.GetCustomData(INCLUDE_LIST))) {
+  } else if (auto* const list = static_cast<InExcludeData*>(value.GetCustomData(InExcludeData::ID))) {
     // Each entry in turn goes from the front to the end. Those whose node is deleted drop out.
     for (Int32 left = list->GetCount(); left > 0; --left) {
       BaseList2D* const target = list->ObjectFromIndex(nullptr, 0);

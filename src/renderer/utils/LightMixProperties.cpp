@@ -72,8 +72,7 @@ Stack<BaseList2D*> getAllPasses(BaseList2D& list) {
   RetrievePrivateData answer;
   if (!list.Message(NodeMessage::PrivateData, &answer) || !answer.data) return passes;
   GeListNode* const first = static_cast<GeListHead*>(answer.data)->GetFirst();
-  for (Detail::C4DNodeIterator<GeListNode> node(first, 11); node; ++node)
-    passes.push_back(static_cast<BaseList2D*>(*node));
+  for (Detail::C4DNodeIterator<GeListNode> node(first); node; ++node) passes.push_back(static_cast<BaseList2D*>(*node));
   return passes;
 }
 
@@ -87,16 +86,16 @@ bool bakeInstance(BaseDocument& document, BaseObject& instance, LightMixBaker& b
   auto* const copy = static_cast<BaseObject*>(replaceInstancesWithCopies(&instance, &document).copy);
   if (!copy) return false;
   bool const isBaked = baker.bake(*copy, true);
-  constexpr Int32 NODE_LIST = 1009290;
   for (BaseList2D* pass : getAllPasses(*document.FindSceneHook(NubrixMultipassHook::PLUGIN_ID))) {
     BaseContainer& c = *pass->GetDataInstance();
-    auto const* const sources = static_cast<InExcludeData const*>(c.FindCustomData(Parameter::Sources, NODE_LIST));
+    auto const* const sources =
+        static_cast<InExcludeData const*>(c.FindCustomData(Parameter::Sources, InExcludeData::ID));
     Int32 const index = sources ? sources->IndexOf(&instance, &document) : -1;
     if (index < 0) continue;
     InExcludeData changed = *sources;
     changed.RemoveAt(index);
     changed.InsertObject(copy, 0);
-    c.SetData(Parameter::Sources, GeData(NODE_LIST, changed));
+    c.SetData(Parameter::Sources, GeData(InExcludeData::ID, changed));
   }
   while (BaseObject* const child = instance.GetDown()) {
     child->Remove();

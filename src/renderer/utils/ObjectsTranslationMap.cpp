@@ -6,16 +6,15 @@
 namespace Kestal::Nubrix {
 
 using ObjectIterator = Detail::C4DNodeIterator<BaseObject>;
-constexpr int WHOLE_LIST = 11;
 
 ObjectsTranslationMap::ObjectsTranslationMap(BaseDocument& copy, BaseDocument& user) {
-  ObjectIterator original(user.GetFirstObject(), WHOLE_LIST);
-  for (ObjectIterator object(copy.GetFirstObject(), WHOLE_LIST); object && original; ++object, ++original)
+  ObjectIterator original(user.GetFirstObject());
+  for (ObjectIterator object(copy.GetFirstObject()); object && original; ++object, ++original)
     addObject(**object, **original);
 }
 
 ObjectsTranslationMap::ObjectsTranslationMap(BaseDocument& copy, IrLinkTranslator& links) {
-  for (ObjectIterator object(copy.GetFirstObject(), WHOLE_LIST); object; ++object) {
+  for (ObjectIterator object(copy.GetFirstObject()); object; ++object) {
     auto const record = links.records.reverse.find(*object);
     if (record != links.records.reverse.end()) addObject(**object, static_cast<BaseObject&>(*record->second->first));
   }
@@ -24,14 +23,13 @@ ObjectsTranslationMap::ObjectsTranslationMap(BaseDocument& copy, IrLinkTranslato
 void ObjectsTranslationMap::addObject(BaseObject& copy, BaseObject& original) {
   mOriginals[&copy] = &original;
   BaseObject* const deformed = copy.GetDeformCache();
-  for (ObjectIterator made(deformed ? deformed : copy.GetCache(), WHOLE_LIST); made; ++made)
-    addObject(**made, original);
+  for (ObjectIterator made(deformed ? deformed : copy.GetCache()); made; ++made) addObject(**made, original);
 }
 
 BaseObject* ObjectsTranslationMap::findObject(BaseDocument& user, BaseObject const* object) const {
   auto const found = mOriginals.find(object);
   if (found == mOriginals.end()) return nullptr;
-  for (ObjectIterator present(user.GetFirstObject(), WHOLE_LIST); present; ++present)
+  for (ObjectIterator present(user.GetFirstObject()); present; ++present)
     if (*present == found->second) return *present;
   return nullptr;
 }

@@ -102,12 +102,10 @@ void dumpContainer(BaseList2D& node, Logger& logger, int level) {
 }
 
 void dumpDocument(BaseDocument* document, Logger& logger) {
-  constexpr int WHOLE_LIST = 11;
   logger << "\n##### Document @" << document << " #####\n  ## Objects ##\n";
-  for (Detail::C4DNodeIterator object(document->GetFirstObject(), WHOLE_LIST); object; ++object)
-    dumpContainer(**object, logger, 1);
+  for (Detail::C4DNodeIterator object(document->GetFirstObject()); object; ++object) dumpContainer(**object, logger, 1);
   logger << "  ## Materials ##\n";
-  for (Detail::C4DNodeIterator material(document->GetFirstMaterial(), WHOLE_LIST); material; ++material)
+  for (Detail::C4DNodeIterator material(document->GetFirstMaterial()); material; ++material)
     dumpContainer(**material, logger, 1);
 }
 

@@ -26,7 +26,7 @@ bool takesRest(BaseList2D& node) {
 BaseList2D* findOtherWithRest(GeListNode const& pass) {
   GeListHead const* const passes = pass.GetListHead();
   if (!passes) return nullptr;
-  for (Detail::C4DNodeIterator<GeListNode> node(passes->GetFirst(), 11); node; ++node)
+  for (Detail::C4DNodeIterator<GeListNode> node(passes->GetFirst()); node; ++node)
     if (*node != &pass && takesRest(static_cast<BaseList2D&>(**node))) return static_cast<BaseList2D*>(*node);
   return nullptr;
 }
@@ -65,9 +65,9 @@ Optional<RenderElementData> LightSelectPassInterface::buildPass(GeListNode const
   RenderElementParams::LightSelect lights;
   lights.includeRest = c->GetInt32(LightSelectParameter::Rest) == TakesRest;
 
-  constexpr Int32 NODE_LIST = 1009290;
   ExcludedNodes sources;
-  if (auto const* const list = static_cast<InExcludeData*>(c->FindCustomData(LightSelectParameter::Sources, NODE_LIST)))
+  if (auto const* const list =
+          static_cast<InExcludeData*>(c->FindCustomData(LightSelectParameter::Sources, InExcludeData::ID)))
     ContainerConverter::toExcludedNodes(sources, data.document, *list, c->GetBool(LightSelectParameter::WithChildren));
 
   // The core knows the scene's environment by an empty handle, the renderer's own skies by their nodes.

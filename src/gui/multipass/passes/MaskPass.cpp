@@ -10,7 +10,6 @@ namespace {
 
 constexpr Int32 Channels = 10801, Criteria = 10802;  // 1: red, green and blue; 1: all that are used
 constexpr Int32 MonoGroup = 10810, RgbGroup = 10860;
-constexpr Int32 NODE_LIST = 1009290;
 enum ListMode : Int32 { Include = 0, Exclude = 1, Unused = 2 };
 
 struct ChannelParameters {
@@ -32,7 +31,7 @@ MaskTexMap::MaskMonoData readChannel(BaseContainer const& c, ChannelParameters c
   // A list that is not used must neither add surfaces nor take any away.
   Int32 const mode = c.GetInt32(id.listMode, Unused);
   channel.nodes.inclusive = mode == Unused ? !matchAll : mode == Include;
-  auto const* const list = static_cast<InExcludeData*>(c.FindCustomData(id.list, NODE_LIST));
+  auto const* const list = static_cast<InExcludeData*>(c.FindCustomData(id.list, InExcludeData::ID));
   if (mode != Unused && list)
     ContainerConverter::toExcludedNodes(channel.nodes, document, *list, c.GetBool(id.withChildren, true));
   return channel;
