@@ -11,8 +11,7 @@ namespace {
 BaseMaterial* makeLightMaterial(BaseMaterial& material, GlowParameters const& glow) {
   namespace Light = LightMaterialParameter;
   Stack<std::pair<int, int>> ids;
-  for (auto const id : {&ColorChannel::color, &ColorChannel::texture, &ColorChannel::level, &ColorChannel::amount,
-                        &ColorChannel::mode}) {
+  for (auto const id : COLOR_CHANNEL_IDS) {
     ids.push_back({glow.emission.*id, Light::Emission.*id});
     ids.push_back({glow.opacity.*id, Light::Opacity.*id});
   }

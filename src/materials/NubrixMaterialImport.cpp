@@ -34,8 +34,7 @@ BaseMaterial* NubrixMaterial::importMaterial(EntityHolder<NativeMtlHandle> const
 
   ContainerConverter::toMaterial(common, *material, PLUGIN_ID);
   importDisplacementSlot(*material, document, settings, common.displacement.get(), scale, DisplacementOn, Displacement);
-  constexpr int WITHOUT_LEGACY_BIT = 3;
-  c.SetInt32(Alpha, int(data.alphaInteraction.get()) & WITHOUT_LEGACY_BIT);
+  c.SetInt32(Alpha, Int32(getAlphaChoice(data.alphaInteraction.get())));
   c.SetBool(ConserveEnergy, data.bsdfFlags.get().has(BsdfFlag::Physical));
   channels.writeColor(Diffuse, data.diffuse.get(), DiffuseOn);
   channels.writeColor(Translucency, data.translucency.get());

@@ -99,9 +99,7 @@ Bool PhysicalMaterial::Read(GeListNode* node, HyperFile* file, Int32 level) {
   c->SetData(TranslucencyFraction.texture, c->GetData(OldTranslucencyTexture));
   if (translucency > 0) c->SetBool(TranslucencyOn, true);
   if (c->GetType(TranslucencyColor.color) == DataType::None)  // it had the base colour
-    for (auto const id : {&ColorChannel::color, &ColorChannel::texture, &ColorChannel::level, &ColorChannel::amount,
-                          &ColorChannel::mode})
-      c->SetData(TranslucencyColor.*id, c->GetData(BaseColor.*id));
+    for (auto const id : COLOR_CHANNEL_IDS) c->SetData(TranslucencyColor.*id, c->GetData(BaseColor.*id));
   c->SetInt32(Preset, CustomPreset);
   return read;
 }

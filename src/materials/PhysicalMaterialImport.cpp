@@ -29,8 +29,7 @@ BaseMaterial* PhysicalMaterial::importMaterial(EntityHolder<PhysicalMtlHandle> c
 
   ContainerConverter::toMaterial(common, *material, PLUGIN_ID);
   importDisplacementSlot(*material, document, settings, common.displacement.get(), scale, DisplacementOn, Displacement);
-  constexpr int WITHOUT_LEGACY_BIT = 3;
-  c.SetInt32(Alpha, int(data.alphaInteraction.get()) & WITHOUT_LEGACY_BIT);
+  c.SetInt32(Alpha, Int32(getAlphaChoice(data.alphaInteraction.get())));
   c.SetInt32(RoughnessMode, Int32(data.roughnessMode.get()));
   c.SetInt32(IorMode, Int32(data.iorMode.get()));
   c.SetBool(ThinWalled, data.thinWalled.get());

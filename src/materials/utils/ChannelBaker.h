@@ -43,7 +43,7 @@ class ChannelBaker : public InitRenderStruct {
 };
 
 namespace Kestal::Nubrix {
-// What the viewport shows of another material. White: of none, of the host's, and where materials are nested too deep or
-// in a circle.
+// What the viewport shows of another material. White: of none, of the host's, and where materials are nested too deep
+// or in a circle.
 Int32 addMaterialToBaker(BaseDocument*, ChannelBaker&, BaseMaterial*, double weight);
 }

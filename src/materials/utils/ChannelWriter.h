@@ -2,6 +2,7 @@
 
 #include "dataobjects/SimpleMediumParams.h"
 #include "materials/utils/SlotImport.h"
+#include "nubrixcore/Types.h"
 
 namespace Kestal::Nubrix {
 
@@ -9,6 +10,12 @@ namespace Kestal::Nubrix {
 inline MaterialMapSlot scaleLength(MaterialMapSlot length, double scale) {
   length.amount *= float(scale);
   return length;
+}
+
+// The choice that parameters have: the core adds a mark to those of old materials.
+inline AlphaInteraction getAlphaChoice(AlphaInteraction alpha) {
+  constexpr int WITHOUT_MARK = 3;
+  return AlphaInteraction(int(alpha) & WITHOUT_MARK);
 }
 
 // Writes channels of the core into the parameters of a new material: ChannelReader's way back. What differs from

@@ -17,6 +17,10 @@ struct ColorChannel {
   }
 };
 
+// For all ids of a colour in turn: `channel.*id`.
+constexpr Int32 ColorChannel::*COLOR_CHANNEL_IDS[] = {&ColorChannel::color, &ColorChannel::texture,
+                                                      &ColorChannel::level, &ColorChannel::amount, &ColorChannel::mode};
+
 // A number with a texture.
 struct ValueChannel {
   Int32 value, texture;
