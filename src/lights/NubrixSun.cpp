@@ -254,7 +254,8 @@ BaseObject* NubrixSun::GetVirtualObjects(BaseObject* sun, HierarchyHelp* help) {
 
 // --- The sun in the core
 
-void fillSunParamsSharedWithSky(ConstContainerWrapper const& container, BaseDocument* document, Sun& sun) {
+// All but its size, its visibility and what it lights.
+static void fillSunParamsSharedWithSky(ConstContainerWrapper const& container, BaseDocument* document, Sun& sun) {
   sun.dirToSun = sun.dirUp = Dir(0, 1, 0);
   if (!container) return;
   sun.dirToSun = getNormalized(vectorCast<Dir>(container->GetVector(Direction, UP)));

@@ -37,6 +37,4 @@ class NubrixSun : public NubrixNodePlugin<NubrixSun, ObjectData, ObjectType::Sun
   bool mHasTurned = false;
 };
 
-void fillSunParamsSharedWithSky(ConstContainerWrapper const&, BaseDocument*, Sun&);
-
 }

@@ -222,7 +222,7 @@ Bool BaseNubrixMaterial::SetDParameter(GeListNode* node, DescID const& id, GeDat
     return SetDParameterPreview(*container, value, flags, Preview);
   }
   for (TexturedNumber const& number : getTexturedNumbers())
-    if (id[0].id == number.texture) processLinkChange(node, value, number.texture, number.whole);
+    if (id[0].id == number.texture) processLinkChange(node, value, number);
   return MaterialData::SetDParameter(node, id, value, flags);
 }
 

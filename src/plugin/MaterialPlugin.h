@@ -88,9 +88,7 @@ class BaseNubrixMaterial : public MaterialData {
  protected:
   virtual std::span<TexturedNumber const> getTexturedNumbers() const { return {}; }
   void setTexturedNumbers(BaseMaterial&);  // as if their textures were linked now
-  void processLinkChange(GeListNode*, GeData const& value, int id, Float amount);
-  void setValueOnTexture(GeListNode*, int linkId, int valueId, Float value);  // only where a texture is linked
-  bool isValidLink(BaseLink*, GeListNode*) const;
+  void processLinkChange(GeListNode*, GeData const& value, TexturedNumber const&);
   void storeUpdateCounters(GeListNode*);
   BaseMaterial* getMaterial() const { return static_cast<BaseMaterial*>(GetNode()); }
   static BaseContainer* getParameters(GeListNode* material) {  // null without a material

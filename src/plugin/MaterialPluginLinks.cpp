@@ -9,29 +9,25 @@
 // Links of a material to textures and to other materials.
 
 // A texture that lies in no document counts: it is on its way into one.
-bool BaseNubrixMaterial::isValidLink(BaseLink* link, GeListNode*) const {
+static bool hasTexture(BaseLink* link) {
   BaseList2D* const target = link ? link->ForceGetLink() : nullptr;
   return target && (target->IsInstanceOf(NodeType::Shader) || !target->GetDocument());
 }
 
-// A slot's first texture sets its amount; one that takes the place of a texture just removed keeps the user's.
-void BaseNubrixMaterial::processLinkChange(GeListNode* node, GeData const& value, int id, Float amount) {
+// The first texture sets the number; one that takes the place of a texture just removed keeps the user's.
+void BaseNubrixMaterial::processLinkChange(GeListNode* node, GeData const& value, TexturedNumber const& number) {
   BaseContainer* const container = getParameters(node);
   if (!container) return;
-  bool const had = isValidLink(container->GetBaseLink(id), node), gets = isValidLink(value.GetBaseLink(), node);
-  if (!had && gets && !mTextureRemoved) container->SetFloat(id - 1, amount);
+  bool const had = hasTexture(container->GetBaseLink(number.texture)), gets = hasTexture(value.GetBaseLink());
+  if (!had && gets && !mTextureRemoved) container->SetFloat(number.texture - 1, number.whole);
   mTextureRemoved = had && !gets;
 }
 
-void BaseNubrixMaterial::setValueOnTexture(GeListNode* node, int linkId, int valueId, Float value) {
-  BaseContainer* const container = getParameters(node);
-  if (container && container->GetLink(linkId, node->GetDocument(), NodeType::Shader))
-    container->SetFloat(valueId, value);
-}
-
 void BaseNubrixMaterial::setTexturedNumbers(BaseMaterial& material) {
+  BaseContainer& container = *material.GetDataInstance();
   for (TexturedNumber const& number : getTexturedNumbers())
-    setValueOnTexture(&material, number.texture, number.texture - 1, number.whole);
+    if (container.GetLink(number.texture, material.GetDocument(), NodeType::Shader))
+      container.SetFloat(number.texture - 1, number.whole);
 }
 
 bool BaseNubrixMaterial::isLinkAllowedImpl(BaseMaterial* material, int id, GeListNode* candidate) {
