@@ -1,9 +1,8 @@
 // What the host's viewport shows of materials that are no surfaces themselves.
-#include "cinema/BaseBitmap.h"
 #include "cinema/DocumentFile.h"
-#include "cinema/MaterialPreview.h"
 #include "cinema/NodeTypes.h"
 #include "materials/NodesInDocument.h"
+#include "materials/ViewedColor.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
 
@@ -14,32 +13,24 @@ using ViewColors = NodesInDocument;
 TEST_F(ViewColors, StandForLightsVolumesPortalsAndOtherMaterials) {
   struct {
     char const *name, *materials;  // the first one is shown
-    Int32 red, green, blue, alpha;
+    ViewedColor expected;
   } const CASES[] = {
-      {"light", R"({"type": 1035372, "params": {"14101": [0.2, 0.1, 0.4], "14110": 2.0}})", 153, 77, 255, 255},
-      {"volume", R"({"type": 1035373, "params": {"15110": [0.2, 0.4, 0.6], "15112": 0.5}})", 26, 51, 77, 128},
-      {"portal", R"({"type": 1035108})", 255, 255, 255, 64},
-      {"nothing linked", R"({"type": 1035321})", 255, 255, 255, 255},
+      {"light", R"({"type": 1035372, "params": {"14101": [0.2, 0.1, 0.4], "14110": 2.0}})", {153, 77, 255, 255}},
+      {"volume", R"({"type": 1035373, "params": {"15110": [0.2, 0.4, 0.6], "15112": 0.5}})", {26, 51, 77, 128}},
+      {"portal", R"({"type": 1035108})", {255, 255, 255, 64}},
+      {"nothing linked", R"({"type": 1035321})", {255, 255, 255, 255}},
       {"another material",
        R"({"type": 1035321, "params": {"13100": {"link": "a"}}}, {"id": "a", "type": 1032100, "params": {"4300": [0.2, 0.4, 0.8]}})",
-       51, 102, 204, 255},
+       {51, 102, 204, 255}},
       {"a circle",
        R"({"id": "a", "type": 1035321, "params": {"13100": {"link": "b"}}}, {"id": "b", "type": 1035321, "params": {"13100": {"link": "a"}}})",
-       255, 255, 255, 255}};
+       {255, 255, 255, 255}}};
   for (auto const& c : CASES) {
     SCOPED_TRACE(c.name);
     BaseDocument::Free(document);
     document = ParseDocument((std::string(R"({"cinema": 1, "materials": [)") + c.materials + "]}").c_str());
     ASSERT_TRUE(document);
-    BaseBitmap* bitmap = GetViewportTexture(document->GetFirstMaterial());
-    ASSERT_TRUE(bitmap);
-    Int32 red, green, blue;
-    bitmap->GetPixel(5, 5, red, green, blue);
-    EXPECT_NEAR(red, c.red, 1);
-    EXPECT_NEAR(green, c.green, 1);
-    EXPECT_NEAR(blue, c.blue, 1);
-    EXPECT_NEAR(bitmap->GetAlpha(bitmap->GetInternalAlpha(), 5, 5), c.alpha, 1);
-    BaseBitmap::Free(bitmap);
+    expectViewed(document->GetFirstMaterial(), c.expected);
   }
 }
 

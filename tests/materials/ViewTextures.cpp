@@ -1,19 +1,14 @@
 // What the host's viewport shows of a material.
-#include "cinema/BaseBitmap.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/DocumentFile.h"
-#include "cinema/MaterialPreview.h"
 #include "materials/NodesInDocument.h"
+#include "materials/ViewedColor.h"
 #include "plugin/MaterialParameters.h"
 
 namespace {
 
 class ViewTextures : public NodesInDocument {
  protected:
-  BaseBitmap* draw(std::string const& parameters) {
-    open(parameters);
-    return document ? GetViewportTexture(document->GetFirstMaterial()) : nullptr;
-  }
   void open(std::string const& parameters) {
     BaseDocument::Free(document);
     String error;
@@ -39,27 +34,20 @@ TEST_F(ViewTextures, MixColoursWithTheirTextures) {
   std::string const opacity = R"("4109": true, "4751": {"link": "alpha"}, )";
   struct {
     std::string parameters;
-    Int32 red, green, blue, alpha;
-  } const CASES[] = {{color + R"("4302": 0.5)", 26, 51, 102, 255},
-                     {color + R"("4101": false)", 0, 0, 0, 255},
-                     {texture + R"("4303": 0.25, "4304": 0)", 102, 108, 153, 255},
-                     {texture + R"("4303": 0.5, "4304": 1)", 179, 166, 204, 255},
-                     {texture + R"("4303": 0.5, "4304": 2)", 230, 77, 0, 255},
-                     {texture + R"("4303": 0.5, "4304": 3)", 26, 26, 0, 255},
-                     {texture + R"("4303": 0.5, "4304": 4)", 51, 77, 102, 255},
-                     {texture + opacity + R"("4753": 1.0, "4754": 3)", 255, 128, 0, 102},
-                     {color + R"("4301": {"link": "broken"})", 51, 102, 204, 255}};
+    ViewedColor expected;
+  } const CASES[] = {{color + R"("4302": 0.5)", {26, 51, 102, 255}},
+                     {color + R"("4101": false)", {0, 0, 0, 255}},
+                     {texture + R"("4303": 0.25, "4304": 0)", {102, 108, 153, 255}},
+                     {texture + R"("4303": 0.5, "4304": 1)", {179, 166, 204, 255}},
+                     {texture + R"("4303": 0.5, "4304": 2)", {230, 77, 0, 255}},
+                     {texture + R"("4303": 0.5, "4304": 3)", {26, 26, 0, 255}},
+                     {texture + R"("4303": 0.5, "4304": 4)", {51, 77, 102, 255}},
+                     {texture + opacity + R"("4753": 1.0, "4754": 3)", {255, 128, 0, 102}},
+                     {color + R"("4301": {"link": "broken"})", {51, 102, 204, 255}}};
   for (auto const& c : CASES) {
     SCOPED_TRACE(c.parameters);
-    BaseBitmap* bitmap = draw(c.parameters);
-    ASSERT_TRUE(bitmap);
-    Int32 red, green, blue;
-    bitmap->GetPixel(5, 5, red, green, blue);
-    EXPECT_NEAR(red, c.red, 1);
-    EXPECT_NEAR(green, c.green, 1);
-    EXPECT_NEAR(blue, c.blue, 1);
-    EXPECT_NEAR(bitmap->GetAlpha(bitmap->GetInternalAlpha(), 5, 5), c.alpha, 1);
-    BaseBitmap::Free(bitmap);
+    ASSERT_NO_FATAL_FAILURE(open(c.parameters));
+    expectViewed(document->GetFirstMaterial(), c.expected);
   }
 }
 
