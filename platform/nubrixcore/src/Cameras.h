@@ -6,7 +6,7 @@
 
 namespace Kestal::Nubrix {
 
-// How many samples of the shutter differ in any way: equal ones are rest.
+// Samples of what moves while the shutter is open; a single one of what rests, however many say so.
 template<class T> int getMovingSampleCount(AnimatedType<T> const& animated) {
   auto const& samples = animated.samples;
   bool const moves = std::any_of(samples.begin(), samples.end(), [&](T const& s) { return !(s == samples[0]); });

@@ -1,15 +1,10 @@
 #include "nubrixcore/src/PathTracer.h"
 
-#include "nubrixcore/src/Microfacet.h"
-#include "tintora/MapMath.h"
-
 namespace Kestal::Nubrix {
 namespace {
 
 constexpr float FAR = 1e10f;  // stands for no end where lengths are multiplied
 Rgb const WHITE(1, 1, 1);
-
-bool isBlack(Rgb const& c) { return !(MapMath::largest(c) > 0); }
 
 }
 
@@ -219,87 +214,6 @@ bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, Compil
                                                   : RayType::normal;
   crossSurface(hit, point, material, sample.direction);
   goOn(hit.getOrigin(sample.direction), sample.direction);
-  return survives();
-}
-
-// Light that enters leaves the same object elsewhere: a probe across the surface finds the place.
-bool PathTracer::leaveSubsurface(Hit const& hit, BsdfSample const& sample) {
-  Lobe const& lobe = *sample.subsurface;
-  float const radii[3] = {lobe.edge.r, lobe.edge.g, lobe.edge.b},
-              weights[3] = {mThroughput.r, mThroughput.g, mThroughput.b};
-  constexpr float REACH = 3;
-  static float const cut = 1 - std::exp(-REACH);
-
-  // Distance from the profile of one colour, direction around one of three axes.
-  float total = weights[0] + weights[1] + weights[2], place = mSampler.next() * total;
-  int channel = place < weights[0] ? 0 : place < weights[0] + weights[1] ? 1 : 2;
-  float radius = -std::log(1 - mSampler.next() * cut) * radii[channel], reach = REACH * radii[channel];
-  Microfacet::Frame frame(lobe.normal);
-  float axisChoice = mSampler.next(), angle = 2 * Microfacet::PI * mSampler.next();
-  if (axisChoice >= 0.75f)
-    std::swap(frame.x, frame.z);
-  else if (axisChoice >= 0.5f)
-    std::swap(frame.y, frame.z);
-
-  // Up to four surfaces of the object along the probe; one of them is taken.
-  constexpr int MOST = 4;
-  Hit found[MOST];
-  int count = 0;
-  float half = std::sqrt(std::max(reach * reach - radius * radius, 0.f));
-  Ray probe;
-  probe.direction = -frame.z;
-  probe.time = mRay.time;
-  Dir offset = frame.x * (radius * std::cos(angle)) + frame.y * (radius * std::sin(angle)) + frame.z * half;
-  probe.origin = hit.position + vectorCast<Pos>(offset);
-  probe.maxDistance = 2 * half;
-  for (int i = 0; i < 16 && count < MOST && half > 0; ++i) {
-    Hit next;
-    ++mResult.rays;
-    if (!mScene.geometry.trace(probe, next)) break;
-    if (next.instance == hit.instance) found[count++] = next;
-    probe.minDistance = next.distance + next.epsilon;
-  }
-
-  Hit exit = hit;
-  if (count > 0) {
-    exit = found[std::min(int(mSampler.next() * float(count)), count - 1)];
-    // The colours spread differently: each keeps its share of this distance.
-    float density[3], mean = 0;
-    for (int i = 0; i < 3; ++i) {
-      density[i] = radii[i] > 0 && radius < REACH * radii[i] ? std::exp(-radius / radii[i]) / radii[i] : 0;
-      mean += density[i] * weights[i] / total;
-    }
-    if (mean > 0) mThroughput = mThroughput * Rgb(density[0] / mean, density[1] / mean, density[2] / mean);
-  }
-
-  // There the light comes from outside, evenly spread.
-  exit.backside = false;
-  Dir outside = exit.normal;
-  if (count == 0 && hit.backside) outside = -outside;
-  Bsdf bsdf;
-  bsdf.begin(outside, dot(outside, exit.geometryNormal) < 0 ? -exit.geometryNormal : exit.geometryNormal);
-  bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, WHITE, outside);
-  bsdf.finish();
-  Vertex vertex{exit.position, mScene.instances[exit.instance].source, &exit, &bsdf};
-  mVertex = nullptr;
-  gatherLamps(vertex);
-  if (!mScene.lightShaders.empty()) {
-    ShadeContext context(mScene, mCamera, mRay, exit, mType, mDepth, mSampler);
-    context.setServices(this);
-    gatherLightShaders(vertex, context);
-  }
-  BsdfSample next = bsdf.sample(0, mSampler.next2());
-  if (isBlack(next.weight)) return false;
-  mThroughput = mThroughput * next.weight;
-  mDensity = next.density;
-  ++mRoughDepth;
-  mSpread = 1;
-  mOrigin = exit.position;
-  mReceiver = vertex.receiver;
-  mIsAfterDiffuse = mSawThroughGlass = true;
-  mIsLightKnown = mAreLampsHidden = false;
-  mType = RayType::normal;
-  goOn(exit.getOrigin(next.direction), next.direction);
   return survives();
 }
 
@@ -607,72 +521,5 @@ Float4 PathTracer::getShadowTransmission(Pos const& from, Pos const& to, float, 
   return {{passed.r, passed.g, passed.b, 1}};
 }
 float PathTracer::getRefractionIor() const { return mMaterial && mPoint ? mMaterial->getRefractionIor(*mPoint) : 1; }
-
-// ---- media ----
-
-// False: the light turned aside or ended before the distance; step() looks at what is left.
-bool PathTracer::passMedium(float distance) {
-  // Free way by one colour's extinction, weighed over all three.
-  bool const scatters = mVolumeDepth < mSettings.maxVolumeDepth && mMedia.canScatter(mSettings.legacyMedia);
-  Rgb const weights = mThroughput * (1 / (mThroughput.r + mThroughput.g + mThroughput.b));
-  float const place = scatters ? mSampler.next() : 0;
-  auto choose = [&](Rgb const& c) { return place < weights.r ? c.r : place < weights.r + weights.g ? c.g : c.b; };
-  auto getChance = [&](Rgb const& c) { return scatters ? c.r * weights.r + c.g * weights.g + c.b * weights.b : 1; };
-  float depth = scatters ? -std::log(1 - mSampler.next()) : Ray::infinity;  // optical, until the light turns aside
-
-  MediumVisitor const visitor{mScene, mCamera, mType, mDepth, mSampler, scatters};
-  MediumWalk walk(visitor, mMedia, mRay, mRay.minDistance, distance);
-  Rgb passed = WHITE;
-  while (!MediumWalk::isAllSwallowed(passed) && walk.next()) {
-    MediumValues const& medium = walk.getValues();
-    if (medium.isEmpty()) continue;
-    if (!isBlack(medium.emission))
-      add(mThroughput * passed * Volumes::getEmission(medium, walk.getLength()) * (1 / getChance(passed)), 0,
-          mDepth ? mParts.volumeIndirect : mParts.volumeDirect, mRoughDepth > 0);
-
-    float const extinction = choose(medium.extinction), way = extinction > 0 ? depth / extinction : Ray::infinity;
-    if (way >= walk.getLength()) {
-      passed = passed * Volumes::getTransmittance(medium.extinction, walk.getLength());
-      depth -= extinction * walk.getLength();
-      continue;
-    }
-    passed = passed * Volumes::getTransmittance(medium.extinction, way);
-    float const density = getChance(medium.extinction * passed);
-    mThroughput = density > 0 ? mThroughput * passed * medium.scattering * (1 / density) : Rgb();
-    if (!isBlack(mThroughput)) scatterInMedium(medium, walk.getStart() + way);
-    return false;
-  }
-  float const chance = getChance(passed);
-  mThroughput = chance > 0 ? mThroughput * passed * (1 / chance) : Rgb();
-  return !isBlack(mThroughput);
-}
-
-void PathTracer::scatterInMedium(MediumValues const& medium, float distance) {
-  Vertex vertex{mRay.origin + vectorCast<Pos>(mRay.direction) * (mRay.minDistance + distance)};
-  vertex.travel = mRay.direction;
-  vertex.meanCosine = medium.meanCosine;
-  vertex.receiver = NO_SOURCE;
-  if (mDepth == 0) mStartsInMedium = true;
-  gatherLamps(vertex);
-  if (!mScene.lightShaders.empty()) {
-    Ray ray = mRay;
-    ray.maxDistance = mRay.minDistance + distance;
-    ShadeContext context(mScene, mCamera, ray, HitType::PointInVolume, mType, mDepth, mSampler);
-    context.setServices(this);
-    gatherLightShaders(vertex, context);
-  }
-  ++mVolumeDepth;
-  Dir direction = Volumes::samplePhase(mRay.direction, medium.meanCosine, mSampler.next2());
-  mDensity = Volumes::getPhase(dot(mRay.direction, direction), medium.meanCosine);
-  mOrigin = vertex.position;
-  mReceiver = vertex.receiver;
-  ++mRoughDepth;
-  mSpread = 1;
-  mIsAfterDiffuse = mSawThroughGlass = true;
-  mIsLightKnown = mAreLampsHidden = false;
-  mType = RayType::normal;
-  goOn(vertex.position, direction);
-  if (medium.singleScattering || mDepth >= mSettings.maxRayDepth || !survives()) mThroughput = {};
-}
 
 }

@@ -3,6 +3,7 @@
 #include "nubrixcore/src/ElementPlan.h"
 #include "nubrixcore/src/Integrator.h"
 #include "nubrixcore/src/MediumWalk.h"
+#include "tintora/MapMath.h"
 
 namespace Kestal::Nubrix {
 
@@ -45,19 +46,24 @@ class PathTracer final : private IPathServices {
     bool isInGlass(Dir const& direction) const { return isSolidGlass && dot(direction, hit->geometryNormal) < 0; }
   };
 
+  static bool isBlack(Rgb const& light) { return !(MapMath::largest(light) > 0); }
+
   // One step of the path; false: it has ended.
   bool step();
-  bool passMedium(float distance);
-  void scatterInMedium(MediumValues const&, float distance);
   bool shadeSurface(Hit&, CompiledMaterial const&);
   bool hidesLamps(MaterialPoint const&, Bsdf const&) const;
   bool passThrough(Hit const&, MaterialPoint const&, CompiledMaterial const&);
   bool goStraightOn(Hit const&, MaterialPoint const&, CompiledMaterial const&);
   bool leaveSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Bsdf const&, Vertex const&);
   void noteFirstShares(Bsdf const&, BsdfSample const&);
-  bool leaveSubsurface(Hit const&, BsdfSample const&);
   void crossSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Dir const& direction);
   void showFlat(Hit const&, MaterialPoint const&, Bsdf const&);
+
+  // Inside of things (PathTracerInside.cpp)
+  bool passMedium(float distance);
+  void scatterInMedium(MediumValues const&, float distance);
+  bool leaveSubsurface(Hit const&, BsdfSample const&);
+  void goOnScattered(Vertex const&, Dir const& direction, float density);
 
   // Shadow catchers (PathTracerCatcher.cpp). The first answers whether the path goes on, or nothing when the surface
   // is shaded as any other.
