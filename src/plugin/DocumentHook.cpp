@@ -1,5 +1,7 @@
 // Listens to what happens to documents.
+#include "cinema/BaseDocument.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/RenderData.h"
 #include "cinema/SceneHookData.h"
 #include "lights/NubrixSkyObject.h"
 #include "materials/CopyPasteHandler.h"
@@ -7,6 +9,7 @@
 #include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/PluginInitialization.h"
+#include "renderer/Hair.h"
 
 namespace Kestal::Nubrix {
 
@@ -24,6 +27,14 @@ class DocumentHook final : public NubrixNodePlugin<DocumentHook, SceneHookData, 
     if (event.type == DocumentEvent::TagInserted && event.node && event.node->IsInstanceOf(NodeType::TextureTag))
       NubrixSkyObject::textureTagInserted(static_cast<BaseTag&>(*event.node));
     return true;
+  }
+
+  // The renderer renders the host's hair itself.
+  EXECUTIONRESULT Execute(BaseList2D*, BaseDocument* document, BaseThread*, Int32, EXECUTIONFLAGS) override {
+    RenderData* const settings = document ? document->GetActiveRenderData() : nullptr;
+    if (settings && settings->GetDataInstance()->GetInt32(RDATA_RENDERENGINE) == VideoPostType::Renderer)
+      Hair::disableCinemaHair(*settings);
+    return EXECUTIONRESULT::Ok;
   }
 };
 

@@ -1,11 +1,85 @@
 #include "renderer/Hair.h"
 
-#include "cinema/BaseObject.h"
+#include <cmath>
+#include <unordered_map>
+
+#include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
-#include "renderer/MaterialPool.h"
+#include "cinema/RenderData.h"
+#include "conversion/Converter.h"
+#include "dataobjects/GeometryObjects.h"
+#include "materials/maps/HairMaps.h"
+#include "nubrixcore/Scene.h"
+#include "renderer/RenderFrameData.h"
 #include "renderer/utils/RayObjectHelpers.h"
+#include "utils/Logging.h"
 
 namespace Kestal::Nubrix {
+
+namespace {
+
+// Whether the host's hair material that the tag links lets light through.
+bool isTransparent(BaseTag* tag) {
+  constexpr Int32 MATERIAL = 1000, TRANSPARENCY = 1516;
+  if (!tag || !tag->IsInstanceOf(NodeType::HairMaterialTag)) return false;
+  BaseList2D* const material = tag->GetDataInstance()->GetLink(MATERIAL, tag->GetDocument(), NodeType::HairMaterial);
+  return material && material->GetDataInstance()->GetBool(TRANSPARENCY);
+}
+
+HairStrands::Shading readShading(HairMaterialData& material, int guide, double& transparency) {
+  constexpr float PERCENT = 0.01f;
+  Float unused, secondHighlight, backWeight, base, primary, primaryGloss, secondary, secondaryGloss;
+  Bool hasBackLight, primaryOn, secondaryOn, unusedSwitch;
+  material.GetMaterialData(guide, unused, unused, unused, transparency, unused, secondHighlight, backWeight,
+                           hasBackLight, unused, base, primaryOn, primary, primaryGloss, unused, secondaryOn,
+                           unusedSwitch, secondary, secondaryGloss, unused, unused);
+  return {.backWeight = float(backWeight),
+          .baseScalar = float(base),
+          .primaryOn = primaryOn,
+          .secondaryOn = secondaryOn,
+          .primaryStrength = float(primary),
+          .secondaryStrength = float(secondary),
+          .primaryScalar = float(primaryGloss) * PERCENT,
+          .secondaryScalar = float(secondaryGloss) * PERCENT,
+          .ior = C4DHairEvaluationMap::calculateIor(float(secondHighlight), float(backWeight))};
+}
+
+// Null: the hair object does not render, or has no hairs.
+SharedPtr<HairStrands const> generate(::HairObject& hair) {
+  if (!Hair::renderingEnabled(hair) || !hair.Lock(hair.GetDocument(), nullptr, false, 0)) return {};
+  HairMaterialData* material = nullptr;
+  HairGuides* const guides = hair.GenerateHair(0, -1, -1, &material, nullptr);
+  SharedPtr<HairStrands const> strands;
+  if (guides)
+    strands = makeSharedPtr<HairStrands>(*guides, material);
+  else
+    logInfo("There is no memory for the hairs of " + hair.GetLabel());
+  hair.Unlock();
+  return strands;
+}
+
+}
+
+// --- what the host says ---
+
+HairStrands::HairStrands(HairGuides& guides, HairMaterialData* material) : guides(guides), material(material) {
+  constexpr double NEGLIGIBLE = 0.0001;
+  strands.resize(guides.GetCount());
+  BaseTag* seenTag = nullptr;
+  bool canBeTransparent = false, isNegligible = true;
+  for (int guide = 0; guide < strands.size(); ++guide) {
+    Strand& strand = strands[guide];
+    strand.rootUv = guides.GetRootUV(guide);
+    guides.GetRootData(guide, strand.rootPosition, strand.rootNormal, strand.rootPolygon, false, true, false);
+    if (!material) continue;
+    if (BaseTag* const tag = material->GetMaterialTag(guide); tag != std::exchange(seenTag, tag))
+      canBeTransparent |= isTransparent(tag);
+    double transparency = 0;
+    strand.shading = readShading(*material, guide, transparency);
+    isNegligible &= transparency < NEGLIGIBLE;
+  }
+  opaque = !canBeTransparent || isNegligible;
+}
 
 bool Hair::isHair(BaseObject const& object) {
   constexpr std::string_view DUMMY = "__hair_dummy_ignore__";
@@ -19,6 +93,8 @@ bool Hair::isHair(RayObject const& object) {
   return object.type == RayObjectType::Polygons && object.link && isHair(*object.link);
 }
 
+Hair const* Hair::get(ManualRayObject const& object) { return dynamic_cast<Hair const*>(object.getCustomData()); }
+
 BaseObject* Hair::getHair(BaseObject& object) {
   BaseObject* hair = isHair(object) ? &object : nullptr;
   while (hair && !hair->IsInstanceOf(NodeType::Hair)) hair = hair->GetCacheParent();
@@ -27,9 +103,17 @@ BaseObject* Hair::getHair(BaseObject& object) {
 
 BaseObject* Hair::getHair(RayObject const& ray) { return isHair(ray) ? getHair(*ray.link) : nullptr; }
 
-// No ray object has strands yet: what has none shows the default material.
-EntityHolder<IMaterialHandle> Hair::createHairMaterial(MaterialPool& pool, ManualRayObject const&) {
-  return pool.getSpecialMaterial(Detail::MaterialPoolSpecialMaterial::Default, {}, MaterialFlag::Default, {});
+bool Hair::renderingEnabled(BaseObject& hair) {
+  constexpr Int32 RENDER = 1190, GENERATE = 1031;
+  BaseContainer const& c = *hair.GetDataInstance();
+  Int32 const kind = c.GetInt32(GENERATE);
+  return c.GetInt32(RENDER) != 0 && (kind == 0 || kind == 6 || kind == 7);
+}
+
+void Hair::disableCinemaHair(RenderData& settings) {
+  for (BaseVideoPost* post = settings.GetFirstVideoPost(); post; post = post->GetNext())
+    if (post->IsInstanceOf(NodeType::HairVideoPost) && !post->HasBits(NodeBit::Disabled))
+      return post->SetBits(NodeBit::Disabled);
 }
 
 void Hair::initializeCompositingFlags(RayObject& object) {
@@ -37,6 +121,65 @@ void Hair::initializeCompositingFlags(RayObject& object) {
   object.switch1000 = object.switch1001 = object.switch1002 = object.switch1126 = object.switch1017 = 1;
   object.switch1004 = object.switch1143 = object.switch1145 = 0;
   object.rayVisibility = 1 | 2 | 4 | 16;
+}
+
+// --- for the core ---
+
+// A hair object generates once, however many instances it has.
+void Hair::generateGeometry(RenderFrameData& frameData) {
+  std::unordered_map<BaseObject*, SharedPtr<HairStrands const>> generated;
+  for (auto const& [handle, object] : frameData.getObjects()) {
+    BaseObject* const hair = object ? getHair(*object.getRayObject()) : nullptr;
+    if (!hair) continue;
+    auto const [found, isNew] = generated.try_emplace(hair);
+    if (isNew) found->second = generate(static_cast<::HairObject&>(*hair));
+    object.setCustomData(found->second ? makeAutoPtr<Hair>(found->second) : AutoPtr<Hair>());
+  }
+}
+
+bool Hair::parseGeometry(VolumeData&, MaterialPool&, ManualRayObject const& object, IGeometryGroup& group,
+                         BaseThread*) {
+  Hair const* const hair = get(object);
+  if (!hair) return false;
+  auto const& [guides, material, strands, opaque] = hair->getStrands();
+  int const pointCount = guides.GetSegmentCount() > 0 ? guides.GetSegmentCount() + 1 : 0;
+  // The points lie where the hair object itself stands, which an instance does not. Their thickness is that in the
+  // world, so the object's scale must not change it.
+  Matrix const toObject = ~object.getRayObject()->link->GetMg();
+  double const scale = std::cbrt(std::abs(Dot(toObject.xAxis, Cross(toObject.yAxis, toObject.zAxis))));
+
+  ListPropertyValue<CompressedPos> mappingVertices;
+  ListPropertyValue<int> firstVertices;
+  mappingVertices.resize(int64_t(strands.size()) * pointCount);
+  firstVertices.resize(strands.size());
+  CompressedPos* mappingVertex = mappingVertices.getMutableItems();
+  int* firstVertex = firstVertices.getMutableItems();
+  ::Vector const* hostPoint = guides.GetPoints();
+
+  auto core = makeEntity<HairObject>();
+  core->addPrimitivesFromGuidePoints(
+      [&](int guide, Stack<HairObject::GuidePoint>& points) {
+        *firstVertex++ = guide * pointCount;
+        points.resize(pointCount);
+        for (int i = 0; i < pointCount; ++i) {
+          double const t = double(i) / (pointCount - 1);
+          double const thickness = material ? material->GetThickness(guide, t, -1) : 1 - 0.9 * t;
+          ::Vector const point = toObject * *hostPoint++;
+          points[i].position[0] = float(point.x);
+          points[i].position[1] = float(point.y);
+          points[i].position[2] = float(point.z);
+          points[i].radius = float(thickness * 0.5 * scale);
+          ::Vector const& uv = strands[guide].rootUv;
+          *mappingVertex++ = {float(uv.x), float(uv.y), float(t)};
+        }
+      },
+      strands.size());
+  HairObject::MappingChannel mapping;
+  mapping.vertices = std::move(mappingVertices);
+  mapping.firstVertexIndices = std::move(firstVertices);
+  core->data.mappingChannels.appendItem(mapping);
+  group.addObject(core);
+  return true;
 }
 
 }

@@ -1,28 +1,61 @@
 #pragma once
 
-#include "cinema/RayTypes.h"
+#include "cinema/HairLibrary.h"
 #include "dataobjects/IMaterialHandle.h"
+#include "foundation/Array.h"
+#include "foundation/SharedPtr.h"
 #include "nubrix/Forward.h"
-
-class BaseObject;
 
 namespace Kestal::Nubrix {
 
-// Hair of a ray object. Its strands are not built yet; what is hair can be told, and gets the right switches.
+// The hairs that a hair object of the host generated for a frame, with what its material says of each of them.
+struct HairStrands : Noncopyable {
+  struct Shading {
+    float backWeight = 0;  // share of the back light's colour
+    float baseScalar = 0;
+    bool primaryOn = false, secondaryOn = false;  // reflections off the surface and from inside
+    float primaryStrength = 0, secondaryStrength = 0;
+    float primaryScalar = 0, secondaryScalar = 0;  // glossiness
+    float ior = 1;
+  };
+  struct Strand {
+    ::Vector rootUv, rootNormal, rootPosition;
+    int rootPolygon = -1;
+    Shading shading;
+  };
+
+  HairStrands(HairGuides&, HairMaterialData*);
+
+  HairGuides& guides;          // like the material data the hair object's, until it generates again
+  HairMaterialData* material;  // null: none
+  Array<Strand> strands;
+  bool opaque = true;
+};
+
+// Marks a ray object as hair, and holds its strands. Instances share them.
 class Hair : public Polymorphic {
  public:
+  explicit Hair(SharedPtr<HairStrands const> strands) : mStrands(std::move(strands)) {}
+  HairStrands const& getStrands() const { return *mStrands; }
+
   static bool isHair(BaseObject const&);  // a hair object, or the dummy in its cache that stands for it in a render
   static bool isHair(RayObject const&);
+  static Hair const* get(ManualRayObject const&);  // null: no hair, or none was generated
   // The hair object that stands behind it; null: none.
   static BaseObject* getHair(BaseObject&);
   static BaseObject* getHair(RayObject const&);
+  static bool renderingEnabled(BaseObject& hair);
+  static void disableCinemaHair(RenderData&);  // the host's own hair renderer
   static void initializeCompositingFlags(RayObject&);
-  static void generateGeometry(RenderFrameData&) {}
-  static EntityHolder<IMaterialHandle> createHairMaterial(MaterialPool&, ManualRayObject const&);
+
+  static void generateGeometry(RenderFrameData&);  // of all hair objects; before their geometry and materials are built
   // false: no hairs were generated for the object
-  static bool parseGeometry(VolumeData&, MaterialPool&, ManualRayObject const&, IGeometryGroup&, BaseThread*) {
-    return false;
-  }
+  static bool parseGeometry(VolumeData&, MaterialPool&, ManualRayObject const&, IGeometryGroup&, BaseThread*);
+  // A material of the renderer on the hair object comes before the host's hair material.
+  static EntityHolder<IMaterialHandle> createHairMaterial(MaterialPool&, ManualRayObject const&);
+
+ private:
+  SharedPtr<HairStrands const> mStrands;
 };
 
 }

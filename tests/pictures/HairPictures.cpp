@@ -1,0 +1,62 @@
+// Hair of the host in whole pictures.
+#include "PictureTest.h"
+
+namespace Kestal::Nubrix {
+
+class HairPictures : public PictureTest {
+ protected:
+  static constexpr int X = WIDTH / 2, Y = HEIGHT / 2;
+
+  // One strand up the middle, 40 pixels long and 8 wide, red at the root and blue at the tip, lit from both sides.
+  Picture renderStrand(std::string const& material = "", std::string const& tags = "") {
+    return render(R"({"id": "fur", "type": 1017730, "params": {"3009": 8.0, "3010": 8.0, "3109": 0.0, "3119": 1.0,
+                      "3139": {"custom": 1000481, "data": [[0, [1,0,0]], [1, [0,0,1]]]})" +
+                      material + R"(}}, {"id": "green", "type": 1039479, "params": {"22061": [0, 1, 0]}})",
+                  R"({"id": "camera", "type": 5103, "pos": [0, 0, -500], "params": {"1001": 1, "1000": 10.6666666667}},
+                     {"type": 5102, "pos": [0, 0, -400]}, {"type": 5102, "pos": [0, 0, 400]},
+                     {"type": 1017305, "pos": [0, -20, 0], "params": {"990001": 1, "990003": 40.0},
+                      "tags": [{"type": 1017729, "params": {"1000": {"link": "fur"}}})" +
+                      tags + "]}",
+                  64);
+  }
+};
+
+TEST_F(HairPictures, ShowTheStrandWhereTheHostHasIt) {
+  Picture const picture = renderStrand();
+  float width = 0, middle = 0, length = 0, height = 0;
+  for (int x = 0; x < WIDTH; ++x) {
+    width += picture.at(x, Y)[3];
+    middle += picture.at(x, Y)[3] * (float(x) + 0.5f);
+  }
+  for (int y = 0; y < HEIGHT; ++y) {
+    length += picture.at(X, y)[3];
+    height += picture.at(X, y)[3] * (float(y) + 0.5f);
+  }
+  EXPECT_NEAR(width, 8, 0.2);
+  EXPECT_NEAR(middle / width, X, 0.1);
+  EXPECT_NEAR(length, 48, 2.5) << "with its round ends";
+  EXPECT_NEAR(height / length, Y, 0.3);
+  float const *root = picture.at(X, Y + 15), *tip = picture.at(X, Y - 15);
+  EXPECT_GT(root[0], 3 * root[2]);
+  EXPECT_GT(tip[2], 3 * tip[0]);
+}
+
+TEST_F(HairPictures, LetThroughWhatTheHostsMaterialSays) {
+  Picture const picture =
+      renderStrand(R"(, "1516": true, "3140": {"custom": 1000481, "data": [[0, [0,0,0]], [1, [1,1,1]]]})");
+  EXPECT_NEAR(picture.at(X, Y + 10)[3], 0.75, 0.1);
+  EXPECT_NEAR(picture.at(X, Y)[3], 0.5, 0.1);
+  EXPECT_NEAR(picture.at(X, Y - 10)[3], 0.25, 0.1);
+}
+
+TEST_F(HairPictures, ShowTheRenderersOwnMaterialFirst) {
+  for (char const* tags : {R"(, {"type": 5616, "material": "green"})",
+                           R"(, {"type": 5616, "material": "green"}, {"type": 5616, "material": "fur"})"}) {
+    Picture const picture = renderStrand("", tags);
+    float const* const color = picture.at(X, Y);
+    EXPECT_GT(color[1], 0.001f) << tags;
+    EXPECT_GT(color[1], 10 * std::max(color[0], color[2])) << tags;
+  }
+}
+
+}
