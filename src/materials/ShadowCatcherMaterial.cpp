@@ -14,6 +14,7 @@
 #include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderSession.h"
+#include "utils/TextureTagParameters.h"
 
 namespace Kestal::Nubrix {
 
@@ -21,8 +22,6 @@ namespace {
 
 using namespace ShadowCatcherParameter;
 using ProjectMode = ShadowCatcherMtlData::ProjectMode;
-
-constexpr Int32 TAG_PROJECTION = 1004, FRONTAL = 4;
 
 BaseTag* getTextureTag(BaseList2D& object) { return static_cast<BaseObject&>(object).GetTag(NodeType::TextureTag); }
 
@@ -40,7 +39,7 @@ class BackdropReader {
     if (!shader || !mVolumeData) return {};
     constexpr Int32 PROJECTION = 1;
     BaseContainer mapping;
-    mapping.SetInt32(PROJECTION, FRONTAL);
+    mapping.SetInt32(PROJECTION, TextureProjection::Frontal);
     auto const texData = makeSharedPtr<VirtualTexData>(*mVolumeData, mPool.getDocument(), &mCatcher, mapping,
                                                        VirtualTexData::IdSet{PROJECTION}, nullptr);
     return place(
@@ -225,8 +224,8 @@ class ShadowCatcherMaterial final : public NubrixMaterialPlugin<ShadowCatcherMat
     if (linked && linked->IsInstanceOf(NodeType::Material))
       projection = c.GetInt32(BackdropMapping.projection);
     else if (BaseTag* const tag = linked && linked->IsInstanceOf(NodeType::Object) ? getTextureTag(*linked) : nullptr)
-      projection = tag->GetDataInstance()->GetInt32(TAG_PROJECTION);
-    return projection == FRONTAL ? ProjectMode::Screen : ProjectMode::Environment;
+      projection = tag->GetDataInstance()->GetInt32(TextureParameter::Projection);
+    return projection == TextureProjection::Frontal ? ProjectMode::Screen : ProjectMode::Environment;
   }
 };
 

@@ -13,6 +13,7 @@
 #include "plugin/Plugin.h"
 #include "renderer/RenderVP.h"
 #include "utils/ConditionVariable.h"
+#include "utils/RenderSettingsParameters.h"
 
 using namespace Kestal::Nubrix;
 
@@ -72,10 +73,9 @@ class ThumbnailThread final : public C4DThread {
     renderer->GetNodeData<RenderVP>()->attachRenderingFlags(RenderSessionFlag::Preview, &mOptions);
     settings->InsertVideoPost(renderer.Release());
 
-    constexpr Int32 WIDTH = 5008, HEIGHT = 5009;
     BaseContainer parameters = settings->GetData();
-    parameters.SetInt32(WIDTH, mBitmap->GetWidth());
-    parameters.SetInt32(HEIGHT, mBitmap->GetHeight());
+    parameters.SetInt32(RenderSettingsParameter::Width, mBitmap->GetWidth());
+    parameters.SetInt32(RenderSettingsParameter::Height, mBitmap->GetHeight());
     parameters.SetInt32(RDATA_RENDERENGINE, VideoPostType::Renderer);
     constexpr RENDERFLAGS FLAGS =
         RENDERFLAGS::ExternalRender | RENDERFLAGS::PreviewRender | RENDERFLAGS::NoDocumentClone;

@@ -19,6 +19,7 @@
 #include "renderer/RenderVP.h"
 #include "utils/Logging.h"
 #include "utils/PictureViewer.h"
+#include "utils/RenderSettingsParameters.h"
 #include "utils/TelemetryUtils.h"
 #include "utils/debugging/RayObjectLister.h"
 
@@ -293,14 +294,15 @@ bool RenderVP::isTelemetryActiveForThisRenderKind() const {
 
 void RenderVP::sendRenderBeginTelemetry(BaseDocument* document) {
   if (!mRenderProtocol) return;
-  constexpr Int32 WIDTH = 5008, HEIGHT = 5009;
+  namespace Settings = Kestal::Nubrix::RenderSettingsParameter;
   BaseDocument const* const active = GetActiveDocument();
   RenderData* const shown = active ? active->GetActiveRenderData() : nullptr;
   BaseContainer const size = shown ? shown->GetData() : BaseContainer();
   Kestal::Telemetry::RenderSettingsMessage const settings(C4DTelemetry::C4DRenderSettingsProvider(*mSession->settings));
   mRenderProtocol->sendRenderBeginMessage(settings, C4DTelemetry::gatherSceneStatisticsMessageData(document),
                                           mSession->settings->get(Kestal::Nubrix::Setting::ThreadCount).toInt(),
-                                          mSession->isTeamRendering(), size.GetInt32(WIDTH), size.GetInt32(HEIGHT));
+                                          mSession->isTeamRendering(), size.GetInt32(Settings::Width),
+                                          size.GetInt32(Settings::Height));
 }
 
 void RenderVP::sendRenderEndTelemetry() {

@@ -9,6 +9,7 @@
 #include "gui/multipass/passes/BasePassInterface.h"
 #include "gui/multipass/passes/LightSelectParameters.h"
 #include "utils/NodeUtils.h"
+#include "utils/RenderSettingsParameters.h"
 
 namespace Kestal::Nubrix {
 
@@ -107,12 +108,12 @@ Stack<BaseObject*> findPasses(GeListHead const& passes, RenderPassType type) {
 }
 
 C4DLightMixSetup::C4DLightMixSetup(BaseDocument& document, GeListHead& passes) : mPasses(passes), mDocument(document) {
-  constexpr Int32 WIDTH = 5008, HEIGHT = 5009;
   constexpr int64_t PIXEL_BYTES = 16;
   RenderData const* const settings = document.GetActiveRenderData();
   if (!settings) return;
   BaseContainer const size = settings->GetData();
-  mImageBytes = PIXEL_BYTES * size.GetInt32(WIDTH) * size.GetInt32(HEIGHT);
+  mImageBytes =
+      PIXEL_BYTES * size.GetInt32(RenderSettingsParameter::Width) * size.GetInt32(RenderSettingsParameter::Height);
 }
 
 bool C4DLightMixSetup::hasLightSelectElements() const {

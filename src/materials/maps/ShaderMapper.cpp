@@ -8,12 +8,12 @@
 #include "renderer/MaterialPool.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/C4DSky.h"
+#include "utils/TextureTagParameters.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
-enum Projection : int { Spherical = 0, Frontal = 4, Uvw = 6, Camera = 8 };
 enum DefaultTexData { ForObjects = 0, ForEnvironment = 1 };
 using Flag = ObjectTexDataResolver::Flag;
 
@@ -163,7 +163,7 @@ Pos ShaderMapper::storeCoordinates(double u, double v) {
 
 // Only ray objects that the plug-in built itself have one; the host projects for its own.
 Matrix44 const* ShaderMapper::findCameraMapping() const {
-  if (getProjection(*mTexData) != Projection::Camera || !mRayObject) return nullptr;
+  if (getProjection(*mTexData) != TextureProjection::CameraMapping || !mRayObject) return nullptr;
   Matrix44 const& matrix = mRayObject->getCameraMappingMatrix(mTexData);
   return &matrix == &mRayObject->getCameraMappingMatrix(nullptr) ? nullptr : &matrix;
 }
@@ -179,7 +179,7 @@ Pos ShaderMapper::resolveTextureMapping(IShadeContext const& context) {
 
   channel.textureFlags = mTexData->flags;
   int const projection = getProjection(*mTexData);
-  if (!mIsEnvironment && projection == Projection::Uvw) {
+  if (!mIsEnvironment && projection == TextureProjection::Uvw) {
     Pos const uvw = context.getUvw(getUvwSet(*mTexData));
     return storeCoordinates(uvw.x, uvw.y);
   }
@@ -191,19 +191,19 @@ Pos ShaderMapper::resolveTextureMapping(IShadeContext const& context) {
     return storeCoordinates(divide(project(0), project(3)) + 0.5, divide(project(1), project(3)) + 0.5);
   }
 
-  if (mIsEnvironment && projection == Projection::Frontal && mVolumeData) {
+  if (mIsEnvironment && projection == TextureProjection::Frontal && mVolumeData) {
     Pixel const size = context.getImageSize();  // the core's image, which the screen position was taken in
     return storeCoordinates(divide(mVolumeData->pixelX, size.x), divide(mVolumeData->pixelY, size.y));
   }
   ::Vector uvw;
-  if (mIsEnvironment && projection == Projection::Uvw) {
+  if (mIsEnvironment && projection == TextureProjection::Uvw) {
     TexData around = *mTexData;
-    around.projection = Projection::Spherical;  // a sky has no coordinates of its own
+    around.projection = TextureProjection::Spherical;  // a sky has no coordinates of its own
     if (mVolumeData) mVolumeData->ProjectPoint(&around, mHitId, mPosition, channel.normal, uvw);
     return storeCoordinates(uvw);
   }
   ::Vector point = mPosition;
-  if (!mIsEnvironment && mHasVirtualTexData && projection != Projection::Frontal) {
+  if (!mIsEnvironment && mHasVirtualTexData && projection != TextureProjection::Frontal) {
     constexpr double PROJECTOR_SCALE = 0.01;
     Pos const local = context.getWorldToObjectTm().transformPoint(Converter::toPos(mPosition));
     point = vectorCast<::Vector>(local) * PROJECTOR_SCALE;

@@ -7,14 +7,12 @@
 #include "cinema/NodeTypes.h"
 #include "conversion/ContainerConverter.h"
 #include "renderer/utils/EnhancedRayObject.h"
+#include "utils/TextureTagParameters.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
-namespace TextureParameter {
-constexpr int OffsetU = 1000, OffsetV = 1001, LengthU = 1002, LengthV = 1003, Projection = 1004;
-}
 namespace ProjectorParameter {
 constexpr int Shader = 1001, Projection = 1002, OffsetU = 1003, OffsetV = 1004, LengthU = 1005, LengthV = 1006,
               Flag1 = 1009, Flag2 = 1010, Position = 1011, Scale = 1012, Rotation = 1013;
