@@ -24,6 +24,20 @@ Vector2 toDisc(Vector2 const& square) {
   return {radius * std::cos(angle), radius * std::sin(angle)};
 }
 
+// How far from the middle a fisheye of focal length 1 shows what lies at an angle to its axis. Its mapping is 0 where
+// equal angles are equally long, -0.5 where equal solid angles are equally large, -1 orthographic, 0.5 stereographic.
+float toFisheyeDistance(float angle, float mapping) {
+  constexpr float STEEPEST = 1.5665f;  // what lies at a right angle would be infinitely far away
+  if (std::abs(mapping) < 1e-6f) return angle;
+  if (mapping < 0) return std::sin(std::max(angle * mapping, -HALF_TURN / 2)) / mapping;
+  return std::tan(std::min(angle * mapping, STEEPEST)) / mapping;
+}
+float toFisheyeAngle(float distance, float mapping) {
+  if (std::abs(mapping) < 1e-6f) return distance;
+  if (mapping > 0) return std::atan(distance * mapping) / mapping;
+  return distance * mapping < -1 ? Ray::infinity : std::asin(distance * mapping) / mapping;
+}
+
 }
 
 void CameraData::createPerspective(AnimatedType<Pos> const& newPosition, AnimatedType<Pos> const& newTarget,
@@ -78,19 +92,19 @@ CameraModel::CameraModel(CameraData const& data, Pixel imageSize)
   if (mType == CameraType::Fisheye) {
     // The circle of view touches the shorter side, the longer side or the corners; or the lens says it.
     float width = float(imageSize.x), height = float(imageSize.y);
-    float halfView = getAnimated(data.fisheyeFov.get(), 0) / 2;
-    mFisheyeFov = halfView * 2;
-    mFisheyeTilt = data.fisheyeTilt.get();
+    mFisheyeFov = getAnimated(data.fisheyeFov.get(), 0);
+    mFisheyeMapping = data.fisheyeTilt.get();
+    float edge = toFisheyeDistance(mFisheyeFov / 2, mFisheyeMapping);
     mFisheyeCrop = data.fisheyeCrop.get();
     switch (data.fisheyeFormat.get()) {
       case FisheyeLensFormat::Circular:
-        mFisheyeScale = halfView * width / std::min(width, height);
+        mFisheyeScale = edge * width / std::min(width, height);
         break;
       case FisheyeLensFormat::Cropped:
-        mFisheyeScale = halfView * width / std::max(width, height);
+        mFisheyeScale = edge * width / std::max(width, height);
         break;
       case FisheyeLensFormat::FullFrame:
-        mFisheyeScale = halfView * width / std::hypot(width, height);
+        mFisheyeScale = edge * width / std::hypot(width, height);
         break;
       case FisheyeLensFormat::Custom:
         mFisheyeScale = getAnimated(data.fisheyeSensorWidth.get(), 0) / 2 /
@@ -221,12 +235,10 @@ Dir CameraModel::getPanoramaDirection(Vector2 screen) const {
     }
     default: {
       float aspect = float(mImageSize.y) / float(std::max(mImageSize.x, 1));
-      float radius = std::hypot(x, y * aspect), angle = radius * mFisheyeScale;
+      float radius = std::hypot(x, y * aspect), angle = toFisheyeAngle(radius * mFisheyeScale, mFisheyeMapping);
       if (angle > (mFisheyeCrop ? mFisheyeFov / 2 : HALF_TURN)) return {};
       float side = radius > 0 ? std::sin(angle) / radius : 0;
-      Dir direction{x * side, y * aspect * side, std::cos(angle)};
-      float c = std::cos(mFisheyeTilt), s = std::sin(mFisheyeTilt);
-      return {direction.x, direction.y * c + direction.z * s, direction.z * c - direction.y * s};
+      return {x * side, y * aspect * side, std::cos(angle)};
     }
   }
 }

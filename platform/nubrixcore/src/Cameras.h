@@ -68,7 +68,7 @@ class CameraModel {
   Stack<float> mBokehSums;  // running sum of the aperture image's brightness
 
   // fisheye
-  float mFisheyeFov = 0, mFisheyeTilt = 0, mFisheyeScale = 1;  // scale: angle per half of the image width
+  float mFisheyeFov = 0, mFisheyeMapping = 0, mFisheyeScale = 1;  // scale: distance shown on half of the image width
   bool mFisheyeCrop = true;
 };
 
