@@ -8,12 +8,15 @@ class HairPictures : public PictureTest {
   static constexpr int X = WIDTH / 2, Y = HEIGHT / 2;
 
   // One strand up the middle, 40 pixels long and 8 wide, red at the root and blue at the tip, lit from both sides.
+  std::string lights = R"({"type": 5102, "pos": [0, 0, -400]}, {"type": 5102, "pos": [0, 0, 400]})";
+  std::string reflections = R"("3109": 0.0, "3119": 1.0)";  // only from inside, where the light takes the colour
   Picture renderStrand(std::string const& material = "", std::string const& tags = "") {
-    return render(R"({"id": "fur", "type": 1017730, "params": {"3009": 8.0, "3010": 8.0, "3109": 0.0, "3119": 1.0,
+    return render(R"({"id": "fur", "type": 1017730, "params": {"3009": 8.0, "3010": 8.0, )" + reflections + R"(,
                       "3139": {"custom": 1000481, "data": [[0, [1,0,0]], [1, [0,0,1]]]})" +
                       material + R"(}}, {"id": "green", "type": 1039479, "params": {"22061": [0, 1, 0]}})",
                   R"({"id": "camera", "type": 5103, "pos": [0, 0, -500], "params": {"1001": 1, "1000": 10.6666666667}},
-                     {"type": 5102, "pos": [0, 0, -400]}, {"type": 5102, "pos": [0, 0, 400]},
+                     )" +
+                      lights + R"(,
                      {"type": 1017305, "pos": [0, -20, 0], "params": {"990001": 1, "990003": 40.0},
                       "tags": [{"type": 1017729, "params": {"1000": {"link": "fur"}}})" +
                       tags + "]}",
@@ -32,9 +35,9 @@ TEST_F(HairPictures, ShowTheStrandWhereTheHostHasIt) {
     length += picture.at(X, y)[3];
     height += picture.at(X, y)[3] * (float(y) + 0.5f);
   }
-  EXPECT_NEAR(width, 8, 0.2);
+  EXPECT_NEAR(width, 8, 0.1);
   EXPECT_NEAR(middle / width, X, 0.1);
-  EXPECT_NEAR(length, 48, 2.5) << "with its round ends";
+  EXPECT_NEAR(length, 48, 0.3) << "with its round ends";
   EXPECT_NEAR(height / length, Y, 0.3);
   float const *root = picture.at(X, Y + 15), *tip = picture.at(X, Y - 15);
   EXPECT_GT(root[0], 3 * root[2]);
@@ -47,6 +50,18 @@ TEST_F(HairPictures, LetThroughWhatTheHostsMaterialSays) {
   EXPECT_NEAR(picture.at(X, Y + 10)[3], 0.75, 0.1);
   EXPECT_NEAR(picture.at(X, Y)[3], 0.5, 0.1);
   EXPECT_NEAR(picture.at(X, Y - 10)[3], 0.25, 0.1);
+}
+
+// A fibre reflects light from beside it into all directions around it, and light from above downwards.
+TEST_F(HairPictures, ReflectAcrossTheStrand) {
+  reflections = R"("3109": 1.0, "3113": 1.0, "3119": 0.0)";
+  auto getLight = [&](char const* light) {
+    lights = light;
+    return renderStrand().at(X, Y)[1];
+  };
+  float const beside = getLight(R"({"type": 5102, "pos": [-300, 0, -300]})");
+  EXPECT_GT(beside, 0.001f);
+  EXPECT_LT(getLight(R"({"type": 5102, "pos": [0, 300, -300]})"), 0.1f * beside);
 }
 
 TEST_F(HairPictures, ShowTheRenderersOwnMaterialFirst) {

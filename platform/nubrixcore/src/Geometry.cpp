@@ -244,6 +244,22 @@ bool Geometry::getUvTangents(Hit const& hit, int channel, Dir& dU, Dir& dV) cons
   return true;
 }
 
+Dir Geometry::getStrandDirection(Hit const& hit) const {
+  ObjectView const& view = getObject(hit);
+  if (view.kind != PrimitiveKind::Hair) return {};
+  TimeStep step(hit.time, view.spheres.size());
+  auto getPoint = [&](int index) {
+    auto at = [&](int sample) {
+      Float4 const& sphere = view.spheres[sample][index];
+      return Pos(sphere[0], sphere[1], sphere[2]);
+    };
+    return getInstance(hit).getObjectToWorld(hit.time).transformPoint(
+        mixVectors(at(step.first), at(step.second), step.share));
+  };
+  int const first = view.segments[hit.primitive].y;
+  return toUnit(vectorCast<Dir>(getPoint(first + 1) - getPoint(first)));
+}
+
 Optional<int> Geometry::getMeshComponent(Hit const& hit) const {
   ObjectView const& view = getObject(hit);
   if (!view.components) return {};

@@ -95,6 +95,7 @@ class Geometry : public Noncopyable {
   Pos getUvw(Hit const&, int channel) const;                                     // zero without that channel
   // World-space change of the position per unit of U and V; false: no such channel or a degenerate triangle.
   bool getUvTangents(Hit const&, int channel, Dir& dU, Dir& dV) const;
+  Dir getStrandDirection(Hit const&) const;          // world space, towards the tip; zero off hairs
   Optional<int> getMeshComponent(Hit const&) const;  // empty off triangles
   // Bit i: the edge opposite corner i is an edge of the polygon. Null off triangles.
   uint8_t const* getVisibleEdges(Hit const&) const;

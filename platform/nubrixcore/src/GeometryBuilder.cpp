@@ -201,6 +201,13 @@ RTCGeometry createMesh(RTCDevice device, ObjectView const& view, std::atomic<boo
   return geometry;
 }
 
+// Its material shades a strand as one thin fibre: what enters it is through, so that no ray meets it from inside.
+void refuseInside(RTCFilterFunctionNArguments const* query) {
+  auto const& ray = *reinterpret_cast<RTCRay const*>(query->ray);
+  auto const& hit = *reinterpret_cast<RTCHit const*>(query->hit);
+  if (ray.dir_x * hit.Ng_x + ray.dir_y * hit.Ng_y + ray.dir_z * hit.Ng_z > 0) query->valid[0] = 0;
+}
+
 RTCGeometry createRoundObject(RTCDevice device, ObjectView const& view) {
   if (view.primitiveCount == 0) return nullptr;
   RTCGeometryType type = RTC_GEOMETRY_TYPE_SPHERE_POINT;
@@ -218,6 +225,10 @@ RTCGeometry createRoundObject(RTCDevice device, ObjectView const& view) {
   if (view.kind == PrimitiveKind::Hair)
     rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT, &view.segments[0].y, 0,
                                sizeof(Pixel), view.segments.size());
+  if (type == RTC_GEOMETRY_TYPE_ROUND_LINEAR_CURVE) {
+    rtcSetGeometryIntersectFilterFunction(geometry, refuseInside);
+    rtcSetGeometryOccludedFilterFunction(geometry, refuseInside);
+  }
   return geometry;
 }
 

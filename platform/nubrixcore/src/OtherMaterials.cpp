@@ -77,6 +77,8 @@ class HairMaterial final : public SurfaceMaterial {
         mVariation(data.pheomelaninExtra.get()),
         mBackShare(std::clamp(data.extraFactor.get(), 0.f, 1.f)) {
     usesMaps = true;  // the fibre's direction comes from the context
+    // Fibres scatter what passes through them: nothing is seen behind one.
+    if (alpha != AlphaInteraction::Ignored) alpha = AlphaInteraction::Full;
   }
   int getLobeCount() const override { return 5; }
 

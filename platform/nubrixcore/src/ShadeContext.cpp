@@ -104,7 +104,11 @@ Optional<StaticArray<Pos, 3>> ShadeContext::getTriangleUvws(int channel) const {
 }
 
 Matrix33 ShadeContext::getBumpBase(int channel) const {
-  Dir n = getNormal(NormalType::Shading), u, v;
+  Dir n = getNormal(NormalType::Shading), u = mHit ? mScene.geometry.getStrandDirection(*mHit) : Dir(), v;
+  if (dot(u, u) > 0) {
+    v = toUnit(cross(n, u));
+    return {{{u.x, v.x, n.x}, {u.y, v.y, n.y}, {u.z, v.z, n.z}}};
+  }
   if (!mHit || !mScene.geometry.getUvTangents(*mHit, channel, u, v)) return makeFrame(n);
   return {{{u.x, v.x, n.x}, {u.y, v.y, n.y}, {u.z, v.z, n.z}}};
 }

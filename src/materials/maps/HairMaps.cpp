@@ -121,8 +121,6 @@ float C4DHairEvaluationMap::calculateIor(float reflection, float backLight) {
 MonoAlpha C4DHairOpacityMap::evalMonoImpl(IShadeContext const& context, MapCache*) const {
   StrandHit const hit(context);
   if (!hit.strands || !hit.strands->material) return {1, 1};
-  // A ray meets the strand again where it leaves it, and must not lose light twice.
-  if (dot(context.getNormal(NormalType::Geometry), context.getRay().direction) > 0) return {0, 1};
   HostHit const host(*mPool, hit);
   double const transparency = hit.strands->material->GetTransparency(hit.index, hit.t, hit.strand->rootUv,
                                                                      hit.strand->rootNormal, host.volumeData, -1);
