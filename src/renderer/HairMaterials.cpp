@@ -6,6 +6,7 @@
 #include "plugin/MaterialPlugin.h"
 #include "renderer/Hair.h"
 #include "renderer/MaterialPool.h"
+#include "utils/TextureTagParameters.h"
 
 namespace Kestal::Nubrix {
 
@@ -13,7 +14,6 @@ namespace {
 
 // The renderer's own material on the hair, null when there is none. All textures follow the strands from now on.
 BaseMaterial* findMaterial(RayObject const& ray) {
-  constexpr int UVW = 6;
   BaseMaterial* found = nullptr;
   bool hasHostMaterial = false;
   for (int i = 0; i < ray.textureCount; ++i) {
@@ -28,7 +28,7 @@ BaseMaterial* findMaterial(RayObject const& ray) {
       continue;
     }
     texture->ox = texture->oy = 0;
-    texture->projection = UVW;
+    texture->projection = TextureProjection::Uvw;
   }
 
   BaseObject* const hair = hasHostMaterial ? Hair::getHair(ray) : nullptr;
