@@ -5,14 +5,13 @@
 #include "cinema/BaseBitmap.h"
 #include "cinema/Description.h"
 #include "cinema/NodeTypes.h"
-#include "materials/NodesInDocument.h"
+#include "materials/MaterialsInPool.h"
 #include "materials/OldFiles.h"
 #include "materials/utils/MaterialImporter.h"
 #include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialParameters.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
-#include "renderer/MaterialPool.h"
 #include "utils/DocumentUtils.h"
 
 using namespace Kestal;
@@ -26,16 +25,8 @@ constexpr Int32 SELECT_COUNT = 23020, SELECT_ROW = 23040, SELECT_SWITCH = 23100,
 constexpr Int32 BASE = 12100, LAYER = 12101, AMOUNT = 12150, MASK = 12151, ENABLED = 12155, MASK_ENABLED = 12156;
 constexpr Int32 NORMAL = 16111, REFLECTED = 16121, REFRACTED = 16131, DIRECT = 16141;
 
-class NestedMaterials : public NodesInDocument {
+class NestedMaterials : public MaterialsInPool {
  protected:
-  void SetUp() override {
-    NodesInDocument::SetUp();
-    pool.initialize(document, MaterialPool::Flag::NoHostShading);
-  }
-  void TearDown() override {
-    pool.finalize();
-    NodesInDocument::TearDown();
-  }
   BaseMaterial* insert(Int32 type, char const* name = "Mat") {
     BaseMaterial* const material = BaseMaterial::Alloc(type);
     material->SetName(name);
@@ -67,8 +58,6 @@ class NestedMaterials : public NodesInDocument {
     bitmap->GetPixel(4, 4, r, g, b);
     return Rgb(float(r), float(g), float(b)) * (1 / 255.f);
   }
-
-  MaterialPool pool;
 };
 
 }

@@ -2,11 +2,10 @@
 #include "cinema/BaseShader.h"
 #include "cinema/NodeTypes.h"
 #include "dataobjects/MaterialHandles.h"
-#include "materials/NodesInDocument.h"
+#include "materials/MaterialsInPool.h"
 #include "materials/PhysicalMaterial.h"
 #include "materials/PhysicalMaterialParameters.h"
 #include "materials/utils/MaterialImporter.h"
-#include "renderer/MaterialPool.h"
 #include "utils/Defaults.h"
 #include "utils/DocumentUtils.h"
 
@@ -17,16 +16,8 @@ using Kestal::Rgb;
 
 namespace {
 
-class PhysicalMaterialCore : public NodesInDocument {
+class PhysicalMaterialCore : public MaterialsInPool {
  protected:
-  void SetUp() override {
-    NodesInDocument::SetUp();
-    pool.initialize(document, MaterialPool::Flag::NoHostShading);
-  }
-  void TearDown() override {
-    pool.finalize();
-    NodesInDocument::TearDown();
-  }
   PhysicalMtlData build(std::vector<Default> const& parameters, Int32 texture = 0) {
     BaseMaterial* const material = BaseMaterial::Alloc(MaterialType::Physical);
     document->InsertMaterial(material);
@@ -41,8 +32,6 @@ class PhysicalMaterialCore : public NodesInDocument {
         .data.get<PhysicalMtlData>();
   }
   static float getNumber(MaterialMapSlot const& slot) { return MaterialMapSlot::Evaluator(slot).constantMono; }
-
-  MaterialPool pool;
 };
 
 }
