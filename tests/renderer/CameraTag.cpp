@@ -84,6 +84,21 @@ TEST_F(CameraTags, ShareValuesWithTheCamera) {
   EXPECT_EQ(get(tag, Tag::ShutterPreset), 125000);
 }
 
+// A render may look from any object; what a camera would say stands in the tag alone then.
+TEST_F(CameraTags, GiveOtherObjectsALens) {
+  BaseObject* const null = document->FindObject("null");
+  BaseTag* const lens = null->MakeTag(TagType::Camera);
+  lens->SetParameter(Tag::SensorWidth, 22);
+  lens->SetParameter(Tag::FocusDistance, 70);
+  BaseContainer const& settings = *getVideoPost()->GetDataInstance();
+  CameraSensorProperties sensor;
+  sensor.load(settings, null);
+  EXPECT_EQ(sensor.sensorWidth, 22);
+  CameraDofProperties dof;
+  dof.load(*document, settings, null, false);
+  EXPECT_EQ(dof.focusDistance, 70);
+}
+
 TEST_F(CameraTags, UndoAlsoReachesTheCamera) {
   for (auto const& [id, cameraId] :
        {std::pair(Tag::FNumberPreset, HostCamera::FNumber), std::pair(Tag::Iso, HostCamera::Iso)}) {
