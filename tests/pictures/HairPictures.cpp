@@ -64,6 +64,22 @@ TEST_F(HairPictures, ReflectAcrossTheStrand) {
   EXPECT_LT(getLight(R"({"type": 5102, "pos": [0, 300, -300]})"), 0.1f * beside);
 }
 
+// The strands are generated where the hair object stands, although nothing is seen there.
+TEST_F(HairPictures, ShowInstancesOfHiddenHair) {
+  Picture const picture =
+      render(R"({"id": "fur", "type": 1017730, "params": {"3009": 8.0, "3010": 8.0}})",
+             R"({"id": "camera", "type": 5103, "pos": [0, 0, -500], "params": {"1001": 1, "1000": 10.6666666667}},
+                {"type": 5140, "renderMode": 1, "children": [
+                  {"id": "hair", "type": 1017305, "pos": [-30, -20, 0], "params": {"990001": 1, "990003": 40.0},
+                   "tags": [{"type": 1017729, "params": {"1000": {"link": "fur"}}}]}]},
+                {"type": 5126, "pos": [0, -20, 0], "params": {"1001": {"link": "hair"}, "1002": 1}},
+                {"type": 5126, "pos": [30, -20, 0], "params": {"1001": {"link": "hair"}, "1002": 1}})",
+             8);
+  EXPECT_EQ(picture.at(X - 30, Y)[3], 0);
+  EXPECT_NEAR(picture.at(X, Y)[3], 1, 1e-3);
+  EXPECT_NEAR(picture.at(X + 30, Y)[3], 1, 1e-3);
+}
+
 TEST_F(HairPictures, ShowTheRenderersOwnMaterialFirst) {
   for (char const* tags : {R"(, {"type": 5616, "material": "green"})",
                            R"(, {"type": 5616, "material": "green"}, {"type": 5616, "material": "fur"})"}) {
