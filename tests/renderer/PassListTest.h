@@ -27,9 +27,8 @@ class PassListTest : public RenderTest {
   void parse(std::string const& content, std::string const& objects = OBJECTS) {
     BaseDocument::Free(document);
     ::String error;
-    document = ParseDocument((R"({ "cinema": 1, "camera": "cam", "objects": [)" + objects + "], " + content + " }")
-                                 .c_str(),
-                             &error);
+    document = ParseDocument(
+        (R"({ "cinema": 1, "camera": "cam", "objects": [)" + objects + "], " + content + " }").c_str(), &error);
     if (!document) throw std::runtime_error(error.ToUtf8());
   }
 
