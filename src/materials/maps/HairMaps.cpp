@@ -126,18 +126,10 @@ MonoAlpha C4DHairOpacityMap::evalMonoImpl(IShadeContext const& context, MapCache
                                                                      hit.strand->rootNormal, host.volumeData, -1);
   return {float(1 - transparency), 1};
 }
-RgbAlpha C4DHairOpacityMap::evalColorImpl(IShadeContext const& context, MapCache* cache) const {
-  float const opacity = evalMonoImpl(context, cache).value;
-  return {Rgb(opacity, opacity, opacity), 1};
-}
 
 MonoAlpha C4DHairIorMap::evalMonoImpl(IShadeContext const& context, MapCache*) const {
   StrandHit const hit(context);
   return {hit.strand ? hit.strand->shading.ior : 1, 1};
-}
-RgbAlpha C4DHairIorMap::evalColorImpl(IShadeContext const& context, MapCache* cache) const {
-  float const ior = evalMonoImpl(context, cache).value;
-  return {Rgb(ior, ior, ior), 1};
 }
 
 }

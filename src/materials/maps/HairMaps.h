@@ -17,14 +17,23 @@ enum class C4DHairMapType : uint8_t {
   SecondaryGlossiness = 18
 };
 
-class C4DHairEvaluationMap : public EntityClass<C4DHairEvaluationMap, IInternalMap> {
+// A number at each point, which as a colour is grey.
+template<class Own> class HairMap : public EntityClass<Own, IInternalMap> {
+ public:
+  RgbAlpha evalColorImpl(IShadeContext const& context, MapCache* cache) const override {
+    float const number = this->evalMonoImpl(context, cache).value;
+    return {Rgb(number, number, number), 1};
+  }
+  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  void prepareForRendering() const override {}
+};
+
+class C4DHairEvaluationMap : public HairMap<C4DHairEvaluationMap> {
  public:
   C4DHairEvaluationMap() = default;
   C4DHairEvaluationMap(MaterialPool& pool, C4DHairMapType type) : mPool(&pool), mType(type) {}
   RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override;
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
-  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
-  void prepareForRendering() const override {}
   static float calculateIor(float reflection, float backLight);
 
  private:
@@ -34,25 +43,19 @@ class C4DHairEvaluationMap : public EntityClass<C4DHairEvaluationMap, IInternalM
   C4DHairMapType mType{};
 };
 
-class C4DHairOpacityMap : public EntityClass<C4DHairOpacityMap, IInternalMap> {
+class C4DHairOpacityMap : public HairMap<C4DHairOpacityMap> {
  public:
   C4DHairOpacityMap() = default;
   explicit C4DHairOpacityMap(MaterialPool& pool) : mPool(&pool) {}
-  RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override;
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
-  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
-  void prepareForRendering() const override {}
 
  private:
   MaterialPool* mPool = nullptr;
 };
 
-class C4DHairIorMap : public EntityClass<C4DHairIorMap, IInternalMap> {
+class C4DHairIorMap : public HairMap<C4DHairIorMap> {
  public:
-  RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override;
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
-  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
-  void prepareForRendering() const override {}
 };
 
 }
