@@ -183,8 +183,9 @@ void MotionBlurProperties::load(ConstContainerWrapper settings, CameraSensorProp
   frameOffset = settings->GetFloat(RenderParameters::FrameOffset);
   cameraBlur = settings->GetBool(RenderParameters::CameraBlur);
   geometryBlur = settings->GetBool(RenderParameters::ObjectBlur);
-  if (cameraBlur || geometryBlur) segments = std::max(1, settings->GetInt32(RenderParameters::MotionSegments));
-  if (geometryBlur) geometrySegments = std::max(0, settings->GetInt32(RenderParameters::GeometrySegments));
+  constexpr int MOST = 1000;  // more than the core tells apart; each is evaluated and kept for each object
+  if (cameraBlur || geometryBlur) segments = std::clamp(settings->GetInt32(RenderParameters::MotionSegments), 1, MOST);
+  if (geometryBlur) geometrySegments = std::clamp(settings->GetInt32(RenderParameters::GeometrySegments), 0, MOST);
   shutter = sensor.shutter;
 }
 
