@@ -1,3 +1,4 @@
+// The tag that gives a camera its own exposure, lens and post-processing.
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -158,8 +159,7 @@ void takeOverSettings(BaseTag& tag, BaseDocument* document) {
   properties.saveToCamera(object);
 }
 
-// Exposure, lens and post-processing of one camera, instead of those in the render settings. The camera's properties
-// read it (renderer/utils/CameraProperties.h).
+// Comes before the render settings: the camera's properties read it (renderer/utils/CameraProperties.h).
 class CameraTag : public NubrixNodePlugin<CameraTag, TagData, TagType::Camera> {
  public:
   static Bool registerPlugin() {

@@ -35,13 +35,7 @@ constexpr CameraCase CAMERAS[] = {
 };
 void PrintTo(CameraCase const& camera, std::ostream* out) { *out << camera.name; }
 
-class Camera : public RenderTest, public testing::WithParamInterface<CameraCase> {
- protected:
-  void TearDown() override {
-    Kestal::Nubrix::Testing::recordOnly(false);
-    RenderTest::TearDown();
-  }
-};
+class Camera : public RenderTest, public testing::WithParamInterface<CameraCase> {};
 
 }
 

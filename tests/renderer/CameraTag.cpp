@@ -192,7 +192,6 @@ TEST_F(CameraTags, FisheyesRenderWithTheirMapping) {
       EXPECT_NEAR(std::acos(sample.ray.direction.z) * 180 / std::numbers::pi, DEGREES[preset], 0.01);
     });
   }
-  Testing::recordOnly(false);
 }
 
 // Former tags had no switch for bloom and glare.

@@ -3,25 +3,13 @@
 
 #include "RenderTest.h"
 #include "materials/maps/HairMaps.h"
-#include "nubrixcore/testing/CoreTest.h"
 
 using namespace Kestal::Nubrix;
-namespace Testing = Kestal::Nubrix::Testing;
 
 namespace {
 
 class HairTest : public RenderTest {
  protected:
-  void TearDown() override {
-    Testing::recordOnly(false);
-    RenderTest::TearDown();
-  }
-  template<class Check> void prepare(std::string const& objects, Check check) {
-    open(R"({ "type": 5103, "id": "cam" }, )" + objects);
-    Testing::recordOnly(true);
-    AutoAlloc<MultipassBitmap> bitmap(8, 8, ColourMode::RgbaFloat);
-    renderWatched(bitmap, Phase::ScenePrepared, check);
-  }
   static ManualRayObject const& getObject(RenderSession& session, int index) {
     return session.frameData.getRayObject({index});
   }

@@ -2,7 +2,6 @@
 #include <unordered_set>
 
 #include "RenderTest.h"
-#include "nubrixcore/testing/CoreTest.h"
 #include "renderer/AnimationPool.h"
 #include "renderer/RayObjectHasher.h"
 #include "renderer/RenderParameters.h"
@@ -23,9 +22,7 @@ TEST_F(RenderTest, ObjectsHaveTheSameHashAndPlaceInACopy) {
   static_cast<InstanceObject*>(document->FindObject("swarm"))
       ->SetInstances({MatrixMove({1, 0, 0}), MatrixMove({2, 0, 0}) * MatrixScale({2, 1, 1})}, {});
 
-  Testing::recordOnly(true);
-  AutoAlloc<MultipassBitmap> bitmap(8, 8, ColourMode::RgbaFloat);
-  renderWatched(bitmap, Phase::ScenePrepared, [&](RenderSession& session) {
+  prepare([&](RenderSession& session) {
     BaseDocument* copy = document->GetClone(COPYFLAGS::NoPreview);
     copy->ExecutePasses(nullptr, true, true, true, BUILDFLAGS::ExternalRenderer);
     std::unordered_set<Kestal::Hash> hashes;
@@ -42,14 +39,11 @@ TEST_F(RenderTest, ObjectsHaveTheSameHashAndPlaceInACopy) {
     EXPECT_GT(handle, 60);
     BaseDocument::Free(copy);
   });
-  Testing::recordOnly(false);
 }
 
 TEST_F(RenderTest, InteractiveRendersKeepTheCopyWhenAsked) {
   open(R"({ "type": 5103, "id": "cam", "name": "eye" }, { "type": 5159 })");
-  Testing::recordOnly(true);
-  AutoAlloc<MultipassBitmap> bitmap(8, 8, ColourMode::RgbaFloat);
-  renderWatched(bitmap, Phase::ScenePrepared, [&](RenderSession& session) {
+  prepare([&](RenderSession& session) {
     struct {
       bool isBlurred, keepsCopy;
     } constexpr CASES[] = {{false, true}, {true, false}, {true, true}};
@@ -70,5 +64,4 @@ TEST_F(RenderTest, InteractiveRendersKeepTheCopyWhenAsked) {
       }
     }
   });
-  Testing::recordOnly(false);
 }

@@ -3,11 +3,9 @@
 #include "cinema/Console.h"
 #include "exchange/ExchangeRegister.h"
 #include "lights/LightObjectGeometry.h"
-#include "nubrixcore/testing/CoreTest.h"
 #include "renderer/ObjectPool.h"
 
 using namespace Kestal::Nubrix;
-namespace Testing = Kestal::Nubrix::Testing;
 
 namespace {
 
@@ -15,15 +13,7 @@ class SceneObjects : public RenderTest {
  protected:
   void TearDown() override {
     ExchangeRegister::MAP.clear();
-    Testing::recordOnly(false);
     RenderTest::TearDown();
-  }
-  // Calls `check` with the session of a scene that is ready to render.
-  template<class Check> void prepare(std::string const& objects, Check check) {
-    open(R"({ "type": 5103, "id": "cam" }, )" + objects);
-    Testing::recordOnly(true);
-    AutoAlloc<MultipassBitmap> bitmap(8, 8, ColourMode::RgbaFloat);
-    renderWatched(bitmap, Phase::ScenePrepared, check);
   }
 };
 

@@ -16,10 +16,6 @@ constexpr char LAMP[] = R"({ "type": 1032104, "name": "Lamp", "pos": [0, 0, -500
 
 class Preparation : public RenderTest {
  protected:
-  void TearDown() override {
-    Testing::recordOnly(false);
-    RenderTest::TearDown();
-  }
   BaseContainer& getParameters() { return *getVideoPost()->GetDataInstance(); }
 
   // Coverage of every pixel, or how red it is.

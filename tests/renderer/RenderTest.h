@@ -6,6 +6,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "nubrixcore/testing/CoreTest.h"
 #include "renderer/RenderVP.h"
 #include "support/RunningPlugin.h"
 
@@ -15,6 +16,7 @@ class RenderTest : public RunningPlugin {
   using Phase = Kestal::Nubrix::RenderSession::RenderCallbackPhase;
 
   void TearDown() override {
+    Kestal::Nubrix::Testing::recordOnly(false);
     BaseDocument::Free(document);
     RunningPlugin::TearDown();
   }
@@ -54,6 +56,16 @@ class RenderTest : public RunningPlugin {
     Int32 const result = render(bitmap, nullptr, flags);
     EXPECT_TRUE(reached);
     return result;
+  }
+  // Calls `check` with the session of a scene that is ready to render. Then the core only records it.
+  template<class Check> void prepare(Check check) {
+    Kestal::Nubrix::Testing::recordOnly(true);
+    AutoAlloc<MultipassBitmap> bitmap(8, 8, ColourMode::RgbaFloat);
+    renderWatched(bitmap, Phase::ScenePrepared, check);
+  }
+  template<class Check> void prepare(std::string const& objects, Check check) {
+    open(R"({ "type": 5103, "id": "cam" }, )" + objects);
+    prepare(check);
   }
 
   BaseDocument* document = nullptr;
