@@ -44,7 +44,7 @@ struct CameraData : DataObject<CameraData> {
   Property<float> bokehAnisotropy{"bokehAnisotropy", 0};
   Property<AnimatedType<float>> fisheyeFov{"fisheyeFov", std::numbers::pi_v<float>};
   Property<AnimatedType<float>> fisheyeSensorWidth{"fisheyeSensorWidth", 35.f};  // 30
-  Property<float> fisheyeTilt{"fisheyeTilt", 0};
+  Property<float> fisheyeMapping{"fisheyeMapping", 0};
   Property<FisheyeLensFormat> fisheyeFormat{"fisheyeFormat", FisheyeLensFormat::Circular};
   Property<bool> fisheyeCrop{"fisheyeCrop", true};
   Property<AnimatedType<float>> fisheyeFocalLength{"fisheyeFocalLength", 7.64f};

@@ -93,7 +93,7 @@ CameraModel::CameraModel(CameraData const& data, Pixel imageSize)
     // The circle of view touches the shorter side, the longer side or the corners; or the lens says it.
     float width = float(imageSize.x), height = float(imageSize.y);
     mFisheyeFov = getAnimated(data.fisheyeFov.get(), 0);
-    mFisheyeMapping = data.fisheyeTilt.get();
+    mFisheyeMapping = data.fisheyeMapping.get();
     float edge = toFisheyeDistance(mFisheyeFov / 2, mFisheyeMapping);
     mFisheyeCrop = data.fisheyeCrop.get();
     switch (data.fisheyeFormat.get()) {

@@ -97,7 +97,7 @@ void applyFisheye(CameraData& data, BaseObject& camera, CameraSensorProperties c
   bool const hasOwnCrop = format == int(FisheyeLensFormat::FullFrame) || format == int(FisheyeLensFormat::Custom);
   data.fisheyeFov = AnimatedType<float>(float(c.GetFloat(Tag::FisheyeFov, std::numbers::pi_v<float>)));
   data.fisheyeSensorWidth = AnimatedType<float>(float(sensor.sensorWidth));
-  data.fisheyeTilt = float(c.GetFloat(Tag::FisheyeMapping));
+  data.fisheyeMapping = float(c.GetFloat(Tag::FisheyeMapping));
   data.fisheyeFormat = FisheyeLensFormat(format);
   data.fisheyeCrop = hasOwnCrop || c.GetBool(Tag::FisheyeCrop, true);
   data.fisheyeFocalLength = AnimatedType<float>(float(c.GetFloat(Tag::FisheyeFocalLength, 7.64)));
