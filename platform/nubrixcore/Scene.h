@@ -10,6 +10,17 @@
 
 namespace Kestal::Nubrix {
 
+// In an interactive session the scene stays from render to render, and every call below marks what it changes: that
+// alone is read again. So call for what changed and leave the rest; a call that sets what is there already costs
+// nothing. Camera, settings, suns and light shaders are read for every render. The core does not see when an entity is
+// written after it was handed over: hand over another one (materials, maps) or hand it over again (geometry objects).
+// After releaseData() all is read anew.
+//
+//   moved                      IInstance::setTransform
+//   other materials            IInstance::dropMaterials, addMaterial
+//   other geometry             IGeometryGroup::setObject, or reset, addObject and the instances anew
+//   added, removed             addInstance, reset; IScene::createGeometryGroup, removeGeometryGroup
+
 // one placement of a group
 class IInstance {
  public:
