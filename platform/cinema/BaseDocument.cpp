@@ -233,7 +233,7 @@ void BaseDocument::GetActiveObjectsFilter(Bool children, Int32 type, Int32 insta
   CollectSelected(GetFirstObject(), children, type, instance, out);
 }
 
-// Views: the first one is both the active one and the one that renders.
+// Views
 BaseDraw* BaseDocument::GetView(Int32 index) const {
   GeListNode* view = index < 0 ? nullptr : mViews.GetFirst();
   while (view && index-- > 0) view = view->GetNext();
@@ -244,8 +244,21 @@ Int32 BaseDocument::GetViewCount() const {
   for (GeListNode* view = mViews.GetFirst(); view; view = view->GetNext()) ++count;
   return count;
 }
-BaseDraw* BaseDocument::GetActiveView() const { return GetView(0); }
-BaseDraw* BaseDocument::GetRenderBaseDraw() const { return GetView(0); }
+BaseDraw* BaseDocument::GetActiveView() const {
+  BaseList2D* const view = mActiveView.GetLink(this);
+  return view ? static_cast<BaseDraw*>(view) : GetView(0);
+}
+BaseDraw* BaseDocument::GetRenderBaseDraw() const {
+  BaseList2D* const view = mRenderView.GetLink(this);
+  return view ? static_cast<BaseDraw*>(view) : GetView(0);
+}
+BaseDraw* BaseDocument::AddView(Int32 width, Int32 height) {
+  BaseDraw* const view = BaseDraw::Alloc();
+  if (!view) return nullptr;
+  mViews.InsertLast(view);
+  view->Resize(width, height);
+  return view;
+}
 
 void BaseDocument::StartPickSession(PickSessionDataStruct* session) {
   StopPickSession(true);
@@ -307,6 +320,8 @@ void BaseDocument::CopyClassState(BaseList2D& node, COPYFLAGS flags, AliasTrans*
   mActiveObject.CopyTo(&dest.mActiveObject, flags, trans);
   mActiveMaterial.CopyTo(&dest.mActiveMaterial, flags, trans);
   mActiveTag.CopyTo(&dest.mActiveTag, flags, trans);
+  mActiveView.CopyTo(&dest.mActiveView, flags, trans);
+  mRenderView.CopyTo(&dest.mRenderView, flags, trans);
   if (trans) NodeCore::CopyChildren(mViews, dest.mViews, COPYFLAGS::None, *trans);
 }
 

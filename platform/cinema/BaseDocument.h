@@ -54,7 +54,8 @@ class BaseDocument : public BaseList2D {
   BaseDraw* GetActiveView() const;
   BaseDraw* GetRenderBaseDraw() const;
   Int32 GetViewCount() const;
-  BaseDraw* GetView(Int32) const;  // may be null
+  BaseDraw* GetView(Int32) const;                // may be null
+  BaseDraw* AddView(Int32 width, Int32 height);  // open
   void StartPickSession(PickSessionDataStruct*);
   void StopPickSession(Bool cancel);  // PickSession.h
   Bool Pick(BaseObject*);             // the user clicked an object; false: no session runs
@@ -100,6 +101,8 @@ class BaseDocument : public BaseList2D {
   BaseTime mTime, mMinTime, mMaxTime, mLoopMinTime, mLoopMaxTime;
   Int32 mFps = 30;
   BaseLink mActiveRenderData, mActiveObject, mActiveMaterial, mActiveTag;
+  friend class BaseDraw;              // views take and hand on their roles
+  BaseLink mActiveView, mRenderView;  // empty: the first one
   EXECUTIONFLAGS mInteraction{};
   std::atomic<Bool> mChanged{false};
   std::unique_ptr<UndoHistory> mUndo;

@@ -1,4 +1,4 @@
-// Cameras, frames and projection of views.
+// Cameras, frames and projection of views. What they draw has its own source.
 #include "cinema/BaseDraw.h"
 
 #include <cmath>
@@ -6,6 +6,7 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
+#include "cinema/MainLoop.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/src/NodeCore.h"
@@ -53,16 +54,40 @@ Bool BaseDraw::GetParameterData(Int32 id, GeData& value) const {
   return value.GetType() != DataType::None;
 }
 
+// Roles and size
 Bool BaseDraw::IsOpenView(BaseDocument const* document) const { return mOpen && GetDocument() == document; }
-void BaseDraw::CloseView() { mOpen = false; }
-
-// Views have no windows yet, so nothing shows an older state.
-void DrawViews(Int32, BaseDraw*) {}
+void BaseDraw::CloseView() {
+  mOpen = false;
+  BaseDocument* const document = GetDocument();
+  if (!document) return;
+  BaseDraw* heir = nullptr;
+  for (Int32 i = 0; !heir && i < document->GetViewCount(); ++i)
+    if (document->GetView(i)->mOpen) heir = document->GetView(i);
+  if (!heir) return;
+  if (document->GetActiveView() == this) heir->Activate();
+  if (document->GetRenderBaseDraw() == this) heir->UseForRendering();
+}
+void BaseDraw::Activate() {
+  if (BaseDocument* const document = GetDocument()) document->mActiveView.SetLink(this);
+}
+void BaseDraw::UseForRendering() {
+  if (BaseDocument* const document = GetDocument()) document->mRenderView.SetLink(this);
+}
+void BaseDraw::Resize(Int32 width, Int32 height) {
+  mWidth = std::max(1, width);
+  mHeight = std::max(1, height);
+  GeUpdateUI();
+}
 
 // Frames
 void BaseView::SetRenderFrame(Int32 width, Int32 height) {
   mRenderWidth = width;
   mRenderHeight = height;
+  if (width == 0) SetRenderSafeFrame(0, 0);
+}
+void BaseView::SetRenderSafeFrame(Int32 width, Int32 height) {
+  mRenderSafeWidth = width;
+  mRenderSafeHeight = height;
 }
 void BaseView::FrameRect(Int32* left, Int32* top, Int32* right, Int32* bottom) const {
   Bool const rendering = mRenderWidth > 0 && mRenderHeight > 0;
@@ -78,17 +103,22 @@ void BaseDraw::GetFrameScreen(Int32* left, Int32* top, Int32* right, Int32* bott
 void BaseView::SafeFrameRect(Int32* left, Int32* top, Int32* right, Int32* bottom) const {
   Int32 l, t, r, b;
   FrameRect(&l, &t, &r, &b);
+  Int32 const w = r - l + 1, h = b - t + 1;
+  Int32 safeWidth = w, safeHeight = h;
   BaseDocument const* document = GetDocument();
-  RenderData* settings = document && mRenderWidth == 0 ? document->GetActiveRenderData() : nullptr;
-  Float const width = settings ? settings->GetDataInstance()->GetFloat(5008) : 0;
-  Float const height = settings ? settings->GetDataInstance()->GetFloat(5009) : 0;
-  if (width > 0 && height > 0) {
-    Int32 const w = r - l + 1, h = b - t + 1;
-    Int32 const safeWidth = std::clamp(Int32(std::lround(h * width / height)), 1, w);
-    Int32 const safeHeight = std::clamp(Int32(std::lround(w * height / width)), 1, h);
-    l += (w - safeWidth) / 2, t += (h - safeHeight) / 2;
-    r = l + safeWidth - 1, b = t + safeHeight - 1;
+  if (mRenderWidth > 0) {
+    if (mRenderSafeWidth > 0) safeWidth = std::min(mRenderSafeWidth, w);
+    if (mRenderSafeHeight > 0) safeHeight = std::min(mRenderSafeHeight, h);
+  } else if (RenderData* settings = document ? document->GetActiveRenderData() : nullptr) {
+    Float const width = settings->GetDataInstance()->GetFloat(5008);
+    Float const height = settings->GetDataInstance()->GetFloat(5009);
+    if (width > 0 && height > 0) {
+      safeWidth = std::clamp(Int32(std::lround(h * width / height)), 1, w);
+      safeHeight = std::clamp(Int32(std::lround(w * height / width)), 1, h);
+    }
   }
+  l += (w - safeWidth) / 2, t += (h - safeHeight) / 2;
+  r = l + safeWidth - 1, b = t + safeHeight - 1;
   if (left) *left = l;
   if (top) *top = t;
   if (right) *right = r;
@@ -103,7 +133,7 @@ BaseView::Projection BaseView::GetProjection() const {
   Int32 left, top, right, bottom;
   SafeFrameRect(&left, &top, &right, &bottom);  // the angle spans its width
   Float const width = right - left + 1, height = bottom - top + 1;
-  if (!camera) return {{}, width, true, left + width / 2, top + height / 2};
+  if (!camera) return {{}, {}, width, true, left + width / 2, top + height / 2};
 
   BaseContainer const& data = *camera->GetDataInstance();
   Int32 const kind = data.GetInt32(CameraId::Kind);
@@ -115,6 +145,7 @@ BaseView::Projection BaseView::GetProjection() const {
     projection.camera = AxisView(kind);
     projection.camera.offset = offset;
   }
+  projection.toCamera = ~projection.camera;
   projection.parallel = kind != 0;
   Float const angle = std::clamp(data.GetFloat(CameraId::FieldOfView, 0.927), 1e-4, std::numbers::pi - 1e-4);
   projection.pixelsPerUnit =
@@ -124,18 +155,17 @@ BaseView::Projection BaseView::GetProjection() const {
   return projection;
 }
 
-Vector BaseView::WorldToScreen(Vector const& p) const {
-  Projection const view = GetProjection();
-  Vector const q = ~view.camera * p;
-  Float const scale = view.parallel ? view.pixelsPerUnit : view.pixelsPerUnit / (q.z != 0 ? q.z : 1e-9);
-  return {view.centreX + q.x * scale, view.centreY - q.y * scale, q.z};
+Vector BaseView::Projection::ToScreen(Vector const& p) const {
+  Vector const q = toCamera * p;
+  Float const scale = parallel ? pixelsPerUnit : pixelsPerUnit / (q.z != 0 ? q.z : 1e-9);
+  return {centreX + q.x * scale, centreY - q.y * scale, q.z};
 }
-
-Vector BaseView::ScreenToWorld(Float x, Float y, Float depth) const {
-  Projection const view = GetProjection();
-  Float const scale = (view.parallel ? 1 : depth) / view.pixelsPerUnit;
-  return view.camera * Vector((x - view.centreX) * scale, (view.centreY - y) * scale, depth);
+Vector BaseView::Projection::ToWorld(Float x, Float y, Float depth) const {
+  Float const scale = (parallel ? 1 : depth) / pixelsPerUnit;
+  return camera * Vector((x - centreX) * scale, (centreY - y) * scale, depth);
 }
+Vector BaseView::WorldToScreen(Vector const& p) const { return GetProjection().ToScreen(p); }
+Vector BaseView::ScreenToWorld(Float x, Float y, Float depth) const { return GetProjection().ToWorld(x, y, depth); }
 
 Vector BaseView::ProjectPointOnPlane(Vector const& p, Vector const& normal, Float x, Float y, Int32* error) const {
   Vector const from = ScreenToWorld(x, y, 0), direction = ScreenToWorld(x, y, 1) - from;
@@ -159,7 +189,9 @@ Vector BaseView::ProjectPointOnLine(Vector const& p, Vector const& direction, Fl
 void BaseView::CopyClassState(BaseList2D& node, COPYFLAGS flags, AliasTrans* trans) const {
   auto& dest = static_cast<BaseView&>(node);
   mSceneCamera.CopyTo(&dest.mSceneCamera, flags, trans);
+  dest.mOpen = mOpen;
   dest.mWidth = mWidth, dest.mHeight = mHeight;
+  dest.mRenderSafeWidth = mRenderSafeWidth, dest.mRenderSafeHeight = mRenderSafeHeight;
 }
 Int32 BaseView::GetClassBranches(BranchEntry out[], Int32 max) const {
   static String const name("Cameras");

@@ -329,9 +329,11 @@ void EventAdd(Int32) { RequestDocumentUpdate(); }
 
 void UpdateDocument(BaseDocument* document, EXECUTIONFLAGS interaction) {
   if (!document) return;
+  EXECUTIONFLAGS const former = document->GetInteraction();
   document->SetInteraction(interaction);
   document->ExecutePasses(nullptr, true, true, true, {});
-  document->SetInteraction({});
+  document->SetInteraction(former);
+  GeUpdateUI();
   if (interaction != EXECUTIONFLAGS{}) return SendCoreMessage(FourCC("edmv"));
   SendCoreMessage(FourCC("drcl"));
   SendCoreMessage(604);

@@ -225,6 +225,7 @@ void Host::Pump(Int32 waitMs) {
   RunMessageTimers();
   RunRequestedUpdate();
   DeliverCoreMessages();
+  RedrawViews();
   RunBackgroundHandlers();
   for (auto const& module : GetHostState()->modules)
     if (!module->ended) module->Call(EntryAction::Idle);

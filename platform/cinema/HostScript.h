@@ -76,11 +76,14 @@ class HostScript {
   void Key(Int32 key, QUALIFIER q = {}, const String& text = {});
   void HoldKey(Int32 charCode, Bool down);
   void PlanDrag(std::vector<MouseStep> steps, Bool escape = false);  // for the next mouse drag anywhere
+  // In open views of the active document. Handles can be seen and caught on selected objects only.
   void Click(BaseDraw* view, Int32 x, Int32 y, Int32 channel = 1, QUALIFIER q = {}, Bool twice = false);
   void Hover(BaseDraw* view, Int32 x, Int32 y);
-  void DragHandle(BaseObject* op, Int32 handle, std::vector<MouseStep> steps);
-  // flags 0x20 / 0x40, `edmv` per step, `drcl` at the end
-  void MoveCamera(BaseDraw* view, const Matrix& target, Int32 steps);
+  // Drags in the active view, each as one undo step. Every step is a turn of the main loop: the document is evaluated
+  // with flags 0x20 and 0x40, `edmv` goes out, posted tasks run; after the last one `drcl`. False: nothing was dragged.
+  // The first step's qualifier also holds when the handle is caught. Handle -1: the object itself, across the view.
+  Bool DragHandle(BaseObject* op, Int32 handle, std::vector<MouseStep> steps);
+  Bool MoveCamera(BaseDraw* view, const Matrix& target, Int32 steps);
   void Pick(BaseDocument* doc, const AtomArray& objects);
   void CancelPick(BaseDocument* doc);
   void PlanDrop(BaseList2D* onto);

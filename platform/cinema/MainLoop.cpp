@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseDraw.h"
 #include "cinema/C4DThread.h"
 #include "cinema/src/HostState.h"
 
@@ -20,6 +21,7 @@ std::mutex gWorkLock;
 std::condition_variable gWorkArrived;
 std::deque<std::function<void()>> gTasks;
 Bool gUpdateRequested = false;
+std::atomic<Bool> gRedrawRequested{false};
 
 struct BackgroundEntry {
   BackgroundHandler handler;
@@ -45,8 +47,10 @@ void RequestDocumentUpdate() {
   gWorkArrived.notify_one();
 }
 
-// This host draws neither windows nor views yet, so there is nothing to bring up to date.
-void GeUpdateUI() {}
+void GeUpdateUI() { gRedrawRequested = true; }
+void RedrawViews() {
+  if (gRedrawRequested.exchange(false) && HasInterface()) DrawViews(0);
+}
 
 void WaitForMainThreadWork(Int32 ms) {
   std::unique_lock guard(gWorkLock);
@@ -77,7 +81,8 @@ void RunRequestedUpdate() {
     ~Restore() { running = false; }
   } const restore;
   running = true;
-  UpdateDocument(GetActiveDocument());
+  BaseDocument* const document = GetActiveDocument();
+  UpdateDocument(document, document ? document->GetInteraction() : EXECUTIONFLAGS{});
 }
 
 Bool GeAddBackgroundHandler(BackgroundHandler handler, void* data, Int32 typeClass, Int32 priority) {

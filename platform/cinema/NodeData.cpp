@@ -55,17 +55,14 @@ Bool HandleInitialChannel(GeListNode* node, Int32 parameterId, Int32 messageId, 
   return true;
 }
 
-// Objects
+// Objects; their handles: src/views/Handles.cpp
 void ObjectData::GetDimension(BaseObject* object, Vector* centre, Vector* radius) {
   Vector low, high;
   Bool const found = object && object->GetCacheBounds(low, high);
   if (centre) *centre = found ? (low + high) * 0.5 : Vector();
   if (radius) *radius = found ? (high - low) * 0.5 : Vector();
 }
-Int32 ObjectData::Draw(BaseObject*, Int32, BaseDraw*, BaseDrawHelp*) { return 1; }
 Int32 ObjectData::DrawShadow(BaseObject*, BaseDraw*, BaseDrawHelp*) { return 0; }
-Int32 ObjectData::DetectHandle(BaseObject*, BaseDraw*, Int32, Int32, QUALIFIER) { return -1; }
-Bool ObjectData::MoveHandle(BaseObject*, BaseObject*, Vector const&, Int32, QUALIFIER, BaseDraw*) { return false; }
 Bool ObjectData::AddToExecution(BaseObject*, PriorityList*) { return false; }
 EXECUTIONRESULT ObjectData::Execute(BaseObject*, BaseDocument*, BaseThread*, Int32, EXECUTIONFLAGS) {
   return EXECUTIONRESULT::Ok;

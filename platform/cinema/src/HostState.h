@@ -44,6 +44,7 @@ void RunPostedTasks();
 void RunMessageTimers();
 void DeliverCoreMessages();
 void RunRequestedUpdate();
+void RedrawViews();
 void RunBackgroundHandlers();
 void LoadWorldPreferences();
 void SaveWorldPreferences();

@@ -7,14 +7,18 @@
 #include "cinema/PolygonObject.h"
 
 namespace {
-constexpr Int32 RenderOn = 0, RenderAsParent = 2;
 constexpr Int32 LeftOutByRenderers = 1035739;
+}
 
-Bool IsRendered(const BaseObject* object, const BaseDocument* document) {
+Bool IsShown(const BaseObject* object, const BaseDocument* document, ShownIn place) {
   if (object->HasBits(NodeBit::Control) && !GetExactSphere(object)) return false;
   const LayerData* layer = object->GetLayerData(document, false);
-  return object->GetDeformMode() && (!layer || layer->render);
+  return object->GetDeformMode() && (!layer || (place == ShownIn::Renders ? layer->render : layer->view));
 }
+
+Int32 GetShownMode(const BaseObject* object, Int32 parentMode, ShownIn place) {
+  const Int32 mode = place == ShownIn::Renders ? object->GetRenderMode() : object->GetEditorMode();
+  return mode == ShownMode::AsParent ? parentMode : mode;
 }
 
 BaseObject* GetAbove(const BaseObject* object) { return object->GetUp() ? object->GetUp() : object->GetCacheParent(); }
@@ -25,23 +29,23 @@ BaseObject* GetExactSphere(const BaseObject* mesh) {
   return sphere->GetDataInstance()->GetBool(1113) ? sphere : nullptr;
 }
 
-RayWalk::RayWalk(BaseDocument* document) : mDocument(document) {
+RayWalk::RayWalk(BaseDocument* document, ShownIn place) : mDocument(document), mPlace(place) {
   for (Bool instancePass : {false, true}) {
     if (instancePass && !mHasInstances) break;
     mInstancePass = instancePass;
     for (BaseObject* object = document->GetFirstObject(); object; object = object->GetNext()) {
-      Visit(object, RenderOn, nullptr, false);
+      Visit(object, ShownMode::On, nullptr, false);
     }
   }
   if (mStage) ApplyStage();
 }
 
 void RayWalk::Visit(BaseObject* object, Int32 parentMode, const InstanceStep* step, Bool lightsOnly) {
-  const Int32 mode = object->GetRenderMode() == RenderAsParent ? parentMode : object->GetRenderMode();
-  lightsOnly |= object->GetDataInstance()->GetBool(LeftOutByRenderers);
+  const Int32 mode = GetShownMode(object, parentMode, mPlace);
+  lightsOnly |= mPlace == ShownIn::Renders && object->GetDataInstance()->GetBool(LeftOutByRenderers);
   mPath.push_back(object);
 
-  if ((step != nullptr) == mInstancePass && mode == RenderOn && IsRendered(object, mDocument)) {
+  if ((step != nullptr) == mInstancePass && mode == ShownMode::On && IsShown(object, mDocument, mPlace)) {
     List(object, step, lightsOnly);
   }
   for (BaseObject* child = object->GetDown(); child; child = child->GetNext()) Visit(child, mode, step, lightsOnly);

@@ -24,11 +24,16 @@ struct ListedObject {
   Int32 source = -1;                   // number of the record whose arrays it shares; -1 = has its own
 };
 
-// Lists what a document renders: first everything that stands in the document itself, then what instances show. The
+enum class ShownIn { Renders, Views };  // which switches of objects and layers hold
+namespace ShownMode {
+constexpr Int32 On = 0, AsParent = 2;
+}
+
+// Lists what a document shows: first everything that stands in the document itself, then what instances show. The
 // order is the one in which renderers repeat the walk.
 class RayWalk {
  public:
-  explicit RayWalk(BaseDocument* document);
+  explicit RayWalk(BaseDocument* document, ShownIn place = ShownIn::Renders);
 
   std::vector<ListedObject> objects, skies, lights;
   BaseObject *foreground = nullptr, *background = nullptr;
@@ -41,6 +46,7 @@ class RayWalk {
   void ApplyStage();
 
   BaseDocument* mDocument;
+  const ShownIn mPlace;
   Bool mInstancePass = false, mHasInstances = false;
   BaseObject* mStage = nullptr;
   std::vector<BaseObject*> mPath;                       // objects being visited, against circles of links
@@ -48,6 +54,10 @@ class RayWalk {
   std::deque<InstanceStep> mSteps;
 };
 
+Bool IsShown(const BaseObject* object, const BaseDocument* document,
+             ShownIn place);  // its own switches and its layer's
+// What the switch of an object says for it and those below it, which take the mode from above when they have none.
+Int32 GetShownMode(const BaseObject* object, Int32 parentMode, ShownIn place);
 BaseObject* GetAbove(const BaseObject* object);  // the parent, at the top of a cache its generator
 // The sphere that a mesh in its cache stands for, when that sphere asks to be rendered as an exact one; else null.
 BaseObject* GetExactSphere(const BaseObject* mesh);
