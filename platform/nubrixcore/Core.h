@@ -61,7 +61,7 @@ class IRenderingCore : public Noncopyable {
   // After setting 812 = true, before the scene is filled: from here on the core keeps what it makes of the scene, and
   // every render only looks at what calls to the scene have changed (Scene.h). A cancelled render forgets no change.
   virtual void prepareInteractive() = 0;
-  virtual void endInteractiveFrame() = 0;  // the next render reads the whole scene
+  virtual void endInteractiveFrame() = 0;          // the next render reads the whole scene
   virtual SharedPtr<Polymorphic> holdFrame() = 0;  // scene data stay alive until it is released
   virtual void render() = 0;                       // blocks; may throw out of memory (scene then still intact)
   virtual void cancel() = 0;  // render returns within about 50 ms; also cuts denoising short, the plain image stays
