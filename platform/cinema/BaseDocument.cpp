@@ -271,7 +271,8 @@ void BaseDocument::StopPickSession(Bool cancel) {
   if (session->callback) session->callback(cancel ? 1 : 0, session);
 }
 Bool BaseDocument::Pick(BaseObject* object) {
-  if (!mPickSession || !object) return false;
+  if (!mPickSession) return false;
+  if (!object) return true;
   if (mPickSession->picked) mPickSession->picked->Append(object);
   if (!mPickSession->multi) StopPickSession(false);
   return true;

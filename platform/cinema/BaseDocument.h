@@ -58,7 +58,7 @@ class BaseDocument : public BaseList2D {
   BaseDraw* AddView(Int32 width, Int32 height);  // open
   void StartPickSession(PickSessionDataStruct*);
   void StopPickSession(Bool cancel);  // PickSession.h
-  Bool Pick(BaseObject*);             // the user clicked an object; false: no session runs
+  Bool Pick(BaseObject*);             // the user clicked an object, or null: beside all; false: no session runs
   // time
   BaseTime GetTime() const;
   void SetTime(BaseTime const&);

@@ -123,7 +123,7 @@ void HostScript::Reset() {
   gLastingAnswers.clear();
   gNewEvents.clear();
   gTranscript.clear();
-  gMouseShape = Cursor::Arrow;
+  gMouseShape = mCursor = Cursor::Arrow;
 }
 
 void HostScript::Answer(Ask kind, const GeData& answer, const String& match) {

@@ -99,4 +99,7 @@ class HostScript {
   // answers from a file, for the headless program: {"answers": [{"ask": "popup", "match": "Clear", "answer": "Noise",
   // "always": true}]}; false: nothing was taken over. Steps in dialogs are not built yet: a file with them is refused.
   Bool Load(const Filename& json, String* error = nullptr);
+
+ private:
+  Int32 mCursor = Cursor::Arrow;
 };

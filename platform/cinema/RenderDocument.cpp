@@ -9,13 +9,15 @@
 #include "cinema/src/render/PictureNodes.h"
 #include "cinema/src/render/Previews.h"
 #include "cinema/src/render/RenderRun.h"
+#include "cinema/src/render/ViewRender.h"
 
 namespace {
-constexpr Int32 ExternalRenderKind = 3;
+constexpr Int32 EditorRenderKind = 2, ExternalRenderKind = 3;
 
 // Command renders work on their own copy and may go on while documents change; they end with the host.
 void EndHostThreads() {
   EndPreviews();
+  ViewRender::Get().EndAndWait();
   if (!IsHostStopping()) return;
   CommandRender::Get().EndAndWait();
   ForgetPictures();
@@ -33,12 +35,17 @@ Int32 RenderDocument(BaseDocument* document, const BaseContainer& settings, Rend
                          .thread = thread});
 }
 
-Bool CheckIsRunning(Int32 kind) { return kind == ExternalRenderKind && CommandRender::Get().IsActive(); }
+Bool CheckIsRunning(Int32 kind) {
+  if (kind == EditorRenderKind) return ViewRender::Get().IsActive();
+  return kind == ExternalRenderKind && CommandRender::Get().IsActive();
+}
+Bool StartEditorRender(BaseDocument* document) { return ViewRender::Get().Begin(document); }
 Bool IsTakeRenderRunning() { return CommandRender::Get().RendersTakes(); }
 Bool StopExternalRenderer() { return CommandRender::Get().Break(); }
 
 Bool WaitForRender(Int32 milliseconds) {
-  return Host::Get()->PumpUntil([] { return !CommandRender::Get().IsActive(); }, milliseconds);
+  const auto isDone = [] { return !CheckIsRunning(EditorRenderKind) && !CheckIsRunning(ExternalRenderKind); };
+  return Host::Get()->PumpUntil(isDone, milliseconds);
 }
 
 void RegisterHostRenderCommands() {
@@ -51,6 +58,7 @@ void RegisterHostRenderCommands() {
   const auto render = [](Bool takes) {
     return [takes](BaseDocument* document) { return CommandRender::Get().Begin(document, takes); };
   };
+  AddHostCommand(RenderView, "Render View", StartEditorRender);
   AddHostCommand(RenderToPictureViewer, "Render to Picture Viewer", render(false));
   AddHostCommand(RenderMarkedTakes, "Render Marked Takes to Picture Viewer", render(true));
   AddHostCommand(RenderAllTakes, "Render All Takes to Picture Viewer", render(true));

@@ -1,0 +1,69 @@
+#include "cinema/src/render/ViewRender.h"
+
+#include "cinema/BaseBitmap.h"
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseDraw.h"
+#include "cinema/Console.h"
+#include "cinema/MainLoop.h"
+#include "cinema/RenderData.h"
+#include "cinema/src/render/RenderRun.h"
+
+ViewRender& ViewRender::Get() {
+  static ViewRender render;
+  return render;
+}
+ViewRender::~ViewRender() { EndAndWait(); }
+
+Bool ViewRender::Begin(BaseDocument* document) {
+  constexpr Int32 frameRange = 5016, currentFrame = 1;
+  BaseDraw* const view = document ? document->GetActiveView() : nullptr;
+  if (mActive || !view || !view->IsOpenView(document)) return false;
+
+  mBitmap.reset(BaseBitmap::Alloc());
+  Int32 left, top, right, bottom;
+  view->GetFrameScreen(&left, &top, &right, &bottom);
+  if (!mBitmap || mBitmap->Init(right - left + 1, bottom - top + 1) != 1) return false;
+  mDocument = document->GetClone(COPYFLAGS::Document);
+  if (!mDocument) return false;
+  mDocument->GetDataInstance()->SetInt32(frameRange, currentFrame);
+
+  // The picture shows what the view shows, also beside the part that a final render would have.
+  view->SafeFrameRect(&left, &top, &right, &bottom);
+  mDocument->GetActiveView()->UseForRendering();
+  mDocument->GetActiveView()->SetRenderSafeFrame(right - left + 1, bottom - top + 1);
+  mView.SetLink(view);
+  ++mRun;
+  mActive = Start();
+  if (!mActive) BaseList2D::Free(mDocument);
+  return mActive;
+}
+
+void ViewRender::EndAndWait() {
+  End(true);
+  BaseList2D::Free(mDocument);
+  mActive = false;
+}
+
+void ViewRender::Main() {
+  RenderData const* const renderData = mDocument->GetActiveRenderData();
+  RenderRequest request;
+  request.document = mDocument;
+  request.settings = renderData ? renderData->GetData() : BaseContainer();
+  request.bitmap = mBitmap.get();
+  request.thread = this;
+  request.isPrivateCopy = true;
+  if (RenderRun::Run(std::move(request)) == RenderResult::Failed) GePrint("Rendering to the view failed");
+  PostToMainThread([run = mRun] { Get().Show(run); });
+}
+
+void ViewRender::Show(Int32 run) {
+  if (!mActive || run != mRun) return;  // ended since
+  EndAndWait();
+  auto* const view = static_cast<BaseDraw*>(mView.ForceGetLink());
+  if (!view) return;
+  Float const width = mBitmap->GetWidth(), height = mBitmap->GetHeight();
+  Vector const corners[] = {{}, {width, 0, 0}, {width, height, 0}, {0, height, 0}};
+  Vector const uvs[] = {{}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
+  constexpr Int32 opaque = 10;
+  view->DrawTexture(mBitmap.get(), corners, nullptr, nullptr, uvs, 4, opaque, 0);
+}
