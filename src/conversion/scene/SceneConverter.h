@@ -3,10 +3,12 @@
 #include "cinema/Forward.h"
 #include "foundation/Function.h"
 
-// Turns foreign materials and lights of a document into this renderer's. Not built yet: it leaves them as they are.
+// Turns foreign materials, lights, cameras and tags of a document into this renderer's.
 class SceneConverter {
  public:
   enum class ConversionType : int { Objects = 1, Materials = 2 };
-  static void convertScene(BaseDocument&, Kestal::Flags<ConversionType>, Kestal::Function<void()>&& /* progress */,
-                           bool /* undo */) {}
+  // With undo, one undo step brings the document back, and the progress is told after each node; that is for the main
+  // thread. Without, any thread may convert a document that is its own.
+  static void convertScene(BaseDocument&, Kestal::Flags<ConversionType>, Kestal::Function<void()>&& progress,
+                           bool undo);
 };

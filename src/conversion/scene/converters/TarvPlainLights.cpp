@@ -1,0 +1,44 @@
+// Host lights with a light tag of Tarv's that need no conversion, or have none.
+#include "conversion/Converter.h"
+#include "conversion/scene/converters/Converters.h"
+#include "utils/Logging.h"
+
+namespace Conversion {
+
+namespace {
+
+// Renders show the host's light itself: only the tag goes.
+class PlainLightTask final : public Task {
+ public:
+  PlainLightTask(Document& document, BaseTag& tag) : Task(document), mTag(tag) {}
+  void run() override {}
+  void apply() override { mDocument.remove(mTag); }
+
+ private:
+  Tag mTag;
+};
+
+class AmbientLightTask final : public Task {
+ public:
+  AmbientLightTask(Document& document, BaseObject& light) : Task(document), mLight(light) {}
+  void run() override {}
+  void apply() override {
+    Kestal::Nubrix::reportWarning("Ambient light is not supported: the light " +
+                                  Converter::convertString(mLight.GetLabel()) + " gives none");
+  }
+
+ private:
+  BaseObject& mLight;
+};
+
+}
+
+TaskPtr convertTarvPlainLight(Document& document, BaseObject&, BaseTag& tag) {
+  return Kestal::makeSharedPtr<PlainLightTask>(document, tag);
+}
+
+TaskPtr convertTarvAmbientLight(Document& document, BaseObject& light, BaseTag&) {
+  return Kestal::makeSharedPtr<AmbientLightTask>(document, light);
+}
+
+}
