@@ -1,0 +1,279 @@
+// Views: what is drawn in them, and what the user does there.
+#include <fstream>
+#include <numbers>
+#include <sstream>
+
+#include "cinema/AtomArray.h"
+#include "cinema/BaseBitmap.h"
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseDraw.h"
+#include "cinema/BaseObject.h"
+#include "cinema/DocumentFile.h"
+#include "cinema/GuiColors.h"
+#include "cinema/HostScript.h"
+#include "cinema/MainLoop.h"
+#include "cinema/MessageData.h"
+#include "cinema/ObjectData.h"
+#include "cinema/PickSession.h"
+#include "cinema/Registration.h"
+#include "cinema/SceneHookData.h"
+#include "support/RunningHost.h"
+
+namespace {
+constexpr Int32 DialType = 900101, HookType = 900102, ListenerType = 900103;
+constexpr Int32 Radius = 1000, Angle = 1001;
+
+// A circle with two handles: its radius along x, and a mark on it.
+class Dial : public ObjectData {
+ public:
+  Int32 Draw(BaseObject* op, Int32 pass, BaseDraw* view, BaseDrawHelp* help) override {
+    if (pass != DrawPass::Object) return ObjectData::Draw(op, pass, view, help);
+    Float const radius = op->GetDataInstance()->GetFloat(Radius);
+    view->UseMatrix(help->GlobalMatrix());
+    view->UsePen(help->IsSelected() ? Vector(1, 1, 1) : help->IsHovered() ? Vector(0, 1, 0) : Vector(1, 0, 0));
+    view->DrawCircle(MatrixScale({radius, radius, radius}));
+    return 1;
+  }
+  Int32 GetHandleCount(BaseObject*) override { return 2; }
+  void GetHandle(BaseObject* op, Int32 id, HandleInfo& info) override {
+    Float const radius = op->GetDataInstance()->GetFloat(Radius), angle = op->GetDataInstance()->GetFloat(Angle);
+    if (id == 0)
+      info = {.position = {radius, 0, 0}, .direction = {1, 0, 0}};
+    else
+      info = {.position = {radius * std::cos(angle), radius * std::sin(angle), 0},
+              .direction = {0, 0, 1},
+              .radius = radius,
+              .type = 1};
+  }
+  void SetHandle(BaseObject* op, Int32 id, Vector const& p, HandleInfo const&) override {
+    op->SetParameter(id == 0 ? Radius : Angle, id == 0 ? p.x : std::atan2(p.y, p.x));
+  }
+};
+
+// Shows a red and green picture in the upper left corner, and notes how it is evaluated.
+struct Seen {
+  std::vector<Int32> flags, messages;
+};
+class Hook : public SceneHookData {
+ public:
+  explicit Hook(Seen& seen) : mSeen(seen) {}
+  EXECUTIONRESULT Execute(BaseList2D*, BaseDocument*, BaseThread*, Int32, EXECUTIONFLAGS flags) override {
+    mSeen.flags.push_back(Int32(flags));
+    return EXECUTIONRESULT::Ok;
+  }
+  Bool Draw(BaseList2D*, BaseDocument*, BaseDraw* view, BaseDrawHelp*, BaseThread*, Int32) override {
+    std::unique_ptr<BaseBitmap> const picture(BaseBitmap::Alloc());
+    picture->Init(2, 1);
+    picture->SetPixel(0, 0, 255, 0, 0);
+    picture->SetPixel(1, 0, 0, 255, 0);
+    Vector const corners[] = {{}, {20, 0, 0}, {20, 10, 0}, {0, 10, 0}};
+    Vector const uvs[] = {{}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
+    view->DrawTexture(picture.get(), corners, nullptr, nullptr, uvs, 4, 10, 2097200);
+    return true;
+  }
+
+ private:
+  Seen& mSeen;
+};
+class Listener : public MessageData {
+ public:
+  explicit Listener(Seen& seen) : mSeen(seen) {}
+  Bool CoreMessage(Int32 id, BaseContainer const&) override {
+    if (id != 0) mSeen.messages.push_back(id);
+    return true;
+  }
+
+ private:
+  Seen& mSeen;
+};
+Seen gSeen;
+
+class Views : public RunningHost {
+ protected:
+  void SetUp() override {
+    RunningHost::SetUp();
+    gSeen = {};
+    ASSERT_TRUE(RegisterObjectPlugin(
+        DialType, "Dial", 0, [] { return static_cast<NodeData*>(new Dial); }, {}, nullptr, 0));
+    ASSERT_TRUE(RegisterSceneHookPlugin(
+        HookType, "Hook", 0, [] { return static_cast<NodeData*>(new Hook(gSeen)); }, 1000, 0));
+    ASSERT_TRUE(RegisterMessagePlugin(ListenerType, "Listener", 0, new Listener(gSeen)));
+
+    // In the plane z = 0 a unit is a pixel; the origin stands at 400, 300.
+    String error;
+    document = ParseDocument(R"({ "cinema": 1,
+        "objects": [ { "id": "cam", "type": 5103, "name": "Camera", "pos": [0, 0, -400], "params": { "1008": 1.5707963267948966 } },
+                     { "type": 900101, "name": "Dial", "pos": [50.5, -0.5, 0], "params": { "1000": 100.0, "1001": 1.5707963267948966 } },
+                     { "type": 5159, "name": "Near", "pos": [-200, 0, 0], "params": { "1100": [100.0, 100.0, 100.0] } },
+                     { "type": 5159, "name": "Far", "pos": [-300, 0, 200], "params": { "1100": [200.0, 200.0, 200.0] } } ],
+        "render": [ { "params": { "5008": 800, "5009": 600 } } ], "camera": "cam" })",
+                             &error);
+    ASSERT_TRUE(document) << error.ToUtf8();
+    InsertDocument(document);
+    SetActiveDocument(document);
+    view = document->GetActiveView();
+    dial = document->FindObject("Dial");
+    UpdateDocument(document);
+    host->Pump();
+    gSeen = {};
+  }
+
+  std::string saved() const {
+    std::string const file = folder / "document";
+    EXPECT_TRUE(SaveDocument(document, Filename(file.c_str()), 0, 1001026));
+    return (std::ostringstream() << std::ifstream(file).rdbuf()).str();
+  }
+  static Vector pixel(BaseDraw& view, Int32 x, Int32 y) {
+    Int32 r, g, b;
+    view.GetImage()->GetPixel(x, y, r, g, b);
+    return Vector(r, g, b) / 255;
+  }
+
+  HostScript& script = HostScript::Get();
+  BaseDocument* document = nullptr;
+  BaseDraw* view = nullptr;
+  BaseObject* dial = nullptr;
+};
+
+constexpr Int32 DragFlag = 0x20, MoveFlag = 0x40, Moved = FourCC("edmv"), Drawn = FourCC("drcl"), Changed = 604;
+}
+
+TEST_F(Views, ShowWhatObjectsAndHooksDraw) {
+  // Unselected: a red circle, no handles.
+  EXPECT_EQ(pixel(*view, 350, 300), Vector(1, 0, 0));
+  EXPECT_EQ(pixel(*view, 5, 5), Vector(1, 0, 0));
+  EXPECT_EQ(pixel(*view, 15, 5), Vector(0, 1, 0)) << "the right half of the texture";
+  EXPECT_NE(pixel(*view, 114, 300), pixel(*view, 300, 300)) << "the near cube's left edge";
+
+  document->SetSelection(dial, 0);
+  script.Hover(view, 455, 203);
+  host->Pump();
+  EXPECT_EQ(view->HotHandle(dial), 1);
+  EXPECT_EQ(pixel(*view, 550, 300), GetViewColor(ViewColor::Handle));
+  EXPECT_EQ(pixel(*view, 450, 200), GetViewColor(ViewColor::HighlightedHandle));
+  script.Hover(view, 700, 500);
+  EXPECT_EQ(view->HotHandle(dial), -1);
+}
+
+TEST_F(Views, DraggedHandlesFollowTheMouseAndOneUndoBringsAllBack) {
+  EXPECT_FALSE(script.DragHandle(dial, 0, {{10, 0}})) << "nobody sees the handles of what is not selected";
+  document->SetSelection(dial, 0);
+  std::string const before = saved();
+  struct Case {
+    Int32 handle;
+    std::vector<MouseStep> steps;
+    Float radius, angle, x;
+  };
+  Float const quarter = std::numbers::pi / 2;
+  for (Case const& drag :
+       {Case{0, {{10, 0}, {30, 0}, {-5, 0}}, 135, quarter, 50.5}, Case{1, {{20, 50}, {80, 50}}, 100, 0, 50.5},
+        Case{-1, {{20, 0}, {20, 0}}, 100, quarter, 90.5}}) {
+    gSeen = {};
+    Int32 posted = 0;
+    PostToMainThread([&] {
+      ++posted;
+      PostToMainThread([&] { posted += gSeen.messages.size() < drag.steps.size(); });
+    });
+    ASSERT_TRUE(script.DragHandle(dial, drag.handle, drag.steps)) << drag.handle;
+    EXPECT_NEAR(dial->GetDataInstance()->GetFloat(Radius), drag.radius, 1e-6) << drag.handle;
+    EXPECT_NEAR(dial->GetDataInstance()->GetFloat(Angle), drag.angle, 1e-6) << drag.handle;
+    EXPECT_NEAR(dial->GetMg().offset.x, drag.x, 1e-6) << drag.handle;
+    EXPECT_EQ(posted, 2) << "tasks run between the steps";
+
+    std::vector<Int32> flags(drag.steps.size(), DragFlag), messages(drag.steps.size(), Moved);
+    flags.push_back(0);
+    messages.insert(messages.end(), {Drawn, Changed});
+    EXPECT_EQ(gSeen.flags, flags);
+    EXPECT_EQ(gSeen.messages, messages);
+    ASSERT_TRUE(document->Undo());
+    EXPECT_EQ(saved(), before) << drag.handle;
+  }
+}
+
+TEST_F(Views, TheCameraMovesStepByStepAndComesBack) {
+  Matrix target = HPBToMatrix({0.5, -0.25, 0});
+  target.offset = {100, 200, -300};
+  for (Bool usesEditorCamera : {false, true}) {
+    if (usesEditorCamera) view->UseCamera(nullptr);
+    BaseObject* const camera = usesEditorCamera ? view->GetEditorCamera() : document->FindObject("Camera");
+    std::string const before = saved();
+    gSeen = {};
+    ASSERT_TRUE(script.MoveCamera(view, target, 4));
+    EXPECT_NEAR((camera->GetMg().offset - target.offset).GetLength(), 0, 1e-9);
+    EXPECT_NEAR((camera->GetMg().zAxis - target.zAxis).GetLength(), 0, 1e-9);
+    EXPECT_EQ(gSeen.flags, (std::vector<Int32>{MoveFlag, MoveFlag, MoveFlag, MoveFlag, 0}));
+    EXPECT_EQ(gSeen.messages, (std::vector<Int32>{Moved, Moved, Moved, Moved, Drawn, Changed}));
+    ASSERT_TRUE(document->Undo());
+    EXPECT_EQ(saved(), before);
+  }
+}
+
+TEST_F(Views, ADragEndsWhenItsObjectOrDocumentGoes) {
+  document->SetSelection(dial, 0);
+  PostToMainThread([&] { BaseList2D::Free(dial); });
+  EXPECT_FALSE(script.DragHandle(dial, 0, {{10, 0}, {10, 0}}));
+  PostToMainThread([&] { KillDocument(document); });
+  EXPECT_FALSE(script.MoveCamera(view, {}, 3));
+}
+
+TEST_F(Views, ClicksFindTheFrontMostObject) {
+  struct Case {
+    Int32 x, y;
+    std::vector<char const*> hits;
+  };
+  for (Case const& click :
+       {Case{200, 300, {"Near", "Far"}}, Case{95, 300, {"Far"}}, Case{450, 203, {"Dial"}}, Case{450, 300, {}}}) {
+    AtomArray hits;
+    EXPECT_EQ(ViewportSelect::PickObject(view, document, click.x, click.y, 5, 0, hits), !click.hits.empty());
+    ASSERT_EQ(hits.GetCount(), Int32(click.hits.size())) << click.x;
+    for (Int32 i = 0; i < hits.GetCount(); ++i)
+      EXPECT_EQ(static_cast<BaseObject*>(hits.At(i))->GetName(), click.hits[i]) << click.x;
+  }
+
+  script.Click(view, 200, 300);
+  EXPECT_EQ(document->GetActiveObject(), document->FindObject("Near"));
+  document->FindObject("Near")->SetEditorMode(1);
+  script.Click(view, 200, 300);
+  EXPECT_EQ(document->GetActiveObject(), document->FindObject("Far"));
+
+  // A pick session takes the click; the selection stays.
+  AtomArray picked;
+  PickSessionDataStruct session{&picked, nullptr, nullptr, false};
+  document->StartPickSession(&session);
+  script.Click(view, 450, 203);
+  EXPECT_EQ(picked.At(0), dial);
+  EXPECT_EQ(document->GetActiveObject(), document->FindObject("Far"));
+}
+
+TEST_F(Views, HandOnTheirRolesWhenTheyClose) {
+  BaseDraw* const second = document->AddView(300, 200);
+  second->Activate();
+  second->UseForRendering();
+  BaseDocument* copy = document->GetClone(COPYFLAGS::Document);
+  EXPECT_EQ(copy->GetActiveView(), copy->GetView(1));
+  EXPECT_EQ(copy->GetRenderBaseDraw(), copy->GetView(1));
+  Int32 right, bottom;
+  copy->GetView(1)->GetFrameScreen(nullptr, nullptr, &right, &bottom);
+  EXPECT_EQ(right, 299);
+  BaseList2D::Free(copy);
+
+  second->CloseView();
+  EXPECT_FALSE(second->IsOpenView(document));
+  EXPECT_EQ(document->GetActiveView(), view);
+  EXPECT_EQ(document->GetRenderBaseDraw(), view);
+  view->CloseView();
+  EXPECT_EQ(document->GetRenderBaseDraw(), view) << "every document can be rendered";
+  EXPECT_FALSE(script.MoveCamera(view, {}, 1)) << "nobody sees it";
+}
+
+TEST_F(Views, APictureMayShowMoreThanTheCameraSpans) {
+  // 400 x 300 of 600 x 300 pixels: the angle of 90 degrees spans 400 of them.
+  view->SetRenderSafeFrame(400, 300);
+  view->SetRenderFrame(600, 300);
+  EXPECT_NEAR((view->WorldToScreen({400, 0, 0}) - Vector(500, 150, 400)).GetLength(), 0, 1e-6);
+  view->SetRenderFrame(0, 0);
+  EXPECT_NEAR((view->WorldToScreen({400, 0, 0}) - Vector(800, 300, 400)).GetLength(), 0, 1e-6);
+  view->SetRenderFrame(600, 300);
+  EXPECT_NEAR((view->WorldToScreen({400, 0, 0}) - Vector(600, 150, 400)).GetLength(), 0, 1e-6)
+      << "it holds for one render";
+}
