@@ -85,6 +85,11 @@ constexpr Option Options[] = {
     {"--set", true, AddStep<Action::Set>},
     {"--command", true, AddStep<Action::Command>},
     {"--render", true, AddStep<Action::Render>},
+    {"--view", true,
+     [](Arguments& a, std::string const& v) {
+       a.host.kind = HostKind::Full;  // others draw no views
+       return AddStep<Action::View>(a, v);
+     }},
     {"--save", true, AddStep<Action::Save>},
     {"--list-plugins", false, AddStep<Action::ListPlugins>},
     {"--dump-menus", false, AddStep<Action::DumpMenus>},
@@ -130,11 +135,11 @@ bool ReadArguments(int count, char const* const* values, Arguments& result, std:
 char const* GetUsage() {
   return R"(cinemahost [--api 24104] [--kind full|commandline|netclient|netserver] [--plugins DIR]... [--write DIR]
            [--new | --open FILE] [--set PATH=VALUE]... [--command ID]...
-           [--render IMAGE [--frame N|FIRST-LAST] [--size WxH] [--engine ID]] [--save FILE]
+           [--render IMAGE [--frame N|FIRST-LAST] [--size WxH] [--engine ID]] [--view IMAGE] [--save FILE]
            [--list-plugins] [--dump-menus] [--dump-node PATH] [--desktop] [--timeout SECONDS]
 
 Loads the plug-ins, then does the steps in the order given. PATH is render/ID, renderer/ID (settings of the render
-engine), object/NAME/ID or material/NAME/ID; a node's path has no ID.
+engine), object/NAME/ID or material/NAME/ID; a node's path has no ID. --view takes a picture of what the active view shows.
 Exit codes: 0 done, 1 bad arguments, 2 plug-in refused or not started, 3 document, 4 render, 6 time limit.
 )";
 }

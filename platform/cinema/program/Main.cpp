@@ -8,8 +8,11 @@
 #include <string_view>
 #include <thread>
 
+#include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseDraw.h"
 #include "cinema/BasePlugin.h"
+#include "cinema/BitmapFilters.h"
 #include "cinema/CommandData.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/Menus.h"
@@ -98,6 +101,14 @@ int SaveTo(BaseDocument* document, std::string const& file) {
   return Fail(DocumentFailed, file + " could not be written");
 }
 
+int SaveView(BaseDocument* document, std::string const& image) {
+  if (!document) return Fail(DocumentFailed, "there is no document to look at");
+  Filename const file(image.c_str());
+  BaseBitmap const* const picture = document->GetActiveView()->GetImage();
+  if (picture && picture->Save(file, FindFormatOf(file), nullptr, {}) == 1) return Done;
+  return Fail(RenderFailed, image + " could not be written");
+}
+
 int RunStep(Arguments::Step const& step, Arguments const& arguments, Clock::time_point deadline) {
   using Action = Arguments::Action;
   BaseDocument* const document = GetActiveDocument();
@@ -124,13 +135,15 @@ int RunStep(Arguments::Step const& step, Arguments const& arguments, Clock::time
     case Action::Command:
       if (!CallCommand(std::atoi(step.value.c_str())))
         return Fail(DocumentFailed, "command " + step.value + " is unknown or disabled");
-      while (CheckIsRunning(3) && Clock::now() < deadline) Host::Get()->Pump(5);
+      while ((CheckIsRunning(2) || CheckIsRunning(3)) && Clock::now() < deadline) Host::Get()->Pump(5);
       return Clock::now() < deadline ? Done : Fail(TimeOut, "the command did not end in time");
     case Action::Render: {
       StepResult const result = RenderFrames(document, step.value, arguments, deadline, error);
       if (result == StepResult::TimeOut) return Fail(TimeOut, "the render did not end in time");
       return result == StepResult::Done ? Done : Fail(RenderFailed, error);
     }
+    case Action::View:
+      return SaveView(document, step.value);
     case Action::Save:
       return SaveTo(document, step.value);
     case Action::ListPlugins:

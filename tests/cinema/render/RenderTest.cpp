@@ -8,7 +8,10 @@
 #include "TestHost.h"
 #include "cinema/BaseDraw.h"
 #include "cinema/C4DThread.h"
+#include "cinema/CommandData.h"
 #include "cinema/Console.h"
+#include "cinema/Host.h"
+#include "cinema/MainLoop.h"
 #include "cinema/Memory.h"
 #include "cinema/MultipassBitmap.h"
 #include "cinema/PolygonObject.h"
@@ -118,6 +121,38 @@ TEST_F(RenderTest, MeshAndLightReachTheFile) {
     image->GetPixel(0, 0, r, g, b);
     EXPECT_EQ(r + g + b, 0) << "beside the square";
   }
+}
+
+TEST_F(RenderTest, ACommandRendersIntoTheViewWhatTheViewShows) {
+  BaseDocument* document = Parse(Square).release();
+  InsertDocument(document);
+  SetActiveDocument(document);
+  // The view is wider than the picture: the camera spans 53 of its 80 pixels, the square 21 of them.
+  BaseDraw* const view = document->GetActiveView();
+  view->Resize(80, 40);
+  Host::Get()->Pump();
+  GetTestEngine().execute = [](const VideoPostStruct& call) { return call.vd ? CastRays(call) : 0; };
+  ASSERT_TRUE(CallCommand(HostCommand::RenderView));
+  EXPECT_TRUE(CheckIsRunning(2));
+  EXPECT_FALSE(CheckIsRunning(3));
+  EXPECT_FALSE(StartEditorRender(document)) << "one at a time";
+  ASSERT_TRUE(WaitForRender(10000));
+  for (const auto& [x, isLit] :
+       {std::pair(27, false), std::pair(31, true), std::pair(49, true), std::pair(53, false)}) {
+    Int32 r, g, b;
+    view->GetImage()->GetPixel(x, 20, r, g, b);
+    EXPECT_EQ(r > 200, isLit) << x;
+  }
+
+  // It ends with the host's other threads, and may outlive its document.
+  GetTestEngine().execute = [](const VideoPostStruct& call) {
+    while (!call.thread->TestBreak()) GeSleep(1);
+    return 0;
+  };
+  ASSERT_TRUE(StartEditorRender(document));
+  KillDocument(document);
+  StopAllThreads();
+  EXPECT_FALSE(CheckIsRunning(2));
 }
 
 TEST_F(RenderTest, AfterAFailureEverythingOpenedIsClosed) {

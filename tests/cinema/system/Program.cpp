@@ -97,6 +97,7 @@ TEST_F(Program, TellsByItsExitCodeWhatFailed) {
       {"--render out.png", 4, "nothing to render"},
       {"--open cube.json --render /proc/out.png", 4, "/proc/out.png cannot be written"},
       {"--open cube.json --render out.xyz", 4, ".jpg, .tif"},
+      {"--open cube.json --view view.png --view /proc/view.png", 4, "/proc/view.png could not be written"},
   };
   for (Row const& row : Rows) {
     EXPECT_EQ(Run(row.arguments), row.code) << row.arguments << "\n" << output;
