@@ -65,6 +65,7 @@ void MaterialPool::reset() {
   clearMaterialGroupCache();
   mSlots.clear();
   mShaders.reset();
+  mDependencies.clear();
   mUsedMaterials.clear();
   mOverride.clear();
 }

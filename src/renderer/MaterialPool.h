@@ -3,6 +3,7 @@
 #include "cinema/Render.h"
 #include "nubrix/utils/VDPool.h"
 #include "renderer/materials/EnvironmentMaterials.h"
+#include "renderer/materials/MaterialDependencies.h"
 #include "renderer/materials/MaterialGroups.h"
 #include "renderer/materials/ShaderMaps.h"
 #include "renderer/materials/UsedMaterials.h"
@@ -51,6 +52,15 @@ class MaterialPool : public Noncopyable {
   bool canReplaceMaterial(BaseMaterial* material) const { return !mUsedMaterials.isHostShaded(material); }
   bool isConvertible(BaseMaterial const&) const;  // a foreign material that scene conversion knows
 
+  // Edits of the rendered document, between two renders of an interactive session: what is built from the node is built
+  // anew with the next frame, and nothing else (MaterialPoolUpdates.cpp).
+  void markMaterialDirty(BaseMaterial&);
+  void markShaderDirty(BaseShader&);        // also before it is freed
+  void markDependenciesDirty(BaseList2D&);  // of any other node
+  bool removeMaterial(BaseMaterial&);       // false: the host's scene still uses it, so it must not be freed yet
+  // Edits of its shaders may be told one by one; else it changes as a whole.
+  static bool supportsSeparatedShadersManipulation(BaseMaterial&);
+
   // What finished slots show (MaterialVariants)
   EntityHolder<IMaterialHandle> createModifiedMaterial(BaseMaterialSlot const& slot, Flags<MaterialFlag> flags,
                                                        Displacement const& displacement) const {
@@ -90,6 +100,7 @@ class MaterialPool : public Noncopyable {
   void addAuxiliaryMap(EntityHolder<AuxiliaryCinemaMap> const& map) { mShaders.addAuxiliaryMap(map); }
   void removeAuxiliaryMap(AuxiliaryCinemaMap* map) { mShaders.removeAuxiliaryMap(map); }
   void removeShader(BaseShader* shader) { mShaders.removeShader(shader); }
+  MaterialDependencies& getDependencies() { return mDependencies; }
   void storeManualShader(BaseShader* shader, BaseMaterial* material) { mShaders.storeManualShader(shader, material); }
 
   // Document and render settings
@@ -121,6 +132,7 @@ class MaterialPool : public Noncopyable {
   VirtualTexData mDefaultTexData[3];
   mutable SharedMaterialTLS mSharedTls;
 
+  MaterialDependencies mDependencies;
   ShaderMaps mShaders{*this};
   SpecialMaterials mSpecialMaterials;
   UsedMaterials mUsedMaterials;

@@ -134,7 +134,6 @@ void ObjectPool::prepareObjectsAndGeometryGroups(RenderFrameData& frameData, Exc
     if (!entry.realObject || ray->instance) continue;
     if (!isWanted(*entry.realObject, excluded) || lightShapes.contains(ray->link)) continue;
     entry.group = scene.createGeometryGroup();
-    mGeometryGroups[object->getUuid()].group = entry.group;
   }
 }
 

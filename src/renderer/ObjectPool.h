@@ -24,10 +24,19 @@ class ObjectPool : public Kestal::Noncopyable {
     bool sourceHasTextures = false;
     Assignments materialAssignments;
   };
+  // What an interactive render keeps in the core scene, for all ray objects and lights with one identity: an object and
+  // its instances. A record lives as long as it has instances.
   struct GeometryGroupInfo {
     Kestal::Nubrix::IGeometryGroup* group = nullptr;
+    Kestal::Nubrix::RayObjectHandle source;  // its geometry fills the group
+    std::unordered_set<Kestal::Nubrix::RayObjectHandle> instances;
+    Assignments materialAssignments;  // of that geometry
   };
-  // The lights whose shaders come from one light object.
+  struct LightGroupInfo {
+    Kestal::Nubrix::IGeometryGroup* group = nullptr;
+    Kestal::Nubrix::RayLightHandle source;  // none: only render instances show the light
+    std::unordered_set<Kestal::Nubrix::RayLightHandle> instances;
+  };
   struct LightShaderInfo {
     std::unordered_set<Kestal::Nubrix::RayLightHandle> handles;
   };
@@ -36,9 +45,10 @@ class ObjectPool : public Kestal::Noncopyable {
   ~ObjectPool();
   // 0 when built, 6 when stopped; throws out of memory
   int UpdateGeometry(Kestal::Nubrix::RenderFrameData&, Kestal::ExcludedNodes*, bool multithreaded);
-  // Not built yet: an interactive render has no objects.
-  int UpdateGeometryInteractive(Kestal::Nubrix::RenderFrameData&, Kestal::ExcludedNodes*, bool) { return 0; }
-  void UpdateLightsInteractive(Kestal::Nubrix::RenderFrameData&, Kestal::ExcludedNodes*) {}
+  // Instead of it in an interactive render, also for its first picture: what the frame data notes as changed, and only
+  // that. Objects first (ObjectPoolUpdates.cpp).
+  int UpdateGeometryInteractive(Kestal::Nubrix::RenderFrameData&);
+  void UpdateLightsInteractive(Kestal::Nubrix::RenderFrameData&);
   static void buildObjectGeometry(VideoPostStruct const&, Kestal::Nubrix::MaterialPool&,
                                   Kestal::Nubrix::IGeometryGroup&, Assignments& filled,
                                   Kestal::Nubrix::ManualRayObject const&, BaseDocument* scratch);
@@ -72,6 +82,9 @@ class ObjectPool : public Kestal::Noncopyable {
   Kestal::Nubrix::AnimationPool& mAnimationPool;
   bool mAllowNewImplicit;
   Kestal::Array<TemporaryObjectProperties> mTemporaryProperties;
-  // Of every object that owns geometry, by the identity of its host object; edits of a running render start here.
+
+  // Interactive renders, by the identity of the host object
   std::unordered_map<Kestal::Nubrix::C4DNodeUuid, GeometryGroupInfo> mGeometryGroups;
+  std::unordered_map<Kestal::Nubrix::C4DNodeUuid, LightGroupInfo> mLightGroups;
+  std::unordered_map<Kestal::Nubrix::C4DNodeUuid, LightShaderInfo> mLightShaders;
 };

@@ -245,6 +245,8 @@ void RenderSession::initializeTranslationMap(BaseDocument& user, BaseDocument& c
 
 BaseObject* RenderSession::findOriginalObject(BaseDocument& user, BaseObject const* object) {
   std::lock_guard lock(mTranslationMapLock);
+  if (isInteractive())
+    if (BaseObject* const original = interactiveHandler.findOriginalObject(user, object)) return original;
   return mTranslationMap ? mTranslationMap->findObject(user, object) : nullptr;
 }
 

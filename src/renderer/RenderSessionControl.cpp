@@ -231,7 +231,7 @@ void RenderSession::cleanupInteractive() {
   if (!isInteractive()) return;
   if (VideoPostStruct const* call = frameData.videoPostStruct; call && call->document) {
     std::lock_guard lock(mTranslationMapLock);
-    mTranslationMap.emplace(*call->document, interactiveHandler.linkTranslator);
+    mTranslationMap.emplace(*call->document, interactiveHandler.accessCopy()->links);
   }
   interactiveHandler.onRenderStopped();
 }

@@ -256,8 +256,8 @@ int RenderSession::prepareNormalScene() {
   Hair::generateGeometry(frameData);
   bool const multithreaded = c.GetBool(RenderParameters::PrepareOnAllProcessors, true);
   if (isInteractive()) {
-    objectPool->UpdateGeometryInteractive(frameData, nullptr, multithreaded);
-    objectPool->UpdateLightsInteractive(frameData, nullptr);
+    if (int const result = objectPool->UpdateGeometryInteractive(frameData)) return result;
+    objectPool->UpdateLightsInteractive(frameData);
   } else if (int const result = objectPool->UpdateGeometry(frameData, nullptr, multithreaded)) {
     return result;
   }

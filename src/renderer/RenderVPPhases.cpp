@@ -14,7 +14,7 @@
 #include "nubrixcore/SettingIds.h"
 #include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
-#include "renderer/GlobalRenderInterface.h"
+#include "renderer/InteractiveViewport.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
 #include "utils/Logging.h"
@@ -25,7 +25,7 @@
 
 using Kestal::Nubrix::C4DTelemetry;
 using Kestal::Nubrix::getNubrixPlugin;
-using Kestal::Nubrix::GlobalRenderInterface;
+using Kestal::Nubrix::InteractiveViewport;
 using Kestal::Nubrix::PictureViewerUtils;
 using Kestal::Nubrix::RenderSession;
 using Kestal::Nubrix::RenderSessionFlag;
@@ -277,7 +277,7 @@ Int32 RenderVP::watchRender(BaseThread* thread) {
       PictureTimers::restartSlower(timers.copy);
     else
       timers.copy.reset();
-    if (inViewport) GlobalRenderInterface::redrawInteractiveViewport();
+    if (inViewport) InteractiveViewport::redraw();
     if (!copied) continue;
     abortRendering();
     return copied == RenderResult::UserBreak ? RenderResult::Ok : copied;

@@ -1,12 +1,11 @@
 #pragma once
 
-#include <memory>
-
 #include "cinema/BaseObject.h"
 #include "foundation/ExtendedEnum.h"
 #include "nubrixcore/RenderElements.h"
 #include "renderer/Multipass.h"
 #include "utils/ContainerWrapper.h"
+#include "utils/NodePtr.h"
 
 class Description;
 
@@ -78,10 +77,7 @@ struct BasePassInfo {
   BasePassInterface* passInterface;  // never null
 };
 
-struct PassNodeDeleter {
-  void operator()(BaseObject* node) const { BaseObject::Free(node); }
-};
-using PassNode = std::unique_ptr<BaseObject, PassNodeDeleter>;
+using PassNode = NodePtr<BaseObject>;
 
 // What a kind of render pass shows, stores and asks of the core; the static part is the catalogue of all kinds. One
 // object serves all passes of its type and has no state. The main thread calls it for panels and lists, the video-post

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "renderer/newir/InteractiveOperation.h"
+#include "renderer/newir/MaterialOperation.h"
+
+namespace Kestal::Nubrix {
+
+// All that one check has found. The render thread applies it as a whole, in this order.
+struct DocumentEdits {
+  Stack<InteractiveOperation> objects;
+  Stack<MaterialOperation> materials;
+  bool cameraChanged = false;  // the view shows another camera, or it has moved
+
+  bool empty() const { return objects.empty() && materials.empty() && !cameraChanged; }
+};
+
+// Finds what the user has changed since the last look: by the host's counters, without reading what has not changed.
+// Main thread, under the check lock of the interactive handler, which owns it.
+class DocumentCheck {
+ public:
+  // The document as it is copied; then every look goes on from the one before.
+  void rememberObject(BaseObject& user, C4DNodeUuid const&, NodeSynchronizationFlags);
+  void rememberMaterial(BaseMaterial& user);
+  void rememberEditorCamera(BaseObject& camera, NodeSynchronizationFlags);
+  void clear();
+
+  // A failure on the way ends the look: what it has found by then counts, and nothing is taken for removed.
+  DocumentEdits findEdits(BaseDocument& user, CameraHandler&);
+
+ private:
+  struct ObjectInfo {
+    ObjectDirtyInfo dirty;
+    BaseObject const *parent = nullptr, *predecessor = nullptr;  // keys: where it stood
+    bool seen = false;
+  };
+
+  void checkCamera(DocumentEdits&, CameraHandler&);
+  void checkObjects(DocumentEdits&, BaseDocument&);
+  void checkObject(DocumentEdits&, BaseObject&);
+  void checkMaterials(DocumentEdits&, BaseDocument&);
+
+  NodeSynchronizationFlags mSynchronization;
+  std::unordered_map<C4DNodeUuid, ObjectInfo> mObjects;
+  std::unordered_map<BaseMaterial*, MaterialInfo> mMaterials;
+  BaseObject const* mEditorCamera = nullptr;  // of the view; it stands in no object list; a key
+  ObjectDirtyInfo mEditorCameraDirty;
+};
+
+}

@@ -1,0 +1,249 @@
+#include "renderer/newir/InteractiveHandler.h"
+
+#include "cinema/RenderData.h"
+#include "kestal/MainThread.h"
+#include "renderer/InteractiveViewport.h"
+#include "renderer/RenderSession.h"
+#include "renderer/RenderVP.h"
+#include "utils/NodeUtils.h"
+
+namespace Kestal::Nubrix {
+
+// --- start ---
+
+static BaseDocument* copyDocument(BaseDocument& user, NodeSynchronizationFlags flags) {
+  COPYFLAGS const withoutAnimation =
+      flags.has(NodeSynchronizationFlag::SynchronizeAnimation) ? COPYFLAGS::None : COPYFLAGS::NoAnimation;
+  return user.GetClone(COPYFLAGS::Document | withoutAnimation);
+}
+
+BaseDocument* InteractiveHandler::cloneDocument(BaseDocument& user) {
+  NodeSynchronizationFlags const flags = getIrSynchronizationFlags(user);
+  BaseDocument* const copy = copyDocument(user, flags);
+  if (copy) initializeFromClonedDocument(user, *copy, flags);
+  return copy;
+}
+
+InteractiveHandler::LocalCopy InteractiveHandler::cloneDocumentLocal(BaseDocument& user) {
+  NodeSynchronizationFlags const flags = getIrSynchronizationFlags(user);
+  BaseDocument* copy = copyDocument(user, flags);
+  BaseVideoPost* const renderer = RenderVP::find(copy);
+  SharedPtr<RenderSession> const session =
+      renderer ? renderer->GetNodeData<RenderVP>()->getSession() : SharedPtr<RenderSession>();
+  if (!session) {
+    BaseDocument::Free(copy);
+    return {};
+  }
+  session->interactiveHandler.initializeFromClonedDocument(user, *copy, flags);
+  return {session, copy};
+}
+
+void InteractiveHandler::initializeFromClonedDocument(BaseDocument& user, BaseDocument& document,
+                                                      NodeSynchronizationFlags flags) {
+  auto const checks = mChecks.access();
+  auto const copy = mCopy.access();
+  mUserDocument.SetLink(&user);
+  *copy = {};
+  copy->document = &document;
+  copy->synchronization = flags;
+  checks->document.clear();
+
+  // The copy is still like the user's document, so both are walked side by side.
+  Detail::C4DNodeIterator<BaseObject> original(user.GetFirstObject()), object(document.GetFirstObject());
+  for (; original && object; ++original, ++object) {
+    C4DNodeUuid const id(*original);
+    convertSingleMultiInstance(**object, **original);
+    copy->touched.push_back(*object);
+    copy->objects[id].SetLink(*object);
+    copy->links.updateTrackedRecords(**original, **object, IrLinkTranslator::BranchesUpdate::AllBranches);
+    checks->document.rememberObject(**original, id, flags);
+  }
+  BaseMaterial* material = document.GetFirstMaterial();
+  for (BaseMaterial* source = user.GetFirstMaterial(); source && material;
+       source = source->GetNext(), material = material->GetNext()) {
+    copy->links.updateTrackedRecords(*source, *material, IrLinkTranslator::BranchesUpdate::AllBranches);
+    checks->document.rememberMaterial(*source);
+  }
+  if (auto const camera = InteractiveViewport::getCamera(); camera.isEditorCamera)
+    checks->document.rememberEditorCamera(*camera.object, flags);
+  copy->links.fixLinks();
+
+  constexpr Int32 ONLY_CURRENT_FRAME = 5016;
+  document.SetParameter(DescID(ONLY_CURRENT_FRAME), GeData(1));
+  document.SetTime(user.GetTime());
+  evaluateCopy(*copy);
+  mScene.initialize(document);
+}
+
+// --- the user's document ---
+
+bool InteractiveHandler::isRenderingDocument(BaseDocument const* document) const {
+  return document && mUserDocument.ForceGetLink() == document;
+}
+
+void InteractiveHandler::scheduleDocumentChangesCheck(DocumentCheckType type) {
+  mCheckRequested = type == DocumentCheckType::Request;
+  if (type == DocumentCheckType::Immediate) return checkDocument();
+  auto const checks = mChecks.access();
+  if (!checks->areOn) return;
+  if (type == DocumentCheckType::Request)
+    checks->thread.restart(0, false);
+  else
+    checks->thread.restart(-1, true);
+}
+
+// The render shows the last edits before it hears of the next ones.
+int InteractiveHandler::getCheckDelay() {
+  constexpr int SOON = 50, LATER = 100;
+  if (!mEdits.access()->empty() || mSettings.isChanged()) return SOON;
+  if (!mCheckRequested) return LATER;
+  return mSession.hasEnoughBitmapData() ? 0 : SOON;
+}
+
+void InteractiveHandler::postCheck() {
+  mCheckRequested = false;
+  executeInMainThread([session = WeakPtr<RenderSession>(mSession.sharedFromThis())] {
+    if (SharedPtr<RenderSession> const alive = session.lock()) alive->interactiveHandler.checkDocument();
+  });
+}
+
+void InteractiveHandler::checkDocument() {
+  auto const checks = mChecks.access();
+  auto* const user = static_cast<BaseDocument*>(mUserDocument.ForceGetLink());
+  if (!checks->areOn || !user) return;
+  mSettings.checkDocumentUpdates(*user);
+  DocumentEdits edits = checks->document.findEdits(*user, mSession.cameraHandler);
+  if (!edits.empty()) mEdits.access()->push_back(std::move(edits));
+}
+
+void InteractiveHandler::checkContainerChanges() {
+  if (BaseList2D* const user = mUserDocument.ForceGetLink())
+    mSettings.checkDocumentUpdates(static_cast<BaseDocument&>(*user));
+}
+
+BaseObject* InteractiveHandler::findOriginalObject(BaseDocument& user, BaseObject const* rendered) {
+  auto const copy = mCopy.access();
+  return copy->document ? ObjectsTranslationMap(*copy->document, copy->links).findObject(user, rendered) : nullptr;
+}
+
+// --- the render thread ---
+
+void InteractiveHandler::onFrameDataReady(RenderFrameData* frameData) {
+  mFrameData = frameData;
+  {
+    auto const copy = mCopy.access();
+    if (!copy->document) {  // nobody edits what is rendered
+      copy->document = frameData->videoPostStruct->document;
+      mScene.initialize(*copy->document);
+    }
+    mScene.startFrame(*frameData, *copy->document);
+  }
+  {
+    auto const checks = mChecks.access();
+    WeakPtr<RenderSession> const weak(mSession.sharedFromThis());
+    checks->thread.cancelAndReset();
+    checks->thread.setCallback([weak] {
+      if (SharedPtr<RenderSession> const session = weak.lock()) session->interactiveHandler.postCheck();
+    });
+    checks->thread.setCondition(
+        [weak] {
+          SharedPtr<RenderSession> const session = weak.lock();
+          return session ? session->interactiveHandler.getCheckDelay() : 0;
+        },
+        DelayedExecutionThread::WaitFor::DelayAndCondition);
+    checks->areOn = true;
+  }
+  scheduleDocumentChangesCheck(DocumentCheckType::Request);  // of what was edited since the copy was made
+}
+
+Optional<DocumentEdits> InteractiveHandler::takeEdits() {
+  auto const edits = mEdits.access();
+  if (edits->empty()) return {};
+  Optional<DocumentEdits> first(std::move(edits->front()));
+  edits->pop_front();
+  return first;
+}
+
+bool InteractiveHandler::tryPerformUpdate(BaseThread* thread) {
+  if (!mFrameData) return false;
+  auto const isAskedToBreak = [thread] { return thread && thread->TestBreak(); };
+  mIsInterrupted = false;
+
+  // Edit the copy. The core goes on when it does not matter to the picture.
+  {
+    auto const copy = mCopy.access();
+    while (Optional<DocumentEdits> edits = takeEdits()) {
+      if (isAskedToBreak()) return false;
+      applyEdits(*edits, *copy);
+    }
+    bool const isMaskSet =
+        mSettings.isChanged() && mSettings.applyUpdates(*copy, mSession, [this] { interruptRendering(); });
+    if (mIsInterrupted) {
+      if (!isMaskSet && (copy->hierarchyChanged || !copy->touched.empty()))
+        SettingsChanges::applyObjectDependentSettings(mSession);
+      evaluateCopy(*copy);
+    }
+  }
+  bool const isFirst = mFrameData->epoch == 0;
+  if (!mIsInterrupted && !isFirst) return false;
+  interruptRendering();
+  if (isAskedToBreak()) return false;
+
+  // Bring the scene after it, and render again.
+  if (!mScene.update(thread)) return false;
+  mCopy.access()->removed.clear();
+  mSettings.applyPostProcessUpdates(*mFrameData);
+  if (mSession.prepareScene() != RenderResult::Ok || isAskedToBreak()) return false;
+  return mSession.continueRender();
+}
+
+void InteractiveHandler::interruptRendering() {
+  if (std::exchange(mIsInterrupted, true)) return;
+  mSession.interruptRender();
+  mSession.core->setClearImage(true);
+}
+
+void InteractiveHandler::applyEdits(DocumentEdits& edits, RenderedCopy& copy) {
+  for (InteractiveOperation& operation : edits.objects) {
+    if (!operation.affectsRender(copy)) continue;
+    if (!mIsInterrupted && operation.tryApplyWithoutInterrupt(copy)) continue;
+    interruptRendering();
+    operation.apply(copy, mSession);
+  }
+  for (MaterialOperation& operation : edits.materials) {
+    if (operation.affectsRender()) interruptRendering();
+    operation.apply(copy, mSession);
+  }
+  VideoPostStruct const& call = *mFrameData->videoPostStruct;
+  if (edits.cameraChanged && mSession.cameraHandler.overriddenCameraDiffers(call, copy.links)) {
+    interruptRendering();
+    mSession.cameraHandler.useOverriddenCamera(call, copy.links);
+  }
+  copy.links.fixLinks();
+  if (auto const moving = mSession.animationPool.getDocumentToUpdate()) moving->links.fixLinks();
+}
+
+void InteractiveHandler::evaluateCopy(RenderedCopy& copy) {
+  copy.document->ExecutePasses(GetCurrentThread(), true, true, true, BUILDFLAGS::ExternalRenderer);
+  copy.touched.clear();
+  copy.hierarchyChanged = false;
+}
+
+void InteractiveHandler::onRenderStopped() {
+  {
+    auto const checks = mChecks.access();
+    checks->thread.cancelAndReset();
+    checks->areOn = false;
+    checks->document.clear();
+    mUserDocument.SetLink(nullptr);
+  }
+  mEdits.access()->clear();
+  mScene.stopFrame();
+  if (mFrameData) mFrameData->clear();
+  mFrameData = nullptr;
+  mSettings.reset();
+  auto const copy = mCopy.access();
+  *copy = {};
+}
+
+}

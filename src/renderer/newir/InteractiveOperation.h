@@ -1,0 +1,47 @@
+#pragma once
+
+#include "renderer/newir/RenderedCopy.h"
+
+namespace Kestal::Nubrix {
+
+// One edit of an object of the user's document. The check makes it on the main thread, with copies of all that the
+// render thread needs to repeat the edit in the rendered copy; that happens once, under the update lock. When motion
+// blur evaluates a copy of its own, the edit is repeated there as well.
+class InteractiveOperation {
+ public:
+  enum class Type : int { Insert, Check, Change, Remove, Move, Camera };
+
+  // Main thread
+  static InteractiveOperation createInsert(BaseObject& user, C4DNodeUuid const&, ObjectPlace&&,
+                                           NodeSynchronizationFlags);
+  static InteractiveOperation createHierarchyCheck(C4DNodeUuid const&, ObjectPlace&&);
+  static InteractiveOperation createChange(BaseObject& user, C4DNodeUuid const&, ObjectPlace&&,
+                                           NodeSynchronizationFlags);
+  static InteractiveOperation createRemoval(C4DNodeUuid const&);
+  static InteractiveOperation createMoveAndCheck(BaseObject const& user, C4DNodeUuid const&, ObjectPlace&&);
+  static InteractiveOperation createCameraUpdate(BaseObject& editorCamera);
+
+  // Render thread, in this order. An edit whose object has no copy does nothing.
+  bool affectsRender(RenderedCopy const&) const;  // false: the copy looks like that already
+  bool tryApplyWithoutInterrupt(RenderedCopy&);   // true for post-processing values of a camera: the edit is done
+  void apply(RenderedCopy&, RenderSession&);      // while the core does not render
+
+  Type getType() const { return mType; }
+  C4DNodeUuid const& getObject() const { return mObject; }
+  ObjectPlace const& getPlace() const { return mPlace; }
+
+ private:
+  InteractiveOperation(Type type, C4DNodeUuid const& object, ObjectPlace&& place)
+      : mType(type), mObject(object), mPlace(std::move(place)) {}
+
+  Type mType;
+  C4DNodeUuid mObject;  // of the user's document
+  ObjectPlace mPlace;
+  BaseList2D* mSource = nullptr;         // the user's object or camera; a key
+  NodePtr<BaseObject> mNewData;          // Insert, Change, Camera: a copy of it without children
+  IrLinkTranslator::Branches mBranches;  // from its tags and shaders to those of the copy
+  Matrix mMatrix;                        // Move, Camera: in the world
+  Int32 mRenderMode = 0;                 // Move
+};
+
+}

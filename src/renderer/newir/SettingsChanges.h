@@ -1,0 +1,53 @@
+#pragma once
+
+#include <atomic>
+
+#include "cinema/BaseContainer.h"
+#include "cinema/BaseShader.h"
+#include "cinema/BaseTime.h"
+#include "foundation/Guarded.h"
+#include "renderer/newir/RenderedCopy.h"
+
+namespace Kestal::Nubrix {
+
+// Carries edits of the render settings, of the shaders in them, of the time, and of the selection when it masks the
+// render, into the rendered copy. The main thread looks and keeps copies of what it found; the render thread applies
+// the newest ones. Settings that the render does not follow wait for the next render.
+class SettingsChanges {
+ public:
+  using Interrupt = Function<void()>;  // stops the core, so that the copy may be edited
+
+  // Main thread
+  void checkDocumentUpdates(BaseDocument& user);
+
+  // Render thread
+  bool isChanged() const { return mIsChanged; }                        // any thread
+  bool applyUpdates(RenderedCopy&, RenderSession&, Interrupt const&);  // true: the render was interrupted for them
+  static void applyObjectDependentSettings(RenderSession&);            // a mask of objects, after these were edited
+  void applyPostProcessUpdates(RenderFrameData&);
+  void reset();  // the render has ended
+
+ private:
+  struct ModifiedShader {
+    BaseShader* shader;  // the user's; a key
+    NodePtr<BaseShader> copy;
+    IrLinkTranslator::Branches branches;
+  };
+  struct Found {
+    BaseContainer settings;         // of the renderer's node
+    Stack<ModifiedShader> shaders;  // all top-level ones, when any has changed; they wait until they are applied
+    BaseTime time;
+    Stack<BaseObject*> selection;  // keys, sorted
+    bool selectionChanged = false;
+  };
+
+  // Of the last look; main thread
+  int mDirtySum = 0, mShaderDirty = 0;
+  RenderData const* mRenderData = nullptr;  // a key
+
+  Guarded<Found> mFound;
+  std::atomic<bool> mIsChanged{false};
+  bool mPostProcessPending = false;  // render thread
+};
+
+}
