@@ -108,9 +108,14 @@ class RenderingCore final : public IRenderingCore {
     recordCall(mName, "setClearImage", clear);
     mClearsImage = clear;
   }
-  // Groups keep their structures from render to render anyway, so an interactive session needs nothing more.
-  void prepareInteractive() override { recordCall(mName, "prepareInteractive"); }
-  void endInteractiveFrame() override { recordCall(mName, "endInteractiveFrame"); }
+  void prepareInteractive() override {
+    recordCall(mName, "prepareInteractive");
+    mScene.setKeepsScene(true);
+  }
+  void endInteractiveFrame() override {
+    recordCall(mName, "endInteractiveFrame");
+    mScene.setKeepsScene(false);
+  }
   SharedPtr<Polymorphic> holdFrame() override { return mScene.getFrozen(); }
 
   void render() override;
@@ -148,7 +153,7 @@ class RenderingCore final : public IRenderingCore {
   int64_t getNextStop(RenderSettings const&, int64_t passes) const;
   bool isTimeOver(RenderSettings const&) const;
   bool isLimitReached(RenderSettings const&, float noise) const;
-  void countScene(FrozenScene const&);
+  void countScene(FrozenScene&);
   void fillGrey();
 
   String mName;
@@ -289,6 +294,8 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
   reapplyPostProcessing();
   if (Testing::isRecordOnly()) return fillGrey();
 
+  // Trees that a cancelled render began belong to the scene that stays.
+  if (!mGeometryJob.finishLast(control->stopPasses)) return;
   std::optional<PreviewStage> stage;
   if (mPreview.mode == 0) stage.emplace(mScene, mPreview);
   SharedPtr<FrozenScene> scene;
@@ -305,7 +312,6 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
   enterPhase(Phase::BuildingGeometry);
   auto build = [scene, control, builder = mBuilder] { builder->build(*scene, control->stopPasses); };
   if (!mGeometryJob.run(build, control->stopPasses)) return;
-  mScene.keepStructures(*scene);
   countScene(*scene);
 
   enterPhase(Phase::PreparingLights);
@@ -333,15 +339,13 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
   refreshDisplay();
 }
 
-void RenderingCore::countScene(FrozenScene const& scene) {
-  int64_t unique = 0, instanced = 0;
-  for (auto const& group : scene.groups) unique += group->primitiveCount;
-  for (SceneInstance const& instance : scene.instances) instanced += instance.geometry->primitiveCount;
+void RenderingCore::countScene(FrozenScene& scene) {
+  SceneCounts const& counts = scene.getCounts();
   FrameBufferMemory memory = mFrame.getMemory();
-  mStats.setValue(StatId::UniquePrimitives, unique);
-  mStats.setValue(StatId::InstancedPrimitives, instanced);
-  mStats.setValue(StatId::Instances, scene.instances.size());
-  mStats.setValue(StatId::GeometryGroups, scene.groups.size());
+  mStats.setValue(StatId::UniquePrimitives, counts.uniquePrimitives);
+  mStats.setValue(StatId::InstancedPrimitives, counts.instancedPrimitives);
+  mStats.setValue(StatId::Instances, counts.instances);
+  mStats.setValue(StatId::GeometryGroups, counts.groups);
   mStats.setValue(StatId::Materials, scene.materials->getCount());
   mStats.setValue(StatId::GeometryBytes, mBuilder->getMemory());
   mStats.setValue(StatId::FrameBufferBytes, memory.beauty + memory.elements);

@@ -15,11 +15,25 @@ namespace Kestal::Nubrix {
 // all that it touches.
 class BackgroundJob : public Noncopyable {
  public:
-  ~BackgroundJob() { finishLeftover(); }
+  ~BackgroundJob() {
+    if (mThread.joinable()) mThread.join();
+  }
+
+  // Waits for work that goes on after it was stopped. False: stopped again before it ended.
+  bool finishLast(std::atomic<bool> const& stop) {
+    if (mLast) {
+      std::unique_lock lock(mLast->mutex);
+      while (!mLast->isDone && !stop) mLast->changed.wait_for(lock, std::chrono::milliseconds(2));
+      if (!mLast->isDone) return false;
+    }
+    if (mThread.joinable()) mThread.join();
+    mLast.reset();
+    return true;
+  }
 
   // False: stopped. An exception of the work is passed on.
   bool run(Function<void()> work, std::atomic<bool> const& stop) {
-    finishLeftover();
+    if (!finishLast(stop)) return false;
     auto state = makeSharedPtr<State>();
     state->work = std::move(work);
     auto runWork = [state] {
@@ -31,14 +45,11 @@ class BackgroundJob : public Noncopyable {
       state->isDone = true;
       state->changed.notify_all();
     };
+    mLast = state;
     try {
       mThread = std::thread(runWork);
     } catch (std::system_error const&) { runWork(); }  // the system allows no more threads
-    std::unique_lock lock(state->mutex);
-    while (!state->isDone && !stop) state->changed.wait_for(lock, std::chrono::milliseconds(5));
-    if (!state->isDone) return false;
-    lock.unlock();
-    finishLeftover();
+    if (!finishLast(stop)) return false;
     if (state->error) std::rethrow_exception(state->error);
     return !stop;
   }
@@ -51,9 +62,7 @@ class BackgroundJob : public Noncopyable {
     Function<void()> work;
     std::exception_ptr error;
   };
-  void finishLeftover() {
-    if (mThread.joinable()) mThread.join();
-  }
+  SharedPtr<State> mLast;
   std::thread mThread;
 };
 

@@ -23,6 +23,7 @@ class CameraModel {
   // something moves. False: the camera sees nothing there (outside a fisheye's circle).
   bool createSample(Vector2 imagePosition, Sampler&, CameraSample&) const;
   void setSceneMoves() { mDrawsTime = true; }
+  bool operator==(CameraModel const&) const = default;
 
   Pixel getImageSize() const { return mImageSize; }
   Pos getPosition(float time = 0.5f) const { return getView(time).position; }
@@ -39,6 +40,7 @@ class CameraModel {
     Dir right, up, forward;
     float fieldOfView = 1, width = 1024, focusDistance = 100;
     float halfWidth = 0;  // of what the field of view shows at a distance of 1
+    bool operator==(View const&) const = default;
     Dir toWorld(float x, float y, float z) const { return right * x + up * y + forward * z; }
   };
   View readView(CameraData const&, float time) const;

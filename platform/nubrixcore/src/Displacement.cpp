@@ -314,48 +314,59 @@ class MeshDisplacer {
   SharedPtr<DisplacedMesh> mMesh;
 };
 
-bool isDisplaced(SceneInstance const& instance) {
-  return std::any_of(instance.materials.begin(), instance.materials.end(),
-                     [](CompiledMaterial const* material) { return material->displacement != nullptr; });
+using Meshes = std::unordered_multimap<GroupGeometry const*, KeptDisplacements::Mesh>;
+
+template<class Test>
+Meshes::iterator findMesh(Meshes& meshes, GroupGeometry const* source, SceneInstance const& instance,
+                          Test const& test) {
+  auto [first, last] = meshes.equal_range(source);
+  auto const at = std::find_if(first, last, [&](auto const& entry) {
+    return entry.second.materials == instance.materials && test(entry.second);
+  });
+  return at == last ? meshes.end() : at;
+}
+
+SharedPtr<GroupGeometry> displace(FrozenScene const& scene, int instance, Scheduler& scheduler,
+                                  std::atomic<bool> const& cancelled) {
+  auto group = makeSharedPtr<GroupGeometry>();
+  for (int object = 0; object < scene.instances[instance].getObjectCount(); ++object) {
+    ObjectView const& view = scene.instances[instance].getObject(object);
+    bool const canMove = view.kind == PrimitiveKind::Triangle && !view.positions.empty() && !view.positions[0].empty();
+    group->objects.push_back(canMove ? MeshDisplacer(scene, instance, object, scheduler, cancelled).run() : view);
+    group->primitiveCount += group->objects.back().primitiveCount;
+  }
+  return group;
 }
 
 }
 
 void displaceGeometry(FrozenScene& scene, Scheduler& scheduler, std::atomic<bool> const& cancelled) {
-  // One displaced group for each group and set of materials.
-  struct Displaced {
-    SharedPtr<GroupGeometry> source, result;
-    Stack<CompiledMaterial const*> materials;
-  };
-  std::unordered_multimap<GroupGeometry const*, Displaced> known;
-  Stack<std::pair<int, SharedPtr<GroupGeometry>>> replacements;
-  for (int i = 0; i < scene.instances.size(); ++i) {
-    SceneInstance& instance = scene.instances[i];
-    if (!isDisplaced(instance)) continue;
-    if (cancelled) return;
-    auto [first, last] = known.equal_range(instance.geometry.get());
-    auto at =
-        std::find_if(first, last, [&](auto const& entry) { return entry.second.materials == instance.materials; });
-    if (at == last) {
-      auto group = makeSharedPtr<GroupGeometry>();
-      for (int object = 0; object < instance.getObjectCount(); ++object) {
-        ObjectView const& view = instance.getObject(object);
-        bool canMove = view.kind == PrimitiveKind::Triangle && !view.positions.empty() && !view.positions[0].empty();
-        group->objects.push_back(canMove ? MeshDisplacer(scene, i, object, scheduler, cancelled).run() : view);
-        group->primitiveCount += group->objects.back().primitiveCount;
-      }
-      at = known.insert({instance.geometry.get(), {instance.geometry, group, instance.materials}});
-    }
-    replacements.push_back({i, at->second.result});
-  }
-  if (replacements.empty()) return;
+  // Edges are split by their size in the picture.
+  KeptDisplacements& kept = *scene.displacements;
+  if (!(kept.camera == scene.camera && kept.settings == scene.settings)) kept = {scene.camera, scene.settings, {}};
 
-  // Groups that only had displaced instances need no structure any more.
-  for (auto& [instance, geometry] : replacements) scene.instances[instance].geometry = geometry;
-  scene.groups.clear();
-  std::unordered_map<GroupGeometry const*, bool> isListed;
-  for (SceneInstance const& instance : scene.instances)
-    if (!std::exchange(isListed[instance.geometry.get()], true)) scene.groups.push_back(instance.geometry);
+  Meshes used;
+  for (int const i : scene.displacedInstances) {
+    SceneInstance const& instance = scene.instances[i];
+    SharedPtr<GroupGeometry> const source =
+        instance.geometry->undisplaced ? instance.geometry->undisplaced : instance.geometry;
+    auto mesh = findMesh(used, source.get(), instance, [](auto const&) { return true; });
+    if (mesh == used.end()) {
+      auto const last = findMesh(kept.meshes, source.get(), instance, [&](KeptDisplacements::Mesh const& former) {
+        return former.instance == i && former.objectToWorld == instance.objectToWorld;
+      });
+      if (last == kept.meshes.end()) {
+        scene.setGeometry(i, source);
+        SharedPtr<GroupGeometry> const result = displace(scene, i, scheduler, cancelled);
+        if (cancelled) return;
+        result->undisplaced = source;
+        mesh = used.insert({source.get(), {source, result, instance.materials, i, instance.objectToWorld}});
+      } else
+        mesh = used.insert(*last);
+    }
+    scene.setGeometry(i, mesh->second.result);
+  }
+  kept.meshes = std::move(used);
 }
 
 }

@@ -31,17 +31,25 @@ int findCell(float const* sums, int count, float random, float& part) {
 
 }
 
-EnvironmentLight::EnvironmentLight(FrozenScene const& scene, ColorOrMap const& color) : mScene(scene), mColor(color) {
+static int getTableWidth(FrozenScene const& scene) {
+  return scene.settings.enviroLightType == EnviroLightType::Fast ? 256 : 512;
+}
+
+EnvironmentLight::EnvironmentLight(FrozenScene const& scene, ColorOrMap const& color)
+    : mScene(scene), mSource(color), mCamera(scene.camera), mColor(color) {
   if (!mColor.map) {
     mMean = MapMath::luminance(color.color);
     return;
   }
-  bool isCoarse = scene.settings.enviroLightType == EnviroLightType::Fast;
-  mWidth = isCoarse ? 256 : 512;
+  mWidth = getTableWidth(scene);
   mHeight = mWidth / 2;
   mColumns.resize(size_t(mWidth) * mHeight);
   mRows.resize(mHeight);
   mRowSums.resize(mHeight);
+}
+
+bool EnvironmentLight::shows(ColorOrMap const& color) const {
+  return mSource == color && (!mHeight || (mWidth == getTableWidth(mScene) && mCamera == mScene.camera));
 }
 
 void EnvironmentLight::fillRow(int row) {

@@ -10,6 +10,8 @@ namespace Kestal::Nubrix {
 class EnvironmentLight {
  public:
   EnvironmentLight(FrozenScene const&, ColorOrMap const&);
+  // A finished table is good for the same colour or map under the same camera: maps may look at it.
+  bool shows(ColorOrMap const&) const;
   bool isBlack() const { return !mColor.map && mColor.constantColor.getRgb() == Rgb(); }
 
   // The table is filled row by row, on any thread that may evaluate maps, and then closed.
@@ -24,6 +26,8 @@ class EnvironmentLight {
 
  private:
   FrozenScene const& mScene;
+  ColorOrMap mSource;
+  CameraModel mCamera;
   ColorOrMap::Evaluator mColor;
   int mWidth = 0, mHeight = 0;         // 0: even light, no table
   std::vector<float> mColumns, mRows;  // running sums, each row and the whole from 0 to 1

@@ -67,6 +67,7 @@ struct GroupGeometry : Polymorphic {
   RTCSceneTy* scene = nullptr;
   BoundingBox<Pos> bounds;  // object space
   int64_t primitiveCount = 0;
+  SharedPtr<GroupGeometry> undisplaced;  // what it was before materials displaced it; empty: this
   ~GroupGeometry() override;
 };
 
@@ -105,9 +106,15 @@ class Geometry : public Noncopyable {
   friend class GeometryBuilder;
   bool isInReach(Ray const&) const;
 
+  // What the tree shows of an instance.
+  struct Placement {
+    float enlargement = 0;  // of rays in the object's own space
+    bool isInTree = false, isTransparent = false;
+  };
   FrozenScene const& mScene;
   SharedPtr<Polymorphic> mDevice;  // goes after the tree
   RTCSceneTy* mTopScene = nullptr;
+  std::vector<Placement> mPlacements;
   BoundingBox<Pos> mBounds;
   float mReach = 0;  // rays that start farther out meet nothing
   bool mHasTransparent = false;

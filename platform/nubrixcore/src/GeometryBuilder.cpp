@@ -344,16 +344,9 @@ void GeometryBuilder::buildGroup(GroupGeometry& group, int quality, std::atomic<
   checkDevice(device);
   if (cancelled) return;  // the indices may be unchecked
   commit(device, scene, quality);
-  if (cancelled) return;
   group.bounds = getSceneBounds(scene);
   group.device = mDevice;
   group.scene = std::exchange(guard.scene, nullptr);
-}
-
-static bool blocksLight(SceneInstance const& instance) {
-  return instance.defaultMaterial->blocksLight &&
-         std::ranges::all_of(instance.materials,
-                             [](CompiledMaterial const* material) { return material->blocksLight; });
 }
 
 static RTCGeometry createInstance(RTCDevice device, SceneInstance const& instance) {
@@ -368,56 +361,76 @@ static RTCGeometry createInstance(RTCDevice device, SceneInstance const& instanc
   return geometry;
 }
 
-// Embree refuses rays with numbers beyond 1.8e18, also in an object's own space.
-static float getReach(Stack<SceneInstance> const& instances) {
-  float enlarged = 1;
-  for (SceneInstance const& instance : instances)
-    for (auto const& row : instance.worldToObject.m)
-      enlarged = std::max({enlarged, std::abs(row[0]), std::abs(row[1]), std::abs(row[2])});
-  return 3e17f / enlarged;
+void GeometryBuilder::placeInstance(Geometry& geometry, SceneInstance const& instance, int place) const {
+  Geometry::Placement& placement = geometry.mPlacements[place];
+  if (std::exchange(placement.isInTree, false)) rtcDetachGeometry(geometry.mTopScene, place);
+  placement = {};
+  if (!instance.geometry->bounds.isFinite()) return;  // nothing in it
+  RTCGeometry embreeInstance = createInstance(mDevice->handle, instance);
+  rtcSetGeometryMask(embreeInstance, uint32_t(instance.blocksLight ? RayMask::Opaque : RayMask::Transparent));
+  rtcCommitGeometry(embreeInstance);
+  rtcAttachGeometryByID(geometry.mTopScene, embreeInstance, place);
+  rtcReleaseGeometry(embreeInstance);
+  placement.isInTree = true;
+  placement.isTransparent = !instance.blocksLight;
+  for (auto const& row : instance.worldToObject.m)
+    placement.enlargement = std::max({placement.enlargement, std::abs(row[0]), std::abs(row[1]), std::abs(row[2])});
 }
 
 void GeometryBuilder::buildInstances(FrozenScene& scene, std::atomic<bool> const& cancelled) const {
-  RTCDevice device = mDevice->handle;
-  scene.geometry.mDevice = mDevice;
-  scene.geometry.mTopScene = rtcNewScene(device);
-  scene.geometry.mReach = getReach(scene.instances);
-  std::atomic<bool> hasTransparent{false};
-  tbb::parallel_for(tbb::blocked_range<int>(0, scene.instances.size(), 256), [&](auto const& range) {
-    for (int i = range.begin(); i < range.end() && !cancelled; ++i) {
-      SceneInstance const& instance = scene.instances[i];
-      if (!instance.geometry->bounds.isFinite()) continue;  // nothing in it
-      bool const isOpaque = blocksLight(instance);
-      if (!isOpaque) hasTransparent = true;
-      RTCGeometry geometry = createInstance(device, instance);
-      rtcSetGeometryMask(geometry, uint32_t(isOpaque ? RayMask::Opaque : RayMask::Transparent));
-      rtcCommitGeometry(geometry);
-      rtcAttachGeometryByID(scene.geometry.mTopScene, geometry, i);
-      rtcReleaseGeometry(geometry);
-    }
-    checkDevice(device);  // each thread only learns of its own errors
+  Geometry& geometry = scene.geometry;
+  std::vector<int>& moved = scene.movedInstances;
+  if (!geometry.mTopScene) {
+    geometry.mDevice = mDevice;
+    geometry.mTopScene = rtcNewScene(mDevice->handle);
+  } else if (moved.empty())
+    return;
+
+  std::sort(moved.begin(), moved.end());
+  moved.erase(std::unique(moved.begin(), moved.end()), moved.end());
+  geometry.mPlacements.resize(size_t(scene.instances.size()));
+  tbb::parallel_for(tbb::blocked_range<size_t>(0, moved.size(), 256), [&](auto const& range) {
+    for (size_t i = range.begin(); i < range.end() && !cancelled; ++i)
+      placeInstance(geometry, scene.instances[moved[i]], moved[i]);
+    checkDevice(mDevice->handle);  // each thread only learns of its own errors
   });
   if (cancelled) return;
-  scene.geometry.mHasTransparent = hasTransparent;
-  commit(device, scene.geometry.mTopScene, 1);
-  if (!cancelled) scene.geometry.mBounds = getSceneBounds(scene.geometry.mTopScene);
+
+  // Embree refuses rays with numbers beyond 1.8e18, also in an object's own space.
+  float enlargement = 1;
+  geometry.mHasTransparent = false;
+  for (Geometry::Placement const& placement : geometry.mPlacements) {
+    enlargement = std::max(enlargement, placement.enlargement);
+    geometry.mHasTransparent |= placement.isTransparent;
+  }
+  geometry.mReach = 3e17f / enlargement;
+  commit(mDevice->handle, geometry.mTopScene, 1);
+  geometry.mBounds = getSceneBounds(geometry.mTopScene);
+  moved.clear();
+}
+
+void GeometryBuilder::buildGroups(FrozenScene const& scene, std::atomic<bool> const& cancelled) const {
+  std::vector<GroupGeometry*> missing;
+  for (int const instance : scene.movedInstances) {
+    GroupGeometry& group = *scene.instances[instance].geometry;
+    if (!group.scene && !group.objects.empty()) missing.push_back(&group);
+  }
+  std::sort(missing.begin(), missing.end());
+  missing.erase(std::unique(missing.begin(), missing.end()), missing.end());
+
+  // Large ones one after the other, each built by all cores; small ones side by side.
+  constexpr int64_t LARGE = 100000;
+  int const quality = scene.settings.bvhQuality;
+  auto const small = std::partition(missing.begin(), missing.end(),
+                                    [](GroupGeometry const* group) { return group->primitiveCount >= LARGE; });
+  for (auto group = missing.begin(); group != small && !cancelled; ++group) buildGroup(**group, quality, cancelled);
+  tbb::parallel_for(small - missing.begin(), missing.end() - missing.begin(), [&](ptrdiff_t i) {
+    if (!cancelled) buildGroup(*missing[size_t(i)], quality, cancelled);
+  });
 }
 
 bool GeometryBuilder::build(FrozenScene& scene, std::atomic<bool> const& cancelled) const {
-  // Large groups one after the other, each built by all cores; small ones side by side.
-  constexpr int64_t LARGE = 100000;
-  int quality = scene.settings.bvhQuality;
-  Stack<GroupGeometry*> small;
-  for (SharedPtr<GroupGeometry> const& group : scene.groups) {
-    if (group->scene) continue;
-    if (group->primitiveCount < LARGE)
-      small.push_back(group.get());
-    else if (!cancelled)
-      buildGroup(*group, quality, cancelled);
-  }
-  tbb::parallel_for(0, small.size(), [&](int i) {
-    if (!cancelled) buildGroup(*small[i], quality, cancelled);
-  });
+  buildGroups(scene, cancelled);
   if (!cancelled) buildInstances(scene, cancelled);
   return !cancelled;
 }

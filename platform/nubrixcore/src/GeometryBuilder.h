@@ -15,9 +15,9 @@ class GeometryBuilder : public Noncopyable {
   // The object's lists as plain arrays; no copy, no look at the items.
   static ObjectView makeView(IGeometryObject const&);
 
-  // Builds what the scene's groups lack and the tree over the instances. The instances' `geometry` need their objects;
-  // those whose key stayed the same bring their structure along. False: cancelled. Throws OutOfMemoryException.
-  // Touches nothing but the scene's own data, so it may go on in the background after the render gave up.
+  // Brings the tree over the instances up to date, and what their geometry lacks. False: cancelled. Throws
+  // OutOfMemoryException. Touches nothing but the scene's own data, so it may go on in the background after the render
+  // gave up; the next render of the same scene has to wait for it.
   bool build(FrozenScene&, std::atomic<bool> const& cancelled) const;
 
   int64_t getMemory() const;  // bytes held by acceleration structures
@@ -25,7 +25,9 @@ class GeometryBuilder : public Noncopyable {
  private:
   struct Device;
   void buildGroup(GroupGeometry&, int quality, std::atomic<bool> const& cancelled) const;
+  void buildGroups(FrozenScene const&, std::atomic<bool> const& cancelled) const;
   void buildInstances(FrozenScene&, std::atomic<bool> const& cancelled) const;
+  void placeInstance(Geometry&, SceneInstance const&, int place) const;
 
   SharedPtr<Device> mDevice;
 };

@@ -15,10 +15,7 @@ MediumStack findCameraMedia(FrozenScene const& scene) {
   Hit hit;
   if (scene.globalMedium) addMedium(*scene.globalMedium, hit, -1);
 
-  bool hasMedia = false;
-  for (SceneInstance const& instance : scene.instances)
-    for (CompiledMaterial const* material : instance.materials) hasMedia |= material->medium != nullptr;
-  if (!hasMedia) return media;
+  if (!scene.materials->hasMedia()) return media;
 
   constexpr int MOST = 256;
   std::vector<int> met;

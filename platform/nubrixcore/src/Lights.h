@@ -4,13 +4,18 @@
 
 #include "foundation/Function.h"
 #include "kestal/Scheduler.h"
-#include "nubrixcore/src/Bsdf.h"
-#include "nubrixcore/src/SceneStore.h"
+#include "nubrixcore/src/NearLights.h"
 
 namespace Kestal::Nubrix {
 
-// The light-select elements that include a source, one bit each.
-using LightGroups = uint64_t;
+class EnvironmentLight;
+
+// What an interactive session keeps of the lights from render to render.
+struct KeptLights {
+  explicit KeptLights(FrozenScene const& scene) : near(scene) {}
+  NearLights near;
+  std::vector<SharedPtr<EnvironmentLight>> environments;
+};
 
 // Light that may reach a point from one sampled place.
 struct LightSample {
@@ -32,8 +37,7 @@ struct LightHit {
   bool makesCaustics = true;
 };
 
-// Everything that shines: glowing surfaces, suns and environments. Built once per render, read by all workers. Near
-// lights hang in a tree, so that a point finds those that matter to it among thousands.
+// Everything that shines: glowing surfaces, suns and environments. Built once per render, read by all workers.
 class Lights : public Noncopyable {
  public:
   static constexpr int MAX_BACKGROUNDS = 32;

@@ -176,10 +176,10 @@ class RaySwitchMaterial final : public CompiledMaterial {
 
 AutoPtr<CompiledMaterial> compileLayered(LayeredMtlData const& data, MaterialCompiler& compiler) {
   std::vector<LayeredMaterial::Layer> layers;
-  layers.push_back({&compiler.get(data.baseMaterial.get().get()), CompiledSlot(1.f)});
+  layers.push_back({&compiler.get(data.baseMaterial.get()), CompiledSlot(1.f)});
   for (LayeredMtlData::MtlEntry const& entry : data.layers.get()) {
     CompiledSlot amount(entry.amount);
-    if (entry.material && !amount.isZero()) layers.push_back({&compiler.get(entry.material.get()), std::move(amount)});
+    if (entry.material && !amount.isZero()) layers.push_back({&compiler.get(entry.material), std::move(amount)});
   }
   return AutoPtr<CompiledMaterial>(new LayeredMaterial(std::move(layers)));
 }
@@ -189,7 +189,7 @@ AutoPtr<CompiledMaterial> compileRaySwitch(RaySwitcherMtlData data, MaterialComp
   for (int i = 0; i < 4; ++i) {
     auto handle = data.material(RayType(i)).get();
     if (!handle) handle = data.normalMaterial.get();
-    CompiledMaterial const& material = compiler.get(handle.get());
+    CompiledMaterial const& material = compiler.get(handle);
     materials[i] = data.visible(RayType(i)).get() ? material.forRay[i] : nullptr;
   }
   return AutoPtr<CompiledMaterial>(new RaySwitchMaterial(materials));
@@ -217,13 +217,31 @@ AutoPtr<CompiledMaterial> compile(IMaterialHandle const* handle, MaterialCompile
 MaterialCompiler::MaterialCompiler() : mDefault(new MatteMaterial(CommonMtlData(), Rgb(0.5f, 0.5f, 0.5f))) {}
 MaterialCompiler::~MaterialCompiler() = default;
 
-CompiledMaterial const& MaterialCompiler::get(IMaterialHandle const* handle) {
+CompiledMaterial const& MaterialCompiler::get(EntityHolder<IMaterialHandle> const& handle) {
   if (!handle) return *mDefault;
+  if (mCompiled) mCompiled->parts.push_back(handle);
   // The entry exists while its material is made: a material that contains itself meets the default there.
-  auto [entry, isNew] = mMaterials.try_emplace(handle);
-  AutoPtr<CompiledMaterial>& material = entry->second;  // stays where it is when the map grows
-  if (isNew) material = compile(handle, *this);
-  return material ? *material : *mDefault;
+  auto [at, isNew] = mMaterials.try_emplace(handle.get());
+  Entry& entry = at->second;  // stays where it is when the map grows
+  if (isNew) {
+    entry.handle = handle;
+    Entry* const user = std::exchange(mCompiled, &entry);
+    entry.material = compile(handle.get(), *this);
+    mCompiled = user;
+  }
+  return entry.material ? *entry.material : *mDefault;
+}
+
+bool MaterialCompiler::dropUnused() {
+  // A material that goes may have been the last to hold others.
+  size_t const before = mMaterials.size();
+  while (std::erase_if(mMaterials, [](auto const& entry) { return !entry.second.handle.lock(); })) {}
+  return mMaterials.size() < before;
+}
+
+bool MaterialCompiler::hasMedia() const {
+  return std::ranges::any_of(mMaterials,
+                             [](auto const& entry) { return entry.second.material && entry.second.material->medium; });
 }
 
 }

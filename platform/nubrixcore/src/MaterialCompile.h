@@ -69,17 +69,26 @@ class CompiledMaterial : public Polymorphic {
   virtual Rgb getSourceColor(MaterialPoint const&, BsdfComp) const { return {}; }
 };
 
-// The materials of one frozen scene. Handles are compiled once each; one thread at a time. A handle must live as long
-// as the compiler.
+// The materials of one frozen scene. Handles are compiled once each; one thread at a time. What came of a handle is
+// good until the handle has died and dropUnused() is called.
 class MaterialCompiler : public Noncopyable {
  public:
   MaterialCompiler();
   ~MaterialCompiler();
-  CompiledMaterial const& get(IMaterialHandle const* handle);  // null or unknown kind: the default grey material
+  // Empty or unknown kind: the default grey material.
+  CompiledMaterial const& get(EntityHolder<IMaterialHandle> const&);
+  bool dropUnused();  // false: all are in use
+  bool hasMedia() const;
   int getCount() const { return int(mMaterials.size()); }
 
  private:
-  std::unordered_map<IMaterialHandle const*, AutoPtr<CompiledMaterial>> mMaterials;
+  struct Entry {
+    WeakEntityHolder<IMaterialHandle> handle;
+    AutoPtr<CompiledMaterial> material;
+    Stack<EntityHolder<IMaterialHandle>> parts;  // the materials that this one refers to
+  };
+  std::unordered_map<IMaterialHandle const*, Entry> mMaterials;
+  Entry* mCompiled = nullptr;  // the one that is being made
   AutoPtr<CompiledMaterial> mDefault;
 };
 

@@ -77,6 +77,7 @@ struct RenderSettings {
 
   bool steersSampling() const { return adaptiveSampling && adaptivity > 0; }
   static RenderSettings read(ISettings const&);
+  bool operator==(RenderSettings const&) const = default;
 };
 
 }

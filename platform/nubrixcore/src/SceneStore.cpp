@@ -1,14 +1,6 @@
 #include "nubrixcore/src/SceneStore.h"
 
-#include <unordered_map>
-
-#include "nubrixcore/Placement.h"
 #include "nubrixcore/src/CallRecorder.h"
-#include "nubrixcore/src/GeometryBuilder.h"
-#include "nubrixcore/src/MaterialCompile.h"
-#include "nubrixcore/src/PostProcess.h"
-#include "nubrixcore/src/RunOnWorkers.h"
-#include "tintora/Randomizer.h"
 
 namespace Kestal::Nubrix {
 
@@ -24,16 +16,6 @@ Any const* findUserProperty(FlatMap<uint64_t, Any> const& properties, uint64_t k
   return entry == properties.end() ? nullptr : &entry->value;
 }
 
-// An object that is turned inside out or by half a turn between two samples is flat halfway.
-bool canMove(SceneInstance const& instance) {
-  int const halves = 2 * (instance.motion.size() - 1);
-  for (int i = 1; i <= halves; ++i) {
-    AffineTm const objectToWorld = instance.getObjectToWorld(float(i) / float(halves));
-    if (!canHoldRays(objectToWorld, objectToWorld.inverse())) return false;
-  }
-  return true;
-}
-
 // Position of the entry with that key, or the count.
 template<class Entry> int findKey(Stack<Entry> const& entries, OpaqueHandle const& key) {
   int i = 0;
@@ -45,24 +27,36 @@ template<class Entry> int findKey(Stack<Entry> const& entries, OpaqueHandle cons
 
 // ---- instances
 
+void InstanceStore::markChanged() {
+  if (mPlace < 0 || std::exchange(mIsMarked, true)) return;
+  std::lock_guard guard(mGroup.mScene.mMarkLock);
+  mGroup.mScene.mMarkedPlaces.push_back(mPlace);
+}
+
 void InstanceStore::setTransform(AnimatedType<AffineTm> const& transform) {
   recordCall(mGroup.getCoreName(), "setTransform", transform.samples.size());
+  if (mTransform == transform) return;
   mTransform = transform;
+  markChanged();
 }
 
 void InstanceStore::addMaterial(EntityHolder<IMaterialHandle> material) {
   recordCall(mGroup.getCoreName(), "addMaterial", material ? material->getClassName() : StringView());
   mMaterials.push_back(std::move(material));
+  markChanged();
 }
 
 void InstanceStore::dropMaterials() {
   recordCall(mGroup.getCoreName(), "dropMaterials");
   mMaterials.clear();
+  mGroup.mScene.mAreMaterialsDropped = true;
+  markChanged();
 }
 
 void InstanceStore::setUserProperties(ArrayView<uint64_t const> keys, ArrayView<Any const> values) {
   recordCall(mGroup.getCoreName(), "setUserProperties", int(keys.size()));
   storeUserProperties(mUserProperties, keys, values);
+  markChanged();
 }
 
 Any const* InstanceStore::getUserProperty(uint64_t key) const { return findUserProperty(mUserProperties, key); }
@@ -71,10 +65,23 @@ Any const* InstanceStore::getUserProperty(uint64_t key) const { return findUserP
 
 String const& GroupStore::getCoreName() const { return mScene.getCoreName(); }
 
+void GroupStore::markChanged() {
+  if (std::exchange(mIsMarked, true)) return;
+  std::lock_guard guard(mScene.mMarkLock);
+  mScene.mMarkedGroups.push_back(mId);
+}
+
+void GroupStore::removeInstances() {
+  for (auto const& placement : mInstances) mScene.freePlace(*placement);
+  mInstances.clear();
+  mScene.mAreMaterialsDropped = true;
+}
+
 void GroupStore::addObject(EntityHolder<IGeometryObject> object) {
   recordCall(getCoreName(), "addObject", object ? object->getClassName() : StringView());
   if (std::exchange(mAreObjectsStale, false)) mObjects.clear();
   if (object) mObjects.push_back(std::move(object));
+  markChanged();
 }
 
 void GroupStore::setObject(EntityHolder<IGeometryObject> object) {
@@ -82,6 +89,7 @@ void GroupStore::setObject(EntityHolder<IGeometryObject> object) {
   mAreObjectsStale = false;
   mObjects.clear();
   if (object) mObjects.push_back(std::move(object));
+  markChanged();
 }
 
 EntityHolder<IGeometryObject> GroupStore::getObject(int index) const {
@@ -91,12 +99,13 @@ EntityHolder<IGeometryObject> GroupStore::getObject(int index) const {
 IInstance* GroupStore::addInstance(AnimatedType<AffineTm> const& transform, OpaqueHandle source) {
   recordCall(getCoreName(), "addInstance", source);
   mInstances.push_back(makeAutoPtr<InstanceStore>(*this, transform, source));
+  markChanged();
   return mInstances.back().get();
 }
 
 void GroupStore::reset() {
   recordCall(getCoreName(), "reset");
-  mInstances.clear();
+  removeInstances();
   mAreObjectsStale = true;
 }
 
@@ -119,9 +128,7 @@ IGeometryGroup* SceneStore::createGeometryGroup() {
 
 void SceneStore::removeGeometryGroup(IGeometryGroup* group) {
   recordCall(mCoreName, "removeGeometryGroup");
-  if (!group) return;
-  std::lock_guard guard(mLock);
-  mGroups.erase(static_cast<GroupStore*>(group)->mId);
+  if (group) removeOwnObject(group);
 }
 
 void SceneStore::beginLights() {
@@ -191,6 +198,7 @@ void SceneStore::setAtmosphere(AutoPtr<IVolumeShader> atmosphere) {
 
 void SceneStore::setGlobalMedium(EntityHolder<IMaterialHandle> material) {
   recordCall(mCoreName, "setGlobalMedium", bool(material));
+  mAreMaterialsDropped = true;
   mGlobalMedium = std::move(material);
 }
 
@@ -207,6 +215,8 @@ void SceneStore::clear() {
     std::lock_guard guard(mLock);
     mFrozen.reset();
     mGroups.clear();
+    mMarkedGroups.clear();
+    mPlaces.clear();
   }
   mLightShaders.clear();
   mSuns.clear();
@@ -223,12 +233,15 @@ IGeometryGroup* SceneStore::addOwnObject(EntityHolder<IGeometryObject> object, E
   group.mObjects.push_back(std::move(object));
   group.mInstances.push_back(makeAutoPtr<InstanceStore>(group, AffineTm(), NO_SOURCE));
   group.mInstances.back()->mMaterials.push_back(std::move(material));
+  group.markChanged();
   return &group;
 }
 
 void SceneStore::removeOwnObject(IGeometryGroup* group) {
+  auto* const store = static_cast<GroupStore*>(group);
+  store->removeInstances();
   std::lock_guard guard(mLock);
-  mGroups.erase(static_cast<GroupStore*>(group)->mId);
+  mGroups.erase(store->mId);
 }
 
 void SceneStore::releaseData() {
@@ -245,107 +258,6 @@ void SceneStore::dropStructures() {
 SharedPtr<FrozenScene> SceneStore::getFrozen() const {
   std::lock_guard guard(mLock);
   return mFrozen;
-}
-
-// ---- freezing
-
-FrozenScene::FrozenScene() = default;
-FrozenScene::~FrozenScene() = default;
-
-SharedPtr<GroupGeometry> SceneStore::freezeGeometry(GroupStore const& group, int bvhQuality) {
-  auto geometry = makeSharedPtr<GroupGeometry>();
-  HashBuilder key;
-  geometry->objects.reserve(group.mObjects.size());
-  for (auto const& object : group.mObjects) {
-    ObjectView view = GeometryBuilder::makeView(*object);
-    key.add(view.key);
-    geometry->primitiveCount += view.primitiveCount;
-    geometry->objects.push_back(std::move(view));
-  }
-  geometry->key = key.add(uint64_t(bvhQuality)).value;
-  return group.mGeometry && group.mGeometry->key == geometry->key ? group.mGeometry : geometry;
-}
-
-void SceneStore::addInstances(GroupStore& group, SharedPtr<GroupGeometry> const& geometry, FrozenScene& scene) {
-  for (auto const& placement : group.mInstances) {
-    AnimatedType<AffineTm> const& transform = placement->mTransform;
-    AffineTm const& start = transform.samples.empty() ? transform.value : transform.samples[0];
-    AffineTm const worldToObject = start.inverse();
-    if (!canHoldRays(start, worldToObject)) continue;
-    SceneInstance& instance = scene.instances.emplace_back();
-    instance.handle = placement.get();
-    instance.group = &group;
-    instance.source = placement->mSource;
-    instance.geometry = geometry;
-    instance.objectToWorld = start;
-    instance.worldToObject = worldToObject;
-    if (getMovingSampleCount(transform) > 1)
-      instance.motion = Stack<AffineTm>(ArrayView<AffineTm const>(transform.samples));
-    if (!canMove(instance)) instance.motion.clear();
-    instance.defaultMaterial = &scene.materials->get(nullptr);
-    instance.materials.reserve(placement->mMaterials.size());
-    for (auto const& material : placement->mMaterials)
-      instance.materials.push_back(&scene.materials->get(material.get()));
-  }
-}
-
-// Random choices by object come from the smallest hash among an object's instances: addresses differ in every process.
-static void numberSources(Stack<SceneInstance>& instances) {
-  std::unordered_map<void const*, uint64_t> numbers;
-  numbers.reserve(size_t(instances.size()));
-  for (SceneInstance const& instance : instances) {
-    Any const* const hash = instance.handle->getUserProperty(Randomizer::INSTANCE_HASH);
-    uint64_t const* const known = hash ? hash->getIf<uint64_t>() : nullptr;
-    uint64_t const number = known ? *known : numbers.size();
-    uint64_t& smallest = numbers.try_emplace(instance.source.pointer, number).first->second;
-    smallest = std::min(smallest, number);
-  }
-  for (SceneInstance& instance : instances) instance.sourceNumber = numbers[instance.source.pointer];
-}
-
-SharedPtr<FrozenScene> SceneStore::freeze(RenderSettings const& settings, Pixel imageSize,
-                                          std::atomic<bool> const& cancelled) {
-  auto scene = makeSharedPtr<FrozenScene>();
-  {
-    std::lock_guard guard(mLock);
-    mFrozen = scene;
-  }
-  scene->settings = settings;
-  scene->camera = CameraModel(mCamera, imageSize);
-  scene->materials = makeAutoPtr<MaterialCompiler>();
-  Stack<GroupStore*> groups;
-  for (auto& [id, group] : mGroups)
-    if (!group->mInstances.empty()) groups.push_back(group.get());
-  scene->groups.resize(groups.size());
-  runOnWorkers(*Scheduler::getWorkerThreadScheduler(), groups.size(), 64, [&](int i) {
-    if (!cancelled) scene->groups[i] = freezeGeometry(*groups[i], settings.bvhQuality);
-  });
-  int instanceCount = 0;
-  for (GroupStore const* group : groups) instanceCount += group->mInstances.size();
-  scene->instances.reserve(instanceCount);
-  for (int i = 0; i < groups.size(); ++i) {
-    if (cancelled) return scene;
-    addInstances(*groups[i], scene->groups[i], *scene);
-  }
-  numberSources(scene->instances);
-  for (SceneInstance const& instance : scene->instances) {
-    bool moves = !instance.motion.empty();
-    for (ObjectView const& view : instance.geometry->objects)
-      moves = moves || view.positions.size() > 1 || view.spheres.size() > 1;
-    if (moves) scene->camera.setSceneMoves();
-  }
-  scene->suns = mSuns;
-  scene->environments = mEnvironments;
-  for (auto const& entry : mLightShaders) scene->lightShaders.push_back({entry.id, entry.shader.get()});
-  scene->atmosphere = mAtmosphere.get();
-  if (mGlobalMedium) scene->globalMedium = &scene->materials->get(mGlobalMedium.get());
-  scene->mask = mMask;
-  scene->keepOutsideMask = mKeepOutsideMask;
-  return scene;
-}
-
-void SceneStore::keepStructures(FrozenScene const& scene) {
-  for (SceneInstance const& instance : scene.instances) instance.group->mGeometry = instance.geometry;
 }
 
 }

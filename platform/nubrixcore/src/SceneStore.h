@@ -2,6 +2,8 @@
 
 #include <atomic>
 #include <map>
+#include <set>
+#include <vector>
 
 #include "foundation/FlatMap.h"
 #include "nubrixcore/Scene.h"
@@ -13,21 +15,27 @@ namespace Kestal::Nubrix {
 
 class CompiledMaterial;  // this and the next: MaterialCompile.h
 class MaterialCompiler;
+struct KeptDisplacements;  // Displacement.h
+struct KeptLights;         // Lights.h
 class DisplayChain;
 class GroupStore;
 class SceneStore;
 
-// One placement of a group as the integrator sees it.
+// One placement of a group as the integrator sees it. The place of one that was removed or cannot be hit stays empty:
+// without handle, with a geometry that has no objects.
 struct SceneInstance {
   IInstance const* handle = nullptr;
   GroupStore* group = nullptr;
   OpaqueHandle source;
+  Optional<uint64_t> hash;    // the caller's number for this instance
   uint64_t sourceNumber = 0;  // of the source, the same in every process
   SharedPtr<GroupGeometry> geometry;
   AffineTm objectToWorld, worldToObject;              // at the start of the shutter
   Stack<AffineTm> motion;                             // empty or all samples of the shutter
   Stack<CompiledMaterial const*> materials;           // by material id; an entry is never null
   CompiledMaterial const* defaultMaterial = nullptr;  // for ids outside the list
+  bool blocksLight = true;                            // all of its materials do
+  bool moves = false;                                 // while the shutter is open, by itself or in its geometry
   int getObjectCount() const { return geometry->objects.size(); }
   ObjectView const& getObject(int index) const { return geometry->objects[index]; }
 
@@ -50,14 +58,21 @@ struct SceneLightShader {
   ILightShader const* shader = nullptr;
 };
 
+struct SceneCounts {
+  int instances = 0, groups = 0;
+  int64_t uniquePrimitives = 0, instancedPrimitives = 0;
+};
+
 // Everything that integrator, lights and maps may ask of the scene while a render runs. Built by SceneStore at the
-// start of render(), unchanged until its end, read by all workers without locks.
+// start of render(), unchanged until its end, read by all workers without locks. In an interactive session it serves
+// the next render, too: each stage of the preparation keeps its results here, with the list of what it still has to
+// do. An interrupted stage leaves its list, so that the next render finds the rest.
 struct FrozenScene : Polymorphic, Noncopyable {
   RenderSettings settings;
   CameraModel camera;
   AutoPtr<MaterialCompiler> materials;
-  Stack<SharedPtr<GroupGeometry>> groups;
   Stack<SceneInstance> instances;
+  int movingInstances = 0;
   Stack<SceneSun> suns;
   Stack<SceneEnvironment> environments;
   Stack<SceneLightShader> lightShaders;
@@ -66,10 +81,23 @@ struct FrozenScene : Polymorphic, Noncopyable {
   Optional<ExcludedNodes> mask;                    // objects that it refuses are not rendered
   bool keepOutsideMask = false;                    // their pixels keep what they show, else they become transparent
   SharedPtr<DisplayChain const> display;           // how colours will be shown
+
+  std::set<int> displacedInstances, glowingInstances;  // by their materials
+  AutoPtr<KeptDisplacements> displacements;
+  AutoPtr<KeptLights> lights;
+  std::vector<int> movedInstances;  // the tree shows them as they were: elsewhere, in other geometry or other light
   Geometry geometry{*this};
 
   FrozenScene();
   ~FrozenScene() override;
+  void setInstance(int place, SceneInstance);
+  void setGeometry(int instance, SharedPtr<GroupGeometry> const&);
+  void numberSources();  // once all instances are set
+  SceneCounts const& getCounts();
+
+ private:
+  bool mAreSourcesNumbered = false;
+  Optional<SceneCounts> mCounts;  // empty: geometry came or went since
 };
 
 // What the caller wrote about one placement. Owned by its group; never moves.
@@ -86,8 +114,13 @@ class InstanceStore final : public IInstance {
   Any const* getUserProperty(uint64_t key) const override;
 
  private:
+  friend class GroupStore;
   friend class SceneStore;
+  void markChanged();
+
   GroupStore& mGroup;
+  int mPlace = -1;         // in the frozen scene; -1: not there yet
+  bool mIsMarked = false;  // as changed since a render read it
   AnimatedType<AffineTm> mTransform;
   OpaqueHandle mSource;
   Stack<EntityHolder<IMaterialHandle>> mMaterials;
@@ -98,7 +131,7 @@ class InstanceStore final : public IInstance {
 // the same. Owned by the scene; never moves.
 class GroupStore final : public IGeometryGroup {
  public:
-  GroupStore(SceneStore const& scene, uint64_t id) : mScene(scene), mId(id) {}
+  GroupStore(SceneStore& scene, uint64_t id) : mScene(scene), mId(id) {}
   void addObject(EntityHolder<IGeometryObject>) override;
   void setObject(EntityHolder<IGeometryObject>) override;
   int getObjectCount() const override { return mObjects.size(); }
@@ -110,14 +143,19 @@ class GroupStore final : public IGeometryGroup {
   String const& getCoreName() const;
 
  private:
+  friend class InstanceStore;
   friend class SceneStore;
-  SceneStore const& mScene;
+  void markChanged();
+  void removeInstances();
+
+  SceneStore& mScene;
   uint64_t mId;
+  bool mIsMarked = false;  // objects or instances changed since a render read them
   Stack<EntityHolder<IGeometryObject>> mObjects;
   bool mAreObjectsStale = false;  // thrown away when the next object comes
   Stack<AutoPtr<InstanceStore>> mInstances;
   FlatMap<uint64_t, Any> mUserProperties;
-  SharedPtr<GroupGeometry> mGeometry;  // of the last render
+  SharedPtr<GroupGeometry> mGeometry;  // as the last render read it
 };
 
 // The scene as the caller builds it, and the way from there to the frozen scene of one render.
@@ -143,14 +181,14 @@ class SceneStore final : public IScene {
   void clear() override;
   void releaseData() override;
 
+  // Whether a render goes on with the frozen scene of the last one, where only marked changes are read.
+  void setKeepsScene(bool keeps) { mKeepsScene = keeps; }
   // Called on a worker. Reads the scene for a render: materials compiled, geometry as views, what did not change brings
-  // its structures along. Returns early, incomplete, when cancelled.
+  // its structures along. Returns early, incomplete, when cancelled; the next call then goes on with what is missing.
   SharedPtr<FrozenScene> freeze(RenderSettings const&, Pixel imageSize, std::atomic<bool> const& cancelled);
   void dropStructures();  // frees what renders left for the next one
   // The last one, until the scene is cleared or its data are released.
   SharedPtr<FrozenScene> getFrozen() const;
-  // Takes over the structures that the render built.
-  void keepStructures(FrozenScene const&);
   String const& getCoreName() const { return mCoreName; }
   // The renderer's own objects, for a while: they are no calls of the caller.
   IGeometryGroup* addOwnObject(EntityHolder<IGeometryObject>, EntityHolder<IMaterialHandle>);
@@ -161,13 +199,31 @@ class SceneStore final : public IScene {
     int id;
     AutoPtr<ILightShader> shader;
   };
-  static SharedPtr<GroupGeometry> freezeGeometry(GroupStore const&, int bvhQuality);
-  static void addInstances(GroupStore&, SharedPtr<GroupGeometry> const&, FrozenScene&);
+  friend class GroupStore;
+  friend class InstanceStore;
+  bool canGoOn(RenderSettings const&) const;
+  void beginFrozen();
+  void readGroups(int bvhQuality, std::atomic<bool> const& cancelled);
+  void readInstances(FrozenScene&, std::atomic<bool> const& cancelled);
+  static SharedPtr<GroupGeometry> readGeometry(GroupStore const&, int bvhQuality);
+  static SceneInstance readInstance(InstanceStore const&, MaterialCompiler&);
+  void findPlace(InstanceStore&);
+  void freePlace(InstanceStore const&);
 
   String mCoreName;
   mutable SimpleLock mLock;  // guards the groups and the frozen scene
   SharedPtr<FrozenScene> mFrozen;
   std::map<uint64_t, AutoPtr<GroupStore>> mGroups;  // in the order of their creation
+
+  // What has changed since a render read it. Builder tasks mark different groups and instances at once.
+  bool mKeepsScene = false;
+  SimpleLock mMarkLock;
+  std::vector<uint64_t> mMarkedGroups;
+  std::vector<int> mMarkedPlaces;
+  std::vector<InstanceStore*> mPlaces;  // who stands where in the frozen scene; null: nobody
+  std::vector<int> mFreePlaces;
+  std::atomic<bool> mAreMaterialsDropped{false};
+
   uint64_t mNextGroupId = 0;
   int mNextLightId = 0;
   Stack<LightShaderEntry> mLightShaders;

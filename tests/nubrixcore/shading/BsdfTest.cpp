@@ -60,7 +60,7 @@ TEST(BsdfTest, WhiteSurfacesSendOnAllLightAndNoMoreTowardsEverySide) {
   };
   for (auto const& test : CASES) {
     MaterialCompiler compiler;
-    CompiledMaterial const& material = compiler.get(test.material.get());
+    CompiledMaterial const& material = compiler.get(test.material);
     for (bool const isInside : {false, true})
       for (float const cosine : {0.05f, 0.2f, 0.5f, 0.9f, 1.f}) {
         float const albedo = getAlbedo(material, cosine, isInside);

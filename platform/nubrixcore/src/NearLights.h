@@ -1,0 +1,84 @@
+#pragma once
+
+#include <atomic>
+#include <vector>
+
+#include "kestal/Scheduler.h"
+#include "nubrixcore/src/Bsdf.h"
+#include "nubrixcore/src/SceneStore.h"
+
+namespace Kestal::Nubrix {
+
+struct CompiledEmission;  // MaterialSlots.h
+
+// The light-select elements that include a source, one bit each.
+using LightGroups = uint64_t;
+
+// The triangles of one instance that glow with one material, or a glowing sphere.
+struct Emitter {
+  int instance = 0, material = 0;
+  CompiledMaterial const* surface = nullptr;  // what diffuse rays see
+  CompiledEmission const* emission = nullptr;
+  LightGroups groups = 0;                    // of the running render
+  int firstTriangle = 0, triangleCount = 0;  // 0 triangles: a sphere
+  float area = 0, power = 0;                 // power 0: surface rays find it
+  BoundingBox<Pos> bounds;
+  Pos center;             // spheres
+  float radius = 0;       // spheres
+  uint64_t branches = 0;  // the way from the tree's root to this leaf, lowest bit first
+};
+
+// The glowing surfaces of a scene. They hang in a tree, so that a point finds those that matter to it among thousands.
+// An interactive session keeps them from render to render: update() before each of them looks at what changed.
+class NearLights : public Noncopyable {
+ public:
+  explicit NearLights(FrozenScene const& scene) : mScene(scene) {}
+  void markChanged() { mIsComplete = false; }  // some glowing instance
+  // Maps are evaluated on the scheduler's workers; the caller is none of them. Unusable when cancelled.
+  void update(Scheduler&, std::atomic<bool> const& cancelled);
+
+  std::vector<Emitter>& getEmitters() { return mEmitters; }
+  bool hasSampled() const { return !mTree.empty(); }
+
+  // How much light a point may expect from all of them together.
+  float getImportance(Pos const& point) const { return mTree.empty() ? 0 : mTree[0].getImportance(point); }
+  // Draws one that matters to the point by a number from 0 to 1; `choice` is what is left of it then.
+  Emitter const& choose(Pos const& point, float& choice, float& probability) const;
+  float getProbability(Emitter const&, Pos const& point) const;  // of being chosen
+  // A place on the light and its density per solid angle as seen from a point.
+  bool place(Emitter const&, Pos const& from, float time, float choice, Vector2 const& random, Hit&,
+             float& density) const;
+  Rgb getRadiance(Emitter const&, Hit const&, Dir const& outgoing, CameraSample const&, Sampler&) const;
+  Emitter const* find(Hit const&) const;  // null: this surface does not glow
+
+ private:
+  struct EmitterTriangle {
+    int object, primitive;
+    float areaSoFar;  // 0 … 1 of the emitter
+    float side;       // 1 or -1: the front lies on the side of the corners' order, or behind it
+  };
+  struct TreeNode {
+    Pos center;
+    float radius2 = 0, power = 0;
+    int left = -1, right = -1;  // leaf: left -1, right = emitter
+    // How much light a point may expect from here.
+    float getImportance(Pos const& point) const {
+      Pos way = point - center;
+      return power / std::max(dot(way, way), radius2);
+    }
+  };
+
+  void addEmitters(int instance);
+  void addMesh(Emitter&, ObjectView const&, int object);
+  float getMeanRadiance(Emitter const&) const;
+  int buildTree(int* first, int* last, uint64_t branches, int depth);
+
+  FrozenScene const& mScene;
+  bool mIsComplete = false;
+  std::vector<Emitter> mEmitters;   // by instance
+  std::vector<int> mFirstEmitters;  // by instance; -1: it does not glow
+  std::vector<EmitterTriangle> mTriangles;
+  std::vector<TreeNode> mTree;  // node 0 is the root; empty: nothing to sample
+};
+
+}

@@ -1,0 +1,275 @@
+// The way from the caller's scene to the one that is rendered.
+#include <unordered_map>
+#include <unordered_set>
+
+#include "nubrixcore/Placement.h"
+#include "nubrixcore/src/Displacement.h"
+#include "nubrixcore/src/GeometryBuilder.h"
+#include "nubrixcore/src/Lights.h"
+#include "nubrixcore/src/MaterialCompile.h"
+#include "nubrixcore/src/PostProcess.h"
+#include "nubrixcore/src/RunOnWorkers.h"
+#include "nubrixcore/src/SceneStore.h"
+#include "tintora/Randomizer.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+// An object that is turned inside out or by half a turn between two samples is flat halfway.
+bool canMove(SceneInstance const& instance) {
+  int const halves = 2 * (instance.motion.size() - 1);
+  for (int i = 1; i <= halves; ++i) {
+    AffineTm const objectToWorld = instance.getObjectToWorld(float(i) / float(halves));
+    if (!canHoldRays(objectToWorld, objectToWorld.inverse())) return false;
+  }
+  return true;
+}
+
+template<class Test> bool hasMaterial(SceneInstance const& instance, Test const& test) {
+  return std::ranges::any_of(instance.materials, [&](CompiledMaterial const* material) { return test(*material); });
+}
+
+void note(std::set<int>& instances, int place, bool belongs) {
+  if (belongs)
+    instances.insert(place);
+  else
+    instances.erase(place);
+}
+
+SharedPtr<GroupGeometry> const& getNoGeometry() {
+  static auto const nothing = makeSharedPtr<GroupGeometry>();
+  return nothing;
+}
+
+}
+
+// ---- the frozen scene
+
+FrozenScene::FrozenScene()
+    : materials(makeAutoPtr<MaterialCompiler>()),
+      displacements(makeAutoPtr<KeptDisplacements>()),
+      lights(makeAutoPtr<KeptLights>(*this)) {}
+FrozenScene::~FrozenScene() = default;
+
+void FrozenScene::setInstance(int place, SceneInstance next) {
+  SceneInstance& instance = instances[place];
+  bool const glows = hasMaterial(next, [](auto const& material) { return material.emission; });
+  if (glows || glowingInstances.contains(place)) lights->near.markChanged();
+  note(glowingInstances, place, glows);
+  note(displacedInstances, place, hasMaterial(next, [](auto const& material) { return material.displacement; }));
+  movingInstances += next.moves - instance.moves;
+
+  if (!(next.objectToWorld == instance.objectToWorld && next.motion == instance.motion &&
+        next.blocksLight == instance.blocksLight))
+    movedInstances.push_back(place);
+  if (!(next.source == instance.source && next.hash == instance.hash) || !next.handle != !instance.handle)
+    mAreSourcesNumbered = false;
+  next.sourceNumber = instance.sourceNumber;
+  SharedPtr<GroupGeometry> const geometry = std::exchange(next.geometry, instance.geometry);
+  instance = std::move(next);
+  setGeometry(place, geometry);
+}
+
+void FrozenScene::setGeometry(int place, SharedPtr<GroupGeometry> const& geometry) {
+  SceneInstance& instance = instances[place];
+  if (instance.geometry == geometry) return;
+  instance.geometry = geometry;
+  movedInstances.push_back(place);
+  mCounts = {};
+  if (glowingInstances.contains(place)) lights->near.markChanged();
+}
+
+// Random choices by object come from the smallest hash among an object's instances: addresses differ in every process.
+void FrozenScene::numberSources() {
+  if (std::exchange(mAreSourcesNumbered, true)) return;
+  std::unordered_map<void const*, uint64_t> numbers;
+  numbers.reserve(size_t(instances.size()));
+  for (SceneInstance const& instance : instances) {
+    if (!instance.handle) continue;
+    uint64_t const number = instance.hash.value_or(numbers.size());
+    uint64_t& smallest = numbers.try_emplace(instance.source.pointer, number).first->second;
+    smallest = std::min(smallest, number);
+  }
+  for (SceneInstance& instance : instances)
+    if (instance.handle) instance.sourceNumber = numbers[instance.source.pointer];
+}
+
+SceneCounts const& FrozenScene::getCounts() {
+  if (mCounts) return *mCounts;
+  SceneCounts counts;
+  std::unordered_set<GroupGeometry const*> groups;
+  for (SceneInstance const& instance : instances) {
+    if (!instance.handle) continue;
+    ++counts.instances;
+    counts.instancedPrimitives += instance.geometry->primitiveCount;
+    if (groups.insert(instance.geometry.get()).second) counts.uniquePrimitives += instance.geometry->primitiveCount;
+  }
+  counts.groups = int(groups.size());
+  mCounts = counts;
+  return *mCounts;
+}
+
+// ---- reading
+
+bool SceneStore::canGoOn(RenderSettings const& settings) const {
+  // A frame that somebody holds stays as it is.
+  return mKeepsScene && mFrozen && mFrozen.getStrongCount() == 1 && mFrozen->settings.bvhQuality == settings.bvhQuality;
+}
+
+void SceneStore::beginFrozen() {
+  auto scene = makeSharedPtr<FrozenScene>();
+  {
+    std::lock_guard guard(mLock);
+    std::swap(mFrozen, scene);
+  }
+  mMarkedPlaces.clear();
+  mFreePlaces.clear();
+  if (mPlaces.empty()) return;  // all groups are marked still
+  mPlaces.clear();
+  for (auto& [id, group] : mGroups) {
+    group->markChanged();
+    for (auto const& placement : group->mInstances) {
+      placement->mPlace = -1;
+      placement->mIsMarked = false;
+    }
+  }
+}
+
+SharedPtr<GroupGeometry> SceneStore::readGeometry(GroupStore const& group, int bvhQuality) {
+  auto geometry = makeSharedPtr<GroupGeometry>();
+  HashBuilder key;
+  geometry->objects.reserve(group.mObjects.size());
+  for (auto const& object : group.mObjects) {
+    ObjectView view = GeometryBuilder::makeView(*object);
+    key.add(view.key);
+    geometry->primitiveCount += view.primitiveCount;
+    geometry->objects.push_back(std::move(view));
+  }
+  geometry->key = key.add(uint64_t(bvhQuality)).value;
+  return group.mGeometry && group.mGeometry->key == geometry->key ? group.mGeometry : geometry;
+}
+
+// Places for new instances are given in the order of the groups, whatever thread added them.
+void SceneStore::findPlace(InstanceStore& placement) {
+  if (mFreePlaces.empty()) {
+    placement.mPlace = int(mPlaces.size());
+    mPlaces.push_back(&placement);
+  } else {
+    placement.mPlace = mFreePlaces.back();
+    mFreePlaces.pop_back();
+    mPlaces[placement.mPlace] = &placement;
+  }
+  placement.markChanged();
+}
+
+void SceneStore::freePlace(InstanceStore const& placement) {
+  if (placement.mPlace < 0) return;
+  std::lock_guard guard(mMarkLock);
+  mPlaces[placement.mPlace] = nullptr;
+  mFreePlaces.push_back(placement.mPlace);
+  mMarkedPlaces.push_back(placement.mPlace);
+}
+
+void SceneStore::readGroups(int bvhQuality, std::atomic<bool> const& cancelled) {
+  std::sort(mMarkedGroups.begin(), mMarkedGroups.end());
+  std::sort(mFreePlaces.begin(), mFreePlaces.end(), std::greater());
+  std::vector<GroupStore*> groups;
+  groups.reserve(mMarkedGroups.size());
+  for (uint64_t id : mMarkedGroups)
+    if (auto group = mGroups.find(id); group != mGroups.end()) groups.push_back(group->second.get());
+
+  std::vector<SharedPtr<GroupGeometry>> geometries(groups.size());
+  runOnWorkers(*Scheduler::getWorkerThreadScheduler(), int(groups.size()), 64, [&](int i) {
+    if (!cancelled && !groups[i]->mInstances.empty()) geometries[i] = readGeometry(*groups[i], bvhQuality);
+  });
+  if (cancelled) return;
+  for (size_t i = 0; i < groups.size(); ++i) {
+    GroupStore& group = *groups[i];
+    bool const isOther = !(group.mGeometry == geometries[i]);
+    group.mGeometry = std::move(geometries[i]);
+    group.mIsMarked = false;
+    for (auto const& placement : group.mInstances)
+      if (placement->mPlace < 0)
+        findPlace(*placement);
+      else if (isOther)
+        placement->markChanged();
+  }
+  mMarkedGroups.clear();
+}
+
+SceneInstance SceneStore::readInstance(InstanceStore const& placement, MaterialCompiler& materials) {
+  SceneInstance instance;
+  instance.geometry = getNoGeometry();
+  instance.defaultMaterial = &materials.get({});
+  AnimatedType<AffineTm> const& transform = placement.mTransform;
+  AffineTm const& start = transform.samples.empty() ? transform.value : transform.samples[0];
+  AffineTm const worldToObject = start.inverse();
+  if (!canHoldRays(start, worldToObject)) return instance;
+
+  instance.handle = &placement;
+  instance.group = &placement.mGroup;
+  instance.source = placement.mSource;
+  Any const* const hash = placement.getUserProperty(Randomizer::INSTANCE_HASH);
+  if (uint64_t const* const known = hash ? hash->getIf<uint64_t>() : nullptr) instance.hash = *known;
+  instance.geometry = placement.mGroup.mGeometry;
+
+  instance.objectToWorld = start;
+  instance.worldToObject = worldToObject;
+  if (getMovingSampleCount(transform) > 1)
+    instance.motion = Stack<AffineTm>(ArrayView<AffineTm const>(transform.samples));
+  if (!canMove(instance)) instance.motion.clear();
+  instance.moves =
+      !instance.motion.empty() || std::ranges::any_of(instance.geometry->objects, [](ObjectView const& view) {
+        return view.positions.size() > 1 || view.spheres.size() > 1;
+      });
+
+  instance.materials.reserve(placement.mMaterials.size());
+  for (auto const& material : placement.mMaterials) instance.materials.push_back(&materials.get(material));
+  instance.blocksLight = instance.defaultMaterial->blocksLight &&
+                         !hasMaterial(instance, [](auto const& material) { return !material.blocksLight; });
+  return instance;
+}
+
+void SceneStore::readInstances(FrozenScene& scene, std::atomic<bool> const& cancelled) {
+  if (mAreMaterialsDropped.exchange(false) && scene.materials->dropUnused()) *scene.displacements = {};
+  std::sort(mMarkedPlaces.begin(), mMarkedPlaces.end());
+  mMarkedPlaces.erase(std::unique(mMarkedPlaces.begin(), mMarkedPlaces.end()), mMarkedPlaces.end());
+  scene.instances.resize(int(mPlaces.size()));
+  auto place = mMarkedPlaces.begin();
+  for (; place != mMarkedPlaces.end() && !cancelled; ++place) {
+    SceneInstance instance;
+    instance.geometry = getNoGeometry();
+    if (InstanceStore* const placement = mPlaces[*place]) {
+      placement->mIsMarked = false;
+      instance = readInstance(*placement, *scene.materials);
+    }
+    scene.setInstance(*place, std::move(instance));
+  }
+  mMarkedPlaces.erase(mMarkedPlaces.begin(), place);
+}
+
+SharedPtr<FrozenScene> SceneStore::freeze(RenderSettings const& settings, Pixel imageSize,
+                                          std::atomic<bool> const& cancelled) {
+  if (!canGoOn(settings)) beginFrozen();
+  SharedPtr<FrozenScene> scene = mFrozen;
+  scene->settings = settings;
+  readGroups(settings.bvhQuality, cancelled);
+  if (!cancelled) readInstances(*scene, cancelled);
+  if (cancelled) return scene;
+  scene->numberSources();
+
+  scene->camera = CameraModel(mCamera, imageSize);
+  if (scene->movingInstances > 0) scene->camera.setSceneMoves();
+  scene->suns = mSuns;
+  scene->environments = mEnvironments;
+  scene->lightShaders.clear();
+  for (auto const& entry : mLightShaders) scene->lightShaders.push_back({entry.id, entry.shader.get()});
+  scene->atmosphere = mAtmosphere.get();
+  scene->globalMedium = mGlobalMedium ? &scene->materials->get(mGlobalMedium) : nullptr;
+  scene->mask = mMask;
+  scene->keepOutsideMask = mKeepOutsideMask;
+  return scene;
+}
+
+}
