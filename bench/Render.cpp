@@ -1,5 +1,5 @@
 // From the host's render call to the first finished pass, for documents with much geometry. Every row runs in a process
-// of its own; the plug-in is the one that was built beside this program.
+// of its own; the plug-in is the one that was built beside this program. `bench_Render hair` measures that alone.
 #include <embree3/rtcore.h>
 #include <sched.h>
 #include <sys/resource.h>
@@ -24,6 +24,7 @@
 #include "cinema/Console.h"
 #include "cinema/CustomData.h"
 #include "cinema/DocumentFile.h"
+#include "cinema/HairLibrary.h"
 #include "cinema/Host.h"
 #include "cinema/MultipassBitmap.h"
 #include "cinema/PolygonObject.h"
@@ -32,7 +33,10 @@
 
 namespace {
 
-constexpr int Width = 640, Height = 360, AllCores = 8;
+constexpr int AllCores = 8;
+struct Size {
+  int width = 640, height = 360;
+};
 
 struct Result {
   double seconds = 0, gigabytes = 0;
@@ -99,24 +103,32 @@ PolygonObject* MakeHills(int side) {
   return mesh;
 }
 
-// Renders what `fill` puts into the document; its evaluation doesn't count.
-double RenderPasses(int passes, std::function<void(BaseDocument&)> const& fill) {
+Host* StartHost() {
   HostOptions options;
   options.noInterface = true;
-  Host* const host = Host::Start(options);
+  return Host::Start(options);
+}
+
+// Renders what `fill` puts into the document; its evaluation doesn't count.
+double RenderPasses(int passes, std::function<void(BaseDocument&)> const& fill, Size size = {}) {
+  Host* const host = StartHost();
   if (!host->Load(Filename(PLUGIN))) std::exit(1);
   host->Launch();
   BaseDocument* const document = ParseDocument(R"({ "cinema": 1,
     "objects": [ { "id": "cam", "type": 5103, "pos": [0, 500, -1100], "rot": [0, -0.4, 0] },
                  { "type": 1032104, "pos": [0, 900, -900], "rot": [0, -0.8, 0], "params": { "6032": 300.0, "6033": 300.0 } } ],
-    "render": [ { "active": true, "params": { "5300": 1030480, "5008": 640, "5009": 360 },
+    "render": [ { "active": true, "params": { "5300": 1030480 },
                   "videoPosts": [ { "type": 1030480, "params": { "2501": 1 } } ] } ], "camera": "cam" })");
-  document->GetActiveRenderData()->GetFirstVideoPost()->GetDataInstance()->SetInt32(2501, passes);
+  RenderData& settings = *document->GetActiveRenderData();
+  settings.GetFirstVideoPost()->GetDataInstance()->SetInt32(2501, passes);
+  constexpr Int32 WIDTH = 5008, HEIGHT = 5009;
+  settings.GetDataInstance()->SetInt32(WIDTH, size.width);
+  settings.GetDataInstance()->SetInt32(HEIGHT, size.height);
   fill(*document);
   auto const evaluate = [&] { document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0)); };
   evaluate();
   double const evaluation = Measure(evaluate);  // as the render repeats it
-  MultipassBitmap* const bitmap = MultipassBitmap::Alloc(Width, Height, ColourMode::RgbaFloat);
+  MultipassBitmap* const bitmap = MultipassBitmap::Alloc(size.width, size.height, ColourMode::RgbaFloat);
   // The plug-in tells when the passes are there; what follows is tidying up.
   std::atomic<double> seconds{0};
   ClearConsole();
@@ -127,7 +139,7 @@ double RenderPasses(int passes, std::function<void(BaseDocument&)> const& fill) 
     while (std::ranges::none_of(GetConsole(), isRendered)) std::this_thread::sleep_for(std::chrono::microseconds(500));
     seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   });
-  Int32 const result = RenderDocument(document, document->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,
+  Int32 const result = RenderDocument(document, settings.GetData(), nullptr, nullptr, bitmap,
                                       RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone, nullptr);
   if (result == RenderResult::Ok) {
     watch.join();
@@ -137,7 +149,9 @@ double RenderPasses(int passes, std::function<void(BaseDocument&)> const& fill) 
   std::_Exit(1);
 }
 
-double RenderOnePass(std::function<void(BaseDocument&)> const& fill) { return RenderPasses(1, fill); }
+double RenderOnePass(std::function<void(BaseDocument&)> const& fill, Size size = {}) {
+  return RenderPasses(1, fill, size);
+}
 
 // What cannot be saved: one copy of the mesh and Embree's tree over it.
 double CopyAndBuild(int side) {
@@ -161,6 +175,56 @@ double CopyAndBuild(int side) {
     rtcAttachGeometry(scene, geometry);
     rtcCommitScene(scene);
   });
+}
+
+HairObject* MakeFur(int strands, int segments) {
+  constexpr Int32 GUIDES = 990001, SEGMENTS = 990002;
+  auto* const fur = static_cast<HairObject*>(BaseObject::Alloc(1017305));
+  fur->GetDataInstance()->SetInt32(GUIDES, strands);
+  fur->GetDataInstance()->SetInt32(SEGMENTS, segments);
+  fur->SetMl(MatrixScale({8, 8, 8}));
+  return fur;
+}
+
+// What cannot be saved: the host's strands, once, and Embree's tree over them.
+double GenerateAndBuild(int strandCount, int segments) {
+  StartHost();
+  HairObject* const fur = MakeFur(strandCount, segments);
+  return Measure([&] {
+    struct Point {
+      float x, y, z, radius;
+    };
+    HairMaterialData* material = nullptr;
+    HairGuides const& strands = *fur->GenerateHair(0, -1, -1, &material, nullptr);
+    RTCDevice const device = rtcNewDevice(nullptr);
+    RTCScene const scene = rtcNewScene(device);
+    RTCGeometry const geometry = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_ROUND_LINEAR_CURVE);
+    size_t const pointCount = size_t(strandCount) * (segments + 1);
+    auto* point = static_cast<Point*>(
+        rtcSetNewGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT4, sizeof(Point), pointCount));
+    auto* segment = static_cast<int*>(rtcSetNewGeometryBuffer(geometry, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT,
+                                                              sizeof(int), size_t(strandCount) * segments));
+    Vector const* from = strands.GetPoints();
+    for (int i = 0; i < int(pointCount); ++i, ++from) {
+      *point++ = {float(from->x), float(from->y), float(from->z), 0.5f};
+      if (i % (segments + 1) < segments) *segment++ = i;
+    }
+    rtcCommitGeometry(geometry);
+    rtcAttachGeometry(scene, geometry);
+    rtcCommitScene(scene);
+  });
+}
+
+void MeasureHair() {
+  constexpr int STRANDS = 100000, SEGMENTS = 16;
+  Result const bare = BestOf(3, AllCores, [] { return GenerateAndBuild(STRANDS, SEGMENTS); });
+  Result const fur = BestOf(3, AllCores, [] {
+    return RenderOnePass([](BaseDocument& d) { d.InsertObject(MakeFur(STRANDS, SEGMENTS), nullptr, nullptr); },
+                         {320, 180});
+  });
+  std::printf("%-44s %7.2f s  %5.2f GB\n", "100,000 hairs: strands and tree alone", bare.seconds, bare.gigabytes);
+  std::printf("%-44s %7.2f s  %5.2f GB  ratio %.2f (at most 3)\n", "  to the first pass", fur.seconds, fur.gigabytes,
+              fur.seconds / bare.seconds);
 }
 
 void PutInstances(BaseDocument& document, int count) {
@@ -371,14 +435,7 @@ void MeasureDistances() {
               many.gigabytes, many.seconds / few.seconds);
 }
 
-}  // namespace
-
-int main(int, char** arguments) {
-  // The memory is set up as ./render does it, which only works from the start of a process.
-  if (!getenv("GLIBC_TUNABLES")) {
-    setenv("GLIBC_TUNABLES", "glibc.malloc.hugetlb=1:glibc.malloc.top_pad=67108864", 1);
-    execv("/proc/self/exe", arguments);
-  }
+void MeasureMeshes() {
   constexpr int SIDE = 2236;  // ten million triangles
   Result const bare = BestOf(3, AllCores, [] { return CopyAndBuild(SIDE); });
   Result const big = BestOf(3, AllCores, [] {
@@ -400,7 +457,27 @@ int main(int, char** arguments) {
   std::printf("%-44s %7.2f s  %5.2f GB\n", "10,000 meshes, 100 materials: one core", alone.seconds, alone.gigabytes);
   std::printf("%-44s %7.2f s  %5.2f GB  ratio %.2f (at least 5)\n", "  eight cores", many.seconds, many.gigabytes,
               alone.seconds / many.seconds);
-  MeasureMaterials();
-  MeasureTextures();
-  MeasureDistances();
+}
+
+struct Topic {
+  char const* name;
+  void (*measure)();
+};
+constexpr Topic TOPICS[] = {{"meshes", MeasureMeshes},
+                            {"hair", MeasureHair},
+                            {"materials", MeasureMaterials},
+                            {"textures", MeasureTextures},
+                            {"distances", MeasureDistances}};
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  // The memory is set up as ./render does it, which only works from the start of a process.
+  if (!getenv("GLIBC_TUNABLES")) {
+    setenv("GLIBC_TUNABLES", "glibc.malloc.hugetlb=1:glibc.malloc.top_pad=67108864", 1);
+    execv("/proc/self/exe", arguments);
+  }
+  // One of the topics, or all of them.
+  for (Topic const& topic : TOPICS)
+    if (count < 2 || !std::strcmp(arguments[1], topic.name)) topic.measure();
 }

@@ -1,5 +1,7 @@
 // Hair of the host in whole pictures.
 #include "PictureTest.h"
+#include "cinema/BaseDraw.h"
+#include "cinema/HairLibrary.h"
 
 namespace Kestal::Nubrix {
 
@@ -42,6 +44,56 @@ TEST_F(HairPictures, ShowTheStrandWhereTheHostHasIt) {
   float const *root = picture.at(X, Y + 15), *tip = picture.at(X, Y - 15);
   EXPECT_GT(root[0], 3 * root[2]);
   EXPECT_GT(tip[2], 3 * tip[0]);
+}
+
+// Strands in all directions from a small cube, some towards the camera: each pixel is covered when the host's own
+// projection says so, but for half a pixel at the edges.
+TEST_F(HairPictures, LieWhereTheHostProjectsThem) {
+  Picture const picture = render(R"({"id": "fur", "type": 1017730, "params": {"3009": 8.0, "3010": 8.0}})",
+                                 R"({"id": "camera", "type": 5103, "pos": [0, 0, -200]},
+                {"type": 5140, "renderMode": 1, "children": [
+                  {"id": "cube", "type": 5159, "pos": [15, -5, 0], "rot": [0.5, 0.4, 0.3],
+                   "params": {"1100": [20, 20, 20]}}]},
+                {"name": "hair", "type": 1017305,
+                 "params": {"990001": 6, "990003": 50.0, "990004": {"link": "cube"}},
+                 "tags": [{"type": 1017729, "params": {"1000": {"link": "fur"}}}]})",
+                                 16);
+  document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
+  BaseDraw& view = *document->GetRenderBaseDraw();
+  view.SetRenderFrame(WIDTH, HEIGHT);
+  HairGuides const& strands =
+      *static_cast<::HairObject*>(document->FindObject("hair"))->GenerateHair(0, -1, -1, nullptr, nullptr);
+  ASSERT_EQ(strands.GetCount(), 6);
+
+  auto const getRadius = [&](Vector const& point) {
+    constexpr double RADIUS = 4;
+    return view.WorldToScreen(point + Vector(RADIUS, 0, 0)).x - view.WorldToScreen(point).x;
+  };
+
+  // How far a place in the picture lies inside the nearest strand, in pixels.
+  auto const getDepthInside = [&](double x, double y) {
+    double deepest = -1e9;
+    for (int i = 0; i < strands.GetCount() * (strands.GetSegmentCount() + 1); ++i) {
+      if (i % (strands.GetSegmentCount() + 1) == 0) continue;
+      Vector const &root = strands.GetPoints()[i - 1], &tip = strands.GetPoints()[i];
+      Vector const from = view.WorldToScreen(root), to = view.WorldToScreen(tip);
+      Vector const along(to.x - from.x, to.y - from.y, 0), way(x - from.x, y - from.y, 0);
+      double const t = std::clamp(Dot(way, along) / Dot(along, along), 0., 1.);
+      double const radius = std::lerp(getRadius(root), getRadius(tip), t);
+      deepest = std::max(deepest, radius - (way - along * t).GetLength());
+    }
+    return deepest;
+  };
+  constexpr double TOLERANCE = 0.5, HALF_DIAGONAL = 0.71;
+  int covered = 0;
+  for (int y = 0; y < HEIGHT; ++y)
+    for (int x = 0; x < WIDTH; ++x) {
+      double const inside = getDepthInside(x + 0.5, y + 0.5);
+      if (std::abs(inside) < TOLERANCE + HALF_DIAGONAL) continue;
+      EXPECT_NEAR(picture.at(x, y)[3], inside > 0, 0.01) << x << ", " << y;
+      covered += inside > 0;
+    }
+  EXPECT_GT(covered, 100);
 }
 
 TEST_F(HairPictures, LetThroughWhatTheHostsMaterialSays) {

@@ -26,16 +26,24 @@ constexpr char SOURCES[] = R"(
     { "type": 5159, "pos": [20, 40, 80], "params": { "1100": [80, 80, 80] },
       "tags": [{ "type": 5616, "material": "mirror" }] },
     { "type": 5160, "pos": [-150, 60, 50], "params": { "1110": 50 }, "tags": [{ "type": 5616, "material": "fog" }] },
-    { "type": 1032104, "id": "light", "pos": [-100, 200, -50], "rot": [0, -1.57, 0],
-      "params": { "6110": true, "6111": [1, 0, 0], "6125": 5 } },
-    { "type": 5140, "id": "group", "children": [
-      { "type": 5102, "pos": [100, 100, -100], "params": { "90000": [0, 1, 0] } }] },
+    { "type": 1017305, "pos": [-20, 0, -80], "params": { "990003": 60.0 },
+      "tags": [{ "type": 1017729, "params": { "1000": { "link": "fur" } } }] },
+    { "type": 5140, "id": "lights", "pos": [-100, 200, -50], "rot": [0, -1.57, 0], "children": [
+      { "type": 1032104, "params": { "6110": true, "6111": [1, 0, 0], "6125": 5 } },
+      { "type": 1032104, "pos": [50, 0, 0], "params": { "6010": 1, "6110": true, "6111": [1, 0, 0], "6125": 2 } },
+      { "type": 1032104, "pos": [90, 0, 0], "params": { "6010": 2, "6110": true, "6111": [1, 0, 0], "6125": 2 } }] },
+    { "type": 5140, "id": "host lights", "pos": [100, 100, -100], "children": [
+      { "type": 5102, "params": { "90000": [0, 1, 0], "90001": 0.3 } },
+      { "type": 5102, "params": { "90000": [0, 1, 0], "90001": 0.3, "90002": 1 }, "rot": [0, -1.57, 0] },
+      { "type": 5102, "params": { "90000": [0, 1, 0], "90001": 0.3, "90002": 3 }, "rot": [0.5, -1, 0] },
+      { "type": 5102, "params": { "90000": [0, 1, 0], "90001": 0.3, "90002": 8 }, "rot": [0.5, -1, 0] }] },
     { "type": 5160, "id": "mesh", "pos": [100, 50, 0], "params": { "1110": 30 },
       "tags": [{ "type": 5616, "material": "lamp" }] },
     { "type": 1032153, "id": "sun", "params": { "7004": 0.02, "7011": true, "7012": [0, 1, 1], "7010": false } },
     { "type": 1053478, "id": "sky", "params": { "21001": 0, "21101": [1, 0, 1] } },
     { "type": 5105, "id": "host sky", "tags": [{ "type": 5616, "material": "blue" }] })";
 constexpr char MATERIALS[] = R"("materials": [
+    { "type": 1017730, "id": "fur", "params": { "3009": 6.0 } },
     { "type": 1032100, "id": "grey", "params": { "4300": [0.7, 0.7, 0.7] } },
     { "type": 1032100, "id": "glass", "params": { "4101": false, "4103": true, "4104": true } },
     { "type": 1032100, "id": "mirror", "params": { "4300": [0.2, 0.2, 0.2], "4103": true, "4500": [0.9, 0.9, 0.9] } },
@@ -72,25 +80,38 @@ class LightMix : public PassListTest {
 
 }
 
-// Also by the ways that it takes, with a mirror, glass and a ball of fog.
+// Also by the ways that it takes, with a mirror, glass, hair and a ball of fog, while all other passes are rendered.
 TEST_F(LightMix, LightComesApartByItsSources) {
+  constexpr char WITH_CHILDREN[] = R"(, "10915": true)";
   struct {
     char const* source;
     char const* channels;  // of red, green and blue, those that have light
     char const* more = "";
-  } const CASES[] = {{"light", "100"}, {"group", "010", R"(, "10915": true)"},
-                     {"mesh", "110"},  {"sun", "011"},
-                     {"sky", "101"},   {"host sky", "001"}};
+  } const CASES[] = {{"lights", "100", WITH_CHILDREN},
+                     {"host lights", "010", WITH_CHILDREN},
+                     {"mesh", "110"},
+                     {"sun", "011"},
+                     {"sky", "101"},
+                     {"host sky", "001"}};
   constexpr int WAYS[] = {1, 2, 3, 4, 5, 6, 25};
   std::string passes = makePass(30, LINEAR_BEAUTY);
   for (int const way : WAYS) passes += ", " + makePass(way);
   for (auto const& test : CASES) passes += ", " + selectLight(test.source, test.more);
   passes += ", " + makePass(999, "", R"(, "children": [)" + makePass(24, REST) + "]");
+  // The other passes do not disturb.
+  size_t otherCount = 0;
+  for (int type = 1; type <= int(RenderPassType::RenderStamp); ++type) {
+    bool const isThere = std::ranges::find(WAYS, type) != std::end(WAYS) || type == int(RenderPassType::LightSelect) ||
+                         type == int(RenderPassType::VirtualBeauty);
+    if (isThere) continue;
+    passes += ", " + makePass(type);
+    ++otherCount;
+  }
   open(passes, 16);
   Layers const layers = renderLayers();
   constexpr size_t BEAUTY = 1, FIRST_WAY = 2, FIRST_SOURCE = FIRST_WAY + std::size(WAYS),
                    REST_OF_LIGHT = FIRST_SOURCE + std::size(CASES);
-  ASSERT_EQ(layers.size(), REST_OF_LIGHT + 1);
+  ASSERT_EQ(layers.size(), REST_OF_LIGHT + 1 + otherCount);
 
   auto const getMean = [&](size_t layer, size_t channel) {
     double sum = 0;
@@ -104,7 +125,7 @@ TEST_F(LightMix, LightComesApartByItsSources) {
   EXPECT_GT(getMean(FIRST_SOURCE - 1, 1), 1e-4);  // fog
   EXPECT_GT(getMean(REST_OF_LIGHT, 0), 1e-4);     // what glows without lighting anything
 
-  for (auto const& [first, end] : {std::pair(FIRST_WAY, FIRST_SOURCE), std::pair(FIRST_SOURCE, layers.size())})
+  for (auto const& [first, end] : {std::pair(FIRST_WAY, FIRST_SOURCE), std::pair(FIRST_SOURCE, REST_OF_LIGHT + 1)})
     for (size_t i = 0; i < layers[BEAUTY].second.size(); ++i) {
       float const light = layers[BEAUTY].second[i];
       float sum = 0;
