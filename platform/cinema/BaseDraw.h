@@ -122,7 +122,6 @@ class BaseDraw : public BaseView {
  private:
   void Begin(BaseList2D* owner, Int32 pass);  // with a fresh matrix and pen
   DrawRecord& Record(DrawKind kind, std::vector<Vector> points);
-  void DrawObject(BaseObject& object, Int32 pass);
 
   BaseLink mPointedObject;
   Int32 mPointedHandle = -1;

@@ -23,9 +23,14 @@ void BaseDraw::Redraw() {
   mRecords.clear();
   mImage.reset();
 
-  VisitShownObjects(*document, [this](BaseObject& object) {
-    DrawObject(object, DrawPass::Object);
-    if (object.HasBits(NodeBit::Selected)) DrawObject(object, DrawPass::Handles);
+  VisitDrawnObjects(*document, [this, document](BaseObject& object) {
+    auto* const data = object.GetNodeData<ObjectData>();
+    BaseDrawHelp help(*this, document, &object);
+    for (Int32 const pass : {DrawPass::Object, DrawPass::Handles}) {
+      if (pass == DrawPass::Handles && !object.HasBits(NodeBit::Selected)) continue;
+      Begin(&object, pass);
+      data->Draw(&object, pass, this, &help);
+    }
   });
 
   BaseDrawHelp help(*this, document, nullptr);
@@ -39,14 +44,6 @@ void BaseDraw::Redraw() {
   }
   Begin(nullptr, DrawPass::Object);
   mIsDrawing = false;
-}
-
-void BaseDraw::DrawObject(BaseObject& object, Int32 pass) {
-  auto* const data = object.GetNodeData<ObjectData>();
-  if (!data) return;
-  Begin(&object, pass);
-  BaseDrawHelp help(*this, GetDocument(), &object);
-  data->Draw(&object, pass, this, &help);
 }
 
 void BaseDraw::Begin(BaseList2D* owner, Int32 pass) {

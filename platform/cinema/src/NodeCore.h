@@ -68,9 +68,10 @@ struct NodeCore {
 
   // --- evaluation ---
   // What a node may have to do with it. Nodes remember which parts lie below them, so that an evaluation leaves out all
-  // others. They never forget one: where it was removed the evaluation looks in vain.
-  enum Part { HasCurves = 1, HasExpression = 2, HasCache = 4 };
+  // others, and views those that draw nothing. They never forget one: where it was removed one looks in vain.
+  enum Part { HasCurves = 1, HasExpression = 2, HasCache = 4, HasDrawing = 8 };
   static Bool LieBelow(BaseList2D const& node, Int32 parts);  // any of them
+  static Bool DrawsItself(BaseObject const&);                 // it is a plug-in's; the host's own have no Draw
   static void TellParts(BaseList2D const&);  // to the nodes above: the node's own parts and those below it
 
   // --- counters ---

@@ -195,6 +195,8 @@ Bool NodeCore::LieBelow(BaseList2D const& node, Int32 parts) {
   return node.mExtras && (node.mExtras->partsBelow & parts);
 }
 
+Bool NodeCore::DrawsItself(BaseObject const& object) { return object.mData && !object.mInfo->defaults; }
+
 void NodeCore::TellParts(BaseList2D const& node) {
   Int32 parts = node.mExtras ? node.mExtras->partsBelow : 0;
   if (!GetCurves(node).empty()) parts |= HasCurves;
@@ -202,6 +204,7 @@ void NodeCore::TellParts(BaseList2D const& node) {
   if (node.GetKind() == NodeType::Object) {
     auto const& object = static_cast<BaseObject const&>(node);
     if (node.mData && (node.GetInfo() & PluginInfo::Object::Execution)) parts |= HasExpression;
+    if (DrawsItself(object)) parts |= HasDrawing;
     // An object that comes from below a generator, or goes there, must be told so.
     Bool const isMoved = object.IsInput() != (object.GetUp() && object.GetUp()->IsInput());
     if (object.IsGenerator() || node.GetType() == NodeType::Deformer || isMoved) parts |= HasCache;

@@ -16,11 +16,6 @@ Bool IsShown(const BaseObject* object, const BaseDocument* document, ShownIn pla
   return object->GetDeformMode() && (!layer || (place == ShownIn::Renders ? layer->render : layer->view));
 }
 
-Int32 GetShownMode(const BaseObject* object, Int32 parentMode, ShownIn place) {
-  const Int32 mode = place == ShownIn::Renders ? object->GetRenderMode() : object->GetEditorMode();
-  return mode == ShownMode::AsParent ? parentMode : mode;
-}
-
 BaseObject* GetAbove(const BaseObject* object) { return object->GetUp() ? object->GetUp() : object->GetCacheParent(); }
 
 BaseObject* GetExactSphere(const BaseObject* mesh) {
@@ -41,7 +36,8 @@ RayWalk::RayWalk(BaseDocument* document, ShownIn place) : mDocument(document), m
 }
 
 void RayWalk::Visit(BaseObject* object, Int32 parentMode, const InstanceStep* step, Bool lightsOnly) {
-  const Int32 mode = GetShownMode(object, parentMode, mPlace);
+  const Int32 own = mPlace == ShownIn::Renders ? object->GetRenderMode() : object->GetEditorMode();
+  const Int32 mode = own == ShownMode::AsParent ? parentMode : own;
   lightsOnly |= mPlace == ShownIn::Renders && object->GetDataInstance()->GetBool(LeftOutByRenderers);
   mPath.push_back(object);
 

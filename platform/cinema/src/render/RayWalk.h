@@ -55,9 +55,7 @@ class RayWalk {
 };
 
 Bool IsShown(const BaseObject* object, const BaseDocument* document,
-             ShownIn place);  // its own switches and its layer's
-// What the switch of an object says for it and those below it, which take the mode from above when they have none.
-Int32 GetShownMode(const BaseObject* object, Int32 parentMode, ShownIn place);
+             ShownIn place);                     // its own switches and its layer's
 BaseObject* GetAbove(const BaseObject* object);  // the parent, at the top of a cache its generator
 // The sphere that a mesh in its cache stands for, when that sphere asks to be rendered as an exact one; else null.
 BaseObject* GetExactSphere(const BaseObject* mesh);

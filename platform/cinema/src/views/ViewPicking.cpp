@@ -38,6 +38,7 @@ class Picking {
 
   // Depth of the first polygon under the pixel, or of an edge close to it.
   std::optional<Float> MeshDepth(ShownMesh const& shown) const {
+    if (!MayReach(shown)) return std::nullopt;
     Vector const* const points = shown.mesh->GetPoints();
     Matrix const toObject = ~shown.place;
     Vector const from = toObject * mView.ToWorld(mX, mY, 0), direction = toObject * mView.ToWorld(mX, mY, 1) - from;
@@ -64,6 +65,18 @@ class Picking {
   }
 
  private:
+  // False: all of the mesh is drawn beside the pixel.
+  Bool MayReach(ShownMesh const& shown) const {
+    Bool isLeft = true, isRight = true, isAbove = true, isBelow = true;
+    for (Int32 i = 0; i < shown.mesh->GetPointCount(); ++i) {
+      Vector const point = mView.ToScreen(shown.place * shown.mesh->GetPoints()[i]);
+      if (mView.IsBehind(point.z)) return true;
+      isLeft &= point.x<mX - mRadius, isRight &= point.x> mX + mRadius;
+      isAbove &= point.y<mY - mRadius, isBelow &= point.y> mY + mRadius;
+    }
+    return !isLeft && !isRight && !isAbove && !isBelow;
+  }
+
   static void Take(std::optional<Float>& nearest, std::optional<Float> depth) {
     if (depth && (!nearest || *depth < *nearest)) nearest = depth;
   }
@@ -107,11 +120,7 @@ Bool ViewportSelect::PickObject(BaseDraw* bd, BaseDocument* doc, Int32 x, Int32 
 
   // Lights and the like consist of what they drew. The records may name objects that are gone.
   std::unordered_map<BaseList2D const*, BaseObject*> drawn;
-  VisitShownObjects(*doc, [&](BaseObject& object) {
-    BaseObject* shown = &object;
-    while (BaseObject* const generator = shown->GetCacheParent()) shown = generator;
-    drawn.emplace(&object, shown);
-  });
+  VisitDrawnObjects(*doc, [&](BaseObject& object) { drawn.emplace(&object, &object); });
   for (DrawRecord const& record : bd->GetRecords())
     if (auto const owner = drawn.find(record.owner); owner != drawn.end())
       finds.Add(owner->second, picking.RecordDepth(record));

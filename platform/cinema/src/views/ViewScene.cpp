@@ -2,21 +2,23 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/src/NodeCore.h"
 
-namespace {
-void Visit(BaseObject* object, Int32 parentMode, BaseDocument& document,
-           std::function<void(BaseObject&)> const& visit) {
-  Int32 const mode = GetShownMode(object, parentMode, ShownIn::Views);
-  if (mode == ShownMode::On && IsShown(object, &document, ShownIn::Views)) visit(*object);
-  for (BaseObject* child = object->GetDown(); child; child = child->GetNext()) Visit(child, mode, document, visit);
-  BaseObject* const cache = object->GetDeformCache() ? object->GetDeformCache() : object->GetCache();
-  if (cache) Visit(cache, mode, document, visit);
-}
+static Bool IsSwitchedOn(BaseObject const& object) {
+  for (BaseObject const* each = &object; each; each = each->GetUp())
+    if (Int32 const mode = each->GetEditorMode(); mode != ShownMode::AsParent) return mode == ShownMode::On;
+  return true;
 }
 
-void VisitShownObjects(BaseDocument& document, std::function<void(BaseObject&)> const& visit) {
-  for (BaseObject* object = document.GetFirstObject(); object; object = object->GetNext())
-    Visit(object, ShownMode::On, document, visit);
+void VisitDrawnObjects(BaseDocument& document, std::function<void(BaseObject&)> const& visit) {
+  auto const look = [&](BaseList2D& node) {
+    if (node.GetKind() != NodeType::Object) return true;
+    auto& object = static_cast<BaseObject&>(node);
+    if (NodeCore::DrawsItself(object) && IsSwitchedOn(object) && IsShown(&object, &document, ShownIn::Views))
+      visit(object);
+    return true;
+  };
+  NodeCore::Walk(&document.GetList(NodeType::Object), look, NodeCore::HasDrawing);
 }
 
 std::vector<ShownMesh> GetShownMeshes(BaseDocument& document) {

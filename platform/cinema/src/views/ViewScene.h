@@ -9,8 +9,8 @@
 
 // What the host's views show of a document. Main thread.
 
-// Every object that draws itself: those switched on in views, with what generators made and without their inputs.
-void VisitShownObjects(BaseDocument& document, std::function<void(BaseObject&)> const& visit);
+// Every object of the document that draws itself and is switched on in views. What generators made of them is left out.
+void VisitDrawnObjects(BaseDocument& document, std::function<void(BaseObject&)> const& visit);
 
 // The polygons in a view, also of what instances show, by object and its place in the world.
 struct ShownMesh {
