@@ -28,11 +28,11 @@ bool isTransparent(BaseTag* tag) {
 
 HairStrands::Shading readShading(HairMaterialData& material, int guide, double& transparency) {
   constexpr float PERCENT = 0.01f;
-  Float unused, secondHighlight, backWeight, base, primary, primaryGloss, secondary, secondaryGloss;
+  Float unused, reflection, backWeight, base, primary, primaryGloss, secondary, secondaryGloss;
   Bool hasBackLight, primaryOn, secondaryOn, unusedSwitch;
-  material.GetMaterialData(guide, unused, unused, unused, transparency, unused, secondHighlight, backWeight,
-                           hasBackLight, unused, base, primaryOn, primary, primaryGloss, unused, secondaryOn,
-                           unusedSwitch, secondary, secondaryGloss, unused, unused);
+  material.GetMaterialData(guide, unused, unused, unused, transparency, unused, reflection, backWeight, hasBackLight,
+                           unused, base, primaryOn, primary, primaryGloss, unused, secondaryOn, unusedSwitch, secondary,
+                           secondaryGloss, unused, unused);
   return {.backWeight = float(backWeight),
           .baseScalar = float(base),
           .primaryOn = primaryOn,
@@ -41,7 +41,7 @@ HairStrands::Shading readShading(HairMaterialData& material, int guide, double& 
           .secondaryStrength = float(secondary),
           .primaryScalar = float(primaryGloss) * PERCENT,
           .secondaryScalar = float(secondaryGloss) * PERCENT,
-          .ior = C4DHairEvaluationMap::calculateIor(float(secondHighlight), float(backWeight))};
+          .ior = C4DHairEvaluationMap::calculateIor(float(reflection), float(backWeight))};
 }
 
 // Null: the hair object does not render, or has no hairs.
