@@ -27,10 +27,13 @@ bool SectionBase::load(BaseList2D& node, Int32 idOffset) {
   return isRead;
 }
 
-bool SectionBase::save(BaseList2D& node) const {
+bool SectionBase::save(BaseList2D& node) {
   bool isWritten = false;
   for (Fields::Field* field = mFirst; field; field = field->mNext) isWritten |= field->save(node);
-  if (mSwitchId) node.SetParameter(mSwitchId, enabled || isWritten);
+  if (mSwitchId) {
+    enabled |= isWritten;
+    node.SetParameter(mSwitchId, enabled);
+  }
   return isWritten;
 }
 
@@ -41,10 +44,10 @@ bool loadSections(BaseList2D* node, Kestal::ArrayView<SectionBase* const> sectio
   return isRead;
 }
 
-bool saveSections(BaseList2D* node, Kestal::ArrayView<SectionBase const* const> sections) {
+bool saveSections(BaseList2D* node, Kestal::ArrayView<SectionBase* const> sections) {
   bool isWritten = false;
   if (node)
-    for (SectionBase const* const section : sections) isWritten |= section->save(*node);
+    for (SectionBase* const section : sections) isWritten |= section->save(*node);
   return isWritten;
 }
 
@@ -56,7 +59,7 @@ Material::Material(Document& document, Int32 type) : Base(BaseMaterial::Alloc(ty
 
 Tag::Tag(Document& document, Int32 type) : Base(BaseTag::Alloc(type)) { document.registerNew(getNode()); }
 
-Kestal::SharedPtr<Shader> Shader::clone() const {
+Kestal::SharedPtr<Shader> Shader::clone() {
   save();
   BaseShader* const copy = getNode() ? copyWithInputs(*getNode()) : nullptr;
   if (!copy) return {};

@@ -23,13 +23,13 @@ struct Keeper;
 // Holds addresses of its fields and is never copied.
 class SectionBase : public Kestal::Noncopyable {
  public:
-  // With a switch its state: without it no field is read, and it is written as on if this is true or any field was
-  // written. Without a switch: some field has been read.
+  // The state of the switch: when it is off no field is read, and writing a field turns it on. Of a section without a
+  // switch: some field has been read.
   bool enabled = false;
 
   bool isChanged() const;  // enabled, or a field has changed: what writers of core data look at
   bool load(BaseList2D& node, Int32 idOffset = 0);
-  bool save(BaseList2D& node) const;
+  bool save(BaseList2D& node);
 
   template<class F> void forEachField(F const& visit) const {
     for (Fields::Field* field = mFirst; field; field = field->mNext) visit(*field);
@@ -66,9 +66,9 @@ template<class Node> class Base : public Kestal::Noncopyable {
   virtual ~Base() {
     if (mIsOwned) BaseList2D::FreeNode(mNode);
   }
-  virtual bool load() { return false; }        // true: something was read
-  virtual bool save() const { return false; }  // true: something was written
-  Node* getNode() const { return mNode; }      // null: none, also when the host could not make one
+  virtual bool load() { return false; }    // true: something was read
+  virtual bool save() { return false; }    // true: something was written
+  Node* getNode() const { return mNode; }  // null: none, also when the host could not make one
   bool ownsNode() const { return mIsOwned; }
   Node* releaseNode() const {  // for whoever puts it somewhere
     mIsOwned = false;
@@ -127,7 +127,7 @@ class Shader : public Base<BaseShader> {
  public:
   explicit Shader(BaseShader& node) : Base(node) {}
   explicit Shader(Int32 type) : Base(BaseShader::Alloc(type)) {}  // new
-  Kestal::SharedPtr<Shader> clone() const;                        // saves, then wraps a copy of the host shader
+  Kestal::SharedPtr<Shader> clone();                              // saves, then wraps a copy of the host shader
 
   struct Basic : Section<Basic> {
     Name name{this};
@@ -139,7 +139,7 @@ class Shader : public Base<BaseShader> {
 // --- definitions ---
 
 bool loadSections(BaseList2D*, Kestal::ArrayView<SectionBase* const>);
-bool saveSections(BaseList2D*, Kestal::ArrayView<SectionBase const* const>);
+bool saveSections(BaseList2D*, Kestal::ArrayView<SectionBase* const>);
 
 // A definition D on a wrapper. D names its host type as TYPE and lists its sections in the order of reading and
 // writing: static auto sections(auto& d) { return std::tie(d.color, d.bump); }
@@ -151,10 +151,8 @@ template<class D, class Wrapper> class Definition : public Wrapper {
   Definition() requires std::default_initializable<Wrapper>
   = default;  // no node: materials of renders
 
-  bool load() override { return loadSections(this->getNode(), list<SectionBase>(static_cast<D&>(*this))); }
-  bool save() const override {
-    return saveSections(this->getNode(), list<SectionBase const>(static_cast<D const&>(*this)));
-  }
+  bool load() override { return loadSections(this->getNode(), listSections()); }
+  bool save() override { return saveSections(this->getNode(), listSections()); }
   // Fills core data for a render, through the `saveToNubrix` of every section that has one.
   void save(Keeper& keeper) const {
     D const& self = static_cast<D const&>(*this);
@@ -165,12 +163,11 @@ template<class D, class Wrapper> class Definition : public Wrapper {
   }
 
  private:
-  template<class S> static auto list(auto& self) {
-    return std::apply(
-        [&](auto&... section) {
-          return std::array<S*, sizeof...(section) + 1>{&self.basic, &section...};
-        },
-        D::sections(self));
+  auto listSections() {
+    auto const list = [this](auto&... section) {
+      return std::array<SectionBase*, sizeof...(section) + 1>{&this->basic, &section...};
+    };
+    return std::apply(list, D::sections(static_cast<D&>(*this)));
   }
 };
 template<class D> using MaterialDefinition = Definition<D, Material>;

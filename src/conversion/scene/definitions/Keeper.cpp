@@ -14,7 +14,7 @@ using Nubrix::ShaderFlag;
 // The pool takes the host shader from the first who asks; others only ask for its map.
 static EntityHolder<IMap> requestMap(Keeper const& keeper, Texture const& texture, Flags<ShaderFlag> flags) {
   if (!texture || !texture.shader()->getNode()) return {};
-  Shader const& shader = *texture.shader();
+  Shader& shader = *texture.shader();
   if (shader.ownsNode()) {
     shader.save();
     keeper.pool.storeManualShader(shader.releaseNode(), keeper.material);

@@ -1,0 +1,108 @@
+#pragma once
+
+#include <fstream>
+#include <set>
+#include <sstream>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/DocumentFile.h"
+#include "conversion/scene/SceneConverter.h"
+#include "conversion/scene/definitions/Document.h"
+#include "conversion/scene/definitions/Keeper.h"
+#include "renderer/MaterialPool.h"
+#include "support/RunningPlugin.h"
+
+// Small documents, converted for good or for a render.
+class ConversionTest : public RunningPlugin {
+ protected:
+  enum Format : Int32 { Binary = 1001026, Json = 1001027 };
+
+  void TearDown() override {
+    BaseDocument::Free(document);
+    RunningPlugin::TearDown();
+  }
+
+  // The members of a document beside its version, as in "materials": […], "objects": […]
+  void open(std::string const& content) {
+    BaseDocument::Free(document);
+    String error;
+    document = ParseDocument(("{ \"cinema\": 1, " + content + " }").c_str(), &error);
+    if (!document) throw std::runtime_error(error.ToUtf8());
+    document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
+  }
+
+  std::string save(Format format) const {
+    std::filesystem::path const path = folder / "document";
+    EXPECT_TRUE(SaveDocument(document, Filename(path.c_str()), 0, format));
+    std::ifstream file(path, std::ios::binary);
+    return (std::stringstream() << file.rdbuf()).str();
+  }
+
+  // Converts the document. One undo brings it back as it was, and redo converts it again.
+  void convert() {
+    std::string const binary = save(Binary), json = save(Json);
+    using Type = SceneConverter::ConversionType;
+    SceneConverter::convertScene(*document, Kestal::Flags(Type::Objects) | Type::Materials, {}, true);
+    std::string const converted = save(Json);
+    ASSERT_TRUE(document->Undo());
+    EXPECT_EQ(save(Json), json);
+    EXPECT_TRUE(save(Binary) == binary);
+    ASSERT_TRUE(document->Redo());
+    EXPECT_EQ(save(Json), converted);
+  }
+
+  BaseObject* findObject(char const* name) const { return document->FindObject(name); }
+  BaseMaterial* findMaterial(char const* name) const {
+    for (BaseMaterial* each = document->GetFirstMaterial(); each; each = each->GetNext())
+      if (each->GetName() == name) return each;
+    return nullptr;
+  }
+
+  // What a definition, or the task that converts a material, writes for a render; `check` gets the data.
+  template<class Writer, class Check> void renderAs(Writer const& write, Check const& check) {
+    Kestal::Nubrix::MaterialPool pool;
+    pool.initialize(document, Kestal::Nubrix::MaterialPool::Flag::NoHostShading);
+    Kestal::Nubrix::RawMaterialData raw;
+    Kestal::Nubrix::DisplacementMaterialData displacement;
+    Conversion::Keeper keeper{pool, nullptr, raw, displacement};
+    write(keeper);
+    check(keeper);
+    pool.finalize();
+  }
+
+  // The parameters that a new node has otherwise than its definition. What conversions set to the definition's value is
+  // not written, so these need `markChanged`. Switches of sections that a new node has off are among them, too.
+  template<class Definition> static std::set<Int32> getDifferences() {
+    using Node = std::remove_pointer_t<decltype(std::declval<Definition const&>().getNode())>;
+    AutoAlloc<Node> const expected(Definition::TYPE), written(Definition::TYPE);
+    std::set<Int32> differences;
+    Definition definition(*written);
+    auto const check = [&](Conversion::Fields::Field& field) {
+      field.markChanged();
+      if (auto const* const carried = dynamic_cast<Conversion::Carried*>(&field))
+        for (Conversion::Row const& row : carried->rows())
+          if (!isAsExpected(*expected, row)) differences.insert(row.id);
+    };
+    std::apply([&](auto&... section) { (section.forEachField(check), ...); }, Definition::sections(definition));
+    definition.save();
+    BaseContainer const &before = *expected->GetDataInstance(), &after = *written->GetDataInstance();
+    for (Int32 i = 0; GeData const* value = after.DataAt(i); ++i)
+      if (!isSame(*value, before.GetData(after.IdAt(i)))) differences.insert(after.IdAt(i));
+    return differences;
+  }
+
+  BaseDocument* document = nullptr;
+
+ private:
+  static bool isSame(GeData const& written, GeData const& expected) {
+    bool const isMissing = expected.GetType() == DataType::None;  // means 0
+    return isMissing ? written.GetFloat() == 0 : written == expected;
+  }
+  static bool isAsExpected(BaseList2D& node, Conversion::Row const& row) {
+    GeData value;
+    if (row.type == DataType::Link) return true;  // a new node has none, or an empty one
+    if (!node.GetParameter(row.id, value) || value.GetType() != row.type) return false;
+    if (row.type == DataType::Vector) return value.GetVector() == Vector(row.preset, row.preset, row.preset);
+    return row.type == DataType::String || row.type == DataType::Filename || value.GetFloat() == row.preset;
+  }
+};

@@ -1,0 +1,32 @@
+// Lights of other renderers.
+#include "cinema/BaseObject.h"
+#include "cinema/BaseTag.h"
+#include "conversion/scene/ConversionTest.h"
+
+namespace {
+class ForeignLights : public ConversionTest {};
+}
+
+TEST_F(ForeignLights, PlainOnesAreTheHostsOwnWithoutTheirTag) {
+  for (int const kind : {0, 1, 4}) {
+    SCOPED_TRACE(kind);
+    open(R"("objects": [{ "type": 5102, "name": "lamp", "tags": [
+              { "type": 1020441, "params": { "1095": )" +
+         std::to_string(kind) + R"( } }, { "type": 5613 }] }])");
+    convert();
+    BaseTag const* const remaining = findObject("lamp")->GetFirstTag();
+    ASSERT_TRUE(remaining);
+    EXPECT_EQ(remaining->GetType(), 5613);
+    EXPECT_FALSE(remaining->GetNext());
+  }
+}
+
+TEST_F(ForeignLights, AmbientOnesStayAndAreNamed) {
+  open(R"("objects": [{ "type": 5102, "name": "glow", "tags": [{ "type": 1020441, "params": { "1095": 5 } }] }])");
+  ClearConsole();
+  SceneConverter::convertScene(*document, SceneConverter::ConversionType::Objects, {}, false);
+  EXPECT_TRUE(findObject("glow")->GetFirstTag());
+  auto const lines = takeLines();
+  ASSERT_EQ(lines.size(), 1u);
+  EXPECT_NE(lines[0].find("glow"), std::string::npos) << lines[0];
+}
