@@ -43,5 +43,7 @@ class DocumentHook final : public NubrixNodePlugin<DocumentHook, SceneHookData, 
 }
 
 void PluginInitialization::RegisterHooks() {
-  Kestal::Nubrix::getNubrixPlugin()->registerNubrixPlugin<Kestal::Nubrix::DocumentHook>();
+  using namespace Kestal::Nubrix;
+  getNubrixPlugin()->registerNubrixPlugin<DocumentHook>();
+  registerNode<HiddenType::MessageHook>();
 }

@@ -33,7 +33,7 @@ constexpr Int32 Renderer = 1030480, OldPasses = 1033700;
 
 // Nodes that the user does not see as such: what belongs to a document as a whole, its passes, the node editor.
 namespace HiddenType {
-constexpr Int32 DocumentHook = 1033701, EmptyHook = 1037943, Preferences = 1035133;
+constexpr Int32 DocumentHook = 1033701, MessageHook = 1037670, EmptyHook = 1037943, Preferences = 1035133;
 constexpr Int32 PassesHook = 1037467, Pass = 1033780;
 constexpr Int32 MaterialNodesHook = 1040750, ShaderControl = 1040751, EditorView = 1040910;
 }

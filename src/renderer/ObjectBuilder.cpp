@@ -26,6 +26,37 @@ Flags<MaterialFlag> getMaterialFlags(InstanceData const& data) {
 
 }
 
+void applyCompositingTag(ManualRayObject const& object) {
+  RayObject& ray = *object.getRayObject();
+  if (auto const* own = CompositingTag::compositingTagCast(CompositingTag::GetCompositing(ray.link)))
+    own->OverrideVisibility(ray);
+}
+
+IInstance& addObjectInstance(ObjectBuildData const& data, IGeometryGroup& group, ManualRayObject const& object,
+                             ObjectPool::Assignments const& assignments) {
+  RayObject const& ray = *object.getRayObject();
+  MaterialPool& materials = *data.materialPool;
+  static Kestal::SpinLock geometryLock;  // the core adds instances one after the other
+  IInstance* instance;
+  {
+    std::lock_guard lock(geometryLock);
+    instance = group.addInstance(ObjectPool::GetInstanceMatrix(&ray), OpaqueHandle(ObjectPool::getRealObject(ray)));
+  }
+  SharedPtr<InstanceData> const properties = InstanceData::constructAsProperties(
+      *instance, object, *data.videoPost->vd, assignments, *materials.getDefaultTexData(0).getTexData(),
+      CompositingTag::GetCompositing(ray.link));
+  data.animationPool->registerObjectInstance(object, *instance);
+
+  if (instance->getMaterialCount()) return *instance;
+  Flags<MaterialFlag> const flags = getMaterialFlags(*properties);
+  for (int i = 0; i < assignments.distinctAssignments.size(); ++i)
+    instance->addMaterial(materials.createMaterialGroup(object, assignments, i, data.videoPost->thread, flags));
+  if (assignments.distinctAssignments.empty())
+    instance->addMaterial(materials.getSpecialMaterial(SpecialMaterials::Kind::Default, MaterialRayVisibility(ray),
+                                                       MaterialFlag::Default, {}));
+  return *instance;
+}
+
 SharedPtr<Task> ObjectBuilderTaskCreator::process() try {
   Kestal::Scheduler& scheduler = *Kestal::Scheduler::getWorkerThreadScheduler();
   for (int i = 0; i < scheduler.parallelWorkerThreadsCount(); ++i)
@@ -63,34 +94,14 @@ void ObjectBuilderTask::buildObjectInstance(ObjectPool::TemporaryObjectPropertie
     root = source >= 0 && source < mData.count && steps < mData.count ? &mData.properties[source] : nullptr;
   }
   if (!root || !root->group) return;
-  BaseTag* const compositing = CompositingTag::GetCompositing(ray->link);
-  if (auto const* own = CompositingTag::compositingTagCast(compositing)) own->OverrideVisibility(*ray);
+  applyCompositingTag(*entry.object);
 
-  VolumeData& vd = *mData.videoPost->vd;
   ObjectPool::Assignments* assignments = &root->materialAssignments;
   if (root != &entry && !entry.sourceHasTextures) {
-    entry.materialAssignments = ObjectPool::Assignments(vd, *entry.object);
+    entry.materialAssignments = ObjectPool::Assignments(*mData.videoPost->vd, *entry.object);
     assignments = &entry.materialAssignments;
   }
-
+  addObjectInstance(mData, *root->group, *entry.object, *assignments);
   Kestal::AffineTm const matrix = ObjectPool::GetInstanceMatrix(ray);
   if (!canHoldRays(matrix, matrix.inverse())) *mData.unreachable = ray;
-  static Kestal::SpinLock geometryLock;  // the core adds instances one after the other
-  {
-    std::lock_guard lock(geometryLock);
-    entry.instance = root->group->addInstance(matrix, OpaqueHandle(entry.realObject));
-  }
-  SharedPtr<InstanceData> const data =
-      InstanceData::constructAsProperties(*entry.instance, *entry.object, vd, *assignments,
-                                          *mData.materialPool->getDefaultTexData(0).getTexData(), compositing);
-  mData.animationPool->registerObjectInstance(*entry.object, *entry.instance);
-
-  if (entry.instance->getMaterialCount()) return;
-  Flags<MaterialFlag> const flags = getMaterialFlags(*data);
-  for (int i = 0; i < assignments->distinctAssignments.size(); ++i)
-    entry.instance->addMaterial(
-        mData.materialPool->createMaterialGroup(*entry.object, *assignments, i, mData.videoPost->thread, flags));
-  if (assignments->distinctAssignments.empty())
-    entry.instance->addMaterial(mData.materialPool->getSpecialMaterial(
-        SpecialMaterials::Kind::Default, MaterialRayVisibility(*ray), MaterialFlag::Default, {}));
 }

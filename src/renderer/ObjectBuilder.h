@@ -22,6 +22,12 @@ struct ObjectBuildData {
   }
 };
 
+// The object's instance in the group, with its properties and materials; one thread at a time for each group.
+Kestal::Nubrix::IInstance& addObjectInstance(ObjectBuildData const&, Kestal::Nubrix::IGeometryGroup&,
+                                             Kestal::Nubrix::ManualRayObject const&, ObjectPool::Assignments const&);
+// What the renderer's own tag says of the object's visibility, before it gets materials.
+void applyCompositingTag(Kestal::Nubrix::ManualRayObject const&);
+
 // Submits one builder task per worker.
 class ObjectBuilderTaskCreator : public Kestal::Task {
  public:

@@ -20,7 +20,6 @@ class ObjectPool : public Kestal::Noncopyable {
     Kestal::Nubrix::ManualRayObject const* object = nullptr;
     BaseObject* realObject = nullptr;                 // top-most cache parent of the source
     Kestal::Nubrix::IGeometryGroup* group = nullptr;  // null for instances
-    Kestal::Nubrix::IInstance* instance = nullptr;
     bool sourceHasTextures = false;
     Assignments materialAssignments;
   };
@@ -34,11 +33,7 @@ class ObjectPool : public Kestal::Noncopyable {
   };
   struct LightGroupInfo {
     Kestal::Nubrix::IGeometryGroup* group = nullptr;
-    Kestal::Nubrix::RayLightHandle source;  // none: only render instances show the light
     std::unordered_set<Kestal::Nubrix::RayLightHandle> instances;
-  };
-  struct LightShaderInfo {
-    std::unordered_set<Kestal::Nubrix::RayLightHandle> handles;
   };
 
   ObjectPool(Kestal::Nubrix::RenderSession*, Kestal::Nubrix::MaterialPool*, Kestal::Nubrix::AnimationPool&);
@@ -60,8 +55,7 @@ class ObjectPool : public Kestal::Noncopyable {
   // Lights one by one. The first fills the group anew, or makes it when it is null.
   void buildGeometryLight(Kestal::Nubrix::IGeometryGroup*&, Kestal::Nubrix::RenderFrameData&,
                           Kestal::Nubrix::ManualRayLight const&, Kestal::ExcludedNodes*);
-  void buildShaderLight(LightShaderInfo&, Kestal::Nubrix::RayLightHandle, Kestal::Nubrix::ManualRayLight const&,
-                        bool remember);
+  void addShaderLight(Kestal::Nubrix::ManualRayLight const&);
   static bool isGeometryLight(Kestal::Nubrix::ManualRayLight const&);
   bool isNubrixSun(Kestal::Nubrix::ManualRayLight const&) const;
 
@@ -73,7 +67,9 @@ class ObjectPool : public Kestal::Noncopyable {
   void prepareLights(Kestal::Nubrix::RenderFrameData&, Kestal::ExcludedNodes*);
   void buildGeometry(Kestal::Nubrix::RenderFrameData&, bool multithreaded);
   void addLightInstance(Kestal::Nubrix::IGeometryGroup&, Kestal::Nubrix::ManualRayLight const&);
-  void addShaderLight(Kestal::Nubrix::ManualRayLight const&);
+  static Kestal::AffineTm getLightTransform(Kestal::Nubrix::ManualRayLight const&);
+  void renewInstances(Kestal::Nubrix::RenderFrameData&, Kestal::Nubrix::C4DNodeUuid const&, GeometryGroupInfo&);
+  void renewInstances(Kestal::Nubrix::RenderFrameData&, Kestal::Nubrix::C4DNodeUuid const&, LightGroupInfo&);
   Kestal::SharedPtr<Conversion::ImplicitTask> createImplicitTask(Kestal::Nubrix::ManualRayLight const&,
                                                                  Kestal::Nubrix::RenderFrameData&) const;
 
@@ -86,5 +82,4 @@ class ObjectPool : public Kestal::Noncopyable {
   // Interactive renders, by the identity of the host object
   std::unordered_map<Kestal::Nubrix::C4DNodeUuid, GeometryGroupInfo> mGeometryGroups;
   std::unordered_map<Kestal::Nubrix::C4DNodeUuid, LightGroupInfo> mLightGroups;
-  std::unordered_map<Kestal::Nubrix::C4DNodeUuid, LightShaderInfo> mLightShaders;
 };

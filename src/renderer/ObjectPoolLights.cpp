@@ -87,17 +87,15 @@ void ObjectPool::buildGeometryLight(IGeometryGroup*& group, RenderFrameData& fra
   addLightInstance(*group, light);
 }
 
-void ObjectPool::buildShaderLight(LightShaderInfo& info, RayLightHandle handle, ManualRayLight const& light,
-                                  bool remember) {
-  addShaderLight(light);
-  if (remember) info.handles.insert(handle);
+Kestal::AffineTm ObjectPool::getLightTransform(ManualRayLight const& light) {
+  NubrixLight const* const node = getLightNode(light);
+  Kestal::AffineTm const transform = GetLightMatrix(light.getLight());
+  return node ? transform * node->getTrianglesMl() : transform;
 }
 
 void ObjectPool::addLightInstance(IGeometryGroup& group, ManualRayLight const& light) {
   NubrixLight const* const node = getLightNode(light);
-  Kestal::AffineTm transform = GetLightMatrix(light.getLight());
-  if (node) transform = transform * node->getTrianglesMl();
-  IInstance& instance = *group.addInstance(transform, OpaqueHandle(light.getTopObject()));
+  IInstance& instance = *group.addInstance(getLightTransform(light), OpaqueHandle(light.getTopObject()));
   InstanceData::constructAsProperties(instance, *light.getLight(),
                                       CompositingTag::GetCompositing(light.getLight()->link));
   light.setNubrixInstance(&instance);

@@ -234,6 +234,7 @@ void RenderSession::cleanupInteractive() {
     mTranslationMap.emplace(*call->document, interactiveHandler.accessCopy()->links);
   }
   interactiveHandler.onRenderStopped();
+  mRunning = false;
 }
 
 float RenderSession::getProgress() {

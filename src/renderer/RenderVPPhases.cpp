@@ -196,6 +196,7 @@ Int32 RenderVP::onInnerStart(VideoPostStruct* call) {
 Int32 RenderVP::onInnerStop(VideoPostStruct* call) {
   updateStatus("Starting renderer...");
   Int32 const result = mIsScenePrepared ? RenderScene(call) : Int32(RenderResult::Failed);
+  mSession->cleanupInteractive();
   getNubrixPlugin()->getRayObjectLister()->UpdateRayObjectData(nullptr);
   mSession->materialPool.getSharedTls().cleanVds();
   mVolumeData = nullptr;
@@ -229,7 +230,6 @@ Int32 RenderVP::RenderScene(VideoPostStruct* call) {
     mSession->teamRenderHandler.clientRenderLoop(*mSession, call->thread);
 
   Int32 const failure = watchRender(call->thread);
-  mSession->cleanupInteractive();
   if (failure) {
     mSession->callRenderCallbaks(1, Callback::FrameDone);
     return failure;

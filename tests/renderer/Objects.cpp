@@ -69,8 +69,7 @@ TEST_F(SceneObjects, LightsCanBeBuiltAgain) {
   for (auto const& [object, hasMesh, isWantedWhenExcluded] : CASES) {
     SCOPED_TRACE(object);
     prepare(object, [&, hasMesh = hasMesh, isWantedWhenExcluded = isWantedWhenExcluded](RenderSession& session) {
-      RayLightHandle const handle{0};
-      ManualRayLight const& light = session.frameData.getRayLight(handle);
+      ManualRayLight const& light = session.frameData.getRayLight({0});
       IGeometryGroup* group = nullptr;
       Kestal::ExcludedNodes excluded;
       excluded.insert(Kestal::OpaqueHandle(light.getTopObject()));
@@ -84,10 +83,8 @@ TEST_F(SceneObjects, LightsCanBeBuiltAgain) {
         EXPECT_EQ(light.getNubrixInstance()->getMaterialCount(), 1);
         return;
       }
-      ObjectPool::LightShaderInfo info;
-      session.objectPool->buildShaderLight(info, handle, light, true);
+      session.objectPool->addShaderLight(light);
       EXPECT_TRUE(light.getNubrixShader());
-      EXPECT_TRUE(info.handles.contains(handle));
     });
   }
 }

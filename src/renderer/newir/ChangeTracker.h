@@ -32,7 +32,6 @@ class ChangeTracker {
   void update(std::unordered_set<C4DNodeUuid> const& forced);  // these count as changed
   void reset();                                                // empties the lists
   void addChangedObject(BaseObject&);                          // unless it left the document
-  static BaseObject* getParentObject(BaseObject const&);       // out of a cache to its generator
   bool isValidRenderInstance(BaseObject&) const;
 
   Stack<ObjectPair> newObjects, changedObjects;
@@ -51,7 +50,7 @@ class ChangeTracker {
   // What an object takes over from those above it.
   struct Inherited {
     int renderMode = 0;
-    bool changed = false, moved = false, textureChanged = false;
+    bool changed = false, moved = false, texturesChanged = false;
   };
   void updateObject(BaseObject&, Inherited const&, std::unordered_set<C4DNodeUuid> const& forced, SiblingPositions&);
 

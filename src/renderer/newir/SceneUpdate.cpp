@@ -4,6 +4,16 @@
 
 namespace Kestal::Nubrix {
 
+namespace {
+
+bool isAskedToBreak(BaseThread const* thread) { return thread && thread->TestBreak(); }
+
+bool isRepresented(BaseObject* object) {
+  return RenderFrameData::canHaveRayObject(object) || RenderFrameData::canHaveRayLight(object);
+}
+
+}
+
 void SceneUpdate::startFrame(RenderFrameData& frameData, BaseDocument& copy) {
   mFrameData = &frameData;
   mCopy = &copy;
@@ -18,7 +28,6 @@ void SceneUpdate::stopFrame() {
 }
 
 bool SceneUpdate::update(BaseThread* thread) {
-  auto const mayGoOn = [thread] { return !thread || !thread->TestBreak(); };
   mTracker.reset();
   mTracker.update(mFrameData->changes.deletedMaterialRayObjects);
   mCameraMappings.update(mTracker);
@@ -28,17 +37,48 @@ bool SceneUpdate::update(BaseThread* thread) {
                             &SceneUpdate::processMovedObjects, &SceneUpdate::processNewObjectsAndInstances,
                             &SceneUpdate::processInstanceUpdates};
   for (Step step : STEPS)
-    if (mayGoOn()) (this->*step)(thread);
+    if (!isAskedToBreak(thread)) (this->*step)(thread);
   mTracker.reset();
-  return mayGoOn();
+  return !isAskedToBreak(thread);
 }
 
-// Not built yet: the frame data stays as it is.
+// Not built yet: render instances, and objects that the host exchanged for others.
 void SceneUpdate::relinkReplacedObjects() {}
-void SceneUpdate::processRemovedObjectsAndInstances(BaseThread*) {}
-void SceneUpdate::processChangedObjects(BaseThread*) {}
-void SceneUpdate::processMovedObjects(BaseThread*) {}
-void SceneUpdate::processNewObjectsAndInstances(BaseThread*) {}
+
+void SceneUpdate::processRemovedObjectsAndInstances(BaseThread* thread) {
+  for (ChangeTracker::RemovedObject const& removed : mTracker.removedObjects) {
+    if (isAskedToBreak(thread)) return;
+    mInstances.tryRemoveObject(removed.id);
+  }
+}
+
+void SceneUpdate::processChangedObjects(BaseThread* thread) {
+  for (auto const& [previous, object] : mTracker.changedObjects) {
+    if (isAskedToBreak(thread)) return;
+    if (isRepresented(object))
+      mInstances.updateOrCreateObject(*object);
+    else
+      mInstances.tryRemoveObject(C4DNodeUuid(object));
+  }
+}
+
+void SceneUpdate::processMovedObjects(BaseThread* thread) {
+  for (auto const& [object, id] : mTracker.movedObjects) {
+    if (isAskedToBreak(thread)) return;
+    mInstances.moveObject(id, object->GetMg());
+  }
+}
+
+void SceneUpdate::processNewObjectsAndInstances(BaseThread* thread) {
+  for (auto const& [previous, object] : mTracker.newObjects) {
+    if (isAskedToBreak(thread)) return;
+    if (RenderFrameData::canHaveRayObject(object))
+      mInstances.getOrCreateRayObject(*object);
+    else if (RenderFrameData::canHaveRayLight(object))
+      mInstances.getOrCreateRayLight(*object);
+  }
+}
+
 void SceneUpdate::processInstanceUpdates(BaseThread*) {}
 void SceneUpdate::updateParentInstances(BaseObject&, bool) {}
 

@@ -9,12 +9,78 @@ void RayInstanceManager::startFrame(RenderFrameData& frameData, BaseDocument& co
 
 void RayInstanceManager::stopFrame() { *this = {}; }
 
-// Not built yet: no object has a ray object.
-RayObjectHandle RayInstanceManager::getOrCreateRayObject(BaseObject&) { return {}; }
-RayLightHandle RayInstanceManager::getOrCreateRayLight(BaseObject&) { return {}; }
-void RayInstanceManager::updateOrCreateObject(BaseObject&) {}
-bool RayInstanceManager::tryRemoveObject(C4DNodeUuid const&) { return false; }
-void RayInstanceManager::moveObject(C4DNodeUuid const&, Matrix const&) {}
+// --- objects ---
+
+RayObjectHandle RayInstanceManager::getOrCreateRayObject(BaseObject& object) {
+  C4DNodeUuid const id(&object);
+  auto const known = mObjects.find(id);
+  if (known == mObjects.end()) return createRayObject(object, id);
+  RayObjectHandle const handle{known->second.handle};
+  mFrameData->setRayObjectLink(handle, &object);
+  return handle;
+}
+
+RayLightHandle RayInstanceManager::getOrCreateRayLight(BaseObject& object) {
+  C4DNodeUuid const id(&object);
+  auto const known = mObjects.find(id);
+  return known == mObjects.end() ? createRayLight(object, id) : RayLightHandle{known->second.handle};
+}
+
+RayObjectHandle RayInstanceManager::createRayObject(BaseObject& object, C4DNodeUuid const& id) {
+  RayObjectHandle const handle = mFrameData->addRayObject(
+      ManualRayObject(*mFrameData->videoPostStruct->vd, mCopy, &object, mFrameData->overrideMaterial));
+  mObjects[id] = {handle.index, ObjectRecord::Kind::RayObject};
+  return handle;
+}
+
+RayLightHandle RayInstanceManager::createRayLight(BaseObject& object, C4DNodeUuid const& id) {
+  RayLightHandle const handle = mFrameData->addRayLight(ManualRayLight(mCopy, &object));
+  mObjects[id] = {handle.index, ObjectRecord::Kind::RayLight};
+  return handle;
+}
+
+void RayInstanceManager::updateOrCreateObject(BaseObject& object) {
+  using Kind = ObjectRecord::Kind;
+  C4DNodeUuid const id(&object);
+  Kind const kind = RenderFrameData::canHaveRayLight(&object) ? Kind::RayLight : Kind::RayObject;
+  if (auto const known = mObjects.find(id); known != mObjects.end()) {
+    auto const [handle, formerKind] = known->second;
+    if (formerKind == kind) {
+      if (kind == Kind::RayLight) return mFrameData->setRayLight({handle}, ManualRayLight(mCopy, &object));
+      return mFrameData->setRayObject(
+          {handle}, ManualRayObject(*mFrameData->videoPostStruct->vd, mCopy, &object, mFrameData->overrideMaterial));
+    }
+    tryRemoveObject(id);
+  }
+  if (kind == Kind::RayLight)
+    createRayLight(object, id);
+  else
+    createRayObject(object, id);
+}
+
+bool RayInstanceManager::tryRemoveObject(C4DNodeUuid const& id) {
+  auto const known = mObjects.find(id);
+  if (known == mObjects.end()) return false;
+  if (known->second.kind == ObjectRecord::Kind::RayLight)
+    mFrameData->removeRayLight({known->second.handle});
+  else
+    mFrameData->removeRayObject({known->second.handle}, true);
+  mObjects.erase(known);
+  return true;
+}
+
+void RayInstanceManager::moveObject(C4DNodeUuid const& id, Matrix const& world) {
+  auto const known = mObjects.find(id);
+  if (known == mObjects.end()) return;
+  if (known->second.kind == ObjectRecord::Kind::RayLight)
+    mFrameData->setRayLightTransform({known->second.handle}, world);
+  else
+    mFrameData->setRayObjectTransform({known->second.handle}, world);
+}
+
+// --- render instances ---
+
+// Not built yet: they show nothing.
 void RayInstanceManager::createInstanceObjects(BaseObject&) {}
 void RayInstanceManager::removeInstanceObjects(BaseObject&, C4DNodeUuid const&) {}
 void RayInstanceManager::removeInstanceRayObject(BaseObject const&, RayObjectHandle) {}
