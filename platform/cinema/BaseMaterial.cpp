@@ -55,18 +55,27 @@ void BaseMaterial::SetChannelState(Int32 channel, Bool on) {
 // Reflectance layers
 Int32 ReflectionLayer::GetDataID() const { return mDataId; }
 Int32 ReflectionLayer::GetFlags() const { return mFlags; }
+void ReflectionLayer::SetFlags(Int32 flags) {
+  if (flags == mFlags) return;
+  mFlags = flags;
+  for (Int32 step = 0; step < 2; ++step) mMaterial->SetDirty(Dirty::Data);  // one step alone counts as no edit
+}
 Int32 BaseMaterial::GetReflectionLayerCount() const { return Int32(mLayers.size()); }
 ReflectionLayer* BaseMaterial::GetReflectionLayer(Int32 index) const {
   return index >= 0 && index < GetReflectionLayerCount() ? mLayers[index].get() : nullptr;
 }
+ReflectionLayer& BaseMaterial::AppendLayer() {
+  auto layer = std::make_unique<ReflectionLayer>();
+  layer->mMaterial = this;
+  layer->mDataId = firstLayerId + idsPerLayer * GetReflectionLayerCount();
+  return *mLayers.emplace_back(std::move(layer));
+}
 ReflectionLayer* BaseMaterial::AddReflectionLayer() {
   if (GetType() != NodeType::StandardMaterial) return nullptr;
-  auto layer = std::make_unique<ReflectionLayer>();
-  layer->mDataId = firstLayerId + idsPerLayer * GetReflectionLayerCount();
-  WriteReflectionLayerDefaults(*GetDataInstance(), layer->mDataId);
-  mLayers.push_back(std::move(layer));
+  ReflectionLayer& layer = AppendLayer();
+  WriteReflectionLayerDefaults(*GetDataInstance(), layer.mDataId);
   SetDirty(Dirty::Data | Dirty::Description);
-  return mLayers.back().get();
+  return &layer;
 }
 
 // The texture tags that use the material, found anew at every question.
@@ -87,10 +96,10 @@ Bool BaseMaterial::GetClassParameter(DescID const& id, GeData& value) const {
   return true;
 }
 
-void BaseMaterial::CopyClassState(BaseList2D& dest, COPYFLAGS, AliasTrans*) const {
-  auto& layers = static_cast<BaseMaterial&>(dest).mLayers;
-  layers.clear();
-  for (auto const& layer : mLayers) layers.push_back(std::make_unique<ReflectionLayer>(*layer));
+void BaseMaterial::CopyClassState(BaseList2D& node, COPYFLAGS, AliasTrans*) const {
+  auto& dest = static_cast<BaseMaterial&>(node);
+  dest.mLayers.clear();
+  for (auto const& layer : mLayers) dest.AppendLayer().mFlags = layer->mFlags;
 }
 Bool BaseMaterial::WriteClassState(HyperFile& file) const {
   if (!file.WriteInt32(GetReflectionLayerCount())) return false;
@@ -102,11 +111,7 @@ Bool BaseMaterial::ReadClassState(HyperFile& file, Int32) {
   Int32 count = 0;
   if (!file.ReadInt32(&count) || count < 0) return false;
   mLayers.clear();
-  for (Int32 i = 0; i < count; ++i) {
-    auto layer = std::make_unique<ReflectionLayer>();
-    if (!file.ReadInt32(&layer->mFlags)) return false;
-    layer->mDataId = firstLayerId + idsPerLayer * i;
-    mLayers.push_back(std::move(layer));
-  }
+  for (Int32 i = 0; i < count; ++i)
+    if (!file.ReadInt32(&AppendLayer().mFlags)) return false;
   return true;
 }

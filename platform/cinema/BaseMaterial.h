@@ -9,11 +9,14 @@
 class ReflectionLayer {
  public:
   Int32 GetDataID() const;  // base id; layer parameters are material parameters at base + offset
-  Int32 GetFlags() const;   // 2 = active
+  static constexpr Int32 Active = 2;
+  Int32 GetFlags() const;
+  void SetFlags(Int32);
 
  private:
   friend class BaseMaterial;
-  Int32 mDataId = 0, mFlags = 2;
+  BaseMaterial* mMaterial = nullptr;
+  Int32 mDataId = 0, mFlags = Active;
 };
 class BaseMaterial : public BaseList2D {
  public:
@@ -42,5 +45,6 @@ class BaseMaterial : public BaseList2D {
   Bool ReadClassState(HyperFile&, Int32 level) override;
 
  private:
+  ReflectionLayer& AppendLayer();
   std::vector<std::unique_ptr<ReflectionLayer>> mLayers;
 };

@@ -78,13 +78,10 @@ Bool SelectionTag::ReadClassState(HyperFile& file, Int32) { return ReadSelection
 // Textures
 BaseMaterial* TextureTag::GetMaterial(Bool ignoreDocument) const {
   BaseDocument const* document = ignoreDocument ? nullptr : GetDocument();
-  return static_cast<BaseMaterial*>(mMaterial.GetLink(document, NodeType::Material));
+  BaseContainer const& data = *const_cast<TextureTag*>(this)->GetDataInstance();
+  return static_cast<BaseMaterial*>(data.GetLink(MaterialLink, document, NodeType::Material));
 }
-void TextureTag::SetMaterial(BaseMaterial* material) {
-  if (mMaterial.ForceGetLink() == material) return;
-  mMaterial.SetLink(material);
-  SetDirty(Dirty::Data);
-}
+void TextureTag::SetMaterial(BaseMaterial* material) { GetDataInstance()->SetLink(MaterialLink, material); }
 Matrix TextureTag::GetMl() const { return mMatrix; }
 void TextureTag::SetMl(Matrix const& matrix) {
   if (matrix == mMatrix) return;
@@ -92,19 +89,20 @@ void TextureTag::SetMl(Matrix const& matrix) {
   SetDirty(Dirty::Matrix | Dirty::Data);
 }
 
-void TextureTag::CopyClassState(BaseList2D& node, COPYFLAGS flags, AliasTrans* trans) const {
+void TextureTag::CopyClassState(BaseList2D& node, COPYFLAGS, AliasTrans*) const {
   auto& dest = static_cast<TextureTag&>(node);
-  mMaterial.CopyTo(&dest.mMaterial, flags, trans);
   dest.mMatrix = mMatrix;
   dest.SetDirty(Dirty::Data);
 }
 Bool TextureTag::WriteClassState(HyperFile& file) const {
-  return file.WriteLink(&mMaterial) && file.WriteVector(mMatrix.offset) && file.WriteVector(mMatrix.xAxis) &&
-         file.WriteVector(mMatrix.yAxis) && file.WriteVector(mMatrix.zAxis);
+  return file.WriteVector(mMatrix.offset) && file.WriteVector(mMatrix.xAxis) && file.WriteVector(mMatrix.yAxis) &&
+         file.WriteVector(mMatrix.zAxis);
 }
 Bool TextureTag::ReadClassState(HyperFile& file, Int32) {
-  return file.ReadLink(&mMaterial) && file.ReadVector(&mMatrix.offset) && file.ReadVector(&mMatrix.xAxis) &&
-         file.ReadVector(&mMatrix.yAxis) && file.ReadVector(&mMatrix.zAxis);
+  BaseLink material;  // older files have it here, not among the parameters
+  if (file.ReadLink(&material)) GetDataInstance()->SetData(MaterialLink, material);
+  return file.ReadVector(&mMatrix.offset) && file.ReadVector(&mMatrix.xAxis) && file.ReadVector(&mMatrix.yAxis) &&
+         file.ReadVector(&mMatrix.zAxis);
 }
 
 Bool TextureTag::ClassMessage(Int32 type, void* data) {

@@ -86,6 +86,7 @@ class SelectionTag : public BaseTag {
 // 5616
 class TextureTag : public BaseTag {
  public:
+  static constexpr Int32 MaterialLink = 1010;                    // parameter with the link to it
   BaseMaterial* GetMaterial(Bool ignoreDocument = false) const;  // false: only a material of the tag's own document
   void SetMaterial(BaseMaterial*);                               // null allowed
   Matrix GetMl() const;
@@ -97,6 +98,5 @@ class TextureTag : public BaseTag {
   Bool ClassMessage(Int32 type, void* data) override;
 
  private:
-  BaseLink mMaterial;
   Matrix mMatrix{{}, {100, 0, 0}, {0, 100, 0}, {0, 0, 100}};
 };

@@ -202,15 +202,6 @@ class LinkReplacer {
     }
   }
 
-  // A texture tag keeps its material outside its container.
-  void replaceMaterial() {
-    if (!mOwner.IsInstanceOf(NodeType::TextureTag) || !mNewNode.IsInstanceOf(NodeType::Material)) return;
-    auto& tag = static_cast<TextureTag&>(mOwner);
-    if (tag.GetMaterial(true) != &mOldNode) return;
-    recordStep();
-    tag.SetMaterial(static_cast<BaseMaterial*>(&mNewNode));
-  }
-
   bool hasChanged() const { return mChanged; }
 
  private:
@@ -240,7 +231,6 @@ bool replaceLinksInContainer(UndoHandleRef undo, BaseList2D& owner, BaseContaine
   LinkReplacer replacer(undo, owner, oldNode, newNode);
   replacer.replaceEntries(container);
   replacer.replacePorts();
-  replacer.replaceMaterial();
   if (!replacer.hasChanged()) return false;
   announceChange(owner);
   if (owner.IsInstanceOf(NodeType::Tag))

@@ -483,12 +483,22 @@ class JsonDocumentReader : JsonValueReader {
   // materials, render settings
   Bool FillReflectionLayers(BaseList2D& node, JsonValue const& list) {
     auto& material = static_cast<BaseMaterial&>(node);
-    for (Int32 i = 0; i < list.GetCount(); ++i) {
-      BaseContainer layer;
-      if (!ReadEntries(list.At(i), layer)) return false;
-      for (Int32 k = 0; layer.IdAt(k) >= 0; ++k)
-        material.GetDataInstance()->SetData(material.GetReflectionLayer(i)->GetDataID() + layer.IdAt(k),
-                                            *layer.DataAt(k));
+    for (Int32 i = 0; i < list.GetCount(); ++i)
+      if (!FillReflectionLayer(material, *material.GetReflectionLayer(i), list.At(i))) return false;
+    return true;
+  }
+  Bool FillReflectionLayer(BaseMaterial& material, ReflectionLayer& layer, JsonValue const& source) {
+    if (source.GetKind() != JsonValue::Object) return Fail(source, "The values of a layer stand in braces.");
+    for (Int32 i = 0; i < source.GetCount(); ++i) {
+      DescID id;
+      GeData data;
+      if (!ReadValue(source.At(i), data)) return false;
+      if (source.GetKey(i) == "active") {
+        layer.SetFlags(data.GetBool() ? ReflectionLayer::Active : 0);
+        continue;
+      }
+      if (!ReadId(source.At(i), source.GetKey(i), id)) return false;
+      material.GetDataInstance()->SetData(layer.GetDataID() + id[0].id, data);
     }
     return true;
   }

@@ -221,10 +221,15 @@ class JsonDocumentWriter {
     return list;
   }
 
-  // The layers' values are parameters of the material; only their number is missing there.
+  // The layers' values are parameters of the material; only their number and what is switched off is missing there.
   static void WriteReflectionLayers(BaseMaterial& material, JsonValue& out) {
     JsonValue layers = List();
-    for (Int32 i = 0; i < material.GetReflectionLayerCount(); ++i) layers.Append(Object());
+    for (Int32 i = 0; i < material.GetReflectionLayerCount(); ++i) {
+      JsonValue layer = Object();
+      if (!(material.GetReflectionLayer(i)->GetFlags() & ReflectionLayer::Active))
+        layer.Set("active", JsonValue::FromBool(false));
+      layers.Append(std::move(layer));
+    }
     SetFilled(out, "reflectionLayers", std::move(layers));
   }
 
@@ -252,9 +257,11 @@ class JsonDocumentWriter {
   }
 
   // --- parameters ---
-  // With what the node data write, unless that is lists, which the document holds by themselves.
+  // With what the node data write, unless that is lists, which the document holds by themselves. A tag's material has a
+  // key of its own.
   static BaseContainer Contents(BaseList2D& node) {
     BaseContainer contents = node.GetData();
+    if (node.GetType() == NodeType::TextureTag) contents.Remove(TextureTag::MaterialLink);
     if (GetOwnLists(node).empty()) KeepStream(node, contents);
     return contents;
   }

@@ -113,12 +113,11 @@ LayeredMtlData::MtlEntry makeCover(Layer const& layer, ChannelReader const& chan
 }
 
 Stack<Layer> getActiveLayers(BaseMaterial& material) {
-  constexpr Int32 ACTIVE = 2;
   Stack<Layer> layers;
   if (!material.GetDataInstance()->GetBool(ReflectanceOn)) return layers;
   for (Int32 i = 0; i < material.GetReflectionLayerCount(); ++i) {
     ReflectionLayer const* const layer = material.GetReflectionLayer(i);
-    if (layer && layer->GetFlags() & ACTIVE) layers.push_back(Layer(layer->GetDataID()));
+    if (layer && layer->GetFlags() & ReflectionLayer::Active) layers.push_back(Layer(layer->GetDataID()));
   }
   return layers;
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "cinema/BaseTag.h"
 #include "cinema/CustomData.h"
 #include "cinema/NodeTypes.h"
 #include "kestal/Environment.h"
@@ -161,11 +160,6 @@ void IrLinkTranslator::fixNodeLinks(BaseList2D& node) const {
   Int32 id = 0;
   GeData* value = nullptr;
   while (entries.GetNext(&id, &value)) translateData(*value);
-
-  // A texture tag keeps its material outside its container.
-  if (!node.IsInstanceOf(NodeType::TextureTag)) return;
-  auto& tag = static_cast<TextureTag&>(node);
-  if (BaseList2D* const clone = findClone(tag.GetMaterial(true))) tag.SetMaterial(static_cast<BaseMaterial*>(clone));
 }
 
 BaseList2D* IrLinkTranslator::findClone(BaseList2D* node) const {

@@ -37,6 +37,7 @@ constexpr char const* smallScene = R"({ "cinema": 1, "fps": 25, "range": [0, 100
   "settings": { "2101": 1 },
   "materials": [ { "id": "red", "type": 5703, "name": "Red",
                    "params": { "2100": [1, 0, 0], "8000": { "link": "noise" } },
+                   "reflectionLayers": [ {}, { "active": false } ],
                    "shaders": [ { "id": "noise", "type": 5832 } ] } ],
   "objects": [ { "id": "group", "type": 5140, "name": "Group", "pos": [0, 100, 0], "children": [
                  { "id": "quad", "type": 5100, "name": "Quad", "pos": [10, 0, 0],
@@ -125,6 +126,9 @@ TEST(Documents, EveryFormatKeepsTheContent) {
     EXPECT_EQ(read->GetPoints()[2], Vector(100, 100, 0));
     EXPECT_EQ(static_cast<UVWTag*>(read->GetTag(NodeType::UvwTag))->GetDataAddressR()[0].c, Vector(1, 1, 0));
     EXPECT_EQ(static_cast<TextureTag*>(read->GetTag(NodeType::TextureTag))->GetMaterial(), copy->GetFirstMaterial());
+    ASSERT_EQ(copy->GetFirstMaterial()->GetReflectionLayerCount(), 2) << format;
+    EXPECT_EQ(copy->GetFirstMaterial()->GetReflectionLayer(0)->GetFlags(), ReflectionLayer::Active) << format;
+    EXPECT_EQ(copy->GetFirstMaterial()->GetReflectionLayer(1)->GetFlags(), 0) << format;
     EXPECT_EQ(read->GetDataInstance()->GetObjectLink(77, copy.get()), copy->FindObject("Ball"));
     EXPECT_EQ(copy->GetActiveObject(), read);
     EXPECT_EQ(copy->GetFps(), 25);
@@ -133,6 +137,27 @@ TEST(Documents, EveryFormatKeepsTheContent) {
     copy->ExecutePasses(nullptr, true, false, false, {});
     EXPECT_EQ(read->GetRelPos(), Vector(1, 2, 3));
   }
+}
+
+TEST(Documents, ATextureTagOfAnOlderFileHasItsMaterial) {
+  Document document = Parse(smallScene);
+  auto* tag = static_cast<TextureTag*>(document->FindObject("Quad")->GetTag(NodeType::TextureTag));
+  BaseMaterial* const material = tag->GetMaterial();
+  BaseDocument* open = document.release();
+  InsertDocument(open);  // links resolve there
+  Filename const name("mfs://older-tag");
+  AutoAlloc<HyperFile> file;
+  BaseLink link;
+  link.SetLink(material);
+  ASSERT_TRUE(file->Open(0, name, FILEOPEN::Write) && file->WriteLink(&link));
+  for (Float const x : {1, 2, 3, 4}) ASSERT_TRUE(file->WriteVector({x, 0, 0}));
+  ASSERT_TRUE(file->Close() && file->Open(0, name, FILEOPEN::Read));
+
+  tag->SetMaterial(nullptr);
+  EXPECT_TRUE(tag->ReadClassState(*file, 0));
+  EXPECT_EQ(tag->GetMaterial(), material);
+  EXPECT_EQ(tag->GetMl().zAxis.x, 4);
+  KillDocument(open);
 }
 
 TEST(Documents, FaultsAreNamedWithTheirPlace) {

@@ -16,6 +16,7 @@ using namespace Table;
 constexpr Parameter phongParameters[] = {B(1001, true, "Angle Limit"), R(1002, 0.7, "Phong Angle")};
 constexpr Parameter displayParameters[] = {B(1007, false, "Use"), I(1000, 0, "Shading Mode")};
 constexpr Parameter textureParameters[] = {
+    L(TextureTag::MaterialLink, NodeType::Material, "Material"),
     I(1004, 0, "Projection",
       "Spherical|Cylindrical|Flat|Cubic|Frontal|Spatial|UVW Mapping|Shrink Wrapping|Camera Mapping"),
     I(1005, 0, "Side", "Both|Front|Back"),
