@@ -1,14 +1,19 @@
 #pragma once
 
 #include "cinema/BaseMaterial.h"
+#include "dialogs/BackwardCompatibilityDialog.h"
 #include "materials/utils/Channels.h"
 
 // Upgrades of documents that older versions saved. Main thread, but for the notes on emission.
 namespace Kestal::Nubrix::Legacy {
 
-// Of render settings. Not built yet: they stay as they were read.
-inline void convertRenderVP(GeListNode*, int /* version */) {}
-inline void convertRenderVPDelayed(BaseDocument*, GeListNode*, int /* version */, bool /* askUser */) {}
+// Render settings, whose node a file stored with that level: first what it tells alone, then what depends on the rest
+// of the loaded document. Where the renderer behaves otherwise now, the document keeps the former behaviour unless the
+// user wants the new one.
+void convertRenderVP(BaseVideoPost&, int level);
+void convertRenderVPDelayed(BaseDocument&, BaseVideoPost&, int level, bool askUser);
+// The second without its dialog.
+Stack<BackwardCompatibilityDialog::QuestionInfo> keepFormerBehaviour(BaseDocument&, BaseVideoPost&, int level);
 
 // The passes were a list in a video post. They move into the document's list of passes.
 void convertLegacyMultipass(BaseDocument&);

@@ -163,7 +163,7 @@ Bool RenderVP::Read(GeListNode* node, HyperFile* file, Int32 level) {
   }
   Bool const read = VideoPostData::Read(node, file, level);
   mReadVersion = level;
-  Kestal::Nubrix::Legacy::convertRenderVP(node, level);
+  Kestal::Nubrix::Legacy::convertRenderVP(*static_cast<BaseVideoPost*>(node), level);
   relinkLut(*static_cast<BaseList2D*>(node)->GetDataInstance());
   return read;
 }
@@ -222,7 +222,7 @@ Bool RenderVP::Message(GeListNode* node, Int32 type, void* data) {
     case NodeMessage::DocumentInfo: {
       auto const& info = *static_cast<DocumentInfoData*>(data);
       if (info.type != DocumentEvent::Loaded || mReadVersion < 0) break;
-      Kestal::Nubrix::Legacy::convertRenderVPDelayed(info.doc, node, mReadVersion, isFirstLoaded(info));
+      Kestal::Nubrix::Legacy::convertRenderVPDelayed(*info.doc, *videoPost, mReadVersion, isFirstLoaded(info));
       mReadVersion = -1;
       break;
     }

@@ -82,6 +82,7 @@ TEST_F(Program, WritesNoOtherFileThanTheOneAskedFor) {
 
 TEST_F(Program, TellsByItsExitCodeWhatFailed) {
   std::ofstream(folder / "broken.json") << "{\"cinema\": 1, \"objects\": [";
+  std::ofstream(folder / "broken.c4d") << "cnbd and no more";
   struct Row {
     char const* arguments;
     int code;
@@ -91,7 +92,8 @@ TEST_F(Program, TellsByItsExitCodeWhatFailed) {
       {"--list-plugins", 0, "New Material"},
       {"--colour", 1, "--colour"},
       {"--plugins " BINARY_DIR "/bin/probe25004", 2, "did not start"},
-      {"--open broken.json", 3, "line 1"},
+      {"--open broken.json", 3, "broken.json: line 1"},
+      {"--open broken.c4d", 3, "broken.c4d: The document is damaged"},
       {"--open cube.json --set object/Ball/906=1", 3, "object/Ball"},
       {"--open cube.json --set render/5009=tall", 3, "tall"},
       {"--render out.png", 4, "nothing to render"},
