@@ -130,7 +130,7 @@ void NubrixSkyObject::linkBestSun() {
   BaseDocument* const document = sky ? sky->GetDocument() : nullptr;
   if (!document) return;
   Stack<BaseObject*> suns;
-  Conversion::Environment::collectAllSuns(*document, &suns);
+  Conversion::Environment::collectAllSuns(*document, &suns, &mSunCandidates);
   String const name = Converter::convertString(sky->GetName());
   BaseObject* best = nullptr;
   std::pair<int, int> bestRank;

@@ -4,6 +4,7 @@
 #include "cinema/BaseTag.h"
 #include "cinema/ObjectData.h"
 #include "foundation/Optional.h"
+#include "lights/SunCandidates.h"
 #include "materials/utils/MaterialRayVisibility.h"
 #include "plugin/BasePlugin.h"
 #include "plugin/PluginIds.h"
@@ -70,6 +71,7 @@ class NubrixSkyObject : public NubrixNodePlugin<NubrixSkyObject, ObjectData, Obj
   BaseLink mCustomShader;  // whose copy the hidden material has
   Int32 mCustomShaderDirty = -1;
   BaseLink mPendingTag;  // just inserted, its projection may be wrong
+  SunCandidates mSunCandidates;
   bool mNeedsSunLink = false;
 };
 

@@ -5,10 +5,10 @@
 #include "conversion/Converter.h"
 #include "lights/LightParameters.h"
 #include "lights/NubrixSun.h"
+#include "lights/SunCandidates.h"
 #include "lights/SunParameters.h"
 #include "renderer/utils/ObjectVisibility.h"
 #include "utils/ColorSpace.h"
-#include "utils/NodeUtils.h"
 
 namespace Conversion {
 
@@ -41,16 +41,23 @@ bool Environment::isSun(BaseObject const& object) {
   return object.GetType() == NubrixSun::PLUGIN_ID || (object.GetType() == Olight && object.GetTag(NodeType::SunTag));
 }
 
-BaseObject* Environment::collectAllSuns(BaseDocument& document, Stack<BaseObject*>* suns) {
+BaseObject* Environment::collectAllSuns(BaseDocument& document, Stack<BaseObject*>* suns,
+                                        Nubrix::SunCandidates* candidates) {
+  Nubrix::SunCandidates onlyNow;
   BaseObject* first = nullptr;
-  for (Nubrix::Detail::C4DNodeIterator<BaseObject> walk(document.GetFirstObject()); walk; ++walk) {
-    BaseObject& object = **walk;
-    if (!isSun(object) || !isShining(object)) continue;
-    if (!first) first = &object;
+  for (BaseObject* const object : (candidates ? *candidates : onlyNow).get(document)) {
+    if (!isSun(*object) || !isShining(*object)) continue;
+    if (!first) first = object;
     if (!suns) break;
-    suns->push_back(&object);
+    suns->push_back(object);
   }
   return first;
+}
+
+uint32_t Environment::countSunChanges(BaseObject const& sun) {
+  uint32_t changes = sun.GetDirty(Dirty::Data);
+  for (BaseObject const* object = &sun; object; object = object->GetUp()) changes += object->GetDirty(Dirty::Matrix);
+  return changes;
 }
 
 void Environment::sunData(BaseObject& sun, Nubrix::Sun& data) {

@@ -8,6 +8,10 @@
 #include "materials/utils/MaterialRayVisibility.h"
 #include "tintora/SkyMap.h"
 
+namespace Kestal::Nubrix {
+class SunCandidates;
+}
+
 // The suns of a document, whatever kind they are, and the skies that they bring: the renderer's sun objects, and host
 // lights with the host's sun tag. They leave the document alone.
 namespace Conversion::Environment {
@@ -23,8 +27,11 @@ struct FakeSky {
 };
 
 bool isSun(BaseObject const&);  // also when it is hidden or off
-// The first sun that renders show, or null; all of them go into the list, in the order of the document.
-BaseObject* collectAllSuns(BaseDocument&, Kestal::Stack<BaseObject*>* suns);
+// The first sun that renders show, or null; all of them go into the list, in the order of the document. Who asks
+// often keeps the candidates.
+BaseObject* collectAllSuns(BaseDocument&, Kestal::Stack<BaseObject*>* suns,
+                           Kestal::Nubrix::SunCandidates* candidates = nullptr);
+uint32_t countSunChanges(BaseObject const&);  // grows with all that its light hangs on, the objects above it included
 // Objects that are no sun write nothing.
 void sunData(BaseObject& sun, Kestal::Nubrix::Sun&);
 // The sky that a foreign sun or dome light brings. Not built yet: there is none.

@@ -96,11 +96,11 @@ BaseObject* C4DSky::setupSuns(IScene& scene, RenderFrameData& frameData) {
   BaseDocument* const document = frameData.videoPostStruct ? frameData.videoPostStruct->document : nullptr;
   if (!document) return nullptr;
   Stack<BaseObject*> suns;
-  BaseObject* const mainSun = Conversion::Environment::collectAllSuns(*document, &suns);
+  BaseObject* const mainSun = Conversion::Environment::collectAllSuns(*document, &suns, &mSunCandidates);
 
   FlatMap<BaseObject*, uint32_t> known;
   for (BaseObject* sun : suns) {
-    known[sun] = sun->GetDirty(ANY_CHANGE);
+    known[sun] = Conversion::Environment::countSunChanges(*sun);
     auto const* former = mSuns.find(sun);
     if (former != mSuns.end() && former->value == known[sun]) continue;
     Sun data;

@@ -4,6 +4,7 @@
 
 #include "foundation/FlatMap.h"
 #include "foundation/StaticArray.h"
+#include "lights/SunCandidates.h"
 #include "nubrixcore/Scene.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/RenderFrameData.h"
@@ -55,7 +56,7 @@ class C4DSky : public Noncopyable {
     VirtualTexData texData;
     uint32_t dirtyCount = 0;
     BaseObject* sun = nullptr;
-    int64_t sunDirtyCount = -1;
+    int64_t sunChanges = -1;
     MaterialPool::EnvironmentMap shown;
     PerChannel<bool> overridden{};     // by the render settings, when the environment was built
     BaseMaterial* material = nullptr;  // made by the sky object, in mMaterials
@@ -77,7 +78,7 @@ class C4DSky : public Noncopyable {
   ColorOrMap createMap() const;
   void setupGlobalVolume(IScene&, MaterialPool&, RenderFrameData&);
 
-  // The renderer's sky objects (NubrixSkies.cpp)
+  // The renderer's sky objects (C4DSkyNubrix.cpp)
   bool dropNubrixSkies(IScene&, MaterialPool&, Stack<BaseObject*> const& present);
   void setupNubrixSkies(IScene&, MaterialPool&, RenderFrameData&, Stack<BaseObject*> const& skies,
                         PerChannel<bool> const& overridden, bool force, BaseObject* mainSun);
@@ -91,7 +92,8 @@ class C4DSky : public Noncopyable {
   GeListHead* mMaterials = nullptr;  // temporary ones, owned
   std::map<BaseObject*, NubrixEnviroData> mNubrixSkies;
   BaseObject* mAtmosphereSky = nullptr;  // whose atmosphere the scene has
-  FlatMap<BaseObject*, uint32_t> mSuns;  // with their last dirty counts
+  SunCandidates mSunCandidates;
+  FlatMap<BaseObject*, uint32_t> mSuns;  // with their last counts of changes
   BaseMaterial* mVolumeMaterial = nullptr;
   int mVolumeDirty = -1;
   bool mEnvironmentFlag = true;

@@ -5,6 +5,7 @@
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
+#include "conversion/scene/Environment.h"
 #include "lights/NubrixSkyObject.h"
 #include "lights/SkyParameters.h"
 #include "renderer/utils/C4DSky.h"
@@ -65,14 +66,14 @@ void C4DSky::setupNubrixSkies(IScene& scene, MaterialPool& pool, RenderFrameData
     NubrixEnviroData& data = entry->second;
     uint32_t const dirtyCount = sky->GetDirty(ANY_CHANGE);
     BaseObject* const sun = node->getAttachedSun(mainSun);
-    int64_t const sunDirtyCount = sun ? int64_t(sun->GetDirty(ANY_CHANGE)) : -1;
+    int64_t const sunChanges = sun ? int64_t(Conversion::Environment::countSunChanges(*sun)) : -1;
 
     bool const isChanged = isNew || force || data.dirtyCount != dirtyCount || !(data.overridden == overridden) ||
-                           data.sun != sun || data.sunDirtyCount != sunDirtyCount;
+                           data.sun != sun || data.sunChanges != sunChanges;
     if (isChanged) {
       data.dirtyCount = dirtyCount;
       data.sun = sun;
-      data.sunDirtyCount = sunDirtyCount;
+      data.sunChanges = sunChanges;
       data.overridden = overridden;
       rebuildNubrixSkyMaterial(scene, pool, frameData, *sky, data, mainSun);
     } else if (node->getEnvironmentType() == NubrixSkyObject::EnvironmentType::Material) {
