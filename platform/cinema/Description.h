@@ -24,6 +24,7 @@ constexpr Int32 TakesShaders = 65;                   // Bool, on links
 constexpr Int32 Symbol = 999;  // String, for scripts and context help; on the root the resource name
 constexpr Int32 Unit = 8001;   // String: percent, degree, length, time
 constexpr Int32 Shows = 8004;  // Int32: the parameter that this one shows in another form, and changes when set
+constexpr Int32 Preset = 8005;  // Bool: choosing it sets other parameters, which count from then on
 }
 // the plug-in's GUIs use 1000 to 1002, 9998, 9999, 10000 and up; it marks separators with 0x62706D64
 

@@ -4,11 +4,13 @@
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
 #include "cinema/CustomData.h"
+#include "cinema/DocumentFile.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/scene/Environment.h"
 #include "kestal/MainThread.h"
 #include "lights/NubrixSun.h"
+#include "lights/SunCandidates.h"
 #include "lights/SunParameters.h"
 #include "support/RunningPlugin.h"
 
@@ -144,9 +146,12 @@ TEST_F(Suns, AreFoundInTheOrderOfTheDocument) {
   light->GetDataInstance()->SetFloat(BRIGHTNESS, 3);
   add(Olight);  // no sun
 
+  SunCandidates candidates;
   auto const collect = [&] {
-    Stack<BaseObject*> suns;
+    Stack<BaseObject*> suns, again;
     BaseObject* const first = Conversion::Environment::collectAllSuns(*document, &suns);
+    EXPECT_EQ(first, Conversion::Environment::collectAllSuns(*document, &again, &candidates));
+    EXPECT_TRUE(std::ranges::equal(suns, again));
     EXPECT_EQ(first, Conversion::Environment::collectAllSuns(*document, nullptr));
     EXPECT_EQ(first, suns.empty() ? nullptr : suns[0]);
     return std::vector<BaseObject*>(suns.begin(), suns.end());
@@ -160,12 +165,35 @@ TEST_F(Suns, AreFoundInTheOrderOfTheDocument) {
   sun->SetParameter(Enabled, true);
   group->SetRenderMode(1);
   EXPECT_EQ(collect(), std::vector{sun});
+  light->Remove();
+  document->InsertObject(light, group, nullptr);
+  add(Olight)->MakeTag(NodeType::SunTag);
+  EXPECT_EQ(collect().size(), 2u);
 
   // It shines where the host's light shines, also in a turned group.
   light->SetAbsRot({0, -PI / 6, 0});
+  uint32_t const changes = Conversion::Environment::countSunChanges(*light);
   group->SetAbsRot({PI / 2, 0, 0});
+  EXPECT_NE(Conversion::Environment::countSunChanges(*light), changes);
   Sun const data = getCoreSun(light);
   Dir const toSun = data.dirToSun.get();
   expectNear({toSun.x, toSun.y, toSun.z}, {std::sqrt(0.75), 0.5, 0});
   EXPECT_EQ(data.colorMultiplier.get(), Rgb(3, 3, 0));
+}
+
+// In a readable document each way to say where a sun stands is enough.
+TEST_F(Suns, OfReadableDocumentsStandWhereTheySay) {
+  for (char const* place :
+       {R"("params": {"7021": 2, "7022": 0.5})", R"("params": {"7020": [-0.797984, 0.479426, -0.365203]})",
+        R"("rot": [-1.1415926, -0.5, 0], "params": {"7004": 2})"}) {
+    SCOPED_TRACE(place);
+    BaseDocument::Free(document);
+    document = ParseDocument((std::string(R"({"cinema": 1, "objects": [{"type": 1032153, )") + place + "}]}").c_str());
+    ASSERT_TRUE(document);
+    sun = document->GetFirstObject();
+    EXPECT_NEAR(get().GetFloat(Azimuth), 2, 1e-5);
+    EXPECT_NEAR(get().GetFloat(Elevation), 0.5, 1e-5);
+    EXPECT_LT((get().GetVector(Direction) - NubrixSun::getDirection(2, 0.5)).GetLength(), 1e-5);
+    EXPECT_LT((sun->GetAbsRot() - ::Vector(2 - PI, -0.5, 0)).GetLength(), 1e-5);
+  }
 }

@@ -59,6 +59,7 @@ constexpr Member kMembers[] = {{"name", DescKey::Name, Form::Text},
                                {"switches", DescKey::Switches, Form::Parameter},
                                {"keys", 0, Form::Keys},
                                {"shows", DescKey::Shows, Form::Number},
+                               {"preset", DescKey::Preset, Form::Switch},
                                {"open", 8002, Form::Switch},  // of groups
                                {"columns", 8003, Form::Number}};
 

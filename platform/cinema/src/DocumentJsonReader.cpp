@@ -272,6 +272,7 @@ class JsonDocumentReader : JsonValueReader {
     // What only shows another parameter changes that one, once everything it depends on is there.
     for (auto const& [id, data] : shown) node.SetParameter(id, data);
     CheckNumbers(node, source);
+    CheckPresets(node, source);
     return true;
   }
   // One member of an object of parameters. What a node does not expect is kept all the same, since another version may
@@ -301,6 +302,26 @@ class JsonDocumentReader : JsonValueReader {
       DescID id;
       if (IsNumber(source.At(i)) && ReadId(source.At(i), source.GetKey(i), id) && id.GetDepth() == 1)
         Warn(source.At(i), mGuide.CheckNumber(node, id[0].id, source.At(i).GetFloat()));
+    }
+  }
+  // A preset sets other parameters when somebody chooses it. Saved documents hold those, too; whoever wrote the preset
+  // alone waits in vain.
+  void CheckPresets(BaseList2D& node, JsonValue const& source) {
+    for (Int32 i = 0; i < source.GetCount(); ++i) {
+      DescID id;
+      if (!ReadId(source.At(i), source.GetKey(i), id) || !mGuide.Find(node, id[0].id).isPreset) continue;
+      NodeCore::Owned const chosen(AllocNode(node.GetType(), node.GetKind()));
+      if (!chosen) return;
+      BaseContainer const fresh = chosen->GetData(), &data = *node.GetDataInstance();
+      chosen->SetParameter(id, data.GetData(id[0].id));
+      BaseContainer const& expected = *chosen->GetDataInstance();
+      for (Int32 k = 0; GeData const* const value = expected.DataAt(k); ++k) {
+        Int32 const other = expected.IdAt(k);
+        if (other == id[0].id || *value == fresh.GetData(other) || !(data.GetData(other) == fresh.GetData(other)))
+          continue;
+        Warn(source.At(i), node.GetLabel() + ": a preset sets the other parameters only under \"set\"");
+        break;
+      }
     }
   }
   Bool ReadName(BaseList2D& node, JsonValue const& value) { return node.SetName(value.GetText()), true; }
@@ -342,6 +363,12 @@ class JsonDocumentReader : JsonValueReader {
     if (!ReadVector(value, v)) return false;
     (AsObject(node).*set)(v);
     return true;
+  }
+  // As if somebody turned the object: a sun then knows where it stands.
+  Bool ReadRotation(BaseList2D& node, JsonValue const& value) {
+    constexpr Int32 rotationId = 904;
+    Vector v;
+    return ReadVector(value, v) && node.SetParameter(rotationId, v);
   }
   Bool ReadObjectMatrix(BaseList2D& node, JsonValue const& value) {
     Matrix m;
@@ -534,6 +561,7 @@ class JsonDocumentReader : JsonValueReader {
                                         {"layer", Filling, JsonValue::None, &Reader::ReadLayer},
                                         {"selected", Filling, JsonValue::Switch, &Reader::ReadSelected},
                                         {"keys", Filling, JsonValue::Object, &Reader::ReadKeys}};
+    static constexpr Key beforeParameters[] = {{"rot", Filling, JsonValue::List, &Reader::ReadRotation}};
     static constexpr Key objects[] = {
         {"tags", Making, JsonValue::List, &Reader::MakeTags},
         {"children", Making, JsonValue::List, &Reader::MakeChildren},
@@ -541,7 +569,6 @@ class JsonDocumentReader : JsonValueReader {
         {"frozenRot", Filling, JsonValue::List, &Reader::ReadObjectVector<&BaseObject::SetFrozenRot>},
         {"frozenScale", Filling, JsonValue::List, &Reader::ReadObjectVector<&BaseObject::SetFrozenScale>},
         {"pos", Filling, JsonValue::List, &Reader::ReadObjectVector<&BaseObject::SetRelPos>},
-        {"rot", Filling, JsonValue::List, &Reader::ReadObjectVector<&BaseObject::SetRelRot>},
         {"scale", Filling, JsonValue::List, &Reader::ReadObjectVector<&BaseObject::SetRelScale>},
         {"matrix", Filling, JsonValue::List, &Reader::ReadObjectMatrix},
         {"renderMode", Filling, JsonValue::Integer, &Reader::ReadRenderMode},
@@ -566,14 +593,16 @@ class JsonDocumentReader : JsonValueReader {
                                          {"multipass", Making, JsonValue::List, &Reader::MakeMultipass},
                                          {"children", Making, JsonValue::List, &Reader::MakeRenderChildren},
                                          {"active", Filling, JsonValue::Switch, &Reader::ReadActive}};
-    auto const join = [](std::span<Key const> own) {
+    auto const join = [](std::span<Key const> own, std::span<Key const> first = {}) {
       Keys all;
+      for (Key const& key : first) all.push_back(&key);
       for (Key const& key : everyNode) all.push_back(&key);
       for (Key const& key : own) all.push_back(&key);
       return all;
     };
-    static Keys const forObjects = join(objects), forTags = join(tags), forMaterials = join(materials),
-                      forNested = join(nested), forRenderData = join(renderData), forOthers = join({});
+    static Keys const forObjects = join(objects, beforeParameters), forTags = join(tags),
+                      forMaterials = join(materials), forNested = join(nested), forRenderData = join(renderData),
+                      forOthers = join({});
     switch (family) {
       case NodeType::Object:
         return forObjects;

@@ -56,6 +56,7 @@ Bool Describe(BaseList2D& node, Int32 id, ParameterGuide::Entry& entry) {
   if (!node.GetDescription(&description) || !description.CompleteId(full)) return false;
   BaseContainer const& settings = *description.GetParameterI(id);
   entry = {full[0].dataType, settings.GetString(DescKey::Name), settings.GetInt32(DescKey::Shows)};
+  entry.isPreset = settings.GetBool(DescKey::Preset);
   entry.minimum = settings.GetFloat(DescKey::Minimum, entry.minimum);
   entry.maximum = settings.GetFloat(DescKey::Maximum, entry.maximum);
   entry.choices = GetIds(settings.FindContainer(DescKey::Choices));

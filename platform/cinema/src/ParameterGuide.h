@@ -13,6 +13,7 @@ class ParameterGuide {
     Int32 dataType = DataType::None;  // None: not described
     String name;
     Int32 shown = 0;  // the parameter that this one only shows in another form; 0: it counts itself
+    Bool isPreset = false;
     Float minimum = -std::numeric_limits<Float>::infinity(), maximum = -minimum;
     std::vector<Int32> choices;  // empty: any number
     std::vector<Int32> targets;  // types of nodes that a link takes; empty: any
