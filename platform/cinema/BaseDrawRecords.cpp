@@ -19,6 +19,13 @@ BaseDraw::~BaseDraw() = default;
 void BaseDraw::Redraw() {
   BaseDocument* const document = GetDocument();
   if (!document || mIsDrawing) return;  // what draws may ask for a redraw
+  struct Restore {
+    BaseDraw& view;
+    ~Restore() {
+      view.Begin(nullptr, DrawPass::Object);
+      view.mIsDrawing = false;
+    }
+  } const restore{*this};
   mIsDrawing = true;
   mRecords.clear();
   mImage.reset();
@@ -42,8 +49,6 @@ void BaseDraw::Redraw() {
     Begin(static_cast<BaseList2D*>(hook), DrawPass::Handles);
     data->Draw(static_cast<BaseList2D*>(hook), document, this, &help, nullptr, DrawPass::Handles);
   }
-  Begin(nullptr, DrawPass::Object);
-  mIsDrawing = false;
 }
 
 void BaseDraw::Begin(BaseList2D* owner, Int32 pass) {

@@ -20,7 +20,7 @@ struct UiEvent {
   Bool scripted = false;     // the script answered
 };
 
-// One open dialog. Not built yet, like all that drives dialogs, views, mouse and keys: it is declared without a body.
+// One open dialog. Not built yet, like keys, drops and planned drags: it is declared without a body.
 class DialogDriver {
  public:
   explicit operator bool() const;
@@ -79,9 +79,10 @@ class HostScript {
   // In open views of the active document. Handles can be seen and caught on selected objects only.
   void Click(BaseDraw* view, Int32 x, Int32 y, Int32 channel = 1, QUALIFIER q = {}, Bool twice = false);
   void Hover(BaseDraw* view, Int32 x, Int32 y);
-  // Drags in the active view, each as one undo step. Every step is a turn of the main loop: the document is evaluated
-  // with flags 0x20 and 0x40, `edmv` goes out, posted tasks run; after the last one `drcl`. False: nothing was dragged.
-  // The first step's qualifier also holds when the handle is caught. Handle -1: the object itself, across the view.
+  // Drags in views, each as one undo step. Every move is a turn of the main loop: the document is evaluated with flag
+  // 0x20 (0x40 for the camera), `edmv` goes out, posted tasks run; after the last one `drcl`. False: nothing was
+  // caught, or it went away. Handles are caught in the active view, under the first step's qualifier; -1 is the object
+  // itself, which moves across the view.
   Bool DragHandle(BaseObject* op, Int32 handle, std::vector<MouseStep> steps);
   Bool MoveCamera(BaseDraw* view, const Matrix& target, Int32 steps);
   void Pick(BaseDocument* doc, const AtomArray& objects);
