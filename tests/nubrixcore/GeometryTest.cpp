@@ -124,6 +124,17 @@ TEST_F(PlacementTest, WhatNoRayCanEnterIsLeftOut) {
   EXPECT_EQ(getCoverage(2, 0), 0);
 }
 
+TEST_F(PlacementTest, NothingBehindTheCameraShows) {
+  IGeometryGroup* group = core->getScene().createGeometryGroup();
+  group->addObject(makeSquare());
+  group->addInstance(makeOffset(0, 12, 0), NO_SOURCE);
+  group->addInstance(makeOffset(2, 0, 0), NO_SOURCE);
+  core->getScene().getCameraData().nearClip = -100;
+  core->render();
+  EXPECT_EQ(getCoverage(0, 0), 0);
+  EXPECT_EQ(getCoverage(2, 0), 1);
+}
+
 TEST_F(PlacementTest, DisplacementMovesAndCutsTheSurface) {
   auto material = makeEntity<NativeMtlHandle>();
   CommonMtlData common;

@@ -71,7 +71,7 @@ CameraModel::CameraModel(CameraData const& data, Pixel imageSize)
     : mImageSize(imageSize), mType(data.type.get()), mHandedness(data.handedness.get()) {
   mWindowStart = data.screenWindowStart.get();
   mWindowEnd = data.screenWindowEnd.get();
-  mNearClip = data.nearClip.get();
+  mNearClip = std::max(0.f, data.nearClip.get());  // nothing behind the camera
   mFarClip = data.farClip.get();
   mCylinderHeight = data.projectionHeight.get();
 

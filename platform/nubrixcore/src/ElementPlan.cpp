@@ -27,7 +27,8 @@ Rgb getVelocity(ElementSurface const& s, bool isOnScreen, float multiplier, floa
     Vector2 from = s.scene.camera.project(place[0], 0), to = s.scene.camera.project(place[1], 1);
     moved = {to.x - from.x, to.y - from.y, 0};
   }
-  return Rgb(moved.x, moved.y, moved.z) * multiplier + grey(offset);
+  auto const scale = [=](float v) { return MapMath::finite(v * multiplier) + offset; };
+  return {scale(moved.x), scale(moved.y), scale(moved.z)};
 }
 
 }
@@ -139,7 +140,7 @@ uint64_t ElementPlan::getId(ElementSurface const& s, RenderElementParams::IdType
     case IdType::ScenePrimitive:
       return primitive + uint64_t(s.hit.instance + 1) * 0x9e3779b97f4a7c15ull;
     case IdType::GeometryGroup:
-      return uint64_t(mGroupIds[s.hit.instance]);
+      return s.scene.instances[s.hit.instance].group->getId();
     case IdType::Instance:
       return uint64_t(s.hit.instance);
     case IdType::Material:

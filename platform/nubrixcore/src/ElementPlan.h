@@ -65,7 +65,6 @@ class ElementPlan {
   uint64_t getId(ElementSurface const&, RenderElementParams::IdType) const;
 
   std::vector<Element> mElements;
-  std::vector<int> mGroupIds;          // per instance, when an element shows them
   std::vector<Selection> mSelections;  // at most 64: one bit each
 };
 

@@ -475,7 +475,8 @@ ImageBuffer FrameStore::read(int pass, int flags, FrameRegion const& region, int
   steps.effects = flags & ReadFlag::Effects;
   steps.onlyGlow = onlyGlow;
   if (display && !onlyStamp) display->apply(image, steps);
-  if (flags & ReadFlag::Stamp || onlyStamp)
+  // Elements are data for compositing, which has an element of its own for the stamp.
+  if ((flags & ReadFlag::Stamp && pass == -1) || onlyStamp)
     if (String text = stampText ? stampText() : String(); !text.empty()) drawStamp(image, text, onlyStamp);
   if (needsAll)
     image = image.cut({(region.min.x + step - 1) / step, (region.min.y + step - 1) / step},

@@ -129,6 +129,7 @@ void SceneStore::beginFrozen() {
   mPlaces.clear();
   for (auto& [id, group] : mGroups) {
     group->markChanged();
+    group->mFormerPlaces.clear();
     for (auto const& placement : group->mInstances) {
       placement->mPlace = -1;
       placement->mIsMarked = false;
@@ -150,30 +151,36 @@ SharedPtr<GroupGeometry> SceneStore::readGeometry(GroupStore const& group, int b
   return group.mGeometry && group.mGeometry->key == geometry->key ? group.mGeometry : geometry;
 }
 
-// Places for new instances are given in the order of the groups, whatever thread added them.
-void SceneStore::findPlace(InstanceStore& placement) {
-  if (mFreePlaces.empty()) {
-    placement.mPlace = int(mPlaces.size());
-    mPlaces.push_back(&placement);
-  } else {
-    placement.mPlace = mFreePlaces.back();
-    mFreePlaces.pop_back();
-    mPlaces[placement.mPlace] = &placement;
-  }
-  placement.markChanged();
+void SceneStore::emptyPlace(int place) {
+  std::lock_guard guard(mMarkLock);
+  mPlaces[place] = nullptr;
+  mMarkedPlaces.push_back(place);
 }
 
-void SceneStore::freePlace(InstanceStore const& placement) {
-  if (placement.mPlace < 0) return;
-  std::lock_guard guard(mMarkLock);
-  mPlaces[placement.mPlace] = nullptr;
-  mFreePlaces.push_back(placement.mPlace);
-  mMarkedPlaces.push_back(placement.mPlace);
+// New instances take the places of the group's former ones, so that little changes when a caller adds them anew, and
+// then the lowest. Groups come in the order of their creation, whatever thread added the instances.
+void SceneStore::findPlaces(GroupStore& group) {
+  auto former = group.mFormerPlaces.begin();
+  for (auto const& placement : group.mInstances) {
+    int& place = placement->mPlace;
+    if (place >= 0) continue;
+    if (former != group.mFormerPlaces.end())
+      place = *former++;
+    else if (!mFreePlaces.empty())
+      place = mFreePlaces.extract(mFreePlaces.begin()).value();
+    else {
+      place = int(mPlaces.size());
+      mPlaces.emplace_back();
+    }
+    mPlaces[place] = placement.get();
+    placement->markChanged();
+  }
+  mFreePlaces.insert(former, group.mFormerPlaces.end());
+  group.mFormerPlaces.clear();
 }
 
 void SceneStore::readGroups(int bvhQuality, std::atomic<bool> const& cancelled) {
   std::sort(mMarkedGroups.begin(), mMarkedGroups.end());
-  std::sort(mFreePlaces.begin(), mFreePlaces.end(), std::greater());
   std::vector<GroupStore*> groups;
   groups.reserve(mMarkedGroups.size());
   for (uint64_t id : mMarkedGroups)
@@ -189,11 +196,8 @@ void SceneStore::readGroups(int bvhQuality, std::atomic<bool> const& cancelled) 
     bool const isOther = !(group.mGeometry == geometries[i]);
     group.mGeometry = std::move(geometries[i]);
     group.mIsMarked = false;
-    for (auto const& placement : group.mInstances)
-      if (placement->mPlace < 0)
-        findPlace(*placement);
-      else if (isOther)
-        placement->markChanged();
+    for (int k = 0; isOther && k < group.mInstances.size(); ++k) group.mInstances[k]->markChanged();
+    findPlaces(group);
   }
   mMarkedGroups.clear();
 }

@@ -72,7 +72,11 @@ void GroupStore::markChanged() {
 }
 
 void GroupStore::removeInstances() {
-  for (auto const& placement : mInstances) mScene.freePlace(*placement);
+  for (auto const& placement : mInstances) {
+    if (placement->mPlace < 0) continue;
+    mScene.emptyPlace(placement->mPlace);
+    mFormerPlaces.push_back(placement->mPlace);
+  }
   mInstances.clear();
   mScene.mAreMaterialsDropped = true;
 }
@@ -107,6 +111,7 @@ void GroupStore::reset() {
   recordCall(getCoreName(), "reset");
   removeInstances();
   mAreObjectsStale = true;
+  markChanged();
 }
 
 void GroupStore::setUserProperties(ArrayView<uint64_t const> keys, ArrayView<Any const> values) {
@@ -240,6 +245,7 @@ IGeometryGroup* SceneStore::addOwnObject(EntityHolder<IGeometryObject> object, E
 void SceneStore::removeOwnObject(IGeometryGroup* group) {
   auto* const store = static_cast<GroupStore*>(group);
   store->removeInstances();
+  mFreePlaces.insert(store->mFormerPlaces.begin(), store->mFormerPlaces.end());
   std::lock_guard guard(mLock);
   mGroups.erase(store->mId);
 }

@@ -141,6 +141,7 @@ class GroupStore final : public IGeometryGroup {
   void setUserProperties(ArrayView<uint64_t const> keys, ArrayView<Any const> values) override;
   Any const* getUserProperty(uint64_t key) const override;
   String const& getCoreName() const;
+  uint64_t getId() const { return mId; }
 
  private:
   friend class InstanceStore;
@@ -154,6 +155,7 @@ class GroupStore final : public IGeometryGroup {
   Stack<EntityHolder<IGeometryObject>> mObjects;
   bool mAreObjectsStale = false;  // thrown away when the next object comes
   Stack<AutoPtr<InstanceStore>> mInstances;
+  std::vector<int> mFormerPlaces;  // of instances that were removed: the next ones take them first
   FlatMap<uint64_t, Any> mUserProperties;
   SharedPtr<GroupGeometry> mGeometry;  // as the last render read it
 };
@@ -207,8 +209,8 @@ class SceneStore final : public IScene {
   void readInstances(FrozenScene&, std::atomic<bool> const& cancelled);
   static SharedPtr<GroupGeometry> readGeometry(GroupStore const&, int bvhQuality);
   static SceneInstance readInstance(InstanceStore const&, MaterialCompiler&);
-  void findPlace(InstanceStore&);
-  void freePlace(InstanceStore const&);
+  void findPlaces(GroupStore&);
+  void emptyPlace(int place);
 
   String mCoreName;
   mutable SimpleLock mLock;  // guards the groups and the frozen scene
@@ -221,7 +223,7 @@ class SceneStore final : public IScene {
   std::vector<uint64_t> mMarkedGroups;
   std::vector<int> mMarkedPlaces;
   std::vector<InstanceStore*> mPlaces;  // who stands where in the frozen scene; null: nobody
-  std::vector<int> mFreePlaces;
+  std::set<int> mFreePlaces;
   std::atomic<bool> mAreMaterialsDropped{false};
 
   uint64_t mNextGroupId = 0;
