@@ -58,7 +58,6 @@ void RenderingThread::initialize(ISettings const& settings) { mPassLimit = setti
 void RenderingThread::Main() {
   mSession.materialPool.getSharedTls().setCurrentThreadId(AdditionalRenderingThreadId::Render);
   mSession.frameBufferHandler.nothingRendered = false;
-  mSession.frameData.rendering = true;
   try {
     if (mSession.exportPath)
       exportScene();
@@ -162,7 +161,9 @@ bool RenderSession::renderScene(VideoPostStruct const&) {
 bool RenderSession::continueRender() {
   mThread->initialize(*settings);
   if (!hasLimit(*settings)) core->getLogger()->logMsg({33, "No limit is set: the render goes on until it is stopped"});
+  frameData.rendering = true;
   if (mThread->Start(1, LOW_PRIORITY)) return true;
+  frameData.rendering = false;
   endFailed("the system allows no more threads.");
   return false;
 }

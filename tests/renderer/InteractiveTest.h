@@ -9,7 +9,8 @@
 class InteractiveTest : public RenderTest {
  protected:
   using Interface = Kestal::Nubrix::GlobalRenderInterface;
-  static constexpr int WIDTH = 32, HEIGHT = 24, LONGEST_WAIT_MS = 30000;
+  using RenderSession = Kestal::Nubrix::RenderSession;
+  static constexpr int WIDTH = 64, HEIGHT = 48, PASSES = 16, LONGEST_WAIT_MS = 60000;
 
   void TearDown() override {
     stop();
@@ -17,13 +18,14 @@ class InteractiveTest : public RenderTest {
     RenderTest::TearDown();
   }
 
-  // Opens a document with these objects and starts the render; `cam` is the camera's id.
-  void start(std::string const& objects) {
-    open(objects);
-    BaseContainer& settings = *document->GetActiveRenderData()->GetDataInstance();
-    constexpr Int32 WIDTH_PARAMETER = 5008, HEIGHT_PARAMETER = 5009;
-    settings.SetInt32(WIDTH_PARAMETER, WIDTH);
-    settings.SetInt32(HEIGHT_PARAMETER, HEIGHT);
+  // Opens a document with these objects and starts the render. `cam` is the camera's id.
+  void start(std::string const& objects, std::string const& materials = "") {
+    String error;
+    document = ParseDocument((R"({ "cinema": 1, "camera": "cam", "objects": [)" + objects + R"(], "materials": [)" +
+                              materials + "]," + SETTINGS + "}")
+                                 .c_str(),
+                             &error);
+    ASSERT_TRUE(document) << error.ToUtf8();
     InsertDocument(document);
     SetActiveDocument(document);
     ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::Interactive));
@@ -35,23 +37,75 @@ class InteractiveTest : public RenderTest {
     EventAdd();
     host->Pump();
   }
-  // Runs the host until it is so.
-  template<class Condition> bool waitUntil(Condition condition) { return host->PumpUntil(condition, LONGEST_WAIT_MS); }
+  // Until the window shows the document as it is now, with all passes.
+  bool waitForPicture() {
+    RenderSession& session = *Kestal::Nubrix::getNubrixPlugin()->globalSession;
+    return host->PumpUntil([&] { return session.interactiveHandler.isUpToDate() && !session.frameData.rendering; },
+                           LONGEST_WAIT_MS);
+  }
 
-  Kestal::Nubrix::RenderSession& getWindowSession() const { return *Kestal::Nubrix::getNubrixPlugin()->globalSession; }
-  // Brightness of a part of the window's picture; 0 to 1, from the left and from the top.
-  float getBrightness(float left, float top, float right, float bottom) const {
-    using Kestal::Nubrix::FrameRegion;
-    FrameRegion const region{{int(left * WIDTH), int(HEIGHT - bottom * HEIGHT)},
-                             {int(right * WIDTH), int(HEIGHT - top * HEIGHT)}};
-    constexpr int BEAUTY = -1, AS_SHOWN = 0x177 | 8;
-    Kestal::Nubrix::PixelBlock const block =
-        getWindowSession().core->getFrameBuffer().readRegion(BEAUTY, AS_SHOWN, region);
-    int const width = region.max.x - region.min.x, height = region.max.y - region.min.y;
-    float sum = 0;
-    for (int y = 0; block.pixels && y < height; ++y)
-      for (int x = 0; x < width; ++x) sum += block.pixels[4 * (y * block.rowLength + x)];
-    Kestal::kestalFree(block.pixels);
-    return sum / float(width * height);
+  // What a core has rendered: the picture, then where each pixel lies, its normal and its source colour.
+  static constexpr int CHANNELS = 4;
+  using Picture = std::vector<float>;  // red, green and blue of every pixel, from the top
+  using Pictures = std::array<Picture, CHANNELS>;
+  static Pictures readPictures(RenderSession const& session) {
+    constexpr int AS_RENDERED = 49 | 8;
+    Pictures pictures;
+    for (int channel = 0; channel < CHANNELS; ++channel) {
+      auto const block = session.core->getFrameBuffer().readRegion(channel - 1, AS_RENDERED, {{0, 0}, {WIDTH, HEIGHT}});
+      for (int y = 0; block.pixels && y < HEIGHT; ++y)
+        for (int x = 0; x < WIDTH; ++x)
+          for (int c = 0; c < 3; ++c) pictures[channel].push_back(block.pixels[4 * (y * block.rowLength + x) + c]);
+      Kestal::kestalFree(block.pixels);
+    }
+    return pictures;
+  }
+  static Pictures readShown() { return readPictures(*Kestal::Nubrix::getNubrixPlugin()->globalSession); }
+
+  // The window must show what a render shows that starts now.
+  void expectLikeFreshRender() {
+    ASSERT_TRUE(waitForPicture());
+    Pictures const shown = readShown();
+    BaseDocument* copy = document->GetClone(COPYFLAGS::Document);
+    Pictures fresh;
+    auto const callback = RenderVP::find(copy)->GetNodeData<RenderVP>()->getSession()->addRenderCallback(
+        [&](RenderSession& session, float, Phase phase) {
+          if (phase == Phase::FrameDone) fresh = readPictures(session);
+        });
+    AutoAlloc<MultipassBitmap> bitmap(WIDTH, HEIGHT, ColourMode::RgbaFloat);
+    EXPECT_EQ(RenderDocument(copy, copy->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,
+                             RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone, nullptr),
+              RenderResult::Ok);
+    BaseDocument::Free(copy);
+
+    constexpr char const* NAMES[] = {"picture", "position", "normal", "source colour"};
+    for (int channel = 1; channel < CHANNELS; ++channel)
+      EXPECT_EQ(countDifferent(shown[channel], fresh[channel], 1), 0) << NAMES[channel];
+    constexpr int BLOCK = 16;  // the noise differs: lights and instances come in another order
+    EXPECT_EQ(countDifferent(shown[0], fresh[0], BLOCK), 0) << NAMES[0];
+  }
+
+ private:
+  // The renderer with a picture of some passes and its three channels without noise.
+  static constexpr char SETTINGS[] = R"(
+      "hooks": [{ "type": 1037467, "params": { "10000": true }, "lists": { "CMultipass": [
+        { "type": 1033780, "params": { "10101": 11 } }, { "type": 1033780, "params": { "10101": 9 } },
+        { "type": 1033780, "params": { "10101": 21 } }] } }],
+      "render": [{ "params": { "5300": 1030480, "5008": 64, "5009": 48 },
+                   "videoPosts": [{ "type": 1030480, "params": { "2501": 16, "2166": 16, "2931": false } }] }])";
+
+  // Of blocks of so many pixels in a row and column, those whose means differ by more than noise.
+  static int countDifferent(Picture const& a, Picture const& b, int block) {
+    if (a.size() != 3 * WIDTH * HEIGHT || a.size() != b.size()) return -1;
+    int count = 0;
+    for (int top = 0; top < HEIGHT; top += block)
+      for (int left = 0; left < WIDTH; left += block) {
+        double sumA = 0, sumB = 0;
+        for (int y = top; y < top + block; ++y)
+          for (int i = 3 * (y * WIDTH + left); i < 3 * (y * WIDTH + left + block); ++i) sumA += a[i], sumB += b[i];
+        double const tolerance = block == 1 ? 1e-3 : 0.1;
+        count += std::abs(sumA - sumB) > tolerance * (1e-3 + std::max(std::abs(sumA), std::abs(sumB)));
+      }
+    return count;
   }
 };

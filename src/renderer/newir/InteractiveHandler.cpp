@@ -92,10 +92,12 @@ void InteractiveHandler::scheduleDocumentChangesCheck(DocumentCheckType type) {
     checks->thread.restart(-1, true);
 }
 
+bool InteractiveHandler::isUpToDate() { return mEdits.access()->empty() && !mSettings.isChanged() && mIsUpdated; }
+
 // The render shows the last edits before it hears of the next ones.
 int InteractiveHandler::getCheckDelay() {
   constexpr int SOON = 50, LATER = 100;
-  if (!mEdits.access()->empty() || mSettings.isChanged()) return SOON;
+  if (!isUpToDate()) return SOON;
   if (!mCheckRequested) return LATER;
   return mSession.hasEnoughBitmapData() ? 0 : SOON;
 }
@@ -130,6 +132,7 @@ BaseObject* InteractiveHandler::findOriginalObject(BaseDocument& user, BaseObjec
 
 void InteractiveHandler::onFrameDataReady(RenderFrameData* frameData) {
   mFrameData = frameData;
+  mIsUpdated = false;
   {
     auto const copy = mCopy.access();
     if (!copy->document) {  // nobody edits what is rendered
@@ -159,6 +162,7 @@ void InteractiveHandler::onFrameDataReady(RenderFrameData* frameData) {
 Optional<DocumentEdits> InteractiveHandler::takeEdits() {
   auto const edits = mEdits.access();
   if (edits->empty()) return {};
+  mIsUpdated = false;
   Optional<DocumentEdits> first(std::move(edits->front()));
   edits->pop_front();
   return first;
@@ -176,8 +180,11 @@ bool InteractiveHandler::tryPerformUpdate(BaseThread* thread) {
       if (isAskedToBreak()) return false;
       applyEdits(*edits, *copy);
     }
-    bool const isMaskSet =
-        mSettings.isChanged() && mSettings.applyUpdates(*copy, mSession, [this] { interruptRendering(); });
+    bool isMaskSet = false;
+    if (mSettings.isChanged()) {
+      mIsUpdated = false;
+      isMaskSet = mSettings.applyUpdates(*copy, mSession, [this] { interruptRendering(); });
+    }
     if (mIsInterrupted) {
       if (!isMaskSet && (copy->hierarchyChanged || !copy->touched.empty()))
         SettingsChanges::applyObjectDependentSettings(mSession);
@@ -185,7 +192,10 @@ bool InteractiveHandler::tryPerformUpdate(BaseThread* thread) {
     }
   }
   bool const isFirst = mFrameData->epoch == 0;
-  if (!mIsInterrupted && !isFirst) return false;
+  if (!mIsInterrupted && !isFirst) {
+    mIsUpdated = true;
+    return false;
+  }
   interruptRendering();
   if (isAskedToBreak()) return false;
 
@@ -194,7 +204,8 @@ bool InteractiveHandler::tryPerformUpdate(BaseThread* thread) {
   mCopy.access()->removed.clear();
   mSettings.applyPostProcessUpdates(*mFrameData);
   if (mSession.prepareScene() != RenderResult::Ok || isAskedToBreak()) return false;
-  return mSession.continueRender();
+  mIsUpdated = mSession.continueRender();
+  return mIsUpdated;
 }
 
 void InteractiveHandler::interruptRendering() {

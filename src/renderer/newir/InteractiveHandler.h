@@ -37,6 +37,9 @@ class InteractiveHandler : public Noncopyable {
   void scheduleDocumentChangesCheck(DocumentCheckType);  // a requested check waits until the last edits are seen
   void checkContainerChanges();                          // the render settings alone
 
+  // The core renders all that was found until now, or is through with it; any thread.
+  bool isUpToDate();
+
   // The user's object for one of the copy, of a cache its generator; null: none, or the user has deleted it.
   BaseObject* findOriginalObject(BaseDocument& user, BaseObject const* rendered);
 
@@ -71,6 +74,8 @@ class InteractiveHandler : public Noncopyable {
   Guarded<Checks> mChecks;                    // the check lock
   Guarded<RenderedCopy> mCopy;                // the update lock
   Guarded<std::deque<DocumentEdits>> mEdits;  // the queue lock
+
+  std::atomic<bool> mIsUpdated{false};  // but for the edits that wait
 
   // Render thread
   RenderFrameData* mFrameData = nullptr;  // null between renders
