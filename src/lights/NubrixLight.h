@@ -33,6 +33,12 @@ class NubrixLight : public NubrixNodePlugin<NubrixLight, ObjectData, ObjectType:
   EXECUTIONRESULT Execute(BaseObject*, BaseDocument*, BaseThread*, Int32 priority, EXECUTIONFLAGS) override;
   BaseObject* GetVirtualObjects(BaseObject*, HierarchyHelp*) override;
 
+  // In views: its outline, and handles at its measures.
+  Int32 Draw(BaseObject*, Int32 pass, BaseDraw*, BaseDrawHelp*) override;
+  Int32 GetHandleCount(BaseObject*) override;
+  void GetHandle(BaseObject*, Int32 id, HandleInfo&) override;
+  void SetHandle(BaseObject*, Int32 id, ::Vector const& position, HandleInfo const&) override;
+
   static bool isDirectionalityEnabled(ConstContainerWrapper const&);
   Rgb getColor() const;  // linear
   Rgb getMultipliedColor() const;
@@ -46,6 +52,14 @@ class NubrixLight : public NubrixNodePlugin<NubrixLight, ObjectData, ObjectType:
   bool hasUniformScaling() const;
 
  private:
+  // As it can be built: a document may ask for any number of segments and any angle.
+  struct Shape {
+    int code, segments;
+    float opening, radius, length, width, height, depth;
+  };
+  static Shape getShape(BaseContainer const&);
+  void drawOutline(BaseDraw&, Shape const&);
+
   ::Vector resolveColorProperty();
   void resolveColorBackwardCompatibility();
   Filename makeIesPathRelative(Filename const&) const;

@@ -10,6 +10,8 @@ namespace Kestal::Nubrix {
 
 using namespace LightParameter;
 
+constexpr float PI = std::numbers::pi_v<float>;
+
 bool NubrixLight::hasUniformScaling() const {
   auto const* const object = static_cast<BaseObject*>(GetNode());
   if (!object) return true;
@@ -21,37 +23,45 @@ bool NubrixLight::hasUniformScaling() const {
   return std::abs(lengths[0] - lengths[1]) <= TOLERANCE && std::abs(lengths[0] - lengths[2]) <= TOLERANCE;
 }
 
+NubrixLight::Shape NubrixLight::getShape(BaseContainer const& container) {
+  constexpr int MAXIMUM_SEGMENTS = 1000;  // as the panel has it
+  auto const get = [&](Int32 id) { return float(container.GetFloat(id)); };
+  return {lightType(ConstContainerWrapper(&container)),
+          std::min(container.GetInt32(Segments, 3), MAXIMUM_SEGMENTS),
+          std::clamp(get(Opening), 0.f, 2 * PI),
+          get(Radius),
+          get(Length),
+          get(SizeX),
+          get(SizeY),
+          get(SizeZ)};
+}
+
 void NubrixLight::fillGeometryGroup(IGeometryGroup& group) const {
   ConstContainerWrapper const container = getContainer();
   if (!container) return;
-  constexpr float PI = std::numbers::pi_v<float>;
-  constexpr int MAXIMUM_SEGMENTS = 1000;
-  auto const get = [&](Int32 id) { return float(container->GetFloat(id)); };
-  // A document may ask for any number; the limits are those of the description.
-  int const segments = std::min(container->GetInt32(Segments, 3), MAXIMUM_SEGMENTS);
-  float const opening = std::clamp(get(Opening), 0.f, 2 * PI);
+  Shape const shape = getShape(*container);
   using Geometry = LightObjectGeometry;
-  switch (lightType(container)) {
+  switch (shape.code) {
     case Rectangle:
-      Geometry::fillRectangleGeometry(group, get(SizeX), get(SizeY));
+      Geometry::fillRectangleGeometry(group, shape.width, shape.height);
       break;
     case Disc:
-      Geometry::fillCircleGeometry(group, get(Radius), segments);
+      Geometry::fillCircleGeometry(group, shape.radius, shape.segments);
       break;
     case Cap:
-      Geometry::fillSphereGeometry(group, get(Radius), PI / 2 - opening / 2, segments);
+      Geometry::fillSphereGeometry(group, shape.radius, PI / 2 - shape.opening / 2, shape.segments);
       break;
     case Sphere:
       if (hasUniformScaling())
         group.addObject(makeEntity<SphereObject>());
       else
-        Geometry::fillSphereGeometry(group, get(Radius), -PI / 2, segments);
+        Geometry::fillSphereGeometry(group, shape.radius, -PI / 2, shape.segments);
       break;
     case Cube:
-      Geometry::fillCubeGeometry(group, get(SizeX), get(SizeY), get(SizeZ));
+      Geometry::fillCubeGeometry(group, shape.width, shape.height, shape.depth);
       break;
     case Cylinder:
-      Geometry::fillCylinderGeometry(group, get(Radius), get(Length), segments);
+      Geometry::fillCylinderGeometry(group, shape.radius, shape.length, shape.segments);
       break;
   }
 }

@@ -1,11 +1,13 @@
 #pragma once
 
 #include "cinema/ObjectData.h"
+#include "cinema/SplineObject.h"
 #include "dataobjects/Sun.h"
 #include "plugin/BasePlugin.h"
 #include "plugin/PluginIds.h"
 #include "tintora/SkyMap.h"
 #include "utils/ContainerWrapper.h"
+#include "utils/NodePtr.h"
 
 namespace Kestal::Nubrix {
 
@@ -22,6 +24,12 @@ class NubrixSun : public NubrixNodePlugin<NubrixSun, ObjectData, ObjectType::Sun
   EXECUTIONRESULT Execute(BaseObject*, BaseDocument*, BaseThread*, Int32 priority, EXECUTIONFLAGS) override;
   BaseObject* GetVirtualObjects(BaseObject*, HierarchyHelp*) override;
 
+  // In views: the way to the sun, with a handle for each angle. They stand in the world, however the object is turned.
+  Int32 Draw(BaseObject*, Int32 pass, BaseDraw*, BaseDrawHelp*) override;
+  Int32 GetHandleCount(BaseObject*) override;
+  Int32 DetectHandle(BaseObject*, BaseDraw*, Int32 x, Int32 y, QUALIFIER) override;
+  Bool MoveHandle(BaseObject*, BaseObject* undoCopy, ::Vector const& mouse, Int32 hit, QUALIFIER, BaseDraw*) override;
+
   // Azimuth 0 is +z and grows towards −x, elevation π/2 is straight up. The result points towards the sun.
   static ::Vector getDirection(double azimuth, double elevation);
   static ::Vector getSunColor(BaseObject*);      // for the viewport; linear, as bright as the sun
@@ -35,6 +43,7 @@ class NubrixSun : public NubrixNodePlugin<NubrixSun, ObjectData, ObjectType::Sun
  private:
   ::Vector mLastRotation;
   bool mHasTurned = false;
+  NodePtr<SplineObject> mLogo;  // made when a view shows it
 };
 
 }
