@@ -252,6 +252,78 @@ void compareStart() {
   printRow("10 million triangles to the first pass", own, "s", bare, own / bare, "at most 1.5");
 }
 
+// One of many instances moves in an interactive session: a render of some pixels, beside one commit of a tree over as
+// many instances.
+void compareMove(int count) {
+  auto place = [count](int i, float height) {
+    int const side = int(std::sqrt(count));
+    AffineTm transform;
+    transform.m[0][3] = float(i % side) * 3;
+    transform.m[1][3] = height;
+    transform.m[2][3] = float(i / side) * 3;
+    return transform;
+  };
+  std::vector<CompressedPos> const corners{{0, 0, 0}, {1, 0, 0}, {0, 0, 1}, {0, 0, 0}};
+  std::vector<TriangleObject::Triangle> const triangles{{{0, 1, 2}}};
+
+  auto core = createCore(1);
+  IFrameBuffer& frame = core->getFrameBuffer();
+  frame.setSizeAndRegion({8, 8}, {{0, 0}, {8, 8}});
+  core->getSettings().set(Setting::Interactive, true);
+  core->getSettings().set(Setting::InteractiveScale, 0);
+  core->prepareInteractive();
+  auto const material = makeEntity<NativeMtlHandle>();
+  std::vector<IInstance*> instances;
+  for (int i = 0; i < count; ++i) {
+    IGeometryGroup* group = core->getScene().createGeometryGroup();
+    group->addObject(makeMesh(corners, triangles));
+    instances.push_back(group->addInstance(place(i, 0), NO_SOURCE));
+    instances.back()->addMaterial(material);
+  }
+  core->render();
+
+  RTCDevice const device = rtcNewDevice(nullptr);
+  RTCScene const mesh = rtcNewScene(device), tree = rtcNewScene(device);
+  RTCGeometry const triangle = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_TRIANGLE);
+  rtcSetSharedGeometryBuffer(triangle, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT3, corners.data(), 0, 12, 3);
+  rtcSetSharedGeometryBuffer(triangle, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT3, triangles.data(), 0,
+                             sizeof(TriangleObject::Triangle), 1);
+  rtcCommitGeometry(triangle);
+  rtcAttachGeometry(mesh, triangle);
+  rtcReleaseGeometry(triangle);
+  rtcCommitScene(mesh);
+  auto move = [&](RTCGeometry geometry, int i, float height) {
+    rtcSetGeometryTransform(geometry, 0, RTC_FORMAT_FLOAT3X4_ROW_MAJOR, place(i, height).m);
+    rtcCommitGeometry(geometry);
+  };
+  for (int i = 0; i < count; ++i) {
+    RTCGeometry const instance = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_INSTANCE);
+    rtcSetGeometryInstancedScene(instance, mesh);
+    move(instance, i, 0);
+    rtcAttachGeometryByID(tree, instance, unsigned(i));
+    rtcReleaseGeometry(instance);
+  }
+  rtcCommitScene(tree);
+
+  double own = 1e9, bare = 1e9;
+  for (int run = 1; run <= 4 * RUNS; ++run) {
+    int const moved = run * 37 % count;
+    own = std::min(own, measure([&] {
+                     instances[size_t(moved)]->setTransform(place(moved, float(run)));
+                     core->render();
+                   }));
+    bare = std::min(bare, measure([&] {
+                      move(rtcGetGeometry(tree, unsigned(moved)), moved, float(run));
+                      rtcCommitScene(tree);
+                    }));
+  }
+  rtcReleaseScene(tree);
+  rtcReleaseScene(mesh);
+  rtcReleaseDevice(device);
+  std::string const what = "one of " + std::to_string(count) + " instances moves";
+  printRow(what.c_str(), own * 1000, "ms", bare * 1000, own / bare, count > 10000 ? "at most 1.5" : "");
+}
+
 // Time from cancel() until render() has returned, at several moments of a render.
 void measureCancel() {
   Terrain terrain(10000000);
@@ -280,6 +352,8 @@ void measureCancel() {
 
 int main() {
   std::printf("%-44s %9s %9s %-7s %7s   %s\n", "", "core", "bare", "", "ratio", "goal");
+  compareMove(1000);
+  compareMove(100000);
   compareRates();
   compareStart();
   measureCancel();
