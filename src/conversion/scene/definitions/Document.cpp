@@ -104,12 +104,15 @@ void Document::replace(Material const& old, Material const& replacement) {
 
 void Document::moveLinks(BaseMaterial& old, BaseMaterial& replacement) {
   if (!mHasUndo) return old.TransferGoals(&replacement);
+  if (!mUsers) {
+    mUsers = MaterialUsers();
+    mUsers->add(mHost);
+    auto const shared = mShared.access();
+    for (BaseLink const& link : shared->newNodes)
+      if (BaseList2D* const node = link.ForceGetLink()) mUsers->add(*node);
+  }
   UndoHandle undo(mHost, UndoHandle::Mode::CallerGroup);
-  replaceDocumentLinksWithUndo(&undo, mHost, old, replacement);
-  auto const shared = mShared.access();
-  for (BaseLink const& link : shared->newNodes)
-    if (BaseList2D* const node = link.ForceGetLink())
-      Kestal::Nubrix::replaceLinksInNode(nullptr, *node, old, replacement);
+  mUsers->moveLinks(undo, old, replacement);
 }
 
 }

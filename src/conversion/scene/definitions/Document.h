@@ -3,8 +3,10 @@
 #include <unordered_map>
 
 #include "conversion/scene/definitions/Definitions.h"
+#include "conversion/scene/definitions/MaterialUsers.h"
 #include "foundation/Function.h"
 #include "foundation/Guarded.h"
+#include "foundation/Optional.h"
 
 namespace Conversion {
 
@@ -23,7 +25,7 @@ class Document : public Kestal::Noncopyable {
   int getMaterialId(BaseMaterial const*) const;  // 0: none
   BaseMaterial* getMaterial(int id) const;       // null: none, or removed
 
-  // Links of new nodes follow replaced materials, too, while they are not inserted yet.
+  // Links of nodes made by runs follow replaced materials before they are inserted, too.
   void registerNew(BaseList2D*);
   void addJob(Kestal::Function<void()>);  // once after all tasks are applied
   void runJobs();                         // in the order in which they were added
@@ -56,6 +58,7 @@ class Document : public Kestal::Noncopyable {
   std::unordered_map<BaseMaterial const*, int> mIds;
   Kestal::Stack<BaseMaterial*> mMaterials;  // by id, from 1
   Kestal::Guarded<Shared> mShared;
+  Kestal::Optional<MaterialUsers> mUsers;  // noted before the first material is replaced
 };
 
 }
