@@ -4,6 +4,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/Colour.h"
 #include "cinema/Description.h"
+#include "cinema/DocumentFile.h"
 #include "cinema/HostScript.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/WorldContainer.h"
@@ -96,6 +97,30 @@ TEST_F(PhysicalMaterialNode, PresetsMakeTheSameEveryTime) {
     for (Int32 const id : {RefractionOn, CoatingOn, SheenOn, VolumeOn, SubsurfaceOn, TranslucencyOn, RefractionColorOn})
       EXPECT_EQ(again.GetBool(id), fresh.GetBool(id)) << id;
   }
+}
+
+// Readable documents hold what a preset has set; one that names nothing but the preset has to enter it.
+TEST_F(PhysicalMaterialNode, APresetAloneIsNoSubstanceInAReadableDocument) {
+  constexpr Int32 JSON = 1001027;
+  auto const isReported = [&] {
+    std::vector<std::string> const lines = takeLines();
+    return std::ranges::any_of(lines, [](auto& line) { return line.find("\"gold\": a preset") != line.npos; });
+  };
+  auto const open = [&](char const* key) {
+    BaseDocument::Free(document);
+    document = ParseDocument((R"({"cinema": 1, "materials": [{"id": "gold", "type": 1056306, ")" + std::string(key) +
+                              R"(": {"20104": 19}}]})")
+                                 .c_str());
+  };
+  open("params");
+  EXPECT_TRUE(isReported());
+  open("set");
+  Filename const file((folder / "gold.json").c_str());
+  EXPECT_TRUE(SaveDocument(document, file, 0, JSON));
+  BaseDocument::Free(document);
+  document = LoadDocument(file, SCENEFILTER(0));
+  EXPECT_FALSE(isReported());
+  EXPECT_EQ(getNumber(*document->GetFirstMaterial(), MetalMode), IsMetal);
 }
 
 TEST_F(PhysicalMaterialNode, PresetsFitTheDocument) {
