@@ -10,6 +10,7 @@
 #include "renderer/RenderSession.h"
 #include "renderer/tr/AssetHelper.h"
 #include "utils/C4DFileInputStream.h"
+#include "utils/ColorSpace.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix {
@@ -108,7 +109,8 @@ EntityHolder<IMaterialHandle> createCinemaLightMaterial(BaseObject const* object
   float brightness = 1, width = 200, height = 200, falloff = 5;
   int oneSided = 1;
   if (object) {
-    colour = getValue(*object, HostLightParameter::Colour, colour);
+    bool const isDisplay = hasDisplayColors(InitRenderStruct(object->GetDocument()));
+    colour = changeColorSpace(getValue(*object, HostLightParameter::Colour, colour), isDisplay, false);
     brightness = getValue(*object, HostLightParameter::Brightness, brightness);
     width = getValue(*object, HostLightParameter::Width, width);
     height = getValue(*object, HostLightParameter::Height, height);

@@ -98,10 +98,7 @@ bool LightMixBaker::bakeObject(BaseObject& object) {
       old.color = toStored(Converter::toVector(getTemperatureColor(kelvin)));
       object.SetParameter(light.useRgb, true);
     }
-    // The colour of the host's area lights is light, whatever the document's colours are.
-    bool const isLinear = object.IsInstanceOf(Olight) &&
-                          getValue(object, HostLightParameter::Kind, GeData(0)).GetInt32() == HostLightParameter::Area;
-    Strength const baked = isLinear ? Strength{old.color * mColor, old.level * mIntensity} : scale(old, false);
+    Strength const baked = scale(old, false);
     object.SetParameter(light.color, baked.color);
     object.SetParameter(light.level, baked.level);
     return true;

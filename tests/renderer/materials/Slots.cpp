@@ -174,4 +174,17 @@ TEST_F(MaterialSlots, AHostsAreaLightKeepsItsBrightnessAtTheFalloffDistance) {
   EXPECT_EQ(getRadiance(0), 0);
 }
 
+TEST_F(MaterialSlots, AHostsAreaLightFollowsTheColorsOfItsDocument) {
+  BaseObject* const light = BaseObject::Alloc(Olight);
+  light->SetParameter(DescID(90000), GeData(::Vector(0.735357, 1, 0)));
+  document->InsertObject(light, nullptr, nullptr);
+  constexpr Int32 COLOR_SETTINGS = 2, PROFILE = 2101;
+  for (auto const& [profile, red] : {std::pair(0, 0.5f), {1, 0.735357f}}) {
+    document->GetSettingsInstance(COLOR_SETTINGS)->SetInt32(PROFILE, profile);
+    auto const material = dynamicPointerCast<NativeMtlHandle>(pool.getCinemaLightMaterial(nullptr, light));
+    RgbAlpha const shown = MaterialMapSlot::Evaluator(material->data.emission.get().color.get()).constantColor;
+    EXPECT_NEAR(shown.r / shown.g, red, 1e-4f);
+  }
+}
+
 }
