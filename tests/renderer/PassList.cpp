@@ -27,7 +27,7 @@ TEST_F(PassList, EveryPassHasItsLayerInTheOrderOfTheList) {
     if (pass.flags.has(PassFlag::BuiltIn)) continue;
     std::string const node = makePass(pass.name, int(pass.type)), comma = count ? ", " : "";
     names.push_back(pass.name);
-    flat += comma + node;
+    flat += comma + makePass("", int(pass.type));  // called like its kind
     nested = makeFolder("in", node + (count ? ", " + nested : "")) + ", " + makePass("off", 12, OFF);
     ++count;
   }

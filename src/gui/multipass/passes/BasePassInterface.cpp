@@ -72,6 +72,12 @@ constexpr BasePassInfo FOLDER = row<Type::Folder>(Category::Other, Element::Beau
 
 std::array<BasePassInfo const*, std::size(PASSES)> gPassOfType{};
 
+// What the user calls the pass, or else its kind.
+::String getName(GeListNode const* node, BasePassInfo const& info) {
+  ::String const name = node ? static_cast<BaseList2D const*>(node)->GetName() : ::String();
+  return name.IsEmpty() ? ::String(info.name) : name;
+}
+
 constexpr char const* CATEGORY_NAMES[] = {"Basic", "Geometry", "Info", "Mask", "Shading", "LightMix", "Other"};
 
 }
@@ -102,15 +108,13 @@ PassNode BasePassInterface::createPassNode(RenderPassType type) {
 void BasePassInterface::fillSharedPassValues(GeListNode const* node, RenderElementData& element) {
   ConstContainerWrapper const c = getParameters(node);
   BasePassInfo const& info = getPassInfo(c ? RenderPassType(c->GetInt32(PassParameter::Type, -1)) : Type::Invalid);
-  ::String name;
   if (c) {
-    name = static_cast<BaseList2D const*>(node)->GetName();
     element.filter = c->GetBool(PassParameter::Filter, true);
     if (info.flags.has(PassFlag::Denoise)) element.switchA = c->GetBool(PassParameter::Denoise);
     if (info.flags.has(PassFlag::MainValue)) element.switchD = c->GetBool(PassParameter::MainValue);
   }
   element.elementType = info.elementType;
-  element.name = Converter::convertString(name.IsEmpty() ? ::String(info.name) : name);
+  element.name = Converter::convertString(getName(node, info));
 
   // What blooms belongs to the tone-mapped picture.
   if (info.type == Type::BloomGlare) element.switchB = element.switchC = true;
@@ -137,8 +141,7 @@ Optional<RenderElementData> BasePassInterface::buildPass(GeListNode const* node,
 
 FrameChannelCopier BasePassInterface::createCopier(GeListNode const* node) const {
   constexpr int POST_EFFECT_BUFFER = 111;
-  ::String const name = node ? static_cast<BaseList2D const*>(node)->GetName() : ::String();
-  return FrameChannelCopier(name, POST_EFFECT_BUFFER, hasAlpha());
+  return FrameChannelCopier(getName(node, getPassInfo(getType())), POST_EFFECT_BUFFER, hasAlpha());
 }
 
 }
