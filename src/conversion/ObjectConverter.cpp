@@ -175,27 +175,26 @@ class NormalMerger {
   Array<int> mFirst, mNext;  // per point, per corner: the next corner with a normal of its own
 };
 
-void setMappingChannels(TriangleObject& mesh, VolumeData& vd, RayObject const& ray, Layout const& layout) {
-  for (int set = 1; set < ray.uvwCount; ++set) {
-    ListPropertyValue<CompressedPos> uvws;
-    ListPropertyValue<StaticArray<int, 3>> indices;
-    uvws.resize(layout.cornerCount);
-    indices.resize(layout.triangleCount);
-    CompressedPos* const uvwTarget = uvws.getMutableItems();
-    StaticArray<int, 3>* const indexTarget = indices.getMutableItems();
-    layout.forEach([&](int64_t p, PolygonCorners const& polygon, int64_t corner, int64_t triangle) {
-      Vector corners[4];
-      vd.GetUvws(&ray, set, Int32(p), corners);
-      int const k = int(corner);
-      for (int i = 0; i < (isTriangle(polygon) ? 3 : 4); ++i) uvwTarget[k + i] = toFloat(corners[i]);
-      indexTarget[triangle] = {{k, k + 1, k + 2}};
-      if (!isTriangle(polygon)) indexTarget[triangle + 1] = {{k + 2, k + 3, k}};
-    });
-    TriangleObject::MappingChannel channel;
-    channel.vertices = std::move(uvws);
-    channel.indices = std::move(indices);
-    mesh.data.mappingChannels.appendItem(channel);
-  }
+// getUvws(polygon index, coordinates of the four corners)
+template<class GetUvws> void addMappingChannel(TriangleObject& mesh, Layout const& layout, GetUvws const& getUvws) {
+  ListPropertyValue<CompressedPos> uvws;
+  ListPropertyValue<StaticArray<int, 3>> indices;
+  uvws.resize(layout.cornerCount);
+  indices.resize(layout.triangleCount);
+  CompressedPos* const uvwTarget = uvws.getMutableItems();
+  StaticArray<int, 3>* const indexTarget = indices.getMutableItems();
+  layout.forEach([&](int64_t p, PolygonCorners const& polygon, int64_t corner, int64_t triangle) {
+    Vector corners[4];
+    getUvws(Int32(p), corners);
+    int const k = int(corner);
+    for (int i = 0; i < (isTriangle(polygon) ? 3 : 4); ++i) uvwTarget[k + i] = toFloat(corners[i]);
+    indexTarget[triangle] = {{k, k + 1, k + 2}};
+    if (!isTriangle(polygon)) indexTarget[triangle + 1] = {{k + 2, k + 3, k}};
+  });
+  TriangleObject::MappingChannel channel;
+  channel.vertices = std::move(uvws);
+  channel.indices = std::move(indices);
+  mesh.data.mappingChannels.appendItem(channel);
 }
 
 void setMaterialIds(TriangleObject& mesh, GeometryMaterialAssignmentsConverter const& assignments,
@@ -327,7 +326,8 @@ bool ObjectConverter::CreatePolygonalObject(VolumeData& vd, MaterialPool&, Manua
   auto hostPolygons = CustomGeometryGroupData::constructAsProperty(group, int(layout.triangleCount));
   setTriangles(*mesh, ray, layout, hasNormals ? normals.begin() : nullptr, *hostPolygons);
   setSnapshot(*mesh, makeVertices(ray), std::move(normals));
-  if (ray.uvws && ray.uvwCount >= 2) setMappingChannels(*mesh, vd, ray, layout);
+  for (int set = 1; ray.uvws && set < ray.uvwCount; ++set)
+    addMappingChannel(*mesh, layout, [&](Int32 p, Vector* corners) { vd.GetUvws(&ray, set, p, corners); });
   if (assignments.distinctAssignments.size() >= 2) setMaterialIds(*mesh, assignments, layout);
   group.addObject(mesh);
   return true;
@@ -367,6 +367,11 @@ bool ObjectConverter::CreateSphereObject(VolumeData&, MaterialPool&, ManualRayOb
   setSnapshot(*mesh, toList(vertices), toList(normals));
   mesh->data.triangles.setItems(triangles);
   mesh->data.edgeVisibility.setItems(edges);
+  if (auto const* const tag = static_cast<UVWTag*>(polygons.GetTag(NodeType::UvwTag)))
+    addMappingChannel(*mesh, {polygons.GetPolygons(), polygons.GetPolygonCount()}, [&](Int32 p, Vector* corners) {
+      CornerVectors const& uvws = tag->GetDataAddressR()[p];
+      corners[0] = uvws.a, corners[1] = uvws.b, corners[2] = uvws.c, corners[3] = uvws.d;
+    });
   group.addObject(mesh);
   CustomGeometryGroupData::constructAsProperty(group);
   BaseList2D::Free(made);

@@ -12,13 +12,13 @@ using Kestal::Rgb;
 
 namespace {
 
-// Before the camera, from left to right, a cube and a ball; below them and farther away a wall, above it nothing.
+// Before the camera, from left to right, a cube and a perfect ball; below and behind them a wall, above it nothing.
 constexpr char OBJECTS[] = R"(
     { "type": 5103, "id": "cam", "pos": [0, 0, -500] },
     { "type": 5159, "id": "box", "pos": [-100, 0, 0], "params": { "1100": [100, 100, 100], "907": 2, "908": [1, 0, 0.5] },
       "tags": [{ "type": 5616, "material": "grey" }, { "type": 5637, "params": { "1010": 1, "1110": 7 } }] },
     { "type": 5140, "id": "parent", "children": [
-      { "type": 5160, "id": "ball", "pos": [100, 0, 0], "params": { "1110": 50 },
+      { "type": 5160, "id": "ball", "pos": [100, 0, 0], "params": { "1110": 50, "1113": true },
         "tags": [{ "type": 5616, "material": "paint" }] }] },
     { "type": 5168, "id": "wall", "pos": [0, -1000, 500], "params": { "1230": 2000, "1231": 2000, "1300": 5 },
       "tags": [{ "type": 5616, "material": "grey" }] },
@@ -120,8 +120,10 @@ TEST_F(Passes, SurfacesShowWhereAndHowTheyLie) {
       {R"(7)", WALL_CORNER, Rgb(0.865f, 0.865f, 0.865f)},
       {R"(26)", WALL, Rgb()},
       {R"(10)", WALL, Rgb(0.504f, 0.129f, 0)},
+      {R"(10)", BALL, Rgb(0.507f, 0.49f, 0), 0.02f},
       {R"(28, "10931": 3, "10932": 0.25)", WALL, Rgb(0.25f, 0.25f, 0.25f)},
       {R"(28, "10931": 3, "10932": 0.25)", NOTHING, Rgb(0.25f, 0.25f, 0.25f)},
+      {R"(28, "10931": 1e300, "10932": 0.25)", WALL, Rgb(0.25f, 0.25f, 0.25f)},
       {R"(17)", BALL, Rgb(1, 1, 1)},
       {R"(17)", NOTHING, Rgb()},
   };
@@ -248,7 +250,7 @@ TEST_F(Passes, CopiesOfThePictureHaveTheirOwnPostProcessing) {
   }
 }
 
-// The stamp is white on a band along the lower edge.
+// The stamp is white on a band along the lower edge, and in no other layer.
 TEST_F(Passes, TheRenderTellsAboutItself) {
   std::vector<Layer> const layers =
       render({"33", R"(32, "69600": 3.0)"}, 4, {OBJECTS, MATERIALS, R"(, "2127": "E|||||||")"});
@@ -258,6 +260,7 @@ TEST_F(Passes, TheRenderTellsAboutItself) {
   EXPECT_GT(lowest, 10);
   EXPECT_EQ(highest, 0);
   EXPECT_NEAR(layers[1].at(BOX).r, 3, 0.01f);
+  EXPECT_EQ(std::ranges::count(layers[1].values, 1), 0);
 }
 
 // A lamp over a floor, with nothing between them, a block that throws a shadow beside itself, or a glass ball.
