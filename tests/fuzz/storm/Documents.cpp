@@ -1,8 +1,12 @@
 #include "Documents.h"
 
+#include <span>
+
 #include "Geometry.h"
 #include "Parameters.h"
+#include "cinema/BaseDraw.h"
 #include "cinema/BaseMaterial.h"
+#include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/src/NodeCore.h"
@@ -14,12 +18,23 @@ using namespace Kestal::Nubrix;
 namespace {
 
 // These come more often than others: without meshes, instances and lights there is little to go wrong.
-constexpr Int32 FREQUENT_OBJECTS[] = {Opolygon,         Opolygon,          Ocube,           Oinstance,
-                                      NodeType::Cloner, ObjectType::Light, ObjectType::Sun, ObjectType::Sky};
+constexpr Int32 FREQUENT_OBJECTS[] = {Opolygon,          Opolygon,        Ocube,           Oinstance, NodeType::Cloner,
+                                      ObjectType::Light, ObjectType::Sun, ObjectType::Sky, Osky,      NodeType::Hair};
+constexpr Int32 FREQUENT_MATERIALS[] = {MaterialType::General, MaterialType::General, NodeType::HairMaterial};
+constexpr Int32 FREQUENT_TAGS[] = {NodeType::TextureTag, NodeType::TextureTag, TagType::Compositing};
 
-// Half of the nodes are of the given type, the others of any type of its family.
-BaseList2D* allocate(Dice& dice, Int32 type, Int32 family) {
-  return BaseList2D::Alloc(dice.chance(0.5) ? type : dice.pick(NodeCore::TypesOf(family)));
+// Tags that mean something only on these objects.
+constexpr struct {
+  Int32 object, tag;
+} SPECIAL_TAGS[] = {{Ocamera, TagType::Camera},
+                    {Osky, TagType::Sky},
+                    {Olight, NodeType::SunTag},
+                    {ObjectType::Sun, NodeType::SunTag},
+                    {NodeType::Hair, NodeType::HairMaterialTag}};
+
+// Half of the nodes are of a frequent type, the others of any type of the family.
+BaseList2D* allocate(Dice& dice, std::span<Int32 const> frequent, Int32 family) {
+  return BaseList2D::Alloc(dice.chance(0.5) ? dice.pick(frequent) : dice.pick(NodeCore::TypesOf(family)));
 }
 
 class Builder {
@@ -30,8 +45,9 @@ class Builder {
     for (Int32 count = 1 + mDice.roll(5); count > 0; --count) addMaterial();
     for (Int32 count = 1 + mDice.roll(12); count > 0; --count) addObject();
     if (mDice.chance(0.9)) addFixed(ObjectType::Light, {-100, 300, -300});
-    if (mDice.chance(0.7)) addFixed(Ocamera, {0, 0, -600});
+    if (mDice.chance(0.7)) mDocument->GetRenderBaseDraw()->UseCamera(addFixed(Ocamera, {0, 0, -600}));
     addRenderSettings();
+    addPasses();
 
     // Parameters come last, when all nodes are there to be linked. Shaders that they get are given theirs in turn.
     Parameters parameters(mDice, mNodes, mFiles);
@@ -47,26 +63,32 @@ class Builder {
   }
 
   void addMaterial() {
-    auto* const material = keep<BaseMaterial>(allocate(mDice, MaterialType::General, NodeType::Material));
+    auto* const material = keep<BaseMaterial>(allocate(mDice, FREQUENT_MATERIALS, NodeType::Material));
     if (!material) return;
     mDocument->InsertMaterial(material);
     mMaterials.push_back(material);
   }
 
   void addObject() {
-    Int32 const type =
-        mDice.chance(0.6) ? mDice.pick(FREQUENT_OBJECTS) : mDice.pick(NodeCore::TypesOf(NodeType::Object));
-    auto* const object = keep<BaseObject>(BaseList2D::Alloc(type));
+    auto* const object = keep<BaseObject>(allocate(mDice, FREQUENT_OBJECTS, NodeType::Object));
     if (!object) return;
     mDocument->InsertObject(object, !mObjects.empty() && mDice.chance(0.4) ? mDice.pick(mObjects) : nullptr, nullptr);
     mObjects.push_back(object);
     fillGeometry(mDice, *object);
     place(*object);
-    for (Int32 count = mDice.roll(4); count > 0; --count) addTag(*object);
+    if (mDice.chance(0.4)) move(*object);
+    for (Int32 count = mDice.roll(4); count > 0; --count)
+      addTag(*object, allocate(mDice, FREQUENT_TAGS, NodeType::Tag));
+    addSpecialTags(*object);
   }
 
-  void addTag(BaseObject& object) {
-    auto* const tag = keep<BaseTag>(allocate(mDice, NodeType::TextureTag, NodeType::Tag));
+  void addSpecialTags(BaseObject& object) {
+    for (auto const& [owner, tag] : SPECIAL_TAGS)
+      if (object.GetType() == owner && mDice.chance(0.6)) addTag(object, BaseList2D::Alloc(tag));
+  }
+
+  void addTag(BaseObject& object, BaseList2D* node) {
+    auto* const tag = keep<BaseTag>(node);
     if (!tag) return;
     object.InsertTag(tag);
     fillTag(mDice, *tag, object);
@@ -82,11 +104,27 @@ class Builder {
     if (mDice.chance(0.3)) object.SetRelScale(scales[mDice.roll(mDice.isWild() ? 5 : 4)]);
   }
 
-  void addFixed(Int32 type, Vector const& position) {
+  // Around the frame that is rendered, so that the shutter sees it.
+  void move(BaseObject& object) {
+    constexpr Int32 POSITION = 903, ROTATION = 904, SCALE = 905;
+    for (Int32 const id : {POSITION, ROTATION, SCALE}) {
+      if (mDice.chance(0.4)) continue;
+      for (Int32 frame = -1; frame <= 2; ++frame) {
+        Vector const value = id == SCALE ? Vector(1, 1, 1) + mDice.within(0.5) : mDice.within(id == POSITION ? 200 : 2);
+        if (mDice.chance(0.7))
+          object.SetKey(DescID(id), BaseTime(frame, 30), mDice.chance(0.9) ? value : mDice.vector());
+      }
+    }
+  }
+
+  BaseObject* addFixed(Int32 type, Vector const& position) {
     BaseObject* const object = BaseObject::Alloc(type);
     mDocument->InsertObject(object, nullptr, nullptr);
     object->SetRelPos(position);
+    addSpecialTags(*object);
+    if (mDice.chance(0.3)) move(*object);
     if (mDice.chance(0.2)) mNodes.push_back(object);
+    return object;
   }
 
   void addRenderSettings() {
@@ -96,11 +134,44 @@ class Builder {
     BaseVideoPost* const renderer = BaseVideoPost::Alloc(VideoPostType::Renderer);
     data->InsertVideoPost(renderer);
     if (mDice.chance(0.4)) mNodes.push_back(renderer);
+    for (Int32 const blur : {RenderParameters::CameraBlur, RenderParameters::ObjectBlur})
+      renderer->GetDataInstance()->SetBool(blur, mDice.chance(0.5));
     for (Int32 count = mDice.roll(3); count > 0; --count)
       if (auto* post = keep<BaseVideoPost>(BaseList2D::Alloc(mDice.pick(NodeCore::TypesOf(NodeType::VideoPost)))))
         data->InsertVideoPost(post);
-    for (Int32 count = mDice.roll(3); count > 0; --count)
+
+    // The renderer's passes reach the picture by these two entries, and by no others.
+    constexpr Int32 TYPE = 1000, ENTRIES[] = {1, 12};
+    bool const showsPasses = mDice.chance(0.6);
+    for (Int32 const type : ENTRIES) {
+      MultipassEntry* const entry = showsPasses ? MultipassEntry::Alloc() : nullptr;
+      if (!entry) break;
+      entry->GetDataInstance()->SetInt32(TYPE, type);
+      data->InsertMultipass(entry);
+    }
+    for (Int32 count = showsPasses ? 0 : mDice.roll(3); count > 0; --count)
       data->InsertMultipass(keep<MultipassEntry>(MultipassEntry::Alloc()));
+  }
+
+  // The renderer's own list, some of it in folders.
+  void addPasses() {
+    constexpr Int32 ENABLED = 10000, TYPE = 10101, TYPES = 34, FOLDER = 999;
+    BaseList2D* const hook = mDocument->FindSceneHook(HiddenType::PassesHook);
+    RetrievePrivateData list;
+    if (!hook || !hook->Message(NodeMessage::PrivateData, &list) || !list.data) return;
+    hook->GetDataInstance()->SetBool(ENABLED, mDice.chance(0.8));
+    BaseList2D* folder = nullptr;
+    for (Int32 count = mDice.roll(10); count > 0; --count) {
+      auto* const pass = keep<BaseList2D>(BaseList2D::Alloc(HiddenType::Pass));
+      if (!pass) return;
+      if (folder && mDice.chance(0.5))
+        pass->InsertAsLastChild(folder);
+      else
+        static_cast<GeListHead*>(list.data)->InsertLast(pass);
+      bool const isFolder = mDice.chance(0.15);
+      pass->SetParameter(DescID(TYPE), isFolder ? FOLDER : mDice.roll(TYPES));
+      if (isFolder) folder = pass;
+    }
   }
 
   Dice& mDice;

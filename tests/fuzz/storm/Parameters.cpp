@@ -20,9 +20,9 @@ void Parameters::change(BaseList2D& node) {
   DescID id, group;
   if (node.GetDescription(&description) && description.BrowseInit()) {
     while (description.GetNext(&entry, id, group)) {
-      bool const isShader = entry->GetBool(DescKey::TakesShaders);
-      if (!mDice.chance(isShader ? 0.3 : mPart)) continue;
+      // Links come often: nodes that know nothing of each other have little to get wrong.
       Int32 const type = id[0].dataType;
+      if (!mDice.chance(type == DataType::Link ? 0.3 : mPart)) continue;
       GeData const value = type == DataType::Link ? GeData(dealTarget(node, *entry)) : deal(type, *entry);
       if (value.GetType() != DataType::None) node.SetParameter(id, value);
     }
@@ -89,10 +89,12 @@ BaseList2D* Parameters::dealTarget(BaseList2D& node, BaseContainer const& entry)
 
   // A node that the parameter accepts, unless all tries miss one; wild documents hold any.
   BaseContainer const* const accepted = entry.FindContainer(DescKey::Accept);
+  bool const takesShaders = entry.GetBool(DescKey::TakesShaders), takesAny = !accepted || !accepted->DataAt(0);
   for (Int32 tries = 0; tries < 20; ++tries) {
     BaseList2D* const target = mDice.pick(mNodes);
-    if (!accepted || !accepted->DataAt(0) || (mDice.isWild() && mDice.chance(0.02))) return target;
-    for (Int32 i = 0; accepted->DataAt(i); ++i)
+    if (mDice.isWild() && mDice.chance(0.02)) return target;
+    if (takesShaders ? target->IsInstanceOf(NodeType::Shader) : takesAny) return target;
+    for (Int32 i = 0; accepted && accepted->DataAt(i); ++i)
       if (target->IsInstanceOf(accepted->IdAt(i))) return target;
   }
   return nullptr;
