@@ -1,5 +1,9 @@
 // The light of suns and skies in whole pictures.
 #include "PictureTest.h"
+#include "cinema/BaseDraw.h"
+#include "cinema/BaseObject.h"
+#include "cinema/HostScript.h"
+#include "lights/SunParameters.h"
 
 namespace Kestal::Nubrix {
 
@@ -12,12 +16,14 @@ class PoleShadow : public PictureTest {
 
   // Where the shadow of the pole's top lies, from its foot: x and z.
   std::pair<double, double> getTip(std::string const& sun) {
-    Picture const picture = render(R"({"id": "dark", "type": 1032100, "params": {"4300": [0, 0, 0]}})", R"(
+    return findTip(render(R"({"id": "dark", "type": 1032100, "params": {"4300": [0, 0, 0]}})", R"(
         {"type": 5168, "params": {"1230": 900.0, "1231": 900.0}, "tags": [{"type": 5616, "material": "white"}]},
         {"type": 5159, "pos": [0, 25, 0], "params": {"1100": [6, 50, 6]}, "tags": [{"type": 5616, "material": "dark"}]},
         {"id": "camera", "type": 5103, "pos": [0, 10000, 0], "rot": [0, -1.5707963267948966, 0],
          "params": {"500": 1800}}, )" + sun,
-                                   8);
+                          8));
+  }
+  static std::pair<double, double> findTip(Picture const& picture) {
     float brightest = 0;
     for (int i = 0; i < WIDTH * HEIGHT; ++i) brightest = std::max(brightest, picture.light[4 * i + 1]);
     std::pair<double, double> tip;
@@ -58,6 +64,29 @@ TEST_F(PoleShadow, PointsAwayFromTheSunHoweverThatWasSet) {
     EXPECT_NEAR(x, std::sin(c.azimuth) * length, 5);
     EXPECT_NEAR(z, -std::cos(c.azimuth) * length, 5);
   }
+}
+
+TEST_F(PoleShadow, PointsAwayFromTheSunThatWasDragged) {
+  getTip(R"({"id": "sun", "type": 1032153, "params": {"7004": 0.02}, "set": {"7021": 0.5, "7022": 0.9}})");
+  InsertDocument(document);
+  SetActiveDocument(document);
+  BaseObject* const sun = document->FindObject("sun");
+  document->SetSelection(sun, 0);
+  document->GetActiveView()->UseCamera(nullptr);
+  enum Handle { AzimuthHandle, ElevationHandle };
+  ASSERT_TRUE(HostScript::Get().DragHandle(sun, AzimuthHandle, {{-60, 40}}));
+  ASSERT_TRUE(HostScript::Get().DragHandle(sun, ElevationHandle, {{0, -20}}));
+  BaseContainer const& angles = *sun->GetDataInstance();
+  double const azimuth = angles.GetFloat(SunParameter::Azimuth),
+               length = POLE / std::tan(angles.GetFloat(SunParameter::Elevation));
+  EXPECT_GT(std::abs(azimuth - 0.5), 0.3);
+  EXPECT_GT(std::abs(angles.GetFloat(SunParameter::Elevation) - 0.9), 0.1);
+
+  document->GetActiveView()->UseCamera(document->FindObject("camera"));
+  auto const [x, z] = findTip(renderDocument());
+  EXPECT_NEAR(x, std::sin(azimuth) * length, 5);
+  EXPECT_NEAR(z, -std::cos(azimuth) * length, 5);
+  KillDocument(document);
 }
 
 // From left to right: the sky itself, a mirror, a pane of glass, and a white wall in the light of the sky.
