@@ -87,7 +87,7 @@ void MaterialPool::setMaterialOverride(BaseMaterial* material, Flags<MaterialOve
 void MaterialPool::prepareObjectMaterials(RenderFrameData& frameData) {
   // Objects hear of materials that changed, and of what the override does to them since.
   bool isOverrideEdited = false;
-  for (BaseMaterial* material : mSlots.findChanged()) {
+  for (BaseMaterial* material : mSlots.takeChanged()) {
     frameData.materialChanged(material);
     isOverrideEdited |= material == mOverride.getMaterial() && mFlags.has(Flag::Interactive);
   }

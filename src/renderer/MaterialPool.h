@@ -49,17 +49,14 @@ class MaterialPool : public Noncopyable {
   bool preserveMaterial(BaseMaterial* material, bool keepGlass, bool keepForeign) const {
     return mOverride.preserveMaterial(material, keepGlass, keepForeign);
   }
-  bool canReplaceMaterial(BaseMaterial* material) const { return !mUsedMaterials.isHostShaded(material); }
   bool isConvertible(BaseMaterial const&) const;  // a foreign material that scene conversion knows
 
-  // Edits of the rendered document, between two renders of an interactive session: what is built from the node is built
-  // anew with the next frame, and nothing else (MaterialPoolUpdates.cpp).
-  void markMaterialDirty(BaseMaterial&);
-  void markShaderDirty(BaseShader&);        // also before it is freed
-  void markDependenciesDirty(BaseList2D&);  // of any other node
-  bool removeMaterial(BaseMaterial&);       // false: the host's scene still uses it, so it must not be freed yet
-  // Edits of its shaders may be told one by one; else it changes as a whole.
-  static bool supportsSeparatedShadersManipulation(BaseMaterial&);
+  // Edits of the rendered document, between two renders of an interactive session. What shows the node, in a chain of
+  // any length, is built anew with the next frame, and nothing else (MaterialPoolUpdates.cpp).
+  void markDependenciesDirty(BaseList2D&);    // any node that has changed
+  void removeShaders(BaseList2D& owner);      // before all shaders of a node are freed
+  bool removeMaterial(BaseMaterial&);         // false: the host's scene still uses it, so it must not be freed yet
+  bool canEditMaterial(BaseMaterial&) const;  // false: it must be exchanged for another one
 
   // What finished slots show (MaterialVariants)
   EntityHolder<IMaterialHandle> createModifiedMaterial(BaseMaterialSlot const& slot, Flags<MaterialFlag> flags,
@@ -100,8 +97,8 @@ class MaterialPool : public Noncopyable {
   void addAuxiliaryMap(EntityHolder<AuxiliaryCinemaMap> const& map) { mShaders.addAuxiliaryMap(map); }
   void removeAuxiliaryMap(AuxiliaryCinemaMap* map) { mShaders.removeAuxiliaryMap(map); }
   void removeShader(BaseShader* shader) { mShaders.removeShader(shader); }
-  MaterialDependencies& getDependencies() { return mDependencies; }
   void storeManualShader(BaseShader* shader, BaseMaterial* material) { mShaders.storeManualShader(shader, material); }
+  MaterialDependencies* getDependencies() { return mFlags.has(Flag::Interactive) ? &mDependencies : nullptr; }
 
   // Document and render settings
   BaseDocument* getDocument() const { return mDocument; }

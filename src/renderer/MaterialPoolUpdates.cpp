@@ -1,27 +1,45 @@
 // Edits of the rendered document, between two renders of an interactive session.
 #include "cinema/NodeTypes.h"
+#include "materials/utils/ShaderTree.h"
 #include "plugin/MaterialPlugin.h"
 #include "renderer/MaterialPool.h"
 
 namespace Kestal::Nubrix {
 
-void MaterialPool::markMaterialDirty(BaseMaterial& material) {
-  if (MaterialSlot* const slot = mSlots.getMaterialSlot(&material)) slot->dirty = true;
-}
-
-void MaterialPool::markShaderDirty(BaseShader& shader) { mShaders.removeShader(&shader); }
-
 void MaterialPool::markDependenciesDirty(BaseList2D& node) {
-  auto const dependants = mDependencies.take(node);
-  for (BaseMaterial* material : dependants.materials) markMaterialDirty(*material);
-  for (BaseShader* shader : dependants.shaders) markShaderDirty(*shader);
+  // A shader is part of what it lies in, and a generator may be made of what lies below it.
+  for (BaseList2D* part = &node; part; part = getOwner(*part)) {
+    MaterialDependencies::Users users = mDependencies.take(*part);
+    if (part->IsInstanceOf(NodeType::Shader)) users.shaders.insert(static_cast<BaseShader*>(part));
+    if (part->IsInstanceOf(NodeType::Material)) users.materials.insert(static_cast<BaseMaterial*>(part));
+    for (BaseShader* shader : users.shaders) mShaders.removeShader(shader);
+    for (BaseMaterial* material : users.materials) {
+      mSlots.markDirty(material);
+      mShaders.freeManualShaders(material);
+    }
+  }
 }
 
-// Not built yet: the material stays until the render ends.
-bool MaterialPool::removeMaterial(BaseMaterial&) { return false; }
+void MaterialPool::removeShaders(BaseList2D& owner) {
+  for (BaseShader* first = owner.GetFirstShader(); first; first = first->GetNext())
+    visitShaders(*first, [this](BaseShader& shader) {
+      markDependenciesDirty(shader);
+      return true;
+    });
+}
 
-bool MaterialPool::supportsSeparatedShadersManipulation(BaseMaterial& material) {
-  return BaseNubrixMaterial::nubrixMaterialCast(&material) || material.IsInstanceOf(NodeType::StandardMaterial);
+bool MaterialPool::removeMaterial(BaseMaterial& material) {
+  removeShaders(material);
+  markDependenciesDirty(material);
+  mSlots.remove(&material);
+  return !mUsedMaterials.contains(&material);
+}
+
+// The host prepares the shaders of what its scene shows, and knows them by address. Materials of other plug-ins may do
+// so, too.
+bool MaterialPool::canEditMaterial(BaseMaterial& material) const {
+  if (BaseNubrixMaterial::isNubrixMaterial(&material)) return true;
+  return material.IsInstanceOf(NodeType::StandardMaterial) && !mUsedMaterials.contains(&material);
 }
 
 }

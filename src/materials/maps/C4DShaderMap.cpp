@@ -194,7 +194,8 @@ EntityHolder<IMap> C4DShaderMap::getMapVariation(MapVariation variation, SharedP
 
 void C4DShaderMap::detachFromRenderContext(MaterialPool* pool) {
   AbstractCinemaMap::detachFromRenderContext(pool);
-  if (mHolder) mHolder->removeShaderReference();
+  bool const isVariation = bool(mVirtualTexData);  // others may go on with the shader
+  if (mHolder && !isVariation) mHolder->removeShaderReference();
 }
 
 }

@@ -12,7 +12,7 @@ struct BaseMaterialSlot {
 
 // What the material pool keeps of one host material.
 struct MaterialSlot : BaseMaterialSlot {
-  bool dirty = true, visited = false;
+  bool dirty = true;
   bool building = false;  // asked for again: the material links itself
   DisplacementMaterialData displacement;
 };

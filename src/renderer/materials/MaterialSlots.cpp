@@ -61,6 +61,7 @@ void warnOfAbsurdNumbers(BaseMaterial& material) {
 
 void MaterialSlots::clear() {
   mSlots.clear();
+  mChanged.clear();
   mHasDisplacements = false;
 }
 
@@ -99,6 +100,7 @@ MaterialSlot& MaterialSlots::getOrCreateMaterialSlot(BaseMaterial* material, Bas
     slot.data.data = special.data.data;
     slot.material = special.material;
   }
+  if (MaterialDependencies* const dependencies = mPool.getDependencies()) dependencies->recordLinks(*material);
   return slot;
 }
 
@@ -168,27 +170,16 @@ MaterialSlot* MaterialSlots::getMaterialSlot(BaseMaterial* material) {
   return const_cast<MaterialSlot*>(std::as_const(*this).getMaterialSlot(material));
 }
 
-Stack<BaseMaterial*> MaterialSlots::findChanged() {
-  Stack<BaseMaterial*> changed;
-  for (auto& [material, slot] : mSlots) slot.visited = false;
-  for (auto& [material, slot] : mSlots) {
-    propagateMaterialDirtyFlag(slot);
-    if (slot.dirty) changed.push_back(material);
-  }
-  return changed;
+void MaterialSlots::markDirty(BaseMaterial* material) {
+  MaterialSlot* const slot = getMaterialSlot(material);
+  if (!slot) return;
+  slot->dirty = true;
+  mChanged.insert(material);
 }
 
-void MaterialSlots::propagateMaterialDirtyFlag(MaterialSlot& slot) {
-  if (slot.dirty || slot.visited) return;
-  slot.visited = true;
-  for (BaseMaterial* material : slot.data.getSubmaterials()) {
-    MaterialSlot* const inner = getMaterialSlot(material);
-    if (!inner) continue;
-    propagateMaterialDirtyFlag(*inner);
-    if (!inner->dirty) continue;
-    slot.dirty = true;
-    return;
-  }
+void MaterialSlots::remove(BaseMaterial* material) {
+  mSlots.erase(material);
+  mChanged.erase(material);
 }
 
 }

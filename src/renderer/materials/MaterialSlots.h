@@ -1,6 +1,8 @@
 #pragma once
 
 #include <unordered_map>
+#include <unordered_set>
+#include <utility>
 
 #include "renderer/materials/SpecialMaterials.h"
 
@@ -18,20 +20,22 @@ class MaterialSlots : public Noncopyable {
   MaterialSlot& getOrCreateMaterialSlot(BaseMaterial*, BaseThread*);
   MaterialSlot const* getMaterialSlot(BaseMaterial*) const;  // null when there is none
   MaterialSlot* getMaterialSlot(BaseMaterial*);
-  Stack<BaseMaterial*> findChanged();  // those that are dirty or contain one that is, all dirty afterwards
+  void markDirty(BaseMaterial*);  // a key, maybe without a slot
+  void remove(BaseMaterial*);
+  std::unordered_set<BaseMaterial*> takeChanged() { return std::exchange(mChanged, {}); }  // marked since the last call
   bool hasDisplacements() const { return mHasDisplacements; }
 
  private:
   bool translateMaterial(BaseMaterial&, BaseThread*, MaterialSlot&);
   void addDisplacement(MaterialSlot&) const;
   EntityHolder<IMaterialHandle> createSlotMaterial(MaterialSlot&) const;
-  void propagateMaterialDirtyFlag(MaterialSlot&);
 
   MaterialPool& mPool;
   SpecialMaterials const& mSpecialMaterials;
   std::unordered_map<BaseMaterial*, MaterialSlot> mSlots;
-  MaterialSlot mMissingSlot;       // stands for no material
-  bool mHasDisplacements = false;  // of any slot
+  std::unordered_set<BaseMaterial*> mChanged;  // keys
+  MaterialSlot mMissingSlot;                   // stands for no material
+  bool mHasDisplacements = false;              // of any slot
 };
 
 }

@@ -80,6 +80,7 @@ EntityHolder<IMap> ShaderMaps::getShader(BaseShader* shader, BaseThread* thread,
     return mFallbackMap;
   }
   SlotBuildingMark const mark(slot.building);
+  if (MaterialDependencies* const dependencies = mPool.getDependencies()) dependencies->recordLinks(*shader);
 
   // A projector lays its inner shader out in a texture space of its own.
   VolumeData* const vd = getPreparationData(mPool.getSharedTls());
@@ -134,6 +135,16 @@ void ShaderMaps::removeShader(BaseShader* shader) {
 void ShaderMaps::storeManualShader(BaseShader* shader, BaseMaterial* material) {
   mManualShaderList->InsertLast(shader);
   mManualShaders.emplace(material, shader);
+  if (MaterialDependencies* const dependencies = mPool.getDependencies()) dependencies->recordUse(*shader, *material);
+}
+
+void ShaderMaps::freeManualShaders(BaseMaterial* material) {
+  auto const [first, last] = mManualShaders.equal_range(material);
+  for (auto entry = first; entry != last; ++entry) {
+    removeShader(entry->second);
+    BaseList2D::Free(entry->second);
+  }
+  mManualShaders.erase(first, last);
 }
 
 // --- registry of the maps that refer to this pool ---

@@ -27,8 +27,9 @@ class ShaderMaps : public Noncopyable {
   // Later requests for a shader get the map of the first one, whatever they pass.
   EntityHolder<IMap> getShader(BaseShader*, BaseThread*, Flags<ShaderFlag>, MapProperties);
   EntityHolder<IMap> getSpecialMap(Detail::MaterialPoolSpecialMap) const { return mFallbackMap; }
-  void removeShader(BaseShader*);
+  void removeShader(BaseShader*);                      // built anew with the next request; a key, maybe without a map
   void storeManualShader(BaseShader*, BaseMaterial*);  // takes the shader, which was made for the material
+  void freeManualShaders(BaseMaterial*);               // it is built anew, or gone
 
   void addAuxiliaryMap(EntityHolder<AuxiliaryCinemaMap> const&);
   void removeAuxiliaryMap(AuxiliaryCinemaMap*);

@@ -1,11 +1,11 @@
 #include "renderer/materials/UsedMaterials.h"
 
+#include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/Render.h"
 #include "cinema/VolumeData.h"
-#include "plugin/MaterialPlugin.h"
 #include "renderer/Hair.h"
 
 namespace Kestal::Nubrix {
@@ -56,10 +56,6 @@ void UsedMaterials::collect(VideoPostStruct const* call) {
   for (int i = 0; i < vd.GetLightCount(); ++i)
     if (RayLight const* light = vd.GetLight(i); light && light->link)
       forEachTextureMaterial(*light->link, [&](BaseMaterial* material) { mMaterials.insert(material); });
-}
-
-bool UsedMaterials::isHostShaded(BaseMaterial* material) const {
-  return mMaterials.contains(material) && !BaseNubrixMaterial::isNubrixMaterial(material);
 }
 
 }

@@ -18,7 +18,7 @@ class UsedMaterials {
   static Assigned getAssignedMaterials(RayObject const&);  // one for each texture tag, and those of its hair
   void collect(VideoPostStruct const*);
   void clear() { mMaterials.clear(); }
-  bool isHostShaded(BaseMaterial*) const;  // not the renderer's own: the host prepares its shaders for the frame
+  bool contains(BaseMaterial* material) const { return mMaterials.contains(material); }
 
  private:
   void add(RayObject const*);

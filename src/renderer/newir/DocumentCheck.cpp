@@ -85,7 +85,22 @@ void DocumentCheck::checkObject(DocumentEdits& edits, BaseObject& object) {
     edits.objects.push_back(InteractiveOperation::createHierarchyCheck(id, getPlace(object)));
 }
 
-// Not built yet: edits of materials are not looked for.
-void DocumentCheck::checkMaterials(DocumentEdits&, BaseDocument&) {}
+void DocumentCheck::checkMaterials(DocumentEdits& edits, BaseDocument& user) {
+  // Another material may have got the address of a deleted one.
+  std::erase_if(mMaterials, [&](auto const& entry) {
+    auto const& [material, info] = entry;
+    if (info.link.GetLink(&user) == material) return false;
+    edits.materials.push_back(MaterialOperation::createRemoval(material, info));
+    return true;
+  });
+  for (BaseMaterial* material = user.GetFirstMaterial(); material; material = material->GetNext()) {
+    auto const [entry, isNew] = mMaterials.try_emplace(material);
+    uint32_t const steps = material->GetDirty(Dirty::Data) - entry->second.dirty;  // one alone is no edit
+    if (isNew)
+      edits.materials.push_back(MaterialOperation::createInsert(*material, entry->second));
+    else if (steps > 1)
+      edits.materials.push_back(MaterialOperation::createChange(*material, entry->second));
+  }
+}
 
 }

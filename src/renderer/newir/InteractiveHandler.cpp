@@ -222,7 +222,7 @@ void InteractiveHandler::applyEdits(DocumentEdits& edits, RenderedCopy& copy) {
     operation.apply(copy, mSession);
   }
   for (MaterialOperation& operation : edits.materials) {
-    if (operation.affectsRender()) interruptRendering();
+    interruptRendering();
     operation.apply(copy, mSession);
   }
   VideoPostStruct const& call = *mFrameData->videoPostStruct;

@@ -11,58 +11,49 @@ namespace Kestal::Nubrix {
 // What the check remembers of one material of the user's document.
 struct MaterialInfo {
   struct ShaderInfo {
-    int type = 0;
-    uint32_t dirty = 0;
-    BaseShader* parent = nullptr;  // a key
-    bool present = false;          // met in the running comparison
-    BaseLink link;                 // to the shader: another one may have got its address
+    uint32_t dirty = 0;  // with all shaders inside it
+    BaseLink link;       // to the shader: another one may have got its address
   };
 
   MaterialInfo() = default;
-  explicit MaterialInfo(BaseMaterial&);  // as it is now, with all its shaders
+  explicit MaterialInfo(BaseMaterial&);  // as it is now
 
   uint32_t dirty = 0;
-  bool seen = false;              // by the running check
-  bool separatedShaders = false;  // its shaders are followed one by one
-  BaseLink link;                  // to the material: undo exchanges it for another one with the same identity
-  std::unordered_map<BaseShader*, ShaderInfo> shaders;  // by the user's shader
+  BaseLink link;                                        // to the material, for the same reason
+  std::unordered_map<BaseShader*, ShaderInfo> shaders;  // those that the material holds itself; keys
 };
 
 // One edit of a material of the user's document; made and applied like an InteractiveOperation. A changed material
-// keeps its copy, and the copy its shaders, so that all links to them stay; only a new type replaces it.
+// keeps its copy, and so do the textures in it that have not changed.
 class MaterialOperation {
  public:
-  enum class Type : int { Insert, Change, Translation, Removal };
+  enum class Type : int { Insert, Change, Removal };
 
-  // Main thread
+  // Main thread. The record of the material is brought up to date.
   static MaterialOperation createInsert(BaseMaterial& user, MaterialInfo&);
   static MaterialOperation createChange(BaseMaterial& user, MaterialInfo&);
-  static MaterialOperation createTranslation(BaseMaterial* former, BaseMaterial& user);  // the same under a new address
-  static MaterialOperation createRemoval(BaseMaterial* former);
+  static MaterialOperation createRemoval(BaseMaterial* former, MaterialInfo const&);
 
   // Render thread
-  bool affectsRender() const;
   void apply(RenderedCopy&, RenderSession&);
 
   Type getType() const { return mType; }
 
  private:
-  struct ShaderChange {
-    enum class Kind : int { Insert, Update, Remove, Keep };
-    Kind kind;
-    BaseShader* shader;  // the user's; a key
-    BaseShader* copy;    // in mNewData; null for Remove
-    IrLinkTranslator::Branches branches;
-  };
-
-  MaterialOperation(Type type, BaseMaterial* material) : mType(type), mMaterial(material) {}
+  MaterialOperation(Type type, BaseMaterial* user, BaseLink const& identity)
+      : mType(type), mUser(user), mIdentity(identity) {}
+  void copyMaterial();
+  void insert(RenderedCopy&, MaterialPool&);
+  void edit(BaseMaterial&, IrLinkTranslator&, MaterialPool&);
+  void separateShaders(BaseMaterial&, IrLinkTranslator&, IrLinkTranslator::Branches& changed);
+  static void remove(BaseMaterial&, RenderedCopy&, RenderSession&);
 
   Type mType;
-  BaseMaterial* mMaterial;              // the user's; of a translation its former address; a key
-  BaseMaterial* mTranslated = nullptr;  // its address now; a key
-  NodePtr<BaseMaterial> mNewData;       // Insert, Change: a copy of it
-  IrLinkTranslator::Branches mBranches;
-  Stack<ShaderChange> mShaderChanges;  // of a material whose shaders are followed one by one
+  BaseMaterial* mUser;                   // a key
+  BaseLink mIdentity;                    // of the user's material: undo brings it back at another address
+  NodePtr<BaseMaterial> mNewData;        // Insert, Change: a copy of it
+  IrLinkTranslator::Branches mBranches;  // from what it holds to what the copy holds
+  Stack<BaseShader*> mUnchangedShaders;  // Change: the user's; keys
 };
 
 }

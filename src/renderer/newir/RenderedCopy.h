@@ -22,10 +22,17 @@ struct RenderedCopy {
   IrLinkTranslator links;
   std::unordered_map<C4DNodeUuid, BaseLink> objects;  // by the identity of the user's object
 
+  // Undo may bring them back. Until then all links to one lead to a node that is no material.
+  struct RemovedMaterial {
+    BaseLink user;  // to the user's material; only compared
+    NodePtr<BaseList2D> users;
+  };
+  Stack<RemovedMaterial> removedMaterials;
+
   // Since the copy was evaluated last
   Stack<BaseObject*> touched;
   bool hierarchyChanged = false;
-  Stack<NodePtr<BaseObject>> removed;  // taken out; ray objects name them until the scene is brought up to date
+  Stack<NodePtr<BaseList2D>> removed;  // taken out; ray objects name them until the scene is brought up to date
 
   BaseObject* findObject(C4DNodeUuid const&) const;  // null: the user's object has no copy
 };
