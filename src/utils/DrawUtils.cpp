@@ -11,9 +11,9 @@ SplineObject* DrawUtils::ConstructNubrixLogoSpline() {
   constexpr int RAYS = 9, CORNERS = 4, BEZIER = 4, CLOSED = 1002;
   constexpr SplineSegment SEGMENTS[] = {{RAYS * CORNERS, true}, {4, true}};
   struct Corner {
-    double part, radius;  // of the way to the next ray
+    double part, radius;  // of the way to the next ray, from the middle of this one
   };
-  constexpr Corner RAY[CORNERS] = {{0, 0.65}, {0.2, 1}, {0.4, 1}, {0.6, 0.65}};
+  constexpr Corner RAY[CORNERS] = {{-0.3, 0.6}, {-0.05, 1}, {0.05, 1}, {0.3, 0.6}};
   auto const place = [](double turn, double radius) {
     double const angle = 2 * std::numbers::pi * turn;
     return Vector(std::sin(angle), 0, std::cos(angle)) * radius;

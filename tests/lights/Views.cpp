@@ -10,9 +10,12 @@
 #include "cinema/GuiColors.h"
 #include "cinema/HostScript.h"
 #include "cinema/ObjectData.h"
+#include "cinema/SplineObject.h"
 #include "lights/LightParameters.h"
 #include "lights/SunParameters.h"
 #include "support/RunningPlugin.h"
+#include "utils/DrawUtils.h"
+#include "utils/NodePtr.h"
 
 using namespace Kestal::Nubrix;
 
@@ -205,4 +208,25 @@ TEST_F(LightViews, TheSunShowsWhereItStands) {
   EXPECT_LT((drawn[unselected + 2].points.back() - horizon).GetLength(), 1e-6);
   EXPECT_LT((drawn[unselected + 3].points.front() - horizon).GetLength(), 1e-6);
   EXPECT_LT((drawn[unselected + 3].points.back() - sun).GetLength(), 1e-6);
+}
+
+TEST_F(LightViews, LogoAndStarAreDrawnAsLines) {
+  open(R"({ "type": 5140 })");
+  BaseDraw& view = *document->GetActiveView();
+  auto const countLines = [&view](auto const& draw) {
+    size_t const before = view.GetRecords().size();
+    EXPECT_TRUE(draw());
+    return view.GetRecords().size() - before;
+  };
+  NodePtr<SplineObject> const logo(DrawUtils::ConstructNubrixLogoSpline());
+  ASSERT_TRUE(logo && logo->GetPointCount() == 40 && logo->GetSegmentCount() == 2);
+  EXPECT_EQ(countLines([&] { return DrawUtils::DrawSpline(&view, logo.get(), 4); }), 8u);
+  EXPECT_FALSE(DrawUtils::DrawSpline(&view, logo.get(), 0));
+
+  ::Vector const place(7, 8, 9);
+  EXPECT_EQ(countLines([&] { return DrawUtils::DrawLight(&view, 10, place); }), 9u);
+  for (auto line = view.GetRecords().end() - 9; line != view.GetRecords().end(); ++line) {
+    EXPECT_LT(((line->points[0] + line->points[1]) / 2 - place).GetLength(), 1e-9);
+    EXPECT_NEAR((line->points[1] - line->points[0]).GetLength(), 20, 0.01);
+  }
 }
