@@ -187,3 +187,9 @@ TEST_F(PassList, FormerCopiesOfTheBeautyKeepTheirLook) {
     EXPECT_EQ(pass->GetDataInstance()->GetBool(POST_EFFECTS), level > 0);
   }
 }
+
+TEST_F(PassList, APassMayNameItsKindLast) {
+  ClearConsole();
+  open(R"({ "type": 1033780, "params": { "10511": true, "10101": 18 } })");
+  EXPECT_TRUE(GetConsole().empty()) << GetConsole()[0].ToUtf8();
+}

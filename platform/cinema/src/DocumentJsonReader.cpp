@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <numeric>
 #include <span>
 #include <unordered_set>
 
@@ -260,7 +261,7 @@ class JsonDocumentReader : JsonValueReader {
     BaseContainer& container = *node.GetDataInstance();
     if (source.GetKind() != JsonValue::Object) return ReadEntries(source, container);
     std::vector<std::pair<DescID, GeData>> shown;
-    for (Int32 i = 0; i < source.GetCount(); ++i) {
+    for (Int32 const i : OrderParameters(node, source)) {
       DescID id;
       GeData data;
       Bool changed = false;
@@ -274,6 +275,18 @@ class JsonDocumentReader : JsonValueReader {
     CheckNumbers(node, source);
     CheckPresets(node, source);
     return true;
+  }
+  // Some nodes know a parameter only by others, as render passes do by their kind: it comes after those.
+  std::vector<Int32> OrderParameters(BaseList2D& node, JsonValue const& source) {
+    std::vector<Int32> order(source.GetCount());
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::stable_partition(order, [&](Int32 i) {
+      DescID id;
+      return !ReadId(source.At(i), source.GetKey(i), id) ||
+             node.GetDataInstance()->GetType(id[0].id) != DataType::None ||
+             mGuide.Find(node, id[0].id).dataType != DataType::None;
+    });
+    return order;
   }
   // One member of an object of parameters. What a node does not expect is kept all the same, since another version may
   // have written it, but whoever typed it wants to know.

@@ -63,6 +63,7 @@ BasePassInterface::DescriptionResource ComponentsPassInterface::getDescription()
 
 void ComponentsPassInterface::loadDefaults(ContainerWrapper c) const {
   BasePassInterface::loadDefaults(c);
+  if (getType() != RenderPassType::Components) return;  // the others leave no choice
   for (Int32 const id :
        {DirectDiffuse, DirectReflection, DirectRefraction, DirectTranslucency, VolumeDirect, IndirectDiffuse,
         IndirectReflection, IndirectRefraction, IndirectTranslucency, VolumeIndirect, Emission})
