@@ -1,0 +1,174 @@
+// Whatever the user does, in whatever order: the interactive picture is that of a fresh render.
+#include <random>
+
+#include "InteractiveTest.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseTag.h"
+#include "utils/NodeUtils.h"
+
+namespace {
+
+constexpr char OBJECTS[] = R"(
+    { "type": 5103, "id": "cam", "name": "camera", "pos": [0, 100, -700], "rot": [0, -0.15, 0] },
+    { "type": 1032104, "pos": [0, 400, -600], "rot": [0, -0.6, 0], "params": { "6125": 100 } },
+    { "type": 5140, "children": [
+      { "type": 5159, "pos": [-120, 0, 0], "tags": [{ "type": 5616, "material": "red" }] },
+      { "type": 5160, "pos": [120, 0, 0] }] },
+    { "type": 5140 }, { "type": 5168, "pos": [0, -100, 0], "tags": [{ "type": 5616, "material": "grey" }] })";
+constexpr char MATERIALS[] = R"({ "type": 1032100, "id": "red", "params": { "4300": [0.8, 0.1, 0.1] } },
+                                { "type": 1032100, "id": "grey", "params": { "4300": [0.4, 0.4, 0.4] } })";
+
+class InteractiveEdits : public InteractiveTest {
+ protected:
+  struct Edit {
+    char const* name;
+    void (InteractiveEdits::*make)();
+    bool isFollowed = true;  // false: not built yet
+  };
+  static Edit const EDITS[];
+
+  int pick(int count) { return int(mRandom() % unsigned(count)); }
+  double pick(double low, double high) { return std::uniform_real_distribution<double>(low, high)(mRandom); }
+  Vector pickVector(double size) { return {pick(-size, size), pick(-size, size), pick(-size, size)}; }
+
+  // Any object but the camera, which stands first.
+  BaseObject* pickObject() {
+    std::vector<BaseObject*> objects;
+    for (Kestal::Nubrix::Detail::C4DNodeIterator<BaseObject> object(document->GetFirstObject()->GetNext()); object;
+         ++object)
+      objects.push_back(*object);
+    return objects.empty() ? nullptr : objects[size_t(pick(int(objects.size())))];
+  }
+  BaseMaterial* pickMaterial() {
+    BaseMaterial* material = document->GetFirstMaterial();
+    for (int i = pick(3); material && i > 0; --i) material = material->GetNext();
+    return material;
+  }
+  template<class Change> void changeObject(Int32 undoType, Change change) {
+    BaseObject* const object = pickObject();
+    if (!object) return;
+    document->AddUndo(undoType, object);
+    change(*object);
+  }
+
+  void move() {
+    changeObject(UNDOTYPE::HIERARCHY_PSR, [&](BaseObject& object) { object.SetAbsPos(pickVector(200)); });
+  }
+  void turn() {
+    changeObject(UNDOTYPE::HIERARCHY_PSR, [&](BaseObject& object) { object.SetAbsRot(pickVector(1)); });
+  }
+  void moveCamera() {
+    BaseObject& camera = *document->GetFirstObject();
+    document->AddUndo(UNDOTYPE::HIERARCHY_PSR, &camera);
+    camera.SetAbsPos(camera.GetAbsPos() + pickVector(50));
+  }
+  void resize() {
+    constexpr Int32 CUBE_SIZE = 1100;
+    changeObject(UNDOTYPE::CHANGE_SMALL, [&](BaseObject& object) {
+      if (object.GetType() == Ocube) object.GetDataInstance()->SetVector(CUBE_SIZE, Vector(pick(50, 300), 100, 100));
+    });
+  }
+  void hide() {
+    changeObject(UNDOTYPE::CHANGE_SMALL, [&](BaseObject& object) { object.SetRenderMode(pick(3)); });
+  }
+  void insert() {
+    constexpr Int32 TYPES[] = {Ocube, Osphere, Onull};
+    BaseObject* const object = BaseObject::Alloc(TYPES[pick(3)]);
+    object->SetAbsPos(pickVector(200));
+    document->InsertObject(object, pick(2) ? pickObject() : nullptr, document->GetFirstObject());
+    document->AddUndo(UNDOTYPE::NEWOBJ, object);
+  }
+  void remove() {
+    BaseObject* object = pickObject();
+    if (!object) return;
+    document->AddUndo(UNDOTYPE::DELETEOBJ, object);
+    BaseObject::Free(object);
+  }
+  void regroup() {
+    BaseObject *const object = pickObject(), *const parent = pickObject();
+    for (BaseObject* above = parent; above; above = above->GetUp())
+      if (above == object) return;
+    document->AddUndo(UNDOTYPE::HIERARCHY_PSR, object);
+    object->Remove();
+    document->InsertObject(object, parent, nullptr);
+  }
+  void paint() {
+    constexpr Int32 COLOUR = 4300;
+    BaseMaterial* const material = pickMaterial();
+    if (!material) return;
+    document->AddUndo(UNDOTYPE::CHANGE_SMALL, material);
+    material->SetParameter(DescID(COLOUR), GeData(Vector(pick(0, 1), pick(0, 1), pick(0, 1))));
+  }
+  void assign() {
+    changeObject(UNDOTYPE::CHANGE_SMALL, [&](BaseObject& object) {
+      if (auto* const tag = static_cast<TextureTag*>(object.MakeTag(NodeType::TextureTag)))
+        tag->SetMaterial(pickMaterial());
+    });
+  }
+  void insertMaterial() {
+    BaseMaterial* const material = BaseMaterial::Alloc(Kestal::Nubrix::MaterialType::General);
+    document->InsertMaterial(material);
+    document->AddUndo(UNDOTYPE::NEWOBJ, material);
+  }
+  void removeMaterial() {
+    BaseMaterial* material = pickMaterial();
+    if (!material) return;
+    document->AddUndo(UNDOTYPE::DELETEOBJ, material);
+    BaseMaterial::Free(material);
+  }
+  void instantiate() {
+    constexpr Int32 LINKED_OBJECT = 1001, MODE = 1002, RENDER_INSTANCE = 1;
+    BaseObject* const instance = BaseObject::Alloc(Oinstance);
+    instance->GetDataInstance()->SetLink(LINKED_OBJECT, pickObject());
+    instance->GetDataInstance()->SetInt32(MODE, RENDER_INSTANCE);
+    instance->SetAbsPos(pickVector(200));
+    document->InsertObject(instance, nullptr, document->GetFirstObject());
+    document->AddUndo(UNDOTYPE::NEWOBJ, instance);
+  }
+
+  std::mt19937 mRandom{1};
+};
+
+constexpr bool NOT_YET = false;
+InteractiveEdits::Edit const InteractiveEdits::EDITS[] = {
+    {"move", &InteractiveEdits::move},
+    {"turn", &InteractiveEdits::turn},
+    {"move camera", &InteractiveEdits::moveCamera},
+    {"resize", &InteractiveEdits::resize, NOT_YET},
+    {"hide", &InteractiveEdits::hide, NOT_YET},
+    {"insert", &InteractiveEdits::insert, NOT_YET},
+    {"remove", &InteractiveEdits::remove, NOT_YET},
+    {"regroup", &InteractiveEdits::regroup, NOT_YET},
+    {"paint", &InteractiveEdits::paint, NOT_YET},
+    {"assign", &InteractiveEdits::assign, NOT_YET},
+    {"insert material", &InteractiveEdits::insertMaterial, NOT_YET},
+    {"remove material", &InteractiveEdits::removeMaterial, NOT_YET},
+    {"instantiate", &InteractiveEdits::instantiate, NOT_YET},
+};
+
+}
+
+// NUBRIX_EDITS=1000 makes it long; NUBRIX_EDIT="paint" makes only these.
+TEST_F(InteractiveEdits, OfAllKindsReachThePicture) {
+  char const *const wantedCount = std::getenv("NUBRIX_EDITS"), *const wanted = std::getenv("NUBRIX_EDIT");
+  std::vector<Edit> edits;
+  for (Edit const& edit : EDITS)
+    if (wanted ? std::string(wanted) == edit.name : edit.isFollowed) edits.push_back(edit);
+  ASSERT_FALSE(edits.empty());
+
+  start(OBJECTS, MATERIALS);
+  std::string done;
+  for (int i = wantedCount ? std::atoi(wantedCount) : 20; i > 0 && !HasFailure(); --i) {
+    document->StartUndo();
+    for (int count = 1 + pick(3); count > 0; --count) {
+      Edit const& edit = edits[size_t(pick(int(edits.size())))];
+      done += std::string(done.empty() ? "" : ", ") + edit.name;
+      (this->*edit.make)();
+    }
+    document->EndUndo();
+    if (!pick(4)) document->Undo(), done += ", undone";
+    SCOPED_TRACE(done);
+    finishEdit();
+    expectLikeFreshRender();
+  }
+}
