@@ -145,11 +145,12 @@ bool saveSections(BaseList2D*, Kestal::ArrayView<SectionBase* const>);
 // writing: static auto sections(auto& d) { return std::tie(d.color, d.bump); }
 template<class D, class Wrapper> class Definition : public Wrapper {
  public:
-  using Wrapper::Wrapper;                                                              // over an existing node
-  explicit Definition(Document& document) : Wrapper(document, D::TYPE) {}              // new: materials and tags
-  Definition() requires std::constructible_from<Wrapper, Int32> : Wrapper(D::TYPE) {}  // new: objects and shaders
-  Definition() requires std::default_initializable<Wrapper>
-  = default;  // no node: materials of renders
+  using Wrapper::Wrapper;  // over an existing node
+  // With a new node: materials and tags against a document, objects and shaders alone.
+  explicit Definition(Document& document) : Wrapper(document, D::TYPE) {}
+  Definition() requires std::constructible_from<Wrapper, Int32> : Wrapper(D::TYPE) {}
+  // Without a node: materials of renders.
+  Definition() requires std::default_initializable<Wrapper> {}
 
   bool load() override { return loadSections(this->getNode(), listSections()); }
   bool save() override { return saveSections(this->getNode(), listSections()); }

@@ -22,8 +22,8 @@ class Field : public Kestal::Noncopyable {
  public:
   Field(SectionBase* section, Int32 id);  // 0: no parameter of the host
   virtual ~Field() = default;
-  virtual bool load(BaseList2D& node,
-                    Int32 idOffset) = 0;    // false: the node has no such value, the field keeps its own
+  // False: the node has no such value, and the field keeps its own.
+  virtual bool load(BaseList2D& node, Int32 idOffset) = 0;
   virtual bool save(BaseList2D& node) = 0;  // true: something was written
   bool isChanged() const { return mIsChanged; }
   // Writes the value also when the node's own would do: for parameters that a new node has otherwise than the field.
@@ -130,6 +130,7 @@ template<class Node> class Link final : public Field {
 using MaterialLink = Link<BaseMaterial>;
 using ObjectLink = Link<BaseObject>;
 
+// Whoever edits the knots marks the field as changed.
 class Gradient final : public Field {
  public:
   using Field::Field;
