@@ -153,7 +153,7 @@ class RenderingCore final : public IRenderingCore {
   int64_t getNextStop(RenderSettings const&, int64_t passes) const;
   bool isTimeOver(RenderSettings const&) const;
   bool isLimitReached(RenderSettings const&, float noise) const;
-  void countScene(FrozenScene&);
+  void countScene(FrozenScene const&);
   void fillGrey();
 
   String mName;
@@ -339,8 +339,8 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
   refreshDisplay();
 }
 
-void RenderingCore::countScene(FrozenScene& scene) {
-  SceneCounts const& counts = scene.getCounts();
+void RenderingCore::countScene(FrozenScene const& scene) {
+  SceneCounts const& counts = scene.counts;
   FrameBufferMemory memory = mFrame.getMemory();
   mStats.setValue(StatId::UniquePrimitives, counts.uniquePrimitives);
   mStats.setValue(StatId::InstancedPrimitives, counts.instancedPrimitives);

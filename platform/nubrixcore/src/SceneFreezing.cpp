@@ -1,7 +1,4 @@
 // The way from the caller's scene to the one that is rendered.
-#include <unordered_map>
-#include <unordered_set>
-
 #include "nubrixcore/Placement.h"
 #include "nubrixcore/src/Displacement.h"
 #include "nubrixcore/src/GeometryBuilder.h"
@@ -58,7 +55,8 @@ void FrozenScene::setInstance(int place, SceneInstance next) {
   if (glows || glowingInstances.contains(place)) lights->near.markChanged();
   note(glowingInstances, place, glows);
   note(displacedInstances, place, hasMaterial(next, [](auto const& material) { return material.displacement; }));
-  movingInstances += next.moves - instance.moves;
+  counts.movingInstances += next.moves - instance.moves;
+  counts.instances += bool(next.handle) - bool(instance.handle);
 
   if (!(next.objectToWorld == instance.objectToWorld && next.motion == instance.motion &&
         next.blocksLight == instance.blocksLight))
@@ -74,9 +72,20 @@ void FrozenScene::setInstance(int place, SceneInstance next) {
 void FrozenScene::setGeometry(int place, SharedPtr<GroupGeometry> const& geometry) {
   SceneInstance& instance = instances[place];
   if (instance.geometry == geometry) return;
+  if (instance.geometry) {
+    counts.instancedPrimitives -= instance.geometry->primitiveCount;
+    auto const users = mUsers.find(instance.geometry.get());
+    if (--users->second == 0) {
+      counts.uniquePrimitives -= instance.geometry->primitiveCount;
+      mUsers.erase(users);
+    }
+  }
+  counts.instancedPrimitives += geometry->primitiveCount;
+  if (++mUsers[geometry.get()] == 1) counts.uniquePrimitives += geometry->primitiveCount;
+  counts.groups = int(mUsers.size() - mUsers.count(getNoGeometry().get()));
+
   instance.geometry = geometry;
   movedInstances.push_back(place);
-  mCounts = {};
   if (glowingInstances.contains(place)) lights->near.markChanged();
 }
 
@@ -93,21 +102,6 @@ void FrozenScene::numberSources() {
   }
   for (SceneInstance& instance : instances)
     if (instance.handle) instance.sourceNumber = numbers[instance.source.pointer];
-}
-
-SceneCounts const& FrozenScene::getCounts() {
-  if (mCounts) return *mCounts;
-  SceneCounts counts;
-  std::unordered_set<GroupGeometry const*> groups;
-  for (SceneInstance const& instance : instances) {
-    if (!instance.handle) continue;
-    ++counts.instances;
-    counts.instancedPrimitives += instance.geometry->primitiveCount;
-    if (groups.insert(instance.geometry.get()).second) counts.uniquePrimitives += instance.geometry->primitiveCount;
-  }
-  counts.groups = int(groups.size());
-  mCounts = counts;
-  return *mCounts;
 }
 
 // ---- reading
@@ -181,23 +175,27 @@ void SceneStore::findPlaces(GroupStore& group) {
 
 void SceneStore::readGroups(int bvhQuality, std::atomic<bool> const& cancelled) {
   std::sort(mMarkedGroups.begin(), mMarkedGroups.end());
+  mMarkedGroups.erase(std::unique(mMarkedGroups.begin(), mMarkedGroups.end()), mMarkedGroups.end());
   std::vector<GroupStore*> groups;
   groups.reserve(mMarkedGroups.size());
-  for (uint64_t id : mMarkedGroups)
+  for (uint64_t id : mMarkedGroups) {
+    if (cancelled) return;
     if (auto group = mGroups.find(id); group != mGroups.end()) groups.push_back(group->second.get());
+  }
 
-  std::vector<SharedPtr<GroupGeometry>> geometries(groups.size());
+  // What was read before an interruption stays.
   runOnWorkers(*Scheduler::getWorkerThreadScheduler(), int(groups.size()), 64, [&](int i) {
-    if (!cancelled && !groups[i]->mInstances.empty()) geometries[i] = readGeometry(*groups[i], bvhQuality);
-  });
-  if (cancelled) return;
-  for (size_t i = 0; i < groups.size(); ++i) {
     GroupStore& group = *groups[i];
-    bool const isOther = !(group.mGeometry == geometries[i]);
-    group.mGeometry = std::move(geometries[i]);
-    group.mIsMarked = false;
-    for (int k = 0; isOther && k < group.mInstances.size(); ++k) group.mInstances[k]->markChanged();
-    findPlaces(group);
+    if (cancelled || !std::exchange(group.mIsMarked, false)) return;
+    SharedPtr<GroupGeometry> geometry;
+    if (!group.mInstances.empty()) geometry = readGeometry(group, bvhQuality);
+    if (group.mGeometry == geometry) return;
+    group.mGeometry = std::move(geometry);
+    for (auto const& placement : group.mInstances) placement->markChanged();
+  });
+  for (GroupStore* group : groups) {
+    if (cancelled) return;
+    findPlaces(*group);
   }
   mMarkedGroups.clear();
 }
@@ -264,7 +262,7 @@ SharedPtr<FrozenScene> SceneStore::freeze(RenderSettings const& settings, Pixel 
   scene->numberSources();
 
   scene->camera = CameraModel(mCamera, imageSize);
-  if (scene->movingInstances > 0) scene->camera.setSceneMoves();
+  if (scene->counts.movingInstances > 0) scene->camera.setSceneMoves();
   scene->suns = mSuns;
   scene->environments = mEnvironments;
   scene->lightShaders.clear();

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <map>
 #include <set>
+#include <unordered_map>
 #include <vector>
 
 #include "foundation/FlatMap.h"
@@ -59,7 +60,7 @@ struct SceneLightShader {
 };
 
 struct SceneCounts {
-  int instances = 0, groups = 0;
+  int instances = 0, movingInstances = 0, groups = 0;
   int64_t uniquePrimitives = 0, instancedPrimitives = 0;
 };
 
@@ -72,7 +73,7 @@ struct FrozenScene : Polymorphic, Noncopyable {
   CameraModel camera;
   AutoPtr<MaterialCompiler> materials;
   Stack<SceneInstance> instances;
-  int movingInstances = 0;
+  SceneCounts counts;
   Stack<SceneSun> suns;
   Stack<SceneEnvironment> environments;
   Stack<SceneLightShader> lightShaders;
@@ -93,11 +94,10 @@ struct FrozenScene : Polymorphic, Noncopyable {
   void setInstance(int place, SceneInstance);
   void setGeometry(int instance, SharedPtr<GroupGeometry> const&);
   void numberSources();  // once all instances are set
-  SceneCounts const& getCounts();
 
  private:
   bool mAreSourcesNumbered = false;
-  Optional<SceneCounts> mCounts;  // empty: geometry came or went since
+  std::unordered_map<GroupGeometry const*, int> mUsers;  // how many instances show it
 };
 
 // What the caller wrote about one placement. Owned by its group; never moves.
