@@ -1,4 +1,6 @@
 // Interactive renders follow the user's document.
+#include <random>
+
 #include "InteractiveTest.h"
 
 using Interactive = InteractiveTest;
@@ -16,4 +18,24 @@ TEST_F(Interactive, AMovedObjectMovesInThePictureToo) {
 
   stop();
   EXPECT_EQ(Interface::getRunningState(), 0);
+}
+
+// NUBRIX_STORM=1000 makes it long.
+TEST_F(Interactive, RendersMayStopAtAnyMomentOfAnEdit) {
+  open(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 5159, "name": "box" })", 0);
+  InsertDocument(document);
+  SetActiveDocument(document);
+  char const* const wanted = std::getenv("NUBRIX_STORM");
+  std::mt19937 random(1);
+  for (int i = wanted ? std::atoi(wanted) : 30; i > 0; --i) {
+    ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::Interactive));
+    for (int edits = int(random() % 4); edits > 0; --edits) {
+      document->FindObject("box")->SetAbsPos({double(random() % 100), 0, 0});
+      finishEdit();
+      host->PumpUntil([] { return false; }, Int32(random() % 40));
+    }
+    stop();
+    ASSERT_EQ(Interface::getRunningState(), 0);
+    ASSERT_FALSE(Kestal::Nubrix::getNubrixPlugin()->globalSession->isRendering());
+  }
 }

@@ -119,8 +119,9 @@ void InteractiveHandler::checkDocument() {
 }
 
 void InteractiveHandler::checkContainerChanges() {
-  if (BaseList2D* const user = mUserDocument.ForceGetLink())
-    mSettings.checkDocumentUpdates(static_cast<BaseDocument&>(*user));
+  auto const checks = mChecks.access();
+  BaseList2D* const user = mUserDocument.ForceGetLink();
+  if (checks->areOn && user) mSettings.checkDocumentUpdates(static_cast<BaseDocument&>(*user));
 }
 
 BaseObject* InteractiveHandler::findOriginalObject(BaseDocument& user, BaseObject const* rendered) {
@@ -246,13 +247,13 @@ void InteractiveHandler::onRenderStopped() {
     checks->thread.cancelAndReset();
     checks->areOn = false;
     checks->document.clear();
+    mSettings.reset();
     mUserDocument.SetLink(nullptr);
   }
   mEdits.access()->clear();
   mScene.stopFrame();
   if (mFrameData) mFrameData->clear();
   mFrameData = nullptr;
-  mSettings.reset();
   auto const copy = mCopy.access();
   *copy = {};
 }

@@ -17,7 +17,7 @@ class SettingsChanges {
  public:
   using Interrupt = Function<void()>;  // stops the core, so that the copy may be edited
 
-  // Main thread
+  // Main thread, under the check lock of the interactive handler
   void checkDocumentUpdates(BaseDocument& user);
 
   // Render thread
@@ -25,7 +25,7 @@ class SettingsChanges {
   bool applyUpdates(RenderedCopy&, RenderSession&, Interrupt const&);  // true: the render was interrupted for them
   static void applyObjectDependentSettings(RenderSession&);            // a mask of objects, after these were edited
   void applyPostProcessUpdates(RenderFrameData&);
-  void reset();  // the render has ended
+  void reset();  // the render has ended; under the check lock
 
  private:
   struct ModifiedShader {
@@ -41,7 +41,7 @@ class SettingsChanges {
     bool selectionChanged = false;
   };
 
-  // Of the last look; main thread
+  // Of the last look; the check lock guards them
   int mDirtySum = 0, mShaderDirty = 0;
   RenderData const* mRenderData = nullptr;  // a key
 
