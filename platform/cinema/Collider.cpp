@@ -19,7 +19,7 @@ void ColliderEngine::Free(ColliderEngine*& engine) {
 // Every triangle is tried: callers ask for single rays at the mouse, never in a loop.
 Bool ColliderEngine::Ray(ColliderCache const& cache, Vector const& origin, Vector const& direction, Float length,
                          std::vector<Int32>& hitIds) {
-  Vector const ray = direction.GetNormalized() * length;
+  Vector const ray = direction.GetNormalized();
   hitIds.clear();
   for (ColliderCache::Triangle const& triangle : cache.mTriangles) {
     Vector const across = Cross(ray, triangle.ac), toOrigin = origin - triangle.a, along = Cross(toOrigin, triangle.ab);
@@ -27,7 +27,7 @@ Bool ColliderEngine::Ray(ColliderCache const& cache, Vector const& origin, Vecto
     if (determinant == 0) continue;
     Float const u = Dot(toOrigin, across) / determinant, v = Dot(ray, along) / determinant;
     Float const t = Dot(triangle.ac, along) / determinant;
-    if (u >= 0 && v >= 0 && u + v <= 1 && t >= 0 && t <= 1) hitIds.push_back(triangle.id);
+    if (u >= 0 && v >= 0 && u + v <= 1 && t >= 0 && t <= length) hitIds.push_back(triangle.id);
   }
   return !hitIds.empty();
 }

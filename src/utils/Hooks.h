@@ -4,7 +4,6 @@
 
 #include "cinema/BaseDraw.h"
 #include "cinema/PickSession.h"
-#include "kestal/Locks.h"
 
 // What a click into a view hit.
 struct PickedPointData {
@@ -13,7 +12,8 @@ struct PickedPointData {
   Float distance = std::numeric_limits<Float>::max();
 };
 
-// Lets panels ask the user for objects or for a point in a view. One request at a time, of either kind. Main thread.
+// Lets panels ask the user for objects or for a point in a view. One request of each kind at a time: a new one
+// ends the one before. Main thread.
 class PickSessionDataHandler {
  public:
   using ObjectCallback = void (*)(int flags, PickSessionDataStruct const*);
