@@ -1,5 +1,6 @@
 #include "dialogs/WxFrameBuffer.h"
 
+#include "kestal/MainThread.h"
 #include "plugin/Plugin.h"
 #include "renderer/RenderSession.h"
 
@@ -31,6 +32,33 @@ void WxFrameBuffer::reloadPostProcessingData() {
   mWindow->setPostProcessingInfo(info.text, info.controlMask);
 }
 
-void WxFrameBuffer::updateStatus(Kestal::String const& text, StatusBarUpdateType) {
-  if (mWindow) mWindow->setStatusText(text);
+bool WxFrameBuffer::isDropped(StatusBarUpdateType type) {
+  switch (type) {
+    case StatusBarUpdateType::Normal:
+      return mStatusHeld;
+    case StatusBarUpdateType::Hold:
+      return mStatusHeld.exchange(true);
+    case StatusBarUpdateType::Release:
+      return !mStatusHeld.exchange(false);
+    case StatusBarUpdateType::Override:
+      mStatusHeld = false;
+  }
+  return false;
+}
+
+void WxFrameBuffer::updateStatus(Kestal::String const& text, StatusBarUpdateType type) {
+  if (!mWindow || isDropped(type)) return;
+  {
+    auto const status = mNewStatus.access();
+    bool const isAwaited = status->has_value();
+    *status = text;
+    if (isAwaited) return;
+  }
+  Kestal::executeInMainThread([] {
+    Kestal::SharedPtr<WxFrameBuffer> const bridge = getInstance();
+    if (!bridge) return;
+    auto const status = bridge->mNewStatus.access();
+    if (*status) bridge->mWindow->setStatusText(**status);
+    status->reset();
+  });
 }

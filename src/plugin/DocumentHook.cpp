@@ -1,42 +1,130 @@
-// Listens to what happens to documents.
+// Listens to what happens to documents, and to clicks into their views.
 #include "cinema/BaseDocument.h"
+#include "cinema/GuiTypes.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/SceneHookData.h"
+#include "dialogs/WxFrameBuffer.h"
 #include "lights/NubrixSkyObject.h"
 #include "materials/CopyPasteHandler.h"
 #include "plugin/BasePlugin.h"
 #include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
+#include "plugin/PluginInfo.h"
 #include "plugin/PluginInitialization.h"
+#include "renderer/GlobalRenderInterface.h"
 #include "renderer/Hair.h"
+#include "renderer/InteractiveViewport.h"
+#include "renderer/RenderSession.h"
+#include "utils/Hooks.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
+using Interface = GlobalRenderInterface;
+
+// An interactive render ends when its document is closed, and when another one becomes active.
+void endInteractiveRender(DocumentInfoData const& event) {
+  using Kind = Interface::RenderingCheckFlag;
+  if (!Interface::isRunning(Flags(Kind::Interactive) | Kind::InteractiveViewport)) return;
+  SharedPtr<RenderSession> const session = Interface::getSession();
+  bool const isRendered = session && session->interactiveHandler.isRenderingDocument(event.doc);
+  if (isRendered == (event.type == DocumentEvent::Closing)) Interface::cancelRendering({});
+}
+
+// Which version of the plug-in saved the document.
+void writeVersion(BaseList2D& hook) {
+  auto const [first, third, second, build] = CinemaPluginVersionInfo{PluginInfo::getPluginVersion()}.getVersionTuple();
+  BaseContainer& data = *hook.GetDataInstance();
+  data.SetInt32(10000, first);
+  data.SetInt32(10001, third);
+  data.SetInt32(10002, second);
+  data.SetInt32(10003, build);
+}
+
+// Every document has one, also copies that other threads evaluate. An interactive render hears of its user's document
+// alone.
 class DocumentHook final : public NubrixNodePlugin<DocumentHook, SceneHookData, HiddenType::DocumentHook> {
  public:
-  static Bool registerPlugin() { return NubrixNodePlugin::registerPlugin(nullptr, 0); }
-
   Bool Message(GeListNode* node, Int32 type, void* data) override {
     if (type != NodeMessage::DocumentInfo) return SceneHookData::Message(node, type, data);
     if (!data) return false;
     auto& event = *static_cast<DocumentInfoData*>(data);
     CopyPasteHandler::getInstance().documentChanged(event);
-    if (event.type == DocumentEvent::TagInserted && event.node && event.node->IsInstanceOf(NodeType::TextureTag))
-      NubrixSkyObject::textureTagInserted(static_cast<BaseTag&>(*event.node));
+    switch (event.type) {
+      case DocumentEvent::Activated:
+      case DocumentEvent::Closing:
+        endInteractiveRender(event);
+        break;
+      case DocumentEvent::BeforeSave:
+        writeVersion(static_cast<BaseList2D&>(*node));
+        break;
+      case DocumentEvent::TagInserted:
+        if (event.node && event.node->IsInstanceOf(NodeType::TextureTag))
+          NubrixSkyObject::textureTagInserted(static_cast<BaseTag&>(*event.node));
+        break;
+      case DocumentEvent::Cloned:
+        Interface::notifyDocumentClone(event.doc);
+        break;
+    }
     return true;
   }
 
-  // The renderer renders the host's hair itself.
-  EXECUTIONRESULT Execute(BaseList2D*, BaseDocument* document, BaseThread*, Int32, EXECUTIONFLAGS) override {
-    RenderData* const settings = document ? document->GetActiveRenderData() : nullptr;
+  Bool AddToExecution(BaseList2D* hook, PriorityList* list) override {
+    constexpr Int32 AFTER_EXPRESSIONS = 5000;
+    list->Add(hook, AFTER_EXPRESSIONS, {});
+    return false;
+  }
+
+  EXECUTIONRESULT Execute(BaseList2D*, BaseDocument* document, BaseThread*, Int32, EXECUTIONFLAGS flags) override {
+    if (!document) return EXECUTIONRESULT::Ok;
+    if ((flags & (EXECUTIONFLAGS::Drag | EXECUTIONFLAGS::Move)) != EXECUTIONFLAGS{}) followDrag(*document);
+
+    // The renderer renders the host's hair itself.
+    RenderData* const settings = document->GetActiveRenderData();
     if (settings && settings->GetDataInstance()->GetInt32(RDATA_RENDERENGINE) == VideoPostType::Renderer)
       Hair::disableCinemaHair(*settings);
     return EXECUTIONRESULT::Ok;
   }
+
+  Bool Draw(BaseList2D* hook, BaseDocument* document, BaseDraw* view, BaseDrawHelp* help, BaseThread* thread,
+            Int32 pass) override {
+    if (view) InteractiveViewport::draw(*view, pass);
+    return SceneHookData::Draw(hook, document, view, help, thread, pass);
+  }
+
+  Bool GetCursorInfo(BaseList2D* hook, BaseDocument* document, BaseDraw* view, Float x, Float y,
+                     BaseContainer& result) override {
+    if (!PickSessionDataHandler::isPointWanted())
+      return SceneHookData::GetCursorInfo(hook, document, view, x, y, result);
+    constexpr Int32 SHAPE = 1;
+    result.SetInt32(SHAPE, Cursor::Pick);
+    return true;
+  }
+
+  Bool MouseInput(BaseList2D*, BaseDocument* document, BaseDraw* view, HostWindow*,
+                  BaseContainer const& input) override {
+    constexpr Int32 DEVICE = FourCC("ipdv"), MOUSE = FourCC("mous"), CHANNEL = FourCC("ipca"), LEFT_BUTTON = 1,
+                    IS_DOWN = FourCC("ipva"), X = FourCC("ipvx"), Y = FourCC("ipvy");
+    bool const isClick =
+        input.GetInt32(DEVICE) == MOUSE && input.GetInt32(CHANNEL) == LEFT_BUTTON && input.GetInt32(IS_DOWN);
+    return isClick && document && view &&
+           PickSessionDataHandler::answerPoint(*document, *view, input.GetInt32(X), input.GetInt32(Y));
+  }
+
+ private:
+  // The check comes after the evaluation, as a task of the main thread.
+  static void followDrag(BaseDocument const& document) {
+    SharedPtr<RenderSession> const session = Interface::getInteractiveSession();
+    if (!session || !session->interactiveHandler.isRenderingDocument(&document)) return;
+    WxFrameBuffer::getInstance()->updateStatus("IR - editing document", WxFrameBuffer::StatusBarUpdateType::Hold);
+    session->interactiveHandler.scheduleDocumentChangesCheck(InteractiveHandler::DocumentCheckType::Request);
+  }
 };
+
+// Documents of the renderer hold it, and nothing else.
+class EmptyHook final : public NubrixNodePlugin<EmptyHook, SceneHookData, HiddenType::EmptyHook> {};
 
 }
 
@@ -46,4 +134,5 @@ void PluginInitialization::RegisterHooks() {
   using namespace Kestal::Nubrix;
   getNubrixPlugin()->registerNubrixPlugin<DocumentHook>();
   registerNode<HiddenType::MessageHook>();
+  getNubrixPlugin()->registerNubrixPlugin<EmptyHook>();
 }

@@ -7,6 +7,7 @@
 #include "cinema/RenderDocument.h"
 #include "dialogs/WxFrameBuffer.h"
 #include "plugin/Plugin.h"
+#include "renderer/InteractiveViewport.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
 #include "utils/Logging.h"
@@ -19,6 +20,7 @@ namespace {
 using Interface = GlobalRenderInterface;
 
 Guarded<Interface::RunningPicture> gPicture;
+Guarded<WeakPtr<RenderSession>> gViewSession;  // of the running render, when a view shows it
 std::atomic<int> gHostRenders{0};  // that this renderer takes part in
 
 // Renders the copy of a document, and frees it.
@@ -59,30 +61,47 @@ bool Interface::registerPlugin() {
   return true;
 }
 
-void Interface::unregisterPlugin() { gCall.reset(); }
+void Interface::unregisterPlugin() {
+  gCall.reset();
+  InteractiveViewport::forget();
+}
 
 // --- start ---
 
-// Only interactive renders into the frame-buffer window are built yet.
+// Only interactive renders are built yet.
 bool Interface::startRendering(Flags<StartFlag> flags) {
   if (getRunningState() && !(flags.has(StartFlag::Restart) && cancelRendering(StopFlag::Wait))) return false;
   BaseDocument* const document = GetActiveDocument();
-  if (!document || !flags.has(StartFlag::Interactive) || flags.has(StartFlag::Viewport)) return false;
+  if (!document || !flags.has(StartFlag::Interactive)) return false;
   if (!getNubrixPlugin()->isUiAllowed()) {
     reportError("Interactive rendering needs a host with windows.");
     return false;
   }
 
-  InteractiveHandler& handler = getNubrixPlugin()->globalSession->interactiveHandler;
-  BaseDocument* copy = handler.cloneDocument(*document);
-  if (!copy) return false;
   using Rendering = RenderSessionFlag;
-  RenderVP::attachRenderingFlags(
-      copy, Flags(Rendering::FinalRender) | Rendering::Interactive | Rendering::FrameBufferWindow, nullptr);
-  WxFrameBuffer::getInstance()->open();
-  if (gCall->start(*copy, flags)) return true;
-  handler.onRenderStopped();
-  BaseDocument::Free(copy);
+  InteractiveHandler::LocalCopy started;
+  if (flags.has(StartFlag::Viewport)) {
+    BaseDraw* const view = InteractiveViewport::getTarget(true);
+    if (view) started = InteractiveHandler::cloneDocumentLocal(*document);
+    if (!started.document) return false;
+    InteractiveViewport::prepare(*document, *view, *started.session, *started.document,
+                                 *started.document->GetActiveRenderData());
+    RenderVP::attachRenderingFlags(started.document, Flags(Rendering::Interactive) | Rendering::InteractiveViewport,
+                                   nullptr);
+    auto const viewSession = gViewSession.access();
+    *viewSession = started.session;
+  } else {
+    started.session = getNubrixPlugin()->globalSession;
+    started.document = started.session->interactiveHandler.cloneDocument(*document);
+    if (!started.document) return false;
+    RenderVP::attachRenderingFlags(
+        started.document, Flags(Rendering::FinalRender) | Rendering::Interactive | Rendering::FrameBufferWindow,
+        nullptr);
+    WxFrameBuffer::getInstance()->open();
+  }
+  if (gCall->start(*started.document, flags)) return true;
+  started.session->interactiveHandler.onRenderStopped();
+  BaseDocument::Free(started.document);
   return false;
 }
 
@@ -95,7 +114,7 @@ bool Interface::resumeRenderFromFile(Flags<StartFlag>) { return false; }
 bool Interface::cancelRendering(Flags<StopFlag> flags) {
   bool const wait = flags.has(StopFlag::Wait);
   if (gCall && gCall->IsRunning()) {
-    getNubrixPlugin()->globalSession->cancelRender(wait);
+    if (SharedPtr<RenderSession> const session = getSession()) session->cancelRender(wait);
     gCall->End(wait);
   }
   return !getRunningState();
@@ -120,7 +139,11 @@ int Interface::getRunningState() {
 void Interface::notifyRenderingState(RenderNotificationData const& data) { gHostRenders += data.start ? 1 : -1; }
 void Interface::notifyDocumentClone(BaseDocument*) {}
 
-SharedPtr<RenderSession> Interface::getSession() { return getNubrixPlugin()->globalSession; }
+SharedPtr<RenderSession> Interface::getSession() {
+  if (!isRunning(RenderingCheckFlag::InteractiveViewport)) return getNubrixPlugin()->globalSession;
+  auto const session = gViewSession.access();
+  return session->lock();
+}
 
 SharedPtr<RenderSession> Interface::getInteractiveSession() {
   SharedPtr<RenderSession> const session = getSession();

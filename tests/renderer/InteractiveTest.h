@@ -18,8 +18,8 @@ class InteractiveTest : public RenderTest {
     RenderTest::TearDown();
   }
 
-  // Opens a document with these objects and starts the render. `cam` is the camera's id.
-  void start(std::string const& objects, std::string const& materials = "") {
+  // Opens a document with these objects. `cam` is the camera's id.
+  void openAsUser(std::string const& objects, std::string const& materials = "") {
     String error;
     document = ParseDocument((R"({ "cinema": 1, "camera": "cam", "objects": [)" + objects + R"(], "materials": [)" +
                               materials + "]," + SETTINGS + "}")
@@ -28,6 +28,10 @@ class InteractiveTest : public RenderTest {
     ASSERT_TRUE(document) << error.ToUtf8();
     InsertDocument(document);
     SetActiveDocument(document);
+  }
+  // The same, and starts the render in the window.
+  void start(std::string const& objects, std::string const& materials = "") {
+    ASSERT_NO_FATAL_FAILURE(openAsUser(objects, materials));
     ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::Interactive));
   }
   void stop() { EXPECT_TRUE(Interface::cancelRendering(Interface::StopFlag::Wait)); }
@@ -37,10 +41,10 @@ class InteractiveTest : public RenderTest {
     EventAdd();
     host->Pump();
   }
-  // Until the window shows the document as it is now, with all passes.
+  // Until the core shows the document as it is now, with all passes.
   bool waitForPicture() {
-    RenderSession& session = *Kestal::Nubrix::getNubrixPlugin()->globalSession;
-    return host->PumpUntil([&] { return session.interactiveHandler.isUpToDate() && !session.frameData.rendering; },
+    auto const session = Interface::getSession();
+    return host->PumpUntil([&] { return session->interactiveHandler.isUpToDate() && !session->frameData.rendering; },
                            LONGEST_WAIT_MS);
   }
 

@@ -202,6 +202,17 @@ void CameraPostProcessingProperties::attachLinks(GeMarker const* marker, C4DNode
   setLink(mCameraLink, camera);
 }
 
+BaseDocument* CameraPostProcessingProperties::findDocument() const {
+  std::lock_guard lock(mLock);
+  return mDocumentLink ? static_cast<BaseDocument*>(mDocumentLink->ForceGetLink()) : nullptr;
+}
+
+BaseObject* CameraPostProcessingProperties::findCamera() const {
+  BaseDocument* const document = findDocument();
+  std::lock_guard lock(mLock);
+  return document && mCameraLink ? static_cast<BaseObject*>(mCameraLink->GetLink(document, NodeType::Object)) : nullptr;
+}
+
 void CameraPostProcessingProperties::broadcastChanges() {
   if (broadcastRecursionCheck) return;
   SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
@@ -213,14 +224,8 @@ void CameraPostProcessingProperties::broadcastChanges() {
   if (!properties.mDocumentLink)
     properties.attachLinks(session->getDocumentMarker(), session->cameraHandler.getCameraId());
   properties.store(*session->settings);
-  auto* document =
-      properties.mDocumentLink ? static_cast<BaseDocument*>(properties.mDocumentLink->ForceGetLink()) : nullptr;
-  if (document) {
-    properties.saveToSettings(RenderVP::find(document));
-    if (BaseList2D* camera =
-            properties.mCameraLink ? properties.mCameraLink->GetLink(document, NodeType::Object) : nullptr)
-      properties.saveToCamera(static_cast<BaseObject*>(camera));
-  }
+  if (BaseDocument* const document = properties.findDocument()) properties.saveToSettings(RenderVP::find(document));
+  if (BaseObject* const camera = properties.findCamera()) properties.saveToCamera(camera);
   ColorMappingDialog::reloadPostProcessData();
   WxFrameBuffer::getInstance()->reloadPostProcessingData();
   EventAdd();

@@ -68,6 +68,8 @@ class CameraPostProcessingProperties : public Noncopyable {
   void saveToSettings(BaseList2D* node);
   void saveToCamera(BaseObject* camera) const;
   void attachLinks(GeMarker const* document, C4DNodeUuid const& camera);
+  BaseDocument* findDocument() const;  // that the values come from; null: it was closed, or nothing is attached
+  BaseObject* findCamera() const;      // in it; null: none, or it was removed
   static void broadcastChanges();
   static void broadcastChanges(Property const& value, int coreId, UpdateTarget);
   void disableByAnimation();

@@ -63,7 +63,7 @@ CameraGeometryProperties::CameraGeometryProperties(RenderRegionDescription const
     return;
   }
   int const hostProjection = int(getNumber(camera, HostCamera::Projection, 0));
-  orthographicWidth = PARALLEL_WIDTH / getNumber(camera, HostCamera::Zoom, 1);
+  orthographicWidth = frameToImage * PARALLEL_WIDTH / getNumber(camera, HostCamera::Zoom, 1);
   if (hostProjection == 0) {
     fieldOfView = getFieldOfView(getNumber(camera, HostCamera::FocalLength, STANDARD_LENS),
                                  getNumber(camera, HostCamera::SensorWidth, STANDARD_LENS));
