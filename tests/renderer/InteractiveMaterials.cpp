@@ -1,25 +1,116 @@
-// Interactive renders follow edits of materials and their textures.
+// Interactive renders follow edits of materials and of the textures in them.
+#include <functional>
+
 #include "InteractiveTest.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseTag.h"
+#include "materials/utils/ShaderTree.h"
 
 namespace {
 
-constexpr Int32 COLOUR = 2100;
+constexpr char OBJECTS[] = R"(
+  { "type": 5103, "id": "cam", "pos": [0, 0, -700] },
+  { "type": 1032104, "pos": [0, 0, -600], "params": { "6125": 100 } },
+  { "type": 5159, "name": "rock", "id": "rock", "pos": [0, 0, 300] },
+  { "type": 5159, "pos": [-250, 120, 0], "tags": [{ "type": 5616, "material": "host" }] },
+  { "type": 5159, "pos": [0, 120, 0], "tags": [{ "type": 5616, "material": "plain" }] },
+  { "type": 5159, "pos": [250, 120, 0], "tags": [{ "type": 5616, "material": "layered" }] },
+  { "type": 5159, "pos": [-250, -120, 0], "tags": [{ "type": 5616, "material": "textured" }] },
+  { "type": 5159, "pos": [0, -120, 0], "tags": [{ "type": 5616, "material": "sharing" }] },
+  { "type": 5159, "pos": [250, -120, 0], "tags": [{ "type": 5616, "material": "near" }] })";
 
-class InteractiveMaterials : public InteractiveTest {};
+constexpr char MATERIALS[] = R"(
+  { "type": 5703, "id": "host", "name": "host", "params": { "2100": [1, 0, 0] } },
+  { "type": 1032100, "id": "plain", "name": "plain", "params": { "4300": [0, 1, 0] } },
+  { "type": 1035110, "id": "layered", "name": "layered", "params": { "12100": { "link": "plain" } } },
+  { "type": 1032100, "id": "textured", "name": "textured", "params": { "4301": { "link": "fusion" } }, "shaders": [
+    { "type": 1011109, "id": "fusion", "name": "fusion", "params": { "1006": { "link": "base" } }, "shaders": [
+      { "type": 5832, "id": "base", "name": "base", "params": { "1000": [0, 0, 1] } }] },
+    { "type": 1040749, "id": "place 1", "name": "place", "params": { "11901": { "link": "share 1" },
+        "1038380": { "container": [[0, { "int64": "1" }], [1, { "int64": "1" }]] } }, "shaders": [
+      { "type": 5832, "id": "share 1", "name": "share", "params": { "1000": [1, 1, 0] } }] }] },
+  { "type": 1032100, "id": "sharing", "name": "sharing", "params": { "4301": { "link": "place 2" } }, "shaders": [
+    { "type": 1040749, "id": "place 2", "params": { "11901": { "link": "share 2" },
+        "1038380": { "container": [[0, { "int64": "1" }], [1, { "int64": "1" }]] } }, "shaders": [
+      { "type": 5832, "id": "share 2", "params": { "1000": [1, 1, 0] } }] }] },
+  { "type": 1032100, "id": "near", "name": "near", "params": { "4301": { "link": "distance" } }, "shaders": [
+    { "type": 1055348, "id": "distance", "name": "distance", "params": { "26011": 100.0, "26012": 500.0,
+        "26051": { "custom": 1009290, "data": [["rock", 0]] } } }] })";
+
+constexpr Int32 HOST_COLOUR = 2100, COLOUR = 4300, TEXTURE = 4301, LAYERED_BASE = 12100, SHADER_COLOUR = 1000;
+
+class InteractiveMaterials : public InteractiveTest {
+ protected:
+  struct Edit {
+    char const* name;
+    std::function<void()> make;
+  };
+
+  BaseMaterial& getMaterial(char const* name) const {
+    BaseMaterial* material = document->GetFirstMaterial();
+    while (material->GetName() != name) material = material->GetNext();
+    return *material;
+  }
+  BaseShader& getShader(char const* material, char const* name) const {
+    BaseShader* found = nullptr;
+    for (BaseShader* first = getMaterial(material).GetFirstShader(); first; first = first->GetNext())
+      Kestal::Nubrix::visitShaders(*first, [&](BaseShader& shader) {
+        if (shader.GetName() == name) found = &shader;
+        return true;
+      });
+    return *found;
+  }
+  void set(BaseList2D& node, Int32 id, GeData const& value) const {
+    EXPECT_TRUE(document->UserSetParameter(&node, DescID(id), value));
+  }
+};
+
+constexpr Vector WHITE(1, 1, 1), GREY(0.4, 0.4, 0.4), VIOLET(0.6, 0, 1);
 
 }
 
-TEST_F(InteractiveMaterials, AColourChanges) {
-  start(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] },
-           { "type": 5159, "name": "box", "tags": [{ "type": 5616, "material": "plain" }] },
-           { "type": 1032104, "pos": [0, 0, -600], "params": { "6125": 100 } })",
-        R"({ "type": 5703, "id": "plain", "params": { "2100": [1, 0, 0] } })");
+TEST_F(InteractiveMaterials, EveryEditReachesAllThatShowsIt) {
+  Edit const EDITS[] = {
+      {"colour", [&] { set(getMaterial("plain"), COLOUR, GeData(VIOLET)); }},
+      {"colour of a host material", [&] { set(getMaterial("host"), HOST_COLOUR, GeData(GREY)); }},
+      {"its colour again", [&] { set(getMaterial("host"), HOST_COLOUR, GeData(WHITE)); }},
+      {"texture inside another", [&] { set(getShader("textured", "base"), SHADER_COLOUR, GeData(GREY)); }},
+      {"shared texture", [&] { set(getShader("textured", "share"), SHADER_COLOUR, GeData(WHITE)); }},
+      {"new texture",
+       [&] {
+         BaseShader* const shader = BaseShader::Alloc(NodeType::ColourShader);
+         set(*shader, SHADER_COLOUR, GeData(VIOLET));
+         getMaterial("textured").InsertShader(shader);
+         set(getMaterial("textured"), TEXTURE, GeData(shader));
+       }},
+      {"former texture", [&] { set(getMaterial("textured"), TEXTURE, GeData(&getShader("textured", "fusion"))); }},
+      {"object that a texture measures to",
+       [&] {
+         document->FindObject("rock")->SetAbsPos({250, 0, 0});
+       }},
+      {"other material in a layer",
+       [&] { set(getMaterial("layered"), LAYERED_BASE, GeData(&getMaterial("textured"))); }},
+      {"deleted material",
+       [&] {
+         BaseMaterial* material = &getMaterial("textured");
+         document->StartUndo();
+         document->AddUndo(UNDOTYPE::DELETEOBJ, material);
+         BaseMaterial::Free(material);
+         document->EndUndo();
+       }},
+      {"undone", [&] { document->Undo(); }},
+      {"deleted texture", [&] {
+         BaseShader* shader = &getShader("textured", "fusion");
+         BaseShader::Free(shader);
+       }}};
+  start(OBJECTS, MATERIALS);
   expectLikeFreshRender();
-  for (Vector const& colour : {Vector(0, 1, 0), Vector(0, 0, 1)}) {
-    document->GetFirstMaterial()->SetParameter(DescID(COLOUR), GeData(colour));
+  for (Edit const& edit : EDITS) {
+    SCOPED_TRACE(edit.name);
+    Picture const before = readShown()[0];
+    edit.make();
     finishEdit();
     expectLikeFreshRender();
+    EXPECT_NE(readShown()[0], before) << "nothing to see";
   }
 }

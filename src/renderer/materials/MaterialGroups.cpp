@@ -155,17 +155,20 @@ MaterialGroups::Group MaterialGroups::buildGroup(RayObject const& ray, Assignmen
   bool const keepsGlass = mOverride.getKept().has(MaterialOverrideFlag::KeepGlassMaterials);
   bool const keepsForeign = mOverride.getKept().has(MaterialOverrideFlag::KeepForeignMaterials);
 
-  // Tags from the lowest to the one on top; a tag that covers all hides what lies below.
+  // Tags from the lowest to the one on top; a tag that covers all hides what lies below. One without a material shows
+  // nothing.
+  bool isBare = true;
   int const count = std::min({ray.textureCount, MAXIMAL_SLOTS, assignments.texData.size()});
   for (int i = count - 1; i >= 0; --i) {
     bool const isOnFront = assignment.front.get(i), isOnBack = assignment.back.get(i);
     TexData const* const texData = assignments.texData[i];
     if (!(isOnFront || isOnBack) || !texData) continue;
-    BaseMaterial* material = mOverride.replace(texData->material, reach);
-    if (material != texData->material && mOverride.preserveMaterial(texData->material, keepsGlass, keepsForeign))
-      material = texData->material;
+    BaseMaterial* const worn = texData->material == mPool.getDefaultMaterial() ? nullptr : texData->material;
+    BaseMaterial* material = mOverride.replace(worn, reach);
+    if (material != worn && mOverride.preserveMaterial(worn, keepsGlass, keepsForeign)) material = worn;
     MaterialSlot const* const slot = mSlots.getMaterialSlot(material);
     if (!slot) continue;
+    isBare = false;
 
     auto const shown = mVariants.getSubmaterialsForRays(*slot);
     bool const coversSurface = isOnFront && isOnBack && coversPlane(*texData);
@@ -182,6 +185,8 @@ MaterialGroups::Group MaterialGroups::buildGroup(RayObject const& ray, Assignmen
       stack.isFresh = false;
     }
   }
+
+  if (isBare) group.visibility = {};
 
   // Only the normal material carries the displacement.
   for (RayType type : RAY_TYPES) {

@@ -25,6 +25,7 @@ TEST_F(MaterialGroups, TagsLieOverEachOtherUpToTheOneThatHidesTheRest) {
     EntityHolder<IMaterialHandle> base;
     int layers;
   } const cases[] = {{"none", {}, defaultMaterial(), 0},
+                     {"empty", {{nullptr}}, defaultMaterial(), 0},
                      {"covers all", {{first}}, build(first), 0},
                      {"ends somewhere", {{first, false}}, bare, 1},
                      {"one side", {{first, true, 1}}, bare, 1},
