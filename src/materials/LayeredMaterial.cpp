@@ -1,10 +1,10 @@
 // Lays materials over each other, each where and as much as its amount or mask says.
 #include "cinema/NodeTypes.h"
 #include "legacy/Legacy.h"
+#include "materials/LayeredMaterialParameters.h"
 #include "materials/utils/ChannelBaker.h"
 #include "materials/utils/ChannelReader.h"
 #include "materials/utils/ChannelWriter.h"
-#include "materials/utils/DynamicTableController.h"
 #include "materials/utils/SubmaterialImport.h"
 #include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialPlugin.h"
@@ -15,18 +15,11 @@
 
 namespace Kestal::Nubrix {
 
+using namespace LayeredMaterialParameter;
+
 namespace {
 
-constexpr int LAYERS = 10;
-constexpr Int32 Base = 12100, Table = 12120;
-constexpr DescGeneratedIdGroup COLUMNS[] = {
-    {12155, 10, LAYERS, DataType::Switch, "NUBRIX_LAYERED_LAYER_ENABLED_", "Layer enabled "},
-    {12101, 1, LAYERS, DataType::Link, "NUBRIX_LAYERED_LAYER_MATERIAL_", "Material "},
-    {12150, 10, LAYERS, DataType::Real, "NUBRIX_LAYERED_LAYER_VALUE_", "Layer amount "},
-    {12156, 10, LAYERS, DataType::Switch, "NUBRIX_LAYERED_LAYER_MASK_ENABLED_", "Mask enabled "},
-    {12151, 10, LAYERS, DataType::Link, "NUBRIX_LAYERED_LAYER_MASK_", "Mask "}};
-constexpr DescGeneratedIdGroup const &Enabled = COLUMNS[0], &Material = COLUMNS[1], &Amount = COLUMNS[2],
-                                     &MaskEnabled = COLUMNS[3], &Mask = COLUMNS[4];
+constexpr DescGeneratedIdGroup COLUMNS[] = {Enabled, Material, Amount, MaskEnabled, Mask};
 
 class LayeredMaterial final : public NubrixMaterialPlugin<LayeredMaterial, MaterialType::Layered> {
  public:

@@ -1,4 +1,5 @@
 // Another material for each way in which a surface is seen.
+#include "materials/RaySwitchMaterialParameters.h"
 #include "materials/utils/ChannelBaker.h"
 #include "materials/utils/SubmaterialImport.h"
 #include "materials/utils/SubmaterialList.h"
@@ -11,11 +12,11 @@
 
 namespace Kestal::Nubrix {
 
+using namespace RaySwitchMaterialParameter;
+
 namespace {
 
-constexpr Int32 DisplacedBy = 16150, ShownInViewport = 4910;  // both: a ray type
 constexpr RayType RAY_TYPES[] = {RayType::normal, RayType::reflected, RayType::refracted, RayType::direct};
-constexpr Int32 getMaterialId(RayType type) { return 16111 + 10 * int(type); }
 
 class RaySwitchMaterial final : public NubrixMaterialPlugin<RaySwitchMaterial, MaterialType::RaySwitch> {
  public:

@@ -3,6 +3,7 @@
 #include "cinema/NodeTypes.h"
 #include "materials/maps/NormalMap.h"
 #include "materials/shaders/BitmapParameters.h"
+#include "materials/shaders/NormalParameters.h"
 #include "materials/utils/SlotImport.h"
 #include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
@@ -15,10 +16,9 @@
 
 namespace Kestal::Nubrix {
 
-namespace {
+using namespace NormalParameter;
 
-constexpr Int32 Texture = 11321, Space = 11301, FlipRed = 11311, FlipGreen = 11312, FlipBlue = 11313,
-                SwapRedGreen = 11317, Bump = 11332, BumpStrength = 11331;
+namespace {
 
 // Images of normals are numbers, no colours for the eye.
 void readLinear(BaseList2D* texture) {
@@ -30,7 +30,7 @@ void readLinear(BaseList2D* texture) {
 
 class NormalShader final : public NubrixShaderPlugin<NormalShader, ShaderType::Normal> {
  public:
-  static constexpr Default DEFAULTS[] = {{BumpStrength, 1.0}};
+  static constexpr Default DEFAULTS[] = {{Bump.value, 1.0}};
 
   static Bool registerPlugin() { return registerShader("xnormalshader", 0); }
   int defaultSubshaderId() const override { return Texture; }
@@ -79,8 +79,8 @@ EntityHolder<IMap> NormalShader::makeRenderedMap(Inputs& inputs) {
   decode(1, c.GetBool(FlipGreen));
   if (data.space != NormalMap::NormalMapData::Tangent) decode(2, c.GetBool(FlipBlue));  // else taken as it is
   data.normals = ColorOrMap::Evaluator(inputs.getTexture(Texture, ShaderFlag::InitializeShader));
-  data.bump = ColorOrMap::Evaluator(inputs.getTexture(Bump, ShaderFlag::InitializeShader));
-  data.bumpMultiplier = float(c.GetFloat(BumpStrength, 1));
+  data.bump = ColorOrMap::Evaluator(inputs.getTexture(Bump.texture, ShaderFlag::InitializeShader));
+  data.bumpMultiplier = float(c.GetFloat(Bump.value, 1));
   return makeEntity<NormalMap>(*inputs.request.pool, data);
 }
 
@@ -107,8 +107,8 @@ EntityHolder<IMap> NormalShader::makeExportedMap(Inputs& inputs) const {
   map->data.swapRg = isSwapped;
   map->data.flipR = c.GetBool(FlipRed) != isSwapped;
   map->data.flipG = c.GetBool(FlipGreen) == isSwapped;
-  map->data.additionalBumpMap = inputs.getTexture(Bump, ShaderFlag::InitializeShader);
-  map->data.additionalBumpMultiplier = float(c.GetFloat(BumpStrength, 1));
+  map->data.additionalBumpMap = inputs.getTexture(Bump.texture, ShaderFlag::InitializeShader);
+  map->data.additionalBumpMultiplier = float(c.GetFloat(Bump.value, 1));
   return map;
 }
 
@@ -134,7 +134,7 @@ BaseShader* NormalShader::importShader(EntityHolder<Kestal::NormalMap> const& ma
   bump.enabled = true;
   bump.map = data.additionalBumpMap.get();
   bump.intensity = data.additionalBumpMultiplier.get() * data.finalMultiplier.get();
-  importBumpSlot(*shader, document, settings, bump, 0, Bump, BumpStrength);
+  importBumpSlot(*shader, document, settings, bump, 0, Bump.texture, Bump.value);
   return shader;
 }
 

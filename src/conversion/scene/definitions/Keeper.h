@@ -19,10 +19,17 @@ struct Keeper {
     return *raw.data.template getIf<T>();
   }
 
-  Kestal::Rgb toCore(::Vector const& color) const;                       // linear, whatever the document's colours are
-  Kestal::EntityHolder<Kestal::IMap> getMap(Texture const&) const;       // of colours; empty: no texture
-  Kestal::EntityHolder<Kestal::IMap> getValueMap(Texture const&) const;  // of numbers
-  Kestal::Nubrix::C4DColorMixedMapSlot getSlot(ColorSlot const&) const;
+  Kestal::Rgb toCore(::Vector const& color) const;  // linear, whatever the document's colours are
+  // Maps of a texture, as colours or as numbers; empty: none.
+  Kestal::EntityHolder<Kestal::IMap> getMap(Kestal::SharedPtr<Shader> const&, Kestal::Nubrix::MapProperties = {}) const;
+  Kestal::EntityHolder<Kestal::IMap> getValueMap(Kestal::SharedPtr<Shader> const&,
+                                                 Kestal::Nubrix::MapProperties = {}) const;
+  // The brightness scales the colour, not the texture.
+  Kestal::Nubrix::C4DColorMixedMapSlot getSlot(ColorSlot const&, Float brightness = 1,
+                                               Kestal::Nubrix::MapProperties = {}) const;
+  Kestal::Nubrix::C4DColorMixedMapSlot getSlot(ValueSlot const&, Kestal::Nubrix::MapSlotType = {},
+                                               Kestal::Nubrix::MapProperties = {}) const;
+  Kestal::Nubrix::C4DColorMixedMapSlot getIor(ValueSlot const&) const;
 };
 
 }
