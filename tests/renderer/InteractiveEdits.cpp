@@ -139,10 +139,10 @@ InteractiveEdits::Edit const InteractiveEdits::EDITS[] = {
     {"insert", &InteractiveEdits::insert, NOT_YET},
     {"remove", &InteractiveEdits::remove, NOT_YET},
     {"regroup", &InteractiveEdits::regroup, NOT_YET},
-    {"paint", &InteractiveEdits::paint, NOT_YET},
+    {"paint", &InteractiveEdits::paint},
     {"assign", &InteractiveEdits::assign, NOT_YET},
-    {"insert material", &InteractiveEdits::insertMaterial, NOT_YET},
-    {"remove material", &InteractiveEdits::removeMaterial, NOT_YET},
+    {"insert material", &InteractiveEdits::insertMaterial},
+    {"remove material", &InteractiveEdits::removeMaterial},
     {"instantiate", &InteractiveEdits::instantiate, NOT_YET},
 };
 

@@ -1,4 +1,5 @@
 #include "MaterialPoolTest.h"
+#include "cinema/BaseTag.h"
 #include "materials/maps/C4DShaderMap.h"
 #include "materials/maps/SimpleMaps.h"
 #include "plugin/ShaderPlugin.h"
@@ -79,6 +80,46 @@ TEST_F(ShaderSlots, PoolsThatDoNotRenderKeepTheShaderItself) {
   EntityHolder<IMap> const exported = getMap(colour);
   EXPECT_TRUE(exported);
   EXPECT_FALSE(dynamicPointerCast<AbstractCinemaMap>(exported));
+}
+
+TEST_F(ShaderSlots, AnEditRebuildsWhatShowsTheNodeAndNothingElse) {
+  pool.initialize(document, MaterialPool::Flag::Interactive);
+  constexpr Int32 LINK = 1;
+  BaseObject* const object = BaseObject::Alloc(Ocube);
+  document->InsertObject(object, nullptr, nullptr);
+  BaseTag* const tag = object->MakeTag(NodeType::TextureTag);
+
+  // Materials show shaders, and one of these another one, which looks at the object.
+  BaseShader *const inner = addShader(PassingShader::PLUGIN_ID), *const outer = addShader(PassingShader::PLUGIN_ID),
+                    *const separate = addShader(PassingShader::PLUGIN_ID);
+  BaseMaterial *const material = add(native()), *const layered = add(native()), *const other = add(native());
+  std::pair<BaseList2D*, BaseList2D*> const links[] = {
+      {inner, tag}, {outer, inner}, {material, outer}, {layered, material}, {other, separate}};
+  for (auto const& [node, target] : links) node->GetDataInstance()->SetLink(LINK, target);
+  auto const buildAll = [&] {
+    for (BaseShader* shader : {inner, outer, separate}) getMap(shader);
+    for (BaseMaterial* each : {material, layered, other}) build(each);
+  };
+
+  struct {
+    char const* name;
+    BaseList2D* edited;
+    int inner, outer, material, layered;
+  } const cases[] = {{"object", object, 2, 2, 2, 2},
+                     {"outer shader", outer, 2, 3, 3, 3},
+                     {"material", material, 2, 3, 4, 4},
+                     {"layered", layered, 2, 3, 4, 5}};
+  buildAll();
+  for (auto const& c : cases) {
+    pool.markDependenciesDirty(*c.edited);
+    buildAll();
+    EXPECT_EQ(dataOf(inner).builds, c.inner) << c.name;
+    EXPECT_EQ(dataOf(outer).builds, c.outer) << c.name;
+    EXPECT_EQ(MaterialPoolTest::dataOf(material).builds, c.material) << c.name;
+    EXPECT_EQ(MaterialPoolTest::dataOf(layered).builds, c.layered) << c.name;
+    EXPECT_EQ(dataOf(separate).builds, 1) << c.name;
+    EXPECT_EQ(MaterialPoolTest::dataOf(other).builds, 1) << c.name;
+  }
 }
 
 }
