@@ -189,6 +189,23 @@ class KeptSceneTest : public CoreTest {
   Rgb environment{0.1f, 0.1f, 0.1f};
 };
 
+// Geometry and materials of what was removed are gone after the next render, and nothing else is.
+TEST_F(KeptSceneTest, RemovedThingsGiveTheirMemoryBack) {
+  addFloorAndLight(*core);
+  core->render();
+  int64_t const before = core->getStats().getValue(StatId::GeometryBytes);
+  Thing thing{nullptr, makeHair(), makeDisplaced(), {AffineTm()}, {}};
+  WeakEntityHolder<IMaterialHandle> const material(thing.material);
+  addTo(*core, thing, 0);
+  core->render();
+  EXPECT_GT(core->getStats().getValue(StatId::GeometryBytes), before);
+  removeThing(thing);
+  core->render();
+  EXPECT_EQ(core->getStats().getValue(StatId::GeometryBytes), before);
+  EXPECT_FALSE(material.lock());
+  EXPECT_EQ(core->getStats().getValue(StatId::Materials), 2);
+}
+
 // After any edits, and after renders that were interrupted at any moment, the picture is that of a fresh scene.
 TEST_F(KeptSceneTest, EqualsAFreshSceneAfterRandomChanges) {
   things.resize(12);

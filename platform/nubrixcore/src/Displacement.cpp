@@ -340,6 +340,12 @@ SharedPtr<GroupGeometry> displace(FrozenScene const& scene, int instance, Schedu
 
 }
 
+void KeptDisplacements::forget(std::vector<CompiledMaterial const*> const& materials) {
+  std::erase_if(meshes, [&](auto const& entry) {
+    return std::ranges::find_first_of(entry.second.materials, materials) != entry.second.materials.end();
+  });
+}
+
 void displaceGeometry(FrozenScene& scene, Scheduler& scheduler, std::atomic<bool> const& cancelled) {
   // Edges are split by their size in the picture.
   KeptDisplacements& kept = *scene.displacements;

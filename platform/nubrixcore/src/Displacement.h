@@ -18,6 +18,8 @@ struct KeptDisplacements {
   CameraModel camera;  // this and the next: the meshes were made for them
   RenderSettings settings;
   std::unordered_multimap<GroupGeometry const*, Mesh> meshes;  // by their source
+
+  void forget(std::vector<CompiledMaterial const*> const&);  // the meshes of materials that are no more
 };
 
 // Splits and moves the meshes whose materials displace them. Each group is displaced once for every set of materials

@@ -232,11 +232,15 @@ CompiledMaterial const& MaterialCompiler::get(EntityHolder<IMaterialHandle> cons
   return entry.material ? *entry.material : *mDefault;
 }
 
-bool MaterialCompiler::dropUnused() {
-  // A material that goes may have been the last to hold others.
-  size_t const before = mMaterials.size();
-  while (std::erase_if(mMaterials, [](auto const& entry) { return !entry.second.handle.lock(); })) {}
-  return mMaterials.size() < before;
+std::vector<CompiledMaterial const*> MaterialCompiler::dropUnused() {
+  std::vector<CompiledMaterial const*> dropped;
+  auto const isUnused = [&](auto const& entry) {
+    if (entry.second.handle.lock()) return false;
+    dropped.push_back(entry.second.material.get());
+    return true;
+  };
+  while (std::erase_if(mMaterials, isUnused)) {}  // one that goes may have been the last to hold others
+  return dropped;
 }
 
 bool MaterialCompiler::hasMedia() const {

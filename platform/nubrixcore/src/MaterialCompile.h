@@ -77,7 +77,8 @@ class MaterialCompiler : public Noncopyable {
   ~MaterialCompiler();
   // Empty or unknown kind: the default grey material.
   CompiledMaterial const& get(EntityHolder<IMaterialHandle> const&);
-  bool dropUnused();  // false: all are in use
+  // Frees those whose handles have died and names them, if only by their former addresses.
+  std::vector<CompiledMaterial const*> dropUnused();
   bool hasMedia() const;
   int getCount() const { return int(mMaterials.size()); }
 

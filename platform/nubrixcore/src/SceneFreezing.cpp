@@ -234,7 +234,7 @@ SceneInstance SceneStore::readInstance(InstanceStore const& placement, MaterialC
 }
 
 void SceneStore::readInstances(FrozenScene& scene, std::atomic<bool> const& cancelled) {
-  if (mAreMaterialsDropped.exchange(false) && scene.materials->dropUnused()) *scene.displacements = {};
+  if (mAreMaterialsDropped.exchange(false)) scene.displacements->forget(scene.materials->dropUnused());
   std::sort(mMarkedPlaces.begin(), mMarkedPlaces.end());
   mMarkedPlaces.erase(std::unique(mMarkedPlaces.begin(), mMarkedPlaces.end()), mMarkedPlaces.end());
   scene.instances.resize(int(mPlaces.size()));
