@@ -2,6 +2,7 @@
 
 #include "conversion/scene/Conversion.h"
 #include "conversion/scene/definitions/Document.h"
+#include "kestal/Environment.h"
 
 namespace Conversion {
 
@@ -17,5 +18,10 @@ class Task : public Kestal::Noncopyable {
  protected:
   Document& mDocument;
 };
+
+// What a new node is called after its source. Developers see that it was converted.
+inline ::String getConvertedName(::String const& source) {
+  return Kestal::isDevelopmentEnviro() ? source + " converted" : source;
+}
 
 }
