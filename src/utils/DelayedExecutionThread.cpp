@@ -1,5 +1,7 @@
 #include "utils/DelayedExecutionThread.h"
 
+#include <algorithm>
+
 #include "kestal/Exception.h"
 #include "kestal/Timer.h"
 
@@ -116,7 +118,8 @@ void DelayedExecutionThread::main() {
       }
       bool const isOver = deadline <= now;
       if (mWaitFor == WaitFor::DelayOrCondition ? isOver || ready : isOver && ready) break;
-      if (!mWake.wait(POLL_MS)) return;
+      int64_t const untilAsk = mCondition && !ready ? nextAsk - now : POLL_MS;
+      if (!mWake.wait(int(std::clamp<int64_t>(untilAsk, 1, POLL_MS)))) return;
     }
 
     {

@@ -5,7 +5,6 @@
 #include "InteractiveTest.h"
 #include "cinema/BaseDraw.h"
 #include "cinema/HostScript.h"
-#include "nubrixcore/SettingIds.h"
 #include "renderer/InteractiveViewport.h"
 #include "renderer/utils/CameraParameters.h"
 
@@ -109,10 +108,10 @@ TEST_F(InteractiveViews, PointsLieWhereTheViewHasThem) {
     Int32 width, height;  // of the view; the render format is 4 : 3
     std::vector<std::pair<Int32, GeData>> camera;
   };
-  Case const cases[] = {{"wider", 1003, 401, {}},
-                        {"narrower", 401, 801, {}},
-                        {"shifted film", 803, 401, {{OFFSET_X, 0.1}, {OFFSET_Y, 0.05}}},
-                        {"parallel", 803, 401, {{KIND, 1}, {ZOOM, 1.5}}}};
+  Case const cases[] = {{"wider", 803, 301, {}},
+                        {"narrower", 301, 601, {}},
+                        {"shifted film", 803, 301, {{OFFSET_X, 0.1}, {OFFSET_Y, 0.05}}},
+                        {"parallel", 803, 301, {{KIND, 1}, {ZOOM, 1.5}}}};
   openSquares();
   ASSERT_TRUE(view);
   BaseContainer& camera = *document->FindObject("Camera")->GetDataInstance();
@@ -136,9 +135,10 @@ TEST_F(InteractiveViews, ALockedViewKeepsThePictureAndEndsTheRenderWhenItCloses)
   openSquares();
   ASSERT_TRUE(view);
   BaseDraw* const second = document->AddView(300, 200);
-  InteractiveViewport::setOptions(Flags(Option::SelectedView) | Option::LockedView);
+  InteractiveViewport::setOptions(Flags(Option::SelectedView) | Option::LockedView | Option::Alpha);
   ASSERT_TRUE(startInView());
   ASSERT_TRUE(waitForView(*view));
+  EXPECT_TRUE(findPicture(*view)->hasAlpha);
 
   second->Activate();
   second->GetEditorCamera()->SetAbsPos({0, 0, -900});
@@ -150,6 +150,7 @@ TEST_F(InteractiveViews, ALockedViewKeepsThePictureAndEndsTheRenderWhenItCloses)
   InteractiveViewport::setOptions(Option::SelectedView);
   finishEdit();
   ASSERT_TRUE(waitForView(*second));
+  EXPECT_FALSE(findPicture(*second)->hasAlpha);
   EXPECT_FALSE(findPicture(*view));
 
   InteractiveViewport::setOptions(Flags(Option::SelectedView) | Option::LockedView);
@@ -186,6 +187,10 @@ TEST_F(InteractiveViews, DocumentsStayTheUsersOwn) {
   ASSERT_TRUE(view);
   finishEdit();
   std::string const before = saved();
+  BaseContainer const& version = *document->FindSceneHook(Kestal::Nubrix::HiddenType::DocumentHook)->GetDataInstance();
+  EXPECT_EQ(version.GetInt32(10000), 7);
+  EXPECT_EQ(version.GetInt32(10001), 48);
+  EXPECT_EQ(version.GetInt32(10002), 2);
   for (bool const inView : {false, true}) {
     SCOPED_TRACE(inView ? "view" : "window");
     ASSERT_TRUE(inView ? startInView() : Interface::startRendering(StartFlag::Interactive));
@@ -209,7 +214,9 @@ TEST_F(InteractiveViews, DraggedObjectsMoveInThePictureAllTheWay) {
   BaseObject* const red = document->FindObject("Red");
   double const start = findMiddle(*findPicture(*view), 0).x;
   std::vector<double> places{start};
+  bool isDragged = true;
   std::function<void()> const look = [&] {
+    if (!isDragged) return;
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
     if (DrawRecord const* const picture = findPicture(*view))
       if (double const place = findMiddle(*picture, 0).x; place > places.back() + 1) places.push_back(place);
@@ -219,6 +226,7 @@ TEST_F(InteractiveViews, DraggedObjectsMoveInThePictureAllTheWay) {
   document->SetSelection(red, 0);
   constexpr int STEPS = 200;
   ASSERT_TRUE(HostScript::Get().DragHandle(red, -1, std::vector<MouseStep>(STEPS, {1, 0})));
+  isDragged = false;
   EXPECT_GT(places.size(), 4) << "pictures while the mouse moves";
   ASSERT_TRUE(waitForView(*view));
   expectPointsInPlace(*view);
@@ -226,22 +234,20 @@ TEST_F(InteractiveViews, DraggedObjectsMoveInThePictureAllTheWay) {
 }
 
 TEST_F(InteractiveViews, WhiteBalanceShowsWithoutAnInterrupt) {
-  for (bool const inView : {false, true}) {
-    SCOPED_TRACE(inView ? "view" : "window");
-    openSquares();
-    ASSERT_TRUE(inView ? startInView() : Interface::startRendering(StartFlag::Interactive));
-    ASSERT_TRUE(waitForPicture());
-    finishEdit();
-    auto const session = Interface::getSession();
-    uint64_t const passes = session->core->getStats().getPassCount();
-    for (double const kelvin : {4000., 5200.}) {
-      document->FindObject("Camera")->SetParameter(DescID(Kestal::Nubrix::HostCamera::WhiteBalance), GeData(kelvin));
-      finishEdit();
-      EXPECT_EQ(session->settings->get(Kestal::Nubrix::Setting::WhiteBalance).toFloat(), kelvin);
-    }
-    ASSERT_TRUE(waitForPicture());
-    EXPECT_EQ(session->core->getStats().getPassCount(), passes);
-    stop();
-    KillDocument(document);
-  }
+  openSquares();
+  ASSERT_TRUE(view);
+  ASSERT_TRUE(startInView());
+  ASSERT_TRUE(waitForView(*view));
+  int const interruptions = Interface::getSession()->frameData.epoch;
+  auto const readMiddle = [&] {
+    BaseBitmap const& picture = *findPicture(*view)->texture;
+    std::vector<Float32> row(4 * picture.GetWidth());
+    picture.ReadRow(0, picture.GetHeight() / 3, picture.GetWidth(), row.data());
+    return row;
+  };
+  auto const before = readMiddle();
+  document->FindObject("Camera")->SetParameter(DescID(Kestal::Nubrix::HostCamera::WhiteBalance), GeData(4000.));
+  finishEdit();
+  EXPECT_TRUE(host->PumpUntil([&] { return readMiddle() != before; }, LONGEST_WAIT_MS));
+  EXPECT_EQ(Interface::getSession()->frameData.epoch, interruptions);
 }
