@@ -25,9 +25,12 @@ struct MaterialRow {
   ImplicitTaskPtr (*render)(BaseMaterial&, MaterialPool*, BaseThread*) = nullptr;
 };
 constexpr MaterialRow MATERIALS[] = {
-    {NodeType::StandardMaterial, Factory::Host},         {NodeType::HairMaterial, Factory::Host},
-    {NodeType::TarvAdvancedMaterial, Factory::Tarv},     {NodeType::TarvTwoSidedMaterial, Factory::Tarv},
-    {NodeType::TarvDisplacementMaterial, Factory::Tarv}, {NodeType::TarvStandardMaterial, Factory::Tarv},
+    {NodeType::StandardMaterial, Factory::Host},
+    {NodeType::HairMaterial, Factory::Host},
+    {NodeType::TarvAdvancedMaterial, Factory::Tarv},
+    {NodeType::TarvTwoSidedMaterial, Factory::Tarv, convertTarvTwoSided, renderTarvTwoSided},
+    {NodeType::TarvDisplacementMaterial, Factory::Tarv},
+    {NodeType::TarvStandardMaterial, Factory::Tarv},
 };
 
 using ConvertByTag = TaskPtr (*)(Document&, BaseObject&, BaseTag&);

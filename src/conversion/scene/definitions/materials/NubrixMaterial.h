@@ -99,7 +99,7 @@ struct NubrixMaterial : MaterialDefinition<NubrixMaterial> {
     // below the surface
     ValueSlot fraction{this, General::SubsurfaceFraction, 0};
     ValueSlot radius{this, General::SubsurfaceRadius, 0};
-    ColorSlot subsurface{this, General::Subsurface, {1, 89 / 255., 0.2}};
+    ColorSlot subsurface{this, General::Subsurface, {1, 0.35, 0.2}};
 
     void saveToNubrix(NubrixMaterial const&, Keeper&) const;
   } volumetrics;

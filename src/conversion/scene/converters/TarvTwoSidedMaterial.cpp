@@ -1,0 +1,127 @@
+// Tarv's two-sided material becomes a layered one: the front, and over it the back where a surface is seen from behind.
+#include "cinema/NodeTypes.h"
+#include "conversion/scene/converters/Converters.h"
+#include "conversion/scene/definitions/Keeper.h"
+#include "conversion/scene/definitions/materials/NubrixLayeredMaterial.h"
+#include "conversion/scene/definitions/materials/NubrixMaterial.h"
+
+namespace Conversion {
+
+using Kestal::Nubrix::MaterialPool;
+using Materials::Nubrix::LayeredMaterial;
+using Materials::Nubrix::NubrixMaterial;
+
+namespace {
+
+struct TwoSidedMaterial : MaterialDefinition<TwoSidedMaterial> {
+  static constexpr Int32 TYPE = NodeType::TarvTwoSidedMaterial;
+  using Definition::Definition;
+
+  struct Sides : Section<Sides> {
+    MaterialLink front{this, 2100}, back{this, 2101};
+    Fields::Color translucency{this, 2102};
+    Texture translucencyTexture{this, 2104};
+    static constexpr Row REST[] = {Real(2103, 0), Real(2105, 0), Whole(2106, 0)};
+    Carried rest{this, REST};
+  } sides;
+
+  static auto sections(auto& d) { return std::tie(d.sides); }
+};
+
+struct SideShader : ShaderDefinition<SideShader> {
+  static constexpr Int32 TYPE = NodeType::NormalDirectionShader;
+  using Definition::Definition;
+
+  struct Colors : Section<Colors> {
+    Fields::Color front{this, 1001}, back{this, 1002, 0.};
+  } colors;
+
+  static auto sections(auto& d) { return std::tie(d.colors); }
+};
+
+void addSides(LayeredMaterial& target, TwoSidedMaterial const& source) {
+  BaseMaterial *const front = source.sides.front.get(), *const back = source.sides.back.get();
+  if (front) target.add(*front);
+  if (!back) return;
+  if (!front) return target.add(*back);
+  auto const mask = Kestal::makeSharedPtr<SideShader>();
+  mask->colors.front = ::Vector();
+  mask->colors.back = ::Vector(1, 1, 1);
+  target.add(*back, mask);
+}
+
+class TwoSidedTask final : public Task {
+ public:
+  TwoSidedTask(Document& document, BaseMaterial& material) : Task(document), mSource(material), mTarget(document) {}
+
+  void run() override {
+    mSource.load();
+    mTarget.basic.name = getConvertedName(mSource.basic.name);
+    addSides(mTarget, mSource);
+    mTarget.save();
+
+    // The sides have tasks of their own, which know nothing of the light that passes.
+    ::Vector const color = mSource.sides.translucency;
+    mTranslucency = (color.x + color.y + color.z) / 3;
+    if (!(mTranslucency > 0)) return;
+    BaseMaterial *const front = mSource.sides.front.get(), *const back = mSource.sides.back.get();
+    addTranslucencyLater(front);
+    if (back != front) addTranslucencyLater(back);
+  }
+
+  void apply() override { mDocument.replace(mSource, mTarget); }
+
+ private:
+  void addTranslucencyLater(BaseMaterial* side) {
+    if (int const id = mDocument.getMaterialId(side)) mDocument.addJob([this, id] { addTranslucency(id); });
+  }
+
+  // Sides that became no general material stay as they are.
+  void addTranslucency(int id) const {
+    BaseMaterial* const material = mDocument.getMaterial(id);
+    if (!material || material->GetType() != NubrixMaterial::TYPE) return;
+    NubrixMaterial side(*material);
+    side.load();
+    side.translucency.fraction.value = mTranslucency;
+    side.translucency.fraction.texture = mSource.sides.translucencyTexture;
+    side.translucency.slot.color = side.diffuse.slot.color;
+    side.translucency.slot.texture = side.diffuse.slot.texture;
+    side.translucency.slot.level = mTranslucency;
+    side.save();
+  }
+
+  TwoSidedMaterial mSource;
+  LayeredMaterial mTarget;
+  Float mTranslucency = 0;
+};
+
+// Without the translucency: the sides are shared with objects that show them alone.
+class TwoSidedRenderTask final : public ImplicitTask {
+ public:
+  TwoSidedRenderTask(BaseMaterial& material, MaterialPool* pool, BaseThread* thread)
+      : ImplicitTask(pool, thread), mSource(material) {}
+
+  bool convert(Keeper& keeper) override {
+    mSource.load();
+    keeper.material = mSource.getNode();
+    LayeredMaterial target;
+    addSides(target, mSource);
+    target.save(keeper);
+    return true;
+  }
+
+ private:
+  TwoSidedMaterial mSource;
+};
+
+}
+
+TaskPtr convertTarvTwoSided(Document& document, BaseMaterial& material) {
+  return Kestal::makeSharedPtr<TwoSidedTask>(document, material);
+}
+
+ImplicitTaskPtr renderTarvTwoSided(BaseMaterial& material, MaterialPool* pool, BaseThread* thread) {
+  return Kestal::makeSharedPtr<TwoSidedRenderTask>(material, pool, thread);
+}
+
+}
