@@ -131,8 +131,9 @@ class Shader : public Base<BaseShader> {
 
   struct Basic : Section<Basic> {
     Name name{this};
-    static constexpr Row REST[] = {Real(1001068, 0), Real(1001069, 0)};
+    static constexpr Row REST[] = {Real(1001068, 0)};
     Carried rest{this, REST};
+    CReal blur{this, 1001069};  // of a bitmap
   } basic;
 };
 

@@ -61,7 +61,9 @@ bool Choice::save(BaseList2D& node) {
 }
 
 template<class Node> bool Link<Node>::load(BaseList2D& node, Int32 idOffset) {
-  constexpr Int32 TYPE = std::is_same_v<Node, BaseMaterial> ? NodeType::Material : NodeType::Object;
+  constexpr Int32 TYPE = std::is_same_v<Node, BaseMaterial> ? NodeType::Material
+                         : std::is_same_v<Node, BaseShader> ? NodeType::Shader
+                                                            : NodeType::Object;
   BaseLink const* const link = node.GetDataInstance()->GetBaseLink(mId + idOffset);
   if (!link) return false;
   mNode = static_cast<Node*>(link->GetLink(node.GetDocument(), TYPE));
@@ -70,6 +72,7 @@ template<class Node> bool Link<Node>::load(BaseList2D& node, Int32 idOffset) {
 
 template class Link<BaseMaterial>;
 template class Link<BaseObject>;
+template class Link<BaseShader>;
 
 constexpr Int32 GRADIENT = 1000481;
 

@@ -129,6 +129,7 @@ template<class Node> class Link final : public Field {
 };
 using MaterialLink = Link<BaseMaterial>;
 using ObjectLink = Link<BaseObject>;
+using ShaderLink = Link<BaseShader>;  // for sources that need no copy
 
 // Whoever edits the knots marks the field as changed.
 class Gradient final : public Field {
@@ -174,6 +175,7 @@ extern template class Parameter<::String>;
 extern template class Parameter<::Filename>;
 extern template class Link<BaseMaterial>;
 extern template class Link<BaseObject>;
+extern template class Link<BaseShader>;
 
 }
 
@@ -182,6 +184,7 @@ using Fields::CReal;
 using Fields::Enum;
 using Fields::MaterialLink;
 using Fields::ObjectLink;
+using Fields::ShaderLink;
 using Fields::Texture;
 
 // A parameter that no conversion looks at, and what a new node has there.
