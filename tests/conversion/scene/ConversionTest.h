@@ -9,8 +9,10 @@
 #include "conversion/scene/SceneConverter.h"
 #include "conversion/scene/definitions/Document.h"
 #include "conversion/scene/definitions/Keeper.h"
+#include "plugin/MaterialPlugin.h"
 #include "renderer/MaterialPool.h"
 #include "support/RunningPlugin.h"
+#include "support/SameLook.h"
 
 // Small documents, converted for good or for a render.
 class ConversionTest : public RunningPlugin {
@@ -68,6 +70,29 @@ class ConversionTest : public RunningPlugin {
     write(keeper);
     check(keeper);
     pool.finalize();
+  }
+
+  // A material definition, written for a render at once, gives what its node in the document gives.
+  template<class Definition> void expectSameOnBothRoads(void (*fill)(Definition&)) {
+    Conversion::Document conversion(*document, false);
+    Definition inDocument(conversion), inRender;
+    fill(inDocument);
+    fill(inRender);
+    inDocument.save();
+    conversion.insert(inDocument);
+    BaseMaterial* const node = inDocument.getNode();
+    node->SetName("");
+    auto const write = [&](Conversion::Keeper& keeper) { inRender.save(keeper); };
+    renderAs(write, [&](Conversion::Keeper& keeper) {
+      auto const& own = *BaseNubrixMaterial::nubrixMaterialCast(node);
+      Kestal::Nubrix::RawMaterialData expected = own.buildMaterial(node, &keeper.pool, nullptr);
+      expected.visibility = {};  // of which definitions write nothing
+      if (keeper.raw.isLink()) keeper.raw.data = Kestal::Nubrix::NativeMtlData();  // nothing was written
+      SameLook().expect(*keeper.raw.createMaterial()->getDataObject(), *expected.createMaterial()->getDataObject());
+      SameLook().expect(Kestal::asGeneric(keeper.displacement),
+                        Kestal::asGeneric(own.buildDisplacement(node, &keeper.pool, nullptr)));
+      EXPECT_EQ(keeper.raw.emits, expected.emits);
+    });
   }
 
   // The parameters that a new node has otherwise than its definition. What conversions set to the definition's value is

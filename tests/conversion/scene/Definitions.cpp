@@ -103,6 +103,8 @@ TEST_F(Definitions, TexturesMoveWithAllTheirInputs) {
     BaseList2D* const input = blend->GetDataInstance()->GetLink(id, document);
     ASSERT_TRUE(input) << name;
     EXPECT_EQ(input->GetName(), String(name));
-    if (input->GetType() == NodeType::FilterShader) EXPECT_EQ(input->GetDataInstance()->GetLink(1001, document), blend);
+    if (input->GetType() == NodeType::FilterShader) {
+      EXPECT_EQ(input->GetDataInstance()->GetLink(1001, document), blend);
+    }
   }
 }

@@ -3,8 +3,6 @@
 #include "conversion/scene/ConversionTest.h"
 #include "conversion/scene/definitions/materials/NubrixMaterial.h"
 #include "conversion/scene/definitions/shaders/NubrixNormalShader.h"
-#include "plugin/MaterialPlugin.h"
-#include "support/SameLook.h"
 
 using namespace Kestal;
 using namespace Kestal::Nubrix;
@@ -35,7 +33,6 @@ TEST_F(ConvertedGeneralMaterial, StartsAsANewOne) {
   EXPECT_EQ(getDifferences<NormalShader>(), std::set<Int32>{});
 }
 
-// For a render at once, or in the document and from there into the render.
 TEST_F(ConvertedGeneralMaterial, LooksTheSameOnBothRoads) {
   struct {
     char const* what;
@@ -110,23 +107,6 @@ TEST_F(ConvertedGeneralMaterial, LooksTheSameOnBothRoads) {
   open(R"("settings": { "2101": 1 })");  // linear colours: the node's opacity is none
   for (auto const& test : CASES) {
     SCOPED_TRACE(test.what);
-    Conversion::Document conversion(*document, false);
-    NubrixMaterial inDocument(conversion), inRender;
-    test.fill(inDocument);
-    test.fill(inRender);
-    inDocument.save();
-    conversion.insert(inDocument);
-    BaseMaterial* const node = inDocument.getNode();
-    node->SetName("");
-
-    auto const write = [&](Conversion::Keeper& keeper) { inRender.save(keeper); };
-    renderAs(write, [&](Conversion::Keeper& keeper) {
-      keeper.data<NativeMtlData>();  // also where nothing is written
-      BaseNubrixMaterial const& own = *BaseNubrixMaterial::nubrixMaterialCast(node);
-      RawMaterialData const expected = own.buildMaterial(node, &keeper.pool, nullptr);
-      SameLook().expect(*keeper.raw.createMaterial()->getDataObject(), *expected.createMaterial()->getDataObject());
-      SameLook().expect(asGeneric(keeper.displacement), asGeneric(own.buildDisplacement(node, &keeper.pool, nullptr)));
-      EXPECT_EQ(keeper.raw.emits, expected.emits);
-    });
+    expectSameOnBothRoads(test.fill);
   }
 }

@@ -23,6 +23,7 @@ void LightMaterial::Emission::saveToNubrix(LightMaterial const& material, Keeper
   emission.unsampled = unsampled.get();
   emission.directionality = float(directionality);
   data.emission = emission;
+  keeper.raw.emits = true;
 }
 
 void LightMaterial::Opacity::saveToNubrix(LightMaterial const&, Keeper& keeper) const {
