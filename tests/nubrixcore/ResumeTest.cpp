@@ -68,7 +68,12 @@ TEST_F(CoreTest, ResumedRenderEqualsOneNeverStopped) {
   for (auto const& target : {core, stopped, resumed}) {
     addFloorAndLight(*target);
     target->getSettings().set(Setting::PassLimit, 25);
+    target->getSettings().set(Setting::DenoiseMode, 1);
+    target->getSettings().set(Setting::DenoiseAmount, 1.f);
   }
+  auto readDenoised = [](IRenderingCore& target) {
+    return target.getFrameBuffer().getImage(-1, {{0, 0}, target.getFrameBuffer().getSize()}, 0x1 | 0x10 | 0x40);
+  };
   auto albedo = makeElement(RenderElementType::Albedo, "Albedo");
   core->getFrameBuffer().addElement(albedo);
   core->render();
@@ -89,6 +94,8 @@ TEST_F(CoreTest, ResumedRenderEqualsOneNeverStopped) {
   EXPECT_EQ(resumed->getStats().getPassCount(), 25u);
   EXPECT_TRUE(areEqual(read(*core), read(*resumed)));
   EXPECT_TRUE(areEqual(read(*core, 0), read(*resumed, 0)));
+  EXPECT_TRUE(areEqual(readDenoised(*core), readDenoised(*resumed)));
+  EXPECT_FALSE(areEqual(readDenoised(*core), read(*core)));
 }
 
 // Samples of several machines add up; damaged files say so and harm nothing.

@@ -20,7 +20,7 @@ constexpr char const* FIXED_CHANNELS[] = {
     "R", "G", "B", "A", "weight", "count", "oddLuminance", "oddWeight", "planTarget", "planRate", "planPasses"};
 constexpr int FIXED_COUNT = int(std::size(FIXED_CHANNELS));
 
-std::vector<std::string> getChannelNames(int elementCount) {
+std::vector<std::string> getChannelNames(int elementCount, bool hasGuides) {
   std::vector<std::string> names(std::begin(FIXED_CHANNELS), std::end(FIXED_CHANNELS));
   for (int element = 0; element < elementCount; ++element)
     for (char const* channel : {"R", "G", "B", "weight"}) {
@@ -28,13 +28,16 @@ std::vector<std::string> getChannelNames(int elementCount) {
       std::snprintf(name, sizeof name, "element%03d.%s", element, channel);
       names.push_back(name);
     }
+  if (hasGuides)
+    for (char const* guide : {"albedo", "normal"})
+      for (char const* channel : {".R", ".G", ".B", ".weight"}) names.push_back(std::string(guide) + channel);
   return names;
 }
 
 // The library sorts channels in its own way: where each of ours is in the file; empty when one is missing.
-std::vector<int> findChannels(OIIO::ImageSpec const& spec, int elementCount) {
+std::vector<int> findChannels(OIIO::ImageSpec const& spec, DumpFile::Header const& header) {
   std::vector<int> places;
-  for (std::string const& name : getChannelNames(elementCount)) {
+  for (std::string const& name : getChannelNames(header.elements.size(), header.hasGuides)) {
     auto at = std::find(spec.channelnames.begin(), spec.channelnames.end(), name);
     if (at == spec.channelnames.end()) return {};
     places.push_back(int(at - spec.channelnames.begin()));
@@ -154,7 +157,8 @@ Expected<DumpFile::Header> makeHeader(OIIO::ImageSpec const& spec) {
       header.region.max.y > header.size.y)
     return String("The region in the file lies outside its image");
   header.elements = parseElements(std::string(spec.get_string_attribute("nubrix:elements")));
-  if (spec.nchannels != FIXED_COUNT + 4 * header.elements.size())
+  header.hasGuides = spec.get_int_attribute("nubrix:guides") == 1;
+  if (spec.nchannels != FIXED_COUNT + 4 * (header.elements.size() + (header.hasGuides ? 2 : 0)))
     return String("The channels of the file do not fit its elements");
 
   auto getNumber = [&](char const* name, int64_t absent) {
@@ -184,17 +188,19 @@ bool DumpFile::write(Io::SeekableBinaryOutputStream& stream, FrameStore::Layout 
                      FrameRegion const& region, FileStats const& stats) {
   int width = region.max.x - region.min.x, height = region.max.y - region.min.y;
   if (width < 1 || height < 1) return false;
-  int channelCount = FIXED_COUNT + 4 * layout.elements.size();
+  bool const hasGuides = bool(layout.guides);
+  int channelCount = FIXED_COUNT + 4 * (layout.elements.size() + (hasGuides ? 2 : 0));
   OIIO::ImageSpec spec(width, height, channelCount, OIIO::TypeDesc::FLOAT);
   spec.x = region.min.x;
   spec.y = layout.size.y - region.max.y;
   spec.full_width = layout.size.x;
   spec.full_height = layout.size.y;
   spec.tile_width = spec.tile_height = FILE_TILE;
-  spec.channelnames = getChannelNames(layout.elements.size());
+  spec.channelnames = getChannelNames(layout.elements.size(), hasGuides);
   spec.attribute("compression", "zips");
   spec.attribute("nubrix:dump", 1);
   spec.attribute("nubrix:elements", describeElements(layout));
+  spec.attribute("nubrix:guides", int(hasGuides));
   spec.attribute("nubrix:passes", std::to_string(stats.passes));
   spec.attribute("nubrix:renderTime", std::to_string(stats.renderTimeMs));
   spec.attribute("nubrix:noise", std::to_string(stats.noise));
@@ -226,6 +232,10 @@ bool DumpFile::write(Io::SeekableBinaryOutputStream& stream, FrameStore::Layout 
             Float4 value = element.plane ? (*element.plane)[pixel] : Float4();
             put({value[0], value[1], value[2], value[3]});
           }
+          for (int guide = 0; hasGuides && guide < 2; ++guide) {
+            Float4 const& value = (*layout.guides)[pixel + guide * layout.getPixelCount()];
+            put({value[0], value[1], value[2], value[3]});
+          }
         }
       if (!output->write_tile(spec.x + left, spec.y + top, 0, OIIO::TypeDesc::FLOAT, pixels.data())) return false;
     }
@@ -252,19 +262,22 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
   result.stats = header->stats;
   Stack<PixelPlane<Float4>*> targets;
   Stack<bool> keepsMainValue;
-  int found = 0;
+  Stack<bool> isFound;  // per element of the layout; several may have one name
+  isFound.resize(layout.elements.size());
   for (Element const& element : header->elements) {
     targets.push_back(nullptr);
     keepsMainValue.push_back(false);
-    for (ElementChannel const& own : layout.elements)
-      if (!targets.back() && own.getType() == element.type && own.data.name.get() == element.name) {
-        targets.back() = own.plane.get();
-        keepsMainValue.back() = own.keepsMainValue;
-        ++found;
-      }
+    for (int i = 0; i < layout.elements.size(); ++i) {
+      ElementChannel const& own = layout.elements[i];
+      if (isFound[i] || own.getType() != element.type || own.data.name.get() != element.name) continue;
+      targets.back() = own.plane.get();
+      keepsMainValue.back() = own.keepsMainValue;
+      isFound[i] = true;
+      break;
+    }
   }
-  result.incomplete = found < layout.elements.size();
-  std::vector<int> places = findChannels(spec, header->elements.size());
+  result.incomplete = std::find(isFound.begin(), isFound.end(), false) != isFound.end();
+  std::vector<int> places = findChannels(spec, *header);
   if (places.empty()) return String("The channels of the file do not fit its elements");
 
   std::vector<float> in(places.size());
@@ -305,6 +318,9 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
             else
               add((*targets[element])[pixel], value);
           }
+          for (int guide = 0; header->hasGuides && layout.guides && guide < 2; ++guide)
+            add((*layout.guides)[pixel + guide * layout.getPixelCount()],
+                in.data() + FIXED_COUNT + 4 * (targets.size() + guide));
         }
     }
   return result;
@@ -387,6 +403,7 @@ bool FrameStore::sizeToImage(Io::Path const& path) {
     Expected<DumpFile::Header> header = DumpFile::readHeader(file);
     if (!header) return false;
     setSizeAndRegion(header->size, header->region);
+    if (header->hasGuides) prepareGuides();
     clearElements();
     for (DumpFile::Element const& element : header->elements) {
       RenderElementData data;
@@ -397,7 +414,7 @@ bool FrameStore::sizeToImage(Io::Path const& path) {
       data.switchB = element.switches[1];
       data.switchC = element.switches[2];
       data.switchD = element.switches[3];
-      addElement(data);
+      addElement(data, true);
     }
     return true;
   } catch (Exception const&) { return false; }
@@ -407,7 +424,8 @@ bool FrameStore::loadImage(Io::Path const& path) {
   Testing::recordCall(mCoreName, "loadImage", path);
   clear({});
   setContent({});
-  return bool(addSamples(path, true));
+  Expected<MergeResult> const result = addSamples(path, true);
+  return result && !result->incomplete;
 }
 
 }

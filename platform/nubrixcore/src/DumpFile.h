@@ -17,6 +17,7 @@ struct Header {
   Pixel size;
   FrameRegion region;
   Stack<Element> elements;
+  bool hasGuides = false;  // what the denoiser wants to know
   FileStats stats;
 };
 

@@ -55,6 +55,11 @@ RenderElementType ElementChannel::getType() const {
   return RenderElementType(code ? *code : 0);
 }
 
+bool ElementChannel::isSameAs(RenderElementData const& other) const {
+  if (!isFromFile) return asGeneric(data).areStoredValuesEqual(asGeneric(other));
+  return getType() == ElementChannel{other, {}}.getType() && data.name.get() == other.name.get();
+}
+
 // ---- samples of a tile
 
 void TileSamples::begin(Pixel tileMin, Pixel tileMax, int elementCount, bool hasGuides) {
@@ -132,12 +137,14 @@ void FrameStore::setSizeAndRegion(Pixel size, FrameRegion const& region) {
   mFinestStep = 0;
 }
 
-int FrameStore::addElement(RenderElementData const& data) {
+int FrameStore::addElement(RenderElementData const& data) { return addElement(data, false); }
+
+int FrameStore::addElement(RenderElementData const& data, bool isFromFile) {
   recordCall(mCoreName, "addElement", data.name.get());
-  ElementChannel added{data, {}, data.switchD.get()};
+  ElementChannel added{data, {}, data.switchD.get(), isFromFile};
   changeLayout([&](Layout& layout) {
     for (int i = 0; i < mRetired.size() && !added.plane; ++i)
-      if (asGeneric(mRetired[i].data).areStoredValuesEqual(asGeneric(data))) {
+      if (mRetired[i].isSameAs(data)) {
         added.plane = mRetired[i].plane;
         mRetired.erase(i);
       }

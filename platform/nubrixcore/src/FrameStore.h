@@ -61,6 +61,8 @@ struct ElementChannel {
   RenderElementData data;
   SharedPtr<PixelPlane<Float4>> plane;  // null: computed from the other channels when it is read
   bool keepsMainValue = false;          // the value that most samples have instead of the average
+  bool isFromFile = false;              // a dump knows its elements by type and name only
+  bool isSameAs(RenderElementData const&) const;
   RenderElementType getType() const;
 };
 
@@ -138,6 +140,7 @@ class FrameStore final : public IFrameBuffer {
   FileStats getContent() const;
 
  private:
+  int addElement(RenderElementData const&, bool isFromFile);
   Expected<MergeResult> addSamples(Io::SeekableBinaryInputStream&, bool takesPlans);
   Expected<MergeResult> addSamples(Io::Path const&, bool takesPlans);
   ImageBuffer read(int pass, int flags, FrameRegion const&, int step) const;
