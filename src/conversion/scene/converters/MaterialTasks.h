@@ -1,0 +1,62 @@
+#pragma once
+
+#include "conversion/scene/converters/Converters.h"
+#include "conversion/scene/definitions/Keeper.h"
+
+// Tasks for materials that become one other. `fill` gives the new definition what it takes from the old one, beside the
+// name: `return convertMaterial(document, material, fill);`
+namespace Conversion {
+
+template<class Target, class Source> class MaterialTask final : public Task {
+ public:
+  using Fill = void (*)(Target&, Source const&);
+  MaterialTask(Document& document, BaseMaterial& material, Fill fill)
+      : Task(document), mSource(material), mTarget(document), mFill(fill) {}
+
+  void run() override {
+    mSource.load();
+    mTarget.basic.name = getConvertedName(mSource.basic.name);
+    mFill(mTarget, mSource);
+    mTarget.save();
+  }
+  void apply() override { mDocument.replace(mSource, mTarget); }
+
+ private:
+  Source mSource;
+  Target mTarget;
+  Fill const mFill;
+};
+
+template<class Target, class Source> class MaterialRenderTask final : public ImplicitTask {
+ public:
+  using Fill = void (*)(Target&, Source const&);
+  MaterialRenderTask(BaseMaterial& material, Kestal::Nubrix::MaterialPool* pool, BaseThread* thread, Fill fill)
+      : ImplicitTask(pool, thread), mSource(material), mFill(fill) {}
+
+  bool convert(Keeper& keeper) override {
+    mSource.load();
+    keeper.material = mSource.getNode();
+    Target target;
+    mFill(target, mSource);
+    target.save(keeper);
+    if (keeper.raw.isLink()) keeper.data<Kestal::Nubrix::NativeMtlData>();  // all channels are off: black
+    return true;
+  }
+
+ private:
+  Source mSource;
+  Fill const mFill;
+};
+
+template<class Target, class Source>
+TaskPtr convertMaterial(Document& document, BaseMaterial& material, void (*fill)(Target&, Source const&)) {
+  return Kestal::makeSharedPtr<MaterialTask<Target, Source>>(document, material, fill);
+}
+
+template<class Target, class Source>
+ImplicitTaskPtr renderMaterial(BaseMaterial& material, Kestal::Nubrix::MaterialPool* pool, BaseThread* thread,
+                               void (*fill)(Target&, Source const&)) {
+  return Kestal::makeSharedPtr<MaterialRenderTask<Target, Source>>(material, pool, thread, fill);
+}
+
+}
