@@ -4,6 +4,8 @@
 #include "InteractiveTest.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseTag.h"
+#include "renderer/RenderParameters.h"
+#include "renderer/newir/InteractiveDumps.h"
 #include "utils/NodeUtils.h"
 
 namespace {
@@ -13,7 +15,7 @@ constexpr char OBJECTS[] = R"(
     { "type": 1032104, "pos": [0, 400, -600], "rot": [0, -0.6, 0], "params": { "6125": 100 } },
     { "type": 5140, "children": [
       { "type": 5159, "pos": [-120, 0, 0], "tags": [{ "type": 5616, "material": "red" }] },
-      { "type": 5160, "pos": [120, 0, 0] }] },
+      { "type": 5160, "pos": [120, 0, 0], "keys": { "903": [[0, [120, 0, 0]], [30, [120, 90, 0]]] } }] },
     { "type": 5140 }, { "type": 5168, "pos": [0, -100, 0], "tags": [{ "type": 5616, "material": "grey" }] })";
 constexpr char MATERIALS[] = R"({ "type": 1032100, "id": "red", "params": { "4300": [0.8, 0.1, 0.1] } },
                                 { "type": 1032100, "id": "grey", "params": { "4300": [0.4, 0.4, 0.4] } })";
@@ -85,12 +87,15 @@ class InteractiveEdits : public InteractiveTest {
     BaseObject::Free(object);
   }
   void regroup() {
-    BaseObject *const object = pickObject(), *const parent = pickObject();
+    BaseObject *const object = pickObject(), *const parent = pick(2) ? pickObject() : nullptr;
     for (BaseObject* above = parent; above; above = above->GetUp())
       if (above == object) return;
+    if (!object) return;
     document->AddUndo(UNDOTYPE::HIERARCHY_PSR, object);
     object->Remove();
-    document->InsertObject(object, parent, nullptr);
+    BaseObject* predecessor = parent ? parent->GetDown() : document->GetFirstObject();
+    for (int i = pick(4); predecessor && i > 0; --i) predecessor = predecessor->GetNext();
+    document->InsertObject(object, parent, predecessor ? predecessor : parent ? nullptr : document->GetFirstObject());
   }
   void paint() {
     constexpr Int32 COLOUR = 4300;
@@ -125,6 +130,40 @@ class InteractiveEdits : public InteractiveTest {
     document->InsertObject(instance, nullptr, document->GetFirstObject());
     document->AddUndo(UNDOTYPE::NEWOBJ, instance);
   }
+  void generate() {
+    BaseObject* const array = BaseObject::Alloc(Oarray);
+    array->SetAbsPos(pickVector(200));
+    BaseObject::Alloc(pick(2) ? Ocube : Osphere)->InsertUnder(array);
+    document->InsertObject(array, nullptr, document->GetFirstObject());
+    document->AddUndo(UNDOTYPE::NEWOBJ, array);
+  }
+  void changeTime() { document->SetTime(BaseTime(pick(30), document->GetFps())); }
+  void changeSettings() {
+    namespace Id = Kestal::Nubrix::RenderParameters;
+    BaseVideoPost* const renderer = RenderVP::find(document);
+    document->AddUndo(UNDOTYPE::CHANGE_SMALL, renderer);
+    renderer->SetParameter(DescID(Id::OverrideOn), GeData(pick(2)));
+    renderer->SetParameter(DescID(Id::OverrideMaterial), GeData(pickMaterial()));
+    renderer->SetParameter(DescID(Id::MaxRayDepth), GeData(pick(1, 5)));
+  }
+
+  // The objects of a document, each after its depth.
+  static std::vector<std::pair<int, Kestal::Nubrix::C4DNodeUuid>> listObjects(BaseDocument const& shown) {
+    std::vector<std::pair<int, Kestal::Nubrix::C4DNodeUuid>> objects;
+    for (Kestal::Nubrix::Detail::C4DNodeIterator<BaseObject> object(shown.GetFirstObject()); object; ++object) {
+      int depth = 0;
+      for (BaseObject const* above = (*object)->GetUp(); above; above = above->GetUp()) ++depth;
+      objects.emplace_back(depth, *object);
+    }
+    return objects;
+  }
+  void expectSameTree() {
+    ASSERT_TRUE(waitForPicture());
+    auto const session = Interface::getSession();
+    auto const copy = session->interactiveHandler.accessCopy();
+    EXPECT_TRUE(listObjects(*copy->document) == listObjects(*document));
+    EXPECT_TRUE(Kestal::Nubrix::InteractiveDumps::isConsistent(*copy, session->frameData));
+  }
 
   std::mt19937 mRandom{1};
 };
@@ -134,16 +173,19 @@ InteractiveEdits::Edit const InteractiveEdits::EDITS[] = {
     {"move", &InteractiveEdits::move},
     {"turn", &InteractiveEdits::turn},
     {"move camera", &InteractiveEdits::moveCamera},
-    {"resize", &InteractiveEdits::resize, NOT_YET},
-    {"hide", &InteractiveEdits::hide, NOT_YET},
-    {"insert", &InteractiveEdits::insert, NOT_YET},
-    {"remove", &InteractiveEdits::remove, NOT_YET},
-    {"regroup", &InteractiveEdits::regroup, NOT_YET},
+    {"resize", &InteractiveEdits::resize},
+    {"hide", &InteractiveEdits::hide},
+    {"insert", &InteractiveEdits::insert},
+    {"remove", &InteractiveEdits::remove},
+    {"regroup", &InteractiveEdits::regroup},
     {"paint", &InteractiveEdits::paint},
-    {"assign", &InteractiveEdits::assign, NOT_YET},
+    {"assign", &InteractiveEdits::assign},
     {"insert material", &InteractiveEdits::insertMaterial},
     {"remove material", &InteractiveEdits::removeMaterial},
-    {"instantiate", &InteractiveEdits::instantiate, NOT_YET},
+    {"instantiate", &InteractiveEdits::instantiate},
+    {"generate", &InteractiveEdits::generate},
+    {"change time", &InteractiveEdits::changeTime},
+    {"change settings", &InteractiveEdits::changeSettings},
 };
 
 }
@@ -166,9 +208,14 @@ TEST_F(InteractiveEdits, OfAllKindsReachThePicture) {
       (this->*edit.make)();
     }
     document->EndUndo();
-    if (!pick(4)) document->Undo(), done += ", undone";
+    if (!pick(3)) {
+      document->Undo(), done += ", undone";
+      if (!pick(2)) finishEdit();
+      if (!pick(2)) document->Redo(), done += ", redone";
+    }
     SCOPED_TRACE(done);
     finishEdit();
+    expectSameTree();
     expectLikeFreshRender();
   }
 }

@@ -8,14 +8,8 @@
 
 namespace Kestal::Nubrix {
 
-namespace {
-
-ObjectPlace getPlace(BaseObject const& object) { return {C4DNodeUuid(object.GetUp()), C4DNodeUuid(object.GetPred())}; }
-
-}
-
 void DocumentCheck::rememberObject(BaseObject& user, C4DNodeUuid const& id, NodeSynchronizationFlags flags) {
-  mObjects[id] = {ObjectDirtyInfo(user, flags), user.GetUp(), user.GetPred(), true};
+  mObjects[id] = {&user, user.GetUp(), user.GetPred(), ObjectDirtyInfo(user, flags), true};
 }
 
 void DocumentCheck::rememberMaterial(BaseMaterial& user) { mMaterials.insert_or_assign(&user, MaterialInfo(user)); }
@@ -58,31 +52,66 @@ void DocumentCheck::checkCamera(DocumentEdits& edits, CameraHandler& cameras) {
 
 void DocumentCheck::checkObjects(DocumentEdits& edits, BaseDocument& user) {
   for (auto& [id, info] : mObjects) info.seen = false;
-  for (Detail::C4DNodeIterator<BaseObject> object(user.GetFirstObject()); object; ++object)
-    checkObject(edits, **object);
-  for (auto info = mObjects.begin(); info != mObjects.end();) {
-    if (info->second.seen) {
-      ++info;
-      continue;
-    }
-    edits.objects.push_back(InteractiveOperation::createRemoval(info->first));
-    info = mObjects.erase(info);
-  }
+  Siblings topLevel;
+  checkTree(edits, user.GetFirstObject(), topLevel);
+  topLevel.moved = -1;
+  checkTree(edits, getSceneNodesClassicalRepresentation(user), topLevel);
+
+  // What is gone leaves the copy first: then what stood around it need not be moved.
+  Stack<InteractiveOperation> removals;
+  std::erase_if(mObjects, [&removals](auto const& entry) {
+    if (!entry.second.seen) removals.push_back(InteractiveOperation::createRemoval(entry.first));
+    return !entry.second.seen;
+  });
+  if (removals.empty()) return;
+  for (InteractiveOperation& operation : edits.objects) removals.push_back(std::move(operation));
+  edits.objects = std::move(removals);
 }
 
-void DocumentCheck::checkObject(DocumentEdits& edits, BaseObject& object) {
-  C4DNodeUuid const id(&object);
-  ObjectDirtyInfo const dirty(object, mSynchronization);
-  auto const [entry, isNew] = mObjects.try_emplace(id);
-  ObjectInfo const former = std::exchange(entry->second, {dirty, object.GetUp(), object.GetPred(), true});
+void DocumentCheck::checkTree(DocumentEdits& edits, BaseObject* first, Siblings& topLevel) {
+  Stack<Siblings> levels{topLevel};
+  for (BaseObject* object = first; object;) {
+    checkObject(edits, *object, levels.back());
+    if (object->GetDown()) {
+      object = object->GetDown();
+      levels.push_back({levels.back().last, nullptr, -1});
+      continue;
+    }
+    for (; object->GetUp() && !object->GetNext(); object = object->GetUp()) levels.pop_back();
+    object = object->GetNext();
+  }
+  topLevel = levels.back();
+}
+
+void DocumentCheck::checkObject(DocumentEdits& edits, BaseObject& object, Siblings& siblings) {
+  auto const [entry, isNew] = mObjects.try_emplace(C4DNodeUuid(&object));
+  auto& [id, info] = *entry;
+  ObjectInfo const former =
+      std::exchange(info, {&object, object.GetUp(), object.GetPred(), ObjectDirtyInfo(object, mSynchronization), true});
+  C4DNodeUuid const* const predecessor = std::exchange(siblings.last, &id);
+  auto const getPlace = [&] {
+    ObjectPlace place;
+    if (siblings.parent) place.parent = *siblings.parent;
+    if (predecessor) place.predecessor = *predecessor;
+    return place;
+  };
+
+  bool const hasStayed = !isNew && info.parent == former.parent && info.predecessor == former.predecessor;
+  if (!hasStayed)
+    siblings.moved = isNew ? -1 : edits.objects.size();
+  else if (siblings.moved >= 0)
+    edits.objects[siblings.moved].addFollower();
+
+  // Undo puts objects in the place of others, whose counters tell nothing about them.
+  bool const isOther = former.object != &object;
   if (isNew)
-    edits.objects.push_back(InteractiveOperation::createInsert(object, id, getPlace(object), mSynchronization));
-  else if (dirty.data != former.dirty.data || dirty.animation != former.dirty.animation)
-    edits.objects.push_back(InteractiveOperation::createChange(object, id, getPlace(object), mSynchronization));
-  else if (dirty.matrix != former.dirty.matrix)
-    edits.objects.push_back(InteractiveOperation::createMoveAndCheck(object, id, getPlace(object)));
-  else if (object.GetUp() != former.parent || object.GetPred() != former.predecessor)
-    edits.objects.push_back(InteractiveOperation::createHierarchyCheck(id, getPlace(object)));
+    edits.objects.push_back(InteractiveOperation::createInsert(object, id, getPlace(), mSynchronization));
+  else if (isOther || info.dirty.data != former.dirty.data || info.dirty.animation != former.dirty.animation)
+    edits.objects.push_back(InteractiveOperation::createChange(object, id, getPlace(), mSynchronization));
+  else if (info.dirty.matrix != former.dirty.matrix)
+    edits.objects.push_back(InteractiveOperation::createMoveAndCheck(object, id, getPlace()));
+  else if (!hasStayed)
+    edits.objects.push_back(InteractiveOperation::createHierarchyCheck(id, getPlace()));
 }
 
 void DocumentCheck::checkMaterials(DocumentEdits& edits, BaseDocument& user) {

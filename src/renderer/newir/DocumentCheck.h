@@ -29,14 +29,20 @@ class DocumentCheck {
 
  private:
   struct ObjectInfo {
+    BaseObject const *object = nullptr, *parent = nullptr, *predecessor = nullptr;  // keys: where it stood
     ObjectDirtyInfo dirty;
-    BaseObject const *parent = nullptr, *predecessor = nullptr;  // keys: where it stood
     bool seen = false;
+  };
+  // A list of siblings while it is walked.
+  struct Siblings {
+    C4DNodeUuid const *parent = nullptr, *last = nullptr;  // those above, and the one looked at last
+    int moved = -1;  // edit that puts the last one to its place: those that stayed behind it go along
   };
 
   void checkCamera(DocumentEdits&, CameraHandler&);
   void checkObjects(DocumentEdits&, BaseDocument&);
-  void checkObject(DocumentEdits&, BaseObject&);
+  void checkTree(DocumentEdits&, BaseObject* first, Siblings&);
+  void checkObject(DocumentEdits&, BaseObject&, Siblings&);
   void checkMaterials(DocumentEdits&, BaseDocument&);
 
   NodeSynchronizationFlags mSynchronization;

@@ -1,20 +1,58 @@
 #include "renderer/newir/InteractiveHandler.h"
 
+#include <algorithm>
+
+#include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "kestal/MainThread.h"
 #include "renderer/InteractiveViewport.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/newir/InteractiveDumps.h"
 #include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {
 
 // --- start ---
 
-static BaseDocument* copyDocument(BaseDocument& user, NodeSynchronizationFlags flags) {
-  COPYFLAGS const withoutAnimation =
-      flags.has(NodeSynchronizationFlag::SynchronizeAnimation) ? COPYFLAGS::None : COPYFLAGS::NoAnimation;
-  return user.GetClone(COPYFLAGS::Document | withoutAnimation);
+namespace {
+
+COPYFLAGS getCopyFlags(NodeSynchronizationFlags flags) {
+  return flags.has(NodeSynchronizationFlag::SynchronizeAnimation) ? COPYFLAGS::None : COPYFLAGS::NoAnimation;
+}
+
+BaseDocument* copyDocument(BaseDocument& user, NodeSynchronizationFlags flags) {
+  return user.GetClone(COPYFLAGS::Document | getCopyFlags(flags));
+}
+
+// What scene nodes have generated stands last in the copy. The first of these objects.
+BaseObject* insertGeneratedObjects(BaseDocument& user, BaseObject& first, BaseDocument& copy,
+                                   NodeSynchronizationFlags flags) {
+  AliasTrans links;
+  links.Init(&user);
+  BaseObject* firstCopy = nullptr;
+  for (BaseObject* object = &first; object; object = object->GetNext()) {
+    BaseObject* const generated = object->GetClone(getCopyFlags(flags), &links);
+    if (!generated) break;
+    copy.InsertObject(generated, nullptr, copy.GetLastObject());
+    if (!firstCopy) firstCopy = generated;
+  }
+  links.Translate(true);
+  return firstCopy;
+}
+
+// Generators that number what they make anew each time, or not at all: the scene is followed by these numbers.
+constexpr Int32 UNNUMBERED[] = {Osymmetry, Oarray, Osubdivision, 1010865 /* connect */, 1019396 /* fracture */};
+
+void numberSiblings(BaseObject* first) {
+  Int32 number = 0;
+  for (BaseObject* object = first; object; object = object->GetNext()) {
+    object->SetUniqueIP(++number);
+    numberSiblings(object->GetDeformCache() ? object->GetDeformCache() : object->GetCache());
+    numberSiblings(object->GetDown());
+  }
+}
+
 }
 
 BaseDocument* InteractiveHandler::cloneDocument(BaseDocument& user) {
@@ -47,23 +85,34 @@ void InteractiveHandler::initializeFromClonedDocument(BaseDocument& user, BaseDo
   copy->document = &document;
   copy->synchronization = flags;
   checks->document.clear();
+  mSettings.rememberDocument(user);
 
   // The copy is still like the user's document, so both are walked side by side.
-  Detail::C4DNodeIterator<BaseObject> original(user.GetFirstObject()), object(document.GetFirstObject());
-  for (; original && object; ++original, ++object) {
-    C4DNodeUuid const id(*original);
-    convertSingleMultiInstance(**object, **original);
-    copy->touched.push_back(*object);
-    copy->objects[id].SetLink(*object);
-    copy->links.updateTrackedRecords(**original, **object, IrLinkTranslator::BranchesUpdate::AllBranches);
-    checks->document.rememberObject(**original, id, flags);
-  }
+  auto const remember = [&](BaseObject* first, BaseObject* firstCopy, bool hasForeignLinks) {
+    Detail::C4DNodeIterator<BaseObject> original(first), object(firstCopy);
+    for (; original && object; ++original, ++object) {
+      C4DNodeUuid const id(*original);
+      convertSingleMultiInstance(**object, **original);
+      IrLinkTranslator::Branches branches;
+      IrLinkTranslator::constructBranchesMap(branches, **original, **object);
+      copy->objects[id].SetLink(*object);
+      copy->links.updateTrackedRecords(**original, **object, branches);
+      if (hasForeignLinks) copy->links.appendNodeForTranslation(**object, branches);
+      checks->document.rememberObject(**original, id, flags);
+    }
+  };
+  remember(user.GetFirstObject(), document.GetFirstObject(), false);
+  if (BaseObject* const generated = getSceneNodesClassicalRepresentation(user))
+    remember(generated, insertGeneratedObjects(user, *generated, document, flags), true);
   BaseMaterial* material = document.GetFirstMaterial();
   for (BaseMaterial* source = user.GetFirstMaterial(); source && material;
        source = source->GetNext(), material = material->GetNext()) {
     copy->links.updateTrackedRecords(*source, *material, IrLinkTranslator::BranchesUpdate::AllBranches);
     checks->document.rememberMaterial(*source);
   }
+  if (BaseVideoPost* const settings = RenderVP::find(&user), * const copied = RenderVP::find(&document);
+      settings && copied)
+    copy->links.updateTrackedRecords(*settings, *copied, IrLinkTranslator::BranchesUpdate::AllBranches);
   if (auto const camera = InteractiveViewport::getCamera(); camera.isEditorCamera)
     checks->document.rememberEditorCamera(*camera.object, flags);
   copy->links.fixLinks();
@@ -96,7 +145,7 @@ bool InteractiveHandler::isUpToDate() { return mEdits.access()->empty() && !mSet
 
 // The render shows the last edits before it hears of the next ones.
 int InteractiveHandler::getCheckDelay() {
-  constexpr int SOON = 50, LATER = 100;
+  constexpr int SOON = 10, LATER = 100;
   if (!isUpToDate()) return SOON;
   if (!mCheckRequested) return LATER;
   return mSession.hasEnoughBitmapData() ? 0 : SOON;
@@ -115,7 +164,9 @@ void InteractiveHandler::checkDocument() {
   if (!checks->areOn || !user) return;
   mSettings.checkDocumentUpdates(*user);
   DocumentEdits edits = checks->document.findEdits(*user, mSession.cameraHandler);
-  if (!edits.empty()) mEdits.access()->push_back(std::move(edits));
+  if (edits.empty()) return;
+  InteractiveDumps::printEdits(edits);
+  mEdits.access()->push_back(std::move(edits));
 }
 
 void InteractiveHandler::checkContainerChanges() {
@@ -181,16 +232,11 @@ bool InteractiveHandler::tryPerformUpdate(BaseThread* thread) {
       if (isAskedToBreak()) return false;
       applyEdits(*edits, *copy);
     }
-    bool isMaskSet = false;
     if (mSettings.isChanged()) {
       mIsUpdated = false;
-      isMaskSet = mSettings.applyUpdates(*copy, mSession, [this] { interruptRendering(); });
+      mSettings.applyUpdates(*copy, mSession, [this] { interruptRendering(); });
     }
-    if (mIsInterrupted) {
-      if (!isMaskSet && (copy->hierarchyChanged || !copy->touched.empty()))
-        SettingsChanges::applyObjectDependentSettings(mSession);
-      evaluateCopy(*copy);
-    }
+    if (mIsInterrupted) evaluateCopy(*copy);
   }
   bool const isFirst = mFrameData->epoch == 0;
   if (!mIsInterrupted && !isFirst) {
@@ -202,8 +248,11 @@ bool InteractiveHandler::tryPerformUpdate(BaseThread* thread) {
 
   // Bring the scene after it, and render again.
   if (!mScene.update(thread)) return false;
-  mCopy.access()->removed.clear();
-  mSettings.applyPostProcessUpdates(*mFrameData);
+  {
+    auto const copy = mCopy.access();
+    copy->removed.clear();
+    mSettings.applyMask(*copy, mSession);
+  }
   if (mSession.prepareScene() != RenderResult::Ok || isAskedToBreak()) return false;
   mIsUpdated = mSession.continueRender();
   return mIsUpdated;
@@ -237,8 +286,9 @@ void InteractiveHandler::applyEdits(DocumentEdits& edits, RenderedCopy& copy) {
 
 void InteractiveHandler::evaluateCopy(RenderedCopy& copy) {
   copy.document->ExecutePasses(GetCurrentThread(), true, true, true, BUILDFLAGS::ExternalRenderer);
-  copy.touched.clear();
-  copy.hierarchyChanged = false;
+  for (Detail::C4DNodeIterator<BaseObject> object(copy.document->GetFirstObject()); object; ++object)
+    if (std::ranges::find(UNNUMBERED, (*object)->GetType()) != std::end(UNNUMBERED))
+      numberSiblings((*object)->GetCache());
 }
 
 void InteractiveHandler::onRenderStopped() {

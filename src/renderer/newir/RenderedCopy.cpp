@@ -7,13 +7,37 @@ namespace Kestal::Nubrix {
 
 BaseObject* RenderedCopy::findObject(C4DNodeUuid const& id) const {
   auto const found = objects.find(id);
-  return found == objects.end() ? nullptr : static_cast<BaseObject*>(found->second.GetLink(document, NodeType::Object));
+  return found == objects.end() ? nullptr : static_cast<BaseObject*>(found->second.ForceGetLink());
 }
 
-void convertSingleMultiInstance(BaseObject& copy, BaseObject const& source) {
-  if (!copy.IsInstanceOf(Oinstance)) return;
+void RenderedCopy::removeObject(C4DNodeUuid const& id) {
+  BaseObject* const object = findObject(id);
+  objects.erase(id);
+  if (!object) return;
+  NodePtr<BaseList2D>& standIn = standIns[id];
+  standIn.reset(BaseList2D::Alloc(NodeType::Layer));
+  object->TransferGoals(standIn.get());
+  object->Remove();
+  removed.emplace_back(object);
+}
+
+NodePtr<BaseList2D> RenderedCopy::takeStandIn(C4DNodeUuid const& id) {
+  auto const known = standIns.find(id);
+  if (known == standIns.end()) return nullptr;
+  NodePtr<BaseList2D> standIn = std::move(known->second);
+  standIns.erase(known);
+  return standIn;
+}
+
+bool isSingleMultiInstance(BaseObject const& object) {
+  if (!object.IsInstanceOf(Oinstance)) return false;
+  auto const& instance = static_cast<InstanceObject const&>(object);
+  return instance.IsMultiInstance() && instance.GetInstanceCount() == 1;
+}
+
+bool convertSingleMultiInstance(BaseObject& copy, BaseObject const& source) {
+  if (!isSingleMultiInstance(copy)) return false;
   auto const& instance = static_cast<InstanceObject const&>(copy);
-  if (!instance.IsMultiInstance() || instance.GetInstanceCount() != 1) return;
   constexpr Int32 MODE = 1002, PLAIN_INSTANCE = 0, RENDER_INSTANCE = 1;
   Matrix const matrix = instance.GetInstanceMatrix(0);
   ::Vector const colour = instance.GetInstanceColor(0);
@@ -24,6 +48,7 @@ void convertSingleMultiInstance(BaseObject& copy, BaseObject const& source) {
   copy.GetColorProperties(&properties);
   properties.colour = colour;
   copy.SetColorProperties(&properties);
+  return true;
 }
 
 }

@@ -21,29 +21,26 @@ struct RenderedCopy {
   NodeSynchronizationFlags synchronization;
   IrLinkTranslator links;
   std::unordered_map<C4DNodeUuid, BaseLink> objects;  // by the identity of the user's object
-
-  // Undo may bring them back. Until then all links to one lead to a node that is no material.
-  struct RemovedMaterial {
-    BaseLink user;  // to the user's material; only compared
-    NodePtr<BaseList2D> users;
-  };
-  Stack<RemovedMaterial> removedMaterials;
-
-  // Since the copy was evaluated last
-  Stack<BaseObject*> touched;
-  bool hierarchyChanged = false;
   Stack<NodePtr<BaseList2D>> removed;  // taken out; ray objects name them until the scene is brought up to date
 
   BaseObject* findObject(C4DNodeUuid const&) const;  // null: the user's object has no copy
+
+  // Undo may bring the object back. Until then all links to it lead to a stand-in, which is no object of the document.
+  void removeObject(C4DNodeUuid const&);
+  NodePtr<BaseList2D> takeStandIn(C4DNodeUuid const&);  // null: it was not removed
+
+  std::unordered_map<C4DNodeUuid, NodePtr<BaseList2D>> standIns;
 };
 
 // Where the user's object stands, by the identities of its neighbours; empty ones: it has none.
 struct ObjectPlace {
   C4DNodeUuid parent, predecessor;
+  int followers = 0;  // siblings right behind it that go along when it changes its place
 };
 
 // A multi-instance of a single instance becomes a plain render instance in its place and colour. `source` is the object
 // that this one is a copy of.
-void convertSingleMultiInstance(BaseObject& copy, BaseObject const& source);
+bool isSingleMultiInstance(BaseObject const&);
+bool convertSingleMultiInstance(BaseObject& copy, BaseObject const& source);  // false: it is none
 
 }

@@ -1,12 +1,200 @@
 #include "renderer/newir/SettingsChanges.h"
 
+#include <algorithm>
+
+#include "cinema/AtomArray.h"
+#include "cinema/CustomData.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/RenderData.h"
+#include "conversion/ContainerConverter.h"
+#include "renderer/RenderParameters.h"
+#include "renderer/RenderSession.h"
+#include "renderer/RenderVP.h"
+
 namespace Kestal::Nubrix {
 
-// Not built yet: the render keeps the settings with which it started.
-void SettingsChanges::checkDocumentUpdates(BaseDocument&) {}
-bool SettingsChanges::applyUpdates(RenderedCopy&, RenderSession&, Interrupt const&) { return false; }
-void SettingsChanges::applyObjectDependentSettings(RenderSession&) {}
-void SettingsChanges::applyPostProcessUpdates(RenderFrameData&) {}
-void SettingsChanges::reset() {}
+namespace {
+
+// The texture's offsets of the four environments
+constexpr Int32 EnvironmentOffsetU = 3001, EnvironmentOffsetV = 3002, CameraOffsetU = 3006, CameraOffsetV = 3007,
+                ReflectionOffsetU = 3011, ReflectionOffsetV = 3012, RefractionOffsetU = 3016, RefractionOffsetV = 3017;
+
+using namespace RenderParameters;
+// Those that the render follows, at the price of an interruption. Post-processing comes beside them.
+constexpr Int32 FOLLOWED[] = {
+    // Global illumination
+    GiPreset, PresetSecondaryGi, PrimaryGi, SecondaryGi, GiSamples, MaxSampleIntensity, LightSamples, LightSolver,
+    LightSampling, EnvironmentSampling, DirectLight, Caustics, CausticsInReflections, EnvironmentCaustics,
+    CausticElements, CacheReuse, CacheDensity, CacheSize, CacheQuality, CacheStrictness, CacheMode, CacheFiltering,
+    // Materials and objects
+    OverrideOn, OverrideDisplacement, OverrideGlass, OverrideLights, OverrideForeign, OverrideMaterial, OverrideList,
+    OverrideMode, OverrideChildren, MaskType, MaskId, MaskList, MaskChildren, ConvertForeignNodes,
+    // Camera
+    DepthOfField, FocusDistance, Aperture, Blades, BladeRotation, ApertureImage, CenterBias, Vignetting, Anisotropy,
+    InteractiveMotionBlur, InteractiveMotionCopy, CameraBlur, ObjectBlur, MotionSegments, GeometrySegments, FrameOffset,
+    // Environment
+    EnvironmentOn, EnvironmentMaterial, EnvironmentProjection, EnvironmentOffsetU, EnvironmentOffsetV,
+    EnvironmentLengthU, EnvironmentLengthV, CameraOn, CameraMaterial, CameraProjection, CameraOffsetU, CameraOffsetV,
+    CameraLengthU, CameraLengthV, ReflectionOn, ReflectionMaterial, ReflectionProjection, ReflectionOffsetU,
+    ReflectionOffsetV, ReflectionLengthU, ReflectionLengthV, RefractionOn, RefractionMaterial, RefractionProjection,
+    RefractionOffsetU, RefractionOffsetV, RefractionLengthU, RefractionLengthV, VolumeOn, VolumeMaterial,
+    // Sampling
+    NewNoisePerFrame, SamplesPerPass, InteractivePassLimit, AdaptiveGroups, InteractivePathTracing, RouletteStart,
+    MaxRayDepth, MaxTransparencyDepth, MaxVolumeDepth, RayEpsilon, ClampDirect, RoughenAfterDiffuse, SamplerKind,
+    BvhQuality, AdaptiveSampling, Adaptivity, AdaptiveInterval, InteractiveScale, InteractiveEveryPass, RenderStamp,
+    StampInWindow, PixelFilter, FilterWidth};
+
+enum MaskMode { NoMask, IncludeList, ExcludeList, SelectedObjects, BufferId };
+
+Stack<BaseObject*> getSelection(BaseDocument const& document) {
+  AtomArray selected;
+  document.GetActiveObjects(selected);
+  Stack<BaseObject*> objects;
+  for (Int32 i = 0; i < selected.GetCount(); ++i) objects.push_back(static_cast<BaseObject*>(selected.At(i)));
+  std::ranges::sort(objects);
+  return objects;
+}
+
+bool isSame(GeData const& a, GeData const& b, BaseDocument& document) {
+  if (a == b) return true;
+  if (a.GetBaseLink() || b.GetBaseLink()) return a.GetLink(nullptr) == b.GetLink(nullptr);
+  auto const *const list = static_cast<InExcludeData const*>(a.GetCustomData(InExcludeData::ID)),
+                    *const other = static_cast<InExcludeData const*>(b.GetCustomData(InExcludeData::ID));
+  return list && other && ContainerConverter::compareInExcludeData(*list, *other, &document);
+}
+
+void store(BaseContainer& container, Int32 id, GeData const& value) {
+  if (value.GetType())
+    container.SetData(id, value);
+  else
+    container.Remove(id);
+}
+
+}
+
+// --- main thread ---
+
+void SettingsChanges::rememberDocument(BaseDocument& user) {
+  reset();
+  checkDocumentUpdates(user);
+  auto const found = mFound.access();
+  found->shaders.clear();
+  found->shadersChanged = found->selectionChanged = false;
+  mIsChanged = false;
+}
+
+void SettingsChanges::checkDocumentUpdates(BaseDocument& user) {
+  RenderData* const renderData = user.GetActiveRenderData();
+  BaseVideoPost* const renderer = RenderVP::find(&user);
+  if (!renderData || !renderer) return;
+  auto const found = mFound.access();
+
+  if (renderer->GetDataInstance()->GetInt32(MaskType) == SelectedObjects) {
+    Stack<BaseObject*> selection = getSelection(user);
+    if (!(selection == found->selection)) {
+      found->selection = std::move(selection);
+      found->selectionChanged = mIsChanged = true;
+    }
+  }
+  if (BaseTime const time = user.GetTime(); !(time == found->time)) {
+    found->time = time;
+    mIsChanged = true;
+  }
+
+  uint32_t const dirtySum = renderData->GetDirty(Dirty::Data) + renderer->GetDirty(Dirty::Data);
+  uint32_t const shaderDirty = renderer->GetHDirty(HDirty::Shaders);
+  bool const isOther = std::exchange(mRenderData, renderData) != renderData;
+  bool const shadersChanged = std::exchange(mShaderDirty, shaderDirty) != shaderDirty || isOther;
+  if (std::exchange(mDirtySum, dirtySum) == dirtySum && !shadersChanged) return;
+  found->settings = *renderer->GetDataInstance();
+  mIsChanged = true;
+  if (!shadersChanged) return;
+  found->shadersChanged = true;
+  found->shaders.clear();
+  for (BaseShader* shader = renderer->GetFirstShader(); shader; shader = shader->GetNext()) {
+    NodePtr<BaseShader> copy(shader->GetClone(COPYFLAGS::NoAnimation | COPYFLAGS::NoPreview));
+    if (!copy) continue;
+    IrLinkTranslator::Branches branches;
+    IrLinkTranslator::constructBranchesMap(branches, *shader, *copy);
+    found->shaders.push_back({shader, std::move(copy), std::move(branches)});
+  }
+}
+
+void SettingsChanges::reset() {
+  mRenderData = nullptr;
+  mDirtySum = mShaderDirty = 0;
+  auto const found = mFound.access();
+  *found = {};
+  mIsChanged = mHasMask = false;
+}
+
+// --- render thread ---
+
+void SettingsChanges::applyUpdates(RenderedCopy& copy, RenderSession& session, Interrupt const& interrupt) {
+  BaseContainer settings;
+  Stack<ModifiedShader> shaders;
+  BaseTime time;
+  bool shadersChanged = false, selectionChanged = false;
+  {
+    auto const found = mFound.access();
+    mIsChanged = false;
+    settings = found->settings;
+    shaders = std::exchange(found->shaders, {});
+    shadersChanged = std::exchange(found->shadersChanged, false);
+    selectionChanged = std::exchange(found->selectionChanged, false);
+    time = found->time;
+  }
+  BaseVideoPost* const renderer = session.frameData.videoPost;
+  if (!renderer) return;
+  if (selectionChanged) interrupt();
+  if (!(copy.document->GetTime() == time)) {
+    interrupt();
+    copy.document->SetTime(time);
+  }
+  if (shadersChanged) {
+    interrupt();
+    applyShaders(std::move(shaders), *renderer, copy, session.materialPool);
+  }
+
+  BaseContainer& rendered = *renderer->GetDataInstance();
+  for (Int32 id : FOLLOWED) {
+    GeData const value = copy.links.translateData(std::as_const(settings).GetData(id));
+    if (isSame(value, rendered.GetData(id), *copy.document)) continue;
+    interrupt();
+    store(rendered, id, value);
+  }
+  for (PostProcessPropertyInfo const& row : PostProcessPropertyInfo::getProperties())
+    if (row.settingsId > 0) store(rendered, row.settingsId, settings.GetData(row.settingsId));
+}
+
+void SettingsChanges::applyShaders(Stack<ModifiedShader>&& shaders, BaseVideoPost& renderer, RenderedCopy& copy,
+                                   MaterialPool& pool) {
+  pool.removeShaders(renderer);
+  copy.links.removeBranchesRecords(renderer);
+  while (BaseShader* shader = renderer.GetFirstShader()) BaseList2D::Free(shader);
+  BaseShader* last = nullptr;
+  for (ModifiedShader& modified : shaders) {
+    BaseShader* const shader = modified.copy.release();
+    copy.links.updateTrackedRecords(*modified.shader, *shader, modified.branches);
+    copy.links.appendNodeForTranslation(*shader, modified.branches);
+    renderer.InsertShader(shader, last);
+    last = shader;
+  }
+  copy.links.fixLinks();
+}
+
+void SettingsChanges::applyMask(RenderedCopy const& copy, RenderSession& session) {
+  BaseContainer const& settings = *session.frameData.settings;
+  Int32 const mode = settings.GetInt32(MaskType);
+  bool const hadMask = std::exchange(mHasMask, mode != NoMask);
+  if (!hadMask && mode == NoMask) return;
+  Stack<BaseObject*> selection;
+  if (mode == SelectedObjects)
+    for (BaseObject* user : mFound.access()->selection) {
+      auto const known = copy.links.records.forward.find(user);
+      if (known != copy.links.records.forward.end()) selection.push_back(static_cast<BaseObject*>(known->second));
+    }
+  session.setMask(mode, settings.GetInt32(MaskId), &selection);
+}
 
 }

@@ -10,6 +10,8 @@
 
 namespace Kestal::Nubrix {
 
+class MaterialPool;
+
 // Carries edits of the render settings, of the shaders in them, of the time, and of the selection when it masks the
 // render, into the rendered copy. The main thread looks and keeps copies of what it found; the render thread applies
 // the newest ones. Settings that the render does not follow wait for the next render.
@@ -18,14 +20,14 @@ class SettingsChanges {
   using Interrupt = Function<void()>;  // stops the core, so that the copy may be edited
 
   // Main thread, under the check lock of the interactive handler
+  void rememberDocument(BaseDocument& user);  // as it is copied; then every look goes on from the one before
   void checkDocumentUpdates(BaseDocument& user);
+  void reset();  // the render has ended
 
   // Render thread
-  bool isChanged() const { return mIsChanged; }                        // any thread
-  bool applyUpdates(RenderedCopy&, RenderSession&, Interrupt const&);  // true: the render was interrupted for them
-  static void applyObjectDependentSettings(RenderSession&);            // a mask of objects, after these were edited
-  void applyPostProcessUpdates(RenderFrameData&);
-  void reset();  // the render has ended; under the check lock
+  bool isChanged() const { return mIsChanged; }  // any thread
+  void applyUpdates(RenderedCopy&, RenderSession&, Interrupt const&);
+  void applyMask(RenderedCopy const&, RenderSession&);  // after the scene was brought up to date: it names its objects
 
  private:
   struct ModifiedShader {
@@ -36,18 +38,21 @@ class SettingsChanges {
   struct Found {
     BaseContainer settings;         // of the renderer's node
     Stack<ModifiedShader> shaders;  // all top-level ones, when any has changed; they wait until they are applied
+    bool shadersChanged = false;
     BaseTime time;
     Stack<BaseObject*> selection;  // keys, sorted
     bool selectionChanged = false;
   };
 
+  void applyShaders(Stack<ModifiedShader>&&, BaseVideoPost& renderer, RenderedCopy&, MaterialPool&);
+
   // Of the last look; the check lock guards them
-  int mDirtySum = 0, mShaderDirty = 0;
+  uint32_t mDirtySum = 0, mShaderDirty = 0;
   RenderData const* mRenderData = nullptr;  // a key
 
   Guarded<Found> mFound;
   std::atomic<bool> mIsChanged{false};
-  bool mPostProcessPending = false;  // render thread
+  bool mHasMask = false;  // render thread
 };
 
 }
