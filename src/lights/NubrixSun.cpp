@@ -230,10 +230,6 @@ EXECUTIONRESULT NubrixSun::Execute(BaseObject* sun, BaseDocument*, BaseThread*, 
 
   sun->SetFrozenPos({});
   sun->SetRelPos({});
-  constexpr double NOTICEABLE = 0.01;  // squared radians
-  ::Vector const rotation = sun->GetAbsRot();
-  mHasTurned = (rotation - mLastRotation).GetSquaredLength() > NOTICEABLE;
-  mLastRotation = rotation;
   return EXECUTIONRESULT::Ok;
 }
 

@@ -32,8 +32,7 @@ class NubrixSun : public NubrixNodePlugin<NubrixSun, ObjectData, ObjectType::Sun
 
   // Azimuth 0 is +z and grows towards −x, elevation π/2 is straight up. The result points towards the sun.
   static ::Vector getDirection(double azimuth, double elevation);
-  static ::Vector getSunColor(BaseObject*);      // for the viewport; linear, as bright as the sun
-  bool hasTurned() const { return mHasTurned; }  // with the last execution, by the host's sun tag
+  static ::Vector getSunColor(BaseObject*);  // for the viewport; linear, as bright as the sun
 
   // For the core. A sky needs a part of a sun, which may then be a stored copy of its parameters.
   static void fillSunParams(BaseObject& sun, Sun&);
@@ -41,8 +40,6 @@ class NubrixSun : public NubrixNodePlugin<NubrixSun, ObjectData, ObjectType::Sun
   static void fillSunParamsForSky(ConstContainerWrapper const&, BaseDocument*, SkyMap::SkyMapData&);
 
  private:
-  ::Vector mLastRotation;
-  bool mHasTurned = false;
   NodePtr<SplineObject> mLogo;  // made when a view shows it
 };
 

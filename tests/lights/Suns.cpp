@@ -94,9 +94,6 @@ TEST_F(Suns, FollowTheHostsSunTag) {
   ASSERT_TRUE(document->ExecutePasses(nullptr, true, true, true, {}));
   expectNear(get().GetVector(Direction), {-std::sqrt(0.75), 0.5, 0});
   EXPECT_EQ(sun->GetAbsPos(), ::Vector());
-  EXPECT_TRUE(sun->GetNodeData<NubrixSun>()->hasTurned());
-  ASSERT_TRUE(document->ExecutePasses(nullptr, true, true, true, {}));
-  EXPECT_FALSE(sun->GetNodeData<NubrixSun>()->hasTurned());
 }
 
 TEST_F(Suns, HaveOneColourModeAtMost) {
