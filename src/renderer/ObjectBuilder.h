@@ -2,49 +2,40 @@
 
 #include "renderer/ObjectPool.h"
 
-// The two parallel passes of a geometry build: first every object's geometry, then the instances with their materials.
-struct ObjectBuildData {
-  ObjectPool::TemporaryObjectProperties* properties = nullptr;
-  int count = 0;
-  VideoPostStruct* videoPost = nullptr;
-  Kestal::Nubrix::MaterialPool* materialPool = nullptr;
-  Kestal::Nubrix::AnimationPool* animationPool = nullptr;
-  BaseDocument** documents = nullptr;     // one per worker, for host commands
-  std::atomic<int>* nextIndex = nullptr;  // the next handle to take; negative: stop
-  std::atomic<bool>* outOfMemory = nullptr;
-  std::atomic<RayObject*>* unreachable = nullptr;  // one of the objects that no ray can enter
-  bool instances = false;                          // the pass
-
-  void stop() const { *nextIndex = -(1 << 30); }
-  void stopOutOfMemory() const {
-    *outOfMemory = true;
-    stop();
-  }
-};
-
-// The object's instance in the group, with its properties and materials; one thread at a time for each group.
-Kestal::Nubrix::IInstance& addObjectInstance(ObjectBuildData const&, Kestal::Nubrix::IGeometryGroup&,
-                                             Kestal::Nubrix::ManualRayObject const&, ObjectPool::Assignments const&);
-// What the renderer's own tag says of the object's visibility, before it gets materials.
-void applyCompositingTag(Kestal::Nubrix::ManualRayObject const&);
-
-// Submits one builder task per worker.
-class ObjectBuilderTaskCreator : public Kestal::Task {
+// Builds many objects at once, on all workers of the core.
+class ObjectBuilder : public Kestal::Noncopyable {
  public:
-  explicit ObjectBuilderTaskCreator(ObjectBuildData const& data) : mData(data) {}
-  Kestal::SharedPtr<Task> process() override;
+  // Of one item; the host document is empty and the worker's own.
+  using Step = Kestal::Function<void(int item, BaseDocument* scratch)>;
+
+  ObjectBuilder(Kestal::Scheduler&, int threads, Kestal::Function<bool()> const& isStopped);
+  ~ObjectBuilder();
+  bool run(int count, Step const&);  // false: stopped on the way; throws out of memory
 
  private:
-  ObjectBuildData mData;
+  class WorkerTask;
+  class StartingTask;
+  void stop() { mNextItem = -(1 << 30); }
+  bool runNext();  // false: all are taken
+
+  Kestal::Scheduler& mScheduler;
+  Kestal::Function<bool()> mIsStopped;
+  Kestal::Stack<BaseDocument*> mDocuments;
+
+  // Of the running call
+  Step const* mStep = nullptr;
+  int mCount = 0;
+  std::atomic<int> mNextItem{0};
+  std::atomic<bool> mIsOutOfMemory{false};
 };
 
-// Takes one handle per run and goes on with itself until all are taken.
-class ObjectBuilderTask : public Kestal::Task {
- public:
-  explicit ObjectBuilderTask(ObjectBuildData const& data) : mData(data) {}
-  Kestal::SharedPtr<Task> process() override;
-
- private:
-  void buildObjectInstance(ObjectPool::TemporaryObjectProperties&);
-  ObjectBuildData mData;
+// What an instance of the core gets its properties and materials from.
+struct InstanceSources {
+  VideoPostStruct* videoPost;
+  Kestal::Nubrix::MaterialPool* materials;
+  Kestal::Nubrix::AnimationPool* animations;
 };
+// Puts the object into the group, which holds the geometry of `source`, with the materials of that one if it wears the
+// same. Any worker. Null source: the geometry is its own.
+void addObjectInstance(InstanceSources const&, Kestal::Nubrix::IGeometryGroup&, Kestal::Nubrix::ManualRayObject const&,
+                       RayObject const* source, ObjectPool::Assignments const& ofSource);

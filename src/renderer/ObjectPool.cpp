@@ -8,6 +8,7 @@
 #include "exchange/ExchangeRegister.h"
 #include "kestal/Memory.h"
 #include "lights/LightParameters.h"
+#include "nubrixcore/Placement.h"
 #include "renderer/Hair.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/ObjectBuilder.h"
@@ -19,33 +20,6 @@ using namespace Kestal::Nubrix;
 using Kestal::ExcludedNodes;
 
 namespace {
-
-constexpr int WAIT_MS = 50;
-
-// True from a build's start to its end, however it ends.
-class BuildingMark : public Kestal::Noncopyable {
- public:
-  explicit BuildingMark(RenderFrameData& frameData) : mFrameData(frameData) { frameData.building = true; }
-  ~BuildingMark() { mFrameData.building = false; }
-
- private:
-  RenderFrameData& mFrameData;
-};
-
-// Empty host documents, one per worker.
-class ScratchDocuments : public Kestal::Noncopyable {
- public:
-  explicit ScratchDocuments(int count) {
-    for (int i = 0; i < count; ++i) mDocuments.push_back(BaseDocument::Alloc());
-  }
-  ~ScratchDocuments() {
-    for (BaseDocument*& document : mDocuments) BaseList2D::Free(document);
-  }
-  BaseDocument** data() { return mDocuments.data(); }
-
- private:
-  Kestal::Stack<BaseDocument*> mDocuments;
-};
 
 // Lets a worker free what was needed for every object, while the render goes on.
 class FreeingTask : public Kestal::Task {
@@ -72,7 +46,7 @@ ObjectPool::ObjectPool(RenderSession* session, MaterialPool* materialPool, Anima
 ObjectPool::~ObjectPool() = default;
 
 int ObjectPool::UpdateGeometry(RenderFrameData& frameData, ExcludedNodes* excluded, bool multithreaded) {
-  BuildingMark const building(frameData);
+  BuildingMark const building(frameData.building);
   struct Emptied {
     Kestal::Array<TemporaryObjectProperties>& properties;
     Kestal::Scheduler& scheduler;
@@ -113,14 +87,17 @@ void ObjectPool::prepareGroup(IGeometryGroup*& group) {
     group = mSession->core->getScene().createGeometryGroup();
 }
 
-void ObjectPool::prepareObjectsAndGeometryGroups(RenderFrameData& frameData, ExcludedNodes* excluded) {
-  // Objects that only show the shape of a light.
-  std::unordered_set<BaseList2D*> lightShapes;
+std::unordered_set<BaseObject*> ObjectPool::findLightShapes(RenderFrameData& frameData) {
+  std::unordered_set<BaseObject*> shapes;
   for (auto const& [handle, light] : frameData.getLights())
-    lightShapes.insert(light.getLight()->link->GetDataInstance()->GetLink(HostLightParameter::ShapeLink,
-                                                                          frameData.videoPostStruct->document));
-  lightShapes.erase(nullptr);
+    shapes.insert(light.getLight()->link->GetDataInstance()->GetObjectLink(HostLightParameter::ShapeLink,
+                                                                           frameData.videoPostStruct->document));
+  shapes.erase(nullptr);
+  return shapes;
+}
 
+void ObjectPool::prepareObjectsAndGeometryGroups(RenderFrameData& frameData, ExcludedNodes* excluded) {
+  std::unordered_set<BaseObject*> const lightShapes = findLightShapes(frameData);
   IScene& scene = mSession->core->getScene();
   for (int handle = 0; handle < mTemporaryProperties.size(); ++handle) {
     ManualRayObject const* object = frameData.getObjects().find({handle});
@@ -128,8 +105,6 @@ void ObjectPool::prepareObjectsAndGeometryGroups(RenderFrameData& frameData, Exc
     if (!ray) continue;
     TemporaryObjectProperties& entry = mTemporaryProperties[handle];
     entry.object = object;
-    ManualRayObject const* textured = ray->instance ? frameData.getObjects().find({ray->instance->source}) : object;
-    entry.sourceHasTextures = textured && textured->getRayObject()->textureCount > 0;
     entry.realObject = getRealObject(*ray);
     if (!entry.realObject || ray->instance) continue;
     if (!isWanted(*entry.realObject, excluded) || lightShapes.contains(ray->link)) continue;
@@ -138,42 +113,45 @@ void ObjectPool::prepareObjectsAndGeometryGroups(RenderFrameData& frameData, Exc
 }
 
 void ObjectPool::buildGeometry(RenderFrameData& frameData, bool multithreaded) {
-  constexpr int BACKGROUND = -2;
-  Kestal::Scheduler& scheduler = mSession->core->getScheduler();
-  scheduler.setParallelWorkerThreadsCount(multithreaded ? frameData.videoPostStruct->vd->GetThreadCount() : 1);
-  scheduler.setWorkerThreadsPriority(BACKGROUND);
+  ObjectBuilder builder(mSession->core->getScheduler(),
+                        multithreaded ? frameData.videoPostStruct->vd->GetThreadCount() : 1,
+                        [&] { return checkThreadBreak(frameData) || !frameData.building; });
+  if (!builder.run(mTemporaryProperties.size(), [&](int item, BaseDocument* scratch) {
+        TemporaryObjectProperties& entry = mTemporaryProperties[item];
+        if (entry.object && entry.group)
+          buildObjectGeometry(*frameData.videoPostStruct, *mMaterialPool, *entry.group, entry.materialAssignments,
+                              *entry.object, scratch);
+      }))
+    return;
 
-  std::atomic<int> nextIndex;
-  std::atomic<bool> outOfMemory{false};
+  InstanceSources const sources{frameData.videoPostStruct, mMaterialPool, &mAnimationPool};
   std::atomic<RayObject*> unreachable{nullptr};
-  ScratchDocuments documents(scheduler.parallelWorkerThreadsCount());
-  ObjectBuildData data;
-  data.properties = mTemporaryProperties.data();
-  data.count = mTemporaryProperties.size();
-  data.videoPost = frameData.videoPostStruct;
-  data.materialPool = mMaterialPool;
-  data.animationPool = &mAnimationPool;
-  data.documents = documents.data();
-  data.nextIndex = &nextIndex;
-  data.outOfMemory = &outOfMemory;
-  data.unreachable = &unreachable;
-  for (bool const instances : {false, true}) {
-    nextIndex = 0;
-    data.instances = instances;
-    auto task = Kestal::makeSharedPtr<ObjectBuilderTaskCreator>(data);
-    scheduler.submit(task, Kestal::TaskPriority::Normal, Kestal::TaskNesting::Child);
-    bool stopped = false;
-    while (!task->waitFor(WAIT_MS)) {
-      if (!checkThreadBreak(frameData) && frameData.building) continue;
-      stopped = true;
-      data.stop();
-    }
-    if (outOfMemory) throw Kestal::OutOfMemoryException();
-    if (stopped) return;
-  }
+  if (!builder.run(mTemporaryProperties.size(), [&](int item, BaseDocument*) {
+        TemporaryObjectProperties const& entry = mTemporaryProperties[item];
+        TemporaryObjectProperties const* const root = entry.object ? findRoot(entry) : nullptr;
+        if (!root || !root->group) return;
+        RayObject* const ray = entry.object->getRayObject();
+        addObjectInstance(sources, *root->group, *entry.object,
+                          ray->instance ? mTemporaryProperties[ray->instance->source].object->getRayObject() : nullptr,
+                          root->materialAssignments);
+        Kestal::AffineTm const matrix = GetInstanceMatrix(ray);
+        if (!canHoldRays(matrix, matrix.inverse())) unreachable = ray;
+      }))
+    return;
   // A line on the console only: generators often scale their clones down to nothing.
   if (RayObject const* const ray = unreachable)
     logInfo("Objects that are flat or stand nowhere are left out, such as " + getRealObject(*ray)->GetLabel());
+}
+
+// Instances share the group of the object at the root of their chain.
+ObjectPool::TemporaryObjectProperties const* ObjectPool::findRoot(TemporaryObjectProperties const& entry) const {
+  int const count = mTemporaryProperties.size();
+  TemporaryObjectProperties const* root = &entry;
+  for (int steps = 0; root && root->object && root->object->getRayObject()->instance; ++steps) {
+    int const source = root->object->getRayObject()->instance->source;
+    root = source >= 0 && source < count && steps < count ? &mTemporaryProperties[source] : nullptr;
+  }
+  return root;
 }
 
 void ObjectPool::buildObjectGeometry(VideoPostStruct const& call, MaterialPool& pool, IGeometryGroup& group,

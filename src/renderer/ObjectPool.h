@@ -20,8 +20,16 @@ class ObjectPool : public Kestal::Noncopyable {
     Kestal::Nubrix::ManualRayObject const* object = nullptr;
     BaseObject* realObject = nullptr;                 // top-most cache parent of the source
     Kestal::Nubrix::IGeometryGroup* group = nullptr;  // null for instances
-    bool sourceHasTextures = false;
     Assignments materialAssignments;
+  };
+  // Says while it lives that geometry is built.
+  class BuildingMark : public Kestal::Noncopyable {
+   public:
+    explicit BuildingMark(std::atomic<bool>& building) : mBuilding(building) { mBuilding = true; }
+    ~BuildingMark() { mBuilding = false; }
+
+   private:
+    std::atomic<bool>& mBuilding;
   };
   // What an interactive render keeps in the core scene, for all ray objects and lights with one identity: an object and
   // its instances. A record lives as long as it has instances.
@@ -68,7 +76,10 @@ class ObjectPool : public Kestal::Noncopyable {
   void buildGeometry(Kestal::Nubrix::RenderFrameData&, bool multithreaded);
   void addLightInstance(Kestal::Nubrix::IGeometryGroup&, Kestal::Nubrix::ManualRayLight const&);
   static Kestal::AffineTm getLightTransform(Kestal::Nubrix::ManualRayLight const&);
-  void renewInstances(Kestal::Nubrix::RenderFrameData&, Kestal::Nubrix::C4DNodeUuid const&, GeometryGroupInfo&);
+  TemporaryObjectProperties const* findRoot(TemporaryObjectProperties const&) const;
+  static std::unordered_set<BaseObject*> findLightShapes(Kestal::Nubrix::RenderFrameData&);
+  void updateLightShapes(Kestal::Nubrix::RenderFrameData&, std::unordered_set<Kestal::Nubrix::C4DNodeUuid>& renewed);
+  bool renewGroup(Kestal::Nubrix::RenderFrameData&, Kestal::Nubrix::C4DNodeUuid const&, GeometryGroupInfo&);
   void renewInstances(Kestal::Nubrix::RenderFrameData&, Kestal::Nubrix::C4DNodeUuid const&, LightGroupInfo&);
   Kestal::SharedPtr<Conversion::ImplicitTask> createImplicitTask(Kestal::Nubrix::ManualRayLight const&,
                                                                  Kestal::Nubrix::RenderFrameData&) const;
@@ -82,4 +93,5 @@ class ObjectPool : public Kestal::Noncopyable {
   // Interactive renders, by the identity of the host object
   std::unordered_map<Kestal::Nubrix::C4DNodeUuid, GeometryGroupInfo> mGeometryGroups;
   std::unordered_map<Kestal::Nubrix::C4DNodeUuid, LightGroupInfo> mLightGroups;
+  std::unordered_set<Kestal::Nubrix::C4DNodeUuid> mLightShapes;
 };

@@ -1,6 +1,7 @@
 // What changed since the last picture of an interactive render, brought into the core scene that it keeps. An identity
-// whose geometry or materials changed gets all its instances anew; a moved one only moves.
-#include "cinema/BaseDocument.h"
+// whose geometry or materials changed gets all its instances anew; what is new comes beside them, what moved only
+// moves.
+#include "renderer/AnimationPool.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/ObjectBuilder.h"
 #include "renderer/RenderSession.h"
@@ -11,82 +12,108 @@ using namespace Kestal::Nubrix;
 
 int ObjectPool::UpdateGeometryInteractive(RenderFrameData& frameData) {
   if (checkThreadBreak(frameData)) return RenderResult::UserBreak;
-  IScene& scene = mSession->core->getScene();
-  RenderFrameData::Changes const& changes = frameData.changes;
+  BuildingMark const building(frameData.building);
   mMaterialPool->clearMaterialGroupCache();
-  frameData.building = true;
+  RenderFrameData::Changes const& changes = frameData.changes;
 
-  // Geometry of new and of changed objects
-  std::unordered_set<C4DNodeUuid> renewed = changes.rebuiltRayObjects;
-  AutoAlloc<BaseDocument> scratch;
-  auto const build = [&](GeometryGroupInfo& info, ManualRayObject const& source) {
-    prepareGroup(info.group);
-    buildObjectGeometry(*frameData.videoPostStruct, *mMaterialPool, *info.group, info.materialAssignments, source,
-                        scratch);
-    renewed.insert(source.getUuid());
-  };
+  // Identities that get geometry, and all that get their instances anew
+  std::unordered_set<C4DNodeUuid> reshaped = changes.replacedRayObjects;
   for (RayObjectHandle handle : changes.addedRayObjects) {
     ManualRayObject const* const object = frameData.getObjects().find(handle);
     if (!object || !object->getRayObject()) continue;
-    GeometryGroupInfo& info = mGeometryGroups[object->getUuid()];
-    info.source = handle;
-    build(info, *object);
+    mGeometryGroups[object->getUuid()].source = handle;
+    reshaped.insert(object->getUuid());
   }
-  for (C4DNodeUuid const& id : changes.replacedRayObjects) {
-    auto const info = mGeometryGroups.find(id);
-    if (info == mGeometryGroups.end()) continue;
-    if (ManualRayObject const* const object = frameData.getObjects().find(info->second.source))
-      build(info->second, *object);
-  }
+  std::unordered_set<C4DNodeUuid> renewed = changes.rebuiltRayObjects;
+  renewed.insert(reshaped.begin(), reshaped.end());
+  updateLightShapes(frameData, renewed);
 
-  // Instances
+  Kestal::Stack<RayObjectHandle> missing;  // in the core
   for (RayObjectHandle handle : changes.newRayObjects) {
     ManualRayObject const* const object = frameData.getObjects().find(handle);
-    if (!object) continue;
-    auto const info = mGeometryGroups.find(object->getUuid());
-    if (info == mGeometryGroups.end()) continue;
+    if (!object || !object->getRayObject()) continue;
+    auto const [info, isNew] = mGeometryGroups.try_emplace(object->getUuid());
     info->second.instances.insert(handle);
-    renewed.insert(info->first);
+    if (isNew) {  // its source was there without being shown
+      if (RayInstance const* const instance = object->getRayObject()->instance)
+        info->second.source = {instance->source};
+      reshaped.insert(info->first);
+      renewed.insert(info->first);
+    }
+    if (!renewed.contains(info->first) && !mLightShapes.contains(info->first)) missing.push_back(handle);
   }
+  Kestal::Stack<GeometryGroupInfo*> stale;
   for (C4DNodeUuid const& id : renewed) {
     auto const info = mGeometryGroups.find(id);
-    if (info == mGeometryGroups.end()) continue;
-    renewInstances(frameData, id, info->second);
-    if (!info->second.instances.empty()) continue;
-    scene.removeGeometryGroup(info->second.group);
-    mGeometryGroups.erase(info);
+    if (info == mGeometryGroups.end() || !renewGroup(frameData, id, info->second)) continue;
+    if (reshaped.contains(id) && frameData.hasRayObject(info->second.source)) stale.push_back(&info->second);
+    if (!mLightShapes.contains(id))
+      for (RayObjectHandle handle : info->second.instances) missing.push_back(handle);
   }
 
+  // Geometry, then the instances with their materials
+  VideoPostStruct& call = *frameData.videoPostStruct;
+  ObjectBuilder builder(mSession->core->getScheduler(), call.vd->GetThreadCount(),
+                        [&] { return checkThreadBreak(frameData) || !frameData.building; });
+  if (!builder.run(stale.size(), [&](int item, BaseDocument* scratch) {
+        GeometryGroupInfo& info = *stale[item];
+        buildObjectGeometry(call, *mMaterialPool, *info.group, info.materialAssignments,
+                            frameData.getRayObject(info.source), scratch);
+      }))
+    return RenderResult::UserBreak;
+  InstanceSources const sources{&call, mMaterialPool, &mAnimationPool};
+  if (!builder.run(missing.size(), [&](int item, BaseDocument*) {
+        ManualRayObject const& object = frameData.getRayObject(missing[item]);
+        GeometryGroupInfo const& info = mGeometryGroups.find(object.getUuid())->second;
+        RayInstance const* const instance = object.getRayObject()->instance;
+        addObjectInstance(sources, *info.group, object,
+                          instance ? frameData.tryGetRawRayObject({instance->source}) : nullptr,
+                          info.materialAssignments);
+      }))
+    return RenderResult::UserBreak;
+
+  // Places of the others
+  std::unordered_set<RayObjectHandle> placed;
+  if (!changes.movedRayObjects.empty()) placed.insert(missing.begin(), missing.end());
   for (RayObjectHandle handle : changes.movedRayObjects) {
     ManualRayObject const* const object = frameData.getObjects().find(handle);
-    if (object && object->getInstance()) object->getInstance()->setTransform(GetInstanceMatrix(object->getRayObject()));
+    if (!object || !object->getInstance() || !placed.insert(handle).second) continue;
+    object->getInstance()->setTransform(GetInstanceMatrix(object->getRayObject()));
+    mAnimationPool.registerObjectInstance(*object, *object->getInstance());
   }
-  frameData.building = false;
   return RenderResult::Ok;
 }
 
-void ObjectPool::renewInstances(RenderFrameData& frameData, C4DNodeUuid const& id, GeometryGroupInfo& info) {
-  info.group->reset();
+// Objects that show the shape of a light are not rendered themselves. `renewed` gets those that became one, or ceased.
+void ObjectPool::updateLightShapes(RenderFrameData& frameData, std::unordered_set<C4DNodeUuid>& renewed) {
+  RenderFrameData::Changes const& changes = frameData.changes;
+  if (changes.changedRayLights.empty() && changes.updatedLightInstances.empty() &&
+      changes.removedLightInstances.empty() && changes.removedLightShaders.empty())
+    return;
+  std::unordered_set<C4DNodeUuid> shapes;
+  for (BaseObject* shape : findLightShapes(frameData)) shapes.insert(C4DNodeUuid(shape));
+  for (C4DNodeUuid const& id : mLightShapes)
+    if (!shapes.contains(id)) renewed.insert(id);
+  for (C4DNodeUuid const& id : shapes)
+    if (!mLightShapes.contains(id)) renewed.insert(id);
+  mLightShapes = std::move(shapes);
+}
+
+// The group without instances, for all that it still has to show; false: nothing, and it is gone.
+bool ObjectPool::renewGroup(RenderFrameData& frameData, C4DNodeUuid const& id, GeometryGroupInfo& info) {
   std::erase_if(info.instances, [&](RayObjectHandle handle) {
     ManualRayObject const* const object = frameData.getObjects().find(handle);
-    return !object || !(object->getUuid() == id);
+    if (!object || !(object->getUuid() == id)) return true;
+    object->setInstance(nullptr, nullptr);
+    return false;
   });
-  ObjectBuildData data;
-  data.videoPost = frameData.videoPostStruct;
-  data.materialPool = mMaterialPool;
-  data.animationPool = &mAnimationPool;
-  for (RayObjectHandle handle : info.instances) {
-    ManualRayObject const& object = frameData.getRayObject(handle);
-    applyCompositingTag(object);
-
-    // Instances share the materials of their source, unless it has none.
-    RayInstance const* const instance = object.getRayObject()->instance;
-    RayObject const* const source = instance ? frameData.tryGetRawRayObject({instance->source}) : nullptr;
-    bool const hasOwnMaterials = source && !source->textureCount;
-    Assignments const own = hasOwnMaterials ? Assignments(*frameData.videoPostStruct->vd, object) : Assignments();
-    IInstance& added = addObjectInstance(data, *info.group, object, hasOwnMaterials ? own : info.materialAssignments);
-    object.setInstance(&added, info.group);
+  if (!info.instances.empty()) {
+    prepareGroup(info.group);
+    return true;
   }
+  if (info.group) mSession->core->getScene().removeGeometryGroup(info.group);
+  mGeometryGroups.erase(id);
+  return false;
 }
 
 // --- lights ---

@@ -83,14 +83,14 @@ void RenderFrameData::endVideoPostThread() {
 
 // --- objects ---
 
-RayObjectHandle RenderFrameData::addRayObject(ManualRayObject&& object) {
+RayObjectHandle RenderFrameData::addRayObject(ManualRayObject&& object, bool isShown) {
   RayObjectHandle const handle = mObjects.getNextHandle();
   if (interactive) {
     if (RayObjectHandle const source = getInstanceSource(object); source)
       updateRayObjectInstanceFlag(source);
     else
       changes.addedRayObjects.insert(handle);
-    changes.newRayObjects.insert(handle);
+    if (isShown) changes.newRayObjects.insert(handle);
   }
   connectRayObject(handle, object);
   return mObjects.add(std::move(object));

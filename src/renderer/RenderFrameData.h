@@ -128,7 +128,7 @@ class RenderFrameData : public Noncopyable {
   void nextEpoch() { ++epoch; }
   void endVideoPostThread();  // asks it to break; any thread
 
-  RayObjectHandle addRayObject(ManualRayObject&&);
+  RayObjectHandle addRayObject(ManualRayObject&&, bool isShown = true);  // false: only its instances are
   void setRayObject(RayObjectHandle, ManualRayObject&&);
   void removeRayObject(RayObjectHandle, bool updateInstanceSource);
   ManualRayObject& getRayObject(RayObjectHandle handle) const { return mObjects.get(handle); }

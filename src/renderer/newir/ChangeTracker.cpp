@@ -2,6 +2,7 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/NodeTypes.h"
+#include "plugin/PluginIds.h"
 #include "renderer/utils/ObjectVisibility.h"
 #include "renderer/utils/RayObjectHelpers.h"
 
@@ -14,44 +15,50 @@ void ChangeTracker::initialize(BaseDocument& document) {
 }
 
 void ChangeTracker::reset() {
-  newObjects.clear();
   changedObjects.clear();
-  newInstances.clear();
+  changedInstances.clear();
   movedObjects.clear();
   removedObjects.clear();
   removedInstances.clear();
-  hierarchyChangedObjects.clear();
-  replacedObjects.clear();
+  changedHiddenObjects.clear();
+  alteredObjects.clear();
 }
 
-void ChangeTracker::addChangedObject(BaseObject& object) {
-  if (object.GetDocument() == mDocument) changedObjects.push_back({&object, &object});
+void ChangeTracker::addChangedObject(C4DNodeUuid const& id) {
+  auto const record = mRecords.find(id);
+  if (record == mRecords.end() || record->second.kind == Kind::Hidden) return;
+  auto& list = record->second.kind == Kind::Shown ? changedObjects : changedInstances;
+  list.push_back({record->second.object, id});
+  alteredObjects.push_back(record->second.object);
 }
 
-bool ChangeTracker::isValidRenderInstance(BaseObject& object) const {
+ChangeTracker::Kind ChangeTracker::getKind(BaseObject& object, int renderMode) const {
   constexpr Int32 LINKED_OBJECT = 1001, MODE = 1002, RENDER_INSTANCE = 1, MULTI_INSTANCE = 2;
-  if (!object.IsInstanceOf(Oinstance)) return false;
+  if (!ObjectVisibility::isVisibleAndRenderable(object, renderMode, nullptr)) return Kind::Hidden;
+  if (!object.IsInstanceOf(Oinstance)) return Kind::Shown;
   BaseContainer const& c = *object.GetDataInstance();
   Int32 const mode = c.GetInt32(MODE);
-  return (mode == RENDER_INSTANCE || mode == MULTI_INSTANCE) && c.GetObjectLink(LINKED_OBJECT, mDocument);
+  if ((mode != RENDER_INSTANCE && mode != MULTI_INSTANCE) || !c.GetObjectLink(LINKED_OBJECT, mDocument))
+    return Kind::Shown;
+  return mode == RENDER_INSTANCE ? Kind::Instance : Kind::MultiInstance;
 }
 
 void ChangeTracker::update(std::unordered_set<C4DNodeUuid> const& forced) {
   mSynchronization = getIrSynchronizationFlags(*mDocument);
+  ++mRound;
+  mMetCount = 0;
   SiblingPositions positions;
   for (BaseObject* object = mDocument->GetFirstObject(); object; object = object->GetNext())
     updateObject(*object, {}, forced, positions);
 
   // What was not met is gone.
-  for (auto record = mRecords.begin(); record != mRecords.end();) {
-    ObjectInfo& info = record->second;
-    if (std::exchange(info.seen, false)) {
-      ++record;
-      continue;
-    }
-    (info.isRenderInstance ? removedInstances : removedObjects).push_back({info.object, info.object, record->first});
-    record = mRecords.erase(record);
-  }
+  if (mMetCount == mRecords.size()) return;
+  std::erase_if(mRecords, [this](auto const& entry) {
+    auto const& [id, info] = entry;
+    if (info.round == mRound) return false;
+    (info.kind >= Kind::Instance ? removedInstances : removedObjects).push_back(id);
+    return true;
+  });
 }
 
 void ChangeTracker::updateObject(BaseObject& object, Inherited const& inherited,
@@ -65,57 +72,50 @@ void ChangeTracker::updateObject(BaseObject& object, Inherited const& inherited,
   now.object = &object;
   now.parent = getAbove(object);
   now.dirty = ObjectDirtyInfo(object, mSynchronization);
-  now.seen = true;
-  now.visible = ObjectVisibility::isVisibleAndRenderable(object, renderMode, nullptr);
-  now.isRenderInstance = isValidRenderInstance(object);
+  now.kind = getKind(object, renderMode);
+  if (std::exchange(now.round, mRound) != mRound) ++mMetCount;
 
+  // Another object with the same identity has other tags and other geometry, whatever its counters say.
   bool const dataChanged =
-      !isNew && (now.dirty.data != former.dirty.data || now.dirty.animation != former.dirty.animation);
-  bool const cacheChanged = !isNew && now.dirty.cache != former.dirty.cache;
-  bool const moved = inherited.moved || (!isNew && now.dirty.matrix != former.dirty.matrix);
-  bool const hierarchyChanged = !isNew && now.dirty.hierarchy != former.dirty.hierarchy;
-  bool const isForced = inherited.changed || (!isNew && forced.contains(id));
-  if (isNew || dataChanged) now.hasTextureTag = object.GetTag(NodeType::TextureTag);
-  bool const hadTextures = now.hasTextureTag || former.hasTextureTag;
-  bool const texturesChanged = dataChanged && hadTextures ? true : !hadTextures && inherited.texturesChanged;
-
-  auto const add = [&] {
-    if (now.isRenderInstance)
-      newInstances.push_back(&object);
-    else
-      newObjects.push_back({former.object, &object});
-  };
-  auto const remove = [&] {
-    (former.isRenderInstance ? removedInstances : removedObjects).push_back({former.object, &object, id});
-  };
-  // Of a render instance all that it shows comes anew.
-  auto const renew = [&] {
-    if (!former.isRenderInstance && !now.isRenderInstance)
-      changedObjects.push_back({former.object, &object});
-    else
-      remove(), add();
-  };
-  if (!isNew && former.object != &object) replacedObjects[former.object] = &object;
-  if (!former.visible) {
-    if (now.visible) add();
-  } else if (!now.visible) {
-    remove();
-  } else if (isForced || dataChanged || cacheChanged || now.parent != former.parent) {
-    renew();
-  } else {
-    if (hierarchyChanged) hierarchyChangedObjects.push_back(&object);
-    if ((inherited.texturesChanged && !now.hasTextureTag) || (moved && now.isRenderInstance))
-      renew();
-    else if (moved)
-      movedObjects.push_back({&object, id});
+      former.object != &object || now.dirty.data != former.dirty.data || now.dirty.animation != former.dirty.animation;
+  if (dataChanged) {
+    now.hasTextures = object.GetTag(NodeType::TextureTag);
+    now.hasCompositing = object.GetTag(TagType::Compositing) || object.GetTag(NodeType::CompositingTag);
   }
+  bool const cacheChanged = now.dirty.cache != former.dirty.cache;
+  bool const isElsewhere = inherited.isNew || former.parent != inherited.former;  // in the tree
+  bool const isMovedItself = now.dirty.matrix != former.dirty.matrix;
+  bool const isMoved = isMovedItself || inherited.moved;
+  bool const wearsOthers = inherited.texturesChanged && !now.hasTextures;
+  bool const isChanged = dataChanged || cacheChanged || isElsewhere || wearsOthers || inherited.changed ||
+                         now.kind != former.kind || forced.contains(id) || (isMoved && now.kind == Kind::MultiInstance);
 
+  if (former.kind != Kind::Hidden && now.kind != former.kind)
+    (former.kind >= Kind::Instance ? removedInstances : removedObjects).push_back(id);
+  if (isChanged)
+    (now.kind == Kind::Hidden  ? changedHiddenObjects
+     : now.kind == Kind::Shown ? changedObjects
+                               : changedInstances)
+        .push_back({&object, id});
+  else if (isMoved && now.kind != Kind::Hidden)
+    movedObjects.push_back({&object, id});
+
+  // A place counts for what shows the objects above; the linked object itself stands where the instance does.
+  if (isChanged || now.dirty.hierarchy != former.dirty.hierarchy)
+    alteredObjects.push_back(&object);
+  else if (isMovedItself && now.parent)
+    alteredObjects.push_back(now.parent);
+
+  Inherited below{
+      former.object, renderMode,
+      isNew,         isElsewhere || inherited.changed,
+      isMoved,       dataChanged ? now.hasTextures || former.hasTextures || inherited.texturesChanged : wearsOthers};
+  if (dataChanged && (now.hasCompositing || former.hasCompositing)) below.changed = true;
   for (BaseObject* child = object.GetDown(); child; child = child->GetNext())
-    updateObject(*child, {renderMode, isForced || hierarchyChanged, moved, texturesChanged}, forced, positions);
+    updateObject(*child, below, forced, positions);
   BaseObject* const deformed = object.GetDeformCache();
-  if (BaseObject* const cache = deformed ? deformed : object.GetCache())
-    updateObject(*cache, {renderMode, isForced || dataChanged || cacheChanged, moved, texturesChanged}, forced,
-                 positions);
+  below.changed |= dataChanged || cacheChanged;
+  if (BaseObject* const cache = deformed ? deformed : object.GetCache()) updateObject(*cache, below, forced, positions);
 }
 
 }

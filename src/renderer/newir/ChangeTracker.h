@@ -11,51 +11,51 @@ namespace Kestal::Nubrix {
 // Finds out what the core has to hear about after the rendered copy was edited and evaluated: walks it with all caches
 // and compares each object with the one that had the same identity before. Render thread; it only reads the copy.
 //
-// One round: update, then the camera mappings add to the lists, then the frame data follows them, then reset.
+// One round: update, then the camera mappings add to the lists, then the frame data follows them, then reset. An object
+// is in one of the first five lists at most, but when it became a render instance or ceased to be one.
 class ChangeTracker {
  public:
-  struct ObjectPair {
-    BaseObject* previous;  // that had the identity before, maybe freed: a key; null: none had it
+  struct Object {
     BaseObject* object;
-  };
-  struct MovedObject {
-    BaseObject* object;
-    C4DNodeUuid id;
-  };
-  struct RemovedObject {
-    BaseObject* previous;  // a key
-    BaseObject* object;    // that has the identity now; the same key when there is none
     C4DNodeUuid id;
   };
 
   void initialize(BaseDocument&);                              // forgets all: the next update finds everything new
   void update(std::unordered_set<C4DNodeUuid> const& forced);  // these count as changed
   void reset();                                                // empties the lists
-  void addChangedObject(BaseObject&);                          // unless it left the document
-  bool isValidRenderInstance(BaseObject&) const;
+  void addChangedObject(C4DNodeUuid const&);                   // unless it is gone or not shown
 
-  Stack<ObjectPair> newObjects, changedObjects;
-  Stack<BaseObject*> newInstances;  // render instances are never changed or moved: they go and come anew
-  Stack<MovedObject> movedObjects;
-  Stack<RemovedObject> removedObjects, removedInstances;
-  Stack<BaseObject*> hierarchyChangedObjects;
-  std::unordered_map<BaseObject*, BaseObject*> replacedObjects;  // from keys
+  // What the document shows
+  Stack<Object> changedObjects, changedInstances;  // new ones, too; the latter are render instances
+  Stack<Object> movedObjects;                      // of both kinds, with nothing else changed
+  Stack<C4DNodeUuid> removedObjects, removedInstances;
+  // What it does not show may be shown by render instances. `alteredObjects`: all that look different in those that
+  // show them or something above them.
+  Stack<Object> changedHiddenObjects;
+  Stack<BaseObject*> alteredObjects;
 
  private:
+  enum class Kind : uint8_t { Hidden, Shown, Instance, MultiInstance };
   struct ObjectInfo {
     BaseObject *object = nullptr, *parent = nullptr;  // keys
     ObjectDirtyInfo dirty;
-    bool seen = false, isRenderInstance = false, visible = false, hasTextureTag = false;
+    uint32_t round = 0;  // when it was met last
+    Kind kind = Kind::Hidden;
+    bool hasTextures = false, hasCompositing = false;  // tags that those below take over
   };
-  // What an object takes over from those above it.
+  // What an object takes over from the one above it.
   struct Inherited {
+    BaseObject* former = nullptr;  // a key: who had the identity of that one before
     int renderMode = 0;
-    bool changed = false, moved = false, texturesChanged = false;
+    bool isNew = false, changed = false, moved = false, texturesChanged = false;
   };
   void updateObject(BaseObject&, Inherited const&, std::unordered_set<C4DNodeUuid> const& forced, SiblingPositions&);
+  Kind getKind(BaseObject&, int renderMode) const;
 
   BaseDocument* mDocument = nullptr;
   NodeSynchronizationFlags mSynchronization;
+  uint32_t mRound = 0;
+  size_t mMetCount = 0;
   std::unordered_map<C4DNodeUuid, ObjectInfo> mRecords;
 };
 

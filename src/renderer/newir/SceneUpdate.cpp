@@ -1,22 +1,14 @@
 #include "renderer/newir/SceneUpdate.h"
 
 #include "cinema/C4DThread.h"
+#include "renderer/utils/RayObjectHelpers.h"
 
 namespace Kestal::Nubrix {
 
-namespace {
-
-bool isAskedToBreak(BaseThread const* thread) { return thread && thread->TestBreak(); }
-
-bool isRepresented(BaseObject* object) {
-  return RenderFrameData::canHaveRayObject(object) || RenderFrameData::canHaveRayLight(object);
-}
-
-}
+static bool isAskedToBreak(BaseThread const* thread) { return thread && thread->TestBreak(); }
 
 void SceneUpdate::startFrame(RenderFrameData& frameData, BaseDocument& copy) {
   mFrameData = &frameData;
-  mCopy = &copy;
   mInstances.startFrame(frameData, copy);
 }
 
@@ -24,62 +16,73 @@ void SceneUpdate::stopFrame() {
   mInstances.stopFrame();
   mCameraMappings.clear();
   mFrameData = nullptr;
-  mCopy = nullptr;
 }
 
 bool SceneUpdate::update(BaseThread* thread) {
   mTracker.reset();
   mTracker.update(mFrameData->changes.deletedMaterialRayObjects);
   mCameraMappings.update(mTracker);
-  relinkReplacedObjects();
   using Step = void (SceneUpdate::*)(BaseThread*);
-  constexpr Step STEPS[] = {&SceneUpdate::processRemovedObjectsAndInstances, &SceneUpdate::processChangedObjects,
-                            &SceneUpdate::processMovedObjects, &SceneUpdate::processNewObjectsAndInstances,
-                            &SceneUpdate::processInstanceUpdates};
+  constexpr Step STEPS[] = {&SceneUpdate::removeObjects, &SceneUpdate::changeObjects, &SceneUpdate::moveObjects,
+                            &SceneUpdate::changeInstances};
   for (Step step : STEPS)
     if (!isAskedToBreak(thread)) (this->*step)(thread);
   mTracker.reset();
   return !isAskedToBreak(thread);
 }
 
-// Not built yet: render instances, and objects that the host exchanged for others.
-void SceneUpdate::relinkReplacedObjects() {}
-
-void SceneUpdate::processRemovedObjectsAndInstances(BaseThread* thread) {
-  for (ChangeTracker::RemovedObject const& removed : mTracker.removedObjects) {
+void SceneUpdate::removeObjects(BaseThread* thread) {
+  for (C4DNodeUuid const& id : mTracker.removedObjects) {
     if (isAskedToBreak(thread)) return;
-    mInstances.tryRemoveObject(removed.id);
+    mInstances.removeObject(id);
+  }
+  // Instances that show them make them anew.
+  for (ChangeTracker::Object const& hidden : mTracker.changedHiddenObjects) mInstances.removeObject(hidden.id);
+}
+
+void SceneUpdate::changeObjects(BaseThread* thread) {
+  for (auto const& [object, id] : mTracker.changedObjects) {
+    if (isAskedToBreak(thread)) return;
+    mInstances.updateOrCreateObject(*object, id);
   }
 }
 
-void SceneUpdate::processChangedObjects(BaseThread* thread) {
-  for (auto const& [previous, object] : mTracker.changedObjects) {
-    if (isAskedToBreak(thread)) return;
-    if (isRepresented(object))
-      mInstances.updateOrCreateObject(*object);
-    else
-      mInstances.tryRemoveObject(C4DNodeUuid(object));
-  }
-}
-
-void SceneUpdate::processMovedObjects(BaseThread* thread) {
+void SceneUpdate::moveObjects(BaseThread* thread) {
   for (auto const& [object, id] : mTracker.movedObjects) {
     if (isAskedToBreak(thread)) return;
     mInstances.moveObject(id, object->GetMg());
   }
 }
 
-void SceneUpdate::processNewObjectsAndInstances(BaseThread* thread) {
-  for (auto const& [previous, object] : mTracker.newObjects) {
+void SceneUpdate::changeInstances(BaseThread* thread) {
+  std::unordered_set<C4DNodeUuid> altered = findAlteredInstances();
+  for (C4DNodeUuid const& id : mTracker.removedInstances) {
+    mInstances.removeInstance(id);
+    altered.erase(id);
+  }
+  for (auto const& [object, id] : mTracker.changedInstances) {
     if (isAskedToBreak(thread)) return;
-    if (RenderFrameData::canHaveRayObject(object))
-      mInstances.getOrCreateRayObject(*object);
-    else if (RenderFrameData::canHaveRayLight(object))
-      mInstances.getOrCreateRayLight(*object);
+    mInstances.updateOrCreateInstance(*object, id);
+    altered.erase(id);
+  }
+  for (C4DNodeUuid const& id : altered) {
+    if (isAskedToBreak(thread)) return;
+    mInstances.updateOrCreateInstance(mInstances.getInstance(id), id);
   }
 }
 
-void SceneUpdate::processInstanceUpdates(BaseThread*) {}
-void SceneUpdate::updateParentInstances(BaseObject&, bool) {}
+std::unordered_set<C4DNodeUuid> SceneUpdate::findAlteredInstances() const {
+  std::unordered_set<C4DNodeUuid> altered;
+  if (!mInstances.hasInstances()) return altered;
+  auto const addInstancesOf = [&](C4DNodeUuid const& id) {
+    if (auto const* const instances = mInstances.findInstancesOf(id))
+      altered.insert(instances->begin(), instances->end());
+  };
+  std::unordered_set<BaseObject*> visited;
+  for (BaseObject* object : mTracker.alteredObjects)
+    for (; object && visited.insert(object).second; object = getAbove(*object)) addInstancesOf(C4DNodeUuid(object));
+  for (C4DNodeUuid const& id : mTracker.removedObjects) addInstancesOf(id);
+  return altered;
+}
 
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "renderer/newir/CameraMappingUpdater.h"
-#include "renderer/newir/ChangeTracker.h"
 #include "renderer/utils/RayInstanceManager.h"
 
 namespace Kestal::Nubrix {
@@ -16,28 +15,18 @@ class SceneUpdate {
   bool update(BaseThread*);  // false: the thread was asked to break, and the frame data is half done
 
  private:
-  using InstanceRayObject = std::pair<BaseObject*, RayObjectHandle>;
-  using InstanceRayLight = std::pair<BaseObject*, RayLightHandle>;
-
   // In this order; each ends early on a break.
-  void relinkReplacedObjects();
-  void processRemovedObjectsAndInstances(BaseThread*);
-  void processChangedObjects(BaseThread*);
-  void processMovedObjects(BaseThread*);
-  void processNewObjectsAndInstances(BaseThread*);
-  void processInstanceUpdates(BaseThread*);
+  void removeObjects(BaseThread*);
+  void changeObjects(BaseThread*);
+  void moveObjects(BaseThread*);
+  void changeInstances(BaseThread*);
 
-  // Render instances that show the object, directly, by way of other instances or of what it lies in, are built anew.
-  void updateParentInstances(BaseObject&, bool includeObject);
+  std::unordered_set<C4DNodeUuid> findAlteredInstances() const;  // that show something else, or elsewhere
 
   RenderFrameData* mFrameData = nullptr;
-  BaseDocument* mCopy = nullptr;
   ChangeTracker mTracker;
   CameraMappingUpdater mCameraMappings;
   RayInstanceManager mInstances;
-
-  // Of the running update
-  std::unordered_set<BaseObject*> mInstancesToRebuild, mHandledInstances;
 };
 
 }

@@ -62,6 +62,12 @@ void fillCompositing(RayObject& target, BaseObject& object, BaseDocument* docume
   target.instanceMarker = 0;
 }
 
+bool standsAbove(BaseObject const* object, BaseObject const& other) {
+  BaseObject const* above = getAbove(other);
+  while (above && above != object) above = getAbove(*above);
+  return above;
+}
+
 void setPlace(RayObject& object, Matrix const& matrix) {
   object.transformation = matrix;
   object.inverse = ~matrix;
@@ -245,7 +251,9 @@ void ManualRayObject::setUserData(PrivateRayObjectUserData const& data) {
 
 void ManualRayObject::setTransformation(VolumeData const&, Matrix const& matrix) {
   if (!mRayObject) return;
-  if (RayInstance* instance = mRayObject->instance) {
+  RayInstance* const instance = mRayObject->instance;
+  Matrix const step = matrix * mRayObject->inverse;
+  if (instance) {
     Matrix const source = instance->reverse * mRayObject->transformation;
     Matrix const sourceInverse = mRayObject->inverse * instance->relative;
     setPlace(*mRayObject, matrix);
@@ -256,15 +264,22 @@ void ManualRayObject::setTransformation(VolumeData const&, Matrix const& matrix)
     setPlace(*mRayObject, matrix);
   }
 
-  BaseObject* textureOwner = mRayObject->link;
-  while (textureOwner && !textureOwner->GetTag(NodeType::TextureTag)) textureOwner = getAbove(*textureOwner);
-  if (textureOwner) {
-    Matrix const textureMatrix = textureOwner->GetMg();
-    for (int i = 0; i < mRayObject->textureCount; ++i)
-      if (TexData* slot = VolumeData::GetTexData(mRayObject, i))
-        initTexDataTransformation(mRayObject->link, textureMatrix, static_cast<TextureTag*>(slot->tag), *slot);
+  // Textures lie where the object with their tags stands; an instance takes along those of what it shows.
+  BaseObject* const textureOwner = mRayObject->textureLink;
+  bool const takesAlong = instance && !standsAbove(textureOwner, *instance->instanceObject);
+  for (int i = 0; i < mRayObject->textureCount; ++i) {
+    TexData* const slot = VolumeData::GetTexData(mRayObject, i);
+    if (!slot) continue;
+    if (takesAlong) {
+      slot->matrix = step * slot->matrix;
+      slot->inverse = ~slot->matrix;
+      slot->Init();
+    } else if (textureOwner) {
+      initTexDataTransformation(mRayObject->link, textureOwner->GetMg(), static_cast<TextureTag*>(slot->tag), *slot);
+    }
   }
   placeBounds(matrix);
+  if (mGeometry && !instance) RayObjectGeometry::moveWithObject(*this, static_cast<PolygonObject&>(*mRayObject->link));
 }
 
 // The box of parsed geometry is known; asking the host would look at every point again, for every instance.

@@ -22,6 +22,8 @@ class RayObjectGeometry : public Noncopyable {
   // The target's host ray object carries its transformation already; the lists come from filling the texture data.
   static void parsePolygonObject(ManualRayObject& target, PolygonObject&, Stack<UVWTag*> const&,
                                  Stack<SelectionTag*> const&);
+  // After the target has moved. Its instances keep what they have, with their way to the former place.
+  static void moveWithObject(ManualRayObject& target, PolygonObject const&);
   Vector const& getBoxRadius() const { return mBoxRadius; }  // in the object's own space
 
  private:
@@ -40,6 +42,7 @@ class RayObjectGeometry : public Noncopyable {
   int mRestrictionCount = 0;
   PlaneRecord* mPlanes = nullptr;
   Vector mBoxRadius;
+  SharedPtr<RayObjectGeometry> mOrigin;  // of a moved one: owns what does not depend on the place
 };
 
 // Store and handle of a stored ray object, handed to the volume-data hook.

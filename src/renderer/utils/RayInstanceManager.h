@@ -16,40 +16,54 @@ class RayInstanceManager {
   void startFrame(RenderFrameData&, BaseDocument& copy);
   void stopFrame();
 
-  // Objects
-  RayObjectHandle getOrCreateRayObject(BaseObject&);
-  RayLightHandle getOrCreateRayLight(BaseObject&);
-  void updateOrCreateObject(BaseObject&);
-  bool tryRemoveObject(C4DNodeUuid const&);                  // false: it has neither ray object nor light
+  // Objects that the document shows
+  void updateOrCreateObject(BaseObject&, C4DNodeUuid const&);
+  void removeObject(C4DNodeUuid const&);                     // also of one that only instances show
   void moveObject(C4DNodeUuid const&, Matrix const& world);  // a render instance with all that it shows
 
-  // Render instances and multi-instances
-  void createInstanceObjects(BaseObject& instance);
-  void removeInstanceObjects(BaseObject& instance, C4DNodeUuid const&);
-  void removeInstanceRayObject(BaseObject const& instance, RayObjectHandle);
-  void removeInstanceRayLight(BaseObject const& instance, RayLightHandle);
-  std::unordered_set<BaseObject*> const* getObjectInstances(BaseObject*) const;  // that show the object; null: none
+  // Render instances and multi-instances. They show their linked object with all below it and in its caches, in its own
+  // place relative to that object, also what the document hides.
+  void updateOrCreateInstance(BaseObject&, C4DNodeUuid const&);
+  void removeInstance(C4DNodeUuid const&);
+  bool hasInstances() const { return !mInstances.empty(); }
+  // Instances that link the object, also by way of other instances; null: none.
+  std::unordered_set<C4DNodeUuid> const* findInstancesOf(C4DNodeUuid const&) const;
+  BaseObject& getInstance(C4DNodeUuid const& id) const { return *mInstances.at(id).object; }
 
  private:
   struct ObjectRecord {
-    enum class Kind : int { RayObject, RayLight };
+    enum class Kind : int { RayObject, HiddenRayObject, RayLight };
     int handle = -1;
     Kind kind = Kind::RayObject;
   };
   struct InstanceData {
-    Matrix matrix;  // of the instance object, when it was expanded or moved last
-    BaseObject* reference = nullptr;
-    std::unordered_set<RayObjectHandle> objects;
-    std::unordered_set<RayLightHandle> lights;
+    BaseObject* object = nullptr;
+    Matrix matrix;  // where it stood when it was expanded or moved last
+    std::unordered_set<C4DNodeUuid> linked;
+    Stack<RayObjectHandle> objects;
+    Stack<RayLightHandle> lights;
   };
-  RayObjectHandle createRayObject(BaseObject&, C4DNodeUuid const&);
-  RayLightHandle createRayLight(BaseObject&, C4DNodeUuid const&);
+  // On the way from an instance object into what it shows.
+  struct Step {
+    InstanceData& expanded;
+    BaseObject* instance = nullptr;  // the innermost
+    C4DInstanceData element;
+    Matrix toWorld;  // from the linked object's own place to the element
+    int renderMode = 0;
+    BaseObject* textureOwner = nullptr;
+    Matrix textureMatrix;
+    Hash hash = HashBuilder().value;
+  };
+  void followInstance(BaseObject& instance, C4DNodeUuid const&, Step);
+  void showObject(BaseObject&, Step);
+  RayObjectHandle getOrCreateSource(BaseObject&);
 
   RenderFrameData* mFrameData = nullptr;
   BaseDocument* mCopy = nullptr;
   std::unordered_map<C4DNodeUuid, ObjectRecord> mObjects;
   std::unordered_map<C4DNodeUuid, InstanceData> mInstances;
-  std::unordered_map<BaseObject*, std::unordered_set<BaseObject*>> mInstancesByObject;
+  std::unordered_map<C4DNodeUuid, std::unordered_set<C4DNodeUuid>> mInstancesByObject;
+  Stack<BaseObject*> mPath;  // being shown, against circles of links
 };
 
 }

@@ -78,6 +78,16 @@ void RayObjectGeometry::parsePolygonObject(ManualRayObject& target, PolygonObjec
   geometry.parseUvws(rayObject, uvwTags);
 }
 
+void RayObjectGeometry::moveWithObject(ManualRayObject& target, PolygonObject const& object) {
+  auto moved = makeSharedPtr<RayObjectGeometry>();
+  RayObject& rayObject = *target.mRayObject;
+  if (!moved->parsePoints(rayObject, object)) return;
+  moved->parsePlanes(rayObject);
+  moved->parseNormals(rayObject, object);
+  moved->mOrigin = target.mGeometry->mOrigin ? target.mGeometry->mOrigin : target.mGeometry;
+  target.mGeometry = moved;
+}
+
 // False when there is nothing that the other steps could read: no points, or polygons that name missing ones.
 bool RayObjectGeometry::parsePoints(RayObject& rayObject, PolygonObject const& object) {
   constexpr double FAR = std::numeric_limits<double>::max();
