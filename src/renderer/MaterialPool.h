@@ -96,7 +96,6 @@ class MaterialPool : public Noncopyable {
   EntityHolder<IMap> getSpecialMap(Detail::MaterialPoolSpecialMap kind) const { return mShaders.getSpecialMap(kind); }
   void addAuxiliaryMap(EntityHolder<AuxiliaryCinemaMap> const& map) { mShaders.addAuxiliaryMap(map); }
   void removeAuxiliaryMap(AuxiliaryCinemaMap* map) { mShaders.removeAuxiliaryMap(map); }
-  void removeShader(BaseShader* shader) { mShaders.removeShader(shader); }
   void storeManualShader(BaseShader* shader, BaseMaterial* material) { mShaders.storeManualShader(shader, material); }
   MaterialDependencies* getDependencies() { return mFlags.has(Flag::Interactive) ? &mDependencies : nullptr; }
 

@@ -118,3 +118,26 @@ TEST_F(LinkTranslation, UpdatedNodesStay) {
   EXPECT_EQ(links.records.forward[cube], copiedCube);
   EXPECT_EQ(links.records.forward[&getTag(*cube)], &getTag(*copiedCube));
 }
+
+// Undo brings them back: then the copy must not follow the user's own.
+TEST_F(LinkTranslation, LinksToDeletedNodesStayInTheCopy) {
+  BaseLink deleted;
+  deleted.SetLink(material);
+  document->StartUndo();
+  document->AddUndo(UNDOTYPE::DELETEOBJ, material);
+  BaseMaterial::Free(material);
+  document->EndUndo();
+  IrLinkTranslator::Branches branches;
+  BaseObject* const brought = bringCube(branches);
+  copy->InsertObject(brought, nullptr, nullptr);
+  links.appendNodeForTranslation(*brought, branches);
+  links.fixLinks();
+
+  ASSERT_TRUE(document->Undo());
+  EXPECT_EQ(getTag(*cube).GetMaterial(), document->GetFirstMaterial());
+  EXPECT_FALSE(getTag(*brought).GetMaterial(true));
+  auto const standIn = links.takeStandIn(deleted);
+  ASSERT_TRUE(standIn);
+  standIn->TransferGoals(copiedMaterial);
+  EXPECT_EQ(getTag(*brought).GetMaterial(true), copiedMaterial);
+}

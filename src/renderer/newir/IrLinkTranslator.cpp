@@ -155,7 +155,7 @@ void IrLinkTranslator::fixLinks() {
   mPendingNodes.clear();
 }
 
-void IrLinkTranslator::fixNodeLinks(BaseList2D& node) const {
+void IrLinkTranslator::fixNodeLinks(BaseList2D& node) {
   BrowseContainer entries(node.GetDataInstance());
   Int32 id = 0;
   GeData* value = nullptr;
@@ -168,9 +168,10 @@ BaseList2D* IrLinkTranslator::findClone(BaseList2D* node) const {
   return entry == records.forward.end() ? nullptr : entry->second;
 }
 
-void IrLinkTranslator::translateData(GeData& value) const {
+void IrLinkTranslator::translateData(GeData& value) {
   if (BaseLink* const link = value.GetBaseLink()) {
     BaseList2D* const target = link->ForceGetLink();
+    if (!target && !link->SameTarget(BaseLink())) return link->SetLink(&getStandIn(*link));
     BaseList2D* const clone = findClone(target);
     if (!clone) return;
     if (isDevelopmentEnviro())
@@ -187,7 +188,7 @@ void IrLinkTranslator::translateData(GeData& value) const {
   }
 }
 
-GeData IrLinkTranslator::translateData(GeData const& source) const {
+GeData IrLinkTranslator::translateData(GeData const& source) {
   if (source.GetBaseLink()) {
     BaseList2D* const clone = findClone(source.GetBaseLink()->ForceGetLink());
     return clone ? GeData(clone) : GeData();
@@ -197,9 +198,32 @@ GeData IrLinkTranslator::translateData(GeData const& source) const {
   return result;
 }
 
+IrLinkTranslator::DeletedNode* IrLinkTranslator::findDeleted(BaseLink const& link) {
+  DeletedNode* const found = std::ranges::find_if(
+      mDeletedNodes, [&link](DeletedNode const& deleted) { return deleted.link.SameTarget(link); });
+  return found == mDeletedNodes.end() ? nullptr : found;
+}
+
+BaseList2D& IrLinkTranslator::getStandIn(BaseLink const& deleted) {
+  if (DeletedNode const* const known = findDeleted(deleted)) return *known->standIn;
+  NodePtr<BaseList2D> standIn(BaseList2D::Alloc(NodeType::Layer));
+  if (!standIn) throw OutOfMemoryException();
+  mDeletedNodes.push_back({deleted, std::move(standIn)});
+  return *mDeletedNodes.back().standIn;
+}
+
+NodePtr<BaseList2D> IrLinkTranslator::takeStandIn(BaseLink const& deleted) {
+  DeletedNode* const known = findDeleted(deleted);
+  if (!known) return nullptr;
+  NodePtr<BaseList2D> standIn = std::move(known->standIn);
+  mDeletedNodes.erase(int(known - mDeletedNodes.begin()));
+  return standIn;
+}
+
 void IrLinkTranslator::dealloc() {
   records = {};
   mPendingNodes.dealloc();
+  mDeletedNodes.clear();
 }
 
 }

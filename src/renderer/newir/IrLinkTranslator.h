@@ -6,6 +6,7 @@
 #include "cinema/BaseLink.h"
 #include "cinema/BaseList2D.h"
 #include "foundation/Stack.h"
+#include "utils/NodePtr.h"
 
 namespace Kestal::Nubrix {
 
@@ -46,7 +47,7 @@ template<class K, class V> class BidirectionalMap {
 };
 
 // Nodes of the user's document and their counterparts in a copy of it that is rendered. Keeps the links inside the copy
-// in the copy while nodes are brought over or exchanged. Owns no node; for one thread at a time.
+// in the copy while nodes are brought over or exchanged. Owns none of these nodes; for one thread at a time.
 class IrLinkTranslator {
  public:
   enum class BranchesUpdate : int { NoBranches = 0, AllBranches = 1 };
@@ -71,9 +72,14 @@ class IrLinkTranslator {
   // Nodes brought over hold links into the user's document until the next call of fixLinks.
   void appendNodeForTranslation(BaseList2D& node, Branches const&);
   void fixLinks();
-  void fixNodeLinks(BaseList2D&) const;
-  void translateData(GeData&) const;          // in place; links to unknown nodes stay
-  GeData translateData(GeData const&) const;  // links to unknown nodes become empty
+  void fixNodeLinks(BaseList2D&);
+  void translateData(GeData&);          // in place; links to unknown nodes stay
+  GeData translateData(GeData const&);  // links to unknown nodes become empty
+
+  // Undo may bring a deleted node of the user's back: a link to it would lead out of the copy then. So it leads to a
+  // stand-in, which is of no use to anybody, until whoever brings the node over takes the stand-in and its links.
+  BaseList2D& getStandIn(BaseLink const& deleted);
+  NodePtr<BaseList2D> takeStandIn(BaseLink const& deleted);  // null: no link in the copy led to it
 
   void dealloc();
 
@@ -83,7 +89,14 @@ class IrLinkTranslator {
   BaseList2D* findClone(BaseList2D* node) const;  // null for what is no tracked node of the user's document
   void awaitTranslation(BaseList2D&);
 
+  struct DeletedNode {
+    BaseLink link;  // only compared
+    NodePtr<BaseList2D> standIn;
+  };
+  DeletedNode* findDeleted(BaseLink const&);
+
   Stack<BaseLink> mPendingNodes;  // some may be freed before their turn
+  Stack<DeletedNode> mDeletedNodes;
 };
 
 }

@@ -84,8 +84,7 @@ void MaterialOperation::apply(RenderedCopy& copy, RenderSession& session) {
       if (!material) return;
       links.removeBranchesRecords(*material);
       links.removeRecordWithOriginal(mUser);
-      copy.removedMaterials.push_back({mIdentity, NodePtr<BaseList2D>(BaseList2D::Alloc(Onull))});
-      material->TransferGoals(copy.removedMaterials.back().users.get());
+      material->TransferGoals(&links.getStandIn(mIdentity));
       return remove(*material, copy, session);
   }
 }
@@ -97,12 +96,10 @@ void MaterialOperation::insert(RenderedCopy& copy, MaterialPool& pool) {
   copy.links.appendNodeForTranslation(*material, mBranches);
 
   // Undo has brought it back: what showed it before shows it again.
-  auto const removed = std::ranges::find_if(copy.removedMaterials,
-                                            [this](auto const& former) { return former.user.SameTarget(mIdentity); });
-  if (removed == copy.removedMaterials.end()) return;
-  pool.markDependenciesDirty(*removed->users);
-  removed->users->TransferGoals(material);
-  copy.removedMaterials.erase(int(removed - copy.removedMaterials.begin()));
+  NodePtr<BaseList2D> const standIn = copy.links.takeStandIn(mIdentity);
+  if (!standIn) return;
+  pool.markDependenciesDirty(*standIn);
+  standIn->TransferGoals(material);
   for (Detail::C4DNodeIterator<BaseObject> object(copy.document->GetFirstObject()); object; ++object)
     for (BaseTag* tag = (*object)->GetFirstTag(); tag; tag = tag->GetNext())
       if (tag->IsInstanceOf(NodeType::TextureTag) && static_cast<TextureTag*>(tag)->GetMaterial() == material)

@@ -3,7 +3,6 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
-#include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
 #include "conversion/scene/Environment.h"
 #include "lights/NubrixSkyObject.h"
@@ -21,19 +20,11 @@ MaterialPool::EnvironmentMap getTagEnvironment(MaterialPool& pool, BaseThread* t
   return pool.getEnvironmentMap(material ? material : pool.getDefaultMaterial(), thread);
 }
 
-// A shader's own shaders are in a list of its own.
-void removeShaders(MaterialPool& pool, BaseList2D const& owner) {
-  for (BaseShader* shader = owner.GetFirstShader(); shader; shader = shader->GetNext()) {
-    removeShaders(pool, *shader);
-    pool.removeShader(shader);
-  }
-}
-
 }
 
 void C4DSky::NubrixEnviroData::releaseMaterial(MaterialPool& pool) {
   if (!material) return;
-  removeShaders(pool, *material);
+  pool.removeShaders(*material);
   material->Remove();
   BaseList2D::Free(material);
 }
