@@ -72,7 +72,7 @@ struct PictureTimers {
     wholeCopy = Kestal::Timer(interval > RARE ? 1 : std::clamp(5 * interval, 5000, 30000));
   }
   void restartAfterEdit() {
-    constexpr int SOON = 100;
+    constexpr int SOON = 25;
     copy = window = Kestal::Timer(SOON);
   }
   static void restartSlower(Kestal::Timer& timer) {

@@ -74,8 +74,8 @@ class InteractiveEdits : public InteractiveTest {
     changeObject(UNDOTYPE::CHANGE_SMALL, [&](BaseObject& object) { object.SetRenderMode(pick(3)); });
   }
   void insert() {
-    constexpr Int32 TYPES[] = {Ocube, Osphere, Onull};
-    BaseObject* const object = BaseObject::Alloc(TYPES[pick(3)]);
+    constexpr Int32 TYPES[] = {Ocube, Osphere, Onull, Olight};
+    BaseObject* const object = BaseObject::Alloc(TYPES[pick(int(std::size(TYPES)))]);
     object->SetAbsPos(pickVector(200));
     document->InsertObject(object, pick(2) ? pickObject() : nullptr, document->GetFirstObject());
     document->AddUndo(UNDOTYPE::NEWOBJ, object);
@@ -190,7 +190,7 @@ InteractiveEdits::Edit const InteractiveEdits::EDITS[] = {
 
 }
 
-// NUBRIX_EDITS=1000 makes it long; NUBRIX_EDIT="paint" makes only these.
+// NUBRIX_EDITS=1000 makes it long, NUBRIX_SEED=2 another sequence; NUBRIX_EDIT="paint" makes only these.
 TEST_F(InteractiveEdits, OfAllKindsReachThePicture) {
   char const *const wantedCount = std::getenv("NUBRIX_EDITS"), *const wanted = std::getenv("NUBRIX_EDIT");
   std::vector<Edit> edits;
@@ -198,6 +198,7 @@ TEST_F(InteractiveEdits, OfAllKindsReachThePicture) {
     if (wanted ? std::string(wanted) == edit.name : edit.isFollowed) edits.push_back(edit);
   ASSERT_FALSE(edits.empty());
 
+  if (char const* const seed = std::getenv("NUBRIX_SEED")) mRandom.seed(unsigned(std::atoi(seed)));
   start(OBJECTS, MATERIALS);
   std::string done;
   for (int i = wantedCount ? std::atoi(wantedCount) : 20; i > 0 && !HasFailure(); --i) {

@@ -1,0 +1,103 @@
+// How soon the picture follows the user, and what does not disturb it.
+#include <chrono>
+#include <set>
+#include <thread>
+
+#include "InteractiveTest.h"
+#include "cinema/BaseDraw.h"
+#include "cinema/HostScript.h"
+#include "cinema/MainLoop.h"
+#include "cinema/NodeTypes.h"
+#include "nubrixcore/SettingIds.h"
+#include "renderer/RenderParameters.h"
+#include "renderer/utils/CameraParameters.h"
+
+namespace {
+
+class InteractiveDrags : public InteractiveTest {
+ protected:
+  void openScene() {
+    openAsUser(R"({ "type": 5103, "id": "cam", "name": "camera", "pos": [0, 0, -500] },
+                  { "type": 1032104, "pos": [0, 200, -600], "params": { "6125": 100 } },
+                  { "type": 5159, "name": "box" }, { "type": 5160, "name": "ball", "pos": [150, 0, 0] })");
+  }
+  static RenderSession& getSession() { return *Interface::getSession(); }
+  // Rises with every interruption of the core.
+  int countInterruptions() { return getSession().frameData.epoch; }
+  void expectUndisturbed(int interruptions) {
+    ASSERT_TRUE(waitForPicture());
+    EXPECT_EQ(countInterruptions(), interruptions);
+  }
+
+  // How many states of the document get a picture while the drag lasts, each of whose turns takes a moment.
+  template<class Drag> int countPictures(Drag drag) {
+    std::set<int> shown;
+    bool isDragged = true;
+    std::function<void()> const look = [&] {
+      if (!isDragged) return;
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      if (getSession().hasEnoughBitmapData()) shown.insert(countInterruptions());
+      PostToMainThread(look);
+    };
+    PostToMainThread(look);
+    EXPECT_TRUE(drag());
+    isDragged = false;
+    return int(shown.size());
+  }
+};
+
+}
+
+TEST_F(InteractiveDrags, ShowPicturesOnTheWayAndTheFinalPlace) {
+  openScene();
+  ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::Interactive));
+  ASSERT_TRUE(waitForPicture());
+
+  constexpr int STEPS = 200;
+  BaseObject* const box = document->FindObject("box");
+  document->SetSelection(box, 0);
+  int const whileMoved = countPictures([&] {
+    return HostScript::Get().DragHandle(box, -1, std::vector<MouseStep>(STEPS, {1, 0}));
+  });
+  int const whileLookingAround = countPictures([&] {
+    return HostScript::Get().MoveCamera(document->GetRenderBaseDraw(), MatrixMove({100, 50, -500}), STEPS);
+  });
+  EXPECT_GE(whileMoved, 5);
+  EXPECT_GE(whileLookingAround, 5);
+
+  ASSERT_TRUE(waitForPicture());
+  auto const copy = getSession().interactiveHandler.accessCopy();
+  for (char const* name : {"box", "camera"})
+    EXPECT_EQ(copy->document->FindObject(name)->GetMg(), document->FindObject(name)->GetMg()) << name;
+}
+
+TEST_F(InteractiveDrags, ManyEditsInterruptTheCoreOnceAndSomeNever) {
+  openScene();
+  ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::Interactive));
+  ASSERT_TRUE(waitForPicture());
+  int interruptions = countInterruptions();
+
+  document->FindObject("box")->SetAbsPos({0, 100, 0});
+  document->FindObject("ball")->GetDataInstance()->SetFloat(1110, 50);
+  document->InsertObject(BaseObject::Alloc(Ocube), nullptr, nullptr);
+  document->GetActiveRenderData()->GetFirstVideoPost()->SetParameter(
+      DescID(Kestal::Nubrix::RenderParameters::MaxRayDepth), GeData(3));
+  finishEdit();
+  expectUndisturbed(++interruptions);
+
+  document->SetSelection(document->FindObject("box"), 0);
+  finishEdit();
+  expectUndisturbed(interruptions);
+
+  // The light's colour is taken for white.
+  document->FindObject("camera")->SetParameter(DescID(Kestal::Nubrix::HostCamera::WhiteBalance), GeData(3000.));
+  finishEdit();
+  expectUndisturbed(interruptions);
+  EXPECT_FLOAT_EQ(getSession().settings->get(Kestal::Nubrix::Setting::WhiteBalance).toFloat(), 3000);
+
+  // It still does after the next edit, for which the core reads the camera again.
+  document->FindObject("box")->SetAbsPos({});
+  finishEdit();
+  expectUndisturbed(++interruptions);
+  EXPECT_FLOAT_EQ(getSession().settings->get(Kestal::Nubrix::Setting::WhiteBalance).toFloat(), 3000);
+}
