@@ -83,16 +83,27 @@ class ConversionTest : public RunningPlugin {
     BaseMaterial* const node = inDocument.getNode();
     node->SetName("");
     auto const write = [&](Conversion::Keeper& keeper) { inRender.save(keeper); };
-    renderAs(write, [&](Conversion::Keeper& keeper) {
-      auto const& own = *BaseNubrixMaterial::nubrixMaterialCast(node);
-      Kestal::Nubrix::RawMaterialData expected = own.buildMaterial(node, &keeper.pool, nullptr);
-      expected.visibility = {};  // of which definitions write nothing
-      if (keeper.raw.isLink()) keeper.raw.data = Kestal::Nubrix::NativeMtlData();  // nothing was written
-      SameLook().expect(*keeper.raw.createMaterial()->getDataObject(), *expected.createMaterial()->getDataObject());
-      SameLook().expect(Kestal::asGeneric(keeper.displacement),
-                        Kestal::asGeneric(own.buildDisplacement(node, &keeper.pool, nullptr)));
-      EXPECT_EQ(keeper.raw.emits, expected.emits);
-    });
+    renderAs(write, [&](Conversion::Keeper& keeper) { expectLook(keeper, node); });
+  }
+
+  // What was written for a render looks like this node of the renderer's own.
+  static void expectLook(Conversion::Keeper& keeper, BaseMaterial* node) {
+    auto const& own = *BaseNubrixMaterial::nubrixMaterialCast(node);
+    Kestal::Nubrix::RawMaterialData expected = own.buildMaterial(node, &keeper.pool, nullptr);
+    expected.visibility = {};  // of which definitions write nothing
+    SameLook().expect(*keeper.raw.createMaterial()->getDataObject(), *expected.createMaterial()->getDataObject());
+    SameLook().expect(Kestal::asGeneric(keeper.displacement),
+                      Kestal::asGeneric(own.buildDisplacement(node, &keeper.pool, nullptr)));
+    EXPECT_EQ(keeper.raw.emits, expected.emits);
+  }
+  void expectLook(BaseMaterial* converted, BaseMaterial* expected) {
+    auto const build = [&](Conversion::Keeper& keeper) {
+      auto const& own = *BaseNubrixMaterial::nubrixMaterialCast(converted);
+      keeper.raw = own.buildMaterial(converted, &keeper.pool, nullptr);
+      keeper.raw.visibility = {};
+      keeper.displacement = own.buildDisplacement(converted, &keeper.pool, nullptr);
+    };
+    renderAs(build, [&](Conversion::Keeper& keeper) { expectLook(keeper, expected); });
   }
 
   // The parameters that a new node has otherwise than its definition. What conversions set to the definition's value is

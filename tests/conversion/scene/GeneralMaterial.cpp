@@ -3,6 +3,7 @@
 #include "conversion/scene/ConversionTest.h"
 #include "conversion/scene/definitions/materials/NubrixMaterial.h"
 #include "conversion/scene/definitions/shaders/NubrixNormalShader.h"
+#include "materials/shaders/BitmapParameters.h"
 
 using namespace Kestal;
 using namespace Kestal::Nubrix;
@@ -21,6 +22,11 @@ struct OrangeShader : Conversion::ShaderDefinition<OrangeShader> {
   } colors;
   OrangeShader() { colors.front = ::Vector(1, 0.5, 0.25); }
   static auto sections(auto& d) { return std::tie(d.colors); }
+};
+
+struct ImageShader : Conversion::ShaderDefinition<ImageShader> {
+  static constexpr Int32 TYPE = NodeType::BitmapShader;
+  static auto sections(auto&) { return std::tie(); }
 };
 
 }
@@ -109,4 +115,14 @@ TEST_F(ConvertedGeneralMaterial, LooksTheSameOnBothRoads) {
     SCOPED_TRACE(test.what);
     expectSameOnBothRoads(test.fill);
   }
+}
+
+TEST_F(ConvertedGeneralMaterial, ReadsImagesOfNormalsAsNumbers) {
+  NormalShader shader;
+  shader.normals.texture.create<ImageShader>();
+  EXPECT_TRUE(shader.save());
+  BaseList2D* const image =
+      shader.getNode()->GetDataInstance()->GetLink(NormalParameter::Texture, nullptr, NodeType::BitmapShader);
+  ASSERT_TRUE(image);
+  EXPECT_EQ(image->GetDataInstance()->GetInt32(HostBitmapParameter::Profile), 1);
 }

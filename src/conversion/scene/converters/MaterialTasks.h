@@ -39,7 +39,6 @@ template<class Target, class Source> class MaterialRenderTask final : public Imp
     Target target;
     mFill(target, mSource);
     target.save(keeper);
-    if (keeper.raw.isLink()) keeper.data<Kestal::Nubrix::NativeMtlData>();  // all channels are off: black
     return true;
   }
 

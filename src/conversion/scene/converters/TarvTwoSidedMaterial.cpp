@@ -1,13 +1,12 @@
 // Tarv's two-sided material becomes a layered one: the front, and over it the back where a surface is seen from behind.
 #include "cinema/NodeTypes.h"
-#include "conversion/scene/converters/Converters.h"
-#include "conversion/scene/definitions/Keeper.h"
+#include "conversion/scene/converters/MaterialTasks.h"
 #include "conversion/scene/definitions/materials/NubrixLayeredMaterial.h"
 #include "conversion/scene/definitions/materials/NubrixMaterial.h"
+#include "conversion/scene/definitions/shaders/CinemaShaders.h"
 
 namespace Conversion {
 
-using Kestal::Nubrix::MaterialPool;
 using Materials::Nubrix::LayeredMaterial;
 using Materials::Nubrix::NubrixMaterial;
 
@@ -28,23 +27,12 @@ struct TwoSidedMaterial : MaterialDefinition<TwoSidedMaterial> {
   static auto sections(auto& d) { return std::tie(d.sides); }
 };
 
-struct SideShader : ShaderDefinition<SideShader> {
-  static constexpr Int32 TYPE = NodeType::NormalDirectionShader;
-  using Definition::Definition;
-
-  struct Colors : Section<Colors> {
-    Fields::Color front{this, 1001}, back{this, 1002, 0.};
-  } colors;
-
-  static auto sections(auto& d) { return std::tie(d.colors); }
-};
-
 void addSides(LayeredMaterial& target, TwoSidedMaterial const& source) {
   BaseMaterial *const front = source.sides.front.get(), *const back = source.sides.back.get();
   if (front) target.add(*front);
   if (!back) return;
   if (!front) return target.add(*back);
-  auto const mask = Kestal::makeSharedPtr<SideShader>();
+  auto const mask = Kestal::makeSharedPtr<Shaders::Cinema::NormalDirectionShader>();
   mask->colors.front = ::Vector();
   mask->colors.back = ::Vector(1, 1, 1);
   target.add(*back, mask);
@@ -95,33 +83,15 @@ class TwoSidedTask final : public Task {
   Float mTranslucency = 0;
 };
 
-// Without the translucency: the sides are shared with objects that show them alone.
-class TwoSidedRenderTask final : public ImplicitTask {
- public:
-  TwoSidedRenderTask(BaseMaterial& material, MaterialPool* pool, BaseThread* thread)
-      : ImplicitTask(pool, thread), mSource(material) {}
-
-  bool convert(Keeper& keeper) override {
-    mSource.load();
-    keeper.material = mSource.getNode();
-    LayeredMaterial target;
-    addSides(target, mSource);
-    target.save(keeper);
-    return true;
-  }
-
- private:
-  TwoSidedMaterial mSource;
-};
-
 }
 
 TaskPtr convertTarvTwoSided(Document& document, BaseMaterial& material) {
   return Kestal::makeSharedPtr<TwoSidedTask>(document, material);
 }
 
-ImplicitTaskPtr renderTarvTwoSided(BaseMaterial& material, MaterialPool* pool, BaseThread* thread) {
-  return Kestal::makeSharedPtr<TwoSidedRenderTask>(material, pool, thread);
+// Without the translucency: the sides are shared with objects that show them alone.
+ImplicitTaskPtr renderTarvTwoSided(BaseMaterial& material, Kestal::Nubrix::MaterialPool* pool, BaseThread* thread) {
+  return renderMaterial(material, pool, thread, addSides);
 }
 
 }

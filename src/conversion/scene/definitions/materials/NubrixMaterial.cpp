@@ -12,7 +12,8 @@ using Kestal::Nubrix::MapProperties;
 using Kestal::Nubrix::NativeMtlData;
 
 void NubrixMaterial::Diffuse::saveToNubrix(NubrixMaterial const&, Keeper& keeper) const {
-  if (isChanged()) keeper.data<NativeMtlData>().diffuse = keeper.getSlot(slot, brightness);
+  NativeMtlData& data = keeper.data<NativeMtlData>();  // also for a material without any channel, which is black
+  if (isChanged()) data.diffuse = keeper.getSlot(slot, brightness);
 }
 
 void NubrixMaterial::Alpha::saveToNubrix(NubrixMaterial const&, Keeper& keeper) const {

@@ -28,6 +28,15 @@ struct NormalShader : ShaderDefinition<NormalShader> {
   } bump;
 
   static auto sections(auto& d) { return std::tie(d.normals, d.bump); }
+
+  // A node that is told of its texture has the image read as numbers; its container alone tells it nothing.
+  bool save() override {
+    bool const isWritten = Definition::save();
+    GeData texture;
+    if (normals.texture && getNode() && getNode()->GetParameter(NormalParameter::Texture, texture))
+      getNode()->SetParameter(NormalParameter::Texture, texture);
+    return isWritten;
+  }
 };
 
 }
