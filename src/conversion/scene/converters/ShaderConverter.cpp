@@ -1,13 +1,187 @@
 #include "conversion/scene/converters/ShaderConverter.h"
 
+#include <iterator>
+#include <unordered_map>
+
+#include "conversion/scene/definitions/ShaderCopy.h"
+#include "conversion/scene/definitions/Task.h"
+#include "conversion/scene/definitions/shaders/CinemaShaders.h"
+#include "conversion/scene/definitions/shaders/TarvShaders.h"
+
 namespace Conversion {
 
+using Kestal::makeSharedPtr;
 using Kestal::SharedPtr;
+using Shaders::Cinema::BitmapShader, Shaders::Cinema::CheckerBoardShader, Shaders::Cinema::ColorShader;
+using Shaders::Cinema::FalloffShader, Shaders::Cinema::FilterShader, Shaders::Cinema::LayersShader;
+using Shaders::Tarv::AdvBitmapShader;
+using Shaders::Tarv::ColorSpace;
+using Shaders::Tarv::PowerShader;
 
-SharedPtr<Shader> ShaderConverter::create(BaseShader& shader) { return Kestal::makeSharedPtr<Shader>(shader); }
+namespace {
+
+template<class... D> SharedPtr<Shader> wrapAsOneOf(BaseShader& shader) {
+  SharedPtr<Shader> result;
+  ((shader.GetType() == D::TYPE && (result = makeSharedPtr<D>(shader))) || ...);
+  return result ? result : makeSharedPtr<Shader>(shader);
+}
+
+// --- what new shaders take from Tarv's ---
+
+void fillChecker(CheckerBoardShader& target, PowerShader const& source) {
+  target.board.first = source.checker.first;
+  target.board.second = source.checker.second;
+}
+
+// The file and how it is read: the same in both of Tarv's bitmaps.
+void fillBitmap(BitmapShader& target, auto const& source) {
+  target.basic.blur = source.bitmap.blur - 1;
+  target.bitmap.file = source.bitmap.file;
+  target.bitmap.exposure = source.bitmap.exposure;
+  target.bitmap.exponent = source.bitmap.exponent;
+}
+
+void fillPowerBitmap(BitmapShader& target, PowerShader const& source) {
+  using enum BitmapShader::ColorProfile;
+  fillBitmap(target, source);
+  ColorSpace const space = source.bitmap.colorSpace;
+  target.bitmap.profile = space == ColorSpace::Linear ? Linear : space == ColorSpace::Gamma22 ? Srgb : Embedded;
+}
+
+void fillFilteredBitmap(FilterShader& target, PowerShader const& source) {
+  fillPowerBitmap(target.filter.texture.create<BitmapShader>(), source);
+  target.filter.hue = source.bitmap.hue;
+  target.filter.saturation = source.bitmap.saturation / 100 - 1;
+  target.filter.brightness = source.bitmap.brightness / 100;
+  target.filter.exponent = source.bitmap.exponent;
+}
+
+void fillCorrectedBitmap(FilterShader& target, AdvBitmapShader const& source) {
+  fillBitmap(target.filter.texture.create<BitmapShader>(), source);
+  target.filter.hue = source.correction.hue;
+  target.filter.saturation = source.correction.saturation;
+  target.filter.brightness = source.correction.brightness;
+  target.filter.contrast = source.correction.contrast - 1;
+}
+
+void fillFalloff(FalloffShader& target, PowerShader const& source) {
+  using enum PowerShader::Falloff::Axis;
+  auto const axis = source.falloff.axis.get();
+  if (axis == X) target.falloff.direction = ::Vector(1, 0, 0);
+  if (axis == Y) target.falloff.direction = ::Vector(0, 1, 0);
+  if (axis == Z) target.falloff.direction = ::Vector(0, 0, 1);
+  constexpr Int32 INTERPOLATION = 2;
+  target.falloff.gradient.knots() = {{.colour = source.falloff.first, .position = 0, .interpolation = INTERPOLATION},
+                                     {.colour = source.falloff.last, .position = 1, .interpolation = INTERPOLATION}};
+  target.falloff.gradient.markChanged();
+}
+
+template<class Target> SharedPtr<Shader> make(auto const& source, auto const& fill) {
+  auto const target = makeSharedPtr<Target>();
+  target->basic.name = getConvertedName(source.basic.name);
+  fill(*target, source);
+  target->save();
+  return target;
+}
+
+// Converts a shader of Tarv's with its inputs. One that serves several others is converted once; circles are cut.
+class TarvShaders {
+ public:
+  SharedPtr<Shader> convert(BaseShader& source) {
+    auto const [entry, isNew] = mConverted.try_emplace(&source);
+    SharedPtr<Shader>& result = entry->second;  // stays where it is
+    if (!isNew) return result;
+    SharedPtr<Shader> converted;
+    if (source.GetType() == PowerShader::TYPE) converted = convertPower(source);
+    if (source.GetType() == AdvBitmapShader::TYPE) converted = convertBitmap(source);
+    return result = converted ? converted : copy(source);
+  }
+
+ private:
+  // Empty: the host has nothing like it.
+  SharedPtr<Shader> convertPower(BaseShader& node) {
+    using enum PowerShader::Kind;
+    PowerShader source(node);
+    source.load();
+    switch (source.common.kind) {
+      case ColorCorrection:
+        return make<FilterShader>(source, [this](auto& target, auto& power) { correct(target, power.correction); });
+      case Bitmap:
+        if (source.bitmap.isFiltered) return make<FilterShader>(source, fillFilteredBitmap);
+        return make<BitmapShader>(source, fillPowerBitmap);
+      case Falloff:
+        return make<FalloffShader>(source, fillFalloff);
+      case Layered:
+        return make<LayersShader>(source, [this](auto& target, auto& power) { addLayers(target, *power.getNode()); });
+      case Checker:
+        return make<CheckerBoardShader>(source, fillChecker);
+      default:
+        return {};
+    }
+  }
+
+  static SharedPtr<Shader> convertBitmap(BaseShader& node) {
+    AdvBitmapShader source(node);
+    source.load();
+    if (source.correction.isOn) return make<FilterShader>(source, fillCorrectedBitmap);
+    return make<BitmapShader>(source, fillBitmap<AdvBitmapShader>);
+  }
+
+  void correct(FilterShader& target, PowerShader::ColorCorrection const& source) {
+    target.filter.hue = source.hue;
+    target.filter.saturation = source.saturation / 100;
+    target.filter.brightness = source.brightness;
+    target.filter.contrast = source.contrast;
+    target.filter.exponent = source.exponent;
+    SharedPtr<Shader> const input = source.input.get() ? convert(*source.input.get()) : SharedPtr<Shader>();
+    if (input)
+      target.filter.texture.put(input);
+    else
+      target.filter.texture.create<ColorShader>().color.color = source.color;
+  }
+
+  // One parameter for each layer, up to the first that is no link.
+  void addLayers(LayersShader& target, BaseShader& source) {
+    constexpr Int32 INPUT = 72354585, MODE = INPUT + 100, OPACITY = 9000;
+    BaseContainer& c = *source.GetDataInstance();
+    for (Int32 i = 0; c.GetType(INPUT + i) == DataType::Link; ++i) {
+      auto* const input = static_cast<BaseShader*>(c.GetLink(INPUT + i, source.GetDocument(), NodeType::Shader));
+      SharedPtr<Shader> const layer = input ? convert(*input) : SharedPtr<Shader>();
+      if (!layer) continue;
+      target.append(layer, c.GetFloat(OPACITY + i, 1), ShaderConverter::convertBlendMode(c.GetInt32(MODE + i)));
+    }
+  }
+
+  static SharedPtr<Shader> copy(BaseShader const& source) {
+    BaseShader* const node = copyWithInputs(source);
+    if (!node) return {};
+    SharedPtr<Shader> const result = ShaderConverter::create(*node);
+    result->ownNode();
+    return result;
+  }
+
+  std::unordered_map<BaseShader const*, SharedPtr<Shader>> mConverted;
+};
+
+}
+
+SharedPtr<Shader> ShaderConverter::create(BaseShader& shader) {
+  return wrapAsOneOf<CheckerBoardShader, ColorShader, BitmapShader, FalloffShader, Shaders::Cinema::FresnelShader,
+                     Shaders::Cinema::NormalDirectionShader, Shaders::Cinema::FusionShader, LayersShader, FilterShader,
+                     PowerShader, AdvBitmapShader>(shader);
+}
 
 SharedPtr<Shader> ShaderConverter::convert(SharedPtr<Shader> const& source) {
-  return source ? source->clone() : source;
+  if (!source || !source->getNode()) return {};
+  source->save();
+  return TarvShaders().convert(*source->getNode());
+}
+
+LayersShader::BlendMode ShaderConverter::convertBlendMode(Int32 mode) {
+  using enum LayersShader::BlendMode;
+  constexpr LayersShader::BlendMode MODES[] = {Normal,     Overlay, Normal, Normal, Add,    Subtract, Multiply,
+                                               Difference, Lighten, Darken, Keep,   Normal, Luminance};
+  return mode > 0 && mode < std::ssize(MODES) ? MODES[mode] : Normal;
 }
 
 }

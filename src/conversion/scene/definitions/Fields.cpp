@@ -113,8 +113,8 @@ bool Texture::save(BaseList2D& node) {
   if (!mShader) return false;
   mShader->save();
   if (!std::exchange(mIsChanged, false)) return true;
-  BaseShader* const shader = mShader->releaseNode();
-  if (shader) node.InsertShader(shader);
+  BaseShader* const shader = mShader->getNode();
+  if (shader && mShader->ownsNode()) node.InsertShader(mShader->releaseNode());
   node.GetDataInstance()->SetLink(mId, shader);
   return true;
 }

@@ -153,11 +153,15 @@ class Texture final : public Field {
   explicit operator bool() const { return bool(mShader); }
   void operator=(Kestal::SharedPtr<Shader> const&);
   void operator=(Texture const& other) { *this = other.mShader; }
+  // One that needs no conversion, as it is. Others below the same node may share it.
+  void put(Kestal::SharedPtr<Shader> const& shader) {
+    mShader = shader;
+    mIsChanged = true;
+  }
   // A new host shader of the definition's type.
   template<class Definition> Definition& create() {
     auto const shader = Kestal::makeSharedPtr<Definition>();
-    mShader = shader;
-    mIsChanged = true;
+    put(shader);
     return *shader;
   }
   bool load(BaseList2D& node, Int32 idOffset) override;

@@ -38,8 +38,10 @@ class LayersShader final : public ShaderDefinition<LayersShader> {
     Kestal::SharedPtr<Shader> shader;
     Float opacity;
     BlendMode mode;
+    BaseShader* getNode() const { return shader ? shader->getNode() : nullptr; }
   };
-  bool saveLayers();
+  bool saveList() const;
+  void saveShaders() const;
 
   Kestal::Stack<Layer> mLayers;
   bool mIsSaved = false;
