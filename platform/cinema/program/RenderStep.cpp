@@ -157,11 +157,12 @@ StepResult RenderToFile(BaseDocument* document, std::string const& image, Argume
   // The renderer may still need the main loop to come to its end.
   thread.End(false);
   Host::Get()->PumpUntil([&] { return !thread.IsRunning(); }, 10000);
-  if (timeOut) return StepResult::TimeOut;
+  if (timeOut && thread.IsRunning()) return StepResult::TimeOut;
   thread.End(true);
 
-  bool const isStopped = thread.result == RenderResult::UserBreak && gIsInterrupted;
-  if (isStopped && !HasPicture(*bitmap)) return refuse("stopped before there was a picture");
+  bool const isStopped = thread.result == RenderResult::UserBreak && (gIsInterrupted || timeOut);
+  if (isStopped && !HasPicture(*bitmap))
+    return timeOut ? StepResult::TimeOut : refuse("stopped before there was a picture");
   if (!isStopped && thread.result != RenderResult::Ok)
     return refuse("the render ended with result " + std::to_string(thread.result));
   if (!SaveRenderedImages(*bitmap, settings, document, -1)) return refuse(image + " was not written as asked");
@@ -169,7 +170,7 @@ StepResult RenderToFile(BaseDocument* document, std::string const& image, Argume
     std::printf("Stopped after %.1f s; %s is the picture so far\n", seconds(), image.c_str());
   else
     std::printf("Rendered %s in %.1f s\n", image.c_str(), seconds());
-  return StepResult::Done;
+  return isStopped && timeOut ? StepResult::TimeOut : StepResult::Done;
 }
 
 StepResult RenderFrames(BaseDocument* document, std::string const& image, Arguments const& arguments,
