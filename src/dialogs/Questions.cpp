@@ -15,4 +15,6 @@ bool Questions::changePixelFilter() {
       "The denoiser works best with a narrow pixel filter. Change the pixel filter in the render settings?");
 }
 
+bool Questions::endRender() { return QuestionDialog("A render is running. Stop it?"); }
+
 }

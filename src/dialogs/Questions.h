@@ -2,10 +2,11 @@
 
 namespace Kestal::Nubrix {
 
-// Questions to the user before a render starts; true: yes, go on. Their dialogs are not built yet: the host asks.
+// Questions to the user when a render starts or ends; true: yes, go on. Their dialogs are not built yet: the host asks.
 namespace Questions {
 bool disableExternalReferences();  // an interactive render cannot follow them
 bool changePixelFilter();          // denoising needs a narrow one
+bool endRender();                  // the one that is running
 }
 
 // Shown while the core denoises and the render cannot end at once. Not built yet: nothing is shown.

@@ -2,32 +2,72 @@
 
 #include <atomic>
 
+#include "cinema/CommandData.h"
 #include "cinema/MultipassBitmap.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "dialogs/Questions.h"
 #include "dialogs/WxFrameBuffer.h"
+#include "foundation/StringUtils.h"
+#include "gui/GlobalPreferences.h"
+#include "kestal/FileDialogs.h"
+#include "kestal/Image.h"
+#include "menu/CommandHook.h"
 #include "plugin/Plugin.h"
+#include "renderer/Hair.h"
 #include "renderer/InteractiveViewport.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/utils/StartChecks.h"
+#include "renderer/utils/StoredRender.h"
 #include "utils/Logging.h"
 #include "utils/RenderSettingsParameters.h"
+#include "utils/Utils.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
 using Interface = GlobalRenderInterface;
+using StartFlag = Interface::StartFlag;
+using StartFlags = Flags<StartFlag>;
+using SessionFlags = Flags<RenderSessionFlag>;
+namespace Size = RenderSettingsParameter;
+
+constexpr Int32 COMMAND_RENDER = 3, POLL_MS = 20;
 
 Guarded<Interface::RunningPicture> gPicture;
 Guarded<WeakPtr<RenderSession>> gViewSession;  // of the running render, when a view shows it
-std::atomic<int> gHostRenders{0};  // that this renderer takes part in
+std::atomic<int> gHostRenders{0};              // that this renderer takes part in
+std::atomic<bool> gStopWanted{false};          // of the running render
+
+// A render by the host's command that was started here.
+struct CommandStart {
+  bool isRunning = false;
+  StartFlags flags;
+  BaseDocument const* document = nullptr;  // the host's copy, a key; null: it renders takes
+};
+Guarded<CommandStart> gCommand;
+
+// The copies that the host makes while its command starts.
+class CopyCapture : public Noncopyable {
+ public:
+  CopyCapture() { sRunning = this; }
+  ~CopyCapture() { sRunning = nullptr; }
+  static void note(BaseDocument* copy) {
+    if (GeIsMainThread() && sRunning) sRunning->copy = copy;
+  }
+  BaseDocument* copy = nullptr;
+
+ private:
+  inline static CopyCapture* sRunning = nullptr;  // main thread
+};
 
 // Renders the copy of a document, and frees it.
 class RenderCall final : public C4DThread {
  public:
   ~RenderCall() override { End(true); }
-  bool start(BaseDocument& copy, Flags<Interface::StartFlag> flags) {
+  bool start(BaseDocument& copy, StartFlags flags) {
     gPicture.access()->flags = flags;
     mDocument = &copy;
     return Start();
@@ -42,16 +82,151 @@ AutoPtr<RenderCall> gCall;  // main thread
 
 void RenderCall::Main() {
   BaseContainer const settings = mDocument->GetActiveRenderData()->GetData();
-  Int32 const width = settings.GetInt32(RenderSettingsParameter::Width),
-              height = settings.GetInt32(RenderSettingsParameter::Height);
+  Int32 const width = settings.GetInt32(Size::Width), height = settings.GetInt32(Size::Height);
   if (MultipassBitmap* bitmap = MultipassBitmap::Alloc(width, height, ColourMode::RgbaFloat)) {
     gPicture.access()->bitmap = bitmap;
     RenderDocument(mDocument, settings, nullptr, nullptr, bitmap,
                    RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone, this);
     gPicture.access()->bitmap = nullptr;
     MultipassBitmap::Free(bitmap);
+  } else {
+    reportError("There is no memory for a picture of " + toStr(width) + " x " + toStr(height) + " pixels.");
   }
   BaseDocument::Free(mDocument);
+}
+
+// --- the host's commands ---
+
+bool callHostCommand(StartFlags flags) {
+  namespace Id = HostCommand;
+  constexpr Int32 COMMANDS[][3] = {{Id::RenderToPictureViewer, Id::RenderMarkedTakes, Id::RenderAllTakes},
+                                   {Id::TeamRender, Id::TeamRenderMarkedTakes, Id::TeamRenderAllTakes}};
+  int const takes = !flags.has(StartFlag::Takes) ? 0 : flags.has(StartFlag::AllTakes) ? 2 : 1;
+  return CommandHook::callOriginalCommand(COMMANDS[flags.has(StartFlag::TeamRender)][takes]);
+}
+
+// The copy that the host makes takes the renderer's flags along.
+bool startHostCommand(BaseDocument& document, StartFlags flags, SessionFlags sessionFlags) {
+  CopyCapture capture;
+  RenderVP::attachRenderingFlags(&document, sessionFlags, nullptr);
+  bool const isStarted = callHostCommand(flags);
+  RenderVP::attachRenderingFlags(&document, {}, nullptr);
+  if (!isStarted) return false;
+  if (capture.copy) getNubrixPlugin()->globalSession->initializeTranslationMap(document, *capture.copy);
+  auto const command = gCommand.access();
+  *command = {true, flags, capture.copy};
+  return true;
+}
+
+// --- renders of our own ---
+
+struct PreparedRender {
+  SharedPtr<RenderSession> session;
+  BaseDocument* copy = nullptr;  // null: there is nothing to render
+};
+
+void limitSize(RenderData& settings) {
+  Int64 const width = settings.GetDataInstance()->GetInt32(Size::Width),
+              height = settings.GetDataInstance()->GetInt32(Size::Height), larger = std::max(width, height),
+              limit = GlobalPreferences::getValue(GlobalPreferences::IrLargestSide).GetInt32();
+  if (limit <= 0 || larger <= limit) return;
+  settings.SetParameter(DescID(Size::Width), GeData(Int32(std::max<Int64>(1, width * limit / larger))));
+  settings.SetParameter(DescID(Size::Height), GeData(Int32(std::max<Int64>(1, height * limit / larger))));
+}
+
+PreparedRender prepareInView(BaseDocument& document) {
+  BaseDraw* const view = InteractiveViewport::getTarget(true);
+  if (!view) return {};
+  auto const [session, copy] = InteractiveHandler::cloneDocumentLocal(document);
+  if (copy) InteractiveViewport::prepare(document, *view, *session, *copy, *copy->GetActiveRenderData());
+  auto const viewSession = gViewSession.access();
+  *viewSession = session;
+  return {session, copy};
+}
+
+PreparedRender prepareInWindow(BaseDocument& document, bool interactive) {
+  SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
+  BaseDocument* const copy =
+      interactive ? session->interactiveHandler.cloneDocument(document) : document.GetClone(COPYFLAGS::Document);
+  if (copy && interactive)
+    limitSize(*copy->GetActiveRenderData());
+  else if (copy)
+    session->initializeTranslationMap(document, *copy);
+  return {session, copy};
+}
+
+// Only there renders share the session that keeps the last picture.
+bool hasWindows() {
+  if (getNubrixPlugin()->isUiAllowed()) return true;
+  reportError("Rendering into the frame-buffer window or a view, and resuming, need a host with windows.");
+  return false;
+}
+
+bool startOwnRender(BaseDocument& document, StartFlags flags, SessionFlags sessionFlags) {
+  if (!hasWindows()) return false;
+  bool const interactive = flags.has(StartFlag::Interactive), inView = flags.has(StartFlag::Viewport);
+  PreparedRender render = inView ? prepareInView(document) : prepareInWindow(document, interactive);
+  if (!render.copy) {
+    reportError(String::fromAscii(inView ? "The render needs an open view, and memory for a copy of the document."
+                                         : "There is no memory for a copy of the document."));
+    return false;
+  }
+
+  RenderData& settings = *render.copy->GetActiveRenderData();
+  settings.SetParameter(DescID(RDATA_RENDERENGINE), GeData(VideoPostType::Renderer));
+  Hair::disableCinemaHair(settings);
+  if (interactive) StartChecks::narrowPixelFilter(*render.copy, false);
+  RenderVP::attachRenderingFlags(render.copy, sessionFlags, nullptr);
+  if (!inView) WxFrameBuffer::getInstance()->open();
+  if (gCall->start(*render.copy, flags)) return true;
+  render.session->interactiveHandler.onRenderStopped();
+  BaseDocument::Free(render.copy);
+  return false;
+}
+
+// --- start ---
+
+// Interactive renders have no other place than the window and the views yet.
+SessionFlags getSessionFlags(StartFlags flags, bool resume) {
+  constexpr int IN_WINDOW = 1;
+  SessionFlags result;
+  bool const interactive = flags.has(StartFlag::Interactive), inView = flags.has(StartFlag::Viewport);
+  bool const isChosen = flags.has(StartFlag::FrameBufferWindow) || flags.has(StartFlag::PictureViewer);
+  bool const prefersWindow = GlobalPreferences::getValue(GlobalPreferences::IrStart).GetInt32() == IN_WINDOW;
+  if (interactive) result = result | RenderSessionFlag::Interactive;
+  if (resume) result = result | RenderSessionFlag::Resume;
+  if (inView) return result | RenderSessionFlag::InteractiveViewport;
+  result = result | RenderSessionFlag::FinalRender;
+  if (interactive || flags.has(StartFlag::FrameBufferWindow) || (!isChosen && prefersWindow))
+    result = result | RenderSessionFlag::FrameBufferWindow;
+  return result;
+}
+
+bool start(StartFlags flags, bool resume) {
+  BaseDocument* const document = GetActiveDocument();
+  RenderData* const settings = document ? document->GetActiveRenderData() : nullptr;
+  if (!settings) return false;
+  gStopWanted = false;
+
+  // What other renderers do is the host's own affair.
+  bool const interactive = flags.has(StartFlag::Interactive);
+  if (flags.has(StartFlag::Viewport) && !interactive) return CallCommand(HostCommand::RenderView);
+  bool const isOurs = settings->GetDataInstance()->GetInt32(RDATA_RENDERENGINE) == VideoPostType::Renderer;
+  if (!interactive && !isOurs) return callHostCommand(flags);
+
+  if (interactive && !(StartChecks::ensureRenderer(*document) && StartChecks::disableExternalReferences(*document)))
+    return false;
+  if (!interactive) StartChecks::narrowPixelFilter(*document, getNubrixPlugin()->isUiAllowed());
+  SessionFlags const sessionFlags = getSessionFlags(flags, resume);
+  bool const isOwn = interactive || sessionFlags.has(RenderSessionFlag::FrameBufferWindow);
+  return isOwn ? startOwnRender(*document, flags, sessionFlags) : startHostCommand(*document, flags, sessionFlags);
+}
+
+bool isFree(StartFlags flags) {
+  using Stop = Interface::StopFlag;
+  return !Interface::getRunningState() ||
+         (flags.has(StartFlag::Restart) &&
+          Interface::cancelRendering(Flags(Stop::Wait) | Stop::StopHostRender | Stop::Ask));
 }
 
 }
@@ -66,78 +241,112 @@ void Interface::unregisterPlugin() {
   InteractiveViewport::forget();
 }
 
-// --- start ---
+bool Interface::startRendering(Flags<StartFlag> flags) { return isFree(flags) && start(flags, false); }
+bool Interface::resumeLastRender(Flags<StartFlag> flags) { return hasWindows() && isFree(flags) && start(flags, true); }
 
-// Only interactive renders are built yet.
-bool Interface::startRendering(Flags<StartFlag> flags) {
-  if (getRunningState() && !(flags.has(StartFlag::Restart) && cancelRendering(StopFlag::Wait))) return false;
-  BaseDocument* const document = GetActiveDocument();
-  if (!document || !flags.has(StartFlag::Interactive)) return false;
-  if (!getNubrixPlugin()->isUiAllowed()) {
-    reportError("Interactive rendering needs a host with windows.");
+bool Interface::resumeRenderFromFile(Flags<StartFlag> flags, Io::Path const& file) {
+  BaseDocument const* const document = GetActiveDocument();
+  RenderData const* const settings = document ? document->GetActiveRenderData() : nullptr;
+  if (!settings || !hasWindows() || !isFree(flags)) return false;
+  BaseContainer const values = settings->GetData();
+  Pixel const size{values.GetInt32(Size::Width), values.GetInt32(Size::Height)};
+  if (String const reason = loadStoredRender(*getNubrixPlugin()->globalSession->core, file, size); !reason.empty()) {
+    reportError(file.nativeStr() + " cannot be resumed: " + reason);
     return false;
   }
-
-  using Rendering = RenderSessionFlag;
-  InteractiveHandler::LocalCopy started;
-  if (flags.has(StartFlag::Viewport)) {
-    BaseDraw* const view = InteractiveViewport::getTarget(true);
-    if (view) started = InteractiveHandler::cloneDocumentLocal(*document);
-    if (!started.document) return false;
-    InteractiveViewport::prepare(*document, *view, *started.session, *started.document,
-                                 *started.document->GetActiveRenderData());
-    RenderVP::attachRenderingFlags(started.document, Flags(Rendering::Interactive) | Rendering::InteractiveViewport,
-                                   nullptr);
-    auto const viewSession = gViewSession.access();
-    *viewSession = started.session;
-  } else {
-    started.session = getNubrixPlugin()->globalSession;
-    started.document = started.session->interactiveHandler.cloneDocument(*document);
-    if (!started.document) return false;
-    RenderVP::attachRenderingFlags(
-        started.document, Flags(Rendering::FinalRender) | Rendering::Interactive | Rendering::FrameBufferWindow,
-        nullptr);
-    WxFrameBuffer::getInstance()->open();
-  }
-  if (gCall->start(*started.document, flags)) return true;
-  started.session->interactiveHandler.onRenderStopped();
-  BaseDocument::Free(started.document);
-  return false;
+  return start(flags, true);
 }
 
-bool Interface::resumeLastRender(Flags<StartFlag>) { return false; }
-bool Interface::resumeRenderFromFile(Flags<StartFlag>, Io::Path const&) { return false; }
-bool Interface::resumeRenderFromFile(Flags<StartFlag>) { return false; }
+bool Interface::resumeRenderFromFile(Flags<StartFlag> flags) {
+  if (getRunningState() && !flags.has(StartFlag::Restart)) return false;
+  constexpr int EXISTING_FILE = 0;
+  Io::Path const file = Wx::filenameSaveDlg(getMainC4DWindowHandle(), "Select file(s)", getNubrixExrFileDialogFilter(),
+                                            EXISTING_FILE, {});
+  return !file.empty() && resumeRenderFromFile(flags, file);
+}
 
 // --- stop ---
 
+namespace {
+
+void waitForHost() {
+  while (CheckIsRunning(COMMAND_RENDER)) GeSleep(POLL_MS);
+}
+
+// What can be said before the renderer is asked; empty: it has to be.
+Optional<bool> answerStop(Flags<Interface::StopFlag> flags) {
+  using Stop = Interface::StopFlag;
+  int const state = Interface::getRunningState();
+  if (!state) return true;
+  if (state == int(Interface::RenderingCheckFlag::HostRender)) {
+    if (!flags.has(Stop::StopHostRender) || !StopExternalRenderer()) return false;
+    if (flags.has(Stop::Wait)) waitForHost();
+    return !Interface::getRunningState();
+  }
+  if (flags.has(Stop::Ask) && !Interface::askForTermination()) return false;
+  return {};
+}
+
+}
+
 bool Interface::cancelRendering(Flags<StopFlag> flags) {
+  if (Optional<bool> const answer = answerStop(flags)) return *answer;
   bool const wait = flags.has(StopFlag::Wait);
-  if (gCall && gCall->IsRunning()) {
-    if (SharedPtr<RenderSession> const session = getSession()) session->cancelRender(wait);
+  if (SharedPtr<RenderSession> const session = getSession()) session->cancelRender(wait);
+  if (gCall->IsRunning()) {
     gCall->End(wait);
+  } else if (StopExternalRenderer() && wait) {
+    waitForHost();
   }
   return !getRunningState();
 }
 
-// Not built yet: it ends at once.
-bool Interface::tryStopRendering(Flags<StopFlag> flags) { return cancelRendering(flags); }
-bool Interface::askForTermination() { return true; }
+// A render that is still being prepared ends there, or as soon as the core can be asked.
+bool Interface::tryStopRendering(Flags<StopFlag> flags) {
+  if (Optional<bool> const answer = answerStop(flags)) return *answer;
+  bool const wait = flags.has(StopFlag::Wait);
+  Flags<StopFlag> const onlyWait = flags & StopFlag::Wait;
+  if (gStopWanted.exchange(true) && flags.has(StopFlag::CancelWhenStopped))
+    return cancelRendering(onlyWait | StopFlag::Ask);
+  if (!getNubrixPlugin()->isUiAllowed()) return cancelRendering(onlyWait);  // only the host reaches its session
+  SharedPtr<RenderSession> const session = getSession();
+  for (; getRunningState(); GeSleep(POLL_MS)) {
+    bool const isRendering = session->isRendering();
+    bool const isStopped = session->tryStopRender(wait);
+    if (!isStopped && flags.has(StopFlag::StopDialog) && session->isDenoising()) StopRenderDialog::open();
+    if (!isStopped || (isRendering && !wait)) return false;
+  }
+  return true;
+}
+
+bool Interface::askForTermination() { return !getNubrixPlugin()->isUiAllowed() || Questions::endRender(); }
 
 // --- state ---
 
 int Interface::getRunningState() {
+  using State = RenderingCheckFlag;
+  Flags<StartFlag> flags;
   if (gCall && gCall->IsRunning()) {
-    Flags<StartFlag> const flags = gPicture.access()->flags;
-    if (!flags.has(StartFlag::Interactive)) return int(RenderingCheckFlag::FinalRender);
-    return int(flags.has(StartFlag::Viewport) ? RenderingCheckFlag::InteractiveViewport
-                                              : RenderingCheckFlag::Interactive);
+    flags = gPicture.access()->flags;
+  } else {
+    auto const command = gCommand.access();
+    bool const isHostRendering = CheckIsRunning(COMMAND_RENDER);
+    command->isRunning &= isHostRendering;
+    if (!command->isRunning) return isHostRendering || gHostRenders > 0 ? int(State::HostRender) : 0;
+    flags = command->flags;
   }
-  return gHostRenders > 0 ? int(RenderingCheckFlag::HostRender) : 0;
+  if (flags.has(StartFlag::Interactive))
+    return int(flags.has(StartFlag::Viewport) ? State::InteractiveViewport : State::Interactive);
+  return int(flags.has(StartFlag::TeamRender) ? State::TeamRender : State::FinalRender);
 }
 
-void Interface::notifyRenderingState(RenderNotificationData const& data) { gHostRenders += data.start ? 1 : -1; }
-void Interface::notifyDocumentClone(BaseDocument*) {}
+void Interface::notifyRenderingState(RenderNotificationData const& data) {
+  gHostRenders += data.start ? 1 : -1;
+  auto const command = gCommand.access();
+  if (!data.start && command->document == data.doc) command->isRunning = false;
+}
+
+void Interface::notifyDocumentClone(BaseDocument* copy) { CopyCapture::note(copy); }
 
 SharedPtr<RenderSession> Interface::getSession() {
   if (!isRunning(RenderingCheckFlag::InteractiveViewport)) return getNubrixPlugin()->globalSession;
@@ -151,6 +360,19 @@ SharedPtr<RenderSession> Interface::getInteractiveSession() {
 }
 
 Guarded<Interface::RunningPicture>::Access Interface::accessPicture() { return gPicture.access(); }
-MultipassBitmap* Interface::cloneMultipassBitmap(BaseThread*, Flags<CloneBitmapFlag>) { return nullptr; }
+
+// From the render core, which may be read at any moment; the host's picture has one thread that writes it.
+MultipassBitmap* Interface::cloneMultipassBitmap(BaseThread* thread, Flags<CloneBitmapFlag> flags) {
+  if (gCall->IsRunning()) {
+    if (!flags.has(CloneBitmapFlag::CloneRunning)) return nullptr;
+    if (flags.has(CloneBitmapFlag::IncludeViewport) && isRunning(RenderingCheckFlag::InteractiveViewport))
+      return InteractiveViewport::clonePicture();
+  }
+  constexpr Flags<FrameBufferHandler::CopyFlag> EVERYTHING(30);
+  auto [handler, bitmap] = FrameBufferHandler::initializeFromLastSession();
+  if (handler && handler->copy(thread, EVERYTHING) == RenderResult::Ok) return bitmap;
+  MultipassBitmap::Free(bitmap);
+  return nullptr;
+}
 
 }

@@ -167,6 +167,11 @@ void InteractiveViewport::draw(BaseDraw& view, SCENEHOOKDRAW pass) {
                    getOptions().has(Option::Alpha) ? ALPHA_OF_PICTURE : OPAQUE, TEXTURE_FLAGS);
 }
 
+MultipassBitmap* InteractiveViewport::clonePicture() {
+  auto const picture = gPicture.access();
+  return *picture ? (*picture)->GetClone() : nullptr;
+}
+
 void InteractiveViewport::forget() {
   gLockedView.SetLink(nullptr);
   gPicture.access()->reset();

@@ -33,6 +33,7 @@ class InteractiveViewport {
   static void prepare(BaseDocument& user, BaseDraw& view, RenderSession&, BaseDocument& copy, RenderData& ofCopy);
   static void redraw();                             // soon; ends the render when its view was closed; any thread
   static void draw(BaseDraw&, SCENEHOOKDRAW pass);  // from the scene hook, while the host draws the view
+  static MultipassBitmap* clonePicture();           // the one it shows; the caller's; null: none; any thread
   static void forget();                             // at plug-in end
 };
 

@@ -32,13 +32,14 @@ Bool CommandRender::Begin(BaseDocument* document, Bool takes) {
   }
   mTakes = takes;
   mBreak = false;
+  mWaits = true;
   mActive = true;
   PostToMainThread([this] { Release(); });
   return true;
 }
 
 void CommandRender::Release() {
-  if (!mActive) return;
+  if (!mWaits.exchange(false)) return;
   // Without takes the main take is rendered once. The document may have been closed since the command.
   for (BaseDocument* open = GetFirstDocument(); open && !mDocument; open = open->GetNext()) {
     if (open == mSource) mDocument = open->GetClone(COPYFLAGS::Document);
@@ -51,8 +52,10 @@ void CommandRender::Release() {
 }
 
 Bool CommandRender::Break() {
-  mBreak = true;  // also for a render that has yet to begin
-  return mActive;
+  const Bool wasActive = mActive;
+  mBreak = true;
+  if (GeIsMainThread()) Release();  // who waits here for the end would keep it from beginning
+  return wasActive;
 }
 
 void CommandRender::EndAndWait() {

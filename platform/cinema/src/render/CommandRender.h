@@ -29,6 +29,7 @@ class CommandRender final : public C4DThread {
   Bool TestDBreak() override { return mBreak; }
 
   std::atomic<Bool> mActive = false, mTakes = false, mBreak = false;
+  std::atomic<Bool> mWaits = false;  // for the main loop's next turn
   BaseDocument* mSource = nullptr;  // of a take render, until it is copied
   BaseDocument* mDocument = nullptr;
 };

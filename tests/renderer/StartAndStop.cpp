@@ -1,0 +1,117 @@
+// Renders started and ended through the one interface for them.
+#include "InteractiveTest.h"
+#include "cinema/CommandData.h"
+#include "cinema/HostScript.h"
+#include "cinema/WorldContainer.h"
+#include "gui/GlobalPreferences.h"
+#include "utils/RenderSettingsParameters.h"
+
+using namespace Kestal::Nubrix;
+
+class StartAndStop : public InteractiveTest {
+ protected:
+  using StartFlag = Interface::StartFlag;
+  using StopFlag = Interface::StopFlag;
+  using State = Interface::RenderingCheckFlag;
+
+  // Rendered without end.
+  void openEndless() {
+    openAsUser(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 5159 })");
+    setRenderer(2501, 0);
+  }
+  void setRenderer(Int32 id, Int32 value) { RenderVP::find(document)->SetParameter(DescID(id), GeData(value)); }
+  bool start(Kestal::Flags<StartFlag> flags) { return Interface::startRendering(flags); }
+  bool waitForEnd() {
+    return host->PumpUntil([] { return !Interface::getRunningState(); }, LONGEST_WAIT_MS);
+  }
+};
+
+TEST_F(StartAndStop, OneRenderRunsAtATimeWhereItWasAskedFor) {
+  openEndless();
+  struct Case {
+    Kestal::Flags<StartFlag> flags;
+    int windowPreference;
+    State state;
+    bool isCommand;  // the host renders into its picture viewer
+  };
+  for (auto const& [flags, preference, state, isCommand] :
+       {Case{StartFlag::FrameBufferWindow, 0, State::FinalRender, false},
+        Case{StartFlag::PictureViewer, 1, State::FinalRender, true}, Case{{}, 0, State::FinalRender, true},
+        Case{{}, 1, State::FinalRender, false}, Case{StartFlag::Takes, 0, State::FinalRender, true},
+        Case{StartFlag::Interactive, 0, State::Interactive, false},
+        Case{Kestal::Flags(StartFlag::Interactive) | StartFlag::Viewport, 0, State::InteractiveViewport, false}}) {
+    SCOPED_TRACE(testing::Message() << flags.getBits() << ", preference " << preference);
+    WorldPreferences(RenderVP::PLUGIN_ID)->SetInt32(GlobalPreferences::IrStart, preference);
+    ASSERT_TRUE(start(flags));
+    EXPECT_EQ(Interface::getRunningState(), int(state));
+    EXPECT_EQ(CheckIsRunning(3), isCommand);
+    EXPECT_FALSE(start(flags)) << "another one";
+    host->PumpUntil([] { return false; }, 100);
+    EXPECT_TRUE(Interface::cancelRendering(StopFlag::Wait));
+    EXPECT_FALSE(CheckIsRunning(3));
+  }
+}
+
+TEST_F(StartAndStop, ARestartAsksTheUserAndEndsWhatRuns) {
+  openEndless();
+  auto const window = Kestal::Flags(StartFlag::FrameBufferWindow) | StartFlag::Restart;
+  ASSERT_TRUE(start(window));
+  HostScript::Get().Answer(Ask::Question, GeData(false));
+  EXPECT_FALSE(start(window));
+  EXPECT_EQ(Interface::getRunningState(), int(State::FinalRender));
+  HostScript::Get().Answer(Ask::Question, GeData(true));
+  EXPECT_TRUE(start(window));
+  stop();
+
+  // The user's own render by the host's command
+  ASSERT_TRUE(CallCommand(HostCommand::RenderToPictureViewer));
+  EXPECT_EQ(Interface::getRunningState(), int(State::HostRender));
+  EXPECT_FALSE(Interface::cancelRendering(StopFlag::Wait));
+  EXPECT_TRUE(start(window));
+  EXPECT_EQ(Interface::getRunningState(), int(State::FinalRender));
+}
+
+TEST_F(StartAndStop, AStoppedRenderEndsWithItsPassAndASecondStopCancels) {
+  openEndless();
+  ASSERT_TRUE(start(StartFlag::FrameBufferWindow));
+  Interface::tryStopRendering({});  // it may have yet to begin
+  EXPECT_TRUE(waitForEnd());
+
+  ASSERT_TRUE(start(StartFlag::FrameBufferWindow));
+  HostScript::Get().Answer(Ask::Question, GeData(true));
+  Interface::tryStopRendering(StopFlag::CancelWhenStopped);
+  EXPECT_TRUE(Interface::tryStopRendering(Kestal::Flags(StopFlag::CancelWhenStopped) | StopFlag::Wait));
+}
+
+TEST_F(StartAndStop, InteractiveRendersWorkInDocumentsOfOtherRenderers) {
+  openEndless();
+  RenderData& settings = *document->GetActiveRenderData();
+  settings.SetParameter(DescID(RDATA_RENDERENGINE), GeData(0));
+  BaseVideoPost* renderer = RenderVP::find(document);
+  renderer->Remove();
+  BaseVideoPost::Free(renderer);
+
+  ASSERT_TRUE(start(StartFlag::Interactive));
+  EXPECT_TRUE(host->PumpUntil([] { return getNubrixPlugin()->globalSession->core->getStats().getPassCount() > 0; },
+                              LONGEST_WAIT_MS));
+  EXPECT_EQ(settings.GetDataInstance()->GetInt32(RDATA_RENDERENGINE), 0);
+}
+
+TEST_F(StartAndStop, ThePreferencesLimitTheSizeOfInteractiveRenders) {
+  openEndless();
+  RenderData& settings = *document->GetActiveRenderData();
+  struct Case {
+    Int32 width, height, limit;
+    Kestal::Pixel size;
+  };
+  for (auto const& [width, height, limit, size] : {Case{64, 48, 0, {64, 48}}, Case{64, 48, 64, {64, 48}},
+                                                   Case{192, 108, 80, {80, 45}}, Case{1, 300, 100, {1, 100}}}) {
+    settings.SetParameter(DescID(RenderSettingsParameter::Width), GeData(width));
+    settings.SetParameter(DescID(RenderSettingsParameter::Height), GeData(height));
+    WorldPreferences(RenderVP::PLUGIN_ID)->SetInt32(GlobalPreferences::IrLargestSide, limit);
+    ASSERT_TRUE(start(StartFlag::Interactive));
+    IFrameBuffer const& frame = getNubrixPlugin()->globalSession->core->getFrameBuffer();
+    EXPECT_TRUE(host->PumpUntil([&] { return frame.getSize() == size; }, 5000)) << limit;
+    stop();
+  }
+}
