@@ -25,7 +25,8 @@ struct ImageRegion {
 };
 enum class TargetWindow : Int32 { Default = 0, FrameBufferWindow = 1, PictureViewer = 2 };
 enum class ColorMode : Int32 { Grey = 1, Alpha = 2, Rgb = 3, Rgba = 4 };  // 1, 1, 3 and 4 floats per pixel
-enum class ColorMappingMode : Int32 { Linear = 0, Displayed = 1, Saved = 2 };
+// As rendered; with exposure and all effects, as floating-point files hold it; the same, encoded for screens
+enum class ColorMappingMode : Int32 { Rendered = 0, Saved = 1, Displayed = 2 };
 enum class RenderPhase : Int32 { SequenceStarted = 0, FramePrepared, FrameRendering, FrameFinished, SequenceEnded };
 using RenderCallback = void (*)(float progress, RenderPhase, ImageInfo&, Int32 frame, void* userData);
 

@@ -1,0 +1,81 @@
+// What the table for other plug-ins answers; tests/plugin has one that renders with it.
+#include "InteractiveTest.h"
+#include "api/NubrixPluginInterface.h"
+
+class PluginTable : public InteractiveTest {
+ protected:
+  using Mode = NubrixPluginInterface::ColorMode;
+  using Mapping = NubrixPluginInterface::ColorMappingMode;
+
+  void render(NubrixPluginInterface const& renderer) {
+    ASSERT_TRUE(renderer.startRendering(NubrixPluginInterface::TargetWindow::FrameBufferWindow));
+    ASSERT_TRUE(host->PumpUntil([&] { return !renderer.isRendering(); }, LONGEST_WAIT_MS));
+  }
+};
+
+TEST_F(PluginTable, HandsOutRegionsOfThePictureAndOfNothingElse) {
+  NubrixPluginInterface const renderer;
+  std::vector<float> out(4 * WIDTH * HEIGHT);
+  EXPECT_FALSE(renderer.getBeautyData(out.data(), Mode::Rgba, Mapping::Rendered, -1, {0, 0, 1, 1}));
+  openAsUser(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 5159, "pos": [-60, 60, 0] },
+                { "type": 1032104, "pos": [0, 200, -600], "params": { "6125": 100 } })");
+  render(renderer);
+  auto const info = renderer.getRenderOutputInfo();
+  EXPECT_EQ(info.width, WIDTH);
+  EXPECT_EQ(info.passCount, CHANNELS - 1);
+
+  struct Case {
+    NubrixPluginInterface::ImageRegion region;
+    Int32 renderId;
+    bool isGiven;
+  };
+  constexpr Int32 MOST = std::numeric_limits<Int32>::max();
+  for (auto const& [region, renderId, isGiven] :
+       {Case{{0, 0, WIDTH, HEIGHT}, info.renderId, true}, Case{{WIDTH - 1, HEIGHT - 1, 1, 1}, -1, true},
+        Case{{0, 0, 1, 1}, info.renderId - 1, false}, Case{{-1, 0, 1, 1}, -1, false}, Case{{0, -1, 1, 1}, -1, false},
+        Case{{1, 0, WIDTH, 1}, -1, false}, Case{{0, 1, 1, HEIGHT}, -1, false}, Case{{1, 0, MOST, 1}, -1, false},
+        Case{{0, 0, 0, 1}, -1, false}})
+    EXPECT_EQ(renderer.getBeautyData(out.data(), Mode::Rgba, Mapping::Rendered, renderId, region), isGiven)
+        << region.x << " " << region.y << " " << region.width << " " << region.height;
+
+  // The cube is in the upper left quarter.
+  auto const read = [&](Int32 pass, Mode mode, Int32 x, Int32 y) {
+    float value = -1;
+    EXPECT_TRUE(renderer.getMultipassData(pass, &value, mode, Mapping::Rendered, -1, {x, y, 1, 1}));
+    return value;
+  };
+  constexpr Int32 LEFT = WIDTH / 2 - 8, RIGHT = WIDTH / 2 + 8, TOP = HEIGHT / 2 - 8, BOTTOM = HEIGHT / 2 + 8;
+  EXPECT_GT(read(-1, Mode::Grey, LEFT, TOP), 0);
+  EXPECT_EQ(read(-1, Mode::Alpha, LEFT, TOP), 1);
+  EXPECT_EQ(read(-1, Mode::Alpha, LEFT, BOTTOM), 0);
+  EXPECT_EQ(read(-1, Mode::Alpha, RIGHT, TOP), 0);
+  EXPECT_EQ(read(0, Mode::Alpha, RIGHT, TOP), 1) << "render passes are opaque";
+
+  EXPECT_FALSE(renderer.getMultipassChannelName(0, info.renderId).IsEmpty());
+  EXPECT_TRUE(renderer.getMultipassChannelName(info.passCount, -1).IsEmpty());
+}
+
+TEST_F(PluginTable, CallbacksCountOncePerRenderUntilTheyAreTakenAway) {
+  openAsUser(R"({ "type": 5103, "id": "cam" })");
+  NubrixPluginInterface renderer;
+  using NubrixPluginApi::RenderPhase;
+  auto const countEnd = [](float, RenderPhase phase, NubrixPluginApi::ImageInfo&, Int32, void* count) {
+    if (phase == RenderPhase::SequenceEnded) ++*static_cast<std::atomic<int>*>(count);
+  };
+  std::atomic<int> always = 0, once = 0;
+  renderer.addRenderCallback(countEnd, &always);
+  renderer.addRenderCallback(countEnd, &always);
+  renderer.addOnetimeRenderCallback(countEnd, &once);
+  render(renderer);
+  render(renderer);
+  renderer.removeRenderCallback(countEnd, &always);
+  render(renderer);
+  EXPECT_EQ(always, 2);
+  EXPECT_EQ(once, 1);
+}
+
+TEST_F(PluginTable, RefusesUnknownWaysToRender) {
+  openAsUser(R"({ "type": 5103, "id": "cam" })");
+  auto const& table = *static_cast<NubrixPluginApi::Table const*>(CheckLib(NubrixPluginApi::LIBRARY, 0, nullptr));
+  for (Int32 const mode : {3, 0x13, 0x21, 0x30, 0x100, -1}) EXPECT_FALSE(table.startRendering(mode)) << mode;
+}
