@@ -8,6 +8,7 @@
 #include "gui/ExtendedDescription.h"
 #include "renderer/Hair.h"
 #include "renderer/utils/RayObjectHelpers.h"
+#include "tags/CompositingTagParameters.h"
 
 using Kestal::Nubrix::CastShadowsHandling;
 using Kestal::Nubrix::Hair;
@@ -15,16 +16,8 @@ using Kestal::Nubrix::MaterialRayVisibility;
 
 namespace {
 
-namespace Parameter {
-constexpr Int32 SeenByCamera = 15010, SeenByReflection = 15020, SeenByRefraction = 15030, SeenByOthers = 15040,
-                CastsShadows = 15050, RenderElementsShow = 15060, InheritsBuffers = 15291, AllBuffers = 15292;
-}
-enum RenderElementsShow : Int32 { Surface = 0, Behind = 1, AsMaterial = 2 };
-
-namespace HostParameter {
-constexpr Int32 CastsShadows = 1000, SeenByCamera = 1002, SeenByRays = 1003, SeenByOthers = 1017,
-                SeenByReflection = 1128, SeenByRefraction = 1129;
-}
+namespace Parameter = Kestal::Nubrix::CompositingParameter;
+namespace HostParameter = Kestal::Nubrix::HostCompositingParameter;
 
 // Object buffers: switch, buffer id.
 constexpr Int32 BUFFERS[][2] = {{15200, 15201}, {15202, 15203}, {15204, 15205}, {15206, 15207},
@@ -53,7 +46,7 @@ Bool CompositingTag::Init(GeListNode* node) {
   for (Int32 const visibility : {Parameter::SeenByCamera, Parameter::SeenByReflection, Parameter::SeenByRefraction,
                                  Parameter::SeenByOthers, Parameter::CastsShadows})
     c.SetBool(visibility, true);
-  c.SetInt32(Parameter::RenderElementsShow, AsMaterial);
+  c.SetInt32(Parameter::RenderElementsShow, Parameter::AsMaterial);
   c.SetBool(Parameter::InheritsBuffers, false);
   Int32 number = 0;
   for (auto const& [enabled, id] : BUFFERS) {
@@ -118,8 +111,8 @@ MaterialRayVisibility CompositingTag::getVisibility(BaseTag const* tag, CastShad
 CompositingTag::BufferIds CompositingTag::GetObjectBufferIDs(BaseTag const* tag) {
   BufferIds result;
   if (tag && tag->IsInstanceOf(PLUGIN_ID)) {
-    Int32 const shown = tag->GetData().GetInt32(Parameter::RenderElementsShow, AsMaterial);
-    if (shown == Surface || shown == Behind) result.flag = shown == Behind;
+    Int32 const shown = tag->GetData().GetInt32(Parameter::RenderElementsShow, Parameter::AsMaterial);
+    if (shown == Parameter::Surface || shown == Parameter::Behind) result.flag = shown == Parameter::Behind;
   }
   while (tag) {
     BaseContainer const c = tag->GetData();
