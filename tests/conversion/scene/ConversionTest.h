@@ -60,6 +60,24 @@ class ConversionTest : public RunningPlugin {
     return nullptr;
   }
 
+  // What a layer shader lays over each other, from the top.
+  struct Layer {
+    std::string name;  // of its shader
+    Int32 mode;
+    Float opacity;
+    bool operator==(Layer const&) const = default;
+  };
+  static std::vector<Layer> getLayers(BaseShader* shader) {
+    std::vector<Layer> layers;
+    for (auto const* each = static_cast<LayerShader*>(shader)->GetFirstLayer(); each; each = each->GetNext()) {
+      GeData mode, opacity, input;
+      each->GetParameter(2000, mode), each->GetParameter(2001, opacity), each->GetParameter(2002, input);
+      BaseList2D const* const linked = input.GetLink(nullptr);
+      layers.push_back({linked ? linked->GetName().ToUtf8() : "", mode.GetInt32(), opacity.GetFloat()});
+    }
+    return layers;
+  }
+
   // What a definition, or the task that converts a material, writes for a render; `check` gets the data.
   template<class Writer, class Check> void renderAs(Writer const& write, Check const& check) {
     Kestal::Nubrix::MaterialPool pool;
@@ -80,30 +98,24 @@ class ConversionTest : public RunningPlugin {
     fill(inRender);
     inDocument.save();
     conversion.insert(inDocument);
-    BaseMaterial* const node = inDocument.getNode();
-    node->SetName("");
     auto const write = [&](Conversion::Keeper& keeper) { inRender.save(keeper); };
-    renderAs(write, [&](Conversion::Keeper& keeper) { expectLook(keeper, node); });
+    renderAs(write, [&](Conversion::Keeper& keeper) { expectLook(keeper, inDocument.getNode()); });
   }
 
   // What was written for a render looks like this node of the renderer's own.
   static void expectLook(Conversion::Keeper& keeper, BaseMaterial* node) {
-    auto const& own = *BaseNubrixMaterial::nubrixMaterialCast(node);
-    Kestal::Nubrix::RawMaterialData expected = own.buildMaterial(node, &keeper.pool, nullptr);
-    expected.visibility = {};  // of which definitions write nothing
+    Kestal::Nubrix::RawMaterialData const expected = build(node, keeper.pool);
     SameLook().expect(*keeper.raw.createMaterial()->getDataObject(), *expected.createMaterial()->getDataObject());
     SameLook().expect(Kestal::asGeneric(keeper.displacement),
-                      Kestal::asGeneric(own.buildDisplacement(node, &keeper.pool, nullptr)));
+                      Kestal::asGeneric(getOwn(node).buildDisplacement(node, &keeper.pool, nullptr)));
     EXPECT_EQ(keeper.raw.emits, expected.emits);
   }
   void expectLook(BaseMaterial* converted, BaseMaterial* expected) {
-    auto const build = [&](Conversion::Keeper& keeper) {
-      auto const& own = *BaseNubrixMaterial::nubrixMaterialCast(converted);
-      keeper.raw = own.buildMaterial(converted, &keeper.pool, nullptr);
-      keeper.raw.visibility = {};
-      keeper.displacement = own.buildDisplacement(converted, &keeper.pool, nullptr);
+    auto const write = [&](Conversion::Keeper& keeper) {
+      keeper.raw = build(converted, keeper.pool);
+      keeper.displacement = getOwn(converted).buildDisplacement(converted, &keeper.pool, nullptr);
     };
-    renderAs(build, [&](Conversion::Keeper& keeper) { expectLook(keeper, expected); });
+    renderAs(write, [&](Conversion::Keeper& keeper) { expectLook(keeper, expected); });
   }
 
   // The parameters that a new node has otherwise than its definition. What conversions set to the definition's value is
@@ -130,6 +142,17 @@ class ConversionTest : public RunningPlugin {
   BaseDocument* document = nullptr;
 
  private:
+  static BaseNubrixMaterial const& getOwn(BaseMaterial* node) { return *BaseNubrixMaterial::nubrixMaterialCast(node); }
+  // Without name and visibility, which conversions do not write for renders.
+  static Kestal::Nubrix::RawMaterialData build(BaseMaterial* node, Kestal::Nubrix::MaterialPool& pool) {
+    Kestal::Nubrix::RawMaterialData result = getOwn(node).buildMaterial(node, &pool, nullptr);
+    result.visibility = {};
+    if (auto common = result.getMaterialCommonData()) {
+      common->name = Kestal::String();
+      result.setMaterialCommonData(*common);
+    }
+    return result;
+  }
   static bool isSame(GeData const& written, GeData const& expected) {
     bool const isMissing = expected.GetType() == DataType::None;  // means 0
     return isMissing ? written.GetFloat() == 0 : written == expected;
@@ -137,7 +160,8 @@ class ConversionTest : public RunningPlugin {
   static bool isAsExpected(BaseList2D& node, Conversion::Row const& row) {
     GeData value;
     if (row.type == DataType::Link) return true;  // a new node has none, or an empty one
-    if (!node.GetParameter(row.id, value) || value.GetType() != row.type) return false;
+    if (!node.GetParameter(row.id, value)) return row.preset == 0;
+    if (value.GetType() != row.type) return false;
     if (row.type == DataType::Vector) return value.GetVector() == Vector(row.preset, row.preset, row.preset);
     return row.type == DataType::String || row.type == DataType::Filename || value.GetFloat() == row.preset;
   }

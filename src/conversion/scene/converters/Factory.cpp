@@ -25,12 +25,12 @@ struct MaterialRow {
   ImplicitTaskPtr (*render)(BaseMaterial&, MaterialPool*, BaseThread*) = nullptr;
 };
 constexpr MaterialRow MATERIALS[] = {
-    {NodeType::StandardMaterial, Factory::Host},
-    {NodeType::HairMaterial, Factory::Host},
-    {NodeType::TarvAdvancedMaterial, Factory::Tarv},
+    {NodeType::StandardMaterial, Factory::Host, convertCinemaMaterial, renderCinemaMaterial},
+    {NodeType::HairMaterial, Factory::Host, convertCinemaHair, renderCinemaHair},
+    {NodeType::TarvAdvancedMaterial, Factory::Tarv, convertTarvAdvanced, renderTarvAdvanced},
     {NodeType::TarvTwoSidedMaterial, Factory::Tarv, convertTarvTwoSided, renderTarvTwoSided},
-    {NodeType::TarvDisplacementMaterial, Factory::Tarv},
-    {NodeType::TarvStandardMaterial, Factory::Tarv},
+    {NodeType::TarvDisplacementMaterial, Factory::Tarv, convertTarvDisplacement, renderTarvDisplacement},
+    {NodeType::TarvStandardMaterial, Factory::Tarv, convertTarvStandard, renderTarvStandard},
 };
 
 using ConvertByTag = TaskPtr (*)(Document&, BaseObject&, BaseTag&);
