@@ -7,8 +7,8 @@
 #include "foundation/SharedPtr.h"
 #include "nubrixui/WxVfb.h"
 
-// Between the core's frame-buffer window and the plug-in. The window's buttons are not connected yet: they need the
-// plug-in's own render start.
+// Between the core's frame-buffer window and the plug-in. The window's buttons are not connected yet: the user starts
+// renders by the host's commands.
 class WxFrameBuffer : public Kestal::Noncopyable {
  public:
   // A held status stays until it is overridden or released; what else arrives meanwhile is dropped.

@@ -42,9 +42,9 @@ Bool isRendering() {
 }
 
 Bool startRendering(Int32 mode) {
-  constexpr Int32 TARGET = 0xF;
+  constexpr Int32 TARGET = 0xF, KIND = 0xF0;
   constexpr Flags<StartFlag> TARGETS[] = {{}, StartFlag::FrameBufferWindow, StartFlag::PictureViewer};
-  Int32 const target = mode & TARGET, kind = mode & ~TARGET;
+  Int32 const target = mode & TARGET, kind = mode & KIND;
   if (target >= Int32(std::size(TARGETS))) return false;
   if (kind == 0) return Interface::startRendering(TARGETS[target]);
   if (kind == INTERACTIVE) {

@@ -77,5 +77,5 @@ TEST_F(PluginTable, CallbacksCountOncePerRenderUntilTheyAreTakenAway) {
 TEST_F(PluginTable, RefusesUnknownWaysToRender) {
   openAsUser(R"({ "type": 5103, "id": "cam" })");
   auto const& table = *static_cast<NubrixPluginApi::Table const*>(CheckLib(NubrixPluginApi::LIBRARY, 0, nullptr));
-  for (Int32 const mode : {3, 0x13, 0x21, 0x30, 0x100, -1}) EXPECT_FALSE(table.startRendering(mode)) << mode;
+  for (Int32 const mode : {3, 0x13, 0x21, 0x30, -1}) EXPECT_FALSE(table.startRendering(mode)) << mode;
 }

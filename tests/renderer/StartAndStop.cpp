@@ -97,6 +97,32 @@ TEST_F(StartAndStop, InteractiveRendersWorkInDocumentsOfOtherRenderers) {
   EXPECT_EQ(settings.GetDataInstance()->GetInt32(RDATA_RENDERENGINE), 0);
 }
 
+TEST_F(StartAndStop, TheUserIsAskedBeforeTheDocumentChanges) {
+  constexpr Int32 GENERATES = 1015, PIXEL_FILTER = 2123, WIDE = 7, NARROW = 2, DENOISER = 2261;
+  openAsUser(R"({ "type": 5103, "id": "cam" }, { "type": 1025766, "name": "file", "params": { "1015": 1 } })");
+  setRenderer(PIXEL_FILTER, WIDE);
+  setRenderer(DENOISER, 4);
+  BaseContainer const &reference = *document->FindObject("file")->GetDataInstance(),
+                      &renderer = *RenderVP::find(document)->GetDataInstance();
+
+  // Interactive renders cannot follow external references; another filter is their own affair.
+  HostScript::Get().Answer(Ask::Question, GeData(false), "external references");
+  EXPECT_FALSE(start(StartFlag::Interactive));
+  EXPECT_EQ(reference.GetInt32(GENERATES), 1);
+  HostScript::Get().Answer(Ask::Question, GeData(true), "external references");
+  EXPECT_TRUE(start(StartFlag::Interactive));
+  EXPECT_EQ(reference.GetInt32(GENERATES), 0);
+  stop();
+  EXPECT_EQ(renderer.GetInt32(PIXEL_FILTER), WIDE);
+
+  for (bool const agrees : {false, true}) {
+    HostScript::Get().Answer(Ask::Question, GeData(agrees), "pixel filter");
+    EXPECT_TRUE(start(StartFlag::FrameBufferWindow));
+    EXPECT_EQ(renderer.GetInt32(PIXEL_FILTER), agrees ? NARROW : WIDE);
+    stop();
+  }
+}
+
 TEST_F(StartAndStop, ThePreferencesLimitTheSizeOfInteractiveRenders) {
   openEndless();
   RenderData& settings = *document->GetActiveRenderData();

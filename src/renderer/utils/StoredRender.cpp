@@ -6,19 +6,25 @@
 
 namespace Kestal::Nubrix {
 
-static String describe(Pixel size) { return toStr(size.x) + " x " + toStr(size.y) + " pixels"; }
+namespace {
+
+String describe(Pixel size) { return toStr(size.x) + " x " + toStr(size.y) + " pixels"; }
+
+// Reads the file into a frame buffer of its own.
+String findFault(Io::Path const& file, Pixel size) {
+  SharedPtr<IRenderingCore> const trial = Core::createInstance(makeSharedPtr<SynchronizedSettings>(), {}, "TrialCore");
+  if (!trial) return "there is not enough memory";
+  IFrameBuffer& frame = trial->getFrameBuffer();
+  if (!frame.sizeToImage(file)) return "it holds no samples of a render";
+  if (Pixel const stored = frame.getSize(); stored != size)
+    return "its picture has " + describe(stored) + ", the render settings ask for " + describe(size);
+  return frame.loadImage(file) ? String() : String("it is damaged");
+}
+
+}
 
 String loadStoredRender(IRenderingCore& core, Io::Path const& file, Pixel size) {
-  // A frame buffer of its own tries the file first.
-  SharedPtr<IRenderingCore> const trial =
-      Core::createInstance(makeSharedPtr<SynchronizedSettings>(), {}, "IRenderingCore");
-  if (!trial) return "there is not enough memory";
-  IFrameBuffer& tried = trial->getFrameBuffer();
-  if (!tried.sizeToImage(file)) return "it holds no samples of a render";
-  if (Pixel const stored = tried.getSize(); stored != size)
-    return "its picture has " + describe(stored) + ", the render settings ask for " + describe(size);
-  if (!tried.loadImage(file)) return "it is damaged";
-
+  if (String const fault = findFault(file, size); !fault.empty()) return fault;
   IFrameBuffer& frame = core.getFrameBuffer();
   return frame.sizeToImage(file) && frame.loadImage(file) ? String() : String("there is not enough memory");
 }
