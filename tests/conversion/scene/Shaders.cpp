@@ -4,6 +4,7 @@
 #include "conversion/scene/converters/ShaderConverter.h"
 #include "conversion/scene/definitions/shaders/CinemaShaders.h"
 #include "conversion/scene/definitions/shaders/TarvShaders.h"
+#include "materials/NubrixMaterialParameters.h"
 
 using namespace Conversion::Shaders;
 using Conversion::Shader;
@@ -27,22 +28,6 @@ class Shaders : public ConversionTest {
   static GeData get(BaseList2D* node, Int32 id) { return node ? node->GetDataInstance()->GetData(id) : GeData(); }
   static BaseShader* getInput(BaseList2D* shader, Int32 id) {
     return static_cast<BaseShader*>(get(shader, id).GetLink(nullptr, NodeType::Shader));
-  }
-  struct Layer {
-    std::string name;  // of its shader
-    Int32 mode;
-    Float opacity;
-    bool operator==(Layer const&) const = default;
-  };
-  static std::vector<Layer> getLayers(BaseShader* shader) {
-    std::vector<Layer> layers;
-    for (auto const* each = static_cast<LayerShader*>(shader)->GetFirstLayer(); each; each = each->GetNext()) {
-      GeData mode, opacity, input;
-      each->GetParameter(2000, mode), each->GetParameter(2001, opacity), each->GetParameter(2002, input);
-      BaseList2D const* const linked = input.GetLink(nullptr);
-      layers.push_back({linked ? linked->GetName().ToUtf8() : "", mode.GetInt32(), opacity.GetFloat()});
-    }
-    return layers;
   }
 };
 
@@ -155,6 +140,18 @@ TEST_F(Shaders, OfTarvBringTheirInputs) {
     ASSERT_TRUE(picture);
     EXPECT_EQ(get(picture, 1000), GeData(::Filename("a.png")));
   }
+}
+
+TEST_F(Shaders, OfTarvComeBackWithOneUndo) {
+  open(R"("materials": [{ "type": 5703, "name": "old", "params": { "8000": {"link": "all"} }, "shaders": [
+    { "type": 1026701, "id": "all", "name": "all", "params":
+        { "1000": 40, "72354585": {"link": "blue"}, "72354586": {"link": "sides"} } },
+    { "type": 1026701, "id": "blue", "name": "blue", "params": { "1000": 7 } },
+    { "type": 1011107, "id": "sides", "name": "sides" }] }])");
+  convert();
+  BaseShader* const texture = getInput(findMaterial("old"), Kestal::Nubrix::GeneralMaterial::Diffuse.texture);
+  ASSERT_TRUE(texture);
+  EXPECT_EQ(getLayers(texture), (std::vector<Layer>{{"blue", 1, 1}, {"sides", 1, 1}}));
 }
 
 TEST_F(Shaders, WithLayersKeepThemUnlessNewOnesCome) {
