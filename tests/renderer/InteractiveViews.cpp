@@ -5,6 +5,7 @@
 #include "InteractiveTest.h"
 #include "cinema/BaseDraw.h"
 #include "cinema/HostScript.h"
+#include "nubrixui/WxVfb.h"
 #include "renderer/InteractiveViewport.h"
 #include "renderer/utils/CameraParameters.h"
 
@@ -96,6 +97,11 @@ class InteractiveViews : public InteractiveTest {
     return (std::ostringstream() << std::ifstream(file).rdbuf()).str();
   }
 
+  static std::string getStatus() {
+    using namespace Kestal::Nubrix;
+    return WxVfb::of(*getNubrixPlugin()->globalSession->core)->getStatusText().toUtf8();
+  }
+
   BaseDraw* view = nullptr;
 };
 
@@ -111,13 +117,15 @@ TEST_F(InteractiveViews, PointsLieWhereTheViewHasThem) {
   Case const cases[] = {{"wider", 803, 301, {}},
                         {"narrower", 301, 601, {}},
                         {"shifted film", 803, 301, {{OFFSET_X, 0.1}, {OFFSET_Y, 0.05}}},
-                        {"parallel", 803, 301, {{KIND, 1}, {ZOOM, 1.5}}}};
+                        {"parallel", 803, 301, {{KIND, 1}, {ZOOM, 1.5}}},
+                        {"editor camera", 803, 301, {}}};
   openSquares();
   ASSERT_TRUE(view);
   BaseContainer& camera = *document->FindObject("Camera")->GetDataInstance();
   BaseContainer const before = camera;
   for (Case const& c : cases) {
     view->Resize(c.width, c.height);
+    if (c.name == std::string("editor camera")) view->UseCamera(nullptr);
     for (auto const& [id, value] : c.camera) camera.SetData(id, value);
     for (float const detail : {0.1f, 0.37f, 1.f}) {
       SCOPED_TRACE(std::string(c.name) + ", detail " + std::to_string(detail));
@@ -141,7 +149,7 @@ TEST_F(InteractiveViews, ALockedViewKeepsThePictureAndEndsTheRenderWhenItCloses)
   EXPECT_TRUE(findPicture(*view)->hasAlpha);
 
   second->Activate();
-  second->GetEditorCamera()->SetAbsPos({0, 0, -900});
+  second->GetEditorCamera()->SetMg(MatrixMove({50, 0, -900}));
   ASSERT_TRUE(waitForView(*view));
   expectPointsInPlace(*view);
   EXPECT_FALSE(findPicture(*second));
@@ -152,6 +160,7 @@ TEST_F(InteractiveViews, ALockedViewKeepsThePictureAndEndsTheRenderWhenItCloses)
   ASSERT_TRUE(waitForView(*second));
   EXPECT_FALSE(findPicture(*second)->hasAlpha);
   EXPECT_FALSE(findPicture(*view));
+  expectPointsInPlace(*second);
 
   InteractiveViewport::setOptions(Flags(Option::SelectedView) | Option::LockedView);
   second->CloseView();
@@ -214,10 +223,11 @@ TEST_F(InteractiveViews, DraggedObjectsMoveInThePictureAllTheWay) {
   BaseObject* const red = document->FindObject("Red");
   double const start = findMiddle(*findPicture(*view), 0).x;
   std::vector<double> places{start};
-  bool isDragged = true;
+  bool isDragged = true, isTold = false;
   std::function<void()> const look = [&] {
     if (!isDragged) return;
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    isTold |= getStatus() == "IR - editing document";
     if (DrawRecord const* const picture = findPicture(*view))
       if (double const place = findMiddle(*picture, 0).x; place > places.back() + 1) places.push_back(place);
     PostToMainThread(look);
@@ -228,9 +238,11 @@ TEST_F(InteractiveViews, DraggedObjectsMoveInThePictureAllTheWay) {
   ASSERT_TRUE(HostScript::Get().DragHandle(red, -1, std::vector<MouseStep>(STEPS, {1, 0})));
   isDragged = false;
   EXPECT_GT(places.size(), 4) << "pictures while the mouse moves";
+  EXPECT_TRUE(isTold);
   ASSERT_TRUE(waitForView(*view));
   expectPointsInPlace(*view);
   EXPECT_NEAR(findMiddle(*findPicture(*view), 0).x, start + STEPS, 2);
+  EXPECT_NE(getStatus(), "IR - editing document");
 }
 
 TEST_F(InteractiveViews, WhiteBalanceShowsWithoutAnInterrupt) {
