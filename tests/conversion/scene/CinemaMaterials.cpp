@@ -1,7 +1,6 @@
 // The host's standard material, beside a general one set by hand.
 #include "cinema/NodeTypes.h"
 #include "conversion/scene/ConversionTest.h"
-#include "conversion/scene/converters/Converters.h"
 #include "conversion/scene/definitions/materials/CinemaMaterial.h"
 #include "conversion/scene/definitions/materials/NubrixMaterial.h"
 #include "conversion/scene/definitions/shaders/CinemaShaders.h"
@@ -18,25 +17,8 @@ namespace {
 
 class ConvertedCinemaMaterials : public ConversionTest {
  protected:
-  // `general` is what the node's parameters should say on both roads; ORANGE is a texture.
   void expectConverted(std::string const& host, std::string const& layers, std::string const& general) {
-    auto const describe = [](std::string const& name, int type, std::string content) {
-      for (size_t at; (at = content.find("ORANGE")) != content.npos;)
-        content.replace(at, 6, "{\"link\": \"" + name + " shader\"}");
-      return "{\"name\": \"" + name + "\", \"type\": " + std::to_string(type) + ", " + content +
-             R"(, "shaders": [{"type": 1011107, "params": {"1001": [1, 0.5, 0.25]}, "id": ")" + name + " shader\"}]}";
-    };
-    open(R"("settings": {"2101": 1}, "materials": [)" +
-         describe("host", CinemaMaterial::TYPE, "\"params\": {" + host + "}, \"reflectionLayers\": [" + layers + "]") +
-         ", " + describe("general", NubrixMaterial::TYPE, "\"params\": {" + general + "}") + "]");
-    auto const write = [&](Conversion::Keeper& keeper) {
-      Conversion::renderCinemaMaterial(*findMaterial("host"), &keeper.pool, nullptr)->convert(keeper);
-    };
-    renderAs(write, [&](Conversion::Keeper& keeper) { expectLook(keeper, findMaterial("general")); });
-
-    convert();
-    ASSERT_EQ(findMaterial("host")->GetType(), NubrixMaterial::TYPE);
-    expectLook(findMaterial("host"), findMaterial("general"));
+    expectGeneral(CinemaMaterial::TYPE, "\"params\": {" + host + "}, \"reflectionLayers\": [" + layers + "]", general);
   }
 };
 

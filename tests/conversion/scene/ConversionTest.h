@@ -6,10 +6,12 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/DocumentFile.h"
+#include "conversion/scene/Conversion.h"
 #include "conversion/scene/SceneConverter.h"
 #include "conversion/scene/definitions/Document.h"
 #include "conversion/scene/definitions/Keeper.h"
 #include "plugin/MaterialPlugin.h"
+#include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
 #include "support/RunningPlugin.h"
 #include "support/SameLook.h"
@@ -116,6 +118,28 @@ class ConversionTest : public RunningPlugin {
       keeper.displacement = getOwn(converted).buildDisplacement(converted, &keeper.pool, nullptr);
     };
     renderAs(write, [&](Conversion::Keeper& keeper) { expectLook(keeper, expected); });
+  }
+
+  // A foreign material becomes what a general one with these parameters is, in documents and in renders. The word
+  // ORANGE in the JSON of both stands for a texture.
+  void expectGeneral(Int32 type, std::string const& foreign, std::string const& general) {
+    auto const describe = [](std::string const& name, Int32 type, std::string content) {
+      for (size_t at; (at = content.find("ORANGE")) != content.npos;)
+        content.replace(at, 6, "{\"link\": \"" + name + " shader\"}");
+      return "{\"name\": \"" + name + "\", \"type\": " + std::to_string(type) + ", " + content +
+             R"(, "shaders": [{"type": 1011107, "params": {"1001": [1, 0.5, 0.25]}, "id": ")" + name + " shader\"}]}";
+    };
+    constexpr Int32 GENERAL = Kestal::Nubrix::MaterialType::General;
+    open(R"("settings": {"2101": 1}, "materials": [)" + describe("foreign", type, foreign) + ", " +
+         describe("general", GENERAL, "\"params\": {" + general + "}") + "]");
+    auto const write = [&](Conversion::Keeper& keeper) {
+      Conversion::Factory::createImplicitTask(*findMaterial("foreign"), &keeper.pool, nullptr)->convert(keeper);
+    };
+    renderAs(write, [&](Conversion::Keeper& keeper) { expectLook(keeper, findMaterial("general")); });
+
+    convert();
+    ASSERT_EQ(findMaterial("foreign")->GetType(), GENERAL);
+    expectLook(findMaterial("foreign"), findMaterial("general"));
   }
 
   // The parameters that a new node has otherwise than its definition. What conversions set to the definition's value is

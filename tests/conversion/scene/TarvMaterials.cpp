@@ -1,6 +1,5 @@
 // Tarv's materials, beside general ones set by hand.
 #include "cinema/NodeTypes.h"
-#include "conversion/scene/Conversion.h"
 #include "conversion/scene/ConversionTest.h"
 #include "conversion/scene/definitions/materials/NubrixMaterial.h"
 #include "conversion/scene/definitions/materials/TarvAdvancedMaterial.h"
@@ -23,24 +22,8 @@ struct Case {
 
 class ConvertedTarvMaterials : public ConversionTest {
  protected:
-  // `general` is what the node's parameters should say on both roads; ORANGE is a texture.
-  void expectConverted(Int32 type, std::string const& foreign, std::string const& general) {
-    auto const describe = [](std::string const& name, Int32 type, std::string params) {
-      for (size_t at; (at = params.find("ORANGE")) != params.npos;)
-        params.replace(at, 6, "{\"link\": \"" + name + " shader\"}");
-      return "{\"name\": \"" + name + "\", \"type\": " + std::to_string(type) + ", \"params\": {" + params +
-             R"(}, "shaders": [{"type": 1011107, "params": {"1001": [1, 0.5, 0.25]}, "id": ")" + name + " shader\"}]}";
-    };
-    open(R"("settings": {"2101": 1}, "materials": [)" + describe("tarv", type, foreign) + ", " +
-         describe("general", NubrixMaterial::TYPE, general) + "]");
-    renderAs([&](Conversion::Keeper& keeper) { render(keeper); },
-             [&](Conversion::Keeper& keeper) { expectLook(keeper, findMaterial("general")); });
-    convert();
-    ASSERT_EQ(findMaterial("tarv")->GetType(), NubrixMaterial::TYPE);
-    expectLook(findMaterial("tarv"), findMaterial("general"));
-  }
-  void render(Conversion::Keeper& keeper) {
-    Conversion::Factory::createImplicitTask(*findMaterial("tarv"), &keeper.pool, nullptr)->convert(keeper);
+  void expectConverted(Int32 type, std::string const& tarv, std::string const& general) {
+    expectGeneral(type, "\"params\": {" + tarv + "}", general);
   }
 
   // An advanced material with these parameters, as converted in the document.
@@ -175,8 +158,11 @@ TEST_F(ConvertedTarvMaterials, OfTheAdvancedKindKeepTheirSubsurface) {
 TEST_F(ConvertedTarvMaterials, ColourTheLightInRenders) {
   open(R"("settings": {"2101": 1}, "materials": [{"type": 1020295, "name": "tarv", "params": {
           "2002": true, "2008": true, "4000": [1, 0, 0], "4002": 0.25}}])");
-  renderAs([&](Conversion::Keeper& keeper) { render(keeper); },
-           [&](Conversion::Keeper& keeper) { EXPECT_EQ(keeper.raw.medium.attenuationDist.get(), 0.25f); });
+  renderAs(
+      [&](Conversion::Keeper& keeper) {
+        Conversion::Factory::createImplicitTask(*findMaterial("tarv"), &keeper.pool, nullptr)->convert(keeper);
+      },
+      [&](Conversion::Keeper& keeper) { EXPECT_EQ(keeper.raw.medium.attenuationDist.get(), 0.25f); });
 }
 
 TEST_F(ConvertedTarvMaterials, BlendTheirDiffuseLayers) {
