@@ -67,7 +67,7 @@ void ManualRayObject::fillTexData(BaseObject* object, Stack<TextureTag*>& textur
     TextureTag* tag = textureTags[k];
     BaseContainer const& data = *tag->GetDataInstance();
     slot->tag = tag;
-    slot->material = tag->GetMaterial(true);
+    slot->material = tag->GetMaterial();
     if (!slot->material) slot->material = fallback;
     slot->pointer = nullptr;
 

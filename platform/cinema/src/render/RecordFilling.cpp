@@ -202,7 +202,7 @@ void FillTextures(RayObject& record, RecordData& data, BaseObject& object, const
     TexData& slot = *record.textures[count - 1 - i];  // the last tag lies on top
     const BaseContainer& settings = *tag->GetDataInstance();
     slot.tag = tag;
-    slot.material = tag->GetMaterial(true);
+    slot.material = tag->GetMaterial();
 
     slot.projection = UChar(settings.GetInt32(1004));
     if (slot.material && (slot.material->GetRenderInfo() & WantsVolumeProjection)) {
