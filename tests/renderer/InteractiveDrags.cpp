@@ -1,4 +1,4 @@
-// How soon the picture follows the user, and what does not disturb it.
+// What interactive renders follow, how soon, and what does not disturb them.
 #include <chrono>
 #include <set>
 #include <thread>
@@ -100,4 +100,52 @@ TEST_F(InteractiveDrags, ManyEditsInterruptTheCoreOnceAndSomeNever) {
   finishEdit();
   expectUndisturbed(++interruptions);
   EXPECT_FLOAT_EQ(getSession().settings->get(Kestal::Nubrix::Setting::WhiteBalance).toFloat(), 3000);
+}
+
+// What scene nodes generate stands in a tree of its own.
+TEST_F(InteractiveDrags, GeneratedObjectsAreFollowedToo) {
+  openScene();
+  BaseList2D* const hook = document->FindSceneHook(NodeType::SceneNodesHook);
+  GeListHead* objects = nullptr;
+  BranchEntry branches[32];
+  for (Int32 i = hook->GetBranchInfo(branches, 32, 0) - 1; i >= 0; --i)
+    if (branches[i].id == NodeType::Object) objects = branches[i].head;
+  ASSERT_TRUE(objects);
+  BaseObject* const group = BaseObject::Alloc(Onull);
+  BaseObject* const generated = BaseObject::Alloc(Osphere);
+  generated->SetName("generated");
+  generated->InsertUnder(group);
+  objects->InsertFirst(group);
+
+  ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::Interactive));
+  ASSERT_TRUE(waitForPicture());
+  int const count = getSession().frameData.getObjects().size();
+  EXPECT_EQ(count, 3);
+  generated->SetAbsPos({0, 0, 300});
+  BaseObject::Alloc(Ocube)->InsertUnder(group);
+  finishEdit();
+  ASSERT_TRUE(waitForPicture());
+  EXPECT_EQ(getSession().frameData.getObjects().size(), count + 1);
+  auto const copy = getSession().interactiveHandler.accessCopy();
+  ASSERT_TRUE(copy->document->FindObject("generated"));
+  EXPECT_EQ(copy->document->FindObject("generated")->GetMg().offset, Vector(0, 0, 300));
+}
+
+TEST_F(InteractiveDrags, TheSelectionMasksThePicture) {
+  openScene();
+  constexpr int SELECTED_OBJECTS = 3;
+  document->GetActiveRenderData()->GetFirstVideoPost()->SetParameter(DescID(Kestal::Nubrix::RenderParameters::MaskType),
+                                                                     GeData(SELECTED_OBJECTS));
+  document->SetSelection(document->FindObject("box"), 0);
+  ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::Interactive));
+  ASSERT_TRUE(waitForPicture());
+  Pictures const onlyBox = readShown();
+  document->SetSelection(document->FindObject("ball"), 0);
+  finishEdit();
+  ASSERT_TRUE(waitForPicture());
+  EXPECT_NE(readShown()[1], onlyBox[1]);
+  document->SetSelection(document->FindObject("box"), 0);
+  finishEdit();
+  ASSERT_TRUE(waitForPicture());
+  EXPECT_EQ(readShown()[1], onlyBox[1]);
 }

@@ -25,7 +25,6 @@ class InteractiveEdits : public InteractiveTest {
   struct Edit {
     char const* name;
     void (InteractiveEdits::*make)();
-    bool isFollowed = true;  // false: not built yet
   };
   static Edit const EDITS[];
 
@@ -168,7 +167,6 @@ class InteractiveEdits : public InteractiveTest {
   std::mt19937 mRandom{1};
 };
 
-constexpr bool NOT_YET = false;
 InteractiveEdits::Edit const InteractiveEdits::EDITS[] = {
     {"move", &InteractiveEdits::move},
     {"turn", &InteractiveEdits::turn},
@@ -195,7 +193,7 @@ TEST_F(InteractiveEdits, OfAllKindsReachThePicture) {
   char const *const wantedCount = std::getenv("NUBRIX_EDITS"), *const wanted = std::getenv("NUBRIX_EDIT");
   std::vector<Edit> edits;
   for (Edit const& edit : EDITS)
-    if (wanted ? std::string(wanted) == edit.name : edit.isFollowed) edits.push_back(edit);
+    if (!wanted || std::string(wanted) == edit.name) edits.push_back(edit);
   ASSERT_FALSE(edits.empty());
 
   if (char const* const seed = std::getenv("NUBRIX_SEED")) mRandom.seed(unsigned(std::atoi(seed)));
