@@ -1,4 +1,6 @@
 // What the table for other plug-ins answers; tests/plugin has one that renders with it.
+#include <thread>
+
 #include "InteractiveTest.h"
 #include "api/NubrixPluginInterface.h"
 
@@ -72,6 +74,31 @@ TEST_F(PluginTable, CallbacksCountOncePerRenderUntilTheyAreTakenAway) {
   render(renderer);
   EXPECT_EQ(always, 2);
   EXPECT_EQ(once, 1);
+}
+
+// For the sanitizers, above all.
+TEST_F(PluginTable, AnyThreadMayLookWhileRendersComeAndGo) {
+  openAsUser(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 5159 })");
+  NubrixPluginInterface const renderer;
+  std::atomic<bool> isOver = false;
+  std::thread onlooker([&] {
+    std::vector<float> out(3 * WIDTH * HEIGHT);
+    while (!isOver) {
+      auto const info = renderer.getRenderOutputInfo();
+      renderer.getBeautyData(out.data(), Mode::Rgb, Mapping::Displayed, info.renderId, {0, 0, info.width, info.height});
+      MultipassBitmap* picture = renderer.getRenderedBitmap(nullptr);
+      MultipassBitmap::Free(picture);
+      renderer.isRendering();
+    }
+  });
+  for (int i = 0; i < 10; ++i) {
+    EXPECT_TRUE(i % 2 ? renderer.startInteractiveRendering()
+                      : renderer.startRendering(NubrixPluginInterface::TargetWindow::FrameBufferWindow));
+    host->PumpUntil([] { return false; }, 10 * i);
+    renderer.cancelRendering();
+  }
+  isOver = true;
+  onlooker.join();
 }
 
 TEST_F(PluginTable, RefusesUnknownWaysToRender) {
