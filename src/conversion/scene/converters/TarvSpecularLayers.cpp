@@ -32,20 +32,22 @@ LayersShader::BlendMode getBlendMode(SpecularLayer const& layer) {
   return ShaderConverter::convertBlendMode(Int32(layer.mixMode.get()));
 }
 
+// How much of a layer's shader shows. The share of a colour texture says nothing about a layer without one.
+Float getOpacity(SpecularLayer const& layer) { return layer.texture ? layer.mixAmount.get() : 1; }
+
 // Lays the colours over each other, so that each lets half of those below it through.
 SharedPtr<Shader> combineColors(Layers const& layers) {
   auto const result = makeSharedPtr<LayersShader>();
   for (SpecularLayer const* const layer : layers) {
     Float const cover = result->isEmpty() ? 1 : 0.5;
-    if (layer->texture) {
-      SharedPtr<Shader> const texture = ShaderConverter::convert(layer->texture.shader());
-      result->prepend(texture, layer->mixAmount * cover, getBlendMode(*layer));
-      continue;
+    SharedPtr<Shader> color = ShaderConverter::convert(layer->texture.shader());
+    if (!color) {
+      auto const plain = makeSharedPtr<ColorShader>();
+      plain->color.color = layer->color;
+      plain->color.brightness = layer->amount;
+      color = plain;
     }
-    auto const plain = makeSharedPtr<ColorShader>();
-    plain->color.color = layer->color;
-    plain->color.brightness = layer->amount;
-    result->prepend(plain, cover, getBlendMode(*layer));
+    result->prepend(color, getOpacity(*layer) * cover, getBlendMode(*layer));
   }
   return result;
 }
@@ -65,7 +67,7 @@ void combineGlossiness(ValueSlot& target, Layers const& layers) {
   }
   auto const textures = makeSharedPtr<LayersShader>();
   for (SpecularLayer const* const layer : textured)
-    textures->append(ShaderConverter::convert(layer->glossinessTexture.shader()), layer->mixAmount,
+    textures->append(ShaderConverter::convert(layer->glossinessTexture.shader()), getOpacity(*layer),
                      getBlendMode(*layer));
   target.texture.put(textures);
 }
