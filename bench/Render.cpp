@@ -2,6 +2,7 @@
 // of its own; the plug-in is the one that was built beside this program. `bench_Render hair` measures that alone.
 #include <embree3/rtcore.h>
 #include <sched.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -15,7 +16,9 @@
 #include <functional>
 #include <string>
 #include <thread>
+#include <unordered_map>
 
+#include "api/NubrixPluginInterface.h"
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
@@ -26,7 +29,9 @@
 #include "cinema/DocumentFile.h"
 #include "cinema/HairLibrary.h"
 #include "cinema/Host.h"
+#include "cinema/MainLoop.h"
 #include "cinema/MultipassBitmap.h"
+#include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
@@ -459,15 +464,154 @@ void MeasureMeshes() {
               alone.seconds / many.seconds);
 }
 
+// --- interactive renders ---
+
+// Cubes on a floor of 10 m x 10 m; a shining one above them.
+BaseDocument* MakeCubes(int count) {
+  BaseDocument* const document = ParseDocument(R"({ "cinema": 1, "camera": "cam",
+    "materials": [{ "type": 1032100, "id": "shining", "params": { "4101": false, "4105": true, "4701": [1, 1, 1] } }],
+    "objects": [ { "id": "cam", "type": 5103, "pos": [0, 500, -1100], "rot": [0, -0.4, 0] },
+                 { "type": 5159, "name": "moved", "pos": [-200, 300, 0], "tags": [{ "type": 5616, "material": "shining" }] } ],
+    "render": [{ "params": { "5300": 1030480, "5008": 320, "5009": 180 }, "videoPosts": [{ "type": 1030480 }] }] })");
+  constexpr Int32 SIZE = 1100;
+  for (int i = 0; i < count; ++i) {
+    BaseObject* const cube = BaseObject::Alloc(Ocube);
+    cube->GetDataInstance()->SetVector(SIZE, {2, 2, 2});
+    cube->SetAbsPos({i % 316 * 3.0 - 470, 0, i / 316 * 3.0 - 470});
+    document->InsertObject(cube, nullptr, nullptr);
+  }
+  return document;
+}
+
+struct EditTimes {
+  double shown = 0;    // from the end of the document's evaluation to the first new pixels
+  double longest = 0;  // turn of the main loop, beyond evaluation and the redrawing of views
+  double walk = 0;     // over all objects: their counters, and a look for each by its identity
+};
+
+// One cube moves while the window shows the scene.
+EditTimes MeasureMove(int count) {
+  Host* const host = Host::Start({});
+  if (!host->Load(Filename(PLUGIN))) std::exit(1);
+  host->Launch();
+  BaseDocument* const document = MakeCubes(count);
+  InsertDocument(document);
+  SetActiveDocument(document);
+  BaseObject& moved = *document->FindObject("moved");
+  auto const move = [&](bool toRight) {
+    moved.SetAbsPos({toRight ? 200.0 : -200.0, 300, 0});
+    EventAdd();
+  };
+  auto const turn = [&] { return Measure([&] { host->Pump(); }); };
+  auto const findLongest = [&](int turns) {
+    double longest = 0;
+    while (turns-- > 0) longest = std::max(longest, turn());
+    return longest;
+  };
+  EditTimes best{1e9, 1e9, 1e9};
+  constexpr int RUNS = 5, TURNS = 20;
+  findLongest(TURNS);
+  double alone = 1e9;
+  for (int i = 0; i < RUNS; ++i) move(i % 2), alone = std::min(alone, findLongest(TURNS));
+  std::unordered_map<UInt64, UInt32> known;
+  for (int i = 0; i <= RUNS; ++i)
+    best.walk = std::min(best.walk, Measure([&] {
+                           for (BaseObject* object = document->GetFirstObject(); object; object = object->GetNext())
+                             known[object->GetGuid()] =
+                                 object->GetDirty(Dirty::Data) + object->GetDirty(Dirty::Cache) +
+                                 object->GetDirty(Dirty::Matrix) + object->GetDirty(Dirty::Children) +
+                                 object->GetHDirty(HDirty::ObjectTree) + object->GetHDirty(HDirty::ObjectMatrix);
+                         }));
+
+  NubrixPluginInterface renderer;
+  if (!renderer.startInteractiveRendering(NubrixPluginInterface::TargetWindow::FrameBufferWindow)) std::exit(1);
+  // Where the cube stands on the right
+  auto const isShown = [&] {
+    using Api = NubrixPluginInterface;
+    float pixel[3] = {};
+    return renderer.getBeautyData(pixel, Api::ColorMode::Rgb, Api::ColorMappingMode::Rendered, -1, {218, 18, 1, 1}) &&
+           pixel[0] > 0.5;
+  };
+  auto const waitUntilShown = [&](bool isWanted) {
+    auto const start = std::chrono::steady_clock::now();
+    double longest = 0;
+    while (isShown() != isWanted) {
+      longest = std::max(longest, turn());
+      if (std::chrono::steady_clock::now() - start < std::chrono::seconds(60)) continue;
+      std::fprintf(stderr, "an edit is not shown\n");
+      std::_Exit(1);
+    }
+    return longest;
+  };
+  for (int i = 0; i < RUNS; ++i) {
+    for (bool const isRight : {true, false}) {
+      double longest = 0;
+      move(isRight);
+      double const shown = Measure([&] { longest = waitUntilShown(isRight); });
+      host->PumpUntil([] { return false; }, 100);
+      if (!isRight) continue;
+      best.shown = std::min(best.shown, shown - alone);
+      best.longest = std::min(best.longest, longest - alone);
+    }
+  }
+  return best;
+}
+
+// One commit of a tree that was kept, after one instance has moved.
+double CommitMoved(int count) {
+  RTCDevice const device = rtcNewDevice(nullptr);
+  RTCScene const mesh = rtcNewScene(device), scene = rtcNewScene(device);
+  RTCGeometry const triangle = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_TRIANGLE);
+  auto* const points = static_cast<float*>(
+      rtcSetNewGeometryBuffer(triangle, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT3, 3 * sizeof(float), 3));
+  auto* const corners = static_cast<int*>(
+      rtcSetNewGeometryBuffer(triangle, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT3, 3 * sizeof(int), 1));
+  for (int i = 0; i < 9; ++i) points[i] = i % 4 == 0;
+  for (int i = 0; i < 3; ++i) corners[i] = i;
+  rtcCommitGeometry(triangle);
+  rtcAttachGeometry(mesh, triangle);
+  rtcCommitScene(mesh);
+  std::vector<RTCGeometry> instances;
+  auto const place = [&](int i, float height) {
+    float const matrix[] = {1, 0, 0, 0, 1, 0, 0, 0, 1, float(i % 316) * 3, height, float(i / 316) * 3};
+    rtcSetGeometryTransform(instances[i], 0, RTC_FORMAT_FLOAT3X4_COLUMN_MAJOR, matrix);
+    rtcCommitGeometry(instances[i]);
+  };
+  for (int i = 0; i < count; ++i) {
+    instances.push_back(rtcNewGeometry(device, RTC_GEOMETRY_TYPE_INSTANCE));
+    rtcSetGeometryInstancedScene(instances[i], mesh);
+    place(i, 0);
+    rtcAttachGeometry(scene, instances[i]);
+  }
+  rtcCommitScene(scene);
+  place(0, 5);
+  return Measure([&] { rtcCommitScene(scene); });
+}
+
+void MeasureEdits() {
+  constexpr int FEW = 1000, MANY = 100000;
+  auto* const shared = static_cast<EditTimes*>(
+      mmap(nullptr, sizeof(EditTimes), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+  auto const measure = [&](int count) {
+    BestOf(1, AllCores, [&] { return (*shared = MeasureMove(count)).shown; });
+    return *shared;
+  };
+  EditTimes const few = measure(FEW), many = measure(MANY);
+  double const commit = BestOf(3, AllCores, [] { return CommitMoved(MANY); }).seconds;
+  std::printf("%-44s %7.3f s\n", "one of 1,000 objects moves: new pixels", few.shown);
+  std::printf("%-44s %7.3f s            %.3f s more (at most %.3f)\n", "  of 100,000 objects", many.shown,
+              many.shown - few.shown, 5 * many.walk + commit);
+  std::printf("%-44s %7.3f s            (at most %.3f s)\n", "  the main loop waits for it", many.longest,
+              3 * many.walk);
+}
+
 struct Topic {
   char const* name;
   void (*measure)();
 };
-constexpr Topic TOPICS[] = {{"meshes", MeasureMeshes},
-                            {"hair", MeasureHair},
-                            {"materials", MeasureMaterials},
-                            {"textures", MeasureTextures},
-                            {"distances", MeasureDistances}};
+constexpr Topic TOPICS[] = {{"meshes", MeasureMeshes},       {"hair", MeasureHair},
+                            {"materials", MeasureMaterials}, {"textures", MeasureTextures},
+                            {"distances", MeasureDistances}, {"edits", MeasureEdits}};
 
 }  // namespace
 
@@ -477,6 +621,7 @@ int main(int count, char** arguments) {
     setenv("GLIBC_TUNABLES", "glibc.malloc.hugetlb=1:glibc.malloc.top_pad=67108864", 1);
     execv("/proc/self/exe", arguments);
   }
+  setenv("QT_QPA_PLATFORM", "offscreen", 0);
   // One of the topics, or all of them.
   for (Topic const& topic : TOPICS)
     if (count < 2 || !std::strcmp(arguments[1], topic.name)) topic.measure();
