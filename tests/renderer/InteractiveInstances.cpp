@@ -1,0 +1,99 @@
+// Interactive renders follow what objects show of others: render instances, inherited tags, projecting cameras, shapes
+// of lights.
+#include <functional>
+
+#include "InteractiveTest.h"
+#include "cinema/BaseTag.h"
+#include "cinema/NodeTypes.h"
+
+namespace {
+
+// A hidden group with a box, and with a pair of a ball and an instance of that box; two instances of the pair.
+constexpr char OBJECTS[] = R"(
+  { "type": 5103, "id": "cam", "name": "cam", "pos": [0, 0, -900] },
+  { "type": 5103, "id": "projector", "name": "projector", "pos": [0, 0, -900] },
+  { "type": 1032104, "pos": [0, 0, -800], "params": { "6125": 100 } },
+  { "type": 5140, "name": "hidden", "renderMode": 1, "children": [
+    { "type": 5159, "id": "box", "name": "box", "tags": [{ "type": 5616, "material": "red" }] },
+    { "type": 5140, "id": "pair", "name": "pair", "pos": [500, 0, 0], "children": [
+      { "type": 5160, "name": "ball", "pos": [580, 0, 0], "params": { "1113": true } },
+      { "type": 5126, "pos": [420, 0, 0], "params": { "1001": { "link": "box" }, "1002": 1 } }] }] },
+  { "type": 5140, "name": "group", "pos": [0, 150, 0], "children": [
+    { "type": 5126, "name": "instance", "pos": [-250, 150, 0], "params": { "1001": { "link": "pair" }, "1002": 1 } }] },
+  { "type": 5126, "name": "other", "pos": [200, 150, 0], "params": { "1001": { "link": "pair" }, "1002": 1 } },
+  { "type": 5168, "name": "screen", "pos": [0, -200, 0], "params": { "1300": 5 }, "tags": [
+    { "type": 5616, "material": "squares", "params": { "1004": 8, "1017": { "link": "projector" } } }] },
+  { "type": 5100, "id": "panel", "name": "panel", "pos": [-350, -150, 0], "params": {},
+    "points": [[-50, -50, 0], [50, -50, 0], [50, 50, 0], [-50, 50, 0]], "polygons": [[0, 1, 2, 3]] },
+  { "type": 5102, "name": "lamp", "pos": [0, 0, -2000] })";
+constexpr char MATERIALS[] = R"(
+  { "type": 1032100, "id": "red", "params": { "4300": [0.8, 0.1, 0.1] } },
+  { "type": 1032100, "id": "blue", "name": "blue", "params": { "4300": [0.1, 0.1, 0.8] } },
+  { "type": 1032100, "id": "squares", "params": { "4301": { "link": "board" } }, "shaders": [
+    { "type": 5800, "id": "board" }] })";
+
+class InteractiveInstances : public InteractiveTest {
+ protected:
+  struct Edit {
+    char const* name;
+    std::function<void()> make;
+  };
+  BaseObject& get(char const* name) const { return *document->FindObject(name); }
+  void move(char const* name, ::Vector const& way) const { get(name).SetAbsPos(get(name).GetAbsPos() + way); }
+  void paint(char const* name) const {
+    BaseMaterial* material = document->GetFirstMaterial();
+    while (material->GetName() != "blue") material = material->GetNext();
+    static_cast<TextureTag*>(get(name).MakeTag(NodeType::TextureTag))->SetMaterial(material);
+  }
+  void set(char const* name, Int32 id, GeData const& value) const {
+    EXPECT_TRUE(document->UserSetParameter(&get(name), DescID(id), value));
+  }
+};
+
+}
+
+TEST_F(InteractiveInstances, ShowEveryEditOfWhatTheyShow) {
+  constexpr Int32 CUBE_SIZE = 1100, SHAPE = 100014;
+  Edit const EDITS[] = {
+      {"moved instance",
+       [&] {
+         move("instance", {0, 40, 0});
+       }},
+      {"moved with its group",
+       [&] {
+         move("group", {30, 0, 0});
+       }},
+      {"moved inside the original",
+       [&] {
+         move("ball", {0, 40, 0});
+       }},
+      {"hidden box in another size", [&] { set("box", CUBE_SIZE, GeData(::Vector(60, 200, 60))); }},
+      {"painted above the instance", [&] { paint("group"); }},
+      {"deleted ball",
+       [&] {
+         BaseObject* ball = &get("ball");
+         document->StartUndo();
+         document->AddUndo(UNDOTYPE::DELETEOBJ, ball);
+         BaseObject::Free(ball);
+         document->EndUndo();
+       }},
+      {"undone", [&] { document->Undo(); }},
+      {"projecting camera",
+       [&] {
+         move("projector", {70, 0, 0});
+       }},
+      {"panel is the shape of a light", [&] { set("lamp", SHAPE, GeData(&get("panel"))); }},
+      {"panel again", [&] { set("lamp", SHAPE, GeData(static_cast<BaseList2D*>(nullptr))); }},
+  };
+  start(OBJECTS, MATERIALS);
+  expectLikeFreshRender();
+  for (Edit const& edit : EDITS) {
+    SCOPED_TRACE(edit.name);
+    Pictures const before = readShown();
+    edit.make();
+    finishEdit();
+    expectLikeFreshRender();
+    Pictures const after = readShown();
+    EXPECT_FALSE(std::equal(before.begin() + 1, before.end(), after.begin() + 1)) << "nothing to see";
+  }
+}
