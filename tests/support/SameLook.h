@@ -30,7 +30,7 @@ class SameLook {
       [&]<class... T>(std::type_identity<std::tuple<T...>>) {
         (compare(std::type_identity<T>()), ...);
       }(std::type_identity<
-          std::tuple<float, MaterialMapSlot, ColorOrMap, CommonMtlData, EmissionData, BumpData,
+          std::tuple<float, Dir, Rgb, MaterialMapSlot, ColorOrMap, CommonMtlData, EmissionData, BumpData,
                      DisplacementMaterialData, EntityHolder<IMediumParams>,
                      StaticArray<SkinMtlData::SubsurfaceLayer, 3>, StaticArray<SkinMtlData::ReflectionLayer, 2>>>());
       if (!isCompared) same = property->storedType->valuesEqual(a.getValueData(*property), b.getValueData(*property));
@@ -57,6 +57,10 @@ class SameLook {
       return std::equal(a.begin(), a.end(), b.begin(), [&](auto& x, auto& y) { return isSame(x, y); });
     } else if constexpr (std::is_same_v<T, float>) {
       return std::abs(a - b) <= 1e-4f * std::max(1.f, std::abs(a));
+    } else if constexpr (std::is_same_v<T, Dir>) {
+      return isSame(a.x, b.x) && isSame(a.y, b.y) && isSame(a.z, b.z);
+    } else if constexpr (std::is_same_v<T, Rgb>) {
+      return isSame(a.r, b.r) && isSame(a.g, b.g) && isSame(a.b, b.b);
     } else if constexpr (std::is_same_v<T, EntityHolder<Nubrix::IMediumParams>>) {
       if (a && b) expect(*a->getDataObject(), *b->getDataObject());
       return bool(a) == bool(b);

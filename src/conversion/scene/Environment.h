@@ -31,10 +31,10 @@ bool isSun(BaseObject const&);  // also when it is hidden or off
 // often keeps the candidates.
 BaseObject* collectAllSuns(BaseDocument&, Kestal::Stack<BaseObject*>* suns,
                            Kestal::Nubrix::SunCandidates* candidates = nullptr);
-uint32_t countSunChanges(BaseObject const&);  // grows with all that its light hangs on, the objects above it included
+uint32_t countChanges(BaseObject const& light);  // another number after any change to what its light or sky hangs on
 // Objects that are no sun write nothing.
 void sunData(BaseObject& sun, Kestal::Nubrix::Sun&);
-// The sky that a foreign sun or dome light brings. Not built yet: there is none.
-inline FakeSky fakeSky(Kestal::Optional<Kestal::Nubrix::Sun>&, BaseObject* /* mainSun */, BaseDocument&) { return {}; }
+// The sky that the main sun brings when it is one of Tarv's.
+FakeSky fakeSky(Kestal::Optional<Kestal::Nubrix::Sun>&, BaseObject* mainSun, BaseDocument&);
 
 }

@@ -100,7 +100,7 @@ BaseObject* C4DSky::setupSuns(IScene& scene, RenderFrameData& frameData) {
 
   FlatMap<BaseObject*, uint32_t> known;
   for (BaseObject* sun : suns) {
-    known[sun] = Conversion::Environment::countSunChanges(*sun);
+    known[sun] = Conversion::Environment::countChanges(*sun);
     auto const* former = mSuns.find(sun);
     if (former != mSuns.end() && former->value == known[sun]) continue;
     Sun data;
@@ -158,7 +158,7 @@ int C4DSky::fillEnvironmentFromTarv(IScene& scene, RenderFrameData& frameData, B
   auto const sky = Conversion::Environment::fakeSky(sun, mainSun, *frameData.videoPostStruct->document);
   if (!sky.found) return 0;
   useCombinedMap = true;
-  RayChannelSource source{sky.source, sky.source->GetDirty(ANY_CHANGE)};
+  RayChannelSource source{sky.source, Conversion::Environment::countChanges(*sky.source)};
   source.isTarv = true;
   source.tarvMap = ColorOrMap(sky.color);
   source.tarvMap.map = sky.map;

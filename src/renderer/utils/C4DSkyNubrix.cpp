@@ -57,7 +57,7 @@ void C4DSky::setupNubrixSkies(IScene& scene, MaterialPool& pool, RenderFrameData
     NubrixEnviroData& data = entry->second;
     uint32_t const dirtyCount = sky->GetDirty(ANY_CHANGE);
     BaseObject* const sun = node->getAttachedSun(mainSun);
-    int64_t const sunChanges = sun ? int64_t(Conversion::Environment::countSunChanges(*sun)) : -1;
+    int64_t const sunChanges = sun ? int64_t(Conversion::Environment::countChanges(*sun)) : -1;
 
     bool const isChanged = isNew || force || data.dirtyCount != dirtyCount || !(data.overridden == overridden) ||
                            data.sun != sun || data.sunChanges != sunChanges;

@@ -33,11 +33,10 @@ ImplicitTaskPtr renderTarvStandard(BaseMaterial&, Kestal::Nubrix::MaterialPool*,
 
 // CinemaSun.cpp
 TaskPtr convertCinemaSun(Document&, BaseObject&, BaseTag&);
-// TarvCamera.cpp
-TaskPtr convertTarvCamera(Document&, BaseObject&, BaseTag&);
 // TarvCompositing.cpp
 TaskPtr convertTarvCompositing(Document&, BaseObject&, BaseTag&);
-// CinemaCamera.cpp: a camera without a tag of a renderer
+// CinemaCamera.cpp: a camera with Tarv's camera tag; one without a tag of a renderer
+TaskPtr convertTarvCamera(Document&, BaseObject&, BaseTag&);
 TaskPtr convertCinemaCamera(Document&, BaseObject&);
 
 // --- lights ---

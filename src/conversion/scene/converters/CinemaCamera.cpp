@@ -1,0 +1,128 @@
+// Cameras get the renderer's camera tag, also in place of Tarv's.
+#include "conversion/scene/definitions/objects/CinemaCamera.h"
+
+#include "cinema/BaseDocument.h"
+#include "cinema/NodeMessages.h"
+#include "cinema/RenderData.h"
+#include "conversion/scene/converters/Converters.h"
+#include "conversion/scene/definitions/tags/NubrixCameraTag.h"
+#include "conversion/scene/definitions/tags/TarvCameraTag.h"
+#include "renderer/RenderVP.h"
+#include "renderer/utils/CameraProperties.h"
+
+namespace Conversion {
+
+namespace {
+
+// The new tag shows what renders have shown without it, ready to be changed.
+class CameraTask : public Task {
+ public:
+  CameraTask(Document& document, BaseObject& camera) : Task(document), mCamera(camera), mTag(document) {}
+
+  void run() override {
+    mCamera.load();
+    if (BaseVideoPost* const settings = RenderVP::find(&mDocument.getHost())) {
+      Kestal::Nubrix::CameraSensorProperties sensor;
+      sensor.load(settings->GetDataInstance(), mCamera.getNode());
+      mTag.sensor.iso = sensor.iso;
+      mTag.sensor.shutter = sensor.shutter;
+      mTag.sensor.fNumber = sensor.fNumber;
+    }
+    mTag.toneMapping.whiteBalance = mCamera.lens.whiteBalance;
+  }
+
+  // Some values are the camera's, too, and the tag sees to that once it is in place.
+  void apply() override {
+    mDocument.addUndo(UNDOTYPE::Tree, *mCamera.getNode());
+    insertTag();
+    if (!mTag.getNode()) return;
+    mTag.getNode()->Message(NodeMessage::Created, &mDocument.getHost());
+    for (Fields::Field* const field :
+         {&mTag.sensor.iso, &mTag.sensor.shutter, &mTag.sensor.fNumber, &mTag.toneMapping.whiteBalance})
+      field->markChanged();
+    mTag.save();
+    mCamera.save();
+  }
+
+ protected:
+  virtual void insertTag() { mDocument.insert(mTag, mCamera); }
+
+  Objects::Cinema::Camera mCamera;
+  Tags::Nubrix::CameraTag mTag;
+};
+
+class TarvCameraTask final : public CameraTask {
+ public:
+  TarvCameraTask(Document& document, BaseObject& camera, BaseTag& tag) : CameraTask(document, camera), mSource(tag) {}
+
+  void run() override {
+    CameraTask::run();
+    mSource.load();
+    auto const& source = mSource.camera;
+    if (!source.isPhysical) return;
+    if (source.hasExposure) {
+      mTag.sensor.iso = source.iso;
+      mTag.sensor.shutter = source.shutter;
+      mTag.sensor.fNumber = source.fNumber;
+    }
+    fillWhiteBalance();
+    if (source.zoom > 0 && source.zoom != 1) zoomIn(source.zoom);
+  }
+
+ private:
+  void insertTag() override {
+    mDocument.insert(mTag, mSource);
+    mDocument.remove(mSource);
+  }
+
+  // A colour takes effect; a temperature is only noted, as the render settings have one.
+  void fillWhiteBalance() {
+    using enum Tags::Tarv::CameraTag::WhiteBalance;
+    auto& target = mTag.toneMapping;
+    target.isOn.markChanged();
+    switch (mSource.camera.whiteBalance) {
+      case Color0:
+      case Color1:
+      case Color3:
+        target.isOn = true;
+        target.tint = mSource.camera.whiteBalanceColor;
+        break;
+      case Kelvin6500:
+        target.whiteBalance = 6500;
+        break;
+      case Kelvin7500:
+        target.whiteBalance = 7500;
+        break;
+      case Kelvin5500:
+        target.whiteBalance = 5500;
+        break;
+      case Kelvin5000:
+        target.whiteBalance = 5000;
+        break;
+    }
+  }
+
+  void zoomIn(Float factor) {
+    auto& lens = mCamera.lens;
+    if (lens.projection != Objects::Cinema::Camera::Projection::Perspective) {
+      lens.zoom = factor;
+      return;
+    }
+    lens.focalLengthPreset = Objects::Cinema::Camera::FocalLengthPreset::Own;
+    lens.focalLength = lens.focalLength * factor;
+  }
+
+  Tags::Tarv::CameraTag mSource;
+};
+
+}
+
+TaskPtr convertCinemaCamera(Document& document, BaseObject& camera) {
+  return Kestal::makeSharedPtr<CameraTask>(document, camera);
+}
+
+TaskPtr convertTarvCamera(Document& document, BaseObject& camera, BaseTag& tag) {
+  return Kestal::makeSharedPtr<TarvCameraTask>(document, camera, tag);
+}
+
+}

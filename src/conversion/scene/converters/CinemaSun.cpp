@@ -1,0 +1,56 @@
+// A host light with the host's sun tag becomes a sun object.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "cinema/BaseDocument.h"
+#include "conversion/scene/converters/Converters.h"
+#include "conversion/scene/converters/Suns.h"
+#include "lights/LightParameters.h"
+
+namespace Conversion {
+
+void fillSun(Lights::Nubrix::Sun& sun, Object const& light, ::Vector const& color) {
+  sun.basic.name = getConvertedName(light.basic.name);
+  sun.basic.isOn = light.basic.isOn;
+  sun.light.isRealistic = false;
+  sun.light.color = color;
+
+  ::Vector const toSun = -light.getNode()->GetMg().zAxis.GetNormalized();
+  double const azimuth = std::atan2(-toSun.x, toSun.z);
+  sun.light.azimuth = azimuth < 0 ? azimuth + 2 * std::numbers::pi : azimuth;
+  sun.light.elevation = std::asin(std::clamp(toSun.y, -1.0, 1.0));
+}
+
+namespace {
+
+class SunTask final : public Task {
+ public:
+  SunTask(Document& document, BaseObject& light) : Task(document), mLight(light) {}
+
+  void run() override {
+    BaseObject& light = *mLight.getNode();
+    mLight.basic.load(light);
+    fillSun(mSun, mLight, light.GetDataInstance()->GetVector(Kestal::Nubrix::HostLightParameter::Colour));
+    mSun.basic.position = light.GetMg().offset;
+    mSun.save();
+  }
+
+  void apply() override {
+    mDocument.insert(mSun);
+    mDocument.remove(mLight);
+    EventAdd();
+  }
+
+ private:
+  Object mLight;
+  Lights::Nubrix::Sun mSun;
+};
+
+}
+
+TaskPtr convertCinemaSun(Document& document, BaseObject& light, BaseTag&) {
+  return Kestal::makeSharedPtr<SunTask>(document, light);
+}
+
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "conversion/scene/definitions/lights/NubrixSun.h"
+#include "conversion/scene/definitions/tags/NubrixSkyTag.h"
+#include "conversion/scene/definitions/tags/TarvLightTag.h"
+
+// What converters of suns and the suns of renders have in common.
+namespace Conversion {
+
+// The new sun shines along the light's axis in the world, however the objects above the light are turned.
+void fillSun(Lights::Nubrix::Sun&, Object const& light, ::Vector const& color);  // `light.basic` has been read
+
+bool isTarvSun(BaseTag&);
+// Whether the camera is one of Tarv's that exposes as real ones do. Then its sun is as bright as the real one.
+bool hasPhysicalCamera(BaseDocument&);
+Float getIntensity(Tags::Tarv::LightTag const& sun, BaseDocument&);
+void fillSky(Tags::Nubrix::SkyTag&, Tags::Tarv::LightTag const& sun);
+
+}

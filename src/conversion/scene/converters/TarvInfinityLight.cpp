@@ -1,0 +1,128 @@
+// Tarv's infinite light is a sun as a rule, and then often brings a sky: a sun object and a host sky with a sky tag.
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseDraw.h"
+#include "cinema/NodeTypes.h"
+#include "conversion/scene/converters/Converters.h"
+#include "conversion/scene/converters/Suns.h"
+#include "conversion/scene/definitions/lights/CinemaSky.h"
+#include "conversion/scene/definitions/tags/TargetTag.h"
+#include "conversion/scene/definitions/tags/TarvCameraTag.h"
+
+namespace Conversion {
+
+using Tags::Cinema::TargetTag;
+using Tags::Nubrix::SkyTag;
+using Tags::Tarv::CameraTag;
+using Tags::Tarv::LightTag;
+
+// --- what such a sun is ---
+
+bool isTarvSun(BaseTag& tag) {
+  if (tag.GetType() != LightTag::TYPE) return false;
+  LightTag light(tag);
+  light.kind.load(tag);
+  light.sun.load(tag);
+  return light.kind.kind == LightTag::LightKind::Infinity && light.sun.isSun;
+}
+
+bool hasPhysicalCamera(BaseDocument& document) {
+  BaseDraw const* const active = document.GetActiveView();
+  BaseDraw const* const view = active ? active : document.GetRenderBaseDraw();
+  BaseObject const* const camera = view ? view->GetSceneCamera(&document) : nullptr;
+  BaseTag* const tag = camera ? camera->GetTag(CameraTag::TYPE) : nullptr;
+  if (!tag) return false;
+  CameraTag definition(*tag);
+  definition.camera.load(*tag);
+  return definition.camera.isPhysical;
+}
+
+Float getIntensity(LightTag const& light, BaseDocument& document) {
+  return hasPhysicalCamera(document) ? light.sun.intensityForPhysicalCamera : light.sun.intensity;
+}
+
+void fillSky(SkyTag& sky, LightTag const& light) {
+  constexpr Float BRIGHTER = 2.5;
+  sky.sky.model = SkyTag::Sky::Model::hosek;
+  sky.sky.multiplier = light.sun.skyIntensity / BRIGHTER;
+  sky.sky.horizonBlur = 1;
+  sky.sky.turbidity = light.sun.turbidity;
+}
+
+// --- its conversion ---
+
+namespace {
+
+class InfinityLightTask final : public Task {
+ public:
+  InfinityLightTask(Document& document, BaseObject& light, BaseTag& tag) : Task(document), mLight(light), mTag(tag) {}
+
+  void run() override {
+    mTag.load();
+    if (!mTag.sun.isSun) return;
+
+    mLight.basic.load(*mLight.getNode());
+    fillSun(mSun, mLight, mTag.sun.color);
+    mSun.basic.position = mLight.basic.position;
+    mSun.light.intensity = getIntensity(mTag, mDocument.getHost());
+    mSun.light.visibleDirectly = mTag.common.visibleDirectly;
+    mSun.light.visibleInReflections = mTag.common.visibleInReflections;
+    mSun.save();
+
+    if (mTag.sun.hasSky) makeSky();
+    for (BaseTag* tag = mLight.getNode()->GetFirstTag(); tag; tag = tag->GetNext())
+      if (tag->GetType() == TargetTag::TYPE) noteTargets(*tag);
+  }
+
+  void apply() override {
+    if (!mTag.sun.isSun) return mDocument.remove(mTag);
+    mDocument.replace(mLight, mSun);
+    if (mTag.sun.hasSky) mDocument.insert(mSky, mSun);
+    for (BaseLink const& target : mTargets) removeTarget(target);
+    EventAdd();
+  }
+
+ private:
+  void makeSky() {
+    mSky.basic.position = mLight.basic.position;
+    mSky.basic.rotation = mLight.basic.rotation;
+    mSky.basic.scale = mLight.basic.scale;
+    mSky.save();
+    SkyTag tag(mDocument);
+    fillSky(tag, mTag);
+    tag.save();
+    if (mSky.getNode() && tag.getNode()) mSky.getNode()->InsertTag(tag.releaseNode());
+  }
+
+  void noteTargets(BaseTag& tag) {
+    TargetTag definition(tag);
+    definition.load();
+    for (BaseObject* const object : {definition.target.target.get(), definition.target.up.get()})
+      if (object) mTargets.emplace_back().SetLink(object);
+  }
+
+  // What the light aimed at goes when it was there for that alone.
+  void removeTarget(BaseLink const& link) {
+    auto* const object = static_cast<BaseObject*>(link.GetLink(&mDocument.getHost(), Onull));
+    if (object && !object->GetDown()) mDocument.remove(Object(*object));
+  }
+
+  Object mLight;
+  LightTag mTag;
+  Lights::Nubrix::Sun mSun;
+  Lights::Cinema::Sky mSky;
+  Kestal::Stack<BaseLink> mTargets;
+};
+
+}
+
+TaskPtr convertTarvInfinityLight(Document& document, BaseObject& light, BaseTag& tag) {
+  return Kestal::makeSharedPtr<InfinityLightTask>(document, light, tag);
+}
+
+// Suns come with the environment of a render.
+ImplicitTaskPtr renderTarvInfinityLight(Kestal::Nubrix::ManualRayLight const& light, BaseTag& tag,
+                                        Kestal::Nubrix::MaterialPool* pool, BaseThread* thread) {
+  return isTarvSun(tag) ? ImplicitTaskPtr() : renderTarvParallelLight(light, tag, pool, thread);
+}
+
+}

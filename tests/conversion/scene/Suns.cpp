@@ -1,0 +1,72 @@
+// Suns of other renderers, and the skies that they bring.
+#include "cinema/NodeTypes.h"
+#include "conversion/scene/ConversionTest.h"
+#include "conversion/scene/Environment.h"
+#include "lights/NubrixSkyUi.h"
+#include "plugin/PluginIds.h"
+#include "tags/SkyTag.h"
+
+namespace Environment = Conversion::Environment;
+using Kestal::Nubrix::NubrixSkyUi;
+using Kestal::Nubrix::Sun;
+using Kestal::Nubrix::TagType::Sky;
+
+namespace {
+
+class ForeignSuns : public ConversionTest {
+ protected:
+  // A lamp below an object that is turned and scaled.
+  void openLamp(std::string const& tags, char const* further = "") {
+    open(R"("objects": [{ "type": 5140, "name": "above", "scale": [2, 2, 2], "rot": [0.7, 0.4, -0.3], "children": [
+              { "type": 5102, "name": "lamp", "pos": [10, 20, 30], "rot": [0.5, -0.6, 0.2],
+                "params": { "90000": [1, 0.5, 0.25] }, "tags": [)" +
+         tags + "]}]}" + further + "]");
+  }
+  BaseObject* findSun() const { return Environment::collectAllSuns(*document, nullptr); }
+  // As renders have it.
+  Kestal::Optional<Sun> getSun() const {
+    BaseObject* const object = findSun();
+    if (!object) return {};
+    Sun sun;
+    Environment::sunData(*object, sun);
+    return sun;
+  }
+  Environment::FakeSky getSky() const {
+    auto sun = getSun();
+    return Environment::fakeSky(sun, findSun(), *document);
+  }
+};
+
+std::string tarvLight(std::string const& parameters) {
+  return R"({ "type": 1020441, "params": { "1095": 2)" + parameters + "} }";
+}
+
+}
+
+TEST_F(ForeignSuns, ShineAsBeforeWhenConverted) {
+  for (std::string const& tag :
+       {std::string(R"({ "type": 5678 })"), tarvLight(""), tarvLight(R"(, "1129": [1, 0.5, 0.2], "1097": false)")}) {
+    SCOPED_TRACE(tag);
+    openLamp(tag);
+    Sun const before = *getSun();
+    convert();
+    SameLook().expect(Kestal::asGeneric(*getSun()), Kestal::asGeneric(before));
+  }
+}
+
+TEST_F(ForeignSuns, BringTheSameSkyWhenConverted) {
+  openLamp(tarvLight(R"(, "1038": 2.0, "1012": 5.0)"));
+  Environment::FakeSky const before = getSky();
+  ASSERT_TRUE(before.found);
+  EXPECT_EQ(before.source, findObject("lamp"));
+  convert();
+  EXPECT_FALSE(getSky().found);
+  BaseObject* const sky = findObject("above")->GetDown()->GetNext();
+  ASSERT_TRUE(sky && sky->GetType() == Osky);
+  BaseTag* const tag = sky->GetTag(Sky);
+  ASSERT_TRUE(tag);
+  auto after = tag->GetNodeData<Kestal::Nubrix::SkyTag>()->getSkyParams();
+  NubrixSkyUi::fillSunParamsForNode(tag, findSun(), after);
+  after.prg = before.map->data.prg;  // of another model
+  SameLook().expect(Kestal::asGeneric(after), Kestal::asGeneric(before.map->data));
+}
