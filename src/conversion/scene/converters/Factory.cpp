@@ -40,9 +40,9 @@ struct TagRow {
   ConvertByTag convert = nullptr;
 };
 constexpr TagRow TAGS[] = {
-    {NodeType::SunTag, Factory::Host},
-    {NodeType::TarvCameraTag, Factory::Tarv},
-    {NodeType::TarvCompositingTag, Factory::Tarv},
+    {NodeType::SunTag, Factory::Host, convertCinemaSun},
+    {NodeType::TarvCameraTag, Factory::Tarv, convertTarvCamera},
+    {NodeType::TarvCompositingTag, Factory::Tarv, convertTarvCompositing},
 };
 
 // By the kind of light that a Tarv light tag makes.
@@ -51,11 +51,11 @@ struct TarvLightRow {
   ImplicitTaskPtr (*render)(ManualRayLight const&, BaseTag&, MaterialPool*, BaseThread*) = nullptr;
 };
 constexpr TarvLightRow TARV_LIGHTS[] = {
-    /* omni */ {convertTarvPlainLight},
-    /* spot */ {convertTarvPlainLight},
-    /* infinity */ {},
+    /* omni */ {convertTarvPlainLight, renderTarvPointLight},
+    /* spot */ {convertTarvPlainLight, renderTarvPointLight},
+    /* infinity */ {convertTarvInfinityLight, renderTarvInfinityLight},
     /* area */ {},
-    /* parallel */ {convertTarvPlainLight},
+    /* parallel */ {convertTarvPlainLight, renderTarvParallelLight},
     /* ambient */ {convertTarvAmbientLight},
 };
 
@@ -117,7 +117,8 @@ TaskPtr Factory::createTask(Document& document, BaseMaterial& material) {
 TaskPtr Factory::createTask(Document& document, BaseObject& object) {
   for (BaseTag* tag = object.GetFirstTag(); tag; tag = tag->GetNext())
     if (TaskPtr task = createTagTask(document, object, *tag)) return task;
-  return {};
+  bool const isPlainCamera = object.GetType() == Ocamera && !object.GetTag(Kestal::Nubrix::TagType::Camera);
+  return isPlainCamera ? convertCinemaCamera(document, object) : TaskPtr();
 }
 
 ImplicitTaskPtr Factory::createImplicitTask(BaseMaterial& material, MaterialPool* pool, BaseThread* thread) {
