@@ -20,9 +20,10 @@ namespace {
 
 // Whether the host's hair material that the tag links lets light through.
 bool isTransparent(BaseTag* tag) {
-  constexpr Int32 MATERIAL = 1000, TRANSPARENCY = 1516;
+  constexpr Int32 TRANSPARENCY = 1516;
   if (!tag || !tag->IsInstanceOf(NodeType::HairMaterialTag)) return false;
-  BaseList2D* const material = tag->GetDataInstance()->GetLink(MATERIAL, tag->GetDocument(), NodeType::HairMaterial);
+  BaseList2D* const material =
+      tag->GetDataInstance()->GetLink(Hair::TAG_MATERIAL, tag->GetDocument(), NodeType::HairMaterial);
   return material && material->GetDataInstance()->GetBool(TRANSPARENCY);
 }
 

@@ -35,6 +35,7 @@ struct HairStrands : Noncopyable {
 // Marks a ray object as hair, and holds its strands. Instances share them.
 class Hair : public Polymorphic {
  public:
+  static constexpr Int32 TAG_MATERIAL = 1000;  // parameter of the host's hair material tag: its material
   explicit Hair(SharedPtr<HairStrands const> strands) : mStrands(std::move(strands)) {}
   HairStrands const& getStrands() const { return *mStrands; }
 
@@ -44,6 +45,8 @@ class Hair : public Polymorphic {
   // The hair object that stands behind it; null: none.
   static BaseObject* getHair(BaseObject&);
   static BaseObject* getHair(RayObject const&);
+  // The renderer's material in a tag for the host's hair materials, as conversions leave it there; null: none.
+  static BaseMaterial* getConvertedMaterial(BaseObject& hair);
   static bool renderingEnabled(BaseObject& hair);
   static void disableCinemaHair(RenderData&);  // the host's own hair renderer
   static void initializeCompositingFlags(RayObject&);

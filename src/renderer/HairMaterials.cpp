@@ -4,6 +4,7 @@
 #include "materials/maps/HairMaps.h"
 #include "materials/utils/RawMaterialData.h"
 #include "plugin/MaterialPlugin.h"
+#include "plugin/PluginIds.h"
 #include "renderer/Hair.h"
 #include "renderer/MaterialPool.h"
 #include "utils/TextureTagParameters.h"
@@ -31,8 +32,9 @@ BaseMaterial* findMaterial(RayObject const& ray) {
     texture->projection = TextureProjection::Uvw;
   }
 
-  BaseObject* const hair = hasHostMaterial ? Hair::getHair(ray) : nullptr;
-  for (BaseTag* tag = hair ? hair->GetFirstTag() : nullptr; tag; tag = tag->GetNext()) {
+  BaseObject* const hair = Hair::getHair(ray);
+  if (hair && !found) found = Hair::getConvertedMaterial(*hair);
+  for (BaseTag* tag = hair && hasHostMaterial ? hair->GetFirstTag() : nullptr; tag; tag = tag->GetNext()) {
     if (!tag->IsInstanceOf(NodeType::TextureTag)) continue;
     BaseMaterial* const material = static_cast<TextureTag*>(tag)->GetMaterial(false);
     if (BaseNubrixMaterial::isNubrixMaterial(material)) found = material;
@@ -64,6 +66,15 @@ HairMtlData makeHostMaterial(MaterialPool& pool, bool opaque) {
   return data;
 }
 
+}
+
+BaseMaterial* Hair::getConvertedMaterial(BaseObject& hair) {
+  for (BaseTag* tag = hair.GetFirstTag(); tag; tag = tag->GetNext()) {
+    if (!tag->IsInstanceOf(NodeType::HairMaterialTag)) continue;
+    BaseList2D* const linked = tag->GetDataInstance()->GetLink(TAG_MATERIAL, tag->GetDocument(), MaterialType::Hair);
+    if (linked) return static_cast<BaseMaterial*>(linked);
+  }
+  return nullptr;
 }
 
 EntityHolder<IMaterialHandle> Hair::createHairMaterial(MaterialPool& pool, ManualRayObject const& object) {

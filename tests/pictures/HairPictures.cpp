@@ -134,7 +134,8 @@ TEST_F(HairPictures, ShowInstancesOfHiddenHair) {
 
 TEST_F(HairPictures, ShowTheRenderersOwnMaterialFirst) {
   for (char const* tags : {R"(, {"type": 5616, "material": "green"})",
-                           R"(, {"type": 5616, "material": "green"}, {"type": 5616, "material": "fur"})"}) {
+                           R"(, {"type": 5616, "material": "green"}, {"type": 5616, "material": "fur"})",
+                           R"(, {"type": 1017729, "params": {"1000": {"link": "green"}}})"}) {
     Picture const picture = renderStrand("", tags);
     float const* const color = picture.at(X, Y);
     EXPECT_GT(color[1], 0.001f) << tags;

@@ -29,10 +29,12 @@ UsedMaterials::Assigned UsedMaterials::getAssignedMaterials(RayObject const& ray
     hasHairMaterial |= texData->tag && texData->material->IsInstanceOf(NodeType::HairMaterial);
     materials.push_back(texData->material);
   }
-  if (BaseObject* hair = hasHairMaterial ? Hair::getHair(ray) : nullptr)
-    forEachTextureMaterial(*hair, [&](BaseMaterial* material) {
-      if (std::find(materials.begin(), materials.end(), material) == materials.end()) materials.push_back(material);
-    });
+  BaseObject* const hair = Hair::getHair(ray);
+  auto const add = [&](BaseMaterial* material) {
+    if (std::find(materials.begin(), materials.end(), material) == materials.end()) materials.push_back(material);
+  };
+  if (hair && hasHairMaterial) forEachTextureMaterial(*hair, add);
+  if (BaseMaterial* const converted = hair ? Hair::getConvertedMaterial(*hair) : nullptr) add(converted);
   return materials;
 }
 
