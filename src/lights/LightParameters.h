@@ -26,5 +26,7 @@ namespace Kestal::Nubrix::HostLightParameter {
 constexpr Int32 Colour = 90000, Brightness = 90001, Kind = 90002, Shadow = 90003, ConeAngle = 90011, Falloff = 90025;
 constexpr Int32 OneSided = 100007, Width = 100010, Height = 100011, Depth = 100012, ShapeLink = 100014,
                 AreaShape = 100015;
+constexpr Int32 VisibleDirectly = 100021, VisibleInReflections = 100022, VisibleInHighlights = 100032,
+                VisibleIntensity = 100028;  // of an area light's surface
 enum Kinds : Int32 { Spot = 1, Distant = 3, Area = 8 };
 }

@@ -295,12 +295,19 @@ TEST_F(PictureTest, HostLights) {
         spot->position = {150, 120, 40};
         spot->inner = 0.1f, spot->outer = 0.45f;
         core.getScene().addLightShader(std::move(spot));
-        auto area = makeEntity<NativeMtlHandle>();
-        EmissionData emission;
-        emission.color = MaterialMapSlot(Rgb(1, 1, 1) * (0.7f * PI * 100 * 100 / (50 * 30)));
-        emission.twoSided = true;
-        area->data.emission = emission;
-        area->data.diffuse = MaterialMapSlot(Rgb(1, 1, 1));
+        // It lights as strongly as the falloff distance says, mirrors show its colour, and the camera nothing.
+        auto const makeArea = [](float radiance) {
+          auto material = makeEntity<NativeMtlHandle>();
+          EmissionData emission;
+          emission.color = MaterialMapSlot(Rgb(radiance, radiance, radiance));
+          emission.twoSided = true;
+          material->data.emission = emission;
+          return material;
+        };
+        auto const area = makeEntity<RaySwitcherMtlHandle>();
+        area->data.normalMaterial = makeArea(0.7f * 100 * 100 / (50 * 30) / 2);
+        area->data.reflectedMaterial = makeArea(1);
+        area->data.directVisible = false;
         add(core, makeQuad({0, 80, -120}, {25, 0, 0}, {0, 0, 15}), area);
       },
       64);

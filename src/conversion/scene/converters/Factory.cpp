@@ -54,7 +54,7 @@ constexpr TarvLightRow TARV_LIGHTS[] = {
     /* omni */ {convertTarvPlainLight, renderTarvPointLight},
     /* spot */ {convertTarvPlainLight, renderTarvPointLight},
     /* infinity */ {convertTarvInfinityLight, renderTarvInfinityLight},
-    /* area */ {},
+    /* area */ {convertTarvAreaLight, renderTarvAreaLight},
     /* parallel */ {convertTarvPlainLight, renderTarvParallelLight},
     /* ambient */ {convertTarvAmbientLight},
 };
@@ -132,7 +132,8 @@ ImplicitTaskPtr Factory::createImplicitTask(ManualRayLight const& light, Materia
   BaseThread* const thread = frame.videoPostStruct ? frame.videoPostStruct->thread : nullptr;
   for (BaseTag* tag = object.GetFirstTag(); tag; tag = tag->GetNext())
     if (auto const render = getTarvLight(*tag).render) return render(light, *tag, pool, thread);
-  return {};
+  bool const isArea = light.getLight()->type == Kestal::Nubrix::HostLightParameter::Area;
+  return isArea ? renderCinemaAreaLight(light, pool, frame) : ImplicitTaskPtr();
 }
 
 bool allowNewImplicit(BaseDocument* document) {

@@ -1,0 +1,37 @@
+#include "conversion/scene/converters/AreaLights.h"
+
+#include "conversion/scene/definitions/Keeper.h"
+#include "nubrix/utils/InstanceData.h"
+#include "tags/CompositingTag.h"
+
+namespace Conversion {
+
+using namespace Kestal::Nubrix;
+
+bool RenderAreaLight::convert(IScene& scene) {
+  IGeometryGroup* const group = scene.createGeometryGroup();
+  if (!group) return false;
+  bool const isDone = convert(*group);
+  if (!isDone || !group->getObjectCount()) scene.removeGeometryGroup(group);
+  return isDone;
+}
+
+Kestal::EntityHolder<IMaterialHandle> RenderAreaLight::createMaterial(
+    Materials::Nubrix::LightMaterial const& definition) const {
+  RawMaterialData raw;
+  DisplacementMaterialData displacement;
+  Keeper keeper{*mPool, mThread, raw, displacement};
+  definition.save(keeper);
+  return raw.createMaterial();
+}
+
+void RenderAreaLight::addInstance(IGeometryGroup& group, Kestal::AffineTm const& transform,
+                                  RaySwitcherMtlData const& materials) const {
+  RayLight& light = *mLight.getLight();
+  IInstance& instance = *group.addInstance(transform, Kestal::OpaqueHandle(mLight.getTopObject()));
+  InstanceData::constructAsProperties(instance, light, CompositingTag::GetCompositing(light.link));
+  mLight.setNubrixInstance(&instance);
+  instance.addMaterial(RawMaterialData::createMaterial<RaySwitcherMtlHandle>(materials));
+}
+
+}

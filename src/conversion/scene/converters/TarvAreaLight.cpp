@@ -1,0 +1,245 @@
+// Tarv's lights with an area: flat ones and spheres become the renderer's light object, domes a sky, and meshes shine
+// themselves.
+#include "cinema/BaseDocument.h"
+#include "conversion/Converter.h"
+#include "conversion/scene/converters/AreaLights.h"
+#include "conversion/scene/converters/Converters.h"
+#include "conversion/scene/converters/TarvLightValues.h"
+#include "conversion/scene/definitions/lights/CinemaSky.h"
+#include "conversion/scene/definitions/lights/NubrixLight.h"
+#include "conversion/scene/definitions/tags/NubrixCompositingTag.h"
+#include "conversion/scene/definitions/tags/TextureTag.h"
+#include "lights/LightObjectGeometry.h"
+#include "nubrixcore/Scene.h"
+#include "renderer/MaterialPool.h"
+#include "utils/Logging.h"
+
+namespace Conversion {
+
+using namespace Kestal::Nubrix;
+using Materials::Nubrix::LightMaterial;
+using Tags::Cinema::TextureTag;
+using Tags::Tarv::LightTag;
+using Shape = LightTag::AreaShape;
+using Projection = TextureTag::Projection;
+
+namespace {
+
+constexpr Int32 DISC_SEGMENTS = 30;
+
+// --- in documents ---
+
+struct Group : ObjectDefinition<Group> {
+  static constexpr Int32 TYPE = Onull;
+  using Definition::Definition;
+  static auto sections(auto&) { return std::tie(); }
+};
+
+Projection getProjection(LightTag::DomeMapping mapping) {
+  using enum LightTag::DomeMapping;
+  switch (mapping) {
+    case Cubic:
+      return Projection::Cubic;
+    case Frontal:
+      return Projection::Frontal;
+    case Cylindrical:
+      return Projection::Cylindrical;
+    case ShrinkWrap:
+      return Projection::ShrinkWrap;
+    case Angular:
+    case MirrorBall:
+      break;
+  }
+  return Projection::Spherical;
+}
+
+Kestal::SharedPtr<Shader> getDomeTexture(LightTag const& light) {
+  return light.area.usesDomeTexture ? light.area.domeTexture.shader() : Kestal::SharedPtr<Shader>();
+}
+
+class TarvAreaLightTask final : public Task {
+ public:
+  TarvAreaLightTask(Document& document, BaseObject& light, BaseTag& tag) : Task(document), mLight(light), mTag(tag) {}
+
+  void run() override {
+    mLight.basic.load(*mLight.getNode());
+    mTag.load();
+    BaseObject* const mesh = mTag.area.shape == Shape::Mesh ? mTag.area.mesh.get() : nullptr;
+    if (mTag.area.shape == Shape::Dome)
+      makeSky();
+    else if (mesh)
+      makeShine(*mesh);
+    else
+      makeLight();
+  }
+
+  void apply() override {
+    if (mMaterial) mDocument.insert(*mMaterial);
+    if (BaseList2D* const mesh = mMesh.GetLink(&mDocument.getHost(), NodeType::Object))
+      putOnTop(static_cast<BaseObject&>(*mesh));
+    if (mReplacement)
+      mDocument.replace(mLight, *mReplacement);
+    else
+      mDocument.remove(mLight);
+  }
+
+ private:
+  template<class Definition> Definition& makeReplacement() {
+    auto const made = Kestal::makeSharedPtr<Definition>();
+    made->basic.name = getConvertedName(mLight.basic.name);
+    made->basic.position = mLight.basic.position;
+    made->basic.scale = mLight.basic.scale;
+    made->basic.rotation = mLight.basic.rotation;
+    made->basic.isOn = mLight.basic.isOn;
+    mReplacement = made;
+    return *made;
+  }
+
+  void makeLight() {
+    auto& light = makeReplacement<Lights::Nubrix::Light>();
+    auto& general = light.general;
+    general.intensity = getRadiance(mTag, mDocument.getHost());
+    general.shownIntensity = general.intensity;
+    general.color = getColor(mTag);
+    general.visibleDirectly = !mTag.area.isInvisible;
+    general.directionality = getDirectionality(mTag);
+    if (mTag.area.shape == Shape::Sphere) {
+      general.kind = LightParameter::Solid;
+      general.radius = mTag.area.radius;
+    } else if (mTag.area.shape == Shape::Flat) {
+      general.directionality = mTag.area.directionality;
+      general.twoSided = mTag.area.twoSided;
+      general.flatShape = mTag.area.isDisc ? LightParameter::Disc : LightParameter::Rectangle;
+      general.radius = mTag.area.radius;
+      general.width = mTag.area.width;
+      general.height = mTag.area.height;
+    }
+    light.save();
+  }
+
+  // The texture tag gives it to what shines.
+  void makeMaterial(Kestal::SharedPtr<Shader> const& texture, Projection projection) {
+    mMaterial = Kestal::makeSharedPtr<LightMaterial>(mDocument);
+    mMaterial->basic.name = getConvertedName(mLight.basic.name);
+    mMaterial->emission.slot.level = getRadiance(mTag, mDocument.getHost());
+    mMaterial->emission.slot.color = getColor(mTag);
+    mMaterial->emission.slot.texture = texture;
+    mMaterial->emission.directionality = getDirectionality(mTag);
+    mMaterial->save();
+
+    mTextureTag = Kestal::makeSharedPtr<TextureTag>(mDocument);
+    mTextureTag->mapping.material = mMaterial->getNode();
+    mTextureTag->mapping.projection = projection;
+    mTextureTag->save();
+  }
+
+  void makeSky() {
+    auto const warn = [&](Kestal::String const& text) {
+      reportWarning(text + ": the dome light " + Converter::convertString(mLight.basic.name));
+    };
+    LightTag::DomeMapping const mapping = mTag.area.domeMapping;
+    if (mapping == LightTag::DomeMapping::Angular) warn("Angular is not supported");
+    if (mapping == LightTag::DomeMapping::MirrorBall) warn("Mirror ball is not supported");
+    if (!mTag.area.domeIsSphere) warn("Only support spherical dome light.");
+
+    auto& sky = makeReplacement<Lights::Cinema::Sky>();
+    makeMaterial(getDomeTexture(mTag), getProjection(mapping));
+    sky.save();
+    if (!sky.getNode()) return;
+    sky.getNode()->InsertTag(mTextureTag->releaseNode());
+    if (!mTag.area.isInvisible) return;
+    Tags::Nubrix::CompositingTag tag(mDocument);
+    tag.visible.directly = false;
+    tag.save();
+    sky.getNode()->InsertTag(tag.releaseNode());
+  }
+
+  // The light goes, but what lies below it stays.
+  void makeShine(BaseObject& mesh) {
+    mMesh.SetLink(&mesh);
+    makeMaterial(mTag.common.texture.shader(), Projection::Uvw);
+    if (mLight.getNode()->GetDown()) makeReplacement<Group>().save();
+  }
+
+  // The last texture tag of an object covers those before it.
+  void putOnTop(BaseObject& mesh) {
+    BaseTag* last = mesh.GetFirstTag();
+    while (last && last->GetNext()) last = last->GetNext();
+    if (last)
+      mDocument.insert(*mTextureTag, Tag(*last));
+    else
+      mDocument.insert(*mTextureTag, Object(mesh));
+  }
+
+  Object mLight;
+  LightTag mTag;
+  Kestal::SharedPtr<Object> mReplacement;  // empty: none
+  // Of domes and meshes
+  Kestal::SharedPtr<LightMaterial> mMaterial;
+  Kestal::SharedPtr<TextureTag> mTextureTag;
+  BaseLink mMesh;
+};
+
+// --- in renders ---
+
+// Domes light with the environment, and meshes not at all.
+class RenderTarvAreaLight final : public RenderAreaLight {
+ public:
+  RenderTarvAreaLight(ManualRayLight const& light, BaseTag& tag, MaterialPool* pool, BaseThread* thread)
+      : RenderAreaLight(light, pool, thread), mTag(tag) {
+    mTag.load();
+  }
+  using RenderAreaLight::convert;
+
+  bool convert(IGeometryGroup& group) override {
+    Float scale = 1;
+    switch (mTag.area.shape) {
+      case Shape::Flat:
+        if (mTag.area.isDisc)
+          LightObjectGeometry::fillCircleGeometry(group, float(mTag.area.radius), DISC_SEGMENTS);
+        else
+          LightObjectGeometry::fillRectangleGeometry(group, float(mTag.area.width), float(mTag.area.height));
+        break;
+      case Shape::Sphere:
+        group.addObject(Kestal::makeEntity<SphereObject>());
+        scale = mTag.area.radius;
+        break;
+      case Shape::Dome:
+      case Shape::Mesh:
+        return true;
+      default:
+        return false;
+    }
+
+    LightMaterial material;
+    material.emission.enabled = true;
+    material.emission.slot.level = getRadiance(mTag, *mPool->getDocument());
+    material.emission.slot.color = getColor(mTag);
+    material.emission.twoSided = mTag.area.twoSided;
+    material.emission.directionality = getDirectionality(mTag);
+    RaySwitcherMtlData materials;
+    materials.normalMaterial = createMaterial(material);
+    materials.directVisible = !mTag.area.isInvisible;
+
+    // Emitters point along -z, lights along +z: half a turn about x.
+    float const size = float(scale);
+    Kestal::AffineTm const toLight{{{size, 0, 0, 0}, {0, -size, 0, 0}, {0, 0, -size, 0}}};
+    addInstance(group, Converter::toAffineTm(mLight.getLight()->transformation) * toLight, materials);
+    return true;
+  }
+
+ private:
+  LightTag mTag;
+};
+
+}
+
+TaskPtr convertTarvAreaLight(Document& document, BaseObject& light, BaseTag& tag) {
+  return Kestal::makeSharedPtr<TarvAreaLightTask>(document, light, tag);
+}
+
+ImplicitTaskPtr renderTarvAreaLight(ManualRayLight const& light, BaseTag& tag, MaterialPool* pool, BaseThread* thread) {
+  return Kestal::makeSharedPtr<RenderTarvAreaLight>(light, tag, pool, thread);
+}
+
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "conversion/scene/definitions/tags/TarvLightTag.h"
+
+// What the values of Tarv's area lights are in this renderer. They only read the document, on any thread.
+namespace Conversion {
+
+// Of the light's surface, whatever unit the light counts in.
+Float getRadiance(Tags::Tarv::LightTag const&, BaseDocument&);
+::Vector getColor(Tags::Tarv::LightTag const&);
+Float getDirectionality(Tags::Tarv::LightTag const&);
+
+}

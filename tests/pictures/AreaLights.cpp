@@ -1,0 +1,107 @@
+// Foreign lights with an area: how bright a white card below them is follows from their numbers.
+#include "PictureTest.h"
+#include "conversion/scene/SceneConverter.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+constexpr double PI = std::numbers::pi, DISTANCE = 10000;
+
+// What documents count lengths in.
+constexpr struct {
+  char const *name, *setting;
+  double metres;
+} DOCUMENTS[] = {{"metres", "[1, 2]", 1}, {"centimetres", "[1, 3]", 0.01}, {"inches", "[1, 10]", 0.0254}};
+
+class AreaLights : public PictureTest {
+ protected:
+  // The light hangs above the card, which fills the picture, and shines down.
+  void open(char const* unit, std::string const& light) {
+    std::string const json = R"({ "cinema": 1, "settings": {"2101": 1, "2117": {"custom": 200000275, "data": )" +
+                             std::string(unit) + R"(}},
+      "materials": [ {"id": "white", "type": 1032100, "params": {"4300": [1, 1, 1]}} ],
+      "objects": [
+        {"type": 5168, "params": {"1230": 10.0, "1231": 10.0}, "tags": [{"type": 5616, "material": "white"}]},
+        {"type": 5102, "pos": [0, 10000, 0], "rot": [0, -1.5707963267948966, 0], )" +
+                             light + R"(},
+        {"id": "camera", "type": 5103, "pos": [0, 5, 0], "rot": [0, -1.5707963267948966, 0]} ],
+      "render": [ {"active": true, "params": {"5300": 1030480},
+                   "videoPosts": [{"type": 1030480, "params": {"2501": 8}}]} ], "camera": "camera" })";
+    BaseList2D::Free(document);
+    ::String error;
+    document = ParseDocument(json.c_str(), &error);
+    ASSERT_TRUE(document) << error.ToUtf8();
+  }
+
+  // A surface of this radiance that shows the card so much of itself, in squares of the document's unit.
+  void expectCard(double radiance, double visibleArea) {
+    Picture const picture = renderDocument();
+    double sum = 0;
+    for (int i = 0; i < WIDTH * HEIGHT; ++i) sum += picture.light[4 * i + 1] / double(WIDTH * HEIGHT);
+    double const expected = radiance * visibleArea / (PI * DISTANCE * DISTANCE);
+    EXPECT_NEAR(sum / expected, 1, 0.02) << sum;
+  }
+
+  void convert() {
+    using Type = SceneConverter::ConversionType;
+    SceneConverter::convertScene(*document, Flags(Type::Objects) | Type::Materials, {}, true);
+  }
+};
+
+}
+
+TEST_F(AreaLights, OfTheHostLightByTheirShapes) {
+  // 60 wide, 40 high, 80 deep, as far as they are; how much surface they have, and how much of it the card sees
+  constexpr double DISC = PI * 30 * 30, SIDE = 2 * PI * 30 * 80;
+  constexpr struct {
+    char const* name;
+    int shape;
+    double surface, visible;
+  } SHAPES[] = {{"disc, squeezed", 0, DISC, DISC * 40 / 60},
+                {"rectangle", 1, 60 * 40, 60 * 40},
+                {"ellipsoid", 2, 4 * DISC, DISC * 40 / 60},
+                {"cylinder, squeezed", 3, 2 * DISC + SIDE, DISC * 40 / 60},
+                {"box", 4, 2 * (60 * 40 + 40 * 80 + 80 * 60), 60 * 40},
+                {"hemisphere, from its side", 5, 2 * DISC, DISC / 2 * 40 / 60},
+                {"lying cylinder", 8, 2 * PI * 20 * 20 + 2 * PI * 20 * 60, 60 * 40}};
+  for (auto const& document : DOCUMENTS)
+    for (auto const& shape : SHAPES) {
+      SCOPED_TRACE(std::string(shape.name) + " in " + document.name);
+      open(document.setting, R"("params": {"90002": 8, "90001": 9000.0, "90025": 100.0, "100010": 60.0, "100011": 40.0,
+                                           "100012": 80.0, "100015": )" +
+                                 std::to_string(shape.shape) + "}");
+      double const radiance = 9000 * 100 * 100 / shape.surface / 2;
+      expectCard(radiance, shape.visible);
+      convert();
+      expectCard(radiance, shape.visible);
+    }
+}
+
+TEST_F(AreaLights, OfTarvLightByTheirUnits) {
+  constexpr double LUMENS_PER_WATT = 683, SCALE = 0.02;
+  constexpr struct {
+    char const *name, *parameters;
+    double surface, visible;  // the surface as Tarv counts it
+  } SHAPES[] = {{"rectangle", R"("1022": 60.0, "1023": 40.0)", 0.6 * 0.4, 60 * 40},
+                {"disc", R"("1105": true, "1024": 30.0)", PI * 0.3 * 0.3, PI * 30 * 30},
+                {"sphere", R"("1009": 1, "1024": 30.0)", 4 * PI * 30 * 30, PI * 30 * 30}};
+  for (auto const& document : DOCUMENTS)
+    for (auto const& shape : SHAPES) {
+      double const scale = SCALE / (document.metres * document.metres);
+      double const units[] = {1, scale / shape.surface, scale * PI, scale * LUMENS_PER_WATT / shape.surface,
+                              scale * LUMENS_PER_WATT * PI};
+      for (int unit = 0; unit < 5; ++unit) {
+        SCOPED_TRACE(std::string(shape.name) + " in " + document.name + ", unit " + std::to_string(unit));
+        double const radiance = 30000;
+        open(document.setting, R"("tags": [{"type": 1020441, "params": {"1095": 3, "1060": )" + std::to_string(unit) +
+                                   R"(, "1061": )" + std::to_string(radiance / units[unit]) + ", " + shape.parameters +
+                                   "}}]");
+        expectCard(radiance, shape.visible);
+        convert();
+        expectCard(radiance, shape.visible);
+      }
+    }
+}
+
+}
