@@ -538,7 +538,9 @@ class JsonDocumentReader : JsonValueReader {
         continue;
       }
       if (!ReadId(source.At(i), source.GetKey(i), id)) return false;
-      material.GetDataInstance()->SetData(layer.GetDataID() + id[0].id, data);
+      Int32 const place = layer.GetDataID() + id[0].id;
+      Warn(source.At(i), mGuide.Fit(material, place, data));
+      material.GetDataInstance()->SetData(place, data);
     }
     return true;
   }

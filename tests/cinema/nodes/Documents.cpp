@@ -37,7 +37,7 @@ constexpr char const* smallScene = R"({ "cinema": 1, "fps": 25, "range": [0, 100
   "settings": { "2101": 1 },
   "materials": [ { "id": "red", "type": 5703, "name": "Red",
                    "params": { "2100": [1, 0, 0], "8000": { "link": "noise" } },
-                   "reflectionLayers": [ {}, { "active": false } ],
+                   "reflectionLayers": [ { "32": 1 }, { "active": false } ],
                    "shaders": [ { "id": "noise", "type": 5832 } ] } ],
   "objects": [ { "id": "group", "type": 5140, "name": "Group", "pos": [0, 100, 0], "children": [
                  { "id": "quad", "type": 5100, "name": "Quad", "pos": [10, 0, 0],
@@ -64,6 +64,7 @@ TEST(Documents, ReadsTheReadableForm) {
   BaseMaterial* red = document->GetFirstMaterial();
   EXPECT_EQ(texture->GetMaterial(), red);
   EXPECT_EQ(red->GetDataInstance()->GetLink(8000, document.get()), red->GetFirstShader());
+  EXPECT_EQ(red->GetDataInstance()->GetType(red->GetReflectionLayer(0)->GetDataID() + 32), DataType::Real);
   EXPECT_EQ(document->GetActiveRenderData()->GetDataInstance()->GetInt32(5008), 320);
 
   BaseObject* camera = document->GetRenderBaseDraw()->GetSceneCamera(document.get());

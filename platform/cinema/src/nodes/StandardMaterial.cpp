@@ -133,8 +133,8 @@ constexpr Parameter materialParameters[] = {
 // Offsets from the layer's data id.
 constexpr Parameter reflectionLayerParameters[] = {
     I(16, 3, "Type",
-      "Beckmann|Specular - Blinn (Legacy)|GGX|Phong|Ward|Anisotropic|Lambertian (Diffuse)|Oren-Nayar (Diffuse)|Irawan "
-      "(Woven Cloth)|10=Specular - Phong (Legacy)"),
+      "Beckmann|Specular - Blinn (Legacy)|3=GGX|Phong|Ward|Anisotropic|Lambertian (Diffuse)|"
+      "Oren-Nayar (Diffuse)|Irawan (Woven Cloth)|10=Specular - Phong (Legacy)"),
     B(18, false),
     B(19, false),
     R(32, 0.3, "Roughness"),
