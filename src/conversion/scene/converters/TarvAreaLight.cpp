@@ -29,12 +29,6 @@ constexpr Int32 DISC_SEGMENTS = 30;
 
 // --- in documents ---
 
-struct Group : ObjectDefinition<Group> {
-  static constexpr Int32 TYPE = Onull;
-  using Definition::Definition;
-  static auto sections(auto&) { return std::tie(); }
-};
-
 Projection getProjection(LightTag::DomeMapping mapping) {
   using enum LightTag::DomeMapping;
   switch (mapping) {
@@ -154,11 +148,9 @@ class TarvAreaLightTask final : public Task {
     sky.getNode()->InsertTag(tag.releaseNode());
   }
 
-  // The light goes, but what lies below it stays.
   void makeShine(BaseObject& mesh) {
     mMesh.SetLink(&mesh);
     makeMaterial(mTag.common.texture.shader(), Projection::Uvw);
-    if (mLight.getNode()->GetDown()) makeReplacement<Group>().save();
   }
 
   // The last texture tag of an object covers those before it.
@@ -173,7 +165,7 @@ class TarvAreaLightTask final : public Task {
 
   Object mLight;
   LightTag mTag;
-  Kestal::SharedPtr<Object> mReplacement;  // empty: none
+  Kestal::SharedPtr<Object> mReplacement;  // empty: the mesh shines
   // Of domes and meshes
   Kestal::SharedPtr<LightMaterial> mMaterial;
   Kestal::SharedPtr<TextureTag> mTextureTag;
