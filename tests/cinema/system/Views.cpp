@@ -13,6 +13,7 @@
 #include "cinema/HostScript.h"
 #include "cinema/MainLoop.h"
 #include "cinema/MessageData.h"
+#include "cinema/NodeTypes.h"
 #include "cinema/ObjectData.h"
 #include "cinema/PickSession.h"
 #include "cinema/Registration.h"
@@ -188,6 +189,25 @@ TEST_F(Views, DraggedHandlesFollowTheMouseAndOneUndoBringsAllBack) {
     ASSERT_TRUE(document->Undo());
     EXPECT_EQ(saved(), before) << drag.handle;
   }
+}
+
+TEST_F(Views, AHandleOnACircleStaysUnderTheMouseInAStretchedGroup) {
+  BaseObject* const group = BaseObject::Alloc(Onull);
+  document->InsertObject(group, nullptr, nullptr);
+  group->SetRelScale({1, 3, 1});
+  dial->Remove();
+  dial->InsertUnder(group);
+  dial->SetRelRot({0, 0.7, 0});
+  document->SetSelection(dial, 0);
+  auto const getPlace = [&](Float radius) {  // of the mark on its way out, in the view
+    Float const angle = dial->GetDataInstance()->GetFloat(Angle);
+    Vector const place =
+        view->WorldToScreen(dial->GetMg() * Vector(radius * std::cos(angle), radius * std::sin(angle), 0));
+    return Vector(place.x, place.y, 0);
+  };
+  Vector const center = getPlace(0), mouse = getPlace(100) + Vector(60, 40, 0);
+  ASSERT_TRUE(script.DragHandle(dial, 1, {{60, 40}}));
+  EXPECT_LT(((getPlace(100) - center).GetNormalized() - (mouse - center).GetNormalized()).GetLength(), 1e-6);
 }
 
 TEST_F(Views, TheCameraMovesStepByStepAndComesBack) {

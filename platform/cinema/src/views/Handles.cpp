@@ -9,11 +9,16 @@ constexpr Int32 bigGrip = 3, onCircle = 1, drawn = 1;
 
 // The point of the handle's line or circle that is nearest to the mouse, in the object's space.
 Vector FollowMouse(BaseView const& view, Matrix const& place, HandleInfo const& handle, Vector const& mouse) {
-  Vector const direction = place.TransformVector(handle.direction);
-  if (handle.type != onCircle)
+  if (handle.type != onCircle) {
+    Vector const direction = place.TransformVector(handle.direction);
     return ~place * view.ProjectPointOnLine(place * handle.position, direction, mouse.x, mouse.y);
+  }
+  // Stretched groups slant the axis of the circle, so the plane comes from two lines in it.
+  Vector const toHandle = handle.position - handle.center, across = Cross(handle.direction, toHandle);
+  Vector const normal = Cross(place.TransformVector(toHandle), place.TransformVector(across));
   Int32 edgeOn = 0;
-  Vector const point = view.ProjectPointOnPlane(place * handle.center, direction, mouse.x, mouse.y, &edgeOn);
+  Vector const point =
+      view.ProjectPointOnPlane(place * handle.center, normal.GetNormalized(), mouse.x, mouse.y, &edgeOn);
   if (edgeOn) return handle.position;
   return handle.center + (~place * point - handle.center).GetNormalized() * handle.radius;
 }
