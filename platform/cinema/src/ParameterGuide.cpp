@@ -65,6 +65,12 @@ Bool Describe(BaseList2D& node, Int32 id, ParameterGuide::Entry& entry) {
   return true;
 }
 
+// Hooks without one may keep in a document what they like.
+Bool HasPanel(BaseList2D& node) {
+  Description description;
+  return node.GetDescription(&description);
+}
+
 Bool IsWithin(Float number, ParameterGuide::Entry const& entry) {
   Float const tolerance = 1e-6 * std::abs(number);  // limits and numbers may have been rounded
   if (number + tolerance < entry.minimum || number - tolerance > entry.maximum) return false;
@@ -96,7 +102,8 @@ String ParameterGuide::Fit(BaseList2D& node, DescID const& id, GeData& value) {
   if (expected == DataType::None || FormOf(expected).stored != stored) {
     Entry const& described = Find(node, id[0].id);
     if (described.dataType != DataType::None) expected = described.dataType;
-    if (expected == DataType::None) return node.GetLabel() + " has no parameter " + IntToString(id[0].id);
+    if (expected == DataType::None)
+      return HasPanel(node) ? node.GetLabel() + " has no parameter " + IntToString(id[0].id) : String();
     if (FormOf(expected).stored != stored)
       return NameOf(id[0].id, described.name) + " takes " + HowToWrite(expected) + ", not " +
              HowToWrite(value.GetType());
