@@ -12,8 +12,8 @@
 
 namespace Kestal::Nubrix {
 
-int lightType(
-    ConstContainerWrapper const&);  // shape code: 0 rectangle, 1 disc, 10 sector, 20 sphere, 21 cube, 22 cylinder
+// The shape code: 0 rectangle, 1 disc, 10 sector, 20 sphere, 21 cube, 22 cylinder.
+int lightType(ConstContainerWrapper const&);
 
 // The renderer's light object: an emitter of one of six shapes. In the document it generates a host light, by which the
 // host's render finds it.
