@@ -70,3 +70,49 @@ TEST_F(ForeignSuns, BringTheSameSkyWhenConverted) {
   after.prg = before.map->data.prg;  // of another model
   SameLook().expect(Kestal::asGeneric(after), Kestal::asGeneric(before.map->data));
 }
+
+TEST_F(ForeignSuns, StayDarkWhenConverted) {
+  for (std::string const& tag : {std::string(R"({ "type": 5678 })"), tarvLight("")}) {
+    SCOPED_TRACE(tag);
+    open(R"("objects": [{ "type": 5102, "params": { "906": false }, "tags": [)" + tag +
+         R"(] }, { "type": 5140, "renderMode": 1, "children": [{ "type": 5102, "tags": [)" + tag + "] }] }]");
+    EXPECT_FALSE(findSun());
+    convert();
+    EXPECT_FALSE(findSun());
+  }
+}
+
+TEST_F(ForeignSuns, AreLightsWhenTarvsTagSaysSo) {
+  openLamp(tarvLight(R"(, "1011": false)"));
+  EXPECT_FALSE(findSun());
+  convert();
+  EXPECT_EQ(findObject("lamp")->GetType(), Olight);
+  EXPECT_FALSE(findObject("lamp")->GetFirstTag());
+}
+
+// Only what was there for the light alone goes with it.
+TEST_F(ForeignSuns, TakeTheirTargetsWithThem) {
+  std::string const tags = R"({ "type": 5676, "params": { "1001": {"link": "aim"}, "1002": {"link": "aim"} } },
+                              { "type": 5676, "params": { "1001": {"link": "group"}, "1002": {"link": "model"} } }, )";
+  openLamp(tags + tarvLight(R"(, "1019": false)"),
+           R"(, { "type": 5140, "id": "aim", "name": "aim" }, { "type": 5159, "id": "model", "name": "model" },
+                { "type": 5140, "id": "group", "name": "group", "children": [{ "type": 5159 }] })");
+  convert();
+  EXPECT_FALSE(findObject("aim"));
+  EXPECT_TRUE(findObject("model") && findObject("group"));
+  EXPECT_FALSE(findObject("lamp")->GetNext());  // no sky
+}
+
+TEST_F(ForeignSuns, LeaveWhatLiesBelowThem) {
+  for (std::string const& tag : {std::string(R"({ "type": 5678 })"), tarvLight("")}) {
+    SCOPED_TRACE(tag);
+    open(
+        R"("objects": [{ "type": 5102, "name": "lamp", "pos": [10, 20, 30], "rot": [0.5, -0.6, 0.2], "tags": [)" + tag +
+        R"(], "children": [{ "type": 5159, "name": "first", "pos": [0, 0, 50] }, { "type": 5159, "name": "second" }] }])");
+    Matrix const place = findObject("first")->GetMg();
+    convert();
+    ASSERT_TRUE(findObject("first") && findObject("second"));
+    EXPECT_EQ(findObject("first")->GetNext(), findObject("second"));
+    EXPECT_LT((findObject("first")->GetMg().offset - place.offset).GetLength(), 1e-6);
+  }
+}

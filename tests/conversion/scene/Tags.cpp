@@ -32,3 +32,20 @@ TEST_F(ForeignTags, HaveTheValuesOfNewNodes) {
   EXPECT_EQ(getDifferences<Conversion::Lights::Nubrix::Sun>(), Ids{});
   EXPECT_EQ(getDifferences<Conversion::Objects::Cinema::Camera>(), Ids{});
 }
+
+TEST_F(ForeignTags, ForCompositingBecomeTheHosts) {
+  open(R"("objects": [{ "type": 5102, "name": "lamp", "tags": [
+            { "type": 1021738, "params": { "1100": false, "1550": false, "1103": false, "1130": true,
+                                           "1134": [0.2, 0.4, 0.6] } },
+            { "type": 5613 }] }])");
+  convert();
+  BaseTag* const tag = findObject("lamp")->GetFirstTag();
+  ASSERT_EQ(tag->GetType(), NodeType::CompositingTag);
+  EXPECT_EQ(tag->GetNext()->GetType(), NodeType::DisplayTag);
+  Cinema::CompositingTag converted(*tag);
+  converted.load();
+  EXPECT_FALSE(converted.visible.toCamera || converted.visible.receivesShadows || converted.visible.inReflections);
+  EXPECT_TRUE(converted.visible.castsShadows && converted.visible.toOthers && converted.visible.throughRefractions);
+  EXPECT_TRUE(converted.visible.hasColor);
+  EXPECT_EQ(converted.visible.color.get(), Vector(0.2, 0.4, 0.6));
+}

@@ -7,12 +7,13 @@
 #include "conversion/scene/converters/Converters.h"
 #include "conversion/scene/converters/Suns.h"
 #include "lights/LightParameters.h"
+#include "renderer/utils/ObjectVisibility.h"
 
 namespace Conversion {
 
 void fillSun(Lights::Nubrix::Sun& sun, Object const& light, ::Vector const& color) {
   sun.basic.name = getConvertedName(light.basic.name);
-  sun.basic.isOn = light.basic.isOn;
+  sun.basic.isOn = Kestal::Nubrix::ObjectVisibility::isVisible(*light.getNode(), nullptr);
   sun.light.isRealistic = false;
   sun.light.color = color;
 

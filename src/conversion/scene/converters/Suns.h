@@ -7,7 +7,8 @@
 // What converters of suns and the suns of renders have in common.
 namespace Conversion {
 
-// The new sun shines along the light's axis in the world, however the objects above the light are turned.
+// The new sun shines along the light's axis in the world, however the objects above the light are turned, and is off
+// where renders do not show the light.
 void fillSun(Lights::Nubrix::Sun&, Object const& light, ::Vector const& color);  // `light.basic` has been read
 
 bool isTarvSun(BaseTag&);

@@ -75,8 +75,9 @@ class InfinityLightTask final : public Task {
 
   void apply() override {
     if (!mTag.sun.isSun) return mDocument.remove(mTag);
-    mDocument.replace(mLight, mSun);
+    mDocument.insert(mSun, mLight);
     if (mTag.sun.hasSky) mDocument.insert(mSky, mSun);
+    mDocument.remove(mLight);
     for (BaseLink const& target : mTargets) removeTarget(target);
     EventAdd();
   }

@@ -1,6 +1,7 @@
 #include "conversion/scene/definitions/Document.h"
 
 #include "cinema/BaseDocument.h"
+#include "cinema/NodeTypes.h"
 #include "utils/DocumentUtils.h"
 
 namespace Conversion {
@@ -76,7 +77,17 @@ void Document::insert(Tag const& tag, Tag const& after) {
   if (beginInsertion(tag)) after.getNode()->GetObject()->InsertTag(tag.getNode(), after.getNode());
 }
 
-void Document::remove(Object const& object) { take(object); }
+void Document::remove(Object const& object) {
+  BaseObject* const node = object.getNode();
+  if (node && node->GetDown()) {
+    Object const stay(Onull);
+    stay.getNode()->SetName(node->GetName());
+    stay.getNode()->SetMl(node->GetMl());
+    replace(object, stay);
+  } else {
+    take(object);
+  }
+}
 void Document::remove(Tag const& tag) { take(tag); }
 void Document::remove(Material const& material) {
   if (int const id = getMaterialId(material.getNode())) mMaterials[id - 1] = nullptr;
@@ -85,8 +96,15 @@ void Document::remove(Material const& material) {
 }
 
 void Document::replace(Object const& old, Object const& replacement) {
-  if (!replacement.getNode()) return;
+  BaseObject *const from = old.getNode(), *const to = replacement.getNode();
+  if (!to) return;
+  to->SetRenderMode(from->GetRenderMode());
+  to->SetEditorMode(from->GetEditorMode());
   insert(replacement, old);
+  while (BaseObject* const child = from->GetDown()) {
+    addUndo(UNDOTYPE::HIERARCHY_PSR, *child);
+    child->InsertAsLastChild(to);
+  }
   remove(old);
 }
 

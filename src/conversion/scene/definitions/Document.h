@@ -38,10 +38,10 @@ class Document : public Kestal::Noncopyable {
   void insert(Material const&, Material const& after);
   void insert(Tag const&, Object const& owner);  // as its first
   void insert(Tag const&, Tag const& after);
-  void remove(Object const&);
+  void remove(Object const&);  // a null object with its name and place keeps those below it
   void remove(Material const&);
   void remove(Tag const&);
-  void replace(Object const& old, Object const& replacement);
+  void replace(Object const& old, Object const& replacement);      // hidden where that was, and above what lay below it
   void replace(Material const& old, Material const& replacement);  // all links go on to the replacement
 
  private:
