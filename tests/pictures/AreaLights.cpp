@@ -104,4 +104,39 @@ TEST_F(AreaLights, OfTarvLightByTheirUnits) {
     }
 }
 
+TEST_F(AreaLights, OfTarvAroundTheSceneStayWhenConverted) {
+  auto const render = [&](std::string const& parameters, bool isConverted) {
+    std::string const json = R"({ "cinema": 1, "settings": {"2101": 1},
+      "materials": [ {"id": "white", "type": 1032100, "params": {"4300": [1, 1, 1]}} ],
+      "objects": [
+        {"type": 5160, "tags": [{"type": 5616, "material": "white"}]},
+        {"type": 5102, "rot": [0.7, 0.3, 0], "tags": [{"type": 1020441,
+          "params": {"1095": 3, "1009": 2, "1030": true, "1031": {"link": "image"}, )" +
+                             parameters + R"(},
+          "shaders": [{"id": "image", "type": 5833, "params": {"1000": {"file": ")" FIXTURES R"(/quarters.png"}}}]}]},
+        {"id": "camera", "type": 5103, "pos": [0, 0, -400]} ],
+      "render": [ {"active": true, "params": {"5300": 1030480},
+                   "videoPosts": [{"type": 1030480, "params": {"2501": 32}}]} ], "camera": "camera" })";
+    BaseList2D::Free(document);
+    ::String error;
+    document = ParseDocument(json.c_str(), &error);
+    EXPECT_TRUE(document) << error.ToUtf8();
+    if (isConverted) convert();
+    Picture const picture = renderDocument();
+    if (std::getenv("PICTURE_FOLDER")) save(picture, isConverted ? "converted" : "shown");
+    return picture;
+  };
+  for (char const* const parameters : {R"("1061": 0.5)", R"("1036": 7)", R"("1010": true)"}) {
+    SCOPED_TRACE(parameters);
+    Picture const before = render(parameters, false), after = render(parameters, true);
+    for (int row = 0; row < HEIGHT / BLOCK; ++row)
+      for (int column = 0; column < WIDTH / BLOCK; ++column) {
+        Rgb const a = before.getBlock(column, row), b = after.getBlock(column, row);
+        EXPECT_NEAR(a.r, b.r, 0.02f) << column << ", " << row;
+        EXPECT_NEAR(a.b, b.b, 0.02f) << column << ", " << row;
+      }
+    EXPECT_GT(before.getBlock(6, 3).getMean(), 0.05f);  // the ball
+  }
+}
+
 }

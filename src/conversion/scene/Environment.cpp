@@ -3,6 +3,7 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
+#include "conversion/scene/converters/Domes.h"
 #include "conversion/scene/converters/Suns.h"
 #include "lights/LightParameters.h"
 #include "lights/NubrixSun.h"
@@ -106,19 +107,51 @@ static EntityHolder<SkyMap> createSky(Tags::Tarv::LightTag const& light, Nubrix:
   return map;
 }
 
-Environment::FakeSky Environment::fakeSky(Optional<Nubrix::Sun>& sun, BaseObject* mainSun, BaseDocument& document) {
-  BaseTag* const tag = sun && mainSun && mainSun->GetDocument() == &document ? getSunTag(*mainSun) : nullptr;
+// Of a sun of Tarv's that is to have one.
+static Environment::FakeSky getSkyOf(BaseObject& light, Nubrix::Sun const& sun) {
+  BaseTag* const tag = getSunTag(light);
   if (!tag || tag->GetType() != Tags::Tarv::LightTag::TYPE) return {};
-  Tags::Tarv::LightTag light(*tag);
-  light.sun.load(*tag);
-  if (!light.sun.hasSky) return {};
+  Tags::Tarv::LightTag definition(*tag);
+  definition.sun.load(*tag);
+  if (!definition.sun.hasSky) return {};
 
-  FakeSky sky;
+  Environment::FakeSky sky;
   sky.found = true;
-  sky.map = createSky(light, *sun);
-  sky.source = mainSun;
-  sky.visibility = {light.sun.skySeenByOthers, light.sun.skySeenInReflections, light.sun.skySeenThroughRefractions,
-                    light.sun.skySeenDirectly};
+  sky.map = createSky(definition, sun);
+  sky.source = &light;
+  sky.visibility = {definition.sun.skySeenByOthers, definition.sun.skySeenInReflections,
+                    definition.sun.skySeenThroughRefractions, definition.sun.skySeenDirectly};
+  return sky;
+}
+
+// A dome light is around the whole scene.
+static Environment::FakeSky getSkyOfDome(BaseObject& light, BaseTag& tag) {
+  using Tags::Tarv::LightTag;
+  LightTag dome(tag);
+  dome.load();
+  if (dome.kind.kind != LightTag::LightKind::Area || dome.area.shape != LightTag::AreaShape::Dome) return {};
+
+  Environment::FakeSky sky;
+  sky.found = true;
+  sky.domeMaterial = makeDomeMaterial(dome, *light.GetDocument());
+  sky.domeProjection = Int32(getProjection(dome));
+  sky.source = &light;
+  bool const isVisible = dome.common.visibleDirectly;
+  sky.visibility = {isVisible, dome.common.visibleInReflections, isVisible, isVisible && !dome.area.isInvisible};
+  return sky;
+}
+
+Environment::FakeSky Environment::fakeSky(Optional<Nubrix::Sun>& sun, BaseObject* mainSun, BaseDocument& document,
+                                          Nubrix::SunCandidates* candidates) {
+  FakeSky sky;
+  if (sun && mainSun && mainSun->GetDocument() == &document) sky = getSkyOf(*mainSun, *sun);
+  Nubrix::SunCandidates onlyNow;
+  for (BaseObject* const light : (candidates ? *candidates : onlyNow).get(document)) {
+    if (sky.found) break;
+    if (light->GetType() != Olight || !Nubrix::ObjectVisibility::isVisible(*light, nullptr)) continue;
+    for (BaseTag* tag = light->GetFirstTag(); tag && !sky.found; tag = tag->GetNext())
+      if (tag->GetType() == Tags::Tarv::LightTag::TYPE) sky = getSkyOfDome(*light, *tag);
+  }
   return sky;
 }
 

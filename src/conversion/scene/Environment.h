@@ -23,6 +23,7 @@ struct FakeSky {
   bool mapEnabled = true;
   BaseObject* source = nullptr;                  // the light that the sky comes from
   Kestal::SharedPtr<BaseMaterial> domeMaterial;  // instead of colour and map
+  int domeProjection = 0;                        // of its textures
   Kestal::Nubrix::MaterialRayVisibility visibility;
 };
 
@@ -34,7 +35,8 @@ BaseObject* collectAllSuns(BaseDocument&, Kestal::Stack<BaseObject*>* suns,
 uint32_t countChanges(BaseObject const& light);  // another number after any change to what its light or sky hangs on
 // Objects that are no sun write nothing.
 void sunData(BaseObject& sun, Kestal::Nubrix::Sun&);
-// The sky that the main sun brings when it is one of Tarv's.
-FakeSky fakeSky(Kestal::Optional<Kestal::Nubrix::Sun>&, BaseObject* mainSun, BaseDocument&);
+// The sky that the main sun brings when it is one of Tarv's, else that of the first dome light.
+FakeSky fakeSky(Kestal::Optional<Kestal::Nubrix::Sun>&, BaseObject* mainSun, BaseDocument&,
+                Kestal::Nubrix::SunCandidates* = nullptr);
 
 }

@@ -155,7 +155,8 @@ int C4DSky::fillEnvironmentFromRenderSettings(RenderFrameData& frameData, Source
 int C4DSky::fillEnvironmentFromTarv(IScene& scene, RenderFrameData& frameData, BaseObject* mainSun, Sources& sources,
                                     bool& useCombinedMap) {
   Optional<Sun> sun = mainSun ? scene.getSun(OpaqueHandle(mainSun)) : Optional<Sun>();
-  auto const sky = Conversion::Environment::fakeSky(sun, mainSun, *frameData.videoPostStruct->document);
+  auto const sky =
+      Conversion::Environment::fakeSky(sun, mainSun, *frameData.videoPostStruct->document, &mSunCandidates);
   if (!sky.found) return 0;
   useCombinedMap = true;
   RayChannelSource source{sky.source, Conversion::Environment::countChanges(*sky.source)};
@@ -164,6 +165,7 @@ int C4DSky::fillEnvironmentFromTarv(IScene& scene, RenderFrameData& frameData, B
   source.tarvMap.map = sky.map;
   source.tarvMap.useMap = sky.mapEnabled;
   source.tarvMaterial = sky.domeMaterial;
+  source.tarvProjection = sky.domeProjection;
   return fillEmptyChannels(sources, source, sky.visibility);
 }
 
@@ -266,6 +268,8 @@ C4DSky::PerChannel<bool> C4DSky::updateChannels(MaterialPool& pool, RenderFrameD
   for (int i = 0; i < CHANNELS; ++i) {
     RayChannelData& channel = mChannels[i];
     if (channel.source.node != sources[i].node || channel.source.dirtyCount != sources[i].dirtyCount) {
+      // The next material of a dome light may get the address of this one.
+      if (channel.source.tarvMaterial) pool.removeMaterial(*channel.source.tarvMaterial);
       int same = 0;
       while (same < i && !(sources[same] == sources[i])) ++same;
       if (same < i) {
@@ -282,14 +286,19 @@ C4DSky::PerChannel<bool> C4DSky::updateChannels(MaterialPool& pool, RenderFrameD
 
 void C4DSky::updateChannel(RenderFrameData& frameData, RayChannelData& channel, RayChannelSource const& source) {
   VideoPostStruct const& call = *frameData.videoPostStruct;
-  channel.source = source;
   channel.sky = {};
+  channel.source = source;
   if (!source.node || !call.vd) return;
 
   channel.sky = makeSharedPtr<RayChannelData::SkyData>();
   auto& [rayObject, texData] = *channel.sky;
   if (source.isTarv) {
-    if (source.tarvMaterial) texData = VirtualTexData(*call.vd, call.document, source.tarvMaterial.get());
+    constexpr int PROJECTION = 1;
+    BaseContainer mapping;
+    mapping.SetInt32(PROJECTION, source.tarvProjection);
+    if (source.tarvMaterial)
+      texData = VirtualTexData(*call.vd, call.document, source.tarvMaterial.get(), mapping, {PROJECTION},
+                               static_cast<BaseObject*>(source.node));
     return;
   }
   if (source.node->IsInstanceOf(NodeType::Material)) {

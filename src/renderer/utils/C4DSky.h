@@ -35,6 +35,7 @@ class C4DSky : public Noncopyable {
     bool isTarv = false;  // the sky that a sun brings: a map, or a material made for it
     ColorOrMap tarvMap;
     SharedPtr<BaseMaterial> tarvMaterial;
+    int tarvProjection = 0;
     bool operator==(RayChannelSource const&) const = default;
   };
   struct RayChannelData {

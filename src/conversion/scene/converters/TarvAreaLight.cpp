@@ -4,11 +4,12 @@
 #include "conversion/Converter.h"
 #include "conversion/scene/converters/AreaLights.h"
 #include "conversion/scene/converters/Converters.h"
+#include "conversion/scene/converters/Domes.h"
 #include "conversion/scene/converters/TarvLightValues.h"
 #include "conversion/scene/definitions/lights/CinemaSky.h"
 #include "conversion/scene/definitions/lights/NubrixLight.h"
+#include "conversion/scene/definitions/materials/NubrixMaterial.h"
 #include "conversion/scene/definitions/tags/NubrixCompositingTag.h"
-#include "conversion/scene/definitions/tags/TextureTag.h"
 #include "lights/LightObjectGeometry.h"
 #include "nubrixcore/Scene.h"
 #include "renderer/MaterialPool.h"
@@ -23,15 +24,11 @@ using Tags::Tarv::LightTag;
 using Shape = LightTag::AreaShape;
 using Projection = TextureTag::Projection;
 
-namespace {
+// --- domes ---
 
-constexpr Int32 DISC_SEGMENTS = 30;
-
-// --- in documents ---
-
-Projection getProjection(LightTag::DomeMapping mapping) {
+Projection getProjection(LightTag const& dome) {
   using enum LightTag::DomeMapping;
-  switch (mapping) {
+  switch (dome.area.domeMapping) {
     case Cubic:
       return Projection::Cubic;
     case Frontal:
@@ -47,9 +44,31 @@ Projection getProjection(LightTag::DomeMapping mapping) {
   return Projection::Spherical;
 }
 
-Kestal::SharedPtr<Shader> getDomeTexture(LightTag const& light) {
-  return light.area.usesDomeTexture ? light.area.domeTexture.shader() : Kestal::SharedPtr<Shader>();
+static Kestal::SharedPtr<Shader> getDomeTexture(LightTag const& dome) {
+  return dome.area.usesDomeTexture ? dome.area.domeTexture.shader() : Kestal::SharedPtr<Shader>();
 }
+
+Kestal::SharedPtr<BaseMaterial> makeDomeMaterial(LightTag const& dome, BaseDocument& document) {
+  BaseMaterial* const node = BaseMaterial::Alloc(Materials::Nubrix::NubrixMaterial::TYPE);
+  if (!node) return {};
+  GeListHead* list = GeListHead::Alloc();
+  list->SetParent(&document);
+  list->InsertFirst(node);
+  Kestal::SharedPtr<BaseMaterial> kept;
+  kept.reset(node, [list](BaseMaterial*) mutable { GeListHead::Free(list); });
+
+  Materials::Nubrix::NubrixMaterial material(*node);
+  material.emission.enabled = true;
+  material.emission.slot.color = getColor(dome);
+  material.emission.slot.level = getRadiance(dome, document);
+  material.emission.slot.texture = getDomeTexture(dome);
+  material.save();
+  return kept;
+}
+
+namespace {
+
+// --- in documents ---
 
 class TarvAreaLightTask final : public Task {
  public:
@@ -137,7 +156,7 @@ class TarvAreaLightTask final : public Task {
     if (!mTag.area.domeIsSphere) warn("Only support spherical dome light.");
 
     auto& sky = makeReplacement<Lights::Cinema::Sky>();
-    makeMaterial(getDomeTexture(mTag), getProjection(mapping));
+    makeMaterial(getDomeTexture(mTag), getProjection(mTag));
     sky.save();
     if (!sky.getNode()) return;
     sky.getNode()->InsertTag(mTextureTag->releaseNode());
@@ -173,6 +192,8 @@ class TarvAreaLightTask final : public Task {
 };
 
 // --- in renders ---
+
+constexpr Int32 DISC_SEGMENTS = 30;
 
 // Domes light with the environment, and meshes not at all.
 class RenderTarvAreaLight final : public RenderAreaLight {
