@@ -55,7 +55,7 @@ TEST_F(ForeignSuns, ShineAsBeforeWhenConverted) {
 }
 
 TEST_F(ForeignSuns, BringTheSameSkyWhenConverted) {
-  openLamp(tarvLight(R"(, "1038": 2.0, "1012": 5.0)"));
+  openLamp(tarvLight(R"(, "1038": 2.0, "1012": 5.0, "1027": false, "1037": false)"));
   Environment::FakeSky const before = getSky();
   ASSERT_TRUE(before.found);
   EXPECT_EQ(before.source, findObject("lamp"));
@@ -69,6 +69,9 @@ TEST_F(ForeignSuns, BringTheSameSkyWhenConverted) {
   NubrixSkyUi::fillSunParamsForNode(tag, findSun(), after);
   after.prg = before.map->data.prg;  // of another model
   SameLook().expect(Kestal::asGeneric(after), Kestal::asGeneric(before.map->data));
+  using Kestal::Nubrix::CastShadowsHandling;
+  EXPECT_EQ(before.visibility, Kestal::Nubrix::MaterialRayVisibility(*sky, CastShadowsHandling::Ignore));
+  EXPECT_FALSE(before.visibility.isFull());
 }
 
 TEST_F(ForeignSuns, StayDarkWhenConverted) {

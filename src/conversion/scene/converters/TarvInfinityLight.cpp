@@ -5,12 +5,14 @@
 #include "conversion/scene/converters/Converters.h"
 #include "conversion/scene/converters/Suns.h"
 #include "conversion/scene/definitions/lights/CinemaSky.h"
+#include "conversion/scene/definitions/tags/NubrixCompositingTag.h"
 #include "conversion/scene/definitions/tags/TargetTag.h"
 #include "conversion/scene/definitions/tags/TarvCameraTag.h"
 
 namespace Conversion {
 
 using Tags::Cinema::TargetTag;
+using Tags::Nubrix::CompositingTag;
 using Tags::Nubrix::SkyTag;
 using Tags::Tarv::CameraTag;
 using Tags::Tarv::LightTag;
@@ -84,6 +86,7 @@ class InfinityLightTask final : public Task {
 
  private:
   void makeSky() {
+    if (!mSky.getNode()) return;
     mSky.basic.position = mLight.basic.position;
     mSky.basic.rotation = mLight.basic.rotation;
     mSky.basic.scale = mLight.basic.scale;
@@ -91,7 +94,14 @@ class InfinityLightTask final : public Task {
     SkyTag tag(mDocument);
     fillSky(tag, mTag);
     tag.save();
-    if (mSky.getNode() && tag.getNode()) mSky.getNode()->InsertTag(tag.releaseNode());
+    mSky.getNode()->InsertTag(tag.releaseNode());
+
+    CompositingTag visible(mDocument);
+    visible.visible.directly = mTag.sun.skySeenDirectly;
+    visible.visible.inReflections = mTag.sun.skySeenInReflections;
+    visible.visible.throughRefractions = mTag.sun.skySeenThroughRefractions;
+    visible.visible.byOthers = mTag.sun.skySeenByOthers;
+    if (visible.save()) mSky.getNode()->InsertTag(visible.releaseNode());
   }
 
   void noteTargets(BaseTag& tag) {

@@ -15,10 +15,11 @@ struct CompositingTag : TagDefinition<CompositingTag> {
 
   struct Visible : Section<Visible> {
     Fields::Bool directly{this, CompositingParameter::SeenByCamera, true};
-    static constexpr Row REST[] = {
-        Switch(CompositingParameter::SeenByOthers, true), Switch(CompositingParameter::CastsShadows, true),
-        Switch(CompositingParameter::SeenByReflection, true), Switch(CompositingParameter::SeenByRefraction, true),
-        Whole(CompositingParameter::RenderElementsShow, CompositingParameter::AsMaterial)};
+    Fields::Bool inReflections{this, CompositingParameter::SeenByReflection, true};
+    Fields::Bool throughRefractions{this, CompositingParameter::SeenByRefraction, true};
+    Fields::Bool byOthers{this, CompositingParameter::SeenByOthers, true};
+    static constexpr Row REST[] = {Switch(CompositingParameter::CastsShadows, true),
+                                   Whole(CompositingParameter::RenderElementsShow, CompositingParameter::AsMaterial)};
     Carried rest{this, REST};
   } visible;
 
