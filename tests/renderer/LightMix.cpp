@@ -1,4 +1,5 @@
 // The light of a render, taken apart by where it comes from, and put together anew.
+#include <algorithm>
 #include <sstream>
 
 #include "PassListTest.h"
@@ -332,6 +333,8 @@ TEST_F(MixedRender, CanBeBakedIntoTheLights) {
       {"textured lamp", makeBall("textured")},
       {"mixed lamp", makeBall("mixed")},
       {"host luminance", makeBall("luminance")},
+      {"textured host luminance", makeBall("textured luminance")},
+      {"host luminance, not converted", makeBall("ignored luminance")},
       {"sky colour", makeLamp(5105, R"("907": 2, "908": [1, 0.5, 0.8])")},
       {"sky material", makeSky("lamp")},
       {"sky texture", makeSky("surface")},
@@ -348,6 +351,10 @@ TEST_F(MixedRender, CanBeBakedIntoTheLights) {
       { "type": 1035372, "id": "mixed", "params": { "14101": [0, 0.5, 1], "14102": { "link": "b" }, "14104": 0.5 },
         "shaders": [{ "type": 5832, "id": "b", "params": { "1000": [0.9, 0.5, 0.3] } }] },
       { "type": 5703, "id": "luminance", "params": { "2002": true, "2300": [1, 0.5, 0.8], "2301": 0.7 } },
+      { "type": 5703, "id": "textured luminance", "params": { "2002": true, "2301": 0.7, "8002": { "link": "d" } },
+        "shaders": [{ "type": 5832, "id": "d", "params": { "1000": [0.9, 0.5, 0.3] } }] },
+      { "type": 5703, "id": "ignored luminance", "name": "ignore.",
+        "params": { "2002": true, "2300": [1, 0.5, 0.8], "2301": 0.7 } },
       { "type": 1032100, "id": "surface", "params": { "4301": { "link": "c" } },
         "shaders": [{ "type": 5832, "id": "c", "params": { "1000": [0.9, 0.5, 0.3] } }] }], )";
   Rgb const color{0.3f, 1, 0.6f};
@@ -369,7 +376,7 @@ TEST_F(MixedRender, CanBeBakedIntoTheLights) {
       BaseDocument* copy = document->GetClone(COPYFLAGS::Document);
       getWindow().initializeTranslationMap(*document, *copy);
       Blocks const mixed = renderInWindow(*copy, RENDERFLAGS::NoDocumentClone);
-      EXPECT_GT(mixed[COLUMNS * ROWS / 2].g, 0.0001f);
+      EXPECT_GT(std::ranges::max(mixed, {}, &Rgb::g).g, 0.0001f);
 
       PassInitializationData const data(getWindow(), PassInitializationData::InitializationType::Full);
       auto const element = BasePassInterface::getPassInfo(RenderPassType::LightSelect)

@@ -1,10 +1,12 @@
 // The light of materials.
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseShader.h"
 #include "cinema/NodeTypes.h"
+#include "conversion/scene/Conversion.h"
 #include "materials/LightMaterialParameters.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "materials/PhysicalMaterialParameters.h"
@@ -56,7 +58,10 @@ void LightMixBaker::bakeMaterial(BaseMaterial& material, bool withSurfaceColors)
   for (LightChannel const& channel : CHANNELS) {
     if (!material.IsInstanceOf(channel.material) || (channel.on && !c.GetBool(channel.on))) continue;
     if (!channel.glows && !withSurfaceColors) continue;
-    bakeChannel(material, channel.ids, channel.glows);
+    ColorMapIdSet ids = channel.ids;
+    // Where renders convert the material, the brightness of its luminance is the level of the whole channel.
+    if (channel.glows && Conversion::Factory::convertType(material)) std::swap(ids.multiplierId, ids.colorScaleId);
+    bakeChannel(material, ids, channel.glows);
     material.SetDirty(Dirty::Data);
     return;
   }
