@@ -17,15 +17,18 @@ Bool IsOwnState(Int32 type) { return type == UNDOTYPE::CHANGE_SMALL || type == U
 // The node and all copied below it, in an order that is the same in the copy.
 template<class F> void VisitCopied(BaseList2D* root, Int32 type, F const& visit) {
   if (IsOwnState(type)) return visit(*root);
+  auto const visitCopied = [&](BaseList2D& node) {
+    if (!NodeCore::IsTransient(node)) visit(node);
+    return true;
+  };
   if (type != UNDOTYPE::Node) {
-    NodeCore::Walk(root, [&](BaseList2D& node) { return visit(node), true; });
+    NodeCore::Walk(root, visitCopied);
     return;
   }
   visit(*root);
   BranchEntry branches[32];
   Int32 const count = root->GetBranchInfo(branches, 32, 2);
-  for (Int32 i = 0; i < count; ++i)
-    NodeCore::Walk(branches[i].head, [&](BaseList2D& node) { return visit(node), true; });
+  for (Int32 i = 0; i < count; ++i) NodeCore::Walk(branches[i].head, visitCopied);
 }
 }
 

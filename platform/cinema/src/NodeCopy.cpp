@@ -40,8 +40,6 @@ class CopyRun {
 thread_local Bool CopyRun::sRunning = false;
 thread_local Bool CopyRun::sKeepsMarkers = false;
 
-Bool IsTransient(GeListNode const& node) { return node.GetKind() == NodeType::Tag && node.GetInfo() == kTransientTag; }
-
 // Nodes in branches are copied whole, also when the copy of their owner leaves out its children.
 COPYFLAGS ForBranches(COPYFLAGS flags) { return flags & ~COPYFLAGS::NoChildren; }
 
@@ -133,6 +131,10 @@ Bool NodeCore::CopyState(BaseList2D const& source, BaseList2D& dest, COPYFLAGS f
     if (!CopyChildren(*from[i].head, *match->head, ForBranches(flags), links)) return false;
   }
   return true;
+}
+
+Bool NodeCore::IsTransient(GeListNode const& node) {
+  return node.GetKind() == NodeType::Tag && node.GetInfo() == kTransientTag;
 }
 
 // Step by step, not by recursion: trees may be deep.

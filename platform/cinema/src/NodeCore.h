@@ -135,6 +135,7 @@ struct NodeCore {
     return CopyChildren(source, dest, flags, links);
   }
   static Bool CopyChildren(GeListNode const& source, GeListNode& dest, COPYFLAGS, AliasTrans&);  // replaces them
+  static Bool IsTransient(GeListNode const&);                                                    // left out by copies
 
   // --- events and animation ---
   static void NotifyWatchers(BaseList2D& node, Int32 event, Int32 value);  // message 1024639, at once

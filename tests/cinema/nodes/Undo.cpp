@@ -119,6 +119,7 @@ TEST_F(UndoTest, PlaceAndBits) {
 }
 
 TEST_F(UndoTest, AWholeTreeIsRestored) {
+  parent->MakeTag(NodeType::TransientTag);  // copies leave it out, and so does the history
   Edit(UNDOTYPE::Tree, parent, [&] {
     child->Remove();
     BaseList2D::Free(child);
