@@ -64,4 +64,49 @@ TEST_F(ForeignSuns, ThrowShadowsWhereTheyAreTurned) {
     }
 }
 
+// As they are, converted for the render alone, and converted for good.
+TEST_F(ForeignSuns, LookTheSameThroughTheirCameras) {
+  std::string const ball = R"({"type": 5160, "pos": [0, 100, 0], "tags": [{"type": 5616, "material": "white"}]},
+                              {"type": 5102, "rot": [0.8, -0.5, 0], "tags": [)";
+  std::string const camera = R"({"id": "camera", "type": 5103, "pos": [0, 150, -500], )";
+  struct {
+    char const *name, *tag, *camera, *settings;
+  } const CASES[] = {
+      {"sky", R"({"type": 1020441, "params": {"1095": 2, "1012": 5.0}})", R"("params": {"500": 30.0})",
+       R"("2603": -3.0, )"},
+      {"sky for reflections alone", R"({"type": 1020441, "params": {"1095": 2, "1027": false, "1028": false}})",
+       R"("params": {"500": 30.0})", R"("2603": -3.0, )"},
+      {"sun by place and time", R"({"type": 5678, "params": {"1001": true, "1006": 9.0}})",
+       R"("params": {"500": 30.0})", ""},
+      {"exposure and white balance", R"({"type": 5678})", R"("params": {"1311": 4000.0})",
+       R"("2603": -1.5, "2604": 3.0, "2615": 1.0, "2601": 9000, )"},
+      {"real exposure", R"({"type": 5678})", R"("params": {"1211": 0.5})",
+       R"("2620": true, "2302": 8.0, "2303": 500.0, "2305": 100.0, )"},
+  };
+  for (auto const& test : CASES) {
+    SCOPED_TRACE(test.name);
+    std::string const objects = ball + test.tag + "]}, " + camera + test.camera + "}";
+    open(objects, test.settings);
+    Picture const before = renderDocument();
+    convert();
+    Picture const after = renderDocument();
+    open(objects, std::string(test.settings) + R"("2925": false, )");
+    Picture const forRender = renderDocument();
+    if (std::getenv("PICTURE_FOLDER"))
+      save(before, test.name), save(after, test.name + std::string(" converted")),
+          save(forRender, test.name + std::string(" for render"));
+    float mean = 0;
+    for (int row = 0; row < HEIGHT / BLOCK; ++row)
+      for (int column = 0; column < WIDTH / BLOCK; ++column) {
+        Rgb const expected = before.getBlock(column, row);
+        mean += expected.getMean() / (HEIGHT / BLOCK * WIDTH / BLOCK);
+        for (Rgb const& shown : {after.getBlock(column, row), forRender.getBlock(column, row)}) {
+          EXPECT_NEAR(shown.r, expected.r, 0.02f + 0.02f * expected.r) << column << ", " << row;
+          EXPECT_NEAR(shown.b, expected.b, 0.02f + 0.02f * expected.b) << column << ", " << row;
+        }
+      }
+    EXPECT_GT(mean, 0.02f);
+  }
+}
+
 }

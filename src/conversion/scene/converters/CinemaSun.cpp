@@ -27,7 +27,7 @@ namespace {
 
 class SunTask final : public Task {
  public:
-  SunTask(Document& document, BaseObject& light) : Task(document), mLight(light) {}
+  SunTask(Document& document, BaseObject& light, BaseTag& tag) : Task(document), mLight(light), mTag(tag) {}
 
   void run() override {
     BaseObject& light = *mLight.getNode();
@@ -35,6 +35,8 @@ class SunTask final : public Task {
     fillSun(mSun, mLight, light.GetDataInstance()->GetVector(Kestal::Nubrix::HostLightParameter::Colour));
     mSun.basic.position = light.GetMg().offset;
     mSun.save();
+    // The tag may turn its object by place and time, which the sun follows.
+    mSun.getNode()->InsertTag(mTag.GetClone(COPYFLAGS(0)));
   }
 
   void apply() override {
@@ -45,13 +47,14 @@ class SunTask final : public Task {
 
  private:
   Object mLight;
+  BaseTag const& mTag;
   Lights::Nubrix::Sun mSun;
 };
 
 }
 
-TaskPtr convertCinemaSun(Document& document, BaseObject& light, BaseTag&) {
-  return Kestal::makeSharedPtr<SunTask>(document, light);
+TaskPtr convertCinemaSun(Document& document, BaseObject& light, BaseTag& tag) {
+  return Kestal::makeSharedPtr<SunTask>(document, light, tag);
 }
 
 }
