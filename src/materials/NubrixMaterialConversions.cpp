@@ -1,5 +1,4 @@
 // Other kinds of material made from a general one.
-#include "conversion/PhysicalConversion.h"
 #include "materials/LightConversion.h"
 #include "materials/NubrixMaterial.h"
 #include "materials/NubrixMaterialParameters.h"
@@ -16,11 +15,7 @@ BaseMaterial* makePhysicalMaterial(BaseNubrixMaterial& data) {
   auto* const material = static_cast<BaseMaterial*>(data.GetNode());
   if (!material) return nullptr;
   ConversionReport report;
-  BaseMaterial* const result = remakeThroughCore(*material, [&](CoreMaterial const& core) -> CoreMaterial {
-    auto const native = dynamicPointerCast<NativeMtlHandle>(core);
-    if (!native) return {};
-    return convertLegacyMaterialToPhysical(native, &report);
-  });
+  BaseMaterial* const result = remakeAsPhysicalMaterial(*material, report);
   report.showInErrorWindow();
   return result;
 }

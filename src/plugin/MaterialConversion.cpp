@@ -28,6 +28,14 @@ BaseMaterial* remakeThroughCore(BaseMaterial& material,
   return result;
 }
 
+BaseMaterial* remakeAsPhysicalMaterial(BaseMaterial& material, ConversionReport& report) {
+  return remakeThroughCore(material, [&](CoreMaterial const& core) -> CoreMaterial {
+    auto const native = dynamicPointerCast<NativeMtlHandle>(core);
+    if (!native) return {};
+    return convertLegacyMaterialToPhysical(native, &report);
+  });
+}
+
 Kestal::Stack<BaseNubrixMaterial::ConversionOption> BaseNubrixMaterial::getConversionOptions() {
   Kestal::Stack<ConversionOption> options;
   auto const makeRoundtrip = [](BaseNubrixMaterial& material) {  // to see what gets lost
@@ -37,8 +45,7 @@ Kestal::Stack<BaseNubrixMaterial::ConversionOption> BaseNubrixMaterial::getConve
   return options;
 }
 
-// What is no part of the look, and the same in every material.
-static void copyIdentity(BaseMaterial& from, BaseMaterial& to) {
+void copyIdentity(BaseMaterial& from, BaseMaterial& to) {
   using namespace CommonMaterial;
   to.SetName(from.GetName());
   for (Int32 const id : {MaterialId, VisibleToCamera, VisibleInReflections, VisibleInRefractions, VisibleToOtherRays})

@@ -42,7 +42,8 @@ EntityHolder<IMap> getShaderVariation(EntityHolder<IMap> const& map, SharedPtr<V
 
 String describeShader(BaseShader& shader) {
   String text = "The shader " + Converter::convertString(shader.GetLabel());
-  if (GeListNode* const owner = shader.GetMain())
+  GeListNode* const owner = shader.GetMain();
+  if (owner && !owner->IsInstanceOf(NodeType::Document))  // where conversions leave those that they make for a render
     text << " of " + Converter::convertString(static_cast<BaseList2D*>(owner)->GetLabel());
   return text;
 }

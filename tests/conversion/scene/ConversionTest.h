@@ -43,10 +43,10 @@ class ConversionTest : public RunningPlugin {
   }
 
   // Converts the document. One undo brings it back as it was, and redo converts it again.
-  void convert() {
+  using Type = SceneConverter::ConversionType;
+  void convert(Kestal::Flags<Type> types = Kestal::Flags(Type::Objects) | Type::Materials) {
     std::string const binary = save(Binary), json = save(Json);
-    using Type = SceneConverter::ConversionType;
-    SceneConverter::convertScene(*document, Kestal::Flags(Type::Objects) | Type::Materials, {}, true);
+    SceneConverter::convertScene(*document, types, {}, true);
     std::string const converted = save(Json);
     ASSERT_TRUE(document->Undo());
     EXPECT_EQ(save(Json), json);

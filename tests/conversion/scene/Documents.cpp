@@ -75,3 +75,39 @@ TEST_F(ReplacedMaterials, KeepEveryLinkAndComeBack) {
   replaceAll(false);
   expectLinks(Light);
 }
+
+TEST_F(ConversionTest, GeneralMaterialsBecomePhysicalOnesAlsoThoseJustConverted) {
+  open(R"("materials": [
+            { "type": 1032100, "id": "chrome", "name": "chrome",
+              "params": { "4101": false, "4103": true, "4541": 999.0, "4010": false } },
+            { "type": 5703, "id": "paint", "name": "paint" },
+            { "type": 1035110, "name": "stack", "params": { "12100": {"link": "chrome"}, "12101": {"link": "paint"} } }],
+          "objects": [{ "type": 5159, "name": "cube", "tags": [{ "type": 5616, "material": "chrome" }] }])");
+  takeLines();
+  convert(Kestal::Flags(Type::Materials) | Type::LegacyMaterials);
+  EXPECT_EQ(takeLines().size(), 1);  // chrome became a metal
+  for (char const* name : {"chrome", "paint"})
+    EXPECT_EQ(findMaterial(name)->GetType(), Kestal::Nubrix::MaterialType::Physical) << name;
+  BaseContainer const& layers = *findMaterial("stack")->GetDataInstance();
+  EXPECT_EQ(layers.GetLink(12100, document), findMaterial("chrome"));
+  EXPECT_EQ(layers.GetLink(12101, document), findMaterial("paint"));
+  EXPECT_EQ(static_cast<TextureTag*>(findObject("cube")->GetTag(NodeType::TextureTag))->GetMaterial(),
+            findMaterial("chrome"));
+}
+
+TEST_F(ConversionTest, CountsWhatCanBeConverted) {
+  open(R"("materials": [{ "type": 5703 }, { "type": 1017730 }, { "type": 1038954 }, { "type": 1032100 },
+                        { "type": 5703, "name": "as it is: ignore.me" }],
+          "objects": [{ "type": 5140, "children": [{ "type": 5102 }, { "type": 5102, "tags": [{ "type": 1020441 }] }] },
+                      { "type": 5103, "tags": [{ "type": 1032177 }] }, { "type": 5103 }])");
+  struct {
+    Kestal::Flags<Type> types;
+    std::vector<int64_t> expected;
+  } const CASES[] = {
+      {Type::Materials, {1, 0, 2, 0, 0}}, {Type::Objects, {0, 1, 0, 2, 0}}, {Type::LegacyMaterials, {0, 0, 0, 0, 1}}};
+  for (auto const& test : CASES) {
+    auto const [tarvMaterials, tarvObjects, hostMaterials, hostObjects, legacyMaterials] =
+        SceneConverter::calculateStats(*document, test.types);
+    EXPECT_EQ((std::vector{tarvMaterials, tarvObjects, hostMaterials, hostObjects, legacyMaterials}), test.expected);
+  }
+}
