@@ -146,9 +146,10 @@ TEST_F(FrameStore, InteractiveChangesAreRecordedAndShownToTheHost) {
   EXPECT_TRUE(store.changes.replacedRayObjects.contains(C4DNodeUuid(frame.find("b"))));
   store.materialDeleted(red);
   EXPECT_TRUE(store.changes.deletedMaterialRayObjects.empty());
+  Vector const centre = store.tryGetRawRayObject(source)->boundsCenter;
   store.setRayObjectTransform(source, MatrixMove({0, 5, 0}));
   EXPECT_EQ(store.changes.movedRayObjects.size(), 1);
-  EXPECT_EQ(store.tryGetRawRayObject(source)->boundsCenter, Vector(0, 5, 0));
+  EXPECT_EQ(store.tryGetRawRayObject(source)->boundsCenter, centre + Vector(0, 5, 0));
 
   store.clear();
   EXPECT_EQ(std::tuple(hostRecord.points, hostRecord.polygons, hostRecord.planes, hostRecord.link),
