@@ -169,9 +169,9 @@ TEST_F(Suns, AreFoundInTheOrderOfTheDocument) {
 
   // It shines where the host's light shines, also in a turned group.
   light->SetAbsRot({0, -PI / 6, 0});
-  uint32_t const changes = Conversion::Environment::countSunChanges(*light);
+  uint32_t const changes = Conversion::Environment::countChanges(*light);
   group->SetAbsRot({PI / 2, 0, 0});
-  EXPECT_NE(Conversion::Environment::countSunChanges(*light), changes);
+  EXPECT_NE(Conversion::Environment::countChanges(*light), changes);
   Sun const data = getCoreSun(light);
   Dir const toSun = data.dirToSun.get();
   expectNear({toSun.x, toSun.y, toSun.z}, {std::sqrt(0.75), 0.5, 0});
