@@ -12,14 +12,14 @@ namespace {
 constexpr char OBJECTS[] = R"(
   { "type": 5103, "id": "cam", "name": "cam", "pos": [0, 0, -900] },
   { "type": 5103, "id": "projector", "name": "projector", "pos": [0, 0, -900] },
-  { "type": 1032104, "pos": [0, 0, -800], "params": { "6125": 100 } },
+  { "type": 1032104, "pos": [0, 0, -1000], "params": { "6125": 100 } },
   { "type": 5140, "name": "hidden", "renderMode": 1, "children": [
     { "type": 5159, "id": "box", "name": "box", "tags": [{ "type": 5616, "material": "red" }] },
     { "type": 5140, "id": "pair", "name": "pair", "pos": [500, 0, 0], "children": [
-      { "type": 5160, "name": "ball", "pos": [580, 0, 0], "params": { "1113": true } },
-      { "type": 5126, "pos": [420, 0, 0], "params": { "1001": { "link": "box" }, "1002": 1 } }] }] },
-  { "type": 5140, "name": "group", "pos": [0, 150, 0], "children": [
-    { "type": 5126, "name": "instance", "pos": [-250, 150, 0], "params": { "1001": { "link": "pair" }, "1002": 1 } }] },
+      { "type": 5160, "name": "ball", "pos": [80, 0, 0], "params": { "1113": true } },
+      { "type": 5126, "pos": [-80, 0, 0], "params": { "1001": { "link": "box" }, "1002": 1 } }] }] },
+  { "type": 5140, "name": "group", "pos": [0, 100, 0], "children": [
+    { "type": 5126, "name": "instance", "pos": [-250, 50, 0], "params": { "1001": { "link": "pair" }, "1002": 1 } }] },
   { "type": 5126, "name": "other", "pos": [200, 150, 0], "params": { "1001": { "link": "pair" }, "1002": 1 } },
   { "type": 5168, "name": "screen", "pos": [0, -200, 0], "params": { "1300": 5 }, "tags": [
     { "type": 5616, "material": "squares", "params": { "1004": 8, "1017": { "link": "projector" } } }] },
@@ -27,7 +27,7 @@ constexpr char OBJECTS[] = R"(
     "points": [[-50, -50, 0], [50, -50, 0], [50, 50, 0], [-50, 50, 0]], "polygons": [[0, 1, 2, 3]] },
   { "type": 5102, "name": "lamp", "pos": [0, 0, -2000] })";
 constexpr char MATERIALS[] = R"(
-  { "type": 1032100, "id": "red", "params": { "4300": [0.8, 0.1, 0.1] } },
+  { "type": 1032100, "id": "red", "name": "red", "params": { "4300": [0.8, 0.1, 0.1] } },
   { "type": 1032100, "id": "blue", "name": "blue", "params": { "4300": [0.1, 0.1, 0.8] } },
   { "type": 1032100, "id": "squares", "params": { "4301": { "link": "board" } }, "shaders": [
     { "type": 5800, "id": "board" }] })";
@@ -40,9 +40,9 @@ class InteractiveInstances : public InteractiveTest {
   };
   BaseObject& get(char const* name) const { return *document->FindObject(name); }
   void move(char const* name, ::Vector const& way) const { get(name).SetAbsPos(get(name).GetAbsPos() + way); }
-  void paint(char const* name) const {
+  void paint(char const* name, char const* colour) const {
     BaseMaterial* material = document->GetFirstMaterial();
-    while (material->GetName() != "blue") material = material->GetNext();
+    while (material->GetName() != colour) material = material->GetNext();
     static_cast<TextureTag*>(get(name).MakeTag(NodeType::TextureTag))->SetMaterial(material);
   }
   void set(char const* name, Int32 id, GeData const& value) const {
@@ -53,7 +53,7 @@ class InteractiveInstances : public InteractiveTest {
 }
 
 TEST_F(InteractiveInstances, ShowEveryEditOfWhatTheyShow) {
-  constexpr Int32 CUBE_SIZE = 1100, SHAPE = 100014;
+  constexpr Int32 CUBE_SIZE = 1100, SHAPE = 100014, MODE = 1002, MULTI_INSTANCE = 2;
   Edit const EDITS[] = {
       {"moved instance",
        [&] {
@@ -68,7 +68,16 @@ TEST_F(InteractiveInstances, ShowEveryEditOfWhatTheyShow) {
          move("ball", {0, 40, 0});
        }},
       {"hidden box in another size", [&] { set("box", CUBE_SIZE, GeData(::Vector(60, 200, 60))); }},
-      {"painted above the instance", [&] { paint("group"); }},
+      {"painted above the instance", [&] { paint("group", "blue"); }},
+      {"painted inside the original", [&] { paint("pair", "red"); }},
+      {"multi-instance",
+       [&] {
+         set("other", MODE, GeData(MULTI_INSTANCE));
+         std::vector<Matrix> places(2, get("other").GetMg());
+         places[1].offset += ::Vector(0, -120, 0);
+         static_cast<InstanceObject&>(get("other")).SetInstances(places, {});
+       }},
+      {"hidden group switched on", [&] { get("hidden").SetRenderMode(0); }},
       {"deleted ball",
        [&] {
          BaseObject* ball = &get("ball");
