@@ -57,7 +57,8 @@ void NearLights::update(Scheduler& scheduler, std::atomic<bool> const& cancelled
   runOnWorkers(scheduler, int(asked.size()), 1, [&](int i) {
     if (cancelled) return;
     Emitter& emitter = mEmitters[asked[i]];
-    float const power = emitter.area * getMeanRadiance(emitter);
+    float power = emitter.area * getMeanRadiance(emitter);
+    if (!std::isfinite(power)) power = 0;  // only rays that meet it see it
     if (std::exchange(emitter.power, power) != power) isOther = true;
   });
   if (cancelled) return;
