@@ -19,7 +19,7 @@ class ForeignSuns : public ConversionTest {
   void openLamp(std::string const& tags, char const* further = "") {
     open(R"("objects": [{ "type": 5140, "name": "above", "scale": [2, 2, 2], "rot": [0.7, 0.4, -0.3], "children": [
               { "type": 5102, "name": "lamp", "pos": [10, 20, 30], "rot": [0.5, -0.6, 0.2],
-                "params": { "90000": [1, 0.5, 0.25] }, "tags": [)" +
+                "params": { "90000": [1, 0.5, 0.25], "90001": 0.4 }, "tags": [)" +
          tags + "]}]}" + further + "]");
   }
   BaseObject* findSun() const { return Environment::collectAllSuns(*document, nullptr); }
@@ -51,6 +51,18 @@ TEST_F(ForeignSuns, ShineAsBeforeWhenConverted) {
     Sun const before = *getSun();
     convert();
     SameLook().expect(Kestal::asGeneric(*getSun()), Kestal::asGeneric(before));
+  }
+}
+
+TEST_F(ForeignSuns, AreAsBrightAsRealOnesForRealCameras) {
+  for (auto const& [isPhysical, intensity] : {std::pair("true", 1.f), std::pair("false", 0.0375f)}) {
+    SCOPED_TRACE(isPhysical);
+    open(R"("camera": "camera", "objects": [{ "type": 5102, "tags": [)" + tarvLight("") +
+         R"(] }, { "type": 5103, "id": "camera", "tags": [{ "type": 1020898, "params": { "1099": )" + isPhysical +
+         " } }] }]");
+    EXPECT_NEAR(getSun()->colorMultiplier.get().r, intensity, 1e-6f);
+    convert();
+    EXPECT_NEAR(getSun()->colorMultiplier.get().r, intensity, 1e-6f);
   }
 }
 

@@ -31,7 +31,8 @@ class CameraTask : public Task {
     mTag.toneMapping.whiteBalance = mCamera.lens.whiteBalance;
   }
 
-  // Some values are the camera's, too, and the tag sees to that once it is in place.
+  // As when the user adds a tag, it takes over the render settings. What is the camera's, too, reaches it through a tag
+  // that is in place.
   void apply() override {
     mDocument.addUndo(UNDOTYPE::Tree, *mCamera.getNode());
     insertTag();
@@ -77,29 +78,17 @@ class TarvCameraTask final : public CameraTask {
 
   // A colour takes effect; a temperature is only noted, as the render settings have one.
   void fillWhiteBalance() {
-    using enum Tags::Tarv::CameraTag::WhiteBalance;
+    constexpr Float BY_COLOR = 0, KELVIN[] = {BY_COLOR, BY_COLOR, 6500, BY_COLOR, 7500, 5500, 5000};
     auto& target = mTag.toneMapping;
     target.isOn.markChanged();
-    switch (mSource.camera.whiteBalance) {
-      case Color0:
-      case Color1:
-      case Color3:
-        target.isOn = true;
-        target.tint = mSource.camera.whiteBalanceColor;
-        break;
-      case Kelvin6500:
-        target.whiteBalance = 6500;
-        break;
-      case Kelvin7500:
-        target.whiteBalance = 7500;
-        break;
-      case Kelvin5500:
-        target.whiteBalance = 5500;
-        break;
-      case Kelvin5000:
-        target.whiteBalance = 5000;
-        break;
+    Int32 const preset = mSource.camera.whiteBalance;
+    if (preset < 0 || preset >= Int32(std::size(KELVIN))) return;
+    if (KELVIN[preset] != BY_COLOR) {
+      target.whiteBalance = KELVIN[preset];
+      return;
     }
+    target.isOn = true;
+    target.tint = mSource.camera.whiteBalanceColor;
   }
 
   void zoomIn(Float factor) {

@@ -30,9 +30,12 @@ class SunTask final : public Task {
   SunTask(Document& document, BaseObject& light, BaseTag& tag) : Task(document), mLight(light), mTag(tag) {}
 
   void run() override {
+    namespace Host = Kestal::Nubrix::HostLightParameter;
     BaseObject& light = *mLight.getNode();
+    BaseContainer const& container = *light.GetDataInstance();
     mLight.basic.load(light);
-    fillSun(mSun, mLight, light.GetDataInstance()->GetVector(Kestal::Nubrix::HostLightParameter::Colour));
+    fillSun(mSun, mLight, container.GetVector(Host::Colour));
+    mSun.light.intensity = container.GetFloat(Host::Brightness);
     mSun.basic.position = light.GetMg().offset;
     mSun.save();
     // The tag may turn its object by place and time, which the sun follows.

@@ -9,11 +9,10 @@ struct CameraTag : TagDefinition<CameraTag> {
   static constexpr Int32 TYPE = NodeType::TarvCameraTag;
   using Definition::Definition;
 
-  enum class WhiteBalance : Int32 { Color0, Color1, Kelvin6500, Color3, Kelvin7500, Kelvin5500, Kelvin5000 };
   struct Camera : Section<Camera> {
     Fields::Bool isPhysical{this, 1099, true};  // all else counts only then
     CReal zoom{this, 1002, 1};
-    Enum<WhiteBalance> whiteBalance{this, 1024, WhiteBalance::Kelvin6500};
+    Fields::Int whiteBalance{this, 1024, 2};  // by temperature, or by the colour
     Fields::Color whiteBalanceColor{this, 1017, {199 / 255., 235 / 255., 1}};
     Fields::Bool hasExposure{this, 1015, true};
     CReal iso{this, 1010, 100}, fNumber{this, 1004, 8}, shutter{this, 1005, 200};  // in 1/s
