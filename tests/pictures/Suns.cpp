@@ -67,7 +67,7 @@ TEST_F(ForeignSuns, ThrowShadowsWhereTheyAreTurned) {
 // As they are, converted for the render alone, and converted for good.
 TEST_F(ForeignSuns, LookTheSameThroughTheirCameras) {
   std::string const ball = R"({"type": 5160, "pos": [0, 100, 0], "tags": [{"type": 5616, "material": "white"}]},
-                              {"type": 5102, "rot": [0.8, -0.5, 0], "tags": [)";
+                              {"type": 5102, "rot": [0.8, -0.5, 0], "params": {"90002": 3}, "tags": [)";
   std::string const camera = R"({"id": "camera", "type": 5103, "pos": [0, 150, -500], )";
   struct {
     char const *name, *tag, *camera, *settings;
@@ -76,6 +76,7 @@ TEST_F(ForeignSuns, LookTheSameThroughTheirCameras) {
        R"("2603": -3.0, )"},
       {"sky for reflections alone", R"({"type": 1020441, "params": {"1095": 2, "1027": false, "1028": false}})",
        R"("params": {"500": 30.0})", R"("2603": -3.0, )"},
+      {"no sun", R"({"type": 1020441, "params": {"1095": 2, "1011": false}})", R"("params": {"500": 30.0})", ""},
       {"sun by place and time", R"({"type": 5678, "params": {"1001": true, "1006": 9.0}})",
        R"("params": {"500": 30.0})", ""},
       {"exposure and white balance", R"({"type": 5678})", R"("params": {"1311": 4000.0})",
