@@ -1,5 +1,5 @@
 // From the host's render call to the first finished pass, for documents with much geometry. Every row runs in a process
-// of its own; the plug-in is the one that was built beside this program. `bench_Render hair` measures that alone.
+// of its own; this program holds the plug-in itself. `bench_Render hair` measures that alone.
 #include <embree3/rtcore.h>
 #include <sched.h>
 #include <sys/mman.h>
@@ -35,6 +35,7 @@
 #include "cinema/PolygonObject.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "conversion/scene/SceneConverter.h"
 
 namespace {
 
@@ -114,11 +115,15 @@ Host* StartHost() {
   return Host::Start(options);
 }
 
+void LoadPlugin(Host& host) {
+  if (!host.Attach(CinemaPluginEntry, SOURCE_DIR)) std::exit(1);
+  host.Launch();
+}
+
 // Renders what `fill` puts into the document; its evaluation doesn't count.
 double RenderPasses(int passes, std::function<void(BaseDocument&)> const& fill, Size size = {}) {
   Host* const host = StartHost();
-  if (!host->Load(Filename(PLUGIN))) std::exit(1);
-  host->Launch();
+  LoadPlugin(*host);
   BaseDocument* const document = ParseDocument(R"({ "cinema": 1,
     "objects": [ { "id": "cam", "type": 5103, "pos": [0, 500, -1100], "rot": [0, -0.4, 0] },
                  { "type": 1032104, "pos": [0, 900, -900], "rot": [0, -0.8, 0], "params": { "6032": 300.0, "6033": 300.0 } } ],
@@ -492,8 +497,7 @@ struct EditTimes {
 // One cube moves while the window shows the scene.
 EditTimes MeasureMove(int count) {
   Host* const host = Host::Start({});
-  if (!host->Load(Filename(PLUGIN))) std::exit(1);
-  host->Launch();
+  LoadPlugin(*host);
   BaseDocument* const document = MakeCubes(count);
   InsertDocument(document);
   SetActiveDocument(document);
@@ -605,13 +609,75 @@ void MeasureEdits() {
               3 * many.walk);
 }
 
+// --- foreign scenes ---
+
+// Cubes, each in a textured material of its own, made for the host's renderer or for Tarv.
+void PutForeign(BaseDocument& document, int count) {
+  constexpr struct {
+    Int32 type, texture;
+  } MATERIALS[] = {{NodeType::StandardMaterial, 8000},
+                   {NodeType::TarvStandardMaterial, 2092},
+                   {NodeType::TarvAdvancedMaterial, 4100}};
+  constexpr Int32 CHECKER = 5800, SIZE = 1100;
+  for (int i = 0; i < count; ++i) {
+    auto const& [type, texture] = MATERIALS[i % std::size(MATERIALS)];
+    BaseMaterial* const material = BaseMaterial::Alloc(type);
+    BaseShader* const shader = BaseShader::Alloc(CHECKER);
+    material->InsertShader(shader);
+    material->GetDataInstance()->SetLink(texture, shader);
+    document.InsertMaterial(material);
+    BaseObject* const cube = BaseObject::Alloc(Ocube);
+    cube->GetDataInstance()->SetVector(SIZE, {8, 8, 8});
+    cube->SetAbsPos({i % 100 * 10.0 - 500, 0, i / 100 * 10.0 - 500});
+    static_cast<TextureTag*>(cube->MakeTag(NodeType::TextureTag))->SetMaterial(material);
+    document.InsertObject(cube, nullptr, nullptr);
+  }
+}
+
+void Convert(BaseDocument& document, bool undo) {
+  using Type = SceneConverter::ConversionType;
+  SceneConverter::convertScene(document, Kestal::Flags(Type::Objects) | Type::Materials, {}, undo);
+}
+
+void MeasureConversions() {
+  constexpr int FEW = 1000, MANY = 8000;
+  auto const convert = [](int count) {
+    return BestOf(3, AllCores, [&] {
+      LoadPlugin(*StartHost());
+      BaseDocument* const document = BaseDocument::Alloc();
+      PutForeign(*document, count);
+      return Measure([&] { Convert(*document, true); });
+    });
+  };
+  Result const few = convert(FEW), many = convert(MANY);
+  std::printf("%-44s %7.2f s  %5.2f GB  (at most 1 s)\n", "converting 1,000 foreign materials, with undo", few.seconds,
+              few.gigabytes);
+  std::printf("%-44s %7.2f s  %5.2f GB  ratio %.2f (at most 10)\n", "  8,000", many.seconds, many.gigabytes,
+              many.seconds / few.seconds);
+
+  auto const render = [](bool isConverted) {
+    return BestOf(5, AllCores, [&] {
+      return RenderOnePass([&](BaseDocument& document) {
+        PutForeign(document, FEW);
+        if (isConverted) Convert(document, false);
+      });
+    });
+  };
+  Result const converted = render(true), foreign = render(false);
+  std::printf("%-44s %7.2f s  %5.2f GB\n", "1,000 converted materials to the first pass", converted.seconds,
+              converted.gigabytes);
+  std::printf("%-44s %7.2f s  %5.2f GB  ratio %.2f (at most 2)\n", "  the same materials as they were", foreign.seconds,
+              foreign.gigabytes, foreign.seconds / converted.seconds);
+}
+
 struct Topic {
   char const* name;
   void (*measure)();
 };
-constexpr Topic TOPICS[] = {{"meshes", MeasureMeshes},       {"hair", MeasureHair},
-                            {"materials", MeasureMaterials}, {"textures", MeasureTextures},
-                            {"distances", MeasureDistances}, {"edits", MeasureEdits}};
+constexpr Topic TOPICS[] = {{"meshes", MeasureMeshes},          {"hair", MeasureHair},
+                            {"materials", MeasureMaterials},    {"textures", MeasureTextures},
+                            {"distances", MeasureDistances},    {"edits", MeasureEdits},
+                            {"conversions", MeasureConversions}};
 
 }  // namespace
 
