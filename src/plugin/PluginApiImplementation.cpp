@@ -104,7 +104,7 @@ char* writePixel(char* out, float const* pixel, ColorMode mode) {
 
 Bool getData(Int32 pass, float* out, Int32 colorMode, Int32 colorMapping, Int32 renderId, Int32 x, Int32 y, Int32 width,
              Int32 height, Int32 pixelGap) {
-  constexpr int LINEAR = 49, DISPLAYED = 375, SAVED = 311, ALPHA = 8, BEAUTY_CHANNEL = -1, ALPHA_CHANNEL = -2;
+  constexpr int RENDERED = 49, SAVED = 375, DISPLAYED = 311, ALPHA = 8, BEAUTY_CHANNEL = -1, ALPHA_CHANNEL = -2;
   ImageInfo const info = getInfo();
   auto const mode = ColorMode(colorMode);
   bool const isInside =
@@ -117,7 +117,7 @@ Bool getData(Int32 pass, float* out, Int32 colorMode, Int32 colorMapping, Int32 
   bool const isOpaque = pass >= 0 && mode == ColorMode::Alpha;
   if (!isOpaque) {
     int const channel = pass >= 0 ? pass : mode == ColorMode::Alpha ? ALPHA_CHANNEL : BEAUTY_CHANNEL;
-    int const flags = colorMapping == 0 ? LINEAR : colorMapping == 1 ? DISPLAYED : SAVED;
+    int const flags = colorMapping == 0 ? RENDERED : colorMapping == 1 ? SAVED : DISPLAYED;
     FrameRegion const region{{x, info.height - y - height}, {x + width, info.height - y}};  // the core counts upwards
     try {
       IFrameBuffer const& frame = *getNubrixPlugin()->globalSession->frameBufferHandler.getFrameBuffer();
