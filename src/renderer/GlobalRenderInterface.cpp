@@ -308,8 +308,9 @@ bool Interface::tryStopRendering(Flags<StopFlag> flags) {
   Flags<StopFlag> const onlyWait = flags & StopFlag::Wait;
   if (gStopWanted.exchange(true) && flags.has(StopFlag::CancelWhenStopped))
     return cancelRendering(onlyWait | StopFlag::Ask);
-  if (!getNubrixPlugin()->isUiAllowed()) return cancelRendering(onlyWait);  // only the host reaches its session
   SharedPtr<RenderSession> const session = getSession();
+  // Without windows only the host reaches the session; that of a view is gone as soon as its render ends.
+  if (!getNubrixPlugin()->isUiAllowed() || !session) return cancelRendering(onlyWait);
   for (; getRunningState(); GeSleep(POLL_MS)) {
     bool const isRendering = session->isRendering();
     bool const isStopped = session->tryStopRender(wait);
