@@ -134,25 +134,20 @@ void InteractiveHandler::scheduleDocumentChangesCheck(DocumentCheckType type) {
   mCheckRequested = type == DocumentCheckType::Request;
   if (type == DocumentCheckType::Immediate) return checkDocument();
   auto const checks = mChecks.access();
-  if (!checks->areOn) return;
-  if (type == DocumentCheckType::Request)
-    checks->thread.restart(0, false);
-  else
-    checks->thread.restart(-1, true);
+  if (checks->areOn) checks->thread.restart(0, false);
 }
 
 bool InteractiveHandler::isUpToDate() { return mEdits.access()->empty() && !mSettings.isChanged() && mIsUpdated; }
 
 // The render shows the last edits before it hears of the next ones.
 int InteractiveHandler::getCheckDelay() {
-  constexpr int SOON = 10, LATER = 100;
-  if (!isUpToDate()) return SOON;
-  if (!mCheckRequested) return LATER;
-  return mSession.hasEnoughBitmapData() ? 0 : SOON;
+  constexpr int SOON = 10;
+  bool const isShown = isUpToDate() && mSession.hasEnoughBitmapData();
+  return isShown || !mCheckRequested ? 0 : SOON;
 }
 
 void InteractiveHandler::postCheck() {
-  mCheckRequested = false;
+  if (!mCheckRequested.exchange(false)) return;  // it was made meanwhile
   executeInMainThread([session = WeakPtr<RenderSession>(mSession.sharedFromThis())] {
     if (SharedPtr<RenderSession> const alive = session.lock()) alive->interactiveHandler.checkDocument();
   });

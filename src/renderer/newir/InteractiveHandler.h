@@ -19,7 +19,7 @@ namespace Kestal::Nubrix {
 // the update lock, with the copy; the queue lock, with the edits. Nobody waits for the main thread while holding one.
 class InteractiveHandler : public Noncopyable {
  public:
-  enum class DocumentCheckType : int { Immediate = 0, Request = 1, Postpone = 2 };
+  enum class DocumentCheckType : int { Immediate, Request };
   struct LocalCopy {
     SharedPtr<RenderSession> session;  // of the copy's own renderer; it renders, not the one of the user's document
     BaseDocument* document = nullptr;  // the caller's; null: the host could not copy it, or it has no such renderer
