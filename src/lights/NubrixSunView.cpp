@@ -117,7 +117,10 @@ Bool NubrixSun::MoveHandle(BaseObject* sun, BaseObject* undoCopy, ::Vector const
   ::Vector const center = (sun->GetParentMatrix() * undoCopy->GetMl()).offset;
   ::Vector const toHorizon = Display(*sun).getDirection(AzimuthHandle);
   ::Vector const normal = hit == AzimuthHandle ? ::Vector(0, 1, 0) : ::Vector(-toHorizon.z, 0, toHorizon.x);
-  ::Vector const toMouse = (getPointUnderMouse(*view, center, normal, mouse) - center).GetNormalized();
+  ::Vector const point = getPointUnderMouse(*view, center, normal, mouse);
+  ::Vector toMouse = (point - center).GetNormalized();
+  // Beyond the plane's horizon the mouse meets it behind the camera.
+  if (view->GetProjection().IsBehind(view->WorldToScreen(point).z)) toMouse = -toMouse;
 
   if (hit == ElevationHandle)
     return sun->SetParameter(Elevation, std::asin(std::clamp(toMouse.y, -1., 1.)), DESCFLAGS_SET::UserInteraction);

@@ -23,9 +23,9 @@ static constexpr double PI = std::numbers::pi;
 
 class LightViews : public RunningPlugin {
  protected:
-  enum Seen { Front = 4, Top = 6 };
+  enum Seen { Perspective = 0, Front = 4, Top = 6 };
 
-  // One object around the origin, seen without perspective: a unit is a pixel.
+  // One object around the origin. Seen without perspective, a unit is a pixel.
   void open(std::string const& object, Seen from = Front) {
     if (document) KillDocument(document);
     std::string const json =
@@ -161,6 +161,14 @@ TEST_F(LightViews, TheHandlesOfTheSunSetItsAngles) {
   for (auto const& [qualifier, handle] :
        {std::pair(QUALIFIER::None, 0), std::pair(QUALIFIER::Shift, 1), std::pair(QUALIFIER::Ctrl, -1)})
     EXPECT_EQ(data->DetectHandle(light, document->GetActiveView(), Int32(place.x), Int32(place.y), qualifier), handle);
+}
+
+TEST_F(LightViews, TheSunStaysAheadWhenItIsDraggedAboveTheHorizon) {
+  open(R"({ "type": 1032153, "pos": [0, 350, 400] })", Perspective);
+  document->SetSelection(light, 0);
+  light->SetParameter(SunParameter::Azimuth, 0.1);
+  ASSERT_TRUE(HostScript::Get().DragHandle(light, 0, {{50, -20}, {50, -100}}));
+  EXPECT_GT(std::cos(light->GetDataInstance()->GetFloat(SunParameter::Azimuth)), 0.9);
 }
 
 TEST_F(LightViews, LightsShowTheirShapeInTheirColor) {
