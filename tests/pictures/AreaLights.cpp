@@ -1,5 +1,7 @@
 // Foreign lights with an area: how bright a white card below them is follows from their numbers.
 #include "PictureTest.h"
+#include "cinema/BaseObject.h"
+#include "cinema/BaseTag.h"
 #include "conversion/scene/SceneConverter.h"
 
 namespace Kestal::Nubrix {
@@ -16,15 +18,16 @@ constexpr struct {
 
 class AreaLights : public PictureTest {
  protected:
-  // The light hangs above the card, which fills the picture, and shines down.
-  void open(char const* unit, std::string const& light) {
+  // The light hangs above the card, which fills the picture, and shines down; a negative pitch of 90 degrees does that.
+  void open(char const* unit, std::string const& light, std::string const& pitch = "-1.5707963267948966",
+            std::string const& more = "") {
     std::string const json = R"({ "cinema": 1, "settings": {"2101": 1, "2117": {"custom": 200000275, "data": )" +
                              std::string(unit) + R"(}},
       "materials": [ {"id": "white", "type": 1032100, "params": {"4300": [1, 1, 1]}} ],
       "objects": [
         {"type": 5168, "params": {"1230": 10.0, "1231": 10.0}, "tags": [{"type": 5616, "material": "white"}]},
-        {"type": 5102, "pos": [0, 10000, 0], "rot": [0, -1.5707963267948966, 0], )" +
-                             light + R"(},
+        {"type": 5102, "pos": [0, 10000, 0], "rot": [0, )" +
+                             pitch + ", 0], " + light + "}, " + more + R"(
         {"id": "camera", "type": 5103, "pos": [0, 5, 0], "rot": [0, -1.5707963267948966, 0]} ],
       "render": [ {"active": true, "params": {"5300": 1030480},
                    "videoPosts": [{"type": 1030480, "params": {"2501": 8}}]} ], "camera": "camera" })";
@@ -34,13 +37,15 @@ class AreaLights : public PictureTest {
     ASSERT_TRUE(document) << error.ToUtf8();
   }
 
-  // A surface of this radiance that shows the card so much of itself, in squares of the document's unit.
-  void expectCard(double radiance, double visibleArea) {
+  double getLight() {
     Picture const picture = renderDocument();
     double sum = 0;
     for (int i = 0; i < WIDTH * HEIGHT; ++i) sum += picture.light[4 * i + 1] / double(WIDTH * HEIGHT);
-    double const expected = radiance * visibleArea / (PI * DISTANCE * DISTANCE);
-    EXPECT_NEAR(sum / expected, 1, 0.02) << sum;
+    return sum;
+  }
+  // How bright the card is below a surface of this radiance that shows it so much of itself.
+  static double getCard(double radiance, double visibleArea, double distance = DISTANCE) {
+    return radiance * visibleArea / (PI * distance * distance);
   }
 
   void convert() {
@@ -72,10 +77,63 @@ TEST_F(AreaLights, OfTheHostLightByTheirShapes) {
                                            "100012": 80.0, "100015": )" +
                                  std::to_string(shape.shape) + "}");
       double const radiance = 9000 * 100 * 100 / shape.surface / 2;
-      expectCard(radiance, shape.visible);
+      EXPECT_NEAR(getLight() / getCard(radiance, shape.visible), 1, 0.02);
       convert();
-      expectCard(radiance, shape.visible);
+      EXPECT_NEAR(getLight() / getCard(radiance, shape.visible), 1, 0.02);
     }
+
+  // A line has no surface: the host itself says how it lights.
+  open("[1, 3]", R"("params": {"90002": 8, "90001": 0.5, "100015": 7})");
+  EXPECT_NEAR(getLight(), 0.5, 0.01);
+}
+
+TEST_F(AreaLights, OfTheHostShineToTheirFrontOnlyWhenToldSo) {
+  for (char const* const isOneSided : {"false", "true"})
+    for (char const* const pitch : {"-1.5707963267948966", "1.5707963267948966"}) {
+      SCOPED_TRACE(std::string(isOneSided) + " " + pitch);
+      open("[1, 3]",
+           R"("params": {"90002": 8, "90001": 9000.0, "90025": 100.0, "100007": )" + std::string(isOneSided) + "}",
+           pitch);
+      bool const isDark = *isOneSided == 't' && *pitch != '-';
+      EXPECT_NEAR(getLight() / getCard(9000 * 0.5, 100 * 100), !isDark, 0.02);
+    }
+}
+
+TEST_F(AreaLights, OfTheHostLightByTheFrontOfAnObject) {
+  auto const light = [&](std::string const& points) {
+    open(
+        "[1, 3]",
+        R"("params": {"90002": 8, "90001": 9000.0, "90025": 100.0, "100015": 6, "100014": {"link": "shape"}})", "0",
+        R"({"type": 5100, "id": "shape", "pos": [0, 9000, 0], "points": [[0, 0, 0], [0, 0, 100], [100, 0, 100], [100, 0, 0]],
+             "polygons": [[)" +
+            points + "]]}, ");
+    return getLight();
+  };
+  EXPECT_NEAR(light("3, 2, 1, 0") / getCard(9000 * 0.5, 100 * 100, 9000), 1, 0.02);
+  EXPECT_EQ(light("0, 1, 2, 3"), 0);
+}
+
+TEST_F(AreaLights, OfSizesThatAreNoneBreakNothing) {
+  constexpr Int32 HOST_SIZES[] = {100010, 100011, 100012}, TARV_SIZES[] = {1022, 1024};
+  auto const expectPicture = [&](std::string const& light, bool isTarvs, std::span<Int32 const> sizes) {
+    for (double const size : {0., 1e30, double(NAN)}) {
+      SCOPED_TRACE(light + ": " + std::to_string(size));
+      open("[1, 3]", light);
+      BaseObject* const object = document->GetFirstObject()->GetNext();
+      BaseList2D* const node = isTarvs ? static_cast<BaseList2D*>(object->GetFirstTag()) : object;
+      for (Int32 const parameter : sizes) node->GetDataInstance()->SetFloat(parameter, size);
+      EXPECT_TRUE(std::isfinite(getLight()));
+      if (!isTarvs) continue;
+      convert();
+      EXPECT_TRUE(std::isfinite(getLight()));
+    }
+  };
+  for (int shape = 0; shape <= 8; ++shape)
+    expectPicture(R"("params": {"90002": 8, "100015": )" + std::to_string(shape) + "}", false, HOST_SIZES);
+  for (int shape = 0; shape <= 1; ++shape)
+    expectPicture(
+        R"("tags": [{"type": 1020441, "params": {"1095": 3, "1060": 1, "1009": )" + std::to_string(shape) + "}}]", true,
+        TARV_SIZES);
 }
 
 TEST_F(AreaLights, OfTarvLightByTheirUnits) {
@@ -97,9 +155,9 @@ TEST_F(AreaLights, OfTarvLightByTheirUnits) {
         open(document.setting, R"("tags": [{"type": 1020441, "params": {"1095": 3, "1060": )" + std::to_string(unit) +
                                    R"(, "1061": )" + std::to_string(radiance / units[unit]) + ", " + shape.parameters +
                                    "}}]");
-        expectCard(radiance, shape.visible);
+        EXPECT_NEAR(getLight() / getCard(radiance, shape.visible), 1, 0.02);
         convert();
-        expectCard(radiance, shape.visible);
+        EXPECT_NEAR(getLight() / getCard(radiance, shape.visible), 1, 0.02);
       }
     }
 }
