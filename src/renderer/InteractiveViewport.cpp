@@ -5,7 +5,6 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/ColorProfile.h"
-#include "cinema/MainLoop.h"
 #include "cinema/MultipassBitmap.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
@@ -139,7 +138,7 @@ void InteractiveViewport::redraw() {
         if (!target && isRunning())
           Interface::cancelRendering({});
         else if (std::exchange(lastTarget, target) != target)
-          GeUpdateUI();  // the view before loses the picture
+          EventAdd();  // the view before loses the picture, and this one has another camera
         else if (target)
           DrawViews(ONLY_THIS_VIEW, target);
       },

@@ -167,6 +167,23 @@ TEST_F(InteractiveViews, ALockedViewKeepsThePictureAndEndsTheRenderWhenItCloses)
   EXPECT_TRUE(host->PumpUntil([] { return !Interface::getRunningState(); }, LONGEST_WAIT_MS));
 }
 
+TEST_F(InteractiveViews, AnotherActiveViewIsFollowedWithoutAnEdit) {
+  openSquares();
+  ASSERT_TRUE(view);
+  InteractiveViewport::setOptions(Option::SelectedView);
+  ASSERT_TRUE(startInView());
+  ASSERT_TRUE(waitForView(*view));
+  BaseDraw* const second = document->AddView(300, 200);
+  Matrix const place = MatrixMove({50, 0, -900});
+  second->GetEditorCamera()->SetMg(place);
+  second->Activate();
+  auto const isFollowed = [&] {
+    auto const copy = Interface::getSession()->interactiveHandler.accessCopy();
+    return copy->document->GetRenderBaseDraw()->GetEditorCamera()->GetMg() == place;
+  };
+  EXPECT_TRUE(host->PumpUntil(isFollowed, LONGEST_WAIT_MS));
+}
+
 TEST_F(InteractiveViews, RendersEndWithTheirDocument) {
   for (bool const inView : {false, true}) {
     for (bool const closes : {false, true}) {
