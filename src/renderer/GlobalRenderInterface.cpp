@@ -89,6 +89,7 @@ void RenderCall::Main() {
                    RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone, this);
     gPicture.access()->bitmap = nullptr;
     MultipassBitmap::Free(bitmap);
+    if (gPicture.access()->flags.has(StartFlag::Viewport)) InteractiveViewport::redraw();  // without the picture
   } else {
     reportError("There is no memory for a picture of " + toStr(width) + " x " + toStr(height) + " pixels.");
   }

@@ -134,6 +134,7 @@ TEST_F(InteractiveViews, PointsLieWhereTheViewHasThem) {
       ASSERT_TRUE(waitForView(*view));
       expectPointsInPlace(*view);
       stop();
+      EXPECT_TRUE(host->PumpUntil([&] { return !findPicture(*view); }, LONGEST_WAIT_MS));
     }
     camera = before;
   }
