@@ -3,6 +3,7 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseShader.h"
 #include "cinema/NodeTypes.h"
+#include "conversion/scene/definitions/ShaderCopy.h"
 
 namespace Kestal::Nubrix {
 
@@ -15,7 +16,7 @@ BaseMaterial* convertMaterialSubset(BaseMaterial& source, int newType, ArrayView
     if (from.GetType(sourceId) == DataType::None) continue;
     BaseList2D* target = from.GetLink(sourceId, source.GetDocument());
     if (target && target->IsInstanceOf(NodeType::Shader)) {
-      BaseShader* const copy = static_cast<BaseShader*>(target)->GetClone(COPYFLAGS::None);
+      BaseShader* const copy = Conversion::copyWithInputs(*static_cast<BaseShader*>(target));
       if (copy) result->InsertShader(copy);
       to.SetLink(targetId, copy);
     } else {

@@ -19,13 +19,14 @@ using namespace Kestal::Nubrix;
 
 namespace {
 
-// A general material with a texture, on an object; its reflections are hidden.
+// A general material with a texture that changes another one, on an object; its reflections are hidden.
 constexpr char DOCUMENT[] = R"({ "cinema": 1,
   "materials": [
     {"id": "other", "name": "Other", "type": 1032100},
     {"id": "sign", "name": "Sign", "type": 1032100,
      "params": {"4105": true, "4701": [0.9, 0.3, 0.1], "4702": {"link": "stripes"}, "4220": 7, "4202": false},
-     "shaders": [ {"id": "stripes", "type": 1011116} ]},
+     "shaders": [ {"id": "stripes", "type": 1011128, "params": {"1001": {"link": "noise"}}},
+                  {"id": "noise", "type": 1011116} ]},
     {"id": "last", "name": "Last", "type": 1032100} ],
   "objects": [ {"type": 5159, "tags": [ {"type": 5616, "material": "sign"} ]} ] })";
 
@@ -91,7 +92,9 @@ TEST_F(Conversions, TakeOverTexturesAndObjects) {
   EXPECT_EQ(static_cast<TextureTag*>(document->GetFirstObject()->GetTag(NodeType::TextureTag))->GetMaterial(), lamp);
   BaseContainer const& c = *lamp->GetDataInstance();
   BaseList2D* const texture = c.GetLink(LightMaterialParameter::Emission.texture, document);
-  EXPECT_TRUE(texture && texture->GetMain() == lamp);
+  ASSERT_TRUE(texture && texture->GetMain() == lamp);
+  constexpr Int32 INPUT = 1001;
+  EXPECT_TRUE(texture->GetDataInstance()->GetLink(INPUT, document));
   EXPECT_EQ(c.GetInt32(CommonMaterial::MaterialId), 7);
   EXPECT_FALSE(c.GetBool(CommonMaterial::VisibleInReflections));
 }
