@@ -61,9 +61,8 @@ class ObjectPool : public Kestal::Noncopyable {
   static uint64_t GetVirtualObjectGUID(BaseObject*);  // 0 for null
 
   // Lights one by one. The first fills the group anew, or makes it when it is null.
-  void buildGeometryLight(Kestal::Nubrix::IGeometryGroup*&, Kestal::Nubrix::RenderFrameData&,
-                          Kestal::Nubrix::ManualRayLight const&, Kestal::ExcludedNodes*);
-  void addShaderLight(Kestal::Nubrix::ManualRayLight const&);
+  void buildLight(Kestal::Nubrix::IGeometryGroup*&, Kestal::Nubrix::RenderFrameData&,
+                  Kestal::Nubrix::ManualRayLight const&);
   static bool isGeometryLight(Kestal::Nubrix::ManualRayLight const&);
   bool isNubrixSun(Kestal::Nubrix::ManualRayLight const&) const;
 
@@ -74,6 +73,11 @@ class ObjectPool : public Kestal::Noncopyable {
   void prepareObjectsAndGeometryGroups(Kestal::Nubrix::RenderFrameData&, Kestal::ExcludedNodes*);
   void prepareLights(Kestal::Nubrix::RenderFrameData&, Kestal::ExcludedNodes*);
   void buildGeometry(Kestal::Nubrix::RenderFrameData&, bool multithreaded);
+  static bool isForeign(Kestal::Nubrix::ManualRayLight const&);  // the host's, or another renderer's
+  void buildForeignLight(Kestal::Nubrix::IGeometryGroup*&, Kestal::Nubrix::RenderFrameData&,
+                         Kestal::Nubrix::ManualRayLight const&);
+  void updateForeignLights(Kestal::Nubrix::RenderFrameData&);
+  void addShaderLight(Kestal::Nubrix::ManualRayLight const&);
   void addLightInstance(Kestal::Nubrix::IGeometryGroup&, Kestal::Nubrix::ManualRayLight const&);
   static Kestal::AffineTm getLightTransform(Kestal::Nubrix::ManualRayLight const&);
   TemporaryObjectProperties const* findRoot(TemporaryObjectProperties const&) const;
@@ -94,4 +98,5 @@ class ObjectPool : public Kestal::Noncopyable {
   std::unordered_map<Kestal::Nubrix::C4DNodeUuid, GeometryGroupInfo> mGeometryGroups;
   std::unordered_map<Kestal::Nubrix::C4DNodeUuid, LightGroupInfo> mLightGroups;
   std::unordered_set<Kestal::Nubrix::C4DNodeUuid> mLightShapes;
+  std::unordered_map<Kestal::Nubrix::RayLightHandle, Kestal::Nubrix::IGeometryGroup*> mForeignLights;  // null: a shader
 };

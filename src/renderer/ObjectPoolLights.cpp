@@ -39,52 +39,69 @@ bool ObjectPool::isGeometryLight(ManualRayLight const& light) {
   return light.getKind() == ManualRayLight::Kind::Geometry;
 }
 bool ObjectPool::isNubrixSun(ManualRayLight const& light) const { return light.getKind() == ManualRayLight::Kind::Sun; }
+bool ObjectPool::isForeign(ManualRayLight const& light) {
+  return light.getKind() == ManualRayLight::Kind::Shader || (isGeometryLight(light) && !getLightNode(light));
+}
 
 void ObjectPool::prepareLights(RenderFrameData& frameData, ExcludedNodes* excluded) {
   IScene& scene = mSession->core->getScene();
   scene.beginLights();
   for (auto const& [handle, light] : frameData.getLights()) {
     if (!isWanted(*light.getTopObject(), excluded) || isNubrixSun(light)) continue;
-
-    if (NubrixLight const* const node = getLightNode(light)) {
-      IGeometryGroup* const group = node->buildGeometryGroup(scene);
-      if (!group) continue;
+    NubrixLight const* const node = getLightNode(light);
+    IGeometryGroup* group = node ? node->buildGeometryGroup(scene) : nullptr;
+    if (!node)
+      buildForeignLight(group, frameData, light);
+    else if (group)
       addLightInstance(*group, light);
-      continue;
-    }
-
-    SharedPtr<Conversion::ImplicitTask> const task = createImplicitTask(light, frameData);
-    if (task && task->convert(scene)) continue;
-    if (isAreaLight(light)) {
-      IGeometryGroup* const group = scene.createGeometryGroup();
-      fillAreaLight(*group, *light.getLightObject());
-      addLightInstance(*group, light);
-    } else if (!mSession->sky.isCoreSun(light.getLightObject())) {
-      addShaderLight(light);
-    }
   }
 }
 
-void ObjectPool::buildGeometryLight(IGeometryGroup*& group, RenderFrameData& frameData, ManualRayLight const& light,
-                                    ExcludedNodes* excluded) {
-  if (!light.getLight() || !light.getLight()->link) return;
-
-  if (NubrixLight const* const node = getLightNode(light)) {
-    if (!isWanted(*light.getTopObject(), excluded)) return;
-    prepareGroup(group);
-    node->fillGeometryGroup(*group);
-    addLightInstance(*group, light);
-    return;
-  }
-
-  if (SharedPtr<Conversion::ImplicitTask> const task = createImplicitTask(light, frameData)) {
-    prepareGroup(group);
-    if (task->convert(*group)) return;
-  }
-  if (!isAreaLight(light)) return;
+void ObjectPool::buildLight(IGeometryGroup*& group, RenderFrameData& frameData, ManualRayLight const& light) {
+  if (isNubrixSun(light)) return;
+  NubrixLight const* const node = getLightNode(light);
+  if (!node) return buildForeignLight(group, frameData, light);
   prepareGroup(group);
-  fillAreaLight(*group, *light.getLight()->link);
+  node->fillGeometryGroup(*group);
   addLightInstance(*group, light);
+}
+
+// Converted for the render alone, or as the host has it.
+void ObjectPool::buildForeignLight(IGeometryGroup*& group, RenderFrameData& frameData, ManualRayLight const& light) {
+  IScene& scene = mSession->core->getScene();
+  if (ILightShader* const former = light.getNubrixShader()) scene.removeLightShader(former);
+  light.setNubrixShader(nullptr);
+
+  prepareGroup(group);
+  SharedPtr<Conversion::ImplicitTask> const task = createImplicitTask(light, frameData);
+  bool const isConverted = task && (task->convert(*group) || task->convert(scene));  // a surface, else a shader
+  if (!isConverted && isAreaLight(light)) {
+    fillAreaLight(*group, *light.getLightObject());
+    addLightInstance(*group, light);
+  } else if (!isConverted && !mSession->sky.isCoreSun(light.getLightObject())) {
+    addShaderLight(light);
+  }
+  if (group->getObjectCount()) return;
+  scene.removeGeometryGroup(group);
+  group = nullptr;
+}
+
+// Each has a group of its own: conversions may put its place into the surface.
+void ObjectPool::updateForeignLights(RenderFrameData& frameData) {
+  RenderFrameData::Changes const& changes = frameData.changes;
+  std::unordered_set<RayLightHandle> renewed = changes.changedRayLights;
+  renewed.insert(changes.movedRayLights.begin(), changes.movedRayLights.end());
+  std::erase_if(mForeignLights, [&](auto const& entry) {
+    auto const& [handle, group] = entry;
+    ManualRayLight const* const light = frameData.getLights().find(handle);
+    bool const isGone = !light || !isForeign(*light);
+    if (isGone && group) mSession->core->getScene().removeGeometryGroup(group);
+    if (!isGone && changes.updatedLightInstances.contains(light->getUuid())) renewed.insert(handle);
+    return isGone;
+  });
+  for (RayLightHandle handle : renewed)
+    if (ManualRayLight const* const light = frameData.getLights().find(handle); light && isForeign(*light))
+      buildForeignLight(mForeignLights[handle], frameData, *light);
 }
 
 Kestal::AffineTm ObjectPool::getLightTransform(ManualRayLight const& light) {

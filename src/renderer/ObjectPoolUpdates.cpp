@@ -122,15 +122,17 @@ void ObjectPool::UpdateLightsInteractive(RenderFrameData& frameData) {
   using Kind = ManualRayLight::Kind;
   IScene& scene = mSession->core->getScene();
   RenderFrameData::Changes const& changes = frameData.changes;
-  for (auto const& removed : changes.removedLightShaders) scene.removeLightShader(removed.shader);
+  for (auto const& removed : changes.removedLightShaders) {
+    scene.removeLightShader(removed.shader);
+    if (ManualRayLight const* const light = frameData.getLights().find(removed.handle)) light->setNubrixShader(nullptr);
+  }
+  updateForeignLights(frameData);
 
   std::unordered_set<C4DNodeUuid> renewed = changes.updatedLightInstances;
   renewed.insert(changes.removedLightInstances.begin(), changes.removedLightInstances.end());
   for (RayLightHandle handle : changes.changedRayLights) {
     ManualRayLight const* const light = frameData.getLights().find(handle);
-    if (!light) continue;
-    if (light->getKind() == Kind::Shader) addShaderLight(*light);
-    if (light->getKind() != Kind::Geometry) continue;
+    if (!light || light->getKind() != Kind::Geometry || isForeign(*light)) continue;
     mLightGroups[light->getUuid()].instances.insert(handle);
     renewed.insert(light->getUuid());
   }
@@ -145,12 +147,8 @@ void ObjectPool::UpdateLightsInteractive(RenderFrameData& frameData) {
 
   for (RayLightHandle handle : changes.movedRayLights) {
     ManualRayLight const* const light = frameData.getLights().find(handle);
-    if (!light) continue;
+    if (!light || isForeign(*light)) continue;
     if (IInstance* const instance = light->getNubrixInstance()) instance->setTransform(getLightTransform(*light));
-    if (ILightShader* const shader = light->getNubrixShader()) {
-      scene.removeLightShader(shader);
-      addShaderLight(*light);
-    }
   }
 }
 
@@ -163,7 +161,7 @@ void ObjectPool::renewInstances(RenderFrameData& frameData, C4DNodeUuid const& i
   for (RayLightHandle handle : info.instances) {
     ManualRayLight const& light = frameData.getRayLight(handle);
     if (std::exchange(isFirst, false))
-      buildGeometryLight(info.group, frameData, light, nullptr);  // empties the group first
+      buildLight(info.group, frameData, light);  // empties the group first
     else if (info.group)
       addLightInstance(*info.group, light);
   }

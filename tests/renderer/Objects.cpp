@@ -60,31 +60,22 @@ TEST_F(SceneObjects, MayHandOverTheirOwnGeometry) {
 }
 
 TEST_F(SceneObjects, LightsCanBeBuiltAgain) {
-  struct {
-    char const* light;
-    bool hasMesh, isWantedWhenExcluded;
-  } constexpr CASES[] = {{R"({ "type": 1032104 })", true, false},
-                         {R"({ "type": 5102, "params": { "90002": 8 } })", true, true},
-                         {R"({ "type": 5102 })", false, false}};
-  for (auto const& [object, hasMesh, isWantedWhenExcluded] : CASES) {
+  constexpr std::pair<char const*, bool> LIGHTS[] = {{R"({ "type": 1032104 })", true},
+                                                     {R"({ "type": 5102, "params": { "90002": 8 } })", true},
+                                                     {R"({ "type": 5102 })", false}};
+  for (auto const& [object, hasMesh] : LIGHTS) {
     SCOPED_TRACE(object);
-    prepare(object, [&, hasMesh = hasMesh, isWantedWhenExcluded = isWantedWhenExcluded](RenderSession& session) {
+    prepare(object, [&, hasMesh = hasMesh](RenderSession& session) {
       ManualRayLight const& light = session.frameData.getRayLight({0});
       IGeometryGroup* group = nullptr;
-      Kestal::ExcludedNodes excluded;
-      excluded.insert(Kestal::OpaqueHandle(light.getTopObject()));
-      session.objectPool->buildGeometryLight(group, session.frameData, light, &excluded);
-      EXPECT_EQ(group != nullptr, isWantedWhenExcluded);
-
-      for (int i = 0; i < 2; ++i) session.objectPool->buildGeometryLight(group, session.frameData, light, nullptr);
+      for (int i = 0; i < 2; ++i) session.objectPool->buildLight(group, session.frameData, light);
       ASSERT_EQ(group != nullptr, hasMesh);
       if (group) {
         EXPECT_EQ(group->getObjectCount(), 1) << "the former mesh is replaced";
         EXPECT_EQ(light.getNubrixInstance()->getMaterialCount(), 1);
-        return;
+      } else {
+        EXPECT_TRUE(light.getNubrixShader());
       }
-      session.objectPool->addShaderLight(light);
-      EXPECT_TRUE(light.getNubrixShader());
     });
   }
 }

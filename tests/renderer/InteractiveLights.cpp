@@ -1,0 +1,36 @@
+// Interactive renders show lights of the host and of other renderers as fresh renders do, also once they have moved.
+#include "InteractiveTest.h"
+
+namespace {
+
+struct Light {
+  char const *name, *parameters;
+};
+constexpr Light LIGHTS[] = {
+    {"Point", R"("bits": 0)"},
+    {"WideDisc", R"("params": { "90002": 8, "100015": 0, "100010": 200, "100011": 50, "100021": true })"},
+    {"TarvSun", R"("params": { "90002": 3 }, "tags": [{ "type": 1020441, "params": { "1095": 2 } }])"},
+    {"TarvArea", R"("tags": [{ "type": 1020441, "params": { "1095": 3 } }])"},
+};
+
+class InteractiveLights : public InteractiveTest, public testing::WithParamInterface<Light> {};
+
+}
+
+TEST_P(InteractiveLights, ShineAsInFreshRenders) {
+  start(R"({ "type": 5103, "id": "cam", "pos": [0, 100, -700] },
+           { "type": 5159 }, { "type": 5168, "pos": [0, -100, 0] },
+           { "type": 5102, "name": "lamp", "pos": [-150, 200, -100], "rot": [-0.3, -0.8, 0], )" +
+        std::string(GetParam().parameters) + "}");
+  expectLikeFreshRender();
+  Picture const before = readShown()[0];
+  document->FindObject("lamp")->SetAbsPos({150, 220, -50});
+  document->FindObject("lamp")->SetAbsRot({0.5, -0.6, 0});
+  finishEdit();
+  SCOPED_TRACE("moved");
+  expectLikeFreshRender();
+  EXPECT_NE(readShown()[0], before);
+}
+
+INSTANTIATE_TEST_SUITE_P(, InteractiveLights, testing::ValuesIn(LIGHTS),
+                         [](auto const& light) { return std::string(light.param.name); });
