@@ -20,6 +20,7 @@
 #include "cinema/src/JsonValues.h"
 #include "cinema/src/NodeCore.h"
 #include "cinema/src/ParameterGuide.h"
+#include "cinema/src/nodes/LayerList.h"
 
 namespace {
 
@@ -408,7 +409,23 @@ class JsonDocumentWriter {
       DateTime const d = date->Get();
       return Sequence(Int64(d.year), Int64(d.month), Int64(d.day), Int64(d.hour), Int64(d.minute), Int64(d.second));
     }
+    if (auto* layers = dynamic_cast<LayerList*>(&custom)) return Layers(layers->GetFirst());
     return Stream(type, custom);
+  }
+
+  // Like nodes, so that their links hold.
+  JsonValue Layers(LayerShaderLayer const* first) {
+    JsonValue list = List();
+    for (LayerShaderLayer const* layer = first; layer; layer = layer->GetNext()) {
+      LayerShaderLayer const fresh(layer->GetType());
+      JsonValue out = Object();
+      out.Set("type", Number(Int64(layer->GetType())));
+      out.Set("name", JsonValue::FromText(LayerList::GetOwnName(*layer)));
+      SetFilled(out, "params", Entries(LayerList::GetParameters(*layer), false, &LayerList::GetParameters(fresh)));
+      SetFilled(out, "children", Layers(layer->GetFirstChild()));
+      list.Append(std::move(out));
+    }
+    return list;
   }
 
   // In readable form when it is just a container: then its links hold, too.

@@ -9,6 +9,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/src/DocumentJson.h"
 #include "cinema/src/NodeCore.h"
+#include "cinema/src/nodes/LayerList.h"
 
 std::string WriteInMemory(std::function<Bool(HyperFile&)> const& write) {
   MemoryFileStruct* memory = MemoryFileStruct::Alloc();
@@ -147,6 +148,9 @@ Bool JsonValueReader::ReadCustom(JsonValue const& value, Int32 type, GeData& dat
     date->Set({part(0), part(1), part(2), part(3), part(4), part(5)}, true, true);
     return true;
   }
+  // Older documents hold them as a stream.
+  if (auto* layers = dynamic_cast<LayerList*>(custom); layers && list.GetKind() == JsonValue::List)
+    return ReadLayers(list, *layers, nullptr);
   return ReadStream(list, type, *custom);
 }
 
@@ -173,6 +177,29 @@ Bool JsonValueReader::ReadCurve(JsonValue const& list, SplineData& curve) {
     if (source.GetCount() > 3 && !ReadVector(source.At(3), knot.rightTangent)) return false;
     knot.interpolation = CustomSplineKnotInterpolation(source.At(4).GetInt(1));
     curve.InsertKnot(knot);
+  }
+  return true;
+}
+// Layers of a layer shader look like nodes.
+Bool JsonValueReader::ReadLayers(JsonValue const& list, LayerList& layers, LayerShaderLayer* folder) {
+  for (Int32 i = 0; i < list.GetCount(); ++i) {
+    JsonValue const& source = list.At(i);
+    JsonValue const *type = source.Find("type"), *name = source.Find("name"), *parameters = source.Find("params"),
+                    *children = source.Find("children");
+    LayerShaderLayer* const layer =
+        layers.Append(type ? Int32(type->GetInt()) : 0, name ? name->GetText() : String(), folder);
+    if (!layer) return Fail(source, "There is no such kind of layer here.");
+    for (Int32 k = 0; parameters && k < parameters->GetCount(); ++k) {
+      JsonValue const& value = parameters->At(k);
+      DescID id;
+      GeData data;
+      if (!ReadId(value, parameters->GetKey(k), id) || !ReadValue(value, data)) return false;
+      Int32 const expected = LayerList::GetParameters(*layer).GetType(id[0].id);
+      if (expected == DataType::Real && IsNumber(value)) data = data.GetFloat();
+      if (data.GetType() != expected || !layer->SetParameter(id[0].id, data))
+        return Fail(value, "This kind of layer has no such parameter " + IntToString(id[0].id) + ".");
+    }
+    if (children && !ReadLayers(*children, layers, layer)) return false;
   }
   return true;
 }

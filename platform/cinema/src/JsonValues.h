@@ -8,6 +8,9 @@
 #include "cinema/Json.h"
 #include "cinema/Vector.h"
 
+class LayerList;
+class LayerShaderLayer;
+
 // The bytes that this writes into a file; none when it fails.
 std::string WriteInMemory(std::function<Bool(HyperFile&)> const& write);
 Bool ReadFromMemory(std::string const& bytes, std::function<Bool(HyperFile&)> const& read);
@@ -29,6 +32,7 @@ class JsonValueReader {
   Bool ReadCustom(JsonValue const& value, Int32 type, GeData& data);
   Bool ReadGradient(JsonValue const& list, Gradient& gradient);
   Bool ReadCurve(JsonValue const& list, SplineData& curve);
+  Bool ReadLayers(JsonValue const& list, LayerList& layers, LayerShaderLayer* folder);
   Bool ReadStream(JsonValue const& content, Int32 type, CustomDataType& custom);
   Bool ReadId(JsonValue const& at, String const& text, DescID& id);
   Bool ReadEntries(JsonValue const& source, BaseContainer& container);

@@ -140,6 +140,37 @@ TEST(Documents, EveryFormatKeepsTheContent) {
   }
 }
 
+TEST(Documents, EveryFormatKeepsTheLayersOfShaders) {
+  for (Int32 format : {1001026, 1001027}) {
+    Document document = Parse(R"({ "cinema": 1, "materials": [ { "type": 5703, "shaders": [
+        { "id": "paint", "type": 5832, "name": "Paint" },
+        { "type": 1011123, "params": { "1001": { "custom": 1011131, "data": [
+            { "type": 1, "params": { "2001": 0.5 }, "children": [
+              { "type": 2, "name": "Coat", "params": { "2000": 2, "2002": { "link": "paint" } } } ] },
+            { "type": 7, "params": { "1000": false, "2001": 2 } } ] } } } ] } ] })");
+    Filename const file("mfs://layers");
+    ASSERT_TRUE(SaveDocument(document.get(), file, 0, format));
+    Document copy(LoadDocument(file, {}, nullptr, nullptr));
+    ASSERT_TRUE(copy);
+
+    BaseShader* const paint = copy->GetFirstMaterial()->GetFirstShader();
+    LayerShaderLayer* const folder = static_cast<LayerShader*>(paint->GetNext())->GetFirstLayer();
+    ASSERT_TRUE(folder && folder->GetFirstChild() && folder->GetNext()) << format;
+    auto const get = [](LayerShaderLayer const* layer, Int32 id) {
+      GeData value;
+      layer->GetParameter(id, value);
+      return value;
+    };
+    EXPECT_EQ(get(folder, 2001).GetFloat(), 0.5);
+    EXPECT_EQ(folder->GetFirstChild()->GetName(copy.get()), "Coat");
+    EXPECT_EQ(get(folder->GetFirstChild(), 2000).GetInt32(), 2);
+    EXPECT_EQ(get(folder->GetFirstChild(), 2002).GetLink(copy.get()), paint) << format;
+    EXPECT_EQ(folder->GetNext()->GetType(), 7);
+    EXPECT_FALSE(get(folder->GetNext(), 1000).GetBool());
+    EXPECT_EQ(get(folder->GetNext(), 2001), GeData(2.0));
+  }
+}
+
 TEST(Documents, ATextureTagOfAnOlderFileHasItsMaterial) {
   Document document = Parse(smallScene);
   auto* tag = static_cast<TextureTag*>(document->FindObject("Quad")->GetTag(NodeType::TextureTag));

@@ -134,6 +134,15 @@ Bool LayerShaderLayer::SetParameter(Int32 id, GeData const& value) {
 }
 
 // The list
+LayerShaderLayer* LayerList::Append(Int32 kind, String const& name, LayerShaderLayer* folder) {
+  if (ParametersOf(kind).empty() || (folder && folder->mKind != folderKind)) return nullptr;
+  Owner* place = folder ? &folder->mFirstChild : &mFirst;
+  while (*place) place = &(*place)->mNext;
+  *place = std::make_unique<LayerShaderLayer>(kind);
+  (*place)->mName = name;
+  return place->get();
+}
+
 Bool LayerList::Read(HyperFile& file) {
   mFirst = nullptr;
   if (!ReadLayers(file, mFirst, 0)) return false;

@@ -9,6 +9,11 @@ class LayerList : public CustomDataType {
   static constexpr Int32 type = 1011131;
   LayerShaderLayer* GetFirst() const { return mFirst.get(); }
 
+  // For readable documents. Null: no such kind, or a folder that is none.
+  LayerShaderLayer* Append(Int32 kind, String const& name, LayerShaderLayer* folder);
+  static String const& GetOwnName(LayerShaderLayer const& layer) { return layer.mName; }
+  static BaseContainer const& GetParameters(LayerShaderLayer const& layer) { return layer.mParameters; }
+
   Bool Read(HyperFile&);  // a stream that breaks off leaves the layers read so far and answers false
   Bool Write(HyperFile&) const;
   void CopyFrom(LayerList const&, AliasTrans*);
