@@ -13,7 +13,7 @@ class SunCandidates;
 }
 
 // The suns of a document, whatever kind they are, and the skies that they bring: the renderer's sun objects, and host
-// lights with the host's sun tag. They leave the document alone.
+// lights that the host's sun tag or Tarv's light tag makes suns. They leave the document alone.
 namespace Conversion::Environment {
 
 struct FakeSky {

@@ -4,12 +4,16 @@
 #include "conversion/scene/Environment.h"
 #include "lights/NubrixSkyUi.h"
 #include "plugin/PluginIds.h"
+#include "renderer/utils/ObjectVisibility.h"
 #include "tags/SkyTag.h"
+#include "utils/NodeUtils.h"
 
 namespace Environment = Conversion::Environment;
+namespace ObjectVisibility = Kestal::Nubrix::ObjectVisibility;
 using Kestal::Nubrix::NubrixSkyUi;
 using Kestal::Nubrix::Sun;
 using Kestal::Nubrix::TagType::Sky;
+using ObjectIterator = Kestal::Nubrix::Detail::C4DNodeIterator<BaseObject>;
 
 namespace {
 
@@ -87,13 +91,17 @@ TEST_F(ForeignSuns, BringTheSameSkyWhenConverted) {
 }
 
 TEST_F(ForeignSuns, StayDarkWhenConverted) {
-  for (std::string const& tag : {std::string(R"({ "type": 5678 })"), tarvLight("")}) {
+  std::string const dome = R"({ "type": 1020441, "params": { "1095": 3, "1009": 2, "1035": true, "1036": 1 } })";
+  for (std::string const& tag : {std::string(R"({ "type": 5678 })"), tarvLight(""), dome}) {
     SCOPED_TRACE(tag);
     open(R"("objects": [{ "type": 5102, "params": { "906": false }, "tags": [)" + tag +
          R"(] }, { "type": 5140, "renderMode": 1, "children": [{ "type": 5102, "tags": [)" + tag + "] }] }]");
     EXPECT_FALSE(findSun());
+    EXPECT_FALSE(getSky().found);
     convert();
     EXPECT_FALSE(findSun());
+    for (ObjectIterator object(document->GetFirstObject()); object; ++object)
+      EXPECT_TRUE((*object)->GetType() != Osky || ObjectVisibility::resolveRenderMode(**object));
   }
 }
 

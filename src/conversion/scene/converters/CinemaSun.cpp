@@ -39,10 +39,11 @@ class SunTask final : public Task {
     mSun.basic.position = light.GetMg().offset;
     mSun.save();
     // The tag may turn its object by place and time, which the sun follows.
-    mSun.getNode()->InsertTag(mTag.GetClone(COPYFLAGS(0)));
+    if (mSun.getNode()) mSun.getNode()->InsertTag(mTag.GetClone(COPYFLAGS(0)));
   }
 
   void apply() override {
+    if (!mSun.getNode()) return;
     mDocument.insert(mSun);
     mDocument.remove(mLight);
     EventAdd();

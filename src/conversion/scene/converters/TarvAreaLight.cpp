@@ -94,6 +94,7 @@ class TarvAreaLightTask final : public Task {
       mDocument.replace(mLight, *mReplacement);
     else
       mDocument.remove(mLight);
+    if (mTag.area.shape == Shape::Dome && !mLight.basic.isOn) Lights::Cinema::Sky::hide(mReplacement->getNode());
   }
 
  private:

@@ -77,6 +77,7 @@ class InfinityLightTask final : public Task {
 
   void apply() override {
     if (!mTag.sun.isSun) return mDocument.remove(mTag);
+    if (!mSun.getNode()) return;
     mDocument.insert(mSun, mLight);
     if (mTag.sun.hasSky) mDocument.insert(mSky, mSun);
     mDocument.remove(mLight);
@@ -91,6 +92,7 @@ class InfinityLightTask final : public Task {
     mSky.basic.rotation = mLight.basic.rotation;
     mSky.basic.scale = mLight.basic.scale;
     mSky.save();
+    if (!mSun.basic.isOn) Lights::Cinema::Sky::hide(mSky.getNode());
     SkyTag tag(mDocument);
     fillSky(tag, mTag);
     tag.save();

@@ -10,6 +10,12 @@ struct Sky : ObjectDefinition<Sky> {
   static constexpr Int32 TYPE = Osky;
   using Definition::Definition;
 
+  // Its switch says nothing to renders.
+  static void hide(BaseObject* sky) {
+    constexpr Int32 OFF = 1;
+    if (sky) sky->SetRenderMode(OFF);
+  }
+
   static auto sections(auto&) { return std::tie(); }
 };
 
