@@ -10,6 +10,8 @@
 
 using namespace Kestal::Nubrix;
 
+namespace Tag = Kestal::Nubrix::CameraTagParameter;
+
 namespace {
 
 class ForeignCameras : public ConversionTest {
@@ -59,11 +61,12 @@ TEST_F(ForeignCameras, LookAsBeforeWhenConverted) {
     EXPECT_FALSE(findObject("camera")->GetTag(1020898));
     auto const after = getLook();
     for (size_t i = 0; i < before.size(); ++i) EXPECT_TRUE(before[i] == after[i]) << i;
+    EXPECT_TRUE(get(Tag::OverrideExposure).GetBool() && get(Tag::OverrideToneMapping).GetBool());
+    EXPECT_FALSE(get(Tag::OverrideVignette).GetBool());  // still the render settings'
   }
 }
 
 TEST_F(ForeignCameras, TakeOverWhatTarvsTagSays) {
-  namespace Tag = CameraTagParameter;
   openCamera(tarvCamera(R"("1010": 400.0, "1004": 2.0, "1005": 30.0, "1024": 5, "1002": 2.0)"));
   convert();
   // The host's camera says the same, and so the tag does not follow it back.

@@ -21,6 +21,9 @@ class CameraTask : public Task {
 
   void run() override {
     mCamera.load();
+    mTag.overrides.sensor = true;
+    mTag.overrides.exposure = true;
+    mTag.overrides.toneMapping = true;
     if (BaseVideoPost* const settings = RenderVP::find(&mDocument.getHost())) {
       Kestal::Nubrix::CameraSensorProperties sensor;
       sensor.load(settings->GetDataInstance(), mCamera.getNode());
@@ -38,6 +41,7 @@ class CameraTask : public Task {
     insertTag();
     if (!mTag.getNode()) return;
     mTag.getNode()->Message(NodeMessage::Created, &mDocument.getHost());
+    mTag.overrides.forEachField([](Fields::Field& isOn) { isOn.markChanged(); });
     for (Fields::Field* const field :
          {&mTag.sensor.iso, &mTag.sensor.shutter, &mTag.sensor.fNumber, &mTag.toneMapping.whiteBalance})
       field->markChanged();
@@ -61,6 +65,8 @@ class TarvCameraTask final : public CameraTask {
     mSource.load();
     auto const& source = mSource.camera;
     if (!source.isPhysical) return;
+    mTag.overrides.sensor = source.hasExposure;
+    mTag.overrides.exposure = source.hasExposure;
     if (source.hasExposure) {
       mTag.sensor.iso = source.iso;
       mTag.sensor.shutter = source.shutter;
@@ -79,16 +85,13 @@ class TarvCameraTask final : public CameraTask {
   // A colour takes effect; a temperature is only noted, as the render settings have one.
   void fillWhiteBalance() {
     constexpr Float BY_COLOR = 0, KELVIN[] = {BY_COLOR, BY_COLOR, 6500, BY_COLOR, 7500, 5500, 5000};
-    auto& target = mTag.toneMapping;
-    target.isOn.markChanged();
     Int32 const preset = mSource.camera.whiteBalance;
-    if (preset < 0 || preset >= Int32(std::size(KELVIN))) return;
-    if (KELVIN[preset] != BY_COLOR) {
-      target.whiteBalance = KELVIN[preset];
-      return;
-    }
-    target.isOn = true;
-    target.tint = mSource.camera.whiteBalanceColor;
+    bool const isKnown = preset >= 0 && preset < Int32(std::size(KELVIN));
+    mTag.overrides.toneMapping = isKnown && KELVIN[preset] == BY_COLOR;
+    if (mTag.overrides.toneMapping)
+      mTag.toneMapping.tint = mSource.camera.whiteBalanceColor;
+    else if (isKnown)
+      mTag.toneMapping.whiteBalance = KELVIN[preset];
   }
 
   void zoomIn(Float factor) {

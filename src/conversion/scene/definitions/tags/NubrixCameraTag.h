@@ -13,21 +13,28 @@ struct CameraTag : TagDefinition<CameraTag> {
   static constexpr Int32 TYPE = Kestal::Nubrix::TagType::Camera;
   using Definition::Definition;
 
+  // The groups of values that count. Render settings say the others.
+  struct Overrides : Section<Overrides> {
+    Fields::Bool sensor{this, Camera::ExposureOn, false};
+    Fields::Bool exposure{this, Camera::OverrideExposure, false};
+    Fields::Bool toneMapping{this, Camera::OverrideToneMapping, false};  // and white balance
+    Fields::Bool vignette{this, Camera::OverrideVignette, false};
+    Fields::Bool bloomGlare{this, Camera::OverrideBloomGlare, false};
+    Fields::Bool sharpening{this, Camera::OverrideSharpening, false};
+  } overrides;
+
   struct Sensor : Section<Sensor> {
-    Fields::Bool isOn{this, Camera::ExposureOn, false};
     CReal iso{this, Camera::Iso, 200}, shutter{this, Camera::Shutter, 60}, fNumber{this, Camera::FNumber, 16};
     static constexpr Row REST[] = {Real(Camera::SensorWidth, 36)};
     Carried rest{this, REST};
   } sensor;
 
   struct Exposure : Section<Exposure> {
-    Fields::Bool isOn{this, Camera::OverrideExposure, false};
     static constexpr Row REST[] = {Real(Camera::Exposure, 0), Switch(Camera::PhotographicExposure, false)};
     Carried rest{this, REST};
   } exposure;
 
   struct ToneMapping : Section<ToneMapping> {
-    Fields::Bool isOn{this, Camera::OverrideToneMapping, false};
     Fields::Color tint{this, Camera::Tint};
     CReal whiteBalance{this, Camera::WhiteBalance, 6500};  // in kelvin
     static constexpr Row REST[] = {Switch(Camera::ToneMapping, true), Real(Camera::HighlightCompression, 1),
@@ -37,23 +44,12 @@ struct CameraTag : TagDefinition<CameraTag> {
   } toneMapping;
 
   struct Effects : Section<Effects> {
-    static constexpr Row REST[] = {Switch(Camera::OverrideVignette, false),
-                                   Real(Camera::Vignette, 0),
-                                   Switch(Camera::OverrideBloomGlare, false),
-                                   Switch(Camera::BloomGlare, false),
-                                   Real(Camera::BloomIntensity, 1),
-                                   Real(Camera::BloomThreshold, 1),
-                                   Real(Camera::GlareIntensity, 1),
-                                   Real(Camera::ColorIntensity, 0.3f),
-                                   Real(Camera::ColorShift, 0.5),
-                                   Whole(Camera::StreakCount, 3),
-                                   Real(Camera::StreakRotation, 15),
-                                   Real(Camera::StreakBlur, 0.2f),
-                                   Switch(Camera::OverrideSharpening, false),
-                                   Switch(Camera::Sharpening, false),
-                                   Real(Camera::SharpenAmount, 1),
-                                   Real(Camera::SharpenRadius, 0.5),
-                                   Real(Camera::BlurRadius, 1.3f)};
+    static constexpr Row REST[] = {
+        Real(Camera::Vignette, 0),        Switch(Camera::BloomGlare, false), Real(Camera::BloomIntensity, 1),
+        Real(Camera::BloomThreshold, 1),  Real(Camera::GlareIntensity, 1),   Real(Camera::ColorIntensity, 0.3f),
+        Real(Camera::ColorShift, 0.5),    Whole(Camera::StreakCount, 3),     Real(Camera::StreakRotation, 15),
+        Real(Camera::StreakBlur, 0.2f),   Switch(Camera::Sharpening, false), Real(Camera::SharpenAmount, 1),
+        Real(Camera::SharpenRadius, 0.5), Real(Camera::BlurRadius, 1.3f)};
     Carried rest{this, REST};
   } effects;
 
@@ -68,7 +64,9 @@ struct CameraTag : TagDefinition<CameraTag> {
     Carried rest{this, REST};
   } lens;
 
-  static auto sections(auto& d) { return std::tie(d.sensor, d.exposure, d.toneMapping, d.effects, d.lens); }
+  static auto sections(auto& d) {
+    return std::tie(d.overrides, d.sensor, d.exposure, d.toneMapping, d.effects, d.lens);
+  }
 };
 
 }
