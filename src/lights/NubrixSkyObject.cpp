@@ -82,9 +82,11 @@ Bool NubrixSkyObject::Message(GeListNode* node, Int32 type, void* data) {
   switch (type) {
     case NodeMessage::DocumentInfo: {
       Int32 const event = data ? static_cast<DocumentInfoData*>(data)->type : 0;
-      if (event != DocumentEvent::Loaded && event != DocumentEvent::Merged) break;
-      if (mNeedsSunLink) linkSunOfOldDocument();
-      updateCustomShader(getCustomShader(), false);
+      bool const isRead = event == DocumentEvent::Loaded || event == DocumentEvent::Merged;
+      if (isRead && mNeedsSunLink) linkSunOfOldDocument();
+      // Undo may bring back a linked shader.
+      if (isRead || event == DocumentEvent::Undone || event == DocumentEvent::Redone)
+        updateCustomShader(getCustomShader(), false);
       break;
     }
     case NodeMessage::PostSet: {

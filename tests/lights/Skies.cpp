@@ -191,6 +191,14 @@ TEST_F(Skies, ShowThemselvesInTheViewport) {
     EXPECT_FALSE(custom->GetNext());
   }
   BaseObject::Free(copy);
+
+  // Undo brings the shader back.
+  document->AddUndo(UNDOTYPE::CHANGE_SMALL, sky);
+  sky->SetParameter(Own::Shader, GeData(static_cast<BaseList2D*>(nullptr)));
+  sky->Message(NodeMessage::Changed);
+  EXPECT_FALSE(node->getFirstPreviewShader()->GetNext());
+  document->Undo();
+  EXPECT_TRUE(node->getFirstPreviewShader()->GetNext());
 }
 
 // On a sphere, as in the viewport, the sky is brightest around its sun.
