@@ -24,27 +24,39 @@ constexpr Int32 FREQUENT_OBJECTS[] = {Opolygon,          Opolygon,        Ocube,
 constexpr Int32 FREQUENT_MATERIALS[] = {MaterialType::General, MaterialType::General, NodeType::HairMaterial};
 constexpr Int32 FREQUENT_TAGS[] = {NodeType::TextureTag, NodeType::TextureTag, TagType::Compositing};
 
+// Those of documents made for other renderers
+constexpr Int32 FOREIGN_OBJECTS[] = {Ocube, Olight, Olight, Ocamera, Osky};
+constexpr Int32 FOREIGN_MATERIALS[] = {NodeType::StandardMaterial,     NodeType::HairMaterial,
+                                       NodeType::TarvStandardMaterial, NodeType::TarvAdvancedMaterial,
+                                       NodeType::TarvTwoSidedMaterial, NodeType::TarvDisplacementMaterial};
+
 // Tags that mean something only on these objects.
 constexpr struct {
   Int32 object, tag;
 } SPECIAL_TAGS[] = {{Ocamera, TagType::Camera},
                     {Osky, TagType::Sky},
                     {Olight, NodeType::SunTag},
+                    {Olight, NodeType::TarvLightTag},
+                    {Olight, NodeType::TarvCompositingTag},
+                    {Ocamera, NodeType::TarvCameraTag},
                     {ObjectType::Sun, NodeType::SunTag},
                     {NodeType::Hair, NodeType::HairMaterialTag}};
 
 // Half of the nodes are of a frequent type, the others of any type of the family.
-BaseList2D* allocate(Dice& dice, std::span<Int32 const> frequent, Int32 family) {
+using Types = std::span<Int32 const>;
+BaseList2D* allocate(Dice& dice, Types frequent, Int32 family) {
   return BaseList2D::Alloc(dice.chance(0.5) ? dice.pick(frequent) : dice.pick(NodeCore::TypesOf(family)));
 }
 
 class Builder {
  public:
-  Builder(Dice& dice, std::vector<Filename> const& files) : mDice(dice), mFiles(files) {}
+  Builder(Dice& dice, std::vector<Filename> const& files, bool isForeign)
+      : mDice(dice), mFiles(files), mIsForeign(isForeign) {}
 
   BaseDocument* build() {
-    for (Int32 count = 1 + mDice.roll(5); count > 0; --count) addMaterial();
-    for (Int32 count = 1 + mDice.roll(12); count > 0; --count) addObject();
+    // Many nodes are converted in parallel.
+    for (Int32 count = 1 + mDice.roll(mIsForeign ? 20 : 5); count > 0; --count) addMaterial();
+    for (Int32 count = 1 + mDice.roll(mIsForeign ? 20 : 12); count > 0; --count) addObject();
     if (mDice.chance(0.9)) addFixed(ObjectType::Light, {-100, 300, -300});
     if (mDice.chance(0.7)) mDocument->GetRenderBaseDraw()->UseCamera(addFixed(Ocamera, {0, 0, -600}));
     addRenderSettings();
@@ -72,14 +84,16 @@ class Builder {
   }
 
   void addMaterial() {
-    auto* const material = keep<BaseMaterial>(allocate(mDice, FREQUENT_MATERIALS, NodeType::Material));
+    auto* const material = keep<BaseMaterial>(
+        allocate(mDice, mIsForeign ? Types(FOREIGN_MATERIALS) : Types(FREQUENT_MATERIALS), NodeType::Material));
     if (!material) return;
     mDocument->InsertMaterial(material);
     mMaterials.push_back(material);
   }
 
   void addObject() {
-    auto* const object = keep<BaseObject>(allocate(mDice, FREQUENT_OBJECTS, NodeType::Object));
+    auto* const object = keep<BaseObject>(
+        allocate(mDice, mIsForeign ? Types(FOREIGN_OBJECTS) : Types(FREQUENT_OBJECTS), NodeType::Object));
     if (!object) return;
     mDocument->InsertObject(object, !mObjects.empty() && mDice.chance(0.4) ? mDice.pick(mObjects) : nullptr, nullptr);
     mObjects.push_back(object);
@@ -103,6 +117,10 @@ class Builder {
     fillTag(mDice, *tag, object);
     if (auto* texture = dynamic_cast<TextureTag*>(tag); texture && !mMaterials.empty())
       texture->SetMaterial(mDice.pick(mMaterials));
+    constexpr Int32 KIND = 1095, KINDS = 6, SHAPE = 1009, SHAPES = 4;
+    if (tag->GetType() != NodeType::TarvLightTag) return;
+    tag->GetDataInstance()->SetInt32(KIND, mDice.roll(KINDS));
+    tag->GetDataInstance()->SetInt32(SHAPE, mDice.roll(SHAPES));
   }
 
   void place(BaseObject& object) {
@@ -145,6 +163,7 @@ class Builder {
     if (mDice.chance(0.4)) mNodes.push_back(renderer);
     for (Int32 const blur : {RenderParameters::CameraBlur, RenderParameters::ObjectBlur})
       renderer->GetDataInstance()->SetBool(blur, mDice.chance(0.5));
+    renderer->GetDataInstance()->SetBool(RenderParameters::ConvertForeignNodes, mDice.chance(0.5));
     for (Int32 count = mDice.roll(3); count > 0; --count)
       if (auto* post = keep<BaseVideoPost>(BaseList2D::Alloc(mDice.pick(NodeCore::TypesOf(NodeType::VideoPost)))))
         data->InsertVideoPost(post);
@@ -185,6 +204,7 @@ class Builder {
 
   Dice& mDice;
   std::vector<Filename> const& mFiles;
+  bool const mIsForeign;
   BaseDocument* const mDocument = BaseDocument::Alloc();
   std::vector<BaseList2D*> mNodes;
   std::vector<BaseMaterial*> mMaterials;
@@ -193,7 +213,9 @@ class Builder {
 
 }
 
-BaseDocument* makeDocument(Dice& dice, std::vector<Filename> const& files) { return Builder(dice, files).build(); }
+BaseDocument* makeDocument(Dice& dice, std::vector<Filename> const& files, bool isForeign) {
+  return Builder(dice, files, isForeign).build();
+}
 
 void limitRender(BaseDocument& document) {
   constexpr Int32 WIDTH = 5008, HEIGHT = 5009, FRAMES = 5016, FRAME_STEP = 5081, SAVE_IMAGE = 5076, SAVE_PASSES = 5200;

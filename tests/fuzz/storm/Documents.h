@@ -6,6 +6,6 @@
 constexpr Int32 STORM_WIDTH = 32, STORM_HEIGHT = 24;
 
 // A random document of any registered nodes that renders one small pass. The files are given to parameters that name
-// one.
-BaseDocument* makeDocument(Dice&, std::vector<Filename> const& files);
+// one. Foreign ones hold many nodes made for other renderers.
+BaseDocument* makeDocument(Dice&, std::vector<Filename> const& files, bool isForeign);
 void limitRender(BaseDocument&);  // to one small pass that writes no file

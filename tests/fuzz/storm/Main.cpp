@@ -66,7 +66,7 @@ BaseDocument* saveAndLoad(BaseDocument& document, Int32 format) {
 }
 
 void live(Host& host, Dice& dice, std::vector<Filename> const& files) {
-  BaseDocument* document = makeDocument(dice, files);
+  BaseDocument* document = makeDocument(dice, files, dice.chance(0.3));
   auto const replace = [&](BaseDocument* by) {
     BaseDocument::Free(document);
     document = by;
