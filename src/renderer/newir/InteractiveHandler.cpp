@@ -206,11 +206,11 @@ void InteractiveHandler::onFrameDataReady(RenderFrameData* frameData) {
   scheduleDocumentChangesCheck(DocumentCheckType::Request);  // of what was edited since the copy was made
 }
 
-Optional<DocumentEdits> InteractiveHandler::takeEdits() {
+DocumentEdits InteractiveHandler::takeEdits() {
   auto const edits = mEdits.access();
   if (edits->empty()) return {};
   mIsUpdated = false;
-  Optional<DocumentEdits> first(std::move(edits->front()));
+  DocumentEdits first = std::move(edits->front());
   edits->pop_front();
   return first;
 }
@@ -223,9 +223,9 @@ bool InteractiveHandler::tryPerformUpdate(BaseThread* thread) {
   // Edit the copy. The core goes on when it does not matter to the picture.
   {
     auto const copy = mCopy.access();
-    while (Optional<DocumentEdits> edits = takeEdits()) {
+    for (DocumentEdits edits = takeEdits(); !edits.empty(); edits = takeEdits()) {
       if (isAskedToBreak()) return false;
-      applyEdits(*edits, *copy);
+      applyEdits(edits, *copy);
     }
     if (mSettings.isChanged()) {
       mIsUpdated = false;

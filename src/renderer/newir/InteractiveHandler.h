@@ -63,7 +63,7 @@ class InteractiveHandler : public Noncopyable {
   int getCheckDelay();  // ms until the check thread asks again; 0: now
   void postCheck();
   void checkDocument();
-  Optional<DocumentEdits> takeEdits();
+  DocumentEdits takeEdits();  // of the oldest check; empty: none wait
   void applyEdits(DocumentEdits&, RenderedCopy&);
   void evaluateCopy(RenderedCopy&);
 
