@@ -142,7 +142,8 @@ bool RenderSession::initialize(BaseList2D* videoPost, Flags<RenderSessionFlag> n
   } else {
     auto logger = makeSharedPtr<RenderLogger>(
         renderVp, isPreview() ? C4DLoggerCategory::Preview : C4DLoggerCategory::General, getLogPrefix(newFlags));
-    core = Core::createInstance(settings, logger, isPreview() ? String("PreviewIRenderingCore") : "IRenderingCore");
+    replaceCore(
+        Core::createInstance(settings, logger, isPreview() ? String("PreviewIRenderingCore") : "IRenderingCore"));
   }
   if (!core) return false;
 
@@ -189,7 +190,7 @@ void RenderSession::finalize(Flags<FinalizeFlag> finalizeFlags) {
       core->getScene().clear();
       core->getScene().releaseData();
     }
-    if (!isGlobalSession()) core.reset();
+    if (!isGlobalSession()) replaceCore({});
   }
   animationPool.releaseMemory();
   objectPool.reset();

@@ -88,10 +88,11 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   void cleanupInteractive();
 
   // State
+  SharedPtr<IRenderingCore> getCore() const;  // any thread; null between renders, but for the global session
   float getProgress();  // 0..1, -1 unknown
   float getDenoisingProgress() const { return mDenoisingProgress; }
   bool hasEnoughBitmapData() const { return mEnoughBitmapData; }
-  bool isInitialised() const { return core && mInitialised; }
+  bool isInitialised() const { return getCore() && mInitialised; }
   bool isRendering() const;
   bool isRenderingOrParsing() const;
   bool isDenoising() const;
@@ -113,7 +114,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   BaseObject* findOriginalObject(BaseDocument& user, BaseObject const*);
 
   RenderFrameData frameData;
-  SharedPtr<IRenderingCore> core;
+  SharedPtr<IRenderingCore> core;  // for the thread that renders
   SharedPtr<SynchronizedSettings> settings;
   MaterialPool materialPool;
   AutoPtr<ObjectPool> objectPool;
@@ -133,6 +134,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   using WeakRenderCallback = WeakFunction<void(RenderSession&, float, RenderCallbackPhase)>;
 
   void replaceThread(AutoPtr<RenderingThread>);  // waits for the former one
+  void replaceCore(SharedPtr<IRenderingCore>);
   bool isThreadRunning() const;
   int prepareNormalScene();
   int preparePreviewScene();
@@ -143,6 +145,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   void dropExpiredCallbacks();  // under their lock
 
   mutable SimpleLock mThreadLock;  // guards the pointer: any thread asks whether the core renders
+  mutable SimpleLock mCoreLock;    // guards the pointer
   AutoPtr<RenderingThread> mThread;
   std::atomic<bool> mInitialised{false};
   std::atomic<float> mDenoisingProgress{0};

@@ -140,6 +140,16 @@ void RenderSession::replaceThread(AutoPtr<RenderingThread> thread) {
   std::swap(mThread, thread);
 }
 
+void RenderSession::replaceCore(SharedPtr<IRenderingCore> next) {
+  std::lock_guard lock(mCoreLock);
+  std::swap(core, next);
+}
+
+SharedPtr<IRenderingCore> RenderSession::getCore() const {
+  std::lock_guard lock(mCoreLock);
+  return core;
+}
+
 bool RenderSession::isThreadRunning() const {
   std::lock_guard lock(mThreadLock);
   return mThread && mThread->IsRunning();
@@ -187,23 +197,25 @@ bool RenderSession::beginStop(TeamRender::TeamRenderHandler::StopType type) {
 }
 
 void RenderSession::cancelRender(bool wait) {
-  if (!beginStop(wait ? StopType::CancelAndWait : StopType::Cancel)) return;
+  SharedPtr<IRenderingCore> const running = getCore();
+  if (!beginStop(wait ? StopType::CancelAndWait : StopType::Cancel) || !running) return;
   if (wait)
-    askUntilStopped([this] { core->cancel(); });
+    askUntilStopped([&running] { running->cancel(); });
   else
-    core->cancel();
+    running->cancel();
   frameData.nextEpoch();
 }
 
 bool RenderSession::tryStopRender(bool wait) {
-  if (!beginStop(StopType::LetDenoise)) return true;
+  SharedPtr<IRenderingCore> const running = getCore();
+  if (!beginStop(StopType::LetDenoise) || !running) return true;
   // The passes end soon; denoising goes on.
-  core->finish();
-  Optional<Progress> progress = core->getStats().getProgress();
+  running->finish();
+  Optional<Progress> progress = running->getStats().getProgress();
   while (isThreadRunning() && (!progress || progress->phase < Phase::Denoising)) {
     GeSleep(POLL_MS);
-    core->finish();
-    progress = core->getStats().getProgress();
+    running->finish();
+    progress = running->getStats().getProgress();
   }
   frameData.nextEpoch();
   if (progress && progress->phase <= Phase::Denoising) return false;
@@ -274,12 +286,14 @@ bool RenderSession::isRendering() const {
 
 bool RenderSession::isRenderingOrParsing() const {
   if (isRendering()) return true;
-  Optional<Progress> const progress = core ? core->getStats().getProgress() : Optional<Progress>();
+  SharedPtr<IRenderingCore> const running = getCore();
+  Optional<Progress> const progress = running ? running->getStats().getProgress() : Optional<Progress>();
   return progress && progress->phase == Phase::Parsing;
 }
 
 bool RenderSession::isDenoising() const {
-  Optional<Progress> const progress = core ? core->getStats().getProgress() : Optional<Progress>();
+  SharedPtr<IRenderingCore> const running = getCore();
+  Optional<Progress> const progress = running ? running->getStats().getProgress() : Optional<Progress>();
   return progress && progress->phase == Phase::Denoising;
 }
 

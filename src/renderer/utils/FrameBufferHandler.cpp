@@ -200,10 +200,11 @@ int FrameBufferHandler::copy(BaseThread* thread, Flags<CopyFlag> flags) try {
 } catch (std::bad_alloc const&) { return RenderResult::Failed; }
 
 void FrameBufferHandler::updateDisplay() {
-  if (!mSession.core) return;
+  SharedPtr<IRenderingCore> const core = mSession.getCore();
+  if (!core) return;
   auto const frame = mFrame.access();
-  mSession.core->reapplyPostProcessing();
-  mSession.core->refreshDisplay();
+  core->reapplyPostProcessing();
+  core->refreshDisplay();
 }
 
 bool FrameBufferHandler::isPreprocessingGeometry() const {
