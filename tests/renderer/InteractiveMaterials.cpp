@@ -15,7 +15,7 @@ constexpr char OBJECTS[] = R"(
   { "type": 5159, "pos": [-250, 120, 0], "tags": [{ "type": 5616, "material": "host" }] },
   { "type": 5159, "pos": [0, 120, 0], "tags": [{ "type": 5616, "material": "plain" }] },
   { "type": 5159, "pos": [250, 120, 0], "tags": [{ "type": 5616, "material": "layered" }] },
-  { "type": 5159, "pos": [-250, -120, 0], "tags": [{ "type": 5616, "material": "textured" }] },
+  { "type": 5159, "name": "dressed", "pos": [-250, -120, 0], "tags": [{ "type": 5616, "material": "textured" }] },
   { "type": 5159, "pos": [0, -120, 0], "tags": [{ "type": 5616, "material": "sharing" }] },
   { "type": 5159, "pos": [250, -120, 0], "tags": [{ "type": 5616, "material": "near" }] })";
 
@@ -37,7 +37,8 @@ constexpr char MATERIALS[] = R"(
     { "type": 1055348, "id": "distance", "name": "distance", "params": { "26011": 100.0, "26012": 500.0,
         "26051": { "custom": 1009290, "data": [["rock", 0]] } } }] })";
 
-constexpr Int32 HOST_COLOUR = 2100, COLOUR = 4300, TEXTURE = 4301, LAYERED_BASE = 12100, SHADER_COLOUR = 1000;
+constexpr Int32 HOST_COLOUR = 2100, COLOUR = 4300, TEXTURE = 4301, LAYERED_BASE = 12100, SHADER_COLOUR = 1000,
+                CUBE_SIZE = 1100;
 
 class InteractiveMaterials : public InteractiveTest {
  protected:
@@ -99,6 +100,12 @@ TEST_F(InteractiveMaterials, EveryEditReachesAllThatShowsIt) {
          document->EndUndo();
        }},
       {"undone", [&] { document->Undo(); }},
+      {"deleted again, and what wears it edited",
+       [&] {
+         document->Redo();
+         document->FindObject("dressed")->SetParameter(DescID(CUBE_SIZE), GeData(Vector(100, 200, 200)));
+       }},
+      {"undone again", [&] { document->Undo(); }},
       {"deleted texture", [&] {
          BaseShader* shader = &getShader("textured", "fusion");
          BaseShader::Free(shader);

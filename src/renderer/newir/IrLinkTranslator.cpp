@@ -170,13 +170,16 @@ BaseList2D* IrLinkTranslator::findClone(BaseList2D* node) const {
 
 void IrLinkTranslator::translateData(GeData& value) {
   if (BaseLink* const link = value.GetBaseLink()) {
+    if (link->SameTarget(BaseLink())) return;
     BaseList2D* const target = link->ForceGetLink();
-    if (!target && !link->SameTarget(BaseLink())) return link->SetLink(&getStandIn(*link));
-    BaseList2D* const clone = findClone(target);
-    if (!clone) return;
-    if (isDevelopmentEnviro())
-      DebugLogger("renderer/newir/LinkTranslator", __LINE__, __func__, "IR") << "link from" << target << "to" << clone;
-    link->SetLink(clone);
+    if (BaseList2D* const clone = findClone(target)) {
+      if (isDevelopmentEnviro())
+        DebugLogger("renderer/newir/LinkTranslator", __LINE__, __func__, "IR")
+            << "link from" << target << "to" << clone;
+      link->SetLink(clone);
+    } else if (!target || findDeleted(*link)) {
+      link->SetLink(&getStandIn(*link));  // what is deleted here may wait in the undo history, or be back already
+    }
   } else if (auto* const list = static_cast<InExcludeData*>(value.GetCustomData(InExcludeData::ID))) {
     // Each entry in turn goes from the front to the end. Those whose node is deleted drop out.
     for (Int32 left = list->GetCount(); left > 0; --left) {
