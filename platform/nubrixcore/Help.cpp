@@ -129,7 +129,8 @@ FileList& getFileList() {
 
 void chFileAdd(String const& path) {
   std::lock_guard guard(getFileList().lock);
-  getFileList().paths.push_back(path);
+  Stack<String>& paths = getFileList().paths;
+  if (std::find(paths.begin(), paths.end(), path) == paths.end()) paths.push_back(path);
 }
 
 Stack<String> getChFiles() {

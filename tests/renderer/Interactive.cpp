@@ -18,6 +18,9 @@ TEST_F(Interactive, AMovedObjectMovesInThePictureToo) {
 
   stop();
   EXPECT_EQ(Interface::getRunningState(), 0);
+  document->FindObject("box")->SetAbsPos({0, 100, 0});
+  ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::Interactive));
+  expectLikeFreshRender();
 }
 
 // NUBRIX_STORM=1000 makes it long.

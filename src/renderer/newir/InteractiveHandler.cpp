@@ -2,9 +2,12 @@
 
 #include <algorithm>
 
+#include "cinema/HostInfo.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
+#include "conversion/Converter.h"
 #include "kestal/MainThread.h"
+#include "nubrixcore/Help.h"
 #include "renderer/InteractiveViewport.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
@@ -51,6 +54,13 @@ void numberSiblings(BaseObject* first) {
     numberSiblings(object->GetDeformCache() ? object->GetDeformCache() : object->GetCache());
     numberSiblings(object->GetDown());
   }
+}
+
+void nameFilesForCrashReports(BaseDocument const& user) {
+  Filename const folder = GeGetPluginPath();
+  for (Filename const& file : {GeGetStartupApplication(), folder + "nubrix4d.cdl64", folder + "Nubrix_Release.dll",
+                               user.GetDocumentPath() + user.GetDocumentName()})
+    chFileAdd(Converter::convertString(file.GetString()));
 }
 
 }
@@ -122,6 +132,7 @@ void InteractiveHandler::initializeFromClonedDocument(BaseDocument& user, BaseDo
   document.SetTime(user.GetTime());
   evaluateCopy(*copy);
   mScene.initialize(document);
+  nameFilesForCrashReports(user);
 }
 
 // --- the user's document ---
@@ -299,6 +310,7 @@ void InteractiveHandler::onRenderStopped() {
   mScene.stopFrame();
   if (mFrameData) mFrameData->clear();
   mFrameData = nullptr;
+  mIsUpdated = false;
   auto const copy = mCopy.access();
   *copy = {};
 }
