@@ -11,7 +11,7 @@ namespace {
 // A hidden group with a box, and with a pair of a ball and an instance of that box; two instances of the pair.
 constexpr char OBJECTS[] = R"(
   { "type": 5103, "id": "cam", "name": "cam", "pos": [0, 0, -900] },
-  { "type": 5103, "id": "projector", "name": "projector", "pos": [0, 0, -900] },
+  { "type": 5103, "id": "projector", "name": "projector", "renderMode": 1, "pos": [0, 0, -900] },
   { "type": 1032104, "pos": [0, 0, -1000], "params": { "6125": 100 } },
   { "type": 5140, "name": "hidden", "renderMode": 1, "children": [
     { "type": 5159, "id": "box", "name": "box", "tags": [{ "type": 5616, "material": "red" }] },

@@ -97,7 +97,7 @@ void ChangeTracker::updateObject(BaseObject& object, Inherited const& inherited,
      : now.kind == Kind::Shown ? changedObjects
                                : changedInstances)
         .push_back({&object, id});
-  else if (isMoved && now.kind != Kind::Hidden)
+  else if (isMoved && (now.kind != Kind::Hidden || object.IsInstanceOf(Ocamera)))  // a hidden one may project textures
     movedObjects.push_back({&object, id});
 
   // A place counts for what shows the objects above; the linked object itself stands where the instance does.
