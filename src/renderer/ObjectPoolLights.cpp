@@ -91,12 +91,25 @@ void ObjectPool::updateForeignLights(RenderFrameData& frameData) {
   RenderFrameData::Changes const& changes = frameData.changes;
   std::unordered_set<RayLightHandle> renewed = changes.changedRayLights;
   renewed.insert(changes.movedRayLights.begin(), changes.movedRayLights.end());
+
+  // Some shine in the shape of an object.
+  std::unordered_set<C4DNodeUuid> changedShapes = changes.replacedRayObjects;
+  if (!mLightShapes.empty())
+    for (RayObjectHandle handle : changes.movedRayObjects)
+      if (frameData.hasRayObject(handle)) changedShapes.insert(frameData.getRayObject(handle).getUuid());
+  auto const hasChangedShape = [&](ManualRayLight const& light) {
+    if (changedShapes.empty()) return false;
+    BaseObject* const shape = light.getLight()->link->GetDataInstance()->GetObjectLink(
+        HostLightParameter::ShapeLink, frameData.videoPostStruct->document);
+    return shape && changedShapes.contains(C4DNodeUuid(shape));
+  };
   std::erase_if(mForeignLights, [&](auto const& entry) {
     auto const& [handle, group] = entry;
     ManualRayLight const* const light = frameData.getLights().find(handle);
     bool const isGone = !light || !isForeign(*light);
     if (isGone && group) mSession->core->getScene().removeGeometryGroup(group);
-    if (!isGone && changes.updatedLightInstances.contains(light->getUuid())) renewed.insert(handle);
+    if (!isGone && (changes.updatedLightInstances.contains(light->getUuid()) || hasChangedShape(*light)))
+      renewed.insert(handle);
     return isGone;
   });
   for (RayLightHandle handle : renewed)

@@ -126,7 +126,6 @@ class RenderCinemaAreaLight final : public RenderAreaLight {
   bool convert(IGeometryGroup& group) override {
     // The surface
     bool const isLinked = mDefinition.area.shape == Light::Shape::Object;
-    if (isLinked && mPool->getFlags().has(MaterialPool::Flag::Interactive)) return false;
     if (isLinked && !mDefinition.area.object.get()) return true;
     Matrix transform = mLight.getLight()->transformation;
     Float const area = isLinked ? addLinkedObject(group, transform) : addPrimitive(group, transform);
