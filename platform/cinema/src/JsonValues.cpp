@@ -194,9 +194,7 @@ Bool JsonValueReader::ReadLayers(JsonValue const& list, LayerList& layers, Layer
       DescID id;
       GeData data;
       if (!ReadId(value, parameters->GetKey(k), id) || !ReadValue(value, data)) return false;
-      Int32 const expected = LayerList::GetParameters(*layer).GetType(id[0].id);
-      if (expected == DataType::Real && IsNumber(value)) data = data.GetFloat();
-      if (data.GetType() != expected || !layer->SetParameter(id[0].id, data))
+      if (!layer->SetParameter(id[0].id, data))
         return Fail(value, "This kind of layer has no such parameter " + IntToString(id[0].id) + ".");
     }
     if (children && !ReadLayers(*children, layers, layer)) return false;

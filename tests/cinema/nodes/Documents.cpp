@@ -208,6 +208,9 @@ TEST(Documents, FaultsAreNamedWithTheirPlace) {
       {R"({ "cinema": 1, "objects": [ { "type": 5159, "selected": "yes" } ] })", "takes true or false"},
       {R"({ "cinema": 1, "objects": [ { "type": 5159, "pos": [0, "a", 0] } ] })", "three numbers"},
       {R"({ "cinema": 1, "objects": [ { "type": 5159, "lists": { "Passes": [] } } ] })", "no list \"Passes\""},
+      {R"({ "cinema": 1, "materials": [ { "type": 5703, "shaders": [ { "type": 1011123, "params": {
+            "1001": { "custom": 1011131, "data": [ { "type": 2, "params": { "2001": "half" } } ] } } } ] } ] })",
+       "line 2: This kind of layer"},
       {R"({ "cinema": 1, "objects": [ )", "line 1"},
   };
   for (Case const& c : cases) {

@@ -128,8 +128,13 @@ Bool LayerShaderLayer::GetParameter(Int32 id, GeData& value) const {
 }
 
 Bool LayerShaderLayer::SetParameter(Int32 id, GeData const& value) {
-  if (mParameters.GetType(id) == DataType::None) return false;
-  mParameters.SetData(id, value);
+  // Numbers become what the parameter holds; anything else would be lost in files.
+  auto const isNumber = [](Int32 type) { return type == DataType::Integer || type == DataType::Real; };
+  Int32 const expected = mParameters.GetType(id), given = value.GetType();
+  if (expected == DataType::None || (given != expected && !(isNumber(given) && isNumber(expected)))) return false;
+  mParameters.SetData(id, given == expected            ? value
+                          : expected == DataType::Real ? GeData(value.GetFloat())
+                                                       : GeData(value.GetInt32()));
   return true;
 }
 
