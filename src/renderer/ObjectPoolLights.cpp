@@ -66,7 +66,7 @@ void ObjectPool::buildLight(IGeometryGroup*& group, RenderFrameData& frameData, 
   addLightInstance(*group, light);
 }
 
-// Converted for the render alone, or as the host has it.
+// Converted for the render alone, or as the host has it. In a generator, the light itself has the values.
 void ObjectPool::buildForeignLight(IGeometryGroup*& group, RenderFrameData& frameData, ManualRayLight const& light) {
   IScene& scene = mSession->core->getScene();
   if (ILightShader* const former = light.getNubrixShader()) scene.removeLightShader(former);
@@ -76,9 +76,10 @@ void ObjectPool::buildForeignLight(IGeometryGroup*& group, RenderFrameData& fram
   SharedPtr<Conversion::ImplicitTask> const task = createImplicitTask(light, frameData);
   bool const isConverted = task && (task->convert(*group) || task->convert(scene));  // a surface, else a shader
   if (!isConverted && isAreaLight(light)) {
-    fillAreaLight(*group, *light.getLightObject());
+    prepareGroup(group);
+    fillAreaLight(*group, *light.getLight()->link);
     addLightInstance(*group, light);
-  } else if (!isConverted && !mSession->sky.isCoreSun(light.getLightObject())) {
+  } else if (!isConverted && !mSession->sky.isCoreSun(light.getLight()->link)) {
     addShaderLight(light);
   }
   if (group->getObjectCount()) return;
@@ -130,13 +131,12 @@ void ObjectPool::addLightInstance(IGeometryGroup& group, ManualRayLight const& l
                                       CompositingTag::GetCompositing(light.getLight()->link));
   light.setNubrixInstance(&instance);
   instance.addMaterial(node ? mMaterialPool->getNubrixLightMaterial(light, *light.getLightObject())
-                            : mMaterialPool->getCinemaLightMaterial(light.getLight(), light.getLightObject()));
+                            : mMaterialPool->getCinemaLightMaterial(light.getLight(), light.getLight()->link));
 }
 
 void ObjectPool::addShaderLight(ManualRayLight const& light) {
   Kestal::AutoPtr<ILightShader> shader = LightShaderFactory::createC4DLightShader(*mMaterialPool, *light.getLight());
   if (!shader) return;
-  shader->setSource(OpaqueHandle(light.getLight()->link));
   light.setNubrixShader(shader.get());
   mSession->core->getScene().addLightShader(std::move(shader));
 }
@@ -144,6 +144,6 @@ void ObjectPool::addShaderLight(ManualRayLight const& light) {
 // Lights of other renderers are converted for the render alone; null: this one is not.
 SharedPtr<Conversion::ImplicitTask> ObjectPool::createImplicitTask(ManualRayLight const& light,
                                                                    RenderFrameData& frameData) const {
-  if (!mAllowNewImplicit || !Conversion::Factory::convertType(*light.getLightObject())) return {};
+  if (!mAllowNewImplicit || !Conversion::Factory::convertType(*light.getLight()->link)) return {};
   return Conversion::Factory::createImplicitTask(light, mMaterialPool, frameData);
 }

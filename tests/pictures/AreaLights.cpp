@@ -2,6 +2,7 @@
 #include "PictureTest.h"
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
+#include "cinema/NodeTypes.h"
 #include "conversion/scene/SceneConverter.h"
 
 namespace Kestal::Nubrix {
@@ -159,6 +160,27 @@ TEST_F(AreaLights, OfTarvLightByTheirUnits) {
         convert();
         EXPECT_NEAR(getLight() / getCard(radiance, shape.visible), 1, 0.02);
       }
+    }
+}
+
+TEST_F(AreaLights, InGeneratorsLightAsOutside) {
+  constexpr Int32 CONVERTS = 2925, COUNT = 990001;
+  for (char const* const light :
+       {R"("params": {"90002": 8, "90000": [1, 0.5, 0], "90001": 9000.0, "100010": 60.0, "100011": 40.0})",
+        R"("tags": [{"type": 1020441, "params": {"1095": 3, "1061": 30000.0, "1105": true, "1024": 30.0}}])"})
+    for (bool const isConverted : {true, false}) {
+      SCOPED_TRACE(std::string(light) + (isConverted ? ", converted" : ", as the host has it"));
+      open("[1, 3]", light);
+      document->GetActiveRenderData()->GetFirstVideoPost()->GetDataInstance()->SetBool(CONVERTS, isConverted);
+      double const outside = getLight();
+      BaseObject* const lamp = document->GetFirstObject()->GetNext();
+      BaseObject* const cloner = BaseObject::Alloc(NodeType::Cloner);
+      cloner->GetDataInstance()->SetInt32(COUNT, 1);
+      document->InsertObject(cloner, nullptr, nullptr);
+      lamp->Remove();
+      lamp->InsertUnder(cloner);
+      EXPECT_GT(outside, 0);
+      EXPECT_NEAR(getLight() / outside, 1, 0.01);
     }
 }
 

@@ -8,14 +8,6 @@ namespace Conversion {
 
 using namespace Kestal::Nubrix;
 
-bool RenderAreaLight::convert(IScene& scene) {
-  IGeometryGroup* const group = scene.createGeometryGroup();
-  if (!group) return false;
-  bool const isDone = convert(*group);
-  if (!isDone || !group->getObjectCount()) scene.removeGeometryGroup(group);
-  return isDone;
-}
-
 Kestal::EntityHolder<IMaterialHandle> RenderAreaLight::createMaterial(
     Materials::Nubrix::LightMaterial const& definition) const {
   RawMaterialData raw;

@@ -12,8 +12,6 @@ class RenderAreaLight : public ImplicitTask {
  public:
   RenderAreaLight(Kestal::Nubrix::ManualRayLight const& light, Kestal::Nubrix::MaterialPool* pool, BaseThread* thread)
       : ImplicitTask(pool, thread), mLight(light) {}
-  using ImplicitTask::convert;
-  bool convert(Kestal::Nubrix::IScene&) override;  // in a new group
 
  protected:
   Kestal::EntityHolder<Kestal::Nubrix::IMaterialHandle> createMaterial(Materials::Nubrix::LightMaterial const&) const;

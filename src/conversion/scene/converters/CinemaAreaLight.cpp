@@ -115,9 +115,8 @@ class RenderCinemaAreaLight final : public RenderAreaLight {
 
   // A line has no surface: the host tells how it lights.
   bool convert(IScene& scene) override {
-    if (mDefinition.area.shape != Light::Shape::Line) return RenderAreaLight::convert(scene);
+    if (mDefinition.area.shape != Light::Shape::Line) return false;
     auto shader = Kestal::makeAutoPtr<C4DLightShader>(*mPool, *mLight.getLight());
-    shader->setSource(Kestal::OpaqueHandle(mLight.getLight()->link));
     mLight.setNubrixShader(shader.get());
     scene.addLightShader(std::move(shader));
     return true;

@@ -127,7 +127,7 @@ ImplicitTaskPtr Factory::createImplicitTask(BaseMaterial& material, MaterialPool
 }
 
 ImplicitTaskPtr Factory::createImplicitTask(ManualRayLight const& light, MaterialPool* pool, RenderFrameData& frame) {
-  BaseObject& object = *light.getLightObject();
+  BaseObject& object = *light.getLight()->link;
   if (isIgnored(object) || object.GetType() != Olight) return {};
   BaseThread* const thread = frame.videoPostStruct ? frame.videoPostStruct->thread : nullptr;
   for (BaseTag* tag = object.GetFirstTag(); tag; tag = tag->GetNext())
