@@ -129,8 +129,9 @@ void Hair::initializeCompositingFlags(RayObject& object) {
 // A hair object generates once, however many instances it has.
 void Hair::generateGeometry(RenderFrameData& frameData) {
   std::unordered_map<BaseObject*, SharedPtr<HairStrands const>> generated;
-  for (auto const& [handle, object] : frameData.getObjects()) {
-    BaseObject* const hair = object ? getHair(*object.getRayObject()) : nullptr;
+  for (RayObjectHandle handle : frameData.getHairs()) {
+    ManualRayObject& object = frameData.getRayObject(handle);
+    BaseObject* const hair = getHair(*object.getRayObject());
     if (!hair) continue;
     auto const [found, isNew] = generated.try_emplace(hair);
     if (isNew) found->second = generate(static_cast<::HairObject&>(*hair));

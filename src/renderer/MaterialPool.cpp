@@ -98,10 +98,17 @@ void MaterialPool::prepareObjectMaterials(RenderFrameData& frameData) {
   BaseThread* const thread = call ? call->thread : nullptr;
   if (mOverride.getMaterial()) getOrCreateMaterialSlot(mOverride.getMaterial(), thread);
   if (!call || !call->vd) return;
-  for (auto const& [handle, object] : frameData.getObjects())
+  auto const prepareMaterialsOf = [&](ManualRayObject const& object) {
     if (RayObject const* ray = object.getRayObject())
       for (BaseMaterial* material : UsedMaterials::getAssignedMaterials(*ray))
         getOrCreateMaterialSlot(material, thread);
+  };
+  if (frameData.interactive) {
+    for (BaseMaterial* material : frameData.getUsedMaterials()) getOrCreateMaterialSlot(material, thread);
+    for (RayObjectHandle hair : frameData.getHairs()) prepareMaterialsOf(frameData.getRayObject(hair));
+  } else {
+    for (auto const& [handle, object] : frameData.getObjects()) prepareMaterialsOf(object);
+  }
 }
 
 // --- materials ---

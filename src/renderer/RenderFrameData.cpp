@@ -5,6 +5,7 @@
 #include "cinema/C4DThread.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
+#include "renderer/Hair.h"
 #include "renderer/RenderVP.h"
 
 namespace Kestal::Nubrix {
@@ -73,6 +74,7 @@ void RenderFrameData::clearRayObjectsAndLights() {
   mLights.clear();
   mRetiredLights.clear();
   mMaterialAssociations.clear();
+  mHairs.clear();
   flushChanges();
 }
 
@@ -108,6 +110,7 @@ void RenderFrameData::removeRayObject(RayObjectHandle handle, bool updateInstanc
   ManualRayObject& stored = mObjects.get(handle);
   if (interactive) changes.rebuiltRayObjects.insert(stored.getUuid());
   removeMaterialAssociations(handle, stored);
+  mHairs.erase(handle);
   RayObjectHandle const source = updateInstanceSource ? getInstanceSource(stored) : RayObjectHandle();
   mObjects.remove(handle);
   if (source) updateRayObjectInstanceFlag(source);
@@ -115,6 +118,10 @@ void RenderFrameData::removeRayObject(RayObjectHandle handle, bool updateInstanc
 
 void RenderFrameData::connectRayObject(RayObjectHandle handle, ManualRayObject& object) {
   addMaterialAssociations(handle, object);
+  if (object.getRayObject() && Hair::isHair(*object.getRayObject()))
+    mHairs.insert(handle);
+  else
+    mHairs.erase(handle);
   object.setUserData({handle.index, this});
   hookDataToInternalRayObject(handle, object);
 }
@@ -222,6 +229,13 @@ void RenderFrameData::removeMaterialAssociations(RayObjectHandle handle, ManualR
     auto const users = mMaterialAssociations.find(material);
     if (users != mMaterialAssociations.end()) users->second.erase(handle);
   });
+}
+
+Stack<BaseMaterial*> RenderFrameData::getUsedMaterials() const {
+  Stack<BaseMaterial*> used;
+  for (auto const& [material, users] : mMaterialAssociations)
+    if (!users.empty()) used.push_back(material);
+  return used;
 }
 
 void RenderFrameData::materialChanged(BaseMaterial* material) {

@@ -117,6 +117,7 @@ class RenderFrameData : public Noncopyable {
     Stack<RayObjectHandle> movedRayObjects;
     Stack<RayLightHandle> movedRayLights;
     Stack<RemovedLightShader> removedLightShaders;
+    bool areOnlyMoves = false;  // no object of the document has changed otherwise, rendered or not
   };
 
   RenderFrameData();
@@ -156,6 +157,9 @@ class RenderFrameData : public Noncopyable {
   void materialDeleted(BaseMaterial*);
   void objectMaterialsChanged(ManualRayObject const&);
 
+  Stack<BaseMaterial*> getUsedMaterials() const;  // by the objects' textures; only while interactive
+  std::unordered_set<RayObjectHandle> const& getHairs() const { return mHairs; }
+
   IndexedStorage<ManualRayObject>& getObjects() const { return mObjects; }
   IndexedStorage<ManualRayLight>& getLights() const { return mLights; }
 
@@ -182,6 +186,7 @@ class RenderFrameData : public Noncopyable {
   mutable IndexedStorage<ManualRayLight> mLights;
   Stack<ManualRayLight> mRetiredLights;  // core light shaders may point to their host lights until the frame ends
   std::unordered_map<BaseMaterial*, std::unordered_set<RayObjectHandle>> mMaterialAssociations;
+  std::unordered_set<RayObjectHandle> mHairs;
   SimpleLock mLock;  // init, clear and endVideoPostThread against each other
   Array<StoredRayObjectData> mStoredHostData;
 };

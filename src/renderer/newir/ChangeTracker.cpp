@@ -1,5 +1,7 @@
 #include "renderer/newir/ChangeTracker.h"
 
+#include <algorithm>
+
 #include "cinema/BaseDocument.h"
 #include "cinema/NodeTypes.h"
 #include "plugin/PluginIds.h"
@@ -11,6 +13,7 @@ namespace Kestal::Nubrix {
 void ChangeTracker::initialize(BaseDocument& document) {
   reset();
   mRecords.clear();
+  mMet.clear();
   mDocument = &document;
 }
 
@@ -43,31 +46,83 @@ ChangeTracker::Kind ChangeTracker::getKind(BaseObject& object, int renderMode) c
   return mode == RENDER_INSTANCE ? Kind::Instance : Kind::MultiInstance;
 }
 
+bool ChangeTracker::hasOnlyMoves() const {
+  return !mLeavesOut && changedObjects.empty() && changedInstances.empty() && changedHiddenObjects.empty() &&
+         removedObjects.empty() && removedInstances.empty();
+}
+
 void ChangeTracker::update(std::unordered_set<C4DNodeUuid> const& forced) {
-  mSynchronization = getIrSynchronizationFlags(*mDocument);
+  NodeSynchronizationFlags const synchronization = getIrSynchronizationFlags(*mDocument);
+  uint32_t const treeChanges = mDocument->GetHDirty(HDirty::ObjectTree);
+  bool const isSameTree = !mMet.empty() && treeChanges == mTreeChanges && synchronization == mSynchronization;
+  mSynchronization = synchronization;
+  mTreeChanges = treeChanges;
   ++mRound;
+  if (isSameTree && forced.empty())
+    updateWhereCounted();
+  else
+    updateAll(forced);
+}
+
+void ChangeTracker::updateAll(std::unordered_set<C4DNodeUuid> const& forced) {
+  mMet.clear();
   mMetCount = 0;
+  mLeavesOut = false;
   SiblingPositions positions;
   for (BaseObject* object = mDocument->GetFirstObject(); object; object = object->GetNext())
     updateObject(*object, {}, forced, positions);
 
   // What was not met is gone.
   if (mMetCount == mRecords.size()) return;
-  std::erase_if(mRecords, [this](auto const& entry) {
-    auto const& [id, info] = entry;
-    if (info.round == mRound) return false;
-    (info.kind >= Kind::Instance ? removedInstances : removedObjects).push_back(id);
+  std::erase_if(mRecords, [this](Record const& record) {
+    if (record.second.round == mRound) return false;
+    noteRemoval(record);
     return true;
   });
 }
 
+// An object whose counters have changed is compared with all that lies below it. Generators stand before what they have
+// generated, so that nothing is looked at that they have thrown away.
+void ChangeTracker::updateWhereCounted() {
+  std::vector<Met> const former = std::exchange(mMet, {});
+  mMet.reserve(former.size());
+  SiblingPositions positions;
+  auto const hasChanged = [this](Met const& met) { return countChanges(*met.object, mSynchronization) != met.changes; };
+  for (auto next = former.begin(); next != former.end();) {
+    auto const changed = std::find_if(next, former.end(), hasChanged);
+    mMet.insert(mMet.end(), next, changed);
+    if (changed == former.end()) return;
+
+    next = std::find_if(changed + 1, former.end(), [&](Met const& met) { return met.depth <= changed->depth; });
+    updateObject(*changed->object, {getAbove(*changed->object), changed->inheritedRenderMode, changed->depth}, {},
+                 positions);
+    for (auto met = changed; met != next; ++met) {
+      if (!met->record || met->record->second.object != met->object || met->record->second.round == mRound) continue;
+      noteRemoval(*met->record);
+      met->record->second = {};  // others may name the record still: it stays until all are met again
+    }
+  }
+}
+
+void ChangeTracker::noteRemoval(Record const& record) {
+  auto const& [id, info] = record;
+  if (info.object) (info.kind >= Kind::Instance ? removedInstances : removedObjects).push_back(id);
+}
+
 void ChangeTracker::updateObject(BaseObject& object, Inherited const& inherited,
                                  std::unordered_set<C4DNodeUuid> const& forced, SiblingPositions& positions) {
-  if (isLeftOut(object)) return;
+  mMet.push_back({&object, countChanges(object, mSynchronization), uint16_t(inherited.depth),
+                  uint16_t(inherited.renderMode), nullptr});
+  if (isLeftOut(object)) {
+    mLeavesOut = true;
+    return;
+  }
   int const renderMode = ObjectVisibility::resolveRenderMode(object, inherited.renderMode);
   C4DNodeUuid const id(&object, &positions);
-  auto const [record, isNew] = mRecords.try_emplace(id);
+  auto const record = mRecords.try_emplace(id).first;
+  mMet.back().record = &*record;
   ObjectInfo const former = record->second;
+  bool const isNew = !former.object;
   ObjectInfo& now = record->second;
   now.object = &object;
   now.parent = getAbove(object);
@@ -106,10 +161,13 @@ void ChangeTracker::updateObject(BaseObject& object, Inherited const& inherited,
   else if (isMovedItself && now.parent)
     alteredObjects.push_back(now.parent);
 
-  Inherited below{
-      former.object, renderMode,
-      isNew,         isElsewhere || inherited.changed,
-      isMoved,       dataChanged ? now.hasTextures || former.hasTextures || inherited.texturesChanged : wearsOthers};
+  Inherited below{former.object,
+                  renderMode,
+                  inherited.depth + 1,
+                  isNew,
+                  isElsewhere || inherited.changed,
+                  isMoved,
+                  dataChanged ? now.hasTextures || former.hasTextures || inherited.texturesChanged : wearsOthers};
   if (dataChanged && (now.hasCompositing || former.hasCompositing)) below.changed = true;
   for (BaseObject* child = object.GetDown(); child; child = child->GetNext())
     updateObject(*child, below, forced, positions);

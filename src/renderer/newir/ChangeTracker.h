@@ -9,7 +9,8 @@
 namespace Kestal::Nubrix {
 
 // Finds out what the core has to hear about after the rendered copy was edited and evaluated: walks it with all caches
-// and compares each object with the one that had the same identity before. Render thread; it only reads the copy.
+// and compares each object with the one that had the same identity before. Where no counter has changed, it looks no
+// closer. Render thread; it only reads the copy.
 //
 // One round: update, then the camera mappings add to the lists, then the frame data follows them, then reset. An object
 // is in one of the first five lists at most, but when it became a render instance or ceased to be one.
@@ -24,6 +25,7 @@ class ChangeTracker {
   void update(std::unordered_set<C4DNodeUuid> const& forced);  // these count as changed
   void reset();                                                // empties the lists
   void addChangedObject(C4DNodeUuid const&);                   // unless it is gone or not shown
+  bool hasOnlyMoves() const;                                   // all objects are as they were, but for their places
 
   // What the document shows
   Stack<Object> changedObjects, changedInstances;  // new ones, too; the latter are render instances
@@ -43,18 +45,31 @@ class ChangeTracker {
     Kind kind = Kind::Hidden;
     bool hasTextures = false, hasCompositing = false;  // tags that those below take over
   };
+  using Record = std::pair<C4DNodeUuid const, ObjectInfo>;
+  // Each object that the last update met, in the order of its walk. What lies below one follows it, deeper.
+  struct Met {
+    BaseObject* object;
+    uint32_t changes;
+    uint16_t depth, inheritedRenderMode;
+    Record* record;  // null: the object is left out
+  };
   // What an object takes over from the one above it.
   struct Inherited {
     BaseObject* former = nullptr;  // a key: who had the identity of that one before
-    int renderMode = 0;
+    int renderMode = 0, depth = 0;
     bool isNew = false, changed = false, moved = false, texturesChanged = false;
   };
+  void updateAll(std::unordered_set<C4DNodeUuid> const& forced);
+  void updateWhereCounted();
+  void noteRemoval(Record const&);
   void updateObject(BaseObject&, Inherited const&, std::unordered_set<C4DNodeUuid> const& forced, SiblingPositions&);
   Kind getKind(BaseObject&, int renderMode) const;
 
   BaseDocument* mDocument = nullptr;
   NodeSynchronizationFlags mSynchronization;
-  uint32_t mRound = 0;
+  uint32_t mRound = 0, mTreeChanges = 0;
+  std::vector<Met> mMet;
+  bool mLeavesOut = false;
   size_t mMetCount = 0;
   std::unordered_map<C4DNodeUuid, ObjectInfo> mRecords;
 };

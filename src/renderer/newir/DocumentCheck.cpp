@@ -23,7 +23,10 @@ void DocumentCheck::clear() { *this = {}; }
 
 DocumentEdits DocumentCheck::findEdits(BaseDocument& user, CameraHandler& cameras) {
   DocumentEdits edits;
-  mSynchronization = getIrSynchronizationFlags(user);
+  if (NodeSynchronizationFlags const flags = getIrSynchronizationFlags(user); !(flags == mSynchronization)) {
+    mSynchronization = flags;
+    mTreeChanges = {};
+  }
   try {
     checkCamera(edits, cameras);
     checkObjects(edits, user);
@@ -51,11 +54,18 @@ void DocumentCheck::checkCamera(DocumentEdits& edits, CameraHandler& cameras) {
 }
 
 void DocumentCheck::checkObjects(DocumentEdits& edits, BaseDocument& user) {
+  BaseObject* const generated = getSceneNodesClassicalRepresentation(user);
+  uint32_t const treeChanges = user.GetHDirty(HDirty::ObjectTree);
+  if (!generated && mTreeChanges == treeChanges) return checkCounters(edits);
+  mTreeChanges = {};
+  mOrder.clear();
+
   for (auto& [id, info] : mObjects) info.seen = false;
   Siblings topLevel;
   checkTree(edits, user.GetFirstObject(), topLevel);
   topLevel.moved = -1;
-  checkTree(edits, getSceneNodesClassicalRepresentation(user), topLevel);
+  checkTree(edits, generated, topLevel);
+  mTreeChanges = treeChanges;
 
   // What is gone leaves the copy first: then what stood around it need not be moved.
   Stack<InteractiveOperation> removals;
@@ -68,9 +78,21 @@ void DocumentCheck::checkObjects(DocumentEdits& edits, BaseDocument& user) {
   edits.objects = std::move(removals);
 }
 
+// No object has come, gone or changed its place.
+void DocumentCheck::checkCounters(DocumentEdits& edits) {
+  for (auto& [object, known] : mOrder) {
+    uint32_t const changes = countChanges(*object, mSynchronization);
+    if (std::exchange(known, changes) == changes) continue;
+    C4DNodeUuid const parent(object->GetUp()), predecessor(object->GetPred());
+    Siblings siblings{object->GetUp() ? &parent : nullptr, object->GetPred() ? &predecessor : nullptr, -1};
+    checkObject(edits, *object, siblings);
+  }
+}
+
 void DocumentCheck::checkTree(DocumentEdits& edits, BaseObject* first, Siblings& topLevel) {
   Stack<Siblings> levels{topLevel};
   for (BaseObject* object = first; object;) {
+    mOrder.push_back({object, countChanges(*object, mSynchronization)});
     checkObject(edits, *object, levels.back());
     if (object->GetDown()) {
       object = object->GetDown();

@@ -41,12 +41,20 @@ class DocumentCheck {
 
   void checkCamera(DocumentEdits&, CameraHandler&);
   void checkObjects(DocumentEdits&, BaseDocument&);
+  void checkCounters(DocumentEdits&);
   void checkTree(DocumentEdits&, BaseObject* first, Siblings&);
   void checkObject(DocumentEdits&, BaseObject&, Siblings&);
   void checkMaterials(DocumentEdits&, BaseDocument&);
 
   NodeSynchronizationFlags mSynchronization;
   std::unordered_map<C4DNodeUuid, ObjectInfo> mObjects;
+  // All objects in their order with their counted changes, as long as the tree is the one of the last look.
+  struct CountedObject {
+    BaseObject* object;
+    uint32_t changes;
+  };
+  std::vector<CountedObject> mOrder;
+  Optional<uint32_t> mTreeChanges;
   std::unordered_map<BaseMaterial*, MaterialInfo> mMaterials;
   BaseObject const* mEditorCamera = nullptr;  // of the view; it stands in no object list; a key
   ObjectDirtyInfo mEditorCameraDirty;

@@ -33,16 +33,22 @@ bool isSunLight(BaseObject const& object) {
   return tag && tag->GetDataInstance()->GetInt32(DRIVES_LIGHT);
 }
 
+constexpr uint32_t ENABLED = 100, SUN_SHINES = 1000;
+
+// A sun of the renderer's, by the switches of all above it, too.
+bool isShiningSun(BaseObject const& object) {
+  return object.GetType() == ObjectType::Sun &&
+         ObjectVisibility::resolveRenderMode(const_cast<BaseObject&>(object)) == 0;
+}
+
 uint32_t getDataCounter(BaseObject const& object, NodeSynchronizationFlags flags) {
   if (object.GetType() == Onull &&
       (flags.has(NodeSynchronizationFlag::IgnoreNullChanges) || object.GetTag(IGNORED_NULL_TAG)))
     return 1;
-  constexpr uint32_t ENABLED = 100, SUN_SHINES = 1000;
   bool const byMatrix = isOneOf(object, BUILT_BY_MATRIX) || isSunLight(object);
   uint32_t counter = object.GetDirty(byMatrix ? Dirty::Matrix : Dirty::Data);
   if (object.GetDeformMode()) counter += ENABLED;
-  if (object.GetType() == ObjectType::Sun && ObjectVisibility::resolveRenderMode(const_cast<BaseObject&>(object)) == 0)
-    counter += SUN_SHINES;
+  if (isShiningSun(object)) counter += SUN_SHINES;
   return counter;
 }
 
@@ -74,6 +80,13 @@ ObjectDirtyInfo::operator String() const {
   for (uint32_t counter : {cache, cacheRoot, hierarchy, hierarchyMatrix, matrix, children})
     text << L":" << toStr(counter);
   return text;
+}
+
+uint32_t countChanges(BaseObject const& object, NodeSynchronizationFlags flags) {
+  bool const isAnimated = flags.has(NodeSynchronizationFlag::SynchronizeAnimation);
+  return object.GetDirty(Dirty::Data | Dirty::Matrix | Dirty::Cache) +
+         object.GetHDirty(HDirty::ObjectTree | (isAnimated ? HDirty::Animation : 0)) +
+         (isShiningSun(object) ? SUN_SHINES : 0);
 }
 
 uint32_t getShaderDirty(BaseShader const& shader) {

@@ -30,6 +30,9 @@ struct ObjectDirtyInfo {
   uint32_t animation = NEVER_TAKEN;
 };
 
+// One number for all that the counters of an object say: another one after any change, found quicker than they are.
+uint32_t countChanges(BaseObject const&, NodeSynchronizationFlags);
+
 // The same of a shader; a bitmap's file name counts, too.
 uint32_t getShaderDirty(BaseShader const&);
 

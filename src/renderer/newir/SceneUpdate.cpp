@@ -21,6 +21,7 @@ void SceneUpdate::stopFrame() {
 bool SceneUpdate::update(BaseThread* thread) {
   mTracker.reset();
   mTracker.update(mFrameData->changes.deletedMaterialRayObjects);
+  mFrameData->changes.areOnlyMoves = mTracker.hasOnlyMoves();
   mCameraMappings.update(mTracker);
   using Step = void (SceneUpdate::*)(BaseThread*);
   constexpr Step STEPS[] = {&SceneUpdate::removeObjects, &SceneUpdate::changeObjects, &SceneUpdate::moveObjects,

@@ -46,6 +46,7 @@ void C4DSky::reset() {
   mNubrixSkies.clear();
   GeListHead::Free(mMaterials);
   mAtmosphereSky = nullptr;
+  mEnvironmentObjects = {};
 }
 
 void C4DSky::setup(IScene& scene, MaterialPool& pool, RenderFrameData& frameData) {
@@ -61,10 +62,12 @@ void C4DSky::setup(IScene& scene, MaterialPool& pool, RenderFrameData& frameData
   PerChannel<bool> overridden{};
   for (int i = 0; i < CHANNELS; ++i) overridden[i] = sources[i].node;
   bool useCombinedMap = remaining == 0;
+  if (!frameData.changes.areOnlyMoves) mEnvironmentObjects = {};
   EnvironmentObjects objects;
   if (remaining > 0) {
     remaining -= fillEnvironmentFromTarv(scene, frameData, mainSun, sources, useCombinedMap);
-    objects = collectEnvironmentObjects(frameData);
+    if (!mEnvironmentObjects) mEnvironmentObjects = collectEnvironmentObjects(*frameData.videoPostStruct->document);
+    objects = *mEnvironmentObjects;
     useCombinedMap |= !objects.skies.empty() || objects.background || objects.nubrixSkies.empty();
     fillEnvironmentFromCinemaSkies(frameData, objects, sources, remaining);
   }
@@ -169,19 +172,18 @@ int C4DSky::fillEnvironmentFromTarv(IScene& scene, RenderFrameData& frameData, B
   return fillEmptyChannels(sources, source, sky.visibility);
 }
 
-C4DSky::EnvironmentObjects C4DSky::collectEnvironmentObjects(RenderFrameData& frameData) {
+C4DSky::EnvironmentObjects C4DSky::collectEnvironmentObjects(BaseDocument& document) {
   constexpr int GENERATOR_ON = 906, STAGE_SKY = 1101, STAGE_FOREGROUND = 1102, STAGE_BACKGROUND = 1103,
                 STAGE_ENVIRONMENT = 1104;
-  BaseDocument* const document = frameData.videoPostStruct->document;
   EnvironmentObjects found;
   bool hasStage = false;
   auto keepFirst = [](BaseObject*& kept, BaseObject* object) {
     if (!kept) kept = object;
   };
   auto isRendered = [](uint8_t visibility) { return visibility & int(C4DNodeVisibilityFlag::Render); };
-  Detail::C4DCacheIterator walk(document->GetFirstObject(), Flags(CacheIterationFlag::Children) |
-                                                                CacheIterationFlag::RootSiblings |
-                                                                CacheIterationFlag::CacheContents);
+  Detail::C4DCacheIterator walk(document.GetFirstObject(), Flags(CacheIterationFlag::Children) |
+                                                               CacheIterationFlag::RootSiblings |
+                                                               CacheIterationFlag::CacheContents);
   for (walk.begin(); BaseObject* const object = *walk; ++walk) {
     // The sky that the renderer's sky object shows in the viewport is hidden from renders: the object itself counts.
     BaseObject* const generator = object->GetCacheParent();
@@ -210,7 +212,7 @@ C4DSky::EnvironmentObjects C4DSky::collectEnvironmentObjects(RenderFrameData& fr
         if (hasStage || !stage.GetBool(GENERATOR_ON, true)) break;
         hasStage = true;
         auto choose = [&](BaseObject*& kept, int id, int type) {
-          BaseObject* const linked = stage.GetObjectLink(id, document);
+          BaseObject* const linked = stage.GetObjectLink(id, &document);
           if (linked && linked->IsInstanceOf(type)) kept = linked;
         };
         choose(found.foreground, STAGE_FOREGROUND, NodeType::Foreground);

@@ -69,7 +69,7 @@ class C4DSky : public Noncopyable {
   static int fillEmptyChannels(Sources&, RayChannelSource const&, MaterialRayVisibility const&);  // returns how many
   int fillEnvironmentFromRenderSettings(RenderFrameData&, Sources&);
   int fillEnvironmentFromTarv(IScene&, RenderFrameData&, BaseObject* mainSun, Sources&, bool& useCombinedMap);
-  EnvironmentObjects collectEnvironmentObjects(RenderFrameData&);
+  static EnvironmentObjects collectEnvironmentObjects(BaseDocument&);
   void fillEnvironmentFromCinemaSkies(RenderFrameData&, EnvironmentObjects const&, Sources&, int remaining);
   int fillEnvironmentFromCinemaSky(BaseObject&, RayObject*, Sources&);
   PerChannel<bool> updateChannels(MaterialPool&, RenderFrameData&, Sources const&, BaseObject* mainSun);
@@ -94,7 +94,8 @@ class C4DSky : public Noncopyable {
   std::map<BaseObject*, NubrixEnviroData> mNubrixSkies;
   BaseObject* mAtmosphereSky = nullptr;  // whose atmosphere the scene has
   SunCandidates mSunCandidates;
-  FlatMap<BaseObject*, uint32_t> mSuns;  // with their last counts of changes
+  Optional<EnvironmentObjects> mEnvironmentObjects;  // until an object changes otherwise than by moving
+  FlatMap<BaseObject*, uint32_t> mSuns;              // with their last counts of changes
   BaseMaterial* mVolumeMaterial = nullptr;
   int mVolumeDirty = -1;
   bool mEnvironmentFlag = true;
