@@ -59,7 +59,8 @@ class CacheBuilder {
       if (object->GetCache()) object->SetCache(nullptr);
     } else if (object->IsGenerator()) {
       BuildOwn(*object);
-      if (mMemory.HasFailed() || !Build(object->GetCache(), false)) return false;
+      if (mMemory.HasFailed()) return false;
+      if (!MakesMesh(object->GetType()) && !Build(object->GetCache(), false)) return false;
     }
     Bool const takesChildren = inputs || (TakesInputs(object->GetType()) && object->GetDeformMode());
     if (!Build(object->GetDown(), takesChildren)) return false;

@@ -6,6 +6,7 @@
 #include "cinema/ObjectData.h"
 #include "cinema/PolygonObject.h"
 #include "cinema/Registration.h"
+#include "cinema/src/nodes/Generators.h"
 #include "cinema/src/nodes/MeshPool.h"
 #include "cinema/src/nodes/ParameterTable.h"
 
@@ -239,6 +240,20 @@ template<PrimitiveMesh (*make)(BaseContainer const&), auto const& shape> class P
     return mesh;
   }
 };
+}
+
+Bool MakesMesh(Int32 type) {
+  switch (type) {
+    case Ocube:
+    case Osphere:
+    case NodeType::Disc:
+    case NodeType::Plane:
+    case NodeType::Cylinder:
+    case NodeType::Cone:
+    case NodeType::Torus:
+      return true;
+  }
+  return false;
 }
 
 void RegisterPrimitives() {
