@@ -7,11 +7,12 @@ struct Light {
   char const *name, *parameters;
 };
 constexpr Light LIGHTS[] = {
-    {"Point", R"("bits": 0)"},
-    {"WideDisc", R"("params": { "90002": 8, "100015": 0, "100010": 200, "100011": 50, "100021": true })"},
-    {"Panel", R"("params": { "90002": 8, "100015": 6, "100014": { "link": "panel" }, "100021": true })"},
-    {"TarvSun", R"("params": { "90002": 3 }, "tags": [{ "type": 1020441, "params": { "1095": 2 } }])"},
-    {"TarvArea", R"("tags": [{ "type": 1020441, "params": { "1095": 3 } }])"},
+    {"Point", R"("type": 5102)"},
+    {"WideDisc", R"("type": 5102, "params": { "90002": 8, "100015": 0, "100010": 200, "100011": 50, "100021": true })"},
+    {"Panel", R"("type": 5102, "params": { "90002": 8, "100015": 6, "100014": { "link": "panel" }, "100021": true })"},
+    {"TarvSun", R"("type": 5102, "params": { "90002": 3 }, "tags": [{ "type": 1020441, "params": { "1095": 2 } }])"},
+    {"TarvArea", R"("type": 5102, "tags": [{ "type": 1020441, "params": { "1095": 3 } }])"},
+    {"AreasInCloner", R"("type": 1018544, "children": [{ "type": 5102, "params": { "90002": 8, "100021": true } }])"},
 };
 
 class InteractiveLights : public InteractiveTest, public testing::WithParamInterface<Light> {};
@@ -23,7 +24,7 @@ TEST_P(InteractiveLights, ShineAsInFreshRenders) {
            { "type": 5159 }, { "type": 5168, "pos": [0, -100, 0] },
            { "type": 5100, "id": "panel", "name": "panel", "pos": [-150, 0, -150],
              "points": [[-50, -50, 0], [50, -50, 0], [50, 50, 0], [-50, 50, 0]], "polygons": [[0, 1, 2, 3]] },
-           { "type": 5102, "name": "lamp", "pos": [-150, 200, -100], "rot": [-0.3, -0.8, 0], )" +
+           { "name": "lamp", "pos": [-150, 200, -100], "rot": [-0.3, -0.8, 0], )" +
         std::string(GetParam().parameters) + "}");
   expectLikeFreshRender();
   Picture const before = readShown()[0];
