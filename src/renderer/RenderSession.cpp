@@ -69,7 +69,6 @@ RenderSession::RenderSession(bool global)
 RenderSession::~RenderSession() {
   finalize({});
   replaceThread({});
-  GeMarker::Free(mDocumentMarker);
 }
 
 bool RenderSession::isGlobalSession() const { return getNubrixPlugin()->globalSession.get() == this; }
@@ -147,11 +146,9 @@ bool RenderSession::initialize(BaseList2D* videoPost, Flags<RenderSessionFlag> n
   }
   if (!core) return false;
 
-  if (document) {
-    if (!mDocumentMarker) mDocumentMarker = GeMarker::Alloc();
-    if (mDocumentMarker) mDocumentMarker->Set(*document);
-  } else {
-    GeMarker::Free(mDocumentMarker);
+  {
+    auto const marker = mDocumentMarker.access();
+    *marker = document ? Optional<GeMarker>(*document) : Optional<GeMarker>();
   }
   if (isInteractive()) {
     std::lock_guard lock(mTranslationMapLock);

@@ -89,7 +89,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
 
   // State
   SharedPtr<IRenderingCore> getCore() const;  // any thread; null between renders, but for the global session
-  float getProgress();  // 0..1, -1 unknown
+  float getProgress();                        // 0..1, -1 unknown
   float getDenoisingProgress() const { return mDenoisingProgress; }
   bool hasEnoughBitmapData() const { return mEnoughBitmapData; }
   bool isInitialised() const { return getCore() && mInitialised; }
@@ -110,7 +110,10 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   void callRenderCallbaks(float progress, RenderCallbackPhase);
 
   void initializeTranslationMap(BaseDocument& user, BaseDocument& clone);
-  GeMarker const* getDocumentMarker() const { return mDocumentMarker; }
+  Optional<GeMarker> getDocumentMarker() const {  // of the user's document; any thread
+    auto const marker = mDocumentMarker.access();
+    return *marker;
+  }
   BaseObject* findOriginalObject(BaseDocument& user, BaseObject const*);
 
   RenderFrameData frameData;
@@ -149,7 +152,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   AutoPtr<RenderingThread> mThread;
   std::atomic<bool> mInitialised{false};
   std::atomic<float> mDenoisingProgress{0};
-  GeMarker* mDocumentMarker = nullptr;  // of the user's document
+  mutable Guarded<Optional<GeMarker>> mDocumentMarker;
   Timer mFrameTimer{1000};
   std::atomic<int64_t> mFrameTotalTime{0};
   int mPostProcessingChanges = -1;

@@ -69,9 +69,9 @@ TEST_F(PostProcessing, TellsWhatIsSynchronised) {
   };
   load();
   expect("Document was closed, values won't be synchronized.", 0xFFFC0);
-  properties.attachLinks(&document->GetMarker(), C4DNodeUuid(getCamera()));
+  properties.attachLinks(document->GetMarker(), C4DNodeUuid(getCamera()));
   expect("White balance controls are synchronized with 'Closeup'.", 0xFFFC0);
-  properties.attachLinks(&document->GetMarker(), {});
+  properties.attachLinks(document->GetMarker(), {});
   expect("Camera was removed, controls for white balance won't be synchronized.", 0xFFFC0);
 
   getSettings().SetBool(RenderParameters::PhotographicExposure, true);

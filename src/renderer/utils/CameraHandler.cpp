@@ -114,8 +114,10 @@ void applyStereo(CameraData& data, CameraGeometryProperties const& geometry) {
 }
 
 CameraHandler::CameraHandler(BaseList2D const* node, IScene& scene, C4DNodeUuid const& cameraId)
-    : mScene(&scene), mNode(node), mCameraId(cameraId) {
+    : mScene(&scene), mNode(node) {
   mMotionBlur.reset();
+  auto const id = mCameraId.access();
+  *id = cameraId;
 }
 
 CameraHandler& CameraHandler::operator=(CameraHandler&& other) {
@@ -123,9 +125,11 @@ CameraHandler& CameraHandler::operator=(CameraHandler&& other) {
   mNode = other.mNode;
   mMotionBlur = other.mMotionBlur;
   mPostProcessing = std::move(other.mPostProcessing);
-  mCameraId = std::move(other.mCameraId);
   mOverrideCamera = other.mOverrideCamera.load();
   mCameraDirty = mOverrideDirty = -1;
+  C4DNodeUuid const cameraId = other.getCameraId();
+  auto const id = mCameraId.access();
+  *id = cameraId;
   return *this;
 }
 
@@ -248,9 +252,10 @@ bool CameraHandler::isDirty(CameraObject& camera) const {
 
 void CameraHandler::overrideCamera(CameraObject& camera) {
   mOverrideDirty = int(camera.GetDirty(CAMERA_DIRTY));
-  mCameraId = C4DNodeUuid(&camera);
   mOverrideCamera = &camera;
   mPostProcessing.updateActiveCamera(camera);
+  auto const id = mCameraId.access();
+  *id = C4DNodeUuid(&camera);
 }
 
 BaseObject* CameraHandler::findRenderedCamera(IrLinkTranslator const& links) const {

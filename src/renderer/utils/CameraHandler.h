@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/Guarded.h"
 #include "nubrix/Forward.h"
 #include "nubrixcore/Scene.h"
 #include "renderer/utils/CameraPostProcessing.h"
@@ -27,7 +28,10 @@ class CameraHandler : public Noncopyable {
 
   RenderRegionDescription const& getRegion() const { return mRegion; }
   MotionBlurProperties const& getMotionBlur() const { return mMotionBlur; }
-  C4DNodeUuid const& getCameraId() const { return mCameraId; }
+  C4DNodeUuid getCameraId() const {  // any thread
+    auto const id = mCameraId.access();
+    return *id;
+  }
   CameraPostProcessingProperties& getPostProcessing() { return mPostProcessing; }
 
  private:
@@ -39,7 +43,7 @@ class CameraHandler : public Noncopyable {
   std::atomic<int> mCameraDirty{-1}, mOverrideDirty{-1};
   MotionBlurProperties mMotionBlur;
   CameraPostProcessingProperties mPostProcessing;
-  C4DNodeUuid mCameraId;
+  mutable Guarded<C4DNodeUuid> mCameraId;
   std::atomic<CameraObject*> mOverrideCamera{nullptr};
   RenderRegionDescription mRegion;
 };

@@ -193,7 +193,7 @@ void CameraPostProcessingProperties::saveToCamera(BaseObject* camera) const {
   }
 }
 
-void CameraPostProcessingProperties::attachLinks(GeMarker const* marker, C4DNodeUuid const& cameraId) {
+void CameraPostProcessingProperties::attachLinks(Optional<GeMarker> const& marker, C4DNodeUuid const& cameraId) {
   BaseDocument* const document = marker ? Converter::findDocumentByMarker(*marker) : nullptr;
   BaseObject* const camera =
       document && !cameraId.isEmpty() ? Converter::findObjectByUuid(*document, cameraId, 0) : nullptr;

@@ -67,7 +67,7 @@ class CameraPostProcessingProperties : public Noncopyable {
   void store(SynchronizedSettings&) const;
   void saveToSettings(BaseList2D* node);
   void saveToCamera(BaseObject* camera) const;
-  void attachLinks(GeMarker const* document, C4DNodeUuid const& camera);
+  void attachLinks(Optional<GeMarker> const& document, C4DNodeUuid const& camera);
   BaseDocument* findDocument() const;  // that the values come from; null: it was closed, or nothing is attached
   BaseObject* findCamera() const;      // in it; null: none, or it was removed
   static void broadcastChanges();

@@ -77,7 +77,7 @@ Stack<BaseList2D*> getAllPasses(BaseList2D& list) {
 }
 
 BaseDocument* findUserDocument() {
-  GeMarker const* const marker = getNubrixPlugin()->globalSession->getDocumentMarker();
+  Optional<GeMarker> const marker = getNubrixPlugin()->globalSession->getDocumentMarker();
   return marker ? Converter::findDocumentByMarker(*marker) : nullptr;
 }
 
