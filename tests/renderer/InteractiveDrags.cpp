@@ -42,6 +42,7 @@ class InteractiveDrags : public InteractiveTest {
     PostToMainThread(look);
     EXPECT_TRUE(drag());
     isDragged = false;
+    host->Pump();  // the last look still waits
     return int(shown.size());
   }
 };
