@@ -84,24 +84,33 @@ void ChangeTracker::updateAll(std::unordered_set<C4DNodeUuid> const& forced) {
 // An object whose counters have changed is compared with all that lies below it. Generators stand before what they have
 // generated, so that nothing is looked at that they have thrown away.
 void ChangeTracker::updateWhereCounted() {
-  std::vector<Met> const former = std::exchange(mMet, {});
-  mMet.reserve(former.size());
   SiblingPositions positions;
+  size_t const count = mMet.size();
+  bool isSameCount = true;
   auto const hasChanged = [this](Met const& met) { return countChanges(*met.object, mSynchronization) != met.changes; };
-  for (auto next = former.begin(); next != former.end();) {
-    auto const changed = std::find_if(next, former.end(), hasChanged);
-    mMet.insert(mMet.end(), next, changed);
-    if (changed == former.end()) return;
+  for (size_t next = 0; next < count;) {
+    auto const end = mMet.begin() + count;
+    auto const changed = std::find_if(mMet.begin() + next, end, hasChanged);
+    if (changed == end) break;
+    Met const top = *changed;
+    size_t const first = changed - mMet.begin();
+    next = std::find_if(changed + 1, end, [&](Met const& met) { return met.depth <= top.depth; }) - mMet.begin();
 
-    next = std::find_if(changed + 1, former.end(), [&](Met const& met) { return met.depth <= changed->depth; });
-    updateObject(*changed->object, {getAbove(*changed->object), changed->inheritedRenderMode, changed->depth}, {},
-                 positions);
-    for (auto met = changed; met != next; ++met) {
-      if (!met->record || met->record->second.object != met->object || met->record->second.round == mRound) continue;
-      noteRemoval(*met->record);
-      met->record->second = {};  // others may name the record still: it stays until all are met again
+    // What it meets comes behind all others first.
+    updateObject(*top.object, {getAbove(*top.object), top.inheritedRenderMode, top.depth}, {}, positions);
+    for (size_t i = first; i < next; ++i) {
+      Record* const record = mMet[i].record;
+      if (!record || record->second.object != mMet[i].object || record->second.round == mRound) continue;
+      noteRemoval(*record);
+      record->second = {};  // others may name the record still: it stays until all are met again
     }
+    if (mMet.size() - count == next - first)
+      std::copy(mMet.begin() + count, mMet.end(), mMet.begin() + first);
+    else
+      isSameCount = false;
+    mMet.erase(mMet.begin() + count, mMet.end());
   }
+  if (!isSameCount) mMet.clear();  // the next update meets all
 }
 
 void ChangeTracker::noteRemoval(Record const& record) {
