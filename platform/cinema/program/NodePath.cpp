@@ -155,7 +155,7 @@ bool SetParameter(BaseDocument* document, std::string const& assignment, Int32 e
   std::string const text = assignment.substr(equals + 1);
   Int32 const type = TypeOf(*node, *id);
   if (type == DataType::None) {
-    error = "parameter " + std::to_string(*id) + " is unknown there";
+    error = assignment.substr(0, slash) + " has no parameter " + std::to_string(*id);
     return false;
   }
   std::optional<GeData> const value = ReadAs(type, text);
