@@ -6,6 +6,7 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/DocumentFile.h"
+#include "cinema/NodeMessages.h"
 #include "conversion/scene/Conversion.h"
 #include "conversion/scene/SceneConverter.h"
 #include "conversion/scene/definitions/Document.h"
@@ -15,6 +16,7 @@
 #include "renderer/MaterialPool.h"
 #include "support/RunningPlugin.h"
 #include "support/SameLook.h"
+#include "utils/NodeUtils.h"
 
 // Small documents, converted for good or for a render.
 class ConversionTest : public RunningPlugin {
@@ -47,12 +49,19 @@ class ConversionTest : public RunningPlugin {
   void convert(Kestal::Flags<Type> types = Kestal::Flags(Type::Objects) | Type::Materials) {
     std::string const binary = save(Binary), json = save(Json);
     SceneConverter::convertScene(*document, types, {}, true);
+    catchUp();
     std::string const converted = save(Json);
     ASSERT_TRUE(document->Undo());
     EXPECT_EQ(save(Json), json);
     EXPECT_TRUE(save(Binary) == binary);
     ASSERT_TRUE(document->Redo());
     EXPECT_EQ(save(Json), converted);
+  }
+
+  // Objects look at what they link to, as after a user's edit.
+  void catchUp() {
+    for (Kestal::Nubrix::Detail::C4DNodeIterator<BaseObject> each(document->GetFirstObject()); each; ++each)
+      (*each)->Message(NodeMessage::Changed);
   }
 
   BaseObject* findObject(char const* name) const { return document->FindObject(name); }

@@ -1,11 +1,9 @@
 // Any document is converted and comes back. NUBRIX_STORM=1000 tries so many, NUBRIX_SEED=7 begins with the seventh.
 #include <cstdlib>
 
-#include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/scene/ConversionTest.h"
 #include "fuzz/storm/Documents.h"
-#include "utils/NodeUtils.h"
 
 TEST_F(ConversionTest, RandomScenesComeBack) {
   auto const read = [](char const* variable, int preset) {
@@ -21,8 +19,7 @@ TEST_F(ConversionTest, RandomScenesComeBack) {
     document = made->GetClone(COPYFLAGS::Document);  // leaves out the tags that undo does not keep
     BaseDocument::Free(made);
     document->InsertMaterial(BaseMaterial::Alloc(NodeType::StandardMaterial));  // there is always one to convert
-    for (Kestal::Nubrix::Detail::C4DNodeIterator<BaseObject> each(document->GetFirstObject()); each; ++each)
-      (*each)->Message(NodeMessage::Changed);  // as after a user's edit
+    catchUp();
     Kestal::Flags const types = Kestal::Flags(Type::Objects) | Type::Materials;
     convert(dice.chance(0.3) ? types | Type::LegacyMaterials : types);
     EXPECT_TRUE(document->Undo());
