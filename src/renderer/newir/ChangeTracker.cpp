@@ -87,7 +87,9 @@ void ChangeTracker::updateWhereCounted() {
   SiblingPositions positions;
   size_t const count = mMet.size();
   bool isSameCount = true;
-  auto const hasChanged = [this](Met const& met) { return countChanges(*met.object, mSynchronization) != met.changes; };
+  auto const hasChanged = [this](Met const& met) {
+    return !met.isGeneratedMesh && countChanges(*met.object, mSynchronization) != met.changes;
+  };
   for (size_t next = 0; next < count;) {
     auto const end = mMet.begin() + count;
     auto const changed = std::find_if(mMet.begin() + next, end, hasChanged);
@@ -120,8 +122,10 @@ void ChangeTracker::noteRemoval(Record const& record) {
 
 void ChangeTracker::updateObject(BaseObject& object, Inherited const& inherited,
                                  std::unordered_set<C4DNodeUuid> const& forced, SiblingPositions& positions) {
+  bool const isGeneratedMesh =
+      object.GetType() == Opolygon && !object.GetDown() && !object.GetUp() && object.GetCacheParent();
   mMet.push_back({&object, countChanges(object, mSynchronization), uint16_t(inherited.depth),
-                  uint16_t(inherited.renderMode), nullptr});
+                  uint8_t(inherited.renderMode), isGeneratedMesh, nullptr});
   if (isLeftOut(object)) {
     mLeavesOut = true;
     return;

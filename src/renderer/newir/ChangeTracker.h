@@ -50,8 +50,10 @@ class ChangeTracker {
   struct Met {
     BaseObject* object;
     uint32_t changes;
-    uint16_t depth, inheritedRenderMode;
-    Record* record;  // null: the object is left out
+    uint16_t depth;
+    uint8_t inheritedRenderMode;
+    bool isGeneratedMesh;  // stays as it is until its generator's counters change
+    Record* record;        // null: the object is left out
   };
   // What an object takes over from the one above it.
   struct Inherited {
