@@ -39,8 +39,10 @@ class CacheBuilder {
 
   // `inputs`: a generator above takes these objects in; they show nothing of their own.
   Bool Build(BaseObject* first, Bool inputs) {
-    for (BaseObject* object = first; object; object = object->GetNext())
+    for (BaseObject* object = first; object; object = object->GetNext()) {
+      NodeCore::FetchCounters(object->GetNext());
       if (!IsSettled(*object, inputs) && !BuildOne(object, inputs)) return false;
+    }
     return true;
   }
   Bool BuildOne(BaseObject* object, Bool inputs) {

@@ -78,6 +78,9 @@ struct NodeCore {
   static void Raise(BaseList2D& node, Counter counter) {
     node.mCounters[counter].fetch_add(1, std::memory_order_relaxed);
   }
+  static void FetchCounters(BaseList2D const* node) {  // soon to be read: memory is slower than a walk over many nodes
+    if (node) __builtin_prefetch(&node->mCounters);
+  }
   static void RaiseUpwards(GeListNode* from, Counter counter);
   static void RaiseData(BaseList2D& node);  // its data changed: also told to the object of a tag, the owner of a shader
   static void RaiseShaders(BaseList2D& node);  // a shader below it, or the node itself as one, changed
