@@ -37,13 +37,14 @@ void ChangeTracker::addChangedObject(C4DNodeUuid const& id) {
 
 ChangeTracker::Kind ChangeTracker::getKind(BaseObject& object, int renderMode) const {
   constexpr Int32 LINKED_OBJECT = 1001, MODE = 1002, RENDER_INSTANCE = 1, MULTI_INSTANCE = 2;
-  if (!ObjectVisibility::isVisibleAndRenderable(object, renderMode, nullptr)) return Kind::Hidden;
-  if (!object.IsInstanceOf(Oinstance)) return Kind::Shown;
-  BaseContainer const& c = *object.GetDataInstance();
-  Int32 const mode = c.GetInt32(MODE);
-  if ((mode != RENDER_INSTANCE && mode != MULTI_INSTANCE) || !c.GetObjectLink(LINKED_OBJECT, mDocument))
-    return Kind::Shown;
-  return mode == RENDER_INSTANCE ? Kind::Instance : Kind::MultiInstance;
+  // A hidden render instance still shows what is switched on itself below its linked object.
+  if (object.IsInstanceOf(Oinstance)) {
+    BaseContainer const& c = *object.GetDataInstance();
+    Int32 const mode = c.GetInt32(MODE);
+    if ((mode == RENDER_INSTANCE || mode == MULTI_INSTANCE) && c.GetObjectLink(LINKED_OBJECT, mDocument))
+      return mode == RENDER_INSTANCE ? Kind::Instance : Kind::MultiInstance;
+  }
+  return ObjectVisibility::isVisibleAndRenderable(object, renderMode, nullptr) ? Kind::Shown : Kind::Hidden;
 }
 
 bool ChangeTracker::hasOnlyMoves() const {
@@ -141,6 +142,7 @@ void ChangeTracker::updateObject(BaseObject& object, Inherited const& inherited,
   now.parent = getAbove(object);
   now.dirty = ObjectDirtyInfo(object, mSynchronization);
   now.kind = getKind(object, renderMode);
+  now.renderMode = uint8_t(renderMode);
   if (std::exchange(now.round, mRound) != mRound) ++mMetCount;
 
   // Another object with the same identity has other tags and other geometry, whatever its counters say.
@@ -156,7 +158,8 @@ void ChangeTracker::updateObject(BaseObject& object, Inherited const& inherited,
   bool const isMoved = isMovedItself || inherited.moved;
   bool const wearsOthers = inherited.texturesChanged && !now.hasTextures;
   bool const isChanged = dataChanged || cacheChanged || isElsewhere || wearsOthers || inherited.changed ||
-                         now.kind != former.kind || forced.contains(id) || (isMoved && now.kind == Kind::MultiInstance);
+                         now.kind != former.kind || now.renderMode != former.renderMode || forced.contains(id) ||
+                         (isMoved && now.kind == Kind::MultiInstance);
 
   if (former.kind != Kind::Hidden && now.kind != former.kind)
     (former.kind >= Kind::Instance ? removedInstances : removedObjects).push_back(id);

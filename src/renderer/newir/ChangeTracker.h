@@ -43,6 +43,7 @@ class ChangeTracker {
     ObjectDirtyInfo dirty;
     uint32_t round = 0;  // when it was met last
     Kind kind = Kind::Hidden;
+    uint8_t renderMode = 0;
     bool hasTextures = false, hasCompositing = false;  // tags that those below take over
   };
   using Record = std::pair<C4DNodeUuid const, ObjectInfo>;

@@ -85,6 +85,8 @@ void RayInstanceManager::updateOrCreateInstance(BaseObject& object, C4DNodeUuid 
     step.textureOwner = above;
     step.textureMatrix = above->GetMg();
   }
+  for (size_t i = mPath.size(); i-- > 0;)
+    step.renderMode = ObjectVisibility::resolveRenderMode(*mPath[i], step.renderMode);
   followInstance(object, id, step);
   mPath.clear();
   for (C4DNodeUuid const& linked : expanded.linked) mInstancesByObject[linked].insert(id);
