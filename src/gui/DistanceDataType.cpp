@@ -8,7 +8,7 @@
 #include "cinema/BaseObject.h"
 #include "cinema/HyperFile.h"
 #include "cinema/NodeTypes.h"
-#include "renderer/utils/CameraParameters.h"
+#include "tags/CameraParameters.h"
 
 using namespace Kestal::Nubrix;
 

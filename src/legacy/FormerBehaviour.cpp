@@ -17,7 +17,7 @@
 #include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
-#include "renderer/utils/CameraParameters.h"
+#include "tags/CameraParameters.h"
 #include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix::Legacy {

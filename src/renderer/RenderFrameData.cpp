@@ -78,6 +78,11 @@ void RenderFrameData::clearRayObjectsAndLights() {
   flushChanges();
 }
 
+bool RenderFrameData::isOfDocument(BaseDocument const& document) {
+  std::lock_guard lock(mLock);
+  return videoPostStruct && videoPostStruct->document == &document;
+}
+
 void RenderFrameData::endVideoPostThread() {
   std::lock_guard lock(mLock);
   if (videoPostStruct && videoPostStruct->thread) videoPostStruct->thread->End(false);

@@ -127,7 +127,8 @@ class RenderFrameData : public Noncopyable {
   void clearRayObjectsAndLights();
   void flushChanges() { changes = {}; }
   void nextEpoch() { ++epoch; }
-  void endVideoPostThread();  // asks it to break; any thread
+  void endVideoPostThread();               // asks it to break; any thread
+  bool isOfDocument(BaseDocument const&);  // the one that is rendered, not the user's behind it; any thread
 
   RayObjectHandle addRayObject(ManualRayObject&&, bool isShown = true);  // false: only its instances are
   void setRayObject(RayObjectHandle, ManualRayObject&&);
@@ -187,7 +188,7 @@ class RenderFrameData : public Noncopyable {
   Stack<ManualRayLight> mRetiredLights;  // core light shaders may point to their host lights until the frame ends
   std::unordered_map<BaseMaterial*, std::unordered_set<RayObjectHandle>> mMaterialAssociations;
   std::unordered_set<RayObjectHandle> mHairs;
-  SimpleLock mLock;  // init, clear and endVideoPostThread against each other
+  SimpleLock mLock;  // init and clear against what any thread may call
   Array<StoredRayObjectData> mStoredHostData;
 };
 

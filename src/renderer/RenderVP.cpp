@@ -324,9 +324,9 @@ void RenderVP::attachRenderingFlags(BaseDocument* document, SessionFlags flags, 
 
 bool RenderVP::isSessionRenderer(GeListNode* node) {
   Kestal::SharedPtr<RenderSession> const& session = getNubrixPlugin()->globalSession;
-  VideoPostStruct* call = session ? session->frameData.videoPostStruct : nullptr;
-  if (!call || !call->document || node->GetDocument() != call->document) return false;
-  RenderData* settings = call->document->GetActiveRenderData();
+  BaseDocument* const document = node->GetDocument();
+  if (!session || !document || !session->frameData.isOfDocument(*document)) return false;
+  RenderData* settings = document->GetActiveRenderData();
   for (BaseVideoPost* post = settings ? settings->GetFirstVideoPost() : nullptr; post; post = post->GetNext())
     if (post == node) return true;
   return false;

@@ -13,8 +13,8 @@
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
-#include "renderer/utils/CameraParameters.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
+#include "tags/CameraParameters.h"
 
 using namespace Kestal::Nubrix::RenderParameters;
 

@@ -18,9 +18,9 @@
 #include "plugin/PluginIds.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
-#include "renderer/utils/CameraParameters.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
+#include "tags/CameraParameters.h"
 #include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {

@@ -9,7 +9,7 @@
 #include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
-#include "renderer/utils/CameraParameters.h"
+#include "tags/CameraParameters.h"
 
 using namespace Kestal::Nubrix;
 namespace Tag = CameraTagParameter;

@@ -9,7 +9,7 @@
 #include "materials/OldFiles.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
-#include "renderer/utils/CameraParameters.h"
+#include "tags/CameraParameters.h"
 
 using namespace Kestal::Nubrix;
 using namespace Kestal::Nubrix::RenderParameters;

@@ -10,7 +10,7 @@
 #include "cinema/NodeTypes.h"
 #include "nubrixcore/SettingIds.h"
 #include "renderer/RenderParameters.h"
-#include "renderer/utils/CameraParameters.h"
+#include "tags/CameraParameters.h"
 
 namespace {
 

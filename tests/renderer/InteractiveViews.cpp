@@ -7,7 +7,7 @@
 #include "cinema/HostScript.h"
 #include "nubrixui/WxVfb.h"
 #include "renderer/InteractiveViewport.h"
-#include "renderer/utils/CameraParameters.h"
+#include "tags/CameraParameters.h"
 
 using Kestal::Flags;
 using Kestal::Nubrix::InteractiveViewport;

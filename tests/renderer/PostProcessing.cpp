@@ -3,8 +3,8 @@
 #include "nubrix/C4DNodeUuid.h"
 #include "plugin/Plugin.h"
 #include "renderer/RenderParameters.h"
-#include "renderer/utils/CameraParameters.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
+#include "tags/CameraParameters.h"
 
 using namespace Kestal::Nubrix;
 using Kestal::Stack;

@@ -11,7 +11,7 @@
 #include "nubrixcore/SettingIds.h"
 #include "plugin/PluginIds.h"
 #include "renderer/newir/IrLinkTranslator.h"
-#include "renderer/utils/CameraParameters.h"
+#include "tags/CameraParameters.h"
 #include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {

@@ -10,8 +10,8 @@
 #include "nubrixcore/SettingIds.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
-#include "renderer/utils/CameraParameters.h"
 #include "renderer/utils/SynchronizedSettings.h"
+#include "tags/CameraParameters.h"
 
 namespace Kestal::Nubrix {
 

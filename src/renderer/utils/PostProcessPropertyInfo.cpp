@@ -2,9 +2,9 @@
 #include "kestal/MainThread.h"
 #include "nubrixcore/SettingIds.h"
 #include "renderer/RenderParameters.h"
-#include "renderer/utils/CameraParameters.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
+#include "tags/CameraParameters.h"
 
 namespace Kestal::Nubrix {
 

@@ -4,9 +4,9 @@
 #include "conversion/scene/ConversionTest.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderVP.h"
-#include "renderer/utils/CameraParameters.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/CameraProperties.h"
+#include "tags/CameraParameters.h"
 
 using namespace Kestal::Nubrix;
 

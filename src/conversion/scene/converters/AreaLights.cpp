@@ -2,6 +2,7 @@
 
 #include "conversion/scene/definitions/Keeper.h"
 #include "nubrix/utils/InstanceData.h"
+#include "renderer/utils/EnhancedRayLight.h"
 #include "tags/CompositingTag.h"
 
 namespace Conversion {

@@ -3,7 +3,7 @@
 #include "conversion/scene/Conversion.h"
 #include "conversion/scene/definitions/materials/NubrixLightMaterial.h"
 #include "dataobjects/MaterialHandles.h"
-#include "renderer/utils/EnhancedRayLight.h"
+#include "nubrix/Forward.h"
 
 namespace Conversion {
 

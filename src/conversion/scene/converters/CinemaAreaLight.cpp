@@ -14,6 +14,7 @@
 #include "nubrixcore/Scene.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/RenderFrameData.h"
+#include "renderer/utils/EnhancedRayLight.h"
 #include "utils/Defaults.h"
 #include "utils/Logging.h"
 

@@ -13,6 +13,7 @@
 #include "lights/LightObjectGeometry.h"
 #include "nubrixcore/Scene.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/utils/EnhancedRayLight.h"
 #include "utils/Logging.h"
 
 namespace Conversion {

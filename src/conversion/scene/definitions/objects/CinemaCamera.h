@@ -2,7 +2,7 @@
 
 #include "cinema/NodeTypes.h"
 #include "conversion/scene/definitions/Definitions.h"
-#include "renderer/utils/CameraParameters.h"
+#include "tags/CameraParameters.h"
 
 namespace Conversion::Objects::Cinema {
 

@@ -2,7 +2,7 @@
 
 #include "conversion/scene/definitions/Definitions.h"
 #include "plugin/PluginIds.h"
-#include "renderer/utils/CameraParameters.h"
+#include "tags/CameraParameters.h"
 
 namespace Conversion::Tags::Nubrix {
 
