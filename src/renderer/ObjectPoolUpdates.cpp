@@ -21,7 +21,10 @@ int ObjectPool::UpdateGeometryInteractive(RenderFrameData& frameData) {
   for (RayObjectHandle handle : changes.addedRayObjects) {
     ManualRayObject const* const object = frameData.getObjects().find(handle);
     if (!object || !object->getRayObject()) continue;
-    mGeometryGroups[object->getUuid()].source = handle;
+    GeometryGroupInfo& info = mGeometryGroups[object->getUuid()];
+    info.source = handle;
+    // One that only its instances show may have the handle under which it was shown itself.
+    if (!changes.newRayObjects.contains(handle)) info.instances.erase(handle);
     reshaped.insert(object->getUuid());
   }
   std::unordered_set<C4DNodeUuid> renewed = changes.rebuiltRayObjects;

@@ -80,6 +80,11 @@ TEST_F(InteractiveInstances, ShowEveryEditOfWhatTheyShow) {
       {"hidden instance", [&] { get("instance").SetRenderMode(1); }},
       {"ball switched on in the hidden instance", [&] { get("ball").SetRenderMode(0); }},
       {"hidden group switched on", [&] { get("hidden").SetRenderMode(0); }},
+      {"hidden again with the ball",
+       [&] {
+         get("hidden").SetRenderMode(1);
+         get("ball").SetRenderMode(2);
+       }},
       {"deleted ball",
        [&] {
          BaseObject* ball = &get("ball");
