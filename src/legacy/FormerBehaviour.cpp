@@ -18,6 +18,7 @@
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
 #include "tags/CameraParameters.h"
+#include "utils/InstanceWrapper.h"
 #include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix::Legacy {
@@ -114,13 +115,12 @@ bool isDifferent(::Vector const& a, ::Vector const& b) {
 
 // Whether a light looks otherwise in a copy than by itself.
 bool hasRecoloredLight(BaseDocument& document) {
-  constexpr Int32 LINKED_OBJECT = 1001, IS_RENDER_INSTANCE = 1002;
   Stack<BaseObject*> lights;
   std::unordered_multimap<BaseObject*, ::Vector> instances;  // colours, by what is shown
   for (Objects object(document.GetFirstObject()); object; ++object) {
     BaseContainer const& c = *(*object)->GetDataInstance();
-    if ((*object)->GetType() == Oinstance && !c.GetBool(IS_RENDER_INSTANCE)) {
-      if (BaseObject* const shown = c.GetObjectLink(LINKED_OBJECT, &document))
+    if ((*object)->GetType() == Oinstance && !c.GetBool(InstanceParameter::Mode)) {
+      if (BaseObject* const shown = c.GetObjectLink(InstanceParameter::LinkedObject, &document))
         instances.insert({shown, getDisplayColor(**object)});
     } else if ((*object)->GetType() == ObjectType::Light && (*object)->GetNodeData<NubrixLight>()->v3LegacyCheck()) {
       lights.push_back(*object);

@@ -11,7 +11,6 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-constexpr int LINKED_OBJECT = 1001, INSTANCE_MODE = 1002, RENDER_INSTANCE = 1, MULTI_INSTANCE = 2;
 constexpr int RENDER_PERFECT = 1113;
 
 Hash mix(Hash hash, uint64_t number) { return HashBuilder{hash}.add(number).value; }
@@ -68,10 +67,7 @@ void RayObjectHasher::visit(bool instancePass, BaseObject* object, int parentMod
 }
 
 void RayObjectHasher::followInstances(BaseObject& instanceObject, int mode, Step const& step) {
-  BaseContainer const& settings = *instanceObject.GetDataInstance();
-  int const kind = settings.GetInt32(INSTANCE_MODE);
-  if (kind != RENDER_INSTANCE && kind != MULTI_INSTANCE) return;
-  BaseObject* linked = settings.GetObjectLink(LINKED_OBJECT, mDocument);
+  BaseObject* const linked = findShownObject(instanceObject, mDocument);
   if (!linked || std::find(mPath.begin(), mPath.end(), linked) != mPath.end()) return;
 
   Hash const hash = mix(step.hash, C4DNodeUuid(&instanceObject, &mPositions).getHash());

@@ -15,7 +15,7 @@
 #include "kestal/MainThread.h"
 #include "materials/nodesystem/INodePortsHandler.h"
 #include "utils/DocumentSettings.h"
-#include "utils/NodeUtils.h"
+#include "utils/NodeBranches.h"
 
 namespace Kestal::Nubrix {
 
@@ -120,15 +120,7 @@ void replaceDocumentLinksWithUndo(UndoHandleRef undo, BaseDocument& document, Ba
 }
 
 void replaceLinksInNode(UndoHandleRef undo, BaseList2D& node, BaseList2D& oldNode, BaseList2D& newNode) {
-  constexpr int MAX_BRANCHES = 16, ONLY_WITH_NODES = 2;
-  BranchEntry branches[MAX_BRANCHES];
-  int const count = std::min(node.GetBranchInfo(branches, MAX_BRANCHES, ONLY_WITH_NODES), MAX_BRANCHES);
-  for (int i = 0; i < count; ++i) {
-    GeListNode* first = branches[i].head ? branches[i].head->GetFirst() : nullptr;
-    if (!first || !isBranchTranslated(branches[i].id) || !first->IsInstanceOf(NodeType::ListNode)) continue;
-    Detail::C4DNodeIterator<BaseList2D> member(static_cast<BaseList2D*>(first));
-    for (; member; ++member) replaceLinksInNode(undo, **member, oldNode, newNode);
-  }
+  forEachBranchNode(node, [&](BaseList2D& member) { replaceLinksInNode(undo, member, oldNode, newNode); });
   if (BaseContainer* container = node.GetDataInstance())
     replaceLinksInContainer(undo, node, *container, oldNode, newNode);
 }

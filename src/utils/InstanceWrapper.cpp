@@ -4,6 +4,14 @@
 
 namespace Kestal::Nubrix {
 
+BaseObject* findShownObject(BaseObject& object, BaseDocument const* document) {
+  if (!object.IsInstanceOf(Oinstance)) return nullptr;
+  using namespace InstanceParameter;
+  BaseContainer const& c = *object.GetDataInstance();
+  Int32 const mode = c.GetInt32(Mode);
+  return mode == RenderInstance || mode == MultiInstance ? c.GetObjectLink(LinkedObject, document) : nullptr;
+}
+
 // null: a single instance
 static InstanceObject const* getMultiInstance(BaseObject const* object) {
   if (!object || !object->IsInstanceOf(Oinstance)) return nullptr;

@@ -4,6 +4,15 @@
 
 namespace Kestal::Nubrix {
 
+// Of the host's instance object.
+namespace InstanceParameter {
+constexpr Int32 LinkedObject = 1001, Mode = 1002;
+enum Modes : Int32 { Plain, RenderInstance, MultiInstance };
+}
+
+// What a render instance or a multi-instance shows; null: the object is neither, or shows nothing.
+BaseObject* findShownObject(BaseObject&, BaseDocument const*);
+
 // One element of a host instance object.
 struct C4DInstanceData {
   Matrix matrix;

@@ -11,15 +11,15 @@
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/utils/ObjectVisibility.h"
+#include "utils/InstanceWrapper.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
-constexpr int LINKED_OBJECT = 1001;  // of an instance object
-
 BaseObject* getInstanceTarget(BaseObject& instance, BaseDocument const* document) {
-  return static_cast<BaseObject*>(instance.GetDataInstance()->GetLink(LINKED_OBJECT, document, NodeType::Object));
+  return static_cast<BaseObject*>(
+      instance.GetDataInstance()->GetLink(InstanceParameter::LinkedObject, document, NodeType::Object));
 }
 
 }
@@ -109,7 +109,7 @@ class InstanceReplacer {
     BaseObject* target = getInstanceTarget(instance, &mDocument);
     if (!target) return nullptr;
     if (std::find(mPath.begin(), mPath.end(), target) != mPath.end()) {
-      instance.GetDataInstance()->SetLink(LINKED_OBJECT, nullptr);
+      instance.GetDataInstance()->SetLink(InstanceParameter::LinkedObject, nullptr);
       return nullptr;
     }
     BaseObject* copy = target->GetClone(COPYFLAGS::None);

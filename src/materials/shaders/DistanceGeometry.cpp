@@ -7,6 +7,7 @@
 #include "cinema/PolygonObject.h"
 #include "cinema/SplineObject.h"
 #include "conversion/Converter.h"
+#include "utils/InstanceWrapper.h"
 
 namespace Kestal::Nubrix {
 
@@ -41,10 +42,7 @@ class Collector {
  private:
   // Those that only refer to their object have no cache.
   void followInstance(InstanceObject& instance, Matrix const& place) {
-    constexpr Int32 TARGET = 1001, IS_REFERENCE = 1002;
-    BaseContainer const& c = *instance.GetDataInstance();
-    if (!c.GetBool(IS_REFERENCE)) return;
-    auto* const target = static_cast<BaseObject*>(c.GetLink(TARGET, instance.GetDocument(), NodeType::Object));
+    BaseObject* const target = findShownObject(instance, instance.GetDocument());
     bool const isCircle = std::ranges::find(mPath, target) != mPath.end();
     if (!target || isCircle) return;
     if (!instance.IsMultiInstance()) return collect(*target, place, true);

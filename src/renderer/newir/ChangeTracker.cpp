@@ -7,6 +7,7 @@
 #include "plugin/PluginIds.h"
 #include "renderer/utils/ObjectVisibility.h"
 #include "renderer/utils/RayObjectHelpers.h"
+#include "utils/InstanceWrapper.h"
 
 namespace Kestal::Nubrix {
 
@@ -36,13 +37,10 @@ void ChangeTracker::addChangedObject(C4DNodeUuid const& id) {
 }
 
 ChangeTracker::Kind ChangeTracker::getKind(BaseObject& object, int renderMode) const {
-  constexpr Int32 LINKED_OBJECT = 1001, MODE = 1002, RENDER_INSTANCE = 1, MULTI_INSTANCE = 2;
   // A hidden render instance still shows what is switched on itself below its linked object.
-  if (object.IsInstanceOf(Oinstance)) {
-    BaseContainer const& c = *object.GetDataInstance();
-    Int32 const mode = c.GetInt32(MODE);
-    if ((mode == RENDER_INSTANCE || mode == MULTI_INSTANCE) && c.GetObjectLink(LINKED_OBJECT, mDocument))
-      return mode == RENDER_INSTANCE ? Kind::Instance : Kind::MultiInstance;
+  if (findShownObject(object, mDocument)) {
+    Int32 const mode = object.GetDataInstance()->GetInt32(InstanceParameter::Mode);
+    return mode == InstanceParameter::RenderInstance ? Kind::Instance : Kind::MultiInstance;
   }
   return ObjectVisibility::isVisibleAndRenderable(object, renderMode, nullptr) ? Kind::Shown : Kind::Hidden;
 }

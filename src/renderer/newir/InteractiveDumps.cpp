@@ -6,6 +6,7 @@
 #include "foundation/StringUtils.h"
 #include "kestal/Environment.h"
 #include "renderer/RenderFrameData.h"
+#include "utils/InstanceWrapper.h"
 
 namespace Kestal::Nubrix::InteractiveDumps {
 
@@ -35,12 +36,11 @@ String toText(C4DNodeUuid const& id) { return id.isEmpty() ? String("none") : "#
 
 // Where a chain of instances ends.
 char const* getLinkState(BaseObject* instance, BaseDocument const* document) {
-  constexpr Int32 LINKED_OBJECT = 1001;
   std::unordered_set<BaseObject const*> visited;
   BaseObject* object = instance;
   while (object && object->GetType() == Oinstance) {
     if (!visited.insert(object).second) return "LINK BROKEN";
-    object = object->GetDataInstance()->GetObjectLink(LINKED_OBJECT, document);
+    object = object->GetDataInstance()->GetObjectLink(InstanceParameter::LinkedObject, document);
   }
   return object ? "LINK OK" : "LINK BROKEN";
 }

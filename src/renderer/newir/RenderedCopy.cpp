@@ -1,6 +1,7 @@
 #include "renderer/newir/RenderedCopy.h"
 
 #include "cinema/NodeTypes.h"
+#include "utils/InstanceWrapper.h"
 #include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {
@@ -38,11 +39,11 @@ bool isSingleMultiInstance(BaseObject const& object) {
 bool convertSingleMultiInstance(BaseObject& copy, BaseObject const& source) {
   if (!isSingleMultiInstance(copy)) return false;
   auto const& instance = static_cast<InstanceObject const&>(copy);
-  constexpr Int32 MODE = 1002, PLAIN_INSTANCE = 0, RENDER_INSTANCE = 1;
+  using namespace InstanceParameter;
   Matrix const matrix = instance.GetInstanceMatrix(0);
   ::Vector const colour = instance.GetInstanceColor(0);
   bool const isGenerated = isSceneNodesGeneratedObject(const_cast<BaseObject&>(source));
-  copy.SetParameter(DescID(MODE), GeData(isGenerated ? PLAIN_INSTANCE : RENDER_INSTANCE));
+  copy.SetParameter(DescID(Mode), GeData(isGenerated ? Plain : RenderInstance));
   copy.SetMg(matrix);
   ObjectColorProperties properties;
   copy.GetColorProperties(&properties);

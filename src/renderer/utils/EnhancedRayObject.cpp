@@ -12,12 +12,11 @@
 #include "renderer/utils/RayObjectHelpers.h"
 #include "renderer/utils/VolumeDataInterfaceHook.h"
 #include "utils/ColorSpace.h"
+#include "utils/InstanceWrapper.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
-
-constexpr int LINKED_OBJECT = 1001;  // of an instance object
 
 // Colours that the user chose, as the document's colour management renders them.
 Vector toDocumentColour(Vector const& colour, BaseDocument* document) {
@@ -308,7 +307,7 @@ BaseObject* ManualRayObject::getLinkedObject(BaseObject* object, BaseDocument* d
   while (object) {
     if (std::find(seen.begin(), seen.end(), object) != seen.end()) return nullptr;  // a circle of instances
     seen.push_back(object);
-    object = object->GetDataInstance()->GetObjectLink(LINKED_OBJECT, document);
+    object = object->GetDataInstance()->GetObjectLink(InstanceParameter::LinkedObject, document);
     if (object && !object->IsInstanceOf(Oinstance)) return object;
   }
   return nullptr;

@@ -5,6 +5,7 @@
 #include "cinema/NodeTypes.h"
 #include "renderer/utils/ObjectVisibility.h"
 #include "renderer/utils/RayObjectHelpers.h"
+#include "utils/InstanceWrapper.h"
 
 namespace Kestal::Nubrix {
 
@@ -93,11 +94,7 @@ void RayInstanceManager::updateOrCreateInstance(BaseObject& object, C4DNodeUuid 
 }
 
 void RayInstanceManager::followInstance(BaseObject& instance, C4DNodeUuid const& id, Step step) {
-  constexpr Int32 LINKED_OBJECT = 1001, MODE = 1002, RENDER_INSTANCE = 1, MULTI_INSTANCE = 2;
-  BaseContainer const& c = *instance.GetDataInstance();
-  Int32 const mode = c.GetInt32(MODE);
-  BaseObject* const linked =
-      mode == RENDER_INSTANCE || mode == MULTI_INSTANCE ? c.GetObjectLink(LINKED_OBJECT, mCopy) : nullptr;
+  BaseObject* const linked = findShownObject(instance, mCopy);
   if (!linked) return;
   step.expanded.linked.insert(C4DNodeUuid(linked));
   if (std::find(mPath.begin(), mPath.end(), linked) != mPath.end()) return;

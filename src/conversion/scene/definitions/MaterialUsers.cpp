@@ -1,11 +1,9 @@
 #include "conversion/scene/definitions/MaterialUsers.h"
 
-#include <algorithm>
-
 #include "cinema/BaseMaterial.h"
 #include "cinema/CustomData.h"
 #include "cinema/NodeTypes.h"
-#include "utils/NodeUtils.h"
+#include "utils/NodeBranches.h"
 
 namespace Conversion {
 
@@ -13,15 +11,7 @@ using Kestal::Nubrix::UndoHandle;
 
 void MaterialUsers::add(BaseList2D& node) {
   addLinks(node, *node.GetDataInstance());
-  constexpr Int32 MOST = 32, ONLY_WITH_NODES = 2;
-  BranchEntry branches[MOST];
-  Int32 const count = std::min(node.GetBranchInfo(branches, MOST, ONLY_WITH_NODES), MOST);
-  for (BranchEntry const& branch : std::span(branches, size_t(count))) {
-    GeListNode* const first = branch.head ? branch.head->GetFirst() : nullptr;
-    if (!first || !Kestal::Nubrix::isBranchTranslated(branch.id) || !first->IsInstanceOf(NodeType::ListNode)) continue;
-    Kestal::Nubrix::Detail::C4DNodeIterator<BaseList2D> member(static_cast<BaseList2D*>(first));
-    for (; member; ++member) add(**member);
-  }
+  Kestal::Nubrix::forEachBranchNode(node, [this](BaseList2D& member) { add(member); });
 }
 
 void MaterialUsers::addLinks(BaseList2D& user, BaseContainer const& container) {
