@@ -21,6 +21,7 @@
 #include "api/NubrixPluginInterface.h"
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseDraw.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
@@ -29,6 +30,7 @@
 #include "cinema/DocumentFile.h"
 #include "cinema/HairLibrary.h"
 #include "cinema/Host.h"
+#include "cinema/HostScript.h"
 #include "cinema/MainLoop.h"
 #include "cinema/MultipassBitmap.h"
 #include "cinema/NodeTypes.h"
@@ -36,6 +38,8 @@
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
 #include "conversion/scene/SceneConverter.h"
+#include "renderer/InteractiveViewport.h"
+#include "utils/RenderSettingsParameters.h"
 
 namespace {
 
@@ -609,6 +613,85 @@ void MeasureEdits() {
               3 * many.walk);
 }
 
+// New pictures a second while the cube or the camera is dragged without a pause, as 60 moves of the mouse a second.
+double CountPictures(bool inView, bool movesCamera) {
+  constexpr int WIDTH = 640, HEIGHT = 360, MOVES = 240;
+  constexpr std::chrono::microseconds MOVE(1000000 / 60);
+  Host* const host = Host::Start({});
+  LoadPlugin(*host);
+  BaseDocument* const document = MakeCubes(100);
+  namespace RenderSettingsParameter = Kestal::Nubrix::RenderSettingsParameter;
+  BaseContainer& settings = *document->GetActiveRenderData()->GetDataInstance();
+  settings.SetInt32(RenderSettingsParameter::Width, WIDTH), settings.SetInt32(RenderSettingsParameter::Height, HEIGHT);
+  InsertDocument(document);
+  SetActiveDocument(document);
+  BaseDraw* const view = document->GetRenderBaseDraw();
+  view->Resize(WIDTH, HEIGHT);
+  Kestal::Nubrix::InteractiveViewport::setDetail(1);
+
+  NubrixPluginInterface renderer;
+  if (!(inView ? renderer.startInteractiveViewport()
+               : renderer.startInteractiveRendering(NubrixPluginInterface::TargetWindow::FrameBufferWindow)))
+    std::exit(1);
+  // The middle of what shines in the picture that the user sees
+  std::vector<float> pixels(size_t(3 * WIDTH * HEIGHT));
+  auto const findCube = [&] {
+    double sum = 0, column = 0;
+    auto const add = [&](int x, float const* pixel) {
+      if (pixel[0] > 0.9f) ++sum, column += x;
+    };
+    if (inView) {
+      std::vector<Float32> row(4 * WIDTH);
+      for (DrawRecord const& record : view->GetRecords())
+        for (int y = 0; record.kind == DrawKind::Texture && y < record.texture->GetHeight(); ++y) {
+          int const width = std::min(record.texture->GetWidth(), WIDTH);
+          record.texture->ReadRow(0, y, width, row.data());
+          for (int x = 0; x < width; ++x) add(x, &row[size_t(4 * x)]);
+        }
+    } else if (using Api = NubrixPluginInterface; renderer.getBeautyData(
+                   pixels.data(), Api::ColorMode::Rgb, Api::ColorMappingMode::Displayed, -1, {0, 0, WIDTH, HEIGHT})) {
+      for (int i = 0; i < WIDTH * HEIGHT; ++i) add(i % WIDTH, &pixels[size_t(3 * i)]);
+    }
+    return sum > 0 ? column / sum : 0;
+  };
+  if (!host->PumpUntil([&] { return findCube() > 0; }, 60000)) std::exit(1);
+
+  int pictures = 0;
+  double last = findCube();
+  bool isDragged = true;
+  auto next = std::chrono::steady_clock::now();
+  std::function<void()> const look = [&] {
+    if (!isDragged) return;
+    std::this_thread::sleep_until(next += MOVE);
+    double const now = findCube();
+    constexpr double MOVED = 0.5;  // pixels; noise at the cube's edges stays below
+    if (now > 0 && std::abs(now - last) > MOVED) ++pictures, last = now;
+    PostToMainThread(look);
+  };
+  PostToMainThread(look);
+  BaseObject* const cube = document->FindObject("moved");
+  document->SetSelection(cube, 0);
+  double const seconds = Measure([&] {
+    bool const isCaught = movesCamera ? HostScript::Get().MoveCamera(view, MatrixMove({-200, 500, -1100}), MOVES)
+                                      : HostScript::Get().DragHandle(cube, -1, std::vector<MouseStep>(MOVES, {1, 0}));
+    if (!isCaught) std::exit(1);
+  });
+  isDragged = false;
+  host->Pump();
+  return pictures / seconds;
+}
+
+void MeasureDrags() {
+  auto* const rate =
+      static_cast<double*>(mmap(nullptr, sizeof(double), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+  for (bool const inView : {false, true})
+    for (bool const movesCamera : {false, true}) {
+      BestOf(1, AllCores, [&] { return *rate = CountPictures(inView, movesCamera); });
+      std::printf("%s dragged, seen in %-20s %7.1f pictures a second  (at least 5)\n",
+                  movesCamera ? "the camera is" : "an object is ", inView ? "a view" : "the window", *rate);
+    }
+}
+
 // --- foreign scenes ---
 
 // Cubes, each in a textured material of its own, made for the host's renderer or for Tarv.
@@ -674,10 +757,10 @@ struct Topic {
   char const* name;
   void (*measure)();
 };
-constexpr Topic TOPICS[] = {{"meshes", MeasureMeshes},          {"hair", MeasureHair},
-                            {"materials", MeasureMaterials},    {"textures", MeasureTextures},
-                            {"distances", MeasureDistances},    {"edits", MeasureEdits},
-                            {"conversions", MeasureConversions}};
+constexpr Topic TOPICS[] = {{"meshes", MeasureMeshes},       {"hair", MeasureHair},
+                            {"materials", MeasureMaterials}, {"textures", MeasureTextures},
+                            {"distances", MeasureDistances}, {"edits", MeasureEdits},
+                            {"drags", MeasureDrags},         {"conversions", MeasureConversions}};
 
 }  // namespace
 
