@@ -196,6 +196,6 @@ class ConversionTest : public RunningPlugin {
     if (!node.GetParameter(row.id, value)) return row.preset == 0;
     if (value.GetType() != row.type) return false;
     if (row.type == DataType::Vector) return value.GetVector() == Vector(row.preset, row.preset, row.preset);
-    return row.type == DataType::String || row.type == DataType::Filename || value.GetFloat() == row.preset;
+    return value.GetFloat() == row.preset;
   }
 };

@@ -1,7 +1,6 @@
 #include "conversion/scene/definitions/Definitions.h"
 
 #include "conversion/scene/definitions/Document.h"
-#include "conversion/scene/definitions/ShaderCopy.h"
 
 namespace Conversion {
 
@@ -58,14 +57,5 @@ Material::Material(Document& document, Int32 type) : Base(BaseMaterial::Alloc(ty
 }
 
 Tag::Tag(Document& document, Int32 type) : Base(BaseTag::Alloc(type)) { document.registerNew(getNode()); }
-
-Kestal::SharedPtr<Shader> Shader::clone() {
-  save();
-  BaseShader* const copy = getNode() ? copyWithInputs(*getNode()) : nullptr;
-  if (!copy) return {};
-  auto result = Kestal::makeSharedPtr<Shader>(*copy);
-  result->ownNode();
-  return result;
-}
 
 }

@@ -11,8 +11,8 @@
 #include "conversion/scene/definitions/Fields.h"
 
 // A definition is a table of the parameters of one kind of host node, for conversions that read or write it: sections
-// with fields (Fields.h). It stands on a wrapper, which holds the node. How they look shows
-// materials/NubrixLightMaterial.h.
+// with fields (Fields.h). It stands on a wrapper, which holds the node.
+// materials/NubrixLightMaterial.h shows how they look.
 namespace Conversion {
 
 class Document;
@@ -127,7 +127,6 @@ class Shader : public Base<BaseShader> {
  public:
   explicit Shader(BaseShader& node) : Base(node) {}
   explicit Shader(Int32 type) : Base(BaseShader::Alloc(type)) {}  // new
-  Kestal::SharedPtr<Shader> clone();                              // saves, then wraps a copy of the host shader
 
   struct Basic : Section<Basic> {
     Name name{this};

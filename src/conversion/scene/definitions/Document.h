@@ -17,7 +17,6 @@ class Document : public Kestal::Noncopyable {
  public:
   Document(BaseDocument& host, bool hasUndo) : mHost(host), mHasUndo(hasUndo) {}
   BaseDocument& getHost() const { return mHost; }
-  bool hasUndo() const { return mHasUndo; }
   void addUndo(Int32 type, BaseList2D& node);  // before an edit that is none of those below
 
   // Materials keep their id when they are replaced: so a task finds what has become of another one's material.

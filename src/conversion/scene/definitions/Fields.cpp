@@ -28,9 +28,6 @@ static bool take(GeData const& data, Float& value) { return take(data, DataType:
 static bool take(GeData const& data, ::Vector& value) {
   return take(data, DataType::Vector, value, &GeData::GetVector);
 }
-static bool take(GeData const& data, ::String& value) {
-  return take(data, DataType::String, value, &GeData::GetString);
-}
 static bool take(GeData const& data, ::Filename& value) {
   return take(data, DataType::Filename, value, &GeData::GetFilename);
 }
@@ -48,7 +45,6 @@ template class Parameter<bool>;
 template class Parameter<Int32>;
 template class Parameter<Float>;
 template class Parameter<::Vector>;
-template class Parameter<::String>;
 template class Parameter<::Filename>;
 
 bool Choice::load(BaseList2D& node, Int32 idOffset) {

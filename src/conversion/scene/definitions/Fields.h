@@ -66,7 +66,6 @@ template<class V> class Parameter : public Value<V> {
 using Bool = Parameter<bool>;
 using Int = Parameter<Int32>;
 using CReal = Parameter<Float>;
-using String = Parameter<::String>;
 using Filename = Parameter<::Filename>;
 
 class Color final : public Parameter<::Vector> {
@@ -175,7 +174,6 @@ extern template class Parameter<bool>;
 extern template class Parameter<Int32>;
 extern template class Parameter<Float>;
 extern template class Parameter<::Vector>;
-extern template class Parameter<::String>;
 extern template class Parameter<::Filename>;
 extern template class Link<BaseMaterial>;
 extern template class Link<BaseObject>;
@@ -200,8 +198,6 @@ constexpr Row Switch(Int32 id, bool preset) { return {id, DataType::Integer, Flo
 constexpr Row Whole(Int32 id, Int32 preset) { return {id, DataType::Integer, Float(preset)}; }
 constexpr Row Real(Int32 id, Float preset) { return {id, DataType::Real, preset}; }
 constexpr Row Grey(Int32 id, Float preset) { return {id, DataType::Vector, preset}; }
-constexpr Row Text(Int32 id) { return {id, DataType::String, 0}; }
-constexpr Row File(Int32 id) { return {id, DataType::Filename, 0}; }
 constexpr Row Linked(Int32 id) { return {id, DataType::Link, 0}; }
 
 // The rows of a section, which only learns whether the node has any of them.
