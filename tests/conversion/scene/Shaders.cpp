@@ -19,7 +19,7 @@ class Shaders : public ConversionTest {
   SharedPtr<Shader> convertFirst(std::string const& shaders) {
     open(R"("materials": [{ "type": 5703, "name": "old", "shaders": [)" + shaders + "] }]");
     SharedPtr<Shader> const result =
-        ShaderConverter::convert(ShaderConverter::create(*findMaterial("old")->GetFirstShader()));
+        ShaderConverter::convert(ShaderConverter::copy(*findMaterial("old")->GetFirstShader()));
     BaseMaterial* old = findMaterial("old");
     old->Remove();
     BaseMaterial::Free(old);
@@ -175,5 +175,5 @@ TEST_F(Shaders, WithLayersKeepThemUnlessNewOnesCome) {
   existing.basic.name = ::String("renamed");
   EXPECT_TRUE(existing.save());
   EXPECT_EQ(getLayers(made.getNode()), expected);
-  EXPECT_EQ(getLayers(ShaderConverter::convert(ShaderConverter::create(*made.getNode()))->getNode()), expected);
+  EXPECT_EQ(getLayers(ShaderConverter::convert(ShaderConverter::copy(*made.getNode()))->getNode()), expected);
 }

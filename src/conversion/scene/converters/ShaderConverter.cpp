@@ -94,7 +94,7 @@ class TarvShaders {
     SharedPtr<Shader> converted;
     if (source.GetType() == PowerShader::TYPE) converted = convertPower(source);
     if (source.GetType() == AdvBitmapShader::TYPE) converted = convertBitmap(source);
-    return result = converted ? converted : copy(source);
+    return result = converted ? converted : ShaderConverter::copy(source);
   }
 
  private:
@@ -152,23 +152,20 @@ class TarvShaders {
     }
   }
 
-  static SharedPtr<Shader> copy(BaseShader const& source) {
-    BaseShader* const node = copyWithInputs(source);
-    if (!node) return {};
-    SharedPtr<Shader> const result = ShaderConverter::create(*node);
-    result->ownNode();
-    return result;
-  }
-
   std::unordered_map<BaseShader const*, SharedPtr<Shader>> mConverted;
 };
 
 }
 
-SharedPtr<Shader> ShaderConverter::create(BaseShader& shader) {
-  return wrapAsOneOf<CheckerBoardShader, ColorShader, BitmapShader, FalloffShader, Shaders::Cinema::FresnelShader,
-                     Shaders::Cinema::NormalDirectionShader, Shaders::Cinema::FusionShader, LayersShader, FilterShader,
-                     PowerShader, AdvBitmapShader>(shader);
+SharedPtr<Shader> ShaderConverter::copy(BaseShader const& source) {
+  BaseShader* const node = copyWithInputs(source);
+  if (!node) return {};
+  SharedPtr<Shader> const result =
+      wrapAsOneOf<CheckerBoardShader, ColorShader, BitmapShader, FalloffShader, Shaders::Cinema::FresnelShader,
+                  Shaders::Cinema::NormalDirectionShader, Shaders::Cinema::FusionShader, LayersShader, FilterShader,
+                  PowerShader, AdvBitmapShader>(*node);
+  result->ownNode();
+  return result;
 }
 
 SharedPtr<Shader> ShaderConverter::convert(SharedPtr<Shader> const& source) {

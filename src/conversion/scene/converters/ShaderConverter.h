@@ -5,8 +5,8 @@
 // The shaders in texture fields.
 namespace Conversion::ShaderConverter {
 
-// The definition of the shader's type, over this shader, which it does not own.
-Kestal::SharedPtr<Shader> create(BaseShader&);
+// A copy of the shader and its inputs, owned by a definition of its type. Empty: no memory.
+Kestal::SharedPtr<Shader> copy(BaseShader const&);
 // A shader on its own that looks like the given one: Tarv's become the host's where it has such a one, others are
 // copied. Empty for none.
 Kestal::SharedPtr<Shader> convert(Kestal::SharedPtr<Shader> const&);

@@ -11,8 +11,7 @@
 #include "conversion/scene/definitions/Fields.h"
 
 // A definition is a table of the parameters of one kind of host node, for conversions that read or write it: sections
-// with fields (Fields.h). It stands on a wrapper, which holds the node.
-// materials/NubrixLightMaterial.h shows how they look.
+// with fields (Fields.h). It stands on a wrapper, which holds the node. An example is materials/NubrixLightMaterial.h.
 namespace Conversion {
 
 class Document;

@@ -5,7 +5,6 @@
 #include "cinema/NodeTypes.h"
 #include "conversion/scene/converters/ShaderConverter.h"
 #include "conversion/scene/definitions/Definitions.h"
-#include "conversion/scene/definitions/ShaderCopy.h"
 
 namespace Conversion {
 
@@ -98,11 +97,9 @@ void Texture::operator=(Kestal::SharedPtr<Shader> const& shader) {
 bool Texture::load(BaseList2D& node, Int32 idOffset) {
   BaseLink const* const link = node.GetDataInstance()->GetBaseLink(mId + idOffset);
   auto* const linked = link ? static_cast<BaseShader*>(link->GetLink(node.GetDocument(), NodeType::Shader)) : nullptr;
-  BaseShader* const copy = linked ? copyWithInputs(*linked) : nullptr;
-  if (!copy) return false;
-  mShader = ShaderConverter::create(*copy);
-  mShader->ownNode();
-  return true;
+  Kestal::SharedPtr<Shader> const copy = linked ? ShaderConverter::copy(*linked) : Kestal::SharedPtr<Shader>();
+  if (copy) mShader = copy;
+  return bool(copy);
 }
 
 bool Texture::save(BaseList2D& node) {

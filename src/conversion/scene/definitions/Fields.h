@@ -143,7 +143,7 @@ class Gradient final : public Field {
   Kestal::Stack<GradientKnot> mKnots;
 };
 
-// A shader, as a definition over a copy of the linked one (ShaderConverter::create). Assignment converts it for this
+// A shader, as a definition over a copy of the linked one (ShaderConverter::copy). Assignment converts it for this
 // renderer; saving hands the host shader over to the node.
 class Texture final : public Field {
  public:
