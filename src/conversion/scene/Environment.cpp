@@ -3,8 +3,9 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
-#include "conversion/scene/converters/Domes.h"
 #include "conversion/scene/converters/Suns.h"
+#include "conversion/scene/converters/TarvLightValues.h"
+#include "conversion/scene/definitions/materials/NubrixMaterial.h"
 #include "lights/LightParameters.h"
 #include "lights/NubrixSun.h"
 #include "lights/SunCandidates.h"
@@ -17,6 +18,7 @@ namespace Conversion {
 
 using namespace Kestal;
 using Nubrix::NubrixSun;
+using Tags::Tarv::LightTag;
 
 namespace {
 
@@ -45,7 +47,7 @@ void fillHostSun(BaseObject& light, ::Vector const& color, Float intensity, Nubr
 }
 
 void fillTarvSun(BaseObject& light, BaseTag& tag, Nubrix::Sun& data) {
-  Tags::Tarv::LightTag sun(tag);
+  LightTag sun(tag);
   sun.load();
   fillHostSun(light, sun.sun.color, getIntensity(sun, *light.GetDocument()), data);
   data.visibleDirect = sun.common.visibleDirectly;
@@ -75,7 +77,7 @@ uint32_t Environment::countChanges(BaseObject const& light) {
   uint32_t changes = light.GetDirty(Dirty::Data);
   for (BaseObject const* object = &light; object; object = object->GetUp()) changes += object->GetDirty(Dirty::Matrix);
   for (BaseTag* tag = light.GetFirstTag(); tag; tag = tag->GetNext()) {
-    if (tag->GetType() != Tags::Tarv::LightTag::TYPE) continue;
+    if (tag->GetType() != LightTag::TYPE) continue;
     constexpr uint32_t BY_CAMERA = 1u << 31;
     changes += tag->GetDirty(Dirty::Data) + (hasPhysicalCamera(*light.GetDocument()) ? BY_CAMERA : 0);
   }
@@ -95,7 +97,7 @@ void Environment::sunData(BaseObject& sun, Nubrix::Sun& data) {
 }
 
 // The same sky as that of the tag into which a conversion turns it.
-static EntityHolder<SkyMap> createSky(Tags::Tarv::LightTag const& light, Nubrix::Sun const& sun) {
+static EntityHolder<SkyMap> createSky(LightTag const& light, Nubrix::Sun const& sun) {
   AutoAlloc<BaseTag> tag(Tags::Nubrix::SkyTag::TYPE);
   if (!tag) return {};
   Tags::Nubrix::SkyTag definition(*tag);
@@ -110,8 +112,8 @@ static EntityHolder<SkyMap> createSky(Tags::Tarv::LightTag const& light, Nubrix:
 // Of a sun of Tarv's that is to have one.
 static Environment::FakeSky getSkyOf(BaseObject& light, Nubrix::Sun const& sun) {
   BaseTag* const tag = getSunTag(light);
-  if (!tag || tag->GetType() != Tags::Tarv::LightTag::TYPE) return {};
-  Tags::Tarv::LightTag definition(*tag);
+  if (!tag || tag->GetType() != LightTag::TYPE) return {};
+  LightTag definition(*tag);
   definition.sun.load(*tag);
   if (!definition.sun.hasSky) return {};
 
@@ -124,9 +126,28 @@ static Environment::FakeSky getSkyOf(BaseObject& light, Nubrix::Sun const& sun) 
   return sky;
 }
 
+// What the sky shows. It finds files and links as if it lay in the document, but no list there has it. Empty: the host
+// could not make it.
+static SharedPtr<BaseMaterial> makeDomeMaterial(LightTag const& dome, BaseDocument& document) {
+  BaseMaterial* const node = BaseMaterial::Alloc(Materials::Nubrix::NubrixMaterial::TYPE);
+  if (!node) return {};
+  GeListHead* list = GeListHead::Alloc();
+  list->SetParent(&document);
+  list->InsertFirst(node);
+  SharedPtr<BaseMaterial> kept;
+  kept.reset(node, [list](BaseMaterial*) mutable { GeListHead::Free(list); });
+
+  Materials::Nubrix::NubrixMaterial material(*node);
+  material.emission.enabled = true;
+  material.emission.slot.color = getColor(dome);
+  material.emission.slot.level = getRadiance(dome, document);
+  material.emission.slot.texture = getDomeTexture(dome);
+  material.save();
+  return kept;
+}
+
 // A dome light is around the whole scene.
 static Environment::FakeSky getSkyOfDome(BaseObject& light, BaseTag& tag) {
-  using Tags::Tarv::LightTag;
   LightTag dome(tag);
   dome.load();
   if (dome.kind.kind != LightTag::LightKind::Area || dome.area.shape != LightTag::AreaShape::Dome) return {};
@@ -150,7 +171,7 @@ Environment::FakeSky Environment::fakeSky(Optional<Nubrix::Sun>& sun, BaseObject
     if (sky.found) break;
     if (light->GetType() != Olight || !Nubrix::ObjectVisibility::isVisible(*light, nullptr)) continue;
     for (BaseTag* tag = light->GetFirstTag(); tag && !sky.found; tag = tag->GetNext())
-      if (tag->GetType() == Tags::Tarv::LightTag::TYPE) sky = getSkyOfDome(*light, *tag);
+      if (tag->GetType() == LightTag::TYPE) sky = getSkyOfDome(*light, *tag);
   }
   return sky;
 }

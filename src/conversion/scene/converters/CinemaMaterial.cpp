@@ -19,19 +19,6 @@ using Shaders::Cinema::FilterShader;
 using Shaders::Cinema::FusionShader;
 using Shaders::Nubrix::NormalShader;
 
-bool CinemaMaterial::load() {
-  bool const isRead = Definition::load();
-  BaseMaterial& node = *getNode();
-  constexpr Int32 TYPES = 11;
-  for (Int32 i = 0; i < node.GetReflectionLayerCount() && !reflection.enabled; ++i) {
-    ReflectionLayer const& layer = *node.GetReflectionLayer(i);
-    Int32 const type = node.GetDataInstance()->GetInt32(layer.GetDataID() + Reflection::LAYER.type);
-    if (layer.GetFlags() & ReflectionLayer::Active && type >= 0 && type < TYPES)
-      reflection.load(node, layer.GetDataID());
-  }
-  return isRead;
-}
-
 namespace {
 
 // The brightness goes elsewhere in each channel.

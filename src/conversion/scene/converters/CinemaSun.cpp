@@ -1,27 +1,10 @@
 // A host light with the host's sun tag becomes a sun object.
-#include <algorithm>
-#include <cmath>
-#include <numbers>
-
 #include "cinema/BaseDocument.h"
 #include "conversion/scene/converters/Converters.h"
 #include "conversion/scene/converters/Suns.h"
 #include "lights/LightParameters.h"
-#include "renderer/utils/ObjectVisibility.h"
 
 namespace Conversion {
-
-void fillSun(Lights::Nubrix::Sun& sun, Object const& light, ::Vector const& color) {
-  sun.basic.name = getConvertedName(light.basic.name);
-  sun.basic.isOn = Kestal::Nubrix::ObjectVisibility::isVisible(*light.getNode(), nullptr);
-  sun.light.isRealistic = false;
-  sun.light.color = color;
-
-  ::Vector const toSun = -light.getNode()->GetMg().zAxis.GetNormalized();
-  double const azimuth = std::atan2(-toSun.x, toSun.z);
-  sun.light.azimuth = azimuth < 0 ? azimuth + 2 * std::numbers::pi : azimuth;
-  sun.light.elevation = std::asin(std::clamp(toSun.y, -1.0, 1.0));
-}
 
 namespace {
 

@@ -4,11 +4,9 @@
 #include "conversion/Converter.h"
 #include "conversion/scene/converters/AreaLights.h"
 #include "conversion/scene/converters/Converters.h"
-#include "conversion/scene/converters/Domes.h"
 #include "conversion/scene/converters/TarvLightValues.h"
 #include "conversion/scene/definitions/lights/CinemaSky.h"
 #include "conversion/scene/definitions/lights/NubrixLight.h"
-#include "conversion/scene/definitions/materials/NubrixMaterial.h"
 #include "conversion/scene/definitions/tags/NubrixCompositingTag.h"
 #include "lights/LightObjectGeometry.h"
 #include "nubrixcore/Scene.h"
@@ -24,48 +22,6 @@ using Tags::Cinema::TextureTag;
 using Tags::Tarv::LightTag;
 using Shape = LightTag::AreaShape;
 using Projection = TextureTag::Projection;
-
-// --- domes ---
-
-Projection getProjection(LightTag const& dome) {
-  using enum LightTag::DomeMapping;
-  switch (dome.area.domeMapping) {
-    case Cubic:
-      return Projection::Cubic;
-    case Frontal:
-      return Projection::Frontal;
-    case Cylindrical:
-      return Projection::Cylindrical;
-    case ShrinkWrap:
-      return Projection::ShrinkWrap;
-    case Angular:
-    case MirrorBall:
-      break;
-  }
-  return Projection::Spherical;
-}
-
-static Kestal::SharedPtr<Shader> getDomeTexture(LightTag const& dome) {
-  return dome.area.usesDomeTexture ? dome.area.domeTexture.shader() : Kestal::SharedPtr<Shader>();
-}
-
-Kestal::SharedPtr<BaseMaterial> makeDomeMaterial(LightTag const& dome, BaseDocument& document) {
-  BaseMaterial* const node = BaseMaterial::Alloc(Materials::Nubrix::NubrixMaterial::TYPE);
-  if (!node) return {};
-  GeListHead* list = GeListHead::Alloc();
-  list->SetParent(&document);
-  list->InsertFirst(node);
-  Kestal::SharedPtr<BaseMaterial> kept;
-  kept.reset(node, [list](BaseMaterial*) mutable { GeListHead::Free(list); });
-
-  Materials::Nubrix::NubrixMaterial material(*node);
-  material.emission.enabled = true;
-  material.emission.slot.color = getColor(dome);
-  material.emission.slot.level = getRadiance(dome, document);
-  material.emission.slot.texture = getDomeTexture(dome);
-  material.save();
-  return kept;
-}
 
 namespace {
 

@@ -1,56 +1,18 @@
 // Tarv's infinite light is a sun as a rule, and then often brings a sky: a sun object and a host sky with a sky tag.
 #include "cinema/BaseDocument.h"
-#include "cinema/BaseDraw.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/scene/converters/Converters.h"
 #include "conversion/scene/converters/Suns.h"
 #include "conversion/scene/definitions/lights/CinemaSky.h"
 #include "conversion/scene/definitions/tags/NubrixCompositingTag.h"
 #include "conversion/scene/definitions/tags/TargetTag.h"
-#include "conversion/scene/definitions/tags/TarvCameraTag.h"
 
 namespace Conversion {
 
 using Tags::Cinema::TargetTag;
 using Tags::Nubrix::CompositingTag;
 using Tags::Nubrix::SkyTag;
-using Tags::Tarv::CameraTag;
 using Tags::Tarv::LightTag;
-
-// --- what such a sun is ---
-
-bool isTarvSun(BaseTag& tag) {
-  if (tag.GetType() != LightTag::TYPE) return false;
-  LightTag light(tag);
-  light.kind.load(tag);
-  light.sun.load(tag);
-  return light.kind.kind == LightTag::LightKind::Infinity && light.sun.isSun;
-}
-
-bool hasPhysicalCamera(BaseDocument& document) {
-  BaseDraw const* const active = document.GetActiveView();
-  BaseDraw const* const view = active ? active : document.GetRenderBaseDraw();
-  BaseObject const* const camera = view ? view->GetSceneCamera(&document) : nullptr;
-  BaseTag* const tag = camera ? camera->GetTag(CameraTag::TYPE) : nullptr;
-  if (!tag) return false;
-  CameraTag definition(*tag);
-  definition.camera.load(*tag);
-  return definition.camera.isPhysical;
-}
-
-Float getIntensity(LightTag const& light, BaseDocument& document) {
-  return hasPhysicalCamera(document) ? light.sun.intensityForPhysicalCamera : light.sun.intensity;
-}
-
-void fillSky(SkyTag& sky, LightTag const& light) {
-  constexpr Float BRIGHTER = 2.5;
-  sky.sky.model = SkyTag::Sky::Model::hosek;
-  sky.sky.multiplier = light.sun.skyIntensity / BRIGHTER;
-  sky.sky.horizonBlur = 1;
-  sky.sky.turbidity = light.sun.turbidity;
-}
-
-// --- its conversion ---
 
 namespace {
 

@@ -94,4 +94,27 @@ Float getDirectionality(LightTag const& light) {
   return PERCENT[value > 0 ? int(std::min(value, 1.0) * 100) : 0] / 100.0;
 }
 
+Tags::Cinema::TextureTag::Projection getProjection(LightTag const& dome) {
+  using enum LightTag::DomeMapping;
+  using Tags::Cinema::TextureTag;
+  switch (dome.area.domeMapping) {
+    case Cubic:
+      return TextureTag::Projection::Cubic;
+    case Frontal:
+      return TextureTag::Projection::Frontal;
+    case Cylindrical:
+      return TextureTag::Projection::Cylindrical;
+    case ShrinkWrap:
+      return TextureTag::Projection::ShrinkWrap;
+    case Angular:
+    case MirrorBall:
+      break;
+  }
+  return TextureTag::Projection::Spherical;
+}
+
+Kestal::SharedPtr<Shader> getDomeTexture(LightTag const& dome) {
+  return dome.area.usesDomeTexture ? dome.area.domeTexture.shader() : Kestal::SharedPtr<Shader>();
+}
+
 }

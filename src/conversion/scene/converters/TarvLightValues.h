@@ -1,6 +1,7 @@
 #pragma once
 
 #include "conversion/scene/definitions/tags/TarvLightTag.h"
+#include "conversion/scene/definitions/tags/TextureTag.h"
 
 // What the values of Tarv's area lights are in this renderer. They only read the document, on any thread.
 namespace Conversion {
@@ -9,5 +10,9 @@ namespace Conversion {
 Float getRadiance(Tags::Tarv::LightTag const&, BaseDocument&);
 ::Vector getColor(Tags::Tarv::LightTag const&);
 Float getDirectionality(Tags::Tarv::LightTag const&);
+
+// Of domes
+Tags::Cinema::TextureTag::Projection getProjection(Tags::Tarv::LightTag const&);
+Kestal::SharedPtr<Shader> getDomeTexture(Tags::Tarv::LightTag const&);  // empty: none
 
 }

@@ -1,0 +1,62 @@
+#include "conversion/scene/converters/Suns.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseDraw.h"
+#include "conversion/scene/definitions/Task.h"
+#include "conversion/scene/definitions/tags/TarvCameraTag.h"
+#include "renderer/utils/ObjectVisibility.h"
+
+namespace Conversion {
+
+using Tags::Nubrix::SkyTag;
+using Tags::Tarv::CameraTag;
+using Tags::Tarv::LightTag;
+
+void fillSun(Lights::Nubrix::Sun& sun, Object const& light, ::Vector const& color) {
+  sun.basic.name = getConvertedName(light.basic.name);
+  sun.basic.isOn = Kestal::Nubrix::ObjectVisibility::isVisible(*light.getNode(), nullptr);
+  sun.light.isRealistic = false;
+  sun.light.color = color;
+
+  ::Vector const toSun = -light.getNode()->GetMg().zAxis.GetNormalized();
+  double const azimuth = std::atan2(-toSun.x, toSun.z);
+  sun.light.azimuth = azimuth < 0 ? azimuth + 2 * std::numbers::pi : azimuth;
+  sun.light.elevation = std::asin(std::clamp(toSun.y, -1.0, 1.0));
+}
+
+bool isTarvSun(BaseTag& tag) {
+  if (tag.GetType() != LightTag::TYPE) return false;
+  LightTag light(tag);
+  light.kind.load(tag);
+  light.sun.load(tag);
+  return light.kind.kind == LightTag::LightKind::Infinity && light.sun.isSun;
+}
+
+bool hasPhysicalCamera(BaseDocument& document) {
+  BaseDraw const* const active = document.GetActiveView();
+  BaseDraw const* const view = active ? active : document.GetRenderBaseDraw();
+  BaseObject const* const camera = view ? view->GetSceneCamera(&document) : nullptr;
+  BaseTag* const tag = camera ? camera->GetTag(CameraTag::TYPE) : nullptr;
+  if (!tag) return false;
+  CameraTag definition(*tag);
+  definition.camera.load(*tag);
+  return definition.camera.isPhysical;
+}
+
+Float getIntensity(LightTag const& light, BaseDocument& document) {
+  return hasPhysicalCamera(document) ? light.sun.intensityForPhysicalCamera : light.sun.intensity;
+}
+
+void fillSky(SkyTag& sky, LightTag const& light) {
+  constexpr Float BRIGHTER = 2.5;
+  sky.sky.model = SkyTag::Sky::Model::hosek;
+  sky.sky.multiplier = light.sun.skyIntensity / BRIGHTER;
+  sky.sky.horizonBlur = 1;
+  sky.sky.turbidity = light.sun.turbidity;
+}
+
+}
