@@ -3,7 +3,6 @@
 #include "cinema/ModelingCommand.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
-#include "cinema/Render.h"
 #include "conversion/Converter.h"
 #include "conversion/scene/converters/AreaLights.h"
 #include "conversion/scene/converters/Converters.h"
@@ -13,7 +12,6 @@
 #include "lights/shaders/LightShaderFactory.h"
 #include "nubrixcore/Scene.h"
 #include "renderer/MaterialPool.h"
-#include "renderer/RenderFrameData.h"
 #include "renderer/utils/EnhancedRayLight.h"
 #include "utils/Defaults.h"
 #include "utils/Logging.h"
@@ -187,8 +185,7 @@ class RenderCinemaAreaLight final : public RenderAreaLight {
 
 }
 
-ImplicitTaskPtr renderCinemaAreaLight(ManualRayLight const& light, MaterialPool* pool, RenderFrameData& frame) {
-  BaseThread* const thread = frame.videoPostStruct ? frame.videoPostStruct->thread : nullptr;
+ImplicitTaskPtr renderCinemaAreaLight(ManualRayLight const& light, MaterialPool* pool, BaseThread* thread) {
   return Kestal::makeSharedPtr<RenderCinemaAreaLight>(light, pool, thread);
 }
 

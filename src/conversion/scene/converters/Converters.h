@@ -59,6 +59,6 @@ ImplicitTaskPtr renderTarvAreaLight(Kestal::Nubrix::ManualRayLight const&, BaseT
                                     BaseThread*);
 // CinemaAreaLight.cpp: the host's own area lights, in renders
 ImplicitTaskPtr renderCinemaAreaLight(Kestal::Nubrix::ManualRayLight const&, Kestal::Nubrix::MaterialPool*,
-                                      Kestal::Nubrix::RenderFrameData&);
+                                      BaseThread*);
 
 }

@@ -1,28 +1,41 @@
+#include <algorithm>
+
 #include "cinema/BaseDocument.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/Render.h"
 #include "cinema/RenderData.h"
 #include "conversion/scene/converters/Converters.h"
+#include "conversion/scene/definitions/tags/TarvLightTag.h"
 #include "lights/LightParameters.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderFrameData.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/RenderVP.h"
 
 namespace Conversion {
 
 using Kestal::Nubrix::ManualRayLight;
 using Kestal::Nubrix::MaterialPool;
 using Kestal::Nubrix::RenderFrameData;
+using Tags::Tarv::LightTag;
 
 namespace {
 
-// --- what converts what; nothing does where a row names no maker ---
+bool isIgnored(BaseList2D const& node) { return node.GetName().ToUtf8().find("ignore.") != std::string::npos; }
+
+// Null: nothing converts this type.
+template<class Row, size_t N> Row const* findRow(Row const (&rows)[N], decltype(Row::type) type) {
+  Row const* const row = std::ranges::find(rows, type, &Row::type);
+  return row == std::end(rows) ? nullptr : row;
+}
+
+// --- materials ---
 
 struct MaterialRow {
   Int32 type;
   Factory::Source source;
-  TaskPtr (*convert)(Document&, BaseMaterial&) = nullptr;
-  ImplicitTaskPtr (*render)(BaseMaterial&, MaterialPool*, BaseThread*) = nullptr;
+  TaskPtr (*convert)(Document&, BaseMaterial&);
+  ImplicitTaskPtr (*render)(BaseMaterial&, MaterialPool*, BaseThread*);
 };
 constexpr MaterialRow MATERIALS[] = {
     {NodeType::StandardMaterial, Factory::Host, convertCinemaMaterial, renderCinemaMaterial},
@@ -33,68 +46,60 @@ constexpr MaterialRow MATERIALS[] = {
     {NodeType::TarvStandardMaterial, Factory::Tarv, convertTarvStandard, renderTarvStandard},
 };
 
+MaterialRow const* findMaterial(BaseMaterial const& material) {
+  MaterialRow const* const row = findRow(MATERIALS, material.GetType());
+  return row && !isIgnored(material) ? row : nullptr;
+}
+
+// --- lights with a light tag of Tarv's, by the kind that it makes them ---
+
 using ConvertByTag = TaskPtr (*)(Document&, BaseObject&, BaseTag&);
+using LightKind = LightTag::LightKind;
+
+struct TarvLightRow {
+  LightKind type;
+  ConvertByTag convert;
+  ImplicitTaskPtr (*render)(ManualRayLight const&, BaseTag&, MaterialPool*, BaseThread*);  // null: the tag says nothing
+};
+constexpr TarvLightRow TARV_LIGHTS[] = {
+    {LightKind::Omni, convertTarvPlainLight, renderTarvPointLight},
+    {LightKind::Spot, convertTarvPlainLight, renderTarvPointLight},
+    {LightKind::Infinity, convertTarvInfinityLight, renderTarvInfinityLight},
+    {LightKind::Area, convertTarvAreaLight, renderTarvAreaLight},
+    {LightKind::Parallel, convertTarvPlainLight, renderTarvParallelLight},
+    {LightKind::Ambient, convertTarvAmbientLight, nullptr},
+};
+
+TarvLightRow const* findTarvLight(BaseTag& tag) {
+  if (tag.GetType() != LightTag::TYPE) return nullptr;
+  LightTag light(tag);
+  light.kind.load(tag);
+  return findRow(TARV_LIGHTS, light.kind.kind);
+}
+
+TaskPtr convertTarvLight(Document& document, BaseObject& light, BaseTag& tag) {
+  TarvLightRow const* const row = findTarvLight(tag);
+  return row ? row->convert(document, light, tag) : TaskPtr();
+}
+
+// --- objects, by their tags ---
+
 struct TagRow {
   Int32 type;
   Factory::Source source;
-  ConvertByTag convert = nullptr;
+  ConvertByTag convert;
 };
 constexpr TagRow TAGS[] = {
     {NodeType::SunTag, Factory::Host, convertCinemaSun},
+    {NodeType::TarvLightTag, Factory::Tarv, convertTarvLight},
     {NodeType::TarvCameraTag, Factory::Tarv, convertTarvCamera},
     {NodeType::TarvCompositingTag, Factory::Tarv, convertTarvCompositing},
 };
 
-// By the kind of light that a Tarv light tag makes.
-struct TarvLightRow {
-  ConvertByTag convert = nullptr;
-  ImplicitTaskPtr (*render)(ManualRayLight const&, BaseTag&, MaterialPool*, BaseThread*) = nullptr;
-};
-constexpr TarvLightRow TARV_LIGHTS[] = {
-    /* omni */ {convertTarvPlainLight, renderTarvPointLight},
-    /* spot */ {convertTarvPlainLight, renderTarvPointLight},
-    /* infinity */ {convertTarvInfinityLight, renderTarvInfinityLight},
-    /* area */ {convertTarvAreaLight, renderTarvAreaLight},
-    /* parallel */ {convertTarvPlainLight, renderTarvParallelLight},
-    /* ambient */ {convertTarvAmbientLight},
-};
-
-// --- decisions ---
-
-bool isIgnored(BaseList2D const& node) { return node.GetName().ToUtf8().find("ignore.") != std::string::npos; }
-
-MaterialRow const* findRow(BaseMaterial const& material) {
-  if (!isIgnored(material))
-    for (MaterialRow const& row : MATERIALS)
-      if (row.type == material.GetType() && row.convert) return &row;
-  return nullptr;
-}
-
-TarvLightRow getTarvLight(BaseTag& tag) {
-  constexpr Int32 KIND = 1095;
-  Int32 const kind = tag.GetType() == NodeType::TarvLightTag ? tag.GetDataInstance()->GetInt32(KIND) : -1;
-  return kind >= 0 && kind < Int32(std::size(TARV_LIGHTS)) ? TARV_LIGHTS[kind] : TarvLightRow();
-}
-
-Factory::Source getSource(BaseTag const& tag) {
-  if (isIgnored(tag)) return Factory::None;
-  if (tag.GetType() == NodeType::TarvLightTag) return Factory::Tarv;
-  for (TagRow const& row : TAGS)
-    if (row.type == tag.GetType()) return row.source;
-  return Factory::None;
-}
-
-TaskPtr createTagTask(Document& document, BaseObject& object, BaseTag& tag) {
-  ConvertByTag convert = getTarvLight(tag).convert;
-  for (TagRow const& row : TAGS)
-    if (row.type == tag.GetType()) convert = row.convert;
-  return convert ? convert(document, object, tag) : TaskPtr();
-}
-
 }
 
 Factory::Source Factory::convertType(BaseMaterial const& material) {
-  MaterialRow const* const row = findRow(material);
+  MaterialRow const* const row = findMaterial(material);
   return row ? row->source : None;
 }
 
@@ -103,26 +108,27 @@ Factory::Source Factory::convertType(BaseObject const& object) {
   bool const isCamera = object.GetType() == Ocamera;
   if (isIgnored(object) || (!isCamera && object.GetType() != Olight)) return None;
   for (BaseTag const* tag = object.GetFirstTag(); tag; tag = tag->GetNext()) {
-    if (Source const source = getSource(*tag)) return source;
+    if (TagRow const* const row = findRow(TAGS, tag->GetType()); row && !isIgnored(*tag)) return row->source;
     if (isCamera && tag->GetType() == Kestal::Nubrix::TagType::Camera) return None;
   }
   return Host;
 }
 
 TaskPtr Factory::createTask(Document& document, BaseMaterial& material) {
-  MaterialRow const* const row = findRow(material);
+  MaterialRow const* const row = findMaterial(material);
   return row ? row->convert(document, material) : TaskPtr();
 }
 
 TaskPtr Factory::createTask(Document& document, BaseObject& object) {
   for (BaseTag* tag = object.GetFirstTag(); tag; tag = tag->GetNext())
-    if (TaskPtr task = createTagTask(document, object, *tag)) return task;
+    if (TagRow const* const row = findRow(TAGS, tag->GetType()))
+      if (TaskPtr task = row->convert(document, object, *tag)) return task;
   bool const isPlainCamera = object.GetType() == Ocamera && !object.GetTag(Kestal::Nubrix::TagType::Camera);
   return isPlainCamera ? convertCinemaCamera(document, object) : TaskPtr();
 }
 
 ImplicitTaskPtr Factory::createImplicitTask(BaseMaterial& material, MaterialPool* pool, BaseThread* thread) {
-  MaterialRow const* const row = findRow(material);
+  MaterialRow const* const row = findMaterial(material);
   return row ? row->render(material, pool, thread) : ImplicitTaskPtr();
 }
 
@@ -131,18 +137,15 @@ ImplicitTaskPtr Factory::createImplicitTask(ManualRayLight const& light, Materia
   if (isIgnored(object) || object.GetType() != Olight) return {};
   BaseThread* const thread = frame.videoPostStruct ? frame.videoPostStruct->thread : nullptr;
   for (BaseTag* tag = object.GetFirstTag(); tag; tag = tag->GetNext())
-    if (auto const render = getTarvLight(*tag).render) return render(light, *tag, pool, thread);
+    if (TarvLightRow const* const row = findTarvLight(*tag); row && row->render)
+      return row->render(light, *tag, pool, thread);
   bool const isArea = light.getLight()->type == Kestal::Nubrix::HostLightParameter::Area;
-  return isArea ? renderCinemaAreaLight(light, pool, frame) : ImplicitTaskPtr();
+  return isArea ? renderCinemaAreaLight(light, pool, thread) : ImplicitTaskPtr();
 }
 
 bool allowNewImplicit(BaseDocument* document) {
-  RenderData* const settings = document ? document->GetActiveRenderData() : nullptr;
-  if (!settings) return false;
-  for (BaseVideoPost* each = settings->GetFirstVideoPost(); each; each = each->GetNext())
-    if (each->IsInstanceOf(Kestal::Nubrix::VideoPostType::Renderer))
-      return each->GetDataInstance()->GetBool(Kestal::Nubrix::RenderParameters::ConvertForeignNodes, true);
-  return false;
+  BaseVideoPost* const settings = RenderVP::find(document);
+  return settings && settings->GetDataInstance()->GetBool(Kestal::Nubrix::RenderParameters::ConvertForeignNodes, true);
 }
 
 }
