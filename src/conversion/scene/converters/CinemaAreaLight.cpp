@@ -6,12 +6,11 @@
 #include "conversion/Converter.h"
 #include "conversion/scene/converters/AreaLights.h"
 #include "conversion/scene/converters/Converters.h"
+#include "conversion/scene/converters/LightShaderTask.h"
 #include "conversion/scene/definitions/lights/CinemaLight.h"
 #include "dataobjects/FillList.h"
 #include "lights/LightObjectGeometry.h"
-#include "lights/shaders/LightShaderFactory.h"
 #include "nubrixcore/Scene.h"
-#include "renderer/MaterialPool.h"
 #include "renderer/utils/EnhancedRayLight.h"
 #include "utils/Defaults.h"
 #include "utils/Logging.h"
@@ -112,15 +111,6 @@ class RenderCinemaAreaLight final : public RenderAreaLight {
   }
   using RenderAreaLight::convert;
 
-  // A line has no surface: the host tells how it lights.
-  bool convert(IScene& scene) override {
-    if (mDefinition.area.shape != Light::Shape::Line) return false;
-    auto shader = Kestal::makeAutoPtr<C4DLightShader>(*mPool, *mLight.getLight());
-    mLight.setNubrixShader(shader.get());
-    scene.addLightShader(std::move(shader));
-    return true;
-  }
-
   bool convert(IGeometryGroup& group) override {
     // The surface
     bool const isLinked = mDefinition.area.shape == Light::Shape::Object;
@@ -186,6 +176,11 @@ class RenderCinemaAreaLight final : public RenderAreaLight {
 }
 
 ImplicitTaskPtr renderCinemaAreaLight(ManualRayLight const& light, MaterialPool* pool, BaseThread* thread) {
+  Light definition(*light.getLight()->link);
+  definition.area.load(*definition.getNode());
+  // A line has no surface.
+  if (definition.area.shape == Light::Shape::Line)
+    return Kestal::makeSharedPtr<LightShaderTask<C4DLightShader>>(light, pool, thread);
   return Kestal::makeSharedPtr<RenderCinemaAreaLight>(light, pool, thread);
 }
 

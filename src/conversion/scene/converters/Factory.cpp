@@ -34,8 +34,8 @@ template<class Row, size_t N> Row const* findRow(Row const (&rows)[N], decltype(
 struct MaterialRow {
   Int32 type;
   Factory::Source source;
-  TaskPtr (*convert)(Document&, BaseMaterial&);
-  ImplicitTaskPtr (*render)(BaseMaterial&, MaterialPool*, BaseThread*);
+  ConvertMaterial* convert;
+  RenderMaterial* render;
 };
 constexpr MaterialRow MATERIALS[] = {
     {NodeType::StandardMaterial, Factory::Host, convertCinemaMaterial, renderCinemaMaterial},
@@ -53,13 +53,12 @@ MaterialRow const* findMaterial(BaseMaterial const& material) {
 
 // --- lights with a light tag of Tarv's, by the kind that it makes them ---
 
-using ConvertByTag = TaskPtr (*)(Document&, BaseObject&, BaseTag&);
 using LightKind = LightTag::LightKind;
 
 struct TarvLightRow {
   LightKind type;
-  ConvertByTag convert;
-  ImplicitTaskPtr (*render)(ManualRayLight const&, BaseTag&, MaterialPool*, BaseThread*);  // null: the tag says nothing
+  ConvertByTag* convert;
+  RenderTarvLight* render;  // null: the tag says nothing
 };
 constexpr TarvLightRow TARV_LIGHTS[] = {
     {LightKind::Omni, convertTarvPlainLight, renderTarvPointLight},
@@ -87,7 +86,7 @@ TaskPtr convertTarvLight(Document& document, BaseObject& light, BaseTag& tag) {
 struct TagRow {
   Int32 type;
   Factory::Source source;
-  ConvertByTag convert;
+  ConvertByTag* convert;
 };
 constexpr TagRow TAGS[] = {
     {NodeType::SunTag, Factory::Host, convertCinemaSun},

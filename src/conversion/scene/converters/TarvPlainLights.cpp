@@ -1,9 +1,13 @@
 // Host lights with a light tag of Tarv's that need no conversion, or have none.
 #include "conversion/Converter.h"
 #include "conversion/scene/converters/Converters.h"
+#include "conversion/scene/converters/LightShaderTask.h"
 #include "utils/Logging.h"
 
 namespace Conversion {
+
+using Kestal::Nubrix::ManualRayLight;
+using Kestal::Nubrix::MaterialPool;
 
 namespace {
 
@@ -39,6 +43,14 @@ TaskPtr convertTarvPlainLight(Document& document, BaseObject&, BaseTag& tag) {
 
 TaskPtr convertTarvAmbientLight(Document& document, BaseObject& light, BaseTag&) {
   return Kestal::makeSharedPtr<AmbientLightTask>(document, light);
+}
+
+ImplicitTaskPtr renderTarvPointLight(ManualRayLight const& light, BaseTag&, MaterialPool* pool, BaseThread* thread) {
+  return Kestal::makeSharedPtr<LightShaderTask<Kestal::Nubrix::C4DLightShader>>(light, pool, thread);
+}
+
+ImplicitTaskPtr renderTarvParallelLight(ManualRayLight const& light, BaseTag&, MaterialPool* pool, BaseThread* thread) {
+  return Kestal::makeSharedPtr<LightShaderTask<Kestal::Nubrix::C4DInfiniteLightShader>>(light, pool, thread);
 }
 
 }
