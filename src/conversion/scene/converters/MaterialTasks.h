@@ -7,7 +7,7 @@
 // name: `return convertMaterial(document, material, fill);`
 namespace Conversion {
 
-template<class Target, class Source> class MaterialTask final : public Task {
+template<class Target, class Source> class MaterialTask : public Task {
  public:
   using Fill = void (*)(Target&, Source const&);
   MaterialTask(Document& document, BaseMaterial& material, Fill fill)
@@ -21,8 +21,10 @@ template<class Target, class Source> class MaterialTask final : public Task {
   }
   void apply() override { mDocument.replace(mSource, mTarget); }
 
- private:
+ protected:
   Source mSource;
+
+ private:
   Target mTarget;
   Fill const mFill;
 };

@@ -1,5 +1,6 @@
 // Tarv's two-sided material becomes a layered one: the front, and over it the back where a surface is seen from behind.
-#include "cinema/NodeTypes.h"
+#include "conversion/scene/definitions/materials/TarvTwoSidedMaterial.h"
+
 #include "conversion/scene/converters/MaterialTasks.h"
 #include "conversion/scene/definitions/materials/NubrixLayeredMaterial.h"
 #include "conversion/scene/definitions/materials/NubrixMaterial.h"
@@ -9,23 +10,9 @@ namespace Conversion {
 
 using Materials::Nubrix::LayeredMaterial;
 using Materials::Nubrix::NubrixMaterial;
+using Materials::Tarv::TwoSidedMaterial;
 
 namespace {
-
-struct TwoSidedMaterial : MaterialDefinition<TwoSidedMaterial> {
-  static constexpr Int32 TYPE = NodeType::TarvTwoSidedMaterial;
-  using Definition::Definition;
-
-  struct Sides : Section<Sides> {
-    MaterialLink front{this, 2100}, back{this, 2101};
-    Fields::Color translucency{this, 2102};
-    Texture translucencyTexture{this, 2104};
-    static constexpr Row REST[] = {Real(2103, 0), Real(2105, 0), Whole(2106, 0)};
-    Carried rest{this, REST};
-  } sides;
-
-  static auto sections(auto& d) { return std::tie(d.sides); }
-};
 
 void addSides(LayeredMaterial& target, TwoSidedMaterial const& source) {
   BaseMaterial *const front = source.sides.front.get(), *const back = source.sides.back.get();
@@ -38,15 +25,12 @@ void addSides(LayeredMaterial& target, TwoSidedMaterial const& source) {
   target.add(*back, mask);
 }
 
-class TwoSidedTask final : public Task {
+class TwoSidedTask final : public MaterialTask<LayeredMaterial, TwoSidedMaterial> {
  public:
-  TwoSidedTask(Document& document, BaseMaterial& material) : Task(document), mSource(material), mTarget(document) {}
+  TwoSidedTask(Document& document, BaseMaterial& material) : MaterialTask(document, material, addSides) {}
 
   void run() override {
-    mSource.load();
-    mTarget.basic.name = getConvertedName(mSource.basic.name);
-    addSides(mTarget, mSource);
-    mTarget.save();
+    MaterialTask::run();
 
     // The sides have tasks of their own, which know nothing of the light that passes.
     ::Vector const color = mSource.sides.translucency;
@@ -56,8 +40,6 @@ class TwoSidedTask final : public Task {
     addTranslucencyLater(front);
     if (back != front) addTranslucencyLater(back);
   }
-
-  void apply() override { mDocument.replace(mSource, mTarget); }
 
  private:
   void addTranslucencyLater(BaseMaterial* side) {
@@ -78,8 +60,6 @@ class TwoSidedTask final : public Task {
     side.save();
   }
 
-  TwoSidedMaterial mSource;
-  LayeredMaterial mTarget;
   Float mTranslucency = 0;
 };
 
