@@ -1,9 +1,8 @@
 // The host's hair material, beside one of the renderer's set by hand.
-#include "conversion/scene/definitions/materials/CinemaHair.h"
-
 #include "cinema/NodeTypes.h"
 #include "conversion/scene/ConversionTest.h"
 #include "conversion/scene/converters/Converters.h"
+#include "conversion/scene/definitions/materials/CinemaHairMaterial.h"
 #include "conversion/scene/definitions/materials/NubrixHairMaterial.h"
 
 using namespace Kestal;

@@ -3,14 +3,14 @@
 #include "conversion/scene/definitions/lights/NubrixSun.h"
 #include "conversion/scene/definitions/objects/CinemaCamera.h"
 #include "conversion/scene/definitions/tags/CinemaCompositingTag.h"
+#include "conversion/scene/definitions/tags/CinemaTargetTag.h"
+#include "conversion/scene/definitions/tags/CinemaTextureTag.h"
 #include "conversion/scene/definitions/tags/NubrixCameraTag.h"
 #include "conversion/scene/definitions/tags/NubrixCompositingTag.h"
 #include "conversion/scene/definitions/tags/NubrixSkyTag.h"
-#include "conversion/scene/definitions/tags/TargetTag.h"
 #include "conversion/scene/definitions/tags/TarvCameraTag.h"
 #include "conversion/scene/definitions/tags/TarvCompositingTag.h"
 #include "conversion/scene/definitions/tags/TarvLightTag.h"
-#include "conversion/scene/definitions/tags/TextureTag.h"
 
 using namespace Conversion::Tags;
 

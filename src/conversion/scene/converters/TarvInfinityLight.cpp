@@ -4,8 +4,8 @@
 #include "conversion/scene/converters/Converters.h"
 #include "conversion/scene/converters/Suns.h"
 #include "conversion/scene/definitions/lights/CinemaSky.h"
+#include "conversion/scene/definitions/tags/CinemaTargetTag.h"
 #include "conversion/scene/definitions/tags/NubrixCompositingTag.h"
-#include "conversion/scene/definitions/tags/TargetTag.h"
 
 namespace Conversion {
 

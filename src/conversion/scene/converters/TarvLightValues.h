@@ -1,7 +1,7 @@
 #pragma once
 
+#include "conversion/scene/definitions/tags/CinemaTextureTag.h"
 #include "conversion/scene/definitions/tags/TarvLightTag.h"
-#include "conversion/scene/definitions/tags/TextureTag.h"
 
 // What the values of Tarv's area lights are in this renderer. They only read the document, on any thread.
 namespace Conversion {

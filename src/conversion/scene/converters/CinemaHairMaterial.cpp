@@ -1,5 +1,5 @@
 // The host's hair material becomes the renderer's. Its colour is dye: the hair has no pigments.
-#include "conversion/scene/definitions/materials/CinemaHair.h"
+#include "conversion/scene/definitions/materials/CinemaHairMaterial.h"
 
 #include "conversion/scene/converters/MaterialTasks.h"
 #include "conversion/scene/definitions/materials/NubrixHairMaterial.h"
