@@ -2,6 +2,7 @@
 #include "conversion/scene/definitions/materials/CinemaMaterial.h"
 
 #include <algorithm>
+#include <numbers>
 
 #include "conversion/scene/converters/MaterialTasks.h"
 #include "conversion/scene/definitions/materials/NubrixMaterial.h"
@@ -128,7 +129,7 @@ void fillReflection(NubrixMaterial::Reflection& target, CinemaMaterial::Reflecti
   target.fresnelIor.value = source.fresnel ? source.ior.get() : MIRROR;
   if (source.fresnel) target.fresnelIor.texture = source.iorTexture;
   if (source.type != Anisotropic) return;
-  constexpr Float DEGREES = 57.29577951308232;  // in a radian
+  constexpr Float DEGREES = 180 / std::numbers::pi;  // in a radian
   target.anisotropy.value = source.anisotropy;
   target.anisotropy.texture = source.anisotropyTexture;
   target.anisotropyRotation.value = source.orientation * DEGREES;

@@ -2,8 +2,8 @@
 // themselves.
 #include "cinema/BaseDocument.h"
 #include "conversion/Converter.h"
-#include "conversion/scene/converters/AreaLights.h"
 #include "conversion/scene/converters/Converters.h"
+#include "conversion/scene/converters/RenderAreaLight.h"
 #include "conversion/scene/converters/TarvLightValues.h"
 #include "conversion/scene/definitions/lights/CinemaSky.h"
 #include "conversion/scene/definitions/lights/NubrixLight.h"
@@ -24,6 +24,13 @@ using Shape = LightTag::AreaShape;
 using Projection = TextureTag::Projection;
 
 namespace {
+
+// The same in documents and renders.
+void fillEmission(LightMaterial::Emission& target, LightTag const& light, BaseDocument& document) {
+  target.slot.level = getRadiance(light, document);
+  target.slot.color = getColor(light);
+  target.directionality = getDirectionality(light);
+}
 
 // --- in documents ---
 
@@ -78,7 +85,7 @@ class TarvAreaLightTask final : public Task {
       general.kind = LightParameter::Solid;
       general.radius = mTag.area.radius;
     } else if (mTag.area.shape == Shape::Flat) {
-      general.directionality = mTag.area.directionality;
+      general.directionality = mTag.area.directionality;  // flat ones have it as it is
       general.twoSided = mTag.area.twoSided;
       general.flatShape = mTag.area.isDisc ? LightParameter::Disc : LightParameter::Rectangle;
       general.radius = mTag.area.radius;
@@ -92,10 +99,8 @@ class TarvAreaLightTask final : public Task {
   void makeMaterial(Kestal::SharedPtr<Shader> const& texture, Projection projection) {
     mMaterial = Kestal::makeSharedPtr<LightMaterial>(mDocument);
     mMaterial->basic.name = getConvertedName(mLight.basic.name);
-    mMaterial->emission.slot.level = getRadiance(mTag, mDocument.getHost());
-    mMaterial->emission.slot.color = getColor(mTag);
+    fillEmission(mMaterial->emission, mTag, mDocument.getHost());
     mMaterial->emission.slot.texture = texture;
-    mMaterial->emission.directionality = getDirectionality(mTag);
     mMaterial->save();
 
     mTextureTag = Kestal::makeSharedPtr<TextureTag>(mDocument);
@@ -183,11 +188,9 @@ class RenderTarvAreaLight final : public RenderAreaLight {
     }
 
     LightMaterial material;
+    fillEmission(material.emission, mTag, *mPool->getDocument());
     material.emission.enabled = true;
-    material.emission.slot.level = getRadiance(mTag, *mPool->getDocument());
-    material.emission.slot.color = getColor(mTag);
     material.emission.twoSided = mTag.area.twoSided;
-    material.emission.directionality = getDirectionality(mTag);
     RaySwitcherMtlData materials;
     materials.normalMaterial = createMaterial(material);
     materials.directVisible = !mTag.area.isInvisible;

@@ -55,17 +55,18 @@ class InfinityLightTask final : public Task {
     mSky.basic.scale = mLight.basic.scale;
     mSky.save();
     if (!mSun.basic.isOn) Lights::Cinema::Sky::hide(mSky.getNode());
-    SkyTag tag(mDocument);
-    fillSky(tag, mTag);
-    tag.save();
-    mSky.getNode()->InsertTag(tag.releaseNode());
 
-    CompositingTag visible(mDocument);
-    visible.visible.directly = mTag.sun.skySeenDirectly;
-    visible.visible.inReflections = mTag.sun.skySeenInReflections;
-    visible.visible.throughRefractions = mTag.sun.skySeenThroughRefractions;
-    visible.visible.byOthers = mTag.sun.skySeenByOthers;
-    if (visible.save()) mSky.getNode()->InsertTag(visible.releaseNode());
+    SkyTag sky(mDocument);
+    fillSky(sky, mTag);
+    sky.save();
+    mSky.getNode()->InsertTag(sky.releaseNode());
+
+    CompositingTag compositing(mDocument);
+    compositing.visible.directly = mTag.sun.skySeenDirectly;
+    compositing.visible.inReflections = mTag.sun.skySeenInReflections;
+    compositing.visible.throughRefractions = mTag.sun.skySeenThroughRefractions;
+    compositing.visible.byOthers = mTag.sun.skySeenByOthers;
+    if (compositing.save()) mSky.getNode()->InsertTag(compositing.releaseNode());
   }
 
   void noteTargets(BaseTag& tag) {

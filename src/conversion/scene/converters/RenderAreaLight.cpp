@@ -1,4 +1,4 @@
-#include "conversion/scene/converters/AreaLights.h"
+#include "conversion/scene/converters/RenderAreaLight.h"
 
 #include "conversion/scene/definitions/Keeper.h"
 #include "nubrix/utils/InstanceData.h"
