@@ -1,7 +1,11 @@
 // Cameras that get the renderer's camera tag.
 #include "cinema/BaseTag.h"
+#include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "conversion/scene/ConversionTest.h"
+#include "conversion/scene/definitions/objects/CinemaCamera.h"
+#include "conversion/scene/definitions/tags/NubrixCameraTag.h"
+#include "conversion/scene/definitions/tags/TarvCameraTag.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderVP.h"
 #include "renderer/utils/CameraPostProcessing.h"
@@ -51,6 +55,12 @@ std::string tarvCamera(std::string const& parameters) {
 
 }
 
+TEST_F(ForeignCameras, HaveTheValuesOfNewNodes) {
+  EXPECT_EQ(getDifferences<Conversion::Objects::Cinema::Camera>(), std::set<Int32>{});
+  EXPECT_EQ(getDifferences<Conversion::Tags::Tarv::CameraTag>(), std::set<Int32>{});
+  EXPECT_EQ(getDifferences<Conversion::Tags::Nubrix::CameraTag>(), std::set<Int32>{});
+}
+
 TEST_F(ForeignCameras, LookAsBeforeWhenConverted) {
   for (std::string const& members : {std::string(R"("params": { "1311": 3200.0 })"), tarvCamera(R"("1099": false)")}) {
     SCOPED_TRACE(members);
@@ -58,7 +68,7 @@ TEST_F(ForeignCameras, LookAsBeforeWhenConverted) {
     auto const before = getLook();
     convert();
     ASSERT_TRUE(findObject("camera")->GetTag(TagType::Camera));
-    EXPECT_FALSE(findObject("camera")->GetTag(1020898));
+    EXPECT_FALSE(findObject("camera")->GetTag(NodeType::TarvCameraTag));
     auto const after = getLook();
     for (size_t i = 0; i < before.size(); ++i) EXPECT_TRUE(before[i] == after[i]) << i;
     EXPECT_TRUE(get(Tag::OverrideExposure).GetBool() && get(Tag::OverrideToneMapping).GetBool());

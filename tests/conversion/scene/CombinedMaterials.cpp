@@ -5,6 +5,7 @@
 #include "conversion/scene/definitions/materials/NubrixLayeredMaterial.h"
 #include "conversion/scene/definitions/materials/NubrixMaterial.h"
 #include "conversion/scene/definitions/materials/NubrixRaySwitchMaterial.h"
+#include "materials/LayeredMaterialParameters.h"
 #include "plugin/MaterialPlugin.h"
 #include "support/SameLook.h"
 
@@ -12,6 +13,7 @@ using namespace Kestal;
 using namespace Kestal::Nubrix;
 using Conversion::Materials::Nubrix::LayeredMaterial;
 using Conversion::Materials::Nubrix::RaySwitchMaterial;
+namespace Layers = Kestal::Nubrix::LayeredMaterialParameter;
 
 namespace {
 
@@ -102,7 +104,7 @@ TEST_F(CombinedMaterials, OfThemselvesAreReportedOnce) {
   ASSERT_EQ(lines.size(), 1u);
   EXPECT_NE(lines[0].find("contains itself"), std::string::npos) << lines[0];
   convert();
-  EXPECT_EQ(findMaterial("leaf")->GetDataInstance()->GetLink(12100, document), findMaterial("leaf"));
+  EXPECT_EQ(findMaterial("leaf")->GetDataInstance()->GetLink(Layers::Base, document), findMaterial("leaf"));
 }
 
 // Sides that the same conversion made.
@@ -154,11 +156,13 @@ TEST_F(CombinedMaterials, WithLayersHaveRoomForTenInDocuments) {
   EXPECT_TRUE(stack.save());
   BaseContainer const& c = *stack.getNode()->GetDataInstance();
   for (int layer = 0; layer < 10; ++layer) {
-    EXPECT_EQ(c.GetLink(12101 + layer, document), layer % 2 ? red : green);
-    EXPECT_EQ(c.GetFloat(12150 + 10 * layer), 1);
+    EXPECT_EQ(c.GetLink(Layers::Material.getId(layer), document), layer % 2 ? red : green);
+    EXPECT_EQ(c.GetFloat(Layers::Amount.getId(layer)), 1);
   }
-  EXPECT_EQ(c.GetData(12111).GetType(), before.GetData(12111).GetType());
-  EXPECT_EQ(c.GetData(12250).GetType(), before.GetData(12250).GetType());
+  for (auto const& column : {Layers::Material, Layers::Amount}) {
+    Int32 const eleventh = column.firstId + Layers::LAYERS * column.stride;
+    EXPECT_EQ(c.GetData(eleventh).GetType(), before.GetData(eleventh).GetType());
+  }
 }
 
 TEST_F(CombinedMaterials, ForTypesOfRaysLookTheSameOnBothRoads) {

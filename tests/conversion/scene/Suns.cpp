@@ -2,6 +2,7 @@
 #include "cinema/NodeTypes.h"
 #include "conversion/scene/ConversionTest.h"
 #include "conversion/scene/Environment.h"
+#include "conversion/scene/definitions/lights/NubrixSun.h"
 #include "lights/NubrixSkyUi.h"
 #include "plugin/PluginIds.h"
 #include "renderer/utils/ObjectVisibility.h"
@@ -45,6 +46,10 @@ std::string tarvLight(std::string const& parameters) {
   return R"({ "type": 1020441, "params": { "1095": 2)" + parameters + "} }";
 }
 
+}
+
+TEST_F(ForeignSuns, HaveTheValuesOfNewNodes) {
+  EXPECT_EQ(getDifferences<Conversion::Lights::Nubrix::Sun>(), std::set<Int32>{});
 }
 
 TEST_F(ForeignSuns, ShineAsBeforeWhenConverted) {

@@ -5,6 +5,7 @@
 #include "conversion/scene/definitions/materials/TarvAdvancedMaterial.h"
 #include "conversion/scene/definitions/materials/TarvDisplacementMaterial.h"
 #include "conversion/scene/definitions/materials/TarvStandardMaterial.h"
+#include "conversion/scene/definitions/materials/TarvTwoSidedMaterial.h"
 #include "conversion/scene/definitions/shaders/CinemaShaders.h"
 
 using Conversion::Materials::Nubrix::NubrixMaterial;
@@ -48,6 +49,7 @@ TEST_F(ConvertedTarvMaterials, AreReadAsTarvMakesThem) {
   EXPECT_EQ(getDifferences<AdvancedMaterial>(),
             (Ids{2001, 2002, 2004, 2005, 2006, 2007, 2008, 2009, 2010, 2011, 2012, 2014}));
   EXPECT_EQ(getDifferences<DisplacementMaterial>(), Ids{1013});
+  EXPECT_EQ(getDifferences<Conversion::Materials::Tarv::TwoSidedMaterial>(), Ids());
 }
 
 TEST_F(ConvertedTarvMaterials, OfTheStandardKindShowTheirChannels) {

@@ -1,6 +1,7 @@
-// Lights of other renderers.
+// Tarv's lights that are no more than the host's own.
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
+#include "cinema/NodeTypes.h"
 #include "conversion/scene/ConversionTest.h"
 
 namespace {
@@ -16,7 +17,7 @@ TEST_F(ForeignLights, PlainOnesAreTheHostsOwnWithoutTheirTag) {
     convert();
     BaseTag const* const remaining = findObject("lamp")->GetFirstTag();
     ASSERT_TRUE(remaining);
-    EXPECT_EQ(remaining->GetType(), 5613);
+    EXPECT_EQ(remaining->GetType(), NodeType::DisplayTag);
     EXPECT_FALSE(remaining->GetNext());
   }
 }
