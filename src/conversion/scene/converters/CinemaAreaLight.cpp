@@ -5,7 +5,6 @@
 #include "cinema/PolygonObject.h"
 #include "conversion/Converter.h"
 #include "conversion/scene/converters/Converters.h"
-#include "conversion/scene/converters/LightShaderTask.h"
 #include "conversion/scene/converters/RenderAreaLight.h"
 #include "conversion/scene/definitions/lights/CinemaLight.h"
 #include "dataobjects/FillList.h"
@@ -179,8 +178,7 @@ ImplicitTaskPtr renderCinemaAreaLight(ManualRayLight const& light, MaterialPool*
   Light definition(*light.getLight()->link);
   definition.area.load(*definition.getNode());
   // A line has no surface.
-  if (definition.area.shape == Light::Shape::Line)
-    return Kestal::makeSharedPtr<LightShaderTask<C4DLightShader>>(light, pool, thread);
+  if (definition.area.shape == Light::Shape::Line) return renderCinemaLight(light, pool, thread);
   return Kestal::makeSharedPtr<RenderCinemaAreaLight>(light, pool, thread);
 }
 

@@ -18,7 +18,7 @@ ConvertMaterial convertTarvAdvanced, convertTarvTwoSided, convertTarvDisplacemen
 using ConvertByTag = TaskPtr(Document&, BaseObject&, BaseTag&);  // the tag says what the object is
 ConvertByTag convertCinemaSun, convertTarvCompositing;
 ConvertByTag convertTarvAreaLight, convertTarvInfinityLight;
-ConvertByTag convertTarvPlainLight, convertTarvAmbientLight;  // TarvPlainLights.cpp: omni, spot and parallel; ambient
+ConvertByTag convertTarvPlainLight, convertTarvAmbientLight;  // PlainLights.cpp: omni, spot and parallel; ambient
 ConvertByTag convertTarvCamera;                               // CinemaCamera.cpp
 
 TaskPtr convertCinemaCamera(Document&, BaseObject&);  // without a tag of a renderer
@@ -32,9 +32,10 @@ RenderMaterial renderTarvAdvanced, renderTarvTwoSided, renderTarvDisplacement, r
 using RenderTarvLight = ImplicitTaskPtr(Kestal::Nubrix::ManualRayLight const&, BaseTag&, Kestal::Nubrix::MaterialPool*,
                                         BaseThread*);
 RenderTarvLight renderTarvAreaLight, renderTarvInfinityLight;
-RenderTarvLight renderTarvPointLight, renderTarvParallelLight;  // TarvPlainLights.cpp: omni and spot; parallel
+RenderTarvLight renderTarvPointLight, renderTarvParallelLight;  // PlainLights.cpp: omni and spot; parallel
 
-ImplicitTaskPtr renderCinemaAreaLight(Kestal::Nubrix::ManualRayLight const&, Kestal::Nubrix::MaterialPool*,
-                                      BaseThread*);
+using RenderLight = ImplicitTaskPtr(Kestal::Nubrix::ManualRayLight const&, Kestal::Nubrix::MaterialPool*, BaseThread*);
+RenderLight renderCinemaAreaLight;
+RenderLight renderCinemaLight;  // PlainLights.cpp: as the host shows it
 
 }

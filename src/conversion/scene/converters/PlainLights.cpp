@@ -1,7 +1,9 @@
-// Host lights with a light tag of Tarv's that need no conversion, or have none.
+// Lights that renders show as the host does, also with a light tag of Tarv's; and those that have no conversion.
 #include "conversion/Converter.h"
 #include "conversion/scene/converters/Converters.h"
-#include "conversion/scene/converters/LightShaderTask.h"
+#include "lights/shaders/LightShaderFactory.h"
+#include "nubrixcore/Scene.h"
+#include "renderer/utils/EnhancedRayLight.h"
 #include "utils/Logging.h"
 
 namespace Conversion {
@@ -35,6 +37,22 @@ class AmbientLightTask final : public Task {
   BaseObject& mLight;
 };
 
+template<class Shader> class LightShaderTask final : public ImplicitTask {
+ public:
+  LightShaderTask(ManualRayLight const& light, MaterialPool* pool, BaseThread* thread)
+      : ImplicitTask(pool, thread), mLight(light) {}
+
+  bool convert(Kestal::Nubrix::IScene& scene) override {
+    auto shader = Kestal::makeAutoPtr<Shader>(*mPool, *mLight.getLight());
+    mLight.setNubrixShader(shader.get());
+    scene.addLightShader(std::move(shader));
+    return true;
+  }
+
+ private:
+  ManualRayLight const& mLight;
+};
+
 }
 
 TaskPtr convertTarvPlainLight(Document& document, BaseObject&, BaseTag& tag) {
@@ -45,8 +63,12 @@ TaskPtr convertTarvAmbientLight(Document& document, BaseObject& light, BaseTag&)
   return Kestal::makeSharedPtr<AmbientLightTask>(document, light);
 }
 
-ImplicitTaskPtr renderTarvPointLight(ManualRayLight const& light, BaseTag&, MaterialPool* pool, BaseThread* thread) {
+ImplicitTaskPtr renderCinemaLight(ManualRayLight const& light, MaterialPool* pool, BaseThread* thread) {
   return Kestal::makeSharedPtr<LightShaderTask<Kestal::Nubrix::C4DLightShader>>(light, pool, thread);
+}
+
+ImplicitTaskPtr renderTarvPointLight(ManualRayLight const& light, BaseTag&, MaterialPool* pool, BaseThread* thread) {
+  return renderCinemaLight(light, pool, thread);
 }
 
 ImplicitTaskPtr renderTarvParallelLight(ManualRayLight const& light, BaseTag&, MaterialPool* pool, BaseThread* thread) {
