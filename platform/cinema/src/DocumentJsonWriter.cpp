@@ -49,21 +49,23 @@ class JsonDocumentWriter {
     (list.Append(Number(values)), ...);
     return list;
   }
+  // Not by way of the seconds: rounded there, frame 29 would come back as 28.
+  JsonValue Frame(BaseTime const& time) const {
+    return Number(time.GetNumerator() * mDocument.GetFps() / time.GetDenominator());
+  }
   static void SetFilled(JsonValue& into, char const* key, JsonValue value) {
     if (value.GetCount() > 0) into.Set(key, std::move(value));
   }
 
   JsonValue WriteOnce() {
     JsonValue out = Object();
-    Float const fps = mDocument.GetFps();
-    auto const frame = [&](BaseTime const& time) { return Number(time.Get() * fps); };
     out.Set("cinema", Number(Int64(1)));
-    out.Set("fps", Number(Int64(fps)));
+    out.Set("fps", Number(Int64(mDocument.GetFps())));
     JsonValue range = List();
-    range.Append(frame(mDocument.GetMinTime()));
-    range.Append(frame(mDocument.GetMaxTime()));
+    range.Append(Frame(mDocument.GetMinTime()));
+    range.Append(Frame(mDocument.GetMaxTime()));
     out.Set("range", std::move(range));
-    out.Set("frame", frame(mDocument.GetTime()));
+    out.Set("frame", Frame(mDocument.GetTime()));
     SetFilled(out, "settings", Parameters(mDocument));
     SetFilled(out, "layers", Nodes(mDocument.GetList(NodeType::Layer).GetFirst()));
     SetFilled(out, "materials", Nodes(mDocument.GetFirstMaterial()));
@@ -246,7 +248,7 @@ class JsonDocumentWriter {
       JsonValue keys = List();
       for (NodeCore::Key const& key : curve.keys) {
         JsonValue one = List();
-        one.Append(Number(key.time.Get() * mDocument.GetFps()));
+        one.Append(Frame(key.time));
         one.Append(Value(key.value));
         keys.Append(std::move(one));
       }

@@ -140,6 +140,32 @@ TEST(Documents, EveryFormatKeepsTheContent) {
   }
 }
 
+// The focal length and the angle of view follow each other, which must not round them.
+TEST(Documents, TheReadableFormKeepsNumbersToTheLastDigit) {
+  constexpr Int32 focalLength = 500, filmWidth = 1006, angle = 1008;
+  Document document(BaseDocument::Alloc());
+  document->SetFps(25);
+  document->SetTime(BaseTime(29, 25));
+  for (Int32 i = 1; i <= 300; ++i) {
+    BaseObject* const camera = BaseObject::Alloc(Ocamera);
+    document->InsertObject(camera, nullptr, nullptr);
+    camera->SetParameter(filmWidth, 36 + i % 3 * 1.1);
+    camera->SetParameter(i % 2 ? focalLength : angle, i % 2 ? 10 + i / 7.0 : i / 100.0);
+  }
+  Filename const file("mfs://cameras");
+  ASSERT_TRUE(SaveDocument(document.get(), file, 0, 1001027));
+  Document const copy(LoadDocument(file, {}, nullptr, nullptr));
+  ASSERT_TRUE(copy);
+  EXPECT_EQ(copy->GetTime().GetFrame(25), 29);
+  BaseObject* read = copy->GetFirstObject();
+  for (BaseObject* camera = document->GetFirstObject(); camera; camera = camera->GetNext()) {
+    ASSERT_TRUE(read);
+    for (Int32 const id : {focalLength, filmWidth, angle})
+      EXPECT_EQ(read->GetDataInstance()->GetFloat(id), camera->GetDataInstance()->GetFloat(id)) << id;
+    read = read->GetNext();
+  }
+}
+
 TEST(Documents, EveryFormatKeepsTheLayersOfShaders) {
   for (Int32 format : {1001026, 1001027}) {
     Document document = Parse(R"({ "cinema": 1, "materials": [ { "type": 5703, "shaders": [

@@ -34,13 +34,14 @@ constexpr Parameter cameraParameters[] = {
 };
 }
 
-// The angle follows focal length and film width; setting the angle changes the focal length.
+// The angle follows focal length and film width; setting another angle changes the focal length.
 Bool CameraObject::SetClassParameter(DescID const& id, GeData const& value, Bool& changed) {
   Int32 const parameter = id[0].id;
   if (parameter != focalLengthId && parameter != filmWidthId && parameter != fieldOfViewId)
     return BaseObject::SetClassParameter(id, value, changed);
   BaseContainer& data = *GetDataInstance();
   changed = data.GetFloat(parameter) != value.GetFloat();
+  if (parameter == fieldOfViewId && !changed) return true;  // the way back would round the focal length
   data.SetFloat(parameter, value.GetFloat());
 
   Float const width = data.GetFloat(filmWidthId, 36);
