@@ -6,6 +6,7 @@
 #include "conversion/scene/definitions/lights/NubrixLight.h"
 #include "lights/LightParameters.h"
 #include "materials/LightMaterialParameters.h"
+#include "renderer/utils/ObjectVisibility.h"
 
 using namespace Kestal::Nubrix;
 using Conversion::Tags::Tarv::LightTag;
@@ -17,6 +18,7 @@ class ForeignAreaLights : public ConversionTest {
   // A lamp with this tag stands beside a mesh.
   void openLamp(std::string const& tag, std::string const& more = "") {
     open(R"("materials": [{ "id": "paint", "type": 5703, "name": "paint" }],
+            "layers": [{ "id": "quiet", "params": { "990004": false } }],
             "objects": [{ "type": 5159, "id": "cube", "name": "cube", "tags": [{ "type": 5616, "material": "paint" }] },
               { "type": 5102, "name": "lamp", "pos": [1, 2, 3], "rot": [0.1, 0.2, 0.3], "scale": [2, 1, 1], )" +
          more + R"("tags": [{ "type": 1020441, "params": { "1095": 3, )" + tag + "} }] }]");
@@ -89,6 +91,18 @@ TEST_F(ForeignAreaLights, OfMeshesMakeThemShine) {
 
   openLamp(R"("1009": 3)");
   EXPECT_EQ(findObject("lamp")->GetType(), ObjectType::Light) << "without a mesh";
+}
+
+TEST_F(ForeignAreaLights, StayDarkWhenConverted) {
+  for (std::string const off : {R"("params": { "906": false }, )", R"("renderMode": 1, )", R"("layer": "quiet", )"})
+    for (std::string const shape : {"0", "1", "2", "3"}) {
+      SCOPED_TRACE(off + shape);
+      openLamp(R"("1200": {"link": "cube"}, "1009": )" + shape, off);
+      BaseObject& lamp = *findObject("lamp");
+      bool const isSky = lamp.GetType() == Osky;  // renders show also one that is switched off
+      EXPECT_FALSE(isSky ? ObjectVisibility::resolveRenderMode(lamp) == 0 : ObjectVisibility::isVisible(lamp, nullptr));
+      EXPECT_FALSE(findObject("cube")->GetFirstTag()->GetNext());
+    }
 }
 
 TEST_F(ForeignAreaLights, HaveDirectionalityInRange) {

@@ -12,6 +12,7 @@
 #include "nubrixcore/Scene.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/utils/EnhancedRayLight.h"
+#include "renderer/utils/ObjectVisibility.h"
 #include "utils/Logging.h"
 
 namespace Conversion {
@@ -44,13 +45,14 @@ class TarvAreaLightTask final : public Task {
     BaseObject* const mesh = mTag.area.shape == Shape::Mesh ? mTag.area.mesh.get() : nullptr;
     if (mTag.area.shape == Shape::Dome)
       makeSky();
-    else if (mesh)
-      makeShine(*mesh);
-    else
+    else if (!mesh)
       makeLight();
+    else if (ObjectVisibility::isVisible(*mLight.getNode(), nullptr))
+      makeShine(*mesh);
   }
 
   void apply() override {
+    if (!mReplacement && !mMaterial) return;  // a light that is off: its mesh stays dark
     if (mMaterial) mDocument.insert(*mMaterial);
     if (BaseList2D* const mesh = mMesh.GetLink(&mDocument.getHost(), NodeType::Object))
       putOnTop(static_cast<BaseObject&>(*mesh));
@@ -58,7 +60,7 @@ class TarvAreaLightTask final : public Task {
       mDocument.replace(mLight, *mReplacement);
     else
       mDocument.remove(mLight);
-    if (mTag.area.shape == Shape::Dome && !mLight.basic.isOn) Lights::Cinema::Sky::hide(mReplacement->getNode());
+    if (mTag.area.shape == Shape::Dome && !mReplacement->basic.isOn) Lights::Cinema::Sky::hide(mReplacement->getNode());
   }
 
  private:
@@ -68,7 +70,8 @@ class TarvAreaLightTask final : public Task {
     made->basic.position = mLight.basic.position;
     made->basic.scale = mLight.basic.scale;
     made->basic.rotation = mLight.basic.rotation;
-    made->basic.isOn = mLight.basic.isOn;
+    constexpr int SHOWN = 0;  // whether it is hidden is taken over with its place, its layer is not
+    made->basic.isOn = ObjectVisibility::isVisible(*mLight.getNode(), SHOWN, nullptr);
     mReplacement = made;
     return *made;
   }
