@@ -21,7 +21,7 @@ VolumeData* getPreparationData(SharedMaterialTLS const& tls) {
   return tls.getEntries().empty() ? nullptr : tls.getEntries()[0].volumeData;
 }
 
-void warnOfShader(BaseShader& shader, Int32 result, TextureFinder const& finder) {
+String describeProblem(BaseShader& shader, Int32 result, TextureFinder const& finder) {
   constexpr Int32 BITMAP_FILE = 1000;
   auto const quote = [](::String const& name) { return " \"" + Converter::convertString(name) + "\""; };
   String text = describeShader(shader) + " cannot be used";
@@ -30,7 +30,7 @@ void warnOfShader(BaseShader& shader, Int32 result, TextureFinder const& finder)
   else if (shader.IsInstanceOf(NodeType::BitmapShader) && result == InitRenderResult::AssetMissing)
     text << ": its file" + quote(shader.GetDataInstance()->GetFilename(BITMAP_FILE).GetString()) + " cannot be read" +
                 finder.describe();
-  reportWarning(text);
+  return text;
 }
 
 EntityHolder<IMap> getShaderVariation(EntityHolder<IMap> const& map, SharedPtr<VirtualTexData> texData) {
@@ -115,10 +115,14 @@ EntityHolder<IMap> ShaderMaps::buildShaderMap(BaseShader& shader, BaseThread* th
 
   auto const holder = makeSharedPtr<C4DShaderHolder>(shader, getPreparationData(mPool.getSharedTls()), request);
   if (!shader.GetNodeData<ShaderData>() || holder->getInitResult() != InitRenderResult::Ok) {
-    warnOfShader(shader, holder->getInitResult(), TextureFinder(request));
+    warnOnce(describeProblem(shader, holder->getInitResult(), TextureFinder(request)));
     return {};
   }
   return makeEntity<C4DShaderMap>(mPool, holder, slot.properties);
+}
+
+void ShaderMaps::warnOnce(String const& text) {
+  if (mWarnings.access()->insert(text).second) reportWarning(text);
 }
 
 void ShaderMaps::detachSlotShaderFromContext(ShaderSlot& slot) {

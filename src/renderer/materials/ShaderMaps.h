@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <unordered_map>
 
 #include "foundation/Guarded.h"
@@ -43,6 +44,7 @@ class ShaderMaps : public Noncopyable {
     Flags<ShaderFlag> flags;
   };
   EntityHolder<IMap> buildShaderMap(BaseShader&, BaseThread*, ShaderSlot const&);
+  void warnOnce(String const&);  // conversions copy shaders, and all copies have the same to say
   void detachSlotShaderFromContext(ShaderSlot&);
   void detachAuxiliaryMaps();
 
@@ -51,6 +53,7 @@ class ShaderMaps : public Noncopyable {
   // Locked while a map is built, too: shaders ask for the maps of those inside them.
   Guarded<std::unordered_map<BaseShader*, ShaderSlot>, RecursiveLock> mSlots;
   Guarded<std::unordered_map<AuxiliaryCinemaMap const*, WeakEntityHolder<AuxiliaryCinemaMap>>> mAuxiliaryMaps;
+  Guarded<std::set<String>> mWarnings;
   GeListHead* mManualShaderList = nullptr;  // owned
   std::unordered_multimap<BaseMaterial*, BaseShader*> mManualShaders;
 };

@@ -73,8 +73,8 @@ TEST_F(ForeignAreaLights, OfDomesBecomeSkies) {
   EXPECT_FALSE(getTag("lamp", TagType::Compositing));
   auto const lines = takeLines();
   ASSERT_EQ(lines.size(), 2u);
-  EXPECT_NE(lines[0].find("Angular is not supported: the dome light lamp"), std::string::npos) << lines[0];
-  EXPECT_NE(lines[1].find("Only support spherical dome light."), std::string::npos) << lines[1];
+  EXPECT_EQ(lines[0], "The dome light \"lamp\": Angular is not supported");
+  EXPECT_EQ(lines[1], "The dome light \"lamp\": Only support spherical dome light.");
 }
 
 TEST_F(ForeignAreaLights, OfMeshesMakeThemShine) {

@@ -77,7 +77,15 @@ class WholeScenes : public ConversionTest {
                           RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone, &thread);
   }
 
-  // Visits every value of the foreign nodes.
+  // What there was to say has been said once.
+  static void expectMessages(std::initializer_list<char const*> expected) {
+    std::multiset<std::string> seen;
+    for (std::string const& line : takeLines()) seen.insert(line);
+    for (std::string const& line : seen) EXPECT_EQ(seen.count(line), 1u) << line;
+    for (char const* line : expected) EXPECT_TRUE(seen.contains(line)) << line;
+  }
+
+  // Visits every value of the foreign nodes, but which objects have which material.
   using Change = std::function<void(BaseList2D& node, GeData& value)>;
   static void change(BaseList2D& node, Change const& visit) {
     for (Int32 i = 0; GeData* value = node.GetDataInstance()->DataAt(i); ++i) visit(node, *value);
@@ -87,7 +95,8 @@ class WholeScenes : public ConversionTest {
     for (BaseMaterial* each = document->GetFirstMaterial(); each; each = each->GetNext()) change(*each, visit);
     for (BaseObject* object = document->GetFirstObject(); object; object = object->GetNext()) {
       if (object->GetType() == Olight || object->GetType() == Ocamera) change(*object, visit);
-      for (BaseTag* tag = object->GetFirstTag(); tag; tag = tag->GetNext()) change(*tag, visit);
+      for (BaseTag* tag = object->GetFirstTag(); tag; tag = tag->GetNext())
+        if (tag->GetType() != NodeType::TextureTag) change(*tag, visit);
     }
   }
 };
@@ -145,8 +154,25 @@ TEST_F(WholeScenes, ConvertAndComeBackAlsoWhenTheyAreDamaged) {
     SCOPED_TRACE(test.name);
     openForeignScene();
     changeAll(test.damage);
+    takeLines();
     EXPECT_EQ(render(), RenderResult::Ok);
+    expectMessages({});
     convert();
+    expectMessages({});
     EXPECT_EQ(render(), RenderResult::Ok);
+    expectMessages({});
   }
+}
+
+TEST_F(WholeScenes, TellOnceWhatTheyCannotShow) {
+  openForeignScene();
+  takeLines();
+  render();
+  expectMessages({R"(The shader "image" cannot be used: its file "missing.png" cannot be read)"});
+  convert();
+  expectMessages({"Ambient light is not supported: the light Light (type 5102) gives none",
+                  "The dome light Light (type 5102): Angular is not supported",
+                  "The dome light Light (type 5102): Only support spherical dome light."});
+  render();
+  expectMessages({R"(The shader "image" of "host" cannot be used: its file "missing.png" cannot be read)"});
 }

@@ -114,7 +114,7 @@ class TarvAreaLightTask final : public Task {
 
   void makeSky() {
     auto const warn = [&](Kestal::String const& text) {
-      reportWarning(text + ": the dome light " + Converter::convertString(mLight.basic.name));
+      reportWarning("The dome light " + Converter::convertString(mLight.getNode()->GetLabel()) + ": " + text);
     };
     LightTag::DomeMapping const mapping = mTag.area.domeMapping;
     if (mapping == LightTag::DomeMapping::Angular) warn("Angular is not supported");
