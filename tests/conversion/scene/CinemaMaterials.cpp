@@ -84,6 +84,9 @@ TEST_F(ConvertedCinemaMaterials, ReflectAsTheirFirstLayer) {
     expectConverted(R"("2004": true)", test.layers, R"("4103": true)" + (general.empty() ? "" : ", " + general));
   }
   for (char const* layers : {"", R"({"active": false})"}) expectConverted(R"("2004": true)", layers, "");
+  std::string twenty = R"({"32": 0.5})";
+  for (int i = 1; i < 20; ++i) twenty = R"({"active": false}, )" + twenty;
+  expectConverted(R"("2004": true)", twenty, R"("4103": true, "4511": 0.5, "4541": 100.0)");
   expectConverted("", "{}", "");
 }
 

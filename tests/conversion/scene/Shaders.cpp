@@ -142,6 +142,19 @@ TEST_F(Shaders, OfTarvBringTheirInputs) {
   }
 }
 
+TEST_F(Shaders, OfTarvBringTwentyLayers) {
+  std::string parameters = "\"1000\": 40", colors;
+  std::vector<Layer> expected;
+  for (int i = 0; i < 20; ++i) {
+    std::string const name = "layer " + std::to_string(i);
+    parameters += ", \"" + std::to_string(72354585 + i) + "\": {\"link\": \"" + name + "\"}";
+    colors += R"(, { "type": 5832, "id": ")" + name + R"(", "name": ")" + name + "\" }";
+    expected.push_back({name, 1, 1});
+  }
+  SharedPtr<Shader> const shader = convertFirst(R"({ "type": 1026701, "params": { )" + parameters + " } }" + colors);
+  EXPECT_EQ(getLayers(shader->getNode()), expected);
+}
+
 TEST_F(Shaders, OfTarvComeBackWithOneUndo) {
   open(R"("materials": [{ "type": 5703, "name": "old", "params": { "8000": {"link": "all"} }, "shaders": [
     { "type": 1026701, "id": "all", "name": "all", "params":
