@@ -74,17 +74,27 @@ TEST_F(InteractiveDrags, ShowPicturesOnTheWayAndTheFinalPlace) {
 
 TEST_F(InteractiveDrags, ManyEditsInterruptTheCoreOnceAndSomeNever) {
   openScene();
+  BaseVideoPost& renderer = *document->GetActiveRenderData()->GetFirstVideoPost();
+  renderer.GetDataInstance()->SetInt32(Kestal::Nubrix::RenderParameters::PixelFilter, 7);
+  renderer.GetDataInstance()->SetInt32(Kestal::Nubrix::RenderParameters::DenoiseMode, 4);
   ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::Interactive));
   ASSERT_TRUE(waitForPicture());
   int interruptions = countInterruptions();
 
-  document->FindObject("box")->SetAbsPos({0, 100, 0});
-  document->FindObject("ball")->GetDataInstance()->SetFloat(1110, 50);
-  document->InsertObject(BaseObject::Alloc(Ocube), nullptr, nullptr);
-  document->GetActiveRenderData()->GetFirstVideoPost()->SetParameter(
-      DescID(Kestal::Nubrix::RenderParameters::MaxRayDepth), GeData(3));
+  for (int i = 0; i < 10; ++i) {  // the render may look for edits at any moment
+    document->FindObject("box")->SetAbsPos({0, 10. * i, 0});
+    document->FindObject("ball")->GetDataInstance()->SetFloat(1110, 50 + i);
+    document->InsertObject(BaseObject::Alloc(Ocube), nullptr, nullptr);
+    renderer.SetParameter(DescID(Kestal::Nubrix::RenderParameters::MaxRayDepth), GeData(2 + i));
+    document->SetTime(BaseTime(i, document->GetFps()));
+    finishEdit();
+    ASSERT_NO_FATAL_FAILURE(expectUndisturbed(++interruptions));
+  }
+
+  // Where denoising wants a narrow pixel filter, the render keeps the one that it has started with.
+  renderer.SetParameter(DescID(Kestal::Nubrix::RenderParameters::Exposure), GeData(0.5));
   finishEdit();
-  expectUndisturbed(++interruptions);
+  expectUndisturbed(interruptions);
 
   document->SetSelection(document->FindObject("box"), 0);
   finishEdit();

@@ -5,6 +5,7 @@
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseTag.h"
 #include "materials/utils/ShaderTree.h"
+#include "renderer/RenderParameters.h"
 
 namespace {
 
@@ -120,4 +121,35 @@ TEST_F(InteractiveMaterials, EveryEditReachesAllThatShowsIt) {
     expectLikeFreshRender();
     EXPECT_NE(readShown()[0], before) << "nothing to see";
   }
+}
+
+// Settings are applied after the nodes that they link to, and follow them through undo.
+TEST_F(InteractiveMaterials, SettingsFindTheMaterialThatOverridesAll) {
+  namespace Id = Kestal::Nubrix::RenderParameters;
+  start(OBJECTS, MATERIALS);
+  ASSERT_TRUE(waitForPicture());
+  BaseVideoPost& renderer = *RenderVP::find(document);
+  BaseMaterial* material = BaseMaterial::Alloc(Kestal::Nubrix::MaterialType::General);
+  set(*material, COLOUR, GeData(VIOLET));
+  document->InsertMaterial(material);
+  set(renderer, Id::OverrideOn, GeData(true));
+  set(renderer, Id::OverrideMaterial, GeData(material));
+  finishEdit();
+  expectLikeFreshRender();
+
+  document->StartUndo();
+  document->AddUndo(UNDOTYPE::DELETEOBJ, material);
+  BaseMaterial::Free(material);
+  document->EndUndo();
+  finishEdit();
+  set(renderer, Id::MaxRayDepth, GeData(4));
+  finishEdit();
+  SCOPED_TRACE("deleted");
+  expectLikeFreshRender();
+  for (int steps = 0; steps < 2; ++steps) {
+    document->Undo();
+    finishEdit();
+  }
+  SCOPED_TRACE("undone");
+  expectLikeFreshRender();
 }

@@ -2,6 +2,7 @@
 
 #include "renderer/newir/InteractiveOperation.h"
 #include "renderer/newir/MaterialOperation.h"
+#include "renderer/newir/SettingsChanges.h"
 
 namespace Kestal::Nubrix {
 
@@ -9,9 +10,10 @@ namespace Kestal::Nubrix {
 struct DocumentEdits {
   Stack<InteractiveOperation> objects;
   Stack<MaterialOperation> materials;
+  SettingsEdit settings;
   bool cameraChanged = false;  // the view shows another camera, or it has moved
 
-  bool empty() const { return objects.empty() && materials.empty() && !cameraChanged; }
+  bool empty() const { return objects.empty() && materials.empty() && settings.empty() && !cameraChanged; }
 };
 
 // Finds what the user has changed since the last look: by the host's counters, without reading what has not changed.

@@ -148,7 +148,7 @@ void InteractiveHandler::scheduleDocumentChangesCheck(DocumentCheckType type) {
   if (checks->areOn) checks->thread.restart(0, false);
 }
 
-bool InteractiveHandler::isUpToDate() { return mEdits.access()->empty() && !mSettings.isChanged() && mIsUpdated; }
+bool InteractiveHandler::isUpToDate() { return mEdits.access()->empty() && mIsUpdated; }
 
 // The render shows the last edits before it hears of the next ones.
 int InteractiveHandler::getCheckDelay() {
@@ -168,8 +168,8 @@ void InteractiveHandler::checkDocument() {
   auto const checks = mChecks.access();
   auto* const user = static_cast<BaseDocument*>(mUserDocument.ForceGetLink());
   if (!checks->areOn || !user) return;
-  mSettings.checkDocumentUpdates(*user);
   DocumentEdits edits = checks->document.findEdits(*user, mSession.cameraHandler);
+  edits.settings = mSettings.findEdit(*user, !edits.empty());
   if (edits.empty()) return;
   InteractiveDumps::printEdits(edits);
   mEdits.access()->push_back(std::move(edits));
@@ -177,8 +177,11 @@ void InteractiveHandler::checkDocument() {
 
 void InteractiveHandler::checkContainerChanges() {
   auto const checks = mChecks.access();
-  BaseList2D* const user = mUserDocument.ForceGetLink();
-  if (checks->areOn && user) mSettings.checkDocumentUpdates(static_cast<BaseDocument&>(*user));
+  auto* const user = static_cast<BaseDocument*>(mUserDocument.ForceGetLink());
+  if (!checks->areOn || !user) return;
+  DocumentEdits edits;
+  edits.settings = mSettings.findEdit(*user, false);
+  if (!edits.empty()) mEdits.access()->push_back(std::move(edits));
 }
 
 BaseObject* InteractiveHandler::findOriginalObject(BaseDocument& user, BaseObject const* rendered) {
@@ -238,10 +241,6 @@ bool InteractiveHandler::tryPerformUpdate(BaseThread* thread) {
       if (isAskedToBreak()) return false;
       applyEdits(edits, *copy);
     }
-    if (mSettings.isChanged()) {
-      mIsUpdated = false;
-      mSettings.applyUpdates(*copy, mSession, [this] { interruptRendering(); });
-    }
     if (mIsInterrupted) evaluateCopy(*copy);
   }
   bool const isFirst = mFrameData->epoch == 0;
@@ -281,6 +280,7 @@ void InteractiveHandler::applyEdits(DocumentEdits& edits, RenderedCopy& copy) {
     interruptRendering();
     operation.apply(copy, mSession);
   }
+  mSettings.apply(std::move(edits.settings), copy, mSession, [this] { interruptRendering(); });
   VideoPostStruct const& call = *mFrameData->videoPostStruct;
   if (edits.cameraChanged && mSession.cameraHandler.overriddenCameraDiffers(call, copy.links)) {
     interruptRendering();
@@ -303,7 +303,7 @@ void InteractiveHandler::onRenderStopped() {
     checks->thread.cancelAndReset();
     checks->areOn = false;
     checks->document.clear();
-    mSettings.reset();
+    mSettings = {};
     mUserDocument.SetLink(nullptr);
   }
   mEdits.access()->clear();

@@ -6,7 +6,6 @@
 #include "foundation/Guarded.h"
 #include "renderer/newir/DocumentCheck.h"
 #include "renderer/newir/SceneUpdate.h"
-#include "renderer/newir/SettingsChanges.h"
 #include "utils/DelayedExecutionThread.h"
 
 namespace Kestal::Nubrix {

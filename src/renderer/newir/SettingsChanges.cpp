@@ -10,6 +10,7 @@
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/utils/StartChecks.h"
 
 namespace Kestal::Nubrix {
 
@@ -75,90 +76,64 @@ void store(BaseContainer& container, Int32 id, GeData const& value) {
 // --- main thread ---
 
 void SettingsChanges::rememberDocument(BaseDocument& user) {
-  reset();
-  checkDocumentUpdates(user);
-  auto const found = mFound.access();
-  found->shaders.clear();
-  found->shadersChanged = found->selectionChanged = false;
-  mIsChanged = false;
+  *this = {};
+  findEdit(user, false);
+  mMaskedBy = mSelection;
 }
 
-void SettingsChanges::checkDocumentUpdates(BaseDocument& user) {
+SettingsEdit SettingsChanges::findEdit(BaseDocument& user, bool linksMayDiffer) {
+  SettingsEdit edit;
   RenderData* const renderData = user.GetActiveRenderData();
   BaseVideoPost* const renderer = RenderVP::find(&user);
-  if (!renderData || !renderer) return;
-  auto const found = mFound.access();
+  if (!renderData || !renderer) return edit;
 
-  if (renderer->GetDataInstance()->GetInt32(MaskType) == SelectedObjects) {
-    Stack<BaseObject*> selection = getSelection(user);
-    if (!(selection == found->selection)) {
-      found->selection = std::move(selection);
-      found->selectionChanged = mIsChanged = true;
-    }
-  }
-  if (BaseTime const time = user.GetTime(); !(time == found->time)) {
-    found->time = time;
-    mIsChanged = true;
-  }
+  if (renderer->GetDataInstance()->GetInt32(MaskType) == SelectedObjects)
+    if (Stack<BaseObject*> selection = getSelection(user); !(selection == mSelection))
+      edit.selection = mSelection = std::move(selection);
+  if (BaseTime const time = user.GetTime(); !(time == mTime)) edit.time = mTime = time;
 
   uint32_t const dirtySum = renderData->GetDirty(Dirty::Data) + renderer->GetDirty(Dirty::Data);
   uint32_t const shaderDirty = renderer->GetHDirty(HDirty::Shaders);
   bool const isOther = std::exchange(mRenderData, renderData) != renderData;
   bool const shadersChanged = std::exchange(mShaderDirty, shaderDirty) != shaderDirty || isOther;
-  if (std::exchange(mDirtySum, dirtySum) == dirtySum && !shadersChanged) return;
-  found->settings = *renderer->GetDataInstance();
-  mIsChanged = true;
-  if (!shadersChanged) return;
-  found->shadersChanged = true;
-  found->shaders.clear();
+  if (std::exchange(mDirtySum, dirtySum) != dirtySum || shadersChanged || linksMayDiffer)
+    StartChecks::narrowPixelFilter(edit.settings.emplace(*renderer->GetDataInstance()));  // as it is at the start
+  if (!shadersChanged) return edit;
+  Stack<SettingsEdit::CopiedShader>& shaders = edit.shaders.emplace();
   for (BaseShader* shader = renderer->GetFirstShader(); shader; shader = shader->GetNext()) {
     NodePtr<BaseShader> copy(shader->GetClone(COPYFLAGS::NoAnimation | COPYFLAGS::NoPreview));
     if (!copy) continue;
     IrLinkTranslator::Branches branches;
     IrLinkTranslator::constructBranchesMap(branches, *shader, *copy);
-    found->shaders.push_back({shader, std::move(copy), std::move(branches)});
+    shaders.push_back({shader, std::move(copy), std::move(branches)});
   }
-}
-
-void SettingsChanges::reset() {
-  mRenderData = nullptr;
-  mDirtySum = mShaderDirty = 0;
-  auto const found = mFound.access();
-  *found = {};
-  mIsChanged = mHasMask = false;
+  return edit;
 }
 
 // --- render thread ---
 
-void SettingsChanges::applyUpdates(RenderedCopy& copy, RenderSession& session, Interrupt const& interrupt) {
-  BaseContainer settings;
-  Stack<ModifiedShader> shaders;
-  BaseTime time;
-  bool shadersChanged = false, selectionChanged = false;
-  {
-    auto const found = mFound.access();
-    mIsChanged = false;
-    settings = found->settings;
-    shaders = std::exchange(found->shaders, {});
-    shadersChanged = std::exchange(found->shadersChanged, false);
-    selectionChanged = std::exchange(found->selectionChanged, false);
-    time = found->time;
-  }
+void SettingsChanges::apply(SettingsEdit&& edit, RenderedCopy& copy, RenderSession& session,
+                            Interrupt const& interrupt) {
   BaseVideoPost* const renderer = session.frameData.videoPost;
   if (!renderer) return;
-  if (selectionChanged) interrupt();
-  if (!(copy.document->GetTime() == time)) {
+  if (edit.selection) {
     interrupt();
-    copy.document->SetTime(time);
+    mMaskedBy = std::move(*edit.selection);
   }
-  if (shadersChanged) {
+  if (edit.time && !(copy.document->GetTime() == *edit.time)) {
     interrupt();
-    applyShaders(std::move(shaders), *renderer, copy, session.materialPool);
+    copy.document->SetTime(*edit.time);
   }
+  if (edit.shaders) {
+    interrupt();
+    applyShaders(std::move(*edit.shaders), *renderer, copy, session.materialPool);
+  }
+  if (!edit.settings) return;
 
+  BaseContainer const& settings = *edit.settings;
   BaseContainer& rendered = *renderer->GetDataInstance();
   for (Int32 id : FOLLOWED) {
-    GeData const value = copy.links.translateData(std::as_const(settings).GetData(id));
+    GeData const value = copy.links.translateData(settings.GetData(id));
     if (isSame(value, rendered.GetData(id), *copy.document)) continue;
     interrupt();
     store(rendered, id, value);
@@ -167,20 +142,19 @@ void SettingsChanges::applyUpdates(RenderedCopy& copy, RenderSession& session, I
     if (row.settingsId > 0) store(rendered, row.settingsId, settings.GetData(row.settingsId));
 }
 
-void SettingsChanges::applyShaders(Stack<ModifiedShader>&& shaders, BaseVideoPost& renderer, RenderedCopy& copy,
-                                   MaterialPool& pool) {
+void SettingsChanges::applyShaders(Stack<SettingsEdit::CopiedShader>&& shaders, BaseVideoPost& renderer,
+                                   RenderedCopy& copy, MaterialPool& pool) {
   pool.removeShaders(renderer);
   copy.links.removeBranchesRecords(renderer);
   while (BaseShader* shader = renderer.GetFirstShader()) BaseList2D::Free(shader);
   BaseShader* last = nullptr;
-  for (ModifiedShader& modified : shaders) {
-    BaseShader* const shader = modified.copy.release();
-    copy.links.updateTrackedRecords(*modified.shader, *shader, modified.branches);
-    copy.links.appendNodeForTranslation(*shader, modified.branches);
+  for (SettingsEdit::CopiedShader& copied : shaders) {
+    BaseShader* const shader = copied.copy.release();
+    copy.links.updateTrackedRecords(*copied.user, *shader, copied.branches);
+    copy.links.appendNodeForTranslation(*shader, copied.branches);
     renderer.InsertShader(shader, last);
     last = shader;
   }
-  copy.links.fixLinks();
 }
 
 void SettingsChanges::applyMask(RenderedCopy const& copy, RenderSession& session) {
@@ -190,7 +164,7 @@ void SettingsChanges::applyMask(RenderedCopy const& copy, RenderSession& session
   if (!hadMask && mode == NoMask) return;
   Stack<BaseObject*> selection;
   if (mode == SelectedObjects)
-    for (BaseObject* user : mFound.access()->selection) {
+    for (BaseObject* user : mMaskedBy) {
       auto const known = copy.links.records.forward.find(user);
       if (known != copy.links.records.forward.end()) selection.push_back(static_cast<BaseObject*>(known->second));
     }

@@ -31,16 +31,23 @@ bool StartChecks::disableExternalReferences(BaseDocument& document) {
   return true;
 }
 
-void StartChecks::narrowPixelFilter(BaseDocument& document, bool asks) {
-  constexpr Int32 WIDE = 7, NARROW = 2, FIRST_DENOISER = 4, LAST_DENOISER = 5;
-  BaseVideoPost* const renderer = RenderVP::find(&document);
-  if (!renderer) return;
-  BaseContainer& settings = *renderer->GetDataInstance();
+static constexpr Int32 WIDE_FILTER = 7, NARROW_FILTER = 2;
+
+static bool isFilterTooWide(BaseContainer const& settings) {
+  constexpr Int32 FIRST_DENOISER = 4, LAST_DENOISER = 5;
   Int32 const denoiser = settings.GetInt32(RenderParameters::DenoiseMode);
-  if (settings.GetInt32(RenderParameters::PixelFilter) != WIDE || denoiser < FIRST_DENOISER || denoiser > LAST_DENOISER)
-    return;
-  if (!asks || Questions::changePixelFilter())
-    renderer->SetParameter(DescID(RenderParameters::PixelFilter), GeData(NARROW));
+  return settings.GetInt32(RenderParameters::PixelFilter) == WIDE_FILTER && denoiser >= FIRST_DENOISER &&
+         denoiser <= LAST_DENOISER;
+}
+
+void StartChecks::narrowPixelFilter(BaseDocument& document, bool asks) {
+  BaseVideoPost* const renderer = RenderVP::find(&document);
+  if (renderer && isFilterTooWide(*renderer->GetDataInstance()) && (!asks || Questions::changePixelFilter()))
+    renderer->SetParameter(DescID(RenderParameters::PixelFilter), GeData(NARROW_FILTER));
+}
+
+void StartChecks::narrowPixelFilter(BaseContainer& settings) {
+  if (isFilterTooWide(settings)) settings.SetInt32(RenderParameters::PixelFilter, NARROW_FILTER);
 }
 
 }

@@ -11,6 +11,7 @@ bool ensureRenderer(BaseDocument&);  // interactive renders work in documents of
 bool disableExternalReferences(BaseDocument&);
 // Denoising smears what a wide pixel filter has spread. `asks`: the user may keep it.
 void narrowPixelFilter(BaseDocument&, bool asks);
+void narrowPixelFilter(BaseContainer& settings);  // of the renderer's node
 }
 
 }
