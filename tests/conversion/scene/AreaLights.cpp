@@ -93,6 +93,22 @@ TEST_F(ForeignAreaLights, OfMeshesMakeThemShine) {
   EXPECT_EQ(findObject("lamp")->GetType(), ObjectType::Light) << "without a mesh";
 }
 
+TEST_F(ForeignAreaLights, KeepTheirOtherTags) {
+  for (std::string const shape : {"0", "2"}) {
+    SCOPED_TRACE(shape);
+    open(R"("objects": [{ "type": 5159, "id": "cube", "name": "cube" }, { "type": 5102, "name": "lamp", "tags": [
+              { "type": 5676, "params": { "1001": {"link": "cube"} } },
+              { "type": 1020441, "params": { "1095": 3, "1009": )" +
+         shape + R"( } }, { "type": 1036017, "params": { "15011": false } }, { "type": 1021738 }] }])");
+    convert();
+    ASSERT_NE(findObject("lamp")->GetType(), Olight);
+    BaseTag* const target = getTag("lamp", NodeType::TargetTag);
+    ASSERT_TRUE(target && getTag("lamp", TagType::Compositing));
+    EXPECT_EQ(target->GetDataInstance()->GetLink(1001, document), findObject("cube"));
+    EXPECT_FALSE(getTag("lamp", LightTag::TYPE) || getTag("lamp", NodeType::TarvCompositingTag));
+  }
+}
+
 TEST_F(ForeignAreaLights, StayDarkWhenConverted) {
   for (std::string const off : {R"("params": { "906": false }, )", R"("renderMode": 1, )", R"("layer": "quiet", )"})
     for (std::string const shape : {"0", "1", "2", "3"}) {

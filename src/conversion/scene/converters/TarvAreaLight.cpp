@@ -72,8 +72,22 @@ class TarvAreaLightTask final : public Task {
     made->basic.rotation = mLight.basic.rotation;
     constexpr int SHOWN = 0;  // whether it is hidden is taken over with its place, its layer is not
     made->basic.isOn = ObjectVisibility::isVisible(*mLight.getNode(), SHOWN, nullptr);
+    if (made->getNode()) copyTags(*made->getNode());
     mReplacement = made;
     return *made;
+  }
+
+  // What turns the light or says who sees it does so to its replacement, too. Only Tarv's tags are done with.
+  void copyTags(BaseObject& replacement) const {
+    BaseTag* last = nullptr;
+    for (BaseTag* tag = mLight.getNode()->GetFirstTag(); tag; tag = tag->GetNext()) {
+      if (tag->GetType() == LightTag::TYPE || tag->GetType() == NodeType::TarvCompositingTag) continue;
+      auto* const copy = static_cast<BaseTag*>(tag->GetClone(COPYFLAGS::None));
+      if (!copy) continue;
+      mDocument.registerNew(copy);
+      replacement.InsertTag(copy, last);
+      last = copy;
+    }
   }
 
   void makeLight() {
