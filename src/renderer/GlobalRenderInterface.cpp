@@ -45,7 +45,6 @@ std::atomic<bool> gStopWanted{false};          // of the running render
 struct CommandStart {
   bool isRunning = false;
   StartFlags flags;
-  BaseDocument const* document = nullptr;  // the host's copy, a key; null: it renders takes
 };
 Guarded<CommandStart> gCommand;
 
@@ -115,7 +114,7 @@ bool startHostCommand(BaseDocument& document, StartFlags flags, SessionFlags ses
   if (!isStarted) return false;
   if (capture.copy) getNubrixPlugin()->globalSession->initializeTranslationMap(document, *capture.copy);
   auto const command = gCommand.access();
-  *command = {true, flags, capture.copy};
+  *command = {true, flags};
   return true;
 }
 
@@ -313,6 +312,8 @@ bool Interface::tryStopRendering(Flags<StopFlag> flags) {
   // Without windows only the host reaches the session; that of a view is gone as soon as its render ends.
   if (!getNubrixPlugin()->isUiAllowed() || !session) return cancelRendering(onlyWait);
   for (; getRunningState(); GeSleep(POLL_MS)) {
+    // The host's command begins when the main thread is free, which may be waiting here.
+    if (!gCall->IsRunning() && gHostRenders == 0) return cancelRendering(onlyWait);
     bool const isRendering = session->isRendering();
     bool const isStopped = session->tryStopRender(wait);
     if (!isStopped && flags.has(StopFlag::StopDialog) && session->isDenoising()) StopRenderDialog::open();
@@ -342,13 +343,12 @@ int Interface::getRunningState() {
   return int(flags.has(StartFlag::TeamRender) ? State::TeamRender : State::FinalRender);
 }
 
-void Interface::notifyRenderingState(RenderNotificationData const& data) {
-  gHostRenders += data.start ? 1 : -1;
-  auto const command = gCommand.access();
-  if (!data.start && command->document == data.doc) command->isRunning = false;
-}
+void Interface::notifyRenderingState(RenderNotificationData const& data) { gHostRenders += data.start ? 1 : -1; }
 
-void Interface::notifyDocumentClone(BaseDocument* copy) { CopyCapture::note(copy); }
+void Interface::notifyDocumentClone(BaseDocument* copy) {
+  gCommand.access()->isRunning = false;  // that one is over when the host begins another
+  CopyCapture::note(copy);
+}
 
 SharedPtr<RenderSession> Interface::getSession() {
   if (!isRunning(RenderingCheckFlag::InteractiveViewport)) return getNubrixPlugin()->globalSession;

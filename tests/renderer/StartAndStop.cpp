@@ -73,9 +73,11 @@ TEST_F(StartAndStop, ARestartAsksTheUserAndEndsWhatRuns) {
 
 TEST_F(StartAndStop, AStoppedRenderEndsWithItsPassAndASecondStopCancels) {
   openEndless();
-  ASSERT_TRUE(start(StartFlag::FrameBufferWindow));
-  Interface::tryStopRendering({});  // it may have yet to begin
-  EXPECT_TRUE(waitForEnd());
+  for (StartFlag const place : {StartFlag::FrameBufferWindow, StartFlag::PictureViewer}) {
+    ASSERT_TRUE(start(place));
+    Interface::tryStopRendering({});  // it may have yet to begin
+    EXPECT_TRUE(waitForEnd());
+  }
 
   ASSERT_TRUE(start(StartFlag::FrameBufferWindow));
   HostScript::Get().Answer(Ask::Question, GeData(true));
