@@ -52,6 +52,8 @@ class InteractiveStorm : public RandomEdits {
         {"stop soon", &InteractiveStorm::stopSoon},
         {"stop after the pass", &InteractiveStorm::stopAfterPass},
         {"wait", &InteractiveStorm::wait, false},
+        {"wait for the picture", &InteractiveStorm::waitForPictureOrEnd, false},
+        {"wait for the picture", &InteractiveStorm::waitForPictureOrEnd, false},
         {"open a document", &InteractiveStorm::openDocument},
         {"switch documents", &InteractiveStorm::switchDocument},
         {"close the document", &InteractiveStorm::closeDocument},
@@ -104,12 +106,23 @@ class InteractiveStorm : public RandomEdits {
     InteractiveViewport::setDetail(float(pick(0.1, 1)));
     Interface::startRendering(pickRestart() | StartFlag::Interactive | StartFlag::Viewport);
   }
-  void startFinal() { Interface::startRendering(pickRestart() | StartFlag::FrameBufferWindow); }
+  // By the renderer, or by the host's command.
+  void startFinal() {
+    auto const flags = pickRestart() | (pick(2) ? StartFlag::FrameBufferWindow : StartFlag::PictureViewer);
+    pick(3) ? Interface::startRendering(flags) : Interface::resumeLastRender(flags);
+  }
   void stopAndWait() { stop(); }
   void stopSoon() { Interface::cancelRendering({}); }
   void stopAfterPass() { Interface::tryStopRendering({}); }
   void wait() {
     host->PumpUntil([] { return false; }, pick(100));
+  }
+  void waitForPictureOrEnd() {
+    auto const isThere = [] {
+      auto const session = Interface::getInteractiveSession();
+      return !Interface::getRunningState() || (session && session->interactiveHandler.isUpToDate());
+    };
+    EXPECT_TRUE(host->PumpUntil(isThere, LONGEST_WAIT_MS));
   }
   Flags<StartFlag> pickRestart() { return pick(2) ? Flags(StartFlag::Restart) : Flags<StartFlag>(); }
 
@@ -124,7 +137,8 @@ class InteractiveStorm : public RandomEdits {
     SetActiveDocument(other ? other : GetFirstDocument());
   }
   void closeDocument() {
-    KillDocument(document);
+    BaseDocument* closed = pick(2) ? document : GetFirstDocument();
+    KillDocument(closed);
     if (!GetActiveDocument()) openDocument();
   }
   BaseDraw* pickView() { return document->GetView(pick(document->GetViewCount())); }
@@ -147,6 +161,11 @@ TEST_F(InteractiveStorm, LeavesRendersThatWork) {
   for (int i = wanted ? std::atoi(wanted) : 60; i > 0 && !HasFailure(); --i) act();
 
   finishEdit();  // with what was still to happen in a drag
+  stop();
+  document->AddView(WIDTH, HEIGHT)->Activate();
+  InteractiveViewport::setOptions(Option::SelectedView);
+  ASSERT_TRUE(Interface::startRendering(Flags(StartFlag::Interactive) | StartFlag::Viewport));
+  expectSameTree();
   stop();
   ASSERT_TRUE(Interface::startRendering(StartFlag::Interactive));
   expectSameTree();
