@@ -154,6 +154,14 @@ TEST_F(PlacementTest, DisplacementMovesAndCutsTheSurface) {
   EXPECT_NEAR(read(*core, 0)(24, 16).g, 1, 1e-3f);                     // half of the way from 0 to 2
   EXPECT_EQ(core->getStats().getValue(StatId::UniquePrimitives), 32);  // sides of 1 split twice
 
+  // A height that is no number moves nothing.
+  displacement.maxLevel = NAN;
+  common.displacement = displacement;
+  material->data.common = common;
+  core->render();
+  EXPECT_NEAR(read(*core, 0)(24, 16).g, 0, 1e-3f);
+  EXPECT_EQ(getCoverage(0, 0), 1);
+
   displacement.waterLevelEnabled = true;
   displacement.waterLevel = 0.6f;
   common.displacement = displacement;

@@ -1,5 +1,7 @@
 #include "nubrixcore/src/Displacement.h"
 
+#include <cmath>
+
 #include "nubrixcore/src/MaterialCompile.h"
 #include "nubrixcore/src/RunOnWorkers.h"
 #include "nubrixcore/src/ShadeContext.h"
@@ -213,7 +215,8 @@ class MeshDisplacer {
     MapCache cache;
     float value = displacement.map.evalMono(context, &cache);
     if (displacement.waterLevel && value < *displacement.waterLevel) return {};
-    return displacement.minLevel + value * (displacement.maxLevel - displacement.minLevel);
+    float const level = displacement.minLevel + value * (displacement.maxLevel - displacement.minLevel);
+    return std::isfinite(level) ? level : 0;  // a surface with a broken height stays where it is
   }
 
   // A vertex takes the mean of what its triangles want: neighbours that see different texture places, or are not
