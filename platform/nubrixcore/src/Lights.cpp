@@ -90,14 +90,18 @@ void Lights::State::addEnvironment(SceneEnvironment const& entry, LightGroups gr
   });
   if (cancelled) return;
   light->finishTable();
-  environments.push_back({light, groups});
+  if (std::isfinite(light->getMeanRadiance())) environments.push_back({light, groups});
 }
 
 Lights::Lights(FrozenScene const& scene, GroupsOf const& groupsOf, Scheduler& scheduler,
                std::atomic<bool> const& cancelled)
     : mState(new State(scene)) {
   State& s = *mState;
-  for (SceneSun const& sun : scene.suns) s.suns.push_back(makeSun(sun.data, groupsOf(sun.key, false)));
+  // Light that is no number would count for more than all other light.
+  for (SceneSun const& sun : scene.suns) {
+    SunLight const light = makeSun(sun.data, groupsOf(sun.key, false));
+    if (std::isfinite(light.irradiance + dot(light.direction, light.direction))) s.suns.push_back(light);
+  }
   for (SceneEnvironment const& entry : scene.environments)
     s.addEnvironment(entry, groupsOf(entry.key, true), scheduler, cancelled);
   s.near.update(scheduler, cancelled);

@@ -472,7 +472,7 @@ void PathTracer::add(Rgb light, LightGroups groups, Rgb& part, bool isIndirect) 
   float largest = MapMath::largest(light), limit = mRoughDepth == 0 && mDepth == 0 ? Ray::infinity
                                                    : isIndirect                    ? mState.clampIndirect
                                                                                    : mState.clampDirect;
-  if (!(largest < Ray::infinity) || largest == 0) return;
+  if (!std::isfinite(light.getMean()) || largest == 0) return;
   if (largest > limit) light = light * (limit / largest);
   mResult.radiance = mResult.radiance + light;
   if (mState.elements.isEmpty()) return;
@@ -486,7 +486,7 @@ void PathTracer::addByComponent(BsdfValue const& value, Rgb const& scale, LightG
     // The same limit for the whole, so that the parts keep adding up.
     Rgb sum = value.getSum() * scale;
     float largest = MapMath::largest(sum), factor = largest > mState.clampDirect ? mState.clampDirect / largest : 1;
-    if (!std::isfinite(largest)) return;
+    if (!std::isfinite(sum.getMean())) return;
     for (int c = 0; c < 4; ++c) {
       Rgb light = value.component[c] * scale * factor;
       mResult.radiance = mResult.radiance + light;

@@ -42,6 +42,19 @@ TEST_F(LightSourceTest, SunHasItsIrradiance) {
   EXPECT_NEAR(render().g, SUNLIT, SUNLIT * 0.01f);
 }
 
+TEST_F(LightSourceTest, LightThatIsNoNumberLeavesTheOthersAlone) {
+  Rgb const broken(1, NAN, 1);
+  addFloor();
+  addSun(broken);
+  Sun sun;
+  sun.colorMode = Sun::ColorMode::constantWhite;
+  sun.dirToSun = Dir(0, 1, 0);
+  core->getScene().setSun(sun, OpaqueHandle(&mFloor));
+  core->getScene().setEnvironment(ColorOrMap(broken), OpaqueHandle());
+  add(*core, makeQuad({0, 2, 3}, {1, 0, 0}, {0, 1, 0}), makeLight(broken));
+  EXPECT_NEAR(render().g, SUNLIT, SUNLIT * 0.01f);
+}
+
 TEST_F(LightSourceTest, ShadowsKnowOpacityAndGlass) {
   addFloor();
   addSun();
