@@ -16,7 +16,6 @@ class SunTask final : public Task {
     namespace Host = Kestal::Nubrix::HostLightParameter;
     BaseObject& light = *mLight.getNode();
     BaseContainer const& container = *light.GetDataInstance();
-    mLight.basic.load(light);
     fillSun(mSun, mLight, container.GetVector(Host::Colour));
     mSun.light.intensity = container.GetFloat(Host::Brightness);
     mSun.basic.position = light.GetMg().offset;

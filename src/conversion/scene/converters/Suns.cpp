@@ -16,7 +16,8 @@ using Tags::Nubrix::SkyTag;
 using Tags::Tarv::CameraTag;
 using Tags::Tarv::LightTag;
 
-void fillSun(Lights::Nubrix::Sun& sun, Object const& light, ::Vector const& color) {
+void fillSun(Lights::Nubrix::Sun& sun, Object& light, ::Vector const& color) {
+  light.basic.load(*light.getNode());
   sun.basic.name = getConvertedName(light.basic.name);
   sun.basic.isOn = Kestal::Nubrix::ObjectVisibility::isVisible(*light.getNode(), nullptr);
   sun.light.isRealistic = false;

@@ -7,9 +7,9 @@
 // What converters of suns and the suns of renders have in common.
 namespace Conversion {
 
-// The new sun shines along the light's axis in the world, however the objects above the light are turned, and is off
-// where renders do not show the light.
-void fillSun(Lights::Nubrix::Sun&, Object const& light, ::Vector const& color);  // `light.basic` has been read
+// The new sun has the light's name and shines along its axis in the world, however the objects above the light are
+// turned. It is off where renders do not show the light.
+void fillSun(Lights::Nubrix::Sun&, Object& light, ::Vector const& color);
 
 bool isTarvSun(BaseTag&);
 // Whether the camera is one of Tarv's that exposes as real ones do. Then its sun is as bright as the real one.

@@ -24,7 +24,6 @@ class InfinityLightTask final : public Task {
     mTag.load();
     if (!mTag.sun.isSun) return;
 
-    mLight.basic.load(*mLight.getNode());
     fillSun(mSun, mLight, mTag.sun.color);
     mSun.basic.position = mLight.basic.position;
     mSun.light.intensity = getIntensity(mTag, mDocument.getHost());

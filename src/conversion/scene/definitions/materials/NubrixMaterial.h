@@ -49,7 +49,7 @@ struct NubrixMaterial : MaterialDefinition<NubrixMaterial> {
     ValueSlot glossiness{this, General::ReflectionGlossiness, 1};
     ValueSlot anisotropy{this, General::Anisotropy, 0.5};                // 0.5: none
     ValueSlot anisotropyRotation{this, General::AnisotropyRotation, 0};  // in degrees
-    ValueSlot fresnelIor{this, General::FresnelIor, 1.52};               // 100: a mirror
+    ValueSlot fresnelIor{this, General::FresnelIor, 1.52};               // 100 or more: a mirror
 
     void saveToNubrix(NubrixMaterial const&, Keeper&) const;
   } reflection;
