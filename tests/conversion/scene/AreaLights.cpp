@@ -96,7 +96,9 @@ TEST_F(ForeignAreaLights, OfMeshesMakeThemShine) {
 TEST_F(ForeignAreaLights, KeepTheirOtherTags) {
   for (std::string const shape : {"0", "2"}) {
     SCOPED_TRACE(shape);
-    open(R"("objects": [{ "type": 5159, "id": "cube", "name": "cube" }, { "type": 5102, "name": "lamp", "tags": [
+    open(R"("materials": [{ "id": "gel", "type": 5703, "name": "gel" }],
+            "objects": [{ "type": 5159, "id": "cube", "name": "cube" }, { "type": 5102, "name": "lamp", "tags": [
+              { "type": 5616, "material": "gel" },
               { "type": 5676, "params": { "1001": {"link": "cube"} } },
               { "type": 1020441, "params": { "1095": 3, "1009": )" +
          shape + R"( } }, { "type": 1036017, "params": { "15011": false } }, { "type": 1021738 }] }])");
@@ -106,6 +108,8 @@ TEST_F(ForeignAreaLights, KeepTheirOtherTags) {
     ASSERT_TRUE(target && getTag("lamp", TagType::Compositing));
     EXPECT_EQ(target->GetDataInstance()->GetLink(1001, document), findObject("cube"));
     EXPECT_FALSE(getTag("lamp", LightTag::TYPE) || getTag("lamp", NodeType::TarvCompositingTag));
+    auto* const texture = static_cast<TextureTag*>(getTag("lamp", NodeType::TextureTag));
+    EXPECT_TRUE(!texture || texture->GetMaterial() != findMaterial("gel"));
   }
 }
 

@@ -1,5 +1,7 @@
 // Tarv's lights with an area: flat ones and spheres become the renderer's light object, domes a sky, and meshes shine
 // themselves.
+#include <algorithm>
+
 #include "cinema/BaseDocument.h"
 #include "conversion/Converter.h"
 #include "conversion/scene/converters/Converters.h"
@@ -77,11 +79,13 @@ class TarvAreaLightTask final : public Task {
     return *made;
   }
 
-  // What turns the light or says who sees it does so to its replacement, too. Only Tarv's tags are done with.
+  // What turns the light or says who sees it does so to its replacement, too. Tarv's tags are done with, and materials
+  // would show on the replacement.
   void copyTags(BaseObject& replacement) const {
     BaseTag* last = nullptr;
     for (BaseTag* tag = mLight.getNode()->GetFirstTag(); tag; tag = tag->GetNext()) {
-      if (tag->GetType() == LightTag::TYPE || tag->GetType() == NodeType::TarvCompositingTag) continue;
+      constexpr Int32 LEFT_OUT[] = {LightTag::TYPE, NodeType::TarvCompositingTag, TextureTag::TYPE};
+      if (std::ranges::find(LEFT_OUT, tag->GetType()) != std::end(LEFT_OUT)) continue;
       auto* const copy = static_cast<BaseTag*>(tag->GetClone(COPYFLAGS::None));
       if (!copy) continue;
       mDocument.registerNew(copy);
