@@ -23,6 +23,19 @@ TEST_F(Interactive, AMovedObjectMovesInThePictureToo) {
   expectLikeFreshRender();
 }
 
+TEST_F(Interactive, ACameraThatUndoBringsBackAtOnceIsStillTheRenderedOne) {
+  start(R"({ "type": 5103, "id": "cam", "name": "camera", "pos": [0, 0, -500] }, { "type": 5159 })");
+  ASSERT_TRUE(waitForPicture());
+  BaseObject* camera = document->FindObject("camera");
+  document->StartUndo();
+  document->AddUndo(UNDOTYPE::DELETEOBJ, camera);
+  BaseObject::Free(camera);
+  document->EndUndo();
+  document->Undo();
+  finishEdit();
+  expectLikeFreshRender();
+}
+
 // NUBRIX_STORM=1000 makes it long.
 TEST_F(Interactive, RendersMayStopAtAnyMomentOfAnEdit) {
   open(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 5159, "name": "box" })", 0);

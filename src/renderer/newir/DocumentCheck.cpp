@@ -125,11 +125,11 @@ void DocumentCheck::checkObject(DocumentEdits& edits, BaseObject& object, Siblin
     edits.objects[siblings.moved].addFollower();
 
   // Undo puts objects in the place of others, whose counters tell nothing about them.
-  bool const isOther = former.object != &object;
+  bool const isDataOnly = former.object == &object && info.dirty.animation == former.dirty.animation;
   if (isNew)
     edits.objects.push_back(InteractiveOperation::createInsert(object, id, getPlace(), mSynchronization));
-  else if (isOther || info.dirty.data != former.dirty.data || info.dirty.animation != former.dirty.animation)
-    edits.objects.push_back(InteractiveOperation::createChange(object, id, getPlace(), mSynchronization));
+  else if (!isDataOnly || info.dirty.data != former.dirty.data)
+    edits.objects.push_back(InteractiveOperation::createChange(object, id, getPlace(), mSynchronization, isDataOnly));
   else if (info.dirty.matrix != former.dirty.matrix)
     edits.objects.push_back(InteractiveOperation::createMoveAndCheck(object, id, getPlace()));
   else if (!hasStayed)

@@ -44,9 +44,11 @@ InteractiveOperation InteractiveOperation::createHierarchyCheck(C4DNodeUuid cons
 }
 
 InteractiveOperation InteractiveOperation::createChange(BaseObject& user, C4DNodeUuid const& object,
-                                                        ObjectPlace&& place, NodeSynchronizationFlags flags) {
+                                                        ObjectPlace&& place, NodeSynchronizationFlags flags,
+                                                        bool isDataOnly) {
   InteractiveOperation operation(Type::Change, object, std::move(place));
   operation.copyData(user, flags);
+  operation.mIsDataOnly = isDataOnly;
   return operation;
 }
 
@@ -80,6 +82,11 @@ struct InteractiveOperation::MovingCopy {
     if (!copy || !rendered) return nullptr;
     auto const known = copy->links.records.forward.find(rendered);
     return known == copy->links.records.forward.end() ? nullptr : static_cast<BaseObject*>(known->second);
+  }
+  // Its links lead into the user's document still: first to the rendered copy, from there to this one.
+  void awaitTranslation(RenderedCopy& rendered, BaseObject& moved, IrLinkTranslator::Branches const& branches) const {
+    rendered.links.appendNodeForTranslation(moved, branches);
+    copy->links.appendNodeForTranslation(moved, branches);
   }
 };
 
@@ -143,7 +150,7 @@ bool InteractiveOperation::affectsRender(RenderedCopy const& copy) const {
 }
 
 bool InteractiveOperation::tryApplyWithoutInterrupt(RenderedCopy& copy) {
-  if (mType != Type::Change || !mNewData || !mNewData->IsInstanceOf(Ocamera)) return false;
+  if (!mIsDataOnly || !mNewData || !mNewData->IsInstanceOf(Ocamera)) return false;
   BaseObject* const camera = copy.findObject(mObject);
   if (!camera || !isInPlace(copy, *camera)) return false;
   if (camera->GetRenderMode() != mNewData->GetRenderMode()) return false;
@@ -198,7 +205,9 @@ void InteractiveOperation::insert(RenderedCopy& copy, MaterialPool& pool, Moving
   copy.links.appendNodeForTranslation(*object, mBranches);
 
   // Undo has brought it back: what linked it before links it again.
-  for (NodePtr<BaseList2D> const& standIn : {copy.takeStandIn(mObject), copy.links.takeStandIn(mIdentity)}) {
+  auto const former = copy.standIns.extract(mObject), movingFormer = copy.movingStandIns.extract(mObject);
+  NodePtr<BaseList2D> const unknown = copy.links.takeStandIn(mIdentity);
+  for (BaseList2D* standIn : {former ? former.mapped().get() : nullptr, unknown.get()}) {
     if (!standIn) continue;
     pool.markDependenciesDirty(*standIn);
     standIn->TransferGoals(object);
@@ -211,7 +220,8 @@ void InteractiveOperation::insert(RenderedCopy& copy, MaterialPool& pool, Moving
   IrLinkTranslator::constructBranchesMap(branches, *object, *moved);
   moving.copy->document.InsertObject(moved, moving.find(parent), moving.find(predecessor));
   moving.copy->links.updateTrackedRecords(*object, *moved, branches);
-  moving.copy->links.appendNodeForTranslation(*moved, branches);
+  moving.awaitTranslation(copy, *moved, branches);
+  if (movingFormer) movingFormer.mapped()->TransferGoals(moved);
 }
 
 void InteractiveOperation::change(RenderedCopy& copy, BaseObject& object, MaterialPool& pool,
@@ -232,6 +242,9 @@ void InteractiveOperation::change(RenderedCopy& copy, BaseObject& object, Materi
   IrLinkTranslator::Branches branches;
   IrLinkTranslator::constructBranchesMap(branches, object, *movedData);
   moving.copy->links.transferNode(*movedData, *moved, branches, false);
+  branches.clear();
+  IrLinkTranslator::constructBranchesMap(branches, object, *moved);
+  moving.awaitTranslation(copy, *moved, branches);
 }
 
 void InteractiveOperation::remove(RenderedCopy& copy, BaseObject& object, MaterialPool& pool,
@@ -243,8 +256,7 @@ void InteractiveOperation::remove(RenderedCopy& copy, BaseObject& object, Materi
   copy.removeObject(mObject);
   if (!moved) return;
   forget(moving.copy->links, *moved);
-  moved->Remove();
-  copy.removed.emplace_back(moved);
+  copy.takeOut(*moved, copy.movingStandIns[mObject]);
 }
 
 void InteractiveOperation::move(BaseObject& object, MaterialPool& pool, MovingCopy const& moving) const {

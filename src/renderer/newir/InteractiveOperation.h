@@ -17,8 +17,9 @@ class InteractiveOperation {
   static InteractiveOperation createInsert(BaseObject& user, C4DNodeUuid const&, ObjectPlace&&,
                                            NodeSynchronizationFlags);
   static InteractiveOperation createHierarchyCheck(C4DNodeUuid const&, ObjectPlace&&);
+  // `isDataOnly`: neither its keys have changed, nor is it another object in the place of the former one.
   static InteractiveOperation createChange(BaseObject& user, C4DNodeUuid const&, ObjectPlace&&,
-                                           NodeSynchronizationFlags);
+                                           NodeSynchronizationFlags, bool isDataOnly);
   static InteractiveOperation createRemoval(C4DNodeUuid const&);
   static InteractiveOperation createMoveAndCheck(BaseObject const& user, C4DNodeUuid const&, ObjectPlace&&);
   static InteractiveOperation createCameraUpdate(BaseObject& editorCamera);
@@ -56,6 +57,7 @@ class InteractiveOperation {
   IrLinkTranslator::Branches mBranches;  // from its tags and shaders to those of the copy
   Optional<Matrix> mWorld;               // Move, Camera, and objects that stand elsewhere than their data says
   Int32 mRenderMode = 0;                 // Move
+  bool mIsDataOnly = false;              // Change
 };
 
 }

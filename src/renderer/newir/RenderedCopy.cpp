@@ -14,20 +14,14 @@ BaseObject* RenderedCopy::findObject(C4DNodeUuid const& id) const {
 void RenderedCopy::removeObject(C4DNodeUuid const& id) {
   BaseObject* const object = findObject(id);
   objects.erase(id);
-  if (!object) return;
-  NodePtr<BaseList2D>& standIn = standIns[id];
-  standIn.reset(BaseList2D::Alloc(NodeType::Layer));
-  object->TransferGoals(standIn.get());
-  object->Remove();
-  removed.emplace_back(object);
+  if (object) takeOut(*object, standIns[id]);
 }
 
-NodePtr<BaseList2D> RenderedCopy::takeStandIn(C4DNodeUuid const& id) {
-  auto const known = standIns.find(id);
-  if (known == standIns.end()) return nullptr;
-  NodePtr<BaseList2D> standIn = std::move(known->second);
-  standIns.erase(known);
-  return standIn;
+void RenderedCopy::takeOut(BaseObject& object, NodePtr<BaseList2D>& standIn) {
+  standIn.reset(BaseList2D::Alloc(NodeType::Layer));
+  object.TransferGoals(standIn.get());
+  object.Remove();
+  removed.emplace_back(&object);
 }
 
 bool isSingleMultiInstance(BaseObject const& object) {

@@ -27,9 +27,11 @@ struct RenderedCopy {
 
   // Undo may bring the object back. Until then all links to it lead to a stand-in, which is no object of the document.
   void removeObject(C4DNodeUuid const&);
-  NodePtr<BaseList2D> takeStandIn(C4DNodeUuid const&);  // null: it was not removed
 
-  std::unordered_map<C4DNodeUuid, NodePtr<BaseList2D>> standIns;
+  // The same for an object of either copy: this one, or the one that motion blur evaluates.
+  using StandIns = std::unordered_map<C4DNodeUuid, NodePtr<BaseList2D>>;
+  void takeOut(BaseObject&, NodePtr<BaseList2D>& standIn);
+  StandIns standIns, movingStandIns;
 };
 
 // Where the user's object stands, by the identities of its neighbours; empty ones: it has none.
