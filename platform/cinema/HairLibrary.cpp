@@ -2,6 +2,7 @@
 
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseTag.h"
+#include "cinema/C4DThread.h"
 #include "cinema/NodeRegistry.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
@@ -10,6 +11,7 @@
 namespace {
 constexpr Int32 materialLinkId = 1000;
 constexpr Int32 countId = 990001, segmentsId = 990002, lengthId = 990003, surfaceId = 990004;
+constexpr Int32 guidesPerTest = 10000;  // whether to break
 
 Gradient ReadGradient(BaseContainer const& data, Int32 id) {
   constexpr Int32 gradientType = 1000481;
@@ -156,7 +158,7 @@ Bool HairGuides::PlantOn(BaseObject& surface, Int32 count) {
   return true;
 }
 
-Bool HairGuides::Grow(BaseObject& hair, Int32 count, Int32 segments) {
+Bool HairGuides::Grow(HairObject& hair, Int32 count, Int32 segments, BaseThread const* thread) {
   // A damaged document may ask for any number.
   constexpr Int64 mostPoints = 100'000'000;
   mCount = 0;
@@ -164,7 +166,7 @@ Bool HairGuides::Grow(BaseObject& hair, Int32 count, Int32 segments) {
   if (Int64(count) * (Int64(segments) + 1) > mostPoints) return false;
 
   BaseContainer const& data = *hair.GetDataInstance();
-  BaseObject* surface = data.GetObjectLink(surfaceId, hair.GetDocument());
+  BaseObject* surface = hair.GetSurface();
   if (!(surface ? PlantOn(*surface, count) : PlantGrid(hair.GetMg(), count))) return false;
   if (mRoots.GetCount() == 0) count = 0;  // nothing to grow on
 
@@ -173,24 +175,31 @@ Bool HairGuides::Grow(BaseObject& hair, Int32 count, Int32 segments) {
   Vector* point = mPoints.Edit();
   Float const step = data.GetFloat(lengthId) / std::max(segments, 1);
   for (Int32 guide = 0; guide < count; ++guide) {
+    if (guide % guidesPerTest == 0 && thread && thread->TestBreak()) return false;
     Root const& root = *FindRoot(guide);
     for (Int32 i = 0; i <= segments; ++i) *point++ = root.position + root.normal * (step * i);
   }
   return true;
 }
 
-Bool HairObject::Lock(BaseDocument*, BaseThread*, Bool, Int32) {
+Bool HairObject::Lock(BaseDocument*, BaseThread* thread, Bool, Int32) {
   mLock.lock();
+  mThread = thread;
   return true;
 }
 
-void HairObject::Unlock() { mLock.unlock(); }
+void HairObject::Unlock() {
+  mThread = nullptr;
+  mLock.unlock();
+}
+
+BaseObject* HairObject::GetSurface() { return GetDataInstance()->GetObjectLink(surfaceId, GetDocument()); }
 
 HairGuides* HairObject::GenerateHair(Int32, Int32 count, Int32 segments, HairMaterialData** material, void*) {
   BaseContainer const& data = *GetDataInstance();
   if (count < 0) count = std::max(data.GetInt32(countId), 0);
   if (segments < 0) segments = std::max(data.GetInt32(segmentsId), 0);
-  if (!mGuides.Grow(*this, count, segments)) return nullptr;
+  if (!mGuides.Grow(*this, count, segments, mThread)) return nullptr;
   mMaterialData.Read(*this);
   if (material) *material = &mMaterialData;
   return &mGuides;

@@ -8,6 +8,7 @@
 
 class BaseMaterial;
 class BaseTag;
+class HairObject;
 
 // What the hair material said when the hairs were generated; without one the values of a new material. The same for all
 // guides. t 0 root .. 1 tip; -1 = no interpolation map; values clamped by callers
@@ -53,7 +54,7 @@ class HairGuides {
     Vector position, normal, uv;  // the normal is as long as one unit of the surface
     Int32 polygon;
   };
-  Bool Grow(BaseObject& hair, Int32 count, Int32 segments);  // false: out of memory
+  Bool Grow(HairObject& hair, Int32 count, Int32 segments, BaseThread const*);  // false: out of memory, or a break
   Bool PlantGrid(Matrix const& place, Int32 count);
   Bool PlantOn(BaseObject& surface, Int32 count);
   Root const* FindRoot(Int32 guide) const;  // null: no such guide
@@ -65,13 +66,16 @@ class HairGuides {
 // type 1017305; the object factory really makes this class
 class HairObject : public BaseObject {
  public:
-  Bool Lock(BaseDocument* document, BaseThread* thread, Bool flag, Int32 mode);  // waits while another thread has it
+  // Waits while another thread has it. A break of the given thread ends what is generated until Unlock.
+  Bool Lock(BaseDocument* document, BaseThread* thread, Bool flag, Int32 mode);
   void Unlock();
-  // -1 = own values; null: out of memory. Guides and material data stay as they are until the next call.
+  // -1 = own values; null: out of memory, or a break. Guides and material data stay as they are until the next call.
   HairGuides* GenerateHair(Int32 flags, Int32 count, Int32 segments, HairMaterialData** material, void* map);
+  BaseObject* GetSurface();  // that the hairs grow on; null: they grow around the hair object
 
  private:
   std::mutex mLock;
+  BaseThread* mThread = nullptr;
   HairGuides mGuides;
   HairMaterialData mMaterialData;
 };

@@ -6,6 +6,7 @@
 #include "cinema/RenderData.h"
 #include "conversion/Converter.h"
 #include "plugin/PluginIds.h"
+#include "renderer/Hair.h"
 #include "renderer/RayObjectHasher.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
@@ -100,6 +101,8 @@ void AnimationPool::registerObjectInstance(ManualRayObject const& object, IInsta
   std::lock_guard lock(mObjectsLock);
   auto const [entry, isNew] = mObjects.try_emplace(object.getHash());
   entry->second.instance = isNew ? &instance : nullptr;
+  if (Hair const* const hair = Hair::get(object); hair && hair->getStrands().surface)
+    entry->second.onSurface = ~*hair->getStrands().surface * object.getRayObject()->link->GetMg();
 }
 
 int AnimationPool::fillAnimationData(RenderFrameData& frameData, CameraHandler& cameraHandler) {
@@ -169,12 +172,14 @@ bool AnimationPool::evaluate(BaseTime const& target, BaseThread* thread) {
 }
 
 void AnimationPool::recordObjects(int sample) {
-  RayObjectHasher().forEachObject(*mDocument, [&](Hash hash, Matrix const& place) {
+  RayObjectHasher().forEachObject(*mDocument, [&](Hash hash, BaseObject& object, Matrix const& toWorld) {
     auto const entry = mObjects.find(hash);
     if (entry == mObjects.end() || !entry->second.instance) return;
-    MovingObject& object = entry->second;
-    object.samples.resize(mSettings.segments + 1);
-    storeSample(object.samples, object.lastSample, sample, Converter::toAffineTm(place));
+    auto& [instance, onSurface, samples, lastSample] = entry->second;
+    BaseObject* const surface = onSurface ? Hair::getSurface(object) : nullptr;
+    Matrix const place = surface ? surface->GetMg() * *onSurface : object.GetMg();
+    samples.resize(mSettings.segments + 1);
+    storeSample(samples, lastSample, sample, Converter::toAffineTm(toWorld * place));
   });
 }
 

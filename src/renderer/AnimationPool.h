@@ -36,7 +36,8 @@ class AnimationPool : public Noncopyable {
 
  private:
   struct MovingObject {
-    IInstance* instance = nullptr;  // null: several objects have this hash
+    IInstance* instance = nullptr;    // null: several objects have this hash
+    std::optional<Matrix> onSurface;  // of hairs: their place on the object that they grow on and go with
     Array<AffineTm> samples;
     int lastSample = -1;
   };

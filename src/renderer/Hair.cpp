@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "cinema/BaseTag.h"
+#include "cinema/C4DThread.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "conversion/Converter.h"
@@ -46,14 +47,15 @@ HairStrands::Shading readShading(HairMaterialData& material, int guide, double& 
 }
 
 // Null: the hair object does not render, or has no hairs.
-SharedPtr<HairStrands const> generate(::HairObject& hair) {
-  if (!Hair::renderingEnabled(hair) || !hair.Lock(hair.GetDocument(), nullptr, false, 0)) return {};
+SharedPtr<HairStrands const> generate(::HairObject& hair, BaseThread* thread) {
+  if (!Hair::renderingEnabled(hair) || !hair.Lock(hair.GetDocument(), thread, false, 0)) return {};
   HairMaterialData* material = nullptr;
   HairGuides* const guides = hair.GenerateHair(0, -1, -1, &material, nullptr);
-  SharedPtr<HairStrands const> strands;
-  if (guides)
+  SharedPtr<HairStrands> strands;
+  if (guides) {
     strands = makeSharedPtr<HairStrands>(*guides, material);
-  else
+    if (BaseObject const* const surface = hair.GetSurface()) strands->surface = surface->GetMg();
+  } else if (!thread || !thread->TestBreak())
     logInfo("There is no memory for the hairs of " + hair.GetLabel());
   hair.Unlock();
   return strands;
@@ -104,6 +106,11 @@ BaseObject* Hair::getHair(BaseObject& object) {
 
 BaseObject* Hair::getHair(RayObject const& ray) { return isHair(ray) ? getHair(*ray.link) : nullptr; }
 
+BaseObject* Hair::getSurface(BaseObject& object) {
+  BaseObject* const hair = getHair(object);
+  return hair ? static_cast<::HairObject*>(hair)->GetSurface() : nullptr;
+}
+
 bool Hair::renderingEnabled(BaseObject& hair) {
   constexpr Int32 RENDER = 1190, GENERATE = 1031;
   BaseContainer const& c = *hair.GetDataInstance();
@@ -134,7 +141,7 @@ void Hair::generateGeometry(RenderFrameData& frameData) {
     BaseObject* const hair = getHair(*object.getRayObject());
     if (!hair) continue;
     auto const [found, isNew] = generated.try_emplace(hair);
-    if (isNew) found->second = generate(static_cast<::HairObject&>(*hair));
+    if (isNew) found->second = generate(static_cast<::HairObject&>(*hair), frameData.videoPostStruct->thread);
     object.setCustomData(found->second ? makeAutoPtr<Hair>(found->second) : AutoPtr<Hair>());
   }
 }
@@ -143,7 +150,7 @@ bool Hair::parseGeometry(VolumeData&, MaterialPool&, ManualRayObject const& obje
                          BaseThread*) {
   Hair const* const hair = get(object);
   if (!hair) return false;
-  auto const& [guides, material, strands, opaque] = hair->getStrands();
+  auto const& [guides, material, strands, opaque, surface] = hair->getStrands();
   int const pointCount = guides.GetSegmentCount() > 0 ? guides.GetSegmentCount() + 1 : 0;
   // The points lie where the hair object itself stands, which an instance does not. Their thickness is that in the
   // world, so the object's scale must not change it.

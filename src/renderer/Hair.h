@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "cinema/HairLibrary.h"
 #include "dataobjects/IMaterialHandle.h"
 #include "foundation/Array.h"
@@ -30,6 +32,7 @@ struct HairStrands : Noncopyable {
   HairMaterialData* material;  // null: none
   Array<Strand> strands;
   bool opaque = true;
+  std::optional<Matrix> surface;  // the place of the object that they grow on; empty: they grow on the hair object
 };
 
 // Marks a ray object as hair, and holds its strands. Instances share them.
@@ -45,6 +48,7 @@ class Hair : public Polymorphic {
   // The hair object that stands behind it; null: none.
   static BaseObject* getHair(BaseObject&);
   static BaseObject* getHair(RayObject const&);
+  static BaseObject* getSurface(BaseObject&);  // that its hairs grow on; null: no hair, or they grow on the hair object
   // The renderer's material in a tag for the host's hair materials, as conversions leave it there; null: none.
   static BaseMaterial* getConvertedMaterial(BaseObject& hair);
   static bool renderingEnabled(BaseObject& hair);

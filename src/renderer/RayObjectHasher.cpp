@@ -29,9 +29,7 @@ void RayObjectHasher::assignHashes(RenderFrameData& frameData, BaseDocument& doc
 
 void RayObjectHasher::forEachObject(BaseDocument& document, Visitor const& visitor) {
   walk(document, [&](BaseObject& object, Step const& step) {
-    Matrix const place = object.GetMg();
-    visitor(mix(step.hash, C4DNodeUuid(&object, &mPositions).getHash()),
-            step.isInstance ? step.toWorld * place : place);
+    visitor(mix(step.hash, C4DNodeUuid(&object, &mPositions).getHash()), object, step.toWorld);
   });
 }
 

@@ -10,8 +10,9 @@ namespace Kestal::Nubrix {
 class RayObjectHasher {
  public:
   void assignHashes(RenderFrameData&, BaseDocument&);
-  // Every object that a render would show, also inside instances, with the hash and the place that its ray object has.
-  using Visitor = Function<void(Hash, Matrix const&)>;
+  // Every object that a render would show, with the hash of its ray object. That one stands at toWorld * GetMg():
+  // instances show objects elsewhere.
+  using Visitor = Function<void(Hash, BaseObject&, Matrix const& toWorld)>;
   void forEachObject(BaseDocument&, Visitor const&);
   // whether a stored ray object still stands for an object of the document
   static bool checkConsistency(ManualRayObject const&, BaseObject*, bool isInstance);

@@ -33,7 +33,8 @@ class MotionPictureTest : public PictureTest {
     ::String error;
     BaseList2D::Free(document);
     document = ParseDocument((R"({ "cinema": 1, "fps": 30, "range": [0, 2], "frame": 1, "settings": { "2101": 1 },
-      "materials": [ { "id": "glow", "type": 1032100, "params": { "4101": false, "4105": true, "4701": [1, 1, 1] } } ],
+      "materials": [ { "id": "glow", "type": 1032100, "params": { "4101": false, "4105": true, "4701": [1, 1, 1] } },
+                     { "id": "fur", "type": 1017730, "params": { "3009": 8.0, "3010": 8.0 } } ],
       "objects": [ { "type": 5103, "id": "camera", "params": { "1001": 1, "1000": 10.6666666667 }, )" +
                               cameraKeys + " }, " + objects + R"( ],
       "render": [ { "active": true, "params": { "5300": 1030480 }, "videoPosts": [ { "type": 1030480, "params": {
@@ -116,6 +117,42 @@ TEST_F(MotionPictureTest, WhatMovesIsSpreadOverItsWay) {
     SCOPED_TRACE(std::string("camera ") + motion.name);
     openFrame(makeSquare(still), motion.getKeys(-1, -500));
     expectBlurred(motion);
+  }
+}
+
+// A strand of 8 units moves 24 to the side, if it moves.
+TEST_F(MotionPictureTest, HairGoesWithWhatItGrowsOn) {
+  std::string const keys = MOTIONS[0].getKeys(), still = R"("pos": [0, 0, 0])";
+  auto const makeHair = [](std::string const& more) {
+    return R"({ "type": 1017305, "id": "hair", "params": { "990001": 1, "990003": 40.0, "990004": { "link": "skin" } },
+                "tags": [ { "type": 1017729, "params": { "1000": { "link": "fur" } } } ], )" +
+           more + " }";
+  };
+  auto const makeSkin = [](std::string const& more) {
+    return R"({ "id": "skin", "type": 5100, "renderMode": 1, "polygons": [[0, 1, 2, 3]],
+                "points": [[-5, 0, -5], [-5, 0, 5], [5, 0, 5], [5, 0, -5]], )" +
+           more + " }, ";
+  };
+  struct {
+    char const* name;
+    std::string objects;
+    float covered;
+  } const cases[] = {
+      {"moving", makeSkin(keys) + makeHair(still), 1.f / 3},
+      {"both moving", makeSkin(keys) + makeHair(R"("scale": [2, 2, 2], )" + keys), 1.f / 3},
+      {"resting", makeSkin(still) + makeHair(keys), 1},
+      {"moving, shown by an instance",
+       makeSkin(keys) + R"({ "type": 5140, "renderMode": 1, "children": [ )" + makeHair(R"("pos": [0, 50, 0])") +
+           R"( ] }, { "type": 5126, "params": { "1001": { "link": "hair" }, "1002": 1 }, "pos": [0, 50, 0] })",
+       1.f / 3}};
+  for (auto const& [name, objects, covered] : cases) {
+    SCOPED_TRACE(name);
+    openFrame(objects);
+    Picture const picture = renderDocument();
+    constexpr int FIRST = 10, ROWS = 20;  // above the root
+    float sum = 0;
+    for (int row = FIRST; row < FIRST + ROWS; ++row) sum += picture.at(WIDTH / 2, HEIGHT / 2 - row)[3];
+    EXPECT_NEAR(sum / ROWS, covered, 0.03);
   }
 }
 

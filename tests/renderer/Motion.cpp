@@ -27,12 +27,12 @@ TEST_F(RenderTest, ObjectsHaveTheSameHashAndPlaceInACopy) {
     copy->ExecutePasses(nullptr, true, true, true, BUILDFLAGS::ExternalRenderer);
     std::unordered_set<Kestal::Hash> hashes;
     int handle = 0;
-    RayObjectHasher().forEachObject(*copy, [&](Kestal::Hash hash, Matrix const& place) {
+    RayObjectHasher().forEachObject(*copy, [&](Kestal::Hash hash, BaseObject& object, Matrix const& toWorld) {
       SCOPED_TRACE(handle);
       ASSERT_TRUE(session.frameData.hasRayObject({handle}));
       ManualRayObject const& rendered = session.frameData.getRayObject({handle++});
       EXPECT_EQ(rendered.getHash(), hash);
-      EXPECT_TRUE(rendered.getRayObject()->transformation == place);
+      EXPECT_TRUE(rendered.getRayObject()->transformation == toWorld * object.GetMg());
       EXPECT_TRUE(hashes.insert(hash).second) << "another object has it, too";
     });
     EXPECT_EQ(handle, session.frameData.getObjects().size());
