@@ -14,7 +14,8 @@ class InteractiveMotion : public InteractiveTest {
     ASSERT_NO_FATAL_FAILURE(openAsUser(R"(
         { "type": 5103, "id": "cam", "name": "camera", "keys": { "903": [[0, [0, 0, -500]], [30, [300, 0, -500]]] } },
         { "type": 1032104, "pos": [0, 200, -600], "params": { "6125": 100 } },
-        { "type": 5160, "id": "ball", "name": "ball", "keys": { "903": [[0, [0, 0, 0]], [30, [0, 300, 0]]] } },
+        { "type": 5160, "id": "ball", "name": "ball", "keys": { "903": [[0, [0, 0, 0]], [30, [0, 300, 0]]] },
+          "children": [{ "type": 5159, "name": "passenger" }] },
         { "type": 5126, "name": "instance", "pos": [150, 0, 0], "params": { "1001": { "link": "ball" }, "1002": 1 } })"));
     for (Int32 id : {Kestal::Nubrix::RenderParameters::CameraBlur, Kestal::Nubrix::RenderParameters::ObjectBlur})
       RenderVP::find(document)->SetParameter(DescID(id), GeData(true));
@@ -80,4 +81,16 @@ TEST_F(InteractiveMotion, TheCamerasKeysReachTheBlur) {
   finishEdit();
   ASSERT_TRUE(waitForPicture());
   EXPECT_NEAR(getWay(), 3 * before, 0.01f);
+}
+
+// That copy shows the end of the shutter's time, when what lies above has moved on.
+TEST_F(InteractiveMotion, ObjectsStayWhereTheyAreOnMovingOnes) {
+  startBlurred();
+  Vector const place(0, 100, 0);
+  document->FindObject("passenger")->SetAbsPos(place);
+  finishEdit();
+  ASSERT_TRUE(waitForPicture());
+  auto const session = Interface::getSession();
+  auto const copy = session->interactiveHandler.accessCopy();
+  EXPECT_EQ(session->animationPool.getDocumentToUpdate()->document.FindObject("passenger")->GetAbsPos(), place);
 }

@@ -242,6 +242,7 @@ void InteractiveOperation::change(RenderedCopy& copy, BaseObject& object, Materi
   IrLinkTranslator::Branches branches;
   IrLinkTranslator::constructBranchesMap(branches, object, *movedData);
   moving.copy->links.transferNode(*movedData, *moved, branches, false);
+  moved->SetMl(object.GetMl());
   branches.clear();
   IrLinkTranslator::constructBranchesMap(branches, object, *moved);
   moving.awaitTranslation(copy, *moved, branches);
@@ -265,7 +266,7 @@ void InteractiveOperation::move(BaseObject& object, MaterialPool& pool, MovingCo
   constexpr int BELOW = 1;
   for (Detail::C4DNodeIterator<BaseObject> moved(&object, BELOW); moved; ++moved) pool.markDependenciesDirty(**moved);
   if (BaseObject* const moved = moving.find(&object)) {
-    moved->SetMg(*mWorld);
+    moved->SetMl(object.GetMl());  // what lies above may stand elsewhere there: at another time
     moved->SetRenderMode(mRenderMode);
   }
 }
