@@ -5,6 +5,7 @@
 #include "InteractiveTest.h"
 #include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
+#include "renderer/RenderParameters.h"
 
 namespace {
 
@@ -16,11 +17,12 @@ constexpr char OBJECTS[] = R"(
   { "type": 5140, "name": "hidden", "renderMode": 1, "children": [
     { "type": 5159, "id": "box", "name": "box", "tags": [{ "type": 5616, "material": "red" }] },
     { "type": 5140, "id": "pair", "name": "pair", "pos": [500, 0, 0], "children": [
-      { "type": 5160, "name": "ball", "pos": [80, 0, 0], "params": { "1113": true } },
+      { "type": 5160, "id": "ball", "name": "ball", "pos": [80, 0, 0], "params": { "1113": true } },
       { "type": 5126, "pos": [-80, 0, 0], "params": { "1001": { "link": "box" }, "1002": 1 } }] }] },
   { "type": 5140, "name": "group", "pos": [0, 100, 0], "children": [
     { "type": 5126, "name": "instance", "pos": [-250, 50, 0], "params": { "1001": { "link": "pair" }, "1002": 1 } }] },
   { "type": 5126, "name": "other", "pos": [200, 150, 0], "params": { "1001": { "link": "pair" }, "1002": 1 } },
+  { "type": 5126, "pos": [350, -150, 0], "params": { "1001": { "link": "ball" }, "1002": 1 } },
   { "type": 5168, "name": "screen", "pos": [0, -200, 0], "params": { "1300": 5 }, "tags": [
     { "type": 5616, "material": "squares", "params": { "1004": 8, "1017": { "link": "projector" } } }] },
   { "type": 5100, "id": "panel", "name": "panel", "pos": [-350, -150, 0], "params": {},
@@ -70,6 +72,17 @@ TEST_F(InteractiveInstances, ShowEveryEditOfWhatTheyShow) {
       {"hidden box in another size", [&] { set("box", CUBE_SIZE, GeData(::Vector(60, 200, 60))); }},
       {"painted above the instance", [&] { paint("group", "blue"); }},
       {"painted inside the original", [&] { paint("pair", "red"); }},
+      {"one material over all, also over what the original does not lend its instances",
+       [&] {
+         namespace Id = Kestal::Nubrix::RenderParameters;
+         BaseVideoPost& renderer = *RenderVP::find(document);
+         renderer.SetParameter(DescID(Id::OverrideMaterial), GeData(document->GetFirstMaterial()));
+         renderer.SetParameter(DescID(Id::OverrideOn), GeData(true));
+       }},
+      {"its own materials again",
+       [&] {
+         RenderVP::find(document)->SetParameter(DescID(Kestal::Nubrix::RenderParameters::OverrideOn), GeData(false));
+       }},
       {"multi-instance",
        [&] {
          set("other", MODE, GeData(MULTI_INSTANCE));

@@ -159,7 +159,7 @@ ManualRayObject ManualRayObject::createInstanced(VolumeData& volumeData, BaseDoc
   RayObject& to = *result.mRayObject;
   setPlace(to, data.matrix);
 
-  to.textureLink = isDressed ? tagObject : from.textureLink;
+  to.textureLink = isDressed ? tagObject : from.link;  // tags above the source stay with it
   to.link = from.link;
   to.auxByte1 = from.auxByte1, to.auxByte2 = from.auxByte2, to.auxReal = from.auxReal, to.auxInt = from.auxInt;
   to.auxMatrix = from.auxMatrix, to.auxValue = from.auxValue;
