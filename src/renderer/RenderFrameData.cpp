@@ -117,6 +117,7 @@ void RenderFrameData::removeRayObject(RayObjectHandle handle, bool updateInstanc
   removeMaterialAssociations(handle, stored);
   mHairs.erase(handle);
   RayObjectHandle const source = updateInstanceSource ? getInstanceSource(stored) : RayObjectHandle();
+  hookDataToInternalRayObject(handle, RayObject());  // what it shows is freed now
   mObjects.remove(handle);
   if (source) updateRayObjectInstanceFlag(source);
 }
@@ -128,7 +129,7 @@ void RenderFrameData::connectRayObject(RayObjectHandle handle, ManualRayObject& 
   else
     mHairs.erase(handle);
   object.setUserData({handle.index, this});
-  hookDataToInternalRayObject(handle, object);
+  if (object.getRayObject()) hookDataToInternalRayObject(handle, *object.getRayObject());
 }
 
 RayObject* RenderFrameData::tryGetRawRayObject(RayObjectHandle handle) const {
@@ -138,7 +139,9 @@ RayObject* RenderFrameData::tryGetRawRayObject(RayObjectHandle handle) const {
 
 void RenderFrameData::setRayObjectTransform(RayObjectHandle handle, Matrix const& matrix) {
   if (interactive) changes.movedRayObjects.push_back(handle);
-  mObjects.get(handle).setTransformation(*videoPostStruct->vd, matrix);
+  ManualRayObject& object = mObjects.get(handle);
+  object.setTransformation(*videoPostStruct->vd, matrix);
+  if (object.getRayObject()) hookDataToInternalRayObject(handle, *object.getRayObject());  // its points are new ones
 }
 void RenderFrameData::setRayObjectLink(RayObjectHandle handle, BaseObject* link) {
   mObjects.get(handle).getRayObject()->link = link;
@@ -258,8 +261,8 @@ void RenderFrameData::objectMaterialsChanged(ManualRayObject const& object) {
 
 // --- the host's own ray objects ---
 
-void RenderFrameData::hookDataToInternalRayObject(RayObjectHandle handle, ManualRayObject const& ours) {
-  if (!interactive || !ours.getRayObject() || !videoPostStruct || !videoPostStruct->vd) return;
+void RenderFrameData::hookDataToInternalRayObject(RayObjectHandle handle, RayObject const& ours) {
+  if (!interactive || !videoPostStruct || !videoPostStruct->vd) return;
   VolumeData const* volumeData = videoPostStruct->vd;
   int const count = VolumeDataInterfaceHook::getHostObjectCount(volumeData);
   if (mStoredHostData.size() < count) mStoredHostData.resize(count, true);
@@ -270,7 +273,7 @@ void RenderFrameData::hookDataToInternalRayObject(RayObjectHandle handle, Manual
   StoredRayObjectData& record = mStoredHostData[handle.index];
   if (!record.stored) copyGeometryMembers(record.original, *hostObject);
   record.stored = true;
-  copyGeometryMembers(*hostObject, *ours.getRayObject());
+  copyGeometryMembers(*hostObject, ours);
 }
 
 void RenderFrameData::unhookDataInInternalRayObject(VolumeData& volumeData) {

@@ -180,7 +180,7 @@ class RenderFrameData : public Noncopyable {
   void retireLight(ManualRayLight&);
   template<class Action> void forEachMaterial(ManualRayObject const&, Action) const;
   // Host code that looks ray objects up by index sees the current geometry in the host's own records.
-  void hookDataToInternalRayObject(RayObjectHandle, ManualRayObject const&);
+  void hookDataToInternalRayObject(RayObjectHandle, RayObject const&);
   void unhookDataInInternalRayObject(VolumeData&);
 
   mutable IndexedStorage<ManualRayObject> mObjects;

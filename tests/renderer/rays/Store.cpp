@@ -150,6 +150,9 @@ TEST_F(FrameStore, InteractiveChangesAreRecordedAndShownToTheHost) {
   store.setRayObjectTransform(source, MatrixMove({0, 5, 0}));
   EXPECT_EQ(store.changes.movedRayObjects.size(), 1);
   EXPECT_EQ(store.tryGetRawRayObject(source)->boundsCenter, centre + Vector(0, 5, 0));
+  EXPECT_EQ(hostRecord.points, store.tryGetRawRayObject(source)->points);
+  store.removeRayObject(source, true);
+  EXPECT_EQ(std::tuple(hostRecord.points, hostRecord.pointCount, hostRecord.link), std::tuple(nullptr, 0, nullptr));
 
   store.clear();
   EXPECT_EQ(std::tuple(hostRecord.points, hostRecord.polygons, hostRecord.planes, hostRecord.link),
