@@ -4,6 +4,7 @@
 #include "cinema/MainLoop.h"
 #include "plugin/Plugin.h"
 #include "renderer/GlobalRenderInterface.h"
+#include "renderer/RenderParameters.h"
 
 // Edits a document while an interactive render shows it in the frame-buffer window.
 class InteractiveTest : public RenderTest {
@@ -64,12 +65,10 @@ class InteractiveTest : public RenderTest {
     }
     return pictures;
   }
-  static Pictures readShown() { return readPictures(*Kestal::Nubrix::getNubrixPlugin()->globalSession); }
+  static Pictures readShown() { return readPictures(*Interface::getSession()); }
 
-  // The window must show what a render shows that starts now.
-  void expectLikeFreshRender() {
-    ASSERT_TRUE(waitForPicture());
-    Pictures const shown = readShown();
+  // The same of a render that starts now.
+  Pictures renderAnew() {
     BaseDocument* copy = document->GetClone(COPYFLAGS::Document);
     Pictures fresh;
     auto const callback = RenderVP::find(copy)->GetNodeData<RenderVP>()->getSession()->addRenderCallback(
@@ -81,12 +80,22 @@ class InteractiveTest : public RenderTest {
                              RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone, nullptr),
               RenderResult::Ok);
     BaseDocument::Free(copy);
-
+    return fresh;
+  }
+  // The interactive render must show just that.
+  void expectLikeFreshRender() {
     constexpr char const* NAMES[] = {"picture", "position", "normal", "source colour"};
+    ASSERT_TRUE(waitForPicture());
+    Pictures const shown = readShown(), fresh = renderAnew();
     for (int channel = 1; channel < CHANNELS; ++channel)
       EXPECT_EQ(countDifferent(shown[channel], fresh[channel], 1), 0) << NAMES[channel];
-    constexpr int BLOCK = 16;  // the noise differs: lights and instances come in another order
-    EXPECT_EQ(countDifferent(shown[0], fresh[0], BLOCK), 0) << NAMES[0];
+    // The noise differs, as lights and instances come in another order. More passes tell it from a fault.
+    constexpr int BLOCK = 16, MANY_PASSES = 40 * PASSES;
+    if (!countDifferent(shown[0], fresh[0], BLOCK)) return;
+    setPasses(MANY_PASSES);
+    ASSERT_TRUE(waitForPicture());
+    EXPECT_EQ(countDifferent(readShown()[0], renderAnew()[0], BLOCK), 0) << NAMES[0];
+    setPasses(PASSES);
   }
 
  private:
@@ -97,6 +106,13 @@ class InteractiveTest : public RenderTest {
         { "type": 1033780, "params": { "10101": 21 } }] } }],
       "render": [{ "params": { "5300": 1030480, "5008": 64, "5009": 48 },
                    "videoPosts": [{ "type": 1030480, "params": { "2501": 16, "2166": 16, "2931": false } }] }])";
+
+  void setPasses(int count) {
+    namespace Id = Kestal::Nubrix::RenderParameters;
+    for (Int32 const limit : {Id::PassLimit, Id::InteractivePassLimit})
+      RenderVP::find(document)->SetParameter(DescID(limit), GeData(count));
+    finishEdit();
+  }
 
   // Of blocks of so many pixels in a row and column, those whose means differ by more than noise.
   static int countDifferent(Picture const& a, Picture const& b, int block) {

@@ -5,6 +5,8 @@
 #include "InteractiveTest.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseTag.h"
+#include "lights/LightParameters.h"
+#include "materials/utils/ShaderTree.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/newir/InteractiveDumps.h"
 #include "utils/NodeUtils.h"
@@ -46,8 +48,17 @@ class RandomEdits : public InteractiveTest {
         {"regroup", &RandomEdits::regroup},
         {"paint", &RandomEdits::paint},
         {"assign", &RandomEdits::assign},
+        {"change tag", &RandomEdits::changeTag},
+        {"move tag", &RandomEdits::moveTag},
+        {"remove tag", &RandomEdits::removeTag},
         {"insert material", &RandomEdits::insertMaterial},
+        {"move material", &RandomEdits::moveMaterial},
         {"remove material", &RandomEdits::removeMaterial},
+        {"insert shader", &RandomEdits::insertShader},
+        {"change shader", &RandomEdits::changeShader},
+        {"move shader", &RandomEdits::moveShader},
+        {"remove shader", &RandomEdits::removeShader},
+        {"change light", &RandomEdits::changeLight},
         {"instantiate", &RandomEdits::instantiate},
         {"generate", &RandomEdits::generate},
         {"change time", &RandomEdits::changeTime},
@@ -71,26 +82,56 @@ class RandomEdits : public InteractiveTest {
 
   int pick(int count) { return int(mRandom() % unsigned(count)); }
   double pick(double low, double high) { return std::uniform_real_distribution<double>(low, high)(mRandom); }
+  Vector pickColour() { return {pick(0, 1), pick(0, 1), pick(0, 1)}; }
   Vector pickVector(double size) { return {pick(-size, size), pick(-size, size), pick(-size, size)}; }
 
+  template<class Node> Node* pick(std::vector<Node*> const& nodes) {
+    return nodes.empty() ? nullptr : nodes[size_t(pick(int(nodes.size())))];
+  }
+
   // Any object but the camera, which stands first.
-  BaseObject* pickObject() {
+  BaseObject* pickObject(Int32 type = NodeType::Object) {
     std::vector<BaseObject*> objects;
     for (Kestal::Nubrix::Detail::C4DNodeIterator<BaseObject> object(document->GetFirstObject()->GetNext()); object;
          ++object)
-      objects.push_back(*object);
-    return objects.empty() ? nullptr : objects[size_t(pick(int(objects.size())))];
+      if ((*object)->IsInstanceOf(type)) objects.push_back(*object);
+    return pick(objects);
+  }
+  BaseTag* pickTag() {
+    std::vector<BaseTag*> tags;
+    for (Kestal::Nubrix::Detail::C4DNodeIterator<BaseObject> object(document->GetFirstObject()); object; ++object)
+      for (BaseTag* tag = (*object)->GetFirstTag(); tag; tag = tag->GetNext()) tags.push_back(tag);
+    return pick(tags);
   }
   BaseMaterial* pickMaterial() {
     BaseMaterial* material = document->GetFirstMaterial();
     for (int i = pick(3); material && i > 0; --i) material = material->GetNext();
     return material;
   }
+  BaseShader* pickShader() {
+    std::vector<BaseShader*> shaders;
+    for (BaseMaterial* material = document->GetFirstMaterial(); material; material = material->GetNext())
+      for (BaseShader* first = material->GetFirstShader(); first; first = first->GetNext())
+        Kestal::Nubrix::visitShaders(*first, [&](BaseShader& shader) {
+          shaders.push_back(&shader);
+          return true;
+        });
+    return pick(shaders);
+  }
   template<class Change> void changeObject(Int32 undoType, Change change) {
     BaseObject* const object = pickObject();
     if (!object) return;
     document->AddUndo(undoType, object);
     change(*object);
+  }
+  void set(BaseList2D& node, Int32 id, GeData const& value) {
+    document->AddUndo(UNDOTYPE::CHANGE_SMALL, &node);
+    node.SetParameter(DescID(id), value);
+  }
+  template<class Node> void remove(Node* node) {
+    if (!node) return;
+    document->AddUndo(UNDOTYPE::DELETEOBJ, node);
+    BaseList2D::Free(node);
   }
 
   // The objects of a document, each after its depth.
@@ -113,14 +154,14 @@ class RandomEdits : public InteractiveTest {
 
  private:
   void move() {
-    changeObject(UNDOTYPE::HIERARCHY_PSR, [&](BaseObject& object) { object.SetAbsPos(pickVector(200)); });
+    changeObject(UNDOTYPE::CHANGE_SMALL, [&](BaseObject& object) { object.SetAbsPos(pickVector(200)); });
   }
   void turn() {
-    changeObject(UNDOTYPE::HIERARCHY_PSR, [&](BaseObject& object) { object.SetAbsRot(pickVector(1)); });
+    changeObject(UNDOTYPE::CHANGE_SMALL, [&](BaseObject& object) { object.SetAbsRot(pickVector(1)); });
   }
   void moveCamera() {
     BaseObject& camera = *document->GetFirstObject();
-    document->AddUndo(UNDOTYPE::HIERARCHY_PSR, &camera);
+    document->AddUndo(UNDOTYPE::CHANGE_SMALL, &camera);
     camera.SetAbsPos(camera.GetAbsPos() + pickVector(50));
   }
   void resize() {
@@ -139,12 +180,7 @@ class RandomEdits : public InteractiveTest {
     document->InsertObject(object, pick(2) ? pickObject() : nullptr, document->GetFirstObject());
     document->AddUndo(UNDOTYPE::NEWOBJ, object);
   }
-  void remove() {
-    BaseObject* object = pickObject();
-    if (!object) return;
-    document->AddUndo(UNDOTYPE::DELETEOBJ, object);
-    BaseObject::Free(object);
-  }
+  void remove() { remove(pickObject()); }
   void regroup() {
     BaseObject *const object = pickObject(), *const parent = pick(2) ? pickObject() : nullptr;
     for (BaseObject* above = parent; above; above = above->GetUp())
@@ -158,10 +194,7 @@ class RandomEdits : public InteractiveTest {
   }
   void paint() {
     constexpr Int32 COLOUR = 4300;
-    BaseMaterial* const material = pickMaterial();
-    if (!material) return;
-    document->AddUndo(UNDOTYPE::CHANGE_SMALL, material);
-    material->SetParameter(DescID(COLOUR), GeData(Vector(pick(0, 1), pick(0, 1), pick(0, 1))));
+    if (BaseMaterial* const material = pickMaterial()) set(*material, COLOUR, GeData(pickColour()));
   }
   void assign() {
     changeObject(UNDOTYPE::CHANGE_SMALL, [&](BaseObject& object) {
@@ -169,21 +202,80 @@ class RandomEdits : public InteractiveTest {
         tag->SetMaterial(pickMaterial());
     });
   }
+  void changeTag() {
+    constexpr Int32 TILE_WIDTH = 1002, PROJECTION = 1004;
+    BaseTag* const tag = pickTag();
+    if (!tag) return;
+    set(*tag, TextureTag::MaterialLink, GeData(pickMaterial()));
+    set(*tag, TILE_WIDTH, GeData(pick(0.1, 2)));
+    set(*tag, PROJECTION, GeData(pick(7)));
+  }
+  void moveTag() {
+    BaseTag* const tag = pickTag();
+    BaseObject* const object = pickObject();
+    if (!tag || !object) return;
+    document->AddUndo(UNDOTYPE::HIERARCHY_PSR, tag);
+    tag->Remove();
+    object->InsertTag(tag, pick(2) ? object->GetFirstTag() : nullptr);
+  }
+  void removeTag() { remove(pickTag()); }
   void insertMaterial() {
     BaseMaterial* const material = BaseMaterial::Alloc(Kestal::Nubrix::MaterialType::General);
     document->InsertMaterial(material);
     document->AddUndo(UNDOTYPE::NEWOBJ, material);
   }
-  void removeMaterial() {
-    BaseMaterial* material = pickMaterial();
+  void moveMaterial() {
+    BaseMaterial* const material = pickMaterial();
     if (!material) return;
-    document->AddUndo(UNDOTYPE::DELETEOBJ, material);
-    BaseMaterial::Free(material);
+    document->AddUndo(UNDOTYPE::HIERARCHY_PSR, material);
+    material->Remove();
+    document->InsertMaterial(material, pickMaterial());
+  }
+  void removeMaterial() { remove(pickMaterial()); }
+  void insertShader() {
+    BaseMaterial* const material = pickMaterial();
+    if (!material) return;
+    BaseShader* const shader = BaseShader::Alloc(pick(2) ? NodeType::ColourShader : NodeType::CheckerboardShader);
+    shader->SetParameter(DescID(SHADER_COLOUR), GeData(pickColour()));
+    material->InsertShader(shader);
+    document->AddUndo(UNDOTYPE::NEWOBJ, shader);
+    set(*material, TEXTURE, GeData(shader));
+  }
+  void changeShader() {
+    if (BaseShader* const shader = pickShader()) set(*shader, SHADER_COLOUR, GeData(pickColour()));
+  }
+  void moveShader() {
+    BaseShader* const shader = pickShader();
+    BaseMaterial* const material = pickMaterial();
+    if (!shader || !material) return;
+    document->AddUndo(UNDOTYPE::HIERARCHY_PSR, shader);
+    shader->Remove();
+    material->InsertShader(shader, pick(2) ? material->GetFirstShader() : nullptr);
+    if (pick(2)) set(*material, TEXTURE, GeData(shader));
+  }
+  void removeShader() { remove(pickShader()); }
+  void changeLight() {
+    namespace Own = Kestal::Nubrix::LightParameter;
+    namespace Host = Kestal::Nubrix::HostLightParameter;
+    BaseObject* const light = pickObject(Olight);
+    if (!light) return;
+    bool const isOwn = light->GetType() == Kestal::Nubrix::ObjectType::Light;
+    switch (pick(4)) {
+      case 0:
+        return set(*light, isOwn ? Own::Intensity : Host::Brightness, GeData(isOwn ? pick(50, 150) : pick(0, 2)));
+      case 1:
+        return set(*light, isOwn ? Own::Color : Host::Colour, GeData(pickColour()));
+      case 2:
+        return set(*light, isOwn ? Own::Kind : Host::Kind, GeData(isOwn ? 2 * pick(2) : 8 * pick(2)));
+      case 3:
+        return set(*light, ENABLED, GeData(pick(2)));
+    }
   }
   void instantiate() {
     constexpr Int32 LINKED_OBJECT = 1001, MODE = 1002, RENDER_INSTANCE = 1;
     BaseObject* const instance = BaseObject::Alloc(Oinstance);
-    instance->GetDataInstance()->SetLink(LINKED_OBJECT, pickObject());
+    BaseObject* const other = pick(2) ? pickObject(Oinstance) : nullptr;
+    instance->GetDataInstance()->SetLink(LINKED_OBJECT, other ? other : pickObject());
     instance->GetDataInstance()->SetInt32(MODE, RENDER_INSTANCE);
     instance->SetAbsPos(pickVector(200));
     document->InsertObject(instance, nullptr, document->GetFirstObject());
@@ -206,5 +298,6 @@ class RandomEdits : public InteractiveTest {
     renderer->SetParameter(DescID(Id::MaxRayDepth), GeData(pick(1, 5)));
   }
 
+  static constexpr Int32 ENABLED = 906, TEXTURE = 4301, SHADER_COLOUR = 1000;
   std::mt19937 mRandom{1};
 };
