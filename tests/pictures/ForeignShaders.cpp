@@ -50,6 +50,10 @@ Texture const TEXTURES[] = {
      R"({"id": "@", "type": 1011109, "params": {"1002": 0.25, "1006": {"link": "@a"}, "1008": {"link": "@b"}}},
         {"id": "@a", "type": 5832}, {"id": "@b", "type": 5832, "params": {"1000": [0.4, 0, 0]}})",
      {0.55, 0.25, 0.25}},
+    {"host's blend of Tarv's colour",
+     R"({"id": "@", "type": 1011109, "params": {"1002": 0.5, "1006": {"link": "@a"}, "1008": {"link": "@b"}}},
+        {"id": "@a", "type": 1026701, "params": {"1000": 7, "76800061": [0.2, 0.4, 0.6]}}, {"id": "@b", "type": 5832})",
+     {0.6, 0.7, 0.8}},
 };
 
 // Cards side by side that glow with their textures.

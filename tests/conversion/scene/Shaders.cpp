@@ -155,6 +155,33 @@ TEST_F(Shaders, OfTarvBringTwentyLayers) {
   EXPECT_EQ(getLayers(shader->getNode()), expected);
 }
 
+// One input serves both layers, and another shows the whole again.
+TEST_F(Shaders, OfTheHostStayAndTheirInputsAreConverted) {
+  Cinema::LayersShader made;
+  open(R"("materials": [{ "type": 5703, "name": "old", "shaders": [
+    { "type": 1011109, "name": "blend", "id": "blend", "params": { "1006": {"link": "checks"}, "1008": {"link": "below"} } },
+    { "type": 1026701, "name": "checks", "id": "checks", "params": { "1000": 47 } },
+    { "type": 1011128, "name": "below", "id": "below", "params": { "1001": {"link": "blend"} } }] }])");
+  BaseShader& blend = *findMaterial("old")->GetFirstShader();
+  for (char const* name : {"first", "second"}) {
+    auto const layer = Kestal::makeSharedPtr<Shader>(blend);
+    made.append(layer, name == std::string("first") ? 1 : 0.5, Cinema::LayersShader::BlendMode::Normal);
+  }
+  ASSERT_TRUE(made.save());
+
+  SharedPtr<Shader> const converted = ShaderConverter::convert(ShaderConverter::copy(*made.getNode()));
+  BaseShader* const layers = converted->getNode();
+  EXPECT_EQ(getLayers(layers), (std::vector<Layer>{{"blend", 1, 1}, {"blend", 1, 0.5}}));
+  std::set<Int32> types;
+  for (BaseShader* each = layers->GetFirstShader(); each; each = each->GetNext()) {
+    types.insert(each->GetType());
+    if (each->GetType() != NodeType::FusionShader) continue;
+    EXPECT_EQ(getInput(each, 1006)->GetType(), NodeType::CheckerboardShader);
+    EXPECT_EQ(getInput(getInput(each, 1008), 1001), each);
+  }
+  EXPECT_EQ(types, (std::set{NodeType::CheckerboardShader, NodeType::FusionShader, NodeType::FilterShader}));
+}
+
 TEST_F(Shaders, OfTarvComeBackWithOneUndo) {
   open(R"("materials": [{ "type": 5703, "name": "old", "params": { "8000": {"link": "all"} }, "shaders": [
     { "type": 1026701, "id": "all", "name": "all", "params":

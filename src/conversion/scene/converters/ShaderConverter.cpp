@@ -20,10 +20,17 @@ using Shaders::Tarv::PowerShader;
 
 namespace {
 
-template<class... D> SharedPtr<Shader> wrapAsOneOf(BaseShader& shader) {
+template<class... D> SharedPtr<Shader> defineAsOneOf(BaseShader& shader) {
   SharedPtr<Shader> result;
   ((shader.GetType() == D::TYPE && (result = makeSharedPtr<D>(shader))) || ...);
   return result ? result : makeSharedPtr<Shader>(shader);
+}
+
+// The definition of the shader's type, over this shader, which it does not own.
+SharedPtr<Shader> define(BaseShader& shader) {
+  return defineAsOneOf<CheckerBoardShader, ColorShader, BitmapShader, FalloffShader, Shaders::Cinema::FresnelShader,
+                       Shaders::Cinema::NormalDirectionShader, Shaders::Cinema::FusionShader, LayersShader,
+                       FilterShader, PowerShader, AdvBitmapShader>(shader);
 }
 
 // --- what new shaders take from Tarv's ---
@@ -84,20 +91,42 @@ template<class Target> SharedPtr<Shader> make(auto const& source, auto const& fi
   return target;
 }
 
-// Converts a shader of Tarv's with its inputs. One that serves several others is converted once; circles are cut.
-class TarvShaders {
+// Replaces Tarv's in a copy that nobody else has yet, and below which all its inputs lie. Circles through them are cut.
+class TarvReplacer {
  public:
-  SharedPtr<Shader> convert(BaseShader& source) {
-    auto const [entry, isNew] = mConverted.try_emplace(&source);
-    SharedPtr<Shader>& result = entry->second;  // stays where it is
-    if (!isNew) return result;
-    SharedPtr<Shader> converted;
-    if (source.GetType() == PowerShader::TYPE) converted = convertPower(source);
-    if (source.GetType() == AdvBitmapShader::TYPE) converted = convertBitmap(source);
-    return result = converted ? converted : ShaderConverter::copy(source);
+  explicit TarvReplacer(SharedPtr<Shader> const& copy) : mCopy(copy) {}
+
+  SharedPtr<Shader> run() {
+    SharedPtr<Shader> const converted = convert(*mCopy->getNode());
+    SharedPtr<Shader> const result = converted->ownsNode() ? converted : mCopy;
+    for (BaseShader* const tarvs : mReplaced) moveInputs(*tarvs, *result->getNode());
+    for (BaseShader* tarvs : mReplaced) {
+      if (tarvs == mCopy->getNode()) continue;
+      tarvs->Remove();
+      BaseShader::Free(tarvs);
+    }
+    return result;
   }
 
  private:
+  // The shader itself, when it is none of Tarv's, or its replacement, which owns its node until that lies somewhere.
+  SharedPtr<Shader> convert(BaseShader& shader) {
+    auto const [entry, isNew] = mConverted.try_emplace(&shader);
+    SharedPtr<Shader>& result = entry->second;  // stays where it is
+    if (!isNew) return result;
+    if (!isCopied(shader)) return result = define(shader);  // there was no memory for a copy
+    SharedPtr<Shader> replacement;
+    if (shader.GetType() == PowerShader::TYPE) replacement = convertPower(shader);
+    if (shader.GetType() == AdvBitmapShader::TYPE) replacement = convertBitmap(shader);
+    if (replacement) {
+      mReplaced.push_back(&shader);
+      return result = replacement;
+    }
+    result = define(shader);
+    convertInputs(shader);
+    return result;
+  }
+
   // Empty: the host has nothing like it.
   SharedPtr<Shader> convertPower(BaseShader& node) {
     using enum PowerShader::Kind;
@@ -152,6 +181,51 @@ class TarvShaders {
     }
   }
 
+  void convertInputs(BaseShader& shader) {
+    BaseContainer& parameters = *shader.GetDataInstance();
+    for (Int32 i = 0; GeData const* value = parameters.DataAt(i); ++i)
+      if (BaseShader* const input = getShader(*value)) parameters.SetLink(parameters.IdAt(i), convertInput(*input));
+    if (shader.IsInstanceOf(NodeType::LayerShader))
+      convertLayerInputs(static_cast<LayerShader&>(shader).GetFirstLayer());
+  }
+
+  void convertLayerInputs(LayerShaderLayer* layer) {
+    constexpr Int32 SHADER = 2002;
+    for (; layer; layer = layer->GetNext()) {
+      GeData value;
+      layer->GetParameter(SHADER, value);
+      if (BaseShader* const input = getShader(value)) layer->SetParameter(SHADER, GeData(convertInput(*input)));
+      convertLayerInputs(layer->GetFirstChild());
+    }
+  }
+
+  BaseShader* convertInput(BaseShader& input) {
+    SharedPtr<Shader> const converted = convert(input);
+    if (!converted) return nullptr;
+    if (converted->ownsNode()) mCopy->getNode()->InsertShader(converted->releaseNode());
+    return converted->getNode();
+  }
+
+  // Others may show them, too.
+  static void moveInputs(BaseShader& from, BaseShader& to) {
+    while (BaseShader* const input = from.GetFirstShader() ? from.GetFirstShader() : from.GetDown()) {
+      input->Remove();
+      to.InsertShader(input);
+    }
+  }
+
+  bool isCopied(BaseShader const& shader) const {
+    GeListNode const* node = &shader;
+    while (node && node != mCopy->getNode()) node = node->GetUp() ? node->GetUp() : node->GetMain();
+    return node;
+  }
+
+  static BaseShader* getShader(GeData const& value) {
+    return static_cast<BaseShader*>(value.GetLink(nullptr, NodeType::Shader));
+  }
+
+  SharedPtr<Shader> const mCopy;
+  Kestal::Stack<BaseShader*> mReplaced;
   std::unordered_map<BaseShader const*, SharedPtr<Shader>> mConverted;
 };
 
@@ -160,10 +234,7 @@ class TarvShaders {
 SharedPtr<Shader> ShaderConverter::copy(BaseShader const& source) {
   BaseShader* const node = copyWithInputs(source);
   if (!node) return {};
-  SharedPtr<Shader> const result =
-      wrapAsOneOf<CheckerBoardShader, ColorShader, BitmapShader, FalloffShader, Shaders::Cinema::FresnelShader,
-                  Shaders::Cinema::NormalDirectionShader, Shaders::Cinema::FusionShader, LayersShader, FilterShader,
-                  PowerShader, AdvBitmapShader>(*node);
+  SharedPtr<Shader> const result = define(*node);
   result->ownNode();
   return result;
 }
@@ -171,7 +242,8 @@ SharedPtr<Shader> ShaderConverter::copy(BaseShader const& source) {
 SharedPtr<Shader> ShaderConverter::convert(SharedPtr<Shader> const& source) {
   if (!source || !source->getNode()) return {};
   source->save();
-  return TarvShaders().convert(*source->getNode());
+  SharedPtr<Shader> const result = copy(*source->getNode());
+  return result ? TarvReplacer(result).run() : result;
 }
 
 LayersShader::BlendMode ShaderConverter::convertBlendMode(Int32 mode) {
