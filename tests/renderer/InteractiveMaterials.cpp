@@ -123,6 +123,16 @@ TEST_F(InteractiveMaterials, EveryEditReachesAllThatShowsIt) {
   }
 }
 
+TEST_F(InteractiveMaterials, WhatHasNoneHasItsOwnColour) {
+  constexpr Int32 DISPLAY_COLOUR = 908;
+  start(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 1032104, "pos": [0, 0, -600] },
+           { "type": 5159, "name": "box", "params": { "907": 2, "908": [0, 1, 0] } })");
+  expectLikeFreshRender();
+  set(*document->FindObject("box"), DISPLAY_COLOUR, GeData(VIOLET));
+  finishEdit();
+  expectLikeFreshRender();
+}
+
 // Settings are applied after the nodes that they link to, and follow them through undo.
 TEST_F(InteractiveMaterials, SettingsFindTheMaterialThatOverridesAll) {
   namespace Id = Kestal::Nubrix::RenderParameters;

@@ -24,6 +24,14 @@ Vector toDocumentColour(Vector const& colour, BaseDocument* document) {
   return changeColorSpace(colour, hasDisplayColors(scene), !scene.linearWorkflow);
 }
 
+// What a generator makes has the generator's colour, unless it has one of its own.
+BaseObject& findColoured(BaseObject& object) {
+  ObjectColorProperties properties;
+  object.GetColorProperties(&properties);
+  BaseObject* const generator = properties.mode == 0 ? object.GetCacheParent() : nullptr;
+  return generator ? findColoured(*generator) : object;
+}
+
 void collectTextureTags(BaseObject& object, Stack<TextureTag*>& tags) {
   for (BaseTag* tag = object.GetFirstTag(); tag; tag = tag->GetNext())
     if (tag->IsInstanceOf(NodeType::TextureTag)) tags.push_back(static_cast<TextureTag*>(tag));
@@ -104,8 +112,8 @@ ManualRayObject::ManualRayObject(VolumeData& volumeData, BaseDocument* document,
   mRayObject->auxReal = 0.1;
   setPlace(*mRayObject, object->GetMg());
   mRayObject->secondAxis = mRayObject->transformation.yAxis.GetNormalized();
-  mRayObject->colour =
-      toDocumentColour(ContainerConverter::getObjectColor(*object, document, CinemaColorProfile::AsStored), document);
+  mRayObject->colour = toDocumentColour(
+      ContainerConverter::getObjectColor(findColoured(*object), document, CinemaColorProfile::AsStored), document);
   mRayObject->visibility = 1;
 
   Stack<UVWTag*> uvwTags;
