@@ -10,31 +10,38 @@ constexpr Int32 LINKED_OBJECT = 1001, POSITION = 903;
 
 class InteractiveMotion : public InteractiveTest {
  protected:
-  void startBlurred() {
+  void startBlurred(bool isBlurred = true) {
     ASSERT_NO_FATAL_FAILURE(openAsUser(R"(
         { "type": 5103, "id": "cam", "name": "camera", "keys": { "903": [[0, [0, 0, -500]], [30, [300, 0, -500]]] } },
         { "type": 1032104, "pos": [0, 200, -600], "params": { "6125": 100 } },
         { "type": 5160, "id": "ball", "name": "ball", "keys": { "903": [[0, [0, 0, 0]], [30, [0, 300, 0]]] },
           "children": [{ "type": 5159, "name": "passenger" }] },
         { "type": 5126, "name": "instance", "pos": [150, 0, 0], "params": { "1001": { "link": "ball" }, "1002": 1 } })"));
-    for (Int32 id : {Kestal::Nubrix::RenderParameters::CameraBlur, Kestal::Nubrix::RenderParameters::ObjectBlur})
-      RenderVP::find(document)->SetParameter(DescID(id), GeData(true));
+    if (isBlurred) switchOn();
     ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::Interactive));
     ASSERT_TRUE(waitForPicture());
   }
-  void change(char const* name) { document->FindObject(name)->SetDirty(Dirty::Data); }
-  // What the instance links to there.
-  void expectLinked() {
+  void switchOn() {
+    for (Int32 id : {Kestal::Nubrix::RenderParameters::CameraBlur, Kestal::Nubrix::RenderParameters::ObjectBlur})
+      RenderVP::find(document)->SetParameter(DescID(id), GeData(true));
+  }
+  void showEdit() {
     finishEdit();
     ASSERT_TRUE(waitForPicture());
-    auto const session = Interface::getSession();
-    auto const copy = session->interactiveHandler.accessCopy();
-    auto const moving = session->animationPool.getDocumentToUpdate();
-    ASSERT_TRUE(moving);
-    BaseObject* const ball = moving->document.FindObject("ball");
-    ASSERT_TRUE(ball && moving->document.FindObject("instance"));
-    EXPECT_EQ(moving->document.FindObject("instance")->GetDataInstance()->GetLink(LINKED_OBJECT, &moving->document),
-              ball);
+  }
+  // Of the camera, while the shutter is open.
+  static float getWay() {
+    auto const position = Interface::getSession()->core->getScene().getCameraData().position.get();
+    return position.samples.empty() ? 0 : position.samples[position.samples.size() - 1].x - position.samples[0].x;
+  }
+  // The blurred copy, as it stands when the shutter closes.
+  static BaseDocument& getCopy() { return Interface::getSession()->animationPool.getDocumentToUpdate()->document; }
+  static void expectLinked() {
+    BaseObject* const instance = getCopy().FindObject("instance");
+    ASSERT_TRUE(instance);
+    BaseList2D* const linked = instance->GetDataInstance()->GetLink(LINKED_OBJECT, &getCopy());
+    ASSERT_TRUE(linked);
+    EXPECT_EQ(linked, getCopy().FindObject("ball"));
   }
 };
 
@@ -42,18 +49,10 @@ class InteractiveMotion : public InteractiveTest {
 
 TEST_F(InteractiveMotion, LinksStayInTheBlurredCopy) {
   startBlurred();
-  {
-    SCOPED_TRACE("start");
-    expectLinked();
-  }
-  {
-    SCOPED_TRACE("changed instance");
-    change("instance");
-    expectLinked();
-  }
-  {
-    SCOPED_TRACE("changed ball");
-    change("ball");
+  for (char const* name : {"instance", "ball"}) {
+    SCOPED_TRACE(name);
+    document->FindObject(name)->SetDirty(Dirty::Data);
+    showEdit();
     expectLinked();
   }
   SCOPED_TRACE("deleted ball, undone");
@@ -62,35 +61,31 @@ TEST_F(InteractiveMotion, LinksStayInTheBlurredCopy) {
   document->AddUndo(UNDOTYPE::DELETEOBJ, ball);
   BaseObject::Free(ball);
   document->EndUndo();
-  finishEdit();
-  ASSERT_TRUE(waitForPicture());
+  showEdit();
   document->Undo();
+  showEdit();
   expectLinked();
 }
 
-TEST_F(InteractiveMotion, TheCamerasKeysReachTheBlur) {
-  startBlurred();
-  auto const getWay = [&] {
-    auto const position = Interface::getSession()->core->getScene().getCameraData().position.get();
-    return position.samples.empty() ? 0 : position.samples[position.samples.size() - 1].x - position.samples[0].x;
-  };
-  float const before = getWay();
-  EXPECT_GT(before, 1);
+TEST_F(InteractiveMotion, KeysReachTheBlur) {
+  startBlurred(false);
+  EXPECT_EQ(getWay(), 0);
+  switchOn();
+  showEdit();
+  float const way = getWay();
+  EXPECT_GT(way, 1);
   document->FindObject("camera")->SetKey(DescID(POSITION), BaseTime(30, document->GetFps()),
                                          GeData(Vector(900, 0, -500)));
-  finishEdit();
-  ASSERT_TRUE(waitForPicture());
-  EXPECT_NEAR(getWay(), 3 * before, 0.01f);
+  document->FindObject("ball")->SetDirty(Dirty::Data);
+  showEdit();
+  EXPECT_NEAR(getWay(), 3 * way, 0.01f);
+  EXPECT_GT(getCopy().FindObject("ball")->GetAbsPos().y, 1);
 }
 
-// That copy shows the end of the shutter's time, when what lies above has moved on.
 TEST_F(InteractiveMotion, ObjectsStayWhereTheyAreOnMovingOnes) {
   startBlurred();
   Vector const place(0, 100, 0);
   document->FindObject("passenger")->SetAbsPos(place);
-  finishEdit();
-  ASSERT_TRUE(waitForPicture());
-  auto const session = Interface::getSession();
-  auto const copy = session->interactiveHandler.accessCopy();
-  EXPECT_EQ(session->animationPool.getDocumentToUpdate()->document.FindObject("passenger")->GetAbsPos(), place);
+  showEdit();
+  EXPECT_EQ(getCopy().FindObject("passenger")->GetAbsPos(), place);
 }

@@ -214,7 +214,7 @@ void InteractiveOperation::insert(RenderedCopy& copy, MaterialPool& pool, Moving
   }
 
   if (!moving.copy) return;
-  BaseObject* const moved = object->GetClone(getCopyFlags(copy.synchronization));
+  BaseObject* const moved = object->GetClone(COPYFLAGS::NoChildren);
   if (!moved) return;
   IrLinkTranslator::Branches branches;
   IrLinkTranslator::constructBranchesMap(branches, *object, *moved);
@@ -227,7 +227,7 @@ void InteractiveOperation::insert(RenderedCopy& copy, MaterialPool& pool, Moving
 void InteractiveOperation::change(RenderedCopy& copy, BaseObject& object, MaterialPool& pool,
                                   MovingCopy const& moving) {
   if (!mNewData) return;
-  NodePtr<BaseObject> const movedData(moving.copy ? mNewData->GetClone(getCopyFlags(copy.synchronization)) : nullptr);
+  NodePtr<BaseObject> const movedData(moving.copy ? mNewData->GetClone(COPYFLAGS::NoChildren) : nullptr);
   removeShaders(pool, object);
   copy.links.transferNode(*mNewData, object, mBranches, false);
   if (mWorld) object.SetMg(*mWorld);

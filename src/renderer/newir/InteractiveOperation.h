@@ -1,5 +1,6 @@
 #pragma once
 
+#include "renderer/newir/NodeDirtyInfo.h"
 #include "renderer/newir/RenderedCopy.h"
 
 namespace Kestal::Nubrix {

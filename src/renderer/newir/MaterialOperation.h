@@ -4,6 +4,7 @@
 
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseShader.h"
+#include "nubrix/Forward.h"
 #include "renderer/newir/RenderedCopy.h"
 
 namespace Kestal::Nubrix {

@@ -6,7 +6,6 @@
 #include "cinema/BaseObject.h"
 #include "nubrix/C4DNodeUuid.h"
 #include "renderer/newir/IrLinkTranslator.h"
-#include "renderer/newir/NodeDirtyInfo.h"
 #include "utils/NodePtr.h"
 
 namespace Kestal::Nubrix {
@@ -18,7 +17,6 @@ namespace Kestal::Nubrix {
 // User's nodes are keys here: they may be changed or freed at any moment and are never followed.
 struct RenderedCopy {
   BaseDocument* document = nullptr;  // whoever starts the render frees it, after the render; null: none runs
-  NodeSynchronizationFlags synchronization;
   IrLinkTranslator links;
   std::unordered_map<C4DNodeUuid, BaseLink> objects;  // by the identity of the user's object
   Stack<NodePtr<BaseList2D>> removed;  // taken out; ray objects name them until the scene is brought up to date

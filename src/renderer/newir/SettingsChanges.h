@@ -3,6 +3,8 @@
 #include "cinema/BaseContainer.h"
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTime.h"
+#include "foundation/Optional.h"
+#include "nubrix/Forward.h"
 #include "renderer/newir/RenderedCopy.h"
 
 namespace Kestal::Nubrix {
