@@ -1,9 +1,12 @@
 #include "renderer/newir/InteractiveDumps.h"
 
+#include <algorithm>
+#include <iomanip>
+#include <sstream>
 #include <unordered_set>
 
 #include "cinema/NodeTypes.h"
-#include "foundation/StringUtils.h"
+#include "cinema/Registration.h"
 #include "kestal/Environment.h"
 #include "renderer/RenderFrameData.h"
 #include "utils/InstanceWrapper.h"
@@ -32,7 +35,7 @@ char const* getTypeName(BaseObject const& object) {
   return "UNKNOWN";
 }
 
-String toText(C4DNodeUuid const& id) { return id.isEmpty() ? String("none") : "#" + toStr(id.getHash()); }
+std::wstring toText(C4DNodeUuid const& id) { return id.isEmpty() ? L"nullptr" : L"#" + std::to_wstring(id.getHash()); }
 
 // Where a chain of instances ends.
 char const* getLinkState(BaseObject* instance, BaseDocument const* document) {
@@ -50,21 +53,31 @@ BaseObject* getShownCache(BaseObject const& object) {
   return deformed ? deformed : object.GetCache();
 }
 
-void printTree(char const* prefix, BaseObject& object, int depth, char branch) {
-  {
-    ::Vector const place = object.GetMg().offset;
-    DebugLogger line(SOURCE, __LINE__, __func__, CATEGORY);
-    String indentation = String::fromAscii(prefix);
-    for (int i = 0; i < depth; ++i) indentation << L"    ";
-    indentation << wchar_t(branch);
-    line << indentation << static_cast<void const*>(&object) << toText(C4DNodeUuid(&object)) << getTypeName(object)
-         << (object.HasBits(NodeBit::Control) ? "input" : "shown") << "IP" << object.GetUniqueIP() << "at" << place.x
-         << place.y << place.z;
-    if (object.GetType() == Oinstance) line << getLinkState(&object, object.GetDocument());
+int getMaxDepth(BaseObject* first) {
+  int depth = 0;
+  for (BaseObject* object = first; object; object = object->GetNext())
+    depth = std::max({depth, 1 + getMaxDepth(object->GetDown()), 1 + getMaxDepth(getShownCache(*object))});
+  return depth;
+}
+
+// `columns`: levels from here to the deepest one, so that the columns after the tree stand in line.
+void printTree(char const* prefix, BaseObject* first, int depth, int columns, char edge) {
+  for (BaseObject* object = first; object; object = object->GetNext()) {
+    std::wostringstream line;
+    line << prefix << std::wstring(size_t(4 * depth), L' ') << edge << L"___";
+    for (int i = 1; i < columns; ++i) line << L"____";
+    ::Vector const place = object->GetMg().offset;
+    line << object << L' ' << (object->GetInfo() & PluginInfo::Object::NumbersItsCache ? L"E " : L"_ ")
+         << (object->HasBits(NodeBit::Control) ? L"C " : L"_ ") << L'#' << std::setw(20)
+         << C4DNodeUuid(object).getHash() << L" type: " << std::setw(6) << object->GetType() << L'=' << std::left
+         << std::setw(10) << getTypeName(*object) << L"  Cache parent: " << object->GetCacheParent() << L", IP: "
+         << std::setw(12) << object->GetUniqueIP() << L" Mg: " << place.x << L", " << place.y << L", " << place.z;
+    if (object->GetType() == Oinstance) line << L' ' << getLinkState(object, object->GetDocument());
+    DebugLogger(SOURCE, __LINE__, __func__, CATEGORY) << line.str().c_str();
+    printTree(prefix, object->GetDown(), depth + 1, columns - 1, 'v');
+    printTree(prefix, object->GetCache(), depth + 1, columns - 1, 'C');
+    printTree(prefix, object->GetDeformCache(), depth + 1, columns - 1, 'D');
   }
-  for (BaseObject* child = object.GetDown(); child; child = child->GetNext()) printTree(prefix, *child, depth + 1, 'v');
-  for (BaseObject* cached = getShownCache(object); cached; cached = cached->GetNext())
-    printTree(prefix, *cached, depth + 1, 'C');
 }
 
 void collect(BaseObject* first, std::unordered_set<BaseObject const*>& objects) {
@@ -80,25 +93,33 @@ void collect(BaseObject* first, std::unordered_set<BaseObject const*>& objects) 
 void printEdits(DocumentEdits const& edits) {
   if (!isDevelopmentEnviro()) return;
   DebugLogger(SOURCE, __LINE__, __func__, CATEGORY) << "ppppp Operations:";
-  for (InteractiveOperation const& edit : edits.objects)
-    DebugLogger(SOURCE, __LINE__, __func__, CATEGORY)
-        << "ppppp" << EDIT_NAMES[int(edit.getType())] << toText(edit.getObject())
-        << "parent:" << toText(edit.getPlace().parent) << "pred:" << toText(edit.getPlace().predecessor);
+  for (InteractiveOperation const& edit : edits.objects) {
+    std::wostringstream line;
+    line << L"ppppp " << EDIT_NAMES[int(edit.getType())] << L", toRemoveOrChange: " << toText(edit.getObject())
+         << L", parent: " << toText(edit.getPlace().parent) << L", pred: " << toText(edit.getPlace().predecessor);
+    DebugLogger(SOURCE, __LINE__, __func__, CATEGORY) << line.str().c_str();
+  }
   for (MaterialOperation const& edit : edits.materials)
     DebugLogger(SOURCE, __LINE__, __func__, CATEGORY) << "mmmmm" << MATERIAL_EDIT_NAMES[int(edit.getType())];
 }
 
 void printCopies(RenderedCopy const& copy) {
   if (!isDevelopmentEnviro()) return;
-  DebugLogger(SOURCE, __LINE__, __func__, CATEGORY) << "ooooo Copied objects:";
-  for (auto const& [id, link] : copy.objects)
-    DebugLogger(SOURCE, __LINE__, __func__, CATEGORY)
-        << "ooooo" << toText(id) << "object:" << static_cast<void const*>(link.ForceGetLink());
+  DebugLogger(SOURCE, __LINE__, __func__, CATEGORY) << "ooooo Update thread ObjectInfos:";
+  for (auto const& [id, link] : copy.objects) {
+    std::wostringstream line;
+    line << L"ooooo " << toText(id) << L", object: " << link.ForceGetLink();
+    DebugLogger(SOURCE, __LINE__, __func__, CATEGORY) << line.str().c_str();
+  }
 }
 
 void printObjects(char const* prefix, BaseObject* first) {
   if (!isDevelopmentEnviro()) return;
-  for (BaseObject* object = first; object; object = object->GetNext()) printTree(prefix, *object, 0, ' ');
+  int const depth = getMaxDepth(first);
+  std::wostringstream header;
+  header << prefix << std::wstring(size_t(4 * depth), L' ') << L"     Unique enum.v v Control object";
+  DebugLogger(SOURCE, __LINE__, __func__, CATEGORY) << header.str().c_str();
+  printTree(prefix, first, 0, depth, ' ');
 }
 
 bool isConsistent(RenderedCopy const& copy, RenderFrameData const& frameData) {
