@@ -93,7 +93,6 @@ void InteractiveHandler::initializeFromClonedDocument(BaseDocument& user, BaseDo
   mUserDocument.SetLink(&user);
   *copy = {};
   copy->document = &document;
-  copy->synchronization = flags;
   checks->document.clear();
   mSettings.rememberDocument(user);
 
