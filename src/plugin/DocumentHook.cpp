@@ -33,6 +33,12 @@ void endInteractiveRender(DocumentInfoData const& event) {
   if (isRendered == (event.type == DocumentEvent::Closing)) Interface::cancelRendering({});
 }
 
+// The interactive render that follows the document; null: none does.
+SharedPtr<RenderSession> getSessionOf(BaseDocument const* document) {
+  SharedPtr<RenderSession> const session = Interface::getInteractiveSession();
+  return session && session->interactiveHandler.isRenderingDocument(document) ? session : SharedPtr<RenderSession>();
+}
+
 // Which version of the plug-in saved the document.
 void writeVersion(BaseList2D& hook) {
   auto const [first, third, second, build] = CinemaPluginVersionInfo{PluginInfo::getPluginVersion()}.getVersionTuple();
@@ -63,6 +69,10 @@ class DocumentHook final : public NubrixNodePlugin<DocumentHook, SceneHookData, 
       case DocumentEvent::TagInserted:
         if (event.node && event.node->IsInstanceOf(NodeType::TextureTag))
           NubrixSkyObject::textureTagInserted(static_cast<BaseTag&>(*event.node));
+        break;
+      case DocumentEvent::Undone:
+      case DocumentEvent::Redone:
+        if (SharedPtr<RenderSession> const session = getSessionOf(event.doc)) session->interactiveHandler.noteUndo();
         break;
       case DocumentEvent::Cloned:
         Interface::notifyDocumentClone(event.doc);
@@ -116,8 +126,8 @@ class DocumentHook final : public NubrixNodePlugin<DocumentHook, SceneHookData, 
  private:
   // The check comes after the evaluation, as a task of the main thread.
   static void followDrag(BaseDocument const& document) {
-    SharedPtr<RenderSession> const session = Interface::getInteractiveSession();
-    if (!session || !session->interactiveHandler.isRenderingDocument(&document)) return;
+    SharedPtr<RenderSession> const session = getSessionOf(&document);
+    if (!session) return;
     WxFrameBuffer::getInstance()->updateStatus("IR - editing document", WxFrameBuffer::StatusBarUpdateType::Hold);
     session->interactiveHandler.scheduleDocumentChangesCheck(InteractiveHandler::DocumentCheckType::Request);
   }

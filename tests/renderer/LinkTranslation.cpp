@@ -71,18 +71,18 @@ TEST_F(LinkTranslation, NodesBroughtOverLinkToTheCopy) {
   links.fixLinks();
 
   EXPECT_EQ(getTag(*brought).GetMaterial(true), copiedMaterial);
-  EXPECT_EQ(brought->GetDataInstance()->GetLink(LINK, nullptr), unknown);
+  EXPECT_NE(brought->GetDataInstance()->GetLink(LINK, nullptr), unknown) << "nobody may follow it there";
   auto const* const translated =
       static_cast<InExcludeData*>(brought->GetDataInstance()->FindCustomData(LIST, INCLUDE_LIST));
-  ASSERT_EQ(translated->GetCount(), 3);
-  std::pair<BaseList2D*, Int32> const expected[] = {{copiedInstance, 3}, {unknown, 5}, {copiedMaterial, 7}};
-  for (Int32 i = 0; i < 3; ++i) {
+  ASSERT_EQ(translated->GetCount(), 2);
+  std::pair<BaseList2D*, Int32> const expected[] = {{copiedInstance, 3}, {copiedMaterial, 7}};
+  for (Int32 i = 0; i < 2; ++i) {
     EXPECT_EQ(translated->ObjectFromIndex(nullptr, i), expected[i].first);
     EXPECT_EQ(translated->FlagsAt(i), expected[i].second);
   }
 
   EXPECT_EQ(links.translateData(GeData(cube)).GetLink(nullptr), copiedCube);
-  EXPECT_FALSE(links.translateData(GeData(unknown)).GetLink(nullptr));
+  EXPECT_FALSE(links.translateData(GeData(unknown)).GetLink(copy));
 }
 
 TEST_F(LinkTranslation, ReplacedNodesHandTheirLinksOn) {

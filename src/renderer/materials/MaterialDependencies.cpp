@@ -2,10 +2,10 @@
 
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
-#include "cinema/CustomData.h"
 #include "cinema/NodeTypes.h"
 #include "materials/utils/ShaderTree.h"
 #include "plugin/ShaderPlugin.h"
+#include "utils/NodeLinks.h"
 
 namespace Kestal::Nubrix {
 
@@ -13,19 +13,10 @@ namespace {
 
 // Of a tag the object that it is on: edits of the one are edits of the other.
 template<class Visit> void visitLinkedNodes(BaseList2D& node, Visit const& visit) {
-  auto const visitTarget = [&](BaseList2D* target) {
-    if (target && target->IsInstanceOf(NodeType::Tag)) target = static_cast<BaseTag*>(target)->GetObject();
-    if (target) visit(*target);
-  };
-  BrowseContainer entries(node.GetDataInstance());
-  Int32 id = 0;
-  GeData* value = nullptr;
-  while (entries.GetNext(&id, &value)) {
-    if (BaseLink const* const link = value->GetBaseLink())
-      visitTarget(link->ForceGetLink());
-    else if (auto const* list = static_cast<InExcludeData*>(value->GetCustomData(InExcludeData::ID)))
-      for (Int32 i = 0; i < list->GetCount(); ++i) visitTarget(list->ObjectFromIndex(nullptr, i));
-  }
+  forEachLinkedNode(node, [&](BaseList2D& linked, bool) {
+    BaseList2D* const used = linked.IsInstanceOf(NodeType::Tag) ? static_cast<BaseTag&>(linked).GetObject() : &linked;
+    if (used) visit(*used);
+  });
 }
 
 }

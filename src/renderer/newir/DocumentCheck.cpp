@@ -1,12 +1,33 @@
 #include "renderer/newir/DocumentCheck.h"
 
+#include "cinema/NodeTypes.h"
+#include "materials/utils/ShaderTree.h"
 #include "plugin/PluginIds.h"
 #include "renderer/InteractiveViewport.h"
 #include "renderer/utils/CameraHandler.h"
 #include "utils/Logging.h"
+#include "utils/NodeBranches.h"
+#include "utils/NodeLinks.h"
 #include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {
+
+namespace {
+
+// Whether the node, or what belongs to it, names one of the others in a list or links to something that belongs to one.
+bool usesAny(BaseList2D& node, std::unordered_set<BaseList2D const*> const& others) {
+  bool isUser = false;
+  forEachLinkedNode(node, [&](BaseList2D& linked, bool isListed) {
+    BaseList2D const* owner = &linked;
+    while (owner && !owner->IsInstanceOf(NodeType::Object) && !owner->IsInstanceOf(NodeType::Material))
+      owner = getOwner(*owner);
+    isUser |= (isListed || owner != &linked) && others.contains(owner);
+  });
+  if (!isUser) forEachBranchNode(node, [&](BaseList2D& member) { isUser = isUser || usesAny(member, others); });
+  return isUser;
+}
+
+}
 
 void DocumentCheck::rememberObject(BaseObject& user, C4DNodeUuid const& id, NodeSynchronizationFlags flags) {
   mObjects[id] = {&user, user.GetUp(), user.GetPred(), ObjectDirtyInfo(user, flags), true};
@@ -31,6 +52,7 @@ DocumentEdits DocumentCheck::findEdits(BaseDocument& user, CameraHandler& camera
     checkCamera(edits, cameras);
     checkObjects(edits, user);
     checkMaterials(edits, user);
+    if (std::exchange(mIsUndone, false)) checkUsersOfReturned(edits, user);
   } catch (std::exception const& failure) {
     reportWarning("The interactive render misses some of the last changes: " + String::fromAscii(failure.what()));
   }
@@ -82,11 +104,14 @@ void DocumentCheck::checkObjects(DocumentEdits& edits, BaseDocument& user) {
 void DocumentCheck::checkCounters(DocumentEdits& edits) {
   for (auto& [object, known] : mOrder) {
     uint32_t const changes = countChanges(*object, mSynchronization);
-    if (std::exchange(known, changes) == changes) continue;
-    C4DNodeUuid const parent(object->GetUp()), predecessor(object->GetPred());
-    Siblings siblings{object->GetUp() ? &parent : nullptr, object->GetPred() ? &predecessor : nullptr, -1};
-    checkObject(edits, *object, siblings);
+    if (std::exchange(known, changes) != changes) checkInPlace(edits, *object);
   }
+}
+
+void DocumentCheck::checkInPlace(DocumentEdits& edits, BaseObject& object) {
+  C4DNodeUuid const parent(object.GetUp()), predecessor(object.GetPred());
+  Siblings siblings{object.GetUp() ? &parent : nullptr, object.GetPred() ? &predecessor : nullptr, -1};
+  checkObject(edits, object, siblings);
 }
 
 void DocumentCheck::checkTree(DocumentEdits& edits, BaseObject* first, Siblings& topLevel) {
@@ -151,6 +176,31 @@ void DocumentCheck::checkMaterials(DocumentEdits& edits, BaseDocument& user) {
       edits.materials.push_back(MaterialOperation::createInsert(*material, entry->second));
     else if (steps > 1)
       edits.materials.push_back(MaterialOperation::createChange(*material, entry->second));
+  }
+}
+
+// Undo brings nodes back without touching those that name them in lists, or link to tags and textures of them. Their
+// copies have lost these links, so they are copied again.
+void DocumentCheck::checkUsersOfReturned(DocumentEdits& edits, BaseDocument& user) {
+  using Type = InteractiveOperation::Type;
+  std::unordered_set<BaseList2D const*> returned;
+  for (InteractiveOperation const& edit : edits.objects)
+    if (edit.getType() == Type::Insert || edit.getType() == Type::Change)
+      returned.insert(mObjects[edit.getObject()].object);
+  for (MaterialOperation const& edit : edits.materials) returned.insert(edit.getMaterial());
+  if (returned.empty()) return;
+
+  for (CountedObject const& counted : mOrder) {
+    BaseObject& object = *counted.object;
+    if (returned.contains(&object) || !usesAny(object, returned)) continue;
+    mObjects[C4DNodeUuid(&object)].dirty = {};
+    checkInPlace(edits, object);
+  }
+  for (BaseMaterial* material = user.GetFirstMaterial(); material; material = material->GetNext()) {
+    if (returned.contains(material) || !usesAny(*material, returned)) continue;
+    MaterialInfo& info = mMaterials[material];
+    info.shaders.clear();  // all of them count as changed
+    edits.materials.push_back(MaterialOperation::createChange(*material, info));
   }
 }
 

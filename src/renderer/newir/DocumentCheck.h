@@ -25,6 +25,7 @@ class DocumentCheck {
   void rememberMaterial(BaseMaterial& user);
   void rememberEditorCamera(BaseObject& camera, NodeSynchronizationFlags);
   void clear();
+  void noteUndo() { mIsUndone = true; }  // or redo: nodes may be back
 
   // A failure on the way ends the look: what it has found by then counts, and nothing is taken for removed.
   DocumentEdits findEdits(BaseDocument& user, CameraHandler&);
@@ -46,7 +47,9 @@ class DocumentCheck {
   void checkCounters(DocumentEdits&);
   void checkTree(DocumentEdits&, BaseObject* first, Siblings&);
   void checkObject(DocumentEdits&, BaseObject&, Siblings&);
+  void checkInPlace(DocumentEdits&, BaseObject&);
   void checkMaterials(DocumentEdits&, BaseDocument&);
+  void checkUsersOfReturned(DocumentEdits&, BaseDocument&);
 
   NodeSynchronizationFlags mSynchronization;
   std::unordered_map<C4DNodeUuid, ObjectInfo> mObjects;
@@ -57,6 +60,7 @@ class DocumentCheck {
   };
   std::vector<CountedObject> mOrder;
   Optional<uint32_t> mTreeChanges;
+  bool mIsUndone = false;
   std::unordered_map<BaseMaterial*, MaterialInfo> mMaterials;
   BaseObject const* mEditorCamera = nullptr;  // of the view; it stands in no object list; a key
   ObjectDirtyInfo mEditorCameraDirty;

@@ -93,6 +93,7 @@ void InteractiveHandler::initializeFromClonedDocument(BaseDocument& user, BaseDo
   mUserDocument.SetLink(&user);
   *copy = {};
   copy->document = &document;
+  copy->links.closeLinks(document, document);
   checks->document.clear();
   mSettings.rememberDocument(user);
 

@@ -35,6 +35,7 @@ class InteractiveHandler : public Noncopyable {
   bool isRenderingDocument(BaseDocument const*) const;
   void scheduleDocumentChangesCheck(DocumentCheckType);  // a requested check waits until the last edits are seen
   void checkContainerChanges();                          // the render settings alone
+  void noteUndo() { mChecks.access()->document.noteUndo(); }
 
   // The core renders all that was found until now, or is through with it; any thread.
   bool isUpToDate();

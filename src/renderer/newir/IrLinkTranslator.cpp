@@ -107,12 +107,6 @@ void IrLinkTranslator::transferNodeBranchesGoals(BaseList2D& node, Branches cons
   });
 }
 
-void IrLinkTranslator::transferGoals(BaseList2D& from, BaseList2D& to, Branches const& branches) {
-  from.TransferGoals(&to);
-  for (auto const& [node, member] : branches)
-    if (BaseList2D* const clone = findClone(node)) member->TransferGoals(clone);
-}
-
 // --- links
 
 void IrLinkTranslator::awaitTranslation(BaseList2D& node) { mPendingNodes.emplace_back().SetLink(&node); }
@@ -136,7 +130,7 @@ void IrLinkTranslator::fixNodeLinks(BaseList2D& node) {
 }
 
 BaseList2D* IrLinkTranslator::findClone(BaseList2D* node) const {
-  if (!node || records.reverse.contains(node)) return nullptr;
+  if (records.reverse.contains(node)) return node;
   auto const entry = records.forward.find(node);
   return entry == records.forward.end() ? nullptr : entry->second;
 }
@@ -146,60 +140,79 @@ void IrLinkTranslator::translateData(GeData& value) {
     if (link->SameTarget(BaseLink())) return;
     BaseList2D* const target = link->ForceGetLink();
     if (BaseList2D* const clone = findClone(target)) {
+      if (clone == target) return;
       if (isDevelopmentEnviro())
         DebugLogger("renderer/newir/LinkTranslator", __LINE__, __func__, "IR")
             << "link from" << target << "to" << clone;
       link->SetLink(clone);
-    } else if (!target || findDeleted(*link)) {
-      link->SetLink(&getStandIn(*link));  // what is deleted here may wait in the undo history, or be back already
+    } else if (!isStandIn(target)) {
+      link->SetLink(&getStandIn(*link));
     }
   } else if (auto* const list = static_cast<InExcludeData*>(value.GetCustomData(InExcludeData::ID))) {
-    // Each entry in turn goes from the front to the end. Those whose node is deleted drop out.
+    // Each entry in turn goes from the front to the end. Those whose node is not known drop out.
     for (Int32 left = list->GetCount(); left > 0; --left) {
-      BaseList2D* const target = list->ObjectFromIndex(nullptr, 0);
-      BaseList2D* const clone = findClone(target);
-      list->InsertObject(clone ? clone : target, list->FlagsAt(0));
+      list->InsertObject(findClone(list->ObjectFromIndex(nullptr, 0)), list->FlagsAt(0));
       list->RemoveAt(0);
     }
   }
 }
 
 GeData IrLinkTranslator::translateData(GeData const& source) {
-  if (source.GetBaseLink()) {
-    BaseList2D* const clone = findClone(source.GetBaseLink()->ForceGetLink());
-    return clone ? GeData(clone) : GeData();
-  }
   GeData result(source);
   translateData(result);
   return result;
 }
 
-IrLinkTranslator::DeletedNode* IrLinkTranslator::findDeleted(BaseLink const& link) {
-  DeletedNode* const found = std::ranges::find_if(
-      mDeletedNodes, [&link](DeletedNode const& deleted) { return deleted.link.SameTarget(link); });
-  return found == mDeletedNodes.end() ? nullptr : found;
+// --- nodes that the copy lacks
+
+void IrLinkTranslator::closeLinks(BaseList2D& owner, BaseDocument const& copy) {
+  forEachBranchNode(owner, [&](BaseList2D& member) {
+    BrowseContainer entries(member.GetDataInstance());
+    Int32 id = 0;
+    GeData* value = nullptr;
+    while (entries.GetNext(&id, &value)) {
+      if (BaseLink* const link = value->GetBaseLink()) {
+        if (!link->SameTarget(BaseLink()) && !link->GetLink(&copy)) link->SetLink(&getStandIn(*link));
+      } else if (auto* const list = static_cast<InExcludeData*>(value->GetCustomData(InExcludeData::ID))) {
+        for (Int32 i = list->GetCount(); i-- > 0;)
+          if (!list->ObjectFromIndex(&copy, i)) list->RemoveAt(i);
+      }
+    }
+    closeLinks(member, copy);
+  });
 }
 
-BaseList2D& IrLinkTranslator::getStandIn(BaseLink const& deleted) {
-  if (DeletedNode const* const known = findDeleted(deleted)) return *known->standIn;
+IrLinkTranslator::MissingNode* IrLinkTranslator::findMissing(BaseLink const& link) {
+  MissingNode* const found = std::ranges::find_if(
+      mMissingNodes, [&link](MissingNode const& missing) { return missing.link.SameTarget(link); });
+  return found == mMissingNodes.end() ? nullptr : found;
+}
+
+bool IrLinkTranslator::isStandIn(BaseList2D const* node) const {
+  return node &&
+         std::ranges::any_of(mMissingNodes, [node](auto const& missing) { return missing.standIn.get() == node; });
+}
+
+BaseList2D& IrLinkTranslator::getStandIn(BaseLink const& missing) {
+  if (MissingNode const* const known = findMissing(missing)) return *known->standIn;
   NodePtr<BaseList2D> standIn(BaseList2D::Alloc(NodeType::Layer));
   if (!standIn) throw OutOfMemoryException();
-  mDeletedNodes.push_back({deleted, std::move(standIn)});
-  return *mDeletedNodes.back().standIn;
+  mMissingNodes.push_back({missing, std::move(standIn)});
+  return *mMissingNodes.back().standIn;
 }
 
-NodePtr<BaseList2D> IrLinkTranslator::takeStandIn(BaseLink const& deleted) {
-  DeletedNode* const known = findDeleted(deleted);
+NodePtr<BaseList2D> IrLinkTranslator::takeStandIn(BaseLink const& brought) {
+  MissingNode* const known = findMissing(brought);
   if (!known) return nullptr;
   NodePtr<BaseList2D> standIn = std::move(known->standIn);
-  mDeletedNodes.erase(int(known - mDeletedNodes.begin()));
+  mMissingNodes.erase(int(known - mMissingNodes.begin()));
   return standIn;
 }
 
 void IrLinkTranslator::dealloc() {
   records = {};
   mPendingNodes.dealloc();
-  mDeletedNodes.clear();
+  mMissingNodes.clear();
 }
 
 }

@@ -67,36 +67,38 @@ class IrLinkTranslator {
   // With `replace` it takes the target's place; else it only hands its data over, and both stay.
   void transferNode(BaseList2D& source, BaseList2D& target, Branches const&, bool replace);
   void transferNodeBranchesGoals(BaseList2D& node, Branches const&);
-  void transferGoals(BaseList2D& from, BaseList2D& to, Branches const&);
 
   // Nodes brought over hold links into the user's document until the next call of fixLinks.
   void appendNodeForTranslation(BaseList2D& node, Branches const&);
   void fixLinks();
   void fixNodeLinks(BaseList2D&);
-  void translateData(GeData&);          // in place; links to unknown nodes stay
-  GeData translateData(GeData const&);  // links to unknown nodes become empty
+  void translateData(GeData&);  // in place
+  GeData translateData(GeData const&);
 
-  // Undo may bring a deleted node of the user's back: a link to it would lead out of the copy then. So it leads to a
-  // stand-in, which is of no use to anybody, until whoever brings the node over takes the stand-in and its links.
-  BaseList2D& getStandIn(BaseLink const& deleted);
-  NodePtr<BaseList2D> takeStandIn(BaseLink const& deleted);  // null: no link in the copy led to it
+  // The user may free a node at any moment, and undo may bring a deleted one back: nobody may follow a link out of the
+  // copy. So links to what the copy lacks lead to a stand-in, which is of no use to anybody, until whoever brings the
+  // node over takes the stand-in and its links.
+  void closeLinks(BaseList2D& owner, BaseDocument const& copy);  // of all that belongs to it; main thread, a new copy
+  BaseList2D& getStandIn(BaseLink const& missing);
+  NodePtr<BaseList2D> takeStandIn(BaseLink const& brought);  // null: no link in the copy led to it
 
   void dealloc();
 
   BidirectionalMap<BaseList2D*, BaseList2D*> records;
 
  private:
-  BaseList2D* findClone(BaseList2D* node) const;  // null for what is no tracked node of the user's document
+  BaseList2D* findClone(BaseList2D* node) const;  // itself when it is one; null: not known
   void awaitTranslation(BaseList2D&);
 
-  struct DeletedNode {
+  struct MissingNode {
     BaseLink link;  // only compared
     NodePtr<BaseList2D> standIn;
   };
-  DeletedNode* findDeleted(BaseLink const&);
+  MissingNode* findMissing(BaseLink const&);
+  bool isStandIn(BaseList2D const*) const;
 
   Stack<BaseLink> mPendingNodes;  // some may be freed before their turn
-  Stack<DeletedNode> mDeletedNodes;
+  Stack<MissingNode> mMissingNodes;
 };
 
 }

@@ -39,6 +39,7 @@ class MaterialOperation {
   void apply(RenderedCopy&, RenderSession&);
 
   Type getType() const { return mType; }
+  BaseMaterial const* getMaterial() const { return mUser; }  // the user's; a key
 
  private:
   MaterialOperation(Type type, BaseMaterial* user, BaseLink const& identity)
