@@ -19,6 +19,12 @@ namespace Kestal::Nubrix {
 
 namespace {
 
+// Asked for every strand, of which there may be millions.
+bool isAskedToBreak(BaseThread const* thread, int guide) {
+  constexpr int GUIDES_PER_TEST = 10000;
+  return guide % GUIDES_PER_TEST == 0 && thread && thread->TestBreak();
+}
+
 // Whether the host's hair material that the tag links lets light through.
 bool isTransparent(BaseTag* tag) {
   constexpr Int32 TRANSPARENCY = 1516;
@@ -53,7 +59,7 @@ SharedPtr<HairStrands const> generate(::HairObject& hair, BaseThread* thread) {
   HairGuides* const guides = hair.GenerateHair(0, -1, -1, &material, nullptr);
   SharedPtr<HairStrands> strands;
   if (guides) {
-    strands = makeSharedPtr<HairStrands>(*guides, material);
+    strands = makeSharedPtr<HairStrands>(*guides, material, thread);
     if (BaseObject const* const surface = hair.GetSurface()) strands->surface = surface->GetMg();
   } else if (!thread || !thread->TestBreak())
     logInfo("There is no memory for the hairs of " + hair.GetLabel());
@@ -65,12 +71,14 @@ SharedPtr<HairStrands const> generate(::HairObject& hair, BaseThread* thread) {
 
 // --- what the host says ---
 
-HairStrands::HairStrands(HairGuides& guides, HairMaterialData* material) : guides(guides), material(material) {
+HairStrands::HairStrands(HairGuides& guides, HairMaterialData* material, BaseThread* thread)
+    : guides(guides), material(material) {
   constexpr double NEGLIGIBLE = 0.0001;
   strands.resize(guides.GetCount());
   BaseTag* seenTag = nullptr;
   bool canBeTransparent = false, isNegligible = true;
   for (int guide = 0; guide < strands.size(); ++guide) {
+    if (isAskedToBreak(thread, guide)) return;
     Strand& strand = strands[guide];
     strand.rootUv = guides.GetRootUV(guide);
     guides.GetRootData(guide, strand.rootPosition, strand.rootNormal, strand.rootPolygon, false, true, false);
@@ -147,7 +155,7 @@ void Hair::generateGeometry(RenderFrameData& frameData) {
 }
 
 bool Hair::parseGeometry(VolumeData&, MaterialPool&, ManualRayObject const& object, IGeometryGroup& group,
-                         BaseThread*) {
+                         BaseThread* thread) {
   Hair const* const hair = get(object);
   if (!hair) return false;
   auto const& [guides, material, strands, opaque, surface] = hair->getStrands();
@@ -166,8 +174,10 @@ bool Hair::parseGeometry(VolumeData&, MaterialPool&, ManualRayObject const& obje
   ::Vector const* hostPoint = guides.GetPoints();
 
   auto core = makeEntity<HairObject>();
+  bool isBroken = false;
   core->addPrimitivesFromGuidePoints(
       [&](int guide, Stack<HairObject::GuidePoint>& points) {
+        if (isBroken |= isAskedToBreak(thread, guide)) return;
         *firstVertex++ = guide * pointCount;
         points.resize(pointCount);
         for (int i = 0; i < pointCount; ++i) {

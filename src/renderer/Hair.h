@@ -26,7 +26,7 @@ struct HairStrands : Noncopyable {
     Shading shading;
   };
 
-  HairStrands(HairGuides&, HairMaterialData*);
+  HairStrands(HairGuides&, HairMaterialData*, BaseThread*);  // a break leaves it incomplete
 
   HairGuides& guides;          // like the material data the hair object's, until it generates again
   HairMaterialData* material;  // null: none

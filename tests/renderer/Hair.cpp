@@ -2,6 +2,7 @@
 #include "renderer/Hair.h"
 
 #include "RenderTest.h"
+#include "cinema/C4DThread.h"
 #include "materials/maps/HairMaps.h"
 
 using namespace Kestal::Nubrix;
@@ -66,6 +67,20 @@ TEST_F(HairTest, OnlySomeWaysOfGeneratingAreRendered) {
     prepare(std::string(R"({ "type": 1017305, "params": {)") + parameters + "} }",
             [&, expected = isRendered](RenderSession& session) { EXPECT_EQ(bool(build(session, 0)), expected); });
   }
+}
+
+TEST_F(HairTest, ABreakEndsTheGeneration) {
+  prepare(R"({ "type": 1017305 })", [](RenderSession& session) {
+    struct : C4DThread {
+      void Main() override {}
+    } thread;
+    thread.End(false);
+    BaseThread*& asked = session.frameData.videoPostStruct->thread;
+    BaseThread* const own = std::exchange(asked, &thread);
+    Hair::generateGeometry(session.frameData);
+    EXPECT_FALSE(Hair::get(getObject(session, 0)));
+    asked = own;
+  });
 }
 
 TEST_F(HairTest, InstancesShareTheStrands) {
