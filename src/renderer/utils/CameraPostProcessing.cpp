@@ -75,8 +75,8 @@ CameraPostProcessingProperties& CameraPostProcessingProperties::operator=(Camera
   std::swap(mDocumentLink, other.mDocumentLink);
   std::swap(mCameraLink, other.mCameraLink);
   loaded = bool(other.loaded);
-  denoisingCancelled = other.denoisingCancelled;
-  interactive = other.interactive;
+  denoisingCancelled = bool(other.denoisingCancelled);
+  interactive = bool(other.interactive);
   mSettingsValues = other.mSettingsValues;
   mCameraValues = other.mCameraValues;
   mCameraName = other.mCameraName;
@@ -218,10 +218,10 @@ void CameraPostProcessingProperties::broadcastChanges() {
   SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
   if (!session) return;
   CameraPostProcessingProperties& properties = session->cameraHandler.getPostProcessing();
-  if (!properties.loaded || !properties.mInfoTextOverride.empty()) return;
+  if (!properties.loaded || properties.isDisabled()) return;
 
   broadcastRecursionCheck = true;
-  if (!properties.mDocumentLink)
+  if (!properties.findDocument())
     properties.attachLinks(session->getDocumentMarker(), session->cameraHandler.getCameraId());
   properties.store(*session->settings);
   if (BaseDocument* const document = properties.findDocument()) properties.saveToSettings(RenderVP::find(document));
@@ -236,7 +236,7 @@ void CameraPostProcessingProperties::broadcastChanges(Property const& value, int
   SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
   if (broadcastRecursionCheck || !session) return;
   CameraPostProcessingProperties& properties = session->cameraHandler.getPostProcessing();
-  if (!properties.mInfoTextOverride.empty()) return;
+  if (properties.isDisabled()) return;
   properties.update(value, coreId, target);
   broadcastChanges();
 }
@@ -244,6 +244,11 @@ void CameraPostProcessingProperties::broadcastChanges(Property const& value, int
 void CameraPostProcessingProperties::disableByAnimation() {
   std::lock_guard lock(mLock);
   mInfoTextOverride = "Tone mapping is not supported during rendering of animation.";
+}
+
+bool CameraPostProcessingProperties::isDisabled() const {
+  std::lock_guard lock(mLock);
+  return !mInfoTextOverride.empty();
 }
 
 // "exposure, tone mapping and vignette"

@@ -73,9 +73,9 @@ class CameraPostProcessingProperties : public Noncopyable {
   static void broadcastChanges();
   static void broadcastChanges(Property const& value, int coreId, UpdateTarget);
   void disableByAnimation();
+  bool isDisabled() const;
 
-  std::atomic<bool> loaded{false};
-  bool denoisingCancelled = false, interactive = false;
+  std::atomic<bool> loaded{false}, denoisingCancelled{false}, interactive{false};
 
  private:
   BaseLink* mDocumentLink = nullptr;
