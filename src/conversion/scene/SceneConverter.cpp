@@ -101,4 +101,5 @@ void SceneConverter::convertScene(BaseDocument& host, Flags<ConversionType> type
   if (!undo) return;
   if (types.has(ConversionType::LegacyMaterials)) convertGeneralMaterials(host);
   host.EndUndo();
+  EventAdd();
 }

@@ -28,7 +28,6 @@ class SunTask final : public Task {
     if (!mSun.getNode()) return;
     mDocument.insert(mSun);
     mDocument.remove(mLight);
-    EventAdd();
   }
 
  private:

@@ -43,7 +43,6 @@ class InfinityLightTask final : public Task {
     if (mTag.sun.hasSky) mDocument.insert(mSky, mSun);
     mDocument.remove(mLight);
     for (BaseLink const& target : mTargets) removeTarget(target);
-    EventAdd();
   }
 
  private:
