@@ -42,6 +42,8 @@ class ForeignSuns : public ConversionTest {
   }
 };
 
+std::string const DOME = R"({ "type": 1020441, "params": { "1095": 3, "1009": 2, "1035": true, "1036": 1 } })";
+
 std::string tarvLight(std::string const& parameters) {
   return R"({ "type": 1020441, "params": { "1095": 2)" + parameters + "} }";
 }
@@ -82,8 +84,8 @@ TEST_F(ForeignSuns, BringTheSameSkyWhenConverted) {
   EXPECT_EQ(before.source, findObject("lamp"));
   convert();
   EXPECT_FALSE(getSky().found);
-  BaseObject* const sky = findObject("above")->GetDown()->GetNext();
-  ASSERT_TRUE(sky && sky->GetType() == Osky);
+  BaseObject* const sky = document->GetFirstObject();
+  ASSERT_EQ(sky->GetType(), Osky);
   BaseTag* const tag = sky->GetTag(Sky);
   ASSERT_TRUE(tag);
   auto after = tag->GetNodeData<Kestal::Nubrix::SkyTag>()->getSkyParams();
@@ -95,9 +97,22 @@ TEST_F(ForeignSuns, BringTheSameSkyWhenConverted) {
   EXPECT_FALSE(before.visibility.isFull());
 }
 
+// As renders have them.
+TEST_F(ForeignSuns, BringSkiesBeforeThoseOfTheHost) {
+  open(R"("objects": [{ "type": 5105, "name": "host" }, { "type": 5140, "rot": [1, 0, 0], "children": [
+              { "type": 5102, "name": "studio", "rot": [0.5, 0, 0], "tags": [)" +
+       DOME + R"(] }] }, { "type": 5102, "tags": [)" + tarvLight("") + "] }]");
+  Vector const direction = findObject("studio")->GetMg().zAxis;
+  convert();
+  BaseObject* const first = document->GetFirstObject();
+  EXPECT_EQ(first->GetName(), String("studio"));
+  EXPECT_LT((first->GetMg().zAxis - direction).GetLength(), 1e-9);
+  EXPECT_TRUE(first->GetNext()->GetTag(Sky));
+  EXPECT_EQ(first->GetNext()->GetNext(), findObject("host"));
+}
+
 TEST_F(ForeignSuns, StayDarkWhenConverted) {
-  std::string const dome = R"({ "type": 1020441, "params": { "1095": 3, "1009": 2, "1035": true, "1036": 1 } })";
-  for (std::string const& tag : {std::string(R"({ "type": 5678 })"), tarvLight(""), dome}) {
+  for (std::string const& tag : {std::string(R"({ "type": 5678 })"), tarvLight(""), DOME}) {
     SCOPED_TRACE(tag);
     open(R"("objects": [{ "type": 5102, "params": { "906": false }, "tags": [)" + tag +
          R"(] }, { "type": 5140, "renderMode": 1, "children": [{ "type": 5102, "tags": [)" + tag + "] }] }]");
@@ -128,7 +143,7 @@ TEST_F(ForeignSuns, TakeTheirTargetsWithThem) {
   convert();
   EXPECT_FALSE(findObject("aim"));
   EXPECT_TRUE(findObject("model") && findObject("group"));
-  EXPECT_FALSE(findObject("lamp")->GetNext());  // no sky
+  EXPECT_EQ(document->GetFirstObject(), findObject("above"));  // no sky
 }
 
 TEST_F(ForeignSuns, LeaveWhatLiesBelowThem) {

@@ -56,13 +56,13 @@ class TarvAreaLightTask final : public Task {
   void apply() override {
     if (!mReplacement && !mMaterial) return;  // a light that is off: its mesh stays dark
     if (mMaterial) mDocument.insert(*mMaterial);
+    if (mTag.area.shape == Shape::Dome) return replaceBySky();
     if (BaseList2D* const mesh = mMesh.GetLink(&mDocument.getHost(), NodeType::Object))
       putOnTop(static_cast<BaseObject&>(*mesh));
     if (mReplacement)
       mDocument.replace(mLight, *mReplacement);
     else
       mDocument.remove(mLight);
-    if (mTag.area.shape == Shape::Dome && !mReplacement->basic.isOn) Lights::Cinema::Sky::hide(mReplacement->getNode());
   }
 
  private:
@@ -149,6 +149,15 @@ class TarvAreaLightTask final : public Task {
     tag.visible.directly = false;
     tag.save();
     sky.getNode()->InsertTag(tag.releaseNode());
+  }
+
+  void replaceBySky() {
+    BaseObject* const sky = mReplacement->getNode();
+    if (!sky) return;
+    sky->SetMg(mLight.getNode()->GetMg());
+    if (!ObjectVisibility::isVisible(*mLight.getNode(), nullptr)) Lights::Cinema::Sky::hide(sky);
+    mDocument.insertSky(*mReplacement);
+    mDocument.remove(mLight);
   }
 
   void makeShine(BaseObject& mesh) {

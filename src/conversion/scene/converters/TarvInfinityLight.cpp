@@ -40,7 +40,7 @@ class InfinityLightTask final : public Task {
     if (!mTag.sun.isSun) return mDocument.remove(mTag);
     if (!mSun.getNode()) return;
     mDocument.insert(mSun, mLight);
-    if (mTag.sun.hasSky) mDocument.insert(mSky, mSun);
+    if (mTag.sun.hasSky) mDocument.insertSky(mSky);
     mDocument.remove(mLight);
     for (BaseLink const& target : mTargets) removeTarget(target);
   }

@@ -64,6 +64,14 @@ void Document::insert(Object const& object) {
 void Document::insert(Object const& object, Object const& after) {
   if (beginInsertion(object)) object.getNode()->InsertAfter(after.getNode());
 }
+void Document::insertSky(Object const& sky) {
+  if (!sky.getNode()) return;
+  if (mLastSky)
+    insert(sky, Object(*mLastSky));
+  else
+    insert(sky);
+  mLastSky = sky.getNode();
+}
 void Document::insert(Material const& material) {
   if (beginInsertion(material)) mHost.InsertMaterial(material.getNode());
 }

@@ -33,7 +33,8 @@ class Document : public Kestal::Noncopyable {
   // make changes nothing.
   void insert(Object const&);  // at the top
   void insert(Object const&, Object const& after);
-  void insert(Material const&);  // as the first
+  void insertSky(Object const&);  // renders show the first: new ones come before the host's, in the order of insertion
+  void insert(Material const&);   // as the first
   void insert(Material const&, Material const& after);
   void insert(Tag const&, Object const& owner);  // as its first
   void insert(Tag const&, Tag const& after);
@@ -54,6 +55,7 @@ class Document : public Kestal::Noncopyable {
 
   BaseDocument& mHost;
   bool const mHasUndo;
+  BaseObject* mLastSky = nullptr;
   std::unordered_map<BaseMaterial const*, int> mIds;
   Kestal::Stack<BaseMaterial*> mMaterials;  // by id, from 1
   Kestal::Guarded<Shared> mShared;
