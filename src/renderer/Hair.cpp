@@ -1,5 +1,7 @@
 #include "renderer/Hair.h"
 
+#include <algorithm>
+#include <bit>
 #include <cmath>
 #include <unordered_map>
 
@@ -52,8 +54,31 @@ HairStrands::Shading readShading(HairMaterialData& material, int guide, double& 
           .ior = C4DHairEvaluationMap::calculateIor(float(reflection), float(backWeight))};
 }
 
+// The geometry of strands also changes when the hair object does not: with what they grow on, and with their material.
+Hash getKey(::HairObject& hair, HairStrands const& hairs) {
+  Hash key = uint64_t(hairs.opaque);
+  auto const add = [&](double number) {
+    key = (std::rotl(key, 23) ^ std::bit_cast<uint64_t>(number)) * 0x9e3779b97f4a7c15;
+  };
+  auto const addVector = [&](::Vector const& v) { add(v.x), add(v.y), add(v.z); };
+  int const segments = hairs.guides.GetSegmentCount();
+  ::Vector const* point = hairs.guides.GetPoints();
+  for (int guide = 0; guide < hairs.strands.size(); ++guide) {
+    addVector(hairs.strands[guide].rootUv);
+    for (int i = 0; i <= segments; ++i, ++point) {
+      if (hairs.surface) addVector(*point);  // else they lie still in the space of the hair object
+      if (hairs.material) add(hairs.material->GetThickness(guide, double(i) / std::max(segments, 1), -1));
+    }
+  }
+  Matrix const place = hair.GetMg();
+  if (hairs.surface)
+    for (::Vector const& part : {place.offset, place.xAxis, place.yAxis, place.zAxis}) addVector(part);
+  return key;
+}
+
 // Null: the hair object does not render, or has no hairs.
-SharedPtr<HairStrands const> generate(::HairObject& hair, BaseThread* thread) {
+SharedPtr<HairStrands const> generate(::HairObject& hair, RenderFrameData const& frameData) {
+  BaseThread* const thread = frameData.videoPostStruct->thread;
   if (!Hair::renderingEnabled(hair) || !hair.Lock(hair.GetDocument(), thread, false, 0)) return {};
   HairMaterialData* material = nullptr;
   HairGuides* const guides = hair.GenerateHair(0, -1, -1, &material, nullptr);
@@ -61,6 +86,7 @@ SharedPtr<HairStrands const> generate(::HairObject& hair, BaseThread* thread) {
   if (guides) {
     strands = makeSharedPtr<HairStrands>(*guides, material, thread);
     if (BaseObject const* const surface = hair.GetSurface()) strands->surface = surface->GetMg();
+    if (frameData.interactive) strands->key = getKey(hair, *strands);
   } else if (!thread || !thread->TestBreak())
     logInfo("There is no memory for the hairs of " + hair.GetLabel());
   hair.Unlock();
@@ -149,7 +175,10 @@ void Hair::generateGeometry(RenderFrameData& frameData) {
     BaseObject* const hair = getHair(*object.getRayObject());
     if (!hair) continue;
     auto const [found, isNew] = generated.try_emplace(hair);
-    if (isNew) found->second = generate(static_cast<::HairObject&>(*hair), frameData.videoPostStruct->thread);
+    if (isNew) found->second = generate(static_cast<::HairObject&>(*hair), frameData);
+    Hair const* const former = get(object);
+    if (former && found->second && former->getStrands().key != found->second->key)
+      frameData.changes.replacedRayObjects.insert(object.getUuid());
     object.setCustomData(found->second ? makeAutoPtr<Hair>(found->second) : AutoPtr<Hair>());
   }
 }
@@ -158,7 +187,7 @@ bool Hair::parseGeometry(VolumeData&, MaterialPool&, ManualRayObject const& obje
                          BaseThread* thread) {
   Hair const* const hair = get(object);
   if (!hair) return false;
-  auto const& [guides, material, strands, opaque, surface] = hair->getStrands();
+  auto const& [guides, material, strands, opaque, surface, key] = hair->getStrands();
   int const pointCount = guides.GetSegmentCount() > 0 ? guides.GetSegmentCount() + 1 : 0;
   // The points lie where the hair object itself stands, which an instance does not. Their thickness is that in the
   // world, so the object's scale must not change it.

@@ -33,6 +33,7 @@ struct HairStrands : Noncopyable {
   Array<Strand> strands;
   bool opaque = true;
   std::optional<Matrix> surface;  // the place of the object that they grow on; empty: they grow on the hair object
+  Hash key = 0;                   // in interactive renders: other strands have another one
 };
 
 // Marks a ray object as hair, and holds its strands. Instances share them.

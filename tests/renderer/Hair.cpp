@@ -1,7 +1,9 @@
 // The host's hair on its way to the core.
 #include "renderer/Hair.h"
 
-#include "RenderTest.h"
+#include <functional>
+
+#include "InteractiveTest.h"
 #include "cinema/C4DThread.h"
 #include "materials/maps/HairMaps.h"
 
@@ -113,4 +115,39 @@ TEST_F(HairTest, TheHostsOwnHairRendererIsSwitchedOff) {
 TEST(HairReflection, GivesTheRefractionIndex) {
   EXPECT_EQ(C4DHairEvaluationMap::calculateIor(0, 1), 1);
   EXPECT_NEAR(C4DHairEvaluationMap::calculateIor(1, 1), 2 * std::sqrt(0.5f) / 0.5f + 3, 1e-5);
+}
+
+TEST_F(InteractiveTest, HairFollowsEveryEdit) {
+  start(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -600] },
+      { "type": 1032104, "pos": [0, 0, -1000], "params": { "6125": 100 } },
+      { "type": 5159, "id": "skin", "params": { "1100": [150, 150, 150] }, "rot": [0.4, 0.3, 0] },
+      { "type": 1017305, "id": "hair", "params": { "990001": 6, "990003": 80.0, "990004": { "link": "skin" } },
+        "tags": [ { "type": 1017729, "params": { "1000": { "link": "fur" } } } ] })",
+        R"({ "id": "fur", "type": 1017730, "params": { "3009": 20.0, "3010": 20.0 } })");
+  BaseObject &skin = *document->FindObject("skin"), &hair = *document->FindObject("hair");
+  auto const set = [](BaseList2D& node, Int32 id, GeData const& value) {
+    return [&node, id, value] { node.SetParameter(id, value); };
+  };
+  struct {
+    char const* name;
+    std::function<void()> make;
+  } const edits[] = {{"skin moves",
+                      [&] {
+                        skin.SetRelPos({60, 20, 0});
+                      }},
+                     {"skin grows", set(skin, 1100, ::Vector(250, 150, 100))},
+                     {"hair moves",
+                      [&] {
+                        hair.SetRelPos({0, 50, 0});
+                      }},
+                     {"hair is longer", set(hair, 990003, 120.0)},
+                     {"hair is thicker", set(*document->GetFirstMaterial(), 3009, 40.0)},
+                     {"hair is dark", set(*document->GetFirstMaterial(), 3141, 0.1)},
+                     {"hair leaves the skin", set(hair, 990004, GeData())}};
+  for (auto const& [name, make] : edits) {
+    SCOPED_TRACE(name);
+    make();
+    finishEdit();
+    expectLikeFreshRender();
+  }
 }
