@@ -126,3 +126,17 @@ TEST_F(InteractiveInstances, ShowEveryEditOfWhatTheyShow) {
     EXPECT_FALSE(std::equal(before.begin() + 1, before.end(), after.begin() + 1)) << "nothing to see";
   }
 }
+
+TEST_F(InteractiveInstances, OfHiddenObjectsFollowTheCameraThatProjectsTheirTextures) {
+  start(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -900] },
+           { "type": 5103, "id": "projector", "name": "projector", "renderMode": 1, "pos": [0, 0, -900] },
+           { "type": 1032104, "pos": [0, 0, -1000], "params": { "6125": 100 } },
+           { "type": 5168, "id": "screen", "renderMode": 1, "params": { "1300": 5 }, "tags": [
+             { "type": 5616, "material": "squares", "params": { "1004": 8, "1017": { "link": "projector" } } }] },
+           { "type": 5126, "params": { "1001": { "link": "screen" }, "1002": 1 } })",
+        MATERIALS);
+  ASSERT_TRUE(waitForPicture());
+  move("projector", {70, 0, 0});
+  finishEdit();
+  expectLikeFreshRender();
+}

@@ -26,7 +26,7 @@ void CameraMappingUpdater::update(ChangeTracker& tracker) {
   }
 
   for (C4DNodeUuid const& object : tracker.removedObjects) forgetCameras(object);
-  for (auto const* list : {&tracker.changedObjects, &tracker.changedInstances})
+  for (auto const* list : {&tracker.changedObjects, &tracker.changedInstances, &tracker.changedHiddenObjects})
     for (ChangeTracker::Object const& object : *list) {
       updateCameras(object);
       dependent.erase(object.id);

@@ -30,10 +30,14 @@ void ChangeTracker::reset() {
 
 void ChangeTracker::addChangedObject(C4DNodeUuid const& id) {
   auto const record = mRecords.find(id);
-  if (record == mRecords.end() || record->second.kind == Kind::Hidden) return;
-  auto& list = record->second.kind == Kind::Shown ? changedObjects : changedInstances;
-  list.push_back({record->second.object, id});
+  if (record == mRecords.end() || !record->second.object) return;
+  getChangedObjects(record->second.kind).push_back({record->second.object, id});
   alteredObjects.push_back(record->second.object);
+}
+
+Stack<ChangeTracker::Object>& ChangeTracker::getChangedObjects(Kind kind) {
+  if (kind == Kind::Hidden) return changedHiddenObjects;
+  return kind == Kind::Shown ? changedObjects : changedInstances;
 }
 
 ChangeTracker::Kind ChangeTracker::getKind(BaseObject& object, int renderMode) const {
@@ -162,10 +166,7 @@ void ChangeTracker::updateObject(BaseObject& object, Inherited const& inherited,
   if (former.kind != Kind::Hidden && now.kind != former.kind)
     (former.kind >= Kind::Instance ? removedInstances : removedObjects).push_back(id);
   if (isChanged)
-    (now.kind == Kind::Hidden  ? changedHiddenObjects
-     : now.kind == Kind::Shown ? changedObjects
-                               : changedInstances)
-        .push_back({&object, id});
+    getChangedObjects(now.kind).push_back({&object, id});
   else if (isMoved && (now.kind != Kind::Hidden || object.IsInstanceOf(Ocamera)))  // a hidden one may project textures
     movedObjects.push_back({&object, id});
 

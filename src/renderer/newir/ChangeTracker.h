@@ -24,7 +24,7 @@ class ChangeTracker {
   void initialize(BaseDocument&);                              // forgets all: the next update finds everything new
   void update(std::unordered_set<C4DNodeUuid> const& forced);  // these count as changed
   void reset();                                                // empties the lists
-  void addChangedObject(C4DNodeUuid const&);                   // unless it is gone or not shown
+  void addChangedObject(C4DNodeUuid const&);                   // unless it is gone
   bool hasOnlyMoves() const;                                   // all objects are as they were, but for their places
 
   // What the document shows
@@ -67,6 +67,7 @@ class ChangeTracker {
   void noteRemoval(Record const&);
   void updateObject(BaseObject&, Inherited const&, std::unordered_set<C4DNodeUuid> const& forced, SiblingPositions&);
   Kind getKind(BaseObject&, int renderMode) const;
+  Stack<Object>& getChangedObjects(Kind);
 
   BaseDocument* mDocument = nullptr;
   NodeSynchronizationFlags mSynchronization;

@@ -21,8 +21,8 @@ void SceneUpdate::stopFrame() {
 bool SceneUpdate::update(BaseThread* thread) {
   mTracker.reset();
   mTracker.update(mFrameData->changes.deletedMaterialRayObjects);
-  mFrameData->changes.areOnlyMoves = mTracker.hasOnlyMoves();
   mCameraMappings.update(mTracker);
+  mFrameData->changes.areOnlyMoves = mTracker.hasOnlyMoves();
   using Step = void (SceneUpdate::*)(BaseThread*);
   constexpr Step STEPS[] = {&SceneUpdate::removeObjects, &SceneUpdate::changeObjects, &SceneUpdate::moveObjects,
                             &SceneUpdate::changeInstances};
