@@ -256,7 +256,10 @@ Int32 RenderVP::watchRender(BaseThread* thread) {
       break;
     }
     updateProgress();
-    if (mSession->updateInteractive(thread)) timers.restartAfterEdit();
+    if (mSession->updateInteractive(thread)) {
+      timers.restartAfterEdit();
+      getNubrixPlugin()->getRayObjectLister()->UpdateRayObjectData(&mSession->frameData);
+    }
     if (interactive && !inViewport && timers.window.check()) {
       WxFrameBuffer::getInstance()->update();
       PictureTimers::restartSlower(timers.window);
