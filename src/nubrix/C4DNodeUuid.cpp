@@ -36,11 +36,17 @@ C4DNodeUuid::C4DNodeUuid(BaseObject const* node, SiblingPositions* known) {
     if (mPathCode < LAST_CODE) mPathCode = mPathCode * 4 + step;
   };
 
+  // Cloners leave what lies inside of their clones without a number.
+  auto const getNumber = [&positions](BaseObject const& member, BaseObject& generator) {
+    if (isClonerInstance(member, generator)) return positions.find(member);
+    return member.GetUniqueIP() ? member.GetUniqueIP() : -positions.find(member);
+  };
+
   // Up inside each cache, then out to the generator that owns it, until the object lies in the document itself.
   BaseObject const* current = node;
   while (BaseObject* generator = current->GetCacheParent()) {
     while (true) {
-      mPath.push_back(isClonerInstance(*current, *generator) ? positions.find(*current) : current->GetUniqueIP());
+      mPath.push_back(getNumber(*current, *generator));
       if (!current->GetUp()) break;
       addStep(UP);
       current = current->GetUp();

@@ -64,6 +64,16 @@ TEST(C4DNodeUuid, TellsRenderInstancesOfAClonerApartByPosition) {
   EXPECT_FALSE(C4DNodeUuid(first) == C4DNodeUuid(first->GetNext()));
 }
 
+TEST(C4DNodeUuid, TellsApartWhatNobodyHasNumbered) {
+  ObjectPointer cloner(BaseObject::Alloc(NodeType::Cloner));
+  cloner->SetCache(makeCache(3, true));
+  BaseObject* first = cloner->GetCache()->GetDown();
+  first->GetNext()->SetUniqueIP(0);
+  first->GetNext()->GetNext()->SetUniqueIP(0);
+  EXPECT_FALSE(C4DNodeUuid(first) == C4DNodeUuid(first->GetNext()));
+  EXPECT_FALSE(C4DNodeUuid(first->GetNext()) == C4DNodeUuid(first->GetNext()->GetNext()));
+}
+
 TEST(C4DNodeUuid, KeptPositionsGiveTheSameIdentitiesInAnyOrder) {
   ObjectPointer cloner(BaseObject::Alloc(NodeType::Cloner));
   cloner->SetCache(makeCache(4, false));

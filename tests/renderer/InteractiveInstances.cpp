@@ -140,3 +140,13 @@ TEST_F(InteractiveInstances, OfHiddenObjectsFollowTheCameraThatProjectsTheirText
   finishEdit();
   expectLikeFreshRender();
 }
+
+TEST_F(InteractiveInstances, ClonesOfGroupsAreWhole) {
+  start(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -900] }, { "type": 1032104, "pos": [0, 0, -1000] },
+           { "type": 1018544, "children": [{ "type": 5140, "children": [
+             { "type": 5159, "pos": [0, -200, 0] }, { "type": 5159, "name": "upper", "pos": [0, 200, 0] }] }] })");
+  expectLikeFreshRender();
+  move("upper", {0, -50, 0});
+  finishEdit();
+  expectLikeFreshRender();
+}

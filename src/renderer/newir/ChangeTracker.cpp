@@ -136,9 +136,10 @@ void ChangeTracker::updateObject(BaseObject& object, Inherited const& inherited,
   int const renderMode = ObjectVisibility::resolveRenderMode(object, inherited.renderMode);
   C4DNodeUuid const id(&object, &positions);
   auto const record = mRecords.try_emplace(id).first;
-  mMet.back().record = &*record;
   ObjectInfo const former = record->second;
   bool const isNew = !former.object;
+  if (!isNew && former.round == mRound && former.object != &object) return;  // other plug-ins may number twice
+  mMet.back().record = &*record;
   ObjectInfo& now = record->second;
   now.object = &object;
   now.parent = getAbove(object);
