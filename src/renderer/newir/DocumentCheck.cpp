@@ -1,5 +1,7 @@
 #include "renderer/newir/DocumentCheck.h"
 
+#include <algorithm>
+
 #include "cinema/NodeTypes.h"
 #include "materials/utils/ShaderTree.h"
 #include "plugin/PluginIds.h"
@@ -52,7 +54,8 @@ DocumentEdits DocumentCheck::findEdits(BaseDocument& user, CameraHandler& camera
     checkCamera(edits, cameras);
     checkObjects(edits, user);
     checkMaterials(edits, user);
-    if (std::exchange(mIsUndone, false)) checkUsersOfReturned(edits, user);
+    if (mIsUndone || std::ranges::any_of(edits.materials, &MaterialOperation::hasOtherShaders))
+      checkUsersOfReturned(edits, user);
   } catch (std::exception const& failure) {
     reportWarning("The interactive render misses some of the last changes: " + String::fromAscii(failure.what()));
   }
@@ -180,7 +183,8 @@ void DocumentCheck::checkMaterials(DocumentEdits& edits, BaseDocument& user) {
 }
 
 // Undo brings nodes back without touching those that name them in lists, or link to tags and textures of them. Their
-// copies have lost these links, so they are copied again.
+// copies have lost these links, so they are copied again. So have materials that show a shader of another one, when
+// that shader moves to a third.
 void DocumentCheck::checkUsersOfReturned(DocumentEdits& edits, BaseDocument& user) {
   using Type = InteractiveOperation::Type;
   std::unordered_set<BaseList2D const*> returned;
@@ -188,14 +192,16 @@ void DocumentCheck::checkUsersOfReturned(DocumentEdits& edits, BaseDocument& use
     if (edit.getType() == Type::Insert || edit.getType() == Type::Change)
       returned.insert(mObjects[edit.getObject()].object);
   for (MaterialOperation const& edit : edits.materials) returned.insert(edit.getMaterial());
+  bool const isUndone = std::exchange(mIsUndone, false);
   if (returned.empty()) return;
 
-  for (CountedObject const& counted : mOrder) {
-    BaseObject& object = *counted.object;
-    if (returned.contains(&object) || !usesAny(object, returned)) continue;
-    mObjects[C4DNodeUuid(&object)].dirty = {};
-    checkInPlace(edits, object);
-  }
+  if (isUndone)
+    for (CountedObject const& counted : mOrder) {
+      BaseObject& object = *counted.object;
+      if (returned.contains(&object) || !usesAny(object, returned)) continue;
+      mObjects[C4DNodeUuid(&object)].dirty = {};
+      checkInPlace(edits, object);
+    }
   for (BaseMaterial* material = user.GetFirstMaterial(); material; material = material->GetNext()) {
     if (returned.contains(material) || !usesAny(*material, returned)) continue;
     MaterialInfo& info = mMaterials[material];

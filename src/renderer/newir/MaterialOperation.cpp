@@ -14,25 +14,16 @@ using Branches = IrLinkTranslator::Branches;
 
 // --- main thread ---
 
-namespace {
-
-uint32_t getTreeDirty(BaseShader& root) {
-  uint32_t hash = 0;
-  visitShaders(root, [&hash](BaseShader const& shader) {
-    hash = hash * 31 + getShaderDirty(shader);
-    return true;
-  });
-  return hash;
-}
-
-}
-
 MaterialInfo::MaterialInfo(BaseMaterial& material) : dirty(material.GetDirty(Dirty::Data)) {
   link.SetLink(&material);
   for (BaseShader* shader = material.GetFirstShader(); shader; shader = shader->GetNext()) {
     ShaderInfo& info = shaders[shader];
-    info.dirty = getTreeDirty(*shader);
     info.link.SetLink(shader);
+    visitShaders(*shader, [&](BaseShader const& part) {
+      info.dirty = info.dirty * 31 + getShaderDirty(part);
+      shaderTree = shaderTree * 31 + uint64_t(&part);
+      return true;
+    });
   }
 }
 
@@ -45,6 +36,7 @@ MaterialOperation MaterialOperation::createInsert(BaseMaterial& user, MaterialIn
   info = MaterialInfo(user);
   MaterialOperation operation(Type::Insert, &user, info.link);
   operation.copyMaterial();
+  operation.mHasOtherShaders = info.shaderTree;
   return operation;
 }
 
@@ -52,6 +44,7 @@ MaterialOperation MaterialOperation::createChange(BaseMaterial& user, MaterialIn
   MaterialInfo const former = std::exchange(info, MaterialInfo(user));
   MaterialOperation operation(Type::Change, &user, info.link);
   operation.copyMaterial();
+  operation.mHasOtherShaders = info.shaderTree != former.shaderTree;
   for (auto const& [shader, now] : info.shaders) {
     auto const known = former.shaders.find(shader);
     if (known != former.shaders.end() && known->second.dirty == now.dirty && known->second.link.SameTarget(now.link))

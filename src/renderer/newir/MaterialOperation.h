@@ -20,6 +20,7 @@ struct MaterialInfo {
   explicit MaterialInfo(BaseMaterial&);  // as it is now
 
   uint32_t dirty = 0;
+  uint64_t shaderTree = 0;                              // tells which shaders it holds, at any depth; 0: none
   BaseLink link;                                        // to the material, for the same reason
   std::unordered_map<BaseShader*, ShaderInfo> shaders;  // those that the material holds itself; keys
 };
@@ -40,6 +41,7 @@ class MaterialOperation {
 
   Type getType() const { return mType; }
   BaseMaterial const* getMaterial() const { return mUser; }  // the user's; a key
+  bool hasOtherShaders() const { return mHasOtherShaders; }  // some are new there, or have left it
 
  private:
   MaterialOperation(Type type, BaseMaterial* user, BaseLink const& identity)
@@ -56,6 +58,7 @@ class MaterialOperation {
   NodePtr<BaseMaterial> mNewData;        // Insert, Change: a copy of it
   IrLinkTranslator::Branches mBranches;  // from what it holds to what the copy holds
   Stack<BaseShader*> mUnchangedShaders;  // Change: the user's; keys
+  bool mHasOtherShaders = false;
 };
 
 }
