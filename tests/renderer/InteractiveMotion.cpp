@@ -62,6 +62,8 @@ TEST_F(InteractiveMotion, LinksStayInTheBlurredCopy) {
   BaseObject::Free(ball);
   document->EndUndo();
   showEdit();
+  document->FindObject("instance")->SetDirty(Dirty::Data);
+  showEdit();
   document->Undo();
   showEdit();
   expectLinked();

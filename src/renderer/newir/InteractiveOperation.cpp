@@ -222,6 +222,9 @@ void InteractiveOperation::insert(RenderedCopy& copy, MaterialPool& pool, Moving
   moving.copy->links.updateTrackedRecords(*object, *moved, branches);
   moving.awaitTranslation(copy, *moved, branches);
   if (movingFormer) movingFormer.mapped()->TransferGoals(moved);
+  BaseLink identity;
+  identity.SetLink(object);
+  if (NodePtr<BaseList2D> const standIn = moving.copy->links.takeStandIn(identity)) standIn->TransferGoals(moved);
 }
 
 void InteractiveOperation::change(RenderedCopy& copy, BaseObject& object, MaterialPool& pool,
