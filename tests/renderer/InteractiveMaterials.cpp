@@ -86,12 +86,28 @@ TEST_F(InteractiveMaterials, EveryEditReachesAllThatShowsIt) {
          set(getMaterial("textured"), TEXTURE, GeData(shader));
        }},
       {"former texture", [&] { set(getMaterial("textured"), TEXTURE, GeData(&getShader("textured", "fusion"))); }},
+      {"texture of another material",
+       [&] { set(getMaterial("plain"), TEXTURE, GeData(&getShader("textured", "fusion"))); }},
+      {"the same, moved to a third one",
+       [&] {
+         BaseShader& shader = getShader("textured", "fusion");
+         shader.Remove();
+         getMaterial("near").InsertShader(&shader);
+         set(getShader("near", "base"), SHADER_COLOUR, GeData(VIOLET));
+       }},
+      {"moved back",
+       [&] {
+         BaseShader& shader = getShader("near", "fusion");
+         shader.Remove();
+         getMaterial("textured").InsertShader(&shader);
+         set(getShader("textured", "base"), SHADER_COLOUR, GeData(WHITE));
+       }},
       {"object that a texture measures to",
        [&] {
          document->FindObject("rock")->SetAbsPos({250, 0, 0});
        }},
       {"other material in a layer",
-       [&] { set(getMaterial("layered"), LAYERED_BASE, GeData(&getMaterial("textured"))); }},
+       [&] { set(getMaterial("layered"), LAYERED_BASE, GeData(&getMaterial("near"))); }},
       {"deleted material",
        [&] {
          BaseMaterial* material = &getMaterial("textured");

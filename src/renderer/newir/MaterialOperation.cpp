@@ -145,12 +145,21 @@ void MaterialOperation::separateShaders(BaseMaterial& material, IrLinkTranslator
   }
 }
 
-// Nothing links it any more. What the host's scene still uses stays until the render ends.
+// Nothing links it any more. What the host's scene still uses stays until the render ends, but others no longer show
+// its textures.
 void MaterialOperation::remove(BaseMaterial& material, RenderedCopy& copy, RenderSession& session) {
   session.frameData.materialDeleted(&material);
-  if (!session.materialPool.removeMaterial(material)) return;
-  material.Remove();
-  copy.removed.emplace_back(&material);
+  if (session.materialPool.removeMaterial(material)) {
+    material.Remove();
+    copy.removed.emplace_back(&material);
+    return;
+  }
+  NodePtr<BaseList2D> const nobody(BaseList2D::Alloc(NodeType::Layer));
+  for (BaseShader* first = material.GetFirstShader(); first; first = first->GetNext())
+    visitShaders(*first, [&nobody](BaseShader& shader) {
+      shader.TransferGoals(nobody.get());
+      return true;
+    });
 }
 
 }
