@@ -174,7 +174,7 @@ class RandomEdits : public InteractiveTest {
     changeObject(UNDOTYPE::CHANGE_SMALL, [&](BaseObject& object) { object.SetRenderMode(pick(3)); });
   }
   void insert() {
-    constexpr Int32 TYPES[] = {Ocube, Osphere, Onull, Olight};
+    constexpr Int32 TYPES[] = {Ocube, Osphere, Onull, Olight, Kestal::Nubrix::ObjectType::Light};
     BaseObject* const object = BaseObject::Alloc(TYPES[pick(int(std::size(TYPES)))]);
     object->SetAbsPos(pickVector(200));
     document->InsertObject(object, pick(2) ? pickObject() : nullptr, document->GetFirstObject());
@@ -193,8 +193,8 @@ class RandomEdits : public InteractiveTest {
     document->InsertObject(object, parent, predecessor ? predecessor : parent ? nullptr : document->GetFirstObject());
   }
   void paint() {
-    constexpr Int32 COLOUR = 4300;
-    if (BaseMaterial* const material = pickMaterial()) set(*material, COLOUR, GeData(pickColour()));
+    if (BaseMaterial* const material = pickMaterial())
+      set(*material, isHostMaterial(*material) ? HOST_COLOUR : COLOUR, GeData(pickColour()));
   }
   void assign() {
     changeObject(UNDOTYPE::CHANGE_SMALL, [&](BaseObject& object) {
@@ -219,8 +219,10 @@ class RandomEdits : public InteractiveTest {
     object->InsertTag(tag, pick(2) ? object->GetFirstTag() : nullptr);
   }
   void removeTag() { remove(pickTag()); }
+  static bool isHostMaterial(BaseMaterial const& material) { return material.GetType() == NodeType::StandardMaterial; }
   void insertMaterial() {
-    BaseMaterial* const material = BaseMaterial::Alloc(Kestal::Nubrix::MaterialType::General);
+    BaseMaterial* const material =
+        BaseMaterial::Alloc(pick(2) ? Kestal::Nubrix::MaterialType::General : NodeType::StandardMaterial);
     document->InsertMaterial(material);
     document->AddUndo(UNDOTYPE::NEWOBJ, material);
   }
@@ -239,7 +241,10 @@ class RandomEdits : public InteractiveTest {
     shader->SetParameter(DescID(SHADER_COLOUR), GeData(pickColour()));
     material->InsertShader(shader);
     document->AddUndo(UNDOTYPE::NEWOBJ, shader);
-    set(*material, TEXTURE, GeData(shader));
+    setTexture(*material, *shader);
+  }
+  void setTexture(BaseMaterial& material, BaseShader& shader) {
+    set(material, isHostMaterial(material) ? HOST_TEXTURE : TEXTURE, GeData(&shader));
   }
   void changeShader() {
     if (BaseShader* const shader = pickShader()) set(*shader, SHADER_COLOUR, GeData(pickColour()));
@@ -251,7 +256,7 @@ class RandomEdits : public InteractiveTest {
     document->AddUndo(UNDOTYPE::HIERARCHY_PSR, shader);
     shader->Remove();
     material->InsertShader(shader, pick(2) ? material->GetFirstShader() : nullptr);
-    if (pick(2)) set(*material, TEXTURE, GeData(shader));
+    if (pick(2)) setTexture(*material, *shader);
   }
   void removeShader() { remove(pickShader()); }
   void changeLight() {
@@ -282,11 +287,14 @@ class RandomEdits : public InteractiveTest {
     document->AddUndo(UNDOTYPE::NEWOBJ, instance);
   }
   void generate() {
-    BaseObject* const array = BaseObject::Alloc(Oarray);
-    array->SetAbsPos(pickVector(200));
-    BaseObject::Alloc(pick(2) ? Ocube : Osphere)->InsertUnder(array);
-    document->InsertObject(array, nullptr, document->GetFirstObject());
-    document->AddUndo(UNDOTYPE::NEWOBJ, array);
+    constexpr Int32 TYPES[] = {Oarray, Osymmetry, Osubdivision, NodeType::Cloner};
+    BaseObject* const generator = BaseObject::Alloc(TYPES[pick(int(std::size(TYPES)))]);
+    generator->SetAbsPos(pickVector(200));
+    BaseObject* const source = BaseObject::Alloc(pick(2) ? Ocube : Osphere);
+    source->SetAbsPos(pickVector(100));  // beside its mirror image
+    source->InsertUnder(generator);
+    document->InsertObject(generator, nullptr, document->GetFirstObject());
+    document->AddUndo(UNDOTYPE::NEWOBJ, generator);
   }
   void changeTime() { document->SetTime(BaseTime(pick(30), document->GetFps())); }
   void changeSettings() {
@@ -298,6 +306,7 @@ class RandomEdits : public InteractiveTest {
     renderer->SetParameter(DescID(Id::MaxRayDepth), GeData(pick(1, 5)));
   }
 
-  static constexpr Int32 ENABLED = 906, TEXTURE = 4301, SHADER_COLOUR = 1000;
+  static constexpr Int32 ENABLED = 906, COLOUR = 4300, TEXTURE = 4301, HOST_COLOUR = 2100, HOST_TEXTURE = 8000,
+                         SHADER_COLOUR = 1000;
   std::mt19937 mRandom{1};
 };
