@@ -78,7 +78,7 @@ Dress FindDress(BaseObject* object, const InstanceStep* step, Matrix& ownerMatri
 }
 
 void FillInstance(RayObject& record, RecordData& data, const ListedObject& listed, const RayObject& source,
-                  const RecordData& sourceData, BaseDocument* document) {
+                  const RecordData& sourceData) {
   record.points = source.points, record.pointCount = source.pointCount;
   record.polygons = source.polygons, record.polygonCount = source.polygonCount;
   record.edgeFlags = source.edgeFlags, record.normals = source.normals;
@@ -96,9 +96,8 @@ void FillInstance(RayObject& record, RecordData& data, const ListedObject& liste
   instance.instanceObject = listed.step->instance;
   instance.matrix = listed.step->element;
   instance.elementIndex = listed.step->index;
-  if (listed.step->index < 0) return;
-  instance.hasColour = record.hasInstanceColour = 1;
-  instance.colour = record.colour = ToSceneColour(document, listed.step->colour);
+  instance.hasColour = record.hasInstanceColour;
+  if (instance.hasColour) instance.colour = record.colour;
 }
 
 // Null when memory is exhausted. Sources must be made before their instances.
@@ -116,13 +115,15 @@ RayObject* MakeRecord(const ListedObject& listed, RecordData& data, const RayObj
   record->visibility = 1;
   record->auxByte2 = 2;
   record->auxReal = 0.1;
-  record->colour = DisplayColour(link, document);
+  record->hasInstanceColour = listed.step && listed.step->index >= 0;
+  record->colour =
+      record->hasInstanceColour ? ToSceneColour(document, listed.step->colour) : DisplayColour(link, document);
   const Matrix place = listed.object->GetMg();
   SetTransformation(*record, listed.step ? listed.step->toWorld * place : place);
   FillCompositing(*record, dress.compositing, document);
 
   if (source) {
-    FillInstance(*record, data, listed, *source, *sourceData, document);
+    FillInstance(*record, data, listed, *source, *sourceData);
   } else if (listed.type == RecordType::Polygons && listed.object->GetType() == Opolygon) {
     FillPolygons(*record, data, *static_cast<PolygonObject*>(listed.object));
   } else if (listed.type == RecordType::Sphere) {

@@ -126,6 +126,18 @@ TEST(Scene, InstancesShareTheirSource) {
   EXPECT_EQ(VolumeData::GetObjectNumber(nullptr, &copy), -1);
 }
 
+TEST(Scene, EveryElementHasItsColour) {
+  const DocumentPointer document = Parse(Document(
+      R"({ "type": 5126, "renderMode": 0, "params": { "1001": { "link": "hidden" }, "1002": 2 },
+           "instances": [[[1,0,0], [1,0,0],[0,1,0],[0,0,1], [1,0,0]], [[2,0,0], [1,0,0],[0,1,0],[0,0,1], [0,1,0]]] },
+         { "type": 5140, "renderMode": 1, "children": [)" +
+      Mesh("hidden") + "] }"));
+  const ScenePointer scene = Build(document.get());
+  ASSERT_EQ(scene->objects.size(), 2u);
+  ExpectNear(scene->objects[0]->colour, Vector(1, 0, 0));  // has the mesh that the other one shares
+  ExpectNear(scene->objects[1]->colour, Vector(0, 1, 0));
+}
+
 TEST(Scene, VertexMapsFollowInstances) {
   const DocumentPointer document = Parse(Document(
       Mesh("source") + R"(, { "type": 5126, "pos": [0,50,0], "params": { "1001": { "link": "source" }, "1002": 1 } })",
