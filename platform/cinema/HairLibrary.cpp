@@ -97,7 +97,7 @@ Float HairMaterialData::GetTransparency(Int32, Float t, const Vector&, const Vec
 }
 
 HairGuides::Root const* HairGuides::FindRoot(Int32 guide) const {
-  return guide >= 0 && guide < mCount ? mRoots.Read() + guide % mRoots.GetCount() : nullptr;
+  return guide >= 0 && guide < mCount ? mRoots.Read() + guide : nullptr;
 }
 
 Vector HairGuides::GetRootUV(Int32 guide) const {
@@ -127,15 +127,16 @@ Bool HairGuides::PlantGrid(Matrix const& place, Int32 count) {
   return true;
 }
 
-// One root in the middle of each polygon, as many as are needed.
+// Every polygon gets as many roots as the others, whatever its size: so they stay in place while the surface deforms.
 Bool HairGuides::PlantOn(BaseObject& surface, Int32 count) {
   std::vector<BaseObject*> const meshes = CollectMeshes(surface);
   Int64 polygons = 0;
   for (BaseObject const* mesh : meshes)
     if (mesh->GetType() == Opolygon) polygons += static_cast<PolygonObject const*>(mesh)->GetPolygonCount();
-  if (!mRoots.Resize(Int32(std::min<Int64>(count, polygons)))) return false;
+  if (!mRoots.Resize(polygons ? count : 0)) return false;
 
-  Root *root = mRoots.Edit(), *const end = root + mRoots.GetCount();
+  Root* root = mRoots.Edit();
+  Int64 planted = 0, polygonsBefore = 0;
   for (BaseObject const* object : meshes) {
     if (object->GetType() != Opolygon) continue;
     auto const& mesh = static_cast<PolygonObject const&>(*object);
@@ -143,17 +144,27 @@ Bool HairGuides::PlantOn(BaseObject& surface, Int32 count) {
     auto const* uvwTag = static_cast<UVWTag*>(mesh.GetTag(NodeType::UvwTag));
     CornerVectors const* uvws = uvwTag ? uvwTag->GetDataAddressR() : nullptr;
     Int32 const uvwCount = uvws ? uvwTag->GetDataCount() : 0;
-    for (Int32 i = 0; i < mesh.GetPolygonCount() && root != end; ++i) {
+    for (Int32 i = 0; i < mesh.GetPolygonCount(); ++i) {
       PolygonCorners const& polygon = mesh.GetPolygons()[i];
       Vector const* const points = mesh.GetPoints();
       Vector const &a = points[polygon.a], &b = points[polygon.b], &c = points[polygon.c], &d = points[polygon.d];
-      auto const middle = [&](CornerVectors const& v) {
-        return polygon.c == polygon.d ? (v.a + v.b + v.c) / 3 : (v.a + v.b + v.c + v.d) / 4;
-      };
-      Vector const normal = Cross(c - a, d - b).GetNormalized();
-      *root++ = {place * middle({a, b, c, d}), place.TransformVector(normal), i < uvwCount ? middle(uvws[i]) : Vector(),
-                 i};
+      Vector const normal = place.TransformVector(Cross(c - a, d - b).GetNormalized());
+      Bool const isTriangle = polygon.c == polygon.d;
+      // The first root stands in the middle, the others spread around it.
+      Float x = isTriangle ? 1. / 3 : 0.5, y = x;
+      for (; planted * polygons < (polygonsBefore + i + 1) * count; ++planted) {
+        auto const interpolate = [&](CornerVectors const& v) {
+          if (!isTriangle) return (v.a * (1 - x) + v.b * x) * (1 - y) + (v.d * (1 - x) + v.c * x) * y;
+          Bool const isBeyond = x + y > 1;
+          Float const toB = isBeyond ? 1 - x : x, toC = isBeyond ? 1 - y : y;
+          return v.a * (1 - toB - toC) + v.b * toB + v.c * toC;
+        };
+        *root++ = {place * interpolate({a, b, c, d}), normal, i < uvwCount ? interpolate(uvws[i]) : Vector(), i};
+        x = std::fmod(x + 0.7548776662, 1);
+        y = std::fmod(y + 0.5698402910, 1);
+      }
     }
+    polygonsBefore += mesh.GetPolygonCount();
   }
   return true;
 }

@@ -59,7 +59,7 @@ class HairGuides {
   Bool PlantOn(BaseObject& surface, Int32 count);
   Root const* FindRoot(Int32 guide) const;  // null: no such guide
 
-  SharedArray<Root> mRoots;  // taken in turn when there are more guides
+  SharedArray<Root> mRoots;  // one for each guide
   SharedArray<Vector> mPoints;
   Int32 mCount = 0, mSegments = 0;
 };

@@ -1,6 +1,8 @@
 // What the hair object grows, and what its material says along a strand.
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseTag.h"
@@ -79,19 +81,32 @@ TEST_F(HairTest, GrowsFromThePolygonsOfAnObject) {
   ASSERT_TRUE(guides);
   ASSERT_EQ(guides->GetCount(), 3);
   struct {
+    Int32 guide;
     Vector root, normal, uv;
     Int32 polygon;
-  } const expected[] = {{{30, 0, 37}, {0, 1, 0}, {0.5, 0.5, 0}, 0},
-                        {{20, 20, 7}, {0, 0, 1}, {0.1, 0.2, 0}, 1},
-                        {{30, 0, 37}, {0, 1, 0}, {0.5, 0.5, 0}, 0}};
-  for (Int32 i = 0; i < 3; ++i) {
-    RootData const root = GetRoot(*guides, i);
-    ExpectNear(root.position, expected[i].root);
-    ExpectNear(root.normal, expected[i].normal);
-    EXPECT_EQ(root.polygon, expected[i].polygon);
-    ExpectNear(guides->GetRootUV(i), expected[i].uv);
-    ExpectNear(guides->GetPoints()[2 * i + 1], expected[i].root + expected[i].normal * 20);
+  } const expected[] = {{0, {30, 0, 37}, {0, 1, 0}, {0.5, 0.5, 0}, 0}, {2, {20, 20, 7}, {0, 0, 1}, {0.1, 0.2, 0}, 1}};
+  for (auto const& [guide, position, normal, uv, polygon] : expected) {
+    RootData const root = GetRoot(*guides, guide);
+    ExpectNear(root.position, position);
+    ExpectNear(root.normal, normal);
+    EXPECT_EQ(root.polygon, polygon);
+    ExpectNear(guides->GetRootUV(guide), uv);
+    ExpectNear(guides->GetPoints()[2 * guide + 1], position + normal * 20);
   }
+
+  // More roots than polygons stand apart, all on the surface and where their texture coordinates say.
+  guides = Generate(200);
+  std::set<std::pair<Float, Float>> places;
+  for (Int32 i = 0; i < 200; ++i) {
+    RootData const root = GetRoot(*guides, i);
+    Vector const uv = guides->GetRootUV(i);
+    Vector const inPolygon = i < 100 ? Vector(uv.x, 0, uv.y) : Vector(uv.x / 0.3, uv.y / 0.6, 0);
+    EXPECT_EQ(root.polygon, i / 100);
+    ExpectNear(root.position, inPolygon * 60 + Vector(0, 0, 7));
+    EXPECT_TRUE(inPolygon.x >= 0 && inPolygon.x + inPolygon.y <= 1 && inPolygon.y >= 0 && inPolygon.z <= 1);
+    places.emplace(uv.x, uv.y);
+  }
+  EXPECT_EQ(places.size(), 200);
 }
 
 TEST_F(HairTest, GrowsOnWhatAGeneratorMadeAndNotOnAnEmptyObject) {
@@ -100,6 +115,9 @@ TEST_F(HairTest, GrowsOnWhatAGeneratorMadeAndNotOnAnEmptyObject) {
   ASSERT_TRUE(guides);
   ASSERT_EQ(guides->GetCount(), 6);
   for (Int32 i = 0; i < 6; ++i) ExpectNear(GetRoot(*guides, i).position, GetRoot(*guides, i).normal * 100);
+  guides = Generate(2);
+  ExpectNear(GetRoot(*guides, 0).position, GetRoot(*guides, 0).normal * 100);
+  EXPECT_EQ(GetRoot(*guides, 1).polygon, 3) << "few hairs do not crowd on the first polygons";
 
   document->GetFirstObject()->GetDataInstance()->SetLink(990004, nullptr);
   EXPECT_EQ(GetRoot(*Generate(), 0).polygon, -1);
