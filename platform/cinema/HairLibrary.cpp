@@ -62,7 +62,8 @@ void HairMaterialData::GetMaterialData(Int32, Float& v1, Float& v2, Float& v3, F
   b8 = mHasBackLight;
   v10 = 0.5;
   b11 = mFirstStrength > 0;
-  v6 = v12 = mFirstStrength;
+  v6 = 0.1 * mFirstStrength;  // what the surface mirrors; the rest of the light enters the hair and takes its colour
+  v12 = mFirstStrength;
   v13 = 100 * mFirstSharpness;
   b15 = mSecondStrength > 0;
   v17 = mSecondStrength;

@@ -104,6 +104,14 @@ TEST_F(HairPictures, LetThroughWhatTheHostsMaterialSays) {
   EXPECT_NEAR(picture.at(X, Y - 10)[3], 0.25, 0.1);
 }
 
+TEST_F(HairPictures, KeepTheirColourBelowTheHighlightOfANewMaterial) {
+  reflections = R"("3109": 0.6, "3119": 0.8)";
+  Picture const picture = renderStrand();
+  float const *root = picture.at(X, Y + 15), *tip = picture.at(X, Y - 15);
+  EXPECT_GT(root[0], 1.5f * root[2]);
+  EXPECT_GT(tip[2], 1.5f * tip[0]);
+}
+
 // A fibre reflects light from beside it into all directions around it, and light from above downwards.
 TEST_F(HairPictures, ReflectAcrossTheStrand) {
   reflections = R"("3109": 1.0, "3113": 1.0, "3119": 0.0)";

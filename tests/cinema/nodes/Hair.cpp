@@ -166,7 +166,7 @@ TEST_F(HairTest, AnswersWhatItsMaterialSays) {
     return std::vector<Float>{v[1],  v[2],  v[3],  v[4],  v[5],  v[6],  v[7],  v[9],
                               v[10], v[12], v[13], v[14], v[17], v[18], v[19], v[20]};
   };
-  EXPECT_EQ(read(), (std::vector<Float>{0, 0, 0, 0.7, 0, 0.4, 0.25, 0, 0.5, 0.4, 20, 0, 0, 10, 0, 0}));
+  EXPECT_EQ(read(), (std::vector<Float>{0, 0, 0, 0.7, 0, 0.1 * 0.4, 0.25, 0, 0.5, 0.4, 20, 0, 0, 10, 0, 0}));
   EXPECT_TRUE(b8 && b11 && !b15 && !b16);
 
   // An edit shows from the next generation on; with both switches off neither back light nor transparency is left.
