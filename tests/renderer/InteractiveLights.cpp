@@ -1,5 +1,8 @@
 // Interactive renders show lights of the host and of other renderers as fresh renders do, also once they have moved.
+#include <functional>
+
 #include "InteractiveTest.h"
+#include "cinema/BaseMaterial.h"
 
 namespace {
 
@@ -39,3 +42,38 @@ TEST_P(InteractiveLights, ShineAsInFreshRenders) {
 
 INSTANTIATE_TEST_SUITE_P(, InteractiveLights, testing::ValuesIn(LIGHTS),
                          [](auto const& light) { return std::string(light.param.name); });
+
+TEST_F(InteractiveTest, SkiesFollowTheirMaterialAndSwitch) {
+  constexpr Int32 ENABLED = 906, BRIGHTNESS = 2301;
+  start(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 5159 },
+           { "type": 5105, "name": "sky", "tags": [{ "type": 5616, "material": "blue" }] })",
+        R"({ "type": 5703, "id": "blue", "params": { "2000": false, "2002": true, "2300": [0.3, 0.5, 1] } })");
+  expectLikeFreshRender();
+  auto const switchSky = [&](bool isOn) {
+    document->UserSetParameter(document->FindObject("sky"), DescID(ENABLED), GeData(isOn));
+  };
+  struct {
+    char const* name;
+    std::function<void()> make;
+  } const edits[] = {
+      {"darker", [&] { document->UserSetParameter(document->GetFirstMaterial(), DescID(BRIGHTNESS), GeData(0.5)); }},
+      {"off", [&] { switchSky(false); }},
+      {"on", [&] { switchSky(true); }},
+      {"without its material",
+       [&] {
+         BaseMaterial* material = document->GetFirstMaterial();
+         document->StartUndo();
+         document->AddUndo(UNDOTYPE::DELETEOBJ, material);
+         BaseMaterial::Free(material);
+         document->EndUndo();
+       }},
+      {"undone", [&] { document->Undo(); }}};
+  for (auto const& [name, make] : edits) {
+    SCOPED_TRACE(name);
+    Picture const before = readShown()[0];
+    make();
+    finishEdit();
+    expectLikeFreshRender();
+    EXPECT_NE(readShown()[0], before) << "nothing to see";
+  }
+}

@@ -149,6 +149,7 @@ void MaterialOperation::separateShaders(BaseMaterial& material, IrLinkTranslator
 // its textures.
 void MaterialOperation::remove(BaseMaterial& material, RenderedCopy& copy, RenderSession& session) {
   session.frameData.materialDeleted(&material);
+  session.sky.materialDeleted(material);
   if (session.materialPool.removeMaterial(material)) {
     material.Remove();
     copy.removed.emplace_back(&material);

@@ -49,6 +49,21 @@ void C4DSky::reset() {
   mEnvironmentObjects = {};
 }
 
+void C4DSky::materialDeleted(BaseMaterial const& material) {
+  constexpr uint32_t NEVER = ~0u;
+  auto const isShownBy = [&material](VirtualTexData const& texture) {
+    return texture.getTexData() && texture.getTexData()->material == &material;
+  };
+  for (RayChannelData& channel : mChannels) {
+    if (!channel.sky || !isShownBy(channel.sky->texData)) continue;
+    channel.sky = {};
+    channel.source = {};
+  }
+  for (auto& [sky, data] : mNubrixSkies)
+    if (isShownBy(data.texData)) data.dirtyCount = NEVER;
+  if (mVolumeMaterial == &material) mVolumeDirty = -1;
+}
+
 void C4DSky::setup(IScene& scene, MaterialPool& pool, RenderFrameData& frameData) {
   BaseObject* const mainSun = setupSuns(scene, frameData);
   mSources = {};
@@ -173,8 +188,7 @@ int C4DSky::fillEnvironmentFromTarv(IScene& scene, RenderFrameData& frameData, B
 }
 
 C4DSky::EnvironmentObjects C4DSky::collectEnvironmentObjects(BaseDocument& document) {
-  constexpr int GENERATOR_ON = 906, STAGE_SKY = 1101, STAGE_FOREGROUND = 1102, STAGE_BACKGROUND = 1103,
-                STAGE_ENVIRONMENT = 1104;
+  constexpr int STAGE_SKY = 1101, STAGE_FOREGROUND = 1102, STAGE_BACKGROUND = 1103, STAGE_ENVIRONMENT = 1104;
   EnvironmentObjects found;
   bool hasStage = false;
   auto keepFirst = [](BaseObject*& kept, BaseObject* object) {
@@ -191,7 +205,7 @@ C4DSky::EnvironmentObjects C4DSky::collectEnvironmentObjects(BaseDocument& docum
       if (isRendered(walk.getParentVisibility())) found.nubrixSkies.push_back(generator);
       continue;
     }
-    if (!isRendered(walk.getVisibility())) continue;
+    if (!isRendered(walk.getVisibility()) || !object->GetDeformMode()) continue;
     switch (object->GetType()) {
       case Osky:
         if (std::find(found.skies.begin(), found.skies.end(), object) == found.skies.end())
@@ -209,7 +223,7 @@ C4DSky::EnvironmentObjects C4DSky::collectEnvironmentObjects(BaseDocument& docum
       case NodeType::Stage: {
         // The first stage that is on chooses before all others.
         BaseContainer const& stage = *object->GetDataInstance();
-        if (hasStage || !stage.GetBool(GENERATOR_ON, true)) break;
+        if (hasStage) break;
         hasStage = true;
         auto choose = [&](BaseObject*& kept, int id, int type) {
           BaseObject* const linked = stage.GetObjectLink(id, &document);

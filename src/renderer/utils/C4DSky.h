@@ -18,6 +18,7 @@ class C4DSky : public Noncopyable {
   ~C4DSky();
   void setup(IScene&, MaterialPool&, RenderFrameData&);
   void reset();
+  void materialDeleted(BaseMaterial const&);  // or replaced: what shows it is set up anew
   bool getEnvironmentFlag() const { return mEnvironmentFlag; }
   bool isCoreSun(BaseObject* sun) const { return mSuns.contains(sun); }
   StaticArray<BaseObject*, 4> const& getSources() const { return mSources; }  // host objects behind the channels
