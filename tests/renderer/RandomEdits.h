@@ -291,7 +291,9 @@ class RandomEdits : public InteractiveTest {
     BaseObject* const generator = BaseObject::Alloc(TYPES[pick(int(std::size(TYPES)))]);
     generator->SetAbsPos(pickVector(200));
     BaseObject* const source = BaseObject::Alloc(pick(2) ? Ocube : Osphere);
-    source->SetAbsPos(pickVector(100));  // beside its mirror image
+    source->SetAbsPos(pickVector(100));
+    source->SetAbsRot(
+        pickVector(1));  // else faces of its copies lie in each other, and rounding chooses which one shows
     source->InsertUnder(generator);
     document->InsertObject(generator, nullptr, document->GetFirstObject());
     document->AddUndo(UNDOTYPE::NEWOBJ, generator);
