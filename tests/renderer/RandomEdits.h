@@ -292,8 +292,8 @@ class RandomEdits : public InteractiveTest {
     generator->SetAbsPos(pickVector(200));
     BaseObject* const source = BaseObject::Alloc(pick(2) ? Ocube : Osphere);
     source->SetAbsPos(pickVector(100));
-    source->SetAbsRot(
-        pickVector(1));  // else faces of its copies lie in each other, and rounding chooses which one shows
+    // Turned: else faces of its copies lie in each other, and rounding chooses which one shows.
+    source->SetAbsRot(pickVector(1));
     source->InsertUnder(generator);
     document->InsertObject(generator, nullptr, document->GetFirstObject());
     document->AddUndo(UNDOTYPE::NEWOBJ, generator);
