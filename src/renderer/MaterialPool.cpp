@@ -38,7 +38,6 @@ void MaterialPool::initialize(BaseDocument* document, Flags<Flag> flags) {
   VolumeData::Free(volumeData);
 
   bool const isRendered = !flags.has(Flag::NoHostShading);
-  mAllowImplicit = isRendered && Conversion::allowNewImplicit(document);
   mUnsupportedAsDefault = false;
   mGroupDisplacementMode = 0;
   if (BaseVideoPost* const post = isRendered ? RenderVP::find(document) : nullptr) {
@@ -163,7 +162,8 @@ DisplacementMaterialData MaterialPool::getDisplacement(BaseMaterial* material, B
 }
 
 bool MaterialPool::isConvertible(BaseMaterial const& material) const {
-  return mAllowImplicit && Conversion::Factory::convertType(material) != 0;
+  return !mFlags.has(Flag::NoHostShading) && Conversion::Factory::convertType(material) != 0 &&
+         Conversion::allowNewImplicit(mDocument);
 }
 
 // --- environment, volumes, lights ---

@@ -122,7 +122,7 @@ class MaterialPool : public Noncopyable {
   Flags<Flag> mFlags;
   double mSceneScale = 1;
   int mColorProfile = 2;
-  bool mLinearWorkflow = true, mUnsupportedAsDefault = false, mAllowImplicit = false;
+  bool mLinearWorkflow = true, mUnsupportedAsDefault = false;
   int mGroupDisplacementMode = 0;
   BaseMaterial* mDefaultMaterial = nullptr;  // owned
   VirtualTexData mDefaultTexData[3];

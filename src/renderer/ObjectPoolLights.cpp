@@ -92,6 +92,9 @@ void ObjectPool::updateForeignLights(RenderFrameData& frameData) {
   RenderFrameData::Changes const& changes = frameData.changes;
   std::unordered_set<RayLightHandle> renewed = changes.changedRayLights;
   renewed.insert(changes.movedRayLights.begin(), changes.movedRayLights.end());
+  bool const isConverted = Conversion::allowNewImplicit(mMaterialPool->getDocument());
+  if (std::exchange(mAllowNewImplicit, isConverted) != isConverted)
+    for (auto const& [handle, group] : mForeignLights) renewed.insert(handle);
 
   // Some shine in the shape of an object.
   std::unordered_set<C4DNodeUuid> changedShapes = changes.replacedRayObjects;

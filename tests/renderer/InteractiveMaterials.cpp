@@ -179,3 +179,19 @@ TEST_F(InteractiveMaterials, SettingsFindTheMaterialThatOverridesAll) {
   SCOPED_TRACE("undone");
   expectLikeFreshRender();
 }
+
+TEST_F(InteractiveMaterials, TheSettingsSayWhetherForeignNodesAreConverted) {
+  start(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] },
+           { "type": 5159, "tags": [{ "type": 5616, "material": "host" }] },
+           { "type": 5102, "pos": [-150, 200, -300], "rot": [-0.3, -0.5, 0], "params": { "90002": 8 } })",
+        R"({ "type": 5703, "id": "host", "params": { "2101": 0.5 } })");
+  expectLikeFreshRender();
+  for (bool const areConverted : {false, true}) {
+    SCOPED_TRACE(areConverted);
+    Picture const before = readShown()[0];
+    set(*RenderVP::find(document), Kestal::Nubrix::RenderParameters::ConvertForeignNodes, GeData(areConverted));
+    finishEdit();
+    expectLikeFreshRender();
+    EXPECT_NE(readShown()[0], before);
+  }
+}

@@ -3,10 +3,12 @@
 #include <algorithm>
 
 #include "cinema/AtomArray.h"
+#include "cinema/BaseMaterial.h"
 #include "cinema/CustomData.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "conversion/ContainerConverter.h"
+#include "conversion/scene/Conversion.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
@@ -54,6 +56,11 @@ Stack<BaseObject*> getSelection(BaseDocument const& document) {
   for (Int32 i = 0; i < selected.GetCount(); ++i) objects.push_back(static_cast<BaseObject*>(selected.At(i)));
   std::ranges::sort(objects);
   return objects;
+}
+
+void renewForeignMaterials(BaseDocument& copy, MaterialPool& pool) {
+  for (BaseMaterial* material = copy.GetFirstMaterial(); material; material = material->GetNext())
+    if (Conversion::Factory::convertType(*material)) pool.markDependenciesDirty(*material);
 }
 
 bool isSame(GeData const& a, GeData const& b, BaseDocument& document) {
@@ -137,6 +144,7 @@ void SettingsChanges::apply(SettingsEdit&& edit, RenderedCopy& copy, RenderSessi
     if (isSame(value, rendered.GetData(id), *copy.document)) continue;
     interrupt();
     store(rendered, id, value);
+    if (id == ConvertForeignNodes) renewForeignMaterials(*copy.document, session.materialPool);
   }
   for (PostProcessPropertyInfo const& row : PostProcessPropertyInfo::getProperties())
     if (row.settingsId > 0) store(rendered, row.settingsId, settings.GetData(row.settingsId));
