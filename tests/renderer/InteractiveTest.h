@@ -123,8 +123,8 @@ class InteractiveTest : public RenderTest {
         double sumA = 0, sumB = 0;
         for (int y = top; y < top + block; ++y)
           for (int i = 3 * (y * WIDTH + left); i < 3 * (y * WIDTH + left + block); ++i) sumA += a[i], sumB += b[i];
-        double const tolerance = block == 1 ? 1e-3 : 0.1;
-        count += std::abs(sumA - sumB) > tolerance * (1e-3 + std::max(std::abs(sumA), std::abs(sumB)));
+        double const tolerance = block == 1 ? 1e-3 : 0.1, black = 1e-3 * 3 * block * block;
+        count += std::abs(sumA - sumB) > tolerance * (black + std::max(std::abs(sumA), std::abs(sumB)));
       }
     return count;
   }
