@@ -21,7 +21,8 @@ constexpr char OBJECTS[] = R"(
   { "type": 5159, "pos": [250, -120, 0], "tags": [{ "type": 5616, "material": "near" }] })";
 
 constexpr char MATERIALS[] = R"(
-  { "type": 5703, "id": "host", "name": "host", "params": { "2100": [1, 0, 0] } },
+  { "type": 5703, "id": "host", "name": "host", "params": { "2100": [1, 0, 0], "2102": 0.5, "8000": { "link": "spots" } },
+    "shaders": [{ "type": 5800, "id": "spots" }] },
   { "type": 1032100, "id": "plain", "name": "plain", "params": { "4300": [0, 1, 0] } },
   { "type": 1035110, "id": "layered", "name": "layered", "params": { "12100": { "link": "plain" } } },
   { "type": 1032100, "id": "textured", "name": "textured", "params": { "4301": { "link": "fusion" } }, "shaders": [

@@ -196,6 +196,7 @@ struct ChannelMix {
 
 class StandardMaterialData : public MaterialData {
  public:
+  void Free(GeListNode*) override { mInputs.Free(); }  // its shaders go before this data does
   Int32 InitRender(BaseMaterial* material, InitRenderStruct const& render) override {
     FreeRender(material);
     Int32 result = InitRenderResult::Ok;
