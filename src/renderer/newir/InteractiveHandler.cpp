@@ -148,19 +148,23 @@ void InteractiveHandler::scheduleDocumentChangesCheck(DocumentCheckType type) {
   if (checks->areOn) checks->thread.restart(0, false);
 }
 
-bool InteractiveHandler::isUpToDate() { return mEdits.access()->empty() && mIsUpdated; }
+bool InteractiveHandler::isUpToDate() { return !mCheckRequested && hasAppliedEdits(); }
+
+bool InteractiveHandler::hasAppliedEdits() { return mEdits.access()->empty() && mIsUpdated; }
 
 // The render shows the last edits before it hears of the next ones.
 int InteractiveHandler::getCheckDelay() {
   constexpr int SOON = 10;
-  bool const isShown = isUpToDate() && mSession.hasEnoughBitmapData();
+  bool const isShown = hasAppliedEdits() && mSession.hasEnoughBitmapData();
   return isShown || !mCheckRequested ? 0 : SOON;
 }
 
 void InteractiveHandler::postCheck() {
-  if (!mCheckRequested.exchange(false)) return;  // it was made meanwhile
   executeInMainThread([session = WeakPtr<RenderSession>(mSession.sharedFromThis())] {
-    if (SharedPtr<RenderSession> const alive = session.lock()) alive->interactiveHandler.checkDocument();
+    SharedPtr<RenderSession> const alive = session.lock();
+    if (!alive) return;
+    InteractiveHandler& handler = alive->interactiveHandler;
+    if (handler.mCheckRequested.exchange(false)) handler.checkDocument();  // else it was made meanwhile
   });
 }
 

@@ -37,7 +37,7 @@ class InteractiveHandler : public Noncopyable {
   void checkContainerChanges();                          // the render settings alone
   void noteUndo() { mChecks.access()->document.noteUndo(); }
 
-  // The core renders all that was found until now, or is through with it; any thread.
+  // The core renders all edits, or is through with them; any thread.
   bool isUpToDate();
 
   // The user's object for one of the copy, of a cache its generator; null: none, or the user has deleted it.
@@ -60,7 +60,8 @@ class InteractiveHandler : public Noncopyable {
   };
 
   void initializeFromClonedDocument(BaseDocument& user, BaseDocument& copy, NodeSynchronizationFlags);
-  int getCheckDelay();  // ms until the check thread asks again; 0: now
+  bool hasAppliedEdits();  // that were found
+  int getCheckDelay();     // ms until the check thread asks again; 0: now
   void postCheck();
   void checkDocument();
   DocumentEdits takeEdits();  // of the oldest check; empty: none wait
