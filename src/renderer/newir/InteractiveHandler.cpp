@@ -148,7 +148,7 @@ void InteractiveHandler::scheduleDocumentChangesCheck(DocumentCheckType type) {
   if (checks->areOn) checks->thread.restart(0, false);
 }
 
-bool InteractiveHandler::isUpToDate() { return !mCheckRequested && hasAppliedEdits(); }
+bool InteractiveHandler::isUpToDate() { return !mCheckRequested && !mCheckPosted && hasAppliedEdits(); }
 
 bool InteractiveHandler::hasAppliedEdits() { return mEdits.access()->empty() && mIsUpdated; }
 
@@ -160,11 +160,14 @@ int InteractiveHandler::getCheckDelay() {
 }
 
 void InteractiveHandler::postCheck() {
+  if (!mCheckRequested) return;  // it was made meanwhile
+  mCheckPosted = true;
+  mCheckRequested = false;
   executeInMainThread([session = WeakPtr<RenderSession>(mSession.sharedFromThis())] {
     SharedPtr<RenderSession> const alive = session.lock();
     if (!alive) return;
-    InteractiveHandler& handler = alive->interactiveHandler;
-    if (handler.mCheckRequested.exchange(false)) handler.checkDocument();  // else it was made meanwhile
+    alive->interactiveHandler.checkDocument();
+    alive->interactiveHandler.mCheckPosted = false;
   });
 }
 

@@ -71,10 +71,10 @@ class InteractiveHandler : public Noncopyable {
   RenderSession& mSession;
   BaseLink mUserDocument;
   SettingsChanges mSettings;
-  std::atomic<bool> mCheckRequested{false};
-  Guarded<Checks> mChecks;                    // the check lock
-  Guarded<RenderedCopy> mCopy;                // the update lock
-  Guarded<std::deque<DocumentEdits>> mEdits;  // the queue lock
+  std::atomic<bool> mCheckRequested{false}, mCheckPosted{false};  // one after the other
+  Guarded<Checks> mChecks;                                        // the check lock
+  Guarded<RenderedCopy> mCopy;                                    // the update lock
+  Guarded<std::deque<DocumentEdits>> mEdits;                      // the queue lock
 
   std::atomic<bool> mIsUpdated{false};  // but for the edits that wait
 
