@@ -66,6 +66,12 @@ class InteractiveMaterials : public InteractiveTest {
   void set(BaseList2D& node, Int32 id, GeData const& value) const {
     EXPECT_TRUE(document->UserSetParameter(&node, DescID(id), value));
   }
+  void insertTexture(::Vector const& colour) const {
+    BaseShader* const shader = BaseShader::Alloc(NodeType::ColourShader);
+    set(*shader, SHADER_COLOUR, GeData(colour));
+    getMaterial("textured").InsertShader(shader);
+    set(getMaterial("textured"), TEXTURE, GeData(shader));
+  }
 };
 
 constexpr Vector WHITE(1, 1, 1), GREY(0.4, 0.4, 0.4), VIOLET(0.6, 0, 1);
@@ -79,13 +85,7 @@ TEST_F(InteractiveMaterials, EveryEditReachesAllThatShowsIt) {
       {"its colour again", [&] { set(getMaterial("host"), HOST_COLOUR, GeData(WHITE)); }},
       {"texture inside another", [&] { set(getShader("textured", "base"), SHADER_COLOUR, GeData(GREY)); }},
       {"shared texture", [&] { set(getShader("textured", "share"), SHADER_COLOUR, GeData(WHITE)); }},
-      {"new texture",
-       [&] {
-         BaseShader* const shader = BaseShader::Alloc(NodeType::ColourShader);
-         set(*shader, SHADER_COLOUR, GeData(VIOLET));
-         getMaterial("textured").InsertShader(shader);
-         set(getMaterial("textured"), TEXTURE, GeData(shader));
-       }},
+      {"new texture", [&] { insertTexture(VIOLET); }},
       {"former texture", [&] { set(getMaterial("textured"), TEXTURE, GeData(&getShader("textured", "fusion"))); }},
       {"texture of another material",
        [&] { set(getMaterial("plain"), TEXTURE, GeData(&getShader("textured", "fusion"))); }},
@@ -107,8 +107,7 @@ TEST_F(InteractiveMaterials, EveryEditReachesAllThatShowsIt) {
        [&] {
          document->FindObject("rock")->SetAbsPos({250, 0, 0});
        }},
-      {"other material in a layer",
-       [&] { set(getMaterial("layered"), LAYERED_BASE, GeData(&getMaterial("near"))); }},
+      {"other material in a layer", [&] { set(getMaterial("layered"), LAYERED_BASE, GeData(&getMaterial("near"))); }},
       {"deleted material",
        [&] {
          BaseMaterial* material = &getMaterial("textured");
@@ -124,9 +123,20 @@ TEST_F(InteractiveMaterials, EveryEditReachesAllThatShowsIt) {
          document->FindObject("dressed")->SetParameter(DescID(CUBE_SIZE), GeData(Vector(100, 200, 200)));
        }},
       {"undone again", [&] { document->Undo(); }},
-      {"deleted texture", [&] {
+      {"deleted texture",
+       [&] {
          BaseShader* shader = &getShader("textured", "fusion");
          BaseShader::Free(shader);
+       }},
+      {"shared new texture",
+       [&] {
+         insertTexture(VIOLET);
+         set(getMaterial("plain"), TEXTURE, GeData(getMaterial("textured").GetFirstShader()));
+       }},
+      {"another one, with the address of the deleted one", [&] {
+         BaseShader* shader = getMaterial("textured").GetFirstShader();
+         BaseShader::Free(shader);
+         insertTexture(GREY);
        }}};
   start(OBJECTS, MATERIALS);
   expectLikeFreshRender();

@@ -44,12 +44,15 @@ MaterialOperation MaterialOperation::createChange(BaseMaterial& user, MaterialIn
   MaterialInfo const former = std::exchange(info, MaterialInfo(user));
   MaterialOperation operation(Type::Change, &user, info.link);
   operation.copyMaterial();
-  operation.mHasOtherShaders = info.shaderTree != former.shaderTree;
   for (auto const& [shader, now] : info.shaders) {
     auto const known = former.shaders.find(shader);
-    if (known != former.shaders.end() && known->second.dirty == now.dirty && known->second.link.SameTarget(now.link))
+    if (known == former.shaders.end()) continue;
+    if (!known->second.link.SameTarget(now.link))
+      operation.mOtherShaders.push_back(shader);
+    else if (known->second.dirty == now.dirty)
       operation.mUnchangedShaders.push_back(shader);
   }
+  operation.mHasOtherShaders = info.shaderTree != former.shaderTree || operation.mOtherShaders.size() > 0;
   return operation;
 }
 
@@ -100,6 +103,13 @@ void MaterialOperation::insert(RenderedCopy& copy, MaterialPool& pool) {
 }
 
 void MaterialOperation::edit(BaseMaterial& material, IrLinkTranslator& links, MaterialPool& pool) {
+  for (BaseShader* user : mOtherShaders) {
+    auto const former = links.records.forward.find(user);
+    if (former == links.records.forward.end()) continue;
+    links.removeBranchesRecords(*former->second);
+    links.removeRecordWithOriginal(user);
+  }
+
   // Shaders of the new data take the place of those that have changed.
   Branches changed;
   separateShaders(material, links, changed);

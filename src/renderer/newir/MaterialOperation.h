@@ -58,6 +58,7 @@ class MaterialOperation {
   NodePtr<BaseMaterial> mNewData;        // Insert, Change: a copy of it
   IrLinkTranslator::Branches mBranches;  // from what it holds to what the copy holds
   Stack<BaseShader*> mUnchangedShaders;  // Change: the user's; keys
+  Stack<BaseShader*> mOtherShaders;      // Change: those that have got the address of a former one
   bool mHasOtherShaders = false;
 };
 
