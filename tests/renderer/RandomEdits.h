@@ -15,14 +15,16 @@
 // makes only these.
 class RandomEdits : public InteractiveTest {
  protected:
-  // Every edit has a place there.
+  // Every edit has a place there. The floor wears its texture by its own coordinates: other projections have an edge of
+  // a checkerboard all over it, where rounding decides on the colour.
   static constexpr char OBJECTS[] = R"(
       { "type": 5103, "id": "cam", "name": "camera", "pos": [0, 100, -700], "rot": [0, -0.15, 0] },
       { "type": 1032104, "pos": [0, 400, -600], "rot": [0, -0.6, 0], "params": { "6125": 100 } },
       { "type": 5140, "children": [
         { "type": 5159, "pos": [-120, 0, 0], "tags": [{ "type": 5616, "material": "red" }] },
         { "type": 5160, "pos": [120, 0, 0], "keys": { "903": [[0, [120, 0, 0]], [30, [120, 90, 0]]] } }] },
-      { "type": 5140 }, { "type": 5168, "pos": [0, -100, 0], "tags": [{ "type": 5616, "material": "grey" }] })";
+      { "type": 5140 }, { "type": 5168, "pos": [0, -100, 0], "tags": [
+        { "type": 5616, "material": "grey", "params": { "1004": 6 } }] })";
   static constexpr char MATERIALS[] = R"({ "type": 1032100, "id": "red", "params": { "4300": [0.8, 0.1, 0.1] } },
                                   { "type": 1032100, "id": "grey", "params": { "4300": [0.4, 0.4, 0.4] } })";
 
