@@ -372,7 +372,11 @@ MultipassBitmap* Interface::cloneMultipassBitmap(BaseThread* thread, Flags<Clone
   }
   constexpr Flags<FrameBufferHandler::CopyFlag> EVERYTHING(30);
   auto [handler, bitmap] = FrameBufferHandler::initializeFromLastSession();
-  if (handler && handler->copy(thread, EVERYTHING) == RenderResult::Ok) return bitmap;
+  try {
+    if (handler && handler->copy(thread, EVERYTHING) == RenderResult::Ok) return bitmap;
+  } catch (std::exception const&) {
+    // Another render has begun meanwhile, with other passes.
+  }
   MultipassBitmap::Free(bitmap);
   return nullptr;
 }
