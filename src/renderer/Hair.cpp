@@ -56,7 +56,7 @@ HairStrands::Shading readShading(HairMaterialData& material, int guide, double& 
 
 // The geometry of strands also changes when the hair object does not: with what they grow on, and with their material.
 Hash getKey(::HairObject& hair, HairStrands const& hairs) {
-  Hash key = uint64_t(hairs.opaque);
+  Hash key = uint64_t(hairs.opaque);  // mixed word by word: this runs over all points at every update
   auto const add = [&](double number) {
     key = (std::rotl(key, 23) ^ std::bit_cast<uint64_t>(number)) * 0x9e3779b97f4a7c15;
   };

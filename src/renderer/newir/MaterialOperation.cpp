@@ -103,6 +103,7 @@ void MaterialOperation::insert(RenderedCopy& copy, MaterialPool& pool) {
 }
 
 void MaterialOperation::edit(BaseMaterial& material, IrLinkTranslator& links, MaterialPool& pool) {
+  // What links to a former shader must not link to the one that has got its address.
   for (BaseShader* user : mOtherShaders) {
     auto const former = links.records.forward.find(user);
     if (former == links.records.forward.end()) continue;
