@@ -1,6 +1,6 @@
 #include "cinema/CustomGui.h"
 
-#include "cinema/src/HostDialog.h"
+#include "cinema/src/gui/HostDialog.h"
 
 iCustomGui::iCustomGui(const BaseContainer& settings, CustomGuiPlugin* plugin) : mSettings(settings), mPlugin(plugin) {}
 

@@ -5,8 +5,6 @@
 #include "cinema/BaseContainer.h"
 #include "cinema/GuiTypes.h"
 
-struct HostDialog;  // the host's side of a dialog
-
 // A window of the plug-in's. The dialog belongs to the plug-in, its window and gadgets to the host. Main thread.
 class GeDialog {
  public:
@@ -35,7 +33,7 @@ class GeDialog {
   HostWindow* GetWindow() const;              // null while closed
   void TellParent(const BaseContainer& msg);  // from a sub-dialog or GUI to the dialog around it
   Bool TellGadget(Int32 id, const BaseContainer& msg, BaseContainer* result = nullptr);
-  Bool GetDragPosition(const BaseContainer& msg, Int32* x, Int32* y);  // during message 10003, dialog coordinates
+  Bool GetDragPosition(const BaseContainer& msg, Int32* x, Int32* y);  // message 10003: counted from who receives it
 
   // layout, between CreateLayout's start and end or after ClearGroup
   // 0 columns or rows: as many as needed
@@ -111,8 +109,8 @@ class GeDialog {
   Bool GetItemRect(Int32 id, Int32* x, Int32* y, Int32* w, Int32* h) const;
 
  private:
-  friend struct HostDialog;
-  std::unique_ptr<HostDialog> const mHost;
+  friend class HostDialog;
+  std::shared_ptr<HostDialog> const mHost;  // outlives this while one of its callbacks runs
 };
 class SubDialog : public GeDialog {};  // lives in a gadget, never opened by itself
 // not resizable
@@ -120,11 +118,23 @@ class GeModalDialog : public GeDialog {
  public:
   Bool Open(Int32 x = -1, Int32 y = -1, Int32 w = 0, Int32 h = 0);
 };
+// Open answers true when Main returned by itself, false after Cancel, which asks the thread to break and waits for it.
 class ProgressDialog : public GeModalDialog {
  public:
+  ProgressDialog();
+  ~ProgressDialog() override;
   virtual void Main(C4DThread* thread) = 0;  // runs on the dialog's own thread
   virtual String GetTitle();
-  void SetPercent(Float fraction);  // 0..1
+  void SetPercent(Float fraction);  // 0..1; any thread
+
+  Bool CreateLayout() override;
+  Bool InitValues() override;
+  Bool AskClose() override;
+  void Timer(const BaseContainer& msg) override;
+
+ private:
+  struct Work;
+  std::unique_ptr<Work> const mWork;
 };
 struct HostWindow {
   Int32 x = 0, y = 0, width = 0, height = 0;
@@ -132,5 +142,6 @@ struct HostWindow {
   Int32 level = 0;
   Bool focused = false;
   void* user = nullptr;
+  void* native = nullptr;  // the number of its Qt window
 };
 HostWindow* GetEditorWindow();  // main window; null without an interface; replaced before message 300002164

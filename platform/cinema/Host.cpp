@@ -19,6 +19,7 @@
 #include "cinema/src/HostCommands.h"
 #include "cinema/src/HostState.h"
 #include "cinema/src/PluginTable.h"
+#include "cinema/src/gui/Interface.h"
 
 namespace fs = std::filesystem;
 
@@ -123,6 +124,7 @@ Host* Host::Start(const HostOptions& options) {
   RegisterHostRenderCommands();
   AddHostCommands();
   LoadWorldPreferences();
+  StartInterface();
   return gHost;
 }
 
@@ -227,6 +229,7 @@ void Host::Pump(Int32 waitMs) {
   DeliverCoreMessages();
   RedrawViews();
   RunBackgroundHandlers();
+  ServeInterface();
   for (auto const& module : GetHostState()->modules)
     if (!module->ended) module->Call(EntryAction::Idle);
 }
@@ -245,6 +248,7 @@ void Host::Advance(Int32 ms) { GetHostState()->advancedMs += ms; }
 
 void Host::Stop() {
   HostState& state = *GetHostState();
+  CloseWindows();
   state.stopping = true;
   StopAllThreads();
 
@@ -271,6 +275,7 @@ void Host::Stop() {
   ForgetLibraries();
   ForgetIcons();
   SaveWorldPreferences();
+  EndInterface();
 
   delete gHost.exchange(nullptr);
   delete gState.exchange(nullptr);

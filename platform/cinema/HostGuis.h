@@ -2,17 +2,24 @@
 
 #include "cinema/BaseContainer.h"
 
+// What a dialog gets to hold of a gadget that it made by GUI id. Belongs to the gadget.
 class BaseCustomGui {
  public:
+  explicit BaseCustomGui(Gadget& gadget);
+  BaseCustomGui(BaseCustomGui const&) = delete;
   virtual ~BaseCustomGui();
   Int32 GetGuiId() const;
   GeData GetValue() const;
   void SetValue(const GeData& value);
+
+ protected:
+  Gadget& mGadget;
 };
 
 // 1000469
 class DescriptionCustomGui : public BaseCustomGui {
  public:
+  using BaseCustomGui::BaseCustomGui;
   void SetObject(BaseList2D* node);
   void SetObjectList(const AtomArray& nodes);  // null or empty: no rows
   AttributePanel& GetPanel();
@@ -22,6 +29,7 @@ using ButtonPopup = void (*)(void* user);
 // 1000479
 class BitmapButtonGui : public BaseCustomGui {
  public:
+  using BaseCustomGui::BaseCustomGui;
   void SetImage(const BaseBitmap* bmp, Bool second = false);  // copies; null: no image
   void SetImage(const NodeIcon& icon, Bool second = false);
   void SetImage(Int32 iconId, Bool second = false);
@@ -31,6 +39,7 @@ class BitmapButtonGui : public BaseCustomGui {
 // 200000114
 class HtmlViewerGui : public BaseCustomGui {
  public:
+  using BaseCustomGui::BaseCustomGui;
   void SetUrl(const String& url, Int32 flags);
   String GetUrl() const;        // flags 1; nothing is fetched
   void DoAction(Int32 action);  // 0 back, 1 forward, 4 load
@@ -38,5 +47,6 @@ class HtmlViewerGui : public BaseCustomGui {
 // 1009180
 class HyperLinkGui : public BaseCustomGui {
  public:
+  using BaseCustomGui::BaseCustomGui;
   void SetLink(const String& url, const String& text = {});  // a click goes through GeOpenHTML
 };

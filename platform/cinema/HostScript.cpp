@@ -9,6 +9,7 @@
 #include "cinema/src/HostState.h"
 #include "cinema/src/JsonValues.h"
 #include "cinema/src/UserScript.h"
+#include "cinema/src/gui/HostDialog.h"
 
 namespace {
 
@@ -118,6 +119,7 @@ HostScript& HostScript::Get() {
 }
 
 void HostScript::Reset() {
+  ForgetDialogSteps();
   std::lock_guard guard(gLock);
   gSingleAnswers.clear();
   gLastingAnswers.clear();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <vector>
 
 #include "cinema/BaseContainer.h"
@@ -20,7 +21,8 @@ struct UiEvent {
   Bool scripted = false;     // the script answered
 };
 
-// One open dialog. Not built yet, like keys, drops and planned drags: it is declared without a body.
+// One open dialog, as the user has it before them: what is hidden, disabled or behind a modal dialog refuses. Answers
+// false once the dialog is closed.
 class DialogDriver {
  public:
   explicit operator bool() const;
@@ -49,10 +51,16 @@ class DialogDriver {
   Bool Hover(Int32 area, Int32 x, Int32 y);
   void Leave();
   BaseBitmap* Snapshot(Int32 area);  // what DrawMsg drew; caller frees
+  Bool Picture(const Filename& file);  // the window as it looks now
   void SetWeights(Int32 group, const BaseContainer& weights);
   void Resize(Int32 w, Int32 h);
   void Wait(Int32 ms);
   void CloseWindow();  // the window's own close button
+
+ private:
+  friend class HostScript;
+  friend class HostDialog;
+  std::weak_ptr<HostDialog> mDialog;
 };
 
 // The user of a host at which nobody sits: gives the answers that a test or a script file has laid ready, and remembers
@@ -95,6 +103,7 @@ class HostScript {
   Int32 GetDropCursor() const;
 
   DialogDriver Find(Int32 pluginId, Int32 subId = 0);  // an open non-modal dialog
+  Bool Restore(Int32 command);  // what a saved layout does with a command's window: `RestoreLayout`
   Int32 GetCursor(), GetMouseShape();                  // from cursor information; from GeShowMouse
   const std::vector<UiEvent>& GetTranscript() const;   // the newest 10000 at least
   // answers from a file, for the headless program: {"answers": [{"ask": "popup", "match": "Clear", "answer": "Noise",

@@ -8,6 +8,7 @@
 #include "cinema/BasePlugin.h"
 #include "cinema/src/HostState.h"
 #include "cinema/src/PluginTable.h"
+#include "cinema/src/gui/HostDialog.h"
 
 namespace {
 
@@ -27,6 +28,7 @@ void SendCoreMessage(Int32 id, BaseContainer const& msg) {
   BaseContainer message = msg;
   message.SetId(id);
   for (BasePlugin* plugin : PluginTable::OfType(PluginType::Message)) MessageDataOf(plugin)->CoreMessage(id, message);
+  HostDialog::SendCoreToAll(id, message);
 }
 
 void PostCoreMessage(Int32 id, BaseContainer const& msg) {

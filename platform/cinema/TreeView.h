@@ -48,6 +48,7 @@ class TreeViewFunctions {
 // GUI 1000475
 class TreeViewGui : public BaseCustomGui {
  public:
+  using BaseCustomGui::BaseCustomGui;
   // false = refused (null functions); null root shows nothing
   Bool Show(void* root, TreeViewFunctions* functions, void* user);
   // column id -> kind, in order: 'tree' 1953654117, 'cbox' 1667395448, 'user' 1970496882
@@ -57,4 +58,5 @@ class TreeViewGui : public BaseCustomGui {
   void* FocusItem() const;
   void ClearFocus();  // focus item of the view itself; never calls Select
   Bool CellRect(void* item, Int32 column, Int32* x, Int32* y, Int32* w, Int32* h) const;  // false when not shown
+  Bool PointerInCell(void* item, Int32 column, Int32* x, Int32* y) const;  // false: the pointer is elsewhere or unknown
 };

@@ -1,0 +1,8 @@
+#pragma once
+
+#include "cinema/Filename.h"
+
+// The host's main window. It only shows what the other headers offer and has no state of its own.
+void ShowDesktop();  // opens or raises it; without a screen too
+Bool IsDesktopOpen();
+Int32 PictureWindows(const Filename& folder);  // one PNG for every open window, named after its title; count

@@ -1,0 +1,159 @@
+// What the script does in dialogs: the same as a hand.
+#include <QApplication>
+#include <QMenuBar>
+#include <QPixmap>
+#include <algorithm>
+
+#include "cinema/BaseBitmap.h"
+#include "cinema/Host.h"
+#include "cinema/HostScript.h"
+#include "cinema/src/gui/Group.h"
+#include "cinema/src/gui/Hand.h"
+#include "cinema/src/gui/HostDialog.h"
+#include "cinema/src/gui/ToQt.h"
+
+namespace {
+
+struct StepsRow {
+  String match;
+  std::function<void(DialogDriver&)> steps;
+};
+std::vector<StepsRow> gSteps;
+
+// What can be read in a window.
+Bool Shows(HostDialog const& dialog, String const& text) {
+  Int64 at;
+  return text.IsEmpty() || dialog.title.Find(text, &at) ||
+         std::ranges::any_of(dialog.gadgets, [&](auto const& gadget) { return gadget->GetText().Find(text, &at); });
+}
+
+// Sub-dialogs are part of what the user sees.
+Gadget* FindInside(HostDialog const& dialog, Int32 id) {
+  if (Gadget* const gadget = dialog.Find(id)) return gadget;
+  for (auto const& gadget : dialog.gadgets)
+    if (HostDialog const* const inner = gadget->GetInner())
+      if (Gadget* const found = FindInside(*inner, id)) return found;
+  return nullptr;
+}
+
+Gadget* FindIn(std::weak_ptr<HostDialog> const& dialog, Int32 id) {
+  auto const open = dialog.lock();
+  return open && open->GetRoot() ? FindInside(*open, id) : nullptr;
+}
+
+Gadget* Reach(std::weak_ptr<HostDialog> const& dialog, Int32 id) {
+  Gadget* const gadget = FindIn(dialog, id);
+  return gadget && IsReachable(*gadget->widget) ? gadget : nullptr;
+}
+
+}
+
+void RunDialogSteps(HostDialog& dialog) {
+  // The newest that fits, so that a test can do something else the next time.
+  auto const found = std::find_if(gSteps.rbegin(), gSteps.rend(), [&](auto const& row) { return Shows(dialog, row.match); });
+  if (found == gSteps.rend()) return;
+  auto const steps = found->steps;
+  DialogDriver driver = dialog.GetDriver();
+  steps(driver);
+}
+
+void ForgetDialogSteps() { gSteps.clear(); }
+
+void HostScript::OnDialog(const String& match, std::function<void(DialogDriver&)> steps) {
+  gSteps.push_back({match, std::move(steps)});
+}
+
+DialogDriver HostScript::Find(Int32 pluginId, Int32 subId) {
+  for (auto const& dialog : HostDialog::GetOpen())
+    if (dialog->pluginId == pluginId && dialog->subId == subId) return dialog->GetDriver();
+  return {};
+}
+
+DialogDriver HostDialog::GetDriver() {
+  DialogDriver driver;
+  driver.mDialog = weak_from_this();
+  return driver;
+}
+
+DialogDriver::operator bool() const { return Get(); }
+GeDialog* DialogDriver::Get() const {
+  auto const dialog = mDialog.lock();
+  return dialog && dialog->GetRoot() ? dialog->owner : nullptr;
+}
+String DialogDriver::Title() const {
+  auto const dialog = mDialog.lock();
+  return dialog ? dialog->title : String();
+}
+
+Bool DialogDriver::Press(Int32 id) {
+  Gadget* const gadget = Reach(mDialog, id);
+  return gadget && gadget->Press();
+}
+Bool DialogDriver::Set(Int32 id, const GeData& value) {
+  Gadget* const gadget = Reach(mDialog, id);
+  return gadget && gadget->Enter(value);
+}
+GeData DialogDriver::Value(Int32 id) {
+  Gadget* const gadget = FindIn(mDialog, id);
+  return gadget ? gadget->GetValue() : GeData();
+}
+String DialogDriver::Text(Int32 id) {
+  Gadget* const gadget = FindIn(mDialog, id);
+  return gadget ? gadget->GetText() : String();
+}
+Bool DialogDriver::Exists(Int32 id) { return FindIn(mDialog, id); }
+Bool DialogDriver::Enabled(Int32 id) {
+  Gadget* const gadget = FindIn(mDialog, id);
+  return gadget && gadget->widget->isEnabled();
+}
+Bool DialogDriver::Visible(Int32 id) {
+  Gadget* const gadget = FindIn(mDialog, id);
+  return gadget && gadget->widget->isVisible();
+}
+
+// Opens one menu after the other, as far as the path leads.
+Bool DialogDriver::Menu(const String& path) {
+  auto const dialog = mDialog.lock();
+  QMenuBar* const bar = dialog && dialog->GetRoot() ? dialog->menuBar : nullptr;
+  if (!bar || !IsReachable(*bar)) return false;
+  QStringList const names = ToQt(path).split('/');
+  QWidget* shown = bar;
+  for (QString const& name : names) {
+    QList<QAction*> const entries = shown->actions();
+    auto const entry = std::ranges::find_if(entries, [&](QAction* each) { return each->text().remove('&') == name; });
+    if (entry == entries.end() || !(*entry)->isEnabled()) {
+      while (QWidget* const open = QApplication::activePopupWidget()) open->close();
+      return false;
+    }
+    QMenu* const next = (*entry)->menu();
+    QRect const place = shown == bar ? bar->actionGeometry(*entry) : static_cast<QMenu*>(shown)->actionGeometry(*entry);
+    Hand::Click(*shown, place.center().x(), place.center().y());
+    if (!next) return true;
+    shown = next;
+  }
+  return true;
+}
+
+Bool DialogDriver::Picture(const Filename& file) {
+  auto const dialog = mDialog.lock();
+  return dialog && dialog->GetRoot() && dialog->GetRoot()->grab().save(ToQt(file.GetString()));
+}
+
+void DialogDriver::SetWeights(Int32 group, const BaseContainer& weights) {
+  auto* const shown = dynamic_cast<Group*>(Reach(mDialog, group));
+  if (shown && shown->LoadWeights(weights)) shown->ReportWeights();
+}
+
+void DialogDriver::Resize(Int32 w, Int32 h) {
+  auto const dialog = mDialog.lock();
+  if (dialog && dialog->GetRoot()) dialog->GetRoot()->resize(w, h);
+}
+
+void DialogDriver::Wait(Int32 ms) {
+  Host::Get()->PumpUntil([] { return false; }, ms);
+}
+
+void DialogDriver::CloseWindow() {
+  auto const dialog = mDialog.lock();
+  if (dialog && dialog->GetRoot() && IsReachable(*dialog->GetRoot())) dialog->GetRoot()->close();
+}

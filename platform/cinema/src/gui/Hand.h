@@ -1,0 +1,19 @@
+#pragma once
+
+#include "cinema/GuiTypes.h"
+#include "cinema/String.h"
+
+class QWidget;
+
+// The user's hand on mouse and keyboard: events take the way that real ones take, to whatever lies in the place.
+namespace Hand {
+// x, y: in the widget. channel: 1 left, 2 right, 3 middle
+void Click(QWidget& widget, int x, int y, Int32 channel = 1, QUALIFIER q = {}, Bool twice = false);
+void Click(QWidget& widget);  // in its middle
+void Press(QWidget& widget, int x, int y, Int32 channel = 1, QUALIFIER q = {});
+void Move(QWidget& widget, int x, int y, QUALIFIER q = {});
+void Release(QWidget& widget, int x, int y, Int32 channel = 1, QUALIFIER q = {});
+void Wheel(QWidget& widget, int x, int y, Int32 value, QUALIFIER q = {});
+void Key(QWidget& window, Int32 key, QUALIFIER q = {}, String const& text = {});  // to what has the focus in it
+void Type(QWidget& field, String const& text);  // instead of what stands there, then Enter
+}

@@ -1,0 +1,136 @@
+#include "cinema/src/gui/Interface.h"
+
+#include <QApplication>
+#include <QPointer>
+#include <QWidget>
+#include <algorithm>
+#include <clocale>
+#include <cstdlib>
+
+#include "cinema/src/HostState.h"
+#include "cinema/src/gui/HostDialog.h"
+#include "cinema/src/gui/Look.h"
+#include "cinema/src/gui/ToQt.h"
+
+namespace {
+
+Bool gIsRunning = false, gIsOwner = false;  // the application may be that of the program around the host
+std::vector<std::function<void()>> gToFree;
+std::vector<QPointer<QWidget>> gWindows;
+std::vector<HostTimer*> gTimers;
+Int32 gTurns = 0, gPluginCalls = 0;  // on the stack
+
+bool HasVariable(char const* name) {
+  char const* const value = std::getenv(name);
+  return value && *value;
+}
+
+void FreeNow() {
+  // Whoever is freed may leave something else behind.
+  while (!gToFree.empty())
+    for (auto const& free : std::exchange(gToFree, {})) free();
+  QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+}
+
+}
+
+void StartInterface() {
+  if (!HasInterface()) return;
+  gIsOwner = !QCoreApplication::instance();
+  gIsRunning = gIsOwner || qobject_cast<QApplication*>(QCoreApplication::instance());
+  if (!gIsOwner) return;
+  // Without a screen Qt draws into memory. It refers to the arguments as long as the application lives.
+  static char name[] = "cinemahost", platform[] = "-platform", offscreen[] = "offscreen";
+  static char* arguments[] = {name, platform, offscreen, nullptr};
+  bool const hasScreen = HasVariable("DISPLAY") || HasVariable("WAYLAND_DISPLAY") || HasVariable("QT_QPA_PLATFORM");
+  static int count;
+  count = hasScreen ? 1 : 3;
+  QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
+  new QApplication(count, arguments);
+  QApplication::setQuitOnLastWindowClosed(false);
+  std::setlocale(LC_NUMERIC, "C");  // Qt takes the user's, and numbers in files would get commas
+  Look::Install();
+}
+
+void ServeInterface() {
+  if (!gIsRunning) return;
+  struct Turn {
+    Turn() { ++gTurns; }
+    ~Turn() { --gTurns; }
+  } const turn;
+  QCoreApplication::processEvents();
+  HostTimer::RunAll();
+  HostDialog::RunSteps();
+  if (gTurns == 1 && gPluginCalls == 0) FreeNow();
+}
+
+void CloseWindows() {
+  HostDialog::CloseAll();
+  for (QWidget* const window : GetWindows()) window->close();
+  if (gIsRunning) FreeNow();  // plug-ins free their GUIs while they are still there
+}
+
+void EndInterface() {
+  if (!gIsRunning) return;
+  FreeNow();
+  gWindows.clear();
+  gIsRunning = false;
+  if (gIsOwner) delete qApp;
+}
+
+Bool IsInterfaceRunning() { return gIsRunning; }
+Bool IsSomebodyThere() {
+  return gIsRunning && QGuiApplication::platformName() != "offscreen" && QGuiApplication::platformName() != "minimal";
+}
+
+void FreeLater(std::function<void()> free) {
+  if (gIsRunning)
+    gToFree.push_back(std::move(free));
+  else
+    free();
+}
+
+PluginCall::PluginCall() { ++gPluginCalls; }
+PluginCall::~PluginCall() { --gPluginCalls; }
+
+HostTimer::HostTimer(std::function<void()> run) : mRun(std::move(run)) { gTimers.push_back(this); }
+HostTimer::~HostTimer() { std::erase(gTimers, this); }
+
+void HostTimer::Start(Int32 ms) {
+  mInterval = ms;
+  mLast = GetHostClock();
+}
+
+void HostTimer::RunAll() {
+  // What one of them does may end others.
+  for (HostTimer* const timer : std::vector(gTimers)) {
+    Int64 const now = GetHostClock();
+    if (std::ranges::find(gTimers, timer) == gTimers.end() || !timer->IsRunning()) continue;
+    if (now - timer->mLast < timer->mInterval) continue;
+    timer->mLast = now;
+    timer->mRun();
+  }
+}
+
+void ShowWindow(QWidget& window, String const& title, Int32 width, Int32 height) {
+  std::erase_if(gWindows, [&](auto const& each) { return !each || each == &window; });
+  gWindows.push_back(&window);
+  window.setWindowTitle(ToQt(title));
+  QSize const needed = window.sizeHint();
+  window.resize(width > 0 ? width : needed.width(), height > 0 ? height : needed.height());
+  window.show();
+  window.raise();
+  window.activateWindow();
+}
+
+std::vector<QWidget*> GetWindows() {
+  std::vector<QWidget*> open;
+  for (auto const& window : gWindows)
+    if (window && window->isVisible()) open.push_back(window);
+  return open;
+}
+
+Bool IsReachable(QWidget const& widget) {
+  QWidget const* const modal = QApplication::activeModalWidget();
+  return widget.isVisible() && widget.isEnabled() && (!modal || modal == &widget || modal->isAncestorOf(&widget));
+}
