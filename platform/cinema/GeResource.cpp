@@ -206,6 +206,17 @@ Bool GeResource::Init() {
   return AddResourceFolder(folder);
 }
 
+Filename FindDialogFile(Int32 id) {
+  Resources& resources = GetResources();
+  std::lock_guard const guard(resources.lock);
+  for (auto const& [folder, isSound] : resources.folders) {
+    fs::path const file = fs::path(folder) / "dialogs" / (std::to_string(id) + ".json");
+    std::error_code error;
+    if (fs::is_regular_file(file, error)) return file.c_str();
+  }
+  return {};
+}
+
 std::vector<String> CheckResources(Filename const& folder, Bool pluginLoaded) {
   fs::path const root = folder.GetString().ToUtf8();
   std::vector<String> faults;

@@ -1,7 +1,5 @@
 #include "cinema/GeUserArea.h"
 
-GeUserArea::GeUserArea() = default;
-GeUserArea::~GeUserArea() = default;
 
 Bool GeUserArea::Init() { return true; }
 Bool GeUserArea::InitValues() { return true; }

@@ -1,11 +1,17 @@
 #pragma once
 
+#include <memory>
+
 #include "cinema/BaseContainer.h"
 #include "cinema/GuiTypes.h"
 
 enum class MOUSEDRAGFLAGS : Int32 { DONTHIDEMOUSE = 1, NOMOVE = 4 };
 CINEMA_FLAGS(MOUSEDRAGFLAGS)
 enum class MOUSEDRAGRESULT : Int32 { ESCAPE = 1, FINISHED = 2, CONTINUE = 3 };
+struct AreaState;  // the host's side of it
+
+// A part of a dialog that the plug-in draws itself, and that takes mouse and keys. Belongs to the plug-in. Main thread
+// but for Redraw.
 class GeUserArea {
  public:
   GeUserArea();
@@ -63,4 +69,8 @@ class GeUserArea {
   Bool SetDragDestination(Int32 cursor);  // true
   // returns after the drop; false = cancelled or dropped nowhere
   Bool StartDrag(const BaseContainer& inputEvent, Int32 type, void* object, Int32 flags);
+
+ private:
+  friend struct AreaState;
+  std::shared_ptr<AreaState> const mState;
 };

@@ -120,6 +120,7 @@ HostScript& HostScript::Get() {
 
 void HostScript::Reset() {
   ForgetDialogSteps();
+  TakePlannedDrag();
   std::lock_guard guard(gLock);
   gSingleAnswers.clear();
   gLastingAnswers.clear();
@@ -137,6 +138,8 @@ void HostScript::Always(Ask kind, const GeData& answer, const String& match) {
   std::lock_guard guard(gLock);
   gLastingAnswers.push_back({kind, answer, match});
 }
+
+void SetShownCursor(Int32 cursor) { HostScript::Get().mCursor = cursor; }
 
 Int32 HostScript::GetMouseShape() {
   std::lock_guard guard(gLock);

@@ -111,5 +111,6 @@ class HostScript {
   Bool Load(const Filename& json, String* error = nullptr);
 
  private:
+  friend void SetShownCursor(Int32 cursor);
   Int32 mCursor = Cursor::Arrow;
 };

@@ -66,8 +66,9 @@ void LibWx::processWxWidgetsPendingEvents() {
   processMainThreadTasks();
   if (QCoreApplication::instance()) {
     QCoreApplication::processEvents();
-    // Without a running loop of Qt's own nobody else deletes these; inside another event they may still be in use.
-    if (depth == 1) QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    // Without a running loop of Qt's own nobody else deletes these; inside another event they may still be in use. Who
+    // brought the application knows that better.
+    if (depth == 1 && ownApplication) QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
   }
   --depth;
 }

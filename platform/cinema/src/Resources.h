@@ -20,6 +20,8 @@ struct DescriptionFaults {
 Bool ParseDescription(JsonValue const& file, std::function<SharedDescription(String const& name)> const& include,
                       Description& out, DescriptionFaults& faults);
 
+Filename FindDialogFile(Int32 id);  // res/dialogs/<id>.json of the first folder that has it; empty: none
+
 // Everything wrong with the files of one res folder, for the check of the build; empty: sound. Names of GUIs and data
 // types count only when the plug-in that registers them is loaded.
 std::vector<String> CheckResources(Filename const& folder, Bool pluginLoaded);

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <functional>
+#include <optional>
+#include <vector>
 
 #include "cinema/HostScript.h"
 
@@ -12,3 +14,11 @@ using AnswerCheck = std::function<GeData(GeData const& given)>;
 // Shows something that wants an answer. Empty value: dismissed, as always in a host without an interface.
 GeData AskUser(Ask kind, UiEvent shown, AnswerCheck const& check);
 void ShowToUser(UiEvent shown);  // something that wants none
+void SetShownCursor(Int32 cursor);  // what GetCursor answers; main thread
+
+// The drag that the script has planned for the mouse; empty when none is.
+struct PlannedDrag {
+  std::vector<MouseStep> steps;
+  Bool escapes = false;
+};
+std::optional<PlannedDrag> TakePlannedDrag();

@@ -1,5 +1,6 @@
 // What the script does in dialogs: the same as a hand.
 #include <QApplication>
+#include <QLineEdit>
 #include <QMenuBar>
 #include <QPixmap>
 #include <algorithm>
@@ -93,6 +94,16 @@ Bool DialogDriver::Set(Int32 id, const GeData& value) {
   Gadget* const gadget = Reach(mDialog, id);
   return gadget && gadget->Enter(value);
 }
+Bool DialogDriver::Select(Int32 id, Int32 start, Int32 cursor) {
+  Gadget* const gadget = Reach(mDialog, id);
+  if (!gadget || !qobject_cast<QLineEdit*>(gadget->widget)) return false;
+  gadget->widget->setFocus();
+  Hand::Key(*gadget->widget, Key::Home);
+  for (Int32 i = 0; i < start; ++i) Hand::Key(*gadget->widget, Key::Right);
+  for (Int32 i = start; i != cursor; i += cursor > start ? 1 : -1)
+    Hand::Key(*gadget->widget, cursor > start ? Key::Right : Key::Left, QUALIFIER::Shift);
+  return true;
+}
 GeData DialogDriver::Value(Int32 id) {
   Gadget* const gadget = FindIn(mDialog, id);
   return gadget ? gadget->GetValue() : GeData();
@@ -133,6 +144,34 @@ Bool DialogDriver::Menu(const String& path) {
   }
   return true;
 }
+
+// --- user areas ---
+
+Bool DialogDriver::Mouse(Int32 area, Int32 x, Int32 y, Int32 channel, QUALIFIER q, Bool twice) {
+  Gadget* const gadget = Reach(mDialog, area);
+  if (gadget) Hand::Click(*gadget->widget, x, y, channel, q, twice);
+  return gadget;
+}
+Bool DialogDriver::Wheel(Int32 area, Int32 x, Int32 y, Int32 value) {
+  Gadget* const gadget = Reach(mDialog, area);
+  if (gadget) Hand::Wheel(*gadget->widget, x, y, value);
+  return gadget;
+}
+Bool DialogDriver::Hover(Int32 area, Int32 x, Int32 y) {
+  Gadget* const gadget = Reach(mDialog, area);
+  if (gadget) Hand::Move(*gadget->widget, x, y);
+  return gadget;
+}
+void DialogDriver::Leave() {
+  auto const dialog = mDialog.lock();
+  if (dialog && dialog->GetRoot()) Hand::Leave(*dialog->GetRoot());
+}
+BaseBitmap* DialogDriver::Snapshot(Int32 area) {
+  Gadget* const gadget = FindIn(mDialog, area);
+  return gadget ? FromQt(gadget->widget->grab().toImage().convertToFormat(QImage::Format_RGB32)) : nullptr;
+}
+
+// --- window ---
 
 Bool DialogDriver::Picture(const Filename& file) {
   auto const dialog = mDialog.lock();

@@ -11,7 +11,7 @@
 using GadgetMaker = std::unique_ptr<Gadget>(GadgetOrder const&);
 GadgetMaker MakeGroup, MakeLabel, MakeParagraph, MakeTextField, MakeButton, MakeMenuButton, MakeSwitch, MakeNumber,
     MakeSlider, MakeChoice, MakeRadio, MakeColourField, MakeColourPicker, MakeLine, MakeProgressBar, MakeInnerDialog,
-    MakePluginGui;
+    MakePluginGui, MakeArea;
 
 namespace {
 
@@ -43,6 +43,7 @@ constexpr GadgetRow Rows[] = {
     {GuiId::Colour, DataType::Colour, "colorfield", MakeColourField},
     {GadgetKind::ColourPicker, 0, "", MakeColourPicker},
     {GuiId::ProgressBar, 0, "", MakeProgressBar},
+    {GadgetKind::Area, 0, "userarea", MakeArea},
     {GadgetKind::InnerDialog, 0, "", MakeInnerDialog},
 };
 

@@ -82,6 +82,11 @@ void Hand::Click(QWidget& widget, int x, int y, Int32 channel, QUALIFIER q, Bool
 
 void Hand::Click(QWidget& widget) { Click(widget, widget.width() / 2, widget.height() / 2); }
 
+void Hand::Leave(QWidget& widget) {
+  QEvent event(QEvent::Leave);
+  if (QWindow* const window = widget.window()->windowHandle()) QCoreApplication::sendEvent(window, &event);
+}
+
 void Hand::Wheel(QWidget& widget, int x, int y, Int32 value, QUALIFIER q) {
   QWindow* const window = widget.window()->windowHandle();
   if (!window) return;
@@ -101,6 +106,11 @@ void Hand::Key(QWidget& widget, Int32 key, QUALIFIER q, String const& text) {
   QPointer<QWidget> const target = &widget;  // the press may close the window
   qt_handleKeyEvent(window, QEvent::KeyPress, code, ModifiersOf(q), typed);
   if (target) qt_handleKeyEvent(window, QEvent::KeyRelease, code, ModifiersOf(q), typed);
+}
+
+Int32 Hand::KeyOf(int qtKey) {
+  auto const row = std::ranges::find(Keys, qtKey, [](KeyRow const& each) { return int(each.qt); });
+  return row != std::end(Keys) ? row->key : qtKey == Qt::Key_Enter ? ::Key::Enter : qtKey;
 }
 
 void Hand::Type(QWidget& field, String const& text) {

@@ -13,6 +13,7 @@
 #include "cinema/Host.h"
 #include "cinema/HostScript.h"
 #include "cinema/src/UserScript.h"
+#include "cinema/src/gui/Area.h"
 #include "cinema/src/gui/Group.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/ToQt.h"
@@ -59,7 +60,9 @@ class DialogWindow : public QWidget {
 };
 
 HostDialog::HostDialog(GeDialog& dialog)
-    : owner(&dialog), timer([this] { Call([](GeDialog& d) { d.Timer(BaseContainer()); }); }) {}
+    : owner(&dialog), timer([this] {
+        if (mRoot) Call([](GeDialog& called) { called.Timer(BaseContainer()); });
+      }) {}
 HostDialog::~HostDialog() = default;
 
 HostDialog::Calling::Calling(HostDialog& dialog)
@@ -251,6 +254,7 @@ std::vector<std::shared_ptr<HostDialog>> HostDialog::GetOpen() {
 
 void HostDialog::SendCoreToAll(Int32 id, BaseContainer const& message) {
   for (auto const& dialog : GetBuilt()) dialog->Call([&](GeDialog& called) { return called.CoreMessage(id, message); });
+  SendCoreToAreas(id, message);
 }
 
 void HostDialog::RunSteps() {

@@ -8,6 +8,7 @@
 #include <cstdlib>
 
 #include "cinema/src/HostState.h"
+#include "cinema/src/gui/Area.h"
 #include "cinema/src/gui/HostDialog.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/ToQt.h"
@@ -23,6 +24,13 @@ Int32 gTurns = 0, gPluginCalls = 0;  // on the stack
 bool HasVariable(char const* name) {
   char const* const value = std::getenv(name);
   return value && *value;
+}
+
+QtMessageHandler gPrint = nullptr;
+
+// Without a screen Qt complains of what its driver lacks, at every window.
+void Print(QtMsgType type, QMessageLogContext const& context, QString const& text) {
+  if (!text.startsWith("This plugin does not support")) gPrint(type, context, text);
 }
 
 void FreeNow() {
@@ -46,6 +54,7 @@ void StartInterface() {
   static int count;
   count = hasScreen ? 1 : 3;
   QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
+  gPrint = qInstallMessageHandler(Print);
   new QApplication(count, arguments);
   QApplication::setQuitOnLastWindowClosed(false);
   std::setlocale(LC_NUMERIC, "C");  // Qt takes the user's, and numbers in files would get commas
@@ -58,6 +67,7 @@ void ServeInterface() {
     Turn() { ++gTurns; }
     ~Turn() { --gTurns; }
   } const turn;
+  RedrawAreas();
   QCoreApplication::processEvents();
   HostTimer::RunAll();
   HostDialog::RunSteps();
@@ -75,7 +85,9 @@ void EndInterface() {
   FreeNow();
   gWindows.clear();
   gIsRunning = false;
-  if (gIsOwner) delete qApp;
+  if (!gIsOwner) return;
+  delete qApp;
+  qInstallMessageHandler(gPrint);
 }
 
 Bool IsInterfaceRunning() { return gIsRunning; }

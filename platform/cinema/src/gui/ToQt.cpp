@@ -3,27 +3,12 @@
 #include <QColor>
 #include <QImage>
 #include <algorithm>
+#include <vector>
 
 #include "cinema/BaseBitmap.h"
 #include "cinema/Icons.h"
-
-namespace {
-
-// Part of a bitmap; `alpha` may be null.
-QImage Copy(BaseBitmap const& bitmap, BaseBitmap const* alpha, int left, int top, int width, int height) {
-  QImage image(width, height, alpha ? QImage::Format_ARGB32 : QImage::Format_RGB32);
-  for (int y = 0; y < image.height(); ++y) {
-    auto* const line = reinterpret_cast<QRgb*>(image.scanLine(y));
-    for (int x = 0; x < image.width(); ++x) {
-      Int32 r, g, b;
-      bitmap.GetPixel(left + x, top + y, r, g, b);
-      line[x] = alpha ? qRgba(r, g, b, bitmap.GetAlpha(alpha, left + x, top + y)) : qRgb(r, g, b);
-    }
-  }
-  return image;
-}
-
-}
+#include "cinema/src/render/BitmapContent.h"
+#include "cinema/src/render/PixelBuffer.h"
 
 QString ToQt(String const& text) { return QString::fromStdString(text.ToUtf8()); }
 String FromQt(QString const& text) {
@@ -37,13 +22,33 @@ QColor ToQt(Vector const& color) {
 }
 Vector FromQt(QColor const& color) { return {color.redF(), color.greenF(), color.blueF()}; }
 
-QImage ToQt(BaseBitmap const& bitmap) {
-  return Copy(bitmap, bitmap.GetInternalAlpha(), 0, 0, bitmap.GetWidth(), bitmap.GetHeight());
+QImage ViewOf(BaseBitmap const& bitmap, int x, int y, int width, int height) {
+  PixelBuffer const* const pixels = ContentOf(bitmap).pixels.get();
+  QRect const part = QRect(x, y, width, height) & QRect(0, 0, bitmap.GetWidth(), bitmap.GetHeight());
+  if (!pixels || part.isEmpty()) return {};
+  BaseBitmap const* const alpha = bitmap.GetInternalAlpha();
+  if (pixels->mode == ColourMode::Rgb8 && !alpha)
+    return QImage(pixels->At(part.x(), part.y()), part.width(), part.height(), pixels->width * pixels->pixelBytes,
+                  QImage::Format_RGB888);
+
+  QImage image(part.size(), alpha ? QImage::Format_ARGB32 : QImage::Format_RGB32);
+  std::vector<Float32> color(std::size_t(part.width()) * 4), opacity(color.size());
+  auto const toByte = [](Float32 value) { return int(std::clamp(value, 0.f, 1.f) * 255 + 0.5f); };
+  for (int row = 0; row < image.height(); ++row) {
+    auto* const line = reinterpret_cast<QRgb*>(image.scanLine(row));
+    bitmap.ReadRow(part.x(), part.y() + row, part.width(), color.data());
+    if (alpha) alpha->ReadRow(part.x(), part.y() + row, part.width(), opacity.data());
+    for (std::size_t i = 0; i < color.size(); i += 4)
+      line[i / 4] = qRgba(toByte(color[i]), toByte(color[i + 1]), toByte(color[i + 2]), alpha ? toByte(opacity[i]) : 255);
+  }
+  return image;
 }
 
+QImage ToQt(BaseBitmap const& bitmap) {
+  return ViewOf(bitmap, 0, 0, bitmap.GetWidth(), bitmap.GetHeight()).copy();
+}
 QImage ToQt(NodeIcon const& icon) {
-  if (!icon.bmp) return {};
-  return Copy(*icon.bmp, icon.bmp->GetInternalAlpha(), icon.x, icon.y, icon.w, icon.h);
+  return icon.bmp ? ViewOf(*icon.bmp, icon.x, icon.y, icon.w, icon.h).copy() : QImage();
 }
 
 BaseBitmap* FromQt(QImage const& image) {
