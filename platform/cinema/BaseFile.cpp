@@ -275,9 +275,14 @@ Bool FileReplacement::Open(Filename const& name) {
   if (isFolder) errno = EISDIR;
   if (isFolder || (exists && ::access(mTarget.c_str(), W_OK) != 0)) return false;
 
+  // Its name is short, since the file's own may have the greatest length already. A process that was ended may have left
+  // one with the same number.
   static std::atomic<UInt32> sFiles{0};
-  mFresh = mTarget + "." + std::to_string(getpid()) + "-" + std::to_string(++sFiles) + ".part";
-  mFile = ::open(mFresh.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+  fs::path const folder = fs::path(mTarget).parent_path();
+  do {
+    mFresh = folder / ("unfinished-" + std::to_string(getpid()) + "-" + std::to_string(++sFiles));
+    mFile = ::open(mFresh.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+  } while (!IsOpen() && errno == EEXIST);
   if (IsOpen() && exists) (void)!::fchmod(mFile, former.st_mode & 07777);
   return IsOpen();
 }

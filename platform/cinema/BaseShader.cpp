@@ -27,6 +27,7 @@ Int32 BaseShader::InitRender(InitRenderStruct const& render) {
 
   mBusy = true;
   Int32 const result = data->InitRender(this, render);
+  if (result != InitRenderResult::Ok) data->FreeRender(this);  // what was ready before the failure, as other shaders
   mBusy = false;
   if (result != InitRenderResult::Ok) return result;
   mPreparedState = state;

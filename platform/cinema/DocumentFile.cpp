@@ -150,20 +150,22 @@ Bool MergeDocument(BaseDocument* into, Filename const& name, SCENEFILTER filter,
 }
 
 // False also when memory ran out: the file would lack something.
-static Bool WriteDocument(BaseDocument& document, Filename const& name, Int32 flags, Int32 format) try {
+static Bool WriteDocument(BaseDocument& document, Filename const& name, Int32 flags, Int32 format, String& reason) try {
   if (format == binaryFormat) return WriteBinary(document, name);
   if (format != jsonFormat) return WriteThroughPlugin(document, name, flags, format);
   MemoryWatch memory;
   std::string const text = WriteJson(WriteJsonDocument(document));
-  return !memory.HasFailed() && WriteWholeFile(name, text.data(), Int64(text.size()));
+  if (text.empty()) reason = ", since its nodes lie too deep inside each other for a text";
+  return !memory.HasFailed() && !text.empty() && WriteWholeFile(name, text.data(), Int64(text.size()));
 } catch (std::bad_alloc const&) { return false; }
 
 Bool SaveDocument(BaseDocument* document, Filename const& name, Int32 flags, Int32 format) {
   if (!document || !name.IsSet()) return false;
   SendDocumentEvent(*document, DocumentEvent::BeforeSave);
   MemoryWatch memory;
-  if (!WriteDocument(*document, name, flags, format)) {
-    String const reason = memory.HasFailed() ? " for lack of memory" : "";
+  String reason;
+  if (!WriteDocument(*document, name, flags, format, reason)) {
+    if (memory.HasFailed()) reason = " for lack of memory";
     GePrint("The document could not be saved as \"" + name.GetString() + "\"" + reason +
             ". A former file of that name is unchanged.");
     return false;

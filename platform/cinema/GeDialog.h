@@ -130,7 +130,9 @@ class ProgressDialog : public GeModalDialog {
   Bool CreateLayout() override;
   Bool InitValues() override;
   Bool AskClose() override;
+  Bool Command(Int32 id, const BaseContainer& msg) override;
   void Timer(const BaseContainer& msg) override;
+  void DestroyWindow() override;
 
  private:
   struct Work;

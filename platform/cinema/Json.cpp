@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr Int32 kMaxDepth = 200;
-
 void WriteText(std::string& out, std::string_view text) {
   constexpr char kHex[] = "0123456789abcdef";
   out += '"';
@@ -121,7 +119,8 @@ class JsonReader {
   }
 
   Bool ReadMembers(JsonValue& out, JsonValue::Kind kind, char close, Int32 depth) {
-    if (depth >= kMaxDepth) return Fail("more than 200 levels inside each other");
+    if (depth >= mostJsonLevels)
+      return Fail("more than " + std::to_string(mostJsonLevels) + " levels inside each other");
     out.mKind = kind;
     std::size_t const first = mOpen.size();
     ++mNext;
@@ -255,6 +254,7 @@ Bool ReadJson(Filename const& name, JsonValue& out, String* error) {
 
 std::string WriteJson(JsonValue const& value) {
   std::string out;
+  Bool isTooDeep = false;
   // short lists stand on one line, everything else one member per line
   auto const isPlain = [](JsonValue const& each) {
     return each.GetKind() != JsonValue::List && each.GetKind() != JsonValue::Object;
@@ -280,6 +280,8 @@ std::string WriteJson(JsonValue const& value) {
       case JsonValue::Object:
         break;
     }
+    isTooDeep |= depth >= mostJsonLevels;
+    if (isTooDeep) return;
     Bool const list = each.GetKind() == JsonValue::List;
     Bool oneLine = list;
     for (Int32 i = 0; i < each.GetCount() && oneLine; ++i) oneLine = isPlain(each.At(i));
@@ -297,7 +299,7 @@ std::string WriteJson(JsonValue const& value) {
     out += list ? ']' : '}';
   };
   write(write, value, 0);
-  return out + "\n";
+  return isTooDeep ? std::string() : out + "\n";
 }
 
 // --- values ---

@@ -50,7 +50,8 @@ class JsonValue {
     Members* members;
   } mContent{0};
 };
+constexpr Int32 mostJsonLevels = 1000;  // of lists and objects inside each other
 // error: "line 12: …"; refuses a key used twice
 Bool ParseJson(char const* utf8, Int64 size, JsonValue& out, String* error = nullptr);
 Bool ReadJson(Filename const&, JsonValue& out, String* error = nullptr);
-std::string WriteJson(JsonValue const&);
+std::string WriteJson(JsonValue const&);  // empty: too many levels to be read again

@@ -140,6 +140,7 @@ char const* GetUsage() {
 
 Loads the plug-ins, then does the steps in the order given. PATH is render/ID, renderer/ID (settings of the render
 engine), object/NAME/ID or material/NAME/ID; a node's path has no ID. --view takes a picture of what the active view shows.
-Exit codes: 0 done, 1 bad arguments, 2 plug-in refused or not started, 3 document, 4 render, 6 time limit; the picture so far is kept.
+Exit codes: 0 done, 1 bad arguments, 2 plug-in refused or not started, 3 document, 4 render, 6 ended by the time limit or
+from outside. However a render ends, the picture so far is kept.
 )";
 }

@@ -1,12 +1,8 @@
 // The host without a screen: loads plug-ins, opens a document, edits, renders and saves it as the command line says.
-#include <condition_variable>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
-#include <mutex>
-#include <string_view>
-#include <thread>
 
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
@@ -22,41 +18,6 @@
 #include "cinema/program/RenderStep.h"
 
 namespace {
-
-using Clock = std::chrono::steady_clock;
-enum ExitCode { Done = 0, BadArguments = 1, PluginFailed = 2, DocumentFailed = 3, RenderFailed = 4, TimeOut = 6 };
-
-// Needs no memory for a plain text: there may be none left.
-int Fail(ExitCode code, std::string_view text) {
-  std::fprintf(stderr, "cinemahost: %.*s\n", int(text.size()), text.data());
-  return code;
-}
-
-// Ends the process when a step does not come back: a plug-in that hangs must not hang its caller.
-class Watchdog {
- public:
-  explicit Watchdog(Clock::time_point end) : mThread([this, end] { Watch(end); }) {}
-  ~Watchdog() {
-    {
-      std::lock_guard guard(mLock);
-      mOver = true;
-    }
-    mWake.notify_one();
-    mThread.join();
-  }
-
- private:
-  void Watch(Clock::time_point end) {
-    std::unique_lock guard(mLock);
-    if (mWake.wait_until(guard, end, [this] { return mOver; })) return;
-    std::_Exit(Fail(TimeOut, "the time limit is over"));
-  }
-
-  std::mutex mLock;
-  std::condition_variable mWake;
-  bool mOver = false;
-  std::thread mThread;
-};
 
 // All plug-ins loaded, accepted and started?
 int StartPlugins(Host& host, Arguments const& arguments) {
@@ -109,7 +70,7 @@ int SaveView(BaseDocument* document, std::string const& image) {
   return Fail(RenderFailed, image + " could not be written");
 }
 
-int RunStep(Arguments::Step const& step, Arguments const& arguments, Clock::time_point deadline) {
+int RunStep(Arguments::Step const& step, Arguments const& arguments, Watchdog& watchdog) {
   using Action = Arguments::Action;
   BaseDocument* const document = GetActiveDocument();
   Int32 const engine = arguments.engine.value_or(0);
@@ -135,12 +96,11 @@ int RunStep(Arguments::Step const& step, Arguments const& arguments, Clock::time
     case Action::Command:
       if (!CallCommand(std::atoi(step.value.c_str())))
         return Fail(DocumentFailed, "command " + step.value + " is unknown or disabled");
-      while ((CheckIsRunning(2) || CheckIsRunning(3)) && Clock::now() < deadline) Host::Get()->Pump(5);
-      return Clock::now() < deadline ? Done : Fail(TimeOut, "the command did not end in time");
+      while ((CheckIsRunning(2) || CheckIsRunning(3)) && !watchdog.IsTimeOver()) Host::Get()->Pump(5);
+      return watchdog.IsTimeOver() ? Fail(Unfinished, "the command did not end in time") : Done;
     case Action::Render: {
-      StepResult const result = RenderFrames(document, step.value, arguments, deadline, error);
-      if (result == StepResult::TimeOut) return Fail(TimeOut, "the render did not end in time");
-      return result == StepResult::Done ? Done : Fail(RenderFailed, error);
+      ExitCode const result = RenderFrames(document, step.value, arguments, watchdog, error);
+      return result == Done ? Done : Fail(result, error);
     }
     case Action::View:
       return SaveView(document, step.value);
@@ -162,18 +122,29 @@ int RunStep(Arguments::Step const& step, Arguments const& arguments, Clock::time
   return Done;
 }
 
-int Run(Host& host, Arguments const& arguments, Clock::time_point deadline) try {
+int Fail(std::exception const& failure) {
+  if (dynamic_cast<std::bad_alloc const*>(&failure)) return Fail(DocumentFailed, "there is not enough memory to go on");
+  return Fail(DocumentFailed, std::string("the system refuses to go on: ") + failure.what());
+}
+
+int RunSteps(Host& host, Arguments const& arguments, Watchdog& watchdog) try {
   int result = StartPlugins(host, arguments);
   for (Arguments::Step const& step : arguments.steps) {
     if (result != Done) break;
-    result = RunStep(step, arguments, deadline);
+    result = RunStep(step, arguments, watchdog);
     host.Pump();
   }
   return result;
-} catch (std::bad_alloc const&) {
-  return Fail(DocumentFailed, "there is not enough memory to go on");
-} catch (std::system_error const& failure) {
-  return Fail(DocumentFailed, std::string("the system refuses to go on: ") + failure.what());
+} catch (std::exception const& failure) { return Fail(failure); }
+
+int Run(Arguments const& arguments) try {
+  Watchdog watchdog(arguments.timeoutSeconds);
+  Host* const host = Host::Start(arguments.host);
+  int const result = RunSteps(*host, arguments, watchdog);
+  host->Stop();
+  return result;
+} catch (std::exception const& failure) {
+  std::_Exit(Fail(failure));  // half a host cannot be stopped
 }
 
 }  // namespace
@@ -186,16 +157,7 @@ int main(int count, char** values) {
     std::fputs(GetUsage(), stdout);
     return Done;
   }
-
-  // Steps end themselves at the limit; what does not react is ended soon after it.
-  constexpr auto Grace = std::chrono::seconds(15);
-  auto const limit = std::chrono::seconds(arguments.timeoutSeconds > 0 ? arguments.timeoutSeconds : 10 * 365 * 86400);
-  Clock::time_point const deadline = Clock::now() + limit;
-  Watchdog const watchdog(deadline + Grace);
-
   std::signal(SIGXFSZ, SIG_IGN);  // a file over the user's limit is one that cannot be written, not the end
-  Host* const host = Host::Start(arguments.host);
-  int const result = Run(*host, arguments, deadline);
-  host->Stop();
-  return result;
+  std::signal(SIGPIPE, SIG_IGN);  // nor is it the end that nobody reads what it says any more
+  return Run(arguments);
 }

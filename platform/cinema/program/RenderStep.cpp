@@ -23,6 +23,7 @@ namespace {
 constexpr Int32 Width = 5008, Height = 5009, Frames = 5016, FirstTime = 5017, LastTime = 5018, Format = 5033,
                 ImagePath = 5041, SaveImage = 5076, SavePasses = 5200, PassesInOneFile = 5201, PassPath = 5206;
 constexpr Int32 CurrentFrame = 1;
+constexpr char EndedEarly[] = "the render was ended before it was done";
 
 class RenderThread : public C4DThread {
  public:
@@ -78,21 +79,41 @@ class ProgressLines {
   Float mSeconds = 0;
 };
 
-// Turns the first Ctrl+C into a wish; the second one ends the process as usual.
-std::atomic<bool> gIsInterrupted{false};
-class InterruptWatch {
+// While it lives, whoever ends the program gets the picture so far first: Ctrl+C, `kill`, a terminal that closes. Shells
+// and `timeout` send their signal twice, so only a later Ctrl+C ends the process at once.
+class EndRequest {
  public:
-  InterruptWatch() {
-    gIsInterrupted = false;
-    mFormer = std::signal(SIGINT, [](int) {
-      gIsInterrupted = true;
-      std::signal(SIGINT, SIG_DFL);
-    });
+  EndRequest() {
+    sSignal = 0;
+    for (std::size_t i = 0; i < std::size(Signals); ++i) {
+      mFormer[i] = std::signal(Signals[i], Take);
+      // Started with `nohup`, it outlives the terminal. Ctrl+C counts also where a shell ignores it for what runs behind.
+      if (mFormer[i] == SIG_IGN && Signals[i] != SIGINT) std::signal(Signals[i], SIG_IGN);
+    }
   }
-  ~InterruptWatch() { std::signal(SIGINT, mFormer); }
+  ~EndRequest() {
+    for (std::size_t i = 0; i < std::size(Signals); ++i) std::signal(Signals[i], mFormer[i]);
+  }
+  static Bool IsThere() { return sSignal != 0; }
+  static Bool IsFromUser() { return sSignal == SIGINT; }  // who then knows that the render is not done
 
  private:
-  void (*mFormer)(int);
+  using Clock = std::chrono::steady_clock;
+  static constexpr int Signals[] = {SIGINT, SIGTERM, SIGHUP};
+
+  static void Take(int signal) {
+    if (sSignal == 0) {
+      sTime = Clock::now().time_since_epoch().count();
+      sSignal = signal;
+    } else if (signal == SIGINT && Clock::now().time_since_epoch() - Clock::duration(sTime) > std::chrono::seconds(1)) {
+      std::signal(SIGINT, SIG_DFL);
+      std::raise(SIGINT);
+    }
+  }
+
+  static inline std::atomic<int> sSignal{0};
+  static inline std::atomic<Clock::rep> sTime{0};
+  void (*mFormer[std::size(Signals)])(int);
 };
 
 Bool HasPicture(BaseBitmap const& bitmap) {
@@ -104,36 +125,40 @@ Bool HasPicture(BaseBitmap const& bitmap) {
   return false;
 }
 
-}  // namespace
-
-StepResult RenderToFile(BaseDocument* document, std::string const& image, Arguments const& arguments,
-                        std::chrono::steady_clock::time_point deadline, std::string& error) {
-  auto const refuse = [&](std::string const& reason) {
-    error = reason;
-    return StepResult::Failed;
-  };
-  RenderData* const active = document ? document->GetActiveRenderData() : nullptr;
-  if (!active) return refuse("there is nothing to render");
-  Filename const file(fs::absolute(image).c_str());
-  Int32 const format = FindFormatOf(file);
-  if (format == 0)
-    return refuse("no image format has the suffix of " + image + "; there are " + GetKnownSuffixes().ToUtf8());
-
-  BaseContainer settings = active->GetData();
+// How the picture goes into its file: with the arguments in place of what the document says.
+BaseContainer MakeSettings(BaseContainer settings, Arguments const& arguments, BaseDocument const& document) {
   if (arguments.width > 0) {
     settings.SetInt32(Width, arguments.width);
     settings.SetInt32(Height, arguments.height);
   }
   if (arguments.engine) settings.SetInt32(RDATA_RENDERENGINE, *arguments.engine);
+  settings.SetInt32(Frames, CurrentFrame);
+  settings.SetTime(FirstTime, document.GetTime());
+  settings.SetTime(LastTime, document.GetTime());
+  return settings;
+}
+
+ExitCode RenderToFile(BaseDocument* document, std::string const& image, Arguments const& arguments, Watchdog& watchdog,
+                      std::string& error) {
+  auto const refuse = [&](std::string const& reason, ExitCode code = RenderFailed) {
+    error = reason;
+    return code;
+  };
+  RenderData* const active = document ? document->GetActiveRenderData() : nullptr;
+  if (!active) return refuse("there is nothing to render");
+  Filename const asked(fs::absolute(image).c_str());
+  Int32 const format = FindFormatOf(asked);
+  if (format == 0)
+    return refuse("no image format has the suffix of " + image + "; there are " + GetKnownSuffixes().ToUtf8());
+
+  if (arguments.frame) document->SetTime(BaseTime(Float(*arguments.frame), Float(document->GetFps())));
+  BaseContainer settings = MakeSettings(active->GetData(), arguments, *document);
   if (Int32 const engine = settings.GetInt32(RDATA_RENDERENGINE); engine != 0 && !FindRenderer(active, engine))
     return refuse("no plug-in has the render engine " + std::to_string(engine));
-  if (arguments.frame) document->SetTime(BaseTime(Float(*arguments.frame), Float(document->GetFps())));
-  settings.SetInt32(Frames, CurrentFrame);
-  settings.SetTime(FirstTime, document->GetTime());
-  settings.SetTime(LastTime, document->GetTime());
-  SetOutput(settings, file, format);
+  SetOutput(settings, asked, format);
   if (Filename const refused = FindUnwritableImage(settings, document); refused.IsSet())
     return refuse(refused.GetString().ToUtf8() + " cannot be written");
+  std::string const file = GetImageName(settings, document).GetString().ToUtf8();
 
   AutoAlloc<MultipassBitmap> bitmap(settings.GetInt32(Width), settings.GetInt32(Height), ColourMode::RgbaFloat);
   if (!bitmap) return refuse("no memory for an image of this size");
@@ -141,7 +166,6 @@ StepResult RenderToFile(BaseDocument* document, std::string const& image, Argume
   using Clock = std::chrono::steady_clock;
   auto const start = Clock::now();
   auto const seconds = [&] { return std::chrono::duration<Float>(Clock::now() - start).count(); };
-  InterruptWatch const watch;
   // Saved here, after the render or its interruption.
   BaseContainer withoutSaving = settings;
   withoutSaving.SetBool(SaveImage, false);
@@ -149,44 +173,54 @@ StepResult RenderToFile(BaseDocument* document, std::string const& image, Argume
   RenderThread thread(document, withoutSaving, bitmap);
   if (!thread.Start()) return refuse("no thread to be had");
   ProgressLines lines;
-  while (thread.IsRunning() && Clock::now() < deadline && !gIsInterrupted) {
+  while (thread.IsRunning() && !watchdog.IsTimeOver() && !EndRequest::IsThere()) {
     Host::Get()->Pump(5);
     lines.Show(thread.progress, seconds());
   }
-  bool const timeOut = thread.IsRunning() && !gIsInterrupted;
-  // The renderer may still need the main loop to come to its end.
+
+  // The renderer may still need the main loop to come to its end. One that hangs has at least shown a picture.
+  bool const isEnded = thread.IsRunning();
   thread.End(false);
   Host::Get()->PumpUntil([&] { return !thread.IsRunning(); }, 10000);
-  if (timeOut && thread.IsRunning()) return StepResult::TimeOut;
-  thread.End(true);
+  bool const hangs = thread.IsRunning() && watchdog.IsTimeOver();
+  if (hangs)
+    settings.SetBool(SavePasses, false);
+  else
+    thread.End(true);
 
-  bool const isStopped = thread.result == RenderResult::UserBreak && (gIsInterrupted || timeOut);
-  if (isStopped && !HasPicture(*bitmap))
-    return timeOut ? StepResult::TimeOut : refuse("stopped before there was a picture");
+  bool const isStopped = hangs || (isEnded && thread.result == RenderResult::UserBreak);
   if (!isStopped && thread.result != RenderResult::Ok)
     return refuse("the render ended with result " + std::to_string(thread.result));
-  if (!SaveRenderedImages(*bitmap, settings, document, -1)) return refuse(image + " was not written as asked");
-  if (isStopped)
-    std::printf("Stopped after %.1f s; %s is the picture so far\n", seconds(), image.c_str());
-  else
-    std::printf("Rendered %s in %.1f s\n", image.c_str(), seconds());
-  return isStopped && timeOut ? StepResult::TimeOut : StepResult::Done;
+  if (isStopped && !HasPicture(*bitmap)) return refuse("stopped before there was a picture", Unfinished);
+  if (!watchdog.WhileSaving([&] { return SaveRenderedImages(*bitmap, settings, document, -1); }))
+    return refuse(file + " was not written as asked");
+  if (!isStopped) {
+    std::printf("Rendered %s in %.1f s\n", file.c_str(), seconds());
+    return Done;
+  }
+  std::printf("Stopped after %.1f s; %s is the picture so far\n", seconds(), file.c_str());
+  return EndRequest::IsFromUser() ? Done : refuse(EndedEarly, Unfinished);
 }
 
-StepResult RenderFrames(BaseDocument* document, std::string const& image, Arguments const& arguments,
-                        std::chrono::steady_clock::time_point deadline, std::string& error) {
-  if (!arguments.lastFrame) return RenderToFile(document, image, arguments, deadline, error);
-  StepResult result = StepResult::Done;
-  gIsInterrupted = false;
-  for (int frame = *arguments.frame; frame <= *arguments.lastFrame && result == StepResult::Done && !gIsInterrupted;
-       ++frame) {
+}  // namespace
+
+ExitCode RenderFrames(BaseDocument* document, std::string const& image, Arguments const& arguments, Watchdog& watchdog,
+                      std::string& error) {
+  EndRequest const request;
+  if (!arguments.lastFrame) return RenderToFile(document, image, arguments, watchdog, error);
+  ExitCode result = Done;
+  for (int frame = *arguments.frame; frame <= *arguments.lastFrame && result == Done; ++frame) {
+    if (EndRequest::IsThere()) {
+      error = EndedEarly;
+      return EndRequest::IsFromUser() ? Done : Unfinished;
+    }
     Arguments one = arguments;
     one.frame = frame;
     char number[16];
     std::snprintf(number, sizeof number, "%04d", frame);
     fs::path file = image;
     file.replace_filename(file.stem().string() + number + file.extension().string());
-    result = RenderToFile(document, file.string(), one, deadline, error);
+    result = RenderToFile(document, file.string(), one, watchdog, error);
   }
   return result;
 }

@@ -76,3 +76,8 @@ void NodeCore::EvaluateCurves(BaseList2D& node, BaseTime const& time) {
     if (!curve.keys.empty()) node.SetParameter(DescID(curve.id), ValueAt(curve.keys, time.Get()));
   }
 }
+
+std::vector<AnimationCurve> const& GetAnimation(BaseList2D const& node) { return NodeCore::GetCurves(node); }
+void SetAnimation(BaseList2D& node, std::vector<AnimationCurve> curves) {
+  NodeCore::SetCurves(node, std::move(curves));
+}

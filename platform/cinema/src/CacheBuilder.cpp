@@ -12,6 +12,7 @@
 #include "cinema/Registration.h"
 #include "cinema/src/NodeCore.h"
 #include "cinema/src/nodes/Generators.h"
+#include "cinema/src/nodes/InstanceRings.h"
 #include "cinema/src/nodes/MeshPool.h"
 
 namespace {
@@ -32,9 +33,11 @@ class CacheBuilder {
  public:
   explicit CacheBuilder(HierarchyHelp& help) : mHelp(help) {
     if (!mHelp.meshes) mHelp.meshes = &mMeshes;
+    if (!mHelp.rings) mHelp.rings = &mRings;
   }
   ~CacheBuilder() {
     if (mHelp.meshes == &mMeshes) mHelp.meshes = nullptr;
+    if (mHelp.rings == &mRings) mHelp.rings = nullptr;
   }
 
   // `inputs`: a generator above takes these objects in; they show nothing of their own.
@@ -134,6 +137,7 @@ class CacheBuilder {
   HierarchyHelp& mHelp;
   MemoryWatch mMemory;
   MeshPool mMeshes;
+  InstanceRings mRings;
 };
 
 void AddMeshes(BaseObject& object, Bool withChildren, std::vector<BaseObject*>& meshes) {

@@ -81,7 +81,10 @@ class JsonDocumentWriter {
   // --- nodes ---
   JsonValue Nodes(GeListNode* first) {
     JsonValue list = List();
+    if (2 * mDepth > mostJsonLevels) return list;  // the nodes above are too many for a file already
+    ++mDepth;
     for (GeListNode* node = first; node; node = node->GetNext()) list.Append(Node(*static_cast<BaseList2D*>(node)));
+    --mDepth;
     return list;
   }
 
@@ -451,6 +454,7 @@ class JsonDocumentWriter {
 
   BaseDocument& mDocument;
   BaseObject* mProbe;
+  Int32 mDepth = 0;  // of nodes inside each other
   std::unordered_set<BaseList2D const*> mWritten;
   std::vector<BaseList2D const*> mAsked;                    // linked to; a node may stand here twice
   std::unordered_map<BaseList2D const*, std::string> mIds;  // of nodes that something links to

@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "cinema/Animation.h"
 #include "cinema/BaseList2D.h"
 #include "cinema/BaseTime.h"
 #include "cinema/NodeRegistry.h"
@@ -142,14 +143,8 @@ struct NodeCore {
 
   // --- events and animation ---
   static void NotifyWatchers(BaseList2D& node, Int32 event, Int32 value);  // message 1024639, at once
-  struct Key {
-    BaseTime time;
-    GeData value;
-  };
-  struct Curve {
-    DescID id;
-    std::vector<Key> keys;  // by time
-  };
+  using Key = AnimationKey;
+  using Curve = AnimationCurve;
   static std::vector<Curve> const& GetCurves(BaseList2D const&);
   static void SetCurves(BaseList2D&, std::vector<Curve>);
   static void EvaluateCurves(BaseList2D&, BaseTime const&);                       // writes through SetParameter

@@ -30,7 +30,9 @@ Gadget* HostDialog::Find(Int32 id) const {
 }
 
 void HostDialog::RemoveIn(Gadget const& group) {
-  auto const isInside = [&](auto const& gadget) { return group.widget->isAncestorOf(gadget->widget); };
+  auto const isInside = [&](auto const& gadget) {
+    return gadget->widget != group.widget && group.widget->isAncestorOf(gadget->widget);
+  };
   std::erase_if(groups, isInside);
   auto const first = std::stable_partition(gadgets.begin(), gadgets.end(), std::not_fn(isInside));
   std::vector<std::unique_ptr<Gadget>> removed(std::make_move_iterator(first), std::make_move_iterator(gadgets.end()));

@@ -30,7 +30,8 @@ QtMessageHandler gPrint = nullptr;
 
 // Without a screen Qt complains of what its driver lacks, at every window.
 void Print(QtMsgType type, QMessageLogContext const& context, QString const& text) {
-  if (!text.startsWith("This plugin does not support")) gPrint(type, context, text);
+  if (!text.startsWith("This plugin does not support") && !text.startsWith("QStandardPaths: XDG_RUNTIME_DIR not set"))
+    gPrint(type, context, text);
 }
 
 void FreeNow() {

@@ -2,6 +2,7 @@
 #include <QPixmap>
 #include <QWidget>
 #include <filesystem>
+#include <map>
 
 #include "cinema/Desktop.h"
 #include "cinema/src/gui/HostDialog.h"
@@ -14,16 +15,15 @@ Int32 PictureWindows(const Filename& folder) {
   std::filesystem::path const place = folder.GetString().ToUtf8();
   std::error_code error;
   std::filesystem::create_directories(place, error);
+  std::map<QString, Int32> taken;  // two windows may have one title
   Int32 count = 0;
   for (QWidget* const window : windows) {
-    QString name = window->windowTitle().isEmpty() ? "window" : window->windowTitle();
+    QString name = window->windowTitle().isEmpty() ? "Window" : window->windowTitle();
     for (QChar& c : name)
       if (!c.isLetterOrNumber() && c != ' ' && c != '-') c = '_';
-    // Two windows may have one title.
-    std::filesystem::path file = place / (name.toStdString() + ".png");
-    for (int i = 2; std::filesystem::exists(file) && i < 100; ++i)
-      file = place / (name.toStdString() + " " + std::to_string(i) + ".png");
-    count += window->grab().save(QString::fromStdString(file));
+    Int32 const number = ++taken[name];
+    if (number > 1) name += " " + QString::number(number);
+    count += window->grab().save(QString::fromStdString(place / (name.toStdString() + ".png")));
   }
   return count;
 }

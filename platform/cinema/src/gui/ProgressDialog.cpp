@@ -8,10 +8,11 @@ struct ProgressDialog::Work : C4DThread {
   void Main() override { dialog.Main(this); }
   ProgressDialog& dialog;
   std::atomic<Float> fraction{0};
+  Bool isCancelled = false;  // main thread
 };
 
 namespace {
-constexpr Int32 Bar = 1000, Refresh = 50;  // ms
+constexpr Int32 Cancel = 2, Bar = 1000, Refresh = 50;  // ms
 }
 
 ProgressDialog::ProgressDialog() : mWork(std::make_unique<Work>(*this)) {}
@@ -21,7 +22,7 @@ String ProgressDialog::GetTitle() { return GeDialog::GetTitle(); }
 void ProgressDialog::SetPercent(Float fraction) { mWork->fraction = fraction; }
 
 Bool ProgressDialog::CreateLayout() {
-  constexpr Int32 Cancel = 2, Width = 300, Height = 12;
+  constexpr Int32 Width = 300, Height = 12;
   SetTitle(GetTitle());
   return AddGui(Bar, GuiId::ProgressBar, {}, BFH_SCALEFIT, Width, Height, {}) && AddOkCancel(Cancel);
 }
@@ -29,6 +30,7 @@ Bool ProgressDialog::CreateLayout() {
 Bool ProgressDialog::InitValues() {
   HostDialog::Of(*this)->worker = mWork.get();
   mWork->fraction = 0;
+  mWork->isCancelled = false;
   SetTimer(Refresh);
   return mWork->Start() || Close(false);
 }
@@ -39,11 +41,15 @@ void ProgressDialog::Timer(const BaseContainer&) {
   message.SetBool(IsOn, true);
   message.SetFloat(Fraction, mWork->fraction);
   TellGadget(Bar, message);
-  if (!mWork->IsRunning()) Close(true);
+  if (!mWork->IsRunning()) Close(!mWork->isCancelled);
 }
 
-// The work is over before the dialog goes.
+// The dialog stays until the work has ended: that may still need this thread.
 Bool ProgressDialog::AskClose() {
-  mWork->End();
-  return false;
+  mWork->isCancelled = true;
+  mWork->End(false);
+  return mWork->IsRunning();
 }
+
+Bool ProgressDialog::Command(Int32 id, const BaseContainer&) { return id == Cancel && (AskClose() || Close(false)); }
+void ProgressDialog::DestroyWindow() { mWork->End(); }

@@ -1,13 +1,12 @@
 // Instances, generators that multiply their children, and the deformer.
 #include "cinema/src/nodes/Generators.h"
 
-#include <unordered_set>
-
 #include "cinema/BaseDocument.h"
 #include "cinema/C4DThread.h"
 #include "cinema/ObjectData.h"
 #include "cinema/PolygonObject.h"
 #include "cinema/Registration.h"
+#include "cinema/src/nodes/InstanceRings.h"
 #include "cinema/src/nodes/ParameterTable.h"
 
 namespace {
@@ -110,46 +109,17 @@ class ClonerData : public MultiplyingData {
   }
 };
 
-BaseObject* GetTarget(BaseObject* instance) {
-  return instance->GetDataInstance()->GetObjectLink(instanceTargetId, instance->GetDocument());
-}
-
-using ObjectSet = std::unordered_set<BaseObject*>;
-
-// The instance and all that it lies in. What an instance around it shows belongs to that, too: the caches there hold
-// clones, whose instances still link to the originals.
-ObjectSet CollectSurroundings(BaseObject* instance) {
-  ObjectSet around;
-  for (BaseObject* object = instance; object;) {
-    around.insert(object);
-    Bool const isInCache = !object->GetUp();
-    object = isInCache ? object->GetCacheParent() : object->GetUp();
-    if (isInCache && object && object->GetType() == Oinstance) around.insert(GetTarget(object));
-  }
-  return around;
-}
-
-// Whether showing `object` would show one of `others`, also through other instances.
-Bool Shows(BaseObject* object, ObjectSet const& others, ObjectSet& seen) {
-  if (!object || !seen.insert(object).second) return false;
-  if (others.contains(object)) return true;
-  if (object->GetType() == Oinstance && Shows(GetTarget(object), others, seen)) return true;
-  for (BaseObject* child = object->GetDown(); child; child = child->GetNext())
-    if (Shows(child, others, seen)) return true;
-  return false;
-}
-
 class InstanceData : public ObjectData {
  public:
-  BaseObject* GetVirtualObjects(BaseObject* object, HierarchyHelp*) override {
-    BaseObject* target = object->GetDataInstance()->GetInt32(instanceModeId) == 0 ? GetTarget(object) : nullptr;
+  BaseObject* GetVirtualObjects(BaseObject* object, HierarchyHelp* help) override {
+    BaseObject* target =
+        object->GetDataInstance()->GetInt32(instanceModeId) == 0 ? GetInstanceTarget(*object) : nullptr;
     if (!target) return nullptr;
     UInt32 const state = target->GetDirty(Dirty::Data | Dirty::Children | Dirty::Description) +
                          target->CountChangesBelow() + target->GetHDirty(HDirty::ObjectTree);
     if (object->GetCache() && !object->IsDirty(Dirty::Data | Dirty::Cache) && target == mTarget && state == mState)
       return object->GetCache();
-    ObjectSet seen;
-    if (Shows(target, CollectSurroundings(object), seen)) return nullptr;
+    if (help->rings->LeadsBack(*object, *target)) return nullptr;
 
     BaseObject* copy = target->GetClone(COPYFLAGS::NoAnimation);
     if (!copy) return nullptr;
@@ -182,6 +152,10 @@ struct MultiplyingType {
 };
 constexpr MultiplyingType arrayTypes[] = {
     {Oarray, "Array"}, {Osubdivision, "Subdivision Surface"}, {1010865, "Connect"}, {1019396, "Fracture"}};
+}
+
+BaseObject* GetInstanceTarget(BaseObject& instance) {
+  return instance.GetDataInstance()->GetObjectLink(instanceTargetId, instance.GetDocument());
 }
 
 Bool TakesInputs(Int32 type) {

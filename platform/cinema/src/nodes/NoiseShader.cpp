@@ -79,17 +79,17 @@ class NoiseData : public ShaderData {
   void FreeRender(BaseShader*) override { C4DNoise::Free(mNoise); }
 
   Vector Output(BaseShader*, ChannelData* point) override {
-    Vector const grey(1, 1, 1), colour = mLow + (mHigh - mLow) * Value(PointOf(*point), point->time);
+    Vector const grey(1, 1, 1), colour = mLow + (mHigh - mLow) * Value(PointOf(*point));
     return grey * ((1 - mContrast) / 2 + mBrightness) + colour * mContrast;
   }
 
   Vector Bump(ChannelData const& point) const {
     Vector const at = PointOf(point);
-    Float const here = Value(at, point.time);
+    Float const here = Value(at);
     constexpr Float step = 0.01;  // of a noise cell
     Vector const size(mFrequency.x != 0 ? 1 / mFrequency.x : 0, mFrequency.y != 0 ? 1 / mFrequency.y : 0,
                       mFrequency.z != 0 ? 1 / mFrequency.z : 0);
-    auto const slope = [&](Vector const& along) { return (here - Value(at + along * size * step, point.time)) / step; };
+    auto const slope = [&](Vector const& along) { return (here - Value(at + along * size * step)) / step; };
     Vector const bend(slope({1, 0, 0}), slope({0, 1, 0}), slope({0, 0, 1}));
     return ToWorld(point, bend);
   }
@@ -128,8 +128,9 @@ class NoiseData : public ShaderData {
     return vd->dpdu.GetNormalized() * bend.x + vd->dpdv.GetNormalized() * bend.y;
   }
 
-  Float Value(Vector const& point, Float time) const {
-    Float n = mNoise->Noise(mKind, false, point * mFrequency, time, mOctaves, mAbsolute, 0.25, mDetail, mRepeat);
+  // It stands still: nothing in the parameters animates it.
+  Float Value(Vector const& point) const {
+    Float n = mNoise->Noise(mKind, false, point * mFrequency, 0, mOctaves, mAbsolute, 0.25, mDetail, mRepeat);
     if (mCycles > 0) {
       Float const phase = std::fmod(n * (mCycles + 1), 2);
       n = phase > 1 ? 2 - phase : phase;

@@ -20,7 +20,6 @@ class InputShaderData : public ShaderData {
     mInputs.Free();
     Int32 result = InitRenderResult::Ok;
     Prepare(*shader, *shader->GetDataInstance(), render, result);
-    if (result != InitRenderResult::Ok) mInputs.Free();
     return result;
   }
   void FreeRender(BaseShader*) override { mInputs.Free(); }

@@ -152,3 +152,7 @@ Filename FindUnwritableImage(const BaseContainer& settings, BaseDocument* docume
   }
   return {};
 }
+
+Filename GetImageName(const BaseContainer& settings, BaseDocument* document) {
+  return Output(settings, document, -1).MakeName(Regular, "", "", "");
+}

@@ -10,3 +10,5 @@ Bool SaveRenderedImages(const MultipassBitmap& image, const BaseContainer& setti
 // Tries, before a render, the places that SaveRenderedImages would write to, and leaves nothing there: the file that
 // could not be written, or an empty name.
 Filename FindUnwritableImage(const BaseContainer& settings, BaseDocument* document);
+// Where SaveRenderedImages puts a single picture: the name of the settings, its tokens replaced.
+Filename GetImageName(const BaseContainer& settings, BaseDocument* document);

@@ -39,9 +39,12 @@ void FillStandardScene(BaseDocument* document) {
   if (BaseDraw* view = document->GetRenderBaseDraw()) view->UseCamera(camera);
 }
 
-// The material did not bring a scene of its own: the standard object gets a copy of it.
+// The material did not bring a scene of its own: the standard object gets a copy of it. What it links to outside of
+// itself stays out: the user goes on editing that.
 BaseMaterial* DressObject(BaseDocument* document, const BaseMaterial& material) {
-  BaseMaterial* copy = material.GetClone(COPYFLAGS::NoPreview);
+  AliasTrans links;
+  BaseMaterial* copy = material.GetClone(COPYFLAGS::NoPreview, &links);
+  links.Translate(false);
   if (!copy) return nullptr;
   document->InsertMaterial(copy);
   BaseObject* object = document->FindObject("Object");
