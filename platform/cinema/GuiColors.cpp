@@ -34,21 +34,22 @@ class ColorTable {
   std::map<Int32, Vector> mColors;
 };
 
-constexpr Vector Grey(Float value) { return {value, value, value}; }
+constexpr Vector Grey(Int32 value) { return Vector(1, 1, 1) * (value / 255.0); }
 
 ColorTable& GetInterfaceColors() {
   using namespace GuiColor;
-  static ColorTable table({{TextBackground, Grey(0.18)},
-                           {Background, Grey(0.2)},
-                           {Text, Grey(0.85)},
-                           {HoveredOutline, Grey(1)},
-                           {LightEdge, Grey(0.4)},
-                           {DarkEdge, Grey(0.1)},
-                           {SelectedOutline, {1, 0.65, 0}},
-                           {SelectedDisabled, Grey(0.5)},
-                           {Disabled, Grey(0.45)},
-                           {BarText, Grey(0.9)},
-                           {Bar, Grey(0.27)}});
+  // Those of the windows, or user areas would stand out of them as patches.
+  static ColorTable table({{TextBackground, Grey(0x40)},
+                           {Background, Grey(0x40)},
+                           {Text, Grey(0xF0)},
+                           {HoveredOutline, Grey(0xFF)},
+                           {LightEdge, Grey(0x50)},
+                           {DarkEdge, Grey(0x20)},
+                           {SelectedOutline, {1, 0xA6 / 255.0, 0}},
+                           {SelectedDisabled, Grey(0xA0)},
+                           {Disabled, Grey(0x80)},
+                           {BarText, Grey(0xF0)},
+                           {Bar, Grey(0x33)}});
   return table;
 }
 
