@@ -158,7 +158,9 @@ Bool GeDialog::AddLineV(Int32 flags) { return mHost->Add(GadgetKind::LineV, 0, f
 Bool GeDialog::AddOkCancel(Int32 which) {
   constexpr Int32 Ok = 1, Cancel = 2, Width = 70;
   if (!BeginGroup(0, BFH_RIGHT, 2, 1)) return false;
-  SetPadding(0, 6, 0, 0);
+  // Other windows have no edge of their own.
+  Int32 const edge = mHost->isModal ? 0 : 8;
+  SetPadding(edge, 8, edge, edge);
   if (which & Ok) AddPushButton(Ok, FitH, "OK", Width);
   if (which & Cancel) AddPushButton(Cancel, FitH, "Cancel", Width);
   mHost->buttons = which;

@@ -105,7 +105,7 @@ Bool HostDialog::Open(Int32 type, Int32 x, Int32 y, Int32 w, Int32 h) {
   }
 
   auto const self = shared_from_this();
-  Bool const isModal = type == Modal || type == ModalResizable;
+  isModal = type == Modal || type == ModalResizable;
   auto* const root = new DialogWindow(*this);
   mCloses = mResult = false;
   mRefusals = 0;

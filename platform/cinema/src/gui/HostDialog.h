@@ -26,6 +26,7 @@ class HostDialog : public GadgetOwner, public std::enable_shared_from_this<HostD
   GeDialog* owner;  // null once the plug-in has freed it
   String title;
   Int32 pluginId = 0, subId = 0;
+  Bool isModal = false;
   HostWindow window;
 
   // The place of a sub-dialog or GUI; null for windows.

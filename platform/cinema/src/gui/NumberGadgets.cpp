@@ -24,7 +24,7 @@ class NumberField : public QAbstractSpinBox {
  public:
   explicit NumberField(std::function<void(Float)> changed) : mChanged(std::move(changed)) {
     setFocusPolicy(Qt::StrongFocus);
-    setMinimumWidth(Look::Scaled(Look::NumberWidth));
+    setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     connect(this, &QAbstractSpinBox::editingFinished, [this] { TakeText(); });
     Show();
   }
@@ -159,9 +159,9 @@ class Number : public Gadget {
     widget->setFocusProxy(mField);
     if (wantsSlider || order.settings.GetType(DESC_MAXSLIDER) != DataType::None) {
       mSlider = new Slider(*mField, [this](bool on) { Hold(on); });
-      mField->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
       row->addWidget(mSlider, 1);
     }
+    row->addStretch();  // numbers stay short, and the slider may be hidden
     mField->format.isWhole = kind == GuiId::Integer || kind == GuiId::IntegerSlider;
     Limit(order.settings);
   }
