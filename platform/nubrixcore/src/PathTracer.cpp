@@ -375,14 +375,15 @@ void PathTracer::gatherLamps(Vertex const& vertex) {
     if (!light.isShadowless) passage = getPassage(vertex.getOrigin(light.direction), light.direction, light.distance);
     if (passage.isThroughGlass && vertex.isInGlass(light.direction)) value.dropGlossy();
     float weight = 1, samples = float(count);
-    if (!light.isShadowless && !passage.isBent && mSettings.lightSamplingMode == LightSamplingMode::MIS) {
+    if (!light.isShadowless && mSettings.lightSamplingMode == LightSamplingMode::MIS) {
       float a = light.density * samples, b = value.density;
       weight = a * a / (a * a + b * b);
     }
-    Rgb arriving = mThroughput * light.radiance * (weight / (light.density * samples));
+    Rgb const arriving = mThroughput * light.radiance * (1 / (light.density * samples));
+    Rgb const counted = passage.transmission * weight + passage.bent * (1 - weight);
     if (mDepth == 0 && !mState.elements.isEmpty())
-      mParts.blocked = mParts.blocked + value.getSum() * arriving * (WHITE - passage.transmission);
-    if (!isBlack(passage.transmission)) addByComponent(value, arriving * passage.transmission, light.groups);
+      mParts.blocked = mParts.blocked + value.getSum() * arriving * (WHITE - passage.transmission) * weight;
+    if (!isBlack(counted)) addByComponent(value, arriving * counted, light.groups);
   }
 }
 
@@ -423,9 +424,11 @@ PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& directi
   float start = 0;
   auto attenuate = [&](float end) {
     MediumVisitor const visitor{mScene, mCamera, RayType::normal, mDepth + 1, mSampler, mRoughDepth > 0};
-    if (hasMedia && !media.isEmpty())
-      passage.transmission =
-          passage.transmission * MediumWalk(visitor, media, ray, start, std::min(end, FAR) - start).getTransmittance();
+    if (hasMedia && !media.isEmpty()) {
+      Rgb const passed = MediumWalk(visitor, media, ray, start, std::min(end, FAR) - start).getTransmittance();
+      passage.transmission = passage.transmission * passed;
+      passage.bent = passage.bent * passed;
+    }
     start = end;
   };
 
@@ -451,7 +454,6 @@ PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& directi
     float opacity = material->isOpaque ? 1 : material->getOpacity(point);
     Rgb glass = material->hasStraightGlass ? material->getGlassTransmission(point) * opacity : Rgb();
     passage.isThroughGlass |= !isBlack(glass);
-    passage.isBent |= material->hasSolidGlass && !hit.backside;
     if (material->medium) {
       attenuate(hit.distance);
       if (hit.backside) {
@@ -461,7 +463,10 @@ PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& directi
         hasMedia = true;
       }
     }
-    passage.transmission = passage.transmission * (glass + WHITE * (1 - opacity));
+    Rgb const passed = glass + WHITE * (1 - opacity);
+    bool const isBent = material->hasSolidGlass && !hit.backside;
+    passage.bent = passage.bent * passed + (isBent ? (passage.transmission - passage.bent) * glass : Rgb());
+    passage.transmission = passage.transmission * passed;
     if (isBlack(passage.transmission)) return {};
   }
   attenuate(distance);

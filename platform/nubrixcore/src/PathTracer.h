@@ -91,8 +91,8 @@ class PathTracer final : private IPathServices {
   void gatherLightShaders(Vertex const&, ShadeContext const&);
   struct Passage {
     Rgb transmission;
+    Rgb bent;  // the part of it that comes through solid glass, where the path cannot go the same way
     bool isThroughGlass = false;
-    bool isBent = false;  // the path cannot go this way
   };
   Passage getPassage(Pos const& origin, Dir const& direction, float distance);
 

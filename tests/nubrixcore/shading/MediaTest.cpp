@@ -38,8 +38,8 @@ class MediaTest : public CoreTest {
     core = createCore(4, 4);
     core->getSettings().set(Setting::PassLimit, 256);
   }
-  void lookAt(Pos const& from, Pos const& to) {
-    core->getScene().getCameraData().createPerspective(from, to, Dir(0, 1, 0), 0.01f, Handedness::Left);
+  void lookAt(Pos const& from, Pos const& to, float fieldOfView = 0.01f) {
+    core->getScene().getCameraData().createPerspective(from, to, Dir(0, 1, 0), fieldOfView, Handedness::Left);
   }
   template<class Fill> static EntityHolder<IMaterialHandle> makeMaterial(Fill const& fill) {
     auto medium = makeEntity<SimpleMediumParams>();
@@ -121,6 +121,34 @@ TEST_F(MediaTest, GlowFollowsMaps) {
   // The integral of exp(-a x²) from -1 to 1, over the distance.
   float const a = 3 * DISTANCE, expected = std::sqrt(float(M_PI) / a) * std::erf(std::sqrt(a)) / 2;
   EXPECT_NEAR(render().g, expected, 0.003f);
+}
+
+// A ball of fog that absorbs nothing, on a white floor under a white sky that shadow rays ask for.
+TEST_F(MediaTest, WhiteFogVanishes) {
+  core = createCore(8, 8);
+  core->getSettings().set(Setting::PassLimit, 2000);
+  lookAt({0, 4, -4}, {0, 0.5f, 0}, 0.7f);
+  auto const sky = makeEntity<RoundFog>();
+  sky->getExtinction = [](float) { return 0.f; };
+  AffineTm place;
+  place.m[1][3] = 1.01f;
+  for (float distance : {1.f, 0.03f}) {
+    core->getScene().clear();
+    core->getScene().setEnvironment(ColorOrMap(EntityHolder<IMap>(sky)), OpaqueHandle());
+    add(*core, makeQuad({}, {0, 0, 50}, {50, 0, 0}), makeDiffuse({1, 1, 1}));
+    auto const fog = makeEntity<SimpleMediumParams>();
+    fog->data.attenuationColor = MaterialMapSlot(0.5f);
+    fog->data.attenuationDist = distance;
+    fog->data.scatteringAlbedo = MaterialMapSlot(1.f);
+    auto const material = makeEntity<NativeMtlHandle>();
+    material->data.refract = material->data.refractIor = MaterialMapSlot(1.f);
+    material->data.common.edit()->opacity = MaterialMapSlot(0.f);
+    material->data.medium = EntityHolder<IMediumParams>(fog);
+    add(*core, makeEntity<SphereObject>(), material, place);
+    core->render();
+    auto const image = read(*core);
+    for (int i = 0; i < 8 * 8; ++i) EXPECT_NEAR(image.data()[i].g, 1, 0.03f) << distance << ", pixel " << i;
+  }
 }
 
 TEST_F(MediaTest, ScatteringInUnevenMediaKeepsAllLight) {
