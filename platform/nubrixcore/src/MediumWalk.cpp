@@ -10,7 +10,7 @@ MediumWalk::MediumWalk(MediumVisitor const& visitor, MediumStack& media, Ray con
     if (entry.uneven) mStep = std::min(mStep, getStepSize(entry));
   mIsEven = mStep == Ray::infinity;
   if (mIsEven)
-    mValues = media.getValues(visitor.scene.settings.legacyMedia);
+    readValues();
   else if (visitor.takesChances)
     mGap = getMeanGap();
 }
@@ -93,7 +93,14 @@ void MediumWalk::lookAt(float distance) {
     MaterialPoint point{none, -mRay.direction, -mRay.direction, mVisitor.type, &context, &cache};
     entry.values = entry.uneven->evaluate(point);
   }
+  readValues();
+}
+
+void MediumWalk::readValues() {
   mValues = mMedia.getValues(mVisitor.scene.settings.legacyMedia);
+  if (!mVisitor.onlyAbsorbs) return;
+  mValues.extinction = mValues.extinction - mValues.scattering;
+  mValues.scattering = {};
 }
 
 Rgb MediumWalk::getTransmittance() {

@@ -14,6 +14,7 @@ struct MediumVisitor {
   int depth;
   Sampler& sampler;
   bool takesChances;  // for light that changes its way by chance anyway: fewer places of thin media are looked at
+  bool onlyAbsorbs;   // light that would turn aside goes straight on
 };
 
 // The way of a ray through the media that it is inside of, in stretches with the same values from end to end: a single
@@ -41,6 +42,7 @@ class MediumWalk {
   float getMeanGap() const;
   bool jump();
   void lookAt(float distance);
+  void readValues();
 
   MediumVisitor const& mVisitor;
   MediumStack& mMedia;

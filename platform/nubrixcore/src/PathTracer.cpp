@@ -188,7 +188,7 @@ bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, Compil
     mResult.alpha = 1;
   }
 
-  if (isBlack(sample.weight) || mDepth >= mSettings.maxRayDepth) return false;
+  if (isBlack(sample.weight) || mDepth - mVolumeDepth >= mSettings.maxRayDepth) return false;
   if (mDepth == 0 && !mState.elements.isEmpty()) noteFirstShares(bsdf, sample);
   bool isDiffuse = sample.component == BsdfComp::diffuse || sample.component == BsdfComp::translucency;
   if (isDiffuse && (!mSettings.indirectLight || (!mSettings.fullIndirectDepth && mIsAfterDiffuse))) return false;
@@ -423,7 +423,7 @@ PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& directi
   if (hasMedia) media = mMedia;
   float start = 0;
   auto attenuate = [&](float end) {
-    MediumVisitor const visitor{mScene, mCamera, RayType::normal, mDepth + 1, mSampler, mRoughDepth > 0};
+    MediumVisitor const visitor{mScene, mCamera, RayType::normal, mDepth + 1, mSampler, mRoughDepth > 0, !mayScatter()};
     if (hasMedia && !media.isEmpty()) {
       Rgb const passed = MediumWalk(visitor, media, ray, start, std::min(end, FAR) - start).getTransmittance();
       passage.transmission = passage.transmission * passed;

@@ -61,6 +61,8 @@ class PathTracer final : private IPathServices {
 
   // Inside of things (PathTracerInside.cpp)
   bool passMedium(float distance);
+  // Light that has turned aside often enough goes straight on, as if its medium only absorbed.
+  bool mayScatter() const { return mVolumeDepth < mSettings.maxVolumeDepth; }
   void scatterInMedium(MediumValues const&, float distance);
   bool leaveSubsurface(Hit const&, BsdfSample const&);
   void goOnScattered(Vertex const&, Dir const& direction, float density);
@@ -122,10 +124,10 @@ class PathTracer final : private IPathServices {
   Ray mRay;
   RayType mType = RayType::direct;
   Rgb mThroughput{1, 1, 1};
-  int mDepth = 0;         // changes of direction so far
-  int mRoughDepth = 0;    // those where lamps were gathered
-  int mPassedLayers = 0;  // surfaces passed straight on
-  int mVolumeDepth = 0;
+  int mDepth = 0;                 // changes of direction so far
+  int mRoughDepth = 0;            // those where lamps were gathered
+  int mPassedLayers = 0;          // surfaces passed straight on
+  int mVolumeDepth = 0;           // changes of direction in media: they have a limit of their own
   int mWavelength = -1;           // chosen when a material splits the light
   float mSpread = 0;              // width of the widest lobe so far
   bool mIsAfterDiffuse = false;   // a diffuse surface came last among the rough ones

@@ -13,14 +13,14 @@ Rgb const WHITE(1, 1, 1);
 // False: the light turned aside or ended before the distance; step() looks at what is left.
 bool PathTracer::passMedium(float distance) {
   // Free way by one colour's extinction, weighed over all three.
-  bool const scatters = mVolumeDepth < mSettings.maxVolumeDepth && mMedia.canScatter(mSettings.legacyMedia);
+  bool const scatters = mayScatter() && mMedia.canScatter(mSettings.legacyMedia);
   Rgb const weights = mThroughput * (1 / (mThroughput.r + mThroughput.g + mThroughput.b));
   float const place = scatters ? mSampler.next() : 0;
   auto choose = [&](Rgb const& c) { return place < weights.r ? c.r : place < weights.r + weights.g ? c.g : c.b; };
   auto getChance = [&](Rgb const& c) { return scatters ? c.r * weights.r + c.g * weights.g + c.b * weights.b : 1; };
   float depth = scatters ? -std::log(1 - mSampler.next()) : Ray::infinity;  // optical, until the light turns aside
 
-  MediumVisitor const visitor{mScene, mCamera, mType, mDepth, mSampler, scatters};
+  MediumVisitor const visitor{mScene, mCamera, mType, mDepth, mSampler, scatters, !mayScatter()};
   MediumWalk walk(visitor, mMedia, mRay, mRay.minDistance, distance);
   Rgb passed = WHITE;
   while (!MediumWalk::isAllSwallowed(passed) && walk.next()) {
@@ -53,6 +53,7 @@ void PathTracer::scatterInMedium(MediumValues const& medium, float distance) {
   vertex.meanCosine = medium.meanCosine;
   vertex.receiver = NO_SOURCE;
   if (mDepth == 0) mStartsInMedium = true;
+  ++mVolumeDepth;  // the lamps' light has come the same way as the path's
   gatherLamps(vertex);
   if (!mScene.lightShaders.empty()) {
     Ray ray = mRay;
@@ -61,10 +62,9 @@ void PathTracer::scatterInMedium(MediumValues const& medium, float distance) {
     context.setServices(this);
     gatherLightShaders(vertex, context);
   }
-  ++mVolumeDepth;
   Dir direction = Volumes::samplePhase(mRay.direction, medium.meanCosine, mSampler.next2());
   goOnScattered(vertex, direction, Volumes::getPhase(dot(mRay.direction, direction), medium.meanCosine));
-  if (medium.singleScattering || mDepth >= mSettings.maxRayDepth || !survives()) mThroughput = {};
+  if (medium.singleScattering || !survives()) mThroughput = {};
 }
 
 // Light that enters leaves the same object elsewhere: a probe across the surface finds the place.
