@@ -125,8 +125,7 @@ TEST_F(MediaTest, GlowFollowsMaps) {
 
 // A ball of fog that absorbs nothing, on a white floor under a white sky that shadow rays ask for.
 TEST_F(MediaTest, WhiteFogVanishes) {
-  core = createCore(8, 8);
-  core->getSettings().set(Setting::PassLimit, 2000);
+  core->getSettings().set(Setting::PassLimit, 8000);
   lookAt({0, 4, -4}, {0, 0.5f, 0}, 0.7f);
   auto const sky = makeEntity<RoundFog>();
   sky->getExtinction = [](float) { return 0.f; };
@@ -147,7 +146,7 @@ TEST_F(MediaTest, WhiteFogVanishes) {
     add(*core, makeEntity<SphereObject>(), material, place);
     core->render();
     auto const image = read(*core);
-    for (int i = 0; i < 8 * 8; ++i) EXPECT_NEAR(image.data()[i].g, 1, 0.03f) << distance << ", pixel " << i;
+    for (int i = 0; i < 4 * 4; ++i) EXPECT_NEAR(image.data()[i].g, 1, 0.03f) << distance << ", pixel " << i;
   }
 }
 
