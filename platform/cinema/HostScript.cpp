@@ -10,6 +10,7 @@
 #include "cinema/src/JsonValues.h"
 #include "cinema/src/UserScript.h"
 #include "cinema/src/gui/HostDialog.h"
+#include "cinema/src/gui/UserWatch.h"
 
 namespace {
 
@@ -121,6 +122,7 @@ HostScript& HostScript::Get() {
 void HostScript::Reset() {
   ForgetDialogSteps();
   TakePlannedDrag();
+  ForgetHeldKeys();
   std::lock_guard guard(gLock);
   gSingleAnswers.clear();
   gLastingAnswers.clear();

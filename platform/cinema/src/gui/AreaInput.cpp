@@ -3,18 +3,17 @@
 #include <QCursor>
 #include <QWidget>
 #include <algorithm>
-#include <set>
 
 #include "cinema/Host.h"
 #include "cinema/src/UserScript.h"
 #include "cinema/src/gui/Area.h"
+#include "cinema/src/gui/UserWatch.h"
 
 namespace {
 
 constexpr Int32 Mouse = FourCC("mous"), Keyboard = FourCC("keyb");
 
 std::optional<PlannedDrag> gPlanned;
-std::set<Int32> gHeldKeys;  // by the script
 
 // Moves a point from one place to another; false while the window is closed.
 template<class F> Bool Map(QWidget const* widget, Int32* x, Int32* y, F const& map) {
@@ -29,7 +28,6 @@ template<class F> Bool Map(QWidget const* widget, Int32* x, Int32* y, F const& m
 
 std::optional<PlannedDrag> TakePlannedDrag() { return std::exchange(gPlanned, std::nullopt); }
 void HostScript::PlanDrag(std::vector<MouseStep> steps, Bool escape) { gPlanned = {std::move(steps), escape}; }
-void HostScript::HoldKey(Int32 charCode, Bool down) { down ? void(gHeldKeys.insert(charCode)) : void(gHeldKeys.erase(charCode)); }
 
 // --- place ---
 
@@ -68,7 +66,7 @@ Bool GeUserArea::ReadInput(Int32 device, Int32 channel, BaseContainer& state) co
   if (!host.widget || (device != Mouse && device != Keyboard)) return false;
   Int32 x = host.pointerX, y = host.pointerY;
   LocalToWindow(&x, &y);
-  Bool const isHeld = device == Keyboard ? gHeldKeys.contains(channel)
+  Bool const isHeld = device == Keyboard ? IsKeyHeld(channel)
                                          : host.drag.channel == channel && !host.drag.isReleased;
   state = BaseContainer(FourCC("inpt"));
   state.SetInt32(FourCC("ipdv"), device);

@@ -25,22 +25,26 @@ constexpr Int32 Ok = 1, Cancel = 2;  // gadgets of AddOkCancel
 
 std::vector<HostDialog*> gBuilt;  // with a layout: windows, sub-dialogs and GUIs; oldest first
 
-std::vector<std::shared_ptr<HostDialog>> GetBuilt() {
-  std::vector<std::shared_ptr<HostDialog>> built;
-  for (HostDialog* const dialog : gBuilt) built.push_back(dialog->shared_from_this());
-  return built;
-}
-
 }
 
 class DialogWindow : public QWidget {
  public:
   explicit DialogWindow(HostDialog& dialog) : mDialog(dialog.weak_from_this()) {}
+  void FixSize(QSize least) {
+    mLeast = least;
+    setFixedSize(least.expandedTo(sizeHint()));
+  }
 
  private:
   void closeEvent(QCloseEvent* event) override {
     event->ignore();  // the dialog hides it
     if (auto const dialog = mDialog.lock(); dialog && dialog->GetRoot() == this) dialog->AskToClose();
+  }
+  // A window that the user cannot resize follows its content.
+  bool event(QEvent* event) override {
+    bool const result = QWidget::event(event);
+    if (event->type() == QEvent::LayoutRequest && mLeast.isValid()) setFixedSize(mLeast.expandedTo(sizeHint()));
+    return result;
   }
   void resizeEvent(QResizeEvent*) override {
     auto const dialog = mDialog.lock();
@@ -57,6 +61,7 @@ class DialogWindow : public QWidget {
       event->ignore();
   }
   std::weak_ptr<HostDialog> const mDialog;
+  QSize mLeast;
 };
 
 HostDialog::HostDialog(GeDialog& dialog)
@@ -123,9 +128,8 @@ Bool HostDialog::Open(Int32 type, Int32 x, Int32 y, Int32 w, Int32 h) {
   root->layout()->setContentsMargins(margin, margin, margin, margin);
   root->setWindowTitle(ToQt(title));
   if (isModal) root->setWindowModality(Qt::ApplicationModal);
-  QSize const needed = root->sizeHint();
-  root->resize(std::max(ToPixels(w), needed.width()), std::max(ToPixels(h), needed.height()));
-  if (type == Modal) root->setFixedSize(root->size());
+  QSize const wanted(Look::Scaled(ToPixels(w)), Look::Scaled(ToPixels(h)));
+  type == Modal ? root->FixSize(wanted) : root->resize(wanted.expandedTo(root->sizeHint()));
   if (x == Centred || y == Centred || isModal)
     root->move(root->screen()->availableGeometry().center() - root->rect().center());
   else if (x != HostsChoice && y != HostsChoice)
@@ -244,6 +248,12 @@ void HostDialog::ReleaseGadgets() {
   buttons = 0;
   for (auto& gadget : std::exchange(gadgets, {})) RemoveLater(std::move(gadget));
   if (mRootGroup) RemoveLater(std::move(mRootGroup));
+}
+
+std::vector<std::shared_ptr<HostDialog>> HostDialog::GetBuilt() {
+  std::vector<std::shared_ptr<HostDialog>> built;
+  for (HostDialog* const dialog : gBuilt) built.push_back(dialog->shared_from_this());
+  return built;
 }
 
 std::vector<std::shared_ptr<HostDialog>> HostDialog::GetOpen() {

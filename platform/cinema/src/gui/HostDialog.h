@@ -70,7 +70,8 @@ class HostDialog : public GadgetOwner, public std::enable_shared_from_this<HostD
 
   DialogDriver GetDriver();  // for the script
 
-  // All open windows, oldest first.
+  // Oldest first: all with a layout, sub-dialogs and GUIs too, and the open windows among them.
+  static std::vector<std::shared_ptr<HostDialog>> GetBuilt();
   static std::vector<std::shared_ptr<HostDialog>> GetOpen();
   static void SendCoreToAll(Int32 id, BaseContainer const& message);  // GUIs and sub-dialogs too
   static void RunSteps();  // of the script, for those that opened since the last turn

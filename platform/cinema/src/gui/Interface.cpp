@@ -12,6 +12,7 @@
 #include "cinema/src/gui/HostDialog.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/ToQt.h"
+#include "cinema/src/gui/UserWatch.h"
 
 namespace {
 
@@ -60,6 +61,7 @@ void StartInterface() {
   QApplication::setQuitOnLastWindowClosed(false);
   std::setlocale(LC_NUMERIC, "C");  // Qt takes the user's, and numbers in files would get commas
   Look::Install();
+  WatchUser();
 }
 
 void ServeInterface() {
@@ -70,6 +72,7 @@ void ServeInterface() {
   } const turn;
   RedrawAreas();
   QCoreApplication::processEvents();
+  TellHandledDialogs();
   HostTimer::RunAll();
   HostDialog::RunSteps();
   if (gTurns == 1 && gPluginCalls == 0) FreeNow();
