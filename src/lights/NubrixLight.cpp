@@ -19,6 +19,7 @@
 #include "renderer/tr/AssetHelper.h"
 #include "utils/ColorSpace.h"
 #include "utils/Defaults.h"
+#include "utils/PanelEntries.h"
 
 namespace Kestal::Nubrix {
 
@@ -216,16 +217,14 @@ Bool NubrixLight::Message(GeListNode* node, Int32 type, void* data) {
 Bool NubrixLight::GetDDescription(GeListNode* node, Description* description, DESCFLAGS_DESC& flags) {
   ConstContainerWrapper const container = getContainer();
   if (!node || !container || !description->LoadDescription(PLUGIN_ID)) return false;
-  auto const show = [&](Int32 id, bool on) {
-    if (BaseContainer* const entry = description->GetParameterI(id)) entry->SetBool(DESC_HIDE, !on);
-  };
+  PanelEntries const entries(*description);
   for (Int32 const id : SHAPE_IDS)
-    if (id != Kind) show(id, false);
+    if (id != Kind) entries.hide(id);
   Int32 const kind = container->GetInt32(Kind);
-  show(kind == Solid ? SolidShape : kind == Sector ? SectorShape : FlatShape, true);
+  entries.show(kind == Solid ? SolidShape : kind == Sector ? SectorShape : FlatShape);
 
   auto const showAll = [&](std::initializer_list<Int32> ids) {
-    for (Int32 const id : ids) show(id, true);
+    for (Int32 const id : ids) entries.show(id);
   };
   switch (lightType(container)) {
     case Rectangle:
@@ -249,20 +248,18 @@ Bool NubrixLight::GetDDescription(GeListNode* node, Description* description, DE
   return true;
 }
 
-Bool NubrixLight::GetDEnabling(GeListNode*, DescID const& id, GeData const&, DESCFLAGS_ENABLE, BaseContainer const*) {
-  ConstContainerWrapper const container = getContainer();
-  if (!container) return true;
-  int const shape = lightType(container);
-  switch (id[0].id) {
+bool NubrixLight::isEnabled(Int32 id, BaseContainer const& c) const {
+  int const shape = lightType(c);
+  switch (id) {
     case Segments:
       return hasSegments(shape);
     case Directionality:
       return hasDirectionality(shape);
     case TwoSided:
-      return container->GetInt32(Kind) == Flat;
+      return c.GetInt32(Kind) == Flat;
     case EvenSurface:
-      return (hasDirectionality(shape) && container->GetFloat(Directionality) > 0) ||
-             (container->GetBool(UseProfile) && container->GetFilename(ProfileFile).IsSet());
+      return (hasDirectionality(shape) && c.GetFloat(Directionality) > 0) ||
+             (c.GetBool(UseProfile) && c.GetFilename(ProfileFile).IsSet());
   }
   return true;
 }

@@ -28,7 +28,7 @@ class NubrixLight : public NubrixNodePlugin<NubrixLight, ObjectData, ObjectType:
   Bool GetDDescription(GeListNode*, Description*, DESCFLAGS_DESC&) override;
   Bool GetDParameter(GeListNode*, DescID const&, GeData&, DESCFLAGS_GET&) override;
   Bool SetDParameter(GeListNode*, DescID const&, GeData const&, DESCFLAGS_SET&) override;
-  Bool GetDEnabling(GeListNode*, DescID const&, GeData const&, DESCFLAGS_ENABLE, BaseContainer const*) override;
+  bool isEnabled(Int32 id, BaseContainer const&) const override;
   Bool AddToExecution(BaseObject*, PriorityList*) override;
   EXECUTIONRESULT Execute(BaseObject*, BaseDocument*, BaseThread*, Int32 priority, EXECUTIONFLAGS) override;
   BaseObject* GetVirtualObjects(BaseObject*, HierarchyHelp*) override;

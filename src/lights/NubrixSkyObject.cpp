@@ -16,6 +16,7 @@
 #include "utils/ColorSpace.h"
 #include "utils/Defaults.h"
 #include "utils/NodeUtils.h"
+#include "utils/PanelEntries.h"
 #include "utils/TextureTagParameters.h"
 
 namespace Kestal::Nubrix {
@@ -192,13 +193,12 @@ Bool NubrixSkyObject::GetDDescription(GeListNode* node, Description* description
 
   // A material on the sky is a type that the user cannot choose.
   auto const type = getEnvironmentType();
-  BaseContainer* const choice = description->GetParameterI(SkyObjectParameter::EnvironmentType);
-  BaseContainer* const choices = choice ? choice->FindContainer(DescKey::Choices) : nullptr;
+  PanelEntries const entries(*description);
+  BaseContainer* const choices = entries.getChoices(SkyObjectParameter::EnvironmentType);
   if (choices && type != EnvironmentType::Material) choices->Remove(int(EnvironmentType::Material));
 
   constexpr Int32 GROUPS[] = {ColorGroup, SkyGroup, ShaderGroup, MaterialGroup};
-  for (int i = 0; i < 4; ++i)
-    if (BaseContainer* const group = description->GetParameterI(GROUPS[i])) group->SetBool(DESC_HIDE, i != int(type));
+  for (int i = 0; i < 4; ++i) entries.show(GROUPS[i], i == int(type));
   if (type == EnvironmentType::PhysicalSky)
     NubrixSkyUi::handleDescriptionVisibility(*description, container, PLUGIN_ID);
   handleExtendedDescription(description);
@@ -224,18 +224,15 @@ Bool NubrixSkyObject::SetDParameter(GeListNode* node, DescID const& id, GeData c
   return ObjectData::SetDParameter(node, id, value, flags);
 }
 
-Bool NubrixSkyObject::GetDEnabling(GeListNode*, DescID const& id, GeData const&, DESCFLAGS_ENABLE,
-                                   BaseContainer const*) {
-  ConstContainerWrapper const container = getContainer();
-  if (!container) return true;
-  switch (id[0].id) {
+bool NubrixSkyObject::isEnabled(Int32 id, BaseContainer const& c) const {
+  switch (id) {
     case SkyObjectParameter::EnvironmentType:
     case Intensity:
       return !getAttachedMaterial();
     case SkyParameter::AtmosphereScale:
-      return container->GetBool(SkyParameter::Atmosphere);
+      return c.GetBool(SkyParameter::Atmosphere);
     case SkyParameter::SunLink:
-      return container->GetInt32(SkyParameter::SunLinkMode) == SkyParameter::Manual;
+      return c.GetInt32(SkyParameter::SunLinkMode) == SkyParameter::Manual;
   }
   return true;
 }

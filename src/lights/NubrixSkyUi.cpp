@@ -11,6 +11,7 @@
 #include "utils/ColorSpace.h"
 #include "utils/DocumentUtils.h"
 #include "utils/Logging.h"
+#include "utils/PanelEntries.h"
 
 namespace Kestal::Nubrix {
 
@@ -148,10 +149,9 @@ void NubrixSkyUi::handleDescriptionVisibility(Description& description, ConstCon
                     {SunLinkMode, isSkyObject},
                     {Atmosphere, isImproved && isSkyObject},
                     {AtmosphereScale, isImproved && isSkyObject}};
-  for (auto const& [id, isShown] : rows)
-    if (BaseContainer* const entry = description.GetParameterI(id)) entry->SetBool(DESC_HIDE, !isShown);
-  if (BaseContainer* const turbidity = isImproved ? description.GetParameterI(Turbidity) : nullptr)
-    turbidity->SetFloat(DescKey::Maximum, HIGHEST_IMPROVED_TURBIDITY);
+  PanelEntries const entries(description);
+  for (auto const& [id, isShown] : rows) entries.show(id, isShown);
+  if (isImproved) entries.set(Turbidity, DescKey::Maximum, HIGHEST_IMPROVED_TURBIDITY);
 }
 
 // --- The sun of a sky

@@ -199,12 +199,9 @@ Bool NubrixSun::Message(GeListNode* node, Int32 type, void* data) {
   return ObjectData::Message(node, type, data);
 }
 
-Bool NubrixSun::GetDEnabling(GeListNode* node, DescID const& id, GeData const&, DESCFLAGS_ENABLE,
-                             BaseContainer const*) {
-  ConstContainerWrapper const container = ContainerWrapper(static_cast<BaseList2D*>(node));
-  if (!container) return true;
-  if (id[0].id == Color) return container->GetBool(UseRgb);
-  if (id[0].id == FormerColor) return container->GetBool(OffersFormerColor);
+bool NubrixSun::isEnabled(Int32 id, BaseContainer const& c) const {
+  if (id == Color) return c.GetBool(UseRgb);
+  if (id == FormerColor) return c.GetBool(OffersFormerColor);
   return true;
 }
 

@@ -31,11 +31,9 @@ Bool ExternalMaterial::Init(GeListNode* node) {
   return BaseNubrixMaterial::Init(node);
 }
 
-Bool ExternalMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
-                                    BaseContainer const* entry) {
-  BaseContainer const* const c = getParameters(node);
-  if (!c || id[0].id != HostOption) return BaseNubrixMaterial::GetDEnabling(node, id, value, flags, entry);
-  BaseMaterial const* const linked = getSubmaterial(*c, Linked, node->GetDocument());
+bool ExternalMaterial::isEnabled(Int32 id, BaseContainer const& c) const {
+  if (id != HostOption) return BaseNubrixMaterial::isEnabled(id, c);
+  BaseMaterial const* const linked = getSubmaterial(c, Linked, getMaterial()->GetDocument());
   return linked && linked->GetType() == NodeType::StandardMaterial;
 }
 

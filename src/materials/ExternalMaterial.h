@@ -13,7 +13,7 @@ class ExternalMaterial final : public NubrixMaterialPlugin<ExternalMaterial, Mat
  public:
   static Bool registerPlugin();
   Bool Init(GeListNode*) override;
-  Bool GetDEnabling(GeListNode*, DescID const&, GeData const&, DESCFLAGS_ENABLE, BaseContainer const*) override;
+  bool isEnabled(Int32 id, BaseContainer const&) const override;
   RawMaterialData buildMaterial(BaseMaterial*, MaterialPool*, BaseThread*) const override;
   bool isLinkAllowed(int id, BaseList2D& candidate) const override;
   void getSubmaterials(SubmaterialList&, bool) const override;

@@ -52,7 +52,7 @@ class LayeredMaterial final : public NubrixMaterialPlugin<LayeredMaterial, Mater
     if (!c) return;
     list.addLink(getMaterial(), Base);
     for (int layer = 0; layer < LAYERS; ++layer)
-      if (!enabledOnly || isEnabled(*c, layer)) list.addLink(getMaterial(), Material.getId(layer));
+      if (!enabledOnly || isLayerOn(*c, layer)) list.addLink(getMaterial(), Material.getId(layer));
   }
 
   RawMaterialData buildMaterial(BaseMaterial* material, MaterialPool* pool, BaseThread* thread) const override {
@@ -91,7 +91,7 @@ class LayeredMaterial final : public NubrixMaterialPlugin<LayeredMaterial, Mater
     BaseContainer const& c = *getParameters(material);
     BaseMaterial* lowest = getSubmaterial(c, Base, pool->getDocument());
     for (int layer = 0; layer < LAYERS && !lowest; ++layer)
-      if (isEnabled(c, layer)) lowest = getSubmaterial(c, Material.getId(layer), pool->getDocument());
+      if (isLayerOn(c, layer)) lowest = getSubmaterial(c, Material.getId(layer), pool->getDocument());
     return getSubmaterialDisplacement(lowest, *pool, thread);
   }
 
@@ -102,7 +102,7 @@ class LayeredMaterial final : public NubrixMaterialPlugin<LayeredMaterial, Mater
     if (BaseMaterial* const base = getSubmaterial(c, Base, document)) shown.push_back(base);
     for (int layer = 0; layer < LAYERS && shown.size() < 2; ++layer)
       if (BaseMaterial* const upper =
-              isEnabled(c, layer) ? getSubmaterial(c, Material.getId(layer), document) : nullptr)
+              isLayerOn(c, layer) ? getSubmaterial(c, Material.getId(layer), document) : nullptr)
         shown.push_back(upper);
     if (shown.empty()) return addMaterialToBaker(document, baker, nullptr, weight);
     for (BaseMaterial* const part : shown)
@@ -135,10 +135,10 @@ class LayeredMaterial final : public NubrixMaterialPlugin<LayeredMaterial, Mater
   }
 
  private:
-  static bool isEnabled(BaseContainer const& c, int layer) { return c.GetBool(Enabled.getId(layer), true); }
+  static bool isLayerOn(BaseContainer const& c, int layer) { return c.GetBool(Enabled.getId(layer), true); }
   // A mask shows a layer whatever its amount says.
   static bool isVisible(BaseContainer const& c, int layer, BaseDocument* document) {
-    return isEnabled(c, layer) &&
+    return isLayerOn(c, layer) &&
            (c.GetFloat(Amount.getId(layer)) > 0 ||
             (c.GetBool(MaskEnabled.getId(layer)) && c.GetLink(Mask.getId(layer), document, NodeType::Shader)));
   }

@@ -70,11 +70,10 @@ class LightMaterial final : public NubrixMaterialPlugin<LightMaterial, MaterialT
     return read;
   }
 
-  Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
-                    BaseContainer const* entry) override {
+  bool isEnabled(Int32 id, BaseContainer const& c) const override {
     for (Int32 const ofLight : {Directionality, TwoSided, SurfaceVisible, Unsampled, ListMode, List, ListWithChildren})
-      if (id[0].id == ofLight && getParameters(node)) return getParameters(node)->GetBool(GivesLight);
-    return BaseNubrixMaterial::GetDEnabling(node, id, value, flags, entry);
+      if (id == ofLight) return c.GetBool(GivesLight);
+    return BaseNubrixMaterial::isEnabled(id, c);
   }
 
   bool emitsLight() const override { return true; }

@@ -8,6 +8,7 @@
 #include "materials/utils/ChannelBaker.h"
 #include "plugin/Plugin.h"
 #include "utils/Defaults.h"
+#include "utils/PanelEntries.h"
 
 namespace Kestal::Nubrix {
 
@@ -76,34 +77,31 @@ Bool NubrixMaterial::GetDDescription(GeListNode* node, Description* description,
   if (!BaseNubrixMaterial::GetDDescription(node, description, flags)) return false;
   BaseContainer const* const c = getParameters(node);
   bool const subsurface = c && c->GetInt32(VolumeMode) == VolumeIsSubsurface;
-  if (BaseContainer* group = description->GetParameterI(DescID(MediumGroup))) group->SetBool(DESC_HIDE, subsurface);
-  if (BaseContainer* group = description->GetParameterI(DescID(SubsurfaceGroup)))
-    group->SetBool(DESC_HIDE, !subsurface);
+  PanelEntries const entries(*description);
+  entries.hide(MediumGroup, subsurface);
+  entries.show(SubsurfaceGroup, subsurface);
   return true;
 }
 
-Bool NubrixMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
-                                  BaseContainer const* entry) {
-  BaseContainer const* const c = getParameters(node);
-  if (!c) return true;
-  switch (id[0].id) {
+bool NubrixMaterial::isEnabled(Int32 id, BaseContainer const& c) const {
+  switch (id) {
     case TranslucencyOn:
     case RefractionOn:
-      return !(c->GetBool(VolumeOn) && c->GetInt32(VolumeMode) == VolumeIsSubsurface);
+      return !(c.GetBool(VolumeOn) && c.GetInt32(VolumeMode) == VolumeIsSubsurface);
     case AnisotropyUvwSet:
-      return c->GetInt32(AnisotropyDirection) == 1;
+      return c.GetInt32(AnisotropyDirection) == 1;
     case GlassTraced:
-      return c->GetBool(GlassTraced) || !c->GetBool(GlassThin);
+      return c.GetBool(GlassTraced) || !c.GetBool(GlassThin);
     case GlassThin:
-      return !c->GetBool(GlassTraced);
+      return !c.GetBool(GlassTraced);
     case AbbeNumber:
-      return c->GetBool(DispersionOn);
+      return c.GetBool(DispersionOn);
     case OpacityClip:
-      return c->GetLink(Opacity.texture, node->GetDocument()) != nullptr;
+      return c.GetLink(Opacity.texture, GetNode()->GetDocument()) != nullptr;
     case WaterLevel:
-      return c->GetBool(WaterLevelOn);
+      return c.GetBool(WaterLevelOn);
     default:
-      return BaseNubrixMaterial::GetDEnabling(node, id, value, flags, entry);
+      return BaseNubrixMaterial::isEnabled(id, c);
   }
 }
 

@@ -15,7 +15,7 @@ class NubrixMaterial : public NubrixMaterialPlugin<NubrixMaterial, MaterialType:
   Bool Read(GeListNode*, HyperFile*, Int32 level) override;
   Bool Message(GeListNode*, Int32 type, void* data) override;
   Bool GetDDescription(GeListNode*, Description*, DESCFLAGS_DESC&) override;
-  Bool GetDEnabling(GeListNode*, DescID const&, GeData const&, DESCFLAGS_ENABLE, BaseContainer const*) override;
+  bool isEnabled(Int32 id, BaseContainer const&) const override;
   bool isGlassMaterial() const override;
   bool emitsLight() const override;
   Kestal::Stack<ConversionOption> getConversionOptions() override;

@@ -16,6 +16,7 @@
 #include "materials/utils/MaterialTraits.h"
 #include "plugin/Plugin.h"
 #include "utils/ColorSpace.h"
+#include "utils/PanelEntries.h"
 
 namespace Kestal::Nubrix {
 
@@ -142,20 +143,18 @@ Bool PhysicalMaterial::Message(GeListNode* node, Int32 type, void* data) {
 namespace {
 
 // Names are written "in the first mode/in the second". The value and its texture follow the label.
-void chooseNames(Description& description, Int32 label, bool isSecondMode) {
+void chooseNames(PanelEntries const& entries, Int32 label, bool isSecondMode) {
   for (Int32 const id : {label, label + 1, label + 2}) {
-    BaseContainer* const entry = description.GetParameterI(DescID(id));
+    BaseContainer const* const entry = entries.get(id);
     ::String const both = entry ? entry->GetString(DescKey::Name) : ::String();
     Int64 slash = 0;
     if (!both.Find("/", &slash)) continue;
-    ::String const name = isSecondMode ? both.SubStr(slash + 1, both.GetLength() - slash - 1) : both.SubStr(0, slash);
-    entry->SetString(DescKey::Name, name);
-    entry->SetString(DescKey::ShortName, name);
+    entries.setName(id, isSecondMode ? both.SubStr(slash + 1, both.GetLength() - slash - 1) : both.SubStr(0, slash));
   }
 }
 
-void showAsSpecular(Description& description, Int32 valueId) {
-  BaseContainer* const entry = description.GetParameterI(DescID(valueId));
+void showAsSpecular(PanelEntries const& entries, Int32 valueId) {
+  BaseContainer* const entry = entries.get(valueId);
   if (!entry) return;
   for (Int32 const limit : {DescKey::Minimum, DescKey::Maximum, DESC_MINSLIDER, DESC_MAXSLIDER})
     if (entry->GetFloat(limit) > 0) entry->SetFloat(limit, toSpecular(float(entry->GetFloat(limit))));
@@ -169,43 +168,39 @@ Bool PhysicalMaterial::GetDDescription(GeListNode* node, Description* descriptio
   if (!c) return true;
 
   // Numbers are named as the material's modes read them.
+  PanelEntries const entries(*description);
   for (Int32 const label : {BaseRoughnessLabel, CoatingRoughnessLabel, SheenRoughnessLabel})
-    chooseNames(*description, label, c->GetInt32(RoughnessMode) != AsRoughness);
+    chooseNames(entries, label, c->GetInt32(RoughnessMode) != AsRoughness);
   bool const isSpecular = c->GetInt32(IorMode) == AsSpecular;
-  for (Int32 const label : {BaseIorLabel, CoatingIorLabel}) chooseNames(*description, label, isSpecular);
+  for (Int32 const label : {BaseIorLabel, CoatingIorLabel}) chooseNames(entries, label, isSpecular);
   for (Int32 const ior : {BaseIor.value, CoatingIor.value})
-    if (isSpecular) showAsSpecular(*description, ior);
+    if (isSpecular) showAsSpecular(entries, ior);
 
-  BaseContainer* const preset = description->GetParameterI(DescID(Preset));
-  if (BaseContainer* const choices = preset ? preset->FindContainer(DescKey::Choices) : nullptr)
-    listPhysicalPresets(*choices);
+  if (BaseContainer* const choices = entries.getChoices(Preset)) listPhysicalPresets(*choices);
   return true;
 }
 
-Bool PhysicalMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
-                                    BaseContainer const* entry) {
-  BaseContainer const* const c = getParameters(node);
-  if (!c) return true;
-  auto const isOn = [&](Int32 parameter) { return bool(c->GetBool(parameter)); };
-  auto const hasAny = [&](ValueChannel const& amount) { return c->GetFloat(amount.value) > 0; };
+bool PhysicalMaterial::isEnabled(Int32 id, BaseContainer const& c) const {
+  auto const isOn = [&](Int32 parameter) { return bool(c.GetBool(parameter)); };
+  auto const hasAny = [&](ValueChannel const& amount) { return c.GetFloat(amount.value) > 0; };
   auto const hasTexture = [&](Int32 parameter) {
-    return c->GetLink(parameter, node->GetDocument(), NodeType::Shader) != nullptr;
+    return c.GetLink(parameter, GetNode()->GetDocument(), NodeType::Shader) != nullptr;
   };
   bool const isMixed = hasTexture(MetalnessTexture);
-  bool const canBeMetal = isMixed || c->GetInt32(MetalMode) == IsMetal;
-  bool const canBeOther = isMixed || c->GetInt32(MetalMode) == IsNonMetal;
+  bool const canBeMetal = isMixed || c.GetInt32(MetalMode) == IsMetal;
+  bool const canBeOther = isMixed || c.GetInt32(MetalMode) == IsNonMetal;
   bool const hasComplexIor = isOn(ComplexIorOn);
   bool const isThin = canBeOther && isOn(ThinWalled);
   bool const refracts = isOn(RefractionOn) && hasAny(RefractionAmount);
   bool const isSolidGlass = canBeOther && !isThin && hasAny(RefractionAmount);
-  bool const isOpaqueInside = canBeOther && (!isOn(RefractionOn) || c->GetFloat(RefractionAmount.value) < 1);
+  bool const isOpaqueInside = canBeOther && (!isOn(RefractionOn) || c.GetFloat(RefractionAmount.value) < 1);
   bool const hasCoating = hasAny(CoatingAmount);
 
   struct {
     Int32 first, last;
     bool isEnabled;
   } const ROWS[] = {
-      {AnisotropyUvwSet, AnisotropyUvwSet, c->GetInt32(AnisotropyDirection) == 1},
+      {AnisotropyUvwSet, AnisotropyUvwSet, c.GetInt32(AnisotropyDirection) == 1},
       {MetalMode, MetalMode, !isMixed},
       {BaseColor.color, BaseColor.mode, canBeOther || !hasComplexIor},
       {BaseIor.value, BaseIor.texture, canBeOther},
@@ -239,8 +234,8 @@ Bool PhysicalMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData c
       {WaterLevel, WaterLevel, isOn(WaterLevelOn)},
   };
   for (auto const& row : ROWS)
-    if (id[0].id >= row.first && id[0].id <= row.last) return row.isEnabled;
-  return BaseNubrixMaterial::GetDEnabling(node, id, value, flags, entry);
+    if (id >= row.first && id <= row.last) return row.isEnabled;
+  return BaseNubrixMaterial::isEnabled(id, c);
 }
 
 // --- What others ask

@@ -18,7 +18,7 @@ class PhysicalMaterial : public NubrixMaterialPlugin<PhysicalMaterial, MaterialT
   Bool Message(GeListNode*, Int32 type, void* data) override;
   Bool GetDDescription(GeListNode*, Description*, DESCFLAGS_DESC&) override;
   Bool SetDParameter(GeListNode*, DescID const&, GeData const&, DESCFLAGS_SET&) override;
-  Bool GetDEnabling(GeListNode*, DescID const&, GeData const&, DESCFLAGS_ENABLE, BaseContainer const*) override;
+  bool isEnabled(Int32 id, BaseContainer const&) const override;
   bool isGlassMaterial() const override;
   bool emitsLight() const override;
   Kestal::Stack<ConversionOption> getConversionOptions() override;

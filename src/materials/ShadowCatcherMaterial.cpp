@@ -14,6 +14,7 @@
 #include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderSession.h"
+#include "utils/PanelEntries.h"
 #include "utils/TextureTagParameters.h"
 
 namespace Kestal::Nubrix {
@@ -127,30 +128,24 @@ class ShadowCatcherMaterial final : public NubrixMaterialPlugin<ShadowCatcherMat
     if (!BaseNubrixMaterial::GetDDescription(node, description, flags)) return false;
     BaseContainer const* const c = getParameters(node);
     if (!c) return true;
-    auto const hide = [&](Int32 id, bool isHidden) {
-      if (BaseContainer* const entry = description->GetParameterI(id)) entry->SetBool(DESC_HIDE, isHidden);
-    };
     auto const linksMaterial = [&](Int32 id) {
       return c->GetLink(id, node->GetDocument(), NodeType::Material) != nullptr;
     };
     Int32 const source = c->GetInt32(BackdropSource);
-    hide(BackdropShader, source != BackdropIsShader);
-    hide(BackdropLink, source != BackdropIsLink);
-    hide(BackdropMapping.group, source != BackdropIsLink || !linksMaterial(BackdropLink));
-    hide(ReflectedMapping.group, !linksMaterial(EnvironmentLink));
+    PanelEntries const entries(*description);
+    entries.show(BackdropShader, source == BackdropIsShader);
+    entries.show(BackdropLink, source == BackdropIsLink);
+    entries.show(BackdropMapping.group, source == BackdropIsLink && linksMaterial(BackdropLink));
+    entries.show(ReflectedMapping.group, linksMaterial(EnvironmentLink));
     return true;
   }
 
-  Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
-                    BaseContainer const* entry) override {
-    BaseContainer const* const c = getParameters(node);
-    if (!c) return true;
-    Int32 const parameter = id[0].id;
-    if (parameter == Projection) return c->GetInt32(BackdropSource) == BackdropIsLink;
-    if (parameter == ReflectsObjectsOnly) return findProjection(*c) == ProjectMode::Screen;
-    if (parameter >= EnvironmentLink && parameter <= ReflectedMapping.lengthY)
-      return !c->GetBool(ReflectsObjectsOnly) && findProjection(*c) == ProjectMode::Screen;
-    return BaseNubrixMaterial::GetDEnabling(node, id, value, flags, entry);
+  bool isEnabled(Int32 id, BaseContainer const& c) const override {
+    if (id == Projection) return c.GetInt32(BackdropSource) == BackdropIsLink;
+    if (id == ReflectsObjectsOnly) return findProjection(c) == ProjectMode::Screen;
+    if (id >= EnvironmentLink && id <= ReflectedMapping.lengthY)
+      return !c.GetBool(ReflectsObjectsOnly) && findProjection(c) == ProjectMode::Screen;
+    return BaseNubrixMaterial::isEnabled(id, c);
   }
 
   bool isLinkAllowed(int id, BaseList2D& candidate) const override {

@@ -80,11 +80,9 @@ class SkinMaterial final : public NubrixMaterialPlugin<SkinMaterial, MaterialTyp
     if (storedLevel <= 0) setTexturedNumbers(material);
   }
 
-  Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
-                    BaseContainer const* entry) override {
-    BaseContainer const* const c = getParameters(node);
-    if (c && id[0].id == Displacement.waterLevelId) return c->GetBool(Displacement.waterLevelEnabledId);
-    return BaseNubrixMaterial::GetDEnabling(node, id, value, flags, entry);
+  bool isEnabled(Int32 id, BaseContainer const& c) const override {
+    if (id == Displacement.waterLevelId) return c.GetBool(Displacement.waterLevelEnabledId);
+    return BaseNubrixMaterial::isEnabled(id, c);
   }
 
   int getGlPreviewSize(BaseMaterial*, int, int) const override { return 64; }

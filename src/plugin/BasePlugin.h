@@ -1,6 +1,9 @@
 #pragma once
 
+#include <concepts>
+
 #include "api/CinemaUtils.h"
+#include "cinema/BaseList2D.h"
 #include "cinema/BitmapFilters.h"
 #include "cinema/GeResource.h"
 #include "cinema/PrefsDialogObject.h"
@@ -21,7 +24,24 @@ Bool Register(Int32 id, String const& name, Int32 info, Base* (*alloc)(), String
               char const* suffix);
 }
 
-template<class Base> class BaseNubrixPlugin : public Base {
+// A node says in one place which entries of its panel can be edited.
+template<class Base> class PanelNode : public Base {
+ public:
+  // Asked with the node's parameters.
+  virtual bool isEnabled(Int32, BaseContainer const&) const { return true; }
+
+  Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
+                    BaseContainer const* entry) final {
+    BaseContainer const* const parameters = node ? static_cast<BaseList2D*>(node)->GetDataInstance() : nullptr;
+    return (!parameters || isEnabled(id[0].id, *parameters)) && Base::GetDEnabling(node, id, value, flags, entry);
+  }
+};
+template<class Base>
+concept NodeWithoutPanel = std::derived_from<Base, NodeData> && !requires {
+  &Base::isEnabled;
+};
+
+template<class Base> class BaseNubrixPlugin : public std::conditional_t<NodeWithoutPanel<Base>, PanelNode<Base>, Base> {
  public:
   static void unregisterPlugin() {}  // classes with process-wide resources have their own
 };

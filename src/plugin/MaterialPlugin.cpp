@@ -16,6 +16,7 @@
 #include "plugin/MaterialParameters.h"
 #include "plugin/PluginIds.h"
 #include "utils/DocumentUtils.h"
+#include "utils/PanelEntries.h"
 
 using namespace CommonMaterial;
 
@@ -226,16 +227,13 @@ Bool BaseNubrixMaterial::SetDParameter(GeListNode* node, DescID const& id, GeDat
   return MaterialData::SetDParameter(node, id, value, flags);
 }
 
-Bool BaseNubrixMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData const&, DESCFLAGS_ENABLE,
-                                      BaseContainer const*) {
-  BaseContainer const* const container = getParameters(node);
-  if (!container) return true;
-  switch (id[0].id) {
+bool BaseNubrixMaterial::isEnabled(Int32 id, BaseContainer const& c) const {
+  switch (id) {
     case PreviewSize:
     case RenderAsScene:
-      return container->GetBool(OwnPreviewSettings);
+      return c.GetBool(OwnPreviewSettings);
     case PreviewSwitch:
-      return container->GetBool(OwnPreviewSettings) && !container->GetBool(RenderAsScene);
+      return c.GetBool(OwnPreviewSettings) && !c.GetBool(RenderAsScene);
   }
   return true;
 }
@@ -245,19 +243,15 @@ Bool BaseNubrixMaterial::GetDEnabling(GeListNode* node, DescID const& id, GeData
 namespace {
 
 void listConversions(Description& description, Kestal::Stack<BaseNubrixMaterial::ConversionOption> const& options) {
-  if (options.empty()) {
-    if (BaseContainer* const group = description.GetParameterI(ConversionGroup)) group->SetBool(DESC_HIDE, true);
-    return;
-  }
-  BaseContainer* const choice = description.GetParameterI(ConversionChoice);
-  if (!choice) return;
+  Kestal::Nubrix::PanelEntries const entries(description);
+  if (options.empty()) return entries.hide(ConversionGroup);
   BaseContainer names;
   for (int i = 0; i < options.size(); ++i) {
     ::String name;
     Converter::ConvertString(options[i].name, name);
     names.SetString(i, name);
   }
-  choice->SetContainer(DescKey::Choices, names);
+  entries.setChoices(ConversionChoice, names);
 }
 
 void addSeparators(Description& description, Kestal::Stack<Int32> const& groups) {
@@ -303,12 +297,12 @@ Kestal::Stack<Int32> BaseNubrixMaterial::hideSwitchedGroups(GeListNode* node, De
       separated.push_back(group);
       continue;
     }
-    bool const isOn = !container || (container->GetBool(id[0].id) && GetDEnabling(node, id, {}, {}, entry));
+    bool const isOn = !container || (container->GetBool(id[0].id) && isEnabled(id[0].id, *container));
     switched.push_back({group, !isOn});
   }
   description.BrowseEnd();
 
-  for (Group const& group : switched)
-    if (BaseContainer* const target = description.GetParameterI(group.id)) target->SetBool(DESC_HIDE, group.isHidden);
+  Kestal::Nubrix::PanelEntries const entries(description);
+  for (Group const& group : switched) entries.hide(group.id, group.isHidden);
   return separated;
 }

@@ -30,7 +30,7 @@ struct TexturedNumber {
 // Base of the renderer's material nodes: common parameters, change notifications, previews. A derived material builds
 // its core data in `buildMaterial` and its viewport image in `renderGlPreviewImage`; overridden host operations call
 // the base's in the end.
-class BaseNubrixMaterial : public MaterialData {
+class BaseNubrixMaterial : public PanelNode<MaterialData> {
  public:
   struct ConversionOption {
     Kestal::String name;
@@ -44,7 +44,7 @@ class BaseNubrixMaterial : public MaterialData {
   Bool GetDDescription(GeListNode*, Description*, DESCFLAGS_DESC&) override;
   Bool GetDParameter(GeListNode*, DescID const&, GeData&, DESCFLAGS_GET&) override;
   Bool SetDParameter(GeListNode*, DescID const&, GeData const&, DESCFLAGS_SET&) override;
-  Bool GetDEnabling(GeListNode*, DescID const&, GeData const&, DESCFLAGS_ENABLE, BaseContainer const*) override;
+  bool isEnabled(Int32 id, BaseContainer const&) const override;
   Int32 GetRenderInfo(BaseMaterial*) override;
   void CalcSurface(BaseMaterial*, VolumeData*) override;
   void CalcAlpha(BaseMaterial*, VolumeData*) override;

@@ -13,7 +13,7 @@
 // Base of the renderer's shader nodes. Most only make a map of their parameters, in `makeMap`: it serves renders and
 // the host's previews. Those that differ override `buildMap`, which makes the core's map, or
 // `initializeExternalRender`, which prepares sampling by the host.
-class BaseNubrixShader : public ShaderData {
+class BaseNubrixShader : public PanelNode<ShaderData> {
  public:
   static constexpr Int32 CORE_BUILD_MARK = 1035404;  // of volume data whose custom pointer is a BuildShaderData
 

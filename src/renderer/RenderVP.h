@@ -21,7 +21,7 @@ class RenderVP : public NubrixNodePlugin<RenderVP, VideoPostData, Kestal::Nubrix
   Bool CopyTo(NodeData*, GeListNode*, GeListNode*, COPYFLAGS, AliasTrans*) override;
   Bool Message(GeListNode*, Int32 type, void* data) override;
   Bool GetDDescription(GeListNode*, Description*, DESCFLAGS_DESC&) override;
-  Bool GetDEnabling(GeListNode*, DescID const&, GeData const&, DESCFLAGS_ENABLE, BaseContainer const*) override;
+  bool isEnabled(Int32 id, BaseContainer const&) const override;
   void AllocateBuffers(BaseVideoPost*, Render*, BaseDocument*) override;
   Int32 GetRenderInfo(BaseVideoPost*) override;
   Int32 Execute(BaseVideoPost*, VideoPostStruct*) override;

@@ -15,7 +15,9 @@
 #include "renderer/RenderVP.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "tags/CameraParameters.h"
+#include "utils/PanelEntries.h"
 
+using Kestal::Nubrix::PanelEntries;
 using namespace Kestal::Nubrix::RenderParameters;
 
 namespace {
@@ -39,31 +41,8 @@ int getCacheSolver(BaseContainer const& c) {
   return method == UhdCache || method == FourKCache ? method : 0;
 }
 
-// Entries of a loaded description; missing ones are passed over.
-class Entries {
- public:
-  explicit Entries(Description& description) : mDescription(description) {}
-  void hide(int id, bool hidden = true) { set(id, DESC_HIDE, hidden); }
-  void set(int id, int key, GeData const& value) {
-    if (BaseContainer* entry = get(id)) entry->SetData(key, value);
-  }
-  BaseContainer* get(int id) { return mDescription.GetParameterI(DescID(id)); }
-  template<class Enum> void setChoices(int id) {
-    BaseContainer choices;
-    for (Kestal::GenericEnumItem const& item : enumItemsOf(Enum())) {
-      String label;
-      Converter::ConvertString(Kestal::String(item.name), label);
-      choices.SetString(Int32(item.value), label);
-    }
-    set(id, DescKey::Choices, GeData(choices));
-  }
-
- private:
-  Description& mDescription;
-};
-
 // The solver's group takes the place of its parent: one title for both.
-void showCacheGroup(Entries& entries, int solver) {
+void showCacheGroup(PanelEntries const& entries, int solver) {
   entries.hide(UhdCacheGroup, solver != UhdCache);
   entries.hide(FourKCacheGroup, solver != FourKCache);
   BaseContainer* const parent = entries.get(CacheGroup);
@@ -78,7 +57,7 @@ void showCacheGroup(Entries& entries, int solver) {
   }
 }
 
-void adaptToSettings(Entries& entries, BaseContainer const& c, BaseDocument* document) {
+void adaptToSettings(PanelEntries const& entries, BaseContainer const& c, BaseDocument* document) {
   using Kestal::Nubrix::GlobalPreferences;
   constexpr int HIDDEN_OPTIONS = 1006;
   showCacheGroup(entries, getCacheSolver(c));
@@ -107,8 +86,7 @@ void adaptToSettings(Entries& entries, BaseContainer const& c, BaseDocument* doc
     entries.hide(group, !c.GetLink(material, document, NodeType::Material));
 
   entries.hide(AdaptiveGroups);
-  if (BaseContainer* denoising = entries.get(DenoiseMode))
-    if (BaseContainer* choices = denoising->FindContainer(DescKey::Choices)) choices->Remove(GatherData);
+  if (BaseContainer* const modes = entries.getChoices(DenoiseMode)) modes->Remove(GatherData);
 }
 
 }
@@ -118,7 +96,7 @@ Bool RenderVP::GetDDescription(GeListNode* node, Description* description, DESCF
   if (!node || !description || !description->LoadDescription(node->GetType())) return false;
   handleExtendedDescription(description);
   RenderSettingSynchronizer::setupDescriptionBounds(*description);
-  Entries entries(*description);
+  PanelEntries const entries(*description);
   if (BaseContainer const* c = static_cast<BaseList2D*>(node)->GetDataInstance())
     adaptToSettings(entries, *c, node->GetDocument());
   entries.setChoices<LightSolverType>(LightSolver);
@@ -153,16 +131,13 @@ BaseList2D* RenderVP::findOverridingNode(ContainerWrapper field) {
   return nullptr;
 }
 
-Bool RenderVP::GetDEnabling(GeListNode* node, DescID const& id, GeData const&, DESCFLAGS_ENABLE, BaseContainer const*) {
-  BaseContainer const* data = node ? static_cast<BaseList2D*>(node)->GetDataInstance() : nullptr;
-  if (!data) return true;
-  BaseContainer const& c = *data;
+bool RenderVP::isEnabled(Int32 id, BaseContainer const& c) const {
   bool const automatic = c.GetInt32(Solver, AUTOMATIC_SOLVER) == AUTOMATIC_SOLVER;
   bool const byPreset = automatic && c.GetInt32(PrimaryGi, ByPreset) == ByPreset;
   auto isOneOf = [](int value, std::initializer_list<int> values) {
     return std::find(values.begin(), values.end(), value) != values.end();
   };
-  switch (id[0].id) {
+  switch (id) {
     case FilterWidth: {
       constexpr int NO_FILTER = 0, FIXED_WIDTH = 7;
       return !isOneOf(c.GetInt32(PixelFilter), {NO_FILTER, FIXED_WIDTH});

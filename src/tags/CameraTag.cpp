@@ -207,10 +207,62 @@ class CameraTag : public NubrixNodePlugin<CameraTag, TagData, TagType::Camera> {
     return TagData::GetDDescription(node, description, flags);
   }
 
-  Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
-                    BaseContainer const* entry) override {
-    return (!node || isEnabled(*static_cast<BaseTag*>(node), id[0].id)) &&
-           TagData::GetDEnabling(node, id, value, flags, entry);
+  bool isEnabled(Int32 id, BaseContainer const& c) const override {
+    auto const isOn = [&](Int32 parameter) { return bool(c.GetBool(parameter)); };
+    Int32 const projection = c.GetInt32(Projection), format = c.GetInt32(FisheyeFormat);
+    bool const hasLens = isOn(DofOn) && isOn(Dof);
+    bool const isStereo = isOn(ProjectionOn) && projection != CylindricalProjection && isOn(Stereo);
+    bool const isFisheye = isOn(ProjectionOn) && projection == FisheyeProjection;
+    switch (id) {
+      case SensorWidth:
+        return true;
+      case FocusDistance: {
+        BaseObject const* const camera = getCamera(*static_cast<BaseTag*>(GetNode()));
+        return !camera || !camera->GetData().GetLink(HostCamera::FocusObject, camera->GetDocument());
+      }
+      case FNumber:
+      case Shutter:
+      case Iso:
+      case ShutterPreset:
+      case FNumberPreset:
+      case IsoPreset:
+        return isOn(ExposureOn);
+      case Dof:
+        return isOn(DofOn);
+      case Aperture:
+      case CenterBias:
+      case Vignetting:
+      case Anisotropy:
+        return hasLens;
+      case Blades:
+      case BladeRotation:
+        return hasLens && c.GetInt32(Aperture) == PolygonalAperture;
+      case BokehShader:
+        return hasLens && c.GetInt32(Aperture) == ImageAperture;
+      case Projection:
+        return isOn(ProjectionOn);
+      case CylinderHeight:
+        return isOn(ProjectionOn) && projection == CylindricalProjection;
+      case Stereo:
+        return isOn(ProjectionOn) && projection != CylindricalProjection;
+      case EyeDistance:
+      case NeckDistance:
+      case ConvergenceMode:
+        return isStereo;
+      case Convergence:
+        return isStereo && c.GetInt32(ConvergenceMode) == ChosenConvergence;
+      case FisheyeFov:
+      case FisheyeFormat:
+      case FisheyeMappingPreset:
+      case FisheyeMapping:
+        return isFisheye;
+      case FisheyeCrop:
+        return isFisheye && format != int(FisheyeLensFormat::FullFrame) && format != int(FisheyeLensFormat::Custom);
+      case FisheyeFocalLength:
+        return isFisheye && format == int(FisheyeLensFormat::Custom);
+      default:
+        return isPostProcessingEnabled(c, id);
+    }
   }
 
   Bool GetDParameter(GeListNode* node, DescID const& id, GeData& value, DESCFLAGS_GET& flags) override {
@@ -276,65 +328,6 @@ class CameraTag : public NubrixNodePlugin<CameraTag, TagData, TagType::Camera> {
   Bool AddToExecution(BaseTag*, PriorityList*) override { return true; }  // it has nothing to do
 
  private:
-  static bool isEnabled(BaseTag const& tag, Int32 id) {
-    BaseContainer const c = tag.GetData();
-    auto const isOn = [&](Int32 parameter) { return bool(c.GetBool(parameter)); };
-    Int32 const projection = c.GetInt32(Projection), format = c.GetInt32(FisheyeFormat);
-    bool const hasLens = isOn(DofOn) && isOn(Dof);
-    bool const isStereo = isOn(ProjectionOn) && projection != CylindricalProjection && isOn(Stereo);
-    bool const isFisheye = isOn(ProjectionOn) && projection == FisheyeProjection;
-    switch (id) {
-      case SensorWidth:
-        return true;
-      case FocusDistance: {
-        BaseObject const* const camera = getCamera(tag);
-        return !camera || !camera->GetData().GetLink(HostCamera::FocusObject, camera->GetDocument());
-      }
-      case FNumber:
-      case Shutter:
-      case Iso:
-      case ShutterPreset:
-      case FNumberPreset:
-      case IsoPreset:
-        return isOn(ExposureOn);
-      case Dof:
-        return isOn(DofOn);
-      case Aperture:
-      case CenterBias:
-      case Vignetting:
-      case Anisotropy:
-        return hasLens;
-      case Blades:
-      case BladeRotation:
-        return hasLens && c.GetInt32(Aperture) == PolygonalAperture;
-      case BokehShader:
-        return hasLens && c.GetInt32(Aperture) == ImageAperture;
-      case Projection:
-        return isOn(ProjectionOn);
-      case CylinderHeight:
-        return isOn(ProjectionOn) && projection == CylindricalProjection;
-      case Stereo:
-        return isOn(ProjectionOn) && projection != CylindricalProjection;
-      case EyeDistance:
-      case NeckDistance:
-      case ConvergenceMode:
-        return isStereo;
-      case Convergence:
-        return isStereo && c.GetInt32(ConvergenceMode) == ChosenConvergence;
-      case FisheyeFov:
-      case FisheyeFormat:
-      case FisheyeMappingPreset:
-      case FisheyeMapping:
-        return isFisheye;
-      case FisheyeCrop:
-        return isFisheye && format != int(FisheyeLensFormat::FullFrame) && format != int(FisheyeLensFormat::Custom);
-      case FisheyeFocalLength:
-        return isFisheye && format == int(FisheyeLensFormat::Custom);
-      default:
-        return isPostProcessingEnabled(c, id);
-    }
-  }
-
   static bool isPostProcessingEnabled(BaseContainer const& c, Int32 id) {
     constexpr std::pair<int, Int32> SWITCHES[] = {{int(CameraPostProcessOverride::Exposure), OverrideExposure},
                                                   {int(CameraPostProcessOverride::ToneMapping), OverrideToneMapping},

@@ -9,6 +9,7 @@
 #include "renderer/Hair.h"
 #include "renderer/utils/RayObjectHelpers.h"
 #include "tags/CompositingTagParameters.h"
+#include "utils/PanelEntries.h"
 
 using Kestal::Nubrix::CastShadowsHandling;
 using Kestal::Nubrix::Hair;
@@ -61,11 +62,11 @@ Bool CompositingTag::GetDDescription(GeListNode* node, Description* description,
   // The ids are collected up to the top of the document: only when somebody looks at them.
   DescID const* const single = description->GetSingleId();
   bool const isAsked = !single || (*single)[0].id == Parameter::AllBuffers;
-  if (BaseContainer* const entry = isAsked ? description->GetParameterI(Parameter::AllBuffers) : nullptr) {
+  if (isAsked) {
     String text;
     for (uint32_t const id : GetObjectBufferIDs(static_cast<BaseTag*>(node)).ids)
       text += (text.IsEmpty() ? String() : String(", ")) + IntToString(id);
-    entry->SetString(DescKey::Name, text);
+    Kestal::Nubrix::PanelEntries(*description).set(Parameter::AllBuffers, DescKey::Name, text);
   }
   Kestal::Nubrix::handleExtendedDescription(description);
   flags |= DESCFLAGS_DESC::Loaded;

@@ -4,6 +4,7 @@
 #include "cinema/ObjectData.h"
 #include "gui/multipass/passes/BasePassInterface.h"
 #include "plugin/Plugin.h"
+#include "utils/PanelEntries.h"
 
 namespace Kestal::Nubrix::Multipass {
 
@@ -43,8 +44,9 @@ class MultipassDescriptionNode final : public NubrixNodePlugin<MultipassDescript
     BasePassInterface& passInterface = getInterface(node);
     if (!description->LoadDescription(passInterface.getDescription().id)) return false;
     BasePassInfo const& info = BasePassInterface::getPassInfo(passInterface.getType());
-    hideUnless(info.flags.has(PassFlag::Denoise), *description, PassParameter::Denoise);
-    hideUnless(info.flags.has(PassFlag::MainValue), *description, PassParameter::MainValue);
+    PanelEntries const entries(*description);
+    if (!info.flags.has(PassFlag::Denoise)) entries.hide(PassParameter::Denoise);
+    if (!info.flags.has(PassFlag::MainValue)) entries.hide(PassParameter::MainValue);
     passInterface.descriptionHook(node, description);
     flags |= DESCFLAGS_DESC::Loaded;
     return ObjectData::GetDDescription(node, description, flags);
@@ -90,10 +92,6 @@ class MultipassDescriptionNode final : public NubrixNodePlugin<MultipassDescript
   static BaseContainer& getContainer(GeListNode* node) { return *static_cast<BaseList2D*>(node)->GetDataInstance(); }
   static RenderPassType getPassType(GeListNode* node) {
     return RenderPassType(getContainer(node).GetInt32(PassParameter::Type, Int32(RenderPassType::Invalid)));
-  }
-  static void hideUnless(bool isOffered, Description& description, Int32 id) {
-    BaseContainer* const entry = description.GetParameterI(DescID(id));
-    if (entry && !isOffered) entry->SetBool(DESC_HIDE, true);
   }
 
   // Of a kind that it did not have before, the node first gets the parameters it lacks. So those of later versions

@@ -41,10 +41,9 @@ class AoShader final : public NubrixShaderPlugin<AoShader, ShaderType::AmbientOc
 
   static Bool registerPlugin() { return registerShader("xaoshader", 0); }
 
-  Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
-                    BaseContainer const* entry) override {
-    if (id[0].id == List) return static_cast<BaseShader*>(node)->GetDataInstance()->GetInt32(Objects) < All;
-    return BaseNubrixShader::GetDEnabling(node, id, value, flags, entry);
+  bool isEnabled(Int32 id, BaseContainer const& c) const override {
+    if (id == List) return c.GetInt32(Objects) < All;
+    return BaseNubrixShader::isEnabled(id, c);
   }
 
   EntityHolder<IMap> makeMap(Inputs& inputs) override {

@@ -18,6 +18,7 @@
 #include "renderer/tr/AssetHelper.h"
 #include "utils/DocumentUtils.h"
 #include "utils/Logging.h"
+#include "utils/PanelEntries.h"
 
 namespace Kestal::Nubrix {
 
@@ -72,7 +73,7 @@ class BitmapShader final : public NubrixShaderPlugin<BitmapShader, ShaderType::B
 
   Bool Message(GeListNode*, Int32 type, void* data) override;
   Bool GetDDescription(GeListNode*, Description*, DESCFLAGS_DESC&) override;
-  Bool GetDEnabling(GeListNode*, DescID const&, GeData const&, DESCFLAGS_ENABLE, BaseContainer const*) override;
+  bool isEnabled(Int32 id, BaseContainer const&) const override;
   Bool GetDParameter(GeListNode*, DescID const&, GeData&, DESCFLAGS_GET&) override;
   Bool SetDParameter(GeListNode*, DescID const&, GeData const&, DESCFLAGS_SET&) override;
 
@@ -131,23 +132,16 @@ class BitmapShader final : public NubrixShaderPlugin<BitmapShader, ShaderType::B
 Bool BitmapShader::GetDDescription(GeListNode* node, Description* description, DESCFLAGS_DESC& flags) {
   if (!node || !NubrixShaderPlugin::GetDDescription(node, description, flags)) return false;
   bool const isInPixels = getParameters(node).GetInt32(RegionUnit) == Pixels;
-  for (RegionValue const& value : REGION)
-    if (BaseContainer* const entry = description->GetParameterI(value.id)) {
-      entry->SetFloat(DescKey::Step, isInPixels ? 1 : 0.01);
-      if (value.id != RegionU && value.id != RegionV) continue;
-      ::String const name = value.isVertical ? isInPixels ? "Y" : "V" : isInPixels ? "X" : "U";
-      entry->SetString(DescKey::Name, name);
-      entry->SetString(DescKey::ShortName, name);
-    }
+  PanelEntries const entries(*description);
+  for (RegionValue const& value : REGION) entries.set(value.id, DescKey::Step, isInPixels ? 1 : 0.01);
+  entries.setName(RegionU, isInPixels ? "X" : "U");
+  entries.setName(RegionV, isInPixels ? "Y" : "V");
   return true;
 }
 
-Bool BitmapShader::GetDEnabling(GeListNode* node, DescID const& id, GeData const&, DESCFLAGS_ENABLE,
-                                BaseContainer const*) {
-  if (!node) return true;
-  BaseContainer const& c = getParameters(node);
+bool BitmapShader::isEnabled(Int32 id, BaseContainer const& c) const {
   bool const isSingle = c.GetInt32(TileMode) == 0;
-  switch (id[0].id) {
+  switch (id) {
     case Reload:
     case OpenFile:
     case RevealFile:

@@ -41,12 +41,9 @@ class DistanceShader final : public NubrixShaderPlugin<DistanceShader, ShaderTyp
   bool looksAtSurface() const override { return true; }
   bool takesColors() const override { return true; }
 
-  Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
-                    BaseContainer const* entry) override {
-    Int32 const parameter = id[0].id;
-    if ((parameter >= InsideColor.color && parameter <= InsideColor.mode) || parameter == InsideDetection)
-      return static_cast<BaseShader*>(node)->GetDataInstance()->GetBool(HasInside);
-    return BaseNubrixShader::GetDEnabling(node, id, value, flags, entry);
+  bool isEnabled(Int32 id, BaseContainer const& c) const override {
+    if ((id >= InsideColor.color && id <= InsideColor.mode) || id == InsideDetection) return c.GetBool(HasInside);
+    return BaseNubrixShader::isEnabled(id, c);
   }
 
   Bool Message(GeListNode* node, Int32 type, void* data) override {

@@ -137,11 +137,9 @@ class MultiShaderNode final : public NubrixShaderPlugin<MultiShaderNode, ShaderT
     mTable.handleGetDDescription(node, description, flags);
     return true;
   }
-  Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
-                    BaseContainer const* entry) override {
-    if (id[0].id == Seed || Frequency.findRow(id[0].id))
-      return !isNumbered(static_cast<BaseShader*>(node)->GetDataInstance()->GetInt32(DiffersBy, -1));
-    return NubrixShaderPlugin::GetDEnabling(node, id, value, flags, entry);
+  bool isEnabled(Int32 id, BaseContainer const& c) const override {
+    if (id == Seed || Frequency.findRow(id)) return !isNumbered(c.GetInt32(DiffersBy, -1));
+    return BaseNubrixShader::isEnabled(id, c);
   }
   Bool Message(GeListNode* node, Int32 type, void* data) override {
     bool const isPressed =

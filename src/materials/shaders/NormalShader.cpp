@@ -46,10 +46,9 @@ class NormalShader final : public NubrixShaderPlugin<NormalShader, ShaderType::N
       readLinear(static_cast<BaseShader*>(node)->GetDataInstance()->GetLink(Texture, node->GetDocument()));
     return result;
   }
-  Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
-                    BaseContainer const* entry) override {
-    if (id[0].id == FlipBlue) return static_cast<BaseShader*>(node)->GetDataInstance()->GetInt32(Space) != 0;
-    return NubrixShaderPlugin::GetDEnabling(node, id, value, flags, entry);
+  bool isEnabled(Int32 id, BaseContainer const& c) const override {
+    if (id == FlipBlue) return c.GetInt32(Space) != 0;
+    return BaseNubrixShader::isEnabled(id, c);
   }
 
   // Scenes that leave the host, and previews, have the core's map.

@@ -73,10 +73,9 @@ class OutputShader final : public NubrixShaderPlugin<OutputShader, ShaderType::O
   Bool Read(GeListNode*, HyperFile*, Int32 level) override;
   Bool Message(GeListNode*, Int32 type, void* data) override;
   Bool SetDParameter(GeListNode*, DescID const&, GeData const&, DESCFLAGS_SET&) override;
-  Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
-                    BaseContainer const* entry) override {
-    if (isCurve(id[0].id)) return getParameters(node).GetBool(CurvesOn);
-    return BaseNubrixShader::GetDEnabling(node, id, value, flags, entry);
+  bool isEnabled(Int32 id, BaseContainer const& c) const override {
+    if (isCurve(id)) return c.GetBool(CurvesOn);
+    return BaseNubrixShader::isEnabled(id, c);
   }
 
   EntityHolder<IMap> makeMap(Inputs&) override;

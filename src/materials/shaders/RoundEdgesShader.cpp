@@ -29,11 +29,9 @@ class RoundEdgesShader final : public NubrixShaderPlugin<RoundEdgesShader, Shade
     return true;
   }
 
-  Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
-                    BaseContainer const* entry) override {
-    BaseContainer const& c = *static_cast<BaseShader*>(node)->GetDataInstance();
+  bool isEnabled(Int32 id, BaseContainer const& c) const override {
     bool const usesRays = c.GetInt32(Method) == 0;
-    switch (id[0].id) {
+    switch (id) {
       case Samples:
       case SameMaterial:
       case Objects:
@@ -42,7 +40,7 @@ class RoundEdgesShader final : public NubrixShaderPlugin<RoundEdgesShader, Shade
       case ListWithChildren:
         return usesRays && c.GetInt32(Objects) <= AllButList;
       default:
-        return BaseNubrixShader::GetDEnabling(node, id, value, flags, entry);
+        return BaseNubrixShader::isEnabled(id, c);
     }
   }
 

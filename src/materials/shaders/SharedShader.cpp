@@ -9,6 +9,7 @@
 #include "materials/utils/ShaderTree.h"
 #include "plugin/Plugin.h"
 #include "tintora/ConstantColorMap.h"
+#include "utils/PanelEntries.h"
 
 namespace Kestal::Nubrix {
 
@@ -124,7 +125,7 @@ Bool SharedShader::GetDDescription(GeListNode* node, Description* description, D
   if (!NubrixShaderPlugin::GetDDescription(node, description, flags)) return false;
   BaseShader* const texture = connect();
   if (!texture) return true;
-  if (BaseContainer* const hint = description->GetParameterI(EmptyHint)) hint->SetBool(DESC_HIDE, true);
+  PanelEntries(*description).hide(EmptyHint);
 
   Description own;
   if (DescID const* const single = description->GetSingleId()) {

@@ -40,13 +40,10 @@ class TriplanarShader final : public NubrixShaderPlugin<TriplanarShader, ShaderT
   bool looksAtSurface() const override { return true; }
   bool takesColors() const override { return true; }
 
-  Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
-                    BaseContainer const* entry) override {
-    BaseContainer const& c = *static_cast<BaseShader*>(node)->GetDataInstance();
-    Int32 const shown = id[0].id;
-    if (shown >= SideY.color && shown <= SideZ.mode) return !c.GetBool(OneForAll);
-    if (shown == Reference) return c.GetInt32(Space) == ReferenceSpace;
-    return BaseNubrixShader::GetDEnabling(node, id, value, flags, entry);
+  bool isEnabled(Int32 id, BaseContainer const& c) const override {
+    if (id >= SideY.color && id <= SideZ.mode) return !c.GetBool(OneForAll);
+    if (id == Reference) return c.GetInt32(Space) == ReferenceSpace;
+    return BaseNubrixShader::isEnabled(id, c);
   }
 
   EntityHolder<IMap> makeMap(Inputs& inputs) override {

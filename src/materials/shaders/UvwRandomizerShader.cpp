@@ -61,14 +61,12 @@ class UvwRandomizerShader final : public NubrixShaderPlugin<UvwRandomizerShader,
     return BaseNubrixShader::GetDParameter(node, id, value, flags);
   }
 
-  Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
-                    BaseContainer const* entry) override {
-    BaseContainer const& c = *static_cast<BaseShader*>(node)->GetDataInstance();
+  bool isEnabled(Int32 id, BaseContainer const& c) const override {
     auto const mode = Mode(getMode(c));
-    switch (id[0].id) {
+    switch (id) {
       case Texture.amount:
       case Texture.mode:
-        return c.GetLink(Texture.texture, node->GetDocument()) != nullptr;
+        return c.GetLink(Texture.texture, GetNode()->GetDocument()) != nullptr;
       case Seed:
         return !c.GetBool(EveryTile) && mode != Mode::SubMaterial && mode != Mode::MaterialId && mode != Mode::ObjectId;
       case ScaleV:
@@ -78,7 +76,7 @@ class UvwRandomizerShader final : public NubrixShaderPlugin<UvwRandomizerShader,
       case KeepContrast:
         return float(c.GetFloat(Blend)) > 1e-6f;
       default:
-        return BaseNubrixShader::GetDEnabling(node, id, value, flags, entry);
+        return BaseNubrixShader::isEnabled(id, c);
     }
   }
 

@@ -43,11 +43,9 @@ class WireShader final : public NubrixShaderPlugin<WireShader, ShaderType::Wire>
     return BaseNubrixShader::Read(node, file, level);
   }
 
-  Bool GetDEnabling(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_ENABLE flags,
-                    BaseContainer const* entry) override {
-    BaseContainer const& c = getParameters(node);
+  bool isEnabled(Int32 id, BaseContainer const& c) const override {
     bool const isInPixels = c.GetBool(InPixels, true);
-    switch (id[0].id) {
+    switch (id) {
       case AllEdges:
         return c.GetBool(Edges);
       case EdgePixels:
@@ -59,7 +57,7 @@ class WireShader final : public NubrixShaderPlugin<WireShader, ShaderType::Wire>
       case CornerWidth:
         return c.GetBool(Corners) && !isInPixels;
       default:
-        return BaseNubrixShader::GetDEnabling(node, id, value, flags, entry);
+        return BaseNubrixShader::isEnabled(id, c);
     }
   }
 

@@ -3,6 +3,7 @@
 #include "conversion/ContainerConverter.h"
 #include "gui/multipass/passes/MaskTexMap.h"
 #include "gui/multipass/passes/PassFamilies.h"
+#include "utils/PanelEntries.h"
 
 namespace Kestal::Nubrix::Multipass {
 
@@ -51,8 +52,7 @@ void MaskPassInterface::loadDefaults(ContainerWrapper c) const {
 void MaskPassInterface::descriptionHook(GeListNode* node, Description* description) const {
   ConstContainerWrapper const c = getParameters(node);
   bool const isRgb = c && c->GetInt32(Channels) != 0;
-  if (BaseContainer* const group = description->GetParameterI(DescID(isRgb ? MonoGroup : RgbGroup)))
-    group->SetBool(DESC_HIDE, true);
+  PanelEntries(*description).hide(isRgb ? MonoGroup : RgbGroup);
 }
 
 Optional<RenderElementData> MaskPassInterface::buildPass(GeListNode const* node,
