@@ -1,20 +1,20 @@
 #include "conversion/SplineConverter.h"
 
-namespace Kestal::Nubrix {
+#include "utils/CustomTypes.h"
 
-static constexpr Int32 SPLINE = 1009060;
+namespace Kestal::Nubrix {
 
 Expected<GeData> getDefaultSpline() {
   SplineData* spline = SplineData::Alloc();
   if (!spline) return String("Failed to allocate default spline");
   spline->MakeLinearSplineBezier();
-  GeData value(SPLINE, *spline);
+  GeData value(CustomType::Spline, *spline);
   SplineData::Free(spline);
   return value;
 }
 
 Expected<Curve> splineToCurve(GeData const& value) {
-  auto const* spline = static_cast<SplineData const*>(value.GetCustomData(SPLINE));
+  auto const* spline = static_cast<SplineData const*>(value.GetCustomData(CustomType::Spline));
   if (!spline) return String("Cannot create spline data.");
 
   Curve::Interpolation interpolation = Curve::Interpolation::Bezier;
@@ -54,7 +54,7 @@ GeData curveToSpline(Curve const& curve) {
     }
     spline.InsertKnot(knot);
   }
-  return GeData(SPLINE, spline);
+  return GeData(CustomType::Spline, spline);
 }
 
 }

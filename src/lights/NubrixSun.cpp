@@ -15,6 +15,7 @@
 #include "lights/LightParameters.h"
 #include "lights/SunParameters.h"
 #include "utils/ColorSpace.h"
+#include "utils/CustomTypes.h"
 #include "utils/Defaults.h"
 #include "utils/Logging.h"
 
@@ -208,12 +209,12 @@ bool NubrixSun::isEnabled(Int32 id, BaseContainer const& c) const {
 // --- The host's sun tag turns the object by place and time: the sun looks after it, and at the very end.
 
 Bool NubrixSun::AddToExecution(BaseObject* sun, PriorityList* list) {
-  constexpr Int32 TAG_ENABLED = 1000999, TAG_PRIORITY = 1000998, PRIORITY_TYPE = 1009369;
+  constexpr Int32 TAG_ENABLED = 1000999, TAG_PRIORITY = 1000998;
   constexpr Int32 FIRST = 501, LAST = 5499, PER_GROUP = 1000;
   BaseTag* const tag = sun ? sun->GetTag(NodeType::SunTag) : nullptr;
   BaseContainer const* const settings = tag ? tag->GetDataInstance() : nullptr;
   if (!list || !settings || !settings->GetBool(TAG_ENABLED)) return true;
-  auto const* const priority = static_cast<PriorityData*>(settings->FindCustomData(TAG_PRIORITY, PRIORITY_TYPE));
+  auto const* const priority = static_cast<PriorityData*>(settings->FindCustomData(TAG_PRIORITY, CustomType::Priority));
   if (!priority) return true;
   Int32 const tagRuns = priority->ValueAt(1).GetInt32() + PER_GROUP * priority->ValueAt(0).GetInt32();
   list->Add(sun, std::clamp(tagRuns, FIRST, LAST) + 1, {});

@@ -15,6 +15,7 @@
 #include "plugin/MaterialConversion.h"
 #include "plugin/MaterialParameters.h"
 #include "plugin/PluginIds.h"
+#include "utils/CustomTypes.h"
 #include "utils/DocumentUtils.h"
 #include "utils/PanelEntries.h"
 
@@ -96,8 +97,7 @@ Bool BaseNubrixMaterial::Init(GeListNode* node) {
   container->SetInt32(TextureExponent, SmallestExponent);
   container->SetFloat(PreviewSize, 3);
   container->SetBool(PreviewSwitch, true);
-  constexpr Int32 PREVIEW_DATA = 1011153;
-  container->SetData(Preview, GeData::MakeDefault(PREVIEW_DATA));
+  container->SetData(Preview, GeData::MakeDefault(Kestal::Nubrix::CustomType::MaterialPreview));
   for (Int32 const id : {VisibleToCamera, VisibleInReflections, VisibleInRefractions, VisibleToOtherRays,
                          VisibleInAlpha, RenderElementsShowBehind})
     container->SetBool(id, true);
@@ -277,7 +277,7 @@ Bool BaseNubrixMaterial::GetDDescription(GeListNode* node, Description* descript
 
 // A group with a switch is shown while that is on. Answers the groups whose switch only sets them apart.
 Kestal::Stack<Int32> BaseNubrixMaterial::hideSwitchedGroups(GeListNode* node, Description& description) {
-  constexpr Int32 SEPARATES = 0x62706D64, DESCID_DATA = 1000486;
+  constexpr Int32 SEPARATES = 0x62706D64;
   struct Group {
     Int32 id;
     bool isHidden;
@@ -290,7 +290,8 @@ Kestal::Stack<Int32> BaseNubrixMaterial::hideSwitchedGroups(GeListNode* node, De
   description.BrowseInit();
   while (description.GetNext(&entry, id, parent)) {
     if (entry->GetInt32(DescKey::Gui) != DataType::Switch) continue;
-    auto const* const target = static_cast<DescIDData const*>(entry->FindCustomData(DescKey::Switches, DESCID_DATA));
+    auto const* const target =
+        static_cast<DescIDData const*>(entry->FindCustomData(DescKey::Switches, Kestal::Nubrix::CustomType::DescId));
     if (!target) continue;
     Int32 const group = target->id[0].id;
     if (entry->GetBool(SEPARATES)) {

@@ -11,8 +11,10 @@
 #include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/Plugin.h"
+#include "renderer/RenderRequests.h"
 #include "renderer/RenderVP.h"
 #include "utils/ConditionVariable.h"
+#include "utils/DocumentSettings.h"
 #include "utils/RenderSettingsParameters.h"
 
 using namespace Kestal::Nubrix;
@@ -27,10 +29,9 @@ class ThumbnailThread final : public C4DThread {
         mDocument(request.document->GetClone(COPYFLAGS::Document)),
         mBitmap(makeBitmap(request)),
         mShown(mBitmap ? mBitmap->GetClone() : nullptr) {
-    constexpr Int32 MATERIAL = 1000, SCALE = 1001, SMALL = 1002;
-    mOptions.SetContainer(MATERIAL, material.GetData());
-    mOptions.SetFloat(SCALE, request.scale);
-    mOptions.SetBool(SMALL, request.reduced);
+    mOptions.SetContainer(RenderRequest::Material, material.GetData());
+    mOptions.SetFloat(RenderRequest::Scale, request.scale);
+    mOptions.SetBool(RenderRequest::Reduced, request.reduced);
   }
   ~ThumbnailThread() override {
     End(true);
@@ -110,14 +111,13 @@ Bool BaseNubrixMaterial::renderPreviewInfo(MatPreviewObjectInfo& info) {
 
 // A material that uses others brings copies of all of them. Otherwise the host dresses its object itself.
 Bool BaseNubrixMaterial::preparePreviewDocument(MatPreviewPrepareScene& scene) {
-  constexpr Int32 COLOR_PROFILE = 2101, LINEAR_WORKFLOW = 2102;
   scene.prepared = false;
   if (!scene.document) return false;
   if (scene.source) {
     BaseContainer const& from = *static_cast<BaseList2D*>(scene.source)->GetDataInstance();
     BaseContainer& to = *scene.document->GetDataInstance();
-    to.SetInt32(COLOR_PROFILE, from.GetInt32(COLOR_PROFILE));
-    to.SetBool(LINEAR_WORKFLOW, from.GetBool(LINEAR_WORKFLOW));
+    to.SetInt32(DocumentSettings::ColourProfile, from.GetInt32(DocumentSettings::ColourProfile));
+    to.SetBool(DocumentSettings::LinearWorkflow, from.GetBool(DocumentSettings::LinearWorkflow));
   }
   SubmaterialClosure used(true);
   used.addClosure(getMaterial());

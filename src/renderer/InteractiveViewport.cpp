@@ -11,6 +11,7 @@
 #include "kestal/MainThread.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderSession.h"
+#include "utils/CustomTypes.h"
 #include "utils/RenderSettingsParameters.h"
 
 namespace Kestal::Nubrix {
@@ -113,13 +114,12 @@ void InteractiveViewport::prepare(BaseDocument& user, BaseDraw& view, RenderSess
   gSafeWidth = isWider ? std::max(1, int(format * height)) : width;
   rendered.SetRenderSafeFrame(gSafeWidth, isWider ? height : std::max(1, int(width / format)));
 
-  constexpr Int32 MULTIPASS = 5202, ALPHA = 5036, COLOUR_PROFILE = 28507, PROFILE_TYPE = 200000266;
-  ofCopy.SetParameter(DescID(MULTIPASS), GeData(0));
-  ofCopy.SetParameter(DescID(ALPHA), GeData(1));
+  ofCopy.SetParameter(DescID(Id::Multipass), GeData(0));
+  ofCopy.SetParameter(DescID(Id::Alpha), GeData(1));
   ofCopy.SetParameter(DescID(Id::Width), GeData(width));
   ofCopy.SetParameter(DescID(Id::Height), GeData(height));
   if (ColorProfile const* const linear = ColorProfile::GetDefaultLinearRGB())
-    ofCopy.SetParameter(DescID(COLOUR_PROFILE), GeData(PROFILE_TYPE, *linear));
+    ofCopy.SetParameter(DescID(Id::ColourProfile), GeData(CustomType::ColourProfile, *linear));
 }
 
 // --- the picture ---

@@ -11,6 +11,7 @@
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "utils/RenderSettingsParameters.h"
 
 namespace Kestal::Nubrix::Multipass {
 
@@ -20,7 +21,6 @@ constexpr Int32 CONFIGURATION = 1033783;  // description
 constexpr Int32 PRIORITY = 1000;
 
 // The host's own list of layers, in its render settings.
-constexpr Int32 MULTIPASS_SWITCH = 5202;
 constexpr Int32 ENTRY_KIND = 1000, IMAGE_ENTRY = 1, POST_EFFECTS_ENTRY = 12;
 
 Int32 getKind(MultipassEntry* entry) { return entry ? entry->GetDataInstance()->GetInt32(ENTRY_KIND) : 0; }
@@ -126,7 +126,7 @@ void NubrixMultipassHook::synchronizeCinemaPasses(GeListNode* node, CinemaSynchr
   if (!settings || settings->GetDataInstance()->GetInt32(RDATA_RENDERENGINE) != VideoPostType::Renderer) return;
   BaseContainer const& c = *static_cast<BaseList2D*>(node)->GetDataInstance();
   bool const isOn = c.GetBool(PassListParameter::Enabled);
-  settings->GetDataInstance()->SetBool(MULTIPASS_SWITCH, isOn);
+  settings->GetDataInstance()->SetBool(RenderSettingsParameter::Multipass, isOn);
   if (!isOn) return;
 
   // What the user has put there otherwise stays, unless a rebuild was asked for.

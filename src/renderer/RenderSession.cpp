@@ -10,6 +10,7 @@
 #include "plugin/Plugin.h"
 #include "plugin/PluginInfo.h"
 #include "renderer/ObjectPool.h"
+#include "renderer/RenderRequests.h"
 #include "renderer/RenderVP.h"
 #include "utils/Logging.h"
 #include "utils/Utils.h"
@@ -166,11 +167,10 @@ bool RenderSession::initialize(BaseList2D* videoPost, Flags<RenderSessionFlag> n
   if (!objectPool) objectPool.reset(new ObjectPool(this, &materialPool, animationPool));
   animationPool.initializeAnimation(renderDocument, isInteractive());
 
-  constexpr int EXPORT_PATH = 2000;
   exportPath.reset();
   if (exports) {
     Io::Path path;
-    Converter::convertPath(renderContainer.GetFilename(EXPORT_PATH), path);
+    Converter::convertPath(renderContainer.GetFilename(RenderRequest::ExportPath), path);
     exportPath = path;
   }
   return true;

@@ -7,6 +7,7 @@
 #include "kestal/FileUtils.h"
 #include "nubrixcore/SettingIds.h"
 #include "renderer/ObjectPool.h"
+#include "renderer/RenderRequests.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
 #include "utils/Logging.h"
@@ -79,10 +80,10 @@ void RenderingThread::Main() {
 }
 
 void RenderingThread::exportScene() {
-  constexpr int WIDTH = 2001, HEIGHT = 2002;
   IFrameBuffer& frameBuffer = mSession.core->getFrameBuffer();
   Pixel const former = frameBuffer.getSize();
-  Pixel const size{mSession.renderContainer.GetInt32(WIDTH), mSession.renderContainer.GetInt32(HEIGHT)};
+  BaseContainer const& request = mSession.renderContainer;
+  Pixel const size{request.GetInt32(RenderRequest::ExportWidth), request.GetInt32(RenderRequest::ExportHeight)};
   frameBuffer.setSizeAndRegion(size, {{0, 0}, size});
   mSession.core->exportScene(*mSession.exportPath, SceneExportConfig());
   frameBuffer.setSizeAndRegion(former, {{0, 0}, former});

@@ -17,6 +17,7 @@
 #include "renderer/ObjectPool.h"
 #include "renderer/RayObjectHasher.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/RenderRequests.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/RayObjectHelpers.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
@@ -268,24 +269,23 @@ int RenderSession::prepareNormalScene() {
 
 int RenderSession::preparePreviewScene() {
   using namespace CommonMaterial;
-  constexpr int MATERIAL = 1000, SCALE = 1001, SMALL = 1002;  // of the render container
   VideoPostStruct& call = *frameData.videoPostStruct;
 
   bool fullScene = GlobalPreferences::getValue(GlobalPreferences::PreviewFullScene).GetBool();
   double size = GlobalPreferences::getValue(GlobalPreferences::PreviewPasses).GetFloat();
-  BaseContainer const* const material = renderContainer.FindContainer(MATERIAL);
+  BaseContainer const* const material = renderContainer.FindContainer(RenderRequest::Material);
   if (material && material->GetBool(OwnPreviewSettings)) {
     fullScene = material->GetBool(RenderAsScene);
     size = material->GetFloat(PreviewSize, 3);
   }
-  size = renderContainer.GetBool(SMALL) ? std::min(size * 0.1, 1.0) : std::min(size, 100.0);
+  size = renderContainer.GetBool(RenderRequest::Reduced) ? std::min(size * 0.1, 1.0) : std::min(size, 100.0);
   size = std::max(size, 0.1);
   if (fullScene) {
     frameData.settings->SetInt32(RenderParameters::PassLimit, std::max(1, int(size)));
     return prepareNormalScene();
   }
 
-  double const scale = renderContainer.GetFloat(SCALE, size);
+  double const scale = renderContainer.GetFloat(RenderRequest::Scale, size);
   settings->reset();
   settings->set(Setting::UnsupportedAsDefault, false);
   constexpr int PASSES = 10;  // of so small a picture cost hardly more than its preparation

@@ -3,9 +3,10 @@
 // What a render reads of cameras: parameters of the host's camera and of the renderer's camera tag.
 namespace Kestal::Nubrix {
 namespace HostCamera {
-constexpr int FocalLength = 500, Zoom = 1000, Projection = 1001, SensorWidth = 1006, FocusDistance = 1010,
-              FilmOffsetX = 1118, FilmOffsetY = 1119, NearClip = 1122, NearClipOn = 1123, FarClip = 1128,
-              FarClipOn = 1129, FocusObject = 1130, FNumber = 1201, ShutterTime = 1211, Iso = 1231, WhiteBalance = 1311;
+constexpr int FocalLength = 500, Zoom = 1000, Projection = 1001, SensorWidth = 1006, FieldOfView = 1008,
+              FocusDistance = 1010, FilmOffsetX = 1118, FilmOffsetY = 1119, NearClip = 1122, NearClipOn = 1123,
+              FarClip = 1128, FarClipOn = 1129, FocusObject = 1130, FNumber = 1201, ShutterTime = 1211, Iso = 1231,
+              WhiteBalance = 1311;
 }
 
 namespace CameraTagParameter {

@@ -6,6 +6,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/VolumeData.h"
+#include "materials/utils/CinemaNoiseParameters.h"
 #include "materials/utils/ShaderTree.h"
 #include "utils/ColorSpace.h"
 
@@ -77,13 +78,13 @@ bool C4DShaderHolder::requiresVolumeData(BaseShader& shader) {
   constexpr int FIRST_SIMPLE = 5800, LAST_SIMPLE = 5833;
   constexpr int POINT_SHADERS[] = {5823, 5825, 5826, 5827, 5828, 5830};
   constexpr int PLAIN_SHADERS[] = {1011102, 1024945};
-  constexpr int NOISE_SPACE = 1022, TEXTURE_SPACE = 2099;
   int const type = shader.GetType();
   auto isAmong = [type](auto const& types) {
     return std::find(std::begin(types), std::end(types), type) != std::end(types);
   };
   if (type >= FIRST_SIMPLE && type <= LAST_SIMPLE) return isAmong(POINT_SHADERS);
-  if (type == NodeType::NoiseShader) return shader.GetDataInstance()->GetInt32(NOISE_SPACE) != TEXTURE_SPACE;
+  if (type == NodeType::NoiseShader)
+    return shader.GetDataInstance()->GetInt32(CinemaNoise::Space) != CinemaNoise::UvSpace;
   if (type == NodeType::FilterShader) {
     for (BaseShader* const held : getHeldShaders(shader))
       if (requiresVolumeData(*held)) return true;

@@ -8,17 +8,13 @@
 #include "materials/maps/AbstractCinemaMap.h"
 #include "materials/maps/ShaderMapper.h"
 #include "materials/replacements/ShaderReplacements.h"
+#include "materials/utils/CinemaNoiseParameters.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
-namespace HostNoise {
-constexpr Int32 Kind = 1001, Scale = 1002, RelativeScale = 1003, LoopPeriod = 1005, Attenuation = 1006, Octaves = 1007,
-                Color1 = 1009, Color2 = 1010, Absolute = 1011, Cycles = 1012, LowClip = 1013, HighClip = 1014,
-                Brightness = 1015, Contrast = 1016, Space = 1022, LoopFactor = 1023, Seed = 1024, OtherLattice = 3000;
-}
-enum Spaces : Int32 { TextureSpace = 2100, ObjectSpace, WorldSpace, CameraSpace, ScreenSpace, RasterSpace };
+using enum CinemaNoise::Spaces;
 
 // After how many cells the noise repeats; 0: never.
 Int32 getRepeat(double period, double factor) {
@@ -60,7 +56,7 @@ class C4DNoiseMap final : public EntityClass<C4DNoiseMap, AbstractCinemaMap> {
 C4DNoiseMap::C4DNoiseMap(BaseContainer const& parameters, ShaderMappingHelper const& mapping, Rgb const& color1,
                          Rgb const& color2)
     : mMapping(mapping) {
-  using namespace HostNoise;
+  using namespace CinemaNoise;
   constexpr Int32 FIRST_KIND = 2000, LAST_KIND = 2098;
   constexpr double MOST_OCTAVES = 21;
   auto const getFloat = [&](Int32 id, double preset) { return float(parameters.GetFloat(id, preset)); };
@@ -133,8 +129,8 @@ EntityHolder<IMap> NoiseShaderReplacement::buildMap(BaseNubrixShader::BuildShade
                                                     BaseShader* shader) const {
   BaseContainer const& parameters = *shader->GetDataInstance();
   return makeEntity<C4DNoiseMap>(parameters, ShaderMappingHelper{request.pool, request.properties},
-                                 getLinearColor(request, parameters, HostNoise::Color1),
-                                 getLinearColor(request, parameters, HostNoise::Color2));
+                                 getLinearColor(request, parameters, CinemaNoise::Color1),
+                                 getLinearColor(request, parameters, CinemaNoise::Color2));
 }
 
 }

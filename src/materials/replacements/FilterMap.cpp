@@ -7,6 +7,7 @@
 #include "materials/maps/AbstractCinemaMap.h"
 #include "materials/replacements/ShaderReplacements.h"
 #include "renderer/MaterialPool.h"
+#include "utils/CustomTypes.h"
 
 namespace Kestal::Nubrix {
 
@@ -91,8 +92,7 @@ FilterMap::FilterMap(ColorOrMap const& texture, BaseContainer const& parameters)
 
   if (!parameters.GetBool(UsesCurves, true) || !isAny({getFloat(CurveStrength, 1)})) return;
   for (int i = 0; i < int(std::size(Curves)); ++i) {
-    constexpr Int32 SPLINE = 1009060;
-    auto const* const curve = static_cast<SplineData const*>(parameters.FindCustomData(Curves[i], SPLINE));
+    auto const* const curve = static_cast<SplineData const*>(parameters.FindCustomData(Curves[i], CustomType::Spline));
     if (!curve || isTrivial(*curve)) continue;  // a new curve is a straight line
     curve->CopyTo(&mCurves[i]);
     mBends = true;

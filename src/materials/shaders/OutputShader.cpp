@@ -14,6 +14,7 @@
 #include "plugin/ShaderPlugin.h"
 #include "renderer/materials/ShaderMaps.h"
 #include "tintora/ColorCorrectMap.h"
+#include "utils/CustomTypes.h"
 #include "utils/DocumentUtils.h"
 #include "utils/Logging.h"
 
@@ -149,17 +150,17 @@ void OutputShader::putTonemapControl(BaseShader& shader, bool isReplaced) {
 
 // The knots of a curve are all of one kind: who changes it for those selected changes it for all, and nothing else.
 Bool OutputShader::SetDParameter(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_SET& flags) {
-  constexpr Int32 SPLINE = 1009060;
   Int32 const curve = id[0].id;
-  auto const* const entered = static_cast<SplineData const*>(value.GetCustomData(SPLINE));
-  auto const* const stored = static_cast<SplineData const*>(getParameters(node).FindCustomData(curve, SPLINE));
+  auto const* const entered = static_cast<SplineData const*>(value.GetCustomData(CustomType::Spline));
+  auto const* const stored =
+      static_cast<SplineData const*>(getParameters(node).FindCustomData(curve, CustomType::Spline));
   if (isCurve(curve) && entered && stored && entered->GetKnotCount() == stored->GetKnotCount())
     for (Int32 i = 0; i < entered->GetKnotCount(); ++i) {
       SplineKnot const knot = entered->GetKnot(i);
       if (!knot.selected || knot.interpolation == stored->GetKnot(i).interpolation) continue;
       SplineData changed = *stored;
       changed.SetInterpolation(knot.interpolation);
-      getParameters(node).SetData(curve, GeData(SPLINE, changed));
+      getParameters(node).SetData(curve, GeData(CustomType::Spline, changed));
       flags |= DESCFLAGS_SET::Set;
       break;
     }

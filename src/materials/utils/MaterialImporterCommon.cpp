@@ -7,6 +7,7 @@
 #include "cinema/NodeTypes.h"
 #include "materials/maps/C4DShaderMap.h"
 #include "materials/maps/SimpleMaps.h"
+#include "materials/utils/CinemaNoiseParameters.h"
 #include "materials/utils/SlotImport.h"
 #include "tintora/CellularMap.h"
 #include "tintora/ColorCorrectMap.h"
@@ -14,18 +15,13 @@
 #include "tintora/MaxFalloffMap.h"
 #include "tintora/MixMap.h"
 #include "tintora/NoiseMap.h"
+#include "utils/CustomTypes.h"
 #include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
-namespace NoiseParameter {
-constexpr Int32 Kind = 1001, Scale = 1002, RelativeScale = 1003, Octaves = 1007, First = 1009, Last = 1010,
-                LowClip = 1013, HighClip = 1014, Space = 1022;
-enum Kinds : Int32 { Regular = 2013, Turbulence = 2021, Cells = 2027, Chips = 2029 };
-enum Spaces : Int32 { UvSpace = 2099, TextureSpace = 2100, WorldSpace = 2102 };
-}
 namespace GradientParameter {
 constexpr Int32 Input = 1002, Colors = 1003;
 }
@@ -58,14 +54,13 @@ EntityHolder<IMap> blend(ColorOrMap const& from, ColorOrMap const& to, ColorOrMa
 ColorOrMap getUsed(ColorOrMap const& value) { return value.hasMap() ? value : ColorOrMap(value.color); }
 
 GeData makeLinearGradient(std::initializer_list<::Vector> colors) {
-  constexpr Int32 GRADIENT = 1000481;
   Gradient gradient;
   Float position = 0;
   for (::Vector const& color : colors) {
     gradient.InsertKnot({.colour = color, .position = position});
     position += 1 / Float(colors.size() - 1);
   }
-  return GeData(GRADIENT, gradient);
+  return GeData(CustomType::Gradient, gradient);
 }
 
 // Colours in place of a shader's brightness.
@@ -82,7 +77,7 @@ BaseShader* colorize(BaseShader const& input, std::initializer_list<::Vector> co
 // The core's coordinates grow with their transformation, the host's noise with its scale.
 void importNoiseScaling(BaseContainer& noise, float size, EntityHolder<UvMapper> const& mapper, BaseDocument* document,
                         ImportSettings const& settings) {
-  using namespace NoiseParameter;
+  using namespace CinemaNoise;
   constexpr float CELLS_ACROSS_UV = 10, UNITS_TO_CELLS = 0.1f;
   UvMapper::UvMapperData const defaults;
   UvMapper::UvMapperData const& data = mapper ? mapper->data : defaults;
@@ -115,7 +110,7 @@ void importNoiseScaling(BaseContainer& noise, float size, EntityHolder<UvMapper>
 }
 
 BaseShader* importNoise(EntityHolder<NoiseMap> const& map, BaseDocument* document, ImportSettings const& settings) {
-  using namespace NoiseParameter;
+  using namespace CinemaNoise;
   AutoAlloc<BaseShader> noise(NodeType::NoiseShader);
   if (!noise) return nullptr;
   NoiseMap::Data const& data = map->data;
@@ -129,20 +124,20 @@ BaseShader* importNoise(EntityHolder<NoiseMap> const& map, BaseDocument* documen
 
   ColorOrMap const first = getUsed(data.color1.get()), last = getUsed(data.color2.get());
   bool const hasTexture = first.map || last.map;
-  c.SetVector(First, hasTexture ? BLACK : toDocumentColor(first.color, document, settings));
-  c.SetVector(Last, hasTexture ? WHITE : toDocumentColor(last.color, document, settings));
+  c.SetVector(Color1, hasTexture ? BLACK : toDocumentColor(first.color, document, settings));
+  c.SetVector(Color2, hasTexture ? WHITE : toDocumentColor(last.color, document, settings));
   if (!hasTexture) return noise.Release();
   return MaterialImporter::importMap(blend(first, last, wrap(noise)), document, settings);
 }
 
 BaseShader* importCells(EntityHolder<CellularMap> const& map, BaseDocument* document, ImportSettings const& settings) {
-  using namespace NoiseParameter;
+  using namespace CinemaNoise;
   AutoAlloc<BaseShader> noise(NodeType::NoiseShader);
   if (!noise) return nullptr;
   // The host's round cells are bright inside, the core's dark.
   CellularMap::Data const& data = map->data;
   bool const isChips = data.shape.get() == CellularMap::CellShape::CHIPS;
-  Int32 const High = isChips ? Last : First, Low = isChips ? First : Last;
+  Int32 const High = isChips ? Color2 : Color1, Low = isChips ? Color1 : Color2;
   BaseContainer& c = *noise->GetDataInstance();
   c.SetInt32(Kind, isChips ? Chips : Cells);
   c.SetVector(High, WHITE);

@@ -4,8 +4,10 @@
 
 #include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
+#include "foundation/NestedCall.h"
 #include "materials/maps/C4DShaderMap.h"
 #include "materials/maps/SimpleMaps.h"
+#include "materials/shaders/BitmapParameters.h"
 #include "materials/shaders/BitmapTexture.h"
 #include "materials/shaders/ShaderExport.h"
 #include "plugin/ShaderPlugin.h"
@@ -22,14 +24,13 @@ VolumeData* getPreparationData(SharedMaterialTLS const& tls) {
 }
 
 String describeProblem(BaseShader& shader, Int32 result, TextureFinder const& finder) {
-  constexpr Int32 BITMAP_FILE = 1000;
   auto const quote = [](::String const& name) { return " \"" + Converter::convertString(name) + "\""; };
   String text = describeShader(shader) + " cannot be used";
   if (!shader.GetNodeData<ShaderData>())
     text << String(": its plug-in is missing");
   else if (shader.IsInstanceOf(NodeType::BitmapShader) && result == InitRenderResult::AssetMissing)
-    text << ": its file" + quote(shader.GetDataInstance()->GetFilename(BITMAP_FILE).GetString()) + " cannot be read" +
-                finder.describe();
+    text << ": its file" + quote(shader.GetDataInstance()->GetFilename(HostBitmapParameter::File).GetString()) +
+                " cannot be read" + finder.describe();
   return text;
 }
 
@@ -78,6 +79,12 @@ EntityHolder<IMap> ShaderMaps::getShader(BaseShader* shader, BaseThread* thread,
   if (slot.building) {
     if (!std::exchange(slot.isCircleReported, true))
       reportWarning(describeShader(*shader) + " is a texture of itself: its links run in a circle");
+    return mFallbackMap;
+  }
+  NestedCall<ShaderMaps> const call;
+  if (call.isTooDeep()) {
+    warnOnce(describeShader(*shader) + " is left out: more than " + std::to_string(call.MOST) +
+             " shaders lie inside each other");
     return mFallbackMap;
   }
   SlotBuildingMark const mark(slot.building);

@@ -9,6 +9,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "foundation/StringUtils.h"
+#include "materials/shaders/BitmapParameters.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
@@ -92,10 +93,9 @@ uint32_t countChanges(BaseObject const& object, NodeSynchronizationFlags flags) 
 uint32_t getShaderDirty(BaseShader const& shader) {
   uint32_t const counter = shader.GetDirty(Dirty::Data);
   if (shader.GetType() != NodeType::BitmapShader) return counter;
-  constexpr Int32 FILE = 1000;
   uint32_t hash = 0;
-  for (char c : const_cast<BaseShader&>(shader).GetDataInstance()->GetFilename(FILE).GetString().ToUtf8())
-    hash = hash * 31 + uint8_t(c);
+  Filename const file = const_cast<BaseShader&>(shader).GetDataInstance()->GetFilename(HostBitmapParameter::File);
+  for (char c : file.GetString().ToUtf8()) hash = hash * 31 + uint8_t(c);
   return counter ^ hash;
 }
 

@@ -6,15 +6,13 @@
 #include "cinema/BaseMaterial.h"
 #include "cinema/NodeTypes.h"
 #include "renderer/utils/EnhancedRayObject.h"
+#include "tags/CameraParameters.h"
 #include "utils/TextureTagParameters.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
-namespace CameraParameter {
-constexpr int Zoom = 1000, Projection = 1001, FieldOfView = 1008, FilmOffsetX = 1118, FilmOffsetY = 1119;
-}
 constexpr int WANTS_VOLUME_PROJECTION = 0x20000000;  // render information of a material
 
 UVWTag* findUvwTag(BaseTag* first) {
@@ -123,19 +121,19 @@ void ManualRayObject::addCameraMappingMatrix(TexData* texture) {
   enum { Perspective = 0, Parallel = 1 };
   constexpr double DEFAULT_FIELD_OF_VIEW = 0.927295218, DEFAULT_ZOOM = 1;
   BaseContainer const& lens = *camera->GetDataInstance();
-  int const projection = lens.GetInt32(CameraParameter::Projection);
-  float const shiftX = float(lens.GetFloat(CameraParameter::FilmOffsetX));
-  float const shiftY = float(lens.GetFloat(CameraParameter::FilmOffsetY));
+  int const projection = lens.GetInt32(HostCamera::Projection);
+  float const shiftX = float(lens.GetFloat(HostCamera::FilmOffsetX));
+  float const shiftY = float(lens.GetFloat(HostCamera::FilmOffsetY));
   float const aspect = float(data.GetFloat(TextureParameter::FilmWidth) * data.GetFloat(TextureParameter::FilmHeight));
 
   Row x = transform(1, 0, 0, 0), y = transform(0, 1, 0, 0), z = transform(0, 0, 1, 0), w{{0, 0, 0, 1}};
   if (projection == Perspective) {
-    float const f = 0.5f / std::tan(float(lens.GetFloat(CameraParameter::FieldOfView, DEFAULT_FIELD_OF_VIEW)) / 2);
+    float const f = 0.5f / std::tan(float(lens.GetFloat(HostCamera::FieldOfView, DEFAULT_FIELD_OF_VIEW)) / 2);
     x = transform(f, 0, -shiftX, 0);
     y = transform(0, f * aspect, shiftY, 0);
     w = z;
   } else if (projection == Parallel) {
-    float const s = float(lens.GetFloat(CameraParameter::Zoom, DEFAULT_ZOOM)) / 1024;
+    float const s = float(lens.GetFloat(HostCamera::Zoom, DEFAULT_ZOOM)) / 1024;
     x = transform(s, 0, 0, -shiftX);
     y = transform(0, s * aspect, 0, shiftY);
     z = {};

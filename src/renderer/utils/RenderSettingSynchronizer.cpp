@@ -6,12 +6,11 @@
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingIds.h"
+#include "utils/CustomTypes.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
-
-constexpr int SPLINE = 1009060, DATE_TIME = 1009398;  // custom data types
 
 // Groups of parameter GUIs that take the same kind of value.
 struct GuiKind {
@@ -23,7 +22,7 @@ constexpr GuiKind GUI_KINDS[] = {
     {1032507, DataType::Integer},  {400006001, DataType::Integer}, {19, DataType::Real},
     {1000489, DataType::Real},     {200000006, DataType::Real},    {22, DataType::Time},
     {1058336, DataType::Time},     {23, DataType::Vector},         {1000492, DataType::Vector},
-    {1000478, DataType::Filename}, {1039006, DataType::Filename},  {1009383, DATE_TIME},
+    {1000478, DataType::Filename}, {1039006, DataType::Filename},  {1009383, CustomType::DateTime},
 };
 bool isSwitch(int guiId) { return guiId == 1032507 || guiId == 400006001; }
 bool isLinkedField(int guiId) { return guiId == 1037880 || guiId == 1037883; }
@@ -51,7 +50,7 @@ BaseTime toTime(double ms) { return BaseTime(ms / 1000, 1); }
 GeData toDateTime(int ms, bool withDate) {
   DateTimeData data;
   data.Set({2000, 1, 1, ms / 3600000, ms / 60000 % 60, ms / 1000 % 60}, withDate, true);
-  return GeData(DATE_TIME, data);
+  return GeData(CustomType::DateTime, data);
 }
 
 GeData toSpline(ArrayView<Vector2 const> points) {
@@ -65,12 +64,12 @@ GeData toSpline(ArrayView<Vector2 const> points) {
     knot.interpolation = CustomSplineKnotInterpolation::Linear;
     spline.InsertKnot(knot);
   }
-  return GeData(SPLINE, spline);
+  return GeData(CustomType::Spline, spline);
 }
 
 Property fromSpline(GeData const& value) {
   Stack<Vector2> points;
-  if (auto* spline = static_cast<SplineData*>(value.GetCustomData(SPLINE)))
+  if (auto* spline = static_cast<SplineData*>(value.GetCustomData(CustomType::Spline)))
     for (int i = 0; i < spline->GetKnotCount(); ++i) {
       ::Vector const position = spline->GetKnot(i).position;
       points.push_back(Vector2(float(position.x), float(position.y)));
@@ -107,7 +106,7 @@ GeData toDescriptionValue(Property const& value, int guiId) {
       return type == PropertyType::Int || type == PropertyType::Float ? GeData(toTime(value.toFloat())) : GeData();
     case DataType::Vector:
       return type == PropertyType::Vec3 ? GeData(Converter::toVector(value.toRgb())) : GeData();
-    case DATE_TIME:
+    case CustomType::DateTime:
       return isNumber(type) ? toDateTime(value.toInt(), true) : GeData();
   }
   if (!isLinkedField(guiId)) return {};
@@ -138,7 +137,7 @@ void RenderSettingSynchronizer::initPropertyDescription(Description& description
   int const guiId = entry->GetInt32(DescKey::Gui);
   int const kind = getTypeFromCustomGuiId(guiId);
   bool const isText = kind == DataType::String || kind == DataType::Filename;
-  bool const hasSlider = kind != DataType::Vector && kind != DATE_TIME;
+  bool const hasSlider = kind != DataType::Vector && kind != CustomType::DateTime;
   auto write = [&](Property const& value, int key, int sliderKey) {
     if (value.getType() == PropertyType::Empty) return;
     GeData const data = toDescriptionValue(value, guiId);
@@ -161,7 +160,7 @@ void RenderSettingSynchronizer::resetNodeToDefaults(GeListNode& node) {
     auto reset = [&](int coreId, int containerId) {
       BaseContainer const* entry = description->GetParameterI(DescID(containerId));
       int kind = entry ? getTypeFromCustomGuiId(entry->GetInt32(DescKey::Gui)) : 0;
-      if (isCurve(coreId)) kind = SPLINE;
+      if (isCurve(coreId)) kind = CustomType::Spline;
       if (coreId == Setting::LutFile) kind = DataType::Filename;
       if (PropertyDescriptor const* descriptor = PropertyDescriptor::get(coreId))
         storeInContainer(descriptor->defaultValue, container, containerId, kind);
@@ -185,7 +184,7 @@ bool RenderSettingSynchronizer::storeInContainer(Property const& value, Containe
         data = Float(value.toInt());
       else if (kind == DataType::Time)
         data = toTime(value.toInt());
-      else if (kind == DATE_TIME)
+      else if (kind == CustomType::DateTime)
         data = toDateTime(value.toInt(), false);
       break;
     case PropertyType::Float:
@@ -243,10 +242,10 @@ Property geDataToProperty(WrappedGeData const& value, PropertyType type) {
       return Converter::convertString(value->GetString());
     case DataType::Filename:
       return getNativePath(*value);
-    case SPLINE:
+    case CustomType::Spline:
       return fromSpline(*value);
-    case DATE_TIME: {
-      auto const* data = static_cast<DateTimeData*>(value->GetCustomData(DATE_TIME));
+    case CustomType::DateTime: {
+      auto const* data = static_cast<DateTimeData*>(value->GetCustomData(CustomType::DateTime));
       DateTime const time = data ? data->Get() : DateTime();
       return ((time.hour * 60 + time.minute) * 60 + time.second) * 1000;
     }
@@ -274,7 +273,7 @@ template<> Property reinterpret<Property>(GeData const& value, PropertyType type
       break;
   }
   switch (kind) {
-    case SPLINE:
+    case CustomType::Spline:
       return type == PropertyType::Empty ? fromSpline(value) : Property();
     case DataType::Integer:
       return value.GetInt32();

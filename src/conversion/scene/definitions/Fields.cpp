@@ -5,6 +5,7 @@
 #include "cinema/NodeTypes.h"
 #include "conversion/scene/converters/ShaderConverter.h"
 #include "conversion/scene/definitions/Definitions.h"
+#include "utils/CustomTypes.h"
 
 namespace Conversion {
 
@@ -69,12 +70,10 @@ template class Link<BaseMaterial>;
 template class Link<BaseObject>;
 template class Link<BaseShader>;
 
-constexpr Int32 GRADIENT = 1000481;
-
 bool Gradient::load(BaseList2D& node, Int32 idOffset) {
   GeData data;
   node.GetParameter(mId + idOffset, data);
-  auto const* const gradient = static_cast<::Gradient const*>(data.GetCustomData(GRADIENT));
+  auto const* const gradient = static_cast<::Gradient const*>(data.GetCustomData(Kestal::Nubrix::CustomType::Gradient));
   if (!gradient) return false;
   mKnots.clear();
   for (Int32 i = 0; i < gradient->GetKnotCount(); ++i) mKnots.push_back(gradient->GetKnot(i));
@@ -85,7 +84,7 @@ bool Gradient::save(BaseList2D& node) {
   if (!std::exchange(mIsChanged, false)) return false;
   ::Gradient gradient;
   for (GradientKnot const& knot : mKnots) gradient.InsertKnot(knot);
-  return node.SetParameter(mId, GeData(GRADIENT, gradient));
+  return node.SetParameter(mId, GeData(Kestal::Nubrix::CustomType::Gradient, gradient));
 }
 
 void Texture::operator=(Kestal::SharedPtr<Shader> const& shader) {
