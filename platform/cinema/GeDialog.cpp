@@ -129,8 +129,7 @@ Bool GeDialog::PutInteger(Int32 id, Int32 v, Int32 min, Int32 max, Int32 step, B
 
 Bool GeDialog::PutNumber(Int32 id, Float v, Float min, Float max, Float step, Int32 format, Bool mixed, Float hardMin,
                          Float hardMax) {
-  if (Gadget* const gadget = mHost->Find(id))
-    gadget->Limit(MakeLimits(min, max, step, hardMin, hardMax, format));
+  if (Gadget* const gadget = mHost->Find(id)) gadget->Limit(MakeLimits(min, max, step, hardMin, hardMax, format));
   return Show(*mHost, id, v, mixed);
 }
 

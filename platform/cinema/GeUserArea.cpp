@@ -1,6 +1,5 @@
 #include "cinema/GeUserArea.h"
 
-
 Bool GeUserArea::Init() { return true; }
 Bool GeUserArea::InitValues() { return true; }
 Bool GeUserArea::GetMinSize(Int32&, Int32&) { return false; }

@@ -50,7 +50,7 @@ class DialogDriver {
   Bool Wheel(Int32 area, Int32 x, Int32 y, Int32 value);
   Bool Hover(Int32 area, Int32 x, Int32 y);
   void Leave();
-  BaseBitmap* Snapshot(Int32 area);  // what DrawMsg drew; caller frees
+  BaseBitmap* Snapshot(Int32 area);    // what DrawMsg drew; caller frees
   Bool Picture(const Filename& file);  // the window as it looks now
   void SetWeights(Int32 group, const BaseContainer& weights);
   void Resize(Int32 w, Int32 h);
@@ -103,9 +103,9 @@ class HostScript {
   Int32 GetDropCursor() const;
 
   DialogDriver Find(Int32 pluginId, Int32 subId = 0);  // an open non-modal dialog
-  Bool Restore(Int32 command);  // what a saved layout does with a command's window: `RestoreLayout`
-  Int32 GetCursor(), GetMouseShape();                  // from cursor information; from GeShowMouse
-  const std::vector<UiEvent>& GetTranscript() const;   // the newest 10000 at least
+  Bool Restore(Int32 command);         // what a saved layout does with a command's window: `RestoreLayout`
+  Int32 GetCursor(), GetMouseShape();  // from cursor information; from GeShowMouse
+  const std::vector<UiEvent>& GetTranscript() const;  // the newest 10000 at least
   // answers from a file, for the headless program: {"answers": [{"ask": "popup", "match": "Clear", "answer": "Noise",
   // "always": true}]}; false: nothing was taken over. Steps in dialogs are not built yet: a file with them is refused.
   Bool Load(const Filename& json, String* error = nullptr);

@@ -68,7 +68,8 @@ class AllGadgets : public GeDialog {
 
     BeginGroup(12, BFH_SCALEFIT, 1, 0);
     SetPadding(8, 4, 8, 8);
-    AddParagraph(Info, BFH_SCALEFIT, "Bloom and glare are computed after the last pass, so the picture gets them at the end.");
+    AddParagraph(Info, BFH_SCALEFIT,
+                 "Bloom and glare are computed after the last pass, so the picture gets them at the end.");
     AddLineH();
     AddGui(Progress, GuiId::ProgressBar, "", BFH_SCALEFIT, 0, 12, {});
     BeginGroup(0, BFH_SCALEFIT, 2, 1);

@@ -42,7 +42,9 @@ struct NameGui : iCustomGui {
 };
 struct NameGuiData : CustomGuiData {
   Int32 GetId() override { return Plugin; }
-  HostDialog* Alloc(BaseContainer const& settings) override { return (new NameGui(settings, GetPlugin()))->GetHostDialog(); }
+  HostDialog* Alloc(BaseContainer const& settings) override {
+    return (new NameGui(settings, GetPlugin()))->GetHostDialog();
+  }
   void Free(HostDialog*, void* gui) override {
     NameGui::calls += "freed ";
     delete static_cast<iCustomGui*>(gui);

@@ -29,11 +29,11 @@ struct CursorRow {
   Int32 cursor;
   Qt::CursorShape qt;
 };
-constexpr CursorRow Cursors[] = {
-    {Cursor::Busy, Qt::WaitCursor},          {Cursor::Pick, Qt::CrossCursor},     {Cursor::Help, Qt::WhatsThisCursor},
-    {Cursor::Forbidden, Qt::ForbiddenCursor}, {Cursor::SizeH, Qt::SizeHorCursor},  {Cursor::SizeV, Qt::SizeVerCursor},
-    {Cursor::SizeAll, Qt::SizeAllCursor},     {Cursor::Hand, Qt::PointingHandCursor}, {Cursor::Grab, Qt::ClosedHandCursor},
-    {Cursor::Text, Qt::IBeamCursor}};
+constexpr CursorRow Cursors[] = {{Cursor::Busy, Qt::WaitCursor},       {Cursor::Pick, Qt::CrossCursor},
+                                 {Cursor::Help, Qt::WhatsThisCursor},  {Cursor::Forbidden, Qt::ForbiddenCursor},
+                                 {Cursor::SizeH, Qt::SizeHorCursor},   {Cursor::SizeV, Qt::SizeVerCursor},
+                                 {Cursor::SizeAll, Qt::SizeAllCursor}, {Cursor::Hand, Qt::PointingHandCursor},
+                                 {Cursor::Grab, Qt::ClosedHandCursor}, {Cursor::Text, Qt::IBeamCursor}};
 
 class AreaWidget : public QWidget {
  public:
@@ -175,9 +175,10 @@ class AreaPlace : public Gadget {
 
 }
 
-AreaState::AreaState(GeUserArea& area) : area(&area), timer([this] {
-  if (widget) Call([](GeUserArea& called) { called.Timer(BaseContainer()); });
-}) {}
+AreaState::AreaState(GeUserArea& area)
+    : area(&area), timer([this] {
+        if (widget) Call([](GeUserArea& called) { called.Timer(BaseContainer()); });
+      }) {}
 
 GeUserArea::GeUserArea() : mState(std::make_shared<AreaState>(*this)) {}
 GeUserArea::~GeUserArea() {
@@ -206,7 +207,9 @@ QWidget* MakeAreaWidget(GeUserArea& area, HostDialog* dialog, Bool takesInput) {
 
 std::unique_ptr<Gadget> MakeArea(GadgetOrder const& order) { return std::make_unique<AreaPlace>(order); }
 
-Bool GeDialog::AddArea(Int32 id, Int32 flags, Int32 w, Int32 h) { return mHost->Add(GadgetKind::Area, id, flags, w, h); }
+Bool GeDialog::AddArea(Int32 id, Int32 flags, Int32 w, Int32 h) {
+  return mHost->Add(GadgetKind::Area, id, flags, w, h);
+}
 Bool GeDialog::PlaceArea(GeUserArea& area, Int32 id, Int32 areaFlags) {
   constexpr Int32 Input = 3;
   auto* const place = dynamic_cast<AreaPlace*>(mHost->Find(id));

@@ -51,8 +51,8 @@ struct AreaState : std::enable_shared_from_this<AreaState> {
   void (*left)() = nullptr;
 };
 
-// A widget that shows the area, for GeDialog::PlaceArea and for gadgets that are drawn by an area of their own. The area
-// may go before it and the other way round. Without input the area only draws.
+// A widget that shows the area, for GeDialog::PlaceArea and for gadgets that are drawn by an area of their own. The
+// area may go before it and the other way round. Without input the area only draws.
 QWidget* MakeAreaWidget(GeUserArea& area, HostDialog* dialog, Bool takesInput = true);
 void RedrawAreas();  // those that asked for it since the last turn
 void SendCoreToAreas(Int32 id, BaseContainer const& message);

@@ -66,8 +66,7 @@ Bool GeUserArea::ReadInput(Int32 device, Int32 channel, BaseContainer& state) co
   if (!host.widget || (device != Mouse && device != Keyboard)) return false;
   Int32 x = host.pointerX, y = host.pointerY;
   LocalToWindow(&x, &y);
-  Bool const isHeld = device == Keyboard ? IsKeyHeld(channel)
-                                         : host.drag.channel == channel && !host.drag.isReleased;
+  Bool const isHeld = device == Keyboard ? IsKeyHeld(channel) : host.drag.channel == channel && !host.drag.isReleased;
   state = BaseContainer(FourCC("inpt"));
   state.SetInt32(FourCC("ipdv"), device);
   state.SetInt32(FourCC("ipca"), channel);

@@ -51,7 +51,8 @@ Gadget* Reach(std::weak_ptr<HostDialog> const& dialog, Int32 id) {
 
 void RunDialogSteps(HostDialog& dialog) {
   // The newest that fits, so that a test can do something else the next time.
-  auto const found = std::find_if(gSteps.rbegin(), gSteps.rend(), [&](auto const& row) { return Shows(dialog, row.match); });
+  auto const found =
+      std::find_if(gSteps.rbegin(), gSteps.rend(), [&](auto const& row) { return Shows(dialog, row.match); });
   if (found == gSteps.rend()) return;
   auto const steps = found->steps;
   DialogDriver driver = dialog.GetDriver();

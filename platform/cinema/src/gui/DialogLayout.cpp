@@ -125,9 +125,7 @@ Bool GeDialog::AddNumberField(Int32 id, Int32 flags, Int32 w, Int32 h) {
 Bool GeDialog::AddSliderField(Int32 id, Int32 flags, Int32 w, Int32 h) {
   return mHost->Add(GuiId::RealSlider, id, flags, w, h);
 }
-Bool GeDialog::AddChoice(Int32 id, Int32 flags, Int32 w, Int32 h) {
-  return mHost->Add(GuiId::Choice, id, flags, w, h);
-}
+Bool GeDialog::AddChoice(Int32 id, Int32 flags, Int32 w, Int32 h) { return mHost->Add(GuiId::Choice, id, flags, w, h); }
 Bool GeDialog::AddRadioChoice(Int32 id, Int32 flags, Int32 cols, Int32) {
   BaseContainer settings;
   settings.SetInt32(FourCC("cols"), cols);

@@ -9,13 +9,16 @@
 // What windows are made of. One factory makes the gadgets of dialogs, the controls of parameters and the parts of the
 // host's own windows; a script and a hand use them alike.
 //
-// A new gadget or control: derive from Gadget in a .cpp of your own in this folder (ButtonGadgets.cpp is a short
-// example), end it with its maker, and give it a row in the table of Gadgets.cpp. Panels find it by its GUI id or by the
-// data type that it is the usual control of, dialogs through GeDialog::AddGui, dialog resources by name. What a class of
-// HostGuis.h offers besides stands in the same .cpp and reaches the gadget through `mGadget`.
-// A new window of the host: an ordinary QWidget, shown with ShowWindow of Interface.h; gadgets in it report to a
+// A new gadget or control: derive from Gadget in a .cpp of your own in this folder (ProgressBar.cpp is a short example,
+// ButtonGadgets.cpp one that reports), end it with its maker, and give it a row in the table of Gadgets.cpp. Panels
+// find it by its GUI id or by the data type whose usual control it is, dialogs through GeDialog::AddGui, dialog
+// resources by its name there. What a class of HostGuis.h offers besides stands in the same .cpp and reaches the gadget
+// by `mGadget`.
+//
+// A new window of the host: an ordinary QWidget, shown with ShowWindow of Interface.h. Gadgets in it report to a
 // GadgetOwner of yours. Sizes, bars and labels: Look.h. Texts and images to and from Qt: ToQt.h.
-// A test: HostScript::OnDialog or Find, then DialogDriver, as in tests/cinema/gui; outside dialogs, Hand.h.
+//
+// A test: HostScript::OnDialog or Find, then DialogDriver, as in tests/cinema/gui. Outside of dialogs: Hand.h.
 
 class QWidget;
 
@@ -70,7 +73,7 @@ class Gadget {
   virtual Bool AddOption(Int32 value, String const& text);
   virtual Bool ClearOptions();
   virtual Bool Message(BaseContainer const& message, BaseContainer* answer);  // what only some kinds understand
-  virtual void LetGo();                 // removed: forgets what is the plug-in's
+  virtual void LetGo();                                                       // removed: forgets what is the plug-in's
   virtual HostDialog* GetInner() const;  // the dialog in it, for those that hold one
 
   // For the script, which has made sure that the user can reach the gadget. By mouse and key events (Hand.h) wherever

@@ -7,8 +7,8 @@
 class QGridLayout;
 class QVBoxLayout;
 
-// A grid that dialogs fill row by row. Columns and rows of a weighted group share the room as their weights say, and the
-// user can move the borders between them.
+// A grid that dialogs fill row by row. Columns and rows of a weighted group share the room as their weights say, and
+// the user can move the borders between them.
 class Group : public Gadget {
  public:
   explicit Group(GadgetOrder const& order);

@@ -38,11 +38,21 @@ struct KeyRow {
   char const* text;
 };
 constexpr KeyRow Keys[] = {
-    {Key::Backspace, Qt::Key_Backspace, "\b"}, {Key::Tab, Qt::Key_Tab, "\t"},       {Key::Enter, Qt::Key_Return, "\r"},
-    {Key::Escape, Qt::Key_Escape, "\x1b"},     {Key::Space, Qt::Key_Space, " "},    {Key::Delete, Qt::Key_Delete, ""},
-    {Key::Up, Qt::Key_Up, ""},                 {Key::Down, Qt::Key_Down, ""},       {Key::Left, Qt::Key_Left, ""},
-    {Key::Right, Qt::Key_Right, ""},           {Key::PageUp, Qt::Key_PageUp, ""},   {Key::PageDown, Qt::Key_PageDown, ""},
-    {Key::Home, Qt::Key_Home, ""},             {Key::End, Qt::Key_End, ""},         {Key::Insert, Qt::Key_Insert, ""},
+    {Key::Backspace, Qt::Key_Backspace, "\b"},
+    {Key::Tab, Qt::Key_Tab, "\t"},
+    {Key::Enter, Qt::Key_Return, "\r"},
+    {Key::Escape, Qt::Key_Escape, "\x1b"},
+    {Key::Space, Qt::Key_Space, " "},
+    {Key::Delete, Qt::Key_Delete, ""},
+    {Key::Up, Qt::Key_Up, ""},
+    {Key::Down, Qt::Key_Down, ""},
+    {Key::Left, Qt::Key_Left, ""},
+    {Key::Right, Qt::Key_Right, ""},
+    {Key::PageUp, Qt::Key_PageUp, ""},
+    {Key::PageDown, Qt::Key_PageDown, ""},
+    {Key::Home, Qt::Key_Home, ""},
+    {Key::End, Qt::Key_End, ""},
+    {Key::Insert, Qt::Key_Insert, ""},
 };
 
 void Send(QWidget& widget, QPoint at, QEvent::Type type, Qt::MouseButton button, QUALIFIER q) {

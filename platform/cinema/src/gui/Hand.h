@@ -16,6 +16,6 @@ void Release(QWidget& widget, int x, int y, Int32 channel = 1, QUALIFIER q = {})
 void Leave(QWidget& window);
 void Wheel(QWidget& widget, int x, int y, Int32 value, QUALIFIER q = {});
 void Key(QWidget& window, Int32 key, QUALIFIER q = {}, String const& text = {});  // to what has the focus in it
-Int32 KeyOf(int qtKey);  // the host's code of a key of Qt's
+Int32 KeyOf(int qtKey);                                                           // the host's code of a key of Qt's
 void Type(QWidget& field, String const& text);  // instead of what stands there, then Enter
 }

@@ -53,8 +53,8 @@ class DialogWindow : public QWidget {
   void keyPressEvent(QKeyEvent* event) override {
     auto const dialog = mDialog.lock();
     bool const isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-    Gadget* const button = dialog && (isEnter || event->key() == Qt::Key_Escape) ? dialog->Find(isEnter ? Ok : Cancel)
-                                                                                 : nullptr;
+    Gadget* const button =
+        dialog && (isEnter || event->key() == Qt::Key_Escape) ? dialog->Find(isEnter ? Ok : Cancel) : nullptr;
     if (button && dialog->buttons & button->id && button->widget->isEnabled())
       button->Press();
     else

@@ -37,8 +37,8 @@ class HostDialog : public GadgetOwner, public std::enable_shared_from_this<HostD
   // Window
   Bool Open(Int32 type, Int32 x, Int32 y, Int32 w, Int32 h);  // as GeDialog says
   Bool Close(Bool result);
-  void Abandon();                             // the plug-in frees the dialog: closes without callbacks
-  void AskToClose();                          // the window's close button
+  void Abandon();     // the plug-in frees the dialog: closes without callbacks
+  void AskToClose();  // the window's close button
   // Layout and values in a widget; false: CreateLayout refused. `prepare` runs between the two.
   Bool Build(QWidget& inside, std::function<void()> const& prepare = {});
   void Leave();                               // the place of a sub-dialog or GUI goes
@@ -64,7 +64,7 @@ class HostDialog : public GadgetOwner, public std::enable_shared_from_this<HostD
   QMenuBar* menuBar = nullptr;
   std::vector<QMenu*> menus;  // likewise
 
-  Int32 buttons = 0;            // made by AddOkCancel: 1 OK, 2 Cancel
+  Int32 buttons = 0;             // made by AddOkCancel: 1 OK, 2 Cancel
   BaseThread* worker = nullptr;  // while it runs nobody closes the dialog for the user
   HostTimer timer;
 

@@ -123,9 +123,9 @@ class HostStyle : public QProxyStyle {
       auto const& slider = *static_cast<QStyleOptionSlider const*>(option);
       bool const isFlat = slider.orientation == Qt::Horizontal;
       int const length = isFlat ? all.width() : all.height(), range = slider.maximum - slider.minimum;
-      int const handle = range > 0 ? std::max(Look::Scaled(20), int(qint64(length) * slider.pageStep /
-                                                                    (range + slider.pageStep)))
-                                   : length;
+      int const handle =
+          range > 0 ? std::max(Look::Scaled(20), int(qint64(length) * slider.pageStep / (range + slider.pageStep)))
+                    : length;
       int const start = sliderPositionFromValue(slider.minimum, slider.maximum, slider.sliderPosition, length - handle,
                                                 slider.upsideDown);
       int from = 0, to = 0;
@@ -202,7 +202,10 @@ void DrawArrow(QPainter& painter, QRect const& place, int direction, QColor cons
   painter.save();
   painter.setRenderHint(QPainter::Antialiasing);
   painter.translate(QRectF(place).center());
-  int const turn = direction == Qt::DownArrow ? 0 : direction == Qt::LeftArrow ? 90 : direction == Qt::UpArrow ? 180 : 270;
+  int const turn = direction == Qt::DownArrow   ? 0
+                   : direction == Qt::LeftArrow ? 90
+                   : direction == Qt::UpArrow   ? 180
+                                                : 270;
   painter.rotate(turn);
   qreal const half = Look::Scaled(3);
   QPolygonF const triangle({{-half, -half / 2}, {half, -half / 2}, {0, half / 2 + 0.5}});

@@ -11,8 +11,8 @@ class QWidget;
 namespace Look {
 constexpr int RowHeight = 20, RowGap = 3, LabelWidth = 150, NumberWidth = 80, HeadPicture = 64;
 
-void Install();           // style, colours and font of the application
-int Scaled(int pixels);   // by the interface's font
+void Install();                         // style, colours and font of the application
+int Scaled(int pixels);                 // by the interface's font
 QLabel* MakeLabel(String const& text);  // cut with an ellipsis where it does not fit, whole in its bubble
 
 // A group: a bar that folds what lies below it. Further widgets of its head, as the switch of the group, are inserted
@@ -20,7 +20,8 @@ QLabel* MakeLabel(String const& text);  // cut with an ellipsis where it does no
 struct FoldedGroup {
   QWidget *whole, *bar;
 };
-// level: 0 for groups, 1 for groups in them. `build` fills the content, when it is first shown; `folded` hears of clicks.
+// level: 0 for groups, 1 for groups in them. `build` fills the content, when it is first shown; `folded` hears of
+// clicks.
 FoldedGroup MakeGroup(String const& title, int level, Bool isOpen, std::function<void(QWidget& content)> build,
                       std::function<void(Bool isOpen)> folded = {});
 }

@@ -1,10 +1,11 @@
+#include "cinema/src/gui/NumberFormat.h"
+
 #include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <string_view>
 
 #include "cinema/Description.h"
-#include "cinema/src/gui/NumberFormat.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 // How a number is written and how far it goes. All values as the program has them: 0.35 for 35 %, radians for degrees.
 struct NumberFormat {
   Bool isWhole = false;
-  Float factor = 1;      // shown = value * factor
+  Float factor = 1;       // shown = value * factor
   char const* unit = "";  // behind the number
   Float step = 1;
   Float softMin = -1e18, softMax = 1e18;  // for arrows and slider

@@ -73,9 +73,7 @@ class NumberField : public QAbstractSpinBox {
     return (mIsMixed || mNumber > format.softMin ? StepDownEnabled : StepNone) |
            (mIsMixed || mNumber < format.softMax ? StepUpEnabled : StepNone);
   }
-  void wheelEvent(QWheelEvent* event) override {
-    hasFocus() ? QAbstractSpinBox::wheelEvent(event) : event->ignore();
-  }
+  void wheelEvent(QWheelEvent* event) override { hasFocus() ? QAbstractSpinBox::wheelEvent(event) : event->ignore(); }
   void keyPressEvent(QKeyEvent* event) override {
     // Enter first takes the number; only without a new one it means the dialog.
     bool const isTyped = lineEdit()->isModified();
@@ -137,7 +135,8 @@ class Slider : public QWidget {
     Float const part = std::clamp((event.position().x() - Grip / 2) / std::max(1, width() - Grip), 0.0, 1.0);
     // No finer than a pixel can tell, in round numbers.
     Float const range = format.softMax - format.softMin;
-    Float const grain = std::pow(10, std::floor(std::log10(range * format.factor / std::max(1, width())))) / format.factor;
+    Float const grain =
+        std::pow(10, std::floor(std::log10(range * format.factor / std::max(1, width())))) / format.factor;
     Float const number = std::round((format.softMin + part * range) / grain) * grain;
     mField.Change(std::clamp(number, format.softMin, format.softMax));
     update();

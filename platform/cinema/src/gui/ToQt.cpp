@@ -39,14 +39,13 @@ QImage ViewOf(BaseBitmap const& bitmap, int x, int y, int width, int height) {
     bitmap.ReadRow(part.x(), part.y() + row, part.width(), color.data());
     if (alpha) alpha->ReadRow(part.x(), part.y() + row, part.width(), opacity.data());
     for (std::size_t i = 0; i < color.size(); i += 4)
-      line[i / 4] = qRgba(toByte(color[i]), toByte(color[i + 1]), toByte(color[i + 2]), alpha ? toByte(opacity[i]) : 255);
+      line[i / 4] =
+          qRgba(toByte(color[i]), toByte(color[i + 1]), toByte(color[i + 2]), alpha ? toByte(opacity[i]) : 255);
   }
   return image;
 }
 
-QImage ToQt(BaseBitmap const& bitmap) {
-  return ViewOf(bitmap, 0, 0, bitmap.GetWidth(), bitmap.GetHeight()).copy();
-}
+QImage ToQt(BaseBitmap const& bitmap) { return ViewOf(bitmap, 0, 0, bitmap.GetWidth(), bitmap.GetHeight()).copy(); }
 QImage ToQt(NodeIcon const& icon) {
   return icon.bmp ? ViewOf(*icon.bmp, icon.x, icon.y, icon.w, icon.h).copy() : QImage();
 }
