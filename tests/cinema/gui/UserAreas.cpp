@@ -29,6 +29,10 @@ struct Sketch : GeUserArea {
   Bool InputEvent(BaseContainer const& msg) override {
     Int32 x = msg.GetInt32(FourCC("ipvx")), y = msg.GetInt32(FourCC("ipvy"));
     EXPECT_TRUE(GlobalToLocal(&x, &y));
+    if (msg.GetInt32(FourCC("ipdv")) == FourCC("keyb")) {
+      keys.push_back(msg.GetInt32(FourCC("ipca")));
+      return true;
+    }
     pressed.push_back({x, y, QUALIFIER(msg.GetInt32(FourCC("ipqa")))});
     if (!follows) return true;
     MouseDragStart(msg.GetInt32(FourCC("ipca")), x, y, MOUSEDRAGFLAGS::NOMOVE);
@@ -47,6 +51,7 @@ struct Sketch : GeUserArea {
   }
   AutoAlloc<BaseBitmap> picture;
   std::vector<MouseStep> pressed, moves;
+  std::vector<Int32> keys;
   Int32 drawn = 0;
   Bool follows = false;
   MOUSEDRAGRESULT result{};
@@ -102,6 +107,10 @@ TEST_F(UserAreas, FollowMouseAndKeys) {
   EXPECT_EQ(sketch.pressed[0].dy, 40);
   EXPECT_EQ(sketch.pressed[0].qualifier, QUALIFIER::Shift);
   EXPECT_EQ(HostScript::Get().GetCursor(), Cursor::Hand);
+
+  HostScript::Get().Key(Key::Up);
+  HostScript::Get().Key('s');
+  EXPECT_EQ(sketch.keys, (std::vector<Int32>{Key::Up, 'S'}));
 
   // Planned steps arrive one by one, also one that only changes a key.
   sketch.follows = true;

@@ -71,6 +71,14 @@ DialogDriver HostScript::Find(Int32 pluginId, Int32 subId) {
   return {};
 }
 
+// To what has the keyboard: an open menu, the modal dialog, or the active window.
+void HostScript::Key(Int32 key, QUALIFIER q, const String& text) {
+  QWidget* target = QApplication::activePopupWidget();
+  if (!target) target = QApplication::activeModalWidget();
+  if (!target) target = QApplication::activeWindow();
+  if (target) Hand::Key(*target, key, q, text);
+}
+
 DialogDriver HostDialog::GetDriver() {
   DialogDriver driver;
   driver.mDialog = weak_from_this();

@@ -209,6 +209,7 @@ void Group::ReportWeights() {
 GeData Group::GetValue() const { return mSwitch ? mSwitch->GetValue() : GeData(); }
 Bool Group::SetValue(GeData const& value, Bool mixed) { return mSwitch && mSwitch->SetValue(value, mixed); }
 Bool Group::Press() { return mSwitch && mSwitch->Press(); }
+Bool Group::Enter(GeData const& value) { return mSwitch && mSwitch->Enter(value); }
 String Group::GetText() const { return mText; }
 
 std::unique_ptr<Gadget> MakeGroup(GadgetOrder const& order) { return std::make_unique<Group>(order); }

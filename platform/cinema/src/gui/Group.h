@@ -29,6 +29,7 @@ class Group : public Gadget {
   GeData GetValue() const override;
   Bool SetValue(GeData const& value, Bool mixed = false) override;
   Bool Press() override;
+  Bool Enter(GeData const& value) override;
   String GetText() const override;
 
  private:

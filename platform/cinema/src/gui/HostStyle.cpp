@@ -77,6 +77,40 @@ class HostStyle : public QProxyStyle {
     }
   }
 
+  void drawControl(ControlElement element, QStyleOption const* option, QPainter* painter,
+                   QWidget const* widget) const override {
+    QPalette const& palette = option->palette;
+    QRect const& place = option->rect;
+    switch (element) {
+      case CE_HeaderSection:
+        painter->fillRect(place, palette.color(QPalette::Button));
+        return painter->fillRect(place.right(), place.top(), 1, place.height(), palette.color(QPalette::Window));
+      case CE_TabBarTabShape: {
+        // The chosen tab is one with its page.
+        bool const isChosen = option->state & State_Selected;
+        painter->fillRect(place.adjusted(0, 0, -1, 0), palette.color(isChosen ? QPalette::Window : QPalette::Button));
+        if (isChosen) painter->fillRect(place.x(), place.y(), place.width() - 1, 2, palette.color(QPalette::Highlight));
+        return;
+      }
+      case CE_ProgressBarGroove:
+        return painter->fillRect(place, palette.color(QPalette::Shadow));
+      case CE_ProgressBarContents: {
+        auto const& bar = *static_cast<QStyleOptionProgressBar const*>(option);
+        double const part = double(bar.progress - bar.minimum) / std::max(1, bar.maximum - bar.minimum);
+        return painter->fillRect(place.x(), place.y(), int(part * place.width()), place.height(),
+                                 palette.color(QPalette::Highlight));
+      }
+      case CE_Splitter: {
+        bool const isUpright = place.width() < place.height();
+        return painter->fillRect(isUpright ? QRect(place.center().x(), place.y(), 1, place.height())
+                                           : QRect(place.x(), place.center().y(), place.width(), 1),
+                                 palette.color(QPalette::Mid));
+      }
+      default:
+        return QProxyStyle::drawControl(element, option, painter, widget);
+    }
+  }
+
   void drawComplexControl(ComplexControl control, QStyleOptionComplex const* option, QPainter* painter,
                           QWidget const* widget) const override {
     switch (control) {
@@ -152,6 +186,9 @@ class HostStyle : public QProxyStyle {
       case CT_CheckBox:
       case CT_RadioButton:
         size.setHeight(Look::Scaled(Look::RowHeight));
+        return size;
+      case CT_ItemViewItem:
+        size.setHeight(std::max(size.height(), Look::Scaled(18)));
         return size;
       default:
         return size;

@@ -6,6 +6,8 @@
 #include "cinema/src/PluginTable.h"
 #include "cinema/src/gui/Gadgets.h"
 #include "cinema/src/gui/HostDialog.h"
+#include "cinema/src/gui/Look.h"
+#include "cinema/src/gui/ToQt.h"
 
 namespace {
 
@@ -55,6 +57,8 @@ class PluginGui : public InnerDialog {
     Put(made, [&] {
       if (order.value.GetType() != DataType::None) SetValue(order.value, false);
     });
+    widget->setMinimumSize(Look::Scaled(ToPixels(mGui->CustomGuiWidth())),
+                           Look::Scaled(ToPixels(mGui->CustomGuiHeight())));
   }
   ~PluginGui() override {
     if (mHost && mHost->owner) mData.Free(mHost.get(), mGui);

@@ -15,8 +15,8 @@ void Install();                         // style, colours and font of the applic
 int Scaled(int pixels);                 // by the interface's font
 QLabel* MakeLabel(String const& text);  // cut with an ellipsis where it does not fit, whole in its bubble
 
-// A group: a bar that folds what lies below it. Further widgets of its head, as the switch of the group, are inserted
-// into the bar's layout behind the arrow (1) or added at the end.
+// A group: a bar that folds what lies below it. The bar's layout is a QHBoxLayout with the title: what else belongs
+// into the head goes before it (the switch of the group: insertWidget 0) or behind it.
 struct FoldedGroup {
   QWidget *whole, *bar;
 };
