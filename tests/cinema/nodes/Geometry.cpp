@@ -173,6 +173,27 @@ TEST_F(GeometryTest, InstancesFollowTheirTargetAndNeverThemselves) {
   EXPECT_FALSE(second->GetCache());
 }
 
+// Each showed a copy of the next, with copies of all further ones in it: a thousand took minutes.
+TEST_F(GeometryTest, AChainOfInstancesShowsItsEnd) {
+  BaseObject *cube = Add(Ocube), *coloured = Add(Oinstance), *first = coloured;
+  coloured->MakeTag(NodeType::TextureTag);
+  coloured->GetDataInstance()->SetLink(1001, cube);
+  for (Int32 i = 0; i < 5000; ++i) {
+    BaseObject* const next = Add(Oinstance);
+    next->GetDataInstance()->SetLink(1001, first);
+    first = next;
+  }
+  Build();
+  ASSERT_TRUE(first->GetCache());
+  EXPECT_TRUE(first->GetCache()->GetTag(NodeType::TextureTag));
+  EXPECT_NEAR(first->GetBoxRadius().x, 100, 1e-9);
+
+  coloured->GetDataInstance()->SetLink(1001, coloured->GetPred());
+  Build();
+  EXPECT_FALSE(coloured->GetCache());
+  EXPECT_EQ(first->GetBoxRadius().x, 0);
+}
+
 // The array shows clones of the instance, which still link to the array itself.
 TEST_F(GeometryTest, InstancesOfTheGeneratorAroundThemShowNothing) {
   BaseObject *array = Add(Oarray), *other = Add(Oarray), *outside = Add(Oinstance);

@@ -112,14 +112,13 @@ class ClonerData : public MultiplyingData {
 class InstanceData : public ObjectData {
  public:
   BaseObject* GetVirtualObjects(BaseObject* object, HierarchyHelp* help) override {
-    BaseObject* target =
-        object->GetDataInstance()->GetInt32(instanceModeId) == 0 ? GetInstanceTarget(*object) : nullptr;
+    Bool const isClone = object->GetDataInstance()->GetInt32(instanceModeId) == 0;
+    BaseObject* const target = isClone ? help->rings->FindShown(*object) : nullptr;
     if (!target) return nullptr;
     UInt32 const state = target->GetDirty(Dirty::Data | Dirty::Children | Dirty::Description) +
                          target->CountChangesBelow() + target->GetHDirty(HDirty::ObjectTree);
     if (object->GetCache() && !object->IsDirty(Dirty::Data | Dirty::Cache) && target == mTarget && state == mState)
       return object->GetCache();
-    if (help->rings->LeadsBack(*object, *target)) return nullptr;
 
     BaseObject* copy = target->GetClone(COPYFLAGS::NoAnimation);
     if (!copy) return nullptr;
