@@ -1,8 +1,7 @@
 // Pictures of a material in the host's managers: this renderer makes them, in a scene that the host brings.
-#include <unordered_map>
-
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseLink.h"
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
@@ -109,7 +108,8 @@ Bool BaseNubrixMaterial::renderPreviewInfo(MatPreviewObjectInfo& info) {
   return true;
 }
 
-// A material that uses others brings copies of all of them. Otherwise the host dresses its object itself.
+// A material that uses others brings copies of all of them, linked to each other only: they are rendered while the user
+// edits the document. Otherwise the host dresses its object itself.
 Bool BaseNubrixMaterial::preparePreviewDocument(MatPreviewPrepareScene& scene) {
   scene.prepared = false;
   if (!scene.document) return false;
@@ -123,15 +123,16 @@ Bool BaseNubrixMaterial::preparePreviewDocument(MatPreviewPrepareScene& scene) {
   used.addClosure(getMaterial());
   if (used.links().materials().size() < 2) return true;
 
-  std::unordered_map<BaseMaterial*, BaseMaterial*> copies;
-  for (SubmaterialList::Entry const& entry : used.links())
-    if (BaseMaterial* const copy = entry.material->GetClone(COPYFLAGS::NoPreview)) {
-      scene.document->InsertMaterial(copy);
-      copies[entry.material] = copy;
-    }
-  used.links().restoreLinksOnMappedMaterials(copies, nullptr);
-
-  BaseMaterial* const shown = copies[getMaterial()];
+  AliasTrans links;
+  links.Init(getMaterial()->GetDocument());
+  BaseMaterial* shown = nullptr;
+  for (SubmaterialList::Entry const& entry : used.links()) {
+    BaseMaterial* const copy = entry.material->GetClone(COPYFLAGS::NoPreview, &links);
+    if (!copy) continue;
+    scene.document->InsertMaterial(copy);
+    if (entry.material == getMaterial()) shown = copy;
+  }
+  links.Translate(false);
   if (!shown) return false;
   if (scene.material) scene.material->SetLink(shown);
   BaseObject* const object = scene.document->FindObject("Object");

@@ -18,11 +18,12 @@
 #include "cinema/RenderDocument.h"
 
 namespace {
-constexpr Int32 MaterialType = 9990002, ShownChange = 100;
+constexpr Int32 MaterialType = 9990002, ShownChange = 100, User = 101;
 std::atomic<Int32> gPainted = 0;  // thumbnails and view textures
 std::atomic<Bool> gWaitsForBreak = false;
 
-// Paints its pictures red when the standard scene shows a copy of it. It tells of changes by a parameter.
+// Paints its pictures red when the standard scene shows a copy of it, which knows nothing of the user's document. It
+// tells of changes by a parameter.
 class PaintedMaterial final : public MaterialData {
  public:
   Bool Message(GeListNode* node, Int32 type, void* data) override {
@@ -48,7 +49,8 @@ class PaintedMaterial final : public MaterialData {
 
  private:
   static void Paint(const BaseMaterial* material, const BaseDocument* document, BaseBitmap& bitmap) {
-    const Bool isDressed = document->FindObject("Object") && document->GetFirstMaterial() == material;
+    const Bool isDressed = document->FindObject("Object") && document->GetFirstMaterial() == material &&
+                           !material->GetData().GetLink(User, nullptr);
     bitmap.SetPixel(0, 0, isDressed ? 255 : 0, 0, 0);
     gPainted++;
   }
@@ -59,6 +61,7 @@ BaseMaterial* AddMaterial(BaseDocument* document) {
       MaterialType, "Painted", 0, [] { return new PaintedMaterial; }, "", 0);
   EXPECT_TRUE(isKnown);
   BaseMaterial* material = BaseMaterial::Alloc(MaterialType);
+  material->GetDataInstance()->SetLink(User, document);
   document->InsertMaterial(material);
   return material;
 }
