@@ -143,7 +143,7 @@ TEST(Streams, FindLinkedNodesAmongThoseBeingLoaded) {
 
 TEST(Files, StayAsTheyWereWhenSavingFails) {
   TemporaryFolder const folder;
-  Filename const name = folder / "scene";
+  Filename const name = folder / std::string(255, 'n').c_str();  // the longest there is
   ASSERT_TRUE(WriteWholeFile(name, "former", 6));
   chmod(name.GetString().ToUtf8().c_str(), 0640);
   ASSERT_TRUE(WriteWholeFile(name, "newer", 5));
@@ -256,7 +256,7 @@ TEST(Json, NamesThePlaceOfAFault) {
                      {"\"\\ud800\"", "line 1: half a character is missing"},
                      {"\"\xE4\"", "line 1: a text is not in UTF-8"},
                      {"/* a", "line 1: a comment does not end"},
-                     {std::string(100000, '['), "line 1: more than 200 levels inside each other"}};
+                     {std::string(100000, '['), "line 1: more than 1000 levels inside each other"}};
   for (auto const& each : cases) {
     JsonValue value = JsonValue::FromInt(5);
     String error;

@@ -75,8 +75,12 @@ TEST(Documents, ReadsTheReadableForm) {
 TEST(Documents, ACopyLinksOnlyToItself) {
   Document document = Parse(smallScene);
   document->ExecutePasses(nullptr, true, true, true, {});
+  Document const other = Parse(smallScene);
+  constexpr Int32 OUTSIDE = 1;
+  document->GetFirstMaterial()->GetDataInstance()->SetLink(OUTSIDE, other->GetFirstMaterial());
   Document copy(document->GetClone(COPYFLAGS::Document));
   ASSERT_TRUE(copy);
+  EXPECT_FALSE(copy->GetFirstMaterial()->GetDataInstance()->GetLink(OUTSIDE, nullptr));
   auto* quad = static_cast<PolygonObject*>(copy->FindObject("Quad"));
   auto* texture = static_cast<TextureTag*>(quad->GetTag(NodeType::TextureTag));
   EXPECT_EQ(texture->GetMaterial(), copy->GetFirstMaterial());
@@ -346,6 +350,23 @@ TEST(Documents, AFailedSaveLeavesTheFormerFile) {
   for ([[maybe_unused]] auto const& entry : std::filesystem::directory_iterator(folder)) ++files;
   EXPECT_EQ(files, 1);
   std::filesystem::remove_all(folder);
+}
+
+TEST(Documents, ASavedDocumentCanBeReadHoweverDeepItIs) {
+  Filename const file((testing::TempDir() + "nubrix-deep.json").c_str());
+  for (auto const [depth, fits] : {std::pair(100, true), {499, true}, {500, false}, {5000, false}}) {
+    Document document(BaseDocument::Alloc());
+    BaseObject* parent = nullptr;
+    for (Int32 i = 0; i < depth; ++i) {
+      BaseObject* const object = BaseObject::Alloc(Onull);
+      document->InsertObject(object, parent, nullptr);
+      parent = object;
+    }
+    EXPECT_EQ(SaveDocument(document.get(), file, 0, 1001027), fits) << depth;
+    String error;
+    EXPECT_TRUE(Document(LoadDocument(file, SCENEFILTER(0), nullptr, &error))) << depth << ": " << error.ToUtf8();
+  }
+  std::filesystem::remove(file.GetString().ToUtf8());
 }
 
 TEST(Documents, NodesOfMissingPluginsAreKept) {
