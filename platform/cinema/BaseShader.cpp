@@ -10,11 +10,25 @@ BaseShader* BaseShader::Alloc(Int32 type) { return NodeCore::AllocAs<BaseShader>
 
 BaseShader::~BaseShader() = default;
 
+namespace {
+// Shaders being prepared inside each other: a chain of them may be longer than the stack.
+class Nesting {
+ public:
+  Nesting() { ++sLevels; }
+  ~Nesting() { --sLevels; }
+  Bool IsTooDeep() const { return sLevels > 300; }
+
+ private:
+  static inline thread_local Int32 sLevels = 0;
+};
+}
+
 Int32 BaseShader::InitRender(InitRenderStruct const& render) {
   ShaderData* data = GetNodeData<ShaderData>();
   if (!data) return InitRenderResult::Ok;  // parameters only: samples black
   std::lock_guard const lock(mPreparing);
-  if (mBusy) return InitRenderResult::NotReady;
+  Nesting const nesting;
+  if (mBusy || nesting.IsTooDeep()) return InitRenderResult::NotReady;
 
   // A further user of a shader that is ready, and as it was, leaves it alone: others may be sampling it.
   UInt32 const state = GetDirty(Dirty::Data) + GetHDirty(HDirty::Shaders);

@@ -6,6 +6,7 @@
 #include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
 #include "conversion/scene/Conversion.h"
+#include "foundation/NestedCall.h"
 #include "foundation/StringUtils.h"
 #include "plugin/MaterialPlugin.h"
 #include "renderer/RenderSession.h"
@@ -83,6 +84,13 @@ MaterialSlot& MaterialSlots::getOrCreateMaterialSlot(BaseMaterial* material, Bas
     return slot;
   }
   if (slot.material && !slot.dirty) return slot;
+  NestedCall<MaterialSlots> const call;
+  if (call.isTooDeep()) {
+    slot.material = mSpecialMaterials[Kind::Default].material;
+    reportWarning("The material " + Converter::convertString(material->GetLabel()) +
+                  " is left out: too many lie inside each other");
+    return slot;
+  }
 
   slot = MaterialSlot();
   slot.dirty = false;

@@ -4,6 +4,7 @@
 
 #include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
+#include "foundation/NestedCall.h"
 #include "materials/maps/C4DShaderMap.h"
 #include "materials/maps/SimpleMaps.h"
 #include "materials/shaders/BitmapParameters.h"
@@ -78,6 +79,11 @@ EntityHolder<IMap> ShaderMaps::getShader(BaseShader* shader, BaseThread* thread,
   if (slot.building) {
     if (!std::exchange(slot.isCircleReported, true))
       reportWarning(describeShader(*shader) + " is a texture of itself: its links run in a circle");
+    return mFallbackMap;
+  }
+  NestedCall<ShaderMaps> const call;
+  if (call.isTooDeep()) {
+    warnOnce(describeShader(*shader) + " is left out: too many textures lie inside each other");
     return mFallbackMap;
   }
   SlotBuildingMark const mark(slot.building);

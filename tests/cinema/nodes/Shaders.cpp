@@ -123,6 +123,26 @@ TEST_F(ShaderTest, NoiseLiesBetweenItsColours) {
   }
 }
 
+TEST_F(ShaderTest, NoiseStandsStillInFilms) {
+  BaseShader* noise = Prepare(R"({ "type": 1011116, "params": { "1022": 2099 } })");
+  ChannelData point{};
+  point.position = {0.3, 0.7, 0};
+  Vector const first = noise->Sample(&point);
+  point.time = 1;
+  ExpectNear(noise->Sample(&point), first);
+}
+
+// What a shader held on to would be freed before it, with the document.
+TEST_F(ShaderTest, AMissingTextureLetsGoOfTheOtherLayers) {
+  BaseShader* layers = Prepare(std::string(R"({ "type": 1011123, "params": { "1001": { "custom": 1011131, "data": [
+      { "type": 2, "params": { "1000": true, "2002": { "link": "grey" } } },
+      { "type": 2, "params": { "1000": true, "2002": { "link": "lost" } } } ] } } },
+      { "id": "lost", "type": 5833, "params": { "1000": { "file": "/missing.png" } } }, )") +
+                                   grey,
+                               InitRenderResult::AssetMissing);
+  ExpectNear(Sample(layers->GetNext()->GetNext()), {});
+}
+
 TEST_F(ShaderTest, LayersBlendFromTheBottom) {
   BaseShader* shader = Prepare(std::string(R"({ "type": 1011123 }, )") + grey + "," + red);
   // The list as other code writes it: red, multiplied, over grey; it ends without the closing number.
