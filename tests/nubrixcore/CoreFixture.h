@@ -24,6 +24,15 @@ class TestLogger : public BaseLogger<ILogger> {
   SimpleLock mLock;
 };
 
+// A white sky that does not say that it is even: shadow rays have to ask for it.
+class MappedSky : public EntityClass<MappedSky, IMap> {
+ public:
+  RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override { return {Rgb(1, 1, 1), 1}; }
+  MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override { return {1, 1}; }
+  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  void prepareForRendering() const override {}
+};
+
 // A grey floor of 10 x 10 units at y = 0 under a square light of side 2 at y = 4; the camera looks down at it.
 // No tone mapping, no clamping, 4 passes.
 class CoreTest : public testing::Test {

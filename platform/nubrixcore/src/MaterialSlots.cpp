@@ -186,6 +186,14 @@ void joinRefraction(Lobe& refraction, Bsdf const& bsdf) {
   refraction.joined = 1 / std::max(1 - Microfacet::getFacetFresnel(cosine, refraction.alphaX, refraction.ior), 0.01f);
 }
 
+float getShareSentBack(float cosine, float alpha, float ior) {
+  if (alpha == 0 || ior <= 1) return 0;
+  float const inside = std::sqrt(1 - (1 - cosine * cosine) / (ior * ior));
+  float const mirrored = Microfacet::getFacetFresnel(inside, alpha, 1 / ior);
+  // Most of what is mirrored leaves at the next surface that it meets, on the near side.
+  return std::max(mirrored - Microfacet::fresnel(cosine, ior), 0.f) * (1 - mirrored);
+}
+
 void addSubsurface(Bsdf& bsdf, Rgb const& color, Rgb const& radius, Dir const& normal) {
   bool isWide = std::max({radius.r, radius.g, radius.b}) > 1e-4f;
   Lobe* lobe = bsdf.add(isWide ? Lobe::Kind::Subsurface : Lobe::Kind::Diffuse, BsdfComp::diffuse, color, normal);

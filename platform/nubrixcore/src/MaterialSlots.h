@@ -97,6 +97,9 @@ float addDielectric(Bsdf&, MaterialPoint const&, Rgb const& color, float weight,
                     float ior, CompiledAnisotropy const* = nullptr, bool keepsEnergy = true);
 // Lets light into frosted glass through the facets that mirror the rest, if the lobe before it does so.
 void joinRefraction(Lobe& refraction, Bsdf const&);
+// Straight light through frosted glass: the share of it that the far surface, seen from inside at this cosine of the
+// outer angle, sends back the way it came because it is rough.
+float getShareSentBack(float cosine, float alpha, float ior);
 // Sheds light inside the surface; without a radius worth it that is the diffuse lobe.
 void addSubsurface(Bsdf&, Rgb const& color, Rgb const& radius, Dir const& normal);
 

@@ -62,7 +62,7 @@ class NativeMaterial final : public SurfaceMaterial {
     if (subsurface > 0) {
       Rgb scatter = mSssScatterColor.getColor(point);
       float radius = mSssRadius.getNumber(point) / std::max(getStrongestShare(scatter), 0.01f);
-      addSubsurface(bsdf, mSssDiffuse.getColor(point) * scatter * (rest * subsurface), scatter * radius, normal);
+      addSubsurface(bsdf, mSssDiffuse.getColor(point) * (rest * subsurface), scatter * radius, normal);
       rest *= 1 - subsurface;
     }
     if (translucent > 0) {
@@ -76,10 +76,13 @@ class NativeMaterial final : public SurfaceMaterial {
     if (mGlassMode == GlassMode::Traced) return {};
     Rgb refract = mRefract.getColor(point);
     if (mReflect.isZero() || getStrongestShare(refract) <= 0) return refract;
-    // Straight light ignores that rays inside may not get out.
-    float reflected = Microfacet::getMeanFresnel(std::abs(dot(point.normal, point.outgoing)), getReflectAlpha(point),
-                                                 std::max(mFresnelIor.getNumber(point), 0.01f));
-    return refract * (1 - getStrongestShare(mReflect.getColor(point)) * reflected);
+    // Straight light ignores that rays inside may not get out of clear glass.
+    float const cosine = std::min(std::abs(dot(point.normal, point.outgoing)), 1.f),
+                ior = std::max(mFresnelIor.getNumber(point), 0.01f),
+                amount = getStrongestShare(mReflect.getColor(point));
+    if (hasSolidGlass && point.hit.backside)
+      refract = refract * (1 - amount * getShareSentBack(cosine, getRefractAlpha(point), ior));
+    return refract * (1 - amount * Microfacet::getMeanFresnel(cosine, getReflectAlpha(point), ior));
   }
 
   float getRefractionIor(MaterialPoint const& point) const override {

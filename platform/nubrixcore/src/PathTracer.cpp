@@ -205,7 +205,7 @@ bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, Compil
     mReceiver = vertex.receiver;
     mIsAfterDiffuse = isDiffuse;
     mSawThroughGlass |= isDiffuse || !vertex.isInGlass(sample.direction);
-    mIsLightKnown = false;
+    mIsLightKnown &= !isDiffuse && vertex.isInGlass(sample.direction);
     mAreLampsHidden = vertex.ignoresLamps && sample.component == BsdfComp::reflect;
   }
   if (vertex.ignoresRefraction && sample.component == BsdfComp::refract) mIsLightKnown = true;

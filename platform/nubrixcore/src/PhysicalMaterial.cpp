@@ -89,6 +89,9 @@ class PhysicalMaterial final : public SurfaceMaterial {
              Microfacet::getMeanFresnel(cosine, getAlpha(getRoughness(roughness, point), point), getIor(ior, point));
     };
     Rgb passed = getRefractionTint(point) * (share * getPassed(mRoughness, mIor));
+    if (hasSolidGlass && point.hit.backside)
+      passed = passed *
+               (1 - getShareSentBack(cosine, getAlpha(getRoughness(mRoughness, point), point), getIor(mIor, point)));
     if (float coating = mCoating.getShare(point); coating > 0)
       passed =
           passed * getCoatingTint(point, coating) * (1 - coating + coating * getPassed(mCoatingRoughness, mCoatingIor));

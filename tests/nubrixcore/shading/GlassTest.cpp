@@ -37,6 +37,27 @@ TEST_F(GlassTest, FrostedGlassIsNowhereBrighterThanTheSky) {
   }
 }
 
+// Where shadow rays go straight through a ball, a white floor in a white sky must not get more than all light.
+TEST_F(GlassTest, FrostedGlassSendsLightBack) {
+  for (float roughness : {0.3f, 0.5f, 0.7f}) {
+    auto target = createCore(4, 4);
+    target->getSettings().set(Setting::PassLimit, 4000);
+    target->getSettings().set(Setting::Caustics, true);
+    target->getScene().getCameraData().createPerspective(Pos(0, 4, -4), Pos(0, 0, -0.8f), Dir(0, 1, 0), 0.05f,
+                                                         Handedness::Left);
+    target->getScene().setEnvironment(ColorOrMap(EntityHolder<IMap>(makeEntity<MappedSky>())), OpaqueHandle());
+    add(*target, makeQuad({}, {0, 0, 50}, {50, 0, 0}), makeDiffuse({1, 1, 1}));
+    auto glass = makeEntity<PhysicalMtlHandle>();
+    glass->data.refractionAmount = MaterialMapSlot(1.f);
+    glass->data.baseRoughness = MaterialMapSlot(roughness);
+    AffineTm place;
+    place.m[1][3] = 1.01f;
+    add(*target, makeEntity<SphereObject>(), glass, place);
+    target->render();
+    EXPECT_NEAR(getMean(read(*target)).g, 1, 0.025f) << roughness;
+  }
+}
+
 // One sample that brings the light of a hundred is a speckle that stays for long.
 TEST_F(GlassTest, FrostedGlassHasNoSpeckles) {
   struct {

@@ -127,13 +127,11 @@ TEST_F(MediaTest, GlowFollowsMaps) {
 TEST_F(MediaTest, WhiteFogVanishes) {
   core->getSettings().set(Setting::PassLimit, 8000);
   lookAt({0, 4, -4}, {0, 0.5f, 0}, 0.7f);
-  auto const sky = makeEntity<RoundFog>();
-  sky->getExtinction = [](float) { return 0.f; };
   AffineTm place;
   place.m[1][3] = 1.01f;
   for (float distance : {1.f, 0.03f}) {
     core->getScene().clear();
-    core->getScene().setEnvironment(ColorOrMap(EntityHolder<IMap>(sky)), OpaqueHandle());
+    core->getScene().setEnvironment(ColorOrMap(EntityHolder<IMap>(makeEntity<MappedSky>())), OpaqueHandle());
     add(*core, makeQuad({}, {0, 0, 50}, {50, 0, 0}), makeDiffuse({1, 1, 1}));
     auto const fog = makeEntity<SimpleMediumParams>();
     fog->data.attenuationColor = MaterialMapSlot(0.5f);
