@@ -122,6 +122,7 @@ HostScript& HostScript::Get() {
 void HostScript::Reset() {
   ForgetDialogSteps();
   TakePlannedDrag();
+  ForgetPlannedDrop();
   ForgetHeldKeys();
   std::lock_guard guard(gLock);
   gSingleAnswers.clear();

@@ -22,3 +22,4 @@ struct PlannedDrag {
   Bool escapes = false;
 };
 std::optional<PlannedDrag> TakePlannedDrag();
+void ForgetPlannedDrop();

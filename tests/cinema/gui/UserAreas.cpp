@@ -3,11 +3,17 @@
 #include <thread>
 #include <vector>
 
+#include "cinema/AtomArray.h"
 #include "cinema/BaseBitmap.h"
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseObject.h"
+#include "cinema/BaseTag.h"
 #include "cinema/GeDialog.h"
 #include "cinema/GeUserArea.h"
 #include "cinema/GuiColors.h"
 #include "cinema/HostScript.h"
+#include "cinema/NodeTypes.h"
 #include "support/RunningHost.h"
 
 namespace {
@@ -44,6 +50,14 @@ struct Sketch : GeUserArea {
     return true;
   }
   Bool Message(BaseContainer const& msg, BaseContainer& answer) override {
+    Int32 type = 0;
+    void* object = nullptr;
+    if (msg.GetId() == 10003 && CheckDropArea(msg, true, true) && GetDragObject(msg, &type, &object)) {
+      if (type != 203) return false;
+      if (!msg.GetBool(5)) return SetDragDestination(Cursor::DropAccepted);
+      dropped = *static_cast<Vector*>(object);
+      return GetDialog()->GetDragPosition(msg, &dropX, &dropY);
+    }
     if (msg.GetId() != FourCC("cinf")) return false;
     answer.SetId(FourCC("cinf"));
     answer.SetInt32(1, Cursor::Hand);
@@ -52,6 +66,8 @@ struct Sketch : GeUserArea {
   AutoAlloc<BaseBitmap> picture;
   std::vector<MouseStep> pressed, moves;
   std::vector<Int32> keys;
+  Vector dropped;
+  Int32 dropX = 0, dropY = 0;
   Int32 drawn = 0;
   Bool follows = false;
   MOUSEDRAGRESULT result{};
@@ -124,6 +140,39 @@ TEST_F(UserAreas, FollowMouseAndKeys) {
   HostScript::Get().PlanDrag({{5, 0}}, true);
   user.Mouse(Area, 30, 40);
   EXPECT_EQ(sketch.result, MOUSEDRAGRESULT::ESCAPE);
+}
+
+TEST_F(UserAreas, TakeAndGiveWhatIsDragged) {
+  HostScript& script = HostScript::Get();
+  Vector green(0, 1, 0);
+  EXPECT_TRUE(script.Drop(&sketch, 12, 34, 203, &green));
+  EXPECT_EQ(sketch.dropped, green);
+  EXPECT_EQ(sketch.dropX, 12);
+  EXPECT_EQ(sketch.dropY, 34);
+  EXPECT_EQ(script.GetDropCursor(), Cursor::DropAccepted);
+  EXPECT_FALSE(script.Drop(&sketch, 500, 34, 203, &green));
+
+  // A material goes onto an object, in one undo step, and as a copy into the list.
+  BaseDocument* const document = BaseDocument::Alloc();
+  InsertDocument(document);
+  SetActiveDocument(document);
+  auto* const object = BaseObject::Alloc(NodeType::Plane);
+  document->InsertObject(object, nullptr, nullptr);
+  auto* const material = BaseMaterial::Alloc(NodeType::StandardMaterial);
+  document->InsertMaterial(material);
+  AtomArray carried;
+  carried.Append(material);
+  EXPECT_FALSE(sketch.StartDrag({}, 201, &carried, 0));
+  script.PlanDrop(object);
+  EXPECT_TRUE(sketch.StartDrag({}, 201, &carried, 0));
+  auto* const tag = static_cast<TextureTag*>(object->GetTag(NodeType::TextureTag));
+  ASSERT_TRUE(tag);
+  EXPECT_EQ(tag->GetMaterial(), material);
+  document->Undo();
+  EXPECT_FALSE(object->GetTag(NodeType::TextureTag));
+  script.PlanDropOnMaterials();
+  EXPECT_TRUE(sketch.StartDrag({}, 201, &carried, 0));
+  EXPECT_NE(document->GetFirstMaterial(), material);
 }
 
 }

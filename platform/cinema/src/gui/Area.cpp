@@ -11,6 +11,7 @@
 
 #include "cinema/GuiColors.h"
 #include "cinema/src/UserScript.h"
+#include "cinema/src/gui/Drag.h"
 #include "cinema/src/gui/Hand.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/ToQt.h"
@@ -35,7 +36,7 @@ constexpr CursorRow Cursors[] = {{Cursor::Busy, Qt::WaitCursor},       {Cursor::
                                  {Cursor::SizeAll, Qt::SizeAllCursor}, {Cursor::Hand, Qt::PointingHandCursor},
                                  {Cursor::Grab, Qt::ClosedHandCursor}, {Cursor::Text, Qt::IBeamCursor}};
 
-class AreaWidget : public QWidget {
+class AreaWidget : public QWidget, public DropTarget {
  public:
   AreaWidget(std::shared_ptr<AreaState> state, bool takesInput) : mState(std::move(state)) {
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
@@ -49,7 +50,28 @@ class AreaWidget : public QWidget {
     std::erase(gShown, mState.get());
   }
 
+  Int32 Hover(DragContent const& content, int x, int y) override {
+    mState->dropCursor = 0;
+    return SendDrag(MakeDragMessage(content, x, y)) ? mState->dropCursor : 0;
+  }
+  Bool Take(DragContent const& content, int x, int y) override {
+    constexpr Int32 IsDropped = 5;
+    BaseContainer message = MakeDragMessage(content, x, y);
+    message.SetBool(IsDropped, true);
+    return SendDrag(message);
+  }
+  void Lose(DragContent const& content) override {
+    constexpr Int32 IsLost = 7;
+    BaseContainer message = MakeDragMessage(content, -1, -1);
+    message.SetBool(IsLost, true);
+    SendDrag(message);
+  }
+
  private:
+  bool SendDrag(BaseContainer const& message) {
+    BaseContainer answer;
+    return IsShown() && mState->Call([&](GeUserArea& area) { return area.Message(message, answer); });
+  }
   bool IsShown() const { return mState->widget == this && mState->area; }
 
   void paintEvent(QPaintEvent*) override {

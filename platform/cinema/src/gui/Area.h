@@ -46,6 +46,7 @@ struct AreaState : std::enable_shared_from_this<AreaState> {
   Int32 textColor = 0, textBackground = 0;
 
   AreaDrag drag;
+  Int32 dropCursor = 0;              // what the area wants to show of a drag over it
   Int32 pointerX = 0, pointerY = 0;  // in the area
   QUALIFIER qualifier{};
   void (*left)() = nullptr;

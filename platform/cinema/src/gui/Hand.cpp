@@ -4,6 +4,7 @@
 #include <QLineEdit>
 #include <QMouseEvent>
 #include <QPointer>
+#include <QScrollArea>
 #include <QWheelEvent>
 #include <QWindow>
 #include <algorithm>
@@ -64,6 +65,16 @@ void Send(QWidget& widget, QPoint at, QEvent::Type type, Qt::MouseButton button,
 
 }
 
+// What lies outside of a scrolled part must come into it first.
+void Hand::Reveal(QWidget& widget, int x, int y) {
+  for (QWidget* around = widget.parentWidget(); around; around = around->parentWidget()) {
+    auto* const area = qobject_cast<QScrollArea*>(around);
+    if (!area || !area->widget() || !area->widget()->isAncestorOf(&widget)) continue;
+    QPoint const place = widget.mapTo(area->widget(), QPoint(x, y));
+    area->ensureVisible(place.x(), place.y(), widget.width() / 2, widget.height());
+  }
+}
+
 void Hand::Press(QWidget& widget, int x, int y, Int32 channel, QUALIFIER q) {
   gTime += 2 * QApplication::doubleClickInterval();
   gPressed |= ButtonOf(channel);
@@ -81,6 +92,7 @@ void Hand::Release(QWidget& widget, int x, int y, Int32 channel, QUALIFIER q) {
 
 void Hand::Click(QWidget& widget, int x, int y, Int32 channel, QUALIFIER q, Bool twice) {
   QPointer<QWidget> const clicked = &widget;  // a click may close its window
+  Reveal(widget, x, y);
   Move(widget, x, y, q);
   if (clicked) Press(widget, x, y, channel, q);
   if (clicked) Release(widget, x, y, channel, q);

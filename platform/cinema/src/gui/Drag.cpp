@@ -1,0 +1,168 @@
+#include "cinema/src/gui/Drag.h"
+
+#include <QApplication>
+#include <QCursor>
+#include <QPointer>
+#include <QWidget>
+#include <functional>
+
+#include "cinema/AtomArray.h"
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseObject.h"
+#include "cinema/BaseTag.h"
+#include "cinema/Host.h"
+#include "cinema/HostScript.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/src/UserScript.h"
+#include "cinema/src/gui/Area.h"
+#include "cinema/src/gui/UserWatch.h"
+
+namespace {
+
+std::function<Bool(DragContent const&)> gPlannedDrop;  // by the script
+Int32 gDropCursor = 0;                                 // what the last target showed
+
+BaseMaterial* FindMaterial(DragContent const& content) {
+  constexpr Int32 Nodes = 201;
+  auto* const nodes = content.type == Nodes ? static_cast<AtomArray*>(content.object) : nullptr;
+  C4DAtom* const first = nodes && nodes->GetCount() ? nodes->At(0) : nullptr;
+  return dynamic_cast<BaseMaterial*>(first);
+}
+
+// One undo step for the new node.
+Bool AddNode(BaseDocument& document, std::function<BaseList2D*()> const& add) {
+  document.StartUndo();
+  BaseList2D* const added = add();
+  if (added) document.AddUndo(UNDOTYPE::NEWOBJ, added);
+  document.EndUndo();
+  EventAdd();
+  return added;
+}
+
+// Over an area and into it, as the mouse would.
+Bool DropOnArea(GeUserArea* area, Int32 x, Int32 y, DragContent const& content) {
+  auto* const target = dynamic_cast<DropTarget*>(AreaState::Of(*area).widget);
+  gDropCursor = target ? target->Hover(content, x, y) : 0;
+  if (gDropCursor && gDropCursor != Cursor::Forbidden) return target->Take(content, x, y);
+  if (target) target->Lose(content);
+  return false;
+}
+
+struct Below {
+  QWidget* widget = nullptr;
+  DropTarget* target = nullptr;
+  QPoint place;
+};
+Below FindTarget() {
+  QPoint const pointer = QCursor::pos();
+  for (QWidget* widget = QApplication::widgetAt(pointer); widget; widget = widget->parentWidget())
+    if (auto* const target = dynamic_cast<DropTarget*>(widget)) return {widget, target, widget->mapFromGlobal(pointer)};
+  return {};
+}
+
+// The person's hand: every turn asks what lies below it.
+Bool FollowMouse(DragContent const& content) {
+  QPointer<QWidget> last;
+  while (QApplication::mouseButtons() != Qt::NoButton && !IsKeyHeld(Key::Escape)) {
+    constexpr Int32 Wait = 5;
+    Host::Get()->Pump(Wait);
+    Below const below = FindTarget();
+    if (last && last != below.widget) dynamic_cast<DropTarget&>(*last).Lose(content);
+    last = below.widget;
+    gDropCursor = below.target ? below.target->Hover(content, below.place.x(), below.place.y()) : 0;
+    Bool const fits = gDropCursor && gDropCursor != Cursor::Forbidden;
+    QApplication::setOverrideCursor(fits ? Qt::DragCopyCursor : Qt::ForbiddenCursor);
+  }
+  while (QApplication::overrideCursor()) QApplication::restoreOverrideCursor();
+  Below const below = FindTarget();
+  Bool const fits = below.target && gDropCursor && gDropCursor != Cursor::Forbidden && !IsKeyHeld(Key::Escape);
+  return fits && below.target->Take(content, below.place.x(), below.place.y());
+}
+
+}
+
+Bool RunDrag(DragContent const& content) {
+  if (auto const planned = std::exchange(gPlannedDrop, nullptr)) return planned(content);
+  return IsSomebodyThere() && FollowMouse(content);
+}
+
+Bool DropOnObject(DragContent const& content, BaseObject& object) {
+  BaseMaterial* const material = FindMaterial(content);
+  BaseDocument* const document = object.GetDocument();
+  return material && document && AddNode(*document, [&]() -> BaseList2D* {
+           auto* const tag = static_cast<TextureTag*>(object.MakeTag(NodeType::TextureTag));
+           if (tag) tag->SetMaterial(material);
+           return tag;
+         });
+}
+
+Bool DropOnMaterials(DragContent const& content) {
+  BaseMaterial* const material = FindMaterial(content);
+  BaseDocument* const document = GetActiveDocument();
+  return material && document && AddNode(*document, [&]() -> BaseList2D* {
+           auto* const copy = static_cast<BaseMaterial*>(material->GetClone(COPYFLAGS{}));
+           if (copy) document->InsertMaterial(copy);
+           return copy;
+         });
+}
+
+// --- the script ---
+
+void ForgetPlannedDrop() {
+  gPlannedDrop = nullptr;
+  gDropCursor = 0;
+}
+
+void HostScript::PlanDrop(BaseList2D* onto) {
+  BaseLink link;
+  link.SetLink(onto);
+  gPlannedDrop = [link](DragContent const& content) {
+    auto* const object = dynamic_cast<BaseObject*>(link.ForceGetLink());
+    return object && DropOnObject(content, *object);
+  };
+}
+void HostScript::PlanDropOnMaterials() { gPlannedDrop = DropOnMaterials; }
+void HostScript::PlanDrop(GeUserArea* area, Int32 x, Int32 y) {
+  gPlannedDrop = [=](DragContent const& content) { return DropOnArea(area, x, y, content); };
+}
+Bool HostScript::Drop(GeUserArea* area, Int32 x, Int32 y, Int32 type, void* object) {
+  return DropOnArea(area, x, y, {type, object});
+}
+Int32 HostScript::GetDropCursor() const { return gDropCursor; }
+
+// --- areas: everything about the drag stands in its message ---
+
+namespace {
+enum DragEntry { Type = 1, Object = 2, X = 3, Y = 4 };
+}
+
+BaseContainer MakeDragMessage(DragContent const& content, int x, int y) {
+  BaseContainer message(DragMessage);
+  message.SetInt32(Type, content.type);
+  message.SetPointer(Object, content.object);
+  message.SetInt32(X, x);
+  message.SetInt32(Y, y);
+  return message;
+}
+
+Bool GeUserArea::CheckDropArea(const BaseContainer& msg, Bool horizontal, Bool vertical) {
+  Int32 const x = msg.GetInt32(X), y = msg.GetInt32(Y);
+  return (!horizontal || (x >= 0 && x < GetWidth())) && (!vertical || (y >= 0 && y < GetHeight()));
+}
+Bool GeUserArea::GetDragObject(const BaseContainer& msg, Int32* type, void** object) {
+  *type = msg.GetInt32(Type);
+  *object = msg.GetPointer(Object);
+  return *object;
+}
+Bool GeUserArea::SetDragDestination(Int32 cursor) {
+  mState->dropCursor = cursor;
+  return true;
+}
+Bool GeUserArea::StartDrag(const BaseContainer&, Int32 type, void* object, Int32) { return RunDrag({type, object}); }
+
+Bool GeDialog::GetDragPosition(const BaseContainer& msg, Int32* x, Int32* y) {
+  *x = msg.GetInt32(X);
+  *y = msg.GetInt32(Y);
+  return msg.GetId() == DragMessage;
+}
