@@ -5,10 +5,12 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <limits>
+#include <random>
 
 #include "foundation/StringUtils.h"
 #include "kestal/Str.h"
@@ -57,6 +59,30 @@ Expected<Path> createRandomNamedFile(Path const& directory, String const& prefix
   if (file < 0) return directory.nativeStr() + StringView(L": ") + String::fromUtf8(std::strerror(errno));
   ::close(file);
   return Path(String::fromUtf8(name));
+}
+
+void replaceFile(Path const& path, Function<void(FileOutputStream&)> const& write) {
+  auto check = [&](bool done) {
+    if (!done) throw Exception(path.nativeStr() + StringView(L": ") + String::fromUtf8(std::strerror(errno)));
+  };
+  // Links stay, and what they lead to is written.
+  std::error_code error;
+  fs::path const target = fs::weakly_canonical(toNative(path), error);
+  check(!fs::exists(target, error) || access(target.c_str(), W_OK) == 0);
+
+  // Its name is short, since the file's own may have the greatest length already; and random, since several machines
+  // may write into one folder.
+  fs::path const part = target.parent_path() / ("unfinished-" + std::to_string(std::random_device()()));
+  try {
+    FileOutputStream file;
+    file.open(fromNative(part), OpenFlag::Write);
+    write(file);
+    file.close();
+    check(std::rename(part.c_str(), target.c_str()) == 0);
+  } catch (...) {
+    std::remove(part.c_str());
+    throw;
+  }
 }
 
 Path getUniqueFileName(Path const& path) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/Expected.h"
+#include "foundation/Function.h"
 #include "kestal/Streams.h"
 
 namespace Kestal::Io {
@@ -12,6 +13,8 @@ bool createDirs(Path const&);  // with parents
 bool copyFile(Path const& from, Path const& to, bool overwrite);
 // made exclusively, readable by the user only
 Expected<Path> createRandomNamedFile(Path const& directory, String const& prefix);
+// What `write` writes becomes the file's content, whole or not at all: a failure throws, and the former file stays.
+void replaceFile(Path const&, Function<void(FileOutputStream&)> const& write);
 Path getUniqueFileName(Path const&);  // the path itself, else "name_1.ext", "name_2.ext" …
 // ascending; flag 1: below too; extension in any letter case
 Stack<Path> getFiles(Path const& directory, int flags, ArrayView<String const> extensions);

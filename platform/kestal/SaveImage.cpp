@@ -1,42 +1,15 @@
 #include <OpenImageIO/filesystem.h>
 #include <OpenImageIO/imageio.h>
-#include <unistd.h>
 
-#include <cerrno>
-#include <cstdio>
-#include <cstring>
-#include <filesystem>
 #include <vector>
 
 #include "foundation/StringUtils.h"
+#include "kestal/FileUtils.h"
 #include "kestal/ImageFormats.h"
-#include "kestal/Streams.h"
 
 namespace Kestal {
 
 namespace {
-
-// Writes beside the file and renames: the older one stays when that fails, and so does a link to it.
-void replaceFile(Io::Path const& path, std::vector<unsigned char> const& bytes) {
-  auto check = [&](bool done) {
-    if (!done) throw Exception(path.nativeStr() + StringView(L": ") + String::fromUtf8(std::strerror(errno)));
-  };
-  std::error_code error;
-  std::filesystem::path const target = std::filesystem::weakly_canonical(path.nativeStr().toUtf8(), error);
-  check(!std::filesystem::exists(target, error) || access(target.c_str(), W_OK) == 0);
-
-  std::string const part = target.string() + "." + std::to_string(getpid()) + ".part";
-  try {
-    Io::FileOutputStream file;
-    file.open(Io::Path(String::fromUtf8(part)), Io::OpenFlag::Write);
-    file.write(bytes.data(), int64_t(bytes.size()));
-    file.close();
-    check(std::rename(part.c_str(), target.c_str()) == 0);
-  } catch (...) {
-    std::remove(part.c_str());
-    throw;
-  }
-}
 
 OIIO::TypeDesc getChannelType(ImageFormatDescriptor const& descriptor, int depth) {
   if (depth <= 0 || depth > descriptor.maxDepth) depth = descriptor.maxDepth;
@@ -95,7 +68,8 @@ void saveImage(Io::Path const& path, IImageIterator const& image, bool displayEn
     if (progress.isCancelled()) fail(L"Cancelled");
   }
   if (!output->close()) fail(String::fromUtf8(output->geterror()));
-  replaceFile(path, encoded.buffer());
+  std::vector<unsigned char> const& bytes = encoded.buffer();
+  Io::replaceFile(path, [&](Io::FileOutputStream& file) { file.write(bytes.data(), int64_t(bytes.size())); });
 }
 
 }

@@ -87,7 +87,7 @@ TEST_F(ImageFiles, KeepTheirColoursInEveryFormat) {
 }
 
 TEST_F(ImageFiles, FailuresAreReportedAndLeaveTheOldFile) {
-  Io::Path path = folder / Io::Path("kept.png");
+  Io::Path path = folder / Io::Path(String::fromUtf8(std::string(251, 'k') + ".png"));  // the longest name there is
   BitmapImpl<Rgb, false> ramp = makeRamp();
   saveImage(path, RgbImageIterator(ramp), true, {}, {}, progress);
 
@@ -97,9 +97,8 @@ TEST_F(ImageFiles, FailuresAreReportedAndLeaveTheOldFile) {
   EXPECT_THROW(saveImage(path, RgbImageIterator(ramp), true, {}, {}, cancelled), Exception);
   {
     FullDisk const disk;
-    for (char const* name : {"kept.png", "new.jpg"})
-      EXPECT_THROW(saveImage(folder / Io::Path(String::fromUtf8(name)), RgbImageIterator(ramp), true, {}, {}, progress),
-                   Exception);
+    for (Io::Path const& file : {path, folder / Io::Path("new.jpg")})
+      EXPECT_THROW(saveImage(file, RgbImageIterator(ramp), true, {}, {}, progress), Exception);
   }
   EXPECT_EQ(Io::getFiles(folder, 0, {}).size(), 1);
   EXPECT_TRUE(Image(path, {}, progress).getDescriptor().isValid());

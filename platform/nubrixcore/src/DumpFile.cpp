@@ -342,19 +342,12 @@ bool FrameStore::dump(FrameRegion const& region, Io::SeekableBinaryOutputStream&
 }
 
 bool FrameStore::dump(FrameRegion const& region, Io::Path const& path) const {
-  // A failed dump must not cost the former file.
-  Io::Path temporary(path.genericStr() + ".part");
-  bool isWritten = false;
   try {
-    Io::FileOutputStream file;
-    file.open(temporary, Io::OpenFlag::Write);
-    isWritten = file.isOpen() && dump(region, file);
-    file.close();
-  } catch (Exception const&) { isWritten = false; }
-  if (isWritten)
-    isWritten = std::rename(temporary.nativeStr().toUtf8().c_str(), path.nativeStr().toUtf8().c_str()) == 0;
-  if (!isWritten) Io::removeFile(temporary);
-  return isWritten;
+    Io::replaceFile(path, [&](Io::FileOutputStream& file) {
+      if (!dump(region, file)) throw Exception("There is nothing to write, or no space for it");
+    });
+    return true;
+  } catch (Exception const&) { return false; }
 }
 
 Expected<MergeResult> FrameStore::merge(Io::SeekableBinaryInputStream& stream) {
