@@ -1,10 +1,42 @@
 #include "nubrixcore/src/Autosave.h"
 
 #include <ctime>
+#include <random>
+#include <string_view>
 
 #include "kestal/FileUtils.h"
 
 namespace Kestal::Nubrix {
+
+namespace {
+
+// "render-20270101-130512-123Z-0f3a92c7.exr": names sort by time, also when clocks change for summer, and hosts that
+// save at the same moment have their own.
+String makeName(String const& prefix) {
+  using namespace std::chrono;
+  system_clock::time_point const now = system_clock::now();
+  std::time_t const seconds = system_clock::to_time_t(floor<std::chrono::seconds>(now));
+  std::tm utc{};
+  gmtime_r(&seconds, &utc);
+  char day[32], name[64];
+  std::strftime(day, sizeof day, "%Y%m%d-%H%M%S", &utc);
+  int const milliseconds = int(duration_cast<std::chrono::milliseconds>(now.time_since_epoch()).count() % 1000);
+  std::snprintf(name, sizeof name, "%s-%03dZ-%08x.exr", day, milliseconds, unsigned(std::random_device()()));
+  return prefix + StringView(String::fromAscii(name));
+}
+
+// Whatever else lies in the folder is the user's.
+bool isMadeHere(Io::Path const& file, String const& prefix) {
+  constexpr std::string_view DIGITS = "0123456789", PATTERN = "########-######-###Z-????????.exr";
+  std::string const name = file.getFileName().toUtf8(), start = prefix.toUtf8();
+  if (!name.starts_with(start) || name.size() != start.size() + PATTERN.size()) return false;
+  return std::equal(PATTERN.begin(), PATTERN.end(), name.begin() + start.size(), [&](char expected, char given) {
+    if (expected != '#' && expected != '?') return given == expected;
+    return DIGITS.find(given) != DIGITS.npos || (expected == '?' && given >= 'a' && given <= 'f');
+  });
+}
+
+}
 
 Autosave::Autosave(SettingsReader const& settings)
     : mIsOn(settings.getBool(Setting::AutosaveOn)),
@@ -27,20 +59,15 @@ bool Autosave::saveFinished(FrameStore const& frame) { return !mIsOn || save(fra
 
 bool Autosave::save(FrameStore const& frame, String const& prefix, int keep) const {
   if (keep <= 0) return true;
-  // Names sort by time.
-  std::time_t now = std::time(nullptr);
-  std::tm local{};
-  localtime_r(&now, &local);
-  char name[64];
-  std::strftime(name, sizeof name, "%Y%m%d-%H%M%S.exr", &local);
   if (!Io::createDirs(mFolder)) return false;
-  Io::Path path = Io::getUniqueFileName(mFolder / Io::Path(prefix + StringView(String::fromAscii(name))));
+  Io::Path const path = mFolder / Io::Path(makeName(prefix));
   if (!frame.dump({{0, 0}, frame.getSize()}, path)) return false;
 
-  Stack<Io::Path> files;
+  // The oldest go, but never the one just written: the clock may have been set back.
+  Stack<Io::Path> others;
   for (Io::Path const& file : Io::getFiles(mFolder, 0, {String("exr")}))
-    if (StringView(file.getFileName()).startsWith(prefix)) files.push_back(file);
-  for (int i = 0; i < files.size() - keep; ++i) Io::removeFile(files[i]);
+    if (isMadeHere(file, prefix) && file.getFileName() != path.getFileName()) others.push_back(file);
+  for (int i = 0; i <= others.size() - keep; ++i) Io::removeFile(others[i]);
   return true;
 }
 
