@@ -275,8 +275,8 @@ Bool FileReplacement::Open(Filename const& name) {
   if (isFolder) errno = EISDIR;
   if (isFolder || (exists && ::access(mTarget.c_str(), W_OK) != 0)) return false;
 
-  // Its name is short, since the file's own may have the greatest length already. A process that was ended may have left
-  // one with the same number.
+  // Its name is short, since the file's own may have the greatest length already. A process that was killed may have
+  // left one with the same number.
   static std::atomic<UInt32> sFiles{0};
   fs::path const folder = fs::path(mTarget).parent_path();
   do {

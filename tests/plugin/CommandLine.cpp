@@ -18,11 +18,12 @@ class CommandLine : public testing::Test {
   }
   ~CommandLine() override { fs::remove_all(folder); }
 
-  // Runs a script in the folder; its exit code. `$render` renders the document into out.png.
+  // Runs a script in the folder; its exit code. `$host` opens the document, `$render` also renders it into out.png.
   int run(std::string const& script) {
     std::ofstream(folder / "run.sh") << "cd " << folder.string()
-                                     << "\nrender='" BINARY_DIR "/bin/cinemahost --api 24111 --write cache --plugins "
-                                     << BINARY_DIR "/plugins/S24 --open endless.json --render out.png'\n"
+                                     << "\nhost='" BINARY_DIR "/bin/cinemahost --api 24111 --write cache --plugins "
+                                     << BINARY_DIR
+        "/plugins/S24 --open endless.json'\nrender=\"$host --render out.png\"\n"
                                      << script;
     int const status = std::system(("sh " + (folder / "run.sh").string()).c_str());
     std::ifstream log(folder / "log");
@@ -34,18 +35,61 @@ class CommandLine : public testing::Test {
   std::string said;
 };
 
-TEST_F(CommandLine, CtrlCKeepsThePictureSoFar) {
-  EXPECT_EQ(run(R"($render > log 2>&1 &
+TEST_F(CommandLine, WhoeverEndsItGetsThePictureSoFar) {
+  constexpr int ENDED_EARLY = 6;
+  struct {
+    char const* signal;
+    int code;  // the user knows that the render is not done, others may not
+  } constexpr CASES[] = {{"INT", 0}, {"TERM", ENDED_EARLY}, {"HUP", ENDED_EARLY}};
+  for (auto const& [signal, code] : CASES) {
+    SCOPED_TRACE(signal);
+    fs::remove(folder / "out.png");
+    // Shells and `timeout` send their signal twice.
+    EXPECT_EQ(run(std::string("signal=") + signal + R"(
+$render > log 2>&1 &
 for i in $(seq 600); do grep -q '\] Rendering' log && break; sleep 0.1; done
 sleep 1
-kill -INT $!
+kill -$signal $!
+kill -$signal $!
 wait $!
+)"),
+              code)
+        << said;
+    EXPECT_NE(said.find("out.png is the picture so far"), std::string::npos) << said;
+    EXPECT_NE(said.find("No limit is set"), std::string::npos) << said;
+    EXPECT_TRUE(fs::exists(folder / "out.png"));
+  }
+}
+
+TEST_F(CommandLine, NobodyNeedsToReadWhatItSays) {
+  EXPECT_EQ(run(R"({ $host --set renderer/2501=2 --render out.png 2>&1; echo $? > code; } | head -n 1 > log
+exit $(cat code)
 )"),
             0)
       << said;
-  EXPECT_NE(said.find("out.png is the picture so far"), std::string::npos) << said;
-  EXPECT_NE(said.find("No limit is set"), std::string::npos) << said;
   EXPECT_TRUE(fs::exists(folder / "out.png"));
+}
+
+TEST_F(CommandLine, NamesThePlaceOfThePicture) {
+  EXPECT_EQ(run("$host --set renderer/2501=1 --render 'shot$frame/out.png' --frame 3 > log 2>&1"), 0) << said;
+  EXPECT_NE(said.find((folder / "shot0003/out.png").string()), std::string::npos) << said;
+  EXPECT_TRUE(fs::exists(folder / "shot0003/out.png"));
+}
+
+// A render that the user leaves little memory succeeds, or says that it has too little.
+TEST_F(CommandLine, EndsInOrderWithLittleMemory) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "sanitizers need more";
+#endif
+  constexpr int NO_MEMORY = 3;
+  for (int kilobytes = 600'000; kilobytes <= 1'400'000; kilobytes += 100'000) {
+    SCOPED_TRACE(kilobytes);
+    fs::remove(folder / "out.png");
+    int const code = run("ulimit -v " + std::to_string(kilobytes) +
+                         "\ntimeout 60 $host --set renderer/2501=1 --render out.png > log 2>&1");
+    EXPECT_EQ(code, fs::exists(folder / "out.png") ? 0 : NO_MEMORY) << said;
+    EXPECT_EQ(code == NO_MEMORY, said.find("not enough memory to start") != said.npos) << said;
+  }
 }
 
 TEST_F(CommandLine, TheTimeLimitKeepsThePictureSoFar) {

@@ -1,8 +1,13 @@
 // The host without a screen: loads plug-ins, opens a document, edits, renders and saves it as the command line says.
+#include <malloc.h>
+#include <pthread.h>
+#include <sys/mman.h>
+
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <thread>
 
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
@@ -137,6 +142,24 @@ int RunSteps(Host& host, Arguments const& arguments, Watchdog& watchdog) try {
   return result;
 } catch (std::exception const& failure) { return Fail(failure); }
 
+// Libraries start threads for all processors, and end the process when one does not fit into the memory that the user
+// allows (ulimit -v): better not to begin then.
+bool HasRoomForThreads() {
+  constexpr std::size_t PerProcessor = 4, Heap = 64 << 20, Rest = 256 << 20;
+  auto const fits = [](std::size_t bytes) {
+    void* const trial = mmap(nullptr, bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    return trial != MAP_FAILED && munmap(trial, bytes) == 0;
+  };
+  std::size_t const threads = PerProcessor * std::max(std::thread::hardware_concurrency(), 1u);
+  std::size_t stack = 0;
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_getstacksize(&attributes, &stack);
+  if (fits(threads * (stack + Heap) + Rest)) return true;
+  mallopt(M_ARENA_MAX, 1);  // one heap for all threads: slower, and enough for most pictures
+  return fits(threads * stack + Rest);
+}
+
 int Run(Arguments const& arguments) try {
   Watchdog watchdog(arguments.timeoutSeconds);
   Host* const host = Host::Start(arguments.host);
@@ -159,5 +182,6 @@ int main(int count, char** values) {
   }
   std::signal(SIGXFSZ, SIG_IGN);  // a file over the user's limit is one that cannot be written, not the end
   std::signal(SIGPIPE, SIG_IGN);  // nor is it the end that nobody reads what it says any more
+  if (!HasRoomForThreads()) return Fail(DocumentFailed, "there is not enough memory to start");
   return Run(arguments);
 }

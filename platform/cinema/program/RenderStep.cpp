@@ -79,15 +79,16 @@ class ProgressLines {
   Float mSeconds = 0;
 };
 
-// While it lives, whoever ends the program gets the picture so far first: Ctrl+C, `kill`, a terminal that closes. Shells
-// and `timeout` send their signal twice, so only a later Ctrl+C ends the process at once.
+// While it lives, whoever ends the program gets the picture so far first: Ctrl+C, `kill`, a terminal that closes.
+// Shells and `timeout` send their signal twice, so only a later Ctrl+C ends the process at once.
 class EndRequest {
  public:
   EndRequest() {
     sSignal = 0;
     for (std::size_t i = 0; i < std::size(Signals); ++i) {
       mFormer[i] = std::signal(Signals[i], Take);
-      // Started with `nohup`, it outlives the terminal. Ctrl+C counts also where a shell ignores it for what runs behind.
+      // Started with `nohup`, it outlives the terminal. Ctrl+C counts also where a shell ignores it for what runs
+      // behind.
       if (mFormer[i] == SIG_IGN && Signals[i] != SIGINT) std::signal(Signals[i], SIG_IGN);
     }
   }
