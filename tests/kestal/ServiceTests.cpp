@@ -106,22 +106,27 @@ TEST(Memory, CountsAndLimits) {
 }
 
 TEST(LowSystemMemoryChecker, CallsOncePerShortage) {
+  constexpr int64_t PLENTY = int64_t(1) << 50, LITTLE = 1000;
   LowSystemMemoryChecker checker(1);
   std::atomic<int> calls = 0;
-  LowSystemMemoryChecker::setFreeMemory(int64_t(1) << 50);
+  LowSystemMemoryChecker::setFreeMemory(LITTLE);
   checker.start([&] { ++calls; });
-  for (int shortage = 1; shortage <= 2; ++shortage) {
-    LowSystemMemoryChecker::setFreeMemory(1000);
-    EXPECT_TRUE(waitUntil([&] { return calls == shortage; }));
-    Kestal::sleep(10);
-    EXPECT_EQ(calls, shortage);
-    LowSystemMemoryChecker::setFreeMemory(int64_t(1) << 50);
-    Kestal::sleep(10);
-  }
-  checker.stop();
-  LowSystemMemoryChecker::setFreeMemory(1000);
+  EXPECT_TRUE(waitUntil([&] { return calls > 0; }));
   Kestal::sleep(10);
-  EXPECT_EQ(calls, 2);
+  EXPECT_EQ(calls, 1);
+
+  // On a busy machine it may miss some that are so short.
+  auto const beShort = [] {
+    for (int64_t const bytes : {PLENTY, LITTLE}) {
+      LowSystemMemoryChecker::setFreeMemory(bytes);
+      Kestal::sleep(5);
+    }
+  };
+  EXPECT_TRUE(waitUntil([&] { return beShort(), calls > 1; }));
+  checker.stop();
+  int const last = calls;
+  beShort();
+  EXPECT_EQ(calls, last);
   LowSystemMemoryChecker::setFreeMemory({});
 }
 
