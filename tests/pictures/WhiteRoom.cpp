@@ -28,7 +28,18 @@ class WhiteRoom : public PictureTest {
   void expectNoLightIsInvented(
       Int32 type, std::vector<Default> const& common, std::vector<Look> const& looks,
       std::function<void(BaseMaterial&)> const& complete = [](BaseMaterial&) {}) {
-    ASSERT_LE(looks.size(), size_t(COLUMNS * ROWS));
+    Picture const picture = renderSpheres(type, common, looks, complete);
+    for (size_t i = 0; i < looks.size(); ++i) {
+      float const light = getMiddle(picture, int(i) % COLUMNS, int(i) / COLUMNS).getMean();
+      EXPECT_LE(light, 1.01f) << looks[i].name;
+      EXPECT_GE(light, looks[i].least) << looks[i].name;
+    }
+  }
+
+  Picture renderSpheres(
+      Int32 type, std::vector<Default> const& common, std::vector<Look> const& looks,
+      std::function<void(BaseMaterial&)> const& complete = [](BaseMaterial&) {}) {
+    EXPECT_LE(looks.size(), size_t(COLUMNS * ROWS));
     document = ParseDocument(R"({ "cinema": 1,
       "materials": [ {"id": "sky", "type": 1032100, "params": {"4101": false, "4105": true, "4701": [1, 1, 1]}} ],
       "objects": [ {"type": 5105, "tags": [ {"type": 5616, "material": "sky"} ]},
@@ -40,7 +51,6 @@ class WhiteRoom : public PictureTest {
     constexpr double SIZE = 50;  // of a cell
     for (size_t i = 0; i < looks.size(); ++i) {
       BaseMaterial* const material = BaseMaterial::Alloc(type);
-      ASSERT_TRUE(material);
       setDefaults(*material->GetDataInstance(), common);
       setDefaults(*material->GetDataInstance(), looks[i].parameters);
       document->InsertMaterial(material);
@@ -55,14 +65,9 @@ class WhiteRoom : public PictureTest {
 
     Picture const picture = renderDocument();
     if (std::getenv("PICTURE_FOLDER")) save(picture, "shown");
-    for (size_t i = 0; i < looks.size(); ++i) {
-      float const light = getMiddle(picture, int(i) % COLUMNS, int(i) / COLUMNS).getMean();
-      EXPECT_LE(light, 1.01f) << looks[i].name;
-      EXPECT_GE(light, looks[i].least) << looks[i].name;
-    }
+    return picture;
   }
 
- private:
   static Rgb getMiddle(Picture const& picture, int column, int row) {
     Rgb sum;
     int count = 0;
@@ -121,6 +126,19 @@ TEST_F(WhiteRoom, PhysicalMaterialsInventNoLight) {
         0.9,
         {glass, {RefractionAmount.value, 0.5}, coating, sheen, subsurface, {SubsurfaceAmount.value, 0.5}}},
        {"veil", 0.95, {{OpacityOn, true}, {Opacity.color, half}}}});
+}
+
+// Between the facets light takes on the colour each time.
+TEST_F(WhiteRoom, RoughGoldIsDeeper) {
+  using namespace PhysicalMaterialParameter;
+  ::Vector const gold(0.9547, 0.7977, 0.4845);  // 0.9, 0.6 and 0.2 as light
+  std::vector<Look> const looks = {{"satin", 0.174, {{BaseRoughness.value, 0.4}}},
+                                   {"rough", 0.155, {{BaseRoughness.value, 0.6}}},
+                                   {"dull", 0.090, {{BaseRoughness.value, 1.0}}}};
+  Picture const picture =
+      renderSpheres(MaterialType::Physical, {{MetalMode, Int32(IsMetal)}, {BaseColor.color, gold}}, looks);
+  for (size_t i = 0; i < looks.size(); ++i)
+    EXPECT_NEAR(getMiddle(picture, int(i), 0).b, looks[i].least, 0.01) << looks[i].name;
 }
 
 TEST_F(WhiteRoom, GeneralMaterialsInventNoLight) {

@@ -152,10 +152,16 @@ float getAlpha(float roughness, MaterialPoint const& point) {
   return alpha < 1e-3f ? 0 : std::max(alpha, point.leastGlossyAlpha);
 }
 
-float getSingleBounceShare(Lobe const& lobe, float cosine) {
-  if (lobe.isMirror()) return 1;
-  if (lobe.alphaX == lobe.alphaY) return Microfacet::getGgxAlbedo(cosine, lobe.alphaX);
-  return (Microfacet::getGgxAlbedo(cosine, lobe.alphaX) + Microfacet::getGgxAlbedo(cosine, lobe.alphaY)) / 2;
+Rgb getAllBounces(Lobe const& lobe, Rgb const& color, float cosine) {
+  if (lobe.isMirror()) return {1, 1, 1};
+  auto const getMean = [&](auto const& getAlbedo) { return (getAlbedo(lobe.alphaX) + getAlbedo(lobe.alphaY)) / 2; };
+  float const first = getMean([cosine](float alpha) { return Microfacet::getGgxAlbedo(cosine, alpha); });
+  float const later = getMean(Microfacet::getMeanGgxAlbedo);
+  auto const sum = [&](float c) {
+    c = std::min(c, 1.f);
+    return 1 + (1 - first) / first * c * later / (1 - c * (1 - later));
+  };
+  return {sum(color.r), sum(color.g), sum(color.b)};
 }
 
 float addDielectric(Bsdf& bsdf, MaterialPoint const& point, Rgb const& color, float weight, Dir const& normal,
@@ -169,8 +175,7 @@ float addDielectric(Bsdf& bsdf, MaterialPoint const& point, Rgb const& color, fl
   lobe->ior = ior;
   lobe->alphaX = lobe->alphaY = alpha;
   if (anisotropy && anisotropy->isActive()) anisotropy->apply(point, *lobe);
-  // Light that masking swallows between the facets comes out after more bounces.
-  if (keepsEnergy && alpha > 0) lobe->color = lobe->color * (1 / getSingleBounceShare(*lobe, cosine));
+  if (keepsEnergy && alpha > 0) lobe->color = lobe->color * getAllBounces(*lobe, color, cosine);
   return weight * (1 - getStrongestShare(reflected));
 }
 

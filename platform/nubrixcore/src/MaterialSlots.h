@@ -90,8 +90,9 @@ class CompiledAnisotropy {
 
 float getStrongestShare(Rgb const& color);  // largest channel, at most 1
 float getAlpha(float roughness, MaterialPoint const&);
-// Share of the light that comes off the facets of a rough lobe at the first bounce.
-float getSingleBounceShare(Lobe const&, float cosine);
+// All light that the facets of a rough lobe send on, relative to the first bounce. What masking keeps between them
+// comes out after more, each of which takes on the colour.
+Rgb getAllBounces(Lobe const&, Rgb const& color, float cosine);
 // Reflection off a dielectric layer that gets `weight` of the light. Returns what it leaves for the layers below.
 float addDielectric(Bsdf&, MaterialPoint const&, Rgb const& color, float weight, Dir const& normal, float alpha,
                     float ior, CompiledAnisotropy const* = nullptr, bool keepsEnergy = true);

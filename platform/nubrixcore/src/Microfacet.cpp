@@ -27,9 +27,10 @@ struct Place {
 };
 
 struct Tables {
-  std::vector<float> ggx, fresnel, facets, sheen;
+  std::vector<float> ggx, ggxMeans, fresnel, facets, sheen;
   Tables()
       : ggx(COSINES * ALPHAS),
+        ggxMeans(ALPHAS),
         fresnel(COSINES * ALPHAS * ETAS),
         facets(COSINES * ALPHAS * ETAS),
         sheen(COSINES * ALPHAS) {
@@ -57,6 +58,8 @@ struct Tables {
       }
     }
     ggx[c * ALPHAS + a] = sum / COUNT;
+    float const width = c == 0 || c == COSINES - 1 ? 0.5f : 1;
+    ggxMeans[a] += sum / COUNT * 2 * float(c) * width / ((COSINES - 1) * (COSINES - 1));
     for (int e = 0; e < ETAS; ++e) {
       fresnel[(c * ALPHAS + a) * ETAS + e] = sum > 0 ? sums[e] / sum : 1;
       facets[(c * ALPHAS + a) * ETAS + e] = all[e] / COUNT;
@@ -93,6 +96,12 @@ float interpolate(std::vector<float> const& table, Place const& c, Place const& 
 
 float getGgxAlbedo(float cosine, float alpha) {
   return interpolate(Tables::get().ggx, {cosine, COSINES}, {std::sqrt(alpha), ALPHAS});
+}
+
+float getMeanGgxAlbedo(float alpha) {
+  Place const a(std::sqrt(alpha), ALPHAS);
+  std::vector<float> const& means = Tables::get().ggxMeans;
+  return means[a.low] * (1 - a.part) + means[a.low + 1] * a.part;
 }
 
 namespace {

@@ -88,6 +88,7 @@ inline float getSheenValue(float cosOut, float cosIn, float cosHalf, float rough
 
 // Directional albedos that keep layers from sending on more light than they get; tables made at the first use.
 float getGgxAlbedo(float cosine, float alpha);                // without Fresnel: below 1 where masking swallows light
+float getMeanGgxAlbedo(float alpha);                          // the same over light from all sides
 float getMeanFresnel(float cosine, float alpha, float eta);   // mean Fresnel term over the reflected light
 float getFacetFresnel(float cosine, float alpha, float eta);  // the same over all light that comes to the facets
 float getSheenAlbedo(float cosine, float roughness);          // may be above 1 at the edge

@@ -169,11 +169,12 @@ class PhysicalMaterial final : public SurfaceMaterial {
     if (!lobe) return;
     lobe->alphaX = lobe->alphaY = alpha;
     if (mAnisotropy.isActive()) mAnisotropy.apply(point, *lobe);
-    lobe->share = weight * (color * (1 - g5) + edge * g5);
-    float kept = getSingleBounceShare(*lobe, cosine);
-    lobe->color = weight * color * (1 / kept);
-    lobe->edge = weight * edge * (1 / kept);
-    lobe->dip = weight * dip * (1 / kept);
+    Rgb const reflected = color * (1 - g5) + edge * g5;
+    Rgb const all = weight * getAllBounces(*lobe, reflected, cosine);
+    lobe->share = weight * reflected;
+    lobe->color = all * color;
+    lobe->edge = all * edge;
+    lobe->dip = all * dip;
   }
 
   void addDielectricBase(MaterialPoint const& point, Rgb const& tint, float weight, Dir const& normal, float alpha,
