@@ -56,16 +56,8 @@ void GeDialog::SetTimer(Int32 ms) { mHost->timer.Start(ms); }
 
 HostWindow* GeDialog::GetWindow() const {
   if (!mHost->GetRoot()) return nullptr;
-  QWidget const& window = *mHost->GetRoot()->window();
-  HostWindow& result = mHost->window;
-  result.x = window.x();
-  result.y = window.y();
-  result.width = window.width();
-  result.height = window.height();
-  result.pixelRatio = window.devicePixelRatioF();
-  result.focused = window.isActiveWindow();
-  result.native = reinterpret_cast<void*>(window.winId());
-  return &result;
+  Describe(*mHost->GetRoot()->window(), mHost->window);
+  return &mHost->window;
 }
 
 void GeDialog::TellParent(const BaseContainer& msg) {

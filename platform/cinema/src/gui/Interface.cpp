@@ -146,6 +146,16 @@ std::vector<QWidget*> GetWindows() {
   return open;
 }
 
+void Describe(QWidget const& window, HostWindow& record) {
+  record.x = window.x();
+  record.y = window.y();
+  record.width = window.width();
+  record.height = window.height();
+  record.pixelRatio = window.devicePixelRatioF();
+  record.focused = window.isActiveWindow();
+  record.native = reinterpret_cast<void*>(window.winId());
+}
+
 Bool IsReachable(QWidget const& widget) {
   QWidget const* const modal = QApplication::activeModalWidget();
   return widget.isVisible() && widget.isEnabled() && (!modal || modal == &widget || modal->isAncestorOf(&widget));
