@@ -225,6 +225,20 @@ TEST_F(BitmapShader, FindsTheTilesOfTheChosenFile) {
   EXPECT_EQ(files.size(), 2u);
 }
 
+TEST_F(BitmapShader, TilesMeetWithoutASeam) {
+  for (char const* name : {"wood.1001.png", "wood.1002.png"}) saveImageFile(name);
+  set(File, Filename((folder / "wood.1001.png").string().c_str()));
+  set(TileMode, FilePatternParser::Udim);
+  set(Gamma, Linear);
+  buildMap(shader, HERE, [](EntityHolder<IMap> const& map) {
+    for (auto const& [u, red] : {std::pair(0.999, 7 / 8.), std::pair(1.001, 0.)}) {
+      FixedShadeContext context;
+      context.uvw = Pos(u, 0.5, 0);
+      EXPECT_NEAR(map->evalColorImpl(context, nullptr).r, red, 0.01) << u;
+    }
+  });
+}
+
 // A name without a folder may stand for a file in the document's folder of textures.
 TEST_F(BitmapShader, TellsTheHostWhereItsImageLies) {
   std::filesystem::create_directory(folder / "tex");

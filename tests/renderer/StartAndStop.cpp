@@ -52,6 +52,16 @@ TEST_F(StartAndStop, OneRenderRunsAtATimeWhereItWasAskedFor) {
   }
 }
 
+TEST_F(StartAndStop, InteractiveRendersLeaveProcessorsToTheHost) {
+  constexpr int PROCESSORS = 8;
+  EXPECT_EQ(GlobalPreferences::getIrCpuCount(PROCESSORS), PROCESSORS - 1);
+  for (auto const& [chosen, used] :
+       {std::pair(0, 8), std::pair(-3, 5), std::pair(-8, 1), std::pair(2, 2), std::pair(9, 8)}) {
+    WorldPreferences(RenderVP::PLUGIN_ID)->SetInt32(GlobalPreferences::IrThreads, chosen);
+    EXPECT_EQ(GlobalPreferences::getIrCpuCount(PROCESSORS), used) << chosen;
+  }
+}
+
 TEST_F(StartAndStop, ARestartAsksTheUserAndEndsWhatRuns) {
   openEndless();
   auto const window = Kestal::Flags(StartFlag::FrameBufferWindow) | StartFlag::Restart;

@@ -37,12 +37,13 @@ TEST_F(ForeignAreaLights, HaveTheValuesOfNewNodes) {
 
 TEST_F(ForeignAreaLights, BecomeLightObjectsInTheirPlace) {
   openLamp(R"("1061": 7.0, "1066": 9, "1010": true, "1007": true, "1104": 0.5, "1022": 30.0)",
-           R"("params": {"906": false}, "children": [{ "type": 5160, "name": "bulb" }], )");
+           R"("params": {"906": false}, "editorMode": 1, "children": [{ "type": 5160, "name": "bulb" }], )");
   BaseObject& lamp = *findObject("lamp");
   ASSERT_EQ(lamp.GetType(), ObjectType::Light);
   EXPECT_EQ(lamp.GetAbsPos(), Vector(1, 2, 3));
   EXPECT_EQ(lamp.GetAbsScale(), Vector(2, 1, 1));
   EXPECT_FALSE(lamp.GetDeformMode());
+  EXPECT_EQ(lamp.GetEditorMode(), 1);
   BaseContainer const& c = *lamp.GetDataInstance();
   EXPECT_EQ(c.GetFloat(LightParameter::SizeX), 30);
   EXPECT_EQ(c.GetFloat(LightParameter::SizeY), 200);
