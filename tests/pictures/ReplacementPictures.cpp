@@ -77,6 +77,7 @@ class ReplacementPictures : public PictureTest {
   void expectSameWith(BaseNubrixShaderReplacement& replacement, std::vector<Specimen> const& specimens) {
     show(specimens);
     if (HasFatalFailure()) return;
+    document->SetTime(BaseTime(1));  // also what could move stands still
     Picture const expected = renderWith({}), shown = renderWith({&replacement});
     if (std::getenv("PICTURE_FOLDER")) save(shown, "shown"), save(expected, "expected");
     for (int i = 0; i < int(specimens.size()); ++i) {

@@ -114,9 +114,7 @@ float C4DNoiseMap::evalNoise(IShadeContext const& context) const {
   ShaderMapper mapper(*mMapping.pool, context, nullptr);
   bool const isFlat = mSpace < TextureSpace || mSpace > CameraSpace;
   ::Vector const point = vectorCast<::Vector>(getPoint(mapper, context)) * mFrequency;
-  double const time = mapper.getChannelData().time;
-  double const value =
-      mNoise->Noise(mKind, isFlat, point, time, mOctaves, mIsAbsolute, SAMPLE_RADIUS, mDetail, mRepeat);
+  double const value = mNoise->Noise(mKind, isFlat, point, 0, mOctaves, mIsAbsolute, SAMPLE_RADIUS, mDetail, mRepeat);
   // up and down again
   return 1 - std::abs(std::fmod(float(value) * mCycles, 2.f) - 1);
 }
