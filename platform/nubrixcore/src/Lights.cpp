@@ -61,6 +61,7 @@ struct Lights::State {
     LightGroups groups;
   };
   std::vector<Environment> environments;
+  std::vector<LightHit> evenSkies;
 
   explicit State(FrozenScene const& scene) : scene(scene), near(scene.lights->near) {}
   void addEnvironment(SceneEnvironment const&, LightGroups, Scheduler&, std::atomic<bool> const& cancelled);
@@ -81,6 +82,11 @@ struct Lights::State {
 // The table of a map's bright places takes a while: the last render's is good as long as map and camera are the same.
 void Lights::State::addEnvironment(SceneEnvironment const& entry, LightGroups groups, Scheduler& scheduler,
                                    std::atomic<bool> const& cancelled) {
+  if (!entry.color.map && scene.settings.lightSamplingMode != LightSamplingMode::LightsOnly) {
+    Rgb const& color = entry.color.color;
+    if (!(color == Rgb()) && std::isfinite(color.getMean())) evenSkies.push_back({color, 0, groups, true, true, true});
+    return;
+  }
   for (auto const& kept : scene.lights->environments)
     if (kept->shows(entry.color)) return environments.push_back({kept, groups});
   auto light = makeSharedPtr<EnvironmentLight>(scene, entry.color);
@@ -114,7 +120,10 @@ Lights::Lights(FrozenScene const& scene, GroupsOf const& groupsOf, Scheduler& sc
 }
 
 Lights::~Lights() = default;
-int Lights::getCount() const { return int(mState->near.getEmitters().size()) + mState->getFarCount(); }
+int Lights::getCount() const {
+  return int(mState->near.getEmitters().size() + mState->evenSkies.size()) + mState->getFarCount();
+}
+ArrayView<LightHit const> Lights::getEvenSkies() const { return mState->evenSkies; }
 bool Lights::hasSampledLights() const { return mState->near.hasSampled() || mState->getFarCount() > 0; }
 
 // ---- choosing ----
@@ -215,8 +224,9 @@ bool Lights::getEmitter(Pos const& origin, OpaqueHandle const& receiver, Dir con
 int Lights::getBackground(Pos const& origin, OpaqueHandle const& receiver, CameraSample const& camera, Ray const& ray,
                           RayType type, int depth, Sampler& sampler, LightHit (&out)[MAX_BACKGROUNDS]) const {
   State const& s = *mState;
-  int count = 0;
-  if (!s.getFarCount()) return 0;
+  int count = int(std::min(s.evenSkies.size(), size_t(MAX_BACKGROUNDS)));
+  std::copy_n(s.evenSkies.begin(), count, out);
+  if (!s.getFarCount()) return count;
   float const total = type == RayType::direct ? 1 : s.getChoice(origin).total;
   for (auto const& environment : s.environments) {
     if (count == MAX_BACKGROUNDS) break;

@@ -35,6 +35,7 @@ struct LightHit {
   LightGroups groups = 0;
   bool isEnvironment = false;
   bool makesCaustics = true;
+  bool isLeftToRays = false;  // no sample asks for it, not even through glass
 };
 
 // Everything that shines: glowing surfaces, suns and environments. Built once per render, read by all workers.
@@ -49,6 +50,9 @@ class Lights : public Noncopyable {
   ~Lights();
   int getCount() const;
   bool hasSampledLights() const;
+  // Environments that look the same all around: surface rays find them as well as samples would, with less noise, so
+  // that sample() leaves them out.
+  ArrayView<LightHit const> getEvenSkies() const;
 
   // Draws a light and a place on it, as seen from a point; `receiver` is the point's source node, for exclusion lists.
   // With an `up`, environments are not asked for light from below, which may be slow.

@@ -119,6 +119,8 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material) {
   }
   if (material.emission) addEmission(hit, point, material, opacity);
   if (opacity < 1 && mSampler.next() >= opacity) return passThrough(hit, point, material);
+  if (mDepth == 1 && mDensity > 0 && !mStartsInMedium && !mState.elements.isEmpty()) noteBlockedSky(material);
+  if (mSeeksOnlyLights) return false;
 
   Bsdf bsdf;
   bsdf.begin(point.outgoing, hit.backside ? -hit.geometryNormal : hit.geometryNormal);
@@ -188,10 +190,12 @@ bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, Compil
     mResult.alpha = 1;
   }
 
-  if (isBlack(sample.weight) || mDepth - mVolumeDepth >= mSettings.maxRayDepth) return false;
-  if (mDepth == 0 && !mState.elements.isEmpty()) noteFirstShares(bsdf, sample);
+  // Where the path ends, its last ray may still meet the lights that samples asked for.
   bool isDiffuse = sample.component == BsdfComp::diffuse || sample.component == BsdfComp::translucency;
-  if (isDiffuse && (!mSettings.indirectLight || (!mSettings.fullIndirectDepth && mIsAfterDiffuse))) return false;
+  mSeeksOnlyLights |= mDepth - mVolumeDepth >= mSettings.maxRayDepth;
+  mSeeksOnlyLights |= isDiffuse && (!mSettings.indirectLight || (!mSettings.fullIndirectDepth && mIsAfterDiffuse));
+  if (isBlack(sample.weight) || (mSeeksOnlyLights && (sample.isMirror || sample.subsurface))) return false;
+  if (mDepth == 0 && !mState.elements.isEmpty()) noteFirstShares(bsdf, sample);
   mThroughput = mThroughput * sample.weight;
   if (sample.subsurface) return leaveSubsurface(hit, sample);
   if (point.passesStraight && sample.component == BsdfComp::refract) return goStraightOn(hit, point, material);
@@ -208,6 +212,7 @@ bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, Compil
     mIsLightKnown &= !isDiffuse && vertex.isInGlass(sample.direction);
     mAreLampsHidden = vertex.ignoresLamps && sample.component == BsdfComp::reflect;
   }
+  mIsMirrored = sample.isMirror && (mIsMirrored || (sample.component == BsdfComp::reflect && !mIsLightKnown));
   if (vertex.ignoresRefraction && sample.component == BsdfComp::refract) mIsLightKnown = true;
   mType = sample.component == BsdfComp::reflect   ? RayType::reflected
           : sample.component == BsdfComp::refract ? RayType::refracted
@@ -285,10 +290,10 @@ Rgb& PathTracer::getPartOfMetLight() {
 
 float PathTracer::getWeightOfMetLight(LightHit const& light) const {
   if (mRoughDepth == 0) return 1;
-  if (mIsLightKnown || (mAreLampsHidden && !light.isEnvironment)) return 0;
+  if ((mIsLightKnown && !light.isLeftToRays) || (mAreLampsHidden && !light.isEnvironment)) return 0;
   if (mDensity == 0) {
     // A mirror or glass between a rough surface and the light: shadow rays cannot find it.
-    if (!mIsAfterDiffuse) return 1;
+    if (!mIsAfterDiffuse || (mIsLightKnown && !mIsMirrored)) return 1;
     if (!mSettings.caustics || !light.makesCaustics) return 0;
     if (light.isEnvironment && !mSettings.environmentCaustics) return 0;
     return mType == RayType::reflected && !mSettings.causticsInReflections ? 0 : 1;
@@ -337,6 +342,14 @@ void PathTracer::addBackground() {
     mState.elements.writeBackground(mScene, mCamera, mRay, mSampler, mResult.elements);
 }
 
+// The ray from the first surface has met something, and an even sky is behind it.
+void PathTracer::noteBlockedSky(CompiledMaterial const& material) {
+  for (LightHit const& sky : mState.lights.getEvenSkies()) {
+    Rgb const passed = material.hasStraightGlass ? getPassage(mRay.origin, mRay.direction, FAR).transmission : Rgb();
+    mParts.blocked = mParts.blocked + mThroughput * sky.radiance * (WHITE - passed);
+  }
+}
+
 // ---- light that samples find ----
 
 BsdfValue PathTracer::Vertex::evaluate(Dir const& direction) const {
@@ -358,10 +371,12 @@ void PathTracer::gatherLight(Vertex const& vertex, ShadeContext const* context) 
 }
 
 void PathTracer::gatherLamps(Vertex const& vertex) {
-  if (!mSettings.directLighting || mSettings.lightSamplingMode == LightSamplingMode::Bsdf ||
-      !mState.lights.hasSampledLights())
-    return;
   int const count = getLightSamples(mRoughDepth);
+  if (!mSettings.directLighting || mSettings.lightSamplingMode == LightSamplingMode::Bsdf ||
+      !mState.lights.hasSampledLights()) {
+    mSampler.skip(count);
+    return;
+  }
   Dir const up = vertex.bsdf && vertex.bsdf->isOpaque() ? vertex.bsdf->getGeometryNormal() : Dir();
   for (int i = 0; i < count; ++i) {
     LightSample light = mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler, up);

@@ -84,6 +84,7 @@ class PathTracer final : private IPathServices {
   // Light that the ray itself meets.
   void addEmission(Hit const&, MaterialPoint const&, CompiledMaterial const&, float opacity);
   void addBackground();
+  void noteBlockedSky(CompiledMaterial const&);
   int getLightSamples(int roughDepth) const { return roughDepth == 0 ? std::max(mSettings.lightSamples, 1) : 1; }
   float getWeightOfMetLight(LightHit const&) const;
 
@@ -133,7 +134,9 @@ class PathTracer final : private IPathServices {
   bool mIsAfterDiffuse = false;   // a diffuse surface came last among the rough ones
   bool mSawThroughGlass = false;  // an earlier surface sent shadow rays through straight glass
   bool mIsLightKnown = false;     // light on this way was counted by them
+  bool mIsMirrored = false;       // a mirror came after the last rough surface, before any such glass
   bool mAreLampsHidden = false;   // the ray left such a highlight
+  bool mSeeksOnlyLights = false;  // the path has ended: its ray counts only the light that it meets
   bool mIsCaptured = false;       // guides and geometry elements are written
   bool mIsSeenThrough = true;     // only transparent surfaces so far: the background may show
   Optional<CaughtView> mCaught;   // what a catcher shows unless the path, its reflection, meets an object

@@ -1,4 +1,5 @@
 // Shadow catchers stand for what is on a photograph: they show it with the shadows and reflections of the scene.
+#include "nubrixcore/src/Microfacet.h"
 #include "nubrixcore/src/PathTracer.h"
 #include "nubrixcore/src/ShadowCatcher.h"
 
@@ -41,9 +42,8 @@ Optional<bool> PathTracer::shadeCatcher(Vertex const& vertex, MaterialPoint cons
     Vertex lit = vertex;
     lit.bsdf = &colored;
     gatherLight(lit, context);
-    if (catcher.receivesIndirectLight) return leaveSurface(hit, point, catcher, colored, lit);
-    if (std::exchange(mIsSeenThrough, false)) mResult.alpha = 1;
-    return false;
+    mSeeksOnlyLights |= !catcher.receivesIndirectLight;
+    return leaveSurface(hit, point, catcher, colored, lit);
   }
 
   // The photograph has its light already: shadows take some away.
@@ -91,15 +91,19 @@ Rgb PathTracer::getShadow(Vertex const& vertex, ShadeContext const* context) {
   for (int i = 0; i < samples; ++i) {
     LightSample lamp;
     float total = 0;
-    for (int candidate = 0; candidate < CANDIDATES; ++candidate) {
-      LightSample const light =
-          mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler, up);
-      if (!(light.density > 0)) continue;
+    auto const offer = [&](LightSample const& light, float candidates) {
+      if (!(light.density > 0)) return;
       float const cosine = dot(light.direction, up);
-      float const given = light.radiance.getMean() * cosine / (HALF_TURN * light.density * float(CANDIDATES * samples));
-      if (!(given > 0)) continue;
+      float const given = light.radiance.getMean() * cosine / (HALF_TURN * light.density * candidates * float(samples));
+      if (!(given > 0)) return;
       total += given;
       if (mSampler.next() * total < given) lamp = light;
+    };
+    for (int candidate = 0; candidate < CANDIDATES && mState.lights.hasSampledLights(); ++candidate)
+      offer(mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler, up), CANDIDATES);
+    for (LightHit const& sky : mState.lights.getEvenSkies()) {
+      Dir const local = Microfacet::sampleCosine(mSampler.next2());
+      offer({Microfacet::Frame(up).toWorld(local), Ray::infinity, sky.radiance, local.z / Microfacet::PI}, 1);
     }
     if (!(total > 0)) continue;
     Passage passage{WHITE};

@@ -13,7 +13,7 @@ Rgb const WHITE(1, 1, 1);
 // False: the light turned aside or ended before the distance; step() looks at what is left.
 bool PathTracer::passMedium(float distance) {
   // Free way by one colour's extinction, weighed over all three.
-  bool const scatters = mayScatter() && mMedia.canScatter(mSettings.legacyMedia);
+  bool const scatters = !mSeeksOnlyLights && mayScatter() && mMedia.canScatter(mSettings.legacyMedia);
   Rgb const weights = mThroughput * (1 / (mThroughput.r + mThroughput.g + mThroughput.b));
   float const place = scatters ? mSampler.next() : 0;
   auto choose = [&](Rgb const& c) { return place < weights.r ? c.r : place < weights.r + weights.g ? c.g : c.b; };
@@ -64,7 +64,8 @@ void PathTracer::scatterInMedium(MediumValues const& medium, float distance) {
   }
   Dir direction = Volumes::samplePhase(mRay.direction, medium.meanCosine, mSampler.next2());
   goOnScattered(vertex, direction, Volumes::getPhase(dot(mRay.direction, direction), medium.meanCosine));
-  if (medium.singleScattering || !survives()) mThroughput = {};
+  mSeeksOnlyLights = medium.singleScattering;
+  if (!survives()) mThroughput = {};
 }
 
 // Light that enters leaves the same object elsewhere: a probe across the surface finds the place.
@@ -148,7 +149,7 @@ void PathTracer::goOnScattered(Vertex const& vertex, Dir const& direction, float
   ++mRoughDepth;
   mSpread = 1;
   mIsAfterDiffuse = mSawThroughGlass = true;
-  mIsLightKnown = mAreLampsHidden = false;
+  mIsLightKnown = mIsMirrored = mAreLampsHidden = false;
   mType = RayType::normal;
   goOn(vertex.getOrigin(direction), direction);
 }

@@ -27,6 +27,8 @@ class Sampler {
   }
   // For a place and a choice that it depends on.
   Pos next3() { return answer<3>(); }
+  // Leaves questions out that another path would ask here, so that the next ones keep their numbers.
+  void skip(int questions) { mQuestion += uint32_t(questions); }
   // For choices that must not use up the path's own numbers.
   uint32_t getStreamSeed() const { return mStream; }
 

@@ -43,6 +43,24 @@ TEST_F(LightTransportTest, PlaneUnderRectangleHasItsIrradiance) {
   EXPECT_NEAR(getMean(read(*core)).g, radiance, radiance * 0.01);
 }
 
+// An even sky has no light samples, but its shadows belong to their pass as well.
+TEST_F(LightTransportTest, ShadowsAreWhatIsMissing) {
+  core = createCore(4, 4);
+  core->getSettings().set(Setting::PassLimit, 1000);
+  core->getScene().getCameraData().createPerspective(Pos(6, 3, 0), Pos(1.2f, 0, 0), Dir(0, 1, 0), 0.01f,
+                                                     Handedness::Left);
+  core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+  add(*core, makeQuad({}, {0, 0, 5}, {5, 0, 0}), makeDiffuse({0.5f, 0.5f, 0.5f}));
+  add(*core, makeQuad({0, 1, 0}, {0, 0, 1}, {1, 0, 0}), makeDiffuse({}));
+  RenderElementData shadows;
+  shadows.elementType = RenderElementType::Shadows;
+  core->getFrameBuffer().addElement(shadows);
+  core->render();
+  float const lit = getMean(read(*core)).g, shadow = getMean(read(*core, 0)).g;
+  EXPECT_GT(shadow, 0.05f);
+  EXPECT_NEAR(lit + shadow, 0.5f, 0.005f);
+}
+
 TEST_F(LightTransportTest, NoMaterialReturnsMoreThanItGets) {
   auto native = [](auto&& fill) {
     auto handle = makeEntity<NativeMtlHandle>();
