@@ -82,6 +82,78 @@ class WhiteRoom : public PictureTest {
   }
 };
 
+// Balls on a white floor, seen from far above. Materials are given as in documents, without their ids.
+class WhiteFloor : public PictureTest {
+ protected:
+  static constexpr int COLUMNS = 6, ROWS = 4;
+
+  Picture renderBalls(std::vector<std::string> const& balls) {
+    constexpr double SIZE = 300, DISTANCE = 60000;  // of a cell; of the camera
+    std::string materials, objects;
+    for (size_t i = 0; i < balls.size(); ++i) {
+      std::string const id = "\"ball " + std::to_string(i) + '"';
+      double const x = (int(i) % COLUMNS - (COLUMNS - 1) / 2.0) * SIZE,
+                   z = ((ROWS - 1) / 2.0 - int(i) / COLUMNS) * SIZE * std::numbers::sqrt2;
+      materials += "{\"id\": " + id + ", " + balls[i] + "}, ";
+      objects += R"({"type": 5160, "tags": [{"type": 5616, "material": )" + id + "}], \"pos\": [" + std::to_string(x) +
+                 ", 101, " + std::to_string(z) + "]}, ";
+    }
+    std::string const aside = std::to_string(DISTANCE / std::numbers::sqrt2),
+                      focalLength = std::to_string(36 * DISTANCE / (COLUMNS * SIZE));
+    // No path ends by chance, so that white light has no noise.
+    document = ParseDocument((R"({ "cinema": 1, "materials": [ )" + materials + R"(
+        {"id": "chalk", "type": 1032100, "params": {"4300": [1, 1, 1]}},
+        {"id": "sky", "type": 1032100, "params": {"4101": false, "4105": true, "4701": [1, 1, 1]}} ],
+      "objects": [ )" + objects +
+                              R"(
+        {"type": 5168, "params": {"1230": 20000, "1231": 20000}, "tags": [{"type": 5616, "material": "chalk"}]},
+        {"type": 5105, "tags": [{"type": 5616, "material": "sky"}]},
+        {"id": "camera", "type": 5103, "rot": [0, -0.785398, 0], "set": {"500": )" +
+                              focalLength + R"(}, "pos": [0, )" + aside + ", -" + aside + R"(]} ],
+      "render": [ {"params": {"5300": 1030480},
+                   "videoPosts": [{"type": 1030480, "params": {"2501": 64, "2511": true, "2912": 100}}]} ],
+      "camera": "camera" })")
+                                 .c_str());
+    Picture const picture = renderDocument();
+    if (std::getenv("PICTURE_FOLDER")) save(picture, std::to_string(balls.size()));
+    return picture;
+  }
+};
+
+}
+
+TEST_F(WhiteFloor, IsNowhereBrighterThanTheSky) {
+  std::vector<std::string> balls;
+  for (Int32 type : {MaterialType::General, MaterialType::Portal, MaterialType::Layered, MaterialType::External,
+                     MaterialType::Volume, MaterialType::RaySwitch, MaterialType::ShadowCatcher, MaterialType::Hair,
+                     MaterialType::Skin, MaterialType::Select, MaterialType::Physical, NodeType::StandardMaterial})
+    balls.push_back("\"type\": " + std::to_string(type));
+  constexpr int PRESETS = 35;
+  for (int preset = 0; preset < PRESETS; ++preset)
+    balls.push_back(R"("type": 1056306, "set": {"20104": )" +
+                    std::to_string(PhysicalMaterialParameter::FirstPreset + preset) + '}');
+  for (char const* roughness : {"0.3", "0.5", "0.7"})  // glass
+    balls.push_back(R"("type": 1056306, "params": {"20102": 1, "20003": true, "20208": )" + std::string(roughness) +
+                    '}');
+
+  constexpr size_t MOST = COLUMNS * ROWS;
+  for (size_t first = 0; first < balls.size(); first += MOST) {
+    BaseList2D::Free(document);
+    Picture const picture = renderBalls({balls.begin() + first, balls.begin() + std::min(first + MOST, balls.size())});
+    for (int row = 0; row < HEIGHT / BLOCK; ++row)
+      for (int column = 0; column < WIDTH / BLOCK; ++column) {
+        Rgb const light = picture.getBlock(column, row);
+        EXPECT_LE(std::max({light.r, light.g, light.b}), 1.01f) << balls[first + row / 2 * COLUMNS + column / 2];
+      }
+  }
+
+  // Fog that absorbs nothing cannot be seen.
+  BaseList2D::Free(document);
+  Picture const fog = renderBalls({R"("type": 1035373, "params": {"15120": 100, "15210": [1, 1, 1]})",
+                                   R"("type": 1035373, "params": {"15120": 5, "15210": [1, 1, 1]})"});
+  for (int row = 0; row < HEIGHT / BLOCK; ++row)
+    for (int column = 0; column < WIDTH / BLOCK; ++column)
+      EXPECT_NEAR(fog.getBlock(column, row).getMean(), 1, 0.01f) << "fog, block " << column << ", " << row;
 }
 
 TEST_F(WhiteRoom, PhysicalMaterialsInventNoLight) {
