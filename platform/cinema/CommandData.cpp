@@ -3,6 +3,7 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/BasePlugin.h"
 #include "cinema/HostInfo.h"
+#include "cinema/HostScript.h"
 #include "cinema/src/PluginTable.h"
 
 template<class... Parent> Bool CommandDataOf<Parent...>::Execute(BaseDocument*, Parent...) { return true; }
@@ -66,6 +67,12 @@ Bool CallOption(Int32 id) {
 
 Int32 CommandState(Int32 id) {
   return UseCommandRecord(id, 0, [&](auto& record) { return AskState(record, GetActiveDocument()); });
+}
+
+Bool HostScript::Restore(Int32 command) {
+  return UseCommandRecord(command, false, [](auto& record) {
+    return record.restoreLayout && (record.instance->*record.restoreLayout)(nullptr);
+  });
 }
 
 String CommandName(Int32 id) {

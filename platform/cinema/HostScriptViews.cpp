@@ -145,6 +145,11 @@ void HostScript::Hover(BaseDraw* view, Int32 x, Int32 y) {
   view->SetPointer(caught.object ? caught.object : FindObject(*view, x, y), caught.handle);
 }
 
+void HostScript::Pick(BaseDocument* doc, const AtomArray& objects) {
+  for (Int32 i = 0; i < objects.GetCount(); ++i) doc->Pick(static_cast<BaseObject*>(objects.At(i)));
+}
+void HostScript::CancelPick(BaseDocument* doc) { doc->StopPickSession(true); }
+
 Int32 HostScript::GetCursor() { return mCursor; }
 
 Bool HostScript::DragHandle(BaseObject* op, Int32 handle, std::vector<MouseStep> steps) {

@@ -74,6 +74,12 @@ TEST_F(Dialogs, ShowWhatTheyAreGivenAndReportWhatTheUserSets) {
   EXPECT_TRUE(user.Press(Ids::Start));
   EXPECT_EQ(dialog.CountUses(2), 1);
   EXPECT_EQ(dialog.CountUses(Ids::Start), 1);
+  BaseContainer menu;
+  menu.SetString(900001, "Frames");
+  EXPECT_TRUE(dialog.SetButtonMenu(Ids::More, menu));
+  script.Answer(Ask::Popup, "Frames");
+  EXPECT_TRUE(user.Press(Ids::More));
+  EXPECT_TRUE(dialog.used.back().second == GeData(900001));
   EXPECT_FALSE(user.Menu("File/Old"));
   EXPECT_FALSE(user.Press(999));
 }
