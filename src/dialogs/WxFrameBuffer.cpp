@@ -3,6 +3,7 @@
 #include "kestal/MainThread.h"
 #include "plugin/Plugin.h"
 #include "renderer/RenderSession.h"
+#include "renderer/utils/CameraPostProcessing.h"
 
 using Kestal::Nubrix::getNubrixPlugin;
 

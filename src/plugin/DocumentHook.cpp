@@ -16,6 +16,7 @@
 #include "renderer/Hair.h"
 #include "renderer/InteractiveViewport.h"
 #include "renderer/RenderSession.h"
+#include "renderer/newir/InteractiveHandler.h"
 #include "utils/Hooks.h"
 
 namespace Kestal::Nubrix {

@@ -6,6 +6,7 @@
 #include "materials/utils/MaterialImporter.h"
 #include "plugin/MaterialParameters.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/materials/MaterialSlot.h"
 #include "utils/DocumentUtils.h"
 #include "utils/Logging.h"
 

@@ -11,6 +11,7 @@
 #include "plugin/MaterialPlugin.h"
 #include "plugin/Plugin.h"
 #include "renderer/RenderRequests.h"
+#include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
 #include "utils/ConditionVariable.h"
 #include "utils/DocumentSettings.h"

@@ -10,6 +10,9 @@
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/newir/InteractiveHandler.h"
+#include "renderer/utils/CameraHandler.h"
+#include "renderer/utils/SynchronizedSettings.h"
 
 namespace Kestal::Nubrix {
 

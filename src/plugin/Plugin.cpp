@@ -14,6 +14,7 @@
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/utils/FrameBufferHandler.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "utils/Logging.h"
 #include "utils/Utils.h"

@@ -8,7 +8,9 @@
 #include "plugin/Plugin.h"
 #include "plugin/PluginInfo.h"
 #include "renderer/GlobalRenderInterface.h"
+#include "renderer/RenderFrameData.h"
 #include "renderer/RenderSession.h"
+#include "renderer/utils/FrameBufferHandler.h"
 
 namespace Kestal::Nubrix {
 

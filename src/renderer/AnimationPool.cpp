@@ -9,6 +9,7 @@
 #include "renderer/Hair.h"
 #include "renderer/RayObjectHasher.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
 #include "renderer/utils/CameraHandler.h"
 #include "utils/NodeUtils.h"

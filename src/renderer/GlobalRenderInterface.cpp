@@ -18,6 +18,8 @@
 #include "renderer/InteractiveViewport.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/newir/InteractiveHandler.h"
+#include "renderer/utils/FrameBufferHandler.h"
 #include "renderer/utils/StartChecks.h"
 #include "renderer/utils/StoredRender.h"
 #include "utils/Logging.h"

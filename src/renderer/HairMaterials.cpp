@@ -3,10 +3,13 @@
 #include "cinema/NodeTypes.h"
 #include "materials/maps/HairMaps.h"
 #include "materials/utils/RawMaterialData.h"
+#include "nubrix/utils/VDPool.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/Hair.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/materials/SpecialMaterials.h"
+#include "renderer/utils/EnhancedRayObject.h"
 #include "utils/TextureTagParameters.h"
 
 namespace Kestal::Nubrix {

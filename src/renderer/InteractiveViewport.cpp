@@ -11,6 +11,7 @@
 #include "kestal/MainThread.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderSession.h"
+#include "renderer/newir/InteractiveHandler.h"
 #include "utils/CustomTypes.h"
 #include "utils/RenderSettingsParameters.h"
 

@@ -8,17 +8,24 @@
 #include "conversion/scene/Conversion.h"
 #include "renderer/RenderFrameData.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/materials/EnvironmentMaterials.h"
 #include "renderer/materials/LightMaterials.h"
 #include "renderer/materials/MaterialLayers.h"
+#include "renderer/materials/MaterialPoolParts.h"
 #include "utils/DocumentSettings.h"
 #include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {
 
+MaterialPool::MaterialPool() : mParts(new Parts(*this)) {}
+MaterialPool::MaterialPool(RenderSession& session) : MaterialPool() { mSession = &session; }
+MaterialPool::~MaterialPool() { finalize(); }
+
 void MaterialPool::initialize(BaseDocument* document, Flags<Flag> flags) {
   finalize();
-  mSpecialMaterials.build(*this);
+  mParts->specialMaterials.build(*this);
 
   // The material of what has none, in the document's colour for new objects, and its mapping for host shaders.
   constexpr int MATERIAL_COLOUR = 2100;
@@ -33,7 +40,8 @@ void MaterialPool::initialize(BaseDocument* document, Flags<Flag> flags) {
   for (int i = 0; i < 3; ++i) {
     BaseContainer mapping;
     mapping.SetInt32(PROJECTION, PROJECTIONS[i]);
-    mDefaultTexData[i] = VirtualTexData(*volumeData, nullptr, mDefaultMaterial, mapping, {0, 1, 2, 3, 4}, nullptr);
+    mParts->defaultTexData[i] =
+        VirtualTexData(*volumeData, nullptr, mDefaultMaterial, mapping, {0, 1, 2, 3, 4}, nullptr);
   }
   VolumeData::Free(volumeData);
 
@@ -47,26 +55,26 @@ void MaterialPool::initialize(BaseDocument* document, Flags<Flag> flags) {
   }
   mDocument = document;
   mFlags = flags;
-  mShaders.setDocument(document);
+  mParts->shaders.setDocument(document);
   updateDocumentValues(document);
 }
 
 void MaterialPool::finalize() {
   reset();
-  mSpecialMaterials.detach(*this);
-  for (VirtualTexData& texData : mDefaultTexData) texData = VirtualTexData();
+  mParts->specialMaterials.detach(*this);
+  for (VirtualTexData& texData : mParts->defaultTexData) texData = VirtualTexData();
   BaseMaterial::Free(mDefaultMaterial);
   mDocument = nullptr;
-  mShaders.setDocument(nullptr);
+  mParts->shaders.setDocument(nullptr);
 }
 
 void MaterialPool::reset() {
   clearMaterialGroupCache();
-  mSlots.clear();
-  mShaders.reset();
-  mDependencies.clear();
-  mUsedMaterials.clear();
-  mOverride.clear();
+  mParts->slots.clear();
+  mParts->shaders.reset();
+  mParts->dependencies.clear();
+  mParts->usedMaterials.clear();
+  mParts->materialOverride.clear();
 }
 
 void MaterialPool::updateDocumentValues(BaseDocument* document) {
@@ -80,22 +88,22 @@ void MaterialPool::updateDocumentValues(BaseDocument* document) {
 
 void MaterialPool::setMaterialOverride(BaseMaterial* material, Flags<MaterialOverrideFlag> const& kept,
                                        ExcludedNodes const* nodes) {
-  mOverride.set(material, kept, nodes, mFlags.has(Flag::Interactive));
+  mParts->materialOverride.set(material, kept, nodes, mFlags.has(Flag::Interactive));
 }
 
 void MaterialPool::prepareObjectMaterials(RenderFrameData& frameData) {
   // Objects hear of materials that changed, and of what the override does to them since.
   bool isOverrideEdited = false;
-  for (BaseMaterial* material : mSlots.takeChanged()) {
+  for (BaseMaterial* material : mParts->slots.takeChanged()) {
     frameData.materialChanged(material);
-    isOverrideEdited |= material == mOverride.getMaterial() && mFlags.has(Flag::Interactive);
+    isOverrideEdited |= material == mParts->materialOverride.getMaterial() && mFlags.has(Flag::Interactive);
   }
-  mOverride.notifyChanges(frameData, isOverrideEdited);
+  mParts->materialOverride.notifyChanges(frameData, isOverrideEdited);
 
   // Geometry is built in many threads, which only look the slots up.
   VideoPostStruct const* call = frameData.videoPostStruct;
   BaseThread* const thread = call ? call->thread : nullptr;
-  if (mOverride.getMaterial()) getOrCreateMaterialSlot(mOverride.getMaterial(), thread);
+  if (mParts->materialOverride.getMaterial()) getOrCreateMaterialSlot(mParts->materialOverride.getMaterial(), thread);
   if (!call || !call->vd) return;
   auto const prepareMaterialsOf = [&](ManualRayObject const& object) {
     if (RayObject const* ray = object.getRayObject())
@@ -123,7 +131,7 @@ EntityHolder<IMaterialHandle> MaterialPool::getMaterial(BaseMaterial* material, 
                                                         Displacement const& displacement) const {
   if ((flags & MaterialFlag::Propagation) == MaterialFlag::Propagation)
     flags = flags & ~Flags(MaterialFlag::Propagation);
-  MaterialSlot const* const slot = material == mDefaultMaterial ? nullptr : mSlots.getMaterialSlot(material);
+  MaterialSlot const* const slot = material == mDefaultMaterial ? nullptr : mParts->slots.getMaterialSlot(material);
   if (!slot) return getSpecialMaterial(SpecialMaterials::Kind::Default, visibility, flags, displacement);
 
   MaterialRayVisibility const visible = slot->data.visibility & visibility;
@@ -131,7 +139,7 @@ EntityHolder<IMaterialHandle> MaterialPool::getMaterial(BaseMaterial* material, 
   if (!isRestricted && flags == MaterialFlag::Default && !displacement) return slot->material;
   if (auto const* switcher = slot->data.data.getIf<RaySwitcherMtlData>()) {
     Optional<RaySwitcherMtlData> const modified =
-        mVariants.createModifiedRaySwitcherMaterial(*slot, flags, displacement);
+        mParts->variants.createModifiedRaySwitcherMaterial(*slot, flags, displacement);
     if (!isRestricted && !modified) return slot->material;
     RawMaterialData data;
     data.data = modified ? *modified : *switcher;
@@ -145,16 +153,17 @@ EntityHolder<IMaterialHandle> MaterialPool::getSpecialMaterial(Detail::MaterialP
                                                                MaterialRayVisibility visibility,
                                                                Flags<MaterialFlag> flags,
                                                                Displacement const& displacement) const {
-  return RawMaterialData::limitToRays(createModifiedMaterial(mSpecialMaterials[kind], flags, displacement), visibility);
+  return RawMaterialData::limitToRays(createModifiedMaterial(mParts->specialMaterials[kind], flags, displacement),
+                                      visibility);
 }
 
 MaterialRayVisibility MaterialPool::getMaterialVisibility(BaseMaterial* material) const {
-  MaterialSlot const* const slot = mSlots.getMaterialSlot(material);
+  MaterialSlot const* const slot = mParts->slots.getMaterialSlot(material);
   return slot ? slot->data.visibility : MaterialRayVisibility();
 }
 
 DisplacementMaterialData MaterialPool::getDisplacement(BaseMaterial* material, BaseThread*) const {
-  MaterialSlot const* const slot = mSlots.getMaterialSlot(material);
+  MaterialSlot const* const slot = mParts->slots.getMaterialSlot(material);
   if (!slot) return {};
   DisplacementMaterialData displacement = slot->displacement;
   if (isVoid(displacement)) displacement.enabled = false;
@@ -184,5 +193,62 @@ EntityHolder<IMaterialHandle> MaterialPool::getNubrixLightMaterial(ManualRayLigh
 EntityHolder<IMaterialHandle> MaterialPool::getCinemaLightMaterial(RayLight const*, BaseObject const* object) const {
   return createCinemaLightMaterial(object);
 }
+
+// What the parts answer, in the order of the header.
+
+void MaterialPool::determineC4DHandledMaterials(VideoPostStruct const* call) { mParts->usedMaterials.collect(call); }
+MaterialPool::MaterialSlot& MaterialPool::getOrCreateMaterialSlot(BaseMaterial* material, BaseThread* thread) {
+  return mParts->slots.getOrCreateMaterialSlot(material, thread);
+}
+MaterialPool::MaterialSlot* MaterialPool::getMaterialSlot(BaseMaterial* material) {
+  return mParts->slots.getMaterialSlot(material);
+}
+bool MaterialPool::preserveMaterial(BaseMaterial* material, bool keepGlass, bool keepForeign) const {
+  return mParts->materialOverride.preserveMaterial(material, keepGlass, keepForeign);
+}
+EntityHolder<IMaterialHandle> MaterialPool::createModifiedMaterial(BaseMaterialSlot const& slot,
+                                                                   Flags<MaterialFlag> flags,
+                                                                   Displacement const& displacement) const {
+  return mParts->variants.createModifiedMaterial(slot, flags, displacement);
+}
+BaseMaterialSlot const* MaterialPool::getSubmaterialForRay(BaseMaterialSlot const& slot, RayType type) const {
+  return mParts->variants.getSubmaterialForRay(slot, type);
+}
+MaterialMapSlot MaterialPool::getSlotOpacity(BaseMaterialSlot const& slot, RayType type) const {
+  return mParts->variants.getSlotOpacity(slot, type);
+}
+EntityHolder<IMaterialHandle> MaterialPool::createMaterialGroup(ManualRayObject const& object,
+                                                                GeometryMaterialAssignmentsConverter const& assignments,
+                                                                int groupIndex, BaseThread* thread,
+                                                                Flags<MaterialFlag> flags) {
+  return mParts->groups.createMaterialGroup(object, assignments, groupIndex, thread, flags);
+}
+DisplacementMaterialData MaterialPool::createDisplacementForMaterialGroup(
+    GeometryMaterialAssignmentsConverter const& assignments, int groupIndex, BaseThread* thread,
+    BaseObject const* object) const {
+  return mParts->groups.createDisplacementForMaterialGroup(assignments, groupIndex, thread, object);
+}
+void MaterialPool::clearMaterialGroupCache() { mParts->groups.clearMaterialGroupCache(); }
+EntityHolder<IMap> MaterialPool::getShader(BaseShader* shader, BaseThread* thread, Flags<ShaderFlag> flags,
+                                           MapProperties use) {
+  return mParts->shaders.getShader(shader, thread, flags, use);
+}
+EntityHolder<IMap> MaterialPool::getSpecialMap(Detail::MaterialPoolSpecialMap kind) const {
+  return mParts->shaders.getSpecialMap(kind);
+}
+void MaterialPool::addAuxiliaryMap(EntityHolder<AuxiliaryCinemaMap> const& map) {
+  mParts->shaders.addAuxiliaryMap(map);
+}
+void MaterialPool::removeAuxiliaryMap(AuxiliaryCinemaMap* map) { mParts->shaders.removeAuxiliaryMap(map); }
+void MaterialPool::storeManualShader(BaseShader* shader, BaseMaterial* material) {
+  mParts->shaders.storeManualShader(shader, material);
+}
+MaterialDependencies* MaterialPool::getDependencies() {
+  return mFlags.has(Flag::Interactive) ? &mParts->dependencies : nullptr;
+}
+VirtualTexData const& MaterialPool::getDefaultTexData(int projection) const {
+  return mParts->defaultTexData[projection];
+}
+SharedMaterialTLS& MaterialPool::getSharedTls() const { return mParts->sharedTls; }
 
 }

@@ -1,16 +1,32 @@
 #pragma once
 
-#include "cinema/Render.h"
-#include "nubrix/utils/VDPool.h"
-#include "renderer/materials/EnvironmentMaterials.h"
-#include "renderer/materials/MaterialDependencies.h"
-#include "renderer/materials/MaterialGroups.h"
-#include "renderer/materials/ShaderMaps.h"
-#include "renderer/materials/UsedMaterials.h"
-#include "renderer/utils/EnhancedRayLight.h"
-#include "renderer/utils/EnhancedRayObject.h"
+#include "foundation/AutoPtr.h"
+#include "foundation/Optional.h"
+#include "kestal/Entity.h"
+#include "materials/utils/MapProperties.h"
+#include "nubrix/Forward.h"
+#include "tintora/ShadingTypes.h"
+
+namespace Kestal {
+class IMap;
+class MaterialMapSlot;
+struct ExcludedNodes;
+}
 
 namespace Kestal::Nubrix {
+
+namespace Detail {
+enum class MaterialPoolSpecialMaterial : int;
+enum class MaterialPoolSpecialMap : int;
+}
+class IMaterialHandle;
+class MaterialDependencies;
+enum class MaterialOverrideFlag : int;
+struct BaseMaterialSlot;
+struct DisplacementMaterialData;
+struct EnvironmentMap;
+struct MaterialRayVisibility;
+struct MaterialSlot;
 
 // Core materials and maps of the host materials and shaders that one render uses; the front of the classes in
 // renderer/materials, which do the work. The thread that drives the frame prepares it; then builder tasks and the
@@ -22,23 +38,21 @@ class MaterialPool : public Noncopyable {
   using EnvironmentMap = Nubrix::EnvironmentMap;
   using Displacement = Optional<DisplacementMaterialData>;
 
-  MaterialPool() = default;
-  explicit MaterialPool(RenderSession& session) : mSession(&session) {}
-  ~MaterialPool() { finalize(); }
+  MaterialPool();
+  explicit MaterialPool(RenderSession&);
+  ~MaterialPool();
   void initialize(BaseDocument*, Flags<Flag>);
   void finalize();
   void reset();  // end of a frame
 
   // Of one frame, in this order; prepareObjectMaterials before the geometry is built.
-  void determineC4DHandledMaterials(VideoPostStruct const* call) { mUsedMaterials.collect(call); }
+  void determineC4DHandledMaterials(VideoPostStruct const* call);
   void setMaterialOverride(BaseMaterial*, Flags<MaterialOverrideFlag> const&, ExcludedNodes const*);
   void prepareObjectMaterials(RenderFrameData&);
 
   // Materials
-  MaterialSlot& getOrCreateMaterialSlot(BaseMaterial* material, BaseThread* thread) {
-    return mSlots.getOrCreateMaterialSlot(material, thread);
-  }
-  MaterialSlot* getMaterialSlot(BaseMaterial* material) { return mSlots.getMaterialSlot(material); }  // null: none yet
+  MaterialSlot& getOrCreateMaterialSlot(BaseMaterial* material, BaseThread* thread);
+  MaterialSlot* getMaterialSlot(BaseMaterial* material);  // null: none yet
   EntityHolder<IMaterialHandle> getOrCreateMaterial(BaseMaterial*, BaseThread*, Flags<MaterialFlag>);
   EntityHolder<IMaterialHandle> getMaterial(BaseMaterial*, MaterialRayVisibility, Flags<MaterialFlag>,
                                             Displacement const&) const;
@@ -46,9 +60,7 @@ class MaterialPool : public Noncopyable {
   EntityHolder<IMaterialHandle> getSpecialMaterial(Detail::MaterialPoolSpecialMaterial, MaterialRayVisibility,
                                                    Flags<MaterialFlag>, Displacement const&) const;
   DisplacementMaterialData getDisplacement(BaseMaterial*, BaseThread*) const;
-  bool preserveMaterial(BaseMaterial* material, bool keepGlass, bool keepForeign) const {
-    return mOverride.preserveMaterial(material, keepGlass, keepForeign);
-  }
+  bool preserveMaterial(BaseMaterial* material, bool keepGlass, bool keepForeign) const;
   bool isConvertible(BaseMaterial const&) const;  // a foreign material that scene conversion knows
 
   // Edits of the rendered document, between two renders of an interactive session. What shows the node, in a chain of
@@ -60,28 +72,18 @@ class MaterialPool : public Noncopyable {
 
   // What finished slots show (MaterialVariants)
   EntityHolder<IMaterialHandle> createModifiedMaterial(BaseMaterialSlot const& slot, Flags<MaterialFlag> flags,
-                                                       Displacement const& displacement) const {
-    return mVariants.createModifiedMaterial(slot, flags, displacement);
-  }
-  BaseMaterialSlot const* getSubmaterialForRay(BaseMaterialSlot const& slot, RayType type) const {
-    return mVariants.getSubmaterialForRay(slot, type);
-  }
-  MaterialMapSlot getSlotOpacity(BaseMaterialSlot const& slot, RayType type) const {
-    return mVariants.getSlotOpacity(slot, type);
-  }
+                                                       Displacement const& displacement) const;
+  BaseMaterialSlot const* getSubmaterialForRay(BaseMaterialSlot const& slot, RayType type) const;
+  MaterialMapSlot getSlotOpacity(BaseMaterialSlot const& slot, RayType type) const;
 
   // Groups: the core material of one set of polygons
   EntityHolder<IMaterialHandle> createMaterialGroup(ManualRayObject const& object,
                                                     GeometryMaterialAssignmentsConverter const& assignments,
-                                                    int groupIndex, BaseThread* thread, Flags<MaterialFlag> flags) {
-    return mGroups.createMaterialGroup(object, assignments, groupIndex, thread, flags);
-  }
+                                                    int groupIndex, BaseThread* thread, Flags<MaterialFlag> flags);
   DisplacementMaterialData createDisplacementForMaterialGroup(GeometryMaterialAssignmentsConverter const& assignments,
                                                               int groupIndex, BaseThread* thread,
-                                                              BaseObject const* object) const {
-    return mGroups.createDisplacementForMaterialGroup(assignments, groupIndex, thread, object);
-  }
-  void clearMaterialGroupCache() { mGroups.clearMaterialGroupCache(); }
+                                                              BaseObject const* object) const;
+  void clearMaterialGroupCache();
 
   // Environment, volumes, lights
   EnvironmentMap getEnvironmentMap(BaseMaterial*, BaseThread*);
@@ -90,14 +92,12 @@ class MaterialPool : public Noncopyable {
   EntityHolder<IMaterialHandle> getCinemaLightMaterial(RayLight const*, BaseObject const*) const;
 
   // Shaders
-  EntityHolder<IMap> getShader(BaseShader* shader, BaseThread* thread, Flags<ShaderFlag> flags, MapProperties use) {
-    return mShaders.getShader(shader, thread, flags, use);
-  }
-  EntityHolder<IMap> getSpecialMap(Detail::MaterialPoolSpecialMap kind) const { return mShaders.getSpecialMap(kind); }
-  void addAuxiliaryMap(EntityHolder<AuxiliaryCinemaMap> const& map) { mShaders.addAuxiliaryMap(map); }
-  void removeAuxiliaryMap(AuxiliaryCinemaMap* map) { mShaders.removeAuxiliaryMap(map); }
-  void storeManualShader(BaseShader* shader, BaseMaterial* material) { mShaders.storeManualShader(shader, material); }
-  MaterialDependencies* getDependencies() { return mFlags.has(Flag::Interactive) ? &mDependencies : nullptr; }
+  EntityHolder<IMap> getShader(BaseShader* shader, BaseThread* thread, Flags<ShaderFlag> flags, MapProperties use);
+  EntityHolder<IMap> getSpecialMap(Detail::MaterialPoolSpecialMap kind) const;
+  void addAuxiliaryMap(EntityHolder<AuxiliaryCinemaMap> const& map);
+  void removeAuxiliaryMap(AuxiliaryCinemaMap* map);
+  void storeManualShader(BaseShader* shader, BaseMaterial* material);
+  MaterialDependencies* getDependencies();
 
   // Document and render settings
   BaseDocument* getDocument() const { return mDocument; }
@@ -108,13 +108,12 @@ class MaterialPool : public Noncopyable {
   bool showsUnsupportedAsDefault() const { return mUnsupportedAsDefault; }
   int getGroupDisplacementMode() const { return mGroupDisplacementMode; }
   BaseMaterial* getDefaultMaterial() const { return mDefaultMaterial; }
-  VirtualTexData const& getDefaultTexData(int projection) const {
-    return mDefaultTexData[projection];
-  }  // UVW, sphere, flat
-  SharedMaterialTLS& getSharedTls() const { return mSharedTls; }
+  VirtualTexData const& getDefaultTexData(int projection) const;  // UVW, sphere, flat
+  SharedMaterialTLS& getSharedTls() const;
   RenderSession* getSession() const { return mSession; }
 
  private:
+  struct Parts;  // the classes in renderer/materials
   void updateDocumentValues(BaseDocument*);
 
   RenderSession* mSession = nullptr;
@@ -125,17 +124,7 @@ class MaterialPool : public Noncopyable {
   bool mLinearWorkflow = true, mUnsupportedAsDefault = false;
   int mGroupDisplacementMode = 0;
   BaseMaterial* mDefaultMaterial = nullptr;  // owned
-  VirtualTexData mDefaultTexData[3];
-  mutable SharedMaterialTLS mSharedTls;
-
-  MaterialDependencies mDependencies;
-  ShaderMaps mShaders{*this};
-  SpecialMaterials mSpecialMaterials;
-  UsedMaterials mUsedMaterials;
-  MaterialOverride mOverride{*this};
-  MaterialSlots mSlots{*this, mSpecialMaterials};
-  MaterialVariants mVariants{mSlots, mSpecialMaterials};
-  MaterialGroups mGroups{*this, mSlots, mVariants, mOverride};
+  AutoPtr<Parts> mParts;
 };
 
 }

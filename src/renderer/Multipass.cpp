@@ -8,9 +8,12 @@
 #include "gui/multipass/passes/BasePassInterface.h"
 #include "gui/multipass/passes/LightSelectParameters.h"
 #include "legacy/Legacy.h"
+#include "renderer/MaterialPool.h"
+#include "renderer/RenderFrameData.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/utils/C4DSky.h"
 #include "utils/RenderSettingsParameters.h"
 
 namespace Kestal::Nubrix::Multipass {

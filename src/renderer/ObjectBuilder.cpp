@@ -2,8 +2,10 @@
 
 #include "cinema/BaseDocument.h"
 #include "nubrix/utils/InstanceData.h"
+#include "nubrix/utils/VDPool.h"
 #include "renderer/AnimationPool.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/materials/SpecialMaterials.h"
 #include "tags/CompositingTag.h"
 
 using namespace Kestal::Nubrix;

@@ -1,6 +1,7 @@
 #include "renderer/ObjectPool.h"
 
 #include "cinema/BaseDocument.h"
+#include "cinema/C4DThread.h"
 #include "cinema/Render.h"
 #include "conversion/Converter.h"
 #include "conversion/ObjectConverter.h"

@@ -10,6 +10,7 @@
 #include "renderer/MaterialPool.h"
 #include "renderer/ObjectPool.h"
 #include "renderer/RenderSession.h"
+#include "renderer/utils/C4DSky.h"
 #include "tags/CompositingTag.h"
 
 using namespace Kestal::Nubrix;

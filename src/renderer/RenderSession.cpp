@@ -9,8 +9,8 @@
 #include "nubrixui/WxVfb.h"
 #include "plugin/Plugin.h"
 #include "plugin/PluginInfo.h"
-#include "renderer/ObjectPool.h"
 #include "renderer/RenderRequests.h"
+#include "renderer/RenderSessionParts.h"
 #include "renderer/RenderVP.h"
 #include "utils/Logging.h"
 #include "utils/Utils.h"
@@ -52,10 +52,19 @@ void onPostProcessingChanged(SharedPtr<std::atomic<int>> const& alreadyQueued, S
 }
 
 RenderSession::RenderSession(bool global)
-    : settings(makeSharedPtr<SynchronizedSettings>()),
-      materialPool(*this),
-      frameBufferHandler(*this),
-      interactiveHandler(*this) {
+    : mParts(new Parts(*this)),
+      frameData(mParts->frameData),
+      core(mParts->core),
+      settings(mParts->settings),
+      materialPool(mParts->materialPool),
+      objectPool(mParts->objectPool),
+      animationPool(mParts->animationPool),
+      cameraHandler(mParts->cameraHandler),
+      lightMix(mParts->lightMix),
+      frameBufferHandler(mParts->frameBufferHandler),
+      sky(mParts->sky),
+      interactiveHandler(mParts->interactiveHandler),
+      teamRenderHandler(mParts->teamRenderHandler) {
   settings->reset();
   updateGlobalSettings(0);
   if (global) {
@@ -151,10 +160,7 @@ bool RenderSession::initialize(BaseList2D* videoPost, Flags<RenderSessionFlag> n
     auto const marker = mDocumentMarker.access();
     *marker = document ? Optional<GeMarker>(*document) : Optional<GeMarker>();
   }
-  if (isInteractive()) {
-    std::lock_guard lock(mTranslationMapLock);
-    mTranslationMap.reset();
-  }
+  if (isInteractive()) mParts->translationMap.access()->reset();
   cameraHandler = CameraHandler(videoPost, core->getScene(), camera);
   lightMix.finalize();
 
@@ -237,15 +243,14 @@ void RenderSession::dropExpiredCallbacks() {
 }
 
 void RenderSession::initializeTranslationMap(BaseDocument& user, BaseDocument& clone) {
-  std::lock_guard lock(mTranslationMapLock);
-  mTranslationMap.emplace(clone, user);
+  mParts->translationMap.access()->emplace(clone, user);
 }
 
 BaseObject* RenderSession::findOriginalObject(BaseDocument& user, BaseObject const* object) {
-  std::lock_guard lock(mTranslationMapLock);
+  auto const translationMap = mParts->translationMap.access();
   if (isInteractive())
     if (BaseObject* const original = interactiveHandler.findOriginalObject(user, object)) return original;
-  return mTranslationMap ? mTranslationMap->findObject(user, object) : nullptr;
+  return *translationMap ? (*translationMap)->findObject(user, object) : nullptr;
 }
 
 }

@@ -2,48 +2,24 @@
 
 #include <atomic>
 
-#include "cinema/C4DThread.h"
+#include "cinema/BaseContainer.h"
+#include "cinema/BaseLink.h"
+#include "foundation/AutoPtr.h"
+#include "foundation/Guarded.h"
+#include "foundation/Optional.h"
+#include "kestal/Path.h"
 #include "kestal/Timer.h"
+#include "nubrix/C4DNodeUuid.h"
+#include "nubrix/Forward.h"
 #include "nubrixcore/Core.h"
-#include "renderer/AnimationPool.h"
-#include "renderer/newir/InteractiveHandler.h"
-#include "renderer/tr/TeamRenderHandler.h"
-#include "renderer/utils/C4DSky.h"
-#include "renderer/utils/CameraHandler.h"
-#include "renderer/utils/FrameBufferHandler.h"
-#include "renderer/utils/LightMixProperties.h"
-#include "renderer/utils/ObjectsTranslationMap.h"
-#include "renderer/utils/SynchronizedSettings.h"
+#include "renderer/RenderSessionFlag.h"
 
 namespace Kestal::Nubrix {
 
-enum class RenderSessionFlag : int {
-  FinalRender = 0x1,  // started by the plug-in
-  Preview = 0x2,
-  Interactive = 0x4,
-  Resume = 0x8,
-  FrameBufferWindow = 0x10,
-  SceneExport = 0x40,
-  TeamRenderClient = 0x80,
-  TeamRenderServer = 0x100,
-  InteractiveViewport = 0x200
-};
-
-// Renders the prepared scene; the core's `render` blocks it until the end.
-class RenderingThread : public C4DThread {
- public:
-  explicit RenderingThread(RenderSession& session) : mSession(session) {}
-  ~RenderingThread() override { End(true); }
-  void initialize(ISettings const&);
-  void Main() override;
-  char const* GetThreadName() override { return "NubrixRenderingThread"; }
-
- private:
-  void exportScene();
-
-  RenderSession& mSession;
-  int mPassLimit = 0;
-};
+enum class FrameCopyFlag : int;
+namespace TeamRender {
+enum class StopType : int;
+}
 
 // One render-core instance with all that feeds it. Every renderer node owns a session; the plug-in owns the global one,
 // which draws into the frame-buffer window. The video-post thread drives it; stop, cancel and state may be asked from
@@ -76,7 +52,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   void setRenderStampFromVpData();
   void setRenderStamp(String const&);
   bool renderScene(VideoPostStruct const&);
-  int updateBitmap(Flags<FrameBufferHandler::CopyFlag>);
+  int updateBitmap(Flags<FrameCopyFlag>);
 
   // Control, any thread
   void cancelRender(bool wait);
@@ -116,21 +92,28 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   }
   BaseObject* findOriginalObject(BaseDocument& user, BaseObject const*);
 
-  RenderFrameData frameData;
-  SharedPtr<IRenderingCore> core;  // for the thread that renders
-  SharedPtr<SynchronizedSettings> settings;
-  MaterialPool materialPool;
-  AutoPtr<ObjectPool> objectPool;
-  AnimationPool animationPool;
   std::atomic<Flags<RenderSessionFlag>> flags;
-  CameraHandler cameraHandler;
-  LightMixProperties lightMix;
-  FrameBufferHandler frameBufferHandler;
-  C4DSky sky;
   Optional<Io::Path> exportPath;
-  InteractiveHandler interactiveHandler;
-  TeamRender::TeamRenderHandler teamRenderHandler;
   BaseContainer renderContainer;
+
+ private:
+  struct Parts;  // RenderSessionParts.h, for the session's own sources
+  AutoPtr<Parts> mParts;
+
+ public:
+  // The parts, for whoever includes their headers.
+  RenderFrameData& frameData;
+  SharedPtr<IRenderingCore>& core;  // for the thread that renders
+  SharedPtr<SynchronizedSettings>& settings;
+  MaterialPool& materialPool;
+  AutoPtr<ObjectPool>& objectPool;
+  AnimationPool& animationPool;
+  CameraHandler& cameraHandler;
+  LightMixProperties& lightMix;
+  FrameBufferHandler& frameBufferHandler;
+  C4DSky& sky;
+  InteractiveHandler& interactiveHandler;
+  TeamRender::TeamRenderHandler& teamRenderHandler;
 
  private:
   friend class RenderingThread;
@@ -141,7 +124,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   bool isThreadRunning() const;
   int prepareNormalScene();
   int preparePreviewScene();
-  bool beginStop(TeamRender::TeamRenderHandler::StopType);
+  bool beginStop(TeamRender::StopType);
   template<class Request> void askUntilStopped(Request);
   void endOutOfMemory();
   void endFailed(char const* reason);
@@ -157,8 +140,6 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   std::atomic<int64_t> mFrameTotalTime{0};
   int mPostProcessingChanges = -1;
   std::atomic<bool> mRunning{false}, mTeamRender{false}, mEnoughBitmapData{false};
-  Optional<ObjectsTranslationMap> mTranslationMap;
-  SimpleLock mTranslationMapLock;
   Stack<WeakRenderCallback> mRenderCallbacks;
   SimpleLock mRenderCallbacksLock;
 };

@@ -5,10 +5,10 @@
 #include "conversion/Converter.h"
 #include "foundation/StringUtils.h"
 #include "kestal/FileUtils.h"
+#include "nubrix/utils/VDPool.h"
 #include "nubrixcore/SettingIds.h"
-#include "renderer/ObjectPool.h"
 #include "renderer/RenderRequests.h"
-#include "renderer/RenderSession.h"
+#include "renderer/RenderSessionParts.h"
 #include "renderer/RenderVP.h"
 #include "utils/Logging.h"
 
@@ -244,8 +244,8 @@ bool RenderSession::updateInteractive(BaseThread* thread) {
 void RenderSession::cleanupInteractive() {
   if (!isInteractive()) return;
   if (VideoPostStruct const* call = frameData.videoPostStruct; call && call->document) {
-    std::lock_guard lock(mTranslationMapLock);
-    mTranslationMap.emplace(*call->document, interactiveHandler.accessCopy()->links);
+    auto const translationMap = mParts->translationMap.access();
+    translationMap->emplace(*call->document, interactiveHandler.accessCopy()->links);
   }
   interactiveHandler.onRenderStopped();
   mRunning = false;

@@ -2,10 +2,14 @@
 
 #include "cinema/NodeMessages.h"
 #include "cinema/VideoPostData.h"
+#include "foundation/Optional.h"
+#include "foundation/SharedPtr.h"
+#include "nubrix/C4DNodeUuid.h"
+#include "nubrix/Forward.h"
 #include "plugin/BasePlugin.h"
 #include "plugin/PluginIds.h"
 #include "pulsaro/Protocol.h"
-#include "renderer/RenderSession.h"
+#include "renderer/RenderSessionFlag.h"
 #include "utils/ContainerWrapper.h"
 
 // The renderer's node in the host's render settings. The host drives a render through its `Execute`, phase by phase, on

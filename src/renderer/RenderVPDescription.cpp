@@ -13,6 +13,7 @@
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
+#include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "tags/CameraParameters.h"
 #include "utils/PanelEntries.h"

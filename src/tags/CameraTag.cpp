@@ -18,6 +18,7 @@
 #include "plugin/PluginIds.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/utils/CameraHandler.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "tags/CameraParameters.h"

@@ -2,6 +2,7 @@
 
 #include "../nubrixcore/CoreFixture.h"
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseObject.h"
 #include "cinema/NodeMessages.h"
 #include "lights/LightParameters.h"
 #include "lights/NubrixLight.h"

@@ -9,6 +9,8 @@
 #include "cinema/NodeData.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/Render.h"
+#include "cinema/ShaderSampling.h"
 #include "foundation/ImageIterators.h"
 #include "kestal/Image.h"
 #include "kestal/MainThread.h"

@@ -7,6 +7,7 @@
 #include "materials/OldFiles.h"
 #include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/materials/MaterialSlot.h"
 #include "tintora/testing/FixedShadeContext.h"
 
 using namespace Kestal;

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "cinema/BaseBitmap.h"
+#include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
 #include "cinema/BaseShader.h"
@@ -10,11 +11,16 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "conversion/GeometryMaterialAssignmentsConverter.h"
 #include "materials/maps/C4DUvwAttachingMap.h"
 #include "materials/maps/MaterialStackMaps.h"
 #include "materials/maps/ShaderMapper.h"
 #include "nubrix/utils/InstanceData.h"
+#include "renderer/MaterialPool.h"
+#include "renderer/RenderFrameData.h"
+#include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/materials/SpecialMaterials.h"
 #include "support/RunningPlugin.h"
 #include "tintora/testing/FixedShadeContext.h"
 

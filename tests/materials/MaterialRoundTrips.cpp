@@ -5,6 +5,7 @@
 #include "materials/RandomNodes.h"
 #include "materials/utils/MaterialImporter.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/materials/MaterialSlot.h"
 #include "support/SameLook.h"
 #include "utils/DocumentUtils.h"
 

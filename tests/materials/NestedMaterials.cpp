@@ -12,6 +12,7 @@
 #include "plugin/MaterialParameters.h"
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
+#include "renderer/materials/MaterialSlot.h"
 #include "utils/DocumentUtils.h"
 
 using namespace Kestal;

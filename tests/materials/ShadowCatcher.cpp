@@ -8,6 +8,7 @@
 #include "plugin/MaterialPlugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/materials/MaterialSlot.h"
 
 using namespace Kestal;
 using namespace Kestal::Nubrix;

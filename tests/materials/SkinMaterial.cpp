@@ -5,6 +5,7 @@
 #include "materials/SkinMaterialParameters.h"
 #include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/materials/MaterialSlot.h"
 
 using namespace Kestal;
 using namespace Kestal::Nubrix;

@@ -4,6 +4,7 @@
 #include "cinema/DocumentFile.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/materials/MaterialSlot.h"
 #include "support/RunningPlugin.h"
 
 using namespace Kestal::Nubrix;

@@ -7,6 +7,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/HyperFile.h"
 #include "cinema/NodeTypes.h"
+#include "materials/maps/AbstractCinemaMap.h"
 #include "materials/replacements/ShaderReplacements.h"
 #include "renderer/MaterialPool.h"
 #include "tintora/testing/FixedShadeContext.h"

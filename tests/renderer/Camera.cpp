@@ -1,9 +1,11 @@
 // The core's camera sees points where the host's view shows them.
 #include "RenderTest.h"
 #include "cinema/BaseDraw.h"
+#include "cinema/Render.h"
 #include "nubrixcore/src/Cameras.h"
 #include "nubrixcore/testing/CoreTest.h"
 #include "renderer/newir/IrLinkTranslator.h"
+#include "renderer/utils/CameraHandler.h"
 
 using Kestal::Nubrix::CameraModel;
 using Kestal::Nubrix::RenderSession;

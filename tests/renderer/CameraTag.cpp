@@ -2,6 +2,7 @@
 #include <numbers>
 
 #include "RenderTest.h"
+#include "cinema/BaseTag.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/TagData.h"
 #include "nubrixcore/src/Cameras.h"
@@ -9,6 +10,8 @@
 #include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/utils/CameraProperties.h"
+#include "renderer/utils/SynchronizedSettings.h"
 #include "tags/CameraParameters.h"
 
 using namespace Kestal::Nubrix;

@@ -1,5 +1,8 @@
 // The core's picture in the host's buffers.
 #include "RenderTest.h"
+#include "renderer/RenderFrameData.h"
+#include "renderer/utils/FrameBufferHandler.h"
+#include "renderer/utils/FrameChannelCopier.h"
 
 using namespace Kestal::Nubrix;
 using CopyFlags = Kestal::Flags<FrameBufferHandler::CopyFlag>;

@@ -6,6 +6,7 @@
 #include "InteractiveTest.h"
 #include "cinema/C4DThread.h"
 #include "materials/maps/HairMaps.h"
+#include "renderer/MaterialPool.h"
 
 using namespace Kestal::Nubrix;
 

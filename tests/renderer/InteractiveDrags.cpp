@@ -10,6 +10,7 @@
 #include "cinema/NodeTypes.h"
 #include "nubrixcore/SettingIds.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/utils/SynchronizedSettings.h"
 #include "tags/CameraParameters.h"
 
 namespace {

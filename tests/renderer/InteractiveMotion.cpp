@@ -2,6 +2,7 @@
 #include "InteractiveTest.h"
 #include "cinema/BaseObject.h"
 #include "cinema/NodeTypes.h"
+#include "renderer/AnimationPool.h"
 #include "renderer/RenderParameters.h"
 
 namespace {

@@ -4,7 +4,9 @@
 #include "cinema/MainLoop.h"
 #include "plugin/Plugin.h"
 #include "renderer/GlobalRenderInterface.h"
+#include "renderer/RenderFrameData.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/newir/InteractiveHandler.h"
 
 // Edits a document while an interactive render shows it in the frame-buffer window.
 class InteractiveTest : public RenderTest {

@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "PassListTest.h"
+#include "cinema/BaseTag.h"
 #include "cinema/HostScript.h"
 #include "gui/multipass/passes/LightSelectParameters.h"
 #include "kestal/MainThread.h"
@@ -10,6 +11,8 @@
 #include "lights/SunParameters.h"
 #include "plugin/Plugin.h"
 #include "renderer/utils/LightMixBaker.h"
+#include "renderer/utils/LightMixProperties.h"
+#include "renderer/utils/SynchronizedSettings.h"
 
 using namespace Kestal::Nubrix;
 using namespace Kestal::Nubrix::Multipass;

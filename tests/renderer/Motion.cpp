@@ -5,6 +5,7 @@
 #include "renderer/AnimationPool.h"
 #include "renderer/RayObjectHasher.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/utils/CameraHandler.h"
 
 using namespace Kestal::Nubrix;
 

@@ -3,6 +3,7 @@
 #include "cinema/Console.h"
 #include "exchange/ExchangeRegister.h"
 #include "lights/LightObjectGeometry.h"
+#include "renderer/MaterialPool.h"
 #include "renderer/ObjectPool.h"
 
 using namespace Kestal::Nubrix;

@@ -3,7 +3,9 @@
 #include "nubrix/C4DNodeUuid.h"
 #include "plugin/Plugin.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
+#include "renderer/utils/SynchronizedSettings.h"
 #include "tags/CameraParameters.h"
 
 using namespace Kestal::Nubrix;

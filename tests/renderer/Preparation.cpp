@@ -4,6 +4,7 @@
 #include "cinema/CustomData.h"
 #include "nubrixcore/testing/CoreTest.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/utils/SynchronizedSettings.h"
 
 using namespace Kestal::Nubrix;
 namespace Testing = Kestal::Nubrix::Testing;

@@ -7,8 +7,10 @@
 #include "cinema/BaseTag.h"
 #include "lights/LightParameters.h"
 #include "materials/utils/ShaderTree.h"
+#include "renderer/RenderFrameData.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/newir/InteractiveDumps.h"
+#include "renderer/newir/InteractiveHandler.h"
 #include "utils/NodeUtils.h"
 
 // Edits a document at random, as the user does; the same ones for the same seed (NUBRIX_SEED=2). NUBRIX_EDIT="paint"

@@ -7,6 +7,7 @@
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
 #include "nubrixcore/testing/CoreTest.h"
+#include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
 #include "support/RunningPlugin.h"
 

@@ -5,8 +5,10 @@
 
 #include "conversion/Converter.h"
 #include "nubrix/utils/InstanceData.h"
+#include "nubrix/utils/VDPool.h"
 #include "renderer/Hair.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/utils/EnhancedRayObject.h"
 
 namespace Kestal::Nubrix {
 

@@ -7,6 +7,8 @@
 #include "conversion/Converter.h"
 #include "kestal/Image.h"
 #include "materials/shaders/BitmapParameters.h"
+#include "renderer/MaterialPool.h"
+#include "renderer/RenderFrameData.h"
 #include "renderer/RenderSession.h"
 #include "renderer/tr/AssetHelper.h"
 #include "tintora/ColorMathMap.h"

@@ -20,4 +20,11 @@ enum class ShaderFlag : int {
   InitializeShader = 2    // the pool initialises the host shader itself
 };
 
+enum class MaterialFlag : int {
+  PropagationOff = 1,
+  PropagationOn = 2,
+  Propagation = PropagationOff | PropagationOn,
+  KeepOpacity = 256,
+  Default = 508
+};
 }

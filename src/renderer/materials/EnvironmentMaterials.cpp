@@ -3,7 +3,10 @@
 #include <unordered_set>
 
 #include "materials/utils/C4DColorMixedMapSlot.h"
+#include "materials/utils/RawMaterialData.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/materials/MaterialSlot.h"
+#include "renderer/materials/ShaderMaps.h"
 
 namespace Kestal::Nubrix {
 

@@ -5,6 +5,7 @@
 #include "renderer/Hair.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/materials/MaterialLayers.h"
+#include "renderer/utils/EnhancedRayObject.h"
 #include "renderer/utils/RayObjectHelpers.h"
 
 namespace Kestal::Nubrix {

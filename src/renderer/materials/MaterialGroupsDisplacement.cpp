@@ -1,6 +1,7 @@
 #include "materials/maps/MaterialStackMaps.h"
 #include "materials/utils/C4DColorMixedMapSlot.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/materials/MaterialGroups.h"
 #include "renderer/materials/MaterialLayers.h"
 #include "tintora/ColorMathMap.h"
 

@@ -9,8 +9,10 @@
 #include "foundation/NestedCall.h"
 #include "foundation/StringUtils.h"
 #include "plugin/MaterialPlugin.h"
+#include "renderer/MaterialPool.h"
 #include "renderer/RenderSession.h"
 #include "renderer/materials/CinemaMaterial.h"
+#include "renderer/materials/MaterialDependencies.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix {

@@ -1,17 +1,10 @@
 #pragma once
 
 #include "foundation/StaticArray.h"
+#include "materials/utils/MapProperties.h"
 #include "renderer/materials/MaterialSlots.h"
 
 namespace Kestal::Nubrix {
-
-enum class MaterialFlag : int {
-  PropagationOff = 1,
-  PropagationOn = 2,
-  Propagation = PropagationOff | PropagationOn,
-  KeepOpacity = 256,
-  Default = 508
-};
 
 // What finished slots show: their core material with other flags or another displacement, and what one ray type sees of
 // them. Follows the links between materials; where these run in a circle, the plain material stands for the first slot

@@ -10,8 +10,11 @@
 #include "materials/shaders/BitmapParameters.h"
 #include "materials/shaders/BitmapTexture.h"
 #include "materials/shaders/ShaderExport.h"
+#include "nubrix/utils/VDPool.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/materials/MaterialDependencies.h"
+#include "renderer/utils/EnhancedRayObject.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix {

@@ -8,10 +8,13 @@
 #include "conversion/Converter.h"
 #include "kestal/MainThread.h"
 #include "nubrixcore/Help.h"
+#include "renderer/AnimationPool.h"
 #include "renderer/InteractiveViewport.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
 #include "renderer/newir/InteractiveDumps.h"
+#include "renderer/utils/CameraHandler.h"
+#include "renderer/utils/ObjectsTranslationMap.h"
 #include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {

@@ -7,7 +7,10 @@
 #include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
 #include "plugin/PluginIds.h"
+#include "renderer/AnimationPool.h"
+#include "renderer/MaterialPool.h"
 #include "renderer/RenderSession.h"
+#include "renderer/utils/CameraPostProcessing.h"
 #include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {

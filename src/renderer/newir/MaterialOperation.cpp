@@ -5,7 +5,11 @@
 #include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
 #include "materials/utils/ShaderTree.h"
+#include "renderer/MaterialPool.h"
+#include "renderer/RenderFrameData.h"
 #include "renderer/RenderSession.h"
+#include "renderer/newir/NodeDirtyInfo.h"
+#include "renderer/utils/C4DSky.h"
 #include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {

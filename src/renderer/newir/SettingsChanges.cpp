@@ -9,9 +9,12 @@
 #include "cinema/RenderData.h"
 #include "conversion/ContainerConverter.h"
 #include "conversion/scene/Conversion.h"
+#include "renderer/MaterialPool.h"
+#include "renderer/RenderFrameData.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/StartChecks.h"
 
 namespace Kestal::Nubrix {

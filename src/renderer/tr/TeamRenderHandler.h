@@ -24,9 +24,11 @@ struct ServerContext {
   BaseThread* thread;
 };
 
+enum class StopType : int { LetDenoise = 0, Cancel = 1, CancelAndWait = 2 };
+
 class TeamRenderHandler {
  public:
-  enum class StopType : int { LetDenoise = 0, Cancel = 1, CancelAndWait = 2 };
+  using StopType = TeamRender::StopType;
   static void initializeTeamRender() {}
   static bool handleClientMessage(BaseContainer const&) { return false; }
   static bool isTrClient(VideoPostStruct const& call) { return call.netContext && !call.netServer; }

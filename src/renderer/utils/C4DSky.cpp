@@ -11,6 +11,7 @@
 #include "lights/NubrixSkyObject.h"
 #include "lights/NubrixSkyUi.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/utils/NubrixEnviroMap.h"
 #include "tags/CompositingTag.h"
 #include "tags/SkyTag.h"
 #include "tintora/RaySwitcherMap.h"

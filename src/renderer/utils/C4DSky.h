@@ -8,6 +8,8 @@
 #include "nubrixcore/Scene.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/RenderFrameData.h"
+#include "renderer/materials/EnvironmentMaterials.h"
+#include "renderer/utils/EnhancedRayObject.h"
 
 namespace Kestal::Nubrix {
 
@@ -102,23 +104,4 @@ class C4DSky : public Noncopyable {
   bool mEnvironmentFlag = true;
   StaticArray<BaseObject*, 4> mSources{};
 };
-
-// An environment, mapped with the host texture data it belongs to.
-class NubrixEnviroMap : public EntityClass<NubrixEnviroMap, IMap> {
- public:
-  NubrixEnviroMap() = default;
-  NubrixEnviroMap(ColorOrMap const& inner, TexData* texData) : mInner(inner), mTexData(texData) {}
-  NubrixEnviroMap(ColorOrMap const& inner, SharedPtr<VirtualTexData> const& kept)
-      : mInner(inner), mTexData(kept->getTexData()), mKept(kept) {}
-  RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override;
-  MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
-  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
-  void prepareForRendering() const override {}
-
- private:
-  ColorOrMap::Evaluator mInner;
-  TexData* mTexData = nullptr;
-  SharedPtr<VirtualTexData> mKept;  // when nobody else keeps the texture data
-};
-
 }

@@ -8,6 +8,7 @@
 #include "lights/NubrixSkyObject.h"
 #include "lights/SkyParameters.h"
 #include "renderer/utils/C4DSky.h"
+#include "renderer/utils/NubrixEnviroMap.h"
 #include "tintora/RaySwitcherMap.h"
 
 namespace Kestal::Nubrix {

@@ -12,6 +12,7 @@
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/utils/CameraHandler.h"
 #include "tags/CameraParameters.h"
 
 namespace Kestal::Nubrix {

@@ -5,6 +5,7 @@
 #include "plugin/Plugin.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
+#include "renderer/utils/SynchronizedSettings.h"
 
 namespace Kestal::Nubrix {
 

@@ -10,18 +10,21 @@
 
 namespace Kestal::Nubrix {
 
+// What of a frame is brought into the host's buffers.
+enum class FrameCopyFlag : int {
+  PREVIEW = 1,
+  BEAUTY = 2,
+  VFB_CHANNEL = 4,
+  PV_LAYER = 8,
+  ALL_PASSES = 16,
+  FORCE_ENOUGH_DATA = 32
+};
+
 // Size and region of the core's frame buffer, and the copiers that bring its channels into the host's buffers. Any
 // thread may call it: what takes the copiers away waits for the end of a copy.
 class FrameBufferHandler : public Noncopyable {
  public:
-  enum class CopyFlag : int {
-    PREVIEW = 1,
-    BEAUTY = 2,
-    VFB_CHANNEL = 4,
-    PV_LAYER = 8,
-    ALL_PASSES = 16,
-    FORCE_ENOUGH_DATA = 32
-  };
+  using CopyFlag = FrameCopyFlag;
 
   explicit FrameBufferHandler(RenderSession&);
   ~FrameBufferHandler();

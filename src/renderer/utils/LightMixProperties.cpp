@@ -12,6 +12,7 @@
 #include "plugin/Plugin.h"
 #include "renderer/Multipass.h"
 #include "renderer/RenderSession.h"
+#include "renderer/utils/C4DSky.h"
 #include "renderer/utils/LightMixBaker.h"
 #include "utils/Logging.h"
 #include "utils/NodeUtils.h"

@@ -7,6 +7,7 @@
 #include "conversion/scene/definitions/materials/NubrixRaySwitchMaterial.h"
 #include "materials/LayeredMaterialParameters.h"
 #include "plugin/MaterialPlugin.h"
+#include "renderer/materials/MaterialSlot.h"
 #include "support/SameLook.h"
 
 using namespace Kestal;

@@ -9,6 +9,7 @@
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
 #include "conversion/scene/ConversionTest.h"
+#include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
 
 using Phase = Kestal::Nubrix::RenderSession::RenderCallbackPhase;

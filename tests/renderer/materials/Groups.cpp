@@ -2,6 +2,7 @@
 
 #include "MaterialPoolTest.h"
 #include "renderer/RenderFrameData.h"
+#include "renderer/materials/MaterialOverride.h"
 
 using namespace Kestal;
 using namespace Kestal::Nubrix;

@@ -3,8 +3,14 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/RayTypes.h"
+#include "cinema/Render.h"
+#include "cinema/ShaderSampling.h"
+#include "conversion/GeometryMaterialAssignmentsConverter.h"
 #include "plugin/MaterialPlugin.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/materials/SpecialMaterials.h"
+#include "renderer/utils/EnhancedRayObject.h"
 #include "support/RunningHost.h"
 
 namespace Kestal::Nubrix {

@@ -3,6 +3,7 @@
 #include "materials/maps/C4DShaderMap.h"
 #include "materials/maps/SimpleMaps.h"
 #include "plugin/ShaderPlugin.h"
+#include "renderer/materials/ShaderMaps.h"
 
 using namespace Kestal;
 using namespace Kestal::Nubrix;

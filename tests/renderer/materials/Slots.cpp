@@ -1,4 +1,5 @@
 #include "MaterialPoolTest.h"
+#include "renderer/materials/EnvironmentMaterials.h"
 
 using namespace Kestal;
 using namespace Kestal::Nubrix;
