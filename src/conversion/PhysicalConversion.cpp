@@ -194,9 +194,6 @@ EntityHolder<PhysicalMtlHandle> convertLegacyMaterialToPhysical(EntityHolder<Nat
   physical.sssAmount = legacy.sssAmount.get();
   physical.sssScatterColor = legacy.sssScatterColor.get();
   physical.sssRadius = legacy.sssRadius.get();
-  if (isEffective(legacy.sssAmount.get()))  // the general material tints that light twice
-    physical.baseColor =
-        mix(MixMap::Mode::Multiply, legacy.diffuse.get(), legacy.sssScatterColor.get(), legacy.sssAmount.get());
 
   physical.emission = legacy.emission.get();
   physical.alphaInteraction = legacy.alphaInteraction.get();

@@ -28,6 +28,8 @@ void convertMaterialPreviewOverride(BaseMaterial&);
 void convertLegacyBrightnessToLevel(BaseMaterial&, ColorChannel const&, bool colorManaged, bool multiplyOnly);
 // What render elements show was a switch, now it is a choice.
 void maskPropagationUpgrade(BaseMaterial&);
+// The subsurface colour once tinted the surface, too. A grey surface had its colour from there alone: it takes it over.
+void keepSubsurfaceColor(BaseMaterial&);
 // Black emission darkened the environments that the material belongs to. For documents that are complete.
 void disableEnvironmentBlackEmission(BaseMaterial&);
 

@@ -142,6 +142,25 @@ void maskPropagationUpgrade(BaseMaterial& material) {
   c.SetInt32(RenderElementsShow, c.GetBool(RenderElementsShowBehind, true) ? Behind : ThisSurfaceOnly);
 }
 
+void keepSubsurfaceColor(BaseMaterial& material) {
+  using namespace GeneralMaterial;
+  BaseContainer& c = *material.GetDataInstance();
+  if (!c.GetBool(DiffuseOn) || !c.GetBool(VolumeOn) || c.GetInt32(VolumeMode) != VolumeIsSubsurface) return;
+  BaseDocument* const document = material.GetDocument() ? material.GetDocument() : GetActiveDocument();
+  ::Vector const color = c.GetVector(Diffuse.color);
+  if (color != ::Vector(color.x, color.x, color.x) || c.GetLink(Diffuse.texture, document)) return;
+
+  // Its grey becomes part of the level, which is an amount of light.
+  bool const isShown = hasDisplayColors(InitRenderStruct(document));
+  double const grey = isShown ? TransformColor(color, SrgbToLinear).x : color.x;
+  double const level = c.GetFloat(Diffuse.level, 1) * c.GetFloat(Subsurface.level, 1);
+  c.SetVector(Diffuse.color, c.GetVector(Subsurface.color));
+  c.SetFloat(Diffuse.level, level * grey);
+  if (!c.GetLink(Subsurface.texture, document)) return;
+  for (Int32 ColorChannel::*const id : {&ColorChannel::texture, &ColorChannel::amount, &ColorChannel::mode})
+    c.SetData(Diffuse.*id, GeData(c.GetData(Subsurface.*id)));
+}
+
 void disableEnvironmentBlackEmission(BaseMaterial& material) {
   using namespace GeneralMaterial;
   BaseContainer& c = *material.GetDataInstance();

@@ -16,7 +16,7 @@ using namespace GeneralMaterial;
 
 namespace {
 
-constexpr Int32 DISK_LEVEL = 10;
+constexpr Int32 DISK_LEVEL = 11;
 
 constexpr ::Vector WHITE{1, 1, 1}, GREY{0.7, 0.7, 0.7}, SKIN{1, 0.35, 0.2};
 constexpr Default DEFAULTS[] = {

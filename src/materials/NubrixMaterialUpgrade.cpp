@@ -85,7 +85,8 @@ void NubrixMaterial::upgrade(BaseMaterial& material, Int32 level) {
     for (auto const& [ids, colorManaged, multiplyOnly] : CHANNELS)
       Legacy::convertLegacyBrightnessToLevel(material, ids, colorManaged, multiplyOnly);
   }
-  Legacy::maskPropagationUpgrade(material);
+  if (level <= 9) Legacy::maskPropagationUpgrade(material);
+  Legacy::keepSubsurfaceColor(material);
 }
 
 }

@@ -18,7 +18,7 @@ using namespace GeneralMaterial;
 
 namespace {
 
-constexpr Int32 NEWEST = 10;
+constexpr Int32 NEWEST = 11;
 
 class OldDocuments : public OldFiles<MaterialType::General> {
  protected:
@@ -52,7 +52,7 @@ TEST_F(OldDocuments, KeepWhatWasSet) {
         EXPECT_EQ(edges->GetDataInstance()->GetInt32(RoundEdgesParameter::Samples), 7);
       }
       EXPECT_EQ(c.GetBool(CommonMaterial::OwnPreviewSettings), level <= 5);
-      Int32 const shown = level < NEWEST ? CommonMaterial::ThisSurfaceOnly : CommonMaterial::Behind;
+      Int32 const shown = level <= 9 ? CommonMaterial::ThisSurfaceOnly : CommonMaterial::Behind;
       EXPECT_EQ(c.GetInt32(CommonMaterial::RenderElementsShow), shown);
     }
   }
@@ -99,6 +99,27 @@ TEST_F(OldDocuments, MayLackBrightnessAndMixAmount) {
     document->GetFirstMaterial()->GetDataInstance()->Remove(missing);
     saveAndOpen(7);
     EXPECT_NEAR(evaluate(channel), complete, 1e-4) << missing;
+  }
+}
+
+// The subsurface colour tinted their surface, which now has a colour of its own.
+TEST_F(OldDocuments, KeepTheColorOfTheirWax) {
+  constexpr float GREY = 0.5f, GREEN = 0.21404f;  // display values 0.735357 and 0.5
+  struct {
+    char const *name, *parameters;
+    float light;
+  } const CASES[] = {{"grey surface", R"("4653": 1, "4300": [0.735357, 0.735357, 0.735357])", GREY * GREEN},
+                     {"surface with a colour", R"("4653": 1, "4300": [0.5, 0.735357, 0.1])", GREY},
+                     {"no wax", R"("4653": 0, "4300": [0.735357, 0.735357, 0.735357])", GREY}};
+  for (auto const& c : CASES) {
+    SCOPED_TRACE(c.name);
+    std::string const json = std::string(R"({ "cinema": 1, "settings": { "2101": 0 }, "materials": [ {
+      "type": 1032100, "params": { "4110": true, "4671": [1, 0.5, 0.1], )") +
+                             c.parameters + "} } ] }";
+    openFrom(10, json.c_str());
+    EXPECT_NEAR(evaluate(Diffuse), c.light, 1e-3);
+    saveAndOpen(NEWEST);
+    EXPECT_NEAR(evaluate(Diffuse), c.light, 1e-3);
   }
 }
 
