@@ -1,0 +1,20 @@
+#pragma once
+
+#include <vector>
+
+#include "cinema/BaseList2D.h"
+#include "cinema/BaseTime.h"
+
+// What moves parameters of a node: a curve of keys for each of them. The document writes the values when its time
+// changes. Undo steps of a node cover its curves.
+struct AnimationKey {
+  BaseTime time;
+  GeData value;
+};
+struct AnimationCurve {
+  DescID id;
+  std::vector<AnimationKey> keys;  // by time
+};
+
+std::vector<AnimationCurve> const& GetAnimation(BaseList2D const&);  // valid until the next edit
+void SetAnimation(BaseList2D&, std::vector<AnimationCurve>);         // in place of all that it had
