@@ -128,7 +128,8 @@ TEST_F(ConvertedTarvMaterials, OfTheAdvancedKindShowTheirChannels) {
        R"("2000": false, "2002": true, "3301": 1.0, "3308": 1.3, "3112": 1.0, "2008": true, "4002": 0.0,
           "4011": [1, 0, 0])",
        R"("4101": false, "4104": true, "4621": 1.6, "4110": true, "4630": [0.95, 0.95, 0.95], "4680": [1, 0, 0])"},
-      {"wax", R"("2000": false, "2014": true, "4051": [0.7, 0.7, 0.7])", R"("4110": true)"},
+      {"wax", R"("2000": false, "2014": true, "4051": [0.7, 0.7, 0.7], "4053": [1, 0, 0], "4054": 20, "4059": 0.5)",
+       R"("4110": true, "4653": 1, "4671": [1, 0, 0], "4692": 0.5, "4695": 20.0)"},
       {"glow", R"("2000": false, "2001": true)", R"("4101": false, "4105": true)"},
       {"bumps", R"("2000": false, "2004": true, "3500": 3.0, "4109": ORANGE)",
        R"("4101": false, "4108": true, "4850": 0.3, "4851": ORANGE)"},
@@ -149,12 +150,20 @@ TEST_F(ConvertedTarvMaterials, OfTheAdvancedKindShowTheirChannels) {
   }
 }
 
-// What the renderer shows only in another mode stays with the material.
+// Where light goes through, the renderer shows it only in another mode, but it stays with the material.
 TEST_F(ConvertedTarvMaterials, OfTheAdvancedKindKeepTheirSubsurface) {
-  auto const material = convertAdvanced(R"("2014": true, "4053": [1, 0, 0], "4054": 20, "4059": 0.5)");
-  EXPECT_EQ(material->volumetrics.radius.value.get(), 20);
-  EXPECT_EQ(material->volumetrics.fraction.value.get(), 0.5);
-  EXPECT_EQ(material->volumetrics.subsurface.color.get(), Vector(1, 0, 0));
+  using enum Conversion::Materials::Nubrix::VolumeMode;
+  for (auto const& [refraction, mode] : {std::pair(R"("2002": false, "3301": 1.0, "3308": 1.5)", Subsurface),
+                                         {R"("2002": true, "3301": 0.0, "3308": 1.5)", Subsurface},
+                                         {R"("2002": true, "3301": 1.0, "3308": 1.5)", Medium}}) {
+    SCOPED_TRACE(refraction);
+    auto const material =
+        convertAdvanced(R"("2014": true, "4053": [1, 0, 0], "4054": 20, "4059": 0.5, )" + std::string(refraction));
+    EXPECT_EQ(material->volumetrics.mode.get(), mode);
+    EXPECT_EQ(material->volumetrics.radius.value.get(), 20);
+    EXPECT_EQ(material->volumetrics.fraction.value.get(), 0.5);
+    EXPECT_EQ(material->volumetrics.subsurface.color.get(), Vector(1, 0, 0));
+  }
 }
 
 TEST_F(ConvertedTarvMaterials, ColourTheLightInRenders) {

@@ -60,6 +60,12 @@ void fillRefraction(NubrixMaterial::Refraction& target, AdvancedMaterial const& 
   target.abbeNumber = source.abbeNumber;
 }
 
+// A volume either lets light through or scatters it below the surface.
+void chooseVolume(NubrixMaterial& target, AdvancedMaterial const& source) {
+  bool const isTransparent = source.refraction.enabled && target.refraction.brightness != 0;
+  if (source.subsurface.enabled && !isTransparent) target.volumetrics.mode = Materials::Nubrix::VolumeMode::Subsurface;
+}
+
 void fillVolume(NubrixMaterial& target, AdvancedMaterial const& material) {
   AdvancedMaterial::Volume const& source = material.volume;
   if (!material.refraction.enabled || !source.enabled) return;
@@ -142,6 +148,7 @@ void fillWeight(ColorSlot& target, AdvancedMaterial::Weight const& source) {
 void fill(NubrixMaterial& target, AdvancedMaterial const& source) {
   fillSubsurface(target, source.subsurface);
   fillRefraction(target.refraction, source);
+  chooseVolume(target, source);
   fillVolume(target, source);
   fillDiffuse(target, source);
   fillReflection(target.reflection, source);
