@@ -144,7 +144,7 @@ TEST_F(AreaLights, OfTarvLightByTheirUnits) {
     double surface, visible;  // the surface as Tarv counts it
   } SHAPES[] = {{"rectangle", R"("1022": 60.0, "1023": 40.0)", 0.6 * 0.4, 60 * 40},
                 {"disc", R"("1105": true, "1024": 30.0)", PI * 0.3 * 0.3, PI * 30 * 30},
-                {"sphere", R"("1009": 1, "1024": 30.0)", 4 * PI * 30 * 30, PI * 30 * 30}};
+                {"sphere", R"("1009": 1, "1024": 30.0)", 4 * PI * 0.3 * 0.3, PI * 30 * 30}};
   for (auto const& document : DOCUMENTS)
     for (auto const& shape : SHAPES) {
       double const scale = SCALE / (document.metres * document.metres);

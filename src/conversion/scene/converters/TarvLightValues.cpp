@@ -45,13 +45,13 @@ Float getPhotometricScale(BaseDocument& document) {
   return PRESET / (unit * unit);
 }
 
-// Tarv takes the sizes of flat lights for centimetres, those of spheres as they are.
+// Tarv takes the sizes for centimetres.
 Float getArea(LightTag::Area const& area) {
   constexpr Float CENTIMETRE = 0.01;
-  Float const r = area.radius;
-  if (area.shape == LightTag::AreaShape::Sphere) return getPositive(4 * pi * r * r);
+  Float const disc = pi * area.radius * area.radius;
+  if (area.shape == LightTag::AreaShape::Sphere) return getPositive(4 * disc * CENTIMETRE * CENTIMETRE);
   if (area.shape != LightTag::AreaShape::Flat) return 1;
-  return getPositive((area.isDisc ? pi * r * r : area.width * area.height) * CENTIMETRE * CENTIMETRE);
+  return getPositive((area.isDisc ? disc : area.width * area.height) * CENTIMETRE * CENTIMETRE);
 }
 
 }
