@@ -139,8 +139,8 @@ static SharedPtr<BaseMaterial> makeDomeMaterial(LightTag const& dome, BaseDocume
 
   Materials::Nubrix::NubrixMaterial material(*node);
   material.emission.enabled = true;
-  material.emission.slot.color = getColor(dome);
-  material.emission.slot.level = getRadiance(dome, document);
+  setColor(material.emission.slot.color, dome);
+  setRadiance(material.emission.slot.level, dome, document);
   material.emission.slot.texture = getDomeTexture(dome);
   material.save();
   return kept;

@@ -114,6 +114,41 @@ TEST_F(ForeignAreaLights, KeepTheirOtherTags) {
   }
 }
 
+TEST_F(ForeignAreaLights, MoveAsBefore) {
+  // A sphere in lumens, below something that is turned, with a frozen place of its own
+  open(R"("objects": [{ "type": 5140, "rot": [0.5, 0, 0], "children": [{
+      "type": 5102, "name": "lamp", "keys": { "903": [[0, [0, 0, 0]], [20, [100, 0, 40]]], "904.1001": [[0, 0], [20, 1]] },
+      "tags": [{ "type": 1020441, "params": { "1095": 3, "1009": 1, "1060": 1, "1061": 1000.0, "1024": 5.0 },
+        "keys": { "1061": [[0, 1000], [10, 3000]], "1067": [[0, [1, 0, 0]], [10, [0, 0, 1]]], "1104": [[0, 1]] } }] }] }])");
+  findObject("lamp")->SetFrozenPos({10, 0, 0});
+  auto const setFrame = [&](Int32 frame) {
+    document->SetTime(BaseTime(frame, document->GetFps()));
+    document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
+  };
+  constexpr Int32 FRAMES[] = {5, 10, 20};
+  std::vector<Matrix> places;
+  for (Int32 const frame : FRAMES) setFrame(frame), places.push_back(findObject("lamp")->GetMg());
+  setFrame(0);
+  ClearConsole();
+  convert();
+
+  BaseObject& lamp = *findObject("lamp");
+  ASSERT_EQ(lamp.GetType(), ObjectType::Light);
+  BaseContainer const& c = *lamp.GetDataInstance();
+  Float const atFirst = c.GetFloat(LightParameter::Intensity);
+  for (size_t i = 0; i < places.size(); ++i) {
+    setFrame(FRAMES[i]);
+    Matrix const place = lamp.GetMg();
+    EXPECT_LT((place.offset - places[i].offset).GetLength(), 1e-9) << FRAMES[i];
+    EXPECT_LT((place.zAxis - places[i].zAxis).GetLength(), 1e-9) << FRAMES[i];
+  }
+  EXPECT_NEAR(c.GetFloat(LightParameter::Intensity), 3 * atFirst, 1e-9 * atFirst);
+  EXPECT_EQ(c.GetVector(LightParameter::Color), Vector(0, 0, 1));
+  auto const lines = takeLines();
+  ASSERT_EQ(lines.size(), 1u);
+  EXPECT_EQ(lines[0], "\"lamp\" has lost the animation of Directionality");
+}
+
 TEST_F(ForeignAreaLights, StayDarkWhenConverted) {
   for (std::string const off : {R"("params": { "906": false }, )", R"("renderMode": 1, )", R"("layer": "quiet", )"})
     for (std::string const shape : {"0", "1", "2", "3"}) {

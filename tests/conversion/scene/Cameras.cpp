@@ -97,3 +97,13 @@ TEST_F(ForeignCameras, TakeOverWhatTarvsTagSays) {
   EXPECT_EQ(findObject("camera")->GetDataInstance()->GetFloat(HostCamera::Zoom), 3);
   EXPECT_EQ(findObject("camera")->GetDataInstance()->GetFloat(HostCamera::FocalLength), 50);
 }
+
+TEST_F(ForeignCameras, MoveAsBefore) {
+  openCamera(R"("keys": { "500": [[0, 36], [10, 72]] }, "tags": [{ "type": 1020898, "params": { "1002": 2.0 },
+                  "keys": { "1010": [[0, 100], [10, 400]] } }])");
+  convert();
+  document->SetTime(BaseTime(10, document->GetFps()));
+  document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
+  EXPECT_EQ(findObject("camera")->GetDataInstance()->GetFloat(HostCamera::FocalLength), 144) << "with Tarv's zoom";
+  EXPECT_EQ(get(Tag::Iso).GetFloat(), 400);
+}

@@ -65,6 +65,22 @@ TEST_F(ForeignSuns, ShineAsBeforeWhenConverted) {
   }
 }
 
+TEST_F(ForeignSuns, MoveAsBefore) {
+  open(R"("objects": [{ "type": 5102, "rot": [0.5, -0.6, 0.2],
+      "keys": { "904": [[0, [0.5, -0.6, 0.2]], [20, [4, -1, 0.2]]] }, "tags": [{ "type": 1020441,
+        "params": { "1095": 2 }, "keys": { "1026": [[0, 1], [20, 3]], "1129": [[0, [1, 0, 0]], [20, [0, 1, 0]]] } }] }])");
+  auto const setFrame = [&](Int32 frame) {
+    document->SetTime(BaseTime(frame, document->GetFps()));
+    document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
+  };
+  setFrame(10);
+  Sun const before = *getSun();
+  setFrame(0);
+  convert();
+  setFrame(10);
+  SameLook().expect(Kestal::asGeneric(*getSun()), Kestal::asGeneric(before));
+}
+
 TEST_F(ForeignSuns, AreAsBrightAsRealOnesForRealCameras) {
   for (auto const& [isPhysical, intensity] : {std::pair("true", 1.f), std::pair("false", 0.0375f)}) {
     SCOPED_TRACE(isPhysical);

@@ -5,6 +5,7 @@
 #include "cinema/NodeMessages.h"
 #include "cinema/RenderData.h"
 #include "conversion/scene/converters/Converters.h"
+#include "conversion/scene/definitions/Animation.h"
 #include "conversion/scene/definitions/tags/NubrixCameraTag.h"
 #include "conversion/scene/definitions/tags/TarvCameraTag.h"
 #include "renderer/RenderVP.h"
@@ -21,6 +22,7 @@ class CameraTask : public Task {
 
   void run() override {
     mCamera.load();
+    mAnimation.addSource(mCamera, true);
     mTag.overrides.sensor = true;
     mTag.overrides.exposure = true;
     mTag.overrides.toneMapping = true;
@@ -47,6 +49,9 @@ class CameraTask : public Task {
       field->markChanged();
     mTag.save();
     mCamera.save();
+    mAnimation.moveTo(mTag);
+    mAnimation.moveTo(mCamera);
+    mAnimation.reportLosses(*mCamera.getNode());
   }
 
  protected:
@@ -54,6 +59,7 @@ class CameraTask : public Task {
 
   Objects::Cinema::Camera mCamera;
   Tags::Nubrix::CameraTag mTag;
+  Animation mAnimation;
 };
 
 class TarvCameraTask final : public CameraTask {
@@ -65,6 +71,7 @@ class TarvCameraTask final : public CameraTask {
     mSource.load();
     auto const& source = mSource.camera;
     if (!source.isPhysical) return;
+    mAnimation.addSource(mSource);
     mTag.overrides.sensor = source.hasExposure;
     mTag.overrides.exposure = source.hasExposure;
     if (source.hasExposure) {
@@ -101,7 +108,7 @@ class TarvCameraTask final : public CameraTask {
       return;
     }
     lens.focalLengthPreset = Objects::Cinema::Camera::FocalLengthPreset::Own;
-    lens.focalLength = lens.focalLength * factor;
+    lens.focalLength.scale(lens.focalLength, factor);
   }
 
   Tags::Tarv::CameraTag mSource;

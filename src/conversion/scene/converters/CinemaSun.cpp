@@ -2,7 +2,8 @@
 #include "cinema/BaseDocument.h"
 #include "conversion/scene/converters/Converters.h"
 #include "conversion/scene/converters/Suns.h"
-#include "lights/LightParameters.h"
+#include "conversion/scene/definitions/Animation.h"
+#include "conversion/scene/definitions/lights/CinemaLight.h"
 
 namespace Conversion {
 
@@ -13,27 +14,29 @@ class SunTask final : public Task {
   SunTask(Document& document, BaseObject& light, BaseTag& tag) : Task(document), mLight(light), mTag(tag) {}
 
   void run() override {
-    namespace Host = Kestal::Nubrix::HostLightParameter;
-    BaseObject& light = *mLight.getNode();
-    BaseContainer const& container = *light.GetDataInstance();
-    fillSun(mSun, mLight, container.GetVector(Host::Colour));
-    mSun.light.intensity = container.GetFloat(Host::Brightness);
-    mSun.basic.position = light.GetMg().offset;
+    mLight.load();
+    fillSun(mSun, mLight, mLight.general.color);
+    mSun.light.intensity = mLight.general.intensity;
+    mSun.basic.position = mLight.getNode()->GetMg().offset;
     mSun.save();
+    mAnimation.addSource(mLight);
+    mAnimation.moveTo(mSun);
     // The tag may turn its object by place and time, which the sun follows.
     if (mSun.getNode()) mSun.getNode()->InsertTag(mTag.GetClone(COPYFLAGS(0)));
   }
 
   void apply() override {
     if (!mSun.getNode()) return;
+    mAnimation.reportLosses(*mLight.getNode());
     mDocument.insert(mSun);
     mDocument.remove(mLight);
   }
 
  private:
-  Object mLight;
+  Lights::Cinema::Light mLight;
   BaseTag const& mTag;
   Lights::Nubrix::Sun mSun;
+  Animation mAnimation;
 };
 
 }

@@ -16,10 +16,11 @@ using Tags::Nubrix::SkyTag;
 using Tags::Tarv::CameraTag;
 using Tags::Tarv::LightTag;
 
-void fillSun(Lights::Nubrix::Sun& sun, Object& light, ::Vector const& color) {
+void fillSun(Lights::Nubrix::Sun& sun, Object& light, Fields::Color const& color) {
   light.basic.load(*light.getNode());
   sun.basic.name = getConvertedName(light.basic.name);
   sun.basic.isOn = Kestal::Nubrix::ObjectVisibility::isVisible(*light.getNode(), nullptr);
+  if (sun.basic.isOn == light.basic.isOn) sun.basic.isOn.follow(light.basic.isOn);
   sun.light.isRealistic = false;
   sun.light.color = color;
 
@@ -27,6 +28,11 @@ void fillSun(Lights::Nubrix::Sun& sun, Object& light, ::Vector const& color) {
   double const azimuth = std::atan2(-toSun.x, toSun.z);
   sun.light.azimuth = azimuth < 0 ? azimuth + 2 * std::numbers::pi : azimuth;
   sun.light.elevation = std::asin(std::clamp(toSun.y, -1.0, 1.0));
+
+  // The sun turns by itself alone, so it cannot follow what was turned from above.
+  constexpr double SAME = 1e-6;
+  if ((light.getNode()->GetMl().zAxis.GetNormalized() + toSun).GetLength() < SAME)
+    sun.basic.rotation.follow(light.basic.rotation);
 }
 
 bool isTarvSun(BaseTag& tag) {
@@ -48,14 +54,14 @@ bool hasPhysicalCamera(BaseDocument& document) {
   return definition.camera.isPhysical;
 }
 
-Float getIntensity(LightTag const& light, BaseDocument& document) {
+CReal const& getIntensity(LightTag const& light, BaseDocument& document) {
   return hasPhysicalCamera(document) ? light.sun.intensityForPhysicalCamera : light.sun.intensity;
 }
 
 void fillSky(SkyTag& sky, LightTag const& light) {
   constexpr Float BRIGHTER = 2.5;
   sky.sky.model = SkyTag::Sky::Model::hosek;
-  sky.sky.multiplier = light.sun.skyIntensity / BRIGHTER;
+  sky.sky.multiplier.scale(light.sun.skyIntensity, 1 / BRIGHTER);
   sky.sky.horizonBlur = 1;
   sky.sky.turbidity = light.sun.turbidity;
 }

@@ -9,12 +9,12 @@ namespace Conversion {
 
 // The new sun has the light's name and shines along its axis in the world, however the objects above the light are
 // turned. It is off where renders do not show the light.
-void fillSun(Lights::Nubrix::Sun&, Object& light, ::Vector const& color);
+void fillSun(Lights::Nubrix::Sun&, Object& light, Fields::Color const& color);
 
 bool isTarvSun(BaseTag&);
 // Whether the camera is one of Tarv's that exposes as real ones do. Then its sun is as bright as the real one.
 bool hasPhysicalCamera(BaseDocument&);
-Float getIntensity(Tags::Tarv::LightTag const& sun, BaseDocument&);
+CReal const& getIntensity(Tags::Tarv::LightTag const& sun, BaseDocument&);
 void fillSky(Tags::Nubrix::SkyTag&, Tags::Tarv::LightTag const& sun);
 
 }

@@ -7,6 +7,7 @@
 #include "conversion/scene/converters/Converters.h"
 #include "conversion/scene/converters/RenderAreaLight.h"
 #include "conversion/scene/converters/TarvLightValues.h"
+#include "conversion/scene/definitions/Animation.h"
 #include "conversion/scene/definitions/lights/CinemaSky.h"
 #include "conversion/scene/definitions/lights/NubrixLight.h"
 #include "conversion/scene/definitions/tags/NubrixCompositingTag.h"
@@ -30,8 +31,8 @@ namespace {
 
 // The same in documents and renders.
 void fillEmission(LightMaterial::Emission& target, LightTag const& light, BaseDocument& document) {
-  target.slot.level = getRadiance(light, document);
-  target.slot.color = getColor(light);
+  setRadiance(target.slot.level, light, document);
+  setColor(target.slot.color, light);
   target.directionality = getDirectionality(light);
 }
 
@@ -44,6 +45,8 @@ class TarvAreaLightTask final : public Task {
   void run() override {
     mLight.basic.load(*mLight.getNode());
     mTag.load();
+    mAnimation.addSource(mLight);
+    mAnimation.addSource(mTag);
     BaseObject* const mesh = mTag.area.shape == Shape::Mesh ? mTag.area.mesh.get() : nullptr;
     if (mTag.area.shape == Shape::Dome)
       makeSky();
@@ -55,6 +58,7 @@ class TarvAreaLightTask final : public Task {
 
   void apply() override {
     if (!mReplacement && !mMaterial) return;  // a light that is off: its mesh stays dark
+    mAnimation.reportLosses(*mLight.getNode());
     if (mMaterial) mDocument.insert(*mMaterial);
     if (mTag.area.shape == Shape::Dome) return replaceBySky();
     if (BaseList2D* const mesh = mMesh.GetLink(&mDocument.getHost(), NodeType::Object))
@@ -74,6 +78,7 @@ class TarvAreaLightTask final : public Task {
     made->basic.rotation = mLight.basic.rotation;
     constexpr int SHOWN = 0;  // whether it is hidden is taken over with its place, its layer is not
     made->basic.isOn = ObjectVisibility::isVisible(*mLight.getNode(), SHOWN, nullptr);
+    if (made->basic.isOn == mLight.basic.isOn) made->basic.isOn.follow(mLight.basic.isOn);
     if (made->getNode()) copyTags(*made->getNode());
     mReplacement = made;
     return *made;
@@ -97,9 +102,9 @@ class TarvAreaLightTask final : public Task {
   void makeLight() {
     auto& light = makeReplacement<Lights::Nubrix::Light>();
     auto& general = light.general;
-    general.intensity = getRadiance(mTag, mDocument.getHost());
+    setRadiance(general.intensity, mTag, mDocument.getHost());
     general.shownIntensity = general.intensity;
-    general.color = getColor(mTag);
+    setColor(general.color, mTag);
     general.visibleDirectly = !mTag.area.isInvisible;
     general.directionality = getDirectionality(mTag);
     if (mTag.area.shape == Shape::Sphere) {
@@ -114,6 +119,13 @@ class TarvAreaLightTask final : public Task {
       general.height = mTag.area.height;
     }
     light.save();
+
+    mAnimation.moveTo(light);
+    using enum LightTag::Unit;
+    bool const isPower = mTag.common.unit == LuminousPower || mTag.common.unit == RadiantPower;
+    auto const grows = [&](CReal const& size) { return mAnimation.isMoving(size); };
+    if (isPower && (grows(mTag.area.radius) || grows(mTag.area.width) || grows(mTag.area.height)))
+      mAnimation.addLoss("brightness, which depends on the size");
   }
 
   // The texture tag gives it to what shines.
@@ -123,6 +135,7 @@ class TarvAreaLightTask final : public Task {
     fillEmission(mMaterial->emission, mTag, mDocument.getHost());
     mMaterial->emission.slot.texture = texture;
     mMaterial->save();
+    mAnimation.moveTo(*mMaterial);
 
     mTextureTag = Kestal::makeSharedPtr<TextureTag>(mDocument);
     mTextureTag->mapping.material = mMaterial->getNode();
@@ -142,6 +155,7 @@ class TarvAreaLightTask final : public Task {
     auto& sky = makeReplacement<Lights::Cinema::Sky>();
     makeMaterial(getDomeTexture(mTag), getProjection(mTag));
     sky.save();
+    if (!mLight.getNode()->GetUp()) mAnimation.moveTo(sky);  // else its place is another one
     if (!sky.getNode()) return;
     sky.getNode()->InsertTag(mTextureTag->releaseNode());
     if (!mTag.area.isInvisible) return;
@@ -182,6 +196,7 @@ class TarvAreaLightTask final : public Task {
   Kestal::SharedPtr<LightMaterial> mMaterial;
   Kestal::SharedPtr<TextureTag> mTextureTag;
   BaseLink mMesh;
+  Animation mAnimation;
 };
 
 // --- in renders ---

@@ -1,5 +1,6 @@
 // Tarv's compositing tag becomes the host's.
 #include "conversion/scene/converters/Converters.h"
+#include "conversion/scene/definitions/Animation.h"
 #include "conversion/scene/definitions/tags/CinemaCompositingTag.h"
 #include "conversion/scene/definitions/tags/TarvCompositingTag.h"
 
@@ -24,9 +25,12 @@ class CompositingTask final : public Task {
     target.hasColor = mSource.matte.hasColor;
     target.color = mSource.matte.color;
     mTarget.save();
+    mAnimation.addSource(mSource);
+    mAnimation.moveTo(mTarget);
   }
 
   void apply() override {
+    if (BaseObject const* const object = mSource.getNode()->GetObject()) mAnimation.reportLosses(*object);
     mDocument.insert(mTarget, mSource);
     mDocument.remove(mSource);
   }
@@ -34,6 +38,7 @@ class CompositingTask final : public Task {
  private:
   Tags::Tarv::CompositingTag mSource;
   Tags::Cinema::CompositingTag mTarget;
+  Animation mAnimation;
 };
 
 }

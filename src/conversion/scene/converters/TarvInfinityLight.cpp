@@ -3,6 +3,7 @@
 #include "cinema/NodeTypes.h"
 #include "conversion/scene/converters/Converters.h"
 #include "conversion/scene/converters/Suns.h"
+#include "conversion/scene/definitions/Animation.h"
 #include "conversion/scene/definitions/lights/CinemaSky.h"
 #include "conversion/scene/definitions/tags/CinemaTargetTag.h"
 #include "conversion/scene/definitions/tags/NubrixCompositingTag.h"
@@ -30,6 +31,9 @@ class InfinityLightTask final : public Task {
     mSun.light.visibleDirectly = mTag.common.visibleDirectly;
     mSun.light.visibleInReflections = mTag.common.visibleInReflections;
     mSun.save();
+    mAnimation.addSource(mLight);
+    mAnimation.addSource(mTag);
+    mAnimation.moveTo(mSun);
 
     if (mTag.sun.hasSky) makeSky();
     for (BaseTag* tag = mLight.getNode()->GetFirstTag(); tag; tag = tag->GetNext())
@@ -39,6 +43,7 @@ class InfinityLightTask final : public Task {
   void apply() override {
     if (!mTag.sun.isSun) return mDocument.remove(mTag);
     if (!mSun.getNode()) return;
+    mAnimation.reportLosses(*mLight.getNode());
     mDocument.insert(mSun, mLight);
     if (mTag.sun.hasSky) mDocument.insertSky(mSky);
     mDocument.remove(mLight);
@@ -57,6 +62,7 @@ class InfinityLightTask final : public Task {
     SkyTag sky(mDocument);
     fillSky(sky, mTag);
     sky.save();
+    mAnimation.moveTo(sky);
     mSky.getNode()->InsertTag(sky.releaseNode());
 
     CompositingTag compositing(mDocument);
@@ -85,6 +91,7 @@ class InfinityLightTask final : public Task {
   Lights::Nubrix::Sun mSun;
   Lights::Cinema::Sky mSky;
   Kestal::Stack<BaseLink> mTargets;
+  Animation mAnimation;
 };
 
 }

@@ -54,34 +54,41 @@ Float getArea(LightTag::Area const& area) {
   return getPositive((area.isDisc ? disc : area.width * area.height) * CENTIMETRE * CENTIMETRE);
 }
 
-}
-
+// Of one unit of intensity.
 Float getRadiance(LightTag const& light, BaseDocument& document) {
   constexpr Float LUMENS_PER_WATT = 683;
-  Float const intensity = light.common.intensity;
   using enum LightTag::Unit;
   switch (light.common.unit) {
     case LuminousPower:
-      return getPhotometricScale(document) * intensity / getArea(light.area);
+      return getPhotometricScale(document) / getArea(light.area);
     case Luminance:
-      return getPhotometricScale(document) * intensity * pi;
+      return getPhotometricScale(document) * pi;
     case RadiantPower:
-      return getPhotometricScale(document) * intensity * LUMENS_PER_WATT / getArea(light.area);
+      return getPhotometricScale(document) * LUMENS_PER_WATT / getArea(light.area);
     case Radiance:
-      return getPhotometricScale(document) * intensity * LUMENS_PER_WATT * pi;
+      return getPhotometricScale(document) * LUMENS_PER_WATT * pi;
     case None:
       break;
   }
-  return intensity;
+  return 1;
 }
 
-::Vector getColor(LightTag const& light) {
+}
+
+void setRadiance(CReal& target, LightTag const& light, BaseDocument& document) {
+  target.scale(light.common.intensity, getRadiance(light, document));
+}
+
+void setColor(Fields::Color& target, LightTag const& light) {
   constexpr ::Vector LAMPS[] = {{1, 0.992, 0.898}, {1, 1, 1},         {1, 0.992, 0.898}, {0.972, 1, 0.972},
                                 {1, 0.976, 0.866}, {1, 0.968, 0.858}, {1, 0.956, 0.839}, {1, 0.925, 0.8},
                                 {1, 0.9, 0.8},     {0.913, 1, 0.913}, {0.87, 1, 0.87},   {1, 0.98, 0.882},
                                 {1, 0.968, 0.858}, {1, 0.988, 1}};
   Int32 const preset = Int32(light.common.colorPreset.get());
-  return preset >= 1 && preset <= Int32(std::size(LAMPS)) ? LAMPS[preset - 1] : light.common.color;
+  if (preset >= 1 && preset <= Int32(std::size(LAMPS)))
+    target = LAMPS[preset - 1];
+  else
+    target = light.common.color;
 }
 
 Float getDirectionality(LightTag const& light) {

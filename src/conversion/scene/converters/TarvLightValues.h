@@ -6,9 +6,9 @@
 // What the values of Tarv's area lights are in this renderer. They only read the document, on any thread.
 namespace Conversion {
 
-// Of the light's surface, whatever unit the light counts in.
-Float getRadiance(Tags::Tarv::LightTag const&, BaseDocument&);
-::Vector getColor(Tags::Tarv::LightTag const&);
+// The radiance of the light's surface, whatever unit the light counts in.
+void setRadiance(CReal& target, Tags::Tarv::LightTag const&, BaseDocument&);
+void setColor(Fields::Color& target, Tags::Tarv::LightTag const&);
 Float getDirectionality(Tags::Tarv::LightTag const&);
 
 // Of domes

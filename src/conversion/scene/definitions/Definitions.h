@@ -106,9 +106,9 @@ class Object : public Base<BaseObject> {
 
   struct Basic : Section<Basic> {
     Name name{this};
-    ObjectVector<&BaseObject::GetAbsPos, &BaseObject::SetAbsPos> position{this};
-    ObjectVector<&BaseObject::GetAbsScale, &BaseObject::SetAbsScale> scale{this};
-    ObjectVector<&BaseObject::GetAbsRot, &BaseObject::SetAbsRot> rotation{this};
+    ObjectVector<&BaseObject::GetAbsPos, &BaseObject::SetAbsPos> position{this, 903};
+    ObjectVector<&BaseObject::GetAbsScale, &BaseObject::SetAbsScale> scale{this, 905};
+    ObjectVector<&BaseObject::GetAbsRot, &BaseObject::SetAbsRot> rotation{this, 904};
     Fields::Bool isOn{this, 906, true};
   } basic;
 };

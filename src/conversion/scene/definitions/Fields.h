@@ -28,9 +28,20 @@ class Field : public Kestal::Noncopyable {
   bool isChanged() const { return mIsChanged; }
   // Writes the value also when the node's own would do: for parameters that a new node has otherwise than the field.
   void markChanged() { mIsChanged = true; }
+  Int32 getId() const { return mId; }
+
+  // A field of another node, whose value this one has, times the factor. What moves that one moves this one, too, when
+  // its animation is taken over (Animation.h). Copying a field notes it.
+  struct Origin {
+    Field const* field = nullptr;  // null: none
+    Float factor = 1;
+  };
+  Origin const& getOrigin() const { return mOrigin; }
+  void follow(Field const& field, Float factor = 1) { mOrigin = {&field, factor}; }
 
  protected:
   Int32 const mId;
+  Origin mOrigin;
   bool mIsChanged = false;
 
  private:
@@ -45,11 +56,19 @@ template<class V> class Value : public Field {
   V const& get() const { return mValue; }
   operator V const&() const { return mValue; }
   void operator=(V const& value) {
+    mOrigin = {};
     if (mValue == value) return;
     mValue = value;
     mIsChanged = true;
   }
-  void operator=(Value const& other) { *this = other.mValue; }
+  void operator=(Value const& other) {
+    *this = other.mValue;
+    follow(other);
+  }
+  void scale(Value const& other, Float factor) {  // a copy, times the factor
+    *this = other.mValue * factor;
+    follow(other, factor);
+  }
 
  protected:
   V mValue;
@@ -76,10 +95,10 @@ class Color final : public Parameter<::Vector> {
   explicit operator bool() const { return mValue != ::Vector(); }  // black is false
 };
 
-// What a node has beside its parameters, like its name. GET and SET take the node.
+// What a node has beside its parameters, like its name. GET and SET take the node. The id is that of its animation.
 template<class V, class Node, auto GET, auto SET> class Property final : public Value<V> {
  public:
-  explicit Property(SectionBase* section) : Value<V>(section, 0, V()) {}
+  explicit Property(SectionBase* section, Int32 id = 0) : Value<V>(section, id, V()) {}
   using Value<V>::operator=;
   bool load(BaseList2D& node, Int32) override {
     this->mValue = std::invoke(GET, static_cast<Node const&>(node));
@@ -101,6 +120,7 @@ class Choice : public Field {
 
  protected:
   void set(Int32 number) {
+    mOrigin = {};
     mIsChanged |= mNumber != number;
     mNumber = number;
   }
@@ -112,7 +132,10 @@ template<class E> class Enum final : public Choice {
   E get() const { return E(mNumber); }
   operator E() const { return get(); }
   void operator=(E value) { set(Int32(value)); }
-  void operator=(Enum const& other) { set(other.mNumber); }
+  void operator=(Enum const& other) {
+    set(other.mNumber);
+    follow(other);
+  }
 };
 
 // A node that the parameter links to, null when it is gone. Read only; valid while the document stays as it is.
