@@ -221,7 +221,10 @@ void CameraPostProcessingProperties::broadcastChanges() {
   CameraPostProcessingProperties& properties = session->cameraHandler.getPostProcessing();
   if (!properties.loaded || properties.isDisabled()) return;
 
-  broadcastRecursionCheck = true;
+  struct Mark {  // also taken back when one of the receivers throws
+    Mark() { broadcastRecursionCheck = true; }
+    ~Mark() { broadcastRecursionCheck = false; }
+  } const mark;
   if (!properties.findDocument())
     properties.attachLinks(session->getDocumentMarker(), session->cameraHandler.getCameraId());
   properties.store(*session->settings);
@@ -230,7 +233,6 @@ void CameraPostProcessingProperties::broadcastChanges() {
   ColorMappingDialog::reloadPostProcessData();
   WxFrameBuffer::getInstance()->reloadPostProcessingData();
   EventAdd();
-  broadcastRecursionCheck = false;
 }
 
 void CameraPostProcessingProperties::broadcastChanges(Property const& value, int coreId, UpdateTarget target) {
