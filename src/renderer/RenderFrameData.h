@@ -109,10 +109,15 @@ class RenderFrameData : public Noncopyable {
     RayLightHandle handle;
     ILightShader* shader = nullptr;
   };
+  // What the next update of an interactive render brings into the core, and how much of it is built for that. One
+  // object can stand in several sets.
   struct Changes {
-    std::unordered_set<C4DNodeUuid> rebuiltRayObjects, replacedRayObjects, updatedLightInstances, removedLightInstances,
-        deletedMaterialRayObjects;
-    std::unordered_set<RayObjectHandle> addedRayObjects, newRayObjects;
+    std::unordered_set<RayObjectHandle> addedRayObjects;  // there with geometry of their own: it is built, shown or not
+    std::unordered_set<RayObjectHandle> newRayObjects;    // shown now, by what is there: an instance is built
+    std::unordered_set<C4DNodeUuid> replacedRayObjects;   // look different: geometry and instances are built anew
+    std::unordered_set<C4DNodeUuid> rebuiltRayObjects;    // gone, or with other materials: the instances alone
+    std::unordered_set<C4DNodeUuid> deletedMaterialRayObjects;  // lost a material: to be read from the document again
+    std::unordered_set<C4DNodeUuid> updatedLightInstances, removedLightInstances;  // of lights with a shape
     std::unordered_set<RayLightHandle> changedRayLights;
     Stack<RayObjectHandle> movedRayObjects;
     Stack<RayLightHandle> movedRayLights;
