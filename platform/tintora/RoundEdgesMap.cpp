@@ -31,52 +31,51 @@ bool RoundEdgesMap::makesEdges(RayIntersection const& surface, bool isOwn) const
   }
 }
 
-// Mean normal of all surfaces inside a sphere around the point. Straight lines of all directions and places meet every
-// piece of them as often as its area demands.
-Dir RoundEdgesMap::getMeanNormal(IShadeContext const& context, Dir const& normal, float radius) const {
-  Prepared const& p = mPrepared;
-  void const* const ownObject = context.getSourceNode().pointer;
-  int const material = context.getMaterialGBufferId();
-  WorldPos const centre = context.getWorldPosition();
-  float const side = context.isBacksideHit() ? -1 : 1;
-
+// The nearest edge in a direction from the point.
+RoundEdgesMap::Edge RoundEdgesMap::findEdge(IShadeContext const& context, Dir const& direction, float reach,
+                                            Dir const& normal) const {
+  constexpr int MOST = 4;
   thread_local Stack<RayIntersection> met;
-  Vector2 const start = context.generateRandom2(), otherStart = context.generateRandom2();
-  auto spread = [](float start, int i, float step) {
-    float const place = start + float(i) * step;
-    return place - std::floor(place);
-  };
-  Dir sum;
-  int count = 0;
-  for (int i = 0; i < (p.samples + 1) / 2; ++i) {
-    // A direction, and a place in the disc across it.
-    float const z = 1 - 2 * spread(start.x, i, 0.8566749f), across = std::sqrt(1 - z * z);
-    float const angle = 2 * MapMath::PI * spread(start.y, i, 0.7338919f);
-    MapMath::Frame const frame({across * std::cos(angle), across * std::sin(angle), z});
-    float const square = spread(otherStart.x, i, 0.6287067f), place = std::sqrt(square) * radius;
-    float const turn = 2 * MapMath::PI * spread(otherStart.y, i, 0.5385973f), half = std::sqrt(1 - square) * radius;
-
-    // Lines on both sides of the point: the even bend of a curved surface cancels out.
-    for (float mirror : {1.f, -1.f}) {
-      Dir const first = frame.toWorld(mirror * place * std::cos(turn), mirror * place * std::sin(turn), -half);
-      met.clear();
-      constexpr int MOST = 4;
-      context.getRayIntersections({centre + vectorCast<WorldPos>(first), frame.axis}, 2 * half, MOST, nullptr, met);
-      for (RayIntersection const& surface : met) {
-        bool const isOwn = surface.source.pointer == ownObject;
-        if (p.sameMaterialOnly && surface.materialGBufferId != material) continue;
-        bool const isEdge = makesEdges(surface, isOwn);
-        if (!isEdge && !isOwn) continue;
-        // An object that keeps its edges counts as flat.
-        Dir const other = !isEdge ? normal : isOwn ? surface.normal * side : surface.normal;
-        constexpr float OPPOSITE = -0.95f;  // the other side of something thin is no edge
-        if (dot(other, normal) < OPPOSITE) continue;
-        sum = sum + other;
-        ++count;
-      }
-    }
+  met.clear();
+  context.getRayIntersections({context.getWorldPosition(), direction}, reach, MOST, nullptr, met);
+  for (RayIntersection const& surface : met) {
+    bool const isOwn = surface.source.pointer == context.getSourceNode().pointer;
+    if (mPrepared.sameMaterialOnly && surface.materialGBufferId != context.getMaterialGBufferId()) continue;
+    bool const isEdge = makesEdges(surface, isOwn);
+    if (!isEdge && !isOwn) continue;
+    // An object that keeps its edges counts as flat.
+    Dir const other = !isEdge ? normal : isOwn && context.isBacksideHit() ? surface.normal * -1 : surface.normal;
+    constexpr float OPPOSITE = -0.95f;  // the other side of something thin is no edge
+    if (dot(other, normal) >= OPPOSITE) return {surface.distance / reach, other};
   }
-  return count > 0 ? sum * (1 / float(count)) : normal;
+  return {1, normal};
+}
+
+// Mean normal of a disc around the point that is folded at the edges. How far away they are in a few even directions
+// says nearly all; whether single lines meet this or that surface would need hundreds.
+Dir RoundEdgesMap::getMeanNormal(IShadeContext const& context, Dir const& normal, float radius) const {
+  // The rays lean a little, into the object for its own edges and away from it for those with others. So they pass
+  // below or above a surface that is bent evenly, and on both sides of the point alike.
+  constexpr float SLANT = 0.15f;
+  float const reach = radius * std::sqrt(1 + SLANT * SLANT);
+  MapMath::Frame const frame(context.getNormal(NormalType::Geometry) * (context.isBacksideHit() ? -1.f : 1.f));
+  int const count = (mPrepared.samples + 1) / 2 * 2;
+  float const start = context.generateRandom();
+  Dir sum;
+  for (int i = 0; i < count; ++i) {
+    float const angle = 2 * MapMath::PI * (float(i) + start) / float(count);
+    auto const find = [&](float slant) {
+      Dir const direction = MapMath::normalized(frame.toWorld(std::cos(angle), std::sin(angle), slant));
+      return findEdge(context, direction, reach, normal);
+    };
+    // Where something stands on this surface, what it hides lies at the same distance.
+    constexpr float CLEARLY = 0.99f;
+    Edge const outer = find(SLANT), inner = find(-SLANT);
+    Edge const& edge = inner.distance < CLEARLY * outer.distance ? inner : outer;
+    float const before = edge.distance * edge.distance;
+    sum = sum + normal * before + edge.normal * (1 - before);
+  }
+  return sum * (1 / float(count));
 }
 
 Dir RoundEdgesMap::evalBumpImpl(IShadeContext const& context, MapCache* cache) const {

@@ -41,7 +41,12 @@ class RoundEdgesMap : public EntityClass<RoundEdgesMap, IMap> {
     int samples = 0;
     bool sameMaterialOnly = false;
   };
+  struct Edge {
+    float distance;  // as a share of the reach; 1: none
+    Dir normal;      // of the surface behind it
+  };
   bool makesEdges(RayIntersection const&, bool isOwn) const;
+  Edge findEdge(IShadeContext const&, Dir const& direction, float reach, Dir const& normal) const;
   Dir getMeanNormal(IShadeContext const&, Dir const& normal, float radius) const;
   mutable Prepared mPrepared;
 };

@@ -2,6 +2,7 @@
 
 #include "../CoreFixture.h"
 #include "tintora/AoMap.h"
+#include "tintora/MapMath.h"
 #include "tintora/RoundEdgesMap.h"
 
 namespace Kestal::Nubrix {
@@ -181,6 +182,26 @@ TEST_F(SurroundingsTest, EdgesAreRoundUpToTheirRadius) {
     return std::atan2(sum.x, sum.y) * 180 / float(M_PI);
   };
   EXPECT_NEAR(getLean(0.001f, false), 45, 2);
+  // Single normals hardly differ, so that few samples show the highlight of many.
+  auto getHighlight = [&](int samples) {
+    auto map = makeEntity<RoundEdgesMap>();
+    map->data.radius = ColorOrMap(Rgb(1, 1, 1));
+    map->data.samples = samples;
+    map->ensurePrepared();
+    constexpr int COUNT = 500;
+    constexpr float SHARPNESS = 300;
+    Dir normals[COUNT], sum;
+    visit(-0.3f, [&](IShadeContext const& context) {
+      for (Dir& normal : normals) {
+        normal = MapMath::normalized(context.getNormal(NormalType::Shading) + map->evalBumpImpl(context, nullptr));
+        sum = sum + normal;
+      }
+    });
+    float light = 0;
+    for (Dir const& normal : normals) light += std::pow(dot(normal, MapMath::normalized(sum)), SHARPNESS) / COUNT;
+    return light;
+  };
+  EXPECT_GT(getHighlight(10) / getHighlight(100), 0.85f);
   float const halfway = getLean(0.5f, false);
   EXPECT_GT(halfway, 5);
   EXPECT_LT(halfway, 25);
