@@ -86,8 +86,7 @@ Vector HairMaterialData::GetBackColor(Int32, Float t, const Vector&, const Vecto
 
 Bool HairMaterialData::GetSpecularColor(Int32, Float, const Vector&, const Vector&, const Vector&, VolumeData*,
                                         const RayHitID&, Vector& first, Vector& second) {
-  first = mSpecular * mFirstStrength;
-  second = mSpecular * mSecondStrength;
+  first = second = mSpecular;  // how strong they are says GetMaterialData
   return true;
 }
 

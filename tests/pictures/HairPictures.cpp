@@ -124,6 +124,23 @@ TEST_F(HairPictures, ReflectAcrossTheStrand) {
   EXPECT_LT(getLight(R"({"type": 5102, "pos": [0, 300, -300]})"), 0.1f * beside);
 }
 
+TEST_F(HairPictures, GiveBackTheLightOfTheSky) {
+  Picture const picture =
+      render(R"({"id": "sky", "type": 1032100, "params": {"4101": false, "4105": true, "4701": [1, 1, 1]}},
+                {"id": "fur", "type": 1017730, "params": {"3009": 8.0, "3010": 8.0,
+                  "3139": {"custom": 1000481, "data": [[0, [1,1,1]], [1, [1,1,1]]]}}})",
+             R"({"id": "camera", "type": 5103, "pos": [0, 0, -500], "params": {"1001": 1, "1000": 10.6666666667}},
+                {"type": 5105, "tags": [{"type": 5616, "material": "sky"}]},
+                {"type": 1017305, "pos": [0, -20, 0], "params": {"990001": 1, "990003": 40.0},
+                 "tags": [{"type": 1017729, "params": {"1000": {"link": "fur"}}}]})",
+             64);
+  float light = 0;
+  for (int y = Y - 10; y < Y + 10; ++y)
+    for (int x = X - 3; x < X + 3; ++x) light += picture.at(x, y)[1] / 120;
+  EXPECT_GE(light, 0.9f);
+  EXPECT_LE(light, 1.01f);
+}
+
 // The strands are generated where the hair object stands, although nothing is seen there.
 TEST_F(HairPictures, ShowInstancesOfHiddenHair) {
   Picture const picture =

@@ -87,7 +87,8 @@ StaticArray<Float4, 4> askMaterial(MaterialPool& pool, IShadeContext const& cont
   results[1] = toFloat4(primary * shading.primaryStrength, shading.primaryOn ? shading.primaryScalar : 0);
   results[2] = toFloat4(divide(front, base) * secondary * shading.secondaryStrength,
                         shading.secondaryOn ? shading.secondaryScalar : 0.5f);
-  results[3] = toFloat4(front * ((1 - shading.backWeight) * 0.5) + divide(back, base) * shading.backWeight, 0);
+  // The core's share of the light that passes the strand: a white one keeps all of it, from both sides.
+  results[3] = toFloat4(front * (1 - shading.backWeight) + divide(back, base) * shading.backWeight, 0);
   return results;
 }
 

@@ -153,8 +153,8 @@ TEST_F(HairTest, AnswersWhatItsMaterialSays) {
   EXPECT_NEAR(material->GetTransparency(0, 0.5, none, none, nullptr, -1), 0.3, 1e-9);
   Vector first, second;
   EXPECT_TRUE(material->GetSpecularColor(0, 0.5, none, none, none, nullptr, hit, first, second));
-  ExpectNear(first, {0.4, 0.2, 0});
-  ExpectNear(second, {});
+  ExpectNear(first, {1, 0.5, 0});
+  ExpectNear(second, {1, 0.5, 0});
 
   Float v[21];
   Bool b8, b11, b15, b16;
