@@ -1,6 +1,6 @@
 #include "renderer/GlobalRenderInterface.h"
 
-#include <atomic>
+#include <utility>
 
 #include "cinema/CommandData.h"
 #include "cinema/MultipassBitmap.h"
@@ -8,6 +8,7 @@
 #include "cinema/RenderDocument.h"
 #include "dialogs/Questions.h"
 #include "dialogs/WxFrameBuffer.h"
+#include "foundation/Guarded.h"
 #include "foundation/StringUtils.h"
 #include "gui/GlobalPreferences.h"
 #include "kestal/FileDialogs.h"
@@ -38,17 +39,16 @@ namespace Size = RenderSettingsParameter;
 
 constexpr Int32 COMMAND_RENDER = 3, POLL_MS = 20;
 
-Guarded<Interface::RunningPicture> gPicture;
-Guarded<WeakPtr<RenderSession>> gViewSession;  // of the running render, when a view shows it
-std::atomic<int> gHostRenders{0};              // that this renderer takes part in
-std::atomic<bool> gStopWanted{false};          // of the running render
-
-// A render by the host's command that was started here.
-struct CommandStart {
-  bool isRunning = false;
-  StartFlags flags;
+// The render that was started here; one at a time.
+struct RunningRender {
+  StartFlags flags;        // of its start
+  bool isCommand = false;  // the host's command renders it, else a call of our own
+  bool isStopWanted = false;
+  MultipassBitmap* bitmap = nullptr;   // of a call of our own
+  WeakPtr<RenderSession> viewSession;  // when a view shows it
+  int hostRenders = 0;                 // all that this renderer takes part in, whoever started them
 };
-Guarded<CommandStart> gCommand;
+Guarded<RunningRender> gRunning;
 
 // The copies that the host makes while its command starts.
 class CopyCapture : public Noncopyable {
@@ -69,7 +69,7 @@ class RenderCall final : public C4DThread {
  public:
   ~RenderCall() override { End(true); }
   bool start(BaseDocument& copy, StartFlags flags) {
-    gPicture.access()->flags = flags;
+    gRunning.access()->flags = flags;
     mDocument = &copy;
     return Start();
   }
@@ -85,12 +85,12 @@ void RenderCall::Main() {
   BaseContainer const settings = mDocument->GetActiveRenderData()->GetData();
   Int32 const width = settings.GetInt32(Size::Width), height = settings.GetInt32(Size::Height);
   if (MultipassBitmap* bitmap = MultipassBitmap::Alloc(width, height, ColourMode::RgbaFloat)) {
-    gPicture.access()->bitmap = bitmap;
+    gRunning.access()->bitmap = bitmap;
     RenderDocument(mDocument, settings, nullptr, nullptr, bitmap,
                    RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone, this);
-    gPicture.access()->bitmap = nullptr;
+    gRunning.access()->bitmap = nullptr;
     MultipassBitmap::Free(bitmap);
-    if (gPicture.access()->flags.has(StartFlag::Viewport)) InteractiveViewport::redraw();  // without the picture
+    if (gRunning.access()->flags.has(StartFlag::Viewport)) InteractiveViewport::redraw();  // without the picture
   } else {
     reportError("There is no memory for a picture of " + toStr(width) + " x " + toStr(height) + " pixels.");
   }
@@ -115,8 +115,9 @@ bool startHostCommand(BaseDocument& document, StartFlags flags, SessionFlags ses
   RenderVP::attachRenderingFlags(&document, {}, nullptr);
   if (!isStarted) return false;
   if (capture.copy) getNubrixPlugin()->globalSession->initializeTranslationMap(document, *capture.copy);
-  auto const command = gCommand.access();
-  *command = {true, flags};
+  auto const running = gRunning.access();
+  running->isCommand = true;
+  running->flags = flags;
   return true;
 }
 
@@ -141,8 +142,7 @@ PreparedRender prepareInView(BaseDocument& document) {
   if (!view) return {};
   auto const [session, copy] = InteractiveHandler::cloneDocumentLocal(document);
   if (copy) InteractiveViewport::prepare(document, *view, *session, *copy, *copy->GetActiveRenderData());
-  auto const viewSession = gViewSession.access();
-  *viewSession = session;
+  gRunning.access()->viewSession = session;
   return {session, copy};
 }
 
@@ -208,7 +208,7 @@ bool start(StartFlags flags, bool resume) {
   BaseDocument* const document = GetActiveDocument();
   RenderData* const settings = document ? document->GetActiveRenderData() : nullptr;
   if (!settings) return false;
-  gStopWanted = false;
+  gRunning.access()->isStopWanted = false;
 
   // What other renderers do is the host's own affair.
   bool const interactive = flags.has(StartFlag::Interactive);
@@ -308,14 +308,14 @@ bool Interface::tryStopRendering(Flags<StopFlag> flags) {
   if (Optional<bool> const answer = answerStop(flags)) return *answer;
   bool const wait = flags.has(StopFlag::Wait);
   Flags<StopFlag> const onlyWait = flags & StopFlag::Wait;
-  if (gStopWanted.exchange(true) && flags.has(StopFlag::CancelWhenStopped))
+  if (std::exchange(gRunning.access()->isStopWanted, true) && flags.has(StopFlag::CancelWhenStopped))
     return cancelRendering(onlyWait | StopFlag::Ask);
   SharedPtr<RenderSession> const session = getSession();
   // Without windows only the host reaches the session; that of a view is gone as soon as its render ends.
   if (!getNubrixPlugin()->isUiAllowed() || !session) return cancelRendering(onlyWait);
   for (; getRunningState(); GeSleep(POLL_MS)) {
     // The host's command begins when the main thread is free, which may be waiting here.
-    if (!gCall->IsRunning() && gHostRenders == 0) return cancelRendering(onlyWait);
+    if (!gCall->IsRunning() && gRunning.access()->hostRenders == 0) return cancelRendering(onlyWait);
     bool const isRendering = session->isRendering();
     bool const isStopped = session->tryStopRender(wait);
     if (!isStopped && flags.has(StopFlag::StopDialog) && session->isDenoising()) StopRenderDialog::open();
@@ -330,32 +330,31 @@ bool Interface::askForTermination() { return !getNubrixPlugin()->isUiAllowed() |
 
 int Interface::getRunningState() {
   using State = RenderingCheckFlag;
-  Flags<StartFlag> flags;
-  if (gCall && gCall->IsRunning()) {
-    flags = gPicture.access()->flags;
-  } else {
-    auto const command = gCommand.access();
+  bool const isOwn = gCall && gCall->IsRunning();
+  auto const running = gRunning.access();
+  if (!isOwn) {
     bool const isHostRendering = CheckIsRunning(COMMAND_RENDER);
-    command->isRunning &= isHostRendering;
-    if (!command->isRunning) return isHostRendering || gHostRenders > 0 ? int(State::HostRender) : 0;
-    flags = command->flags;
+    running->isCommand &= isHostRendering;
+    if (!running->isCommand) return isHostRendering || running->hostRenders > 0 ? int(State::HostRender) : 0;
   }
+  StartFlags const flags = running->flags;
   if (flags.has(StartFlag::Interactive))
     return int(flags.has(StartFlag::Viewport) ? State::InteractiveViewport : State::Interactive);
   return int(flags.has(StartFlag::TeamRender) ? State::TeamRender : State::FinalRender);
 }
 
-void Interface::notifyRenderingState(RenderNotificationData const& data) { gHostRenders += data.start ? 1 : -1; }
+void Interface::notifyRenderingState(RenderNotificationData const& data) {
+  gRunning.access()->hostRenders += data.start ? 1 : -1;
+}
 
 void Interface::notifyDocumentClone(BaseDocument* copy) {
-  gCommand.access()->isRunning = false;  // that one is over when the host begins another
+  gRunning.access()->isCommand = false;  // that one is over when the host begins another
   CopyCapture::note(copy);
 }
 
 SharedPtr<RenderSession> Interface::getSession() {
   if (!isRunning(RenderingCheckFlag::InteractiveViewport)) return getNubrixPlugin()->globalSession;
-  auto const session = gViewSession.access();
-  return session->lock();
+  return gRunning.access()->viewSession.lock();
 }
 
 SharedPtr<RenderSession> Interface::getInteractiveSession() {
@@ -363,7 +362,10 @@ SharedPtr<RenderSession> Interface::getInteractiveSession() {
   return session && session->isInteractive() && session->isRendering() ? session : SharedPtr<RenderSession>();
 }
 
-Guarded<Interface::RunningPicture>::Access Interface::accessPicture() { return gPicture.access(); }
+MultipassBitmap* Interface::cloneRunningPicture() {
+  auto const running = gRunning.access();
+  return running->bitmap ? running->bitmap->GetClone() : nullptr;
+}
 
 // From the render core, which may be read at any moment; the host's picture has one thread that writes it.
 MultipassBitmap* Interface::cloneMultipassBitmap(BaseThread* thread, Flags<CloneBitmapFlag> flags) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "cinema/NodeMessages.h"
-#include "foundation/Guarded.h"
 #include "foundation/SharedPtr.h"
 #include "kestal/Path.h"
 #include "nubrix/Forward.h"
@@ -66,12 +65,7 @@ class GlobalRenderInterface : public CustomNubrixPlugin {
   static SharedPtr<RenderSession> getSession();             // of the running render, else the window's
   static SharedPtr<RenderSession> getInteractiveSession();  // null: no interactive render runs
 
-  // The picture that is being rendered here, for as long as the result lives; it is not freed meanwhile.
-  struct RunningPicture {
-    MultipassBitmap* bitmap = nullptr;  // null: none
-    Flags<StartFlag> flags;             // of its start
-  };
-  static Guarded<RunningPicture>::Access accessPicture();
+  static MultipassBitmap* cloneRunningPicture();  // of the render that runs here; the caller's, null: none
   static MultipassBitmap* cloneMultipassBitmap(BaseThread*, Flags<CloneBitmapFlag>);  // the caller's; null: none
 
   // From the host's messages

@@ -8,6 +8,7 @@
 #include "cinema/MultipassBitmap.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
+#include "foundation/Guarded.h"
 #include "kestal/MainThread.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderSession.h"
@@ -126,8 +127,7 @@ void InteractiveViewport::prepare(BaseDocument& user, BaseDraw& view, RenderSess
 // --- the picture ---
 
 void InteractiveViewport::redraw() {
-  Picture picture;
-  if (auto const running = Interface::accessPicture(); running->bitmap) picture.reset(running->bitmap->GetClone());
+  Picture picture(Interface::cloneRunningPicture());
   gPicture.access()->swap(picture);
   if (gRedrawWaits.exchange(true)) return;
   executeInMainThread(
