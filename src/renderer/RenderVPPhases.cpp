@@ -21,6 +21,7 @@
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/utils/RenderWarnings.h"
 #include "renderer/tr/TeamRenderHandler.h"
 #include "renderer/utils/CameraHandler.h"
 #include "renderer/utils/FrameBufferHandler.h"
@@ -39,6 +40,7 @@ using Kestal::Nubrix::RenderSession;
 using Kestal::Nubrix::RenderSessionFlag;
 using Kestal::Nubrix::SynchronizedSettings;
 using Kestal::Nubrix::TeamRender::TeamRenderHandler;
+namespace RenderWarnings = Kestal::Nubrix::RenderWarnings;
 using Callback = RenderSession::RenderCallbackPhase;
 using CopyFlag = Kestal::Nubrix::FrameBufferHandler::CopyFlag;
 using CopyFlags = Kestal::Flags<CopyFlag>;
@@ -149,6 +151,7 @@ Int32 RenderVP::onFrameSequenceStart(BaseVideoPost* videoPost, VideoPostStruct* 
     warnOfLostFrames(renderData);
 
   Int32 const result = initializeRendering(videoPost, call) ? RenderResult::Ok : RenderResult::Failed;
+  if (result == RenderResult::Ok) RenderWarnings::warnOfLostPasses(*mSession, *call, windowsAllowed);
   mSession->callRenderCallbaks(0, Callback::SequenceStarted);
   return result;
 }
@@ -193,6 +196,7 @@ Int32 RenderVP::onInnerStart(VideoPostStruct* call) {
   mSession->prepareRayObjects();
   getNubrixPlugin()->getRayObjectLister()->UpdateRayObjectData(&mSession->frameData);
   Int32 const result = mSession->prepareScene();
+  RenderWarnings::warnOfSolidTranslucency(*mSession);
   call->vd->StatusSetSpin(false);
   mSession->callRenderCallbaks(0, Callback::ScenePrepared);
   if (result && call->thread) call->thread->End(false);
@@ -258,6 +262,7 @@ Int32 RenderVP::RenderScene(VideoPostStruct* call) {
 Int32 RenderVP::watchRender(BaseThread* thread) {
   bool const interactive = mSession->isInteractive(), inViewport = mSession->isInteractiveViewport();
   PictureTimers timers(*mSession);
+  bool isLightKnown = false;
   for (; mSession->isRendering(); GeSleep(interactive || mSession->isPreview() ? 10 : 50)) {
     if (thread && thread->TestBreak()) {
       abortRendering();
@@ -277,6 +282,7 @@ Int32 RenderVP::watchRender(BaseThread* thread) {
         interactive && mSession->frameData.settings->GetBool(Kestal::Nubrix::RenderParameters::InteractiveEveryPass);
     bool const hasPicture = !interactive || forced || mSession->core->getStats().getPassCount();
     if (!hasPicture || !timers.copy.check()) continue;
+    if (!isLightKnown) isLightKnown = RenderWarnings::warnOfDarkness(*mSession);
     CopyFlags flags = EVERYTHING_PREVIEWED;
     if (interactive && !inViewport) flags = WINDOW_PREVIEWED;
     if (!interactive && mSession->isGlobalSession() && !timers.wholeCopy.check()) flags = SHOWN_PREVIEWED;
@@ -293,6 +299,7 @@ Int32 RenderVP::watchRender(BaseThread* thread) {
     abortRendering();
     return copied == RenderResult::UserBreak ? RenderResult::Ok : copied;
   }
+  if (!isLightKnown) RenderWarnings::warnOfDarkness(*mSession);
   return RenderResult::Ok;
 }
 

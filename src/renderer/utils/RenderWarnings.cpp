@@ -1,0 +1,117 @@
+#include "renderer/utils/RenderWarnings.h"
+
+#include "cinema/BaseMaterial.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/RenderData.h"
+#include "cinema/RenderDocument.h"
+#include "conversion/Converter.h"
+#include "foundation/Guarded.h"
+#include "foundation/StringUtils.h"
+#include "materials/PhysicalMaterialParameters.h"
+#include "plugin/PluginIds.h"
+#include "renderer/Multipass.h"
+#include "renderer/RenderFrameData.h"
+#include "renderer/RenderSession.h"
+#include "renderer/materials/UsedMaterials.h"
+#include "utils/Logging.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+// Of the host's render settings.
+constexpr Int32 SAVES_PASSES = 5200;
+constexpr Int32 LAYER_KIND = 1000, POST_EFFECTS = 12;
+
+// The renderer's passes, whatever they show, come to the host as its post effects.
+bool takesPasses(RenderData const& settings) {
+  for (MultipassEntry const* layer = settings.GetFirstMultipass(); layer; layer = layer->GetNext())
+    if (!layer->HasBits(NodeBit::Disabled) && layer->GetData().GetInt32(LAYER_KIND) == POST_EFFECTS) return true;
+  return false;
+}
+
+// Empty: they are not.
+String getReasonForLostPasses(RenderData const& settings, bool isShown) {
+  bool const isSaving = settings.GetData().GetBool(SAVES_PASSES);
+  if (isSaving && !takesPasses(settings))
+    return "the host's list of layers lacks \"Post Effects\", which stands for all of them";
+  if (!isSaving && !isShown) return "\"Save Multi-Pass Image\" is off in the render settings";
+  return {};
+}
+
+bool isWatched(RenderSession const& session) { return !session.isInteractive() && !session.isPreview(); }
+
+enum Problem { LostPasses, SolidTranslucency, Darkness, ProblemCount };
+
+// Some hosts render a film as many single frames: a frame says nothing that one before it has said.
+struct LastProblem {
+  String text;
+  BaseTime frame;
+};
+Guarded<LastProblem[ProblemCount]> gLastProblems;
+
+// An empty text: there is no such problem.
+void report(Problem problem, VideoPostStruct const& call, String const& text) {
+  String const name = Converter::convertString(call.document->GetDocumentName().GetString());
+  LastProblem const now{text.empty() ? String() : name + "\n" + text, call.document->GetTime()};
+  LastProblem last = now;
+  {
+    auto const problems = gLastProblems.access();
+    std::swap((*problems)[problem], last);
+  }
+  if (!text.empty() && (now.text != last.text || now.frame <= last.frame)) reportWarning(text);
+}
+
+// Light goes through to the other side of a surface only if there is nothing between the two.
+bool isSolidTranslucency(BaseMaterial& material) {
+  using namespace PhysicalMaterialParameter;
+  BaseContainer const& c = *material.GetDataInstance();
+  return material.IsInstanceOf(MaterialType::Physical) && c.GetBool(TranslucencyOn) && !c.GetBool(ThinWalled) &&
+         c.GetFloat(TranslucencyFraction.value) > 0;
+}
+
+}
+
+void RenderWarnings::warnOfLostPasses(RenderSession const& session, VideoPostStruct const& call, bool isShown) {
+  if (!isWatched(session) || call.netContext) return;
+  GeListHead const* const passes = Multipass::NubrixMultipassHook::getActiveMultipassHead(*call.document);
+  RenderData const* const settings = call.document->GetActiveRenderData();
+  bool const hasPasses = Multipass::PassInterfaceIterator(passes).nextInterface();
+  String const reason = hasPasses && settings ? getReasonForLostPasses(*settings, isShown) : String();
+  report(LostPasses, call, reason.empty() ? reason : "The render passes are not saved: " + reason);
+}
+
+void RenderWarnings::warnOfSolidTranslucency(RenderSession const& session) {
+  if (!isWatched(session)) return;
+  VideoPostStruct const& call = *session.frameData.videoPostStruct;
+  UsedMaterials used;
+  used.collect(&call);
+  Stack<String> names;
+  for (BaseMaterial* material = call.document->GetFirstMaterial(); material; material = material->GetNext())
+    if (used.contains(material) && isSolidTranslucency(*material))
+      names.push_back(Converter::convertString(material->GetLabel()));
+  String const text = "Translucency needs \"Thin wall\". Without it no light comes through ";
+  report(SolidTranslucency, call, names.empty() ? String() : text + Str::listToStr(names, L", ", L" and "));
+}
+
+bool RenderWarnings::warnOfDarkness(RenderSession const& session) {
+  IFrameBuffer const& frameBuffer = session.core->getFrameBuffer();
+  if (!isWatched(session)) return true;
+  if (!frameBuffer.hasImage()) return false;
+
+  // Volumes may glow in a scene without light.
+  auto const isBlack = [&] {
+    constexpr int BEAUTY = -1, PLAIN = 0;
+    for (Rgb const& pixel : frameBuffer.readPreview(BEAUTY, 1, PLAIN, frameBuffer.getRegion()).pixels)
+      if (pixel.r + pixel.g + pixel.b > 0) return false;
+    return true;
+  };
+  bool const hasLight = session.core->getStats().getValue(StatId::Lights) > 0 || session.frameData.getLights().size();
+  String problem;
+  if (!hasLight && isBlack())
+    problem = "The picture is black, since the scene has no light: add a lamp, a sun or a sky";
+  report(Darkness, *session.frameData.videoPostStruct, problem);
+  return true;
+}
+
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "nubrix/Forward.h"
+
+struct VideoPostStruct;
+
+// Renders that go well, but not to the picture that their user expects: each says why; a film says it once.
+// Interactive ones and previews say nothing.
+namespace Kestal::Nubrix::RenderWarnings {
+
+// At the start: passes that are rendered and then lost. `isShown`: the user sees them, saved or not.
+void warnOfLostPasses(RenderSession const&, VideoPostStruct const&, bool isShown);
+// Once the host has its render view of a frame: materials whose translucency lets no light through.
+void warnOfSolidTranslucency(RenderSession const&);
+// While the core renders, or after it: a scene without light. False: it is too early to tell.
+bool warnOfDarkness(RenderSession const&);
+
+}
