@@ -179,15 +179,16 @@ ExitCode RenderToFile(BaseDocument* document, std::string const& image, Argument
     lines.Show(thread.progress, seconds());
   }
 
-  // The renderer may still need the main loop to come to its end. One that hangs has at least shown a picture.
+  // The renderer may still need the main loop to come to its end, and large pictures need time. One that hangs has at
+  // least shown a picture.
   bool const isEnded = thread.IsRunning();
   thread.End(false);
-  Host::Get()->PumpUntil([&] { return !thread.IsRunning(); }, 10000);
-  bool const hangs = thread.IsRunning() && watchdog.IsTimeOver();
-  if (hangs)
-    settings.SetBool(SavePasses, false);
-  else
-    thread.End(true);
+  Int32 const patience = 10000 + Int32(Int64(bitmap->GetWidth()) * bitmap->GetHeight() / 1000);  // milliseconds
+  auto const isOver = [&] { return !thread.IsRunning(); };
+  bool const hangs =
+      !watchdog.WhileSaving([&] { return Host::Get()->PumpUntil(isOver, patience); }) && watchdog.IsTimeOver();
+  if (hangs) settings.SetBool(SavePasses, false);
+  while (!hangs && !isOver()) Host::Get()->Pump(5);
 
   bool const isStopped = hangs || (isEnded && thread.result == RenderResult::UserBreak);
   if (!isStopped && thread.result != RenderResult::Ok)

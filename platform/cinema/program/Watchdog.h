@@ -16,7 +16,8 @@ class Watchdog {
   Watchdog(Watchdog const&) = delete;
   bool IsTimeOver() const { return Clock::now() >= mLimit; }
 
-  // Saving may take as long as it needs, and what comes after it gets its time again.
+  // For what brings the picture so far into its file: it may take as long as it needs, and what comes after it gets its
+  // time again.
   template<class Work> auto WhileSaving(Work const& work) {
     struct Saving {
       explicit Saving(Watchdog& owner) : watchdog(owner) { watchdog.SetSaving(true); }
