@@ -26,11 +26,11 @@ int BaseNubrixMaterial::renderGlPreviewImage(BaseMaterial* material, BaseDocumen
                                              BaseBitmap* bitmap, int colourSpace, bool linear) {
   if (!material || !bitmap) return ChannelBaker::Failed;
   if (!bitmap->GetInternalAlpha()) bitmap->AddChannel(true, true);
-  ChannelBaker baker(document, thread, bitmap->GetWidth(), bitmap->GetHeight());
+  ChannelBaker baker(document, thread);
   baker.colourProfile = colourSpace;
   baker.linearWorkflow = linear;
   if (int const result = bakeGlPreview(*material, document, baker, 1)) return result;
-  baker.Render(bitmap);
+  if (int const result = baker.Render(*bitmap)) return result;
   ChannelBaker::MarkDirty(bitmap);
   return ChannelBaker::Done;
 }

@@ -1,4 +1,9 @@
 // What the host's viewport shows of a material.
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <fstream>
+
 #include "cinema/BaseMaterial.h"
 #include "cinema/DocumentFile.h"
 #include "materials/NodesInDocument.h"
@@ -65,4 +70,28 @@ TEST_F(ViewTextures, AreAsLargeAsTheImageAndTheUserWant) {
     EXPECT_EQ(bitmap->GetWidth(), c.size);
     BaseBitmap::Free(bitmap);
   }
+}
+
+// Beside the picture itself, that is: the largest would take gigabytes.
+TEST_F(ViewTextures, NeedLittleMemory) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "sanitizers have a heap of their own";
+#endif
+  constexpr Int32 EXPONENT = 12, SIZE = 1 << EXPONENT;
+  constexpr rlim_t PICTURE = rlim_t(4) * SIZE * SIZE, BESIDE = PICTURE / 2;
+  open(R"("4300": [0.2, 0.4, 0.8])");
+  document->GetFirstMaterial()->SetParameter(CommonMaterial::ViewportTexture, EXPONENT);
+
+  rlim_t pages = 0;  // of data
+  std::ifstream statistics("/proc/self/statm");
+  for (int field = 0; field < 6; ++field) statistics >> pages;
+  rlimit former;
+  getrlimit(RLIMIT_DATA, &former);
+  rlimit const little{pages * rlim_t(sysconf(_SC_PAGESIZE)) + PICTURE + BESIDE, former.rlim_max};
+  setrlimit(RLIMIT_DATA, &little);
+  BaseBitmap* bitmap = GetViewportTexture(document->GetFirstMaterial());
+  setrlimit(RLIMIT_DATA, &former);
+  ASSERT_TRUE(bitmap);
+  EXPECT_EQ(bitmap->GetWidth(), SIZE);
+  BaseBitmap::Free(bitmap);
 }

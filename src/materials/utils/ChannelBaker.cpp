@@ -89,49 +89,73 @@ void NubrixChannelProperties::Load(Int32 baseId, ConstContainerWrapper container
   }
 }
 
-ChannelBaker::ChannelBaker(BaseDocument* document, BaseThread* thread, int width, int height)
-    : InitRenderStruct(document), mWidth(width), mHeight(height), mTexels(width * height) {
+// A colour and its opacity, ready to be sampled.
+class ChannelBaker::Layer {
+ public:
+  Layer(NubrixChannelProperties const& color, NubrixChannelProperties const& alpha, double weight,
+        InitRenderStruct const& scene)
+      : mColor(color),
+        mAlpha(alpha),
+        mFactor(float(weight)),
+        mTexture(color.shader, scene),
+        mOpacity(mTexture.isReady() ? alpha.shader : nullptr, scene) {}
+
+  Int32 getResult() const { return mColor.shader ? toBakerResult(mTexture.getResult()) : Int32(Done); }
+  Rgb getPixel(ChannelData& at) const {
+    float const plainAlpha = mAlpha.color.getMean() * mFactor;
+    if (!mColor.shader) return withAlpha(mColor.color * mFactor, plainAlpha);
+    Rgb const color = clampColor((mTexture.sample(at) * mColor.scale + mColor.add) * mFactor);
+    if (!mOpacity.isReady()) return withAlpha(color, std::clamp(plainAlpha, 0.f, 1.f));
+    float const alpha = mOpacity.sample(at).getMean() * mAlpha.scale.getMean() + mAlpha.add.getMean();
+    return withAlpha(color, std::clamp(alpha * mFactor, 0.f, 1.f));
+  }
+
+ private:
+  static Rgb withAlpha(Rgb const& color, float alpha) { return {color.r, color.g, color.b, alpha}; }
+
+  NubrixChannelProperties const mColor, mAlpha;
+  float const mFactor;
+  PreparedShader const mTexture, mOpacity;
+};
+
+ChannelBaker::ChannelBaker(BaseDocument* document, BaseThread* thread) : InitRenderStruct(document) {
   this->thread = thread;
 }
+ChannelBaker::~ChannelBaker() = default;
 
 Int32 ChannelBaker::AddShader(NubrixChannelProperties const& color, NubrixChannelProperties const& alpha,
                               double weight) {
-  float const plainAlpha = alpha.color.getMean(), factor = float(weight);
-  if (!color.shader) {
-    for (Texel& texel : mTexels) add(texel, color.color * factor, plainAlpha * factor);
-    return Done;
-  }
+  auto layer = std::make_unique<Layer>(color, alpha, weight, *this);
+  Int32 const result = layer->getResult();
+  if (result == Done) mLayers.push_back(std::move(layer));
+  return result;
+}
 
-  PreparedShader const texture(color.shader, *this);
-  if (!texture.isReady()) return toBakerResult(texture.getResult());
-  PreparedShader const opacity(alpha.shader, *this);
-  float const opacityAdd = alpha.add.getMean(), opacityScale = alpha.scale.getMean();
-
+Int32 ChannelBaker::Render(BaseBitmap& bitmap) const {
+  struct Texel {
+    float alpha = 0, r = 0, g = 0, b = 0;
+  };
+  int const width = bitmap.GetWidth(), height = bitmap.GetHeight();
+  BaseBitmap* const opacity = bitmap.GetInternalAlpha();
+  std::vector<Texel> row(width);
   ChannelData at{};
   at.normal = {0, 0, 1};
   at.scale = 1;
-  Texel* texel = mTexels.begin();
-  for (int y = 0; y < mHeight; ++y) {
+  for (int y = 0; y < height; ++y) {
     if (thread && thread->TestBreak()) return UserBreak;
-    for (int x = 0; x < mWidth; ++x, ++texel) {
-      at.position = {double(x) / mWidth, double(y) / mHeight, 0};
-      Rgb const rgb = texture.sample(at) * color.scale + color.add;
-      float const a = opacity.isReady() ? opacity.sample(at).getMean() * opacityScale + opacityAdd : plainAlpha;
-      add(*texel, clampColor(rgb * factor), std::clamp(a * factor, 0.f, 1.f));
+    for (int x = 0; x < width; ++x) {
+      at.position = {double(x) / width, double(y) / height, 0};
+      Texel sum;
+      for (auto const& layer : mLayers) {
+        Rgb const pixel = layer->getPixel(at);
+        sum.alpha += pixel.a, sum.r += pixel.r, sum.g += pixel.g, sum.b += pixel.b;
+      }
+      row[x] = sum;
     }
+    if (opacity) opacity->WriteRow(0, y, width, row.data(), sizeof(Texel), ColourMode::AlphaFloat);
+    bitmap.WriteRow(0, y, width, row.data(), sizeof(Texel), ColourMode::RgbaFloat);
   }
   return Done;
-}
-
-Bool ChannelBaker::Render(BaseBitmap* bitmap) const {
-  if (!bitmap) return false;
-  BaseBitmap* const alpha = bitmap->GetInternalAlpha();
-  for (int y = 0; y < mHeight; ++y) {
-    Texel const* const row = mTexels.begin() + size_t(y) * mWidth;
-    if (alpha) alpha->WriteRow(0, y, mWidth, row, sizeof(Texel), ColourMode::AlphaFloat);
-    bitmap->WriteRow(0, y, mWidth, row, sizeof(Texel), ColourMode::RgbaFloat);
-  }
-  return true;
 }
 
 void ChannelBaker::MarkDirty(BaseBitmap* bitmap) {

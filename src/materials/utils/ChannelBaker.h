@@ -1,7 +1,9 @@
 #pragma once
 
+#include <memory>
+#include <vector>
+
 #include "cinema/ShaderSampling.h"
-#include "foundation/Array.h"
 #include "kestal/Color.h"
 #include "utils/ContainerWrapper.h"
 
@@ -17,29 +19,25 @@ struct NubrixChannelProperties {
   void Load(Int32 baseId, ConstContainerWrapper, BaseDocument*);  // a colour with texture, level, amount and mode
 };
 
-// Mixes channels into the picture that the host's viewport shows of a material. Shaders are sampled once for a pixel.
+// Mixes channels into the picture that the host's viewport shows of a material. Shaders are sampled once for a pixel,
+// row by row into the bitmap: the largest pictures would need gigabytes beside it.
 class ChannelBaker : public InitRenderStruct {
  public:
   enum Result : Int32 { Done = 0, Failed = 1, AssetMissing = 2, UserBreak = 6 };
 
-  ChannelBaker(BaseDocument*, BaseThread*, int width, int height);
-  // Adds both, times the weight, to what is there. Adds nothing when the colour's texture fails.
+  ChannelBaker(BaseDocument*, BaseThread*);
+  ~ChannelBaker();
+  // Adds both, times the weight, to what is there. Adds nothing when the colour's texture fails. What does not fail
+  // stays ready until the baker goes.
   Int32 AddShader(NubrixChannelProperties const& color, NubrixChannelProperties const& alpha, double weight);
-  Bool Render(BaseBitmap*) const;      // false: no bitmap
+  Int32 Render(BaseBitmap&) const;
   static void MarkDirty(BaseBitmap*);  // the host takes the new content
 
   int depth = 0;  // of the material that is being added inside others
 
  private:
-  struct Texel {
-    float alpha = 0, r = 0, g = 0, b = 0;
-  };
-  void add(Texel& texel, Kestal::Rgb const& color, float alpha) {
-    texel.alpha += alpha, texel.r += color.r, texel.g += color.g, texel.b += color.b;
-  }
-
-  int mWidth, mHeight;
-  Kestal::Array<Texel> mTexels;  // row by row from the top
+  class Layer;
+  std::vector<std::unique_ptr<Layer>> mLayers;
 };
 
 namespace Kestal::Nubrix {
