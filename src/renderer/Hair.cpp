@@ -11,6 +11,7 @@
 #include "cinema/RenderData.h"
 #include "conversion/Converter.h"
 #include "dataobjects/GeometryObjects.h"
+#include "kestal/Memory.h"
 #include "materials/maps/HairMaps.h"
 #include "nubrixcore/Scene.h"
 #include "renderer/RenderFrameData.h"
@@ -76,20 +77,31 @@ Hash getKey(::HairObject& hair, HairStrands const& hairs) {
   return key;
 }
 
+// A picture without them would replace one that has them. An interactive render goes on: its user sees what is missing.
+void reportNoMemory(::HairObject const& hair, RenderFrameData const& frameData) {
+  String const text = "There is not enough memory for the hairs of " + Converter::convertString(hair.GetLabel());
+  if (frameData.interactive) return reportWarning(text);
+  reportError(text);
+  throw OutOfMemoryException();
+}
+
 // Null: the hair object does not render, or has no hairs.
 SharedPtr<HairStrands const> generate(::HairObject& hair, RenderFrameData const& frameData) {
   BaseThread* const thread = frameData.videoPostStruct->thread;
   if (!Hair::renderingEnabled(hair) || !hair.Lock(hair.GetDocument(), thread, false, 0)) return {};
+  struct Locked {
+    ~Locked() { hair.Unlock(); }
+    ::HairObject& hair;
+  } const locked{hair};
   HairMaterialData* material = nullptr;
   HairGuides* const guides = hair.GenerateHair(0, -1, -1, &material, nullptr);
-  SharedPtr<HairStrands> strands;
-  if (guides) {
-    strands = makeSharedPtr<HairStrands>(*guides, material, thread);
-    if (BaseObject const* const surface = hair.GetSurface()) strands->surface = surface->GetMg();
-    if (frameData.interactive) strands->key = getKey(hair, *strands);
-  } else if (!thread || !thread->TestBreak())
-    logInfo("There is no memory for the hairs of " + hair.GetLabel());
-  hair.Unlock();
+  if (!guides) {
+    if (!thread || !thread->TestBreak()) reportNoMemory(hair, frameData);
+    return {};
+  }
+  auto strands = makeSharedPtr<HairStrands>(*guides, material, thread);
+  if (BaseObject const* const surface = hair.GetSurface()) strands->surface = surface->GetMg();
+  if (frameData.interactive) strands->key = getKey(hair, *strands);
   return strands;
 }
 

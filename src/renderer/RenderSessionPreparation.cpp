@@ -97,12 +97,26 @@ void applyRegionLimits(ISettings& settings) {
   limit(Setting::TimeLimit, 10000);
 }
 
+// They come with the document, perhaps from somebody else: what is saved by itself, and where, stays as the user's
+// preferences say.
 void applyStringOptions(ISettings& settings, String const& options) {
   constexpr int BAD_OPTION = 2;
+  constexpr int OF_THE_USER[] = {Setting::AutosaveOn, Setting::AutosaveFolder, Setting::AutosaveInterval,
+                                 Setting::AutosaveCount, Setting::AutosaveOldRenders};
   if (options.empty()) return;
+  Property chosen[std::size(OF_THE_USER)];
+  std::ranges::transform(OF_THE_USER, chosen, [&](int id) { return settings.get(id); });
   for (StringView line : StringView(options).explode(L"\n"))
     if (!Conf::parseLine(line, settings))
       reportError("Invalid string option: " + String(line), {.link = Core::getHelpLink(BAD_OPTION)});
+
+  bool isChanged = false;
+  for (size_t i = 0; i < std::size(OF_THE_USER); ++i) {
+    if (settings.get(OF_THE_USER[i]) == chosen[i]) continue;
+    settings.set(OF_THE_USER[i], chosen[i]);
+    isChanged = true;
+  }
+  if (isChanged) reportWarning("String options do not change what is saved by itself: the preferences do.");
 }
 
 void applyMaterialOverride(MaterialPool& pool, BaseDocument* document, BaseContainer const& c) {

@@ -86,6 +86,15 @@ TEST_F(HairTest, ABreakEndsTheGeneration) {
   });
 }
 
+TEST_F(HairTest, WithoutMemoryForThemThereIsNoPicture) {
+  open(R"({ "type": 5103, "id": "cam" }, { "type": 1017305, "name": "Fur", "params": { "990001": 2147483647 } })");
+  AutoAlloc<MultipassBitmap> bitmap(8, 8, ColourMode::RgbaFloat);
+  EXPECT_EQ(render(bitmap), RenderResult::Failed);
+  EXPECT_TRUE(std::ranges::any_of(takeLines(), [](std::string const& line) {
+    return line.find("There is not enough memory for the hairs of \"Fur\"") != line.npos;
+  }));
+}
+
 TEST_F(HairTest, InstancesShareTheStrands) {
   prepare(R"({ "type": 1017305, "id": "hair" },
              { "type": 5126, "pos": [100, 0, 0], "params": { "1001": { "link": "hair" }, "1002": 1 } })",

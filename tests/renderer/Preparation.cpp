@@ -2,6 +2,7 @@
 #include "RenderTest.h"
 #include "cinema/AtomArray.h"
 #include "cinema/CustomData.h"
+#include "gui/GlobalPreferences.h"
 #include "nubrixcore/testing/CoreTest.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/SynchronizedSettings.h"
@@ -74,6 +75,13 @@ TEST_F(Preparation, ComputesSettingsFromParameters) {
       {"string options",
        [](BaseContainer& c) { c.SetString(RenderParameters::StringOptions, "nonsense\npassLimit = 7"); },
        {{Setting::PassLimit, 7}}},
+      {"string options that would save into any folder",
+       [](BaseContainer& c) {
+         c.SetString(RenderParameters::StringOptions, "autosaveOn=true\nautosaveFolder=/tmp\nautosaveOldRenders=1");
+       },
+       {{Setting::AutosaveOn, false},
+        {Setting::AutosaveFolder, GlobalPreferences::getPathAsNubrixString()},
+        {Setting::AutosaveOldRenders, 3}}},
       {"interactive region",
        [](BaseContainer& c) {
          c.SetInt32(RenderParameters::PassLimit, 0), c.SetTime(RenderParameters::TimeLimit, BaseTime(20));
