@@ -194,6 +194,17 @@ TEST_F(RenderTest, AfterAFailureEverythingOpenedIsClosed) {
   };
   EXPECT_EQ(Render(document.get(), bitmap), RenderResult::Failed);
   EXPECT_EQ(GetConsole().size(), 1u);
+
+  // A generator that finds none would be missing in the picture.
+  GetTestEngine().execute = nullptr;
+  const DocumentPointer fence = Parse(R"({ "cinema": 1,
+    "objects": [ { "type": 5150, "children": [ { "type": 5159 } ] } ] })");
+  const RENDERFLAGS flags = RENDERFLAGS::PreviewRender | RENDERFLAGS::NoDocumentClone;
+  HostSetFreeMemory(0);
+  fence->ExecutePasses(nullptr, true, true, true, {});
+  EXPECT_EQ(Render(fence.get(), bitmap, flags), RenderResult::Failed);
+  HostSetFreeMemory(-1);
+  EXPECT_EQ(Render(fence.get(), bitmap, flags), RenderResult::Ok);
 }
 
 TEST_F(RenderTest, EndsWhenAskedFromOutsideOrInside) {
