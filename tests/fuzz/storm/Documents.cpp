@@ -65,8 +65,7 @@ class Builder {
     // Parameters come last, when all nodes are there to be linked. Shaders that they get are given theirs in turn.
     Parameters parameters(mDice, mNodes, mFiles);
     for (std::size_t i = 0; i < mNodes.size(); ++i) parameters.change(*mNodes[i]);
-    for (BaseObject* const object : mObjects)
-      if (object->GetType() == NodeType::Hair) limitHair(*object->GetDataInstance());
+    limitHair(*mDocument);
     limitRender(*mDocument);
     return mDocument;
   }
@@ -75,12 +74,6 @@ class Builder {
   template<class Node> Node* keep(BaseList2D* node) {
     if (node) mNodes.push_back(node);
     return static_cast<Node*>(node);
-  }
-
-  // Millions of strands fill the memory, and say no more than a thousand.
-  static void limitHair(BaseContainer& hair) {
-    constexpr Int32 COUNT = 990001, SEGMENTS = 990002, MOST = 1000;
-    for (Int32 const id : {COUNT, SEGMENTS}) hair.SetInt32(id, std::min(hair.GetInt32(id), MOST));
   }
 
   void addMaterial() {
@@ -215,6 +208,16 @@ class Builder {
 
 BaseDocument* makeDocument(Dice& dice, std::vector<Filename> const& files, bool isForeign) {
   return Builder(dice, files, isForeign).build();
+}
+
+void limitHair(BaseDocument& document) {
+  static constexpr Int32 COUNT = 990001, SEGMENTS = 990002, MOST = 1000;
+  NodeCore::Walk(&document.GetList(NodeType::Object), [](BaseList2D& node) {
+    if (node.GetType() != NodeType::Hair) return true;
+    BaseContainer& hair = *node.GetDataInstance();
+    for (Int32 const id : {COUNT, SEGMENTS}) hair.SetInt32(id, std::min(hair.GetInt32(id), MOST));
+    return true;
+  });
 }
 
 void limitRender(BaseDocument& document) {

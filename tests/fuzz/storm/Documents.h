@@ -9,3 +9,4 @@ constexpr Int32 STORM_WIDTH = 32, STORM_HEIGHT = 24;
 // one. Foreign ones hold many nodes made for other renderers.
 BaseDocument* makeDocument(Dice&, std::vector<Filename> const& files, bool isForeign);
 void limitRender(BaseDocument&);  // to one small pass that writes no file
+void limitHair(BaseDocument&);    // millions of strands fill the memory, and say no more than a thousand

@@ -1,34 +1,16 @@
 // storm SEED [COUNT]: makes a random document for each seed, and saves, loads, copies, renders, breaks off and frees
-// it. Ends at the first finding; the last line "seed …" tells which document it was. `run` beside this file does the
-// rest.
-#include <unistd.h>
-
-#include <algorithm>
-#include <cstdio>
-#include <cstdlib>
-#include <filesystem>
-
+// it.
 #include "Documents.h"
+#include "Seeds.h"
 #include "cinema/C4DThread.h"
-#include "cinema/Console.h"
 #include "cinema/DocumentFile.h"
-#include "cinema/Host.h"
 #include "cinema/MultipassBitmap.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
 
-namespace fs = std::filesystem;
-
 namespace {
 
 constexpr Int32 BINARY = 1001026, JSON = 1001027;
-
-[[noreturn]] void report(std::string const& finding) {
-  for (String const& line : GetConsole()) std::printf("  | %s\n", line.ToUtf8().c_str());
-  std::printf("%s\n", finding.c_str());
-  std::fflush(stdout);
-  std::_Exit(1);
-}
 
 class RenderThread : public C4DThread {
  public:
@@ -79,45 +61,11 @@ void live(Host& host, Dice& dice, std::vector<Filename> const& files) {
   BaseDocument::Free(document);
 }
 
-std::vector<Filename> findFiles() {
-  std::vector<Filename> files;
-  for (char const* folder : {SOURCE_DIR "/tests/fuzz/seeds", SOURCE_DIR "/tests/pictures/fixtures"})
-    for (fs::directory_entry const& entry : fs::recursive_directory_iterator(folder))
-      if (entry.is_regular_file()) files.emplace_back(entry.path().c_str());
-  std::ranges::sort(files, {}, [](Filename const& file) { return file.GetString().ToUtf8(); });
-  return files;
-}
-
 }
 
 int main(int argc, char** argv) {
-  if (argc < 2) return std::fputs("usage: storm SEED [COUNT]\n", stderr), 2;
-  UInt64 const first = std::strtoull(argv[1], nullptr, 10), count = argc > 2 ? std::strtoull(argv[2], nullptr, 10) : 1;
-
-  // What it saves goes to a folder of its own.
-  fs::path const folder = fs::temp_directory_path() / ("storm_" + std::to_string(getpid()));
-  fs::create_directories(folder);
-  fs::current_path(folder);
-  HostOptions options;
-  options.kind = HostKind::CommandLine;
-  options.writeFolder = Filename(folder.c_str());
-  Host* const host = Host::Start(options);
-  if (!host || !host->Load(Filename(PLUGIN))) report("the plug-in cannot be loaded");
-  host->Launch();
-
-  std::vector<Filename> const files = findFiles();
-  constexpr unsigned LONGEST_LIFE = 180;  // seconds
-  for (UInt64 seed = first; seed < first + count; ++seed) {
-    std::printf("seed %llu\n", (unsigned long long)seed);
-    std::fflush(stdout);
-    alarm(LONGEST_LIFE);
-    ClearConsole();
-    Dice dice(seed);
-    live(*host, dice, files);
-  }
-  alarm(0);
-  host->Stop();
-  fs::remove_all(folder);
-  std::puts("all done");  // what follows is the search for leaks
-  return 0;
+  std::vector<Filename> const files = findFiles(SOURCE_DIR "/tests");
+  auto const load = [](Host& host) { return host.Load(Filename(PLUGIN)) != nullptr; };
+  auto const liveOnce = [&](Host& host, Dice& dice) { live(host, dice, files); };
+  return runSeeds(argc, argv, {.kind = HostKind::CommandLine, .load = load, .live = liveOnce});
 }

@@ -21,15 +21,19 @@ void Parameters::change(BaseList2D& node) {
   if (node.GetDescription(&description) && description.BrowseInit()) {
     while (description.GetNext(&entry, id, group)) {
       // Links come often: nodes that know nothing of each other have little to get wrong.
-      Int32 const type = id[0].dataType;
-      if (!mDice.chance(type == DataType::Link ? 0.3 : mPart)) continue;
-      GeData const value = type == DataType::Link ? GeData(dealTarget(node, *entry)) : deal(type, *entry);
+      if (!mDice.chance(id[0].dataType == DataType::Link ? 0.3 : mPart)) continue;
+      GeData const value = deal(node, id, *entry);
       if (value.GetType() != DataType::None) node.SetParameter(id, value);
     }
     description.BrowseEnd();
   }
   // What a file holds is bound by no description.
   if (mDice.isWild() && mDice.chance(0.3)) disturb(*node.GetDataInstance(), 0);
+}
+
+GeData Parameters::deal(BaseList2D& node, DescID const& id, BaseContainer const& entry) {
+  Int32 const type = id[0].dataType;
+  return type == DataType::Link ? GeData(dealTarget(node, entry)) : deal(type, entry);
 }
 
 GeData Parameters::deal(Int32 type, BaseContainer const& entry) {

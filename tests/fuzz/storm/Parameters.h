@@ -13,6 +13,8 @@ class Parameters {
   // Links lead to the nodes of the list; shaders that a parameter gets join it.
   Parameters(Dice& dice, std::vector<BaseList2D*>& nodes, std::vector<Filename> const& files);
   void change(BaseList2D& node);
+  // A value for one parameter; none when it takes none, as buttons.
+  GeData deal(BaseList2D& node, DescID const& id, BaseContainer const& entry);
 
  private:
   GeData deal(Int32 type, BaseContainer const& entry);

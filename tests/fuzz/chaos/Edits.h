@@ -1,0 +1,40 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseObject.h"
+#include "cinema/Host.h"
+#include "fuzz/storm/Dice.h"
+
+// What a user does at random to the active document. Each edit is one step of undo, and the host learns of it.
+class Edits {
+ public:
+  Edits(Host& host, Dice& dice, std::vector<Filename> const& files) : mHost(host), mDice(dice), mFiles(files) {}
+
+  void changeParameters();  // several at once, as scripts do
+  void useParameters();     // one after the other, as in panels
+  void pressButton();
+  void insertNodes();
+  void removeNodes();
+  void moveObject();
+  void copyNodes();  // to the clipboard
+  void pasteNodes();
+  void changeTime();
+  void undo();
+  void redo();
+
+ protected:
+  BaseDocument& document() const { return *GetActiveDocument(); }
+  std::vector<BaseList2D*> findNodes() const;  // that have parameters
+  void finishEdit();                           // the document stays quick to render
+  static void limit(BaseDocument&);
+
+  Host& mHost;
+  Dice& mDice;
+  std::vector<Filename> const& mFiles;
+
+ private:
+  std::vector<BaseObject*> findObjects() const;
+};
