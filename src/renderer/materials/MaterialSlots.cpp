@@ -88,9 +88,10 @@ MaterialSlot& MaterialSlots::getOrCreateMaterialSlot(BaseMaterial* material, Bas
   if (slot.material && !slot.dirty) return slot;
   NestedCall<MaterialSlots> const call;
   if (call.isTooDeep()) {
+    if (!slot.material)
+      reportWarning("The material " + Converter::convertString(material->GetLabel()) +
+                    " is left out: too many lie inside each other");
     slot.material = mSpecialMaterials[Kind::Default].material;
-    reportWarning("The material " + Converter::convertString(material->GetLabel()) +
-                  " is left out: too many lie inside each other");
     return slot;
   }
 
