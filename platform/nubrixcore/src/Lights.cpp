@@ -136,11 +136,10 @@ Lights::State::Choice Lights::State::getChoice(Pos const& point) const {
 }
 
 LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, CameraSample const& camera, float time,
-                           Sampler& sampler, Dir const& up) const {
+                           Pos const& numbers, Sampler& sampler, Dir const& up) const {
   State const& s = *mState;
   LightSample result;
   State::Choice const choice = s.getChoice(point);
-  Pos const numbers = sampler.next3();
   float place = numbers.z * choice.total;
   Vector2 const random{numbers.x, numbers.y};
   if (!(choice.total > 0)) return result;

@@ -55,9 +55,10 @@ class Lights : public Noncopyable {
   ArrayView<LightHit const> getEvenSkies() const;
 
   // Draws a light and a place on it, as seen from a point; `receiver` is the point's source node, for exclusion lists.
-  // With an `up`, environments are not asked for light from below, which may be slow.
-  LightSample sample(Pos const& point, OpaqueHandle const& receiver, CameraSample const&, float time, Sampler&,
-                     Dir const& up = {}) const;
+  // The numbers choose both: a place and a light. With an `up`, environments are not asked for light from below, which
+  // may be slow.
+  LightSample sample(Pos const& point, OpaqueHandle const& receiver, CameraSample const&, float time,
+                     Pos const& numbers, Sampler&, Dir const& up = {}) const;
 
   // For a ray from `origin` that ran into a glowing surface. The radiance is the caller's; false: the surface does not
   // light this receiver, or only by its samples.

@@ -92,8 +92,27 @@ void NearLights::addEmitters(int index) {
     float soFar = 0;
     for (int i = emitter.firstTriangle; i < int(mTriangles.size()); ++i)
       mTriangles[i].areaSoFar = soFar += mTriangles[i].areaSoFar / std::max(emitter.area, 1e-30f);
+    if (emitter.triangleCount == 2) joinTriangles(emitter);
     mEmitters.push_back(std::move(emitter));
   }
+}
+
+// Places on one area are spread more evenly than on two.
+void NearLights::joinTriangles(Emitter& emitter) const {
+  std::array<Pos, 3> corners[2];
+  for (int i = 0; i < 2; ++i) {
+    EmitterTriangle const& triangle = mTriangles[emitter.firstTriangle + i];
+    auto const found = mScene.geometry.getTriangle(emitter.instance, triangle.object, triangle.primitive, 0);
+    std::copy_n(&found[0], 3, corners[i].begin());
+  }
+  if (std::abs(mTriangles[emitter.firstTriangle].areaSoFar - 0.5f) > 1e-4f) return;
+  for (int i = 0; i < 3; ++i)
+    for (int j = 0; j < 3; ++j)
+      if (corners[0][(i + 1) % 3] == corners[1][(j + 2) % 3] && corners[0][(i + 2) % 3] == corners[1][(j + 1) % 3]) {
+        emitter.tips[0] = i;
+        emitter.tips[1] = j;
+        return;
+      }
 }
 
 void NearLights::addMesh(Emitter& emitter, ObjectView const& view, int object) {
@@ -224,16 +243,29 @@ bool NearLights::place(Emitter const& emitter, Pos const& from, float time, floa
     density = 1 / (2 * PI * width);
     return true;
   }
-  auto first = mTriangles.begin() + emitter.firstTriangle, last = first + emitter.triangleCount;
-  auto triangle =
-      std::upper_bound(first, last, choice, [](float c, EmitterTriangle const& t) { return c < t.areaSoFar; });
-  if (triangle == last) --triangle;
+  auto triangle = mTriangles.begin() + emitter.firstTriangle;
+  float weights[3];  // of the triangle's corners
+  if (emitter.tips[0] >= 0) {
+    bool const isSecond = random.x + random.y > 1;
+    triangle += isSecond;
+    int const tip = emitter.tips[isSecond];
+    weights[tip] = std::abs(1 - random.x - random.y);
+    weights[(tip + 1) % 3] = isSecond ? 1 - random.x : random.x;
+    weights[(tip + 2) % 3] = isSecond ? 1 - random.y : random.y;
+  } else {
+    auto const last = triangle + emitter.triangleCount;
+    triangle =
+        std::upper_bound(triangle, last, choice, [](float c, EmitterTriangle const& t) { return c < t.areaSoFar; });
+    if (triangle == last) --triangle;
+    float const root = std::sqrt(random.x);
+    weights[1] = root * (1 - random.y);
+    weights[2] = root * random.y;
+  }
   auto corner = mScene.geometry.getTriangle(emitter.instance, triangle->object, triangle->primitive, time);
-  float root = std::sqrt(random.x);
   hit.object = triangle->object;
   hit.primitive = triangle->primitive;
-  hit.u = root * (1 - random.y);
-  hit.v = root * random.y;
+  hit.u = weights[1];
+  hit.v = weights[2];
   Pos edge1 = corner[1] - corner[0], edge2 = corner[2] - corner[0];
   hit.position = corner[0] + edge1 * hit.u + edge2 * hit.v;
   hit.geometryNormal = hit.normal = Microfacet::normalized(vectorCast<Dir>(cross(edge1, edge2))) * triangle->side;

@@ -23,8 +23,10 @@ struct Emitter {
   int firstTriangle = 0, triangleCount = 0;  // 0 triangles: a sphere
   float area = 0, power = 0;                 // power 0: surface rays find it
   BoundingBox<Pos> bounds;
-  Pos center;             // spheres
-  float radius = 0;       // spheres
+  Pos center;        // spheres
+  float radius = 0;  // spheres
+  // Two triangles that make one area, as in a rectangle: their corners off the edge that they share.
+  int tips[2] = {-1, -1};
   uint64_t branches = 0;  // the way from the tree's root to this leaf, lowest bit first
 };
 
@@ -70,6 +72,7 @@ class NearLights : public Noncopyable {
 
   void addEmitters(int instance);
   void addMesh(Emitter&, ObjectView const&, int object);
+  void joinTriangles(Emitter&) const;
   float getMeanRadiance(Emitter const&) const;
   int buildTree(int* first, int* last, uint64_t branches, int depth);
 

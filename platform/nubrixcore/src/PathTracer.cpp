@@ -371,15 +371,15 @@ void PathTracer::gatherLight(Vertex const& vertex, ShadeContext const* context) 
 }
 
 void PathTracer::gatherLamps(Vertex const& vertex) {
-  int const count = getLightSamples(mRoughDepth);
+  uint32_t const question = mSampler.open();
   if (!mSettings.directLighting || mSettings.lightSamplingMode == LightSamplingMode::Bsdf ||
-      !mState.lights.hasSampledLights()) {
-    mSampler.skip(count);
+      !mState.lights.hasSampledLights())
     return;
-  }
+  int const count = getLightSamples(mRoughDepth);
   Dir const up = vertex.bsdf && vertex.bsdf->isOpaque() ? vertex.bsdf->getGeometryNormal() : Dir();
   for (int i = 0; i < count; ++i) {
-    LightSample light = mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler, up);
+    LightSample light = mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time,
+                                             mSampler.answer(question, i, count), mSampler, up);
     if (!(light.density > 0) || isBlack(light.radiance)) continue;
     BsdfValue value = vertex.evaluate(light.direction);
     if (vertex.ignoresLamps && !light.isEnvironment) value.component[int(BsdfComp::reflect)] = {};

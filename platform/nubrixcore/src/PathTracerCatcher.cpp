@@ -100,7 +100,8 @@ Rgb PathTracer::getShadow(Vertex const& vertex, ShadeContext const* context) {
       if (mSampler.next() * total < given) lamp = light;
     };
     for (int candidate = 0; candidate < CANDIDATES && mState.lights.hasSampledLights(); ++candidate)
-      offer(mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler, up), CANDIDATES);
+      offer(mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler.next3(), mSampler, up),
+            CANDIDATES);
     for (LightHit const& sky : mState.lights.getEvenSkies()) {
       Dir const local = Microfacet::sampleCosine(mSampler.next2());
       offer({Microfacet::Frame(up).toWorld(local), Ray::infinity, sky.radiance, local.z / Microfacet::PI}, 1);

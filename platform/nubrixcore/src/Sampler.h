@@ -20,15 +20,20 @@ class Sampler {
         mIsEven(kind == 1) {}
 
   // [0, 1)
-  float next() { return answer<1>().x; }
+  float next() { return answer<1>(mQuestion++, mIndex, mStream).x; }
   Vector2 next2() {
-    Pos const numbers = answer<2>();
+    Pos const numbers = answer<2>(mQuestion++, mIndex, mStream);
     return {numbers.x, numbers.y};
   }
   // For a place and a choice that it depends on.
-  Pos next3() { return answer<3>(); }
-  // Leaves questions out that another path would ask here, so that the next ones keep their numbers.
-  void skip(int questions) { mQuestion += uint32_t(questions); }
+  Pos next3() { return answer<3>(mQuestion++, mIndex, mStream); }
+  // A question with several answers that are even together, as places on the lights. It may stay open while others are
+  // asked, and without any answer. The parts also divide the choice among them.
+  uint32_t open() { return mQuestion++; }
+  Pos answer(uint32_t question, int part, int parts) const {
+    Pos const numbers = answer<3>(question, mIndex * uint32_t(parts) + uint32_t(part), mStream + uint32_t(part) * STEP);
+    return {numbers.x, numbers.y, std::min((numbers.z + float(part)) / float(parts), ALMOST_ONE)};
+  }
   // For choices that must not use up the path's own numbers.
   uint32_t getStreamSeed() const { return mStream; }
 
@@ -38,20 +43,20 @@ class Sampler {
 
  private:
   static constexpr uint32_t QUESTIONS = 7, DIMENSIONS = 21, UNUSED = 2, STEP = 0x9e3779b9;
+  static constexpr float ALMOST_ONE = 0x1.fffffep-1f;
   // The dimensions of each question; the lower they are, the sooner they are even together. A path mostly asks for its
-  // place in the pixel, two lights, a direction, light and direction at the next surface, light at the one after. What
-  // comes by the next surface is the noisiest, so that direction and light follow right after the pixel.
-  static constexpr uint8_t ORDER[QUESTIONS][3] = {{0, 1, UNUSED}, {7, 8, 16},   {9, 10, 17}, {3, 4, 15},
-                                                  {5, 6, 18},     {11, 12, 19}, {13, 14, 20}};
+  // place in the pixel, then at each surface for lights and a direction. What comes by the next surface is the
+  // noisiest, so that the first direction and the light there follow right after the pixel.
+  static constexpr uint8_t ORDER[QUESTIONS][3] = {{0, 1, UNUSED}, {7, 8, 16},   {3, 4, 15}, {5, 6, 18},
+                                                  {11, 12, 19},   {13, 14, 20}, {9, 10, 17}};
 
-  template<int COUNT> Pos answer() {
-    uint32_t const question = mQuestion++;
+  template<int COUNT> Pos answer(uint32_t question, uint32_t index, uint32_t stream) const {
     auto get = [&](uint32_t i) {
       if (i >= COUNT) return 0.f;
       uint32_t const step = (question * 3 + i) * STEP;
       uint32_t const bits = mIsEven && question < QUESTIONS
-                                ? reverseBits(scramble(getSobol(ORDER[question][i], mIndex), mix(mPixelSeed + step)))
-                                : mix(mStream + step);
+                                ? reverseBits(scramble(getSobol(ORDER[question][i], index), mix(mPixelSeed + step)))
+                                : mix(stream + step);
       return float(bits >> 8) * 0x1p-24f;
     };
     return {get(0), get(1), get(2)};

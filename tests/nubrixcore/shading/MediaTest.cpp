@@ -84,7 +84,7 @@ TEST_F(MediaTest, MapsAreFollowedThroughTheObject) {
 // Fog around the camera hides the sky, however far the rays go; light that may scatter on its way passes as much.
 TEST_F(MediaTest, MapsAreFollowedTowardsTheSky) {
   setSky({1, 1, 1});
-  core->getSettings().set(Setting::PassLimit, 64);
+  core->getSettings().set(Setting::PassLimit, 256);
   lookAt({}, {1, 0, 0});
   struct Case {
     float albedo, tolerance;
