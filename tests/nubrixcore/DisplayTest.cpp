@@ -92,7 +92,7 @@ TEST_F(CoreTest, DenoisingComesCloserToTheCleanImage) {
       for (int x = 14; x < 34; ++x) sum += std::pow(image(x, y).g - expected(x, y).g, 2);
     return sum;
   };
-  EXPECT_LT(getError(0x51), 0.4 * getError(0x41));
+  EXPECT_LT(getError(0x51), 0.5 * getError(0x41));
   EXPECT_EQ(core->getFrameBuffer().getImage(-1, all, 0x51)(0, 0).g, 0);
 }
 

@@ -255,6 +255,14 @@ void ElementChannel::vote(Float4& sum, Float4 const& added) {
   sum = {{winner[0] * rest, winner[1] * rest, winner[2] * rest, winner[3] * rest}};
 }
 
+void FrameStore::Layout::clearPixel(int64_t i) {
+  (*beauty)[i] = {};
+  (*sums)[i] = {};
+  if (guides) (*guides)[i] = (*guides)[i + getPixelCount()] = {};
+  for (ElementChannel const& element : elements)
+    if (element.plane) (*element.plane)[i] = {};
+}
+
 void FrameStore::addTile(Layout& layout, TileSamples const& samples, TilePlan const& plan) {
   int tile = samples.min.y / TileSamples::SIZE * layout.tilesX + samples.min.x / TileSamples::SIZE;
   std::lock_guard guard(layout.tiles->locks[tile]);
@@ -267,6 +275,7 @@ void FrameStore::addTile(Layout& layout, TileSamples const& samples, TilePlan co
       int from = samples.getIndex(x, y);
       int64_t to = int64_t(y) * layout.size.x + x;
       if (samples.sums[from].count == 0) continue;
+      if (samples.sums[from].count >= 1 && (*layout.sums)[to].count < 1) layout.clearPixel(to);
       (*layout.sums)[to].add(samples.sums[from]);
       add((*layout.beauty)[to], samples.beauty[from]);
       if (layout.guides && !samples.guides.empty()) {
@@ -295,14 +304,7 @@ void FrameStore::clear(Optional<FrameRegion> const& region) {
     if (part.min.x >= part.max.x || part.min.y >= part.max.y) continue;
     std::lock_guard guard(layout->tiles->locks[tile]);
     for (int y = part.min.y; y < part.max.y; ++y)
-      for (int x = part.min.x; x < part.max.x; ++x) {
-        int64_t i = int64_t(y) * layout->size.x + x;
-        (*layout->beauty)[i] = {};
-        (*layout->sums)[i] = {};
-        if (layout->guides) (*layout->guides)[i] = (*layout->guides)[i + layout->getPixelCount()] = {};
-        for (ElementChannel const& element : layout->elements)
-          if (element.plane) (*element.plane)[i] = {};
-      }
+      for (int x = part.min.x; x < part.max.x; ++x) { layout->clearPixel(int64_t(y) * layout->size.x + x); }
   }
 }
 
@@ -310,6 +312,10 @@ void FrameStore::clear(Optional<FrameRegion> const& region) {
 
 namespace {
 
+// Whole coverage stays 1, whatever the samples weigh.
+Float4 divided(Float4 const& value, float weight) {
+  return {{value[0] / weight, value[1] / weight, value[2] / weight, value[3] / weight}};
+}
 Float4 scaled(Float4 const& value, float factor) {
   return {{value[0] * factor, value[1] * factor, value[2] * factor, value[3] * factor}};
 }
@@ -339,7 +345,7 @@ class ChannelReader {
     SampleSums const& sums = (*mLayout.sums)[i];
     if (sums.weight == 0 || sums.count == 0) return {};
 
-    Float4 beauty = scaled((*mLayout.beauty)[i], 1 / sums.weight);
+    Float4 beauty = divided((*mLayout.beauty)[i], sums.weight);
     if (mDenoised) beauty = blend(beauty, mDenoised->beauty.get(), i);
     Float4 value = beauty;
     if (mPass == -2)
@@ -360,7 +366,7 @@ class ChannelReader {
     Float4 const& sum = (*mLayout.elements[element].plane)[pixel];
     if (sum[3] == 0) return {};
     bool isDenoised = mDenoised && element < mDenoised->elements.size();
-    return blend(scaled(sum, 1 / sum[3]), isDenoised ? mDenoised->elements[element].get() : nullptr, pixel);
+    return blend(divided(sum, sum[3]), isDenoised ? mDenoised->elements[element].get() : nullptr, pixel);
   }
   Float4 blend(Float4 noisy, PixelPlane<Float4> const* smooth, int64_t pixel) const {
     for (int channel = 0; smooth && channel < 3; ++channel)

@@ -22,6 +22,7 @@ template<class T> class PixelPlane : public Polymorphic, Noncopyable {
 
 // What the beauty channel's samples of a pixel amount to, beside their colours.
 struct SampleSums {
+  static constexpr float FIRST_IMPRESSION = 0.5f;  // the count of pixels whose sample the first whole one replaces
   float weight = 0, count = 0;
   float oddLuminance = 0, oddWeight = 0;  // the odd samples alone: the difference to all of them is the noise
   void add(SampleSums const& o) {
@@ -173,6 +174,7 @@ struct FrameStore::Layout : Polymorphic {
   int64_t getPixelCount() const { return int64_t(size.x) * size.y; }
   int getTileCount() const { return tilesX * tilesY; }
   FrameRegion getTile(int index) const;
+  void clearPixel(int64_t index);  // its tile is locked
 };
 
 }

@@ -7,8 +7,10 @@
 
 namespace Kestal::Nubrix {
 
-// Draws the place of a camera sample around a pixel's centre, more often where the filter is high, so that every sample
-// belongs to one pixel and all count alike. Where the filter is negative the sample counts negatively.
+// How camera samples count for pixels. Under a wide filter they lie evenly in their pixels, and each counts for all
+// pixels that the filter reaches, with its height there. Narrow filters would waste such samples: they draw places
+// around a pixel's centre, more often where the filter is high, so that every sample belongs to one pixel and all count
+// alike; where the filter is negative they count negatively.
 class PixelFilter {
  public:
   // Kinds of setting 139: 0 none, 1 box, 2 tent, 3 gaussian, 4 cubic, 5 windowed sinc, 6 wide gaussian, 7 high quality.
@@ -28,19 +30,36 @@ class PixelFilter {
       mPlaces[place] = float((i + inside) / STEPS * 2 - 1);
     }
     mMeanSign = float(total / sums[STEPS] * total / sums[STEPS]);
+
+    // The noise of a pixel that weighs all samples in its reach, against that of one that draws its own.
+    double squares = 0;
+    for (int i = 0; i < STEPS; ++i) squares += std::pow(evaluate((float(i) + 0.5f) / STEPS * 2 - 1), 2);
+    double const weighed = squares * STEPS / (total * total) / (2 * mRadius), drawn = 1 / mMeanSign;
+    if (weighed * weighed < 0.9 * drawn) mReach = int(std::ceil(mRadius - 0.5f));
   }
+
+  // Pixels on each side of its own that a sample may count for.
+  int getReach() const { return mReach; }
 
   struct Offset {
     float x, y;  // pixels from the centre
     float sign;
   };
   Offset draw(Vector2 const& random) const {
+    if (mReach) return {random.x - 0.5f, random.y - 0.5f, 1};
     float x = getPlace(random.x), y = getPlace(random.y);
     bool isNegative = mMeanSign < 1 && (evaluate(x) < 0) != (evaluate(y) < 0);
     return {x * mRadius, y * mRadius, isNegative ? -1.f : 1.f};
   }
-  // What a sample counts on average: less than 1 with negative parts.
-  float getMeanSign() const { return mMeanSign; }
+  // What a sample counts for the pixel so many columns and rows away: its light, and its part of the whole weight.
+  struct Share {
+    float light, weight;
+  };
+  Share getShare(Offset const& offset, int columns, int rows) const {
+    if (!mReach) return {offset.sign, mMeanSign};  // what it counts on average: less than 1 with negative parts
+    float const height = getHeight(offset.x - float(columns)) * getHeight(offset.y - float(rows));
+    return {height, height};
+  }
 
  private:
   static constexpr int SHARES = 256;
@@ -49,6 +68,10 @@ class PixelFilter {
     float place = random * SHARES;
     int i = std::min(int(place), SHARES - 1);
     return mPlaces[i] + (mPlaces[i + 1] - mPlaces[i]) * (place - float(i));
+  }
+  float getHeight(float away) const {  // in pixels, one axis
+    float const x = away / mRadius;
+    return std::abs(x) < 1 ? evaluate(x) : 0;
   }
   // The filter over -1 … 1, one axis.
   float evaluate(float x) const {
@@ -79,6 +102,7 @@ class PixelFilter {
 
   int mKind;
   float mRadius, mMeanSign = 1;
+  int mReach = 0;
   std::array<float, SHARES + 1> mPlaces;
 };
 

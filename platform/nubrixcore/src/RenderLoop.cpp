@@ -11,11 +11,19 @@ bool isFinite(Rgb const& c) { return std::isfinite(c.r + c.g + c.b); }
 
 }
 
+// A pixel that a camera sample counts for.
+struct RenderLoop::Receiver {
+  int index;  // in the tile's samples
+  PixelFilter::Share share;
+  bool isOwn;  // the sample lies in it
+};
+
 // One thread's buffers, kept from pass to pass. Others must not wait for the cache lines that it writes.
 class alignas(128) RenderLoop::Worker {
  public:
   TileSamples samples;
   Stack<Float4> elementValues;
+  std::vector<Receiver> receivers;  // of one camera sample
   int64_t rays = 0, cameraSamples = 0;
   std::exception_ptr error;
 };
@@ -142,6 +150,7 @@ bool RenderLoop::renderPasses(int64_t done, int64_t last) {
   if (tileCount == 0) mStats.addToValue(StatId::Passes, passCount);  // an empty region is done at once
   mRegions = mFrame.getRegions();
   mStep = 1;
+  mCoarser = 0;
   mPassesDone = done;
   mTilePasses = std::make_unique<std::atomic<int64_t>[]>(size_t(tileCount));
   for (int i = 0; i < tileCount; ++i) mTilePasses[i] = done;
@@ -152,9 +161,7 @@ bool RenderLoop::renderPasses(int64_t done, int64_t last) {
   // A request that comes after the last tile leaves nothing undone.
   int64_t finishedUnits = 0;
   for (int i = 0; i < passCount; ++i) finishedUnits += mFinishedTiles[i];
-  if (finishedUnits < mUnitCount) return false;
-  mCoarser = 0;
-  return true;
+  return finishedUnits == mUnitCount;
 }
 
 void RenderLoop::stopAfterPass() {
@@ -209,25 +216,33 @@ bool RenderLoop::renderTile(Worker& worker, int tile, int64_t pass) {
   TileSamples& samples = worker.samples;
   int elementCount = mLayout->elements.size();
   samples.begin(min, max, elementCount, bool(mLayout->guides));
-  FrameRegion const& region = mLayout->region;
   SampleResult result;
   result.elements = worker.elementValues.data();
-  float meanSign = mFilter.getMeanSign();
 
-  for (int y = std::max(min.y, region.min.y); y < std::min(max.y, region.max.y); ++y) {
+  // Samples around the tile count for its pixels as well: it takes them itself, so that no tile waits for another.
+  FrameRegion const& region = mLayout->region;
+  FrameRegion const inside{{std::max(min.x, region.min.x), std::max(min.y, region.min.y)},
+                           {std::min(max.x, region.max.x), std::min(max.y, region.max.y)}};
+  int const reach = mStep == 1 ? mFilter.getReach() : 0;
+  for (int y = inside.min.y - reach; y < inside.max.y + reach; ++y) {
     if (isStopped()) return false;
     if (y % mStep) continue;
-    for (int x = std::max(min.x, region.min.x); x < std::min(max.x, region.max.x); ++x) {
+    for (int x = inside.min.x - reach; x < inside.max.x + reach; ++x) {
       if (x % mStep || (mCoarser && x % mCoarser == 0 && y % mCoarser == 0)) continue;
-      if (mRegions && !mRegions->accepts(x, y)) continue;
-      int i = samples.getIndex(x, y);
-      int done = mPartlyDone.empty() || mCoarser ? 0 : mPartlyDone[y * mLayout->size.x + x];
-      for (int number = first + done; number < end; ++number) {
-        // One sample through the scene.
+      for (int number = first; number < end; ++number) {
+        // One sample through the scene, unless no pixel needs it.
         Sampler sampler(settings.samplerKind, settings.seed, {x, y}, uint32_t(number));
-        PixelFilter::Offset offset = mFilter.draw(sampler.next2());
+        PixelFilter::Offset const offset = mFilter.draw(sampler.next2());
+        worker.receivers.clear();
+        for (int toY = std::max(y - reach, inside.min.y); toY <= std::min(y + reach, inside.max.y - 1); ++toY)
+          for (int toX = std::max(x - reach, inside.min.x); toX <= std::min(x + reach, inside.max.x - 1); ++toX) {
+            PixelFilter::Share const share = mFilter.getShare(offset, toX - x, toY - y);
+            if (share.light == 0 || !isWanted({toX, toY}, number - first)) continue;
+            worker.receivers.push_back({samples.getIndex(toX, toY), share, toX == x && toY == y});
+          }
+        if (worker.receivers.empty()) continue;
         CameraSample camera;
-        camera.pixel = {x, y};
+        camera.pixel = {std::clamp(x, 0, mLayout->size.x - 1), std::clamp(y, 0, mLayout->size.y - 1)};
         result.radiance = result.albedo = {};
         result.alpha = 0;
         result.masked = false;
@@ -242,35 +257,9 @@ bool RenderLoop::renderTile(Worker& worker, int tile, int64_t pass) {
         if (result.masked && mScene.keepOutsideMask) continue;
         if (!isFinite(result.radiance)) result.radiance = {};
 
-        // Into the sums of its pixel.
-        Rgb color = result.radiance * offset.sign;
-        Float4& beauty = samples.beauty[i];
-        beauty = {
-            {beauty[0] + color.r, beauty[1] + color.g, beauty[2] + color.b, beauty[3] + result.alpha * offset.sign}};
-        SampleSums& sums = samples.sums[i];
-        sums.weight += meanSign;
-        sums.count += 1;
-        if (Sampler::isOdd(uint32_t(number))) {
-          sums.oddLuminance += getLuminance(color);
-          sums.oddWeight += meanSign;
-        }
-        bool isOwnSquare = std::abs(offset.x) <= 0.5f && std::abs(offset.y) <= 0.5f;
-        for (int element = 0; element < elementCount; ++element) {
-          if (!mElementFiltered[element] && !isOwnSquare) continue;
-          Float4 const& value = worker.elementValues[element];
-          float sign = mElementFiltered[element] ? offset.sign : 1, weight = mElementFiltered[element] ? meanSign : 1;
-          Float4& sum = samples.getElement(element)[i];
-          if (mLayout->elements[element].keepsMainValue)
-            ElementChannel::vote(sum, {{value[0], value[1], value[2], 1}});
-          else
-            sum = {{sum[0] + value[0] * sign, sum[1] + value[1] * sign, sum[2] + value[2] * sign, sum[3] + weight}};
-        }
-        if (!samples.guides.empty()) {
-          Float4 &albedo = samples.guides[i], &normal = samples.guides[i + TileSamples::PIXELS];
-          albedo = {
-              {albedo[0] + result.albedo.r, albedo[1] + result.albedo.g, albedo[2] + result.albedo.b, albedo[3] + 1}};
-          normal = {{normal[0] + result.normal.x, normal[1] + result.normal.y, normal[2] + result.normal.z, 0}};
-        }
+        bool const isInSquare = std::abs(offset.x) <= 0.5f && std::abs(offset.y) <= 0.5f;
+        for (Receiver const& receiver : worker.receivers)
+          addSample(worker, result, receiver, receiver.isOwn && isInSquare, Sampler::isOdd(uint32_t(number)));
       }
     }
   }
@@ -284,6 +273,46 @@ bool RenderLoop::renderTile(Worker& worker, int tile, int64_t pass) {
       ahead = uint16_t(std::max(ahead - (end - first), 0));
     }
   return true;
+}
+
+bool RenderLoop::isWanted(Pixel pixel, int number) const {
+  if (mRegions && !mRegions->accepts(pixel.x, pixel.y)) return false;
+  return mPartlyDone.empty() || mStep > 1 || number >= mPartlyDone[pixel.y * mLayout->size.x + pixel.x];
+}
+
+// Into the sums of one pixel. What is not filtered counts only for the square that it was seen in.
+void RenderLoop::addSample(Worker& worker, SampleResult const& result, Receiver const& receiver, bool isInSquare,
+                           bool isOdd) {
+  TileSamples& samples = worker.samples;
+  auto const [light, weight] = receiver.share;
+  int const i = receiver.index;
+  Rgb const color = result.radiance * light;
+  Float4& beauty = samples.beauty[i];
+  beauty = {{beauty[0] + color.r, beauty[1] + color.g, beauty[2] + color.b, beauty[3] + result.alpha * light}};
+  SampleSums& sums = samples.sums[i];
+  sums.weight += weight;
+  if (receiver.isOwn) sums.count += mStep == 1 ? 1 : SampleSums::FIRST_IMPRESSION;
+  if (isOdd) {
+    sums.oddLuminance += getLuminance(color);
+    sums.oddWeight += weight;
+  }
+  for (int element = 0; element < mLayout->elements.size(); ++element) {
+    bool const isFiltered = mElementFiltered[element];
+    if (!isFiltered && !isInSquare) continue;
+    Float4 const& value = worker.elementValues[element];
+    float const factor = isFiltered ? light : 1, part = isFiltered ? weight : 1;
+    Float4& sum = samples.getElement(element)[i];
+    if (mLayout->elements[element].keepsMainValue)
+      ElementChannel::vote(sum, {{value[0], value[1], value[2], std::abs(part)}});
+    else
+      sum = {{sum[0] + value[0] * factor, sum[1] + value[1] * factor, sum[2] + value[2] * factor, sum[3] + part}};
+  }
+  if (samples.guides.empty()) return;
+  Float4 &albedo = samples.guides[i], &normal = samples.guides[i + TileSamples::PIXELS];
+  albedo = {{albedo[0] + result.albedo.r * weight, albedo[1] + result.albedo.g * weight,
+             albedo[2] + result.albedo.b * weight, albedo[3] + weight}};
+  normal = {{normal[0] + result.normal.x * weight, normal[1] + result.normal.y * weight,
+             normal[2] + result.normal.z * weight, 0}};
 }
 
 float RenderLoop::measureNoise(bool steer) {

@@ -26,8 +26,8 @@ class RenderLoop : public Noncopyable {
   // done.
   bool renderPasses(int64_t done, int64_t last);
   void stopAfterPass();  // while they run: the pass that has begun is the last one
-  // For a first impression: the first pass on every step-th pixel of every step-th row, without those that a coarser
-  // grid (0: none) brought already. The next whole pass leaves them out, too.
+  // For a first impression: one sample on every step-th pixel of every step-th row, without those that a coarser grid
+  // brought already. The first whole pass takes their place, since they know nothing of their neighbours.
   bool renderGrid(int step);
 
   // Mean noise of the image as a fraction; -1 while there are too few samples. With `steer`, tiles with more noise get
@@ -39,6 +39,9 @@ class RenderLoop : public Noncopyable {
   template<class Body> void runWorkers(Body const& body);
   void work(Worker&);
   bool renderTile(Worker&, int tile, int64_t pass);
+  bool isWanted(Pixel, int number) const;  // of the tile's next samples
+  struct Receiver;
+  void addSample(Worker&, SampleResult const&, Receiver const&, bool isInSquare, bool isOdd);
   bool isStopped() const { return mCancelled || mHasFailed; }
   void sortTiles();
   void startTiles(bool resume);
@@ -58,7 +61,7 @@ class RenderLoop : public Noncopyable {
   Stack<uint16_t> mPartlyDone;  // per pixel: samples beyond the tile's, from a pass that was cancelled; usually empty
   Stack<AutoPtr<Worker>> mWorkers;
   SharedPtr<RegionMask const> mRegions;  // of the running passes
-  int mStep = 1, mCoarser = 0;
+  int mStep = 1, mCoarser = 0;           // of the running grid and the one before; 0: none
 
   // A unit of work is one pass over one tile; they are numbered pass by pass.
   int64_t mPassesDone = 0;
