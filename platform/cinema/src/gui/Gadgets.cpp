@@ -12,6 +12,7 @@ using GadgetMaker = std::unique_ptr<Gadget>(GadgetOrder const&);
 GadgetMaker MakeGroup, MakeLabel, MakeParagraph, MakeTextField, MakeButton, MakeMenuButton, MakeSwitch, MakeNumber,
     MakeSlider, MakeChoice, MakeRadio, MakeColourField, MakeColourPicker, MakeLine, MakeProgressBar, MakeInnerDialog,
     MakePluginGui, MakeArea;
+GadgetMaker MakeIconButton, MakeHyperLink, MakeHtmlViewer;
 
 namespace {
 
@@ -43,6 +44,9 @@ constexpr GadgetRow Rows[] = {
     {GuiId::Colour, DataType::Colour, "colorfield", MakeColourField},
     {GadgetKind::ColourPicker, 0, "", MakeColourPicker},
     {GuiId::ProgressBar, 0, "", MakeProgressBar},
+    {GuiId::BitmapButton, 0, "", MakeIconButton},
+    {GuiId::HyperLink, 0, "", MakeHyperLink},
+    {GuiId::HtmlViewer, 0, "", MakeHtmlViewer},
     {GadgetKind::Area, 0, "userarea", MakeArea},
     {GadgetKind::InnerDialog, 0, "", MakeInnerDialog},
 };
