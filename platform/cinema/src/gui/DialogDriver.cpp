@@ -37,6 +37,8 @@ Gadget* FindInside(HostDialog const& dialog, Int32 id) {
   return nullptr;
 }
 
+}
+
 Gadget* FindIn(std::weak_ptr<HostDialog> const& dialog, Int32 id) {
   auto const open = dialog.lock();
   return open && open->GetRoot() ? FindInside(*open, id) : nullptr;
@@ -45,8 +47,6 @@ Gadget* FindIn(std::weak_ptr<HostDialog> const& dialog, Int32 id) {
 Gadget* Reach(std::weak_ptr<HostDialog> const& dialog, Int32 id) {
   Gadget* const gadget = FindIn(dialog, id);
   return gadget && IsReachable(*gadget->widget) ? gadget : nullptr;
-}
-
 }
 
 void RunDialogSteps(HostDialog& dialog) {

@@ -146,6 +146,11 @@ BaseContainer MakeDragMessage(DragContent const& content, int x, int y) {
   return message;
 }
 
+void ReadDragPlace(BaseContainer const& message, Int32& x, Int32& y) {
+  x = message.GetInt32(X);
+  y = message.GetInt32(Y);
+}
+
 Bool GeUserArea::CheckDropArea(const BaseContainer& msg, Bool horizontal, Bool vertical) {
   Int32 const x = msg.GetInt32(X), y = msg.GetInt32(Y);
   return (!horizontal || (x >= 0 && x < GetWidth())) && (!vertical || (y >= 0 && y < GetHeight()));
@@ -162,7 +167,6 @@ Bool GeUserArea::SetDragDestination(Int32 cursor) {
 Bool GeUserArea::StartDrag(const BaseContainer&, Int32 type, void* object, Int32) { return RunDrag({type, object}); }
 
 Bool GeDialog::GetDragPosition(const BaseContainer& msg, Int32* x, Int32* y) {
-  *x = msg.GetInt32(X);
-  *y = msg.GetInt32(Y);
+  ReadDragPlace(msg, *x, *y);
   return msg.GetId() == DragMessage;
 }

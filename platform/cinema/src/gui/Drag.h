@@ -27,6 +27,7 @@ Bool RunDrag(DragContent const& content);
 // What user areas hear of a drag; entry 5: dropped, 7: lost.
 constexpr Int32 DragMessage = 10003;
 BaseContainer MakeDragMessage(DragContent const& content, int x, int y);
+void ReadDragPlace(BaseContainer const& message, Int32& x, Int32& y);  // in the area
 
 // What the host's own managers do with a material: a texture tag on an object, or a copy in the document's list.
 Bool DropOnObject(DragContent const& content, BaseObject& object);

@@ -11,7 +11,7 @@
 using GadgetMaker = std::unique_ptr<Gadget>(GadgetOrder const&);
 GadgetMaker MakeGroup, MakeLabel, MakeParagraph, MakeTextField, MakeButton, MakeMenuButton, MakeSwitch, MakeNumber,
     MakeSlider, MakeChoice, MakeRadio, MakeColourField, MakeColourPicker, MakeLine, MakeProgressBar, MakeInnerDialog,
-    MakePluginGui, MakeArea;
+    MakePluginGui, MakeArea, MakeTree;
 GadgetMaker MakeIconButton, MakeHyperLink, MakeHtmlViewer;
 
 namespace {
@@ -43,6 +43,7 @@ constexpr GadgetRow Rows[] = {
     {GadgetKind::Radio, 0, "radio", MakeRadio},
     {GuiId::Colour, DataType::Colour, "colorfield", MakeColourField},
     {GadgetKind::ColourPicker, 0, "", MakeColourPicker},
+    {GuiId::TreeView, 0, "", MakeTree},
     {GuiId::ProgressBar, 0, "", MakeProgressBar},
     {GuiId::BitmapButton, 0, "", MakeIconButton},
     {GuiId::HyperLink, 0, "", MakeHyperLink},

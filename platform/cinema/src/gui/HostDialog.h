@@ -96,5 +96,8 @@ class HostDialog : public GadgetOwner, public std::enable_shared_from_this<HostD
   Bool mCloses = false, mResult = false, mIsNew = false, mIsLeaving = false;
 };
 
+// For the script: gadgets by id, also those in sub-dialogs. Null: not there, or out of the user's reach.
+Gadget* FindIn(std::weak_ptr<HostDialog> const& dialog, Int32 id);
+Gadget* Reach(std::weak_ptr<HostDialog> const& dialog, Int32 id);
 void RunDialogSteps(HostDialog& dialog);  // those that the script has for it
 void ForgetDialogSteps();
