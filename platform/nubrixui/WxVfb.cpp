@@ -1,5 +1,6 @@
 #include "nubrixui/WxVfb.h"
 
+#include <QApplication>
 #include <algorithm>
 #include <atomic>
 #include <vector>
@@ -7,6 +8,7 @@
 #include "kestal/Locks.h"
 #include "kestal/MainThread.h"
 #include "nubrixui/src/LivingWindows.h"
+#include "nubrixui/src/VfbView.h"
 
 namespace Kestal::Nubrix {
 
@@ -14,7 +16,7 @@ namespace {
 
 using WindowEvent = UiApplicationContext::WindowEvent;
 
-constexpr int DisplayFlags = 0x7B;  // the whole display chain but the last encoding, which the window does itself
+constexpr int DisplayFlags = 0x7F;  // the whole display chain but the last encoding, which the window does itself
 constexpr float Gamma = 2.2f;
 
 SimpleLock gWindowsLock;
@@ -25,15 +27,32 @@ std::vector<WxVfb*> gWindows;
 struct WxVfb::Redraws {
   std::atomic<int> count{0};
   std::atomic<bool> posted{false};
+  WxVfb* window = nullptr;  // main thread; null once it is gone
+};
+
+struct WxVfb::Screen {
+  explicit Screen(WxVfb& window)
+      : fetcher(window.mCore, [this](std::shared_ptr<ShownPicture> const& picture) {
+          QMetaObject::invokeMethod(
+              &receiver, [this, picture] { view->take(picture); }, Qt::QueuedConnection);
+        }) {
+    view = std::make_unique<VfbView>(window, window.mCore, fetcher);
+  }
+  QObject receiver;  // drops what arrives after it has gone
+  std::unique_ptr<VfbView> view;
+  PictureFetcher fetcher;
 };
 
 WxVfb::WxVfb(IRenderingCore& core) : mCore(core), mRedraws(makeSharedPtr<Redraws>()) {
+  mRedraws->window = this;
   std::lock_guard guard(gWindowsLock);
   gWindows.push_back(this);
 }
 
 WxVfb::~WxVfb() {
   hide();
+  mRedraws->window = nullptr;
+  dropView();
   if (mWindow) WindowSystem::destroy(mWindow);
   std::lock_guard guard(gWindowsLock);
   std::erase(gWindows, this);
@@ -48,21 +67,45 @@ void dropWindowCallbacks() {
   for (WxVfb* window : windows) {
     window->setCallbacks({});
     window->setPickCallback({});
+    window->hide();
+    window->dropView();
   }
 }
 
 WxVfb* WxVfb::of(IRenderingCore const& core) { return dynamic_cast<WxVfb*>(core.getFrameBufferWindow()); }
 
+void WxVfb::makeView() {
+  if (mScreen || !qobject_cast<QApplication*>(QCoreApplication::instance())) return;
+  auto const screen = makeSharedPtr<Screen>(*this);
+  screen->view->resizeCanvas(mCanvasSize);
+  screen->view->setStatus(mStatusText);
+  if (mEnabledControls || !mPostProcessingText.empty())
+    screen->view->setPostProcessing(mPostProcessingText, mEnabledControls);
+  std::lock_guard guard(mScreenLock);
+  mScreen = screen;
+}
+
+void WxVfb::dropView() {
+  SharedPtr<Screen> dropped;  // ends outside the lock: it waits for its thread
+  std::lock_guard guard(mScreenLock);
+  std::swap(dropped, mScreen);
+}
+
 void WxVfb::open(int) {
   if (mOpen) {
+    if (mScreen) mScreen->view->raise();
     WindowSystem::orderFront(mWindow);
     return;
   }
+  makeView();
   bool const isFirst = !mWindow;
   if (isFirst) {
-    mWindow = WindowSystem::create("Frame buffer");
+    mWindow =
+        mScreen ? WindowHandle{reinterpret_cast<void*>(mScreen->view->winId())} : WindowSystem::create("Frame buffer");
     WindowSystem::setFrame(mWindow, {{0, 0}, mCanvasSize});
   }
+  if (mScreen) mScreen->view->show();
+  if (mScreen && isFirst) mScreen->view->resizeCanvas(mCanvasSize);  // now that the rest has its size
   mOpen = true;
   WindowSystem::orderFront(mWindow);
   tellApplication(WindowEvent::Opened);
@@ -73,6 +116,7 @@ void WxVfb::open(int) {
 void WxVfb::hide() {
   if (!mOpen) return;
   mOpen = false;
+  if (mScreen) mScreen->view->hide();
   tellApplication(WindowEvent::Closed);
 }
 
@@ -92,14 +136,23 @@ void WxVfb::setPickCallback(Function<void(PickObjectResult const&, MouseButton)>
   mPickCallback = callback;
 }
 
-void WxVfb::setStatusText(String const& text) { mStatusText = text; }
+void WxVfb::setStatusText(String const& text) {
+  mStatusText = text;
+  if (mScreen) mScreen->view->setStatus(text);
+}
 
 void WxVfb::setPostProcessingInfo(String const& text, uint32_t enabledControls) {
   mPostProcessingText = text;
   mEnabledControls = enabledControls;
+  if (mScreen) mScreen->view->setPostProcessing(text, enabledControls);
 }
 
-void WxVfb::redraw(int) { ++mRedraws->count; }
+void WxVfb::redraw(int) {
+  ++mRedraws->count;
+  if (!mScreen) return;
+  mScreen->view->refresh();
+  mScreen->fetcher.refresh();
+}
 
 String const& WxVfb::getStatusText() const { return mStatusText; }
 String const& WxVfb::getPostProcessingText() const { return mPostProcessingText; }
@@ -117,8 +170,18 @@ BitmapImpl<Rgb, false> WxVfb::getShownImage(int channel) const {
     pixel.g = powApprox(pixel.g, 1 / Gamma);
     pixel.b = powApprox(pixel.b, 1 / Gamma);
   });
-  if (auto const callbacks = mCallbacks) callbacks->modifyPreviewBitmap(image, true);
+  convert(image);
   return image;
+}
+
+void WxVfb::convert(BitmapImpl<Rgb, false>& image) const {
+  if (auto const callbacks = mCallbacks) callbacks->modifyPreviewBitmap(image, true);
+}
+
+void WxVfb::canvasResized(Pixel size) {
+  if (!mOpen || size == mCanvasSize) return;
+  mCanvasSize = size;
+  if (auto const callbacks = mCallbacks) callbacks->canvasSizeChanged(size);
 }
 
 // The core reports every pass; what it reports before the main thread comes round is one redraw.
@@ -127,10 +190,18 @@ void WxVfb::postRedraw() {
   executeInMainThread([redraws = mRedraws] {
     redraws->posted = false;
     ++redraws->count;
+    if (redraws->window && redraws->window->mScreen) redraws->window->mScreen->view->refresh();
   });
 }
 
-void WxVfb::displayChanged() { postRedraw(); }
+// The new picture is prepared at once, without a turn of the main thread.
+void WxVfb::displayChanged() {
+  {
+    std::lock_guard guard(mScreenLock);
+    if (mScreen) mScreen->fetcher.refresh();
+  }
+  postRedraw();
+}
 void WxVfb::sizeOrElementsChanged() { postRedraw(); }
 void WxVfb::renderStateChanged() { postRedraw(); }
 
@@ -140,6 +211,7 @@ template<class... P, class... A> void VfbUser::tell(void (IVfbCallbacks::*operat
 }
 
 void VfbUser::resizeCanvas(Pixel size) {
+  if (mWindow.mScreen) return mWindow.mScreen->view->resizeCanvas(size);
   mWindow.mCanvasSize = size;
   if (mWindow.mWindow) WindowSystem::setFrame(mWindow.mWindow, {WindowSystem::getFrame(mWindow.mWindow).origin, size});
   tell(&IVfbCallbacks::canvasSizeChanged, size);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kestal/Locks.h"
 #include "kestal/WindowSystem.h"
 #include "nubrixcore/Core.h"
 #include "nubrixui/Ui.h"
@@ -7,8 +8,11 @@
 
 namespace Kestal::Nubrix {
 
+class PictureFetcher;
+class VfbView;
+
 // The frame-buffer window. The core owns it and calls its three operations on threads of its own; everything else
-// belongs to the main thread.
+// belongs to the main thread. Where no QApplication runs, it keeps records but shows nothing.
 class WxVfb : public IFrameBufferWindow, public Noncopyable {
  public:
   explicit WxVfb(IRenderingCore&);  // closed; draws what the core's frame buffer holds
@@ -36,9 +40,16 @@ class WxVfb : public IFrameBufferWindow, public Noncopyable {
 
  private:
   friend class VfbUser;
+  friend class VfbView;
+  friend void dropWindowCallbacks();
   struct Redraws;
+  struct Screen;
   void tellApplication(UiApplicationContext::WindowEvent);
   void postRedraw();
+  void makeView();
+  void dropView();
+  void canvasResized(Pixel);
+  void convert(BitmapImpl<Rgb, false>&) const;  // encoded colours into those of the application
 
   IRenderingCore& mCore;
   WindowHandle mWindow;
@@ -49,6 +60,8 @@ class WxVfb : public IFrameBufferWindow, public Noncopyable {
   String mStatusText, mPostProcessingText;
   uint32_t mEnabledControls = 0;
   SharedPtr<Redraws> const mRedraws;  // shared with posted redraws, which may outlive the window
+  SimpleLock mScreenLock;             // guards the pointer: threads of the core use its fetcher
+  SharedPtr<Screen> mScreen;          // null before the first opening, and without Qt
 };
 
 // the user's hand: each call ends in the callback of the same meaning

@@ -1,0 +1,273 @@
+#include "nubrixui/src/ImagePanel.h"
+
+#include <QCheckBox>
+#include <QColorDialog>
+#include <QDoubleSpinBox>
+#include <QFileDialog>
+#include <QGridLayout>
+#include <QLabel>
+#include <QPushButton>
+#include <QSignalBlocker>
+#include <QSlider>
+#include <cmath>
+
+#include "nubrixui/src/QtText.h"
+
+namespace Kestal::Nubrix {
+
+using namespace Setting;
+
+namespace {
+
+constexpr uint32_t ANY = ~0u;  // enabled as soon as one of the others is
+constexpr int SLIDER_STEPS = 1000;
+
+// A head without a setting opens a group; the switch of a group stands in its head. Numbers have the range of their
+// slider, which leaves out what nobody uses; the field beside it takes all that the core does.
+struct Row {
+  char const* label;
+  int setting;
+  uint32_t bit = ANY;
+  double from = 0, to = 1;
+  int decimals = 2;
+  char const* unit = "";
+};
+struct Group {
+  char const* title;
+  int setting;  // its switch; 0: none
+  uint32_t bit;
+  std::vector<Row> rows;
+};
+
+std::vector<Group> const& getGroups() {
+  static std::vector<Group> const groups = {
+      {"Exposure",
+       0,
+       ANY,
+       {{"Exposure", Exposure, 0x40, -5, 5, 2, " EV"},
+        {"White balance", WhiteBalance, 0x200, 2000, 12000, 0, " K"},
+        {"Camera exposure", PhotographicExposure, 0x40},
+        {"Film speed", Iso, 0x40, 50, 3200, 0, " ISO"},
+        {"f-number", FNumber, 0x40, 1, 32, 1},
+        {"Shutter", Shutter, 0x40, 1, 1000, 0, " /s"}}},
+      {"Tone mapping",
+       ToneMapping,
+       ANY,
+       {{"Highlights", HighlightCompression, 0x80, 1, 20},
+        {"Highlights from", HighlightKnee, 0x80},
+        {"Contrast", Contrast, 0x100, 0.5, 3},
+        {"Saturation", Saturation, 0x1000, -1, 1},
+        {"Film highlights", FilmicHighlights, 0x2000},
+        {"Film shadows", FilmicShadows, 0x4000},
+        {"Vignette", Vignette, 0x8000, 0, 5},
+        {"Tint", Tint, 0x20000}}},
+      {"Bloom and glare",
+       BloomGlare,
+       0x10000,
+       {{"Size", BloomSize, 0x10000, 0, 30, 1, " %"},
+        {"Bloom", BloomIntensity, 0x10000, 0, 10},
+        {"Glare", GlareIntensity, 0x10000, 0, 10},
+        {"Threshold", BloomThreshold, 0x10000, 0, 10},
+        {"Streaks", StreakCount, 0x10000, 1, 16, 0},
+        {"Rotation", StreakRotation, 0x10000, -180, 180, 0, "°"},
+        {"Streak blur", StreakBlur, 0x10000},
+        {"Rainbow", ColorIntensity, 0x10000},
+        {"Rainbow shift", ColorShift, 0x10000}}},
+      {"Look-up table",
+       LutOn,
+       0x40000,
+       {{"File", LutFile, 0x40000}, {"Strength", LutStrength, 0x40000}, {"Logarithmic", LutLog, 0x40000}}},
+      {"Sharpening",
+       Sharpening,
+       0x80000,
+       {{"Blur first", BlurRadius, 0x80000, 0, 5, 2, " px"},
+        {"Sharpen", SharpenAmount, 0x80000, 0, 5},
+        {"Radius", SharpenRadius, 0x80000, 0, 5, 2, " px"}}},
+      {"Denoising", 0, ANY, {{"Amount", DenoiseAmount, 0x800}, {"Remove fireflies", RemoveFireflies, 0x800}}}};
+  return groups;
+}
+
+}
+
+ImagePanel::ImagePanel(ISettings& settings, std::function<void()> changed)
+    : mSettings(settings), mChanged(std::move(changed)) {
+  setFrameShape(NoFrame);
+  setWidgetResizable(true);
+  setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+  auto* const content = new QWidget;
+  auto* const column = new QVBoxLayout(content);
+  column->setContentsMargins(0, 0, 0, 8);
+  column->setSpacing(0);
+  mInfo = new QLabel;
+  mInfo->setWordWrap(true);
+  mInfo->setTextFormat(Qt::PlainText);
+  mInfo->setContentsMargins(8, 6, 8, 6);
+  mInfo->hide();
+  column->addWidget(mInfo);
+
+  for (Group const& group : getGroups()) {
+    auto* const head = new QWidget;
+    head->setAutoFillBackground(true);
+    head->setBackgroundRole(QPalette::Button);
+    auto* const line = new QHBoxLayout(head);
+    line->setContentsMargins(8, 2, 8, 2);
+    QFont bold = font();
+    bold.setBold(true);
+    if (group.setting) {
+      QWidget* const box = addSwitch(group.setting, group.title, group.bit);
+      box->setFont(bold);
+      line->addWidget(box);
+    } else {
+      auto* const title = new QLabel(group.title);
+      title->setFont(bold);
+      line->addWidget(title);
+    }
+    line->addStretch();
+    head->setMinimumHeight(22);
+    column->addWidget(head);
+
+    auto* const rows = new QGridLayout;
+    rows->setContentsMargins(8, 4, 8, 8);
+    rows->setHorizontalSpacing(6);
+    rows->setVerticalSpacing(3);
+    rows->setColumnMinimumWidth(0, 96);
+    rows->setColumnStretch(2, 1);
+    for (Row const& row : group.rows) {
+      int const number = rows->rowCount();
+      PropertyDescriptor const* const descriptor = PropertyDescriptor::get(row.setting);
+      if (!descriptor) continue;
+      if (descriptor->type == PropertyType::Bool) {
+        rows->addWidget(addSwitch(row.setting, row.label, row.bit), number, 0, 1, 3);
+        continue;
+      }
+      auto* const label = new QLabel(row.label);
+      rows->addWidget(label, number, 0);
+      mWidgets.push_back({row.bit, label});
+      if (descriptor->type == PropertyType::Vec3)
+        rows->addWidget(addColor(row.setting, row.bit), number, 1);
+      else if (descriptor->type == PropertyType::String)
+        rows->addWidget(addFile(row.setting, row.bit), number, 1, 1, 2);
+      else {
+        auto const [field, slider] =
+            addNumber(*descriptor, row.bit, {row.from, row.to, row.decimals, QString::fromUtf8(row.unit)});
+        rows->addWidget(field, number, 1);
+        rows->addWidget(slider, number, 2);
+      }
+    }
+    column->addLayout(rows);
+  }
+  column->addStretch();
+  setWidget(content);
+  reload();
+}
+
+void ImagePanel::set(int setting, Property const& value) {
+  if (mSettings.get(setting) == value) return;
+  mSettings.set(setting, value);
+  mChanged();
+}
+
+QWidget* ImagePanel::addSwitch(int setting, char const* label, uint32_t bit) {
+  auto* const box = new QCheckBox(label);
+  connect(box, &QCheckBox::toggled, this, [this, setting](bool on) { set(setting, on); });
+  mReloads.push_back([this, box, setting] {
+    QSignalBlocker const quiet(box);
+    box->setChecked(mSettings.get(setting).toBool());
+  });
+  mWidgets.push_back({bit, box});
+  return box;
+}
+
+std::pair<QWidget*, QWidget*> ImagePanel::addNumber(PropertyDescriptor const& descriptor, uint32_t bit,
+                                                    Range const& range) {
+  bool const isWhole = descriptor.type == PropertyType::Int;
+  auto const limit = [](Property const& bound, double otherwise) {
+    return bound.getType() == PropertyType::Empty ? otherwise : double(bound.toFloat());
+  };
+  auto* const field = new QDoubleSpinBox;
+  field->setDecimals(range.decimals);
+  field->setRange(limit(descriptor.minimum, range.from), limit(descriptor.maximum, range.to));
+  field->setSingleStep(isWhole || range.decimals == 0 ? 1 : (range.to - range.from) / 100);
+  field->setSuffix(range.unit);
+  field->setKeyboardTracking(false);
+  field->setFixedWidth(78);
+  auto* const slider = new QSlider(Qt::Horizontal);
+  slider->setRange(0, SLIDER_STEPS);
+  slider->setMinimumWidth(60);
+
+  auto const toSlider = [range](double value) {
+    return int(std::lround((value - range.from) / (range.to - range.from) * SLIDER_STEPS));
+  };
+  auto const store = [this, id = descriptor.id, isWhole](double value) {
+    isWhole ? set(id, int(std::lround(value))) : set(id, float(value));
+  };
+  connect(slider, &QSlider::valueChanged, field, [=](int step) {
+    double const value = range.from + (range.to - range.from) * step / SLIDER_STEPS;
+    QSignalBlocker const quiet(field);
+    field->setValue(value);
+    store(field->value());
+  });
+  connect(field, &QDoubleSpinBox::valueChanged, slider, [=](double value) {
+    QSignalBlocker const quiet(slider);
+    slider->setValue(toSlider(value));
+    store(value);
+  });
+  mReloads.push_back([=, this, id = descriptor.id] {
+    if (slider->isSliderDown() || field->hasFocus()) return;
+    QSignalBlocker const quietField(field), quietSlider(slider);
+    field->setValue(mSettings.get(id).toFloat());
+    slider->setValue(toSlider(field->value()));
+  });
+  mWidgets.push_back({bit, field});
+  mWidgets.push_back({bit, slider});
+  return {field, slider};
+}
+
+QWidget* ImagePanel::addColor(int setting, uint32_t bit) {
+  auto* const button = new QPushButton;
+  button->setFixedWidth(78);
+  connect(button, &QPushButton::clicked, this, [this, setting] {
+    QColor const chosen = QColorDialog::getColor(toQt(mSettings.get(setting).toRgb()), this);
+    if (chosen.isValid()) set(setting, toRgb(chosen));
+    reload();
+  });
+  mReloads.push_back([this, button, setting] {
+    QPixmap swatch(64, 12);
+    swatch.fill(toQt(mSettings.get(setting).toRgb()));
+    button->setIcon(swatch);
+    button->setIconSize(swatch.size());
+  });
+  mWidgets.push_back({bit, button});
+  return button;
+}
+
+QWidget* ImagePanel::addFile(int setting, uint32_t bit) {
+  auto* const button = new QPushButton;
+  button->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
+  connect(button, &QPushButton::clicked, this, [this, setting] {
+    QString const former = toQt(mSettings.get(setting).toString());
+    QString const file = QFileDialog::getOpenFileName(this, "Look-up table", former, "Look-up tables (*.cube *.3dl)");
+    if (!file.isEmpty()) set(setting, toKestal(file));
+    reload();
+  });
+  mReloads.push_back([this, button, setting] {
+    QString const file = toQt(mSettings.get(setting).toString());
+    button->setText(file.isEmpty() ? QString("Choose…") : file.section('/', -1));
+    button->setToolTip(file);
+  });
+  mWidgets.push_back({bit, button});
+  return button;
+}
+
+void ImagePanel::setInfo(String const& text, uint32_t enabledControls) {
+  mInfo->setText(toQt(text));
+  mInfo->setVisible(!text.empty());
+  for (auto const& [bit, widget] : mWidgets) widget->setEnabled(enabledControls & bit);
+  reload();
+}
+
+void ImagePanel::reload() {
+  for (auto const& show : mReloads) show();
+}
+
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <QScrollArea>
+#include <functional>
+
+#include "nubrixcore/Settings.h"
+
+class QLabel;
+
+namespace Kestal::Nubrix {
+
+// The post-processing settings of a render core, in the order in which an artist looks for them.
+class ImagePanel : public QScrollArea {
+ public:
+  ImagePanel(ISettings&, std::function<void()> changed);  // `changed`: by the user
+
+  void setInfo(String const& text, uint32_t enabledControls);
+  void reload();  // shows the settings as they are
+
+ private:
+  struct Range {  // of a slider
+    double from, to;
+    int decimals;
+    QString unit;
+  };
+  void set(int setting, Property const&);
+  QWidget* addSwitch(int setting, char const* label, uint32_t bit);
+  std::pair<QWidget*, QWidget*> addNumber(PropertyDescriptor const&, uint32_t bit, Range const&);
+  QWidget* addColor(int setting, uint32_t bit);
+  QWidget* addFile(int setting, uint32_t bit);
+
+  ISettings& mSettings;
+  std::function<void()> const mChanged;
+  QLabel* mInfo;
+  std::vector<std::function<void()>> mReloads;
+  std::vector<std::pair<uint32_t, QWidget*>> mWidgets;  // with the bit that enables each
+};
+
+}

@@ -1,0 +1,269 @@
+#include "nubrixui/src/VfbView.h"
+
+#include <QCloseEvent>
+#include <QGuiApplication>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QMenu>
+#include <QPushButton>
+#include <QScreen>
+#include <QSplitter>
+#include <QTabBar>
+#include <QTabWidget>
+#include <QToolButton>
+
+#include "nubrixcore/Help.h"
+#include "nubrixui/src/ImagePanel.h"
+#include "nubrixui/src/QtText.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+constexpr int BEAUTY = -1, ALPHA = -2;
+constexpr int PANEL_WIDTH = 290;
+constexpr int CHANNEL_ROW = 30, BUTTON_ROW = 36;  // so that the buttons lie 50 pixels below the upper edge
+constexpr int BUTTON_WIDTH = 84;
+
+using Start = IVfbCallbacks::Start;
+
+}
+
+VfbView::VfbView(WxVfb& window, IRenderingCore& core, PictureFetcher& fetcher)
+    : mWindow(window), mCore(core), mFetcher(fetcher) {
+  auto* const column = new QVBoxLayout(this);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  mCanvas = new Canvas(*this);
+  column->addWidget(makeHead());
+
+  auto* const middle = new QSplitter;
+  middle->setChildrenCollapsible(true);
+  middle->addWidget(mCanvas);
+  auto* const tabs = new QTabWidget;
+  tabs->setDocumentMode(true);
+  mImagePanel = new ImagePanel(core.getSettings(), [this] { mFetcher.readSettings(); });
+  tabs->addTab(mImagePanel, "Image");
+  middle->addWidget(tabs);
+  middle->setStretchFactor(0, 1);
+  middle->setCollapsible(0, false);
+  middle->setSizes({1280, PANEL_WIDTH});
+  column->addWidget(middle, 1);
+  column->addWidget(makeFoot());
+  refresh();
+}
+
+// ---- what surrounds the picture
+
+QToolButton* VfbView::addButton(QString const& text, QString const& tip, std::function<void()> clicked) {
+  auto* const button = new QToolButton;
+  button->setText(text);
+  button->setToolTip(tip);
+  button->setFocusPolicy(Qt::NoFocus);
+  button->setFixedHeight(24);
+  connect(button, &QToolButton::clicked, this, std::move(clicked));
+  return button;
+}
+
+QWidget* VfbView::makeHead() {
+  auto* const head = new QWidget;
+  auto* const rows = new QVBoxLayout(head);
+  rows->setContentsMargins(0, 0, 0, 0);
+  rows->setSpacing(0);
+
+  // The passes
+  mChannels = new QTabBar;
+  mChannels->setExpanding(false);
+  mChannels->setUsesScrollButtons(true);
+  mChannels->setElideMode(Qt::ElideNone);
+  mChannels->setDrawBase(false);
+  mChannels->setFocusPolicy(Qt::NoFocus);
+  mChannels->setFixedHeight(CHANNEL_ROW);
+  connect(mChannels, &QTabBar::currentChanged, this, [this](int tab) {
+    if (tab < 0 || tab >= int(mChannelNumbers.size())) return;
+    mCanvas->setChannel(mChannelNumbers[tab]);
+    VfbUser(mWindow).selectTab({tab, mChannelNumbers[tab]});
+  });
+  rows->addWidget(mChannels);
+
+  auto* const bar = new QWidget;
+  bar->setFixedHeight(BUTTON_ROW);
+  auto* const buttons = new QHBoxLayout(bar);
+  buttons->setContentsMargins(8, 0, 8, 0);
+  buttons->setSpacing(4);
+  buttons->addWidget(
+      addButton("Save…", "Save the shown pass", [this] { VfbUser(mWindow).save(mCanvas->getChannel()); }));
+  buttons->addWidget(addButton("Save all…", "Save the picture and every pass, each as a file of its own",
+                               [this] { VfbUser(mWindow).saveAll(); }));
+  buttons->addWidget(addButton("Save state…", "Save all samples, to go on with this render later",
+                               [this] { VfbUser(mWindow).dump(); }));
+  mHostButton = addButton("", "Show the picture in the host's picture viewer",
+                          [this] { VfbUser(mWindow).duplicate(mCanvas->getChannel()); });
+  buttons->addWidget(mHostButton);
+  buttons->addSpacing(12);
+  mRegionTool = addButton("Region", "Draw rectangles on the picture: only they are rendered", [this] {
+    mCanvas->setRegionTool(mRegionTool->isChecked());
+    changeSetting(Setting::RenderRegionsOn, mRegionTool->isChecked());
+  });
+  mRegionTool->setCheckable(true);
+  buttons->addWidget(mRegionTool);
+  buttons->addStretch();
+
+  mStop = addButton("Stop", "End the render after this pass; click again to end it at once", [this] { stop(); });
+  mStop->setFixedWidth(BUTTON_WIDTH);
+  buttons->addWidget(mStop);
+  mRender = addButton("Render", "Render the document", [this] { VfbUser(mWindow).start(Start::Render); });
+  mRender->setFixedWidth(BUTTON_WIDTH);
+  mRender->setPopupMode(QToolButton::MenuButtonPopup);
+  auto* const starts = new QMenu(mRender);
+  starts->addAction("Render with this engine", this, [this] { VfbUser(mWindow).start(Start::Enforced); });
+  starts->addAction("Resume last render", this, [this] { VfbUser(mWindow).start(Start::ResumeLast); });
+  starts->addAction("Resume from file…", this, [this] { VfbUser(mWindow).start(Start::ResumeFromFile); });
+  mRender->setMenu(starts);
+  buttons->addWidget(mRender);
+  rows->addWidget(bar);
+  return head;
+}
+
+QWidget* VfbView::makeFoot() {
+  auto* const foot = new QWidget;
+  auto* const line = new QHBoxLayout(foot);
+  line->setContentsMargins(8, 2, 8, 2);
+  line->setSpacing(8);
+  mStatus = new QLabel;
+  mStatus->setTextFormat(Qt::PlainText);
+  mStatus->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
+  line->addWidget(mStatus, 1);
+  mPixel = new QLabel;
+  mPixel->setTextFormat(Qt::PlainText);
+  line->addWidget(mPixel);
+  mZoom = new QPushButton;
+  mZoom->setToolTip("Size on the screen");
+  mZoom->setFocusPolicy(Qt::NoFocus);
+  mZoom->setFixedWidth(72);
+  auto* const sizes = new QMenu(mZoom);
+  sizes->addAction("Fit to window", this, [this] { mCanvas->fit(); });
+  for (int const percent : {25, 50, 100, 200, 400})
+    sizes->addAction(QString("%1 %").arg(percent), this, [this, percent] {
+      mCanvas->zoom(percent / 100.0, QPointF(mCanvas->width() / 2.0, mCanvas->height() / 2.0));
+    });
+  mZoom->setMenu(sizes);
+  line->addWidget(mZoom);
+  return foot;
+}
+
+void VfbView::resizeCanvas(Pixel size) {
+  QSize const wanted = this->size() + QSize(size.x, size.y) - mCanvas->size();
+  bool const hasScreen = QGuiApplication::platformName() != "offscreen";
+  resize(hasScreen ? wanted.boundedTo(screen()->availableSize()) : wanted);
+}
+
+// ---- what the core and the plug-in tell
+
+void VfbView::refresh() {
+  IFrameBuffer const& frame = mCore.getFrameBuffer();
+  bool const isRendering = bool(mCore.getStats().getProgress());
+  if (isRendering != mIsRendering) {
+    mIsStopping = false;
+    int const first = mCore.getSettings().get(Setting::StartChannel).toInt();
+    refreshChannels();
+    auto const tab = std::find(mChannelNumbers.begin(), mChannelNumbers.end(), first);
+    if (isRendering && first != ALPHA && tab != mChannelNumbers.end())
+      mChannels->setCurrentIndex(int(tab - mChannelNumbers.begin()));
+  }
+  mIsRendering = isRendering;
+  mStop->setEnabled(isRendering);
+  mStop->setText(mIsStopping ? "Cancel" : "Stop");
+  refreshChannels();
+  mCanvas->setFrameSize(frame.getSize());
+
+  QString const hostButton = toQt(mCore.getSettings().get(Setting::HostButtonLabel).toString());
+  mHostButton->setText(hostButton);
+  mHostButton->setVisible(!hostButton.isEmpty());
+  bool const usesRegions = mCore.getSettings().get(Setting::RenderRegionsOn).toBool();
+  Property const regions = mCore.getSettings().get(Setting::RenderRegions);
+  mCanvas->setRegions(regions.toVec2Array(), usesRegions);
+  viewChanged();
+}
+
+void VfbView::refreshChannels() {
+  IFrameBuffer const& frame = mCore.getFrameBuffer();
+  std::vector<std::pair<int, QString>> channels;
+  for (int const number : {BEAUTY, ALPHA}) channels.push_back({number, toQt(frame.getElementName(number))});
+  for (int i = 0; i < frame.getElementCount(); ++i) channels.push_back({i, toQt(frame.getElementName(i))});
+  bool isSame = int(channels.size()) == mChannels->count();
+  for (size_t i = 0; isSame && i < channels.size(); ++i) isSame = channels[i].second == mChannels->tabText(int(i));
+  if (isSame) return;
+
+  // The shown pass stays when the new render has it, too.
+  QString const shown = mChannels->tabText(mChannels->currentIndex());
+  int current = 0;
+  QSignalBlocker const quiet(mChannels);
+  while (mChannels->count()) mChannels->removeTab(0);
+  mChannelNumbers.clear();
+  for (auto const& [number, name] : channels) {
+    if (name == shown) current = mChannels->count();
+    mChannelNumbers.push_back(number);
+    mChannels->addTab(name);
+  }
+  mChannels->setCurrentIndex(current);
+  mCanvas->setChannel(mChannelNumbers[current]);
+}
+
+void VfbView::take(std::shared_ptr<ShownPicture> picture) {
+  mCanvas->setFrameSize(picture->frameSize);
+  mCanvas->take(std::move(picture));
+}
+
+void VfbView::setStatus(String const& text) {
+  mStatus->setText(toQt(text));
+  mStatus->setToolTip(mStatus->text());
+}
+
+void VfbView::setPostProcessing(String const& text, uint32_t enabledControls) {
+  mImagePanel->setInfo(text, enabledControls);
+}
+
+// ---- what the user does
+
+void VfbView::stop() {
+  VfbUser(mWindow).stop(std::exchange(mIsStopping, true));
+  refresh();
+}
+
+void VfbView::changeSetting(int setting, Property const& value) {
+  mCore.getSettings().set(setting, value);
+  mFetcher.readSettings();
+}
+
+// The window only hides: a render still draws into it.
+void VfbView::closeEvent(QCloseEvent* event) {
+  event->ignore();
+  VfbUser(mWindow).close();
+}
+
+void VfbView::orderPicture(PictureOrder const& order) { mFetcher.order(order); }
+void VfbView::convertPicture(BitmapImpl<Rgb, false>& rows) { mWindow.convert(rows); }
+void VfbView::picked(Vector2 point, MouseButton button) { (void)point, (void)button; }
+void VfbView::regionsChanged(Stack<Vector2> const& corners) { changeSetting(Setting::RenderRegions, corners); }
+void VfbView::canvasResized() { mWindow.canvasResized({mCanvas->width(), mCanvas->height()}); }
+
+void VfbView::viewChanged() {
+  if (!mZoom) return;
+  mZoom->setText(QString("%1 %").arg(std::lround(mCanvas->getZoom() * 100)));
+  QString text;
+  if (Optional<Pixel> const pixel = mCanvas->getPointedPixel()) {
+    QColor const color = mCanvas->getShownColor(*pixel);
+    text = QString("%1, %2").arg(pixel->x).arg(pixel->y);
+    if (color.isValid()) text += QString("   R %1  G %2  B %3").arg(color.red()).arg(color.green()).arg(color.blue());
+  }
+  mPixel->setText(text);
+
+  ISettings const& settings = mCore.getSettings();
+  String const title = settings.get(Setting::WindowTitle).toString();
+  QString const expanded = toQt(expandPlaceholders(title, settings, mCore.getStats(), mCore.getFrameBuffer().getSize(),
+                                                   float(mCanvas->getZoom())));
+  setWindowTitle(expanded.isEmpty() ? "Frame buffer" : expanded);
+}
+
+}

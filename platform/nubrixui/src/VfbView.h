@@ -1,0 +1,61 @@
+#pragma once
+
+#include <QWidget>
+
+#include "nubrixui/WxVfb.h"
+#include "nubrixui/src/Canvas.h"
+
+class QLabel;
+class QPushButton;
+class QTabBar;
+class QTabWidget;
+class QToolButton;
+
+namespace Kestal::Nubrix {
+
+class ImagePanel;
+
+// The frame-buffer window as it is on the screen. It belongs to its WxVfb and tells it through VfbUser what the user
+// does.
+class VfbView : public QWidget, private Canvas::Owner {
+ public:
+  VfbView(WxVfb&, IRenderingCore&, PictureFetcher&);
+
+  void resizeCanvas(Pixel);  // with the window around it
+  void take(std::shared_ptr<ShownPicture>);
+  void refresh();  // state, passes and title, as the core has them now
+  void setStatus(String const&);
+  void setPostProcessing(String const& text, uint32_t enabledControls);
+  Canvas& getCanvas() { return *mCanvas; }
+
+ private:
+  QWidget* makeHead();
+  QWidget* makeFoot();
+  QToolButton* addButton(QString const& text, QString const& tip, std::function<void()> clicked);
+  void refreshChannels();
+  void changeSetting(int setting, Property const&);
+  void stop();
+
+  void closeEvent(QCloseEvent*) override;
+
+  void orderPicture(PictureOrder const&) override;
+  void convertPicture(BitmapImpl<Rgb, false>&) override;
+  void picked(Vector2 point, MouseButton) override;
+  void viewChanged() override;
+  void canvasResized() override;
+  void regionsChanged(Stack<Vector2> const& corners) override;
+
+  WxVfb& mWindow;
+  IRenderingCore& mCore;
+  PictureFetcher& mFetcher;
+  Canvas* mCanvas;
+  ImagePanel* mImagePanel;
+  QTabBar* mChannels;
+  std::vector<int> mChannelNumbers;  // of the tabs
+  QToolButton *mRender, *mStop, *mRegionTool, *mHostButton;
+  QLabel *mStatus, *mPixel;
+  QPushButton* mZoom = nullptr;  // made last
+  bool mIsRendering = false, mIsStopping = false;
+};
+
+}
