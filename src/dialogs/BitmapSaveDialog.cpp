@@ -61,7 +61,8 @@ BitmapSaverPlugin* findSaver(Io::Path const& path) {
     ::String suffix;
     saver->BmGetDetails(nullptr, &suffix);
     String const known = Str::toLower(Converter::convertString(suffix));
-    bool const fits = std::any_of(suffixes.begin(), suffixes.end(), [&](auto& each) { return Str::toLower(each) == known; });
+    bool const fits =
+        std::any_of(suffixes.begin(), suffixes.end(), [&](auto& each) { return Str::toLower(each) == known; });
     if (fits && !(saver->GetInfo() & Hidden)) return saver;
   }
   return nullptr;

@@ -2,8 +2,16 @@
 
 #include "cinema/GeDialog.h"
 
-// Converts what other renderers need in the active document. Opened modal.
+// Counts what other renderers left in the active document, and converts it. Opened modal.
 class ConverterDialog : public GeDialog {
  public:
-  using NotBuiltYet = void;  // its command is grey until this line goes
+  Bool CreateLayout() override;
+  Bool InitValues() override;
+  Bool Command(Int32 id, BaseContainer const&) override;
+
+ private:
+  void updateStats();
+  void progressHook();  // one node is converted
+
+  int64_t mProgressCount = 0, mProgressTotal = 0;
 };

@@ -2,8 +2,9 @@
 
 #include "cinema/GeDialog.h"
 
-// Says what product usage data is collected for. Opened modal.
+// Says what product usage data is collected for. Opened modal; the consent itself is a preference.
 class TelemetryDialog : public GeDialog {
  public:
-  using NotBuiltYet = void;  // its command is grey until this line goes
+  Bool CreateLayout() override;
+  Bool Command(Int32 id, BaseContainer const&) override;
 };

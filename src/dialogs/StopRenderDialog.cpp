@@ -1,0 +1,100 @@
+#include "dialogs/StopRenderDialog.h"
+
+#include "cinema/HostDialogs.h"
+#include "plugin/Plugin.h"
+#include "renderer/RenderSession.h"
+#include "renderer/utils/CameraHandler.h"
+
+using namespace Kestal::Nubrix;
+
+namespace {
+
+constexpr Int32 PERCENTAGE = 1000, BAR = 1001, CANCEL = 2, REFRESH_MS = 200;
+
+// What the core still does after it was told to stop.
+namespace Phase {
+constexpr int WaitingForOthers = 7, Denoising = 8;
+}
+
+Kestal::Optional<Progress> getProgress() {
+  Kestal::SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
+  Kestal::SharedPtr<IRenderingCore> const core = session ? session->getCore() : nullptr;
+  return core ? core->getStats().getProgress() : Kestal::Optional<Progress>();
+}
+
+}
+
+void StopRenderDialog::open() {
+  static bool isOpened = false;
+  if (isOpened) return;
+  isOpened = true;
+  StopRenderDialog().Open();
+  isOpened = false;
+}
+
+void StopRenderDialog::updateTitle() {
+  if (auto const progress = getProgress())
+    SetTitle(progress->phase == Phase::WaitingForOthers ? "Waiting for Team Render clients..."
+             : progress->phase == Phase::Denoising      ? "Denoising..."
+                                                        : "");
+}
+
+Bool StopRenderDialog::CreateLayout() {
+  updateTitle();
+  BeginGroup(0, BFH_SCALEFIT | BFV_SCALEFIT, 2, 0);
+  AddLabel(PERCENTAGE, BFH_LEFT, {}, GuiPixels(40));
+  AddGui(BAR, GuiId::ProgressBar, {}, BFH_SCALEFIT, GuiPixels(300), GuiPixels(12), {});
+  EndGroup();
+  GeShowMouse(Cursor::Busy);
+  return AddOkCancel(CANCEL);
+}
+
+Bool StopRenderDialog::InitValues() {
+  PutText(PERCENTAGE, "0%");
+  SetTimer(REFRESH_MS);
+  return true;
+}
+
+void StopRenderDialog::Timer(BaseContainer const&) {
+  updateTitle();
+  auto const progress = getProgress();
+  if (!progress) {
+    GeShowMouse(Cursor::Arrow);
+    Close(true);
+  } else if (progress->phase == Phase::Denoising && progress->fraction) {
+    constexpr Int32 PROGRESS = FourCC("stat"), IS_ON = 1, FRACTION = 3;
+    PutText(PERCENTAGE, IntToString(Int32(100 * *progress->fraction)) + "%");
+    BaseContainer message(PROGRESS);
+    message.SetBool(IS_ON, true);
+    message.SetFloat(FRACTION, *progress->fraction);
+    TellGadget(BAR, message);
+  }
+}
+
+Bool StopRenderDialog::Message(BaseContainer const& message, BaseContainer& result) {
+  constexpr Int32 CURSOR_WANTED = FourCC("cinf"), CURSOR = 1;
+  if (message.GetId() != CURSOR_WANTED) return GeModalDialog::Message(message, result);
+  result = BaseContainer(1);
+  result.SetInt32(CURSOR, Cursor::Busy);
+  return true;
+}
+
+Bool StopRenderDialog::Command(Int32 id, BaseContainer const& message) {
+  if (id != CANCEL) return GeModalDialog::Command(id, message);
+  if (AskClose()) Close(false);
+  return true;
+}
+
+// True while there is something to stop: it is stopped, and the dialog closes with the end of it.
+Bool StopRenderDialog::AskClose() {
+  Kestal::SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
+  auto const progress = getProgress();
+  if (session && progress && progress->phase <= Phase::Denoising) {
+    session->cameraHandler.getPostProcessing().denoisingCancelled = true;
+    session->cancelRender(true);
+    CameraPostProcessingProperties::broadcastChanges();
+    return true;
+  }
+  GeShowMouse(Cursor::Arrow);
+  return false;
+}
