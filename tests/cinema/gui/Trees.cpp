@@ -5,6 +5,7 @@
 
 #include "cinema/GeDialog.h"
 #include "cinema/HostScript.h"
+#include "cinema/SimpleListView.h"
 #include "cinema/TreeView.h"
 #include "support/RunningHost.h"
 
@@ -187,6 +188,48 @@ TEST_F(Trees, ScrollToWhatIsUsed) {
   root.children.clear();
   host->Pump();
   EXPECT_TRUE(user.TreeRows(Gadget).empty());
+}
+
+// A table in a dialog: the plug-in fills it, a double click names the row.
+struct Tokens : GeDialog {
+  enum { Gadget = 100, Token = FourCC("opid"), Meaning = FourCC("desc") };
+  Bool CreateLayout() override {
+    BaseContainer columns;
+    for (Int32 const column : {Token, Meaning}) columns.SetInt32(column, LV_COLUMN_TEXT);
+    AddTable(Gadget, BFH_SCALEFIT | BFV_SCALEFIT, 0, 50);
+    EXPECT_TRUE(list.AttachTo(this, Gadget));
+    list.SetColumns(2, columns);
+    for (Int32 i = 0; i < 40; ++i) Set(i, std::to_string(i));
+    return true;
+  }
+  void Set(Int32 row, std::string const& number) {
+    BaseContainer texts;
+    texts.SetString(Token, ("%t" + number).c_str());
+    texts.SetString(Meaning, ("What token " + number + " stands for").c_str());
+    list.SetRow(row, texts);
+  }
+  Bool Command(Int32, BaseContainer const& msg) override {
+    if (msg.GetInt32(BFM_ACTION_VALUE) == LV_SIMPLE_DOUBLECLICK) clicked = msg.GetInt32(LV_SIMPLE_ITEM_ID);
+    return true;
+  }
+  SimpleListView list;
+  Int32 clicked = -1;
+};
+
+TEST_F(Trees, TablesNameTheRowThatWasClicked) {
+  Tokens tokens;
+  ASSERT_TRUE(tokens.Open(NonModal, Plugin + 1));
+  host->Pump();
+  DialogDriver table = HostScript::Get().Find(Plugin + 1);
+  tokens.Set(1, "X");
+  tokens.list.RemoveRow(0);
+  EXPECT_EQ(tokens.list.RowCount(), 39);
+  EXPECT_TRUE(table.TreeClick(Tokens::Gadget, "%t39", Tokens::Meaning, 1, {}, true));
+  EXPECT_EQ(tokens.clicked, 38);
+  tokens.list.ScrollTo(0, Tokens::Token);
+  EXPECT_TRUE(table.TreeClick(Tokens::Gadget, "%tX", Tokens::Token, 1, {}, true));
+  EXPECT_EQ(tokens.clicked, 0);
+  if (char const* const folder = std::getenv("PICTURES")) table.Picture(String(folder) + "/table.png");
 }
 
 }

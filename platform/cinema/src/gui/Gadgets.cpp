@@ -11,7 +11,8 @@
 using GadgetMaker = std::unique_ptr<Gadget>(GadgetOrder const&);
 GadgetMaker MakeGroup, MakeLabel, MakeParagraph, MakeTextField, MakeButton, MakeMenuButton, MakeSwitch, MakeNumber,
     MakeSlider, MakeChoice, MakeRadio, MakeColourField, MakeColourPicker, MakeLine, MakeProgressBar, MakeInnerDialog,
-    MakePluginGui, MakeArea, MakeTree;
+    MakePluginGui, MakeArea, MakeTree,
+    MakeTable;
 GadgetMaker MakeIconButton, MakeHyperLink, MakeHtmlViewer;
 
 namespace {
@@ -44,6 +45,7 @@ constexpr GadgetRow Rows[] = {
     {GuiId::Colour, DataType::Colour, "colorfield", MakeColourField},
     {GadgetKind::ColourPicker, 0, "", MakeColourPicker},
     {GuiId::TreeView, 0, "", MakeTree},
+    {GadgetKind::Table, 0, "", MakeTable},
     {GuiId::ProgressBar, 0, "", MakeProgressBar},
     {GuiId::BitmapButton, 0, "", MakeIconButton},
     {GuiId::HyperLink, 0, "", MakeHyperLink},
