@@ -17,16 +17,14 @@ constexpr Int32 kMaxBranches = 32;
 class CopyRun {
  public:
   CopyRun(C4DAtom const& source, COPYFLAGS flags, AliasTrans* translation)
-      : mOutermost(!sRunning),
-        mKeepsOtherLinks(source.GetType() != NodeType::Document),
-        mTranslation(translation ? translation : &mOwn) {
+      : mOutermost(!sRunning), mTranslation(translation ? translation : &mOwn) {
     if (!mOutermost) return;
     sRunning = true;
     sKeepsMarkers =
         source.GetType() == NodeType::Document || (Has(flags, COPYFLAGS::NoChildren) && !(Int32(flags) & kNewIdentity));
   }
   ~CopyRun() {
-    if (mTranslation == &mOwn) mOwn.Translate(mKeepsOtherLinks);
+    if (mTranslation == &mOwn) mOwn.Translate(true);
     if (mOutermost) sRunning = false;
   }
   CopyRun(CopyRun const&) = delete;
@@ -36,7 +34,6 @@ class CopyRun {
  private:
   static thread_local Bool sRunning, sKeepsMarkers;
   Bool mOutermost;
-  Bool mKeepsOtherLinks;  // a document is copied for a thread that must not see what is edited meanwhile
   AliasTrans mOwn;
   AliasTrans* mTranslation;
 };

@@ -75,12 +75,8 @@ TEST(Documents, ReadsTheReadableForm) {
 TEST(Documents, ACopyLinksOnlyToItself) {
   Document document = Parse(smallScene);
   document->ExecutePasses(nullptr, true, true, true, {});
-  Document const other = Parse(smallScene);
-  constexpr Int32 OUTSIDE = 1;
-  document->GetFirstMaterial()->GetDataInstance()->SetLink(OUTSIDE, other->GetFirstMaterial());
   Document copy(document->GetClone(COPYFLAGS::Document));
   ASSERT_TRUE(copy);
-  EXPECT_FALSE(copy->GetFirstMaterial()->GetDataInstance()->GetLink(OUTSIDE, nullptr));
   auto* quad = static_cast<PolygonObject*>(copy->FindObject("Quad"));
   auto* texture = static_cast<TextureTag*>(quad->GetTag(NodeType::TextureTag));
   EXPECT_EQ(texture->GetMaterial(), copy->GetFirstMaterial());

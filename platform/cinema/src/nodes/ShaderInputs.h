@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseLink.h"
 #include "cinema/BaseShader.h"
 #include "cinema/Colour.h"
 #include "cinema/CustomData.h"
@@ -30,16 +31,22 @@ class ShaderInputs {
       if (result == InitRenderResult::Ok) result = code;
       return nullptr;
     }
-    mReady.push_back(shader);
+    mReady.emplace_back(shader).link.SetLink(shader);
     return shader;
   }
   void Free() {
-    for (BaseShader* shader : mReady) shader->FreeRender();
+    for (Ready const& ready : mReady)
+      if (ready.link.ForceGetLink() == ready.shader) ready.shader->FreeRender();
     mReady.clear();
   }
 
  private:
-  std::vector<BaseShader*> mReady;
+  struct Ready {
+    explicit Ready(BaseShader* shader) : shader(shader) {}
+    BaseShader* shader;
+    BaseLink link;  // tells whether it still is there: an edit may have removed it meanwhile
+  };
+  std::vector<Ready> mReady;
 };
 
 inline Vector SampleOr(BaseShader* shader, ChannelData* channel, Vector const& preset) {
