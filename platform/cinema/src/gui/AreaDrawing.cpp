@@ -58,9 +58,10 @@ Int32 GeUserArea::FontHeight() const { return MetricsOf(*mState).height(); }
 Int32 GeUserArea::BaseLine() const { return MetricsOf(*mState).ascent(); }
 
 void GeUserArea::PutBitmap(const BaseBitmap* bmp, Int32 x, Int32 y, Int32 w, Int32 h, Int32 sx, Int32 sy, Int32 sw,
-                           Int32 sh, Int32) {
+                           Int32 sh, Int32 mode) {
+  constexpr Int32 Copy = 0;
   if (!mState->painter || !bmp) return;
-  QImage const image = ViewOf(*bmp, sx, sy, sw, sh);
+  QImage const image = ViewOf(*bmp, sx, sy, sw, sh, mode != Copy);
   Bool const isScaled = w != sw || h != sh;
   mState->painter->setRenderHint(QPainter::SmoothPixmapTransform, isScaled);
   isScaled ? mState->painter->drawImage(QRect(x, y, w, h), image) : mState->painter->drawImage(x, y, image);

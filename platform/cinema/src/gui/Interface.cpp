@@ -9,6 +9,7 @@
 
 #include "cinema/src/HostState.h"
 #include "cinema/src/gui/Area.h"
+#include "cinema/src/gui/ClipText.h"
 #include "cinema/src/gui/HostDialog.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/ToQt.h"
@@ -88,6 +89,7 @@ void EndInterface() {
   if (!gIsRunning) return;
   FreeNow();
   gWindows.clear();
+  ForgetTexts();
   gIsRunning = false;
   if (!gIsOwner) return;
   delete qApp;

@@ -22,11 +22,11 @@ QColor ToQt(Vector const& color) {
 }
 Vector FromQt(QColor const& color) { return {color.redF(), color.greenF(), color.blueF()}; }
 
-QImage ViewOf(BaseBitmap const& bitmap, int x, int y, int width, int height) {
+QImage ViewOf(BaseBitmap const& bitmap, int x, int y, int width, int height, Bool withAlpha) {
   PixelBuffer const* const pixels = ContentOf(bitmap).pixels.get();
   QRect const part = QRect(x, y, width, height) & QRect(0, 0, bitmap.GetWidth(), bitmap.GetHeight());
   if (!pixels || part.isEmpty()) return {};
-  BaseBitmap const* const alpha = bitmap.GetInternalAlpha();
+  BaseBitmap const* const alpha = withAlpha ? bitmap.GetInternalAlpha() : nullptr;
   if (pixels->mode == ColourMode::Rgb8 && !alpha)
     return QImage(pixels->At(part.x(), part.y()), part.width(), part.height(), pixels->width * pixels->pixelBytes,
                   QImage::Format_RGB888);

@@ -16,7 +16,7 @@ Vector FromQt(QColor const& color);
 QImage ToQt(BaseBitmap const& bitmap);  // a copy, with its internal alpha
 QImage ToQt(NodeIcon const& icon);
 // Part of a bitmap for drawing it now: where the pixels fit it only points to them.
-QImage ViewOf(BaseBitmap const& bitmap, int x, int y, int width, int height);
+QImage ViewOf(BaseBitmap const& bitmap, int x, int y, int width, int height, Bool withAlpha = true);
 BaseBitmap* FromQt(QImage const& image);  // the caller's; null: out of memory
 
 int ToPixels(Int32 size);  // both ways to write a size of gadgets and groups

@@ -16,6 +16,7 @@
 namespace {
 
 constexpr int Indent = 14, Margin = 6, IconSize = 16;
+constexpr Int32 WithAlpha = 257;
 
 QColor ColourOf(GeData const& value, QColor const& usual) {
   if (value.GetType() == DataType::Integer) return ToQt(GetGuiColor(value.GetInt32()));
@@ -90,7 +91,7 @@ void TreeArea::DrawName(QPainter& painter, TreeRow const& row, TreeColumn const&
   NodeIcon icon;
   if (mFunctions->GetItemIcon(mRoot, mUser, row.item, icon) && icon.bmp) {
     Int32 const size = Look::Scaled(IconSize);
-    PutBitmap(icon.bmp, x, top + (row.height - size) / 2, size, size, icon.x, icon.y, icon.w, icon.h, 0);
+    PutBitmap(icon.bmp, x, top + (row.height - size) / 2, size, size, icon.x, icon.y, icon.w, icon.h, WithAlpha);
     x += size + Look::Scaled(4);
   }
 
