@@ -1,29 +1,43 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "cinema/DescID.h"
 #include "cinema/GeData.h"
 
-// behind DescriptionCustomGui, the attribute manager and preferences pages
+class Panel;
+
+// The parameters of nodes on screen: behind DescriptionCustomGui, the attribute manager and preferences pages. What is
+// shown and what can be edited here is one and the same.
 class AttributePanel {
  public:
   struct Row {
     DescID id, group;
-    String name;
+    String name;  // empty: the GUI draws its own label
     Int32 guiId;
     Bool hidden, enabled, mixed;
     GeData value;
-    iCustomGui* gui;
+    iCustomGui* gui;  // a plug-in's, while it is on screen
   };
+  explicit AttributePanel(Panel& panel);
+  AttributePanel(AttributePanel const&) = delete;
   void SetObjects(const AtomArray& nodes);
-  const std::vector<Row>& GetRows();  // rebuilt when asked after a change
+  const std::vector<Row>& GetRows();  // as they are now; void after the next call
   const Row* Find(const DescID& id);
   Bool Edit(const DescID& id, const GeData& value);  // as the user; false when hidden, disabled or unknown
   Bool Press(Int32 button);
   void Maximise(const DescID& id, Bool on);
+
+  // By mouse and keyboard in the control itself; groups around it are opened. False: a user could not do this.
+  Bool Enter(const DescID& id, const GeData& value);
+  String GetText(const DescID& id);  // what stands in the control; empty: it is not on screen
+
+ private:
+  Panel& mPanel;
+  std::vector<Row> mRows;
 };
-AttributePanel* GetAttributeManager();
+AttributePanel* GetAttributeManager();                    // null without an interface
 void ActiveObjectManager_SetMode(Int32 mode, Bool open);  // 1 objects, 2 tags, 3 materials, 4 shaders
 void ActiveObjectManager_SetObject(Int32 mode, BaseList2D* node, Int32 flags, const DescID& page);
 void ActiveObjectManager_SetObjects(Int32 mode, const AtomArray& nodes, Int32 flags = 0);

@@ -89,6 +89,10 @@ Bool Description::LoadDescription(Int32 id) {
   }
   if (SharedDescription const family = type->base == id ? nullptr : FindDescription(type->base))
     Merge(*family, type->base);
+  if (Item* const basic = Find(kBasicGroup)) {
+    basic->data.SetString(DescKey::Name, GroupName(kBasicGroup));
+    basic->data.SetBool(DescKey::Last, true);
+  }
   Int32 const group = GroupOfFamily(type->base);
   Merge(*own, id, mSingle && !own->Find((*mSingle)[0].id) ? DescID() : addGroup(group));
   return true;

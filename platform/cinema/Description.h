@@ -18,13 +18,16 @@ constexpr Int32 Animate = 10;                        // Bool
 constexpr Int32 Choices = 14;                        // container: value -> label, in order
 constexpr Int32 Accept = 17, Refuse = 19;            // containers: the ids of their String entries are node types
 constexpr Int32 Gui = 21;                            // Int32: GuiId
-constexpr Int32 OwnLine = 24, ScaleH = 30;           // Bool: layout
+constexpr Int32 OwnLine = 24;                        // Bool, on textures: not at the end of the line above
+constexpr Int32 ScaleH = 30;                         // Bool: layout
 constexpr Int32 Switches = 62;                       // DescIDData: the parameter this one switches
 constexpr Int32 TakesShaders = 65;                   // Bool, on links
 constexpr Int32 Symbol = 999;  // String, for scripts and context help; on the root the resource name
-constexpr Int32 Unit = 8001;   // String: percent, degree, length, time
+constexpr Int32 Unit = 8001;   // String: percent (0.5 is 50 %), degree (of radians), length; others as they are
 constexpr Int32 Shows = 8004;  // Int32: the parameter that this one shows in another form, and changes when set
 constexpr Int32 Preset = 8005;  // Bool: choosing it sets other parameters, which count from then on
+constexpr Int32 Open = 8002, Last = 8006;  // Bool, of groups: starts unfolded; stands below all others
+constexpr Int32 Columns = 8003;            // Int32, of groups: check boxes beside each other
 }
 // the plug-in's GUIs use 1000 to 1002, 9998, 9999, 10000 and up; it marks separators with 0x62706D64
 

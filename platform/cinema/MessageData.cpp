@@ -8,7 +8,9 @@
 #include "cinema/BasePlugin.h"
 #include "cinema/src/HostState.h"
 #include "cinema/src/PluginTable.h"
+#include "cinema/src/gui/AttributeManager.h"
 #include "cinema/src/gui/HostDialog.h"
+#include "cinema/src/gui/Panel.h"
 
 namespace {
 
@@ -29,6 +31,9 @@ void SendCoreMessage(Int32 id, BaseContainer const& msg) {
   message.SetId(id);
   for (BasePlugin* plugin : PluginTable::OfType(PluginType::Message)) MessageDataOf(plugin)->CoreMessage(id, message);
   HostDialog::SendCoreToAll(id, message);
+  constexpr Int32 Recalculated = FourCC("drcl"), PreviewReady = -1008;
+  if (id == Recalculated) FollowSelection();
+  if (id == Recalculated || id == PreviewReady) Panel::RefreshAll();
 }
 
 void PostCoreMessage(Int32 id, BaseContainer const& msg) {

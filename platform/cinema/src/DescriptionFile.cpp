@@ -60,8 +60,10 @@ constexpr Member kMembers[] = {{"name", DescKey::Name, Form::Text},
                                {"keys", 0, Form::Keys},
                                {"shows", DescKey::Shows, Form::Number},
                                {"preset", DescKey::Preset, Form::Switch},
-                               {"open", 8002, Form::Switch},  // of groups
-                               {"columns", 8003, Form::Number}};
+                               {"ownline", DescKey::OwnLine, Form::Switch},
+                               {"open", DescKey::Open, Form::Switch},  // of groups
+                               {"last", DescKey::Last, Form::Switch},
+                               {"columns", DescKey::Columns, Form::Number}};
 
 CustomGuiData* FindGui(String const& symbol) {
   for (BasePlugin* const plugin : PluginTable::OfType(PluginType::CustomGui)) {

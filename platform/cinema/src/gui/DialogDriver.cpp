@@ -131,6 +131,13 @@ Bool DialogDriver::Visible(Int32 id) {
   return gadget && gadget->widget->isVisible();
 }
 
+AttributePanel* DialogDriver::Panel(Int32 id) {
+  Gadget* const gadget = FindIn(mDialog, id);
+  return gadget && gadget->kind == GuiId::Description
+             ? &static_cast<DescriptionCustomGui&>(*gadget->gui).GetPanel()
+             : nullptr;
+}
+
 // Opens one menu after the other, as far as the path leads.
 Bool DialogDriver::Menu(const String& path) {
   auto const dialog = mDialog.lock();

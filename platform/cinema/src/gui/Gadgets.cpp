@@ -11,7 +11,7 @@
 using GadgetMaker = std::unique_ptr<Gadget>(GadgetOrder const&);
 GadgetMaker MakeGroup, MakeLabel, MakeParagraph, MakeTextField, MakeButton, MakeMenuButton, MakeSwitch, MakeNumber,
     MakeSlider, MakeChoice, MakeRadio, MakeColourField, MakeColourPicker, MakeLine, MakeProgressBar, MakeInnerDialog,
-    MakePluginGui, MakeArea, MakeTree,
+    MakePluginGui, MakeArea, MakeLink, MakeDescription, MakeTree,
     MakeTable;
 GadgetMaker MakeIconButton, MakeHyperLink, MakeHtmlViewer;
 
@@ -44,6 +44,9 @@ constexpr GadgetRow Rows[] = {
     {GadgetKind::Radio, 0, "radio", MakeRadio},
     {GuiId::Colour, DataType::Colour, "colorfield", MakeColourField},
     {GadgetKind::ColourPicker, 0, "", MakeColourPicker},
+    {GuiId::Link, DataType::Link, "", MakeLink},
+    {GadgetKind::ShaderSlot, 0, "", MakeLink},
+    {GuiId::Description, 0, "", MakeDescription},
     {GuiId::TreeView, 0, "", MakeTree},
     {GadgetKind::Table, 0, "", MakeTable},
     {GuiId::ProgressBar, 0, "", MakeProgressBar},

@@ -27,7 +27,7 @@ namespace GadgetKind {
 constexpr Int32 Group = DataType::Group, Button = DataType::Button, Line = DataType::Separator,
                 Label = DataType::StaticText;
 constexpr Int32 Paragraph = 1100002, Radio = 1100003, MenuButton = 1100004, Area = 1100005, InnerDialog = 1100006,
-                Table = 1100007, ColourPicker = 1100008, LineV = 1100009;
+                Table = 1100007, ColourPicker = 1100008, LineV = 1100009, ShaderSlot = 1100010;
 }
 
 // Who hears of a gadget: its dialog, or the panel whose parameter it shows.
@@ -38,6 +38,8 @@ class GadgetOwner {
   virtual Bool Hear(Gadget& from, BaseContainer const& message) = 0;
   // The mouse holds the gadget: until `false` all its changes are one undo step, and it is shown no other values.
   virtual void Hold(Gadget&, Bool /*on*/) {}
+  // The node whose parameter the gadget shows; null in dialogs.
+  virtual BaseList2D* GetNode() { return nullptr; }
 
  protected:
   ~GadgetOwner() = default;

@@ -9,9 +9,11 @@
 
 #include "cinema/src/HostState.h"
 #include "cinema/src/gui/Area.h"
+#include "cinema/src/gui/AttributeManager.h"
 #include "cinema/src/gui/ClipText.h"
 #include "cinema/src/gui/HostDialog.h"
 #include "cinema/src/gui/Look.h"
+#include "cinema/src/gui/NodePictures.h"
 #include "cinema/src/gui/ToQt.h"
 #include "cinema/src/gui/UserWatch.h"
 
@@ -82,6 +84,7 @@ void ServeInterface() {
 void CloseWindows() {
   HostDialog::CloseAll();
   for (QWidget* const window : GetWindows()) window->close();
+  EndAttributeManager();
   if (gIsRunning) FreeNow();  // plug-ins free their GUIs while they are still there
 }
 
@@ -89,6 +92,7 @@ void EndInterface() {
   if (!gIsRunning) return;
   FreeNow();
   gWindows.clear();
+  ForgetNodePictures();
   ForgetTexts();
   gIsRunning = false;
   if (!gIsOwner) return;

@@ -72,8 +72,15 @@ class GroupBar : public QWidget {
     text->setFont(font);
     text->setAttribute(Qt::WA_TransparentForMouseEvents);
     line->addWidget(text, 1);
+    mTitle = text;
   }
   std::function<void(bool)> folded;
+  void Fold(bool isOpen, bool canOpen) {
+    mIsOpen = isOpen;
+    mCanOpen = canOpen;
+    mTitle->setEnabled(canOpen);
+    update();
+  }
 
  private:
   void paintEvent(QPaintEvent*) override {
@@ -83,15 +90,16 @@ class GroupBar : public QWidget {
     else
       painter.fillRect(0, height() - 1, width(), 1, palette().color(QPalette::Mid));
     DrawArrow(painter, QRect(0, 0, Look::Scaled(18), height()), mIsOpen ? Qt::DownArrow : Qt::RightArrow,
-              palette().color(QPalette::ButtonText));
+              palette().color(mCanOpen ? QPalette::Normal : QPalette::Disabled, QPalette::ButtonText));
   }
   void mousePressEvent(QMouseEvent* event) override {
-    if (event->button() != Qt::LeftButton) return event->ignore();
+    if (event->button() != Qt::LeftButton || !mCanOpen) return event->ignore();
     mIsOpen = !mIsOpen;
     update();
     folded(mIsOpen);
   }
-  bool mIsOpen;
+  QLabel* mTitle;
+  bool mIsOpen, mCanOpen = true;
   int const mLevel;
 };
 
@@ -145,5 +153,9 @@ Look::FoldedGroup Look::MakeGroup(String const& title, int level, Bool isOpen,
     show(on);
     if (folded) folded(on);
   };
-  return {whole, bar};
+  auto const fold = [show, bar](Bool on, Bool canOpen) {
+    bar->Fold(on, canOpen);
+    show(on);
+  };
+  return {whole, bar, fold};
 }

@@ -28,8 +28,10 @@ void NumberFormat::Read(BaseContainer const& entry) {
   auto const read = [&](Int32 key, Float& value) {
     if (entry.GetType(key) != DataType::None) value = entry.GetFloat(key);
   };
+  String const name = entry.GetString(DescKey::Unit);
+  if (!name.IsEmpty()) unit = " " + name;  // as it is, unless it says how the value is stored
   for (UnitRow const& row : Units) {
-    if (!(entry.GetString(DescKey::Unit) == row.name) && entry.GetInt32(DescKey::Unit) != row.format) continue;
+    if (!(name == row.name) && entry.GetInt32(DescKey::Unit) != row.format) continue;
     factor = row.factor;
     unit = row.sign;
   }
@@ -39,7 +41,7 @@ void NumberFormat::Read(BaseContainer const& entry) {
   softMax = hardMax;
   read(DESC_MINSLIDER, softMin);
   read(DESC_MAXSLIDER, softMax);
-  step = isWhole || *unit ? 1 / factor : 0.01;
+  step = isWhole || !unit.IsEmpty() ? 1 / factor : 0.01;
   read(DescKey::Step, step);
 }
 

@@ -6,7 +6,7 @@
 struct NumberFormat {
   Bool isWhole = false;
   Float factor = 1;       // shown = value * factor
-  char const* unit = "";  // behind the number
+  String unit = "";       // behind the number
   Float step = 1;
   Float softMin = -1e18, softMax = 1e18;  // for arrows and slider
   Float hardMin = -1e18, hardMax = 1e18;  // for what is typed

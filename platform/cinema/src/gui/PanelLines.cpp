@@ -1,0 +1,101 @@
+// One parameter of a panel: its label, its control, and the texture behind it.
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QPointer>
+#include <map>
+
+#include "cinema/BaseList2D.h"
+#include "cinema/Description.h"
+#include "cinema/src/gui/Interface.h"
+#include "cinema/src/gui/Look.h"
+#include "cinema/src/gui/Panel.h"
+#include "cinema/src/gui/ToQt.h"
+
+namespace {
+
+constexpr int Gap = 6;
+
+// What GUIs of plug-ins keep from one time to the next, by the type of the node and the parameter.
+constexpr Int32 GetKeptData = FourCC("layG"), KeptData = FourCC("slda");
+std::map<std::pair<Int32, Int32>, BaseContainer> gKeptData;
+
+Int32 UsualGui(Int32 dataType) { return Description::GetDefaults(dataType).GetInt32(DescKey::Gui); }
+
+}
+
+std::unique_ptr<PanelLine> Panel::MakeLine(PanelItem const& item, Bool leavesRoom) {
+  auto line = std::make_unique<PanelLine>();
+  line->item = item;
+  line->leavesRoom = leavesRoom;
+  line->widget = new QWidget;
+  auto* const row = new QHBoxLayout(line->widget);
+  row->setContentsMargins(0, 0, 0, 0);
+  row->setSpacing(Look::Scaled(Gap));
+
+  // The label stands in one column with all others, unless the control shows the name itself.
+  String const name = item.settings.GetString(DescKey::Name);
+  Int32 const dataType = item.id[0].dataType;
+  Bool const isWide = dataType == DataType::StaticText || dataType == DataType::Separator;
+  if (!isWide && !name.IsEmpty()) {
+    QLabel* const label = Look::MakeLabel(dataType == DataType::Button ? String() : name);
+    label->setFixedWidth(Look::Scaled(Look::LabelWidth));
+    label->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    line->label = label;
+    row->addWidget(label, 0, Qt::AlignTop);
+    label->setFixedHeight(Look::Scaled(Look::RowHeight));
+  }
+
+  PanelControl* const control = AddControl(*line, line->item);
+  if (control) row->addWidget(control->gadget->widget, 1);
+  if (dataType == DataType::Button) row->addStretch(1);
+
+  // Textures stand below each other at the end of the lines.
+  for (PanelItem const& beside : line->item.beside)
+    if (PanelControl* const slot = AddControl(*line, beside)) row->addWidget(slot->gadget->widget);
+  if (leavesRoom && item.beside.empty() && !isWide) row->addSpacing(Look::Scaled(Look::SlotWidth + Gap));
+  return line;
+}
+
+PanelControl* Panel::AddControl(PanelLine& line, PanelItem const& item) {
+  Bool const isSlot = &item != &line.item && !line.item.IsGroup();
+  BaseList2D* const node = GetNode();
+  BaseContainer settings = item.settings;
+  auto const kept = gKeptData.find({node ? node->GetType() : 0, item.id[0].id});
+  if (kept != gKeptData.end()) settings.SetContainer(KeptData, kept->second);
+
+  Bool isMixed = false;
+  GadgetOrder order{.kind = isSlot ? GadgetKind::ShaderSlot : settings.GetInt32(DescKey::Gui),
+                    .id = item.id[0].id,
+                    .owner = *this,
+                    .settings = settings,
+                    .value = ReadValue(item, isMixed),
+                    .dialog = mDialog};
+  Int32 const dataType = item.id[0].dataType;
+  if (dataType == DataType::Button || dataType == DataType::StaticText) order.text = settings.GetString(DescKey::Name);
+  if (dataType == DataType::StaticText) order.kind = GadgetKind::Paragraph;
+  std::unique_ptr<Gadget> gadget = MakeGadget(order);
+  if (!gadget) {
+    order.kind = UsualGui(dataType);
+    gadget = MakeGadget(order);
+  }
+  if (!gadget) return nullptr;
+  PanelControl& control = line.controls.emplace_back(PanelControl{item, std::move(gadget)});
+  control.shown = order.value;
+  if (isMixed) control.shown = {};  // will be shown as that
+  return &control;
+}
+
+void Panel::Drop(PanelLine& line) {
+  for (auto const& inner : std::exchange(line.lines, {})) Drop(*inner);
+  BaseList2D* const node = GetNode();
+  for (PanelControl& control : line.controls) {
+    if (control.gadget.get() == mHeld) Hold(*control.gadget, false);
+    BaseContainer kept;
+    if (node && control.gadget->Message(BaseContainer(GetKeptData), &kept) && kept.GetId() == 1)
+      gKeptData[{node->GetType(), control.item.id[0].id}] = kept;
+    RemoveLater(std::move(control.gadget));
+  }
+  line.controls.clear();
+  line.widget->hide();
+  FreeLater([widget = QPointer<QWidget>(line.widget)] { delete widget.data(); });
+}
