@@ -40,9 +40,9 @@ class NubrixPlugin : public Noncopyable {
   };
 
   void initialize();
-  void initializeTelemetry() {}  // not built yet: nothing is reported
-  void finalizeEarly();          // end of the host's activity
-  void finalize();               // plug-in end
+  void initializeTelemetry();  // usage data: kept for the user to see, sent only with their consent
+  void finalizeEarly();        // end of the host's activity
+  void finalize();             // plug-in end
   void registerFinalizer(Function<void()>, PluginFinalizerPhase);
   void registerDescription(int id, char const* name);
   template<class T> void registerNubrixPlugin() {

@@ -6,23 +6,29 @@
 
 namespace Kestal::Nubrix {
 
-// What a report tells of documents and renders. Not built yet: there is no session of reports that could send it.
+// What a report tells of the host, of documents and of renders. None of it names the user's files or nodes.
 class C4DTelemetry {
  public:
   class C4DRenderSettingsProvider : public Telemetry::IRenderSettingsProvider {
    public:
-    explicit C4DRenderSettingsProvider(SynchronizedSettings const&) {}
-    Optional<int> getIntParam(int) const override { return {}; }
-    Optional<bool> getBoolParam(int) const override { return {}; }
-    Optional<float> getFloatParam(int) const override { return {}; }
-    Optional<String> getStringParam(int) const override { return {}; }
-    Optional<Rgb> getVec3Param(int) const override { return {}; }
+    explicit C4DRenderSettingsProvider(SynchronizedSettings const& settings) : mSettings(settings) {}
+    Optional<int> getIntParam(int id) const override;
+    Optional<bool> getBoolParam(int id) const override;
+    Optional<float> getFloatParam(int id) const override;
+    Optional<String> getStringParam(int id) const override;
+    Optional<Rgb> getVec3Param(int id) const override;
+
+   private:
+    SynchronizedSettings const& mSettings;
   };
-  static Telemetry::SceneStatisticsMessage gatherSceneStatisticsMessageData(BaseDocument*) { return {}; }
-  static Telemetry::RenderFrameRecord gatherRenderFrameData(IRenderingCore&) { return {}; }
-  static Telemetry::RenderEndState convertToTelemetryRenderEndState(UserStopState) {
-    return Telemetry::RenderEndState::Unknown;
-  }
+  using Software = Telemetry::AppSessionBeginMessage::Software;
+
+  static void initialize();  // before the first report; ends with the plug-in
+  static Software gatherC4dVersionData();
+  static Stack<Software> gatherActivePluginsMessageData();  // module files, without their folders
+  static Telemetry::SceneStatisticsMessage gatherSceneStatisticsMessageData(BaseDocument*);  // how many of which type
+  static Telemetry::RenderFrameRecord gatherRenderFrameData(IRenderingCore&);
+  static Telemetry::RenderEndState convertToTelemetryRenderEndState(UserStopState);
 };
 
 }
