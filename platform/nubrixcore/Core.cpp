@@ -133,6 +133,7 @@ class RenderingCore final : public IRenderingCore {
   void refreshDisplay() override {
     if (auto window = getWindow()) window->displayChanged();
   }
+  Optional<PickedSurface> pick(Vector2 point) override;
 
  private:
   SharedPtr<IFrameBufferWindow> getWindow() const {
@@ -172,6 +173,9 @@ class RenderingCore final : public IRenderingCore {
   mutable SimpleLock mLock;  // guards what follows
   SharedPtr<IFrameBufferWindow> mWindow;
   SharedPtr<RenderControl> mControl;  // while a render runs
+
+  SimpleLock mPickLock;       // held while a ray looks at the frozen scene
+  bool mCanBePicked = false;  // nothing changes the scene
 };
 
 void RenderingCore::enterPhase(Optional<int> phase) {
@@ -219,6 +223,19 @@ void RenderingCore::reapplyPostProcessing() {
   mFrame.setDisplay(display);
   mFrame.setRegions(makeSharedPtr<RegionMask>(*mSettings, mFrame.getSize()));
   refreshDisplay();
+}
+
+Optional<PickedSurface> RenderingCore::pick(Vector2 point) {
+  std::lock_guard guard(mPickLock);
+  SharedPtr<FrozenScene> const scene = mCanBePicked ? mScene.getFrozen() : SharedPtr<FrozenScene>();
+  if (!scene) return {};
+  Pixel const size = scene->camera.getImageSize();
+  Ray ray;
+  Hit hit;
+  if (!scene->camera.createSharpRay({point.x * float(size.x), (1 - point.y) * float(size.y)}, ray) ||
+      !scene->geometry.trace(ray, hit))
+    return {};
+  return PickedSurface{scene->instances[hit.instance].source, scene->camera.getDepth(hit.position)};
 }
 
 void RenderingCore::render() {
@@ -296,6 +313,10 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
 
   // Trees that a cancelled render began belong to the scene that stays.
   if (!mGeometryJob.finishLast(control->stopPasses)) return;
+  {
+    std::lock_guard guard(mPickLock);
+    mCanBePicked = false;
+  }
   std::optional<PreviewStage> stage;
   if (mPreview.mode == 0) stage.emplace(mScene, mPreview);
   SharedPtr<FrozenScene> scene;
@@ -313,6 +334,10 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
   auto build = [scene, control, builder = mBuilder] { builder->build(*scene, control->stopPasses); };
   if (!mGeometryJob.run(build, control->stopPasses)) return;
   countScene(*scene);
+  {
+    std::lock_guard guard(mPickLock);
+    mCanBePicked = true;
+  }
 
   enterPhase(Phase::PreparingLights);
   Stack<RenderElementData> elements;

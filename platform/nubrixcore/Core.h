@@ -32,6 +32,11 @@ struct FrameBufferMemory {
   int64_t beauty = 0, elements = 0;
 };
 
+struct PickedSurface {
+  OpaqueHandle source;  // of the instance
+  float depth = 0;      // along the view
+};
+
 class IRenderingCore : public Noncopyable {
  public:
   // material-preview stage; the core supplies camera, lights and backdrop
@@ -72,6 +77,9 @@ class IRenderingCore : public Noncopyable {
   virtual void reapplyPostProcessing() = 0;                                  // re-reads the P settings
   // rebuilds the display image and tells the window; also called when the window opens
   virtual void refreshDisplay() = 0;
+  // The nearest surface under that fraction of the image, y from the top, without lens and motion blur; empty: none. Of
+  // the running or last render, from the moment its geometry is built. Any thread; never waits for a pass.
+  virtual Optional<PickedSurface> pick(Vector2 point) = 0;
 };
 
 namespace Core {

@@ -37,8 +37,9 @@ class IFrameBuffer {
   virtual void setSizeAndRegion(Pixel size, FrameRegion const& region) = 0;  // an unchanged size keeps the samples
   virtual int addElement(RenderElementData const&) = 0;                      // -> pass index from 0
   virtual void clearElements() = 0;
-  virtual int getElementCount() const = 0;             // without the beauty channel
-  virtual String getElementName(int index) const = 0;  // -1 "Beauty", -2 "Alpha"
+  virtual int getElementCount() const = 0;                    // without the beauty channel
+  virtual String getElementName(int index) const = 0;         // -1 "Beauty", -2 "Alpha"
+  virtual RenderElementData getElement(int index) const = 0;  // as it was added; from 0
   // rectangle the display shows; keepImage false clears outside the region
   virtual void setFullFrame(Optional<FrameRegion> const&, bool keepImage) = 0;
   virtual bool hasImage() const = 0;  // a whole pass

@@ -126,4 +126,22 @@ TEST_F(CoreTest, SurvivesAFullMemory) {
   EXPECT_GT(read(*core)(24, 16).g, 0);
 }
 
+TEST_F(CoreTest, TellsWhichNodeLiesUnderAPoint) {
+  int left, right;
+  add(*core, makeQuad({-2, 0, 0}, {0, 0, 1}, {1, 0, 0}), makeDiffuse({1, 1, 1}), AffineTm(), OpaqueHandle(&left));
+  add(*core, makeQuad({2, 0, 0}, {0, 0, 1}, {1, 0, 0}), makeDiffuse({1, 1, 1}), AffineTm(), OpaqueHandle(&right));
+  EXPECT_FALSE(core->pick({0.5f, 0.5f})) << "no render yet";
+  core->render();
+  auto const find = [&](float x) {
+    auto const found = core->pick({x, 0.5f});
+    return found ? found->source : OpaqueHandle();
+  };
+  EXPECT_EQ(find(0.3f), OpaqueHandle(&left));
+  EXPECT_EQ(find(0.7f), OpaqueHandle(&right));
+  EXPECT_EQ(find(0.5f), OpaqueHandle());
+  EXPECT_NEAR(core->pick({0.3f, 0.5f})->depth, 10, 0.1f) << "the camera is 10 away from the middle";
+  core->getScene().clear();
+  EXPECT_FALSE(core->pick({0.3f, 0.5f}));
+}
+
 }

@@ -96,4 +96,46 @@ TEST_F(CoreTest, DenoisingComesCloserToTheCleanImage) {
   EXPECT_EQ(core->getFrameBuffer().getImage(-1, all, 0x51)(0, 0).g, 0);
 }
 
+TEST(DisplayChainTest, AStreakFadesAlongItsWholeLength) {
+  TestSettings settings;
+  for (auto const& [id, value] : std::map<int, Property>{{Setting::ToneMapping, false},
+                                                         {Setting::BloomGlare, true},
+                                                         {Setting::BloomIntensity, 0.f},
+                                                         {Setting::BloomSize, 20.f},
+                                                         {Setting::StreakCount, 1},
+                                                         {Setting::StreakRotation, 0.f},
+                                                         {Setting::StreakBlur, 0.f},
+                                                         {Setting::ColorIntensity, 0.f}})
+    settings.set(id, value);
+  constexpr int WIDTH = 1600, REACH = 160;  // 20 % of a quarter of the width, to both sides
+  ImageBuffer image(WIDTH, 40);
+  for (int y = 20; y < 24; ++y)
+    for (int x = 800; x < 804; ++x) image.at(x, y) = {{1001, 1001, 1001, 1}};
+  DisplayChain(settings).apply(image, {false, true});
+  constexpr float BESIDE_THE_MIDDLE = 0.875f;  // row 22 lies an eighth of the line's width above it
+  for (int const distance : {-120, -40, 10, 80, 150}) {
+    float const fade = 1 - float(std::abs(distance)) / REACH;
+    EXPECT_NEAR(image.at(802 + 4 * distance, 22)[1], BESIDE_THE_MIDDLE * 0.2f * 1000 * fade * fade / REACH, 0.02f)
+        << distance;
+  }
+  EXPECT_FLOAT_EQ(image.at(802, 36)[1], 0) << "beside the line";
+}
+
+TEST_F(CoreTest, PartsOfAPictureLookAsInTheWhole) {
+  addFloorAndLight(*core);
+  ISettings& settings = core->getSettings();
+  settings.set(Setting::BloomGlare, true);
+  settings.set(Setting::BloomThreshold, 0.2f);
+  settings.set(Setting::Sharpening, true);
+  settings.set(Setting::Vignette, 2.f);
+  settings.set(Setting::ToneMapping, true);
+  core->render();
+  constexpr int AS_SAVED = 0x7F;
+  IFrameBuffer const& frame = core->getFrameBuffer();
+  auto const whole = frame.getImage(-1, {{0, 0}, {48, 32}}, AS_SAVED),
+             part = frame.getImage(-1, {{13, 9}, {30, 21}}, AS_SAVED);
+  for (int y = 0; y < 12; ++y)
+    for (int x = 0; x < 17; ++x) ASSERT_NEAR(part(x, y).g, whole(x + 13, y + 11).g, 1e-4f) << x << ", " << y;
+}
+
 }

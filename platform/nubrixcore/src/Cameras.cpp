@@ -305,6 +305,20 @@ bool CameraModel::createSample(Vector2 place, Sampler& sampler, CameraSample& sa
   return true;
 }
 
+bool CameraModel::createSharpRay(Vector2 place, Ray& ray) const {
+  constexpr float MIDDLE = 0.5f;
+  CameraModel sharp = *this;
+  sharp.mFNumber = 0;
+  sharp.mDrawsTime = false;
+  if (mDrawsTime) sharp.mViews = {getView(MIDDLE)};
+  Sampler sampler(0, 0, {}, 0);
+  CameraSample sample;
+  if (!sharp.createSample(place, sampler, sample)) return false;
+  ray = sample.ray;
+  if (mDrawsTime) ray.time = MIDDLE;
+  return true;
+}
+
 Vector2 CameraModel::project(Pos const& point, float time) const {
   View view = getView(time);
   Dir offset = vectorCast<Dir>(point - view.position);

@@ -22,6 +22,8 @@ class CameraModel {
   // Ray through the place (pixels, y from the bottom) of the image; draws the lens position, and the time when
   // something moves. False: the camera sees nothing there (outside a fisheye's circle).
   bool createSample(Vector2 imagePosition, Sampler&, CameraSample&) const;
+  // The same without lens and motion blur, at the middle of the shutter.
+  bool createSharpRay(Vector2 imagePosition, Ray&) const;
   void setSceneMoves() { mDrawsTime = true; }
   bool operator==(CameraModel const&) const = default;
 

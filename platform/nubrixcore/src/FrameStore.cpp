@@ -173,6 +173,12 @@ String FrameStore::getElementName(int index) const {
                                                                        : String();
 }
 
+RenderElementData FrameStore::getElement(int index) const {
+  auto layout = getLayout();
+  return layout && unsigned(index) < unsigned(layout->elements.size()) ? layout->elements[index].data
+                                                                       : RenderElementData();
+}
+
 void FrameStore::setFullFrame(Optional<FrameRegion> const& region, bool keepImage) {
   recordCall(mCoreName, "setFullFrame", region, keepImage);
   {
@@ -455,44 +461,65 @@ ImageBuffer FrameStore::read(int pass, int flags, FrameRegion const& region, int
   bool onlyStamp = pass >= 0 && layout->elements[pass].getType() == RenderElementType::RenderStamp;
   if (pass == -2) flags = ReadFlag::Weighted | ReadFlag::Linear;
 
-  // Effects need the whole image, also to read a part of it.
-  bool needsAll = display && (onlyGlow || (flags & ReadFlag::Effects && display->hasImageEffects()));
-  FrameRegion wanted = needsAll ? FrameRegion{{0, 0}, layout->size} : region;
-  wanted.min = {wanted.min.x / step * step, wanted.min.y / step * step};
-  ImageBuffer image((wanted.max.x - wanted.min.x + step - 1) / step, (wanted.max.y - wanted.min.y + step - 1) / step);
-  image.origin = {wanted.min.x / step, wanted.min.y / step};
-  image.fullSize = {(layout->size.x + step - 1) / step, (layout->size.y + step - 1) / step};
-
-  // Copy tile by tile.
   SharedPtr<DenoisedImages const> denoised;
   if (flags & ReadFlag::Denoised) {
     std::lock_guard guard(mLock);
     denoised = mDenoised;
   }
-  ChannelReader reader(*layout, display.get(), denoised.get(), pass, mFinestStep);
-  for (int tile = 0; tile < layout->getTileCount() && !onlyStamp; ++tile) {
-    FrameRegion part = intersect(layout->getTile(tile), wanted);
-    if (part.min.x >= part.max.x || part.min.y >= part.max.y) continue;
-    std::lock_guard guard(layout->tiles->locks[tile]);
-    for (int y = (part.min.y + step - 1) / step * step; y < part.max.y; y += step)
-      for (int x = (part.min.x + step - 1) / step * step; x < part.max.x; x += step) {
-        Float4 value = reader.read(x, y);
-        if (!(flags & ReadFlag::Weighted)) value = scaled(value, reader.getWeight(x, y));
-        image.at((x - wanted.min.x) / step, (y - wanted.min.y) / step) = value;
-      }
-  }
+  ChannelReader const reader(*layout, display.get(), denoised.get(), pass, mFinestStep);
 
-  // Through the display chain.
+  // Copies the part that lies on the grid of `step`, tile by tile.
+  auto const collect = [&](FrameRegion part) {
+    part.min = {part.min.x / step * step, part.min.y / step * step};
+    ImageBuffer image((part.max.x - part.min.x + step - 1) / step, (part.max.y - part.min.y + step - 1) / step);
+    image.origin = {part.min.x / step, part.min.y / step};
+    image.fullSize = {(layout->size.x + step - 1) / step, (layout->size.y + step - 1) / step};
+    if (onlyStamp) return image;
+    forParts(layout->getTileCount(), 8, [&](int first, int end) {
+      for (int tile = first; tile < end; ++tile) {
+        FrameRegion const seen = intersect(layout->getTile(tile), part);
+        if (seen.min.x >= seen.max.x || seen.min.y >= seen.max.y) continue;
+        std::lock_guard guard(layout->tiles->locks[tile]);
+        for (int y = (seen.min.y + step - 1) / step * step; y < seen.max.y; y += step)
+          for (int x = (seen.min.x + step - 1) / step * step; x < seen.max.x; x += step) {
+            Float4 value = reader.read(x, y);
+            if (!(flags & ReadFlag::Weighted)) value = scaled(value, reader.getWeight(x, y));
+            image.at((x - part.min.x) / step, (y - part.min.y) / step) = value;
+          }
+      }
+    });
+    return image;
+  };
+
+  // Through the display chain. Sharpening looks at what lies around a pixel, bloom and glare at the whole image.
   DisplayChain::Steps steps;
   steps.toneMapping = flags & ReadFlag::ToneMapped;
   steps.effects = flags & ReadFlag::Effects;
   steps.onlyGlow = onlyGlow;
-  if (display && !onlyStamp) display->apply(image, steps);
+  FrameRegion const all{{0, 0}, layout->size};
+  bool const isChained = display && !onlyStamp, hasGlow = isChained && display->hasGlow(steps);
+  int const margin = isChained ? display->getMargin(steps) * step : 0;
+  FrameRegion const wanted =
+      intersect(all, {{region.min.x - margin, region.min.y - margin}, {region.max.x + margin, region.max.y + margin}});
+  ImageBuffer image = collect(wanted);
+  if (isChained) {
+    display->applyFirst(image, steps);
+    ImageBuffer glow;
+    if (hasGlow && wanted == all)
+      glow = display->makeGlow(image);
+    else if (hasGlow) {
+      ImageBuffer whole = collect(all);
+      display->applyFirst(whole, steps);
+      glow = display->makeGlow(whole);
+    }
+    display->applyRest(image, steps, hasGlow ? &glow : nullptr);
+  }
+
   // Elements are data for compositing, which has an element of its own for the stamp.
   if ((flags & ReadFlag::Stamp && pass == -1) || onlyStamp)
     if (String text = stampText ? stampText() : String(); !text.empty()) drawStamp(image, text, onlyStamp);
-  if (needsAll)
-    image = image.cut({(region.min.x + step - 1) / step, (region.min.y + step - 1) / step},
+  if (margin > 0)
+    image = image.cut({region.min.x / step, region.min.y / step},
                       {(region.max.x + step - 1) / step, (region.max.y + step - 1) / step});
   return image;
 }

@@ -103,6 +103,7 @@ class FrameStore final : public IFrameBuffer {
   void clearElements() override;
   int getElementCount() const override;
   String getElementName(int index) const override;
+  RenderElementData getElement(int index) const override;
   void setFullFrame(Optional<FrameRegion> const&, bool keepImage) override;
   bool hasImage() const override;
   PixelBlock readRegion(int pass, int flags, FrameRegion const&) const override;

@@ -23,75 +23,6 @@ Curve readCurve(SettingsReader const& settings, int pointsId) {
   return Curve(settings.get(pointsId).toVec2Array(), Curve::Interpolation(settings.getInt(pointsId + 1)));
 }
 
-// Blurs every row, or every column, with a box of that radius: three rounds come close to a bell curve.
-void blurLines(ImageBuffer& image, float radius, bool columns) {
-  int length = columns ? image.height : image.width, lines = columns ? image.width : image.height;
-  int reach = int(radius);
-  float edge = radius - float(reach), norm = 1 / (1 + 2 * radius);
-  Stack<Float4> source;
-  source.resize(length);
-  for (int line = 0; line < lines; ++line) {
-    auto pixel = [&](int i) -> Float4& { return columns ? image.at(line, i) : image.at(i, line); };
-    for (int i = 0; i < length; ++i) source[i] = pixel(i);
-    auto held = [&](int i) -> Float4 const& { return source[std::clamp(i, 0, length - 1)]; };
-    for (int channel = 0; channel < 3; ++channel) {
-      double sum = 0;  // a running sum of floats would drift along the line
-      for (int i = -reach; i <= reach; ++i) sum += held(i)[channel];
-      for (int i = 0; i < length; ++i) {
-        float ends = held(i - reach - 1)[channel] + held(i + reach + 1)[channel];
-        pixel(i)[channel] = (float(sum) + edge * ends) * norm;
-        sum += double(held(i + reach + 1)[channel]) - held(i - reach)[channel];
-      }
-    }
-  }
-}
-
-void blur(ImageBuffer& image, float radius) {
-  if (!(radius > 0) || image.pixels.empty()) return;
-  // Box radius whose third repetition has the wanted standard deviation.
-  float box = (std::sqrt(4 * radius * radius + 1) - 1) / 2;
-  for (int round = 0; round < 3; ++round) {
-    blurLines(image, box, false);
-    blurLines(image, box, true);
-  }
-}
-
-ImageBuffer shrink(ImageBuffer const& image) {
-  ImageBuffer half((image.width + 1) / 2, (image.height + 1) / 2);
-  for (int y = 0; y < half.height; ++y)
-    for (int x = 0; x < half.width; ++x) {
-      int x2 = std::min(2 * x + 1, image.width - 1), y2 = std::min(2 * y + 1, image.height - 1);
-      for (int channel = 0; channel < 3; ++channel)
-        half.at(x, y)[channel] = (image.at(2 * x, 2 * y)[channel] + image.at(x2, 2 * y)[channel] +
-                                  image.at(2 * x, y2)[channel] + image.at(x2, y2)[channel]) /
-                                 4;
-    }
-  return half;
-}
-
-// Value between the pixels, the borders held.
-Float4 sampleSmoothly(ImageBuffer const& image, float x, float y) {
-  x = std::clamp(x, 0.f, float(image.width - 1));
-  y = std::clamp(y, 0.f, float(image.height - 1));
-  int x0 = int(x), y0 = int(y), x1 = std::min(x0 + 1, image.width - 1), y1 = std::min(y0 + 1, image.height - 1);
-  float u = x - float(x0), v = y - float(y0);
-  Float4 result;
-  for (int channel = 0; channel < 3; ++channel)
-    result[channel] = MapMath::mix(MapMath::mix(image.at(x0, y0)[channel], image.at(x1, y0)[channel], u),
-                                   MapMath::mix(image.at(x0, y1)[channel], image.at(x1, y1)[channel], u), v);
-  return result;
-}
-
-void addScaled(ImageBuffer& target, ImageBuffer const& small, Rgb const& factor) {
-  float scaleX = float(small.width) / float(target.width), scaleY = float(small.height) / float(target.height);
-  for (int y = 0; y < target.height; ++y)
-    for (int x = 0; x < target.width; ++x) {
-      Float4 value = sampleSmoothly(small, (float(x) + 0.5f) * scaleX - 0.5f, (float(y) + 0.5f) * scaleY - 0.5f);
-      Float4& pixel = target.at(x, y);
-      pixel = toPixel(toRgb(pixel) + toRgb(value) * factor, pixel[3]);
-    }
-}
-
 }
 
 ImageBuffer ImageBuffer::cut(Pixel min, Pixel max) const {
@@ -104,9 +35,13 @@ ImageBuffer ImageBuffer::cut(Pixel min, Pixel max) const {
 }
 
 void ImageBuffer::encode(bool alphaToo) {
-  for (Float4& pixel : pixels)
-    for (int channel = 0; channel < (alphaToo ? 4 : 3); ++channel)
-      pixel[channel] = pixel[channel] > 0 ? std::pow(pixel[channel], 1 / 2.2f) : 0;
+  forParts(height, 8, [&](int first, int end) {
+    for (int i = first * width; i < end * width; ++i)
+      for (int channel = 0; channel < (alphaToo ? 4 : 3); ++channel) {
+        float& value = pixels[i][channel];
+        value = value > 0 ? std::pow(value, 1 / 2.2f) : 0;
+      }
+  });
 }
 
 DisplayChain::DisplayChain(ISettings const& source) {
@@ -148,16 +83,16 @@ DisplayChain::DisplayChain(ISettings const& source) {
   mSharpenAmount = settings.getFloat(Setting::SharpenAmount);
   mSharpenRadius = settings.getFloat(Setting::SharpenRadius);
 
-  mBloomGlare = settings.getBool(Setting::BloomGlare);
-  mBloomIntensity = settings.getFloat(Setting::BloomIntensity);
-  mBloomThreshold = settings.getFloat(Setting::BloomThreshold);
-  mBloomSize = settings.getFloat(settings.getBool(Setting::AdvancedGlare) ? Setting::GlareSize : Setting::BloomSize);
-  mStreaks = settings.getInt(Setting::StreakCount);
-  mStreakRotation = settings.getFloat(Setting::StreakRotation);
-  mStreakBlur = settings.getFloat(Setting::StreakBlur);
-  mColorIntensity = settings.getFloat(Setting::ColorIntensity);
-  mColorShift = settings.getFloat(Setting::ColorShift);
-  mGlareIntensity = settings.getFloat(Setting::GlareIntensity);
+  mHasGlow = settings.getBool(Setting::BloomGlare);
+  mGlow.threshold = settings.getFloat(Setting::BloomThreshold);
+  mGlow.size = settings.getFloat(settings.getBool(Setting::AdvancedGlare) ? Setting::GlareSize : Setting::BloomSize);
+  mGlow.bloom = settings.getFloat(Setting::BloomIntensity);
+  mGlow.glare = settings.getFloat(Setting::GlareIntensity);
+  mGlow.streaks = settings.getInt(Setting::StreakCount);
+  mGlow.rotation = settings.getFloat(Setting::StreakRotation);
+  mGlow.streakBlur = settings.getFloat(Setting::StreakBlur);
+  mGlow.colorIntensity = settings.getFloat(Setting::ColorIntensity);
+  mGlow.colorShift = settings.getFloat(Setting::ColorShift);
 
   mLightOn = Stack<bool>(settings.get(Setting::LightMixOn).toBoolArray());
   mLightIntensity = Stack<float>(settings.get(Setting::LightMixIntensity).toFloatArray());
@@ -213,98 +148,58 @@ float DisplayChain::getVignette(float x, float y) const {
   return std::pow(1 / std::sqrt(1 + tangent * tangent), 4 * mVignette);
 }
 
-ImageBuffer DisplayChain::getBloomGlare(ImageBuffer const& image) const {
-  ImageBuffer result(image.width, image.height);
-  if (!mBloomGlare || image.pixels.empty()) return result;
-
-  // What is brighter than the threshold, at a quarter of the resolution.
-  ImageBuffer bright = image;
-  for (Float4& pixel : bright.pixels)
-    pixel = toPixel(mapChannels(toRgb(pixel), [&](float c) { return std::max(c - mBloomThreshold, 0.f); }), 0);
-  bright = shrink(shrink(bright));
-  float size = mBloomSize / 100 * float(bright.width);
-
-  // Bloom: narrow, middle and wide halos on top of each other.
-  ImageBuffer halo = bright;
-  for (float share : {0.25f, 0.5f, 1.f}) {
-    blur(halo, size * share / 2);
-    addScaled(result, halo, Rgb(1, 1, 1) * (0.1f * mBloomIntensity));
-  }
-
-  // Glare: lines through every bright spot, their colour running through the spectrum outwards.
-  if (!(mGlareIntensity > 0)) return result;
-  int reach = std::max(1, int(size * 2));
-  struct Tint {
-    Rgb color;
-    float fade;
-  };
-  std::vector<Tint> tints;  // by the distance from the spot
-  for (int step = 0; step <= reach; ++step) {
-    float away = float(step) / float(reach), phase = 2 * HALF_TURN * (away + mColorShift);
-    tints.push_back({{MapMath::mix(1, 0.5f + 0.5f * std::cos(phase), mColorIntensity),
-                      MapMath::mix(1, 0.5f + 0.5f * std::cos(phase - 2 * HALF_TURN / 3), mColorIntensity),
-                      MapMath::mix(1, 0.5f + 0.5f * std::cos(phase + 2 * HALF_TURN / 3), mColorIntensity)},
-                     (1 - away) * (1 - away)});
-  }
-  ImageBuffer streaks(bright.width, bright.height);
-  for (int streak = 0; streak < mStreaks; ++streak) {
-    float angle = (mStreakRotation + 180 * float(streak) / float(mStreaks)) * HALF_TURN / 180;
-    float dx = std::cos(angle), dy = std::sin(angle);
-    for (int y = 0; y < bright.height; ++y)
-      for (int x = 0; x < bright.width; ++x) {
-        Rgb sum;
-        for (int step = -reach; step <= reach; ++step) {
-          auto const& [tint, fade] = tints[std::abs(step)];
-          sum = sum +
-                toRgb(sampleSmoothly(bright, float(x) + dx * float(step), float(y) + dy * float(step))) * tint * fade;
-        }
-        Float4& pixel = streaks.at(x, y);
-        pixel = toPixel(toRgb(pixel) + sum * (1 / float(reach)), 0);
-      }
-  }
-  blur(streaks, mStreakBlur * size / 4);
-  addScaled(result, streaks, Rgb(1, 1, 1) * (0.2f * mGlareIntensity));
-  return result;
+int DisplayChain::getMargin(Steps steps) const {
+  return steps.effects && mSharpening ? getBlurReach(mBlurRadius) + getBlurReach(mSharpenRadius) : 0;
 }
 
 void DisplayChain::apply(ImageBuffer& image, Steps steps) const {
-  if (steps.toneMapping)
-    for (Float4& pixel : image.pixels) pixel = toPixel(expose(toRgb(pixel)), pixel[3]);
+  applyFirst(image, steps);
+  if (!hasGlow(steps)) return applyRest(image, steps, nullptr);
+  ImageBuffer const glow = makeGlow(image);
+  applyRest(image, steps, &glow);
+}
 
-  if (steps.effects && mSharpening) {
-    blur(image, mBlurRadius);
-    ImageBuffer soft = image;
-    blur(soft, mSharpenRadius);
-    for (int i = 0; i < image.pixels.size(); ++i)
+void DisplayChain::applyFirst(ImageBuffer& image, Steps steps) const {
+  if (steps.toneMapping && !(mExposure == Rgb(1, 1, 1)))
+    forParts(image.height, 16, [&](int first, int end) {
+      for (int i = first * image.width; i < end * image.width; ++i)
+        image.pixels[i] = toPixel(expose(toRgb(image.pixels[i])), image.pixels[i][3]);
+    });
+
+  if (!steps.effects || !mSharpening) return;
+  blur(image, mBlurRadius);
+  ImageBuffer soft = image;
+  blur(soft, mSharpenRadius);
+  forParts(image.height, 16, [&](int first, int end) {
+    for (int i = first * image.width; i < end * image.width; ++i)
       for (int channel = 0; channel < 3; ++channel) {
         float& value = image.pixels[i][channel];
         value = std::max(value + (value - soft.pixels[i][channel]) * mSharpenAmount, 0.f);
       }
-  }
-  if (steps.onlyGlow) {
-    image = getBloomGlare(image);
-    return;
-  }
-  if (steps.effects && mBloomGlare) {
-    ImageBuffer glow = getBloomGlare(image);
-    for (int i = 0; i < image.pixels.size(); ++i)
-      for (int channel = 0; channel < 3; ++channel) image.pixels[i][channel] += glow.pixels[i][channel];
-  }
+  });
+}
 
-  bool hasVignette = steps.effects && mVignette > 0;
-  for (int y = 0; y < image.height; ++y)
-    for (int x = 0; x < image.width; ++x) {
-      Float4& pixel = image.at(x, y);
-      Rgb color = toRgb(pixel);
-      if (hasVignette) {
-        float halfWidth = float(image.fullSize.x) / 2, halfHeight = float(image.fullSize.y) / 2;
-        color = color * getVignette((float(image.origin.x + x) + 0.5f - halfWidth) / halfWidth,
-                                    (float(image.origin.y + y) + 0.5f - halfHeight) / halfWidth);
+void DisplayChain::applyRest(ImageBuffer& image, Steps steps, ImageBuffer const* glow) const {
+  if (steps.onlyGlow) std::fill(image.pixels.begin(), image.pixels.end(), Float4());
+  if (glow) Glow::add(image, *glow);
+  if (steps.onlyGlow) return;
+
+  bool const hasVignette = steps.effects && mVignette > 0;
+  if (!hasVignette && !steps.toneMapping && !(steps.effects && mLut)) return;
+  float const halfWidth = float(image.fullSize.x) / 2, halfHeight = float(image.fullSize.y) / 2;
+  forParts(image.height, 8, [&](int first, int end) {
+    for (int y = first; y < end; ++y)
+      for (int x = 0; x < image.width; ++x) {
+        Float4& pixel = image.at(x, y);
+        Rgb color = toRgb(pixel);
+        if (hasVignette)
+          color = color * getVignette((float(image.origin.x + x) + 0.5f - halfWidth) / halfWidth,
+                                      (float(image.origin.y + y) + 0.5f - halfHeight) / halfWidth);
+        if (steps.toneMapping) color = toneMap(color);
+        if (steps.effects) color = applyLut(color);
+        pixel = toPixel(color, pixel[3]);
       }
-      if (steps.toneMapping) color = toneMap(color);
-      if (steps.effects) color = applyLut(color);
-      pixel = toPixel(color, pixel[3]);
-    }
+  });
 }
 
 Rgb DisplayChain::unMap(Rgb const& wanted, Flags<ColorUnMap> excluded) const {

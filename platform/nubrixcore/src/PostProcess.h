@@ -4,27 +4,13 @@
 
 #include "kestal/Curve.h"
 #include "nubrixcore/Settings.h"
+#include "nubrixcore/src/ImageFilters.h"
 #include "tintora/Lut.h"
 #include "tintora/ShadeContext.h"
 
 namespace Kestal::Nubrix {
 
 inline float getLuminance(Rgb const& c) { return 0.2126f * c.r + 0.7152f * c.g + 0.0722f * c.b; }
-
-// An image on its way to the display: linear colours and coverage, rows from the bottom.
-struct ImageBuffer {
-  int width = 0, height = 0;
-  Pixel origin, fullSize;  // its place in the whole image
-  Stack<Float4> pixels;
-  ImageBuffer() = default;
-  ImageBuffer(int width, int height) : width(width), height(height), fullSize(width, height) {
-    pixels.resize(width * height);
-  }
-  Float4& at(int x, int y) { return pixels[y * width + x]; }
-  Float4 const& at(int x, int y) const { return pixels[y * width + x]; }
-  ImageBuffer cut(Pixel min, Pixel max) const;  // coordinates of the whole image
-  void encode(bool alphaToo);                   // for displays of gamma 2.2
-};
 
 // The display chain with the post-processing settings as they were when it was made. Never changes afterwards: a new
 // chain takes its place, so any thread may use the one it holds.
@@ -39,7 +25,14 @@ class DisplayChain : public Polymorphic {
   };
   // Applies the steps to a whole image, in their fixed order.
   void apply(ImageBuffer&, Steps) const;
-  bool hasImageEffects() const { return mSharpening || mBloomGlare; }  // a pixel depends on its neighbours
+
+  // The same for a part of an image, whose pixels depend on others. What bloom and glare add comes from the whole image
+  // after its first steps; the part itself needs `getMargin` more pixels on each side.
+  bool hasGlow(Steps steps) const { return mHasGlow && (steps.effects || steps.onlyGlow); }
+  int getMargin(Steps) const;
+  void applyFirst(ImageBuffer&, Steps) const;  // exposure and sharpening
+  ImageBuffer makeGlow(ImageBuffer const& whole) const { return mGlow.make(whole); }
+  void applyRest(ImageBuffer&, Steps, ImageBuffer const* glow) const;
 
   // The colour that the chain turns into the given one.
   Rgb unMap(Rgb const&, Flags<ColorUnMap> excluded) const;
@@ -52,7 +45,6 @@ class DisplayChain : public Polymorphic {
   String const& getWarning() const { return mWarning; }  // an unreadable LUT file
 
  private:
-  ImageBuffer getBloomGlare(ImageBuffer const&) const;
   Rgb expose(Rgb const& color) const { return color * mExposure; }
   Rgb toneMap(Rgb) const;
   Rgb applyLut(Rgb const&) const;
@@ -70,10 +62,8 @@ class DisplayChain : public Polymorphic {
   bool mSharpening = false;
   float mBlurRadius = 0, mSharpenAmount = 0, mSharpenRadius = 0;
 
-  bool mBloomGlare = false;
-  float mBloomIntensity = 1, mBloomThreshold = 1, mBloomSize = 8.5f;
-  int mStreaks = 3;
-  float mStreakRotation = 15, mStreakBlur = 0.2f, mGlareIntensity = 1, mColorIntensity = 0.3f, mColorShift = 0.5f;
+  bool mHasGlow = false;
+  Glow mGlow;
 
   Stack<bool> mLightOn;
   Stack<float> mLightIntensity;
