@@ -1,5 +1,11 @@
 #include "nubrixui/ErrorWindow.h"
 
+#include <QApplication>
+
+#include "kestal/MainThread.h"
+#include "nubrixui/Ui.h"
+#include "nubrixui/src/ErrorView.h"
+
 namespace Kestal::Nubrix {
 
 namespace {
@@ -15,6 +21,7 @@ bool isSameMessage(ErrorMsg const& a, ErrorMsg const& b) {
 void ErrorWindow::addMessage(ErrorMsg const& message) {
   std::lock_guard guard(mLock);
   if (mDisplayMode == NoMoreWarnings && message.severity == Warning) return;
+  showLater();
   for (Shown& shown : mMessages) {
     if (!isSameMessage(shown.message, message)) continue;
     ++shown.count;
@@ -22,6 +29,26 @@ void ErrorWindow::addMessage(ErrorMsg const& message) {
   }
   mMessages.push_back(Shown{message});
 }
+
+// Under the lock. Many messages at once are one turn's work.
+void ErrorWindow::showLater() {
+  if (this != &Ui::getErrorWindow() || std::exchange(mIsShownSoon, true)) return;
+  executeInMainThread([this] { show(); });
+}
+
+void ErrorWindow::show() {
+  {
+    std::lock_guard guard(mLock);
+    mIsShownSoon = false;
+    if (mMessages.empty()) return;
+  }
+  if (!Ui::getApplicationContext() || !qobject_cast<QApplication*>(QCoreApplication::instance())) return;
+  if (!mView) mView = new ErrorView(*this);
+  mView->refresh();
+  mView->show();
+}
+
+void ErrorWindow::closeView() { delete std::exchange(mView, nullptr); }
 
 int ErrorWindow::getDisplayMode() const {
   std::lock_guard guard(mLock);

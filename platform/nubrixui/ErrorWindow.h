@@ -5,7 +5,10 @@
 
 namespace Kestal::Nubrix {
 
-// The messages that wait for the user. Any thread adds them; buttons are clicked on the main thread.
+class ErrorView;
+
+// The messages that wait for the user. Any thread adds them; buttons are clicked on the main thread. Where the framework
+// runs and has Qt's windows, a window opens with the first one.
 class ErrorWindow : public Noncopyable {
  public:
   // equal text, severity and code: one entry with a count
@@ -19,11 +22,17 @@ class ErrorWindow : public Noncopyable {
   Stack<Shown> getMessages() const;
   void clickButton(int message, int button);
   void clear();
+  void closeView();  // the framework ends
 
  private:
+  void showLater();
+  void show();
+
   mutable SimpleLock mLock;
   Stack<Shown> mMessages;
   int mDisplayMode = 0;
+  bool mIsShownSoon = false;
+  ErrorView* mView = nullptr;  // main thread
 };
 
 }

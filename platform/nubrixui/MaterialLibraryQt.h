@@ -1,23 +1,47 @@
 #pragma once
 
 #include <QAbstractListModel>
+#include <QPixmap>
 #include <QWidget>
+#include <vector>
 
 #include "foundation/Function.h"
 #include "kestal/WindowSystem.h"
 #include "nubrixui/MaterialLibrary.h"
 
+class QLabel;
+class QLineEdit;
+class QSlider;
+class QTreeWidget;
+
+// The widgets of the material library. All indices in callbacks are those of the library.
 namespace Kestal::Nubrix::MaterialLibraryQt {
 
+// The materials that are shown: all, or those of a category that fit what the user types.
 class MaterialModel : public QAbstractListModel {
  public:
   explicit MaterialModel(SharedPtr<MaterialLibrary::Library>, QObject* parent = nullptr);
   int modelIndexToMaterialIndex(QModelIndex const&) const;  // −1 for an invalid one
   int rowCount(QModelIndex const& parent = {}) const override;
   QVariant data(QModelIndex const&, int role = Qt::DisplayRole) const override;
+
+  MaterialLibrary::Library const& getLibrary() const { return *mLibrary; }
+  // Every word must begin one in the material's name or in those of its categories. Null: all categories.
+  void filter(MaterialLibrary::Category const*, QString const& words);
+  QString getCategories(int materialIndex) const;  // "Metals · Gold"
+  QPixmap loadPreview(int materialIndex, int size) const;
+
+ private:
+  void describe(MaterialLibrary::Category const&, QString const& path);
+
+  SharedPtr<MaterialLibrary::Library> mLibrary;
+  std::vector<QString> mCategories;  // by material
+  std::vector<int> mShown;
+  mutable std::vector<QPixmap> mThumbnails;  // by material; made when they are first seen
 };
 
-// holds a QListView over the model, a category tree, a search field
+// A list of pictures beside the tree of categories, and a field to search. It also works without a window of its own,
+// drawn into pixels.
 class BrowserDialog : public QWidget {
  public:
   struct MaterialMenuAction {
@@ -25,6 +49,7 @@ class BrowserDialog : public QWidget {
     Function<void(int)> callback;
   };
   explicit BrowserDialog(QWidget* parent);
+  ~BrowserDialog() override;
   void setMaterialModel(MaterialModel*);  // not owned
   void addMaterialMenuAction(String const& label, Function<void(int)> const&);
   Stack<MaterialMenuAction> const& getMaterialMenuActions() const;  // in order of addition
@@ -35,6 +60,27 @@ class BrowserDialog : public QWidget {
   void openBiggerPreview(int index);
   void closeBiggerPreview();
   WindowHandle getNativeHandle();
+
+ private:
+  class MaterialList;
+  class Preview;
+
+  void contextMenuEvent(QContextMenuEvent*) override;
+  void hideEvent(QHideEvent*) override;
+  void listCategories();
+  void applyFilter();
+  void togglePreview(int index);
+
+  MaterialModel* mModel = nullptr;
+  QLineEdit* mSearch;
+  QTreeWidget* mCategories;
+  QSlider* mSize;
+  QLabel* mCount;
+  MaterialList* mList;
+  std::unique_ptr<Preview> mPreview;  // made at its first use
+  Stack<MaterialMenuAction> mActions;
+  Function<void(int)> mOnDoubleClick, mOnDragStart;
+  Function<void(WindowHandle)> mOnPreviewOpened;
 };
 
 }

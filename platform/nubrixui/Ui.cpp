@@ -28,6 +28,7 @@ void Ui::startup(SharedPtr<UiApplicationContext> const& context) {
 void Ui::shutdown() {
   dropWindowCallbacks();
   getErrorWindow().clear();
+  getErrorWindow().closeView();
   gContext.reset();
 }
 

@@ -1,5 +1,9 @@
 #include "nubrixui/UiScript.h"
 
+#include <QApplication>
+
+#include "nubrixui/src/LightMixDialog.h"
+
 namespace Kestal::Nubrix {
 
 UiScript& UiScript::get() {
@@ -16,15 +20,23 @@ Stack<UiScript::LightMixShown> UiScript::takeLightMixShown() { return std::excha
 void launchLightMixSetupDialog(SharedPtr<ILightMixSetup> const& setup) {
   if (!setup) return;
   UiScript& script = UiScript::get();
-  bool const confirmed = !script.mLightMixAnswers.empty();
-  auto const choice =
-      confirmed ? script.mLightMixAnswers[0] : UiScript::LightMixAnswer{ILightMixSetup::GroupingMode::EachLight, {}};
-  if (confirmed) script.mLightMixAnswers.erase(0);
+  Optional<LightMixAnswer> answer;
+  if (!script.mLightMixAnswers.empty()) {
+    answer = script.mLightMixAnswers[0];
+    script.mLightMixAnswers.erase(0);
+  }
 
+  LightMixAnswer choice = answer ? *answer : LightMixAnswer();
+  bool isConfirmed = bool(answer);
+  if (qobject_cast<QApplication*>(QCoreApplication::instance())) {
+    LightMixDialog dialog(*setup, choice);
+    isConfirmed = dialog.ask(bool(answer));
+    choice = dialog.getChoice();
+  }
   script.mLightMixShown.push_back(UiScript::LightMixShown{setup->hasLightSelectElements(),
-                                                     setup->getNumLayers(choice.mode, choice.options),
-                                                     setup->getElementSize(choice.options)});
-  if (confirmed) setup->createElements(choice.mode, choice.options);
+                                                          setup->getNumLayers(choice.mode, choice.options),
+                                                          setup->getElementSize(choice.options)});
+  if (isConfirmed) setup->createElements(choice.mode, choice.options);
 }
 
 }

@@ -1,9 +1,15 @@
 #pragma once
 
+#include "foundation/Optional.h"
 #include "foundation/Stack.h"
 #include "nubrixui/LightMixSetup.h"
 
 namespace Kestal::Nubrix {
+
+struct LightMixAnswer {
+  ILightMixSetup::GroupingMode mode = ILightMixSetup::GroupingMode::EachLight;
+  Flags<ILightMixSetup::Options> options;
+};
 
 // The user's answers to the framework's dialogs. Without one a dialog counts as cancelled. Main thread.
 class UiScript {
@@ -20,10 +26,6 @@ class UiScript {
 
  private:
   friend void launchLightMixSetupDialog(SharedPtr<ILightMixSetup> const&);
-  struct LightMixAnswer {
-    ILightMixSetup::GroupingMode mode;
-    Flags<ILightMixSetup::Options> options;
-  };
   Stack<LightMixAnswer> mLightMixAnswers;
   Stack<LightMixShown> mLightMixShown;
 };

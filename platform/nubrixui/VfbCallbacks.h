@@ -22,7 +22,7 @@ enum class MouseButton : int { Primary = 0, Secondary = 1, Middle = 2 };
 // virtual operations in this order
 class IVfbCallbacks {
  public:
-  enum class Start : int { Render = 0, Enforced = 1, ResumeLast = 2, ResumeFromFile = 3 };
+  enum class Start : int { Render = 0, Interactive = 1, ResumeLast = 2, ResumeFromFile = 3 };
   virtual ~IVfbCallbacks() = default;
   virtual void windowClosed() = 0;
   virtual void notifyVfbTabStateChanged(VfbTabState const&) = 0;

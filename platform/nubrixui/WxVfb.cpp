@@ -102,7 +102,7 @@ void WxVfb::open(int) {
   if (isFirst) {
     mWindow =
         mScreen ? WindowHandle{reinterpret_cast<void*>(mScreen->view->winId())} : WindowSystem::create("Frame buffer");
-    WindowSystem::setFrame(mWindow, {{0, 0}, mCanvasSize});
+    if (!mScreen) WindowSystem::setFrame(mWindow, {{0, 0}, mCanvasSize});
   }
   if (mScreen) mScreen->view->show();
   if (mScreen && isFirst) mScreen->view->resizeCanvas(mCanvasSize);  // now that the rest has its size
@@ -241,6 +241,11 @@ void VfbUser::selectLights(ArrayView<OpaqueHandle const> lights, SelectionAction
 }
 
 void VfbUser::selectTab(VfbTabState const& state) { tell(&IVfbCallbacks::notifyVfbTabStateChanged, state); }
+
+void VfbUser::click(Vector2 point, MouseButton button) {
+  Optional<PickedSurface> const found = mWindow.mCore.pick(point);
+  pick(found ? PickObjectResult{found->source, found->depth, true} : PickObjectResult(), button);
+}
 
 void VfbUser::pick(PickObjectResult const& result, MouseButton button) {
   if (auto const callback = mWindow.mPickCallback) callback(result, button);

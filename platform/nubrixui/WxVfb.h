@@ -80,6 +80,7 @@ class VfbUser {
   bool bakeLightMix(RenderElementParams::LightSelect const&, Rgb const& color, float intensity);
   void selectLights(ArrayView<OpaqueHandle const>, SelectionAction);
   void selectTab(VfbTabState const&);
+  void click(Vector2 point, MouseButton);  // fraction of the picture, y from the top: the core finds what lies there
   void pick(PickObjectResult const&, MouseButton);
 
  private:

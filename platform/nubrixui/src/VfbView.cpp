@@ -10,10 +10,13 @@
 #include <QSplitter>
 #include <QTabBar>
 #include <QTabWidget>
+#include <QTimer>
 #include <QToolButton>
 
 #include "nubrixcore/Help.h"
+#include "nubrixui/src/HistoryPanel.h"
 #include "nubrixui/src/ImagePanel.h"
+#include "nubrixui/src/LightPanel.h"
 #include "nubrixui/src/QtText.h"
 
 namespace Kestal::Nubrix {
@@ -24,6 +27,7 @@ constexpr int BEAUTY = -1, ALPHA = -2;
 constexpr int PANEL_WIDTH = 290;
 constexpr int CHANNEL_ROW = 30, BUTTON_ROW = 36;  // so that the buttons lie 50 pixels below the upper edge
 constexpr int BUTTON_WIDTH = 84;
+constexpr int FOLLOW_MS = 200;
 
 using Start = IVfbCallbacks::Start;
 
@@ -44,6 +48,10 @@ VfbView::VfbView(WxVfb& window, IRenderingCore& core, PictureFetcher& fetcher)
   tabs->setDocumentMode(true);
   mImagePanel = new ImagePanel(core.getSettings(), [this] { mFetcher.readSettings(); });
   tabs->addTab(mImagePanel, "Image");
+  mLightPanel = new LightPanel(window, core, [this] { mFetcher.readSettings(); });
+  tabs->addTab(mLightPanel, "Lights");
+  mHistoryPanel = new HistoryPanel(window, core);
+  tabs->addTab(mHistoryPanel, "History");
   middle->addWidget(tabs);
   middle->setStretchFactor(0, 1);
   middle->setCollapsible(0, false);
@@ -51,6 +59,9 @@ VfbView::VfbView(WxVfb& window, IRenderingCore& core, PictureFetcher& fetcher)
   column->addWidget(middle, 1);
   column->addWidget(makeFoot());
   refresh();
+  auto* const timer = new QTimer(this);
+  connect(timer, &QTimer::timeout, this, [this] { followPasses(); });
+  timer->start(FOLLOW_MS);
 }
 
 // ---- what surrounds the picture
@@ -116,7 +127,7 @@ QWidget* VfbView::makeHead() {
   mRender->setFixedWidth(BUTTON_WIDTH);
   mRender->setPopupMode(QToolButton::MenuButtonPopup);
   auto* const starts = new QMenu(mRender);
-  starts->addAction("Render with this engine", this, [this] { VfbUser(mWindow).start(Start::Enforced); });
+  starts->addAction("Render while you edit", this, [this] { VfbUser(mWindow).start(Start::Interactive); });
   starts->addAction("Resume last render", this, [this] { VfbUser(mWindow).start(Start::ResumeLast); });
   starts->addAction("Resume from file…", this, [this] { VfbUser(mWindow).start(Start::ResumeFromFile); });
   mRender->setMenu(starts);
@@ -163,18 +174,12 @@ void VfbView::resizeCanvas(Pixel size) {
 void VfbView::refresh() {
   IFrameBuffer const& frame = mCore.getFrameBuffer();
   bool const isRendering = bool(mCore.getStats().getProgress());
-  if (isRendering != mIsRendering) {
-    mIsStopping = false;
-    int const first = mCore.getSettings().get(Setting::StartChannel).toInt();
-    refreshChannels();
-    auto const tab = std::find(mChannelNumbers.begin(), mChannelNumbers.end(), first);
-    if (isRendering && first != ALPHA && tab != mChannelNumbers.end())
-      mChannels->setCurrentIndex(int(tab - mChannelNumbers.begin()));
-  }
-  mIsRendering = isRendering;
+  if (isRendering != std::exchange(mIsRendering, isRendering)) isRendering ? renderBegan() : renderEnded();
   mStop->setEnabled(isRendering);
   mStop->setText(mIsStopping ? "Cancel" : "Stop");
   refreshChannels();
+  mLightPanel->refresh();
+  mHistoryPanel->setRendering(isRendering);
   mCanvas->setFrameSize(frame.getSize());
 
   QString const hostButton = toQt(mCore.getSettings().get(Setting::HostButtonLabel).toString());
@@ -183,6 +188,31 @@ void VfbView::refresh() {
   bool const usesRegions = mCore.getSettings().get(Setting::RenderRegionsOn).toBool();
   Property const regions = mCore.getSettings().get(Setting::RenderRegions);
   mCanvas->setRegions(regions.toVec2Array(), usesRegions);
+  viewChanged();
+}
+
+void VfbView::renderBegan() {
+  mIsStopping = false;
+  mShownPasses = 0;
+  refreshChannels();
+  int const first = mCore.getSettings().get(Setting::StartChannel).toInt();
+  auto const tab = std::find(mChannelNumbers.begin(), mChannelNumbers.end(), first);
+  if (first != ALPHA && tab != mChannelNumbers.end()) mChannels->setCurrentIndex(int(tab - mChannelNumbers.begin()));
+}
+
+void VfbView::renderEnded() {
+  mIsStopping = false;
+  bool const isKept = mCore.getSettings().get(Setting::KeepHistory).toBool() && mCore.getFrameBuffer().hasImage() &&
+                      mCore.getUserStopState() != UserStopState::Cancelled;
+  if (isKept) mHistoryPanel->add(mCanvas->getOverview());
+}
+
+// The core tells of new pictures ever more rarely. A finished pass of a large one should not wait for that.
+void VfbView::followPasses() {
+  if (!isVisible() || !mIsRendering) return;
+  uint64_t const passes = mCore.getStats().getPassCount();
+  if (passes == std::exchange(mShownPasses, passes)) return;
+  mFetcher.refresh();
   viewChanged();
 }
 
@@ -244,7 +274,7 @@ void VfbView::closeEvent(QCloseEvent* event) {
 
 void VfbView::orderPicture(PictureOrder const& order) { mFetcher.order(order); }
 void VfbView::convertPicture(BitmapImpl<Rgb, false>& rows) { mWindow.convert(rows); }
-void VfbView::picked(Vector2 point, MouseButton button) { (void)point, (void)button; }
+void VfbView::picked(Vector2 point, MouseButton button) { VfbUser(mWindow).click(point, button); }
 void VfbView::regionsChanged(Stack<Vector2> const& corners) { changeSetting(Setting::RenderRegions, corners); }
 void VfbView::canvasResized() { mWindow.canvasResized({mCanvas->width(), mCanvas->height()}); }
 

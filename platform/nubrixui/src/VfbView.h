@@ -13,7 +13,9 @@ class QToolButton;
 
 namespace Kestal::Nubrix {
 
+class HistoryPanel;
 class ImagePanel;
+class LightPanel;
 
 // The frame-buffer window as it is on the screen. It belongs to its WxVfb and tells it through VfbUser what the user
 // does.
@@ -33,6 +35,9 @@ class VfbView : public QWidget, private Canvas::Owner {
   QWidget* makeFoot();
   QToolButton* addButton(QString const& text, QString const& tip, std::function<void()> clicked);
   void refreshChannels();
+  void renderBegan();
+  void renderEnded();
+  void followPasses();
   void changeSetting(int setting, Property const&);
   void stop();
 
@@ -50,12 +55,15 @@ class VfbView : public QWidget, private Canvas::Owner {
   PictureFetcher& mFetcher;
   Canvas* mCanvas;
   ImagePanel* mImagePanel;
+  LightPanel* mLightPanel;
+  HistoryPanel* mHistoryPanel;
   QTabBar* mChannels;
   std::vector<int> mChannelNumbers;  // of the tabs
   QToolButton *mRender, *mStop, *mRegionTool, *mHostButton;
   QLabel *mStatus, *mPixel;
   QPushButton* mZoom = nullptr;  // made last
   bool mIsRendering = false, mIsStopping = false;
+  uint64_t mShownPasses = 0;
 };
 
 }

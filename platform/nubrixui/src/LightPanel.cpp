@@ -1,0 +1,190 @@
+#include "nubrixui/src/LightPanel.h"
+
+#include <QCheckBox>
+#include <QColorDialog>
+#include <QDoubleSpinBox>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QMenu>
+#include <QPushButton>
+#include <QSignalBlocker>
+#include <QSlider>
+#include <QToolButton>
+
+#include "nubrixui/src/QtText.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+constexpr int SLIDER_STEPS = 1000;
+constexpr double SLIDER_END = 5, LARGEST = 10000;
+
+bool isLightSelect(RenderElementData const& element) {
+  auto const type = element.elementType.get();
+  if (auto const* const named = type.getIf<RenderElementType>()) return *named == RenderElementType::LightSelect;
+  auto const* const code = type.getIf<int>();
+  return code && *code == int(RenderElementType::LightSelect);
+}
+
+}
+
+LightPanel::LightPanel(WxVfb& window, IRenderingCore& core, std::function<void()> changed)
+    : mWindow(window), mCore(core), mChanged(std::move(changed)) {
+  setFrameShape(NoFrame);
+  setWidgetResizable(true);
+  setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+  build();
+}
+
+LightPanel::Values LightPanel::read() const {
+  ISettings const& settings = mCore.getSettings();
+  int const count = int(mElements.size()) + 1;
+  Values values{Stack<bool>(settings.get(Setting::LightMixOn).toBoolArray()),
+                Stack<float>(settings.get(Setting::LightMixIntensity).toFloatArray()),
+                Stack<Rgb>(settings.get(Setting::LightMixColor).toRgbArray())};
+  while (values.on.size() < count) values.on.push_back(true);
+  while (values.intensities.size() < count) values.intensities.push_back(1);
+  while (values.colors.size() < count) values.colors.push_back(Rgb(1, 1, 1));
+  return values;
+}
+
+void LightPanel::store(Values const& values) {
+  ISettings& settings = mCore.getSettings();
+  settings.set(Setting::LightMixOn, values.on);
+  settings.set(Setting::LightMixIntensity, values.intensities);
+  settings.set(Setting::LightMixColor, values.colors);
+  mChanged();
+}
+
+void LightPanel::refresh() {
+  IFrameBuffer const& frame = mCore.getFrameBuffer();
+  std::vector<int> elements;
+  std::vector<String> names;
+  for (int i = 0; i < frame.getElementCount(); ++i)
+    if (isLightSelect(frame.getElement(i))) elements.push_back(i), names.push_back(frame.getElementName(i));
+  if (elements != mElements || names != mNames) {
+    mElements = elements;
+    mNames = names;
+    build();
+  }
+  Values const values = read();
+  for (auto const& show : mReloads) show(values);
+}
+
+void LightPanel::build() {
+  mReloads.clear();
+  auto* const content = new QWidget;
+  auto* const column = new QVBoxLayout(content);
+  column->setContentsMargins(8, 8, 8, 8);
+  column->setSpacing(10);
+  if (mElements.empty()) {
+    auto* const hint = new QLabel(
+        "This render has no light passes. With one for each light, colours and intensities can be mixed here after "
+        "the render.");
+    hint->setWordWrap(true);
+    column->addWidget(hint);
+  } else {
+    for (int group = 0; group <= int(mElements.size()); ++group) column->addWidget(makeRow(group));
+    auto* const reset = new QPushButton("Reset");
+    connect(reset, &QPushButton::clicked, this, [this] {
+      store({});
+      refresh();
+    });
+    column->addWidget(reset, 0, Qt::AlignRight);
+  }
+  column->addStretch();
+  setWidget(content);
+}
+
+QWidget* LightPanel::makeRow(int group) {
+  bool const isRest = group == int(mElements.size());
+  auto* const row = new QWidget;
+  auto* const lines = new QVBoxLayout(row);
+  lines->setContentsMargins(0, 0, 0, 0);
+  lines->setSpacing(3);
+  auto* const head = new QHBoxLayout;
+  auto* const controls = new QHBoxLayout;
+  lines->addLayout(head);
+  lines->addLayout(controls);
+
+  auto* const on = new QCheckBox(isRest ? QString("All other lights") : toQt(mNames[group]));
+  head->addWidget(on, 1);
+  connect(on, &QCheckBox::toggled, this, [this, group](bool isOn) {
+    Values values = read();
+    values.on[group] = isOn;
+    store(values);
+  });
+
+  auto* const color = new QPushButton;
+  color->setFixedWidth(34);
+  color->setToolTip("Colour");
+  controls->addWidget(color);
+  connect(color, &QPushButton::clicked, this, [this, group] {
+    QColor const chosen = QColorDialog::getColor(toQt(read().colors[group]), this);
+    if (!chosen.isValid()) return;
+    Values values = read();
+    values.colors[group] = toRgb(chosen);
+    store(values);
+    refresh();
+  });
+
+  auto* const field = new QDoubleSpinBox;
+  field->setRange(0, LARGEST);
+  field->setSingleStep(0.1);
+  field->setKeyboardTracking(false);
+  field->setFixedWidth(70);
+  auto* const slider = new QSlider(Qt::Horizontal);
+  slider->setRange(0, SLIDER_STEPS);
+  controls->addWidget(field);
+  controls->addWidget(slider, 1);
+  auto const storeIntensity = [this, group](double intensity) {
+    Values values = read();
+    values.intensities[group] = float(intensity);
+    store(values);
+  };
+  connect(field, &QDoubleSpinBox::valueChanged, this, storeIntensity);
+  connect(slider, &QSlider::valueChanged, field,
+          [field](int step) { field->setValue(step * SLIDER_END / SLIDER_STEPS); });
+
+  // What concerns the lights themselves
+  if (!isRest) {
+    auto* const more = new QToolButton;
+    more->setText("Lights");
+    more->setPopupMode(QToolButton::InstantPopup);
+    auto* const menu = new QMenu(more);
+    auto const select = [this, group](SelectionAction action) {
+      auto const selected = mCore.getFrameBuffer().getElement(mElements[group]).lightSelect.get();
+      Stack<OpaqueHandle> lights;
+      for (OpaqueHandle const& light : selected.includedNodes.get()) lights.push_back(light);
+      VfbUser(mWindow).selectLights(lights, action);
+    };
+    menu->addAction("Select", this, [select] { select(SelectionAction::Replace); });
+    menu->addAction("Add to selection", this, [select] { select(SelectionAction::Add); });
+    menu->addAction("Remove from selection", this, [select] { select(SelectionAction::Remove); });
+    menu->addSeparator();
+    menu->addAction("Bake: give them this colour and intensity", this, [this, group] {
+      Values values = read();
+      auto const lights = mCore.getFrameBuffer().getElement(mElements[group]).lightSelect.get();
+      if (!VfbUser(mWindow).bakeLightMix(lights, values.colors[group], values.intensities[group])) return;
+      refresh();
+    });
+    more->setMenu(menu);
+    head->addWidget(more);
+  }
+
+  mReloads.push_back([=](Values const& values) {
+    QSignalBlocker const quietOn(on), quietField(field), quietSlider(slider);
+    on->setChecked(values.on[group]);
+    QPixmap swatch(20, 12);
+    swatch.fill(toQt(values.colors[group]));
+    color->setIcon(swatch);
+    color->setIconSize(swatch.size());
+    if (slider->isSliderDown() || field->hasFocus()) return;
+    field->setValue(values.intensities[group]);
+    slider->setValue(int(values.intensities[group] / SLIDER_END * SLIDER_STEPS));
+  });
+  return row;
+}
+
+}
