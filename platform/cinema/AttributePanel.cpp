@@ -1,5 +1,6 @@
 #include "cinema/AttributePanel.h"
 
+#include <QWidget>
 #include <algorithm>
 #include <functional>
 
@@ -62,6 +63,8 @@ void AttributePanel::Maximise(const DescID& id, Bool on) {
   if (row && row->gui && row->gui->SupportLayoutSwitch()) row->gui->SetLayoutMode(on ? Maximised : Minimised);
 }
 
+Bool AttributePanel::Reveal(const DescID& id) { return mPanel.FindControl(id, true); }
+
 Bool AttributePanel::Enter(const DescID& id, const GeData& value) {
   PanelControl* const control = mPanel.FindControl(id, true);
   return control && IsReachable(*control->gadget->widget) && control->gadget->Enter(value);
@@ -70,6 +73,18 @@ Bool AttributePanel::Enter(const DescID& id, const GeData& value) {
 String AttributePanel::GetText(const DescID& id) {
   PanelControl const* const control = mPanel.FindControl(id);
   return control ? control->gadget->GetText() : String();
+}
+
+Bool AttributePanel::GetPlace(const DescID& id, Int32* x, Int32* y, Int32* w, Int32* h) {
+  PanelControl const* const control = mPanel.FindControl(id, true);
+  if (!control || !control->gadget->widget->isVisible()) return false;
+  QWidget const& widget = *control->gadget->widget;
+  QPoint const place = widget.mapTo(widget.window(), QPoint());
+  *x = place.x();
+  *y = place.y();
+  *w = widget.width();
+  *h = widget.height();
+  return true;
 }
 
 // --- in dialogs ---

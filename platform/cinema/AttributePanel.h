@@ -29,9 +29,11 @@ class AttributePanel {
   Bool Press(Int32 button);
   void Maximise(const DescID& id, Bool on);
 
-  // By mouse and keyboard in the control itself; groups around it are opened. False: a user could not do this.
+  Bool Reveal(const DescID& id);  // opens the groups around it; false: it is hidden, or there is no control for it
+  // By mouse and keyboard in the control itself, once it is revealed. False: a user could not do this.
   Bool Enter(const DescID& id, const GeData& value);
   String GetText(const DescID& id);  // what stands in the control; empty: it is not on screen
+  Bool GetPlace(const DescID& id, Int32* x, Int32* y, Int32* w, Int32* h);  // of the control, in its window
 
  private:
   Panel& mPanel;

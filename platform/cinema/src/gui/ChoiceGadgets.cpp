@@ -1,5 +1,4 @@
 // One of several: a list that opens, or buttons that release each other.
-#include <QAbstractItemView>
 #include <QButtonGroup>
 #include <QComboBox>
 #include <QGridLayout>
@@ -52,16 +51,7 @@ class Choice : public Gadget {
     mBox->clear();
     return true;
   }
-  Bool Enter(GeData const& value) override {
-    int const index = mBox->findData(value.GetInt32());
-    if (index < 0) return false;
-    Hand::Click(*mBox);
-    QAbstractItemView& list = *mBox->view();
-    for (int steps = mBox->count(); steps > 0 && list.currentIndex().row() != index; --steps)
-      Hand::Key(*list.window(), list.currentIndex().row() < index ? Key::Down : Key::Up);
-    Hand::Key(*list.window(), Key::Enter);
-    return mBox->currentIndex() == index;
-  }
+  Bool Enter(GeData const& value) override { return Hand::Choose(*mBox, mBox->findData(value.GetInt32())); }
   String GetText() const override { return FromQt(mBox->currentText()); }
 
  private:

@@ -11,8 +11,8 @@
 using GadgetMaker = std::unique_ptr<Gadget>(GadgetOrder const&);
 GadgetMaker MakeGroup, MakeLabel, MakeParagraph, MakeTextField, MakeButton, MakeMenuButton, MakeSwitch, MakeNumber,
     MakeSlider, MakeChoice, MakeRadio, MakeColourField, MakeColourPicker, MakeLine, MakeProgressBar, MakeInnerDialog,
-    MakePluginGui, MakeArea, MakeLink, MakeDescription, MakeTree,
-    MakeTable;
+    MakePluginGui, MakeArea, MakeLink, MakeDescription, MakeVector, MakeTime, MakeUnit, MakePriority, MakeDate,
+    MakeFileField, MakeNodeList, MakeGradient, MakeCurve, MakeTree, MakeTable;
 GadgetMaker MakeIconButton, MakeHyperLink, MakeHtmlViewer;
 
 namespace {
@@ -47,6 +47,16 @@ constexpr GadgetRow Rows[] = {
     {GuiId::Link, DataType::Link, "", MakeLink},
     {GadgetKind::ShaderSlot, 0, "", MakeLink},
     {GuiId::Description, 0, "", MakeDescription},
+    {GuiId::FileName, DataType::Filename, "filename", MakeFileField},
+    {GuiId::Vector, DataType::Vector, "", MakeVector},
+    {GuiId::Time, DataType::Time, "", MakeTime},
+    {GuiId::Date, 1009398, "", MakeDate},
+    {1000481, 1000481, "", MakeGradient},  // custom data, with controls of the same number
+    {1009060, 1009060, "", MakeCurve},
+    {1009290, 1009290, "", MakeNodeList},
+    {200000027, 200000027, "", MakeNodeList},
+    {200000275, 200000275, "", MakeUnit},
+    {1009369, 1009369, "", MakePriority},
     {GuiId::TreeView, 0, "", MakeTree},
     {GadgetKind::Table, 0, "", MakeTable},
     {GuiId::ProgressBar, 0, "", MakeProgressBar},

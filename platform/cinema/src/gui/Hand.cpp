@@ -1,6 +1,8 @@
 #include "cinema/src/gui/Hand.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
+#include <QComboBox>
 #include <QLineEdit>
 #include <QMouseEvent>
 #include <QPointer>
@@ -142,4 +144,14 @@ void Hand::Type(QWidget& field, String const& text) {
   if (text.IsEmpty()) Key(field, ::Key::Delete);
   for (Int64 i = 0; target && i < text.GetLength(); ++i) Key(field, Int32(text[i]), {}, text.SubStr(i, 1));
   if (target) Key(field, ::Key::Tab);
+}
+
+Bool Hand::Choose(QComboBox& box, int index) {
+  if (index < 0 || index >= box.count()) return false;
+  Click(box);
+  QAbstractItemView& list = *box.view();
+  for (int steps = box.count(); steps > 0 && list.currentIndex().row() != index; --steps)
+    Key(*list.window(), list.currentIndex().row() < index ? ::Key::Down : ::Key::Up);
+  Key(*list.window(), ::Key::Enter);
+  return box.currentIndex() == index;
 }

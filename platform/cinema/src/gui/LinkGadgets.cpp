@@ -21,15 +21,15 @@
 #include "cinema/src/gui/Gadgets.h"
 #include "cinema/src/gui/Hand.h"
 #include "cinema/src/gui/HostStyle.h"
+#include "cinema/src/gui/LinkRules.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/NodePictures.h"
 #include "cinema/src/gui/ToQt.h"
 
 namespace {
 
-constexpr Int32 CopyShader = 99989, UseFile = 99990, ClearLink = 99992;  // entries of the shader menu
-constexpr Int32 FirstNode = 900000;                                      // of a menu of nodes
-constexpr Int32 Nodes = 201, File = 202;                                 // what is dropped
+constexpr Int32 CopyShader = 99989, UseFile = 99990, ClearShader = 99992;  // entries of the shader menu
+constexpr Int32 Nodes = 201, File = 202;                                   // what is dropped
 
 class Link;
 
@@ -77,7 +77,8 @@ class Link : public Gadget {
   Link(GadgetOrder const& order, LinkBox* box)
       : Gadget(order, box),
         mBox(box),
-        mSettings(order.settings),
+        mRules(order.settings, *this),
+        mLabel(ToQt(order.settings.GetString(DescKey::Name))),
         mTakesShaders(order.settings.GetBool(DescKey::TakesShaders)) {
     box->link = this;
   }
@@ -99,7 +100,7 @@ class Link : public Gadget {
     }
     AtomArray nodes;
     nodes.Append(value.GetLink(nullptr));
-    if (!nodes.At(0)) return Choose(ClearLink);
+    if (!nodes.At(0)) return Replace(nullptr);
     DropTarget& target = *mBox;
     return target.Hover({Nodes, &nodes}, 1, 1) == Cursor::DropAccepted && target.Take({Nodes, &nodes}, 1, 1);
   }
@@ -118,36 +119,31 @@ class Link : public Gadget {
   }
 
   void OpenMenu() {
+    if (!mTakesShaders) {
+      Bool cleared = false;
+      BaseList2D* const chosen = mRules.Ask(*mBox, &cleared);
+      if (chosen || cleared) Replace(chosen);
+      return;
+    }
     BaseContainer menu;
-    BaseList2D* const node = owner ? owner->GetNode() : nullptr;
-    if (mTakesShaders)
-      FillShaderMenu(menu, static_cast<BaseShader*>(mTarget.ForceGetLink()), node, 0);
-    else
-      FillNodeMenu(menu);
+    FillShaderMenu(menu, static_cast<BaseShader*>(mTarget.ForceGetLink()), owner ? owner->GetNode() : nullptr, 0);
     QPoint const below = mBox->mapToGlobal(mBox->GetArrowPlace().bottomLeft());
-    if (Int32 const chosen = ShowPopupMenu(nullptr, below.x(), below.y(), menu)) Choose(chosen);
+    Int32 const chosen = ShowPopupMenu(nullptr, below.x(), below.y(), menu);
+    if (chosen == ClearShader)
+      Clear();
+    else if (chosen)
+      MakeShader(chosen, nullptr, nullptr);
   }
+  void Clear() { Replace(nullptr); }
 
-  Bool Choose(Int32 entry) {
-    if (entry == ClearLink) return Replace(nullptr);
-    if (mTakesShaders) return MakeShader(entry, nullptr, nullptr);
-    auto const index = std::size_t(entry - FirstNode);
-    return index < mOffered.size() && Replace(mOffered[index].ForceGetLink());
-  }
-
-  // The first of the dropped nodes that may be linked; null: none.
-  BaseList2D* FindFitting(DragContent const& content) const {
-    auto const* const nodes = content.type == Nodes ? static_cast<AtomArray const*>(content.object) : nullptr;
-    for (Int32 i = 0; nodes && i < nodes->GetCount(); ++i)
-      if (auto* const node = static_cast<BaseList2D*>(nodes->At(i)); node && Takes(*node)) return node;
-    return nullptr;
-  }
+  Bool Fits(DragContent const& content) const { return TakesFile(content) || !mRules.FindFitting(content).empty(); }
   Bool TakesFile(DragContent const& content) const { return mTakesShaders && content.type == File; }
 
   Bool Drop(DragContent const& content) {
     if (TakesFile(content)) return MakeShader(UseFile, static_cast<Filename const*>(content.object), nullptr);
-    BaseList2D* const node = FindFitting(content);
-    if (!node) return false;
+    std::vector<BaseList2D*> const fitting = mRules.FindFitting(content);
+    if (fitting.empty()) return false;
+    BaseList2D* const node = fitting.front();
     // A shader belongs to one node: others get a copy.
     BaseList2D const* const around = owner ? owner->GetNode() : nullptr;
     if (mTakesShaders && node->GetMain() != around)
@@ -156,40 +152,6 @@ class Link : public Gadget {
   }
 
  private:
-  Bool Takes(BaseList2D& node) const {
-    auto const isListed = [&](Int32 key) {
-      BaseContainer const* const types = mSettings.FindContainer(key);
-      for (Int32 i = 0; types && types->DataAt(i); ++i)
-        if (node.IsInstanceOf(types->IdAt(i))) return true;
-      return false;
-    };
-    if (mTakesShaders && !node.IsInstanceOf(NodeType::Shader)) return false;
-    if (mSettings.FindContainer(DescKey::Accept) && !isListed(DescKey::Accept)) return false;
-    if (isListed(DescKey::Refuse)) return false;
-    LinkCheckData check{.id = id, .element = &node};
-    if (BaseList2D* const around = owner ? owner->GetNode() : nullptr) around->Message(NodeMessage::LinkCheck, &check);
-    return check.result;
-  }
-
-  // What of the document fits, for those who don't drag.
-  void FillNodeMenu(BaseContainer& menu) {
-    constexpr std::size_t Most = 40;
-    mOffered.clear();
-    menu.SetString(ClearLink, "Clear");
-    menu.Append(0, String());
-    BaseList2D* const around = owner ? owner->GetNode() : nullptr;
-    BaseDocument* const document = around ? around->GetDocument() : GetActiveDocument();
-    auto const offer = [&](BaseList2D& node) {
-      if (&node != document && node.GetKind() != NodeType::Shader && mOffered.size() < Most && Takes(node)) {
-        String const name = node.GetName().IsEmpty() ? node.GetTypeName() : node.GetName();
-        menu.SetString(FirstNode + Int32(mOffered.size()), name);
-        mOffered.emplace_back().SetLink(&node);
-      }
-      return mOffered.size() < Most;
-    };
-    if (document) NodeCore::Walk(document, offer);
-  }
-
   Bool MakeShader(Int32 order, Filename const* file, BaseShader const* source) {
     BaseList2D* const node = owner ? owner->GetNode() : nullptr;
     if (!node) return false;
@@ -245,17 +207,16 @@ class Link : public Gadget {
     mBox->name = mIsMixed ? "various" : target ? ToQt(target->GetName()) : "none";
     if (mBox->name.isEmpty()) mBox->name = ToQt(target->GetTypeName());
     mBox->picture = target && !mIsMixed ? PictureOf(*target, mBox->sizeHint().height() - 4) : QPixmap();
-    String const label = mSettings.GetString(DescKey::Name);
-    mBox->setToolTip(kind == GadgetKind::ShaderSlot ? ToQt(label) + (target ? ": " + mBox->name : "") : QString());
+    mBox->setToolTip(kind == GadgetKind::ShaderSlot ? mLabel + (target ? ": " + mBox->name : "") : QString());
     mBox->update();
   }
 
   LinkBox* const mBox;
-  BaseContainer const mSettings;
+  LinkRules const mRules;
+  QString const mLabel;
   Bool const mTakesShaders;
   BaseLink mTarget;
   Bool mIsMixed = false;
-  std::vector<BaseLink> mOffered;  // in the menu
 };
 
 void LinkBox::paintEvent(QPaintEvent*) {
@@ -292,13 +253,13 @@ void LinkBox::keyPressEvent(QKeyEvent* event) {
   if (event->key() == Qt::Key_Space || event->key() == Qt::Key_Down)
     link->OpenMenu();
   else if (event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace)
-    link->Choose(ClearLink);
+    link->Clear();
   else
     QWidget::keyPressEvent(event);
 }
 
 Int32 LinkBox::Hover(DragContent const& content, int, int) {
-  Bool const fits = isEnabled() && (link->TakesFile(content) || link->FindFitting(content));
+  Bool const fits = isEnabled() && (link->Fits(content));
   SetDropping(fits);
   return fits ? Cursor::DropAccepted : Cursor::Forbidden;
 }

@@ -1,10 +1,8 @@
 // Numbers: a field with arrows, and a slider behind it where there is a range for one.
-#include <QAbstractSpinBox>
 #include <QHBoxLayout>
 #include <QLineEdit>
 #include <QMouseEvent>
 #include <QPainter>
-#include <QWheelEvent>
 #include <algorithm>
 #include <climits>
 #include <cmath>
@@ -14,77 +12,10 @@
 #include "cinema/src/gui/Gadgets.h"
 #include "cinema/src/gui/Hand.h"
 #include "cinema/src/gui/Look.h"
-#include "cinema/src/gui/NumberFormat.h"
+#include "cinema/src/gui/NumberField.h"
 #include "cinema/src/gui/ToQt.h"
 
 namespace {
-
-// The value, which the text only shows: rounding it for the eye changes nothing.
-class NumberField : public QAbstractSpinBox {
- public:
-  explicit NumberField(std::function<void(Float)> changed) : mChanged(std::move(changed)) {
-    setFocusPolicy(Qt::StrongFocus);
-    setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
-    connect(this, &QAbstractSpinBox::editingFinished, [this] { TakeText(); });
-    Show();
-  }
-  NumberFormat format;
-
-  Float GetNumber() const { return mNumber; }
-  QLineEdit& GetEdit() const { return *lineEdit(); }
-  void SetNumber(Float number, bool isMixed) {
-    mNumber = number;
-    mIsMixed = isMixed;
-    // What the user is typing stays until it is finished.
-    if (!lineEdit()->isModified() || !hasFocus()) Show();
-  }
-  void Change(Float number) {
-    if (format.isWhole) number = std::round(number);
-    bool const isNew = mIsMixed || number != mNumber;
-    mNumber = number;
-    mIsMixed = false;
-    Show();
-    if (isNew) mChanged(number);
-  }
-  QSize sizeHint() const override { return {Look::Scaled(Look::NumberWidth), Look::Scaled(Look::RowHeight)}; }
-  QSize minimumSizeHint() const override { return {Look::Scaled(40), Look::Scaled(Look::RowHeight)}; }
-
- private:
-  void Show() {
-    lineEdit()->setText(mIsMixed ? QString() : ToQt(format.Write(mNumber)));
-    lineEdit()->setPlaceholderText(mIsMixed ? "various" : "");
-    lineEdit()->setCursorPosition(0);
-  }
-  void TakeText() {
-    if (!lineEdit()->isModified()) return;
-    Float number = 0;
-    if (format.Parse(FromQt(lineEdit()->text()), number))
-      Change(std::clamp(number, format.hardMin, format.hardMax));
-    else
-      Show();
-  }
-  void stepBy(int steps) override {
-    TakeText();
-    // A value beyond the range was typed on purpose: arrows lead back, never jump.
-    Float const low = std::min(format.softMin, mNumber), high = std::max(format.softMax, mNumber);
-    Change(std::clamp(mNumber + steps * format.step, low, high));
-  }
-  StepEnabled stepEnabled() const override {
-    return (mIsMixed || mNumber > format.softMin ? StepDownEnabled : StepNone) |
-           (mIsMixed || mNumber < format.softMax ? StepUpEnabled : StepNone);
-  }
-  void wheelEvent(QWheelEvent* event) override { hasFocus() ? QAbstractSpinBox::wheelEvent(event) : event->ignore(); }
-  void keyPressEvent(QKeyEvent* event) override {
-    // Enter first takes the number; only without a new one it means the dialog.
-    bool const isTyped = lineEdit()->isModified();
-    QAbstractSpinBox::keyPressEvent(event);
-    if (isTyped && (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)) event->accept();
-  }
-
-  std::function<void(Float)> const mChanged;
-  Float mNumber = 0;
-  bool mIsMixed = false;
-};
 
 // A thin bar, filled up to the value, with a grip.
 class Slider : public QWidget {
@@ -176,14 +107,7 @@ class Number : public Gadget {
     mField->format.Read(entry);
     if (mSlider) mSlider->setVisible(mField->format.HasRange());
   }
-  Bool Enter(GeData const& value) override {
-    NumberFormat const& format = mField->format;
-    Float const number = value.GetFloat();
-    if (number < format.hardMin || number > format.hardMax) return false;
-    // All digits, where the field would show fewer.
-    Hand::Type(mField->GetEdit(), FloatToString(number * format.factor, format.isWhole ? 0 : 15));
-    return true;
-  }
+  Bool Enter(GeData const& value) override { return mField->Type(value.GetFloat()); }
   String GetText() const override { return FromQt(mField->GetEdit().text()); }
 
  private:

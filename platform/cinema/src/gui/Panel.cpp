@@ -177,12 +177,20 @@ Bool Panel::Press(Int32 button) {
 Bool Panel::Hear(Gadget& from, BaseContainer const& message) {
   if (message.GetId() != BFM_ACTION) return false;
   if (from.kind == GadgetKind::Button) return Press(from.id);
+  ForgetShown(from);
   return Store(from.id, message.GetData(BFM_ACTION_VALUE));
+}
+
+// The control shows what the user wants. It is told what the node made of that, also when this is the old value.
+void Panel::ForgetShown(Gadget const& gadget) {
+  PanelControl* const control = FindControl(gadget.id);
+  if (control && control->gadget.get() == &gadget) control->shown = {};
 }
 
 // All steps of a drag are one for the user.
 void Panel::Hold(Gadget& gadget, Bool on) {
   if (on == Bool(mHeld)) return;
+  ForgetShown(gadget);
   mHeld = on ? &gadget : nullptr;
   if (on) {
     AtomArray const nodes = GetNodes();
@@ -253,8 +261,8 @@ void Panel::Forget() {
 void Panel::Arrange(QWidget& content, Lines& lines, std::vector<PanelItem> const& items, int level) {
   auto* const column = static_cast<QVBoxLayout*>(content.layout());
   Lines former = std::exchange(lines, {});
-  Bool const leavesRoom = std::ranges::any_of(
-      items, [](PanelItem const& item) { return !item.IsGroup() && item.IsShown() && !item.beside.empty(); });
+  Bool const leavesRoom =
+      std::ranges::any_of(items, [](PanelItem const& item) { return item.IsShown() && item.HasSlot(); });
   int place = level == 0 && mHead ? 1 : 0;
   for (PanelItem const& item : items) {
     if (!item.IsShown()) continue;
@@ -273,6 +281,8 @@ void Panel::Arrange(QWidget& content, Lines& lines, std::vector<PanelItem> const
     ++place;
     if (item.IsGroup()) UpdateGroup(line, item, level);
   }
+  for (std::size_t i = 0; level > 0 && i < lines.size(); ++i)
+    if (lines[i]->end) lines[i]->end->setVisible(i + 1 < lines.size() && !lines[i + 1]->item.IsGroup());
   for (auto const& line : former)
     if (line) Drop(*line);
 }
@@ -294,6 +304,14 @@ std::unique_ptr<PanelLine> Panel::MakeGroup(PanelItem const& item, int level) {
         Refresh();
       });
   line->widget = group.whole;
+  if (level > 0) {
+    auto* const end = new QFrame;
+    end->setFrameShape(QFrame::HLine);
+    end->setFrameShadow(QFrame::Plain);
+    end->setForegroundRole(QPalette::Mid);
+    end->setFixedHeight(Look::Scaled(7));
+    group.whole->layout()->addWidget(line->end = end);
+  }
   line->fold = group.fold;
   for (PanelItem const& beside : line->item.beside)
     if (PanelControl const* const control = AddControl(*line, beside))

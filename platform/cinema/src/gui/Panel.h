@@ -27,7 +27,7 @@ struct PanelLine {
 
   // of a group
   std::function<void(Bool isOpen, Bool canOpen)> fold;
-  QWidget* content = nullptr;
+  QWidget *content = nullptr, *end = nullptr;  // end: a line, where something follows that does not belong to it
   Bool isOpen = false, isOn = true;
   std::vector<std::unique_ptr<PanelLine>> lines;  // empty until it is opened
 };
@@ -74,6 +74,7 @@ class Panel : public GadgetOwner {
   void RememberStart(PanelItem const& item, int level);
   PanelControl* AddControl(PanelLine& line, PanelItem const& item);  // null: there is none for it
   void ShowValues(PanelLine& line);
+  void ForgetShown(Gadget const& gadget);
   void Drop(PanelLine& line);
   void Clear();
   UInt32 GetChange() const;

@@ -32,7 +32,13 @@ class Reader {
       if (auto const found = mSwitches.find(item.id[0].id); item.IsGroup() && found != mSwitches.end())
         item.beside.push_back(Make(*found->second, around));
       Read(entry->GetDown(), item);
-      PanelItem* const line = item.id[0].id == Name ? &root : FindLineFor(item, around);
+      if (item.IsGroup() && item.beside.empty() && item.settings.GetString(DescKey::Name).IsEmpty()) {
+        // No name, no bar: only a way to hide several entries at once.
+        std::ranges::move(item.items, std::back_inserter(around.items));
+        continue;
+      }
+      PanelItem* line = item.id[0].id == Name ? &root : FindLineFor(item, around);
+      if (!line) line = FindRowFor(item, around);
       (line ? line->beside : around.items).push_back(std::move(item));
     }
   }
@@ -56,9 +62,28 @@ class Reader {
     return takesTexture && line.beside.empty() && line.isHidden == item.isHidden ? &line : nullptr;
   }
 
+  // Check boxes with their names, as many beside each other as the group says; and buttons.
+  static PanelItem* FindRowFor(PanelItem& item, PanelItem& around) {
+    constexpr Int32 ButtonsInRow = 2;
+    Int32 const type = item.id[0].dataType;
+    Int32 const columns = type == DataType::Button   ? ButtonsInRow
+                          : type == DataType::Switch ? around.settings.GetInt32(DescKey::Columns)
+                                                     : 0;
+    if (columns < 2) return nullptr;
+    item.settings.SetInt32(DescKey::Columns, columns);
+    if (around.items.empty()) return nullptr;
+    PanelItem& line = around.items.back();
+    Bool const isSame = line.id[0].dataType == type && line.isHidden == item.isHidden;
+    return isSame && Int32(line.beside.size()) < columns - 1 ? &line : nullptr;
+  }
+
   std::map<Int32, Description::Entry*> mSwitches;  // by the group that they switch
 };
 
+}
+
+Bool PanelItem::HasSlot() const {
+  return !IsGroup() && !beside.empty() && beside.front().settings.GetBool(DescKey::TakesShaders);
 }
 
 // The switch of a group can be seen while the group itself is hidden.

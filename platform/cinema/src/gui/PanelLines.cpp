@@ -19,6 +19,9 @@ constexpr int Gap = 6;
 constexpr Int32 GetKeptData = FourCC("layG"), KeptData = FourCC("slda");
 std::map<std::pair<Int32, Int32>, BaseContainer> gKeptData;
 
+// Buttons, and check boxes that stand beside each other.
+Bool HasOwnText(PanelItem const& item) { return item.settings.GetInt32(DescKey::Columns) > 1; }
+
 Int32 UsualGui(Int32 dataType) { return Description::GetDefaults(dataType).GetInt32(DescKey::Gui); }
 
 }
@@ -37,27 +40,26 @@ std::unique_ptr<PanelLine> Panel::MakeLine(PanelItem const& item, Bool leavesRoo
   Int32 const dataType = item.id[0].dataType;
   Bool const isWide = dataType == DataType::StaticText || dataType == DataType::Separator;
   if (!isWide && !name.IsEmpty()) {
-    QLabel* const label = Look::MakeLabel(dataType == DataType::Button ? String() : name);
-    label->setFixedWidth(Look::Scaled(Look::LabelWidth));
+    QLabel* const label = Look::MakeLabel(HasOwnText(item) ? String() : name);
+    label->setFixedSize(Look::Scaled(Look::LabelWidth), Look::Scaled(Look::RowHeight));
     label->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     line->label = label;
     row->addWidget(label, 0, Qt::AlignTop);
-    label->setFixedHeight(Look::Scaled(Look::RowHeight));
   }
 
-  PanelControl* const control = AddControl(*line, line->item);
-  if (control) row->addWidget(control->gadget->widget, 1);
-  if (dataType == DataType::Button) row->addStretch(1);
-
   // Textures stand below each other at the end of the lines.
+  Bool const isButton = dataType == DataType::Button;
+  if (PanelControl* const control = AddControl(*line, line->item)) row->addWidget(control->gadget->widget, !isButton);
   for (PanelItem const& beside : line->item.beside)
-    if (PanelControl* const slot = AddControl(*line, beside)) row->addWidget(slot->gadget->widget);
-  if (leavesRoom && item.beside.empty() && !isWide) row->addSpacing(Look::Scaled(Look::SlotWidth + Gap));
+    if (PanelControl* const control = AddControl(*line, beside))
+      row->addWidget(control->gadget->widget, beside.id[0].dataType == DataType::Switch);
+  if (isButton) row->addStretch(1);
+  if (leavesRoom && !item.HasSlot() && !isWide) row->addSpacing(Look::Scaled(Look::SlotWidth + Gap));
   return line;
 }
 
 PanelControl* Panel::AddControl(PanelLine& line, PanelItem const& item) {
-  Bool const isSlot = &item != &line.item && !line.item.IsGroup();
+  Bool const isSlot = line.item.HasSlot() && &item != &line.item;
   BaseList2D* const node = GetNode();
   BaseContainer settings = item.settings;
   auto const kept = gKeptData.find({node ? node->GetType() : 0, item.id[0].id});
@@ -71,7 +73,7 @@ PanelControl* Panel::AddControl(PanelLine& line, PanelItem const& item) {
                     .value = ReadValue(item, isMixed),
                     .dialog = mDialog};
   Int32 const dataType = item.id[0].dataType;
-  if (dataType == DataType::Button || dataType == DataType::StaticText) order.text = settings.GetString(DescKey::Name);
+  if (HasOwnText(item) || dataType == DataType::StaticText) order.text = settings.GetString(DescKey::Name);
   if (dataType == DataType::StaticText) order.kind = GadgetKind::Paragraph;
   std::unique_ptr<Gadget> gadget = MakeGadget(order);
   if (!gadget) {

@@ -30,10 +30,18 @@ class TextField : public Gadget {
  public:
   TextField(GadgetOrder const& order, QLineEdit* edit) : Gadget(order, edit), mEdit(edit) {
     edit->setText(ToQt(order.text));
-    QObject::connect(edit, &QLineEdit::textEdited, [this](QString const& text) { Report(FromQt(text)); });
+    // Dialogs hear of every letter; a parameter is edited when the text is finished.
+    if (kind == GuiId::Text)
+      QObject::connect(edit, &QLineEdit::editingFinished, [this] {
+        if (mEdit->isModified()) Report(GetText());
+        mEdit->setModified(false);
+      });
+    else
+      QObject::connect(edit, &QLineEdit::textEdited, [this](QString const& text) { Report(FromQt(text)); });
   }
   GeData GetValue() const override { return GetText(); }
   Bool SetValue(GeData const& value, Bool mixed) override {
+    if (kind == GuiId::Text && mEdit->hasFocus() && mEdit->isModified()) return true;
     QString const text = mixed ? QString() : ToQt(value.GetString());
     mEdit->setPlaceholderText(mixed ? "various" : "");
     // Writing the same again would move the cursor under the user's hands.
