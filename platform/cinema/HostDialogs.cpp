@@ -7,6 +7,7 @@
 #include "cinema/GeResource.h"
 #include "cinema/src/HostState.h"
 #include "cinema/src/UserScript.h"
+#include "cinema/src/gui/Boxes.h"
 
 namespace {
 
@@ -26,10 +27,11 @@ AnswerCheck OfType(Int32 type) {
 
 }  // namespace
 
-// Nobody sits at this host: the script answers, and the console shows what it was asked.
-Bool GeOutString(const String& text, Int32) {
+// The console keeps what was asked.
+Bool GeOutString(const String& text, Int32 flags) {
   GePrint(text);
-  GeData const answer = AskUser(Ask::Message, {.text = text}, OfType(DataType::Integer));
+  GeData const answer =
+      AskUser(Ask::Message, {.text = text}, OfType(DataType::Integer), [&] { return Boxes::Tell(text, flags); });
   return HasInterface() && (answer.GetType() == DataType::None || answer.GetBool());
 }
 
@@ -37,18 +39,20 @@ Bool QuestionDialog(Int32 stringId) { return QuestionDialog(GeLoadString(stringI
 
 Bool QuestionDialog(const String& text) {
   GePrint(text);
-  return AskUser(Ask::Question, {.text = text}, OfType(DataType::Integer)).GetBool();
+  auto const askPerson = [&] { return Boxes::AskYesOrNo(text); };
+  return AskUser(Ask::Question, {.text = text}, OfType(DataType::Integer), askPerson).GetBool();
 }
 
 Bool AskName(String& text) {
-  GeData const answer = AskUser(Ask::Rename, {.text = text}, OfType(DataType::String));
+  GeData const answer =
+      AskUser(Ask::Rename, {.text = text}, OfType(DataType::String), [&] { return Boxes::AskText(text); });
   if (answer.GetType() == DataType::None) return false;
   text = answer.GetString();
   return true;
 }
 
 Bool AskColor(Vector& color) {
-  GeData const answer = AskUser(Ask::Color, {}, OfType(DataType::Vector));
+  GeData const answer = AskUser(Ask::Color, {}, OfType(DataType::Vector), [&] { return Boxes::AskColor(color); });
   if (answer.GetType() == DataType::None) return false;
   color = answer.GetVector();
   return true;
@@ -56,12 +60,14 @@ Bool AskColor(Vector& color) {
 
 Bool Filename::FileSelect(Int32, Int32 mode, String const& title, String const& forcedSuffix) {
   constexpr Int32 Save = 1;
-  GeData const answer = AskUser(Ask::File, {.title = title}, [&](GeData const& given) {
+  auto const askPerson = [&] { return Boxes::AskFile(*this, mode == Save, title, forcedSuffix); };
+  auto const check = [&](GeData const& given) {
     Filename file = given.GetType() == DataType::String ? Filename(given.GetString()) : given.GetFilename();
     if (!file.IsSet()) return GeData();
     if (mode == Save && !forcedSuffix.IsEmpty()) file.SetSuffix(forcedSuffix);
     return GeData(file);
-  });
+  };
+  GeData const answer = AskUser(Ask::File, {.title = title}, check, askPerson);
   if (answer.GetType() == DataType::None) return false;
   *this = answer.GetFilename();
   return true;

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 
+#include "cinema/C4DThread.h"
 #include "cinema/Console.h"
 #include "cinema/src/HostState.h"
 #include "cinema/src/JsonValues.h"
@@ -88,11 +89,14 @@ class ScriptReader : JsonValueReader {
 
 }  // namespace
 
-GeData AskUser(Ask kind, UiEvent shown, AnswerCheck const& check) {
+GeData AskUser(Ask kind, UiEvent shown, AnswerCheck const& check, std::function<GeData()> const& askPerson) {
   shown.kind = AskNames[Int32(kind)];
   std::optional<GeData> const given = HasInterface() ? TakeAnswer(kind, shown) : std::nullopt;
   shown.scripted = given.has_value();
-  if (given) shown.answer = check(*given);
+  if (given)
+    shown.answer = check(*given);
+  else if (GeIsMainThread() && IsSomebodyThere())
+    shown.answer = check(askPerson());
 
   // "false" dismisses everything.
   GeData const answer = shown.answer;

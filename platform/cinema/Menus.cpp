@@ -6,7 +6,9 @@
 #include "cinema/GeResource.h"
 #include "cinema/HostInfo.h"
 #include "cinema/src/HostState.h"
+#include "cinema/src/PopupEntry.h"
 #include "cinema/src/UserScript.h"
+#include "cinema/src/gui/Boxes.h"
 
 namespace {
 
@@ -107,25 +109,10 @@ struct ShownPopup {
     }
   }
 
-  void AddEntry(String name, Int32 id, Int32 level, String const& path) {
-    Int32 state = CommandEnabled;
-    if (name == "CMD") {
-      name = CommandName(id);
-      state = CommandState(id);
-    } else if (CutEnd(name, "&d&")) {
-      state = 0;
-    } else if (CutEnd(name, "&c&")) {
-      state = CommandChecked;
-    }
-    text += Indent(level) + EntryLine(name, id, state) + "\n";
-    entries.push_back({path + name, id, state});
-  }
-
-  static Bool CutEnd(String& name, String const& mark) {
-    Int64 const start = name.GetLength() - mark.GetLength();
-    if (start < 0 || !(name.SubStr(start, mark.GetLength()) == mark)) return false;
-    name.Delete(start, mark.GetLength());
-    return true;
+  void AddEntry(String const& written, Int32 id, Int32 level, String const& path) {
+    PopupEntry const entry = ReadPopupEntry(written, id);
+    text += Indent(level) + EntryLine(entry.name, id, entry.state) + "\n";
+    entries.push_back({path + entry.name, id, entry.state});
   }
 
   // An entry that the user can click, by its id or its path.
@@ -138,7 +125,21 @@ struct ShownPopup {
   }
 };
 
+Bool CutEnd(String& name, String const& mark) {
+  Int64 const start = name.GetLength() - mark.GetLength();
+  if (start < 0 || !(name.SubStr(start, mark.GetLength()) == mark)) return false;
+  name.Delete(start, mark.GetLength());
+  return true;
+}
+
 }  // namespace
+
+PopupEntry ReadPopupEntry(String const& text, Int32 id) {
+  if (text == "CMD") return {CommandName(id), CommandState(id)};
+  String name = text;
+  Int32 const state = CutEnd(name, "&d&") ? 0 : CutEnd(name, "&c&") ? CommandChecked : CommandEnabled;
+  return {name, state};
+}
 
 BaseContainer* GetMenuResource(const String& name) {
   HostState* const state = GetHostState();
@@ -150,11 +151,12 @@ BaseContainer* GetMenuResource(const String& name) {
 
 void RebuildMenus() { Host::Get()->Send(BuildMenus); }
 
-Int32 ShowPopupMenu(GeDialog*, Int32, Int32, const BaseContainer& menu, Int32) {
+Int32 ShowPopupMenu(GeDialog*, Int32 x, Int32 y, const BaseContainer& menu, Int32) {
   ShownPopup popup;
   popup.Add(menu, 0, {});
   UiEvent const shown{.text = popup.text, .data = menu};
-  return AskUser(Ask::Popup, shown, [&](GeData const& wanted) { return popup.Choose(wanted); }).GetInt32();
+  auto const check = [&](GeData const& wanted) { return popup.Choose(wanted); };
+  return AskUser(Ask::Popup, shown, check, [&] { return Boxes::Choose(menu, x, y); }).GetInt32();
 }
 
 String DumpMenu(const BaseContainer& menu) {

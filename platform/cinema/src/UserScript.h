@@ -11,8 +11,9 @@
 // Turns the script's answer into what a user could have given; an empty value when no user could.
 using AnswerCheck = std::function<GeData(GeData const& given)>;
 
-// Shows something that wants an answer. Empty value: dismissed, as always in a host without an interface.
-GeData AskUser(Ask kind, UiEvent shown, AnswerCheck const& check);
+// Shows something that wants an answer. What the script leaves open goes to the person at the screen, if somebody is
+// there (Boxes.h). Empty value: dismissed, as always in a host without an interface.
+GeData AskUser(Ask kind, UiEvent shown, AnswerCheck const& check, std::function<GeData()> const& askPerson);
 void ShowToUser(UiEvent shown);  // something that wants none
 void SetShownCursor(Int32 cursor);  // what GetCursor answers; main thread
 

@@ -1,0 +1,104 @@
+#include "cinema/src/gui/Boxes.h"
+
+#include <QApplication>
+#include <QColorDialog>
+#include <QCursor>
+#include <QFileDialog>
+#include <QInputDialog>
+#include <QMenu>
+#include <QMessageBox>
+#include <QScreen>
+
+#include "cinema/CommandData.h"
+#include "cinema/Host.h"
+#include "cinema/src/PopupEntry.h"
+#include "cinema/src/gui/ToQt.h"
+
+namespace {
+
+void Wait(QWidget& window) {
+  while (window.isVisible() && Host::Get()) Host::Get()->Pump(5);
+}
+
+Bool IsConfirmed(QDialog& box) {
+  box.setWindowModality(Qt::ApplicationModal);
+  box.show();
+  Wait(box);
+  return box.result() == QDialog::Accepted;
+}
+
+void Fill(QMenu& shown, BaseContainer const& menu) {
+  constexpr Int32 Separator = 0, Title = 1;
+  for (Int32 i = 0; GeData const* value = menu.DataAt(i); ++i) {
+    Int32 const id = menu.IdAt(i);
+    if (BaseContainer const* const submenu = const_cast<GeData*>(value)->FindContainer()) {
+      Fill(*shown.addMenu(ToQt(submenu->GetString(Title))), *submenu);
+    } else if (id == Separator) {
+      shown.addSeparator();
+    } else if (id != Title) {
+      PopupEntry const entry = ReadPopupEntry(value->GetString(), id);
+      QAction* const action = shown.addAction(ToQt(entry.name).replace('&', "&&"));
+      action->setData(id);
+      action->setEnabled(entry.state & CommandEnabled);
+      action->setCheckable(entry.state == CommandChecked);
+      action->setChecked(entry.state == CommandChecked);
+    }
+  }
+}
+
+}
+
+GeData Boxes::Tell(String const& text, Int32 icon) {
+  constexpr Int32 Stop = 16, Exclamation = 48;
+  QMessageBox box(icon == Stop          ? QMessageBox::Critical
+                  : icon == Exclamation ? QMessageBox::Warning
+                                        : QMessageBox::NoIcon,
+                  "Cinema 4D", ToQt(text), QMessageBox::Ok);
+  box.setTextFormat(Qt::PlainText);
+  IsConfirmed(box);
+  return true;
+}
+
+GeData Boxes::AskYesOrNo(String const& text) {
+  QMessageBox box(QMessageBox::Question, "Cinema 4D", ToQt(text), QMessageBox::Yes | QMessageBox::No);
+  box.setTextFormat(Qt::PlainText);
+  IsConfirmed(box);
+  return Bool(box.clickedButton() == box.button(QMessageBox::Yes));
+}
+
+GeData Boxes::AskText(String const& text) {
+  QInputDialog box;
+  box.setWindowTitle("Rename");
+  box.setLabelText("Name");
+  box.setTextValue(ToQt(text));
+  return IsConfirmed(box) ? GeData(FromQt(box.textValue())) : GeData();
+}
+
+GeData Boxes::AskColor(Vector const& start) {
+  QColorDialog box(ToQt(start));
+  box.setOption(QColorDialog::DontUseNativeDialog);
+  return IsConfirmed(box) ? GeData(FromQt(box.currentColor())) : GeData();
+}
+
+GeData Boxes::AskFile(Filename const& start, Bool isNew, String const& title, String const& suffix) {
+  QFileDialog box(nullptr, ToQt(title));
+  box.setOption(QFileDialog::DontUseNativeDialog);
+  box.setAcceptMode(isNew ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+  box.setFileMode(isNew ? QFileDialog::AnyFile : QFileDialog::ExistingFile);
+  box.setDefaultSuffix(ToQt(suffix));  // so that it asks before it replaces the file that will be written
+  if (start.IsSet()) box.selectFile(ToQt(start.GetString()));
+  if (!IsConfirmed(box) || box.selectedFiles().isEmpty()) return {};
+  return Filename(FromQt(box.selectedFiles().first()));
+}
+
+GeData Boxes::Choose(BaseContainer const& menu, Int32 x, Int32 y) {
+  QMenu shown;
+  Fill(shown, menu);
+  Int32 chosen = 0;
+  QObject::connect(&shown, &QMenu::triggered, [&](QAction* action) { chosen = action->data().toInt(); });
+  QPoint const place(x, y);
+  shown.popup(QGuiApplication::screenAt(place) ? place : QCursor::pos());  // callers have several words for the pointer
+  Wait(shown);
+  QApplication::processEvents();  // the menu closes before it tells what was chosen
+  return chosen ? GeData(chosen) : GeData();
+}

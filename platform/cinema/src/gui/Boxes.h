@@ -1,0 +1,16 @@
+#pragma once
+
+#include "cinema/GeData.h"
+#include "cinema/String.h"
+#include "cinema/Vector.h"
+
+// How the host asks the person at the screen: boxes that wait for them while the main loop runs on. Answers have the
+// form that a script gives them in; empty: dismissed. Main thread; only when IsSomebodyThere.
+namespace Boxes {
+GeData Tell(String const& text, Int32 icon);  // GeOutString's
+GeData AskYesOrNo(String const& text);
+GeData AskText(String const& text);
+GeData AskColor(Vector const& start);
+GeData AskFile(Filename const& start, Bool isNew, String const& title, String const& suffix);
+GeData Choose(BaseContainer const& menu, Int32 x, Int32 y);  // in a pop-up menu: the entry's id
+}
