@@ -126,15 +126,13 @@ void MaterialModel::filter(Category const* category, QString const& words) {
     for (int i = 0; i < int(mCategories.size()); ++i) take(i);  // those without a category come last
 
   // What fits
-  QStringList const wanted = words.simplified().split(' ', Qt::SkipEmptyParts);
+  std::vector<QRegularExpression> wanted;
+  for (QString const& word : words.simplified().split(' ', Qt::SkipEmptyParts))
+    wanted.emplace_back("(?:^|[^\\w])" + QRegularExpression::escape(word),
+                        QRegularExpression::CaseInsensitiveOption | QRegularExpression::UseUnicodePropertiesOption);
   auto const fits = [&](int index) {
     QString const text = toQt(mLibrary->getMaterialName(index)) + " " + mCategories[index];
-    return std::ranges::all_of(wanted, [&](QString const& word) {
-      QRegularExpression const start(
-          "(?:^|[^\\w])" + QRegularExpression::escape(word),
-          QRegularExpression::CaseInsensitiveOption | QRegularExpression::UseUnicodePropertiesOption);
-      return text.contains(start);
-    });
+    return std::ranges::all_of(wanted, [&](QRegularExpression const& word) { return text.contains(word); });
   };
   std::erase_if(candidates, [&](int index) { return !fits(index); });
 
@@ -240,7 +238,8 @@ class BrowserDialog::MaterialList : public QListView {
   void mousePressEvent(QMouseEvent* event) override {
     hover(event->pos());
     mPressed = event->pos();
-    mDragged = event->button() == Qt::LeftButton && !mIsOnMagnifier ? mHovered : QModelIndex();
+    mDragged = QModelIndex();
+    if (event->button() == Qt::LeftButton && !mIsOnMagnifier) mDragged = mHovered;
     QListView::mousePressEvent(event);
     if (event->button() == Qt::LeftButton && mIsOnMagnifier) mDialog.togglePreview(getMaterial(mHovered));
   }

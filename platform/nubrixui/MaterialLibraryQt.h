@@ -2,6 +2,7 @@
 
 #include <QAbstractListModel>
 #include <QPixmap>
+#include <QPointer>
 #include <QWidget>
 #include <vector>
 
@@ -71,7 +72,7 @@ class BrowserDialog : public QWidget {
   void applyFilter();
   void togglePreview(int index);
 
-  MaterialModel* mModel = nullptr;
+  QPointer<MaterialModel> mModel;
   QLineEdit* mSearch;
   QTreeWidget* mCategories;
   QSlider* mSize;

@@ -303,6 +303,7 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
             continue;
           }
           std::lock_guard guard(layout.tiles->locks[tile]);
+          ++layout.tiles->changes;
           auto add = [](Float4& sum, float const* value) {
             for (int channel = 0; channel < 4; ++channel) sum[channel] += value[channel];
           };

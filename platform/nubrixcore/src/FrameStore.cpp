@@ -103,6 +103,7 @@ template<class Change> void FrameStore::changeLayout(Change const& change) {
   auto changed = makeSharedPtr<Layout>(*mLayout);
   change(*changed);
   mLayout = changed;
+  mGlow.reset();
 }
 
 Pixel FrameStore::getSize() const {
@@ -131,6 +132,7 @@ void FrameStore::setSizeAndRegion(Pixel size, FrameRegion const& region) {
     }
   std::lock_guard guard(mLock);
   mLayout = resized;
+  mGlow.reset();
   mRetired.clear();
   mDenoised.reset();
   mContent = {};
@@ -199,6 +201,7 @@ bool FrameStore::hasImage() const { return mFinestStep == 1; }
 void FrameStore::setDisplay(SharedPtr<DisplayChain const> display) {
   std::lock_guard guard(mLock);
   mDisplay = std::move(display);
+  mGlow.reset();
 }
 SharedPtr<DisplayChain const> FrameStore::getDisplay() const {
   std::lock_guard guard(mLock);
@@ -219,6 +222,7 @@ void FrameStore::prepareGuides() {
 void FrameStore::setDenoised(SharedPtr<DenoisedImages const> images) {
   std::lock_guard guard(mLock);
   mDenoised = std::move(images);
+  mGlow.reset();
 }
 void FrameStore::setContent(FileStats const& content) {
   std::lock_guard guard(mLock);
@@ -272,6 +276,7 @@ void FrameStore::Layout::clearPixel(int64_t i) {
 void FrameStore::addTile(Layout& layout, TileSamples const& samples, TilePlan const& plan) {
   int tile = samples.min.y / TileSamples::SIZE * layout.tilesX + samples.min.x / TileSamples::SIZE;
   std::lock_guard guard(layout.tiles->locks[tile]);
+  ++layout.tiles->changes;
   layout.tiles->plans[tile] = plan;
   auto add = [](Float4& sum, Float4 const& value) {
     for (int channel = 0; channel < 4; ++channel) sum[channel] += value[channel];
@@ -309,6 +314,7 @@ void FrameStore::clear(Optional<FrameRegion> const& region) {
     FrameRegion part = intersect(layout->getTile(tile), cleared);
     if (part.min.x >= part.max.x || part.min.y >= part.max.y) continue;
     std::lock_guard guard(layout->tiles->locks[tile]);
+    ++layout->tiles->changes;
     for (int y = part.min.y; y < part.max.y; ++y)
       for (int x = part.min.x; x < part.max.x; ++x) { layout->clearPixel(int64_t(y) * layout->size.x + x); }
   }
@@ -444,6 +450,15 @@ void drawStamp(ImageBuffer& image, StringView text, bool onlyStamp) {
 
 }
 
+SharedPtr<KeptGlow const> FrameStore::findGlow(GlowKey const& key) const {
+  std::lock_guard guard(mLock);
+  return mGlow && mGlow->key == key ? mGlow : SharedPtr<KeptGlow const>();
+}
+void FrameStore::keepGlow(SharedPtr<KeptGlow const> glow) const {
+  std::lock_guard guard(mLock);
+  std::swap(mGlow, glow);  // the former one ends outside the lock
+}
+
 ImageBuffer FrameStore::read(int pass, int flags, FrameRegion const& region, int step) const {
   SharedPtr<Layout> layout = getLayout();
   if (Testing::takeFault(Testing::Fault::ReadRegion)) throw Exception("The frame buffer could not be read");
@@ -504,15 +519,36 @@ ImageBuffer FrameStore::read(int pass, int flags, FrameRegion const& region, int
   ImageBuffer image = collect(wanted);
   if (isChained) {
     display->applyFirst(image, steps);
-    ImageBuffer glow;
-    if (hasGlow && wanted == all)
-      glow = display->makeGlow(image);
-    else if (hasGlow) {
-      ImageBuffer whole = collect(all);
-      display->applyFirst(whole, steps);
-      glow = display->makeGlow(whole);
+    SharedPtr<KeptGlow const> glow;
+    if (hasGlow) {
+      GlowKey const key{layout.get(), display.get(), denoised.get(), layout->tiles->changes, pass, flags, step};
+      glow = findGlow(key);
+      if (!glow) {
+        auto const made = makeSharedPtr<KeptGlow>();
+        made->key = key;
+        made->owners = {layout, display, denoised};
+        ImageBuffer bright = Glow::makeBright(image.fullSize);
+        if (wanted == all) {
+          display->getGlow().gather(image, 0, image.height, bright);
+        } else {
+          // In bands that fit into the processor's memory.
+          int const height = std::max(64, margin * 4 / step), bands = (image.fullSize.y + height - 1) / height;
+          forParts(bands, 1, [&](int first, int end) {
+            for (int band = first; band < end; ++band) {
+              int const start = band * height, last = std::min(start + height, image.fullSize.y);
+              ImageBuffer part =
+                  collect(intersect(all, {{0, start * step - margin}, {layout->size.x, last * step + margin}}));
+              display->applyFirst(part, steps);
+              display->getGlow().gather(part, start, last, bright);
+            }
+          });
+        }
+        made->image = display->getGlow().make(bright);
+        keepGlow(made);
+        glow = made;
+      }
     }
-    display->applyRest(image, steps, hasGlow ? &glow : nullptr);
+    display->applyRest(image, steps, glow ? &glow->image : nullptr);
   }
 
   // Elements are data for compositing, which has an element of its own for the stamp.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "nubrixcore/Core.h"
 #include "nubrixcore/src/PostProcess.h"
 
@@ -75,7 +77,21 @@ struct DenoisedImages : Polymorphic {
 
 struct TileStates : Polymorphic {
   std::unique_ptr<SimpleLock[]> locks;
-  Stack<TilePlan> plans;  // written under the tile's lock by whoever renders it
+  Stack<TilePlan> plans;            // written under the tile's lock by whoever renders it
+  std::atomic<int64_t> changes{0};  // of samples; counted under the tile's lock
+};
+
+// What bloom and glare add to a picture, kept for the next look at a part of it.
+struct GlowKey {
+  void const *layout, *display, *denoised;
+  int64_t changes;
+  int pass, flags, step;
+  bool operator==(GlowKey const&) const = default;
+};
+struct KeptGlow : Polymorphic {
+  GlowKey key;
+  std::array<SharedPtr<Polymorphic const>, 3> owners;  // so that no other object takes the address of one
+  ImageBuffer image;
 };
 
 // The parts of the image that are rendered: quadrangles in fractions of the image, y from the top. Empty: everything.
@@ -146,6 +162,8 @@ class FrameStore final : public IFrameBuffer {
   Expected<MergeResult> addSamples(Io::SeekableBinaryInputStream&, bool takesPlans);
   Expected<MergeResult> addSamples(Io::Path const&, bool takesPlans);
   ImageBuffer read(int pass, int flags, FrameRegion const&, int step) const;
+  SharedPtr<KeptGlow const> findGlow(GlowKey const&) const;  // null: it has to be made
+  void keepGlow(SharedPtr<KeptGlow const>) const;
   template<class Change> void changeLayout(Change const&);  // on a copy that then takes the old one's place
 
   String mCoreName;
@@ -157,6 +175,7 @@ class FrameStore final : public IFrameBuffer {
   SharedPtr<DisplayChain const> mDisplay;
   SharedPtr<RegionMask const> mRegions;
   SharedPtr<DenoisedImages const> mDenoised;
+  mutable SharedPtr<KeptGlow const> mGlow;
   FileStats mContent;
   std::atomic<int> mFinestStep{0};
 };

@@ -88,25 +88,6 @@ void addScaled(ImageBuffer& target, ImageBuffer const& added, float factor) {
     for (int channel = 0; channel < 3; ++channel) target.pixels[i][channel] += added.pixels[i][channel] * factor;
 }
 
-// What is brighter than the threshold.
-ImageBuffer findBright(ImageBuffer const& image, float threshold) {
-  ImageBuffer bright((image.width + SHRINKING - 1) / SHRINKING, (image.height + SHRINKING - 1) / SHRINKING);
-  forParts(bright.height, 4, [&](int first, int end) {
-    for (int y = first; y < end; ++y)
-      for (int x = 0; x < bright.width; ++x) {
-        Float4 sum;
-        for (int row = 0; row < SHRINKING; ++row)
-          for (int column = 0; column < SHRINKING; ++column) {
-            Float4 const& pixel = image.at(std::min(x * SHRINKING + column, image.width - 1),
-                                           std::min(y * SHRINKING + row, image.height - 1));
-            for (int channel = 0; channel < 3; ++channel) sum[channel] += std::max(pixel[channel] - threshold, 0.f);
-          }
-        for (int channel = 0; channel < 3; ++channel) bright.at(x, y)[channel] = sum[channel] / (SHRINKING * SHRINKING);
-      }
-  });
-  return bright;
-}
-
 // The profile of a streak: how much a spot adds at each distance, in straight pieces. The sum over a straight piece
 // follows from sums of sums at its ends, so that a streak costs the same whatever its length.
 class StreakProfile {
@@ -205,8 +186,27 @@ void addStreak(ImageBuffer& target, ImageBuffer const& bright, Glow const& glow,
 
 }
 
-ImageBuffer Glow::make(ImageBuffer const& image) const {
-  ImageBuffer const bright = findBright(image, threshold);
+ImageBuffer Glow::makeBright(Pixel fullSize) {
+  return {(fullSize.x + SHRINKING - 1) / SHRINKING, (fullSize.y + SHRINKING - 1) / SHRINKING};
+}
+
+void Glow::gather(ImageBuffer const& image, int first, int end, ImageBuffer& bright) const {
+  forParts((end - first + SHRINKING - 1) / SHRINKING, 4, [&](int firstLine, int endLine) {
+    for (int y = first / SHRINKING + firstLine; y < first / SHRINKING + endLine; ++y)
+      for (int x = 0; x < bright.width; ++x) {
+        Float4 sum;
+        for (int row = 0; row < SHRINKING; ++row)
+          for (int column = 0; column < SHRINKING; ++column) {
+            Float4 const& pixel = image.at(std::min(x * SHRINKING + column, image.fullSize.x - 1) - image.origin.x,
+                                           std::min(y * SHRINKING + row, image.fullSize.y - 1) - image.origin.y);
+            for (int channel = 0; channel < 3; ++channel) sum[channel] += std::max(pixel[channel] - threshold, 0.f);
+          }
+        for (int channel = 0; channel < 3; ++channel) bright.at(x, y)[channel] = sum[channel] / (SHRINKING * SHRINKING);
+      }
+  });
+}
+
+ImageBuffer Glow::make(ImageBuffer const& bright) const {
   ImageBuffer result(bright.width, bright.height);
   if (bright.pixels.empty()) return result;
   float const reach = size / 100 * float(bright.width);

@@ -21,7 +21,12 @@ struct Glow {
   float rotation = 15, streakBlur = 0.2f;          // degrees; share of the size
   float colorIntensity = 0.3f, colorShift = 0.5f;  // of the spectrum along the streaks
 
-  ImageBuffer make(ImageBuffer const& image) const;             // a quarter as wide and high as the whole image
+  // What is brighter than the threshold is gathered part by part, for a quarter of the resolution. `image` holds at
+  // least the rows `first` to `end` of the whole image, whose number is a multiple of 4 unless they are the last ones.
+  static ImageBuffer makeBright(Pixel fullSize);
+  void gather(ImageBuffer const& image, int first, int end, ImageBuffer& bright) const;
+
+  ImageBuffer make(ImageBuffer const& bright) const;
   static void add(ImageBuffer& part, ImageBuffer const& glow);  // to a part of the image, or all of it
 };
 

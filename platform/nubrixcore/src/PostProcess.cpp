@@ -1,5 +1,8 @@
 #include "nubrixcore/src/PostProcess.h"
 
+#include <array>
+#include <bit>
+
 #include "nubrixcore/src/Hit.h"
 #include "nubrixcore/src/RenderSettings.h"
 #include "tintora/MapMath.h"
@@ -34,13 +37,35 @@ ImageBuffer ImageBuffer::cut(Pixel min, Pixel max) const {
   return part;
 }
 
+namespace {
+
+// The curve of gamma 2.2 in straight pieces, 64 for each power of two: off by less than a hundred-thousandth.
+class DisplayCurve {
+ public:
+  DisplayCurve() {
+    for (uint32_t i = 0; i < mValues.size(); ++i)
+      mValues[i] = std::pow(std::bit_cast<float>((FIRST + i) << DROPPED_BITS), 1 / 2.2f);
+  }
+  float operator()(float value) const {
+    if (!(value > 0)) return 0;
+    uint32_t const bits = std::bit_cast<uint32_t>(value), place = bits >> DROPPED_BITS;
+    if (place < FIRST || place - FIRST + 1 >= mValues.size()) return std::pow(value, 1 / 2.2f);
+    float const share = float(bits & ((1u << DROPPED_BITS) - 1)) * (1.f / (1u << DROPPED_BITS));
+    return MapMath::mix(mValues[place - FIRST], mValues[place - FIRST + 1], share);
+  }
+
+ private:
+  static constexpr uint32_t DROPPED_BITS = 17, FIRST = (127 - 30) << 6;  // from 2^-30 to 2^10
+  std::array<float, (40 << 6) + 1> mValues;
+};
+
+}
+
 void ImageBuffer::encode(bool alphaToo) {
+  static DisplayCurve const curve;
   forParts(height, 8, [&](int first, int end) {
     for (int i = first * width; i < end * width; ++i)
-      for (int channel = 0; channel < (alphaToo ? 4 : 3); ++channel) {
-        float& value = pixels[i][channel];
-        value = value > 0 ? std::pow(value, 1 / 2.2f) : 0;
-      }
+      for (int channel = 0; channel < (alphaToo ? 4 : 3); ++channel) pixels[i][channel] = curve(pixels[i][channel]);
   });
 }
 
@@ -155,7 +180,9 @@ int DisplayChain::getMargin(Steps steps) const {
 void DisplayChain::apply(ImageBuffer& image, Steps steps) const {
   applyFirst(image, steps);
   if (!hasGlow(steps)) return applyRest(image, steps, nullptr);
-  ImageBuffer const glow = makeGlow(image);
+  ImageBuffer bright = Glow::makeBright(image.fullSize);
+  mGlow.gather(image, 0, image.height, bright);
+  ImageBuffer const glow = mGlow.make(bright);
   applyRest(image, steps, &glow);
 }
 

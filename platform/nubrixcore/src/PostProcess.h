@@ -31,7 +31,7 @@ class DisplayChain : public Polymorphic {
   bool hasGlow(Steps steps) const { return mHasGlow && (steps.effects || steps.onlyGlow); }
   int getMargin(Steps) const;
   void applyFirst(ImageBuffer&, Steps) const;  // exposure and sharpening
-  ImageBuffer makeGlow(ImageBuffer const& whole) const { return mGlow.make(whole); }
+  Glow const& getGlow() const { return mGlow; }
   void applyRest(ImageBuffer&, Steps, ImageBuffer const* glow) const;
 
   // The colour that the chain turns into the given one.

@@ -120,8 +120,10 @@ std::shared_ptr<ShownPicture> PictureFetcher::prepare(PictureOrder const& order)
   if (order.max.x > picture->frameSize.x || order.max.y > picture->frameSize.y || part.x < 1 || part.y < 1)
     return picture;
 
-  // Four of the picture's pixels for each on the screen are enough to look smooth.
-  int const step = std::max(1, std::min(part.x / order.size.x, part.y / order.size.y) / 2);
+  // A few of the picture's pixels for each on the screen are enough to look smooth.
+  constexpr float TAKEN = 0.67f;
+  int const step =
+      std::max(1, int(TAKEN * std::min(float(part.x) / float(order.size.x), float(part.y) / float(order.size.y))));
   FrameRegion const region{{order.min.x, picture->frameSize.y - order.max.y},
                            {order.max.x, picture->frameSize.y - order.min.y}};
   RegionPreview<Rgb> const preview = frame.readPreview(order.channel, step, DISPLAY_FLAGS, region);
