@@ -12,7 +12,8 @@ Stack<Io::Path> multiFilenameOpenDlg(WindowHandle parent, String const& title, A
                                      Io::Path const& start);
 
 // Answers the file dialogs in the user's place: from answer() or from the file that the variable KESTAL_DIALOG_SCRIPT
-// names, one dialog per line, its paths separated by tabs. Without an answer a dialog counts as cancelled.
+// names, one dialog per line, its paths separated by tabs. Without an answer the person at the screen is asked; where
+// nobody can see it the dialog counts as cancelled.
 class FileDialogScript {
  public:
   struct Shown {
