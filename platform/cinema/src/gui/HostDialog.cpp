@@ -57,6 +57,8 @@ class DialogWindow : public QWidget {
         dialog && (isEnter || event->key() == Qt::Key_Escape) ? dialog->Find(isEnter ? Ok : Cancel) : nullptr;
     if (button && dialog->buttons & button->id && button->widget->isEnabled())
       button->Press();
+    else if (dialog && dialog->isModal && event->key() == Qt::Key_Escape)
+      dialog->AskToClose();  // those with buttons of their own
     else
       event->ignore();
   }
