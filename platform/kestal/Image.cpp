@@ -5,6 +5,7 @@
 #include <OpenImageIO/thread.h>
 
 #include <limits>
+#include <vector>
 
 #include "kestal/FileUtils.h"
 #include "kestal/ImageFormats.h"
@@ -117,8 +118,15 @@ static void readImage(fs::IOProxy& file, Io::Path const& name, Optional<int> for
   // Colours stay as they are stored, also where alpha is small.
   OIIO::ImageSpec configuration, spec;
   configuration["oiio:UnassociatedAlpha"] = 1;
-  bool readsStreams = input->supports("ioproxy") && input->set_ioproxy(&file);
-  if (!readsStreams && file.proxytype() != std::string_view("file"))
+  bool const isOnDisk = file.proxytype() == std::string_view("file");
+  std::vector<char> content;
+  if (!isOnDisk && input->format_name() == std::string_view("jpeg")) {  // it takes whole files only
+    content.resize(file.size());
+    content.resize(file.pread(content.data(), content.size(), 0));
+  }
+  fs::IOMemReader memory(content.data(), content.size());
+  bool readsStreams = input->supports("ioproxy") && input->set_ioproxy(content.empty() ? &file : &memory);
+  if (!readsStreams && !isOnDisk)
     fail(name, "The format can be read from files only");
   if (!input->open(name.nativeStr().toUtf8(), spec, configuration)) fail(name, input->geterror());
   bitmap = readPixels(*input, name, progress);

@@ -71,6 +71,7 @@ TEST_F(ImageFiles, KeepTheirColoursInEveryFormat) {
     Io::Path path = folder / Io::Path(String::fromUtf8(c.name));
     saveImage(path, RgbaImageIterator(ramp), true, {}, {c.depth}, progress);
     Image image(path, {}, progress);
+    EXPECT_EQ(Image(FileDataSource(path, {}), progress).getBitmap()(2, 1).g, image.getBitmap()(2, 1).g);
     EXPECT_EQ(image.getDescriptor().size, Pixel(5, 3));
     EXPECT_EQ(image.getDescriptor().isFloat, c.isFloat);
     EXPECT_EQ(image.getDescriptor().channels, c.hasAlpha ? 4 : 3);
