@@ -52,8 +52,8 @@ class CurveView : public KnotView {
   Vector FromPlace(QPointF place) const {
     auto const [low, high] = GetHeights();
     int const edge = Look::Scaled(Edge);
-    Float const x = std::clamp((place.x() - edge) / std::max(1, width() - 2 * edge), 0.0, 1.0);
-    Float const y = std::clamp((height() - edge - place.y()) / std::max(1, height() - 2 * edge), 0.0, 1.0);
+    Float const x = RoundKnot((place.x() - edge) / std::max(1, width() - 2 * edge));
+    Float const y = RoundKnot((height() - edge - place.y()) / std::max(1, height() - 2 * edge));
     return {x, low + y * (high - low), 0};
   }
 

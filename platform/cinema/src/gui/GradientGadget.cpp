@@ -30,7 +30,7 @@ class GradientBar : public KnotView {
   static constexpr int BarHeight = 20, KnotHeight = 12, Edge = 5;
 
   double Width() const { return std::max(1, width() - 2 * Look::Scaled(Edge)); }
-  Float PartAt(QPointF place) const { return std::clamp((place.x() - Look::Scaled(Edge)) / Width(), 0.0, 1.0); }
+  Float PartAt(QPointF place) const { return RoundKnot((place.x() - Look::Scaled(Edge)) / Width()); }
 
   int CountKnots() const override { return gradient.GetKnotCount(); }
   QPointF PlaceOf(int knot) const override {

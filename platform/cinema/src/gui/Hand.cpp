@@ -153,5 +153,6 @@ Bool Hand::Choose(QComboBox& box, int index) {
   for (int steps = box.count(); steps > 0 && list.currentIndex().row() != index; --steps)
     Key(*list.window(), list.currentIndex().row() < index ? ::Key::Down : ::Key::Up);
   Key(*list.window(), ::Key::Enter);
+  box.activateWindow();  // without a window manager nobody else does
   return box.currentIndex() == index;
 }

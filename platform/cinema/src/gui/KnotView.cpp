@@ -1,10 +1,17 @@
 #include "cinema/src/gui/KnotView.h"
 
 #include <QMouseEvent>
+#include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "cinema/src/gui/Hand.h"
 #include "cinema/src/gui/Look.h"
+
+Float RoundKnot(Float part) {
+  constexpr Float Steps = 200;
+  return std::round(std::clamp(part, 0.0, 1.0) * Steps) / Steps;
+}
 
 KnotView::KnotView() { setFocusPolicy(Qt::StrongFocus); }
 

@@ -5,6 +5,8 @@
 
 #include "cinema/Types.h"
 
+Float RoundKnot(Float part);  // from 0 to 1, no finer than a pixel can tell
+
 // Knots that the mouse adds, moves and removes: below a gradient, or on a curve. A click beside all of them adds one,
 // Delete and the right button remove the chosen one.
 class KnotView : public QWidget {

@@ -227,6 +227,7 @@ void Panel::Refresh() {
     if (mHasHead) ShowHead(*items);
     Arrange(GetContent(), mLines, items->items, 0);
     for (auto const& line : mLines) ShowValues(*line);
+    if (mWidget->isVisible()) GetContent().layout()->activate();
   }
   mIsRefreshing = false;
 }
@@ -277,6 +278,7 @@ void Panel::Arrange(QWidget& content, Lines& lines, std::vector<PanelItem> const
     if (column->indexOf(line.widget) != place) {
       column->removeWidget(line.widget);
       column->insertWidget(place, line.widget);
+      line.widget->show();  // Qt would do so in the next turn
     }
     ++place;
     if (item.IsGroup()) UpdateGroup(line, item, level);

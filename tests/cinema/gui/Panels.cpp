@@ -1,0 +1,231 @@
+#include "cinema/AtomArray.h"
+#include "cinema/AttributePanel.h"
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseObject.h"
+#include "cinema/BaseShader.h"
+#include "cinema/CustomData.h"
+#include "cinema/Description.h"
+#include "cinema/Desktop.h"
+#include "cinema/GeResource.h"
+#include "cinema/NodeMessages.h"
+#include "cinema/NodeRegistry.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/ObjectData.h"
+#include "cinema/src/gui/AttributeManager.h"
+#include "cinema/src/gui/Hand.h"
+#include "support/RunningHost.h"
+
+namespace {
+
+constexpr Int32 Everything = 1000050;
+enum Ids : Int32 {
+  Count = 5001,
+  Part,
+  PartTexture,
+  Angle,
+  Temperature,
+  Offset,
+  Begin,
+  Colours = 5010,
+  ColourGroup,
+  Tint,
+  Texture,
+  Ramp,
+  Curve,
+  Left = 5021,
+  Right,
+  Mode,
+  Note,
+  File,
+  Target,
+  Objects,
+  Scale,
+  Priority,
+  Date,
+  Reset
+};
+
+// Has a parameter of every kind. Its colours are hidden while their switch is off.
+struct EverythingData : ObjectData {
+  Bool GetDDescription(GeListNode* node, Description* description, DESCFLAGS_DESC& flags) override {
+    if (!description->LoadDescription(Everything)) return false;
+    Bool const isOn = static_cast<BaseList2D*>(node)->GetDataInstance()->GetBool(Colours);
+    if (BaseContainer* const group = description->GetParameterI(ColourGroup)) group->SetBool(DESC_HIDE, !isOn);
+    flags |= DESCFLAGS_DESC::Loaded;
+    return true;
+  }
+  Bool Message(GeListNode*, Int32 type, void* data) override {
+    if (type == NodeMessage::Command) pressed = static_cast<DescriptionCommand*>(data)->id[0].id;
+    return true;
+  }
+  static inline Int32 pressed = 0;
+};
+
+class Panels : public RunningHost {
+ protected:
+  void SetUp() override {
+    RunningHost::SetUp();
+    ASSERT_TRUE(AddResourceFolder(FIXTURES "/res"));
+    RegisterNodeType({.type = Everything,
+                      .base = NodeType::Object,
+                      .name = "Everything",
+                      .alloc = [] { return new EverythingData; },
+                      .description = "everything"});
+    host->Launch();
+    document = BaseDocument::Alloc();
+    InsertDocument(document);
+    SetActiveDocument(document);
+    node = add("");
+    document->SetSelection(node, 0);
+    EventAdd();
+    ActiveObjectManager_SetMode(1, true);
+    host->Pump();
+    panel = GetAttributeManager();
+  }
+  BaseObject* add(char const* name) {
+    BaseObject* const object = BaseObject::Alloc(Everything);
+    object->SetName(name);
+    document->InsertObject(object, nullptr, nullptr);
+    return object;
+  }
+  GeData get(Int32 id) const {
+    GeData value;
+    node->GetParameter(id, value);
+    return value;
+  }
+  BaseDocument* document = nullptr;
+  BaseObject* node = nullptr;
+  AttributePanel* panel = nullptr;
+};
+
+template<class Data> GeData custom(Int32 type, std::function<void(Data&)> const& fill) {
+  Data data;
+  fill(data);
+  return {type, data};
+}
+
+TEST_F(Panels, ShowTakeAndGiveBackEveryKindOfValue) {
+  BaseObject* const other = add("Other");
+  ASSERT_TRUE(panel->Enter(Colours, true));
+  host->Pump();
+  struct Row {
+    Int32 id;
+    GeData value;
+    char const* text;
+  };
+  Row const rows[] = {
+      {Count, 50, "50"},
+      {Part, 0.125, "12.5 %"},
+      {Angle, 0.5, "28.64789 °"},
+      {Temperature, 6500.0, "6500 K"},
+      {Offset, Vector(1, -2, 0.5), "1 cm, -2 cm, 0.5 cm"},
+      {Begin, BaseTime(15, 30), "15 F"},
+      {Tint, Vector(0, 0.5, 1), ""},
+      {Ramp,
+       custom<Gradient>(1000481,
+                        [](Gradient& it) {
+                          it.InsertKnot({.colour = {1, 0, 0}, .position = 0.25, .interpolation = 2});
+                          it.InsertKnot({.colour = {0, 0, 1}, .position = 0.75, .index = 1});
+                        }),
+       "2 colours"},
+      {Curve,
+       custom<SplineData>(
+           1009060,
+           [](SplineData& it) {
+             it.FlushKnots();
+             it.InsertKnot({.position = {0, 1, 0}, .interpolation = CustomSplineKnotInterpolation::Cubic});
+             it.InsertKnot({.position = {0.5, 0.25, 0}, .interpolation = CustomSplineKnotInterpolation::Linear});
+           }),
+       "2 knots"},
+      {Left, true, "Left"},
+      {Mode, 7, "Thorough"},
+      {Note, "Café", "Café"},
+      {File, Filename("/tmp/a.png"), "/tmp/a.png"},
+      {Target, GeData(other), "Other"},
+      {Objects, custom<InExcludeData>(InExcludeData::ID, [&](InExcludeData& it) { it.InsertObject(other, 0); }),
+       "Other"},
+      {Scale, custom<UnitScaleData>(200000275, [](UnitScaleData& it) { it.SetUnitScale(2.5, DOCUMENT_UNIT::Inch); }),
+       "2.5"},
+      {Priority, custom<PriorityData>(1009369, [](PriorityData& it) { it.SetValue(0, 3000), it.SetValue(1, -5); }),
+       "-5"},
+      {Date,
+       custom<DateTimeData>(1009398,
+                            [](DateTimeData& it) {
+                              it.Set({2026, 12, 31, 23, 59, 1}, true, true);
+                            }),
+       "2026-12-31  23:59:01"},
+  };
+  for (Row const& row : rows) {
+    SCOPED_TRACE(row.id);
+    GeData const before = get(row.id);
+    EXPECT_TRUE(panel->Enter(row.id, row.value));
+    host->Pump();
+    EXPECT_TRUE(get(row.id) == row.value);
+    EXPECT_EQ(panel->GetText(row.id).ToUtf8(), row.text);
+    while (!(get(row.id) == before) && document->Undo()) host->Pump();
+    EXPECT_TRUE(get(row.id) == before);
+    document->Redo();
+    host->Pump();
+  }
+  EXPECT_FALSE(panel->Enter(Count, 51));
+  EXPECT_TRUE(panel->Enter(Reset, {}) || panel->Press(Reset));
+  EXPECT_EQ(EverythingData::pressed, Reset);
+  PictureWindows(SOURCE_DIR "/build/windows/panels");
+}
+
+TEST_F(Panels, HideWhatTheNodeHides) {
+  EXPECT_TRUE(panel->Find(Tint)->hidden);
+  EXPECT_FALSE(panel->Edit(Tint, Vector(1, 0, 0)));
+  EXPECT_FALSE(panel->Reveal(Tint));
+  EXPECT_TRUE(panel->Enter(Colours, true));
+  EXPECT_TRUE(panel->Reveal(Tint));
+  EXPECT_TRUE(panel->Edit(Tint, Vector(1, 0, 0)));
+  EXPECT_TRUE(get(Tint) == GeData(Vector(1, 0, 0)));
+}
+
+TEST_F(Panels, ADragIsOneUndoStep) {
+  Int32 x, y, w, h;
+  ASSERT_TRUE(panel->GetPlace(Part, &x, &y, &w, &h));
+  QWidget& window = GetAttributeManagerWidget();
+  Hand::Press(window, x + w / 2, y + h / 2);
+  for (Int32 i = 0; i < 40; i += 10) {
+    Hand::Move(window, x + w / 2 + i, y + h / 2);
+    host->Pump();
+  }
+  Hand::Release(window, x + w / 2 + 40, y + h / 2);
+  host->Pump();
+  EXPECT_GT(get(Part).GetFloat(), 0.1);
+  EXPECT_TRUE(document->Undo());
+  EXPECT_EQ(get(Part).GetFloat(), 0);
+}
+
+TEST_F(Panels, MakeAndRemoveShadersInOneStep) {
+  EXPECT_TRUE(panel->Enter(PartTexture, NodeType::NoiseShader));
+  BaseShader* const shader = node->GetFirstShader();
+  ASSERT_TRUE(shader);
+  EXPECT_EQ(get(PartTexture).GetLink(document), shader);
+  EXPECT_TRUE(panel->Enter(PartTexture, nullptr));
+  EXPECT_FALSE(node->GetFirstShader());
+  EXPECT_TRUE(document->Undo());
+  EXPECT_EQ(get(PartTexture).GetLink(document), node->GetFirstShader());
+  EXPECT_TRUE(document->Undo());
+  EXPECT_FALSE(node->GetFirstShader());
+}
+
+TEST_F(Panels, EditSeveralNodesAtOnce) {
+  BaseObject* const other = add("b");
+  other->SetParameter(Count, 7);
+  AtomArray both;
+  both.Append(node);
+  both.Append(other);
+  ActiveObjectManager_SetObjects(1, both);
+  EXPECT_TRUE(panel->Find(Count)->mixed);
+  EXPECT_TRUE(panel->Enter(Count, 5));
+  EXPECT_EQ(get(Count).GetInt32(), 5);
+  EXPECT_EQ(other->GetDataInstance()->GetInt32(Count), 5);
+  EXPECT_TRUE(document->Undo());
+  EXPECT_EQ(get(Count).GetInt32(), 0);
+  EXPECT_EQ(other->GetDataInstance()->GetInt32(Count), 7);
+}
+
+}
