@@ -5,6 +5,7 @@
 
 #include "kestal/KestalStyle.h"
 #include "kestal/MainThread.h"
+#include "kestal/QtWindows.h"
 #include "kestal/Scheduler.h"
 
 namespace Kestal {
@@ -24,12 +25,6 @@ struct Arguments {
   char* values[4] = {};
   int count = 0;
 };
-
-QWindow* findWindow(WindowHandle handle) {
-  for (QWindow* window : QGuiApplication::allWindows())
-    if (window->handle() && window->winId() == WId(handle.native)) return window;
-  return nullptr;
-}
 
 }
 
@@ -73,9 +68,15 @@ void LibWx::processWxWidgetsPendingEvents() {
   --depth;
 }
 
+QWindow* findQtWindow(WindowHandle handle) {
+  for (QWindow* window : QGuiApplication::allWindows())
+    if (window->handle() && window->winId() == WId(handle.native)) return window;
+  return nullptr;
+}
+
 void setOwnerFromNativeHandleQt(WindowHandle window, WindowHandle owner) {
   WindowSystem::setParent(window, owner);
-  QWindow *qtWindow = findWindow(window), *qtOwner = findWindow(owner);
+  QWindow *qtWindow = findQtWindow(window), *qtOwner = findQtWindow(owner);
   if (qtWindow && qtOwner) qtWindow->setTransientParent(qtOwner);
 }
 

@@ -1,7 +1,12 @@
 #include "kestal/WindowSystem.h"
 
+#include <QGuiApplication>
+#include <QPointer>
 #include <algorithm>
 #include <vector>
+
+#include "kestal/MainThread.h"
+#include "kestal/QtWindows.h"
 
 namespace Kestal {
 
@@ -55,6 +60,23 @@ struct Desktop {
 
 }
 
+namespace {
+
+// The real window of that number; null: there is none, or it must not be touched from here.
+QWindow* findReal(WindowHandle handle) { return qGuiApp && isMainThread() ? findQtWindow(handle) : nullptr; }
+
+// The application is active while one of Qt's windows is.
+void followApplicationState() {
+  static QPointer<QObject> followed;
+  if (!qGuiApp || followed == qGuiApp || !isMainThread()) return;
+  followed = qGuiApp;
+  QObject::connect(qGuiApp, &QGuiApplication::applicationStateChanged, qGuiApp, [](Qt::ApplicationState state) {
+    WindowSystem::setApplicationActive(state == Qt::ApplicationActive);
+  });
+}
+
+}
+
 WindowHandle cocoaGetViewFromWindow(WindowHandle window) { return window; }
 
 WindowHandle WindowSystem::create(String const& title) {
@@ -76,11 +98,15 @@ void WindowSystem::destroy(WindowHandle handle) {
 }
 
 void WindowSystem::setFrame(WindowHandle handle, Frame const& frame) {
+  if (QWindow* const window = findReal(handle))
+    window->setGeometry(frame.origin.x, frame.origin.y, frame.size.x, frame.size.y);
   std::lock_guard lock(Desktop::get().lock);
   Desktop::get()[handle].frame = frame;
 }
 
 WindowSystem::Frame WindowSystem::getFrame(WindowHandle handle) {
+  if (QWindow const* const window = findReal(handle))
+    return {{window->x(), window->y()}, {window->width(), window->height()}};
   std::lock_guard lock(Desktop::get().lock);
   return Desktop::get()[handle].frame;
 }
@@ -97,6 +123,7 @@ void WindowSystem::setParent(WindowHandle handle, WindowHandle parent) {
 void WindowSystem::removeFromParent(WindowHandle handle) { setParent(handle, {}); }
 
 void WindowSystem::setLevel(WindowHandle handle, int level) {
+  if (QWindow* const window = findReal(handle)) window->setFlag(Qt::WindowStaysOnTopHint, level > 0);
   std::lock_guard lock(Desktop::get().lock);
   Desktop::get()[handle].level = level;
 }
@@ -107,6 +134,7 @@ int WindowSystem::getLevel(WindowHandle handle) {
 }
 
 void WindowSystem::orderFront(WindowHandle handle) {
+  if (QWindow* const window = findReal(handle)) window->raise();
   Desktop& desktop = Desktop::get();
   std::lock_guard lock(desktop.lock);
   desktop[handle];
@@ -125,6 +153,7 @@ Stack<WindowHandle> WindowSystem::getWindowsFrontToBack() {
 }
 
 int64_t WindowSystem::addObserver(Notification notification, Function<void()> callback) {
+  followApplicationState();
   Desktop& desktop = Desktop::get();
   std::lock_guard lock(desktop.lock);
   desktop.observers.push_back({++desktop.lastObserver, notification, std::move(callback)});
