@@ -1,11 +1,43 @@
 #pragma once
 
+#include <atomic>
+
+#include "cinema/C4DThread.h"
 #include "cinema/GeDialog.h"
 
-// Edits the post-processing of the last render. Not built yet: it is never open.
+// Brings the last render, as the post-processing settings make it look now, into the host's picture viewer.
+class ColorMappingUpdateThread : public C4DThread {
+ public:
+  ~ColorMappingUpdateThread() override { End(true); }
+  void request();  // a burst of requests is one picture, shortly after the last of them; main thread
+
+  void Main() override;
+  char const* GetThreadName() override { return "NubrixPvPostProcessThread"; }
+
+ private:
+  static constexpr int BURST_MS = 100, ENDING = -1;
+  std::atomic<int> mDelay{0};  // ms to wait for further requests; 0: at work
+};
+
+// Edits the post-processing of the last render while the host's picture viewer shows it. The object lives as long as
+// its command; opening and closing the window does not end it. Main thread.
 class ColorMappingDialog : public GeDialog {
  public:
-  using NotBuiltYet = void;  // its command is grey until this line goes
+  ColorMappingDialog();
+  ~ColorMappingDialog() override;
+  static void reloadPostProcessData();  // somebody changed the values
 
-  static void reloadPostProcessData() {}  // shows the present values
+  Bool CreateLayout() override;
+  Bool InitValues() override;
+  Bool CoreMessage(Int32 id, BaseContainer const& message) override;
+  Bool Command(Int32 id, BaseContainer const& message) override;
+
+ private:
+  void updateValues(bool force);
+  void updateGui();
+  void updatePictureViewer();
+
+  static ColorMappingDialog* sInstance;
+  int mShownVersion = -1;  // of the settings
+  ColorMappingUpdateThread mThread;
 };

@@ -18,6 +18,7 @@
 #include "renderer/RenderSession.h"
 #include "renderer/newir/InteractiveHandler.h"
 #include "utils/Hooks.h"
+#include "utils/PictureViewer.h"
 
 namespace Kestal::Nubrix {
 
@@ -146,4 +147,5 @@ void PluginInitialization::RegisterHooks() {
   getNubrixPlugin()->registerNubrixPlugin<DocumentHook>();
   registerNode<HiddenType::MessageHook>();
   getNubrixPlugin()->registerNubrixPlugin<EmptyHook>();
+  getNubrixPlugin()->registerNubrixPlugin<PictureViewerUtils>();
 }

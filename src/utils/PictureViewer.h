@@ -2,14 +2,32 @@
 
 #include "cinema/Forward.h"
 
+class MultipassBitmap;
+
 namespace Kestal::Nubrix {
 
-// Ties renders to the host's picture viewer. Not built yet: the host shows its own renders, no other is shown there.
+// Ties renders to the host's picture viewer. Those of the frame-buffer window, which the host knows nothing of, get an
+// entry there (a manual render); and the entry of the last render can be replaced by a copy with other colours. Main
+// thread, but where it is said.
 class PictureViewerUtils {
  public:
-  static void initializeSystem() {}
-  static void storeLastNode(BaseDocument&) {}
-  static void nextFrame(BaseDocument&) {}
+  static constexpr int PLUGIN_ID = 999999;  // notes a failure
+  static bool registerPlugin();
+  static void unregisterPlugin();
+  static void initializeSystem();  // makes the viewers
+  static void initializeHead();    // learns where the host keeps its entries
+  static void open();
+  static bool clearRenders();  // false: something renders
+
+  // Render threads
+  static void storeLastNode(BaseDocument&);  // the host has just made the entry of this render
+  static bool startManualRender(BaseDocument&, MultipassBitmap&);
+  static void nextFrame(BaseDocument&);
+  static void stopManualRender();
+  static bool isManualRenderRunning();
+
+  // Shows this bitmap in place of the last render; `force`: also when that is gone. False: something renders.
+  static bool updateLastRender(MultipassBitmap&, int renderSeconds, bool force);
 };
 
 }

@@ -8,9 +8,14 @@ class SystemHooks {
   static void restoreNubrixWindows() {}
 };
 
-// Keeps one of the plug-in's windows above the host's. Not built yet: the window stays where it is.
+// Keeps one of the plug-in's windows above the host's, as long as the host is the active application. When another one
+// becomes active, the window drops among those of the host, in the order in which they are seen.
 class WindowOrderingModifier {
  public:
-  static WindowOrderingModifier set(Kestal::WindowHandle) { return {}; }
-  void unSet() {}
+  static WindowOrderingModifier set(Kestal::WindowHandle);
+  void unSet();  // the window keeps the level it has
+
+ private:
+  int64_t mResigns = 0, mActivates = 0;  // observers
+  Kestal::WindowHandle mWindow;
 };

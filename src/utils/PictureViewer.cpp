@@ -1,0 +1,232 @@
+#include "utils/PictureViewer.h"
+
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseLink.h"
+#include "cinema/Console.h"
+#include "cinema/HostInfo.h"
+#include "cinema/MainLoop.h"
+#include "cinema/MultipassBitmap.h"
+#include "cinema/PictureViewer.h"
+#include "cinema/RenderData.h"
+#include "cinema/RenderDocument.h"
+#include "gui/GlobalPreferences.h"
+#include "kestal/Locks.h"
+#include "plugin/Plugin.h"
+#include "renderer/RenderSession.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+constexpr Int32 RENDERS = -2, IDLE = -1;  // viewers
+constexpr Int32 FINISHED = 1, EXTERNAL_RENDER = 3;
+
+struct Shown {
+  BaseLink head;               // the node below which the host keeps renderings
+  BaseList2D* last = nullptr;  // rendering; the user may have deleted it
+  // What it was made of
+  ::String name;
+  BaseTime time;
+  Int32 frame = 0;
+  BaseContainer settings;
+};
+struct ManualRender {
+  BaseList2D *rendering = nullptr, *frame = nullptr;
+  MultipassBitmap* bitmap = nullptr;
+};
+
+RecursiveLock gLock;  // guards what follows
+AutoPtr<Shown> gShown;
+ManualRender gManual;
+
+bool isOn(int preference) { return GlobalPreferences::getValue(preference).GetBool(); }
+
+::String getName(BaseDocument const& document) {
+  Filename name = document.GetDocumentName();
+  name.SetSuffix("");
+  return name.IsSet() ? name.GetString() : "Untitled";
+}
+
+Int32 getFrame(BaseDocument const& document) { return document.GetTime().GetFrame(document.GetFps()); }
+
+void describe(BaseDocument& document) {
+  gShown->name = getName(document);
+  gShown->frame = getFrame(document);
+  gShown->time = document.GetTime();
+  if (RenderData* const settings = document.GetActiveRenderData()) gShown->settings = settings->GetData();
+}
+
+// Null when the user deleted it.
+BaseList2D* getLastNode() {
+  BaseList2D* const head = gShown && gShown->last ? gShown->head.ForceGetLink() : nullptr;
+  for (BaseList2D* node = head ? head->GetDown() : nullptr; node; node = node->GetNext())
+    if (node == gShown->last) return node;
+  return nullptr;
+}
+
+void remove(BaseList2D* node) {
+  node->Remove();
+  BaseList2D::Free(node);
+}
+
+struct FrameRange {
+  Float rate = 1;
+  Int32 first = 0, last = 0;
+};
+FrameRange getRange(RenderData const* settings) {
+  constexpr Int32 FIRST = 5017, LAST = 5018, RATE = 5020, STEP = 5081;
+  if (!settings) return {};
+  BaseContainer const data = settings->GetData();
+  BaseTime const first = data.GetTime(FIRST), last = data.GetTime(LAST);
+  if (!(last > first)) return {};
+  Float const rate = data.GetFloat(RATE, 1);
+  Int32 const step = std::max<Int32>(data.GetInt32(STEP, 1), 1), start = first.GetFrame(rate) / step;
+  return {rate, start, std::max(start, last.GetFrame(rate) / step)};
+}
+
+// "01:02:05"
+::String toClock(int seconds) {
+  auto const twoDigits = [](int number) { return (number < 10 ? "0" : "") + IntToString(number); };
+  return twoDigits(seconds / 3600) + ":" + twoDigits(seconds % 3600 / 60) + ":" + twoDigits(seconds % 60);
+}
+
+}
+
+bool PictureViewerUtils::registerPlugin() {
+  std::lock_guard lock(gLock);
+  gShown = makeAutoPtr<Shown>();
+  return bool(gShown);
+}
+
+void PictureViewerUtils::unregisterPlugin() {
+  std::lock_guard lock(gLock);
+  gShown.reset();
+  gManual = {};
+}
+
+void PictureViewerUtils::initializeSystem() {
+  CreatePictureViewer(IDLE);
+  CreatePictureViewer(RENDERS);
+  EventAdd();
+}
+
+// Only an entry knows its head: a passing one tells.
+void PictureViewerUtils::initializeHead() {
+  std::lock_guard lock(gLock);
+  if (!gShown || gShown->head.ForceGetLink()) return;
+  PictureViewer* const viewer =
+      isOn(GlobalPreferences::PictureViewerTools) && GeIsMainThread() ? CreatePictureViewer(RENDERS) : nullptr;
+  MultipassBitmap* bitmap = viewer ? MultipassBitmap::Alloc(1, 1, ColourMode::RgbaFloat) : nullptr;
+  if (!bitmap) return;
+  BaseList2D* const rendering = viewer->OpenRendering("", 1, 0, 0, {});
+  viewer->EndRendering(viewer->BeginRendering(rendering, bitmap, "", {}, 0, {}), FINISHED);
+  viewer->CloseRendering(rendering);
+  if (rendering) {
+    gShown->head.SetLink(rendering->GetUp());
+    remove(rendering);
+  }
+  MultipassBitmap::Free(bitmap);
+}
+
+void PictureViewerUtils::open() {
+  auto const& session = getNubrixPlugin()->globalSession;
+  if (PictureViewer* const viewer = CreatePictureViewer(session && session->isRendering() ? RENDERS : IDLE))
+    viewer->Open();
+}
+
+bool PictureViewerUtils::clearRenders() {
+  std::lock_guard lock(gLock);
+  if (gManual.rendering || CheckIsRunning(EXTERNAL_RENDER)) return false;
+  initializeHead();
+  BaseList2D* const head = gShown ? gShown->head.ForceGetLink() : nullptr;
+  if (!head) return false;
+  while (BaseList2D* const node = head->GetDown()) remove(node);
+  EventAdd();
+  GeUpdateUI();
+  return true;
+}
+
+void PictureViewerUtils::storeLastNode(BaseDocument& document) {
+  std::lock_guard lock(gLock);
+  if (!gShown) return;
+  gShown->last = nullptr;
+  if (!isOn(GlobalPreferences::PictureViewerTools)) return;
+  describe(document);
+  BaseList2D* const head = gShown->head.ForceGetLink();
+  for (BaseList2D* node = head ? head->GetDown() : nullptr; node; node = node->GetNext()) gShown->last = node;
+}
+
+bool PictureViewerUtils::startManualRender(BaseDocument& document, MultipassBitmap& bitmap) {
+  std::lock_guard lock(gLock);
+  gManual = {};
+  if (gShown) gShown->last = nullptr;
+  PictureViewer* const viewer =
+      isOn(GlobalPreferences::DuplicateToPictureViewer) ? CreatePictureViewer(RENDERS) : nullptr;
+  if (!viewer) return false;
+
+  RenderData const* const settings = document.GetActiveRenderData();
+  auto const [rate, first, last] = getRange(settings);
+  ::String const name = getName(document);
+  gManual.rendering = viewer->OpenRendering(name, rate, first, last, settings ? settings->GetData() : BaseContainer());
+  if (!gManual.rendering) return false;
+  if (gShown) {
+    describe(document);
+    gShown->last = gManual.rendering;
+    gShown->head.SetLink(gManual.rendering->GetUp());
+  }
+  gManual.frame = viewer->BeginRendering(gManual.rendering, &bitmap, name, document.GetTime(), getFrame(document), {});
+  gManual.bitmap = &bitmap;
+  return true;
+}
+
+void PictureViewerUtils::nextFrame(BaseDocument& document) {
+  std::lock_guard lock(gLock);
+  if (!gManual.rendering || !gManual.bitmap || !gShown) return;
+  Int32 const frame = getFrame(document);
+  if (frame == gShown->frame) return;
+  gShown->frame = frame;
+  gShown->time = document.GetTime();
+  PictureViewer* const viewer = CreatePictureViewer(RENDERS);
+  if (!viewer) return;
+  viewer->EndRendering(gManual.frame, FINISHED);
+  gManual.frame = viewer->BeginRendering(gManual.rendering, gManual.bitmap, "", gShown->time, frame, {});
+}
+
+void PictureViewerUtils::stopManualRender() {
+  std::lock_guard lock(gLock);
+  PictureViewer* const viewer = gManual.rendering ? CreatePictureViewer(RENDERS) : nullptr;
+  if (viewer) {
+    viewer->EndRendering(gManual.frame, FINISHED);
+    viewer->CloseRendering(gManual.rendering);
+  }
+  gManual = {};
+}
+
+bool PictureViewerUtils::isManualRenderRunning() {
+  std::lock_guard lock(gLock);
+  return gManual.rendering;
+}
+
+bool PictureViewerUtils::updateLastRender(MultipassBitmap& bitmap, int renderSeconds, bool force) {
+  std::lock_guard lock(gLock);
+  if (gManual.rendering || CheckIsRunning(EXTERNAL_RENDER)) return false;
+  BaseList2D* const former = getLastNode();
+  PictureViewer* const viewer = CreatePictureViewer(RENDERS);
+  if (!isOn(GlobalPreferences::PictureViewerTools) || (!former && !force) || !viewer || !gShown) return true;
+
+  ::String const name = gShown->name.IsEmpty() ? "Untitled" : gShown->name;
+  BaseList2D* const rendering = viewer->OpenRendering(name, 1, 0, 0, gShown->settings);
+  if (!rendering) return true;  // the former one stays
+  if (former) remove(former);
+  gShown->last = rendering;
+  BaseList2D* const frame = viewer->BeginRendering(rendering, &bitmap, name, gShown->time, gShown->frame + 1, {});
+  constexpr Int32 START_TIME = 1012, SECONDS = 1015, CLOCK = 1004;  // labels
+  bitmap.SetData(START_TIME, GeGetTimer() - renderSeconds * 1000);
+  bitmap.SetData(SECONDS, Int32(renderSeconds));
+  bitmap.SetData(CLOCK, toClock(renderSeconds));
+  viewer->EndRendering(frame, FINISHED);
+  viewer->CloseRendering(rendering);
+  return true;
+}
+
+}
