@@ -302,10 +302,10 @@ void RenderLoop::addSample(Worker& worker, SampleResult const& result, Receiver 
     Float4 const& value = worker.elementValues[element];
     float const factor = isFiltered ? light : 1, part = isFiltered ? weight : 1;
     Float4& sum = samples.getElement(element)[i];
-    if (mLayout->elements[element].keepsMainValue)
-      ElementChannel::vote(sum, {{value[0], value[1], value[2], std::abs(part)}});
-    else
+    if (!mLayout->elements[element].keepsMainValue)
       sum = {{sum[0] + value[0] * factor, sum[1] + value[1] * factor, sum[2] + value[2] * factor, sum[3] + part}};
+    else if (receiver.isOwn)  // whole votes, so that equal values stay equal
+      ElementChannel::vote(sum, {{value[0], value[1], value[2], 1}});
   }
   if (samples.guides.empty()) return;
   Float4 &albedo = samples.guides[i], &normal = samples.guides[i + TileSamples::PIXELS];
