@@ -14,6 +14,7 @@
 #include "cinema/src/gui/HostDialog.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/NodePictures.h"
+#include "cinema/src/gui/Preferences.h"
 #include "cinema/src/gui/ToQt.h"
 #include "cinema/src/gui/UserWatch.h"
 
@@ -85,6 +86,7 @@ void CloseWindows() {
   HostDialog::CloseAll();
   for (QWidget* const window : GetWindows()) window->close();
   EndAttributeManager();
+  EndPreferences();
   if (gIsRunning) FreeNow();  // plug-ins free their GUIs while they are still there
 }
 
