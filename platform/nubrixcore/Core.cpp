@@ -150,7 +150,7 @@ class RenderingCore final : public IRenderingCore {
   void enterPhase(Optional<int> phase);
   void runOnWorker(Function<void()> const&);
   void renderFrame(SharedPtr<RenderControl> const&);
-  void runPasses(FrozenScene const&, Integrator const&, RenderControl const&, bool resume);
+  void runPasses(FrozenScene const&, Integrator&, RenderControl const&, bool resume);
   int64_t getNextStop(RenderSettings const&, int64_t passes) const;
   bool isTimeOver(RenderSettings const&) const;
   bool isLimitReached(RenderSettings const&, float noise) const;
@@ -377,7 +377,7 @@ void RenderingCore::countScene(FrozenScene const& scene) {
   mStats.setValue(StatId::RenderElements, mFrame.getElementCount());
 }
 
-void RenderingCore::runPasses(FrozenScene const& scene, Integrator const& integrator, RenderControl const& control,
+void RenderingCore::runPasses(FrozenScene const& scene, Integrator& integrator, RenderControl const& control,
                               bool resume) {
   RenderSettings const& settings = scene.settings;
   enterPhase(resume ? Phase::Rendering : Phase::FirstPass);
@@ -394,7 +394,7 @@ void RenderingCore::runPasses(FrozenScene const& scene, Integrator const& integr
     if (autosave.isDue() && mFrame.hasImage()) warnUnlessSaved(autosave.saveRunning(mFrame));
   };
 
-  // Interactive renders show a coarse image first; its samples count in the first whole pass.
+  // Interactive renders show a coarse image first.
   if (settings.interactive && !resume)
     for (int step = 1 << std::min(settings.interactiveScale, 5); step > 1; step /= 2) {
       if (!loop.renderGrid(step)) return;
@@ -402,7 +402,14 @@ void RenderingCore::runPasses(FrozenScene const& scene, Integrator const& integr
       refreshDisplay();
     }
 
+  // The first pass shows up before the surfaces learn, and whoever drags an object sees some more of them.
+  constexpr int64_t FEW = 8, MANY = 1000;
+  int64_t const expected = settings.interactive ? FEW : settings.passLimit > 0 ? settings.passLimit : MANY;
+  bool hasLearnt = false;
+
   for (float noise = -1; !isLimitReached(settings, noise);) {
+    if (getPasses() >= (settings.interactive ? FEW : 1) && !std::exchange(hasLearnt, true))
+      integrator.learn(expected, mScheduler, control.stopPasses);
     bool isComplete = loop.renderPasses(getPasses(), getNextStop(settings, getPasses()));
     noteContent();
     if (!isComplete) return;

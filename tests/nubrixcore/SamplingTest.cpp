@@ -33,6 +33,39 @@ TEST_F(SamplingTest, EvenSamplesLeaveLittleNoise) {
   EXPECT_LT(getNoise(true, 1), 0.25f * getNoise(true, 0));
 }
 
+// Light comes into a room through a slot in its ceiling. Renders that are long enough learn where it is: twice as many
+// samples gain more than half of the noise, and the room gets no brighter.
+TEST_F(SamplingTest, SurfacesLearnWhereLightComesFrom) {
+  auto const render = [](IRenderingCore& target, int passes, int seed, int threads) {
+    auto const white = makeDiffuse({0.7f, 0.7f, 0.7f});
+    add(target, makeQuad({0, 0, 0}, {0, 0, 2}, {2, 0, 0}), white);
+    add(target, makeQuad({0.3f, 4, 0}, {1.7f, 0, 0}, {0, 0, 2}), white);
+    for (float side : {-1.f, 1.f}) {
+      add(target, makeQuad({2 * side, 2, 0}, {0, 2, 0}, {0, 0, 2}), white);
+      add(target, makeQuad({0, 2, 2 * side}, {0, 2, 0}, {2, 0, 0}), white);
+    }
+    target.getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+    target.getScene().getCameraData().createPerspective(Pos(0, 2, -1.9f), Pos(0, 1, 2), Dir(0, 1, 0), 1.2f,
+                                                        Handedness::Left);
+    target.getSettings().set(Setting::PassLimit, passes);
+    target.getSettings().set(Setting::RandomSeed, seed);
+    target.getSettings().set(Setting::ThreadCount, threads);
+    target.render();
+    return read(target);
+  };
+  auto const getNoise = [](BitmapImpl<Rgb, false> const& a, BitmapImpl<Rgb, false> const& b) {
+    double sum = 0;
+    for (int i = 0; i < 48 * 32; ++i) sum += std::pow(a.data()[i].g - b.data()[i].g, 2);
+    return sum;
+  };
+  constexpr int SHORT = 200, LONG = 400;
+  auto const short1 = render(*createCore(), SHORT, 1, 4), short2 = render(*createCore(), SHORT, 2, 4),
+             long1 = render(*createCore(), LONG, 1, 4), long2 = render(*createCore(), LONG, 2, 4);
+  EXPECT_LT(getNoise(long1, long2), 0.4 * getNoise(short1, short2));
+  EXPECT_NEAR(getMean(long1).g / getMean(short1).g, 1, 0.01);
+  EXPECT_EQ(getNoise(long1, render(*createCore(), LONG, 1, 1)), 0) << "one thread";
+}
+
 // A pixel with half a square in it is no noisier than the others.
 TEST_F(SamplingTest, EdgesCountAsNoNoise) {
   add(*core, makeQuad({}, {0.5f, 0, 2}, {2, 0, -0.5f}), makeLight({1, 1, 1}));

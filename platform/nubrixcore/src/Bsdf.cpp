@@ -1,5 +1,6 @@
 #include "nubrixcore/src/Bsdf.h"
 
+#include "nubrixcore/src/Guide.h"
 #include "nubrixcore/src/HairBsdf.h"
 #include "nubrixcore/src/Microfacet.h"
 #include "tintora/MapMath.h"
@@ -71,12 +72,13 @@ LobeValue evaluateRefraction(Lobe const& lobe, Dir const& out, Dir const& in, bo
   return {isFar ? lobe.color * (lobe.joined * density) : Rgb(), density};
 }
 
-LobeValue evaluateLobe(Lobe const& lobe, Dir const& out, Dir const& in, bool isFar) {
+LobeValue evaluateLobe(Lobe const& lobe, Dir const& out, Dir const& in, bool isFar, GuideTable const* guide) {
   switch (lobe.kind) {
     case Lobe::Kind::Diffuse: {
       float cosine = lobe.isFar ? -dot(lobe.normal, in) : dot(lobe.normal, in);
       if (lobe.isFar != isFar || cosine <= 0) return {};
-      return {lobe.color * (cosine / PI), cosine / PI};
+      float const factor = guide && !isFar ? guide->getFactor(Frame(lobe.normal).toLocal(in)) : 1;
+      return {lobe.color * (cosine / PI), cosine / PI * factor};
     }
     case Lobe::Kind::Glossy:
       return isFar || lobe.isMirror() ? LobeValue() : evaluateGlossy(lobe, out, in);
@@ -110,11 +112,12 @@ Dir refracted(Dir const& out, Dir const& half, Dir const& normal, float eta) {
 }
 
 // `choice` is a third random number, good for another one afterwards.
-Dir sampleDirection(Lobe const& lobe, Dir const& out, Vector2 const& random, float& choice) {
+Dir sampleDirection(Lobe const& lobe, Dir const& out, Vector2 const& random, float& choice, GuideTable const* guide) {
   switch (lobe.kind) {
     case Lobe::Kind::Diffuse:
     case Lobe::Kind::Sheen: {
-      Dir local = sampleCosine(random);
+      bool const isGuided = guide && lobe.kind == Lobe::Kind::Diffuse && !lobe.isFar;
+      Dir local = sampleCosine(isGuided ? guide->warp(random) : random);
       if (lobe.isFar) local.z = -local.z;
       return Frame(lobe.normal).toWorld(local);
     }
@@ -203,7 +206,7 @@ BsdfValue Bsdf::evaluate(Dir const& incoming, Lobe const* drawnFrom) const {
   BsdfValue result;
   bool isFar = dot(mNormal, incoming) <= 0;
   for (int i = 0; i < mCount; ++i) {
-    LobeValue part = evaluateLobe(mLobes[i], mOutgoing, incoming, isFar);
+    LobeValue part = evaluateLobe(mLobes[i], mOutgoing, incoming, isFar, mGuide);
     if (drawnFrom == &mLobes[i] && !(part.density > 0)) return {};
     Rgb& sum = result.component[int(mLobes[i].component)];
     sum = sum + part.value;
@@ -237,7 +240,7 @@ BsdfSample Bsdf::sample(float choice, Vector2 const& random) const {
     result.weight = lobe.color * (1 / lobe.pick);
     return result;
   }
-  result.direction = sampleDirection(lobe, mOutgoing, random, rest);
+  result.direction = sampleDirection(lobe, mOutgoing, random, rest, mGuide);
   bool isFar = dot(mNormal, result.direction) <= 0;
 
   if (lobe.isMirror()) {
@@ -252,7 +255,7 @@ BsdfSample Bsdf::sample(float choice, Vector2 const& random) const {
 
   // One-sample mixture: every lobe adds its value and its density for this direction.
   if (mCount == 1) {
-    LobeValue value = evaluateLobe(lobe, mOutgoing, result.direction, isFar);
+    LobeValue value = evaluateLobe(lobe, mOutgoing, result.direction, isFar, mGuide);
     result.density = value.density;
     if (value.density > 0) result.weight = value.value * (1 / value.density);
     return result;

@@ -4,6 +4,8 @@
 
 namespace Kestal::Nubrix {
 
+class GuideTable;  // Guide.h
+
 // One way in which a surface sends light on. Built by the materials, read by Bsdf alone.
 struct Lobe {
   enum class Kind : uint8_t { Diffuse, Glossy, Refraction, Sheen, Subsurface, Hair };
@@ -60,7 +62,8 @@ class Bsdf {
   void begin(Dir const& outgoing, Dir const& geometryNormal /* on the side of outgoing */);
   // The new lobe, normal set to the given one; null when `color` is black or the list is full.
   Lobe* add(Lobe::Kind, BsdfComp, Rgb const& color, Dir const& normal);
-  void finish();  // before the first question
+  void finish();                                              // before the first question
+  void setGuide(GuideTable const* guide) { mGuide = guide; }  // draws where diffuse light comes from; may be null
 
   BsdfValue evaluate(Dir const& incoming) const { return evaluate(incoming, nullptr); }
   BsdfComponents evaluateWide(Dir const& incoming) const;  // what IShadeContext::forwardBsdfCos answers
@@ -83,6 +86,7 @@ class Bsdf {
   BsdfValue evaluate(Dir const& incoming, Lobe const* drawnFrom) const;
 
   Dir mOutgoing, mNormal;
+  GuideTable const* mGuide = nullptr;
   Rgb mAlbedo;
   int mCount = 0;
   bool mOnlyMirrors = false, mIsOpaque = false;

@@ -36,6 +36,7 @@ class ElementPlan {
  public:
   ElementPlan(FrozenScene const&, ArrayView<RenderElementData const>);
   bool isEmpty() const { return mElements.empty(); }
+  int getCount() const { return int(mElements.size()); }
   LightGroups getGroups(OpaqueHandle const& source, bool isEnvironment) const;
 
   void begin(Float4* values) const;

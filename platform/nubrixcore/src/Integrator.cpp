@@ -2,6 +2,7 @@
 
 #include "nubrixcore/src/PathTracer.h"
 #include "nubrixcore/src/PostProcess.h"
+#include "nubrixcore/src/RunOnWorkers.h"
 
 namespace Kestal::Nubrix {
 namespace {
@@ -57,6 +58,41 @@ Integrator::Integrator(FrozenScene const& scene, ArrayView<RenderElementData con
 Integrator::~Integrator() = default;
 
 int Integrator::getLightCount() const { return mState->lights.getCount() + mState->scene.lightShaders.size(); }
+
+void Integrator::learn(int64_t passes, Scheduler& scheduler, std::atomic<bool> const& cancelled) {
+  FrozenScene const& scene = mState->scene;
+  if (!scene.settings.indirectLight || !scene.settings.lightCalculation) return;
+
+  // Three rounds, each guided by the ones before and twice as long.
+  constexpr int PARTS = 64, LEAST = 5000, MOST = 60000, ALL_ROUNDS = 7;
+  Pixel const size = scene.camera.getImageSize();
+  int const paths = int(std::min<int64_t>(MOST, int64_t(size.x) * size.y * passes / (10 * ALL_ROUNDS)));
+  if (paths < LEAST) return;
+  std::vector<Guide::Lesson> lessons, ofPart[PARTS];
+  for (int factor = 1; factor < ALL_ROUNDS; factor *= 2) {
+    runOnWorkers(scheduler, PARTS, 1, [&](int part) {
+      std::vector<Float4> elements(mState->elements.getCount());
+      SampleResult result;
+      result.elements = elements.data();
+      for (int i = 0; i < paths * factor / PARTS && !cancelled; ++i) {
+        Sampler sampler(1, uint32_t(factor), {part, -1}, uint32_t(i));
+        Vector2 const random = sampler.next2(), place{random.x * float(size.x), random.y * float(size.y)};
+        CameraSample camera;
+        camera.pixel = {std::min(int(place.x), size.x - 1), std::min(int(place.y), size.y - 1)};
+        if (!scene.camera.createSample(place, sampler, camera)) continue;
+        PathTracer path(*mState, camera, sampler, result);
+        path.noteLessons(ofPart[part]);
+        path.run();
+      }
+    });
+    if (cancelled) return;
+    for (auto& part : ofPart) {
+      lessons.insert(lessons.end(), part.begin(), part.end());
+      part.clear();
+    }
+    mState->guide.learn(lessons, scheduler);
+  }
+}
 
 void Integrator::sample(CameraSample const& camera, Sampler& sampler, SampleResult& result) const {
   PathTracer(*mState, camera, sampler, result).run();

@@ -34,6 +34,9 @@ class Integrator : public Noncopyable {
   ~Integrator();
   void sample(CameraSample const&, Sampler&, SampleResult&) const;
   int getLightCount() const;
+  // Follows some paths to see where diffuse surfaces get their light from, at most a tenth as many as the samples that
+  // so many passes take. Later samples are less noisy. Nobody may sample meanwhile.
+  void learn(int64_t passes, Scheduler&, std::atomic<bool> const& cancelled);
   struct State;  // PathTracer.h
 
  private:

@@ -27,6 +27,7 @@ void PathTracer::run() {
   mResult.rays = 0;
   if (!mState.elements.isEmpty()) mState.elements.begin(mResult.elements);
   while (step()) {}
+  if (mLessons) finishLessons();
   if (!mState.elements.isEmpty()) {
     for (int c = 0; c < 4; ++c) {
       mParts.direct[c] = mParts.direct[c] + mReflectedDirect * mFirstShares[c];
@@ -126,6 +127,7 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material) {
   bsdf.begin(point.outgoing, hit.backside ? -hit.geometryNormal : hit.geometryNormal);
   material.addLobes(point, 1, bsdf);
   bsdf.finish();
+  bsdf.setGuide(mState.guide.find(hit.position, point.normal));
   if (!mSettings.lightCalculation) {
     showFlat(hit, point, bsdf);
     return false;
@@ -198,6 +200,7 @@ bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, Compil
   if (mDepth == 0 && !mState.elements.isEmpty()) noteFirstShares(bsdf, sample);
   mThroughput = mThroughput * sample.weight;
   if (sample.subsurface) return leaveSubsurface(hit, sample);
+  if (mLessons && sample.component == BsdfComp::diffuse) beginLesson(hit, point, sample.direction);
   if (point.passesStraight && sample.component == BsdfComp::refract) return goStraightOn(hit, point, material);
 
   // Remember what the lights met next have to know.
@@ -266,6 +269,25 @@ void PathTracer::captureSurface(Hit const& hit, MaterialPoint const& point, Comp
   if (mState.elements.isEmpty()) return;
   mState.elements.writeSurface({mScene, mCamera, mRay, hit, material, point, bsdf, mSampler, mType, mDepth},
                                mResult.elements);
+}
+
+void PathTracer::beginLesson(Hit const& hit, MaterialPoint const& point, Dir const& direction) {
+  Dir const local = Microfacet::Frame(point.normal).toLocal(direction);
+  GuideTable const* const guide = mState.guide.find(hit.position, point.normal);
+  mOpenLessons.push_back({{hit.position, uint8_t(Guide::getSide(point.normal)), uint8_t(GuideTable::getCell(local)), 0},
+                          guide ? guide->getFactor(local) : 1,
+                          MapMath::luminance(mThroughput),
+                          MapMath::luminance(mResult.radiance)});
+}
+
+void PathTracer::finishLessons() {
+  constexpr float MOST = 1e6f;
+  for (auto& [lesson, frequency, throughput, lightBefore] : mOpenLessons) {
+    float const light = (MapMath::luminance(mResult.radiance) - lightBefore) / throughput;
+    if (!std::isfinite(light)) continue;
+    lesson.squaredLight = std::min(light * light / frequency, MOST);
+    mLessons->push_back(lesson);
+  }
 }
 
 // A direction may be due to several components: a white highlight on blue paint leaves the paint's own light blue.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "nubrixcore/src/ElementPlan.h"
+#include "nubrixcore/src/Guide.h"
 #include "nubrixcore/src/Integrator.h"
 #include "nubrixcore/src/MediumWalk.h"
 #include "tintora/MapMath.h"
@@ -14,7 +15,7 @@ struct Integrator::State {
   Lights lights;
   MediumStack cameraMedia;           // the camera's surroundings
   float clampDirect, clampIndirect;  // radiance, infinite when off
-  bool wantsGuides = true;
+  Guide guide;
 
   State(FrozenScene const&, ArrayView<RenderElementData const>, Scheduler&, std::atomic<bool> const& cancelled);
 };
@@ -27,6 +28,8 @@ class PathTracer final : private IPathServices {
  public:
   PathTracer(Integrator::State const&, CameraSample const&, Sampler&, SampleResult&);
   void run();
+  // Where diffuse surfaces got their light from, for the guide; before run().
+  void noteLessons(std::vector<Guide::Lesson>& lessons) { mLessons = &lessons; }
 
  private:
   // The place where the path changes its direction: a surface, or a point in a medium (no bsdf).
@@ -55,6 +58,8 @@ class PathTracer final : private IPathServices {
   bool passThrough(Hit const&, MaterialPoint const&, CompiledMaterial const&);
   bool goStraightOn(Hit const&, MaterialPoint const&, CompiledMaterial const&);
   bool leaveSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Bsdf const&, Vertex const&);
+  void beginLesson(Hit const&, MaterialPoint const&, Dir const& direction);
+  void finishLessons();
   void noteFirstShares(Bsdf const&, BsdfSample const&);
   void crossSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Dir const& direction);
   void showFlat(Hit const&, MaterialPoint const&, Bsdf const&);
@@ -121,6 +126,12 @@ class PathTracer final : private IPathServices {
   // What came by way of the first surface, and how much of each colour its components sent on.
   Rgb mReflectedDirect, mReflectedIndirect, mFirstShares[4];
   MediumStack mMedia;
+  std::vector<Guide::Lesson>* mLessons = nullptr;
+  struct OpenLesson {
+    Guide::Lesson lesson;
+    float frequency, throughput, lightBefore;
+  };
+  std::vector<OpenLesson> mOpenLessons;  // of this path
 
   Ray mRay;
   RayType mType = RayType::direct;

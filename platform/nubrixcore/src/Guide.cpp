@@ -1,0 +1,107 @@
+#include "nubrixcore/src/Guide.h"
+
+#include <numeric>
+
+#include "nubrixcore/src/RunOnWorkers.h"
+
+namespace Kestal::Nubrix {
+
+GuideTable::Starts GuideTable::divide(std::array<float, SIDE> const& parts) {
+  float const sum = std::accumulate(parts.begin(), parts.end(), 0.f);
+  Starts starts;
+  float soFar = 0;
+  for (int i = 0; i < SIDE; soFar += parts[i++]) starts[i] = uint16_t(soFar / sum * ONE);
+  return starts;
+}
+
+bool GuideTable::fill(std::array<double, CELLS> const& light, int lessons) {
+  double mean = 0;
+  for (double cell : light) mean += cell / CELLS;
+  if (!(mean > 0)) return false;
+
+  // Few lessons say little: the neighbours and the mean speak, too.
+  constexpr float OF_NEIGHBOURS = 0.2f, EVERYWHERE = 0.1f, USEFUL = 0.03f;
+  double const trust = double(lessons) / double(lessons + 4 * CELLS);
+  auto const at = [&](int row, int column) {
+    return light[std::clamp(row, 0, SIDE - 1) * SIDE + (column + SIDE) % SIDE];
+  };
+  std::array<std::array<float, SIDE>, SIDE> factors;
+  float sum = 0;
+  for (int row = 0; row < SIDE; ++row)
+    for (int column = 0; column < SIDE; ++column) {
+      double const around = (at(row - 1, column) + at(row + 1, column) + at(row, column - 1) + at(row, column + 1)) / 4;
+      double const smooth = at(row, column) * (1 - OF_NEIGHBOURS) + around * OF_NEIGHBOURS;
+      sum += factors[row][column] = float(std::sqrt(smooth * trust + mean * (1 - trust)));
+    }
+
+  // Some rays go everywhere.
+  float unevenness = 0;
+  std::array<float, SIDE> rows{};
+  for (int row = 0; row < SIDE; ++row) {
+    for (float& factor : factors[row]) {
+      factor = EVERYWHERE + (1 - EVERYWHERE) * factor * CELLS / sum;
+      unevenness += (factor - 1) * (factor - 1) / CELLS;
+      rows[row] += factor;
+    }
+    mColumns[row] = divide(factors[row]);
+  }
+  mRows = divide(rows);
+  return unevenness > USEFUL;
+}
+
+int Guide::getSide(Dir const& n) {
+  float const x = std::abs(n.x), y = std::abs(n.y), z = std::abs(n.z);
+  if (x > y && x > z) return n.x < 0;
+  return y > z ? 2 + (n.y < 0) : 4 + (n.z < 0);
+}
+
+void Guide::learn(std::vector<Lesson>& lessons, Scheduler& scheduler) {
+  std::ranges::stable_sort(lessons, {}, &Lesson::side);
+  runOnWorkers(scheduler, int(mTrees.size()), 1, [&](int side) {
+    auto const [first, last] = std::ranges::equal_range(lessons, uint8_t(side), {}, &Lesson::side);
+    mTrees[side] = {};
+    if (first != last) mTrees[side].grow(&*first, &*first + (last - first));
+  });
+}
+
+void Guide::Tree::grow(Lesson* first, Lesson* last) {
+  constexpr int MOST = 8000;  // lessons in a leaf
+  size_t const index = nodes.size();
+  nodes.emplace_back();
+  BoundingBox<Pos> bounds;
+  for (Lesson const* lesson = first; lesson != last; ++lesson) bounds.extend(lesson->position);
+  Pos const size = bounds.max - bounds.min;
+  float const longest = std::max({size.x, size.y, size.z});
+
+  // Half of the lessons on each side of the longest axis.
+  if (last - first > MOST && longest > 0) {
+    int const axis = longest == size.x ? 0 : longest == size.y ? 1 : 2;
+    auto const get = [axis](Lesson const& lesson) { return (&lesson.position.x)[axis]; };
+    Lesson* middle = first + (last - first) / 2;
+    std::ranges::nth_element(first, middle, last, {}, get);
+    float const cut = get(*middle);
+    middle = std::partition(first, last, [&](Lesson const& lesson) { return get(lesson) < cut; });
+    if (middle != first) {
+      grow(first, middle);
+      nodes[index] = {axis, cut, {int(index) + 1, int(nodes.size())}};
+      return grow(middle, last);
+    }
+  }
+
+  std::array<double, GuideTable::CELLS> light{};
+  for (Lesson const* lesson = first; lesson != last; ++lesson) light[lesson->cell] += lesson->squaredLight;
+  GuideTable table;
+  if (!table.fill(light, int(last - first))) return;
+  nodes[index].next[0] = int(tables.size());
+  tables.push_back(table);
+}
+
+GuideTable const* Guide::find(Pos const& position, Dir const& normal) const {
+  Tree const& tree = mTrees[getSide(normal)];
+  if (tree.nodes.empty()) return nullptr;
+  Node const* node = tree.nodes.data();
+  while (node->axis >= 0) node = &tree.nodes[node->next[(&position.x)[node->axis] >= node->cut]];
+  return node->next[0] < 0 ? nullptr : &tree.tables[node->next[0]];
+}
+
+}
