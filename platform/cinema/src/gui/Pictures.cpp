@@ -1,6 +1,8 @@
-// Photographs of the host's windows.
+// Photographs of all windows.
+#include <QApplication>
 #include <QPixmap>
 #include <QWidget>
+#include <algorithm>
 #include <filesystem>
 #include <map>
 
@@ -11,6 +13,10 @@
 Int32 PictureWindows(const Filename& folder) {
   std::vector<QWidget*> windows = GetWindows();
   for (auto const& dialog : HostDialog::GetOpen()) windows.push_back(dialog->GetRoot());
+  // Plug-ins may bring windows of their own.
+  for (QWidget* const window : QApplication::topLevelWidgets())
+    if (window->isVisible() && std::find(windows.begin(), windows.end(), window) == windows.end())
+      windows.push_back(window);
 
   std::filesystem::path const place = folder.GetString().ToUtf8();
   std::error_code error;
