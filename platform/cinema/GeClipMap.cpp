@@ -15,10 +15,10 @@ namespace {
 constexpr Int32 Opaque = 255, FontPreferences = 21050;
 constexpr Int32 FontSize = 500, FontWeight = 502, BoldWeight = 700;  // in the container of a font
 
-Int32 Multiply(Int32 a, Int32 b) { return (a * b + Opaque / 2) / Opaque; }
-UChar Mix(Int32 from, Int32 to, Int32 part) {
-  return UChar((from * (Opaque - part) + to * part + Opaque / 2) / Opaque);
-}
+// Rounded and exact for products of two bytes.
+Int32 DivideByOpaque(Int32 value) { return (value + 128 + ((value + 128) >> 8)) >> 8; }
+Int32 Multiply(Int32 a, Int32 b) { return DivideByOpaque(a * b); }
+UChar Mix(Int32 from, Int32 to, Int32 part) { return UChar(DivideByOpaque(from * (Opaque - part) + to * part)); }
 UChar Clamp(Int32 value) { return UChar(std::clamp(value, 0, Opaque)); }
 
 struct Colour {
@@ -54,16 +54,29 @@ struct ClipPixels {
     UChar* const below = alpha->At(x, y);
     *below = Mix(*below, Opaque, part);
   }
-  // A row of the pen's colour; both ends inside.
-  void Span(Int64 x1, Int64 x2, Int32 y) {
-    if (y < 0 || y >= height) return;
+  // Rows of the pen's colour; both ends inside.
+  void Fill(Int64 x1, Int32 y1, Int64 x2, Int32 y2) {
     Int32 const from = Int32(std::max<Int64>(x1, 0)), to = Int32(std::min<Int64>(x2, width - 1));
+    Int32 const first = std::max(y1, 0), last = std::min(y2, height - 1);
+    if (from > to || first > last) return;
     Int32 const part = Multiply(pen.a, opacity);
-    if (blends && part < Opaque)
-      for (Int32 x = from; x <= to; ++x) Blend(x, y, pen, part);
-    else
-      for (Int32 x = from; x <= to; ++x) Set(x, y, pen);
+    if (blends && part < Opaque) {
+      for (Int32 y = first; y <= last; ++y)
+        for (Int32 x = from; x <= to; ++x) Blend(x, y, pen, part);
+      return;
+    }
+    auto const count = std::size_t(to - from) + 1;
+    UChar* const row = colours->At(from, first);
+    for (std::size_t i = 0; i < count * 3; i += 3) {
+      row[i] = pen.r;
+      row[i + 1] = pen.g;
+      row[i + 2] = pen.b;
+    }
+    for (Int32 y = first + 1; y <= last; ++y) std::memcpy(colours->At(from, y), row, count * 3);
+    if (!alpha) return;
+    for (Int32 y = first; y <= last; ++y) std::memset(alpha->At(from, y), pen.a, count);
   }
+  void Span(Int64 x1, Int64 x2, Int32 y) { Fill(x1, y, x2, y); }
 };
 
 GeClipMap::GeClipMap() : mPixels(std::make_unique<ClipPixels>()) {}
@@ -154,7 +167,7 @@ void GeClipMap::ReadPixel(Int32 x, Int32 y, Int32& r, Int32& g, Int32& b, Int32&
 void GeClipMap::DrawLine(Int32 x1, Int32 y1, Int32 x2, Int32 y2) {
   ClipPixels& pixels = *mPixels;
   Int64 const dx = Int64(x2) - x1, dy = Int64(y2) - y1;
-  if (dy == 0) return pixels.Span(std::min(x1, x2), std::max(x1, x2), y1);
+  if (dx == 0 || dy == 0) return pixels.Fill(std::min(x1, x2), std::min(y1, y2), std::max(x1, x2), std::max(y1, y2));
   // One pixel for each step of the longer way, and only for those inside: lines may be of any length.
   Bool const isFlat = std::abs(dx) > std::abs(dy);
   Int64 const along = isFlat ? dx : dy, across = isFlat ? dy : dx, start = isFlat ? x1 : y1, side = isFlat ? y1 : x1;
@@ -172,15 +185,11 @@ void GeClipMap::DrawBox(Int32 x1, Int32 y1, Int32 x2, Int32 y2) {
   if (x1 > x2 || y1 > y2) return;
   pixels.Span(x1, x2, y1);
   if (y2 > y1) pixels.Span(x1, x2, y2);
-  for (Int32 y = std::max(y1 + 1, 0); y < std::min(y2, pixels.height); ++y) {
-    pixels.Span(x1, x1, y);
-    if (x2 > x1) pixels.Span(x2, x2, y);
-  }
+  pixels.Fill(x1, y1 + 1, x1, y2 - 1);
+  if (x2 > x1) pixels.Fill(x2, y1 + 1, x2, y2 - 1);
 }
 
-void GeClipMap::FillBox(Int32 x1, Int32 y1, Int32 x2, Int32 y2) {
-  for (Int32 y = std::max(y1, 0); y <= std::min(y2, Height() - 1); ++y) mPixels->Span(x1, x2, y);
-}
+void GeClipMap::FillBox(Int32 x1, Int32 y1, Int32 x2, Int32 y2) { mPixels->Fill(x1, y1, x2, y2); }
 
 namespace {
 

@@ -78,6 +78,10 @@ class GroupWidget : public QWidget {
     if (std::exchange(mHeld, {}).before >= 0) group->ReportWeights();
   }
 
+  bool event(QEvent* event) override {
+    if (event->type() == QEvent::LayoutRequest) group->FollowHidden();
+    return QWidget::event(event);
+  }
   void paintEvent(QPaintEvent*) override {
     if (group->mStyle == NoFrame) return;
     QPainter painter(this);
@@ -165,7 +169,45 @@ void Group::Finish() {
   if (!mScalesY) mGrid->setRowStretch(mUsedRows, 1);
 }
 
+// Columns and rows in which nothing is shown take no room.
+void Group::FollowHidden() {
+  auto const follow = [](int count, std::map<int, int>& hidden, auto const& isShown, auto const& get, auto const& set) {
+    for (int i = 0; i < count; ++i) {
+      auto const known = hidden.find(i);
+      if (!isShown(i) && get(i) > 0) {
+        hidden[i] = get(i);
+        set(i, 0);
+      } else if (known != hidden.end() && isShown(i)) {
+        set(i, known->second);
+        hidden.erase(known);
+      }
+    }
+  };
+  auto const isShown = [&](int row, int column) {
+    QLayoutItem const* const item = mGrid->itemAtPosition(row, column);
+    return item && !item->isEmpty();
+  };
+  auto const inColumn = [&](int column) {
+    for (int row = 0; row < mUsedRows; ++row)
+      if (isShown(row, column)) return true;
+    return false;
+  };
+  auto const inRow = [&](int row) {
+    for (int column = 0; column < mUsedColumns; ++column)
+      if (isShown(row, column)) return true;
+    return false;
+  };
+  follow(
+      mUsedColumns, mHiddenColumns, inColumn, [&](int i) { return mGrid->columnStretch(i); },
+      [&](int i, int room) { mGrid->setColumnStretch(i, room); });
+  follow(
+      mUsedRows, mHiddenRows, inRow, [&](int i) { return mGrid->rowStretch(i); },
+      [&](int i, int room) { mGrid->setRowStretch(i, room); });
+}
+
 void Group::Clear() {
+  mHiddenColumns.clear();
+  mHiddenRows.clear();
   for (int i = 0; i < mGrid->columnCount(); ++i) mGrid->setColumnStretch(i, 0);
   for (int i = 0; i < mGrid->rowCount(); ++i) mGrid->setRowStretch(i, 0);
   mPlaced = mUsedColumns = mUsedRows = 0;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <vector>
 
 #include "cinema/src/gui/Gadgets.h"
@@ -35,11 +36,13 @@ class Group : public Gadget {
  private:
   friend class GroupWidget;
   void ShowTitle(Gadget& title);
+  void FollowHidden();
   String const mText;
   QVBoxLayout* mColumn;
   QGridLayout* mGrid;
   std::unique_ptr<Gadget> mTitle, mSwitch;
   Int32 mColumns = 1, mRows = 0, mPlaced = 0, mStyle = 0;
   Int32 mUsedColumns = 0, mUsedRows = 0;
+  std::map<int, int> mHiddenColumns, mHiddenRows;  // and the room they take when they are shown
   Bool mScalesX = false, mScalesY = false, mLeansLeft = true, mIsWeighted = false;
 };
