@@ -4,8 +4,13 @@
 
 namespace Kestal::Nubrix {
 
-// Lets the plug-in's custom GUIs draw the labels of their parameters themselves; false: no description. These GUIs are
-// not built yet, so the host draws all labels.
-inline Bool handleExtendedDescription(Description* description) { return description != nullptr; }
+// Two of the plug-in's GUIs draw the names of their parameters themselves. These names move to entries of their own, so
+// that the host draws no label in front of them. False: there is no description.
+Bool handleExtendedDescription(Description* description);
+
+namespace ExtendedKey {
+constexpr Int32 ShortName = 9998, Name = 9999;
+}
+::String getExtendedName(BaseContainer const& settings);  // of the parameter that a GUI is made for
 
 }
