@@ -97,6 +97,10 @@ Bool HostDialog::Hear(Gadget&, BaseContainer const& message) {
   return (used == Ok || used == Cancel) && buttons & used && Close(used == Ok);
 }
 
+void HostDialog::Hold(Gadget&, Bool on) {
+  if (place && place->owner) place->owner->Hold(*place, on);
+}
+
 void HostDialog::SetTitle(String const& text) {
   title = text;
   if (mRoot && !place) mRoot->setWindowTitle(ToQt(text));

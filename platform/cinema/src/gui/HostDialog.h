@@ -53,6 +53,7 @@ class HostDialog : public GadgetOwner, public std::enable_shared_from_this<HostD
   }
   Bool Send(BaseContainer const& message, BaseContainer* answer = nullptr);
   Bool Hear(Gadget& from, BaseContainer const& message) override;
+  void Hold(Gadget&, Bool on) override;  // also holds the GUI that the gadget is part of
 
   // Layout
   Gadget* Add(Int32 kind, Int32 id, Int32 flags, Int32 w, Int32 h, String const& text = {},
