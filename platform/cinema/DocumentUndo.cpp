@@ -141,8 +141,8 @@ UndoHistory::Step UndoHistory::Restore(Step& step) {
   BaseList2D* node = step.nodes.front().GetNode();
   switch (step.type) {
     case UNDOTYPE::NEWOBJ: {
-      // The node itself moves into the history: links to it wait there.
-      if (!node) return {};
+      // The node itself moves into the history: links to it wait there. One that was recorded twice is there already.
+      if (!node || !node->GetListHead()) return {};
       Step opposite;
       opposite.type = UNDOTYPE::DELETEOBJ;
       opposite.place = FindPlace(*node);

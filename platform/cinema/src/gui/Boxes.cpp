@@ -12,6 +12,7 @@
 #include "cinema/CommandData.h"
 #include "cinema/Host.h"
 #include "cinema/src/PopupEntry.h"
+#include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/ToQt.h"
 
 namespace {
@@ -21,6 +22,7 @@ void Wait(QWidget& window) {
 }
 
 Bool IsConfirmed(QDialog& box) {
+  Look::Keep(box);
   box.setWindowModality(Qt::ApplicationModal);
   box.show();
   Wait(box);
@@ -93,6 +95,7 @@ GeData Boxes::AskFile(Filename const& start, Bool isNew, String const& title, St
 
 GeData Boxes::Choose(BaseContainer const& menu, Int32 x, Int32 y) {
   QMenu shown;
+  Look::Keep(shown);
   Fill(shown, menu);
   Int32 chosen = 0;
   QObject::connect(&shown, &QMenu::triggered, [&](QAction* action) { chosen = action->data().toInt(); });

@@ -118,6 +118,7 @@ Bool HostDialog::Open(Int32 type, Int32 x, Int32 y, Int32 w, Int32 h) {
   auto const self = shared_from_this();
   isModal = type == Modal || type == ModalResizable;
   auto* const root = new DialogWindow(*this);
+  Look::Keep(*root);
   mCloses = mResult = false;
   mRefusals = 0;
   {

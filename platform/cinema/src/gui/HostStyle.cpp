@@ -131,7 +131,9 @@ class HostStyle : public QProxyStyle {
         return draw(SC_SpinBoxDown, QAbstractSpinBox::StepDownEnabled, Qt::DownArrow);
       }
       case CC_ScrollBar: {
-        painter->fillRect(option->rect, option->palette.color(QPalette::Window));
+        if (option->subControls & SC_ScrollBarGroove)
+          painter->fillRect(option->rect, option->palette.color(QPalette::Window));
+        if (!(option->subControls & SC_ScrollBarSlider)) return;
         bool const isHot = option->state & (State_MouseOver | State_Sunken);
         QColor const handle = option->palette.color(QPalette::Light).lighter(isHot ? 150 : 125);
         QRect const place = subControlRect(control, option, SC_ScrollBarSlider, widget).adjusted(2, 2, -2, -2);

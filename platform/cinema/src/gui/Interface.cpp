@@ -139,6 +139,7 @@ void HostTimer::RunAll() {
 void ShowWindow(QWidget& window, String const& title, Int32 width, Int32 height) {
   std::erase_if(gWindows, [&](auto const& each) { return !each || each == &window; });
   gWindows.push_back(&window);
+  Look::Keep(window);
   window.setWindowTitle(ToQt(title));
   QSize const needed = window.sizeHint();
   window.resize(width > 0 ? width : needed.width(), height > 0 ? height : needed.height());

@@ -103,10 +103,33 @@ class GroupBar : public QWidget {
   int const mLevel;
 };
 
+constexpr char HostsWindow[] = "window of the host";
+
+// Plug-ins of the process may give the application a style of their own. What belongs to the host gets its style
+// before any other one has touched it.
+class StyleKeeper : public QObject {
+ public:
+  explicit StyleKeeper(QStyle* style) : QObject(qApp), mStyle(style) { style->setParent(this); }
+
+ private:
+  bool eventFilter(QObject* object, QEvent* event) override {
+    if (event->type() != QEvent::Polish || !object->isWidgetType()) return false;
+    auto* const widget = static_cast<QWidget*>(object);
+    for (QWidget const* each = widget; each; each = each->parentWidget())
+      if (each->property(HostsWindow).toBool()) {
+        widget->setStyle(mStyle);
+        break;
+      }
+    return false;
+  }
+  QStyle* const mStyle;
+};
+
 }
 
 void Look::Install() {
   QApplication::setStyle(MakeHostStyle());
+  qApp->installEventFilter(new StyleKeeper(MakeHostStyle()));
   QPalette palette;
   for (PaletteRow const& row : Colors) {
     palette.setColor(row.role, QColor::fromRgb(row.color));
@@ -122,6 +145,8 @@ void Look::Install() {
   font.setPixelSize(FontSize);
   QApplication::setFont(font);
 }
+
+void Look::Keep(QWidget& window) { window.setProperty(HostsWindow, true); }
 
 int Look::Scaled(int pixels) { return pixels * std::max(1, QApplication::font().pixelSize()) / FontSize; }
 

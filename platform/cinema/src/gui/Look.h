@@ -12,6 +12,7 @@ namespace Look {
 constexpr int RowHeight = 20, RowGap = 3, LabelWidth = 150, NumberWidth = 80, HeadPicture = 64, SlotWidth = 34;
 
 void Install();                         // style, colours and font of the application
+void Keep(QWidget& window);             // a window of the host looks the same whatever style the application gets
 int Scaled(int pixels);                 // by the interface's font
 QLabel* MakeLabel(String const& text);  // cut with an ellipsis where it does not fit, whole in its bubble
 
