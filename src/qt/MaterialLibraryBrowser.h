@@ -43,6 +43,7 @@ class MaterialLibraryBrowser : public Noncopyable {
  private:
   using LoadedLibrary = Expected<SharedPtr<MaterialLibrary::Library>, String>;
   SharedPtr<MaterialLibrary::Library> getLoadedLibrary() const;  // waits
+  void showLibrary();                                            // or say why there is none
 
   AutoPtr<MaterialLibraryQt::BrowserDialog> mDialog;
   AutoPtr<MaterialLibraryQt::MaterialModel> mModel;  // the one that the window shows

@@ -4,10 +4,10 @@
 
 namespace Kestal::Nubrix {
 
-// Where Qt finds its own plug-ins. None are delivered with this plug-in: Qt takes those of the system.
-inline void setupQtPluginsPath(Io::Path const& /* resources */) {}
+// Where Qt finds its own plug-ins, beside the places that it knows. Before Qt starts.
+void setupQtPluginsPath(Io::Path const& resources);
 
-// Gives widgets the look of the host. Not built yet: they keep Qt's.
-inline void setC4DApplicationStyleForQt() {}
+// Gives widgets of the process the look of the host, until the plug-in ends. What the host draws itself stays as it is.
+void setC4DApplicationStyleForQt();
 
 }
