@@ -8,6 +8,7 @@
 #include "cinema/BaseBitmap.h"
 #include "cinema/NodeRegistry.h"
 #include "cinema/src/HostState.h"
+#include "cinema/src/gui/ButtonIcons.h"
 
 namespace {
 
@@ -71,7 +72,8 @@ Bool FindIcon(Int32 id, NodeIcon& icon) {
     icon = found->second.icon;
     return true;
   }
-  BaseBitmap* const plain = HasPlainIcon(id) ? DrawPlainIcon(id) : nullptr;
+  BaseBitmap* plain = DrawButtonIcon(id);
+  if (!plain && HasPlainIcon(id)) plain = DrawPlainIcon(id);
   if (!plain) return false;
   icon = {plain, 0, 0, plain->GetWidth(), plain->GetHeight(), 0};
   gIcons[id] = {icon, plain};

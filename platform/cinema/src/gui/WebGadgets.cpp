@@ -48,6 +48,7 @@ class HtmlViewer : public Gadget {
   HtmlViewer(GadgetOrder const& order, Browser* browser) : Gadget(order, browser), mBrowser(browser) {
     browser->setOpenLinks(false);
     browser->setFrameShape(QFrame::NoFrame);
+    browser->document()->setDocumentMargin(Look::Scaled(16));
     QObject::connect(browser, &QTextBrowser::anchorClicked, [this](QUrl const& url) {
       QUrl const full = QUrl(ToQt(GetUrl())).resolved(url);
       full.isLocalFile() ? Load(FromQt(full.toString())) : static_cast<void>(GeOpenHTML(FromQt(full.toString())));
@@ -83,7 +84,8 @@ class HtmlViewer : public Gadget {
     QUrl const url(ToQt(mVisited[mPlace]));
     if (url.isLocalFile()) return mBrowser->setSource(url);
     QString const address = url.toString().toHtmlEscaped();
-    mBrowser->setHtml(QString("<p>This page is on the web:</p><p><a href=\"%1\">%1</a></p>").arg(address));
+    mBrowser->setHtml(
+        QString("<h3>This page is on the web</h3><p><a href=\"%1\">Open it in the browser</a></p>").arg(address));
   }
 
   Browser* const mBrowser;
