@@ -53,4 +53,9 @@ constexpr Int32 RenderToPictureViewer = 12099, RenderMarkedTakes = 431000067, Re
 constexpr Int32 TeamRender = 300002144, TeamRenderMarkedTakes = 431000095, TeamRenderAllTakes = 431000096;
 constexpr Int32 StopRendering = 430000731, RenderView = 12163, RenderRegion = 12165, InteractiveRegion = 430000021;
 constexpr Int32 NewCamera = 5103, NewHair = 1018401, NewFigure = 5166, NewMaterial = 13015;
+constexpr Int32 NewDocument = 1100201, OpenDocument = 1100202, SaveDocument = 1100203, SaveDocumentAs = 1100204,
+                CloseDocument = 1100205, Quit = 1100206;
+constexpr Int32 Undo = 1100211, Redo = 1100212, Copy = 1100213, Paste = 1100214, Delete = 1100215,
+                AssignMaterial = 1100216, FrameSelected = 1100217;
+constexpr Int32 RenderSettings = 1100221, PictureViewer = 1100222, SavePicture = 1100223;
 }

@@ -28,6 +28,7 @@ struct HostOptions {
   Int32 glslVersion = 330;                 // answer of GetMachineFeatures
   Bool python = true, preferences = true;  // preferences false: WorldPreferences is null
   Bool manualClock = false;                // dialog timers and GeGetTimer follow Host::Advance
+  Int32 renderer = 0;                      // engine of documents that the user begins; 0: the host's own
   Bool desktop = false;                    // addresses and folders open in the user's desktop, not only in the record
 };
 // one loaded library, or the running program itself

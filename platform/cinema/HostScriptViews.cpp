@@ -12,9 +12,10 @@
 #include "cinema/ObjectData.h"
 #include "cinema/SceneHookData.h"
 #include "cinema/src/NodeCore.h"
+#include "cinema/src/views/ViewHand.h"
 
 namespace {
-constexpr Int32 leftButton = 1, wholeObject = -1, pickRadius = 5;
+constexpr Int32 leftButton = 1;
 
 Bool IsOnScreen(BaseDraw const* view) { return Host::Get() && view && view->IsOpenView(GetActiveDocument()); }
 
@@ -41,28 +42,6 @@ BaseContainer MouseMessage(Int32 x, Int32 y, Int32 channel, QUALIFIER q, Bool tw
   return message;
 }
 
-struct CaughtHandle {
-  BaseObject* object = nullptr;
-  Int32 handle = -1;
-};
-CaughtHandle CatchHandle(BaseDraw& view, Int32 x, Int32 y, QUALIFIER q) {
-  AtomArray selected;
-  view.GetDocument()->GetActiveObjects(selected);
-  for (Int32 i = 0; i < selected.GetCount(); ++i) {
-    auto* const object = static_cast<BaseObject*>(selected.At(i));
-    auto* const data = object->GetNodeData<ObjectData>();
-    Int32 const handle = data ? data->DetectHandle(object, &view, x, y, q) : -1;
-    if (handle >= 0) return {object, handle};
-  }
-  return {};
-}
-
-BaseObject* FindObject(BaseDraw& view, Int32 x, Int32 y) {
-  AtomArray hits;
-  ViewportSelect::PickObject(&view, view.GetDocument(), x, y, pickRadius, 0, hits);
-  return static_cast<BaseObject*>(hits.At(0));
-}
-
 // Where the user can catch a handle: one of the grips that the object draws.
 std::optional<Vector> FindGrip(BaseDraw& view, BaseObject& object, Int32 handle, QUALIFIER q) {
   view.Redraw();
@@ -74,37 +53,6 @@ std::optional<Vector> FindGrip(BaseDraw& view, BaseObject& object, Int32 handle,
   }
   return std::nullopt;
 }
-
-// From the press of the button to its release: one undo step, and a turn of the main loop after every move.
-class ViewDrag {
- public:
-  ViewDrag(BaseDocument& document, BaseObject& dragged, EXECUTIONFLAGS flags) {
-    mDocument.SetLink(&document);
-    mDragged.SetLink(&dragged);
-    document.StartUndo();
-    document.AddUndo(UNDOTYPE::CHANGE_SMALL, &dragged);
-    document.SetInteraction(flags);
-  }
-  ViewDrag(ViewDrag const&) = delete;
-  ~ViewDrag() {
-    if (auto* const document = static_cast<BaseDocument*>(mDocument.ForceGetLink())) {
-      document->SetInteraction({});
-      document->EndUndo();
-    }
-    Turn();
-  }
-
-  // False: the object or its document went away in this turn.
-  Bool Turn() {
-    EventAdd();
-    Host::Get()->Pump();
-    BaseList2D* const document = mDocument.ForceGetLink();
-    return document && document == GetActiveDocument() && mDragged.GetLink(GetActiveDocument());
-  }
-
- private:
-  BaseLink mDocument, mDragged;
-};
 
 // A part of the way from one place to another; turns take the shorter side.
 Matrix Between(Matrix const& from, Matrix const& to, Float part) {
@@ -157,27 +105,23 @@ Bool HostScript::DragHandle(BaseObject* op, Int32 handle, std::vector<MouseStep>
   BaseDraw* const view = document ? document->GetActiveView() : nullptr;
   if (!IsOnScreen(view) || !op || op->GetDocument() != document || !op->HasBits(NodeBit::Selected)) return false;
   if (steps.empty()) return false;
-  std::optional<Vector> const caught = handle == wholeObject ? view->WorldToScreen(op->GetMg().offset)
-                                                             : FindGrip(*view, *op, handle, steps.front().qualifier);
+  std::optional<Vector> const caught = handle == ObjectDrag::WholeObject
+                                           ? view->WorldToScreen(op->GetMg().offset)
+                                           : FindGrip(*view, *op, handle, steps.front().qualifier);
   if (!caught) return false;
 
-  NodeCore::Owned const before(static_cast<BaseList2D*>(op->GetClone(COPYFLAGS::NoChildren)));
-  ViewDrag drag(*document, *op, EXECUTIONFLAGS::Drag);
-  view->SetPointer(op, handle);
-  Vector mouse(caught->x, caught->y, 0);
-  for (MouseStep const& step : steps) {
-    mouse += Vector(step.dx, step.dy, 0);
-    if (handle == wholeObject) {
-      Matrix place = op->GetMg();
-      place.offset = view->ScreenToWorld(mouse.x, mouse.y, caught->z);
-      op->SetMg(place);
-    } else {
-      op->GetNodeData<ObjectData>()->MoveHandle(op, static_cast<BaseObject*>(before.get()), mouse, handle,
-                                                step.qualifier, view);
+  // Every move is a turn of the main loop, and so is the release.
+  Bool isThere = true;
+  {
+    ObjectDrag drag(*view, *op, handle, *caught);
+    for (MouseStep const& step : steps) {
+      if (!(isThere = isThere && drag.Move(step.dx, step.dy, step.qualifier))) break;
+      Host::Get()->Pump();
+      isThere = drag.IsThere();
     }
-    if (!drag.Turn()) return false;
   }
-  return true;
+  Host::Get()->Pump();
+  return isThere;
 }
 
 Bool HostScript::MoveCamera(BaseDraw* view, const Matrix& target, Int32 steps) {
@@ -186,10 +130,16 @@ Bool HostScript::MoveCamera(BaseDraw* view, const Matrix& target, Int32 steps) {
   BaseObject* camera = view->GetSceneCamera(document);
   if (!camera) camera = view->GetEditorCamera();
   Matrix const start = camera->GetMg();
-  ViewDrag drag(*document, *camera, EXECUTIONFLAGS::Move);
-  for (Int32 i = 1; i <= steps; ++i) {
-    camera->SetMg(i < steps ? Between(start, target, Float(i) / steps) : target);
-    if (!drag.Turn()) return false;
+  Bool isThere = true;
+  {
+    ViewDrag drag(*document, *camera, EXECUTIONFLAGS::Move);
+    for (Int32 i = 1; i <= steps && isThere; ++i) {
+      camera->SetMg(i < steps ? Between(start, target, Float(i) / steps) : target);
+      EventAdd();
+      Host::Get()->Pump();
+      isThere = drag.GetDragged();
+    }
   }
-  return true;
+  Host::Get()->Pump();
+  return isThere;
 }

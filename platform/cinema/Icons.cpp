@@ -1,14 +1,14 @@
 #include "cinema/Icons.h"
 
-#include <algorithm>
-#include <iterator>
+#include <QImage>
 #include <map>
 #include <mutex>
 
 #include "cinema/BaseBitmap.h"
 #include "cinema/NodeRegistry.h"
 #include "cinema/src/HostState.h"
-#include "cinema/src/gui/ButtonIcons.h"
+#include "cinema/src/gui/IconDrawing.h"
+#include "cinema/src/gui/ToQt.h"
 
 namespace {
 
@@ -20,27 +20,18 @@ struct IconEntry {
 std::mutex gIconLock;
 std::map<Int32, IconEntry> gIcons;
 
-// Icons of the host's own buttons; every node type has one under its id as well.
-constexpr Int32 HostIcons[] = {200000270, 200000271, 5105,      12100,     1019739,   1019740,   1019911,
-                               13563,     13564,     465001731, 465001732, 300000126, 300000127, 300000128};
-
-Bool HasPlainIcon(Int32 id) {
-  return std::find(std::begin(HostIcons), std::end(HostIcons), id) != std::end(HostIcons) || FindNodeType(id);
+// Of the host's own nodes, commands and buttons. What has none shows that of its family.
+std::string_view FindShapes(Int32 id) {
+  std::string_view const own = GetHostIcon(id);
+  NodeTypeInfo const* const type = own.empty() ? FindNodeType(id) : nullptr;
+  return type && type->base != id ? FindShapes(type->base) : own;
 }
 
-// A square in a colour of its own, so that no two look the same.
-BaseBitmap* DrawPlainIcon(Int32 id) {
-  constexpr Int32 Size = 32, Frame = 2;
-  BaseBitmap* bitmap = BaseBitmap::Alloc();
-  if (!bitmap || bitmap->Init(Size, Size, 24) != 1) {
-    BaseBitmap::Free(bitmap);
-    return nullptr;
-  }
-  UInt32 const color = UInt32(id) * 2654435761u;
-  for (Int32 y = Frame; y < Size - Frame; ++y)
-    for (Int32 x = Frame; x < Size - Frame; ++x)
-      bitmap->SetPixel(x, y, 64 + (color >> 24) / 2, 64 + (color >> 16 & 255) / 2, 64 + (color >> 8 & 255) / 2);
-  return bitmap;
+BaseBitmap* DrawOwnIcon(Int32 id) {
+  constexpr std::string_view Anything = "#DDD R 6 6 20 20 3";
+  std::string_view const shapes = FindShapes(id);
+  if (shapes.empty() && !FindNodeType(id)) return nullptr;
+  return FromQt(DrawIcon(shapes.empty() ? Anything : shapes));
 }
 
 Bool KeepIcon(Int32 id, NodeIcon const& icon, BaseBitmap* copy) {
@@ -72,11 +63,10 @@ Bool FindIcon(Int32 id, NodeIcon& icon) {
     icon = found->second.icon;
     return true;
   }
-  BaseBitmap* plain = DrawButtonIcon(id);
-  if (!plain && HasPlainIcon(id)) plain = DrawPlainIcon(id);
-  if (!plain) return false;
-  icon = {plain, 0, 0, plain->GetWidth(), plain->GetHeight(), 0};
-  gIcons[id] = {icon, plain};
+  BaseBitmap* const drawn = DrawOwnIcon(id);
+  if (!drawn) return false;
+  icon = {drawn, 0, 0, drawn->GetWidth(), drawn->GetHeight(), 0};
+  gIcons[id] = {icon, drawn};
   return true;
 }
 

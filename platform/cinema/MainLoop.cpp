@@ -13,6 +13,7 @@
 #include "cinema/BaseDraw.h"
 #include "cinema/C4DThread.h"
 #include "cinema/src/HostState.h"
+#include "cinema/src/gui/desk/Desk.h"
 
 namespace {
 
@@ -49,7 +50,9 @@ void RequestDocumentUpdate() {
 
 void GeUpdateUI() { gRedrawRequested = true; }
 void RedrawViews() {
-  if (gRedrawRequested.exchange(false) && HasInterface()) DrawViews(0);
+  if (!gRedrawRequested.exchange(false) || !HasInterface()) return;
+  DrawViews(0);
+  Desk::Refresh();
 }
 
 void WaitForMainThreadWork(Int32 ms) {

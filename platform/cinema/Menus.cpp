@@ -1,51 +1,133 @@
 #include "cinema/Menus.h"
 
+#include <algorithm>
+#include <span>
 #include <string>
 
+#include "cinema/BasePlugin.h"
 #include "cinema/CommandData.h"
 #include "cinema/GeResource.h"
 #include "cinema/HostInfo.h"
+#include "cinema/NodeTypes.h"
 #include "cinema/src/HostState.h"
+#include "cinema/src/MenuText.h"
 #include "cinema/src/PopupEntry.h"
 #include "cinema/src/UserScript.h"
 #include "cinema/src/gui/Boxes.h"
 
 namespace {
 
-// Elements of a menu resource: the id says what stands in the entry.
-constexpr Int32 SubMenu = 1, Separator = 2, CommandEntry = 3, Title = 4, SubMenuToo = 5;
+using namespace MenuElement;
 constexpr Int32 BuildMenus = 1001188;
 
+struct TitleRow {
+  char const *symbol, *text;
+};
+constexpr TitleRow Titles[] = {{"IDS_EDITOR_FILE", "File"},
+                               {"IDS_EDITOR_EDIT", "Edit"},
+                               {"IDS_EDITOR_CREATE", "Create"},
+                               {"IDS_EDITOR_RENDER", "Render"},
+                               {"IDS_EDITOR_PIPELINE", "Pipeline"},
+                               {"IDS_EDITOR_PLUGINS", "Plug-ins"},
+                               {"IDS_MATERIAL_MANAGER_FILE", "Create"},
+                               {"IDS_MATERIAL_MANAGER_EDIT", "Edit"},
+                               {"IDS_PV_FILE", "File"}};
+
+// A submenu of a host menu, or an entry in the submenu above it.
 struct MenuRow {
-  char const* menu;
-  char const* submenu;  // title of a submenu that plug-ins look for; null: none
-  Int32 fromApi, toApi;
+  char const* submenu;  // null: an entry
+  Int32 command = 0;    // 0: a line
+  Int32 fromApi = 0, toApi = 99999;
 };
-constexpr MenuRow Rows[] = {
-    {"M_EDITOR", "IDS_EDITOR_PIPELINE", 21000, 99999},
-    {"M_EDITOR", "IDS_EDITOR_PLUGINS", 0, 20999},
-    {"M_EDITOR_BP", "IDS_EDITOR_PIPELINE", 21000, 99999},
-    {"M_EDITOR_BP", "IDS_EDITOR_PLUGINS", 0, 20999},
-    {"M_EDITOR_USER1", "IDS_EDITOR_PLUGINS", 0, 99999},
-    {"M_MATERIAL_MANAGER", "IDS_MATERIAL_MANAGER_FILE", 0, 99999},
-    {"M_PV", nullptr, 0, 99999},
-};
+constexpr MenuRow Line{nullptr};
+constexpr MenuRow Entry(Int32 command) { return {nullptr, command}; }
 
-BaseContainer MakeMenu(String const& name) {
-  BaseContainer menu;
-  for (MenuRow const& row : Rows) {
-    if (!(name == row.menu) || !row.submenu || GetApiVersion() < row.fromApi || GetApiVersion() > row.toApi) continue;
-    BaseContainer submenu;
-    submenu.SetString(Title, row.submenu);
-    menu.Append(SubMenu, submenu);
+constexpr MenuRow EditorRows[] = {{"IDS_EDITOR_FILE"},
+                                  Entry(HostCommand::NewDocument),
+                                  Entry(HostCommand::OpenDocument),
+                                  Line,
+                                  Entry(HostCommand::SaveDocument),
+                                  Entry(HostCommand::SaveDocumentAs),
+                                  Entry(HostCommand::CloseDocument),
+                                  Line,
+                                  Entry(HostCommand::Quit),
+                                  {"IDS_EDITOR_EDIT"},
+                                  Entry(HostCommand::Undo),
+                                  Entry(HostCommand::Redo),
+                                  Line,
+                                  Entry(HostCommand::Copy),
+                                  Entry(HostCommand::Paste),
+                                  Entry(HostCommand::Delete),
+                                  Line,
+                                  Entry(HostCommand::FrameSelected),
+                                  {"IDS_EDITOR_CREATE"},
+                                  Entry(Osphere),
+                                  Entry(Ocube),
+                                  Entry(NodeType::Cylinder),
+                                  Entry(NodeType::Cone),
+                                  Entry(NodeType::Torus),
+                                  Entry(NodeType::Disc),
+                                  Entry(NodeType::Plane),
+                                  Entry(NodeType::Floor),
+                                  Line,
+                                  Entry(Onull),
+                                  Entry(Oinstance),
+                                  Entry(NodeType::Cloner),
+                                  Entry(Osymmetry),
+                                  Entry(Osubdivision),
+                                  Entry(HostCommand::NewHair),
+                                  Line,
+                                  Entry(Ocamera),
+                                  Entry(Olight),
+                                  Entry(Osky),
+                                  {"IDS_EDITOR_RENDER"},
+                                  Entry(HostCommand::RenderView),
+                                  Entry(HostCommand::RenderToPictureViewer),
+                                  Entry(HostCommand::StopRendering),
+                                  Line,
+                                  Entry(HostCommand::RenderSettings),
+                                  Entry(HostCommand::PictureViewer),
+                                  {"IDS_EDITOR_PIPELINE", 0, 21000},
+                                  {"IDS_EDITOR_PLUGINS", 0, 0, 20999}};
+constexpr MenuRow UserRows[] = {{"IDS_EDITOR_PLUGINS"}};
+constexpr MenuRow MaterialRows[] = {{"IDS_MATERIAL_MANAGER_FILE"},
+                                    Entry(HostCommand::NewMaterial),
+                                    {"IDS_MATERIAL_MANAGER_EDIT"},
+                                    Entry(HostCommand::AssignMaterial),
+                                    Line,
+                                    Entry(HostCommand::Copy),
+                                    Entry(HostCommand::Paste),
+                                    Entry(HostCommand::Delete)};
+constexpr MenuRow ViewerRows[] = {{"IDS_PV_FILE"}, Entry(HostCommand::SavePicture)};
+
+struct HostMenu {
+  char const* name;
+  std::span<MenuRow const> rows;
+};
+constexpr HostMenu HostMenus[] = {{"M_EDITOR", EditorRows},
+                                  {"M_EDITOR_BP", EditorRows},
+                                  {"M_EDITOR_USER1", UserRows},
+                                  {"M_MATERIAL_MANAGER", MaterialRows},
+                                  {"M_PV", ViewerRows}};
+
+constexpr std::string_view CommandPrefix = "PLUGIN_CMD_";
+
+BaseContainer MakeMenu(HostMenu const& menu) {
+  BaseContainer made;
+  BaseContainer* submenu = nullptr;
+  for (MenuRow const& row : menu.rows) {
+    if (GetApiVersion() < row.fromApi || GetApiVersion() > row.toApi) continue;
+    if (row.submenu) {
+      BaseContainer empty;
+      empty.SetString(Title, row.submenu);
+      submenu = made.Append(SubMenu, empty)->FindContainer();
+    } else if (row.command) {
+      submenu->Append(Command, String("PLUGIN_CMD_") + IntToString(row.command));
+    } else {
+      submenu->Append(Separator, 1);
+    }
   }
-  return menu;
-}
-
-Bool IsMenuName(String const& name) {
-  for (MenuRow const& row : Rows)
-    if (name == row.menu) return true;
-  return false;
+  return made;
 }
 
 String Indent(Int32 level) { return std::string(std::size_t(level) * 2, ' ').c_str(); }
@@ -58,11 +140,8 @@ String EntryLine(String const& name, Int32 id, Int32 state) {
 }
 
 String CommandLine(String const& entry) {
-  std::string const text = entry.ToUtf8();
-  constexpr std::string_view Prefix = "PLUGIN_CMD_";
-  if (!text.starts_with(Prefix)) return entry;
-  Int32 const id = std::atoi(text.c_str() + Prefix.size());
-  return EntryLine(CommandName(id), id, CommandState(id));
+  Int32 const id = GetMenuCommand(entry);
+  return id ? EntryLine(CommandName(id), id, CommandState(id)) : entry;
 }
 
 void DumpLevel(BaseContainer const& menu, Int32 level, String& text) {
@@ -72,13 +151,11 @@ void DumpLevel(BaseContainer const& menu, Int32 level, String& text) {
     if (id == SubMenu || id == SubMenuToo) {
       BaseContainer const* const submenu = const_cast<GeData*>(entry)->FindContainer();
       if (!submenu) continue;
-      String const symbol = submenu->GetString(Title);
-      String const title = LoadSymbolString(symbol);
-      text += indent + (title.IsEmpty() ? symbol : title) + "\n";
+      text += indent + GetMenuTitle(*submenu) + "\n";
       DumpLevel(*submenu, level + 1, text);
     } else if (id == Separator) {
       text += indent + "--\n";
-    } else if (id == CommandEntry) {
+    } else if (id == Command) {
       text += indent + CommandLine(entry->GetString()) + "\n";
     }
   }
@@ -134,6 +211,22 @@ Bool CutEnd(String& name, String const& mark) {
 
 }  // namespace
 
+String GetMenuTitle(BaseContainer const& submenu) {
+  String const symbol = submenu.GetString(Title), text = LoadSymbolString(symbol);
+  auto const own = std::ranges::find_if(Titles, [&](TitleRow const& row) { return symbol == row.symbol; });
+  return !text.IsEmpty() ? text : own != std::end(Titles) ? String(own->text) : symbol;
+}
+
+Int32 GetMenuCommand(String const& entry) {
+  std::string const text = entry.ToUtf8();
+  return text.starts_with(CommandPrefix) ? std::atoi(text.c_str() + CommandPrefix.size()) : 0;
+}
+
+Int32 GetCommandInfo(Int32 command) {
+  BasePlugin const* const plugin = FindPlugin(command, PluginType::Command);
+  return plugin ? plugin->GetInfo() : 0;
+}
+
 PopupEntry ReadPopupEntry(String const& text, Int32 id) {
   if (text == "CMD") return {CommandName(id), CommandState(id)};
   String name = text;
@@ -143,10 +236,11 @@ PopupEntry ReadPopupEntry(String const& text, Int32 id) {
 
 BaseContainer* GetMenuResource(const String& name) {
   HostState* const state = GetHostState();
-  if (!state || !IsMenuName(name)) return nullptr;
-  auto const [menu, added] = state->menus.try_emplace(name);
-  if (added) menu->second = MakeMenu(name);
-  return &menu->second;
+  auto const menu = std::ranges::find_if(HostMenus, [&](HostMenu const& each) { return name == each.name; });
+  if (!state || menu == std::end(HostMenus)) return nullptr;
+  auto const [known, isNew] = state->menus.try_emplace(name);
+  if (isNew) known->second = MakeMenu(*menu);
+  return &known->second;
 }
 
 void RebuildMenus() { Host::Get()->Send(BuildMenus); }

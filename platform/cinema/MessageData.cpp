@@ -11,6 +11,7 @@
 #include "cinema/src/gui/AttributeManager.h"
 #include "cinema/src/gui/HostDialog.h"
 #include "cinema/src/gui/Panel.h"
+#include "cinema/src/gui/desk/Desk.h"
 
 namespace {
 
@@ -34,6 +35,7 @@ void SendCoreMessage(Int32 id, BaseContainer const& msg) {
   constexpr Int32 Recalculated = FourCC("drcl"), PreviewReady = -1008;
   if (id == Recalculated) FollowSelection();
   if (id == Recalculated || id == PreviewReady) Panel::RefreshAll();
+  if (id == PreviewReady) Desk::Refresh();
 }
 
 void PostCoreMessage(Int32 id, BaseContainer const& msg) {

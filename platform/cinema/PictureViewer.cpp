@@ -1,7 +1,10 @@
 #include "cinema/PictureViewer.h"
 
+#include "cinema/MainLoop.h"
 #include "cinema/NodeRegistry.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/src/gui/Interface.h"
+#include "cinema/src/gui/desk/Desk.h"
 #include "cinema/src/render/PictureNodes.h"
 
 namespace {
@@ -89,7 +92,11 @@ void PictureViewer::CloseRendering(BaseList2D* rendering) {
   }
 }
 
-void PictureViewer::Open() { mIsOpen = true; }
+// Renders open it from their threads.
+void PictureViewer::Open() {
+  mIsOpen = true;
+  if (IsInterfaceRunning()) PostToMainThread([] { Desk::ShowPictureViewer(); });
+}
 Bool PictureViewer::IsOpen() const { return mIsOpen; }
 
 PictureViewer* CreatePictureViewer(Int32 index) {
@@ -103,6 +110,16 @@ void ShowBitmap(BaseBitmap* bitmap) {
   viewer.EndRendering(viewer.BeginRendering(rendering, bitmap, "", {}, 0, {}), 1);
   viewer.CloseRendering(rendering);
   viewer.Open();
+}
+
+std::unique_lock<std::recursive_mutex> HoldPictures() { return std::unique_lock(gTreeLock); }
+
+std::vector<BaseList2D*> ListPictures() {
+  std::lock_guard lock(gTreeLock);
+  std::vector<BaseList2D*> pictures;
+  for (BaseList2D* rendering = gHead ? gHead->GetDown() : nullptr; rendering; rendering = rendering->GetNext())
+    for (BaseList2D* frame = rendering->GetDown(); frame; frame = frame->GetNext()) pictures.push_back(frame);
+  return pictures;
 }
 
 BaseBitmap* GetPicture(BaseList2D* frameNode) {

@@ -49,6 +49,12 @@ template<Action A> bool AddStep(Arguments& arguments, std::string const& value) 
   return true;
 }
 
+// Other kinds of hosts have no windows and draw no views.
+template<Action A> bool AddWindowStep(Arguments& arguments, std::string const& value) {
+  arguments.host.kind = HostKind::Full;
+  return AddStep<A>(arguments, value);
+}
+
 // "12", or "0-48" for one image each
 bool ReadFrames(Arguments& arguments, std::string const& value) {
   std::size_t const dash = std::min(value.find('-'), value.size());
@@ -85,17 +91,19 @@ constexpr Option Options[] = {
     {"--set", true, AddStep<Action::Set>},
     {"--command", true, AddStep<Action::Command>},
     {"--render", true, AddStep<Action::Render>},
-    {"--view", true,
-     [](Arguments& a, std::string const& v) {
-       a.host.kind = HostKind::Full;  // others draw no views
-       return AddStep<Action::View>(a, v);
-     }},
+    {"--view", true, AddWindowStep<Action::View>},
     {"--save", true, AddStep<Action::Save>},
+    {"--show", false, AddWindowStep<Action::Show>},
+    {"--pictures", true, AddWindowStep<Action::Pictures>},
+    {"--draw-icons", true, AddStep<Action::DrawIcons>},
     {"--list-plugins", false, AddStep<Action::ListPlugins>},
     {"--dump-menus", false, AddStep<Action::DumpMenus>},
     {"--dump-node", true, AddStep<Action::DumpNode>},
     {"--frame", true, ReadFrames},
-    {"--engine", true, [](Arguments& a, std::string const& v) { return ReadOptional(a.engine, v); }},
+    {"--engine", true,
+     [](Arguments& a, std::string const& v) {
+       return ReadOptional(a.engine, v) && ReadInt(v, a.host.renderer);
+     }},
     {"--size", true, ReadSize},
     {"--timeout", true, [](Arguments& a, std::string const& v) { return ReadInt(v, a.timeoutSeconds, 1); }},
     {"--desktop", false, [](Arguments& a, std::string const&) { return a.host.desktop = true; }},
@@ -136,10 +144,12 @@ char const* GetUsage() {
   return R"(cinemahost [--api 24104] [--kind full|commandline|netclient|netserver] [--plugins DIR]... [--write DIR]
            [--new | --open FILE] [--set PATH=VALUE]... [--command ID]...
            [--render IMAGE [--frame N|FIRST-LAST] [--size WxH] [--engine ID]] [--view IMAGE] [--save FILE]
+           [--show] [--pictures FOLDER] [--draw-icons FILE]
            [--list-plugins] [--dump-menus] [--dump-node PATH] [--desktop] [--timeout SECONDS]
 
 Loads the plug-ins, then does the steps in the order given. PATH is render/ID, renderer/ID (settings of the render
 engine), object/NAME/ID or material/NAME/ID; a node's path has no ID. --view takes a picture of what the active view shows.
+--show opens the main window and goes on when it is closed; --pictures photographs every window that its menus reach.
 Exit codes: 0 done, 1 bad arguments, 2 plug-in refused or not started, 3 document, 4 render, 6 ended by the time limit or
 from outside. However a render ends, the picture so far is kept.
 )";

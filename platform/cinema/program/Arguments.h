@@ -8,7 +8,7 @@
 
 // What the command line asks for: how the host starts, and the steps it then does in the order given.
 struct Arguments {
-  enum class Action { New, Open, Set, Command, Render, View, Save, ListPlugins, DumpMenus, DumpNode };
+  enum class Action { New, Open, Set, Command, Render, View, Save, Show, Pictures, DrawIcons, ListPlugins, DumpMenus, DumpNode };
   struct Step {
     Action action;
     std::string value;  // file, PATH=VALUE, id or path, as the action needs

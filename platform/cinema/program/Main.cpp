@@ -15,12 +15,14 @@
 #include "cinema/BasePlugin.h"
 #include "cinema/BitmapFilters.h"
 #include "cinema/CommandData.h"
+#include "cinema/Desktop.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/Menus.h"
 #include "cinema/RenderDocument.h"
 #include "cinema/program/Arguments.h"
 #include "cinema/program/NodePath.h"
 #include "cinema/program/RenderStep.h"
+#include "cinema/src/gui/IconDrawing.h"
 
 namespace {
 
@@ -75,6 +77,20 @@ int SaveView(BaseDocument* document, std::string const& image) {
   return Fail(RenderFailed, image + " could not be written");
 }
 
+// Until the user closes the main window.
+int ShowWindows(Watchdog& watchdog) {
+  constexpr Int32 Wait = 5;
+  ShowDesktop();
+  while (IsDesktopOpen() && !watchdog.IsTimeOver()) Host::Get()->Pump(Wait);
+  return Done;
+}
+
+int SavePictures(std::string const& folder) {
+  Int32 const count = PictureEveryWindow(Filename(folder.c_str()));
+  std::printf("%d pictures of windows in %s\n", count, folder.c_str());
+  return count > 0 ? Done : Fail(RenderFailed, "no picture could be written to " + folder);
+}
+
 int RunStep(Arguments::Step const& step, Arguments const& arguments, Watchdog& watchdog) {
   using Action = Arguments::Action;
   BaseDocument* const document = GetActiveDocument();
@@ -111,6 +127,12 @@ int RunStep(Arguments::Step const& step, Arguments const& arguments, Watchdog& w
       return SaveView(document, step.value);
     case Action::Save:
       return SaveTo(document, step.value);
+    case Action::Show:
+      return ShowWindows(watchdog);
+    case Action::Pictures:
+      return SavePictures(step.value);
+    case Action::DrawIcons:
+      return DrawIconFile(step.value) ? Done : Fail(BadArguments, "the icons of " + step.value + " were not drawn");
     case Action::ListPlugins:
       ListPlugins();
       return Done;

@@ -33,6 +33,8 @@ constexpr Int32 OfferedObjects[] = {Olight,
                                     NodeType::Disc,
                                     NodeType::Plane,
                                     NodeType::Cylinder,
+                                    NodeType::Cone,
+                                    NodeType::Torus,
                                     NodeType::Cloner,
                                     Osubdivision};
 
@@ -110,6 +112,7 @@ void AddHostCommands() {
       HostCommand::NewHair, "Add Hair",
       [](BaseDocument* document) { return InsertNewObject(document, BaseObject::Alloc(NodeType::Hair)); },
       EnabledWithDocument);
+  AddDeskCommands();
   AddHostCommand(HostCommand::NewFigure, "Figure", MakeFigure, EnabledWithDocument);
   AddHostCommand(HostCommand::NewMaterial, "New Material", MakeMaterial, EnabledWithDocument);
 }

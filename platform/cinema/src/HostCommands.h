@@ -10,4 +10,5 @@ Bool AddHostCommand(Int32 id, String const& name, std::function<Bool(BaseDocumen
                     std::function<Int32(BaseDocument*)> state = {});  // no state: always enabled
 Bool AddObjectCommand(Int32 type);  // makes an object of the type, first in the document
 void AddHostCommands();
+void AddDeskCommands();     // those of its main window
 void AskCommandManagers();  // lets every command say under which manager it is filed

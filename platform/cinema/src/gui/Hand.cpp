@@ -125,7 +125,7 @@ void Hand::Key(QWidget& widget, Int32 key, QUALIFIER q, String const& text) {
   if (!window) return;
   auto const row = std::ranges::find(Keys, key, &KeyRow::key);
   bool const isNamed = row != std::end(Keys);
-  int const code = isNamed ? row->qt : QChar::toUpper(uint(key));
+  int const code = QtKeyOf(key);
   QString const typed = !text.IsEmpty() ? ToQt(text) : isNamed ? QString(row->text) : QString(QChar(key));
   QPointer<QWidget> const target = &widget;  // the press may close the window
   qt_handleKeyEvent(window, QEvent::KeyPress, code, ModifiersOf(q), typed);
@@ -135,6 +135,11 @@ void Hand::Key(QWidget& widget, Int32 key, QUALIFIER q, String const& text) {
 Int32 Hand::KeyOf(int qtKey) {
   auto const row = std::ranges::find(Keys, qtKey, [](KeyRow const& each) { return int(each.qt); });
   return row != std::end(Keys) ? row->key : qtKey == Qt::Key_Enter ? ::Key::Enter : qtKey;
+}
+
+int Hand::QtKeyOf(Int32 key) {
+  auto const row = std::ranges::find(Keys, key, &KeyRow::key);
+  return row != std::end(Keys) ? int(row->qt) : int(QChar::toUpper(uint(key)));
 }
 
 void Hand::Type(QWidget& field, String const& text) {

@@ -19,6 +19,7 @@ void Leave(QWidget& window);
 void Wheel(QWidget& widget, int x, int y, Int32 value, QUALIFIER q = {});
 void Key(QWidget& window, Int32 key, QUALIFIER q = {}, String const& text = {});  // to what has the focus in it
 Int32 KeyOf(int qtKey);                                                           // the host's code of a key of Qt's
+int QtKeyOf(Int32 key);                                                           // and back
 Bool Choose(QComboBox& box, int index);         // opens the list and goes to the entry
 void Type(QWidget& field, String const& text);  // instead of what stands there, then on to the next field
 }

@@ -17,6 +17,7 @@
 #include "cinema/src/gui/Preferences.h"
 #include "cinema/src/gui/ToQt.h"
 #include "cinema/src/gui/UserWatch.h"
+#include "cinema/src/gui/desk/Desk.h"
 
 namespace {
 
@@ -85,6 +86,7 @@ void ServeInterface() {
 void CloseWindows() {
   HostDialog::CloseAll();
   for (QWidget* const window : GetWindows()) window->close();
+  Desk::Forget();
   EndAttributeManager();
   EndPreferences();
   if (gIsRunning) FreeNow();  // plug-ins free their GUIs while they are still there

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <mutex>
+#include <vector>
 
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseList2D.h"
@@ -17,6 +18,10 @@ class PictureNode final : public BaseList2D {
   BaseBitmap* mLive = nullptr;
   std::unique_ptr<BaseBitmap> mKept;
 };
+
+std::vector<BaseList2D*> ListPictures();  // of the picture viewer, oldest first
+// While the lock is held, no picture is exchanged or freed.
+std::unique_lock<std::recursive_mutex> HoldPictures();
 
 void RegisterPictureNodes();
 void ForgetPictures();  // when the host stops

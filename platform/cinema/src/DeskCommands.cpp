@@ -1,0 +1,192 @@
+// Commands of the host's own menus: documents, undo, the clipboard, and what the main window has besides.
+#include <algorithm>
+
+#include "cinema/AtomArray.h"
+#include "cinema/AttributePanel.h"
+#include "cinema/BaseBitmap.h"
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseObject.h"
+#include "cinema/BaseTag.h"
+#include "cinema/BitmapFilters.h"
+#include "cinema/CommandData.h"
+#include "cinema/Desktop.h"
+#include "cinema/DocumentFile.h"
+#include "cinema/HostDialogs.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/PictureViewer.h"
+#include "cinema/src/HostCommands.h"
+#include "cinema/src/gui/desk/Desk.h"
+#include "cinema/src/render/PictureNodes.h"
+
+namespace {
+
+constexpr Int32 AnyFile = 0, Load = 0, Save = 1;
+
+Bool Refuse(String const& reason) {
+  constexpr Int32 Warning = 48;
+  GeOutString(reason, Warning);
+  return false;
+}
+
+Int32 WithDocument(BaseDocument* document) { return document ? CommandEnabled : 0; }
+
+// --- documents ---
+
+Bool OpenNew(BaseDocument*) {
+  BaseDocument* const fresh = BaseDocument::Alloc();
+  if (!fresh) return false;
+  Desk::ChooseRenderer(*fresh);
+  InsertDocument(fresh);
+  SetActiveDocument(fresh);
+  EventAdd();
+  return true;
+}
+
+Bool OpenFile(BaseDocument*) {
+  Filename file;
+  if (!file.FileSelect(AnyFile, Load, "Open Document", "")) return false;
+  String reason;
+  BaseDocument* const opened = LoadDocument(file, SCENEFILTER(0), nullptr, &reason);
+  if (!opened) return Refuse(file.GetString() + " cannot be opened: " + reason);
+  InsertDocument(opened);
+  SetActiveDocument(opened);
+  EventAdd();
+  return true;
+}
+
+Bool SaveAs(BaseDocument* document, Filename file) {
+  constexpr Int32 BinaryForm = 1001026, JsonForm = 1001027;
+  Bool const isJson = file.GetSuffix() == "json";
+  if (!SaveDocument(document, file, 0, isJson ? JsonForm : BinaryForm))
+    return Refuse(file.GetString() + " could not be written.");
+  document->SetDocumentPath(file.GetDirectory());
+  document->SetDocumentName(file.GetFile());
+  return true;
+}
+
+Bool AskAndSave(BaseDocument* document) {
+  Filename file = document->GetDocumentName();
+  return file.FileSelect(AnyFile, Save, "Save Document", "json") && SaveAs(document, file);
+}
+
+Bool SaveFile(BaseDocument* document) {
+  if (!document->GetDocumentPath().IsSet()) return AskAndSave(document);
+  return SaveAs(document, document->GetDocumentPath() + document->GetDocumentName());
+}
+
+Bool CloseFile(BaseDocument* document) {
+  if (!Desk::MayClose(*document)) return false;
+  KillDocument(document);
+  if (!GetActiveDocument()) OpenNew(nullptr);
+  EventAdd();
+  return true;
+}
+
+// --- edits ---
+
+// What the user selected last: objects, a tag or materials.
+AtomArray GetSelected(BaseDocument& document) {
+  enum Mode { Objects = 1, Tags = 2, Materials = 3 };
+  AtomArray selected;
+  Int32 const mode = GetActiveManagerMode();
+  if (mode == Tags && document.GetActiveTag())
+    selected.Append(document.GetActiveTag());
+  else if (mode == Materials && document.GetActiveMaterial())
+    selected.Append(document.GetActiveMaterial());
+  else
+    document.GetActiveObjects(selected);
+  return selected;
+}
+
+Bool Delete(BaseDocument* document) {
+  AtomArray const selected = GetSelected(*document);
+  std::vector<BaseLink> links(std::size_t(selected.GetCount()));
+  for (Int32 i = 0; i < selected.GetCount(); ++i) links[std::size_t(i)].SetLink(selected.At(i));
+  document->StartUndo();
+  for (BaseLink const& link : links) {
+    BaseList2D* node = link.ForceGetLink();  // one below another goes with it
+    if (!node) continue;
+    document->AddUndo(UNDOTYPE::DELETEOBJ, node);
+    node->Remove();
+    BaseList2D::Free(node);
+  }
+  document->EndUndo();
+  EventAdd();
+  return !links.empty();
+}
+
+Bool Copy(BaseDocument* document) {
+  CopyNodes(document, GetSelected(*document));
+  return true;
+}
+
+// The selected material on all selected objects.
+Bool AssignMaterial(BaseDocument* document) {
+  AtomArray objects;
+  document->GetActiveObjects(objects);
+  document->StartUndo();
+  for (Int32 i = 0; i < objects.GetCount(); ++i) {
+    auto* const tag = static_cast<TextureTag*>(static_cast<BaseObject*>(objects.At(i))->MakeTag(NodeType::TextureTag));
+    if (!tag) continue;
+    tag->SetMaterial(document->GetActiveMaterial());
+    document->AddUndo(UNDOTYPE::NEWOBJ, tag);
+  }
+  document->EndUndo();
+  EventAdd();
+  return true;
+}
+
+Int32 CanAssign(BaseDocument* document) {
+  return document && document->GetActiveMaterial() && document->GetActiveObject() ? CommandEnabled : 0;
+}
+
+// --- pictures ---
+
+Bool SavePicture(BaseDocument*) {
+  Filename file("picture.png");
+  if (!file.FileSelect(AnyFile, Save, "Save Picture", "")) return false;
+  if (file.GetSuffix().IsEmpty()) file.SetSuffix("png");
+  Int32 const format = FindFormatOf(file);
+  if (format == 0)
+    return Refuse("No image format has the suffix of " + file.GetString() + "; there are " + GetKnownSuffixes());
+  auto const hold = HoldPictures();
+  BaseBitmap const* const picture = Desk::GetShownPicture();
+  if (picture && picture->Save(file, format, nullptr, SAVEBIT(0)) == 1) return true;
+  return Refuse(file.GetString() + " could not be written.");
+}
+
+struct CommandRow {
+  Int32 id;
+  char const* name;
+  Bool (*run)(BaseDocument*);
+  Int32 (*state)(BaseDocument*);
+};
+constexpr CommandRow Rows[] = {
+    {HostCommand::NewDocument, "New", OpenNew, nullptr},
+    {HostCommand::OpenDocument, "Open…", OpenFile, nullptr},
+    {HostCommand::SaveDocument, "Save", SaveFile, WithDocument},
+    {HostCommand::SaveDocumentAs, "Save As…", AskAndSave, WithDocument},
+    {HostCommand::CloseDocument, "Close", CloseFile, WithDocument},
+    {HostCommand::Quit, "Quit", [](BaseDocument*) { return Desk::Close(); },
+     [](BaseDocument*) { return IsDesktopOpen() ? CommandEnabled : 0; }},
+    {HostCommand::Undo, "Undo", [](BaseDocument* document) { return document->Undo(); }, WithDocument},
+    {HostCommand::Redo, "Redo", [](BaseDocument* document) { return document->Redo(); }, WithDocument},
+    {HostCommand::Copy, "Copy", Copy, WithDocument},
+    {HostCommand::Paste, "Paste", PasteNodes, WithDocument},
+    {HostCommand::Delete, "Delete", Delete, WithDocument},
+    {HostCommand::AssignMaterial, "Assign to Selected Objects", AssignMaterial, CanAssign},
+    {HostCommand::RenderSettings, "Render Settings…", [](BaseDocument*) { return Desk::ShowRenderSettings(); },
+     WithDocument},
+    {HostCommand::PictureViewer, "Picture Viewer…", [](BaseDocument*) { return Desk::ShowPictureViewer(); }, nullptr},
+    {HostCommand::SavePicture, "Save Picture As…", SavePicture,
+     [](BaseDocument*) { return Desk::GetShownPicture() ? CommandEnabled : 0; }},
+    {HostCommand::FrameSelected, "Frame Selection", Desk::FrameSelected, WithDocument},
+};
+
+}  // namespace
+
+void AddDeskCommands() {
+  for (CommandRow const& row : Rows)
+    AddHostCommand(row.id, row.name, row.run, row.state ? std::function<Int32(BaseDocument*)>(row.state) : nullptr);
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "cinema/Types.h"
+
+// What the host's own commands ask of its main window. Main thread.
+namespace Desk {
+void ChooseRenderer(BaseDocument& document);  // of a document that begins, as HostOptions say
+Bool MayClose(BaseDocument& document);        // asks whether changes are to be saved
+Bool Close();                                 // false: the user wants to go on
+
+Bool ShowRenderSettings();
+Bool ShowPictureViewer();
+BaseBitmap* GetShownPicture();  // in the picture viewer; null: none
+Bool FrameSelected(BaseDocument* document);
+
+void Refresh();  // after documents, pictures or the selection have changed
+void Forget();   // before the interface ends
+}  // namespace Desk

@@ -1,0 +1,269 @@
+// The host's main window, and the windows beside it.
+#include "cinema/Desktop.h"
+
+#include <QApplication>
+#include <QCloseEvent>
+#include <QDockWidget>
+#include <QLabel>
+#include <QMainWindow>
+#include <QMenuBar>
+#include <QPointer>
+#include <QProgressBar>
+#include <QStatusBar>
+#include <QToolBar>
+#include <QVBoxLayout>
+
+#include "cinema/AtomArray.h"
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseDraw.h"
+#include "cinema/BaseObject.h"
+#include "cinema/CommandData.h"
+#include "cinema/HostDialogs.h"
+#include "cinema/Icons.h"
+#include "cinema/MainLoop.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/RenderData.h"
+#include "cinema/src/HostState.h"
+#include "cinema/src/gui/AttributeManager.h"
+#include "cinema/src/gui/Interface.h"
+#include "cinema/src/gui/Look.h"
+#include "cinema/src/gui/ToQt.h"
+#include "cinema/src/gui/desk/Desk.h"
+#include "cinema/src/gui/desk/DocumentTree.h"
+#include "cinema/src/gui/desk/Keys.h"
+#include "cinema/src/gui/desk/MaterialList.h"
+#include "cinema/src/gui/desk/MenuFilling.h"
+#include "cinema/src/gui/desk/PictureWindow.h"
+#include "cinema/src/gui/desk/RenderSettings.h"
+#include "cinema/src/gui/desk/ViewWidget.h"
+
+namespace {
+
+// Quick ways to what is needed most; 0: a gap.
+constexpr Int32 ToolRows[] = {HostCommand::Undo,
+                              HostCommand::Redo,
+                              0,
+                              Osphere,
+                              Ocube,
+                              NodeType::Cylinder,
+                              NodeType::Plane,
+                              NodeType::Floor,
+                              Onull,
+                              0,
+                              Ocamera,
+                              1032104,
+                              1053478,
+                              1032153,
+                              0,
+                              HostCommand::RenderView,
+                              HostCommand::RenderToPictureViewer,
+                              HostCommand::StopRendering,
+                              1034465,
+                              0,
+                              HostCommand::RenderSettings,
+                              HostCommand::PictureViewer};
+
+class MainWindow : public QMainWindow {
+ public:
+  MainWindow() : mTree(MakeDocumentTree()), mMaterials(MakeMaterialList()), mTimer([this] { ShowStatus(); }) {
+    setObjectName("desktop");
+    setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
+    setCentralWidget(mView = MakeViewWidget());
+    AddTools();
+    AddDock(Qt::RightDockWidgetArea, "Objects", mTree.widget);
+    QDockWidget* const attributes = AddDock(Qt::RightDockWidgetArea, "Attributes", &GetAttributeManagerWidget());
+    QDockWidget* const materials = AddDock(Qt::BottomDockWidgetArea, "Materials", WithMenu(mMaterials.widget));
+    statusBar()->addWidget(mStatus = new QLabel("Ready"), 1);
+    statusBar()->addPermanentWidget(mProgress = new QProgressBar);
+    mProgress->setFixedWidth(Look::Scaled(160));
+    mProgress->hide();
+    resizeDocks({attributes}, {Look::Scaled(400)}, Qt::Horizontal);
+    resizeDocks({attributes}, {Look::Scaled(560)}, Qt::Vertical);
+    resizeDocks({materials}, {Look::Scaled(140)}, Qt::Vertical);
+    constexpr Int32 EveryMs = 100;
+    mTimer.Start(EveryMs);
+    ReadMenus();
+  }
+
+  void ReadMenus() {
+    FillMenuBar(*menuBar(), "M_EDITOR");
+    FillMenuBar(*mMaterialMenus, "M_MATERIAL_MANAGER");
+  }
+
+  void Refresh() {
+    mView->update();
+    mTree.refresh(*mTree.widget);
+    mMaterials.refresh(*mMaterials.widget);
+    BaseDocument const* const document = GetActiveDocument();
+    String const name = document ? document->GetDocumentName().GetString() : String();
+    QString const title = (name.IsEmpty() ? "Untitled" : ToQt(name)) + (document && document->IsChanged() ? " *" : "");
+    if (title != windowTitle()) setWindowTitle(title);
+    for (QAction* const tool : mTools->actions()) {
+      Int32 const state = tool->isSeparator() ? 0 : CommandState(tool->data().toInt());
+      tool->setEnabled(state & CommandEnabled);
+      tool->setCheckable(state == CommandChecked);
+      tool->setChecked(state == CommandChecked);
+    }
+  }
+
+ private:
+  void AddTools() {
+    mTools = addToolBar("Tools");
+    mTools->setMovable(false);
+    mTools->setIconSize({Look::Scaled(24), Look::Scaled(24)});
+    for (Int32 const command : ToolRows) {
+      if (command == 0) {
+        mTools->addSeparator();
+        continue;
+      }
+      if (CommandName(command).IsEmpty()) continue;  // of a plug-in that is not there
+      NodeIcon icon;
+      FindIcon(command, icon);
+      QAction* const tool = mTools->addAction(QIcon(QPixmap::fromImage(ToQt(icon))), ToQt(CommandName(command)));
+      tool->setData(command);
+      connect(tool, &QAction::triggered, [command] { CallCommand(command); });
+    }
+  }
+
+  QDockWidget* AddDock(Qt::DockWidgetArea area, char const* title, QWidget* content) {
+    auto* const dock = new QDockWidget(title);
+    dock->setObjectName(title);
+    dock->setFeatures(QDockWidget::DockWidgetMovable);
+    dock->setWidget(content);
+    addDockWidget(area, dock);
+    return dock;
+  }
+
+  QWidget* WithMenu(QWidget* list) {
+    auto* const whole = new QWidget;
+    auto* const column = new QVBoxLayout(whole);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    column->addWidget(mMaterialMenus = new QMenuBar);
+    column->addWidget(list, 1);
+    list->setMinimumHeight(Look::Scaled(104));
+    return whole;
+  }
+
+  void ShowStatus() {
+    StatusBar const status = GetStatusBar();
+    if (std::exchange(mShown, status) == status && mStatus->text().size()) return;
+    mStatus->setText(status.text.IsEmpty() ? "Ready" : ToQt(status.text));
+    mProgress->setVisible(status.percent >= 0 || status.spin);
+    mProgress->setRange(0, status.spin ? 0 : 100);
+    mProgress->setValue(std::max(0, status.percent));
+  }
+
+  void keyPressEvent(QKeyEvent* event) override {
+    if (!Keys::Run(*event)) QMainWindow::keyPressEvent(event);
+  }
+  void closeEvent(QCloseEvent* event) override { event->setAccepted(IsHostStopping() || MayCloseAll()); }
+  static Bool MayCloseAll() {
+    for (BaseDocument* document = GetFirstDocument(); document; document = document->GetNext())
+      if (!Desk::MayClose(*document)) return false;
+    return true;
+  }
+
+  QWidget* mView;
+  DocumentTree mTree;
+  MaterialList mMaterials;
+  QToolBar* mTools;
+  QMenuBar* mMaterialMenus;
+  QLabel* mStatus;
+  QProgressBar* mProgress;
+  StatusBar mShown;
+  HostTimer mTimer;
+};
+
+// They live until the host ends, open or not.
+struct Windows {
+  QPointer<MainWindow> main;
+  PictureWindow pictures{};
+  QPointer<QWidget> settings;
+};
+Windows gWindows;
+
+}  // namespace
+
+void ShowDesktop() {
+  if (!IsInterfaceRunning()) return;
+  if (!GetActiveDocument()) CallCommand(HostCommand::NewDocument);
+  if (!gWindows.main) gWindows.main = new MainWindow;
+  gWindows.main->Refresh();
+  constexpr int Width = 1440, Height = 900;
+  ShowWindow(*gWindows.main, FromQt(gWindows.main->windowTitle()), Look::Scaled(Width), Look::Scaled(Height));
+}
+
+Bool IsDesktopOpen() { return gWindows.main && gWindows.main->isVisible(); }
+
+void Desk::ChooseRenderer(BaseDocument& document) {
+  Int32 const renderer = GetHostState()->options.renderer;
+  RenderData* const settings = document.GetActiveRenderData();
+  if (!renderer || !settings) return;
+  BaseVideoPost* const post = BaseVideoPost::Alloc(renderer);
+  if (!post) return;
+  settings->InsertVideoPost(post);
+  settings->GetDataInstance()->SetInt32(RDATA_RENDERENGINE, renderer);
+}
+
+Bool Desk::MayClose(BaseDocument& document) {
+  if (!document.IsChanged() || !IsSomebodyThere()) return true;
+  String const name = document.GetDocumentName().GetString();
+  if (!QuestionDialog("Save the changes of " + (name.IsEmpty() ? String("the untitled document") : name) + "?"))
+    return true;
+  SetActiveDocument(&document);
+  CallCommand(HostCommand::SaveDocument);
+  return !document.IsChanged();
+}
+
+Bool Desk::Close() { return gWindows.main && gWindows.main->close(); }
+
+Bool Desk::ShowRenderSettings() {
+  if (!IsInterfaceRunning()) return false;
+  if (!gWindows.settings) gWindows.settings = MakeRenderSettings();
+  RefreshRenderSettings(*gWindows.settings);
+  ShowWindow(*gWindows.settings, "Render Settings", Look::Scaled(700), Look::Scaled(760));
+  return true;
+}
+
+Bool Desk::ShowPictureViewer() {
+  if (!IsInterfaceRunning()) return false;
+  if (!gWindows.pictures.widget) gWindows.pictures = MakePictureWindow();
+  gWindows.pictures.refresh(*gWindows.pictures.widget);
+  ShowWindow(*gWindows.pictures.widget, "Picture Viewer", Look::Scaled(900), Look::Scaled(620));
+  return true;
+}
+
+BaseBitmap* Desk::GetShownPicture() {
+  return gWindows.pictures.widget ? gWindows.pictures.getShown(*gWindows.pictures.widget) : nullptr;
+}
+
+// The camera keeps its direction and goes where all of it can be seen.
+Bool Desk::FrameSelected(BaseDocument* document) {
+  BaseDraw* const view = document->GetActiveView();
+  BaseObject* const object = document->GetActiveObject();
+  if (!view || !object || view->GetSceneCamera(document)) return false;
+  BaseObject* const camera = view->GetEditorCamera();
+  Matrix place = camera->GetMg();
+  Matrix const shown = object->GetMg();
+  Vector const radius = object->GetBoxRadius();
+  constexpr Float Least = 20, Room = 4;
+  Float const size = std::max(Least, shown.TransformVector(radius).GetLength());
+  place.offset = shown * object->GetBoxCentre() - place.zAxis * (size * Room);
+  camera->SetMg(place);
+  EventAdd();
+  return true;
+}
+
+void Desk::Refresh() {
+  if (IsDesktopOpen()) gWindows.main->Refresh();
+  if (gWindows.settings && gWindows.settings->isVisible()) RefreshRenderSettings(*gWindows.settings);
+}
+
+void Desk::Forget() {
+  if (gWindows.main) GetAttributeManagerWidget().setParent(nullptr);
+  delete gWindows.main;
+  delete gWindows.pictures.widget;
+  delete gWindows.settings;
+  gWindows = {};
+}

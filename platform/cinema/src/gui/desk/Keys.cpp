@@ -1,0 +1,105 @@
+#include "cinema/src/gui/desk/Keys.h"
+
+#include <QKeyEvent>
+#include <QKeySequence>
+#include <vector>
+
+#include "cinema/BaseContainer.h"
+#include "cinema/CommandData.h"
+#include "cinema/Shortcuts.h"
+#include "cinema/src/gui/Hand.h"
+#include "cinema/src/gui/ToQt.h"
+
+namespace {
+
+constexpr Int32 CommandEntry = 1000, ManagerEntry = 1001, Step = 10;
+
+struct Press {
+  QUALIFIER qualifier;
+  Int32 key;
+  Bool operator==(Press const&) const = default;
+};
+struct Shortcut {
+  Int32 command, manager;
+  std::vector<Press> presses;
+};
+
+struct HostRow {
+  Int32 command;
+  Press press;
+};
+constexpr QUALIFIER Ctrl = QUALIFIER::Ctrl, CtrlShift = QUALIFIER::Ctrl | QUALIFIER::Shift, None = QUALIFIER::None;
+constexpr HostRow HostRows[] = {
+    {HostCommand::NewDocument, {Ctrl, 'N'}},    {HostCommand::OpenDocument, {Ctrl, 'O'}},
+    {HostCommand::SaveDocument, {Ctrl, 'S'}},   {HostCommand::SaveDocumentAs, {CtrlShift, 'S'}},
+    {HostCommand::CloseDocument, {Ctrl, 'W'}},  {HostCommand::Quit, {Ctrl, 'Q'}},
+    {HostCommand::Undo, {Ctrl, 'Z'}},           {HostCommand::Redo, {Ctrl, 'Y'}},
+    {HostCommand::Copy, {Ctrl, 'C'}},           {HostCommand::Paste, {Ctrl, 'V'}},
+    {HostCommand::Delete, {None, Key::Delete}}, {HostCommand::Delete, {None, Key::Backspace}},
+    {HostCommand::RenderView, {Ctrl, 'R'}},     {HostCommand::RenderToPictureViewer, {CtrlShift, 'R'}},
+    {HostCommand::RenderSettings, {Ctrl, 'B'}}, {HostCommand::PictureViewer, {CtrlShift, 'P'}},
+    {HostCommand::FrameSelected, {None, 'S'}},
+};
+
+std::vector<Shortcut> GetAll() {
+  std::vector<Shortcut> all;
+  BaseContainer data;
+  for (Int32 i = 0; ReadShortcut(i, data); ++i) {
+    Shortcut shortcut{data.GetInt32(CommandEntry), data.GetInt32(ManagerEntry), {}};
+    for (Int32 k = 0; data.GetInt32(Step * k + 1); ++k)
+      shortcut.presses.push_back({QUALIFIER(data.GetInt32(Step * k)), data.GetInt32(Step * k + 1)});
+    if (!shortcut.presses.empty()) all.push_back(std::move(shortcut));
+  }
+  for (HostRow const& row : HostRows) all.push_back({row.command, 0, {row.press}});
+  return all;
+}
+
+std::vector<Press> gPressed;  // of a shortcut with several keys
+
+Press ToPress(QKeyEvent const& event) {
+  Qt::KeyboardModifiers const modifiers = event.modifiers();
+  QUALIFIER qualifier{};
+  if (modifiers & Qt::ShiftModifier) qualifier |= QUALIFIER::Shift;
+  if (modifiers & Qt::ControlModifier) qualifier |= QUALIFIER::Ctrl;
+  if (modifiers & Qt::AltModifier) qualifier |= QUALIFIER::Alt;
+  return {qualifier, Hand::KeyOf(event.key())};
+}
+
+QString ToText(Press const& press) {
+  int key = Hand::QtKeyOf(press.key);
+  if (Has(press.qualifier, QUALIFIER::Shift)) key |= int(Qt::SHIFT);
+  if (Has(press.qualifier, QUALIFIER::Ctrl)) key |= int(Qt::CTRL);
+  if (Has(press.qualifier, QUALIFIER::Alt)) key |= int(Qt::ALT);
+  return QKeySequence(key).toString(QKeySequence::NativeText);
+}
+
+}  // namespace
+
+String Keys::GetText(Int32 command) {
+  for (Shortcut const& shortcut : GetAll()) {
+    if (shortcut.command != command) continue;
+    QStringList texts;
+    for (Press const& press : shortcut.presses) texts += ToText(press);
+    return FromQt(texts.join(' '));
+  }
+  return {};
+}
+
+Bool Keys::Run(QKeyEvent const& event, Int32 manager) {
+  if (event.key() == Qt::Key_Shift || event.key() == Qt::Key_Control || event.key() == Qt::Key_Alt) return false;
+  gPressed.push_back(ToPress(event));
+  std::vector<Shortcut> const all = GetAll();
+  Bool isBegun = false;
+  for (Int32 const place : {manager, 0})
+    for (Shortcut const& shortcut : all) {
+      if (shortcut.manager != place || shortcut.presses.size() < gPressed.size()) continue;
+      if (!std::equal(gPressed.begin(), gPressed.end(), shortcut.presses.begin())) continue;
+      isBegun = true;
+      if (shortcut.presses.size() > gPressed.size()) continue;
+      gPressed.clear();
+      CallCommand(shortcut.command);
+      return true;
+    }
+  if (!isBegun) gPressed.clear();
+  return isBegun;
+}

@@ -1,0 +1,224 @@
+#include "cinema/src/gui/desk/PictureWindow.h"
+
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QListWidget>
+#include <QMenuBar>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QSplitter>
+#include <QWheelEvent>
+#include <algorithm>
+#include <cmath>
+
+#include "cinema/BaseBitmap.h"
+#include "cinema/BaseLink.h"
+#include "cinema/BaseList2D.h"
+#include "cinema/ColorProfile.h"
+#include "cinema/Colour.h"
+#include "cinema/PictureViewer.h"
+#include "cinema/RenderDocument.h"
+#include "cinema/src/gui/Interface.h"
+#include "cinema/src/gui/Look.h"
+#include "cinema/src/gui/ToQt.h"
+#include "cinema/src/gui/desk/MenuFilling.h"
+#include "cinema/src/render/PictureNodes.h"
+
+namespace {
+
+// As the screen shows it: linear pictures get the curve of sRGB.
+QImage ToScreen(BaseBitmap const& bitmap) {
+  QImage image = ToQt(bitmap).convertToFormat(QImage::Format_RGB32);
+  if (!bitmap.GetProfile() || !bitmap.GetProfile()->IsLinear()) return image;
+  constexpr int Steps = 4096;
+  static std::vector<uchar> const curve = [] {
+    std::vector<uchar> result(Steps + 1);
+    for (int i = 0; i <= Steps; ++i) {
+      Float const value = TransformColor(Vector(Float(i) / Steps, 0, 0), COLORSPACETRANSFORMATION::LinearToView).x;
+      result[std::size_t(i)] = uchar(std::lround(std::clamp(value, 0.0, 1.0) * 255));
+    }
+    return result;
+  }();
+  std::vector<Float32> row(std::size_t(bitmap.GetWidth()) * 4);
+  auto const show = [](Float32 value) { return curve[std::size_t(std::clamp(value, 0.f, 1.f) * Steps + 0.5f)]; };
+  for (int y = 0; y < image.height(); ++y) {
+    auto* const line = reinterpret_cast<QRgb*>(image.scanLine(y));
+    bitmap.ReadRow(0, y, bitmap.GetWidth(), row.data());
+    for (std::size_t i = 0; i < row.size(); i += 4)
+      line[i / 4] = qRgb(show(row[i]), show(row[i + 1]), show(row[i + 2]));
+  }
+  return image;
+}
+
+// One picture, fitted or enlarged. The wheel enlarges about the pointer, the mouse moves what does not fit.
+class Canvas : public QWidget {
+ public:
+  Canvas() {
+    setMinimumSize(160, 120);
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
+  }
+  void Show(QImage image) {
+    mImage = std::move(image);
+    update();
+  }
+  Float GetZoom() const { return mZoom > 0 ? mZoom : GetFit(); }
+  void SetZoom(Float zoom, QPointF about) {
+    Float const next = std::clamp(zoom, 0.05, 32.0);
+    QPointF const middle = QRectF(rect()).center();
+    mOffset = (about - middle) - (about - middle - mOffset) * (next / GetZoom());
+    mZoom = next;
+    update();
+  }
+  void Fit() {
+    mZoom = 0;
+    mOffset = {};
+    update();
+  }
+
+ private:
+  Float GetFit() const {
+    if (mImage.isNull()) return 1;
+    return std::min({1.0, Float(width()) / mImage.width(), Float(height()) / mImage.height()});
+  }
+  void paintEvent(QPaintEvent*) override {
+    QPainter painter(this);
+    painter.fillRect(rect(), QColor(0x28, 0x28, 0x28));
+    if (mImage.isNull()) {
+      painter.setPen(palette().color(QPalette::Disabled, QPalette::Text));
+      painter.drawText(rect(), Qt::AlignCenter, "Nothing was rendered yet");
+      return;
+    }
+    Float const zoom = GetZoom();
+    QSizeF const size = QSizeF(mImage.size()) * zoom;
+    QPointF const corner = QRectF(rect()).center() + mOffset - QPointF(size.width() / 2, size.height() / 2);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform, zoom < 1);
+    painter.drawImage(QRectF(QPointF(std::round(corner.x()), std::round(corner.y())), size), mImage);
+  }
+  void wheelEvent(QWheelEvent* event) override {
+    SetZoom(GetZoom() * std::exp2(event->angleDelta().y() / 240.0), event->position());
+  }
+  void mousePressEvent(QMouseEvent* event) override { mLast = event->position(); }
+  void mouseMoveEvent(QMouseEvent* event) override {
+    mOffset += event->position() - std::exchange(mLast, event->position());
+    if (mZoom <= 0) mZoom = GetFit();
+    update();
+  }
+  void mouseDoubleClickEvent(QMouseEvent*) override { Fit(); }
+
+  QImage mImage;
+  Float mZoom = 0;  // 0: fitted
+  QPointF mOffset, mLast;
+};
+
+class Window : public QWidget {
+ public:
+  Window() : mTimer([this] { Follow(); }) {
+    auto* const column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    column->addWidget(mMenus = new QMenuBar);
+    auto* const parts = new QSplitter;
+    parts->addWidget(mCanvas = new Canvas);
+    parts->addWidget(mHistory = new QListWidget);
+    parts->setStretchFactor(0, 1);
+    parts->setSizes({Look::Scaled(700), Look::Scaled(170)});
+    column->addWidget(parts, 1);
+    column->addWidget(mState = new QLabel);
+    mState->setContentsMargins(Look::Scaled(8), Look::Scaled(3), Look::Scaled(8), Look::Scaled(3));
+    mHistory->setIconSize({Look::Scaled(64), Look::Scaled(48)});
+    mHistory->setUniformItemSizes(true);
+    connect(mHistory, &QListWidget::currentRowChanged, [this](int row) {
+      mFollows = row == mHistory->count() - 1;
+      Show();
+    });
+    constexpr Int32 EveryMs = 150;
+    mTimer.Start(EveryMs);
+  }
+
+  void Read() {
+    FillMenuBar(*mMenus, "M_PV");
+    Follow();
+  }
+
+  BaseBitmap* GetShown() const {
+    int const row = mHistory->currentRow();
+    return row >= 0 && std::size_t(row) < mFrames.size()
+               ? GetPicture(static_cast<BaseList2D*>(mFrames[std::size_t(row)].node.ForceGetLink()))
+               : nullptr;
+  }
+
+ private:
+  struct Frame {
+    BaseLink node;
+    Int32 change = -1;  // of the picture that its thumbnail shows
+  };
+
+  void Follow() {
+    auto const hold = HoldPictures();
+    std::vector<BaseList2D*> const frames = ListPictures();
+    bool const isSame = std::ranges::equal(frames, mFrames, {}, {}, [](Frame const& frame) {
+      return static_cast<BaseList2D*>(frame.node.ForceGetLink());
+    });
+    if (!isSame) {
+      QSignalBlocker const silent(mHistory);
+      int const chosen = mFollows ? int(frames.size()) - 1 : std::min(mHistory->currentRow(), int(frames.size()) - 1);
+      mHistory->clear();
+      mFrames = std::vector<Frame>(frames.size());
+      for (std::size_t i = 0; i < frames.size(); ++i) {
+        mFrames[i].node.SetLink(frames[i]);
+        String const name = frames[i]->GetName();
+        new QListWidgetItem(ToQt(name.IsEmpty() ? String("Picture ") + IntToString(Int32(i + 1)) : name), mHistory);
+      }
+      mHistory->setCurrentRow(chosen);
+    }
+    for (std::size_t i = 0; i < mFrames.size(); ++i) {
+      BaseBitmap const* const picture = GetPicture(static_cast<BaseList2D*>(mFrames[i].node.ForceGetLink()));
+      bool const isShown = int(i) == mHistory->currentRow();
+      bool const isLive = isShown && CheckIsRunning(3);
+      if (!picture || (picture->GetChangeCount() == mFrames[i].change && !isLive && isSame)) continue;
+      mFrames[i].change = picture->GetChangeCount();
+      QImage const image = ToScreen(*picture);
+      mHistory->item(int(i))->setIcon(QPixmap::fromImage(
+          image.scaled(mHistory->iconSize() * devicePixelRatioF(), Qt::KeepAspectRatio, Qt::SmoothTransformation)));
+      if (isShown) Show(image);
+    }
+    if (mFrames.empty()) Show(QImage());
+  }
+
+  void Show() {
+    auto const hold = HoldPictures();
+    BaseBitmap const* const picture = GetShown();
+    Show(picture ? ToScreen(*picture) : QImage());
+  }
+  void Show(QImage const& image) {
+    constexpr Int32 Seconds = 1015;
+    mCanvas->Show(image);
+    BaseBitmap const* const picture = GetShown();
+    if (!picture) return mState->setText(" ");
+    QString text = QString("%1 × %2 pixels   %3 %")
+                       .arg(image.width())
+                       .arg(image.height())
+                       .arg(std::lround(mCanvas->GetZoom() * 100));
+    GeData const seconds = picture->GetData(Seconds);
+    if (CheckIsRunning(3) && mFollows)
+      text += "   Rendering…";
+    else if (seconds.GetType() != DataType::None)
+      text += QString("   %1 s").arg(seconds.GetInt32());
+    mState->setText(text);
+  }
+
+  QMenuBar* mMenus;
+  Canvas* mCanvas;
+  QListWidget* mHistory;
+  QLabel* mState;
+  std::vector<Frame> mFrames;
+  bool mFollows = true;  // the newest
+  HostTimer mTimer;
+};
+
+}  // namespace
+
+PictureWindow MakePictureWindow() {
+  return {new Window, [](QWidget& widget) { static_cast<Window&>(widget).Read(); },
+          [](QWidget& widget) { return static_cast<Window&>(widget).GetShown(); }};
+}

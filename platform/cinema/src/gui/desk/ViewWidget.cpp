@@ -1,0 +1,344 @@
+#include "cinema/src/gui/desk/ViewWidget.h"
+
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QWheelEvent>
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <numbers>
+
+#include "cinema/BaseBitmap.h"
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseObject.h"
+#include "cinema/HostScript.h"
+#include "cinema/Icons.h"
+#include "cinema/src/gui/Drag.h"
+#include "cinema/src/gui/Look.h"
+#include "cinema/src/gui/ToQt.h"
+#include "cinema/src/views/ViewHand.h"
+
+namespace {
+
+BaseDraw* GetView() {
+  BaseDocument const* const document = GetActiveDocument();
+  return document ? document->GetActiveView() : nullptr;
+}
+
+QUALIFIER QualifierOf(Qt::KeyboardModifiers modifiers) {
+  QUALIFIER q{};
+  if (modifiers & Qt::ShiftModifier) q |= QUALIFIER::Shift;
+  if (modifiers & Qt::ControlModifier) q |= QUALIFIER::Ctrl;
+  if (modifiers & Qt::AltModifier) q |= QUALIFIER::Alt;
+  return q;
+}
+
+// --- the camera ---
+
+enum class CameraMove { Turn, Shift, Approach };
+
+// While it lives the user looks around, about what is selected or else about the middle of the world.
+class CameraDrag {
+ public:
+  explicit CameraDrag(BaseDraw& view) : CameraDrag(view, *view.GetDocument()) {}
+
+  void Move(CameraMove kind, Float dx, Float dy) {
+    BaseObject* const camera = mDrag.GetDragged();
+    if (!camera) return;
+    Matrix place = camera->GetMg();
+    if (kind == CameraMove::Turn)
+      Turn(place, dx, dy);
+    else if (kind == CameraMove::Shift)
+      place.offset += (place.yAxis * dy - place.xAxis * dx) * (GetDistance(place) / mPixelsPerUnit);
+    else
+      place.offset += place.zAxis * (GetDistance(place) * (1 - std::exp(-(dx - dy) / 200)));
+    camera->SetMg(place);
+    EventAdd();
+  }
+
+ private:
+  CameraDrag(BaseDraw& view, BaseDocument& document) : CameraDrag(view, document, view.GetSceneCamera(&document)) {}
+  CameraDrag(BaseDraw& view, BaseDocument& document, BaseObject* sceneCamera)
+      : mDrag(document, sceneCamera ? *sceneCamera : *view.GetEditorCamera(), EXECUTIONFLAGS::Move, sceneCamera),
+        mPixelsPerUnit(view.GetProjection().pixelsPerUnit) {
+    if (BaseObject const* const selected = document.GetActiveObject())
+      if (selected != sceneCamera) mCentre = selected->GetMg() * selected->GetBoxCentre();
+  }
+
+  Float GetDistance(Matrix const& place) const {
+    constexpr Float Least = 10;
+    return std::max(Least, Dot(mCentre - place.offset, place.zAxis));
+  }
+
+  void Turn(Matrix& place, Float dx, Float dy) const {
+    constexpr Float AnglePerPixel = 0.006, Steepest = std::numbers::pi / 2 - 0.01;
+    Vector angles = MatrixToHPB(place);
+    Matrix const before = HPBToMatrix(angles);
+    angles.x -= dx * AnglePerPixel;
+    angles.y = std::clamp(angles.y - dy * AnglePerPixel, -Steepest, Steepest);
+    Matrix after = HPBToMatrix(angles);
+    after.offset = mCentre + after.TransformVector((~before).TransformVector(place.offset - mCentre));
+    place = after;
+  }
+
+  ViewDrag mDrag;
+  Float const mPixelsPerUnit;
+  Vector mCentre;
+};
+
+// --- the arrows at what is selected ---
+
+constexpr int ArrowLength = 70, ArrowReach = 6;
+constexpr QRgb ArrowColours[] = {0xE05050, 0x60C060, 0x5080E0};
+
+struct Arrows {
+  BaseObject* object = nullptr;
+  Vector axes[3];
+  QPointF start, ends[3];
+
+  explicit Arrows(BaseDraw const& view) {
+    object = view.GetDocument()->GetActiveObject();
+    if (!object) return;
+    BaseView::Projection const projection = view.GetProjection();
+    Matrix const place = object->GetMg();
+    Vector const middle = projection.ToScreen(place.offset);
+    if (projection.IsBehind(middle.z) || object == view.GetSceneCamera(view.GetDocument())) {
+      object = nullptr;
+      return;
+    }
+    start = {middle.x, middle.y};
+    Float const length = ArrowLength / projection.pixelsPerUnit * (projection.parallel ? 1 : middle.z);
+    Vector const directions[] = {place.xAxis, place.yAxis, place.zAxis};
+    for (int i = 0; i < 3; ++i) {
+      axes[i] = directions[i].GetNormalized();
+      Vector const end = projection.ToScreen(place.offset + axes[i] * length);
+      ends[i] = {end.x, end.y};
+    }
+  }
+
+  int Find(QPointF at) const {  // -1: none
+    for (int i = 0; object && i < 3; ++i) {
+      QPointF const way = ends[i] - start;
+      Float const length = QPointF::dotProduct(way, way);
+      if (length < ArrowReach * ArrowReach * 4) continue;  // it points at the user
+      Float const along = QPointF::dotProduct(at - start, way) / length;
+      QPointF const beside = at - start - way * along;
+      if (along > 0.2 && along < 1.15 && std::hypot(beside.x(), beside.y()) < ArrowReach) return i;
+    }
+    return -1;
+  }
+
+  void Paint(QPainter& painter, int hot) const {
+    for (int i = 0; object && i < 3; ++i) {
+      QColor const color = i == hot ? QColor(Qt::white) : QColor::fromRgb(ArrowColours[i]);
+      QPointF const way = ends[i] - start;
+      Float const length = std::hypot(way.x(), way.y());
+      painter.setPen(QPen(color, 2));
+      painter.drawLine(start, ends[i]);
+      if (length < 8) continue;
+      QPointF const forward = way / length * 10, side(-forward.y() * 0.4, forward.x() * 0.4);
+      painter.setPen(Qt::NoPen);
+      painter.setBrush(color);
+      painter.drawPolygon(QPolygonF({ends[i] + forward, ends[i] + side, ends[i] - side}));
+    }
+  }
+};
+
+// An object that moves along one of its arrows.
+class ArrowDrag {
+ public:
+  ArrowDrag(BaseDraw& view, Arrows const& arrows, int axis, QPointF at)
+      : mStart(arrows.object->GetMg().offset),
+        mAxis(arrows.axes[axis]),
+        mCaught(view.ProjectPointOnLine(mStart, mAxis, at.x(), at.y())),
+        mDrag(*view.GetDocument(), *arrows.object, EXECUTIONFLAGS::Drag) {}
+
+  void Move(BaseDraw const& view, QPointF at) {
+    BaseObject* const object = mDrag.GetDragged();
+    if (!object) return;
+    Matrix place = object->GetMg();
+    place.offset = mStart + view.ProjectPointOnLine(mStart, mAxis, at.x(), at.y()) - mCaught;
+    object->SetMg(place);
+    EventAdd();
+  }
+
+ private:
+  Vector const mStart, mAxis, mCaught;
+  ViewDrag mDrag;
+};
+
+// --- the widget ---
+
+// A button in the corner of the view: dragged, it moves the camera.
+class CameraButton : public QWidget {
+ public:
+  CameraButton(Int32 icon, CameraMove kind, QString const& bubble) : mKind(kind) {
+    setFixedSize(Look::Scaled(20), Look::Scaled(20));
+    setCursor(Qt::SizeAllCursor);
+    setToolTip(bubble);
+    NodeIcon found;
+    if (FindIcon(icon, found)) mIcon = ToQt(found);
+  }
+
+ private:
+  void paintEvent(QPaintEvent*) override {
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.drawImage(rect().adjusted(2, 2, -2, -2), mIcon);
+  }
+  void mousePressEvent(QMouseEvent* event) override {
+    if (BaseDraw* const view = GetView()) mDrag = std::make_unique<CameraDrag>(*view);
+    mLast = event->globalPosition();
+  }
+  void mouseMoveEvent(QMouseEvent* event) override {
+    QPointF const step = event->globalPosition() - std::exchange(mLast, event->globalPosition());
+    if (mDrag) mDrag->Move(mKind, step.x(), step.y());
+  }
+  void mouseReleaseEvent(QMouseEvent*) override { mDrag.reset(); }
+
+  CameraMove const mKind;
+  QImage mIcon;
+  QPointF mLast;
+  std::unique_ptr<CameraDrag> mDrag;
+};
+
+class ViewWidget : public QWidget, public DropTarget {
+ public:
+  ViewWidget() {
+    setObjectName("view");
+    setMinimumSize(200, 150);
+    setMouseTracking(true);
+    setFocusPolicy(Qt::StrongFocus);
+    setAttribute(Qt::WA_OpaquePaintEvent);
+    auto* const column = new QVBoxLayout(this);
+    column->setContentsMargins(Look::Scaled(8), Look::Scaled(4), Look::Scaled(4), 0);
+    auto* const head = new QHBoxLayout;
+    head->setSpacing(Look::Scaled(2));
+    head->addWidget(mName = new QLabel, 1);
+    mName->setAttribute(Qt::WA_TransparentForMouseEvents);
+    head->addWidget(new CameraButton(13563, CameraMove::Shift, "Drag to move the camera (middle button in the view)"));
+    head->addWidget(new CameraButton(13564, CameraMove::Approach, "Drag to come closer (wheel in the view)"));
+    head->addWidget(new CameraButton(13565, CameraMove::Turn, "Drag to turn the camera (right button in the view)"));
+    column->addLayout(head);
+    column->addStretch(1);
+  }
+
+ private:
+  void resizeEvent(QResizeEvent*) override { Fit(); }
+  void Fit() const {
+    Int32 right = 0, bottom = 0;
+    BaseDraw* const view = GetView();
+    if (!view) return;
+    view->GetFrameScreen(nullptr, nullptr, &right, &bottom);
+    if (right + 1 != width() || bottom + 1 != height()) view->Resize(width(), height());
+  }
+
+  void paintEvent(QPaintEvent*) override {
+    QPainter painter(this);
+    painter.fillRect(rect(), palette().color(QPalette::Window));
+    Fit();  // of another document
+    BaseDraw* const view = GetView();
+    BaseBitmap const* const image = view ? view->GetImage() : nullptr;
+    if (!image) return;
+    BaseObject const* const camera = view->GetSceneCamera(view->GetDocument());
+    mName->setText(ToQt(camera ? camera->GetName() : view->GetName()));
+    painter.drawImage(0, 0, ViewOf(*image, 0, 0, image->GetWidth(), image->GetHeight()));
+    painter.setRenderHint(QPainter::Antialiasing);
+    Arrows(*view).Paint(painter, mHotArrow);
+  }
+
+  void mousePressEvent(QMouseEvent* event) override {
+    BaseDraw* const view = GetView();
+    if (!view) return;
+    mLast = event->position();
+    bool const turns = event->modifiers() & Qt::AltModifier;
+    if (event->button() != Qt::LeftButton || turns) {
+      mMove = event->button() == Qt::MiddleButton           ? CameraMove::Shift
+              : turns && event->button() == Qt::RightButton ? CameraMove::Approach
+                                                            : CameraMove::Turn;
+      mCamera = std::make_unique<CameraDrag>(*view);
+      return;
+    }
+
+    Arrows const arrows(*view);
+    if (int const axis = arrows.Find(mLast); axis >= 0) {
+      mArrow = std::make_unique<ArrowDrag>(*view, arrows, axis, mLast);
+      return;
+    }
+    Int32 const x = Int32(mLast.x()), y = Int32(mLast.y());
+    QUALIFIER const q = QualifierOf(event->modifiers());
+    HostScript::Get().Click(view, x, y, 1, q);
+    CaughtHandle caught = CatchHandle(*view, x, y, q);
+    if (!caught.object) caught = {FindObject(*view, x, y), ObjectDrag::WholeObject};
+    mCaught.SetLink(caught.object && caught.object->HasBits(NodeBit::Selected) ? caught.object : nullptr);
+    mCaughtHandle = caught.handle;
+  }
+
+  void mouseMoveEvent(QMouseEvent* event) override {
+    BaseDraw* const view = GetView();
+    if (!view) return;
+    if (!event->buttons()) return Hover(*view, event->position());
+    QPointF const step = event->position() - mLast;
+    constexpr int Slack = 4;  // a click is no drag
+    auto* const caught = static_cast<BaseObject*>(mCaught.ForceGetLink());
+    if (caught && !mObject) {
+      if (step.manhattanLength() < Slack) return;
+      Vector place = view->WorldToScreen(caught->GetMg().offset);
+      if (mCaughtHandle != ObjectDrag::WholeObject) place = {mLast.x(), mLast.y(), place.z};
+      mObject = std::make_unique<ObjectDrag>(*view, *caught, mCaughtHandle, place);
+    }
+    mLast = event->position();
+    if (mCamera) mCamera->Move(mMove, step.x(), step.y());
+    if (mArrow) mArrow->Move(*view, mLast);
+    if (mObject) mObject->Move(step.x(), step.y(), QualifierOf(event->modifiers()));
+  }
+
+  void mouseReleaseEvent(QMouseEvent*) override {
+    mCamera.reset();
+    mArrow.reset();
+    mObject.reset();
+    mCaught.SetLink(nullptr);
+  }
+
+  void wheelEvent(QWheelEvent* event) override {
+    constexpr Float PixelsPerStep = 0.25;
+    if (BaseDraw* const view = GetView())
+      CameraDrag(*view).Move(CameraMove::Approach, event->angleDelta().y() * PixelsPerStep, 0);
+  }
+
+  void Hover(BaseDraw& view, QPointF at) {
+    int const hot = Arrows(view).Find(at);
+    if (hot != std::exchange(mHotArrow, hot)) update();
+    if (hot < 0) HostScript::Get().Hover(&view, Int32(at.x()), Int32(at.y()));
+  }
+  void leaveEvent(QEvent*) override {
+    if (BaseDraw* const view = GetView()) view->SetPointer(nullptr, -1);
+  }
+
+  // Materials fall on objects.
+  Int32 Hover(DragContent const&, int x, int y) override {
+    BaseDraw* const view = GetView();
+    return view && FindObject(*view, x, y) ? Cursor::DropAccepted : Cursor::Forbidden;
+  }
+  Bool Take(DragContent const& content, int x, int y) override {
+    BaseDraw* const view = GetView();
+    BaseObject* const object = view ? FindObject(*view, x, y) : nullptr;
+    return object && DropOnObject(content, *object);
+  }
+
+  QLabel* mName;
+  int mHotArrow = -1;
+  QPointF mLast;
+  CameraMove mMove = CameraMove::Turn;
+  std::unique_ptr<CameraDrag> mCamera;
+  std::unique_ptr<ArrowDrag> mArrow;
+  BaseLink mCaught;  // until the mouse moves
+  Int32 mCaughtHandle = ObjectDrag::WholeObject;
+  std::unique_ptr<ObjectDrag> mObject;
+};
+
+}  // namespace
+
+QWidget* MakeViewWidget() { return new ViewWidget; }
