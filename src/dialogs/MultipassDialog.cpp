@@ -108,11 +108,11 @@ void MultipassDialog::createStaticTreeLayout() {
   SetPadding(4, 1, 4, 0);
   AddLabel(AvailableLabel, BFH_SCALEFIT, "Available passes");
   EndGroup();
-  BaseContainer const settings = makeSwitches({FourCC("tver"), FourCC("tvfl"), FourCC("tvhh"), FourCC("noau"),
-                                               FourCC("tvab"), FourCC("tvck"), FourCC("brdr")},
-                                              {FourCC("tvnm")});
-  availableTree = static_cast<TreeViewGui*>(
-      AddGui(AvailableTree, GuiId::TreeView, "Available passes", FILL, 190, 0, settings));
+  BaseContainer const settings = makeSwitches(
+      {FourCC("tver"), FourCC("tvfl"), FourCC("tvhh"), FourCC("noau"), FourCC("tvab"), FourCC("tvck"), FourCC("brdr")},
+      {FourCC("tvnm")});
+  availableTree =
+      static_cast<TreeViewGui*>(AddGui(AvailableTree, GuiId::TreeView, "Available passes", FILL, 190, 0, settings));
   if (availableTree) {
     BaseContainer columns;
     columns.SetInt32(COLUMN, FourCC("tree"));
@@ -161,11 +161,16 @@ void MultipassDialog::createDescriptionLayout() {
 Bool MultipassDialog::InitValues() {
   availableNodes = StaticPassesTreeView::getNodes();
   updateTree();
-  updateDescription();
-  // Without a selection half of the window would be empty.
-  if (GeListHead* const passes = getPassesHead(); passes && !shown.ForceGetLink())
-    activeTreeFunctions.Select(passes, this, passes->GetMain(), 0);
+  startDescription();
   return true;
+}
+
+// Of a document that was not shown before. Without a selection half of the window would be empty.
+void MultipassDialog::startDescription() {
+  GeListHead* const passes = getPassesHead();
+  startedFor = passes;
+  updateDescription();
+  if (passes && !shown.ForceGetLink()) activeTreeFunctions.Select(passes, this, passes->GetMain(), 0);
 }
 
 void MultipassDialog::DestroyWindow() {
@@ -212,7 +217,7 @@ Bool MultipassDialog::CoreMessage(Int32 id, BaseContainer const& msg) {
   constexpr Int32 DOCUMENT_CHANGED = 604;
   if (id == DOCUMENT_CHANGED) {
     updateTree();
-    updateDescription();
+    getPassesHead() == startedFor ? updateDescription() : startDescription();
     BaseList2D* const hook = getCurrentMultipassNode();
     if (hook && hook->GetDataInstance()->GetBool(Multipass::PassListParameter::Enabled))
       Multipass::NubrixMultipassHook::synchronizeCinemaPasses(
@@ -252,7 +257,8 @@ Bool MultipassDialog::Message(BaseContainer const& msg, BaseContainer& result) {
 void MultipassDialog::toggleAvailable() {
   constexpr Int32 COLUMNS = 2000;
   Int32 x, y, width, height, whole, parameters;
-  bool canMeasure = GetItemRect(Outer, &x, &y, &whole, &height) && GetItemRect(Description, &x, &y, &parameters, &height);
+  bool canMeasure =
+      GetItemRect(Outer, &x, &y, &whole, &height) && GetItemRect(Description, &x, &y, &parameters, &height);
   collapsed = !collapsed;
   if (collapsed && canMeasure) {
     canMeasure = GetItemRect(Buttons, &x, &y, &width, &height);

@@ -34,11 +34,13 @@ class MultipassDialog final : public GeDialog {
   void createStaticTreeLayout();
   void createTreeLayout();
   void createDescriptionLayout();
+  void startDescription();
   void toggleAvailable();
 
   TreeViewGui *activeTree = nullptr, *availableTree = nullptr;
   DescriptionCustomGui* description = nullptr;
-  BaseLink shown;  // in the description
+  BaseLink shown;                    // in the description
+  GeListHead* startedFor = nullptr;  // only compared
   StaticPassesTreeView::Nodes availableNodes;
   FlatSet<Int32> openedCategories;
   MultipassTreeView activeTreeFunctions{openedCategories};

@@ -109,13 +109,11 @@ Int32 MultipassTreeView::GetHeaderColumnWidth(void*, void*, Int32 column, GeUser
 }
 
 // What is not rendered is grey.
-void MultipassTreeView::GetColors(void* root, void*, void* item, GeData* normal, GeData* selected) {
+void MultipassTreeView::GetColors(void* root, void*, void* item, GeData* normal, GeData*) {
   bool isOn = isListOn(root);
   if (item != getTop(root))
     for (GeListNode const* node = &getNode(item); node; node = node->GetUp()) isOn &= !node->HasBits(NodeBit::Disabled);
-  if (isOn) return;
-  *normal = GuiColor::Disabled;
-  *selected = GuiColor::SelectedDisabled;
+  if (!isOn) *normal = GuiColor::Disabled;
 }
 
 Bool MultipassTreeView::GetItemIcon(void* root, void* user, void* item, NodeIcon& icon) {
