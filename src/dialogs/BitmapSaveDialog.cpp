@@ -68,9 +68,11 @@ BitmapSaverPlugin* findSaver(Io::Path const& path) {
   return nullptr;
 }
 
-void reportFailure(char const* what, Io::Path const& path) {
+void reportFailure(Io::Path const& path, char const* reason = "") {
   constexpr int SAVE_FAILED = 1;
-  reportError(String::fromUtf8(what) + ": " + path.nativeStr(), {.code = SAVE_FAILED});
+  String text = "Failed to save image: " + path.nativeStr();
+  if (*reason) text << StringView(L"\n") << String::fromUtf8(reason);
+  reportError(text, {.code = SAVE_FAILED});
 }
 
 // Copies the core's image as the host's savers want it: encoded for displays, its alpha once more as a layer of its
@@ -183,7 +185,7 @@ bool BitmapSaveDialog::saveImage(BitmapImpl<Rgb, false> const& image, SaveInfo c
   AutoAlloc<MultipassBitmap> const bitmap(image.getSize().x, image.getSize().y,
                                           info.saveAlpha ? depth.colorsAndAlpha : depth.colors);
   if (!bitmap || !copyImage(image, *bitmap, depth, info.saveAlpha)) {
-    reportFailure("Failed to save image - memory error", info.path);
+    reportFailure(info.path, "memory error");
     return false;
   }
   Filename file;
@@ -191,11 +193,10 @@ bool BitmapSaveDialog::saveImage(BitmapImpl<Rgb, false> const& image, SaveInfo c
   BaseContainer settings = info.saverSettings;
   Int32 const saveBits = depth.saveBits | (info.saveAlpha ? Int32(SAVEBIT::Alpha) : 0);
   if (info.saver->BmSave(file, bitmap, &settings, SAVEBIT(saveBits)) == 1) return true;
-  reportFailure("Failed to save image", info.path);
+  reportFailure(info.path);
   return false;
 } catch (Exception const& e) {
-  constexpr int SAVE_FAILED = 1;
-  reportError(String::fromUtf8(e.what()), {.code = SAVE_FAILED});
+  reportFailure(info.path, e.what());
   return false;
 }
 

@@ -38,8 +38,7 @@ HelpDialog::HelpDialog() { gDialog = this; }
 HelpDialog::~HelpDialog() { gDialog = nullptr; }
 
 Bool HelpDialog::registerPlugin() {
-  constexpr Int32 DELEGATE_ID = 1036237;
-  return RegisterPluginHelpDelegate(DELEGATE_ID, &HelpDialog::delegate);
+  return RegisterPluginHelpDelegate(PLUGIN_ID, &HelpDialog::delegate);
 }
 
 Bool HelpDialog::delegate(String const& opType, String const& baseType, String const& group, String const& property) {

@@ -13,6 +13,7 @@ class HelpDialog : public GeDialog {
   ~HelpDialog() override;
   static Bool registerPlugin();  // the help that the host asks for with F1
   static void unregisterPlugin() {}
+  static constexpr Int32 PLUGIN_ID = 1036237;  // of the delegate
   static Bool delegate(String const& opType, String const& baseType, String const& group, String const& property);
   Bool open();  // true: it is open, or was already
   void goToUrl(String const& url);

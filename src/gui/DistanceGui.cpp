@@ -119,6 +119,7 @@ void DistanceGui::showModes() {
   BaseContainer menu;
   auto const add = [&](Mode mode, char const* name) {
     menu.SetString(FIRST_MODE + Int32(mode), String(name) + (mode == data.mode ? "&c&" : ""));
+    if (mode == data.mode) PutText(Modes, name);
   };
   add(Mode::Value, "Value");
   if (allowObject) add(Mode::Object, "Target object");

@@ -1,7 +1,25 @@
-// Fields and kinds of values that the plug-in brings for the host's panels.
+// Fields and kinds of values that the plug-in brings for the host's panels, in the order in which the host gets them.
+#include "dialogs/HelpDialog.h"
 #include "gui/DistanceDataType.h"
+#include "gui/DistanceGui.h"
+#include "gui/GroupHeaderGui.h"
+#include "gui/IconsManager.h"
+#include "gui/LinkDescriptionGui.h"
+#include "gui/LinkedFieldGui.h"
+#include "gui/MultilineStaticText.h"
+#include "gui/TimeLimitGui.h"
 #include "plugin/Plugin.h"
 
 void PluginInitialization::RegisterGuiExtensions() {
-  Kestal::Nubrix::getNubrixPlugin()->registerNubrixPlugin<DistanceDataTypeClass>();
+  Kestal::Nubrix::NubrixPlugin& plugin = *Kestal::Nubrix::getNubrixPlugin();
+  plugin.registerNubrixPlugin<IconsManager>();
+  plugin.registerNubrixPlugin<Kestal::Nubrix::GroupHeaderGuiData>();
+  plugin.registerNubrixPlugin<DistanceDataTypeClass>();
+  plugin.registerNubrixPlugin<DistanceGuiData>();
+  plugin.registerNubrixPlugin<LinkedFieldGuiData>();
+  plugin.registerNubrixPlugin<LinkedLayoutFieldGuiData>();
+  plugin.registerNubrixPlugin<Kestal::Nubrix::LinkDescriptionGuiData>();
+  plugin.registerNubrixPlugin<MultilineStaticTextData>();
+  plugin.registerNubrixPlugin<Kestal::Nubrix::TimeLimitGuiData>();
+  plugin.registerNubrixPlugin<HelpDialog>();
 }

@@ -126,17 +126,17 @@ void logMessage(LogMsg const& message) {
 }
 
 void logMessage(ErrorMsg const& message, bool force) {
+  ErrorMsg shown = message;
+  autoFillErrorMessage(shown);
+  logInfo(shown.message);
   if (getNubrixPlugin()->isUiAllowed() && (force || UI_LOG_LEVEL.load() != C4DLoggingLevel::Forced)) {
     ErrorWindow& window = Ui::getErrorWindow();
-    ErrorMsg shown = message;
     if (shown.severity == WARNING) {
       if (force && window.getDisplayMode() == QUIET_DISPLAY) window.setDisplayMode(0);
       if (shown.code == 0) shown.code = GENERIC_WARNING;
     }
-    autoFillErrorMessage(shown);
     window.addMessage(shown);
   }
-  logInfo(message.message);
 }
 
 void reportWarning(String const& text, ReportDetails const& details) {

@@ -1,0 +1,123 @@
+// The preferences page, and what older versions left in it.
+#include "cinema/AtomArray.h"
+#include "cinema/AttributePanel.h"
+#include "cinema/BasePlugin.h"
+#include "cinema/Desktop.h"
+#include "cinema/HostScript.h"
+#include "cinema/WorldContainer.h"
+#include "cinema/src/PrefsPage.h"
+#include "gui/GlobalPreferences.h"
+#include "kestal/Thread.h"
+#include "renderer/RenderVP.h"
+#include "support/RunningPlugin.h"
+
+using namespace Kestal::Nubrix;
+using enum GlobalPreferences::Id;
+
+namespace {
+
+class Preferences : public RunningPlugin {
+ protected:
+  void SetUp() override {}  // tests store something before the plug-in starts
+  void startPlugin() {
+    host->Attach(CinemaPluginEntry, SOURCE_DIR);
+    host->Launch();
+    auto* const page = FindPlugin(HiddenType::Preferences, PluginType::PrefsPage);
+    ASSERT_TRUE(page);
+    node = static_cast<PrefsPage*>(page->GetPluginStructure())->node;
+  }
+  Bool set(int id, GeData const& value, DESCFLAGS_SET flags = DESCFLAGS_SET::UserInteraction) {
+    return node->SetParameter(DescID(id), value, flags);
+  }
+  Bool hasOpened(char const* title) const {
+    return std::ranges::any_of(HostScript::Get().GetTranscript(), [&](UiEvent const& event) {
+      return event.kind == "opened" && event.title.ToUtf8().find(title) != std::string::npos;
+    });
+  }
+  BaseList2D* node = nullptr;
+};
+
+TEST_F(Preferences, TakeWhatIsPossibleAndActOnIt) {
+  Start({});
+  startPlugin();
+  int const processors = Kestal::getLogicalProcessorCount();
+  for (auto const& [given, stored, used] :
+       {std::tuple(10000, processors, processors), std::tuple(-10000, 1 - processors, 1)}) {
+    EXPECT_TRUE(set(IrThreads, given));
+    EXPECT_EQ(GlobalPreferences::getValue(IrThreads).GetInt32(), stored);
+    EXPECT_EQ(GlobalPreferences::getIrCpuCount(0), used);
+  }
+
+  // Hidden options count only while they are shown.
+  set(HiddenOptions, true);
+  set(PictureViewerTools, false);
+  EXPECT_FALSE(GlobalPreferences::getValue(PictureViewerTools).GetBool());
+  set(HiddenOptions, false);
+  EXPECT_TRUE(GlobalPreferences::getValue(PictureViewerTools).GetBool());
+
+  // Whoever takes the consent back hears what it is for; a script does not.
+  set(SendUsageData, false, {});
+  EXPECT_FALSE(hasOpened("usage data"));
+  set(SendUsageData, false);
+  EXPECT_TRUE(hasOpened("usage data"));
+}
+
+TEST_F(Preferences, StandInAPanel) {
+  Start({});
+  startPlugin();
+  AttributePanel* const panel = GetAttributeManager();
+  ASSERT_TRUE(panel);
+  AtomArray nodes;
+  nodes.Append(node);
+  ActiveObjectManager_SetMode(1, true);
+  panel->SetObjects(nodes);
+  host->Pump();
+  for (int const id : {int(QuietPreviews), int(PictureViewerTools), 3902}) {
+    auto const* const row = panel->Find(DescID(id));
+    ASSERT_TRUE(row) << id;
+    EXPECT_TRUE(row->hidden) << id;
+  }
+  EXPECT_FALSE(panel->Find(DescID(MemoryLimit))->enabled);
+  EXPECT_TRUE(panel->Edit(DescID(HostMemoryLimit), false));
+  EXPECT_TRUE(panel->Find(DescID(MemoryLimit))->enabled);
+  EXPECT_TRUE(panel->Edit(DescID(HiddenOptions), true));
+  EXPECT_FALSE(panel->Find(DescID(QuietPreviews))->hidden);
+  for (Int32 group = 3000; group <= 3007; ++group) panel->Maximise(DescID(group), true);
+  host->Pump();
+  PictureWindows(SOURCE_DIR "/build/windows/preferences");
+  EXPECT_TRUE(panel->Press(ShowAbout));
+  EXPECT_TRUE(hasOpened("Nubrix Renderer"));
+}
+
+TEST_F(Preferences, OfOlderVersionsAreUpgraded) {
+  constexpr int FORMAT = 502, CONSOLE_OFF = 1003;
+  struct Case {
+    int format;
+    char const *stamp, *upgraded;
+    bool isTold;  // that the frame buffer's colours have changed
+  };
+  for (Case const& each : {Case{-1, "", "", false}, Case{1, "%bn %%bn", "%bpn %%bn", true}, Case{2, "%bn", "%bn", true},
+                           Case{4, "%bn", "%bn", false}}) {
+    SCOPED_TRACE(each.format);
+    Start({});
+    BaseContainer& stored = *WorldPreferences(RenderVP::PLUGIN_ID);
+    stored = BaseContainer(RenderVP::PLUGIN_ID);
+    if (each.format >= 0) stored.SetInt32(FORMAT, each.format);
+    if (*each.stamp) stored.SetString(RenderStamp, each.stamp);
+    stored.SetBool(CONSOLE_OFF, true);
+    ClearConsole();
+    startPlugin();
+    std::string all;
+    for (std::string const& line : takeLines()) all += line + "\n";
+    EXPECT_EQ(all.find("same color space") != all.npos, each.isTold) << all;
+    EXPECT_EQ(all.find("newer version") != all.npos, each.format > 3) << all;
+    EXPECT_EQ(stored.GetInt32(FORMAT), 3);
+    EXPECT_EQ(GlobalPreferences::getValue(ConsoleOn).GetBool(), each.format > 0);
+    if (*each.stamp) {
+      EXPECT_EQ(GlobalPreferences::getValue(RenderStamp).GetString(), each.upgraded);
+    }
+    Stop();
+  }
+}
+
+}
