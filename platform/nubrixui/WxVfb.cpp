@@ -148,6 +148,7 @@ void WxVfb::setPostProcessingInfo(String const& text, uint32_t enabledControls) 
 }
 
 void WxVfb::redraw(int) {
+  if (!isMainThread()) return displayChanged();
   ++mRedraws->count;
   if (!mScreen) return;
   mScreen->view->refresh();
@@ -172,6 +173,10 @@ BitmapImpl<Rgb, false> WxVfb::getShownImage(int channel) const {
   });
   convert(image);
   return image;
+}
+
+Optional<Pixel> WxVfb::findPixel(Pixel place) const {
+  return mScreen ? mScreen->view->getCanvas().findPixel({double(place.x), double(place.y)}) : Optional<Pixel>();
 }
 
 void WxVfb::convert(BitmapImpl<Rgb, false>& image) const {
@@ -245,6 +250,13 @@ void VfbUser::selectTab(VfbTabState const& state) { tell(&IVfbCallbacks::notifyV
 void VfbUser::click(Vector2 point, MouseButton button) {
   Optional<PickedSurface> const found = mWindow.mCore.pick(point);
   pick(found ? PickObjectResult{found->source, found->depth, true} : PickObjectResult(), button);
+}
+
+void VfbUser::zoom(Vector2 point, float factor) {
+  if (!mWindow.mScreen) return;
+  Canvas& canvas = mWindow.mScreen->view->getCanvas();
+  Pixel const size = mWindow.mCore.getFrameBuffer().getSize();
+  canvas.zoom(canvas.getZoom() * factor, canvas.toCanvas({point.x * double(size.x), point.y * double(size.y)}));
 }
 
 void VfbUser::pick(PickObjectResult const& result, MouseButton button) {

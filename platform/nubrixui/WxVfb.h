@@ -26,13 +26,14 @@ class WxVfb : public IFrameBufferWindow, public Noncopyable {
   void setPickCallback(Function<void(PickObjectResult const&, MouseButton)> const&);
   void setStatusText(String const&);
   void setPostProcessingInfo(String const& text, uint32_t enabledControls);
-  void redraw(int what);  // callers pass 0
+  void redraw(int what);  // callers pass 0; any thread
 
   String const& getStatusText() const;  // from here on for tests
   String const& getPostProcessingText() const;
   uint32_t getEnabledControls() const;
   int getRedrawCount() const;
   BitmapImpl<Rgb, false> getShownImage(int channel = -1) const;
+  Optional<Pixel> findPixel(Pixel placeOnCanvas) const;  // of the picture, y from the top
 
   void displayChanged() override;
   void sizeOrElementsChanged() override;
@@ -81,6 +82,7 @@ class VfbUser {
   void selectLights(ArrayView<OpaqueHandle const>, SelectionAction);
   void selectTab(VfbTabState const&);
   void click(Vector2 point, MouseButton);  // fraction of the picture, y from the top: the core finds what lies there
+  void zoom(Vector2 point, float factor);  // around that fraction of the picture
   void pick(PickObjectResult const&, MouseButton);
 
  private:

@@ -19,6 +19,7 @@ uchar toByte(float value) { return uchar(std::clamp(value, 0.f, 1.f) * 255 + 0.5
 }
 
 Canvas::Canvas(Owner& owner) : mOwner(owner) {
+  setObjectName("canvas");
   setMouseTracking(true);
   setFocusPolicy(Qt::ClickFocus);
   setAttribute(Qt::WA_OpaquePaintEvent);
@@ -189,13 +190,14 @@ void Canvas::drawPixels(QPainter& painter, Sheet const& sheet) const {
   painter.drawImage(place.topLeft(), pixels);
 }
 
-Optional<Pixel> Canvas::getPointedPixel() const {
-  if (!mHasPointer) return {};
-  QPointF const point = toPicture({std::floor(mPointer.x()) + 0.5, std::floor(mPointer.y()) + 0.5});
+Optional<Pixel> Canvas::findPixel(QPointF const& place) const {
+  QPointF const point = toPicture({std::floor(place.x()) + 0.5, std::floor(place.y()) + 0.5});
   Pixel const pixel(int(std::floor(point.x())), int(std::floor(point.y())));
   if (pixel.x < 0 || pixel.y < 0 || pixel.x >= mFrameSize.x || pixel.y >= mFrameSize.y) return {};
   return pixel;
 }
+
+Optional<Pixel> Canvas::getPointedPixel() const { return mHasPointer ? findPixel(mPointer) : Optional<Pixel>(); }
 
 QColor Canvas::getShownColor(Pixel pixel) const {
   PictureOrder const& order = mShown.order;

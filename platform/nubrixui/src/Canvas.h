@@ -39,6 +39,7 @@ class Canvas : public QWidget {
   void fit();
   QPointF toPicture(QPointF const& point) const;  // in pixels of the picture
   QPointF toCanvas(QPointF const& pixel) const;
+  Optional<Pixel> findPixel(QPointF const& point) const;         // of the picture; empty: beside it
   Optional<Pixel> getPointedPixel() const;                       // under the pointer
   QColor getShownColor(Pixel) const;                             // of a pixel; invalid: not on the screen
   QImage const& getOverview() const { return mOverview.image; }  // the whole picture, as it was last shown; or null

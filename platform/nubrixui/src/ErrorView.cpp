@@ -97,6 +97,7 @@ ErrorView::ErrorView(ErrorWindow& messages)
 
   auto* const foot = new QHBoxLayout;
   foot->setContentsMargins(8, 6, 8, 6);
+  foot->setSpacing(6);
   column->addLayout(foot);
   mOnlyErrors = new QCheckBox("Show errors only");
   connect(mOnlyErrors, &QCheckBox::toggled, this,

@@ -55,6 +55,7 @@ HistoryPanel::HistoryPanel(WxVfb& window, IRenderingCore& core) : mWindow(window
   mList->setSpacing(4);
   column->addWidget(mList, 1);
   auto* const buttons = new QHBoxLayout;
+  buttons->setSpacing(6);
   column->addLayout(buttons);
   buttons->addStretch();
   auto* const show = new QPushButton("Show");

@@ -1,5 +1,6 @@
 #include "nubrixui/src/ImagePanel.h"
 
+#include <QButtonGroup>
 #include <QCheckBox>
 #include <QColorDialog>
 #include <QDoubleSpinBox>
@@ -11,6 +12,7 @@
 #include <QSlider>
 #include <cmath>
 
+#include "nubrixui/src/CurveField.h"
 #include "nubrixui/src/QtText.h"
 
 namespace Kestal::Nubrix {
@@ -61,6 +63,7 @@ std::vector<Group> const& getGroups() {
         {"Film shadows", FilmicShadows, 0x4000},
         {"Vignette", Vignette, 0x8000, 0, 5},
         {"Tint", Tint, 0x20000}}},
+      {"Curves", CurvesOn, ANY, {}},
       {"Bloom and glare",
        BloomGlare,
        0x10000,
@@ -155,6 +158,7 @@ ImagePanel::ImagePanel(ISettings& settings, std::function<void()> changed)
       }
     }
     column->addLayout(rows);
+    if (group.setting == CurvesOn) rows->addWidget(addCurves(), 0, 0, 1, 3);
   }
   column->addStretch();
   setWidget(content);
@@ -221,6 +225,51 @@ std::pair<QWidget*, QWidget*> ImagePanel::addNumber(PropertyDescriptor const& de
   mWidgets.push_back({bit, field});
   mWidgets.push_back({bit, slider});
   return {field, slider};
+}
+
+// One curve for all colours and one for each of them, in one field.
+QWidget* ImagePanel::addCurves() {
+  struct Channel {
+    char const* name;
+    int setting;
+    QRgb color;
+  };
+  static constexpr Channel CHANNELS[] = {
+      {"All", Curve0, 0xE0E0E0}, {"Red", Curve1, 0xE06050}, {"Green", Curve2, 0x60C060}, {"Blue", Curve3, 0x6090F0}};
+  auto* const whole = new QWidget;
+  auto* const lines = new QVBoxLayout(whole);
+  lines->setContentsMargins(0, 0, 0, 0);
+  lines->setSpacing(3);
+  auto* const choice = new QHBoxLayout;
+  choice->setSpacing(3);
+  lines->addLayout(choice);
+  auto const shown = std::make_shared<int>(0);
+  auto* const field =
+      new CurveField([this, shown](Stack<Vector2> const& points) { set(CHANNELS[*shown].setting, points); });
+  lines->addWidget(field);
+
+  auto const reload = [this, shown, field] {
+    if (field->isHeld()) return;
+    Channel const& channel = CHANNELS[*shown];
+    Property const points = mSettings.get(channel.setting);
+    field->show(Stack<Vector2>(points.toVec2Array()), Curve::Interpolation(mSettings.get(channel.setting + 1).toInt()),
+                QColor(channel.color));
+  };
+  auto* const group = new QButtonGroup(whole);
+  for (int i = 0; i < int(std::size(CHANNELS)); ++i) {
+    auto* const button = new QPushButton(CHANNELS[i].name);
+    button->setCheckable(true);
+    button->setChecked(i == 0);
+    group->addButton(button, i);
+    choice->addWidget(button);
+  }
+  connect(group, &QButtonGroup::idClicked, this, [shown, reload](int channel) {
+    *shown = channel;
+    reload();
+  });
+  mReloads.push_back(reload);
+  mWidgets.push_back({ANY, whole});
+  return whole;
 }
 
 QWidget* ImagePanel::addColor(int setting, uint32_t bit) {

@@ -26,6 +26,7 @@ class ImagePanel : public QScrollArea {
   void set(int setting, Property const&);
   QWidget* addSwitch(int setting, char const* label, uint32_t bit);
   std::pair<QWidget*, QWidget*> addNumber(PropertyDescriptor const&, uint32_t bit, Range const&);
+  QWidget* addCurves();
   QWidget* addColor(int setting, uint32_t bit);
   QWidget* addFile(int setting, uint32_t bit);
 

@@ -48,6 +48,7 @@ LightMixDialog::LightMixDialog(ILightMixSetup const& setup, LightMixAnswer const
   column->addStretch();
 
   auto* const buttons = new QHBoxLayout;
+  buttons->setSpacing(6);
   buttons->addStretch();
   auto* const cancel = new QPushButton("Cancel");
   mCreate = new QPushButton("Create layers");

@@ -9,7 +9,6 @@
 #include <QPushButton>
 #include <QSignalBlocker>
 #include <QSlider>
-#include <QToolButton>
 
 #include "nubrixui/src/QtText.h"
 
@@ -149,9 +148,7 @@ QWidget* LightPanel::makeRow(int group) {
 
   // What concerns the lights themselves
   if (!isRest) {
-    auto* const more = new QToolButton;
-    more->setText("Lights");
-    more->setPopupMode(QToolButton::InstantPopup);
+    auto* const more = new QPushButton("Lights");
     auto* const menu = new QMenu(more);
     auto const select = [this, group](SelectionAction action) {
       auto const selected = mCore.getFrameBuffer().getElement(mElements[group]).lightSelect.get();

@@ -8,16 +8,14 @@
 #include <QPushButton>
 #include <QScreen>
 #include <QSplitter>
-#include <QTabBar>
-#include <QTabWidget>
 #include <QTimer>
-#include <QToolButton>
 
 #include "nubrixcore/Help.h"
 #include "nubrixui/src/HistoryPanel.h"
 #include "nubrixui/src/ImagePanel.h"
 #include "nubrixui/src/LightPanel.h"
 #include "nubrixui/src/QtText.h"
+#include "nubrixui/src/Tabs.h"
 
 namespace Kestal::Nubrix {
 
@@ -26,7 +24,7 @@ namespace {
 constexpr int BEAUTY = -1, ALPHA = -2;
 constexpr int PANEL_WIDTH = 290;
 constexpr int CHANNEL_ROW = 30, BUTTON_ROW = 36;  // so that the buttons lie 50 pixels below the upper edge
-constexpr int BUTTON_WIDTH = 84;
+constexpr int BUTTON_WIDTH = 84, MORE_WIDTH = 22;
 constexpr int FOLLOW_MS = 200;
 
 using Start = IVfbCallbacks::Start;
@@ -44,8 +42,7 @@ VfbView::VfbView(WxVfb& window, IRenderingCore& core, PictureFetcher& fetcher)
   auto* const middle = new QSplitter;
   middle->setChildrenCollapsible(true);
   middle->addWidget(mCanvas);
-  auto* const tabs = new QTabWidget;
-  tabs->setDocumentMode(true);
+  auto* const tabs = new TabbedPages;
   mImagePanel = new ImagePanel(core.getSettings(), [this] { mFetcher.readSettings(); });
   tabs->addTab(mImagePanel, "Image");
   mLightPanel = new LightPanel(window, core, [this] { mFetcher.readSettings(); });
@@ -66,13 +63,12 @@ VfbView::VfbView(WxVfb& window, IRenderingCore& core, PictureFetcher& fetcher)
 
 // ---- what surrounds the picture
 
-QToolButton* VfbView::addButton(QString const& text, QString const& tip, std::function<void()> clicked) {
-  auto* const button = new QToolButton;
-  button->setText(text);
+QPushButton* VfbView::makeButton(QString const& text, QString const& tip, std::function<void()> clicked) {
+  auto* const button = new QPushButton(text);
   button->setToolTip(tip);
   button->setFocusPolicy(Qt::NoFocus);
   button->setFixedHeight(24);
-  connect(button, &QToolButton::clicked, this, std::move(clicked));
+  if (clicked) connect(button, &QPushButton::clicked, this, std::move(clicked));
   return button;
 }
 
@@ -83,7 +79,7 @@ QWidget* VfbView::makeHead() {
   rows->setSpacing(0);
 
   // The passes
-  mChannels = new QTabBar;
+  mChannels = new Tabs;
   mChannels->setExpanding(false);
   mChannels->setUsesScrollButtons(true);
   mChannels->setElideMode(Qt::ElideNone);
@@ -103,16 +99,16 @@ QWidget* VfbView::makeHead() {
   buttons->setContentsMargins(8, 0, 8, 0);
   buttons->setSpacing(4);
   buttons->addWidget(
-      addButton("Save…", "Save the shown pass", [this] { VfbUser(mWindow).save(mCanvas->getChannel()); }));
-  buttons->addWidget(addButton("Save all…", "Save the picture and every pass, each as a file of its own",
-                               [this] { VfbUser(mWindow).saveAll(); }));
-  buttons->addWidget(addButton("Save state…", "Save all samples, to go on with this render later",
-                               [this] { VfbUser(mWindow).dump(); }));
-  mHostButton = addButton("", "Show the picture in the host's picture viewer",
-                          [this] { VfbUser(mWindow).duplicate(mCanvas->getChannel()); });
+      makeButton("Save…", "Save the shown pass", [this] { VfbUser(mWindow).save(mCanvas->getChannel()); }));
+  buttons->addWidget(makeButton("Save all…", "Save the picture and every pass, each as a file of its own",
+                                [this] { VfbUser(mWindow).saveAll(); }));
+  buttons->addWidget(makeButton("Save state…", "Save all samples, to go on with this render later",
+                                [this] { VfbUser(mWindow).dump(); }));
+  mHostButton = makeButton("", "Show the picture in the host's picture viewer",
+                           [this] { VfbUser(mWindow).duplicate(mCanvas->getChannel()); });
   buttons->addWidget(mHostButton);
   buttons->addSpacing(12);
-  mRegionTool = addButton("Region", "Draw rectangles on the picture: only they are rendered", [this] {
+  mRegionTool = makeButton("Region", "Draw rectangles on the picture: only they are rendered", [this] {
     mCanvas->setRegionTool(mRegionTool->isChecked());
     changeSetting(Setting::RenderRegionsOn, mRegionTool->isChecked());
   });
@@ -120,18 +116,20 @@ QWidget* VfbView::makeHead() {
   buttons->addWidget(mRegionTool);
   buttons->addStretch();
 
-  mStop = addButton("Stop", "End the render after this pass; click again to end it at once", [this] { stop(); });
+  mStop = makeButton("Stop", "End the render after this pass; click again to end it at once", [this] { stop(); });
   mStop->setFixedWidth(BUTTON_WIDTH);
   buttons->addWidget(mStop);
-  mRender = addButton("Render", "Render the document", [this] { VfbUser(mWindow).start(Start::Render); });
+  mRender = makeButton("Render", "Render the document", [this] { VfbUser(mWindow).start(Start::Render); });
   mRender->setFixedWidth(BUTTON_WIDTH);
-  mRender->setPopupMode(QToolButton::MenuButtonPopup);
-  auto* const starts = new QMenu(mRender);
+  buttons->addWidget(mRender);
+  auto* const more = makeButton("", "Other ways to render", {});
+  more->setFixedWidth(MORE_WIDTH);
+  auto* const starts = new QMenu(more);
   starts->addAction("Render while you edit", this, [this] { VfbUser(mWindow).start(Start::Interactive); });
   starts->addAction("Resume last render", this, [this] { VfbUser(mWindow).start(Start::ResumeLast); });
   starts->addAction("Resume from file…", this, [this] { VfbUser(mWindow).start(Start::ResumeFromFile); });
-  mRender->setMenu(starts);
-  buttons->addWidget(mRender);
+  more->setMenu(starts);
+  buttons->addWidget(more);
   rows->addWidget(bar);
   return head;
 }

@@ -8,8 +8,6 @@
 class QLabel;
 class QPushButton;
 class QTabBar;
-class QTabWidget;
-class QToolButton;
 
 namespace Kestal::Nubrix {
 
@@ -33,7 +31,7 @@ class VfbView : public QWidget, private Canvas::Owner {
  private:
   QWidget* makeHead();
   QWidget* makeFoot();
-  QToolButton* addButton(QString const& text, QString const& tip, std::function<void()> clicked);
+  QPushButton* makeButton(QString const& text, QString const& tip, std::function<void()> clicked);
   void refreshChannels();
   void renderBegan();
   void renderEnded();
@@ -59,7 +57,7 @@ class VfbView : public QWidget, private Canvas::Owner {
   HistoryPanel* mHistoryPanel;
   QTabBar* mChannels;
   std::vector<int> mChannelNumbers;  // of the tabs
-  QToolButton *mRender, *mStop, *mRegionTool, *mHostButton;
+  QPushButton *mRender, *mStop, *mRegionTool, *mHostButton;
   QLabel *mStatus, *mPixel;
   QPushButton* mZoom = nullptr;  // made last
   bool mIsRendering = false, mIsStopping = false;
