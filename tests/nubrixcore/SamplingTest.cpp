@@ -33,8 +33,8 @@ TEST_F(SamplingTest, EvenSamplesLeaveLittleNoise) {
   EXPECT_LT(getNoise(true, 1), 0.25f * getNoise(true, 0));
 }
 
-// Light comes into a room through a slot in its ceiling. Renders that are just long enough learn where it is: they have
-// far less noise than shorter ones, and the room gets no brighter.
+// Light comes into a room through a slot in its ceiling. Renders that are long enough learn where it is: four times as
+// many samples leave far less than a quarter of the noise, and the room gets no brighter.
 TEST_F(SamplingTest, SurfacesLearnWhereLightComesFrom) {
   auto const render = [](IRenderingCore& target, int passes, int seed, int threads) {
     auto const white = makeDiffuse({0.7f, 0.7f, 0.7f});
@@ -58,10 +58,10 @@ TEST_F(SamplingTest, SurfacesLearnWhereLightComesFrom) {
     for (int i = 0; i < 48 * 32; ++i) sum += std::pow(a.data()[i].g - b.data()[i].g, 2);
     return sum;
   };
-  constexpr int SHORT = 90, LONG = 95;
+  constexpr int SHORT = 57, LONG = 4 * SHORT + 2;
   auto const short1 = render(*createCore(), SHORT, 1, 4), short2 = render(*createCore(), SHORT, 2, 4),
              long1 = render(*createCore(), LONG, 1, 4), long2 = render(*createCore(), LONG, 2, 4);
-  EXPECT_LT(getNoise(long1, long2), 0.75 * getNoise(short1, short2));
+  EXPECT_LT(getNoise(long1, long2), 0.18 * getNoise(short1, short2));
   EXPECT_NEAR(getMean(long1).g / getMean(short1).g, 1, 0.01);
   EXPECT_EQ(getNoise(long1, render(*createCore(), LONG, 1, 1)), 0) << "one thread";
 }

@@ -64,7 +64,7 @@ void Integrator::learn(int64_t passes, Scheduler& scheduler, std::atomic<bool> c
   if (!scene.settings.indirectLight || !scene.settings.lightCalculation) return;
 
   // Three rounds, each guided by the ones before and twice as long.
-  constexpr int PARTS = 64, LEAST = 2000, MOST = 60000, ALL_ROUNDS = 7;
+  constexpr int PARTS = 64, LEAST = 5000, MOST = 60000, ALL_ROUNDS = 7;
   Pixel const size = scene.camera.getImageSize();
   int const paths = int(std::min<int64_t>(MOST, int64_t(size.x) * size.y * passes / (10 * ALL_ROUNDS)));
   if (paths < LEAST) return;
