@@ -14,14 +14,6 @@ namespace NubrixPluginRegistration {
 namespace {
 constexpr Int32 SMALL_NODE = PluginInfo::Object::SmallNode, NOT_IN_MENUS = PluginInfo::Hidden;
 constexpr Int32 VIDEO_POST_PRIORITY = 100, SCENE_HOOK_PRIORITY = 1000;
-
-template<class Command>
-Bool registerCommand(Int32 id, String const& name, Int32 info, Command* (*alloc)(), BaseBitmap* icon) {
-  Command* const command = alloc();
-  AutoBitmap const registered(id);  // shown by a command without an icon file
-  info |= PluginInfo::Command::HiddenInPluginMenu;
-  return RegisterCommandPlugin(id, name, info, icon ? icon : registered, "", command);
-}
 }
 
 template<>
@@ -58,17 +50,6 @@ template<>
 Bool Register<VideoPostData>(Int32 id, String const& name, Int32 info, VideoPostData* (*alloc)(),
                              String const& description, BaseBitmap*, Int32 diskLevel) {
   return RegisterVideoPostPlugin(id, name, info, alloc, description, diskLevel, VIDEO_POST_PRIORITY);
-}
-// Commands have one form in the R20 host and another in all later ones.
-template<>
-Bool Register<CommandDataOf<GeDialog*>>(Int32 id, String const& name, Int32 info, CommandDataOf<GeDialog*>* (*alloc)(),
-                                        String const&, BaseBitmap* icon, Int32) {
-  return registerCommand(id, name, info, alloc, icon);
-}
-template<>
-Bool Register<CommandDataOf<>>(Int32 id, String const& name, Int32 info, CommandDataOf<>* (*alloc)(), String const&,
-                               BaseBitmap* icon, Int32) {
-  return registerCommand(id, name, info, alloc, icon);
 }
 template<>
 Bool Register<TagData>(Int32 id, String const& name, Int32 info, TagData* (*alloc)(), String const& description,

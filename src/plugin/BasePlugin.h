@@ -15,7 +15,8 @@
 
 namespace NubrixPluginRegistration {
 // In BasePlugin.cpp for ObjectData, NodeData, BaseNubrixMaterial, BaseNubrixShader, MaterialData, ShaderData, TagData,
-// CommandData, VideoPostData, SceneHookData, PrefsDialogObject, SceneLoaderData, BitmapLoaderData and MessageData.
+// VideoPostData, SceneHookData, PrefsDialogObject, SceneLoaderData, BitmapLoaderData and MessageData; for commands,
+// whose base depends on the host version, in the folder menu.
 template<class Base>
 Bool Register(Int32 id, String const& name, Int32 info, Base* (*alloc)(), String const& description, BaseBitmap* icon,
               Int32 diskLevel);

@@ -14,14 +14,14 @@ void RegisterPreferences();
 void RegisterMultipassManager();
 void RegisterHooks();
 void registerLegacyPlugins();
+void registerAbout();
+void registerMenu();
+void registerMenuHooks();
+void RegisterExchangePlugins();
+void initializeMenuHooks();  // when all commands of the host are there
+void enhanceMenu();          // whenever the host has built its menus
 
 // Not built yet: these register nothing.
-inline void registerAbout() {}
-inline void registerMenu() {}
-inline void registerMenuHooks() {}
 inline void RegisterMaterialNodesManager() {}
-inline void RegisterExchangePlugins() {}
-inline void initializeMenuHooks() {}
-inline void enhanceMenu() {}
 inline void initializeMenuShortcuts() {}
 }

@@ -209,6 +209,7 @@ bool start(StartFlags flags, bool resume) {
   RenderData* const settings = document ? document->GetActiveRenderData() : nullptr;
   if (!settings) return false;
   gRunning.access()->isStopWanted = false;
+  CommandHook::activateHooks(CommandHook::ActiveCondition::FirstRender);
 
   // What other renderers do is the host's own affair.
   bool const interactive = flags.has(StartFlag::Interactive);

@@ -1,0 +1,65 @@
+// All commands of the plug-in, in the order of their registration, and their places in the host's menus.
+#include "menu/MenuFactory.h"
+#include "menu/MenuItem.h"
+#include "plugin/PluginIds.h"
+
+namespace Kestal::Nubrix {
+
+void registerMaterialCommands();
+
+namespace {
+
+template<Int32 id> constexpr char const* LATER_ICON = nullptr;
+template<> constexpr char const* LATER_ICON<CommandId::NodeEditor> = "nodesystem.png";
+template<> constexpr char const* LATER_ICON<ObjectType::Proxy> = "proxy.png";
+template<> constexpr char const* LATER_ICON<ObjectType::VolumeGrid> = "volume.png";
+
+// Keeps the place of what is not built yet: grey.
+template<Int32 id> class LaterMenuItem final : public MenuItem<LaterMenuItem<id>, id> {
+ public:
+  static constexpr char const* ICON = LATER_ICON<id>;
+
+  using C4DCommandData::GetState;
+  Int32 GetState(BaseDocument*, GeDialog*) override { return 0; }
+};
+
+}
+
+template<> void registerCommand<CommandId::NodeEditor>() {
+  getNubrixPlugin()->registerNubrixPlugin<LaterMenuItem<CommandId::NodeEditor>>();
+}
+
+}
+
+using namespace Kestal::Nubrix;
+
+void PluginInitialization::registerMenu() {
+  registerCommand<CommandId::Camera>();
+  registerCommand<CommandId::Hair>();
+  registerCommand<CommandId::ColorMapping>();
+  registerCommand<CommandId::Interactive>();
+  registerCommand<CommandId::InteractiveInView>();
+  registerCommand<CommandId::RenderPasses>();
+  registerCommand<CommandId::FrameBuffer>();
+  registerCommand<CommandId::MaterialLibrary>();
+  registerCommand<CommandId::Preferences>();
+  registerCommand<CommandId::Converter>();
+  registerCommand<CommandId::SaveRenderState>();
+  registerCommand<CommandId::ResumeFromFile>();
+  registerCommand<CommandId::ResumeLastRender>();
+  registerCommand<CommandId::NodeEditor>();
+  registerCommand<CommandId::Help>();
+  registerCommand<CommandId::UsageData>();
+  registerMaterialCommands();
+}
+
+// Objects that are not built yet keep their places in the menu.
+void PluginInitialization::RegisterExchangePlugins() {
+  getNubrixPlugin()->registerNubrixPlugin<LaterMenuItem<ObjectType::Proxy>>();
+  getNubrixPlugin()->registerNubrixPlugin<LaterMenuItem<ObjectType::VolumeGrid>>();
+}
+
+void PluginInitialization::enhanceMenu() {
+  if (!getNubrixPlugin()->isUiAllowed()) return;
+  for (C4DMainMenuEntry const& entry : MenuFactory::getMenuEntries()) entry.createEntry();
+}
