@@ -2,6 +2,8 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/Console.h"
+#include "cinema/Files.h"
+#include "cinema/HostInfo.h"
 #include "cinema/Registration.h"
 #include "cinema/RenderData.h"
 #include "renderer/RenderVP.h"
@@ -25,6 +27,13 @@ String getHelpId(std::initializer_list<String> parts) {
   return id.GetLength() > LONGEST ? id.SubStr(0, KEPT) + "-ETC" : id;
 }
 
+// The page that comes with the plug-in tells what there is; without it the manual on the web does.
+String getFirstPage() {
+  Filename const page = GeGetPluginResourcePath() + Filename("help/index.html");
+  bool const hasAddress = page.GetString().SubStr(0, 1) == "/";
+  return hasAddress && FileExists(page) ? "file://" + page.GetString() : String(HelpDialog::HELP_URL);
+}
+
 bool printsHelpIds() {
   constexpr Int32 PRINT_HELP_IDS = 2926;
   BaseDocument* const document = GetActiveDocument();
@@ -37,9 +46,7 @@ bool printsHelpIds() {
 HelpDialog::HelpDialog() { gDialog = this; }
 HelpDialog::~HelpDialog() { gDialog = nullptr; }
 
-Bool HelpDialog::registerPlugin() {
-  return RegisterPluginHelpDelegate(PLUGIN_ID, &HelpDialog::delegate);
-}
+Bool HelpDialog::registerPlugin() { return RegisterPluginHelpDelegate(PLUGIN_ID, &HelpDialog::delegate); }
 
 Bool HelpDialog::delegate(String const& opType, String const& baseType, String const& group, String const& property) {
   String const id = getHelpId({opType, baseType, group, property});
@@ -82,12 +89,12 @@ Bool HelpDialog::CreateLayout() {
   EndGroup();
   viewer = static_cast<HtmlViewerGui*>(
       AddGui(Viewer, GuiId::HtmlViewer, {}, BFH_SCALEFIT | BFV_SCALEFIT, 0, 0, BaseContainer()));
-  if (viewer) goToUrl(HELP_URL);
+  if (viewer) goToUrl(getFirstPage());
   return viewer != nullptr;
 }
 
 Bool HelpDialog::Command(Int32 id, BaseContainer const& message) {
-  if (id == HomeButton) goToUrl(HELP_URL);
+  if (id == HomeButton) goToUrl(getFirstPage());
   if (id == ForwardButton) doAction(Forward);
   if (id == BackButton) doAction(Back);
   return GeDialog::Command(id, message);

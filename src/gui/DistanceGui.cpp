@@ -56,6 +56,7 @@ DistanceGui::~DistanceGui() { stopPicking(); }
 
 Bool DistanceGui::CreateLayout() {
   constexpr Int32 FILL = BFH_SCALEFIT | BFV_SCALEFIT;
+  constexpr Int32 MENU_WIDTH = 105;  // of the longest mode
   bool const hasModes = allowObject || allowScene;
   BeginGroup(All, fitHorizontally ? FILL : BFV_SCALEFIT, 1, allowObject ? 2 : 1);
   BeginGroup(Row, FILL, hasModes ? 3 : 2, 1);
@@ -65,7 +66,7 @@ Bool DistanceGui::CreateLayout() {
   button.SetBool(FourCC("togg"), true);
   button.SetInt32(FourCC("size"), 20);
   AddGui(Pick, GuiId::BitmapButton, "Pick in the view", 0, 0, 0, button);
-  if (hasModes) AddMenuButton(Modes, 0);
+  if (hasModes) AddMenuButton(Modes, 0, MENU_WIDTH);
   EndGroup();
   if (allowObject) {
     BeginGroup(LinkRow, FILL, 1, showBoundingBox ? 2 : 1);
