@@ -1,9 +1,12 @@
 // Renders started and ended through the one interface for them.
 #include "InteractiveTest.h"
 #include "cinema/CommandData.h"
+#include "cinema/Desktop.h"
 #include "cinema/HostScript.h"
 #include "cinema/WorldContainer.h"
 #include "gui/GlobalPreferences.h"
+#include "renderer/RenderParameters.h"
+#include "renderer/utils/CameraHandler.h"
 #include "utils/RenderSettingsParameters.h"
 
 using namespace Kestal::Nubrix;
@@ -95,6 +98,27 @@ TEST_F(StartAndStop, AStoppedRenderEndsWithItsPassAndASecondStopCancels) {
   EXPECT_TRUE(Interface::tryStopRendering(Kestal::Flags(StopFlag::CancelWhenStopped) | StopFlag::Wait));
 }
 
+TEST_F(StartAndStop, WhoDoesNotWaitForTheDenoiserGetsThePictureWithoutIt) {
+  openEndless();
+  setRenderer(RenderParameters::DenoiseMode, 1);
+  document->GetActiveRenderData()->SetParameter(DescID(RenderSettingsParameter::Width), GeData(1280));
+  document->GetActiveRenderData()->SetParameter(DescID(RenderSettingsParameter::Height), GeData(720));
+  ASSERT_TRUE(start(StartFlag::FrameBufferWindow));
+  auto const session = getNubrixPlugin()->globalSession;
+  ASSERT_TRUE(host->PumpUntil([&] { return session->core->getStats().getPassCount() > 0; }, LONGEST_WAIT_MS));
+
+  bool isShown = false;
+  HostScript::Get().OnDialog("Denoising", [&](DialogDriver& user) {
+    isShown = true;
+    PictureWindows(SOURCE_DIR "/build/windows/dialogs");
+    EXPECT_TRUE(user.Press(2));
+  });
+  Interface::tryStopRendering(StopFlag::StopDialog);
+  EXPECT_TRUE(isShown);
+  EXPECT_TRUE(waitForEnd());
+  EXPECT_TRUE(session->cameraHandler.getPostProcessing().denoisingCancelled);
+}
+
 TEST_F(StartAndStop, InteractiveRendersWorkInDocumentsOfOtherRenderers) {
   openEndless();
   RenderData& settings = *document->GetActiveRenderData();
@@ -117,18 +141,26 @@ TEST_F(StartAndStop, TheUserIsAskedBeforeTheDocumentChanges) {
   BaseContainer const &reference = *document->FindObject("file")->GetDataInstance(),
                       &renderer = *RenderVP::find(document)->GetDataInstance();
 
+  auto const answer = [](char const* title, Int32 button) {
+    HostScript::Get().OnDialog(title, [=](DialogDriver& user) {
+      PictureWindows(SOURCE_DIR "/build/windows/dialogs");
+      EXPECT_TRUE(user.Press(button));
+    });
+  };
+
   // Interactive renders cannot follow external references; another filter is their own affair.
-  HostScript::Get().Answer(Ask::Question, GeData(false), "external references");
+  EXPECT_FALSE(start(StartFlag::Interactive)) << "nobody answered";
+  answer("XRef", 1982);
   EXPECT_FALSE(start(StartFlag::Interactive));
   EXPECT_EQ(reference.GetInt32(GENERATES), 1);
-  HostScript::Get().Answer(Ask::Question, GeData(true), "external references");
+  answer("XRef", 1983);
   EXPECT_TRUE(start(StartFlag::Interactive));
   EXPECT_EQ(reference.GetInt32(GENERATES), 0);
   stop();
   EXPECT_EQ(renderer.GetInt32(PIXEL_FILTER), WIDE);
 
   for (bool const agrees : {false, true}) {
-    HostScript::Get().Answer(Ask::Question, GeData(agrees), "pixel filter");
+    answer("HQ image", agrees ? 1003 : 1004);
     EXPECT_TRUE(start(StartFlag::FrameBufferWindow));
     EXPECT_EQ(renderer.GetInt32(PIXEL_FILTER), agrees ? NARROW : WIDE);
     stop();
