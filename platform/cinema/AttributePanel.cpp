@@ -9,6 +9,7 @@
 #include "cinema/CustomGui.h"
 #include "cinema/Description.h"
 #include "cinema/HostGuis.h"
+#include "cinema/src/gui/CutTexts.h"
 #include "cinema/src/gui/HostDialog.h"
 #include "cinema/src/gui/Interface.h"
 #include "cinema/src/gui/Panel.h"
@@ -73,6 +74,14 @@ Bool AttributePanel::Enter(const DescID& id, const GeData& value) {
 String AttributePanel::GetText(const DescID& id) {
   PanelControl const* const control = mPanel.FindControl(id);
   return control ? control->gadget->GetText() : String();
+}
+
+std::vector<String> AttributePanel::GetCutTexts(const DescID& id) {
+  PanelControl const* const control = mPanel.FindControl(id);
+  std::vector<String> texts = control ? FindCutTexts(*control->gadget->widget) : std::vector<String>();
+  if (control && control->label)
+    for (String const& text : FindCutTexts(*control->label)) texts.push_back(text);
+  return texts;
 }
 
 Bool AttributePanel::GetPlace(const DescID& id, Int32* x, Int32* y, Int32* w, Int32* h) {

@@ -33,6 +33,7 @@ class AttributePanel {
   // By mouse and keyboard in the control itself, once it is revealed. False: a user could not do this.
   Bool Enter(const DescID& id, const GeData& value);
   String GetText(const DescID& id);  // what stands in the control; empty: it is not on screen
+  std::vector<String> GetCutTexts(const DescID& id);  // that have no room in the line of the parameter
   Bool GetPlace(const DescID& id, Int32* x, Int32* y, Int32* w, Int32* h);  // of the control, in its window
 
  private:

@@ -12,7 +12,7 @@ using GadgetMaker = std::unique_ptr<Gadget>(GadgetOrder const&);
 GadgetMaker MakeGroup, MakeLabel, MakeParagraph, MakeTextField, MakeButton, MakeMenuButton, MakeSwitch, MakeNumber,
     MakeSlider, MakeChoice, MakeRadio, MakeColourField, MakeColourPicker, MakeLine, MakeProgressBar, MakeInnerDialog,
     MakePluginGui, MakeArea, MakeLink, MakeDescription, MakeVector, MakeTime, MakeUnit, MakePriority, MakeDate,
-    MakeFileField, MakeNodeList, MakeGradient, MakeCurve, MakeTree, MakeTable;
+    MakeFileField, MakeNodeList, MakeGradient, MakeCurve, MakeLayers, MakeTree, MakeTable;
 GadgetMaker MakeIconButton, MakeHyperLink, MakeHtmlViewer;
 
 namespace {
@@ -53,6 +53,7 @@ constexpr GadgetRow Rows[] = {
     {GuiId::Date, 1009398, "", MakeDate},
     {1000481, 1000481, "", MakeGradient},  // custom data, with controls of the same number
     {1009060, 1009060, "", MakeCurve},
+    {1011131, 1011131, "", MakeLayers},
     {1009290, 1009290, "", MakeNodeList},
     {200000027, 200000027, "", MakeNodeList},
     {200000275, 200000275, "", MakeUnit},

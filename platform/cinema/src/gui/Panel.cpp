@@ -345,7 +345,7 @@ void Panel::ShowValues(PanelLine& line) {
   for (PanelControl& control : line.controls) {
     Bool const isEnabled = IsEnabled(control.item);
     control.gadget->widget->setEnabled(isEnabled);
-    if (&control.item == &line.item && line.label) line.label->setEnabled(isEnabled);
+    if (control.label) control.label->setEnabled(isEnabled);
     Bool isMixed = false;
     GeData value = ReadValue(control.item, isMixed);
     if (value == control.shown && isMixed == control.isMixed) continue;

@@ -13,6 +13,7 @@ class QVBoxLayout;
 struct PanelControl {
   PanelItem const& item;
   std::unique_ptr<Gadget> gadget;
+  QWidget* label = nullptr;  // null: the control shows its name itself
   GeData shown;
   Bool isMixed = false;
 };
@@ -22,7 +23,6 @@ struct PanelLine {
   PanelItem item;  // as it was made from; of a group without its items
   QWidget* widget = nullptr;
   std::vector<PanelControl> controls;  // of the item, then of what stands beside it
-  QWidget* label = nullptr;            // null: the control shows its name itself
   Bool leavesRoom = false;             // for the textures of other lines
 
   // of a group

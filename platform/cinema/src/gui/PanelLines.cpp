@@ -39,17 +39,20 @@ std::unique_ptr<PanelLine> Panel::MakeLine(PanelItem const& item, Bool leavesRoo
   String const name = item.settings.GetString(DescKey::Name);
   Int32 const dataType = item.id[0].dataType;
   Bool const isWide = dataType == DataType::StaticText || dataType == DataType::Separator;
+  QLabel* label = nullptr;
   if (!isWide && !name.IsEmpty()) {
-    QLabel* const label = Look::MakeLabel(HasOwnText(item) ? String() : name);
+    label = Look::MakeLabel(HasOwnText(item) ? String() : name);
     label->setFixedSize(Look::Scaled(Look::LabelWidth), Look::Scaled(Look::RowHeight));
     label->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
-    line->label = label;
     row->addWidget(label, 0, Qt::AlignTop);
   }
 
   // Textures stand below each other at the end of the lines.
   Bool const isButton = dataType == DataType::Button;
-  if (PanelControl* const control = AddControl(*line, line->item)) row->addWidget(control->gadget->widget, !isButton);
+  if (PanelControl* const control = AddControl(*line, line->item)) {
+    control->label = label;
+    row->addWidget(control->gadget->widget, !isButton);
+  }
   for (PanelItem const& beside : line->item.beside)
     if (PanelControl* const control = AddControl(*line, beside))
       row->addWidget(control->gadget->widget, beside.id[0].dataType == DataType::Switch);
