@@ -112,7 +112,7 @@ void MultipassDialog::createStaticTreeLayout() {
       {FourCC("tver"), FourCC("tvfl"), FourCC("tvhh"), FourCC("noau"), FourCC("tvab"), FourCC("tvck"), FourCC("brdr")},
       {FourCC("tvnm")});
   availableTree =
-      static_cast<TreeViewGui*>(AddGui(AvailableTree, GuiId::TreeView, "Available passes", FILL, 190, 0, settings));
+      static_cast<TreeViewGui*>(AddGui(AvailableTree, GuiId::TreeView, "Available passes", FILL, 175, 0, settings));
   if (availableTree) {
     BaseContainer columns;
     columns.SetInt32(COLUMN, FourCC("tree"));
@@ -135,7 +135,7 @@ void MultipassDialog::createTreeLayout() {
       makeSwitches({FourCC("tvod"), FourCC("ctdr"), FourCC("tvnm"), FourCC("tvhh"), FourCC("tvfl"), FourCC("tvab"),
                     FourCC("tvck"), FourCC("tver"), FourCC("brdr")},
                    {FourCC("noau"), FourCC("tvcd"), FourCC("tvad"), FourCC("tvnb")});
-  activeTree = static_cast<TreeViewGui*>(AddGui(ActiveTree, GuiId::TreeView, {}, FILL, 190, 0, settings));
+  activeTree = static_cast<TreeViewGui*>(AddGui(ActiveTree, GuiId::TreeView, {}, FILL, 215, 0, settings));
   if (activeTree) {
     constexpr struct {
       Int32 kind;

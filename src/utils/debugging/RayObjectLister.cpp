@@ -68,8 +68,9 @@ void* RayObjectTreeViewFunctions::GetNext(void* root, void*, void* item) {
 Int32 RayObjectTreeViewFunctions::GetColumnWidth(void*, void*, void*, Int32 column, GeUserArea*) {
   return findColumn(column).width;
 }
-Int32 RayObjectTreeViewFunctions::GetHeaderColumnWidth(void*, void*, Int32 column, GeUserArea*) {
-  return findColumn(column).headerWidth;
+Int32 RayObjectTreeViewFunctions::GetHeaderColumnWidth(void*, void*, Int32 column, GeUserArea* area) {
+  constexpr Int32 AIR = 16;  // around bold letters
+  return std::max(findColumn(column).headerWidth, area->TextWidth(findColumn(column).title) + AIR);
 }
 Int32 RayObjectTreeViewFunctions::GetLineHeight(void*, void*, void*, Int32, GeUserArea*) { return 16; }
 ::String RayObjectTreeViewFunctions::GetName(void*, void*, void* item) { return getRow(item).name; }
