@@ -22,7 +22,7 @@ void ReadLevel(TreeViewFunctions& functions, void* root, void* user, void* first
   for (void* item = first; item && level < MostLevels; item = functions.GetNext(root, user, item)) {
     void* const child = functions.GetDown(root, user, item);
     Bool const isOpen = child && functions.IsOpened(root, user, item);
-    rows.push_back({.item = item, .level = level, .y = 0, .height = 0, .canOpen = child != nullptr, .isOpen = isOpen});
+    rows.push_back({.item = item, .level = level, .canOpen = child != nullptr, .isOpen = isOpen});
     if (isOpen) ReadLevel(functions, root, user, child, level + 1, rows);
   }
 }

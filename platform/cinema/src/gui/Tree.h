@@ -12,9 +12,9 @@ class QScrollBar;
 struct DragContent;
 
 struct TreeRow {
-  void* item;
-  Int32 level, y, height;  // y: from the top of the first row
-  Bool canOpen, isOpen;
+  void* item = nullptr;
+  Int32 level = 0, y = 0, height = 0;  // y: from the top of the first row
+  Bool canOpen = false, isOpen = false;
 };
 struct TreeColumn {
   static constexpr Int32 Tree = FourCC("tree"), Switch = FourCC("cbox"), User = FourCC("user");

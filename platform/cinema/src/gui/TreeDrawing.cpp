@@ -41,9 +41,11 @@ void TreeArea::DrawMsg(Int32, Int32, Int32, Int32, BaseContainer const&) {
   Arrange();
   {
     Clip const belowHeader(painter, {0, GetHeaderHeight(), GetWidth(), GetHeight()});
-    for (std::size_t i = 0; i < mRows.size(); ++i) {
-      Int32 const top = GetTop(mRows[i]);
-      if (top + mRows[i].height > GetHeaderHeight() && top < GetHeight()) DrawRow(painter, mRows[i], Int32(i));
+    // Cells may ask for places, which reads the rows again.
+    std::vector<TreeRow> const rows = mRows;
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+      Int32 const top = GetTop(rows[i]);
+      if (top + rows[i].height > GetHeaderHeight() && top < GetHeight()) DrawRow(painter, rows[i], Int32(i));
     }
     DrawDrop(painter);
   }

@@ -92,20 +92,20 @@ Bool TreeArea::InputEvent(BaseContainer const& msg) {
 
 void TreeArea::Press(BaseContainer const& msg, Int32 x, Int32 y) {
   if (y < GetHeaderHeight()) return;
-  TreeRow const* const row = RowAt(y);
+  TreeRow const* const found = RowAt(y);
+  TreeRow const row = found ? *found : TreeRow();
   Arrange();
   TreeColumn const* const column = ColumnAt(x);
   QUALIFIER const q = QUALIFIER(msg.GetInt32(FourCC("ipqa")));
-  if (!row || !column) {
+  if (!row.item || !column) {
     if (q == QUALIFIER::None) SelectNone();
     return;
   }
-  void* const item = row->item;
-  Int32 const name = column->kind == TreeColumn::Tree ? GetNameStart(*row, *column) : 0;
+  void* const item = row.item;
+  Int32 const name = column->kind == TreeColumn::Tree ? GetNameStart(row, *column) : 0;
 
   // Arrow and check boxes
-  if (row->canOpen && x >= name - Look::Scaled(16) && x < name)
-    return mFunctions->Open(mRoot, mUser, item, !row->isOpen);
+  if (row.canOpen && x >= name - Look::Scaled(16) && x < name) return mFunctions->Open(mRoot, mUser, item, !row.isOpen);
   if (column->kind == TreeColumn::Switch) {
     Int32 const state = mFunctions->IsChecked(mRoot, mUser, item, column->id);
     if (state & Editable) mFunctions->SetCheck(mRoot, mUser, item, column->id, !(state & Ticked), msg);
