@@ -218,7 +218,7 @@ void RenderingCore::abortParsing() {
 
 void RenderingCore::reapplyPostProcessing() {
   recordCall(mName, "reapplyPostProcessing");
-  auto display = makeSharedPtr<DisplayChain>(*mSettings);
+  auto display = makeSharedPtr<DisplayChain>(*mSettings, mFrame.getDisplay().get());
   if (!display->getWarning().empty()) log(55, display->getWarning());
   mFrame.setDisplay(display);
   mFrame.setRegions(makeSharedPtr<RegionMask>(*mSettings, mFrame.getSize()));

@@ -19,14 +19,23 @@ FrameRegion intersect(FrameRegion const& a, FrameRegion const& b) {
           {std::min(a.max.x, b.max.x), std::min(a.max.y, b.max.y)}};
 }
 
-// Is the point on the same side of all edges, or inside by the number of edges it crosses?
-bool isInside(Vector2 const* corners, int count, float x, float y) {
-  bool inside = false;
-  for (int i = 0, j = count - 1; i < count; j = i++) {
+// The pixels of a row whose middles lie inside a quadrangle, whatever way it is drawn: between every odd and the next
+// even crossing of its edges.
+void fillRow(Vector2 const* corners, float y, int width, uint8_t* row) {
+  StaticArray<float, 4> crossings{};
+  int count = 0;
+  for (int i = 0, j = 3; i < 4; j = i++) {
     Vector2 const &a = corners[i], &b = corners[j];
-    if ((a.y > y) != (b.y > y) && x < (b.x - a.x) * (y - a.y) / (b.y - a.y) + a.x) inside = !inside;
+    if ((a.y > y) == (b.y > y)) continue;
+    float const x = (b.x - a.x) * (y - a.y) / (b.y - a.y) + a.x;
+    if (!std::isnan(x)) crossings[count++] = x;
   }
-  return inside;
+  std::sort(&crossings[0], &crossings[0] + count);
+  auto const toPixel = [&](float x) { return int(std::clamp(std::ceil(x * float(width) - 0.5f), 0.f, float(width))); };
+  for (int i = 0; i + 1 < count; i += 2) {
+    int const first = toPixel(crossings[i]);
+    std::fill_n(row + first, std::max(0, toPixel(crossings[i + 1]) - first), uint8_t(1));
+  }
 }
 
 // Elements that are made from other channels when someone reads them.
@@ -42,10 +51,8 @@ RegionMask::RegionMask(ISettings const& source, Pixel size) {
   mWidth = size.x;
   mPixels.resize(size.x * size.y);
   for (int y = 0; y < size.y; ++y)
-    for (int x = 0; x < size.x; ++x)
-      for (size_t region = 0; region + 4 <= corners.size(); region += 4)
-        if (isInside(&corners[region], 4, (float(x) + 0.5f) / float(size.x), 1 - (float(y) + 0.5f) / float(size.y)))
-          mPixels[y * size.x + x] = 1;
+    for (size_t region = 0; region + 4 <= corners.size(); region += 4)
+      fillRow(&corners[region], 1 - (float(y) + 0.5f) / float(size.y), size.x, &mPixels[y * size.x]);
 }
 
 RenderElementType ElementChannel::getType() const {

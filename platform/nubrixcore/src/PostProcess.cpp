@@ -2,6 +2,7 @@
 
 #include <array>
 #include <bit>
+#include <filesystem>
 
 #include "nubrixcore/src/Hit.h"
 #include "nubrixcore/src/RenderSettings.h"
@@ -69,7 +70,13 @@ void ImageBuffer::encode(bool alphaToo) {
   });
 }
 
-DisplayChain::DisplayChain(ISettings const& source) {
+struct DisplayChain::ReadLut {
+  std::string file;
+  std::filesystem::file_time_type time;
+  Lut table;
+};
+
+DisplayChain::DisplayChain(ISettings const& source, DisplayChain const* former) {
   SettingsReader settings(source);
   float exposure = std::exp2(settings.getFloat(Setting::Exposure));
   if (settings.getBool(Setting::PhotographicExposure)) {
@@ -97,8 +104,16 @@ DisplayChain::DisplayChain(ISettings const& source) {
         {readCurve(settings, Setting::Curve0), readCurve(settings, Setting::Curve1),
          readCurve(settings, Setting::Curve2), readCurve(settings, Setting::Curve3)}});
   if (settings.getBool(Setting::LutOn) && !settings.getString(Setting::LutFile).empty()) {
-    mLut = Lut(Io::Path(settings.getString(Setting::LutFile)));
-    mWarning = mLut->getWarning();
+    Io::Path const path(settings.getString(Setting::LutFile));
+    std::error_code error;
+    std::string const file = path.nativeStr().toUtf8();
+    auto const time = std::filesystem::last_write_time(file, error);
+    if (former && former->mLut && former->mLut->file == file && former->mLut->time == time) {
+      mLut = former->mLut;
+    } else {
+      mLut = makeSharedPtr<ReadLut>(ReadLut{file, time, Lut(path)});
+      mWarning = mLut->table.getWarning();
+    }
     mLutStrength = settings.getFloat(Setting::LutStrength);
     mLutLog = settings.getBool(Setting::LutLog);
   }
@@ -163,7 +178,7 @@ Rgb DisplayChain::toneMap(Rgb color) const {
 
 Rgb DisplayChain::applyLut(Rgb const& color) const {
   if (!mLut) return color;
-  Rgb const mapped = mLutLog ? mLut->mapLog(color) : (*mLut)(color);
+  Rgb const mapped = mLutLog ? mLut->table.mapLog(color) : mLut->table(color);
   return color * (1 - mLutStrength) + mapped * mLutStrength;
 }
 

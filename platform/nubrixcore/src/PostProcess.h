@@ -16,7 +16,8 @@ inline float getLuminance(Rgb const& c) { return 0.2126f * c.r + 0.7152f * c.g +
 // chain takes its place, so any thread may use the one it holds.
 class DisplayChain : public Polymorphic {
  public:
-  explicit DisplayChain(ISettings const&);
+  // A colour table that `former` has read already is not read again.
+  explicit DisplayChain(ISettings const&, DisplayChain const* former = nullptr);
 
   struct Steps {
     bool toneMapping = false;  // exposure, white balance and tone mapping
@@ -42,7 +43,7 @@ class DisplayChain : public Polymorphic {
   Rgb getLightFactor(int index) const;
 
   float getDenoiseAmount() const { return mDenoiseAmount; }
-  String const& getWarning() const { return mWarning; }  // an unreadable LUT file
+  String const& getWarning() const { return mWarning; }  // a colour table that has just turned out to be unreadable
 
  private:
   Rgb expose(Rgb const& color) const { return color * mExposure; }
@@ -55,7 +56,8 @@ class DisplayChain : public Polymorphic {
   Rgb mTint{1, 1, 1};
   float mHighlights = 1, mKnee = 0, mShoulder = 0, mToe = 0, mContrast = 1, mSaturation = 0, mVignette = 0;
   Optional<ColorCurve> mCurves;
-  Optional<Lut> mLut;
+  struct ReadLut;
+  SharedPtr<ReadLut const> mLut;
   float mLutStrength = 1;
   bool mLutLog = false;
 
