@@ -27,7 +27,7 @@ using MaterialLibrary::Category;
 
 namespace {
 
-constexpr int THUMBNAIL_SIZE = 256, PREVIEW_SIZE = 512, MARGIN = 8, GAP = 8, RADIUS = 4;
+constexpr int THUMBNAIL_SIZE = 256, PREVIEW_SIZE = 400, MARGIN = 8, GAP = 8, RADIUS = 4;
 constexpr int SMALLEST_CELL = 90, LARGEST_CELL = 260, USUAL_CELL = 136;
 constexpr char const* SEPARATOR = " · ";
 

@@ -203,7 +203,7 @@ void WxVfb::postRedraw() {
 void WxVfb::displayChanged() {
   {
     std::lock_guard guard(mScreenLock);
-    if (mScreen) mScreen->fetcher.refresh();
+    if (mScreen && mOpen) mScreen->fetcher.refresh();
   }
   postRedraw();
 }

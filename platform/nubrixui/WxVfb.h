@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "kestal/Locks.h"
 #include "kestal/WindowSystem.h"
 #include "nubrixcore/Core.h"
@@ -54,7 +56,7 @@ class WxVfb : public IFrameBufferWindow, public Noncopyable {
 
   IRenderingCore& mCore;
   WindowHandle mWindow;
-  bool mOpen = false;
+  std::atomic<bool> mOpen{false};  // threads of the core ask, too
   Pixel mCanvasSize{1280, 720};
   SharedPtr<IVfbCallbacks> mCallbacks;
   Function<void(PickObjectResult const&, MouseButton)> mPickCallback;

@@ -24,6 +24,7 @@
 #include "renderer/utils/StartChecks.h"
 #include "renderer/utils/StoredRender.h"
 #include "utils/Logging.h"
+#include "utils/PictureViewer.h"
 #include "utils/RenderSettingsParameters.h"
 #include "utils/Utils.h"
 
@@ -86,8 +87,11 @@ void RenderCall::Main() {
   Int32 const width = settings.GetInt32(Size::Width), height = settings.GetInt32(Size::Height);
   if (MultipassBitmap* bitmap = MultipassBitmap::Alloc(width, height, ColourMode::RgbaFloat)) {
     gRunning.access()->bitmap = bitmap;
+    bool const isFinal = !gRunning.access()->flags.has(StartFlag::Interactive);
+    if (isFinal) PictureViewerUtils::startManualRender(*mDocument, *bitmap);
     RenderDocument(mDocument, settings, nullptr, nullptr, bitmap,
                    RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone, this);
+    if (isFinal) PictureViewerUtils::stopManualRender();
     gRunning.access()->bitmap = nullptr;
     MultipassBitmap::Free(bitmap);
     if (gRunning.access()->flags.has(StartFlag::Viewport)) InteractiveViewport::redraw();  // without the picture
@@ -109,6 +113,7 @@ bool callHostCommand(StartFlags flags) {
 
 // The copy that the host makes takes the renderer's flags along.
 bool startHostCommand(BaseDocument& document, StartFlags flags, SessionFlags sessionFlags) {
+  PictureViewerUtils::initializeHead();
   CopyCapture capture;
   RenderVP::attachRenderingFlags(&document, sessionFlags, nullptr);
   bool const isStarted = callHostCommand(flags);

@@ -1,5 +1,6 @@
 // The frame-buffer window in the host: what its buttons do, and what a click on the picture selects.
-#include <QMouseEvent>
+#include <QApplication>
+#include <QImage>
 #include <QWidget>
 #include <random>
 
@@ -8,14 +9,20 @@
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseObject.h"
 #include "cinema/DocumentFile.h"
+#include "cinema/HostScript.h"
+#include "cinema/PictureViewer.h"
 #include "cinema/RenderData.h"
+#include "dialogs/ColorMappingDialog.h"
+#include "kestal/FileDialogs.h"
 #include "nubrixui/WxVfb.h"
 #include "plugin/Plugin.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/utils/SynchronizedSettings.h"
 #include "support/RunningPlugin.h"
+#include "utils/PictureViewer.h"
 #include "utils/RenderSettingsParameters.h"
 
 using namespace Kestal::Nubrix;
@@ -97,4 +104,108 @@ TEST_F(FrameBufferWindow, AClickSelectsWhatTheHostPicksThere) {
   ASSERT_TRUE(waitForEnd());
   check(700);
   EXPECT_GT(found, 500);
+}
+
+// At any zoom from 1 up, the pixel under the pointer is that of the saved picture.
+TEST_F(FrameBufferWindow, ShowsThePixelsThatAreSaved) {
+  ASSERT_NO_FATAL_FAILURE(openStillLife(2));
+  getWindow().open(2);
+  VfbUser user(getWindow());
+  user.start(IVfbCallbacks::Start::Render);
+  ASSERT_TRUE(waitForEnd());
+  IRenderingCore& core = *getNubrixPlugin()->globalSession->core;
+  core.getSettings().set(Setting::BloomGlare, true);
+  core.getSettings().set(Setting::BloomThreshold, 0.8f);
+  core.getSettings().set(Setting::Vignette, 1.f);
+  core.reapplyPostProcessing();
+
+  Kestal::Io::Path const file(Kestal::String::fromUtf8((folder / "saved.png").string()));
+  Kestal::Wx::FileDialogScript::get().answer({file});
+  HostScript::Get().OnDialog("Image save", [](DialogDriver& dialog) { dialog.Press(1); });
+  user.save(-1);
+  QImage const saved(QString::fromStdString((folder / "saved.png").string()));
+  ASSERT_EQ(saved.size(), QSize(WIDTH, HEIGHT));
+
+  QWidget* canvas = nullptr;
+  for (QWidget* const window : QApplication::topLevelWidgets())
+    if (QWidget* const found = window->findChild<QWidget*>("canvas")) canvas = found;
+  ASSERT_TRUE(canvas);
+  double zoom = 1;
+  for (float const factor : {1.f, 1.7f, 3.f, 2.f}) {
+    zoom *= factor;
+    user.zoom({0.4f, 0.6f}, factor);
+    int worst = 0;
+    bool const isSame = host->PumpUntil(
+        [&] {
+          QImage const shown = canvas->grab().toImage();
+          worst = 0;
+          int const middleX = shown.width() / 2, middleY = shown.height() / 2;
+          for (int dy = -140; dy < 140; dy += 7)
+            for (int dx = -230; dx < 230; dx += 11) {
+              auto const pixel = getWindow().findPixel({middleX + dx, middleY + dy});
+              if (!pixel) continue;
+              QColor const a = shown.pixelColor(middleX + dx, middleY + dy), b = saved.pixelColor(pixel->x, pixel->y);
+              for (int const difference : {a.red() - b.red(), a.green() - b.green(), a.blue() - b.blue()})
+                worst = std::max(worst, std::abs(difference));
+            }
+          return worst <= 2;
+        },
+        LONGEST_WAIT_MS / 10);
+    EXPECT_TRUE(isSame) << "at a zoom of " << zoom << " a pixel is off by " << worst;
+  }
+}
+
+// Renders of the window get an entry in the host's picture viewer; colour mapping puts another picture into its place.
+TEST_F(FrameBufferWindow, ItsRendersAreInThePictureViewer) {
+  ASSERT_NO_FATAL_FAILURE(openStillLife(1));
+  constexpr Int32 FIRST_FRAME = 5017, LAST_FRAME = 5018, FRAME_STEP = 5081;
+  RenderData& settings = *document->GetActiveRenderData();
+  settings.SetParameter(DescID(FIRST_FRAME), GeData(BaseTime(0, 25)));
+  settings.SetParameter(DescID(LAST_FRAME), GeData(BaseTime(1, 25)));
+  settings.SetParameter(DescID(FRAME_STEP), GeData(Int32(0)));
+
+  PictureViewer& viewer = *CreatePictureViewer(-2);
+  BaseList2D* const marker = viewer.OpenRendering("marker", 1, 0, 0, {});
+  auto const getEntries = [&] {
+    std::vector<BaseList2D*> entries;
+    for (BaseList2D* entry = marker->GetNext(); entry; entry = entry->GetNext()) entries.push_back(entry);
+    return entries;
+  };
+  auto const getBrightness = [](BaseList2D* entry) {
+    BaseBitmap* const picture = entry && entry->GetDown() ? GetPicture(entry->GetDown()) : nullptr;
+    int sum = 0;
+    for (int x = 0; picture && x < WIDTH; x += 10) {
+      Int32 r, g, b;
+      picture->GetPixel(x, HEIGHT / 2, r, g, b);
+      sum += r + g + b;
+    }
+    return sum;
+  };
+  VfbUser(getWindow()).start(IVfbCallbacks::Start::Render);
+  ASSERT_TRUE(waitForEnd());
+  ASSERT_EQ(getEntries().size(), 1u);
+  int const brightness = getBrightness(getEntries()[0]);
+  EXPECT_GT(brightness, 0);
+
+  getNubrixPlugin()->globalSession->settings->set(Setting::Exposure, -3.f);
+  ColorMappingDialog::reloadPostProcessData();
+  EXPECT_TRUE(host->PumpUntil([&] { return getBrightness(getEntries()[0]) < brightness / 2; }, LONGEST_WAIT_MS / 10));
+  EXPECT_EQ(getEntries().size(), 1u);
+
+  // What the user has deleted does not come back.
+  BaseList2D* entry = getEntries()[0];
+  entry->Remove();
+  BaseList2D::Free(entry);
+  EXPECT_TRUE(PictureViewerUtils::clearRenders());
+}
+
+TEST_F(FrameBufferWindow, StatesThatCannotBeSavedAreNamed) {
+  getWindow().open(2);
+  IRenderingCore& core = *getNubrixPlugin()->globalSession->core;
+  core.getFrameBuffer().setSizeAndRegion({WIDTH, HEIGHT}, {{0, 0}, {WIDTH, HEIGHT}});
+  std::string const file = (folder / "forbidden" / "state.nbxr").string();
+  ClearConsole();
+  Kestal::Wx::FileDialogScript::get().answer({Kestal::Io::Path(Kestal::String::fromUtf8(file))});
+  VfbUser(getWindow()).dump();
+  EXPECT_EQ(takeLines(), std::vector<std::string>{"Failed to create file " + file});
 }

@@ -231,7 +231,6 @@ void Canvas::mousePressEvent(QMouseEvent* event) {
   mIsMoving = event->button() == Qt::MiddleButton;
   if (mIsMoving) return setCursor(Qt::ClosedHandCursor);
   if (!mHasRegionTool || event->button() != Qt::LeftButton || mFrameSize.x < 1) return;
-  mIsClick = false;
   for (mDraggedRegion = int(mRegions.size()) - 1; mDraggedRegion >= 0; --mDraggedRegion)
     if (getRegion(mDraggedRegion).contains(mPressed)) return;
   mIsNewRegion = true;
@@ -260,11 +259,13 @@ void Canvas::mouseMoveEvent(QMouseEvent* event) {
 
 void Canvas::mouseReleaseEvent(QMouseEvent* event) {
   if (std::exchange(mIsMoving, false)) return setCursor(mHasRegionTool ? Qt::CrossCursor : Qt::ArrowCursor);
-  if (mDraggedRegion >= 0) {
-    mRegions[mDraggedRegion] = mRegions[mDraggedRegion].normalized() & QRectF(0, 0, 1, 1);
-    mDraggedRegion = -1;
-    mIsNewRegion = false;
-    return storeRegions();
+  if (int const dragged = std::exchange(mDraggedRegion, -1); dragged >= 0) {
+    bool const isNew = std::exchange(mIsNewRegion, false);
+    if (!mIsClick) {
+      mRegions[dragged] = mRegions[dragged].normalized() & QRectF(0, 0, 1, 1);
+      return storeRegions();
+    }
+    if (isNew) mRegions.pop_back();  // nothing was drawn: the click picks
   }
   if (!std::exchange(mIsClick, false) || mFrameSize.x < 1) return;
   QPointF const pixel = toPicture({std::floor(event->position().x()) + 0.5, std::floor(event->position().y()) + 0.5});

@@ -2,6 +2,7 @@
 
 #include <QDateTime>
 #include <QHBoxLayout>
+#include <QLabel>
 #include <QPushButton>
 #include <algorithm>
 #include <filesystem>
@@ -53,6 +54,9 @@ HistoryPanel::HistoryPanel(WxVfb& window, IRenderingCore& core) : mWindow(window
   mList->setMovement(QListView::Static);
   mList->setResizeMode(QListView::Adjust);
   mList->setSpacing(4);
+  auto* const hint = new QLabel("Finished pictures are kept here while the preferences say so.");
+  hint->setWordWrap(true);
+  column->addWidget(mHint = hint);
   column->addWidget(mList, 1);
   auto* const buttons = new QHBoxLayout;
   buttons->setSpacing(6);
@@ -120,6 +124,7 @@ void HistoryPanel::list() {
     auto* const item = new QListWidgetItem(icon, QString::fromStdString(picture.stem().string()), mList);
     item->setData(Qt::UserRole, QString::fromStdString(picture.string()));
   }
+  mHint->setVisible(mList->count() == 0);
 }
 
 void HistoryPanel::setRendering(bool isRendering) { mShow->setEnabled(!isRendering); }

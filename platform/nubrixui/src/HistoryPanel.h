@@ -28,7 +28,7 @@ class HistoryPanel : public QWidget {
   IRenderingCore& mCore;
   std::string const mFolder;  // empty: pictures are not kept
   QListWidget* mList;
-  QWidget *mShow, *mResume;
+  QWidget *mHint, *mShow, *mResume;
   std::thread mThread;
 };
 

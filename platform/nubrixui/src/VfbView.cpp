@@ -5,6 +5,7 @@
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QMenu>
+#include <QPointer>
 #include <QPushButton>
 #include <QScreen>
 #include <QSplitter>
@@ -25,7 +26,7 @@ constexpr int BEAUTY = -1, ALPHA = -2;
 constexpr int PANEL_WIDTH = 290;
 constexpr int CHANNEL_ROW = 30, BUTTON_ROW = 36;  // so that the buttons lie 50 pixels below the upper edge
 constexpr int BUTTON_WIDTH = 84, MORE_WIDTH = 22;
-constexpr int FOLLOW_MS = 200;
+constexpr int FOLLOW_MS = 150;
 
 using Start = IVfbCallbacks::Start;
 
@@ -186,6 +187,10 @@ void VfbView::refresh() {
   bool const usesRegions = mCore.getSettings().get(Setting::RenderRegionsOn).toBool();
   Property const regions = mCore.getSettings().get(Setting::RenderRegions);
   mCanvas->setRegions(regions.toVec2Array(), usesRegions);
+  if (mRegionTool->isChecked() != usesRegions) {
+    mRegionTool->setChecked(usesRegions);
+    mCanvas->setRegionTool(usesRegions);
+  }
   viewChanged();
 }
 
@@ -255,8 +260,9 @@ void VfbView::setPostProcessing(String const& text, uint32_t enabledControls) {
 // ---- what the user does
 
 void VfbView::stop() {
+  QPointer<VfbView> const self(this);  // a dialog may show until the render has stopped
   VfbUser(mWindow).stop(std::exchange(mIsStopping, true));
-  refresh();
+  if (self) refresh();
 }
 
 void VfbView::changeSetting(int setting, Property const& value) {
