@@ -60,7 +60,7 @@ Bool AskColor(Vector& color) {
 
 Bool Filename::FileSelect(Int32, Int32 mode, String const& title, String const& forcedSuffix) {
   constexpr Int32 Save = 1;
-  auto const askPerson = [&] { return Boxes::AskFile(*this, mode == Save, title, forcedSuffix); };
+  auto const askPerson = [&] { return Boxes::AskFile(*this, mode, title, forcedSuffix); };
   auto const check = [&](GeData const& given) {
     Filename file = given.GetType() == DataType::String ? Filename(given.GetString()) : given.GetFilename();
     if (!file.IsSet()) return GeData();

@@ -156,7 +156,7 @@ void refreshRenderSettings() {
 }
 
 void saveUsageData() {
-  constexpr Int32 ANY_FILE = 0, SAVE = 2, EXCLAMATION = 48;
+  constexpr Int32 ANY_FILE = 0, SAVE = 1, EXCLAMATION = 48;
   Filename file;
   if (!file.FileSelect(ANY_FILE, SAVE, "Select location for preview file", "txt")) return;
   SharedPtr<Telemetry::PreviewBackend> const preview = getNubrixPlugin()->telemetryPreview;

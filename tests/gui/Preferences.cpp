@@ -1,9 +1,13 @@
 // The preferences page, and what older versions left in it.
+#include <fstream>
+#include <sstream>
+
 #include "cinema/AtomArray.h"
 #include "cinema/AttributePanel.h"
 #include "cinema/BasePlugin.h"
 #include "cinema/Desktop.h"
 #include "cinema/HostScript.h"
+#include "cinema/NodeMessages.h"
 #include "cinema/WorldContainer.h"
 #include "cinema/src/PrefsPage.h"
 #include "gui/GlobalPreferences.h"
@@ -89,6 +93,24 @@ TEST_F(Preferences, StandInAPanel) {
   EXPECT_TRUE(hasOpened("Nubrix Renderer"));
 }
 
+TEST_F(Preferences, SaveTheUsageDataOrSayWhyNot) {
+  Start({});
+  startPlugin();
+  HostScript& script = HostScript::Get();
+  auto const save = [&](std::filesystem::path const& file) {
+    script.Answer(Ask::File, Filename(file.c_str()));
+    DescriptionCommand command{DescID(SaveUsageData)};
+    node->Message(NodeMessage::Command, &command);
+    UiEvent const& last = script.GetTranscript().back();
+    return last.kind == "message" ? last.text.ToUtf8() : "";
+  };
+  EXPECT_EQ(save(folder / "usage.txt"), "");
+  std::ostringstream saved;
+  saved << std::ifstream(folder / "usage.txt").rdbuf();
+  EXPECT_NE(saved.str().find("NubrixForC4D"), std::string::npos) << saved.str();
+  EXPECT_NE(save(folder / "missing/usage.txt").find("missing/usage.txt"), std::string::npos);
+}
+
 TEST_F(Preferences, OfOlderVersionsAreUpgraded) {
   constexpr int FORMAT = 502, CONSOLE_OFF = 1003;
   struct Case {
@@ -113,9 +135,7 @@ TEST_F(Preferences, OfOlderVersionsAreUpgraded) {
     EXPECT_EQ(all.find("newer version") != all.npos, each.format > 3) << all;
     EXPECT_EQ(stored.GetInt32(FORMAT), 3);
     EXPECT_EQ(GlobalPreferences::getValue(ConsoleOn).GetBool(), each.format > 0);
-    if (*each.stamp) {
-      EXPECT_EQ(GlobalPreferences::getValue(RenderStamp).GetString(), each.upgraded);
-    }
+    if (*each.stamp) { EXPECT_EQ(GlobalPreferences::getValue(RenderStamp).GetString(), each.upgraded); }
     Stop();
   }
 }

@@ -82,11 +82,14 @@ GeData Boxes::AskColor(Vector const& start) {
   return IsConfirmed(box) ? GeData(FromQt(box.currentColor())) : GeData();
 }
 
-GeData Boxes::AskFile(Filename const& start, Bool isNew, String const& title, String const& suffix) {
+GeData Boxes::AskFile(Filename const& start, Int32 mode, String const& title, String const& suffix) {
+  constexpr Int32 Save = 1, Folder = 2;
   QFileDialog box(nullptr, ToQt(title));
   box.setOption(QFileDialog::DontUseNativeDialog);
-  box.setAcceptMode(isNew ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
-  box.setFileMode(isNew ? QFileDialog::AnyFile : QFileDialog::ExistingFile);
+  box.setAcceptMode(mode == Save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+  box.setFileMode(mode == Save     ? QFileDialog::AnyFile
+                  : mode == Folder ? QFileDialog::Directory
+                                   : QFileDialog::ExistingFile);
   box.setDefaultSuffix(ToQt(suffix));  // so that it asks before it replaces the file that will be written
   if (start.IsSet()) box.selectFile(ToQt(start.GetString()));
   if (!IsConfirmed(box) || box.selectedFiles().isEmpty()) return {};

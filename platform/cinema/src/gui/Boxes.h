@@ -11,6 +11,6 @@ GeData Tell(String const& text, Int32 icon);  // GeOutString's
 GeData AskYesOrNo(String const& text);
 GeData AskText(String const& text);
 GeData AskColor(Vector const& start);
-GeData AskFile(Filename const& start, Bool isNew, String const& title, String const& suffix);
+GeData AskFile(Filename const& start, Int32 mode, String const& title, String const& suffix);  // as FileSelect
 GeData Choose(BaseContainer const& menu, Int32 x, Int32 y);  // in a pop-up menu: the entry's id
 }

@@ -1,0 +1,70 @@
+// What the host shows to a person at the screen when it asks something.
+#include "cinema/src/gui/Boxes.h"
+
+#include <QApplication>
+#include <QDialog>
+#include <QMenu>
+#include <QTimer>
+#include <filesystem>
+#include <functional>
+
+#include "cinema/BaseContainer.h"
+#include "cinema/GuiTypes.h"
+#include "cinema/src/gui/Hand.h"
+#include "support/RunningHost.h"
+
+namespace {
+
+class ShownBoxes : public RunningHost {
+ protected:
+  // Takes a photograph of the next box, then uses it.
+  static void onBox(char const* name, std::function<void(QWidget&)> use) {
+    QTimer::singleShot(50, [=] {
+      QWidget* const box =
+          QApplication::activePopupWidget() ? QApplication::activePopupWidget() : QApplication::activeModalWidget();
+      ASSERT_TRUE(box) << name;
+      std::filesystem::create_directories(SOURCE_DIR "/build/windows/boxes");
+      box->grab().save(QString(SOURCE_DIR "/build/windows/boxes/") + name + ".png");
+      use(*box);
+    });
+  }
+  static void press(QWidget& box, Int32 key) { Hand::Key(box, key); }
+};
+
+TEST_F(ShownBoxes, GiveWhatThePersonAnswers) {
+  auto const confirm = [](QWidget& box) { press(box, Key::Enter); };
+  auto const dismiss = [](QWidget& box) { press(box, Key::Escape); };
+
+  onBox("message", confirm);
+  EXPECT_TRUE(Boxes::Tell("The picture could not be written to /renders/shot.exr", 48).GetBool());
+  onBox("question", confirm);
+  EXPECT_TRUE(Boxes::AskYesOrNo("A render is running. Stop it?").GetBool());
+  onBox("question", dismiss);
+  EXPECT_FALSE(Boxes::AskYesOrNo("A render is running. Stop it?").GetBool());
+  onBox("name", confirm);
+  EXPECT_EQ(Boxes::AskText("Lamp").GetString(), "Lamp");
+  onBox("colour", confirm);
+  EXPECT_NEAR(Boxes::AskColor({1, 0.5, 0}).GetVector().y, 0.5, 0.01);
+  onBox("colour", dismiss);
+  EXPECT_EQ(Boxes::AskColor({1, 0.5, 0}).GetType(), DataType::None);
+
+  String const file = String(folder.c_str()) + "/shot";
+  onBox("file", confirm);
+  EXPECT_EQ(Boxes::AskFile(Filename(file), 1, "Save Picture", "png").GetFilename().GetString(), file + ".png");
+
+  BaseContainer menu, more;
+  more.SetString(1, "New shader");
+  more.SetString(11, "Noise");
+  menu.SetString(10, "Clear&d&");
+  menu.SetContainer(20, more);
+  menu.SetString(12, "Animated&c&");
+  onBox("menu", [](QWidget& box) {
+    press(box, Key::Up);
+    press(box, Key::Enter);
+  });
+  EXPECT_EQ(Boxes::Choose(menu, 10, 10).GetInt32(), 12);
+  onBox("menu", dismiss);
+  EXPECT_EQ(Boxes::Choose(menu, 10, 10).GetType(), DataType::None);
+}
+
+}
