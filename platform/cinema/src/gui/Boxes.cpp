@@ -7,6 +7,7 @@
 #include <QInputDialog>
 #include <QMenu>
 #include <QMessageBox>
+#include <QPainter>
 #include <QScreen>
 
 #include "cinema/CommandData.h"
@@ -27,6 +28,22 @@ Bool IsConfirmed(QDialog& box) {
   box.show();
   Wait(box);
   return box.result() == QDialog::Accepted;
+}
+
+// Flat, as everything else; the style's own are not.
+QPixmap DrawSign(QColor const& color) {
+  constexpr int Size = 32;
+  QPixmap sign(Size, Size);
+  sign.fill(Qt::transparent);
+  QPainter painter(&sign);
+  painter.setRenderHint(QPainter::Antialiasing);
+  painter.setPen(Qt::NoPen);
+  painter.setBrush(color);
+  painter.drawEllipse(QRectF(2, 2, 28, 28));
+  painter.setBrush(QColor(0x33, 0x33, 0x33));
+  painter.drawRoundedRect(QRectF(14, 8, 4, 11), 2, 2);
+  painter.drawEllipse(QRectF(13.75, 21, 4.5, 4.5));
+  return sign;
 }
 
 void Fill(QMenu& shown, BaseContainer const& menu) {
@@ -52,17 +69,16 @@ void Fill(QMenu& shown, BaseContainer const& menu) {
 
 GeData Boxes::Tell(String const& text, Int32 icon) {
   constexpr Int32 Stop = 16, Exclamation = 48;
-  QMessageBox box(icon == Stop          ? QMessageBox::Critical
-                  : icon == Exclamation ? QMessageBox::Warning
-                                        : QMessageBox::NoIcon,
-                  "Cinema 4D", ToQt(text), QMessageBox::Ok);
+  QMessageBox box(QMessageBox::NoIcon, "Cinema 4D", ToQt(text), QMessageBox::Ok);
+  if (icon == Stop) box.setIconPixmap(DrawSign({0xE0, 0x50, 0x40}));
+  if (icon == Exclamation) box.setIconPixmap(DrawSign({0xFF, 0xA6, 0x00}));
   box.setTextFormat(Qt::PlainText);
   IsConfirmed(box);
   return true;
 }
 
 GeData Boxes::AskYesOrNo(String const& text) {
-  QMessageBox box(QMessageBox::Question, "Cinema 4D", ToQt(text), QMessageBox::Yes | QMessageBox::No);
+  QMessageBox box(QMessageBox::NoIcon, "Cinema 4D", ToQt(text), QMessageBox::Yes | QMessageBox::No);
   box.setTextFormat(Qt::PlainText);
   IsConfirmed(box);
   return Bool(box.clickedButton() == box.button(QMessageBox::Yes));
