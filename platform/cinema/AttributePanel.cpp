@@ -1,5 +1,6 @@
 #include "cinema/AttributePanel.h"
 
+#include <QCoreApplication>
 #include <QWidget>
 #include <algorithm>
 #include <functional>
@@ -68,6 +69,8 @@ Bool AttributePanel::Reveal(const DescID& id) { return mPanel.FindControl(id, tr
 
 Bool AttributePanel::Enter(const DescID& id, const GeData& value) {
   PanelControl* const control = mPanel.FindControl(id, true);
+  // The user sees where it lies before the hand goes there.
+  QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
   return control && IsReachable(*control->gadget->widget) && control->gadget->Enter(value);
 }
 

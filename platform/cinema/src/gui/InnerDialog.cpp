@@ -1,6 +1,7 @@
 // Dialogs inside others: sub-dialogs, and the GUIs that plug-ins bring for their parameters.
 #include <QVBoxLayout>
 #include <QWidget>
+#include <algorithm>
 
 #include "cinema/CustomGui.h"
 #include "cinema/src/PluginTable.h"
@@ -72,6 +73,18 @@ class PluginGui : public InnerDialog {
   }
   Bool SetValue(GeData const& value, Bool mixed) override {
     return mInner && mInner->Call([&](GeDialog&) { return mGui->SetData({value, mixed}); });
+  }
+  // Into the first of its gadgets that takes such a value.
+  Bool Enter(GeData const& value) override {
+    return mInner && std::ranges::any_of(mInner->gadgets, [&](auto const& gadget) {
+             return IsReachable(*gadget->widget) && gadget->Enter(value);
+           });
+  }
+  String GetText() const override {
+    String text;
+    for (std::size_t i = 0; mInner && i < mInner->gadgets.size() && text.IsEmpty(); ++i)
+      text = mInner->gadgets[i]->GetText();
+    return text;
   }
 
  private:

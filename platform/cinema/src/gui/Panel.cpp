@@ -241,6 +241,7 @@ void Panel::ShowHead(PanelItem const& items) {
     mHead = std::make_unique<PanelHead>(*name->gadget->widget);
     mName.widget = mHead->widget;
     static_cast<QVBoxLayout*>(GetContent().layout())->insertWidget(0, mName.widget);
+    mName.widget->show();
   }
   mHead->Show(GetNodes());
   ShowValues(mName);
@@ -325,8 +326,9 @@ std::unique_ptr<PanelLine> Panel::MakeGroup(PanelItem const& item, int level) {
 void Panel::RememberStart(PanelItem const& item, int level) {
   if (mMemory->GetType(item.id[0].id) != DataType::None) return;
   Bool const isFirst = !mItems->items.empty() && &item == &mItems->items.front();
-  Bool const hasSwitch = !item.beside.empty(), isLast = item.settings.GetBool(DescKey::Last);
-  Bool const isUsual = hasSwitch || level > 0 || (!isLast && (mIsShort || isFirst));
+  Bool const isLast = item.settings.GetBool(DescKey::Last);
+  Bool isUsual = level > 0 || (!isLast && (mIsShort || isFirst)), isMixed = false;
+  if (!item.beside.empty()) isUsual = ReadValue(item.beside.front(), isMixed).GetBool();
   mMemory->SetBool(item.id[0].id, item.settings.GetBool(DescKey::Open, isUsual));
 }
 

@@ -55,11 +55,19 @@ class Reader {
   // A texture stands at the end of the line of what it colours.
   static PanelItem* FindLineFor(PanelItem const& item, PanelItem& around) {
     if (!item.settings.GetBool(DescKey::TakesShaders) || item.settings.GetBool(DescKey::OwnLine)) return nullptr;
-    if (around.items.empty()) return nullptr;
-    PanelItem& line = around.items.back();
-    Int32 const type = line.id[0].dataType;
-    Bool const takesTexture = type == DataType::Real || type == DataType::Integer || type == DataType::Colour;
-    return takesTexture && line.beside.empty() && line.isHidden == item.isHidden ? &line : nullptr;
+    auto const takesTexture = [&](PanelItem const& line) {
+      Int32 const type = line.id[0].dataType;
+      Bool const isNumber = type == DataType::Real || type == DataType::Integer || type == DataType::Colour;
+      return isNumber && line.beside.empty() && line.isHidden == item.isHidden;
+    };
+    auto const line = around.items.rbegin();
+    if (line == around.items.rend() || !takesTexture(*line)) return nullptr;
+    // A colour and its brightness: the texture is that of the colour, unless it has the name of the number.
+    Int64 place = -1;
+    Bool const isNamed = item.settings.GetString(DescKey::Name).Find(line->settings.GetString(DescKey::Name), &place);
+    auto const above = std::next(line);
+    Bool const hasColour = above != around.items.rend() && above->id[0].dataType == DataType::Colour;
+    return !isNamed && hasColour && takesTexture(*above) ? &*above : &*line;
   }
 
   // Check boxes with their names, as many beside each other as the group says; and buttons.

@@ -77,6 +77,7 @@ PanelControl* Panel::AddControl(PanelLine& line, PanelItem const& item) {
                     .dialog = mDialog};
   Int32 const dataType = item.id[0].dataType;
   if (HasOwnText(item) || dataType == DataType::StaticText) order.text = settings.GetString(DescKey::Name);
+  if (order.kind == GuiId::Integer && settings.FindContainer(DescKey::Choices)) order.kind = GuiId::Choice;
   if (order.kind == GadgetKind::Label) order.kind = GadgetKind::Paragraph;
   std::unique_ptr<Gadget> gadget = MakeGadget(order);
   if (!gadget) {

@@ -15,7 +15,7 @@ constexpr Parameter hairParameters[] = {
 
 constexpr Parameter hairMaterialParameters[] = {
     // Colour
-    B(1500, true, "Color"),
+    B(1500, true, "Color").Section(),
     P(3139, Parameter::Gradient, "Color"),
     R(3141, 1, "Brightness"),
     Shader(3001, "Texture"),
@@ -42,7 +42,7 @@ constexpr Parameter hairMaterialParameters[] = {
     I(3153, 1),
     R(3154, 1),
     // Back light
-    B(1515, false, "Backlight Color"),
+    B(1515, false, "Backlight Color").Section(),
     P(3155, Parameter::Gradient, "Color"),
     R(3156, 1, "Brightness"),
     Shader(3157, "Texture"),
@@ -77,7 +77,7 @@ constexpr Parameter hairMaterialParameters[] = {
     Shader(3131, "Secondary Texture"),
     R(3188, 0.9),
     // Transparency
-    B(1516, false, "Transparency"),
+    B(1516, false, "Transparency").Section(),
     P(3140, Parameter::Gradient, "Transparency"),
     R(3137, 1, "Brightness"),
     B(3213, false),

@@ -29,15 +29,21 @@ struct Parameter {
   Int32 id = 0;
   Kind kind = Switch;
   Float x = 0, y = 0, z = 0;
-  char const* name = nullptr;     // null: a value that is only kept
+  char const* name = nullptr;     // null: a value that is only kept, and not shown
   char const* choices = nullptr;  // "Flat|Sector|Solid", from 0; "3=Solid" sets a number
   Int32 accepts = 0;              // family that a link takes
   Bool stored = true;             // false: a new node has no such entry
+  Bool isSection = false;         // a switch with a group of its name, for all that follow up to the next one
 
   constexpr Parameter Absent() const {
     Parameter absent = *this;
     absent.stored = false;
     return absent;
+  }
+  constexpr Parameter Section() const {
+    Parameter section = *this;
+    section.isSection = true;
+    return section;
   }
 };
 

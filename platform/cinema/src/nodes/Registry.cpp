@@ -80,6 +80,7 @@ BaseContainer MakeEntry(Parameter const& p) {
   String const name = p.name ? String(p.name) : "Value " + IntToString(p.id);
   entry.SetString(DescKey::Name, name);
   entry.SetString(DescKey::ShortName, name);
+  if (!p.name) entry.SetBool(DESC_HIDE, true);
   if (p.kind != Parameter::Link && p.kind != Parameter::LayerList) entry.SetData(DESC_DEFAULT, MakeValue(p));
   if (p.choices) entry.SetContainer(DescKey::Choices, MakeChoices(p.choices));
   if (p.accepts == NodeType::Shader) {
@@ -99,8 +100,22 @@ void Describe(HostNode const& node) {
   BaseContainer groupEntry = Description::GetDefaults(DataType::Group);
   groupEntry.SetString(DescKey::Name, node.name);
   description->AddParameter(group, groupEntry, DescID());
-  for (Parameter const& p : node.parameters)
-    description->AddParameter({{p.id, kindRecords[p.kind].descriptionType, node.type}}, MakeEntry(p), group);
+  DescID around = group;
+  for (Parameter const& p : node.parameters) {
+    BaseContainer entry = MakeEntry(p);
+    if (p.isSection) {
+      constexpr Int32 FirstSection = 1000000, IdData = 1000486;
+      around = DescID({FirstSection + p.id, DataType::Group, node.type});
+      BaseContainer section = Description::GetDefaults(DataType::Group);
+      section.SetString(DescKey::Name, p.name);
+      description->AddParameter(around, section, DescID());
+      DescIDData switched;
+      switched.id = around;
+      entry.SetData(DescKey::Switches, GeData(IdData, switched));
+    }
+    description->AddParameter({{p.id, kindRecords[p.kind].descriptionType, node.type}}, entry,
+                              p.isSection ? group : around);
+  }
   if (BaseContainer* root = description->GetParameterI(1000491))
     root->SetString(DescKey::Symbol, "host" + IntToString(node.type));
   AddDescription(node.type, *description);

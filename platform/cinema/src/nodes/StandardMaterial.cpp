@@ -14,7 +14,7 @@ constexpr char const* mixModes = "Normal|Add|Subtract|Multiply";
 constexpr Parameter materialParameters[] = {
     I(500, 0, "Texture Preview Size"),
     // Colour
-    B(2000, true, "Color"),
+    B(2000, true, "Color").Section(),
     C(2100, 0.7, "Color"),
     R(2101, 1, "Brightness"),
     Shader(8000, "Texture"),
@@ -25,7 +25,7 @@ constexpr Parameter materialParameters[] = {
     R(1138, 1),
     R(1135, 0.5),
     // Diffusion
-    B(2001, false, "Diffusion"),
+    B(2001, false, "Diffusion").Section(),
     R(2200, 1, "Brightness"),
     Shader(8001, "Texture"),
     I(2202, 0, "Mix Mode", mixModes),
@@ -34,14 +34,14 @@ constexpr Parameter materialParameters[] = {
     B(1000, true),
     B(1001, false),
     // Luminance
-    B(2002, false, "Luminance"),
+    B(2002, false, "Luminance").Section(),
     C(2300, 1, "Color"),
     R(2301, 1, "Brightness"),
     Shader(8002, "Texture"),
     I(2303, 0, "Mix Mode", mixModes),
     R(2302, 1, "Mix Strength"),
     // Transparency
-    B(2003, false, "Transparency"),
+    B(2003, false, "Transparency").Section(),
     C(2400, 1, "Color"),
     R(2401, 1, "Brightness"),
     Shader(8003, "Texture"),
@@ -61,13 +61,13 @@ constexpr Parameter materialParameters[] = {
     I(1123, 128),
     R(1121, 0.5),
     // Reflectance
-    B(2004, false, "Reflectance"),
+    B(2004, false, "Reflectance").Section(),
     C(2500, 1, "Color"),
     R(2501, 0, "Brightness"),
     R(32944, 1, "Global Reflection Brightness"),
     R(32960, 1, "Global Specular Brightness"),
     // Environment
-    B(2005, false, "Environment"),
+    B(2005, false, "Environment").Section(),
     C(2600, 1, "Color"),
     R(2601, 1, "Brightness"),
     Shader(8005, "Texture"),
@@ -77,17 +77,17 @@ constexpr Parameter materialParameters[] = {
     I(1007, 1),
     B(1028, true),
     // Fog
-    B(2006, false, "Fog"),
+    B(2006, false, "Fog").Section(),
     C(2700, 1, "Color"),
     R(2701, 1, "Brightness"),
     I(1008, 1000, "Distance"),
     // Bump
-    B(2007, false, "Bump"),
+    B(2007, false, "Bump").Section(),
     R(1009, 0.2, "Strength"),
     Shader(8006, "Texture"),
     B(1010, true),
     // Alpha
-    B(2008, false, "Alpha"),
+    B(2008, false, "Alpha").Section(),
     C(2900, 1, "Color"),
     Shader(8007, "Texture"),
     C(1011, 1, "Delta"),
@@ -96,7 +96,7 @@ constexpr Parameter materialParameters[] = {
     B(1013, true, "Image Alpha"),
     B(1027, false, "Premultiplied"),
     // Glow
-    B(2011, false, "Glow"),
+    B(2011, false, "Glow").Section(),
     C(3200, 1, "Color"),
     R(3201, 1, "Brightness"),
     R(1019, 1),
@@ -106,7 +106,7 @@ constexpr Parameter materialParameters[] = {
     R(1023, 1),
     B(1024, true),
     // Displacement
-    B(2012, false, "Displacement"),
+    B(2012, false, "Displacement").Section(),
     R(1025, 1, "Strength"),
     Shader(8009, "Texture"),
     R(1026, 5, "Height"),
@@ -120,7 +120,7 @@ constexpr Parameter materialParameters[] = {
     B(3205, true),
     B(3206, true),
     // Normal
-    B(2013, false, "Normal"),
+    B(2013, false, "Normal").Section(),
     R(3300, 1, "Strength"),
     Shader(8012, "Texture"),
     I(3305, 0, "Method", "Tangent|Object|World"),

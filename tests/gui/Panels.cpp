@@ -1,0 +1,164 @@
+#include <chrono>
+#include <map>
+
+#include "cinema/AttributePanel.h"
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseObject.h"
+#include "cinema/Description.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/src/NodeCore.h"
+#include "cinema/src/gui/AttributeManager.h"
+#include "gui/ExtendedDescription.h"
+#include "gui/multipass/passes/BasePassInterface.h"
+#include "support/RunningPlugin.h"
+
+namespace {
+
+using namespace Kestal::Nubrix::Multipass;
+
+// The panels of all nodes and passes, used as an artist does. What is wrong with them is told at once, by node and
+// parameter.
+class Panels : public RunningPlugin {
+ protected:
+  using Row = AttributePanel::Row;
+
+  void SetUp() override {
+    RunningPlugin::SetUp();
+    document = BaseDocument::Alloc();
+    InsertDocument(document);
+    SetActiveDocument(document);
+    document->EnableUndo(false);
+    ActiveObjectManager_SetMode(OBJECTS, true);
+    panel = GetAttributeManager();
+  }
+
+  // Runs for every node, with its panel open and all that its switches hide.
+  void forEachPanel(std::function<void(BaseList2D&)> const& look) {
+    std::vector<BaseList2D*> nodes;
+    for (Int32 const family : {NodeType::Material, NodeType::Shader, NodeType::Object, NodeType::Tag,
+                               NodeType::VideoPost, NodeType::RenderData})
+      for (Int32 const type : NodeCore::TypesOf(family)) nodes.push_back(BaseList2D::Alloc(type));
+    for (BasePassInfo const& info : BasePassInterface::getAllPasses())
+      if (!info.flags.has(PassFlag::BuiltIn)) nodes.push_back(BasePassInterface::createPassNode(info.type).release());
+
+    for (BaseList2D* node : nodes) {
+      if (!node) continue;
+      name = (node->GetName().IsEmpty() ? node->GetTypeName() : node->GetName()).ToUtf8();
+      if (node->GetKind() == NodeType::Material) document->InsertMaterial(static_cast<BaseMaterial*>(node));
+      if (node->GetKind() == NodeType::Object) document->InsertObject(static_cast<BaseObject*>(node), nullptr, nullptr);
+      ActiveObjectManager_SetObject(OBJECTS, node, 0, {});
+      host->Pump();
+      look(*node);
+      ActiveObjectManager_SetObject(OBJECTS, nullptr, 0, {});
+      host->Pump();
+      BaseList2D::Free(node);
+    }
+  }
+
+  static std::string nameOf(Row const& row, BaseList2D& node) {
+    Description description;
+    description.SetSingleId(row.id);
+    node.GetDescription(&description);
+    BaseContainer const* const entry = description.GetParameterI(row.id);
+    return entry ? Kestal::Nubrix::getExtendedName(*entry).ToUtf8() : std::string();
+  }
+  void complain(std::string const& parameter, Row const& row, std::string const& what) {
+    shortcomings += name + ", " + parameter + " (" + std::to_string(row.id[0].id) + "): " + what + "\n";
+  }
+
+  static constexpr Int32 OBJECTS = 1;  // mode of the attribute manager
+  BaseDocument* document = nullptr;
+  AttributePanel* panel = nullptr;
+  std::string name, shortcomings;
+};
+
+// The values that a control must take: the ends of its range, and the first one.
+std::vector<GeData> valuesFor(BaseContainer const& entry, Int32 dataType, GeData const& first) {
+  std::vector<GeData> values;
+  BaseContainer const* const choices = entry.FindContainer(DescKey::Choices);
+  if (choices && choices->DataAt(0)) {
+    Int32 last = 0;
+    while (choices->DataAt(last + 1)) ++last;
+    values = {choices->IdAt(0), choices->IdAt(last)};
+  } else if (dataType == DataType::Switch) {
+    values = {true, false};
+  } else if (dataType == DataType::Colour) {
+    values = {Vector(0, 0, 0), Vector(1, 1, 1)};
+  } else if (dataType == DataType::String) {
+    values = {"Text"};
+  } else if (dataType == DataType::Integer || dataType == DataType::Real) {
+    for (Int32 const key : {DescKey::Minimum, DescKey::Maximum})
+      if (entry.GetType(key) != DataType::None)
+        values.push_back(dataType == DataType::Real ? GeData(entry.GetFloat(key)) : GeData(entry.GetInt32(key)));
+  } else {
+    return values;
+  }
+  values.push_back(first);
+  return values;
+}
+
+bool isSame(GeData const& a, GeData const& b) {
+  if (a.GetType() == DataType::Vector || a.GetType() == DataType::String) return a == b;
+  return std::abs(a.GetFloat() - b.GetFloat()) <= 1e-9 * std::max(1.0, std::abs(b.GetFloat()));
+}
+
+TEST_F(Panels, StandAtOnceAndHaveAControlForEverything) {
+  forEachPanel([&](BaseList2D& node) {
+    using namespace std::chrono;
+    auto const start = steady_clock::now();
+    ActiveObjectManager_SetObject(OBJECTS, nullptr, 0, {});
+    ActiveObjectManager_SetObject(OBJECTS, &node, 0, {});
+    auto const time = duration_cast<milliseconds>(steady_clock::now() - start).count();
+    if (time > 100) shortcomings += name + " needs " + std::to_string(time) + " ms\n";
+    for (Row const& row : std::vector(panel->GetRows()))
+      if (!row.hidden && !panel->Reveal(row.id)) complain(row.name.ToUtf8(), row, "there is no control for it");
+  });
+  EXPECT_EQ(shortcomings, "");
+}
+
+// These two list what the descriptions still lack; they run with --gtest_also_run_disabled_tests until the list is
+// empty.
+TEST_F(Panels, DISABLED_SayWhatTheyMean) {
+  forEachPanel([&](BaseList2D& node) {
+    std::map<std::pair<Int32, std::string>, Int32> names;  // by group
+    for (Row const& row : std::vector(panel->GetRows())) {
+      if (row.hidden || !panel->Reveal(row.id)) continue;
+      std::string const parameter = nameOf(row, node);
+      Int32 const group = row.group.GetDepth() ? row.group[0].id : 0;
+      if (parameter.empty() && row.id[0].dataType != DataType::Separator) complain("", row, "has no name");
+      if (parameter.starts_with("Value ")) complain(parameter, row, "has a number for a name");
+      if (!parameter.empty() && ++names[{group, parameter}] == 2) complain(parameter, row, "another one has this name");
+      for (::String const& text : panel->GetCutTexts(row.id))
+        complain(parameter, row, "no room for \"" + text.ToUtf8() + "\"");
+    }
+  });
+  EXPECT_EQ(shortcomings, "");
+}
+
+TEST_F(Panels, DISABLED_TakeAndGiveBackTheEndsOfTheirRanges) {
+  forEachPanel([&](BaseList2D& node) {
+    for (Row const& row : std::vector(panel->GetRows())) {
+      if (row.hidden || !row.enabled || !panel->Reveal(row.id)) continue;
+      Description description;
+      description.SetSingleId(row.id);
+      node.GetDescription(&description);
+      BaseContainer const* const entry = description.GetParameterI(row.id);
+      if (!entry) continue;
+      for (GeData const& value : valuesFor(*entry, row.id[0].dataType, row.value)) {
+        Row const* const now = panel->Find(row.id);
+        if (!now || now->hidden || !now->enabled) break;  // by a value of its own
+        GeData stored;
+        bool const isTaken = panel->Enter(row.id, value);
+        node.GetParameter(row.id, stored);
+        if (!isTaken || !isSame(stored, value))
+          complain(
+              row.name.ToUtf8(), row,
+              (isTaken ? "gives back " : "does not take ") + FormatNumber(isTaken ? stored : value, 0, 30).ToUtf8());
+      }
+    }
+  });
+  EXPECT_EQ(shortcomings, "");
+}
+
+}
