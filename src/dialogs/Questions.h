@@ -1,7 +1,5 @@
 #pragma once
 
-#include "dialogs/StopRenderDialog.h"
-
 namespace Kestal::Nubrix {
 
 // Questions to the user when a render starts or ends; true: yes, go on.

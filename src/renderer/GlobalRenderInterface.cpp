@@ -7,6 +7,7 @@
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
 #include "dialogs/Questions.h"
+#include "dialogs/StopRenderDialog.h"
 #include "dialogs/WxFrameBuffer.h"
 #include "foundation/Guarded.h"
 #include "foundation/StringUtils.h"
