@@ -1,4 +1,6 @@
 // Undo and redo, the user's edits, the clipboard, and what the host does after an event.
+#include <algorithm>
+
 #include "cinema/AtomArray.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
@@ -53,6 +55,9 @@ void UndoHistory::Enable(Bool on) {
 Bool UndoHistory::Record(Int32 type, BaseList2D& node) {
   NodeCore::NotifyWatchers(node, undoRecordedEvent, type);
   if (!mEnabled) return false;
+  // A drag edits the same node a hundred times: its first state is what undo brings back.
+  auto const isKnown = [&](Step const& step) { return step.type == type && step.nodes.front().GetNode() == &node; };
+  if (mGroupOpen && IsOwnState(type) && std::ranges::any_of(mDone.back(), isKnown)) return true;
   Step step = MakeStep(type, node);
   if (step.nodes.empty()) return false;
 
