@@ -57,10 +57,7 @@ GeListHead* MultipassDialog::getPassesHead() {
 void MultipassDialog::addPasses(StaticPassesTreeView::PassTreeDrag& added) {
   GeListHead* const passes = getPassesHead();
   if (!passes) return;
-  GeListNode const* const last = passes->GetLast();
   activeTreeFunctions.InsertObject(passes, this, nullptr, PassDrag::Catalogue, &added, MultipassTreeView::After, true);
-  // Its parameters are the next that the user looks for.
-  if (passes->GetLast() != last) activeTreeFunctions.Select(passes, this, passes->GetLast(), 0);
   updateTree();
 }
 
@@ -165,12 +162,12 @@ Bool MultipassDialog::InitValues() {
   return true;
 }
 
-// Of a document that was not shown before. Without a selection half of the window would be empty.
+// Of a document that was not shown before. Until something is selected or deselected the list as a whole is shown: half
+// of the window would be empty.
 void MultipassDialog::startDescription() {
-  GeListHead* const passes = getPassesHead();
-  startedFor = passes;
+  startedFor = getPassesHead();
+  showsList = true;
   updateDescription();
-  if (passes && !shown.ForceGetLink()) activeTreeFunctions.Select(passes, this, passes->GetMain(), 0);
 }
 
 void MultipassDialog::DestroyWindow() {
@@ -196,10 +193,16 @@ void MultipassDialog::updateDescription() {
   if (passes)
     for (Detail::C4DNodeIterator<GeListNode> pass(passes->GetFirst()); pass && !selected; ++pass)
       if ((*pass)->HasBits(NodeBit::Selected)) selected = *pass;
-  updateDescription(static_cast<BaseList2D*>(selected));
+  if (passes && !selected && showsList) selected = passes->GetMain();
+  showParameters(static_cast<BaseList2D*>(selected));
 }
 
 void MultipassDialog::updateDescription(BaseList2D* node) {
+  showsList = false;
+  showParameters(node);
+}
+
+void MultipassDialog::showParameters(BaseList2D* node) {
   if (!activeTree || !description) return;
   if (!node) activeTree->ClearFocus();
   if (node && shown.ForceGetLink() == node) return;

@@ -35,12 +35,14 @@ class MultipassDialog final : public GeDialog {
   void createTreeLayout();
   void createDescriptionLayout();
   void startDescription();
+  void showParameters(BaseList2D*);
   void toggleAvailable();
 
   TreeViewGui *activeTree = nullptr, *availableTree = nullptr;
   DescriptionCustomGui* description = nullptr;
   BaseLink shown;                    // in the description
   GeListHead* startedFor = nullptr;  // only compared
+  bool showsList = false;            // as long as nothing was selected
   StaticPassesTreeView::Nodes availableNodes;
   FlatSet<Int32> openedCategories;
   MultipassTreeView activeTreeFunctions{openedCategories};

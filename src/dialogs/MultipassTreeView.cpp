@@ -240,7 +240,8 @@ Stack<MultipassTreeView::NewItem> MultipassTreeView::makeFromCatalogue(void* dra
   return items;
 }
 
-void MultipassTreeView::InsertObject(void* root, void*, void* item, Int32 type, void* object, Int32 mode, Bool copy) {
+void MultipassTreeView::InsertObject(void* root, void* user, void* item, Int32 type, void* object, Int32 mode,
+                                     Bool copy) {
   if (!root || !object || (mode != Before && mode != After && mode != Under)) return;
   GeListHead& passes = getList(root);
   BaseList2D* const top = getTop(root);
@@ -271,8 +272,24 @@ void MultipassTreeView::InsertObject(void* root, void*, void* item, Int32 type, 
     finishInserting(*added.node, added.isNew ? &names : nullptr);
     if (added.isNew) undo.addUndo(UNDOTYPE::NEWOBJ, added.node);
   }
+  // Its parameters are the next that the user looks for.
+  if (type == PassDrag::Catalogue && !items.empty()) selectAdded(root, user, *items.back().node, undo);
   undo.reset();
   if (top->GetDocument()) EventAdd();
+}
+
+// In sight, and the only one that is selected. Undone, the document is selected and folded as before.
+void MultipassTreeView::selectAdded(void* root, void* user, GeListNode& added, UndoHandle& undo) {
+  BaseList2D* const top = getTop(root);
+  if (top->HasBits(NodeBit::Selected)) undo.addUndo(UNDOTYPE::Bits, top);
+  for (Detail::C4DNodeIterator<GeListNode> pass(getList(root).GetFirst()); pass; ++pass)
+    if ((*pass)->HasBits(NodeBit::Selected)) undo.addUndo(UNDOTYPE::Bits, *pass);
+  for (GeListNode* folder = added.GetUp(); folder; folder = folder->GetUp()) {
+    if (folder->HasBits(NodeBit::Open)) continue;
+    undo.addUndo(UNDOTYPE::Bits, folder);
+    Open(root, user, folder, true);
+  }
+  Select(root, user, &added, 0);
 }
 
 // --- removing ---
@@ -356,8 +373,7 @@ bool MultipassTreeView::addByMenu(GeListHead& passes, void* user, GeListNode* cl
     isFolder(*clicked) ? pass->InsertAsLastChild(clicked) : pass->InsertAfter(clicked);
   UndoHandle undo(*getTop(&passes), UndoHandle::Mode::OwnGroup);
   undo.addUndo(UNDOTYPE::NEWOBJ, pass);
-  for (GeListNode* folder = pass->GetUp(); folder; folder = folder->GetUp()) Open(&passes, user, folder, true);
-  Select(&passes, user, pass, 0);
+  selectAdded(&passes, user, *pass, undo);
   undo.reset();
   EventAdd();
   return true;

@@ -44,6 +44,7 @@ class MultipassTreeView final : public TreeViewFunctions {
   struct NewItem;
   NewItem makeFromPass(GeListNode& pass, bool copies, UndoHandle&) const;
   Stack<NewItem> makeFromCatalogue(void* drag) const;
+  void selectAdded(void* root, void* user, GeListNode& added, UndoHandle&);
   bool addByMenu(GeListHead& passes, void* user, GeListNode* clicked, Int32 type);
 
   FlatSet<Int32> const& mOpened;  // categories of the catalogue: their folders arrive open
