@@ -25,11 +25,18 @@ class Choice : public Gadget {
  public:
   // Scrolling a window must not change what passes below the pointer.
   struct Box : QComboBox {
+    // As wide as its longest entry. Qt's own way to that resizes the list again when it stands in its place already.
+    QSize sizeHint() const override {
+      int width = 0;
+      for (int i = 0; i < count(); ++i) width = std::max(width, fontMetrics().horizontalAdvance(itemText(i)));
+      return {width + Look::Scaled(30), Look::Scaled(Look::RowHeight)};
+    }
+    QSize minimumSizeHint() const override { return {Look::Scaled(60), Look::Scaled(Look::RowHeight)}; }
     void wheelEvent(QWheelEvent* event) override { hasFocus() ? QComboBox::wheelEvent(event) : event->ignore(); }
   };
   Choice(GadgetOrder const& order, Box* box) : Gadget(order, box), mBox(box) {
     box->setFocusPolicy(Qt::StrongFocus);
-    box->setSizeAdjustPolicy(QComboBox::AdjustToContents);
+    box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     box->setMinimumWidth(Look::Scaled(60));
     AddChoices(*this, order.settings);
     QObject::connect(box, &QComboBox::activated, [this](int index) { Report(mBox->itemData(index).toInt()); });
@@ -44,6 +51,7 @@ class Choice : public Gadget {
   }
   Bool AddOption(Int32 value, String const& text) override {
     mBox->addItem(ToQt(text), value);
+    mBox->updateGeometry();
     // Qt chooses the first entry by itself.
     return SetValue(mWanted, mIsMixed);
   }

@@ -20,7 +20,7 @@ namespace {
 std::vector<Panel*> gPanels;
 
 constexpr int Margin = 6;
-constexpr int ShortPanel = 30;  // rows that need no folding
+constexpr int OpenRows = 28;  // as many as can be read at a glance
 
 QVBoxLayout* MakeColumn(QWidget& widget, int x, int y) {
   auto* const column = new QVBoxLayout(&widget);
@@ -114,7 +114,15 @@ std::shared_ptr<PanelItem const> Panel::GetItems() {
   UInt32 const change = GetChange();
   if (change == std::exchange(mChange, change) && !mHasOtherNodes) return mItems;
   mItems = std::make_shared<PanelItem>(ReadPanelItems(GetNodes()));
-  mIsShort = CountRows(*mItems) <= ShortPanel;
+
+  // The first groups start open, until there is enough to read.
+  mUsuallyOpen.clear();
+  int rows = 0;
+  for (PanelItem const& item : mItems->items) {
+    if (!item.IsShown() || item.settings.GetBool(DescKey::Last)) continue;
+    rows += CountRows(item);
+    if (rows <= OpenRows || mUsuallyOpen.empty()) mUsuallyOpen.insert(item.id[0].id);
+  }
   return mItems;
 }
 
@@ -325,9 +333,7 @@ std::unique_ptr<PanelLine> Panel::MakeGroup(PanelItem const& item, int level) {
 // Open or folded, until somebody folds it.
 void Panel::RememberStart(PanelItem const& item, int level) {
   if (mMemory->GetType(item.id[0].id) != DataType::None) return;
-  Bool const isFirst = !mItems->items.empty() && &item == &mItems->items.front();
-  Bool const isLast = item.settings.GetBool(DescKey::Last);
-  Bool isUsual = level > 0 || (!isLast && (mIsShort || isFirst)), isMixed = false;
+  Bool isUsual = level > 0 || mUsuallyOpen.contains(item.id[0].id), isMixed = false;
   if (!item.beside.empty()) isUsual = ReadValue(item.beside.front(), isMixed).GetBool();
   mMemory->SetBool(item.id[0].id, item.settings.GetBool(DescKey::Open, isUsual));
 }

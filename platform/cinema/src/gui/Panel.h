@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 
 #include "cinema/BaseLink.h"
 #include "cinema/src/gui/Gadgets.h"
@@ -90,7 +91,7 @@ class Panel : public GadgetOwner {
   std::shared_ptr<PanelItem const> mItems = std::make_shared<PanelItem>();
   UInt32 mChange = 0;  // of the nodes, when the items were read
   Lines mLines;
-  Bool mIsShort = false;
+  std::set<Int32> mUsuallyOpen;  // groups that have the room
   BaseContainer mOwnMemory, *mMemory = &mOwnMemory;
 
   Gadget* mHeld = nullptr;               // by the mouse

@@ -19,8 +19,10 @@ constexpr int Gap = 6;
 constexpr Int32 GetKeptData = FourCC("layG"), KeptData = FourCC("slda");
 std::map<std::pair<Int32, Int32>, BaseContainer> gKeptData;
 
-// Buttons, and check boxes that stand beside each other.
-Bool HasOwnText(PanelItem const& item) { return item.settings.GetInt32(DescKey::Columns) > 1; }
+// Texts, buttons, and check boxes that stand beside each other.
+Bool HasOwnText(PanelItem const& item) {
+  return item.id[0].dataType == DataType::StaticText || item.settings.GetInt32(DescKey::Columns) > 1;
+}
 
 Int32 UsualGui(Int32 dataType) { return Description::GetDefaults(dataType).GetInt32(DescKey::Gui); }
 
@@ -38,7 +40,7 @@ std::unique_ptr<PanelLine> Panel::MakeLine(PanelItem const& item, Bool leavesRoo
   // The label stands in one column with all others, unless the control shows the name itself.
   String const name = item.settings.GetString(DescKey::Name);
   Int32 const dataType = item.id[0].dataType;
-  Bool const isWide = dataType == DataType::StaticText || dataType == DataType::Separator;
+  Bool const isWide = dataType == DataType::Separator;
   QLabel* label = nullptr;
   if (!isWide && !name.IsEmpty()) {
     label = Look::MakeLabel(HasOwnText(item) ? String() : name);
@@ -76,7 +78,7 @@ PanelControl* Panel::AddControl(PanelLine& line, PanelItem const& item) {
                     .value = ReadValue(item, isMixed),
                     .dialog = mDialog};
   Int32 const dataType = item.id[0].dataType;
-  if (HasOwnText(item) || dataType == DataType::StaticText) order.text = settings.GetString(DescKey::Name);
+  if (HasOwnText(item)) order.text = settings.GetString(DescKey::Name);
   if (order.kind == GuiId::Integer && settings.FindContainer(DescKey::Choices)) order.kind = GuiId::Choice;
   if (order.kind == GadgetKind::Label) order.kind = GadgetKind::Paragraph;
   std::unique_ptr<Gadget> gadget = MakeGadget(order);
