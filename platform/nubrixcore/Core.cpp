@@ -231,11 +231,14 @@ Optional<PickedSurface> RenderingCore::pick(Vector2 point) {
   if (!scene) return {};
   Pixel const size = scene->camera.getImageSize();
   Ray ray;
-  Hit hit;
-  if (!scene->camera.createSharpRay({point.x * float(size.x), (1 - point.y) * float(size.y)}, ray) ||
-      !scene->geometry.trace(ray, hit))
-    return {};
-  return PickedSurface{scene->instances[hit.instance].source, scene->camera.getDepth(hit.position)};
+  if (!scene->camera.createSharpRay({point.x * float(size.x), (1 - point.y) * float(size.y)}, ray)) return {};
+  for (Hit hit; scene->geometry.trace(ray, hit); ray.minDistance = hit.distance + hit.epsilon) {
+    SceneInstance const& instance = scene->instances[hit.instance];
+    // Some materials let the camera look through.
+    if (instance.getMaterial(hit.material).forRay[int(RayType::direct)])
+      return PickedSurface{instance.source, scene->camera.getDepth(hit.position)};
+  }
+  return {};
 }
 
 void RenderingCore::render() {

@@ -157,6 +157,7 @@ class BrowserDialog::MaterialList : public QListView {
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setFrameShape(NoFrame);
     setMouseTracking(true);
+    viewport()->setAutoFillBackground(false);
     setItemDelegate(new Delegate(*this));
   }
   void setCellSize(int size) {
@@ -203,9 +204,15 @@ class BrowserDialog::MaterialList : public QListView {
 
   // As many cells as fit beside each other share the whole width.
   void fitCells() {
-    int const width = viewport()->width(), columns = std::max(1, width / mCellSize), cell = width / columns;
+    int const width = viewport()->width() - 1, columns = std::max(1, width / mCellSize), cell = width / columns;
     setGridSize({cell, cell + fontMetrics().height() + 8});
     verticalScrollBar()->setSingleStep(cell / 4);
+  }
+  // Styles colour every other row of lists; pictures stand on one ground.
+  bool event(QEvent* event) override {
+    bool const isDone = QListView::event(event);
+    if (event->type() == QEvent::Polish) setAlternatingRowColors(false);
+    return isDone;
   }
   void resizeEvent(QResizeEvent* event) override {
     fitCells();
@@ -257,6 +264,7 @@ class BrowserDialog::MaterialList : public QListView {
     QListView::mouseReleaseEvent(event);
   }
   void mouseDoubleClickEvent(QMouseEvent* event) override {
+    fprintf(stderr, "DBL %d %d\n", event->pos().x(), getMaterial(indexAt(event->pos())));
     int const material = getMaterial(indexAt(event->pos()));
     if (event->button() == Qt::LeftButton && material >= 0 && mDialog.mOnDoubleClick) mDialog.mOnDoubleClick(material);
   }

@@ -43,9 +43,13 @@ void show(GeDialog& dialog, PostProcessPropertyInfo const& info, Property const&
       return;
     case PropertyType::Float:
       if (descriptor) {
-        float const largest = descriptor->maximum.toFloat();
-        dialog.PutNumber(info.dialogId, value.toFloat(), descriptor->minimum.toFloat(), largest,
-                         largest > 1 ? 0.1 : 0.01);
+        // Sliders end where hardly anybody goes on; the field takes all that the core does.
+        constexpr float OFTEN = 10, OPEN_END = 99, LARGEST_OPEN_END = 1000;
+        float const smallest = descriptor->minimum.toFloat(), largest = descriptor->maximum.toFloat();
+        bool const isOpen =
+            largest >= OPEN_END && largest <= LARGEST_OPEN_END && info.coreId != Setting::StreakRotation;
+        dialog.PutNumber(info.dialogId, value.toFloat(), isOpen ? std::max(smallest, -OFTEN) : smallest,
+                         isOpen ? OFTEN : largest, largest > 1 ? 0.1 : 0.01, FourCC("frea"), false, smallest, largest);
       }
       return;
     default:

@@ -12,6 +12,7 @@
 #include "cinema/HostScript.h"
 #include "cinema/PictureViewer.h"
 #include "cinema/RenderData.h"
+#include "cinema/src/gui/Hand.h"
 #include "dialogs/ColorMappingDialog.h"
 #include "kestal/FileDialogs.h"
 #include "nubrixui/WxVfb.h"
@@ -57,6 +58,12 @@ class FrameBufferWindow : public RunningPlugin {
     return host->PumpUntil([] { return !Interface::getRunningState(); }, LONGEST_WAIT_MS);
   }
 
+  static QWidget* findCanvas() {
+    for (QWidget* const window : QApplication::topLevelWidgets())
+      if (QWidget* const found = window->findChild<QWidget*>("canvas")) return found;
+    return nullptr;
+  }
+
   BaseDocument* document = nullptr;
 };
 
@@ -84,14 +91,27 @@ TEST_F(FrameBufferWindow, AClickSelectsWhatTheHostPicksThere) {
   };
   std::mt19937 random(7);
   int checked = 0, found = 0;
+  // With the mouse on the canvas, or by the place in the picture alone.
+  QWidget* canvas = nullptr;
+  auto const click = [&](int x, int y) {
+    if (!canvas) return user.click({(float(x) + 0.5f) / WIDTH, (float(y) + 0.5f) / HEIGHT}, MouseButton::Primary);
+    Hand::Click(*canvas, x, y);
+  };
   auto const check = [&](int count) {
     for (int const end = checked + count; checked < end;) {
-      int const x = int(random() % (WIDTH - 2)) + 1, y = int(random() % (HEIGHT - 2)) + 1;
+      int x = int(random() % (WIDTH - 2)) + 1, y = int(random() % (HEIGHT - 2)) + 1;
+      int const clickX = canvas ? int(random() % canvas->width()) : x,
+                clickY = canvas ? int(random() % canvas->height()) : y;
+      if (canvas) {
+        auto const pixel = getWindow().findPixel({clickX, clickY});
+        if (!pixel || pixel->x < 1 || pixel->y < 1 || pixel->x >= WIDTH - 1 || pixel->y >= HEIGHT - 1) continue;
+        x = pixel->x, y = pixel->y;
+      }
       BaseObject* const wanted = pickInHost(x, y);
       if (isOnOutline(x, y, wanted)) continue;
       ++checked;
       document->SetSelection(nullptr, 0);
-      user.click({(float(x) + 0.5f) / WIDTH, (float(y) + 0.5f) / HEIGHT}, MouseButton::Primary);
+      click(clickX, clickY);
       BaseObject* const selected = document->GetActiveObject();
       if (wanted) ++found;
       ASSERT_EQ(selected, wanted) << x << ", " << y << ": " << (selected ? selected->GetName().ToUtf8() : "nothing")
@@ -102,7 +122,11 @@ TEST_F(FrameBufferWindow, AClickSelectsWhatTheHostPicksThere) {
                               LONGEST_WAIT_MS));
   check(300);
   ASSERT_TRUE(waitForEnd());
-  check(700);
+  check(400);
+  user.zoom({0.4f, 0.6f}, 3.3f);
+  canvas = findCanvas();
+  ASSERT_TRUE(canvas);
+  check(300);
   EXPECT_GT(found, 500);
 }
 
@@ -126,9 +150,7 @@ TEST_F(FrameBufferWindow, ShowsThePixelsThatAreSaved) {
   QImage const saved(QString::fromStdString((folder / "saved.png").string()));
   ASSERT_EQ(saved.size(), QSize(WIDTH, HEIGHT));
 
-  QWidget* canvas = nullptr;
-  for (QWidget* const window : QApplication::topLevelWidgets())
-    if (QWidget* const found = window->findChild<QWidget*>("canvas")) canvas = found;
+  QWidget* const canvas = findCanvas();
   ASSERT_TRUE(canvas);
   double zoom = 1;
   for (float const factor : {1.f, 1.7f, 3.f, 2.f}) {
