@@ -66,7 +66,7 @@ TEST_F(Logging, CodesStandForTexts) {
   logMessage(ErrorMsg{"quiet", 0, 0, {}, {}, 0});
   logMessage(ErrorMsg{"forced", 0, 0, {}, {}, 0}, true);
   EXPECT_EQ(takeWindow(), Lines{"0 10000 forced"});
-  EXPECT_EQ(takeLines(), (Lines{"", "a.png", "", "quiet", "forced"}));
+  EXPECT_EQ(takeLines(), (Lines{"File save failed", "a.png", "", "quiet", "forced"}));
 }
 
 // The core reports the same status from several workers: the user reads it once.
