@@ -15,10 +15,10 @@ constexpr int MINUTE = 60, HOUR = 60 * MINUTE, DAY = 24 * HOUR;
 }
 
 Bool TimeLimitGui::CreateLayout() {
-  constexpr Int32 FIELD_WIDTH = 30;
-  BeginGroup(Row, BFH_SCALEFIT, 6, 1);
+  constexpr Int32 FIELD_WIDTH = 50;
+  BeginGroup(Row, BFH_LEFT, 6, 1);  // each unit close to its field
   for (auto const& [field, unit] : {std::pair(Hours, "h"), std::pair(Minutes, "m"), std::pair(Seconds, "s")}) {
-    AddNumberField(field, BFH_SCALEFIT, FIELD_WIDTH);
+    AddNumberField(field, BFH_LEFT, FIELD_WIDTH);
     AddLabel(Unit, 0, unit);
   }
   EndGroup();
