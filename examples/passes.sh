@@ -25,5 +25,5 @@ sed -e "s|^  \"objects\": \[|  \"hooks\": [{\"type\": 1037467, \"params\": {\"10
 
 files=()
 for name in "${names[@]}"; do files+=(-label "$name" "$work/picture_$name.png"); done
-montage -background '#f4f4f4' -font DejaVu-Sans -pointsize 15 "${files[@]}" -tile 4x -geometry 300x188+6+4 passes.png
+montage -depth 8 -background '#f4f4f4' -font DejaVu-Sans -pointsize 15 "${files[@]}" -tile 4x -geometry 300x188+6+4 passes.png
 echo "The sheet is $(realpath passes.png)"
