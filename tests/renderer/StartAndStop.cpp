@@ -5,6 +5,7 @@
 #include "cinema/HostScript.h"
 #include "cinema/WorldContainer.h"
 #include "gui/GlobalPreferences.h"
+#include "menu/CommandHook.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraHandler.h"
 #include "utils/RenderSettingsParameters.h"
@@ -76,8 +77,8 @@ TEST_F(StartAndStop, ARestartAsksTheUserAndEndsWhatRuns) {
   EXPECT_TRUE(start(window));
   stop();
 
-  // The user's own render by the host's command
-  ASSERT_TRUE(CallCommand(HostCommand::RenderToPictureViewer));
+  // A render that the host itself has begun
+  ASSERT_TRUE(CommandHook::callOriginalCommand(HostCommand::RenderToPictureViewer));
   EXPECT_EQ(Interface::getRunningState(), int(State::HostRender));
   EXPECT_FALSE(Interface::cancelRendering(StopFlag::Wait));
   EXPECT_TRUE(start(window));
