@@ -32,7 +32,7 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-constexpr int PREVIEW_SIZE = 512, JPEG_QUALITY = 90;
+constexpr int PREVIEW_SIZE = 400, JPEG_QUALITY = 90;
 fs::path const FOLDER = SOURCE_DIR "/library", ASSETS = FOLDER / "assets", LIST = SOURCE_DIR "/res/library.mtl";
 
 struct Product {

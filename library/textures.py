@@ -153,8 +153,8 @@ def leather():
 
 
 def hammered():
-    first, _, value = cells(11, 31, 0.75)
-    return 255 * np.clip(first * first * 1.3 + 0.03 * value, 0, 1)
+    first, _, value = cells(16, 31, 0.7)
+    return 255 * np.clip(first * first * 0.9 + 0.03 * value, 0, 1)
 
 
 def peel():

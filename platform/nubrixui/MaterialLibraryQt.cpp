@@ -181,7 +181,8 @@ class BrowserDialog::MaterialList : public QListView {
       QRectF const picture(cell.topLeft(), QSizeF(cell.width(), cell.width()));
       drawPicture(*painter, picture, index.data(Qt::DecorationRole).value<QPixmap>(), palette);
       if (isSelected || isHovered) {
-        painter->setPen(QPen(isSelected ? palette.color(QPalette::Normal, QPalette::Highlight) : QColor(0x909090), 2));
+        painter->setPen(QPen(
+            isSelected ? mList.mDialog.palette().color(QPalette::Normal, QPalette::Highlight) : QColor(0x909090), 2));
         painter->setBrush(Qt::NoBrush);
         painter->drawRoundedRect(picture.adjusted(1, 1, -1, -1), RADIUS, RADIUS);
       }
@@ -264,7 +265,6 @@ class BrowserDialog::MaterialList : public QListView {
     QListView::mouseReleaseEvent(event);
   }
   void mouseDoubleClickEvent(QMouseEvent* event) override {
-    fprintf(stderr, "DBL %d %d\n", event->pos().x(), getMaterial(indexAt(event->pos())));
     int const material = getMaterial(indexAt(event->pos()));
     if (event->button() == Qt::LeftButton && material >= 0 && mDialog.mOnDoubleClick) mDialog.mOnDoubleClick(material);
   }
@@ -310,6 +310,7 @@ class BrowserDialog::Preview : public QWidget {
     mPicture = model.loadPreview(index, PREVIEW_SIZE * std::max(1, qRound(devicePixelRatioF())));
     mName = toQt(model.getLibrary().getMaterialName(index));
     mCategories = model.getCategories(index);
+    setWindowTitle(mName);
     QRect place(0, 0, PREVIEW_SIZE + 2 * MARGIN, PREVIEW_SIZE + 2 * MARGIN + getLineHeight());
     place.moveCenter(around.center());
     // whole on the screen
@@ -344,6 +345,10 @@ class BrowserDialog::Preview : public QWidget {
     painter.drawText(line, Qt::AlignVCenter | Qt::AlignLeft, mName);
   }
   void mousePressEvent(QMouseEvent*) override { hide(); }
+  // Some desktops give every new window the keyboard.
+  void keyPressEvent(QKeyEvent* event) override {
+    if (event->key() == Qt::Key_Space || event->key() == Qt::Key_Escape) hide();
+  }
 
   QPixmap mPicture;
   QString mName, mCategories;

@@ -13,9 +13,10 @@
 Int32 PictureWindows(const Filename& folder) {
   std::vector<QWidget*> windows = GetWindows();
   for (auto const& dialog : HostDialog::GetOpen()) windows.push_back(dialog->GetRoot());
-  // Plug-ins may bring windows of their own.
+  // Plug-ins may bring windows of their own, and some that only stand in ours.
   for (QWidget* const window : QApplication::topLevelWidgets())
-    if (window->isVisible() && std::find(windows.begin(), windows.end(), window) == windows.end())
+    if (window->isVisible() && !window->testAttribute(Qt::WA_DontShowOnScreen) &&
+        std::find(windows.begin(), windows.end(), window) == windows.end())
       windows.push_back(window);
 
   std::filesystem::path const place = folder.GetString().ToUtf8();
