@@ -2,9 +2,7 @@
 
 #include <QButtonGroup>
 #include <QCheckBox>
-#include <QColorDialog>
 #include <QDoubleSpinBox>
-#include <QFileDialog>
 #include <QGridLayout>
 #include <QLabel>
 #include <QPushButton>
@@ -12,6 +10,7 @@
 #include <QSlider>
 #include <cmath>
 
+#include "nubrixui/src/Choosers.h"
 #include "nubrixui/src/CurveField.h"
 #include "nubrixui/src/QtText.h"
 
@@ -276,9 +275,10 @@ QWidget* ImagePanel::addColor(int setting, uint32_t bit) {
   auto* const button = new QPushButton;
   button->setFixedWidth(78);
   connect(button, &QPushButton::clicked, this, [this, setting] {
-    QColor const chosen = QColorDialog::getColor(toQt(mSettings.get(setting).toRgb()), this);
-    if (chosen.isValid()) set(setting, toRgb(chosen));
-    reload();
+    chooseColor(*this, toQt(mSettings.get(setting).toRgb()), [this, setting](QColor const& chosen) {
+      set(setting, toRgb(chosen));
+      reload();
+    });
   });
   mReloads.push_back([this, button, setting] {
     QPixmap swatch(64, 12);
@@ -294,10 +294,11 @@ QWidget* ImagePanel::addFile(int setting, uint32_t bit) {
   auto* const button = new QPushButton;
   button->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
   connect(button, &QPushButton::clicked, this, [this, setting] {
-    QString const former = toQt(mSettings.get(setting).toString());
-    QString const file = QFileDialog::getOpenFileName(this, "Look-up table", former, "Look-up tables (*.cube *.3dl)");
-    if (!file.isEmpty()) set(setting, toKestal(file));
-    reload();
+    chooseFile(*this, "Look-up table", toQt(mSettings.get(setting).toString()), "Look-up tables (*.cube *.3dl)",
+               [this, setting](QString const& file) {
+                 set(setting, toKestal(file));
+                 reload();
+               });
   });
   mReloads.push_back([this, button, setting] {
     QString const file = toQt(mSettings.get(setting).toString());

@@ -1,15 +1,15 @@
 #include "nubrixui/src/LightPanel.h"
 
 #include <QCheckBox>
-#include <QColorDialog>
 #include <QDoubleSpinBox>
 #include <QHBoxLayout>
 #include <QLabel>
-#include <QMenu>
 #include <QPushButton>
 #include <QSignalBlocker>
 #include <QSlider>
 
+#include "nubrixui/src/Choosers.h"
+#include "nubrixui/src/MenuButton.h"
 #include "nubrixui/src/QtText.h"
 
 namespace Kestal::Nubrix {
@@ -120,12 +120,13 @@ QWidget* LightPanel::makeRow(int group) {
   color->setToolTip("Colour");
   controls->addWidget(color);
   connect(color, &QPushButton::clicked, this, [this, group] {
-    QColor const chosen = QColorDialog::getColor(toQt(read().colors[group]), this);
-    if (!chosen.isValid()) return;
-    Values values = read();
-    values.colors[group] = toRgb(chosen);
-    store(values);
-    refresh();
+    chooseColor(*this, toQt(read().colors[group]), [this, group](QColor const& chosen) {
+      Values values = read();
+      if (group >= values.colors.size()) return;  // the render has other passes by now
+      values.colors[group] = toRgb(chosen);
+      store(values);
+      refresh();
+    });
   });
 
   auto* const field = new QDoubleSpinBox;
@@ -148,8 +149,8 @@ QWidget* LightPanel::makeRow(int group) {
 
   // What concerns the lights themselves
   if (!isRest) {
-    auto* const more = new QPushButton("Lights");
-    auto* const menu = new QMenu(more);
+    auto* const more = new MenuButton("Lights");
+    QMenu* const menu = more->entries;
     auto const select = [this, group](SelectionAction action) {
       auto const selected = mCore.getFrameBuffer().getElement(mElements[group]).lightSelect.get();
       Stack<OpaqueHandle> lights;
@@ -166,7 +167,6 @@ QWidget* LightPanel::makeRow(int group) {
       if (!VfbUser(mWindow).bakeLightMix(lights, values.colors[group], values.intensities[group])) return;
       refresh();
     });
-    more->setMenu(menu);
     head->addWidget(more);
   }
 

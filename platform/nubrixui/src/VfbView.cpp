@@ -4,7 +4,6 @@
 #include <QGuiApplication>
 #include <QHBoxLayout>
 #include <QLabel>
-#include <QMenu>
 #include <QPointer>
 #include <QPushButton>
 #include <QScreen>
@@ -15,6 +14,7 @@
 #include "nubrixui/src/HistoryPanel.h"
 #include "nubrixui/src/ImagePanel.h"
 #include "nubrixui/src/LightPanel.h"
+#include "nubrixui/src/MenuButton.h"
 #include "nubrixui/src/QtText.h"
 #include "nubrixui/src/Tabs.h"
 
@@ -25,7 +25,7 @@ namespace {
 constexpr int BEAUTY = -1, ALPHA = -2;
 constexpr int PANEL_WIDTH = 290;
 constexpr int CHANNEL_ROW = 30, BUTTON_ROW = 36;  // so that the buttons lie 50 pixels below the upper edge
-constexpr int BUTTON_WIDTH = 84, MORE_WIDTH = 22;
+constexpr int BUTTON_HEIGHT = 24, BUTTON_WIDTH = 84, MORE_WIDTH = 22;
 constexpr int FOLLOW_MS = 150;
 
 using Start = IVfbCallbacks::Start;
@@ -68,8 +68,8 @@ QPushButton* VfbView::makeButton(QString const& text, QString const& tip, std::f
   auto* const button = new QPushButton(text);
   button->setToolTip(tip);
   button->setFocusPolicy(Qt::NoFocus);
-  button->setFixedHeight(24);
-  if (clicked) connect(button, &QPushButton::clicked, this, std::move(clicked));
+  button->setFixedHeight(BUTTON_HEIGHT);
+  connect(button, &QPushButton::clicked, this, std::move(clicked));
   return button;
 }
 
@@ -123,13 +123,14 @@ QWidget* VfbView::makeHead() {
   mRender = makeButton("Render", "Render the document", [this] { VfbUser(mWindow).start(Start::Render); });
   mRender->setFixedWidth(BUTTON_WIDTH);
   buttons->addWidget(mRender);
-  auto* const more = makeButton("", "Other ways to render", {});
-  more->setFixedWidth(MORE_WIDTH);
-  auto* const starts = new QMenu(more);
+  auto* const more = new MenuButton;
+  more->setToolTip("Other ways to render");
+  more->setFocusPolicy(Qt::NoFocus);
+  more->setFixedSize(MORE_WIDTH, BUTTON_HEIGHT);
+  QMenu* const starts = more->entries;
   starts->addAction("Render while you edit", this, [this] { VfbUser(mWindow).start(Start::Interactive); });
   starts->addAction("Resume last render", this, [this] { VfbUser(mWindow).start(Start::ResumeLast); });
   starts->addAction("Resume from file…", this, [this] { VfbUser(mWindow).start(Start::ResumeFromFile); });
-  more->setMenu(starts);
   buttons->addWidget(more);
   rows->addWidget(bar);
   return head;
@@ -147,17 +148,17 @@ QWidget* VfbView::makeFoot() {
   mPixel = new QLabel;
   mPixel->setTextFormat(Qt::PlainText);
   line->addWidget(mPixel);
-  mZoom = new QPushButton;
+  auto* const zoom = new MenuButton;
+  mZoom = zoom;
   mZoom->setToolTip("Size on the screen");
   mZoom->setFocusPolicy(Qt::NoFocus);
   mZoom->setFixedWidth(72);
-  auto* const sizes = new QMenu(mZoom);
+  QMenu* const sizes = zoom->entries;
   sizes->addAction("Fit to window", this, [this] { mCanvas->fit(); });
   for (int const percent : {25, 50, 100, 200, 400})
     sizes->addAction(QString("%1 %").arg(percent), this, [this, percent] {
       mCanvas->zoom(percent / 100.0, QPointF(mCanvas->width() / 2.0, mCanvas->height() / 2.0));
     });
-  mZoom->setMenu(sizes);
   line->addWidget(mZoom);
   return foot;
 }
