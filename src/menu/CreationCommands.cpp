@@ -32,6 +32,7 @@ BaseObject* callForObject(BaseDocument& document, Int32 command, Int32 type) {
 }
 
 void insertNewMaterial(BaseDocument& document, BaseMaterial& material) {
+  material.SetName(material.GetTypeName());
   document.InsertMaterial(&material);
   material.Message(NodeMessage::Created, &document);
   document.AddUndo(UNDOTYPE::NEWOBJ, &material);

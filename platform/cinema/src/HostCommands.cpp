@@ -55,6 +55,7 @@ Int32 EnabledWithDocument(BaseDocument* document) { return document ? CommandEna
 // What every creating command does around the insertion: one undo step, selection, message, event.
 Bool InsertNewObject(BaseDocument* document, BaseObject* object) {
   if (!object) return false;
+  object->SetName(object->GetTypeName());
   document->StartUndo();
   document->InsertObject(object, nullptr, nullptr, true);
   document->AddUndo(UNDOTYPE::NEWOBJ, object);
@@ -75,6 +76,7 @@ Bool MakeFigure(BaseDocument* document) {
 Bool MakeMaterial(BaseDocument* document) {
   BaseMaterial* const material = BaseMaterial::Alloc(NodeType::StandardMaterial);
   if (!material) return false;
+  material->SetName(material->GetTypeName());
   document->StartUndo();
   document->InsertMaterial(material, nullptr, true);
   document->AddUndo(UNDOTYPE::NEWOBJ, material);

@@ -82,6 +82,10 @@ class HostStyle : public QProxyStyle {
     QPalette const& palette = option->palette;
     QRect const& place = option->rect;
     switch (element) {
+      case CE_ToolBar:
+      case CE_MenuBarEmptyArea:
+        painter->fillRect(place, palette.color(QPalette::Window));
+        return painter->fillRect(place.x(), place.bottom(), place.width(), 1, palette.color(QPalette::Mid));
       case CE_HeaderSection:
         painter->fillRect(place, palette.color(QPalette::Button));
         return painter->fillRect(place.right(), place.top(), 1, place.height(), palette.color(QPalette::Window));

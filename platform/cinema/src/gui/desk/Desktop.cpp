@@ -70,7 +70,7 @@ class MainWindow : public QMainWindow {
     setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
     setCentralWidget(mView = MakeViewWidget());
     AddTools();
-    AddDock(Qt::RightDockWidgetArea, "Objects", mTree.widget);
+    QDockWidget* const objects = AddDock(Qt::RightDockWidgetArea, "Objects", mTree.widget);
     QDockWidget* const attributes = AddDock(Qt::RightDockWidgetArea, "Attributes", &GetAttributeManagerWidget());
     QDockWidget* const materials = AddDock(Qt::BottomDockWidgetArea, "Materials", WithMenu(mMaterials.widget));
     statusBar()->addWidget(mStatus = new QLabel("Ready"), 1);
@@ -78,7 +78,7 @@ class MainWindow : public QMainWindow {
     mProgress->setFixedWidth(Look::Scaled(160));
     mProgress->hide();
     resizeDocks({attributes}, {Look::Scaled(400)}, Qt::Horizontal);
-    resizeDocks({attributes}, {Look::Scaled(560)}, Qt::Vertical);
+    resizeDocks({objects, attributes}, {Look::Scaled(300), Look::Scaled(540)}, Qt::Vertical);
     resizeDocks({materials}, {Look::Scaled(140)}, Qt::Vertical);
     constexpr Int32 EveryMs = 100;
     mTimer.Start(EveryMs);

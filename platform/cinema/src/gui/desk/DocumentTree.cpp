@@ -41,9 +41,14 @@ struct Row {
   Bool operator==(Row const&) const = default;
 };
 
+String GetShownName(BaseList2D const& node) {
+  String const name = node.GetName();
+  return name.IsEmpty() ? node.GetTypeName() : name;
+}
+
 void AddRows(std::vector<Row>& rows, BaseObject* first, Int32 level) {
   for (BaseObject* object = first; object; object = object->GetNext()) {
-    Row& row = rows.emplace_back(Row{object, level, object->GetName(), {}, object->HasBits(NodeBit::Selected)});
+    Row& row = rows.emplace_back(Row{object, level, GetShownName(*object), {}, object->HasBits(NodeBit::Selected)});
     for (BaseTag* tag = object->GetFirstTag(); tag; tag = tag->GetNext()) row.tags.push_back(tag);
     AddRows(rows, object->GetDown(), level + 1);
   }
@@ -162,7 +167,7 @@ class Tree : public QTreeWidget, public DropTarget {
     constexpr Int32 Name = 900;
     BaseObject* const object = item.GetObject();
     String const name = FromQt(item.text(0));
-    if (object && !(object->GetName() == name))
+    if (object && !(GetShownName(*object) == name))
       object->GetDocument()->UserSetParameter(object, DescID(Name), GeData(name));
   }
 

@@ -28,7 +28,10 @@ class Item : public QListWidgetItem {
   // The picture may come later.
   QVariant data(int role) const override {
     BaseMaterial* const material = role == Qt::DecorationRole ? GetMaterial() : nullptr;
-    return material ? QVariant(PictureOf(*material, Look::Scaled(72))) : QListWidgetItem::data(role);
+    if (!material) return QListWidgetItem::data(role);
+    QPixmap picture = PictureOf(*material, Look::Scaled(72));
+    if (picture.isNull()) picture = QPixmap(QSize(1, 1) * Look::Scaled(72)), picture.fill(Qt::transparent);
+    return QIcon(picture);
   }
   BaseLink node;
 };
@@ -40,7 +43,6 @@ class List : public QListWidget, public DropTarget {
     setViewMode(IconMode);
     setMovement(Static);
     setResizeMode(Adjust);
-    setUniformItemSizes(true);
     setIconSize(QSize(1, 1) * Look::Scaled(72));
     setGridSize({Look::Scaled(92), Look::Scaled(98)});
     setWordWrap(false);
