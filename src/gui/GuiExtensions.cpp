@@ -3,10 +3,12 @@
 #include "gui/DistanceDataType.h"
 #include "gui/DistanceGui.h"
 #include "gui/GroupHeaderGui.h"
+#include "gui/HsvGradientGui.h"
 #include "gui/IconsManager.h"
 #include "gui/LinkDescriptionGui.h"
 #include "gui/LinkedFieldGui.h"
 #include "gui/MultilineStaticText.h"
+#include "gui/RenderStampGui.h"
 #include "gui/TimeLimitGui.h"
 #include "plugin/Plugin.h"
 
@@ -14,8 +16,10 @@ void PluginInitialization::RegisterGuiExtensions() {
   Kestal::Nubrix::NubrixPlugin& plugin = *Kestal::Nubrix::getNubrixPlugin();
   plugin.registerNubrixPlugin<IconsManager>();
   plugin.registerNubrixPlugin<Kestal::Nubrix::GroupHeaderGuiData>();
+  plugin.registerNubrixPlugin<Kestal::Nubrix::RenderStampGuiData>();
   plugin.registerNubrixPlugin<DistanceDataTypeClass>();
   plugin.registerNubrixPlugin<DistanceGuiData>();
+  plugin.registerNubrixPlugin<Kestal::Nubrix::HsvGradientGuiData>();
   plugin.registerNubrixPlugin<LinkedFieldGuiData>();
   plugin.registerNubrixPlugin<LinkedLayoutFieldGuiData>();
   plugin.registerNubrixPlugin<Kestal::Nubrix::LinkDescriptionGuiData>();

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "cinema/BaseDocument.h"
-#include "cinema/CustomData.h"
 #include "cinema/Description.h"
 #include "cinema/MaterialPreview.h"
 #include "cinema/NodeTypes.h"
@@ -278,32 +277,14 @@ Bool BaseNubrixMaterial::GetDDescription(GeListNode* node, Description* descript
 // A group with a switch is shown while that is on. Answers the groups whose switch only sets them apart.
 Kestal::Stack<Int32> BaseNubrixMaterial::hideSwitchedGroups(GeListNode* node, Description& description) {
   constexpr Int32 SEPARATES = 0x62706D64;
-  struct Group {
-    Int32 id;
-    bool isHidden;
-  };
-  Kestal::Stack<Group> switched;
   Kestal::Stack<Int32> separated;
   BaseContainer const* const container = getParameters(node);
-  BaseContainer* entry;
-  DescID id, parent;
-  description.BrowseInit();
-  while (description.GetNext(&entry, id, parent)) {
-    if (entry->GetInt32(DescKey::Gui) != DataType::Switch) continue;
-    auto const* const target =
-        static_cast<DescIDData const*>(entry->FindCustomData(DescKey::Switches, Kestal::Nubrix::CustomType::DescId));
-    if (!target) continue;
-    Int32 const group = target->id[0].id;
-    if (entry->GetBool(SEPARATES)) {
-      separated.push_back(group);
-      continue;
-    }
-    bool const isOn = !container || (container->GetBool(id[0].id) && isEnabled(id[0].id, *container));
-    switched.push_back({group, !isOn});
-  }
-  description.BrowseEnd();
-
   Kestal::Nubrix::PanelEntries const entries(description);
-  for (Group const& group : switched) entries.hide(group.id, group.isHidden);
+  for (auto const& [id, group, entry] : entries.getSwitches()) {
+    if (entry->GetBool(SEPARATES))
+      separated.push_back(group);
+    else
+      entries.show(group, !container || (container->GetBool(id) && isEnabled(id, *container)));
+  }
   return separated;
 }

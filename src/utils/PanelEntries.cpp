@@ -1,6 +1,8 @@
 #include "utils/PanelEntries.h"
 
+#include "cinema/CustomData.h"
 #include "conversion/Converter.h"
+#include "utils/CustomTypes.h"
 
 namespace Kestal::Nubrix {
 
@@ -15,6 +17,20 @@ void PanelEntries::set(Int32 id, Int32 key, GeData const& value) const {
 
 void PanelEntries::setName(Int32 id, ::String const& name) const {
   for (Int32 const key : {DescKey::Name, DescKey::ShortName}) set(id, key, name);
+}
+
+Stack<PanelEntries::Switch> PanelEntries::getSwitches() const {
+  Stack<Switch> switches;
+  BaseContainer* entry;
+  DescID id, parent;
+  mDescription.BrowseInit();
+  while (mDescription.GetNext(&entry, id, parent)) {
+    if (entry->GetInt32(DescKey::Gui) != DataType::Switch) continue;
+    if (auto const* const group = static_cast<DescIDData*>(entry->FindCustomData(DescKey::Switches, CustomType::DescId)))
+      switches.push_back({id[0].id, group->id[0].id, entry});
+  }
+  mDescription.BrowseEnd();
+  return switches;
 }
 
 BaseContainer PanelEntries::listLabels(ArrayView<GenericEnumItem const> items) {

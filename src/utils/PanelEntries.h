@@ -2,6 +2,7 @@
 
 #include "cinema/Description.h"
 #include "foundation/ExtendedEnum.h"
+#include "foundation/Stack.h"
 
 namespace Kestal::Nubrix {
 
@@ -18,6 +19,12 @@ class PanelEntries {
   void setName(Int32 id, ::String const& name) const;
   void setChoices(Int32 id, BaseContainer const& labels) const { set(id, DescKey::Choices, labels); }
   template<class Enum> void setChoices(Int32 id) const { setChoices(id, listLabels(enumItems<Enum>())); }
+
+  struct Switch {
+    Int32 id, group;  // the group that it opens
+    BaseContainer* entry;
+  };
+  Stack<Switch> getSwitches() const;
 
  private:
   static BaseContainer listLabels(ArrayView<GenericEnumItem const>);

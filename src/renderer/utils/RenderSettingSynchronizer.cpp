@@ -143,7 +143,8 @@ void RenderSettingSynchronizer::initPropertyDescription(Description& description
     GeData const data = toDescriptionValue(value, guiId);
     if (data.GetType() == DataType::None) return;
     entry->SetData(key, data);
-    if (sliderKey && hasSlider) entry->SetData(sliderKey, data);
+    // A slider may end where the usual values do.
+    if (sliderKey && hasSlider && entry->GetType(sliderKey) == DataType::None) entry->SetData(sliderKey, data);
   };
   if (!isText && !(isLinkedField(guiId) && descriptor->type == PropertyType::Vec3)) {
     write(descriptor->minimum, DescKey::Minimum, DESC_MINSLIDER);
