@@ -64,6 +64,7 @@ void LinkedFieldGui::initializeUiContainer(BaseContainer* entry, IdLevel id, Bas
   data.SetLink(OWNER, node);
   entry->SetContainer(Setting::ResolverData, data);
   entry->SetPointer(Setting::Resolver, reinterpret_cast<void*>(resolver));
+  if (entry->GetType(Setting::Kind) == DataType::None) entry->SetInt32(Setting::Kind, id.dataType);
 }
 
 // --- field

@@ -258,7 +258,9 @@ class DescriptionReader {
           return Fail(value, "a slider needs two numbers");
         entry.SetData(DESC_MINSLIDER, low);
         entry.SetData(DESC_MAXSLIDER, high);
-        entry.SetInt32(DescKey::Gui, real ? GuiId::RealSlider : GuiId::IntegerSlider);
+        // A GUI that the file names has the range for itself.
+        if (entry.GetInt32(DescKey::Gui) == dataType)
+          entry.SetInt32(DescKey::Gui, real ? GuiId::RealSlider : GuiId::IntegerSlider);
         return true;
       }
       case Form::Choices: {

@@ -58,8 +58,12 @@ class PluginGui : public InnerDialog {
     Put(made, [&] {
       if (order.value.GetType() != DataType::None) SetValue(order.value, false);
     });
-    widget->setMinimumSize(Look::Scaled(ToPixels(mGui->CustomGuiWidth())),
-                           Look::Scaled(ToPixels(mGui->CustomGuiHeight())));
+    // As large as its content at least.
+    widget->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Minimum);
+    int const width = Look::Scaled(ToPixels(mGui->CustomGuiWidth()));
+    int const height = Look::Scaled(ToPixels(mGui->CustomGuiHeight()));
+    if (width > widget->minimumSizeHint().width()) widget->setMinimumWidth(width);
+    if (height > widget->sizeHint().height()) widget->setMinimumHeight(height);
   }
   ~PluginGui() override {
     if (mHost && mHost->owner) mData.Free(mHost.get(), mGui);

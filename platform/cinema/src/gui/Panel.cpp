@@ -135,6 +135,8 @@ GeData Panel::ReadValue(PanelItem const& item, Bool& isMixed) const {
     nodes.At(i)->GetParameter(item.id, i == 0 ? value : other);
     if (i > 0) isMixed |= !(other == value);
   }
+  // What was never set is off.
+  if (value.GetType() == DataType::None && item.id[0].dataType == DataType::Switch) return false;
   // Numbers may be stored in another form than they are described.
   Bool const isWhole = value.GetType() == DataType::Integer || value.GetType() == DataType::Integer64;
   return item.id[0].dataType == DataType::Real && isWhole ? GeData(value.GetFloat()) : value;
@@ -383,7 +385,8 @@ PanelControl* Panel::FindControl(DescID const& id, Bool opensGroups) {
   // Opens what lies around it, from the outside.
   std::function<Bool(std::vector<PanelItem> const&)> const open = [&](std::vector<PanelItem> const& items) {
     for (PanelItem const& item : items) {
-      if (item.id == id) return true;
+      auto const isIt = [&](PanelItem const& each) { return each.id == id; };
+      if (isIt(item) || std::ranges::any_of(item.beside, isIt)) return true;
       if (!item.IsGroup() || !open(item.items)) continue;
       mMemory->SetBool(item.id[0].id, true);
       return true;

@@ -14,6 +14,7 @@
 
 PanelHead::PanelHead(QWidget& name)
     : widget(new QWidget), mName(name), mPicture(new QLabel), mType(Look::MakeLabel({})) {
+  widget->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
   auto* const line = new QHBoxLayout(widget);
   line->setContentsMargins(0, 0, 0, Look::Scaled(6));
   line->setSpacing(Look::Scaled(8));

@@ -33,6 +33,7 @@ std::unique_ptr<PanelLine> Panel::MakeLine(PanelItem const& item, Bool leavesRoo
   line->item = item;
   line->leavesRoom = leavesRoom;
   line->widget = new QWidget;
+  line->widget->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Minimum);
   auto* const row = new QHBoxLayout(line->widget);
   row->setContentsMargins(0, 0, 0, 0);
   row->setSpacing(Look::Scaled(Gap));
