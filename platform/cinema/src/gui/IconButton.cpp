@@ -12,17 +12,20 @@
 namespace {
 
 // Entries of the settings.
-constexpr Int32 IsButton = FourCC("butt"), IsToggle = FourCC("togg"), Size = FourCC("size");
+constexpr Int32 IsButton = FourCC("butt"), IsToggle = FourCC("togg"), Size = FourCC("size"), Tip = FourCC("ttip");
+constexpr Int32 HasNoBorder = FourCC("nbrd"), FirstIcon = FourCC("ico1"), SecondIcon = FourCC("ico2");
 
 class IconButton : public Gadget {
  public:
   IconButton(GadgetOrder const& order, QPushButton* button)
       : Gadget(order, button), mButton(button), mSize(Look::Scaled(order.settings.GetInt32(Size, Look::RowHeight))) {
     button->setCheckable(order.settings.GetBool(IsToggle));
-    button->setToolTip(ToQt(order.text));
+    button->setToolTip(ToQt(order.settings.GetString(Tip, order.text)));
     button->setFixedSize(mSize + Look::Scaled(4), mSize);
     button->setIconSize({mSize - Look::Scaled(4), mSize - Look::Scaled(4)});
-    button->setFlat(!order.settings.GetBool(IsButton));
+    button->setFlat(!order.settings.GetBool(IsButton) || order.settings.GetBool(HasNoBorder));
+    for (Int32 const key : {FirstIcon, SecondIcon})
+      if (NodeIcon icon; FindIcon(order.settings.GetInt32(key), icon)) SetPicture(ToQt(icon), key == SecondIcon);
     QObject::connect(button, &QPushButton::clicked, [this](bool isDown) {
       if (mOpenPopup) return mOpenPopup(mPopupUser);
       Report(!mButton->isCheckable() || isDown);
