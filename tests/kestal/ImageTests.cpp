@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <csignal>
+#include <filesystem>
 #include <fstream>
 
 #include "foundation/ImageIterators.h"
@@ -15,11 +17,9 @@ namespace {
 class ImageFiles : public testing::Test {
  protected:
   void SetUp() override { ASSERT_TRUE(Io::createDirs(folder)); }
-  void TearDown() override {
-    for (Io::Path const& file : Io::getFiles(folder, 0, {})) Io::removeFile(file);
-  }
+  void TearDown() override { std::filesystem::remove_all(folder.nativeStr().toUtf8()); }
 
-  Io::Path folder = Io::Path(String::fromUtf8(testing::TempDir())) / Io::Path("kestal-images");
+  Io::Path folder = Io::Path(String::fromUtf8(testing::TempDir() + "kestal-images-" + std::to_string(getpid())));
   TaskProgress progress;
 };
 

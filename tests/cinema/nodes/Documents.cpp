@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <thread>
@@ -321,7 +322,7 @@ TEST(Documents, DamagedFilesAreRefused) {
 
 TEST(Documents, AFailedSaveLeavesTheFormerFile) {
   Document document = Parse(smallScene);
-  std::string const folder = testing::TempDir() + "nubrix-save";
+  std::string const folder = testing::TempDir() + "nubrix-save-" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
   Filename const file((folder + "/scene.cnbd").c_str());
   ASSERT_TRUE(SaveDocument(document.get(), file, 0, 1001026));
@@ -349,7 +350,7 @@ TEST(Documents, AFailedSaveLeavesTheFormerFile) {
 }
 
 TEST(Documents, ASavedDocumentCanBeReadHoweverDeepItIs) {
-  Filename const file((testing::TempDir() + "nubrix-deep.json").c_str());
+  Filename const file((testing::TempDir() + "nubrix-deep-" + std::to_string(getpid()) + ".json").c_str());
   for (auto const [depth, fits] : {std::pair(100, true), {499, true}, {500, false}, {5000, false}}) {
     Document document(BaseDocument::Alloc());
     BaseObject* parent = nullptr;

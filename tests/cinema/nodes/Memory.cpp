@@ -48,7 +48,7 @@ TEST(Memory, ALargeDocumentIsSavedWithoutAndRefusedWithAReason) {
   GTEST_SKIP() << "sanitizers take the address space for themselves";
 #endif
   constexpr Int32 Points = 2'000'000;  // 48 MB
-  std::string const folder = testing::TempDir() + "nubrix-memory";
+  std::string const folder = testing::TempDir() + "nubrix-memory-" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
   Filename const file((folder + "/large.c4d").c_str());
   Document const document(BaseDocument::Alloc());

@@ -1,5 +1,6 @@
 // What the host's shaders answer, without a scene around them unless they need one.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cmath>
 #include <numbers>
@@ -97,7 +98,7 @@ TEST_F(ShaderTest, BitmapsRepeatAndStartAtTheTop) {
   bitmap->Init(2, 2);
   bitmap->SetPixel(0, 0, 255, 0, 0);
   bitmap->SetPixel(1, 1, 0, 0, 255);
-  std::string const file = testing::TempDir() + "nubrix-shader.png";
+  std::string const file = testing::TempDir() + "nubrix-shader-" + std::to_string(getpid()) + ".png";
   ASSERT_EQ(bitmap->Save(Filename(file.c_str()), 9001, nullptr, SAVEBIT(0)), 1);
   BaseBitmap::Free(bitmap);
   std::string const shader = R"({ "type": 5833, "params": { "1002": 0, "1000": { "file": ")";
