@@ -1,4 +1,4 @@
-#include <chrono>
+#include <ctime>
 #include <map>
 
 #include "cinema/AttributePanel.h"
@@ -103,13 +103,19 @@ bool isSame(GeData const& a, GeData const& b) {
   return std::abs(a.GetFloat() - b.GetFloat()) <= 1e-9 * std::max(1.0, std::abs(b.GetFloat()));
 }
 
+// In milliseconds. The clock on the wall would tell how busy the machine is.
+long getWorkingTime() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return time.tv_sec * 1000 + time.tv_nsec / 1000000;
+}
+
 TEST_F(Panels, StandAtOnceAndHaveAControlForEverything) {
   forEachPanel([&](BaseList2D& node) {
-    using namespace std::chrono;
-    auto const start = steady_clock::now();
+    auto const start = getWorkingTime();
     ActiveObjectManager_SetObject(OBJECTS, nullptr, 0, {});
     ActiveObjectManager_SetObject(OBJECTS, &node, 0, {});
-    auto const time = duration_cast<milliseconds>(steady_clock::now() - start).count();
+    auto const time = getWorkingTime() - start;
     if (time > 100) shortcomings += name + " needs " + std::to_string(time) + " ms\n";
     for (Row const& row : std::vector(panel->GetRows()))
       if (!row.hidden && !panel->Reveal(row.id)) complain(row.name.ToUtf8(), row, "there is no control for it");
