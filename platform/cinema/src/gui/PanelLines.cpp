@@ -1,7 +1,9 @@
 // One parameter of a panel: its label, its control, and the texture behind it.
+#include <QEvent>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QPointer>
+#include <algorithm>
 #include <map>
 
 #include "cinema/BaseList2D.h"
@@ -23,6 +25,23 @@ std::map<std::pair<Int32, Int32>, BaseContainer> gKeptData;
 Bool HasOwnText(PanelItem const& item) {
   return item.id[0].dataType == DataType::StaticText || item.settings.GetInt32(DescKey::Columns) > 1;
 }
+
+// A paragraph is as high as its text in the width that it has; Qt only guesses that.
+class TextHeight : public QObject {
+ public:
+  explicit TextHeight(QLabel& text) : QObject(&text) {
+    text.setAlignment(Qt::AlignLeft | Qt::AlignVCenter);
+    text.installEventFilter(this);
+  }
+
+ private:
+  bool eventFilter(QObject* target, QEvent* event) override {
+    auto& text = static_cast<QLabel&>(*target);
+    if (event->type() == QEvent::Resize)
+      text.setFixedHeight(std::max(Look::Scaled(Look::RowHeight), text.heightForWidth(text.width())));
+    return false;
+  }
+};
 
 Int32 UsualGui(Int32 dataType) { return Description::GetDefaults(dataType).GetInt32(DescKey::Gui); }
 
@@ -50,15 +69,20 @@ std::unique_ptr<PanelLine> Panel::MakeLine(PanelItem const& item, Bool leavesRoo
     row->addWidget(label, 0, Qt::AlignTop);
   }
 
-  // Textures stand below each other at the end of the lines.
+  // Textures stand below each other at the end of the lines; a check box leaves the room to what it switches.
   Bool const isButton = dataType == DataType::Button;
+  Bool const hasSwitched =
+      dataType == DataType::Switch && !item.beside.empty() && item.beside.front().settings.GetBool(DescKey::Beside);
   if (PanelControl* const control = AddControl(*line, line->item)) {
     control->label = label;
-    row->addWidget(control->gadget->widget, !isButton);
+    row->addWidget(control->gadget->widget, !isButton && !hasSwitched);
   }
   for (PanelItem const& beside : line->item.beside)
-    if (PanelControl* const control = AddControl(*line, beside))
-      row->addWidget(control->gadget->widget, beside.id[0].dataType == DataType::Switch);
+    if (PanelControl* const control = AddControl(*line, beside)) {
+      Bool const isWhole = beside.settings.GetBool(DescKey::Beside);
+      row->addWidget(control->gadget->widget, isWhole || beside.id[0].dataType == DataType::Switch);
+      if (isWhole) control->gadget->widget->setToolTip(ToQt(beside.settings.GetString(DescKey::Name)));
+    }
   if (isButton) row->addStretch(1);
   if (leavesRoom && !item.HasSlot() && !isWide) row->addSpacing(Look::Scaled(Look::SlotWidth + Gap));
   return line;
@@ -88,6 +112,7 @@ PanelControl* Panel::AddControl(PanelLine& line, PanelItem const& item) {
     gadget = MakeGadget(order);
   }
   if (!gadget) return nullptr;
+  if (gadget->kind == GadgetKind::Paragraph) new TextHeight(static_cast<QLabel&>(*gadget->widget));
   PanelControl& control = line.controls.emplace_back(PanelControl{item, std::move(gadget)});
   control.shown = order.value;
   if (isMixed) control.shown = {};  // will be shown as that
