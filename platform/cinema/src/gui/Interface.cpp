@@ -56,7 +56,8 @@ void StartInterface() {
   if (!gIsOwner) return;
   // Without a screen Qt draws into memory. It refers to the arguments as long as the application lives.
   static char name[] = "cinemahost", platform[] = "-platform", offscreen[] = "offscreen";
-  static char* arguments[] = {name, platform, offscreen, nullptr};
+  static char* arguments[4];
+  std::ranges::copy(std::initializer_list<char*>{name, platform, offscreen, nullptr}, arguments);  // it takes some out
   bool const hasScreen = HasVariable("DISPLAY") || HasVariable("WAYLAND_DISPLAY") || HasVariable("QT_QPA_PLATFORM");
   static int count;
   count = hasScreen ? 1 : 3;

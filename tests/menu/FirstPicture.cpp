@@ -1,0 +1,108 @@
+// What whoever tries the renderer does first, with mouse and keyboard alone.
+#include <QListWidget>
+#include <QTreeWidget>
+
+#include "cinema/AttributePanel.h"
+#include "cinema/BaseBitmap.h"
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseDraw.h"
+#include "cinema/BaseObject.h"
+#include "cinema/CommandData.h"
+#include "cinema/Desktop.h"
+#include "cinema/HostScript.h"
+#include "cinema/RenderData.h"
+#include "cinema/RenderDocument.h"
+#include "menu/DeskHand.h"
+#include "support/RunningPlugin.h"
+
+namespace {
+
+constexpr Int32 Renderer = 1030480;
+
+class MainWindow : public RunningPlugin {
+ protected:
+  void SetUp() override {
+    Start({.renderer = Renderer});
+    host->Attach(CinemaPluginEntry, SOURCE_DIR);
+    host->Launch();
+    ShowDesktop();
+    host->Pump();
+    window = DeskHand::FindWindow("Untitled");
+    ASSERT_TRUE(window);
+  }
+  bool Choose(char const* path) { return DeskHand::ChooseMenu(*window, path); }
+  bool Enter(Int32 id, GeData const& value) {
+    AttributePanel& panel = *GetAttributeManager();
+    return panel.Reveal(DescID(id)) && panel.Enter(DescID(id), value);
+  }
+  // From one place in the view to another.
+  void Drag(QPointF from, QPointF by) {
+    QWidget& view = *window->findChild<QWidget*>("view");
+    constexpr int Steps = 5;
+    Hand::Move(view, int(from.x()), int(from.y()));
+    Hand::Press(view, int(from.x()), int(from.y()));
+    for (int i = 1; i <= Steps; ++i) {
+      QPointF const at = from + by * i / Steps;
+      Hand::Move(view, int(at.x()), int(at.y()));
+      host->Pump();
+    }
+    QPointF const end = from + by;
+    Hand::Release(view, int(end.x()), int(end.y()));
+    host->Pump();
+  }
+
+  QWidget* window = nullptr;
+};
+
+Float MeanOf(BaseBitmap const& picture) {
+  Float sum = 0;
+  for (Int32 y = 0; y < picture.GetHeight(); ++y)
+    for (Int32 x = 0; x < picture.GetWidth(); ++x) {
+      Int32 r, g, b;
+      picture.GetPixel(x, y, r, g, b);
+      sum += (r + g + b) / 3.0;
+    }
+  return sum / picture.GetWidth() / picture.GetHeight();
+}
+
+}
+
+TEST_F(MainWindow, MakesRendersAndSavesALitGlassBallOnAFloor) {
+  constexpr Int32 Refraction = 20003, Roughness = 20208, BloomAndGlare = 2631, Passes = 2501;
+  BaseDocument& document = *GetActiveDocument();
+  ASSERT_TRUE(Choose("Create/Floor"));
+  ASSERT_TRUE(Choose("Create/Sphere"));
+  BaseObject& ball = *document.GetActiveObject();
+  BaseDraw const& view = *document.GetActiveView();
+  Vector const middle = view.WorldToScreen(ball.GetMg().offset), above = view.WorldToScreen(Vector(0, 40, 0));
+  Vector const top = view.WorldToScreen(Vector(0, 100, 0));
+  Drag({above.x, above.y}, {top.x - middle.x, top.y - middle.y});
+  EXPECT_NEAR(ball.GetMg().offset.y, 100, 15);  // by the arrow that points up
+  EXPECT_NEAR(ball.GetMg().offset.x, 0, 1e-6);
+
+  ASSERT_TRUE(Choose("Nubrix/Physical Material"));
+  EXPECT_TRUE(Enter(Refraction, GeData(true)));
+  EXPECT_TRUE(Enter(Roughness, GeData(0.0)));
+  ASSERT_TRUE(Choose("Edit/Assign to Selected Objects"));
+  ASSERT_TRUE(Choose("Nubrix/Nubrix Sky"));
+
+  ASSERT_TRUE(DeskHand::ClickRow(*window->findChild<QTreeWidget*>("document"), "Nubrix"));
+  EXPECT_TRUE(Enter(Passes, GeData(3)));
+  EXPECT_TRUE(Enter(BloomAndGlare, GeData(true)));
+
+  BaseContainer const& settings = *document.GetActiveRenderData()->GetFirstVideoPost()->GetDataInstance();
+  ASSERT_EQ(settings.GetInt32(Passes), 3);
+  EXPECT_TRUE(settings.GetBool(BloomAndGlare));
+
+  ASSERT_TRUE(Choose("Render/Render to Picture Viewer"));
+  ASSERT_TRUE(host->PumpUntil([] { return !CheckIsRunning(3); }, 60000));
+  QWidget* const viewer = DeskHand::FindWindow("Picture Viewer");
+  ASSERT_TRUE(viewer);
+  Filename const file((folder / "ball.png").c_str());
+  HostScript::Get().Answer(Ask::File, GeData(file));
+  host->PumpUntil([] { return false; }, 300);
+  ASSERT_TRUE(DeskHand::ChooseMenu(*viewer, "File/Save Picture As…"));
+  AutoAlloc<BaseBitmap> picture;
+  ASSERT_EQ(picture->Init(file), 1);
+  EXPECT_GT(MeanOf(*picture), 20);
+}
