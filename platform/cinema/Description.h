@@ -28,6 +28,7 @@ constexpr Int32 Shows = 8004;  // Int32: the parameter that this one shows in an
 constexpr Int32 Preset = 8005;  // Bool: choosing it sets other parameters, which count from then on
 constexpr Int32 Open = 8002, Last = 8006;  // Bool, of groups: starts unfolded; stands below all others
 constexpr Int32 Columns = 8003;            // Int32, of groups: check boxes beside each other
+constexpr Int32 Beside = 8007;             // Bool: stands in the line of the one before, without a label
 }
 // the plug-in's GUIs use 1000 to 1002, 9998, 9999, 10000 and up; it marks separators with 0x62706D64
 

@@ -86,7 +86,7 @@ void adaptToSettings(PanelEntries const& entries, BaseContainer const& c, BaseDo
   for (auto const& [group, material] : ENVIRONMENT_MAPPINGS)
     entries.hide(group, !c.GetLink(material, document, NodeType::Material));
 
-  for (PanelEntries::Switch const& each : entries.getSwitches()) entries.show(each.group, c.GetBool(each.id));
+  entries.followSwitches(c);
   entries.hide(AdaptiveGroups);
   if (BaseContainer* const modes = entries.getChoices(DenoiseMode)) modes->Remove(GatherData);
 }

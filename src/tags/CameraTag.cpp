@@ -23,6 +23,7 @@
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "tags/CameraParameters.h"
 #include "utils/DocumentUtils.h"
+#include "utils/PanelEntries.h"
 
 namespace Kestal::Nubrix {
 
@@ -203,6 +204,8 @@ class CameraTag : public NubrixNodePlugin<CameraTag, TagData, TagType::Camera> {
 
   Bool GetDDescription(GeListNode* node, Description* description, DESCFLAGS_DESC& flags) override {
     if (!description || !description->LoadDescription(PLUGIN_ID)) return false;
+    if (BaseContainer const* const c = node ? static_cast<BaseTag*>(node)->GetDataInstance() : nullptr)
+      PanelEntries(*description).followSwitches(*c);
     handleExtendedDescription(description);
     flags |= DESCFLAGS_DESC::Loaded;
     return TagData::GetDDescription(node, description, flags);

@@ -66,7 +66,8 @@ Bool CompositingTag::GetDDescription(GeListNode* node, Description* description,
     String text;
     for (uint32_t const id : GetObjectBufferIDs(static_cast<BaseTag*>(node)).ids)
       text += (text.IsEmpty() ? String() : String(", ")) + IntToString(id);
-    Kestal::Nubrix::PanelEntries(*description).set(Parameter::AllBuffers, DescKey::Name, text);
+    if (!text.IsEmpty())
+      Kestal::Nubrix::PanelEntries(*description).set(Parameter::AllBuffers, DescKey::Name, text);
   }
   Kestal::Nubrix::handleExtendedDescription(description);
   flags |= DESCFLAGS_DESC::Loaded;

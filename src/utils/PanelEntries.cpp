@@ -33,6 +33,10 @@ Stack<PanelEntries::Switch> PanelEntries::getSwitches() const {
   return switches;
 }
 
+void PanelEntries::followSwitches(BaseContainer const& parameters) const {
+  for (Switch const& each : getSwitches()) show(each.group, parameters.GetBool(each.id));
+}
+
 BaseContainer PanelEntries::listLabels(ArrayView<GenericEnumItem const> items) {
   BaseContainer labels;
   for (GenericEnumItem const& item : items) {

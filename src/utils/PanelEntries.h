@@ -25,6 +25,7 @@ class PanelEntries {
     BaseContainer* entry;
   };
   Stack<Switch> getSwitches() const;
+  void followSwitches(BaseContainer const& parameters) const;  // hides the groups of those that are off
 
  private:
   static BaseContainer listLabels(ArrayView<GenericEnumItem const>);

@@ -61,6 +61,7 @@ constexpr Member kMembers[] = {{"name", DescKey::Name, Form::Text},
                                {"shows", DescKey::Shows, Form::Number},
                                {"preset", DescKey::Preset, Form::Switch},
                                {"ownline", DescKey::OwnLine, Form::Switch},
+                               {"beside", DescKey::Beside, Form::Switch},
                                {"open", DescKey::Open, Form::Switch},  // of groups
                                {"last", DescKey::Last, Form::Switch},
                                {"columns", DescKey::Columns, Form::Number}};

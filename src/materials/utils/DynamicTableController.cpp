@@ -39,6 +39,8 @@ void DynamicTableController::addCell(Description& description, int row, DescGene
     entry.SetString(DescKey::ShortName, column.label + number);
   } else if (&column == &mColumns[0]) {
     entry.SetString(DescKey::Name, row < 9 ? number + " " : number);  // all equally wide
+  } else {
+    entry.SetString(DescKey::Name, entry.GetString(DescKey::Name) + " " + number);
   }
   description.AddParameter(IdLevel{column.getId(row), column.dataType, 0}, entry, mGroupId);
 }

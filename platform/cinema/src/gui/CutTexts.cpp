@@ -2,6 +2,7 @@
 
 #include <QAbstractButton>
 #include <QAbstractSpinBox>
+#include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
@@ -17,8 +18,10 @@ QString FindCutText(QWidget const& widget) {
   };
   if (auto const* const label = qobject_cast<QLabel const*>(&widget))
     return !label->wordWrap() && isWide(label->text(), label->contentsRect().width()) ? label->text() : QString();
+  if (auto const* const box = qobject_cast<QCheckBox const*>(&widget))
+    return box->sizeHint().width() > box->width() ? box->text() : QString();
   if (auto const* const button = qobject_cast<QAbstractButton const*>(&widget))
-    return button->sizeHint().width() > button->width() ? button->text() : QString();
+    return isWide(button->text(), button->width()) ? button->text() : QString();
   if (auto const* const choice = qobject_cast<QComboBox const*>(&widget)) {
     int const room = choice->width() - (choice->sizeHint().width() - choice->contentsRect().width());
     for (int i = 0; i < choice->count() && choice->sizeHint().width() > choice->width(); ++i)

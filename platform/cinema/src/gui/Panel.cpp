@@ -304,7 +304,7 @@ std::unique_ptr<PanelLine> Panel::MakeGroup(PanelItem const& item, int level) {
   auto line = std::make_unique<PanelLine>();
   PanelLine* const made = line.get();
   line->item = {.id = item.id, .group = item.group, .settings = item.settings, .beside = item.beside};
-  line->isOn = !item.isHidden;
+  line->isOn = IsOn(item);
   RememberStart(item, level);
   Look::FoldedGroup const group = Look::MakeGroup(
       item.settings.GetString(DescKey::Name), level, false,
@@ -340,12 +340,18 @@ void Panel::RememberStart(PanelItem const& item, int level) {
   mMemory->SetBool(item.id[0].id, item.settings.GetBool(DescKey::Open, isUsual));
 }
 
+// By its switch, when it has one.
+Bool Panel::IsOn(PanelItem const& group) const {
+  Bool isMixed = false;
+  return !group.isHidden && (group.beside.empty() || ReadValue(group.beside.front(), isMixed).GetBool());
+}
+
 void Panel::UpdateGroup(PanelLine& line, PanelItem const& item, int level) {
-  Bool const isOn = !item.isHidden;
+  Bool const isOn = IsOn(item);
   if (isOn && !line.isOn) mMemory->SetBool(item.id[0].id, true);  // whoever switches it on wants to see it
   line.isOn = isOn;
-  line.isOpen = isOn && mMemory->GetBool(item.id[0].id);
-  line.fold(line.isOpen, isOn);
+  line.isOpen = !item.isHidden && mMemory->GetBool(item.id[0].id);
+  line.fold(line.isOpen, !item.isHidden);
   if (line.isOpen) Arrange(*line.content, line.lines, item.items, level + 1);
 }
 

@@ -73,6 +73,7 @@ class Panel : public GadgetOwner {
   std::unique_ptr<PanelLine> MakeGroup(PanelItem const& item, int level);
   void UpdateGroup(PanelLine& line, PanelItem const& item, int level);
   void RememberStart(PanelItem const& item, int level);
+  Bool IsOn(PanelItem const& group) const;
   PanelControl* AddControl(PanelLine& line, PanelItem const& item);  // null: there is none for it
   void ShowValues(PanelLine& line);
   void ForgetShown(Gadget const& gadget);

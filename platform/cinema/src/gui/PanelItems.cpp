@@ -54,6 +54,10 @@ class Reader {
   }
   // A texture stands at the end of the line of what it colours.
   static PanelItem* FindLineFor(PanelItem const& item, PanelItem& around) {
+    if (item.settings.GetBool(DescKey::Beside) && !around.items.empty()) {
+      PanelItem& line = around.items.back();
+      if (!line.IsGroup() && line.isHidden == item.isHidden) return &line;
+    }
     if (!item.settings.GetBool(DescKey::TakesShaders) || item.settings.GetBool(DescKey::OwnLine)) return nullptr;
     auto const takesTexture = [&](PanelItem const& line) {
       Int32 const type = line.id[0].dataType;
@@ -91,7 +95,9 @@ class Reader {
 }
 
 Bool PanelItem::HasSlot() const {
-  return !IsGroup() && !beside.empty() && beside.front().settings.GetBool(DescKey::TakesShaders);
+  if (IsGroup() || beside.empty()) return false;
+  BaseContainer const& settings = beside.front().settings;
+  return settings.GetBool(DescKey::TakesShaders) && !settings.GetBool(DescKey::Beside);
 }
 
 // The switch of a group can be seen while the group itself is hidden.
