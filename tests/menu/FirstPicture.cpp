@@ -68,7 +68,7 @@ Float MeanOf(BaseBitmap const& picture) {
 }
 
 TEST_F(MainWindow, MakesRendersAndSavesALitGlassBallOnAFloor) {
-  constexpr Int32 Refraction = 20003, Roughness = 20208, BloomAndGlare = 2631, Passes = 2501;
+  constexpr Int32 Refraction = 20003, Roughness = 20208, BloomAndGlare = 2631, Exposure = 2603, Passes = 2501;
   BaseDocument& document = *GetActiveDocument();
   ASSERT_TRUE(Choose("Create/Floor"));
   ASSERT_TRUE(Choose("Create/Sphere"));
@@ -88,6 +88,7 @@ TEST_F(MainWindow, MakesRendersAndSavesALitGlassBallOnAFloor) {
 
   ASSERT_TRUE(DeskHand::ClickRow(*window->findChild<QTreeWidget*>("document"), "Nubrix"));
   EXPECT_TRUE(Enter(Passes, GeData(3)));
+  EXPECT_TRUE(Enter(Exposure, GeData(-5.0)));  // daylight
   EXPECT_TRUE(Enter(BloomAndGlare, GeData(true)));
 
   BaseContainer const& settings = *document.GetActiveRenderData()->GetFirstVideoPost()->GetDataInstance();
@@ -104,5 +105,6 @@ TEST_F(MainWindow, MakesRendersAndSavesALitGlassBallOnAFloor) {
   ASSERT_TRUE(DeskHand::ChooseMenu(*viewer, "File/Save Picture As…"));
   AutoAlloc<BaseBitmap> picture;
   ASSERT_EQ(picture->Init(file), 1);
-  EXPECT_GT(MeanOf(*picture), 20);
+  EXPECT_GT(MeanOf(*picture), 30);
+  EXPECT_LT(MeanOf(*picture), 225);
 }
