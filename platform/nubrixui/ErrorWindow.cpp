@@ -45,7 +45,10 @@ void ErrorWindow::show() {
   if (!Ui::getApplicationContext() || !qobject_cast<QApplication*>(QCoreApplication::instance())) return;
   if (!mView) mView = new ErrorView(*this);
   mView->refresh();
+  if (mView->isVisible()) return;
+  QWidget* const active = QApplication::activeWindow();
   mView->show();
+  if (active) active->activateWindow();  // some desktops activate whatever appears
 }
 
 void ErrorWindow::closeView() { delete std::exchange(mView, nullptr); }
