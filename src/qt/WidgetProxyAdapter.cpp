@@ -20,7 +20,10 @@ bool FilterEventHandler::eventFilter(QObject*, QEvent* event) {
   return false;
 }
 
-WidgetProxyAdapter::WidgetProxyAdapter(QWidget* widget) {
+WidgetProxyAdapter::WidgetProxyAdapter(QWidget* widget)
+    : mMouse(std::make_unique<QPointingDevice>(
+          "Host", 0, QInputDevice::DeviceType::Mouse, QPointingDevice::PointerType::Generic,
+          QInputDevice::Capability::Position | QInputDevice::Capability::Scroll, 1, 3)) {
   if (widget) setWidget(widget);
 }
 WidgetProxyAdapter::~WidgetProxyAdapter() { setWidget(nullptr); }
@@ -109,8 +112,7 @@ void WidgetProxyAdapter::sendMouseEvent(QWidget& target, QEvent::Type type, Pixe
                                         Qt::MouseButton button, Qt::MouseButtons buttons,
                                         Qt::KeyboardModifiers modifiers) {
   QPoint const local = mapTo(target, position);
-  QMouseEvent event(type, local, target.mapToGlobal(local), button, buttons, modifiers,
-                    QPointingDevice::primaryPointingDevice());
+  QMouseEvent event(type, local, target.mapToGlobal(local), button, buttons, modifiers, mMouse.get());
   QCoreApplication::sendEvent(&target, &event);
 }
 
@@ -152,8 +154,7 @@ void WidgetProxyAdapter::mouseWheel(Pixel const& position, int delta) {
   QWidget* const target = getChildAt(position);
   if (!target) return;
   QWheelEvent event(mapTo(*target, position), QPointF(position.x, position.y), QPoint(), QPoint(0, delta), Qt::NoButton,
-                    Qt::NoModifier, Qt::NoScrollPhase, false, Qt::MouseEventNotSynthesized,
-                    QPointingDevice::primaryPointingDevice());
+                    Qt::NoModifier, Qt::NoScrollPhase, false, Qt::MouseEventNotSynthesized, mMouse.get());
   QCoreApplication::sendEvent(target, &event);
 }
 

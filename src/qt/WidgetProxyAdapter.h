@@ -2,6 +2,7 @@
 
 #include <QEvent>
 #include <QPointer>
+#include <QPointingDevice>
 #include <QWidget>
 #include <QWindow>
 
@@ -57,6 +58,8 @@ class WidgetProxyAdapter : public Noncopyable {
   void setHoveredWidget(QWidget*, Pixel const&);
   void setFocusedWidget(QWidget*);
 
+  // Qt finds double clicks by what its first mouse did last: in a host that is Qt's, too, that must stay the user's.
+  std::unique_ptr<QPointingDevice> const mMouse;
   QPointer<QWidget> mWidget, mPressedWidget, mFocusedWidget, mHoveredWidget;
   bool mFocusEnabled = false;
   std::unique_ptr<FilterEventHandler> mEventFilter;

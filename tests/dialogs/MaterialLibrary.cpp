@@ -6,6 +6,7 @@
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
+#include "cinema/CommandData.h"
 #include "cinema/Desktop.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/HostScript.h"
@@ -156,11 +157,22 @@ TEST_F(LibraryWindow, ItsMenuAddsAMaterialAndFindsWhatHasIt) {
   choose("Select objects with this material");
   EXPECT_EQ(document->GetActiveObject(), cube);
 
-  // So does the keyboard.
-  EXPECT_TRUE(user().Mouse(AREA, first.x(), first.y()));
+  // So do a double click and the keyboard.
+  EXPECT_TRUE(user().Mouse(AREA, first.x(), first.y(), 1, {}, true));
+  EXPECT_EQ(countMaterials(), 3);
   script.Key(Key::Enter);
   host->Pump();
-  EXPECT_EQ(countMaterials(), 3);
+  EXPECT_EQ(countMaterials(), 4);
+}
+
+TEST_F(LibraryWindow, OpensFromTheMenu) {
+  dialog.reset();
+  ASSERT_TRUE(CallCommand(WINDOW));
+  for (int i = 0; i < 100 && !user().Exists(AREA); ++i) user().Wait(10);
+  EXPECT_TRUE(user().Exists(AREA));
+  EXPECT_TRUE(CallCommand(WINDOW));
+  user().CloseWindow();
+  EXPECT_FALSE(user());
 }
 
 TEST_F(LibraryWindow, EveryMaterialIsWhole) {
