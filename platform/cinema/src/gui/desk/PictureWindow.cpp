@@ -171,10 +171,11 @@ class Window : public QWidget {
       }
       mHistory->setCurrentRow(chosen);
     }
+    bool const isRendering = CheckIsRunning(3);
     for (std::size_t i = 0; i < mFrames.size(); ++i) {
       BaseBitmap const* const picture = GetPicture(static_cast<BaseList2D*>(mFrames[i].node.ForceGetLink()));
       bool const isShown = int(i) == mHistory->currentRow();
-      bool const isLive = isShown && CheckIsRunning(3);
+      bool const isLive = isShown && (isRendering || mWasRendering);
       if (!picture || (picture->GetChangeCount() == mFrames[i].change && !isLive && isSame)) continue;
       mFrames[i].change = picture->GetChangeCount();
       QImage const image = ToScreen(*picture);
@@ -183,6 +184,7 @@ class Window : public QWidget {
       if (isShown) Show(image);
     }
     if (mFrames.empty()) Show(QImage());
+    mWasRendering = isRendering;
   }
 
   void Show() {
@@ -213,6 +215,7 @@ class Window : public QWidget {
   QLabel* mState;
   std::vector<Frame> mFrames;
   bool mFollows = true;  // the newest
+  bool mWasRendering = false;
   HostTimer mTimer;
 };
 
