@@ -1,6 +1,7 @@
 #pragma once
 
 #include "dataobjects/GeometryObjects.h"
+#include "foundation/AutoPtr.h"
 #include "foundation/Stack.h"
 #include "nubrixcore/Types.h"
 
@@ -21,8 +22,8 @@ template<class T> struct MeshView {
 };
 
 struct Triangle {
-  uint16_t materialId = 0xFFFF;  // none
-  int vertex[3] = {-1, -1, -1}, normal[3] = {-1, -1, -1};
+  uint16_t materialId = 0xFFFF;                                             // none
+  int vertex[3] = {-1, -1, -1}, normal[3] = {-1, -1, -1};                   // normal -1: the face's
   uint8_t edgeVisible[3] = {1, 1, 1};                                       // flag i: edge opposite corner i
   Stack<StaticArray<int, 3>, HybridAllocator<StaticArray<int, 3>, 2>> uvw;  // one triple per channel
 };
@@ -66,26 +67,43 @@ class IMesh {
   virtual bool hasChangingTopology() const = 0;
 };
 
+// Opening reads the table of contents only; a snapshot is read when it is asked for, by any thread. What the file holds
+// was checked by then: its indices lie inside their lists.
 class IMeshFile : public IMesh {
  public:
-  static AutoPtr<IMeshFile> create(Path const&, int axisConvention = 1);  // null only when out of memory
+  // Null only when out of memory. Axes are left-handed with y up (1); there is no other convention yet.
+  static AutoPtr<IMeshFile> create(Path const&, int axisConvention = 1);
   virtual Path getPath() const = 0;
-  virtual bool isUsable() const = 0;  // false for a missing or damaged file
-  virtual String getErrorText() const = 0;
-  virtual bool write(IMesh const& source) = 0;  // creates or replaces the file
+  virtual bool isUsable() const = 0;        // false for a missing or damaged file
+  virtual String getErrorText() const = 0;  // why not, or why the last reading or writing failed; names the file
+  // Creates or replaces the file, whole or not at all. Asks for the snapshots in order, once each, on this thread.
+  virtual bool write(IMesh const& source) = 0;
+  virtual int getMaterialCount() const = 0;   // the largest id of all snapshots + 1
+  virtual bool hasBareTriangles() const = 0;  // some have no material
 };
 
 }
 
-// a concrete class in spite of its name
-class IMeshToIGeometryGroupLoader {
+struct PackedMesh;
+class MeshRecords;
+
+// A concrete class in spite of its name: moments of a mesh become an object that the core renders. Slots are the
+// object's motion samples; callers fill slot 0. The scale is for positions, never for normals.
+class IMeshToIGeometryGroupLoader : public Noncopyable {
  public:
   explicit IMeshToIGeometryGroupLoader(int axisConvention);
   ~IMeshToIGeometryGroupLoader();
-  bool loadTimeStep(Io::IMesh const&, int sample, int slot, float scale);  // callers pass slot 0
+  // False: the mesh has no such sample, or it cannot be read. The slot is empty then.
+  bool loadTimeStep(Io::IMesh const&, int sample, int slot, float scale);
+  // Amount 0: the first, 1: the second. Samples that differ in more than their shape do not blend: the nearer one
+  // counts.
   bool loadTimeStepWithBlending(Io::IMesh const&, int first, int second, int slot, float amount, float scale);
-  Io::IMeshSnapshot& asSnapshot(int slot);
+  Io::IMeshSnapshot& asSnapshot(int slot);           // made now, and valid until the next call
   EntityHolder<IGeometryObject> outputIntoObject();  // TriangleObject, or HairObject for a file with hairs only
+
+ private:
+  Stack<PackedMesh> mSlots;
+  AutoPtr<MeshRecords> mRecords;
 };
 
 }
