@@ -120,10 +120,12 @@ std::shared_ptr<ShownPicture> PictureFetcher::prepare(PictureOrder const& order)
   if (order.max.x > picture->frameSize.x || order.max.y > picture->frameSize.y || part.x < 1 || part.y < 1)
     return picture;
 
-  // A few of the picture's pixels for each on the screen are enough to look smooth.
-  constexpr float TAKEN = 0.67f;
-  int const step =
-      std::max(1, int(TAKEN * std::min(float(part.x) / float(order.size.x), float(part.y) / float(order.size.y))));
+  // Several of the picture's pixels for each on the screen look smooth; while others come soon, one has to do.
+  bool const isRendering = bool(mCore.getStats().getProgress());
+  float const ratio =
+      std::min(float(part.x) / float(order.size.x), float(part.y) / float(order.size.y)) / (isRendering ? 1 : 2);
+  constexpr float ROUNDING = 0.05f;  // sizes on the screen are whole numbers
+  int const step = std::max(1, int(ratio + ROUNDING));
   FrameRegion const region{{order.min.x, picture->frameSize.y - order.max.y},
                            {order.max.x, picture->frameSize.y - order.min.y}};
   RegionPreview<Rgb> const preview = frame.readPreview(order.channel, step, DISPLAY_FLAGS, region);

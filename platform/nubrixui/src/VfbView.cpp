@@ -206,6 +206,7 @@ void VfbView::renderBegan() {
 
 void VfbView::renderEnded() {
   mIsStopping = false;
+  mFetcher.refresh();  // finer than while it ran
   bool const isKept = mCore.getSettings().get(Setting::KeepHistory).toBool() && mCore.getFrameBuffer().hasImage() &&
                       mCore.getUserStopState() != UserStopState::Cancelled;
   if (isKept) mHistoryPanel->add(mCanvas->getOverview());
