@@ -54,8 +54,9 @@ Pos getVertex(ObjectView const& view, int index, float time) {
 
 // Interpolated normal of the corners in object space; corners without a normal of their own take the face's.
 Dir getShadingNormal(ObjectView const& view, int primitive, float u, float v, float time, Dir const& faceNormal) {
+  if (view.normals.empty() || view.normals[0].empty()) return faceNormal;  // no look at a triangle far off in memory
   TriangleObject::Triangle const& triangle = view.triangles[primitive];
-  if (view.normals.empty() || (triangle.normal[0] & triangle.normal[1] & triangle.normal[2]) == -1) return faceNormal;
+  if ((triangle.normal[0] & triangle.normal[1] & triangle.normal[2]) == -1) return faceNormal;
   TimeStep step(time, view.normals.size());
   uint32_t count = uint32_t(view.normals[0].size());
   Dir corners[3];

@@ -220,28 +220,24 @@ bool Lights::getEmitter(Pos const& origin, OpaqueHandle const& receiver, Dir con
   return true;
 }
 
-int Lights::getBackground(Pos const& origin, OpaqueHandle const& receiver, CameraSample const& camera, Ray const& ray,
-                          RayType type, int depth, Sampler& sampler, LightHit (&out)[MAX_BACKGROUNDS]) const {
+void Lights::getBackground(Pos const& origin, OpaqueHandle const& receiver, CameraSample const& camera, Ray const& ray,
+                           RayType type, int depth, Sampler& sampler, BackgroundHits& hits) const {
   State const& s = *mState;
-  int count = int(std::min(s.evenSkies.size(), size_t(MAX_BACKGROUNDS)));
-  std::copy_n(s.evenSkies.begin(), count, out);
-  if (!s.getFarCount()) return count;
+  for (LightHit const& sky : s.evenSkies) hits.add(sky);
+  if (!s.getFarCount()) return;
   float const total = type == RayType::direct ? 1 : s.getChoice(origin).total;
   for (auto const& environment : s.environments) {
-    if (count == MAX_BACKGROUNDS) break;
     Rgb radiance = environment.light->getRadiance(camera, ray, type, depth, sampler);
     if (radiance == Rgb()) continue;
     float density = PI * environment.light->getMeanRadiance() / total * environment.light->getDensity(ray.direction);
-    out[count++] = {radiance, density, environment.groups, true};
+    hits.add({radiance, density, environment.groups, true});
   }
   for (SunLight const& sun : s.suns) {
-    if (count == MAX_BACKGROUNDS) break;
     if (dot(sun.direction, ray.direction) < sun.cosine || !sun.isVisible[int(type)]) continue;
     if (type != RayType::direct && !sun.excluded.accepts(receiver.pointer)) continue;
-    out[count++] = {sun.getRadiance(ray.direction), sun.irradiance / total / sun.getSolidAngle(), sun.groups, false,
-                    sun.makesCaustics};
+    hits.add({sun.getRadiance(ray.direction), sun.irradiance / total / sun.getSolidAngle(), sun.groups, false,
+              sun.makesCaustics});
   }
-  return count;
 }
 
 }

@@ -38,10 +38,28 @@ struct LightHit {
   bool isLeftToRays = false;  // no sample asks for it, not even through glass
 };
 
+// What a ray meets beyond all surfaces: an entry for each environment and sun in sight. Most rays need one or two, so
+// the room for the others is left as it is.
+class BackgroundHits : public Noncopyable {
+ public:
+  BackgroundHits() {}
+  void add(LightHit const& hit) {
+    if (mCount < CAPACITY) std::construct_at(&mHits[mCount++], hit);
+  }
+  LightHit const* begin() const { return mHits; }
+  LightHit const* end() const { return mHits + mCount; }
+
+ private:
+  static constexpr int CAPACITY = 32;
+  int mCount = 0;
+  union {
+    LightHit mHits[CAPACITY];
+  };
+};
+
 // Everything that shines: glowing surfaces, suns and environments. Built once per render, read by all workers.
 class Lights : public Noncopyable {
  public:
-  static constexpr int MAX_BACKGROUNDS = 32;
   // Who includes a source; an environment or sun by its key.
   using GroupsOf = Function<LightGroups(OpaqueHandle const&, bool isEnvironment)>;
 
@@ -63,9 +81,9 @@ class Lights : public Noncopyable {
   // For a ray from `origin` that ran into a glowing surface. The radiance is the caller's; false: the surface does not
   // light this receiver, or only by its samples.
   bool getEmitter(Pos const& origin, OpaqueHandle const& receiver, Dir const& direction, Hit const&, LightHit&) const;
-  // For a ray that ran into nothing: one entry per environment and sun in sight. Returns their number.
-  int getBackground(Pos const& origin, OpaqueHandle const& receiver, CameraSample const&, Ray const&, RayType,
-                    int depth, Sampler&, LightHit (&out)[MAX_BACKGROUNDS]) const;
+  // For a ray that ran into nothing.
+  void getBackground(Pos const& origin, OpaqueHandle const& receiver, CameraSample const&, Ray const&, RayType,
+                     int depth, Sampler&, BackgroundHits&) const;
 
  private:
   struct State;

@@ -99,16 +99,12 @@ void NearLights::addEmitters(int index) {
 
 // Places on one area are spread more evenly than on two.
 void NearLights::joinTriangles(Emitter& emitter) const {
-  std::array<Pos, 3> corners[2];
-  for (int i = 0; i < 2; ++i) {
-    EmitterTriangle const& triangle = mTriangles[emitter.firstTriangle + i];
-    auto const found = mScene.geometry.getTriangle(emitter.instance, triangle.object, triangle.primitive, 0);
-    std::copy_n(&found[0], 3, corners[i].begin());
-  }
-  if (std::abs(mTriangles[emitter.firstTriangle].areaSoFar - 0.5f) > 1e-4f) return;
+  EmitterTriangle const* const triangles = &mTriangles[emitter.firstTriangle];
+  if (std::abs(triangles[0].areaSoFar - 0.5f) > 1e-4f) return;
+  StaticArray<Pos, 3> const &a = triangles[0].corners, &b = triangles[1].corners;
   for (int i = 0; i < 3; ++i)
     for (int j = 0; j < 3; ++j)
-      if (corners[0][(i + 1) % 3] == corners[1][(j + 2) % 3] && corners[0][(i + 2) % 3] == corners[1][(j + 1) % 3]) {
+      if (a[(i + 1) % 3] == b[(j + 2) % 3] && a[(i + 2) % 3] == b[(j + 1) % 3]) {
         emitter.tips[0] = i;
         emitter.tips[1] = j;
         return;
@@ -139,7 +135,7 @@ void NearLights::addMesh(Emitter& emitter, ObjectView const& view, int object) {
     for (Pos const& p : corner) emitter.bounds.extend(p);
     emitter.area += area;
     ++emitter.triangleCount;
-    mTriangles.push_back({object, primitive, area, getFrontSide(instance, view, primitive)});
+    mTriangles.push_back({object, primitive, area, getFrontSide(instance, view, primitive), corner});
   }
 }
 
@@ -261,7 +257,9 @@ bool NearLights::place(Emitter const& emitter, Pos const& from, float time, floa
     weights[1] = root * (1 - random.y);
     weights[2] = root * random.y;
   }
-  auto corner = mScene.geometry.getTriangle(emitter.instance, triangle->object, triangle->primitive, time);
+  StaticArray<Pos, 3> corner = triangle->corners;
+  if (mScene.instances[emitter.instance].moves)
+    corner = mScene.geometry.getTriangle(emitter.instance, triangle->object, triangle->primitive, time);
   hit.object = triangle->object;
   hit.primitive = triangle->primitive;
   hit.u = weights[1];

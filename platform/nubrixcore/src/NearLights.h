@@ -56,8 +56,9 @@ class NearLights : public Noncopyable {
  private:
   struct EmitterTriangle {
     int object, primitive;
-    float areaSoFar;  // 0 … 1 of the emitter
-    float side;       // 1 or -1: the front lies on the side of the corners' order, or behind it
+    float areaSoFar;              // 0 … 1 of the emitter
+    float side;                   // 1 or -1: the front lies on the side of the corners' order, or behind it
+    StaticArray<Pos, 3> corners;  // at the start of the shutter
   };
   struct TreeNode {
     Pos center;

@@ -1,5 +1,7 @@
 #include "nubrixcore/src/PathTracer.h"
 
+#include <optional>
+
 namespace Kestal::Nubrix {
 namespace {
 
@@ -87,7 +89,7 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material) {
   if (!mSettings.caustics) point.leastGlossyAlpha = std::min(mSpread, 0.3f);
 
   // Only maps and light shaders need the context; many materials have neither.
-  Optional<MapCache> cache;
+  std::optional<MapCache> cache;  // ours would clear its room for every surface
   alignas(ShadeContext) unsigned char room[sizeof(ShadeContext)];
   ShadeContext* context = nullptr;
   mMaterial = &material;
@@ -349,15 +351,15 @@ void PathTracer::addEmission(Hit const& hit, MaterialPoint const& point, Compile
 }
 
 void PathTracer::addBackground() {
-  LightHit lights[Lights::MAX_BACKGROUNDS];
-  int count = mState.lights.getBackground(mOrigin, mReceiver, mCamera, mRay, mType, mDepth, mSampler, lights);
-  for (int i = 0; i < count; ++i) {
-    float weight = getWeightOfMetLight(lights[i]);
+  BackgroundHits lights;
+  mState.lights.getBackground(mOrigin, mReceiver, mCamera, mRay, mType, mDepth, mSampler, lights);
+  for (LightHit const& light : lights) {
+    float weight = getWeightOfMetLight(light);
     if (weight <= 0) continue;
-    Rgb carried = mThroughput * lights[i].radiance * weight;
+    Rgb carried = mThroughput * light.radiance * weight;
     if (mRoughDepth > 0 && mDensity == 0 && mIsAfterDiffuse && mSettings.causticElements)
       mParts.caustics = mParts.caustics + carried;
-    add(carried, lights[i].groups, getPartOfMetLight(), mRoughDepth > 1);
+    add(carried, light.groups, getPartOfMetLight(), mRoughDepth > 1);
   }
   if (mIsSeenThrough) mResult.alpha = std::clamp(1 - mThroughput.getMean(), 0.f, 1.f);
   if (!mIsCaptured && !mState.elements.isEmpty())

@@ -140,10 +140,10 @@ Rgb PathTracer::gatherFromShaders(Vertex const& vertex, ShadeContext const& cont
 // is the scene's own background.
 Rgb PathTracer::getBackdrop(MaterialPoint const& point, ShadowCatcher const& catcher) {
   if (!catcher.hasBackdrop()) {
-    LightHit lights[Lights::MAX_BACKGROUNDS];
-    int const count = mState.lights.getBackground(mOrigin, mReceiver, mCamera, mRay, mType, mDepth, mSampler, lights);
+    BackgroundHits lights;
+    mState.lights.getBackground(mOrigin, mReceiver, mCamera, mRay, mType, mDepth, mSampler, lights);
     Rgb sum;
-    for (int i = 0; i < count; ++i) sum = sum + lights[i].radiance;
+    for (LightHit const& light : lights) sum = sum + light.radiance;
     return sum;
   }
   if (catcher.projection == Projection::Surface) return catcher.getBackdrop(point);
