@@ -71,6 +71,69 @@ TEST_F(PlacementTest, ChangedObjectsAreBuiltAgain) {
   EXPECT_EQ(getCoverage(2, 0), 1);
 }
 
+// Their tree outlives the one that it was made from, and goes with the last of them.
+TEST_F(PlacementTest, EqualMeshesShareATree) {
+  constexpr int COUNT = 100;
+  auto const fill = [&](bool areEqual) {
+    for (int i = 0; i < COUNT; ++i) {
+      auto const mesh = makeQuad({areEqual ? 0 : i * 1e-4f, 0, 0}, {0, 0, 0.5f}, {0.5f, 0, 0});
+      add(*core, mesh, makeDiffuse({1, 1, 1}), makeOffset(i % 2 ? 2 : -2, 0, 1));
+    }
+    core->render();
+    return core->getStats().getValue(StatId::GeometryBytes);
+  };
+  auto const different = fill(false);
+  core->getScene().clear();
+  EXPECT_LT(fill(true), different / 2);
+  EXPECT_EQ(getCoverage(2.1f, 1), 1);
+
+  core->getScene().clear();
+  core->getSettings().set(Setting::Interactive, true);
+  core->prepareInteractive();
+  IGeometryGroup* groups[3];
+  for (int i = 0; i < 3; ++i) {
+    groups[i] = core->getScene().createGeometryGroup();
+    groups[i]->addObject(makeSquare());
+    groups[i]->addInstance(makeOffset(float(2 * i - 2), 0, 0), NO_SOURCE);
+  }
+  core->render();
+  groups[0]->setObject(makeQuad({0, 0, 1}, {0, 0, 0.5f}, {0.5f, 0, 0}));
+  core->getScene().removeGeometryGroup(groups[2]);
+  core->render();
+  EXPECT_EQ(getCoverage(-2, 0), 0);
+  EXPECT_EQ(getCoverage(-2, 1), 1);
+  EXPECT_EQ(getCoverage(0, 0), 1);
+  EXPECT_EQ(getCoverage(2, 0), 0);
+}
+
+// The same picture in less memory
+TEST_F(PlacementTest, LargeMeshesHaveCompactTreesWhenMemoryIsShort) {
+  constexpr int SIDE = 320;
+  auto const terrain = makeEntity<TriangleObject>();
+  TriangleObject::MbSnapshot snapshot;
+  for (int i = 0; i < (SIDE + 1) * (SIDE + 1); ++i)
+    snapshot.vertices.appendItem({float(i % (SIDE + 1)) / SIDE, 0, float(i / (SIDE + 1)) / SIDE});
+  terrain->data.mbSnapshots.appendItem(snapshot);
+  ListPropertyValue<TriangleObject::Triangle> triangles;
+  for (int i = 0; i < SIDE * (SIDE + 1); ++i)
+    if (int const above = i + SIDE + 1; i % (SIDE + 1) < SIDE)
+      triangles.appendItems({{{{i, above, i + 1}}, {{i + 1, above, above + 1}}}});
+  terrain->data.triangles = triangles;
+
+  int64_t bytes[2];
+  for (bool const isShort : {false, true}) {
+    LowSystemMemoryChecker::setFreeMemory(isShort ? 40'000'000 : 4'000'000'000);
+    auto const next = createCore();
+    next->getScene().getCameraData() = core->getScene().getCameraData();
+    add(*next, terrain, makeDiffuse({1, 1, 1}));
+    next->render();
+    bytes[isShort] = next->getStats().getValue(StatId::GeometryBytes);
+    EXPECT_EQ(read(*next)(28, 12).a, 1);
+  }
+  LowSystemMemoryChecker::setFreeMemory({});
+  EXPECT_LT(bytes[1], bytes[0] * 2 / 3);
+}
+
 TEST_F(PlacementTest, MotionSpreadsOverTheShutter) {
   core->getSettings().set(Setting::PassLimit, 64);
   AnimatedType<AffineTm> transform;

@@ -6,8 +6,10 @@
 #include <tbb/parallel_for.h>
 #include <tbb/task_arena.h>
 
+#include <string_view>
 #include <thread>
 
+#include "kestal/SystemMemory.h"
 #include "kestal/Thread.h"
 #include "nubrixcore/src/MaterialCompile.h"
 
@@ -148,8 +150,8 @@ bool canShareVertices(ArrayView<CompressedPos const> positions) {
   return uintptr_t(positions.data() + positions.size()) % PAGE != 0;
 }
 
-void setVertices(RTCGeometry geometry, unsigned step, ArrayView<CompressedPos const> positions) {
-  if (canShareVertices(positions)) {
+void setVertices(RTCGeometry geometry, unsigned step, ArrayView<CompressedPos const> positions, bool copies) {
+  if (!copies && canShareVertices(positions)) {
     rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, step, RTC_FORMAT_FLOAT3, positions.data(), 0,
                                sizeof(CompressedPos), positions.size());
     return;
@@ -177,14 +179,15 @@ bool checkIndices(ObjectView const& view, std::atomic<bool> const& cancelled) {
   return isValid;
 }
 
-RTCGeometry createMesh(RTCDevice device, ObjectView const& view, std::atomic<bool> const& cancelled) {
+// The geometry may outlive the caller's lists when it has copies.
+RTCGeometry createMesh(RTCDevice device, ObjectView const& view, bool copies, std::atomic<bool> const& cancelled) {
   if (view.positions.empty() || view.positions[0].empty() || view.triangles.empty()) return nullptr;
   RTCGeometry geometry = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_TRIANGLE);
   unsigned steps = unsigned(std::min(view.positions.size(), RTC_MAX_TIME_STEP_COUNT));
   rtcSetGeometryTimeStepCount(geometry, steps);
-  for (unsigned step = 0; step < steps; ++step) setVertices(geometry, step, view.positions[step]);
+  for (unsigned step = 0; step < steps; ++step) setVertices(geometry, step, view.positions[step], copies);
 
-  if (checkIndices(view, cancelled)) {
+  if (!copies && checkIndices(view, cancelled)) {
     rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT3, view.triangles.data(), 0,
                                sizeof(TriangleObject::Triangle), view.triangles.size());
     return geometry;
@@ -242,6 +245,12 @@ void commit(RTCDevice device, RTCScene scene, int quality) {
   rtcSetSceneBuildQuality(scene, quality == 0 ? RTC_BUILD_QUALITY_LOW : RTC_BUILD_QUALITY_MEDIUM);
   rtcCommitScene(scene);
   checkDevice(device);
+}
+
+// Compact trees take a third of the memory while they are built and half of it then, but cost a sixth of the rays.
+bool needsCompactTree(GroupGeometry const& group) {
+  constexpr int64_t WORTH_A_LOOK = 100000, BYTES_PER_PRIMITIVE = 100;  // a usual tree at its birth
+  return group.primitiveCount >= WORTH_A_LOOK && group.primitiveCount * BYTES_PER_PRIMITIVE > getFreeMemory() / 4;
 }
 
 BoundingBox<Pos> getSceneBounds(RTCScene scene) {
@@ -321,7 +330,8 @@ GroupGeometry::~GroupGeometry() {
   if (scene) rtcReleaseScene(scene);
 }
 
-void GeometryBuilder::buildGroup(GroupGeometry& group, int quality, std::atomic<bool> const& cancelled) const {
+void GeometryBuilder::buildGroup(GroupGeometry& group, int quality, bool isShared,
+                                 std::atomic<bool> const& cancelled) const {
   RTCDevice device = mDevice->handle;
   RTCScene scene = rtcNewScene(device);
   struct Release {
@@ -333,8 +343,8 @@ void GeometryBuilder::buildGroup(GroupGeometry& group, int quality, std::atomic<
 
   for (int i = 0; i < group.objects.size(); ++i) {
     ObjectView const& view = group.objects[i];
-    RTCGeometry geometry =
-        view.kind == PrimitiveKind::Triangle ? createMesh(device, view, cancelled) : createRoundObject(device, view);
+    RTCGeometry geometry = view.kind == PrimitiveKind::Triangle ? createMesh(device, view, isShared, cancelled)
+                                                                : createRoundObject(device, view);
     if (!geometry) continue;
     rtcSetGeometryMask(geometry, ~0u);
     rtcCommitGeometry(geometry);
@@ -343,6 +353,7 @@ void GeometryBuilder::buildGroup(GroupGeometry& group, int quality, std::atomic<
   }
   checkDevice(device);
   if (cancelled) return;  // the indices may be unchecked
+  if (needsCompactTree(group)) rtcSetSceneFlags(scene, RTC_SCENE_FLAG_COMPACT);
   commit(device, scene, quality);
   group.bounds = getSceneBounds(scene);
   group.device = mDevice;
@@ -409,6 +420,55 @@ void GeometryBuilder::buildInstances(FrozenScene& scene, std::atomic<bool> const
   moved.clear();
 }
 
+namespace {
+
+// All that the tree over a group is made of, as bytes. Round objects are alike only where they share their lists, which
+// the tree reads in place.
+std::vector<std::string_view> getShape(GroupGeometry const& group) {
+  std::vector<std::string_view> parts;
+  auto const add = [&](auto const& items, size_t count) {
+    parts.emplace_back(reinterpret_cast<char const*>(items), count * sizeof *items);
+  };
+  for (ObjectView const& view : group.objects) {
+    add(&view.kind, 1);
+    add(&view.shape, 1);
+    add(view.triangles.data(), view.triangles.size());
+    for (auto const& positions : view.positions) add(positions.data(), positions.size());
+    for (auto const& spheres : view.spheres) add(&spheres, 1);
+    if (!view.segments.empty()) add(&view.segments, 1);
+  }
+  return parts;
+}
+
+struct UnbuiltGroup {
+  GroupGeometry* group;
+  size_t shape = 0;  // equal ones probably have the same
+  size_t model = 0;  // the first of them, by its place in the list
+
+  int64_t getSize() const { return group->primitiveCount; }
+  bool isLike(UnbuiltGroup const& other) const { return getSize() == other.getSize() && shape == other.shape; }
+};
+
+// The largest first, and those that look the same one after the other.
+void findModels(std::vector<UnbuiltGroup>& groups) {
+  std::ranges::sort(groups, std::greater(), &UnbuiltGroup::getSize);
+  tbb::parallel_for(size_t(0), groups.size(), [&](size_t i) {
+    auto const hasSizeOf = [&](size_t other) {
+      return other < groups.size() && groups[other].getSize() == groups[i].getSize();
+    };
+    if (!hasSizeOf(i - 1) && !hasSizeOf(i + 1)) return;
+    for (std::string_view const part : getShape(*groups[i].group))
+      groups[i].shape = groups[i].shape * 0x9E3779B97F4A7C15 + std::hash<std::string_view>()(part);
+  });
+  std::ranges::sort(groups, [](UnbuiltGroup const& a, UnbuiltGroup const& b) {
+    return a.getSize() != b.getSize() ? a.getSize() > b.getSize() : a.shape < b.shape;
+  });
+  for (size_t i = 0; i < groups.size(); ++i)
+    groups[i].model = i && groups[i].isLike(groups[i - 1]) ? groups[i - 1].model : i;
+}
+
+}
+
 void GeometryBuilder::buildGroups(FrozenScene const& scene, std::atomic<bool> const& cancelled) const {
   std::vector<GroupGeometry*> missing;
   for (int const instance : scene.movedInstances) {
@@ -417,15 +477,30 @@ void GeometryBuilder::buildGroups(FrozenScene const& scene, std::atomic<bool> co
   }
   std::sort(missing.begin(), missing.end());
   missing.erase(std::unique(missing.begin(), missing.end()), missing.end());
+  std::vector<UnbuiltGroup> groups;
+  for (GroupGeometry* const group : missing) groups.push_back({group});
+  findModels(groups);
 
   // Large ones one after the other, each built by all cores; small ones side by side.
   constexpr int64_t LARGE = 100000;
   int const quality = scene.settings.bvhQuality;
-  auto const small = std::partition(missing.begin(), missing.end(),
-                                    [](GroupGeometry const* group) { return group->primitiveCount >= LARGE; });
-  for (auto group = missing.begin(); group != small && !cancelled; ++group) buildGroup(**group, quality, cancelled);
-  tbb::parallel_for(small - missing.begin(), missing.end() - missing.begin(), [&](ptrdiff_t i) {
-    if (!cancelled) buildGroup(*missing[size_t(i)], quality, cancelled);
+  auto const buildModel = [&](size_t i) {
+    bool const isShared = i + 1 < groups.size() && groups[i + 1].model == i;
+    if (groups[i].model == i && !cancelled) buildGroup(*groups[i].group, quality, isShared, cancelled);
+  };
+  size_t firstSmall = 0;
+  for (; firstSmall < groups.size() && groups[firstSmall].getSize() >= LARGE; ++firstSmall) buildModel(firstSmall);
+  tbb::parallel_for(firstSmall, groups.size(), buildModel);
+
+  // The others show the tree of their model.
+  tbb::parallel_for(size_t(0), groups.size(), [&](size_t i) {
+    GroupGeometry &group = *groups[i].group, &model = *groups[groups[i].model].group;
+    if (&group == &model || !model.scene || cancelled) return;
+    if (getShape(group) != getShape(model)) return buildGroup(group, quality, false, cancelled);
+    rtcRetainScene(model.scene);
+    group.scene = model.scene;
+    group.bounds = model.bounds;
+    group.device = mDevice;
   });
 }
 

@@ -24,7 +24,7 @@ class GeometryBuilder : public Noncopyable {
 
  private:
   struct Device;
-  void buildGroup(GroupGeometry&, int quality, std::atomic<bool> const& cancelled) const;
+  void buildGroup(GroupGeometry&, int quality, bool isShared, std::atomic<bool> const& cancelled) const;
   void buildGroups(FrozenScene const&, std::atomic<bool> const& cancelled) const;
   void buildInstances(FrozenScene&, std::atomic<bool> const& cancelled) const;
   void placeInstance(Geometry&, SceneInstance const&, int place) const;
