@@ -2,14 +2,18 @@
 #include "nubrixcore/Core.h"
 
 #include <embree3/rtcore.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <numbers>
 #include <thread>
 
 #include "../tests/nubrixcore/TestSettings.h"
 #include "dataobjects/MaterialHandles.h"
+#include "nubrixcore/MeshFile.h"
 
 using namespace Kestal;
 using namespace Kestal::Nubrix;
@@ -252,6 +256,63 @@ void compareStart() {
   printRow("10 million triangles to the first pass", own, "s", bare, own / bare, "at most 1.5");
 }
 
+// The terrain as an exporter gives it: a normal and a coordinate for every corner.
+struct TerrainSource : Nubrix::Io::IMesh {
+  Terrain terrain{10000000};
+  int64_t getAnimationTimeStart() const override { return 0; }
+  int64_t getTimePerAnimationSnapshot() const override { return 0; }
+  int getAnimationSnapshotCount() const override { return 1; }
+  BoundingBox<Pos> getAnimationSnapshotBBox(int) const override { return {}; }
+  bool getPointCloud(int, Stack<Pos>&, float) const override { return false; }
+  String getObjectName() const override { return {}; }
+  String getMaterialName() const override { return {}; }
+  float getScale() const override { return 1; }
+  bool hasChangingTopology() const override { return true; }
+  bool getAnimationSnapshot(int, Nubrix::Io::IMeshSnapshot& snapshot) const override {
+    int const count = int(terrain.triangles.size());
+    auto vertices = snapshot.specifyVertices(int(terrain.vertices.size()));
+    std::copy(terrain.vertices.begin(), terrain.vertices.end(), &vertices[0]);
+    auto normals = snapshot.specifyNormals(3 * count);
+    auto triangles = snapshot.specifyTriangles(count);
+    auto uvws = snapshot.specifyUvwCoords(0, 3 * count);
+    for (int corner = 0; corner < 3 * count; ++corner) {
+      Nubrix::Io::Triangle& triangle = triangles[corner / 3];
+      int const vertex = terrain.triangles[size_t(corner / 3)].vertex[corner % 3];
+      CompressedPos const& place = terrain.vertices[size_t(vertex)];
+      if (corner % 3 == 0) triangle.uvw.push_back({{corner, corner + 1, corner + 2}});
+      triangle.materialId = 0;
+      triangle.vertex[corner % 3] = vertex;
+      triangle.normal[corner % 3] = corner;
+      normals[corner] = vectorCast<CompressedPos>(unit(Dir(std::cos(place.x), 4, std::sin(place.z))));
+      uvws[corner] = {place.x, place.z, 0};
+    }
+    return true;
+  }
+};
+
+// A mesh file becomes an object, beside reading its bytes into fresh memory.
+void compareMeshFile() {
+  std::string const name = std::filesystem::temp_directory_path() / ("bench_" + std::to_string(getpid()) + ".nbgeo");
+  Kestal::Io::Path const path(String::fromUtf8(name));
+  bool const isWritten = Nubrix::Io::IMeshFile::create(path)->write(TerrainSource());
+  std::vector<EntityHolder<IGeometryObject>> loaded;  // kept, so that every run gets fresh memory
+  double own = 1e9, bare = 1e9;
+  for (int run = 0; run < RUNS && isWritten; ++run) {
+    bare = std::min(bare, measure([&] {
+                      size_t const size = std::filesystem::file_size(name);
+                      std::unique_ptr<char[]> const memory(new char[size]);
+                      std::ifstream(name, std::ios::binary).read(memory.get(), std::streamsize(size));
+                    }));
+    own = std::min(own, measure([&] {
+                     IMeshToIGeometryGroupLoader loader(1);
+                     if (!loader.loadTimeStep(*Nubrix::Io::IMeshFile::create(path), 0, 0, 1)) std::abort();
+                     loaded.push_back(loader.outputIntoObject());
+                   }));
+  }
+  std::filesystem::remove(name);
+  printRow("mesh file of 10 million triangles", own * 1000, "ms", bare * 1000, own / bare, "at most 2");
+}
+
 // One of many instances moves in an interactive session: a render of some pixels, beside one commit of a tree over as
 // many instances.
 void compareMove(int count) {
@@ -356,5 +417,6 @@ int main() {
   compareMove(100000);
   compareRates();
   compareStart();
+  compareMeshFile();
   measureCancel();
 }
