@@ -107,3 +107,20 @@ exit $result
   EXPECT_NE(said.find("out.png is the picture so far"), std::string::npos) << said;
   EXPECT_TRUE(fs::exists(folder / "out.png"));
 }
+
+TEST_F(CommandLine, MenusReachAllWindowsInEveryHost) {
+  constexpr std::pair<char const*, int> HOSTS[] = {{"R20", 20059}, {"R21", 21207}, {"S22", 22118},
+                                                   {"R23", 23110}, {"S24", 24111}, {"R25", 25117}};
+  constexpr char const* WINDOWS[] = {"endless_json", "Render Settings",   "Picture Viewer",  "Preferences",
+                                     "Help",         "Nubrix Multi-Pass", "Scene converter", "Colour mapping"};
+  for (auto const& [name, api] : HOSTS) {
+    SCOPED_TRACE(name);
+    EXPECT_EQ(run("QT_QPA_PLATFORM=offscreen " BINARY_DIR "/bin/cinemahost --write cache --api " + std::to_string(api) +
+                  " --plugins " BINARY_DIR "/plugins/" + name + " --open endless.json --pictures " + name +
+                  " > log 2>&1"),
+              0)
+        << said;
+    for (char const* const window : WINDOWS)
+      EXPECT_TRUE(fs::exists(folder / name / (std::string(window) + ".png"))) << window << "\n" << said;
+  }
+}

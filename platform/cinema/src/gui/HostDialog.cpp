@@ -17,6 +17,7 @@
 #include "cinema/src/gui/Group.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/ToQt.h"
+#include "cinema/src/gui/desk/Keys.h"
 
 namespace {
 
@@ -59,7 +60,7 @@ class DialogWindow : public QWidget {
       button->Press();
     else if (dialog && dialog->isModal && event->key() == Qt::Key_Escape)
       dialog->AskToClose();  // those with buttons of their own
-    else
+    else if (!dialog || dialog->isModal || !Keys::Run(*event, dialog->pluginId))
       event->ignore();
   }
   std::weak_ptr<HostDialog> const mDialog;
