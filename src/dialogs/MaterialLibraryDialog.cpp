@@ -13,7 +13,8 @@ namespace Kestal::Nubrix {
 namespace {
 
 constexpr Int32 GROUP = 900, AREA = 1000, MESSAGE = 1001;
-constexpr Int32 LOADING_INTERVAL = 250;  // ms between two looks whether it has ended
+constexpr Int32 CENTRED = (BFH_SCALEFIT & ~FitH) | (BFV_SCALEFIT & ~FitV);
+constexpr Int32 LOADING_INTERVAL = 50;  // ms between two looks whether it has ended
 
 namespace Input {
 constexpr Int32 Device = FourCC("ipdv"), Channel = FourCC("ipca"), Value = FourCC("ipva"), X = FourCC("ipvx"),
@@ -246,7 +247,7 @@ void MaterialLibraryDialog::addContent() {
     AddArea(AREA, BFH_SCALEFIT | BFV_SCALEFIT);
     PlaceArea(mArea, AREA);
   } else {
-    AddLabel(MESSAGE, 0, isLoaded ? "Failed to load material library" : "Loading...");
+    AddLabel(MESSAGE, CENTRED, isLoaded ? "Failed to load material library" : "Loading...");
   }
 }
 

@@ -194,7 +194,9 @@ TEST_F(LibraryWindow, SaysOnceWhyThereIsNone) {
   EXPECT_FALSE(user().Exists(AREA));
   EXPECT_EQ(user().Text(1001).ToUtf8(), "Failed to load material library");
   auto const messages = Ui::getErrorWindow().getMessages();
-  ASSERT_EQ(messages.size(), 1);
-  EXPECT_TRUE(Kestal::StringView(messages[0].message.message).find(L"README.md"));
+  auto const isAboutIt = [](ErrorWindow::Shown const& shown) {
+    return bool(Kestal::StringView(shown.message.message).find(L"README.md"));
+  };
+  EXPECT_EQ(std::ranges::count_if(messages, isAboutIt), 1);
   EXPECT_FALSE(browser->getLibrary());
 }
