@@ -1,0 +1,32 @@
+#pragma once
+
+#include "foundation/SharedPtr.h"
+#include "kestal/Geometry.h"
+#include "nubrixcore/OpenVdb.h"
+
+namespace Kestal::Nubrix {
+
+// One grid of a volume file, all that renders and samplers see of it. Positions are in the units of the file's own
+// space. Never changes; any thread may read it.
+class LoadedGrid : public Polymorphic {
+ public:
+  // Shared with whoever holds the same grid of the same file, unless the file has changed. Throws OpenVdbException.
+  static SharedPtr<LoadedGrid const> load(Io::Path const&, String const& name);
+
+  // A value stands at its voxel's centre; outside the grid it is 0.
+  virtual float getValue(Pos const&, OpenVdbFile::InterpolationType) const = 0;
+  virtual Dir getVector(Pos const&, OpenVdbFile::InterpolationType) const = 0;  // of a grid with kind 1, else 0
+
+  // A piece of a ray in which no interpolated value is greater: one block of 16 cells, or all the way through nothing.
+  struct Stretch {
+    float end = 0;  // distance from the ray's origin, in lengths of the direction; beyond `from`
+    float largestValue = 0;
+  };
+  virtual Stretch getStretch(Pos const& origin, Dir const& direction, float from) const = 0;
+
+  virtual float getLargestValue() const = 0;
+  virtual BoundingBox<Pos> getBox() const = 0;  // of the active voxels, half a voxel wider on every side
+  virtual Dir getCellSize() const = 0;
+};
+
+}

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "cinema/AtomArray.h"
+#include "cinema/BaseTime.h"
+#include "cinema/String.h"
+#include "cinema/Vector.h"
+#include "foundation/Optional.h"
+#include "nubrix/Forward.h"
+#include "nubrixcore/MeshFile.h"
+
+class PolygonObject;
+
+namespace Kestal::Nubrix {
+
+// Host objects as the source of one mesh file. Each snapshot moves the document to its time, so the writer has to ask
+// for them in order, on the main thread; after the last one the document has its own time again.
+class MeshExporter final : public Io::IMesh {
+ public:
+  struct ExportSettings {
+    int fromFrame = 0, toFrame = -1;               // to < from: the present moment only
+    int frameStep = 1, stepDivisor = 1;            // frames between snapshots: their quotient
+    bool redrawViews = false;                      // at every step
+    int timingCount = 0;                           // 0: no offset; 1 … 64
+    double timingOffset = 0;                       // of all times, in frames / stepDivisor
+    double timingScale = 50;                       // of both terms of the times' fractions
+    ::String statusName;                           // in the status line; empty: nothing
+    double progressOffset = 0, progressRange = 0;  // this file's share of the status bar, 0 … 1
+  };
+
+  // Without a reference, positions count from the first mesh that is found.
+  MeshExporter(BaseDocument&, AtomArray const& objects, ExportSettings const&, Optional<Matrix> const& reference);
+  ~MeshExporter() override;
+  // The meshes that stand for an object: what its caches hold, else itself.
+  void traverseObjects(BaseObject*, Stack<PolygonObject*>& found, bool withChildren) const;
+
+  int64_t getAnimationTimeStart() const override;
+  int64_t getTimePerAnimationSnapshot() const override;
+  int getAnimationSnapshotCount() const override;
+  bool getAnimationSnapshot(int index, Io::IMeshSnapshot&) const override;
+  BoundingBox<Pos> getAnimationSnapshotBBox(int) const override { return {}; }  // the writer works it out
+  bool getPointCloud(int, Stack<Pos>&, float) const override { return false; }
+  String getObjectName() const override { return String("Object"); }
+  String getMaterialName() const override { return String("Material"); }
+  float getScale() const override;
+  bool hasChangingTopology() const override { return true; }  // the writer finds out whether it does
+
+ private:
+  mutable BaseTime mCurrentTime, mSavedTime;
+  BaseDocument& mDocument;
+  ExportSettings mSettings;
+  AtomArray* mObjects;
+  Optional<Matrix> mReference;
+};
+
+}
