@@ -72,8 +72,6 @@ GeometryMaterialAssignmentsConverter::GeometryMaterialAssignmentsConverter(Volum
   RayObject const& ray = *object.getRayObject();
   bool const isPolygonal = ray.type == RayObjectType::Polygons;
   int const polygonCount = isPolygonal ? ray.polygonCount : 1;
-  polygonGroups.resize(polygonCount, false);
-  std::fill(polygonGroups.begin(), polygonGroups.end(), 0);
   texData.resize(std::min(ray.textureCount, MAXIMUM_TEXTURES), false);
 
   // What covers everything is the same for all polygons; only restrictions tell them apart.
@@ -96,6 +94,7 @@ GeometryMaterialAssignmentsConverter::GeometryMaterialAssignmentsConverter(Volum
     return;
   }
 
+  polygonGroups.resize(polygonCount, false);
   std::unordered_map<AssignedPolygonMaterials, int, AssignedPolygonMaterials::Hasher> numbers;
   Stack<AssignedPolygonMaterials> distinct;
   AssignedPolygonMaterials last;

@@ -29,7 +29,7 @@ class GeometryMaterialAssignmentsConverter {
   static GeometryMaterialAssignmentsConverter createFromTrivialAssignments(VolumeData&, ManualRayObject const&,
                                                                            int materialCount);
 
-  Array<int> polygonGroups;  // per polygon an index into distinctAssignments
+  Array<int> polygonGroups;  // per polygon an index into distinctAssignments; empty: 0 for all
   Array<TexData*> texData;   // per texture index, entries may be null
   Array<AssignedPolygonMaterials> distinctAssignments;
 };

@@ -223,9 +223,10 @@ void setTriangles(TriangleObject& mesh, RayObject const& ray, Layout const& layo
   layout.forEach([&](int64_t p, PolygonCorners const& polygon, int64_t corner, int64_t triangle) {
     int const k = int(corner);
     bool const single = isTriangle(polygon);
-    target[triangle] = Triangle{{polygon.a, polygon.b, polygon.c}, {k, k + 1, k + 2}};
+    target[triangle] = normals ? Triangle{{polygon.a, polygon.b, polygon.c}, {k, k + 1, k + 2}}
+                               : Triangle{{polygon.a, polygon.b, polygon.c}};
     edgeTarget[triangle].bits = single ? TRIANGLE_EDGES : QUADRANGLE_EDGES;
-    hostPolygons.triangles[int(triangle)] = {int(p), 0};
+    if (!hostPolygons.triangles.empty()) hostPolygons.triangles[int(triangle)] = {int(p), 0};
     if (single) return;
     target[triangle + 1] = Triangle{{polygon.c, polygon.d, polygon.a}, {k + 2, k + 3, k}};
     edgeTarget[triangle + 1].bits = QUADRANGLE_EDGES;
@@ -236,10 +237,6 @@ void setTriangles(TriangleObject& mesh, RayObject const& ray, Layout const& layo
     NormalMerger merger(ray.pointCount, layout.cornerCount, normals);
     for (int64_t t = 0; t < layout.triangleCount; ++t)
       for (int i = 0; i < 3; ++i) target[t].normal[i] = merger.getIndex(target[t].vertex[i], target[t].normal[i]);
-  } else {
-    parallelFor(layout.triangleCount, GRAIN, [&](int64_t first, int64_t last) {
-      for (int64_t t = first; t < last; ++t) target[t].normal[0] = target[t].normal[1] = target[t].normal[2] = -1;
-    });
   }
   mesh.data.triangles = std::move(triangles);
   mesh.data.edgeVisibility = std::move(edges);
@@ -295,6 +292,12 @@ SharedPtr<CustomGeometryGroupData> CustomGeometryGroupData::constructAsProperty(
   return data;
 }
 
+CustomGeometryGroupData::Entry CustomGeometryGroupData::getPolygon(int triangle) const {
+  if (triangle < 0) return {};
+  if (triangles.empty()) return {triangle, 0};
+  return triangle < triangles.size() ? triangles[triangle] : Entry();
+}
+
 CustomGeometryGroupData const* CustomGeometryGroupData::get(IShadeContext const& context) {
   constexpr int GROUP_PROPERTY = 1;
   auto* data = static_cast<SharedPtr<CustomGeometryGroupData> const*>(context.getUserPropertyImpl(GROUP_PROPERTY, KEY));
@@ -321,9 +324,10 @@ bool ObjectConverter::CreatePolygonalObject(VolumeData& vd, MaterialPool&, Manua
   auto mesh = makeEntity<TriangleObject>();
   ListPropertyValue<CompressedNormal> normals;
   // The core makes the normals of flat triangles itself; the halves of a bent quadrangle share the host's.
-  bool const hasNormals = ray.phong || layout.triangleCount > layout.polygonCount;
+  bool const hasQuadrangles = layout.triangleCount > layout.polygonCount, hasNormals = ray.phong || hasQuadrangles;
   if (hasNormals) normals = makeNormals(vd, ray, layout);
-  auto hostPolygons = CustomGeometryGroupData::constructAsProperty(group, int(layout.triangleCount));
+  auto hostPolygons =
+      CustomGeometryGroupData::constructAsProperty(group, hasQuadrangles ? int(layout.triangleCount) : 0);
   setTriangles(*mesh, ray, layout, hasNormals ? normals.begin() : nullptr, *hostPolygons);
   setSnapshot(*mesh, makeVertices(ray), std::move(normals));
   for (int set = 1; ray.uvws && set < ray.uvwCount; ++set)

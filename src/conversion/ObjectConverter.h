@@ -13,7 +13,8 @@ struct CustomGeometryGroupData {
   struct Entry {
     int polygon = 0, half = 0;  // half 1: second triangle of a quadrangle
   };
-  Array<Entry> triangles;
+  Array<Entry> triangles;  // empty: all polygons are triangles
+  Entry getPolygon(int triangle) const;
   static SharedPtr<CustomGeometryGroupData> constructAsProperty(IGeometryGroup&);
   static SharedPtr<CustomGeometryGroupData> constructAsProperty(IGeometryGroup&, int triangleCount);
   static CustomGeometryGroupData const* get(IShadeContext const&);  // null: none

@@ -98,6 +98,8 @@ TEST(InstanceData, AHitNamesThePolygonOfTheHostObject) {
   };
   EXPECT_EQ(getHit(1), uint64_t(7) << 32 | uint64_t(1) << 31 | 3);
   EXPECT_EQ(getHit(2), 3u);  // no such triangle: polygon 0
+  context.group->triangles.resize(0);
+  EXPECT_EQ(getHit(2), uint64_t(2) << 32 | 3) << "only triangles: no list is needed";
   EXPECT_EQ(getHit(1, HitType::Environment), 0u);
   hostObject.type = 2;
   EXPECT_EQ(getHit(1), 0u);

@@ -67,9 +67,8 @@ void InstanceData::retrieveC4DHitInfoInternal(IShadeContext const& context, Manu
   if (context.getHitType() != HitType::Surface || hostObject->type != RayObjectType::Polygons) return;
 
   CustomGeometryGroupData::Entry triangle;
-  int index = context.getPrimitiveIndex();
-  auto* geometry = CustomGeometryGroupData::get(context);
-  if (geometry && index >= 0 && index < geometry->triangles.size()) triangle = geometry->triangles[index];
+  if (auto* geometry = CustomGeometryGroupData::get(context))
+    triangle = geometry->getPolygon(context.getPrimitiveIndex());
   hit = RayHitID(VolumeData::GetObjectNumber(nullptr, hostObject), triangle.polygon, triangle.half == 1);
 }
 
