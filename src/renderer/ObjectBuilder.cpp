@@ -107,12 +107,8 @@ void addObjectInstance(InstanceSources const& sources, IGeometryGroup& group, Ma
       wearsTheSame ? ObjectPool::Assignments() : ObjectPool::Assignments(*sources.videoPost->vd, object);
   ObjectPool::Assignments const& assignments = wearsTheSame ? ofSource : own;
 
-  static Kestal::SpinLock geometryLock;  // the core adds instances one after the other
-  IInstance* instance;
-  {
-    std::lock_guard lock(geometryLock);
-    instance = group.addInstance(ObjectPool::GetInstanceMatrix(&ray), OpaqueHandle(ObjectPool::getRealObject(ray)));
-  }
+  IInstance* const instance =
+      group.addInstance(ObjectPool::GetInstanceMatrix(&ray), OpaqueHandle(ObjectPool::getRealObject(ray)));
   object.setInstance(instance, &group);
   MaterialPool& materials = *sources.materials;
   SharedPtr<InstanceData> const properties =

@@ -102,8 +102,10 @@ EntityHolder<IGeometryObject> GroupStore::getObject(int index) const {
 
 IInstance* GroupStore::addInstance(AnimatedType<AffineTm> const& transform, OpaqueHandle source) {
   recordCall(getCoreName(), "addInstance", source);
-  mInstances.push_back(makeAutoPtr<InstanceStore>(*this, transform, source));
+  auto placement = makeAutoPtr<InstanceStore>(*this, transform, source);
+  std::lock_guard guard(mInstancesLock);
   markChanged();
+  mInstances.push_back(std::move(placement));
   return mInstances.back().get();
 }
 

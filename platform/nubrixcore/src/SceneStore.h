@@ -154,6 +154,7 @@ class GroupStore final : public IGeometryGroup {
   bool mIsMarked = false;  // objects or instances changed since a render read them
   Stack<EntityHolder<IGeometryObject>> mObjects;
   bool mAreObjectsStale = false;  // thrown away when the next object comes
+  SpinLock mInstancesLock;  // builder tasks add instances of one group at once
   Stack<AutoPtr<InstanceStore>> mInstances;
   std::vector<int> mFormerPlaces;  // of instances that were removed: the next ones take them first
   FlatMap<uint64_t, Any> mUserProperties;
