@@ -256,8 +256,20 @@ void PutInstances(BaseDocument& document, int count) {
   }
 }
 
+// On a floor of 10 m x 10 m
+void PutCubes(BaseDocument& document, int count) {
+  constexpr Int32 SIZE = 1100;
+  for (int i = 0; i < count; ++i) {
+    BaseObject* const cube = BaseObject::Alloc(Ocube);
+    cube->GetDataInstance()->SetVector(SIZE, {2, 2, 2});
+    cube->SetAbsPos({i % 316 * 3.0 - 470, 0, i / 316 * 3.0 - 470});
+    document.InsertObject(cube, nullptr, nullptr);
+  }
+}
+
 enum MaterialTypes { General = 1032100, Physical = 1056306 };
 
+// No two have the same shape.
 void PutSmallMeshes(BaseDocument& document, int count, int materialCount, Int32 materialType) {
   constexpr Int32 COLOUR = 4300, PHYSICAL_COLOUR = 20201;
   std::vector<BaseMaterial*> materials;
@@ -269,6 +281,7 @@ void PutSmallMeshes(BaseDocument& document, int count, int materialCount, Int32 
   }
   for (int i = 0; i < count; ++i) {
     PolygonObject* const mesh = MakeHills(12 + i % 5);
+    mesh->EditPoints()->y += i * 0.001;
     Matrix place = MatrixScale({0.01, 0.01, 0.01});
     place.offset = {i % 100 * 10.0 - 500, 0, i / 100 * 10.0 - 500};
     mesh->SetMl(place);
@@ -464,6 +477,9 @@ void MeasureMeshes() {
   std::printf("%-44s %7.2f s  %5.2f GB  (at most 1.5 s)\n", "100,000 instances of one mesh", instances.seconds,
               instances.gigabytes);
 
+  Result const cubes = BestOf(3, AllCores, [] { return RenderOnePass([](BaseDocument& d) { PutCubes(d, 100000); }); });
+  std::printf("%-44s %7.2f s  %5.2f GB\n", "100,000 equal cubes", cubes.seconds, cubes.gigabytes);
+
   auto const renderSmall = [] {
     return RenderOnePass([](BaseDocument& d) { PutSmallMeshes(d, 10000, 100, General); });
   };
@@ -475,20 +491,14 @@ void MeasureMeshes() {
 
 // --- interactive renders ---
 
-// Cubes on a floor of 10 m x 10 m; a shining one above them.
+// A shining cube above others.
 BaseDocument* MakeCubes(int count) {
   BaseDocument* const document = ParseDocument(R"({ "cinema": 1, "camera": "cam",
     "materials": [{ "type": 1032100, "id": "shining", "params": { "4101": false, "4105": true, "4701": [1, 1, 1] } }],
     "objects": [ { "id": "cam", "type": 5103, "pos": [0, 500, -1100], "rot": [0, -0.4, 0] },
                  { "type": 5159, "name": "moved", "pos": [-200, 300, 0], "tags": [{ "type": 5616, "material": "shining" }] } ],
     "render": [{ "params": { "5300": 1030480, "5008": 320, "5009": 180 }, "videoPosts": [{ "type": 1030480 }] }] })");
-  constexpr Int32 SIZE = 1100;
-  for (int i = 0; i < count; ++i) {
-    BaseObject* const cube = BaseObject::Alloc(Ocube);
-    cube->GetDataInstance()->SetVector(SIZE, {2, 2, 2});
-    cube->SetAbsPos({i % 316 * 3.0 - 470, 0, i / 316 * 3.0 - 470});
-    document->InsertObject(cube, nullptr, nullptr);
-  }
+  PutCubes(*document, count);
   return document;
 }
 
