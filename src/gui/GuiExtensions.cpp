@@ -7,6 +7,7 @@
 #include "gui/IconsManager.h"
 #include "gui/LinkDescriptionGui.h"
 #include "gui/LinkedFieldGui.h"
+#include "gui/LutSelectorUi.h"
 #include "gui/MultilineStaticText.h"
 #include "gui/RenderStampGui.h"
 #include "gui/TimeLimitGui.h"
@@ -22,6 +23,7 @@ void PluginInitialization::RegisterGuiExtensions() {
   plugin.registerNubrixPlugin<Kestal::Nubrix::HsvGradientGuiData>();
   plugin.registerNubrixPlugin<LinkedFieldGuiData>();
   plugin.registerNubrixPlugin<LinkedLayoutFieldGuiData>();
+  plugin.registerNubrixPlugin<Kestal::Nubrix::LutSelectorUiData>();
   plugin.registerNubrixPlugin<Kestal::Nubrix::LinkDescriptionGuiData>();
   plugin.registerNubrixPlugin<MultilineStaticTextData>();
   plugin.registerNubrixPlugin<Kestal::Nubrix::TimeLimitGuiData>();

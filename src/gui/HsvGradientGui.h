@@ -11,9 +11,9 @@ class BaseBitmap;
 
 namespace Kestal::Nubrix {
 
-// A colour gradient that runs through hue, saturation and value. Its knots hang below the bar: a press beside them makes
-// a new one, and one that is dragged away is gone. Opened up, colours are chosen in place. It can show the colours of
-// glowing bodies instead, which nobody edits.
+// A colour gradient that runs through hue, saturation and value. Its knots hang below the bar: a press beside them
+// makes a new one, and one that is dragged away is gone. Opened up, colours are chosen in place. It can show the
+// colours of glowing bodies instead, which nobody edits.
 class HsvGradientGui : public iCustomGui {
  public:
   HsvGradientGui(BaseContainer const& settings, CustomGuiPlugin*);

@@ -148,8 +148,7 @@ void RenderStampGui::followCursor() {
   Int32 const length = Int32(content.GetLength());
   ::String token;
   if (start != cursor) {
-    if (std::abs(cursor - start) <= LONGEST)
-      token = content.SubStr(std::min(start, cursor), std::abs(cursor - start));
+    if (std::abs(cursor - start) <= LONGEST) token = content.SubStr(std::min(start, cursor), std::abs(cursor - start));
   } else {
     for (Int32 i = cursor; i >= 0 && i > cursor - LONGEST && token.IsEmpty(); --i)
       if (i < length && content.SubStr(i, 1) == "%") token = content.SubStr(i, std::min(LONGEST, length - i));

@@ -148,7 +148,7 @@ Bool RenderVP::Init(GeListNode* node) {
   String stamp;
   Converter::ConvertString(DefaultSettings::getInstance().get(Kestal::Nubrix::Setting::RenderStamp).toString(), stamp);
   c->SetString(RenderStamp, String("D") + stamp);
-  c->SetFilename(LutFile, Kestal::Nubrix::LutFileSelectionHelper().getC4DPath());
+  c->SetFilename(LutFile, Kestal::Nubrix::LutFileSelectionHelper::getDefaultFile());
   mVolumeData = nullptr;
   return true;
 }

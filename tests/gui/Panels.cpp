@@ -10,6 +10,7 @@
 #include "cinema/src/NodeCore.h"
 #include "cinema/src/gui/AttributeManager.h"
 #include "gui/ExtendedDescription.h"
+#include "gui/LinkDescriptionGui.h"
 #include "gui/multipass/passes/BasePassInterface.h"
 #include "support/RunningPlugin.h"
 
@@ -123,16 +124,15 @@ TEST_F(Panels, StandAtOnceAndHaveAControlForEverything) {
   EXPECT_EQ(shortcomings, "");
 }
 
-// These two list what the descriptions still lack; they run with --gtest_also_run_disabled_tests until the list is
-// empty.
-TEST_F(Panels, DISABLED_SayWhatTheyMean) {
+TEST_F(Panels, SayWhatTheyMean) {
   forEachPanel([&](BaseList2D& node) {
     std::map<std::pair<Int32, std::string>, Int32> names;  // by group
     for (Row const& row : std::vector(panel->GetRows())) {
       if (row.hidden || !panel->Reveal(row.id)) continue;
       std::string const parameter = nameOf(row, node);
       Int32 const group = row.group.GetDepth() ? row.group[0].id : 0;
-      if (parameter.empty() && row.id[0].dataType != DataType::Separator) complain("", row, "has no name");
+      bool const needsName = row.id[0].dataType != DataType::Separator && row.guiId != Kestal::Nubrix::LinkDescriptionGuiData::PLUGIN_ID;
+      if (parameter.empty() && needsName) complain("", row, "has no name");
       if (parameter.starts_with("Value ")) complain(parameter, row, "has a number for a name");
       if (!parameter.empty() && ++names[{group, parameter}] == 2) complain(parameter, row, "another one has this name");
       for (::String const& text : panel->GetCutTexts(row.id))
@@ -142,6 +142,7 @@ TEST_F(Panels, DISABLED_SayWhatTheyMean) {
   EXPECT_EQ(shortcomings, "");
 }
 
+// Lists what the descriptions still lack; runs with --gtest_also_run_disabled_tests until the list is empty.
 TEST_F(Panels, DISABLED_TakeAndGiveBackTheEndsOfTheirRanges) {
   forEachPanel([&](BaseList2D& node) {
     for (Row const& row : std::vector(panel->GetRows())) {

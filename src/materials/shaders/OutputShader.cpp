@@ -47,7 +47,7 @@ bool isCurve(Int32 id) { return id >= Curves[0] && id <= Curves[3]; }
 
 // The first table that comes with the renderer.
 Filename getDefaultLut() {
-  Filename file = LutFileSelectionHelper().getC4DPath();
+  Filename file = LutFileSelectionHelper::getDefaultFile();
   if (file.IsSet()) return file;
   Converter::convertPath(LutFileSelectionHelper::getDefaultPath(), file);
   return file.IsSet() ? file : Filename("/Library/Application Support/Nubrix/lut/Velsor_Advantix_100.cube");

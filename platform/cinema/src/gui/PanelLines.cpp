@@ -3,11 +3,15 @@
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QPointer>
+#include <QToolButton>
 #include <algorithm>
 #include <map>
 
 #include "cinema/BaseList2D.h"
+#include "cinema/CustomGui.h"
 #include "cinema/Description.h"
+#include "cinema/src/PluginTable.h"
+#include "cinema/src/gui/HostDialog.h"
 #include "cinema/src/gui/Interface.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/Panel.h"
@@ -43,6 +47,29 @@ class TextHeight : public QObject {
   }
 };
 
+// A control of a plug-in's that has more to show gets an arrow at the start of its label.
+void AddOpener(QWidget& label, Gadget const& gadget) {
+  constexpr Int32 CanBeOpened = 1, Opened = 2, Closed = 1;  // in the registration; layout modes
+  auto const* const record =
+      static_cast<CustomGuiPlugin*>(PluginTable::FindStructure(gadget.kind, PluginType::CustomGui));
+  HostDialog* const inner = gadget.GetInner();
+  if (!record || !inner || !(record->info & CanBeOpened)) return;
+  auto* const arrow = new QToolButton(&label);
+  arrow->setAutoRaise(true);
+  arrow->setCheckable(true);
+  arrow->setArrowType(Qt::RightArrow);
+  arrow->setFocusPolicy(Qt::NoFocus);
+  arrow->setFixedSize(Look::Scaled(Look::RowHeight) / 2 + 2, Look::Scaled(Look::RowHeight));
+  QObject::connect(arrow, &QToolButton::toggled, [arrow, dialog = inner->weak_from_this()](bool isOpen) {
+    arrow->setArrowType(isOpen ? Qt::DownArrow : Qt::RightArrow);
+    if (auto const opened = dialog.lock(); opened && opened->owner)
+      opened->Call([&](GeDialog& gui) {
+        static_cast<iCustomGui&>(gui).SetLayoutMode(isOpen ? Opened : Closed);
+        return true;
+      });
+  });
+}
+
 Int32 UsualGui(Int32 dataType) { return Description::GetDefaults(dataType).GetInt32(DescKey::Gui); }
 
 }
@@ -75,6 +102,7 @@ std::unique_ptr<PanelLine> Panel::MakeLine(PanelItem const& item, Bool leavesRoo
       dataType == DataType::Switch && !item.beside.empty() && item.beside.front().settings.GetBool(DescKey::Beside);
   if (PanelControl* const control = AddControl(*line, line->item)) {
     control->label = label;
+    if (label) AddOpener(*label, *control->gadget);
     row->addWidget(control->gadget->widget, !isButton && !hasSwitched);
   }
   for (PanelItem const& beside : line->item.beside)

@@ -30,6 +30,10 @@ class TextField : public Gadget {
  public:
   TextField(GadgetOrder const& order, QLineEdit* edit) : Gadget(order, edit), mEdit(edit) {
     edit->setText(ToQt(order.text));
+    // What is selected counts until the user comes back, though Qt forgets it.
+    QObject::connect(edit, &QLineEdit::selectionChanged, [this] {
+      if (mEdit->hasFocus() || mEdit->hasSelectedText()) mSelectionStart = mEdit->selectionStart();
+    });
     // Dialogs hear of every letter; a parameter is edited when the text is finished.
     if (kind == GuiId::Text)
       QObject::connect(edit, &QLineEdit::editingFinished, [this] {
@@ -45,13 +49,15 @@ class TextField : public Gadget {
     QString const text = mixed ? QString() : ToQt(value.GetString());
     mEdit->setPlaceholderText(mixed ? "various" : "");
     // Writing the same again would move the cursor under the user's hands.
-    if (text != mEdit->text()) mEdit->setText(text);
+    if (text == mEdit->text()) return true;
+    mEdit->setText(text);
+    mSelectionStart = -1;
     return true;
   }
   Bool Message(BaseContainer const& message, BaseContainer* answer) override {
     constexpr Int32 GetSelectionStart = FourCC("getb"), GetCursor = FourCC("getc"), Answer = 0;
     if (!answer || (message.GetId() != GetSelectionStart && message.GetId() != GetCursor)) return false;
-    int const start = mEdit->hasSelectedText() ? mEdit->selectionStart() : mEdit->cursorPosition();
+    int const start = mSelectionStart >= 0 ? mSelectionStart : mEdit->cursorPosition();
     answer->SetInt32(Answer, message.GetId() == GetCursor ? mEdit->cursorPosition() : start);
     return true;
   }
@@ -63,6 +69,7 @@ class TextField : public Gadget {
 
  private:
   QLineEdit* const mEdit;
+  int mSelectionStart = -1;
 };
 
 // Across its group, or upright between two columns.

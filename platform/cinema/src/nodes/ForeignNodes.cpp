@@ -20,8 +20,8 @@ constexpr Parameter lightTagParameters[] = {
     I(1047, 1, "Sky model"), R(1038, 1, "Sky brightness"), B(1027, true, "Sky seen by the camera"),
     B(1028, true, "By normal rays"), B(1029, true, "In reflections"), B(1037, true, "In refractions"),
     R(1012, 3, "Turbidity"), R(1013, 0.35), R(1014, 2), R(1016, 1), C(1129, 1, "Sun colour"), I(1131, 0),
-    R(1017, 127), R(1048, 25000), R(1049, 250), R(1015, 1, "Sun brightness with a physical camera"),
-    R(1026, 0.0375, "Sun brightness without"), C(1130, 0.5, 0.5, 0.5), R(1135, 5.739), R(1136, 0), B(1119, false),
+    R(1017, 127), R(1048, 25000), R(1049, 250), R(1015, 1, "Physical sun brightness"),
+    R(1026, 0.0375, "Sun brightness"), C(1130, 0.5, 0.5, 0.5), R(1135, 5.739), R(1136, 0), B(1119, false),
     R(1120, 1), R(1121, 1), R(1122, 0), R(1123, 1), R(1124, 0), R(1125, 1), R(1126, 0), R(1127, 1),
     // spot
     R(1045, 0), R(1046, 0), B(1040, false), R(1041, 0), R(1042, 0), R(1043, 0), R(1044, 0),
@@ -61,49 +61,43 @@ constexpr Parameter videoPostParameters[] = {
     R(1221, 0.02, "Photographic scale"),
 };
 constexpr Parameter advancedMaterialParameters[] = {
-    // switches
-    B(2000, true, "Diffuse layer 1"), B(2012, false, "Diffuse layer 2"), B(2004, false, "Bump"),
-    B(2002, false, "Refraction"), B(2008, false, "Volume"), B(2005, false, "Highlight layer 1"),
-    B(2006, false, "Highlight layer 2"), B(2007, false, "Highlight layer 3"), B(2010, false, "Highlight layer 4"),
-    B(2011, false, "Highlight layer 5"), B(2014, false, "Subsurface"), B(2001, false, "Luminance"),
-    B(2009, false, "Weight"),
-    // diffuse layer 1
+    B(2000, true, "Diffuse layer 1").Section(),
     C(3000, 1, "Colour"), R(3001, 0, "Strength"), R(3002, 0, "Shader share"), Shader(4100), I(3009, 0, "Mix mode"),
     C(3004, 1, "Transparency colour"), R(3005, 0, "Transparency"), R(3006, 0), Shader(3007), I(3010, 0),
     B(3011, false), C(3008, 1), R(3012, 0), B(3020, false), B(3021, false), B(3022, false), I(3023, 0), R(3025, 0),
     R(3026, 0), R(3027, 0), I(3028, 0), C(3029, 1), B(3030, false), B(3031, false), B(3032, false), B(3033, false),
     B(3034, false),
-    // diffuse layer 2
+    B(2012, false, "Diffuse layer 2").Section(),
     C(3050, 1, "Colour"), R(3051, 0, "Strength"), R(3052, 0, "Shader share"), Shader(4131), I(3059, 0, "Mix mode"),
     C(3054, 1, "Transparency colour"), R(3055, 0, "Transparency"), R(3056, 0), Shader(3057), I(3060, 0),
     B(3061, false), C(3058, 1), R(3062, 0), B(3070, false), B(3071, false), B(3072, false), I(3073, 0), R(3075, 0),
     R(3076, 0), R(3077, 0), I(3078, 0), C(3079, 1), B(3080, false), B(3081, false), B(3082, false), B(3083, false),
     B(3084, false),
-    // bump
+    B(2004, false, "Bump").Section(),
     Shader(4109, "Shader"), R(3500, 0, "Strength"), B(3502, false), R(3503, 0), B(3505, false), B(3506, false),
     B(3507, false),
-    // refraction
+    B(2002, false, "Refraction").Section(),
     C(3300, 1, "Colour"), R(3301, 0, "Strength"), Shader(4104, "Shader"), R(3302, 0, "Shader share"),
-    I(3116, 0, "Mix mode"), R(3308, 0, "Refraction index"), Shader(4180, "Its shader"), R(3335, 0), R(3309, 0),
+    I(3116, 0, "Mix mode"), R(3308, 0, "Refraction index"), Shader(4180, "Index shader"), R(3335, 0), R(3309, 0),
     B(3310, false), I(3311, 0), B(3115, false), I(3319, 0), B(3320, false), C(3321, 1), C(3322, 1),
     B(3323, false, "Dispersion on"), R(3324, 0, "Abbe number"), R(3112, 0, "Glossiness"), I(3114, 0),
-    Shader(4106, "Its shader"), R(3113, 0), B(3318, false), B(3325, false), I(3326, 0), I(3327, 0), R(3328, 0),
+    Shader(4106, "Glossiness shader"), R(3113, 0), B(3318, false), B(3325, false), I(3326, 0), I(3327, 0), R(3328, 0),
     R(3329, 0), I(3330, 0),
-    // volume
+    B(2008, false, "Volume").Section(),
     R(4001, 1.6, "Refraction index"), C(4011, 0, "Scatter colour"), C(4000, 0.95, 0.95, 0.95, "Colour"),
     Shader(4013, "Shader"), R(4002, 0.1, "Strength"), R(4010, 0),
-    // subsurface
+    B(2014, false, "Subsurface").Section(),
     R(4059, 1, "Strength"), R(4058, 1.5), I(4066, 0), B(4068, false), R(4070, 0.001), R(4069, 16), R(4060, -1),
     R(4067, 0), I(4090, 0), B(4071, false), R(4072, 0.1), C(4073, 0), C(4074, 1), C(4051, 1, "Colour"),
     Shader(4157, "Shader"), I(4075, 0), C(4053, 235.0 / 255, 133.0 / 255, 45.0 / 255, "Scatter colour"),
-    Shader(4159, "Its shader"), I(4054, 100, "Radius"), Shader(4160, "Its shader"), R(4064, 0), I(4050, 1),
+    Shader(4159, "Scatter shader"), I(4054, 100, "Radius"), Shader(4160, "Radius shader"), R(4064, 0), I(4050, 1),
     I(4061, 8), R(4065, 5), B(4055, true), B(4056, true), B(4057, false), R(4062, 4), R(4063, 1.2),
-    // luminance
+    B(2001, false, "Luminance").Section(),
     C(3200, 1, "Colour"), R(3201, 1, "Strength"), Shader(4102, "Shader"), R(3207, 1), C(3203, 1), R(3204, 1),
     Shader(4103), B(3208, false), B(3206, true), B(3209, true), B(3210, true), B(3235, false), B(3211, false),
-    // weight
+    B(2009, false, "Weight").Section(),
     Shader(4122, "Opacity shader"), R(3102, 1, "Its share"), B(3107, false), B(3108, false),
-    // highlight layer 1
+    B(2005, false, "Highlight layer 1").Section(),
     I(3600, 0, "Mode"), C(3601, 1, "Colour"), R(3602, 0, "Strength"), Shader(4110, "Shader"), I(3625, 0, "Mix mode"),
     R(3603, 0, "Shader share"), C(3605, 1), R(3606, 0), Shader(4111), I(3626, 0), R(3607, 0), B(3641, false),
     R(3619, 1.6, "Refraction index"), Shader(4175), R(3685, 0), C(3621, 1), Shader(4147), B(3647, false), C(3622, 1),
@@ -113,7 +107,7 @@ constexpr Parameter advancedMaterialParameters[] = {
     R(3662, 0), I(3650, 0), I(3671, 0), C(3663, 1), B(3664, false), I(3665, 0), I(3666, 0), R(3667, 0), R(3668, 0),
     I(3669, 0), R(3616, 0), Shader(4133), B(3644, false), R(3617, 0), I(3624, 0, "Axis"), Shader(4134),
     B(3645, false),
-    // highlight layer 2
+    B(2006, false, "Highlight layer 2").Section(),
     I(3700, 0, "Mode"), C(3701, 1, "Colour"), R(3702, 0, "Strength"), Shader(4114, "Shader"), I(3725, 0, "Mix mode"),
     R(3703, 0, "Shader share"), C(3705, 1), R(3706, 0), Shader(4115), I(3726, 0), R(3707, 0), B(3728, false),
     R(3719, 1.6, "Refraction index"), Shader(4176), R(3785, 0), C(3721, 1), Shader(4149), B(3734, false), C(3722, 1),
@@ -123,7 +117,7 @@ constexpr Parameter advancedMaterialParameters[] = {
     R(3762, 0), I(3750, 0), I(3771, 0), C(3763, 1), B(3764, false), I(3765, 0), I(3766, 0), R(3767, 0), R(3768, 0),
     I(3769, 0), R(3716, 0), Shader(4135), B(3731, false), R(3717, 0), I(3724, 0, "Axis"), Shader(4136),
     B(3732, false),
-    // highlight layer 3
+    B(2007, false, "Highlight layer 3").Section(),
     I(3800, 0, "Mode"), C(3801, 1, "Colour"), R(3802, 0, "Strength"), Shader(4118, "Shader"), I(3825, 0, "Mix mode"),
     R(3803, 0, "Shader share"), C(3805, 1), R(3806, 0), Shader(4119), I(3826, 0), R(3807, 0), B(3828, false),
     R(3819, 1.6, "Refraction index"), Shader(4177), R(3885, 0), C(3821, 1), Shader(4151), B(3834, false), C(3822, 1),
@@ -133,7 +127,7 @@ constexpr Parameter advancedMaterialParameters[] = {
     R(3862, 0), I(3850, 0), I(3871, 0), C(3863, 1), B(3864, false), I(3865, 0), I(3866, 0), R(3867, 0), R(3868, 0),
     I(3869, 0), R(3816, 0), Shader(4137), B(3831, false), R(3817, 0), I(3824, 0, "Axis"), Shader(4138),
     B(3832, false),
-    // highlight layer 4
+    B(2010, false, "Highlight layer 4").Section(),
     I(3900, 0, "Mode"), C(3901, 1, "Colour"), R(3902, 0, "Strength"), Shader(4123, "Shader"), I(3925, 0, "Mix mode"),
     R(3903, 0, "Shader share"), C(3905, 1), R(3906, 0), Shader(4124), I(3926, 0), R(3907, 0), B(3928, false),
     R(3919, 1.6, "Refraction index"), Shader(4178), R(4525, 0), C(3921, 1), Shader(4153), B(3934, false), C(3922, 1),
@@ -143,7 +137,7 @@ constexpr Parameter advancedMaterialParameters[] = {
     R(3947, 0), I(3940, 0), I(4507, 0), C(3948, 1), B(4500, false), I(4501, 0), I(4502, 0), R(4503, 0), R(4504, 0),
     I(4505, 0), R(3916, 0), Shader(4139), B(3931, false), R(3917, 0), I(3924, 0, "Axis"), Shader(4140),
     B(3932, false),
-    // highlight layer 5
+    B(2011, false, "Highlight layer 5").Section(),
     I(3950, 0, "Mode"), C(3951, 1, "Colour"), R(3952, 0, "Strength"), Shader(4127, "Shader"), I(3975, 0, "Mix mode"),
     R(3953, 0, "Shader share"), C(3955, 1), R(3956, 0), Shader(4128), I(3976, 0), R(3957, 0), B(3978, false),
     R(3969, 1.6, "Refraction index"), Shader(4179), R(4625, 0), C(3971, 1), Shader(4155), B(3984, false), C(3972, 1),
@@ -167,46 +161,47 @@ constexpr Parameter twoSidedMaterialParameters[] = {
     R(2105, 0),
 };
 constexpr Parameter standardMaterialParameters[] = {
-    // diffuse
+    Heading(1, "Diffuse"),
     C(2091, 128.0 / 255, 128.0 / 255, 128.0 / 255, "Colour"), Shader(2092, "Shader"), R(2093, 0, "Strength"),
-    R(2094, 1, "Opacity"), Shader(2096, "Its shader"), R(2097, 1, "Its strength"), R(2098, 1), Shader(2099),
+    R(2094, 1, "Opacity"), Shader(2096, "Opacity shader"), R(2097, 1, "Its strength"), R(2098, 1), Shader(2099),
     R(2100, 1),
-    // reflection
+    Heading(2, "Reflection"),
     C(2106, 0, "Colour"), Shader(2107, "Shader"), R(2108, 1, "Strength"), B(2109, true, "Glossiness on"),
-    R(2113, 1, "Glossiness"), Shader(2114, "Its shader"), R(2112, 1), R(2110, 1), Shader(2111),
-    B(2116, true, "Fresnel on"), B(2117, true), R(2118, 1.6, "Refraction index"), Shader(2119, "Its shader"),
+    R(2113, 1, "Glossiness"), Shader(2114, "Glossiness shader"), R(2112, 1), R(2110, 1), Shader(2111),
+    B(2116, true, "Fresnel on"), B(2117, true), R(2118, 1.6, "Refraction index"), Shader(2119, "Index shader"),
     R(2120, 1),
-    // refraction
+    Heading(3, "Refraction"),
     C(2141, 0, "Colour"), Shader(2142, "Shader"), R(2143, 1, "Strength"), R(2144, 1, "Glossiness"),
-    Shader(2145, "Its shader"), R(2146, 1), R(2147, 1.6, "Refraction index"), Shader(2148, "Its shader"), R(2149, 1),
+    Shader(2145, "Glossiness shader"), R(2146, 1), R(2147, 1.6, "Refraction index"), Shader(2148, "Index shader"),
+    R(2149, 1),
     B(2150, false), R(2151, 50),
-    // translucency
-    I(2181, 0, "0 none"), R(2186, 0), R(2187, 0.5), R(2188, 1000), C(2189, 1, "Colour"), Shader(2190, "Shader"),
+    Heading(4, "Translucency"),
+    I(2181, 0, "Kind"), R(2186, 0), R(2187, 0.5), R(2188, 1000), C(2189, 1, "Colour"), Shader(2190, "Shader"),
     R(2191, 1), R(2192, 1),
-    // emission
+    Heading(5, "Emission"),
     C(2196, 0, "Colour"), Shader(2197, "Shader"), R(2198, 1, "Strength"), B(2199, true), R(2200, 1),
-    // reflection model
+    Heading(6, "Reflection model"),
     I(2301, 4), B(2310, false), R(2311, 2), Shader(2312), R(2313, 1), R(2314, 0), Shader(2315), R(2316, 1),
     R(2317, 0), Shader(2318), R(2319, 1), I(2320, 2),
-    // bump
-    R(3505, 1, "Strength"), I(3510, 0, "0 bump"), Shader(3501, "Shader"), R(3502, 1), B(3507, false), B(3506, true),
+    Heading(7, "Bump"),
+    R(3505, 1, "Strength"), I(3510, 0, "Kind"), Shader(3501, "Shader"), R(3502, 1), B(3507, false), B(3506, true),
     R(3508, 1), Shader(3503), R(3504, 1), B(3520, false), B(3521, false), B(3522, false),
 };
 constexpr Parameter powerShaderParameters[] = {
     I(1000, 0, "Kind", "7=Color Correction|10=Bitmap|27=Falloff|40=Layered|47=Checker"),
-    // checker
+    Heading(1, "Checker"),
     C(245515359, 1, "First colour"), C(245515360, 1, "Second colour"),
-    // colour correction
+    Heading(2, "Colour correction"),
     R(76800066, 0, "Brightness"), R(76800065, 0, "Saturation in percent"), R(76800064, 0, "Hue"),
     R(76800063, 0, "Contrast"), R(76800062, 0, "Exponent"), C(76800061, 1, "Colour without input"),
     Shader(76821548, "Input"),
-    // bitmap
+    Heading(3, "Bitmap"),
     P(4999, Parameter::File, "File"), R(107820122, 0, "Exposure"), B(107820121, false, "Filtered"),
     B(107820120, false), B(107820119, false), B(107820118, false), R(107820117, 0, "Brightness in percent"),
     R(107820116, 1), R(107820115, 0, "Saturation in percent"), R(107820114, 0, "Hue"), I(89981966, 1),
-    R(89981967, 1, "Blur"), I(89981968, 1, "0 linear, 1 as the file, 2 gamma 2.2"), R(89981969, 1, "Exponent"),
+    R(89981967, 1, "Blur"), I(89981968, 1, "Colour space", "Linear|As the file|Gamma 2.2"), R(89981969, 1, "Exponent"),
     B(89981971, false), I(89981972, 0),
-    // falloff
+    Heading(4, "Falloff"),
     R(223109436, 0.5), Shader(223193712), B(223109435, false), R(223109432, 100), R(223109431, 0),
     B(223109430, false), R(223109429, 1.6), I(223109428, 0, "Axis", "0=Z|1=X|2=Y"), I(223109427, 0),
     C(223109426, 0, "Colour at 1"), Shader(223192712), C(223109425, 1, "Colour at 0"), Shader(223192612),
@@ -214,7 +209,8 @@ constexpr Parameter powerShaderParameters[] = {
 constexpr Parameter bitmapShaderParameters[] = {
     // bitmap
     P(4999, Parameter::File, "File"), R(13013, 0, "Exposure"), R(13014, 1), I(13006, 0), R(13001, 1, "Blur"),
-    I(13002, 1, "Colour space, as above"), R(13003, 1, "Exponent"), B(13005, false), B(13008, true), B(13009, false),
+    I(13002, 1, "Colour space", "Linear|As the file|Gamma 2.2"), R(13003, 1, "Exponent"), B(13005, false),
+    B(13008, true), B(13009, false),
     I(13010, 0), I(13011, 0), B(13012, true),
     // correction
     B(9001, false, "On"), I(2000, 0), I(2001, 1), I(2002, 2), I(2003, 3), R(3000, 0, "Hue"), R(3001, 0, "Saturation"),

@@ -88,7 +88,7 @@ constexpr Parameter hairMaterialParameters[] = {
     R(3009, 1, "Thickness at Root"),
     R(3010, 0.1, "Thickness at Tip"),
     R(3012, 0),
-    Shader(3013, "Texture"),
+    Shader(3013, "Thickness texture"),
 };
 
 class HairData : public ObjectData {

@@ -34,6 +34,7 @@ struct Parameter {
   Int32 accepts = 0;              // family that a link takes
   Bool stored = true;             // false: a new node has no such entry
   Bool isSection = false;         // a switch with a group of its name, for all that follow up to the next one
+  Bool isHeading = false;         // the same without a switch: no parameter
 
   constexpr Parameter Absent() const {
     Parameter absent = *this;
@@ -69,6 +70,9 @@ constexpr Parameter L(Int32 id, Int32 family, char const* name = nullptr) {
   return {.id = id, .kind = Parameter::Link, .name = name, .accepts = family};
 }
 constexpr Parameter Shader(Int32 id, char const* name = nullptr) { return L(id, NodeType::Shader, name); }
+constexpr Parameter Heading(Int32 number, char const* name) {
+  return {.id = number, .name = name, .stored = false, .isHeading = true};
+}
 // Every other kind: its default is that of its type; a gradient runs from black to white.
 constexpr Parameter P(Int32 id, Parameter::Kind kind, char const* name = nullptr) {
   return {.id = id, .kind = kind, .name = name};

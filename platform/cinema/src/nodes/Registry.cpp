@@ -103,12 +103,13 @@ void Describe(HostNode const& node) {
   DescID around = group;
   for (Parameter const& p : node.parameters) {
     BaseContainer entry = MakeEntry(p);
-    if (p.isSection) {
+    if (p.isSection || p.isHeading) {
       constexpr Int32 FirstSection = 1000000, IdData = 1000486;
       around = DescID({FirstSection + p.id, DataType::Group, node.type});
       BaseContainer section = Description::GetDefaults(DataType::Group);
       section.SetString(DescKey::Name, p.name);
       description->AddParameter(around, section, DescID());
+      if (p.isHeading) continue;
       DescIDData switched;
       switched.id = around;
       entry.SetData(DescKey::Switches, GeData(IdData, switched));

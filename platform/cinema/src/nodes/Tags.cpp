@@ -49,7 +49,7 @@ constexpr Parameter compositingParameters[] = {
     B(1128, true, "Seen by Reflection"),
     B(1142, true, "Seen by AO"),
     B(1004, false, "Compositing Background"),
-    B(1145, false, "Compositing Background for HDR Maps"),
+    B(1145, false, "Background for HDR Maps"),
     B(1005, true),
     I(1006, 0),
     I(1007, 2),
