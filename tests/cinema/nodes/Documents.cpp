@@ -351,7 +351,7 @@ TEST(Documents, AFailedSaveLeavesTheFormerFile) {
 
 TEST(Documents, ASavedDocumentCanBeReadHoweverDeepItIs) {
   Filename const file((testing::TempDir() + "nubrix-deep-" + std::to_string(getpid()) + ".json").c_str());
-  for (auto const [depth, fits] : {std::pair(100, true), {499, true}, {500, false}, {5000, false}}) {
+  for (auto const& [depth, fits] : {std::pair(100, true), {499, true}, {500, false}, {5000, false}}) {
     Document document(BaseDocument::Alloc());
     BaseObject* parent = nullptr;
     for (Int32 i = 0; i < depth; ++i) {
