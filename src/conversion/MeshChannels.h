@@ -1,53 +1,54 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <vector>
 
+#include "cinema/Vector.h"
 #include "conversion/PolygonSelection.h"
 #include "foundation/Array.h"
 #include "kestal/Geometry.h"
 #include "nubrixcore/MeshFile.h"
 
-class NormalTag;
 class PolygonObject;
 class TextureTag;
-class UVWTag;
 
 // One host mesh, channel by channel, into the rows of a mesh snapshot. Corners are numbered polygon after polygon,
 // three or four each. The readers point into the mesh: it must stay as it is until the last copy.
 namespace Kestal::Nubrix {
 
-class PolygonConverter : public Noncopyable {
+class PolygonConverter {
  public:
   enum Flag : uint8_t { HiddenEdge = 1, PhongBreak = 16 };  // shifted by the polygon's side, 0 (a–b) … 3 (d–a)
 
-  // A negative triangle count is counted here; so it is below.
+  // A negative triangle count is counted here; the classes below take what this one found.
   PolygonConverter(PolygonObject&, int triangleCount, bool readsEdges, bool readsPhongBreaks);
-  PolygonConverter(PolygonConverter&&) noexcept;
-  PolygonConverter& operator=(PolygonConverter&&) noexcept;
   static int GetTriangleCount(PolygonObject&);
   void CopyVerticesTo(Io::MeshVariable<CompressedPos> const&, int firstRow, AffineTm const&) const;
 
-  int polygonCount = 0, triangleCount = 0, pointCount = 0;
-  PolygonCorners const* polygons = nullptr;
+  int polygonCount, triangleCount, pointCount;
+  PolygonCorners const* polygons;
+  Vector const* points;
   std::vector<uint8_t> flags;  // per polygon; empty when nobody asked for them
-
- private:
-  PolygonObject* mObject;
 };
 
-// From the object's normal tag, else as the host shades it, else those of the faces.
-class NormalConverter : public Noncopyable {
+// From the object's normal tag, else as the host smooths it, else those of the faces.
+class NormalConverter {
  public:
+  enum class Source : int { NormalTag = 1, Phong = 2, Faces = 3 };
+
   NormalConverter(PolygonObject&, int triangleCount);
-  NormalConverter(NormalConverter&&) noexcept;
-  NormalConverter& operator=(NormalConverter&&) noexcept;
   void CopyTo(Io::MeshVariable<CompressedPos> const&, int firstRow, AffineTm const&) const;
 
-  int cornerCount = 0;
+  int cornerCount;
+  Source source = Source::Faces;  // of an object that is flat everywhere: its triangles need no normals
 
  private:
+  Dir getNormal(int polygon, int corner) const;
+
   PolygonObject* mObject;
+  CornerVectors const* mTagNormals = nullptr;
+  std::shared_ptr<maxon::Vec3<Float32>[]> mPhongNormals;  // four per polygon
 };
 
 class UVWConverter {
@@ -57,7 +58,7 @@ class UVWConverter {
   // A channel that the object lacks is a single row of zeros.
   void CopyTo(int channel, Io::MeshVariable<CompressedPos> const&, int firstRow) const;
 
-  int cornerCount = 0, channelCount = 1, availableChannels = 0;
+  int cornerCount, channelCount, availableChannels = 0;
 
  private:
   PolygonObject* mObject;
@@ -86,7 +87,7 @@ class TextureTagRemapping {
 
     AffineTm matrix;
     int projection = 0;
-    float offsetX = 0, lengthX = 0, offsetY = 0, lengthY = 0;
+    float offsetU = 0, offsetV = 0, lengthU = 0, lengthV = 0;
     bool tile = true;
   };
   Array<int16_t> remapObject(MaterialIdConverter const&);  // per entry
