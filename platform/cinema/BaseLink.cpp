@@ -1,6 +1,7 @@
 #include "cinema/BaseLink.h"
 
 #include <mutex>
+#include <new>
 #include <random>
 
 #include "cinema/AtomArray.h"
@@ -13,6 +14,9 @@ struct LinkGoal {
   std::atomic<Int32> uses{1};
   std::atomic<BaseList2D*> node{nullptr};
   std::atomic<LinkGoal*> moved{nullptr};  // held; the links go on to this one
+  // Held; only where links lead out of a copied document. They tell which node is meant, but never lead to it: it is
+  // edited and freed on another thread.
+  LinkGoal* outside = nullptr;
 };
 
 namespace {
@@ -23,10 +27,17 @@ void Hold(LinkGoal* goal) {
 
 void Release(LinkGoal* goal) {
   while (goal && goal->uses.fetch_sub(1, std::memory_order_acq_rel) == 1) {
-    LinkGoal* const next = goal->moved;
+    LinkGoal* const next = goal->outside ? goal->outside : goal->moved.load();
     delete goal;
     goal = next;
   }
+}
+
+// What the goal stands for; held by it.
+LinkGoal const* MeantBy(LinkGoal const* goal) {
+  if (goal && goal->outside) goal = goal->outside;
+  while (goal && goal->moved) goal = goal->moved;
+  return goal;
 }
 
 // Guards the goal of a link between reading it and holding it; many links share one lock.
@@ -118,9 +129,10 @@ Bool BaseLink::CopyTo(BaseLink* dest, COPYFLAGS, AliasTrans* translation) const 
 
 Bool BaseLink::SameTarget(BaseLink const& other) const {
   LinkGoal *const mine = HoldGoal(), *const theirs = other.HoldGoal();
+  Bool const same = MeantBy(mine) == MeantBy(theirs);
   Release(mine);
   Release(theirs);
-  return mine == theirs;
+  return same;
 }
 
 void BaseLink::LeaveTranslation() {
@@ -191,6 +203,23 @@ void AliasTrans::Translate(Bool keepOthers) {
     Release(source);
   }
   Flush();
+}
+
+void NodeCore::TranslateInside(AliasTrans& translation) {
+  for (BaseLink* const link : translation.mLinks) {
+    LinkGoal* const source = link ? link->HoldGoal() : nullptr;
+    if (!source || source->outside || translation.mCopies.contains(source)) {
+      Release(source);
+      continue;
+    }
+    auto* const closed = new (std::nothrow) LinkGoal;
+    if (closed)
+      closed->outside = source;
+    else
+      Release(source);
+    link->SetGoal(closed);
+  }
+  translation.Translate(true);
 }
 
 // --- identity ---

@@ -17,14 +17,16 @@ constexpr Int32 kMaxBranches = 32;
 class CopyRun {
  public:
   CopyRun(C4DAtom const& source, COPYFLAGS flags, AliasTrans* translation)
-      : mOutermost(!sRunning), mTranslation(translation ? translation : &mOwn) {
+      : mOutermost(!sRunning),
+        mIsDocument(source.GetType() == NodeType::Document && !Has(flags, COPYFLAGS::NoChildren)),
+        mTranslation(translation ? translation : &mOwn) {
     if (!mOutermost) return;
     sRunning = true;
     sKeepsMarkers =
         source.GetType() == NodeType::Document || (Has(flags, COPYFLAGS::NoChildren) && !(Int32(flags) & kNewIdentity));
   }
   ~CopyRun() {
-    if (mTranslation == &mOwn) mOwn.Translate(true);
+    if (mTranslation == &mOwn) mIsDocument ? NodeCore::TranslateInside(mOwn) : mOwn.Translate(true);
     if (mOutermost) sRunning = false;
   }
   CopyRun(CopyRun const&) = delete;
@@ -33,7 +35,7 @@ class CopyRun {
 
  private:
   static thread_local Bool sRunning, sKeepsMarkers;
-  Bool mOutermost;
+  Bool mOutermost, mIsDocument;
   AliasTrans mOwn;
   AliasTrans* mTranslation;
 };

@@ -107,6 +107,9 @@ struct NodeCore {
   static LinkGoal* HoldGoal(BaseList2D const&);  // made when missing; one use for the caller
   static void FreeGoal(BaseList2D&);             // the node is going: links to it become empty
   static void RecordCopy(BaseList2D const& source, BaseList2D const& copy, AliasTrans&);
+  // Ends the copying of a document. Links that lead out of the copy still tell which node they mean (SameTarget), but
+  // lead nowhere, also when undo brings the node back: the copy is read while the user edits the original.
+  static void TranslateInside(AliasTrans&);
 
   // While a document is read, links resolve among the nodes in the map; one scope per thread at a time. Lists that node
   // data read by themselves come later or go again: links to their nodes go by the identity.

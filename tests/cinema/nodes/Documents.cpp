@@ -94,6 +94,31 @@ TEST(Documents, ACopyLinksOnlyToItself) {
   EXPECT_EQ(original->GetPoints()[0].x, 0);
 }
 
+// The copy is rendered on another thread, while the user edits and frees what lies in the original.
+TEST(Documents, LinksOutOfACopyTellTheirNodeButNeverLeadToIt) {
+  Document document = Parse(smallScene);
+  Document const other = Parse(smallScene);
+  constexpr Int32 OUTSIDE = 1, DELETED = 2;
+  BaseObject* const ball = document->FindObject("Ball");
+  BaseContainer const& links = *document->GetFirstMaterial()->GetDataInstance();
+  document->GetFirstMaterial()->GetDataInstance()->SetLink(OUTSIDE, other->GetFirstMaterial());
+  document->GetFirstMaterial()->GetDataInstance()->SetLink(DELETED, ball);
+  document->StartUndo();
+  document->AddUndo(UNDOTYPE::DELETEOBJ, ball);
+  BaseList2D::FreeNode(ball);
+  document->EndUndo();
+
+  Document const copy(document->GetClone(COPYFLAGS::Document)), second(copy->GetClone(COPYFLAGS::Document));
+  ASSERT_TRUE(document->Undo());
+  EXPECT_EQ(links.GetLink(DELETED, document.get()), document->FindObject("Ball"));
+  for (BaseDocument const* each : {copy.get(), second.get()})
+    for (Int32 id : {OUTSIDE, DELETED}) {
+      BaseLink const& link = *each->GetFirstMaterial()->GetDataInstance()->GetData(id).GetBaseLink();
+      EXPECT_FALSE(link.ForceGetLink()) << id;
+      EXPECT_TRUE(link.SameTarget(*links.GetData(id).GetBaseLink())) << id;
+    }
+}
+
 TEST(Documents, EvaluationKeepsUnchangedCaches) {
   Document document = Parse(smallScene);
   BaseObject* ball = document->FindObject("Ball");
