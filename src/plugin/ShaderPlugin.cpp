@@ -166,7 +166,8 @@ Vector BaseNubrixShader::Output(BaseShader*, ChannelData* data) {
 }
 
 void BaseNubrixShader::FreeRender(BaseShader*) {
-  for (BaseShader* const subshader : mSubshaders) subshader->FreeRender();
+  for (Subshader const& subshader : mSubshaders)
+    if (subshader.link.ForceGetLink() == subshader.shader) subshader.shader->FreeRender();
   mSubshaders = {};
   mEvaluator = Kestal::ColorOrMap::Evaluator(Kestal::ColorOrMap());
   mExternalMap = {};
@@ -178,7 +179,8 @@ BaseShader* BaseNubrixShader::initializeSubshader(BaseShader* shader, int id, In
       container ? static_cast<BaseShader*>(container->GetLink(id, init.document, NodeType::Shader)) : nullptr;
   if (!subshader) return nullptr;
   if (subshader->InitRender(init) != InitRenderResult::Ok) return nullptr;
-  mSubshaders.push_back(subshader);
+  mSubshaders.push_back({subshader, {}});
+  mSubshaders.back().link.SetLink(subshader);
   return subshader;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "cinema/BaseLink.h"
 #include "cinema/BaseShader.h"
 #include "cinema/ShaderData.h"
 #include "foundation/StaticStack.h"
@@ -85,7 +86,11 @@ class BaseNubrixShader : public PanelNode<ShaderData> {
 
   Kestal::ColorOrMap::Evaluator mEvaluator{Kestal::ColorOrMap()};  // black
   Kestal::EntityHolder<Kestal::Nubrix::AbstractCinemaMap> mExternalMap;
-  Kestal::Stack<BaseShader*> mSubshaders;  // initialised for host sampling, released in FreeRender
+  struct Subshader {
+    BaseShader* shader;
+    BaseLink link;  // tells whether it still is there: an edit may have removed it meanwhile
+  };
+  Kestal::Stack<Subshader> mSubshaders;  // initialised for host sampling, released in FreeRender
 };
 
 // Layer between a shader class and its host registration. What the class may have, public and static: DEFAULTS, a table

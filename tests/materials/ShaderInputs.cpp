@@ -122,6 +122,16 @@ TEST_F(ShaderInputs, AreTheSameForCoreAndHost) {
     }
 }
 
+// An edit removes one while the host's picture is made.
+TEST_F(ShaderInputs, MayBeFreedBeforeTheirUser) {
+  BaseShader* texture = insertTexture(GreyShader::PLUGIN_ID);
+  shader->GetDataInstance()->SetLink(ShowingShader::TEXTURE, texture);
+  ASSERT_EQ(shader->InitRender(InitRenderStruct(document)), InitRenderResult::Ok);
+  BaseShader::Free(texture);
+  shader->FreeRender();  // sanitizers see when it looks for the texture
+  EXPECT_NEAR(sampleForHost(), 0, 1e-4);
+}
+
 // Shaders that choose among colours show the same ones in every channel, also in those that hold amounts.
 TEST_F(ShaderInputs, MayStayColorsInAmounts) {
   constexpr double DISPLAY = 0.735357, LINEAR = 0.5;
