@@ -81,6 +81,20 @@ TEST_F(ForeignSuns, MoveAsBefore) {
   SameLook().expect(Kestal::asGeneric(*getSun()), Kestal::asGeneric(before));
 }
 
+// A sun turns by itself alone, and the light's keys turn it within what lies above.
+TEST_F(ForeignSuns, BelowTurnedObjectsStayInPlaceAndSaySo) {
+  open(R"("objects": [{ "type": 5140, "rot": [0.7, 0.4, -0.3], "children": [{ "type": 5102, "name": "lamp",
+      "keys": { "904": [[0, [0.5, -0.6, 0.2]], [20, [4, -1, 0.2]]] },
+      "tags": [{ "type": 1020441, "params": { "1095": 2 } }] }] }])");
+  Sun const before = *getSun();
+  takeLines();
+  convert();
+  EXPECT_EQ(takeLines(), std::vector<std::string>{"\"lamp\" has lost the animation of Rotation"});
+  document->SetTime(BaseTime(10, document->GetFps()));
+  document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
+  SameLook().expect(Kestal::asGeneric(*getSun()), Kestal::asGeneric(before));
+}
+
 TEST_F(ForeignSuns, AreAsBrightAsRealOnesForRealCameras) {
   for (auto const& [isPhysical, intensity] : {std::pair("true", 1.f), std::pair("false", 0.0375f)}) {
     SCOPED_TRACE(isPhysical);

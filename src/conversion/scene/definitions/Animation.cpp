@@ -11,6 +11,14 @@ namespace Conversion {
 
 namespace {
 
+// No description names them.
+constexpr std::pair<Int32, char const*> PLACE[] = {{903, "Position"}, {904, "Rotation"}, {905, "Scale"}};
+
+auto const* findPlace(Int32 id) {
+  auto const* const entry = std::ranges::find(PLACE, id, &std::pair<Int32, char const*>::first);
+  return entry == std::end(PLACE) ? nullptr : entry;
+}
+
 void scale(GeData& value, Float factor) {
   if (value.GetType() == DataType::Real) value = value.GetFloat() * factor;
   if (value.GetType() == DataType::Vector) value = value.GetVector() * factor;
@@ -27,6 +35,7 @@ void freezeAs(BaseObject const& source, BaseObject& target) {
 }
 
 Kestal::String getParameterName(BaseList2D const& node, Int32 id) {
+  if (auto const* const place = findPlace(id)) return Kestal::String::fromUtf8(place->second);
   AutoAlloc<Description> description;
   BaseContainer const* const entry =
       description && description->LoadDescription(node.GetType()) ? description->GetParameterI(DescID(id)) : nullptr;
@@ -46,7 +55,6 @@ void Animation::addSource(BaseList2D* node, FieldList const& fields, bool stays)
 
 void Animation::moveTo(BaseList2D* node, FieldList const& fields) {
   if (!node) return;
-  constexpr Int32 PLACE[] = {903, 904, 905};
   std::vector<AnimationCurve> curves = GetAnimation(*node);
   bool isMoved = false;
   for (Fields::Field const* const field : fields) {
@@ -61,8 +69,7 @@ void Animation::moveTo(BaseList2D* node, FieldList const& fields) {
       curves.push_back(std::move(curve));
       each.isLost = false;
       isMoved = true;
-      if (std::ranges::find(PLACE, field->getId()) != std::end(PLACE))
-        freezeAs(static_cast<BaseObject&>(*each.node), static_cast<BaseObject&>(*node));
+      if (findPlace(field->getId())) freezeAs(static_cast<BaseObject&>(*each.node), static_cast<BaseObject&>(*node));
     }
   }
   if (isMoved) SetAnimation(*node, std::move(curves));
