@@ -110,11 +110,14 @@ TEST_F(OldDocuments, KeepTheColorOfTheirWax) {
     float light;
   } const CASES[] = {{"grey surface", R"("4653": 1, "4300": [0.735357, 0.735357, 0.735357])", GREY * GREEN},
                      {"surface with a colour", R"("4653": 1, "4300": [0.5, 0.735357, 0.1])", GREY},
+                     {"surface with a texture",
+                      R"("4653": 1, "4300": [0.735357, 0.735357, 0.735357], "4301": { "link": "paint" })", GREY},
                      {"no wax", R"("4653": 0, "4300": [0.735357, 0.735357, 0.735357])", GREY}};
   for (auto const& c : CASES) {
     SCOPED_TRACE(c.name);
     std::string const json = std::string(R"({ "cinema": 1, "settings": { "2101": 0 }, "materials": [ {
-      "type": 1032100, "params": { "4110": true, "4671": [1, 0.5, 0.1], )") +
+      "type": 1032100, "shaders": [ { "id": "paint", "type": 1039043, "params": { "11701": [0.5, 0.735357, 0.1] } } ],
+      "params": { "4110": true, "4671": [1, 0.5, 0.1], )") +
                              c.parameters + "} } ] }";
     openFrom(10, json.c_str());
     EXPECT_NEAR(evaluate(Diffuse), c.light, 1e-3);

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
@@ -42,13 +43,18 @@ TEST_F(Autosaves, MakeRoomForTheNewestAndLeaveTheUsersFilesAlone) {
 
   // After three renders the clocks go back an hour.
   prepare(*core, 2);
-  std::vector<std::string> former;
+  std::vector<std::string> former = listFiles();
+  std::string last;
   for (char const* zone : {"SUMMER-2", "SUMMER-2", "SUMMER-2", "WINTER-1", "WINTER-1"}) {
     setenv("TZ", zone, 1);
     tzset();
     core->render();
+    EXPECT_TRUE(fs::exists(folder / last)) << "an older one should have gone";
     std::vector<std::string> const files = listFiles();
-    EXPECT_NE(files, former) << "the new one is gone";
+    std::vector<std::string> fresh;
+    std::ranges::set_difference(files, former, std::back_inserter(fresh));
+    ASSERT_EQ(fresh.size(), 1u);
+    last = fresh[0];
     former = files;
   }
   unsetenv("TZ");

@@ -61,6 +61,19 @@ wait $!
   }
 }
 
+// As `nohup` starts it.
+TEST_F(CommandLine, OutlivesTheTerminalWhenToldSo) {
+  EXPECT_EQ(run(R"(trap '' HUP
+$host --set renderer/2502=3 --render out.png > log 2>&1 &
+for i in $(seq 600); do grep -q '\] Rendering' log && break; sleep 0.1; done
+kill -HUP $!
+wait $!
+)"),
+            0)
+      << said;
+  EXPECT_NE(said.find("\nRendered "), std::string::npos) << said;
+}
+
 TEST_F(CommandLine, NobodyNeedsToReadWhatItSays) {
   EXPECT_EQ(run(R"({ $host --set renderer/2501=2 --render out.png 2>&1; echo $? > code; } | head -n 1 > log
 exit $(cat code)
