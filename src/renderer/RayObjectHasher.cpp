@@ -11,8 +11,6 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-constexpr int RENDER_PERFECT = 1113;
-
 Hash mix(Hash hash, uint64_t number) { return HashBuilder{hash}.add(number).value; }
 
 }
@@ -80,12 +78,11 @@ bool RayObjectHasher::checkConsistency(ManualRayObject const& stored, BaseObject
   if (!object) return false;
   BaseObject* expected = object;
   BaseObject* generator = object->GetCacheParent();
-  bool const isPerfectSphere =
-      generator && generator->IsInstanceOf(Osphere) && generator->GetDataInstance()->GetBool(RENDER_PERFECT);
-  if (isPerfectSphere) expected = generator;
+  bool const isPerfect = isPerfectSphere(generator);
+  if (isPerfect) expected = generator;
   RayObject const* rayObject = stored.getRayObject();
   if (!rayObject || rayObject->link != expected) return false;
-  return (!isPerfectSphere && isInstance) != !rayObject->instance;
+  return (!isPerfect && isInstance) != !rayObject->instance;
 }
 
 }

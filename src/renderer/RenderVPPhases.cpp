@@ -21,10 +21,10 @@
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
-#include "renderer/utils/RenderWarnings.h"
 #include "renderer/tr/TeamRenderHandler.h"
 #include "renderer/utils/CameraHandler.h"
 #include "renderer/utils/FrameBufferHandler.h"
+#include "renderer/utils/RenderWarnings.h"
 #include "renderer/utils/SynchronizedSettings.h"
 #include "utils/Logging.h"
 #include "utils/PictureViewer.h"
@@ -52,16 +52,16 @@ constexpr CopyFlags EVERYTHING(30), EVERYTHING_PREVIEWED(31), SHOWN_PREVIEWED(15
 bool hasFlag(VideoPostStruct const& call, RENDERFLAGS flag) { return Int32(call.renderFlags) & Int32(flag); }
 
 bool isFrameRange(BaseContainer const& renderData) {
-  constexpr Int32 FIRST = 5017, LAST = 5018;
-  return renderData.GetTime(LAST) > renderData.GetTime(FIRST);
+  using namespace Kestal::Nubrix::RenderSettingsParameter;
+  return renderData.GetTime(LastFrame) > renderData.GetTime(FirstFrame);
 }
 
 // The frame-buffer window shows one frame after the other, and nothing keeps them.
 void warnOfLostFrames(BaseContainer const& renderData) {
   using namespace Kestal::Nubrix;
-  constexpr Int32 SAVE_IMAGE = 5076, IMAGE_FILE = 5041;
   constexpr int FRAMES_ARE_OVERWRITTEN = 10003;
-  bool const saved = renderData.GetBool(SAVE_IMAGE) && renderData.GetFilename(IMAGE_FILE).IsSet();
+  bool const saved = renderData.GetBool(RenderSettingsParameter::SavesImage) &&
+                     renderData.GetFilename(RenderSettingsParameter::ImageFile).IsSet();
   if (saved || GlobalPreferences::getValue(GlobalPreferences::VfbHistory).GetBool()) return;
   ReportDetails details{.code = FRAMES_ARE_OVERWRITTEN};
   details.buttons.push_back({[] { PrefsLib::OpenDialog(HiddenType::Preferences); }, "Open preferences"});

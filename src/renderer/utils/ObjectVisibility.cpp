@@ -9,7 +9,6 @@ namespace Kestal::Nubrix {
 namespace {
 
 enum RenderMode : int { On = 0, AsParent = 2 };
-constexpr int RENDER_PERFECT = 1113;  // of a sphere: rendered as an exact one
 
 bool isEnabledOnLayer(BaseObject& object, BaseDocument* document) {
   if (!object.GetDeformMode()) return false;
@@ -33,8 +32,7 @@ int ObjectVisibility::resolveRenderMode(BaseObject& object) {
 bool ObjectVisibility::isControlObject(BaseObject& object) {
   if (!object.HasBits(NodeBit::Control)) return false;
   BaseObject* sphere = object.GetCacheParent();
-  if (!sphere || !sphere->IsInstanceOf(Osphere) || sphere->HasBits(NodeBit::Control)) return true;
-  return !sphere->GetDataInstance()->GetBool(RENDER_PERFECT);
+  return !isPerfectSphere(sphere) || sphere->HasBits(NodeBit::Control);
 }
 
 bool ObjectVisibility::isVisible(BaseObject& object, int mode, BaseDocument* document) {

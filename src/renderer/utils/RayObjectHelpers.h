@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "cinema/BaseObject.h"
+#include "cinema/NodeTypes.h"
 
 // Small steps with the host's objects that several files of the renderer share.
 namespace Kestal::Nubrix {
@@ -26,6 +27,12 @@ inline BaseObject* getTopGenerator(BaseObject* object) {
 inline bool isLeftOut(BaseObject& object) {
   constexpr Int32 LEFT_OUT = 1035739;
   return object.GetDataInstance()->GetBool(LEFT_OUT);
+}
+
+// Renders show such a sphere as it is, not by its mesh.
+inline bool isPerfectSphere(BaseObject* object) {
+  constexpr Int32 RENDER_PERFECT = 1113;
+  return object && object->IsInstanceOf(Osphere) && object->GetDataInstance()->GetBool(RENDER_PERFECT);
 }
 
 // Half size of the box, along the axes of the world, that holds a box of this half size moved by the matrix.

@@ -14,13 +14,13 @@
 #include "renderer/RenderSession.h"
 #include "renderer/materials/UsedMaterials.h"
 #include "utils/Logging.h"
+#include "utils/RenderSettingsParameters.h"
 
 namespace Kestal::Nubrix {
 
 namespace {
 
-// Of the host's render settings.
-constexpr Int32 SAVES_PASSES = 5200;
+// Of the host's list of layers.
 constexpr Int32 LAYER_KIND = 1000, POST_EFFECTS = 12;
 
 // The renderer's passes, whatever they show, come to the host as its post effects.
@@ -32,7 +32,7 @@ bool takesPasses(RenderData const& settings) {
 
 // Empty: they are not.
 String getReasonForLostPasses(RenderData const& settings, bool isShown) {
-  bool const isSaving = settings.GetData().GetBool(SAVES_PASSES);
+  bool const isSaving = settings.GetData().GetBool(RenderSettingsParameter::SavesPasses);
   if (isSaving && !takesPasses(settings))
     return "the host's list of layers lacks \"Post Effects\", which stands for all of them";
   if (!isSaving && !isShown) return "\"Save Multi-Pass Image\" is off in the render settings";
