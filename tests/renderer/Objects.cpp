@@ -27,8 +27,11 @@ struct RectangleExchange : ExchangeInterface {
     materialCount = 2;
     LightObjectGeometry::fillRectangleGeometry(group, 1, 1);
   }
+  void renderingStart(VideoPostStruct&) const override { ++rendering; }
+  void renderingEnd(VideoPostStruct&) const override { --rendering; }
   int info = SuppliesGeometry;
   mutable std::atomic<int> seen{0};
+  mutable int rendering = 0;
 };
 
 }
@@ -58,6 +61,13 @@ TEST_F(SceneObjects, MayHandOverTheirOwnGeometry) {
       EXPECT_EQ(assignments.distinctAssignments.size(), seen ? 3 : 1) << "none and the two materials";
     });
   }
+}
+
+TEST_F(SceneObjects, ThatHandOverTheirGeometryHearOfTheRender) {
+  RectangleExchange exchange;
+  ExchangeRegister::MAP = {{Ocube, &exchange}};
+  prepare(R"({ "type": 5159 })", [&](RenderSession&) { EXPECT_EQ(exchange.rendering, 1); });
+  EXPECT_EQ(exchange.rendering, 0);
 }
 
 TEST_F(SceneObjects, LightsCanBeBuiltAgain) {
