@@ -20,6 +20,7 @@ class CommandLine : public testing::Test {
 
   // Runs a script in the folder; its exit code. `$host` opens the document, `$render` also renders it into out.png.
   int run(std::string const& script) {
+    fs::remove(folder / "log");  // scripts wait for what the new one says
     std::ofstream(folder / "run.sh") << "cd " << folder.string()
                                      << "\nhost='" BINARY_DIR "/bin/cinemahost --api 24111 --write cache --plugins "
                                      << BINARY_DIR
