@@ -198,7 +198,7 @@ Contents readContents(FileInputStream& file) {
   bool const isMesh =
       file.read(&head, sizeof head) == sizeof head && !std::memcmp(head.mark, Head().mark, sizeof head.mark);
   if (!isMesh) throw Exception("This is not a mesh file");
-  int64_t const length = size - head.contentsPlace;
+  int64_t const length = head.contentsPlace > 0 ? size - head.contentsPlace : 0;
   if (head.contentsPlace < int64_t(sizeof head) || length <= 0 || length > LARGEST_CONTENTS)
     throw Exception("The file is incomplete");
   Array<uint8_t> bytes;
