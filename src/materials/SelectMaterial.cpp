@@ -26,6 +26,7 @@ class SelectMaterial final : public NubrixMaterialPlugin<SelectMaterial, Materia
   Bool GetDDescription(GeListNode* node, Description* description, DESCFLAGS_DESC& flags) override {
     if (!BaseNubrixMaterial::GetDDescription(node, description, flags)) return false;
     mTable.handleGetDDescription(node, description, flags);
+    mSwitches.limitSelection(node, *description);
     return true;
   }
   Bool GetDParameter(GeListNode* node, DescID const& id, GeData& value, DESCFLAGS_GET& flags) override {

@@ -66,8 +66,7 @@ Bool CompositingTag::GetDDescription(GeListNode* node, Description* description,
     String text;
     for (uint32_t const id : GetObjectBufferIDs(static_cast<BaseTag*>(node)).ids)
       text += (text.IsEmpty() ? String() : String(", ")) + IntToString(id);
-    if (!text.IsEmpty())
-      Kestal::Nubrix::PanelEntries(*description).set(Parameter::AllBuffers, DescKey::Name, text);
+    Kestal::Nubrix::PanelEntries(*description).set(Parameter::AllBuffers, DescKey::Name, text);
   }
   Kestal::Nubrix::handleExtendedDescription(description);
   flags |= DESCFLAGS_DESC::Loaded;

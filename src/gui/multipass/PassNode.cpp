@@ -52,6 +52,8 @@ class MultipassDescriptionNode final : public NubrixNodePlugin<MultipassDescript
     return ObjectData::GetDDescription(node, description, flags);
   }
 
+  bool isEnabled(Int32 id, BaseContainer const&) const override { return id != PassParameter::TypeName; }
+
   // Name, kind and switch are the node's own; the rest stands in the container.
   Bool GetDParameter(GeListNode* node, DescID const& id, GeData& value, DESCFLAGS_GET& flags) override {
     switch (id[0].id) {

@@ -28,6 +28,7 @@ class SelectShader final : public NubrixShaderPlugin<SelectShader, ShaderType::S
   Bool GetDDescription(GeListNode* node, Description* description, DESCFLAGS_DESC& flags) override {
     if (!NubrixShaderPlugin::GetDDescription(node, description, flags)) return false;
     mTable.handleGetDDescription(node, description, flags);
+    mSwitches.limitSelection(node, *description);
     return true;
   }
   Bool GetDParameter(GeListNode* node, DescID const& id, GeData& value, DESCFLAGS_GET& flags) override {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cinema/BaseList2D.h"
+#include "utils/PanelEntries.h"
 
 namespace Kestal::Nubrix {
 
@@ -39,6 +40,12 @@ bool RadioButtonController::handleSetDParameter(GeListNode* node, DescID const& 
   }
   flags |= DESCFLAGS_SET::Set;
   return true;
+}
+
+void RadioButtonController::limitSelection(GeListNode* node, Description& description) const {
+  if (!node) return;
+  int const rows = std::clamp(static_cast<BaseList2D*>(node)->GetDataInstance()->GetInt32(mCountId), 1, mColumn.count);
+  PanelEntries(description).set(mSelectedId, DescKey::Maximum, rows - 1 + mOffset);
 }
 
 int RadioButtonController::getCurrentIndex(GeListNode* node) const {
