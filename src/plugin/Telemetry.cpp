@@ -8,6 +8,19 @@ namespace Kestal::Nubrix {
 
 using namespace Telemetry;
 
+namespace {
+
+// The user may withdraw the consent at any time.
+class NetworkWithConsent final : public NetworkBackend {
+ public:
+  using NetworkBackend::NetworkBackend;
+  void send(StringView kind, String const& json) override {
+    if (getTelemetryEnabledAndUpdateUserLocalSetting()) NetworkBackend::send(kind, json);
+  }
+};
+
+}
+
 void NubrixPlugin::initializeTelemetry() {
   constexpr int KEPT_MESSAGES = 20;
   C4DTelemetry::initialize();
@@ -16,7 +29,8 @@ void NubrixPlugin::initializeTelemetry() {
   if (getTelemetryEnabledAndUpdateUserLocalSetting()) {
     Stack<SharedPtr<Backend>> both;
     both.push_back(telemetryPreview);
-    both.push_back(makeSharedPtr<NetworkBackend>(NetworkBackend::getDefaultUrl(), Scheduler::highPriorityInstance()));
+    both.push_back(
+        makeSharedPtr<NetworkWithConsent>(NetworkBackend::getDefaultUrl(), Scheduler::highPriorityInstance()));
     backend = Backend::combine(std::move(both));
   }
   telemetryProtocol.emplace(backend);

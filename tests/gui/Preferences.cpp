@@ -12,6 +12,8 @@
 #include "cinema/src/PrefsPage.h"
 #include "gui/GlobalPreferences.h"
 #include "kestal/Thread.h"
+#include "plugin/Plugin.h"
+#include "pulsaro/Consent.h"
 #include "renderer/RenderVP.h"
 #include "support/RunningPlugin.h"
 
@@ -109,6 +111,36 @@ TEST_F(Preferences, SaveTheUsageDataOrSayWhyNot) {
   saved << std::ifstream(folder / "usage.txt").rdbuf();
   EXPECT_NE(saved.str().find("NubrixForC4D"), std::string::npos) << saved.str();
   EXPECT_NE(save(folder / "missing/usage.txt").find("missing/usage.txt"), std::string::npos);
+}
+
+// From the moment on at which the user withdraws the consent, though the library was asked when the host started.
+TEST_F(Preferences, KeepUsageDataHereWithoutConsent) {
+  Start({});
+  std::filesystem::path const sent = folder / "sent.txt";
+  setenv("KESTAL_SETTINGS_DIR", (folder / "user").c_str(), 1);
+  setenv("NUBRIX_TELEMETRY_URL", ("file://" + sent.string()).c_str(), 1);
+  Kestal::Telemetry::setTelemetryEnabled(0, true);
+  startPlugin();
+  for (char const* const name : {"agreed", "withdrawn", "again"}) {
+    set(SendUsageData, name[0] == 'a', {});
+    Kestal::Telemetry::AppSessionBeginMessage message;
+    message.applicationName = Kestal::String::fromAscii(name);
+    getNubrixPlugin()->telemetryProtocol->sendSessionBeginMessage(message);
+  }
+  std::string text;
+  auto const has = [&](char const* name) { return text.find(name) != std::string::npos; };
+  host->PumpUntil(
+      [&] {
+        std::ostringstream lines;
+        lines << std::ifstream(sent).rdbuf();
+        text = lines.str();
+        return has("NubrixForC4D") && has("agreed") && has("again");
+      },
+      10000);
+  EXPECT_TRUE(has("agreed") && has("again")) << text;
+  EXPECT_FALSE(has("withdrawn"));
+  unsetenv("NUBRIX_TELEMETRY_URL");
+  unsetenv("KESTAL_SETTINGS_DIR");
 }
 
 TEST_F(Preferences, OfOlderVersionsAreUpgraded) {
