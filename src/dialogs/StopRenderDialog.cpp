@@ -29,6 +29,7 @@ void StopRenderDialog::open() {
   if (isOpened) return;
   isOpened = true;
   StopRenderDialog().Open();
+  GeShowMouse(Cursor::Arrow);
   isOpened = false;
 }
 
@@ -59,7 +60,6 @@ void StopRenderDialog::Timer(BaseContainer const&) {
   updateTitle();
   auto const progress = getProgress();
   if (!progress) {
-    GeShowMouse(Cursor::Arrow);
     Close(true);
   } else if (progress->phase == Phase::Denoising && progress->fraction) {
     constexpr Int32 PROGRESS = FourCC("stat"), IS_ON = 1, FRACTION = 3;
