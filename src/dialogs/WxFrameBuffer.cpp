@@ -181,7 +181,9 @@ void WxFrameBuffer::historyResumeFromFileClicked(Kestal::Nubrix::Io::Path const&
 }
 
 void WxFrameBuffer::duplicateClicked(int) {
-  if (isOn(Preferences::DuplicateToPictureViewer)) return PictureViewerUtils::open();
+  // Final renders are there already.
+  if (isOn(Preferences::DuplicateToPictureViewer) && PictureViewerUtils::hasLastRender())
+    return PictureViewerUtils::open();
   if (!getFrame()) return;
   showInHost();
 }
@@ -205,16 +207,19 @@ void WxFrameBuffer::saveAllClicked() {
   if (!chosen) return;
   constexpr int PICTURE = -1, WITHOUT_DOT = 1;
   Kestal::Io::PathParts const parts = chosen->path.split(WITHOUT_DOT);
-  std::vector<Kestal::String> written;
+  std::vector<Kestal::String> written;  // in small letters: for some file systems there are no others
+  auto const isWritten = [&](Kestal::Io::Path const& file) {
+    return std::find(written.begin(), written.end(), Str::toLower(file.nativeStr())) != written.end();
+  };
   for (int channel = PICTURE; channel < frame->getElementCount(); ++channel) {
     BitmapSaveDialog::SaveInfo info = *chosen;
     if (channel != PICTURE) {
       Kestal::String const name = parts.stem + "_" + Str::escapeFilename(frame->getElementName(channel));
       info.path = parts.directory / Kestal::Io::Path(name + "." + parts.extension);
-      for (int number = 1; std::find(written.begin(), written.end(), info.path.nativeStr()) != written.end(); ++number)
+      for (int number = 1; isWritten(info.path); ++number)
         info.path = parts.directory / Kestal::Io::Path(name + toStr(number) + "." + parts.extension);
     }
-    written.push_back(info.path.nativeStr());
+    written.push_back(Str::toLower(info.path.nativeStr()));
     if (!BitmapSaveDialog::saveImage(getImageData(*frame, channel, channel == PICTURE), info)) return;
   }
 }

@@ -88,14 +88,16 @@ void RenderCall::Main() {
   Int32 const width = settings.GetInt32(Size::Width), height = settings.GetInt32(Size::Height);
   if (MultipassBitmap* bitmap = MultipassBitmap::Alloc(width, height, ColourMode::RgbaFloat)) {
     gRunning.access()->bitmap = bitmap;
-    bool const isFinal = !gRunning.access()->flags.has(StartFlag::Interactive);
+    StartFlags const flags = gRunning.access()->flags;
+    bool const isFinal = !flags.has(StartFlag::Interactive);
     if (isFinal) PictureViewerUtils::startManualRender(*mDocument, *bitmap);
+    if (!isFinal && !flags.has(StartFlag::Viewport)) PictureViewerUtils::forgetLastRender();
     RenderDocument(mDocument, settings, nullptr, nullptr, bitmap,
                    RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone, this);
     if (isFinal) PictureViewerUtils::stopManualRender();
     gRunning.access()->bitmap = nullptr;
     MultipassBitmap::Free(bitmap);
-    if (gRunning.access()->flags.has(StartFlag::Viewport)) InteractiveViewport::redraw();  // without the picture
+    if (flags.has(StartFlag::Viewport)) InteractiveViewport::redraw();  // without the picture
   } else {
     reportError("There is no memory for a picture of " + toStr(width) + " x " + toStr(height) + " pixels.");
   }

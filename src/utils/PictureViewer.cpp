@@ -146,6 +146,16 @@ bool PictureViewerUtils::clearRenders() {
   return true;
 }
 
+bool PictureViewerUtils::hasLastRender() {
+  std::lock_guard lock(gLock);
+  return getLastNode();
+}
+
+void PictureViewerUtils::forgetLastRender() {
+  std::lock_guard lock(gLock);
+  if (gShown) gShown->last = nullptr;
+}
+
 void PictureViewerUtils::storeLastNode(BaseDocument& document) {
   std::lock_guard lock(gLock);
   if (!gShown) return;
@@ -217,7 +227,9 @@ bool PictureViewerUtils::updateLastRender(MultipassBitmap& bitmap, int renderSec
   ::String const name = gShown->name.IsEmpty() ? "Untitled" : gShown->name;
   BaseList2D* const rendering = viewer->OpenRendering(name, 1, 0, 0, gShown->settings);
   if (!rendering) return true;  // the former one stays
-  if (former) remove(former);
+  // An animation stays whole: this is one of its frames.
+  bool const hasFrames = former && former->GetDown() && former->GetDown()->GetNext();
+  if (former && !hasFrames) remove(former);
   gShown->last = rendering;
   BaseList2D* const frame = viewer->BeginRendering(rendering, &bitmap, name, gShown->time, gShown->frame + 1, {});
   constexpr Int32 START_TIME = 1012, SECONDS = 1015, CLOCK = 1004;  // labels

@@ -17,16 +17,19 @@ class PictureViewerUtils {
   static void initializeSystem();  // makes the viewers
   static void initializeHead();    // learns where the host keeps its entries
   static void open();
-  static bool clearRenders();  // false: something renders
+  static bool clearRenders();   // false: something renders
+  static bool hasLastRender();  // false: it has no entry, or none any more
 
   // Render threads
   static void storeLastNode(BaseDocument&);  // the host has just made the entry of this render
   static bool startManualRender(BaseDocument&, MultipassBitmap&);
   static void nextFrame(BaseDocument&);
   static void stopManualRender();
+  static void forgetLastRender();  // the window shows another picture, which has no entry
   static bool isManualRenderRunning();
 
-  // Shows this bitmap in place of the last render; `force`: also when that is gone. False: something renders.
+  // Shows this bitmap in place of the last render, or behind it when that has several frames. `force`: also when it is
+  // gone. False: something renders.
   static bool updateLastRender(MultipassBitmap&, int renderSeconds, bool force);
 };
 

@@ -2,7 +2,9 @@
 #include <QApplication>
 #include <QImage>
 #include <QWidget>
+#include <filesystem>
 #include <random>
+#include <set>
 
 #include "cinema/AtomArray.h"
 #include "cinema/BaseDocument.h"
@@ -10,6 +12,7 @@
 #include "cinema/BaseObject.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/HostScript.h"
+#include "cinema/MultipassBitmap.h"
 #include "cinema/PictureViewer.h"
 #include "cinema/RenderData.h"
 #include "cinema/src/gui/Hand.h"
@@ -214,6 +217,30 @@ TEST_F(FrameBufferWindow, ItsRendersAreInThePictureViewer) {
   EXPECT_TRUE(host->PumpUntil([&] { return getBrightness(getEntries()[0]) < brightness / 2; }, LONGEST_WAIT_MS / 10));
   EXPECT_EQ(getEntries().size(), 1u);
 
+  // Animations keep their frames: the other picture stands behind them.
+  MultipassBitmap* frame = MultipassBitmap::Alloc(8, 8, ColourMode::RgbaFloat);
+  viewer.EndRendering(viewer.BeginRendering(getEntries()[0], frame, "", {}, 1, {}), 1);
+  MultipassBitmap::Free(frame);
+  getNubrixPlugin()->globalSession->settings->set(Setting::Exposure, -4.f);
+  ColorMappingDialog::reloadPostProcessData();
+  ASSERT_TRUE(host->PumpUntil([&] { return getEntries().size() == 2; }, LONGEST_WAIT_MS / 10));
+
+  // They stay when the window shows an interactive render, which comes there only when the user wants it.
+  int const darkened = getBrightness(getEntries()[1]);
+  VfbUser user(getWindow());
+  user.start(IVfbCallbacks::Start::Interactive);
+  ASSERT_TRUE(host->PumpUntil([&] { return getNubrixPlugin()->globalSession->core->getStats().getPassCount() > 0; },
+                              LONGEST_WAIT_MS));
+  user.stop(true);
+  ASSERT_TRUE(waitForEnd());
+  getNubrixPlugin()->globalSession->settings->set(Setting::Exposure, 0.f);
+  ColorMappingDialog::reloadPostProcessData();
+  host->PumpUntil([&] { return getBrightness(getEntries()[1]) != darkened; }, 1000);
+  EXPECT_EQ(getBrightness(getEntries()[1]), darkened);
+  user.duplicate(-1);
+  ASSERT_EQ(getEntries().size(), 3u);
+  EXPECT_GT(getBrightness(getEntries()[2]), darkened);
+
   // What the user has deleted does not come back.
   BaseList2D* entry = getEntries()[0];
   entry->Remove();
@@ -230,4 +257,26 @@ TEST_F(FrameBufferWindow, StatesThatCannotBeSavedAreNamed) {
   Kestal::Wx::FileDialogScript::get().answer({Kestal::Io::Path(Kestal::String::fromUtf8(file))});
   VfbUser(getWindow()).dump();
   EXPECT_EQ(takeLines(), std::vector<std::string>{"Failed to create file " + file});
+}
+
+// Passes may have the same name, and some file systems see no difference between large and small letters.
+TEST_F(FrameBufferWindow, EveryPassIsSavedToAFileOfItsOwn) {
+  IFrameBuffer& frame = getNubrixPlugin()->globalSession->core->getFrameBuffer();
+  frame.setSizeAndRegion({8, 4}, {{0, 0}, {8, 4}});
+  for (char const* const name : {"Key", "Key", "key", "a/b"}) {
+    RenderElementData element;
+    element.elementType = RenderElementType::Shadows;
+    element.name = Kestal::String::fromAscii(name);
+    frame.addElement(element);
+  }
+  Kestal::Wx::FileDialogScript::get().answer(
+      {Kestal::Io::Path(Kestal::String::fromUtf8((folder / "shot.png").string()))});
+  HostScript::Get().OnDialog("Image save", [](DialogDriver& dialog) { dialog.Press(1); });
+  VfbUser(getWindow()).saveAll();
+
+  std::set<std::string> files;
+  for (auto const& file : std::filesystem::directory_iterator(folder))
+    if (file.path().extension() == ".png") files.insert(file.path().filename());
+  EXPECT_EQ(files,
+            (std::set<std::string>{"shot.png", "shot_Key.png", "shot_Key1.png", "shot_key2.png", "shot_a_b.png"}));
 }
