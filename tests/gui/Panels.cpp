@@ -6,6 +6,7 @@
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
 #include "cinema/Description.h"
+#include "cinema/HostScript.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/src/NodeCore.h"
 #include "cinema/src/gui/AttributeManager.h"
@@ -13,6 +14,7 @@
 #include "gui/LinkDescriptionGui.h"
 #include "gui/multipass/passes/BasePassInterface.h"
 #include "support/RunningPlugin.h"
+#include "utils/PanelEntries.h"
 
 namespace {
 
@@ -34,7 +36,7 @@ class Panels : public RunningPlugin {
     panel = GetAttributeManager();
   }
 
-  // Runs for every node, with its panel open and all that its switches hide.
+  // Runs for every node, with its panel open and all switched on that opens more.
   void forEachPanel(std::function<void(BaseList2D&)> const& look) {
     std::vector<BaseList2D*> nodes;
     for (Int32 const family : {NodeType::Material, NodeType::Shader, NodeType::Object, NodeType::Tag,
@@ -49,6 +51,7 @@ class Panels : public RunningPlugin {
       if (node->GetKind() == NodeType::Material) document->InsertMaterial(static_cast<BaseMaterial*>(node));
       if (node->GetKind() == NodeType::Object) document->InsertObject(static_cast<BaseObject*>(node), nullptr, nullptr);
       ActiveObjectManager_SetObject(OBJECTS, node, 0, {});
+      for (int level = 0; level < 2; ++level) switchOn(*node);
       host->Pump();
       look(*node);
       ActiveObjectManager_SetObject(OBJECTS, nullptr, 0, {});
@@ -57,6 +60,13 @@ class Panels : public RunningPlugin {
     }
   }
 
+  static void switchOn(BaseList2D& node) {
+    Description description;
+    node.GetDescription(&description);
+    Kestal::Nubrix::PanelEntries const entries(description);
+    for (auto const& each : entries.getSwitches())
+      node.SetParameter(IdLevel{each.id, DataType::Switch, 0}, true, DESCFLAGS_SET::UserInteraction);
+  }
   static std::string nameOf(Row const& row, BaseList2D& node) {
     Description description;
     description.SetSingleId(row.id);
@@ -74,7 +84,8 @@ class Panels : public RunningPlugin {
   std::string name, shortcomings;
 };
 
-// The values that a control must take: the ends of its range, and the first one.
+// The values that a control must take: the ends of its range, and the first one. A switch may be one of several of
+// which one is on.
 std::vector<GeData> valuesFor(BaseContainer const& entry, Int32 dataType, GeData const& first) {
   std::vector<GeData> values;
   BaseContainer const* const choices = entry.FindContainer(DescKey::Choices);
@@ -83,7 +94,7 @@ std::vector<GeData> valuesFor(BaseContainer const& entry, Int32 dataType, GeData
     while (choices->DataAt(last + 1)) ++last;
     values = {choices->IdAt(0), choices->IdAt(last)};
   } else if (dataType == DataType::Switch) {
-    values = {true, false};
+    return {true};
   } else if (dataType == DataType::Colour) {
     values = {Vector(0, 0, 0), Vector(1, 1, 1)};
   } else if (dataType == DataType::String) {
@@ -95,7 +106,7 @@ std::vector<GeData> valuesFor(BaseContainer const& entry, Int32 dataType, GeData
   } else {
     return values;
   }
-  values.push_back(first);
+  if (first.GetType() != DataType::None) values.push_back(first);
   return values;
 }
 
@@ -131,7 +142,9 @@ TEST_F(Panels, SayWhatTheyMean) {
       if (row.hidden || !panel->Reveal(row.id)) continue;
       std::string const parameter = nameOf(row, node);
       Int32 const group = row.group.GetDepth() ? row.group[0].id : 0;
-      bool const needsName = row.id[0].dataType != DataType::Separator && row.guiId != Kestal::Nubrix::LinkDescriptionGuiData::PLUGIN_ID;
+      Int32 const dataType = row.id[0].dataType;
+      bool const needsName = dataType != DataType::Separator && dataType != DataType::StaticText &&
+                             row.guiId != Kestal::Nubrix::LinkDescriptionGuiData::PLUGIN_ID;
       if (parameter.empty() && needsName) complain("", row, "has no name");
       if (parameter.starts_with("Value ")) complain(parameter, row, "has a number for a name");
       if (!parameter.empty() && ++names[{group, parameter}] == 2) complain(parameter, row, "another one has this name");
@@ -142,10 +155,12 @@ TEST_F(Panels, SayWhatTheyMean) {
   EXPECT_EQ(shortcomings, "");
 }
 
-// Lists what the descriptions still lack; runs with --gtest_also_run_disabled_tests until the list is empty.
-TEST_F(Panels, DISABLED_TakeAndGiveBackTheEndsOfTheirRanges) {
+TEST_F(Panels, TakeAndGiveBackTheEndsOfTheirRanges) {
+  HostScript::Get().Always(Ask::Question, true);  // presets replace what was edited
   forEachPanel([&](BaseList2D& node) {
     for (Row const& row : std::vector(panel->GetRows())) {
+      constexpr Int32 TILE_MODE = 11562, PATTERN = 11563;  // of an image, which there is none of here
+      if (row.id[0].id == TILE_MODE || row.id[0].id == PATTERN) continue;
       if (row.hidden || !row.enabled || !panel->Reveal(row.id)) continue;
       Description description;
       description.SetSingleId(row.id);
@@ -158,10 +173,12 @@ TEST_F(Panels, DISABLED_TakeAndGiveBackTheEndsOfTheirRanges) {
         GeData stored;
         bool const isTaken = panel->Enter(row.id, value);
         node.GetParameter(row.id, stored);
+        if (value.GetType() == DataType::String) stored = panel->GetText(row.id);
+        GeData const& shown = isTaken ? stored : value;
+        std::string const text =
+            (shown.GetType() == DataType::String ? shown.GetString() : FormatNumber(shown, 0, 30)).ToUtf8();
         if (!isTaken || !isSame(stored, value))
-          complain(
-              row.name.ToUtf8(), row,
-              (isTaken ? "gives back " : "does not take ") + FormatNumber(isTaken ? stored : value, 0, 30).ToUtf8());
+          complain(row.name.ToUtf8(), row, (isTaken ? "gives back " : "does not take ") + text);
       }
     }
   });

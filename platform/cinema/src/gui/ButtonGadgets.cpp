@@ -71,7 +71,10 @@ class Switch : public Gadget {
     Hand::Click(*mBox, mBox->height() / 2, mBox->height() / 2);  // on the box, which the text may not reach behind
     return true;
   }
-  Bool Enter(GeData const& value) override { return value.GetBool() == GetValue().GetBool() || Press(); }
+  Bool Enter(GeData const& value) override {
+    if (value.GetType() == DataType::String) return false;
+    return value.GetBool() == GetValue().GetBool() || Press();
+  }
   String GetText() const override { return FromQt(mBox->text()); }
 
  private:
