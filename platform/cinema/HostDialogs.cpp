@@ -1,5 +1,6 @@
 #include "cinema/HostDialogs.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include "cinema/Console.h"
@@ -41,6 +42,14 @@ Bool QuestionDialog(const String& text) {
   GePrint(text);
   auto const askPerson = [&] { return Boxes::AskYesOrNo(text); };
   return AskUser(Ask::Question, {.text = text}, OfType(DataType::Integer), askPerson).GetBool();
+}
+
+String AskWhich(const String& text, const std::vector<String>& answers) {
+  GePrint(text);
+  auto const check = [&](GeData const& given) {
+    return std::ranges::find(answers, given.GetString()) != answers.end() ? given : GeData();
+  };
+  return AskUser(Ask::Question, {.text = text}, check, [&] { return Boxes::AskWhich(text, answers); }).GetString();
 }
 
 Bool AskName(String& text) {

@@ -9,6 +9,7 @@
 #include "cinema/GeResource.h"
 #include "cinema/HostInfo.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/src/HostCommands.h"
 #include "cinema/src/HostState.h"
 #include "cinema/src/MenuText.h"
 #include "cinema/src/PopupEntry.h"
@@ -55,11 +56,14 @@ constexpr MenuRow EditorRows[] = {{"IDS_EDITOR_FILE"},
                                   Entry(HostCommand::Undo),
                                   Entry(HostCommand::Redo),
                                   Line,
+                                  Entry(HostCommand::Cut),
                                   Entry(HostCommand::Copy),
                                   Entry(HostCommand::Paste),
                                   Entry(HostCommand::Delete),
                                   Line,
+                                  Entry(HostCommand::SelectAll),
                                   Entry(HostCommand::FrameSelected),
+                                  Entry(HostCommand::Help),
                                   {"IDS_EDITOR_CREATE"},
                                   Entry(Osphere),
                                   Entry(Ocube),

@@ -15,6 +15,8 @@
 #include "cinema/HostDialogs.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/PictureViewer.h"
+#include "cinema/Registration.h"
+#include "cinema/RenderData.h"
 #include "cinema/src/HostCommands.h"
 #include "cinema/src/gui/desk/Desk.h"
 #include "cinema/src/render/PictureNodes.h"
@@ -62,6 +64,8 @@ Bool SaveAs(BaseDocument* document, Filename file) {
     return Refuse(file.GetString() + " could not be written.");
   document->SetDocumentPath(file.GetDirectory());
   document->SetDocumentName(file.GetFile());
+  document->ClearChanged();  // also under its new name
+  EventAdd();
   return true;
 }
 
@@ -121,6 +125,30 @@ Bool Copy(BaseDocument* document) {
   return true;
 }
 
+Bool Cut(BaseDocument* document) { return Copy(document) && Delete(document); }
+
+void Select(BaseDocument& document, BaseObject* first) {
+  constexpr Int32 Add = 1;
+  for (BaseObject* object = first; object; object = object->GetNext()) {
+    document.SetSelection(object, Add);
+    Select(document, object->GetDown());
+  }
+}
+Bool SelectAll(BaseDocument* document) {
+  Select(*document, document->GetFirstObject());
+  EventAdd();
+  return true;
+}
+
+// On what is selected, else on the renderer.
+Bool ShowHelp(BaseDocument* document) {
+  AtomArray const selected = GetSelected(*document);
+  auto* node = selected.GetCount() ? static_cast<BaseList2D*>(selected.At(0)) : nullptr;
+  if (RenderData* const settings = document->GetActiveRenderData(); !node && settings)
+    node = settings->GetFirstVideoPost();
+  return RequestHelp(node) || Refuse("There is no help on " + (node ? node->GetLabel() : String("this")) + ".");
+}
+
 // The selected material on all selected objects.
 Bool AssignMaterial(BaseDocument* document) {
   AtomArray objects;
@@ -172,9 +200,12 @@ constexpr CommandRow Rows[] = {
      [](BaseDocument*) { return IsDesktopOpen() ? CommandEnabled : 0; }},
     {HostCommand::Undo, "Undo", [](BaseDocument* document) { return document->Undo(); }, WithDocument},
     {HostCommand::Redo, "Redo", [](BaseDocument* document) { return document->Redo(); }, WithDocument},
+    {HostCommand::Cut, "Cut", Cut, WithDocument},
     {HostCommand::Copy, "Copy", Copy, WithDocument},
     {HostCommand::Paste, "Paste", PasteNodes, WithDocument},
     {HostCommand::Delete, "Delete", Delete, WithDocument},
+    {HostCommand::SelectAll, "Select All Objects", SelectAll, WithDocument},
+    {HostCommand::Help, "Help on Selection", ShowHelp, WithDocument},
     {HostCommand::AssignMaterial, "Assign to Selected Objects", AssignMaterial, CanAssign},
     {HostCommand::RenderSettings, "Render Settings…", [](BaseDocument*) { return Desk::ShowRenderSettings(); },
      WithDocument},

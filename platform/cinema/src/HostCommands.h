@@ -4,6 +4,10 @@
 
 #include "cinema/String.h"
 
+namespace HostCommand {
+constexpr Int32 Cut = 1100218, SelectAll = 1100219, Help = 1100231;  // besides those that plug-ins know
+}
+
 // Commands of the host itself, registered like those of plug-ins, in the form that the running version uses. A plug-in
 // can therefore take over their records.
 Bool AddHostCommand(Int32 id, String const& name, std::function<Bool(BaseDocument*)> run,

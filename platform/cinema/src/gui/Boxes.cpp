@@ -8,6 +8,7 @@
 #include <QMenu>
 #include <QMessageBox>
 #include <QPainter>
+#include <QPushButton>
 #include <QScreen>
 
 #include "cinema/CommandData.h"
@@ -82,6 +83,20 @@ GeData Boxes::AskYesOrNo(String const& text) {
   box.setTextFormat(Qt::PlainText);
   IsConfirmed(box);
   return Bool(box.clickedButton() == box.button(QMessageBox::Yes));
+}
+
+GeData Boxes::AskWhich(String const& text, std::vector<String> const& answers) {
+  QMessageBox box(QMessageBox::NoIcon, "Cinema 4D", ToQt(text), QMessageBox::Cancel);
+  box.setTextFormat(Qt::PlainText);
+  std::vector<QAbstractButton*> buttons;
+  for (String const& answer : answers)
+    buttons.push_back(
+        box.addButton(ToQt(answer), buttons.empty() ? QMessageBox::AcceptRole : QMessageBox::DestructiveRole));
+  box.setDefaultButton(static_cast<QPushButton*>(buttons.front()));
+  IsConfirmed(box);
+  for (std::size_t i = 0; i < answers.size(); ++i)
+    if (box.clickedButton() == buttons[i]) return answers[i];
+  return {};
 }
 
 GeData Boxes::AskText(String const& text) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "cinema/GeData.h"
 #include "cinema/String.h"
 #include "cinema/Vector.h"
@@ -9,6 +11,7 @@
 namespace Boxes {
 GeData Tell(String const& text, Int32 icon);  // GeOutString's
 GeData AskYesOrNo(String const& text);
+GeData AskWhich(String const& text, std::vector<String> const& answers);
 GeData AskText(String const& text);
 GeData AskColor(Vector const& start);
 GeData AskFile(Filename const& start, Int32 mode, String const& title, String const& suffix);  // as FileSelect

@@ -93,6 +93,30 @@ BaseContainer MakeEntry(Parameter const& p) {
   return entry;
 }
 
+// Where every object is, turned and how large: below what it has of its own.
+void AddCoordinates(Description& description) {
+  struct Row {
+    Int32 id;
+    char const *name, *unit;
+    Float start;
+  };
+  constexpr Row Rows[] = {{903, "Position", "length", 0}, {904, "Rotation", "degree", 0}, {905, "Scale", "", 1}};
+  DescID const group({1000903, DataType::Group, NodeType::Object});
+  BaseContainer bar = Description::GetDefaults(DataType::Group);
+  bar.SetString(DescKey::Name, "Coordinates");
+  bar.SetBool(DescKey::Last, true);
+  bar.SetBool(DescKey::Open, true);
+  description.AddParameter(group, bar, {});
+  for (Row const& row : Rows) {
+    BaseContainer entry = Description::GetDefaults(DataType::Vector);
+    entry.SetString(DescKey::Name, row.name);
+    entry.SetString(DescKey::ShortName, row.name);
+    entry.SetString(DescKey::Unit, row.unit);
+    entry.SetData(DESC_DEFAULT, Vector(row.start, row.start, row.start));
+    description.AddParameter({{row.id, DataType::Vector, NodeType::Object}}, entry, group);
+  }
+}
+
 void Describe(HostNode const& node) {
   Description* description = Description::Alloc();
   if (!description) return;
@@ -117,6 +141,7 @@ void Describe(HostNode const& node) {
     description->AddParameter({{p.id, kindRecords[p.kind].descriptionType, node.type}}, entry,
                               p.isSection ? group : around);
   }
+  if (node.type == NodeType::Object) AddCoordinates(*description);
   if (BaseContainer* root = description->GetParameterI(1000491))
     root->SetString(DescKey::Symbol, "host" + IntToString(node.type));
   AddDescription(node.type, *description);

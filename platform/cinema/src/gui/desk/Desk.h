@@ -5,7 +5,7 @@
 // What the host's own commands ask of its main window. Main thread.
 namespace Desk {
 void ChooseRenderer(BaseDocument& document);  // of a document that begins, as HostOptions say
-Bool MayClose(BaseDocument& document);        // asks whether changes are to be saved
+Bool MayClose(BaseDocument& document);        // asks, until changes are saved or not wanted; false: cancelled
 Bool Close();                                 // false: the user wants to go on
 
 Bool ShowRenderSettings();

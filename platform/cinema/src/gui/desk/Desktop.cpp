@@ -63,6 +63,11 @@ constexpr Int32 ToolRows[] = {HostCommand::Undo,
                               HostCommand::RenderSettings,
                               HostCommand::PictureViewer};
 
+String GetShownName(BaseDocument const& document) {
+  String const name = document.GetDocumentName().GetString();
+  return name.IsEmpty() ? String("Untitled") : name;
+}
+
 class MainWindow : public QMainWindow {
  public:
   MainWindow() : mTree(MakeDocumentTree()), mMaterials(MakeMaterialList()), mTimer([this] { ShowStatus(); }) {
@@ -87,6 +92,8 @@ class MainWindow : public QMainWindow {
 
   void ReadMenus() {
     FillMenuBar(*menuBar(), "M_EDITOR");
+    QMenu* const documents = menuBar()->addMenu("Window");
+    connect(documents, &QMenu::aboutToShow, documents, [documents] { ListDocuments(*documents); });
     FillMenuBar(*mMaterialMenus, "M_MATERIAL_MANAGER");
   }
 
@@ -95,8 +102,7 @@ class MainWindow : public QMainWindow {
     mTree.refresh(*mTree.widget);
     mMaterials.refresh(*mMaterials.widget);
     BaseDocument const* const document = GetActiveDocument();
-    String const name = document ? document->GetDocumentName().GetString() : String();
-    QString const title = (name.IsEmpty() ? "Untitled" : ToQt(name)) + (document && document->IsChanged() ? " *" : "");
+    QString const title = document ? GetTitle(*document) : QString();
     if (title != windowTitle()) setWindowTitle(title);
     for (QAction* const tool : mTools->actions()) {
       Int32 const state = tool->isSeparator() ? 0 : CommandState(tool->data().toInt());
@@ -107,6 +113,26 @@ class MainWindow : public QMainWindow {
   }
 
  private:
+  static QString GetTitle(BaseDocument const& document) {
+    return ToQt(GetShownName(document)) + (document.IsChanged() ? " *" : "");
+  }
+
+  // The open documents; the chosen one comes on the screen.
+  static void ListDocuments(QMenu& menu) {
+    menu.clear();
+    for (BaseDocument* document = GetFirstDocument(); document; document = document->GetNext()) {
+      QAction* const entry = menu.addAction(GetTitle(*document).replace('&', "&&"));
+      entry->setCheckable(true);
+      entry->setChecked(document == GetActiveDocument());
+      BaseLink link;
+      link.SetLink(document);
+      connect(entry, &QAction::triggered, [link] {
+        if (BaseList2D* const chosen = link.ForceGetLink()) SetActiveDocument(static_cast<BaseDocument*>(chosen));
+        EventAdd();
+      });
+    }
+  }
+
   void AddTools() {
     mTools = addToolBar("Tools");
     mTools->setMovable(false);
@@ -207,13 +233,20 @@ void Desk::ChooseRenderer(BaseDocument& document) {
 }
 
 Bool Desk::MayClose(BaseDocument& document) {
-  if (!document.IsChanged() || !IsSomebodyThere()) return true;
-  String const name = document.GetDocumentName().GetString();
-  if (!QuestionDialog("Save the changes of " + (name.IsEmpty() ? String("the untitled document") : name) + "?"))
-    return true;
-  SetActiveDocument(&document);
-  CallCommand(HostCommand::SaveDocument);
-  return !document.IsChanged();
+  String const save = "Save", leave = "Don't Save";
+  constexpr Int32 MostTimes = 20;  // a script may insist on what fails
+  for (Int32 i = 0; document.IsChanged(); ++i) {
+    if (i == MostTimes) return false;
+    if (&document != GetActiveDocument()) {
+      SetActiveDocument(&document);  // the user sees what the question is about
+      EventAdd();
+    }
+    String const answer = AskWhich("Save the changes of " + GetShownName(document) + "?", {save, leave});
+    if (answer == leave) return true;
+    if (!(answer == save)) return false;
+    CallCommand(HostCommand::SaveDocument);
+  }
+  return true;
 }
 
 Bool Desk::Close() { return gWindows.main && gWindows.main->close(); }

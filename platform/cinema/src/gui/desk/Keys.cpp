@@ -7,6 +7,7 @@
 #include "cinema/BaseContainer.h"
 #include "cinema/CommandData.h"
 #include "cinema/Shortcuts.h"
+#include "cinema/src/HostCommands.h"
 #include "cinema/src/gui/Hand.h"
 #include "cinema/src/gui/ToQt.h"
 
@@ -38,7 +39,8 @@ constexpr HostRow HostRows[] = {
     {HostCommand::Delete, {None, Key::Delete}}, {HostCommand::Delete, {None, Key::Backspace}},
     {HostCommand::RenderView, {Ctrl, 'R'}},     {HostCommand::RenderToPictureViewer, {CtrlShift, 'R'}},
     {HostCommand::RenderSettings, {Ctrl, 'B'}}, {HostCommand::PictureViewer, {CtrlShift, 'P'}},
-    {HostCommand::FrameSelected, {None, 'S'}},
+    {HostCommand::FrameSelected, {None, 'S'}},  {HostCommand::Cut, {Ctrl, 'X'}},
+    {HostCommand::SelectAll, {Ctrl, 'A'}},      {HostCommand::Help, {None, Qt::Key_F1}},
 };
 
 std::vector<Shortcut> GetAll() {
