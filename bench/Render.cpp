@@ -639,9 +639,10 @@ double CountPictures(bool inView, bool movesCamera) {
   view->Resize(WIDTH, HEIGHT);
   Kestal::Nubrix::InteractiveViewport::setDetail(1);
 
-  NubrixPluginInterface renderer;
+  using Api = NubrixPluginInterface;
+  Api renderer;
   if (!(inView ? renderer.startInteractiveViewport()
-               : renderer.startInteractiveRendering(NubrixPluginInterface::TargetWindow::FrameBufferWindow)))
+               : renderer.startInteractiveRendering(Api::TargetWindow::FrameBufferWindow)))
     std::exit(1);
   // The middle of what shines in the picture that the user sees
   std::vector<float> pixels(size_t(3 * WIDTH * HEIGHT));
@@ -658,8 +659,8 @@ double CountPictures(bool inView, bool movesCamera) {
           record.texture->ReadRow(0, y, width, row.data());
           for (int x = 0; x < width; ++x) add(x, &row[size_t(4 * x)]);
         }
-    } else if (using Api = NubrixPluginInterface; renderer.getBeautyData(
-                   pixels.data(), Api::ColorMode::Rgb, Api::ColorMappingMode::Displayed, -1, {0, 0, WIDTH, HEIGHT})) {
+    } else if (renderer.getBeautyData(pixels.data(), Api::ColorMode::Rgb, Api::ColorMappingMode::Displayed, -1,
+                                      {0, 0, WIDTH, HEIGHT})) {
       for (int i = 0; i < WIDTH * HEIGHT; ++i) add(i % WIDTH, &pixels[size_t(3 * i)]);
     }
     return sum > 0 ? column / sum : 0;
