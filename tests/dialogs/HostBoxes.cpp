@@ -3,6 +3,7 @@
 
 #include <QApplication>
 #include <QDialog>
+#include <QLineEdit>
 #include <QMenu>
 #include <QTimer>
 #include <filesystem>
@@ -11,6 +12,7 @@
 #include "cinema/BaseContainer.h"
 #include "cinema/GuiTypes.h"
 #include "cinema/src/gui/Hand.h"
+#include "cinema/src/gui/NumberField.h"
 #include "support/RunningHost.h"
 
 namespace {
@@ -65,6 +67,21 @@ TEST_F(ShownBoxes, GiveWhatThePersonAnswers) {
   EXPECT_EQ(Boxes::Choose(menu, 10, 10).GetInt32(), 12);
   onBox("menu", dismiss);
   EXPECT_EQ(Boxes::Choose(menu, 10, 10).GetType(), DataType::None);
+}
+
+TEST_F(ShownBoxes, ANumberIsTakenAtEnter) {
+  Float taken = 0;
+  NumberField field([&](Float number) { taken = number; });
+  field.format.unit = " EV";
+  field.SetNumber(5);
+  field.show();
+  QApplication::setActiveWindow(&field);
+  QLineEdit& edit = field.GetEdit();
+  // Twice on the unit: what is typed replaces the number too.
+  Hand::Click(edit, edit.fontMetrics().horizontalAdvance("5 EV"), edit.height() / 2, 1, {}, true);
+  for (Int32 const key : {Int32('-'), Int32('3'), Key::Enter}) Hand::Key(edit, key);
+  EXPECT_EQ(taken, -3);
+  EXPECT_EQ(edit.text(), "-3 EV");
 }
 
 }

@@ -14,6 +14,7 @@ NumberField::NumberField(std::function<void(Float)> changed) : mChanged(std::mov
   setFocusPolicy(Qt::StrongFocus);
   setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
   connect(this, &QAbstractSpinBox::editingFinished, [this] { TakeText(); });
+  lineEdit()->installEventFilter(this);
   Show();
 }
 
@@ -73,8 +74,18 @@ QAbstractSpinBox::StepEnabled NumberField::stepEnabled() const {
 void NumberField::wheelEvent(QWheelEvent* event) { hasFocus() ? QAbstractSpinBox::wheelEvent(event) : event->ignore(); }
 
 void NumberField::keyPressEvent(QKeyEvent* event) {
-  // Enter first takes the number; only without a new one it means the dialog.
-  bool const isTyped = lineEdit()->isModified();
+  // Enter first takes the number; only without a new one it means the dialog. The base forgets at Enter that something
+  // was typed.
+  bool const isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+  bool const isTyped = isEnter && lineEdit()->isModified();
+  if (isTyped) TakeText();
   QAbstractSpinBox::keyPressEvent(event);
-  if (isTyped && (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)) event->accept();
+  if (isTyped) event->accept();
+}
+
+bool NumberField::eventFilter(QObject* watched, QEvent* event) {
+  // A double click takes the number and its unit, so that the next digit replaces both.
+  if (event->type() != QEvent::MouseButtonDblClick) return QAbstractSpinBox::eventFilter(watched, event);
+  lineEdit()->selectAll();
+  return true;
 }

@@ -27,6 +27,7 @@ class NumberField : public QAbstractSpinBox {
   StepEnabled stepEnabled() const override;
   void wheelEvent(QWheelEvent* event) override;
   void keyPressEvent(QKeyEvent* event) override;
+  bool eventFilter(QObject* watched, QEvent* event) override;
 
   std::function<void(Float)> const mChanged;
   Float mNumber = 0;
