@@ -15,6 +15,7 @@
 #include "cinema/WorldContainer.h"
 #include "conversion/Converter.h"
 #include "dialogs/WxFrameBuffer.h"
+#include "kestal/Locks.h"
 #include "kestal/Thread.h"
 #include "menu/CommandIds.h"
 #include "plugin/HostVersion.h"
@@ -85,6 +86,7 @@ constexpr struct {
 } HIDDEN[] = {
     {QuietPreviews, 3009}, {DuplicateToPictureViewer, 3901}, {PictureViewerTools, 3902}, {PictureViewerReserve, 3903}};
 
+SimpleLock gStoredLock;  // renders read while the page writes
 std::atomic<double> gUiFontSize{11};
 Optional<String> gPreviousVersion;
 std::atomic<bool> gEnhancedViewport{false};
@@ -171,9 +173,12 @@ void saveUsageData() {
 }
 
 GeData GlobalPreferences::getValue(int id) {
-  BaseContainer const* const stored = WorldPreferences(STORED);
-  if (stored && !isHidden(id, *stored))
-    if (GeData const& value = stored->GetData(id); value.GetType() != DataType::None) return value;
+  {
+    std::lock_guard const lock(gStoredLock);
+    BaseContainer const* const stored = WorldPreferences(STORED);
+    if (stored && !isHidden(id, *stored))
+      if (GeData const& value = stored->GetData(id); value.GetType() != DataType::None) return value;
+  }
   return getDefault(id);
 }
 
@@ -245,8 +250,9 @@ Bool GlobalPreferences::Init(GeListNode*) {
 Bool GlobalPreferences::InitValues(DescID const& id, Description* description) {
   BaseContainer* const stored = WorldPreferences(STORED);
   if (!stored) return false;
-  if (GeData const preset = getDefault(id[0].id); preset.GetType() != DataType::None)
-    InitPrefsValue(id, preset, description, stored);
+  GeData const preset = getDefault(id[0].id);
+  std::lock_guard const lock(gStoredLock);
+  if (preset.GetType() != DataType::None) InitPrefsValue(id, preset, description, stored);
   return true;
 }
 
@@ -279,10 +285,13 @@ Bool GlobalPreferences::SetDParameter(GeListNode* node, DescID const& descId, Ge
     return PrefsDialogObject::SetDParameter(node, descId, value, flags);
 
   bool const isByUser = Has(flags, DESCFLAGS_SET::UserInteraction);
-  if (id == IrThreads)
-    stored->SetInt32(id, std::clamp(value.GetInt32(), 1 - getLogicalProcessorCount(), getCpuCount()));
-  else
-    stored->SetData(id, value);
+  {
+    std::lock_guard const lock(gStoredLock);
+    if (id == IrThreads)
+      stored->SetInt32(id, std::clamp(value.GetInt32(), 1 - getLogicalProcessorCount(), getCpuCount()));
+    else
+      stored->SetData(id, value);
+  }
   flags |= DESCFLAGS_SET::Set;
 
   // What takes effect at once.
