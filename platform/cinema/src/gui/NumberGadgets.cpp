@@ -94,6 +94,7 @@ class Number : public Gadget {
     row->addStretch();  // numbers stay short, and the slider may be hidden
     mField->format.isWhole = kind == GuiId::Integer || kind == GuiId::IntegerSlider;
     Limit(order.settings);
+    mField->SetNumber(0, false);  // with its unit, also while there is no value
   }
   GeData GetValue() const override { return ToValue(mField->GetNumber()); }
   Bool SetValue(GeData const& value, Bool mixed) override {
