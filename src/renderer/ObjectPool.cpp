@@ -106,9 +106,9 @@ void ObjectPool::prepareObjectsAndGeometryGroups(RenderFrameData& frameData, Exc
     if (!ray) continue;
     TemporaryObjectProperties& entry = mTemporaryProperties[handle];
     entry.object = object;
-    entry.realObject = getRealObject(*ray);
-    if (!entry.realObject || ray->instance) continue;
-    if (!isWanted(*entry.realObject, excluded) || lightShapes.contains(ray->link)) continue;
+    if (ray->instance || lightShapes.contains(ray->link)) continue;
+    BaseObject* const realObject = getRealObject(*ray);  // a long way up in deep hierarchies
+    if (!realObject || !isWanted(*realObject, excluded)) continue;
     entry.group = scene.createGeometryGroup();
   }
 }

@@ -18,7 +18,6 @@ class ObjectPool : public Kestal::Noncopyable {
   // Per ray-object handle, while UpdateGeometry runs.
   struct TemporaryObjectProperties {
     Kestal::Nubrix::ManualRayObject const* object = nullptr;
-    BaseObject* realObject = nullptr;                 // top-most cache parent of the source
     Kestal::Nubrix::IGeometryGroup* group = nullptr;  // null for instances
     Assignments materialAssignments;
   };
