@@ -86,8 +86,8 @@ void ServeInterface() {
 
 void CloseWindows() {
   HostDialog::CloseAll();
+  Desk::Forget();  // without a question: nobody can keep the host from ending now
   for (QWidget* const window : GetWindows()) window->close();
-  Desk::Forget();
   EndAttributeManager();
   EndPreferences();
   if (gIsRunning) FreeNow();  // plug-ins free their GUIs while they are still there

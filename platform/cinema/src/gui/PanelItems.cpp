@@ -120,7 +120,9 @@ PanelItem ReadPanelItems(AtomArray const& nodes) {
   reader.FindSwitches(description.GetFirstEntry());
   reader.Read(description.GetFirstEntry(), reader.root);
   // A node's own groups come first, those that it shares with others last.
-  std::ranges::stable_partition(reader.root.items,
-                                [](PanelItem const& item) { return !item.settings.GetBool(DescKey::Last); });
+  std::ranges::stable_sort(reader.root.items, {}, [](PanelItem const& item) {
+    if (!item.settings.GetBool(DescKey::Last)) return 0;
+    return item.settings.GetBool(DescKey::Open) ? 1 : 2;  // what is read often above the rest
+  });
   return std::move(reader.root);
 }

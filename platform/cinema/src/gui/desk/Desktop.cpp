@@ -183,7 +183,7 @@ class MainWindow : public QMainWindow {
   void keyPressEvent(QKeyEvent* event) override {
     if (!Keys::Run(*event)) QMainWindow::keyPressEvent(event);
   }
-  void closeEvent(QCloseEvent* event) override { event->setAccepted(IsHostStopping() || MayCloseAll()); }
+  void closeEvent(QCloseEvent* event) override { event->setAccepted(MayCloseAll()); }
   static Bool MayCloseAll() {
     for (BaseDocument* document = GetFirstDocument(); document; document = document->GetNext())
       if (!Desk::MayClose(*document)) return false;
