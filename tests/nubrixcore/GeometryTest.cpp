@@ -59,6 +59,26 @@ TEST_F(PlacementTest, InstancesShareAGroupAndMayBeAddedAnew) {
   EXPECT_EQ(getCoverage(1, 0), 1);
 }
 
+TEST_F(PlacementTest, SeveralThreadsAddInstancesAtOnce) {
+  constexpr int THREADS = 4, COUNT = 500;
+  IGeometryGroup* groups[2];
+  for (IGeometryGroup*& group : groups) {
+    group = core->getScene().createGeometryGroup();
+    group->addObject(makeSquare());
+  }
+  auto const addAll = [&](int thread) {
+    for (int i = 0; i < COUNT; ++i)
+      groups[i % 2]->addInstance(makeOffset(float(thread - 2), 0, 0), NO_SOURCE)->addMaterial(makeDiffuse({1, 1, 1}));
+  };
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < THREADS; ++i) threads.emplace_back(addAll, i);
+  }
+  core->render();
+  EXPECT_EQ(core->getStats().getValue(StatId::InstancedPrimitives), 2 * THREADS * COUNT);
+  EXPECT_EQ(getCoverage(-2, 0), 1);
+}
+
 TEST_F(PlacementTest, ChangedObjectsAreBuiltAgain) {
   auto mesh = makeSquare();
   add(*core, mesh, makeDiffuse({1, 1, 1}));
@@ -108,7 +128,7 @@ TEST_F(PlacementTest, EqualMeshesShareATree) {
 
 // The same picture in less memory
 TEST_F(PlacementTest, LargeMeshesHaveCompactTreesWhenMemoryIsShort) {
-  constexpr int SIDE = 320;
+  constexpr int SIDE = 160;
   auto const terrain = makeEntity<TriangleObject>();
   TriangleObject::MbSnapshot snapshot;
   for (int i = 0; i < (SIDE + 1) * (SIDE + 1); ++i)
@@ -122,7 +142,7 @@ TEST_F(PlacementTest, LargeMeshesHaveCompactTreesWhenMemoryIsShort) {
 
   int64_t bytes[2];
   for (bool const isShort : {false, true}) {
-    LowSystemMemoryChecker::setFreeMemory(isShort ? 40'000'000 : 4'000'000'000);
+    LowSystemMemoryChecker::setFreeMemory(isShort ? 15'000'000 : 4'000'000'000);
     auto const next = createCore();
     next->getScene().getCameraData() = core->getScene().getCameraData();
     add(*next, terrain, makeDiffuse({1, 1, 1}));

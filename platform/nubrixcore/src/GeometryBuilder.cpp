@@ -249,7 +249,7 @@ void commit(RTCDevice device, RTCScene scene, int quality) {
 
 // Compact trees take a third of the memory while they are built and half of it then, but cost a sixth of the rays.
 bool needsCompactTree(GroupGeometry const& group) {
-  constexpr int64_t WORTH_A_LOOK = 100000, BYTES_PER_PRIMITIVE = 100;  // a usual tree at its birth
+  constexpr int64_t WORTH_A_LOOK = 50000, BYTES_PER_PRIMITIVE = 100;  // a usual tree at its birth
   return group.primitiveCount >= WORTH_A_LOOK && group.primitiveCount * BYTES_PER_PRIMITIVE > getFreeMemory() / 4;
 }
 
