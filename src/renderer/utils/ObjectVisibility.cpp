@@ -10,12 +10,11 @@ namespace {
 
 enum RenderMode : int { On = 0, AsParent = 2 };
 
-bool isEnabledOnLayer(BaseObject& object, BaseDocument* document) {
-  if (!object.GetDeformMode()) return false;
-  LayerData const* layer = object.GetLayerData(document ? document : object.GetDocument(), false);
-  return !layer || layer->render;
 }
 
+bool ObjectVisibility::isOnRenderedLayer(BaseObject& object, BaseDocument* document) {
+  LayerData const* layer = object.GetLayerData(document ? document : object.GetDocument(), false);
+  return !layer || layer->render;
 }
 
 int ObjectVisibility::resolveRenderMode(BaseObject& object, int parentMode) {
@@ -36,13 +35,13 @@ bool ObjectVisibility::isControlObject(BaseObject& object) {
 }
 
 bool ObjectVisibility::isVisible(BaseObject& object, int mode, BaseDocument* document) {
-  return mode == On && isEnabledOnLayer(object, document);
+  return mode == On && object.GetDeformMode() && isOnRenderedLayer(object, document);
 }
 bool ObjectVisibility::isVisible(BaseObject& object, BaseDocument* document) {
   return isVisible(object, resolveRenderMode(object), document);
 }
 bool ObjectVisibility::isVisibleAndRenderable(BaseObject& object, int mode, BaseDocument* document) {
-  return mode == On && !isControlObject(object) && isEnabledOnLayer(object, document);
+  return !isControlObject(object) && isVisible(object, mode, document);
 }
 bool ObjectVisibility::isVisibleAndRenderable(BaseObject& object, BaseDocument* document) {
   return !isControlObject(object) && isVisible(object, document);

@@ -6,6 +6,7 @@
 namespace Kestal::Nubrix::ObjectVisibility {
 int resolveRenderMode(BaseObject&, int parentMode);
 int resolveRenderMode(BaseObject&);  // also for objects in generator caches
+bool isOnRenderedLayer(BaseObject&, BaseDocument*);  // also without a layer
 bool isControlObject(BaseObject&);
 bool isVisible(BaseObject&, int mode, BaseDocument*);
 bool isVisible(BaseObject&, BaseDocument*);

@@ -150,10 +150,13 @@ TEST_F(ForeignAreaLights, MoveAsBefore) {
 }
 
 TEST_F(ForeignAreaLights, StayDarkWhenConverted) {
-  for (std::string const off : {R"("params": { "906": false }, )", R"("renderMode": 1, )", R"("layer": "quiet", )"})
+  for (std::string const off : {R"("params": { "906": false }, )", R"("renderMode": 1, )", R"("layer": "quiet", )",
+                                R"("layer": "quiet", "keys": { "906": [[0, false], [1, true]] }, )"})
     for (std::string const shape : {"0", "1", "2", "3"}) {
       SCOPED_TRACE(off + shape);
       openLamp(R"("1200": {"link": "cube"}, "1009": )" + shape, off);
+      document->SetTime(BaseTime(1, document->GetFps()));
+      document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
       BaseObject& lamp = *findObject("lamp");
       bool const isSky = lamp.GetType() == Osky;  // renders show also one that is switched off
       EXPECT_FALSE(isSky ? ObjectVisibility::resolveRenderMode(lamp) == 0 : ObjectVisibility::isVisible(lamp, nullptr));

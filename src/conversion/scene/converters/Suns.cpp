@@ -19,8 +19,11 @@ using Tags::Tarv::LightTag;
 void fillSun(Lights::Nubrix::Sun& sun, Object& light, Fields::Color const& color) {
   light.basic.load(*light.getNode());
   sun.basic.name = getConvertedName(light.basic.name);
-  sun.basic.isOn = Kestal::Nubrix::ObjectVisibility::isVisible(*light.getNode(), nullptr);
-  if (sun.basic.isOn == light.basic.isOn) sun.basic.isOn.follow(light.basic.isOn);
+  namespace ObjectVisibility = Kestal::Nubrix::ObjectVisibility;
+  BaseObject& node = *light.getNode();
+  sun.basic.isOn = ObjectVisibility::isVisible(node, nullptr);
+  if (ObjectVisibility::resolveRenderMode(node) == 0 && ObjectVisibility::isOnRenderedLayer(node, nullptr))
+    sun.basic.isOn.follow(light.basic.isOn);
   sun.light.isRealistic = false;
   sun.light.color = color;
 

@@ -78,7 +78,7 @@ class TarvAreaLightTask final : public Task {
     made->basic.rotation = mLight.basic.rotation;
     constexpr int SHOWN = 0;  // whether it is hidden is taken over with its place, its layer is not
     made->basic.isOn = ObjectVisibility::isVisible(*mLight.getNode(), SHOWN, nullptr);
-    if (made->basic.isOn == mLight.basic.isOn) made->basic.isOn.follow(mLight.basic.isOn);
+    if (ObjectVisibility::isOnRenderedLayer(*mLight.getNode(), nullptr)) made->basic.isOn.follow(mLight.basic.isOn);
     if (made->getNode()) copyTags(*made->getNode());
     mReplacement = made;
     return *made;
