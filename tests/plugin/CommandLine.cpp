@@ -18,13 +18,15 @@ class CommandLine : public testing::Test {
   }
   ~CommandLine() override { fs::remove_all(folder); }
 
-  // Runs a script in the folder; its exit code. `$host` opens the document, `$render` also renders it into out.png.
+  // Runs a script in the folder; its exit code. `$host` opens the document, `$render` also renders it into out.png,
+  // `await_render` reads in the log that it has begun.
   int run(std::string const& script) {
     fs::remove(folder / "log");  // scripts wait for what the new one says
     std::ofstream(folder / "run.sh") << "cd " << folder.string()
                                      << "\nhost='" BINARY_DIR "/bin/cinemahost --api 24111 --write cache --plugins "
                                      << BINARY_DIR
         "/plugins/S24 --open endless.json'\nrender=\"$host --render out.png\"\n"
+        "await_render() { for i in $(seq 600); do grep -q '\\] Rendering' log && break; sleep 0.1; done; }\n"
                                      << script;
     int const status = std::system(("sh " + (folder / "run.sh").string()).c_str());
     std::ifstream log(folder / "log");
@@ -48,7 +50,7 @@ TEST_F(CommandLine, WhoeverEndsItGetsThePictureSoFar) {
     // Shells and `timeout` send their signal twice.
     EXPECT_EQ(run(std::string("signal=") + signal + R"(
 $render > log 2>&1 &
-for i in $(seq 600); do grep -q '\] Rendering' log && break; sleep 0.1; done
+await_render
 sleep 1
 kill -$signal $!
 kill -$signal $!
@@ -62,11 +64,27 @@ wait $!
   }
 }
 
+TEST_F(CommandLine, TheFormerPictureStaysUntilThereIsAnother) {
+  constexpr int ENDED_EARLY = 6;
+  // Nothing is seen in this document, as in a render that has just begun.
+  EXPECT_EQ(run(R"(sed -i 's/1032104/5140/; s/5159/5140/' endless.json
+echo former > out.png
+$render > log 2>&1 &
+await_render
+kill $!
+wait $!
+result=$?
+grep -q former out.png && exit $result
+)"),
+            ENDED_EARLY)
+      << said;
+}
+
 // As `nohup` starts it.
 TEST_F(CommandLine, OutlivesTheTerminalWhenToldSo) {
   EXPECT_EQ(run(R"(trap '' HUP
 $host --set renderer/2502=3 --render out.png > log 2>&1 &
-for i in $(seq 600); do grep -q '\] Rendering' log && break; sleep 0.1; done
+await_render
 kill -HUP $!
 wait $!
 )"),

@@ -160,4 +160,12 @@ TEST_F(InteractiveTest, HairFollowsEveryEdit) {
     finishEdit();
     expectLikeFreshRender();
   }
+
+  // More than memory holds: the render goes on without them, until there are fewer.
+  for (Int32 const count : {2147483647, 6}) {
+    hair.SetParameter(990001, count);
+    finishEdit();
+    ASSERT_TRUE(waitForPicture());
+  }
+  expectLikeFreshRender();
 }

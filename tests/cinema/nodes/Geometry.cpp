@@ -194,6 +194,23 @@ TEST_F(GeometryTest, AChainOfInstancesShowsItsEnd) {
   EXPECT_EQ(first->GetBoxRadius().x, 0);
 }
 
+TEST_F(GeometryTest, ChainsOfInstancesKeepWhatEachOfThemAdds) {
+  for (std::string const added : {R"("layer": "hidden")", R"("renderMode": 1)", R"("tags": [{ "type": 5616 }])",
+                                  R"("children": [{ "type": 5160 }])"}) {
+    SCOPED_TRACE(added);
+    BaseList2D::Free(document);
+    document = ParseDocument(
+        (R"({ "cinema": 1, "layers": [{ "id": "hidden", "params": { "990004": false } }], "objects": [
+        { "type": 5159, "id": "cube" }, { "type": 5126, "id": "middle", "params": { "1001": { "link": "cube" } }, )" +
+         added + R"( }, { "type": 5126, "name": "last", "params": { "1001": { "link": "middle" } } } ] })")
+            .c_str());
+    ASSERT_TRUE(document);
+    Build();
+    BaseObject const* const shown = document->FindObject("last")->GetCache();
+    EXPECT_TRUE(shown && shown->GetType() == Oinstance);
+  }
+}
+
 // The array shows clones of the instance, which still link to the array itself.
 TEST_F(GeometryTest, InstancesOfTheGeneratorAroundThemShowNothing) {
   BaseObject *array = Add(Oarray), *other = Add(Oarray), *outside = Add(Oinstance);

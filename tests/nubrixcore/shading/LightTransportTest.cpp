@@ -45,20 +45,31 @@ TEST_F(LightTransportTest, PlaneUnderRectangleHasItsIrradiance) {
 
 // An even sky has no light samples, but its shadows belong to their pass as well.
 TEST_F(LightTransportTest, ShadowsAreWhatIsMissing) {
-  core = createCore(4, 4);
-  core->getSettings().set(Setting::PassLimit, 1000);
-  core->getScene().getCameraData().createPerspective(Pos(6, 3, 0), Pos(1.2f, 0, 0), Dir(0, 1, 0), 0.01f,
-                                                     Handedness::Left);
-  core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
-  add(*core, makeQuad({}, {0, 0, 5}, {5, 0, 0}), makeDiffuse({0.5f, 0.5f, 0.5f}));
-  add(*core, makeQuad({0, 1, 0}, {0, 0, 1}, {1, 0, 0}), makeDiffuse({}));
-  RenderElementData shadows;
-  shadows.elementType = RenderElementType::Shadows;
-  core->getFrameBuffer().addElement(shadows);
-  core->render();
-  float const lit = getMean(read(*core)).g, shadow = getMean(read(*core, 0)).g;
-  EXPECT_GT(shadow, 0.05f);
-  EXPECT_NEAR(lit + shadow, 0.5f, 0.005f);
+  auto glass = makeEntity<PhysicalMtlHandle>();
+  glass->data.refractionAmount = MaterialMapSlot(1.f);
+  glass->data.baseRoughness = MaterialMapSlot(0.f);
+  glass->data.thinWalled = true;
+  struct {
+    char const* name;
+    EntityHolder<IMaterialHandle> blocker;
+    float least;
+  } const CASES[] = {{"black", makeDiffuse({}), 0.05f}, {"clear glass", glass, 0}};
+  for (auto const& test : CASES) {
+    core = createCore(4, 4);
+    core->getSettings().set(Setting::PassLimit, 1000);
+    core->getScene().getCameraData().createPerspective(Pos(6, 3, 0), Pos(1.2f, 0, 0), Dir(0, 1, 0), 0.01f,
+                                                       Handedness::Left);
+    core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+    add(*core, makeQuad({}, {0, 0, 5}, {5, 0, 0}), makeDiffuse({0.5f, 0.5f, 0.5f}));
+    add(*core, makeQuad({0, 1, 0}, {0, 0, 1}, {1, 0, 0}), test.blocker);
+    RenderElementData shadows;
+    shadows.elementType = RenderElementType::Shadows;
+    core->getFrameBuffer().addElement(shadows);
+    core->render();
+    float const lit = getMean(read(*core)).g, shadow = getMean(read(*core, 0)).g;
+    EXPECT_GE(shadow, test.least) << test.name;
+    EXPECT_NEAR(lit + shadow, 0.5f, 0.005f) << test.name;
+  }
 }
 
 TEST_F(LightTransportTest, NoMaterialReturnsMoreThanItGets) {

@@ -84,6 +84,21 @@ TEST_F(ShadowCatcherTest, ShadowsCountByTheirLight) {
   expectPicture(PHOTOGRAPH * 0.5f, 1, "half of the sky", 0.02f);
 }
 
+// A photograph that is lit like a surface takes the light that objects beside it send on, if it is told to.
+TEST_F(ShadowCatcherTest, ObjectsMayLightThePhotograph) {
+  addSun(first, {std::sqrt(0.5f), std::sqrt(0.5f), 0}, 1);
+  catcher->data.shadingMode = ShadowCatcherMtlData::ShadingMode::Lighting;
+  auto const getLight = [&](bool takesIndirect) {
+    catcher->data.boolOption = takesIndirect;
+    core->render();
+    return getMean(read(*core)).g;
+  };
+  float const alone = getLight(false);
+  add(*core, makeQuad({-1, 1, 0}, {0, 1, 0}, {0, 0, 2}), makeDiffuse({1, 1, 1}));
+  EXPECT_NEAR(getLight(false), alone, 0.01f * alone);
+  EXPECT_GT(getLight(true), 1.1f * alone);
+}
+
 TEST_F(ShadowCatcherTest, ReflectionsShowWhatIsNotOnThePhotograph) {
   addSky();
   makeMirror();
