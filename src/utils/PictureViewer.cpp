@@ -13,6 +13,7 @@
 #include "kestal/Locks.h"
 #include "plugin/Plugin.h"
 #include "renderer/RenderSession.h"
+#include "utils/RenderSettingsParameters.h"
 
 namespace Kestal::Nubrix {
 
@@ -74,13 +75,13 @@ struct FrameRange {
   Int32 first = 0, last = 0;
 };
 FrameRange getRange(RenderData const* settings) {
-  constexpr Int32 FIRST = 5017, LAST = 5018, RATE = 5020, STEP = 5081;
+  using namespace RenderSettingsParameter;
   if (!settings) return {};
   BaseContainer const data = settings->GetData();
-  BaseTime const first = data.GetTime(FIRST), last = data.GetTime(LAST);
+  BaseTime const first = data.GetTime(FirstFrame), last = data.GetTime(LastFrame);
   if (!(last > first)) return {};
-  Float const rate = data.GetFloat(RATE, 1);
-  Int32 const step = std::max<Int32>(data.GetInt32(STEP, 1), 1), start = first.GetFrame(rate) / step;
+  Float const rate = data.GetFloat(FrameRate, 1);
+  Int32 const step = std::max<Int32>(data.GetInt32(FrameStep, 1), 1), start = first.GetFrame(rate) / step;
   return {rate, start, std::max(start, last.GetFrame(rate) / step)};
 }
 
