@@ -246,16 +246,6 @@ Bool BaseDocument::Redo() {
 void BaseDocument::EnableUndo(Bool on) { mUndo->Enable(on); }
 
 // The user's edits
-
-// What is animated keeps an edit as a key at the present time; otherwise its curve would take it back at once.
-static void KeepInCurves(BaseList2D& node, Int32 id, BaseTime const& time) {
-  for (AnimationCurve const& curve : std::vector(GetAnimation(node))) {
-    GeData value;
-    if (curve.id[0].id == id && !curve.keys.empty() && node.GetParameter(curve.id, value))
-      node.SetKey(curve.id, time, value);
-  }
-}
-
 Bool BaseDocument::UserSetParameter(BaseList2D* node, DescID const& id, GeData const& value) {
   if (!node) return false;
   constexpr Int32 enabledSwitch = 906;
@@ -265,7 +255,7 @@ Bool BaseDocument::UserSetParameter(BaseList2D* node, DescID const& id, GeData c
   AddUndo(UNDOTYPE::CHANGE_SMALL, node);
   if (!isLink) node->Message(NodeMessage::CheckUpdate, &check);
   Bool const done = node->SetParameter(id, value, DESCFLAGS_SET::UserInteraction);
-  KeepInCurves(*node, id[0].id, GetTime());
+  KeepAsKeys(*node, id[0].id, GetTime());
   if (isLink) node->Message(NodeMessage::CheckUpdate, &check);
   if (id[0].id == enabledSwitch && node->GetKind() == NodeType::Object) node->Message(NodeMessage::EnabledEdited);
   node->Message(NodeMessage::CheckValues);

@@ -114,4 +114,10 @@ TEST_F(OpenDocuments, PlacesObjectsByNumbers) {
   EXPECT_EQ(panel.GetText(DescID(Position)), "50 cm, 0 cm, 0 cm");
   enter(Position, {50, 70, 0});
   EXPECT_EQ(cube.GetRelPos(), Vector(50, 70, 0));
+  EXPECT_TRUE(script.DragHandle(&cube, -1, {{0, -40}}));
+  host->Pump();
+  EXPECT_GT(cube.GetRelPos().y, 75);
+  CallCommand(HostCommand::Undo);
+  host->Pump();
+  EXPECT_EQ(cube.GetRelPos(), Vector(50, 70, 0));
 }

@@ -81,3 +81,10 @@ std::vector<AnimationCurve> const& GetAnimation(BaseList2D const& node) { return
 void SetAnimation(BaseList2D& node, std::vector<AnimationCurve> curves) {
   NodeCore::SetCurves(node, std::move(curves));
 }
+void KeepAsKeys(BaseList2D& node, Int32 parameter, BaseTime const& now) {
+  for (AnimationCurve const& curve : std::vector(GetAnimation(node))) {
+    GeData value;
+    if (curve.id[0].id == parameter && !curve.keys.empty() && node.GetParameter(curve.id, value))
+      node.SetKey(curve.id, now, value);
+  }
+}

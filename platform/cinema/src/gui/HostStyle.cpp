@@ -221,6 +221,7 @@ class HostStyle : public QProxyStyle {
   int styleHint(StyleHint hint, QStyleOption const* option, QWidget const* widget,
                 QStyleHintReturn* result) const override {
     if (hint == SH_EtchDisabledText || hint == SH_DitherDisabledText) return 0;
+    if (hint == SH_DialogButtonBox_ButtonsHaveIcons) return 0;  // they are the fallback style's
     return QProxyStyle::styleHint(hint, option, widget, result);
   }
 

@@ -1,6 +1,7 @@
 #include "cinema/src/views/ViewHand.h"
 
 #include "cinema/AtomArray.h"
+#include "cinema/Animation.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
 #include "cinema/ObjectData.h"
@@ -66,6 +67,8 @@ Bool ObjectDrag::Move(Float dx, Float dy, QUALIFIER q) {
     Matrix place = object->GetMg();
     place.offset = view->ScreenToWorld(mMouse.x, mMouse.y, mMouse.z);
     object->SetMg(place);
+    constexpr Int32 Position = 903;
+    KeepAsKeys(*object, Position, object->GetDocument()->GetTime());
   } else {
     object->GetNodeData<ObjectData>()->MoveHandle(object, mBefore, Vector(mMouse.x, mMouse.y, 0), mHandle, q, view);
   }

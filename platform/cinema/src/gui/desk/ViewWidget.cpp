@@ -11,6 +11,7 @@
 #include <numbers>
 
 #include "cinema/BaseBitmap.h"
+#include "cinema/Animation.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
 #include "cinema/HostScript.h"
@@ -161,6 +162,8 @@ class ArrowDrag {
     Matrix place = object->GetMg();
     place.offset = mStart + view.ProjectPointOnLine(mStart, mAxis, at.x(), at.y()) - mCaught;
     object->SetMg(place);
+    constexpr Int32 Position = 903;
+    KeepAsKeys(*object, Position, object->GetDocument()->GetTime());
     EventAdd();
   }
 
