@@ -10,6 +10,7 @@
 #include "cinema/ObjectData.h"
 #include "cinema/SceneHookData.h"
 #include "cinema/src/NodeCore.h"
+#include "cinema/src/gui/desk/Desk.h"
 #include "cinema/src/views/ViewScene.h"
 
 BaseDraw::BaseDraw() = default;
@@ -156,7 +157,10 @@ Bool BaseDrawHelp::IsSelected() const { return mObject && mObject->HasBits(NodeB
 Bool BaseDrawHelp::IsHovered() const { return mView.IsPointedAt(mObject); }
 
 void DrawViews(Int32, BaseDraw* bd) {
-  if (bd) return bd->Redraw();
+  if (bd) {
+    bd->Redraw();
+    return Desk::RefreshView();
+  }
   BaseDocument const* const document = GetActiveDocument();
   for (Int32 i = 0; document && i < document->GetViewCount(); ++i)
     if (BaseDraw* const view = document->GetView(i); view->IsOpenView(document)) view->Redraw();

@@ -13,6 +13,7 @@ Bool ShowPictureViewer();
 BaseBitmap* GetShownPicture();  // in the picture viewer; null: none
 Bool FrameSelected(BaseDocument* document);
 
-void Refresh();  // after documents, pictures or the selection have changed
-void Forget();   // before the interface ends
+void Refresh();      // after documents, pictures or the selection have changed
+void RefreshView();  // after a view was drawn anew
+void Forget();       // before the interface ends
 }  // namespace Desk

@@ -104,13 +104,9 @@ class MainWindow : public QMainWindow {
     BaseDocument const* const document = GetActiveDocument();
     QString const title = document ? GetTitle(*document) : QString();
     if (title != windowTitle()) setWindowTitle(title);
-    for (QAction* const tool : mTools->actions()) {
-      Int32 const state = tool->isSeparator() ? 0 : CommandState(tool->data().toInt());
-      tool->setEnabled(state & CommandEnabled);
-      tool->setCheckable(state == CommandChecked);
-      tool->setChecked(state == CommandChecked);
-    }
+    ShowTools();
   }
+  void RefreshView() { mView->update(); }
 
  private:
   static QString GetTitle(BaseDocument const& document) {
@@ -171,7 +167,17 @@ class MainWindow : public QMainWindow {
     return whole;
   }
 
+  void ShowTools() {
+    for (QAction* const tool : mTools->actions()) {
+      Int32 const state = tool->isSeparator() ? 0 : CommandState(tool->data().toInt());
+      tool->setEnabled(state & CommandEnabled);
+      tool->setCheckable(state == CommandChecked);
+      tool->setChecked(state == CommandChecked);
+    }
+  }
+
   void ShowStatus() {
+    ShowTools();  // a render may have ended
     StatusBar const status = GetStatusBar();
     if (std::exchange(mShown, status) == status && mStatus->text().size()) return;
     mStatus->setText(status.text.IsEmpty() ? "Ready" : ToQt(status.text));
@@ -286,6 +292,10 @@ Bool Desk::FrameSelected(BaseDocument* document) {
   camera->SetMg(place);
   EventAdd();
   return true;
+}
+
+void Desk::RefreshView() {
+  if (IsDesktopOpen()) gWindows.main->RefreshView();
 }
 
 void Desk::Refresh() {
