@@ -26,6 +26,7 @@ void Wait(QWidget& window) {
 Bool IsConfirmed(QDialog& box) {
   Look::Keep(box);
   box.setWindowModality(Qt::ApplicationModal);
+  box.setWindowFlag(Qt::WindowStaysOnTopHint);  // a frame buffer that stays above the others must not hide it
   box.show();
   Wait(box);
   return box.result() == QDialog::Accepted;

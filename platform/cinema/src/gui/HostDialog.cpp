@@ -135,7 +135,10 @@ Bool HostDialog::Open(Int32 type, Int32 x, Int32 y, Int32 w, Int32 h) {
   int const margin = Look::Scaled(isModal ? 8 : 0);
   root->layout()->setContentsMargins(margin, margin, margin, margin);
   root->setWindowTitle(ToQt(title));
-  if (isModal) root->setWindowModality(Qt::ApplicationModal);
+  if (isModal) {
+    root->setWindowModality(Qt::ApplicationModal);
+    root->setWindowFlag(Qt::WindowStaysOnTopHint);  // a frame buffer that stays above the others must not hide it
+  }
   QSize const wanted(Look::Scaled(ToPixels(w)), Look::Scaled(ToPixels(h)));
   type == Modal ? root->FixSize(wanted) : root->resize(wanted.expandedTo(root->sizeHint()));
   if (x == Centred || y == Centred || isModal)

@@ -9,7 +9,7 @@
 #include "cinema/src/views/ViewScene.h"
 
 namespace {
-constexpr Vector backgroundColor(0.25, 0.25, 0.25), edgeColor(0.5, 0.5, 0.5);
+constexpr Vector backgroundColor(0.25, 0.25, 0.25), groundColor(0.32, 0.32, 0.32), edgeColor(0.5, 0.5, 0.5);
 
 class ViewPainter {
  public:
@@ -17,6 +17,15 @@ class ViewPainter {
       : mView(view.GetProjection()), mImage(image), mWidth(width), mHeight(height) {
     for (Int32 y = 0; y < height; ++y)
       for (Int32 x = 0; x < width; ++x) Plot(x, y, backgroundColor);
+  }
+
+  // Where the ground is, on which things stand.
+  void DrawGround() {
+    constexpr Float Reach = 1000, Step = 100;
+    for (Float at = -Reach; at <= Reach; at += Step) {
+      DrawLine({at, 0, -Reach}, {at, 0, Reach}, groundColor);
+      DrawLine({-Reach, 0, at}, {Reach, 0, at}, groundColor);
+    }
   }
 
   void Draw(ShownMesh const& shown) {
@@ -150,6 +159,7 @@ BaseBitmap* PaintView(BaseDraw& view) {
     return nullptr;
   }
   ViewPainter painter(view, *image, right + 1, bottom + 1);
+  painter.DrawGround();
   if (BaseDocument* const document = view.GetDocument())
     for (ShownMesh const& shown : GetShownMeshes(*document)) painter.Draw(shown);
   for (DrawRecord const& record : view.GetRecords()) painter.Draw(record);
