@@ -18,6 +18,7 @@
 #include "cinema/Registration.h"
 #include "cinema/RenderData.h"
 #include "cinema/src/HostCommands.h"
+#include "cinema/src/gui/Drag.h"
 #include "cinema/src/gui/desk/Desk.h"
 #include "cinema/src/render/PictureNodes.h"
 
@@ -155,10 +156,9 @@ Bool AssignMaterial(BaseDocument* document) {
   document->GetActiveObjects(objects);
   document->StartUndo();
   for (Int32 i = 0; i < objects.GetCount(); ++i) {
-    auto* const tag = static_cast<TextureTag*>(static_cast<BaseObject*>(objects.At(i))->MakeTag(NodeType::TextureTag));
-    if (!tag) continue;
-    tag->SetMaterial(document->GetActiveMaterial());
-    document->AddUndo(UNDOTYPE::NEWOBJ, tag);
+    auto& object = *static_cast<BaseObject*>(objects.At(i));
+    if (TextureTag* const tag = PutMaterial(object, document->GetActiveMaterial()))
+      document->AddUndo(UNDOTYPE::NEWOBJ, tag);
   }
   document->EndUndo();
   EventAdd();

@@ -87,14 +87,18 @@ Bool RunDrag(DragContent const& content) {
   return IsSomebodyThere() && FollowMouse(content);
 }
 
+TextureTag* PutMaterial(BaseObject& object, BaseMaterial* material) {
+  BaseTag* last = object.GetFirstTag();
+  while (last && last->GetNext()) last = last->GetNext();
+  auto* const tag = static_cast<TextureTag*>(object.MakeTag(NodeType::TextureTag, last));
+  if (tag) tag->SetMaterial(material);
+  return tag;
+}
+
 Bool DropOnObject(DragContent const& content, BaseObject& object) {
   BaseMaterial* const material = FindMaterial(content);
   BaseDocument* const document = object.GetDocument();
-  return material && document && AddNode(*document, [&]() -> BaseList2D* {
-           auto* const tag = static_cast<TextureTag*>(object.MakeTag(NodeType::TextureTag));
-           if (tag) tag->SetMaterial(material);
-           return tag;
-         });
+  return material && document && AddNode(*document, [&]() -> BaseList2D* { return PutMaterial(object, material); });
 }
 
 Bool DropOnMaterials(DragContent const& content) {

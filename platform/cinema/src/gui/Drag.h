@@ -2,6 +2,8 @@
 
 #include "cinema/BaseContainer.h"
 
+class TextureTag;
+
 // What the mouse carries. Types: 201 AtomArray, 202 Filename, 203 Vector (a colour); others are the plug-in's.
 struct DragContent {
   Int32 type = 0;
@@ -28,6 +30,9 @@ Bool RunDrag(DragContent const& content);
 constexpr Int32 DragMessage = 10003;
 BaseContainer MakeDragMessage(DragContent const& content, int x, int y);
 void ReadDragPlace(BaseContainer const& message, Int32& x, Int32& y);  // in the area
+
+// Behind the object's other materials, so that it is the one to be seen. Null: no memory.
+TextureTag* PutMaterial(BaseObject& object, BaseMaterial* material);
 
 // What the host's own managers do with a material: a texture tag on an object, or a copy in the document's list.
 Bool DropOnObject(DragContent const& content, BaseObject& object);
