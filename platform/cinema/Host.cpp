@@ -16,6 +16,7 @@
 #include "cinema/MainLoop.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderDocument.h"
+#include "cinema/Shortcuts.h"
 #include "cinema/src/HostCommands.h"
 #include "cinema/src/HostState.h"
 #include "cinema/src/PluginTable.h"
@@ -124,6 +125,7 @@ Host* Host::Start(const HostOptions& options) {
   RegisterHostRenderCommands();
   AddHostCommands();
   LoadWorldPreferences();
+  ShortcutCount();  // makes their list: later, renders read the preferences on other threads
   StartInterface();
   return gHost;
 }
