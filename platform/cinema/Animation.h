@@ -18,5 +18,5 @@ struct AnimationCurve {
 
 std::vector<AnimationCurve> const& GetAnimation(BaseList2D const&);  // valid until the next edit
 void SetAnimation(BaseList2D&, std::vector<AnimationCurve>);         // in place of all that it had
-// What the user has made of a parameter, as a key where it is animated; otherwise its curves would take it back at once.
+// Makes a key of what the user has edited, where that is animated; otherwise its curves would take it back at once.
 void KeepAsKeys(BaseList2D&, Int32 parameter, BaseTime const& now);

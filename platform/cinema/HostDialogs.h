@@ -7,7 +7,7 @@
 
 Bool GeOutString(const String& text, Int32 flags);  // 0 plain, 16 stop icon and OK, 48 exclamation icon; true
 Bool QuestionDialog(Int32 stringId);
-Bool QuestionDialog(const String& text);  // yes = true
+Bool QuestionDialog(const String& text);                                  // yes = true
 String AskWhich(const String& text, const std::vector<String>& answers);  // one of them; empty = cancelled
 Bool AskName(String& text);
 Bool AskColor(Vector& color);    // false = cancelled, argument untouched

@@ -1,7 +1,7 @@
 #include "cinema/src/views/ViewHand.h"
 
-#include "cinema/AtomArray.h"
 #include "cinema/Animation.h"
+#include "cinema/AtomArray.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
 #include "cinema/ObjectData.h"

@@ -10,8 +10,8 @@
 #include <memory>
 #include <numbers>
 
-#include "cinema/BaseBitmap.h"
 #include "cinema/Animation.h"
+#include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
 #include "cinema/HostScript.h"
