@@ -56,11 +56,11 @@ void AddOpener(QWidget& label, Gadget const& gadget) {
   if (!record || !inner || !(record->info & CanBeOpened)) return;
   auto* const arrow = new QToolButton(&label);
   arrow->setAutoRaise(true);
-  arrow->setCheckable(true);
   arrow->setArrowType(Qt::RightArrow);
   arrow->setFocusPolicy(Qt::NoFocus);
   arrow->setFixedSize(Look::Scaled(Look::RowHeight) / 2 + 2, Look::Scaled(Look::RowHeight));
-  QObject::connect(arrow, &QToolButton::toggled, [arrow, dialog = inner->weak_from_this()](bool isOpen) {
+  QObject::connect(arrow, &QToolButton::clicked, [arrow, dialog = inner->weak_from_this()] {
+    Bool const isOpen = arrow->arrowType() == Qt::RightArrow;
     arrow->setArrowType(isOpen ? Qt::DownArrow : Qt::RightArrow);
     if (auto const opened = dialog.lock(); opened && opened->owner)
       opened->Call([&](GeDialog& gui) {
