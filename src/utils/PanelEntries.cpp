@@ -26,7 +26,8 @@ Stack<PanelEntries::Switch> PanelEntries::getSwitches() const {
   mDescription.BrowseInit();
   while (mDescription.GetNext(&entry, id, parent)) {
     if (entry->GetInt32(DescKey::Gui) != DataType::Switch) continue;
-    if (auto const* const group = static_cast<DescIDData*>(entry->FindCustomData(DescKey::Switches, CustomType::DescId)))
+    if (auto const* const group =
+            static_cast<DescIDData*>(entry->FindCustomData(DescKey::Switches, CustomType::DescId)))
       switches.push_back({id[0].id, group->id[0].id, entry});
   }
   mDescription.BrowseEnd();
