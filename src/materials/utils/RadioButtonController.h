@@ -17,7 +17,7 @@ class RadioButtonController {
   bool handleGetDParameter(GeListNode*, DescID const&, GeData&, DESCFLAGS_GET&) const;
   bool handleSetDParameter(GeListNode*, DescID const&, GeData const&, DESCFLAGS_SET&) const;
   void limitSelection(GeListNode*, Description&) const;  // to the rows that there are
-  int getCurrentIndex(GeListNode*) const;  // a row that there is; -1 without a node
+  int getCurrentIndex(GeListNode*) const;                // a row that there is; -1 without a node
 
  private:
   Int32 mSelectedId, mCountId;
