@@ -126,6 +126,15 @@ TEST_F(LibraryWindow, FindsAMaterialThatGoesOntoAnObjectInOneStep) {
   EXPECT_TRUE(getTag() && getTag()->GetMaterial());
   ASSERT_TRUE(document->Undo());
 
+  // The last tag is the one that is seen.
+  BaseTag* former = cube->MakeTag(NodeType::TextureTag);
+  script.PlanDrop(cube);
+  dragFirst();
+  ASSERT_TRUE(former->GetNext());
+  EXPECT_TRUE(static_cast<TextureTag*>(former->GetNext())->GetMaterial());
+  ASSERT_TRUE(document->Undo());
+  BaseTag::Free(former);
+
   // Among the materials
   script.PlanDropOnMaterials();
   dragFirst();

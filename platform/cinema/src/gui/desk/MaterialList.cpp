@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "cinema/AtomArray.h"
+#include "cinema/AttributePanel.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/CommandData.h"
@@ -95,6 +96,8 @@ class List : public QListWidget, public DropTarget {
   void mousePressEvent(QMouseEvent* event) override {
     mPressed = event->pos();
     QListWidget::mousePressEvent(event);
+    constexpr Int32 ManagerMaterials = 3;
+    if (itemAt(mPressed)) ActiveObjectManager_SetMode(ManagerMaterials, false);  // also when it was selected before
   }
   void mouseMoveEvent(QMouseEvent* event) override {
     if (!event->buttons() || (event->pos() - mPressed).manhattanLength() < QApplication::startDragDistance()) return;
