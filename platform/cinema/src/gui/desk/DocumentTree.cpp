@@ -205,7 +205,12 @@ class Tree : public QTreeWidget, public DropTarget {
   void mousePressEvent(QMouseEvent* event) override {
     mPressed = event->pos();
     BaseTag* const tag = FindTag(event->pos());
-    if (!tag || event->button() != Qt::LeftButton) return QTreeWidget::mousePressEvent(event);
+    if (!tag || event->button() != Qt::LeftButton) {
+      QTreeWidget::mousePressEvent(event);
+      if (!itemAt(mPressed)) return;
+      ActiveObjectManager_SetMode(ManagerObjects, false);  // also when it was selected before
+      return TellSelection();
+    }
     GetActiveDocument()->SetActiveTag(tag);
     ActiveObjectManager_SetObject(ManagerTags, tag, 0, {});
     EventAdd();
