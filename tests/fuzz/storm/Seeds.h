@@ -34,6 +34,7 @@ inline std::vector<Filename> findFiles(std::string const& tests) {
 
 struct SeedProgram {
   HostKind kind = HostKind::Full;
+  Int32 renderer = 0;               // of documents that the user begins
   std::function<Bool(Host&)> load;  // the plug-in
   std::function<void(Host&, Dice&)> live;
 };
@@ -47,8 +48,10 @@ inline int runSeeds(int argc, char** argv, SeedProgram const& program) {
   fs::path const folder = fs::temp_directory_path() / ("seeds_" + std::to_string(getpid()));
   fs::create_directories(folder);
   fs::current_path(folder);
+  for (char const* const place : {"HOME", "XDG_CACHE_HOME", "XDG_CONFIG_HOME"}) setenv(place, folder.c_str(), 1);
   HostOptions options;
   options.kind = program.kind;
+  options.renderer = program.renderer;
   options.writeFolder = Filename(folder.c_str());
   Host* const host = Host::Start(options);
   if (!host || !program.load(*host)) report("the plug-in cannot be loaded");
