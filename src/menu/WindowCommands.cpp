@@ -14,6 +14,7 @@
 #include "kestal/FileUtils.h"
 #include "menu/MenuItem.h"
 #include "plugin/PluginIds.h"
+#include "utils/Logging.h"
 
 namespace Kestal::Nubrix {
 
@@ -33,6 +34,12 @@ struct WindowPlace {
 // Shows a window that is made anew each time.
 template<class T, class Dialog, Int32 id> class PassingWindowItem : public MenuItem<T, id> {
  public:
+  static Bool registerPlugin() {
+    if (MenuItem<T, id>::registerPlugin()) return true;
+    logInfo("Failed to register %s", T::NAME);
+    return false;
+  }
+
   using C4DCommandData::Execute;
   using C4DCommandData::GetState;
   Bool Execute(BaseDocument*, GeDialog*) override {
@@ -60,11 +67,13 @@ template<class T, class Dialog, Int32 id> class WindowItem : public MenuItem<T, 
 
 class AboutMenuItem final : public PassingWindowItem<AboutMenuItem, AboutDialog, CommandId::About> {
  public:
+  static constexpr char const* NAME = "about dialog";
   static constexpr char const* ICON = "logo.png";
 };
 
 class TelemetryMenuItem final : public PassingWindowItem<TelemetryMenuItem, TelemetryDialog, CommandId::UsageData> {
  public:
+  static constexpr char const* NAME = "about telemetry dialog";
   static constexpr char const* ICON = "logo.png";
   static constexpr Int32 INFO = PluginInfo::Command::HiddenInPluginMenu;
 };

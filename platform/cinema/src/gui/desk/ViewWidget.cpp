@@ -317,6 +317,7 @@ class ViewWidget : public QWidget, public DropTarget {
     if (hot < 0) HostScript::Get().Hover(&view, Int32(at.x()), Int32(at.y()));
   }
   void leaveEvent(QEvent*) override {
+    if (std::exchange(mHotArrow, -1) >= 0) update();
     if (BaseDraw* const view = GetView()) view->SetPointer(nullptr, -1);
   }
 
