@@ -21,6 +21,7 @@
 #include "cinema/src/HostState.h"
 #include "cinema/src/PluginTable.h"
 #include "cinema/src/gui/Interface.h"
+#include "cinema/src/python/Interpreter.h"
 
 namespace fs = std::filesystem;
 
@@ -253,6 +254,7 @@ void Host::Stop() {
   CloseWindows();
   state.stopping = true;
   StopAllThreads();
+  EndPythonScripts();
 
   // Plug-ins still ask for the active document while they end, so an empty one outlives the others.
   BaseDocument* last = BaseDocument::Alloc();
@@ -278,6 +280,7 @@ void Host::Stop() {
   ForgetIcons();
   SaveWorldPreferences();
   EndInterface();
+  EndPython();
 
   delete gHost.exchange(nullptr);
   delete gState.exchange(nullptr);

@@ -22,11 +22,15 @@ struct NativePyMethodDef {
 }
 }
 
+// Main thread, after Host::Launch: loads the interpreter and tells the plug-ins. Until then the host has none of it.
+Bool StartPython();  // true also when it runs already
+
 // takes the interpreter lock and a fresh scope; the destructor gives both back
 class PythonLibrary {
  public:
   PythonLibrary();
   ~PythonLibrary();
+  PythonLibrary(PythonLibrary const&) = delete;
   explicit operator bool() const;  // false without an interpreter
   Bool SetVariable(String const& name, GeData const& value);
   Bool SetVariable(String const& name, PyObject* value);
@@ -37,6 +41,12 @@ class PythonLibrary {
   static Bool InitModule(String const& name, PythonMethodData* methods, String const& doc);  // R20, R21, S22 builds
   static PyObject* ToPython(GeData const& value);
   static Bool FromPython(PyObject* value, GeData& result);
+  static void Release(PyObject* object);  // gives a reference back; null is fine
+
+ private:
+  class Interpreter* mPython;
+  PyObject* mScope = nullptr;
+  Int32 mLock = 0;
 };
 // R23, S24, R25 builds
 class PythonMachine {

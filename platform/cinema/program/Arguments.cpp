@@ -90,6 +90,8 @@ constexpr Option Options[] = {
     {"--open", true, AddStep<Action::Open>},
     {"--set", true, AddStep<Action::Set>},
     {"--command", true, AddStep<Action::Command>},
+    {"--python", true, AddStep<Action::Python>},
+    {"--eval", true, AddStep<Action::Eval>},
     {"--render", true, AddStep<Action::Render>},
     {"--view", true, AddWindowStep<Action::View>},
     {"--save", true, AddStep<Action::Save>},
@@ -143,6 +145,7 @@ bool ReadArguments(int count, char const* const* values, Arguments& result, std:
 char const* GetUsage() {
   return R"(cinemahost [--api 24104] [--kind full|commandline|netclient|netserver] [--plugins DIR]... [--write DIR]
            [--new | --open FILE] [--set PATH=VALUE]... [--command ID]...
+           [--python FILE] [--eval CODE]
            [--render IMAGE [--frame N|FIRST-LAST] [--size WxH] [--engine ID]] [--view IMAGE] [--save FILE]
            [--show] [--pictures FOLDER] [--draw-icons FILE]
            [--list-plugins] [--dump-menus] [--dump-node PATH] [--desktop] [--timeout SECONDS]
@@ -151,6 +154,6 @@ Loads the plug-ins, then does the steps in the order given. PATH is render/ID, r
 engine), object/NAME/ID or material/NAME/ID; a node's path has no ID. --view takes a picture of what the active view shows.
 --show opens the main window and goes on when it is closed; --pictures photographs every window that its menus reach.
 Exit codes: 0 done, 1 bad arguments, 2 plug-in refused or not started, 3 document, 4 render, 6 ended by the time limit or
-from outside. However a render ends, the picture so far is kept.
+from outside, 7 exception in Python. However a render ends, the picture so far is kept.
 )";
 }

@@ -8,10 +8,26 @@
 
 // What the command line asks for: how the host starts, and the steps it then does in the order given.
 struct Arguments {
-  enum class Action { New, Open, Set, Command, Render, View, Save, Show, Pictures, DrawIcons, ListPlugins, DumpMenus, DumpNode };
+  enum class Action {
+    New,
+    Open,
+    Set,
+    Command,
+    Python,
+    Eval,
+    Render,
+    View,
+    Save,
+    Show,
+    Pictures,
+    DrawIcons,
+    ListPlugins,
+    DumpMenus,
+    DumpNode
+  };
   struct Step {
     Action action;
-    std::string value;  // file, PATH=VALUE, id or path, as the action needs
+    std::string value;  // file, PATH=VALUE, id, path or code, as the action needs
   };
 
   HostOptions host;

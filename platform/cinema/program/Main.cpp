@@ -22,6 +22,7 @@
 #include "cinema/program/Arguments.h"
 #include "cinema/program/NodePath.h"
 #include "cinema/program/RenderStep.h"
+#include "cinema/program/ScriptStep.h"
 #include "cinema/src/gui/IconDrawing.h"
 
 namespace {
@@ -119,6 +120,10 @@ int RunStep(Arguments::Step const& step, Arguments const& arguments, Watchdog& w
         return Fail(DocumentFailed, "command " + step.value + " is unknown or disabled");
       while ((CheckIsRunning(2) || CheckIsRunning(3)) && !watchdog.IsTimeOver()) Host::Get()->Pump(5);
       return watchdog.IsTimeOver() ? Fail(Unfinished, "the command did not end in time") : Done;
+    case Action::Python:
+      return RunScriptFile(step.value, watchdog);
+    case Action::Eval:
+      return RunScript(step.value, "<eval>", watchdog);
     case Action::Render: {
       ExitCode const result = RenderFrames(document, step.value, arguments, watchdog, error);
       return result == Done ? Done : Fail(result, error);

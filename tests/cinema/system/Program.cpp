@@ -106,3 +106,17 @@ TEST_F(Program, TellsByItsExitCodeWhatFailed) {
     EXPECT_TRUE(Said(row.text)) << row.arguments << "\n" << output;
   }
 }
+
+TEST_F(Program, RunsPythonAndTellsHowItEnded) {
+  std::ofstream(folder / "good.py") << "import threading\nprint(__file__, threading.current_thread() is "
+                                       "threading.main_thread())\n";
+  std::ofstream(folder / "bad.py") << "\nraise ValueError('wrong')\n";
+  EXPECT_EQ(Run("--python good.py --eval 'import sys; sys.exit(0)'"), 0) << output;
+  EXPECT_TRUE(Said("good.py False")) << output;
+  EXPECT_EQ(Run("--python bad.py --eval 'print(\"next\")'"), 7);
+  EXPECT_TRUE(Said("bad.py\", line 2")) << output;
+  EXPECT_FALSE(Said("next\n")) << output;
+  EXPECT_EQ(Run("--eval 'import sys; sys.exit(3)'"), 7);
+  EXPECT_EQ(Run("--python missing.py"), 1);
+  EXPECT_EQ(Run("--timeout 1 --eval 'while True: pass'"), 6);
+}

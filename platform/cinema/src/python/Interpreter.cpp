@@ -1,0 +1,268 @@
+#define PY_SSIZE_T_CLEAN
+#include "cinema/src/python/Interpreter.h"
+
+#include <Python.h>
+
+#include <atomic>
+#include <chrono>
+#include <csignal>
+#include <limits>
+#include <list>
+#include <memory>
+#include <thread>
+
+#include "cinema/Console.h"
+
+namespace {
+
+struct Dropper {
+  void operator()(PyObject* object) const { Py_DECREF(object); }
+};
+using Reference = std::unique_ptr<PyObject, Dropper>;
+
+PyObject* ToText(String const& text) {
+  std::string const utf8 = text.ToUtf8();
+  return PyUnicode_DecodeUTF8(utf8.data(), Py_ssize_t(utf8.size()), "replace");
+}
+
+Bool ReadText(PyObject* text, String& result) {
+  Py_ssize_t size = 0;
+  char const* const utf8 = PyUnicode_AsUTF8AndSize(text, &size);
+  if (utf8) result = String::FromUtf8(utf8, size);
+  return utf8 != nullptr;
+}
+
+// sys.exit() and sys.exit(0) end a script as its last line does. Others are failures like any exception.
+Bool IsPlainExit() {
+  if (!PyErr_ExceptionMatches(PyExc_SystemExit)) return false;
+  PyObject *type, *value, *trace;
+  PyErr_Fetch(&type, &value, &trace);
+  PyErr_NormalizeException(&type, &value, &trace);
+  Reference const code(PyObject_GetAttrString(value, "code"));
+  Bool const isPlain = code && (code.get() == Py_None || (PyLong_Check(code.get()) && !PyObject_IsTrue(code.get())));
+  PyErr_Restore(type, value, trace);
+  return isPlain;
+}
+
+// Python would take over a Ctrl+C that nobody handles, and then nothing would end the program.
+void KeepInterrupt() {
+  struct sigaction current;
+  if (sigaction(SIGINT, nullptr, &current) != 0 || current.sa_handler != SIG_DFL) return;
+  std::signal(SIGINT, [](int number) {
+    std::signal(number, SIG_DFL);
+    std::raise(number);
+  });
+}
+
+Bool Initialize() {
+  PyPreConfig before;
+  PyPreConfig_InitIsolatedConfig(&before);
+  before.utf8_mode = 1;
+  if (PyStatus_Exception(Py_PreInitialize(&before))) return false;
+  PyConfig config;
+  PyConfig_InitIsolatedConfig(&config);
+  config.buffered_stdio = 0;  // in order with the console's lines
+  PyStatus const status = Py_InitializeFromConfig(&config);
+  PyConfig_Clear(&config);
+  if (PyStatus_Exception(status)) GePrint(String("Python did not start: ") + (status.err_msg ? status.err_msg : ""));
+  return !PyStatus_Exception(status);
+}
+
+class Python311 final : public Interpreter {
+ public:
+  Bool Start() override {
+    if (mIsAbandoned) return false;
+    KeepInterrupt();
+    if (!Initialize()) return false;
+    // The thread that imports it first is the main one to Python.
+    if (!Reference(PyImport_ImportModule("threading"))) PrintError();
+    mMain = PyEval_SaveThread();
+    return true;
+  }
+
+  void EndScripts() override {
+    using Clock = std::chrono::steady_clock;
+    auto const end = Clock::now() + std::chrono::seconds(1);
+    PyEval_RestoreThread(mMain);
+    while (AreScriptsLeft() && Clock::now() < end) {
+      PyThreadState* const state = PyEval_SaveThread();
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+      PyEval_RestoreThread(state);
+    }
+    // With the lock kept, nobody else comes back into Python while the host goes down.
+    mIsAbandoned = AreScriptsLeft();
+    if (!mIsAbandoned) PyEval_SaveThread();
+  }
+
+  void Finish() override {
+    if (mIsAbandoned) return;
+    PyEval_RestoreThread(mMain);
+    Py_FinalizeEx();
+    mModules.clear();
+  }
+
+  Int32 Lock() override {
+    Int32 const before = PyGILState_Ensure();
+    ++mUsers;
+    return before;
+  }
+  void Unlock(Int32 before) override {
+    --mUsers;
+    PyGILState_Release(PyGILState_STATE(before));
+  }
+
+  PyObject* NewScope() override {
+    PyObject* const scope = PyDict_New();
+    Reference const name(PyUnicode_FromString("__main__"));
+    if (scope && name) PyDict_SetItemString(scope, "__name__", name.get());
+    if (scope) PyDict_SetItemString(scope, "__builtins__", PyEval_GetBuiltins());
+    return scope;
+  }
+  void Release(PyObject* object) override { Py_XDECREF(object); }
+
+  Bool SetVariable(PyObject* scope, String const& name, PyObject* value) override {
+    Reference const key(ToText(name));
+    return key && value && PyDict_SetItem(scope, key.get(), value) == 0;
+  }
+
+  Bool Run(PyObject* scope, String const& source, String const& file, Int32 flags) override {
+    std::string const text = source.ToUtf8();
+    if (text.find('\0') != std::string::npos) {  // the compiler would take what stands before it for the whole
+      PyErr_SetString(PyExc_ValueError, "source code cannot contain null bytes");
+      return false;
+    }
+    Reference const name(ToText(file));
+    PyCompilerFlags options{PyCF_SOURCE_IS_UTF8 | PyCF_IGNORE_COOKIE, PY_MINOR_VERSION};
+    Reference const code(name ? Py_CompileStringObject(text.c_str(), name.get(), flags, &options, -1) : nullptr);
+    if (!code) return false;
+    if (Reference(PyEval_EvalCode(code.get(), scope, scope))) return true;
+    if (!IsPlainExit()) return false;
+    PyErr_Clear();
+    return true;
+  }
+
+  // Python's own printer would end the process at a SystemExit.
+  void PrintError() override {
+    PyObject *type, *value, *trace;
+    PyErr_Fetch(&type, &value, &trace);
+    if (!type) return;
+    PyErr_NormalizeException(&type, &value, &trace);
+    Reference const ownType(type), ownValue(value), ownTrace(trace);
+    Reference const module(PyImport_ImportModule("traceback"));
+    Reference const lines(
+        module ? PyObject_CallMethod(module.get(), "format_exception", "OOO", type, value, trace ? trace : Py_None)
+               : nullptr);
+    Reference const nothing(PyUnicode_FromString(""));
+    Reference const joined(lines && nothing ? PyUnicode_Join(nothing.get(), lines.get()) : nullptr);
+    String text;
+    if (!joined || !ReadText(joined.get(), text)) text = "Python: an exception that cannot be shown";
+    PyErr_Clear();
+    if (Int64 const last = text.GetLength() - 1; last >= 0 && text[last] == '\n') text.Delete(last, 1);
+    GePrint(text);
+  }
+
+  PyObject* GetModule(String const& name) override {
+    Reference const key(ToText(name));
+    return key ? PyImport_Import(key.get()) : nullptr;
+  }
+
+  // Functions read their records to the end of the interpreter, which outlives the tables of plug-ins.
+  PyObject* CreateModule(String const& name, String const& doc, std::vector<Method> methods) override {
+    Module& module = mModules.emplace_back(Module{name.ToUtf8(), doc.ToUtf8(), std::move(methods), {}, {}});
+    for (Method const& method : module.methods)
+      module.table.push_back(
+          {method.name.c_str(), reinterpret_cast<PyCFunction>(method.function), method.flags, method.doc.c_str()});
+    module.table.push_back({});
+    module.definition = {PyModuleDef_HEAD_INIT,
+                         module.name.c_str(),
+                         module.doc.c_str(),
+                         -1,
+                         module.table.data(),
+                         nullptr,
+                         nullptr,
+                         nullptr,
+                         nullptr};
+    return PyModule_Create(&module.definition);
+  }
+
+  Bool RegisterModule(String const& name, PyObject* module) override {
+    std::string const path = name.ToUtf8();
+    if (!module || PyDict_SetItemString(PyImport_GetModuleDict(), path.c_str(), module) != 0) return false;
+    std::size_t const dot = path.rfind('.');
+    if (dot == std::string::npos) return true;
+    Reference const parent(PyImport_ImportModule(path.substr(0, dot).c_str()));
+    return parent && PyObject_SetAttrString(parent.get(), path.c_str() + dot + 1, module) == 0;
+  }
+
+  PyObject* ToPython(GeData const& value) override {
+    switch (value.GetType()) {
+      case DataType::None:
+        Py_RETURN_NONE;
+      case DataType::Integer:
+      case DataType::Integer64:
+        return PyLong_FromLongLong(value.GetInt64());
+      case DataType::Real:
+        return PyFloat_FromDouble(value.GetFloat());
+      case DataType::String:
+        return ToText(value.GetString());
+      case DataType::Filename:
+        return ToText(value.GetFilename().GetString());
+      case DataType::Pointer:
+        if (!value.GetPointer()) Py_RETURN_NONE;  // no capsule holds null
+        return PyCapsule_New(value.GetPointer(), nullptr, nullptr);
+    }
+    return PyErr_Format(PyExc_TypeError, "values of type %d have no form in Python", int(value.GetType()));
+  }
+
+  Bool FromPython(PyObject* value, GeData& result) override {
+    if (!value) return false;
+    if (value == Py_None) {
+      result = GeData();
+    } else if (PyLong_Check(value)) {
+      long long const number = PyLong_AsLongLong(value);
+      if (number == -1 && PyErr_Occurred()) return false;
+      using Limits = std::numeric_limits<Int32>;
+      result = number >= Limits::min() && number <= Limits::max() ? GeData(Int32(number)) : GeData(Int64(number));
+    } else if (PyFloat_Check(value)) {
+      result = GeData(Float(PyFloat_AS_DOUBLE(value)));
+    } else if (PyUnicode_Check(value)) {
+      String text;
+      if (!ReadText(value, text)) return false;
+      result = GeData(text);
+    } else if (PyCapsule_IsValid(value, nullptr)) {
+      result = GeData::FromPointer(PyCapsule_GetPointer(value, nullptr));
+    } else {
+      PyErr_Format(PyExc_TypeError, "the host has no value for a %s", Py_TYPE(value)->tp_name);
+      return false;
+    }
+    return true;
+  }
+
+ private:
+  struct Module {
+    std::string name, doc;
+    std::vector<Method> methods;
+    std::vector<PyMethodDef> table;
+    PyModuleDef definition;
+  };
+
+  // Threads of the host that are in Python, and those that scripts started.
+  Bool AreScriptsLeft() const {
+    Reference const threads(PyImport_ImportModule("_thread"));
+    Reference const count(threads ? PyObject_CallMethod(threads.get(), "_count", nullptr) : nullptr);
+    PyErr_Clear();
+    return mUsers > 0 || (count && PyLong_AsLong(count.get()) > 0);
+  }
+
+  PyThreadState* mMain = nullptr;
+  std::atomic<Int32> mUsers{0};
+  Bool mIsAbandoned = false;
+  std::list<Module> mModules;  // at fixed addresses
+};
+
+}  // namespace
+
+extern "C" Interpreter* GetCinemaPython() {
+  static Python311* const python = new Python311;  // threads that never ended may still wait in it
+  return python;
+}
