@@ -1,5 +1,7 @@
 #include "gui/LutFileSelectionHelper.h"
 
+#include <algorithm>
+
 #include "cinema/Console.h"
 #include "conversion/Converter.h"
 #include "foundation/Guarded.h"
@@ -61,15 +63,13 @@ void LutFileSelectionHelper::setFile(Filename const& file) {
 
 void LutFileSelectionHelper::selectFileByIndex(int index) {
   if (index >= 0 && fileChoices.empty()) updateCache(false);
-  bool const isKnown = index >= 0 && index < int(fileChoices.size());
-  selectedFile = directory / Io::Path(isKnown ? fileChoices[index] + ".cube" : String());
+  bool const isKnown = index >= 0 && index < int(mFiles.size());
+  selectedFile = isKnown ? mFiles[index] : directory / Io::Path();
   updateCache(true);
 }
 
-// The first, unless the chosen one is there.
-void LutFileSelectionHelper::selectListed() {
-  if (selectedFileIndex < 0) selectFileByIndex(0);
-}
+// The first, unless there is one of the chosen name.
+void LutFileSelectionHelper::selectListed() { selectFileByIndex(std::max(0, selectedFileIndex)); }
 
 // --- the folder
 
@@ -79,8 +79,10 @@ void LutFileSelectionHelper::updateCache(bool force) {
   if (!force && age >= 0 && age <= FRESH_MS) return;
   fileChoices.clear();
   selectedFileIndex = -1;
-  for (Io::Path const& file : listLuts(directory)) {
-    if (file.getStem() == selectedFile.getStem()) selectedFileIndex = int(fileChoices.size());
+  mFiles = listLuts(directory);
+  for (Io::Path const& file : mFiles) {
+    bool const hasName = selectedFileIndex < 0 && file.getStem() == selectedFile.getStem();
+    if (hasName || file == selectedFile) selectedFileIndex = int(fileChoices.size());
     fileChoices.push_back(file.getStem());
   }
   lastUpdateTime = GeGetTimer();

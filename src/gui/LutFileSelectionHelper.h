@@ -32,7 +32,8 @@ class LutFileSelectionHelper {
  private:
   void selectListed();
 
-  Stack<String> fileChoices;
+  Stack<Io::Path> mFiles;
+  Stack<String> fileChoices;  // their names
   int lastUpdateTime = 0;
   Io::Path directory, selectedFile;
   int selectedFileIndex = -1;

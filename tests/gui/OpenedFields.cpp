@@ -79,6 +79,10 @@ TEST_F(OpenedFields, StampsAreSwitchedTypedAndFilledWithTokens) {
     EXPECT_EQ(dialog.reported.back().GetString().ToUtf8(), after);
   }
   PictureWindows(SOURCE_DIR "/build/windows/fields");
+
+  RenderStampGui title({}, nullptr);  // without a switch, and so without its letter
+  title.SetData({GeData("Emma"), false});
+  EXPECT_EQ(title.GetData().value.GetString(), String("Emma"));
 }
 
 TEST_F(OpenedFields, KnotsOfGradientsAreMadeMovedAndThrownAway) {
@@ -128,6 +132,9 @@ TEST_F(OpenedFields, KnotsOfGradientsAreMadeMovedAndThrownAway) {
 
   drag(at(0.7), 0, 200);
   EXPECT_EQ(getKnots(), (std::vector{0.0, 1.0}));
+  TriState<GeData> const edited = gui.GetData();
+  Vector const last = static_cast<Gradient*>(edited.value.GetCustomData(CustomType::Gradient))->GetKnot(1).colour;
+  EXPECT_LT((last - Vector(0, 0, 1)).GetLength(), 1e-5) << "colours stay";
 }
 
 TEST_F(OpenedFields, LookUpTablesAreChosenByTheUserOnly) {
@@ -140,7 +147,8 @@ TEST_F(OpenedFields, LookUpTablesAreChosenByTheUserOnly) {
     std::ofstream(file) << "LUT_3D_SIZE 2\n";
     return Filename(file.c_str());
   };
-  Filename const cold = make("a/cold.cube"), warm = make("a/warm.cube"), other = make("b/other.cube");
+  Filename const cold = make("a/cold.cube"), warm = make("a/warm.cube"), other = make("b/other.CUBE");
+  Filename const sameName = make("b/warm.CUBE");
   LutSelectorUi gui(with(COMPACT), nullptr);
   Holder dialog(gui, "Look-up table");
   DialogDriver user = open(dialog);
@@ -163,6 +171,21 @@ TEST_F(OpenedFields, LookUpTablesAreChosenByTheUserOnly) {
   HostScript::Get().Answer(Ask::File, Filename((folder / "b").c_str()));
   EXPECT_TRUE(user.Press(Menu));
   EXPECT_EQ(dialog.reported.back().GetFilename(), other);
+
+  // The menu leads back to the folders that were used.
+  constexpr Int32 OLDEST = 900003;
+  HostScript::Get().Answer(Ask::Popup, OLDEST);
+  EXPECT_TRUE(user.Press(Menu));
+  EXPECT_EQ(dialog.reported.back().GetFilename(), warm);
+  std::string label;
+  for (UiEvent const& event : HostScript::Get().GetTranscript())
+    if (event.data.GetType(OLDEST) != DataType::None) label = event.data.GetString(OLDEST).ToUtf8();
+  EXPECT_TRUE(label.ends_with("/a")) << label;
+
+  // There, a table of the same name is another one.
+  HostScript::Get().Answer(Ask::Popup, OLDEST);
+  EXPECT_TRUE(user.Press(Menu));
+  EXPECT_EQ(dialog.reported.back().GetFilename(), sameName);
   PictureWindows(SOURCE_DIR "/build/windows/fields");
 }
 
