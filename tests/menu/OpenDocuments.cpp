@@ -1,13 +1,17 @@
+#include <QListWidget>
 #include <fstream>
 #include <numbers>
 
 #include "cinema/AttributePanel.h"
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
 #include "cinema/CommandData.h"
 #include "cinema/Desktop.h"
 #include "cinema/HostScript.h"
+#include "cinema/MultipassBitmap.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/PictureViewer.h"
 #include "menu/DeskHand.h"
 #include "support/RunningHost.h"
 
@@ -60,9 +64,12 @@ TEST_F(OpenDocuments, ClosesWhatIsChangedOnlyWhenItIsSavedOrNotWanted) {
   EXPECT_EQ(countDocuments(), 1);
   EXPECT_TRUE(std::filesystem::exists(folder / "scene.json"));
 
+  // Also one that lies behind another.
   CallCommand(Ocube);
+  CallCommand(HostCommand::NewDocument);
   script.Answer(Ask::Question, "Don't Save");
   CallCommand(HostCommand::Quit);
+  EXPECT_EQ(countQuestions(), 5);
   EXPECT_FALSE(IsDesktopOpen());
 }
 
@@ -82,6 +89,59 @@ TEST_F(OpenDocuments, KnowsWhetherADocumentIsAsItsFile) {
   ASSERT_TRUE(DeskHand::ChooseMenu(*window, "Window/scene.json *"));
   host->Pump();
   EXPECT_EQ(window->windowTitle(), "scene.json *");
+}
+
+TEST_F(OpenDocuments, SavesWhereADocumentWasSavedLast) {
+  std::filesystem::path const first = folder / "first.json", last = folder / "later/last.json";
+  std::filesystem::create_directory(folder / "later");
+  for (auto const& file : {first, last}) {
+    script.Answer(Ask::File, Filename(file.c_str()));
+    EXPECT_TRUE(CallCommand(HostCommand::SaveDocumentAs));
+  }
+  auto const size = std::filesystem::file_size(first);
+  CallCommand(Ocube);
+  EXPECT_TRUE(CallCommand(HostCommand::SaveDocument));
+  EXPECT_EQ(std::filesystem::file_size(first), size);
+  EXPECT_GT(std::filesystem::file_size(last), size);
+}
+
+TEST_F(OpenDocuments, BringsBackWhatWasDeleted) {
+  constexpr Int32 Materials = 3;
+  BaseDocument& document = *GetActiveDocument();
+  BaseMaterial* const material = BaseMaterial::Alloc(NodeType::StandardMaterial);
+  ASSERT_TRUE(material);
+  document.InsertMaterial(material);
+  document.SetActiveMaterial(material);
+  ActiveObjectManager_SetMode(Materials, false);
+  EXPECT_TRUE(CallCommand(HostCommand::Delete));
+  EXPECT_FALSE(document.GetFirstMaterial());
+  CallCommand(HostCommand::Undo);
+  EXPECT_TRUE(document.GetFirstMaterial());
+}
+
+// Not the newest.
+TEST_F(OpenDocuments, SavesThePictureThatTheUserLooksAt) {
+  PictureViewer& viewer = *CreatePictureViewer(-2);
+  for (Int32 const brightness : {200, 50}) {
+    MultipassBitmap* frame = MultipassBitmap::Alloc(8, 8, ColourMode::Rgb8);
+    for (Int32 i = 0; i < 64; ++i) frame->SetPixel(i % 8, i / 8, brightness, 0, 0);
+    viewer.EndRendering(viewer.BeginRendering(viewer.OpenRendering("shot", 1, 0, 0, {}), frame, "", {}, 1, {}), 1);
+    MultipassBitmap::Free(frame);
+  }
+  CallCommand(HostCommand::PictureViewer);
+  host->Pump();
+  auto* const list = DeskHand::FindWindow("Picture Viewer")->findChild<QListWidget*>();
+  ASSERT_EQ(list->count(), 2);
+  QPoint const first = list->visualItemRect(list->item(0)).center();
+  Hand::Click(*list->viewport(), first.x(), first.y());
+  Filename const file((folder / "shot.png").c_str());
+  script.Answer(Ask::File, file);
+  EXPECT_TRUE(CallCommand(HostCommand::SavePicture));
+  AutoAlloc<BaseBitmap> saved;
+  ASSERT_EQ(saved->Init(file), 1);
+  Int32 r, g, b;
+  saved->GetPixel(4, 4, r, g, b);
+  EXPECT_EQ(r, 200);
 }
 
 TEST_F(OpenDocuments, PlacesObjectsByNumbers) {
