@@ -2,8 +2,10 @@
 #include <fstream>
 #include <numbers>
 
+#include "cinema/AtomArray.h"
 #include "cinema/AttributePanel.h"
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseDraw.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
 #include "cinema/CommandData.h"
@@ -12,6 +14,7 @@
 #include "cinema/MultipassBitmap.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/PictureViewer.h"
+#include "cinema/src/gui/Drag.h"
 #include "menu/DeskHand.h"
 #include "support/RunningHost.h"
 
@@ -117,6 +120,30 @@ TEST_F(OpenDocuments, BringsBackWhatWasDeleted) {
   EXPECT_FALSE(document.GetFirstMaterial());
   CallCommand(HostCommand::Undo);
   EXPECT_TRUE(document.GetFirstMaterial());
+}
+
+TEST_F(OpenDocuments, AMaterialDroppedIntoTheViewGoesOntoWhatIsInFront) {
+  BaseDocument& document = *GetActiveDocument();
+  BaseDraw const& view = *document.GetActiveView();
+  Matrix const camera = document.GetActiveView()->GetEditorCamera()->GetMg();
+  std::vector<BaseObject*> cubes;
+  for (Float const distance : {1500, 500, 1000}) {
+    CallCommand(Ocube);
+    cubes.push_back(document.GetActiveObject());
+    cubes.back()->SetMg({camera.offset + camera.zAxis * distance, camera.xAxis, camera.yAxis, camera.zAxis});
+  }
+  document.SetSelection(nullptr, 0);
+  EventAdd();
+  host->Pump();
+  BaseMaterial* const material = BaseMaterial::Alloc(NodeType::StandardMaterial);
+  document.InsertMaterial(material);
+  AtomArray dragged;
+  dragged.Append(material);
+  constexpr Int32 Nodes = 201;
+  Vector const middle = view.WorldToScreen(cubes[1]->GetMg().offset);
+  auto& target = dynamic_cast<DropTarget&>(*window->findChild<QWidget*>("view"));
+  EXPECT_TRUE(target.Take({Nodes, &dragged}, int(middle.x), int(middle.y)));
+  for (BaseObject* const cube : cubes) EXPECT_EQ(cube->GetTag(NodeType::TextureTag) != nullptr, cube == cubes[1]);
 }
 
 // Not the newest.

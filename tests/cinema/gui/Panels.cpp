@@ -188,9 +188,12 @@ TEST_F(Panels, ADragIsOneUndoStep) {
   ASSERT_TRUE(panel->GetPlace(Part, &x, &y, &w, &h));
   QWidget& window = GetAttributeManagerWidget();
   Hand::Press(window, x + w / 2, y + h / 2);
-  for (Int32 i = 0; i < 40; i += 10) {
+  Float last = 0;
+  for (Int32 i = 5; i < 40; i += 5) {
     Hand::Move(window, x + w / 2 + i, y + h / 2);
     host->Pump();
+    EXPECT_GT(get(Part).GetFloat(), last) << "every few pixels count";
+    last = get(Part).GetFloat();
   }
   Hand::Release(window, x + w / 2 + 40, y + h / 2);
   host->Pump();
