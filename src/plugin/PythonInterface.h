@@ -1,8 +1,8 @@
 #pragma once
 
-// The plug-in's modules in the host's Python. Not built yet: there are none.
+// The plug-in's modules in the host's Python, from its start to its end.
 class PythonInterface {
  public:
-  static bool initialize() { return false; }
-  static void release() {}
+  static bool initialize();
+  static void release();
 };

@@ -34,7 +34,7 @@ class PlainModule : public PythonModule {
 
 bool run(char const* source) {
   PythonLibrary python;
-  bool isDone = python.Run(source, "test", 257);
+  bool isDone = python.Run(source, "<test>", 257);
   python.PrintError();
   return isDone;
 }
@@ -59,4 +59,18 @@ TEST_F(RunningPlugin, PythonSeesWhatAModuleRegistered) {
           "assert full.nine() == 9 and full.nine.__module__ == 'full'\n"
           "assert (full.early, full.late) == (1, 5)\n"
           "assert full.__doc__ == 'All kinds of content'"));
+}
+
+TEST_F(RunningPlugin, ScriptsReadVersionAndStateFromItsModule) {
+  ASSERT_TRUE(StartPython());
+  EXPECT_TRUE(takeLines().empty());
+  EXPECT_TRUE(
+      run("import nubrix\n"
+          "assert nubrix.isRendering() is False\n"
+          "assert 'for Cinema 4D' in nubrix.version\n"
+          "major, release, minor, build = nubrix.versionTuple\n"
+          "assert nubrix.versionNumber >> 48 == major and nubrix.__version__.startswith(str(major))\n"
+          "assert nubrix.commands.START_RENDERING == 12099\n"
+          "assert nubrix.containerToIds([(1, 'a'), (5, 'b')]) == [1, 5]\n"
+          "assert 'versionTuple - ' in nubrix.__doc__ and not hasattr(nubrix, 'INTERFACE_PTR')"));
 }
