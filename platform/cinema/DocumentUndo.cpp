@@ -196,9 +196,12 @@ UndoHistory::Step UndoHistory::Restore(Step& step) {
 UndoHistory::Step UndoHistory::RestoreState(Step& step, BaseList2D& node) {
   Step opposite = MakeStep(step.type, node);
   if (IsOwnState(step.type)) {
+    Int32 const selected = node.GetBits() & NodeBit::Selected;  // what was selected meanwhile is selected alone
     AliasTrans links;
     NodeCore::CopyState(*step.copy, node, COPYFLAGS::NoChildren, links, false);
     links.Translate(true);
+    node.ClearBits(NodeBit::Selected);
+    node.SetBits(selected);
     return opposite;
   }
   // What lay below the node is replaced by copies; links to the old nodes find them under their identity.

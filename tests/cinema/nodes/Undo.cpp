@@ -63,6 +63,17 @@ TEST_F(UndoTest, ParametersComeBackIntoTheLivingNode) {
   EXPECT_FALSE(document->Redo());
 }
 
+TEST_F(UndoTest, WhatIsSelectedMeanwhileStaysSelectedAlone) {
+  document->SetSelection(child, 0);
+  Edit(UNDOTYPE::CHANGE_SMALL, child, [&] { child->SetRelPos({1, 2, 3}); });
+  document->SetSelection(parent, 0);
+  for (Bool undo : {true, false}) {
+    ASSERT_TRUE(undo ? document->Undo() : document->Redo());
+    EXPECT_TRUE(parent->HasBits(NodeBit::Selected));
+    EXPECT_FALSE(child->HasBits(NodeBit::Selected));
+  }
+}
+
 TEST_F(UndoTest, LiveRendersSeeAMaterialChangeBack) {
   auto* material = BaseMaterial::Alloc(NodeType::StandardMaterial);
   document->InsertMaterial(material);
