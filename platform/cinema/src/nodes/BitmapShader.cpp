@@ -149,7 +149,7 @@ class BitmapData : public ShaderData {
 
 constexpr Parameter bitmapParameters[] = {P(fileId, Parameter::File, "File"), I(1002, 1, "Sampling", "None|Linear"),
                                           R(2010, 0, "Exposure"), R(2011, 0),
-                                          I(2017, 0, "Color Profile", "Embedded|Linear|sRGB")};
+                                          I(2017, 0, "Colour Profile", "Embedded|Linear|sRGB")};
 }
 
 void RegisterBitmapShader() {

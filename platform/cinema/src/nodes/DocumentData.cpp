@@ -5,15 +5,15 @@
 
 namespace {
 constexpr Parameter documentParameters[] = {
-    Table::I(2101, 0, "Color Profile", "sRGB|Linear|By Linear Workflow"),
+    Table::I(2101, 0, "Colour Profile", "sRGB|Linear|By Linear Workflow"),
     Table::B(2102, true, "Linear Workflow"),
-    Table::C(2112, 0.35, 0.38, 0.41, "Default Object Color"),
+    Table::C(2112, 0.35, 0.38, 0.41, "Default Object Colour"),
     Table::P(2117, Parameter::Unit, "Scale"),
     Table::I(5016, 0, "Frames", "1=Current Frame").Absent(),
     Table::P(50012, Parameter::File, "Asset Folder").Absent(),
 };
 constexpr Parameter layerParameters[] = {
-    Table::C(990001, 1, "Color"),
+    Table::C(990001, 1, "Colour"),
     Table::B(990002, false, "Solo"),
     Table::B(990003, true, "View"),
     Table::B(990004, true, "Render"),

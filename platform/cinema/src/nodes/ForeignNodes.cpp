@@ -188,7 +188,7 @@ constexpr Parameter standardMaterialParameters[] = {
     R(3508, 1), Shader(3503), R(3504, 1), B(3520, false), B(3521, false), B(3522, false),
 };
 constexpr Parameter powerShaderParameters[] = {
-    I(1000, 0, "Kind", "0=None|7=Color Correction|10=Bitmap|27=Falloff|40=Layered|47=Checker"),
+    I(1000, 0, "Kind", "0=None|7=Colour Correction|10=Bitmap|27=Falloff|40=Layered|47=Checker"),
     Heading(1, "Checker"),
     C(245515359, 1, "First colour"), C(245515360, 1, "Second colour"),
     Heading(2, "Colour correction"),

@@ -15,8 +15,8 @@ constexpr Parameter hairParameters[] = {
 
 constexpr Parameter hairMaterialParameters[] = {
     // Colour
-    B(1500, true, "Color").Section(),
-    P(3139, Parameter::Gradient, "Color"),
+    B(1500, true, "Colour").Section(),
+    P(3139, Parameter::Gradient, "Colour"),
     R(3141, 1, "Brightness"),
     Shader(3001, "Texture"),
     I(3105, 1),
@@ -42,8 +42,8 @@ constexpr Parameter hairMaterialParameters[] = {
     I(3153, 1),
     R(3154, 1),
     // Back light
-    B(1515, false, "Backlight Color").Section(),
-    P(3155, Parameter::Gradient, "Color"),
+    B(1515, false, "Backlight Colour").Section(),
+    P(3155, Parameter::Gradient, "Colour"),
     R(3156, 1, "Brightness"),
     Shader(3157, "Texture"),
     I(3158, 1),
@@ -68,7 +68,7 @@ constexpr Parameter hairMaterialParameters[] = {
     I(3177, 1),
     R(3178, 1),
     // Highlight
-    C(3186, 1, "Specular Color"),
+    C(3186, 1, "Specular Colour"),
     R(3109, 0.6, "Primary Strength"),
     R(3113, 0.5, "Primary Sharpness"),
     Shader(3130, "Primary Texture"),

@@ -9,7 +9,7 @@ using std::numbers::pi;
 
 constexpr Parameter lightParameters[] = {
     // General
-    C(90000, 1, "Color"),
+    C(90000, 1, "Colour"),
     R(90001, 1, "Intensity"),
     I(90002, 0, "Type", "Omni|Spot|3=Infinite|Parallel|8=Area"),
     I(90003, 0, "Shadow", "None|Shadow Maps (Soft)|Raytraced (Hard)|Area"),
@@ -75,7 +75,7 @@ constexpr Parameter lightParameters[] = {
     // Shadow
     I(100027, 0),
     R(50001, 1, "Shadow Density"),
-    C(50013, 0, "Shadow Color"),
+    C(50013, 0, "Shadow Colour"),
     B(50008, true),
     B(50015, false),
     I(1002, 0),

@@ -7,7 +7,7 @@
 namespace {
 using namespace Table;
 
-constexpr Parameter environmentParameters[] = {C(990001, 1, "Color"), R(990002, 0, "Strength")};
+constexpr Parameter environmentParameters[] = {C(990001, 1, "Colour"), R(990002, 0, "Strength")};
 constexpr Parameter stageParameters[] = {L(1101, NodeType::Object, "Sky"), L(1102, NodeType::Object, "Foreground"),
                                          L(1103, NodeType::Object, "Background"),
                                          L(1104, NodeType::Object, "Environment")};

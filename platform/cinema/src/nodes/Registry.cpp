@@ -151,8 +151,8 @@ void Describe(HostNode const& node) {
 constexpr Parameter objectParameters[] = {
     Table::I(901, 2, "Visible in Editor", "On|Off|Default"),
     Table::B(906, true, "Enabled"),
-    Table::I(907, 0, "Use Color", "Off|Automatic|On|Layer"),
-    Table::C(908, 1, "Display Color"),
+    Table::I(907, 0, "Use Colour", "Off|Automatic|On|Layer"),
+    Table::C(908, 1, "Display Colour"),
     Table::B(990010, false, "X-Ray"),
 };
 constexpr Parameter shaderParameters[] = {Table::R(1001068, 0, "Blur Offset"), Table::R(1001069, 0, "Blur Scale")};

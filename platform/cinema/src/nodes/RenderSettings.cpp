@@ -32,7 +32,7 @@ constexpr Parameter renderParameters[] = {
     Table::I(7006, 0, "Top"),
     Table::I(7007, 0, "Right"),
     Table::I(7008, 0, "Bottom"),
-    Table::P(28507, Parameter::Profile, "Image Color Profile").Absent(),
+    Table::P(28507, Parameter::Profile, "Image Colour Profile").Absent(),
 };
 constexpr Parameter multipassParameters[] = {Table::I(1000, 0, "Type", "1=Image|12=Post Effects")};
 }

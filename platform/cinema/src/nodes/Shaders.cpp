@@ -271,9 +271,9 @@ class ProbeData : public ShaderData {
   }
 };
 
-constexpr Parameter colourParameters[] = {C(1000, 1, "Color"), R(1001, 1, "Brightness")};
-constexpr Parameter checkerboardParameters[] = {C(1000, 1, "Color 1"), C(1001, 0, "Color 2"), R(1002, 0, "U Frequency"),
-                                                R(1003, 0, "V Frequency")};
+constexpr Parameter colourParameters[] = {C(1000, 1, "Colour"), R(1001, 1, "Brightness")};
+constexpr Parameter checkerboardParameters[] = {C(1000, 1, "Colour 1"), C(1001, 0, "Colour 2"),
+                                                R(1002, 0, "U Frequency"), R(1003, 0, "V Frequency")};
 constexpr Parameter falloffParameters[] = {V(1001, 0, 1, 0, "Direction"),
                                            I(1002, 2002, "Space", "2000=Object|World|Camera"), B(1003, false),
                                            P(1004, Parameter::Gradient, "Gradient")};
@@ -308,7 +308,7 @@ constexpr Parameter variationParameters[] = {I(11050, 0, "Slots"), Shader(1005, 
 
 void RegisterShaders() {
   HostNode const nodes[] = {
-      {.type = NodeType::ColourShader, .name = "Color", .parameters = colourParameters, .alloc = Make<ColourData>},
+      {.type = NodeType::ColourShader, .name = "Colour", .parameters = colourParameters, .alloc = Make<ColourData>},
       {.type = NodeType::CheckerboardShader,
        .name = "Checkerboard",
        .parameters = checkerboardParameters,

@@ -55,7 +55,7 @@ constexpr Parameter compositingParameters[] = {
     I(1007, 2),
     R(1016, 0.1),
     B(1143, false, "Matte Object"),
-    C(1144, 0, "Color"),
+    C(1144, 0, "Colour"),
     B(1010, false, "Enable Object Buffer 1"),
     B(1011, false, "Enable Object Buffer 2"),
     B(1012, false, "Enable Object Buffer 3"),
