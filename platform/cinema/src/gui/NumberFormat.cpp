@@ -21,6 +21,11 @@ constexpr UnitRow Units[] = {{"percent", FourCC("fpct"), 100, " %"},
 
 constexpr Int32 Digits = 7;  // that a user may care for
 
+// A place that the mouse has found has all decimals there are, and its field is short.
+Int32 CountDecimals(Int32 before, Bool isLength) {
+  if (!isLength) return std::clamp(Digits - before, 0, 12);
+  return std::clamp(std::min(Digits - 1 - before, 3 - std::min(before, 0)), 0, 12);
+}
 }
 
 void NumberFormat::Read(BaseContainer const& entry) {
@@ -49,7 +54,7 @@ String NumberFormat::Write(Float value) const {
   Float const shown = value * factor;
   if (isWhole) return IntToString(std::llround(shown)) + unit;
   Int32 const before = shown == 0 ? 1 : Int32(std::floor(std::log10(std::abs(shown)))) + 1;
-  std::string text = FloatToString(shown, std::clamp(Digits - before, 0, 12)).ToUtf8();
+  std::string text = FloatToString(shown, CountDecimals(before, unit == " cm")).ToUtf8();
   if (text.find('.') != std::string::npos) {
     text.erase(text.find_last_not_of('0') + 1);
     if (text.back() == '.') text.pop_back();
