@@ -82,8 +82,11 @@ void ConverterDialog::updateStats() {
   BaseDocument* const document = GetActiveDocument();
   SceneConverter::Stats const stats =
       document ? SceneConverter::calculateStats(*document, getChosenTypes(*this)) : SceneConverter::Stats{};
-  PutText(MaterialCount, IntToString(stats.tarvMaterials + stats.hostMaterials + stats.legacyMaterials));
-  PutText(ObjectCount, IntToString(stats.tarvObjects + stats.hostObjects));
+  auto const materials = stats.tarvMaterials + stats.hostMaterials + stats.legacyMaterials;
+  auto const objects = stats.tarvObjects + stats.hostObjects;
+  PutText(MaterialCount, IntToString(materials));
+  PutText(ObjectCount, IntToString(objects));
+  Enable(Convert, materials + objects > 0);
   mProgressTotal = stats.tarvMaterials + stats.tarvObjects + stats.hostMaterials + stats.hostObjects;
   Hide(Note, stats.tarvMaterials + stats.tarvObjects == 0);
 }

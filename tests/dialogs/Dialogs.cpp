@@ -82,6 +82,7 @@ TEST_F(PluginDialogs, ConvertWhatTheyCountAndWhatIsChosen) {
     EXPECT_FALSE(user.Visible(Note));
     EXPECT_TRUE(user.Press(Materials));
     EXPECT_EQ(user.Text(MaterialCount), "0");
+    EXPECT_FALSE(user.Enabled(Convert)) << "there is nothing to convert";
     EXPECT_TRUE(user.Press(Materials));
     EXPECT_TRUE(user.Press(Convert));
   });
