@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "cinema/BitmapFilters.h"
 #include "cinema/Console.h"
 #include "cinema/Filename.h"
 #include "cinema/GeResource.h"
@@ -67,9 +68,16 @@ Bool AskColor(Vector& color) {
   return true;
 }
 
-Bool Filename::FileSelect(Int32, Int32 mode, String const& title, String const& forcedSuffix) {
-  constexpr Int32 Save = 1;
-  auto const askPerson = [&] { return Boxes::AskFile(*this, mode, title, forcedSuffix); };
+Bool Filename::FileSelect(Int32 kind, Int32 mode, String const& title, String const& forcedSuffix) {
+  constexpr Int32 Images = 1, Documents = 2, Save = 1;
+  String wanted;
+  if (!forcedSuffix.IsEmpty())
+    wanted = "." + forcedSuffix;
+  else if (kind == Images)
+    wanted = GetKnownSuffixes();
+  else if (kind == Documents)
+    wanted = ".json, .c4d";
+  auto const askPerson = [&] { return Boxes::AskFile(*this, mode, title, forcedSuffix, wanted); };
   auto const check = [&](GeData const& given) {
     Filename file = given.GetType() == DataType::String ? Filename(given.GetString()) : given.GetFilename();
     if (!file.IsSet()) return GeData();

@@ -24,7 +24,7 @@
 
 namespace {
 
-constexpr Int32 AnyFile = 0, Load = 0, Save = 1;
+constexpr Int32 Image = 1, Document = 2, Load = 0, Save = 1;
 
 Bool Refuse(String const& reason) {
   constexpr Int32 Warning = 48;
@@ -48,7 +48,7 @@ Bool OpenNew(BaseDocument*) {
 
 Bool OpenFile(BaseDocument*) {
   Filename file;
-  if (!file.FileSelect(AnyFile, Load, "Open Document", "")) return false;
+  if (!file.FileSelect(Document, Load, "Open Document", "")) return false;
   String reason;
   BaseDocument* const opened = LoadDocument(file, SCENEFILTER(0), nullptr, &reason);
   if (!opened) return Refuse(file.GetString() + " cannot be opened: " + reason);
@@ -72,7 +72,8 @@ Bool SaveAs(BaseDocument* document, Filename file) {
 
 Bool AskAndSave(BaseDocument* document) {
   Filename file = document->GetDocumentName();
-  return file.FileSelect(AnyFile, Save, "Save Document", "json") && SaveAs(document, file);
+  if (!file.IsSet()) file = Filename("untitled.json");
+  return file.FileSelect(Document, Save, "Save Document", "json") && SaveAs(document, file);
 }
 
 Bool SaveFile(BaseDocument* document) {
@@ -173,7 +174,7 @@ Int32 CanAssign(BaseDocument* document) {
 
 Bool SavePicture(BaseDocument*) {
   Filename file("picture.png");
-  if (!file.FileSelect(AnyFile, Save, "Save Picture", "")) return false;
+  if (!file.FileSelect(Image, Save, "Save Picture", "")) return false;
   if (file.GetSuffix().IsEmpty()) file.SetSuffix("png");
   Int32 const format = FindFormatOf(file);
   if (format == 0)

@@ -114,7 +114,8 @@ GeData Boxes::AskColor(Vector const& start) {
   return IsConfirmed(box) ? GeData(FromQt(box.currentColor())) : GeData();
 }
 
-GeData Boxes::AskFile(Filename const& start, Int32 mode, String const& title, String const& suffix) {
+GeData Boxes::AskFile(Filename const& start, Int32 mode, String const& title, String const& suffix,
+                      String const& wanted) {
   constexpr Int32 Save = 1, Folder = 2;
   QFileDialog box(nullptr, ToQt(title));
   box.setOption(QFileDialog::DontUseNativeDialog);
@@ -123,6 +124,11 @@ GeData Boxes::AskFile(Filename const& start, Int32 mode, String const& title, St
                   : mode == Folder ? QFileDialog::Directory
                                    : QFileDialog::ExistingFile);
   box.setDefaultSuffix(ToQt(suffix));  // so that it asks before it replaces the file that will be written
+  if (!wanted.IsEmpty()) {
+    QString const patterns = "*" + ToQt(wanted).replace(", ", " *");
+    box.setNameFilters({patterns + " (" + patterns + ")", "All files (*)"});
+    box.setOption(QFileDialog::HideNameFilterDetails);
+  }
   if (start.IsSet()) box.selectFile(ToQt(start.GetString()));
   if (!IsConfirmed(box) || box.selectedFiles().isEmpty()) return {};
   return Filename(FromQt(box.selectedFiles().first()));

@@ -14,6 +14,7 @@ GeData AskYesOrNo(String const& text);
 GeData AskWhich(String const& text, std::vector<String> const& answers);
 GeData AskText(String const& text);
 GeData AskColor(Vector const& start);
-GeData AskFile(Filename const& start, Int32 mode, String const& title, String const& suffix);  // as FileSelect
+// As FileSelect. Shown are files with one of the wanted suffixes (".png, .jpg"), and all others on demand.
+GeData AskFile(Filename const& start, Int32 mode, String const& title, String const& suffix, String const& wanted = {});
 GeData Choose(BaseContainer const& menu, Int32 x, Int32 y);  // in a pop-up menu: the entry's id
 }
