@@ -140,18 +140,23 @@ TEST_F(FrameBufferWindow, ShowsThePixelsThatAreSaved) {
   VfbUser user(getWindow());
   user.start(IVfbCallbacks::Start::Render);
   ASSERT_TRUE(waitForEnd());
+  auto const save = [&](char const* name) {
+    std::string const file = (folder / name).string();
+    Kestal::Wx::FileDialogScript::get().answer({Kestal::Io::Path(Kestal::String::fromUtf8(file))});
+    HostScript::Get().OnDialog("Image save", [](DialogDriver& dialog) { dialog.Press(1); });
+    user.save(-1);
+    return QImage(QString::fromStdString(file));
+  };
+  QImage const plain = save("plain.png");
   IRenderingCore& core = *getNubrixPlugin()->globalSession->core;
   core.getSettings().set(Setting::BloomGlare, true);
   core.getSettings().set(Setting::BloomThreshold, 0.8f);
   core.getSettings().set(Setting::Vignette, 1.f);
   core.reapplyPostProcessing();
 
-  Kestal::Io::Path const file(Kestal::String::fromUtf8((folder / "saved.png").string()));
-  Kestal::Wx::FileDialogScript::get().answer({file});
-  HostScript::Get().OnDialog("Image save", [](DialogDriver& dialog) { dialog.Press(1); });
-  user.save(-1);
-  QImage const saved(QString::fromStdString((folder / "saved.png").string()));
+  QImage const saved = save("saved.png");
   ASSERT_EQ(saved.size(), QSize(WIDTH, HEIGHT));
+  EXPECT_LT(qGray(saved.pixel(2, 2)), qGray(plain.pixel(2, 2)) * 0.95) << "the effects are saved, too";
 
   QWidget* const canvas = findCanvas();
   ASSERT_TRUE(canvas);
