@@ -8,7 +8,7 @@ namespace Kestal::Nubrix {
 namespace {
 
 constexpr char NUBRIX_CODE[] =
-#include "python/nubrix.py.inc"
+#include "nubrix.py.inc"
     ;
 
 // Version, rendering state and command ids for scripts.

@@ -120,3 +120,19 @@ TEST_F(Program, RunsPythonAndTellsHowItEnded) {
   EXPECT_EQ(Run("--python missing.py"), 1);
   EXPECT_EQ(Run("--timeout 1 --eval 'while True: pass'"), 6);
 }
+
+TEST_F(Program, ScriptsReachTheHostFromTheirOwnThread) {
+  std::ofstream(folder / "host.py") << R"(import c4d
+assert c4d.CallCommand(1) is False and c4d.CallCommand(id=1, subid=2) is False
+c4d.StopAllThreads()
+c4d.EventAdd(flags=0)
+assert c4d.library(1) is None
+for function in (c4d.CallCommand, c4d.StopAllThreads, c4d.EventAdd, c4d.log, c4d.library):
+    try: function("wrong", [])
+    except TypeError: continue
+    raise AssertionError(function)
+c4d.log("all was said")
+)";
+  EXPECT_EQ(Run("--new --python host.py"), 0) << output;
+  EXPECT_TRUE(Said("all was said\n")) << output;
+}

@@ -5,6 +5,7 @@
 #include <string>
 #include <thread>
 
+#include "cinema/BaseContainer.h"
 #include "cinema/Console.h"
 #include "cinema/PythonLibrary.h"
 #include "support/RunningHost.h"
@@ -12,9 +13,14 @@
 namespace {
 
 constexpr Int32 Statements = 257, OneStatement = 256;
-constexpr Int32 NoArguments = 4;
+constexpr Int32 NoArguments = 4, OneArgument = 8;
 
 PyObject* Answer(PyObject*, PyObject*) { return PythonLibrary::ToPython(GeData(42)); }
+
+PyObject* Take(PyObject*, PyObject* value) {
+  GeData result;
+  return PythonLibrary::FromPython(value, result) ? PythonLibrary::ToPython(result) : nullptr;
+}
 
 class Python : public testing::Test, protected HostStarter {
  protected:
@@ -93,17 +99,41 @@ TEST_F(Python, ValuesComeBackAsTheyWent) {
   Start(24104);
   ASSERT_TRUE(StartPython());
   int address = 0;
+  BaseContainer inner, container;
+  inner.SetVector(3, Vector(1, 2, 3));
+  container.SetContainer(7, inner);
+  container.Append(7, GeData("again"));
   PythonLibrary library;
-  for (GeData const& value : {GeData(), GeData(-7), GeData(Int64(1) << 40), GeData(0.25),
-                              GeData("Gr\u00fcn \U0001F600"), GeData::FromPointer(&address)}) {
+  for (GeData const& value :
+       {GeData(), GeData(-7), GeData(Int64(1) << 40), GeData(0.25), GeData("Gr\u00fcn \U0001F600"),
+        GeData::FromPointer(&address), GeData(Vector(1, -2, 0.5)), GeData(BaseTime(7, 25)), GeData(container)}) {
     PyObject* const object = PythonLibrary::ToPython(value);
     GeData back(1);
     EXPECT_TRUE(PythonLibrary::FromPython(object, back));
     EXPECT_TRUE(back == value) << value.GetType();
     PythonLibrary::Release(object);
   }
-  EXPECT_FALSE(library.SetVariable("v", GeData(BaseTime()))) << "has no form in Python yet";
+  ASSERT_TRUE(library.SetVariable("v", GeData(container)));
+  EXPECT_TRUE(
+      library.Run("assert [key for key, _ in v] == [7, 7] and v[7][3].y == 2 and v[8] is None", "<test>", Statements));
   library.PrintError();
+}
+
+TEST_F(Python, ValuesThatTheHostCannotHoldAreExceptions) {
+  Start(22000);
+  ASSERT_TRUE(StartPython());
+  char name[] = "take";
+  PythonMethodData methods[] = {{name, nullptr, reinterpret_cast<void*>(&Take), OneArgument}, {}};
+  ASSERT_TRUE(PythonLibrary::InitModule("host", methods, ""));
+  EXPECT_TRUE(
+      Run("import c4d, host\n"
+          "loop = c4d.new_container()\n"
+          "loop[1] = loop\n"
+          "for value in (loop, 1 << 70, '\\ud800', object(), c4d.BaseContainer([('a', 1)])):\n"
+          "    try: host.take(value)\n"
+          "    except Exception: continue\n"
+          "    raise AssertionError(type(value))\n"
+          "host.take(c4d.vector(1, 2, 3))"));
 }
 
 TEST_F(Python, MistakesEndInATracebackAndTheScopeGoesOn) {

@@ -11,7 +11,9 @@
 #include <memory>
 #include <thread>
 
+#include "cinema/BaseContainer.h"
 #include "cinema/Console.h"
+#include "cinema/src/python/HostFunctions.h"
 
 namespace {
 
@@ -42,6 +44,23 @@ Bool IsPlainExit() {
   Bool const isPlain = code && (code.get() == Py_None || (PyLong_Check(code.get()) && !PyObject_IsTrue(code.get())));
   PyErr_Restore(type, value, trace);
   return isPlain;
+}
+
+constexpr char HostModuleCode[] =
+#include "c4d.py.inc"
+    ;
+
+Reference GetHostClass(char const* name) {
+  Reference const module(PyImport_ImportModule("c4d"));
+  return Reference(module ? PyObject_GetAttrString(module.get(), name) : nullptr);
+}
+template<class... Arguments> PyObject* MakeHostValue(char const* name, char const* format, Arguments... arguments) {
+  Reference const type = GetHostClass(name);
+  return type ? PyObject_CallFunction(type.get(), format, arguments...) : nullptr;
+}
+Bool IsHostValue(PyObject* value, char const* name) {
+  Reference const type = GetHostClass(name);
+  return type && PyObject_IsInstance(value, type.get()) == 1;
 }
 
 // Python would take over a Ctrl+C that nobody handles, and then nothing would end the program.
@@ -75,7 +94,7 @@ class Python311 final : public Interpreter {
     KeepInterrupt();
     if (!Initialize()) return false;
     // The thread that imports it first is the main one to Python.
-    if (!Reference(PyImport_ImportModule("threading"))) PrintError();
+    if (!Reference(PyImport_ImportModule("threading")) || !MakeHostModule()) PrintError();
     mMain = PyEval_SaveThread();
     return true;
   }
@@ -210,6 +229,14 @@ class Python311 final : public Interpreter {
       case DataType::Pointer:
         if (!value.GetPointer()) Py_RETURN_NONE;  // no capsule holds null
         return PyCapsule_New(value.GetPointer(), nullptr, nullptr);
+      case DataType::Vector: {
+        Vector const vector = value.GetVector();
+        return MakeHostValue("Vector", "ddd", vector.x, vector.y, vector.z);
+      }
+      case DataType::Time:
+        return MakeHostValue("BaseTime", "dd", value.GetTime().GetNumerator(), value.GetTime().GetDenominator());
+      case DataType::Container:
+        return ToContainer(*GeData(value).FindContainer());
     }
     return PyErr_Format(PyExc_TypeError, "values of type %d have no form in Python", int(value.GetType()));
   }
@@ -231,6 +258,14 @@ class Python311 final : public Interpreter {
       result = GeData(text);
     } else if (PyCapsule_IsValid(value, nullptr)) {
       result = GeData::FromPointer(PyCapsule_GetPointer(value, nullptr));
+    } else if (double x, y, z; IsHostValue(value, "Vector")) {
+      if (!PyArg_ParseTuple(value, "ddd", &x, &y, &z)) return false;
+      result = GeData(Vector(x, y, z));
+    } else if (IsHostValue(value, "BaseTime")) {
+      if (!PyArg_ParseTuple(value, "dd", &x, &y)) return false;
+      result = GeData(BaseTime(x, y));
+    } else if (IsHostValue(value, "BaseContainer")) {
+      return FromContainer(value, result);
     } else {
       PyErr_Format(PyExc_TypeError, "the host has no value for a %s", Py_TYPE(value)->tp_name);
       return false;
@@ -245,6 +280,44 @@ class Python311 final : public Interpreter {
     std::vector<PyMethodDef> table;
     PyModuleDef definition;
   };
+
+  Bool MakeHostModule() {
+    Reference const module(CreateModule("c4d", "What scripts ask of the host", GetHostFunctions()));
+    if (!module || !RegisterModule("c4d", module.get())) return false;
+    PyObject* const names = PyModule_GetDict(module.get());
+    return PyDict_SetItemString(names, "__builtins__", PyEval_GetBuiltins()) == 0 &&
+           Run(names, HostModuleCode, "c4d", Py_file_input);
+  }
+
+  PyObject* ToContainer(BaseContainer const& container) {
+    Reference const entries(PyList_New(0));
+    for (Int32 i = 0; entries && container.DataAt(i); ++i) {
+      Reference const value(ToPython(*container.DataAt(i)));
+      Reference const entry(value ? Py_BuildValue("(iO)", int(container.IdAt(i)), value.get()) : nullptr);
+      if (!entry || PyList_Append(entries.get(), entry.get()) != 0) return nullptr;
+    }
+    return entries ? MakeHostValue("BaseContainer", "(O)", entries.get()) : nullptr;
+  }
+
+  Bool FromContainer(PyObject* value, GeData& result) {
+    // A container can hold itself.
+    if (Py_EnterRecursiveCall(" in a container")) return false;
+    struct Leave {
+      ~Leave() { Py_LeaveRecursiveCall(); }
+    } const leave;
+    BaseContainer container;
+    Reference const entries(PySequence_List(value));
+    for (Py_ssize_t i = 0; entries && i < PyList_GET_SIZE(entries.get()); ++i) {
+      int id = 0;
+      PyObject* item = nullptr;
+      GeData data;
+      if (!PyArg_ParseTuple(PyList_GET_ITEM(entries.get(), i), "iO", &id, &item) || !FromPython(item, data))
+        return false;
+      container.Append(id, data);
+    }
+    if (entries) result = GeData(container);
+    return entries != nullptr;
+  }
 
   // Threads of the host that are in Python, and those that scripts started.
   Bool AreScriptsLeft() const {
