@@ -78,6 +78,7 @@ void WxVfb::makeView() {
   if (mScreen || !qobject_cast<QApplication*>(QCoreApplication::instance())) return;
   auto const screen = makeSharedPtr<Screen>(*this);
   screen->view->resizeCanvas(mCanvasSize);
+  screen->view->placeOnScreen();
   screen->view->setStatus(mStatusText);
   if (mEnabledControls || !mPostProcessingText.empty())
     screen->view->setPostProcessing(mPostProcessingText, mEnabledControls);
@@ -105,7 +106,11 @@ void WxVfb::open(int) {
     if (!mScreen) WindowSystem::setFrame(mWindow, {{0, 0}, mCanvasSize});
   }
   if (mScreen) mScreen->view->show();
-  if (mScreen && isFirst) mScreen->view->resizeCanvas(mCanvasSize);  // now that the rest has its size
+  if (mScreen && isFirst) {
+    mScreen->view->resizeCanvas(mCanvasSize);  // now that the rest has its size
+    Canvas const& canvas = mScreen->view->getCanvas();
+    mCanvasSize = {canvas.width(), canvas.height()};  // a small screen gives less than wanted
+  }
   mOpen = true;
   WindowSystem::orderFront(mWindow);
   tellApplication(WindowEvent::Opened);

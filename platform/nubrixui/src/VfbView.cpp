@@ -27,9 +27,11 @@ constexpr int PANEL_WIDTH = 290;
 constexpr int CHANNEL_ROW = 30, BUTTON_ROW = 36;  // so that the buttons lie 50 pixels below the upper edge
 constexpr int BUTTON_HEIGHT = 24, BUTTON_WIDTH = 84, MORE_WIDTH = 22;
 constexpr int FOLLOW_MS = 150;
+constexpr double SCREEN_SHARE = 0.66;
 
 using Start = IVfbCallbacks::Start;
 
+bool hasScreen() { return QGuiApplication::platformName() != "offscreen"; }
 }
 
 VfbView::VfbView(WxVfb& window, IRenderingCore& core, PictureFetcher& fetcher)
@@ -165,8 +167,13 @@ QWidget* VfbView::makeFoot() {
 
 void VfbView::resizeCanvas(Pixel size) {
   QSize const wanted = this->size() + QSize(size.x, size.y) - mCanvas->size();
-  bool const hasScreen = QGuiApplication::platformName() != "offscreen";
-  resize(hasScreen ? wanted.boundedTo(screen()->availableSize()) : wanted);
+  resize(hasScreen() ? wanted.boundedTo(screen()->availableSize() * SCREEN_SHARE) : wanted);
+}
+
+void VfbView::placeOnScreen() {
+  if (!hasScreen()) return;
+  QRect const room = screen()->availableGeometry();
+  move(room.topLeft() + QPoint(room.width() / 50, room.height() / 8));
 }
 
 // ---- what the core and the plug-in tell
@@ -215,6 +222,7 @@ void VfbView::renderEnded() {
 // The core tells of new pictures ever more rarely. A finished pass of a large one should not wait for that.
 void VfbView::followPasses() {
   if (!isVisible() || !mIsRendering) return;
+  showStatus();
   uint64_t const passes = mCore.getStats().getPassCount();
   if (passes == std::exchange(mShownPasses, passes)) return;
   mFetcher.refresh();
@@ -251,8 +259,24 @@ void VfbView::take(std::shared_ptr<ShownPicture> picture) {
 }
 
 void VfbView::setStatus(String const& text) {
-  mStatus->setText(toQt(text));
-  mStatus->setToolTip(mStatus->text());
+  mStatusText = toQt(text);
+  showStatus();
+}
+
+// While passes run, how far they are says more than that they run.
+void VfbView::showStatus() {
+  QString text = mStatusText;
+  IStats const& stats = mCore.getStats();
+  if (text == "Rendering" && stats.getValue(StatId::RenderTimeMs) > 0) {
+    auto const limit = uint64_t(mCore.getSettings().get(Setting::PassLimit).toInt());
+    uint64_t const pass = stats.getPassCount() + (mIsRendering ? 1 : 0);
+    text = QString("Pass %1").arg(limit ? std::min(pass, limit) : pass);
+    if (limit) text += QString(" of %1").arg(limit);
+    int64_t const seconds = stats.getValue(StatId::RenderTimeMs) / 1000;
+    text += QString(", %1:%2").arg(seconds / 60).arg(seconds % 60, 2, 10, QChar('0'));
+  }
+  mStatus->setText(text);
+  mStatus->setToolTip(text);
 }
 
 void VfbView::setPostProcessing(String const& text, uint32_t enabledControls) {

@@ -21,7 +21,8 @@ class VfbView : public QWidget, private Canvas::Owner {
  public:
   VfbView(WxVfb&, IRenderingCore&, PictureFetcher&);
 
-  void resizeCanvas(Pixel);  // with the window around it
+  void resizeCanvas(Pixel);  // with the window around it, as far as the screen has room beside other windows
+  void placeOnScreen();      // where the host's panels on the right stay free
   void take(std::shared_ptr<ShownPicture>);
   void refresh();  // state, passes and title, as the core has them now
   void setStatus(String const&);
@@ -38,6 +39,7 @@ class VfbView : public QWidget, private Canvas::Owner {
   void followPasses();
   void changeSetting(int setting, Property const&);
   void stop();
+  void showStatus();
 
   void closeEvent(QCloseEvent*) override;
 
@@ -62,6 +64,7 @@ class VfbView : public QWidget, private Canvas::Owner {
   QPushButton* mZoom = nullptr;  // made last
   bool mIsRendering = false, mIsStopping = false;
   uint64_t mShownPasses = 0;
+  QString mStatusText;
 };
 
 }
