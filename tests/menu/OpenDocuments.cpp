@@ -1,4 +1,5 @@
 #include <QListWidget>
+#include <QTreeWidget>
 #include <fstream>
 #include <numbers>
 
@@ -8,6 +9,7 @@
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
+#include "cinema/BaseTag.h"
 #include "cinema/CommandData.h"
 #include "cinema/Desktop.h"
 #include "cinema/HostScript.h"
@@ -15,6 +17,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/PictureViewer.h"
 #include "cinema/src/gui/Drag.h"
+#include "cinema/src/gui/Look.h"
 #include "menu/DeskHand.h"
 #include "support/RunningHost.h"
 
@@ -144,6 +147,39 @@ TEST_F(OpenDocuments, AMaterialDroppedIntoTheViewGoesOntoWhatIsInFront) {
   auto& target = dynamic_cast<DropTarget&>(*window->findChild<QWidget*>("view"));
   EXPECT_TRUE(target.Take({Nodes, &dragged}, int(middle.x), int(middle.y)));
   for (BaseObject* const cube : cubes) EXPECT_EQ(cube->GetTag(NodeType::TextureTag) != nullptr, cube == cubes[1]);
+}
+
+TEST_F(OpenDocuments, TheListPutsObjectsBelowOthersAndSelectsTheirTags) {
+  BaseDocument& document = *GetActiveDocument();
+  CallCommand(Osphere);
+  BaseObject& ball = *document.GetActiveObject();
+  CallCommand(Ocube);
+  BaseObject& cube = *document.GetActiveObject();
+  cube.SetRelPos({100, 0, 0});
+  BaseTag* const first = cube.MakeTag(NodeType::TextureTag);
+  BaseTag* const second = cube.MakeTag(NodeType::TextureTag, first);
+  EventAdd();
+  host->Pump();
+  auto& list = *window->findChild<QTreeWidget*>("document");
+  ASSERT_TRUE(DeskHand::ClickRow(list, "Cube"));
+  QPoint const row = list.visualItemRect(list.currentItem()).center();
+
+  AtomArray dragged;
+  dragged.Append(&ball);
+  constexpr Int32 Nodes = 201;
+  EXPECT_TRUE(dynamic_cast<DropTarget&>(list).Take({Nodes, &dragged}, row.x(), row.y()));
+  EXPECT_EQ(ball.GetUp(), &cube);
+  EXPECT_EQ(ball.GetMg().offset, Vector()) << "it stays where it was";
+  CallCommand(HostCommand::Undo);
+  EXPECT_FALSE(ball.GetUp());
+
+  host->Pump();
+  Hand::Click(*list.viewport(), list.columnViewportPosition(1) + Look::Scaled(30), row.y());
+  EXPECT_EQ(document.GetActiveTag(), second);
+  CallCommand(HostCommand::Delete);
+  EXPECT_EQ(cube.GetFirstTag(), first);
+  EXPECT_FALSE(first->GetNext());
+  EXPECT_EQ(document.GetFirstObject(), &cube);
 }
 
 // Not the newest.
