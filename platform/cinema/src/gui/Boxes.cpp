@@ -4,12 +4,14 @@
 #include <QColorDialog>
 #include <QCursor>
 #include <QFileDialog>
+#include <QHeaderView>
 #include <QInputDialog>
 #include <QMenu>
 #include <QMessageBox>
 #include <QPainter>
 #include <QPushButton>
 #include <QScreen>
+#include <QTreeView>
 
 #include "cinema/CommandData.h"
 #include "cinema/Host.h"
@@ -128,6 +130,10 @@ GeData Boxes::AskFile(Filename const& start, Int32 mode, String const& title, St
     QString const patterns = "*" + ToQt(wanted).replace(", ", " *");
     box.setNameFilters({patterns + " (" + patterns + ")", "All files (*)"});
     box.setOption(QFileDialog::HideNameFilterDetails);
+  }
+  if (auto* const files = box.findChild<QTreeView*>()) {  // sizes and dates in full
+    files->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+    box.resize(Look::Scaled(820), Look::Scaled(480));
   }
   if (start.IsSet()) box.selectFile(ToQt(start.GetString()));
   if (!IsConfirmed(box) || box.selectedFiles().isEmpty()) return {};
