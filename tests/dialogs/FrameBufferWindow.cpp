@@ -1,6 +1,7 @@
 // The frame-buffer window in the host: what its buttons do, and what a click on the picture selects.
 #include <QApplication>
 #include <QImage>
+#include <QLabel>
 #include <QWidget>
 #include <filesystem>
 #include <random>
@@ -123,6 +124,11 @@ TEST_F(FrameBufferWindow, AClickSelectsWhatTheHostPicksThere) {
   };
   ASSERT_TRUE(host->PumpUntil([&] { return getNubrixPlugin()->globalSession->core->getStats().getPassCount() > 0; },
                               LONGEST_WAIT_MS));
+  auto const tellsPass = [&] {
+    auto const labels = findCanvas()->window()->findChildren<QLabel*>();
+    return std::ranges::any_of(labels, [](QLabel* each) { return each->text().startsWith("Pass "); });
+  };
+  EXPECT_TRUE(host->PumpUntil(tellsPass, LONGEST_WAIT_MS));
   check(300);
   ASSERT_TRUE(waitForEnd());
   check(400);
