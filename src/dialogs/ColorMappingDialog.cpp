@@ -76,17 +76,13 @@ void ColorMappingUpdateThread::Main() {
       if (TestBreak()) return;
       GeSleep(delay);
     }
-    auto [handler, bitmap] = FrameBufferHandler::initializeFromLastSession();
-    using Copy = FrameCopyFlag;
-    auto const everything = Kestal::Flags(Copy::BEAUTY) | Copy::VFB_CHANNEL | Copy::PV_LAYER | Copy::ALL_PASSES;
-    if (handler && handler->copy(this, everything) == 0)
-      Kestal::executeInMainThread([bitmap = bitmap, seconds = handler->getRenderTime()] {
+    int seconds = 0;
+    if (MultipassBitmap* const bitmap = FrameBufferHandler::copyLastSession(this, &seconds))
+      Kestal::executeInMainThread([bitmap, seconds] {
         MultipassBitmap* shown = bitmap;
         PictureViewerUtils::updateLastRender(*shown, seconds, false);
         MultipassBitmap::Free(shown);
       });
-    else
-      MultipassBitmap::Free(bitmap);
     atWork = 0;
   } while (!mDelay.compare_exchange_strong(atWork, ENDING));
 }

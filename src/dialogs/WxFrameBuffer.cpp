@@ -68,11 +68,8 @@ Optional<BitmapSaveDialog::SaveInfo> askHowToSave() {
 }
 
 void showInHost() {
-  auto [handler, bitmap] = FrameBufferHandler::initializeFromLastSession();
-  using Copy = FrameCopyFlag;
-  if (handler &&
-      handler->copy(nullptr, Flags(Copy::BEAUTY) | Copy::VFB_CHANNEL | Copy::PV_LAYER | Copy::ALL_PASSES) == 0)
-    ShowBitmap(bitmap);
+  MultipassBitmap* bitmap = FrameBufferHandler::copyLastSession(nullptr);
+  if (bitmap) ShowBitmap(bitmap);
   MultipassBitmap::Free(bitmap);
 }
 

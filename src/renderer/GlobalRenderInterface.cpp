@@ -383,15 +383,7 @@ MultipassBitmap* Interface::cloneMultipassBitmap(BaseThread* thread, Flags<Clone
     if (flags.has(CloneBitmapFlag::IncludeViewport) && isRunning(RenderingCheckFlag::InteractiveViewport))
       return InteractiveViewport::clonePicture();
   }
-  constexpr Flags<FrameBufferHandler::CopyFlag> EVERYTHING(30);
-  auto [handler, bitmap] = FrameBufferHandler::initializeFromLastSession();
-  try {
-    if (handler && handler->copy(thread, EVERYTHING) == RenderResult::Ok) return bitmap;
-  } catch (std::exception const&) {
-    // Another render has begun meanwhile, with other passes.
-  }
-  MultipassBitmap::Free(bitmap);
-  return nullptr;
+  return FrameBufferHandler::copyLastSession(thread);
 }
 
 }

@@ -177,6 +177,19 @@ std::pair<AutoPtr<FrameBufferHandler>, MultipassBitmap*> FrameBufferHandler::ini
   return {std::move(handler), bitmap};
 }
 
+MultipassBitmap* FrameBufferHandler::copyLastSession(BaseThread* thread, int* seconds) {
+  constexpr Flags<CopyFlag> EVERYTHING(30);
+  auto [handler, bitmap] = initializeFromLastSession();
+  if (handler && seconds) *seconds = handler->getRenderTime();
+  try {
+    if (handler && handler->copy(thread, EVERYTHING) == RenderResult::Ok) return bitmap;
+  } catch (std::exception const&) {
+    // The render that has begun meanwhile has other passes.
+  }
+  MultipassBitmap::Free(bitmap);
+  return nullptr;
+}
+
 // --- the picture ---
 
 int FrameBufferHandler::copy(BaseThread* thread, Flags<CopyFlag> flags) try {

@@ -38,6 +38,8 @@ class FrameBufferHandler : public Noncopyable {
   void finalize(bool keepCopiers);
   void transferBuffers(FrameBufferHandler& target);
   static std::pair<AutoPtr<FrameBufferHandler>, MultipassBitmap*> initializeFromLastSession();
+  // The last picture with all its passes, the caller's; null: there is none, or another render has begun meanwhile.
+  static MultipassBitmap* copyLastSession(BaseThread*, int* seconds = nullptr);
   void updateDisplay();  // shows the picture with the post-processing settings of now
   bool isPreprocessingGeometry() const;
   int getRenderTime() const;  // whole seconds
