@@ -1,6 +1,7 @@
 #include <QListWidget>
 #include <QTreeWidget>
 #include <fstream>
+#include <limits>
 #include <numbers>
 
 #include "cinema/AtomArray.h"
@@ -243,4 +244,16 @@ TEST_F(OpenDocuments, PlacesObjectsByNumbers) {
   CallCommand(HostCommand::Undo);
   host->Pump();
   EXPECT_EQ(cube.GetRelPos(), Vector(50, 70, 0));
+}
+
+TEST_F(OpenDocuments, ShowWhatLiesNowhere) {
+  BaseDocument& document = *GetActiveDocument();
+  CallCommand(Ocube);
+  BaseObject& cube = *document.GetActiveObject();
+  for (Float const place : {std::numeric_limits<Float>::quiet_NaN(), std::numeric_limits<Float>::infinity(), 1e300}) {
+    cube.SetRelPos({place, 0, 0});
+    EventAdd();
+    host->Pump();
+    EXPECT_FALSE(window->findChild<QWidget*>("view")->grab().isNull()) << place;  // without arrows
+  }
 }

@@ -117,6 +117,8 @@ struct Arrows {
       Vector const end = projection.ToScreen(place.offset + axes[i] * length);
       ends[i] = {end.x, end.y};
     }
+    for (QPointF const& end : ends)
+      if (!std::isfinite(end.x()) || !std::isfinite(end.y())) object = nullptr;  // damaged files place things nowhere
   }
 
   int Find(QPointF at) const {  // -1: none
