@@ -12,7 +12,7 @@
 #include "cinema/CommandData.h"
 #include "cinema/Desktop.h"
 #include "cinema/HostScript.h"
-#include "cinema/MaterialPreview.h"
+#include "cinema/MainLoop.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/src/gui/Hand.h"
@@ -46,7 +46,7 @@ class Hands {
     }
     if (!mHost.PumpUntil([] { return findWindows().empty(); }, LONGEST_WAIT)) report("a window does not close");
     mLife.reset();
-    WaitForPreviews(LONGEST_WAIT);
+    StopAllThreads();  // previews of what was made here may take minutes
     while (BaseDocument* open = GetFirstDocument()) KillDocument(open);
     mHost.Pump();
   }
@@ -141,9 +141,9 @@ class Hands {
       void (Hands::*act)(QWidget& window);
     };
     static constexpr Action ACTIONS[] = {
-        {"click", 50, &Hands::click},  {"press", 15, &Hands::press},    {"key", 15, &Hands::type},
-        {"menu", 12, &Hands::useMenu}, {"wheel", 5, &Hands::turnWheel}, {"resize", 2, &Hands::resize},
-        {"close", 3, &Hands::close},
+        {"click", 50, &Hands::click}, {"press", 15, &Hands::press},    {"key", 15, &Hands::type},
+        {"menu", 8, &Hands::useMenu}, {"wheel", 5, &Hands::turnWheel}, {"resize", 2, &Hands::resize},
+        {"close", 3, &Hands::close},  {"open", 4, &Hands::open},
     };
     Int32 chosen = mDice.roll(102);
     Action const* action = ACTIONS;
@@ -225,6 +225,17 @@ class Hands {
   void close(QWidget& window) {
     std::cout << std::endl;
     window.close();
+  }
+
+  // Menus lead to all of them, but seldom by chance.
+  void open(QWidget& window) {
+    constexpr Int32 COMMANDS[] = {CommandId::About,        CommandId::Preferences,     CommandId::UsageData,
+                                  CommandId::ColorMapping, CommandId::RenderPasses,    CommandId::FrameBuffer,
+                                  CommandId::Converter,    CommandId::MaterialLibrary, HostCommand::RenderSettings};
+    if (QApplication::activePopupWidget() || QApplication::activeModalWidget()) return click(window);
+    Int32 const command = mDice.pick(COMMANDS);
+    std::cout << ": " << CommandName(command).ToUtf8() << std::endl;
+    CallCommand(command);
   }
 
   // One after the other; questions come on the way.
