@@ -188,6 +188,9 @@ TEST_F(SavedImages, HaveTheChosenDepthAndAlpha) {
   EXPECT_EQ(info->depth, 1);
   EXPECT_TRUE(info->saver);
   EXPECT_TRUE(BitmapSaveDialog::saveImage(image, *info));
+  onDialog("Image save", [](DialogDriver& user) { EXPECT_TRUE(user.Press(Alpha) && user.Press(Ok)); });
+  auto const opaque = BitmapSaveDialog::open(Flag::OFFER_ALPHA, getPath("opaque.png"));
+  EXPECT_TRUE(opaque && !opaque->saveAlpha);
   script.Reset();
   EXPECT_FALSE(BitmapSaveDialog::open(Flag::OFFER_ALPHA, getPath("picture.png"))) << "cancelled";
 
