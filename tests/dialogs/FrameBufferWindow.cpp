@@ -259,6 +259,26 @@ TEST_F(FrameBufferWindow, ItsRendersAreInThePictureViewer) {
   EXPECT_TRUE(PictureViewerUtils::clearRenders());
 }
 
+TEST_F(FrameBufferWindow, ARightClickFocusesTheCameraInOneStep) {
+  ASSERT_NO_FATAL_FAILURE(openStillLife(1));
+  VfbUser user(getWindow());
+  user.start(IVfbCallbacks::Start::Render);
+  ASSERT_TRUE(waitForEnd());
+  BaseObject& camera = *document->FindObject("Camera");
+  auto const getFocus = [&] {
+    GeData value;
+    camera.GetParameter(DescID(HostCamera::FocusDistance), value);
+    return value.GetFloat();
+  };
+  Float const former = getFocus();
+  constexpr Int32 FOCUS_DISTANCE = 900001;
+  HostScript::Get().Answer(Ask::Popup, FOCUS_DISTANCE);
+  user.pick({.depth = 81, .isDepthValid = true}, MouseButton::Secondary);
+  EXPECT_EQ(getFocus(), 81);
+  EXPECT_TRUE(document->Undo());
+  EXPECT_EQ(getFocus(), former);
+}
+
 TEST_F(FrameBufferWindow, StatesThatCannotBeSavedAreNamed) {
   getWindow().open(2);
   IRenderingCore& core = *getNubrixPlugin()->globalSession->core;
