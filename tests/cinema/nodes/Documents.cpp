@@ -287,7 +287,7 @@ TEST(Documents, OddValuesAreNamedWithTheirPlace) {
   std::string all;
   for (String const& line : GetConsole()) all += line.ToUtf8() + "\n";
   EXPECT_EQ(all, R"(line 6: Nodes of type 4712 are not known here and have no effect; a plug-in may be missing
-line 2: the parameter 2000 (Color) takes true or false, not text
+line 2: the parameter 2000 (Colour) takes true or false, not text
 line 3: the parameter 8000 (Texture) takes {"link": "ID"}, not text
 line 4: "red" has no parameter 31999
 line 5: "box" has no parameter 1110
