@@ -118,7 +118,7 @@ TEST_F(Panels, ShowTakeAndGiveBackEveryKindOfValue) {
       {Part, 0.125, "12.5 %"},
       {Angle, 0.5, "28.64789 °"},
       {Temperature, 6500.0, "6500 K"},
-      {Offset, Vector(1, -2, 0.5), "1 cm, -2 cm, 0.5 cm"},
+      {Offset, Vector(91.38974, -2, 0.0002), "91.39 cm, -2 cm, 0.0002 cm"},
       {Begin, BaseTime(15, 30), "15 F"},
       {Tint, Vector(0, 0.5, 1), ""},
       {Ramp,

@@ -24,7 +24,7 @@ constexpr Int32 Digits = 7;  // that a user may care for
 // A place that the mouse has found has all decimals there are, and its field is short.
 Int32 CountDecimals(Int32 before, Bool isLength) {
   if (!isLength) return std::clamp(Digits - before, 0, 12);
-  return std::clamp(std::min(Digits - 1 - before, 3 - std::min(before, 0)), 0, 12);
+  return std::clamp(std::min(Digits - 1 - before, 3 - std::min(before, 0)), 0, 5);
 }
 }
 
