@@ -27,6 +27,7 @@
 #include "renderer/RenderVP.h"
 #include "renderer/utils/SynchronizedSettings.h"
 #include "support/RunningPlugin.h"
+#include "tags/CameraParameters.h"
 #include "utils/PictureViewer.h"
 #include "utils/RenderSettingsParameters.h"
 
