@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <mutex>
 
 #include "cinema/Icons.h"
 #include "cinema/src/render/BitmapContent.h"
@@ -12,6 +13,13 @@
 BitmapContent& ContentOf(const BaseBitmap& bitmap) { return *bitmap.mContent; }
 
 namespace {
+std::mutex gLabelsLock;  // the picture viewer shows a picture while its render goes on
+
+BaseContainer CopyLabels(const BitmapContent& content) {
+  std::lock_guard const guard(gLabelsLock);
+  return content.labels;
+}
+
 // The grey mode with the depth of another mode.
 Int32 GreyMode(Int32 mode) {
   if (mode >= ColourMode::AlphaFloat) return ColourMode::AlphaFloat;
@@ -64,7 +72,7 @@ BaseBitmap* BaseBitmap::GetClonePart(Int32 x, Int32 y, Int32 w, Int32 h) const {
     if (!content.channels.back()) return nullptr;
   }
   content.hasInternalAlpha = mContent->hasInternalAlpha;
-  content.labels = mContent->labels;
+  content.labels = CopyLabels(*mContent);
   part->SetProfile(GetProfile());
   return part.release();
 }
@@ -85,7 +93,7 @@ Bool BaseBitmap::CopyTo(BaseBitmap* target) const {
   content.hasInternalAlpha = mContent->hasInternalAlpha;
   content.layers.clear();
   content.selectedLayer = nullptr;
-  content.labels = mContent->labels;
+  content.labels = CopyLabels(*mContent);
   target->SetProfile(GetProfile());
   return true;
 }
@@ -270,10 +278,14 @@ void BaseBitmap::ScaleBicubic(BaseBitmap* target, Int32 sx1, Int32 sy1, Int32 sx
 }
 
 Bool BaseBitmap::SetData(Int32 id, const GeData& value) {
+  std::lock_guard const guard(gLabelsLock);
   mContent->labels.SetData(id, value);
   return true;
 }
-GeData BaseBitmap::GetData(Int32 id) const { return mContent->labels.GetData(id); }
+GeData BaseBitmap::GetData(Int32 id) const {
+  std::lock_guard const guard(gLabelsLock);
+  return mContent->labels.GetData(id);
+}
 
 const ColorProfile* BaseBitmap::GetProfile() const { return mContent->profile.get(); }
 
