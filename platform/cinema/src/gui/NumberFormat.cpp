@@ -53,7 +53,8 @@ void NumberFormat::Read(BaseContainer const& entry) {
 String NumberFormat::Write(Float value) const {
   Float const shown = value * factor;
   if (isWhole) return IntToString(std::llround(shown)) + unit;
-  Int32 const before = shown == 0 ? 1 : Int32(std::floor(std::log10(std::abs(shown)))) + 1;
+  Bool const hasDigits = std::isfinite(shown) && shown != 0;
+  Int32 const before = hasDigits ? Int32(std::floor(std::log10(std::abs(shown)))) + 1 : 1;
   std::string text = FloatToString(shown, CountDecimals(before, unit == " cm")).ToUtf8();
   if (text.find('.') != std::string::npos) {
     text.erase(text.find_last_not_of('0') + 1);
