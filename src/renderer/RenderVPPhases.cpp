@@ -313,9 +313,9 @@ bool RenderVP::isTelemetryActiveForThisRenderKind() const {
 void RenderVP::sendRenderBeginTelemetry(BaseDocument* document) {
   if (!mRenderProtocol) return;
   namespace Settings = Kestal::Nubrix::RenderSettingsParameter;
-  BaseDocument const* const active = GetActiveDocument();
-  RenderData* const shown = active ? active->GetActiveRenderData() : nullptr;
-  BaseContainer const size = shown ? shown->GetData() : BaseContainer();
+  // Of the rendered copy: the user edits the open document meanwhile.
+  RenderData* const rendered = document ? document->GetActiveRenderData() : nullptr;
+  BaseContainer const size = rendered ? rendered->GetData() : BaseContainer();
   Kestal::Telemetry::RenderSettingsMessage const settings(C4DTelemetry::C4DRenderSettingsProvider(*mSession->settings));
   mRenderProtocol->sendRenderBeginMessage(settings, C4DTelemetry::gatherSceneStatisticsMessageData(document),
                                           mSession->settings->get(Kestal::Nubrix::Setting::ThreadCount).toInt(),
