@@ -1,4 +1,5 @@
 // All commands of the plug-in, in the order of their registration, and their places in the host's menus.
+#include "exchange/proxy/ProxyExporter.h"
 #include "menu/MenuFactory.h"
 #include "menu/MenuItem.h"
 #include "plugin/PluginIds.h"
@@ -55,6 +56,7 @@ void PluginInitialization::registerMenu() {
 
 // Objects that are not built yet keep their places in the menu.
 void PluginInitialization::RegisterExchangePlugins() {
+  getNubrixPlugin()->registerNubrixPlugin<ProxyExporter>();
   getNubrixPlugin()->registerNubrixPlugin<LaterMenuItem<ObjectType::Proxy>>();
   getNubrixPlugin()->registerNubrixPlugin<LaterMenuItem<ObjectType::VolumeGrid>>();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "cinema/AtomArray.h"
+#include "cinema/BaseLink.h"
 #include "cinema/BaseTime.h"
 #include "cinema/String.h"
 #include "cinema/Vector.h"
@@ -13,7 +14,8 @@ class PolygonObject;
 namespace Kestal::Nubrix {
 
 // Host objects as the source of one mesh file. Each snapshot moves the document to its time, so the writer has to ask
-// for them in order, on the main thread; after the last one the document has its own time again.
+// for them in order, on the main thread. After the last one, or with the exporter's end, the document has its own time
+// again.
 class MeshExporter final : public Io::IMesh {
  public:
   struct ExportSettings {
@@ -27,7 +29,7 @@ class MeshExporter final : public Io::IMesh {
     double progressOffset = 0, progressRange = 0;  // this file's share of the status bar, 0 … 1
   };
 
-  // Without a reference, positions count from the first mesh that is found.
+  // Without a reference, positions count from where the first mesh lies at the first snapshot.
   MeshExporter(BaseDocument&, AtomArray const& objects, ExportSettings const&, Optional<Matrix> const& reference);
   ~MeshExporter() override;
   // The meshes that stand for an object: what its caches hold, else itself.
@@ -45,11 +47,19 @@ class MeshExporter final : public Io::IMesh {
   bool hasChangingTopology() const override { return true; }  // the writer finds out whether it does
 
  private:
-  mutable BaseTime mCurrentTime, mSavedTime;
+  bool isAnimated() const { return mSettings.toFrame >= mSettings.fromFrame; }
+  BaseTime getSnapshotTime(int index) const;
+  void showProgress(int index) const;
+  bool evaluate(BaseTime const&) const;  // the whole document
+  bool walkTo(int index) const;
+  void restoreTime() const;
+
   BaseDocument& mDocument;
-  ExportSettings mSettings;
-  AtomArray* mObjects;
-  Optional<Matrix> mReference;
+  ExportSettings const mSettings;
+  BaseLinkArray mObjects;  // expressions of the document may delete some while its time moves
+  mutable Optional<Matrix> mReference;
+  mutable BaseTime mCurrentTime;
+  mutable Optional<BaseTime> mSavedTime;  // while the document is on its way
 };
 
 }
