@@ -1,6 +1,7 @@
 #include "cinema/BaseObject.h"
 
 #include <limits>
+#include <utility>
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseLink.h"
@@ -80,7 +81,9 @@ BaseObject::~BaseObject() {
     if (mCacheParent->mCache == this) mCacheParent->mCache = nullptr;
     if (mCacheParent->mDeformCache == this) mCacheParent->mDeformCache = nullptr;
   }
+  if (mRestsFor) mRestsFor->mRestingCache = nullptr;
   ReplaceCache(mCache, nullptr);
+  ReplaceCache(mRestingCache, nullptr);
   ReplaceCache(mDeformCache, nullptr);
   for (auto& slot : mGeometryTags) {
     BaseList2D* tag = slot.exchange(nullptr);
@@ -289,9 +292,20 @@ void BaseObject::ReplaceCache(BaseObject*& place, BaseObject* cache) {
 
 void BaseObject::SetCache(BaseObject* cache) {
   if (mCache != cache) {
+    if (cache && cache == mRestingCache) mRestingCache = cache->mRestsFor = nullptr;
+    ReplaceCache(mRestingCache, nullptr);
     ReplaceCache(mCache, cache);
     SetDirty(Dirty::Cache);
   }
+  mBuilt = CurrentState();
+}
+
+void BaseObject::RestCache() {
+  if (!mCache) return;
+  mRestingCache = std::exchange(mCache, nullptr);
+  mRestingCache->mCacheParent = nullptr;
+  mRestingCache->mRestsFor = this;
+  SetDirty(Dirty::Cache);
   mBuilt = CurrentState();
 }
 

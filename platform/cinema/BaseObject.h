@@ -53,6 +53,9 @@ class BaseObject : public BaseList2D {
   Bool NeedsNewCache(HierarchyHelp*) const;  // time, children or inputs changed since the cache was built
   Bool IsDirty(Int32 mask) const;            // counters moved since the cache was built
   void SetCache(BaseObject*);
+  // No cache from now on, until the generator returns another root, which frees this one, or the same one again: node
+  // data may keep theirs for life.
+  void RestCache();
   void SetDeformCache(BaseObject*);  // evaluation and fixtures
   // tags
   BaseTag* GetFirstTag() const;
@@ -107,6 +110,7 @@ class BaseObject : public BaseList2D {
   GeListHead mTags;
   mutable std::atomic<DataTag*> mGeometryTags[3]{};  // made when asked for; they stand in no list
   BaseObject *mCache = nullptr, *mDeformCache = nullptr, *mCacheParent = nullptr;
+  BaseObject *mRestingCache = nullptr, *mRestsFor = nullptr;  // of the generator, of the root
   BuildState mBuilt;
   UInt32 mDeformState = 0;
   Int32 mRenderMode = 2, mUniqueIP = 0;

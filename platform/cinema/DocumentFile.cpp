@@ -23,11 +23,11 @@ Bool IsBinary(std::vector<UChar> const& bytes) {
   return bytes.size() >= sizeof ident && std::equal(std::begin(ident), std::end(ident), bytes.begin());
 }
 
-BaseDocument* ReadBinary(std::vector<UChar> const& bytes, String& error) {
+BaseDocument* ReadBinary(std::vector<UChar> const& bytes, Filename const& name, String& error) {
   Filename memory;
   memory.SetMemoryRead(bytes.data(), Int64(bytes.size()));
   AutoAlloc<HyperFile> file;
-  if (file->Open(binaryDocumentIdent, memory, FILEOPEN::Read)) return ReadBinaryDocument(*file, error);
+  if (file->Open(binaryDocumentIdent, memory, FILEOPEN::Read)) return ReadBinaryDocument(*file, name, error);
   error = "The document is damaged or incomplete.";
   return nullptr;
 }
@@ -57,11 +57,9 @@ BaseDocument* ReadFile(Filename const& name, SCENEFILTER filter, String& error) 
     return nullptr;
   }
   BaseDocument* document =
-      IsBinary(bytes) ? ReadBinary(bytes, error)
+      IsBinary(bytes) ? ReadBinary(bytes, name, error)
                       : ReadText(reinterpret_cast<char const*>(bytes.data()), Int64(bytes.size()), name, error);
   if (!document) return nullptr;
-  document->SetDocumentPath(name.GetDirectory());
-  document->SetDocumentName(name.GetFile());
   if (filter == SCENEFILTER::Materials) document->GetList(NodeType::Object).FlushAll();
   if (filter == SCENEFILTER::Objects) document->GetList(NodeType::Material).FlushAll();
   document->ClearChanged();

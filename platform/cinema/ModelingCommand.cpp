@@ -54,7 +54,7 @@ BaseObject* MakeEditable(BaseObject* source, BaseDocument* document) {
     result->SetName(source->GetName());
     if (result->GetType() == Onull || meshes[0] != source) CopyTags(source, result);
   }
-  if (build) source->SetCache(nullptr);
+  if (build) source->RestCache();
   return result;
 }
 

@@ -4,6 +4,7 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
+#include "cinema/BasePlugin.h"
 #include "cinema/C4DThread.h"
 #include "cinema/Console.h"
 #include "cinema/Memory.h"
@@ -61,7 +62,7 @@ class CacheBuilder {
     if (mHelp.thread && mHelp.thread->TestBreak()) return false;
     if (inputs) {
       object->SetDeformCache(nullptr);
-      if (object->GetCache()) object->SetCache(nullptr);
+      object->RestCache();
     } else if (object->IsGenerator()) {
       BuildOwn(*object);
       if (mMemory.HasFailed()) return false;
@@ -74,10 +75,11 @@ class CacheBuilder {
     return true;
   }
 
-  // Gives back what the object took. Inside a cache its generator gives up, too: the one in the document asked for all.
+  // Gives back what the object took, but for roots that a plug-in may keep. Inside a cache its generator gives up, too:
+  // the one in the document asked for all.
   Bool GiveUp(BaseObject& object) {
     object.SetDeformCache(nullptr);
-    object.SetCache(nullptr);
+    FindPlugin(object.GetType(), PluginType::Object) ? object.RestCache() : object.SetCache(nullptr);
     if (object.GetCacheParent()) return false;
     ReturnFreeMemory();
     GePrint(object.GetLabel() + " needs more memory than there is left. Nothing is made of it.");
@@ -94,8 +96,9 @@ class CacheBuilder {
   void BuildOwn(BaseObject& object) {
     auto* data = object.GetNodeData<ObjectData>();
     if (data) data->CheckDirty(&object, mHelp.document);
+    if (!object.GetDeformMode()) return object.RestCache();
     BaseObject* former = object.GetCache();
-    BaseObject* cache = data && object.GetDeformMode() ? data->GetVirtualObjects(&object, &mHelp) : nullptr;
+    BaseObject* cache = data ? data->GetVirtualObjects(&object, &mHelp) : nullptr;
     if (cache == former) return;
     if (cache && !(object.GetInfo() & PluginInfo::Object::NumbersItsCache)) NumberMembers(cache);
     object.SetCache(cache);

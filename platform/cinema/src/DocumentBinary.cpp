@@ -376,7 +376,7 @@ Bool WriteBinaryDocument(BaseDocument& document, HyperFile& file) {
   return file.WriteInt32(formatNumber) && NodeWriter(file).Write(document);
 }
 
-BaseDocument* ReadBinaryDocument(HyperFile& file, String& error) {
+BaseDocument* ReadBinaryDocument(HyperFile& file, Filename const& place, String& error) {
   Int32 format = 0;
   if (!file.ReadInt32(&format) || format != formatNumber) {
     error = "The document was written by another version of the program.";
@@ -385,6 +385,8 @@ BaseDocument* ReadBinaryDocument(HyperFile& file, String& error) {
   NodeCore::Owned owner(BaseList2D::Alloc(NodeType::Document));
   auto* const document = static_cast<BaseDocument*>(owner.get());
   if (!document) return nullptr;
+  document->SetDocumentPath(place.GetDirectory());
+  document->SetDocumentName(place.GetFile());
   document->AddMissingView();
   constexpr Int32 nothing = -1;  // a document has lists, no children
   if (!NodeReader(file).Read(*document, nothing)) {

@@ -3,7 +3,8 @@
 #include "cinema/BaseDocument.h"
 
 // The binary form: whole documents, and single nodes with everything below them.
-BaseDocument* ReadBinaryDocument(HyperFile&, String& error);
+// Nodes know the document's place before they are read: some look for files beside it.
+BaseDocument* ReadBinaryDocument(HyperFile&, Filename const& place, String& error);
 Bool WriteBinaryDocument(BaseDocument&, HyperFile&);
 constexpr Int32 binaryDocumentIdent = FourCC("cnbd");
 

@@ -63,7 +63,12 @@ class RecordingTag : public TagData {
 class StoringTag : public TagData {
  public:
   Bool Write(GeListNode*, HyperFile* file) override { return file->WriteInt32(number); }
-  Bool Read(GeListNode*, HyperFile* file, Int32 level) override { return level == 3 && file->ReadInt32(&number); }
+  Bool Read(GeListNode* node, HyperFile* file, Int32 level) override {
+    BaseDocument const* const home = node->GetDocument();
+    EXPECT_TRUE(home && home->GetDocumentName() == Filename("plugin"))
+        << "some look for files beside the document";
+    return level == 3 && file->ReadInt32(&number);
+  }
   Int32 number = 0;
 };
 

@@ -10,9 +10,13 @@
 #include "cinema/DocumentFile.h"
 #include "cinema/Memory.h"
 #include "cinema/ModelingCommand.h"
+#include "cinema/NodeRegistry.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/ObjectData.h"
 #include "cinema/PolygonObject.h"
+#include "cinema/Registration.h"
 #include "cinema/SplineObject.h"
+#include "cinema/src/NodeCore.h"
 
 namespace {
 using std::numbers::pi;
@@ -152,6 +156,44 @@ TEST_F(GeometryTest, GeneratorsHideTheirInputs) {
   EXPECT_FALSE(array->GetCache());
   EXPECT_FALSE(cube->HasBits(NodeBit::Control));
   EXPECT_TRUE(cube->GetCache());
+}
+
+// Keeps its cache root for life, as some plug-ins do.
+class KeepsRoot final : public ObjectData {
+ public:
+  ~KeepsRoot() override { BaseList2D::Free(root); }
+  Bool Init(GeListNode*) override { return (root = PolygonObject::Alloc(3, 1)); }
+  BaseObject* GetVirtualObjects(BaseObject*, HierarchyHelp*) override { return root; }
+  PolygonObject* root = nullptr;
+};
+
+TEST_F(GeometryTest, AGeneratorsRootRestsWhileItShowsNothing) {
+  constexpr Int32 Keeper = 1000010;
+  RegisterNodeType({.type = Keeper,
+                    .base = NodeType::Object,
+                    .name = "Keeper",
+                    .info = PluginInfo::Object::Generator,
+                    .alloc = [] { return new KeepsRoot; }});
+  BaseObject *array = Add(Oarray), *keeper = Add(Keeper, array);
+  array->SetDeformMode(false);
+  Build();
+  PolygonObject* const root = keeper->GetNodeData<KeepsRoot>()->root;
+  EXPECT_EQ(keeper->GetCache(), root);
+  for (BaseObject* switched : {keeper, array}) {
+    Bool const isOn = switched->GetDeformMode();
+    switched->SetDeformMode(!isOn);
+    Build();
+    EXPECT_FALSE(keeper->GetCache());
+    EXPECT_FALSE(root->GetDocument());
+    switched->SetDeformMode(isOn);
+    Build();
+    EXPECT_EQ(keeper->GetCache(), root);
+    EXPECT_EQ(root->GetPointCount(), 3);
+  }
+  keeper->SetDeformMode(false);
+  Build();
+  BaseList2D::Free(keeper);  // and with it the resting root, once
+  NodeCore::UnregisterNodeType(Keeper);
 }
 
 TEST_F(GeometryTest, InstancesFollowTheirTargetAndNeverThemselves) {
