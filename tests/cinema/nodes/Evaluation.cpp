@@ -65,8 +65,7 @@ class StoringTag : public TagData {
   Bool Write(GeListNode*, HyperFile* file) override { return file->WriteInt32(number); }
   Bool Read(GeListNode* node, HyperFile* file, Int32 level) override {
     BaseDocument const* const home = node->GetDocument();
-    EXPECT_TRUE(home && home->GetDocumentName() == Filename("plugin"))
-        << "some look for files beside the document";
+    EXPECT_TRUE(home && home->GetDocumentName() == Filename("plugin")) << "some look for files beside the document";
     return level == 3 && file->ReadInt32(&number);
   }
   Int32 number = 0;

@@ -169,11 +169,10 @@ class KeepsRoot final : public ObjectData {
 
 TEST_F(GeometryTest, AGeneratorsRootRestsWhileItShowsNothing) {
   constexpr Int32 Keeper = 1000010;
-  RegisterNodeType({.type = Keeper,
-                    .base = NodeType::Object,
-                    .name = "Keeper",
-                    .info = PluginInfo::Object::Generator,
-                    .alloc = [] { return new KeepsRoot; }});
+  RegisterNodeType(
+      {.type = Keeper, .base = NodeType::Object, .name = "Keeper", .info = PluginInfo::Object::Generator, .alloc = [] {
+         return new KeepsRoot;
+       }});
   BaseObject *array = Add(Oarray), *keeper = Add(Keeper, array);
   array->SetDeformMode(false);
   Build();
