@@ -3,6 +3,7 @@ find_package(Qt6 REQUIRED COMPONENTS Core Gui Network Widgets)
 find_package(embree 3 REQUIRED)
 find_package(TBB REQUIRED)
 find_library(IMATH NAMES Imath-3_1 Imath REQUIRED)  # its CMake package wants the Python module too
+find_library(OPENVDB openvdb REQUIRED)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 find_package(Threads REQUIRED)

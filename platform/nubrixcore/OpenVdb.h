@@ -2,10 +2,15 @@
 
 #include "foundation/Array.h"
 #include "foundation/Optional.h"
+#include "foundation/SharedPtr.h"
+#include "foundation/Stack.h"
 #include "nubrixcore/Types.h"
 
 namespace Kestal::Nubrix {
 
+class LoadedGrid;
+
+// The text names the file and says what is wrong with it.
 class OpenVdbException : public Exception {
   using Exception::Exception;
 };
@@ -22,16 +27,21 @@ struct OpenVdbGridInfo {
   Optional<int> kind;  // 0 scalar, 1 vector (may be a velocity), 2 neither; empty: unknown
   Geometry geometry;
 };
-Array<OpenVdbGridInfo> getOpenVdbGridsInfo(Io::Path const&);  // file order; throws OpenVdbException
+// By name. Reads the values only of grids whose writer stored no extent. Throws OpenVdbException.
+Array<OpenVdbGridInfo> getOpenVdbGridsInfo(Io::Path const&);
 // union of boxes, smallest cells
 OpenVdbGridInfo::Geometry computeCombinedGridGeometry(ArrayView<OpenVdbGridInfo const>);
 
 class OpenVdbFile {
  public:
   enum class InterpolationType : int { Nearest, Linear, Cubic };
-  OpenVdbFile(Io::Path const&, ArrayView<String const> gridNames);  // throws OpenVdbException
-  float getMaxValue(int gridIndex) const;
+  OpenVdbFile(Io::Path const&, ArrayView<String const> gridNames);  // reads their values; throws OpenVdbException
+  ~OpenVdbFile();
+  float getMaxValue(int gridIndex) const;              // at least 0
   static void invalidateCachedGrids(Io::Path const&);  // the file is read again next time
+
+ private:
+  Stack<SharedPtr<LoadedGrid const>> mGrids;
 };
 
 }

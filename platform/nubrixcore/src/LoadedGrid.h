@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "foundation/SharedPtr.h"
 #include "kestal/Geometry.h"
 #include "nubrixcore/OpenVdb.h"
@@ -12,10 +14,12 @@ class LoadedGrid : public Polymorphic {
  public:
   // Shared with whoever holds the same grid of the same file, unless the file has changed. Throws OpenVdbException.
   static SharedPtr<LoadedGrid const> load(Io::Path const&, String const& name);
+  // All that somebody holds now: whoever keeps them saves the next ones to want them from reading the files again.
+  static std::vector<SharedPtr<LoadedGrid const>> getAll();
 
-  // A value stands at its voxel's centre; outside the grid it is 0.
+  // A value stands at its voxel's centre; outside the grid it is 0. A vector counts by its largest number.
   virtual float getValue(Pos const&, OpenVdbFile::InterpolationType) const = 0;
-  virtual Dir getVector(Pos const&, OpenVdbFile::InterpolationType) const = 0;  // of a grid with kind 1, else 0
+  virtual Dir getVector(Pos const&, OpenVdbFile::InterpolationType) const = 0;  // of numbers: all three the same
 
   // A piece of a ray in which no interpolated value is greater: one block of 16 cells, or all the way through nothing.
   struct Stretch {
@@ -24,7 +28,8 @@ class LoadedGrid : public Polymorphic {
   };
   virtual Stretch getStretch(Pos const& origin, Dir const& direction, float from) const = 0;
 
-  virtual float getLargestValue() const = 0;
+  virtual bool hasVectors() const = 0;
+  virtual float getLargestValue() const = 0;    // at least 0
   virtual BoundingBox<Pos> getBox() const = 0;  // of the active voxels, half a voxel wider on every side
   virtual Dir getCellSize() const = 0;
 };

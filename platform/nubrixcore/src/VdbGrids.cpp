@@ -1,0 +1,484 @@
+// All that knows the library of the volume files.
+#include <openvdb/openvdb.h>
+
+#include <filesystem>
+#include <list>
+#include <map>
+#include <optional>
+
+#include "kestal/Locks.h"
+#include "nubrixcore/src/LoadedGrid.h"
+
+namespace Kestal::Nubrix {
+namespace {
+
+using Interpolation = OpenVdbFile::InterpolationType;
+using openvdb::Coord, openvdb::CoordBBox, openvdb::Vec3d, openvdb::Vec3s;
+
+// The library's own exceptions, and what it does to memory with damaged files, end here.
+template<class Work> auto readSafely(Io::Path const& path, Work const& work) {
+  auto const fail = [&](char const* reason) {
+    throw OpenVdbException(path.getFileName() + L": " + String::fromUtf8(reason));
+  };
+  try {
+    openvdb::initialize();
+    openvdb::io::File file(path.nativeStr().toUtf8());
+    file.open(false);  // later reading would first copy the whole file
+    return work(file);
+  } catch (std::bad_alloc const&) { fail("there is not enough memory for it"); } catch (std::exception const& error) {
+    fail(error.what());
+  } catch (...) { fail("it cannot be read"); }
+  std::abort();
+}
+
+// Values stand in the middle of their voxels, so the box is half a voxel wider than their places.
+BoundingBox<Pos> getBox(openvdb::math::Transform const& transform, CoordBBox const& cells) {
+  BoundingBox<Pos> box;
+  if (cells.empty()) return box;
+  openvdb::BBoxd const around(cells.min().asVec3d() - Vec3d(0.5), cells.max().asVec3d() + Vec3d(0.5));
+  openvdb::BBoxd const inSpace = transform.indexToWorld(around);
+  box.min = vectorCast<Pos>(Dir(float(inSpace.min().x()), float(inSpace.min().y()), float(inSpace.min().z())));
+  box.max = vectorCast<Pos>(Dir(float(inSpace.max().x()), float(inSpace.max().y()), float(inSpace.max().z())));
+  return box;
+}
+
+int getKind(openvdb::GridBase const& grid) {
+  if (grid.isType<openvdb::FloatGrid>() || grid.isType<openvdb::DoubleGrid>()) return 0;
+  return grid.isType<openvdb::Vec3SGrid>() || grid.isType<openvdb::Vec3DGrid>() ? 1 : 2;
+}
+
+float getLargest(float value) { return value; }
+float getLargest(Vec3s const& value) { return std::max({value.x(), value.y(), value.z()}); }
+Dir toDir(float value) { return {value, value, value}; }
+Dir toDir(Vec3s const& value) { return {value.x(), value.y(), value.z()}; }
+
+// The leaves of a tree side by side, so that rays find a value without climbing down to it.
+template<class Tree> class Leaves {
+ public:
+  using Value = typename Tree::ValueType;
+
+  // Holds what lies in the box and a little around it, as interpolation asks for it.
+  Leaves(Tree const& tree, CoordBBox const& box) : mTree(tree) {
+    constexpr int MARGIN = 2;
+    constexpr int64_t MOST = int64_t(1) << 25;
+    mFirst = getPlace(box.min() - Coord(MARGIN));
+    mSize = getPlace(box.max() + Coord(MARGIN)) - mFirst + Coord(1);
+    double const count = double(mSize.x()) * mSize.y() * mSize.z();
+    if (count > double(MOST)) return;  // a few voxels far apart: they are looked for in the tree
+
+    mLeaves.reserve(size_t(count));
+    openvdb::tree::ValueAccessor<Tree const, false> accessor(tree);
+    for (int x = 0; x < mSize.x(); ++x)
+      for (int y = 0; y < mSize.y(); ++y)
+        for (int z = 0; z < mSize.z(); ++z) {
+          Coord const place((mFirst.x() + x) * SIDE, (mFirst.y() + y) * SIDE, (mFirst.z() + z) * SIDE);
+          auto const* const leaf = accessor.probeConstLeaf(place);
+          mLeaves.push_back(leaf ? leaf->buffer().data() : getEvenLeaf(accessor.getValue(place)));
+        }
+  }
+
+  bool areListed() const { return !mLeaves.empty(); }
+  Value get(int x, int y, int z) const {
+    if (mLeaves.empty()) return mTree.getValue(Coord(x, y, z));
+    return getLeaf(x, y, z)[getOffset(x, y, z)];
+  }
+  // Eight neighbours, the first one in front; mostly they lie in one leaf.
+  void getCorners(int x, int y, int z, Value (&out)[8]) const {
+    constexpr int LAST = SIDE - 1;
+    if (mLeaves.empty() || (x & LAST) == LAST || (y & LAST) == LAST || (z & LAST) == LAST) {
+      for (int i = 0; i < 8; ++i) out[i] = get(x + (i >> 2), y + (i >> 1 & 1), z + (i & 1));
+      return;
+    }
+    Value const* const first = getLeaf(x, y, z) + getOffset(x, y, z);
+    for (int i = 0; i < 8; ++i) out[i] = first[(i >> 2) * SIDE * SIDE + (i >> 1 & 1) * SIDE + (i & 1)];
+  }
+  // The largest number among the values from `first` to `last`.
+  float getLargestIn(Coord const& first, Coord const& last) const {
+    Value const* const leaf = getLeaf(first.x(), first.y(), first.z());
+    if (isEven(leaf) && isFilledWith(leaf, first, last)) return getLargest(*leaf);
+    float largest = -std::numeric_limits<float>::infinity();
+    for (int x = first.x(); x <= last.x(); ++x)
+      for (int y = first.y(); y <= last.y(); ++y)
+        for (int z = first.z(); z <= last.z(); ++z) largest = std::max(largest, getLargest(get(x, y, z)));
+    return largest;
+  }
+
+ private:
+  static constexpr int SIDE = Tree::LeafNodeType::DIM, BITS = Tree::LeafNodeType::LOG2DIM;
+
+  static Coord getPlace(Coord const& voxel) { return {voxel.x() >> BITS, voxel.y() >> BITS, voxel.z() >> BITS}; }
+  static int getOffset(int x, int y, int z) {
+    return ((x & (SIDE - 1)) << 2 * BITS) + ((y & (SIDE - 1)) << BITS) + (z & (SIDE - 1));
+  }
+  Value const* getLeaf(int x, int y, int z) const {
+    int const i = (x >> BITS) - mFirst.x(), j = (y >> BITS) - mFirst.y(), k = (z >> BITS) - mFirst.z();
+    return mLeaves[(size_t(i) * size_t(mSize.y()) + size_t(j)) * size_t(mSize.z()) + size_t(k)];
+  }
+  // Space with the same value everywhere has no leaves of its own.
+  Value const* getEvenLeaf(Value const& value) {
+    for (auto const& leaf : mEvenLeaves)
+      if (leaf.front() == value) return leaf.data();
+    return mEvenLeaves.emplace_back(SIDE * SIDE * SIDE, value).data();
+  }
+  bool isEven(Value const* leaf) const {
+    return std::ranges::any_of(mEvenLeaves, [leaf](auto const& even) { return even.data() == leaf; });
+  }
+  bool isFilledWith(Value const* leaf, Coord const& first, Coord const& last) const {
+    for (int x = first.x() & -SIDE; x <= last.x(); x += SIDE)
+      for (int y = first.y() & -SIDE; y <= last.y(); y += SIDE)
+        for (int z = first.z() & -SIDE; z <= last.z(); z += SIDE)
+          if (getLeaf(x, y, z) != leaf) return false;
+    return true;
+  }
+
+  Tree const& mTree;
+  Coord mFirst, mSize;  // in leaves
+  std::vector<Value const*> mLeaves;
+  std::list<std::vector<Value>> mEvenLeaves;
+};
+
+template<class Grid> class VdbGrid final : public LoadedGrid {
+ public:
+  using Value = typename Grid::ValueType;
+
+  explicit VdbGrid(typename Grid::Ptr grid) : mGrid(std::move(grid)) {
+    CoordBBox cells;
+    if (!mGrid->tree().evalActiveVoxelBoundingBox(cells)) return;  // no values, no box
+    openvdb::math::Transform const& transform = mGrid->transform();
+    mBox = Nubrix::getBox(transform, cells);
+    Vec3d const cellSize = transform.voxelSize();
+    mCellSize = {float(cellSize.x()), float(cellSize.y()), float(cellSize.z())};
+    mLow = {float(cells.min().x()) - 0.5f, float(cells.min().y()) - 0.5f, float(cells.min().z()) - 0.5f};
+    mHigh = {float(cells.max().x()) + 0.5f, float(cells.max().y()) + 0.5f, float(cells.max().z()) + 0.5f};
+    mIsStraight = transform.isLinear();
+    if (mIsStraight) setFrame(transform);
+    mLeaves.emplace(mGrid->tree(), cells);
+    if (mLeaves->areListed())
+      listBlocks(cells);
+    else
+      findLargest();
+  }
+
+  float getValue(Pos const& at, Interpolation interpolation) const override {
+    return getLargest(interpolate(at, interpolation));
+  }
+  Dir getVector(Pos const& at, Interpolation interpolation) const override {
+    return toDir(interpolate(at, interpolation));
+  }
+  Stretch getStretch(Pos const& origin, Dir const& direction, float from) const override;
+  bool hasVectors() const override { return std::same_as<Value, Vec3s>; }
+  float getLargestValue() const override { return mLargest; }
+  BoundingBox<Pos> getBox() const override { return mBox; }
+  Dir getCellSize() const override { return mCellSize; }
+
+ private:
+  static constexpr int BLOCK = 16;
+
+  void setFrame(openvdb::math::Transform const& transform) {
+    Vec3d const zero = transform.worldToIndex(Vec3d(0));
+    for (int column = 0; column < 3; ++column) {
+      Vec3d axis(0);
+      axis[column] = 1;
+      Vec3d const step = transform.worldToIndex(axis) - zero;
+      for (int row = 0; row < 3; ++row) mToCells.m[row][column] = float(step[row]);
+    }
+    for (int row = 0; row < 3; ++row) mToCells.m[row][3] = float(zero[row]);
+  }
+  Pos toCells(Pos const& at) const {
+    if (mIsStraight) return mToCells.transformPoint(at);
+    Vec3d const place = mGrid->transform().worldToIndex({at.x, at.y, at.z});
+    return {float(place.x()), float(place.y()), float(place.z())};
+  }
+
+  Value interpolate(Pos const& at, Interpolation) const;
+  Value interpolateSmoothly(Pos const&) const;
+  void listBlocks(CoordBBox const& cells);
+  void findLargest();
+
+  typename Grid::Ptr mGrid;
+  BoundingBox<Pos> mBox;
+  Dir mCellSize;
+  Pos mLow{1, 1, 1}, mHigh{0, 0, 0};  // the box in cells
+  AffineTm mToCells;
+  bool mIsStraight = true;  // rays are straight among the cells, too
+  std::optional<Leaves<typename Grid::TreeType>> mLeaves;
+
+  // The largest value that may come out in each block.
+  Coord mFirstBlock, mBlockCount;
+  std::vector<float> mBlocks;
+  float mLargest = 0;
+};
+
+template<class Grid> void VdbGrid<Grid>::listBlocks(CoordBBox const& cells) {
+  auto const getBlock = [](Coord const& cell) {
+    return Coord(cell.x() & -BLOCK, cell.y() & -BLOCK, cell.z() & -BLOCK);
+  };
+  // A place between two voxels belongs to the lower one.
+  mFirstBlock = getBlock(cells.min() - Coord(1));
+  Coord const last = getBlock(cells.max()) - mFirstBlock;
+  mBlockCount = {last.x() / BLOCK + 1, last.y() / BLOCK + 1, last.z() / BLOCK + 1};
+  mBlocks.resize(size_t(mBlockCount.x()) * size_t(mBlockCount.y()) * size_t(mBlockCount.z()));
+  CoordBBox const reach(cells.min() - Coord(2), cells.max() + Coord(2));
+  tbb::parallel_for(0, mBlockCount.x(), [&](int x) {
+    for (int y = 0; y < mBlockCount.y(); ++y)
+      for (int z = 0; z < mBlockCount.z(); ++z) {
+        // Smooth interpolation asks for one voxel before and two behind.
+        Coord const first = mFirstBlock + Coord(x * BLOCK, y * BLOCK, z * BLOCK);
+        CoordBBox around(first - Coord(1), first + Coord(BLOCK + 1));
+        around.intersect(reach);
+        float const largest = mLeaves->getLargestIn(around.min(), around.max());
+        mBlocks[(size_t(x) * size_t(mBlockCount.y()) + size_t(y)) * size_t(mBlockCount.z()) + size_t(z)] =
+            largest > 0 ? largest : 0;
+      }
+  });
+  mLargest = *std::ranges::max_element(mBlocks);
+}
+
+template<class Grid> void VdbGrid<Grid>::findLargest() {
+  mLargest = std::max(0.f, getLargest(mGrid->background()));
+  for (auto value = mGrid->tree().cbeginValueAll(); value; ++value) mLargest = std::max(mLargest, getLargest(*value));
+}
+
+template<class Grid> auto VdbGrid<Grid>::interpolate(Pos const& at, Interpolation interpolation) const -> Value {
+  Pos const p = toCells(at);
+  if (!(p.x >= mLow.x && p.y >= mLow.y && p.z >= mLow.z && p.x <= mHigh.x && p.y <= mHigh.y && p.z <= mHigh.z))
+    return Value(0);
+  if (interpolation == Interpolation::Cubic) return interpolateSmoothly(p);
+  if (interpolation == Interpolation::Nearest)
+    return mLeaves->get(int(std::floor(p.x + 0.5f)), int(std::floor(p.y + 0.5f)), int(std::floor(p.z + 0.5f)));
+
+  float const x = std::floor(p.x), y = std::floor(p.y), z = std::floor(p.z);
+  Value c[8];
+  mLeaves->getCorners(int(x), int(y), int(z), c);
+  auto const mix = [](Value const& a, Value const& b, float share) { return a + (b - a) * share; };
+  float const u = p.x - x, v = p.y - y, w = p.z - z;
+  return mix(mix(mix(c[0], c[1], w), mix(c[2], c[3], w), v), mix(mix(c[4], c[5], w), mix(c[6], c[7], w), v), u);
+}
+
+// With the weights of a cubic spline, which never leave the range of the values.
+template<class Grid> auto VdbGrid<Grid>::interpolateSmoothly(Pos const& p) const -> Value {
+  struct Weights {
+    int first;
+    float weight[4];
+    explicit Weights(float place) : first(int(std::floor(place)) - 1) {
+      float const t = place - std::floor(place), s = 1 - t;
+      weight[0] = s * s * s / 6;
+      weight[1] = (4 - 6 * t * t + 3 * t * t * t) / 6;
+      weight[2] = (4 - 6 * s * s + 3 * s * s * s) / 6;
+      weight[3] = t * t * t / 6;
+    }
+  } const x(p.x), y(p.y), z(p.z);
+  Value sum(0);
+  for (int i = 0; i < 4; ++i)
+    for (int j = 0; j < 4; ++j) {
+      Value row(0);
+      for (int k = 0; k < 4; ++k) row += mLeaves->get(x.first + i, y.first + j, z.first + k) * z.weight[k];
+      sum += row * (x.weight[i] * y.weight[j]);
+    }
+  return sum;
+}
+
+template<class Grid>
+LoadedGrid::Stretch VdbGrid<Grid>::getStretch(Pos const& origin, Dir const& direction, float from) const {
+  constexpr float FAR = std::numeric_limits<float>::infinity();
+  if (mLargest == 0) return {FAR, 0};
+  if (!mIsStraight) return {FAR, mLargest};
+
+  // Where the ray enters and leaves the box
+  Pos const start = mToCells.transformPoint(origin);
+  Dir const way = mToCells.transformDir(direction);
+  float const o[] = {start.x, start.y, start.z}, d[] = {way.x, way.y, way.z};
+  float const low[] = {mLow.x, mLow.y, mLow.z}, high[] = {mHigh.x, mHigh.y, mHigh.z};
+  float entry = -FAR, exit = FAR;
+  for (int i = 0; i < 3; ++i) {
+    if (d[i] == 0) {
+      if (o[i] < low[i] || o[i] > high[i]) return {FAR, 0};
+      continue;
+    }
+    float const a = (low[i] - o[i]) / d[i], b = (high[i] - o[i]) / d[i];
+    entry = std::max(entry, std::min(a, b));
+    exit = std::min(exit, std::max(a, b));
+  }
+  if (!(from < exit) || entry > exit) return {FAR, 0};
+  if (from < entry) return {entry, 0};
+  if (mBlocks.empty()) return {exit, mLargest};
+
+  // The block a little further on, so that none is met twice
+  float const fastest = std::max({std::abs(d[0]), std::abs(d[1]), std::abs(d[2])}), nudge = 0.01f / fastest;
+  int const first[] = {mFirstBlock.x(), mFirstBlock.y(), mFirstBlock.z()};
+  int const count[] = {mBlockCount.x(), mBlockCount.y(), mBlockCount.z()};
+  for (Stretch stretch{from, 0};;) {
+    float const at = stretch.end + nudge;
+    float end = exit;
+    size_t place = 0;
+    for (int i = 0; i < 3; ++i) {
+      int const block = std::clamp(int((o[i] + d[i] * at - float(first[i])) / BLOCK), 0, count[i] - 1);
+      place = place * size_t(count[i]) + size_t(block);
+      if (d[i] != 0) end = std::min(end, (float(first[i] + (block + (d[i] > 0)) * BLOCK) - o[i]) / d[i]);
+    }
+    // Empty ones are passed together.
+    if (stretch.end > from && mBlocks[place] > 0) return stretch;
+    stretch = {std::max(end, at), mBlocks[place]};
+    if (stretch.largestValue > 0 || stretch.end >= exit) return stretch;
+  }
+}
+
+SharedPtr<LoadedGrid const> readGrid(openvdb::io::File& file, std::string const& name) {
+  openvdb::GridBase::Ptr const grid = file.readGrid(name);
+  auto const load = [&]<class Kept, class Read>(Kept*, Read*) -> SharedPtr<LoadedGrid const> {
+    auto found = openvdb::gridPtrCast<Read>(grid);
+    if (!found) return {};
+    if constexpr (std::same_as<Kept, Read>) {
+      return makeSharedPtr<VdbGrid<Kept>>(found);
+    } else {
+      auto const converted = std::make_shared<Kept>(std::make_shared<typename Kept::TreeType>(found->tree()));
+      converted->setTransform(found->transformPtr());
+      return makeSharedPtr<VdbGrid<Kept>>(converted);
+    }
+  };
+  using openvdb::FloatGrid, openvdb::Vec3SGrid;
+  if (auto loaded = load((FloatGrid*)nullptr, (FloatGrid*)nullptr)) return loaded;
+  if (auto loaded = load((FloatGrid*)nullptr, (openvdb::DoubleGrid*)nullptr)) return loaded;
+  if (auto loaded = load((Vec3SGrid*)nullptr, (Vec3SGrid*)nullptr)) return loaded;
+  if (auto loaded = load((Vec3SGrid*)nullptr, (openvdb::Vec3DGrid*)nullptr)) return loaded;
+  throw std::runtime_error("the grid \"" + name + "\" holds no numbers that can be rendered");
+}
+
+// ---- grids that somebody holds
+
+struct GridKey {
+  String path, name;
+  auto operator<=>(GridKey const&) const = default;
+};
+struct KnownGrid : Polymorphic {
+  SimpleLock reading;  // guards the rest: others who want the same grid wait for it
+  std::pair<std::filesystem::file_time_type, uintmax_t> fileState;
+  WeakPtr<LoadedGrid const> grid;
+};
+struct KnownGrids {
+  SimpleLock lock;
+  std::map<GridKey, SharedPtr<KnownGrid>> grids;
+};
+KnownGrids& getKnownGrids() {
+  static KnownGrids known;
+  return known;
+}
+
+}
+
+SharedPtr<LoadedGrid const> LoadedGrid::load(Io::Path const& path, String const& name) {
+  SharedPtr<KnownGrid> known;
+  {
+    KnownGrids& all = getKnownGrids();
+    std::lock_guard const guard(all.lock);
+    std::erase_if(all.grids,
+                  [](auto const& entry) { return entry.second.getStrongCount() == 1 && !entry.second->grid.lock(); });
+    SharedPtr<KnownGrid>& entry = all.grids[{path.nativeStr(), name}];
+    if (!entry) entry = makeSharedPtr<KnownGrid>();
+    known = entry;
+  }
+  std::lock_guard const guard(known->reading);
+  std::filesystem::path const file = path.nativeStr().toUtf8();
+  std::error_code error;
+  std::pair const state(std::filesystem::last_write_time(file, error), std::filesystem::file_size(file, error));
+  if (auto grid = known->grid.lock(); grid && state == known->fileState) return grid;
+  auto const grid = readSafely(path, [&](openvdb::io::File& file) { return readGrid(file, name.toUtf8()); });
+  known->grid = grid;
+  known->fileState = state;
+  return grid;
+}
+
+std::vector<SharedPtr<LoadedGrid const>> LoadedGrid::getAll() {
+  std::vector<SharedPtr<LoadedGrid const>> loaded;
+  KnownGrids& all = getKnownGrids();
+  std::lock_guard const guard(all.lock);
+  for (auto& [key, known] : all.grids) {
+    std::unique_lock const isReady(known->reading, std::try_to_lock);
+    if (!isReady) continue;
+    if (auto grid = known->grid.lock()) loaded.push_back(std::move(grid));
+  }
+  return loaded;
+}
+
+// ---- what the plug-in asks
+
+OpenVdbGridInfo::Geometry::Geometry() {
+  constexpr float NONE = std::numeric_limits<float>::infinity();
+  std::fill_n(boxMin, 4, NONE);
+  std::fill_n(boxMax, 4, -NONE);
+  std::fill_n(cellSize, 4, NONE);
+}
+void OpenVdbGridInfo::Geometry::flipFrameYz() {
+  std::swap(firstCell[1], firstCell[2]);
+  std::swap(endCell[1], endCell[2]);
+  for (float* triple : {boxMin, boxMax, cellSize}) std::swap(triple[1], triple[2]);
+}
+
+static OpenVdbGridInfo::Geometry makeGeometry(openvdb::math::Transform const& transform, CoordBBox const& cells) {
+  OpenVdbGridInfo::Geometry geometry;
+  if (cells.empty()) return geometry;
+  BoundingBox<Pos> const box = getBox(transform, cells);
+  Vec3d const size = transform.voxelSize();
+  for (int i = 0; i < 3; ++i) {
+    geometry.firstCell[i] = cells.min()[i];
+    geometry.endCell[i] = cells.max()[i] + 1;
+    geometry.boxMin[i] = (&box.min.x)[i];
+    geometry.boxMax[i] = (&box.max.x)[i];
+    geometry.cellSize[i] = float(size[i]);
+  }
+  return geometry;
+}
+
+Array<OpenVdbGridInfo> getOpenVdbGridsInfo(Io::Path const& path) {
+  return readSafely(path, [](openvdb::io::File& file) {
+    Stack<OpenVdbGridInfo> infos;
+    for (auto name = file.beginName(); name != file.endName(); ++name) {
+      OpenVdbGridInfo info;
+      info.name = String::fromUtf8(*name);
+      info.kind = 2;
+      try {
+        openvdb::GridBase::Ptr grid = file.readGridMetadata(*name);
+        info.kind = getKind(*grid);
+        auto const low = grid->getMetadata<openvdb::Vec3IMetadata>(openvdb::GridBase::META_FILE_BBOX_MIN);
+        auto const high = grid->getMetadata<openvdb::Vec3IMetadata>(openvdb::GridBase::META_FILE_BBOX_MAX);
+        CoordBBox cells;
+        if (low && high)
+          cells = CoordBBox(Coord(low->value()), Coord(high->value()));
+        else if (info.kind != 2)
+          cells = file.readGrid(*name)->evalActiveVoxelBoundingBox();
+        info.geometry = makeGeometry(grid->transform(), cells);
+      } catch (openvdb::KeyError const&) {}  // of a kind that only its writer knows
+      infos.push_back(std::move(info));
+    }
+    return Array<OpenVdbGridInfo>(infos);
+  });
+}
+
+OpenVdbGridInfo::Geometry computeCombinedGridGeometry(ArrayView<OpenVdbGridInfo const> infos) {
+  OpenVdbGridInfo::Geometry sum;
+  for (OpenVdbGridInfo const& info : infos)
+    for (int i = 0; i < 3; ++i) {
+      sum.boxMin[i] = std::min(sum.boxMin[i], info.geometry.boxMin[i]);
+      sum.boxMax[i] = std::max(sum.boxMax[i], info.geometry.boxMax[i]);
+      sum.cellSize[i] = std::min(sum.cellSize[i], info.geometry.cellSize[i]);
+    }
+  for (int i = 0; i < 3; ++i) {
+    float const cells = std::ceil((sum.boxMax[i] - sum.boxMin[i]) / sum.cellSize[i] - 0.01f);
+    if (cells > 0) sum.endCell[i] = int(std::min(cells, 1e9f));
+  }
+  return sum;
+}
+
+OpenVdbFile::OpenVdbFile(Io::Path const& path, ArrayView<String const> gridNames) {
+  for (String const& name : gridNames) mGrids.push_back(LoadedGrid::load(path, name));
+}
+OpenVdbFile::~OpenVdbFile() = default;
+float OpenVdbFile::getMaxValue(int gridIndex) const { return mGrids[gridIndex]->getLargestValue(); }
+
+void OpenVdbFile::invalidateCachedGrids(Io::Path const& path) {
+  KnownGrids& all = getKnownGrids();
+  std::lock_guard const guard(all.lock);
+  std::erase_if(all.grids, [&](auto const& entry) { return entry.first.path == path.nativeStr(); });
+}
+
+}
