@@ -46,7 +46,7 @@ constexpr Registration REGISTRATIONS[] = {
 
     registerNode<HiddenType::MaterialNodesHook>,
     registerNode<HiddenType::ShaderControl>,
-    NOT_YET<HiddenType::EditorView>,
+    registerNode<HiddenType::EditorView>,
 
     registerNode<MaterialType::Layered>,
     registerNode<MaterialType::Portal>,

@@ -11,7 +11,6 @@ void registerMaterialCommands();
 namespace {
 
 template<Int32 id> constexpr char const* LATER_ICON = nullptr;
-template<> constexpr char const* LATER_ICON<CommandId::NodeEditor> = "nodesystem.png";
 template<> constexpr char const* LATER_ICON<ObjectType::Proxy> = "proxy.png";
 template<> constexpr char const* LATER_ICON<ObjectType::VolumeGrid> = "volume.png";
 
@@ -24,10 +23,6 @@ template<Int32 id> class LaterMenuItem final : public MenuItem<LaterMenuItem<id>
   Int32 GetState(BaseDocument*, GeDialog*) override { return 0; }
 };
 
-}
-
-template<> void registerCommand<CommandId::NodeEditor>() {
-  getNubrixPlugin()->registerNubrixPlugin<LaterMenuItem<CommandId::NodeEditor>>();
 }
 
 }

@@ -24,6 +24,8 @@ class UndoHandle : public Noncopyable {
   void addUndo(C4DUndoType, void* node, bool flag = false);
   void touch();  // opens the group now
   void reset();
+  bool hasDocument() const { return mDocument; }                  // false: nothing is recorded
+  UndoHandle* getRef() { return hasDocument() ? this : nullptr; }  // as an UndoHandleRef
 
  private:
   BaseDocument* mDocument = nullptr;

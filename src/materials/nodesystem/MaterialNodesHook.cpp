@@ -34,31 +34,28 @@ class Hook final : public NubrixNodePlugin<Hook, SceneHookData, HiddenType::Mate
 
   Bool Init(GeListNode* node) override {
     oldTextures.SetParent(node);
-    mViews.SetParent(node);
+    views.SetParent(node);
     return true;
   }
   Bool Read(GeListNode*, HyperFile* file, Int32 level) override {
-    return oldTextures.ReadObject(file, true) && (level < 1 || mViews.ReadObject(file, true));
+    return oldTextures.ReadObject(file, true) && (level < 1 || views.ReadObject(file, true));
   }
   // What no shared shader has taken over is not needed any more.
   Bool Write(GeListNode*, HyperFile* file) override {
     GeListHead nothing;
-    return nothing.WriteObject(file) && mViews.WriteObject(file);
+    return nothing.WriteObject(file) && views.WriteObject(file);
   }
   Int32 GetBranchInfo(GeListNode* node, BranchEntry info[], Int32 max, Int32 flags) override {
     constexpr Int32 ANIMATED = 1, NOT_IN_TIMELINE = 16, ONLY_FILLED = 2;
     static ::String const OLD_NAME = "CSharedShaders", VIEWS_NAME = "CNodeSystemViews";
     Int32 count = SceneHookData::GetBranchInfo(node, info, max, flags);
     for (BranchEntry const& branch : {BranchEntry{&oldTextures, &OLD_NAME, HiddenType::ShaderControl, ANIMATED},
-                                      BranchEntry{&mViews, &VIEWS_NAME, HiddenType::EditorView, NOT_IN_TIMELINE}})
+                                      BranchEntry{&views, &VIEWS_NAME, HiddenType::EditorView, NOT_IN_TIMELINE}})
       if (count < max && (!(flags & ONLY_FILLED) || branch.head->GetFirst())) info[count++] = branch;
     return count;
   }
 
-  GeListHead oldTextures;
-
- private:
-  GeListHead mViews;
+  GeListHead oldTextures, views;
 };
 
 // Calls `matches` with each holder and its texture; frees the holder of the one that it accepts and gives the texture.
@@ -77,6 +74,11 @@ template<class F> BaseShader* takeTexture(BaseDocument& document, F const& match
   return nullptr;
 }
 
+}
+
+GeListHead* MaterialNodesHook::getNodeSystemHead(BaseDocument* document) {
+  BaseList2D* const node = document ? document->FindSceneHook(HiddenType::MaterialNodesHook) : nullptr;
+  return node ? &node->GetNodeData<Hook>()->views : nullptr;
 }
 
 BaseShader* MaterialNodesHook::takeOldTexture(BaseDocument& document, C4DUniqueID const& id) {

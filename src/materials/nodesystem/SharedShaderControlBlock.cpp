@@ -42,6 +42,14 @@ SharedPtr<SharedShaderControlBlock> SharedShaderControlBlock::get(C4DUniqueID co
   return share;
 }
 
+SharedPtr<SharedShaderControlBlock> SharedShaderControlBlock::find(C4DUniqueID const& id, BaseDocument& document) {
+  std::lock_guard lock(gLock);
+  auto const [first, last] = gShares.equal_range(id);
+  for (auto entry = first; entry != last; ++entry)
+    if (auto const share = entry->second.lock(); share && share->getDocument() == &document) return share;
+  return {};
+}
+
 void SharedShaderControlBlock::link(BaseShader& instance) {
   std::lock_guard lock(mLock);
   auto const [entry, isNew] = mInstances.try_emplace(&instance);

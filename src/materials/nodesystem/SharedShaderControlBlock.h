@@ -18,6 +18,7 @@ class SharedShaderControlBlock : public Noncopyable {
   // Made when missing. It has another id when a share of another document has the asked one, as after copying a
   // document; whoever asks for the same in this document then gets the same.
   static SharedPtr<SharedShaderControlBlock> get(C4DUniqueID const&, BaseDocument&);
+  static SharedPtr<SharedShaderControlBlock> find(C4DUniqueID const&, BaseDocument&);  // null: there is none
 
   SharedShaderControlBlock(C4DUniqueID const& id, BaseDocument& document) : mId(id) { mDocument.SetLink(&document); }
   C4DUniqueID const& getId() const { return mId; }

@@ -69,6 +69,46 @@ BaseShader* SharedShader::getSubshader() const {
   return texture && getOwner(*texture) == node ? static_cast<BaseShader*>(texture) : nullptr;
 }
 
+namespace {
+
+// Everything around it that is shared shows the copy in which it lies.
+bool isRepresenting(BaseShader const& instance) {
+  BaseShader* const outer = SharedShader::findEnclosing(instance);
+  if (!outer) return true;
+  static thread_local Stack<BaseShader const*> asked;  // in a damaged document shares may contain each other
+  if (std::ranges::find(asked, outer) != asked.end()) return false;
+  asked.push_back(outer);
+  BaseShader const* const shown = SharedShader::getRepresentingSubshader(*outer);
+  asked.pop_back();
+  return shown && getOwner(*shown) == outer;
+}
+
+BaseShader* findRepresentingSubshader(Stack<BaseShader*> const& instances) {
+  for (BaseShader* const instance : instances)
+    if (BaseShader* const texture = isRepresenting(*instance) ? SharedShader::cast(instance)->getSubshader() : nullptr)
+      return texture;
+  return nullptr;
+}
+
+}
+
+BaseShader* SharedShader::getRepresentingSubshader(BaseList2D& instance) {
+  SharedShader* const shared = cast(&instance);
+  return shared ? findRepresentingSubshader(shared->getInstances()) : nullptr;
+}
+
+BaseShader* SharedShader::getRepresentingSubshader(C4DUniqueID const& id, BaseDocument& document) {
+  auto const share = SharedShaderControlBlock::find(id, document);
+  return share ? findRepresentingSubshader(share->getInstances()) : nullptr;
+}
+
+Stack<BaseShader*> SharedShader::getRepresentingInstances() {
+  Stack<BaseShader*> representing;
+  for (BaseShader* const instance : getInstances())
+    if (isRepresenting(*instance)) representing.push_back(instance);
+  return representing;
+}
+
 C4DUniqueID SharedShader::getId() const {
   ContainerWrapper const parameters(getShader());
   if (auto const stored = C4DUniqueID::read(ConstContainerWrapper(parameters), Id)) return *stored;

@@ -19,10 +19,17 @@ class SharedShader final : public NubrixShaderPlugin<SharedShader, ShaderType::S
   static SharedShader* cast(BaseList2D* node);          // null: another node
   static BaseShader* findEnclosing(BaseList2D const&);  // the nearest instance above a shader; null: none
 
+  // The one copy that stands for the whole share where it is shown as a single texture; null: none is shared.
+  static BaseShader* getRepresentingSubshader(BaseList2D& instance);
+  static BaseShader* getRepresentingSubshader(C4DUniqueID const&, BaseDocument&);
+
   BaseShader* getShader() const { return static_cast<BaseShader*>(GetNode()); }  // the instance itself
   BaseShader* getSubshader() const;   // its copy of the texture; null: none is shared
+  C4DUniqueID getId() const;          // of the share; made when missing
   BaseShader* connect();              // finds the share; every operation begins with it. Gives the copy, or null
   Stack<BaseShader*> getInstances();  // of the share, in the document
+  // Without those that only lie in further copies of a share around them.
+  Stack<BaseShader*> getRepresentingInstances();
 
   // Joins the share of an instance, or begins one with a plain texture, which then lies in an instance at its place.
   // Null: shares nothing any more. A texture that contains this node is refused.
@@ -54,7 +61,6 @@ class SharedShader final : public NubrixShaderPlugin<SharedShader, ShaderType::S
     ~OldData() { BaseList2D::Free(texture); }
   };
 
-  C4DUniqueID getId() const;
   void leaveShare();
   void updateName();
   void hold(BaseShader* texture, C4DUniqueID const&, UndoHandleRef);

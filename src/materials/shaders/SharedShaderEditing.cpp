@@ -6,7 +6,7 @@
 #include "cinema/NodeTypes.h"
 #include "dialogs/ShaderSelectDialog.h"
 #include "kestal/MainThread.h"
-#include "materials/nodesystem/ShaderMenu.h"
+#include "materials/nodesystem/MenuUtils.h"
 #include "materials/shaders/SharedShader.h"
 #include "materials/shaders/SharedShaderParameters.h"
 #include "materials/utils/ShaderTree.h"
@@ -245,8 +245,9 @@ void SharedShader::runCommand(Int32 button) {
     case Select: {
       auto const affected = getAffectedShaders(*getShader());
       auto const isPossible = [&](BaseList2D* node) { return !affected.contains(node); };
-      if (BaseShader* const chosen = ShaderSelectDialog::executeModal(*document, getShader(), isPossible))
-        setShader(chosen, &undo);
+      BaseList2D* const chosen =
+          ShaderSelectDialog::executeModal(*document, ShaderSelectDialog::Entity::Shaders, getShader(), isPossible);
+      if (chosen) setShader(static_cast<BaseShader*>(chosen), &undo);
       break;
     }
     case Create:

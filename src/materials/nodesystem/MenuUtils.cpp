@@ -1,4 +1,4 @@
-#include "materials/nodesystem/ShaderMenu.h"
+#include "materials/nodesystem/MenuUtils.h"
 
 #include <algorithm>
 
@@ -39,5 +39,10 @@ void buildShaderCreationMenu(BaseContainer& menu, ArrayView<int const> excluded)
   removeCommands(menu);
   removeShaders(menu, excluded);
 }
+
+// Not built yet: no materials, no menu, and nothing to do.
+void buildMaterialCreationMenu(BaseContainer&, bool) {}
+void createMenuLayout(GeDialog&, BaseContainer const&, bool) {}
+CommandHandling determineCommandHandling(int) { return CommandHandling::Nothing; }
 
 }

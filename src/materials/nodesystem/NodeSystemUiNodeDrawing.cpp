@@ -1,0 +1,190 @@
+#include "cinema/GuiColors.h"
+#include "materials/nodesystem/NodeSystemUiNode.h"
+#include "materials/nodesystem/PreviewCache.h"
+#include "utils/C4DCanvas.h"
+
+namespace Kestal::Nubrix::NodeSystem {
+
+using namespace EditorNode;
+
+namespace {
+
+constexpr RgbaBytes HEAD{35, 35, 35, 255}, STRIP{46, 46, 46, 255}, BLACK{0, 0, 0, 255};
+constexpr RgbBytes BODY{51, 51, 51}, OUTLINE{15, 15, 15}, HOVERED{153, 153, 153}, OUTDATED{255, 0, 0};
+constexpr RgbBytes TEXT{229, 229, 229}, FAINT_TEXT{128, 128, 128}, TRIANGLE{100, 100, 100}, INSIDE{46, 46, 46};
+
+// By ConnectionStatus
+constexpr RgbBytes CONNECTION_COLORS[] = {{160, 160, 160}, {200, 200, 200}, {230, 230, 230},
+                                          {230, 230, 230}, {155, 42, 42},   {200, 200, 200}};
+
+RgbBytes getPortColor(Int32 type) {
+  switch (type) {
+    case NodeType::Shader:
+      return {237, 106, 60};
+    case NodeType::Material:
+      return {171, 60, 237};
+    case 0:
+      return {60, 237, 194};
+  }
+  return {149, 149, 149};
+}
+
+void drawConnector(C4DCanvas& canvas, Int32 type, bool isConnected, int x, int y, float scale) {
+  RgbBytes const color = getPortColor(type);
+  int const last = int(0.075f * scale) - 1;
+  float const pen = 0.00625f * scale;
+  canvas.setColor(color);
+  canvas.setPenWidth(pen > 0.25f ? pen : -1);
+  canvas.setBackgroundColor(C4DCanvas::lerpColor(color, INSIDE, isConnected ? 0.4f : 0.8f));
+  canvas.drawCircle({x, y}, {x + last, y + last});
+}
+
+// Points down when the group is open, else to the right.
+void drawTriangle(C4DCanvas& canvas, Vector2 corner, float scale, bool isOpen) {
+  int const base = int(0.045f * scale), depth = int(0.0225f * scale);
+  canvas.disablePen();
+  canvas.setBackgroundColor(TRIANGLE);
+  for (int i = 0; i <= depth; ++i) {
+    Pixel const from(int(corner.x) + i, int(corner.y) + i), along(base - 2 * i, 0);
+    if (along.x < 0) break;
+    if (isOpen)
+      canvas.drawRectangle(from, {from.x + along.x, from.y});
+    else
+      canvas.drawRectangle({int(corner.x) + i, int(corner.y) + i}, {int(corner.x) + i, int(corner.y) + base - i});
+  }
+}
+
+}
+
+Flags<NodeSystemUiNode::DrawResult> NodeSystemUiNode::draw(C4DCanvas& canvas, ViewPlacement const& view) {
+  Flags<DrawResult> result;
+  if (!isShown()) return result;
+  if (mIsDuplicatePreview) result = DrawResult::DuplicatePreview;
+  Box const box = getOuterBoundingBox();
+  Vector2 const topLeft = view.toPixels(box.min), bottomRight = view.toPixels(box.max) - Vector2(1, 1);
+  if (!canvas.checkClipping(topLeft, bottomRight)) return result;
+  result = result | DrawResult::Drawn;
+
+  drawBody(canvas, topLeft, bottomRight, view.scale);
+  if (!drawPreview(canvas, topLeft, view.scale)) result = result | DrawResult::PreviewOutdated;
+  if (!isFlagSet(PortsFolded)) drawPorts(canvas, topLeft, bottomRight.x + 1, view.scale);
+  return result;
+}
+
+Flags<NodeSystemUiNode::DrawResult> NodeSystemUiNode::drawDuplicated(C4DCanvas& canvas, ViewPlacement const& view) {
+  if (!std::exchange(mIsDuplicatePreview, false)) return {};
+  auto const result = draw(canvas, view);
+  mIsDuplicatePreview = true;
+  return result;
+}
+
+void NodeSystemUiNode::drawBody(C4DCanvas& canvas, Vector2 topLeft, Vector2 bottomRight, float scale) const {
+  bool const isFolded = isFlagSet(PortsFolded), hasPreview = !isFlagSet(PreviewHidden);
+  C4DCanvas::RoundedRectangleParams shape;
+  int const radius = int(0.0625f * scale);
+  for (int& each : shape.radii) each = radius;
+  if (isFolded) {
+    shape.radii[C4DCanvas::BottomLeft] = shape.radii[C4DCanvas::BottomRight] = 0;
+  } else {
+    shape.borders[C4DCanvas::Top] = {HEAD, getHeadHeight() * scale};
+    shape.borders[C4DCanvas::Right] = shape.borders[C4DCanvas::Left] = {STRIP, CONNECTOR_WIDTH * scale};
+  }
+  shape.first = C4DCanvas::Top;
+  shape.second = C4DCanvas::Left;
+  isFolded ? canvas.setBackgroundColor(HEAD) : canvas.setBackgroundColor(BODY);
+
+  bool const isHovered = getNode().HasBits(NodeBit::Hovered);
+  if (isSelected())
+    canvas.setColor(isHovered ? C4DCanvas::lerpColor(GuiColor::SelectedOutline, HOVERED, 0.4f)
+                              : C4DCanvas::resolveColor(GuiColor::SelectedOutline));
+  else
+    canvas.setColor(isHovered ? HOVERED : OUTLINE);
+  canvas.setPenWidth(0.00875f * scale);
+  canvas.drawRoundedRectangle({int(topLeft.x), int(topLeft.y)}, {int(bottomRight.x), int(bottomRight.y)}, shape);
+
+  canvas.setColor(TEXT);
+  float const nameTop = hasPreview ? 0.0375f + PREVIEW_HEIGHT : 0.0375f;
+  canvas.drawEllipsedText(topLeft + Vector2(0.1875f, nameTop) * scale, Vector2(NODE_WIDTH - 0.375f, 0.1f) * scale,
+                          getNode().GetName());
+}
+
+// False: a newer picture is on its way.
+bool NodeSystemUiNode::drawPreview(C4DCanvas& canvas, Vector2 topLeft, float scale) const {
+  bool const isSmall = isFlagSet(PreviewHidden);
+  constexpr float SIDE = 0.625f, SMALL_SIDE = 0.1125f;
+  constexpr Pixel RENDERED(200, 200), SMALL_RENDERED(36, 36);
+  int const side = int((isSmall ? SMALL_SIDE : SIDE) * scale);
+  Vector2 const place = topLeft + (isSmall ? Vector2(0.01875f, 0.04375f) * scale + Vector2(1, 0)
+                                           : Vector2((NODE_WIDTH - SIDE) / 2, 0.075f) * scale);
+  if (side < 1) return true;
+  Pixel const first(int(place.x), int(place.y)), last(first.x + side - 1, first.y + side - 1);
+
+  BaseList2D* const attached = getAttachedNode();
+  PreviewCache::Preview preview{.state = PreviewCache::State::UpToDate};
+  if (attached)
+    preview = PreviewCache::getOrRequestPreview(*attached, {side, side}, isSmall ? SMALL_RENDERED : RENDERED);
+  if (preview.bitmap) {
+    canvas.drawImage(first, *preview.bitmap);
+  } else {
+    canvas.disablePen();
+    canvas.setBackgroundColor(BLACK);
+    canvas.drawRectangle(first, last);
+  }
+  if (preview.state == PreviewCache::State::UpToDate) return true;
+  canvas.disableBackgroundColor();
+  canvas.setColor(OUTDATED);
+  canvas.setPenWidth(std::max(1.f, 0.0125f * scale));
+  canvas.drawRectangle(first, last);
+  return false;
+}
+
+void NodeSystemUiNode::drawPorts(C4DCanvas& canvas, Vector2 topLeft, float right, float scale) const {
+  BaseDocument const* const document = getNode().GetDocument();
+  float const top = topLeft.y + (getHeadHeight() + 0.0375f) * scale;
+  auto const getTop = [&](int row) { return int(top + float(row) * ROW_HEIGHT * scale); };
+  for (int row = 0; row < getShownPortCount(); ++row) {
+    PortInfo const& port = *getInputPortByIndex(row);
+    int const left = int(topLeft.x + 0.0375f * scale), y = getTop(row);
+    drawConnector(canvas, port.dataType.subtype, port.connectedNode.GetLink(document), left, y, scale);
+
+    float const column = float(left) + (float(port.depth) * 0.0625f + 0.15f) * scale;
+    if (port.isGroup()) {
+      bool const isOpen = !port.flags.has(PortFlag::Folded);
+      drawTriangle(canvas, {column, float(y) + (isOpen ? 0.02625f : 0.015f) * scale}, scale, isOpen);
+    }
+    bool const isFaint = port.flags.has(PortFlag::Disabled) || port.flags.has(PortFlag::SwitchedOff);
+    float const textLeft = column + 0.0675f * scale;
+    canvas.setColor(isFaint ? FAINT_TEXT : TEXT);
+    canvas.drawEllipsedText({textLeft, float(y)}, {right - textLeft - 0.15f * scale, 0.075f * scale}, port.name);
+  }
+  for (int i = 0; i < mOutputs.size(); ++i)
+    drawConnector(canvas, mOutputs[i].dataType.subtype, false, int(right - 0.0375f * scale) - int(0.075f * scale),
+                  getTop(i), scale);
+}
+
+// --- Connections
+
+void NodeSystemUiNode::drawConnections(C4DCanvas& canvas, ViewPlacement const& view, ExcludedNodes const& sources,
+                                       ConnectionStatus status, ConnectionInfo const* highlighted,
+                                       HighlightedHandling handling) const {
+  if (highlighted && highlighted->targetNode != this) highlighted = nullptr;
+  auto const drawOne = [&](Vector2 from, Vector2 to, int, PortInfo const& port) {
+    bool const isHighlighted = highlighted && port.id == highlighted->targetPortId;
+    if (isHighlighted && handling == HighlightedHandling::Skip) return;
+    drawConnection(canvas, from, to, view.scale, isHighlighted ? ConnectionStatus::Highlighted : status);
+  };
+  processConnections(view, sources, drawOne, status == ConnectionStatus::OfDuplicate);
+}
+
+void NodeSystemUiNode::drawConnection(C4DCanvas& canvas, Vector2 from, Vector2 to, float scale,
+                                      ConnectionStatus status) {
+  auto const [atSource, atTarget] = resolveConnectionTangents(from, to, scale);
+  Box box{from, from};
+  for (Vector2 const point : {atSource, atTarget, to}) box.extend({point, point});
+  if (!canvas.checkClipping(box.min, box.max)) return;
+  canvas.setPenWidth(std::clamp(0.00625f * scale, 0.2f, 1.f));
+  canvas.setColor(CONNECTION_COLORS[int(status)]);
+  canvas.drawBezier(from, atSource, atTarget, to);
+}
+
+}
