@@ -11,8 +11,8 @@
 #include <numbers>
 #include <thread>
 
-#include "../tests/nubrixcore/TestSettings.h"
 #include "dataobjects/MaterialHandles.h"
+#include "nubrixcore/MemorySettings.h"
 #include "nubrixcore/MeshFile.h"
 
 using namespace Kestal;
@@ -81,7 +81,7 @@ void addMesh(IScene& scene, EntityHolder<IGeometryObject> mesh, EntityHolder<IMa
 }
 
 SharedPtr<IRenderingCore> createCore(int passes) {
-  auto settings = makeSharedPtr<TestSettings>();
+  auto settings = makeSharedPtr<MemorySettings>();
   settings->set(Setting::PassLimit, passes);
   settings->set(Setting::RefreshInterval, 0);
   auto core = Core::createInstance(settings, {}, "IRenderingCore");

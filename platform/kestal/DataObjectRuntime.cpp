@@ -195,6 +195,7 @@ class ListDefinition : public TypeDefinition {
     else
       count = visitor.getDeserializer()->readInt(8);
     if (visitor.getDeserializer()) list = ListValue(mItem);
+    if (hasPlainBytes() && count > MOST_SINGLE_ITEMS && exchangeBytes(visitor, list, count)) return;
     for (int64_t i = 0; i < count; ++i) {
       // Grows with what is really there: the count comes from a file.
       if (visitor.getDeserializer()) list.resize(i + 1);
@@ -205,6 +206,36 @@ class ListDefinition : public TypeDefinition {
   }
 
  private:
+  static constexpr int64_t MOST_SINGLE_ITEMS = 64, BLOCK = 64 << 20;
+
+  // Handles of nodes are written by name.
+  bool hasPlainBytes() const {
+    return mItem->isTrivial() && mItem->getKind() == Plain && !(mItem->getTypeIndex() == TypeIndex::of<OpaqueHandle>());
+  }
+
+  // Long lists are blocks of bytes. False: the input has the items one by one.
+  bool exchangeBytes(SerializationVisitor& visitor, ListValue& list, int64_t count) const {
+    int64_t const size = mItem->getSize(), most = std::max<int64_t>(BLOCK / size, 1);
+    if (ISerializer* serializer = visitor.getSerializer()) {
+      serializer->open(L"items");
+      for (int64_t i = 0; i < count; i += most)
+        serializer->writeBytes(list.getItemData(i), std::min(most, count - i) * size);
+      serializer->close();
+      return true;
+    }
+    IDeserializer& deserializer = *visitor.getDeserializer();
+    if (!deserializer.open(L"items")) return false;
+    while (list.getListData().count < count) {
+      Stack<uint8_t> const bytes = deserializer.readBytes();
+      bool const fits =
+          !bytes.empty() && bytes.size() % size == 0 && bytes.size() / size <= count - list.getListData().count;
+      if (!fits) throw Exception("A stored list is damaged");
+      list.appendValues(bytes.data(), bytes.size() / size);
+    }
+    deserializer.close();
+    return true;
+  }
+
   SharedPtr<TypeDefinition> mItem;
 };
 

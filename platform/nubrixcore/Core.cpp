@@ -124,10 +124,11 @@ class RenderingCore final : public IRenderingCore {
   void abortParsing() override;
   UserStopState getUserStopState() const override { return mStopState; }
 
-  void exportScene(Io::Path const& path, ISceneExportConfig const&) override {
+  void exportScene(Io::Path const& path, ISceneExportConfig const& config) override {
     recordCall(mName, "exportScene", path);
     if (Testing::takeFault(Testing::Fault::ExportOutOfMemory)) throw OutOfMemoryException();
-    throw Exception("This render core writes no scene files");
+    for (String const& what : writeSceneFile(path, mScene.getContents(config), *mSettings, mFrame, config))
+      log(55, "Left out of " + path.nativeStr() + ": " + what);
   }
   void reapplyPostProcessing() override;
   void refreshDisplay() override {

@@ -3,7 +3,7 @@
 #include <charconv>
 #include <fstream>
 
-#include "kestal/Exception.h"
+#include "kestal/Serializer.h"
 
 namespace Kestal::Nubrix::Io {
 namespace {
@@ -108,6 +108,36 @@ float IesLight::evaluate(Dir const& d) const {
     return values[v.low] * (1 - v.part) + values[v.high] * v.part;
   };
   return row(h.low) * (1 - h.part) + row(h.high) * h.part;
+}
+
+void IesLight::copyStateFrom(Entity const& other) {
+  auto const& source = dynamic_cast<IesLight const&>(other);
+  mVertical = source.mVertical;
+  mHorizontal = source.mHorizontal;
+  mValues = source.mValues;
+}
+
+static void exchange(SerializationVisitor visitor, Stack<float>& vertical, Stack<float>& horizontal,
+                     Stack<float>& values) {
+  visitor.value(L"vertical", vertical);
+  visitor.value(L"horizontal", horizontal);
+  visitor.value(L"values", values);
+}
+
+void IesLight::saveInternalData(ISerializer& serializer) const {
+  IesLight copy;
+  copy.copyStateFrom(*this);
+  exchange(SerializationVisitor(serializer), copy.mVertical, copy.mHorizontal, copy.mValues);
+}
+
+void IesLight::loadInternalData(IDeserializer& deserializer) {
+  IesLight read;
+  exchange(SerializationVisitor(deserializer), read.mVertical, read.mHorizontal, read.mValues);
+  auto isAscending = [](Stack<float> const& angles) { return std::ranges::is_sorted(angles, std::less_equal()); };
+  bool const fits = int64_t(read.mVertical.size()) * read.mHorizontal.size() == read.mValues.size() &&
+                    isAscending(read.mVertical) && isAscending(read.mHorizontal);
+  if (!fits) throw Exception("A stored light profile is damaged");
+  copyStateFrom(read);
 }
 
 EntityHolder<IesLight> createIesLightFromMemory(ArrayView<uint8_t const> bytes) {

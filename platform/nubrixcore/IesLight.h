@@ -12,6 +12,9 @@ class IesLight : public EntityClass<IesLight> {
   // Angles in degrees, ascending; one row of candela values per horizontal angle.
   IesLight() = default;
   IesLight(Stack<float> vertical, Stack<float> horizontal, Stack<float> candela);
+  void copyStateFrom(Entity const&) override;
+  void saveInternalData(ISerializer&) const override;
+  void loadInternalData(IDeserializer&) override;
 
  private:
   Stack<float> mVertical, mHorizontal;  // the second covers what the file gives: 0, 0 … 90, 0 … 180, 90 … 270, 0 … 360

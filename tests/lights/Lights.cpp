@@ -23,7 +23,7 @@ class Lights : public RunningPlugin {
     object = BaseObject::Alloc(NubrixLight::PLUGIN_ID);
     document->InsertObject(object, nullptr, nullptr);
     light = object->GetNodeData<NubrixLight>();
-    core = Core::createInstance(makeSharedPtr<TestSettings>(), makeSharedPtr<TestLogger>(), "lights");
+    core = Core::createInstance(makeSharedPtr<MemorySettings>(), makeSharedPtr<TestLogger>(), "lights");
   }
   void TearDown() override {
     core = {};

@@ -4,9 +4,9 @@
 
 #include <map>
 
-#include "TestSettings.h"
 #include "dataobjects/MaterialHandles.h"
 #include "nubrixcore/Core.h"
+#include "nubrixcore/MemorySettings.h"
 
 namespace Kestal::Nubrix {
 
@@ -40,7 +40,7 @@ class CoreTest : public testing::Test {
   CoreTest() { core = createCore(); }
 
   SharedPtr<IRenderingCore> createCore(int width = 48, int height = 32) {
-    auto settings = makeSharedPtr<TestSettings>();
+    auto settings = makeSharedPtr<MemorySettings>();
     for (auto const& [id, value] : std::map<int, Property>{{Setting::ToneMapping, false},
                                                            {Setting::MaxSampleIntensity, 0.f},
                                                            {Setting::ClampDirect, 0.f},

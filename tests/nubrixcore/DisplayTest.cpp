@@ -5,7 +5,7 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-Rgb show(TestSettings const& settings, Rgb const& color, bool effects = false) {
+Rgb show(MemorySettings const& settings, Rgb const& color, bool effects = false) {
   ImageBuffer image(8, 8);
   std::fill(image.pixels.begin(), image.pixels.end(), Float4{{color.r, color.g, color.b, 1}});
   DisplayChain(settings).apply(image, {true, effects});
@@ -32,14 +32,14 @@ TEST(DisplayChainTest, StepsFollowTheirFormulas) {
            {"grey has no saturation to lose", {{348, -1.f}}, 0.5f},
            {"curves", {{369, true}, {370, Stack<Vector2>{{0, 0}, {1, 0.5f}}}}, 0.25f},
            {"all off", {{331, false}, {332, 99.f}, {339, 2.f}, {344, Rgb(0, 0, 0)}}, 0.5f}}) {
-    TestSettings settings;
+    MemorySettings settings;
     for (auto const& [id, value] : c.settings) settings.set(id, value);
     EXPECT_NEAR(show(settings, {0.5f, 0.5f, 0.5f}).g, c.expected, 1e-3f) << c.what;
   }
 }
 
 TEST(DisplayChainTest, UnMapFindsTheColourThatIsShownAsGiven) {
-  TestSettings settings;
+  MemorySettings settings;
   for (auto const& [id, value] : std::map<int, Property>{
            {340, 1.5f}, {333, 4500.f}, {332, 4.f}, {339, 1.4f}, {348, 0.2f}, {344, Rgb(1, 0.9f, 0.8f)}})
     settings.set(id, value);
@@ -97,7 +97,7 @@ TEST_F(CoreTest, DenoisingComesCloserToTheCleanImage) {
 }
 
 TEST(DisplayChainTest, AStreakFadesAlongItsWholeLength) {
-  TestSettings settings;
+  MemorySettings settings;
   for (auto const& [id, value] : std::map<int, Property>{{Setting::ToneMapping, false},
                                                          {Setting::BloomGlare, true},
                                                          {Setting::BloomIntensity, 0.f},

@@ -268,4 +268,41 @@ SharedPtr<FrozenScene> SceneStore::getFrozen() const {
   return mFrozen;
 }
 
+// ---- for scene files
+
+static Stack<SceneContents::Number> getNumbers(FlatMap<uint64_t, Any> const& properties) {
+  Stack<SceneContents::Number> numbers;
+  for (auto const& [key, value] : properties) {
+    auto add = [&]<class T>(T const* number) {
+      if (number) numbers.push_back({key, *number});
+    };
+    add(value.getIf<uint32_t>());
+    add(value.getIf<uint64_t>());
+    add(value.getIf<Rgb>());
+  }
+  return numbers;
+}
+
+SceneContents SceneStore::getContents(ISceneExportConfig const& config) const {
+  SceneContents contents;
+  contents.camera = mCamera;
+  contents.suns = mSuns;
+  contents.environments = mEnvironments;
+  contents.hasAtmosphere = bool(mAtmosphere);
+  contents.globalMedium = mGlobalMedium;
+  contents.mask = mMask;
+  contents.keepOutsideMask = mKeepOutsideMask;
+  contents.lightShaderCount = mLightShaders.size();
+  for (auto const& [id, group] : mGroups) {
+    SceneContents::Group& target = contents.groups.emplace_back();
+    target.objects = group->mObjects;
+    for (auto const& placement : group->mInstances) {
+      OpaqueHandle const source = config.getTrueSourceNode(*placement);
+      target.placements.push_back({placement->mTransform, source == NO_SOURCE ? placement->mSource : source,
+                                   getNumbers(placement->mUserProperties), placement->mMaterials});
+    }
+  }
+  return contents;
+}
+
 }

@@ -11,6 +11,7 @@
 #include "nubrixcore/src/Cameras.h"
 #include "nubrixcore/src/Geometry.h"
 #include "nubrixcore/src/RenderSettings.h"
+#include "nubrixcore/src/SceneContents.h"
 
 namespace Kestal::Nubrix {
 
@@ -46,14 +47,6 @@ struct SceneInstance {
   AffineTm getObjectToWorld(float time) const;
 };
 
-struct SceneSun {
-  OpaqueHandle key;
-  Sun data;
-};
-struct SceneEnvironment {
-  OpaqueHandle key;  // null: the main environment
-  ColorOrMap color;
-};
 struct SceneLightShader {
   int id = 0;
   ILightShader const* shader = nullptr;
@@ -190,6 +183,7 @@ class SceneStore final : public IScene {
   // its structures along. Returns early, incomplete, when cancelled; the next call then goes on with what is missing.
   SharedPtr<FrozenScene> freeze(RenderSettings const&, Pixel imageSize, std::atomic<bool> const& cancelled);
   void dropStructures();  // frees what renders left for the next one
+  SceneContents getContents(ISceneExportConfig const&) const;
   // The last one, until the scene is cleared or its data are released.
   SharedPtr<FrozenScene> getFrozen() const;
   String const& getCoreName() const { return mCoreName; }

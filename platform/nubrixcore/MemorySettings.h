@@ -2,12 +2,13 @@
 
 #include <map>
 
-#include "nubrixcore/Core.h"
+#include "kestal/Locks.h"
+#include "nubrixcore/Settings.h"
 
 namespace Kestal::Nubrix {
 
-// Settings in memory: what was not set has its default.
-class TestSettings : public ISettings {
+// Settings of programs that have nothing but the core: what was not set has its default.
+class MemorySettings : public ISettings {
  public:
   Property get(int id) const override {
     std::lock_guard guard(mLock);
