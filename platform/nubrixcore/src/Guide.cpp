@@ -57,10 +57,12 @@ int Guide::getSide(Dir const& n) {
 
 void Guide::learn(std::vector<Lesson>& lessons, Scheduler& scheduler) {
   std::ranges::stable_sort(lessons, {}, &Lesson::side);
-  runOnWorkers(scheduler, int(mTrees.size()), 1, [&](int side) {
-    auto const [first, last] = std::ranges::equal_range(lessons, uint8_t(side), {}, &Lesson::side);
+  std::array<Lesson*, SIDES + 1> begin;  // looked up first, since trees reorder their lessons while they grow
+  for (int side = 0; side <= SIDES; ++side)
+    begin[side] = lessons.data() + (std::ranges::lower_bound(lessons, side, {}, &Lesson::side) - lessons.begin());
+  runOnWorkers(scheduler, SIDES, 1, [&](int side) {
     mTrees[side] = {};
-    if (first != last) mTrees[side].grow(&*first, &*first + (last - first));
+    if (begin[side] != begin[side + 1]) mTrees[side].grow(begin[side], begin[side + 1]);
   });
 }
 

@@ -86,7 +86,8 @@ class Guide {
     std::vector<GuideTable> tables;
     void grow(Lesson* first, Lesson* last);
   };
-  std::array<Tree, 6> mTrees;
+  static constexpr int SIDES = 6;
+  std::array<Tree, SIDES> mTrees;
 };
 
 }
