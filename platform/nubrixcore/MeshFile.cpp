@@ -19,6 +19,7 @@ struct Head {
   int64_t contentsPlace = 0;
 };
 constexpr int64_t LARGEST_CONTENTS = 256 << 20;
+constexpr int CLOUD_SIZE = 10000;  // points that tell a mesh's shape; kept beside meshes of more triangles
 
 struct ListPlace {
   int64_t place = 0, count = 0;
@@ -27,6 +28,7 @@ struct SnapshotEntry {
   BoundingBox<Pos> box;
   int channelCount = 0;
   Stack<ListPlace> lists;  // in the order of PackedMesh::visitLists
+  ListPlace cloud;
 };
 struct Contents {
   float scale = 1;
@@ -87,6 +89,7 @@ void exchange(auto& table, auto& contents) {
     table.plain(snapshot.box);
     table.plain(snapshot.channelCount);
     table.items(snapshot.lists, [&](auto& list) { table.plain(list); });
+    table.plain(snapshot.cloud);
   });
 }
 
@@ -111,6 +114,7 @@ class SnapshotWriter {
       entry.lists.push_back({write(lists.size(), bytes), int64_t(list.size())});
       lists.push_back(bytes);
     });
+    if (mesh.triangles.size() > CLOUD_SIZE) entry.cloud = writeCloud(mesh);
 
     for (int const id : mesh.materialIds) {
       if (id == 0xFFFF)
@@ -132,6 +136,13 @@ class SnapshotWriter {
       return mContents.snapshots.back().lists[index].place;
     int64_t const place = mFile.tellp();
     if (!bytes.empty()) mFile.write(bytes.data(), int64_t(bytes.size()));
+    return place;
+  }
+
+  ListPlace writeCloud(PackedMesh const& mesh) {
+    Stack<CompressedPos> const points = samplePoints(mesh, CLOUD_SIZE);
+    ListPlace const place{mFile.tellp(), points.size()};
+    mFile.write(points.data(), place.count * int64_t(sizeof(CompressedPos)));
     return place;
   }
 
@@ -189,7 +200,10 @@ void check(SnapshotEntry const& snapshot, int64_t fileSize) {
     left -= place.count * itemSize;  // lists of one snapshot lie beside each other
     ++index;
   });
-  if (index != snapshot.lists.size()) throw Exception("The table of contents is damaged");
+  auto const [place, count] = snapshot.cloud;
+  bool const hasCloud = place >= 0 && place <= fileSize && count >= 0 && count <= CLOUD_SIZE &&
+                        count * int64_t(sizeof(CompressedPos)) <= fileSize - place;
+  if (index != snapshot.lists.size() || !hasCloud) throw Exception("The table of contents is damaged");
 }
 
 Contents readContents(FileInputStream& file) {
@@ -226,7 +240,15 @@ class MeshFile final : public IMeshFile, public IPackedSource {
   BoundingBox<Pos> getAnimationSnapshotBBox(int index) const override {
     return hasSnapshot(index) ? mContents.snapshots[index].box : BoundingBox<Pos>();
   }
-  bool getPointCloud(int, Stack<Pos>&, float) const override { return false; }  // none is stored
+  bool getPointCloud(int index, Stack<Pos>& target, float density) const override {
+    if (!hasSnapshot(index)) return false;
+    Stack<CompressedPos> points = readCloud(mContents.snapshots[index].cloud);
+    if (points.empty())
+      if (Optional<PackedMesh> const mesh = readPacked(index)) points = samplePoints(*mesh, CLOUD_SIZE);
+    int const count = std::min(points.size(), int(std::ceil(float(points.size()) * density)));
+    for (int i = 0; i < count; ++i) target.push_back(vectorCast<Pos>(points[i]));
+    return count > 0;
+  }
   String getObjectName() const override { return mContents.objectName; }
   String getMaterialName() const override { return mContents.materialName; }
   float getScale() const override { return mContents.scale; }
@@ -310,6 +332,18 @@ class MeshFile final : public IMeshFile, public IPackedSource {
       if (mFile->read(getItems(list), bytes) != bytes) throw Exception("The file is incomplete");
     });
     return mesh;
+  }
+
+  Stack<CompressedPos> readCloud(ListPlace const& place) const {
+    return attempt([&] {
+      std::lock_guard guard(mLock);
+      Stack<CompressedPos> points;
+      points.resize(int(place.count));
+      int64_t const bytes = place.count * int64_t(sizeof(CompressedPos));
+      mFile->seekg(place.place);
+      if (mFile->read(points.data(), bytes) != bytes) throw Exception("The file is incomplete");
+      return points;
+    });
   }
 
   Path const mPath;

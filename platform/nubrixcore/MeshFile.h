@@ -60,6 +60,7 @@ class IMesh {
   virtual int getAnimationSnapshotCount() const = 0;
   virtual bool getAnimationSnapshot(int index, IMeshSnapshot&) const = 0;
   virtual BoundingBox<Pos> getAnimationSnapshotBBox(int index) const = 0;
+  // random points on its surface; density 1: as many as tell its shape; false: there are none
   virtual bool getPointCloud(int index, Stack<Pos>&, float density) const = 0;
   virtual String getObjectName() const = 0;
   virtual String getMaterialName() const = 0;

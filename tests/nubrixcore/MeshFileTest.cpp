@@ -146,6 +146,35 @@ TEST_F(MeshFileTest, BlendsMomentsOfOneMeshOnly) {
   EXPECT_FALSE(load(*file, -1, 0, 0.5f));
 }
 
+TEST_F(MeshFileTest, PointCloudsLieOnTheMeshAndRiseWithIt) {
+  // The cloud of a large mesh is kept in the file.
+  struct Tiled : Roof {
+    int copies = 1;
+    bool getAnimationSnapshot(int index, Io::IMeshSnapshot& snapshot) const override {
+      Roof::getAnimationSnapshot(index, snapshot);
+      std::vector<Io::Triangle> const once(&snapshot.getTriangles()[0], &snapshot.getTriangles()[0] + 4);
+      auto triangles = snapshot.specifyTriangles(4 * copies);
+      for (int i = 0; i < 4 * copies; ++i) triangles[i] = once[size_t(i % 4)];
+      return true;
+    }
+  } source;
+  for (int const copies : {1, 5000}) {
+    source.copies = copies;
+    auto const file = Io::IMeshFile::create(toPath(mName));
+    ASSERT_TRUE(file->write(source));
+    Stack<Pos> before, after;
+    ASSERT_TRUE(file->getPointCloud(0, before, 1) && file->getPointCloud(2, after, 1));
+    ASSERT_EQ(before.size(), 10000);
+    ASSERT_EQ(after.size(), before.size());
+    for (int i = 0; i < before.size(); ++i) {
+      EXPECT_NEAR(before[i].y, 1 - std::abs(before[i].x - 1), 1e-5f);
+      EXPECT_NEAR(after[i].y - before[i].y, 2, 1e-5f);
+      EXPECT_EQ(after[i].z, before[i].z);
+    }
+    EXPECT_FALSE(file->getPointCloud(3, after, 1));
+  }
+}
+
 TEST_F(MeshFileTest, HairsKeepTheirThickness) {
   struct : Roof {
     bool getAnimationSnapshot(int, Io::IMeshSnapshot& snapshot) const override {

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "foundation/Random.h"
 #include "kestal/Exception.h"
 
 namespace Kestal::Nubrix {
@@ -181,6 +182,27 @@ void PackedMesh::unpack(Io::IMeshSnapshot& target) const {
   if (hairs.empty()) return;
   auto strands = target.specifyHairs(hairs.size());
   for (int i = 0; i < hairs.size(); ++i) strands[i] = hairs[i];
+}
+
+Stack<CompressedPos> samplePoints(PackedMesh const& mesh, int count) {
+  Stack<CompressedPos> points;
+  if (mesh.vertices.empty()) return points;
+  Xorshift64StarRng random(0);
+  auto getShare = [&] { return float(random.next() >> 40) * 0x1p-24f; };
+  for (int i = 0; i < count; ++i) {
+    if (mesh.triangles.empty()) {
+      points.push_back(mesh.vertices[int64_t(random.next() % uint64_t(mesh.vertices.size()))]);
+      continue;
+    }
+    Triangle const& triangle = mesh.triangles[int64_t(random.next() % uint64_t(mesh.triangles.size()))];
+    float u = getShare(), v = getShare();
+    if (u + v > 1) u = 1 - u, v = 1 - v;
+    CompressedPos const &a = mesh.vertices[triangle.vertex[0]], &b = mesh.vertices[triangle.vertex[1]],
+                        &c = mesh.vertices[triangle.vertex[2]];
+    float const w = 1 - u - v;
+    points.push_back({w * a.x + u * b.x + v * c.x, w * a.y + u * b.y + v * c.y, w * a.z + u * b.z + v * c.z});
+  }
+  return points;
 }
 
 PackedMesh blend(PackedMesh const& a, PackedMesh const& b, float amount) {

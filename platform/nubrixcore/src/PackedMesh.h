@@ -38,6 +38,9 @@ struct PackedMesh {
   void unpack(Io::IMeshSnapshot&) const;  // works out the normals that were left out
 };
 
+// Random points on the triangles, else on the vertices. They lie at the same places of every moment of a mesh.
+Stack<CompressedPos> samplePoints(PackedMesh const&, int count);
+
 // Between two meshes of one topology.
 PackedMesh blend(PackedMesh const&, PackedMesh const&, float amount);
 
