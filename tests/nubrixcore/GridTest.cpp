@@ -1,8 +1,9 @@
-#include <filesystem>
+#include <functional>
 
 #include "CoreFixture.h"
 #include "nubrixcore/VolumeGridMediumParams.h"
 #include "nubrixcore/src/LoadedGrid.h"
+#include "nubrixcore/src/Sampler.h"
 
 // fixtures/write-grids.py writes the files.
 namespace Kestal::Nubrix {
@@ -36,6 +37,150 @@ TEST(VolumeFileTest, InterpolatesBetweenVoxels) {
   EXPECT_NEAR(grid->getValue({0.3f, 0.1f, -0.4f}, Type::Cubic), 1.3f, 1e-5f);
   EXPECT_NEAR(grid->getValue({0.3f, 0.1f, -0.4f}, Type::Nearest), 1.3125f, 1e-5f);
   EXPECT_EQ(grid->getValue({1.01f, 0, 0}, Type::Nearest), 0);
+}
+
+// No way through the blocks misses a value.
+TEST(VolumeFileTest, NamesTheLargestValueAlongRays) {
+  auto const grid = LoadedGrid::load(getFile("smoke.vdb"), String(L"density"));
+  Sampler random(0, 1, {}, 0);
+  for (int ray = 0; ray < 200; ++ray) {
+    Pos const numbers = random.next3(), others = random.next3();
+    Pos const origin(numbers.x * 4 - 2, numbers.y * 4 - 2, numbers.z * 4 - 2);
+    Dir const direction = vectorCast<Dir>(Pos(others.x - 0.5f, others.y - 0.5f, others.z - 0.5f) - origin);
+    LoadedGrid::Stretch stretch;
+    for (float at = 0; at < 2; at += 0.01f) {
+      while (stretch.end <= at) {
+        float const from = stretch.end;
+        stretch = grid->getStretch(origin, direction, from);
+        ASSERT_GT(stretch.end, from);
+      }
+      for (auto type : {OpenVdbFile::InterpolationType::Linear, OpenVdbFile::InterpolationType::Cubic})
+        ASSERT_LE(grid->getValue(origin + vectorCast<Pos>(direction) * at, type), stretch.largestValue + 1e-5f);
+    }
+  }
+}
+
+// A box from -1 to 1 that holds a grid, before a white or a black sky.
+class GridTest : public CoreTest {
+ protected:
+  using Params = VolumeGridMediumParams;
+
+  GridTest() {
+    medium = makeEntity<Params>();
+    Params::DataMapping density;
+    density.enabled = true;
+    density.grid = {1, String(L"density")};
+    medium->data.absorption = density;
+  }
+  void setFiles(char const* first, char const* second = nullptr, float amount = 0) {
+    SampleInterpolationWithPaths files;
+    files.firstSamplePath = getFile(first);
+    if (second) {
+      files.secondSamplePath = getFile(second);
+      files.value = SampleInterpolation::calculate(amount, 2, 0);
+    }
+    medium->data.sampleInterpolation = files;
+  }
+  void addBox(float half = 1) {
+    auto box = makeEntity<TriangleObject>();
+    TriangleObject::MbSnapshot snapshot;
+    for (int i = 0; i < 8; ++i)
+      snapshot.vertices.appendItem({i & 1 ? -half : half, i & 2 ? -half : half, i & 4 ? -half : half});
+    box->data.mbSnapshots.appendItem(snapshot);
+    Stack<TriangleObject::Triangle> triangles;
+    int const sides[6][4] = {{0, 1, 3, 2}, {4, 6, 7, 5}, {1, 5, 7, 3}, {0, 2, 6, 4}, {0, 4, 5, 1}, {2, 3, 7, 6}};
+    for (auto const& side : sides) {
+      triangles.push_back({{side[0], side[1], side[2]}});
+      triangles.push_back({{side[0], side[2], side[3]}});
+    }
+    box->data.triangles.setItems(triangles);
+    auto material = makeEntity<NativeMtlHandle>();
+    material->data.diffuse = MaterialMapSlot(Rgb());
+    material->data.common.edit()->opacity = MaterialMapSlot(0.f);
+    material->data.medium = EntityHolder<IMediumParams>(medium);
+    add(*core, box, material);
+  }
+  // What a narrow view from there towards the centre shows.
+  float look(Pos const& from, float sky, int passes = 64) {
+    core->getSettings().set(Setting::PassLimit, passes);
+    core->getScene().setEnvironment(ColorOrMap(Rgb(sky, sky, sky)), OpaqueHandle());
+    core->getScene().getCameraData().createPerspective(from, {}, Dir(0, 1, 0), 0.0005f, Handedness::Left);
+    core->render();
+    return getMean(read(*core)).g;
+  }
+  EntityHolder<Params> medium;
+};
+
+TEST_F(GridTest, WeakensLightByTheInterpolatedDensity) {
+  // The optical depth of the interpolated values: at the faces they have fallen to a half.
+  auto const integrate = [](Pos const& from, auto const& density) {
+    float const distance = std::sqrt(dot(from, from));
+    double sum = 0;
+    for (int i = -20000; i < 20000; ++i) {
+      Pos const at = from * ((float(i) + 0.5f) * 1e-4f / distance);
+      sum += density(at) * 1e-4;
+    }
+    return std::exp(-sum);
+  };
+  auto const fade = [](float x) { return std::clamp((1.0625f - std::abs(x)) * 8, 0.f, 1.f) * (std::abs(x) <= 1); };
+  auto const even = [&](Pos const& p) { return fade(p.x) * fade(p.y) * fade(p.z); };
+  auto const ramp = [&](Pos const& p) { return even(p) * (std::clamp(p.x, -0.9375f, 0.9375f) + 1); };
+  auto const turned = [&](Pos const& p) {
+    float const c = std::sqrt(0.75f), s = 0.5f;
+    return ramp(Pos(c * p.x + s * p.y, c * p.y - s * p.x, p.z));
+  };
+  struct {
+    char const* file;
+    Pos from;
+    std::function<float(Pos const&)> density;
+  } const cases[] = {{"even.vdb", {0, 0, -5}, even},     {"even.vdb", {5, 5, -5}, even},
+                     {"ramp.vdb", {5, 0, 0}, ramp},      {"ramp.vdb", {-5, 1, 2}, ramp},
+                     {"turned.vdb", {4, 1, -5}, turned}, {"turned.vdb", {-3, 5, 1}, turned}};
+  for (auto const& c : cases) {
+    core->getScene().clear();
+    setFiles(c.file);
+    addBox(1.5f);
+    double const expected = integrate(c.from, c.density);
+    EXPECT_NEAR(look(c.from, 1) / expected, 1, 0.01) << c.file << ' ' << c.from.x;
+  }
+
+  core->getScene().clear();
+  setFiles("even.vdb", "ramp.vdb", 0.25f);
+  addBox();
+  Pos const from(5, 3, -5);
+  double const expected = integrate(from, [&](Pos const& p) { return 0.75f * even(p) + 0.25f * ramp(p); });
+  EXPECT_NEAR(look(from, 1) / expected, 1, 0.01);
+}
+
+TEST_F(GridTest, GlowAddsUp) {
+  setFiles("ramp.vdb");
+  medium->data.emission = medium->data.absorption.get();
+  medium->data.absorption.edit()->enabled = false;
+  addBox();
+  EXPECT_NEAR(look({0, 0, -5}, 0) / 1.96875f, 1, 0.01);  // less half of the outermost half voxels
+}
+
+TEST_F(GridTest, RendersWithoutUnreadableFiles) {
+  setFiles("write-grids.py");
+  addBox();
+  EXPECT_NEAR(look({0, 0, -5}, 1, 1), 1, 0.01);
+  Stack<LogMsg> const& messages = static_cast<TestLogger&>(*core->getLogger()).messages;
+  EXPECT_EQ(std::ranges::count_if(messages,
+                                  [](LogMsg const& message) {
+                                    return message.kind == 55 && bool(StringView(message.text).find(L"write-grids.py"));
+                                  }),
+            1);
+}
+
+TEST_F(GridTest, WhiteCloudsVanishInWhite) {
+  setFiles("even.vdb");
+  medium->data.scattering.edit()->enabled = true;
+  for (float density : {1.f, 10.f, 100.f}) {
+    core->getScene().clear();
+    medium->data.absorption.edit()->multiplier = density;
+    addBox();
+    EXPECT_NEAR(look({1, 2, -5}, 1), 1, 0.01) << density;
+  }
 }
 
 }

@@ -12,7 +12,8 @@ namespace Kestal::Nubrix {
 // space. Never changes; any thread may read it.
 class LoadedGrid : public Polymorphic {
  public:
-  // Shared with whoever holds the same grid of the same file, unless the file has changed. Throws OpenVdbException.
+  // Shared with whoever holds the same grid of the same file, unless the file has changed. Null: the file has no grid
+  // of that name. Throws OpenVdbException.
   static SharedPtr<LoadedGrid const> load(Io::Path const&, String const& name);
   // All that somebody holds now: whoever keeps them saves the next ones to want them from reading the files again.
   static std::vector<SharedPtr<LoadedGrid const>> getAll();

@@ -228,6 +228,7 @@ CompiledMaterial const& MaterialCompiler::get(EntityHolder<IMaterialHandle> cons
     Entry* const user = std::exchange(mCompiled, &entry);
     entry.material = compile(handle.get(), *this);
     mCompiled = user;
+    if (entry.material && !entry.material->problem.empty()) mProblems.insert(entry.material->problem);
   }
   return entry.material ? *entry.material : *mDefault;
 }

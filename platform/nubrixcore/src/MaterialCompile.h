@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <unordered_map>
 
 #include "dataobjects/MaterialHandles.h"
@@ -41,6 +42,7 @@ class CompiledMaterial : public Polymorphic {
  public:
   String name;  // this and the next: what IShadeContext answers
   uint32_t bufferId = 0;
+  String problem;  // empty, or what the user is told of a part that had to be left out
   bool blocksLight = true;        // shadow rays end here without asking the material
   bool usesMaps = false;          // false: the context is never asked
   bool isOpaque = true;           // getOpacity is always 1
@@ -80,6 +82,7 @@ class MaterialCompiler : public Noncopyable {
   // Frees those whose handles have died and names them, if only by their former addresses.
   std::vector<CompiledMaterial const*> dropUnused();
   bool hasMedia() const;
+  std::set<String> takeProblems() { return std::exchange(mProblems, {}); }  // of those made since the last call
   int getCount() const { return int(mMaterials.size()); }
 
  private:
@@ -90,6 +93,7 @@ class MaterialCompiler : public Noncopyable {
   };
   std::unordered_map<IMaterialHandle const*, Entry> mMaterials;
   Entry* mCompiled = nullptr;  // the one that is being made
+  std::set<String> mProblems;
   AutoPtr<CompiledMaterial> mDefault;
 };
 

@@ -1,5 +1,6 @@
 #include "nubrixcore/src/MaterialSlots.h"
 
+#include "nubrixcore/OpenVdb.h"
 #include "nubrixcore/src/Microfacet.h"
 #include "nubrixcore/src/Volumes.h"
 #include "tintora/MapMath.h"
@@ -102,7 +103,12 @@ void SurfaceMaterial::setEmission(EmissionData const& data) {
   emission = &*mEmission;
 }
 void SurfaceMaterial::setMedium(EntityHolder<IMediumParams> const& params) {
-  mMedium = CompiledMedium::create(params.get());
+  try {
+    mMedium = CompiledMedium::create(params.get());
+  } catch (OpenVdbException const& error) {
+    problem = L"The volume is left out: " + String::fromUtf8(error.what());
+    return;
+  }
   medium = mMedium.get();
   usesMaps |= medium && medium->needsSurface();
 }

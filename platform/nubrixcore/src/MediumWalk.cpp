@@ -5,20 +5,29 @@
 namespace Kestal::Nubrix {
 
 MediumWalk::MediumWalk(MediumVisitor const& visitor, MediumStack& media, Ray const& ray, float from, float length)
-    : mVisitor(visitor), mMedia(media), mRay(ray), mFrom(from), mLength(length), mStep(Ray::infinity) {
-  for (MediumStack::Entry const& entry : media.getEntries())
-    if (entry.uneven) mStep = std::min(mStep, getStepSize(entry));
-  mIsEven = mStep == Ray::infinity;
-  if (mIsEven)
-    readValues();
-  else if (visitor.takesChances)
-    mGap = getMeanGap();
+    : mVisitor(visitor), mMedia(media), mRay(ray), mFrom(from), mLength(length) {
+  LocalRay* local = mLocalRays;
+  for (MediumStack::Entry const& entry : media.getEntries()) {
+    *local = {ray.origin, ray.direction};
+    if (entry.uneven) {
+      if (entry.instance >= 0) {
+        SceneInstance const& instance = visitor.scene.instances[entry.instance];
+        AffineTm const toObject =
+            instance.motion.empty() ? instance.worldToObject : instance.getObjectToWorld(ray.time).inverse();
+        *local = {toObject.transformPoint(ray.origin), toObject.transformDir(ray.direction)};
+      }
+      mIsEven = false;
+      mHasDetails |= entry.uneven->hasDetails();
+      float const step = entry.uneven->getStepSize(local->direction);
+      mStep = std::min(mStep, step > 0 ? step : getStepSize(entry));
+    }
+    ++local;
+  }
+  if (mIsEven) readValues();
 }
 
+// A fiftieth of the object's longest side.
 float MediumWalk::getStepSize(MediumStack::Entry const& entry) const {
-  if (entry.uneven->getStepSize() > 0) return entry.uneven->getStepSize();
-
-  // A fiftieth of the object's longest side.
   constexpr float STEPS_ACROSS = 50;
   bool const isObject = entry.instance >= 0;
   BoundingBox<Pos> const box =
@@ -34,58 +43,106 @@ float MediumWalk::getStepSize(MediumStack::Entry const& entry) const {
   return longest > 0 ? longest / STEPS_ACROSS : 1;
 }
 
-// As far as light gets in the densest medium that there may be. What glows does so everywhere.
-float MediumWalk::getMeanGap() const {
-  float densest = 0;
+void MediumWalk::findPiece() {
+  mPieceEnd = mLength;
+  mDensest = 0;
+  mGlows = false;
+  LocalRay const* local = mLocalRays;
   for (MediumStack::Entry const& entry : mMedia.getEntries()) {
-    if (entry.uneven ? entry.uneven->canGlow() : !(entry.values.emission == Rgb())) return 0;
-    densest += entry.uneven ? entry.uneven->getLargestExtinction() : MapMath::largest(entry.values.extinction);
+    if (entry.uneven) {
+      auto const stretch = entry.uneven->getStretch(local->origin, local->direction, mFrom + mEnd);
+      mPieceEnd = std::min(mPieceEnd, stretch.end - mFrom);
+      mDensest += mVisitor.onlyAbsorbs ? stretch.largestAbsorption : stretch.largestExtinction;
+      mGlows |= stretch.glows;
+    } else {
+      mDensest += MapMath::largest(entry.values.extinction);
+      mGlows |= !(entry.values.emission == Rgb());
+    }
+    ++local;
   }
-  return densest > 0 ? 1 / densest : 0;
+  // Rounding must not keep the walk where it is.
+  constexpr float LEAST = 1e-4f;
+  mPieceEnd = std::max(mPieceEnd, mEnd + LEAST * mStep);
 }
 
 bool MediumWalk::next() {
-  if (!(mEnd < mLength)) return false;
-  mStart = mEnd;
   if (mIsEven) {
-    mEnd = mLength;
+    if (!(mEnd < mLength)) return false;
+    mThickness = mEnd = mLength;
     return true;
   }
+  while (mEnd < mLength) {
+    if (mEnd >= mPieceEnd) findPiece();
 
-  // Far ways take longer steps, the more so the farther they are: about a thousand lead to the end of any.
-  constexpr float MOST = 500, GROWTH = 0.025f;
-  float step = std::max(mStep, std::min(mStart * GROWTH, mLength / MOST));
-  if (step < mGap) return jump();
-  if (mStart == 0) step *= 1 - mVisitor.sampler.next();
-  mEnd = std::min(mStart + step, mLength);
-  lookAt((mStart + mEnd) / 2);
-  return true;
+    // Far ways take longer steps, the more so the farther they are: about a thousand lead to the end of any.
+    constexpr float MOST = 500, GROWTH = 0.025f;
+    float step = std::max(mStep, std::min(mEnd * GROWTH, mLength / MOST));
+    float const rate = std::max(mDensest, mGlows ? 1 / step : 0);
+    if (mVisitor.takesChances && (mHasDetails || rate * step < 1)) {
+      if (jump(rate)) return true;
+      continue;
+    }
+
+    mStart = mEnd;
+    if (rate == 0) {
+      mEnd = mPieceEnd;
+      continue;
+    }
+    // Dense places have to be looked at closely.
+    constexpr float FINE = 0.25f;
+    if (mHasDetails) step = std::clamp(FINE / rate, step * FINE, step);
+    mEnd = std::min(mStart + step, mLength);
+    mThickness = mEnd - mStart;
+    if (mPlace < 0) mPlace = mVisitor.sampler.next();
+    lookAt(mStart + mPlace * mThickness);
+    return true;
+  }
+  return false;
 }
 
-bool MediumWalk::jump() {
+// To the next place that chance picks, as often as the densest medium of the piece takes light; false: it lies farther
+// than the piece.
+bool MediumWalk::jump(float rate) {
   constexpr float THIN = 1e-3f, ALL = 0.9999f;
-  mStart = mEnd - mGap * std::log(1 - mVisitor.sampler.next());
-  mEnd = std::min(mStart + THIN * mGap, mLength);
-  if (!(mStart < mEnd)) return false;
+  if (!(mDepth > 0)) mDepth = -std::log(1 - mVisitor.sampler.next());
+  float const depthOfPiece = (mPieceEnd - mEnd) * rate;
+  if (mDepth >= depthOfPiece) {
+    mDepth -= depthOfPiece;
+    mEnd = mPieceEnd;
+    return false;
+  }
+  mStart = mEnd += mDepth / rate;
+  mDepth = 0;
   lookAt(mStart);
 
-  // The thin layer there takes the share of light that this medium takes of what the densest one would.
-  auto const gather = [&](float& extinction, float& scattering) {
+  // The thin layer there takes the share of light that this medium takes of what the densest one would, and gives off
+  // all the light of the way.
+  mThickness = THIN / rate;
+  auto const gather = [&](float& extinction, float& scattering, float& emission) {
+    emission /= THIN;
     if (!(extinction > 0)) return;
-    float const taken = std::min(extinction * mGap, ALL), factor = -std::log(1 - taken) / (extinction * getLength());
+    float const taken = std::min(extinction / rate, ALL), depth = -std::log(1 - taken);
+    float const factor = depth / (extinction * mThickness);
     extinction *= factor;
     scattering *= factor;
+    emission *= depth / taken;
   };
-  gather(mValues.extinction.r, mValues.scattering.r);
-  gather(mValues.extinction.g, mValues.scattering.g);
-  gather(mValues.extinction.b, mValues.scattering.b);
+  gather(mValues.extinction.r, mValues.scattering.r, mValues.emission.r);
+  gather(mValues.extinction.g, mValues.scattering.g, mValues.emission.g);
+  gather(mValues.extinction.b, mValues.scattering.b, mValues.emission.b);
   return true;
 }
 
 void MediumWalk::lookAt(float distance) {
   mRay.maxDistance = mFrom + distance;
+  LocalRay const* local = mLocalRays;
   for (MediumStack::Entry& entry : mMedia.getEntries()) {
+    LocalRay const& ray = *local++;
     if (!entry.uneven) continue;
+    if (!entry.uneven->usesMaps()) {
+      entry.values = entry.uneven->evaluate(ray.origin + vectorCast<Pos>(ray.direction) * mRay.maxDistance, mRay.time);
+      continue;
+    }
     ShadeContext const context(mVisitor.scene, mVisitor.camera, mRay, HitType::PointInVolume, mVisitor.type,
                                mVisitor.depth, mVisitor.sampler, entry.instance);
     MapCache cache;

@@ -18,10 +18,11 @@ struct MediumVisitor {
 };
 
 // The way of a ray through the media that it is inside of, in stretches with the same values from end to end: a single
-// one where no medium changes on the way, else steps, whose middle stands for the whole. The first step is shortened at
-// random, so that all places are looked at and no layers show. Where a medium can only be thin, places picked by chance
-// say as much as all steps: each stands for the way before it, as a layer that takes the light which that way takes on
-// average. Lives on the stack, shorter than the ray and the media.
+// one where no medium changes on the way, else steps. One place stands for the whole step, the same in all of them and
+// picked by chance, so that in the end all places are looked at and no layers show. Single places picked by chance say
+// as much as all steps where a medium is thin or has more details than steps would show: each stands for the way before
+// it, as a layer that takes the light which that way takes on average. Lives on the stack, shorter than the ray and the
+// media.
 class MediumWalk {
  public:
   // The part of the ray from a distance on, of this length.
@@ -31,7 +32,7 @@ class MediumWalk {
   // Of the stretch. The start counts from the beginning of the way.
   MediumValues const& getValues() const { return mValues; }
   float getStart() const { return mStart; }
-  float getLength() const { return mEnd - mStart; }
+  float getLength() const { return mThickness; }
 
   // Share of the light that passes all that is left of the way.
   Rgb getTransmittance();
@@ -39,18 +40,27 @@ class MediumWalk {
 
  private:
   float getStepSize(MediumStack::Entry const&) const;
-  float getMeanGap() const;
-  bool jump();
+  void findPiece();
+  bool jump(float rate);
   void lookAt(float distance);
   void readValues();
 
   MediumVisitor const& mVisitor;
   MediumStack& mMedia;
   Ray mRay;  // ends where the maps are read
-  float mFrom, mLength, mStep, mStart = 0, mEnd = 0;
-  float mGap = 0;  // between places picked by chance, on average; 0: there are none
-  bool mIsEven;
+  struct LocalRay {
+    Pos origin;
+    Dir direction;
+  } mLocalRays[MediumStack::CAPACITY];  // in the space of each uneven medium's object
+  float mFrom, mLength, mStep = Ray::infinity, mStart = 0, mEnd = 0, mThickness = 0;
+  bool mIsEven = true, mHasDetails = false;
   MediumValues mValues;
+
+  // The piece that the walk is in: no place there takes more light.
+  float mPieceEnd = 0, mDensest = 0;
+  bool mGlows = false;
+  float mPlace = -1;  // in a step, from 0 to 1
+  float mDepth = 0;   // left until the next place picked by chance, as the densest medium counts
 };
 
 }

@@ -462,7 +462,7 @@ PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& directi
   if (hasMedia) media = mMedia;
   float start = 0;
   auto attenuate = [&](float end) {
-    MediumVisitor const visitor{mScene, mCamera, RayType::normal, mDepth + 1, mSampler, mRoughDepth > 0, !mayScatter()};
+    MediumVisitor const visitor{mScene, mCamera, RayType::normal, mDepth + 1, mSampler, mRoughDepth + mVolumeDepth > 0, !mayScatter()};
     if (hasMedia && !media.isEmpty()) {
       Rgb const passed = MediumWalk(visitor, media, ray, start, std::min(end, FAR) - start).getTransmittance();
       passage.transmission = passage.transmission * passed;

@@ -3,6 +3,7 @@
 #include "nubrixcore/src/Displacement.h"
 #include "nubrixcore/src/GeometryBuilder.h"
 #include "nubrixcore/src/Lights.h"
+#include "nubrixcore/src/LoadedGrid.h"
 #include "nubrixcore/src/MaterialCompile.h"
 #include "nubrixcore/src/PostProcess.h"
 #include "nubrixcore/src/RunOnWorkers.h"
@@ -234,6 +235,7 @@ SceneInstance SceneStore::readInstance(InstanceStore const& placement, MaterialC
 }
 
 void SceneStore::readInstances(FrozenScene& scene, std::atomic<bool> const& cancelled) {
+  auto const grids = LoadedGrid::getAll();  // the next materials mostly want those of the dropped ones
   if (mAreMaterialsDropped.exchange(false)) scene.displacements->forget(scene.materials->dropUnused());
   std::sort(mMarkedPlaces.begin(), mMarkedPlaces.end());
   mMarkedPlaces.erase(std::unique(mMarkedPlaces.begin(), mMarkedPlaces.end()), mMarkedPlaces.end());

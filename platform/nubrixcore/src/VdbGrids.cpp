@@ -324,6 +324,7 @@ LoadedGrid::Stretch VdbGrid<Grid>::getStretch(Pos const& origin, Dir const& dire
 }
 
 SharedPtr<LoadedGrid const> readGrid(openvdb::io::File& file, std::string const& name) {
+  if (!file.hasGrid(name)) return {};
   openvdb::GridBase::Ptr const grid = file.readGrid(name);
   auto const load = [&]<class Kept, class Read>(Kept*, Read*) -> SharedPtr<LoadedGrid const> {
     auto found = openvdb::gridPtrCast<Read>(grid);
@@ -470,7 +471,10 @@ OpenVdbGridInfo::Geometry computeCombinedGridGeometry(ArrayView<OpenVdbGridInfo 
 }
 
 OpenVdbFile::OpenVdbFile(Io::Path const& path, ArrayView<String const> gridNames) {
-  for (String const& name : gridNames) mGrids.push_back(LoadedGrid::load(path, name));
+  for (String const& name : gridNames) {
+    mGrids.push_back(LoadedGrid::load(path, name));
+    if (!mGrids.back()) throw OpenVdbException(path.getFileName() + L": there is no grid \"" + name + L"\"");
+  }
 }
 OpenVdbFile::~OpenVdbFile() = default;
 float OpenVdbFile::getMaxValue(int gridIndex) const { return mGrids[gridIndex]->getLargestValue(); }

@@ -1,6 +1,7 @@
 #include "nubrixcore/src/Volumes.h"
 
 #include "nubrixcore/LightShader.h"
+#include "nubrixcore/src/GridMedium.h"
 #include "nubrixcore/src/Microfacet.h"
 #include "tintora/SkyMap.h"
 
@@ -29,32 +30,42 @@ class Atmosphere : public IVolumeShader {
   Rgb mExtinction, mGlow;
 };
 
-}
+// Of one substance; maps may change it from place to place.
+class SimpleMedium final : public CompiledMedium {
+ public:
+  explicit SimpleMedium(SimpleMediumParams const& params)
+      : mColor(params.data.attenuationColor.get()),
+        mEmission(params.data.emissionColor.get()),
+        mAlbedo(params.data.scatteringAlbedo.get()),
+        mDistance(params.data.attenuationDist.get()),
+        mEmissionDistance(params.data.emissionDist.get()),
+        mMeanCosine(std::clamp(params.data.meanCosine.get(), -0.98f, 0.98f)),
+        mStepSize(params.data.stepSize.get()),
+        mSingleScattering(params.data.singleScatteringOnly.get()),
+        mIsEven(!usesMaps() || params.data.mappingMode.get() == SimpleMediumParams::TextureMappingMode::Mapping2D) {}
 
-AutoPtr<IVolumeShader> IVolumeShader::createAtmosphericShader(EntityHolder<IMap> skyMap) {
-  auto* sky = dynamic_cast<SkyMap const*>(skyMap.get());
-  if (!sky || !sky->data.prg.enableVolumeShader.get()) return {};
-  return AutoPtr<IVolumeShader>(new Atmosphere(*sky));
-}
+  bool isEven() const override { return mIsEven; }
+  bool needsSurface() const override { return mIsEven && usesMaps(); }
+  bool canScatter() const override { return mDistance > 0 && !mAlbedo.isZero(); }
+  bool usesMaps() const override { return mColor.usesMap() || mEmission.usesMap() || mAlbedo.usesMap(); }
+  MediumValues evaluate(MaterialPoint const&) const override;
+  Stretch getStretch(Pos const&, Dir const&, float) const override {
+    Stretch all;
+    all.largestExtinction = all.largestAbsorption = mDistance > 0 ? getExtinction(0) : 0;
+    all.glows = mEmissionDistance > 0 && !mEmission.isZero();
+    return all;
+  }
+  float getStepSize(Dir const& direction) const override { return mStepSize / getLength(direction); }
 
-CompiledMedium::CompiledMedium(SimpleMediumParams const& params)
-    : mColor(params.data.attenuationColor.get()),
-      mEmission(params.data.emissionColor.get()),
-      mAlbedo(params.data.scatteringAlbedo.get()),
-      mDistance(params.data.attenuationDist.get()),
-      mEmissionDistance(params.data.emissionDist.get()),
-      mMeanCosine(std::clamp(params.data.meanCosine.get(), -0.98f, 0.98f)),
-      mStepSize(params.data.stepSize.get()),
-      mSingleScattering(params.data.singleScatteringOnly.get()),
-      mIsEven(!usesMaps() || params.data.mappingMode.get() == SimpleMediumParams::TextureMappingMode::Mapping2D) {}
+ private:
+  float getExtinction(float color) const { return -std::log(std::clamp(color, 1e-4f, 1.f)) / mDistance; }
 
-AutoPtr<CompiledMedium> CompiledMedium::create(IMediumParams const* params) {
-  auto* simple = dynamic_cast<SimpleMediumParams const*>(params);
-  if (!simple || (simple->data.attenuationDist.get() <= 0 && simple->data.emissionDist.get() <= 0)) return {};
-  return makeAutoPtr<CompiledMedium>(*simple);
-}
+  CompiledSlot mColor, mEmission, mAlbedo;
+  float mDistance, mEmissionDistance, mMeanCosine, mStepSize;
+  bool mSingleScattering, mIsEven;
+};
 
-MediumValues CompiledMedium::evaluate(MaterialPoint const& point) const {
+MediumValues SimpleMedium::evaluate(MaterialPoint const& point) const {
   MediumValues values;
   if (mDistance > 0) {
     Rgb color = mColor.getColor(point), albedo = mAlbedo.getColor(point);
@@ -66,6 +77,21 @@ MediumValues CompiledMedium::evaluate(MaterialPoint const& point) const {
   values.meanCosine = mMeanCosine;
   values.singleScattering = mSingleScattering;
   return values;
+}
+
+}
+
+AutoPtr<IVolumeShader> IVolumeShader::createAtmosphericShader(EntityHolder<IMap> skyMap) {
+  auto* sky = dynamic_cast<SkyMap const*>(skyMap.get());
+  if (!sky || !sky->data.prg.enableVolumeShader.get()) return {};
+  return AutoPtr<IVolumeShader>(new Atmosphere(*sky));
+}
+
+AutoPtr<CompiledMedium> CompiledMedium::create(IMediumParams const* params) {
+  if (auto* grids = dynamic_cast<VolumeGridMediumParams const*>(params)) return compileGridMedium(grids->data);
+  auto* simple = dynamic_cast<SimpleMediumParams const*>(params);
+  if (!simple || (simple->data.attenuationDist.get() <= 0 && simple->data.emissionDist.get() <= 0)) return {};
+  return AutoPtr<CompiledMedium>(new SimpleMedium(*simple));
 }
 
 void MediumStack::enter(int instance, CompiledMedium const& medium, MaterialPoint const& point) {

@@ -12,25 +12,29 @@ struct MediumValues {
   bool isEmpty() const { return extinction == Rgb() && emission == Rgb(); }
 };
 
-// The medium that fills objects of a material. Its maps are read where a ray enters, or all along the way.
+// The medium that fills objects of a material. Its values are read where a ray enters, or all along the way.
 class CompiledMedium : public Polymorphic {
  public:
-  static AutoPtr<CompiledMedium> create(IMediumParams const*);  // null: nothing, or a medium that has no effect
-  bool isEven() const { return mIsEven; }                       // a ray meets the same values until it leaves
-  bool needsSurface() const { return mIsEven && usesMaps(); }
-  bool canScatter() const { return mDistance > 0 && !mAlbedo.isZero(); }
-  bool canGlow() const { return mEmissionDistance > 0 && !mEmission.isZero(); }
-  float getLargestExtinction() const { return mDistance > 0 ? getExtinction(0) : 0; }
-  float getStepSize() const { return mStepSize; }  // 0: as fits the object
-  MediumValues evaluate(MaterialPoint const&) const;
-  explicit CompiledMedium(SimpleMediumParams const&);
+  // Null: nothing, or a medium that has no effect. Throws OpenVdbException when a file that it needs cannot be read.
+  static AutoPtr<CompiledMedium> create(IMediumParams const*);
 
- private:
-  float getExtinction(float color) const { return -std::log(std::clamp(color, 1e-4f, 1.f)) / mDistance; }
-  bool usesMaps() const { return mColor.usesMap() || mEmission.usesMap() || mAlbedo.usesMap(); }
-  CompiledSlot mColor, mEmission, mAlbedo;
-  float mDistance, mEmissionDistance, mMeanCosine, mStepSize;
-  bool mSingleScattering, mIsEven;
+  virtual bool isEven() const { return false; }  // a ray meets the same values until it leaves
+  virtual bool needsSurface() const { return false; }
+  virtual bool canScatter() const = 0;
+  virtual bool usesMaps() const = 0;
+  virtual MediumValues evaluate(MaterialPoint const&) const = 0;
+  virtual MediumValues evaluate(Pos const&, float /*time*/) const { return {}; }  // in object space, without maps
+
+  // Where a ray in object space goes from a distance on, in lengths of its direction: nothing takes more light there.
+  struct Stretch {
+    float end = std::numeric_limits<float>::infinity();
+    float largestExtinction = 0, largestAbsorption = 0;
+    bool glows = false;
+    bool isEmpty() const { return largestExtinction == 0 && !glows; }
+  };
+  virtual Stretch getStretch(Pos const& origin, Dir const& direction, float from) const = 0;
+  virtual float getStepSize(Dir const& direction) const = 0;  // in lengths of it; 0: as fits the object
+  virtual bool hasDetails() const { return false; }           // too many for steps to show them all
 };
 
 // The media that a path is inside of. Objects may overlap: their media add up, or replace each other in legacy scenes.

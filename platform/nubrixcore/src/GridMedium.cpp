@@ -1,0 +1,240 @@
+#include "nubrixcore/src/GridMedium.h"
+
+#include "tintora/MapMath.h"
+
+namespace Kestal::Nubrix {
+namespace {
+
+constexpr int COLORS = 1024;
+constexpr float HEAT_STEP = 16;               // kelvin between two colours of glowing bodies
+constexpr float WHITE_HEAT = 0.00036653498f;  // one by the temperature of brightness 1
+
+template<class Item> Item lookUp(std::vector<Item> const& items, float place) {
+  float const last = float(items.size() - 1), at = std::clamp(place, 0.f, last);
+  int const i = std::min(int(at), int(items.size()) - 2);
+  return items[size_t(i)] * (float(i + 1) - at) + items[size_t(i) + 1] * (at - float(i));
+}
+
+float clean(float v) { return v > 0 ? v : 0; }  // NaN gives 0
+Rgb clean(Rgb const& c) { return {clean(c.r), clean(c.g), clean(c.b)}; }
+Rgb limit(Rgb const& c) { return {std::min(c.r, 1.f), std::min(c.g, 1.f), std::min(c.b, 1.f)}; }
+
+}
+
+GridMapping::GridMapping(DataMapping const& data, SampleInterpolationWithPaths const& files,
+                         Interpolation interpolation, float temperature)
+    : mIsOn(data.enabled),
+      mIsConstant(data.grid.kind == 0),
+      mInterpolation(interpolation),
+      mMode(data.mode),
+      mScale(data.scale),
+      mTemperature(temperature),
+      mFactor(clean(data.tint * data.multiplier)),
+      mTexture(MaterialMapSlot(Rgb(1, 1, 1), data.map)) {
+  mIsOn &= !(mFactor == Rgb());
+  if (!mIsOn) return;
+  if (mMode != Direct) listColors(data);
+  if (mIsConstant) return;
+
+  mLargestValue = 0;
+  Io::Path const paths[] = {files.firstSamplePath.get(), files.secondSamplePath.get()};
+  int const count = files.value.get().isInterpolated() && !paths[1].empty() ? 2 : 1;
+  for (int i = 0; i < count; ++i) {
+    mGrids[i] = LoadedGrid::load(paths[i], data.grid.name);
+    if (!mGrids[i]) continue;
+    mLargestValue = std::max(mLargestValue, mGrids[i]->getLargestValue());
+    mIsColored |= mMode == Direct && mGrids[i]->hasVectors();
+  }
+}
+
+void GridMapping::listColors(DataMapping const& data) {
+  mIsEndHeld = !data.curve.getPoints().empty();
+  for (int i = 0; i < COLORS; ++i) {
+    float const value = clean(data.curve(float(i) / (COLORS - 1)));
+    bool const isTinted = mMode == CurveAndGradient && !data.gradient.points.empty();
+    mColors.push_back(isTinted ? clean(toRgb(data.gradient.getColorAt(value))) * value : MapMath::grey(value));
+    float const largest = MapMath::largest(mColors.back());
+    mLargestColors.push_back(i > 0 ? std::max(largest, mLargestColors.back()) : largest);
+  }
+  if (mMode != Heat) return;
+  for (int i = 0; i < COLORS; ++i) {
+    Rgb const color = clean(convertXyzToRgb(blackbodyColor(std::max(float(i), 1.f) * HEAT_STEP)));
+    mHeatColors.push_back(color * (1 / MapMath::largest(color)));
+  }
+}
+
+Rgb GridMapping::map(float value) const {
+  if (mMode == Direct) return mFactor * clean(value);
+  float const heat = clean(value) * mTemperature, glow = heat * WHITE_HEAT;
+  float const scaled = mScale * (mMode == Heat ? glow * glow * glow * glow : value);
+  Rgb color = lookUp(mColors, scaled * (COLORS - 1));
+  if (scaled > 1 && !mIsEndHeld) color = color * scaled;
+  if (mMode == Heat) color = color * lookUp(mHeatColors, heat / HEAT_STEP);
+  return mFactor * color;
+}
+
+// Curves may go up and down: the largest value need not give the most.
+float GridMapping::mapLargest(float value) const {
+  float const factor = MapMath::largest(mFactor);
+  if (mMode == Direct) return factor * value;
+  if (mMode == Heat) return value > 0 ? factor * std::max(mLargestColors.back(), 1.f) : factor * mLargestColors.front();
+  float const scaled = mScale * value;
+  return factor * lookUp(mLargestColors, std::ceil(scaled * (COLORS - 1))) * (scaled > 1 && !mIsEndHeld ? scaled : 1);
+}
+
+Rgb GridMapping::getValue(LoadedGrid const* grid, Pos const& at) const {
+  if (!grid) return {};
+  if (!mIsColored) return MapMath::grey(grid->getValue(at, mInterpolation));
+  Dir const color = grid->getVector(at, mInterpolation);
+  return clean(Rgb(color.x, color.y, color.z));
+}
+
+Rgb GridMapping::evaluate(Pos const& at, float amount) const {
+  if (mIsConstant) return map(1);
+  Rgb value = getValue(mGrids[0].get(), at);
+  if (amount > 0) value = MapMath::mix(value, getValue(mGrids[1].get(), at), amount);
+  return mIsColored ? value * mFactor : map(value.r);
+}
+
+LoadedGrid::Stretch GridMapping::getStretch(Pos const& origin, Dir const& direction, float from) const {
+  LoadedGrid::Stretch stretch{Ray::infinity, mIsConstant ? 1.f : 0.f};
+  for (auto const& grid : mGrids) {
+    if (!grid) continue;
+    LoadedGrid::Stretch const part = grid->getStretch(origin, direction, from);
+    stretch.end = std::min(stretch.end, part.end);
+    stretch.largestValue = std::max(stretch.largestValue, part.largestValue);
+  }
+  stretch.largestValue = mapLargest(stretch.largestValue);
+  return stretch;
+}
+
+float GridMapping::getCellSize() const {
+  float smallest = Ray::infinity;
+  for (auto const& grid : mGrids) {
+    Dir const size = grid ? grid->getCellSize() : Dir();
+    for (float side : {size.x, size.y, size.z})
+      if (side > 0) smallest = std::min(smallest, side);
+  }
+  return smallest;
+}
+
+namespace {
+
+// Smoke, fire or cloud. The absorption says how much light the smoke takes from a ray, the scattering which share of
+// that turns aside instead of being swallowed; without absorption the scattering stands for both.
+class GridMedium final : public CompiledMedium {
+ public:
+  using Params = VolumeGridMediumParams;
+
+  explicit GridMedium(Params::VolumeGridMediumParamsData const&);
+
+  bool canScatter() const override { return mScattering.isOn(); }
+  bool usesMaps() const override { return mUsesMaps; }
+  MediumValues evaluate(MaterialPoint const& point) const override {
+    // The camera may stand inside, where nobody can ask maps.
+    if (!point.context) return {};
+    return evaluate(point.context->getLocalPosition(), point.context->getTime(), &point);
+  }
+  MediumValues evaluate(Pos const& at, float time) const override { return evaluate(at, time, nullptr); }
+  Stretch getStretch(Pos const& origin, Dir const& direction, float from) const override;
+  float getStepSize(Dir const& direction) const override { return mStep / getLength(direction); }
+  bool hasDetails() const override { return true; }
+
+ private:
+  MediumValues evaluate(Pos const& at, float time, MaterialPoint const*) const;
+  template<class V> V toFile(V const& v) const { return mFlipYz ? V(v.x, v.z, v.y) : v; }
+
+  GridMapping mAbsorption, mScattering, mEmission;
+  GridMapping const& mDensity;
+  bool mUsesMaps, mFlipYz, mSingleScattering;
+  float mMeanCosine, mStep, mLeastAlbedo = 0;
+
+  // While the shutter is open
+  float mAmount, mAmountPerShutter = 0;
+  SharedPtr<LoadedGrid const> mVelocity;
+  float mWayPerShutter = 0;  // in lengths of the velocity
+};
+
+GridMedium::GridMedium(Params::VolumeGridMediumParamsData const& data)
+    : mAbsorption(data.absorption.get(), data.sampleInterpolation.get(), data.interpolation.get()),
+      mScattering(data.scattering.get(), data.sampleInterpolation.get(), data.interpolation.get()),
+      mEmission(data.emission.get(), data.sampleInterpolation.get(), data.interpolation.get(),
+                data.emissionTemperature.get()),
+      mDensity(mAbsorption.isOn() ? mAbsorption : mScattering),
+      mUsesMaps(mAbsorption.usesMap() || mScattering.usesMap() || mEmission.usesMap()),
+      mFlipYz(data.flipYz.get()),
+      mSingleScattering(!data.multipleScattering.get()),
+      mMeanCosine(std::clamp(data.meanCosine.get(), -0.98f, 0.98f)),
+      mAmount(data.sampleInterpolation.get().value.get().amount()) {
+  constexpr float CELLS_PER_STEP = 4, LEAST_SCALE = 0.1f;
+  float const cell = std::min(mDensity.getCellSize(), mEmission.getCellSize());
+  mStep = std::isfinite(cell) ? cell * CELLS_PER_STEP * std::max(data.stepScale.get(), LEAST_SCALE) : 0;
+  if (mScattering.isOn() && mScattering.isConstant() && !mScattering.usesMap()) {
+    Rgb const albedo = limit(mScattering.getConstant());
+    mLeastAlbedo = std::min({albedo.r, albedo.g, albedo.b});
+  }
+
+  float const speed = data.inverseSpeed.get() > 0 ? 1 / data.inverseSpeed.get() : 0;
+  SampleInterpolationWithPaths const files = data.sampleInterpolation.get();
+  if (data.motionBlurMode.get() == Params::MotionBlurMode::Simple && files.value.get().isInterpolated())
+    mAmountPerShutter = speed;
+  if (data.motionBlurMode.get() != Params::MotionBlurMode::VelocityBased || data.velocityGrid.get().empty()) return;
+  mVelocity = LoadedGrid::load(files.firstSamplePath.get(), data.velocityGrid.get());
+  mWayPerShutter = data.velocityScale.get() * speed;
+}
+
+MediumValues GridMedium::evaluate(Pos const& place, float time, MaterialPoint const* point) const {
+  Pos at = toFile(place);
+  float const amount = std::min(mAmount + mAmountPerShutter * time, 1.f);
+  if (mVelocity)
+    at = at -
+         vectorCast<Pos>(mVelocity->getVector(at, OpenVdbFile::InterpolationType::Linear)) * (mWayPerShutter * time);
+  auto const read = [&](GridMapping const& mapping) {
+    Rgb const color = mapping.evaluate(at, amount);
+    return point ? color * mapping.getTexture(*point) : color;
+  };
+
+  MediumValues values;
+  if (mDensity.isOn()) {
+    values.extinction = mDensity.evaluate(at, amount);
+    if (point) values.extinction = values.extinction * limit(mDensity.getTexture(*point));
+    if (!mAbsorption.isOn())
+      values.scattering = values.extinction;
+    else if (mScattering.isOn() && !(values.extinction == Rgb()))
+      values.scattering = values.extinction * limit(read(mScattering));
+  }
+  if (mEmission.isOn()) {
+    values.emission = read(mEmission);
+    // An even heat is that of the smoke, not of the air around it.
+    if (mEmission.isConstant() && mDensity.isOn()) values.emission = values.emission * values.extinction;
+  }
+  values.meanCosine = mMeanCosine;
+  values.singleScattering = mSingleScattering;
+  return values;
+}
+
+CompiledMedium::Stretch GridMedium::getStretch(Pos const& origin, Dir const& direction, float from) const {
+  Pos const start = toFile(origin);
+  Dir const way = toFile(direction);
+  Stretch stretch;
+  auto const read = [&](GridMapping const& mapping) {
+    if (!mapping.isOn()) return 0.f;
+    if (mVelocity) return mapping.getLargest();  // it may come from any place
+    LoadedGrid::Stretch const part = mapping.getStretch(start, way, from);
+    stretch.end = std::min(stretch.end, part.end);
+    return part.largestValue;
+  };
+  stretch.largestExtinction = read(mDensity);
+  stretch.largestAbsorption = mAbsorption.isOn() ? stretch.largestExtinction * (1 - mLeastAlbedo) : 0;
+  stretch.glows = read(mEmission) > 0 && (stretch.largestExtinction > 0 || !mEmission.isConstant() || !mDensity.isOn());
+  return stretch;
+}
+
+}
+
+AutoPtr<CompiledMedium> compileGridMedium(VolumeGridMediumParams::VolumeGridMediumParamsData const& data) {
+  if (data.sampleInterpolation.get().firstSamplePath.get().empty()) return {};
+  return AutoPtr<CompiledMedium>(new GridMedium(data));
+}
+
+}
