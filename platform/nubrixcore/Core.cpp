@@ -325,6 +325,7 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
   if (mPreview.mode == 0) stage.emplace(mScene, mPreview);
   SharedPtr<FrozenScene> scene;
   runOnWorker([&] { scene = mScene.freeze(settings, mFrame.getSize(), control->stopPasses); });
+  for (String const& problem : scene->materials->takeProblems()) log(55, problem);
   if (stage) stage->arrange(*scene, mFrame.getSize());
   scene->display = mFrame.getDisplay();
   if (control->stopPasses) return;
