@@ -1,7 +1,7 @@
 #include <functional>
 
 #include "CoreFixture.h"
-#include "nubrixcore/VolumeGridMediumParams.h"
+#include "nubrixcore/VolumeGridPreviewPointSampler.h"
 #include "nubrixcore/src/LoadedGrid.h"
 #include "nubrixcore/src/Sampler.h"
 
@@ -58,6 +58,22 @@ TEST(VolumeFileTest, NamesTheLargestValueAlongRays) {
         ASSERT_LE(grid->getValue(origin + vectorCast<Pos>(direction) * at, type), stretch.largestValue + 1e-5f);
     }
   }
+}
+
+TEST(VolumeFileTest, SamplesPointsWhereItIsDense) {
+  auto const medium = makeEntity<VolumeGridMediumParams>();
+  VolumeGridMediumParams::DataMapping density, white;
+  density.enabled = white.enabled = true;
+  density.grid = {1, String(L"density")};
+  SampleInterpolationWithPaths files;
+  files.firstSamplePath = getFile("ramp.vdb");
+  BoundingBox<Pos> const box{{-1, -1, -1}, {1, 1, 1}};
+  Stack<VolumeGridPreviewPointSampler::Point> points;
+  VolumeGridPreviewPointSampler().samplePoints(medium, density, white, files, box, 0.25f, 7911, points);
+  ASSERT_EQ(points.size(), 10000);
+  int const right = int(std::ranges::count_if(points, [](auto const& point) { return point.position.x > 0; }));
+  EXPECT_NEAR(right, 7500, 150);  // the density rises from 0 to 2
+  EXPECT_EQ(points[0].color, Rgb(1, 1, 1));
 }
 
 // A box from -1 to 1 that holds a grid, before a white or a black sky.

@@ -26,6 +26,7 @@ class GridMapping {
   float getLargest() const { return mapLargest(mLargestValue); }
   // Its largest value is what may come out there.
   LoadedGrid::Stretch getStretch(Pos const& origin, Dir const& direction, float from) const;
+  ArrayView<SharedPtr<LoadedGrid const> const> getGrids() const { return mGrids; }
   float getCellSize() const;  // of the finest grid; infinite without any
 
  private:

@@ -42,7 +42,7 @@ class CompiledMaterial : public Polymorphic {
  public:
   String name;  // this and the next: what IShadeContext answers
   uint32_t bufferId = 0;
-  String problem;  // empty, or what the user is told of a part that had to be left out
+  String problem;                 // empty, or what the user is told of a part that had to be left out
   bool blocksLight = true;        // shadow rays end here without asking the material
   bool usesMaps = false;          // false: the context is never asked
   bool isOpaque = true;           // getOpacity is always 1

@@ -1,0 +1,44 @@
+#include "nubrixcore/VolumeGridPreviewPointSampler.h"
+
+#include "nubrixcore/src/GridMedium.h"
+#include "nubrixcore/src/Sampler.h"
+#include "tintora/MapMath.h"
+
+namespace Kestal::Nubrix {
+
+VolumeGridPreviewPointSampler::VolumeGridPreviewPointSampler() = default;
+VolumeGridPreviewPointSampler::~VolumeGridPreviewPointSampler() = default;
+void VolumeGridPreviewPointSampler::reset() { mGrids.clear(); }
+
+void VolumeGridPreviewPointSampler::samplePoints(EntityHolder<VolumeGridMediumParams> const& medium,
+                                                 VolumeGridMediumParams::DataMapping const& density,
+                                                 VolumeGridMediumParams::DataMapping const& color,
+                                                 SampleInterpolationWithPaths const& files, BoundingBox<Pos> const& box,
+                                                 float pointDensity, uint32_t seed, Stack<Point>& out) {
+  if (!medium || !box.isFinite()) return;
+  auto const& data = medium->data;
+  GridMapping const densities(density, files, data.interpolation.get(), data.emissionTemperature.get());
+  GridMapping const colors(color, files, data.interpolation.get(), data.emissionTemperature.get());
+  for (GridMapping const* mapping : {&densities, &colors})
+    for (auto const& grid : mapping->getGrids())
+      if (grid) mGrids.push_back(grid);
+  float const largest = densities.isOn() ? densities.getLargest() : 0;
+  if (!(largest > 0)) return;
+
+  // Most places of a thin cloud are refused.
+  constexpr float POINTS = 40000, MOST = 1e7f, TRIES = 20;
+  int const wanted = int(std::clamp(POINTS * pointDensity, 0.f, MOST)), tries = int(float(wanted) * TRIES);
+  float const amount = files.value.get().amount();
+  float const brightest = colors.isOn() ? std::max(colors.getLargest(), 1.f) : 1;
+  int found = 0;
+  for (int i = 0; i < tries && found < wanted; ++i) {
+    Sampler random(1, seed, {}, uint32_t(i));
+    Pos const place = box.min + (box.max - box.min) * random.next3();
+    Pos const inFile = data.flipYz.get() ? Pos(place.x, place.z, place.y) : place;
+    if (random.next() * largest >= MapMath::largest(densities.evaluate(inFile, amount))) continue;
+    out.push_back({place, colors.isOn() ? colors.evaluate(inFile, amount) * (1 / brightest) : Rgb()});
+    ++found;
+  }
+}
+
+}
