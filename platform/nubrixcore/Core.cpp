@@ -152,6 +152,8 @@ class RenderingCore final : public IRenderingCore {
   void runOnWorker(Function<void()> const&);
   void renderFrame(SharedPtr<RenderControl> const&);
   void runPasses(FrozenScene const&, Integrator&, RenderControl const&, bool resume);
+  void gatherSamples(RenderSettings const&, RenderControl const&);
+  void finishPicture(RenderSettings const&, RenderControl const&);
   int64_t getNextStop(RenderSettings const&, int64_t passes) const;
   bool isTimeOver(RenderSettings const&) const;
   bool isLimitReached(RenderSettings const&, float noise) const;
@@ -314,6 +316,10 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
   if (settings.denoiseMode > 0) mFrame.prepareGuides();
   reapplyPostProcessing();
   if (Testing::isRecordOnly()) return fillGrey();
+  if (settings.holdAtEnd) {
+    gatherSamples(settings, *control);
+    return finishPicture(settings, *control);
+  }
 
   // Trees that a cancelled render began belong to the scene that stays.
   if (!mGeometryJob.finishLast(control->stopPasses)) return;
@@ -352,17 +358,31 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
   mStats.setValue(StatId::Lights, integrator.getLightCount());
 
   runPasses(*scene, integrator, *control, resume);
-  if (settings.holdAtEnd && !control->stopPasses) {
-    enterPhase(Phase::Holding);
-    while (!control->stopPasses) sleep(5);
-  }
-  if (control->cancelled) return;
+  finishPicture(settings, *control);
+}
+
+// The samples come from other machines, through the frame buffer's merge; each is counted where it is merged.
+void RenderingCore::gatherSamples(RenderSettings const& settings, RenderControl const& control) {
+  enterPhase(Phase::Rendering);
+  auto const start = Clock::now();
+  auto isOver = [&] {  // the time in the statistics is the sum of all machines
+    auto const time = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
+    return (settings.timeLimitMs > 0 && time >= settings.timeLimitMs) ||
+           (settings.passLimit > 0 && mStats.getValue(StatId::Passes) >= settings.passLimit);
+  };
+  while (!control.stopPasses && !isOver()) sleep(5);
+  enterPhase(Phase::Holding);
+  while (!control.stopPasses) sleep(5);
+}
+
+void RenderingCore::finishPicture(RenderSettings const& settings, RenderControl const& control) {
+  if (control.cancelled) return;
   bool denoises = settings.denoiseMode > 0 && settings.denoiseMode != 3 && mFrame.hasImage();
   if (denoises) {
     enterPhase(Phase::Denoising);
     auto showProgress = [this](float done) { mStats.setFraction(done); };
-    mFrame.setDenoised(denoise(*mFrame.getLayout(), settings, mScheduler, control->cancelled, showProgress));
-    if (control->cancelled) return;
+    mFrame.setDenoised(denoise(*mFrame.getLayout(), settings, mScheduler, control.cancelled, showProgress));
+    if (control.cancelled) return;
   }
   enterPhase(Phase::Storing);
   if (mFrame.hasImage()) warnUnlessSaved(Autosave(SettingsReader(*mSettings)).saveFinished(mFrame));
