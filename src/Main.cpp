@@ -75,7 +75,6 @@ Bool PluginStart() {
   PluginInitialization::RegisterMaterialNodesManager();
   PluginInitialization::RegisterExchangePlugins();
   PluginInitialization::registerLegacyPlugins();
-  Kestal::Nubrix::TeamRender::TeamRenderHandler::initializeTeamRender();
   Kestal::Nubrix::showHeader();
   return true;
 }

@@ -5,6 +5,7 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseLink.h"
+#include "cinema/C4DThread.h"
 #include "cinema/CustomData.h"
 #include "cinema/Memory.h"
 #include "cinema/src/CustomTypes.h"
@@ -370,8 +371,8 @@ Bool HyperFile::ReadLink(BaseLink* link) {
     link->SetLink(nullptr);
   else if (NodeCore::LinkScope* const scope = NodeCore::LinkScope::Get())
     scope->SetLink(*link, marker);
-  else
-    link->SetLink(FindOpenNode(marker));
+  else  // open documents are the main thread's
+    link->SetLink(GeIsMainThread() ? FindOpenNode(marker) : nullptr);
   return true;
 }
 

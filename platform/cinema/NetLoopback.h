@@ -1,37 +1,77 @@
 #pragma once
 
 #include <functional>
+#include <memory>
+#include <mutex>
 #include <vector>
 
 #include "cinema/NetRender.h"
 #include "cinema/RenderTypes.h"
 
+class ByteBuffer;
+class ClientProcess;
+
+// A client of this host. Any thread.
 class LoopbackMachine {
  public:
-  C4DUuid GetUuid() const;
-  String GetName() const;
-  // a played client: a test speaks for it
+  explicit LoopbackMachine(String const& name);
+  ~LoopbackMachine();
+  C4DUuid GetUuid() const { return mMachine.GetUuid(); }
+  String GetName() const { return mMachine.GetName(); }
+
+  // A played client: a test speaks for it.
   Int32 Send(NetRenderBuffer* out, NetRenderBuffer* answer);  // as NetSendData from this machine
   std::function<Bool(BaseContainer const&)> onMessage;        // server's messages; none: kept in GetMessages
   std::vector<BaseContainer> GetMessages();
-  void SetJobCommand(Int32 command);
-  // faults, for played and real clients; -1 = until cleared
-  void FailSends(Int32 result, Int32 count = 1);  // 1001 … 1003 or any other number, server not reached
-  void LoseAnswers(Int32 count = 1);              // server handles the buffer, client gets 1001
-  void Delay(Int32 ms);
-  void Disconnect();
-  void Reconnect();  // off: 1001 both ways, job command 1000
-  Int32 GetSentBytes() const;
+  void SetJobCommand(Int32 command) { mMachine.SetCurrentJobCommand(command); }
+
+  // Faults, for played and real clients; a count of -1: until cleared by 0.
+  void FailSends(Int32 result, Int32 count = 1);  // a NetResult or any other number; the server is not reached
+  void LoseAnswers(Int32 count = 1);              // the server handles the buffer, the client gets NetworkFailure
+  void Delay(Int32 ms);                           // of every buffer on its way to the server
+  void Disconnect();                              // NetworkFailure both ways, and idle to the server
+  void Reconnect();
+  Int64 GetSentBytes() const { return mSentBytes; }
+
+ private:
+  friend class NetLoopback;
+  friend class NetJob;
+  Int32 Receive(BaseContainer const& message, BaseThread*);  // from the server: a NetResult
+  void BeginJob(std::shared_ptr<ByteBuffer> const& record);
+  void EndJob();
+
+  Machine mMachine;
+  std::atomic<Int64> mSentBytes{0};
+  std::mutex mLock;  // guards what follows
+  std::vector<BaseContainer> mMessages;
+  Int32 mFailure = NetResult::Delivered, mFailures = 0, mLostAnswers = 0, mDelay = 0;
+  Bool mConnected = true;
+  std::unique_ptr<ClientProcess> mProcess;  // null: played
 };
+
+// A render farm on this machine: the running host serves jobs to its client processes and to clients that tests play.
+// No port is opened. Main thread, but where it is said.
 class NetLoopback {
  public:
   static NetLoopback& Get();
   LoopbackMachine* AddPlayed(String const& name);
   LoopbackMachine* AddLocal(String const& name);  // a real client inside this process, at most one per job
-  // `cinemahost --net-client`; null when it does not answer within 20 s
+  // `cinemahost --net-client` with the plug-ins of this host; null when it does not answer within 20 s
   LoopbackMachine* AddProcess(String const& name, Int32 api = 0);
-  void RemoveAll();  // ends processes it started
-  // blocks; render result
+  // Side by side; those that answered.
+  std::vector<LoopbackMachine*> AddProcesses(std::vector<String> const& names, Int32 api = 0);
+  void RemoveAll();  // ends processes it started; no job may run
+  // Any thread
+  std::vector<LoopbackMachine*> GetMachines();
+  Machine* Find(C4DUuid const& id);                                                            // null = unknown
+  Int32 SendMessage(C4DUuid const& client, BaseContainer const& message, BaseThread* thread);  // a NetResult
+  // Blocks; a RenderResult. The renderer saves the picture itself, where the settings say.
   Int32 RunJob(BaseDocument* doc, BaseContainer const& settings, MultipassBitmap* bitmap, RENDERFLAGS flags,
                BaseThread* thread);
+
+ private:
+  LoopbackMachine* Add(String const& name);
+
+  std::mutex mLock;  // guards the list; machines stay until RemoveAll
+  std::vector<std::unique_ptr<LoopbackMachine>> mMachines;
 };

@@ -2,20 +2,10 @@
 
 #include "cinema/Files.h"
 
-namespace {
+// --- jobs ---
 
-// What a network call answers, apart from 1000 = delivered.
-constexpr Int32 NoSuchReceiver = 1002;
-
-}  // namespace
-
-C4DUuid RenderJob::GetUuid() const { return mUuid; }
-C4DUuid RenderJob::GetServerUuid() const { return mServer; }
-NetRenderService* RenderJob::GetNetRenderService() const { return mService; }
-Bool RenderJob::IsSingleFrame() const { return mSingleFrame; }
-Float RenderJob::GetProgress() const { return mProgress; }
-Bool RenderJob::IsFinal() const { return mFinal; }
-JOBSTATE RenderJob::GetState() const { return mState; }
+RenderJob::RenderJob(C4DUuid const& job, C4DUuid const& server, NetRenderService* service, Bool singleFrame)
+    : mUuid(job), mServer(server), mService(service), mSingleFrame(singleFrame) {}
 
 void RenderJob::UpdateProgress(Float progress, Bool final) {
   mProgress = progress;
@@ -26,31 +16,39 @@ void RenderJob::SetState(JOBSTATE state, Bool flag) {
   if (flag) mState = state;
 }
 
-String Machine::GetName() const { return mName; }
-C4DUuid Machine::GetUuid() const { return mUuid; }
-Int32 Machine::GetCurrentJobCommand() const { return mCommand; }
+// --- machines that reach nobody ---
 
-RenderJob* NetRenderService::GetActive() { return mActive; }
+Machine* NetRenderService::FindMachine(C4DUuid const&, Int32, Int32) { return nullptr; }
+Int32 NetRenderService::SendData(C4DUuid const&, NetRenderBuffer const&, NetRenderBuffer&, BaseThread*) {
+  return NetResult::CommunicationFailure;
+}
+Int32 NetRenderService::SendMessage(C4DUuid const&, BaseContainer const&, BaseThread*) {
+  return NetResult::CommunicationFailure;
+}
+Bool NetRenderService::GetFile(Filename const&, BaseThread*, Filename&) { return false; }
 
-Machine* NetRenderService::FindMachine(C4DUuid const& uuid, Int32, Int32) {
-  for (auto const& machine : mMachines)
-    if (machine->GetUuid() == uuid) return machine.get();
-  return nullptr;
+// --- calls ---
+
+static std::atomic<NetRenderService*> gService{nullptr};
+
+NetRenderService* GetGlobalNetRenderService() { return gService; }
+void SetGlobalNetRenderService(NetRenderService* service) { gService = service; }
+
+Int32 NetSendData(NetRenderService* service, C4DUuid const& server, NetRenderBuffer* out, NetRenderBuffer* answer,
+                  BaseThread* thread) {
+  *answer = {};
+  return service ? service->SendData(server, *out, *answer, thread) : NetResult::CommunicationFailure;
 }
 
-// This host neither serves nor joins render jobs yet, so there is nobody to talk to.
-NetRenderService* GetGlobalNetRenderService() { return nullptr; }
-
-Int32 NetSendData(NetRenderService*, C4DUuid const&, NetRenderBuffer*, NetRenderBuffer* answer, BaseThread*) {
-  if (answer) *answer = {};
-  return NoSuchReceiver;
+Int32 NetGeSyncMessage(NetRenderService* service, C4DUuid const& client, BaseContainer const& message,
+                       BaseThread* thread, Bool) {
+  return service ? service->SendMessage(client, message, thread) : NetResult::CommunicationFailure;
 }
 
-Int32 NetGeSyncMessage(NetRenderService*, C4DUuid const&, BaseContainer const&, BaseThread*, Bool) {
-  return NoSuchReceiver;
+Bool NetRenderGetFileFromServer(NetRenderService* service, Filename const& name, BaseThread* thread,
+                                Filename& localCopy) {
+  return service && name.IsSet() && service->GetFile(name, thread, localCopy);
 }
-
-Bool NetRenderGetFileFromServer(NetRenderService*, Filename const&, BaseThread*, Filename&) { return false; }
 
 Bool GenerateTexturePath(Filename const& documentPath, Filename const& texture, Filename const& suggestedFolder,
                          NetRenderService* service, BaseThread* thread, Filename& result) {

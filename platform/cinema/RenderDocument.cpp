@@ -5,6 +5,7 @@
 #include "cinema/MainLoop.h"
 #include "cinema/src/HostCommands.h"
 #include "cinema/src/HostState.h"
+#include "cinema/src/net/NetJob.h"
 #include "cinema/src/render/CommandRender.h"
 #include "cinema/src/render/PictureNodes.h"
 #include "cinema/src/render/Previews.h"
@@ -26,13 +27,15 @@ void EndHostThreads() {
 
 Int32 RenderDocument(BaseDocument* document, const BaseContainer& settings, RenderProgressHook hook, void* user,
                      BaseBitmap* bitmap, RENDERFLAGS flags, BaseThread* thread, void*) {
-  return RenderRun::Run({.document = document,
-                         .settings = settings,
-                         .hook = hook,
-                         .user = user,
-                         .bitmap = bitmap,
-                         .flags = flags,
-                         .thread = thread});
+  RenderRequest request;
+  request.document = document;
+  request.settings = settings;
+  request.hook = hook;
+  request.user = user;
+  request.bitmap = bitmap;
+  request.flags = flags;
+  request.thread = thread;
+  return Has(flags, RENDERFLAGS::NetworkRender) ? NetJob::Run(std::move(request)) : RenderRun::Run(std::move(request));
 }
 
 Bool CheckIsRunning(Int32 kind) {

@@ -7,6 +7,7 @@
 namespace {
 
 using Action = Arguments::Action;
+constexpr int MostClients = 64;
 
 // One option: its name, whether a value follows, and what it does with it. False: the value makes no sense.
 struct Option {
@@ -103,11 +104,17 @@ constexpr Option Options[] = {
     {"--dump-node", true, AddStep<Action::DumpNode>},
     {"--frame", true, ReadFrames},
     {"--engine", true,
-     [](Arguments& a, std::string const& v) {
-       return ReadOptional(a.engine, v) && ReadInt(v, a.host.renderer);
-     }},
+     [](Arguments& a, std::string const& v) { return ReadOptional(a.engine, v) && ReadInt(v, a.host.renderer); }},
     {"--size", true, ReadSize},
     {"--timeout", true, [](Arguments& a, std::string const& v) { return ReadInt(v, a.timeoutSeconds, 1); }},
+    {"--cpus", true, [](Arguments& a, std::string const& v) { return ReadInt(v, a.host.cpuCount, 1); }},
+    {"--net-clients", true,
+     [](Arguments& a, std::string const& v) { return ReadInt(v, a.clientCount, 1) && a.clientCount <= MostClients; }},
+    {"--net-client", false,
+     [](Arguments& a, std::string const&) {
+       a.host.kind = HostKind::NetClient;
+       return a.isClient = true;
+     }},
     {"--desktop", false, [](Arguments& a, std::string const&) { return a.host.desktop = true; }},
     {"--help", false, [](Arguments& a, std::string const&) { return a.help = true; }},
 };
@@ -149,10 +156,13 @@ char const* GetUsage() {
            [--render IMAGE [--frame N|FIRST-LAST] [--size WxH] [--engine ID]] [--view IMAGE] [--save FILE]
            [--show] [--pictures FOLDER] [--draw-icons FILE]
            [--list-plugins] [--dump-menus] [--dump-node PATH] [--desktop] [--timeout SECONDS]
+           [--net-clients N] [--cpus N]
 
 Loads the plug-ins, then does the steps in the order given. PATH is render/ID, renderer/ID (settings of the render
 engine), object/NAME/ID or material/NAME/ID; a node's path has no ID. --view takes a picture of what the active view shows.
 --show opens the main window and goes on when it is closed; --pictures photographs every window that its menus reach.
+--net-clients starts processes that --render gives the picture to, all at once; --cpus limits the threads of each.
+--net-client is how they are started.
 Exit codes: 0 done, 1 bad arguments, 2 plug-in refused or not started, 3 document, 4 render, 6 ended by the time limit or
 from outside, 7 exception in Python. However a render ends, the picture so far is kept.
 )";

@@ -36,6 +36,8 @@ struct Arguments {
   std::optional<int> frame, lastFrame, engine;  // lastFrame: of a range, an image each
   int width = 0, height = 0;                    // 0: as the render settings say
   int timeoutSeconds = 0;                       // 0: none
+  int clientCount = 0;                          // processes that help to render
+  bool isClient = false;                        // such a process itself
   bool help = false;
 };
 

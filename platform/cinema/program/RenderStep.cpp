@@ -1,5 +1,7 @@
 #include "cinema/program/RenderStep.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <atomic>
 #include <csignal>
@@ -10,6 +12,7 @@
 #include "cinema/BitmapFilters.h"
 #include "cinema/C4DThread.h"
 #include "cinema/MultipassBitmap.h"
+#include "cinema/NetLoopback.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
 #include "cinema/program/NodePath.h"
@@ -27,13 +30,13 @@ constexpr char EndedEarly[] = "the render was ended before it was done";
 
 class RenderThread : public C4DThread {
  public:
-  RenderThread(BaseDocument* document, BaseContainer const& settings, MultipassBitmap* bitmap)
-      : mDocument(document), mSettings(settings), mBitmap(bitmap) {}
+  RenderThread(BaseDocument* document, BaseContainer const& settings, MultipassBitmap* bitmap, RENDERFLAGS flags)
+      : mDocument(document), mSettings(settings), mBitmap(bitmap), mFlags(flags) {}
   ~RenderThread() override { End(true); }
 
   void Main() override {
     auto const report = [](Float progress, void* user) { static_cast<RenderThread*>(user)->progress = progress; };
-    result = RenderDocument(mDocument, mSettings, report, this, mBitmap, RENDERFLAGS::ExternalRender, this);
+    result = RenderDocument(mDocument, mSettings, report, this, mBitmap, mFlags, this);
   }
   char const* GetThreadName() override { return "Render"; }
 
@@ -44,6 +47,21 @@ class RenderThread : public C4DThread {
   BaseDocument* const mDocument;
   BaseContainer const mSettings;
   MultipassBitmap* const mBitmap;
+  RENDERFLAGS const mFlags;
+};
+
+// Tells whether somebody has written a file meanwhile.
+struct FileStamp {
+  explicit FileStamp(std::string const& file) {
+    struct stat known;
+    if (::stat(file.c_str(), &known) != 0) return;
+    node = known.st_ino;
+    seconds = known.st_mtim.tv_sec;
+    nanoseconds = known.st_mtim.tv_nsec;
+  }
+  bool operator==(FileStamp const&) const = default;
+  std::uint64_t node = 0;
+  std::int64_t seconds = 0, nanoseconds = 0;
 };
 
 // Whatever the document names, the picture and its passes go where the command line says.
@@ -167,11 +185,15 @@ ExitCode RenderToFile(BaseDocument* document, std::string const& image, Argument
   using Clock = std::chrono::steady_clock;
   auto const start = Clock::now();
   auto const seconds = [&] { return std::chrono::duration<Float>(Clock::now() - start).count(); };
-  // Saved here, after the render or its interruption.
-  BaseContainer withoutSaving = settings;
-  withoutSaving.SetBool(SaveImage, false);
-  withoutSaving.SetBool(SavePasses, false);
-  RenderThread thread(document, withoutSaving, bitmap);
+  // Saved here, after the render or its interruption. A renderer that gathers the picture from clients saves it itself.
+  bool const hasClients = !NetLoopback::Get().GetMachines().empty();
+  FileStamp const former(file);
+  BaseContainer ofRender = settings;
+  ofRender.SetBool(SaveImage, hasClients);
+  ofRender.SetBool(SavePasses, hasClients && settings.GetBool(SavePasses));
+  RenderThread thread(
+      document, ofRender, bitmap,
+      hasClients ? RENDERFLAGS::ExternalRender | RENDERFLAGS::NetworkRender : RENDERFLAGS::ExternalRender);
   if (!thread.Start()) return refuse("no thread to be had");
   ProgressLines lines;
   while (thread.IsRunning() && !watchdog.IsTimeOver() && !EndRequest::IsThere()) {
@@ -194,8 +216,10 @@ ExitCode RenderToFile(BaseDocument* document, std::string const& image, Argument
   if (!isStopped && thread.result != RenderResult::Ok)
     return refuse("the render ended with result " + std::to_string(thread.result));
   if (isStopped && !HasPicture(*bitmap)) return refuse("stopped before there was a picture", Unfinished);
-  if (!watchdog.WhileSaving([&] { return SaveRenderedImages(*bitmap, settings, document, -1); }))
-    return refuse(file + " was not written as asked");
+  bool const isSaved = hasClients
+                           ? !(FileStamp(file) == former)
+                           : watchdog.WhileSaving([&] { return SaveRenderedImages(*bitmap, settings, document, -1); });
+  if (!isSaved) return refuse(file + " was not written as asked");
   if (!isStopped) {
     std::printf("Rendered %s in %.1f s\n", file.c_str(), seconds());
     return Done;

@@ -1,51 +1,42 @@
 #pragma once
 
-#include "cinema/BaseContainer.h"
-#include "cinema/Filename.h"
-#include "cinema/NetRender.h"
 #include "cinema/Render.h"
+#include "foundation/AutoPtr.h"
+#include "foundation/Guarded.h"
 #include "foundation/Optional.h"
-#include "nubrix/Forward.h"
-#include "utils/ContainerWrapper.h"
+#include "renderer/tr/ITrServer.h"
 
-namespace Kestal::Nubrix {
+namespace Kestal::Nubrix::TeamRender {
 
-// Distributed rendering. Not built yet: this process is neither client nor server, and every message goes unanswered.
-namespace TeamRender {
-
-// One frame that this machine gives out to others.
-struct ServerContext {
-  BaseDocument* document;
-  BaseVideoPost* videoPost;
-  RenderJob* job;
-  Int32 machineCount;
-  NetRenderData const* netRenderData;
-  MultipassBitmap* bitmap;
-  BaseThread* thread;
-};
-
-enum class StopType : int { LetDenoise = 0, Cancel = 1, CancelAndWait = 2 };
-
-class TeamRenderHandler {
+// The part that a render session plays when several machines render one frame: client, server, or none.
+class TeamRenderHandler : public Noncopyable {
  public:
   using StopType = TeamRender::StopType;
-  static void initializeTeamRender() {}
-  static bool handleClientMessage(BaseContainer const&) { return false; }
+
+  ~TeamRenderHandler();
+  static bool handleClientMessage(BaseContainer const&);  // from the server to this process's client; any thread
   static bool isTrClient(VideoPostStruct const& call) { return call.netContext && !call.netServer; }
   static bool isSingleImageClient(VideoPostStruct const& call) {
     return call.netContext && call.netContext->singleImage;
   }
-  Optional<int> getServerState() const { return {}; }
-  bool startServer(RenderSession&, ServerContext const&) { return false; }
-  void stopServer(StopType) {}
-  bool handleMessage(C4DUuid const& /* sender */, NetRenderBuffer const&, NetRenderBuffer* /* answer */) {
-    return false;
-  }
-  bool initializeClient(RenderSession&, ConstContainerWrapper const& /* renderSettings */) { return false; }
-  void clientRenderLoop(RenderSession&, BaseThread*) {}
-  void finalize(GeListNode*) {}
-};
+  static TrSettings loadSettings(ConstContainerWrapper renderSettings);  // of the renderer's node
 
-}
+  // On the video-post thread
+  bool initializeClient(RenderSession&, ConstContainerWrapper renderSettings);  // false: it has no part in the job
+  void clientRenderLoop(RenderSession&, BaseThread*);
+  bool startServer(RenderSession&, ServerContext const&);
+  void finalize(GeListNode*);  // the renderer's node, for the document that the picture is saved by
+
+  // Any thread
+  bool handleMessage(C4DUuid const& sender, NetRenderBuffer const& in, NetRenderBuffer* out);
+  Optional<int> getServerState() const;  // empty: this is no server
+  void stopServer(StopType);
+
+ private:
+  SharedPtr<ITrServer> getServer() const;
+
+  AutoPtr<ITrClient> mClient;
+  mutable Guarded<SharedPtr<ITrServer>> mServer;  // who calls it keeps it alive
+};
 
 }

@@ -97,7 +97,7 @@ RenderRun::~RenderRun() {
 }
 
 void RenderRun::Main() {
-  PrepareSettings();
+  CompleteSettings(mSettings, *mRequest.bitmap, *mDocument);
   ChoosePosts();
   if (!mBuffers.Create(mRequest.bitmap, mSettings, mRenderData)) return;
   BaseDraw* view = mDocument->GetRenderBaseDraw();
@@ -117,14 +117,13 @@ void RenderRun::Main() {
   if (mForcedResult != 0) mResult = mForcedResult;
 }
 
-// The settings as they hold for this render: size of the picture, and one time when only one frame is rendered.
-void RenderRun::PrepareSettings() {
-  mSettings.SetInt32(Width, mRequest.bitmap->GetWidth());
-  mSettings.SetInt32(Height, mRequest.bitmap->GetHeight());
-  const Int32 range = mDocument->GetDataInstance()->GetInt32(FrameRange, mSettings.GetInt32(FrameRange, 1));
+void RenderRun::CompleteSettings(BaseContainer& settings, const BaseBitmap& bitmap, BaseDocument& document) {
+  settings.SetInt32(Width, bitmap.GetWidth());
+  settings.SetInt32(Height, bitmap.GetHeight());
+  const Int32 range = document.GetDataInstance()->GetInt32(FrameRange, settings.GetInt32(FrameRange, 1));
   if (range != CurrentFrameOnly) return;
-  mSettings.SetTime(FirstTime, mDocument->GetTime());
-  mSettings.SetTime(LastTime, mDocument->GetTime());
+  settings.SetTime(FirstTime, document.GetTime());
+  settings.SetTime(LastTime, document.GetTime());
 }
 
 // The engine that the settings name, and every other post that both it and the post itself agree to.

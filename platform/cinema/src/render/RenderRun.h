@@ -34,6 +34,8 @@ struct RenderRequest {
 class RenderRun final : public C4DThread {
  public:
   static Int32 Run(RenderRequest request);  // a RenderResult
+  // The settings as they hold for one render: size of the picture, and one time when only one frame is rendered.
+  static void CompleteSettings(BaseContainer& settings, const BaseBitmap& bitmap, BaseDocument& document);
 
  private:
   friend class Render;
@@ -45,7 +47,6 @@ class RenderRun final : public C4DThread {
   Bool TestDBreak() override { return mRequest.thread && mRequest.thread->TestBreak(); }
 
   void ChoosePosts();
-  void PrepareSettings();
   void Notify(Bool start);
   Int32 RenderSequence();
   Int32 RenderFrame(const BaseTime& time, Int32 number);

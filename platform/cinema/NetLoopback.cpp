@@ -1,0 +1,193 @@
+#include "cinema/NetLoopback.h"
+
+#include "cinema/C4DThread.h"
+#include "cinema/Host.h"
+#include "cinema/Memory.h"
+#include "cinema/src/net/ClientProcess.h"
+#include "cinema/src/net/NetJob.h"
+
+// --- a machine ---
+
+LoopbackMachine::LoopbackMachine(String const& name) : mMachine(name) {}
+LoopbackMachine::~LoopbackMachine() = default;
+
+std::vector<BaseContainer> LoopbackMachine::GetMessages() {
+  std::lock_guard const guard(mLock);
+  return mMessages;
+}
+
+void LoopbackMachine::FailSends(Int32 result, Int32 count) {
+  std::lock_guard const guard(mLock);
+  mFailure = result;
+  mFailures = count;
+}
+void LoopbackMachine::LoseAnswers(Int32 count) {
+  std::lock_guard const guard(mLock);
+  mLostAnswers = count;
+}
+void LoopbackMachine::Delay(Int32 ms) {
+  std::lock_guard const guard(mLock);
+  mDelay = ms;
+}
+void LoopbackMachine::Disconnect() {
+  std::lock_guard const guard(mLock);
+  mConnected = false;
+  SetJobCommand(JobCommand::Idle);
+}
+void LoopbackMachine::Reconnect() {
+  std::lock_guard const guard(mLock);
+  mConnected = true;
+}
+
+// A count goes down with every use; a negative one stays.
+static Bool Use(Int32& count) {
+  if (count == 0) return false;
+  if (count > 0) --count;
+  return true;
+}
+
+Int32 LoopbackMachine::Send(NetRenderBuffer* out, NetRenderBuffer* answer) {
+  *answer = {};
+  Int32 delay = 0;
+  Bool isAnswerLost = false;
+  {
+    std::lock_guard const guard(mLock);
+    if (!mConnected) return NetResult::NetworkFailure;
+    if (Use(mFailures)) return mFailure;
+    isAnswerLost = Use(mLostAnswers);
+    delay = mDelay;
+  }
+  GeSleep(delay);
+  mSentBytes += out->size;
+  Int32 const result = NetJob::Receive(GetUuid(), *out, *answer);
+  if (!isAnswerLost) return result;
+  HostFree(answer->data);
+  *answer = {};
+  return NetResult::NetworkFailure;
+}
+
+Int32 LoopbackMachine::Receive(BaseContainer const& message, BaseThread* thread) {
+  {
+    std::lock_guard const guard(mLock);
+    if (!mConnected) return NetResult::NetworkFailure;
+    if (!mProcess && !onMessage) {
+      mMessages.push_back(message);
+      return NetResult::Delivered;
+    }
+  }
+  if (mProcess) return mProcess->SendMessage(message, thread);
+  return onMessage(message) ? NetResult::Delivered : NetResult::CommunicationFailure;
+}
+
+void LoopbackMachine::BeginJob(Bytes const& job) {
+  SetJobCommand(JobCommand::Renders);
+  if (mProcess) mProcess->BeginJob(job);
+}
+void LoopbackMachine::EndJob() {
+  if (mProcess)
+    mProcess->EndJob();
+  else
+    SetJobCommand(JobCommand::Idle);
+}
+
+// --- the farm ---
+
+NetLoopback& NetLoopback::Get() {
+  static NetLoopback farm;
+  return farm;
+}
+
+LoopbackMachine* NetLoopback::Add(String const& name) {
+  SetGlobalNetRenderService(&NetJob::GetService());
+  std::lock_guard const guard(mLock);
+  return mMachines.emplace_back(std::make_unique<LoopbackMachine>(name)).get();
+}
+
+LoopbackMachine* NetLoopback::AddPlayed(String const& name) { return Add(name); }
+
+// Not built yet: there is no such machine.
+LoopbackMachine* NetLoopback::AddLocal(String const&) { return nullptr; }
+
+LoopbackMachine* NetLoopback::AddProcess(String const& name, Int32 api) {
+  std::vector<LoopbackMachine*> const added = AddProcesses({name}, api);
+  return added.empty() ? nullptr : added.front();
+}
+
+std::vector<LoopbackMachine*> NetLoopback::AddProcesses(std::vector<String> const& names, Int32 api) {
+  constexpr Int32 Patience = 20000;
+  std::vector<LoopbackMachine*> added;
+  for (String const& name : names) {
+    added.push_back(Add(name));
+    added.back()->mProcess = std::make_unique<ClientProcess>(*added.back(), api);
+  }
+  std::erase_if(added, [this](LoopbackMachine* machine) {
+    if (machine->mProcess->WaitUntilReady(Patience)) return false;
+    std::lock_guard const guard(mLock);
+    std::erase_if(mMachines, [machine](auto const& known) { return known.get() == machine; });
+    return true;
+  });
+  return added;
+}
+
+std::vector<LoopbackMachine*> NetLoopback::GetMachines() {
+  std::lock_guard const guard(mLock);
+  std::vector<LoopbackMachine*> machines;
+  for (auto const& machine : mMachines) machines.push_back(machine.get());
+  return machines;
+}
+
+static LoopbackMachine* FindIn(std::vector<LoopbackMachine*> const& machines, C4DUuid const& id) {
+  for (LoopbackMachine* machine : machines)
+    if (machine->GetUuid() == id) return machine;
+  return nullptr;
+}
+
+Machine* NetLoopback::Find(C4DUuid const& id) {
+  LoopbackMachine* const machine = FindIn(GetMachines(), id);
+  return machine ? &machine->mMachine : nullptr;
+}
+
+Int32 NetLoopback::SendMessage(C4DUuid const& client, BaseContainer const& message, BaseThread* thread) {
+  LoopbackMachine* const machine = FindIn(GetMachines(), client);
+  return machine ? machine->Receive(message, thread) : NetResult::CommunicationFailure;
+}
+
+void NetLoopback::RemoveAll() {
+  std::vector<std::unique_ptr<LoopbackMachine>> leaving;
+  {
+    std::lock_guard const guard(mLock);
+    leaving.swap(mMachines);
+  }
+  for (auto const& machine : leaving)
+    if (machine->mProcess) machine->mProcess->AskToEnd();
+  leaving.clear();
+  SetGlobalNetRenderService(nullptr);
+}
+
+// Clients that live in this process need the main loop.
+Int32 NetLoopback::RunJob(BaseDocument* document, BaseContainer const& settings, MultipassBitmap* bitmap,
+                          RENDERFLAGS flags, BaseThread* thread) {
+  RenderRequest request;
+  request.document = document;
+  request.settings = settings;
+  request.bitmap = bitmap;
+  request.flags = flags;
+  request.thread = thread;
+  if (!GeIsMainThread()) return NetJob::Run(std::move(request));
+
+  class JobThread final : public C4DThread {
+   public:
+    explicit JobThread(RenderRequest& request) : mRequest(request) {}
+    ~JobThread() override { End(true); }
+    void Main() override { result = NetJob::Run(std::move(mRequest)); }
+    Bool TestDBreak() override { return mOuter && mOuter->TestBreak(); }
+    Int32 result = RenderResult::Failed;
+
+   private:
+    RenderRequest& mRequest;
+    BaseThread* const mOuter = std::exchange(mRequest.thread, this);
+  } job(request);
+  if (!job.Start()) return RenderResult::Failed;
+  while (job.IsRunning()) Host::Get()->Pump(5);
+  return job.result;
+}

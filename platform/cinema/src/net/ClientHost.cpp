@@ -1,0 +1,211 @@
+#include "cinema/src/net/ClientHost.h"
+
+#include <chrono>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <optional>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/Console.h"
+#include "cinema/Host.h"
+#include "cinema/HostInfo.h"
+#include "cinema/MainLoop.h"
+#include "cinema/Memory.h"
+#include "cinema/MultipassBitmap.h"
+#include "cinema/src/net/Connection.h"
+#include "cinema/src/render/RenderRun.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr Int32 MessageToClient = 300002188;  // of the host to its plug-ins
+constexpr std::chrono::seconds Grace(5);      // for the end, once the server is gone
+
+// The thread is the host's thread of the running job.
+class ClientHost final : public C4DThread, public NetRenderService {
+ public:
+  ClientHost();
+  ~ClientHost() override { End(true); }
+  void Run();
+
+  // for plug-ins, any thread
+  RenderJob* GetActive() override;
+  Int32 SendData(C4DUuid const& server, NetRenderBuffer const& out, NetRenderBuffer& answer, BaseThread*) override;
+  Bool GetFile(Filename const& name, BaseThread*, Filename& localCopy) override;
+
+ private:
+  void Receive(Record&&);
+  void Leave();
+  void HandleMessage(Record const&);  // this and the next two on the main thread
+  void TakeJob(Bytes);
+  void Stop();
+  void Main() override;
+  char const* GetThreadName() override { return "Network render"; }
+  Int32 Render();
+  Filename GetFolder() const { return GeGetStartupWritePath() + Filename("job"); }
+
+  Bytes mNextJob, mJob;  // main thread; the second is the running one's
+  std::atomic<Bool> mHasLeft{false};
+  std::mutex mLock;  // guards what follows
+  std::optional<RenderJob> mActive;
+  std::map<std::string, Filename> mFiles;  // copies of the server's, by the name that was asked for
+  std::unique_ptr<Connection> mConnection;
+};
+
+ClientHost::ClientHost() {
+  constexpr Int64 Any = INT64_MAX;  // the server is trusted
+  mConnection = std::make_unique<Connection>(
+      ClientSocket, Any, [this](Record&& record) { Receive(std::move(record)); }, [this] { Leave(); });
+}
+
+void ClientHost::Run() {
+  SetGlobalNetRenderService(this);
+  mConnection->Send({RecordKind::Hello, 0, nullptr});
+  while (!mHasLeft) {
+    Host::Get()->Pump(5);
+    if (!mNextJob || IsRunning()) continue;
+    mJob = std::move(mNextJob);
+    if (!Start()) mConnection->Send({RecordKind::Idle, 0, nullptr});
+  }
+  End(false);
+  while (IsRunning()) Host::Get()->Pump(5);  // a renderer may need the main loop to end
+  SetGlobalNetRenderService(nullptr);
+}
+
+// --- records ---
+
+void ClientHost::Receive(Record&& record) {
+  switch (record.kind) {
+    case RecordKind::Job:
+      return PostToMainThread([this, job = std::move(record.bytes)] { TakeJob(job); });
+    case RecordKind::Stop:
+      return PostToMainThread([this] { Stop(); });
+    case RecordKind::Message:
+      return PostToMainThread([this, record = std::move(record)] { HandleMessage(record); });
+    default:
+      return;
+  }
+}
+
+// What hangs must not outlive the server.
+void ClientHost::Leave() {
+  mHasLeft = true;
+  std::thread([folder = GeGetStartupWritePath().GetString().ToUtf8()] {
+    std::this_thread::sleep_for(Grace);
+    std::error_code error;
+    fs::remove_all(folder, error);
+    std::_Exit(EXIT_SUCCESS);
+  }).detach();
+}
+
+void ClientHost::HandleMessage(Record const& record) {
+  BaseContainer message;
+  Bool const isTaken = ReadMessage(*record.bytes, message) && Host::Get()->Send(MessageToClient, &message);
+  mConnection->Send({RecordKind::MessageAnswer, record.number,
+                     PackNumber(isTaken ? NetResult::Delivered : NetResult::CommunicationFailure)});
+}
+
+void ClientHost::TakeJob(Bytes job) {
+  End(false);  // a former one that is still ending
+  mNextJob = std::move(job);
+}
+
+void ClientHost::Stop() {
+  End(false);
+  if (std::exchange(mNextJob, nullptr)) mConnection->Send({RecordKind::Idle, 0, nullptr});
+}
+
+// --- a job ---
+
+void ClientHost::Main() {
+  Int32 const result = Render();
+  if (result != RenderResult::Ok && result != RenderResult::UserBreak) GePrint("A job of the render network failed.");
+  {
+    std::lock_guard const guard(mLock);
+    mActive.reset();
+    mFiles.clear();
+  }
+  std::error_code error;
+  fs::remove_all(GetFolder().GetString().ToUtf8(), error);
+  mConnection->Send({RecordKind::Idle, 0, nullptr});
+}
+
+Int32 ClientHost::Render() {
+  std::error_code error;
+  fs::create_directories(GetFolder().GetString().ToUtf8(), error);
+  JobRecord job;
+  String reason;
+  // The document lies in this client's folder, so that names beside it lead to nothing of the server's.
+  BaseDocument* document = ReadJob(*mJob, job, GetFolder() + Filename("job.c4d"), reason);
+  if (!document) {
+    GePrint("A job of the render network cannot be rendered: " + reason);
+    return RenderResult::Failed;
+  }
+  {
+    std::lock_guard const guard(mLock);
+    mActive.emplace(job.job, job.server, this, true);
+  }
+  NetRenderContext context{true, this};
+  AutoAlloc<MultipassBitmap> bitmap(job.width, job.height, ColourMode::RgbaFloat);
+  RenderRequest request;
+  request.document = document;
+  request.settings = job.settings;
+  request.bitmap = bitmap;
+  request.flags = RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone | RENDERFLAGS::NetworkRender;
+  request.thread = this;
+  request.net = &context;
+  Int32 const result = RenderRun::Run(std::move(request));
+  BaseDocument::Free(document);
+  return result;
+}
+
+// --- what plug-ins ask of the server ---
+
+RenderJob* ClientHost::GetActive() {
+  std::lock_guard const guard(mLock);
+  return mActive ? &*mActive : nullptr;
+}
+
+Int32 ClientHost::SendData(C4DUuid const&, NetRenderBuffer const& out, NetRenderBuffer& answer, BaseThread* thread) {
+  Record record;
+  Int32 result = mConnection->Ask(RecordKind::Buffer, PackBuffer(0, out), thread, 0, record);
+  if (result != NetResult::Delivered) return result;
+  NetRenderBuffer received;
+  if (!ReadBuffer(*record.bytes, result, received)) return NetResult::NetworkFailure;
+  void* const copy = HostAlloc(received.size);  // the record has the answer inside
+  if (!copy) return NetResult::OutOfMemory;
+  std::memcpy(copy, received.data, std::size_t(received.size));
+  answer = received;
+  answer.data = copy;
+  return result;
+}
+
+Bool ClientHost::GetFile(Filename const& name, BaseThread* thread, Filename& localCopy) {
+  std::string const key = name.GetString().ToUtf8();
+  {
+    std::lock_guard const guard(mLock);
+    if (auto const known = mFiles.find(key); known != mFiles.end()) {
+      localCopy = known->second;
+      return true;
+    }
+  }
+  Record record;
+  if (mConnection->Ask(RecordKind::FileWanted, PackName(name), thread, 0, record) != NetResult::Delivered) return false;
+  if (record.bytes->GetSize() == 0 || record.bytes->GetData()[0] == 0) return false;  // see NetJob::ReadFile
+
+  // The number keeps files of one name from different folders apart.
+  std::lock_guard const guard(mLock);
+  Filename const file = GetFolder() + Filename(IntToString(Int64(mFiles.size())) + "-" + name.GetFileString());
+  if (!WriteWholeFile(file, record.bytes->GetData() + 1, record.bytes->GetSize() - 1)) {
+    GePrint(file.GetString() + " cannot be written: " + String(std::strerror(errno)));
+    return false;
+  }
+  mFiles[key] = localCopy = file;
+  return true;
+}
+
+}  // namespace
+
+void RunClientHost() { ClientHost().Run(); }

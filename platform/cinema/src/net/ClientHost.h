@@ -1,0 +1,9 @@
+#pragma once
+
+#include "cinema/Types.h"
+
+constexpr int ClientSocket = 3;  // where a client process finds its connection
+
+// The life of a client process: renders what its server sends, until that is gone. On the main thread, after the
+// plug-ins have started.
+void RunClientHost();

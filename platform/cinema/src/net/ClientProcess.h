@@ -1,0 +1,44 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <chrono>
+#include <filesystem>
+
+#include "cinema/src/net/Connection.h"
+
+class LoopbackMachine;
+
+// A client in a process of its own, as the host that started it sees it. It has a write folder of its own below the
+// host's, which goes with this object.
+class ClientProcess {
+ public:
+  ClientProcess(LoopbackMachine& machine, Int32 api);
+  ~ClientProcess();  // ends it, within two seconds after AskToEnd
+  void AskToEnd();
+  Bool WaitUntilReady(Int32 ms);  // false: it does not answer
+
+  void BeginJob(Bytes job);
+  void EndJob();
+  Int32 SendMessage(BaseContainer const& message, BaseThread* thread);  // a NetResult
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  Bool Start(int socket, Int32 api);
+  void Receive(Record&&);
+  void Leave();
+  void AnswerQuestions();
+  Record Answer(Record const& question) const;
+
+  LoopbackMachine& mMachine;
+  std::filesystem::path mFolder;
+  pid_t mProcess = 0;  // 0: it could not be started
+  Clock::time_point mEnd = Clock::time_point::max();
+
+  std::mutex mLock;  // guards what follows
+  std::condition_variable mChange;
+  std::deque<Record> mQuestions;  // of the client, answered one after the other
+  Bool mIsReady = false, mIsEnding = false, mHasLeft = false;
+  std::unique_ptr<Connection> mConnection;
+  std::thread mAnswers;
+};

@@ -1,0 +1,159 @@
+#include "cinema/src/net/Connection.h"
+
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+
+using Clock = std::chrono::steady_clock;
+
+namespace {
+
+struct RecordHead {
+  RecordKind kind;
+  Int32 number;
+  Int64 length;
+};
+
+Bool IsAnswer(RecordKind kind) {
+  return kind == RecordKind::Answer || kind == RecordKind::MessageAnswer || kind == RecordKind::File;
+}
+
+}  // namespace
+
+Connection::Connection(int socket, Int64 longestRecord, Receiver receive, std::function<void()> closed)
+    : mSocket(socket),
+      mLongestRecord(longestRecord),
+      mReceive(std::move(receive)),
+      mClosed(std::move(closed)),
+      mReader([this] { Read(); }),
+      mWriter([this] { Write(); }) {}
+
+Connection::~Connection() {
+  Close();
+  mReader.join();
+  mWriter.join();
+  ::close(mSocket);
+}
+
+void Connection::Close() {
+  {
+    std::lock_guard const guard(mLock);
+    mOpen = false;
+  }
+  ::shutdown(mSocket, SHUT_RDWR);
+  mChange.notify_all();
+}
+
+// --- questions and answers ---
+
+void Connection::Send(Record record) {
+  std::lock_guard const guard(mLock);
+  if (!mOpen) return;
+  mOutgoing.push_back(std::move(record));
+  mChange.notify_all();
+}
+
+Int32 Connection::Ask(RecordKind kind, std::shared_ptr<ByteBuffer> bytes, BaseThread* thread, Int32 limitMs,
+                      Record& answer) {
+  if (!bytes) return NetResult::OutOfMemory;
+  constexpr std::chrono::milliseconds Look(50);  // at the thread's break
+  auto const end = limitMs > 0 ? Clock::now() + std::chrono::milliseconds(limitMs) : Clock::time_point::max();
+  answer.bytes.reset();
+
+  std::unique_lock guard(mLock);
+  if (!mOpen) return NetResult::NetworkFailure;
+  Int32 const number = ++mLastNumber;
+  mQuestions[number] = &answer;
+  mOutgoing.push_back({kind, number, std::move(bytes)});
+  mChange.notify_all();
+  while (mOpen && !answer.bytes && Clock::now() < end) {
+    mChange.wait_for(guard, Look);
+    if (!thread) continue;
+    guard.unlock();
+    Bool const isBroken = thread->TestBreak();
+    guard.lock();
+    if (isBroken) break;
+  }
+  mQuestions.erase(number);
+  if (answer.bytes) return NetResult::Delivered;
+  return Clock::now() >= end ? NetResult::CommunicationFailure : NetResult::NetworkFailure;
+}
+
+void Connection::Take(Record&& record) {
+  if (!IsAnswer(record.kind)) return mReceive(std::move(record));
+  std::lock_guard const guard(mLock);
+  auto const question = mQuestions.find(record.number);
+  if (question == mQuestions.end()) return;  // nobody waits any more
+  *question->second = std::move(record);
+  mChange.notify_all();
+}
+
+// --- bytes ---
+
+void Connection::Read() {
+  try {
+    for (RecordHead head; ReadBytes(&head, sizeof head);) {
+      if (head.length < 0 || head.length > mLongestRecord) break;
+      // Room is made as the bytes come: the length alone costs nothing.
+      constexpr Int64 Piece = 1 << 20;
+      auto bytes = std::make_shared<ByteBuffer>();
+      Int64 size = 0;
+      while (size < head.length) {
+        Int64 const next = std::min(head.length, size + std::max(size, Piece));
+        if (!bytes->Resize(next) || !ReadBytes(bytes->GetData() + size, next - size)) break;
+        size = next;
+      }
+      if (size < head.length) break;
+      Take({head.kind, head.number, std::move(bytes)});
+    }
+  } catch (std::bad_alloc const&) {}  // who cannot take what comes is gone
+  Close();
+  mClosed();
+}
+
+Bool Connection::ReadBytes(void* into, Int64 count) {
+  for (auto* to = static_cast<UChar*>(into); count > 0;) {
+    ssize_t const done = ::recv(mSocket, to, std::size_t(count), 0);
+    if (done < 0 && errno == EINTR) continue;
+    if (done <= 0) return false;
+    to += done;
+    count -= done;
+  }
+  return true;
+}
+
+void Connection::Write() {
+  std::unique_lock guard(mLock);
+  while (true) {
+    mChange.wait(guard, [this] { return !mOpen || !mOutgoing.empty(); });
+    if (!mOpen) return;
+    Record const record = std::move(mOutgoing.front());
+    mOutgoing.pop_front();
+    guard.unlock();
+    Int64 const length = record.bytes ? record.bytes->GetSize() : 0;
+    RecordHead const head{record.kind, record.number, length};
+    if (!WriteBytes(&head, sizeof head) || (length > 0 && !WriteBytes(record.bytes->GetData(), length))) return Close();
+    guard.lock();
+  }
+}
+
+Bool Connection::WriteBytes(void const* from, Int64 count) {
+  constexpr int Patience = 5000;  // ms without any progress
+  for (auto const* next = static_cast<UChar const*>(from); count > 0;) {
+    ssize_t const done = ::send(mSocket, next, std::size_t(count), MSG_NOSIGNAL | MSG_DONTWAIT);
+    if (done >= 0) {
+      next += done;
+      count -= done;
+    } else if (errno == EAGAIN) {
+      pollfd room{mSocket, POLLOUT, 0};
+      int const found = ::poll(&room, 1, Patience);
+      if (found == 0 || (found < 0 && errno != EINTR)) return false;
+    } else if (errno != EINTR) {
+      return false;
+    }
+  }
+  return true;
+}

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <thread>
+
+#include "cinema/C4DThread.h"
+#include "cinema/src/net/Records.h"
+
+// What the host and its client processes tell each other.
+enum class RecordKind : Int32 {
+  Hello = 1,          // client: its plug-ins are loaded
+  Job = 2,            // a document to render
+  Buffer = 3,         // plug-in to plug-in, from the client; answered
+  Answer = 4,         //   result, buffer
+  Message = 5,        // plug-in to plug-in, from the server; answered
+  MessageAnswer = 6,  //   result
+  FileWanted = 7,     // client: a file of the job by name; answered
+  File = 8,           //   whether there is one, and its bytes
+  Stop = 9,           // end the job
+  Idle = 10           // client: it has ended
+};
+struct Record {
+  RecordKind kind = RecordKind::Hello;
+  Int32 number = 0;  // an answer has that of its question
+  Bytes bytes;       // never null when received
+};
+
+// One end of a socket pair. Reading and writing have a thread each, so neither a slow receiver nor a large record holds
+// up who sends; a receiver that takes nothing for five seconds counts as gone.
+class Connection {
+ public:
+  using Receiver = std::function<void(Record&&)>;
+  // On the reading thread, which must not wait for the other side: `receive` gets what is no answer, `closed` is called
+  // once, at the end.
+  Connection(int socket, Int64 longestRecord, Receiver receive, std::function<void()> closed);
+  ~Connection();
+  Connection(Connection const&) = delete;
+
+  Bool IsOpen() const { return mOpen; }
+  void Close();  // any thread; the other end learns of it at once
+  void Send(Record);
+  // Sends a question and waits for its answer: a NetResult. A break of `thread` counts as a network failure; 0 ms: no
+  // limit.
+  Int32 Ask(RecordKind, Bytes, BaseThread* thread, Int32 limitMs, Record& answer);
+
+ private:
+  void Read();
+  void Write();
+  Bool ReadBytes(void* into, Int64 count);
+  Bool WriteBytes(void const* from, Int64 count);
+  void Take(Record&&);
+
+  int const mSocket;
+  Int64 const mLongestRecord;
+  Receiver const mReceive;
+  std::function<void()> const mClosed;
+  std::atomic<Bool> mOpen{true};
+  std::mutex mLock;                 // guards what follows
+  std::condition_variable mChange;  // something to write, an answer, the end
+  std::deque<Record> mOutgoing;
+  std::map<Int32, Record*> mQuestions;  // by number; whoever asked waits for its record to be filled
+  Int32 mLastNumber = 0;
+  std::thread mReader, mWriter;
+};

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "cinema/src/net/Records.h"
+#include "cinema/src/render/RenderRun.h"
+
+// A render that this host gives out to its clients; one at a time. The renderer's video post gathers what they send,
+// shows it and saves it.
+class NetJob {
+ public:
+  static Int32 Run(RenderRequest request);  // a RenderResult; like RenderRun::Run
+
+  // The running job; any thread
+  static NetRenderService& GetService();
+  static RenderJob* GetActive();                                                                    // null: none
+  static Int32 Receive(C4DUuid const& sender, NetRenderBuffer const& in, NetRenderBuffer& answer);  // a NetResult
+  // A file that the document names, by its whole name or that without folders: a byte that is not 0, then its content.
+  // One byte that is 0: there is none.
+  static Bytes ReadFile(Filename const& name);
+
+ private:
+  explicit NetJob(RenderRequest& request);
+  Int32 RunPicture();
+  void WaitForEnd() const;
+  void SetOpen(Bool isOpen);  // to clients; waits for calls that are under way
+
+  RenderRequest& mRequest;
+  RenderJob mJob;
+  BaseVideoPost* mEngine = nullptr;
+  std::vector<Filename> mFiles;  // that the document names
+};

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <memory>
+
+#include "cinema/HyperFile.h"
+#include "cinema/NetRender.h"
+
+// What the records of a Connection hold. Packing answers null when there is no memory, reading false when the bytes
+// make no sense.
+using Bytes = std::shared_ptr<ByteBuffer>;
+
+Bytes PackBuffer(Int32 result, NetRenderBuffer const&);
+Bool ReadBuffer(ByteBuffer const&, Int32& result, NetRenderBuffer&);  // its bytes stay the record's
+
+Bytes PackMessage(BaseContainer const&);
+Bool ReadMessage(ByteBuffer const&, BaseContainer&);
+
+Bytes PackNumber(Int32);
+Int32 ReadNumber(ByteBuffer const&, Int32 preset);
+
+Bytes PackName(Filename const&);
+Filename ReadName(ByteBuffer const&);
+
+struct JobRecord {
+  C4DUuid job, server;
+  Int32 width = 0, height = 0;  // of the picture
+  BaseContainer settings;
+};
+Bytes PackJob(JobRecord const&, BaseDocument& document);
+// The document, the caller's; `place` is the file that it takes itself for. Null: damaged, or no memory.
+BaseDocument* ReadJob(ByteBuffer const&, JobRecord&, Filename const& place, String& error);

@@ -1,0 +1,192 @@
+#include "renderer/tr/ITrServer.h"
+
+#include <algorithm>
+
+#include "cinema/ColorProfile.h"
+#include "cinema/MultipassBitmap.h"
+#include "cinema/RenderData.h"
+#include "foundation/Optional.h"
+#include "renderer/Multipass.h"
+#include "renderer/RenderSession.h"
+#include "renderer/tr/PostProcessValues.h"
+#include "renderer/utils/CameraHandler.h"
+#include "renderer/utils/FrameBufferHandler.h"
+#include "renderer/utils/LightMixProperties.h"
+#include "utils/CustomTypes.h"
+#include "utils/DocumentSettings.h"
+#include "utils/DocumentUtils.h"
+#include "utils/RenderSettingsParameters.h"
+#include "utils/Utils.h"
+
+namespace Kestal::Nubrix::TeamRender {
+
+using Multipass::NubrixMultipassHook;
+using Phase = ITrServer::TeamRenderPhase;
+
+namespace {
+
+namespace Id = RenderSettingsParameter;
+
+constexpr int LAYER_IS_SAVED = 1001;  // parameter of a bitmap
+// What the picture viewer shows of a running picture; states: 0 preparing, 1 rendering, 2 after it.
+constexpr int STATE_LABEL = 1013, TEXT_LABEL = 1005, PROGRESS_LABEL = 1006;
+
+BaseContainer const* getRenderSettings(BaseDocument& document) {
+  RenderData* const settings = document.GetActiveRenderData();
+  return settings ? settings->GetDataInstance() : nullptr;
+}
+
+ColorProfile const* getProfile(BaseContainer const& renderSettings) {
+  return static_cast<ColorProfile const*>(renderSettings.FindCustomData(Id::ColourProfile, CustomType::ColourProfile));
+}
+
+SAVEBIT getSaveFlags(BaseContainer const& c, int depthId) {
+  constexpr SAVEBIT DEPTHS[] = {SAVEBIT(0), SAVEBIT::Bits16, SAVEBIT::Bits32};
+  int const depth = c.GetInt32(depthId);
+  SAVEBIT const flags = depth > 0 && depth < 3 ? DEPTHS[depth] : SAVEBIT(0);
+  return c.GetBool(Id::Alpha) ? flags | SAVEBIT::Alpha : flags;
+}
+
+bool holdsLayers(int format) {
+  constexpr int FORMATS[] = {1100, 1106, 1109, 1110, 1111, 1016606};
+  return std::ranges::find(FORMATS, format) != std::end(FORMATS);
+}
+
+}
+
+BaseContainer ServerContext::getRenderDataContainer() const {
+  return netRenderData ? netRenderData->settings : BaseContainer();
+}
+
+::String plural(int n, ::String const& one, ::String const& many) {
+  return IntToString(n) + (n == 1 || n == -1 ? one : many);
+}
+
+// --- the host's picture ---
+
+void ITrServer::setRightColorProfile(ServerContext& context) {
+  ColorProfile const* profile = nullptr;
+  if (NubrixMultipassHook::getActiveMultipass(*context.document))
+    profile = context.document->GetDataInstance()->GetBool(DocumentSettings::LinearWorkflow, true)
+                  ? ColorProfile::GetDefaultLinearRGB()
+                  : ColorProfile::GetDefaultSRGB();
+  else if (BaseContainer const* const settings = getRenderSettings(*context.document))
+    profile = getProfile(*settings);
+  context.bitmap->SetProfile(profile);
+  context.bitmap->SetTempColorProfile(profile);
+}
+
+void ITrServer::initializeMainOutputBuffer(ServerContext& context) {
+  setRightColorProfile(context);
+  BaseContainer const* const settings = getRenderSettings(*context.document);
+  if (settings && settings->GetBool(Id::Alpha))
+    context.bitmap->AddAlphaLayer(ColourMode::AlphaFloat, settings->GetBool(Id::StraightAlpha));
+  if (MultipassBitmap* const layer = context.bitmap->GetLayer(0)) {
+    layer->SetColourMode(ColourMode::RgbFloat);
+    layer->SetParameter(LAYER_IS_SAVED, GeData(true));
+  }
+}
+
+void ITrServer::saveFinalRender(ServerContext& context) {
+  BaseContainer const* const settings = getRenderSettings(*context.document);
+  if (!settings) return;
+  BaseContainer const c = *settings;
+  if (c.GetBool(Id::SavesImage)) {
+    ColorProfile const* const profile = getProfile(c);
+    saveBitmap(*context.bitmap, *context.document, profile ? *profile : *ColorProfile::GetDefaultSRGB(),
+               replaceFilenameTokens(c.GetFilename(Id::ImageFile), *context.document), c.GetInt32(Id::ImageFormat),
+               getSaveFlags(c, Id::ImageDepth), c.GetBool(Id::AlphaApart), -1);
+  }
+  if (!c.GetBool(Id::SavesPasses)) return;
+  ColorProfile const& linear = *ColorProfile::GetDefaultLinearRGB();
+  Filename const file = replaceFilenameTokens(c.GetFilename(Id::PassesFile), *context.document);
+  int const format = c.GetInt32(Id::PassesFormat);
+  SAVEBIT const flags = getSaveFlags(c, Id::PassesDepth);
+  if (holdsLayers(format) && c.GetBool(Id::PassesInOneFile))
+    saveBitmap(*context.bitmap, *context.document, linear, file, format, flags | SAVEBIT::MultiLayer, false, -1);
+  else
+    saveBitmapLayers(*context.bitmap, *context.document, linear, file, format, flags, c.GetBool(Id::PassNameAtEnd));
+}
+
+// --- the session ---
+
+void ITrServer::initializeSession(RenderSession& session, ServerContext& context) {
+  session.cameraHandler.updateCameraForTr(*context.document, *session.settings);
+  session.cameraHandler.updatePostProcessing(*context.document, *session.settings);
+  session.lightMix.initialize(*context.document, *session.settings);
+  initializeMainOutputBuffer(context);
+  session.frameBufferHandler.initialize(*context.bitmap, *context.document);
+  session.frameBufferHandler.nothingRendered = true;  // until the first result of a client
+  session.core->getStats().reset();
+  session.settings->set(Setting::HoldAtEnd, 1);
+  session.settings->set(Setting::PrimaryGi, 1);
+}
+
+void ITrServer::parsePostProcessFromClient(RenderSession& session, ConstContainerWrapper metadata) {
+  if (!setPostProcessValues(*session.settings, metadata->GetContainer(POST_PROCESSING))) return;
+  session.cameraHandler.getPostProcessing().updateAllFromSettings(*session.settings);
+  session.updatePostProcessing();
+}
+
+// --- what the user sees of a job ---
+
+void ITrServer::setProgress(RenderSession& session, ServerContext& context, Phase phase, int nodes) {
+  ::String text;
+  int state = 0;
+  double progress = -1;
+  RenderJob& job = *context.job;
+  int const limit = session.settings->get(Setting::PassLimit).toInt();
+  int const passes = limit > 0 ? int(session.core->getStats().getPassCount()) : 0;
+  auto const showRendering = [&](::String const& message) {
+    text = message + plural(nodes, " node...", " nodes...");
+    state = 1;
+    progress = limit > 0 ? std::min(0.99, double(passes) / limit) : 0;
+    job.UpdateProgress(progress, false);
+  };
+  switch (phase) {
+    case Phase::INITIALIZATION:
+      text = "Team Rendering initialization...";
+      break;
+    case Phase::WAITING_FOR_CLIENTS:
+      text = "Team Rendering - waiting for clients (waiting for connection or transferring assets)...";
+      state = 1;
+      progress = 0;
+      break;
+    case Phase::RENDERING:
+      showRendering("Team Rendering pass " + IntToString(passes) + "/" + IntToString(std::max(limit, 0)) + " on ");
+      break;
+    case Phase::WAITING_FOR_CHUNKS:
+      showRendering("Team Rendering - waiting for remaining chunks from ");
+      job.SetState(JOBSTATE::Assembling, true);
+      break;
+    case Phase::FINISHED:
+      state = 1;
+      progress = 0.99;
+      job.UpdateProgress(progress, false);
+      job.SetState(JOBSTATE::Assembling, true);
+      break;
+    case Phase::POSTPROCESSING:
+      text = "Team Rendering postprocessing...";
+      state = 2;
+      progress = 1;
+      job.UpdateProgress(progress, true);
+      job.SetState(JOBSTATE::Postprocessing, true);
+      break;
+  }
+  context.bitmap->SetData(STATE_LABEL, state);
+  context.bitmap->SetData(TEXT_LABEL, text);
+  if (progress >= 0) context.bitmap->SetData(PROGRESS_LABEL, progress);
+}
+
+Machine* ITrServer::getMachine(ServerContext const& context, C4DUuid const& id) {
+  constexpr int ALL_MACHINES = 7;
+  NetRenderService* const service = context.job ? context.job->GetNetRenderService() : nullptr;
+  return service ? service->FindMachine(id, ALL_MACHINES, 0) : nullptr;
+}
+
+::String ITrServer::getMachineName(ServerContext const& context, C4DUuid const& id) {
+  Machine const* const machine = getMachine(context, id);
+  return machine ? machine->GetName() : ::String("<unknown>");
+}
+
+}

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "cinema/BaseContainer.h"
+#include "cinema/Filename.h"
+#include "cinema/NetRender.h"
+#include "foundation/ExtendedEnum.h"
+#include "kestal/Path.h"
+
+namespace Kestal::Nubrix::TeamRender {
+
+constexpr int LEGACY_PROTOCOL_VERSION = 1;    // clients send when they choose
+constexpr int LARGEST_BINARY_PART = 1 << 30;  // bytes
+
+// What became of a message to the server.
+enum class MessageResult : int {
+  Success,
+  UnknownError,
+  ConnectionError,
+  CommunicationError,
+  MemoryError,
+  UnsupportedServer
+};
+struct MessageResultDefInternal {
+  static constexpr GenericEnumItem mData[] = {{0, L"Success"},          {1, L"Unknown Error"},
+                                              {2, L"Connection Error"}, {3, L"Communication Error"},
+                                              {4, L"Memory Error"},     {5, L"Unsupported Server"}};
+};
+constexpr ArrayView<GenericEnumItem const> enumItemsOf(MessageResult) { return MessageResultDefInternal::mData; }
+
+// A file of its own for binary data on their way; goes with this object.
+class TemporaryFile : public Noncopyable {
+ public:
+  ~TemporaryFile() { clear(); }
+  void generate(char const* prefix);  // an empty file; no path: there is none to be had
+  void clear();
+
+  Io::Path path;
+  Filename filename;  // the same
+};
+
+// A message of the classic protocol and its answer: a container whose id is the kind, and maybe a file.
+class NetworkData : public Noncopyable {
+ public:
+  NetworkData() = default;
+  explicit NetworkData(NetRenderBuffer const&);  // as far as it can be read
+  bool store(NetRenderBuffer&) const;            // bytes for HostFree
+
+  BaseContainer metadata;
+  TemporaryFile dataFile;
+};
+
+// Keys of the metadata in both directions, by sender.
+namespace ClassicProtocol {
+constexpr int HELLO = 1, RESULT = 2;  // kinds
+// clients
+constexpr int IS_FINAL = 1, VERSION = 3, TRANSFER_RATE = 5, CHUNK = 6;
+// server
+constexpr int IS_FINISHED = 1, STATUS = 2, SERVER_VERSION = 3, SYNC_INTERVAL = 4, START_CHUNK = 6, SEED = 7;
+constexpr int ACCEPTED = 0, NOT_USABLE = 1, UNSUPPORTED_VERSION = 2;  // statuses
+
+// Bands of rows that clients send one at a time; both sides must come to the same ones.
+struct Chunks {
+  Chunks(int width, int height, int elementCount, int packetSize);
+  int rowsPerChunk, count;
+};
+}
+
+}

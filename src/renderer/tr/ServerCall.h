@@ -1,0 +1,23 @@
+#pragma once
+
+#include "cinema/Memory.h"
+#include "cinema/NetRender.h"
+#include "kestal/Base.h"
+#include "nubrix/Forward.h"
+#include "plugin/PluginIds.h"
+
+namespace Kestal::Nubrix::TeamRender {
+
+// A block of bytes on its way between client and server of a job; its memory goes with it.
+struct SentBuffer : NetRenderBuffer, Noncopyable {
+  explicit SentBuffer(RenderJob const& job) {
+    id = VideoPostType::Renderer;
+    uuid = job.GetUuid();
+  }
+  ~SentBuffer() { HostFree(data); }
+};
+
+// For the noise of a machine, which must not be that of another one.
+uint32_t createRandomSeed();
+
+}

@@ -1,0 +1,194 @@
+#include "renderer/tr/TeamRenderClient.h"
+
+#include <algorithm>
+
+#include "cinema/C4DThread.h"
+#include "kestal/Environment.h"
+#include "plugin/PluginIds.h"
+#include "renderer/RenderSession.h"
+#include "renderer/tr/ServerCall.h"
+#include "renderer/utils/FrameBufferHandler.h"
+#include "renderer/utils/SynchronizedSettings.h"
+#include "utils/Logging.h"
+
+namespace Kestal::Nubrix::TeamRender {
+
+using namespace ClassicProtocol;
+
+namespace {
+
+String nameOf(MessageResult result) { return String(*enumName(result)); }
+
+float getUniform(Xorshift64StarRng& rng) { return float(uint32_t(rng.next()) >> 9) / float(1 << 23); }  // [0, 1)
+
+}
+
+// --- start ---
+
+bool TeamRenderClient::initialize(RenderSession& session, TrSettings const& settings) {
+  IFrameBuffer const& frame = session.core->getFrameBuffer();
+  mChunks = Chunks(frame.getSize().x, frame.getSize().y, frame.getElementCount(), settings.packetSize);
+  mSyncInterval = settings.automatic ? session.settings->get(Setting::RefreshInterval).toInt() : settings.syncInterval;
+  mRng = Xorshift64StarRng(createRandomSeed());
+  mSeed = uint32_t(mRng.next());
+
+  logInfo("[TR] Sending HELLO to server");
+  MessageResult result = sayHello(session);
+  if (result == MessageResult::UnsupportedServer) {
+    logInfo("[TR] Server does not support our protocol (UNSUPPORTED_SERVER)");
+    if (mProtocolVersion >= 0) result = sayHello(session);
+  }
+  if (result != MessageResult::Success) {
+    logInfo("[TR] Initialization failed: " + nameOf(result));
+    return false;
+  }
+  logInfo("[TR] Connection established");
+  initializeSettings(*session.settings, int(mSeed));
+  if (mIsFinishing) mFinalChunksSent = mChunks.count;  // the server has all that it needs
+  return true;
+}
+
+MessageResult TeamRenderClient::sayHello(RenderSession& session) {
+  NetworkData hello;
+  hello.metadata.SetId(HELLO);
+  hello.metadata.SetInt32(VERSION, mProtocolVersion);
+  addPostProcessMetadata(hello.metadata, *session.settings);
+  return sendMessageToServer(hello);
+}
+
+// --- one exchange ---
+
+MessageResult TeamRenderClient::sendMessageToServer(NetworkData const& request) {
+  NetRenderService* const service = GetGlobalNetRenderService();
+  RenderJob* const job = service ? service->GetActive() : nullptr;
+  if (!job) {
+    logInfo("[TR] UNKNOWN_ERROR while sending data");
+    return MessageResult::UnknownError;
+  }
+  SentBuffer out(*job), answer(*job);
+  if (!request.store(out)) {
+    logInfo("[TR] MEMORY_ERROR while sending data");
+    return MessageResult::MemoryError;
+  }
+
+  Timer const timer;
+  Int32 const sent = NetSendData(service, job->GetServerUuid(), &out, &answer, nullptr);
+  int64_t const elapsed = std::max<int64_t>(1, timer.getElapsed());
+  switch (sent) {
+    case NetResult::Delivered:
+      break;
+    case NetResult::NetworkFailure:
+      return MessageResult::ConnectionError;
+    case NetResult::CommunicationFailure:
+      return MessageResult::CommunicationError;
+    case NetResult::OutOfMemory:
+      return MessageResult::MemoryError;
+    default:
+      return MessageResult::UnknownError;
+  }
+  mTransferRate = int(std::min<int64_t>((int64_t(out.size) + answer.size) * 1000 / elapsed, INT32_MAX));
+  return handleResponse(request, NetworkData(answer).metadata, elapsed);
+}
+
+MessageResult TeamRenderClient::handleResponse(NetworkData const& request, BaseContainer const& response,
+                                               int64_t elapsed) {
+  int const status = response.GetInt32(STATUS);
+  if (status == UNSUPPORTED_VERSION) {
+    int const version = response.GetInt32(SERVER_VERSION, -1);
+    mProtocolVersion = version < LEGACY_PROTOCOL_VERSION ? std::max(version, -1) : -1;
+    return MessageResult::UnsupportedServer;
+  }
+  if (status == NOT_USABLE) return MessageResult::CommunicationError;
+  if (status != ACCEPTED) return MessageResult::UnknownError;
+
+  int const interval = response.GetInt32(SYNC_INTERVAL);
+  mSyncTimer = Timer(mBackoff * 1000 + getNextDelay(interval > 0 ? interval : mSyncInterval, elapsed));
+  if (request.metadata.GetId() == HELLO)
+    mChunkIndex = std::clamp(response.GetInt32(START_CHUNK, mChunkIndex), 0, mChunks.count - 1);
+  if (mIsFinishing) ++mFinalChunksSent;
+  if (response.GetBool(IS_FINISHED)) mIsFinishing = true;
+  mSeed = uint32_t(response.GetInt32(SEED, Int32(mSeed)));
+  return MessageResult::Success;
+}
+
+// Spread, so that the clients of a job don't all send at once; slow exchanges take half of the time at most.
+int TeamRenderClient::getNextDelay(int interval, int64_t elapsed) {
+  float const random = getUniform(mRng);
+  if (elapsed >= interval) return int(float(elapsed) * (random + 0.5f));
+  int const rest = interval - int(elapsed);
+  return rest + int((random - 0.5f) * float(rest / 2));
+}
+
+// --- bands ---
+
+void TeamRenderClient::synchronize(IFrameBuffer& frame, Stats& stats) {
+  constexpr int RENDERING = 6;  // the first pass is complete
+  Optional<Progress> const progress = stats.getProgress();
+  bool const isDue = mSyncTimer.check() && (!progress || progress->phase >= RENDERING);
+  if (!mIsFinishing && !isDue) return;
+
+  NetworkData result;
+  if (!dumpChunk(frame, stats, result.dataFile)) {
+    if (mIsFinishing) noteFailure();  // else it would be tried for ever
+    return;
+  }
+  result.metadata.SetId(RESULT);
+  result.metadata.SetBool(IS_FINAL, mIsFinishing);
+  result.metadata.SetInt32(VERSION, mProtocolVersion);
+  result.metadata.SetInt32(TRANSFER_RATE, mTransferRate);
+  result.metadata.SetInt32(CHUNK, mChunkIndex);
+  logInfo("[TR] Sending chunk %d/%d to the server", mChunkIndex, mChunks.count);
+  MessageResult const sent = sendMessageToServer(result);
+  if (sent != MessageResult::Success) {
+    noteFailure();
+    logInfo("[TR] Frame synchronization failed: " + nameOf(sent));
+    return;
+  }
+  mChunkIndex = (mChunkIndex + 1) % mChunks.count;
+  mBackoff = std::max(1, mBackoff / 4);
+  if (mFinalChunksSent > 0) logInfo("[TR] Finished chunks: %d/%d", mFinalChunksSent, mChunks.count);
+}
+
+// The samples of the next band move into the file.
+bool TeamRenderClient::dumpChunk(IFrameBuffer& frame, Stats& stats, TemporaryFile& file) const {
+  file.generate("tmp_fb_");
+  if (file.path.empty()) {
+    logInfo("[TR] Aborting synchronization: exr file was not valid");
+    return false;
+  }
+  Pixel const size = frame.getSize();
+  int const first = mChunkIndex * mChunks.rowsPerChunk;
+  FrameRegion const region{{0, first}, {size.x, std::min(first + mChunks.rowsPerChunk, size.y)}};
+  if (!frame.dump(region, file.path)) {
+    logInfo("[TR] Aborting synchronization: dumpExr failed");
+    return false;
+  }
+  stats.resetExrStats();
+  frame.clear(region);
+  return true;
+}
+
+void TeamRenderClient::noteFailure() { mBackoff = std::max(1, 2 * mBackoff); }
+
+bool TeamRenderClient::isAlive() const {
+  constexpr int MOST = 1 << 7;  // eight failures in a row
+  return mBackoff < MOST;
+}
+
+void TeamRenderClient::renderLoop(RenderSession& session, BaseThread* thread) {
+  constexpr int POLL_MS = 100;
+  bool isCancelled = false;
+  while (isAlive() && !sentAllFinalChunks()) {
+    synchronize(session.core->getFrameBuffer(), session.core->getStats());
+    bool const isBroken = thread && thread->TestBreak();
+    if (!mIsFinishing && (isBroken || !session.isRendering())) {
+      logInfo("[TR] Canceling render because of %s", isBroken ? "test break" : "session was not rendering");
+      mIsFinishing = true;
+    }
+    if (mIsFinishing && !std::exchange(isCancelled, true)) session.cancelRender(true);
+    if (!sentAllFinalChunks()) GeSleep(POLL_MS);
+  }
+  if (!isCancelled) session.cancelRender(true);
+}
+
+}

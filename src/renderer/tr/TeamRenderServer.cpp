@@ -1,0 +1,207 @@
+#include "renderer/tr/TeamRenderServer.h"
+
+#include <algorithm>
+
+#include "cinema/MultipassBitmap.h"
+#include "conversion/Converter.h"
+#include "foundation/Random.h"
+#include "kestal/Str.h"
+#include "renderer/RenderSession.h"
+#include "renderer/tr/ServerCall.h"
+#include "renderer/utils/FrameBufferHandler.h"
+#include "renderer/utils/SynchronizedSettings.h"
+#include "utils/Logging.h"
+
+namespace Kestal::Nubrix::TeamRender {
+
+using namespace ClassicProtocol;
+
+namespace {
+constexpr int LONGEST_SILENCE = 120000;  // ms
+constexpr int HOLDING = 7;               // phase of the core: a limit is reached
+}
+
+TeamRenderServer::ClientResult::ClientResult() : timeout(LONGEST_SILENCE) {}
+
+TeamRenderServer::~TeamRenderServer() { mServerThread.End(true); }
+
+// --- the job's life ---
+
+bool TeamRenderServer::start(RenderSession& session, TrSettings const& settings, ServerContext const& context) {
+  mSession = &session;
+  mContext = context;
+  initializeSession(session, mContext);
+  setProgress(session, mContext, TeamRenderPhase::INITIALIZATION, 0);
+  NetRenderData const& frame = *context.netRenderData;
+  mChunks = Chunks(frame.width, frame.height, session.core->getFrameBuffer().getElementCount(), settings.packetSize);
+  mPassLimit = session.settings->get(Setting::PassLimit).toInt();
+  int const seed = session.settings->getRandomSeed();
+  mSeed = seed ? uint32_t(seed) : createRandomSeed();
+  mTimeSinceStart.reset();
+
+  mRenderingThread = makeAutoPtr<ServerRenderingThread>(session, "TrRenderThread");
+  if (!mRenderingThread->startAndWait(context.thread) || !mServerThread.Start()) return false;
+  logInfo("[TR] Started");
+  return true;
+}
+
+void TeamRenderServer::stop(StopType type) {
+  if (type == StopType::LetDenoise)
+    mIsStopped = true;
+  else
+    mServerThread.End(type == StopType::CancelAndWait);
+}
+
+void TeamRenderServer::gatherResults(BaseThread& thread) {
+  constexpr int POLL_MS = 100, PROGRESS_MS = 1000, SOON_MS = 1000, LATER_MS = 5000, MANY_MS = 30000;
+  Timer progress(PROGRESS_MS, Timer::Periodic), update(SOON_MS);
+  showProgress(false);
+  while (!isFinished() || countActiveClients() > 0) {
+    GeSleep(POLL_MS);
+    if (thread.TestBreak()) {
+      logInfo("[TR] ServerThread received Break");
+      break;
+    }
+    if (progress.check()) showProgress(false);
+    if (!mNeedsUpdate || !update.check()) continue;
+    updateBitmap();
+    update = Timer(mTimeSinceStart.getElapsed() > MANY_MS ? LATER_MS : SOON_MS);
+  }
+  updateBitmap();
+  showProgress(true);
+}
+
+bool TeamRenderServer::isFinished() {
+  Optional<Progress> const progress = mSession->core->getStats().getProgress();
+  if (progress && progress->phase == HOLDING) mIsStopped = true;
+  return mIsStopped;
+}
+
+int TeamRenderServer::countActiveClients() {
+  auto const clients = mClients.access();
+  return int(std::ranges::count_if(*clients, [this](auto& entry) {
+    ClientResult& client = entry.second;
+    return client.finalChunks < mChunks.count && !client.timeout.check();
+  }));
+}
+
+void TeamRenderServer::updateBitmap() {
+  constexpr Flags<FrameCopyFlag> EVERYTHING(30);
+  mNeedsUpdate = false;
+  mSession->frameBufferHandler.copy(nullptr, EVERYTHING);
+  mContext.bitmap->Changed();
+}
+
+void TeamRenderServer::showProgress(bool isDone) {
+  using Phase = TeamRenderPhase;
+  bool const hasClients = !mClients.access()->empty();
+  Phase const phase = isDone        ? Phase::POSTPROCESSING
+                      : !hasClients ? Phase::WAITING_FOR_CLIENTS
+                      : mIsStopped  ? Phase::WAITING_FOR_CHUNKS
+                                    : Phase::RENDERING;
+  setProgress(*mSession, mContext, phase, countActiveClients());
+}
+
+void TeamRenderServer::finalize(BaseDocument&) {
+  if (!mRenderingThread) return;
+  mServerThread.End(true);
+  // With all results there the core denoises and stores them.
+  if (mContext.thread && mContext.thread->TestBreak()) mSession->core->cancel();
+  mRenderingThread->finish();
+  mRenderingThread->End(true);
+  updateBitmap();
+  if (!mSession->frameBufferHandler.nothingRendered) saveFinalRender(mContext);  // else a former file stays
+  setRightColorProfile(mContext);
+  mRenderingThread.reset();
+  if (!mClients.access()->empty())
+    logInfo(
+        "[TR] Total rendering time is preparing + rendering + finishing phase = (connection wait + assets transfer + "
+        "scene parsing + UHD cache computation) + (remaining assets transfer when on demand transfer is enabled + "
+        "rendering) + (denoising + final transfer of rendered images to server)");
+}
+
+// --- messages ---
+
+bool TeamRenderServer::handleMessage(C4DUuid const& sender, NetRenderBuffer const& in, NetRenderBuffer* out) {
+  NetworkData const request(in);
+  NetworkData response;
+  int status = NOT_USABLE;
+  switch (request.metadata.GetId()) {
+    case 0:
+      return false;
+    case HELLO:
+      status = handleHello(sender, request.metadata);
+      response.metadata.SetInt32(START_CHUNK, mHelloCount++ % mChunks.count);
+      break;
+    case RESULT:
+      status = handleResult(sender, request);
+      break;
+  }
+  response.metadata.SetInt32(SERVER_VERSION, LEGACY_PROTOCOL_VERSION);
+  response.metadata.SetInt32(STATUS, status);
+  response.metadata.SetInt32(SYNC_INTERVAL, 0);  // clients keep their own
+  response.metadata.SetInt32(SEED, Int32(Xorshift64StarRng(mSeed++).next()));
+  if (isFinished()) {
+    logInfo("[TR] Sending RenderingFinished");
+    response.metadata.SetBool(IS_FINISHED, true);
+  }
+  return response.store(*out);
+}
+
+int TeamRenderServer::handleHello(C4DUuid const& client, BaseContainer const& metadata) {
+  logInfo("[TR] Received initialization message from " + getMachineName(mContext, client));
+  if (metadata.GetInt32(VERSION) > LEGACY_PROTOCOL_VERSION) return UNSUPPORTED_VERSION;
+  if (isFinished()) return ACCEPTED;  // it has nothing to send
+  ClientResult fresh;
+  fresh.helloTime = mTimeSinceStart.getElapsed();
+  {
+    auto const clients = mClients.access();
+    clients->insert_or_assign(client, fresh);
+  }
+  if (mAwaitsPostProcess.exchange(false)) parsePostProcessFromClient(*mSession, metadata);
+  return ACCEPTED;
+}
+
+int TeamRenderServer::handleResult(C4DUuid const& client, NetworkData const& request) {
+  ::String const machine = getMachineName(mContext, client);
+  if (request.dataFile.path.empty()) {
+    logInfo("[TR] Received invalid render chunk from " + machine);
+    return NOT_USABLE;
+  }
+  Expected<MergeResult> const merged = mSession->core->getFrameBuffer().merge(request.dataFile.path);
+  if (!merged) {
+    logInfo("[TR] Received invalid render chunk from " + Converter::convertString(machine) + ": " + merged.error());
+    return NOT_USABLE;
+  }
+  mSession->frameBufferHandler.nothingRendered = false;
+  mSession->core->getStats().add(merged->stats);
+  mNeedsUpdate = true;
+
+  bool const isFinal = request.metadata.GetBool(IS_FINAL);
+  auto const clients = mClients.access();
+  ClientResult& result = (*clients)[client];
+  result.passes += merged->stats.passes;
+  result.timeout.reset();
+  if (isFinal)
+    ++result.finalChunks;
+  else
+    result.lastPreviewTime = mTimeSinceStart.getElapsed();
+  logInfo("[TR] Received " + ::String(result.finalChunks ? "final" : "preview") + " render chunk " +
+          IntToString(request.metadata.GetInt32(CHUNK)) + "/" + IntToString(mChunks.count) + " of " +
+          IntToString(Int64(result.passes)) + "/" + IntToString(mPassLimit) + " passes from " + machine);
+  if (isFinal && result.finalChunks >= mChunks.count) logTimes(machine, result);
+  return ACCEPTED;
+}
+
+void TeamRenderServer::logTimes(::String const& machine, ClientResult const& result) const {
+  int64_t const now = mTimeSinceStart.getElapsed();
+  auto const log = [&](char const* what, int64_t time) {
+    logInfo(String::fromAscii(what) + Str::getFormattedTime(time, L":") + " on " + Converter::convertString(machine));
+  };
+  log("[TR] Preparing phase took ", result.helloTime);
+  log("[TR] Rendering phase took ", result.lastPreviewTime - result.helloTime);
+  log("[TR] Finishing phase took ", now - result.lastPreviewTime);
+  log("[TR] Total rendering time was ", now);
+}
+
+}
