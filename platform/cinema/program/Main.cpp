@@ -18,12 +18,14 @@
 #include "cinema/Desktop.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/Menus.h"
+#include "cinema/NetLoopback.h"
 #include "cinema/RenderDocument.h"
 #include "cinema/program/Arguments.h"
 #include "cinema/program/NodePath.h"
 #include "cinema/program/RenderStep.h"
 #include "cinema/program/ScriptStep.h"
 #include "cinema/src/gui/IconDrawing.h"
+#include "cinema/src/net/ClientHost.h"
 
 namespace {
 
@@ -159,8 +161,17 @@ int Fail(std::exception const& failure) {
   return Fail(DocumentFailed, std::string("the system refuses to go on: ") + failure.what());
 }
 
+int AddClients(int count) {
+  std::vector<String> names;
+  for (int i = 1; i <= count; ++i) names.push_back("Client " + IntToString(i));
+  if (int(NetLoopback::Get().AddProcesses(names).size()) == count) return Done;
+  return Fail(RenderFailed, "not all clients could be started");
+}
+
 int RunSteps(Host& host, Arguments const& arguments, Watchdog& watchdog) try {
   int result = StartPlugins(host, arguments);
+  if (result == Done && arguments.isClient) RunClientHost();
+  if (result == Done && arguments.clientCount > 0) result = AddClients(arguments.clientCount);
   for (Arguments::Step const& step : arguments.steps) {
     if (result != Done) break;
     result = RunStep(step, arguments, watchdog);
@@ -191,7 +202,10 @@ int Run(Arguments const& arguments) try {
   Watchdog watchdog(arguments.timeoutSeconds);
   Host* const host = Host::Start(arguments.host);
   int const result = RunSteps(*host, arguments, watchdog);
+  NetLoopback::Get().RemoveAll();
   host->Stop();
+  std::error_code error;  // the server may be gone and leave it to its client
+  if (arguments.isClient) std::filesystem::remove_all(arguments.host.writeFolder.GetString().ToUtf8(), error);
   return result;
 } catch (std::exception const& failure) {
   std::_Exit(Fail(failure));  // half a host cannot be stopped
