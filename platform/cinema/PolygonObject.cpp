@@ -1,6 +1,8 @@
 #include "cinema/PolygonObject.h"
 
+#include <limits>
 #include <numbers>
+#include <span>
 
 #include "cinema/BaseSelect.h"
 #include "cinema/BaseTag.h"
@@ -42,6 +44,30 @@ PolygonCorners* PolygonObject::EditPolygons() {
   SetDirty(Dirty::Data);
   return mPolygons.Edit();
 }
+
+std::vector<PolygonRun> const& PolygonObject::GetRuns() const {
+  UInt32 const state = GetDirty(Dirty::Data);
+  if (state == mRunsState && !mRuns.empty()) return mRuns;
+  mRunsState = state;
+  mRuns.clear();
+  auto const add = [&](Int32 first, Int32 end) {
+    constexpr Float infinite = std::numeric_limits<Float>::infinity();
+    PolygonRun run{first, end, Vector(infinite, infinite, infinite), -Vector(infinite, infinite, infinite)};
+    for (PolygonCorners const& polygon : std::span(GetPolygons() + first, GetPolygons() + end))
+      for (Int32 const corner : {polygon.a, polygon.b, polygon.c, polygon.d}) {
+        Vector const& point = GetPoints()[corner];
+        run.low = {std::min(run.low.x, point.x), std::min(run.low.y, point.y), std::min(run.low.z, point.z)};
+        run.high = {std::max(run.high.x, point.x), std::max(run.high.y, point.y), std::max(run.high.z, point.z)};
+      }
+    mRuns.push_back(run);
+  };
+  constexpr Int32 length = 32;
+  Int32 const count = GetPolygonCount();
+  if (count > 0) add(0, count);
+  for (Int32 first = 0; first < count; first += length) add(first, std::min(first + length, count));
+  return mRuns;
+}
+
 BaseSelect* PolygonObject::GetEdgeH() const { return mHiddenEdges; }
 BaseSelect* PolygonObject::GetPhongBreak() const { return mPhongBreaks; }
 
@@ -198,6 +224,7 @@ Bool PolygonObject::WriteClassState(HyperFile& file) const {
 Bool PolygonObject::ReadClassState(HyperFile& file, Int32 level) {
   if (!BaseObject::ReadClassState(file, level) || !mPoints.Read(file) || !mPolygons.Read(file)) return false;
   if (!ReadSelection(file, *mHiddenEdges) || !ReadSelection(file, *mPhongBreaks)) return false;
+  mRuns.clear();
   // Corners from a damaged file must not lead readers outside the points.
   for (Int32 i = 0; i < GetPolygonCount(); ++i) {
     PolygonCorners const& p = GetPolygons()[i];

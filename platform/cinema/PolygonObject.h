@@ -6,6 +6,11 @@
 struct PolygonCorners {
   Int32 a = 0, b = 0, c = 0, d = 0;
 };
+// Polygons that follow each other, and the box of their points in the object's own space.
+struct PolygonRun {
+  Int32 first = 0, end = 0;
+  Vector low, high;
+};
 // 5100
 class PolygonObject : public BaseObject {
  public:
@@ -17,6 +22,9 @@ class PolygonObject : public BaseObject {
   Int32 GetPolygonCount() const;
   PolygonCorners const* GetPolygons() const;
   PolygonCorners* EditPolygons();
+  // All polygons as one run, then in short ones, so that views need not look at each. Good until the next edit; empty
+  // without polygons. Main thread.
+  std::vector<PolygonRun> const& GetRuns() const;
   // keeps points and polygons as they are now: the pointers above stay valid as long as it lives
   std::shared_ptr<void const> ShareData() const;
   BaseSelect* GetEdgeH() const;
@@ -35,4 +43,6 @@ class PolygonObject : public BaseObject {
   SharedArray<Vector> mPoints;
   SharedArray<PolygonCorners> mPolygons;
   BaseSelect *mHiddenEdges, *mPhongBreaks;
+  mutable std::vector<PolygonRun> mRuns;
+  mutable UInt32 mRunsState = 0;  // the counter of edits that they belong to
 };

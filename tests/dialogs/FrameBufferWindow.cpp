@@ -114,7 +114,7 @@ TEST_F(FrameBufferWindow, AClickSelectsWhatTheHostPicksThere) {
       }
       BaseObject* const wanted = pickInHost(x, y);
       if (isOnOutline(x, y, wanted)) continue;
-      ++checked;
+      if (++checked % 20 == 0) host->Pump();  // a user's clicks have turns of the main loop between them
       document->SetSelection(nullptr, 0);
       click(clickX, clickY);
       BaseObject* const selected = document->GetActiveObject();

@@ -256,6 +256,15 @@ TEST_F(Views, ClicksFindTheFrontMostObject) {
   script.Click(view, 200, 300);
   EXPECT_EQ(document->GetActiveObject(), document->FindObject("Far"));
 
+  // Objects are found where they stand now, also when only their points moved.
+  BaseObject* const near = document->FindObject("Near");
+  near->SetEditorMode(0);
+  near->SetParameter(1100, Vector(20, 20, 20));
+  UpdateDocument(document);
+  script.Click(view, 160, 300);
+  EXPECT_EQ(document->GetActiveObject(), document->FindObject("Far"));
+  near->SetEditorMode(1);
+
   // A pick session takes the click; the selection stays.
   AtomArray picked;
   PickSessionDataStruct session{&picked, nullptr, nullptr, false};

@@ -1,6 +1,7 @@
 // Which objects stand at a pixel of a view.
 #include <algorithm>
 #include <optional>
+#include <span>
 #include <unordered_map>
 
 #include "cinema/AtomArray.h"
@@ -38,18 +39,24 @@ class Picking {
 
   // Depth of the first polygon under the pixel, or of an edge close to it.
   std::optional<Float> MeshDepth(ShownMesh const& shown) const {
-    if (!MayReach(shown)) return std::nullopt;
     Vector const* const points = shown.mesh->GetPoints();
     Matrix const toObject = ~shown.place;
     Vector const from = toObject * mView.ToWorld(mX, mY, 0), direction = toObject * mView.ToWorld(mX, mY, 1) - from;
     std::optional<Float> nearest;
-    for (Int32 i = 0; i < shown.mesh->GetPolygonCount(); ++i) {
-      PolygonCorners const& polygon = shown.mesh->GetPolygons()[i];
-      Vector const &a = points[polygon.a], &b = points[polygon.b], &c = points[polygon.c], &d = points[polygon.d];
-      Take(nearest, TriangleDepth(from, direction, a, b, c));
-      Take(nearest, TriangleDepth(from, direction, a, c, d));
-      for (auto const& [start, end] : {Line(a, b), Line(b, c), Line(c, d), Line(d, a)})
-        Take(nearest, LineDepth(shown.place * start, shown.place * end));
+    BaseView::Projection fromObject = mView;
+    fromObject.toCamera = mView.toCamera * shown.place;
+    std::span<PolygonRun const> const runs = shown.mesh->GetRuns();
+    if (runs.empty() || !MayReach(runs.front(), fromObject)) return nearest;
+    for (PolygonRun const& run : runs.subspan(1)) {
+      if (!MayReach(run, fromObject)) continue;
+      for (PolygonCorners const& polygon :
+           std::span(shown.mesh->GetPolygons() + run.first, shown.mesh->GetPolygons() + run.end)) {
+        Vector const &a = points[polygon.a], &b = points[polygon.b], &c = points[polygon.c], &d = points[polygon.d];
+        Take(nearest, TriangleDepth(from, direction, a, b, c));
+        Take(nearest, TriangleDepth(from, direction, a, c, d));
+        for (auto const& [start, end] : {Line(a, b), Line(b, c), Line(c, d), Line(d, a)})
+          Take(nearest, LineDepth(shown.place * start, shown.place * end));
+      }
     }
     return nearest;
   }
@@ -65,15 +72,19 @@ class Picking {
   }
 
  private:
-  // False: all of the mesh is drawn beside the pixel.
-  Bool MayReach(ShownMesh const& shown) const {
+  // False: all of the run is drawn beside the pixel.
+  Bool MayReach(PolygonRun const& run, BaseView::Projection const& fromObject) const {
     Bool isLeft = true, isRight = true, isAbove = true, isBelow = true;
-    for (Int32 i = 0; i < shown.mesh->GetPointCount(); ++i) {
-      Vector const point = mView.ToScreen(shown.place * shown.mesh->GetPoints()[i]);
-      if (mView.IsBehind(point.z)) return true;
-      isLeft &= point.x<mX - mRadius, isRight &= point.x> mX + mRadius;
-      isAbove &= point.y<mY - mRadius, isBelow &= point.y> mY + mRadius;
-    }
+    for (Float const x : {run.low.x, run.high.x})
+      for (Float const y : {run.low.y, run.high.y})
+        for (Float const z : {run.low.z, run.high.z}) {
+          Vector const corner = fromObject.ToScreen({x, y, z});
+          if (mView.IsBehind(corner.z)) return true;
+          isLeft &= corner.x < mX - mRadius;
+          isRight &= corner.x > mX + mRadius;
+          isAbove &= corner.y < mY - mRadius;
+          isBelow &= corner.y > mY + mRadius;
+        }
     return !isLeft && !isRight && !isAbove && !isBelow;
   }
 
