@@ -55,6 +55,33 @@ template<class K, class T, class Strong, class Weak> class WeakRefCacheBase : pu
   SimpleLock mRetainedLock;
 };
 
+// Tells when another task has ended. What a job itself says comes too early: its value cannot be asked for yet.
+class NoticeTask : public Task {
+ public:
+  NoticeTask(SharedPtr<Task> awaited, Function<void()> notice) : mAwaited(std::move(awaited)), mNotice(notice) {}
+  SharedPtr<Task> process() override {
+    mAwaited->wait();
+    mNotice();
+    return {};
+  }
+
+ private:
+  SharedPtr<Task> mAwaited;
+  Function<void()> mNotice;
+};
+
+}
+
+// `whenDone` is called on a worker, once the value can be asked for.
+template<class T>
+SharedFuture<T> startJob(Scheduler& scheduler, TaskPriority priority, Function<T()> job, Function<void()> whenDone) {
+  auto const task = makeSharedPtr<SharedFutureTask<T>>(std::move(job));
+  SharedFuture<T> future(task);
+  scheduler.submit(task, priority, TaskNesting::Independent);
+  if (whenDone)
+    scheduler.submit(makeSharedPtr<Detail::NoticeTask>(task, std::move(whenDone)), TaskPriority::Low,
+                     TaskNesting::Independent);
+  return future;
 }
 
 // Jobs by key: whoever asks for a key while its job runs or its value is in use gets the same job.
@@ -64,16 +91,15 @@ class WeakFutureCache : public Detail::WeakRefCacheBase<K, T, SharedFuture<T>, S
   explicit WeakFutureCache(TaskPriority priority)
       : WeakFutureCache::WeakRefCacheBase(0), priority(priority), scheduler(Scheduler::highPriorityInstance()) {}
 
-  SharedFuture<T> getOrStart(K const& key, Function<T()> job) {
+  // `whenDone`: as above, only when the job starts here.
+  SharedFuture<T> getOrStart(K const& key, Function<T()> job, Function<void()> whenDone = {}) {
     {
       std::shared_lock reading(this->lock);
       if (SharedFuture<T> future = find(key)) return future;
     }
     std::lock_guard writing(this->lock);
     if (SharedFuture<T> future = find(key)) return future;  // started meanwhile
-    auto task = makeSharedPtr<SharedFutureTask<T>>(std::move(job));
-    SharedFuture<T> future(task);
-    scheduler->submit(task, priority, TaskNesting::Independent);
+    SharedFuture<T> future = startJob(*scheduler, priority, std::move(job), std::move(whenDone));
     this->map[key] = future;
     return future;
   }

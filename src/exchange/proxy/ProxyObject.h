@@ -2,12 +2,11 @@
 
 #include <atomic>
 
+#include "cinema/BaseTag.h"
 #include "cinema/ObjectData.h"
 #include "cinema/PolygonObject.h"
 #include "exchange/ExchangeRegister.h"
-#include "foundation/FlatMap.h"
 #include "foundation/FutureCache.h"
-#include "foundation/Guarded.h"
 #include "kestal/SampleInterpolation.h"
 #include "nubrixcore/MeshFile.h"
 #include "plugin/BasePlugin.h"
@@ -42,92 +41,98 @@ class ProxyObject : public NubrixNodePlugin<ProxyObject, ObjectData, ObjectType:
  public:
   static Bool registerPlugin();
   static void unregisterPlugin();
-  ~ProxyObject() override;
   Bool Init(GeListNode*) override;
-  void Free(GeListNode*) override;
   Bool Message(GeListNode*, Int32 type, void* data) override;
   Bool GetDDescription(GeListNode*, Description*, DESCFLAGS_DESC&) override;
   Bool GetDParameter(GeListNode*, DescID const&, GeData&, DESCFLAGS_GET&) override;
   Bool SetDParameter(GeListNode*, DescID const&, GeData const&, DESCFLAGS_SET&) override;
   bool isEnabled(Int32 id, BaseContainer const&) const override;
-  void GetDimension(BaseObject*, Vector* centre, Vector* radius) override;
+  void GetDimension(BaseObject*, ::Vector* centre, ::Vector* radius) override;
   Int32 Draw(BaseObject*, Int32 pass, BaseDraw*, BaseDrawHelp*) override;
   BaseObject* GetVirtualObjects(BaseObject*, HierarchyHelp*) override;
 
   // For renders, on any thread (ProxyObjectRender.cpp)
   // The count comes in as that of the object's textures and leaves as the largest material id.
   void parseObject(VideoPostStruct const&, IGeometryGroup&, int& materialId, BaseDocument*) const;
-  bool getTriangleData(GeListNode*, Array<Io::Triangle>&, Array<CompressedPos>&) const;  // false: both stay
+  // In the object's own space. False: there is no mesh now, and both stay.
+  bool getTriangleData(BaseDocument*, ListPropertyValue<TriangleObject::Triangle>&,
+                       ListPropertyValue<CompressedPos>&) const;
 
  private:
   // What jobs load. Proxies of one file share it, and it lives as long as one of them wants it.
   struct MeshFileData {
     bool meshFileIsOk() const { return file && file->isUsable(); }
     AutoPtr<Io::IMeshFile> file;
-    float scale = 1;  // to units of the document that asked first
     std::atomic<bool> needsReload{false};
   };
   struct SynchronizedPolygonObject {
-    NodePtr<PolygonObject> object;
-    SimpleLock lock;  // while it is copied
+    NodePtr<PolygonObject> object;  // null: there is no mesh
+    SimpleLock lock;                // while it is copied
   };
   using MeshFileFuture = SharedFuture<SharedPtr<MeshFileData>>;
   using MeshFuture = SharedFuture<SharedPtr<SynchronizedPolygonObject>>;
-  // Of one file, from its head: loading it takes no mesh.
-  struct MaterialsInfo {
-    bool hasBareTriangles = false;
-    int channelCount = 0;  // the largest material id + 1
-  };
 
-  // What the viewport shows of one moment.
-  struct CacheData {
-    void reset();
-    bool isDirty = true, hasValidInterpolation = false;
+  // Which part of which file is shown.
+  struct Sample {
+    Io::IMeshFile const* getFile() const { return data && data->meshFileIsOk() ? data->file.get() : nullptr; }
+    SharedPtr<MeshFileData> data;
     SampleInterpolation interpolation;
+    float scale = 1;
+    bool operator==(Sample const&) const = default;
+  };
+  // What the viewport has of it.
+  struct CacheData {
     BoundingBox<Pos> box;
     SharedFuture<Stack<Pos>> pointCloud;
-    MeshFuture sharedMesh;
+    MeshFuture sharedMesh, ownMeshCopy;
     NodePtr<PolygonObject> ownMesh;
-    SharedFuture<SharedPtr<SynchronizedPolygonObject>> ownMeshCopy;
   };
 
   // The node (ProxyObject.cpp)
+  BaseObject* getObject() const { return static_cast<BaseObject*>(GetNode()); }
+  bool isAnimated() const;
+  int getMaterialSlotCount() const;
+  void setMaterial(BaseObject&, int slot, BaseMaterial*);
+  void pickSceneObject();
   static void exportSceneObject(int flags, PickSessionDataStruct const*);  // the user has picked it
-  String getSummaryString(BaseDocument*) const;
+  void takeExported(BaseObject const& source, Filename const&);
+  ::String getSummaryString(BaseDocument*) const;
+  Io::Path findFreeName(Io::Path const& folder, String const& name) const;
   void duplicateToMesh(GeListNode*);
-  Io::Path getProxyFilePath(BaseDocument*, Filename const&) const;
+  void reload();
+  static void reload(Io::Path const&);
+  static Io::Path getProxyFilePath(BaseDocument*, Filename const&);
 
-  // The viewport (ProxyObjectViewport.cpp). A new sample raises the object's cache counter: interactive renders look at
-  // counters only.
-  void updateCache(BaseObject&);
-  void reloadMeshFile(Io::Path const&, BaseDocument*);
-  void reloadDirtyCacheData(BaseObject&, SampleInterpolation const&);
-  static SampleInterpolation calculateSampleInterpolation(ConstContainerWrapper const&, Io::IMesh const&,
-                                                          BaseDocument*);
+  // The viewport (ProxyObjectViewport.cpp)
+  void updateCache(BaseObject&, bool isShown);  // else only its extent is of interest
+  void reloadMeshFile(Io::Path const&);
+  void loadShownData(BaseContainer const&);
+  void show(BaseObject*);
   void setBBoxSize(BoundingBox<Pos> const&);
   void tryCopyPrivatePolygonObjectFromShared();
-  static NodePtr<PolygonObject> loadPolygonObject(Io::IMeshFile const&, SampleInterpolation const&, float scale);
-  BoundingBox<Pos> loadBoundingBox(Io::IMesh const&, SampleInterpolation const&, float scale) const;
-  static Stack<Pos> loadPointCloud(Io::IMeshFile const&, SampleInterpolation const&, float scale);
-  static Stack<Pos> loadPointCloudFromFile(Io::IMesh const&, SampleInterpolation const&, float scale);
-  static Stack<Pos> samplePointCloudFromGeometry(PolygonObject&, int count);
+  static SampleInterpolation calculateSampleInterpolation(ConstContainerWrapper const&, Io::IMesh const&,
+                                                          BaseDocument*);
+  static float getScale(Io::IMesh const&, BaseDocument*);  // to units of the document
+  static bool loadTimeStep(IMeshToIGeometryGroupLoader&, Io::IMesh const&, SampleInterpolation const&, float scale);
+  static NodePtr<PolygonObject> loadPolygonObject(Io::IMesh const&, SampleInterpolation const&, float scale);
+  static BoundingBox<Pos> loadBoundingBox(Io::IMesh const&, SampleInterpolation const&, float scale);
+  static Stack<Pos> loadPointCloud(Io::IMesh const&, SampleInterpolation const&, float scale);
 
   // Renders (ProxyObjectRender.cpp)
-  bool loadGeometryFromMeshFile(Io::Path const&, IGeometryGroup&, BaseDocument*) const;
-  bool loadMeshWithGeometryLoader(Io::Path const&, IMeshToIGeometryGroupLoader&, BaseDocument*) const;
+  EntityHolder<IGeometryObject> loadGeometryFromMeshFile(Io::Path const&, BaseDocument*) const;
 
   // Made with the registration, gone with the plug-in
   static AutoPtr<WeakFutureCache<Io::Path, SharedPtr<MeshFileData>>> mMeshFileLoader;
   static AutoPtr<WeakFutureCache<ProxyFrameKey, Stack<Pos>>> mPointCloudLoader;
   static AutoPtr<WeakFutureCache<ProxyFrameKey, SharedPtr<SynchronizedPolygonObject>>> mPolygonObjectLoader;
-  static Guarded<FlatMap<Io::Path, MaterialsInfo>> mMaterialsInfoCache;
 
-  CacheData mCache;
   MeshFileFuture mMeshFile;
   Io::Path mCurrentPath;              // empty when no file is chosen
-  NodePtr<PolygonObject> mCacheRoot;  // all that renders see; what the viewport shows hangs below it
+  NodePtr<PolygonObject> mCacheRoot;  // all that renders see; what the viewport shows hangs below it and ends first
   NodePtr<BaseObject> mBox;
   NodePtr<BaseTag> mDisplayTag;
+  Sample mSample;
+  CacheData mCache;
 };
 
 // How the renderer reaches the proxies.

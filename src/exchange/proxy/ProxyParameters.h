@@ -13,17 +13,3 @@ constexpr Int32 MaterialGroup = 17017, NoMaterials = 17018, FirstMaterial = 1710
 enum Displays : Int32 { Box = 0, TaggedBox = 1, PointCloud = 2, FullMesh = 3 };
 
 }
-
-// Settings of the saver that writes mesh files.
-namespace Kestal::Nubrix::ProxyExportParameter {
-
-constexpr Int32 FilePerObject = 19005, SelectedOnly = 19011, WithChildren = 19012;
-constexpr Int32 Animation = 19021, FromFrame = 19022, ToFrame = 19023, FrameStep = 19024, StepDivisor = 19025,
-                RedrawViews = 19026;
-constexpr Int32 Timing = 19031, TimingCount = 19032, TimingOffset = 19033, TimingScale = 19034, LastOfAnimation = 19120;
-constexpr Int32 SourceElement = 19040, ResultFile = 19091,
-                SourceObject = 19092;  // the last two: for the proxy's button
-
-enum Animations : Int32 { None = 0, CustomRange = 1, DocumentRange = 2, PreviewRange = 3 };
-
-}

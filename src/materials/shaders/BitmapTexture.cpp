@@ -14,7 +14,6 @@
 #include "tintora/ColorMathMap.h"
 #include "utils/C4DFileDataSource.h"
 #include "utils/C4DFileInputStream.h"
-#include "utils/DocumentSettings.h"
 
 namespace Kestal::Nubrix {
 
@@ -48,11 +47,7 @@ double getTiling(double size) { return std::abs(size) < 1e-5 ? 0 : 1 / size; }
 // --- files ---
 
 TextureFinder::TextureFinder(BaseNubrixShader::BuildShaderData const& request) {
-  if (request.document) {
-    BaseContainer const* const settings = request.document->GetSettingsInstance(DocumentSettings::General);
-    if (settings) mFolder = settings->GetFilename(DocumentSettings::AssetFolder);
-    if (!mFolder.IsSet()) mFolder = request.document->GetDocumentPath();
-  }
+  if (request.document) mFolder = AssetHelper::getSearchFolder(*request.document);
   RenderSession const* const session = request.pool ? request.pool->getSession() : nullptr;
   if (session) mCall = session->frameData.videoPostStruct;
 }

@@ -7,6 +7,7 @@
 #include "cinema/PolygonObject.h"
 #include "cinema/SplineObject.h"
 #include "conversion/Converter.h"
+#include "exchange/proxy/ProxyObject.h"
 #include "utils/InstanceWrapper.h"
 
 namespace Kestal::Nubrix {
@@ -22,7 +23,9 @@ class Collector {
     mPath.push_back(&object);
     if (isPart || mChosen.contains(&object)) {
       BaseObject* const cache = object.GetDeformCache() ? object.GetDeformCache() : object.GetCache();
-      if (cache)
+      if (object.GetType() == ObjectType::Proxy)
+        addProxy(object, place);
+      else if (cache)
         collect(*cache, place * cache->GetMl(), true);
       else if (!object.HasBits(NodeBit::Control))
         addShape(object, place);
@@ -71,6 +74,16 @@ class Collector {
       add(a, getPoint(polygon.b), c);
       if (polygon.c != polygon.d) add(c, getPoint(polygon.d), a);
     }
+  }
+
+  // Its cache only stands for the mesh.
+  void addProxy(BaseObject& proxy, Matrix const& place) {
+    ListPropertyValue<TriangleObject::Triangle> triangles;
+    ListPropertyValue<CompressedPos> positions;
+    if (!proxy.GetNodeData<ProxyObject>()->getTriangleData(proxy.GetDocument(), triangles, positions)) return;
+    auto const getPoint = [&](int i) { return place * vectorCast<Vector>(positions[i]); };
+    for (TriangleObject::Triangle const& triangle : triangles)
+      add(getPoint(triangle.vertex[0]), getPoint(triangle.vertex[1]), getPoint(triangle.vertex[2]));
   }
 
   // One that was never evaluated.

@@ -5,6 +5,7 @@
 #include "conversion/Converter.h"
 #include "kestal/FileUtils.h"
 #include "utils/C4DFileInputStream.h"
+#include "utils/DocumentSettings.h"
 
 namespace Kestal::Nubrix {
 
@@ -68,6 +69,12 @@ bool AssetHelper::handleMessage(Int32 message, void* data, ContainerWrapper cont
       return true;
   }
   return false;
+}
+
+Filename AssetHelper::getSearchFolder(BaseDocument& document) {
+  BaseContainer const* const settings = document.GetSettingsInstance(DocumentSettings::General);
+  Filename const assets = settings ? settings->GetFilename(DocumentSettings::AssetFolder) : Filename();
+  return assets.IsSet() ? assets : document.GetDocumentPath();
 }
 
 bool AssetHelper::isPathAbsolute(Filename const& file) {

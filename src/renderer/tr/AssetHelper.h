@@ -19,6 +19,7 @@ class AssetHelper {
   // Answers `message` when it is one of the three; false: another message.
   bool handleMessage(Int32 message, void* data, ContainerWrapper, ArrayView<int const> ids) const;
 
+  static Filename getSearchFolder(BaseDocument&);  // the document's, or that of its assets
   static bool isPathAbsolute(Filename const&);
   static Filename resolveAsset(Filename const&, VideoPostStruct const&);  // from the job's server, when there is one
   // Empty when nothing is found and no call is given.

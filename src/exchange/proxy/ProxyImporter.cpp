@@ -1,0 +1,72 @@
+#include "exchange/proxy/ProxyImporter.h"
+
+#include "cinema/BaseSelect.h"
+#include "cinema/BaseTag.h"
+#include "cinema/NodeMessages.h"
+
+namespace Kestal::Nubrix::Io {
+
+namespace {
+
+// A triangle has its third corner twice. Indices that lead outside the list give a zero vector.
+CornerVectors getCorners(MeshView<CompressedPos> const& list, int const (&indices)[3]) {
+  auto get = [&](int i) { return unsigned(i) < unsigned(list.count) ? vectorCast<::Vector>(list[i]) : ::Vector(); };
+  ::Vector const last = get(indices[2]);
+  return {get(indices[0]), get(indices[1]), last, last};
+}
+
+}
+
+NodePtr<PolygonObject> convertMeshToPolygonObject(IMeshSnapshot& snapshot) {
+  auto const vertices = snapshot.getVertices(), normals = snapshot.getNormals();
+  auto const triangles = snapshot.getTriangles();
+  NodePtr<PolygonObject> object(PolygonObject::Alloc(vertices.count, triangles.count));
+  if (!object) return nullptr;
+
+  // Points and polygons
+  ::Vector* const points = object->EditPoints();
+  for (int i = 0; i < vertices.count; ++i) points[i] = vectorCast<::Vector>(vertices[i]);
+  PolygonCorners* const polygons = object->EditPolygons();
+  for (int t = 0; t < triangles.count; ++t) {
+    int const(&corners)[3] = triangles[t].vertex;
+    for (int const corner : corners)
+      if (unsigned(corner) >= unsigned(vertices.count)) return nullptr;
+    polygons[t] = {corners[0], corners[1], corners[2], corners[2]};
+  }
+
+  // Normals
+  NodePtr<NormalTag> normalTag(NormalTag::Alloc(triangles.count));
+  if (!normalTag) return nullptr;
+  CornerVectors* const directions = normalTag->EditData();
+  for (int t = 0; t < triangles.count; ++t) directions[t] = getCorners(normals, triangles[t].normal);
+  BaseTag* last = normalTag.get();
+  object->InsertTag(normalTag.release());
+
+  // A tag per channel
+  for (int channel = 0; channel < snapshot.getUvwChannelCount(); ++channel) {
+    NodePtr<UVWTag> tag(UVWTag::Alloc(triangles.count));
+    if (!tag) return nullptr;
+    auto const coordinates = snapshot.getUvwCoords(channel);
+    CornerVectors* const corners = tag->EditData();
+    for (int t = 0; t < triangles.count; ++t) {
+      auto const& channels = triangles[t].uvw;
+      int indices[3] = {-1, -1, -1};
+      if (channel < channels.size()) std::copy_n(&channels[channel][0], 3, indices);
+      corners[t] = getCorners(coordinates, indices);
+    }
+    BaseTag* const former = std::exchange(last, tag.get());
+    object->InsertTag(tag.release(), former);
+  }
+
+  // Flag i tells of the edge opposite corner i.
+  BaseSelect* const hidden = object->GetEdgeH();
+  constexpr int EDGES[3] = {1, 2, 0};
+  for (int t = 0; t < triangles.count; ++t)
+    for (int i : {2, 0, 1})  // ascending
+      if (!triangles[t].edgeVisible[i]) hidden->Select(4 * t + EDGES[i]);
+
+  object->Message(NodeMessage::GeometryChanged);
+  return object;
+}
+
+}
