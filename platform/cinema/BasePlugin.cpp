@@ -76,6 +76,14 @@ BasePlugin* GetFirstPlugin() {
   return gEntries.empty() ? nullptr : gEntries.front().node;
 }
 
+Int32 FindSaverOf(Filename const& name) {
+  String const suffix = name.GetSuffix();
+  std::shared_lock guard(gTableLock);
+  for (TableEntry const& entry : gEntries)
+    if (!suffix.IsEmpty() && entry.record->suffix == suffix) return entry.record->id;
+  return 0;
+}
+
 void FailRegistration(Int32 id) { gRefusedIds.insert(id); }
 
 BasePlugin* PluginTable::Insert(PluginRecord record, ModuleRecord* module) {

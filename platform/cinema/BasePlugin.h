@@ -37,3 +37,4 @@ class BasePlugin : public BaseList2D {
 };
 BasePlugin* FindPlugin(Int32 id, Int32 type);  // type 0 = any; null when unknown; any thread
 BasePlugin* GetFirstPlugin();
+Int32 FindSaverOf(Filename const&);  // the scene saver that has the name's suffix; 0: none

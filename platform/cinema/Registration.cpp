@@ -25,11 +25,15 @@ void KeepIcon(Int32 id, BaseBitmap* icon) {
 }
 
 // Every kind of node is a type in the registry and a plug-in in the table.
-Bool AddNodePlugin(Int32 pluginType, NodeTypeInfo const& info, BaseBitmap* icon = nullptr) {
+Bool AddNodePlugin(Int32 pluginType, NodeTypeInfo const& info, BaseBitmap* icon = nullptr, String const& suffix = {}) {
   if (!info.alloc || !PluginTable::IsFree(info.type, pluginType) || !RegisterNodeType(info)) return false;
   auto const destroy = [type = info.type] { NodeCore::UnregisterNodeType(type); };
-  if (!PluginTable::Add(
-          {.id = info.type, .type = pluginType, .info = info.info, .name = info.name, .destroy = destroy}))
+  if (!PluginTable::Add({.id = info.type,
+                         .type = pluginType,
+                         .info = info.info,
+                         .name = info.name,
+                         .destroy = destroy,
+                         .suffix = suffix}))
     return false;
   KeepIcon(info.type, icon);
   return true;
@@ -172,13 +176,15 @@ Bool RegisterSceneLoaderPlugin(Int32 id, String const& name, Int32 info, NodeAll
 }
 
 Bool RegisterSceneSaverPlugin(Int32 id, String const& name, Int32 info, NodeAllocator alloc, String const& description,
-                              String const&) {
-  return AddNodePlugin(PluginType::SceneSaver, {.type = id,
-                                                .base = NodeType::ListNode,
-                                                .name = name,
-                                                .info = info,
-                                                .alloc = std::move(alloc),
-                                                .description = description});
+                              String const& suffix) {
+  return AddNodePlugin(PluginType::SceneSaver,
+                       {.type = id,
+                        .base = NodeType::ListNode,
+                        .name = name,
+                        .info = info,
+                        .alloc = std::move(alloc),
+                        .description = description},
+                       nullptr, suffix);
 }
 
 Bool RegisterMessagePlugin(Int32 id, String const& name, Int32 info, MessageData* data) {
@@ -250,19 +256,28 @@ Bool RegisterPluginHelpDelegate(Int32 id, PluginHelpDelegate delegate) {
          nullptr;
 }
 
+// Help pages are found by names in capitals; what has no symbol goes by its number.
+static String GetHelpName(BaseContainer const& entry, DescID const& id = {}) {
+  std::string name = entry.GetString(DescKey::Symbol).ToUtf8();
+  if (name.empty() && id.GetDepth() > 0) name = std::to_string(id[0].id);
+  for (char& letter : name)
+    if (letter >= 'a' && letter <= 'z') letter -= 'a' - 'A';
+  return name.c_str();
+}
+
 Bool RequestHelp(BaseList2D* node, DescID const& id) {
   if (!node) return false;
   String type, group, property;
   AutoAlloc<Description> description;
   if (description && node->GetDescription(description)) {
     constexpr Int32 Root = 1000491;
-    if (BaseContainer const* root = description->GetParameterI(DescID(Root))) type = root->GetString(DescKey::Symbol);
+    if (BaseContainer const* root = description->GetParameterI(DescID(Root))) type = GetHelpName(*root);
     BaseContainer* entry = nullptr;
     DescID entryId, groupId;
     for (Bool more = description->BrowseInit(); more && description->GetNext(&entry, entryId, groupId);) {
       if (!(entryId == id)) continue;
-      property = entry->GetString(DescKey::Symbol);
-      if (BaseContainer const* parent = description->GetParameterI(groupId)) group = parent->GetString(DescKey::Symbol);
+      property = GetHelpName(*entry, entryId);
+      if (BaseContainer const* parent = description->GetParameterI(groupId)) group = GetHelpName(*parent, groupId);
       break;
     }
     description->BrowseEnd();

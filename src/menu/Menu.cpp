@@ -1,5 +1,6 @@
 // All commands of the plug-in, in the order of their registration, and their places in the host's menus.
 #include "exchange/proxy/ProxyExporter.h"
+#include "exchange/standalone/NbdoExporter.h"
 #include "menu/MenuFactory.h"
 #include "menu/MenuItem.h"
 #include "plugin/PluginIds.h"
@@ -51,6 +52,7 @@ void PluginInitialization::registerMenu() {
 
 // Objects that are not built yet keep their places in the menu.
 void PluginInitialization::RegisterExchangePlugins() {
+  getNubrixPlugin()->registerNubrixPlugin<NbdoExporter>();
   getNubrixPlugin()->registerNubrixPlugin<ProxyExporter>();
   getNubrixPlugin()->registerNubrixPlugin<LaterMenuItem<ObjectType::Proxy>>();
   getNubrixPlugin()->registerNubrixPlugin<LaterMenuItem<ObjectType::VolumeGrid>>();

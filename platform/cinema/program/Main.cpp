@@ -67,8 +67,10 @@ void DumpMenus() {
 int SaveTo(BaseDocument* document, std::string const& file) {
   constexpr Int32 BinaryForm = 1001026, JsonForm = 1001027;
   if (!document) return Fail(DocumentFailed, "there is no document to save");
-  Int32 const format = file.ends_with(".json") ? JsonForm : BinaryForm;
-  if (SaveDocument(document, Filename(file.c_str()), 0, format)) return Done;
+  Filename const name(file.c_str());
+  Int32 const saver = FindSaverOf(name);
+  Int32 const format = saver ? saver : file.ends_with(".json") ? JsonForm : BinaryForm;
+  if (SaveDocument(document, name, 0, format)) return Done;
   return Fail(DocumentFailed, file + " could not be written");
 }
 

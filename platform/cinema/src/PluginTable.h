@@ -12,6 +12,7 @@ struct PluginRecord {
   void* structure = nullptr;      // answer of BasePlugin::GetPluginStructure
   std::function<void()> destroy;  // ends the registered object; empty: nothing to end
   Filename file;                  // module file; filled in by the table
+  String suffix;                  // of the documents that a scene saver writes
 };
 
 // Every registered plug-in, in the order of registration. Written on the main thread, read on any.

@@ -171,6 +171,7 @@ void ProxyExporter::prepare(BaseContainer& container, BaseDocument& document) {
   mDefaultTimingCount = 3, mDefaultTimingScale = 50, mDefaultTimingOffset = 0;
   container.SetInt32(FromFrame, mDocMinFrame);
   container.SetInt32(ToFrame, mDocMaxFrame);
+  followRange(container, Animation);  // the preview range of the last export is another one by now
   container.SetInt32(TimingCount, mDefaultTimingCount);
   container.SetFloat(TimingScale, mDefaultTimingScale);
   container.SetFloat(TimingOffset, mDefaultTimingOffset);
