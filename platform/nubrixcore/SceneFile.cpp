@@ -151,41 +151,50 @@ class HashingStream : public Io::SeekableBinaryOutputStream {
 // Scene files hold what the core knows by itself. A class of the caller's has to have a counterpart there.
 class Translator {
  public:
+  explicit Translator(Io::Path const& folder) : mFolder(folder) {}
+
   EntityHolder<Entity> operator()(EntityHolder<Entity> const& entity) {
     if (!entity || isKnown(*entity)) return entity;
-    EntityHolder<Entity>& translated = mTranslated[entity.get()];
-    if (translated) return translated;
-    translated = translate(*entity);
+    auto const known = mTranslated.find(entity.get());
+    if (known != mTranslated.end()) return known->second;
+    EntityHolder<Entity> translated = translate(*entity);
     if (!translated) mLeftOut.insert(String(entity->getClassName()));
+    mTranslated[entity.get()] = translated;
     return translated;
   }
   std::set<String> const& getLeftOut() const { return mLeftOut; }
 
  private:
   static bool isKnown(Entity& entity) {
-    auto const* const source = dynamic_cast<IDataSource*>(&entity);
-    bool const isOwnSource = dynamic_cast<FileDataSource*>(&entity) || dynamic_cast<MemoryDataSource*>(&entity);
-    if (source) return isOwnSource;
+    if (dynamic_cast<IDataSource*>(&entity)) return dynamic_cast<MemoryDataSource*>(&entity);
     return entity.getDataObject() || dynamic_cast<SphereObject*>(&entity) || dynamic_cast<Io::IesLight*>(&entity);
   }
 
-  static EntityHolder<Entity> translate(Entity& entity) {
-    if (GenericDataObject* const data = dynamic_cast<IDataSource*>(&entity) ? entity.getDataObject() : nullptr) {
-      auto const file = makeEntity<FileDataSource>();
-      if (auto const path = data->getValue<Io::Path>(L"path")) file->data.path = *path;
-      if (auto const type = data->getValue<String>(L"mimeType")) file->data.mimeType = *type;
-      return file;
-    }
+  EntityHolder<Entity> translate(Entity& entity) {
+    if (dynamic_cast<IDataSource*>(&entity)) return translateFile(entity.getDataObject());
     auto const* const map = dynamic_cast<IMap*>(&entity);
     Optional<OptimizedMap> const simple = map ? map->tryToOptimize() : Optional<OptimizedMap>();
     if (!simple) return {};
-    if (simple->map) return simple->map;
+    if (simple->map) return (*this)(simple->map);
     auto const constant = makeEntity<ConstantColorMap>();
     constant->data.color = simple->color.getRgb();
     constant->data.alpha = simple->color.a;
     return constant;
   }
 
+  // Files that lie below the scene go by their place there, so that all can move together.
+  EntityHolder<Entity> translateFile(GenericDataObject const* source) const {
+    Optional<Io::Path> path = source ? source->getValue<Io::Path>(L"path") : Optional<Io::Path>();
+    if (!path) return {};
+    String const folder = mFolder.genericStr() + "/";
+    if (StringView(path->genericStr()).find(folder) == 0) path = path->getRelativeTo(mFolder);
+    auto const file = makeEntity<FileDataSource>();
+    file->data.path = *path;
+    file->data.mimeType = source->getValue<String>(L"mimeType").value_or(String());
+    return file;
+  }
+
+  Io::Path const mFolder;
   std::map<Entity const*, EntityHolder<Entity>> mTranslated;
   std::set<String> mLeftOut;
 };
@@ -206,7 +215,7 @@ StoredFrame describeFrame(ISettings const& settings, IFrameBuffer const& frameBu
 
 Stack<String> writeSceneFile(Io::Path const& path, SceneContents scene, ISettings const& settings,
                              IFrameBuffer const& frameBuffer, ISceneExportConfig const& config) {
-  Translator translator;
+  Translator translator(path.getParent());
   StoredFrame frame = describeFrame(settings, frameBuffer);
   frame.groupCount = scene.groups.size();
   std::map<void const*, String> names;

@@ -7,6 +7,7 @@
 #include "conversion/Converter.h"
 #include "kestal/Image.h"
 #include "materials/shaders/BitmapParameters.h"
+#include "materials/shaders/BitmapTexture.h"
 #include "tintora/ColorMathMap.h"
 #include "tintora/TextureMap.h"
 #include "tintora/UnsupportedMap.h"
@@ -24,8 +25,11 @@ EntityHolder<IMap> exportC4DShader(BaseShader& shader) {
   mirror.m[1][1] = -1;
   image->data.uvMapper.get()->data.uvTransform = mirror;
 
+  // Named where it is found: the scene may be saved far from the document
   Io::Path path;
   Converter::convertPath(c.GetFilename(File), path);
+  Io::Path const found = TextureFinder({.document = shader.GetDocument()}).find(path);
+  if (!found.empty()) path = found;
   Optional<String> const type = getImageMimeTypeFromFileName(path);
   image->data.dataSource =
       makeEntity<FileDataSource>(path, type ? Optional<StringView>(*type) : Optional<StringView>());

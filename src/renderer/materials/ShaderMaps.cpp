@@ -15,6 +15,7 @@
 #include "renderer/MaterialPool.h"
 #include "renderer/materials/MaterialDependencies.h"
 #include "renderer/utils/EnhancedRayObject.h"
+#include "tintora/UnsupportedMap.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix {
@@ -118,8 +119,10 @@ EntityHolder<IMap> ShaderMaps::buildShaderMap(BaseShader& shader, BaseThread* th
     return replacement->buildMap(request, &shader);
   if (BaseNubrixShader* own = BaseNubrixShader::nubrixShaderCast(&shader)) return own->buildMap(request);
   if (mPool.getFlags().has(Flag::NoHostShading)) {
-    if (mPool.getFlags().has(Flag::ExportShaders)) return exportC4DShader(shader);
-    return makeEntity<ExternalColorMixMap>(&shader, MixInfo());
+    if (!mPool.getFlags().has(Flag::ExportShaders)) return makeEntity<ExternalColorMixMap>(&shader, MixInfo());
+    EntityHolder<IMap> const exported = exportC4DShader(shader);
+    if (dynamicPointerCast<UnsupportedMap>(exported)) warnOnce(describeShader(shader) + " cannot be exported");
+    return exported;
   }
 
   auto const holder = makeSharedPtr<C4DShaderHolder>(shader, getPreparationData(mPool.getSharedTls()), request);
