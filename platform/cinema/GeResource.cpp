@@ -82,7 +82,8 @@ SharedDescription ParseFile(fs::path const& path, std::function<SharedDescriptio
   if (!ReadJson(path.c_str(), file, &faults.error)) return nullptr;
   auto description = std::make_shared<Description>();
   if (!ParseDescription(file, include, *description, faults)) return nullptr;
-  description->GetParameterI(1000491)->SetString(DescKey::Symbol, path.stem().c_str());
+  JsonValue const* const symbol = file.Find("symbol");
+  description->GetParameterI(1000491)->SetString(DescKey::Symbol, symbol ? symbol->GetText() : path.stem().c_str());
   return description;
 }
 

@@ -1,3 +1,4 @@
+#include <QWidget>
 #include <ctime>
 #include <map>
 
@@ -10,6 +11,8 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/src/NodeCore.h"
 #include "cinema/src/gui/AttributeManager.h"
+#include "cinema/src/gui/Hand.h"
+#include "dialogs/HelpDialog.h"
 #include "gui/ExtendedDescription.h"
 #include "gui/LinkDescriptionGui.h"
 #include "gui/multipass/passes/BasePassInterface.h"
@@ -78,6 +81,7 @@ class Panels : public RunningPlugin {
     shortcomings += name + ", " + parameter + " (" + std::to_string(row.id[0].id) + "): " + what + "\n";
   }
 
+  static constexpr Int32 NAME = 900;
   static constexpr Int32 OBJECTS = 1;  // mode of the attribute manager
   BaseDocument* document = nullptr;
   AttributePanel* panel = nullptr;
@@ -150,6 +154,32 @@ TEST_F(Panels, SayWhatTheyMean) {
       if (!parameter.empty() && ++names[{group, parameter}] == 2) complain(parameter, row, "another one has this name");
       for (::String const& text : panel->GetCutTexts(row.id))
         complain(parameter, row, "no room for \"" + text.ToUtf8() + "\"");
+    }
+  });
+  EXPECT_EQ(shortcomings, "");
+}
+
+TEST_F(Panels, LeadToTheHelpOnTheParameterBelowTheMouse) {
+  HelpDialog help;
+  QWidget& window = *GetAttributeManagerWidget().window();
+  forEachPanel([&](BaseList2D& node) {
+    constexpr Int32 ROOT = 1000491;
+    Description description;
+    node.GetDescription(&description);
+    std::string const symbol = description.GetParameterI(ROOT)->GetString(DescKey::Symbol).ToUtf8();
+    if (symbol.starts_with("host") || name == "Headers") return;  // the host's, and another test's
+    for (Row const& row : std::vector(panel->GetRows())) {
+      Int32 x, y, width, height;
+      if (row.hidden || row.id[0].id == NAME || !panel->Reveal(row.id)) continue;
+      if (!panel->GetPlace(row.id, &x, &y, &width, &height)) continue;
+      Hand::Move(window, 1, 1);
+      Hand::Move(window, x + width / 2, y + height / 2);
+      Hand::Key(window, Hand::KeyOf(Qt::Key_F1));
+      std::string const url =
+          help.IsOpen() ? help.FindGui(1004, GuiId::HtmlViewer)->GetValue().GetString().ToUtf8() : "nothing";
+      if (!url.starts_with(HelpDialog::DISPATCHER_URL) || !url.ends_with("-" + std::to_string(row.id[0].id)))
+        complain(row.name.ToUtf8(), row, "leads to " + url);
+      return;
     }
   });
   EXPECT_EQ(shortcomings, "");

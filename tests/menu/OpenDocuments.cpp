@@ -98,6 +98,25 @@ TEST_F(OpenDocuments, KnowsWhetherADocumentIsAsItsFile) {
   EXPECT_EQ(window->windowTitle(), "scene.json *");
 }
 
+TEST_F(OpenDocuments, ReplacesOnlyANewOneThatNobodyHasTouched) {
+  Filename const file((folder / "scene.json").c_str());
+  auto const open = [&] {
+    script.Answer(Ask::File, file);
+    EXPECT_TRUE(CallCommand(HostCommand::OpenDocument));
+  };
+  CallCommand(Ocube);
+  script.Answer(Ask::File, file);
+  CallCommand(HostCommand::SaveDocument);
+  int const count = countDocuments();
+  CallCommand(HostCommand::NewDocument);
+  open();
+  EXPECT_EQ(countDocuments(), count + 1);
+  CallCommand(HostCommand::NewDocument);
+  CallCommand(Ocube);
+  open();
+  EXPECT_EQ(countDocuments(), count + 3);
+}
+
 TEST_F(OpenDocuments, SavesWhereADocumentWasSavedLast) {
   std::filesystem::path const first = folder / "first.json", last = folder / "later/last.json";
   std::filesystem::create_directory(folder / "later");

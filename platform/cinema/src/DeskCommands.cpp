@@ -19,6 +19,7 @@
 #include "cinema/RenderData.h"
 #include "cinema/src/HostCommands.h"
 #include "cinema/src/gui/Drag.h"
+#include "cinema/src/gui/Panel.h"
 #include "cinema/src/gui/desk/Desk.h"
 #include "cinema/src/render/PictureNodes.h"
 
@@ -46,7 +47,7 @@ Bool OpenNew(BaseDocument*) {
   return true;
 }
 
-Bool OpenFile(BaseDocument*) {
+Bool OpenFile(BaseDocument* former) {
   Filename file;
   if (!file.FileSelect(Document, Load, "Open Document", "")) return false;
   String reason;
@@ -54,6 +55,8 @@ Bool OpenFile(BaseDocument*) {
   if (!opened) return Refuse(file.GetString() + " cannot be opened: " + reason);
   InsertDocument(opened);
   SetActiveDocument(opened);
+  // A new document that nobody has touched makes room.
+  if (former && !former->IsChanged() && former->GetDocumentName().GetString().IsEmpty()) KillDocument(former);
   EventAdd();
   return true;
 }
@@ -142,8 +145,10 @@ Bool SelectAll(BaseDocument* document) {
   return true;
 }
 
-// On what is selected, else on the renderer.
+// On the parameter that the user looks at, else on what is selected, else on the renderer.
 Bool ShowHelp(BaseDocument* document) {
+  DescID parameter;
+  if (BaseList2D* const node = Panel::FindAsked(parameter); node && RequestHelp(node, parameter)) return true;
   AtomArray const selected = GetSelected(*document);
   auto* node = selected.GetCount() ? static_cast<BaseList2D*>(selected.At(0)) : nullptr;
   if (RenderData* const settings = document->GetActiveRenderData(); !node && settings)

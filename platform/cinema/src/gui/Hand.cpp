@@ -126,7 +126,8 @@ void Hand::Key(QWidget& widget, Int32 key, QUALIFIER q, String const& text) {
   auto const row = std::ranges::find(Keys, key, &KeyRow::key);
   bool const isNamed = row != std::end(Keys);
   int const code = QtKeyOf(key);
-  QString const typed = !text.IsEmpty() ? ToQt(text) : isNamed ? QString(row->text) : QString(QChar(key));
+  Bool const isLetter = key < Qt::Key_Escape;  // the keys from there on write nothing
+  QString const typed = !text.IsEmpty() ? ToQt(text) : isNamed ? row->text : isLetter ? QString(QChar(key)) : QString();
   QPointer<QWidget> const target = &widget;  // the press may close the window
   qt_handleKeyEvent(window, QEvent::KeyPress, code, ModifiersOf(q), typed);
   if (target) qt_handleKeyEvent(window, QEvent::KeyRelease, code, ModifiersOf(q), typed);

@@ -1,6 +1,7 @@
 #include "cinema/src/gui/Interface.h"
 
 #include <QApplication>
+#include <QKeyEvent>
 #include <QPointer>
 #include <QWidget>
 #include <algorithm>
@@ -18,6 +19,7 @@
 #include "cinema/src/gui/ToQt.h"
 #include "cinema/src/gui/UserWatch.h"
 #include "cinema/src/gui/desk/Desk.h"
+#include "cinema/src/gui/desk/Keys.h"
 
 namespace {
 
@@ -31,6 +33,13 @@ bool HasVariable(char const* name) {
   char const* const value = std::getenv(name);
   return value && *value;
 }
+
+// Shortcuts work in all windows of the host, with the keys that nothing in them takes.
+struct ShortcutFilter : QObject {
+  bool eventFilter(QObject*, QEvent* event) override {
+    return event->type() == QEvent::KeyPress && Keys::Run(static_cast<QKeyEvent&>(*event));
+  }
+};
 
 QtMessageHandler gPrint = nullptr;
 
@@ -142,6 +151,8 @@ void HostTimer::RunAll() {
 void ShowWindow(QWidget& window, String const& title, Int32 width, Int32 height) {
   std::erase_if(gWindows, [&](auto const& each) { return !each || each == &window; });
   gWindows.push_back(&window);
+  static ShortcutFilter filter;
+  window.installEventFilter(&filter);
   Look::Keep(window);
   window.setWindowTitle(ToQt(title));
   QSize const needed = window.sizeHint();

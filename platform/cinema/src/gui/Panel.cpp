@@ -1,5 +1,6 @@
 #include "cinema/src/gui/Panel.h"
 
+#include <QApplication>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QPointer>
@@ -402,4 +403,28 @@ PanelControl* Panel::FindControl(DescID const& id, Bool opensGroups) {
   open(GetItems()->items);
   Refresh();
   return find(mLines);
+}
+
+DescID Panel::FindLine(Lines const& lines, std::function<Bool(QWidget const&)> const& isIt) {
+  auto const line = std::ranges::find_if(lines, [&](auto const& each) { return isIt(*each->widget); });
+  if (line == lines.end()) return {};
+  for (PanelControl const& control : (*line)->controls)
+    if (isIt(*control.gadget->widget) || (control.label && isIt(*control.label))) return control.item.id;
+  DescID const inner = FindLine((*line)->lines, isIt);
+  return inner.GetDepth() > 0 ? inner : (*line)->item.id;
+}
+
+BaseList2D* Panel::FindAsked(DescID& id) {
+  QWidget const* const focus = QApplication::focusWidget();
+  std::function<Bool(QWidget const&)> const isPointed = [](QWidget const& widget) { return widget.underMouse(); };
+  std::function<Bool(QWidget const&)> const hasFocus = [&](QWidget const& widget) {
+    return &widget == focus || widget.isAncestorOf(focus);
+  };
+  for (auto const& isIt : {isPointed, hasFocus})
+    for (Panel* const panel : gPanels) {
+      if (!panel->mWidget || !panel->mWidget->isVisible() || !panel->GetNode() || !isIt(*panel->mWidget)) continue;
+      id = FindLine(panel->mLines, isIt);
+      return panel->GetNode();
+    }
+  return nullptr;
 }

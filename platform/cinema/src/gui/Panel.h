@@ -54,6 +54,8 @@ class Panel : public GadgetOwner {
 
   void Refresh();  // values, and whatever the description has changed
   static void RefreshAll();
+  // The parameter below the pointer, in whatever panel, else the one that has the keyboard. Null: there is none.
+  static BaseList2D* FindAsked(DescID& id);
   void Forget();  // the nodes, and what the caller has lent
 
   // As the user. False: the nodes refused.
@@ -64,6 +66,7 @@ class Panel : public GadgetOwner {
 
  private:
   using Lines = std::vector<std::unique_ptr<PanelLine>>;
+  static DescID FindLine(Lines const& lines, std::function<Bool(QWidget const&)> const& isIt);
   Bool Hear(Gadget& from, BaseContainer const& message) override;
   void Hold(Gadget& gadget, Bool on) override;
 

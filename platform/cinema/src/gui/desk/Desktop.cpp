@@ -186,9 +186,6 @@ class MainWindow : public QMainWindow {
     mProgress->setValue(std::max(0, status.percent));
   }
 
-  void keyPressEvent(QKeyEvent* event) override {
-    if (!Keys::Run(*event)) QMainWindow::keyPressEvent(event);
-  }
   void closeEvent(QCloseEvent* event) override { event->setAccepted(MayCloseAll()); }
   static Bool MayCloseAll() {
     for (BaseDocument* document = GetFirstDocument(); document; document = document->GetNext())
