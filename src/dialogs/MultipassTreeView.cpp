@@ -186,6 +186,13 @@ void MultipassTreeView::SetCheck(void* root, void* user, void* item, Int32 colum
 
 // --- dragging and adding ---
 
+// Whoever adds the first pass wants to get it.
+static void switchOnForFirst(BaseList2D& top, UndoHandle& undo) {
+  if (getParameters(top).GetBool(PassListParameter::Enabled)) return;
+  undo.addUndo(UNDOTYPE::CHANGE_SMALL, &top);
+  top.SetParameter(DescID(PassListParameter::Enabled), true);
+}
+
 Int32 MultipassTreeView::GetDragType(void* root, void*, void* item) {
   return item == getTop(root) ? -1 : PassDrag::Node;
 }
@@ -250,6 +257,7 @@ void MultipassTreeView::InsertObject(void* root, void* user, void* item, Int32 t
   if (dragged && !copy && isSameOrAbove(*dragged, target)) return;
 
   UniqueNames names = collectNames(passes);
+  bool const isFirst = !passes.GetFirst();
   UndoHandle undo(*top, UndoHandle::Mode::OwnGroup);
   Stack<NewItem> items;
   if (dragged) items.push_back(makeFromPass(*dragged, copy, undo));
@@ -274,6 +282,7 @@ void MultipassTreeView::InsertObject(void* root, void* user, void* item, Int32 t
   }
   // Its parameters are the next that the user looks for.
   if (type == PassDrag::Catalogue && !items.empty()) selectAdded(root, user, *items.back().node, undo);
+  if (isFirst && !items.empty()) switchOnForFirst(*top, undo);
   undo.reset();
   if (top->GetDocument()) EventAdd();
 }
@@ -367,6 +376,7 @@ bool MultipassTreeView::addByMenu(GeListHead& passes, void* user, GeListNode* cl
   if (!isKnown && type != Int32(RenderPassType::Folder)) return false;
   BaseObject* const pass = BasePassInterface::createPassNode(RenderPassType(type)).release();
   if (!pass) return true;
+  bool const isFirst = !passes.GetFirst();
   if (!clicked)
     passes.InsertLast(pass);
   else
@@ -374,6 +384,7 @@ bool MultipassTreeView::addByMenu(GeListHead& passes, void* user, GeListNode* cl
   UndoHandle undo(*getTop(&passes), UndoHandle::Mode::OwnGroup);
   undo.addUndo(UNDOTYPE::NEWOBJ, pass);
   selectAdded(&passes, user, *pass, undo);
+  if (isFirst) switchOnForFirst(*getTop(&passes), undo);
   undo.reset();
   EventAdd();
   return true;

@@ -72,6 +72,10 @@ class SkinMaterial final : public NubrixMaterialPlugin<SkinMaterial, MaterialTyp
       setNumber(ReflectionLayers[i].glossiness.value, layer.valueB);
     }
     setNumber(Opacity.level, CommonMtlData().opacity.get());
+    // Textures that are linked later show at once.
+    for (SubsurfaceLayer const& layer : SubsurfaceLayers) c->SetFloat(layer.color.amount, 1);
+    for (ReflectionLayer const& layer : ReflectionLayers) c->SetFloat(layer.amount.amount, 1);
+    c->SetFloat(Opacity.amount, 1);
     return NubrixMaterialPlugin::Init(node);
   }
 

@@ -64,6 +64,19 @@ class PassWindow : public RunningPlugin {
 };
 
 TEST_F(PassWindow, AddsWhatIsChosenInTheCatalogue) {
+  // The first pass switches the list on, in one step with it.
+  auto const isOn = [&] {
+    return document->FindSceneHook(HiddenType::PassesHook)
+        ->GetDataInstance()
+        ->GetBool(Multipass::PassListParameter::Enabled);
+  };
+  ASSERT_FALSE(isOn());
+  addAll({"Texmap"});
+  EXPECT_TRUE(isOn());
+  document->Undo();
+  EXPECT_FALSE(isOn());
+  EXPECT_EQ(getPasses(), "");
+
   auto const offered = user.TreeRows(Available);
   EXPECT_EQ(offered.size(), 8u);  // six categories, a texture, a folder
   EXPECT_EQ(offered[0], "Basic");
@@ -178,6 +191,8 @@ TEST_F(PassWindow, SwitchesPassesWithTheirFolders) {
 
   // The list as a whole must be on, then each folder above.
   String const top = user.TreeRows(Active)[0];
+  user.TreeCheck(Active, top, Enabled);
+  EXPECT_FALSE(Multipass::NubrixMultipassHook::getActiveMultipass(*document));
   user.TreeCheck(Active, getPath("Mask/ID"), Enabled);
   EXPECT_FALSE(isOff(pass));
   user.TreeCheck(Active, top, Enabled);

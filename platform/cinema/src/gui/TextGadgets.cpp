@@ -50,7 +50,10 @@ class TextField : public Gadget {
     mEdit->setPlaceholderText(mixed ? "various" : "");
     // Writing the same again would move the cursor under the user's hands.
     if (text == mEdit->text()) return true;
+    // After an insertion it stays where the user goes on typing.
+    QString const behind = mEdit->text().mid(std::max(mEdit->cursorPosition(), mSelectionStart));
     mEdit->setText(text);
+    if (text.endsWith(behind)) mEdit->setCursorPosition(int(text.size() - behind.size()));
     mSelectionStart = -1;
     return true;
   }
