@@ -49,6 +49,7 @@ class DialogDriver {
   Bool Mouse(Int32 area, Int32 x, Int32 y, Int32 channel = 1, QUALIFIER q = {}, Bool twice = false);
   Bool Wheel(Int32 area, Int32 x, Int32 y, Int32 value);
   Bool Hover(Int32 area, Int32 x, Int32 y);
+  Bool Drop(Int32 area, Int32 x, Int32 y, Int32 type, void* object);  // as HostScript::Drop
   void Leave();
   BaseBitmap* Snapshot(Int32 area);    // what DrawMsg drew; caller frees
   Bool Picture(const Filename& file);  // the window as it looks now

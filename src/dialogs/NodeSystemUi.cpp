@@ -37,11 +37,8 @@ void NodeSystemUi::setRoot(BaseList2D* view) {
 }
 
 ViewPlacement NodeSystemUi::getPlacement() const {
-  BaseList2D* const view = getRoot();
-  ContainerWrapper const data(view);
-  float const zoom = std::clamp(float(readLength(data, Zoom, 1)), SMALLEST_ZOOM, LARGEST_ZOOM);
-  Vector2 const pan(float(readLength(data, PanX, 0)), float(readLength(data, PanY, 0)));
-  return {pan * (zoom * PIXELS_PER_UNIT), zoom * PIXELS_PER_UNIT};
+  NodeSystemUiNode const* const view = NodeSystemUiNode::cast(getRoot());
+  return view ? view->getViewPlacement() : ViewPlacement();
 }
 
 Stack<NodeSystemUiNode*> NodeSystemUi::getNodes() const {

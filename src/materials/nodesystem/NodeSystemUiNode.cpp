@@ -123,7 +123,7 @@ bool NodeSystemUiNode::update(NodesByAttached const& nodes, Stack<BaseList2D*>* 
   bool const isNew = !mIsUpdated || kind != mKind || attached != mAttached;
   bool const isChanged = isNew || attachedDirty != mAttachedDirty || getData().GetDirty() != mDataDirty;
   if (isNew) mOutputs.clear();
-  if (isChanged && attached && !(getNode().GetName() == attached->GetName())) getNode().SetName(attached->GetName());
+  if (isChanged && attached) updateName(*attached);
   if (isChanged && handler) reloadPorts(*handler);
 
   bool const hasOtherLinks = handler && updateLinks(*handler, nodes, missing);
@@ -137,6 +137,11 @@ bool NodeSystemUiNode::update(NodesByAttached const& nodes, Stack<BaseList2D*>* 
   mAttachedDirty = attachedDirty;
   mDataDirty = getData().GetDirty();
   return true;
+}
+
+void NodeSystemUiNode::updateName(BaseList2D const& attached) {
+  ::String const own = attached.GetName(), name = own.IsEmpty() ? attached.GetTypeName() : own;
+  if (!(getNode().GetName() == name)) getNode().SetName(name);
 }
 
 bool NodeSystemUiNode::updateLinks(INodePortsHandler& handler, NodesByAttached const& nodes,

@@ -89,6 +89,7 @@ class NodeSystemUiNode final : public NubrixNodePlugin<NodeSystemUiNode, NodeDat
   Box getOuterBoundingBox() const;
   enum class InnerBoundingBoxType { All, Selected };
   Box getInnerBoundingBox(InnerBoundingBoxType) const;  // of a view: around the nodes that are shown
+  ViewPlacement getViewPlacement() const;                 // of a view: in the canvas that shows it
   NodePosition classifyPosition(Vector2 units) const;
   Vector2 getInputPosition(int row, ViewPlacement const&) const;  // where connections end; -1: at the title
   Vector2 getOutputPosition(int row, ViewPlacement const&) const;
@@ -120,6 +121,7 @@ class NodeSystemUiNode final : public NubrixNodePlugin<NodeSystemUiNode, NodeDat
   Bool Message(GeListNode*, Int32 type, void* data) override;
 
  private:
+  void updateName(BaseList2D const& attached);
   void reloadPorts(INodePortsHandler&);
   bool updateLinks(INodePortsHandler&, NodesByAttached const&, Stack<BaseList2D*>* missing);
   void storePorts();

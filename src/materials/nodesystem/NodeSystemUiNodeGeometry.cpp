@@ -47,6 +47,12 @@ Box NodeSystemUiNode::getInnerBoundingBox(InnerBoundingBoxType type) const {
   return box;
 }
 
+ViewPlacement NodeSystemUiNode::getViewPlacement() const {
+  float const zoom = std::clamp(float(readLength(getData(), Zoom, 1)), SMALLEST_ZOOM, LARGEST_ZOOM);
+  float const scale = zoom * PIXELS_PER_UNIT;
+  return {Vector2(float(readLength(getData(), PanX, 0)), float(readLength(getData(), PanY, 0))) * scale, scale};
+}
+
 NodePosition NodeSystemUiNode::classifyPosition(Vector2 units) const {
   Box const box = getOuterBoundingBox();
   if (units.x < box.min.x || units.x >= box.max.x || units.y < box.min.y || units.y >= box.max.y || !isShown())

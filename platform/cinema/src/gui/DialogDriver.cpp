@@ -8,6 +8,7 @@
 #include "cinema/BaseBitmap.h"
 #include "cinema/Host.h"
 #include "cinema/HostScript.h"
+#include "cinema/src/gui/Drag.h"
 #include "cinema/src/gui/Group.h"
 #include "cinema/src/gui/Hand.h"
 #include "cinema/src/gui/HostDialog.h"
@@ -177,6 +178,10 @@ Bool DialogDriver::Hover(Int32 area, Int32 x, Int32 y) {
   Gadget* const gadget = Reach(mDialog, area);
   if (gadget) Hand::Move(*gadget->widget, x, y);
   return gadget;
+}
+Bool DialogDriver::Drop(Int32 area, Int32 x, Int32 y, Int32 type, void* object) {
+  Gadget* const gadget = Reach(mDialog, area);
+  return gadget && DropOnWidget(gadget->widget->childAt(x, y), x, y, {type, object});
 }
 void DialogDriver::Leave() {
   auto const dialog = mDialog.lock();

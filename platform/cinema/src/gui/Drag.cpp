@@ -40,13 +40,8 @@ Bool AddNode(BaseDocument& document, std::function<BaseList2D*()> const& add) {
   return added;
 }
 
-// Over an area and into it, as the mouse would.
 Bool DropOnArea(GeUserArea* area, Int32 x, Int32 y, DragContent const& content) {
-  auto* const target = dynamic_cast<DropTarget*>(AreaState::Of(*area).widget);
-  gDropCursor = target ? target->Hover(content, x, y) : 0;
-  if (gDropCursor && gDropCursor != Cursor::Forbidden) return target->Take(content, x, y);
-  if (target) target->Lose(content);
-  return false;
+  return DropOnWidget(AreaState::Of(*area).widget, x, y, content);
 }
 
 struct Below {
@@ -80,6 +75,14 @@ Bool FollowMouse(DragContent const& content) {
   return fits && below.target->Take(content, below.place.x(), below.place.y());
 }
 
+}
+
+Bool DropOnWidget(QWidget* widget, int x, int y, DragContent const& content) {
+  auto* const target = dynamic_cast<DropTarget*>(widget);
+  gDropCursor = target ? target->Hover(content, x, y) : 0;
+  if (gDropCursor && gDropCursor != Cursor::Forbidden) return target->Take(content, x, y);
+  if (target) target->Lose(content);
+  return false;
 }
 
 Bool RunDrag(DragContent const& content) {

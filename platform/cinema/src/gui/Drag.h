@@ -2,6 +2,7 @@
 
 #include "cinema/BaseContainer.h"
 
+class QWidget;
 class TextureTag;
 
 // What the mouse carries. Types: 201 AtomArray, 202 Filename, 203 Vector (a colour); others are the plug-in's.
@@ -25,6 +26,9 @@ class DropTarget {
 
 // Follows the mouse until the button is released, or does what the script has planned. False: dropped nowhere.
 Bool RunDrag(DragContent const& content);
+
+// Over the widget and into what takes drops there, as the mouse would.
+Bool DropOnWidget(QWidget* widget, int x, int y, DragContent const& content);
 
 // What user areas hear of a drag; entry 5: dropped, 7: lost.
 constexpr Int32 DragMessage = 10003;

@@ -1,0 +1,106 @@
+#pragma once
+
+#include "cinema/AtomArray.h"
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseShader.h"
+#include "cinema/CommandData.h"
+#include "cinema/DocumentFile.h"
+#include "cinema/HostScript.h"
+#include "materials/nodesystem/MaterialNodesHook.h"
+#include "materials/nodesystem/NodeSystemUiNode.h"
+#include "support/RunningPlugin.h"
+
+// The node editor with an empty document, used through its window as a person uses it. Places are pixels in the canvas.
+class NodeEditorWindow : public RunningPlugin {
+ protected:
+  using Node = Kestal::Nubrix::NodeSystem::NodeSystemUiNode;
+  static constexpr Int32 WINDOW = 1040908, CANVAS = 1012;
+
+  void SetUp() override {
+    RunningPlugin::SetUp();
+    open(R"({ "cinema": 1, "objects": [] })");
+    ASSERT_TRUE(CallCommand(WINDOW));
+    settle();
+    user().Resize(1000, 700);
+    settle();
+  }
+
+  void open(char const* json) {
+    document = ParseDocument(json);
+    ASSERT_TRUE(document);
+    SetActiveDocument(document);
+    EventAdd();
+    settle();
+  }
+
+  DialogDriver user() { return script.Find(WINDOW); }
+  void settle() { user().Wait(20); }  // the host has told everybody what has changed
+
+  BaseMaterial* addMaterial(Int32 type) {
+    BaseMaterial* const material = BaseMaterial::Alloc(type);
+    document->InsertMaterial(material);
+    return material;
+  }
+  // One that nothing uses.
+  BaseShader* addShader(Int32 type) {
+    BaseShader* const shader = BaseShader::Alloc(type);
+    getOrphans()->InsertShader(shader);
+    return shader;
+  }
+  BaseList2D* getOrphans() const { return document->FindSceneHook(Kestal::Nubrix::HiddenType::MaterialNodesHook); }
+  // Null: refused.
+  Node* drop(BaseList2D& node, int x, int y) {
+    AtomArray nodes;
+    nodes.Append(&node);
+    if (!user().Drop(CANVAS, x, y, 201, &nodes)) return nullptr;
+    settle();
+    return find(&node);
+  }
+
+  Node* getView() const {
+    GeListHead const* const views = Kestal::Nubrix::MaterialNodesHook::getNodeSystemHead(document);
+    GeListNode const* view = views->GetFirst();
+    while (view && !view->HasBits(NodeBit::Selected)) view = view->GetNext();
+    return Node::cast(view);
+  }
+  std::vector<Node*> getNodes() const {
+    std::vector<Node*> nodes;
+    for (BaseList2D* each = getView()->getNode().GetDown(); each; each = each->GetNext())
+      nodes.push_back(Node::cast(each));
+    return nodes;
+  }
+  Node* find(BaseList2D const* attached) const {
+    for (Node* const node : getNodes())
+      if (node->getAttachedNode() == attached) return node;
+    return nullptr;
+  }
+  void place(Node& node, double x, double y) {
+    node.getData().SetFloat(Kestal::Nubrix::NodeSystem::EditorNode::X, x);
+    node.getData().SetFloat(Kestal::Nubrix::NodeSystem::EditorNode::Y, y);
+  }
+
+  struct Spot {
+    int x, y;
+  };
+  Spot getInput(Node const& node, Int32 port) const {
+    using namespace Kestal::Nubrix::NodeSystem;
+    auto const view = getView()->getViewPlacement();
+    auto const at = node.getInputPosition(node.getInputPortById(port)->row, view);
+    return {int(at.x + CONNECTOR_INSET * view.scale), int(at.y)};
+  }
+  Spot getOutput(Node const& node) const {
+    using namespace Kestal::Nubrix::NodeSystem;
+    auto const view = getView()->getViewPlacement();
+    auto const at = node.getOutputPosition(0, view);
+    return {int(at.x - CONNECTOR_INSET * view.scale), int(at.y)};
+  }
+  void drag(Spot from, Spot to, QUALIFIER q = {}) {
+    script.PlanDrag({{to.x - from.x, to.y - from.y, q}});
+    ASSERT_TRUE(user().Mouse(CANVAS, from.x, from.y, 1, q));
+    settle();
+  }
+
+  HostScript& script = HostScript::Get();
+  BaseDocument* document = nullptr;
+};
