@@ -101,11 +101,12 @@ Dir NormalConverter::getNormal(int polygon, int corner) const {
     auto const& normal = mPhongNormals[4 * polygon + corner];
     return {normal.x, normal.y, normal.z};
   }
-  // The second half of a quadrangle is a face of its own; only its last corner shows it.
+  // The diagonals give the mean plane of a bent quadrangle, as renders see it.
   auto const [a, b, c, d] = mObject->GetPolygons()[polygon];
-  auto get = [this](Int32 point) { return Converter::toPos(mObject->GetPoints()[point]); };
-  Pos const face = corner < 3 ? cross(get(b) - get(a), get(c) - get(a)) : cross(get(d) - get(c), get(a) - get(c));
-  return vectorCast<Dir>(face);
+  ::Vector const* const points = mObject->GetPoints();
+  ::Vector const face = c == d ? Cross(points[b] - points[a], points[c] - points[a])
+                               : Cross(points[c] - points[a], points[d] - points[b]);
+  return vectorCast<Dir>(face.GetNormalized());
 }
 
 void NormalConverter::CopyTo(Io::MeshVariable<CompressedPos> const& rows, int firstRow,

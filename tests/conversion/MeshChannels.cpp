@@ -69,20 +69,20 @@ TEST_F(MeshChannels, PointsMoveAndEdgesAreMarked) {
 }
 
 TEST_F(MeshChannels, NormalsComeFromTheBestSource) {
-  float const third = 1 / std::sqrt(3.f);
+  float const sixth = 1 / std::sqrt(6.f);
   NormalConverter const faces(*mesh, -1);
   EXPECT_EQ(faces.source, NormalConverter::Source::Faces);
   faces.CopyTo(variable, 1, AffineTm());
-  for (int corner : {1, 2, 3, 5, 6, 7}) expectNear(rows[corner], {0, 0, 1});
-  expectNear(rows[4], {third, -third, third});  // of the second half
+  for (int corner : {1, 2, 3, 4}) expectNear(rows[corner], {sixth, -sixth, 2 * sixth});  // a bent quadrangle
+  for (int corner : {5, 6, 7}) expectNear(rows[corner], {0, 0, 1});
   EXPECT_EQ(rows[8], CompressedPos());
 
   // Mirrored at a plane beside it, a face looks the other way.
   AffineTm mirrored;
   mirrored.m[0][0] = -1;
   faces.CopyTo(variable, 1, mirrored);
-  expectNear(rows[1], {0, 0, -1});
-  expectNear(rows[4], {third, third, -third});
+  expectNear(rows[4], {sixth, sixth, -2 * sixth});
+  expectNear(rows[5], {0, 0, -1});
 
   mesh->MakeTag(NodeType::PhongTag);
   EXPECT_EQ(NormalConverter(*mesh, -1).source, NormalConverter::Source::Phong);

@@ -5,6 +5,7 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseDraw.h"
+#include "cinema/BaseTag.h"
 #include "cinema/HostDialogs.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
@@ -21,6 +22,19 @@ constexpr Int32 REDRAW_ONLY = 0x1102;  // views as they are: nothing is evaluate
 
 int toInt(int64_t value) { return int(std::clamp<int64_t>(value, INT_MIN, INT_MAX)); }
 
+// The mesh's coordinates that a texture takes, as renders choose them: those that stand behind its tag, else the first.
+int findUvwChannel(PolygonObject const& mesh, TextureTag const* texture) {
+  bool isBehind = false;
+  int channel = 0;
+  for (BaseTag* tag = mesh.GetFirstTag(); tag; tag = tag->GetNext()) {
+    isBehind |= tag == texture;
+    if (tag->GetType() != NodeType::UvwTag) continue;
+    if (isBehind) return channel;
+    ++channel;
+  }
+  return 0;
+}
+
 // One mesh of the document on its way into a snapshot.
 struct Part {
   Part(PolygonObject& object, TextureTagRemapping& remapping, AffineTm const& transform)
@@ -29,20 +43,31 @@ struct Part {
         uvws(object, polygons.triangleCount, -1),
         materials(object),
         materialIds(remapping.remapObject(materials)),
-        transform(transform) {}
+        transform(transform) {
+    for (auto const& entry : materials.entries) uvwChannels.push_back(findUvwChannel(object, entry.tag));
+  }
 
-  int getNormalCount() const { return normals.source == NormalConverter::Source::Faces ? 0 : normals.cornerCount; }
+  // Flat triangles need none; the halves of a bent quadrangle share that of the whole.
+  int getNormalCount() const {
+    bool const hasQuadrangles = polygons.triangleCount > polygons.polygonCount;
+    return normals.source == NormalConverter::Source::Faces && !hasQuadrangles ? 0 : normals.cornerCount;
+  }
   int getUvwCount(int channel) const { return channel < uvws.availableChannels ? uvws.cornerCount : 1; }
   uint16_t getMaterialId(int polygon) const {
     int const id = materials.getMaterialIdForProxy(polygon);
     return id < 0 ? uint16_t(0xFFFF) : uint16_t(materialIds[id]);
+  }
+  int getUvwChannel(int polygon) const {
+    int const id = materials.getMaterialIdForProxy(polygon);
+    return id < 0 ? 0 : uvwChannels[size_t(id)];
   }
 
   PolygonConverter polygons;
   NormalConverter normals;
   UVWConverter uvws;
   MaterialIdConverter materials;
-  Array<int16_t> materialIds;  // per entry of `materials`
+  Array<int16_t> materialIds;  // per entry of `materials`, as the next
+  std::vector<int> uvwChannels;
   AffineTm transform;
 };
 
@@ -98,8 +123,17 @@ class SnapshotFiller {
       addTriangle(part, material, {a, b, c}, firstCorner, {0, 1, 2},
                   {isVisible(1), uint8_t(!isQuad && isVisible(2)), isVisible(0)});
       if (isQuad) addTriangle(part, material, {c, d, a}, firstCorner, {2, 3, 0}, {isVisible(3), 0, isVisible(2)});
+      putFirst(part.getUvwChannel(polygon), firstCorner, isQuad ? 4 : 3);
       firstCorner += isQuad ? 4 : 3;
     }
+  }
+
+  // All textures of a proxy take the first channel.
+  void putFirst(int channel, int firstCorner, int count) {
+    if (channel == 0) return;
+    Channel const &first = mChannels[0], &other = mChannels[channel];
+    for (int i = firstCorner; i < firstCorner + count; ++i)
+      std::swap(first.rows[first.count + i], other.rows[other.count + i]);
   }
 
   void addTriangle(Part const& part, uint16_t material, StaticArray<int, 3> const& points, int firstCorner,

@@ -1,5 +1,6 @@
 // What the viewport shows of a proxy, and the jobs that load it.
 #include <algorithm>
+#include <cmath>
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseDraw.h"
@@ -46,7 +47,9 @@ SampleInterpolation ProxyObject::calculateSampleInterpolation(ConstContainerWrap
 
 float ProxyObject::getScale(Io::IMesh const& mesh, BaseDocument* document) {
   double const unitsPerMm = mesh.getScale() != 0 ? mesh.getScale() : 1;
-  return float(1 / unitsPerMm / getDocumentToMmUnitScale(document));
+  double const scale = 1 / unitsPerMm / getDocumentToMmUnitScale(document);
+  constexpr double ROUNDING = 1e-6;  // of the file's number: a mesh of the same unit stays exactly as it is
+  return std::abs(scale - 1) < ROUNDING ? 1 : float(scale);
 }
 
 void ProxyObject::reloadMeshFile(Io::Path const& path) {
