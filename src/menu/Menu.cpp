@@ -1,5 +1,6 @@
 // All commands of the plug-in, in the order of their registration, and their places in the host's menus.
 #include "exchange/proxy/ProxyExporter.h"
+#include "exchange/proxy/ProxyObject.h"
 #include "exchange/standalone/NbdoExporter.h"
 #include "menu/MenuFactory.h"
 #include "menu/MenuItem.h"
@@ -12,7 +13,6 @@ void registerMaterialCommands();
 namespace {
 
 template<Int32 id> constexpr char const* LATER_ICON = nullptr;
-template<> constexpr char const* LATER_ICON<ObjectType::Proxy> = "proxy.png";
 template<> constexpr char const* LATER_ICON<ObjectType::VolumeGrid> = "volume.png";
 
 // Keeps the place of what is not built yet: grey.
@@ -54,7 +54,8 @@ void PluginInitialization::registerMenu() {
 void PluginInitialization::RegisterExchangePlugins() {
   getNubrixPlugin()->registerNubrixPlugin<NbdoExporter>();
   getNubrixPlugin()->registerNubrixPlugin<ProxyExporter>();
-  getNubrixPlugin()->registerNubrixPlugin<LaterMenuItem<ObjectType::Proxy>>();
+  getNubrixPlugin()->registerNubrixPlugin<ProxyObject>();
+  ExchangeRegister::registerExchange<NubrixProxyExchange>(ObjectType::Proxy);
   getNubrixPlugin()->registerNubrixPlugin<LaterMenuItem<ObjectType::VolumeGrid>>();
 }
 
