@@ -11,6 +11,7 @@
 #include "cinema/NodeMessages.h"
 #include "cinema/VideoPostData.h"
 #include "cinema/src/NodeCore.h"
+#include "cinema/src/nodes/ShaderInputs.h"
 
 namespace {
 
@@ -99,8 +100,7 @@ Int32 NetJob::RunPicture() {
     return result ? result : RenderResult::Failed;
 
   // Clients may answer before all of them have the document.
-  constexpr Int32 ResolveNames = 4;
-  CollectAssets(&document, ResolveNames, mFiles);
+  CollectFiles();
   SetOpen(true);
   Bytes const record =
       PackJob({mJob.GetUuid(), mJob.GetServerUuid(), data.width, data.height, mRequest.settings}, document);
@@ -115,6 +115,15 @@ Int32 NetJob::RunPicture() {
   for (LoopbackMachine* machine : machines) machine->EndJob();
   if (!record) return RenderResult::Failed;
   return mJob.IsFinal() ? RenderResult::Ok : RenderResult::UserBreak;
+}
+
+void NetJob::CollectFiles() {
+  constexpr Int32 ResolveNames = 4;
+  std::vector<Filename> names;
+  CollectAssets(mRequest.document, ResolveNames, names);
+  InitRenderStruct const render(mRequest.document);
+  for (Filename const& name : names)
+    if (Filename const place = FindTexture(name, render); place.IsSet()) mFiles.push_back({name, place});
 }
 
 void NetJob::WaitForEnd() const {
@@ -151,11 +160,11 @@ Bytes NetJob::ReadFile(Filename const& name) {
   if (!job) return bytes;
 
   // The name only chooses from the list: whatever a client asks for, it gets no other file.
-  auto found = std::ranges::find(job->mFiles, name);
+  auto found = std::ranges::find(job->mFiles, name, &File::name);
   if (found == job->mFiles.end())
-    found = std::ranges::find_if(job->mFiles, [&](Filename const& file) { return file.GetFile() == name.GetFile(); });
+    found = std::ranges::find(job->mFiles, name.GetFile(), [](File const& file) { return file.place.GetFile(); });
   AutoAlloc<BaseFile> file;
-  if (found == job->mFiles.end() || !file->Open(*found)) return bytes;
+  if (found == job->mFiles.end() || !file->Open(found->place)) return bytes;
   Int64 const size = file->GetLength();
   if (!bytes->Resize(1 + size)) return nullptr;
   bytes->GetData()[0] = file->TryReadBytes(bytes->GetData() + 1, size) == size;

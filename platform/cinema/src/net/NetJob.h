@@ -20,11 +20,15 @@ class NetJob {
  private:
   explicit NetJob(RenderRequest& request);
   Int32 RunPicture();
+  void CollectFiles();
   void WaitForEnd() const;
   void SetOpen(Bool isOpen);  // to clients; waits for calls that are under way
 
   RenderRequest& mRequest;
   RenderJob mJob;
   BaseVideoPost* mEngine = nullptr;
-  std::vector<Filename> mFiles;  // that the document names
+  struct File {
+    Filename name, place;  // as the document has it, and where it lies
+  };
+  std::vector<File> mFiles;
 };

@@ -4,8 +4,8 @@
 
 #include "cinema/BaseBitmap.h"
 #include "cinema/ColorProfile.h"
-#include "cinema/Files.h"
 #include "cinema/Memory.h"
+#include "cinema/NetRender.h"
 #include "cinema/src/nodes/ParameterTable.h"
 #include "cinema/src/nodes/ShaderInputs.h"
 #include "cinema/src/render/ImageFile.h"
@@ -90,19 +90,18 @@ std::shared_ptr<Texture const> LoadTexture(Filename const& file, Int32 profile) 
   return texture;
 }
 
-// A relative name is looked for beside the document, in its folder "tex", then by its last part alone.
+}
+
 Filename FindTexture(Filename const& name, InitRenderStruct const& render) {
-  if (!name.IsSet() || FileExists(name)) return name;
   BaseContainer const* settings = render.document ? render.document->GetSettingsInstance(2) : nullptr;
   constexpr Int32 assetFolderId = 50012;
   Filename folder = settings ? settings->GetFilename(assetFolderId) : Filename();
   if (!folder.IsSet()) folder = render.documentPath;
-  if (!folder.IsSet()) return {};
-  for (Filename const& candidate :
-       {folder + name, folder + "tex" + name, folder + name.GetFile(), folder + "tex" + name.GetFile()})
-    if (FileExists(candidate)) return candidate;
-  return {};
+  Filename found;
+  return GenerateTexturePath(folder, name, folder, GetGlobalNetRenderService(), nullptr, found) ? found : Filename();
 }
+
+namespace {
 
 class BitmapData : public ShaderData {
  public:

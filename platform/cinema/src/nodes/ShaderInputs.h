@@ -49,6 +49,10 @@ class ShaderInputs {
   std::vector<Ready> mReady;
 };
 
+// The file that a shader names: beside the document, in its folder "tex", there by its last part alone, or from the
+// server of the job that this machine renders. Empty: there is none.
+Filename FindTexture(Filename const& name, InitRenderStruct const& render);
+
 inline Vector SampleOr(BaseShader* shader, ChannelData* channel, Vector const& preset) {
   return shader ? shader->Sample(channel) : preset;
 }
