@@ -304,7 +304,14 @@ Bool GlobalPreferences::SetDParameter(GeListNode* node, DescID const& descId, Ge
                                 : "OpenGL viewport previews will disable after C4D restart.",
                 0);
   if (id == SendUsageData) {
-    Telemetry::setTelemetryEnabled(0, value.GetBool());
+    try {
+      Telemetry::setTelemetryEnabled(0, value.GetBool());
+    } catch (Exception const& problem) {
+      constexpr Int32 EXCLAMATION = 48;
+      GeOutString("Your choice on usage data holds only until you quit, since it could not be saved: " +
+                      ::String(problem.what()),
+                  EXCLAMATION);
+    }
     if (isByUser && !value.GetBool()) CallCommand(CommandId::UsageData);
   }
   return PrefsDialogObject::SetDParameter(node, descId, value, flags);

@@ -139,6 +139,19 @@ TEST_F(Preferences, KeepUsageDataHereWithoutConsent) {
       10000);
   EXPECT_TRUE(has("agreed") && has("again")) << text;
   EXPECT_FALSE(has("withdrawn"));
+
+  // Also where the choice cannot be saved, which is said.
+  std::filesystem::path const file = folder / "user/telemetry.json";
+  std::filesystem::remove(file);
+  std::filesystem::create_directory(file);
+  HostScript::Get().Reset();
+  set(SendUsageData, false, {});
+  EXPECT_FALSE(Kestal::Telemetry::getTelemetryEnabledAndUpdateUserLocalSetting());
+  auto const& said = HostScript::Get().GetTranscript();
+  EXPECT_TRUE(std::ranges::any_of(
+      said, [&](UiEvent const& event) { return event.text.ToUtf8().find(file.string()) != std::string::npos; }));
+  std::filesystem::remove(file);
+  set(SendUsageData, false, {});
   unsetenv("NUBRIX_TELEMETRY_URL");
   unsetenv("KESTAL_SETTINGS_DIR");
 }
