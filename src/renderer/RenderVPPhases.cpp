@@ -238,8 +238,11 @@ void RenderVP::abortRendering() {
 Int32 RenderVP::RenderScene(VideoPostStruct* call) {
   if (call->thread && call->thread->TestBreak()) return RenderResult::UserBreak;
   if (!mSession->renderScene(*call)) return RenderResult::Failed;
-  if (TeamRenderHandler::isSingleImageClient(*call))
+  if (TeamRenderHandler::isSingleImageClient(*call)) {  // the picture is the server's
     mSession->teamRenderHandler.clientRenderLoop(*mSession, call->thread);
+    mSession->callRenderCallbaks(1, Callback::FrameDone);
+    return RenderResult::Ok;
+  }
 
   Int32 const failure = watchRender(call->thread);
   if (failure) {
