@@ -17,6 +17,8 @@ using namespace ClassicProtocol;
 
 namespace {
 
+constexpr int DEAD = 1 << 7;  // the backoff after eight failures in a row
+
 String nameOf(MessageResult result) { return String(*enumName(result)); }
 
 float getUniform(Xorshift64StarRng& rng) { return float(uint32_t(rng.next()) >> 9) / float(1 << 23); }  // [0, 1)
@@ -129,7 +131,7 @@ void TeamRenderClient::synchronize(IFrameBuffer& frame, Stats& stats) {
 
   NetworkData result;
   if (!dumpChunk(frame, stats, result.dataFile)) {
-    if (mIsFinishing) noteFailure();  // else it would be tried for ever
+    if (mIsFinishing) noteFailure(MessageResult::MemoryError);  // else it would be tried for ever
     return;
   }
   result.metadata.SetId(RESULT);
@@ -140,7 +142,7 @@ void TeamRenderClient::synchronize(IFrameBuffer& frame, Stats& stats) {
   logInfo("[TR] Sending chunk %d/%d to the server", mChunkIndex, mChunks.count);
   MessageResult const sent = sendMessageToServer(result);
   if (sent != MessageResult::Success) {
-    noteFailure();
+    noteFailure(sent);
     logInfo("[TR] Frame synchronization failed: " + nameOf(sent));
     return;
   }
@@ -168,21 +170,20 @@ bool TeamRenderClient::dumpChunk(IFrameBuffer& frame, Stats& stats, TemporaryFil
   return true;
 }
 
-void TeamRenderClient::noteFailure() { mBackoff = std::max(1, 2 * mBackoff); }
-
-bool TeamRenderClient::isAlive() const {
-  constexpr int MOST = 1 << 7;  // eight failures in a row
-  return mBackoff < MOST;
+// A server that refuses what comes after a break has ended the job itself.
+void TeamRenderClient::noteFailure(MessageResult failure) {
+  bool const isOver = mIsBroken && failure == MessageResult::CommunicationError;
+  mBackoff = isOver ? DEAD : std::max(1, 2 * mBackoff);
 }
 
 void TeamRenderClient::renderLoop(RenderSession& session, BaseThread* thread) {
   constexpr int POLL_MS = 100;
   bool isCancelled = false;
-  while (isAlive() && !sentAllFinalChunks()) {
+  while (mBackoff < DEAD && !sentAllFinalChunks()) {
     synchronize(session.core->getFrameBuffer(), session.core->getStats());
-    bool const isBroken = thread && thread->TestBreak();
-    if (!mIsFinishing && (isBroken || !session.isRendering())) {
-      logInfo("[TR] Canceling render because of %s", isBroken ? "test break" : "session was not rendering");
+    mIsBroken = thread && thread->TestBreak();
+    if (!mIsFinishing && (mIsBroken || !session.isRendering())) {
+      logInfo("[TR] Canceling render because of %s", mIsBroken ? "test break" : "session was not rendering");
       mIsFinishing = true;
     }
     if (mIsFinishing && !std::exchange(isCancelled, true)) session.cancelRender(true);

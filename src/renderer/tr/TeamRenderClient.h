@@ -23,8 +23,7 @@ class TeamRenderClient : public ITrClient {
   int getNextDelay(int interval, int64_t elapsed);  // ms
   void synchronize(IFrameBuffer&, Stats&);
   bool dumpChunk(IFrameBuffer&, Stats&, TemporaryFile&) const;
-  void noteFailure();
-  bool isAlive() const;
+  void noteFailure(MessageResult);
   bool sentAllFinalChunks() const { return mFinalChunksSent >= mChunks.count; }
 
   int mProtocolVersion = LEGACY_PROTOCOL_VERSION;  // -1: the server's cannot be spoken
@@ -37,6 +36,7 @@ class TeamRenderClient : public ITrClient {
   uint32_t mSeed = 0;
   Timer mSyncTimer;
   bool mIsFinishing = false;  // nothing is rendered any more, only sent
+  bool mIsBroken = false;     // by the host
 };
 
 }

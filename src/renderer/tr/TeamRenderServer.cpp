@@ -80,8 +80,10 @@ bool TeamRenderServer::isFinished() {
 int TeamRenderServer::countActiveClients() {
   auto const clients = mClients.access();
   return int(std::ranges::count_if(*clients, [this](auto& entry) {
-    ClientResult& client = entry.second;
-    return client.finalChunks < mChunks.count && !client.timeout.check();
+    auto& [id, client] = entry;
+    Machine const* const machine = getMachine(mContext, id);
+    bool const hasLeft = machine && machine->GetCurrentJobCommand() != JobCommand::Renders;
+    return client.finalChunks < mChunks.count && !hasLeft && !client.timeout.check();
   }));
 }
 

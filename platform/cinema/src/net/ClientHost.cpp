@@ -171,6 +171,7 @@ RenderJob* ClientHost::GetActive() {
 Int32 ClientHost::SendData(C4DUuid const&, NetRenderBuffer const& out, NetRenderBuffer& answer, BaseThread* thread) {
   Record record;
   Int32 result = mConnection->Ask(RecordKind::Buffer, PackBuffer(0, out), thread, 0, record);
+  if (mHasLeft) return NetResult::CommunicationFailure;  // there is no such machine any more
   if (result != NetResult::Delivered) return result;
   NetRenderBuffer received;
   if (!ReadBuffer(*record.bytes, result, received)) return NetResult::NetworkFailure;

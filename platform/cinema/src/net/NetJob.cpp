@@ -110,11 +110,12 @@ Int32 NetJob::RunPicture() {
     GePrint("There is not enough memory to give the document to other machines.");
 
   if (record) WaitForEnd();
+  Bool const isDone = mJob.IsFinal();
   SetOpen(false);
   renderer.NetFrameFree(mEngine);
   for (LoopbackMachine* machine : machines) machine->EndJob();
   if (!record) return RenderResult::Failed;
-  return mJob.IsFinal() ? RenderResult::Ok : RenderResult::UserBreak;
+  return isDone ? RenderResult::Ok : RenderResult::UserBreak;
 }
 
 void NetJob::CollectFiles() {
