@@ -303,6 +303,7 @@ Int32 RenderVP::watchRender(BaseThread* thread) {
     return copied == RenderResult::UserBreak ? RenderResult::Ok : copied;
   }
   if (!isLightKnown) RenderWarnings::warnOfDarkness(*mSession);
+  RenderWarnings::warnOfExposure(*mSession);
   return RenderResult::Ok;
 }
 

@@ -28,10 +28,11 @@ class Warnings : public RenderTest {
     EXPECT_EQ(render(bitmap), RenderResult::Ok);
     std::string said;
     for (std::string const& line : takeLines())
-      for (char const* beginning : {"The picture is black", "Translucency needs", "The render passes are not saved"})
+      for (char const* beginning : heard)
         if (line.starts_with(beginning)) said += line + "\n";
     return said;
   }
+  std::vector<char const*> heard{"The picture is black", "Translucency needs", "The render passes are not saved"};
 };
 
 constexpr char LAMP[] = R"(, { "type": 1032104, "pos": [0, 0, -280] })";
@@ -70,6 +71,21 @@ TEST_F(Warnings, SceneWithoutLight) {
     SCOPED_TRACE(name);
     EXPECT_EQ(renderBall(objects, MATERIALS), "");
   }
+}
+
+// Only what nobody can see is worth a word: nearly all of the picture in white or in black.
+TEST_F(Warnings, WrongExposure) {
+  heard = {"Nearly all of the picture is"};
+  auto const renderWall = [&](char const* glow) {
+    return renderBall(R"(, { "type": 5159, "pos": [0, 0, -200], "params": { "1100": [2000, 2000, 10] },
+                             "tags": [{ "type": 5616, "material": "glow" }] })",
+                      std::string(R"({ "id": "glow", "type": 1032100, "params": { "4101": false, "4105": true,
+                                       "4701": )") +
+                          glow + " } }");
+  };
+  EXPECT_NE(renderWall("[1, 1, 1]").find("white"), std::string::npos);
+  EXPECT_EQ(renderWall("[0.5, 0.5, 0.5]"), "");
+  EXPECT_NE(renderWall("[0.001, 0.001, 0.001]").find("black"), std::string::npos);
 }
 
 // The host's program renders a film as single frames.

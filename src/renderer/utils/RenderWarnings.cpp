@@ -41,7 +41,7 @@ String getReasonForLostPasses(RenderData const& settings, bool isShown) {
 
 bool isWatched(RenderSession const& session) { return !session.isInteractive() && !session.isPreview(); }
 
-enum Problem { LostPasses, SolidTranslucency, Darkness, ProblemCount };
+enum Problem { LostPasses, SolidTranslucency, Darkness, Exposure, ProblemCount };
 
 // Some hosts render a film as many single frames: a frame says nothing that one before it has said.
 struct LastProblem {
@@ -112,6 +112,28 @@ bool RenderWarnings::warnOfDarkness(RenderSession const& session) {
     problem = "The picture is black, since the scene has no light: add a lamp, a sun or a sky";
   report(Darkness, *session.frameData.videoPostStruct, problem);
   return true;
+}
+
+void RenderWarnings::warnOfExposure(RenderSession const& session) {
+  IFrameBuffer const& frameBuffer = session.core->getFrameBuffer();
+  if (!isWatched(session) || !frameBuffer.hasImage()) return;
+  constexpr int BEAUTY = -1, STEP = 4, EXPOSED = 0x43;  // without effects, which take time
+  constexpr float WHITE = 0.95f, BLACK = 0.003f, NEARLY_ALL = 0.98f;
+  auto const pixels = frameBuffer.readPreview(BEAUTY, STEP, EXPOSED, frameBuffer.getRegion()).pixels;
+  int white = 0, black = 0, all = 0;
+  for (Rgb const& pixel : pixels) {
+    ++all;
+    white += std::min({pixel.r, pixel.g, pixel.b}) > WHITE;
+    black += std::max({pixel.r, pixel.g, pixel.b}) < BLACK;
+  }
+  bool const hasLight = session.core->getStats().getValue(StatId::Lights) > 0 || session.frameData.getLights().size();
+  String problem;
+  if (float(white) > NEARLY_ALL * float(all))
+    problem = "Nearly all of the picture is white: lower \"Exposure\" in the render settings, or dim the lights";
+  if (float(black) > NEARLY_ALL * float(all) && hasLight)
+    problem =
+        "Nearly all of the picture is black: raise \"Exposure\" in the render settings, or the power of the lights";
+  report(Exposure, *session.frameData.videoPostStruct, problem);
 }
 
 }

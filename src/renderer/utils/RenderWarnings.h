@@ -14,5 +14,7 @@ void warnOfLostPasses(RenderSession const&, VideoPostStruct const&, bool isShown
 void warnOfSolidTranslucency(RenderSession const&);
 // While the core renders, or after it: a scene without light. False: it is too early to tell.
 bool warnOfDarkness(RenderSession const&);
+// After a render: a picture that has light, and yet hardly anything but white or black.
+void warnOfExposure(RenderSession const&);
 
 }
