@@ -38,8 +38,12 @@ SampleInterpolation ProxyObject::calculateSampleInterpolation(ConstContainerWrap
   double const frame = document->GetFps() > 0 ? 1.0 / document->GetFps() : 0;
   double const start =
       parameters->GetFloat(AnimationOffset) * frame + double(mesh.getAnimationTimeStart()) / MICROSECONDS;
-  float const sample =
-      SampleInterpolation::calculateSubSampleIndex(float(document->GetTime().Get()), float(step / speed), float(start));
+  double const exact = (document->GetTime().Get() - start) * speed / step;
+  // Files tell the step in whole microseconds, cut off. Where that matters, a sample that is all but met is the one:
+  // else the last one would lie outside the range, and of meshes with a changing topology the one before would show.
+  double const rounding = std::min(0.25, 1e-3 + std::abs(exact) / double(mesh.getTimePerAnimationSnapshot()));
+  double const nearest = std::round(exact);
+  float const sample = float(std::abs(exact - nearest) < rounding ? nearest : exact);
   constexpr int LOOP = 2;
   int const mode = parameters->GetInt32(AnimationMode, LOOP);
   return SampleInterpolation::calculate(sample, count, mode >= 0 && mode <= 3 ? mode : LOOP);

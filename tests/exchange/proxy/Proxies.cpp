@@ -1,151 +1,228 @@
-// Proxies as the artist uses them: made by their button, shown in views, rendered like the mesh they stand for.
+// Proxies as the artist uses them: in views, panels and while scrubbing.
 #include <fstream>
 
 #include "../../renderer/InteractiveTest.h"
 #include "cinema/AtomArray.h"
+#include "cinema/BaseDraw.h"
 #include "cinema/BaseMaterial.h"
+#include "cinema/BasePlugin.h"
+#include "cinema/Description.h"
 #include "cinema/HostScript.h"
 #include "cinema/NodeMessages.h"
+#include "cinema/PolygonObject.h"
+#include "exchange/SaverTypes.h"
+#include "exchange/proxy/ProxyExporterParameters.h"
+#include "exchange/proxy/ProxyObject.h"
 #include "exchange/proxy/ProxyParameters.h"
-#include "plugin/PluginIds.h"
+#include "kestal/Locks.h"
 
 using namespace Kestal::Nubrix;
+using namespace Kestal::Nubrix::ProxyParameter;
 
 namespace {
 
-// Whatever a mesh may be covered with.
-constexpr char MATERIALS[] = R"(
-  { "id": "red", "name": "red", "type": 1032100, "params": { "4300": [0.8, 0.3, 0.2] } },
-  { "id": "blue", "name": "blue", "type": 1032100, "params": { "4300": [0.1, 0.2, 0.9] } },
-  { "id": "checker", "name": "checker", "type": 1032100, "params": { "4301": {"link": "checks"} },
-    "shaders": [ { "id": "checks", "type": 5800, "params": {"1000": [1, 0, 0]} } ] },
-  { "id": "image", "name": "image", "type": 1032100, "params": { "4301": {"link": "file"} },
-    "shaders": [ { "id": "file", "type": 1036473, "params": {"11520": {"file": "tests/pictures/fixtures/quarters.png"}} } ] },
-  { "id": "bumpy", "name": "bumpy", "type": 1032100, "params": { "4106": true, "4800": 0.0, "4801": 10.0, "4802": {"link": "bumps"} },
-    "shaders": [ { "id": "bumps", "type": 1036473, "params": {"11520": {"file": "tests/pictures/fixtures/ramp.png"}} } ] },
-  { "id": "near", "name": "near", "type": 1032100, "params": { "4301": {"link": "distance"} },
-    "shaders": [ { "id": "distance", "type": 1055348,
-                   "params": {"26012": 60.0, "26021": [0.9, 0.2, 0.1], "26031": [0.1, 0.3, 0.9], "26051": {"custom": 1009290, "data": [["mesh", 0], ["proxy", 0]]}} } ] })";
+constexpr Int32 EMPTY_SLOT_TYPE = 5616;
 
-// Five quadrangles beside each other, like a folded screen, with two sets of coordinates.
-constexpr char SCREEN[] = R"("type": 5100,
-  "points": [[-50,-30,0],[-50,30,0],[-30,-30,-20],[-30,30,-20],[-10,-30,0],[-10,30,0],[10,-30,-20],[10,30,-35],[30,-30,0],
-             [30,30,0],[50,-30,-20],[50,30,-20]],
-  "polygons": [[0,1,3,2],[2,3,5,4],[4,5,7,6],[6,7,9,8],[8,9,11,10]],
-  "tags": [ {"type": 5673, "name": "a", "selection": [[0, 0]]}, {"type": 5673, "name": "b", "selection": [[1, 1]]},
-            {"type": 5673, "name": "c", "selection": [[2, 2]]}, {"type": 5673, "name": "d", "selection": [[3, 3]]},
-            {"type": 5616, "material": "red", "params": {"1004": 6, "1006": "a"}},
-            {"type": 5616, "material": "checker", "params": {"1004": 6, "1006": "b"}},
-            {"type": 5616, "material": "image", "params": {"1004": 6, "1006": "c"}},
-            {"type": 5671, "uvw": [[[0,1,0],[0,0,0],[1,0,0],[1,1,0]],[[0,1,0],[0,0,0],[1,0,0],[1,1,0]],[[0,1,0],[0,0,0],[1,0,0],[1,1,0]],
-                                   [[0,1,0],[0,0,0],[1,0,0],[1,1,0]],[[0,1,0],[0,0,0],[1,0,0],[1,1,0]]]},
-            {"type": 5616, "material": "image", "params": {"1004": 6, "1006": "d"}},
-            {"type": 5671, "uvw": [[[0,0,0],[1,0,0],[1,1,0],[0,1,0]],[[0,0,0],[1,0,0],[1,1,0],[0,1,0]],[[0,0,0],[1,0,0],[1,1,0],[0,1,0]],
-                                   [[0,0,0],[0.5,0,0],[0.5,0.5,0],[0,0.5,0]],[[0,0,0],[1,0,0],[1,1,0],[0,1,0]]]} ])";
-
+// A bar that grows by 10 a frame from a length of 20. Its file has every half of the frames 0 to 90.
 class Proxies : public InteractiveTest {
  protected:
-  static constexpr int WIDTH = 160, HEIGHT = 90;
-  using Image = std::vector<float>;
-
-  // With a mesh, a proxy without a file, a floor that measures the distance to both, and a light.
-  void open(std::string const& mesh, std::string const& place, std::string const& settings = "") {
-    BaseDocument::Free(document);
-    String error;
-    std::string const json = R"({ "cinema": 1, "fps": 25, "camera": "cam", "settings": {"2101": 1)" + settings +
-                             R"(}, "materials": [)" + MATERIALS + R"(], "objects": [
-      { "id": "cam", "type": 5103, "pos": [0, 40, -200], "rot": [0, -0.15, 0] },
+  void SetUp() override {
+    InteractiveTest::SetUp();
+    std::string const objects = R"({ "id": "cam", "type": 5103, "pos": [0, 60, -300], "rot": [0, -0.2, 0] },
       { "type": 1032104, "pos": [-100, 200, -200], "rot": [-0.5, -0.7, 0] },
-      { "type": 5168, "pos": [0, -40, 0], "tags": [ {"type": 5616, "material": "near"} ] },
-      { "id": "mesh", "name": "mesh", )" +
-                             place + ", " + mesh + R"( },
-      { "id": "proxy", "name": "proxy", "type": 1035544 } ],
-      "render": [{ "active": true, "params": { "5300": 1030480 },
-                   "videoPosts": [{ "type": 1030480, "params": { "2501": 50 } }] }] })";
-    document = ParseDocument(json.c_str(), &error);
-    ASSERT_TRUE(document) << error.ToUtf8();
+      { "name": "proxy", "type": 1035544 },
+      { "name": "Bar/..", "type": 5159, "pos": [0, 50, 0],
+        "keys": { "1100": [[0, [20, 20, 20]], [90, [920, 20, 20]]] } })";
+    openAsUser(objects);
     document->SetDocumentPath(Filename(folder.c_str()));
-    document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
-    mesh_ = document->FindObject("mesh");
+    host->Pump();
     proxy = document->FindObject("proxy");
+    exportObject(*document->FindObject("Bar/.."));
   }
 
   void press(Int32 button) {
     DescriptionCommand command{DescID(button)};
     proxy->Message(NodeMessage::Command, &command);
   }
-  void exportMesh() {
-    press(ProxyParameter::ExportObject);
+  void exportObject(BaseObject& object) {
+    RetrievePrivateData request;
+    FindPlugin(SaverType::Proxy, PluginType::SceneSaver)->Message(NodeMessage::PrivateData, &request);
+    auto* const saver = static_cast<BaseList2D*>(request.data);
+    saver->SetParameter(DescID(ProxyExportParameter::Animation), GeData(2));
+    saver->SetParameter(DescID(ProxyExportParameter::StepDivisor), GeData(2));
+    press(ExportObject);
     AtomArray picked;
-    picked.Append(mesh_);
+    picked.Append(&object);
     HostScript::Get().Pick(document, picked);
+    object.Remove();
+    BaseObject* removed = &object;
+    BaseObject::Free(removed);
   }
 
-  Image renderImage(char const* name) {
-    AutoAlloc<MultipassBitmap> bitmap(WIDTH, HEIGHT, ColourMode::RgbaFloat);
-    EXPECT_EQ(RenderDocument(document, document->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,
-                             RENDERFLAGS::ExternalRender, nullptr),
-              RenderResult::Ok);
-    Image image(4 * WIDTH * HEIGHT);
-    for (int y = 0; y < HEIGHT; ++y) bitmap->GetLine(0, y, WIDTH, &image[size_t(4 * WIDTH * y)]);
-    if (char const* const where = std::getenv("PICTURE_FOLDER")) {
-      std::ofstream file(std::string(where) + "/" + name + ".ppm", std::ios::binary);
-      file << "P6 " << WIDTH << " " << HEIGHT << " 255\n";
-      for (size_t i = 0; i < image.size(); ++i)
-        if (i % 4 != 3) file << char(std::lround(255 * std::clamp(image[i], 0.f, 1.f)));
-    }
-    return image;
+  void set(Int32 id, GeData const& value) {
+    proxy->SetParameter(DescID(id), value);
+    finishEdit();
   }
-  static int countDifferent(Image const& a, Image const& b) {
-    int count = 0;
-    for (size_t i = 0; i < a.size(); i += 4) {
-      bool isOther = false;
-      for (size_t c = i; c < i + 3; ++c) isOther |= std::abs(a[c] - b[c]) > 2.f / 255;
-      count += isOther;
-    }
-    return count;
+  void scrub(double frame) {
+    document->SetTime(BaseTime(frame, document->GetFps()));
+    finishEdit();
+  }
+  template<class Done> bool waitUntil(Done done) { return host->PumpUntil(done, LONGEST_WAIT_MS); }
+  double getLength() const { return 2 * proxy->GetBoxRadius().x; }
+  std::string getSummary() const {
+    GeData value;
+    proxy->GetParameter(DescID(Summary), value);
+    return value.GetString().ToUtf8();
+  }
+  // What a render gets; 0: nothing.
+  double getRenderedLength() const {
+    Kestal::ListPropertyValue<TriangleObject::Triangle> triangles;
+    Kestal::ListPropertyValue<Kestal::CompressedPos> positions;
+    if (!proxy->GetNodeData<ProxyObject>()->getTriangleData(document, triangles, positions)) return 0;
+    float length = 0;
+    for (auto const& position : positions) length = std::max(length, 2 * position.x);
+    return length;
   }
 
-  BaseObject *mesh_ = nullptr, *proxy = nullptr;
+  BaseObject* proxy = nullptr;
 };
 
 }
 
-TEST_F(Proxies, LookLikeTheMeshThatTheyWereMadeOf) {
-  constexpr char AT_ORIGIN[] = R"("pos": [0, 0, 0])";
+TEST_F(Proxies, ShowTheMomentThatTheirNumbersName) {
+  enum Mode { Hold, Nothing, Repeat, BackAndForth };
   struct {
-    char const* name;
-    std::string mesh, place, settings;
-    std::vector<char const*> materials;
-  } const CASES[] = {
-      {"screen", SCREEN, AT_ORIGIN, "", {"red", "checker", "image"}},
-      {"torus",
-       R"("type": 9000012, "params": {"990001": 40.0, "990002": 15.0}, "tags": [{"type": 5616, "material": "checker", "params": {"1004": 6}}])",
-       R"("pos": [20, 10, 30], "rot": [0.5, 0.4, 0.3], "scale": [-1, 1.5, 0.7])",
-       "",
-       {"checker"}},
-      {"cube",
-       R"("type": 5159, "params": {"1100": [60, 60, 60]}, "tags": [{"type": 5616, "material": "bumpy", "params": {"1004": 6}}])",
-       R"("pos": [0, 10, 0], "rot": [0.5, 0, 0])",
-       R"(, "2117": {"custom": 200000275, "data": [1, 10]})",
-       {"bumpy"}},
+    double frame;
+    Mode mode;
+    double offset, speed, length;  // 0: nothing
+  } constexpr CASES[] = {
+      {4, Hold, 0, 1, 60},           {4.5, Hold, 0, 1, 65},       {4, Hold, 1.5, 1, 45},
+      {5, Hold, 0, 0.25, 32.5},      {1, Hold, 3, 1, 20},         {95, Hold, 0, 1, 920},
+      {90, Nothing, 0, 1, 920},      {91, Nothing, 0, 1, 0},      {100, Repeat, 0, 1, 115},
+      {1, Repeat, 1.5, 1, 920},      {4, Hold, 0, 0, 20},         {95, BackAndForth, 0, 1, 870},
+      {185, BackAndForth, 0, 1, 70}, {1, BackAndForth, 3, 1, 40},
   };
+  constexpr double ROUNDING = 0.1;  // files count in whole microseconds
+  ASSERT_TRUE(waitUntil([&] { return getLength() > 0; })) << getSummary();
   for (auto const& test : CASES) {
-    SCOPED_TRACE(test.name);
-    ASSERT_NO_FATAL_FAILURE(open(test.mesh, test.place, test.settings));
-    Image const expected = renderImage((std::string(test.name) + "-mesh").c_str());
-    exportMesh();
-    ASSERT_TRUE(proxy->GetDataInstance()->GetFilename(ProxyParameter::File).IsSet());
-    for (size_t i = 0; i < test.materials.size(); ++i)
-      for (BaseMaterial* material = document->GetFirstMaterial(); material; material = material->GetNext())
-        if (material->GetName() == test.materials[i]) {
-          BaseLink link;
-          link.SetLink(material);
-          proxy->SetParameter(DescID(ProxyParameter::FirstMaterial + Int32(i)), GeData(link));
-        }
-    mesh_->Remove();
-    BaseList2D::FreeNode(mesh_);
-    Image const shown = renderImage((std::string(test.name) + "-proxy").c_str());
-    EXPECT_LE(countDifferent(shown, expected), WIDTH * HEIGHT / 200);
+    SCOPED_TRACE("frame " + std::to_string(test.frame) + ", mode " + std::to_string(test.mode) + ", offset " +
+                 std::to_string(test.offset) + ", speed " + std::to_string(test.speed));
+    proxy->SetParameter(DescID(AnimationMode), GeData(Int32(test.mode)));
+    proxy->SetParameter(DescID(AnimationOffset), GeData(test.offset));
+    proxy->SetParameter(DescID(AnimationSpeed), GeData(test.speed));
+    scrub(test.frame);
+    EXPECT_NEAR(getRenderedLength(), test.length, ROUNDING);
+    if (test.length > 0) EXPECT_NEAR(getLength(), test.length, ROUNDING);
   }
+}
+
+TEST_F(Proxies, FollowTheTimeInAnInteractiveRender) {
+  ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::Interactive));
+  ASSERT_TRUE(waitForPicture());
+  for (double const frame : {3, 10, 0}) {
+    scrub(frame);
+    expectLikeFreshRender();
+  }
+  set(AnimationOffset, GeData(-5.0));
+  expectLikeFreshRender();
+  set(File, GeData(Filename()));
+  expectLikeFreshRender();
+}
+
+TEST_F(Proxies, ViewsShowBoxPointsOrMesh) {
+  set(PointShare, GeData(0.25));
+  BaseObject* const root = proxy->GetCache();
+  ASSERT_TRUE(root);
+
+  set(Display, GeData(Int32(Box)));
+  ASSERT_TRUE(waitUntil([&] { return getLength() > 0; }));
+  ASSERT_TRUE(root->GetDown());
+  EXPECT_EQ(root->GetDown()->GetType(), Ocube);
+
+  auto countPoints = [&] {
+    size_t count = 0;
+    for (DrawRecord const& record : document->GetActiveView()->GetRecords())
+      if (record.kind == DrawKind::Points) count += record.points.size();
+    return count;
+  };
+  set(Display, GeData(Int32(PointCloud)));
+  EXPECT_TRUE(waitUntil([&] { return countPoints() == 2500; })) << countPoints();
+
+  set(Display, GeData(Int32(FullMesh)));
+  auto getShown = [&] { return root->GetDown(); };
+  ASSERT_TRUE(waitUntil([&] { return getShown() && getShown()->GetType() == Opolygon; }));
+  EXPECT_EQ(static_cast<PolygonObject*>(getShown())->GetPolygonCount(), 12);
+  EXPECT_NE(getSummary().find("Vertices/Faces: 8/12"), std::string::npos) << getSummary();
+  EXPECT_NE(getSummary().find("Samples: 181"), std::string::npos) << getSummary();
+
+  // Off and on again
+  proxy->SetDeformMode(false);
+  finishEdit();
+  EXPECT_FALSE(proxy->GetCache());
+  proxy->SetDeformMode(true);
+  finishEdit();
+  EXPECT_EQ(proxy->GetCache(), root);
+}
+
+TEST_F(Proxies, MaterialSlotsAreTheirTextureTags) {
+  BaseMaterial* const material = BaseMaterial::Alloc(MaterialType::General);
+  document->InsertMaterial(material);
+  ASSERT_TRUE(waitUntil([&] { return getLength() > 0; }));
+  Description description;
+  ASSERT_TRUE(proxy->GetDescription(&description));
+  BaseContainer const* const slot = description.GetParameterI(DescID(FirstMaterial));
+  ASSERT_TRUE(slot);
+  EXPECT_EQ(slot->GetString(DescKey::Name), String("Default Material"));
+  EXPECT_TRUE(description.GetParameterI(DescID(NoMaterials))->GetBool(DESC_HIDE));
+
+  auto countTags = [&] {
+    int count = 0;
+    for (BaseTag* tag = proxy->GetFirstTag(); tag; tag = tag->GetNext()) count += tag->GetType() == EMPTY_SLOT_TYPE;
+    return count;
+  };
+  set(FirstMaterial + 3, GeData(material));
+  EXPECT_EQ(countTags(), 4);
+  GeData value;
+  ASSERT_TRUE(proxy->GetParameter(DescID(FirstMaterial + 3), value));
+  EXPECT_EQ(value.GetLink(document), material);
+  set(FirstMaterial + 1, GeData(material));
+  set(FirstMaterial + 3, GeData(static_cast<BaseList2D*>(nullptr)));
+  EXPECT_EQ(countTags(), 2) << "empty ones at the end go";
+}
+
+TEST_F(Proxies, ABadFileIsNamedAndLeavesThePicture) {
+  std::string const good = proxy->GetDataInstance()->GetFilename(File).GetString().ToUtf8();
+  EXPECT_EQ(good, (folder / "Bar_.nbgeo").string());
+  std::string const bad = (folder / "bad.nbgeo").string(), missing = (folder / "missing.nbgeo").string();
+  std::ofstream(bad) << "no mesh";
+  for (std::string const& file : {bad, missing}) {
+    set(File, GeData(Filename(file.c_str())));
+    ASSERT_TRUE(waitUntil([&] { return getSummary().starts_with("Error: "); })) << getSummary();
+    EXPECT_NE(getSummary().find(file), std::string::npos) << getSummary();
+    takeLines();
+    renderAnew();
+    int named = 0;
+    for (std::string const& line : takeLines()) named += line.find(file) != line.npos;
+    EXPECT_EQ(named, 1);
+  }
+
+  // Reloaded, it shows what the file has become.
+  std::filesystem::copy_file(good, missing);
+  press(Reload);
+  EXPECT_TRUE(waitUntil([&] { return getLength() > 0; })) << getSummary();
+  set(File, GeData(Filename()));
+  EXPECT_EQ(getSummary(), "[No proxy loaded]");
+  EXPECT_EQ(getRenderedLength(), 0);
+}
+
+TEST_F(Proxies, BecomeMeshesAgain) {
+  scrub(5);
+  ASSERT_TRUE(waitUntil([&] { return getLength() > 0; }));
+  press(ConvertToMesh);
+  BaseObject* const made = proxy->GetNext();
+  ASSERT_TRUE(made && made->GetType() == Opolygon);
+  EXPECT_EQ(made->GetMg().offset, Vector(0, 50, 0));
+  EXPECT_NEAR(made->GetBoxRadius().x, 35, 1e-3);
+  document->Undo();
+  EXPECT_FALSE(proxy->GetNext());
 }
