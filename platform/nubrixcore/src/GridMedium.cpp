@@ -82,17 +82,19 @@ float GridMapping::mapLargest(float value) const {
   return factor * lookUp(mLargestColors, std::ceil(scaled * (COLORS - 1))) * (scaled > 1 && !mIsEndHeld ? scaled : 1);
 }
 
-Rgb GridMapping::getValue(LoadedGrid const* grid, Pos const& at) const {
+Rgb GridMapping::getValue(LoadedGrid const* grid, Pos const& at, Optional<float> chance) const {
   if (!grid) return {};
+  // What curves make of single voxels would be something else.
+  if (chance && mMode == Direct && !mIsColored) return MapMath::grey(grid->pickValue(at, mInterpolation, *chance));
   if (!mIsColored) return MapMath::grey(grid->getValue(at, mInterpolation));
   Dir const color = grid->getVector(at, mInterpolation);
   return clean(Rgb(color.x, color.y, color.z));
 }
 
-Rgb GridMapping::evaluate(Pos const& at, float amount) const {
+Rgb GridMapping::evaluate(Pos const& at, float amount, Optional<float> chance) const {
   if (mIsConstant) return map(1);
-  Rgb value = getValue(mGrids[0].get(), at);
-  if (amount > 0) value = MapMath::mix(value, getValue(mGrids[1].get(), at), amount);
+  Rgb value = getValue(mGrids[0].get(), at, chance);
+  if (amount > 0) value = MapMath::mix(value, getValue(mGrids[1].get(), at, chance), amount);
   return mIsColored ? value * mFactor : map(value.r);
 }
 
@@ -133,15 +135,17 @@ class GridMedium final : public CompiledMedium {
   MediumValues evaluate(MaterialPoint const& point) const override {
     // The camera may stand inside, where nobody can ask maps.
     if (!point.context) return {};
-    return evaluate(point.context->getLocalPosition(), point.context->getTime(), &point);
+    return evaluate(point.context->getLocalPosition(), point.context->getTime(), {}, &point);
   }
-  MediumValues evaluate(Pos const& at, float time) const override { return evaluate(at, time, nullptr); }
+  MediumValues evaluate(Pos const& at, float time, Optional<float> chance) const override {
+    return evaluate(at, time, chance, nullptr);
+  }
   Stretch getStretch(Pos const& origin, Dir const& direction, float from) const override;
   float getStepSize(Dir const& direction) const override { return mStep / getLength(direction); }
   bool hasDetails() const override { return true; }
 
  private:
-  MediumValues evaluate(Pos const& at, float time, MaterialPoint const*) const;
+  MediumValues evaluate(Pos const& at, float time, Optional<float> chance, MaterialPoint const*) const;
   template<class V> V toFile(V const& v) const { return mFlipYz ? V(v.x, v.z, v.y) : v; }
 
   GridMapping mAbsorption, mScattering, mEmission;
@@ -183,20 +187,21 @@ GridMedium::GridMedium(Params::VolumeGridMediumParamsData const& data)
   mWayPerShutter = data.velocityScale.get() * speed;
 }
 
-MediumValues GridMedium::evaluate(Pos const& place, float time, MaterialPoint const* point) const {
+MediumValues GridMedium::evaluate(Pos const& place, float time, Optional<float> chance,
+                                  MaterialPoint const* point) const {
   Pos at = toFile(place);
   float const amount = std::min(mAmount + mAmountPerShutter * time, 1.f);
   if (mVelocity)
     at = at -
          vectorCast<Pos>(mVelocity->getVector(at, OpenVdbFile::InterpolationType::Linear)) * (mWayPerShutter * time);
   auto const read = [&](GridMapping const& mapping) {
-    Rgb const color = mapping.evaluate(at, amount);
+    Rgb const color = mapping.evaluate(at, amount, chance);
     return point ? color * mapping.getTexture(*point) : color;
   };
 
   MediumValues values;
   if (mDensity.isOn()) {
-    values.extinction = mDensity.evaluate(at, amount);
+    values.extinction = mDensity.evaluate(at, amount, chance);
     if (point) values.extinction = values.extinction * limit(mDensity.getTexture(*point));
     if (!mAbsorption.isOn())
       values.scattering = values.extinction;

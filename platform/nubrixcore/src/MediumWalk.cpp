@@ -104,7 +104,7 @@ bool MediumWalk::next() {
 // than the piece.
 bool MediumWalk::jump(float rate) {
   constexpr float THIN = 1e-3f, ALL = 0.9999f;
-  if (!(mDepth > 0)) mDepth = -std::log(1 - mVisitor.sampler.next());
+  if (!(mDepth > 0)) mDepth = -std::log(1 - getRandom());
   float const depthOfPiece = (mPieceEnd - mEnd) * rate;
   if (mDepth >= depthOfPiece) {
     mDepth -= depthOfPiece;
@@ -113,7 +113,7 @@ bool MediumWalk::jump(float rate) {
   }
   mStart = mEnd += mDepth / rate;
   mDepth = 0;
-  lookAt(mStart);
+  lookAt(mStart, getRandom());
 
   // The thin layer there takes the share of light that this medium takes of what the densest one would, and gives off
   // all the light of the way.
@@ -133,14 +133,28 @@ bool MediumWalk::jump(float rate) {
   return true;
 }
 
-void MediumWalk::lookAt(float distance) {
+// The first number is one of the path's, which are evenly spread. Many places must not use those up.
+float MediumWalk::getRandom() {
+  if (mRandom == 0) {
+    float const first = mVisitor.sampler.next();
+    mRandom = (std::bit_cast<uint32_t>(first) ^ mVisitor.sampler.getStreamSeed()) | 1;
+    return first;
+  }
+  mRandom ^= mRandom << 13;
+  mRandom ^= mRandom >> 17;
+  mRandom ^= mRandom << 5;
+  return float(mRandom >> 8) * 0x1p-24f;
+}
+
+void MediumWalk::lookAt(float distance, Optional<float> chance) {
   mRay.maxDistance = mFrom + distance;
   LocalRay const* local = mLocalRays;
   for (MediumStack::Entry& entry : mMedia.getEntries()) {
     LocalRay const& ray = *local++;
     if (!entry.uneven) continue;
     if (!entry.uneven->usesMaps()) {
-      entry.values = entry.uneven->evaluate(ray.origin + vectorCast<Pos>(ray.direction) * mRay.maxDistance, mRay.time);
+      entry.values =
+          entry.uneven->evaluate(ray.origin + vectorCast<Pos>(ray.direction) * mRay.maxDistance, mRay.time, chance);
       continue;
     }
     ShadeContext const context(mVisitor.scene, mVisitor.camera, mRay, HitType::PointInVolume, mVisitor.type,

@@ -42,7 +42,8 @@ class MediumWalk {
   float getStepSize(MediumStack::Entry const&) const;
   void findPiece();
   bool jump(float rate);
-  void lookAt(float distance);
+  void lookAt(float distance, Optional<float> chance = {});
+  float getRandom();
   void readValues();
 
   MediumVisitor const& mVisitor;
@@ -60,7 +61,8 @@ class MediumWalk {
   float mPieceEnd = 0, mDensest = 0;
   bool mGlows = false;
   float mPlace = -1;  // in a step, from 0 to 1
-  float mDepth = 0;   // left until the next place picked by chance, as the densest medium counts
+  uint32_t mRandom = 0;
+  float mDepth = 0;  // left until the next place picked by chance, as the densest medium counts
 };
 
 }

@@ -52,6 +52,34 @@ float getLargest(Vec3s const& value) { return std::max({value.x(), value.y(), va
 Dir toDir(float value) { return {value, value, value}; }
 Dir toDir(Vec3s const& value) { return {value.x(), value.y(), value.z()}; }
 
+// Whether something of this probability happens. The rest of the random number decides the next question.
+bool choose(float probability, float& chance) {
+  bool const happens = chance < probability;
+  chance = happens ? chance / probability : (chance - probability) / (1 - probability);
+  return happens;
+}
+
+// What the four voxels around a place count: a cubic spline, which never leaves the range of the values.
+struct SplineWeights {
+  int first;
+  float weight[4];
+  explicit SplineWeights(float place) : first(int(std::floor(place)) - 1) {
+    float const t = place - std::floor(place), s = 1 - t;
+    weight[0] = s * s * s / 6;
+    weight[1] = (4 - 6 * t * t + 3 * t * t * t) / 6;
+    weight[2] = (4 - 6 * s * s + 3 * s * s * s) / 6;
+    weight[3] = t * t * t / 6;
+  }
+  int pick(float& chance) const {
+    float rest = 1;
+    for (int i = 0; i < 3; ++i) {
+      if (choose(std::min(weight[i] / rest, 1.f), chance)) return first + i;
+      rest -= weight[i];
+    }
+    return first + 3;
+  }
+};
+
 // The leaves of a tree side by side, so that rays find a value without climbing down to it.
 template<class Tree> class Leaves {
  public:
@@ -82,15 +110,26 @@ template<class Tree> class Leaves {
     if (mLeaves.empty()) return mTree.getValue(Coord(x, y, z));
     return getLeaf(x, y, z)[getOffset(x, y, z)];
   }
-  // Eight neighbours, the first one in front; mostly they lie in one leaf.
+  // Eight neighbours from this one on, z the fastest
   void getCorners(int x, int y, int z, Value (&out)[8]) const {
-    constexpr int LAST = SIDE - 1;
-    if (mLeaves.empty() || (x & LAST) == LAST || (y & LAST) == LAST || (z & LAST) == LAST) {
+    if (mLeaves.empty()) {
       for (int i = 0; i < 8; ++i) out[i] = get(x + (i >> 2), y + (i >> 1 & 1), z + (i & 1));
       return;
     }
-    Value const* const first = getLeaf(x, y, z) + getOffset(x, y, z);
-    for (int i = 0; i < 8; ++i) out[i] = first[(i >> 2) * SIDE * SIDE + (i >> 1 & 1) * SIDE + (i & 1)];
+    size_t leaf[3][2];
+    int offset[3][2];
+    for (int i = 0; i < 2; ++i) {
+      leaf[0][i] = size_t(((x + i) >> BITS) - mFirst.x()) * size_t(mSize.y()) * size_t(mSize.z());
+      leaf[1][i] = size_t(((y + i) >> BITS) - mFirst.y()) * size_t(mSize.z());
+      leaf[2][i] = size_t(((z + i) >> BITS) - mFirst.z());
+      offset[0][i] = getOffset(x + i, 0, 0);
+      offset[1][i] = getOffset(0, y + i, 0);
+      offset[2][i] = getOffset(0, 0, z + i);
+    }
+    for (int i = 0; i < 8; ++i) {
+      int const j = i >> 2, k = i >> 1 & 1, l = i & 1;
+      out[i] = mLeaves[leaf[0][j] + leaf[1][k] + leaf[2][l]][offset[0][j] + offset[1][k] + offset[2][l]];
+    }
   }
   // The largest number among the values from `first` to `last`.
   float getLargestIn(Coord const& first, Coord const& last) const {
@@ -162,6 +201,9 @@ template<class Grid> class VdbGrid final : public LoadedGrid {
   float getValue(Pos const& at, Interpolation interpolation) const override {
     return getLargest(interpolate(at, interpolation));
   }
+  float pickValue(Pos const& at, Interpolation interpolation, float chance) const override {
+    return getLargest(pick(at, interpolation, chance));
+  }
   Dir getVector(Pos const& at, Interpolation interpolation) const override {
     return toDir(interpolate(at, interpolation));
   }
@@ -190,7 +232,11 @@ template<class Grid> class VdbGrid final : public LoadedGrid {
     return {float(place.x()), float(place.y()), float(place.z())};
   }
 
+  bool contains(Pos const& p) const {
+    return p.x >= mLow.x && p.y >= mLow.y && p.z >= mLow.z && p.x <= mHigh.x && p.y <= mHigh.y && p.z <= mHigh.z;
+  }
   Value interpolate(Pos const& at, Interpolation) const;
+  Value pick(Pos const& at, Interpolation, float chance) const;
   Value interpolateSmoothly(Pos const&) const;
   void listBlocks(CoordBBox const& cells);
   void findLargest();
@@ -241,8 +287,7 @@ template<class Grid> void VdbGrid<Grid>::findLargest() {
 
 template<class Grid> auto VdbGrid<Grid>::interpolate(Pos const& at, Interpolation interpolation) const -> Value {
   Pos const p = toCells(at);
-  if (!(p.x >= mLow.x && p.y >= mLow.y && p.z >= mLow.z && p.x <= mHigh.x && p.y <= mHigh.y && p.z <= mHigh.z))
-    return Value(0);
+  if (!contains(p)) return Value(0);
   if (interpolation == Interpolation::Cubic) return interpolateSmoothly(p);
   if (interpolation == Interpolation::Nearest)
     return mLeaves->get(int(std::floor(p.x + 0.5f)), int(std::floor(p.y + 0.5f)), int(std::floor(p.z + 0.5f)));
@@ -255,19 +300,24 @@ template<class Grid> auto VdbGrid<Grid>::interpolate(Pos const& at, Interpolatio
   return mix(mix(mix(c[0], c[1], w), mix(c[2], c[3], w), v), mix(mix(c[4], c[5], w), mix(c[6], c[7], w), v), u);
 }
 
-// With the weights of a cubic spline, which never leave the range of the values.
+template<class Grid> auto VdbGrid<Grid>::pick(Pos const& at, Interpolation interpolation, float chance) const -> Value {
+  Pos const p = toCells(at);
+  if (!contains(p)) return Value(0);
+  int cell[3];
+  for (int i = 0; i < 3; ++i) {
+    float const place = (&p.x)[i], low = std::floor(place), share = place - low;
+    if (interpolation == Interpolation::Cubic)
+      cell[i] = SplineWeights(place).pick(chance);
+    else if (interpolation == Interpolation::Nearest)
+      cell[i] = int(low) + (share >= 0.5f);
+    else
+      cell[i] = int(low) + choose(share, chance);
+  }
+  return mLeaves->get(cell[0], cell[1], cell[2]);
+}
+
 template<class Grid> auto VdbGrid<Grid>::interpolateSmoothly(Pos const& p) const -> Value {
-  struct Weights {
-    int first;
-    float weight[4];
-    explicit Weights(float place) : first(int(std::floor(place)) - 1) {
-      float const t = place - std::floor(place), s = 1 - t;
-      weight[0] = s * s * s / 6;
-      weight[1] = (4 - 6 * t * t + 3 * t * t * t) / 6;
-      weight[2] = (4 - 6 * s * s + 3 * s * s * s) / 6;
-      weight[3] = t * t * t / 6;
-    }
-  } const x(p.x), y(p.y), z(p.z);
+  SplineWeights const x(p.x), y(p.y), z(p.z);
   Value sum(0);
   for (int i = 0; i < 4; ++i)
     for (int j = 0; j < 4; ++j) {
