@@ -34,7 +34,7 @@ int gSafeWidth = 1;  // of the rendered picture: the part that the camera's angl
 
 // The picture as it was when the render last had something new. The render goes on drawing in its own.
 Guarded<Picture> gPicture;
-std::atomic<bool> gRedrawWaits{false};
+std::atomic<bool> gIsPictureNew{false}, gIsLookPosted{false};
 
 bool isRunning() { return Interface::isRunning(Interface::RenderingCheckFlag::InteractiveViewport); }
 
@@ -129,18 +129,23 @@ void InteractiveViewport::prepare(BaseDocument& user, BaseDraw& view, RenderSess
 void InteractiveViewport::redraw() {
   Picture picture(Interface::cloneRunningPicture());
   gPicture.access()->swap(picture);
-  if (gRedrawWaits.exchange(true)) return;
+  gIsPictureNew = true;
+  followTarget();
+}
+
+void InteractiveViewport::followTarget() {
+  if (gIsLookPosted.exchange(true)) return;
   executeInMainThread(
       [] {
         static BaseDraw const* lastTarget = nullptr;  // a key
         constexpr Int32 ONLY_THIS_VIEW = 4461826;
-        gRedrawWaits = false;
+        gIsLookPosted = false;
         BaseDraw* const target = getTarget(false);
         if (!target && isRunning())
           Interface::cancelRendering({});
         else if (std::exchange(lastTarget, target) != target)
           EventAdd();  // the view before loses the picture, and this one has another camera
-        else if (target)
+        else if (target && gIsPictureNew.exchange(false))
           DrawViews(ONLY_THIS_VIEW, target);
       },
       MainThreadFlag::Idle);

@@ -52,7 +52,8 @@ void onPostProcessingChanged(SharedPtr<std::atomic<int>> const& alreadyQueued, S
 }
 
 RenderSession::RenderSession(bool global)
-    : mParts(new Parts(*this)),
+    : events(makeSharedPtr<EventCounter>()),
+      mParts(new Parts(*this)),
       frameData(mParts->frameData),
       core(mParts->core),
       settings(mParts->settings),
@@ -68,8 +69,8 @@ RenderSession::RenderSession(bool global)
   settings->reset();
   updateGlobalSettings(0);
   if (global) {
-    core = Core::createInstance(settings, makeSharedPtr<RenderLogger>(nullptr, C4DLoggerCategory::General, String()),
-                                "GlobalIRenderingCore");
+    auto logger = makeSharedPtr<RenderLogger>(nullptr, C4DLoggerCategory::General, String(), events);
+    core = Core::createInstance(settings, logger, "GlobalIRenderingCore");
     if (core) core->setFrameBufferWindow(makeSharedPtr<WxVfb>(*core));
   }
   settings->set(Setting::LutFile, LutFileSelectionHelper::getDefaultPath().nativeStr());
@@ -149,8 +150,8 @@ bool RenderSession::initialize(BaseList2D* videoPost, Flags<RenderSessionFlag> n
       logger->attach(renderVp, isInteractive() ? C4DLoggerCategory::Interactive : C4DLoggerCategory::FinalRender,
                      getLogPrefix(newFlags));
   } else {
-    auto logger = makeSharedPtr<RenderLogger>(
-        renderVp, isPreview() ? C4DLoggerCategory::Preview : C4DLoggerCategory::General, getLogPrefix(newFlags));
+    auto const category = isPreview() ? C4DLoggerCategory::Preview : C4DLoggerCategory::General;
+    auto logger = makeSharedPtr<RenderLogger>(renderVp, category, getLogPrefix(newFlags), events);
     replaceCore(
         Core::createInstance(settings, logger, isPreview() ? String("PreviewIRenderingCore") : "IRenderingCore"));
   }

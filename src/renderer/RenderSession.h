@@ -16,6 +16,7 @@
 
 namespace Kestal::Nubrix {
 
+class EventCounter;
 enum class FrameCopyFlag : int;
 namespace TeamRender {
 enum class StopType : int;
@@ -68,6 +69,8 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   float getProgress();                        // 0..1, -1 unknown
   float getDenoisingProgress() const { return mDenoisingProgress; }
   bool hasEnoughBitmapData() const { return mEnoughBitmapData; }
+  bool isAtRest() const { return mIsAtRest; }  // interactive: the last edit is shown with all its passes
+  void setAtRest(bool isAtRest) { mIsAtRest = isAtRest; }
   bool isInitialised() const { return getCore() && mInitialised; }
   bool isRendering() const;
   bool isRenderingOrParsing() const;
@@ -95,6 +98,8 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   std::atomic<Flags<RenderSessionFlag>> flags;
   Optional<Io::Path> exportPath;
   BaseContainer renderContainer;
+  // Counts what the thread that looks after the render has to hear of: edits, the core's phases, its end, stops.
+  SharedPtr<EventCounter> const events;
 
  private:
   struct Parts;  // RenderSessionParts.h, for the session's own sources
@@ -125,7 +130,8 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   int prepareNormalScene();
   int preparePreviewScene();
   bool beginStop(TeamRender::StopType);
-  template<class Request> void askUntilStopped(Request);
+  template<class Condition> void waitUntil(Condition);
+  void cancelAndWait(IRenderingCore&);
   void endOutOfMemory();
   void endFailed(char const* reason);
   void dropExpiredCallbacks();  // under their lock
@@ -139,7 +145,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   Timer mFrameTimer{1000};
   std::atomic<int64_t> mFrameTotalTime{0};
   int mPostProcessingChanges = -1;
-  std::atomic<bool> mRunning{false}, mTeamRender{false}, mEnoughBitmapData{false};
+  std::atomic<bool> mRunning{false}, mTeamRender{false}, mEnoughBitmapData{false}, mIsAtRest{false};
   Stack<WeakRenderCallback> mRenderCallbacks;
   SimpleLock mRenderCallbacksLock;
 };

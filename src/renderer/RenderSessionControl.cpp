@@ -10,6 +10,7 @@
 #include "renderer/RenderRequests.h"
 #include "renderer/RenderSessionParts.h"
 #include "renderer/RenderVP.h"
+#include "utils/EventCounter.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix {
@@ -19,7 +20,7 @@ namespace {
 namespace Phase {
 constexpr int Parsing = 0, Denoising = 8;
 }
-constexpr int LOW_PRIORITY = 1001, POLL_MS = 10;
+constexpr int LOW_PRIORITY = 1001;
 constexpr int PASSES = 2, RENDER_TIME = 6;  // values of the core's statistics
 constexpr int OUT_OF_MEMORY = -7;
 using StopType = TeamRender::TeamRenderHandler::StopType;
@@ -56,7 +57,22 @@ Io::Path saveBackup(BaseDocument& document) try {
 
 void RenderingThread::initialize(ISettings const& settings) { mPassLimit = settings.get(Setting::PassLimit).toInt(); }
 
+bool RenderingThread::start() {
+  End(true);  // has rendered, but may not have returned yet
+  mIsRendering = true;
+  if (Start(1, LOW_PRIORITY)) return true;
+  mIsRendering = false;
+  return false;
+}
+
 void RenderingThread::Main() {
+  struct AtEnd {
+    RenderingThread& thread;
+    ~AtEnd() {
+      thread.mIsRendering = false;
+      thread.mSession.events->add();
+    }
+  } const atEnd{*this};
   mSession.materialPool.getSharedTls().setCurrentThreadId(AdditionalRenderingThreadId::Render);
   mSession.frameBufferHandler.nothingRendered = false;
   try {
@@ -153,7 +169,7 @@ SharedPtr<IRenderingCore> RenderSession::getCore() const {
 
 bool RenderSession::isThreadRunning() const {
   std::lock_guard lock(mThreadLock);
-  return mThread && mThread->IsRunning();
+  return mThread && mThread->isRendering();
 }
 
 bool RenderSession::renderScene(VideoPostStruct const&) {
@@ -173,19 +189,24 @@ bool RenderSession::continueRender() {
   mThread->initialize(*settings);
   if (!hasLimit(*settings)) core->getLogger()->logMsg({33, "No limit is set: the render goes on until it is stopped"});
   frameData.rendering = true;
-  if (mThread->Start(1, LOW_PRIORITY)) return true;
+  if (mThread->start()) return true;
   frameData.rendering = false;
   endFailed("the system allows no more threads.");
   return false;
 }
 
-// Asks again until the thread has ended: a request before the core has begun to render is lost.
-template<class Request> void RenderSession::askUntilStopped(Request request) {
-  request();
-  while (isThreadRunning()) {
-    GeSleep(POLL_MS);
-    request();
-  }
+// Asks after every event.
+template<class Condition> void RenderSession::waitUntil(Condition isTrue) {
+  constexpr int AT_LATEST_MS = 1000;
+  for (uint64_t seen = events->getCount(); !isTrue(); seen = events->waitForNext(seen, AT_LATEST_MS)) {}
+}
+
+// A request before the core has begun to render is lost, so each phase brings another.
+void RenderSession::cancelAndWait(IRenderingCore& running) {
+  waitUntil([&] {
+    running.cancel();
+    return !isThreadRunning();
+  });
 }
 
 // False when nothing renders. The host's own thread goes on only in renders that end by themselves.
@@ -194,6 +215,7 @@ bool RenderSession::beginStop(TeamRender::TeamRenderHandler::StopType type) {
   teamRenderHandler.stopServer(type);
   if (!isInteractive() || !mRunning.exchange(false)) return isRendering();
   frameData.endVideoPostThread();
+  events->add();
   return true;
 }
 
@@ -201,7 +223,7 @@ void RenderSession::cancelRender(bool wait) {
   SharedPtr<IRenderingCore> const running = getCore();
   if (!beginStop(wait ? StopType::CancelAndWait : StopType::Cancel) || !running) return;
   if (wait)
-    askUntilStopped([&running] { running->cancel(); });
+    cancelAndWait(*running);
   else
     running->cancel();
   frameData.nextEpoch();
@@ -211,23 +233,22 @@ bool RenderSession::tryStopRender(bool wait) {
   SharedPtr<IRenderingCore> const running = getCore();
   if (!beginStop(StopType::LetDenoise) || !running) return true;
   // The passes end soon; denoising goes on.
-  running->finish();
-  Optional<Progress> progress = running->getStats().getProgress();
-  while (isThreadRunning() && (!progress || progress->phase < Phase::Denoising)) {
-    GeSleep(POLL_MS);
+  Optional<Progress> progress;
+  waitUntil([&] {
     running->finish();
     progress = running->getStats().getProgress();
-  }
+    return !isThreadRunning() || (progress && progress->phase >= Phase::Denoising);
+  });
   frameData.nextEpoch();
   if (progress && progress->phase <= Phase::Denoising) return false;
-  while (wait && isThreadRunning()) GeSleep(POLL_MS);
+  if (wait) waitUntil([this] { return !isThreadRunning(); });
   return true;
 }
 
 void RenderSession::interruptRender() {
   if (!isRendering()) return;
-  mEnoughBitmapData = false;
-  askUntilStopped([this] { core->cancel(); });
+  mEnoughBitmapData = mIsAtRest = false;
+  cancelAndWait(*core);
   ensureParsingAborted();
   frameData.nextEpoch();
 }
@@ -277,6 +298,7 @@ int RenderSession::updateBitmap(Flags<FrameBufferHandler::CopyFlag> copyFlags) {
   if (result) return result;
   if (preview && !copyFlags.has(CopyFlag::FORCE_ENOUGH_DATA) && !core->getStats().getPassCount()) return 0;
   mEnoughBitmapData = true;
+  if (isInteractive()) interactiveHandler.continueCheck();
   return 0;
 }
 

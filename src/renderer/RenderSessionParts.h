@@ -23,6 +23,8 @@ class RenderingThread : public C4DThread {
   explicit RenderingThread(RenderSession& session) : mSession(session) {}
   ~RenderingThread() override { End(true); }
   void initialize(ISettings const&);
+  bool start();                                      // false: the system has no room for another thread
+  bool isRendering() const { return mIsRendering; }  // its end counts as an event of the session
   void Main() override;
   char const* GetThreadName() override { return "NubrixRenderingThread"; }
 
@@ -31,6 +33,7 @@ class RenderingThread : public C4DThread {
 
   RenderSession& mSession;
   int mPassLimit = 0;
+  std::atomic<bool> mIsRendering{false};
 };
 
 // What a session consists of; the later ones may hold what the earlier ones own.

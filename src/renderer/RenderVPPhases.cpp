@@ -26,6 +26,7 @@
 #include "renderer/utils/FrameBufferHandler.h"
 #include "renderer/utils/RenderWarnings.h"
 #include "renderer/utils/SynchronizedSettings.h"
+#include "utils/EventCounter.h"
 #include "utils/Logging.h"
 #include "utils/PictureViewer.h"
 #include "utils/RenderSettingsParameters.h"
@@ -68,7 +69,7 @@ void warnOfLostFrames(BaseContainer const& renderData) {
   reportWarning({}, details);
 }
 
-// When the running picture is copied and shown. While interactive: soon after an edit, then less and less often.
+// When the running picture is copied and shown. While interactive: at once after an edit, then less and less often.
 struct PictureTimers {
   Kestal::Timer copy, wholeCopy, window{30};
 
@@ -82,15 +83,28 @@ struct PictureTimers {
     wholeCopy = Kestal::Timer(interval > RARE ? 1 : std::clamp(5 * interval, 5000, 30000));
   }
   void restartAfterEdit() {
-    constexpr int SOON = 25;
-    copy = window = Kestal::Timer(SOON);
+    copy = Kestal::Timer(0);
+    window = Kestal::Timer(SOON);
   }
   static void restartSlower(Kestal::Timer& timer) {
     constexpr int64_t RAREST = 500;
     int64_t const interval = timer.getInterval();
-    timer = Kestal::Timer(interval < RAREST ? std::min(interval * 3 / 2, RAREST) : interval);
+    timer = Kestal::Timer(interval < RAREST ? std::clamp(interval * 3 / 2, SOON, RAREST) : interval);
   }
+
+ private:
+  static constexpr int64_t SOON = 25;
 };
+
+// Until the session has news, at most so long. The host tells nobody that it wants a break, so it is asked.
+uint64_t waitForNews(RenderSession& session, uint64_t seen, int ms, BaseThread* thread) {
+  constexpr int BREAK_MS = 50;
+  Kestal::Timer limit(ms);
+  uint64_t count = seen;
+  while (count == seen && !limit.check() && !(thread && thread->TestBreak()))
+    count = session.events->waitForNext(seen, std::min(ms, BREAK_MS));
+  return count;
+}
 
 }
 
@@ -263,10 +277,13 @@ Int32 RenderVP::RenderScene(VideoPostStruct* call) {
 // Progress, edits, copies of the picture and the user's break, until nothing renders. Answers the result of a copy that
 // failed, else 0.
 Int32 RenderVP::watchRender(BaseThread* thread) {
+  constexpr int OFTEN = 10, SOMETIMES = 50, AT_REST = 1000, BESIDE_OPEN_VIEWS = 500;
   bool const interactive = mSession->isInteractive(), inViewport = mSession->isInteractiveViewport();
   PictureTimers timers(*mSession);
   bool isLightKnown = false;
-  for (; mSession->isRendering(); GeSleep(interactive || mSession->isPreview() ? 10 : 50)) {
+  int pause = interactive || mSession->isPreview() ? OFTEN : SOMETIMES;
+  uint64_t seen = mSession->events->getCount(), copiedAt = seen - 1;
+  for (; mSession->isRendering(); seen = waitForNews(*mSession, seen, pause, thread)) {
     if (thread && thread->TestBreak()) {
       abortRendering();
       break;
@@ -276,6 +293,13 @@ Int32 RenderVP::watchRender(BaseThread* thread) {
       timers.restartAfterEdit();
       getNubrixPlugin()->getRayObjectLister()->UpdateRayObjectData(&mSession->frameData);
     }
+    // Between the last pass and the next edit only events change the picture.
+    bool const rests = interactive && !mSession->frameData.rendering;
+    if (interactive) pause = !rests ? OFTEN : inViewport ? BESIDE_OPEN_VIEWS : AT_REST;
+    if (rests && copiedAt == seen) {
+      if (inViewport) InteractiveViewport::followTarget();
+      continue;
+    }
     if (interactive && !inViewport && timers.window.check()) {
       WxFrameBuffer::getInstance()->update();
       PictureTimers::restartSlower(timers.window);
@@ -284,7 +308,7 @@ Int32 RenderVP::watchRender(BaseThread* thread) {
     bool const forced =
         interactive && mSession->frameData.settings->GetBool(Kestal::Nubrix::RenderParameters::InteractiveEveryPass);
     bool const hasPicture = !interactive || forced || mSession->core->getStats().getPassCount();
-    if (!hasPicture || !timers.copy.check()) continue;
+    if (!hasPicture || !(rests || timers.copy.check())) continue;
     if (!isLightKnown) isLightKnown = RenderWarnings::warnOfDarkness(*mSession);
     CopyFlags flags = EVERYTHING_PREVIEWED;
     if (interactive && !inViewport) flags = WINDOW_PREVIEWED;
@@ -292,12 +316,14 @@ Int32 RenderVP::watchRender(BaseThread* thread) {
     if (forced) flags = flags | CopyFlag::FORCE_ENOUGH_DATA;
 
     Int32 const copied = mSession->updateBitmap(flags);
+    copiedAt = seen;
     if ((flags & EVERYTHING) == EVERYTHING) timers.wholeCopy.reset();
     if (interactive)
       PictureTimers::restartSlower(timers.copy);
     else
       timers.copy.reset();
     if (inViewport) InteractiveViewport::redraw();
+    mSession->setAtRest(rests);
     if (!copied) continue;
     abortRendering();
     return copied == RenderResult::UserBreak ? RenderResult::Ok : copied;

@@ -41,6 +41,7 @@ int DelayedExecutionThread::restart(int delayMs, bool retarget) {
     std::unique_lock lock(mLock, std::defer_lock);
     if (retarget) lock.lock();
     int const former = mState.exchange(target);
+    mWake.set();
     if (former != ENDING) {
       if (retarget) mSkip = true;
       return former;
@@ -56,8 +57,9 @@ int DelayedExecutionThread::restart(int delayMs, bool retarget) {
 
 void DelayedExecutionThread::tryCancel(bool wait) {
   if (!mThread.IsRunning()) return;
+  mThread.End(false);
   mWake.set();
-  mThread.End(wait);
+  if (wait) mThread.End(true);
 }
 
 int DelayedExecutionThread::cancelAndReset() {
@@ -85,7 +87,7 @@ bool DelayedExecutionThread::executeImmediately(ImmediateExecution mode) {
       break;
     }
     case ImmediateExecution::WaitIfBusy:
-      mWake.set();
+      tryCancel(false);
       break;
     default:
       KESTAL_STOP();
@@ -103,6 +105,7 @@ void DelayedExecutionThread::main() {
     int64_t deadline = 0, nextAsk = 0;
     bool ready = false;
     while (true) {
+      mWake.clear();  // before looking, so that it wakes for all that comes later
       if (mThread.TestBreak()) return;
       int64_t const now = timer.getElapsed();
       int const request = mState.exchange(TAKEN);
@@ -119,7 +122,7 @@ void DelayedExecutionThread::main() {
       bool const isOver = deadline <= now;
       if (mWaitFor == WaitFor::DelayOrCondition ? isOver || ready : isOver && ready) break;
       int64_t const untilAsk = mCondition && !ready ? nextAsk - now : POLL_MS;
-      if (!mWake.wait(int(std::clamp<int64_t>(untilAsk, 1, POLL_MS)))) return;
+      if (!mWake.wait(int(std::clamp<int64_t>(untilAsk, 1, POLL_MS)))) nextAsk = 0;
     }
 
     {

@@ -40,6 +40,7 @@ class DelayedExecutionThread {
 
   void start();
   int restart(int delayMs, bool retarget);  // delay < 0: only ask the condition again
+  void askAgain() { mWake.set(); }          // the condition, whose answer may be another now; keeps all requests
   void tryCancel(bool wait);
   int cancelAndReset();
   bool executeImmediately(ImmediateExecution);
@@ -59,8 +60,8 @@ class DelayedExecutionThread {
   std::atomic<int> mState{0};
   std::atomic<bool> mSkip{false};
   WaitFor mWaitFor = WaitFor::DelayOrCondition;
-  SimpleLock mLock;  // held while the callback runs
-  ConditionVariable mWake;
+  SimpleLock mLock;         // held while the callback runs
+  ConditionVariable mWake;  // ends a wait: look again
 };
 
 }

@@ -1,5 +1,6 @@
 #include "utils/Logging.h"
 
+#include <atomic>
 #include <cstdarg>
 #include <cstdio>
 
@@ -165,8 +166,9 @@ bool getConsoleLoggingState(C4DLoggerCategory category) {
 }
 void setConsoleLoggingState(bool enabled, C4DLoggerCategory category) { ENABLED_CATEGORIES[int(category)] = enabled; }
 
-RenderLogger::RenderLogger(RenderVP* renderVp, C4DLoggerCategory category, String prefix)
-    : mCategory(category), mRenderVp(renderVp), mPrefix(std::move(prefix)) {}
+RenderLogger::RenderLogger(RenderVP* renderVp, C4DLoggerCategory category, String prefix,
+                           SharedPtr<EventCounter> events)
+    : mEvents(std::move(events)), mCategory(category), mRenderVp(renderVp), mPrefix(std::move(prefix)) {}
 
 void RenderLogger::attach(RenderVP* renderVp, C4DLoggerCategory category, String prefix) {
   std::lock_guard lock(mLock);
@@ -197,6 +199,6 @@ void RenderLogger::logMsg(LogMsg const& message) {
 
 void RenderLogger::logErrorMsg(ErrorMsg const& message) { logMessage(message); }
 
-void RenderLogger::renderPhaseChange(RenderPhase phase) { mPhase = phase; }
+void RenderLogger::renderPhaseChange(RenderPhase) { mEvents->add(); }
 
 }

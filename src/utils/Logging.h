@@ -1,10 +1,9 @@
 #pragma once
 
-#include <atomic>
-
 #include "cinema/String.h"
 #include "kestal/Locks.h"
 #include "nubrixcore/Logger.h"
+#include "utils/EventCounter.h"
 
 class RenderVP;
 
@@ -43,14 +42,16 @@ void setConsoleLoggingState(bool enabled, C4DLoggerCategory);
 // Handed to a core instance; called on threads of the core's choosing.
 class RenderLogger : public BaseLogger<ILogger> {
  public:
-  RenderLogger(RenderVP* renderVp, C4DLoggerCategory category, String prefix);
+  // Every phase of the core counts as an event.
+  RenderLogger(RenderVP* renderVp, C4DLoggerCategory category, String prefix,
+               SharedPtr<EventCounter> events = makeSharedPtr<EventCounter>());
   void attach(RenderVP* renderVp, C4DLoggerCategory category, String prefix);  // to another render
   void logMsg(LogMsg const&) override;
   void logErrorMsg(ErrorMsg const&) override;
   void renderPhaseChange(RenderPhase) override;
 
  private:
-  std::atomic<RenderPhase> mPhase{RenderPhase(0)};
+  SharedPtr<EventCounter> const mEvents;
   SimpleLock mLock;  // guards the rest
   C4DLoggerCategory mCategory;
   RenderVP* mRenderVp;  // shows status lines; may be null

@@ -8,6 +8,7 @@
 #include "cinema/HostScript.h"
 #include "cinema/MainLoop.h"
 #include "cinema/NodeTypes.h"
+#include "kestal/Timer.h"
 #include "nubrixcore/SettingIds.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/SynchronizedSettings.h"
@@ -112,6 +113,22 @@ TEST_F(InteractiveDrags, ManyEditsInterruptTheCoreOnceAndSomeNever) {
   finishEdit();
   expectUndisturbed(++interruptions);
   EXPECT_FLOAT_EQ(getSession().settings->get(Kestal::Nubrix::Setting::WhiteBalance).toFloat(), 3000);
+}
+
+// By itself a session at rest looks around once a second.
+TEST_F(InteractiveDrags, AnEditWakesASessionAtRest) {
+  openScene();
+  ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::Interactive));
+  int64_t fastest = LONGEST_WAIT_MS;
+  for (int i = 1; i <= 5; ++i) {
+    ASSERT_TRUE(waitForPicture());
+    Kestal::Timer const timer;
+    document->FindObject("box")->SetAbsPos({0, 10. * i, 0});
+    finishEdit();
+    ASSERT_TRUE(waitForPicture());
+    fastest = std::min(fastest, timer.getElapsed());
+  }
+  EXPECT_LT(fastest, 500);
 }
 
 // What scene nodes generate stands in a tree of its own.

@@ -51,15 +51,10 @@ class InteractiveViews : public InteractiveTest {
   }
   // Until the view shows the document as it is now, with all passes.
   bool waitForView(BaseDraw const& shown) {
-    if (!waitForPicture()) return false;
-    DrawRecord const* const former = findPicture(shown);
-    std::shared_ptr<BaseBitmap> const before = former ? former->texture : nullptr;
-    return host->PumpUntil(
-        [&] {
-          DrawRecord const* const now = findPicture(shown);
-          return now && now->texture != before;
-        },
-        LONGEST_WAIT_MS);
+    auto const session = Interface::getSession();
+    if (!waitForPicture() || !host->PumpUntil([&] { return session->isAtRest(); }, LONGEST_WAIT_MS)) return false;
+    host->Pump();
+    return findPicture(shown);
   }
 
   // The middle of what shines in one colour, in pixels of the view.

@@ -1,8 +1,10 @@
 #include <atomic>
+#include <thread>
 
 #include "kestal/Timer.h"
 #include "support/RunningHost.h"
 #include "utils/DelayedExecutionThread.h"
+#include "utils/EventCounter.h"
 #include "utils/ThreadDeleter.h"
 
 using namespace Kestal;
@@ -56,7 +58,7 @@ TEST_F(DelayedThread, RunsWhenDelayAndConditionSay) {
   ASSERT_TRUE(waitUntil([&] { return runs == 1; }));
   EXPECT_GE(timer.getElapsed(), 120);
 
-  std::atomic<int> answer{10};
+  std::atomic<int> answer{LONG};
   thread.cancelAndReset();
   thread.setCallback([this] { ++runs; });
   thread.setCondition([&] { return answer.load(); }, WaitFor::DelayAndCondition);
@@ -64,6 +66,7 @@ TEST_F(DelayedThread, RunsWhenDelayAndConditionSay) {
   GeSleep(100);
   EXPECT_EQ(runs, 1);
   answer = 0;
+  thread.askAgain();
   EXPECT_TRUE(waitUntil([&] { return runs == 2; }));
 
   thread.cancelAndReset();
@@ -97,6 +100,25 @@ TEST_F(DelayedThread, LosesNoRequest) {
     thread.restart(0, false);
     ASSERT_TRUE(waitUntil([&] { return runs > before; })) << i;
   }
+}
+
+// Each waits for the other, again and again.
+TEST(EventCounter, NobodySleepsThroughAnEvent) {
+  constexpr int ROUNDS = 20000;
+  EventCounter events;
+  std::atomic<int> turn{0};
+  Timer const timer;
+  auto const play = [&](int player) {
+    for (int next = player; next < ROUNDS; next += 2) {
+      for (uint64_t seen = events.getCount(); turn != next; seen = events.waitForNext(seen, LONG)) {}
+      ++turn;
+      events.add();
+    }
+  };
+  std::thread other(play, 1);
+  play(0);
+  other.join();
+  EXPECT_LT(timer.getElapsed(), LONG);
 }
 
 TEST_F(RunningHost, DeleterFreesFinishedThreads) {

@@ -15,6 +15,7 @@
 #include "renderer/newir/InteractiveDumps.h"
 #include "renderer/utils/CameraHandler.h"
 #include "renderer/utils/ObjectsTranslationMap.h"
+#include "utils/EventCounter.h"
 #include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {
@@ -157,9 +158,13 @@ bool InteractiveHandler::hasAppliedEdits() { return mEdits.access()->empty() && 
 
 // The render shows the last edits before it hears of the next ones.
 int InteractiveHandler::getCheckDelay() {
-  constexpr int SOON = 10;
+  constexpr int AT_LATEST = 1000;
   bool const isShown = hasAppliedEdits() && mSession.hasEnoughBitmapData();
-  return isShown || !mCheckRequested ? 0 : SOON;
+  return isShown || !mCheckRequested ? 0 : AT_LATEST;
+}
+
+void InteractiveHandler::continueCheck() {
+  if (mCheckRequested) mChecks.access()->thread.askAgain();
 }
 
 void InteractiveHandler::postCheck() {
@@ -182,7 +187,12 @@ void InteractiveHandler::checkDocument() {
   edits.settings = mSettings.findEdit(*user, !edits.empty());
   if (edits.empty()) return;
   InteractiveDumps::printEdits(edits);
+  queue(std::move(edits));
+}
+
+void InteractiveHandler::queue(DocumentEdits&& edits) {
   mEdits.access()->push_back(std::move(edits));
+  mSession.events->add();
 }
 
 void InteractiveHandler::checkContainerChanges() {
@@ -191,7 +201,7 @@ void InteractiveHandler::checkContainerChanges() {
   if (!checks->areOn || !user) return;
   DocumentEdits edits;
   edits.settings = mSettings.findEdit(*user, false);
-  if (!edits.empty()) mEdits.access()->push_back(std::move(edits));
+  if (!edits.empty()) queue(std::move(edits));
 }
 
 BaseObject* InteractiveHandler::findOriginalObject(BaseDocument& user, BaseObject const* rendered) {
@@ -255,7 +265,7 @@ bool InteractiveHandler::tryPerformUpdate(BaseThread* thread) {
   }
   bool const isFirst = mFrameData->epoch == 0;
   if (!mIsInterrupted && !isFirst) {
-    mIsUpdated = true;
+    if (!mIsUpdated.exchange(true)) continueCheck();
     return false;
   }
   interruptRendering();

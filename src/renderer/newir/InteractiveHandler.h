@@ -48,6 +48,7 @@ class InteractiveHandler : public Noncopyable {
   bool tryPerformUpdate(BaseThread*);       // true: the core was interrupted and renders again
   void interruptRendering();                // once per update; the copy may be edited then
   void onRenderStopped();
+  void continueCheck();  // for a requested check that waits: what the last edits brought may be shown now
 
   // The rendered copy under the update lock. Not for those who were handed the copy.
   Guarded<RenderedCopy>::Access accessCopy() { return mCopy.access(); }
@@ -61,10 +62,11 @@ class InteractiveHandler : public Noncopyable {
 
   void initializeFromClonedDocument(BaseDocument& user, BaseDocument& copy, NodeSynchronizationFlags);
   bool hasAppliedEdits();  // that were found
-  int getCheckDelay();     // ms until the check thread asks again; 0: now
+  int getCheckDelay();     // ms until the check thread asks again, unless it is woken before; 0: now
   void postCheck();
   void checkDocument();
-  DocumentEdits takeEdits();  // of the oldest check; empty: none wait
+  void queue(DocumentEdits&&);  // for the render thread
+  DocumentEdits takeEdits();    // of the oldest check; empty: none wait
   void applyEdits(DocumentEdits&, RenderedCopy&);
   void evaluateCopy(RenderedCopy&);
 

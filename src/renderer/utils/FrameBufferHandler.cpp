@@ -6,6 +6,7 @@
 #include "renderer/RenderSession.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "renderer/utils/SynchronizedSettings.h"
+#include "utils/EventCounter.h"
 
 namespace Kestal::Nubrix {
 
@@ -219,6 +220,7 @@ void FrameBufferHandler::updateDisplay() {
   auto const frame = mFrame.access();
   core->reapplyPostProcessing();
   core->refreshDisplay();
+  mSession.events->add();
 }
 
 bool FrameBufferHandler::isPreprocessingGeometry() const {
