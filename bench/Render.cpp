@@ -19,6 +19,7 @@
 #include <unordered_map>
 
 #include "api/NubrixPluginInterface.h"
+#include "cinema/AtomArray.h"
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseDraw.h"
@@ -38,6 +39,9 @@
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
 #include "conversion/scene/SceneConverter.h"
+#include "exchange/proxy/MeshExporter.h"
+#include "exchange/proxy/ProxyParameters.h"
+#include "plugin/PluginIds.h"
 #include "renderer/InteractiveViewport.h"
 #include "utils/RenderSettingsParameters.h"
 
@@ -764,6 +768,87 @@ void MeasureConversions() {
               foreign.gigabytes, foreign.seconds / converted.seconds);
 }
 
+// --- proxies ---
+
+// The hills that rise within three frames, for the time of the program.
+class HillsFile {
+ public:
+  explicit HillsFile(int side) {
+    BestOf(1, AllCores, [&] {
+      LoadPlugin(*StartHost());
+      BaseDocument* const document = ParseDocument(R"({ "cinema": 1, "fps": 25, "objects": [
+        { "type": 5140, "keys": { "903": [[0, [0, 0, 0]], [2, [0, 20, 0]]] } } ] })");
+      PolygonObject* const hills = MakeHills(side);
+      document->InsertObject(hills, document->GetFirstObject(), nullptr);
+      AtomArray objects;
+      objects.Append(hills);
+      Kestal::Nubrix::MeshExporter::ExportSettings settings;
+      settings.toFrame = 2;
+      Kestal::Nubrix::MeshExporter const source(*document, objects, settings, Matrix());
+      if (!Kestal::Nubrix::Io::IMeshFile::create(Kestal::Io::Path(Kestal::String::fromUtf8(mName)))->write(source))
+        std::_Exit(1);
+      return 0.0;
+    });
+  }
+  ~HillsFile() { std::remove(mName.c_str()); }
+  BaseObject* makeProxy() const {
+    BaseObject* const proxy = BaseObject::Alloc(Kestal::Nubrix::ObjectType::Proxy);
+    proxy->GetDataInstance()->SetFilename(Kestal::Nubrix::ProxyParameter::File, mName.c_str());
+    return proxy;
+  }
+
+ private:
+  std::string const mName = "/tmp/bench_" + std::to_string(getpid()) + ".nbgeo";
+};
+
+// The longest turn of the main loop while the file is chosen and the artist goes through its frames.
+double MeasureScrubbing(HillsFile const& file, Int32 display) {
+  Host* const host = Host::Start({});
+  LoadPlugin(*host);
+  BaseDocument* const document = ParseDocument(R"({ "cinema": 1, "fps": 25 })");
+  InsertDocument(document);
+  SetActiveDocument(document);
+  host->PumpUntil([] { return false; }, 100);
+  double longest = 0;
+  auto const pump = [&](int ms) {
+    auto const end = std::chrono::steady_clock::now() + std::chrono::milliseconds(ms);
+    while (std::chrono::steady_clock::now() < end) longest = std::max(longest, Measure([&] { host->Pump(); }));
+  };
+  BaseObject* const proxy = file.makeProxy();
+  proxy->GetDataInstance()->SetInt32(Kestal::Nubrix::ProxyParameter::Display, display);
+  document->InsertObject(proxy, nullptr, nullptr);
+  EventAdd();
+  pump(1000);
+  if (proxy->GetBoxRadius().x == 0) std::_Exit(1);
+  for (int i = 0; i < 50; ++i) {
+    document->SetTime(BaseTime(i % 5 * 0.5, 25));
+    EventAdd();
+    pump(20);
+  }
+  return longest;
+}
+
+void MeasureProxies() {
+  constexpr int SIDE = 2236;  // ten million triangles
+  HillsFile const file(SIDE);
+  Result const mesh = BestOf(3, AllCores, [] {
+    return RenderOnePass([](BaseDocument& document) { document.InsertObject(MakeHills(SIDE), nullptr, nullptr); });
+  });
+  Result const proxy = BestOf(3, AllCores, [&] {
+    return RenderOnePass([&](BaseDocument& document) { document.InsertObject(file.makeProxy(), nullptr, nullptr); });
+  });
+  std::printf("%-44s %7.2f s  %5.2f GB\n", "10 million triangles to the first pass", mesh.seconds, mesh.gigabytes);
+  std::printf("%-44s %7.2f s  %5.2f GB  ratio %.2f (at most 2, and 2 GB)\n", "  as a proxy", proxy.seconds,
+              proxy.gigabytes, proxy.seconds / mesh.seconds);
+  using Displays = Kestal::Nubrix::ProxyParameter::Displays;
+  for (Displays const display : {Displays::Box, Displays::PointCloud}) {
+    Result const turn = BestOf(1, AllCores, [&] { return MeasureScrubbing(file, display); });
+    std::printf("%-44s %7.4f s  %5.2f GB  (at most 0.02 s)\n",
+                display == Displays::Box ? "  scrubbed as a box: the main loop waits" : "  scrubbed as points",
+                turn.seconds, turn.gigabytes);
+  }
+}
+
 struct Topic {
   char const* name;
   void (*measure)();
@@ -771,7 +856,8 @@ struct Topic {
 constexpr Topic TOPICS[] = {{"meshes", MeasureMeshes},       {"hair", MeasureHair},
                             {"materials", MeasureMaterials}, {"textures", MeasureTextures},
                             {"distances", MeasureDistances}, {"edits", MeasureEdits},
-                            {"drags", MeasureDrags},         {"conversions", MeasureConversions}};
+                            {"drags", MeasureDrags},         {"conversions", MeasureConversions},
+                            {"proxies", MeasureProxies}};
 
 }  // namespace
 
