@@ -154,8 +154,15 @@ Dir TextureMap::evalBumpImpl(IShadeContext const& context, MapCache*) const {
               dv = (heightAt(0, step) - height) * texels * SLOPE_SCALE;
   if (du == 0 && dv == 0) return {};
 
+  // The image may be turned or mirrored in the coordinates.
   Matrix33 const base = context.getBumpBase(0);
-  Dir bump = MapMath::normalized(base.getColumn(0)) * -du - MapMath::normalized(base.getColumn(1)) * dv;
+  Dir const u = MapMath::normalized(base.getColumn(0)), v = MapMath::normalized(base.getColumn(1));
+  AffineTm const placed = mPrepared.mapper->data.uvTransform.get();
+  auto getAcross = [&](float alongU, float alongV) {
+    float const length = std::hypot(alongU, alongV);
+    return u * (alongU / length) + v * (alongV / length);
+  };
+  Dir const bump = getAcross(placed.m[0][0], placed.m[0][1]) * -du - getAcross(placed.m[1][0], placed.m[1][1]) * dv;
   return MapMath::finite(bump);
 }
 

@@ -4,14 +4,19 @@
 #include <utility>
 
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseMaterial.h"
 #include "cinema/BaseTag.h"
 #include "cinema/ModelingCommand.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
+#include "conversion/Converter.h"
 #include "conversion/ParallelFor.h"
 #include "renderer/Hair.h"
+#include "renderer/MaterialPool.h"
 #include "renderer/utils/EnhancedRayObject.h"
 #include "renderer/utils/RayObjectHelpers.h"
+#include "utils/Logging.h"
+#include "utils/TextureTagParameters.h"
 
 using namespace Kestal::Nubrix;
 using Kestal::Array;
@@ -197,6 +202,58 @@ template<class GetUvws> void addMappingChannel(TriangleObject& mesh, Layout cons
   mesh.data.mappingChannels.appendItem(channel);
 }
 
+// Where the host lays the textures of a polygon.
+class TexturePlaces {
+ public:
+  TexturePlaces(VolumeData& vd, RayObject const& ray, GeometryMaterialAssignmentsConverter const& assignments)
+      : mVolumeData(vd), mRay(ray), mAssignments(assignments) {}
+
+  void get(Int32 p, Vector* corners) const {
+    TexData const* const texture = findTexture(p);
+    if (!texture || texture->projection == TextureProjection::Uvw) {
+      int const set = texture ? std::max(texture->uvwChannel, 1) : 1;
+      if (mRay.uvws && set < mRay.uvwCount) mVolumeData.GetUvws(&mRay, set, p, corners);
+      if (texture)
+        for (int i = 0; i < 4; ++i)
+          corners[i] = {scale(corners[i].x - texture->ox, texture->lenx),
+                        scale(corners[i].y - texture->oy, texture->leny), 0};
+      return;
+    }
+    PolygonCorners const& polygon = mRay.polygons[p];
+    Vector const points[] = {mRay.points[polygon.a], mRay.points[polygon.b], mRay.points[polygon.c],
+                             mRay.points[polygon.d]};
+    Vector const normal = Cross(points[1] - points[0], points[2] - points[0]).GetNormalized();
+    for (int i = 0; i < 4; ++i) mVolumeData.ProjectPoint(texture, {}, points[i], normal, corners[i]);
+  }
+
+  // Curved projections are right at the corners only.
+  void warnOfCurvedOnes() const {
+    for (TexData const* const texture : mAssignments.texData) {
+      constexpr int FLAT = 2, CUBIC = 3, FLAT_TOO = 5;
+      if (!texture || !texture->material || !texture->material->GetFirstShader()) continue;
+      int const projection = texture->projection;
+      if (projection == FLAT || projection == CUBIC || projection == FLAT_TOO || projection == TextureProjection::Uvw)
+        continue;
+      reportWarning("The textures of \"" + Converter::convertString(texture->material->GetName()) + "\" on \"" +
+                    Converter::convertString(mRay.link ? mRay.link->GetName() : ::String()) +
+                    "\" are exported with flat pieces in place of their curved projection");
+    }
+  }
+
+ private:
+  static double scale(double place, double length) { return length != 0 ? place / length : 0; }
+  TexData const* findTexture(Int32 p) const {
+    int const group = mAssignments.polygonGroups.empty() ? 0 : mAssignments.polygonGroups[p];
+    if (group >= mAssignments.distinctAssignments.size()) return nullptr;
+    int const main = mAssignments.distinctAssignments[group].getMainMaterial();
+    return main >= 0 && main < mAssignments.texData.size() ? mAssignments.texData[main] : nullptr;
+  }
+
+  VolumeData& mVolumeData;
+  RayObject const& mRay;
+  GeometryMaterialAssignmentsConverter const& mAssignments;
+};
+
 void setMaterialIds(TriangleObject& mesh, GeometryMaterialAssignmentsConverter const& assignments,
                     Layout const& layout) {
   ListPropertyValue<int> ids;
@@ -316,7 +373,7 @@ bool ObjectConverter::RayObjectToGeometryGroup(VolumeData& vd, MaterialPool& poo
   return CreatePolygonalObject(vd, pool, object, group, assignments, thread);
 }
 
-bool ObjectConverter::CreatePolygonalObject(VolumeData& vd, MaterialPool&, ManualRayObject const& object,
+bool ObjectConverter::CreatePolygonalObject(VolumeData& vd, MaterialPool& pool, ManualRayObject const& object,
                                             IGeometryGroup& group,
                                             GeometryMaterialAssignmentsConverter const& assignments, BaseThread*) {
   RayObject const& ray = *object.getRayObject();
@@ -330,7 +387,14 @@ bool ObjectConverter::CreatePolygonalObject(VolumeData& vd, MaterialPool&, Manua
       CustomGeometryGroupData::constructAsProperty(group, hasQuadrangles ? int(layout.triangleCount) : 0);
   setTriangles(*mesh, ray, layout, hasNormals ? normals.begin() : nullptr, *hostPolygons);
   setSnapshot(*mesh, makeVertices(ray), std::move(normals));
-  for (int set = 1; ray.uvws && set < ray.uvwCount; ++set)
+  // Without the host, all textures take the first channel as it is.
+  bool const isPlaced = pool.getFlags().has(MaterialPool::Flag::ExportShaders) && ray.textureCount > 0;
+  if (isPlaced) {
+    TexturePlaces const places(vd, ray, assignments);
+    places.warnOfCurvedOnes();
+    addMappingChannel(*mesh, layout, [&](Int32 p, Vector* corners) { places.get(p, corners); });
+  }
+  for (int set = isPlaced ? 2 : 1; ray.uvws && set < ray.uvwCount; ++set)
     addMappingChannel(*mesh, layout, [&](Int32 p, Vector* corners) { vd.GetUvws(&ray, set, p, corners); });
   if (assignments.distinctAssignments.size() >= 2) setMaterialIds(*mesh, assignments, layout);
   group.addObject(mesh);

@@ -272,13 +272,13 @@ SharedPtr<FrozenScene> SceneStore::getFrozen() const {
 
 static Stack<SceneContents::Number> getNumbers(FlatMap<uint64_t, Any> const& properties) {
   Stack<SceneContents::Number> numbers;
-  for (auto const& [key, value] : properties) {
+  for (auto const& property : properties) {
     auto add = [&]<class T>(T const* number) {
-      if (number) numbers.push_back({key, *number});
+      if (number) numbers.push_back({property.key, *number});
     };
-    add(value.getIf<uint32_t>());
-    add(value.getIf<uint64_t>());
-    add(value.getIf<Rgb>());
+    add(property.value.getIf<uint32_t>());
+    add(property.value.getIf<uint64_t>());
+    add(property.value.getIf<Rgb>());
   }
   return numbers;
 }

@@ -8,6 +8,7 @@
 #include "materials/shaders/SharedShaderParameters.h"
 #include "materials/utils/ShaderTree.h"
 #include "plugin/Plugin.h"
+#include "renderer/MaterialPool.h"
 #include "tintora/ConstantColorMap.h"
 #include "utils/PanelEntries.h"
 
@@ -267,6 +268,8 @@ BaseShader* SharedShader::GetSubsurfaceShader(BaseShader*) {
 EntityHolder<IMap> SharedShader::makeMap(Inputs& inputs) {
   ColorOrMap const texture = inputs.getTexture(Texture);
   if (!texture.map) return makeEntity<ConstantColorMap>();  // black
+  MaterialPool const* const pool = inputs.request.pool;
+  if (pool && pool->getFlags().has(MaterialPool::Flag::ExportShaders)) return texture.map;
   HashBuilder key;
   key.add(C4DUniqueID::Hasher()(getId())).add(inputs.request.properties.bits);
   key.add(inputs.request.flags.has(ShaderFlag::NoColorConversion));
