@@ -7,8 +7,10 @@
 #include "cinema/CommandData.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/HostScript.h"
+#include "materials/nodesystem/INodePortsHandler.h"
 #include "materials/nodesystem/MaterialNodesHook.h"
 #include "materials/nodesystem/NodeSystemUiNode.h"
+#include "materials/utils/ShaderTree.h"
 #include "support/RunningPlugin.h"
 
 // The node editor with an empty document, used through its window as a person uses it. Places are pixels in the canvas.
@@ -95,10 +97,37 @@ class NodeEditorWindow : public RunningPlugin {
     auto const at = node.getOutputPosition(0, view);
     return {int(at.x - CONNECTOR_INSET * view.scale), int(at.y)};
   }
+  // On the connection into a port, beside the node: there it can be taken off.
+  Spot getEnd(Node const& node, Int32 port) const {
+    auto const at = node.getInputPosition(node.getInputPortById(port)->row, getView()->getViewPlacement());
+    return {int(at.x) - 8, int(at.y)};
+  }
   void drag(Spot from, Spot to, QUALIFIER q = {}) {
     script.PlanDrag({{to.x - from.x, to.y - from.y, q}});
     ASSERT_TRUE(user().Mouse(CANVAS, from.x, from.y, 1, q));
     settle();
+  }
+
+  // What holds after every edit: a linked shader belongs to what links it, and the graph shows exactly those links.
+  void checkGraph() const {
+    using namespace Kestal::Nubrix;
+    using namespace Kestal::Nubrix::NodeSystem;
+    bool isUnselectedSeen = false;
+    for (Node* const node : getNodes()) {
+      SCOPED_TRACE(node->getNode().GetName().ToUtf8());
+      EXPECT_FALSE(node->isSelected() && isUnselectedSeen) << "selected nodes come first";
+      isUnselectedSeen |= !node->isSelected();
+      BaseList2D* const attached = node->getAttachedNode();
+      if (!attached) continue;
+      auto const handler = INodePortsHandler::getHandlerFor(*attached, {});
+      for (PortInfo const& port : node->getAllInputPorts()) {
+        BaseList2D* const linked = port.isLink() ? handler->getLinkPropertyValue(port.id) : nullptr;
+        SCOPED_TRACE(port.id);
+        if (linked && linked->IsInstanceOf(NodeType::Shader)) { EXPECT_EQ(getOwner(*linked), attached); }
+        Node* const source = Node::cast(port.connectedNode.GetLink(document));
+        EXPECT_EQ(source ? source->getAttachedNode() : nullptr, port.resolveLinkedNode(*document, *handler));
+      }
+    }
   }
 
   HostScript& script = HostScript::Get();

@@ -1,0 +1,103 @@
+// Connections edited with the mouse, and what they do to materials and shaders.
+#include <functional>
+#include <sstream>
+
+#include "cinema/Desktop.h"
+#include "materials/NubrixMaterialParameters.h"
+#include "materials/nodesystem/NodeEditorWindow.h"
+#include "materials/shaders/SharedShader.h"
+
+using namespace Kestal::Nubrix;
+
+namespace {
+
+constexpr Int32 DIFFUSE = GeneralMaterial::Diffuse.texture, EMISSION = GeneralMaterial::Emission.texture;
+
+class Connections : public NodeEditorWindow {
+ protected:
+  void SetUp() override {
+    NodeEditorWindow::SetUp();
+    first = addNode(*addMaterial(MaterialType::General), 2.2, 0.05);
+    second = addNode(*addMaterial(MaterialType::General), 4.4, 0.05);
+    red = addNode(*addShader(NodeType::ColourShader), 0.3, 0.3);
+    noise = addNode(*addShader(NodeType::NoiseShader), 0.3, 2.4);
+    settle();
+  }
+  Node* addNode(BaseList2D& attached, double x, double y) {
+    Node* const node = drop(attached, 500, 300);
+    if (node) place(*node, x, y);
+    return node;
+  }
+  BaseShader* getLinked(Node const& node, Int32 port) const {
+    return static_cast<BaseShader*>(node.getAttachedNode()->GetDataInstance()->GetLink(port, document));
+  }
+
+  // Materials and shaders with all their links.
+  std::string describe() const {
+    std::unordered_map<BaseList2D const*, int> numbers;
+    Kestal::Stack<BaseList2D*> nodes{getOrphans()};
+    for (BaseMaterial* each = document->GetFirstMaterial(); each; each = each->GetNext()) nodes.push_back(each);
+    for (int i = 0; i < nodes.size(); ++i) {
+      numbers[nodes[i]] = i;
+      for (BaseShader* held : getHeldShaders(static_cast<BaseShader const&>(*nodes[i]))) nodes.push_back(held);
+    }
+    std::ostringstream out;
+    for (int i = 0; i < nodes.size(); ++i) {
+      out << "\n" << i << " type " << nodes[i]->GetType() << " in " << numbers[getOwner(*nodes[i])] << ":";
+      BaseContainer const& data = *nodes[i]->GetDataInstance();
+      for (Int32 k = 0; data.DataAt(k); ++k)
+        if (BaseList2D const* const linked = data.DataAt(k)->GetLink(document))
+          out << " " << data.IdAt(k) << "->" << numbers[linked];
+    }
+    return out.str();
+  }
+
+  Node *first = nullptr, *second = nullptr, *red = nullptr, *noise = nullptr;
+};
+
+}
+
+TEST_F(Connections, EachStepCanBeUndoneAndRedone) {
+  Spot const nowhere{20, 680};
+  struct Edit {
+    char const* name;
+    std::function<void()> run;
+  } const edits[] = {
+      {"an unused shader", [&] { drag(getOutput(*red), getInput(*first, EMISSION)); }},
+      {"in the place of another", [&] { drag(getOutput(*noise), getInput(*first, EMISSION)); }},
+      {"backwards, from the input", [&] { drag(getInput(*first, DIFFUSE), getOutput(*red)); }},
+      {"a second use in the same material", [&] { drag(getOutput(*noise), getInput(*first, 4401)); }},
+      {"a third use in another one", [&] { drag(getOutput(*noise), getInput(*second, DIFFUSE)); }},
+      {"moved to another port", [&] { drag(getEnd(*second, DIFFUSE), getInput(*second, 4401)); }},
+      {"moved to another material", [&] { drag(getEnd(*first, DIFFUSE), getInput(*second, DIFFUSE)); }},
+      {"one of three uses ends", [&] { drag(getEnd(*first, EMISSION), nowhere); }},
+      {"one of two uses ends", [&] { drag(getEnd(*second, 4401), nowhere); }},
+      {"the last use ends", [&] { drag(getEnd(*first, 4401), nowhere); }},
+      {"the last one comes back", [&] { drag(getOutput(*noise), getInput(*second, EMISSION)); }},
+  };
+  std::vector<std::string> states{describe()};
+  for (auto const& [name, run] : edits) {
+    SCOPED_TRACE(name);
+    run();
+    checkGraph();
+    states.push_back(describe());
+    EXPECT_NE(states.back(), states[states.size() - 2]);
+  }
+  PictureWindows(SOURCE_DIR "/build/windows/nodes");
+
+  size_t const last = states.size() - 1;
+  for (size_t i = last; i-- > 0;) {
+    SCOPED_TRACE("undo " + std::string(edits[i].name));
+    ASSERT_TRUE(document->Undo());
+    settle();
+    EXPECT_EQ(describe(), states[i]);
+    checkGraph();
+  }
+  for (size_t i = 1; i <= last; ++i) {
+    SCOPED_TRACE("redo " + std::string(edits[i - 1].name));
+    ASSERT_TRUE(document->Redo());
+    settle();
+    EXPECT_EQ(describe(), states[i]);
+    checkGraph();
+  }
+}
