@@ -215,6 +215,40 @@ TEST_F(Panels, MakeAndRemoveShadersInOneStep) {
   EXPECT_FALSE(node->GetFirstShader());
 }
 
+TEST_F(Panels, AddAndRemoveLayersInOneStepEach) {
+  constexpr Int32 List = 1001;
+  BaseShader* const shader = BaseShader::Alloc(NodeType::LayerShader);
+  node->InsertShader(shader);
+  ActiveObjectManager_SetObject(1, shader, 0, {});
+  auto const getLayers = [&] {
+    host->Pump();
+    std::string names;
+    for (auto const* layer = static_cast<LayerShader*>(shader)->GetFirstLayer(); layer; layer = layer->GetNext()) {
+      constexpr Int32 Texture = 2002;
+      GeData texture;
+      layer->GetParameter(Texture, texture);
+      names += texture.GetLink(document) ? texture.GetLink(document)->GetTypeName().ToUtf8() + ";" : "nothing;";
+    }
+    return names;
+  };
+  EXPECT_TRUE(panel->Enter(List, NodeType::NoiseShader));
+  EXPECT_EQ(getLayers(), "Noise;");
+  EXPECT_TRUE(panel->Enter(List, NodeType::ColourShader));
+  EXPECT_EQ(getLayers(), "Colour;Noise;");
+  PictureWindows(SOURCE_DIR "/build/windows/layers");
+  Int32 x, y, width, height;
+  ASSERT_TRUE(panel->GetPlace(List, &x, &y, &width, &height));
+  Hand::Click(GetAttributeManagerWidget(), x + width - 8, y + 10);  // the end of the first line
+  EXPECT_EQ(getLayers(), "Noise;");
+  EXPECT_FALSE(shader->GetFirstShader()->GetNext()) << "its texture is gone, too";
+  EXPECT_TRUE(document->Undo());
+  EXPECT_EQ(getLayers(), "Colour;Noise;");
+  EXPECT_TRUE(document->Undo());
+  EXPECT_TRUE(document->Undo());
+  EXPECT_EQ(getLayers(), "");
+  EXPECT_FALSE(shader->GetFirstShader());
+}
+
 TEST_F(Panels, EditSeveralNodesAtOnce) {
   BaseObject* const other = add("b");
   other->SetParameter(Count, 7);

@@ -148,6 +148,28 @@ LayerShaderLayer* LayerList::Append(Int32 kind, String const& name, LayerShaderL
   return place->get();
 }
 
+LayerShaderLayer* LayerList::InsertOnTop(Int32 kind) {
+  if (ParametersOf(kind).empty()) return nullptr;
+  auto layer = std::make_unique<LayerShaderLayer>(kind);
+  layer->mNext = std::move(mFirst);
+  mFirst = std::move(layer);
+  return mFirst.get();
+}
+
+void LayerList::Remove(LayerShaderLayer const& layer) { RemoveFrom(mFirst, layer); }
+
+Bool LayerList::RemoveFrom(Owner& first, LayerShaderLayer const& layer) {
+  for (Owner* place = &first; *place; place = &(*place)->mNext) {
+    if (place->get() == &layer) {
+      Owner const removed = std::move(*place);
+      *place = std::move(removed->mNext);
+      return true;
+    }
+    if (RemoveFrom((*place)->mFirstChild, layer)) return true;
+  }
+  return false;
+}
+
 Bool LayerList::Read(HyperFile& file) {
   mFirst = nullptr;
   if (!ReadLayers(file, mFirst, 0)) return false;

@@ -11,6 +11,8 @@ class LayerList : public CustomDataType {
 
   // For readable documents. Null: no such kind, or a folder that is none.
   LayerShaderLayer* Append(Int32 kind, String const& name, LayerShaderLayer* folder);
+  LayerShaderLayer* InsertOnTop(Int32 kind);   // null: no such kind
+  void Remove(LayerShaderLayer const& layer);  // with all that lies in it
   static String const& GetOwnName(LayerShaderLayer const& layer) { return layer.mName; }
   static BaseContainer const& GetParameters(LayerShaderLayer const& layer) { return layer.mParameters; }
 
@@ -21,6 +23,7 @@ class LayerList : public CustomDataType {
 
  private:
   using Owner = std::unique_ptr<LayerShaderLayer>;
+  static Bool RemoveFrom(Owner& first, LayerShaderLayer const& layer);
   static Bool ReadLayers(HyperFile&, Owner& first, Int32 depth);
   static Bool ReadLayer(HyperFile&, LayerShaderLayer&, Int32 depth);
   static Bool WriteLayers(HyperFile&, LayerShaderLayer const* first, Int32& number);
