@@ -145,13 +145,16 @@ TEST_F(CommandLine, MenusReachAllWindowsInEveryHost) {
                                                    {"R23", 23110}, {"S24", 24111}, {"R25", 25117}};
   constexpr char const* WINDOWS[] = {"endless_json", "Render Settings",   "Picture Viewer",  "Preferences",
                                      "Help",         "Nubrix Multi-Pass", "Scene converter", "Colour mapping"};
+  // Beside each other: each waits for most of its time until its windows are drawn.
+  std::string all;
+  for (auto const& [name, api] : HOSTS)
+    all += "QT_QPA_PLATFORM=offscreen " BINARY_DIR "/bin/cinemahost --write cache" + std::string(name) + " --api " +
+           std::to_string(api) + " --plugins " BINARY_DIR "/plugins/" + name + " --open endless.json --pictures " +
+           name + " >> log 2>&1 || touch " + name + "/failed &\n";
+  run(all + "wait");
   for (auto const& [name, api] : HOSTS) {
     SCOPED_TRACE(name);
-    EXPECT_EQ(run("QT_QPA_PLATFORM=offscreen " BINARY_DIR "/bin/cinemahost --write cache --api " + std::to_string(api) +
-                  " --plugins " BINARY_DIR "/plugins/" + name + " --open endless.json --pictures " + name +
-                  " > log 2>&1"),
-              0)
-        << said;
+    EXPECT_FALSE(fs::exists(folder / name / "failed")) << said;
     for (char const* const window : WINDOWS)
       EXPECT_TRUE(fs::exists(folder / name / (std::string(window) + ".png"))) << window << "\n" << said;
   }

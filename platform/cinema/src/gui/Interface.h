@@ -5,6 +5,7 @@
 
 #include "cinema/String.h"
 
+class Filename;
 class QWidget;
 
 // The host's interface as a whole: one application of Qt, served by the main loop. No loop of Qt's own ever runs, so
@@ -43,6 +44,7 @@ class HostTimer {
 // Windows of the host itself, in one row with the plug-in's dialogs. 0: the size that the content asks for. The caller
 // owns the widget; it closes and opens again as it likes.
 void ShowWindow(QWidget& window, String const& title, Int32 width = 0, Int32 height = 0);
-std::vector<QWidget*> GetWindows();                        // open ones, oldest first
-void Describe(QWidget const& window, HostWindow& record);  // as the plug-in knows windows
-Bool IsReachable(QWidget const& widget);                   // shown, enabled, and no modal dialog in the way
+std::vector<QWidget*> GetWindows();                                                  // open ones, oldest first
+Int32 PictureWindows(Filename const& folder, std::vector<QWidget*> const& without);  // as that of Desktop.h
+void Describe(QWidget const& window, HostWindow& record);                            // as the plug-in knows windows
+Bool IsReachable(QWidget const& widget);  // shown, enabled, and no modal dialog in the way

@@ -10,7 +10,9 @@
 #include "cinema/src/gui/HostDialog.h"
 #include "cinema/src/gui/ToQt.h"
 
-Int32 PictureWindows(const Filename& folder) {
+Int32 PictureWindows(const Filename& folder) { return PictureWindows(folder, {}); }
+
+Int32 PictureWindows(Filename const& folder, std::vector<QWidget*> const& without) {
   std::vector<QWidget*> windows = GetWindows();
   for (auto const& dialog : HostDialog::GetOpen()) windows.push_back(dialog->GetRoot());
   // Plug-ins may bring windows of their own, and some that only stand in ours.
@@ -30,7 +32,9 @@ Int32 PictureWindows(const Filename& folder) {
       if (!c.isLetterOrNumber() && c != ' ' && c != '-') c = '_';
     Int32 const number = ++taken[name];
     if (number > 1) name += " " + QString::number(number);
-    count += window->grab().save(QString::fromStdString(place / (name.toStdString() + ".png")));
+    if (std::ranges::find(without, window) != without.end()) continue;
+    constexpr int Fast = 89;  // packed by the quickest method, which takes a third of the time
+    count += window->grab().save(QString::fromStdString(place / (name.toStdString() + ".png")), "png", Fast);
   }
   return count;
 }

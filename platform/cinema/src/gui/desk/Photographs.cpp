@@ -10,6 +10,7 @@
 #include "cinema/MaterialPreview.h"
 #include "cinema/Menus.h"
 #include "cinema/src/MenuText.h"
+#include "cinema/src/gui/Interface.h"
 
 namespace {
 
@@ -55,7 +56,7 @@ Int32 PictureEveryWindow(const Filename& folder) {
     std::vector<QWidget*> others = GetVisibleWindows();
     std::erase_if(others, [&](QWidget* window) { return std::ranges::find(first, window) != first.end(); });
     if (others.empty()) return;
-    count += PictureWindows(folder) - Int32(first.size());
+    count += PictureWindows(folder, first);
     for (QWidget* const window : others) window->close();
   };
   script.OnDialog("", [&](DialogDriver&) {
