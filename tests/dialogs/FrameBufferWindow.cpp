@@ -1,4 +1,5 @@
 // The frame-buffer window in the host: what its buttons do, and what a click on the picture selects.
+#include <QAction>
 #include <QApplication>
 #include <QImage>
 #include <QLabel>
@@ -19,9 +20,12 @@
 #include "cinema/src/gui/Hand.h"
 #include "dialogs/ColorMappingDialog.h"
 #include "kestal/FileDialogs.h"
+#include "nubrixui/UiScript.h"
 #include "nubrixui/WxVfb.h"
 #include "plugin/Plugin.h"
+#include "plugin/PluginIds.h"
 #include "renderer/GlobalRenderInterface.h"
+#include "renderer/Multipass.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
@@ -138,6 +142,42 @@ TEST_F(FrameBufferWindow, AClickSelectsWhatTheHostPicksThere) {
   ASSERT_TRUE(canvas);
   check(300);
   EXPECT_GT(found, 500);
+}
+
+// The lights of a group join the selection and leave it, by the menu beside the group.
+TEST_F(FrameBufferWindow, TheLightMixSelectsItsLights) {
+  ASSERT_NO_FATAL_FAILURE(openStillLife(1));
+  BaseList2D* const passes = document->FindSceneHook(HiddenType::PassesHook);
+  passes->SetParameter(DescID(Multipass::PassListParameter::Enabled), true);
+  UiScript::get().answerLightMix(ILightMixSetup::GroupingMode::EachLight, {});
+  document->UserPressButton(passes, Multipass::PassListParameter::LightMixSetup);
+  getWindow().open(2);
+  VfbUser(getWindow()).start(IVfbCallbacks::Start::Render);
+  ASSERT_TRUE(waitForEnd());
+  host->Pump();
+
+  auto const choose = [&](char const* entry) {
+    for (QWidget* const window : QApplication::topLevelWidgets())
+      for (QAction* const action : window->findChildren<QAction*>())
+        if (action->text() == entry) return action->trigger(), true;
+    return false;
+  };
+  auto const countSelected = [&] {
+    AtomArray selected;
+    document->GetActiveObjects(selected);
+    return selected.GetCount();
+  };
+  ASSERT_TRUE(choose("Select"));
+  BaseObject* const light = document->GetActiveObject();
+  ASSERT_TRUE(light);
+  EXPECT_EQ(countSelected(), 1);
+  BaseObject* const other = document->GetFirstObject() == light ? light->GetNext() : document->GetFirstObject();
+  document->SetSelection(other, 0);
+  EXPECT_TRUE(choose("Add to selection"));
+  EXPECT_EQ(countSelected(), 2);
+  EXPECT_TRUE(choose("Remove from selection"));
+  EXPECT_EQ(countSelected(), 1);
+  EXPECT_EQ(document->GetActiveObject(), other);
 }
 
 // At any zoom from 1 up, the pixel under the pointer is that of the saved picture.
