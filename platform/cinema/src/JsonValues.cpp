@@ -265,7 +265,11 @@ std::vector<BranchEntry> GetOwnLists(BaseList2D const& node) {
   return own;
 }
 
-Int32 GetFamilyOf(BranchEntry const& ownList) { return FindNodeType(ownList.id) ? ownList.id : NodeType::ListNode; }
+// A list may also be named after a type that belongs to no family.
+Int32 GetFamilyOf(BranchEntry const& ownList) {
+  NodeTypeInfo const* const named = FindNodeType(ownList.id);
+  return named && named->base != NodeType::ListNode ? ownList.id : NodeType::ListNode;
+}
 
 std::string JsonText::ToBase64(void const* data, Int64 size) {
   constexpr char digits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
