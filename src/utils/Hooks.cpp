@@ -88,7 +88,9 @@ void PickSessionDataHandler::StartObjectPickSession(ObjectCallback callback, voi
 }
 
 void PickSessionDataHandler::StartPointPickSession(PointCallback callback, void* userData) {
-  gPointPick = {callback, userData};
+  // Who waited before hears that nothing was hit, as with objects.
+  PointPick const former = std::exchange(gPointPick, {callback, userData});
+  if (former.callback) former.callback({}, former.userData);
 }
 
 void PickSessionDataHandler::StopPickSession(BaseDocument* document) {

@@ -54,9 +54,11 @@ TEST_F(Picking, TheNextClickAnswersOnce) {
   ASSERT_EQ(answers.size(), 2);
   EXPECT_FALSE(answers[1].object);
   ask();
+  ask();
+  EXPECT_EQ(answers.size(), 3) << "the first one does not wait any longer";
   PickSessionDataHandler::StopPickSession(nullptr);
   script.Click(view, 220, 290);
-  EXPECT_EQ(answers.size(), 2);
+  EXPECT_EQ(answers.size(), 3);
 
   // Objects: the answer comes from the host.
   std::vector<C4DAtom*> picked;
