@@ -82,7 +82,7 @@ float GridMapping::mapLargest(float value) const {
   return factor * lookUp(mLargestColors, std::ceil(scaled * (COLORS - 1))) * (scaled > 1 && !mIsEndHeld ? scaled : 1);
 }
 
-Rgb GridMapping::getValue(LoadedGrid const* grid, Pos const& at, Optional<float> chance) const {
+Rgb GridMapping::getValue(LoadedGrid const* grid, Pos const& at, Optional<uint32_t> chance) const {
   if (!grid) return {};
   // What curves make of single voxels would be something else.
   if (chance && mMode == Direct && !mIsColored) return MapMath::grey(grid->pickValue(at, mInterpolation, *chance));
@@ -91,7 +91,7 @@ Rgb GridMapping::getValue(LoadedGrid const* grid, Pos const& at, Optional<float>
   return clean(Rgb(color.x, color.y, color.z));
 }
 
-Rgb GridMapping::evaluate(Pos const& at, float amount, Optional<float> chance) const {
+Rgb GridMapping::evaluate(Pos const& at, float amount, Optional<uint32_t> chance) const {
   if (mIsConstant) return map(1);
   Rgb value = getValue(mGrids[0].get(), at, chance);
   if (amount > 0) value = MapMath::mix(value, getValue(mGrids[1].get(), at, chance), amount);
@@ -137,7 +137,7 @@ class GridMedium final : public CompiledMedium {
     if (!point.context) return {};
     return evaluate(point.context->getLocalPosition(), point.context->getTime(), {}, &point);
   }
-  MediumValues evaluate(Pos const& at, float time, Optional<float> chance) const override {
+  MediumValues evaluate(Pos const& at, float time, Optional<uint32_t> chance) const override {
     return evaluate(at, time, chance, nullptr);
   }
   Stretch getStretch(Pos const& origin, Dir const& direction, float from) const override;
@@ -145,7 +145,7 @@ class GridMedium final : public CompiledMedium {
   bool hasDetails() const override { return true; }
 
  private:
-  MediumValues evaluate(Pos const& at, float time, Optional<float> chance, MaterialPoint const*) const;
+  MediumValues evaluate(Pos const& at, float time, Optional<uint32_t> chance, MaterialPoint const*) const;
   template<class V> V toFile(V const& v) const { return mFlipYz ? V(v.x, v.z, v.y) : v; }
 
   GridMapping mAbsorption, mScattering, mEmission;
@@ -187,7 +187,7 @@ GridMedium::GridMedium(Params::VolumeGridMediumParamsData const& data)
   mWayPerShutter = data.velocityScale.get() * speed;
 }
 
-MediumValues GridMedium::evaluate(Pos const& place, float time, Optional<float> chance,
+MediumValues GridMedium::evaluate(Pos const& place, float time, Optional<uint32_t> chance,
                                   MaterialPoint const* point) const {
   Pos at = toFile(place);
   float const amount = std::min(mAmount + mAmountPerShutter * time, 1.f);

@@ -19,9 +19,9 @@ class GridMapping {
   bool isOn() const { return mIsOn; }              // false: is never asked
   bool isConstant() const { return mIsConstant; }  // the same everywhere
   bool usesMap() const { return mTexture.usesMap(); }
-  // At a place in the file's space; the amount is the second file's share. With a chance from 0 to 1 the values are
-  // right on average only.
-  Rgb evaluate(Pos const&, float amount, Optional<float> chance = {}) const;
+  // At a place in the file's space; the amount is the second file's share. With a random number the values are right
+  // on average only.
+  Rgb evaluate(Pos const&, float amount, Optional<uint32_t> chance = {}) const;
   Rgb getTexture(MaterialPoint const& point) const { return mTexture.getColor(point); }
   Rgb getConstant() const { return map(1); }
   float getLargest() const { return mapLargest(mLargestValue); }
@@ -34,7 +34,7 @@ class GridMapping {
   enum Modes : int { Direct = 0, CurveAndGradient = 1, Heat = 2 };
 
   void listColors(DataMapping const&);
-  Rgb getValue(LoadedGrid const*, Pos const&, Optional<float> chance) const;
+  Rgb getValue(LoadedGrid const*, Pos const&, Optional<uint32_t> chance) const;
   Rgb map(float value) const;
   float mapLargest(float value) const;
 

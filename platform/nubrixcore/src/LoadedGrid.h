@@ -20,8 +20,8 @@ class LoadedGrid : public Polymorphic {
 
   // A value stands at its voxel's centre; outside the grid it is 0. A vector counts by its largest number.
   virtual float getValue(Pos const&, OpenVdbFile::InterpolationType) const = 0;
-  // The value of one voxel around the place: over all chances, from 0 to 1, the same for an eighth of the work.
-  virtual float pickValue(Pos const&, OpenVdbFile::InterpolationType, float chance) const = 0;
+  // The value of one voxel around the place: over all random numbers the same, for an eighth of the work.
+  virtual float pickValue(Pos const&, OpenVdbFile::InterpolationType, uint32_t chance) const = 0;
   virtual Dir getVector(Pos const&, OpenVdbFile::InterpolationType) const = 0;  // of numbers: all three the same
 
   // A piece of a ray in which no interpolated value is greater: one block of 16 cells, or all the way through nothing.

@@ -104,7 +104,12 @@ bool MediumWalk::next() {
 // than the piece.
 bool MediumWalk::jump(float rate) {
   constexpr float THIN = 1e-3f, ALL = 0.9999f;
-  if (!(mDepth > 0)) mDepth = -std::log(1 - getRandom());
+  if (mRandom == 0) {
+    float const first = mVisitor.sampler.next();
+    mDepth = -std::log(1 - first);
+    mRandom = (std::bit_cast<uint32_t>(first) ^ mVisitor.sampler.getStreamSeed()) | 1;
+  }
+  if (!(mDepth > 0)) mDepth = -std::log(1 - float(getRandom() >> 8) * 0x1p-24f);
   float const depthOfPiece = (mPieceEnd - mEnd) * rate;
   if (mDepth >= depthOfPiece) {
     mDepth -= depthOfPiece;
@@ -133,20 +138,15 @@ bool MediumWalk::jump(float rate) {
   return true;
 }
 
-// The first number is one of the path's, which are evenly spread. Many places must not use those up.
-float MediumWalk::getRandom() {
-  if (mRandom == 0) {
-    float const first = mVisitor.sampler.next();
-    mRandom = (std::bit_cast<uint32_t>(first) ^ mVisitor.sampler.getStreamSeed()) | 1;
-    return first;
-  }
+// Begins with one of the path's numbers, which are evenly spread. Many places must not use those up.
+uint32_t MediumWalk::getRandom() {
   mRandom ^= mRandom << 13;
   mRandom ^= mRandom >> 17;
   mRandom ^= mRandom << 5;
-  return float(mRandom >> 8) * 0x1p-24f;
+  return mRandom;
 }
 
-void MediumWalk::lookAt(float distance, Optional<float> chance) {
+void MediumWalk::lookAt(float distance, Optional<uint32_t> chance) {
   mRay.maxDistance = mFrom + distance;
   LocalRay const* local = mLocalRays;
   for (MediumStack::Entry& entry : mMedia.getEntries()) {

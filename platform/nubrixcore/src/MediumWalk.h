@@ -42,8 +42,8 @@ class MediumWalk {
   float getStepSize(MediumStack::Entry const&) const;
   void findPiece();
   bool jump(float rate);
-  void lookAt(float distance, Optional<float> chance = {});
-  float getRandom();
+  void lookAt(float distance, Optional<uint32_t> chance = {});
+  uint32_t getRandom();
   void readValues();
 
   MediumVisitor const& mVisitor;

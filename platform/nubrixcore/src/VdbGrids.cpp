@@ -52,12 +52,8 @@ float getLargest(Vec3s const& value) { return std::max({value.x(), value.y(), va
 Dir toDir(float value) { return {value, value, value}; }
 Dir toDir(Vec3s const& value) { return {value.x(), value.y(), value.z()}; }
 
-// Whether something of this probability happens. The rest of the random number decides the next question.
-bool choose(float probability, float& chance) {
-  bool const happens = chance < probability;
-  chance = happens ? chance / probability : (chance - probability) / (1 - probability);
-  return happens;
-}
+// One axis' part of a random number, from 0 to 1.
+float getPart(uint32_t chance, int axis) { return float(chance >> 10 * axis & 1023) / 1024; }
 
 // What the four voxels around a place count: a cubic spline, which never leaves the range of the values.
 struct SplineWeights {
@@ -70,13 +66,10 @@ struct SplineWeights {
     weight[2] = (4 - 6 * s * s + 3 * s * s * s) / 6;
     weight[3] = t * t * t / 6;
   }
-  int pick(float& chance) const {
-    float rest = 1;
-    for (int i = 0; i < 3; ++i) {
-      if (choose(std::min(weight[i] / rest, 1.f), chance)) return first + i;
-      rest -= weight[i];
-    }
-    return first + 3;
+  int pick(float chance) const {
+    int i = 0;
+    while (i < 3 && chance >= weight[i]) chance -= weight[i++];
+    return first + i;
   }
 };
 
@@ -201,7 +194,7 @@ template<class Grid> class VdbGrid final : public LoadedGrid {
   float getValue(Pos const& at, Interpolation interpolation) const override {
     return getLargest(interpolate(at, interpolation));
   }
-  float pickValue(Pos const& at, Interpolation interpolation, float chance) const override {
+  float pickValue(Pos const& at, Interpolation interpolation, uint32_t chance) const override {
     return getLargest(pick(at, interpolation, chance));
   }
   Dir getVector(Pos const& at, Interpolation interpolation) const override {
@@ -236,7 +229,7 @@ template<class Grid> class VdbGrid final : public LoadedGrid {
     return p.x >= mLow.x && p.y >= mLow.y && p.z >= mLow.z && p.x <= mHigh.x && p.y <= mHigh.y && p.z <= mHigh.z;
   }
   Value interpolate(Pos const& at, Interpolation) const;
-  Value pick(Pos const& at, Interpolation, float chance) const;
+  Value pick(Pos const& at, Interpolation, uint32_t chance) const;
   Value interpolateSmoothly(Pos const&) const;
   void listBlocks(CoordBBox const& cells);
   void findLargest();
@@ -300,18 +293,19 @@ template<class Grid> auto VdbGrid<Grid>::interpolate(Pos const& at, Interpolatio
   return mix(mix(mix(c[0], c[1], w), mix(c[2], c[3], w), v), mix(mix(c[4], c[5], w), mix(c[6], c[7], w), v), u);
 }
 
-template<class Grid> auto VdbGrid<Grid>::pick(Pos const& at, Interpolation interpolation, float chance) const -> Value {
+template<class Grid>
+auto VdbGrid<Grid>::pick(Pos const& at, Interpolation interpolation, uint32_t chance) const -> Value {
   Pos const p = toCells(at);
   if (!contains(p)) return Value(0);
   int cell[3];
   for (int i = 0; i < 3; ++i) {
     float const place = (&p.x)[i], low = std::floor(place), share = place - low;
     if (interpolation == Interpolation::Cubic)
-      cell[i] = SplineWeights(place).pick(chance);
+      cell[i] = SplineWeights(place).pick(getPart(chance, i));
     else if (interpolation == Interpolation::Nearest)
       cell[i] = int(low) + (share >= 0.5f);
     else
-      cell[i] = int(low) + choose(share, chance);
+      cell[i] = int(low) + (getPart(chance, i) < share);
   }
   return mLeaves->get(cell[0], cell[1], cell[2]);
 }

@@ -23,8 +23,8 @@ class CompiledMedium : public Polymorphic {
   virtual bool canScatter() const = 0;
   virtual bool usesMaps() const = 0;
   virtual MediumValues evaluate(MaterialPoint const&) const = 0;
-  // In object space, for media without maps. With a chance from 0 to 1 the values may be right on average only.
-  virtual MediumValues evaluate(Pos const&, float /*time*/, Optional<float> /*chance*/) const { return {}; }
+  // In object space, for media without maps. With a random number the values may be right on average only.
+  virtual MediumValues evaluate(Pos const&, float /*time*/, Optional<uint32_t> /*chance*/) const { return {}; }
 
   // Where a ray in object space goes from a distance on, in lengths of its direction: nothing takes more light there.
   struct Stretch {
