@@ -202,6 +202,39 @@ TEST_F(Panels, ADragIsOneUndoStep) {
   EXPECT_EQ(get(Part).GetFloat(), 0);
 }
 
+TEST_F(Panels, BendCurvesByTheirTangents) {
+  SplineData curve;
+  curve.MakeLinearSplineBezier();
+  SplineKnot knot;
+  knot.position = Vector(0.5, 0.5, 0);
+  knot.interpolation = CustomSplineKnotInterpolation::Bezier;
+  curve.InsertKnot(knot);
+  constexpr Int32 CurveType = 1009060;
+  ASSERT_TRUE(node->SetParameter(Curve, GeData(CurveType, curve)));
+  ASSERT_TRUE(panel->Enter(Colours, true));
+  ASSERT_TRUE(panel->Reveal(Curve));
+  host->Pump();
+
+  Int32 x, y, width, height;
+  ASSERT_TRUE(panel->GetPlace(Curve, &x, &y, &width, &height));
+  constexpr Int32 Height = 110, Reach = 18;  // of the curve; of a tangent that has no length yet
+  Int32 const middle = x + width / 2, level = y + Height / 2;
+  QWidget& window = GetAttributeManagerWidget();
+  Hand::Click(window, middle, level);
+  Hand::Press(window, middle + Reach, level);
+  Hand::Move(window, middle + width / 4, level - Height / 4);
+  Hand::Release(window, middle + width / 4, level - Height / 4);
+  host->Pump();
+  PictureWindows(SOURCE_DIR "/build/windows/curve");
+  GeData const value = get(Curve);
+  SplineKnot const bent = static_cast<SplineData const*>(value.GetCustomData(CurveType))->GetKnot(1);
+  EXPECT_NEAR(bent.rightTangent.x, 0.25, 0.02);
+  EXPECT_NEAR(bent.rightTangent.y, 0.28, 0.03);
+  EXPECT_EQ(bent.leftTangent, Vector());
+  EXPECT_TRUE(document->Undo());
+  EXPECT_EQ(static_cast<SplineData const*>(get(Curve).GetCustomData(CurveType))->GetKnot(1).rightTangent, Vector());
+}
+
 TEST_F(Panels, MakeAndRemoveShadersInOneStep) {
   EXPECT_TRUE(panel->Enter(PartTexture, NodeType::NoiseShader));
   BaseShader* const shader = node->GetFirstShader();

@@ -192,10 +192,11 @@ void ActiveObjectManager_SetMode(Int32 mode, Bool open) {
     ShowWindow(*manager->mWindow, "Attributes", Look::Scaled(Width), Look::Scaled(Height));
 }
 
-void ActiveObjectManager_SetObject(Int32 mode, BaseList2D* node, Int32 flags, const DescID&) {
+void ActiveObjectManager_SetObject(Int32 mode, BaseList2D* node, Int32 flags, const DescID& page) {
   AtomArray nodes;
   if (node) nodes.Append(node);
   ActiveObjectManager_SetObjects(mode, nodes, flags);
+  if (page.GetDepth() > 0 && GetManager()) GetManager()->face.Reveal(page);
 }
 void ActiveObjectManager_SetObjects(Int32 mode, const AtomArray& nodes, Int32) {
   if (Manager* const manager = GetManager()) manager->Show(mode, nodes);

@@ -1,9 +1,11 @@
 // Curves from 0 to 1: their knots on a grid, and the values of the chosen one.
 #include <QComboBox>
 #include <QHBoxLayout>
+#include <QMouseEvent>
 #include <QPainter>
 #include <QPainterPath>
 #include <algorithm>
+#include <cmath>
 
 #include "cinema/CustomData.h"
 #include "cinema/src/gui/Gadgets.h"
@@ -33,7 +35,7 @@ class CurveView : public KnotView {
   }
 
  private:
-  static constexpr int Edge = 6;
+  static constexpr int Edge = 6, Reach = 18;
 
   // What lies beyond 0 and 1 is shown, too.
   std::pair<Float, Float> GetHeights() const {
@@ -55,6 +57,46 @@ class CurveView : public KnotView {
     Float const x = RoundKnot((place.x() - edge) / std::max(1, width() - 2 * edge));
     Float const y = RoundKnot((height() - edge - place.y()) / std::max(1, height() - 2 * edge));
     return {x, low + y * (high - low), 0};
+  }
+
+  // Tangents of the chosen knot are pulled by grips. One without length has its grip beside the knot.
+  using Tangent = Vector SplineKnot::*;
+  static constexpr Tangent Tangents[] = {&SplineKnot::leftTangent, &SplineKnot::rightTangent};
+  Bool HasGrips() const {
+    return GetChosen() >= 0 && curve.GetKnot(GetChosen()).interpolation == CustomSplineKnotInterpolation::Bezier;
+  }
+  QPointF GripOf(Tangent tangent) const {
+    SplineKnot const knot = curve.GetKnot(GetChosen());
+    Vector const tip = knot.position + knot.*tangent;
+    int const side = tangent == &SplineKnot::leftTangent ? -1 : 1;
+    return knot.*tangent == Vector() ? PlaceOf(GetChosen()) + QPointF(side * Look::Scaled(Reach), 0)
+                                     : ToPlace(tip.x, tip.y);
+  }
+  void mousePressEvent(QMouseEvent* event) override {
+    for (Tangent const tangent : Tangents) {
+      if (!HasGrips() || event->button() != Qt::LeftButton) break;
+      QPointF const way = GripOf(tangent) - event->position();
+      if (std::hypot(way.x(), way.y()) > Look::Scaled(6)) continue;
+      mPulled = tangent;
+      return held(true);
+    }
+    KnotView::mousePressEvent(event);
+  }
+  void mouseMoveEvent(QMouseEvent* event) override {
+    if (!mPulled) return KnotView::mouseMoveEvent(event);
+    if (!HasGrips()) return;
+    SplineKnot knot = curve.GetKnot(GetChosen());
+    Vector pulled = FromPlace(event->position()) - knot.position;
+    // A curve never runs back.
+    pulled.x = mPulled == &SplineKnot::leftTangent ? std::min(pulled.x, 0.0) : std::max(pulled.x, 0.0);
+    knot.*mPulled = pulled;
+    curve.SetKnot(GetChosen(), knot);
+    update();
+    changed();
+  }
+  void mouseReleaseEvent(QMouseEvent* event) override {
+    if (std::exchange(mPulled, nullptr)) return held(false);
+    KnotView::mouseReleaseEvent(event);
   }
 
   int CountKnots() const override { return curve.GetKnotCount(); }
@@ -100,12 +142,21 @@ class CurveView : public KnotView {
     for (int i = 1; i <= steps; ++i) path.lineTo(ToPlace(Float(i) / steps, curve.GetPoint(Float(i) / steps).y));
     painter.setPen(QPen(palette().color(isEnabled() ? QPalette::Highlight : QPalette::Light).lighter(120), 1.6));
     painter.drawPath(path);
+    for (Tangent const tangent : Tangents) {
+      if (!HasGrips()) break;
+      painter.setPen(palette().color(QPalette::ButtonText));
+      painter.drawLine(PlaceOf(GetChosen()), GripOf(tangent));
+      painter.fillRect(QRectF(GripOf(tangent) - QPointF(2.5, 2.5), QSizeF(5, 5)),
+                       palette().color(QPalette::ButtonText));
+    }
     painter.setPen(palette().color(QPalette::Shadow));
     for (int i = 0; i < CountKnots(); ++i) {
       painter.setBrush(palette().color(i == GetChosen() ? QPalette::BrightText : QPalette::ButtonText));
       painter.drawEllipse(PlaceOf(i), i == GetChosen() ? 4.5 : 3.5, i == GetChosen() ? 4.5 : 3.5);
     }
   }
+
+  Tangent mPulled = nullptr;
 };
 
 class CurveBox : public Gadget {

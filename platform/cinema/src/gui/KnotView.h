@@ -30,12 +30,13 @@ class KnotView : public QWidget {
   virtual void RemoveKnot(int knot) = 0;
   virtual void OpenKnot(int) {}  // a double click
 
- private:
-  int FindKnot(QPointF place) const;
-  void Remove(int knot);
   void mousePressEvent(QMouseEvent* event) override;
   void mouseMoveEvent(QMouseEvent* event) override;
   void mouseReleaseEvent(QMouseEvent* event) override;
+
+ private:
+  int FindKnot(QPointF place) const;
+  void Remove(int knot);
   void mouseDoubleClickEvent(QMouseEvent* event) override;
   void keyPressEvent(QKeyEvent* event) override;
 
