@@ -1,0 +1,122 @@
+// Documents saved as scenes for the core alone.
+#include <filesystem>
+#include <fstream>
+
+#include "../renderer/RenderTest.h"
+#include "exchange/SaverTypes.h"
+#include "nubrixcore/MemorySettings.h"
+#include "nubrixcore/SceneFile.h"
+#include "utils/RenderSettingsParameters.h"
+
+using namespace Kestal::Nubrix;
+
+namespace {
+
+constexpr int WIDTH = 64, HEIGHT = 36;
+
+class SceneExport : public RenderTest {
+ protected:
+  void open(std::string const& materials, std::string const& objects, std::string const& renderer) {
+    BaseDocument::Free(document);
+    String error;
+    std::string const json = R"({ "cinema": 1, "materials": [)" + materials + R"(], "objects": [ { "type": 5168 }, )" +
+                             objects +
+                             R"(, { "type": 5103, "id": "cam", "pos": [0, 150, -400], "rot": [0, -0.25, 0] } ],
+        "camera": "cam", "render": [{ "active": true, "params": { "5008": 64, "5009": 36 }, "videoPosts": [)" +
+                             renderer + "] }] }";
+    document = ParseDocument(json.c_str(), &error);
+    ASSERT_TRUE(document) << error.ToUtf8();
+    document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
+  }
+  bool save() const { return SaveDocument(document, Filename(name.c_str()), 0, SaverType::Standalone); }
+
+  static std::vector<float> read(IRenderingCore& core) {
+    PixelBlock const block = core.getFrameBuffer().readRegion(-1, 0x177 | 8, {{0, 0}, {WIDTH, HEIGHT}});
+    std::vector<float> pixels;
+    for (int y = 0; y < HEIGHT; ++y)
+      pixels.insert(pixels.end(), block.pixels + 4 * y * block.rowLength,
+                    block.pixels + 4 * (y * block.rowLength + WIDTH));
+    Kestal::kestalFree(block.pixels);
+    return pixels;
+  }
+
+  std::string const name = (folder / "scene.nbdo").string();
+};
+
+constexpr char RENDERER[] = R"({ "type": 1030480, "params": { "2501": 2 } })";
+constexpr char LAMP[] = R"({ "type": 1032104, "pos": [-300, 500, -300], "rot": [-0.785, -0.86, 0],
+                             "params": { "6032": 200.0, "6033": 200.0 } })";
+
+}
+
+TEST_F(SceneExport, TheCoreAloneGivesThePicture) {
+  std::string const cloth = R"({ "type": 1032100, "id": "cloth", "params": { "4301": { "link": "image" } }, "shaders": [
+      { "type": 1036473, "id": "image", "params": { "11520": { "file": ")" +
+                            std::filesystem::absolute(SOURCE_DIR "/examples/cloth.png").string() + R"(" } } } ] })";
+  std::string const green = R"({ "type": 1032100, "id": "green", "params": { "4300": [0.2, 0.7, 0.1] } })";
+  struct {
+    char const* what;
+    std::string materials, objects;
+  } const CASES[] = {{"images on chosen coordinates, and a selection", cloth + "," + green, std::string(LAMP) + R"(,
+          { "type": 5100, "pos": [0, 60, 0], "points": [[-90,-50,0],[90,-50,0],[90,50,0],[-90,50,0],[0,50,0],[0,-50,0]],
+            "polygons": [[0,5,4,3],[5,1,2,4]], "tags": [
+              { "type": 5671, "uvw": [[[0,0,0],[0,0,0],[0,0,0],[0,0,0]],[[0,0,0],[0,0,0],[0,0,0],[0,0,0]]] },
+              { "type": 5673, "name": "half", "selection": [[1, 1]] },
+              { "type": 5616, "material": "cloth", "params": { "1004": 6 } },
+              { "type": 5616, "material": "green", "params": { "1004": 6, "1006": "half" } },
+              { "type": 5671, "uvw": [[[0,0,0],[0.5,0,0],[0.5,1,0],[0,1,0]],[[0.5,0,0],[1,0,0],[1,1,0],[0.5,1,0]]] } ] })"},
+                     {"sun, sky, a moving ball and its instance", green, R"(
+          { "type": 1032153, "rot": [0.6, -0.7, 0] }, { "type": 1053478 },
+          { "type": 5160, "id": "ball", "pos": [60, 60, 0], "params": { "1110": 40 },
+            "keys": { "903": [[0, [40, 60, 0]], [1, [90, 60, 0]]] },
+            "tags": [{ "type": 5616, "material": "green" }] },
+          { "type": 5126, "pos": [-80, 60, 0], "params": { "1001": { "link": "ball" } } })"}};
+  for (auto const& test : CASES) {
+    SCOPED_TRACE(test.what);
+    open(test.materials, test.objects, R"({ "type": 1030480, "params": { "2501": 2, "2323": 1 } })");
+    document->GetActiveRenderData()->GetDataInstance()->SetInt32(RDATA_RENDERENGINE, VideoPostType::Renderer);
+    std::vector<float> expected;
+    AutoAlloc<MultipassBitmap> bitmap(WIDTH, HEIGHT, ColourMode::RgbaFloat);
+    renderWatched(bitmap, Phase::FrameDone, [&](RenderSession& session) { expected = read(*session.core); });
+    ClearConsole();
+    ASSERT_TRUE(save());
+    EXPECT_EQ(takeLines().size(), 2);  // that it is an experiment, and the end of the render
+
+    auto const core = Core::createInstance(Kestal::makeSharedPtr<MemorySettings>(), {}, "alone");
+    ASSERT_TRUE(importScene(Io::Path(Kestal::String::fromUtf8(name)), *core));
+    core->render();
+    EXPECT_GT(*std::max_element(expected.begin(), expected.end()), 0.1f);
+    EXPECT_EQ(read(*core), expected);
+  }
+}
+
+TEST_F(SceneExport, LeavesTheRenderSettingsAndNamesWhatIsMissing) {
+  // Without the renderer among the settings, which would save an image
+  open(R"({ "type": 1032100, "id": "stone", "name": "Stone", "params": { "4301": { "link": "veins" } },
+            "shaders": [{ "type": 1011116, "id": "veins", "name": "Veins" }] })",
+       R"({ "type": 5102 }, { "type": 5159, "tags": [{ "type": 5616, "material": "stone" }] })", "");
+  BaseContainer& settings = *document->GetActiveRenderData()->GetDataInstance();
+  settings.SetBool(RenderSettingsParameter::SavesImage, true);
+  settings.SetFilename(RenderSettingsParameter::ImageFile, Filename((folder / "image").c_str()));
+  BaseContainer const before = settings;
+  ASSERT_TRUE(save());
+  EXPECT_TRUE(settings == before);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
+  std::string text;
+  for (std::string const& line : takeLines()) text += line + "\n";
+  EXPECT_NE(text.find("\"Veins\" of \"Stone\" cannot be exported"), std::string::npos) << text;
+  EXPECT_NE(text.find("1 lights need the host"), std::string::npos) << text;
+}
+
+TEST_F(SceneExport, FailuresAreNoSuccess) {
+  open("", LAMP, RENDERER);
+  Kestal::Nubrix::Testing::failNext(Kestal::Nubrix::Testing::Fault::ExportOutOfMemory);
+  std::ofstream(name) << "former";
+  EXPECT_FALSE(save());
+  std::string content;
+  std::ifstream(name) >> content;
+  EXPECT_EQ(content, "former");
+  std::filesystem::remove(name);
+  std::filesystem::create_directory(name);  // nothing can take its place
+  EXPECT_FALSE(save());
+}
