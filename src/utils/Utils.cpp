@@ -111,12 +111,13 @@ void saveBitmap(MultipassBitmap& bitmap, BaseDocument& document, ColorProfile co
 
 void saveBitmapLayers(MultipassBitmap& bitmap, BaseDocument& document, ColorProfile const& profile, Filename file,
                       int format, SAVEBIT flags, bool passTokenAtEnd) {
-  // The token belongs to the file's own name, whatever its folders are called.
+  // The token belongs to the file's own name, whatever its folders are called; a name that has one keeps it there.
   ::String name = file.GetFileString();
   Int64 const suffixLength = file.GetSuffix().IsEmpty() ? 0 : file.GetSuffix().GetLength() + 1;
-  if (passTokenAtEnd)
+  bool const hasToken = name.Find("$pass", nullptr) || name.Find("$userpass", nullptr);
+  if (!hasToken && passTokenAtEnd)
     name.Insert(name.GetLength() - suffixLength, "_$pass");
-  else
+  else if (!hasToken)
     name = ::String("$pass_") + name;
   file.SetFile(Filename(name));
 

@@ -14,7 +14,6 @@
 #include "renderer/utils/LightMixProperties.h"
 #include "utils/CustomTypes.h"
 #include "utils/DocumentSettings.h"
-#include "utils/DocumentUtils.h"
 #include "utils/RenderSettingsParameters.h"
 #include "utils/Utils.h"
 
@@ -87,25 +86,26 @@ void ITrServer::initializeMainOutputBuffer(ServerContext& context) {
   }
 }
 
+// What the host's own renders save, too.
 void ITrServer::saveFinalRender(ServerContext& context) {
   BaseContainer const* const settings = getRenderSettings(*context.document);
   if (!settings) return;
   BaseContainer const c = *settings;
-  if (c.GetBool(Id::SavesImage)) {
-    ColorProfile const* const profile = getProfile(c);
-    saveBitmap(*context.bitmap, *context.document, profile ? *profile : *ColorProfile::GetDefaultSRGB(),
-               replaceFilenameTokens(c.GetFilename(Id::ImageFile), *context.document), c.GetInt32(Id::ImageFormat),
+  ColorProfile const* const chosen = getProfile(c);
+  ColorProfile const& profile = chosen ? *chosen : *ColorProfile::GetDefaultSRGB();
+  if (c.GetBool(Id::SavesImage) && c.GetFilename(Id::ImageFile).IsSet())
+    saveBitmap(*context.bitmap, *context.document, profile, c.GetFilename(Id::ImageFile), c.GetInt32(Id::ImageFormat),
                getSaveFlags(c, Id::ImageDepth), c.GetBool(Id::AlphaApart), -1);
-  }
-  if (!c.GetBool(Id::SavesPasses)) return;
-  ColorProfile const& linear = *ColorProfile::GetDefaultLinearRGB();
-  Filename const file = replaceFilenameTokens(c.GetFilename(Id::PassesFile), *context.document);
+
+  if (!c.GetBool(Id::SavesPasses) || !c.GetBool(Id::Multipass) || !c.GetFilename(Id::PassesFile).IsSet()) return;
+  // Formats for light hold linear colours whatever the profile; in bytes they would lose the shadows.
+  Filename const file = c.GetFilename(Id::PassesFile);
   int const format = c.GetInt32(Id::PassesFormat);
   SAVEBIT const flags = getSaveFlags(c, Id::PassesDepth);
   if (holdsLayers(format) && c.GetBool(Id::PassesInOneFile))
-    saveBitmap(*context.bitmap, *context.document, linear, file, format, flags | SAVEBIT::MultiLayer, false, -1);
+    saveBitmap(*context.bitmap, *context.document, profile, file, format, flags | SAVEBIT::MultiLayer, false, -1);
   else
-    saveBitmapLayers(*context.bitmap, *context.document, linear, file, format, flags, c.GetBool(Id::PassNameAtEnd));
+    saveBitmapLayers(*context.bitmap, *context.document, profile, file, format, flags, c.GetBool(Id::PassNameAtEnd));
 }
 
 // --- the session ---
