@@ -3,6 +3,7 @@
 #include "cinema/CommandData.h"
 #include "cinema/Host.h"
 #include "cinema/MainLoop.h"
+#include "cinema/NetLoopback.h"
 #include "cinema/src/HostCommands.h"
 #include "cinema/src/HostState.h"
 #include "cinema/src/net/NetJob.h"
@@ -58,8 +59,8 @@ void RegisterHostRenderCommands() {
   RegisterPreviewType();
 
   using namespace HostCommand;
-  const auto render = [](Bool takes) {
-    return [takes](BaseDocument* document) { return CommandRender::Get().Begin(document, takes); };
+  const auto render = [](Bool takes, Bool shared = false) {
+    return [=](BaseDocument* document) { return CommandRender::Get().Begin(document, takes, shared); };
   };
   AddHostCommand(RenderView, "Render View", StartEditorRender);
   AddHostCommand(RenderToPictureViewer, "Render to Picture Viewer", render(false));
@@ -69,13 +70,12 @@ void RegisterHostRenderCommands() {
       StopRendering, "Stop Rendering", [](BaseDocument*) { return StopExternalRenderer(); },
       [](BaseDocument*) { return CheckIsRunning(ExternalRenderKind) ? CommandEnabled : 0; });
 
-  // No machine has joined yet: the commands are there, and disabled.
-  constexpr std::pair<Int32, const char*> TeamCommands[] = {
-      {TeamRender, "Team Render to Picture Viewer"},
-      {TeamRenderMarkedTakes, "Team Render Marked Takes to Picture Viewer"},
-      {TeamRenderAllTakes, "Team Render All Takes to Picture Viewer"}};
-  for (const auto& [id, name] : TeamCommands) {
-    AddHostCommand(
-        id, name, [](BaseDocument*) { return false; }, [](BaseDocument*) { return 0; });
-  }
+  const auto whenThereAreClients = [](BaseDocument*) {
+    return NetLoopback::Get().GetMachines().empty() ? 0 : CommandEnabled;
+  };
+  AddHostCommand(TeamRender, "Team Render to Picture Viewer", render(false, true), whenThereAreClients);
+  AddHostCommand(TeamRenderMarkedTakes, "Team Render Marked Takes to Picture Viewer", render(true, true),
+                 whenThereAreClients);
+  AddHostCommand(TeamRenderAllTakes, "Team Render All Takes to Picture Viewer", render(true, true),
+                 whenThereAreClients);
 }

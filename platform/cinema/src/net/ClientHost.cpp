@@ -1,6 +1,7 @@
 #include "cinema/src/net/ClientHost.h"
 
 #include <chrono>
+#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -209,4 +210,8 @@ Bool ClientHost::GetFile(Filename const& name, BaseThread* thread, Filename& loc
 
 }  // namespace
 
-void RunClientHost() { ClientHost().Run(); }
+void RunClientHost() {
+  // The system hangs up on a frozen client whose server has died, and wakes it: then it cleans up behind itself.
+  std::signal(SIGHUP, SIG_IGN);
+  ClientHost().Run();
+}

@@ -8,7 +8,7 @@
 #include "cinema/PictureViewer.h"
 #include "cinema/RenderData.h"
 #include "cinema/src/DocumentEvents.h"
-#include "cinema/src/render/RenderRun.h"
+#include "cinema/src/net/NetJob.h"
 
 namespace {
 constexpr Int32 RenderStartLabel = 1012, RenderSecondsLabel = 1015;  // labels of a picture, see BaseBitmap
@@ -21,7 +21,7 @@ CommandRender& CommandRender::Get() {
 
 CommandRender::~CommandRender() { End(true); }
 
-Bool CommandRender::Begin(BaseDocument* document, Bool takes) {
+Bool CommandRender::Begin(BaseDocument* document, Bool takes, Bool shared) {
   if (!document || mActive) return false;
   if (takes) {
     mSource = document;
@@ -31,6 +31,7 @@ Bool CommandRender::Begin(BaseDocument* document, Bool takes) {
     SendDocumentEvent(*mDocument, DocumentEvent::Cloned);
   }
   mTakes = takes;
+  mShared = shared;
   mBreak = false;
   mWaits = true;
   mActive = true;
@@ -109,7 +110,7 @@ Int32 CommandRender::RenderIntoViewer(BaseBitmap& bitmap, const BaseContainer& s
       picture = beginPicture(time);
     }
   };
-  const Int32 result = RenderRun::Run(std::move(request));
+  const Int32 result = mShared ? NetJob::Run(std::move(request)) : RenderRun::Run(std::move(request));
   endPicture(picture);
   viewer.CloseRendering(rendering);
   return result;

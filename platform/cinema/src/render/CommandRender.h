@@ -13,7 +13,8 @@ class CommandRender final : public C4DThread {
   ~CommandRender() override;
 
   // Main thread. The copy is made inside the call, except for takes; the work begins in a later turn of the main loop.
-  Bool Begin(BaseDocument* document, Bool takes);
+  // `shared`: the host's clients render it together.
+  Bool Begin(BaseDocument* document, Bool takes, Bool shared);
   Bool Break();                              // false when none runs
   void EndAndWait();                         // when the host stops
   Bool IsActive() const { return mActive; }  // from Begin until the renderers have heard of the end
@@ -29,6 +30,7 @@ class CommandRender final : public C4DThread {
   Bool TestDBreak() override { return mBreak; }
 
   std::atomic<Bool> mActive = false, mTakes = false, mBreak = false;
+  Bool mShared = false;
   std::atomic<Bool> mWaits = false;  // for the main loop's next turn
   BaseDocument* mSource = nullptr;  // of a take render, until it is copied
   BaseDocument* mDocument = nullptr;
