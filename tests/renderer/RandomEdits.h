@@ -3,8 +3,12 @@
 #include <random>
 
 #include "InteractiveTest.h"
+#include "cinema/AtomArray.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseTag.h"
+#include "cinema/NodeMessages.h"
+#include "exchange/proxy/MeshExporter.h"
+#include "exchange/proxy/ProxyParameters.h"
 #include "lights/LightParameters.h"
 #include "materials/utils/ShaderTree.h"
 #include "renderer/RenderFrameData.h"
@@ -32,6 +36,7 @@ class RandomEdits : public InteractiveTest {
 
   void SetUp() override {
     InteractiveTest::SetUp();
+    saveProxy();
     if (char const* const seed = std::getenv("NUBRIX_SEED")) mRandom.seed(unsigned(std::atoi(seed)));
   }
 
@@ -63,6 +68,7 @@ class RandomEdits : public InteractiveTest {
         {"move shader", &RandomEdits::moveShader},
         {"remove shader", &RandomEdits::removeShader},
         {"change light", &RandomEdits::changeLight},
+        {"change proxy", &RandomEdits::changeProxy},
         {"instantiate", &RandomEdits::instantiate},
         {"generate", &RandomEdits::generate},
         {"change time", &RandomEdits::changeTime},
@@ -178,8 +184,11 @@ class RandomEdits : public InteractiveTest {
     changeObject(UNDOTYPE::CHANGE_SMALL, [&](BaseObject& object) { object.SetRenderMode(pick(3)); });
   }
   void insert() {
-    constexpr Int32 TYPES[] = {Ocube, Osphere, Onull, Olight, Kestal::Nubrix::ObjectType::Light};
+    using namespace Kestal::Nubrix;
+    constexpr Int32 TYPES[] = {Ocube, Osphere, Onull, Olight, ObjectType::Light, ObjectType::Proxy};
     BaseObject* const object = BaseObject::Alloc(TYPES[pick(int(std::size(TYPES)))]);
+    if (object->GetType() == ObjectType::Proxy)
+      object->GetDataInstance()->SetFilename(ProxyParameter::File, mProxyFile);
     object->SetAbsPos(pickVector(200));
     document->InsertObject(object, pick(2) ? pickObject() : nullptr, document->GetFirstObject());
     document->AddUndo(UNDOTYPE::NEWOBJ, object);
@@ -280,6 +289,37 @@ class RandomEdits : public InteractiveTest {
         return set(*light, ENABLED, GeData(pick(2)));
     }
   }
+  // A cube that grows for a second.
+  void saveProxy() {
+    BaseDocument* source = ParseDocument(R"({ "cinema": 1, "fps": 25, "objects": [
+      { "type": 5159, "keys": { "1100": [[0, [50, 50, 50]], [25, [150, 100, 100]]] } } ] })");
+    AtomArray objects;
+    objects.Append(source->GetFirstObject());
+    Kestal::Nubrix::MeshExporter::ExportSettings settings;
+    settings.toFrame = 25;
+    auto const file = Kestal::Nubrix::Io::IMeshFile::create(
+        Kestal::Io::Path(Kestal::String::fromUtf8(mProxyFile.GetString().ToUtf8())));
+    EXPECT_TRUE(file->write(Kestal::Nubrix::MeshExporter(*source, objects, settings, Matrix())));
+    BaseDocument::Free(source);
+  }
+  void changeProxy() {
+    namespace Id = Kestal::Nubrix::ProxyParameter;
+    BaseObject* const proxy = pickObject(Kestal::Nubrix::ObjectType::Proxy);
+    if (!proxy) return;
+    DescriptionCommand reload{DescID(Id::Reload)};
+    switch (pick(5)) {
+      case 0:
+        return set(*proxy, Id::Display, GeData(pick(4)));
+      case 1:
+        return set(*proxy, Id::AnimationSpeed, GeData(pick(-1, 2)));
+      case 2:
+        return set(*proxy, Id::File, GeData(pick(3) ? mProxyFile : Filename()));
+      case 3:
+        return set(*proxy, ENABLED, GeData(pick(2)));
+      case 4:
+        proxy->Message(NodeMessage::Command, &reload);
+    }
+  }
   void instantiate() {
     constexpr Int32 LINKED_OBJECT = 1001, MODE = 1002, RENDER_INSTANCE = 1;
     BaseObject* const instance = BaseObject::Alloc(Oinstance);
@@ -315,4 +355,5 @@ class RandomEdits : public InteractiveTest {
   static constexpr Int32 ENABLED = 906, COLOUR = 4300, TEXTURE = 4301, HOST_COLOUR = 2100, HOST_TEXTURE = 8000,
                          SHADER_COLOUR = 1000;
   std::mt19937 mRandom{1};
+  Filename const mProxyFile = Filename((folder / "grows.nbgeo").c_str());
 };

@@ -66,9 +66,10 @@ void InstanceData::retrieveC4DHitInfoInternal(IShadeContext const& context, Manu
   RayObject const* hostObject = rayObject.getRayObject();
   if (context.getHitType() != HitType::Surface || hostObject->type != RayObjectType::Polygons) return;
 
-  CustomGeometryGroupData::Entry triangle;
-  if (auto* geometry = CustomGeometryGroupData::get(context))
-    triangle = geometry->getPolygon(context.getPrimitiveIndex());
+  // What hands over its geometry itself has no polygons in the host.
+  CustomGeometryGroupData const* const geometry = CustomGeometryGroupData::get(context);
+  if (!geometry) return;
+  CustomGeometryGroupData::Entry const triangle = geometry->getPolygon(context.getPrimitiveIndex());
   hit = RayHitID(VolumeData::GetObjectNumber(nullptr, hostObject), triangle.polygon, triangle.half == 1);
 }
 
