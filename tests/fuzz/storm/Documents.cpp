@@ -11,6 +11,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/src/NodeCore.h"
+#include "exchange/proxy/ProxyParameters.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
 
@@ -19,8 +20,9 @@ using namespace Kestal::Nubrix;
 namespace {
 
 // These come more often than others: without meshes, instances and lights there is little to go wrong.
-constexpr Int32 FREQUENT_OBJECTS[] = {Opolygon,          Opolygon,        Ocube,           Oinstance, NodeType::Cloner,
-                                      ObjectType::Light, ObjectType::Sun, ObjectType::Sky, Osky,      NodeType::Hair};
+constexpr Int32 FREQUENT_OBJECTS[] = {
+    Opolygon,        Opolygon,          Ocube, Oinstance,     NodeType::Cloner, ObjectType::Light, ObjectType::Sun,
+    ObjectType::Sky, ObjectType::Proxy, Osky,  NodeType::Hair};
 constexpr Int32 FREQUENT_MATERIALS[] = {MaterialType::General, MaterialType::General, NodeType::HairMaterial};
 constexpr Int32 FREQUENT_TAGS[] = {NodeType::TextureTag, NodeType::TextureTag, TagType::Compositing};
 
@@ -91,6 +93,8 @@ class Builder {
     mDocument->InsertObject(object, !mObjects.empty() && mDice.chance(0.4) ? mDice.pick(mObjects) : nullptr, nullptr);
     mObjects.push_back(object);
     fillGeometry(mDice, *object);
+    if (object->GetType() == ObjectType::Proxy)
+      object->GetDataInstance()->SetFilename(ProxyParameter::File, STORM_MESH);
     place(*object);
     if (mDice.chance(0.4)) move(*object);
     for (Int32 count = mDice.roll(4); count > 0; --count)

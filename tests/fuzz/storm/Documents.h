@@ -4,6 +4,7 @@
 #include "cinema/BaseDocument.h"
 
 constexpr Int32 STORM_WIDTH = 32, STORM_HEIGHT = 24;
+constexpr char STORM_MESH[] = "storm.nbgeo";  // which proxies show, when it is there
 
 // A random document of any registered nodes that renders one small pass. The files are given to parameters that name
 // one. Foreign ones hold many nodes made for other renderers.

@@ -7,6 +7,7 @@
 #include "cinema/MultipassBitmap.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "exchange/SaverTypes.h"
 
 namespace {
 
@@ -47,7 +48,14 @@ BaseDocument* saveAndLoad(BaseDocument& document, Int32 format) {
   return loaded;
 }
 
+void saveMesh() {
+  BaseDocument* source = ParseDocument(R"({ "cinema": 1, "objects": [ { "type": 5160 } ] })");
+  if (!SaveDocument(source, STORM_MESH, 0, Kestal::Nubrix::SaverType::Proxy)) report("the mesh cannot be saved");
+  BaseDocument::Free(source);
+}
+
 void live(Host& host, Dice& dice, std::vector<Filename> const& files) {
+  if (!std::filesystem::exists(STORM_MESH)) saveMesh();
   BaseDocument* document = makeDocument(dice, files, dice.chance(0.3));
   auto const replace = [&](BaseDocument* by) {
     BaseDocument::Free(document);
