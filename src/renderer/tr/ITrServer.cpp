@@ -80,10 +80,8 @@ void ITrServer::initializeMainOutputBuffer(ServerContext& context) {
   BaseContainer const* const settings = getRenderSettings(*context.document);
   if (settings && settings->GetBool(Id::Alpha))
     context.bitmap->AddAlphaLayer(ColourMode::AlphaFloat, settings->GetBool(Id::StraightAlpha));
-  if (MultipassBitmap* const layer = context.bitmap->GetLayer(0)) {
-    layer->SetColourMode(ColourMode::RgbFloat);
-    layer->SetParameter(LAYER_IS_SAVED, GeData(true));
-  }
+  // The first layer is the picture itself. It keeps the colour mode: it could not share its pixels with another.
+  if (MultipassBitmap* const layer = context.bitmap->GetLayer(0)) layer->SetParameter(LAYER_IS_SAVED, GeData(true));
 }
 
 // What the host's own renders save, too.

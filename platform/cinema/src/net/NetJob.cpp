@@ -92,6 +92,8 @@ Int32 NetJob::Run(RenderRequest request) {
 Int32 NetJob::RunPicture() {
   auto& renderer = *mEngine->GetNodeData<VideoPostData>();
   BaseDocument& document = *mRequest.document;
+  RenderBuffers buffers;
+  if (!buffers.Create(mRequest.bitmap, mRequest.settings, document.GetActiveRenderData())) return RenderResult::Failed;
   NetRenderData data{mRequest.bitmap->GetWidth(), mRequest.bitmap->GetHeight(), 0, mRequest.settings};
   std::vector<LoopbackMachine*> const machines = NetLoopback::Get().GetMachines();
   Int32 result = RenderResult::Ok;
