@@ -13,11 +13,23 @@ namespace Kestal::Nubrix::NodeSystem {
 
 namespace {
 
+// Through any of its parameters
+bool isLinkedBy(BaseList2D& owner, BaseList2D const& shader) {
+  bool isLinked = false;
+  forEachLinkedNode(owner, [&](BaseList2D& linked, bool) { isLinked |= &linked == &shader; });
+  auto const handler = INodePortsHandler::getHandlerFor(owner, {});
+  if (isLinked || !handler || !handler->getFlags().has(PortsHandlerFlag::LinksOutsideContainer)) return isLinked;
+  Stack<PortInfo> ports;
+  PortInfo::addPorts(ports, *handler);
+  return std::ranges::any_of(
+      ports, [&](PortInfo const& port) { return port.isLink() && handler->getLinkPropertyValue(port.id) == &shader; });
+}
+
 // An input port of a material or shader, for the span of one edit.
 class Input {
  public:
   Input(NodeSystemUiNode* node, Int32 port, UndoHandle& undo, Flags<PortHandlerBehaviorFlag> behaviour = {})
-      : mEditorNode(node), mNode(node ? node->getAttachedNode() : nullptr), mPort(port), mUndo(undo) {
+      : mNode(node ? node->getAttachedNode() : nullptr), mPort(port), mUndo(undo) {
     if (mNode) mHandler = INodePortsHandler::getHandlerFor(*mNode, behaviour);
   }
   explicit operator bool() const { return bool(mHandler); }
@@ -29,17 +41,7 @@ class Input {
   }
   void removeEmptyPorts() const { mHandler->removeEmptyDynamicPorts(); }
 
-  // Through another parameter
-  bool linksTo(BaseList2D const& shader) const {
-    bool isLinked = false;
-    forEachLinkedNode(*mNode, [&](BaseList2D& linked, bool) { isLinked |= &linked == &shader; });
-    return isLinked || std::ranges::any_of(mEditorNode->getAllInputPorts(), [&](PortInfo const& port) {
-             return port.isLink() && mHandler->getLinkPropertyValue(port.id) == &shader;
-           });
-  }
-
  private:
-  NodeSystemUiNode* const mEditorNode;
   BaseList2D* const mNode;
   Int32 const mPort;
   UndoHandle& mUndo;
@@ -113,7 +115,7 @@ void NodeSystemUi::createConnection(ConnectionInfo const& info, UndoHandle& undo
   BaseShader* const shader = toShader(source);
   if (!shader) {
     input.link(source);
-  } else if (isOrphanedShader(*shader)) {
+  } else if (BaseList2D* const owner = getOwner(*shader); !owner || !isLinkedBy(*owner, *shader)) {  // nothing uses it
     moveShader(*shader, input.getNode(), undo);
     input.link(shader);
   } else if (BaseShader* const instance = BaseShader::Alloc(ShaderType::Shared)) {
@@ -139,7 +141,7 @@ void NodeSystemUi::rewireConnection(ConnectionInfo const& from, ConnectionInfo c
   former.link(nullptr);
   BaseShader* const shader = toShader(linked);
   if (shader && !isSameTarget) {
-    if (former.linksTo(*shader)) return createConnection(to, undo);
+    if (isLinkedBy(former.getNode(), *shader)) return createConnection(to, undo);
     moveShader(*shader, input.getNode(), undo);
   }
   input.link(linked);
@@ -162,7 +164,7 @@ void NodeSystemUi::removeConnection(ConnectionInfo const& info, UndoHandle& undo
   }
   input.link(nullptr);
   BaseShader* const shader = toShader(linked);
-  if (shader && getOwner(*shader) == &input.getNode() && !input.linksTo(*shader)) {
+  if (shader && getOwner(*shader) == &input.getNode() && !isLinkedBy(input.getNode(), *shader)) {
     if (SharedShader* const shared = SharedShader::cast(shader))
       removeInstance(*shared, undo);
     else

@@ -1,6 +1,5 @@
 // Connections edited with the mouse, and what they do to materials and shaders.
 #include <functional>
-#include <sstream>
 
 #include "cinema/Desktop.h"
 #include "materials/NubrixMaterialParameters.h"
@@ -30,26 +29,6 @@ class Connections : public NodeEditorWindow {
   }
   BaseShader* getLinked(Node const& node, Int32 port) const {
     return static_cast<BaseShader*>(node.getAttachedNode()->GetDataInstance()->GetLink(port, document));
-  }
-
-  // Materials and shaders with all their links.
-  std::string describe() const {
-    std::unordered_map<BaseList2D const*, int> numbers;
-    Kestal::Stack<BaseList2D*> nodes{getOrphans()};
-    for (BaseMaterial* each = document->GetFirstMaterial(); each; each = each->GetNext()) nodes.push_back(each);
-    for (int i = 0; i < nodes.size(); ++i) {
-      numbers[nodes[i]] = i;
-      for (BaseShader* held : getHeldShaders(static_cast<BaseShader const&>(*nodes[i]))) nodes.push_back(held);
-    }
-    std::ostringstream out;
-    for (int i = 0; i < nodes.size(); ++i) {
-      out << "\n" << i << " type " << nodes[i]->GetType() << " in " << numbers[getOwner(*nodes[i])] << ":";
-      BaseContainer const& data = *nodes[i]->GetDataInstance();
-      for (Int32 k = 0; data.DataAt(k); ++k)
-        if (BaseList2D const* const linked = data.DataAt(k)->GetLink(document))
-          out << " " << data.IdAt(k) << "->" << numbers[linked];
-    }
-    return out.str();
   }
 
   Node *first = nullptr, *second = nullptr, *red = nullptr, *noise = nullptr;

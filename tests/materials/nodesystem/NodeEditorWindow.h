@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sstream>
+
 #include "cinema/AtomArray.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
@@ -37,7 +39,9 @@ class NodeEditorWindow : public RunningPlugin {
   }
 
   DialogDriver user() { return script.Find(WINDOW); }
-  void settle() { user().Wait(20); }  // the host has told everybody what has changed
+  void settle() {  // the host has told everybody what has changed
+    for (int i = 0; i < 3; ++i) host->Pump();
+  }
 
   BaseMaterial* addMaterial(Int32 type) {
     BaseMaterial* const material = BaseMaterial::Alloc(type);
@@ -62,9 +66,9 @@ class NodeEditorWindow : public RunningPlugin {
 
   Node* getView() const {
     GeListHead const* const views = Kestal::Nubrix::MaterialNodesHook::getNodeSystemHead(document);
-    GeListNode const* view = views->GetFirst();
-    while (view && !view->HasBits(NodeBit::Selected)) view = view->GetNext();
-    return Node::cast(view);
+    for (GeListNode const* view = views->GetFirst(); view; view = view->GetNext())
+      if (view->HasBits(NodeBit::Selected)) return Node::cast(view);
+    return Node::cast(views->GetFirst());
   }
   std::vector<Node*> getNodes() const {
     std::vector<Node*> nodes;
@@ -128,6 +132,28 @@ class NodeEditorWindow : public RunningPlugin {
         EXPECT_EQ(source ? source->getAttachedNode() : nullptr, port.resolveLinkedNode(*document, *handler));
       }
     }
+  }
+
+  // Materials and shaders with all their links.
+  std::string describe() const {
+    std::unordered_map<BaseList2D const*, int> numbers;
+    Kestal::Stack<BaseList2D*> nodes{getOrphans()};
+    for (BaseMaterial* each = document->GetFirstMaterial(); each; each = each->GetNext()) nodes.push_back(each);
+    for (int i = 0; i < nodes.size(); ++i) {
+      numbers[nodes[i]] = i;
+      for (BaseShader* held : Kestal::Nubrix::getHeldShaders(static_cast<BaseShader const&>(*nodes[i])))
+        nodes.push_back(held);
+    }
+    std::ostringstream out;
+    for (int i = 0; i < nodes.size(); ++i) {
+      out << "\n"
+          << i << " type " << nodes[i]->GetType() << " in " << numbers[Kestal::Nubrix::getOwner(*nodes[i])] << ":";
+      BaseContainer const& data = *nodes[i]->GetDataInstance();
+      for (Int32 k = 0; data.DataAt(k); ++k)
+        if (BaseList2D const* const linked = data.DataAt(k)->GetLink(document))
+          out << " " << data.IdAt(k) << "->" << numbers[linked];
+    }
+    return out.str();
   }
 
   HostScript& script = HostScript::Get();
