@@ -232,6 +232,11 @@ void RenderSession::cancelRender(bool wait) {
 bool RenderSession::tryStopRender(bool wait) {
   SharedPtr<IRenderingCore> const running = getCore();
   if (!beginStop(StopType::LetDenoise) || !running) return true;
+  auto const isServing = [this] { return teamRenderHandler.getServerState().value_or(0) != 0; };
+  if (isServing()) {  // until its clients have sent what they rendered
+    if (wait) waitUntil([&] { return !isServing(); });
+    return wait;
+  }
   // The passes end soon; denoising goes on.
   Optional<Progress> progress;
   waitUntil([&] {
