@@ -28,7 +28,9 @@ class SceneExport : public RenderTest {
     ASSERT_TRUE(document) << error.ToUtf8();
     document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
   }
-  bool save() const { return SaveDocument(document, Filename(name.c_str()), 0, SaverType::Standalone); }
+  bool save(bool showsProgress = false) const {
+    return SaveDocument(document, Filename(name.c_str()), showsProgress, SaverType::Standalone);
+  }
 
   static std::vector<float> read(IRenderingCore& core) {
     PixelBlock const block = core.getFrameBuffer().readRegion(-1, 0x177 | 8, {{0, 0}, {WIDTH, HEIGHT}});
@@ -99,7 +101,7 @@ TEST_F(SceneExport, LeavesTheRenderSettingsAndNamesWhatIsMissing) {
   settings.SetBool(RenderSettingsParameter::SavesImage, true);
   settings.SetFilename(RenderSettingsParameter::ImageFile, Filename((folder / "image").c_str()));
   BaseContainer const before = settings;
-  ASSERT_TRUE(save());
+  ASSERT_TRUE(save(true));
   EXPECT_TRUE(settings == before);
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
   std::string text;

@@ -66,8 +66,13 @@ int main(int count, char** arguments) {
 
   auto const core = Core::createInstance(makeSharedPtr<MemorySettings>(), makeSharedPtr<ConsoleLogger>(), "corerender");
   if (!core || !importScene(Nubrix::Io::Path(String::fromUtf8(arguments[1])), *core)) return 2;
-  if (passes) core->getSettings().set(Setting::PassLimit, passes);
-  if (threads) core->getSettings().set(Setting::ThreadCount, threads);
+  ISettings& settings = core->getSettings();
+  if (passes) settings.set(Setting::PassLimit, passes);
+  if (threads) settings.set(Setting::ThreadCount, threads);
+  settings.set(Setting::AutosaveOn, false);  // this and the next were its exporter's business
+  settings.set(Setting::HoldAtEnd, 0);
+  if (settings.get(Setting::PassLimit).toInt() <= 0 && settings.get(Setting::TimeLimit).toInt() <= 0)
+    return std::fputs("The scene has no limit: name one by --passes\n", stderr), 1;
   try {
     core->render();
     saveImage(Nubrix::Io::Path(String::fromUtf8(arguments[2])), ShownImage(core->getFrameBuffer()), true, {}, {},
