@@ -255,6 +255,7 @@ void RenderSession::interruptRender() {
   mEnoughBitmapData = mIsAtRest = false;
   cancelAndWait(*core);
   ensureParsingAborted();
+  core->getStats().reset();  // nobody must take its passes for those of the next render
   frameData.nextEpoch();
 }
 
