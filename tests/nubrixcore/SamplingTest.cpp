@@ -6,14 +6,18 @@ namespace {
 using SamplingTest = CoreTest;
 
 // Samples spread evenly over pixels, lights and directions leave far less noise than random ones, also when their
-// number is no power of two: where a lamp shines, and where only the light of a lit floor arrives.
+// number is no power of two: where a lamp shines, where two lamps share the samples, and where only the light of a lit
+// floor arrives.
 TEST_F(SamplingTest, EvenSamplesLeaveLittleNoise) {
-  auto getNoise = [&](bool isCeiling, int samplerKind) {
+  enum class View { Floor, FloorUnderTwoLamps, Ceiling };
+  auto getNoise = [&](View view, int samplerKind) {
     BitmapImpl<Rgb, false> images[2];
     for (int seed : {0, 1}) {
       auto target = createCore();
       addFloorAndLight(*target);
-      if (isCeiling) {
+      if (view == View::FloorUnderTwoLamps)
+        add(*target, makeQuad({4, 4, 0}, {1, 0, 0}, {0, 0, 1}), makeLight({30, 30, 30}));
+      if (view == View::Ceiling) {
         add(*target, makeQuad({0, 8, 0}, {5, 0, 0}, {0, 0, 5}), makeDiffuse({0.5f, 0.5f, 0.5f}));
         target->getScene().getCameraData().createPerspective(Pos(0, 5, -8), Pos(0, 10, 0), Dir(0, 1, 0), 0.9f,
                                                              Handedness::Left);
@@ -29,8 +33,8 @@ TEST_F(SamplingTest, EvenSamplesLeaveLittleNoise) {
       for (int x = 12; x < 36; ++x) sum += std::pow(images[0](x, y).g - images[1](x, y).g, 2.f);
     return sum;
   };
-  EXPECT_LT(getNoise(false, 1), 0.05f * getNoise(false, 0));
-  EXPECT_LT(getNoise(true, 1), 0.25f * getNoise(true, 0));
+  for (auto [view, share] : {std::pair(View::Floor, 0.05f), {View::FloorUnderTwoLamps, 0.07f}, {View::Ceiling, 0.25f}})
+    EXPECT_LT(getNoise(view, 1), share * getNoise(view, 0)) << int(view);
 }
 
 // Light comes into a room through a slot in its ceiling. Renders that are long enough learn where it is: four times as

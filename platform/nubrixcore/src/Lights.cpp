@@ -62,6 +62,8 @@ struct Lights::State {
   };
   std::vector<Environment> environments;
   std::vector<LightHit> evenSkies;
+  std::vector<float> farShares;  // of the suns, then of the environments; sum 1
+  float farImportance = 0;
 
   explicit State(FrozenScene const& scene) : scene(scene), near(scene.lights->near) {}
   void addEnvironment(SceneEnvironment const&, LightGroups, Scheduler&, std::atomic<bool> const& cancelled);
@@ -70,11 +72,12 @@ struct Lights::State {
     return index < int(suns.size()) ? suns[index].irradiance
                                     : PI * environments[index - suns.size()].light->getMeanRadiance();
   }
-  // Shares of the near lights and of one far light in the choice at a point.
-  struct Choice {
-    float near = 0, total = 0;
-  };
-  Choice getChoice(Pos const& point) const;
+  // How often a sample at a point chooses the near lights, and one of the far ones.
+  float getNearShare(Pos const& point, Dir const& up) const {
+    if (!near.hasSampled()) return 0;
+    return getFarCount() == 0 ? 1 : getEvenShare(near.getImportance(point, up), farImportance, near.hasFew());
+  }
+  void divideFar();
 };
 
 // ---- building ----
@@ -110,6 +113,7 @@ Lights::Lights(FrozenScene const& scene, GroupsOf const& groupsOf, Scheduler& sc
   }
   for (SceneEnvironment const& entry : scene.environments)
     s.addEnvironment(entry, groupsOf(entry.key, true), scheduler, cancelled);
+  s.divideFar();
   s.near.update(scheduler, cancelled);
   if (cancelled) return;
 
@@ -128,28 +132,31 @@ bool Lights::hasSampledLights() const { return mState->near.hasSampled() || mSta
 
 // ---- choosing ----
 
-Lights::State::Choice Lights::State::getChoice(Pos const& point) const {
-  Choice choice;
-  choice.near = choice.total = near.getImportance(point);
-  for (int i = 0; i < getFarCount(); ++i) choice.total += getFarImportance(i);
-  return choice;
+void Lights::State::divideFar() {
+  int const count = getFarCount();
+  farImportance = 0;
+  for (int i = 0; i < count; ++i) farImportance += getFarImportance(i);
+  for (int i = 0; i < count; ++i)
+    farShares.push_back(farImportance > 0 ? getFarImportance(i) / farImportance : 1 / float(count));
+  if (count != 2) return;
+  farShares[0] = getEvenShare(farShares[0], farShares[1], true);
+  farShares[1] = 1 - farShares[0];
 }
 
 LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, CameraSample const& camera, float time,
                            Pos const& numbers, Sampler& sampler, Dir const& up) const {
   State const& s = *mState;
   LightSample result;
-  State::Choice const choice = s.getChoice(point);
-  float place = numbers.z * choice.total;
+  if (!hasSampledLights()) return result;
+  float const nearShare = s.getNearShare(point, up);
   Vector2 const random{numbers.x, numbers.y};
-  if (!(choice.total > 0)) return result;
 
   // A far light: a sun or an environment.
-  if (s.getFarCount() && (place >= choice.near || !s.near.hasSampled())) {
-    place -= choice.near;
+  if (numbers.z >= nearShare) {
+    float place = (numbers.z - nearShare) / (1 - nearShare);
     int index = 0, count = s.getFarCount();
-    while (index < count - 1 && place >= s.getFarImportance(index)) place -= s.getFarImportance(index++);
-    float probability = s.getFarImportance(index) / choice.total;
+    while (index < count - 1 && place >= s.farShares[index]) place -= s.farShares[index++];
+    float const probability = (1 - nearShare) * s.farShares[index];
     result.distance = Ray::infinity;
     if (index < int(s.suns.size())) {
       SunLight const& sun = s.suns[index];
@@ -178,8 +185,8 @@ LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, Camer
   }
 
   // A near light.
-  float part = place / choice.near, probability = choice.near / choice.total;
-  Emitter const& emitter = s.near.choose(point, part, probability);
+  float part = numbers.z / nearShare, probability = nearShare;
+  Emitter const& emitter = s.near.choose(point, up, part, probability);
   if (emitter.emission->hasExclusions && !emitter.emission->excluded.accepts(receiver.pointer)) return result;
   Hit hit;
   float density;
@@ -195,8 +202,8 @@ LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, Camer
   return result;
 }
 
-bool Lights::getEmitter(Pos const& origin, OpaqueHandle const& receiver, Dir const& direction, Hit const& hit,
-                        LightHit& light) const {
+bool Lights::getEmitter(Pos const& origin, Dir const& up, OpaqueHandle const& receiver, Dir const& direction,
+                        Hit const& hit, LightHit& light) const {
   State const& s = *mState;
   light.density = 0;
   Emitter const* const emitter = s.near.find(hit);
@@ -206,8 +213,7 @@ bool Lights::getEmitter(Pos const& origin, OpaqueHandle const& receiver, Dir con
   if (emitter->emission->hasExclusions && !emitter->emission->excluded.accepts(receiver.pointer)) return false;
   if (emitter->power <= 0) return true;
   if (emitter->emission->isShadowless) return false;
-  State::Choice const choice = s.getChoice(origin);
-  float probability = choice.near / choice.total * s.near.getProbability(*emitter, origin);
+  float const probability = s.getNearShare(origin, up) * s.near.getProbability(*emitter, origin, up);
   if (emitter->radius > 0) {
     Pos way = emitter->center - origin;
     float sine2 = emitter->radius * emitter->radius / dot(way, way);
@@ -220,23 +226,25 @@ bool Lights::getEmitter(Pos const& origin, OpaqueHandle const& receiver, Dir con
   return true;
 }
 
-void Lights::getBackground(Pos const& origin, OpaqueHandle const& receiver, CameraSample const& camera, Ray const& ray,
-                           RayType type, int depth, Sampler& sampler, BackgroundHits& hits) const {
+void Lights::getBackground(Pos const& origin, Dir const& up, OpaqueHandle const& receiver, CameraSample const& camera,
+                           Ray const& ray, RayType type, int depth, Sampler& sampler, BackgroundHits& hits) const {
   State const& s = *mState;
   for (LightHit const& sky : s.evenSkies) hits.add(sky);
   if (!s.getFarCount()) return;
-  float const total = type == RayType::direct ? 1 : s.getChoice(origin).total;
+  float const farShare = type == RayType::direct ? 1 : 1 - s.getNearShare(origin, up);
+  auto share = s.farShares.begin() + int(s.suns.size());
   for (auto const& environment : s.environments) {
+    float const probability = farShare * *share++;
     Rgb radiance = environment.light->getRadiance(camera, ray, type, depth, sampler);
     if (radiance == Rgb()) continue;
-    float density = PI * environment.light->getMeanRadiance() / total * environment.light->getDensity(ray.direction);
-    hits.add({radiance, density, environment.groups, true});
+    hits.add({radiance, probability * environment.light->getDensity(ray.direction), environment.groups, true});
   }
+  share = s.farShares.begin();
   for (SunLight const& sun : s.suns) {
+    float const probability = farShare * *share++;
     if (dot(sun.direction, ray.direction) < sun.cosine || !sun.isVisible[int(type)]) continue;
     if (type != RayType::direct && !sun.excluded.accepts(receiver.pointer)) continue;
-    hits.add({sun.getRadiance(ray.direction), sun.irradiance / total / sun.getSolidAngle(), sun.groups, false,
-              sun.makesCaustics});
+    hits.add({sun.getRadiance(ray.direction), probability / sun.getSolidAngle(), sun.groups, false, sun.makesCaustics});
   }
 }
 

@@ -73,17 +73,18 @@ class Lights : public Noncopyable {
   ArrayView<LightHit const> getEvenSkies() const;
 
   // Draws a light and a place on it, as seen from a point; `receiver` is the point's source node, for exclusion lists.
-  // The numbers choose both: a place and a light. With an `up`, environments are not asked for light from below, which
-  // may be slow.
+  // The numbers choose both: a place and a light. With an `up` the point lies on an opaque surface, and no light is
+  // asked for what it sends from below.
   LightSample sample(Pos const& point, OpaqueHandle const& receiver, CameraSample const&, float time,
                      Pos const& numbers, Sampler&, Dir const& up = {}) const;
 
-  // For a ray from `origin` that ran into a glowing surface. The radiance is the caller's; false: the surface does not
-  // light this receiver, or only by its samples.
-  bool getEmitter(Pos const& origin, OpaqueHandle const& receiver, Dir const& direction, Hit const&, LightHit&) const;
+  // For a ray from `origin`, whose `up` sample() was given, that ran into a glowing surface. The radiance is the
+  // caller's; false: the surface does not light this receiver, or only by its samples.
+  bool getEmitter(Pos const& origin, Dir const& up, OpaqueHandle const& receiver, Dir const& direction, Hit const&,
+                  LightHit&) const;
   // For a ray that ran into nothing.
-  void getBackground(Pos const& origin, OpaqueHandle const& receiver, CameraSample const&, Ray const&, RayType,
-                     int depth, Sampler&, BackgroundHits&) const;
+  void getBackground(Pos const& origin, Dir const& up, OpaqueHandle const& receiver, CameraSample const&, Ray const&,
+                     RayType, int depth, Sampler&, BackgroundHits&) const;
 
  private:
   struct State;

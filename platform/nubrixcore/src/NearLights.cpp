@@ -17,6 +17,8 @@ float getDeterminant(AffineTm const& t) {
          m[0][2] * (m[1][0] * m[2][1] - m[1][1] * m[2][0]);
 }
 
+bool isSameWay(Dir const& a, Dir const& b) { return dot(a, b) > 0.999f; }
+
 // The front lies where the stored normals point (as Geometry::trace decides).
 float getFrontSide(SceneInstance const& instance, ObjectView const& view, int primitive) {
   float mirrored = getDeterminant(instance.objectToWorld) < 0 ? -1.f : 1.f;
@@ -93,8 +95,21 @@ void NearLights::addEmitters(int index) {
     for (int i = emitter.firstTriangle; i < int(mTriangles.size()); ++i)
       mTriangles[i].areaSoFar = soFar += mTriangles[i].areaSoFar / std::max(emitter.area, 1e-30f);
     if (emitter.triangleCount == 2) joinTriangles(emitter);
+    if (!emission->isTwoSided && !instance.moves) emitter.facing = getFacing(emitter);
     mEmitters.push_back(std::move(emitter));
   }
+}
+
+Dir NearLights::getFacing(Emitter const& emitter) const {
+  Dir facing;
+  for (int i = emitter.firstTriangle; i < emitter.firstTriangle + emitter.triangleCount; ++i) {
+    StaticArray<Pos, 3> const& corner = mTriangles[i].corners;
+    Pos const face = cross(corner[1] - corner[0], corner[2] - corner[0]) * mTriangles[i].side;
+    Dir const normal = Microfacet::normalized(vectorCast<Dir>(face * (1 / getLength(face))));
+    if (i == emitter.firstTriangle) facing = normal;
+    if (!isSameWay(normal, facing)) return {};
+  }
+  return facing;
 }
 
 // Places on one area are spread more evenly than on two.
@@ -161,16 +176,18 @@ int NearLights::buildTree(int* first, int* last, uint64_t branches, int depth) {
   mTree.emplace_back();
   BoundingBox<Pos> bounds, centers;
   TreeNode node;
+  node.facing = mEmitters[*first].facing;
   for (int* i = first; i != last; ++i) {
     Emitter const& emitter = mEmitters[*i];
     bounds.extend(emitter.bounds.min);
     bounds.extend(emitter.bounds.max);
     centers.extend((emitter.bounds.min + emitter.bounds.max) * 0.5f);
     node.power += emitter.power;
+    if (!isSameWay(emitter.facing, node.facing)) node.facing = {};
   }
   node.center = (bounds.min + bounds.max) * 0.5f;
   Pos half = bounds.max - node.center;
-  node.radius2 = std::max(dot(half, half), 1e-12f);
+  node.radius = std::max(getLength(half), 1e-6f);
   if (last - first == 1) {
     node.right = *first;
     mEmitters[*first].branches = branches;
@@ -192,12 +209,12 @@ int NearLights::buildTree(int* first, int* last, uint64_t branches, int depth) {
 
 // ---- choosing ----
 
-Emitter const& NearLights::choose(Pos const& point, float& choice, float& probability) const {
+Emitter const& NearLights::choose(Pos const& point, Dir const& up, float& choice, float& probability) const {
   // Down the tree, always towards the side that promises more.
   int node = 0;
   while (mTree[node].left >= 0) {
     TreeNode const &left = mTree[mTree[node].left], &right = mTree[mTree[node].right];
-    float a = left.getImportance(point), share = a / (a + right.getImportance(point));
+    float const share = getEvenShare(left.getImportance(point, up), right.getImportance(point, up), hasFew());
     bool isRight = choice >= share;
     choice = std::clamp(isRight ? (choice - share) / (1 - share) : choice / share, 0.f, 0.999999f);
     probability *= isRight ? 1 - share : share;
@@ -206,12 +223,14 @@ Emitter const& NearLights::choose(Pos const& point, float& choice, float& probab
   return mEmitters[mTree[node].right];
 }
 
-float NearLights::getProbability(Emitter const& emitter, Pos const& point) const {
+float NearLights::getProbability(Emitter const& emitter, Pos const& point, Dir const& up) const {
   float probability = 1;
   uint64_t way = emitter.branches;
   for (int node = 0; mTree[node].left >= 0; way >>= 1) {
-    float left = mTree[mTree[node].left].getImportance(point), right = mTree[mTree[node].right].getImportance(point);
-    probability *= (way & 1 ? right : left) / (left + right);
+    float left = mTree[mTree[node].left].getImportance(point, up),
+          right = mTree[mTree[node].right].getImportance(point, up);
+    float const share = getEvenShare(left, right, hasFew());
+    probability *= way & 1 ? 1 - share : share;
     node = way & 1 ? mTree[node].right : mTree[node].left;
   }
   return probability;

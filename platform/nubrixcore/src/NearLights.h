@@ -27,8 +27,18 @@ struct Emitter {
   float radius = 0;  // spheres
   // Two triangles that make one area, as in a rectangle: their corners off the edge that they share.
   int tips[2] = {-1, -1};
+  Dir facing;             // of a flat one that shines to one side; else null
   uint64_t branches = 0;  // the way from the tree's root to this leaf, lowest bit first
 };
+
+// The left one's share when a sample chooses between two sides by how much light they promise. Of an even sequence the
+// samples below one, two or three quarters are even themselves, those below any other number are not. Where few lights
+// share the samples that brings more than exact shares.
+inline float getEvenShare(float left, float right, bool areFew) {
+  if (!(left > 0)) return right > 0 ? 0.f : 0.5f;
+  float const exact = left / (left + right);
+  return !areFew || !(right > 0) ? exact : std::clamp(std::round(exact * 4), 1.f, 3.f) / 4;
+}
 
 // The glowing surfaces of a scene. They hang in a tree, so that a point finds those that matter to it among thousands.
 // An interactive session keeps them from render to render: update() before each of them looks at what changed.
@@ -41,12 +51,16 @@ class NearLights : public Noncopyable {
 
   std::vector<Emitter>& getEmitters() { return mEmitters; }
   bool hasSampled() const { return !mTree.empty(); }
+  bool hasFew() const { return mTree.size() < 8; }  // up to four
 
-  // How much light a point may expect from all of them together.
-  float getImportance(Pos const& point) const { return mTree.empty() ? 0 : mTree[0].getImportance(point); }
+  // How much light a point may expect from all of them together. With an `up` it lies on an opaque surface, which gets
+  // none from below.
+  float getImportance(Pos const& point, Dir const& up) const {
+    return mTree.empty() ? 0 : mTree[0].getImportance(point, up);
+  }
   // Draws one that matters to the point by a number from 0 to 1; `choice` is what is left of it then.
-  Emitter const& choose(Pos const& point, float& choice, float& probability) const;
-  float getProbability(Emitter const&, Pos const& point) const;  // of being chosen
+  Emitter const& choose(Pos const& point, Dir const& up, float& choice, float& probability) const;
+  float getProbability(Emitter const&, Pos const& point, Dir const& up) const;  // of being chosen
   // A place on the light and its density per solid angle as seen from a point.
   bool place(Emitter const&, Pos const& from, float time, float choice, Vector2 const& random, Hit&,
              float& density) const;
@@ -62,17 +76,24 @@ class NearLights : public Noncopyable {
   };
   struct TreeNode {
     Pos center;
-    float radius2 = 0, power = 0;
+    float radius = 0, power = 0;
+    Dir facing;                 // of all lights in it; null: they shine to several sides
     int left = -1, right = -1;  // leaf: left -1, right = emitter
-    // How much light a point may expect from here.
-    float getImportance(Pos const& point) const {
-      Pos way = point - center;
-      return power / std::max(dot(way, way), radius2);
+    // By distance and by the cosines at both ends, which are never too small for what the lights' extent allows.
+    float getImportance(Pos const& point, Dir const& up) const {
+      Dir const way = vectorCast<Dir>(point - center);
+      float const distance2 = dot(way, way), distance = std::sqrt(distance2);
+      auto const getCosine = [&](Dir const& normal, float along) {
+        return normal == Dir() ? 1 : std::max(along + radius, 0.f) / (distance + radius);
+      };
+      return power / std::max(distance2, radius * radius) * getCosine(facing, dot(facing, way)) *
+             getCosine(up, -dot(up, way));
     }
   };
 
   void addEmitters(int instance);
   void addMesh(Emitter&, ObjectView const&, int object);
+  Dir getFacing(Emitter const&) const;  // null: to several sides
   void joinTriangles(Emitter&) const;
   float getMeanRadiance(Emitter const&) const;
   int buildTree(int* first, int* last, uint64_t branches, int depth);

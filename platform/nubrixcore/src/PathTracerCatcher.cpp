@@ -61,6 +61,7 @@ Optional<bool> PathTracer::shadeCatcher(Vertex const& vertex, MaterialPoint cons
   std::ranges::fill(mFirstShares, Rgb());
   mFirstShares[int(BsdfComp::reflect)] = WHITE;
   mOrigin = hit.position;
+  mUp = {};
   mReceiver = vertex.receiver;
   mDensity = 0;
   mType = RayType::reflected;
@@ -141,7 +142,7 @@ Rgb PathTracer::gatherFromShaders(Vertex const& vertex, ShadeContext const& cont
 Rgb PathTracer::getBackdrop(MaterialPoint const& point, ShadowCatcher const& catcher) {
   if (!catcher.hasBackdrop()) {
     BackgroundHits lights;
-    mState.lights.getBackground(mOrigin, mReceiver, mCamera, mRay, mType, mDepth, mSampler, lights);
+    mState.lights.getBackground(mOrigin, mUp, mReceiver, mCamera, mRay, mType, mDepth, mSampler, lights);
     Rgb sum;
     for (LightHit const& light : lights) sum = sum + light.radiance;
     return sum;
