@@ -80,3 +80,37 @@ TEST_F(Connections, EachStepCanBeUndoneAndRedone) {
     checkGraph();
   }
 }
+
+TEST_F(Connections, WhatDoesNotFitIsRefused) {
+  constexpr Int32 BASE = 12100, MASK = 12151, BLEND = 1006, MASK_OF_FUSION = 1007;
+  Node* const layered = addNode(*addMaterial(MaterialType::Layered), 4.4, 0.05);
+  Node* const other = addNode(*addMaterial(MaterialType::Layered), 4.4, 2);
+  Node* const outer = addNode(*addShader(NodeType::FusionShader), 0.3, 0.3);
+  Node* const inner = addNode(*addShader(NodeType::FusionShader), 0.3, 2);
+  for (Node* const away : {red, noise, second}) place(*away, 9, 9);
+  settle();
+  struct {
+    char const* name;
+    Node *from, *to;
+    Int32 port;
+    bool fits;
+  } const attempts[] = {
+      {"a material into a layered one", first, layered, BASE, true},
+      {"a layered material into another one", layered, other, BASE, true},
+      {"a layered material into one that it contains", other, layered, BASE, false},
+      {"a shader in the place of a material", outer, layered, BASE, false},
+      {"a material in the place of a shader", first, outer, BLEND, false},
+      {"a shader into another one", inner, outer, BLEND, true},
+      {"a shader into one that it contains", outer, inner, BLEND, false},
+      {"a shader into itself", outer, outer, MASK_OF_FUSION, false},
+      {"a shader into a layered material", outer, layered, MASK, true},
+  };
+  for (auto const& [name, from, to, port, fits] : attempts) {
+    SCOPED_TRACE(name);
+    std::string const before = describe();
+    drag(getOutput(*from), getInput(*to, port));
+    EXPECT_EQ(describe() != before, fits);
+    EXPECT_EQ(getLinked(*to, port) == from->getAttachedNode(), fits);
+    checkGraph();
+  }
+}
