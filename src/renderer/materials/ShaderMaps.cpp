@@ -10,6 +10,7 @@
 #include "materials/shaders/BitmapParameters.h"
 #include "materials/shaders/BitmapTexture.h"
 #include "materials/shaders/ShaderExport.h"
+#include "materials/utils/ShaderTree.h"
 #include "nubrix/utils/VDPool.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"
@@ -158,7 +159,10 @@ void ShaderMaps::storeManualShader(BaseShader* shader, BaseMaterial* material) {
 void ShaderMaps::freeManualShaders(BaseMaterial* material) {
   auto const [first, last] = mManualShaders.equal_range(material);
   for (auto entry = first; entry != last; ++entry) {
-    removeShader(entry->second);
+    visitShaders(*entry->second, [this](BaseShader& freed) {
+      removeShader(&freed);
+      return true;
+    });
     BaseList2D::Free(entry->second);
   }
   mManualShaders.erase(first, last);

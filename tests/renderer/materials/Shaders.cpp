@@ -60,6 +60,17 @@ TEST_F(ShaderSlots, AShaderIsBuiltOncePerFrameAndLetGoAtItsEnd) {
   EXPECT_FALSE(getMap(outer) == map);
 }
 
+TEST_F(ShaderSlots, ShadersMadeForAMaterialEndWithThoseInsideThemWhenItChanges) {
+  BaseMaterial* const material = add(native());
+  BaseShader *const made = BaseShader::Alloc(NodeType::ColourShader), *const held = BaseShader::Alloc(made->GetType());
+  made->InsertShader(held);
+  pool.storeManualShader(made, material);
+  auto const map = dynamicPointerCast<C4DShaderMap>(getMap(held));
+  ASSERT_TRUE(map);
+  pool.markDependenciesDirty(*material);
+  EXPECT_TRUE(map->isDetached());
+}
+
 TEST_F(ShaderSlots, ShadersWithoutAMapAreBlack) {
   EntityHolder<IMap> const black = pool.getSpecialMap(Kestal::Nubrix::Detail::MaterialPoolSpecialMap::Fallback);
   BaseShader* const circle = addShader(PassingShader::PLUGIN_ID);
