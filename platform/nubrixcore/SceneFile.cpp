@@ -246,8 +246,13 @@ Stack<String> writeSceneFile(Io::Path const& path, SceneContents scene, ISetting
   });
 
   Stack<String> leftOut;
-  for (String const& name : translator.getLeftOut()) leftOut.push_back(name + " needs the host");
-  if (scene.lightShaderCount > 0) leftOut.push_back(toStr(scene.lightShaderCount) + " lights need the host");
+  for (String const& name : translator.getLeftOut()) {
+    std::string const text = name.toUtf8();
+    size_t const space = text.rfind("::");
+    leftOut.push_back(
+        String::fromUtf8("what " + text.substr(space == text.npos ? 0 : space + 2) + " shows, which needs the host"));
+  }
+  if (scene.lightShaderCount > 0) leftOut.push_back("lamps that need the host: " + toStr(scene.lightShaderCount));
   return leftOut;
 }
 

@@ -12,9 +12,11 @@ static float selectAlpha(int source, RgbAlpha const& texel) {
   return source == 0 ? texel.a : source == 1 ? MapMath::meanOf(texel).value : 1;
 }
 
-// A number from 0 to 1 that looks random from one place to the next.
+// A number from 0 to 1 that looks random from one place to the next, but not from one rounding to another: the same
+// texture may be laid out in two ways.
 static float scatter(float u, float v) {
-  uint32_t bits = std::bit_cast<uint32_t>(u) * 0x9e3779b1u ^ std::bit_cast<uint32_t>(v) * 0x85ebca6bu;
+  constexpr float CELLS = 1 << 14;
+  uint32_t bits = uint32_t(int(u * CELLS)) * 0x9e3779b1u ^ uint32_t(int(v * CELLS)) * 0x85ebca6bu;
   bits = (bits ^ bits >> 15) * 0x2c1b3c6du;
   return float(bits >> 8) * 0x1p-24f;
 }

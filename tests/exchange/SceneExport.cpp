@@ -107,7 +107,7 @@ TEST_F(SceneExport, LeavesTheRenderSettingsAndNamesWhatIsMissing) {
   std::string text;
   for (std::string const& line : takeLines()) text += line + "\n";
   EXPECT_NE(text.find("\"Veins\" of \"Stone\" cannot be exported"), std::string::npos) << text;
-  EXPECT_NE(text.find("1 lights need the host"), std::string::npos) << text;
+  EXPECT_NE(text.find("lamps that need the host: 1"), std::string::npos) << text;
 }
 
 TEST_F(SceneExport, FailuresAreNoSuccess) {

@@ -10,6 +10,7 @@
 #include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/materials/ShaderMaps.h"
+#include "tintora/ColorMathMap.h"
 #include "tintora/NormalMap.h"
 #include "utils/Logging.h"
 #include "utils/NodeUtils.h"
@@ -93,6 +94,22 @@ EntityHolder<IMap> NormalShader::makePreviewMap(Inputs& inputs) {
   return map;
 }
 
+// Here blue is the height of the normal as it is; in the core's map it runs from -1 to 1, as the others do.
+constexpr Rgb RAISING_FACTOR{1, 1, 0.5f}, RAISING_ADDEND{0, 0, 0.5f};
+static ColorOrMap raiseBlue(ColorOrMap const& normals) {
+  auto const raised = makeEntity<ColorMathMap>();
+  raised->data.input = normals;
+  raised->data.multiplier.rgb = RAISING_FACTOR;
+  raised->data.additiveConstant = RAISING_ADDEND;
+  return ColorOrMap(raised);
+}
+static ColorOrMap lowerBlue(ColorOrMap const& normals) {
+  auto const raised = dynamicPointerCast<ColorMathMap>(normals.map);
+  bool const isRaised = raised && raised->data.multiplier.rgb.get() == RAISING_FACTOR &&
+                        raised->data.additiveConstant.get() == RAISING_ADDEND;
+  return isRaised ? raised->data.input.get() : normals;
+}
+
 // The core's V runs the other way, so what ends there is flipped once more: green, or red after the exchange.
 EntityHolder<IMap> NormalShader::makeExportedMap(Inputs& inputs) const {
   BaseContainer const& c = inputs.parameters;
@@ -101,7 +118,7 @@ EntityHolder<IMap> NormalShader::makeExportedMap(Inputs& inputs) const {
     reportWarning(describeShader(*static_cast<BaseShader*>(GetNode())) +
                   " is left flat: only normals in tangent space can be exported");
   else if (ColorOrMap const texture = inputs.getTexture(Texture, ShaderFlag::InitializeShader); texture.map)
-    map->data.normalMap = texture;
+    map->data.normalMap = raiseBlue(texture);
   bool const isSwapped = c.GetBool(SwapRedGreen);
   map->data.swapRg = isSwapped;
   map->data.flipR = c.GetBool(FlipRed) != isSwapped;
@@ -116,7 +133,8 @@ BaseShader* NormalShader::importShader(EntityHolder<Kestal::NormalMap> const& ma
   BaseShader* const shader = BaseShader::Alloc(PLUGIN_ID);
   if (!shader) return nullptr;
   Kestal::NormalMap::NormalMapData const& data = map->data;
-  ColorOrMap const normals = data.normalMap.get(), flat = makeEntity<Kestal::NormalMap>()->data.normalMap.get();
+  ColorOrMap const normals = lowerBlue(data.normalMap.get()),
+                   flat = makeEntity<Kestal::NormalMap>()->data.normalMap.get();
   BaseShader* const texture = normals == flat ? nullptr : MaterialImporter::importMap(normals, document, settings);
   if (texture) {
     linkShader(*shader, Texture, texture);
