@@ -11,7 +11,9 @@
 #include "cinema/PolygonObject.h"
 #include "conversion/Converter.h"
 #include "conversion/MeshChannels.h"
+#include "plugin/PluginIds.h"
 #include "utils/DocumentUtils.h"
+#include "utils/Logging.h"
 
 namespace Kestal::Nubrix {
 
@@ -252,6 +254,18 @@ void MeshExporter::showProgress(int index) const {
 
 // ---- the mesh
 
+// The host has no more of a proxy than what stands for it in views.
+void MeshExporter::leaveProxiesOut(Stack<PolygonObject*>& meshes, bool isTold) {
+  auto isProxy = [&](PolygonObject* mesh) {
+    BaseObject const* const maker = mesh->GetCacheParent();
+    if (!maker || maker->GetType() != ObjectType::Proxy) return false;
+    if (isTold)
+      reportWarning("The proxy " + Converter::convertString(maker->GetLabel()) + " is not saved with the mesh.");
+    return true;
+  };
+  meshes.resize(int(std::remove_if(meshes.begin(), meshes.end(), isProxy) - meshes.begin()));
+}
+
 bool MeshExporter::getAnimationSnapshot(int index, Io::IMeshSnapshot& snapshot) const {
   // Bring the document to the moment
   showProgress(index);
@@ -264,6 +278,8 @@ bool MeshExporter::getAnimationSnapshot(int index, Io::IMeshSnapshot& snapshot) 
   for (int i = 0; i < mObjects.GetCount(); ++i)
     if (auto* const object = static_cast<BaseObject*>(mObjects.At(i, &mDocument)))
       traverseObjects(object, meshes, false);
+
+  leaveProxiesOut(meshes, index == 0);
 
   // Positions count from one place all the time: else the first mesh would stand still, and all others move
   if (!mReference && !meshes.empty()) {

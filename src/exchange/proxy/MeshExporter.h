@@ -47,6 +47,7 @@ class MeshExporter final : public Io::IMesh {
   bool hasChangingTopology() const override { return true; }  // the writer finds out whether it does
 
  private:
+  static void leaveProxiesOut(Stack<PolygonObject*>&, bool isTold);
   bool isAnimated() const { return mSettings.toFrame >= mSettings.fromFrame; }
   BaseTime getSnapshotTime(int index) const;
   void showProgress(int index) const;

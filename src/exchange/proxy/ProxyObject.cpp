@@ -196,15 +196,19 @@ Bool ProxyObject::SetDParameter(GeListNode* node, DescID const& id, GeData const
   if (isMaterialSlot(id[0].id)) {
     BaseObject& object = *getObject();
     BaseList2D* const material = data.GetLink(object.GetDocument(), NodeType::Material);
-    setMaterial(object, id[0].id - FirstMaterial, static_cast<BaseMaterial*>(material));
+    UndoHandle undo(object, UndoHandle::Mode::CallerGroup);
+    bool const isUser = Has(flags, DESCFLAGS_SET::UserInteraction);
+    setMaterial(isUser ? undo.getRef() : nullptr, object, id[0].id - FirstMaterial,
+                static_cast<BaseMaterial*>(material));
     flags |= DESCFLAGS_SET::Set;
   }
   return ObjectData::SetDParameter(node, id, data, flags);
 }
 
 // Slots are texture tags, in their order.
-void ProxyObject::setMaterial(BaseObject& object, int slot, BaseMaterial* material) {
+void ProxyObject::setMaterial(UndoHandleRef undo, BaseObject& object, int slot, BaseMaterial* material) {
   if (auto* const tag = static_cast<TextureTag*>(object.GetTag(NodeType::TextureTag, slot))) {
+    if (undo) undo->addUndo(UNDOTYPE::CHANGE_SMALL, tag);
     tag->SetMaterial(material);
   } else if (material) {
     BaseTag* last = object.GetFirstTag();
@@ -217,6 +221,7 @@ void ProxyObject::setMaterial(BaseObject& object, int slot, BaseMaterial* materi
       last = object.MakeTag(NodeType::TextureTag, last);
       if (!last) return;
       last->GetDataInstance()->SetInt32(TextureParameter::Projection, TextureProjection::Uvw);
+      if (undo) undo->addUndo(UNDOTYPE::NEWOBJ, last);
     }
     static_cast<TextureTag*>(last)->SetMaterial(material);
   }
@@ -229,6 +234,7 @@ void ProxyObject::setMaterial(BaseObject& object, int slot, BaseMaterial* materi
     BaseTag* const former = tag->GetPred();
     if (tag->GetType() == NodeType::TextureTag) {
       if (static_cast<TextureTag*>(tag)->GetMaterial()) break;
+      if (undo) undo->addUndo(UNDOTYPE::DELETEOBJ, tag);
       BaseList2D::FreeNode(tag);
     }
     tag = former;

@@ -12,6 +12,7 @@
 #include "plugin/BasePlugin.h"
 #include "plugin/PluginIds.h"
 #include "utils/ContainerWrapper.h"
+#include "utils/DocumentUtils.h"
 #include "utils/NodePtr.h"
 
 namespace Kestal::Nubrix {
@@ -92,7 +93,7 @@ class ProxyObject : public NubrixNodePlugin<ProxyObject, ObjectData, ObjectType:
   BaseObject* getObject() const { return static_cast<BaseObject*>(GetNode()); }
   bool isAnimated() const;
   int getMaterialSlotCount() const;
-  void setMaterial(BaseObject&, int slot, BaseMaterial*);
+  static void setMaterial(UndoHandleRef, BaseObject&, int slot, BaseMaterial*);
   void pickSceneObject();
   static void exportSceneObject(int flags, PickSessionDataStruct const*);  // the user has picked it
   void takeExported(BaseObject const& source, Filename const&);

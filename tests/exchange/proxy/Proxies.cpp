@@ -188,6 +188,16 @@ TEST_F(Proxies, MaterialSlotsAreTheirTextureTags) {
   set(FirstMaterial + 1, GeData(material));
   set(FirstMaterial + 3, GeData(static_cast<BaseList2D*>(nullptr)));
   EXPECT_EQ(countTags(), 2) << "empty ones at the end go";
+
+  // One step back and forth, whatever happens to the tags
+  for (auto const& [slot, linked, count] : {std::tuple(4, material, 5), std::tuple(1, (BaseMaterial*)nullptr, 0)}) {
+    document->UserSetParameter(proxy, DescID(FirstMaterial + slot), GeData(linked));
+    EXPECT_EQ(countTags(), count);
+    document->Undo();
+    EXPECT_EQ(countTags(), 2);
+    ASSERT_TRUE(proxy->GetParameter(DescID(FirstMaterial + 1), value));
+    EXPECT_EQ(value.GetLink(document), material);
+  }
 }
 
 TEST_F(Proxies, ABadFileIsNamedAndLeavesThePicture) {
@@ -225,4 +235,32 @@ TEST_F(Proxies, BecomeMeshesAgain) {
   EXPECT_NEAR(made->GetBoxRadius().x, 35, 1e-3);
   document->Undo();
   EXPECT_FALSE(proxy->GetNext());
+}
+
+// Copies and instances reach the renderer through caches of other objects.
+TEST_F(Proxies, StandInsideOfGenerators) {
+  ASSERT_TRUE(waitUntil([&] { return getLength() > 0; }));
+  auto countLit = [&] {
+    int count = 0;
+    Picture const picture = renderAnew()[0];
+    for (size_t i = 0; i < picture.size(); i += 3) count += picture[i] > 0.02f;
+    return count;
+  };
+  int const alone = countLit();
+  EXPECT_GT(alone, 0);
+  for (Int32 const mode : {0, 1}) {
+    BaseObject* instance = BaseObject::Alloc(Oinstance);
+    instance->GetDataInstance()->SetLink(1001, proxy);
+    instance->GetDataInstance()->SetInt32(1002, mode);
+    instance->SetRelPos({0, 100, 0});
+    document->InsertObject(instance, nullptr, proxy);
+    EXPECT_NEAR(countLit(), 2 * alone, alone / 2) << "instance, mode " << mode;
+    BaseObject::Free(instance);
+  }
+  BaseObject* const array = BaseObject::Alloc(Oarray);
+  document->InsertObject(array, nullptr, proxy);
+  proxy->Remove();
+  proxy->InsertUnder(array);
+  finishEdit();
+  EXPECT_GT(countLit(), alone * 3 / 2) << "array";
 }
