@@ -264,3 +264,28 @@ TEST_F(Proxies, StandInsideOfGenerators) {
   finishEdit();
   EXPECT_GT(countLit(), alone * 3 / 2) << "array";
 }
+
+// While jobs still load what nobody wants any more
+TEST_F(Proxies, AHundredComeAndGo) {
+  constexpr int COUNT = 100, ROUNDS = 40;
+  std::vector<BaseObject*> proxies;
+  for (int i = 0; i < COUNT; ++i) {
+    auto* const copy = static_cast<BaseObject*>(proxy->GetClone(COPYFLAGS::None));
+    copy->SetParameter(DescID(AnimationSpeed), GeData(0.1 * i));
+    copy->SetParameter(DescID(Display), GeData(Int32(i % 4)));
+    document->InsertObject(copy, nullptr, nullptr);
+    proxies.push_back(copy);
+  }
+  DescriptionCommand reload{DescID(Reload)};
+  for (int round = 0; round < ROUNDS; ++round) {
+    BaseObject& one = *proxies[size_t(round)];
+    if (round % 5 == 0) one.Message(NodeMessage::Command, &reload);
+    if (round % 5 == 1) one.SetDeformMode(false);
+    if (round % 5 == 2) one.SetParameter(DescID(File), GeData(Filename()));
+    scrub(round);
+  }
+  for (int round = 0; round < ROUNDS; ++round)
+    if (round % 5 > 2) BaseObject::Free(proxies[size_t(round)]);
+  scrub(5);
+  EXPECT_TRUE(waitUntil([&] { return std::abs(2 * proxies.back()->GetBoxRadius().x - (20 + 10 * 5 * 9.9)) < 0.5; }));
+}

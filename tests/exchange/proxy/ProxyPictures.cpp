@@ -65,7 +65,7 @@ class ProxyPictures : public InteractiveTest {
                              place + ", " + mesh + R"( },
       { "id": "proxy", "name": "proxy", "type": 1035544 } ],
       "render": [{ "active": true, "params": { "5300": 1030480 },
-                   "videoPosts": [{ "type": 1030480, "params": { "2501": 50 } }] }] })";
+                   "videoPosts": [{ "type": 1030480, "params": { "2501": 16 } }] }] })";
     document = ParseDocument(json.c_str(), &error);
     ASSERT_TRUE(document) << error.ToUtf8();
     document->SetDocumentPath(Filename(folder.c_str()));
