@@ -108,7 +108,9 @@ class Builder {
   }
 
   void addTag(BaseObject& object, BaseList2D* node) {
-    auto* const tag = keep<BaseTag>(node);
+    // Proxies take their tags away when they have no material any more.
+    bool const mayGo = object.GetType() == ObjectType::Proxy;
+    auto* const tag = mayGo ? static_cast<BaseTag*>(node) : keep<BaseTag>(node);
     if (!tag) return;
     object.InsertTag(tag);
     fillTag(mDice, *tag, object);
