@@ -86,6 +86,16 @@ class NodeEditorWindow : public RunningPlugin {
     node.getData().SetFloat(Kestal::Nubrix::NodeSystem::EditorNode::Y, y);
   }
 
+  void frameAll() {  // for pictures
+    using namespace Kestal::Nubrix::NodeSystem;
+    Box const box = getView()->getInnerBoundingBox(Node::InnerBoundingBoxType::All);
+    Kestal::Vector2 const size = box.max - box.min;
+    double const scale = std::min({1000 / (size.x + 0.4), 700 / (size.y + 0.4), 160.});
+    getView()->getData().SetFloat(EditorNode::Zoom, scale / 160);
+    getView()->getData().SetFloat(EditorNode::PanX, box.min.x - 0.2);
+    getView()->getData().SetFloat(EditorNode::PanY, box.min.y - 0.2);
+  }
+
   struct Spot {
     int x, y;
   };
