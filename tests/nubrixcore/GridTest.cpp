@@ -1,3 +1,5 @@
+#include <filesystem>
+#include <fstream>
 #include <functional>
 
 #include "CoreFixture.h"
@@ -58,6 +60,17 @@ TEST(VolumeFileTest, NamesTheLargestValueAlongRays) {
         ASSERT_LE(grid->getValue(origin + vectorCast<Pos>(direction) * at, type), stretch.largestValue + 1e-5f);
     }
   }
+}
+
+TEST(VolumeFileTest, RefusesFilesCutAnywhere) {
+  std::ifstream file(std::string(FIXTURES) + "/smoke.vdb", std::ios::binary);
+  std::string const whole((std::istreambuf_iterator<char>(file)), {});
+  std::string const name = testing::TempDir() + "cut.vdb";
+  for (size_t length = 0; length < whole.size(); length += length < 1000 ? 7 : 997) {
+    std::ofstream(name, std::ios::binary).write(whole.data(), std::streamsize(length));
+    EXPECT_THROW(getOpenVdbGridsInfo(Kestal::Io::Path(String::fromUtf8(name))), OpenVdbException) << length;
+  }
+  std::filesystem::remove(name);
 }
 
 TEST(VolumeFileTest, SamplesPointsWhereItIsDense) {

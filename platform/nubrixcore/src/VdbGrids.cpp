@@ -2,6 +2,7 @@
 #include <openvdb/openvdb.h>
 
 #include <filesystem>
+#include <fstream>
 #include <list>
 #include <map>
 #include <optional>
@@ -15,6 +16,53 @@ namespace {
 using Interpolation = OpenVdbFile::InterpolationType;
 using openvdb::Coord, openvdb::CoordBBox, openvdb::Vec3d, openvdb::Vec3s;
 
+// The library does not notice where a file that was cut short ends: it goes on with what is no data, for minutes, or
+// finds no grids. So this looks through the list of the grids, which says where each of them ends.
+class LengthCheck {
+ public:
+  explicit LengthCheck(std::string const& name) : mFile(name, std::ios::binary) {
+    mFile.seekg(0, std::ios::end);
+    mSize = mFile.tellg();
+    mFile.seekg(0);
+    if (!mFile) throw std::runtime_error("it cannot be read");
+    if (read<int64_t>() != openvdb::OPENVDB_MAGIC) throw std::runtime_error("it is no OpenVDB file");
+    auto const version = read<uint32_t>();
+    skip(2 * sizeof(uint32_t));
+    bool const hasPlaces = read<char>();
+    // Others are older than 2013, or were sent through a pipe.
+    if (version < openvdb::OPENVDB_FILE_VERSION_SELECTIVE_COMPRESSION || !hasPlaces) return;
+    skip(version < openvdb::OPENVDB_FILE_VERSION_NODE_MASK_COMPRESSION ? 1 : 0);
+    constexpr int ID = 36;
+    skip(ID);
+
+    for (auto entries = read<uint32_t>(); entries > 0; --entries)
+      for (int text = 0; text < 3; ++text) skip(read<uint32_t>());  // name, type, value
+    for (auto grids = read<int32_t>(); grids > 0; --grids) {
+      for (int text = 0; text < 3; ++text) skip(read<uint32_t>());  // name, type, the grid that it repeats
+      skip(2 * sizeof(int64_t));
+      auto const end = read<int64_t>();
+      skip(end - mFile.tellg());
+    }
+  }
+
+ private:
+  template<class Number> Number read() {
+    Number number{};
+    mFile.read(reinterpret_cast<char*>(&number), sizeof(number));
+    if (!mFile) fail();
+    return number;
+  }
+  void skip(int64_t length) {
+    int64_t const place = mFile.tellg();
+    if (length < 0 || length > mSize - place) fail();
+    mFile.seekg(place + length);
+  }
+  [[noreturn]] static void fail() { throw std::runtime_error("a part of it is missing"); }
+
+  std::ifstream mFile;
+  int64_t mSize;
+};
+
 // The library's own exceptions, and what it does to memory with damaged files, end here.
 template<class Work> auto readSafely(Io::Path const& path, Work const& work) {
   auto const fail = [&](char const* reason) {
@@ -22,7 +70,9 @@ template<class Work> auto readSafely(Io::Path const& path, Work const& work) {
   };
   try {
     openvdb::initialize();
-    openvdb::io::File file(path.nativeStr().toUtf8());
+    std::string const name = path.nativeStr().toUtf8();
+    LengthCheck const isWhole(name);
+    openvdb::io::File file(name);
     file.open(false);  // later reading would first copy the whole file
     return work(file);
   } catch (std::bad_alloc const&) { fail("there is not enough memory for it"); } catch (std::exception const& error) {
