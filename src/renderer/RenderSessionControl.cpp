@@ -87,7 +87,7 @@ void RenderingThread::Main() {
 
   uint64_t const passes = mSession.core->getStats().getPassCount();
   String const limit = mPassLimit > 0 ? "/" + toStr(mPassLimit) : String();
-  mSession.core->getLogger()->logMsg({33, "Rendered " + toStr(passes) + limit + " passes"});
+  if (!mSession.exportPath) mSession.core->getLogger()->logMsg({33, "Rendered " + toStr(passes) + limit + " passes"});
   mSession.mFrameTotalTime = std::max<int64_t>(1, mSession.mFrameTimer.getElapsed());
   if (!mSession.isInteractive() || mSession.core->getUserStopState() != UserStopState::EndedByItself) return;
   mSession.core->setClearImage(false);
@@ -102,6 +102,7 @@ void RenderingThread::exportScene() {
   Pixel const size{request.GetInt32(RenderRequest::ExportWidth), request.GetInt32(RenderRequest::ExportHeight)};
   frameBuffer.setSizeAndRegion(size, {{0, 0}, size});
   mSession.core->exportScene(*mSession.exportPath, SceneExportConfig());
+  mSession.core->getLogger()->logMsg({33, "Exported the scene to " + mSession.exportPath->nativeStr()});
   frameBuffer.setSizeAndRegion(former, {{0, 0}, former});
 }
 
