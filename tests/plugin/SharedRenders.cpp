@@ -1,0 +1,125 @@
+// Client processes with the delivered plug-in render one picture.
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "cinema/BaseBitmap.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A lamp before a wall, whose texture lies beside the document. Passes are few and small, clients start beside others.
+class SharedRenders : public testing::Test {
+ protected:
+  SharedRenders() {
+    fs::create_directories(folder / "maps");
+    AutoAlloc<BaseBitmap> map;
+    map->Init(2, 2);
+    for (int i = 0; i < 4; ++i) map->SetPixel(i / 2, i % 2, i % 2 ? 250 : 30, 120, i / 2 ? 250 : 30);
+    map->Save(Filename((folder / "maps/tiles.png").c_str()), PNG, nullptr, {});
+    std::ofstream(folder / "wall.json") << R"({ "cinema": 1,
+      "materials": [ { "type": 5703, "id": "tiles", "params": { "8000": { "link": "map" } },
+                       "shaders": [ { "type": 5833, "id": "map", "params": { "1000": { "file": "maps/tiles.png" } } } ] } ],
+      "objects": [ { "type": 5100, "points": [[-100,-100,0],[-100,100,0],[100,100,0],[100,-100,0]],
+                     "polygons": [[0,1,2,3]], "tags": [ { "type": 5616, "material": "tiles", "params": { "1004": 6 } },
+                                                        { "type": 5671, "uvw": [[[0,0,0],[0,1,0],[1,1,0],[1,0,0]]] } ] },
+                   { "type": 1032104, "pos": [0, 100, -300], "params": { "6125": 100 } },
+                   { "type": 5103, "id": "cam", "pos": [0, 0, -300] } ], "camera": "cam",
+      "render": [ { "params": { "5300": 1030480, "5008": 64, "5009": 48 }, "videoPosts": [ { "type": 1030480 } ] } ] })";
+  }
+  ~SharedRenders() override { fs::remove_all(folder); }
+
+  // $host opens the document; what it says is in the log, and `await` reads it there.
+  int run(std::string const& script) {
+    std::ofstream(folder / "run.sh")
+        << "cd " << folder.string()
+        << "\nhost='" BINARY_DIR
+           "/bin/cinemahost --api 24111 --cpus 1 --write cache "
+           "--plugins " BINARY_DIR
+           "/plugins/S24 --open wall.json'\n"
+           "await() { while kill -0 $server && ! grep -q \"$1\" log; do sleep 0.1; done; }\n"
+        << script;
+    int const status = std::system(("sh " + (folder / "run.sh").string()).c_str());
+    std::ifstream log(folder / "log");
+    said.assign(std::istreambuf_iterator<char>(log), {});
+    return WEXITSTATUS(status);
+  }
+
+  // The largest difference between the means of 16 x 16 pixels, of 255.
+  double compare(char const* one, char const* other) {
+    AutoAlloc<BaseBitmap> a, b;
+    if (a->Init(Filename((folder / one).c_str())) != 1 || b->Init(Filename((folder / other).c_str())) != 1) return 255;
+    double largest = 0;
+    for (Int32 left = 0; left < 64; left += 16)
+      for (Int32 top = 0; top < 48; top += 16) {
+        Int32 sums[2][3] = {};
+        for (Int32 i = 0; i < 256; ++i)
+          for (int k = 0; k < 2; ++k) {
+            Int32 r, g, b_;
+            (k ? b : a)->GetPixel(left + i % 16, top + i / 16, r, g, b_);
+            sums[k][0] += r, sums[k][1] += g, sums[k][2] += b_;
+          }
+        for (int c = 0; c < 3; ++c) largest = std::max(largest, std::abs(sums[0][c] - sums[1][c]) / 256.0);
+      }
+    return largest;
+  }
+
+  static constexpr Int32 PNG = 9001;
+  fs::path const folder = fs::temp_directory_path() / ("nubrix_shared_" + std::to_string(getpid()));
+  std::string said;
+};
+
+}
+
+TEST_F(SharedRenders, GiveThePictureOfOneMachine) {
+  ASSERT_EQ(run("$host --set renderer/2501=200 --render alone.png > log 2>&1 &&\n"
+                "$host --set renderer/2501=200 --net-clients 2 --render shared.png > log 2>&1"),
+            0)
+      << said;
+  EXPECT_LT(compare("alone.png", "shared.png"), 4) << said;
+  EXPECT_EQ(said.find("cannot be"), std::string::npos) << said;  // the texture came from the server
+}
+
+TEST_F(SharedRenders, GoOnWithoutAClientAndLeaveNothingBehind) {
+  ASSERT_EQ(run(R"($host --net-clients 2 --render shared.png > log 2>&1 &
+server=$!
+await 'preview render chunk'
+clients=$(pgrep -P $server)
+[ -n "$clients" ] || exit 4
+kill -9 $(echo $clients | cut -d' ' -f1)
+await 'has left'
+kill -INT $server
+wait $server || exit 1
+for client in $clients; do kill -0 $client 2> /dev/null && exit 2; done
+ls -d cache/client-* 2> /dev/null && exit 3
+[ -e shared.png ]
+)"),
+            0)
+      << said;
+}
+
+// Killed, it cannot say goodbye; a frozen client wakes up by itself.
+TEST_F(SharedRenders, EndWithTheirServer) {
+  ASSERT_EQ(run(R"($host --net-clients 2 --render shared.png > log 2>&1 &
+server=$!
+await 'preview render chunk'
+clients=$(pgrep -P $server)
+[ -n "$clients" ] || exit 4
+kill -STOP $(echo $clients | cut -d' ' -f1)
+kill -9 $server
+for i in $(seq 100); do
+  left=0
+  for client in $clients; do kill -0 $client 2> /dev/null && left=1; done
+  [ $left = 0 ] && break
+  sleep 0.1
+done
+[ $left = 0 ] || exit 2
+! ls -d cache/client-* 2> /dev/null
+)"),
+            0)
+      << said;
+}
