@@ -171,8 +171,9 @@ DisplacementMaterialData MaterialPool::getDisplacement(BaseMaterial* material, B
 }
 
 bool MaterialPool::isConvertible(BaseMaterial const& material) const {
-  return !mFlags.has(Flag::NoHostShading) && Conversion::Factory::convertType(material) != 0 &&
-         Conversion::allowNewImplicit(mDocument);
+  // Exported scenes show what renders show; other pools without host shading are those of conversions themselves.
+  bool const mayConvert = !mFlags.has(Flag::NoHostShading) || mFlags.has(Flag::ExportShaders);
+  return mayConvert && Conversion::Factory::convertType(material) != 0 && Conversion::allowNewImplicit(mDocument);
 }
 
 // --- environment, volumes, lights ---
