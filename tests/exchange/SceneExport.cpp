@@ -59,7 +59,8 @@ TEST_F(SceneExport, TheCoreAloneGivesThePicture) {
   struct {
     char const* what;
     std::string materials, objects;
-  } const CASES[] = {{"images on chosen coordinates, and a selection", cloth + "," + green, std::string(LAMP) + R"(,
+  } const CASES[] = {
+      {"images on chosen coordinates, and a selection", cloth + "," + green, std::string(LAMP) + R"(,
           { "type": 5100, "pos": [0, 60, 0], "points": [[-90,-50,0],[90,-50,0],[90,50,0],[-90,50,0],[0,50,0],[0,-50,0]],
             "polygons": [[0,5,4,3],[5,1,2,4]], "tags": [
               { "type": 5671, "uvw": [[[0,0,0],[0,0,0],[0,0,0],[0,0,0]],[[0,0,0],[0,0,0],[0,0,0],[0,0,0]]] },
@@ -67,12 +68,16 @@ TEST_F(SceneExport, TheCoreAloneGivesThePicture) {
               { "type": 5616, "material": "cloth", "params": { "1004": 6 } },
               { "type": 5616, "material": "green", "params": { "1004": 6, "1006": "half" } },
               { "type": 5671, "uvw": [[[0,0,0],[0.5,0,0],[0.5,1,0],[0,1,0]],[[0.5,0,0],[1,0,0],[1,1,0],[0.5,1,0]]] } ] })"},
-                     {"sun, sky, a moving ball and its instance", green, R"(
+      {"sun, sky, a moving ball and its instance", green, R"(
           { "type": 1032153, "rot": [0.6, -0.7, 0] }, { "type": 1053478 },
           { "type": 5160, "id": "ball", "pos": [60, 60, 0], "params": { "1110": 40 },
             "keys": { "903": [[0, [40, 60, 0]], [1, [90, 60, 0]]] },
             "tags": [{ "type": 5616, "material": "green" }] },
-          { "type": 5126, "pos": [-80, 60, 0], "params": { "1001": { "link": "ball" } } })"}};
+          { "type": 5126, "pos": [-80, 60, 0], "params": { "1001": { "link": "ball" } } })"},
+      {"a material of another renderer",
+       R"({ "type": 1038954, "id": "metal", "params": { "2091": [0, 0, 0], "2106": [0.95, 0.7, 0.3], "2109": false } })",
+       std::string(LAMP) +
+           R"(, { "type": 5160, "pos": [0, 60, 0], "tags": [{ "type": 5616, "material": "metal" }] })"}};
   for (auto const& test : CASES) {
     SCOPED_TRACE(test.what);
     open(test.materials, test.objects, R"({ "type": 1030480, "params": { "2501": 2, "2323": 1 } })");
