@@ -62,7 +62,7 @@ Int32 RenderRun::RunOnCopy(RenderRequest& request, const MemoryWatch& memory) {
     GePrint("The render cannot begin: the system allows no more threads.");
     return RenderResult::Failed;
   }
-  while (run.IsRunning()) GeSleep(1);
+  run.mIsOver.wait(false);
   run.End(true);
   return run.mResult;
 }
@@ -97,6 +97,13 @@ RenderRun::~RenderRun() {
 }
 
 void RenderRun::Main() {
+  const struct AtEnd {
+    std::atomic<Bool>& isOver;
+    ~AtEnd() {
+      isOver = true;
+      isOver.notify_all();
+    }
+  } atEnd{mIsOver};
   CompleteSettings(mSettings, *mRequest.bitmap, *mDocument);
   ChoosePosts();
   if (!mBuffers.Create(mRequest.bitmap, mSettings, mRenderData)) return;

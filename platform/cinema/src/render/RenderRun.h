@@ -69,4 +69,5 @@ class RenderRun final : public C4DThread {
   VideoPostStruct mCall;
   std::atomic<Int32> mForcedResult = 0;  // from EndHostRender
   Int32 mResult = RenderResult::Failed;  // until it is known
+  std::atomic<Bool> mIsOver = false;     // Main has done all
 };
