@@ -1,16 +1,54 @@
 #include "dialogs/MaterialNodeSystemDialog.h"
 
 #include "materials/nodesystem/MaterialNodesHook.h"
+#include "materials/nodesystem/MenuUtils.h"
+#include "menu/CommandIds.h"
 
 namespace Kestal::Nubrix::NodeSystem {
 
 namespace {
+
 constexpr Int32 CANVAS = 1012;
+
+constexpr Int32 LINE = 0;
+constexpr Int32 VIEW_MENU[] = {EditorCommand::NewView,
+                               EditorCommand::RenameView,
+                               EditorCommand::RemoveView,
+                               LINE,
+                               EditorCommand::ShowPreviews,
+                               EditorCommand::HidePreviews,
+                               EditorCommand::UnfoldAll,
+                               EditorCommand::FoldAll,
+                               LINE,
+                               EditorCommand::FrameAll,
+                               LINE,
+                               EditorCommand::ShowHidden,
+                               EditorCommand::ArrangeAll,
+                               LINE,
+                               EditorCommand::DeleteUnusedShaders,
+                               EditorCommand::DeleteUnusedMaterials};
+constexpr Int32 NODE_MENU[] = {EditorCommand::HidePreview,
+                               EditorCommand::FoldPorts,
+                               LINE,
+                               EditorCommand::ShowConnected,
+                               LINE,
+                               EditorCommand::Arrange,
+                               LINE,
+                               EditorCommand::Hide,
+                               EditorCommand::Delete};
+constexpr Int32 TOOLS_MENU[] = {EditorCommand::SaveUnsharedCopy};
+struct Menu {
+  char const* title;
+  ArrayView<Int32 const> commands;
+};
+constexpr Menu MENUS[] = {{"View", VIEW_MENU}, {"Node", NODE_MENU}, {"Tools", TOOLS_MENU}};
+
 }
 
-// Not built yet: the parameters beside the canvas, menus, the list of views, and the history of selections.
+// Not built yet: the parameters beside the canvas, the list of views, and the history of selections.
 Bool MaterialNodeSystemDialog::CreateLayout() {
   SetTitle("Node material editor");
+  createMenus();
   AddArea(CANVAS, BFH_SCALEFIT | BFV_SCALEFIT);
   PlaceArea(mCanvas, CANVAS);
   updateNodeMaster();
@@ -22,7 +60,27 @@ Bool MaterialNodeSystemDialog::InitValues() {
   return true;
 }
 
-Bool MaterialNodeSystemDialog::Command(Int32 id, BaseContainer const&) { return mCanvas.processNodeMenuCommand(id); }
+void MaterialNodeSystemDialog::createMenus() {
+  BaseContainer shaders, materials;
+  buildShaderCreationMenu(shaders, {ShaderType::Shared});
+  buildMaterialCreationMenu(materials, true);
+  BeginMenuBar();
+  BeginMenu("Create");
+  BeginMenu("New shader");
+  createMenuLayout(*this, shaders);
+  EndMenu();
+  BeginMenu("New material");
+  createMenuLayout(*this, materials);
+  EndMenu();
+  MenuAddCommand(EditorCommand::Choose);
+  EndMenu();
+  for (auto const& [title, commands] : MENUS) {
+    BeginMenu(title);
+    for (Int32 const id : commands) id == LINE ? AddMenuLine() : MenuAddCommand(id);
+    EndMenu();
+  }
+  EndMenuBar();
+}
 
 Bool MaterialNodeSystemDialog::CoreMessage(Int32 id, BaseContainer const& message) {
   constexpr Int32 EVALUATED = FourCC("drcl"), CHANGED = 604, PREVIEW_READY = -1008;

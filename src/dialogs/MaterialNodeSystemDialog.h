@@ -26,6 +26,18 @@ class MaterialNodeSystemDialog final : public GeDialog {
 
  private:
   void updateNodeMaster();  // shows the document's active view; makes one when there is none
+  void createMenus();
+
+  // --- MaterialNodeSystemDialogCommands.cpp
+  bool processViewCommand(Int32 id);  // false: another command
+  void createView();
+  void renameView(BaseList2D& view);
+  void removeView(BaseList2D& view);
+  void frameAll(NodeSystemUiNode& view);
+  void arrangeAll(BaseList2D& view);
+  void deleteUnusedShaders(BaseList2D& view);
+  void deleteUnusedMaterials(BaseList2D& view);
+  void processSaveUnsharedDocumentClone();
 
   NodeSystemUi mCanvas{*this};
 };

@@ -117,6 +117,10 @@ class NodeSystemUi final : public GeUserArea {
   bool regionSelectionDrag(Int32 channel, Pixel start);  // false: cancelled
   void addDeltaToPosition(Pixel&, double dx, double dy) const;
 
+  // --- NodeSystemUiMenus.cpp
+  Stack<NodeSystemUiNode*> getHiddenNodesAtPort(NodeSystemUiNode const&) const;
+  void deleteAttachedNodes(Stack<NodeSystemUiNode*> const&, UndoHandle&);
+
   // --- NodeSystemUiDrops.cpp
   bool receiveDrag(BaseContainer const&);
   using DroppedNodes = Stack<NodeSystemUiNode*>;

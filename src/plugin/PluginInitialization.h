@@ -20,8 +20,7 @@ void registerMenuHooks();
 void RegisterExchangePlugins();
 void initializeMenuHooks();  // when all commands of the host are there
 void enhanceMenu();          // whenever the host has built its menus
+void initializeMenuShortcuts();
 
-// Not built yet: these register nothing.
-inline void RegisterMaterialNodesManager() {}
-inline void initializeMenuShortcuts() {}
+inline void RegisterMaterialNodesManager() {}  // its command does
 }

@@ -11,7 +11,7 @@ namespace Kestal::Nubrix::NodeSystem {
 void buildShaderCreationMenu(BaseContainer& menu, ArrayView<int const> excluded);
 // Commands that make materials of the plug-in's; with those of the host below them.
 void buildMaterialCreationMenu(BaseContainer& menu, bool withHostMaterials);
-void createMenuLayout(GeDialog&, BaseContainer const& menu, bool showsCommands);  // into the menu that is open there
+void createMenuLayout(GeDialog&, BaseContainer const& menu);  // into the menu that is open there
 
 enum class CommandHandling { MakeShader, CallCommand, Nothing };
 CommandHandling determineCommandHandling(int id);  // of an entry chosen in one of these menus

@@ -1,0 +1,201 @@
+// Commands of the node editor's menus, for the view that is shown.
+#include <algorithm>
+
+#include "cinema/DocumentFile.h"
+#include "cinema/HostDialogs.h"
+#include "cinema/MainLoop.h"
+#include "cinema/NodeMessages.h"
+#include "conversion/Converter.h"
+#include "dialogs/MaterialNodeSystemDialog.h"
+#include "materials/nodesystem/LayoutHelper.h"
+#include "materials/nodesystem/MaterialNodesHook.h"
+#include "materials/shaders/SharedShader.h"
+#include "materials/utils/ShaderTree.h"
+#include "menu/CommandIds.h"
+#include "utils/Logging.h"
+#include "utils/NodePtr.h"
+
+namespace Kestal::Nubrix::NodeSystem {
+
+using namespace EditorNode;
+
+Bool MaterialNodeSystemDialog::Command(Int32 id, BaseContainer const&) {
+  if (processViewCommand(id) || mCanvas.processNodeMenuCommand(id)) return true;
+  constexpr auto ALL = Flags(ShaderSelectDialog::Entity::Shaders) | ShaderSelectDialog::Entity::Materials;
+  UndoHandle undo(UndoHandle::Initialization::ActiveDocument, UndoHandle::Mode::OwnGroup);
+  return mCanvas.processCreateMenuCommand(id, undo.getRef(), ALL, nullptr);
+}
+
+bool MaterialNodeSystemDialog::processViewCommand(Int32 id) {
+  if (id < EditorCommand::First || id > EditorCommand::Last) return false;
+  if (id == EditorCommand::SaveUnsharedCopy) return processSaveUnsharedDocumentClone(), true;
+  if (id == EditorCommand::NewView) return createView(), true;
+  NodeSystemUiNode* const view = NodeSystemUiNode::cast(mCanvas.getRoot());
+  if (!view) return true;
+
+  auto const setAll = [&](Int32 flag, bool value) {
+    for (BaseList2D* each = view->getNode().GetDown(); each; each = each->GetNext())
+      if (NodeSystemUiNode* const node = NodeSystemUiNode::cast(each))
+        NodeSystemUi::setNodeHiddenFlag(*node, flag, value);
+  };
+  switch (id) {
+    case EditorCommand::RenameView:
+      renameView(view->getNode());
+      break;
+    case EditorCommand::RemoveView:
+      removeView(view->getNode());
+      break;
+    case EditorCommand::ShowPreviews:
+    case EditorCommand::HidePreviews:
+      setAll(PreviewHidden, id == EditorCommand::HidePreviews);
+      break;
+    case EditorCommand::UnfoldAll:
+    case EditorCommand::FoldAll:
+      setAll(PortsFolded, id == EditorCommand::FoldAll);
+      break;
+    case EditorCommand::ShowHidden:
+      setAll(IsHidden, false);
+      break;
+    case EditorCommand::FrameAll:
+      frameAll(*view);
+      break;
+    case EditorCommand::ArrangeAll:
+      arrangeAll(view->getNode());
+      break;
+    case EditorCommand::DeleteUnusedShaders:
+      deleteUnusedShaders(view->getNode());
+      break;
+    case EditorCommand::DeleteUnusedMaterials:
+      deleteUnusedMaterials(view->getNode());
+      break;
+    default:
+      return false;
+  }
+  selectedNodeChanged(SelectionChangeFlag::NotInHistory);
+  mCanvas.Redraw();
+  return true;
+}
+
+// --- Views
+
+void MaterialNodeSystemDialog::createView() {
+  GeListHead* const views = MaterialNodesHook::getNodeSystemHead(GetActiveDocument());
+  ::String name = "New view";
+  if (!views || !AskName(name)) return;
+  BaseList2D* const view = BaseList2D::Alloc(HiddenType::EditorView);
+  if (!view) return;
+  view->GetDataInstance()->SetInt32(Kind, View);
+  view->SetName(name);
+  for (GeListNode* each = views->GetFirst(); each; each = each->GetNext()) each->ClearBits(NodeBit::Selected);
+  view->SetBits(NodeBit::Selected);
+  views->InsertLast(view);
+  updateNodeMaster();
+}
+
+void MaterialNodeSystemDialog::renameView(BaseList2D& view) {
+  ::String name = view.GetName();
+  if (!AskName(name)) return;
+  view.SetName(name);
+  updateNodeMaster();
+}
+
+void MaterialNodeSystemDialog::removeView(BaseList2D& shown) {
+  BaseList2D* view = &shown;
+  if (!QuestionDialog("Are you sure you want to remove view " + view->GetName() + "?")) return;
+  StopAllThreads();
+  view->Remove();
+  BaseList2D::Free(view);
+  updateNodeMaster();
+  EventAdd();
+}
+
+void MaterialNodeSystemDialog::frameAll(NodeSystemUiNode& view) {
+  Box const box = view.getInnerBoundingBox(NodeSystemUiNode::InnerBoundingBoxType::All);
+  if (box.isEmpty()) return;
+  Vector2 const size = box.max - box.min, middle = (box.min + box.max) * 0.5f;
+  Vector2 const area{float(mCanvas.GetWidth()), float(mCanvas.GetHeight())};
+  float const fitting = std::min(area.x / size.x, area.y / size.y) / PIXELS_PER_UNIT;
+  float const zoom = std::clamp(fitting, SMALLEST_ZOOM, LARGEST_ZOOM);
+  Vector2 const corner = middle - area * (0.5f / (zoom * PIXELS_PER_UNIT));
+  view.getData().SetFloat(Zoom, zoom);
+  view.getData().SetFloat(PanX, corner.x);
+  view.getData().SetFloat(PanY, corner.y);
+}
+
+void MaterialNodeSystemDialog::arrangeAll(BaseList2D& view) {
+  UndoHandle undo(view, UndoHandle::Mode::OwnGroup);
+  LayoutHelper::sortNodes(view, undo.getRef(), {},
+                          Flags(NodeSortingFlag::StartAtMaterials) | NodeSortingFlag::ByBothEdges);
+}
+
+// --- What nothing uses
+
+// With their nodes: without those nobody would find the shaders again.
+void MaterialNodeSystemDialog::deleteUnusedShaders(BaseList2D& view) {
+  StopAllThreads();
+  UndoHandle undo(view, UndoHandle::Mode::OwnGroup);
+  for (BaseList2D* each = view.GetDown(); each; each = each->GetNext()) {
+    NodeSystemUiNode const* const node = NodeSystemUiNode::cast(each);
+    BaseList2D* shader = node ? node->getAttachedNode() : nullptr;
+    if (!shader || !NodeSystemUi::isOrphanedShader(*shader)) continue;
+    undo.addUndo(UNDOTYPE::DELETEOBJ, shader);
+    shader->Remove();
+    BaseList2D::Free(shader);
+  }
+  mCanvas.updateView({}, undo.getRef());
+  EventAdd();
+}
+
+void MaterialNodeSystemDialog::deleteUnusedMaterials(BaseList2D& view) {
+  constexpr Int32 TO_ALL_USERS = 4;
+  StopAllThreads();
+  Stack<BaseList2D*> materials;
+  for (BaseList2D* each = view.GetDown(); each; each = each->GetNext()) {
+    NodeSystemUiNode const* const node = NodeSystemUiNode::cast(each);
+    BaseList2D* const attached = node ? node->getAttachedNode() : nullptr;
+    if (attached && attached->IsInstanceOf(NodeType::Material)) materials.push_back(attached);
+  }
+  for (BaseList2D* const material : materials) material->ClearBits(NodeBit::Marked);
+  view.GetDocument()->SendMultiMessage(TO_ALL_USERS, NodeMessage::MarkMaterials);
+
+  UndoHandle undo(view, UndoHandle::Mode::OwnGroup);
+  for (BaseList2D* material : materials) {
+    if (material->HasBits(NodeBit::Marked)) continue;
+    undo.addUndo(UNDOTYPE::DELETEOBJ, material);
+    material->Remove();
+    BaseList2D::Free(material);
+  }
+  mCanvas.updateView({}, undo.getRef());
+  EventAdd();
+}
+
+// --- Copies for other programs
+
+static void unshareAll(BaseList2D& owner) {
+  for (BaseShader* shader = owner.GetFirstShader(); shader;) {
+    SharedShader* const shared = SharedShader::cast(shader);
+    if (shared) shared->unshareSelf(nullptr);  // the texture takes its place
+    shader = shared ? owner.GetFirstShader() : shader->GetNext();
+  }
+  for (BaseShader* const held : getHeldShaders(static_cast<BaseShader const&>(owner))) unshareAll(*held);
+}
+
+void MaterialNodeSystemDialog::processSaveUnsharedDocumentClone() {
+  constexpr Int32 QUESTION = 1035958, BINARY = 1001026, SAVE_FLAGS = 2;
+  BaseDocument* const document = GetActiveDocument();
+  if (!document || !QuestionDialog(QUESTION)) return;
+  std::string name = document->GetDocumentName().GetString().ToUtf8();
+  if (name.empty()) return reportWarning("The document has no place yet: save it first");
+  size_t const dot = name.rfind('.');
+  name.insert(std::min(dot, name.size()), "_unshared");
+
+  StopAllThreads();
+  NodePtr<BaseDocument> const copy(document->GetClone(COPYFLAGS::Document));
+  if (!copy) return reportError("There is not enough memory for a copy of the document");
+  for (BaseMaterial* each = copy->GetFirstMaterial(); each; each = each->GetNext()) unshareAll(*each);
+  Filename const file = document->GetDocumentPath() + Filename(name.c_str());
+  if (!SaveDocument(copy.get(), file, SAVE_FLAGS, BINARY))
+    reportError("The copy could not be saved: " + Converter::convertString(file.GetString()));
+}
+
+}
