@@ -303,7 +303,7 @@ void ProxyObject::exportSceneObject(int flags, PickSessionDataStruct const* sess
   BaseList2D* const node = getAskingProxy().ForceGetLink();
   getAskingProxy().SetLink(nullptr);
   C4DAtom* const picked = session && session->picked && !(flags & CANCELLED) ? session->picked->At(0) : nullptr;
-  if (!node || !node->GetDocument() || !picked || !picked->IsInstanceOf(NodeType::Object)) return;
+  if (!node || !node->GetDocument() || !picked || picked == node || !picked->IsInstanceOf(NodeType::Object)) return;
   auto* const proxy = node->GetNodeData<ProxyObject>();
   auto& source = *static_cast<BaseObject*>(picked);
   BaseDocument* const document = source.GetDocument();

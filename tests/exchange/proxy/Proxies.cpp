@@ -6,15 +6,18 @@
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BasePlugin.h"
+#include "cinema/BaseSelect.h"
+#include "cinema/BaseTag.h"
 #include "cinema/Description.h"
 #include "cinema/HostScript.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/PolygonObject.h"
 #include "exchange/SaverTypes.h"
 #include "exchange/proxy/ProxyExporterParameters.h"
+#include "exchange/proxy/ProxyImporter.h"
 #include "exchange/proxy/ProxyObject.h"
 #include "exchange/proxy/ProxyParameters.h"
-#include "kestal/Locks.h"
+#include "nubrixcore/src/PackedMesh.h"
 
 using namespace Kestal::Nubrix;
 using namespace Kestal::Nubrix::ProxyParameter;
@@ -223,6 +226,39 @@ TEST_F(Proxies, ABadFileIsNamedAndLeavesThePicture) {
   set(File, GeData(Filename()));
   EXPECT_EQ(getSummary(), "[No proxy loaded]");
   EXPECT_EQ(getRenderedLength(), 0);
+}
+
+TEST_F(Proxies, MeshesOfTheHostKeepWhatTheFileHolds) {
+  using Kestal::CompressedPos;
+  MeshRecords mesh;
+  auto const vertices = mesh.specifyVertices(3), normals = mesh.specifyNormals(1), uvws = mesh.specifyUvwCoords(1, 2);
+  vertices[1] = {1, 0, 0}, vertices[2] = {0, 1, 0}, normals[0] = {0, 0, 1}, uvws[1] = {0.5f, 0, 0};
+  auto const triangles = mesh.specifyTriangles(2);
+  for (int t = 0; t < 2; ++t)
+    for (int i = 0; i < 3; ++i)
+      triangles[t].vertex[i] = i, triangles[t].normal[i] = i;  // the normals 1 and 2 are missing
+  triangles[1].edgeVisible[0] = triangles[1].edgeVisible[2] = 0;
+  triangles[1].uvw.push_back({{-1, -1, -1}});
+  triangles[1].uvw.push_back({{0, 1, 7}});
+
+  auto const object = Kestal::Nubrix::Io::convertMeshToPolygonObject(mesh);
+  ASSERT_TRUE(object);
+  EXPECT_EQ(object->GetPolygons()[1].c, 2);
+  EXPECT_EQ(object->GetPolygons()[1].d, 2);
+  EXPECT_EQ(object->GetPoints()[1], Vector(1, 0, 0));
+  CornerVectors const& directions = static_cast<NormalTag*>(object->GetTag(NodeType::NormalTag))->GetDataAddressR()[1];
+  EXPECT_EQ(directions.a, Vector(0, 0, 1));
+  EXPECT_EQ(directions.b, Vector());
+  CornerVectors const& second = static_cast<UVWTag*>(object->GetTag(NodeType::UvwTag, 1))->GetDataAddressR()[1];
+  EXPECT_EQ(second.b, Vector(0.5, 0, 0));
+  EXPECT_EQ(second.d, Vector());
+  std::vector<int> hidden;
+  for (int edge = 0; edge < 8; ++edge)
+    if (object->GetEdgeH()->IsSelected(edge)) hidden.push_back(edge);
+  EXPECT_EQ(hidden, (std::vector<int>{4, 5}));
+
+  triangles[0].vertex[1] = 3;
+  EXPECT_FALSE(Kestal::Nubrix::Io::convertMeshToPolygonObject(mesh));
 }
 
 TEST_F(Proxies, BecomeMeshesAgain) {
