@@ -158,7 +158,7 @@ TEST_F(FrameBufferWindow, TheLightMixSelectsItsLights) {
 
   auto const choose = [&](char const* entry) {
     for (QWidget* const window : QApplication::topLevelWidgets())
-      for (QAction* const action : window->findChildren<QAction*>())
+      for (QAction* const action : window->isVisible() ? window->findChildren<QAction*>() : QList<QAction*>())
         if (action->text() == entry) return action->trigger(), true;
     return false;
   };
