@@ -66,18 +66,19 @@ TEST_F(Commands, StandOnceInMenusThatAreBuiltAgain) {
 }
 
 TEST_F(Commands, BringShortcutsThatTheUserKeeps) {
+  Int32 const present = ShortcutCount();  // of the node editor
   constexpr Int32 Manager = 7, Mine = 100, Other = 101;
   C4DShortcutInfo const defaults[] = {{Mine, Manager, {}, 'A'}, {Mine, Manager, QUALIFIER::Shift, 'B'}};
   MenuFactory::setupDefaultShortcuts(defaults);
-  EXPECT_EQ(ShortcutCount(), 2);
+  EXPECT_EQ(ShortcutCount(), present + 2);
   MenuFactory::setupDefaultShortcuts(defaults);  // they are there
-  EXPECT_EQ(ShortcutCount(), 2);
+  EXPECT_EQ(ShortcutCount(), present + 2);
   C4DShortcutInfo const sameKeys[] = {{Other, Manager, {}, 'A'}, {Other, Manager + 1, {}, 'A'}};
   MenuFactory::setupDefaultShortcuts(sameKeys);  // taken in one manager, free in the other
-  EXPECT_EQ(ShortcutCount(), 3);
+  EXPECT_EQ(ShortcutCount(), present + 3);
 
   EXPECT_FALSE(MenuFactory::removePreviousDefaultShortcuts({defaults[0]}));  // the user has one more
-  EXPECT_EQ(ShortcutCount(), 3);
+  EXPECT_EQ(ShortcutCount(), present + 3);
   EXPECT_TRUE(MenuFactory::removePreviousDefaultShortcuts(defaults));
-  EXPECT_EQ(ShortcutCount(), 1);
+  EXPECT_EQ(ShortcutCount(), present + 1);
 }
