@@ -13,6 +13,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <functional>
 #include <string>
 #include <thread>
@@ -42,7 +43,10 @@
 #include "exchange/proxy/MeshExporter.h"
 #include "exchange/proxy/ProxyParameters.h"
 #include "plugin/PluginIds.h"
+#include "renderer/GlobalRenderInterface.h"
 #include "renderer/InteractiveViewport.h"
+#include "renderer/RenderParameters.h"
+#include "renderer/RenderSession.h"
 #include "utils/RenderSettingsParameters.h"
 
 namespace {
@@ -627,6 +631,32 @@ void MeasureEdits() {
               3 * many.walk);
 }
 
+// What an interactive render with all its passes costs while nobody edits: its share of a core, beyond the host's own.
+double MeasureRest(bool inView) {
+  constexpr int LONGEST_MS = 60000, SPAN_MS = 3000, PASSES = 4;
+  Host* const host = Host::Start({});
+  LoadPlugin(*host);
+  BaseDocument* const document = MakeCubes(100);
+  BaseVideoPost* const settings = document->GetActiveRenderData()->GetFirstVideoPost();
+  settings->GetDataInstance()->SetInt32(Kestal::Nubrix::RenderParameters::InteractivePassLimit, PASSES);
+  InsertDocument(document);
+  SetActiveDocument(document);
+  auto const getLoad = [&] {
+    std::clock_t const before = std::clock();
+    double const seconds = Measure([&] { host->PumpUntil([] { return false; }, SPAN_MS); });
+    return double(std::clock() - before) / CLOCKS_PER_SEC / seconds;
+  };
+  double const ofHost = getLoad();
+  using Api = NubrixPluginInterface;
+  Api renderer;
+  if (!(inView ? renderer.startInteractiveViewport()
+               : renderer.startInteractiveRendering(Api::TargetWindow::FrameBufferWindow)))
+    std::exit(1);
+  auto const session = Kestal::Nubrix::GlobalRenderInterface::getSession();
+  if (!host->PumpUntil([&] { return session->isAtRest(); }, LONGEST_MS)) std::exit(1);
+  return getLoad() - ofHost;
+}
+
 // New pictures a second while the cube or the camera is dragged without a pause, as 60 moves of the mouse a second.
 double CountPictures(bool inView, bool movesCamera) {
   constexpr int WIDTH = 640, HEIGHT = 360, MOVES = 240;
@@ -702,9 +732,13 @@ void MeasureDrags() {
   for (bool const inView : {false, true})
     for (bool const movesCamera : {false, true}) {
       BestOf(1, AllCores, [&] { return *rate = CountPictures(inView, movesCamera); });
-      std::printf("%s dragged, seen in %-20s %7.1f pictures a second  (at least 5)\n",
+      std::printf("%s dragged, seen in %-20s %7.1f pictures a second  (at least 30)\n",
                   movesCamera ? "the camera is" : "an object is ", inView ? "a view" : "the window", *rate);
     }
+  for (bool const inView : {false, true}) {
+    BestOf(1, AllCores, [&] { return *rate = MeasureRest(inView); });
+    std::printf("at rest in %-33s %7.2f %% of a core  (at most 1)\n", inView ? "a view" : "the window", 100 * *rate);
+  }
 }
 
 // --- foreign scenes ---
