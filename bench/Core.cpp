@@ -5,7 +5,9 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <numbers>
@@ -14,6 +16,7 @@
 #include "dataobjects/MaterialHandles.h"
 #include "nubrixcore/MemorySettings.h"
 #include "nubrixcore/MeshFile.h"
+#include "nubrixcore/VolumeGridMediumParams.h"
 
 using namespace Kestal;
 using namespace Kestal::Nubrix;
@@ -313,6 +316,74 @@ void compareMeshFile() {
   printRow("mesh file of 10 million triangles", own * 1000, "ms", bare * 1000, own / bare, "at most 2");
 }
 
+// Processor time until a box that scatters light shows less noise than this, before a white sky.
+double getTimeToNoise(EntityHolder<IMediumParams> medium, double noise) {
+  std::vector<CompressedPos> corners;
+  for (int i = 0; i < 8; ++i) corners.push_back({i & 1 ? 1.f : -1.f, i & 2 ? 1.f : -1.f, i & 4 ? 1.f : -1.f});
+  std::vector<TriangleObject::Triangle> const sides{{{0, 2, 1}}, {{1, 2, 3}}, {{4, 5, 6}}, {{5, 7, 6}},
+                                                    {{0, 1, 4}}, {{1, 5, 4}}, {{2, 6, 3}}, {{3, 6, 7}},
+                                                    {{0, 4, 2}}, {{2, 4, 6}}, {{1, 3, 5}}, {{3, 7, 5}}};
+  auto const material = makeEntity<NativeMtlHandle>();
+  material->data.diffuse = MaterialMapSlot(Rgb());
+  material->data.common.edit()->opacity = MaterialMapSlot(0.f);
+  material->data.medium = std::move(medium);
+
+  constexpr int PASSES = 8;
+  std::vector<BitmapImpl<Rgb, false>> images;
+  double time = 0;
+  for (int seed : {1, 2}) {
+    auto const core = createCore(1);
+    core->getSettings().set(Setting::RandomSeed, seed);
+    core->getScene().getCameraData().createPerspective(Pos(3, 2, -4), Pos(), Dir(0, 1, 0), 0.6f, Handedness::Left);
+    core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+    addMesh(core->getScene(), makeMesh(corners, sides), material);
+    core->render();  // loads the file
+    core->getSettings().set(Setting::PassLimit, PASSES);
+    std::clock_t const start = std::clock();
+    core->render();
+    time += double(std::clock() - start) / CLOCKS_PER_SEC / 2;
+    images.push_back(core->getFrameBuffer().getImage(-1, {{0, 0}, {WIDTH, HEIGHT}}, 0x1 | 0x8 | 0x40));
+  }
+  double variance = 0;
+  for (int i = 0; i < WIDTH * HEIGHT; ++i)
+    variance += std::pow(images[0].data()[i].g - images[1].data()[i].g, 2) / 2 / (WIDTH * HEIGHT);
+  return time * variance / (noise * noise);
+}
+
+// A broken cloud beside an even one that takes as much light.
+void compareCloud() {
+  std::string const name = std::filesystem::temp_directory_path() / ("bench_" + std::to_string(getpid()) + ".vdb");
+  if (std::system(("/usr/bin/python3 bench/write-cloud.py " + name + " > /dev/null").c_str()) != 0) {
+    std::puts("no cloud: it needs the package python3-openvdb, and this folder as the current one");
+    return;
+  }
+  auto const cloud = makeEntity<VolumeGridMediumParams>();
+  SampleInterpolationWithPaths file;
+  file.firstSamplePath = Kestal::Io::Path(String::fromUtf8(name));
+  cloud->data.sampleInterpolation = file;
+  VolumeGridMediumParams::DataMapping mapping;
+  mapping.enabled = true;
+  cloud->data.scattering = mapping;
+  mapping.grid = {1, String(L"density")};
+  cloud->data.absorption = mapping;
+
+  auto const even = makeEntity<SimpleMediumParams>();
+  constexpr float MEAN_DENSITY = 1.01f;
+  float const passed = std::exp(-MEAN_DENSITY);
+  even->data.attenuationColor = MaterialMapSlot(Rgb(passed, passed, passed));
+  even->data.attenuationDist = 1;
+  even->data.scatteringAlbedo = MaterialMapSlot(Rgb(1, 1, 1));
+
+  constexpr double NOISE = 0.01;
+  double own = 1e9, bare = 1e9;
+  for (int run = 0; run < RUNS; ++run) {
+    own = std::min(own, getTimeToNoise(cloud, NOISE));
+    bare = std::min(bare, getTimeToNoise(even, NOISE));
+  }
+  std::filesystem::remove(name);
+  printRow("clean cloud of 256^3 voxels, by an even one", own, "cpu s", bare, own / bare, "at most 10");
+}
+
 // One of many instances moves in an interactive session: a render of some pixels, beside one commit of a tree over as
 // many instances.
 void compareMove(int count) {
@@ -418,5 +489,6 @@ int main() {
   compareRates();
   compareStart();
   compareMeshFile();
+  compareCloud();
   measureCancel();
 }
