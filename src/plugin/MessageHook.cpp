@@ -2,7 +2,9 @@
 #include "cinema/BaseDraw.h"
 #include "cinema/MessageData.h"
 #include "cinema/RenderData.h"
+#include "cinema/NodeTypes.h"
 #include "dialogs/WxFrameBuffer.h"
+#include "materials/nodesystem/PreviewCache.h"
 #include "nubrixcore/SettingIds.h"
 #include "plugin/BasePlugin.h"
 #include "plugin/Plugin.h"
@@ -20,8 +22,12 @@ namespace {
 
 class MessageHook final : public NubrixNodePlugin<MessageHook, MessageData, HiddenType::MessageHook> {
  public:
-  Bool CoreMessage(Int32 id, BaseContainer const&) override {
+  Bool CoreMessage(Int32 id, BaseContainer const& message) override {
     constexpr Int32 EVALUATED = FourCC("drcl"), CHANGED = 604;  // an edit is over, and the document evaluated
+    constexpr Int32 PREVIEW_READY = -1008, MATERIAL = FourCC("Mci1");
+    if (id == PREVIEW_READY)
+      if (BaseList2D* const material = message.GetLink(MATERIAL, nullptr, NodeType::Material))
+        NodeSystem::PreviewCache::materialPreviewFinished(static_cast<BaseMaterial&>(*material));
     if (id != EVALUATED && id != CHANGED) return true;
     if (SharedPtr<RenderSession> const session = GlobalRenderInterface::getInteractiveSession()) {
       if (id == CHANGED) {

@@ -1,0 +1,36 @@
+// The pictures in the nodes.
+#include "cinema/Desktop.h"
+#include "materials/nodesystem/NodeEditorWindow.h"
+
+using namespace Kestal::Nubrix;
+
+class Previews : public NodeEditorWindow {
+ protected:
+  // In the middle of the node's picture
+  ::Vector getColor(Node const& node) {
+    auto const at = getView()->getViewPlacement().toPixels(node.getOuterBoundingBox().min);
+    BaseBitmap* picture = user().Snapshot(CANVAS);
+    Int32 r, g, b;
+    picture->GetPixel(int(at.x) + 80, int(at.y) + 62, r, g, b);
+    BaseBitmap::Free(picture);
+    return {r / 255., g / 255., b / 255.};
+  }
+  bool comes(Node const& node, std::function<bool(::Vector const&)> const& isWanted) {
+    return host->PumpUntil([&] { return isWanted(getColor(node)); }, 10000);
+  }
+};
+
+TEST_F(Previews, ShowMaterialsAndShadersAsTheyAreNow) {
+  constexpr Int32 COLOR = 1000;
+  BaseShader* const shader = addShader(NodeType::ColourShader);
+  shader->SetParameter(DescID(COLOR), GeData(::Vector(1, 0, 0)));
+  Node* const first = drop(*shader, 200, 200);
+  Node* const second = drop(*addMaterial(MaterialType::General), 600, 200);
+  auto const isRed = [](::Vector const& c) { return c.x > 0.8 && c.y < 0.2; };
+  auto const isGreen = [](::Vector const& c) { return c.y > 0.8 && c.x < 0.2; };
+  EXPECT_TRUE(comes(*first, isRed));
+  EXPECT_TRUE(comes(*second, [](::Vector const& c) { return c.x > 0.2; }));
+  document->UserSetParameter(shader, DescID(COLOR), GeData(::Vector(0, 1, 0)));
+  EXPECT_TRUE(comes(*first, isGreen));
+  PictureWindows(SOURCE_DIR "/build/windows/nodes/previews");
+}
