@@ -109,6 +109,8 @@ EntityHolder<IMap> ShaderMaps::getShader(BaseShader* shader, BaseThread* thread,
   slot.properties = properties;
   slot.flags = flags;
   slot.map = buildShaderMap(*shader, thread, slot);
+  if (mPool.getFlags().has(Flag::ExportShaders) && dynamicPointerCast<UnsupportedMap>(slot.map))
+    warnOnce(describeShader(*shader) + " cannot be exported");
   if (!slot.map) slot.map = mFallbackMap;
   return slot.map;
 }
@@ -120,10 +122,8 @@ EntityHolder<IMap> ShaderMaps::buildShaderMap(BaseShader& shader, BaseThread* th
     return replacement->buildMap(request, &shader);
   if (BaseNubrixShader* own = BaseNubrixShader::nubrixShaderCast(&shader)) return own->buildMap(request);
   if (mPool.getFlags().has(Flag::NoHostShading)) {
-    if (!mPool.getFlags().has(Flag::ExportShaders)) return makeEntity<ExternalColorMixMap>(&shader, MixInfo());
-    EntityHolder<IMap> const exported = exportC4DShader(shader);
-    if (dynamicPointerCast<UnsupportedMap>(exported)) warnOnce(describeShader(shader) + " cannot be exported");
-    return exported;
+    if (mPool.getFlags().has(Flag::ExportShaders)) return exportC4DShader(shader);
+    return makeEntity<ExternalColorMixMap>(&shader, MixInfo());
   }
 
   auto const holder = makeSharedPtr<C4DShaderHolder>(shader, getPreparationData(mPool.getSharedTls()), request);
