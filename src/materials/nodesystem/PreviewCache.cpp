@@ -99,8 +99,11 @@ std::unordered_map<BaseList2D const*, Slot> gSlots;
 int gWaitingCount = 0;
 
 void takeFinished() {
-  if (!gThread || !gWaitingCount) return;
-  for (Task& task : gThread->takeFinished()) {
+  std::deque<Task> finished;
+  if (gThread && gWaitingCount) finished = gThread->takeFinished();
+  if (finished.empty()) return;
+  std::erase_if(gSlots, [](auto const& entry) { return entry.second.node.ForceGetLink() != entry.first; });
+  for (Task& task : finished) {
     --gWaitingCount;
     auto const found = gSlots.find(task.node);
     if (found == gSlots.end() || !found->second.isWaiting) continue;

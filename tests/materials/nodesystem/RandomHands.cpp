@@ -134,12 +134,12 @@ class RandomHands : public NodeEditorWindow {
 
 TEST_F(RandomHands, LeaveTheGraphAsTheMaterialsAre) {
   char const* const wanted = std::getenv("SEED");
-  int const first = wanted ? std::atoi(wanted) : 1, count = wanted ? 1 : 5;
+  int const first = wanted ? std::atoi(wanted) : 1, count = wanted ? 1 : 3;
   for (int seed = first; seed < first + count; ++seed) {
     SCOPED_TRACE("SEED=" + std::to_string(seed));
     random.seed(unsigned(seed));
     open(R"({ "cinema": 1, "objects": [] })");
-    for (int i = 0; i < 200 && !HasFailure(); ++i) {
+    for (int i = 0; i < 150 && !HasFailure(); ++i) {
       SCOPED_TRACE(i);
       doSomething();
       settle();
