@@ -9,11 +9,36 @@
 #include "nubrixcore/src/Hit.h"
 #include "tintora/MapMath.h"
 
+#ifdef __SANITIZE_THREAD__
+#include <sanitizer/tsan_interface.h>
+#endif
+
 namespace Kestal::Nubrix {
 
+namespace {
+
+// Work that libtbb hands to another thread: the thread sanitizer does not see it and would take all of it for races.
+struct Handover {
+#ifdef __SANITIZE_THREAD__
+  void give() { __tsan_release(this); }
+  void take() { __tsan_acquire(this); }
+#else
+  void give() {}
+  void take() {}
+#endif
+};
+
+}
+
 void forParts(int count, int smallestPart, std::function<void(int first, int end)> const& body) {
-  tbb::parallel_for(tbb::blocked_range<int>(0, count, size_t(smallestPart)),
-                    [&](auto const& part) { body(part.begin(), part.end()); });
+  static Handover begun, done;
+  begun.give();
+  tbb::parallel_for(tbb::blocked_range<int>(0, count, size_t(smallestPart)), [&](auto const& part) {
+    begun.take();
+    body(part.begin(), part.end());
+    done.give();
+  });
+  done.take();
 }
 
 // ---- blur
