@@ -201,6 +201,29 @@ TEST_F(GridTest, RendersWithoutUnreadableFiles) {
             1);
 }
 
+// The ball has moved halfway out of the view when the shutter closes: light is the mean over that time.
+TEST_F(GridTest, VelocityBlursWhatMoves) {
+  setFiles("smoke.vdb");
+  addBox();
+  auto const getDepth = [&](float x) {
+    core->getScene().getCameraData().createPerspective(Pos(x, 0, -5), Pos(x, 0, 0), Dir(0, 1, 0), 0.0005f,
+                                                       Handedness::Left);
+    core->render();
+    return getMean(read(*core)).g;
+  };
+  core->getSettings().set(Setting::PassLimit, 64);
+  core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+  float mean = 0;
+  for (float x : {0.f, -0.1f, -0.2f, -0.3f, -0.4f}) mean += getDepth(x) * (x == 0 || x == -0.4f ? 0.125f : 0.25f);
+  medium->data.motionBlurMode = Params::MotionBlurMode::VelocityBased;
+  medium->data.velocityGrid = String(L"vel");
+  medium->data.velocityScale = 0.4f;
+  core->getScene().clear();
+  core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+  addBox();
+  EXPECT_NEAR(getDepth(0) / mean, 1, 0.01);
+}
+
 TEST_F(GridTest, WhiteCloudsVanishInWhite) {
   setFiles("even.vdb");
   medium->data.scattering.edit()->enabled = true;

@@ -132,6 +132,7 @@ class GridMedium final : public CompiledMedium {
 
   bool canScatter() const override { return mScattering.isOn(); }
   bool usesMaps() const override { return mUsesMaps; }
+  bool moves() const override { return mVelocity || mAmountPerShutter > 0; }
   MediumValues evaluate(MaterialPoint const& point) const override {
     // The camera may stand inside, where nobody can ask maps.
     if (!point.context) return {};

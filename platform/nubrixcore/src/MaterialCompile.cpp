@@ -2,6 +2,7 @@
 
 #include "nubrixcore/src/MaterialSlots.h"
 #include "nubrixcore/src/ShadowCatcher.h"
+#include "nubrixcore/src/Volumes.h"
 #include "tintora/MapMath.h"
 
 namespace Kestal::Nubrix {
@@ -247,6 +248,13 @@ std::vector<CompiledMaterial const*> MaterialCompiler::dropUnused() {
 bool MaterialCompiler::hasMedia() const {
   return std::ranges::any_of(mMaterials,
                              [](auto const& entry) { return entry.second.material && entry.second.material->medium; });
+}
+
+bool MaterialCompiler::hasMovingMedia() const {
+  return std::ranges::any_of(mMaterials, [](auto const& entry) {
+    auto const& material = entry.second.material;
+    return material && material->medium && material->medium->moves();
+  });
 }
 
 }

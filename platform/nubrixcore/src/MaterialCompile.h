@@ -82,6 +82,7 @@ class MaterialCompiler : public Noncopyable {
   // Frees those whose handles have died and names them, if only by their former addresses.
   std::vector<CompiledMaterial const*> dropUnused();
   bool hasMedia() const;
+  bool hasMovingMedia() const;
   std::set<String> takeProblems() { return std::exchange(mProblems, {}); }  // of those made since the last call
   int getCount() const { return int(mMaterials.size()); }
 

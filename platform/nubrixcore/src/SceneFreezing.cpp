@@ -264,7 +264,7 @@ SharedPtr<FrozenScene> SceneStore::freeze(RenderSettings const& settings, Pixel 
   scene->numberSources();
 
   scene->camera = CameraModel(mCamera, imageSize);
-  if (scene->counts.movingInstances > 0) scene->camera.setSceneMoves();
+  if (scene->counts.movingInstances > 0 || scene->materials->hasMovingMedia()) scene->camera.setSceneMoves();
   scene->suns = mSuns;
   scene->environments = mEnvironments;
   scene->lightShaders.clear();

@@ -22,6 +22,7 @@ class CompiledMedium : public Polymorphic {
   virtual bool needsSurface() const { return false; }
   virtual bool canScatter() const = 0;
   virtual bool usesMaps() const = 0;
+  virtual bool moves() const { return false; }  // while the shutter is open
   virtual MediumValues evaluate(MaterialPoint const&) const = 0;
   // In object space, for media without maps. With a random number the values may be right on average only.
   virtual MediumValues evaluate(Pos const&, float /*time*/, Optional<uint32_t> /*chance*/) const { return {}; }
