@@ -211,6 +211,7 @@ bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, Compil
     ++mRoughDepth;
     mSpread = std::max(mSpread, sample.spread);
     mOrigin = hit.position;
+    mUp = vertex.getUp();
     mReceiver = vertex.receiver;
     mIsAfterDiffuse = isDiffuse;
     mSawThroughGlass |= isDiffuse || !vertex.isInGlass(sample.direction);
@@ -338,10 +339,10 @@ void PathTracer::addEmission(Hit const& hit, MaterialPoint const& point, Compile
   if (mRoughDepth > 0) {
     // What glows without lighting others shows in mirrors and behind glass only.
     if (!material.emission->lightsOthers && mType == RayType::normal) return;
-    if (!mState.lights.getEmitter(mOrigin, mReceiver, mRay.direction, hit, light)) return;
+    if (!mState.lights.getEmitter(mOrigin, mUp, mReceiver, mRay.direction, hit, light)) return;
     weight = getWeightOfMetLight(light);
   } else if (!mState.elements.isEmpty()) {
-    mState.lights.getEmitter(mRay.origin, OpaqueHandle(), mRay.direction, hit, light);
+    mState.lights.getEmitter(mRay.origin, Dir(), OpaqueHandle(), mRay.direction, hit, light);
   }
   if (weight <= 0) return;
   bool isCaustic = mRoughDepth > 0 && mDensity == 0 && mIsAfterDiffuse;
@@ -352,7 +353,7 @@ void PathTracer::addEmission(Hit const& hit, MaterialPoint const& point, Compile
 
 void PathTracer::addBackground() {
   BackgroundHits lights;
-  mState.lights.getBackground(mOrigin, mReceiver, mCamera, mRay, mType, mDepth, mSampler, lights);
+  mState.lights.getBackground(mOrigin, mUp, mReceiver, mCamera, mRay, mType, mDepth, mSampler, lights);
   for (LightHit const& light : lights) {
     float weight = getWeightOfMetLight(light);
     if (weight <= 0) continue;
@@ -400,7 +401,7 @@ void PathTracer::gatherLamps(Vertex const& vertex) {
       !mState.lights.hasSampledLights())
     return;
   int const count = getLightSamples(mRoughDepth);
-  Dir const up = vertex.bsdf && vertex.bsdf->isOpaque() ? vertex.bsdf->getGeometryNormal() : Dir();
+  Dir const up = vertex.getUp();
   for (int i = 0; i < count; ++i) {
     LightSample light = mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time,
                                              mSampler.answer(question, i, count), mSampler, up);

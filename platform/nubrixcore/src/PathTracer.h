@@ -46,6 +46,7 @@ class PathTracer final : private IPathServices {
     BsdfValue evaluate(Dir const& direction) const;
     Pos getOrigin(Dir const& direction) const { return hit ? hit->getOrigin(direction) : position; }
     // From in there shadow rays bring no glossy light: only the path itself finds the ways out of solid glass.
+    Dir getUp() const { return bsdf && bsdf->isOpaque() ? bsdf->getGeometryNormal() : Dir(); }
     bool isInGlass(Dir const& direction) const { return isSolidGlass && dot(direction, hit->geometryNormal) < 0; }
   };
 
@@ -153,6 +154,7 @@ class PathTracer final : private IPathServices {
   Optional<CaughtView> mCaught;   // what a catcher shows unless the path, its reflection, meets an object
 
   // How the ray left its last rough surface, to weigh the lights it meets.
+  Dir mUp;  // there, when it is opaque
   Pos mOrigin;
   OpaqueHandle mReceiver;
   float mDensity = 0;  // 0: camera or mirror

@@ -145,6 +145,7 @@ bool PathTracer::leaveSubsurface(Hit const& hit, BsdfSample const& sample) {
 void PathTracer::goOnScattered(Vertex const& vertex, Dir const& direction, float density) {
   mDensity = density;
   mOrigin = vertex.position;
+  mUp = vertex.getUp();
   mReceiver = vertex.receiver;
   ++mRoughDepth;
   mSpread = 1;
