@@ -1,0 +1,116 @@
+// The server that gathers bands, with clients that the test plays.
+#include <cstring>
+
+#include "cinema/C4DThread.h"
+#include "cinema/HyperFile.h"
+#include "cinema/NetLoopback.h"
+#include "renderer/RenderParameters.h"
+#include "renderer/RenderTest.h"
+#include "renderer/tr/NetworkData.h"
+#include "renderer/tr/ServerCall.h"
+#include "renderer/tr/TeamRenderHandler.h"
+
+using namespace Kestal::Nubrix;
+using namespace Kestal::Nubrix::TeamRender;
+using namespace Kestal::Nubrix::TeamRender::ClassicProtocol;
+
+namespace {
+
+// One job runs from the first message to the end of the test.
+class TeamRenderTest : public RenderTest {
+ protected:
+  class JobThread : public C4DThread {
+   public:
+    explicit JobThread(TeamRenderTest& test) : mTest(test) {}
+    ~JobThread() override { End(true); }
+    void Main() override {
+      result = NetLoopback::Get().RunJob(mTest.document, mTest.document->GetActiveRenderData()->GetData(), mTest.bitmap,
+                                         RENDERFLAGS::ExternalRender, this);
+    }
+    Int32 result = -1;
+
+   private:
+    TeamRenderTest& mTest;
+  };
+
+  void SetUp() override {
+    RenderTest::SetUp();
+    client = NetLoopback::Get().AddPlayed("Anna");
+    open(R"({ "type": 5103, "id": "cam" })", 10);
+    job.Start();
+  }
+  void TearDown() override {
+    job.End(true);
+    NetLoopback::Get().RemoveAll();
+    RenderTest::TearDown();
+  }
+
+  // The answer; no status: it was refused. Repeated until the server has begun.
+  BaseContainer send(int kind, BaseContainer values = {}, char const* data = nullptr) {
+    NetworkData message;
+    message.metadata = values;
+    message.metadata.SetId(kind);
+    if (data) {
+      message.dataFile.generate("test");
+      WriteWholeFile(message.dataFile.filename, data, Int64(std::strlen(data)));
+    }
+    Int32 result = NetResult::CommunicationFailure;
+    while (job.IsRunning() && result == NetResult::CommunicationFailure && kind != 0) {
+      RenderJob* const running = GetGlobalNetRenderService()->GetActive();
+      if (!running) continue;
+      SentBuffer out(*running), answer(*running);
+      EXPECT_TRUE(message.store(out));
+      result = client->Send(&out, &answer);
+      if (result == NetResult::Delivered) return NetworkData(answer).metadata;
+    }
+    return {};
+  }
+  static BaseContainer with(int id, int value) {
+    BaseContainer values;
+    values.SetInt32(id, value);
+    return values;
+  }
+
+  AutoAlloc<MultipassBitmap> bitmap{16, 16, ColourMode::RgbaFloat};
+  LoopbackMachine* client = nullptr;
+  JobThread job{*this};
+};
+
+}
+
+TEST_F(TeamRenderTest, AServerAcceptsWhatItUnderstands) {
+  BaseContainer const hello = send(HELLO, with(VERSION, LEGACY_PROTOCOL_VERSION));
+  EXPECT_EQ(hello.GetInt32(STATUS, -1), ACCEPTED);
+  EXPECT_NE(hello.GetInt32(SEED), send(HELLO, with(VERSION, 1)).GetInt32(SEED));  // machines must not add up one noise
+  BaseContainer const newer = send(HELLO, with(VERSION, LEGACY_PROTOCOL_VERSION + 1));
+  EXPECT_EQ(newer.GetInt32(STATUS), UNSUPPORTED_VERSION);
+  EXPECT_EQ(newer.GetInt32(SERVER_VERSION), LEGACY_PROTOCOL_VERSION);
+  EXPECT_EQ(send(77).GetInt32(STATUS), NOT_USABLE);
+  EXPECT_EQ(send(RESULT).GetInt32(STATUS), NOT_USABLE);
+  EXPECT_EQ(send(RESULT, {}, "no picture").GetInt32(STATUS), NOT_USABLE);
+}
+
+// The values of the settings page, by mode.
+TEST(TeamRenderSettings, OnlyManualModesTakeTheUsersValues) {
+  struct {
+    int mode, seconds;
+    double mebibytes;
+    bool arbitrated, automatic;
+    int interval, packet;
+  } constexpr CASES[] = {{3, 1, 8, true, true, 5000, 64 << 20},
+                         {2, 1, 8, true, false, 1000, 8 << 20},
+                         {7, 2, 0.5, false, false, 2000, 1 << 19},
+                         {0, 3'000'000, 1e9, false, false, INT32_MAX, INT32_MAX}};
+  for (auto const& [mode, seconds, mebibytes, arbitrated, automatic, interval, packet] : CASES) {
+    SCOPED_TRACE(mode);
+    BaseContainer values;
+    values.SetInt32(RenderParameters::TeamRenderMode, mode);
+    values.SetInt32(RenderParameters::TeamRenderInterval, seconds);
+    values.SetFloat(RenderParameters::TeamRenderPacketSize, mebibytes);
+    TrSettings const settings = TeamRenderHandler::loadSettings(values);
+    EXPECT_EQ(settings.arbitrated, arbitrated);
+    EXPECT_EQ(settings.automatic, automatic);
+    EXPECT_EQ(settings.syncInterval, interval);
+    EXPECT_EQ(settings.packetSize, packet);
+  }
+}
