@@ -125,6 +125,8 @@ class NodeSystemUi final : public GeUserArea {
   bool receiveDrag(BaseContainer const&);
   using DroppedNodes = Stack<NodeSystemUiNode*>;
   DroppedNodes processAtomArrayDrag(AtomArray const&, UndoHandleRef);
+  DroppedNodes processTextureFileDrag(Filename const&, UndoHandleRef);
+  DroppedNodes processRgbColorDrag(::Vector const&, UndoHandleRef);
 
   MaterialNodeSystemDialog& mDialog;
   BaseLink mView;

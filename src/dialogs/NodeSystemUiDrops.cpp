@@ -10,7 +10,7 @@ namespace Kestal::Nubrix::NodeSystem {
 
 namespace {
 
-constexpr Int32 NODES = 201;  // kinds of what is dragged
+constexpr Int32 NODES = 201, FILE_NAME = 202, COLOR = 203;  // kinds of what is dragged
 
 bool isPossible(C4DAtom* node) {
   return node && (node->IsInstanceOf(NodeType::Shader) || node->IsInstanceOf(NodeType::Material));
@@ -27,22 +27,29 @@ Int32 checkAtomArrayDrag(AtomArray const& nodes) {
 
 }
 
-// Not built yet: files, colours, and what the host's browsers hold.
+// Not built yet: what the host's browsers hold.
 bool NodeSystemUi::receiveDrag(BaseContainer const& message) {
   constexpr Int32 IS_DROPPED = 5, IS_LOST = 7;
   Int32 type = 0;
   void* object = nullptr;
   if (message.GetBool(IS_LOST) || !getRoot() || !CheckDropArea(message, true, true) ||
-      !GetDragObject(message, &type, &object) || type != NODES)
+      !GetDragObject(message, &type, &object) || (type != NODES && type != FILE_NAME && type != COLOR))
     return false;
-  auto const& nodes = *static_cast<AtomArray const*>(object);
-  if (!message.GetBool(IS_DROPPED)) return SetDragDestination(checkAtomArrayDrag(nodes));
+  if (!message.GetBool(IS_DROPPED))
+    return SetDragDestination(type == NODES ? checkAtomArrayDrag(*static_cast<AtomArray const*>(object))
+                                            : Cursor::DropAccepted);
 
   StopAllThreads();
   UndoHandle undo(*getRoot(), UndoHandle::Mode::OwnGroup);
   Int32 x = 0, y = 0;
   if (mDialog.GetDragPosition(message, &x, &y)) mDragged = DraggedConnection{.pointer = {float(x), float(y)}};
-  DroppedNodes const dropped = processAtomArrayDrag(nodes, undo.getRef());
+  DroppedNodes dropped;
+  if (type == NODES)
+    dropped = processAtomArrayDrag(*static_cast<AtomArray const*>(object), undo.getRef());
+  else if (type == FILE_NAME)
+    dropped = processTextureFileDrag(*static_cast<Filename const*>(object), undo.getRef());
+  else
+    dropped = processRgbColorDrag(*static_cast<::Vector const*>(object), undo.getRef());
   mDragged.reset();
   if (dropped.empty()) return true;
 
@@ -54,6 +61,23 @@ bool NodeSystemUi::receiveDrag(BaseContainer const& message) {
       Flags(NodeSortingFlag::StartAtMaterials) | NodeSortingFlag::IgnoreOthers | NodeSortingFlag::ByBothEdges);
   updateView(UpdateViewFlag::Redraw, undo.getRef());
   return true;
+}
+
+NodeSystemUi::DroppedNodes NodeSystemUi::processTextureFileDrag(Filename const& file, UndoHandleRef undo) {
+  constexpr Int32 USE_FILE = 99990;  // in the host's menu of shaders
+  NodeSystemUiNode* const node = createShaderNode(USE_FILE, undo, &file);
+  if (!node) return {};
+  selectNode(&node->getNode(), SelectionMode::Replace);
+  return {node};
+}
+
+NodeSystemUi::DroppedNodes NodeSystemUi::processRgbColorDrag(::Vector const& color, UndoHandleRef undo) {
+  constexpr Int32 COLOR_OF_SHADER = 1000;
+  NodeSystemUiNode* const node = createShaderNode(NodeType::ColourShader, undo);
+  if (!node) return {};
+  node->getAttachedNode()->SetParameter(DescID(COLOR_OF_SHADER), GeData(color));
+  selectNode(&node->getNode(), SelectionMode::Replace);
+  return {node};
 }
 
 NodeSystemUi::DroppedNodes NodeSystemUi::processAtomArrayDrag(AtomArray const& nodes, UndoHandleRef undo) {
