@@ -17,7 +17,6 @@ namespace Kestal::Nubrix {
 namespace {
 
 enum Gadget : Int32 { Area = 1000, ChooserGroup, Chooser };
-constexpr Int32 BLACKBODY = 10000, BLACKBODY_SCALE = 10001;              // settings
 constexpr Int32 KEPT_DATA = FourCC("slda"), SELECTED = 0, NOTHING = -1;  // from one time to the next
 constexpr CustomProperty GUI_PROPERTIES[] = {{-1, nullptr, 0}};
 

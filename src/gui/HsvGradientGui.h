@@ -16,6 +16,8 @@ namespace Kestal::Nubrix {
 // colours of glowing bodies instead, which nobody edits.
 class HsvGradientGui : public iCustomGui {
  public:
+  static constexpr Int32 BLACKBODY = 10000, BLACKBODY_SCALE = 10001;  // settings
+
   HsvGradientGui(BaseContainer const& settings, CustomGuiPlugin*);
   Bool CreateLayout() override;
   Bool InitValues() override;

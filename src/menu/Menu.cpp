@@ -2,30 +2,13 @@
 #include "exchange/proxy/ProxyExporter.h"
 #include "exchange/proxy/ProxyObject.h"
 #include "exchange/standalone/NbdoExporter.h"
+#include "exchange/volumegrid/VolumeGridObject.h"
 #include "menu/MenuFactory.h"
 #include "menu/MenuItem.h"
 #include "plugin/PluginIds.h"
 
 namespace Kestal::Nubrix {
-
 void registerMaterialCommands();
-
-namespace {
-
-template<Int32 id> constexpr char const* LATER_ICON = nullptr;
-template<> constexpr char const* LATER_ICON<ObjectType::VolumeGrid> = "volume.png";
-
-// Keeps the place of what is not built yet: grey.
-template<Int32 id> class LaterMenuItem final : public MenuItem<LaterMenuItem<id>, id> {
- public:
-  static constexpr char const* ICON = LATER_ICON<id>;
-
-  using C4DCommandData::GetState;
-  Int32 GetState(BaseDocument*, GeDialog*) override { return 0; }
-};
-
-}
-
 }
 
 using namespace Kestal::Nubrix;
@@ -50,13 +33,12 @@ void PluginInitialization::registerMenu() {
   registerMaterialCommands();
 }
 
-// Objects that are not built yet keep their places in the menu.
 void PluginInitialization::RegisterExchangePlugins() {
   getNubrixPlugin()->registerNubrixPlugin<NbdoExporter>();
   getNubrixPlugin()->registerNubrixPlugin<ProxyExporter>();
   getNubrixPlugin()->registerNubrixPlugin<ProxyObject>();
   ExchangeRegister::registerExchange<NubrixProxyExchange>(ObjectType::Proxy);
-  getNubrixPlugin()->registerNubrixPlugin<LaterMenuItem<ObjectType::VolumeGrid>>();
+  getNubrixPlugin()->registerNubrixPlugin<VolumeGridObject>();
 }
 
 void PluginInitialization::enhanceMenu() {

@@ -31,6 +31,7 @@ class OpenVdbGridSet {
   // Relative files are looked for from the document's folder. Grids of later files are matched by name.
   static Expected<OpenVdbGridSet> loadFromSequence(FileSequence const&, Io::Path const& documentPath);
   static Io::Path resolveVdbPath(Io::Path const& file, Io::Path const& documentPath);
+  bool wasRead() const { return mWasRead; }  // false: none of the files was there, so nobody knows their grids
 
   // Choices
   Stack<SelectedGrid> const& getGridNames(GridRole) const;
@@ -46,11 +47,13 @@ class OpenVdbGridSet {
 
  private:
   void computeCachedGridNames(ArrayView<OpenVdbGridInfo const>);
+  int findFile(int frame) const;
 
+  bool mWasRead = false;
   Array<String> mGridNames;
   Stack<SelectedGrid> mScalarGridChoices, mVelocityGridChoices;
-  Stack<int> mFrames;  // the sequence's frame numbers, ascending
-  int mFrameCount = 1;
+  Stack<int> mFrames;          // the sequence's frame numbers, ascending
+  int mFrameCount = 1;         // of files
   Stack<GridInfo> mGridInfos;  // of grid g in file f: [g * mFrameCount + f]
 };
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "cinema/BaseTag.h"
 #include "cinema/ObjectData.h"
 #include "cinema/PolygonObject.h"
 #include "dataobjects/IMaterialHandle.h"
@@ -31,22 +32,20 @@ template<> struct std::hash<Kestal::Nubrix::VolumePointCloudKey> {
 namespace Kestal::Nubrix {
 
 // Shows a sequence of volume files as smoke, fire or cloud. The viewport has its box and points, which background jobs
-// sample. Not built yet, so no document has one: only the two questions of renders are answered.
+// sample. Host callbacks come on the main thread, but for the copies of documents that renders evaluate on threads of
+// their own: those wait for the grids.
 class VolumeGridObject : public NubrixNodePlugin<VolumeGridObject, ObjectData, ObjectType::VolumeGrid> {
  public:
   using GridRole = OpenVdbGridSet::GridRole;
 
-  // For renders, on the thread that prepares their materials
-  static bool isVolumeGrid(BaseObject const*) { return false; }  // also for the cube that stands for one
-  static EntityHolder<IMaterialHandle> createMaterial(MaterialPool&, BaseDocument*, BaseThread*, BaseObject*) {
-    return {};
-  }
-  EntityHolder<VolumeGridMediumParams> getMediumParams(MaterialPool&, BaseDocument*, BaseThread*);
-  EntityHolder<VolumeGridMediumParams> getMediumParamsForPreview(BaseDocument*);  // without textures
+  // For renders, on any number of threads at once: the object was evaluated before, and only reads
+  static bool isVolumeGrid(BaseObject const*);  // also for the cube that stands for one
+  static EntityHolder<IMaterialHandle> createMaterial(MaterialPool&, BaseDocument*, BaseThread*, BaseObject*);
+  EntityHolder<VolumeGridMediumParams> getMediumParams(MaterialPool&, BaseDocument*, BaseThread*) const;
+  EntityHolder<VolumeGridMediumParams> getMediumParamsForPreview(BaseDocument*) const;  // without textures
 
   static Bool registerPlugin();
-  VolumeGridObject();
-  ~VolumeGridObject() override;
+  static void unregisterPlugin();
   Bool Init(GeListNode*) override;
   Bool Read(GeListNode*, HyperFile*, Int32 level) override;
   Bool Write(GeListNode*, HyperFile*) override;
@@ -56,16 +55,14 @@ class VolumeGridObject : public NubrixNodePlugin<VolumeGridObject, ObjectData, O
   Bool GetDParameter(GeListNode*, DescID const&, GeData&, DESCFLAGS_GET&) override;
   Bool SetDParameter(GeListNode*, DescID const&, GeData const&, DESCFLAGS_SET&) override;
   bool isEnabled(Int32 id, BaseContainer const&) const override;
-  void GetDimension(BaseObject*, Vector* centre, Vector* radius) override;
+  void GetDimension(BaseObject*, ::Vector* centre, ::Vector* radius) override;
   Int32 Draw(BaseObject*, Int32 pass, BaseDraw*, BaseDrawHelp*) override;
   BaseObject* GetVirtualObjects(BaseObject*, HierarchyHelp*) override;
 
  private:
-  struct FloatToColorMapping {
-    Curve curve;
-    ColorGradient gradient;
-    float scale = 1;
-  };
+  using SelectedGrid = VolumeGridMediumParams::SelectedGrid;
+  using DataMapping = VolumeGridMediumParams::DataMapping;
+
   struct PointCloudData {
     static PointCloudData generate(VolumePointCloudKey const&);
     Stack<Pos> positions;
@@ -73,8 +70,6 @@ class VolumeGridObject : public NubrixNodePlugin<VolumeGridObject, ObjectData, O
   };
   // What the viewport shows of one frame.
   struct FrameCache {
-    void invalidate() { isInvalid = true; }
-    void reset();
     void invalidatePointCloud();
     bool isInvalid = true;
     SampleInterpolationWithPaths interpolation;
@@ -86,35 +81,38 @@ class VolumeGridObject : public NubrixNodePlugin<VolumeGridObject, ObjectData, O
   // Grids are chosen as soon as their names are known. Kept choices hold until a set was read from a file.
   enum class GridSelection : int { ChooseAfresh = 0, KeepWhatIsThere = 1, Current = 2 };
 
+  BaseObject* getObject() const { return static_cast<BaseObject*>(GetNode()); }
+
   // Files (VolumeGridFiles.cpp)
-  void reloadFromDisk(Optional<FileSequenceStorage> const&, bool keepsChoices);
+  void setFiles(FileSequenceStorage const&, GridSelection);
   void forceReloadData();
   void openFileDialogAndLoadFiles();
+  bool handleAssetMessage(GeListNode&, Int32 type, void* data);
   Io::Path getDocumentPath() const;
   bool hasAnimation() const { return mSequence.getFiles().getSequence().size() > 1; }
-  int getAnimationMode() const;
   SampleInterpolation getSampleInterpolation(BaseDocument*) const;
   SampleInterpolationWithPaths getSampleInterpolationWithPaths(BaseDocument*) const;
 
   // Settings (VolumeGridObject.cpp)
-  OpenVdbGridSet const& getLoadedGridsAndUpdate(bool wait);
-  int getCurrentGridIndex(GridRole);
-  void setCurrentGridByIndex(GridRole, int index);
-  VolumeGridMediumParams::SelectedGrid getCurrentGrid(GridRole);
-  float getAutoScale(GridRole);  // makes the largest value 1
+  OpenVdbGridSet const* getLoadedGridsAndUpdate(bool wait);  // null: they are on their way
+  void chooseGrids(OpenVdbGridSet const&);
+  int getCurrentGridIndex(GridRole) const;
+  void setCurrentGridByIndex(OpenVdbGridSet const&, GridRole, int index);
+  SelectedGrid getCurrentGrid(GridRole) const;
+  void fitScale(GridRole);
+  float getAutoScale(GridRole) const;  // makes the largest value 1
   void updateUiWithAvailableGrids(Description&);
-  void updateGradientsUi(Description&);
-  static void setItemsInDropdownList(ArrayView<String const>, Int32 id, Description&);
+  void updateGradientsUi(Description&) const;
   bool previewModeIsPointCloud() const;
 
   // The medium (VolumeGridMedium.cpp)
-  FloatToColorMapping getFloatToColorMapping(GridRole) const;
+  DataMapping getMapping(GridRole, bool hasDisplayColors) const;
 
   // The viewport (VolumeGridPreview.cpp)
-  void updateCache(BaseDocument*);
+  void updateCache(BaseObject&, bool isShown);  // else only its extent is of interest
+  void updatePointCloud(EntityHolder<VolumeGridMediumParams> const&);
   void generatePointCloud(EntityHolder<VolumeGridMediumParams> const&);
   void setBBoxSize(BoundingBox<Pos> const&);
-  void toggleWireDisplayMode(bool isOn);
 
   static AutoPtr<WeakFutureCache<VolumePointCloudKey, PointCloudData>> mPointCloudLoader;
 
