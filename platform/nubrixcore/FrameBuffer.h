@@ -42,7 +42,8 @@ class IFrameBuffer {
   virtual RenderElementData getElement(int index) const = 0;  // as it was added; from 0
   // rectangle the display shows; keepImage false clears outside the region
   virtual void setFullFrame(Optional<FrameRegion> const&, bool keepImage) = 0;
-  virtual bool hasImage() const = 0;  // a whole pass
+  virtual bool hasImage() const = 0;            // a whole pass
+  virtual bool hasFirstImpression() const = 0;  // at least a coarse image
 
   // outside the image: zeros; unknown pass: Exception
   virtual PixelBlock readRegion(int pass, int flags, FrameRegion const&) const = 0;

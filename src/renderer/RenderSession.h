@@ -68,6 +68,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   SharedPtr<IRenderingCore> getCore() const;  // any thread; null between renders, but for the global session
   float getProgress();                        // 0..1, -1 unknown
   float getDenoisingProgress() const { return mDenoisingProgress; }
+  bool hasPicture() const;  // the core has one of the last edit, if only a coarse one; for the thread that renders
   bool hasEnoughBitmapData() const { return mEnoughBitmapData; }
   bool isAtRest() const { return mIsAtRest; }  // interactive: the last edit is shown with all its passes
   void setAtRest(bool isAtRest) { mIsAtRest = isAtRest; }

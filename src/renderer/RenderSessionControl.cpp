@@ -18,7 +18,7 @@ namespace Kestal::Nubrix {
 namespace {
 
 namespace Phase {
-constexpr int Parsing = 0, Denoising = 8;
+constexpr int Parsing = 0, FirstPass = 5, Denoising = 8;
 }
 constexpr int LOW_PRIORITY = 1001;
 constexpr int PASSES = 2, RENDER_TIME = 6;  // values of the core's statistics
@@ -303,10 +303,16 @@ int RenderSession::updateBitmap(Flags<FrameBufferHandler::CopyFlag> copyFlags) {
   VideoPostStruct* call = frameData.videoPostStruct;
   int const result = frameBufferHandler.copy(preview && call ? call->thread : nullptr, copyFlags);
   if (result) return result;
-  if (preview && !copyFlags.has(CopyFlag::FORCE_ENOUGH_DATA) && !core->getStats().getPassCount()) return 0;
+  if (preview && !copyFlags.has(CopyFlag::FORCE_ENOUGH_DATA) && !hasPicture()) return 0;
   mEnoughBitmapData = true;
   if (isInteractive()) interactiveHandler.continueCheck();
   return 0;
+}
+
+bool RenderSession::hasPicture() const {
+  if (core->getStats().getPassCount()) return true;
+  Optional<Progress> const progress = core->getStats().getProgress();
+  return progress && progress->phase >= Phase::FirstPass && core->getFrameBuffer().hasFirstImpression();
 }
 
 bool RenderSession::isRendering() const {

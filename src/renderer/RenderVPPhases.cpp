@@ -307,7 +307,7 @@ Int32 RenderVP::watchRender(BaseThread* thread) {
 
     bool const forced =
         interactive && mSession->frameData.settings->GetBool(Kestal::Nubrix::RenderParameters::InteractiveEveryPass);
-    bool const hasPicture = !interactive || forced || mSession->core->getStats().getPassCount();
+    bool const hasPicture = !interactive || forced || mSession->hasPicture();
     if (!hasPicture || !(rests || timers.copy.check())) continue;
     if (!isLightKnown) isLightKnown = RenderWarnings::warnOfDarkness(*mSession);
     CopyFlags flags = EVERYTHING_PREVIEWED;

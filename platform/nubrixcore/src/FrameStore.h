@@ -122,6 +122,7 @@ class FrameStore final : public IFrameBuffer {
   RenderElementData getElement(int index) const override;
   void setFullFrame(Optional<FrameRegion> const&, bool keepImage) override;
   bool hasImage() const override;
+  bool hasFirstImpression() const override { return mFinestStep > 0; }
   PixelBlock readRegion(int pass, int flags, FrameRegion const&) const override;
   RegionPreview<Rgb> readPreview(int pass, int step, int flags, FrameRegion const&) const override;
   BitmapImpl<Rgb, false> getImage(int channel, FrameRegion const&, int flags) const override;
