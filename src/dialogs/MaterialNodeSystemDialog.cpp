@@ -60,6 +60,12 @@ Bool MaterialNodeSystemDialog::InitValues() {
   return true;
 }
 
+// Its commands can still be called: they find no view of a document that nobody sees.
+void MaterialNodeSystemDialog::DestroyWindow() {
+  mCanvas.setRoot(nullptr);
+  selectedNodeChanged({});
+}
+
 void MaterialNodeSystemDialog::createMenus() {
   BaseContainer shaders, materials;
   buildShaderCreationMenu(shaders, {ShaderType::Shared});

@@ -23,6 +23,7 @@ class MaterialNodeSystemDialog final : public GeDialog {
   Bool Command(Int32 id, BaseContainer const&) override;
   Bool CoreMessage(Int32 id, BaseContainer const&) override;
   void Timer(BaseContainer const&) override;
+  void DestroyWindow() override;
 
  private:
   void updateNodeMaster();  // shows the document's active view; makes one when there is none

@@ -50,11 +50,12 @@ Stack<NodeSystemUiNode*> NodeSystemUi::getNodes() const {
 }
 
 Stack<NodeSystemUiNode*> NodeSystemUi::getSelectedNodes() const {
-  Stack<NodeSystemUiNode*> nodes = getNodes();
-  int count = 0;
-  while (count < nodes.size() && nodes[count]->isSelected()) ++count;
-  while (nodes.size() > count) nodes.pop_back();
-  return nodes;
+  Stack<NodeSystemUiNode*> selected;
+  for (NodeSystemUiNode* const node : getNodes()) {
+    if (!node->isSelected()) break;
+    if (node->isShown()) selected.push_back(node);  // nobody means to edit what is hidden
+  }
+  return selected;
 }
 
 // --- Following materials and shaders

@@ -101,10 +101,10 @@ NodeSystemUiNode* NodeSystemUi::processCreateMenuCommand(Int32 id, UndoHandleRef
       case CommandHandling::CallCommand: {
         std::unordered_set<BaseMaterial*> former;
         for (BaseMaterial* each = document->GetFirstMaterial(); each; each = each->GetNext()) former.insert(each);
-        if (undo) undo->reset();  // the command has a step of its own
+        if (undo) undo->reset();  // the command has a step of its own; with the material the node goes out of sight
         CallCommand(id);
         for (BaseMaterial* each = document->GetFirstMaterial(); each && !node; each = each->GetNext())
-          if (!former.contains(each)) node = getOrCreateNode(*each, undo);
+          if (!former.contains(each)) node = getOrCreateNode(*each, nullptr);
         break;
       }
       case CommandHandling::Nothing:
