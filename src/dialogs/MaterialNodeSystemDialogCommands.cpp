@@ -10,9 +10,9 @@
 #include "materials/nodesystem/LayoutHelper.h"
 #include "materials/nodesystem/MaterialNodesHook.h"
 #include "materials/shaders/SharedShader.h"
-#include "materials/utils/ShaderTree.h"
 #include "menu/CommandIds.h"
 #include "utils/Logging.h"
+#include "utils/NodeBranches.h"
 #include "utils/NodePtr.h"
 
 namespace Kestal::Nubrix::NodeSystem {
@@ -171,13 +171,19 @@ void MaterialNodeSystemDialog::deleteUnusedMaterials(BaseList2D& view) {
 
 // --- Copies for other programs
 
-static void unshareAll(BaseList2D& owner) {
-  for (BaseShader* shader = owner.GetFirstShader(); shader;) {
-    SharedShader* const shared = SharedShader::cast(shader);
-    if (shared) shared->unshareSelf(nullptr);  // the texture takes its place
-    shader = shared ? owner.GetFirstShader() : shader->GetNext();
-  }
-  for (BaseShader* const held : getHeldShaders(static_cast<BaseShader const&>(owner))) unshareAll(*held);
+static void findSharedShaders(BaseList2D const& owner, Stack<BaseLink>& found) {
+  forEachBranchNode(owner, [&](BaseList2D& member) {
+    if (SharedShader::cast(&member)) found.emplace_back().SetLink(&member);
+    findSharedShaders(member, found);
+  });
+}
+
+// Wherever the document uses them. One share takes its instances with it, and some may lie in others.
+static void unshareAll(BaseDocument const& document) {
+  Stack<BaseLink> instances;
+  findSharedShaders(document, instances);
+  for (BaseLink const& instance : instances)
+    if (SharedShader* const shared = SharedShader::cast(instance.ForceGetLink())) shared->unshare(nullptr);
 }
 
 void MaterialNodeSystemDialog::processSaveUnsharedDocumentClone() {
@@ -192,7 +198,7 @@ void MaterialNodeSystemDialog::processSaveUnsharedDocumentClone() {
   StopAllThreads();
   NodePtr<BaseDocument> const copy(document->GetClone(COPYFLAGS::Document));
   if (!copy) return reportError("There is not enough memory for a copy of the document");
-  for (BaseMaterial* each = copy->GetFirstMaterial(); each; each = each->GetNext()) unshareAll(*each);
+  unshareAll(*copy);
   Filename const file = document->GetDocumentPath() + Filename(name.c_str());
   if (!SaveDocument(copy.get(), file, SAVE_FLAGS, BINARY))
     reportError("The copy could not be saved: " + Converter::convertString(file.GetString()));

@@ -15,13 +15,14 @@ constexpr Int32 SEPARATOR = 0, TITLE = 1, LOAD_IMAGE = 99991;
 
 bool isShader(Int32 id) { return id > 1000000 || (id >= 5000 && id <= 9999); }
 
-// Commands for a texture that is there already stand before the first shader; loading an image stays.
+// Commands for a texture that is there already stand before the first shader; loading an image stays, with the line
+// below it.
 void removeCommands(BaseContainer& menu) {
-  bool isAfterImage = false;
+  bool isLineWanted = false;
   for (Int32 i = 0; menu.DataAt(i) && !isShader(menu.IdAt(i));) {
     Int32 const id = menu.IdAt(i);
-    bool const stays = id == LOAD_IMAGE || (id == SEPARATOR && isAfterImage);
-    isAfterImage = id == LOAD_IMAGE;
+    bool const stays = id == LOAD_IMAGE || (id == SEPARATOR && isLineWanted);
+    if (stays) isLineWanted = id == LOAD_IMAGE;
     stays ? void(++i) : void(menu.RemoveAt(i));
   }
 }
