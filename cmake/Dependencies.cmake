@@ -1,5 +1,6 @@
 # Debian's packages; cmake/install-packages installs them.
 find_package(Qt6 REQUIRED COMPONENTS Core Gui Network Widgets)
+find_package(OpenGL REQUIRED COMPONENTS OpenGL EGL)
 find_package(embree 3 REQUIRED)
 find_package(TBB REQUIRED)
 find_library(IMATH NAMES Imath-3_1 Imath REQUIRED)  # its CMake package wants the Python module too

@@ -17,13 +17,13 @@ function(nubrix_shared name)
   target_link_libraries(${name} PUBLIC ${arg_LINK} PRIVATE ${arg_PRIVATE_LINK})
 endfunction()
 
-# nubrix_python(SOURCE files…): SOURCE can include the Python files as texts: "NAME.py.inc".
-function(nubrix_python source)
+# nubrix_texts(SOURCE files…): SOURCE can include the files, in Python or GLSL, as texts: "NAME.py.inc".
+function(nubrix_texts source)
   set(folder ${CMAKE_CURRENT_BINARY_DIR}/texts)
   foreach(file IN LISTS ARGN)
     cmake_path(GET file FILENAME name)
     file(READ ${file} code)
-    file(CONFIGURE OUTPUT ${folder}/${name}.inc CONTENT "R\"python(@code@)python\"\n" @ONLY)
+    file(CONFIGURE OUTPUT ${folder}/${name}.inc CONTENT "R\"text(@code@)text\"\n" @ONLY)
     set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${file})
   endforeach()
   set_source_files_properties(${source} PROPERTIES INCLUDE_DIRECTORIES ${folder})

@@ -1,16 +1,25 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <vector>
 
 #include "cinema/GeData.h"
 
+// How materials draw themselves in the views of R20 and R21 hosts: by messages to MaterialData::GlMessage, on the main
+// thread, while somebody looks at a view. Answers: 1 done, 2 error, 0 not handled.
 constexpr Int32 GL_GET_IDENTITY = 450000200, GL_ADD_UNIFORMS = 450000201, GL_ADD_CODE = 450000202;
 constexpr Int32 GL_INIT_DESCRIPTION = 450000203, GL_SET_UNIFORMS = 450000204;
 
 class GlProgramFactory;
-class GlReadDescriptionData;
-class GlWriteDescriptionData;
+// What was stored of a description.
+struct GlWriteDescriptionData {
+  std::vector<Int64> values;
+};
+struct GlReadDescriptionData {
+  std::vector<Int64> values;
+  std::size_t next = 0;
+};
 struct GlIdentity {
   std::vector<UChar> bytes;
 };
@@ -50,16 +59,16 @@ enum class GlProgramType : Int32 { Vertex = 1, Fragment = 2 };
 enum class GlUniformParamType : Int32 { OneFloat = 0, FourFloats = 3, OneInteger = 8, Texture2D = 16 };
 enum class DRAW_ALPHA : Int32 { None = 10, Normal = 12, Image = 13 };
 using GlErrorHandler = Int32 (*)(const String& text);
-// values by handle
 struct GlRecord {
   std::vector<String> uniforms, lines, errors;
-  std::map<Int64, GeData> values;
+  std::map<Int64, GeData> values;  // by handle; of a texture its width, 0: none
 };
 
-// a recording factory; nothing needs OpenGL
+// One OpenGL program, and a record of what it was told. Materials whose identity is the same share one.
 class GlProgramFactory {
  public:
   static void* _IncreaseBufferSize(GlGetIdentity* identity, Int32 size, Int32 line, const char* file);
+  // the same record for the same numbers, released with the factory
   void* GetDescriptionData(Int32 objectIndex, Int32 dataIndex, void* (*alloc)(), void (*release)(void*),
                            Bool (*read)(GlReadDescriptionData*, void*),
                            Bool (*write)(GlWriteDescriptionData*, const void*));
@@ -71,10 +80,22 @@ class GlProgramFactory {
   void SetParameterReal(Int64 handle, Float32 value);
   void SetParameterReal4(Int64 handle, const Float32* values);
   void SetParameterUint(Int64 handle, UInt32 value);
-  // (handle, bitmap or null, 0, 13)
+  // (handle, bitmap or null, 0, 13); null is white
   void SetParameterTexture2D(Int64 handle, const BaseBitmap* bitmap, Int32 flags, DRAW_ALPHA alpha, void* = nullptr);
   static Bool WriteParameter(GlWriteDescriptionData* data, Int64 value);
   static Bool ReadParameter(GlReadDescriptionData* data, Int64& value);  // false at the end
-  const GlRecord& GetRecord() const;                                     // read back
+
+  const GlRecord& GetRecord() const;  // read back
+  Bool IsReady();                     // compiled and linked; a mistake goes to the error handlers, once
+
+  GlProgramFactory();
+  ~GlProgramFactory();
+  struct Program;
+  Program& GetProgram() { return *mProgram; }  // for the host's own drawing
+
+ private:
+  std::unique_ptr<Program> const mProgram;
 };
-Bool DrawMaterial(BaseMaterial* material, BaseDraw* view, Int32 textureSize, GlProgramFactory& factory);
+
+// The program of a material, with this material's values. Null: it has none. The texture size is an exponent.
+GlProgramFactory* GetMaterialProgram(BaseMaterial* material, BaseDraw* view, Int32 textureSize);

@@ -22,6 +22,7 @@
 #include "cinema/src/PluginTable.h"
 #include "cinema/src/gui/Interface.h"
 #include "cinema/src/python/Interpreter.h"
+#include "cinema/src/views/MaterialDrawing.h"
 
 namespace fs = std::filesystem;
 
@@ -270,6 +271,7 @@ void Host::Stop() {
   Send(HostMessage::ActivityEnds);
   if (last) KillDocument(last);
 
+  EndMaterialPrograms();
   RemovePlugins();
   for (auto module = state.started.rbegin(); module != state.started.rend(); ++module) {
     (*module)->Call(EntryAction::End);

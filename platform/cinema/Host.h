@@ -25,7 +25,7 @@ struct HostOptions {
   Bool noInterface = false;                // makes GeGetCinemaInfo(9) answer true
   Filename program, writeFolder;           // empty: the running program; $XDG_CACHE_HOME/cinemahost/<api / 1000>
   Int32 cpuCount = 0;                      // 0 = the machine's
-  Int32 glslVersion = 330;                 // answer of GetMachineFeatures
+  Int32 glslVersion = -1;                  // answer of GetMachineFeatures; -1: of the machine's OpenGL, 0 without one
   Bool python = true, preferences = true;  // preferences false: WorldPreferences is null
   Bool manualClock = false;                // dialog timers and GeGetTimer follow Host::Advance
   Int32 renderer = 0;                      // engine of documents that the user begins; 0: the host's own

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "cinema/src/HostState.h"
+#include "cinema/src/views/GlContext.h"
 
 namespace {
 
@@ -72,7 +73,9 @@ BaseContainer GetMachineFeatures(Int32 type) {
   constexpr Int32 Graphics = 1, GlslVersion = 1040;
   BaseContainer result;
   HostState const* const state = GetHostState();
-  if (type == Graphics && state) result.SetInt32(GlslVersion, state->options.glslVersion);
+  if (type != Graphics || !state) return result;
+  Int32 const wanted = state->options.glslVersion;
+  result.SetInt32(GlslVersion, wanted >= 0 ? wanted : GlContext::GetGlslVersion());
   return result;
 }
 

@@ -35,3 +35,5 @@ struct ShadedPicture {
 // there is no OpenGL; it is then shown as in all other hosts.
 Bool DrawWithProgram(BaseDraw& view, BaseMaterial& material, std::span<ViewCorner const> triangles,
                      std::span<ViewLight const> lights, ShadedPicture& picture);
+
+void EndMaterialPrograms();  // when the host stops: they hold data of plug-ins
