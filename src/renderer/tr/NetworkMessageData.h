@@ -13,6 +13,7 @@ class C4DMemoryOutputStream;
 namespace Kestal::Nubrix::TeamRender {
 
 class NetworkTransferInfo;
+struct SentBuffer;
 
 constexpr int PROTOCOL_VERSION = 2;  // the server asks for results
 
@@ -20,7 +21,9 @@ constexpr int PROTOCOL_VERSION = 2;  // the server asks for results
 namespace ArbitratedProtocol {
 constexpr int HELLO = 1, RESULT = 2, PING = 3;  // kinds
 constexpr int SEED = 1001, IS_FINISHED = 1002, PASSES = 1003, SENDS_DATA = 1004, SESSION = 1005, REQUEST = 1006;
-constexpr int DATA_WANTED = 0, NOTHING_WANTED = 2;  // values of REQUEST
+constexpr int RESULT_NUMBER = 1007;                   // of the client, from 1: it may have to send a packet twice
+constexpr int DATA_WANTED = 0, NOTHING_WANTED = 2;    // values of REQUEST
+constexpr int ACK = 2, VERSION = 3, METADATA = 1000;  // of the container around the metadata
 }
 
 // A message to the server that asks for results. Its binary part goes in packets, each answered before the next.
@@ -36,9 +39,15 @@ class NetworkMessageData {
   Expected<BaseContainer> sendToServer(NetworkTransferInfo&, BaseThread*, int minProtocolVersion);
 
  private:
+  Expected<BaseContainer> sendPackets(SentBuffer&, NetworkTransferInfo&, BaseThread*, int minProtocolVersion);
+  Expected<BaseContainer> exchange(SentBuffer&, BaseThread*, int minProtocolVersion);
+  Expected<BaseContainer> readAnswer(NetRenderBuffer const&, int minProtocolVersion);
+  void adjustPacketSize(NetworkTransferInfo const&);
+
   RenderJob* mJob;
   BaseContainer mMessage;
-  int mMetadataSize = 0;  // bytes before the binary part
+  int mMetadataSize = 0;    // bytes before the binary part
+  int64_t mPacketSize = 0;  // 0: no limit
   SharedPtr<C4DMemoryOutputStream> mBinaryStream;
   int mProtocolVersion;
 };

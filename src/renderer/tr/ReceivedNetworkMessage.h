@@ -8,7 +8,22 @@
 #include "kestal/Streams.h"
 #include "utils/ContainerWrapper.h"
 
+class HyperFile;
+
 namespace Kestal::Nubrix::TeamRender {
+
+// Behind the binary part of a packet: where it begins, and which part of the whole it is.
+struct PacketTrailer {
+  static constexpr int SIZE = 13;
+  int32_t metadataSize = 0;
+  int64_t offset = 0;
+  bool isLast = true;
+
+  void write(uint8_t*) const;
+  static PacketTrailer read(uint8_t const*);
+};
+// The start of every message and all of an answer: bytes for HostFree.
+bool serializeMetadata(BaseContainer const&, bool hasBinary, NetRenderBuffer& out);
 
 enum class AckResult : int { Accepted = 0, NotAccepted = 1, UnsupportedProtocol = 2 };
 
@@ -30,6 +45,9 @@ class ReceivedNetworkMessage {
   bool setResponse(NetRenderBuffer& out, AckResult, ConstContainerWrapper answerMetadata, Optional<int> version) const;
 
  private:
+  bool readClassicData(HyperFile&, int64_t received);
+  bool readPacket(uint8_t const* bytes, int64_t size);
+
   BaseContainer mMessage;
   Array<uint8_t> mDataBuffer;  // of a classic message
   SharedPtr<Io::MemoryInputStream> mBinaryInput;

@@ -1,11 +1,9 @@
 // The server that gathers bands, with clients that the test plays.
 #include <cstring>
 
-#include "cinema/C4DThread.h"
 #include "cinema/HyperFile.h"
-#include "cinema/NetLoopback.h"
 #include "renderer/RenderParameters.h"
-#include "renderer/RenderTest.h"
+#include "renderer/tr/JobTest.h"
 #include "renderer/tr/NetworkData.h"
 #include "renderer/tr/ServerCall.h"
 #include "renderer/tr/TeamRenderHandler.h"
@@ -17,32 +15,13 @@ using namespace Kestal::Nubrix::TeamRender::ClassicProtocol;
 namespace {
 
 // One job runs from the first message to the end of the test.
-class TeamRenderTest : public RenderTest {
+class TeamRenderTest : public JobTest {
  protected:
-  class JobThread : public C4DThread {
-   public:
-    explicit JobThread(TeamRenderTest& test) : mTest(test) {}
-    ~JobThread() override { End(true); }
-    void Main() override {
-      result = NetLoopback::Get().RunJob(mTest.document, mTest.document->GetActiveRenderData()->GetData(), mTest.bitmap,
-                                         RENDERFLAGS::ExternalRender, this);
-    }
-    Int32 result = -1;
-
-   private:
-    TeamRenderTest& mTest;
-  };
-
   void SetUp() override {
     RenderTest::SetUp();
     client = NetLoopback::Get().AddPlayed("Anna");
     open(R"({ "type": 5103, "id": "cam" })", 10);
     job.Start();
-  }
-  void TearDown() override {
-    job.End(true);
-    NetLoopback::Get().RemoveAll();
-    RenderTest::TearDown();
   }
 
   // The answer; no status: it was refused. Repeated until the server has begun.
@@ -71,9 +50,7 @@ class TeamRenderTest : public RenderTest {
     return values;
   }
 
-  AutoAlloc<MultipassBitmap> bitmap{16, 16, ColourMode::RgbaFloat};
   LoopbackMachine* client = nullptr;
-  JobThread job{*this};
 };
 
 }

@@ -1,0 +1,169 @@
+// The server that asks for results, with clients that the test plays.
+#include <optional>
+
+#include "renderer/RenderParameters.h"
+#include "renderer/tr/JobTest.h"
+#include "renderer/tr/NetworkMessageData.h"
+#include "renderer/tr/NetworkTransferInfo.h"
+#include "renderer/tr/ReceivedNetworkMessage.h"
+#include "utils/IoUtils.h"
+
+using namespace Kestal::Nubrix;
+using namespace Kestal::Nubrix::TeamRender;
+using namespace Kestal::Nubrix::TeamRender::ArbitratedProtocol;
+
+namespace {
+
+constexpr int SIZE = 16, DUMP_PASSES = 3;
+
+// Sends the same result whenever it is asked.
+class PlayedClient : public NetRenderService, public C4DThread {
+ public:
+  PlayedClient(char const* name, std::string const& result)
+      : machine(*NetLoopback::Get().AddPlayed(name)), result(result) {
+    machine.onMessage = [this](BaseContainer const& message) {
+      if (isDeaf) return false;
+      bool const isFinished = message.GetBool(IS_FINISHED), isWanted = message.GetInt32(REQUEST) == DATA_WANTED;
+      mWishes |= (isWanted ? DATA : 0) | (isFinished ? END : 0);
+      return true;
+    };
+  }
+  ~PlayedClient() override { End(true); }
+  RenderJob* GetActive() override { return &*mJob; }
+  Int32 SendData(C4DUuid const&, NetRenderBuffer const& out, NetRenderBuffer& answer, BaseThread*) override {
+    NetRenderBuffer sent = out;
+    return machine.Send(&sent, &answer);
+  }
+
+  void Main() override {
+    RenderJob* running = nullptr;
+    while (!running && !TestBreak()) running = GetGlobalNetRenderService()->GetActive();
+    if (!running) return;
+    mJob.emplace(running->GetUuid(), running->GetServerUuid(), this, true);
+    while (!TestBreak() && !send(HELLO)) GeSleep(5);
+    while (!TestBreak()) {
+      int const wishes = mWishes.exchange(0);
+      if (wishes & DATA) accepted += send(RESULT);
+      if (wishes & END) return;
+      GeSleep(5);
+    }
+  }
+
+  LoopbackMachine& machine;
+  std::string const result;
+  int packetSize = 0;
+  std::atomic<bool> isDeaf{false};
+  std::atomic<int> accepted{0};
+
+ private:
+  enum Wish { DATA = 1, END = 2 };
+
+  bool send(int kind) {
+    NetworkMessageData message(*mJob, PROTOCOL_VERSION);
+    message.metadata()->SetId(kind);
+    if (kind == RESULT) {
+      message.metadata()->SetInt32(RESULT_NUMBER, ++mNumber);
+      message.metadata()->SetUInt64(PASSES, 1'000'000'000'000'000'000);  // nobody must believe it
+      message.writeBinaryData(packetSize)->write(result.data(), Int64(result.size()));
+    }
+    NetworkTransferInfo info;
+    info.minPacketSize = info.maxPacketSize = packetSize;
+    return bool(message.sendToServer(info, this, PROTOCOL_VERSION));
+  }
+
+  std::optional<RenderJob> mJob;
+  std::atomic<int> mWishes{0};
+  int mNumber = 0;
+};
+
+class ArbitratingServer : public JobTest {
+ protected:
+  // A render of this machine alone is what the clients send.
+  void SetUp() override {
+    JobTest::SetUp();
+    openScene(DUMP_PASSES);
+    AutoAlloc<MultipassBitmap> alone(SIZE, SIZE, ColourMode::RgbaFloat);
+    renderWatched(alone, Phase::FrameDone, [&](RenderSession& session) {
+      Kestal::Io::MemoryOutputStream stream;
+      EXPECT_TRUE(session.core->getFrameBuffer().dump({{0, 0}, {SIZE, SIZE}}, stream));
+      result.assign(static_cast<char const*>(stream.getData()), size_t(stream.getWrittenLength()));
+    });
+    expected = read(alone);
+    ASSERT_GT(expected[4 * (SIZE / 2 * SIZE + SIZE / 2)], 0.01f);
+  }
+  void openScene(int passes) {
+    using namespace RenderParameters;
+    open(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 5159 },
+            { "type": 1032104, "pos": [200, 300, -600], "params": { "6125": 100 } })",
+         passes);
+    getVideoPost()->SetParameter(DescID(TeamRenderMode), GeData(2));
+    getVideoPost()->SetParameter(DescID(TeamRenderInterval), GeData(0));
+  }
+  static std::vector<Float32> read(MultipassBitmap* picture) {
+    std::vector<Float32> pixels(4 * SIZE * SIZE);
+    for (int y = 0; y < SIZE; ++y) picture->GetLine(0, y, SIZE, &pixels[size_t(4 * SIZE * y)]);
+    return pixels;
+  }
+  PlayedClient& add(char const* name) { return *clients.emplace_back(std::make_unique<PlayedClient>(name, result)); }
+  PlayedClient& add(char const* name, std::string const& other) {
+    return *clients.emplace_back(std::make_unique<PlayedClient>(name, other));
+  }
+  void start(int passes) {
+    openScene(passes);
+    job.Start();
+    for (auto const& client : clients) client->Start();
+  }
+  bool waitFor(std::function<bool()> const& isTrue) { return host->PumpUntil(isTrue, 30000); }
+  void expectThePicture() {
+    std::vector<Float32> const pixels = read(bitmap);
+    for (size_t i = 0; i < pixels.size(); ++i) ASSERT_NEAR(pixels[i], expected[i], 1e-4f) << i;
+  }
+  void TearDown() override {
+    job.End(true);
+    clients.clear();
+    JobTest::TearDown();
+  }
+
+  std::string result;
+  std::vector<Float32> expected;
+  std::vector<std::unique_ptr<PlayedClient>> clients;
+};
+
+}
+
+TEST_F(ArbitratingServer, AddsUpWhatItAskedForUntilThereIsEnough) {
+  add("Anna").packetSize = 4096;
+  add("Ben").machine.LoseAnswers(2);  // what is sent again counts once
+  start(4 * DUMP_PASSES);
+  ASSERT_TRUE(waitFor([&] { return !job.IsRunning(); }));
+  EXPECT_EQ(job.result, RenderResult::Ok);
+  expectThePicture();
+  EXPECT_GE(clients[0]->accepted, 1);
+  EXPECT_GE(clients[1]->accepted, 1);
+  EXPECT_EQ(clients[0]->accepted + clients[1]->accepted, 4);
+}
+
+// Those who lie, don't listen or leave change nothing for the others.
+TEST_F(ArbitratingServer, GetsItsPictureFromTheHonest) {
+  add("Anna");
+  add("Deaf").isDeaf = true;
+  add("Noise", std::string(5000, 'x'));
+  add("Endless", std::string(40 << 20, 'x')).packetSize = 1 << 20;
+  add("Gone").machine.Disconnect();
+  start(4 * DUMP_PASSES);
+  ASSERT_TRUE(waitFor([&] { return !job.IsRunning(); }));
+  EXPECT_EQ(job.result, RenderResult::Ok);
+  EXPECT_EQ(clients[0]->accepted, 4);
+  expectThePicture();
+}
+
+TEST_F(ArbitratingServer, AStopBringsInWhatClientsStillHave) {
+  add("Anna");
+  add("Ben");
+  start(0);
+  ASSERT_TRUE(waitFor([&] { return clients[0]->accepted > 0 && clients[1]->accepted > 0; }));
+  getSession()->tryStopRender(false);
+  ASSERT_TRUE(waitFor([&] { return !job.IsRunning(); }));
+  for (auto const& client : clients) EXPECT_FALSE(client->IsRunning()) << "it was not told that the job ends";
+  expectThePicture();
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "cinema/C4DThread.h"
+#include "cinema/NetLoopback.h"
+#include "renderer/RenderTest.h"
+
+// A job of the render network beside the test, which plays the clients: add them before it starts.
+class JobTest : public RenderTest {
+ protected:
+  class JobThread : public C4DThread {
+   public:
+    explicit JobThread(JobTest& test) : mTest(test) {}
+    ~JobThread() override { End(true); }
+    void Main() override {
+      result = NetLoopback::Get().RunJob(mTest.document, mTest.document->GetActiveRenderData()->GetData(), mTest.bitmap,
+                                         RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone, this);
+    }
+    Int32 result = -1;
+
+   private:
+    JobTest& mTest;
+  };
+
+  void TearDown() override {
+    job.End(true);
+    NetLoopback::Get().RemoveAll();
+    RenderTest::TearDown();
+  }
+
+  AutoAlloc<MultipassBitmap> bitmap{16, 16, ColourMode::RgbaFloat};
+  JobThread job{*this};
+};
