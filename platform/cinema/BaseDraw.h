@@ -6,6 +6,8 @@
 #include "cinema/BaseLink.h"
 #include "cinema/BaseList2D.h"
 
+class ShadedView;
+
 using SCENEHOOKDRAW = Int32;
 // type 0 along a line, 1 on a circle
 struct HandleInfo {
@@ -110,7 +112,7 @@ class BaseDraw : public BaseView {
 
   // What the user sees
   const std::vector<DrawRecord>& GetRecords() const;  // everything drawn since the last redraw began
-  BaseBitmap* GetImage();  // the edges of the document's polygons, then the records; the view's, until the next redraw
+  BaseBitmap* GetImage();  // the document's surfaces, shaded, then the records; the view's, until the next redraw
 
   static BaseDraw* Alloc();  // with its editor camera
   BaseDraw();
@@ -127,7 +129,8 @@ class BaseDraw : public BaseView {
   Int32 mPointedHandle = -1;
 
   std::vector<DrawRecord> mRecords;
-  std::unique_ptr<BaseBitmap> mImage;  // made when somebody looks
+  std::unique_ptr<BaseBitmap> mImage;     // made when somebody looks
+  std::unique_ptr<ShadedView> mSurfaces;  // below what was drawn in the last picture
   Bool mIsDrawing = false;
   Int32 mPass = DrawPass::Object;
   BaseList2D* mOwner = nullptr;

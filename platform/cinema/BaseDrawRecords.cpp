@@ -11,6 +11,7 @@
 #include "cinema/SceneHookData.h"
 #include "cinema/src/NodeCore.h"
 #include "cinema/src/gui/desk/Desk.h"
+#include "cinema/src/views/ShadedView.h"
 #include "cinema/src/views/ViewScene.h"
 
 BaseDraw::BaseDraw() = default;
@@ -144,7 +145,8 @@ Bool BaseDraw::IsNearPixel(const Vector& p, Int32 x, Int32 y, Int32 range) const
 // What the user sees
 const std::vector<DrawRecord>& BaseDraw::GetRecords() const { return mRecords; }
 BaseBitmap* BaseDraw::GetImage() {
-  if (!mImage) mImage.reset(PaintView(*this));
+  if (!mSurfaces) mSurfaces = std::make_unique<ShadedView>();
+  if (!mImage) mImage.reset(PaintView(*this, *mSurfaces));
   return mImage.get();
 }
 

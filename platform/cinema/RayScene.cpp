@@ -30,53 +30,6 @@ struct RayScene::Books {
 namespace {
 constexpr Float Far = std::numeric_limits<Float>::max();
 
-Vector DisplayColour(const BaseObject* object, BaseDocument* document) {
-  ObjectColorProperties own;
-  object->GetColorProperties(&own);
-  // What a generator makes has its colour.
-  for (const BaseObject* maker = object->GetCacheParent(); maker && own.mode == 0; maker = maker->GetCacheParent()) {
-    object = maker;
-    object->GetColorProperties(&own);
-  }
-  const LayerData* layer = own.mode == 3 ? object->GetLayerData(document, false) : nullptr;
-  if (layer) return ToSceneColour(document, layer->colour);
-  const Vector grey(0.35, 0.38, 0.41);
-  return ToSceneColour(document, own.mode == 0 ? document->GetDataInstance()->GetVector(2112, grey) : own.colour);
-}
-
-// The texture tags of the nearest object that has some. From the linked object of an instance the way up leads to the
-// instance object. `ownerMatrix` tells where the owner stands for the record.
-Dress FindDress(BaseObject* object, const InstanceStep* step, Matrix& ownerMatrix) {
-  Dress dress;
-  for (BaseObject* above = object; above && !dress.compositing; above = GetAbove(above)) {
-    dress.compositing = above->GetTag(NodeType::CompositingTag);
-  }
-
-  const auto place = [](const BaseObject* at, const InstanceStep* inside) {
-    return inside ? inside->toWorld * at->GetMg() : at->GetMg();
-  };
-  ownerMatrix = place(object, step);
-  const InstanceStep* crossed = nullptr;
-  for (BaseObject* owner = object; owner;) {
-    for (BaseTag* tag = owner->GetFirstTag(); tag; tag = tag->GetNext()) {
-      if (tag->GetType() == NodeType::TextureTag) dress.textures.push_back(static_cast<TextureTag*>(tag));
-    }
-    if (!dress.textures.empty()) {
-      dress.owner = owner;
-      ownerMatrix = crossed && crossed->instance == owner ? crossed->element : place(owner, step);
-      return dress;
-    }
-    if (step && owner == step->linked) {
-      crossed = step;
-      owner = crossed->instance;
-      step = crossed->outer;
-    } else {
-      owner = GetAbove(owner);
-    }
-  }
-  return dress;
-}
-
 void FillInstance(RayObject& record, RecordData& data, const ListedObject& listed, const RayObject& source,
                   const RecordData& sourceData) {
   record.points = source.points, record.pointCount = source.pointCount;
@@ -117,7 +70,7 @@ RayObject* MakeRecord(const ListedObject& listed, RecordData& data, const RayObj
   record->auxReal = 0.1;
   record->hasInstanceColour = listed.step && listed.step->index >= 0;
   record->colour =
-      record->hasInstanceColour ? ToSceneColour(document, listed.step->colour) : DisplayColour(link, document);
+      record->hasInstanceColour ? ToSceneColour(document, listed.step->colour) : GetDisplayColour(link, document);
   const Matrix place = listed.object->GetMg();
   SetTransformation(*record, listed.step ? listed.step->toWorld * place : place);
   FillCompositing(*record, dress.compositing, document);

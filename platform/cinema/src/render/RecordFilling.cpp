@@ -5,10 +5,12 @@
 #include <limits>
 #include <numbers>
 
+#include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseSelect.h"
 #include "cinema/Console.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/src/render/RayWalk.h"
 #include "cinema/src/render/SceneColour.h"
 
 namespace {
@@ -144,6 +146,51 @@ void StoreRestrictions(RayObject& record, RecordData& data, const BaseObject& ob
   record.restrictions = data.restrictions.get();
   record.restrictionCount = Int32(names.size()) + 1;
 }
+}
+
+Vector GetDisplayColour(const BaseObject* object, BaseDocument* document) {
+  ObjectColorProperties own;
+  object->GetColorProperties(&own);
+  // What a generator makes has its colour.
+  for (const BaseObject* maker = object->GetCacheParent(); maker && own.mode == 0; maker = maker->GetCacheParent()) {
+    object = maker;
+    object->GetColorProperties(&own);
+  }
+  const LayerData* layer = own.mode == 3 ? object->GetLayerData(document, false) : nullptr;
+  if (layer) return ToSceneColour(document, layer->colour);
+  const Vector grey(0.35, 0.38, 0.41);
+  return ToSceneColour(document, own.mode == 0 ? document->GetDataInstance()->GetVector(2112, grey) : own.colour);
+}
+
+Dress FindDress(BaseObject* object, const InstanceStep* step, Matrix& ownerMatrix) {
+  Dress dress;
+  for (BaseObject* above = object; above && !dress.compositing; above = GetAbove(above)) {
+    dress.compositing = above->GetTag(NodeType::CompositingTag);
+  }
+
+  const auto place = [](const BaseObject* at, const InstanceStep* inside) {
+    return inside ? inside->toWorld * at->GetMg() : at->GetMg();
+  };
+  ownerMatrix = place(object, step);
+  const InstanceStep* crossed = nullptr;
+  for (BaseObject* owner = object; owner;) {
+    for (BaseTag* tag = owner->GetFirstTag(); tag; tag = tag->GetNext()) {
+      if (tag->GetType() == NodeType::TextureTag) dress.textures.push_back(static_cast<TextureTag*>(tag));
+    }
+    if (!dress.textures.empty()) {
+      dress.owner = owner;
+      ownerMatrix = crossed && crossed->instance == owner ? crossed->element : place(owner, step);
+      return dress;
+    }
+    if (step && owner == step->linked) {
+      crossed = step;
+      owner = crossed->instance;
+      step = crossed->outer;
+    } else {
+      owner = GetAbove(owner);
+    }
+  }
+  return dress;
 }
 
 void SetTransformation(RayObject& record, const Matrix& matrix) {

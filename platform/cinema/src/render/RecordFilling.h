@@ -8,6 +8,8 @@
 #include "cinema/PolygonObject.h"
 #include "cinema/RayTypes.h"
 
+struct InstanceStep;
+
 // Arrays from the host's allocator, freed with their owner.
 struct HostFreeing {
   void operator()(const void* block) const { HostFree(const_cast<void*>(block)); }
@@ -39,6 +41,10 @@ struct Dress {
   std::vector<TextureTag*> textures;
   BaseTag* compositing = nullptr;
 };
+// The texture tags of the nearest object that has some. From the linked object of an instance the way up leads to the
+// instance object. `ownerMatrix` tells where the owner stands for the record.
+Dress FindDress(BaseObject* object, const InstanceStep* step, Matrix& ownerMatrix);
+Vector GetDisplayColour(const BaseObject* object, BaseDocument* document);  // linear; of what has no material
 
 // Bits, colours and buffer ids from the compositing tag, null = defaults.
 void FillCompositing(RayObject& record, const BaseTag* tag, const BaseDocument* document);

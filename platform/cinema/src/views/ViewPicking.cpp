@@ -11,25 +11,32 @@
 namespace {
 using Line = std::pair<Vector, Vector>;
 
-// The nearest depth at which each object was found.
+// Where something was found. Surfaces that are only close to the pixel stand behind all that is seen there.
+struct Find {
+  Bool isBeside;
+  Float depth;
+  auto operator<=>(Find const&) const = default;
+};
+
+// The first place at which each object was found.
 class Finds {
  public:
-  void Add(BaseObject* object, std::optional<Float> depth) {
-    if (!depth) return;
-    auto const [known, isNew] = mDepths.try_emplace(object, *depth);
-    if (!isNew) known->second = std::min(known->second, *depth);
+  void Add(BaseObject* object, std::optional<Find> const& find) {
+    if (!find) return;
+    auto const [known, isNew] = mFinds.try_emplace(object, *find);
+    if (!isNew) known->second = std::min(known->second, *find);
   }
   std::vector<BaseObject*> FrontMostFirst() const {
-    std::vector<std::pair<Float, BaseObject*>> sorted;
-    for (auto const& [object, depth] : mDepths) sorted.emplace_back(depth, object);
+    std::vector<std::pair<Find, BaseObject*>> sorted;
+    for (auto const& [object, find] : mFinds) sorted.emplace_back(find, object);
     std::ranges::sort(sorted);
     std::vector<BaseObject*> objects;
-    for (auto const& [depth, object] : sorted) objects.push_back(object);
+    for (auto const& [find, object] : sorted) objects.push_back(object);
     return objects;
   }
 
  private:
-  std::unordered_map<BaseObject*, Float> mDepths;
+  std::unordered_map<BaseObject*, Find> mFinds;
 };
 
 class Picking {
@@ -37,59 +44,52 @@ class Picking {
   Picking(BaseDraw const& view, Int32 x, Int32 y, Int32 radius)
       : mView(view.GetProjection()), mX(x + 0.5), mY(y + 0.5), mRadius(radius) {}
 
-  // Depth of the first polygon under the pixel, or of an edge close to it.
-  std::optional<Float> MeshDepth(ShownMesh const& shown) const {
+  // The first polygon under the pixel, or else an edge close to it.
+  std::optional<Find> FindMesh(ShownMesh const& shown) const {
     Vector const* const points = shown.mesh->GetPoints();
     Matrix const toObject = ~shown.place;
     Vector const from = toObject * mView.ToWorld(mX, mY, 0), direction = toObject * mView.ToWorld(mX, mY, 1) - from;
-    std::optional<Float> nearest;
+    std::optional<Find> first;
     BaseView::Projection fromObject = mView;
     fromObject.toCamera = mView.toCamera * shown.place;
     std::span<PolygonRun const> const runs = shown.mesh->GetRuns();
-    if (runs.empty() || !MayReach(runs.front(), fromObject)) return nearest;
+    if (runs.empty() || !MayReach(runs.front(), fromObject)) return first;
     for (PolygonRun const& run : runs.subspan(1)) {
       if (!MayReach(run, fromObject)) continue;
       for (PolygonCorners const& polygon :
            std::span(shown.mesh->GetPolygons() + run.first, shown.mesh->GetPolygons() + run.end)) {
         Vector const &a = points[polygon.a], &b = points[polygon.b], &c = points[polygon.c], &d = points[polygon.d];
-        Take(nearest, TriangleDepth(from, direction, a, b, c));
-        Take(nearest, TriangleDepth(from, direction, a, c, d));
+        Take(first, false, TriangleDepth(from, direction, a, b, c));
+        Take(first, false, TriangleDepth(from, direction, a, c, d));
+        if (first && !first->isBeside) continue;
         for (auto const& [start, end] : {Line(a, b), Line(b, c), Line(c, d), Line(d, a)})
-          Take(nearest, LineDepth(shown.place * start, shown.place * end));
+          Take(first, true, LineDepth(shown.place * start, shown.place * end));
       }
     }
-    return nearest;
+    return first;
   }
 
-  std::optional<Float> RecordDepth(DrawRecord const& record) const {
-    std::optional<Float> nearest;
-    if (record.kind == DrawKind::Texture) return nearest;
+  // Lines are thin: close is enough.
+  std::optional<Find> FindRecord(DrawRecord const& record) const {
+    std::optional<Find> first;
+    if (record.kind == DrawKind::Texture) return first;
     for (std::size_t i = 0; i < record.points.size(); ++i) {
       Bool const isLine = record.kind == DrawKind::Line && i > 0;
-      Take(nearest, LineDepth(record.points[isLine ? i - 1 : i], record.points[i]));
+      Take(first, false, LineDepth(record.points[isLine ? i - 1 : i], record.points[i]));
     }
-    return nearest;
+    return first;
   }
 
  private:
   // False: all of the run is drawn beside the pixel.
   Bool MayReach(PolygonRun const& run, BaseView::Projection const& fromObject) const {
-    Bool isLeft = true, isRight = true, isAbove = true, isBelow = true;
-    for (Float const x : {run.low.x, run.high.x})
-      for (Float const y : {run.low.y, run.high.y})
-        for (Float const z : {run.low.z, run.high.z}) {
-          Vector const corner = fromObject.ToScreen({x, y, z});
-          if (mView.IsBehind(corner.z)) return true;
-          isLeft &= corner.x < mX - mRadius;
-          isRight &= corner.x > mX + mRadius;
-          isAbove &= corner.y < mY - mRadius;
-          isBelow &= corner.y > mY + mRadius;
-        }
-    return !isLeft && !isRight && !isAbove && !isBelow;
+    ScreenBox const box = GetScreenBox(run, fromObject);
+    return box.left <= mX + mRadius && box.right >= mX - mRadius && box.top <= mY + mRadius &&
+           box.bottom >= mY - mRadius;
   }
 
-  static void Take(std::optional<Float>& nearest, std::optional<Float> depth) {
-    if (depth && (!nearest || *depth < *nearest)) nearest = depth;
+  static void Take(std::optional<Find>& first, Bool isBeside, std::optional<Float> depth) {
+    if (depth && (!first || Find{isBeside, *depth} < *first)) first = {isBeside, *depth};
   }
 
   // The ray's own unit is the depth, in every space.
@@ -127,14 +127,15 @@ Bool ViewportSelect::PickObject(BaseDraw* bd, BaseDocument* doc, Int32 x, Int32 
   if (!bd || !doc || !bd->IsOpenView(doc)) return false;
   Picking const picking(*bd, x, y, radius);
   Finds finds;
-  for (ShownMesh const& shown : GetShownMeshes(*doc)) finds.Add(shown.object, picking.MeshDepth(shown));
+  RayWalk const walk(doc, ShownIn::Views);
+  for (ShownMesh const& shown : GetShownMeshes(walk)) finds.Add(shown.object, picking.FindMesh(shown));
 
   // Lights and the like consist of what they drew. The records may name objects that are gone.
   std::unordered_map<BaseList2D const*, BaseObject*> drawn;
   VisitDrawnObjects(*doc, [&](BaseObject& object) { drawn.emplace(&object, &object); });
   for (DrawRecord const& record : bd->GetRecords())
     if (auto const owner = drawn.find(record.owner); owner != drawn.end())
-      finds.Add(owner->second, picking.RecordDepth(record));
+      finds.Add(owner->second, picking.FindRecord(record));
 
   for (BaseObject* const object : finds.FrontMostFirst()) hits.Append(object);
   return hits.GetCount() > 0;

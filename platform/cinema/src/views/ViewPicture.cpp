@@ -1,4 +1,4 @@
-// The picture of a view: edges of polygons, then what was drawn.
+// The picture of a view: its surfaces, then what was drawn.
 #include <algorithm>
 
 #include "cinema/BaseBitmap.h"
@@ -6,17 +6,17 @@
 #include "cinema/ColorProfile.h"
 #include "cinema/Colour.h"
 #include "cinema/GuiColors.h"
+#include "cinema/src/views/ShadedView.h"
 #include "cinema/src/views/ViewScene.h"
 
 namespace {
-constexpr Vector backgroundColor(0.25, 0.25, 0.25), groundColor(0.32, 0.32, 0.32), edgeColor(0.5, 0.5, 0.5);
+constexpr Vector backgroundColor(0.25, 0.25, 0.25), groundColor(0.32, 0.32, 0.32);
 
 class ViewPainter {
  public:
-  ViewPainter(BaseDraw& view, BaseBitmap& image, Int32 width, Int32 height)
-      : mView(view.GetProjection()), mImage(image), mWidth(width), mHeight(height) {
-    for (Int32 y = 0; y < height; ++y)
-      for (Int32 x = 0; x < width; ++x) Plot(x, y, backgroundColor);
+  ViewPainter(BaseDraw& view, Int32 width, Int32 height)
+      : mView(view.GetProjection()), mWidth(width), mHeight(height), mPixels(std::size_t(width) * height * 3) {
+    for (std::size_t i = 0; i < mPixels.size(); ++i) mPixels[i] = ToByte(backgroundColor.x);
   }
 
   // Where the ground is, on which things stand.
@@ -28,17 +28,24 @@ class ViewPainter {
     }
   }
 
-  void Draw(ShownMesh const& shown) {
-    Vector const color = shown.object->HasBits(NodeBit::Selected) ? GetViewColor(ViewColor::SelectedObject) : edgeColor;
-    Vector const* const points = shown.mesh->GetPoints();
-    for (Int32 i = 0; i < shown.mesh->GetPolygonCount(); ++i) {
-      auto const& [a, b, c, d] = shown.mesh->GetPolygons()[i];
-      for (auto const& [from, to] : {std::pair(a, b), std::pair(b, c), std::pair(c, d), std::pair(d, a)})
-        DrawLine(shown.place * points[from], shown.place * points[to], color);
+  void Draw(ShadedView const& surfaces) {
+    UChar* below = mPixels.data();
+    for (Int32 y = 0; y < mHeight; ++y) {
+      ShadedView::Pixel const* const row = surfaces.GetRow(y);
+      for (Int32 x = 0; x < mWidth; ++x, below += 3) {
+        if (row[x].alpha == 0) continue;
+        Int32 const open = 255 - row[x].alpha;
+        below[0] = UChar(row[x].red + below[0] * open / 255);
+        below[1] = UChar(row[x].green + below[1] * open / 255);
+        below[2] = UChar(row[x].blue + below[2] * open / 255);
+      }
     }
+    DrawOutlines(surfaces);
+    mSurfaces = &surfaces;
   }
 
   void Draw(DrawRecord const& record) {
+    mIsOnTop = record.pass == DrawPass::Handles;
     switch (record.kind) {
       case DrawKind::Line:
         for (std::size_t i = 1; i < record.points.size(); ++i)
@@ -54,36 +61,73 @@ class ViewPainter {
     }
   }
 
- private:
-  void Plot(Int32 x, Int32 y, Vector const& color, Float alpha = 1) {
-    Int32 r = 0, g = 0, b = 0;
-    if (alpha < 1) mImage.GetPixel(x, y, r, g, b);
-    auto const mix = [alpha](Int32 below, Float above) {
-      return Int32(std::lround(below * (1 - alpha) + std::clamp(above, 0.0, 1.0) * 255 * alpha));
-    };
-    mImage.SetPixel(x, y, mix(r, color.x), mix(g, color.y), mix(b, color.z));
+  void CopyTo(BaseBitmap& image) const {
+    constexpr Int32 bytes = 3;
+    for (Int32 y = 0; y < mHeight; ++y)
+      image.WriteRow(0, y, mWidth, &mPixels[std::size_t(y) * mWidth * bytes], bytes, ColourMode::Rgb8);
   }
 
+ private:
+  static UChar ToByte(Float value) { return UChar(std::lround(std::clamp(value, 0.0, 1.0) * 255)); }
+
+  void Plot(Int32 x, Int32 y, Vector const& color, Float alpha = 1) {
+    if (x < 0 || y < 0 || x >= mWidth || y >= mHeight) return;
+    UChar* const pixel = &mPixels[(std::size_t(y) * mWidth + x) * 3];
+    Float const parts[] = {color.x, color.y, color.z};
+    for (Int32 i = 0; i < 3; ++i)
+      pixel[i] = UChar(std::lround(pixel[i] * (1 - alpha) + std::clamp(parts[i], 0.0, 1.0) * 255 * alpha));
+  }
+
+  // Surfaces hide what is behind them, but not what lies on them.
+  Bool IsHidden(Int32 x, Int32 y, Float depth) const {
+    if (mIsOnTop || !mSurfaces || x < 0 || y < 0 || x >= mWidth || y >= mHeight) return false;
+    constexpr Float Room = 0.003;
+    return depth > mSurfaces->GetDepth(x, y) + (mView.parallel ? 2 / mView.pixelsPerUnit : depth * Room);
+  }
+
+  // Where some pixels around one belong to what is selected and others do not.
+  void DrawOutlines(ShadedView const& surfaces) {
+    Vector const color = GetViewColor(ViewColor::SelectedObject);
+    PixelArea const selected = surfaces.GetSelected();
+    if (selected.IsEmpty()) return;
+    PixelArea const area =
+        PixelArea{selected.left - 1, selected.top - 1, selected.right + 1, selected.bottom + 1}.CutTo(
+            {0, 0, mWidth, mHeight});
+    for (Int32 y = area.top; y < area.bottom; ++y)
+      for (Int32 x = area.left; x < area.right; ++x) {
+        Int32 least = ViewSamples::PerPixel, most = 0;
+        for (Int32 row = std::max(y - 1, 0); row <= std::min(y + 1, mHeight - 1); ++row)
+          for (Int32 column = std::max(x - 1, 0); column <= std::min(x + 1, mWidth - 1); ++column) {
+            Int32 const part = surfaces.GetRow(row)[column].selected;
+            least = std::min(least, part), most = std::max(most, part);
+          }
+        if (most > least) Plot(x, y, color, Float(most - least) / ViewSamples::PerPixel);
+      }
+  }
+
+  // One pixel wide: in each column, or row of a steep line, the two pixels next to it share it.
   void DrawLine(Vector const& a, Vector const& b, Vector const& color) {
     std::pair<Vector, Vector> line;
     if (!ProjectLine(mView, a, b, line)) return;
-    Vector const from = line.first, way = line.second - from;
+    auto& [from, to] = line;
+    Bool const isSteep = std::abs(to.y - from.y) > std::abs(to.x - from.x);
+    if (isSteep) std::swap(from.x, from.y), std::swap(to.x, to.y);
+    if (to.x < from.x) std::swap(from, to);
+    Float const length = to.x - from.x, size = isSteep ? mHeight : mWidth;
+    if (!(length > 0) || to.x < 0 || from.x > size) return;
 
-    // The part of it that lies in the picture.
-    Float start = 0, end = 1;
-    for (auto const& [place, step, size] : {std::tuple(from.x, way.x, mWidth), std::tuple(from.y, way.y, mHeight)}) {
-      if (step == 0 && (place < 0 || place >= size)) return;
-      if (step == 0) continue;
-      Float const enters = -place / step, leaves = (size - place) / step;
-      start = std::max(start, std::min(enters, leaves));
-      end = std::min(end, std::max(enters, leaves));
-    }
-    if (start > end) return;
-
-    Int32 const steps = std::max(1, Int32(std::ceil(std::max(std::abs(way.x), std::abs(way.y)) * (end - start))));
-    for (Int32 i = 0; i <= steps; ++i) {
-      Vector const place = from + way * (start + (end - start) * i / steps);
-      Plot(Int32(std::floor(place.x)), Int32(std::floor(place.y)), color);
+    Int32 const first = Int32(std::ceil(std::max(from.x, 0.0) - 0.5)),
+                end = Int32(std::ceil(std::min(to.x, size) - 0.5));
+    for (Int32 along = first; along < end; ++along) {
+      Float const part = (along + 0.5 - from.x) / length, across = from.y + (to.y - from.y) * part - 0.5;
+      if (!(across > -1 && across < (isSteep ? mWidth : mHeight))) continue;
+      Float const depth =
+          mView.parallel ? from.z + (to.z - from.z) * part : 1 / (1 / from.z + (1 / to.z - 1 / from.z) * part);
+      Int32 const near = Int32(std::floor(across));
+      for (auto const& [place, share] : {std::pair(near, near + 1 - across), std::pair(near + 1, across - near)}) {
+        Int32 const x = isSteep ? place : along, y = isSteep ? along : place;
+        if (share > 0 && !IsHidden(x, y, depth)) Plot(x, y, color, share);
+      }
     }
   }
 
@@ -94,6 +138,7 @@ class ViewPainter {
     Int32 const side = std::max(1, Int32(std::lround(size)));
     Int32 const left = Int32(std::floor(place.x - (side - 1) / 2.0)),
                 top = Int32(std::floor(place.y - (side - 1) / 2.0));
+    if (IsHidden(Int32(std::floor(place.x)), Int32(std::floor(place.y)), place.z)) return;
     for (Int32 y = top; y < top + side; ++y)
       for (Int32 x = left; x < left + side; ++x) Plot(x, y, color);
   }
@@ -145,12 +190,14 @@ class ViewPainter {
   }
 
   BaseView::Projection const mView;
-  BaseBitmap& mImage;
   Int32 const mWidth, mHeight;
+  std::vector<UChar> mPixels;  // red, green, blue
+  ShadedView const* mSurfaces = nullptr;
+  Bool mIsOnTop = false;
 };
 }
 
-BaseBitmap* PaintView(BaseDraw& view) {
+BaseBitmap* PaintView(BaseDraw& view, ShadedView& surfaces) {
   Int32 right, bottom;
   view.GetFrameScreen(nullptr, nullptr, &right, &bottom);
   BaseBitmap* image = BaseBitmap::Alloc();
@@ -158,10 +205,13 @@ BaseBitmap* PaintView(BaseDraw& view) {
     BaseBitmap::Free(image);
     return nullptr;
   }
-  ViewPainter painter(view, *image, right + 1, bottom + 1);
+  ViewPainter painter(view, right + 1, bottom + 1);
   painter.DrawGround();
-  if (BaseDocument* const document = view.GetDocument())
-    for (ShownMesh const& shown : GetShownMeshes(*document)) painter.Draw(shown);
+  if (view.GetDocument()) {
+    surfaces.Update(view);
+    painter.Draw(surfaces);
+  }
   for (DrawRecord const& record : view.GetRecords()) painter.Draw(record);
+  painter.CopyTo(*image);
   return image;
 }

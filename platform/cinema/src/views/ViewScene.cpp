@@ -1,5 +1,8 @@
 #include "cinema/src/views/ViewScene.h"
 
+#include <algorithm>
+#include <limits>
+
 #include "cinema/BaseDocument.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/src/NodeCore.h"
@@ -21,29 +24,46 @@ void VisitDrawnObjects(BaseDocument& document, std::function<void(BaseObject&)> 
   NodeCore::Walk(&document.GetList(NodeType::Object), look, NodeCore::HasDrawing);
 }
 
-std::vector<ShownMesh> GetShownMeshes(BaseDocument& document) {
+std::vector<ShownMesh> GetShownMeshes(RayWalk const& walk) {
   std::vector<ShownMesh> meshes;
-  for (ListedObject const& listed : RayWalk(&document, ShownIn::Views).objects) {
+  for (ListedObject const& listed : walk.objects) {
     if (!listed.object->IsInstanceOf(Opolygon)) continue;
     InstanceStep const* step = listed.step;
     Matrix const place = step ? step->toWorld * listed.object->GetMg() : listed.object->GetMg();
     while (step && step->outer) step = step->outer;
     BaseObject* object = step ? step->instance : listed.object;
     while (BaseObject* const generator = object->GetCacheParent()) object = generator;
-    meshes.push_back({static_cast<PolygonObject const*>(listed.object), place, object});
+    meshes.push_back({static_cast<PolygonObject const*>(listed.object), place, object, &listed});
   }
   return meshes;
 }
 
+ScreenBox GetScreenBox(PolygonRun const& run, BaseView::Projection const& fromObject) {
+  constexpr Float endless = std::numeric_limits<Float>::infinity();
+  ScreenBox box{endless, endless, -endless, -endless};
+  Int32 behind = 0;
+  for (Float const x : {run.low.x, run.high.x})
+    for (Float const y : {run.low.y, run.high.y})
+      for (Float const z : {run.low.z, run.high.z}) {
+        Vector const corner = fromObject.ToScreen({x, y, z});
+        if (!fromObject.parallel && corner.z < NearestDepth) {
+          ++behind;
+          continue;
+        }
+        box = {std::min(box.left, corner.x), std::min(box.top, corner.y), std::max(box.right, corner.x),
+               std::max(box.bottom, corner.y)};
+      }
+  return behind > 0 && behind < 8 ? ScreenBox{-endless, -endless, endless, endless} : box;
+}
+
 Bool ProjectLine(BaseView::Projection const& view, Vector const& a, Vector const& b, std::pair<Vector, Vector>& line) {
-  constexpr Float nearest = 1e-3;
   Float const depthA = (view.toCamera * a).z, depthB = (view.toCamera * b).z;
   Vector from = a, to = b;
   if (!view.parallel) {
-    if (depthA < nearest && depthB < nearest) return false;
-    Vector const cut = a + (b - a) * ((nearest - depthA) / (depthB - depthA));
-    if (depthA < nearest) from = cut;
-    if (depthB < nearest) to = cut;
+    if (depthA < NearestDepth && depthB < NearestDepth) return false;
+    Vector const cut = a + (b - a) * ((NearestDepth - depthA) / (depthB - depthA));
+    if (depthA < NearestDepth) from = cut;
+    if (depthB < NearestDepth) to = cut;
   }
   line = {view.ToScreen(from), view.ToScreen(to)};
   return true;

@@ -7,6 +7,8 @@
 #include "cinema/PolygonObject.h"
 #include "cinema/src/render/RayWalk.h"
 
+class ShadedView;
+
 // What the host's views show of a document. Main thread.
 
 // Every object of the document that draws itself and is switched on in views. What generators made of them is left out.
@@ -17,10 +19,20 @@ struct ShownMesh {
   PolygonObject const* mesh;
   Matrix place;
   BaseObject* object;  // of the document: the mesh itself, or the generator or instance that shows it
+  ListedObject const* listed;
 };
-std::vector<ShownMesh> GetShownMeshes(BaseDocument& document);
+std::vector<ShownMesh> GetShownMeshes(RayWalk const& walk);  // of a walk for views, which must outlive them
+
+constexpr Float NearestDepth = 1e-3;  // what is nearer to a camera is cut off, unless the view is parallel
+
+// Where polygons are drawn: without end when the camera is among them, nowhere when all are behind it.
+struct ScreenBox {
+  Float left, top, right, bottom;
+};
+ScreenBox GetScreenBox(PolygonRun const& run, BaseView::Projection const& fromObject);
 
 // A line of the world in pixels, with depths; cut off at the camera. False: all of it is behind.
 Bool ProjectLine(BaseView::Projection const& view, Vector const& a, Vector const& b, std::pair<Vector, Vector>& line);
 
-BaseBitmap* PaintView(BaseDraw& view);  // the caller's
+// The caller's. The surfaces are those of the view's last picture.
+BaseBitmap* PaintView(BaseDraw& view, ShadedView& surfaces);

@@ -1,0 +1,161 @@
+#include "cinema/src/views/FaceShader.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+constexpr Int32 Flat = 2, Cubic = 3, FlatToo = 5, Uvw = 6;  // projections
+constexpr UChar IsTiled = 1;
+
+// Beside the bounds of a texture that does not repeat there is none.
+Bool IsThere(ViewCoat const& coat, Vector const& uv) {
+  return (coat.place.flags & IsTiled) || (uv.x >= 0 && uv.x <= 1 && uv.y >= 0 && uv.y <= 1);
+}
+}
+
+Bool GetEvenUvs(ViewCoat const& coat, Int32 polygon, std::array<Int32, 3> const& corners, Vector const world[3],
+                Vector const& normal, VolumeData const& volume, Vector uvs[3]) {
+  TexData const& place = coat.place;
+  if (place.projection == Uvw) {
+    if (!coat.uvws) return std::fill_n(uvs, 3, Vector()), true;
+    auto const& [a, b, c, d] = coat.uvws[polygon];
+    Vector const all[] = {a, b, c, d};
+    for (Int32 i = 0; i < 3; ++i) {
+      Vector const& uvw = all[corners[i]];
+      uvs[i] = {place.lenx != 0 ? (uvw.x - place.ox) / place.lenx : 0,
+                place.leny != 0 ? (uvw.y - place.oy) / place.leny : 0, 0};
+    }
+    return true;
+  }
+  if (place.projection != Flat && place.projection != FlatToo && place.projection != Cubic) return false;
+  for (Int32 i = 0; i < 3; ++i) volume.ProjectPoint(&place, {}, world[i], normal, uvs[i]);
+  return true;
+}
+
+FaceShader::FaceShader(BaseView::Projection const& view, ViewLights const& lights) : mView(view), mLights(lights) {}
+
+void FaceShader::Take(ViewSurface const& surface, UInt32 face) {
+  mSurface = &surface;
+  ViewShape const& shape = *surface.shape;
+  Int32 const polygon = Int32(face / 2);
+  auto const& [a, b, c, d] = shape.polygons[polygon];
+  Int32 const points[] = {a, b, c, d};
+  std::array<Int32, 3> const corners = face % 2 ? std::array{0, 2, 3} : std::array{0, 1, 2};
+
+  // The corners as seen: columns and rows times the distance, and the distance.
+  Vector world[3], seen[3];
+  for (Int32 i = 0; i < 3; ++i) {
+    world[i] = surface.place * shape.points[points[corners[i]]];
+    Vector const p = mView.toCamera * world[i];
+    Float const distance = mView.parallel ? 1 : p.z;
+    seen[i] = {mView.centreX * distance + p.x * mView.pixelsPerUnit,
+               mView.centreY * distance - p.y * mView.pixelsPerUnit, distance};
+  }
+  Vector const weights[] = {Cross(seen[1], seen[2]), Cross(seen[2], seen[0]), Cross(seen[0], seen[1])};
+  auto const run = [&](Float first, Float second, Float third) {
+    Run result;
+    result.Add(weights[0], first), result.Add(weights[1], second), result.Add(weights[2], third);
+    return result;
+  };
+  mOne = run(1, 1, 1);
+  mPosition[0] = run(world[0].x, world[1].x, world[2].x);
+  mPosition[1] = run(world[0].y, world[1].y, world[2].y);
+  mPosition[2] = run(world[0].z, world[1].z, world[2].z);
+
+  // Normals point to the viewer.
+  Vector const normal = Cross(world[1] - world[0], world[2] - world[0]).GetNormalized();
+  Vector const toViewer = mView.parallel ? -mView.camera.zAxis : mView.camera.offset - world[0];
+  Float const side = Dot(normal, toViewer) < 0 ? -1 : 1;
+  mFlatNormal = normal * side;
+  if (!shape.normals.empty()) {
+    Matrix const& place = surface.place;
+    Vector const x = Cross(place.yAxis, place.zAxis) * side, y = Cross(place.zAxis, place.xAxis) * side,
+                 z = Cross(place.xAxis, place.yAxis) * side;
+    Vector normals[3];
+    for (Int32 i = 0; i < 3; ++i) {
+      auto const& own = shape.normals[std::size_t(polygon) * 4 + corners[i]];
+      normals[i] = (x * own.x + y * own.y + z * own.z).GetNormalized();
+    }
+    mNormal[0] = run(normals[0].x, normals[1].x, normals[2].x);
+    mNormal[1] = run(normals[0].y, normals[1].y, normals[2].y);
+    mNormal[2] = run(normals[0].z, normals[1].z, normals[2].z);
+  }
+
+  constexpr UChar FrontOnly = 1, BackOnly = 2;
+  mCoats.clear();
+  for (ViewCoat const& coat : surface.coats) {
+    if (!coat.polygons.empty() && !(coat.polygons[polygon / 32] >> (polygon % 32) & 1)) continue;
+    if (coat.place.side == (side > 0 ? BackOnly : FrontOnly)) continue;
+    Coat& worn = mCoats.emplace_back(Coat{&coat, false, {}, {}});
+    Vector uvs[3];
+    worn.isEven = GetEvenUvs(coat, polygon, corners, world, normal, *mVolume.data, uvs);
+    if (!worn.isEven) continue;
+    worn.u = run(uvs[0].x, uvs[1].x, uvs[2].x);
+    worn.v = run(uvs[0].y, uvs[1].y, uvs[2].y);
+  }
+}
+
+Vector FaceShader::GetPosition(Float x, Float y) const {
+  Float const scale = 1 / mOne.At(x, y);
+  return {mPosition[0].At(x, y) * scale, mPosition[1].At(x, y) * scale, mPosition[2].At(x, y) * scale};
+}
+
+// Where the texture is at a pixel, and how much of it the pixel covers.
+Bool FaceShader::Find(Coat const& coat, Float x, Float y, Float scale, Vector& uv, Float& reach) const {
+  Vector column, row;  // from this pixel to the next
+  if (coat.isEven) {
+    uv = {coat.u.At(x, y) * scale, coat.v.At(x, y) * scale, 0};
+    column = Vector(coat.u.perColumn - uv.x * mOne.perColumn, coat.v.perColumn - uv.y * mOne.perColumn, 0) * scale;
+    row = Vector(coat.u.perRow - uv.x * mOne.perRow, coat.v.perRow - uv.y * mOne.perRow, 0) * scale;
+  } else {
+    TexData const& place = coat.coat->place;
+    if (!mVolume.data->ProjectPoint(&place, {}, GetPosition(x, y), mFlatNormal, uv)) return false;
+    mVolume.data->ProjectPoint(&place, {}, GetPosition(x + 1, y), mFlatNormal, column);
+    mVolume.data->ProjectPoint(&place, {}, GetPosition(x, y + 1), mFlatNormal, row);
+    auto const toStep = [&uv](Vector const& next) {  // across the seam, too
+      return Vector(next.x - uv.x - std::round(next.x - uv.x), next.y - uv.y - std::round(next.y - uv.y), 0);
+    };
+    column = toStep(column), row = toStep(row);
+  }
+  reach = std::sqrt(std::abs(column.x * row.y - column.y * row.x));
+  return IsThere(*coat.coat, uv);
+}
+
+Vector FaceShader::GetColor(Float x, Float y, Float scale, Float& alpha) const {
+  Vector color;
+  Float open = 1;
+  for (Coat const& coat : mCoats) {
+    ViewCoat const& worn = *coat.coat;
+    Bool const isTiled = worn.place.flags & IsTiled, isPlain = !worn.texture || worn.texture->IsPlain();
+    Vector uv, own = worn.color;
+    Float reach = 0, ownAlpha = 1;
+    if (!(isTiled && isPlain) && !Find(coat, x, y, scale, uv, reach)) continue;
+    if (worn.texture) own = worn.texture->Look(uv.x, uv.y, reach, ownAlpha);
+    color += own * (open * ownAlpha);
+    open *= 1 - ownAlpha;
+    if (open <= 0) break;
+  }
+  if (open == 1) {
+    alpha = mCoats.empty() ? 1 : 0;
+    return mSurface->color;
+  }
+  alpha = 1 - open;
+  return color / alpha;
+}
+
+Vector FaceShader::Shade(Float x, Float y, Float& alpha) {
+  Float const scale = 1 / mOne.At(x, y);
+  Vector const color = GetColor(x, y, scale, alpha);
+  Vector normal = mFlatNormal;
+  if (!mSurface->shape->normals.empty())
+    normal = (Vector(mNormal[0].At(x, y), mNormal[1].At(x, y), mNormal[2].At(x, y)) * scale).GetNormalized();
+  Vector const position(mPosition[0].At(x, y) * scale, mPosition[1].At(x, y) * scale, mPosition[2].At(x, y) * scale);
+  Float const above = mLights.ambient * (0.8 + 0.2 * normal.y);
+  Vector light(above, above, above);
+  for (RayLight const& each : mLights.lights) {
+    Vector shining, direction;
+    if (!mVolume.data->IlluminateAnyPoint(&each, shining, direction, position, 0)) continue;
+    light += shining * std::max(0.0, Dot(normal, direction));
+  }
+  return color * light;
+}

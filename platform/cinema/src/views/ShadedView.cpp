@@ -1,0 +1,260 @@
+#include "cinema/src/views/ShadedView.h"
+
+#include <algorithm>
+#include <array>
+#include <limits>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/Colour.h"
+#include "cinema/HostInfo.h"
+#include "cinema/src/render/ParallelFor.h"
+
+namespace {
+// The lights of the document; without any, one shines from beside the camera. Those that renderers generate for their
+// own lamps light no surfaces of the host.
+ViewLights GetLights(BaseDocument& document, RayWalk const& walk, BaseView::Projection const& view) {
+  ViewLights result{{}, 0.1};
+  for (ListedObject const& listed : walk.lights) {
+    RayLight* light = AllocRayLight(&document, listed.object);
+    if (!light) continue;
+    if (listed.step) light->transformation = listed.step->toWorld * light->transformation;
+    if (!light->noDiffuse) result.lights.push_back(*light);
+    FreeRayLight(light);
+  }
+  if (!result.lights.empty()) return result;
+
+  constexpr Int32 distant = 3;
+  result.ambient = 0.28;
+  RayLight& light = result.lights.emplace_back();
+  light.type = distant;
+  light.transformation.zAxis = view.camera.TransformVector(Vector(0.45, -0.55, 1)).GetNormalized();
+  light.colour = Vector(0.72, 0.72, 0.72);
+  return result;
+}
+
+Bool AreSame(ViewLights const& one, ViewLights const& other) {
+  return std::ranges::equal(one.lights, other.lights, [](RayLight const& a, RayLight const& b) {
+    auto const values = [](RayLight const& light) {
+      return std::tuple(light.type, light.innerAngle, light.outerAngle, light.nominalDistance, light.oneSided);
+    };
+    return a.transformation == b.transformation && a.colour == b.colour && values(a) == values(b);
+  });
+}
+
+// Linear colours as the bytes of a screen.
+UChar ToByte(Float value) {
+  constexpr Int32 Last = 4095;
+  static std::array<UChar, Last + 1> const bytes = [] {
+    std::array<UChar, Last + 1> table;
+    for (Int32 i = 0; i <= Last; ++i)
+      table[i] = UChar(std::lround(TransformColor(Vector(i, 0, 0) / Last, LinearToSrgb).x * 255));
+    return table;
+  }();
+  return bytes[Int32(std::clamp(value, 0.0, 1.0) * Last + 0.5)];
+}
+
+// Asks for the colour of face after face.
+class FaceColors {
+ public:
+  FaceColors(std::span<ViewSurface const> surfaces, BaseView::Projection const& view, ViewLights const& lights)
+      : mSurfaces(surfaces), mShader(view, lights) {}
+
+  // The colour of `count` samples of a pixel, from the first on.
+  void Add(ShadedView::Pixel& pixel, Int32 (&sum)[4], UInt32 face, Int32 count, Float x, Float y) {
+    if (face != mFace) Take(face);
+    Float alpha = 1;
+    Vector const color = mShader.Shade(x, y, alpha);
+    Int32 const weight = Int32(alpha * count * 64 + 0.5);
+    sum[0] += ToByte(color.x) * weight, sum[1] += ToByte(color.y) * weight, sum[2] += ToByte(color.z) * weight;
+    sum[3] += 255 * weight;
+    if (mSurface->isSelected) pixel.selected = UChar(pixel.selected + count);
+  }
+
+ private:
+  void Take(UInt32 face) {
+    mFace = face;
+    if (!mSurface || face - mSurface->firstFace >= 2 * UInt32(mSurface->shape->polygonCount))
+      mSurface = &*std::prev(std::ranges::upper_bound(mSurfaces, face, {}, &ViewSurface::firstFace));
+    mShader.Take(*mSurface, face - mSurface->firstFace);
+  }
+
+  std::span<ViewSurface const> const mSurfaces;
+  FaceShader mShader;
+  ViewSurface const* mSurface = nullptr;
+  UInt32 mFace = ViewSamples::Nothing;
+};
+
+// The faces that a pixel shows, each once, with the number of its samples. False: there are none.
+Bool ShadePixel(FaceColors& colors, UInt32 const* const (&rows)[ViewSamples::PerPixel], Int32 x, Int32 y,
+                ShadedView::Pixel& pixel, Int32 (&sum)[4]) {
+  constexpr Int32 count = ViewSamples::PerPixel;
+  UInt32 const faces[count] = {rows[0][x], rows[1][x], rows[2][x], rows[3][x]};
+  if (faces[0] == faces[1] && faces[0] == faces[2] && faces[0] == faces[3]) {
+    if (faces[0] == ViewSamples::Nothing) return false;
+    colors.Add(pixel, sum, faces[0], count, x + 0.5, y + 0.5);
+    return true;
+  }
+  for (Int32 i = 0; i < count; ++i) {
+    if (faces[i] == ViewSamples::Nothing || std::find(faces, faces + i, faces[i]) != faces + i) continue;
+    auto const& [placeX, placeY] = ViewSamples::Places[i];
+    colors.Add(pixel, sum, faces[i], Int32(std::count(faces + i, faces + count, faces[i])), x + placeX, y + placeY);
+  }
+  return true;
+}
+
+template<class Work> void ForEachBand(PixelArea const& area, Work const& work) {
+  constexpr Int32 Height = 16;
+  ParallelFor((area.bottom - area.top + Height - 1) / Height, std::max(1, GetCpuCount()), [&](Int64 band) {
+    Int32 const top = area.top + Int32(band) * Height;
+    work(PixelArea{area.left, top, area.right, std::min(top + Height, area.bottom)});
+  });
+}
+}
+
+Bool ShadedView::Setting::operator==(Setting const& other) const {
+  return width == other.width && height == other.height && view.camera == other.view.camera &&
+         view.pixelsPerUnit == other.view.pixelsPerUnit && view.parallel == other.view.parallel &&
+         view.centreX == other.view.centreX && view.centreY == other.view.centreY;
+}
+
+void ShadedView::Update(BaseDraw& view) {
+  BaseDocument& document = *view.GetDocument();
+  RayWalk const walk(&document, ShownIn::Views);
+  Int32 right, bottom;
+  view.GetFrameScreen(nullptr, nullptr, &right, &bottom);
+  Setting const setting{view.GetProjection(), right + 1, bottom + 1};
+  std::vector<ViewSurface> const former = std::exchange(mSurfaces, mFinder.Find(document, walk));
+  ViewLights lights = GetLights(document, walk, setting.view);
+  Bool const isNew = !(setting == std::exchange(mSetting, setting)) || former.size() != mSurfaces.size();
+  Bool const isLitAnew = !AreSame(lights, std::exchange(mLights, lights));
+  if (isNew) {
+    DrawAll(std::vector<UChar>(mSurfaces.size()));
+    return Shade(GetAll());
+  }
+
+  // Only what changed, where it was and where it is.
+  std::vector<UChar> moved(mSurfaces.size());
+  PixelArea area;
+  Bool isKnown = true;
+  for (std::size_t i = 0; i < mSurfaces.size(); ++i) {
+    ViewSurface const &now = mSurfaces[i], &before = former[i];
+    moved[i] = !now.StandsAs(before) || now.isTransparent != before.isTransparent;
+    if (!moved[i] && now.LooksAs(before)) continue;
+    area = area.Join(GetArea(before)).Join(GetArea(now));
+    isKnown &= !moved[i] || mMoves[i];
+  }
+  if (!isKnown)
+    DrawAll(std::move(moved));
+  else if (mHasMoving)
+    DrawMoving(area);
+  Shade(isLitAnew ? GetAll() : area);
+}
+
+PixelArea ShadedView::GetArea(ViewSurface const& surface) const {
+  if (surface.shape->runs.empty()) return {};
+  BaseView::Projection fromObject = mSetting.view;
+  fromObject.toCamera = mSetting.view.toCamera * surface.place;
+  return GetPixels(GetScreenBox(surface.shape->runs.front(), fromObject), GetAll());
+}
+
+void ShadedView::DrawAll(std::vector<UChar> moved) {
+  mMoves = std::move(moved);
+  mHasMoving = std::ranges::find(mMoves, 1) != mMoves.end();
+  std::vector<ViewSurface const*> still;
+  for (std::size_t i = 0; i < mSurfaces.size(); ++i)
+    if (!mMoves[i] && !mSurfaces[i].isTransparent) still.push_back(&mSurfaces[i]);
+  mStill.Resize(mSetting.width, mSetting.height);
+  mStill.Draw(still, mSetting.view, GetAll());
+  if (!mHasMoving) return;
+  mAll.Resize(mSetting.width, mSetting.height);
+  DrawMoving(GetAll());
+}
+
+void ShadedView::DrawMoving(PixelArea const& area) {
+  std::vector<ViewSurface const*> moving;
+  for (std::size_t i = 0; i < mSurfaces.size(); ++i)
+    if (mMoves[i] && !mSurfaces[i].isTransparent) moving.push_back(&mSurfaces[i]);
+  mAll.Copy(mStill, area);
+  mAll.Draw(moving, mSetting.view, area);
+}
+
+void ShadedView::Shade(PixelArea const& area) {
+  mPixels.resize(std::size_t(mSetting.width) * mSetting.height);
+  mNearness.resize(mPixels.size());
+  ViewSamples const& samples = GetSamples();
+  if (area.IsEmpty()) return;
+  ForEachBand(area, [&](PixelArea const& band) {
+    FaceColors colors(mSurfaces, mSetting.view, mLights);
+    for (Int32 y = band.top; y < band.bottom; ++y) {
+      UInt32 const* const faces[] = {samples.GetFaces(0, y), samples.GetFaces(1, y), samples.GetFaces(2, y),
+                                     samples.GetFaces(3, y)};
+      Float32 const* const near[] = {samples.GetNearness(0, y), samples.GetNearness(1, y), samples.GetNearness(2, y),
+                                     samples.GetNearness(3, y)};
+      for (Int32 x = band.left; x < band.right; ++x) {
+        Pixel pixel;
+        Int32 sum[4] = {};
+        if (ShadePixel(colors, faces, x, y, pixel, sum)) {
+          constexpr Int32 full = ViewSamples::PerPixel * 64;
+          pixel.red = UChar(sum[0] / full), pixel.green = UChar(sum[1] / full), pixel.blue = UChar(sum[2] / full);
+          pixel.alpha = UChar(sum[3] / full);
+        }
+        std::size_t const at = std::size_t(y) * mSetting.width + x;
+        mPixels[at] = pixel;
+        mNearness[at] = std::max({near[0][x], near[1][x], near[2][x], near[3][x]});
+      }
+    }
+  });
+  ShadeTransparent(area);
+}
+
+// One after the other, the far ones first.
+void ShadedView::ShadeTransparent(PixelArea const& area) {
+  std::vector<std::pair<Float, ViewSurface const*>> surfaces;
+  for (ViewSurface const& surface : mSurfaces)
+    if (surface.isTransparent && !surface.shape->runs.empty()) {
+      PolygonRun const& all = surface.shape->runs.front();
+      surfaces.emplace_back(-(mSetting.view.toCamera * (surface.place * ((all.low + all.high) * 0.5))).z, &surface);
+    }
+  if (surfaces.empty()) return;
+  std::ranges::sort(surfaces);
+  if (mTransparent.GetWidth() != mSetting.width || mTransparent.GetHeight() != mSetting.height)
+    mTransparent.Resize(mSetting.width, mSetting.height);
+  for (auto const& [distance, surface] : surfaces) {
+    PixelArea const part = GetArea(*surface).CutTo(area);
+    if (part.IsEmpty()) continue;
+    mTransparent.Copy(GetSamples(), part);
+    mTransparent.ForgetFaces(part);
+    mTransparent.Draw({&surface, 1}, mSetting.view, part);
+    ForEachBand(part, [&](PixelArea const& band) {
+      FaceColors colors(mSurfaces, mSetting.view, mLights);
+      for (Int32 y = band.top; y < band.bottom; ++y) {
+        UInt32 const* const faces[] = {mTransparent.GetFaces(0, y), mTransparent.GetFaces(1, y),
+                                       mTransparent.GetFaces(2, y), mTransparent.GetFaces(3, y)};
+        for (Int32 x = band.left; x < band.right; ++x) {
+          Pixel& pixel = mPixels[std::size_t(y) * mSetting.width + x];
+          Int32 sum[4] = {};
+          if (!ShadePixel(colors, faces, x, y, pixel, sum)) continue;
+          constexpr Int32 full = ViewSamples::PerPixel * 64;
+          Int32 const below = 255 - sum[3] / full;
+          pixel.red = UChar(sum[0] / full + pixel.red * below / 255);
+          pixel.green = UChar(sum[1] / full + pixel.green * below / 255);
+          pixel.blue = UChar(sum[2] / full + pixel.blue * below / 255);
+          pixel.alpha = UChar(sum[3] / full + pixel.alpha * below / 255);
+        }
+      }
+    });
+  }
+}
+
+Float ShadedView::GetDepth(Int32 x, Int32 y) const {
+  Float32 const nearness = mNearness[std::size_t(y) * mSetting.width + x];
+  if (nearness == std::numeric_limits<Float32>::lowest()) return std::numeric_limits<Float>::infinity();
+  return mSetting.view.parallel ? -nearness : 1 / nearness;
+}
+
+PixelArea ShadedView::GetSelected() const {
+  PixelArea area;
+  for (ViewSurface const& surface : mSurfaces)
+    if (surface.isSelected) area = area.Join(GetArea(surface));
+  return area;
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "cinema/src/views/ViewSurface.h"
+
+// Pixels of a view; the last column and row are outside.
+struct PixelArea {
+  Int32 left = 0, top = 0, right = 0, bottom = 0;
+  Bool IsEmpty() const { return left >= right || top >= bottom; }
+  PixelArea CutTo(PixelArea const& other) const;
+  PixelArea Join(PixelArea const& other) const;
+};
+PixelArea GetPixels(ScreenBox const& box, PixelArea const& all);  // that it may touch
+
+// What is nearest at four places in each pixel.
+class ViewSamples {
+ public:
+  static constexpr Int32 PerPixel = 4;
+  static constexpr std::pair<Float, Float> Places[PerPixel] = {
+      {0.375, 0.125}, {0.875, 0.375}, {0.125, 0.625}, {0.625, 0.875}};
+  static constexpr UInt32 Nothing = ~UInt32(0);
+
+  void Resize(Int32 width, Int32 height);  // and empties all
+  Int32 GetWidth() const { return mWidth; }
+  Int32 GetHeight() const { return mHeight; }
+  void ForgetFaces(PixelArea const& area);  // how near they were stays
+  void Copy(ViewSamples const& from, PixelArea const& area);
+  // Where the surfaces are nearer than what is there.
+  void Draw(std::span<ViewSurface const* const> surfaces, BaseView::Projection const& view, PixelArea const& area);
+
+  // Nearness grows towards the viewer: one by the depth, or minus the depth in parallel views.
+  Float32* GetNearness(Int32 place, Int32 y) { return &mNearness[GetRow(place, y)]; }
+  UInt32* GetFaces(Int32 place, Int32 y) { return &mFaces[GetRow(place, y)]; }
+  Float32 const* GetNearness(Int32 place, Int32 y) const { return &mNearness[GetRow(place, y)]; }
+  UInt32 const* GetFaces(Int32 place, Int32 y) const { return &mFaces[GetRow(place, y)]; }
+
+ private:
+  std::size_t GetRow(Int32 place, Int32 y) const { return (std::size_t(place) * mHeight + y) * mWidth; }
+  Int32 mWidth = 0, mHeight = 0;
+  std::vector<Float32> mNearness;
+  std::vector<UInt32> mFaces;
+};

@@ -1,0 +1,136 @@
+#include "cinema/src/views/ViewSurface.h"
+
+#include <algorithm>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/src/NodeCore.h"
+#include "cinema/src/render/SceneColour.h"
+
+namespace {
+// Of materials without a texture for views.
+Vector GetPlainColor(BaseMaterial const& material, BaseDocument const& document, Vector const& otherwise) {
+  constexpr Int32 colorChannel = 0, color = 2100, brightness = 2101;
+  if (!material.GetChannelState(colorChannel)) return otherwise;
+  BaseContainer const& data = *const_cast<BaseMaterial&>(material).GetDataInstance();
+  return ToSceneColour(&document, data.GetVector(color)) * data.GetFloat(brightness, 1);
+}
+
+std::vector<maxon::Vec3<Float32>> GetNormals(PolygonObject const& mesh) {
+  std::vector<maxon::Vec3<Float32>> normals;
+  auto const* const own = static_cast<NormalTag const*>(mesh.GetTag(NodeType::NormalTag));
+  if (own && own->GetDataCount() >= mesh.GetPolygonCount()) {
+    normals.reserve(std::size_t(mesh.GetPolygonCount()) * 4);
+    for (CornerVectors const& polygon : std::span(own->GetDataAddressR(), std::size_t(mesh.GetPolygonCount())))
+      for (Vector const& corner : {polygon.a, polygon.b, polygon.c, polygon.d}) normals.emplace_back(corner);
+    return normals;
+  }
+  HostArray<maxon::Vec3<Float32>> const smooth(mesh.CreatePhongNormals());
+  if (smooth) normals.assign(smooth.get(), smooth.get() + std::size_t(mesh.GetPolygonCount()) * 4);
+  return normals;
+}
+
+UInt32 GetSmoothing(PolygonObject const& mesh) {
+  UInt32 state = mesh.GetDirty(Dirty::Data);
+  for (Int32 const type : {NodeType::PhongTag, NodeType::NormalTag})
+    if (BaseTag const* const tag = mesh.GetTag(type)) state = state * 31 + tag->GetDirty(Dirty::Data) + type;
+  return state;
+}
+}
+
+Bool ViewCoat::operator==(ViewCoat const& other) const {
+  auto const values = [](ViewCoat const& coat) {
+    TexData const& at = coat.place;
+    return std::tuple(coat.material, coat.materialState, coat.texture, coat.uvws, at.flags, at.projection, at.side,
+                      at.ox, at.oy, at.lenx, at.leny, at.cameraKind);
+  };
+  return values(*this) == values(other) && color == other.color && place.matrix == other.place.matrix &&
+         place.worldToCamera == other.place.worldToCamera && std::ranges::equal(polygons, other.polygons);
+}
+
+std::vector<ViewSurface> ViewSurfaces::Find(BaseDocument& document, RayWalk const& walk) {
+  mFormerShapes = std::exchange(mShapes, {});
+  mFormerTextures = std::exchange(mTextures, {});
+  std::vector<ViewSurface> surfaces;
+  UInt32 faces = 0;
+  for (ShownMesh const& shown : GetShownMeshes(walk)) {
+    UInt32 const own = 2 * UInt32(shown.mesh->GetPolygonCount());
+    if (own >= ~faces) break;  // thousands of millions
+    ViewSurface& surface = surfaces.emplace_back();
+    surface.shape = GetShape(*shown.mesh);
+    surface.place = shown.place;
+    surface.isSelected = shown.object->HasBits(NodeBit::Selected);
+    surface.firstFace = faces;
+    faces += own;
+    PutOn(surface, *shown.listed, document);
+  }
+  mFormerShapes.clear();
+  mFormerTextures.clear();
+  return surfaces;
+}
+
+std::shared_ptr<ViewShape const> ViewSurfaces::GetShape(PolygonObject const& mesh) {
+  std::shared_ptr<ViewShape const>& shape = mShapes[&mesh];
+  if (shape) return shape;
+  UInt32 const smoothing = GetSmoothing(mesh);
+  if (auto const former = mFormerShapes.find(&mesh); former != mFormerShapes.end()) {
+    ViewShape const& known = *former->second;
+    if (known.points == mesh.GetPoints() && known.polygons == mesh.GetPolygons() && known.smoothing == smoothing)
+      return shape = former->second;
+  }
+  return shape = std::make_shared<ViewShape>(ViewShape{mesh.ShareData(), mesh.GetPoints(), mesh.GetPolygons(),
+                                                       mesh.GetPointCount(), mesh.GetPolygonCount(), GetNormals(mesh),
+                                                       mesh.GetRuns(), smoothing});
+}
+
+std::shared_ptr<ViewTexture const> ViewSurfaces::GetTexture(BaseMaterial& material, BaseDocument const& document) {
+  constexpr Int32 Number = 1000;  // a label of bitmaps: another may stand at the same address later
+  static Int32 numbers = 0;
+  auto const [entry, isNew] = mTextures.try_emplace(&material);
+  KeptTexture& kept = entry->second;
+  if (!isNew) return kept.texture;
+  BaseBitmap* const bitmap = material.GetViewTexture();
+  if (!bitmap || bitmap->GetWidth() < 1 || bitmap->GetHeight() < 1) return nullptr;
+  kept.bitmap = bitmap->GetData(Number).GetInt32();
+  if (kept.bitmap == 0) bitmap->SetData(Number, GeData(kept.bitmap = ++numbers));
+  auto const former = mFormerTextures.find(&material);
+  if (former != mFormerTextures.end() && former->second.bitmap == kept.bitmap)
+    kept = former->second;
+  else
+    kept.texture = std::make_shared<ViewTexture>(*bitmap, document);
+  return kept.texture;
+}
+
+void ViewSurfaces::PutOn(ViewSurface& surface, ListedObject const& listed, BaseDocument& document) {
+  Matrix ownerPlace;
+  Dress const dress = FindDress(listed.object, listed.step, ownerPlace);
+  surface.color = listed.step && listed.step->index >= 0 ? ToSceneColour(&document, listed.step->colour)
+                                                         : GetDisplayColour(listed.object, &document);
+  surface.isTransparent = false;
+  if (dress.textures.empty()) return;
+
+  struct Freeing {
+    void operator()(RayObject* record) const { FreeRayObject(record); }
+  };
+  std::unique_ptr<RayObject, Freeing> const record(AllocRayObject(Int32(dress.textures.size())));
+  if (!record) return;
+  record->polygonCount = surface.shape->polygonCount;
+  FillTextures(*record, surface.data, *listed.object, dress, ownerPlace, nullptr);
+  for (TexData const* const place : std::span(record->textures, std::size_t(record->textureCount))) {
+    BaseMaterial* const material = place->material;
+    UInt32 const* const bits =
+        place->restriction < record->restrictionCount ? record->restrictions[place->restriction] : nullptr;
+    if (!material || (place->restriction > 0 && !bits)) continue;  // the selection is gone
+    ViewCoat& coat = surface.coats.emplace_back();
+    coat.material = material;
+    coat.materialState = material->GetDirty(Dirty::Data);
+    coat.texture = GetTexture(*material, document);
+    coat.color = GetPlainColor(*material, document, surface.color);
+    coat.place = *place;
+    Int32 const set = std::max(1, place->uvwChannel);
+    coat.uvws = set < record->uvwCount ? record->uvws[set] : nullptr;
+    if (bits) coat.polygons = {bits, std::size_t(record->polygonCount) / 32 + 1};
+    surface.isTransparent |= material->HasEditorTransparency();
+  }
+}
