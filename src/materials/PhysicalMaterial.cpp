@@ -144,13 +144,14 @@ namespace {
 
 // Names are written "in the first mode/in the second". The value and its texture follow the label.
 void chooseNames(PanelEntries const& entries, Int32 label, bool isSecondMode) {
-  for (Int32 const id : {label, label + 1, label + 2}) {
-    BaseContainer const* const entry = entries.get(id);
-    ::String const both = entry ? entry->GetString(DescKey::Name) : ::String();
-    Int64 slash = 0;
-    if (!both.Find("/", &slash)) continue;
-    entries.setName(id, isSecondMode ? both.SubStr(slash + 1, both.GetLength() - slash - 1) : both.SubStr(0, slash));
-  }
+  for (Int32 const id : {label, label + 1, label + 2})
+    for (Int32 const key : {DescKey::Name, DescKey::ShortName}) {
+      BaseContainer const* const entry = entries.get(id);
+      ::String const both = entry ? entry->GetString(key) : ::String();
+      Int64 slash = 0;
+      if (!both.Find("/", &slash)) continue;
+      entries.set(id, key, isSecondMode ? both.SubStr(slash + 1, both.GetLength() - slash - 1) : both.SubStr(0, slash));
+    }
 }
 
 void showAsSpecular(PanelEntries const& entries, Int32 valueId) {

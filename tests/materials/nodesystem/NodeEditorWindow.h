@@ -26,7 +26,7 @@ class NodeEditorWindow : public RunningPlugin {
     open(R"({ "cinema": 1, "objects": [] })");
     ASSERT_TRUE(CallCommand(WINDOW));
     settle();
-    user().Resize(1000, 700);
+    user().Resize(1850, 700);  // the canvas has 1000 of it
     settle();
   }
 
@@ -43,8 +43,12 @@ class NodeEditorWindow : public RunningPlugin {
     for (int i = 0; i < 3; ++i) host->Pump();
   }
 
+  // With all its channels on: others have no ports.
   BaseMaterial* addMaterial(Int32 type) {
     BaseMaterial* const material = BaseMaterial::Alloc(type);
+    constexpr Int32 FIRST_SWITCH = 4101, LAST_SWITCH = 4110;
+    if (type == Kestal::Nubrix::MaterialType::General)
+      for (Int32 id = FIRST_SWITCH; id <= LAST_SWITCH; ++id) material->GetDataInstance()->SetBool(id, true);
     document->InsertMaterial(material);
     return material;
   }

@@ -132,6 +132,7 @@ void Describe(HostNode const& node) {
       around = DescID({FirstSection + p.id, DataType::Group, node.type});
       BaseContainer section = Description::GetDefaults(DataType::Group);
       section.SetString(DescKey::Name, p.name);
+      section.SetString(DescKey::Symbol, "section" + IntToString(p.id));
       description->AddParameter(around, section, DescID());
       if (p.isHeading) continue;
       DescIDData switched;
