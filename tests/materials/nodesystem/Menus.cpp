@@ -1,4 +1,6 @@
 // Menus and commands of the node editor.
+#include "cinema/BaseObject.h"
+#include "cinema/BaseTag.h"
 #include "cinema/Desktop.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "materials/nodesystem/NodeEditorWindow.h"
@@ -8,6 +10,18 @@ using namespace Kestal::Nubrix;
 using namespace Kestal::Nubrix::NodeSystem;
 
 namespace {
+
+// "Submenu/Entry"
+void findEntries(BaseContainer const& menu, std::string const& path, std::vector<std::string>& entries) {
+  constexpr Int32 SEPARATOR = 0, TITLE = 1;
+  for (Int32 i = 0; GeData const* const entry = menu.DataAt(i); ++i) {
+    Int32 const id = menu.IdAt(i);
+    if (BaseContainer const* const submenu = const_cast<GeData*>(entry)->FindContainer())
+      findEntries(*submenu, path + submenu->GetString(TITLE).ToUtf8() + "/", entries);
+    else if (id != SEPARATOR && id != TITLE && !path.empty())
+      entries.push_back(path + entry->GetString().ToUtf8());
+  }
+}
 
 constexpr Int32 DIFFUSE = GeneralMaterial::Diffuse.texture;
 
@@ -26,6 +40,17 @@ class Menus : public NodeEditorWindow {
     auto const at = getView()->getViewPlacement().toPixels(node.getOuterBoundingBox().min);
     return {int(at.x) + 80, int(at.y) + 125};
   }
+  void click(Node const& node, QUALIFIER q = {}) {
+    Spot const title = getTitle(node);
+    EXPECT_TRUE(user().Mouse(CANVAS, title.x, title.y, 1, q));
+    settle();
+  }
+  void undo() {
+    ASSERT_TRUE(document->Undo());
+    settle();
+    checkGraph();
+  }
+  int countShown() const { return int(std::ranges::count_if(getNodes(), &Node::isShown)); }
   int countMaterials() const {
     int count = 0;
     for (BaseMaterial* each = document->GetFirstMaterial(); each; each = each->GetNext()) ++count;
@@ -105,6 +130,167 @@ TEST_F(Menus, NodesAreHiddenFoldedAndDeleted) {
   checkGraph();
 }
 
+TEST_F(Menus, EverythingThatCanBeMadeComesAndGoesInOneStep) {
+  script.Answer(Ask::Popup, GeData(false));
+  user().Mouse(CANVAS, 500, 300, 2);
+  std::vector<std::string> entries;
+  findEntries(script.GetTranscript().back().data, "", entries);
+  EXPECT_GT(entries.size(), 30u);
+
+  script.Always(Ask::File, Filename("wood.png"));
+  std::string const before = describe();
+  for (std::string const& entry : entries) {
+    SCOPED_TRACE(entry);
+    rightClick({500, 300}, entry.c_str());
+    EXPECT_EQ(countShown(), 1);
+    EXPECT_NE(describe(), before);
+    undo();
+    EXPECT_EQ(countShown(), 0);
+    EXPECT_EQ(describe(), before);
+  }
+}
+
+TEST_F(Menus, HowNodesLookIsNoStepOfUndo) {
+  BaseMaterial* const material = addMaterial(MaterialType::General);
+  Node* const node = drop(*material, 600, 100);
+  script.Answer(Ask::Popup, ::String("Noise"));
+  drag(getInput(*node, DIFFUSE), {300, 200});
+  Node* const noise = find(material->GetDataInstance()->GetLink(DIFFUSE, document));
+  ASSERT_TRUE(noise);
+
+  using namespace EditorNode;
+  struct {
+    char const* command;
+    Int32 flag;
+    bool value;
+  } const commands[] = {
+      {"View/Hide All Previews", PreviewHidden, true}, {"View/Show All Previews", PreviewHidden, false},
+      {"View/Fold All Nodes", PortsFolded, true},      {"View/Unfold All Nodes", PortsFolded, false},
+      {"Node/Hide Preview", PreviewHidden, true},      {"Node/Hide Preview", PreviewHidden, false},
+      {"Node/Fold Ports", PortsFolded, true},          {"Node/Fold Ports", PortsFolded, false}};
+  click(*node);
+  click(*noise, QUALIFIER::Shift);
+  node->getData().SetBool(PortsFolded, true);  // the others follow the one that was selected last
+  for (auto const& [command, flag, value] : commands) {
+    choose(command);
+    for (Node const* const each : {node, noise}) EXPECT_EQ(each->isFlagSet(flag), value) << command;
+  }
+  choose("Node/Hide Nodes");
+  EXPECT_EQ(countShown(), 0);
+  choose("View/Show Hidden Nodes");
+  EXPECT_EQ(countShown(), 2);
+
+  undo();
+  EXPECT_FALSE(material->GetDataInstance()->GetLink(DIFFUSE, document)) << "the connection was the last step";
+  ASSERT_TRUE(document->Redo());
+  settle();
+  EXPECT_EQ(countShown(), 2);
+}
+
+TEST_F(Menus, KeysHideAndDeleteWhatIsSeen) {
+  BaseMaterial* const first = addMaterial(MaterialType::General);
+  BaseMaterial* const second = addMaterial(MaterialType::General);
+  place(*drop(*first, 100, 10), 1, 0.1);
+  place(*drop(*second, 500, 10), 3, 0.1);
+  std::string const before = describe();
+  click(*find(first));
+  script.Key(Key::Delete);
+  settle();
+  EXPECT_FALSE(find(first)->isShown());
+  script.Key(Key::Delete, QUALIFIER::Shift);
+  settle();
+  EXPECT_EQ(describe(), before) << "what is hidden stays";
+
+  click(*find(second), QUALIFIER::Shift);
+  script.Key(Key::Delete, QUALIFIER::Shift);
+  settle();
+  EXPECT_EQ(document->GetFirstMaterial(), first);
+  EXPECT_EQ(countMaterials(), 1);
+  undo();
+  EXPECT_EQ(describe(), before);
+  choose("View/Show Hidden Nodes");
+  EXPECT_EQ(countShown(), 2);
+}
+
+TEST_F(Menus, ArrangingTheSelectedOnesLeavesTheOthers) {
+  BaseMaterial* const material = addMaterial(MaterialType::General);
+  Node* const node = drop(*material, 600, 100);
+  script.Answer(Ask::Popup, ::String("Noise"));
+  drag(getInput(*node, DIFFUSE), {300, 200});
+  Node* const noise = find(material->GetDataInstance()->GetLink(DIFFUSE, document));
+  Node* const other = drop(*addMaterial(MaterialType::General), 800, 300);
+  place(*noise, 0.1, 2);  // far below what it feeds
+  place(*node, 2, 0.1);
+  auto const getPlaces = [&] {
+    std::vector<float> places;
+    for (Node* const each : {noise, node, other}) places.push_back(each->getOuterBoundingBox().min.y);
+    return places;
+  };
+  auto const before = getPlaces();
+  click(*node);
+  click(*noise, QUALIFIER::Shift);
+  choose("Node/Arrange Selected Nodes");
+  auto const after = getPlaces();
+  EXPECT_LT(after[0] - after[1], before[0] - before[1]);
+  EXPECT_EQ(after[2], before[2]);
+  undo();
+  EXPECT_EQ(getPlaces(), before);
+
+  EXPECT_TRUE(user().Mouse(CANVAS, 600, 600));  // nothing is selected now
+  click(*noise);
+  choose("Node/Hide Nodes");
+  click(*node);
+  choose("Node/Show Connected Nodes");
+  EXPECT_TRUE(noise->isShown());
+}
+
+TEST_F(Menus, ATextureInsideASharedOneIsDeletedInAllPlaces) {
+  Node* const first = drop(*addMaterial(MaterialType::General), 500, 10);
+  Node* const second = drop(*addMaterial(MaterialType::General), 800, 10);
+  Node* const fusion = drop(*addShader(NodeType::FusionShader), 100, 300);
+  Node* const noise = drop(*addShader(NodeType::NoiseShader), 10, 10);
+  drag(getOutput(*noise), getInput(*fusion, fusion->getInputPortByIndex(0)->id));
+  for (Node* const target : {first, second}) drag(getOutput(*fusion), getInput(*target, DIFFUSE));
+  std::string const before = describe();
+  std::string const type = "type " + std::to_string(NodeType::NoiseShader);
+  ASSERT_NE(before.find(type), before.rfind(type)) << before;
+
+  click(*noise);
+  choose("Node/Delete Materials and Shaders");
+  EXPECT_EQ(describe().find(type), std::string::npos) << describe();
+  checkGraph();
+  undo();
+  EXPECT_EQ(describe(), before);
+}
+
+TEST_F(Menus, MaterialsOfMaterialsInUseStay) {
+  BaseMaterial* const layers = addMaterial(MaterialType::Layered);
+  BaseMaterial* const inner = addMaterial(MaterialType::General);
+  BaseMaterial* const unused = addMaterial(MaterialType::General);
+  Node* const target = drop(*layers, 600, 10);
+  drag(getOutput(*drop(*inner, 100, 10)), getInput(*target, target->getInputPortByIndex(0)->id));
+  drop(*unused, 300, 300);
+  BaseObject* const cube = BaseObject::Alloc(Ocube);
+  document->InsertObject(cube, nullptr, nullptr);
+  static_cast<TextureTag*>(cube->MakeTag(NodeType::TextureTag))->SetMaterial(layers);
+  choose("View/Delete Unused Materials");
+  EXPECT_EQ(countMaterials(), 2);
+  EXPECT_TRUE(find(layers) && find(inner));
+}
+
+// Scripts may run them at any time.
+TEST_F(Menus, CommandsOfAClosedWindowLeaveOtherDocumentsAlone) {
+  BaseMaterial* const material = addMaterial(MaterialType::General);
+  drop(*material, 100, 10);
+  click(*find(material));
+  user().CloseWindow();
+  BaseDocument* const former = document;
+  open(R"({ "cinema": 1, "objects": [] })");
+  for (Int32 id = EditorCommand::First; id <= EditorCommand::Last; ++id) CallCommand(id);
+  settle();
+  EXPECT_EQ(former->GetFirstMaterial(), material);
+}
+
 TEST_F(Menus, ViewsAreAddedNamedAndRemoved) {
   auto const getName = [&] { return getView()->getNode().GetName().ToUtf8(); };
   EXPECT_EQ(getName(), "Default");
@@ -126,6 +312,8 @@ TEST_F(Menus, ACopyIsSavedWithoutSharedShaders) {
   Node* const second = drop(*addMaterial(MaterialType::General), 800, 10);
   Node* const noise = drop(*addShader(NodeType::NoiseShader), 100, 100);
   for (Node* const target : {first, second}) drag(getOutput(*noise), getInput(*target, DIFFUSE));
+  Node* const unused = drop(*addShader(NodeType::FusionShader), 100, 400);
+  drag(getOutput(*noise), getInput(*unused, unused->getInputPortByIndex(0)->id));
   std::string const before = describe();
   ASSERT_NE(before.find("1040749"), std::string::npos);
 
