@@ -1,6 +1,9 @@
 #pragma once
 
+#include <deque>
+
 #include "cinema/GeDialog.h"
+#include "cinema/HostGuis.h"
 #include "dialogs/NodeSystemUi.h"
 
 namespace Kestal::Nubrix::NodeSystem {
@@ -24,10 +27,25 @@ class MaterialNodeSystemDialog final : public GeDialog {
   Bool CoreMessage(Int32 id, BaseContainer const&) override;
   void Timer(BaseContainer const&) override;
   void DestroyWindow() override;
+  Bool Message(BaseContainer const&, BaseContainer& result) override;
 
  private:
   void updateNodeMaster();  // shows the document's active view; makes one when there is none
+  void updateViewList(GeListHead const& views, BaseList2D const& active);
   void createMenus();
+  void createButtons();
+  void resizeMenuButtons();                            // they end where the canvas ends
+  bool processGadget(Int32 id, BaseContainer const&);  // false: a command
+
+  // --- MaterialNodeSystemDialogSelection.cpp: parameters of what is selected, and the way back to former selections
+  enum class Navigation { Back, Forward, Parent };
+  void recordSelection(AtomArray const&);
+  void updateNavigation(AtomArray const&);
+  void navigate(int entry);  // of the history
+  void selectWidgetsFor(BaseLinkArray const&);
+  void openHistoryMenu(Navigation);
+  void handleParentNavigationButton(bool asks);
+  template<Navigation WHERE> static void openNavigationPopupMenu(void* dialog);
 
   // --- MaterialNodeSystemDialogCommands.cpp
   bool processViewCommand(Int32 id);  // false: another command
@@ -41,6 +59,13 @@ class MaterialNodeSystemDialog final : public GeDialog {
   void processSaveUnsharedDocumentClone();
 
   NodeSystemUi mCanvas{*this};
+  BaseContainer mWeights, mPanelStorage, mPanelFoldStorage;  // as the user left them
+  DescriptionCustomGui* mPanel = nullptr;                    // the parameters; null while the window is closed
+  bool mIsPanelHidden = false;
+  Int32 mSpacerWidth = -1;
+  Stack<::String> mViewNames;          // as listed
+  std::deque<BaseLinkArray> mHistory;  // the newest first
+  int mShownEntry = 0;
 };
 
 }

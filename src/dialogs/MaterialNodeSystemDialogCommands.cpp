@@ -19,8 +19,8 @@ namespace Kestal::Nubrix::NodeSystem {
 
 using namespace EditorNode;
 
-Bool MaterialNodeSystemDialog::Command(Int32 id, BaseContainer const&) {
-  if (processViewCommand(id) || mCanvas.processNodeMenuCommand(id)) return true;
+Bool MaterialNodeSystemDialog::Command(Int32 id, BaseContainer const& message) {
+  if (processGadget(id, message) || processViewCommand(id) || mCanvas.processNodeMenuCommand(id)) return true;
   constexpr auto ALL = Flags(ShaderSelectDialog::Entity::Shaders) | ShaderSelectDialog::Entity::Materials;
   UndoHandle undo(UndoHandle::Initialization::ActiveDocument, UndoHandle::Mode::OwnGroup);
   return mCanvas.processCreateMenuCommand(id, undo.getRef(), ALL, nullptr);

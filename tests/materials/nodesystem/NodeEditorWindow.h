@@ -26,7 +26,7 @@ class NodeEditorWindow : public RunningPlugin {
     open(R"({ "cinema": 1, "objects": [] })");
     ASSERT_TRUE(CallCommand(WINDOW));
     settle();
-    user().Resize(1850, 700);  // the canvas has 1000 of it
+    user().Resize(1850, 720);  // the canvas has 1000 x 700 of it
     settle();
   }
 

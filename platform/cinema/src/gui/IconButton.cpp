@@ -26,10 +26,10 @@ class IconButton : public Gadget {
     button->setFlat(!order.settings.GetBool(IsButton) || order.settings.GetBool(HasNoBorder));
     for (Int32 const key : {FirstIcon, SecondIcon})
       if (NodeIcon icon; FindIcon(order.settings.GetInt32(key), icon)) SetPicture(ToQt(icon), key == SecondIcon);
-    QObject::connect(button, &QPushButton::clicked, [this](bool isDown) {
-      if (mOpenPopup) return mOpenPopup(mPopupUser);
-      Report(!mButton->isCheckable() || isDown);
-    });
+    auto const report = [this] { Report(!mButton->isCheckable() || mButton->isChecked()); };
+    // What is no button is the handle of a drag, which its dialog starts while the mouse is down.
+    order.settings.GetBool(IsButton, true) ? QObject::connect(button, &QPushButton::clicked, report)
+                                           : QObject::connect(button, &QPushButton::pressed, report);
     gui = std::make_unique<BitmapButtonGui>(*this);
   }
   GeData GetValue() const override { return Bool(mButton->isChecked()); }
@@ -46,17 +46,16 @@ class IconButton : public Gadget {
     icon.addPixmap(mSecond.isNull() ? mFirst : mSecond, QIcon::Normal, QIcon::On);
     mButton->setIcon(icon);
   }
+  // For the right button
   void SetPopup(ButtonPopup open, void* user) {
-    mOpenPopup = open;
-    mPopupUser = user;
+    mButton->setContextMenuPolicy(Qt::CustomContextMenu);
+    QObject::connect(mButton, &QWidget::customContextMenuRequested, [=] { open(user); });
   }
 
  private:
   QPushButton* const mButton;
   int const mSize;
   QPixmap mFirst, mSecond;
-  ButtonPopup mOpenPopup = nullptr;
-  void* mPopupUser = nullptr;
 };
 
 }
