@@ -1,6 +1,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <memory>
 #include <span>
 
 #include "cinema/BaseMaterial.h"
@@ -19,6 +20,9 @@
 
 struct NubrixChannelProperties;  // both: materials/utils/ChannelBaker.h
 class ChannelBaker;
+namespace Kestal::Nubrix::OpenGL {
+class OpenGLPlugin;
+}
 
 // A number that its texture multiplies; the number's id is the one before. With the first texture that is linked it
 // becomes `whole`, so that the texture shows as it is.
@@ -37,6 +41,8 @@ class BaseNubrixMaterial : public PanelNode<MaterialData> {
     Kestal::Function<BaseMaterial*(BaseNubrixMaterial&)> convert;  // a new material, or null
   };
 
+  BaseNubrixMaterial();
+  ~BaseNubrixMaterial() override;
   Bool Init(GeListNode*) override;
   Bool Read(GeListNode*, HyperFile*, Int32 level) override;
   Bool CopyTo(NodeData*, GeListNode*, GeListNode*, COPYFLAGS, AliasTrans*) override;
@@ -49,6 +55,7 @@ class BaseNubrixMaterial : public PanelNode<MaterialData> {
   void CalcSurface(BaseMaterial*, VolumeData*) override;
   void CalcAlpha(BaseMaterial*, VolumeData*) override;
   Bool InitGLImage(BaseMaterial*, BaseDocument*, BaseThread*, BaseBitmap*, Int32 colourSpace, Bool linear) override;
+  Int32 GlMessage(BaseMaterial*, Int32 type, void* data) override;
   Bool HasEditorTransparency(BaseMaterial*) override;
 
   virtual bool isGlassMaterial() const;
@@ -119,6 +126,7 @@ class BaseNubrixMaterial : public PanelNode<MaterialData> {
   Kestal::Stack<Int32> hideSwitchedGroups(GeListNode*, Description&);
   void documentEvent(GeListNode*, Int32 event);
 
+  std::unique_ptr<Kestal::Nubrix::OpenGL::OpenGLPlugin> mOpenGL;  // made when a view first asks; R20 and R21 hosts only
   Kestal::Optional<Int32> mStoredLevel;  // of a node just read, until its document is complete
 };
 

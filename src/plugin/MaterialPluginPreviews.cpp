@@ -9,8 +9,20 @@
 #include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialParameters.h"
 #include "plugin/MaterialPlugin.h"
+#include "plugin/OpenGLPlugin.h"
 
-// The texture that stands for a material in the host's viewport.
+// What stands for a material in the host's viewport: an OpenGL program in the oldest hosts, or a texture.
+
+BaseNubrixMaterial::BaseNubrixMaterial() = default;
+BaseNubrixMaterial::~BaseNubrixMaterial() = default;
+
+Int32 BaseNubrixMaterial::GlMessage(BaseMaterial* material, Int32 type, void* data) {
+  using Kestal::Nubrix::OpenGL::OpenGLPlugin;
+  constexpr Int32 ERROR = 2;
+  if (!material || !OpenGLPlugin::isWanted(*material)) return ERROR;
+  if (!mOpenGL) mOpenGL = std::make_unique<OpenGLPlugin>();
+  return mOpenGL->GlMessage(*material, type, data);
+}
 
 int BaseNubrixMaterial::bakeGlPreview(BaseMaterial& material, BaseDocument* document, ChannelBaker& baker,
                                       double weight) const {

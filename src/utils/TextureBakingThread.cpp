@@ -1,0 +1,205 @@
+#include "utils/TextureBakingThread.h"
+
+#include <algorithm>
+
+#include "cinema/BaseLink.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/HostInfo.h"
+#include "cinema/NodeTypes.h"
+#include "kestal/MainThread.h"
+#include "materials/NubrixMaterialParameters.h"
+#include "utils/ColorSpace.h"
+
+namespace Kestal::Nubrix::OpenGL {
+
+namespace {
+
+// What each slot is for, and the parameter that links its shader.
+struct Channel {
+  GLTextureType type;
+  Int32 parameter;
+};
+constexpr Channel CHANNELS[] = {{DiffuseTexture, GeneralMaterial::Diffuse.texture},
+                                {ReflectionTexture, GeneralMaterial::Reflection.texture},
+                                {GlossinessTexture, GeneralMaterial::ReflectionGlossiness.texture},
+                                {TranslucencyTexture, GeneralMaterial::Translucency.texture},
+                                {AlphaTexture, GeneralMaterial::Opacity.texture},
+                                {BumpTexture, GeneralMaterial::BumpShader},
+                                {DisplacementTexture, GeneralMaterial::DisplacementShader}};
+constexpr GLTextureType BAKED[] = {DiffuseTexture, ReflectionTexture, GlossinessTexture, AlphaTexture};
+
+int getSlot(GLTextureType type) {
+  return int(std::ranges::find(CHANNELS, type, &Channel::type) - std::begin(CHANNELS));
+}
+
+// A shader that can be sampled until the end of the scope.
+class ReadyShader {
+ public:
+  ReadyShader(BaseShader& shader, InitRenderStruct const& scene) : mShader(shader) { shader.InitRender(scene); }
+  ~ReadyShader() { mShader.FreeRender(); }
+  ReadyShader(ReadyShader const&) = delete;
+
+ private:
+  BaseShader& mShader;
+};
+
+}
+
+Int32 getShaderParameter(GLTextureType type) { return CHANNELS[getSlot(type)].parameter; }
+
+BaseShader* getBaseShader(Int32 parameter, BaseDocument* document, BaseContainer const* container) {
+  return container ? static_cast<BaseShader*>(container->GetLink(parameter, document, NodeType::Shader)) : nullptr;
+}
+
+UInt32 getChangeCount(BaseShader const& shader) {
+  return std::max(1u, shader.GetDirty(Dirty::Data) + shader.GetHDirty(HDirty::Shaders));
+}
+
+bool isTextureDirty(BitmapCache const& slot, GlSetUniformParametersMsg const& message, Int32 parameter,
+                    BaseContainer const* container) {
+  BaseShader const* const shader = getBaseShader(parameter, message.document, container);
+  return shader && getChangeCount(*shader) != slot.dirty;
+}
+
+Int32 getGlslVersion() {
+  constexpr Int32 GRAPHICS = 1, GLSL_VERSION = 1040;
+  static Int32 const version = GetMachineFeatures(GRAPHICS).GetInt32(GLSL_VERSION);
+  return version;
+}
+
+bool bakeBitMap(int width, int height, BaseShader* shader, BaseDocument* document, BaseBitmap& bitmap,
+                BaseThread* thread) {
+  if (!shader) return false;
+  InitRenderStruct scene(document);
+  scene.thread = thread;
+  ReadyShader const ready(*shader, scene);
+  if (bitmap.Init(width, height) != 1) return false;
+  BaseBitmap* const opacity = bitmap.AddChannel(true, false);
+
+  bool const isDisplay = hasDisplayColors(scene);
+  ChannelData at{};
+  at.normal = {0, 1, 0};
+  at.delta = {1, 1, 1};
+  at.time = scene.time.Get();
+  auto const toByte = [](Float part) { return Int32(std::clamp(part, 0.0, 1.0) * 255); };
+  for (int y = 0; y < height; ++y) {
+    if (thread && thread->TestBreak()) return false;
+    for (int x = 0; x < width; ++x) {
+      at.position = {(x + 0.5) / width, (y + 0.5) / height, 0};
+      ::Vector const color = changeColorSpace(shader->Sample(&at), false, isDisplay);
+      bitmap.SetPixel(x, y, toByte(color.x), toByte(color.y), toByte(color.z));
+      if (opacity) bitmap.SetAlpha(opacity, x, y, 255);
+    }
+  }
+  return true;
+}
+
+// --- Textures
+
+void BitmapCache::tryAllocate() {
+  if (!bitmap) bitmap.reset(BaseBitmap::Alloc());
+  shown = 0;
+}
+BitmapCache& BitmapCache::operator=(BitmapCache&& other) noexcept {
+  bitmap = std::move(other.bitmap);
+  dirty = std::exchange(other.dirty, 0);
+  shown = 0;
+  return *this;
+}
+
+BitmapCache& MaterialTextureCache::get(GLTextureType type) { return mSlots[getSlot(type)]; }
+
+void MaterialTextureCache::reallocateBitmapCaches(UInt32 types) {
+  for (Channel const& channel : CHANNELS)
+    if (types & channel.type) get(channel.type).tryAllocate();
+}
+void MaterialTextureCache::releaseBitmapCaches(UInt32 types) {
+  for (Channel const& channel : CHANNELS)
+    if (types & channel.type) get(channel.type) = {};
+}
+void MaterialTextureCache::clearDirtyFlags() {
+  for (BitmapCache& slot : mSlots)
+    if (slot.dirty) slot.shown = std::exchange(slot.dirty, 0);
+}
+void MaterialTextureCache::setDirtyFlags(GlSetUniformParametersMsg const& message) {
+  BaseContainer const* const parameters = message.material->GetDataInstance();
+  for (auto const& [type, parameter] : CHANNELS) {
+    if (!get(type).bitmap) continue;
+    BaseShader const* const shader = getBaseShader(parameter, message.document, parameters);
+    get(type).dirty = shader ? getChangeCount(*shader) : 0;
+  }
+}
+
+// --- The thread
+
+TextureBakingThread::~TextureBakingThread() {
+  End(true);
+  BaseDocument::Free(mDocument);
+}
+
+bool TextureBakingThread::prepareBakingDocument(GlSetUniformParametersMsg const& message,
+                                                BaseMaterial const& material) {
+  BaseDocument::Free(mDocument);
+  constexpr Int32 LARGEST = 31;
+  mSize = 1 << (message.textureSize & LARGEST);
+  mDocument = BaseDocument::Alloc();
+  AliasTrans links;
+  mMaterial = mDocument ? material.GetClone(COPYFLAGS::NoPreview, &links) : nullptr;
+  if (!mMaterial) return false;
+  links.Translate(false);
+  mDocument->SetDocumentPath(message.document->GetDocumentPath());
+  *mDocument->GetDataInstance() = *message.document->GetDataInstance();
+  mDocument->SetTime(message.document->GetTime());
+  mDocument->InsertMaterial(mMaterial);
+  return true;
+}
+
+bool TextureBakingThread::tryStart(GlSetUniformParametersMsg const& message, BaseMaterial const& material,
+                                   UInt32 types) {
+  if (mIsBaking || mFinished) return false;
+  End(true);  // it may still be on its way out
+  if (!prepareBakingDocument(message, material)) return false;
+  mRequested = types;
+  mBaked.reallocateBitmapCaches(types);
+  mBaked.setDirtyFlags(message);
+  mIsBaking = true;
+  if (Start()) return true;
+  mIsBaking = false;
+  return false;
+}
+
+void TextureBakingThread::Main() {
+  try {
+    bakeTextures();
+  } catch (std::bad_alloc const&) {}  // the coarse ones stay
+  BaseDocument::Free(mDocument);
+
+  // The views fetch what is finished. After a failure they would only ask for the same again.
+  bool const isShown = mFinished && !TestBreak();
+  mIsBaking = false;
+  if (isShown) executeInMainThread([] { EventAdd(); });
+}
+
+void TextureBakingThread::bakeTextures() {
+  BaseContainer const* const parameters = mMaterial->GetDataInstance();
+  for (GLTextureType const type : BAKED) {
+    if (!(mRequested & type)) continue;
+    BaseShader* const shader = getBaseShader(getShaderParameter(type), mDocument, parameters);
+    if (bakeBitMap(mSize, mSize, shader, mDocument, *mBaked.get(type).bitmap, this)) mFinished |= type;
+    if (TestBreak()) return;
+  }
+}
+
+bool TextureBakingThread::tryGetTexture(GLTextureType type, BitmapCache& target) {
+  if (!(mFinished & type)) return false;
+  target = std::move(mBaked.get(type));
+  mFinished &= ~UInt32(type);
+  return true;
+}
+
+void TextureBakingThread::deallocateAllTextures() {
+  if (mIsBaking) return;
+  mBaked.releaseBitmapCaches(mFinished.exchange(0));
+}
+
+}
