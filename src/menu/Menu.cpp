@@ -39,6 +39,7 @@ void PluginInitialization::RegisterExchangePlugins() {
   getNubrixPlugin()->registerNubrixPlugin<ProxyObject>();
   ExchangeRegister::registerExchange<NubrixProxyExchange>(ObjectType::Proxy);
   getNubrixPlugin()->registerNubrixPlugin<VolumeGridObject>();
+  ExchangeRegister::registerExchange<VolumeGridExchange>(ObjectType::VolumeGrid);
 }
 
 void PluginInitialization::enhanceMenu() {

@@ -4,8 +4,10 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseShader.h"
+#include "cinema/C4DThread.h"
 #include "cinema/Colour.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/Render.h"
 #include "conversion/Converter.h"
 #include "conversion/SplineConverter.h"
 #include "dataobjects/MaterialHandles.h"
@@ -15,6 +17,8 @@
 #include "materials/utils/RawMaterialData.h"
 #include "renderer/MaterialPool.h"
 #include "utils/ColorSpace.h"
+#include "utils/Logging.h"
+#include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {
 
@@ -82,6 +86,22 @@ EntityHolder<IMaterialHandle> VolumeGridObject::createMaterial(MaterialPool& poo
     data.medium =
         EntityHolder<IMediumParams>(volume->GetNodeData<VolumeGridObject>()->getMediumParams(pool, document, thread));
   return RawMaterialData::createMaterial<NativeMtlHandle>(data);
+}
+
+// The core only hears of files that are there.
+void VolumeGridExchange::renderingStart(VideoPostStruct& call) const {
+  for (Detail::C4DNodeIterator<BaseObject> object(call.document->GetFirstObject()); object; ++object)
+    if ((*object)->GetType() == ObjectType::VolumeGrid && (*object)->GetDeformMode())
+      (*object)->GetNodeData<VolumeGridObject>()->reportMissingFiles();
+}
+
+void VolumeGridObject::reportMissingFiles() {
+  FileSequence const& files = mSequence.getFiles().getSequence();
+  OpenVdbGridSet const* const grids = getLoadedGridsAndUpdate(!GeIsMainThread());
+  if (files.empty() || !grids || grids->wasRead()) return;
+  String reason = mSequence.getErrorMessage();
+  if (reason.empty()) reason = L"Missing file: " + files[0].path.nativeStr();
+  reportWarning(L"\"" + Converter::convertString(getObject()->GetName()) + L"\" is left out of the picture. " + reason);
 }
 
 VolumeGridObject::DataMapping VolumeGridObject::getMapping(GridRole role, bool hasDisplayColors) const {

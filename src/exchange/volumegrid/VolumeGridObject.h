@@ -4,6 +4,7 @@
 #include "cinema/ObjectData.h"
 #include "cinema/PolygonObject.h"
 #include "dataobjects/IMaterialHandle.h"
+#include "exchange/ExchangeRegister.h"
 #include "exchange/volumegrid/FileSequenceStorage.h"
 #include "nubrix/Forward.h"
 #include "plugin/BasePlugin.h"
@@ -43,6 +44,8 @@ class VolumeGridObject : public NubrixNodePlugin<VolumeGridObject, ObjectData, O
   static EntityHolder<IMaterialHandle> createMaterial(MaterialPool&, BaseDocument*, BaseThread*, BaseObject*);
   EntityHolder<VolumeGridMediumParams> getMediumParams(MaterialPool&, BaseDocument*, BaseThread*) const;
   EntityHolder<VolumeGridMediumParams> getMediumParamsForPreview(BaseDocument*) const;  // without textures
+
+  void reportMissingFiles();  // when a render begins
 
   static Bool registerPlugin();
   static void unregisterPlugin();
@@ -121,6 +124,13 @@ class VolumeGridObject : public NubrixNodePlugin<VolumeGridObject, ObjectData, O
   FrameCache mFrameCache;
   NodePtr<PolygonObject> mCube;  // all that renders see
   NodePtr<BaseTag> mDisplayTag;
+};
+
+// Renders take volumes as other objects; this only names those whose files are away.
+class VolumeGridExchange final : public ExchangeInterface {
+ public:
+  int getInfo() const override { return 0; }
+  void renderingStart(VideoPostStruct&) const override;
 };
 
 }
