@@ -145,7 +145,8 @@ class DescriptionReader {
       if (from < 0 || from + id[0].id > INT32_MAX) return Fail(item, "\"from\" must be a whole number, 0 or above");
       if (!IsNew(item, Int32(from) + id[0].id)) return false;
       entry->SetString(DescKey::Name, PutBefore(name, entry->GetString(DescKey::Name)));
-      if (!name.IsEmpty() && !entry->GetString(DescKey::ShortName).IsEmpty()) entry->SetString(DescKey::ShortName, name);
+      Bool const hasShort = !entry->GetString(DescKey::ShortName).IsEmpty();
+      if (hasShort && !name.IsEmpty()) entry->SetString(DescKey::ShortName, name);
       if (auto* const switched = static_cast<DescIDData*>(entry->FindCustomData(DescKey::Switches, 1000486)))
         switched->id = move(switched->id);
       mOut.AddParameter(move(id), *entry, above.GetDepth() > 0 ? move(above) : group);

@@ -2,8 +2,10 @@
 
 #include <mutex>
 
+#include "cinema/NodeTypes.h"
 #include "kestal/Locks.h"
-#include "materials/nodesystem/porthandlers/DefaultNodePortsHandler.h"
+#include "materials/nodesystem/porthandlers/LayerShaderPortsHandler.h"
+#include "materials/nodesystem/porthandlers/VariationShaderPortHandler.h"
 
 namespace Kestal::Nubrix::NodeSystem {
 
@@ -16,6 +18,12 @@ std::unordered_map<Int32, BaseContainer> gDescriptions;  // by type
 
 AutoPtr<INodePortsHandler> INodePortsHandler::getHandlerFor(BaseList2D& node,
                                                             Flags<PortHandlerBehaviorFlag> behaviour) {
+  switch (node.GetType()) {
+    case NodeType::LayerShader:
+      return makeAutoPtr<LayerShaderPortsHandler>(static_cast<LayerShader&>(node), behaviour);
+    case NodeType::VariationShader:
+      return makeAutoPtr<VariationShaderPortHandler>(node, behaviour);
+  }
   return makeAutoPtr<DefaultNodePortsHandler>(node, behaviour);
 }
 

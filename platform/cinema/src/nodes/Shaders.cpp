@@ -4,6 +4,7 @@
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseTag.h"
 #include "cinema/CustomData.h"
+#include "cinema/Description.h"
 #include "cinema/PolygonObject.h"
 #include "cinema/VolumeData.h"
 #include "cinema/src/nodes/ParameterTable.h"
@@ -228,6 +229,25 @@ class VariationData : public InputShaderData {
     parameters.SetLink(firstShaderId + slots, nullptr);
     parameters.SetInt32(firstSwitchId + slots, 1);
     parameters.SetInt32(slotsId, slots + 1);
+    node->SetDirty(Dirty::Description);
+    return true;
+  }
+  Bool GetDDescription(GeListNode* node, Description* description, DESCFLAGS_DESC& flags) override {
+    if (!InputShaderData::GetDDescription(node, description, flags)) return false;
+    DescID const group({GroupOfFamily(NodeType::Shader), DataType::Group, node->GetType()});
+    auto const add = [&](Int32 id, Int32 type, String const& name) {
+      BaseContainer entry = Description::GetDefaults(type);
+      entry.SetString(DescKey::Name, name);
+      entry.SetString(DescKey::ShortName, name);
+      if (type == DataType::Link) entry.SetBool(DescKey::TakesShaders, true);
+      description->AddParameter({{id, type, node->GetType()}}, entry, group);
+    };
+    Int32 const slots = CountSlots(*static_cast<BaseList2D*>(node)->GetDataInstance());
+    for (Int32 i = 0; i < slots && firstShaderId + i < addButtonId; ++i) {
+      add(firstSwitchId + i, DataType::Switch, "Texture " + IntToString(i + 1) + " On");
+      add(firstShaderId + i, DataType::Link, "Texture " + IntToString(i + 1));
+    }
+    add(addButtonId, DataType::Button, "Add Texture");
     return true;
   }
   BaseShader* mShown = nullptr;
