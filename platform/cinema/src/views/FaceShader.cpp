@@ -13,8 +13,45 @@ Bool IsThere(ViewCoat const& coat, Vector const& uv) {
 }
 }
 
-Bool GetEvenUvs(ViewCoat const& coat, Int32 polygon, std::array<Int32, 3> const& corners, Vector const world[3],
-                Vector const& normal, VolumeData const& volume, Vector uvs[3]) {
+// Black things reflect a bright ceiling and a dark floor a little, so that one sees their shape.
+static Vector GetSheen(BaseView::Projection const& view, Vector const& color, Vector const& position,
+                       Vector const& normal) {
+  constexpr Float Dark = 0.06;
+  Float const part = 1 - std::max({color.x, color.y, color.z}) / Dark;
+  if (part <= 0) return {};
+  Vector const toEye = view.parallel ? -view.camera.zAxis : (view.camera.offset - position).GetNormalized();
+  Float const facing = std::max(0.0, Dot(normal, toEye)), slope = 1 - facing;
+  Float const mirrored = 2 * facing * normal.y - toEye.y;  // how far up the reflected ray goes
+  Float const room = 0.1 + 0.9 * std::clamp(0.5 + mirrored, 0.0, 1.0);
+  Float const sheen = part * room * (0.025 + 0.15 * slope * slope * slope * slope);
+  return {sheen, sheen, sheen};
+}
+
+ViewFace::ViewFace(ViewSurface const& surface, UInt32 face)
+    : polygon(Int32(face / 2)), corners(face % 2 ? std::array{0, 2, 3} : std::array{0, 1, 2}) {
+  ViewShape const& shape = *surface.shape;
+  auto const& [a, b, c, d] = shape.polygons[polygon];
+  Int32 const all[] = {a, b, c, d};
+  for (Int32 i = 0; i < 3; ++i) points[i] = surface.place * shape.points[all[corners[i]]];
+  normal = Cross(points[1] - points[0], points[2] - points[0]).GetNormalized();
+  std::fill_n(normals, 3, normal);
+  if (shape.normals.empty()) return;
+
+  // They stay perpendicular under any scale.
+  Matrix const& place = surface.place;
+  Vector const x = Cross(place.yAxis, place.zAxis), y = Cross(place.zAxis, place.xAxis),
+               z = Cross(place.xAxis, place.yAxis);
+  for (Int32 i = 0; i < 3; ++i) {
+    auto const& own = shape.normals[std::size_t(polygon) * 4 + corners[i]];
+    normals[i] = (x * own.x + y * own.y + z * own.z).GetNormalized();
+  }
+}
+
+Bool ViewFace::IsCoveredBy(ViewCoat const& coat) const {
+  return coat.polygons.empty() || (coat.polygons[polygon / 32] >> (polygon % 32) & 1);
+}
+
+Bool ViewFace::GetEvenUvs(ViewCoat const& coat, VolumeData const& volume, Vector uvs[3]) const {
   TexData const& place = coat.place;
   if (place.projection == Uvw) {
     if (!coat.uvws) return std::fill_n(uvs, 3, Vector()), true;
@@ -28,70 +65,50 @@ Bool GetEvenUvs(ViewCoat const& coat, Int32 polygon, std::array<Int32, 3> const&
     return true;
   }
   if (place.projection != Flat && place.projection != FlatToo && place.projection != Cubic) return false;
-  for (Int32 i = 0; i < 3; ++i) volume.ProjectPoint(&place, {}, world[i], normal, uvs[i]);
+  for (Int32 i = 0; i < 3; ++i) volume.ProjectPoint(&place, {}, points[i], normal, uvs[i]);
   return true;
 }
 
 FaceShader::FaceShader(BaseView::Projection const& view, ViewLights const& lights) : mView(view), mLights(lights) {}
 
-void FaceShader::Take(ViewSurface const& surface, UInt32 face) {
+void FaceShader::Take(ViewSurface const& surface, UInt32 number) {
   mSurface = &surface;
-  ViewShape const& shape = *surface.shape;
-  Int32 const polygon = Int32(face / 2);
-  auto const& [a, b, c, d] = shape.polygons[polygon];
-  Int32 const points[] = {a, b, c, d};
-  std::array<Int32, 3> const corners = face % 2 ? std::array{0, 2, 3} : std::array{0, 1, 2};
+  ViewFace const face(surface, number);
 
   // The corners as seen: columns and rows times the distance, and the distance.
-  Vector world[3], seen[3];
+  Vector seen[3];
   for (Int32 i = 0; i < 3; ++i) {
-    world[i] = surface.place * shape.points[points[corners[i]]];
-    Vector const p = mView.toCamera * world[i];
+    Vector const p = mView.toCamera * face.points[i];
     Float const distance = mView.parallel ? 1 : p.z;
     seen[i] = {mView.centreX * distance + p.x * mView.pixelsPerUnit,
                mView.centreY * distance - p.y * mView.pixelsPerUnit, distance};
   }
   Vector const weights[] = {Cross(seen[1], seen[2]), Cross(seen[2], seen[0]), Cross(seen[0], seen[1])};
-  auto const run = [&](Float first, Float second, Float third) {
+  auto const run = [&](Vector const(&values)[3], Float Vector::*part) {
     Run result;
-    result.Add(weights[0], first), result.Add(weights[1], second), result.Add(weights[2], third);
+    for (Int32 i = 0; i < 3; ++i) result.Add(weights[i], values[i].*part);
     return result;
   };
-  mOne = run(1, 1, 1);
-  mPosition[0] = run(world[0].x, world[1].x, world[2].x);
-  mPosition[1] = run(world[0].y, world[1].y, world[2].y);
-  mPosition[2] = run(world[0].z, world[1].z, world[2].z);
+  mOne = {weights[0].x + weights[1].x + weights[2].x, weights[0].y + weights[1].y + weights[2].y,
+          weights[0].z + weights[1].z + weights[2].z};
+  constexpr Float Vector::*Parts[] = {&Vector::x, &Vector::y, &Vector::z};
+  for (Int32 i = 0; i < 3; ++i) mPosition[i] = run(face.points, Parts[i]);
 
   // Normals point to the viewer.
-  Vector const normal = Cross(world[1] - world[0], world[2] - world[0]).GetNormalized();
-  Vector const toViewer = mView.parallel ? -mView.camera.zAxis : mView.camera.offset - world[0];
-  Float const side = Dot(normal, toViewer) < 0 ? -1 : 1;
-  mFlatNormal = normal * side;
-  if (!shape.normals.empty()) {
-    Matrix const& place = surface.place;
-    Vector const x = Cross(place.yAxis, place.zAxis) * side, y = Cross(place.zAxis, place.xAxis) * side,
-                 z = Cross(place.xAxis, place.yAxis) * side;
-    Vector normals[3];
-    for (Int32 i = 0; i < 3; ++i) {
-      auto const& own = shape.normals[std::size_t(polygon) * 4 + corners[i]];
-      normals[i] = (x * own.x + y * own.y + z * own.z).GetNormalized();
-    }
-    mNormal[0] = run(normals[0].x, normals[1].x, normals[2].x);
-    mNormal[1] = run(normals[0].y, normals[1].y, normals[2].y);
-    mNormal[2] = run(normals[0].z, normals[1].z, normals[2].z);
-  }
+  Vector const toViewer = mView.parallel ? -mView.camera.zAxis : mView.camera.offset - face.points[0];
+  mSide = Dot(face.normal, toViewer) < 0 ? -1 : 1;
+  mFlatNormal = face.normal * mSide;
+  if (!surface.shape->normals.empty())
+    for (Int32 i = 0; i < 3; ++i) mNormal[i] = run(face.normals, Parts[i]);
 
   constexpr UChar FrontOnly = 1, BackOnly = 2;
   mCoats.clear();
   for (ViewCoat const& coat : surface.coats) {
-    if (!coat.polygons.empty() && !(coat.polygons[polygon / 32] >> (polygon % 32) & 1)) continue;
-    if (coat.place.side == (side > 0 ? BackOnly : FrontOnly)) continue;
+    if (!face.IsCoveredBy(coat) || coat.place.side == (mSide > 0 ? BackOnly : FrontOnly)) continue;
     Coat& worn = mCoats.emplace_back(Coat{&coat, false, {}, {}});
     Vector uvs[3];
-    worn.isEven = GetEvenUvs(coat, polygon, corners, world, normal, *mVolume.data, uvs);
-    if (!worn.isEven) continue;
-    worn.u = run(uvs[0].x, uvs[1].x, uvs[2].x);
-    worn.v = run(uvs[0].y, uvs[1].y, uvs[2].y);
+    worn.isEven = face.GetEvenUvs(coat, *mVolume.data, uvs);
+    if (worn.isEven) worn.u = run(uvs, &Vector::x), worn.v = run(uvs, &Vector::y);
   }
 }
 
@@ -148,7 +165,7 @@ Vector FaceShader::Shade(Float x, Float y, Float& alpha) {
   Vector const color = GetColor(x, y, scale, alpha);
   Vector normal = mFlatNormal;
   if (!mSurface->shape->normals.empty())
-    normal = (Vector(mNormal[0].At(x, y), mNormal[1].At(x, y), mNormal[2].At(x, y)) * scale).GetNormalized();
+    normal = (Vector(mNormal[0].At(x, y), mNormal[1].At(x, y), mNormal[2].At(x, y)) * (scale * mSide)).GetNormalized();
   Vector const position(mPosition[0].At(x, y) * scale, mPosition[1].At(x, y) * scale, mPosition[2].At(x, y) * scale);
   Float const above = mLights.ambient * (0.8 + 0.2 * normal.y);
   Vector light(above, above, above);
@@ -157,5 +174,5 @@ Vector FaceShader::Shade(Float x, Float y, Float& alpha) {
     if (!mVolume.data->IlluminateAnyPoint(&each, shining, direction, position, 0)) continue;
     light += shining * std::max(0.0, Dot(normal, direction));
   }
-  return color * light;
+  return color * light + GetSheen(mView, color, position, normal);
 }

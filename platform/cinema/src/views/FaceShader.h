@@ -9,14 +9,27 @@
 // What shines on everything in a view.
 struct ViewLights {
   std::vector<RayLight> lights;
-  Float ambient;  // from everywhere, a little more from above
+  Float ambient;            // from everywhere, a little more from above
+  Bool isDocuments = true;  // false: it has none, and one shines from the camera
+};
+
+// Half of a polygon, in the world.
+struct ViewFace {
+  ViewFace(ViewSurface const& surface, UInt32 face);  // counted within the surface
+  // The texture's place on its corners, when it runs evenly between them: flat, cubic and by coordinates.
+  Bool GetEvenUvs(ViewCoat const& coat, VolumeData const& volume, Vector uvs[3]) const;
+  Bool IsCoveredBy(ViewCoat const& coat) const;
+
+  Int32 polygon;
+  std::array<Int32, 3> corners;
+  Vector points[3], normal, normals[3];  // of length 1
 };
 
 // How one face after the other looks. Each thread has its own.
 class FaceShader {
  public:
   FaceShader(BaseView::Projection const& view, ViewLights const& lights);
-  void Take(ViewSurface const& surface, UInt32 face);  // counted within the surface
+  void Take(ViewSurface const& surface, UInt32 face);
   // At a place in the picture; linear.
   Vector Shade(Float x, Float y, Float& alpha);
 
@@ -51,9 +64,6 @@ class FaceShader {
   ViewSurface const* mSurface = nullptr;
   Run mOne, mPosition[3], mNormal[3];
   Vector mFlatNormal;
+  Float mSide = 1;  // -1: its back is seen
   std::vector<Coat> mCoats;
 };
-
-// The texture's place on three corners of a polygon, when it runs evenly between them: flat, cubic and by coordinates.
-Bool GetEvenUvs(ViewCoat const& coat, Int32 polygon, std::array<Int32, 3> const& corners, Vector const world[3],
-                Vector const& normal, VolumeData const& volume, Vector uvs[3]);

@@ -24,11 +24,12 @@ ViewLights GetLights(BaseDocument& document, RayWalk const& walk, BaseView::Proj
   if (!result.lights.empty()) return result;
 
   constexpr Int32 distant = 3;
-  result.ambient = 0.28;
+  result.ambient = 0.25;
+  result.isDocuments = false;
   RayLight& light = result.lights.emplace_back();
   light.type = distant;
-  light.transformation.zAxis = view.camera.TransformVector(Vector(0.45, -0.55, 1)).GetNormalized();
-  light.colour = Vector(0.72, 0.72, 0.72);
+  light.transformation.zAxis = view.camera.TransformVector(Vector(0.4, -0.8, 0.8)).GetNormalized();
+  light.colour = Vector(0.8, 0.8, 0.8);
   return result;
 }
 
@@ -53,24 +54,40 @@ UChar ToByte(Float value) {
   return bytes[Int32(std::clamp(value, 0.0, 1.0) * Last + 0.5)];
 }
 
+Int32 ScreenByte(Float value) { return Int32(std::clamp(value, 0.0, 1.0) * 255 + 0.5); }
+
 // Asks for the colour of face after face.
 class FaceColors {
  public:
-  FaceColors(std::span<ViewSurface const> surfaces, BaseView::Projection const& view, ViewLights const& lights)
-      : mSurfaces(surfaces), mShader(view, lights) {}
+  FaceColors(std::span<ViewSurface const> surfaces, BaseView::Projection const& view, ViewLights const& lights,
+             ShadedPicture const* programs)
+      : mSurfaces(surfaces), mShader(view, lights), mPrograms(programs) {}
 
   // The colour of `count` samples of a pixel, from the first on.
   void Add(ShadedView::Pixel& pixel, Int32 (&sum)[4], UInt32 face, Int32 count, Float x, Float y) {
     if (face != mFace) Take(face);
     Float alpha = 1;
-    Vector const color = mShader.Shade(x, y, alpha);
+    Int32 color[3];
+    if (Vector const* const drawn = FindInPrograms(Int32(x), Int32(y))) {
+      color[0] = ScreenByte(drawn->x), color[1] = ScreenByte(drawn->y), color[2] = ScreenByte(drawn->z);
+    } else {
+      Vector const shaded = mShader.Shade(x, y, alpha);
+      color[0] = ToByte(shaded.x), color[1] = ToByte(shaded.y), color[2] = ToByte(shaded.z);
+    }
     Int32 const weight = Int32(alpha * count * 64 + 0.5);
-    sum[0] += ToByte(color.x) * weight, sum[1] += ToByte(color.y) * weight, sum[2] += ToByte(color.z) * weight;
+    for (Int32 i = 0; i < 3; ++i) sum[i] += color[i] * weight;
     sum[3] += 255 * weight;
     if (mSurface->isSelected) pixel.selected = UChar(pixel.selected + count);
   }
 
  private:
+  // At the rim of a surface, where the middle of the pixel is beside it, there may be no colour.
+  Vector const* FindInPrograms(Int32 x, Int32 y) const {
+    if (!mSurface->hasProgram) return nullptr;
+    std::size_t const at = std::size_t(y) * mPrograms->width + x;
+    return std::isfinite(mPrograms->depths[at]) ? &mPrograms->colors[at] : nullptr;
+  }
+
   void Take(UInt32 face) {
     mFace = face;
     if (!mSurface || face - mSurface->firstFace >= 2 * UInt32(mSurface->shape->polygonCount))
@@ -80,6 +97,7 @@ class FaceColors {
 
   std::span<ViewSurface const> const mSurfaces;
   FaceShader mShader;
+  ShadedPicture const* const mPrograms;
   ViewSurface const* mSurface = nullptr;
   UInt32 mFace = ViewSamples::Nothing;
 };
@@ -129,7 +147,7 @@ void ShadedView::Update(BaseDraw& view) {
   Bool const isLitAnew = !AreSame(lights, std::exchange(mLights, lights));
   if (isNew) {
     DrawAll(std::vector<UChar>(mSurfaces.size()));
-    return Shade(GetAll());
+    return Shade(GetAll(), view);
   }
 
   // Only what changed, where it was and where it is.
@@ -147,7 +165,7 @@ void ShadedView::Update(BaseDraw& view) {
     DrawAll(std::move(moved));
   else if (mHasMoving)
     DrawMoving(area);
-  Shade(isLitAnew ? GetAll() : area);
+  Shade(isLitAnew ? GetAll() : area, view);
 }
 
 PixelArea ShadedView::GetArea(ViewSurface const& surface) const {
@@ -178,13 +196,15 @@ void ShadedView::DrawMoving(PixelArea const& area) {
   mAll.Draw(moving, mSetting.view, area);
 }
 
-void ShadedView::Shade(PixelArea const& area) {
+void ShadedView::Shade(PixelArea const& area, BaseDraw& view) {
   mPixels.resize(std::size_t(mSetting.width) * mSetting.height);
   mNearness.resize(mPixels.size());
   ViewSamples const& samples = GetSamples();
   if (area.IsEmpty()) return;
+  ProgramSurfaces programs(view, mLights);
+  DrawPrograms(area, programs);
   ForEachBand(area, [&](PixelArea const& band) {
-    FaceColors colors(mSurfaces, mSetting.view, mLights);
+    FaceColors colors(mSurfaces, mSetting.view, mLights, mPrograms.get());
     for (Int32 y = band.top; y < band.bottom; ++y) {
       UInt32 const* const faces[] = {samples.GetFaces(0, y), samples.GetFaces(1, y), samples.GetFaces(2, y),
                                      samples.GetFaces(3, y)};
@@ -204,11 +224,25 @@ void ShadedView::Shade(PixelArea const& area) {
       }
     }
   });
-  ShadeTransparent(area);
+  ShadeTransparent(area, programs);
+}
+
+void ShadedView::DrawPrograms(PixelArea const& area, ProgramSurfaces& programs) {
+  if (mPrograms && (mPrograms->width != mSetting.width || mPrograms->height != mSetting.height)) mPrograms.reset();
+  Bool isCleared = false;
+  for (ViewSurface& surface : mSurfaces) {
+    if (surface.isTransparent || GetArea(surface).CutTo(area).IsEmpty() || !programs.Has(surface)) continue;
+    if (!mPrograms) mPrograms = std::make_unique<ShadedPicture>(mSetting.width, mSetting.height, Vector());
+    for (Int32 y = area.top; !isCleared && y < area.bottom; ++y)
+      std::fill_n(&mPrograms->depths[std::size_t(y) * mSetting.width + area.left], area.right - area.left,
+                  std::numeric_limits<Float32>::infinity());
+    isCleared = surface.hasProgram = true;
+    programs.Draw(surface, *mPrograms);
+  }
 }
 
 // One after the other, the far ones first.
-void ShadedView::ShadeTransparent(PixelArea const& area) {
+void ShadedView::ShadeTransparent(PixelArea const& area, ProgramSurfaces& programs) {
   std::vector<std::pair<Float, ViewSurface const*>> surfaces;
   for (ViewSurface const& surface : mSurfaces)
     if (surface.isTransparent && !surface.shape->runs.empty()) {
@@ -222,11 +256,15 @@ void ShadedView::ShadeTransparent(PixelArea const& area) {
   for (auto const& [distance, surface] : surfaces) {
     PixelArea const part = GetArea(*surface).CutTo(area);
     if (part.IsEmpty()) continue;
+    if (programs.Has(*surface)) {
+      DrawOverPixels(*surface, programs, part);
+      continue;
+    }
     mTransparent.Copy(GetSamples(), part);
     mTransparent.ForgetFaces(part);
     mTransparent.Draw({&surface, 1}, mSetting.view, part);
     ForEachBand(part, [&](PixelArea const& band) {
-      FaceColors colors(mSurfaces, mSetting.view, mLights);
+      FaceColors colors(mSurfaces, mSetting.view, mLights, nullptr);
       for (Int32 y = band.top; y < band.bottom; ++y) {
         UInt32 const* const faces[] = {mTransparent.GetFaces(0, y), mTransparent.GetFaces(1, y),
                                        mTransparent.GetFaces(2, y), mTransparent.GetFaces(3, y)};
@@ -244,6 +282,28 @@ void ShadedView::ShadeTransparent(PixelArea const& area) {
       }
     });
   }
+}
+
+void ShadedView::DrawOverPixels(ViewSurface const& surface, ProgramSurfaces& programs, PixelArea const& area) {
+  ShadedPicture picture(mSetting.width, mSetting.height, Vector());
+  auto const forEach = [&](auto const& work) {
+    for (Int32 y = area.top; y < area.bottom; ++y)
+      for (Int32 x = area.left; x < area.right; ++x) {
+        std::size_t const at = std::size_t(y) * mSetting.width + x;
+        work(mPixels[at], picture.colors[at], picture.depths[at], Float32(GetDepth(x, y)));
+      }
+  };
+  forEach([](Pixel const& pixel, Vector& color, Float32& depth, Float32 known) {
+    color = Vector(pixel.red, pixel.green, pixel.blue) / 255;
+    depth = known;
+  });
+  programs.Draw(surface, picture);
+  forEach([&](Pixel& pixel, Vector const& color, Float32 depth, Float32 known) {
+    if (depth == known) return;
+    pixel.red = UChar(ScreenByte(color.x)), pixel.green = UChar(ScreenByte(color.y));
+    pixel.blue = UChar(ScreenByte(color.z)), pixel.alpha = 255;
+    if (surface.isSelected) pixel.selected = ViewSamples::PerPixel;
+  });
 }
 
 Float ShadedView::GetDepth(Int32 x, Int32 y) const {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "cinema/src/views/FaceShader.h"
+#include "cinema/src/views/ProgramSurfaces.h"
 #include "cinema/src/views/ViewSamples.h"
 
 // The surfaces in a view. What stays between two pictures is not drawn again, so that a dragged object follows the
@@ -30,8 +30,10 @@ class ShadedView {
   ViewSamples const& GetSamples() const { return mHasMoving ? mAll : mStill; }
   void DrawAll(std::vector<UChar> moved);
   void DrawMoving(PixelArea const& area);
-  void Shade(PixelArea const& area);
-  void ShadeTransparent(PixelArea const& area);
+  void Shade(PixelArea const& area, BaseDraw& view);
+  void ShadeTransparent(PixelArea const& area, ProgramSurfaces& programs);
+  void DrawOverPixels(ViewSurface const& surface, ProgramSurfaces& programs, PixelArea const& area);
+  void DrawPrograms(PixelArea const& area, ProgramSurfaces& programs);
 
   Setting mSetting;
   ViewLights mLights;
@@ -39,8 +41,9 @@ class ShadedView {
   std::vector<ViewSurface> mSurfaces;
   std::vector<UChar> mMoves;  // of each surface: it has moved lately
   Bool mHasMoving = false;
-  ViewSamples mStill, mAll;  // without those that move; with them, if there are some
-  ViewSamples mTransparent;  // of one surface after the other
+  ViewSamples mStill, mAll;                  // without those that move; with them, if there are some
+  ViewSamples mTransparent;                  // of one surface after the other
+  std::unique_ptr<ShadedPicture> mPrograms;  // what materials with programs draw; null: there are none
   std::vector<Pixel> mPixels;
   std::vector<Float32> mNearness;
 };

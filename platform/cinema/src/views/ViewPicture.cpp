@@ -10,13 +10,16 @@
 #include "cinema/src/views/ViewScene.h"
 
 namespace {
-constexpr Vector backgroundColor(0.25, 0.25, 0.25), groundColor(0.32, 0.32, 0.32);
+constexpr Float backgroundAbove = 0.3, backgroundBelow = 0.2;  // grey
+constexpr Vector groundColor(0.32, 0.32, 0.32);
 
 class ViewPainter {
  public:
   ViewPainter(BaseDraw& view, Int32 width, Int32 height)
       : mView(view.GetProjection()), mWidth(width), mHeight(height), mPixels(std::size_t(width) * height * 3) {
-    for (std::size_t i = 0; i < mPixels.size(); ++i) mPixels[i] = ToByte(backgroundColor.x);
+    for (Int32 y = 0; y < height; ++y)
+      std::fill_n(&mPixels[std::size_t(y) * width * 3], width * 3,
+                  ToByte(backgroundAbove + (backgroundBelow - backgroundAbove) * y / height));
   }
 
   // Where the ground is, on which things stand.

@@ -41,8 +41,9 @@ struct ViewSurface {
   std::vector<ViewCoat> coats;  // the upper one first
   Vector color;                 // linear, where no coat is
   Bool isSelected, isTransparent;
-  UInt32 firstFace = 0;  // each polygon has two
-  RecordData data;       // behind the coats' pointers
+  Bool hasProgram = false;  // and is drawn by it
+  UInt32 firstFace = 0;     // each polygon has two
+  RecordData data;          // behind the coats' pointers
 
   Bool StandsAs(ViewSurface const& other) const { return shape == other.shape && place == other.place; }
   Bool LooksAs(ViewSurface const& other) const {

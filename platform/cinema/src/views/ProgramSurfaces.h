@@ -1,0 +1,25 @@
+#pragma once
+
+#include <map>
+#include <memory>
+
+#include "cinema/src/views/FaceShader.h"
+#include "cinema/src/views/MaterialDrawing.h"
+#include "cinema/src/views/ViewSamples.h"
+
+// The surfaces that hosts with programs of materials draw by these. They give the colours; which surface is in front,
+// and where it ends, is known without them. Main thread.
+class ProgramSurfaces {
+ public:
+  ProgramSurfaces(BaseDraw& view, ViewLights const& lights) : mView(view), mLights(GetLights(view, lights)) {}
+  // Whether the surface has a program that works.
+  Bool Has(ViewSurface const& surface);
+  void Draw(ViewSurface const& surface, ShadedPicture& picture);
+
+ private:
+  static std::vector<ViewLight> GetLights(BaseDraw const& view, ViewLights const& lights);
+
+  BaseDraw& mView;
+  std::vector<ViewLight> const mLights;
+  std::map<BaseMaterial*, Bool> mKnown;
+};
