@@ -195,7 +195,7 @@ void GlProgramFactory::Program::Build() {
     if (length == 0) glGetProgramInfoLog(name, Int32(words.size()), &length, words.data());
     words.resize(length);
     while (words.ends_with('\n')) words.pop_back();
-    record.errors.push_back(String(words.c_str()));
+    record.errors.push_back("A material's OpenGL program does not work: " + String(words.c_str()));
     for (GlErrorHandler const handler : errorHandlers) handler(record.errors.back());
     glDeleteProgram(std::exchange(name, 0));
   }

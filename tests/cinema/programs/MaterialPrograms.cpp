@@ -1,0 +1,245 @@
+// General materials in the views of an R21 host, with the delivered plug-in.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <fstream>
+#include <memory>
+#include <numbers>
+
+#include "cinema/BaseBitmap.h"
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseObject.h"
+#include "cinema/BaseShader.h"
+#include "cinema/BaseTag.h"
+#include "cinema/C4DThread.h"
+#include "cinema/Console.h"
+#include "cinema/DocumentFile.h"
+#include "cinema/GlMaterial.h"
+#include "cinema/MultipassBitmap.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/RenderData.h"
+#include "cinema/RenderDocument.h"
+#include "cinema/WorldContainer.h"
+#include "cinema/src/render/SceneColour.h"
+#include "cinema/src/views/MaterialDrawing.h"
+#include "cinema/src/views/ViewScene.h"
+#include "support/RunningHost.h"
+
+namespace {
+
+constexpr Int32 SIZE = 128, PNG = 9001, RENDERER = 1030480, ENHANCED_VIEW = 1068, VIEWPORT_MATERIALS = 2023;
+
+class MaterialPrograms : public testing::Test, protected HostStarter {
+ protected:
+  void SetUp() override {
+    Start({.api = 21000});
+    WorldPreferences(RENDERER)->SetBool(VIEWPORT_MATERIALS, true);
+    PluginModule* const plugin = host->Load(Filename(BINARY_DIR "/plugins/R21/nubrix4dR21_Release.so"));
+    ASSERT_TRUE(plugin);
+    host->Launch();
+    ASSERT_TRUE(plugin->started);
+    ClearConsole();
+  }
+  void TearDown() override {
+    BaseList2D::Free(document);
+    Stop();
+  }
+
+  // A ball that fills half of the picture, under one parallel light.
+  void open(std::string const& material) {
+    std::string const json = R"({ "cinema": 1, "settings": {"2101": 0},
+      "materials": [ {"id": "shown", "type": 1032100, "name": "shown", )" +
+                             material + R"(} ],
+      "objects": [ {"type": 5160, "name": "ball", "params": {"1110": 100.0, "1113": true}, "tags": [{"type": 5616, "material": "shown"}]},
+                   {"type": 5102, "name": "light", "rot": [0.5, -0.6, 0], "params": {"90002": 3}},
+                   {"id": "camera", "type": 5103, "pos": [0, 0, -1000], "params": {"1008": 0.2516}} ],
+      "render": [ {"active": true, "params": {"5300": 1030480, "5008": 128.0, "5009": 128.0},
+                   "videoPosts": [{"type": 1030480, "params": {"2501": 64}}]} ], "camera": "camera" })";
+    BaseList2D::Free(document);
+    String error;
+    document = ParseDocument(json.c_str(), &error);
+    ASSERT_TRUE(document) << error.ToUtf8();
+    document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
+    document->GetActiveView()->Resize(SIZE, SIZE);
+  }
+  BaseMaterial& getMaterial() { return *document->GetFirstMaterial(); }
+
+  ShadedPicture draw() {
+    ShadedPicture picture(SIZE, SIZE, {});
+    BaseObject const* const light = document->FindObject("light");
+    ViewLight const shining{.color = {1, 1, 1}, .direction = light->GetMg().zAxis};
+    RayWalk const walk(document, ShownIn::Views);
+    for (ShownMesh const& shown : GetShownMeshes(walk)) {
+      auto const* const uvs = static_cast<UVWTag const*>(shown.mesh->GetTag(NodeType::UvwTag));
+      std::vector<ViewCorner> corners;
+      for (Int32 i = 0; i < shown.mesh->GetPolygonCount(); ++i) {
+        auto const& [a, b, c, d] = shown.mesh->GetPolygons()[i];
+        CornerVectors const& uv = uvs->GetDataAddressR()[i];
+        auto const add = [&](Int32 point, Vector const& place) {
+          Vector const position = shown.place * shown.mesh->GetPoints()[point];
+          corners.push_back({position, position.GetNormalized(), place.x, place.y});
+        };
+        add(a, uv.a), add(b, uv.b), add(c, uv.c);
+        if (c != d) add(a, uv.a), add(c, uv.c), add(d, uv.d);
+      }
+      isDrawn = DrawWithProgram(*document->GetActiveView(), getMaterial(), corners, {&shining, 1}, picture);
+    }
+    return picture;
+  }
+
+  BaseBitmap* render() {
+    MultipassBitmap* const bitmap = MultipassBitmap::Alloc(SIZE, SIZE, ColourMode::Rgb8);
+    BaseContainer const settings = document->GetActiveRenderData()->GetData();
+    EXPECT_EQ(RenderDocument(document, settings, nullptr, nullptr, bitmap, RENDERFLAGS::ExternalRender, nullptr),
+              RenderResult::Ok);
+    return bitmap;
+  }
+
+  // How a view differs from the render, on average over the ball, of 255.
+  static Float compare(ShadedPicture const& view, BaseBitmap const& render) {
+    Float sum = 0;
+    Int32 count = 0;
+    for (Int32 y = 0; y < SIZE; ++y)
+      for (Int32 x = 0; x < SIZE; ++x) {
+        if (std::isinf(view.depths[y * SIZE + x])) continue;
+        Int32 r, g, b;
+        render.GetPixel(x, y, r, g, b);
+        Vector const shown = view.colors[y * SIZE + x] * 255.0;
+        sum += (std::abs(shown.x - r) + std::abs(shown.y - g) + std::abs(shown.z - b)) / 3;
+        ++count;
+      }
+    EXPECT_NEAR(count, SIZE * SIZE / 2, SIZE * SIZE / 20);
+    return sum / count;
+  }
+
+  // The side of the diffuse texture that the next picture shows.
+  Int32 getTextureSize() {
+    constexpr Int32 EXPONENT = 8;
+    GlProgramFactory* const program = GetMaterialProgram(&getMaterial(), document->GetActiveView(), EXPONENT);
+    std::vector<String> const& uniforms = program->GetRecord().uniforms;
+    for (std::size_t i = 0; i < uniforms.size(); ++i)
+      if (uniforms[i].ToUtf8().ends_with("_NbrDiffTex")) return program->GetRecord().values.at(Int64(i) + 1).GetInt32();
+    return -1;
+  }
+
+  std::string writeSmoothImage() const {
+    constexpr Int32 WIDTH = 256, HEIGHT = 128;
+    AutoAlloc<BaseBitmap> image;
+    image->Init(WIDTH, HEIGHT);
+    auto const wave = [](Float turns) { return Int32(128 + 100 * std::sin(2 * std::numbers::pi * turns)); };
+    for (Int32 y = 0; y < HEIGHT; ++y)
+      for (Int32 x = 0; x < WIDTH; ++x)
+        image->SetPixel(x, y, wave(2.0 * x / WIDTH), wave(1.0 * y / HEIGHT), wave(1.0 * x / WIDTH + 2.0 * y / HEIGHT));
+    std::string const file = folder / "smooth.png";
+    EXPECT_EQ(image->Save(Filename(file.c_str()), PNG, nullptr, SAVEBIT(0)), 1);
+    return file;
+  }
+
+  // To look at both pictures, name a folder in PICTURE_FOLDER.
+  static void save(std::string const& name, ShadedPicture const& view, BaseBitmap const& render) {
+    char const* const folder = std::getenv("PICTURE_FOLDER");
+    if (!folder) return;
+    std::ofstream file(std::string(folder) + "/" + name + ".ppm", std::ios::binary);
+    file << "P6 " << 2 * SIZE << " " << SIZE << " 255\n";
+    for (Int32 y = 0; y < SIZE; ++y) {
+      for (Int32 x = 0; x < SIZE; ++x) {
+        Vector const& c = view.colors[y * SIZE + x];
+        for (Float const part : {c.x, c.y, c.z}) file << char(std::lround(std::clamp(part, 0.0, 1.0) * 255));
+      }
+      for (Int32 x = 0; x < SIZE; ++x) {
+        Int32 r, g, b;
+        render.GetPixel(x, y, r, g, b);
+        file << char(r) << char(g) << char(b);
+      }
+    }
+  }
+
+  BaseDocument* document = nullptr;
+  Bool isDrawn = false;
+};
+
+TEST_F(MaterialPrograms, ViewsShowWhatIsRendered) {
+  std::vector<std::pair<std::string, std::string>> materials;
+  for (char const* const color : {"1, 1, 1", "0.8, 0.8, 0.8", "0.5, 0.5, 0.5", "0.05, 0.05, 0.05", "1, 0, 0",
+                                  "0, 0.7, 0.1", "0.1, 0.2, 0.9", "0.9, 0.8, 0.1", "0.3, 0.1, 0.4", "0.6, 0.3, 0.15"})
+    materials.emplace_back("color " + std::string(color), R"("params": {"4300": [)" + std::string(color) + "]}");
+  std::string const image = writeSmoothImage();
+  for (char const* const mode : {"0", "1", "2", "3", "4"})
+    materials.emplace_back(
+        "mode " + std::string(mode),
+        R"("params": {"4300": [0.3, 0.5, 0.4], "4302": 0.9, "4303": 0.6, "4304": )" + std::string(mode) +
+            R"(, "4301": {"link": "image"}}, "shaders": [{"id": "image", "type": 5833, "params": {"1000": {"file": ")" +
+            image + R"("}}}])");
+  for (auto const& [name, material] : materials) {
+    open(material);
+    std::unique_ptr<BaseBitmap> const rendered(render());
+    for (Int32 const mode : {0, 1}) {
+      document->GetActiveView()->GetDataInstance()->SetInt32(ENHANCED_VIEW, mode);
+      ShadedPicture const view = draw();
+      EXPECT_TRUE(isDrawn);
+      Float const difference = compare(view, *rendered);
+      EXPECT_LT(difference, 2) << name << ", mode " << mode;
+      RecordProperty(name + ", " + std::to_string(mode), std::to_string(difference));
+      save(name + ", " + std::to_string(mode), view, *rendered);
+    }
+  }
+}
+
+constexpr char NOISE[] = R"("params": {"4301": {"link": "noise"}}, "shaders": [{"id": "noise", "type": 1011116}])";
+constexpr Int32 NOISE_SEED = 1022, COARSE = 32, SHARP = 256;
+
+TEST_F(MaterialPrograms, EditedTexturesAreCoarseAtOnceAndSharpLater) {
+  open(NOISE);
+  BaseShader* const noise = getMaterial().GetFirstShader();
+  auto const isSharp = [this] { return getTextureSize() == SHARP; };
+  EXPECT_EQ(getTextureSize(), COARSE);
+  EXPECT_TRUE(host->PumpUntil(isSharp, 20000));
+
+  // Also while the thread is still at work on what it showed before.
+  for (Int32 seed = 1; seed < 4; ++seed) {
+    noise->SetParameter(NOISE_SEED, seed);
+    EXPECT_EQ(getTextureSize(), COARSE) << seed;
+  }
+  EXPECT_TRUE(host->PumpUntil(isSharp, 20000));
+
+  // Another colour changes no texture.
+  getMaterial().SetParameter(4300, Vector(1, 0, 0));
+  for (Int32 i = 0; i < 3; ++i) EXPECT_EQ(getTextureSize(), SHARP);
+}
+
+TEST_F(MaterialPrograms, MaterialsMayGoWhileTheirTexturesAreBaked) {
+  for (Int32 i = 0; i < 40; ++i) {
+    open(NOISE);
+    getTextureSize();
+    GeSleep(i % 8);
+    if (i % 3 == 0) getTextureSize();
+    if (i % 2 == 0) {
+      BaseMaterial* material = &getMaterial();
+      material->Remove();
+      BaseList2D::Free(material);
+      host->Pump();
+    }
+  }
+}
+
+TEST_F(MaterialPrograms, MistakesInATemplateAreToldInTheConsole) {
+  std::filesystem::path const templates = folder / "res/OpenGL";
+  std::filesystem::create_directories(templates);
+  std::ofstream(templates / "Defaultinit.fs") << "// one\n// two\ncolor = wrong;\n";
+  std::ofstream(templates / "DefaultLoop.fs") << "color += light_color;\n";
+  host->GetModules().front()->folder = Filename(folder.c_str());
+
+  open("\"params\": {}");
+  for (Int32 i = 0; i < 2; ++i) {
+    draw();
+    EXPECT_FALSE(isDrawn);
+  }
+  std::vector<std::string> told;
+  for (String const& line : GetConsole())
+    if (line.ToUtf8().find("wrong") != std::string::npos) told.push_back(line.ToUtf8());
+  ASSERT_EQ(told.size(), 1u);
+  EXPECT_NE(told[0].find(":3("), std::string::npos) << told[0];
+}
+
+}
