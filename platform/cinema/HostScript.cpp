@@ -54,7 +54,12 @@ void KeepNewest(std::vector<UiEvent>& events) {
   if (events.size() > 2 * KeptEvents) events.erase(events.begin(), events.end() - KeptEvents);
 }
 
-// The answers of a script file.
+void ReportFault(String const& fault, GeData const& answer = {}) {
+  GePrint(fault);
+  ShowToUser({.kind = "fault", .text = fault, .answer = answer});
+}
+
+// A script file.
 class ScriptReader : JsonValueReader {
  public:
   struct Row {
@@ -65,15 +70,25 @@ class ScriptReader : JsonValueReader {
 
   Bool Read(JsonValue const& script, std::vector<Row>& rows) {
     for (Int32 i = 0; i < script.GetCount(); ++i)
-      if (!(script.GetKey(i) == "answers"))
-        return Fail(script.At(i), "\"" + script.GetKey(i) + "\" is not known; only answers are.");
-    JsonValue const* const answers = script.Find("answers");
+      if (!(script.GetKey(i) == "answers") && !(script.GetKey(i) == "dialogs"))
+        return Fail(script.At(i), "\"" + script.GetKey(i) + "\" is not known; answers and dialogs are.");
+    JsonValue const *const answers = script.Find("answers"), *const dialogs = script.Find("dialogs");
     for (Int32 i = 0; answers && i < answers->GetCount(); ++i)
       if (!ReadAnswer(answers->At(i), rows.emplace_back())) return false;
+    for (Int32 i = 0; dialogs && i < dialogs->GetCount(); ++i)
+      if (!CheckSteps(dialogs->At(i))) return false;
     return true;
   }
 
  private:
+  Bool CheckSteps(JsonValue const& dialog) {
+    JsonValue const* const steps = dialog.Find("steps");
+    if (!steps || !dialog.Find("match")) return Fail(dialog, "A dialog has the members \"match\" and \"steps\".");
+    for (Int32 i = 0; i < steps->GetCount(); ++i)
+      if (!CheckStep(steps->At(i), mError)) return false;
+    return true;
+  }
+
   Bool ReadAnswer(JsonValue const& source, Row& row) {
     JsonValue const *const ask = source.Find("ask"), *const answer = source.Find("answer");
     if (!ask || !answer) return Fail(source, "An answer has the members \"ask\" and \"answer\".");
@@ -105,8 +120,7 @@ GeData AskUser(Ask kind, UiEvent shown, AnswerCheck const& check, std::function<
   if (isFault) {
     String const name = given->GetType() == DataType::Integer ? IntToString(given->GetInt32()) : given->GetString();
     String const fault = "The script's answer \"" + name + "\" is not possible here:\n" + shown.title + shown.text;
-    GePrint(fault);
-    ShowToUser({.kind = "fault", .text = fault, .answer = *given});
+    ReportFault(fault, *given);
   }
   return answer;
 }
@@ -161,6 +175,17 @@ const std::vector<UiEvent>& HostScript::GetTranscript() const {
   return gTranscript;
 }
 
+// Once: what opens again is for the next steps, or for nobody.
+static void PlaySteps(HostScript& script, JsonValue const& dialog) {
+  auto const steps = std::make_shared<std::optional<JsonValue>>(*dialog.Find("steps"));
+  script.OnDialog(dialog.Find("match")->GetText(), [steps](DialogDriver& user) {
+    std::optional<JsonValue> const list = std::exchange(*steps, std::nullopt);
+    String error;
+    for (Int32 i = 0; list && i < list->GetCount(); ++i)
+      if (!PlayStep(user, list->At(i), error)) return ReportFault("The script stops: " + error);
+  });
+}
+
 Bool HostScript::Load(const Filename& json, String* error) {
   String fault;
   JsonValue script;
@@ -169,6 +194,8 @@ Bool HostScript::Load(const Filename& json, String* error) {
     if (error) *error = fault;
     return false;
   }
+  if (JsonValue const* const dialogs = script.Find("dialogs"))
+    for (Int32 i = 0; i < dialogs->GetCount(); ++i) PlaySteps(*this, dialogs->At(i));
   std::lock_guard guard(gLock);
   for (ScriptReader::Row& row : rows) (row.lasts ? gLastingAnswers : gSingleAnswers).push_back(std::move(row.given));
   return true;

@@ -107,8 +107,10 @@ class HostScript {
   Bool Restore(Int32 command);         // what a saved layout does with a command's window: `RestoreLayout`
   Int32 GetCursor(), GetMouseShape();  // from cursor information; from GeShowMouse
   const std::vector<UiEvent>& GetTranscript() const;  // the newest 10000 at least
-  // answers from a file, for the headless program: {"answers": [{"ask": "popup", "match": "Clear", "answer": "Noise",
-  // "always": true}]}; false: nothing was taken over. Steps in dialogs are not built yet: a file with them is refused.
+  // Answers and steps from a file; false: nothing was taken over.
+  // { "answers": [{"ask": "popup", "match": "Clear", "answer": "Noise", "always": true}],
+  //   "dialogs": [{"match": "Export", "steps": [{"set": [1015, false]}, {"press": 1009}]}] }
+  // Steps are done once, when the dialog opens. One that no user could do is a fault, and the last one.
   Bool Load(const Filename& json, String* error = nullptr);
 
  private:

@@ -93,6 +93,7 @@ constexpr Option Options[] = {
     {"--command", true, AddStep<Action::Command>},
     {"--python", true, AddStep<Action::Python>},
     {"--eval", true, AddStep<Action::Eval>},
+    {"--script", true, AddWindowStep<Action::Script>},
     {"--render", true, AddStep<Action::Render>},
     {"--view", true, AddWindowStep<Action::View>},
     {"--save", true, AddStep<Action::Save>},
@@ -152,7 +153,7 @@ bool ReadArguments(int count, char const* const* values, Arguments& result, std:
 char const* GetUsage() {
   return R"(cinemahost [--api 24104] [--kind full|commandline|netclient|netserver] [--plugins DIR]... [--write DIR]
            [--new | --open FILE] [--set PATH=VALUE]... [--command ID]...
-           [--python FILE] [--eval CODE]
+           [--python FILE] [--eval CODE] [--script FILE]
            [--render IMAGE [--frame N|FIRST-LAST] [--size WxH] [--engine ID]] [--view IMAGE] [--save FILE]
            [--show] [--pictures FOLDER] [--draw-icons FILE]
            [--list-plugins] [--dump-menus] [--dump-node PATH] [--desktop] [--timeout SECONDS]
@@ -160,10 +161,12 @@ char const* GetUsage() {
 
 Loads the plug-ins, then does the steps in the order given. PATH is render/ID, renderer/ID (settings of the render
 engine), object/NAME/ID or material/NAME/ID; a node's path has no ID. --view takes a picture of what the active view shows.
+--script tells what a user answers and does in the windows that later steps open.
 --show opens the main window and goes on when it is closed; --pictures photographs every window that its menus reach.
 --net-clients starts processes that --render gives the picture to, all at once; --cpus limits the threads of each.
 --net-client is how they are started.
 Exit codes: 0 done, 1 bad arguments, 2 plug-in refused or not started, 3 document, 4 render, 6 ended by the time limit or
-from outside, 7 exception in Python. However a render ends, the picture so far is kept.
+from outside, 7 exception in Python or a step of --script that no user could do. However a render ends, the picture so
+far is kept.
 )";
 }

@@ -15,6 +15,7 @@ struct Arguments {
     Command,
     Python,
     Eval,
+    Script,
     Render,
     View,
     Save,

@@ -17,6 +17,8 @@
 #include "cinema/CommandData.h"
 #include "cinema/Desktop.h"
 #include "cinema/DocumentFile.h"
+#include "cinema/HostScript.h"
+#include "cinema/MaterialPreview.h"
 #include "cinema/Menus.h"
 #include "cinema/NetLoopback.h"
 #include "cinema/RenderDocument.h"
@@ -77,7 +79,11 @@ int SaveTo(BaseDocument* document, std::string const& file) {
 int SaveView(BaseDocument* document, std::string const& image) {
   if (!document) return Fail(DocumentFailed, "there is no document to look at");
   Filename const file(image.c_str());
-  BaseBitmap const* const picture = document->GetActiveView()->GetImage();
+  BaseDraw* const view = document->GetActiveView();
+  constexpr Int32 LongestWait = 60000;
+  view->GetImage();  // asks for the materials' textures
+  if (WaitForPreviews(LongestWait)) DrawViews(0, view);
+  BaseBitmap const* const picture = view->GetImage();
   if (picture && picture->Save(file, FindFormatOf(file), nullptr, {}) == 1) return Done;
   return Fail(RenderFailed, image + " could not be written");
 }
@@ -94,6 +100,13 @@ int SavePictures(std::string const& folder) {
   Int32 const count = PictureEveryWindow(Filename(folder.c_str()));
   std::printf("%d pictures of windows in %s\n", count, folder.c_str());
   return count > 0 ? Done : Fail(RenderFailed, "no picture could be written to " + folder);
+}
+
+// Did the user of the script find everything?
+int CheckScript() {
+  for (UiEvent const& event : HostScript::Get().GetTranscript())
+    if (event.kind == "fault") return Fail(ScriptFailed, event.text.ToUtf8());
+  return Done;
 }
 
 int RunStep(Arguments::Step const& step, Arguments const& arguments, Watchdog& watchdog) {
@@ -128,6 +141,12 @@ int RunStep(Arguments::Step const& step, Arguments const& arguments, Watchdog& w
       return RunScriptFile(step.value, watchdog);
     case Action::Eval:
       return RunScript(step.value, "<eval>", watchdog);
+    case Action::Script: {
+      String reason;
+      return HostScript::Get().Load(Filename(step.value.c_str()), &reason)
+                 ? Done
+                 : Fail(BadArguments, step.value + ": " + reason.ToUtf8());
+    }
     case Action::Render: {
       ExitCode const result = RenderFrames(document, step.value, arguments, watchdog, error);
       return result == Done ? Done : Fail(result, error);
@@ -178,6 +197,7 @@ int RunSteps(Host& host, Arguments const& arguments, Watchdog& watchdog) try {
     if (result != Done) break;
     result = RunStep(step, arguments, watchdog);
     host.Pump();
+    if (result == Done) result = CheckScript();
   }
   return result;
 } catch (std::exception const& failure) { return Fail(failure); }

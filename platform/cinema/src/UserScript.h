@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "cinema/HostScript.h"
+#include "cinema/Json.h"
 
 // The host's side of HostScript: whatever the user would see goes through here. Any thread.
 
@@ -24,3 +25,8 @@ struct PlannedDrag {
 };
 std::optional<PlannedDrag> TakePlannedDrag();
 void ForgetPlannedDrop();
+
+// What a user does in a dialog, as script files tell it: { "click": [1012, 320, 240] }. The host goes on afterwards.
+// False: it is no such step, or no user could do it; the error says which.
+Bool CheckStep(JsonValue const& step, String& error);
+Bool PlayStep(DialogDriver& user, JsonValue const& step, String& error);

@@ -159,7 +159,13 @@ TEST_F(UserAnswers, ComeFromAFileOrNotAtAll) {
                                   {"ask": "riddle", "answer": 1}]})",
                   "line 2: Nothing asks by the name \"riddle\"."},
         {R"({"answers": [{"ask": "question"}]})", "line 1: An answer has the members \"ask\" and \"answer\"."},
-        {R"({"dialogs": []})", "line 1: \"dialogs\" is not known; only answers are."}})
+        {R"({"riddles": []})", "line 1: \"riddles\" is not known; answers and dialogs are."},
+        {R"({"dialogs": [{"steps": []}]})", "line 1: A dialog has the members \"match\" and \"steps\"."},
+        {R"({"answers": [{"ask": "question", "answer": true}],
+             "dialogs": [{"match": "", "steps": [{"click": [1, 2]}]}]})",
+         "line 2: \"click\" has 3 values in a list."},
+        {R"({"dialogs": [{"match": "", "steps": [{"press": 1, "presto": true}]}]})",
+         "line 1: \"presto\" is no step."}})
     EXPECT_EQ(load(text), error);
   EXPECT_FALSE(QuestionDialog(String("Leave?"))) << "a refused file leaves no answers";
 }
