@@ -177,7 +177,7 @@ void ArbitratingTrServer::updateClients(BaseThread& thread) {
   int const count = countClients();
   if (isLastRound && count == 0) return updatePhase(Phase::FINISHED, 0);
   if (count > 0) updatePhase(Phase::RENDERING, count);
-  if (!isLastRound && !mInterval.check()) return;
+  if (!isLastRound && !mInterval.check() && !isWorthAsking()) return;
   if (Optional<C4DUuid> const next = chooseClient()) askForResult(*next, isLastRound, thread);
 }
 
@@ -238,6 +238,8 @@ void ArbitratingTrServer::dropSilentClients() {
   int64_t const now = mTimeSinceStart.getElapsed();
   auto const clients = mClients.access();
   for (auto& [id, client] : clients->records) {
+    if (!client.isActive && mPhase < Phase::WAITING_FOR_CHUNKS && isRendering(id))
+      client.isActive = now - client.lastRequestTime > LONGEST_SILENCE;  // once more: it may be back
     if (!client.isActive || client.isDone) continue;
     bool const isAsked = clients->asked && *clients->asked == id;
     bool const isSilent = isAsked && now - std::max(client.lastMessageTime, client.lastRequestTime) > LONGEST_SILENCE;
@@ -250,6 +252,20 @@ void ArbitratingTrServer::dropSilentClients() {
     else
       logInfo("[TR server] Deactivating client " + client.name + " (timeout)");
   }
+}
+
+// Before the interval is over: for the first picture, and when clients should have enough by now at their speed so far.
+bool ArbitratingTrServer::isWorthAsking() {
+  int const limit = mSession->settings->get(Setting::PassLimit).toInt();
+  int64_t const now = mTimeSinceStart.getElapsed();
+  double merged = 0, open = 0;  // ms of rendering
+  auto const clients = mClients.access();
+  for (auto const& [id, client] : clients->records) {
+    merged += double(client.lastMergeTime - client.helloTime);
+    if (client.canBeAsked()) open += double(now - client.lastMergeTime);
+  }
+  double const passes = double(mSession->core->getStats().getPassCount());
+  return passes == 0 || (limit > 0 && passes * (merged + open) >= limit * merged);
 }
 
 // Others may still be preparing the scene.
@@ -288,12 +304,12 @@ void ArbitratingTrServer::askForResult(C4DUuid const& id, bool isLast, BaseThrea
     isLocal = client.isLocal;
   }
   logInfo("[TR server] Requesting " + ::String(isLast ? "final" : "partial") + " result from " + name + "...");
-  BaseContainer request;
+  BaseContainer request(VideoPostType::Renderer);
   request.SetBool(SENDS_DATA, true);
   if (isLast) request.SetBool(IS_FINISHED, true);
   if (sendMessage(id, request, isLocal, thread)) return;
   auto const clients = mClients.access();
-  clients->find(id)->isActive = false;  // until it is heard of again
+  clients->find(id)->isActive = false;
   clients->forgetRequest(id);
 }
 
@@ -305,7 +321,7 @@ void ArbitratingTrServer::terminateClients(BaseThread& thread) {
     for (auto& [id, client] : clients->records)
       if (client.isActive && !std::exchange(client.isDone, true)) remaining.push_back({id, client.isLocal});
   }
-  BaseContainer notice;
+  BaseContainer notice(VideoPostType::Renderer);
   notice.SetInt32(REQUEST, NOTHING_WANTED);
   notice.SetBool(IS_FINISHED, true);
   for (auto const& [id, isLocal] : remaining)

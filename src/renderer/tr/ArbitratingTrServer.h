@@ -30,7 +30,7 @@ class ArbitratingTrServer : public ITrServer {
   struct ClientRecord {
     ::String name;
     bool isLocal = false;        // it runs in this process
-    bool isActive = true;        // it answers; what it says brings it back
+    bool isActive = true;        // it answers; else it is tried again later, or when it says something
     bool isAskedForAll = false;  // it renders no more and sends what it still has
     bool isDone = false;
     int failures = 0;     // results in a row that were of no use
@@ -67,6 +67,7 @@ class ArbitratingTrServer : public ITrServer {
   bool hasEnoughPasses() const;
   void dropSilentClients();
   bool haveAllLeft();
+  bool isWorthAsking();
   Optional<C4DUuid> chooseClient();
   void askForResult(C4DUuid const&, bool isLast, BaseThread&);
   void terminateClients(BaseThread&);

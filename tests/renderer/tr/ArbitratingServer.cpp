@@ -22,7 +22,7 @@ class PlayedClient : public NetRenderService, public C4DThread {
   PlayedClient(char const* name, std::string const& result)
       : machine(*NetLoopback::Get().AddPlayed(name)), result(result) {
     machine.onMessage = [this](BaseContainer const& message) {
-      if (isDeaf) return false;
+      if (isDeaf || message.GetId() != VideoPostType::Renderer) return false;
       bool const isFinished = message.GetBool(IS_FINISHED), isWanted = message.GetInt32(REQUEST) == DATA_WANTED;
       mWishes |= (isWanted ? DATA : 0) | (isFinished ? END : 0);
       return true;
