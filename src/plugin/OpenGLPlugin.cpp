@@ -45,9 +45,9 @@ void setMixing(GlProgramFactory& factory, auto const& uniforms, BaseContainer co
 }
 
 bool OpenGLPlugin::isWanted(BaseMaterial& material) {
-  constexpr int LAST_WITH_PROGRAMS = 21, OLDEST_GLSL = 300;
+  constexpr int LAST_WITH_PROGRAMS = 21, OLDEST_GLSL = 300;  // asking for the latter starts OpenGL
   return getHostVersion().getRelease() <= LAST_WITH_PROGRAMS && material.IsInstanceOf(MaterialType::General) &&
-         getGlslVersion() >= OLDEST_GLSL;
+         GlobalPreferences::isEnhancedViewportOn() && getGlslVersion() >= OLDEST_GLSL;
 }
 
 // --- Messages
@@ -87,7 +87,6 @@ OpenGLPlugin::Answer OpenGLPlugin::getIdentity(GlGetIdentity& message) {
   constexpr UInt32 NEEDS = 0x10000037;
   GlProgramFactory::_IncreaseBufferSize(&message, IDENTITY_SIZE, __LINE__, __FILE__);
   message.used = true;
-  if (!GlobalPreferences::isEnhancedViewportOn()) return Error;
   message.flags |= NEEDS;
   return Done;
 }

@@ -9,15 +9,12 @@ namespace Kestal::Nubrix::OpenGL {
 
 class OpenGLPlugin {
  public:
-  // Whether this plug-in was built for such a host, and the material has a program.
+  // Whether this is such a host, its user wants programs, and the material has one.
   static bool isWanted(BaseMaterial&);
   Int32 GlMessage(BaseMaterial&, Int32 type, void* data);  // as MaterialData::GlMessage
 
  private:
-  enum Answer : Int32 { Unknown = 0, Done = 1, Error = 2 };
-  // A colour with its texture: what the material holds, and what the program calls it.
-  struct ColorUniforms;
-
+  enum Answer : Int32 { Unknown = 0, Done = 1 };
   Answer getIdentity(GlGetIdentity&);
   Answer addProgramCode(GlAddProgramCodeMsg&);
   Answer setHandlesForUniforms(GlInitDescriptionMsg&);
