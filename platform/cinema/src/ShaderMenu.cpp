@@ -45,8 +45,11 @@ void FillShaderMenu(BaseContainer& menu, BaseShader*, BaseList2D*, Int32 idOffse
   menu.Append(LoadImage, String("Load image..."));
   AppendSeparator(menu);
 
-  for (Int32 const type : NodeCore::TypesOf(NodeType::Shader))
-    if (!FindPlugin(type, PluginType::Shader)) menu.Append(type + idOffset, FindNodeType(type)->name);
+  for (Int32 const type : NodeCore::TypesOf(NodeType::Shader)) {
+    NodeTypeInfo const& shader = *FindNodeType(type);
+    if (!FindPlugin(type, PluginType::Shader) && !(shader.info & PluginInfo::Hidden))
+      menu.Append(type + idOffset, shader.name);
+  }
 
   BaseContainer plugins;
   plugins.Append(PopupTitle, String("Plug-ins"));

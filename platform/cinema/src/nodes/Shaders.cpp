@@ -6,6 +6,7 @@
 #include "cinema/CustomData.h"
 #include "cinema/Description.h"
 #include "cinema/PolygonObject.h"
+#include "cinema/Registration.h"
 #include "cinema/VolumeData.h"
 #include "cinema/src/nodes/ParameterTable.h"
 #include "cinema/src/nodes/ShaderInputs.h"
@@ -356,13 +357,17 @@ void RegisterShaders() {
        .name = "Variation",
        .parameters = variationParameters,
        .alloc = Make<VariationData>},
-      {.type = 1011102, .name = "Test Shader", .alloc = Make<GreyData>},
-      {.type = 1024945, .name = "Test Shader", .alloc = Make<GreyData>},
+      {.type = 1011102, .name = "Test Shader", .info = PluginInfo::Hidden, .alloc = Make<GreyData>},
+      {.type = 1024945, .name = "Test Shader", .info = PluginInfo::Hidden, .alloc = Make<GreyData>},
   };
   for (HostNode node : nodes) {
     node.base = NodeType::Shader;
     RegisterHostNode(node);
   }
   for (Int32 type : {PositionProbe, ReflectionProbe, DerivativeProbe, NormalProbe, RayProbe, DistanceProbe})
-    RegisterHostNode({.type = type, .base = NodeType::Shader, .name = "Probe", .alloc = Make<ProbeData>});
+    RegisterHostNode({.type = type,
+                      .base = NodeType::Shader,
+                      .name = "Probe",
+                      .info = PluginInfo::Hidden,
+                      .alloc = Make<ProbeData>});
 }
