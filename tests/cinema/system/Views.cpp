@@ -1,5 +1,6 @@
 // Views: what is drawn in them, and what the user does there.
 #include <fstream>
+#include <functional>
 #include <numbers>
 #include <sstream>
 
@@ -272,6 +273,51 @@ TEST_F(Views, ClicksFindTheFrontMostObject) {
   script.Click(view, 450, 203);
   EXPECT_EQ(picked.At(0), dial);
   EXPECT_EQ(document->GetActiveObject(), document->FindObject("Far"));
+}
+
+// What did not change is not drawn again, and nobody may see that.
+TEST_F(Views, ShowAfterEveryEditWhatAFreshPictureShows) {
+  BaseObject *const near = document->FindObject("Near"), *const far = document->FindObject("Far");
+  BaseObject* const light = BaseObject::Alloc(Olight);
+  light->SetAbsPos({0, 300, -400});
+  light->SetEditorMode(1);
+  document->InsertObject(light, nullptr, nullptr);
+  auto const read = [&] {
+    std::vector<Float32> pixels(800 * 600 * 4);
+    for (Int32 y = 0; y < 600; ++y) view->GetImage()->ReadRow(0, y, 800, &pixels[y * 800 * 4]);
+    return pixels;
+  };
+  auto const move = [](BaseObject* object, Vector const& way) { object->SetAbsPos(object->GetAbsPos() + way); };
+  ObjectColorProperties const red{1, {1, 0, 0}, false};
+  std::function<void()> const edits[] = {
+      [&] { move(near, {30, 10, -20}); },
+      [&] { move(near, {200, 0, 0}); },
+      [&] { move(far, {0, -30, 10}); },
+      [&] { near->SetRelRot({0.4, 0.2, 0}); },
+      [&] { far->SetColorProperties(&red); },
+      [&] { near->SetParameter(1100, Vector(150, 60, 60)); },
+      [&] { document->SetSelection(far, 0); },
+      [&] { light->SetEditorMode(0); },
+      [&] { move(near, {-150, 0, 0}); },
+      [&] { move(document->FindObject("Camera"), {0, 0, 350}); },  // into the cubes
+      [&] { move(far, {5, 0, 0}); },
+      [&] { near->SetEditorMode(1); },
+  };
+  std::vector<Float32> former = read();
+  for (auto const& edit : edits) {
+    edit();
+    UpdateDocument(document);
+    view->Redraw();
+    std::vector<Float32> const shown = read();
+    EXPECT_NE(shown, former) << "edit " << &edit - edits;
+    view->Resize(100, 100);
+    view->Redraw();
+    view->GetImage();
+    view->Resize(800, 600);
+    view->Redraw();
+    EXPECT_EQ(shown, read()) << "edit " << &edit - edits;
+    former = shown;
+  }
 }
 
 TEST_F(Views, HandOnTheirRolesWhenTheyClose) {

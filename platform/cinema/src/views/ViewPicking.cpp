@@ -11,32 +11,25 @@
 namespace {
 using Line = std::pair<Vector, Vector>;
 
-// Where something was found. Surfaces that are only close to the pixel stand behind all that is seen there.
-struct Find {
-  Bool isBeside;
-  Float depth;
-  auto operator<=>(Find const&) const = default;
-};
-
-// The first place at which each object was found.
+// The nearest depth at which each object was found.
 class Finds {
  public:
-  void Add(BaseObject* object, std::optional<Find> const& find) {
-    if (!find) return;
-    auto const [known, isNew] = mFinds.try_emplace(object, *find);
-    if (!isNew) known->second = std::min(known->second, *find);
+  void Add(BaseObject* object, std::optional<Float> depth) {
+    if (!depth) return;
+    auto const [known, isNew] = mDepths.try_emplace(object, *depth);
+    if (!isNew) known->second = std::min(known->second, *depth);
   }
   std::vector<BaseObject*> FrontMostFirst() const {
-    std::vector<std::pair<Find, BaseObject*>> sorted;
-    for (auto const& [object, find] : mFinds) sorted.emplace_back(find, object);
+    std::vector<std::pair<Float, BaseObject*>> sorted;
+    for (auto const& [object, depth] : mDepths) sorted.emplace_back(depth, object);
     std::ranges::sort(sorted);
     std::vector<BaseObject*> objects;
-    for (auto const& [find, object] : sorted) objects.push_back(object);
+    for (auto const& [depth, object] : sorted) objects.push_back(object);
     return objects;
   }
 
  private:
-  std::unordered_map<BaseObject*, Find> mFinds;
+  std::unordered_map<BaseObject*, Float> mDepths;
 };
 
 class Picking {
@@ -44,52 +37,48 @@ class Picking {
   Picking(BaseDraw const& view, Int32 x, Int32 y, Int32 radius)
       : mView(view.GetProjection()), mX(x + 0.5), mY(y + 0.5), mRadius(radius) {}
 
-  // The first polygon under the pixel, or else an edge close to it.
-  std::optional<Find> FindMesh(ShownMesh const& shown) const {
+  // Depth of the first polygon under the pixel.
+  std::optional<Float> MeshDepth(ShownMesh const& shown) const {
     Vector const* const points = shown.mesh->GetPoints();
     Matrix const toObject = ~shown.place;
     Vector const from = toObject * mView.ToWorld(mX, mY, 0), direction = toObject * mView.ToWorld(mX, mY, 1) - from;
-    std::optional<Find> first;
+    std::optional<Float> nearest;
     BaseView::Projection fromObject = mView;
     fromObject.toCamera = mView.toCamera * shown.place;
     std::span<PolygonRun const> const runs = shown.mesh->GetRuns();
-    if (runs.empty() || !MayReach(runs.front(), fromObject)) return first;
+    if (runs.empty() || !MayReach(runs.front(), fromObject)) return nearest;
     for (PolygonRun const& run : runs.subspan(1)) {
       if (!MayReach(run, fromObject)) continue;
       for (PolygonCorners const& polygon :
            std::span(shown.mesh->GetPolygons() + run.first, shown.mesh->GetPolygons() + run.end)) {
         Vector const &a = points[polygon.a], &b = points[polygon.b], &c = points[polygon.c], &d = points[polygon.d];
-        Take(first, false, TriangleDepth(from, direction, a, b, c));
-        Take(first, false, TriangleDepth(from, direction, a, c, d));
-        if (first && !first->isBeside) continue;
-        for (auto const& [start, end] : {Line(a, b), Line(b, c), Line(c, d), Line(d, a)})
-          Take(first, true, LineDepth(shown.place * start, shown.place * end));
+        Take(nearest, TriangleDepth(from, direction, a, b, c));
+        Take(nearest, TriangleDepth(from, direction, a, c, d));
       }
     }
-    return first;
+    return nearest;
   }
 
-  // Lines are thin: close is enough.
-  std::optional<Find> FindRecord(DrawRecord const& record) const {
-    std::optional<Find> first;
-    if (record.kind == DrawKind::Texture) return first;
+  // Lines are thin: close to them is enough.
+  std::optional<Float> RecordDepth(DrawRecord const& record) const {
+    std::optional<Float> nearest;
+    if (record.kind == DrawKind::Texture) return nearest;
     for (std::size_t i = 0; i < record.points.size(); ++i) {
       Bool const isLine = record.kind == DrawKind::Line && i > 0;
-      Take(first, false, LineDepth(record.points[isLine ? i - 1 : i], record.points[i]));
+      Take(nearest, LineDepth(record.points[isLine ? i - 1 : i], record.points[i]));
     }
-    return first;
+    return nearest;
   }
 
  private:
   // False: all of the run is drawn beside the pixel.
   Bool MayReach(PolygonRun const& run, BaseView::Projection const& fromObject) const {
     ScreenBox const box = GetScreenBox(run, fromObject);
-    return box.left <= mX + mRadius && box.right >= mX - mRadius && box.top <= mY + mRadius &&
-           box.bottom >= mY - mRadius;
+    return box.left <= mX && box.right >= mX && box.top <= mY && box.bottom >= mY;
   }
 
-  static void Take(std::optional<Find>& first, Bool isBeside, std::optional<Float> depth) {
-    if (depth && (!first || Find{isBeside, *depth} < *first)) first = {isBeside, *depth};
+  static void Take(std::optional<Float>& nearest, std::optional<Float> depth) {
+    if (depth && (!nearest || *depth < *nearest)) nearest = depth;
   }
 
   // The ray's own unit is the depth, in every space.
@@ -128,14 +117,14 @@ Bool ViewportSelect::PickObject(BaseDraw* bd, BaseDocument* doc, Int32 x, Int32 
   Picking const picking(*bd, x, y, radius);
   Finds finds;
   RayWalk const walk(doc, ShownIn::Views);
-  for (ShownMesh const& shown : GetShownMeshes(walk)) finds.Add(shown.object, picking.FindMesh(shown));
+  for (ShownMesh const& shown : GetShownMeshes(walk)) finds.Add(shown.object, picking.MeshDepth(shown));
 
   // Lights and the like consist of what they drew. The records may name objects that are gone.
   std::unordered_map<BaseList2D const*, BaseObject*> drawn;
   VisitDrawnObjects(*doc, [&](BaseObject& object) { drawn.emplace(&object, &object); });
   for (DrawRecord const& record : bd->GetRecords())
     if (auto const owner = drawn.find(record.owner); owner != drawn.end())
-      finds.Add(owner->second, picking.FindRecord(record));
+      finds.Add(owner->second, picking.RecordDepth(record));
 
   for (BaseObject* const object : finds.FrontMostFirst()) hits.Append(object);
   return hits.GetCount() > 0;

@@ -1,0 +1,106 @@
+// What the views of all six hosts show, with the delivered libraries.
+#include <map>
+#include <random>
+
+#include "cinema/BaseBitmap.h"
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseDraw.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseObject.h"
+#include "cinema/BaseTag.h"
+#include "cinema/Colour.h"
+#include "cinema/DocumentFile.h"
+#include "cinema/HostScript.h"
+#include "cinema/MaterialPreview.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/WorldContainer.h"
+#include "cinema/src/views/ViewHand.h"
+#include "support/RunningHost.h"
+
+namespace {
+
+struct Version {
+  char const* name;
+  Int32 host;
+};
+void PrintTo(Version const& version, std::ostream* out) { *out << version.name; }
+
+class ViewsOfAllHosts : public RunningHost, public testing::WithParamInterface<Version> {
+ protected:
+  void SetUp() override {
+    Start({.api = GetParam().host});
+    constexpr Int32 RENDERER = 1030480, VIEWPORT_MATERIALS = 2023;
+    WorldPreferences(RENDERER)->SetBool(VIEWPORT_MATERIALS, true);
+    std::string const name = GetParam().name;
+    ASSERT_TRUE(host->Load(Filename((BINARY_DIR "/plugins/" + name + "/nubrix4d" + name + "_Release.so").c_str())));
+    host->Launch();
+  }
+};
+
+// Things in front of each other, in each other and seen through an instance, each in a colour of its own.
+constexpr char SCENE[] = R"({ "cinema": 1,
+  "materials": [ {"id": "red", "type": 1032100, "params": {"4300": [0.8, 0.1, 0.1]}},
+                 {"id": "green", "type": 1032100, "params": {"4300": [0.1, 0.7, 0.2]}},
+                 {"id": "blue", "type": 1032100, "params": {"4300": [0.1, 0.2, 0.8]}},
+                 {"id": "violet", "type": 5703, "params": {"2100": [0.6, 0.1, 0.7]}} ],
+  "objects": [
+    {"type": 5168, "params": {"1230": 800.0, "1231": 800.0}, "tags": [{"type": 5616, "material": "green"}]},
+    {"type": 5160, "pos": [-60, 90, 0], "tags": [{"type": 5616, "material": "red"}]},
+    {"type": 5159, "pos": [60, 80, 60], "rot": [0.5, 0.3, 0], "tags": [{"type": 5616, "material": "blue"}]},
+    {"id": "cone", "type": 9000013, "pos": [150, 60, -150]},
+    {"type": 5126, "pos": [-200, 60, -100], "params": {"1001": {"link": "cone"}, "1002": 1}, "tags": [{"type": 5616, "material": "violet"}]} ] })";
+
+Vector getColor(BaseDraw& view, Int32 x, Int32 y) {
+  Int32 r, g, b;
+  view.GetImage()->GetPixel(x, y, r, g, b);
+  return TransformColor(Vector(r, g, b) / 255, SrgbToLinear).GetNormalized();
+}
+
+// Of the object's material, whatever shines on it. Without one everything is grey.
+Vector getColor(BaseObject const* object) {
+  auto const* const tag = object ? static_cast<TextureTag const*>(object->GetTag(NodeType::TextureTag)) : nullptr;
+  if (!tag) return Vector(1, 1, 1).GetNormalized();
+  constexpr Int32 DIFFUSE = 4300, STANDARD_COLOR = 2100;
+  BaseMaterial* const material = tag->GetMaterial();
+  Int32 const id = material->GetType() == NodeType::StandardMaterial ? STANDARD_COLOR : DIFFUSE;
+  return TransformColor(material->GetDataInstance()->GetVector(id), SrgbToLinear).GetNormalized();
+}
+
+}
+
+TEST_P(ViewsOfAllHosts, ShowInItsColourWhatAClickSelects) {
+  constexpr Int32 WIDTH = 400, HEIGHT = 300, POINTS = 1000, MOST_MS = 60000;
+  String error;
+  BaseDocument* const document = ParseDocument(SCENE, &error);
+  ASSERT_TRUE(document) << error.ToUtf8();
+  InsertDocument(document);
+  SetActiveDocument(document);
+  UpdateDocument(document);
+  BaseDraw& view = *document->GetActiveView();
+  view.Resize(WIDTH, HEIGHT);
+  view.GetImage();  // asks for the textures
+  ASSERT_TRUE(WaitForPreviews(MOST_MS));
+  view.Redraw();
+
+  std::mt19937 random(1);
+  std::map<BaseObject*, Int32> counts;
+  for (Int32 i = 0; i < POINTS; ++i) {
+    Int32 const x = std::uniform_int_distribution(1, WIDTH - 2)(random),
+                y = std::uniform_int_distribution(1, HEIGHT - 2)(random);
+    BaseObject* const object = FindObject(view, x, y);
+    Bool isInside = true;
+    for (Int32 const dx : {-1, 0, 1})
+      for (Int32 const dy : {-1, 0, 1}) isInside &= FindObject(view, x + dx, y + dy) == object;
+    if (!isInside) continue;
+    ++counts[object];
+    EXPECT_GT(Dot(getColor(view, x, y), getColor(object)), 0.98)
+        << x << ", " << y << ": " << (object ? object->GetName().ToUtf8() : "nothing");
+  }
+  EXPECT_EQ(counts.size(), 6U) << "all five objects, and the background";
+  for (auto const& [object, count] : counts) EXPECT_GT(count, POINTS / 50);
+}
+
+INSTANTIATE_TEST_SUITE_P(All, ViewsOfAllHosts,
+                         testing::Values(Version{"R20", 20059}, Version{"R21", 21207}, Version{"S22", 22123},
+                                         Version{"R23", 23110}, Version{"S24", 24111}, Version{"R25", 25120}),
+                         [](auto const& info) { return info.param.name; });
