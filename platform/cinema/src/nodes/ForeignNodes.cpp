@@ -1,4 +1,5 @@
 // Nodes of another renderer, Tarv: they only carry the parameters that its documents bring along.
+#include "cinema/Registration.h"
 #include "cinema/RenderData.h"
 #include "cinema/VideoPostData.h"
 #include "cinema/src/nodes/ParameterTable.h"
@@ -259,10 +260,12 @@ void RegisterForeignNodes() {
       {.type = NodeType::TarvPowerShader,
        .base = NodeType::Shader,
        .name = "Tarv Power Shader",
+       .info = PluginInfo::Hidden,
        .parameters = powerShaderParameters},
       {.type = NodeType::TarvBitmapShader,
        .base = NodeType::Shader,
        .name = "Tarv Bitmap",
+       .info = PluginInfo::Hidden,
        .parameters = bitmapShaderParameters},
   };
   for (HostNode const& node : nodes) RegisterHostNode(node);
