@@ -137,6 +137,8 @@ TEST_F(Menus, EverythingThatCanBeMadeComesAndGoesInOneStep) {
   findEntries(script.GetTranscript().back().data, "", entries);
   EXPECT_GT(entries.size(), 30u);
 
+  rightClick({500, 300}, "New shader/Load image...");
+  EXPECT_TRUE(getNodes().empty()) << "nobody chose a file";
   script.Always(Ask::File, Filename("wood.png"));
   std::string const before = describe();
   for (std::string const& entry : entries) {
