@@ -89,6 +89,7 @@ NodeSystemUiNode* NodeSystemUi::processCreateMenuCommand(Int32 id, UndoHandleRef
                                                          Function<bool(BaseList2D*)> const& filter) {
   BaseDocument* const document = getRoot() ? getRoot()->GetDocument() : nullptr;
   if (!document) return nullptr;
+  StopAllThreads();
   NodeSystemUiNode* node = nullptr;
   if (id == EditorCommand::Choose) {
     if (BaseList2D* const chosen = ShaderSelectDialog::executeModal(*document, entities, nullptr, filter))
@@ -112,6 +113,7 @@ NodeSystemUiNode* NodeSystemUi::processCreateMenuCommand(Int32 id, UndoHandleRef
     }
   }
   if (!node) return nullptr;
+  StopAllThreads();  // they went on while a window asked, and whoever wants the node edits what it stands for
   selectNode(&node->getNode(), SelectionMode::Replace);
   updateView(UpdateViewFlag::Redraw, nullptr);
   return node;
