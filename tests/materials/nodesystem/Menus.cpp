@@ -152,6 +152,37 @@ TEST_F(Menus, EverythingThatCanBeMadeComesAndGoesInOneStep) {
   }
 }
 
+TEST_F(Menus, AnInputTakesWhatOtherMaterialsHave) {
+  open(R"({ "cinema": 1, "objects": [], "materials": [
+    { "type": 1032100, "name": "Wall", "shaders": [ { "type": 1011116, "name": "Clouds" } ] },
+    { "type": 1032100, "name": "Floor" } ] })");
+  BaseMaterial* const wall = document->GetFirstMaterial();
+  BaseMaterial* const floor = wall->GetNext();
+  wall->GetDataInstance()->SetLink(DIFFUSE, wall->GetFirstShader());
+  std::vector<char const*> clicks{"Floor"};
+  script.OnDialog("Select", [&](DialogDriver& window) {
+    constexpr Int32 OK = 1, TREE = 1002, NAMES = 1007;
+    for (char const* const path : clicks) EXPECT_TRUE(window.TreeClick(TREE, path, NAMES)) << path;
+    EXPECT_TRUE(window.Press(OK));
+  });
+  choose("Create/Choose Material or Shader…");
+  ASSERT_TRUE(find(floor));
+  place(*find(floor), 3, 0.1);
+
+  std::string const before = describe();
+  clicks = {"Wall", "Wall/Clouds"};
+  script.Answer(Ask::Popup, ::String("Choose Material or Shader…"));
+  drag(getInput(*find(floor), DIFFUSE), {200, 300});
+  for (BaseMaterial* const each : {wall, floor}) {
+    BaseList2D const* const linked = each->GetDataInstance()->GetLink(DIFFUSE, document);
+    ASSERT_TRUE(linked);
+    EXPECT_EQ(linked->GetType(), ShaderType::Shared);
+  }
+  checkGraph();
+  undo();
+  EXPECT_EQ(describe(), before);
+}
+
 TEST_F(Menus, HowNodesLookIsNoStepOfUndo) {
   BaseMaterial* const material = addMaterial(MaterialType::General);
   Node* const node = drop(*material, 600, 100);
