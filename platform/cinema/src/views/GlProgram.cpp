@@ -3,6 +3,7 @@
 #define GL_GLEXT_PROTOTYPES
 #include <GL/glcorearb.h>
 
+#include <bit>
 #include <string>
 
 #include "cinema/src/render/BitmapContent.h"
@@ -35,25 +36,25 @@ UInt32 Compile(GLenum kind, std::string const& text) {
 // Textures that materials show, as long as anybody else holds the pixels.
 class Textures {
  public:
-  UInt32 Get(BaseBitmap const* bitmap) {
+  GlProgramFactory::Program::Texture Get(BaseBitmap const* bitmap) {
     std::shared_ptr<PixelBuffer> const pixels = bitmap ? ContentOf(*bitmap).pixels : nullptr;
     Int32 const changes = pixels ? ContentOf(*bitmap).changes.load() : 0;
     std::erase_if(mEntries, [&](Entry const& entry) {
       Bool const isOver =
           entry.pixels && (entry.pixels.use_count() == 1 || (entry.pixels == pixels && entry.changes != changes));
-      if (isOver) glDeleteTextures(1, &entry.name);
+      if (isOver) glDeleteTextures(1, &entry.texture.name);
       return isOver;
     });
     for (Entry const& entry : mEntries)
-      if (entry.pixels == pixels) return entry.name;
-    return mEntries.emplace_back(Entry{pixels, changes, Upload(bitmap)}).name;
+      if (entry.pixels == pixels) return entry.texture;
+    return mEntries.emplace_back(Entry{pixels, changes, {Upload(bitmap), ++mCount}}).texture;
   }
 
  private:
   struct Entry {
     std::shared_ptr<PixelBuffer> pixels;
     Int32 changes;
-    UInt32 name;
+    GlProgramFactory::Program::Texture texture;
   };
 
   static UInt32 Upload(BaseBitmap const* bitmap) {
@@ -72,6 +73,7 @@ class Textures {
   }
 
   std::vector<Entry> mEntries;
+  UInt32 mCount = 0;
 };
 Textures gTextures;
 
@@ -202,11 +204,26 @@ void GlProgramFactory::Program::Build() {
   for (UInt32 const shader : shaders) glDeleteShader(shader);
 }
 
+UInt64 GlProgramFactory::Program::GetLook() const {
+  UInt64 look = name;
+  auto const add = [&look](Float value) { look = (look ^ std::bit_cast<UInt64>(value)) * 0x100000001B3 + 1; };
+  for (auto const& [handle, value] : record.values) {
+    GeData data = value;
+    add(Float(handle));
+    if (BaseContainer const* const parts = data.FindContainer())
+      for (Int32 i = 0; i < 4; ++i) add(parts->GetFloat(i));
+    else
+      add(data.GetFloat());
+  }
+  for (Uniform const& uniform : uniforms) add(uniform.texture.number);
+  return look ? look : 1;
+}
+
 Int32 GlProgramFactory::Program::GetLocation(char const* uniform) const { return glGetUniformLocation(name, uniform); }
 
 void GlProgramFactory::Program::Forget() {
   record.values.clear();
-  for (Uniform& uniform : uniforms) uniform.texture = 0;
+  for (Uniform& uniform : uniforms) uniform.texture = {};
 }
 
 void GlProgramFactory::Program::Use() {
@@ -233,7 +250,7 @@ void GlProgramFactory::Program::Use() {
         break;
       case GlUniformParamType::Texture2D:
         glActiveTexture(GL_TEXTURE0 + unit);
-        glBindTexture(GL_TEXTURE_2D, uniform.texture ? uniform.texture : gTextures.Get(nullptr));
+        glBindTexture(GL_TEXTURE_2D, uniform.texture.name ? uniform.texture.name : gTextures.Get(nullptr).name);
         glUniform1i(location, unit++);
     }
   }

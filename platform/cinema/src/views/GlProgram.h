@@ -4,10 +4,13 @@
 
 // The parts of a material's program that OpenGL holds. Names are those of OpenGL objects, 0: none yet.
 struct GlProgramFactory::Program {
+  struct Texture {
+    UInt32 name = 0, number = 0;  // OpenGL gives names again, nobody gives numbers again
+  };
   struct Uniform {
     GlUniformParamType type;
     String name;
-    UInt32 texture = 0;
+    Texture texture = {};
   };
   struct Description {
     void* data;
@@ -28,8 +31,9 @@ struct GlProgramFactory::Program {
 
   Uniform* Find(Int64 handle);
   void Build();
-  void Forget();  // the values of the material drawn before
-  void Use();     // with all values; what was not set is 0, or white
+  void Forget();           // the values of the material drawn before
+  void Use();              // with all values; what was not set is 0, or white
+  UInt64 GetLook() const;  // changes with any value
   Int32 GetLocation(char const* uniform) const;
   static constexpr Int32 FirstTextureUnit = 1;  // the one before is for the lights
 };

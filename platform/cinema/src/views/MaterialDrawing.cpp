@@ -244,12 +244,23 @@ void AddTo(ShadedPicture& picture, Rectangle const& part) {
 
 }
 
-Bool DrawWithProgram(BaseDraw& view, BaseMaterial& material, std::span<ViewCorner const> triangles,
-                     std::span<ViewLight const> lights, ShadedPicture& picture) {
+// Null: none that works.
+static GlProgramFactory::Program* FindProgram(BaseDraw& view, BaseMaterial& material) {
   constexpr Int32 TextureExponent = 500, Smallest = 6, Largest = 14;
   Int32 const textureSize = std::clamp(material.GetDataInstance()->GetInt32(TextureExponent), Smallest, Largest);
   GlProgramFactory* const program = GetMaterialProgram(&material, &view, textureSize);
-  if (!program || !program->IsReady()) return false;
+  return program && program->IsReady() ? &program->GetProgram() : nullptr;
+}
+
+UInt64 GetProgramLook(BaseDraw& view, BaseMaterial& material) {
+  GlProgramFactory::Program const* const program = FindProgram(view, material);
+  return program ? program->GetLook() : 0;
+}
+
+Bool DrawWithProgram(BaseDraw& view, BaseMaterial& material, std::span<ViewCorner const> triangles,
+                     std::span<ViewLight const> lights, ShadedPicture& picture) {
+  GlProgramFactory::Program* const program = FindProgram(view, material);
+  if (!program) return false;
   BaseView::Projection const projection = view.GetProjection();
   Placement const placement(projection, triangles, picture.width, picture.height);
   if (triangles.empty() || !placement.IsVisible()) return true;
@@ -257,15 +268,14 @@ Bool DrawWithProgram(BaseDraw& view, BaseMaterial& material, std::span<ViewCorne
   gCanvas.Clear(picture.width, picture.height, placement.part);
   gScene.Load(placement.corners);
   gScene.Load(lights);
-  GlProgramFactory::Program& used = program->GetProgram();
-  used.Use();
-  glUniformMatrix4fv(used.GetLocation("projection"), 1, false, placement.projection);
+  program->Use();
+  glUniformMatrix4fv(program->GetLocation("projection"), 1, false, placement.projection);
   Vector const eye = projection.camera.offset;
-  glUniform3f(used.GetLocation("eye_position"), Float32(eye.x), Float32(eye.y), Float32(eye.z));
+  glUniform3f(program->GetLocation("eye_position"), Float32(eye.x), Float32(eye.y), Float32(eye.z));
   Vector const grey(0.5, 0.5, 0.5);
-  glUniform1i(used.GetLocation("has_display_colors"), ToSceneColour(view.GetDocument(), grey) != grey);
-  glUniform1i(used.GetLocation("light_count"), Int32(lights.size()));
-  glUniform1i(used.GetLocation("light_data"), 0);
+  glUniform1i(program->GetLocation("has_display_colors"), ToSceneColour(view.GetDocument(), grey) != grey);
+  glUniform1i(program->GetLocation("light_count"), Int32(lights.size()));
+  glUniform1i(program->GetLocation("light_data"), 0);
   glDrawArrays(GL_TRIANGLES, 0, Int32(placement.corners.size()));
   AddTo(picture, placement.part);
   return true;

@@ -30,9 +30,12 @@ struct ShadedPicture {
   std::vector<Float32> depths;  // as in Projection::ToScreen; infinite: nothing there
 };
 
+// A number that changes whenever the material looks otherwise in this view, also when a better texture is ready. 0: it
+// has no program, or none that works, or there is no OpenGL; it is then shown as in all other hosts.
+UInt64 GetProgramLook(BaseDraw& view, BaseMaterial& material);
+
 // Draws triangles (three corners each) where they are nearer than what is there, closed or transparent as the material
-// says: draw transparent materials last. False, and nothing drawn: this material has no program, or none that works, or
-// there is no OpenGL; it is then shown as in all other hosts.
+// says: draw transparent materials last. False, and nothing drawn: it has no program that works.
 Bool DrawWithProgram(BaseDraw& view, BaseMaterial& material, std::span<ViewCorner const> triangles,
                      std::span<ViewLight const> lights, ShadedPicture& picture);
 

@@ -1,6 +1,7 @@
 #include "cinema/src/views/ProgramSurfaces.h"
 
 #include <cmath>
+#include <map>
 
 // Fills what the lights leave dark like light from the camera, for programs know none from everywhere.
 std::vector<ViewLight> ProgramSurfaces::GetLights(BaseDraw const& view, ViewLights const& lights) {
@@ -25,13 +26,15 @@ std::vector<ViewLight> ProgramSurfaces::GetLights(BaseDraw const& view, ViewLigh
   return result;
 }
 
-Bool ProgramSurfaces::Has(ViewSurface const& surface) {
-  if (surface.coats.empty() || !surface.coats.front().polygons.empty()) return false;
-  BaseMaterial* const material = surface.coats.front().material;
-  auto const [known, isNew] = mKnown.try_emplace(material, false);
-  if (!isNew) return known->second;
-  ShadedPicture nothing(1, 1, {});
-  return known->second = DrawWithProgram(mView, *material, {}, mLights, nothing);
+void ProgramSurfaces::Find(BaseDraw& view, std::span<ViewSurface> surfaces) {
+  std::map<BaseMaterial*, UInt64> looks;
+  for (ViewSurface& surface : surfaces) {
+    if (surface.coats.empty() || !surface.coats.front().polygons.empty()) continue;
+    BaseMaterial* const material = surface.coats.front().material;
+    auto const [look, isNew] = looks.try_emplace(material, 0);
+    if (isNew) look->second = GetProgramLook(view, *material);
+    surface.program = look->second;
+  }
 }
 
 void ProgramSurfaces::Draw(ViewSurface const& surface, ShadedPicture& picture) {

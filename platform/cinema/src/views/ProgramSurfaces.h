@@ -1,8 +1,5 @@
 #pragma once
 
-#include <map>
-#include <memory>
-
 #include "cinema/src/views/FaceShader.h"
 #include "cinema/src/views/MaterialDrawing.h"
 #include "cinema/src/views/ViewSamples.h"
@@ -12,8 +9,7 @@
 class ProgramSurfaces {
  public:
   ProgramSurfaces(BaseDraw& view, ViewLights const& lights) : mView(view), mLights(GetLights(view, lights)) {}
-  // Whether the surface has a program that works.
-  Bool Has(ViewSurface const& surface);
+  static void Find(BaseDraw& view, std::span<ViewSurface> surfaces);  // those that have a program
   void Draw(ViewSurface const& surface, ShadedPicture& picture);
 
  private:
@@ -21,5 +17,4 @@ class ProgramSurfaces {
 
   BaseDraw& mView;
   std::vector<ViewLight> const mLights;
-  std::map<BaseMaterial*, Bool> mKnown;
 };

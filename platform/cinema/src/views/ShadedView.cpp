@@ -43,16 +43,14 @@ Bool AreSame(ViewLights const& one, ViewLights const& other) {
 }
 
 // Linear colours as the bytes of a screen.
-UChar ToByte(Float value) {
-  constexpr Int32 Last = 4095;
-  static std::array<UChar, Last + 1> const bytes = [] {
-    std::array<UChar, Last + 1> table;
-    for (Int32 i = 0; i <= Last; ++i)
-      table[i] = UChar(std::lround(TransformColor(Vector(i, 0, 0) / Last, LinearToSrgb).x * 255));
-    return table;
-  }();
-  return bytes[Int32(std::clamp(value, 0.0, 1.0) * Last + 0.5)];
-}
+constexpr Int32 lastStep = 4095;
+std::array<UChar, lastStep + 1> const screenBytes = [] {
+  std::array<UChar, lastStep + 1> table;
+  for (Int32 i = 0; i <= lastStep; ++i)
+    table[i] = UChar(std::lround(TransformColor(Vector(i, 0, 0) / lastStep, LinearToSrgb).x * 255));
+  return table;
+}();
+UChar ToByte(Float value) { return screenBytes[Int32(std::clamp(value, 0.0, 1.0) * lastStep + 0.5)]; }
 
 Int32 ScreenByte(Float value) { return Int32(std::clamp(value, 0.0, 1.0) * 255 + 0.5); }
 
@@ -83,7 +81,7 @@ class FaceColors {
  private:
   // At the rim of a surface, where the middle of the pixel is beside it, there may be no colour.
   Vector const* FindInPrograms(Int32 x, Int32 y) const {
-    if (!mSurface->hasProgram) return nullptr;
+    if (!mSurface->program || !mPrograms) return nullptr;
     std::size_t const at = std::size_t(y) * mPrograms->width + x;
     return std::isfinite(mPrograms->depths[at]) ? &mPrograms->colors[at] : nullptr;
   }
@@ -102,9 +100,14 @@ class FaceColors {
   UInt32 mFace = ViewSamples::Nothing;
 };
 
+// Of one row, for each of its places.
+using Faces = std::array<UInt32 const*, ViewSamples::PerPixel>;
+Faces GetFaces(ViewSamples const& samples, Int32 y) {
+  return {samples.GetFaces(0, y), samples.GetFaces(1, y), samples.GetFaces(2, y), samples.GetFaces(3, y)};
+}
+
 // The faces that a pixel shows, each once, with the number of its samples. False: there are none.
-Bool ShadePixel(FaceColors& colors, UInt32 const* const (&rows)[ViewSamples::PerPixel], Int32 x, Int32 y,
-                ShadedView::Pixel& pixel, Int32 (&sum)[4]) {
+Bool ShadePixel(FaceColors& colors, Faces const& rows, Int32 x, Int32 y, ShadedView::Pixel& pixel, Int32 (&sum)[4]) {
   constexpr Int32 count = ViewSamples::PerPixel;
   UInt32 const faces[count] = {rows[0][x], rows[1][x], rows[2][x], rows[3][x]};
   if (faces[0] == faces[1] && faces[0] == faces[2] && faces[0] == faces[3]) {
@@ -130,9 +133,10 @@ template<class Work> void ForEachBand(PixelArea const& area, Work const& work) {
 }
 
 Bool ShadedView::Setting::operator==(Setting const& other) const {
-  return width == other.width && height == other.height && view.camera == other.view.camera &&
-         view.pixelsPerUnit == other.view.pixelsPerUnit && view.parallel == other.view.parallel &&
-         view.centreX == other.view.centreX && view.centreY == other.view.centreY;
+  return width == other.width && height == other.height && isCoarse == other.isCoarse &&
+         view.camera == other.view.camera && view.pixelsPerUnit == other.view.pixelsPerUnit &&
+         view.parallel == other.view.parallel && view.centreX == other.view.centreX &&
+         view.centreY == other.view.centreY;
 }
 
 void ShadedView::Update(BaseDraw& view) {
@@ -140,32 +144,37 @@ void ShadedView::Update(BaseDraw& view) {
   RayWalk const walk(&document, ShownIn::Views);
   Int32 right, bottom;
   view.GetFrameScreen(nullptr, nullptr, &right, &bottom);
-  Setting const setting{view.GetProjection(), right + 1, bottom + 1};
+  constexpr Float LargestSharp = 4e6;
+  Bool const isCoarse =
+      document.GetInteraction() == EXECUTIONFLAGS::Move || (right + 1.0) * (bottom + 1) > LargestSharp;
+  Setting const setting{view.GetProjection(), right + 1, bottom + 1, isCoarse};
   std::vector<ViewSurface> const former = std::exchange(mSurfaces, mFinder.Find(document, walk));
+  ProgramSurfaces::Find(view, mSurfaces);
   ViewLights lights = GetLights(document, walk, setting.view);
   Bool const isNew = !(setting == std::exchange(mSetting, setting)) || former.size() != mSurfaces.size();
   Bool const isLitAnew = !AreSame(lights, std::exchange(mLights, lights));
   if (isNew) {
     DrawAll(std::vector<UChar>(mSurfaces.size()));
-    return Shade(GetAll(), view);
+    return Shade(GetAll(), false, view);
   }
 
   // Only what changed, where it was and where it is.
   std::vector<UChar> moved(mSurfaces.size());
   PixelArea area;
-  Bool isKnown = true;
+  Bool isKnown = true, isOnlyMoved = true;
   for (std::size_t i = 0; i < mSurfaces.size(); ++i) {
     ViewSurface const &now = mSurfaces[i], &before = former[i];
     moved[i] = !now.StandsAs(before) || now.isTransparent != before.isTransparent;
     if (!moved[i] && now.LooksAs(before)) continue;
     area = area.Join(GetArea(before)).Join(GetArea(now));
     isKnown &= !moved[i] || mMoves[i];
+    isOnlyMoved &= mMoves[i] && !now.isTransparent;
   }
   if (!isKnown)
     DrawAll(std::move(moved));
   else if (mHasMoving)
     DrawMoving(area);
-  Shade(isLitAnew ? GetAll() : area, view);
+  Shade(isLitAnew ? GetAll() : area, isKnown && isOnlyMoved && !isLitAnew, view);
 }
 
 PixelArea ShadedView::GetArea(ViewSurface const& surface) const {
@@ -181,10 +190,10 @@ void ShadedView::DrawAll(std::vector<UChar> moved) {
   std::vector<ViewSurface const*> still;
   for (std::size_t i = 0; i < mSurfaces.size(); ++i)
     if (!mMoves[i] && !mSurfaces[i].isTransparent) still.push_back(&mSurfaces[i]);
-  mStill.Resize(mSetting.width, mSetting.height);
+  mStill.Resize(mSetting.width, mSetting.height, mSetting.isCoarse);
   mStill.Draw(still, mSetting.view, GetAll());
   if (!mHasMoving) return;
-  mAll.Resize(mSetting.width, mSetting.height);
+  mAll.Resize(mSetting.width, mSetting.height, mSetting.isCoarse);
   DrawMoving(GetAll());
 }
 
@@ -196,29 +205,32 @@ void ShadedView::DrawMoving(PixelArea const& area) {
   mAll.Draw(moving, mSetting.view, area);
 }
 
-void ShadedView::Shade(PixelArea const& area, BaseDraw& view) {
+void ShadedView::Shade(PixelArea const& area, Bool isOnlyMoved, BaseDraw& view) {
   mPixels.resize(std::size_t(mSetting.width) * mSetting.height);
   mNearness.resize(mPixels.size());
   ViewSamples const& samples = GetSamples();
   if (area.IsEmpty()) return;
   ProgramSurfaces programs(view, mLights);
   DrawPrograms(area, programs);
+  // What lies below transparent things is needed again.
+  isOnlyMoved &= std::ranges::none_of(mSurfaces, &ViewSurface::isTransparent);
   ForEachBand(area, [&](PixelArea const& band) {
     FaceColors colors(mSurfaces, mSetting.view, mLights, mPrograms.get());
     for (Int32 y = band.top; y < band.bottom; ++y) {
-      UInt32 const* const faces[] = {samples.GetFaces(0, y), samples.GetFaces(1, y), samples.GetFaces(2, y),
-                                     samples.GetFaces(3, y)};
+      Faces const faces = GetFaces(samples, y), still = GetFaces(mStill, y);
       Float32 const* const near[] = {samples.GetNearness(0, y), samples.GetNearness(1, y), samples.GetNearness(2, y),
                                      samples.GetNearness(3, y)};
       for (Int32 x = band.left; x < band.right; ++x) {
         Pixel pixel;
+        for (std::size_t i = 0; mHasMoving && i < faces.size(); ++i) pixel.isMoving |= faces[i][x] != still[i][x];
+        std::size_t const at = std::size_t(y) * mSetting.width + x;
+        if (isOnlyMoved && !pixel.isMoving && !mPixels[at].isMoving) continue;
         Int32 sum[4] = {};
         if (ShadePixel(colors, faces, x, y, pixel, sum)) {
           constexpr Int32 full = ViewSamples::PerPixel * 64;
           pixel.red = UChar(sum[0] / full), pixel.green = UChar(sum[1] / full), pixel.blue = UChar(sum[2] / full);
           pixel.alpha = UChar(sum[3] / full);
         }
-        std::size_t const at = std::size_t(y) * mSetting.width + x;
         mPixels[at] = pixel;
         mNearness[at] = std::max({near[0][x], near[1][x], near[2][x], near[3][x]});
       }
@@ -230,13 +242,13 @@ void ShadedView::Shade(PixelArea const& area, BaseDraw& view) {
 void ShadedView::DrawPrograms(PixelArea const& area, ProgramSurfaces& programs) {
   if (mPrograms && (mPrograms->width != mSetting.width || mPrograms->height != mSetting.height)) mPrograms.reset();
   Bool isCleared = false;
-  for (ViewSurface& surface : mSurfaces) {
-    if (surface.isTransparent || GetArea(surface).CutTo(area).IsEmpty() || !programs.Has(surface)) continue;
+  for (ViewSurface const& surface : mSurfaces) {
+    if (surface.isTransparent || !surface.program || GetArea(surface).CutTo(area).IsEmpty()) continue;
     if (!mPrograms) mPrograms = std::make_unique<ShadedPicture>(mSetting.width, mSetting.height, Vector());
     for (Int32 y = area.top; !isCleared && y < area.bottom; ++y)
       std::fill_n(&mPrograms->depths[std::size_t(y) * mSetting.width + area.left], area.right - area.left,
                   std::numeric_limits<Float32>::infinity());
-    isCleared = surface.hasProgram = true;
+    isCleared = true;
     programs.Draw(surface, *mPrograms);
   }
 }
@@ -251,12 +263,11 @@ void ShadedView::ShadeTransparent(PixelArea const& area, ProgramSurfaces& progra
     }
   if (surfaces.empty()) return;
   std::ranges::sort(surfaces);
-  if (mTransparent.GetWidth() != mSetting.width || mTransparent.GetHeight() != mSetting.height)
-    mTransparent.Resize(mSetting.width, mSetting.height);
+  mTransparent.Resize(mSetting.width, mSetting.height, mSetting.isCoarse);
   for (auto const& [distance, surface] : surfaces) {
     PixelArea const part = GetArea(*surface).CutTo(area);
     if (part.IsEmpty()) continue;
-    if (programs.Has(*surface)) {
+    if (surface->program) {
       DrawOverPixels(*surface, programs, part);
       continue;
     }
@@ -266,8 +277,7 @@ void ShadedView::ShadeTransparent(PixelArea const& area, ProgramSurfaces& progra
     ForEachBand(part, [&](PixelArea const& band) {
       FaceColors colors(mSurfaces, mSetting.view, mLights, nullptr);
       for (Int32 y = band.top; y < band.bottom; ++y) {
-        UInt32 const* const faces[] = {mTransparent.GetFaces(0, y), mTransparent.GetFaces(1, y),
-                                       mTransparent.GetFaces(2, y), mTransparent.GetFaces(3, y)};
+        Faces const faces = GetFaces(mTransparent, y);
         for (Int32 x = band.left; x < band.right; ++x) {
           Pixel& pixel = mPixels[std::size_t(y) * mSetting.width + x];
           Int32 sum[4] = {};

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "cinema/src/views/ProgramSurfaces.h"
 #include "cinema/src/views/ViewSamples.h"
 
@@ -11,18 +13,21 @@ class ShadedView {
   struct Pixel {
     UChar red = 0, green = 0, blue = 0;  // as the screen shows them, times alpha
     UChar alpha = 0;
-    UChar selected = 0;  // how much of it belongs to selected objects
+    UChar selected = 0;     // how much of it belongs to selected objects
+    Bool isMoving = false;  // it shows something that moves
   };
 
   void Update(BaseDraw& view);
   Pixel const* GetRow(Int32 y) const { return &mPixels[std::size_t(y) * mSetting.width]; }
   Float GetDepth(Int32 x, Int32 y) const;  // endless where nothing is
-  PixelArea GetSelected() const;           // nothing selected lies beside it
+  Bool HasFloor() const { return std::ranges::any_of(mSurfaces, &ViewSurface::IsFloor); }
+  PixelArea GetSelected() const;  // nothing selected lies beside it
 
  private:
   struct Setting {
     BaseView::Projection view;
     Int32 width = 0, height = 0;
+    Bool isCoarse = false;  // while the user looks around
     Bool operator==(Setting const& other) const;
   };
   PixelArea GetAll() const { return {0, 0, mSetting.width, mSetting.height}; }
@@ -30,7 +35,8 @@ class ShadedView {
   ViewSamples const& GetSamples() const { return mHasMoving ? mAll : mStill; }
   void DrawAll(std::vector<UChar> moved);
   void DrawMoving(PixelArea const& area);
-  void Shade(PixelArea const& area, BaseDraw& view);
+  // Everything, or only pixels with something that moves or moved.
+  void Shade(PixelArea const& area, Bool isOnlyMoved, BaseDraw& view);
   void ShadeTransparent(PixelArea const& area, ProgramSurfaces& programs);
   void DrawOverPixels(ViewSurface const& surface, ProgramSurfaces& programs, PixelArea const& area);
   void DrawPrograms(PixelArea const& area, ProgramSurfaces& programs);

@@ -39,9 +39,10 @@ class Picking {
 
   // Depth of the first polygon under the pixel.
   std::optional<Float> MeshDepth(ShownMesh const& shown) const {
-    Vector const* const points = shown.mesh->GetPoints();
     Matrix const toObject = ~shown.place;
     Vector const from = toObject * mView.ToWorld(mX, mY, 0), direction = toObject * mView.ToWorld(mX, mY, 1) - from;
+    if (!shown.mesh) return FloorDepth(from, direction);
+    Vector const* const points = shown.mesh->GetPoints();
     std::optional<Float> nearest;
     BaseView::Projection fromObject = mView;
     fromObject.toCamera = mView.toCamera * shown.place;
@@ -82,6 +83,12 @@ class Picking {
   }
 
   // The ray's own unit is the depth, in every space.
+  std::optional<Float> FloorDepth(Vector const& from, Vector const& direction) const {
+    Float const depth = -from.y / direction.y;
+    Vector const place = from + direction * depth;
+    if (!(std::max(std::abs(place.x), std::abs(place.z)) <= FloorReach) || mView.IsBehind(depth)) return std::nullopt;
+    return depth;
+  }
   std::optional<Float> TriangleDepth(Vector const& from, Vector const& direction, Vector const& a, Vector const& b,
                                      Vector const& c) const {
     Vector const ab = b - a, ac = c - a, p = Cross(direction, ac);

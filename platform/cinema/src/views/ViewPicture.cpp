@@ -213,6 +213,7 @@ BaseBitmap* PaintView(BaseDraw& view, ShadedView& surfaces) {
   if (view.GetDocument()) {
     surfaces.Update(view);
     painter.Draw(surfaces);
+    if (surfaces.HasFloor()) painter.DrawGround();  // for it covers the first one
   }
   for (DrawRecord const& record : view.GetRecords()) painter.Draw(record);
   painter.CopyTo(*image);

@@ -116,8 +116,8 @@ class FacePainter {
       Int32 first, end;
     } rows[ViewSamples::PerPixel];
     Bool isSeen = false;
-    for (Int32 place = 0; place < ViewSamples::PerPixel; ++place) {
-      auto const& [x, y] = ViewSamples::Places[place];
+    for (Int32 place = 0; place < mSamples.CountPlaces(); ++place) {
+      auto const& [x, y] = mSamples.GetPlace(place);
       rows[place] = {RoundUp(std::max<Float>(a->y - y, mArea.top)), RoundUp(std::min<Float>(c->y - y, mArea.bottom))};
       if (RoundUp(std::max<Float>(left - x, mArea.left)) >= RoundUp(std::min<Float>(right - x, mArea.right)))
         rows[place].end = rows[place].first;
@@ -133,8 +133,8 @@ class FacePainter {
     Float const bcY = Float(c->y) - b->y;
     Float const alongAC = acX / acY, alongAB = abY > 0 ? abX / abY : 0,
                 alongBC = bcY > 0 ? (Float(c->x) - b->x) / bcY : 0;
-    for (Int32 place = 0; place < ViewSamples::PerPixel; ++place) {
-      auto const& [placeX, placeY] = ViewSamples::Places[place];
+    for (Int32 place = 0; place < mSamples.CountPlaces(); ++place) {
+      auto const& [placeX, placeY] = mSamples.GetPlace(place);
       for (Int32 row = rows[place].first; row < rows[place].end; ++row) {
         Float const y = row + placeY;
         Float const one = a->x + (y - a->y) * alongAC,
@@ -147,14 +147,16 @@ class FacePainter {
     }
   }
 
-  void FillRow(Int32 place, Int32 row, Int32 start, Int32 end, Float32 nearness, Float32 perColumn, UInt32 face) {
-    Float32* const nearest = mSamples.GetNearness(place, row) + start;
-    UInt32* const faces = mSamples.GetFaces(place, row) + start;
+  // Optimised so that several pixels are compared at once.
+  __attribute__((optimize("O3"))) void FillRow(Int32 place, Int32 row, Int32 start, Int32 end, Float32 nearness,
+                                               Float32 perColumn, UInt32 face) {
+    Float32* const __restrict nearest = mSamples.GetNearness(place, row) + start;
+    UInt32* const __restrict faces = mSamples.GetFaces(place, row) + start;
     for (Int32 i = 0; i < end - start; ++i) {
       Float32 const here = nearness + perColumn * Float32(i);
-      if (!(here > nearest[i])) continue;
-      nearest[i] = here;
-      faces[i] = face;
+      Bool const isNearer = here > nearest[i];
+      nearest[i] = isNearer ? here : nearest[i];
+      faces[i] = isNearer ? face : faces[i];
     }
   }
 
@@ -180,19 +182,19 @@ PixelArea GetPixels(ScreenBox const& box, PixelArea const& all) {
           within(box.right + 1, all.left, all.right), within(box.bottom + 1, all.top, all.bottom)};
 }
 
-void ViewSamples::Resize(Int32 width, Int32 height) {
-  mWidth = width, mHeight = height;
-  mNearness.assign(std::size_t(PerPixel) * width * height, Furthest);
+void ViewSamples::Resize(Int32 width, Int32 height, Bool isCoarse) {
+  mWidth = width, mHeight = height, mIsCoarse = isCoarse;
+  mNearness.assign(std::size_t(CountPlaces()) * width * height, Furthest);
   mFaces.assign(mNearness.size(), Nothing);
 }
 void ViewSamples::ForgetFaces(PixelArea const& area) {
-  for (Int32 place = 0; place < PerPixel; ++place)
+  for (Int32 place = 0; place < CountPlaces(); ++place)
     for (Int32 y = area.top; y < area.bottom; ++y)
       std::fill(GetFaces(place, y) + area.left, GetFaces(place, y) + area.right, Nothing);
 }
 void ViewSamples::Copy(ViewSamples const& from, PixelArea const& area) {
   if (area.IsEmpty()) return;
-  for (Int32 place = 0; place < PerPixel; ++place)
+  for (Int32 place = 0; place < CountPlaces(); ++place)
     for (Int32 y = area.top; y < area.bottom; ++y) {
       std::copy_n(from.GetNearness(place, y) + area.left, area.right - area.left, GetNearness(place, y) + area.left);
       std::copy_n(from.GetFaces(place, y) + area.left, area.right - area.left, GetFaces(place, y) + area.left);

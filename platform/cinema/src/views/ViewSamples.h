@@ -14,15 +14,18 @@ struct PixelArea {
 };
 PixelArea GetPixels(ScreenBox const& box, PixelArea const& all);  // that it may touch
 
-// What is nearest at four places in each pixel.
+// What is nearest at four places in each pixel, or in its middle only.
 class ViewSamples {
  public:
+  using Place = std::pair<Float, Float>;
   static constexpr Int32 PerPixel = 4;
-  static constexpr std::pair<Float, Float> Places[PerPixel] = {
-      {0.375, 0.125}, {0.875, 0.375}, {0.125, 0.625}, {0.625, 0.875}};
+  static constexpr Place Places[PerPixel] = {{0.375, 0.125}, {0.875, 0.375}, {0.125, 0.625}, {0.625, 0.875}},
+                         Middle{0.5, 0.5};
   static constexpr UInt32 Nothing = ~UInt32(0);
 
-  void Resize(Int32 width, Int32 height);  // and empties all
+  void Resize(Int32 width, Int32 height, Bool isCoarse);  // and empties all
+  Int32 CountPlaces() const { return mIsCoarse ? 1 : PerPixel; }
+  Place const& GetPlace(Int32 i) const { return mIsCoarse ? Middle : Places[i]; }
   Int32 GetWidth() const { return mWidth; }
   Int32 GetHeight() const { return mHeight; }
   void ForgetFaces(PixelArea const& area);  // how near they were stays
@@ -37,8 +40,10 @@ class ViewSamples {
   UInt32 const* GetFaces(Int32 place, Int32 y) const { return &mFaces[GetRow(place, y)]; }
 
  private:
-  std::size_t GetRow(Int32 place, Int32 y) const { return (std::size_t(place) * mHeight + y) * mWidth; }
+  // In coarse pictures all four are one.
+  std::size_t GetRow(Int32 place, Int32 y) const { return (std::size_t(mIsCoarse ? 0 : place) * mHeight + y) * mWidth; }
   Int32 mWidth = 0, mHeight = 0;
+  Bool mIsCoarse = false;
   std::vector<Float32> mNearness;
   std::vector<UInt32> mFaces;
 };

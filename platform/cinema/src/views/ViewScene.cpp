@@ -27,13 +27,15 @@ void VisitDrawnObjects(BaseDocument& document, std::function<void(BaseObject&)> 
 std::vector<ShownMesh> GetShownMeshes(RayWalk const& walk) {
   std::vector<ShownMesh> meshes;
   for (ListedObject const& listed : walk.objects) {
-    if (!listed.object->IsInstanceOf(Opolygon)) continue;
+    Bool const isMesh = listed.object->IsInstanceOf(Opolygon);
+    if (!isMesh && listed.type != RecordType::Floor) continue;
     InstanceStep const* step = listed.step;
     Matrix const place = step ? step->toWorld * listed.object->GetMg() : listed.object->GetMg();
     while (step && step->outer) step = step->outer;
     BaseObject* object = step ? step->instance : listed.object;
     while (BaseObject* const generator = object->GetCacheParent()) object = generator;
-    meshes.push_back({static_cast<PolygonObject const*>(listed.object), place, object, &listed});
+    auto const* const mesh = isMesh ? static_cast<PolygonObject const*>(listed.object) : nullptr;
+    meshes.push_back({mesh, place, object, &listed});
   }
   return meshes;
 }

@@ -14,14 +14,16 @@ class ShadedView;
 // Every object of the document that draws itself and is switched on in views. What generators made of them is left out.
 void VisitDrawnObjects(BaseDocument& document, std::function<void(BaseObject&)> const& visit);
 
-// The polygons in a view, also of what instances show, by object and its place in the world.
+// The surfaces in a view, also of what instances show, by object and its place in the world.
 struct ShownMesh {
-  PolygonObject const* mesh;
+  PolygonObject const* mesh;  // null: a floor, which lies in its xz plane and ends far away
   Matrix place;
   BaseObject* object;  // of the document: the mesh itself, or the generator or instance that shows it
   ListedObject const* listed;
 };
 std::vector<ShownMesh> GetShownMeshes(RayWalk const& walk);  // of a walk for views, which must outlive them
+
+constexpr Float FloorReach = 1e5;
 
 constexpr Float NearestDepth = 1e-3;  // what is nearer to a camera is cut off, unless the view is parallel
 

@@ -39,6 +39,19 @@ UInt32 GetSmoothing(PolygonObject const& mesh) {
 }
 }
 
+// The same for all views and floors.
+static std::shared_ptr<ViewShape const> const& GetFloor() {
+  static constexpr Vector corners[] = {{-FloorReach, 0, -FloorReach},
+                                       {-FloorReach, 0, FloorReach},
+                                       {FloorReach, 0, FloorReach},
+                                       {FloorReach, 0, -FloorReach}};
+  static constexpr PolygonCorners polygon{0, 1, 2, 3};
+  static PolygonRun const all{0, 1, corners[0], corners[2]};
+  static auto const floor =
+      std::make_shared<ViewShape const>(ViewShape{nullptr, corners, &polygon, 4, 1, {}, {all, all}, 0});
+  return floor;
+}
+
 Bool ViewCoat::operator==(ViewCoat const& other) const {
   auto const values = [](ViewCoat const& coat) {
     TexData const& at = coat.place;
@@ -55,10 +68,10 @@ std::vector<ViewSurface> ViewSurfaces::Find(BaseDocument& document, RayWalk cons
   std::vector<ViewSurface> surfaces;
   UInt32 faces = 0;
   for (ShownMesh const& shown : GetShownMeshes(walk)) {
-    UInt32 const own = 2 * UInt32(shown.mesh->GetPolygonCount());
+    UInt32 const own = 2 * UInt32(shown.mesh ? shown.mesh->GetPolygonCount() : 1);
     if (own >= ~faces) break;  // thousands of millions
     ViewSurface& surface = surfaces.emplace_back();
-    surface.shape = GetShape(*shown.mesh);
+    surface.shape = GetShape(shown.mesh);
     surface.place = shown.place;
     surface.isSelected = shown.object->HasBits(NodeBit::Selected);
     surface.firstFace = faces;
@@ -70,9 +83,11 @@ std::vector<ViewSurface> ViewSurfaces::Find(BaseDocument& document, RayWalk cons
   return surfaces;
 }
 
-std::shared_ptr<ViewShape const> ViewSurfaces::GetShape(PolygonObject const& mesh) {
-  std::shared_ptr<ViewShape const>& shape = mShapes[&mesh];
+std::shared_ptr<ViewShape const> ViewSurfaces::GetShape(PolygonObject const* shown) {
+  std::shared_ptr<ViewShape const>& shape = mShapes[shown];
   if (shape) return shape;
+  if (!shown) return shape = GetFloor();
+  PolygonObject const& mesh = *shown;
   UInt32 const smoothing = GetSmoothing(mesh);
   if (auto const former = mFormerShapes.find(&mesh); former != mFormerShapes.end()) {
     ViewShape const& known = *former->second;

@@ -41,14 +41,15 @@ struct ViewSurface {
   std::vector<ViewCoat> coats;  // the upper one first
   Vector color;                 // linear, where no coat is
   Bool isSelected, isTransparent;
-  Bool hasProgram = false;  // and is drawn by it
-  UInt32 firstFace = 0;     // each polygon has two
-  RecordData data;          // behind the coats' pointers
+  UInt64 program = 0;    // how its material's program looks that draws it; 0: none does
+  UInt32 firstFace = 0;  // each polygon has two
+  RecordData data;       // behind the coats' pointers
 
+  Bool IsFloor() const { return !shape->geometry; }  // which nobody edits
   Bool StandsAs(ViewSurface const& other) const { return shape == other.shape && place == other.place; }
   Bool LooksAs(ViewSurface const& other) const {
     return color == other.color && isSelected == other.isSelected && isTransparent == other.isTransparent &&
-           coats == other.coats;
+           program == other.program && coats == other.coats;
   }
 };
 
@@ -62,7 +63,7 @@ class ViewSurfaces {
     Int32 bitmap = 0;  // its number
     std::shared_ptr<ViewTexture const> texture;
   };
-  std::shared_ptr<ViewShape const> GetShape(PolygonObject const& mesh);
+  std::shared_ptr<ViewShape const> GetShape(PolygonObject const* mesh);
   std::shared_ptr<ViewTexture const> GetTexture(BaseMaterial& material, BaseDocument const& document);
   void PutOn(ViewSurface& surface, ListedObject const& listed, BaseDocument& document);
 

@@ -45,6 +45,11 @@ void ViewTexture::AddSmaller() {
 }
 
 Vector ViewTexture::Look(Float u, Float v, Float reach, Float& alpha) const {
+  if (mIsPlain) {
+    UChar const* const texel = mLevels.front().texels.data();
+    alpha = texel[3] / 255.0;
+    return {mLinear[texel[0]], mLinear[texel[1]], mLinear[texel[2]]};
+  }
   Float const covered = std::clamp(reach * mLevels.front().side, 1.0, 65535.0);
   std::size_t const smaller = std::bit_width(UInt32(covered * 0.7)), last = mLevels.size() - 1;
   Level const& level = mLevels[std::min(smaller, last)];
