@@ -7,6 +7,10 @@
 #include "materials/nodesystem/NodeSystemUiNode.h"
 
 class AtomArray;
+struct SDKBrowserDragInfo;
+namespace maxon {
+class DragAndDropDataAssetArray;
+}
 
 namespace Kestal::Nubrix::NodeSystem {
 
@@ -124,9 +128,18 @@ class NodeSystemUi final : public GeUserArea {
   // --- NodeSystemUiDrops.cpp
   bool receiveDrag(BaseContainer const&);
   using DroppedNodes = Stack<NodeSystemUiNode*>;
+  static Int32 checkDrag(Int32 type, void const* object);  // the cursor that tells whether it fits
+  DroppedNodes processDrag(Int32 type, void const* object, UndoHandleRef);
   DroppedNodes processAtomArrayDrag(AtomArray const&, UndoHandleRef);
   DroppedNodes processTextureFileDrag(Filename const&, UndoHandleRef);
   DroppedNodes processRgbColorDrag(::Vector const&, UndoHandleRef);
+
+  // --- NodeSystemUiBrowserDrops.cpp
+  static Int32 checkContentBrowserDrag(SDKBrowserDragInfo const&);
+  static Int32 checkAssetBrowserDrag(maxon::DragAndDropDataAssetArray const&);
+  DroppedNodes processContentBrowserDrag(SDKBrowserDragInfo const&, UndoHandleRef);
+  DroppedNodes processAssetBrowserDrag(maxon::DragAndDropDataAssetArray const&, UndoHandleRef);
+  NodeSystemUiNode* adoptPreset(BaseList2D& preset, BaseMaterial* last, UndoHandleRef);
 
   MaterialNodeSystemDialog& mDialog;
   BaseLink mView;

@@ -5,12 +5,22 @@
 #include "dialogs/MaterialNodeSystemDialog.h"
 #include "dialogs/NodeSystemUi.h"
 #include "materials/nodesystem/LayoutHelper.h"
+#include "plugin/HostVersion.h"
 
 namespace Kestal::Nubrix::NodeSystem {
 
 namespace {
 
-constexpr Int32 NODES = 201, FILE_NAME = 202, COLOR = 203;  // kinds of what is dragged
+// Kinds of what is dragged
+constexpr Int32 NODES = 201, FILE_NAME = 202, COLOR = 203, BROWSER_ITEMS = 1017705, ASSETS = 200001016;
+
+// The content browser went when the asset browser came; one release has both.
+bool isKnown(Int32 type) {
+  constexpr int BOTH = 24;
+  int const release = getHostVersion().getRelease();
+  return type == NODES || type == FILE_NAME || type == COLOR || (type == BROWSER_ITEMS && release <= BOTH) ||
+         (type == ASSETS && release >= BOTH);
+}
 
 bool isPossible(C4DAtom* node) {
   return node && (node->IsInstanceOf(NodeType::Shader) || node->IsInstanceOf(NodeType::Material));
@@ -27,29 +37,20 @@ Int32 checkAtomArrayDrag(AtomArray const& nodes) {
 
 }
 
-// Not built yet: what the host's browsers hold.
 bool NodeSystemUi::receiveDrag(BaseContainer const& message) {
   constexpr Int32 IS_DROPPED = 5, IS_LOST = 7;
   Int32 type = 0;
   void* object = nullptr;
   if (message.GetBool(IS_LOST) || !getRoot() || !CheckDropArea(message, true, true) ||
-      !GetDragObject(message, &type, &object) || (type != NODES && type != FILE_NAME && type != COLOR))
+      !GetDragObject(message, &type, &object) || !isKnown(type))
     return false;
-  if (!message.GetBool(IS_DROPPED))
-    return SetDragDestination(type == NODES ? checkAtomArrayDrag(*static_cast<AtomArray const*>(object))
-                                            : Cursor::DropAccepted);
+  if (!message.GetBool(IS_DROPPED)) return SetDragDestination(checkDrag(type, object));
 
   StopAllThreads();
   UndoHandle undo(*getRoot(), UndoHandle::Mode::OwnGroup);
   Int32 x = 0, y = 0;
   if (mDialog.GetDragPosition(message, &x, &y)) mDragged = DraggedConnection{.pointer = {float(x), float(y)}};
-  DroppedNodes dropped;
-  if (type == NODES)
-    dropped = processAtomArrayDrag(*static_cast<AtomArray const*>(object), undo.getRef());
-  else if (type == FILE_NAME)
-    dropped = processTextureFileDrag(*static_cast<Filename const*>(object), undo.getRef());
-  else
-    dropped = processRgbColorDrag(*static_cast<::Vector const*>(object), undo.getRef());
+  DroppedNodes const dropped = processDrag(type, object, undo.getRef());
   mDragged.reset();
   if (dropped.empty()) return true;
 
@@ -61,6 +62,34 @@ bool NodeSystemUi::receiveDrag(BaseContainer const& message) {
       Flags(NodeSortingFlag::StartAtMaterials) | NodeSortingFlag::IgnoreOthers | NodeSortingFlag::ByBothEdges);
   updateView(UpdateViewFlag::Redraw, undo.getRef());
   return true;
+}
+
+Int32 NodeSystemUi::checkDrag(Int32 type, void const* object) {
+  switch (type) {
+    case NODES:
+      return checkAtomArrayDrag(*static_cast<AtomArray const*>(object));
+    case BROWSER_ITEMS:
+      return checkContentBrowserDrag(*static_cast<SDKBrowserDragInfo const*>(object));
+    case ASSETS:
+      return checkAssetBrowserDrag(*static_cast<maxon::DragAndDropDataAssetArray const*>(object));
+    default:
+      return Cursor::DropAccepted;
+  }
+}
+
+NodeSystemUi::DroppedNodes NodeSystemUi::processDrag(Int32 type, void const* object, UndoHandleRef undo) {
+  switch (type) {
+    case NODES:
+      return processAtomArrayDrag(*static_cast<AtomArray const*>(object), undo);
+    case FILE_NAME:
+      return processTextureFileDrag(*static_cast<Filename const*>(object), undo);
+    case COLOR:
+      return processRgbColorDrag(*static_cast<::Vector const*>(object), undo);
+    case BROWSER_ITEMS:
+      return processContentBrowserDrag(*static_cast<SDKBrowserDragInfo const*>(object), undo);
+    default:
+      return processAssetBrowserDrag(*static_cast<maxon::DragAndDropDataAssetArray const*>(object), undo);
+  }
 }
 
 NodeSystemUi::DroppedNodes NodeSystemUi::processTextureFileDrag(Filename const& file, UndoHandleRef undo) {

@@ -1,5 +1,8 @@
 // What is dropped on the canvas.
+#include <fstream>
+
 #include "cinema/BaseObject.h"
+#include "cinema/Browser.h"
 #include "materials/nodesystem/NodeEditorWindow.h"
 
 using namespace Kestal::Nubrix;
@@ -45,4 +48,43 @@ TEST_F(Drops, BecomeNodesAtThePointerInOneStep) {
   EXPECT_EQ(script.GetDropCursor(), Cursor::SomeFit);
   settle();
   EXPECT_EQ(getNodes().size(), 1u);
+}
+
+TEST_F(Drops, BrowsersGiveImagesMaterialsAndShaders) {
+  constexpr Int32 ITEMS = 1017705, ASSETS = 200001016, IMAGE = 1018031, MATERIAL = 1018108, SHADER = 1018111;
+  BaseMaterial* material = BaseMaterial::Alloc(MaterialType::General);
+  BaseShader* shader = BaseShader::Alloc(NodeType::NoiseShader);
+  SDKBrowserContentNode* const folderItem = AddBrowserNode("presets", 0, {}, nullptr);
+  AddBrowserNode("wall", MATERIAL, {}, material);
+  SDKBrowserDragInfo items{
+      {folderItem, AddBrowserNode("link", 0, {}, nullptr, "wall"), AddBrowserNode("nowhere", 0, {}, nullptr, "gone"),
+       AddBrowserNode("noise", SHADER, {}, shader), AddBrowserNode("wood", IMAGE, Filename("/tmp/wood.png"), nullptr),
+       AddBrowserNode("more", IMAGE, Filename("/tmp/more.png"), nullptr)}};
+  ASSERT_TRUE(user().Drop(CANVAS, 400, 300, ITEMS, &items));
+  settle();
+  EXPECT_EQ(getNodes().size(), 3u) << "of several images the first";
+  checkGraph();
+  ASSERT_TRUE(document->Undo());
+  settle();
+  EXPECT_TRUE(getNodes().empty() && !document->GetFirstMaterial() && !getOrphans()->GetFirstShader());
+  items.items = {folderItem};
+  EXPECT_FALSE(user().Drop(CANVAS, 400, 300, ITEMS, &items));
+  BaseList2D::Free(material);
+  BaseList2D::Free(shader);
+
+  // Materials of an asset come in their order.
+  std::string const file = (folder / "metals.json").string();
+  std::ofstream(file) << R"({ "cinema": 1, "objects": [], "materials": [
+    { "type": 1032100, "name": "Gold" }, { "type": 1032100, "name": "Iron" } ] })";
+  using Kind = maxon::ASSETMETADATA;
+  maxon::DragAndDropDataAssetArray assets;
+  assets.Append({});
+  assets.Append({{Kind::SubType_ENUM_Material, maxon::AssetUrl("file:///gone.json")}, {}, {}});
+  assets.Append({{Kind::SubType_ENUM_Material, maxon::AssetUrl(("file://" + file).c_str())}, {}, {}});
+  ASSERT_TRUE(user().Drop(CANVAS, 400, 300, ASSETS, &assets));
+  settle();
+  ASSERT_EQ(getNodes().size(), 2u);
+  EXPECT_EQ(document->GetFirstMaterial()->GetName(), "Gold");
+  EXPECT_EQ(document->GetFirstMaterial()->GetNext()->GetName(), "Iron");
+  checkGraph();
 }
