@@ -341,6 +341,7 @@ class JsonDocumentReader : JsonValueReader {
   Bool ReadBits(BaseList2D& node, JsonValue const& value) { return node.SetBits(Int32(value.GetInt())), true; }
   Bool ReadSelected(BaseList2D& node, JsonValue const& value) {
     if (!value.GetBool()) return true;
+    node.SetBits(NodeBit::Selected);
     if (node.GetKind() == NodeType::Object) mDocument->SetSelection(static_cast<BaseObject*>(&node), 1);
     if (node.GetKind() == NodeType::Material) mDocument->SetActiveMaterial(static_cast<BaseMaterial*>(&node), 1);
     if (node.GetKind() == NodeType::Tag) mDocument->SetActiveTag(static_cast<BaseTag*>(&node), 1);
