@@ -13,6 +13,8 @@ constexpr RgbaBytes HEAD{35, 35, 35, 255}, STRIP{46, 46, 46, 255}, BLACK{0, 0, 0
 constexpr RgbBytes BODY{51, 51, 51}, OUTLINE{15, 15, 15}, HOVERED{153, 153, 153}, OUTDATED{255, 0, 0};
 constexpr RgbBytes TEXT{229, 229, 229}, FAINT_TEXT{128, 128, 128}, TRIANGLE{100, 100, 100}, INSIDE{46, 46, 46};
 
+constexpr float CONNECTOR_SIZE = 0.075f;  // also of the texts beside them
+
 // By ConnectionStatus
 constexpr RgbBytes CONNECTION_COLORS[] = {{160, 160, 160}, {200, 200, 200}, {230, 230, 230},
                                           {230, 230, 230}, {155, 42, 42},   {200, 200, 200}};
@@ -29,14 +31,16 @@ RgbBytes getPortColor(Int32 type) {
   return {149, 149, 149};
 }
 
-void drawConnector(C4DCanvas& canvas, Int32 type, bool isConnected, int x, int y, float scale) {
+// Around the place where the mouse finds it.
+void drawConnector(C4DCanvas& canvas, Int32 type, bool isConnected, Vector2 middle, float scale) {
   RgbBytes const color = getPortColor(type);
-  int const last = int(0.075f * scale) - 1;
+  int const size = std::max(1, int(CONNECTOR_SIZE * scale));
+  int const x = int(std::floor(middle.x - float(size - 1) / 2)), y = int(std::floor(middle.y - float(size - 1) / 2));
   float const pen = 0.00625f * scale;
   canvas.setColor(color);
   canvas.setPenWidth(pen > 0.25f ? pen : -1);
   canvas.setBackgroundColor(C4DCanvas::lerpColor(color, INSIDE, isConnected ? 0.4f : 0.8f));
-  canvas.drawCircle({x, y}, {x + last, y + last});
+  canvas.drawCircle({x, y}, {x + size - 1, y + size - 1});
 }
 
 // Points down when the group is open, else to the right.
@@ -140,26 +144,28 @@ bool NodeSystemUiNode::drawPreview(C4DCanvas& canvas, Vector2 topLeft, float sca
 
 void NodeSystemUiNode::drawPorts(C4DCanvas& canvas, Vector2 topLeft, float right, float scale) const {
   BaseDocument const* const document = getNode().GetDocument();
-  float const top = topLeft.y + (getHeadHeight() + 0.0375f) * scale;
-  auto const getTop = [&](int row) { return int(top + float(row) * ROW_HEIGHT * scale); };
+  auto const getMiddle = [&](int row) {
+    return topLeft.y + (getHeadHeight() + CONNECTOR_INSET + float(row) * ROW_HEIGHT) * scale;
+  };
   for (int row = 0; row < getShownPortCount(); ++row) {
     PortInfo const& port = *getInputPortByIndex(row);
-    int const left = int(topLeft.x + 0.0375f * scale), y = getTop(row);
-    drawConnector(canvas, port.dataType.subtype, port.connectedNode.GetLink(document), left, y, scale);
-
-    float const column = float(left) + (float(port.depth) * 0.0625f + 0.15f) * scale;
+    float const middle = getMiddle(row), top = middle - CONNECTOR_SIZE / 2 * scale;
+    float const column = topLeft.x + (0.1875f + float(port.depth) * 0.0625f) * scale;
     if (port.isGroup()) {
       bool const isOpen = !port.flags.has(PortFlag::Folded);
-      drawTriangle(canvas, {column, float(y) + (isOpen ? 0.02625f : 0.015f) * scale}, scale, isOpen);
+      drawTriangle(canvas, {column, top + (isOpen ? 0.02625f : 0.015f) * scale}, scale, isOpen);
     }
+    bool const isConnected = port.connectedNode.GetLink(document);
+    drawConnector(canvas, port.dataType.subtype, isConnected, {topLeft.x + CONNECTOR_INSET * scale, middle}, scale);
+
     bool const isFaint = port.flags.has(PortFlag::Disabled) || port.flags.has(PortFlag::SwitchedOff);
     float const textLeft = column + 0.0675f * scale;
     canvas.setColor(isFaint ? FAINT_TEXT : TEXT);
-    canvas.drawEllipsedText({textLeft, float(y)}, {right - textLeft - 0.15f * scale, 0.075f * scale}, port.name);
+    canvas.drawEllipsedText({textLeft, top}, {right - textLeft - CONNECTOR_WIDTH * scale, CONNECTOR_SIZE * scale},
+                            port.name);
   }
   for (int i = 0; i < mOutputs.size(); ++i)
-    drawConnector(canvas, mOutputs[i].dataType.subtype, false, int(right - 0.0375f * scale) - int(0.075f * scale),
-                  getTop(i), scale);
+    drawConnector(canvas, mOutputs[i].dataType.subtype, false, {right - CONNECTOR_INSET * scale, getMiddle(i)}, scale);
 }
 
 // --- Connections

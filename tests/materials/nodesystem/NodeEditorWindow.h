@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "cinema/AtomArray.h"
+#include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseShader.h"
@@ -94,8 +95,11 @@ class NodeEditorWindow : public RunningPlugin {
     using namespace Kestal::Nubrix::NodeSystem;
     Box const box = getView()->getInnerBoundingBox(Node::InnerBoundingBoxType::All);
     Kestal::Vector2 const size = box.max - box.min;
-    double const scale = std::min({1000 / (size.x + 0.4), 700 / (size.y + 0.4), 160.});
-    getView()->getData().SetFloat(EditorNode::Zoom, scale / 160);
+    BaseBitmap* canvas = user().Snapshot(CANVAS);
+    double const scale =
+        std::min({canvas->GetWidth() / (size.x + 0.4), canvas->GetHeight() / (size.y + 0.4), 2. * PIXELS_PER_UNIT});
+    BaseBitmap::Free(canvas);
+    getView()->getData().SetFloat(EditorNode::Zoom, scale / PIXELS_PER_UNIT);
     getView()->getData().SetFloat(EditorNode::PanX, box.min.x - 0.2);
     getView()->getData().SetFloat(EditorNode::PanY, box.min.y - 0.2);
   }
