@@ -9,6 +9,7 @@
 #include "cinema/NodeMessages.h"
 #include "exchange/proxy/MeshExporter.h"
 #include "exchange/proxy/ProxyParameters.h"
+#include "exchange/volumegrid/VolumeGridParameters.h"
 #include "lights/LightParameters.h"
 #include "materials/utils/ShaderTree.h"
 #include "renderer/RenderFrameData.h"
@@ -69,6 +70,7 @@ class RandomEdits : public InteractiveTest {
         {"remove shader", &RandomEdits::removeShader},
         {"change light", &RandomEdits::changeLight},
         {"change proxy", &RandomEdits::changeProxy},
+        {"change volume", &RandomEdits::changeVolume},
         {"instantiate", &RandomEdits::instantiate},
         {"generate", &RandomEdits::generate},
         {"change time", &RandomEdits::changeTime},
@@ -185,8 +187,9 @@ class RandomEdits : public InteractiveTest {
   }
   void insert() {
     using namespace Kestal::Nubrix;
-    constexpr Int32 TYPES[] = {Ocube, Osphere, Onull, Olight, ObjectType::Light, ObjectType::Proxy};
+    constexpr Int32 TYPES[] = {Ocube, Osphere, Onull, Olight, ObjectType::Light, ObjectType::Proxy, ObjectType::VolumeGrid};
     BaseObject* const object = BaseObject::Alloc(TYPES[pick(int(std::size(TYPES)))]);
+    if (object->GetType() == ObjectType::VolumeGrid) showVolume(*object);
     if (object->GetType() == ObjectType::Proxy)
       object->GetDataInstance()->SetFilename(ProxyParameter::File, mProxyFile);
     object->SetAbsPos(pickVector(200));
@@ -318,6 +321,42 @@ class RandomEdits : public InteractiveTest {
         return set(*proxy, ENABLED, GeData(pick(2)));
       case 4:
         proxy->Message(NodeMessage::Command, &reload);
+    }
+  }
+  // Three files of 2 units in size, which show nothing between the second and the last one.
+  static void showVolume(BaseObject& volume) {
+    constexpr char const* FILES[] = {"smoke", "ramp", "turned"};
+    constexpr Int32 FRAMES[] = {0, 1, 20};
+    BaseContainer files;
+    files.SetInt32(0, Int32(std::size(FILES)));
+    for (int i = 0; i < int(std::size(FILES)); ++i) {
+      std::string const name = std::string("tests/nubrixcore/fixtures/") + FILES[i] + ".vdb";
+      files.SetInt32(2 * i + 1, FRAMES[i]);
+      files.SetFilename(2 * i + 2, Filename(std::filesystem::absolute(name).c_str()));
+    }
+    volume.SetParameter(DescID(Kestal::Nubrix::VolumeGridParameter::Sequence), GeData(files));
+    volume.SetRelScale({80, 80, 80});
+  }
+  void changeVolume() {
+    namespace Id = Kestal::Nubrix::VolumeGridParameter;
+    BaseObject* const volume = pickObject(Kestal::Nubrix::ObjectType::VolumeGrid);
+    if (!volume) return;
+    DescriptionCommand reload{DescID(Id::Reload)};
+    switch (pick(7)) {
+      case 0:
+        return set(*volume, Id::Preview, GeData(pick(2)));
+      case 1:
+        return set(*volume, Id::AnimationSpeed, GeData(pick(0, 2)));
+      case 2:
+        return set(*volume, Id::UseNearestFile, GeData(pick(2)));
+      case 3:
+        return set(*volume, ENABLED, GeData(pick(2)));
+      case 4:
+        return set(*volume, Id::Scattering, GeData(pick(2)));
+      case 5:
+        return set(*volume, Id::AbsorptionGrid, GeData(pick(3)));
+      case 6:
+        volume->Message(NodeMessage::Command, &reload);
     }
   }
   void instantiate() {

@@ -12,6 +12,7 @@
 #include "cinema/RenderData.h"
 #include "cinema/src/NodeCore.h"
 #include "exchange/proxy/ProxyParameters.h"
+#include "exchange/volumegrid/VolumeGridParameters.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
 
@@ -20,9 +21,18 @@ using namespace Kestal::Nubrix;
 namespace {
 
 // These come more often than others: without meshes, instances and lights there is little to go wrong.
-constexpr Int32 FREQUENT_OBJECTS[] = {
-    Opolygon,        Opolygon,          Ocube, Oinstance,     NodeType::Cloner, ObjectType::Light, ObjectType::Sun,
-    ObjectType::Sky, ObjectType::Proxy, Osky,  NodeType::Hair};
+constexpr Int32 FREQUENT_OBJECTS[] = {Opolygon,
+                                      Opolygon,
+                                      Ocube,
+                                      Oinstance,
+                                      NodeType::Cloner,
+                                      ObjectType::Light,
+                                      ObjectType::Sun,
+                                      ObjectType::Sky,
+                                      ObjectType::Proxy,
+                                      ObjectType::VolumeGrid,
+                                      Osky,
+                                      NodeType::Hair};
 constexpr Int32 FREQUENT_MATERIALS[] = {MaterialType::General, MaterialType::General, NodeType::HairMaterial};
 constexpr Int32 FREQUENT_TAGS[] = {NodeType::TextureTag, NodeType::TextureTag, TagType::Compositing};
 
@@ -95,11 +105,28 @@ class Builder {
     fillGeometry(mDice, *object);
     if (object->GetType() == ObjectType::Proxy)
       object->GetDataInstance()->SetFilename(ProxyParameter::File, STORM_MESH);
+    if (object->GetType() == ObjectType::VolumeGrid) addVolumes(*object);
     place(*object);
     if (mDice.chance(0.4)) move(*object);
     for (Int32 count = mDice.roll(4); count > 0; --count)
       addTag(*object, allocate(mDice, FREQUENT_TAGS, NodeType::Tag));
     addSpecialTags(*object);
+  }
+
+  // A few files in any order, some of them missing or damaged by the storm's other files.
+  void addVolumes(BaseObject& object) {
+    BaseContainer files;
+    std::vector<Filename> volumes;
+    for (Filename const& file : mFiles)
+      if (file.GetSuffix() == "vdb" || mDice.chance(0.01)) volumes.push_back(file);
+    Int32 const count = mDice.roll(5);
+    files.SetInt32(0, count);
+    for (Int32 i = 0; i < count && !volumes.empty(); ++i) {
+      files.SetInt32(2 * i + 1, i + mDice.roll(3));
+      files.SetFilename(2 * i + 2, mDice.pick(volumes));
+    }
+    object.SetParameter(DescID(VolumeGridParameter::Sequence), GeData(files));
+    if (mDice.chance(0.8)) object.SetRelScale({80, 80, 80});
   }
 
   void addSpecialTags(BaseObject& object) {

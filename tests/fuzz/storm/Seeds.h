@@ -25,7 +25,7 @@
 // Files that documents may name: images, and what is none.
 inline std::vector<Filename> findFiles(std::string const& tests) {
   std::vector<Filename> files;
-  for (char const* folder : {"/fuzz/seeds", "/pictures/fixtures"})
+  for (char const* folder : {"/fuzz/seeds", "/pictures/fixtures", "/nubrixcore/fixtures"})
     for (auto const& entry : std::filesystem::recursive_directory_iterator(tests + folder))
       if (entry.is_regular_file()) files.emplace_back(entry.path().c_str());
   std::ranges::sort(files, {}, [](Filename const& file) { return file.GetString().ToUtf8(); });
