@@ -10,7 +10,7 @@ constexpr float HEAT_STEP = 16;               // kelvin between two colours of g
 constexpr float WHITE_HEAT = 0.00036653498f;  // one by the temperature of brightness 1
 
 template<class Item> Item lookUp(std::vector<Item> const& items, float place) {
-  float const last = float(items.size() - 1), at = std::clamp(place, 0.f, last);
+  float const last = float(items.size() - 1), at = place > 0 ? std::min(place, last) : 0;  // NaN gives the first
   int const i = std::min(int(at), int(items.size()) - 2);
   return items[size_t(i)] * (float(i + 1) - at) + items[size_t(i) + 1] * (at - float(i));
 }
