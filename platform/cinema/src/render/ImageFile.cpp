@@ -224,6 +224,11 @@ Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error) {
     error = OIIO::geterror().c_str();
     return false;
   }
+  // The library writes over memory when it reads a volume as a picture.
+  if (std::string_view(input->format_name()) == "openvdb") {
+    error = "the file holds a volume, not a picture";
+    return false;
+  }
   const OIIO::ImageSpec spec = input->spec();
   if (!CanHold(file, spec)) {
     error = "the file is too short for its " + IntToString(spec.width) + " x " + IntToString(spec.height) + " pixels";
