@@ -160,7 +160,8 @@ char const* GetUsage() {
            [--net-clients N] [--cpus N]
 
 Loads the plug-ins, then does the steps in the order given. PATH is render/ID, renderer/ID (settings of the render
-engine), object/NAME/ID or material/NAME/ID; a node's path has no ID. --view takes a picture of what the active view shows.
+engine), object/NAME/ID or material/NAME/ID; a node's path has no ID. --view takes a picture of what the active view shows,
+of --size, too.
 --script tells what a user answers and does in the windows that later steps open.
 --show opens the main window and goes on when it is closed; --pictures photographs every window that its menus reach.
 --net-clients starts processes that --render gives the picture to, all at once; --cpus limits the threads of each.

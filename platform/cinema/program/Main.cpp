@@ -76,11 +76,12 @@ int SaveTo(BaseDocument* document, std::string const& file) {
   return Fail(DocumentFailed, file + " could not be written");
 }
 
-int SaveView(BaseDocument* document, std::string const& image) {
+int SaveView(BaseDocument* document, std::string const& image, Arguments const& arguments) {
   if (!document) return Fail(DocumentFailed, "there is no document to look at");
   Filename const file(image.c_str());
   BaseDraw* const view = document->GetActiveView();
   constexpr Int32 LongestWait = 60000;
+  if (arguments.width > 0) view->Resize(arguments.width, arguments.height);
   view->GetImage();  // asks for the materials' textures
   if (WaitForPreviews(LongestWait)) DrawViews(0, view);
   BaseBitmap const* const picture = view->GetImage();
@@ -152,7 +153,7 @@ int RunStep(Arguments::Step const& step, Arguments const& arguments, Watchdog& w
       return result == Done ? Done : Fail(result, error);
     }
     case Action::View:
-      return SaveView(document, step.value);
+      return SaveView(document, step.value, arguments);
     case Action::Save:
       return SaveTo(document, step.value);
     case Action::Show:

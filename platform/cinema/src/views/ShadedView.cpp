@@ -24,12 +24,12 @@ ViewLights GetLights(BaseDocument& document, RayWalk const& walk, BaseView::Proj
   if (!result.lights.empty()) return result;
 
   constexpr Int32 distant = 3;
-  result.ambient = 0.25;
+  result.ambient = 0.36;
   result.isDocuments = false;
   RayLight& light = result.lights.emplace_back();
   light.type = distant;
   light.transformation.zAxis = view.camera.TransformVector(Vector(0.4, -0.8, 0.8)).GetNormalized();
-  light.colour = Vector(0.8, 0.8, 0.8);
+  light.colour = Vector(0.68, 0.68, 0.68);
   return result;
 }
 

@@ -43,8 +43,9 @@ class ViewPainter {
         below[2] = UChar(row[x].blue + below[2] * open / 255);
       }
     }
-    DrawOutlines(surfaces);
     mSurfaces = &surfaces;
+    if (surfaces.HasFloor()) DrawGround();  // for it covers the first one
+    DrawOutlines(surfaces);
   }
 
   void Draw(DrawRecord const& record) {
@@ -213,7 +214,6 @@ BaseBitmap* PaintView(BaseDraw& view, ShadedView& surfaces) {
   if (view.GetDocument()) {
     surfaces.Update(view);
     painter.Draw(surfaces);
-    if (surfaces.HasFloor()) painter.DrawGround();  // for it covers the first one
   }
   for (DrawRecord const& record : view.GetRecords()) painter.Draw(record);
   painter.CopyTo(*image);
