@@ -108,7 +108,7 @@ void NodeSystemUiNode::drawBody(C4DCanvas& canvas, Vector2 topLeft, Vector2 bott
 
   canvas.setColor(TEXT);
   float const nameTop = hasPreview ? 0.0375f + PREVIEW_HEIGHT : 0.0375f;
-  canvas.drawEllipsedText(topLeft + Vector2(0.1875f, nameTop) * scale, Vector2(NODE_WIDTH - 0.375f, 0.1f) * scale,
+  canvas.drawEllipsedText(topLeft + Vector2(0.1875f, nameTop) * scale, Vector2(NODE_WIDTH - 0.25f, 0.1f) * scale,
                           getNode().GetName());
 }
 

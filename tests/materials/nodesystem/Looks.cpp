@@ -57,7 +57,8 @@ TEST_F(Looks, EveryConnectorIsFoundWhereItIsDrawn) {
   user().Resize(1600, 1000);
   ASSERT_TRUE(user().Press(HIDE_PARAMETERS));
   settle();
-  ASSERT_TRUE(drop(*addWood(), 500, 300));
+  BaseMaterial* const wood = addWood();
+  ASSERT_TRUE(drop(*wood, 500, 300));
   LayoutHelper::sortNodes(getView()->getNode(), nullptr, {},
                           Kestal::Flags(NodeSortingFlag::StartAtMaterials) | NodeSortingFlag::ByBothEdges);
   settle();
@@ -95,4 +96,10 @@ TEST_F(Looks, EveryConnectorIsFoundWhereItIsDrawn) {
   frameAll();
   host->PumpUntil([] { return false; }, 3000);
   PictureWindows(SOURCE_DIR "/build/windows/nodes/looks");
+  // And from near
+  getView()->getData().SetFloat(EditorNode::Zoom, 1);
+  getView()->getData().SetFloat(EditorNode::PanX, find(wood)->getOuterBoundingBox().min.x - 6);
+  getView()->getData().SetFloat(EditorNode::PanY, find(wood)->getOuterBoundingBox().min.y - 2);
+  host->PumpUntil([] { return false; }, 3000);
+  PictureWindows(SOURCE_DIR "/build/windows/nodes/close");
 }
