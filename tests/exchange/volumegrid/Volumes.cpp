@@ -116,6 +116,11 @@ TEST(VolumeFiles, GridsAreKnownByTheirNames) {
   EXPECT_EQ(choose("DENSITY", Role::Emission), "density");
 }
 
+TEST(VolumeFiles, AreNoPictures) {
+  AutoAlloc<BaseBitmap> const bitmap;
+  EXPECT_NE(bitmap->Init(Filename("tests/nubrixcore/fixtures/ramp.vdb")), 1);
+}
+
 TEST(VolumeFiles, DamagedListsAreReadAsFarAsTheyGo) {
   BaseContainer list;
   list.SetInt32(0, 0x7FFFFFFF);
@@ -339,4 +344,9 @@ TEST_F(Volumes, WeakenLightByTheirDensityAndLoseNoneThatTheyScatter) {
     set(AbsorptionMultiplier, GeData(density));
     EXPECT_NEAR(getPassing(), 1, 0.02) << density;
   }
+
+  // Whatever a document says, the render ends.
+  set(UseAbsorptionCurve, GeData(true));
+  set(AbsorptionScale, GeData(std::nan("")));
+  getPassing();
 }
