@@ -29,14 +29,15 @@ void LoopbackMachine::Delay(Int32 ms) {
   std::lock_guard const guard(mLock);
   mDelay = ms;
 }
-void LoopbackMachine::Disconnect() {
+void LoopbackMachine::SetJobCommand(Int32 command) {
   std::lock_guard const guard(mLock);
-  mConnected = false;
-  SetJobCommand(JobCommand::Idle);
+  mCommand = command;
+  if (mConnected) mMachine.SetCurrentJobCommand(command);
 }
-void LoopbackMachine::Reconnect() {
+void LoopbackMachine::SetConnected(Bool isConnected) {
   std::lock_guard const guard(mLock);
-  mConnected = true;
+  mConnected = isConnected;
+  mMachine.SetCurrentJobCommand(isConnected ? mCommand : JobCommand::Idle);
 }
 
 // A count goes down with every use; a negative one stays.

@@ -23,14 +23,14 @@ class LoopbackMachine {
   Int32 Send(NetRenderBuffer* out, NetRenderBuffer* answer);  // as NetSendData from this machine
   std::function<Bool(BaseContainer const&)> onMessage;        // server's messages; none: kept in GetMessages
   std::vector<BaseContainer> GetMessages();
-  void SetJobCommand(Int32 command) { mMachine.SetCurrentJobCommand(command); }
+  void SetJobCommand(Int32 command);
 
   // Faults, for played and real clients; a count of -1: until cleared by 0.
   void FailSends(Int32 result, Int32 count = 1);  // a NetResult or any other number; the server is not reached
   void LoseAnswers(Int32 count = 1);              // the server handles the buffer, the client gets NetworkFailure
   void Delay(Int32 ms);                           // of every buffer on its way to the server
-  void Disconnect();                              // NetworkFailure both ways, and idle to the server
-  void Reconnect();
+  void Disconnect() { SetConnected(false); }      // NetworkFailure both ways, and idle to the server
+  void Reconnect() { SetConnected(true); }
   Int64 GetSentBytes() const { return mSentBytes; }
 
  private:
@@ -39,12 +39,13 @@ class LoopbackMachine {
   Int32 Receive(BaseContainer const& message, BaseThread*);  // from the server: a NetResult
   void BeginJob(std::shared_ptr<ByteBuffer> const& record);
   void EndJob();
+  void SetConnected(Bool isConnected);
 
   Machine mMachine;
   std::atomic<Int64> mSentBytes{0};
   std::mutex mLock;  // guards what follows
   std::vector<BaseContainer> mMessages;
-  Int32 mFailure = NetResult::Delivered, mFailures = 0, mLostAnswers = 0, mDelay = 0;
+  Int32 mFailure = NetResult::Delivered, mFailures = 0, mLostAnswers = 0, mDelay = 0, mCommand = JobCommand::Idle;
   Bool mConnected = true;
   std::unique_ptr<ClientProcess> mProcess;  // null: played
 };
