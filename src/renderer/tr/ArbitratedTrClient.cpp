@@ -18,7 +18,7 @@ namespace Kestal::Nubrix::TeamRender {
 using namespace ArbitratedProtocol;
 
 namespace {
-constexpr int LONGEST_SILENCE = 300000, PING_INTERVAL = 120000, PING_AFTER_FAILURE = 5000;  // ms
+constexpr int LONGEST_SILENCE = 300000, PING_INTERVAL = 120000, PING_AFTER_FAILURE = 1000;  // ms
 }
 
 ArbitratedTrClient::ArbitratedTrClient() : mResponseTimeout(LONGEST_SILENCE), mPingTimer(PING_INTERVAL) {}

@@ -42,7 +42,9 @@ String describe(int64_t first, int64_t size, ::String const& machine) {
 
 // --- clients ---
 
-bool ArbitratingTrServer::ClientRecord::canBeAsked() const { return isActive && !isDone && failures <= MOST_FAILURES; }
+bool ArbitratingTrServer::ClientRecord::canBeAsked() const {
+  return isActive && !hasLeft && !isDone && failures <= MOST_FAILURES;
+}
 
 void ArbitratingTrServer::ClientRecord::logSummary() const {
   auto const format = [](int64_t ms) { return Str::getFormattedTime(ms, L":"); };
@@ -238,19 +240,20 @@ void ArbitratingTrServer::dropSilentClients() {
   int64_t const now = mTimeSinceStart.getElapsed();
   auto const clients = mClients.access();
   for (auto& [id, client] : clients->records) {
-    if (!client.isActive && mPhase < Phase::WAITING_FOR_CHUNKS && isRendering(id))
-      client.isActive = now - client.lastRequestTime > LONGEST_SILENCE;  // once more: it may be back
-    if (!client.isActive || client.isDone) continue;
+    if (client.isDone) continue;
+    bool const hadLeft = std::exchange(client.hasLeft, !client.result.isComplete() && !isRendering(id));
     bool const isAsked = clients->asked && *clients->asked == id;
-    bool const isSilent = isAsked && now - std::max(client.lastMessageTime, client.lastRequestTime) > LONGEST_SILENCE;
-    bool const hasLeft = !client.result.isComplete() && !isRendering(id);
-    if (!isSilent && !hasLeft) continue;
-    client.isActive = false;
-    clients->forgetRequest(id);
-    if (hasLeft)
-      logInfo("[TR server] Client " + client.name + " no longer rendering.");
-    else
+    int64_t const silence = now - std::max(client.lastMessageTime, client.lastRequestTime);
+    if (client.hasLeft) {
+      clients->forgetRequest(id);
+      if (!hadLeft) logInfo("[TR server] Client " + client.name + " no longer rendering.");
+    } else if (isAsked && silence > LONGEST_SILENCE) {
+      client.isActive = false;
+      clients->forgetRequest(id);
       logInfo("[TR server] Deactivating client " + client.name + " (timeout)");
+    } else if (silence > LONGEST_SILENCE && mPhase < Phase::WAITING_FOR_CHUNKS) {
+      client.isActive = true;  // is tried once more
+    }
   }
 }
 
@@ -422,9 +425,9 @@ bool ArbitratingTrServer::handleResult(C4DUuid const& sender, ReceivedNetworkMes
   return true;
 }
 
-// A client that was asked and pings long after it has nothing to send any more: its result was lost on the way.
+// A client that was asked sends its result before it pings: if there is none, it was lost on the way. At worst another
+// client is asked too early.
 bool ArbitratingTrServer::handlePing(C4DUuid const& sender) {
-  constexpr int LONG_AFTER = 2000;  // ms
   auto const clients = mClients.access();
   ClientRecord* const client = clients->find(sender);
   if (!client) {
@@ -434,7 +437,7 @@ bool ArbitratingTrServer::handlePing(C4DUuid const& sender) {
   logInfo("[TR server] Received ping from " + client->name);
   client->lastMessageTime = mTimeSinceStart.getElapsed();
   client->isActive = true;
-  if (client->lastMessageTime - client->lastRequestTime > LONG_AFTER) clients->forgetRequest(sender);
+  clients->forgetRequest(sender);
   return true;
 }
 

@@ -31,6 +31,7 @@ class ArbitratingTrServer : public ITrServer {
     ::String name;
     bool isLocal = false;        // it runs in this process
     bool isActive = true;        // it answers; else it is tried again later, or when it says something
+    bool hasLeft = false;        // it does not render, says the host
     bool isAskedForAll = false;  // it renders no more and sends what it still has
     bool isDone = false;
     int failures = 0;     // results in a row that were of no use

@@ -96,7 +96,7 @@ Expected<BaseContainer> NetworkMessageData::exchange(SentBuffer& out, BaseThread
     SentBuffer answer(*mJob);
     sent = NetSendData(mJob->GetNetRenderService(), mJob->GetServerUuid(), &out, &answer, thread);
     if (sent == NetResult::Delivered) return readAnswer(answer, minProtocolVersion);
-    if (sent != NetResult::NetworkFailure || (thread && thread->TestBreak())) break;
+    if (sent == NetResult::OutOfMemory || (thread && thread->TestBreak())) break;
     GeSleep(PAUSE_MS);
   }
   switch (sent) {

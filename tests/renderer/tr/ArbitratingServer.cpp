@@ -1,6 +1,7 @@
 // The server that asks for results, with clients that the test plays.
 #include <optional>
 
+#include "foundation/Random.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/tr/JobTest.h"
 #include "renderer/tr/NetworkMessageData.h"
@@ -40,10 +41,16 @@ class PlayedClient : public NetRenderService, public C4DThread {
     while (!running && !TestBreak()) running = GetGlobalNetRenderService()->GetActive();
     if (!running) return;
     mJob.emplace(running->GetUuid(), running->GetServerUuid(), this, true);
+    mNumber = mWishes = 0;
     while (!TestBreak() && !send(HELLO)) GeSleep(5);
     while (!TestBreak()) {
       int const wishes = mWishes.exchange(0);
-      if (wishes & DATA) accepted += send(RESULT);
+      if (wishes & DATA) {
+        if (send(RESULT))
+          ++accepted;
+        else
+          while (!TestBreak() && !send(PING)) GeSleep(5);
+      }
       if (wishes & END) return;
       GeSleep(5);
     }
@@ -165,5 +172,50 @@ TEST_F(ArbitratingServer, AStopBringsInWhatClientsStillHave) {
   getSession()->tryStopRender(false);
   ASSERT_TRUE(waitFor([&] { return !job.IsRunning(); }));
   for (auto const& client : clients) EXPECT_FALSE(client->IsRunning()) << "it was not told that the job ends";
+  expectThePicture();
+}
+
+// Sends fail, answers are lost, clients are slow, cut off and started anew.
+TEST_F(ArbitratingServer, ComesToItsPictureThroughAStorm) {
+  for (char const* name : {"A", "B", "C", "D", "E", "F", "G", "H"}) add(name).packetSize = 4096;
+  start(15 * DUMP_PASSES);
+  Kestal::Xorshift64StarRng rng(5);
+  uint64_t merged = 0;
+  ASSERT_TRUE(waitFor([&] {
+    GeSleep(50);
+    PlayedClient& client = *clients[rng.next() % clients.size()];
+    switch (rng.next() % 20) {
+      case 0:
+        client.machine.FailSends(NetResult::NetworkFailure, Int32(rng.next() % 6));
+        break;
+      case 1:
+        client.machine.FailSends(NetResult::CommunicationFailure);
+        break;
+      case 2:
+        client.machine.LoseAnswers(Int32(rng.next() % 6));
+        break;
+      case 3:
+        client.machine.Delay(Int32(rng.next() % 100));
+        break;
+      case 4:
+        client.machine.Disconnect();
+        break;
+      case 5:
+        client.End(true);
+        client.Start();
+        break;
+      case 6:
+      case 7:
+      case 8:
+        client.machine.Reconnect();
+    }
+    if (auto const core = getSession()->getCore(); core && job.IsRunning()) {
+      uint64_t const now = core->getStats().getPassCount();
+      EXPECT_GE(now, merged);
+      merged = now;
+    }
+    return !job.IsRunning();
+  }));
+  EXPECT_EQ(job.result, RenderResult::Ok);
   expectThePicture();
 }
