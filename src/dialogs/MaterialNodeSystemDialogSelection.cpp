@@ -40,7 +40,7 @@ void selectInHost(BaseDocument& document, AtomArray const& nodes) {
   for (Int32 i = 0; i < links.GetCount(); ++i)
     if (BaseList2D const* const node = links.At(i, document)) {
       if (count++) names += ",";
-      names += node->GetName();
+      names += getTitle(*node);
     }
   return count == 1 ? names : "[" + names + "]";
 }
@@ -164,7 +164,7 @@ void MaterialNodeSystemDialog::handleParentNavigationButton(bool asks) {
     Stack<::String> names;
     Stack<BaseLink> links;  // the host goes on while the menu is open
     for (BaseList2D* const each : parents) {
-      names.push_back(each->GetName());
+      names.push_back(getTitle(*each));
       links.emplace_back().SetLink(each);
     }
     Optional<int> const chosen = choose(*this, names);

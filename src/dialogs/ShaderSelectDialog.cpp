@@ -7,6 +7,7 @@
 #include "cinema/BaseMaterial.h"
 #include "cinema/Icons.h"
 #include "cinema/NodeTypes.h"
+#include "materials/utils/ShaderTree.h"
 #include "utils/Utils.h"
 
 namespace Kestal::Nubrix {
@@ -106,7 +107,7 @@ void ShaderSelectDialog::updatePreview(BaseList2D& node) {
   NodeIcon icon;
   node.GetIcon(&icon);
   picture ? shown->SetImage(picture) : shown->SetImage(icon);
-  PutText(Name, node.GetName());
+  PutText(Name, getTitle(node));
 }
 
 Bool ShaderSelectDialog::Command(Int32 id, BaseContainer const&) {

@@ -51,7 +51,7 @@ void* ShaderSelectTree::GetNext(void*, void*, void* item) {
   return node.GetUp() ? static_cast<BaseList2D*>(node.GetUp())->GetFirstShader() : nullptr;
 }
 
-::String ShaderSelectTree::GetName(void*, void*, void* item) { return getNode(item).GetName(); }
+::String ShaderSelectTree::GetName(void*, void*, void* item) { return getTitle(getNode(item)); }
 Int64 ShaderSelectTree::GetId(void*, void*, void* item) { return reinterpret_cast<Int64>(item); }
 Bool ShaderSelectTree::IsOpened(void*, void*, void* item) { return mOpened.contains(&getNode(item)); }
 void ShaderSelectTree::Open(void*, void*, void* item, Bool on) {

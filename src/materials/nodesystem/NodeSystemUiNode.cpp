@@ -140,7 +140,7 @@ bool NodeSystemUiNode::update(NodesByAttached const& nodes, Stack<BaseList2D*>* 
 }
 
 void NodeSystemUiNode::updateName(BaseList2D const& attached) {
-  ::String const own = attached.GetName(), name = own.IsEmpty() ? attached.GetTypeName() : own;
+  ::String const name = getTitle(attached);
   if (!(getNode().GetName() == name)) getNode().SetName(name);
 }
 

@@ -11,6 +11,11 @@ inline BaseList2D* getOwner(BaseList2D const& shader) {
   return static_cast<BaseList2D*>(shader.GetUp() ? shader.GetUp() : shader.GetMain());
 }
 
+// What the user reads: new shaders have no name of their own.
+inline ::String getTitle(BaseList2D const& node) {
+  return node.GetName().IsEmpty() ? node.GetTypeName() : node.GetName();
+}
+
 inline Stack<BaseShader*> getHeldShaders(BaseShader const& owner) {
   Stack<BaseShader*> held;
   for (BaseShader* first : {owner.GetDown(), owner.GetFirstShader()})

@@ -17,7 +17,7 @@ class Picker : public NodeEditorWindow {
     NodeEditorWindow::SetUp();
     open(R"({ "cinema": 1, "objects": [], "materials": [
       { "type": 1032100, "name": "Wall", "shaders": [
-        { "type": 1011123, "name": "Layers", "shaders": [ { "type": 1011116, "name": "Clouds" } ] } ] },
+        { "type": 1011123, "name": "Layers", "shaders": [ { "type": 1011116 } ] } ] },
       { "type": 1032100, "name": "Floor" } ] })");
     wall = document->GetFirstMaterial();
     layers = wall->GetFirstShader();
@@ -77,7 +77,7 @@ TEST_F(Picker, WhatIsRefusedOpensInsteadOfBeingChosen) {
                   EXPECT_FALSE(user.Enabled(OK));
                   EXPECT_TRUE(user.TreeClick(TREE, "Wall/Layers", NAMES, 1, {}, true));
                   EXPECT_TRUE(user) << "a double click confirms nothing here";
-                  EXPECT_TRUE(user.TreeClick(TREE, "Wall/Layers/Clouds", NAMES));
+                  EXPECT_TRUE(user.TreeClick(TREE, "Wall/Layers/Noise", NAMES));
                   EXPECT_TRUE(user.Press(OK));
                 },
                 onlyClouds),

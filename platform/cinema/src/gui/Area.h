@@ -17,7 +17,8 @@ struct AreaDrag {
   MOUSEDRAGFLAGS flags{};
   Bool isScripted = false, escapes = false;
   std::vector<MouseStep> steps;  // still to come, the next one last
-  Bool isReleased = false, isCancelled = false;
+  Bool isReleased = true, isCancelled = false;
+  Bool isFromOutside = false;  // the button went down on another gadget, which gets its events
   Int32 toldX = 0, toldY = 0;  // the pointer at the last call
 };
 

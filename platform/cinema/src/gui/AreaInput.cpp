@@ -77,15 +77,26 @@ Bool GeUserArea::ReadInput(Int32 device, Int32 channel, BaseContainer& state) co
   return true;
 }
 
+// For a drag that began on a button beside the area.
+static void FollowPointer(AreaState& host) {
+  QPoint const pointer = host.widget->mapFromGlobal(QCursor::pos());
+  host.pointerX = pointer.x();
+  host.pointerY = pointer.y();
+  host.drag.isReleased = QApplication::mouseButtons() == Qt::NoButton;
+  host.drag.isCancelled |= IsKeyHeld(Key::Escape);
+}
+
 void GeUserArea::MouseDragStart(Int32 channel, Float, Float, MOUSEDRAGFLAGS flags) {
   AreaDrag& drag = mState->drag;
   Bool const isReleased = drag.isReleased;
   std::optional<PlannedDrag> planned = TakePlannedDrag();
   drag = {.channel = channel, .flags = flags, .isReleased = isReleased};
-  drag.toldX = mState->pointerX;
-  drag.toldY = mState->pointerY;
   // Without a screen nobody holds the button: a drag that was not planned is over at once.
   drag.isScripted = planned || !IsSomebodyThere();
+  drag.isFromOutside = !drag.isScripted && isReleased && QApplication::mouseButtons() != Qt::NoButton;
+  if (drag.isFromOutside && mState->widget) FollowPointer(*mState);
+  drag.toldX = mState->pointerX;
+  drag.toldY = mState->pointerY;
   if (!planned) return;
   drag.escapes = planned->escapes;
   drag.steps.assign(planned->steps.rbegin(), planned->steps.rend());
@@ -108,6 +119,7 @@ MOUSEDRAGRESULT GeUserArea::MouseDrag(Float* dx, Float* dy, BaseContainer* state
     host->qualifier = step.qualifier;
   }
   Host::Get()->Pump();
+  if (host->widget && drag.isFromOutside) FollowPointer(*host);
   if (!host->widget || !host->area || drag.isCancelled) return MOUSEDRAGRESULT::ESCAPE;
 
   // The host tells movements negated.

@@ -5,6 +5,7 @@
 #include "cinema/NodeTypes.h"
 #include "materials/nodesystem/porthandlers/LayerShaderWrapper.h"
 #include "materials/shaders/SharedShader.h"
+#include "materials/utils/ShaderTree.h"
 
 namespace Kestal::Nubrix::NodeSystem {
 
@@ -58,8 +59,7 @@ void LayerShaderPortsHandler::initialize() {
   if (!shader) return !name.IsEmpty() ? name : layer.GetType() == FolderLayer ? "Folder" : "Layer";
   if (!name.IsEmpty() && !(name == shader->GetName())) return name;
   if (SharedShader::cast(shader)) shader = SharedShader::getRepresentingSubshader(*shader);
-  if (!shader) return name;
-  return shader->GetName().IsEmpty() ? shader->GetTypeName() : shader->GetName();
+  return shader ? getTitle(*shader) : name;
 }
 
 void LayerShaderPortsHandler::describe(LayerShaderLayer const* first, BaseContainer& group) const {
