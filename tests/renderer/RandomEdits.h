@@ -187,7 +187,8 @@ class RandomEdits : public InteractiveTest {
   }
   void insert() {
     using namespace Kestal::Nubrix;
-    constexpr Int32 TYPES[] = {Ocube, Osphere, Onull, Olight, ObjectType::Light, ObjectType::Proxy, ObjectType::VolumeGrid};
+    constexpr Int32 TYPES[] = {
+        Ocube, Osphere, Onull, Olight, ObjectType::Light, ObjectType::Proxy, ObjectType::VolumeGrid};
     BaseObject* const object = BaseObject::Alloc(TYPES[pick(int(std::size(TYPES)))]);
     if (object->GetType() == ObjectType::VolumeGrid) showVolume(*object);
     if (object->GetType() == ObjectType::Proxy)
