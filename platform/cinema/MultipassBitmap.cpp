@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cctype>
 #include <cstring>
-#include <ranges>
 #include <set>
 
 #include "cinema/src/render/BitmapContent.h"
@@ -16,13 +15,14 @@ std::vector<SavedLayer> GetSavedLayers(const BaseBitmap& bitmap) {
         name, [](char c) { return std::ispunct(UChar(c)) || c == ' '; }, '_');
     return taken.insert(name).second;
   };
-  for (const auto& layer : ContentOf(bitmap).layers | std::views::reverse) {
-    const BaseContainer& parameters = ContentOf(*layer).parameters;
+  const auto& layers = ContentOf(bitmap).layers;
+  for (auto layer = layers.rbegin(); layer != layers.rend(); ++layer) {
+    const BaseContainer& parameters = ContentOf(**layer).parameters;
     if (!parameters.GetBool(LayerParameter::IsSaved, true)) continue;
     const std::string wanted = parameters.GetString(LayerParameter::Name, "Layer").ToUtf8();
     std::string name = wanted;
     for (Int32 number = 2; !take(name); number++) name = wanted + " " + std::to_string(number);
-    saved.push_back({layer.get(), name});
+    saved.push_back({layer->get(), name});
   }
   return saved;
 }

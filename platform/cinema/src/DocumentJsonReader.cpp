@@ -280,7 +280,7 @@ class JsonDocumentReader : JsonValueReader {
   std::vector<Int32> OrderParameters(BaseList2D& node, JsonValue const& source) {
     std::vector<Int32> order(source.GetCount());
     std::iota(order.begin(), order.end(), 0);
-    std::ranges::stable_partition(order, [&](Int32 i) {
+    std::stable_partition(order.begin(), order.end(), [&](Int32 i) {
       DescID id;
       return !ReadId(source.At(i), source.GetKey(i), id) ||
              node.GetDataInstance()->GetType(id[0].id) != DataType::None ||

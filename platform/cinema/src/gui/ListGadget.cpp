@@ -62,7 +62,7 @@ class NodeList : public Gadget {
       auto* const button = new QPushButton(name);
       button->setFixedWidth(Look::Scaled(24));
       button->setToolTip(tip);
-      QObject::connect(button, &QPushButton::clicked, [this, press] { (this->*press)(); });
+      QObject::connect(button, &QPushButton::clicked, [this, press = press] { (this->*press)(); });
       buttons->addWidget(button);
     }
     buttons->addStretch();
