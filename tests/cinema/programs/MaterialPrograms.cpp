@@ -8,6 +8,7 @@
 
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseDraw.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
 #include "cinema/BaseShader.h"
@@ -21,9 +22,6 @@
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
 #include "cinema/WorldContainer.h"
-#include "cinema/src/render/SceneColour.h"
-#include "cinema/src/views/MaterialDrawing.h"
-#include "cinema/src/views/ViewScene.h"
 #include "support/RunningHost.h"
 
 namespace {
@@ -41,10 +39,7 @@ class MaterialPrograms : public testing::Test, protected HostStarter {
     ASSERT_TRUE(plugin->started);
     ClearConsole();
   }
-  void TearDown() override {
-    BaseList2D::Free(document);
-    Stop();
-  }
+  void TearDown() override { Stop(); }
 
   // A ball that fills half of the picture, under one parallel light.
   void open(std::string const& material) {
@@ -56,36 +51,20 @@ class MaterialPrograms : public testing::Test, protected HostStarter {
                    {"id": "camera", "type": 5103, "pos": [0, 0, -1000], "params": {"1008": 0.2516}} ],
       "render": [ {"active": true, "params": {"5300": 1030480, "5008": 128.0, "5009": 128.0},
                    "videoPosts": [{"type": 1030480, "params": {"2501": 64}}]} ], "camera": "camera" })";
-    BaseList2D::Free(document);
+    if (document) KillDocument(document);
     String error;
     document = ParseDocument(json.c_str(), &error);
     ASSERT_TRUE(document) << error.ToUtf8();
+    InsertDocument(document);
+    SetActiveDocument(document);
     document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
     document->GetActiveView()->Resize(SIZE, SIZE);
   }
   BaseMaterial& getMaterial() { return *document->GetFirstMaterial(); }
 
-  ShadedPicture draw() {
-    ShadedPicture picture(SIZE, SIZE, {});
-    BaseObject const* const light = document->FindObject("light");
-    ViewLight const shining{.color = {1, 1, 1}, .direction = light->GetMg().zAxis};
-    RayWalk const walk(document, ShownIn::Views);
-    for (ShownMesh const& shown : GetShownMeshes(walk)) {
-      auto const* const uvs = static_cast<UVWTag const*>(shown.mesh->GetTag(NodeType::UvwTag));
-      std::vector<ViewCorner> corners;
-      for (Int32 i = 0; i < shown.mesh->GetPolygonCount(); ++i) {
-        auto const& [a, b, c, d] = shown.mesh->GetPolygons()[i];
-        CornerVectors const& uv = uvs->GetDataAddressR()[i];
-        auto const add = [&](Int32 point, Vector const& place) {
-          Vector const position = shown.place * shown.mesh->GetPoints()[point];
-          corners.push_back({position, position.GetNormalized(), place.x, place.y});
-        };
-        add(a, uv.a), add(b, uv.b), add(c, uv.c);
-        if (c != d) add(a, uv.a), add(c, uv.c), add(d, uv.d);
-      }
-      isDrawn = DrawWithProgram(*document->GetActiveView(), getMaterial(), corners, {&shining, 1}, picture);
-    }
-    return picture;
+  BaseBitmap const& draw() {
+    document->GetActiveView()->Redraw();
+    return *document->GetActiveView()->GetImage();
   }
 
   BaseBitmap* render() {
@@ -96,26 +75,25 @@ class MaterialPrograms : public testing::Test, protected HostStarter {
     return bitmap;
   }
 
-  // How a view differs from the render, on average over the ball, of 255.
-  static Float compare(ShadedPicture const& view, BaseBitmap const& render) {
-    Float sum = 0;
-    Int32 count = 0;
+  // How two pictures differ, on average over the ball, of 255. Its rim is left out: there the view shows the ground.
+  static Float compare(BaseBitmap const& one, BaseBitmap const& other) {
+    constexpr Float RADIUS = 0.4 * SIZE - 1.5;
+    Int32 sum = 0, count = 0;
     for (Int32 y = 0; y < SIZE; ++y)
       for (Int32 x = 0; x < SIZE; ++x) {
-        if (std::isinf(view.depths[y * SIZE + x])) continue;
-        Int32 r, g, b;
-        render.GetPixel(x, y, r, g, b);
-        Vector const shown = view.colors[y * SIZE + x] * 255.0;
-        sum += (std::abs(shown.x - r) + std::abs(shown.y - g) + std::abs(shown.z - b)) / 3;
-        ++count;
+        if (std::hypot(x + 0.5 - SIZE / 2, y + 0.5 - SIZE / 2) > RADIUS) continue;
+        Int32 r, g, b, otherR, otherG, otherB;
+        one.GetPixel(x, y, r, g, b);
+        other.GetPixel(x, y, otherR, otherG, otherB);
+        sum += std::abs(r - otherR) + std::abs(g - otherG) + std::abs(b - otherB);
+        count += 3;
       }
-    EXPECT_NEAR(count, SIZE * SIZE / 2, SIZE * SIZE / 20);
-    return sum / count;
+    return Float(sum) / count;
   }
 
   // The side of the diffuse texture that the next picture shows.
   Int32 getTextureSize() {
-    constexpr Int32 EXPONENT = 8;
+    constexpr Int32 EXPONENT = 10;
     GlProgramFactory* const program = GetMaterialProgram(&getMaterial(), document->GetActiveView(), EXPONENT);
     std::vector<String> const& uniforms = program->GetRecord().uniforms;
     for (std::size_t i = 0; i < uniforms.size(); ++i)
@@ -137,26 +115,14 @@ class MaterialPrograms : public testing::Test, protected HostStarter {
   }
 
   // To look at both pictures, name a folder in PICTURE_FOLDER.
-  static void save(std::string const& name, ShadedPicture const& view, BaseBitmap const& render) {
+  static void save(std::string const& name, BaseBitmap const& view, BaseBitmap const& render) {
     char const* const folder = std::getenv("PICTURE_FOLDER");
     if (!folder) return;
-    std::ofstream file(std::string(folder) + "/" + name + ".ppm", std::ios::binary);
-    file << "P6 " << 2 * SIZE << " " << SIZE << " 255\n";
-    for (Int32 y = 0; y < SIZE; ++y) {
-      for (Int32 x = 0; x < SIZE; ++x) {
-        Vector const& c = view.colors[y * SIZE + x];
-        for (Float const part : {c.x, c.y, c.z}) file << char(std::lround(std::clamp(part, 0.0, 1.0) * 255));
-      }
-      for (Int32 x = 0; x < SIZE; ++x) {
-        Int32 r, g, b;
-        render.GetPixel(x, y, r, g, b);
-        file << char(r) << char(g) << char(b);
-      }
-    }
+    view.Save(Filename((folder + ("/" + name) + " view.png").c_str()), PNG, nullptr, SAVEBIT(0));
+    render.Save(Filename((folder + ("/" + name) + " render.png").c_str()), PNG, nullptr, SAVEBIT(0));
   }
 
   BaseDocument* document = nullptr;
-  Bool isDrawn = false;
 };
 
 TEST_F(MaterialPrograms, ViewsShowWhatIsRendered) {
@@ -176,8 +142,7 @@ TEST_F(MaterialPrograms, ViewsShowWhatIsRendered) {
     std::unique_ptr<BaseBitmap> const rendered(render());
     for (Int32 const mode : {0, 1}) {
       document->GetActiveView()->GetDataInstance()->SetInt32(ENHANCED_VIEW, mode);
-      ShadedPicture const view = draw();
-      EXPECT_TRUE(isDrawn);
+      BaseBitmap const& view = draw();
       Float const difference = compare(view, *rendered);
       EXPECT_LT(difference, 2) << name << ", mode " << mode;
       RecordProperty(name + ", " + std::to_string(mode), std::to_string(difference));
@@ -186,8 +151,8 @@ TEST_F(MaterialPrograms, ViewsShowWhatIsRendered) {
   }
 }
 
-constexpr char NOISE[] = R"("params": {"4301": {"link": "noise"}}, "shaders": [{"id": "noise", "type": 1011116}])";
-constexpr Int32 NOISE_SEED = 1022, COARSE = 32, SHARP = 256;
+constexpr char NOISE[] = R"("params": {"500": 10, "4050": 10, "4301": {"link": "noise"}}, "shaders": [{"id": "noise", "type": 1011116}])";
+constexpr Int32 NOISE_SEED = 1022, COARSE = 32, SHARP = 1024;
 
 TEST_F(MaterialPrograms, EditedTexturesAreCoarseAtOnceAndSharpLater) {
   open(NOISE);
@@ -202,6 +167,12 @@ TEST_F(MaterialPrograms, EditedTexturesAreCoarseAtOnceAndSharpLater) {
     EXPECT_EQ(getTextureSize(), COARSE) << seed;
   }
   EXPECT_TRUE(host->PumpUntil(isSharp, 20000));
+
+  // The view takes the sharp texture by itself.
+  noise->SetParameter(NOISE_SEED, 9);
+  std::unique_ptr<BaseBitmap> const coarse(draw().GetClone());
+  auto const isReplaced = [&] { return compare(*document->GetActiveView()->GetImage(), *coarse) > 0; };
+  EXPECT_TRUE(host->PumpUntil(isReplaced, 20000));
 
   // Another colour changes no texture.
   getMaterial().SetParameter(4300, Vector(1, 0, 0));
@@ -230,11 +201,10 @@ TEST_F(MaterialPrograms, MistakesInATemplateAreToldInTheConsole) {
   std::ofstream(templates / "DefaultLoop.fs") << "color += light_color;\n";
   host->GetModules().front()->folder = Filename(folder.c_str());
 
-  open("\"params\": {}");
-  for (Int32 i = 0; i < 2; ++i) {
-    draw();
-    EXPECT_FALSE(isDrawn);
-  }
+  open(R"("params": {"4300": [0.8, 0.3, 0.1]})");
+  std::unique_ptr<BaseBitmap> const rendered(render());
+  auto const isShown = [&] { return compare(draw(), *rendered) < 20; };
+  EXPECT_TRUE(host->PumpUntil(isShown, 20000)) << "as in other hosts";
   std::vector<std::string> told;
   for (String const& line : GetConsole())
     if (line.ToUtf8().find("wrong") != std::string::npos) told.push_back(line.ToUtf8());
