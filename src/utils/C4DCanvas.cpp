@@ -358,7 +358,12 @@ void C4DCanvas::drawBezier(Vector2 p0, Vector2 p1, Vector2 p2, Vector2 p3) {
     float const step = to - from;
     Vector2 const start = curve.at(from), end = curve.at(to);
     Vector2 const control = start + curve.slopeAt(from) * (step / 2) - curve.a * (step * step * step / 4);
-    plotQuadraticBezier(plot, int(start.x), int(start.y), int(control.x), int(control.y), int(end.x), int(end.y));
+    // Drawn twice, a faint pixel between two parts would shine.
+    Pixel const first(int(start.x), int(start.y));
+    auto plotOnce = [&](int x, int y, int coverage) {
+      if (from == 0 || x != first.x || y != first.y) plot(x, y, coverage);
+    };
+    plotQuadraticBezier(plotOnce, first.x, first.y, int(control.x), int(control.y), int(end.x), int(end.y));
     from = to;
   }
 }
