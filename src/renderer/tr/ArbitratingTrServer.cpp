@@ -135,24 +135,16 @@ void ArbitratingTrServer::checkRenderCompletion() {
 }
 
 void ArbitratingTrServer::updateBitmap() {
-  constexpr Flags<FrameCopyFlag> EVERYTHING(30);
   constexpr int MANY_MS = 30000;
   mIsBitmapDirty = false;
-  mSession->frameBufferHandler.copy(nullptr, EVERYTHING);
-  mContext.bitmap->Changed();
+  updatePicture(*mSession, mContext);
   mBitmapTimer = Timer(mTimeSinceStart.getElapsed() > MANY_MS ? LATER_MS : SOON_MS);
 }
 
 void ArbitratingTrServer::finalize(BaseDocument&) {
   if (!mRenderingThread) return;
   mSyncThread.End(true);
-  // With all results there the core denoises and stores them.
-  if (mContext.thread && mContext.thread->TestBreak()) mSession->core->cancel();
-  mRenderingThread->finish();
-  mRenderingThread->End(true);
-  updateBitmap();
-  if (!mSession->frameBufferHandler.nothingRendered) saveFinalRender(mContext);  // else a former file stays
-  setRightColorProfile(mContext);
+  finishPicture(*mSession, mContext, *mRenderingThread);
   mRenderingThread.reset();
   auto const clients = mClients.access();
   if (!clients->records.empty())

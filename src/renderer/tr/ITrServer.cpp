@@ -9,6 +9,7 @@
 #include "renderer/Multipass.h"
 #include "renderer/RenderSession.h"
 #include "renderer/tr/PostProcessValues.h"
+#include "renderer/tr/ServerRenderingThread.h"
 #include "renderer/utils/CameraHandler.h"
 #include "renderer/utils/FrameBufferHandler.h"
 #include "renderer/utils/LightMixProperties.h"
@@ -82,6 +83,22 @@ void ITrServer::initializeMainOutputBuffer(ServerContext& context) {
     context.bitmap->AddAlphaLayer(ColourMode::AlphaFloat, settings->GetBool(Id::StraightAlpha));
   // The first layer is the picture itself. It keeps the colour mode: it could not share its pixels with another.
   if (MultipassBitmap* const layer = context.bitmap->GetLayer(0)) layer->SetParameter(LAYER_IS_SAVED, GeData(true));
+}
+
+void ITrServer::updatePicture(RenderSession& session, ServerContext& context) {
+  constexpr Flags<FrameCopyFlag> EVERYTHING(30);
+  session.frameBufferHandler.copy(nullptr, EVERYTHING);
+  context.bitmap->Changed();
+}
+
+// With all results there the core denoises and stores them.
+void ITrServer::finishPicture(RenderSession& session, ServerContext& context, ServerRenderingThread& rendering) {
+  if (context.thread && context.thread->TestBreak()) session.core->cancel();
+  rendering.finish();
+  rendering.End(true);
+  updatePicture(session, context);
+  if (!session.frameBufferHandler.nothingRendered) saveFinalRender(context);  // else a former file stays
+  setRightColorProfile(context);
 }
 
 // What the host's own renders save, too.

@@ -9,6 +9,8 @@ class Machine;
 
 namespace Kestal::Nubrix::TeamRender {
 
+class ServerRenderingThread;
+
 // The frame that this machine gives out to others, as the host hands it over.
 struct ServerContext {
   BaseDocument* document = nullptr;
@@ -50,6 +52,8 @@ class ITrServer : public Noncopyable, public KestalAllocated {
   static void initializeSession(RenderSession&, ServerContext&);
   static void initializeMainOutputBuffer(ServerContext&);
   static void setRightColorProfile(ServerContext&);
+  static void updatePicture(RenderSession&, ServerContext&);                          // the host's, with what is merged
+  static void finishPicture(RenderSession&, ServerContext&, ServerRenderingThread&);  // and saves it
   static void saveFinalRender(ServerContext&);
   // Only what the client says: it may come from another version.
   static void parsePostProcessFromClient(RenderSession&, ConstContainerWrapper metadata);

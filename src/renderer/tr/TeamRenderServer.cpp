@@ -88,10 +88,8 @@ int TeamRenderServer::countActiveClients() {
 }
 
 void TeamRenderServer::updateBitmap() {
-  constexpr Flags<FrameCopyFlag> EVERYTHING(30);
   mNeedsUpdate = false;
-  mSession->frameBufferHandler.copy(nullptr, EVERYTHING);
-  mContext.bitmap->Changed();
+  updatePicture(*mSession, mContext);
 }
 
 void TeamRenderServer::showProgress(bool isDone) {
@@ -107,13 +105,7 @@ void TeamRenderServer::showProgress(bool isDone) {
 void TeamRenderServer::finalize(BaseDocument&) {
   if (!mRenderingThread) return;
   mServerThread.End(true);
-  // With all results there the core denoises and stores them.
-  if (mContext.thread && mContext.thread->TestBreak()) mSession->core->cancel();
-  mRenderingThread->finish();
-  mRenderingThread->End(true);
-  updateBitmap();
-  if (!mSession->frameBufferHandler.nothingRendered) saveFinalRender(mContext);  // else a former file stays
-  setRightColorProfile(mContext);
+  finishPicture(*mSession, mContext, *mRenderingThread);
   mRenderingThread.reset();
   if (!mClients.access()->empty())
     logInfo(
