@@ -64,6 +64,7 @@ ShadedPicture::ShadedPicture(Int32 width, Int32 height, Vector const& background
     : width(width),
       height(height),
       colors(std::size_t(width) * height, background),
+      alphas(colors.size()),
       depths(colors.size(), std::numeric_limits<Float32>::infinity()) {}
 
 namespace {
@@ -238,6 +239,7 @@ void AddTo(ShadedPicture& picture, Rectangle const& part) {
       if (color[3] <= 0 || depths[i] >= picture.depths[pixel]) continue;
       Float const alpha = std::min(color[3], 1.f);
       picture.colors[pixel] = picture.colors[pixel] * (1 - alpha) + Vector(color[0], color[1], color[2]) * alpha;
+      picture.alphas[pixel] += (1 - picture.alphas[pixel]) * Float32(alpha);
       picture.depths[pixel] = depths[i];
     }
 }

@@ -27,6 +27,7 @@ struct ShadedPicture {
   ShadedPicture(Int32 width, Int32 height, Vector const& background);
   Int32 const width, height;
   std::vector<Vector> colors;   // as the screen shows them, 0 to 1
+  std::vector<Float32> alphas;  // how much of the background they hide; at first none
   std::vector<Float32> depths;  // as in Projection::ToScreen; infinite: nothing there
 };
 
