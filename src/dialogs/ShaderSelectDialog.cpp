@@ -4,11 +4,9 @@
 
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
-#include "cinema/BaseMaterial.h"
 #include "cinema/Icons.h"
 #include "cinema/NodeTypes.h"
 #include "materials/utils/ShaderTree.h"
-#include "utils/Utils.h"
 
 namespace Kestal::Nubrix {
 
@@ -99,13 +97,9 @@ void ShaderSelectDialog::updatePreview(BaseList2D& node) {
   auto* const shown = static_cast<BitmapButtonGui*>(FindGui(Preview, GuiId::BitmapButton));
   if (!shown) return;
   std::unique_ptr<BaseBitmap> const rendered(BaseBitmap::Alloc());
-  BaseBitmap const* picture = nullptr;
-  if (node.IsInstanceOf(NodeType::Material))
-    picture = static_cast<BaseMaterial&>(node).GetPreview(0);
-  else if (rendered && renderShaderPreview(static_cast<BaseShader&>(node), *rendered, PREVIEW_SIDE, PREVIEW_SIDE))
-    picture = rendered.get();
   NodeIcon icon;
   node.GetIcon(&icon);
+  BaseBitmap const* const picture = ShaderSelectTree::findPicture(node, rendered.get(), PREVIEW_SIDE);
   picture ? shown->SetImage(picture) : shown->SetImage(icon);
   PutText(Name, getTitle(node));
 }

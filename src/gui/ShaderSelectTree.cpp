@@ -71,17 +71,20 @@ void ShaderSelectTree::GetColors(void*, void* user, void* item, GeData* normal, 
   *selected = GeData(GuiColor::SelectedDisabled);
 }
 
+BaseBitmap const* ShaderSelectTree::findPicture(BaseList2D& node, BaseBitmap* rendered, int side) {
+  if (node.IsInstanceOf(NodeType::Material)) return static_cast<BaseMaterial&>(node).GetPreview(0);
+  return rendered && renderShaderPreview(static_cast<BaseShader&>(node), *rendered, side, side) ? rendered : nullptr;
+}
+
 void ShaderSelectTree::DrawCell(void*, void*, void* item, TreeCell const& cell) {
   constexpr Int32 PLAIN = 0, WITH_ALPHA = 257;
   Int32 const side = std::min(cell.w, cell.h), y = cell.y + (cell.h - side) / 2;
-  BaseList2D& node = getNode(item);
-  std::unique_ptr<BaseBitmap> const picture(BaseBitmap::Alloc());
-  if (picture && node.IsInstanceOf(NodeType::Shader) &&
-      renderShaderPreview(static_cast<BaseShader&>(node), *picture, side, side))
-    return cell.area->PutBitmap(picture.get(), cell.x, y, side, side, 0, 0, side, side, PLAIN);
+  std::unique_ptr<BaseBitmap> const rendered(BaseBitmap::Alloc());
   NodeIcon icon;
-  node.GetIcon(&icon);
-  if (icon.bmp) cell.area->PutBitmap(icon.bmp, cell.x, y, side, side, icon.x, icon.y, icon.w, icon.h, WITH_ALPHA);
+  if (BaseBitmap const* const picture = findPicture(getNode(item), rendered.get(), side))
+    cell.area->PutBitmap(picture, cell.x, y, side, side, 0, 0, picture->GetWidth(), picture->GetHeight(), PLAIN);
+  else if (getNode(item).GetIcon(&icon); icon.bmp)
+    cell.area->PutBitmap(icon.bmp, cell.x, y, side, side, icon.x, icon.y, icon.w, icon.h, WITH_ALPHA);
 }
 
 // --- Choosing

@@ -12,6 +12,8 @@ class ShaderSelectTree final : public TreeViewFunctions {
   static constexpr Int32 PreviewColumn = 1008, NameColumn = 1007;
 
   void openWholePath(BaseShader&);  // so that it can be seen
+  // Of a material the host's, a shader's is made in `rendered`. Null: it has none yet.
+  static BaseBitmap const* findPicture(BaseList2D&, BaseBitmap* rendered, int side);
 
   void* GetFirst(void* root, void* user) override;
   void* GetDown(void* root, void* user, void* item) override;
