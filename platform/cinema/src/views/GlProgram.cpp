@@ -96,7 +96,8 @@ void* GlProgramFactory::_IncreaseBufferSize(GlGetIdentity* identity, Int32 size,
 void* GlProgramFactory::GetDescriptionData(Int32 objectIndex, Int32 dataIndex, void* (*alloc)(), void (*release)(void*),
                                            Bool (*)(GlReadDescriptionData*, void*),
                                            Bool (*)(GlWriteDescriptionData*, const void*)) {
-  auto const [place, isNew] = mProgram->descriptions.try_emplace({objectIndex, dataIndex}, nullptr, release);
+  auto const [place, isNew] =
+      mProgram->descriptions.try_emplace({objectIndex, dataIndex}, Program::Description{nullptr, release});
   if (isNew) place->second.data = alloc();
   return place->second.data;
 }
