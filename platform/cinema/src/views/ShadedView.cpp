@@ -6,7 +6,6 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/Colour.h"
-#include "cinema/HostInfo.h"
 #include "cinema/src/render/ParallelFor.h"
 
 namespace {
@@ -125,7 +124,7 @@ Bool ShadePixel(FaceColors& colors, Faces const& rows, Int32 x, Int32 y, ShadedV
 
 template<class Work> void ForEachBand(PixelArea const& area, Work const& work) {
   constexpr Int32 Height = 16;
-  ParallelFor((area.bottom - area.top + Height - 1) / Height, std::max(1, GetCpuCount()), [&](Int64 band) {
+  ParallelFor((area.GetHeight() + Height - 1) / Height, CountThreads(area.GetSize()), [&](Int64 band) {
     Int32 const top = area.top + Int32(band) * Height;
     work(PixelArea{area.left, top, area.right, std::min(top + Height, area.bottom)});
   });

@@ -182,6 +182,11 @@ PixelArea GetPixels(ScreenBox const& box, PixelArea const& all) {
           within(box.right + 1, all.left, all.right), within(box.bottom + 1, all.top, all.bottom)};
 }
 
+Int32 CountThreads(Int64 pixels, Int64 polygons) {
+  constexpr Int64 PixelsForOne = 50000, PolygonsForOne = 20000;
+  return Int32(std::clamp<Int64>(pixels / PixelsForOne + polygons / PolygonsForOne, 1, std::max(1, GetCpuCount())));
+}
+
 void ViewSamples::Resize(Int32 width, Int32 height, Bool isCoarse) {
   mWidth = width, mHeight = height, mIsCoarse = isCoarse;
   mNearness.assign(std::size_t(CountPlaces()) * width * height, Furthest);
@@ -204,14 +209,16 @@ void ViewSamples::Copy(ViewSamples const& from, PixelArea const& area) {
 void ViewSamples::Draw(std::span<ViewSurface const* const> surfaces, BaseView::Projection const& view,
                        PixelArea const& area) {
   if (area.IsEmpty() || surfaces.empty()) return;
-  Int32 const threads = std::max(1, GetCpuCount());
+  Int64 polygons = 0;
+  for (ViewSurface const* const surface : surfaces) polygons += surface->shape->polygonCount;
+  Int32 const threads = CountThreads(area.GetSize(), polygons);
   std::vector<Projected> projected(surfaces.size());
   ParallelFor(Int64(surfaces.size()), threads, [&](Int64 i) { projected[i] = Project(*surfaces[i], view, area); });
   std::erase_if(projected, [](Projected const& each) { return !each.surface; });
 
   // Each thread has rows of its own.
   constexpr Int32 BandHeight = 32;
-  ParallelFor((area.bottom - area.top + BandHeight - 1) / BandHeight, threads, [&](Int64 band) {
+  ParallelFor((area.GetHeight() + BandHeight - 1) / BandHeight, threads, [&](Int64 band) {
     Int32 const top = area.top + Int32(band) * BandHeight;
     FacePainter painter(*this, view, {area.left, top, area.right, std::min(top + BandHeight, area.bottom)});
     for (Projected const& each : projected) painter.Draw(each);

@@ -9,10 +9,14 @@
 struct PixelArea {
   Int32 left = 0, top = 0, right = 0, bottom = 0;
   Bool IsEmpty() const { return left >= right || top >= bottom; }
+  Int32 GetHeight() const { return bottom - top; }
+  Int64 GetSize() const { return IsEmpty() ? 0 : Int64(right - left) * (bottom - top); }
   PixelArea CutTo(PixelArea const& other) const;
   PixelArea Join(PixelArea const& other) const;
 };
 PixelArea GetPixels(ScreenBox const& box, PixelArea const& all);  // that it may touch
+// For work on pixels and polygons. Little work is done sooner than a thread begins, above all on a busy machine.
+Int32 CountThreads(Int64 pixels, Int64 polygons = 0);
 
 // What is nearest at four places in each pixel, or in its middle only.
 class ViewSamples {
