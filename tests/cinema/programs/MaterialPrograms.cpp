@@ -1,6 +1,7 @@
 // General materials in the views of an R21 host, with the delivered plug-in.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <memory>
@@ -151,7 +152,8 @@ TEST_F(MaterialPrograms, ViewsShowWhatIsRendered) {
   }
 }
 
-constexpr char NOISE[] = R"("params": {"500": 10, "4050": 10, "4301": {"link": "noise"}}, "shaders": [{"id": "noise", "type": 1011116}])";
+constexpr char NOISE[] =
+    R"("params": {"500": 10, "4050": 10, "4301": {"link": "noise"}}, "shaders": [{"id": "noise", "type": 1011116}])";
 constexpr Int32 NOISE_SEED = 1022, COARSE = 32, SHARP = 1024;
 
 TEST_F(MaterialPrograms, EditedTexturesAreCoarseAtOnceAndSharpLater) {
@@ -210,6 +212,22 @@ TEST_F(MaterialPrograms, MistakesInATemplateAreToldInTheConsole) {
     if (line.ToUtf8().find("wrong") != std::string::npos) told.push_back(line.ToUtf8());
   ASSERT_EQ(told.size(), 1u);
   EXPECT_NE(told[0].find(":3("), std::string::npos) << told[0];
+}
+
+// Runs in a process of its own, without a driver: the one of this process stays.
+TEST_F(MaterialPrograms, DISABLED_WithoutOpenGL) {
+  open(R"("params": {"4300": [0.8, 0.3, 0.1]})");
+  std::unique_ptr<BaseBitmap> const rendered(render());
+  auto const isShown = [&] { return compare(draw(), *rendered) < 20; };
+  EXPECT_TRUE(host->PumpUntil(isShown, 20000));
+  EXPECT_EQ(std::ranges::count_if(GetConsole(),
+                                  [](String const& line) { return line.ToUtf8().find("OpenGL") != std::string::npos; }),
+            1);
+}
+TEST(MaterialsWithoutOpenGL, AreShownAsInOtherHosts) {
+  EXPECT_EQ(std::system("__EGL_VENDOR_LIBRARY_FILENAMES=/none " BINARY_DIR "/bin/test_cinema_programs "
+                        "--gtest_also_run_disabled_tests --gtest_filter=*DISABLED_WithoutOpenGL"),
+            0);
 }
 
 }
