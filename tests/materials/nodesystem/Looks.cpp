@@ -3,6 +3,7 @@
 #include "materials/NubrixMaterialParameters.h"
 #include "materials/nodesystem/LayoutHelper.h"
 #include "materials/nodesystem/NodeEditorWindow.h"
+#include "materials/nodesystem/PreviewCache.h"
 
 using namespace Kestal::Nubrix;
 using namespace Kestal::Nubrix::NodeSystem;
@@ -93,13 +94,16 @@ TEST_F(Looks, EveryConnectorIsFoundWhereItIsDrawn) {
     }
   EXPECT_GT(found, 200);
 
+  // For people to look at
+  auto const hasPreview = [](Node const* node) {
+    return PreviewCache::getOrRequestPreview(*node->getAttachedNode(), {1, 1}, {200, 200}).state ==
+           PreviewCache::State::UpToDate;
+  };
+  EXPECT_TRUE(host->PumpUntil([&] { return std::ranges::all_of(getNodes(), hasPreview); }, 60000));
   frameAll();
-  host->PumpUntil([] { return false; }, 3000);
   PictureWindows(SOURCE_DIR "/build/windows/nodes/looks");
-  // And from near
   getView()->getData().SetFloat(EditorNode::Zoom, 1);
   getView()->getData().SetFloat(EditorNode::PanX, find(wood)->getOuterBoundingBox().min.x - 6);
   getView()->getData().SetFloat(EditorNode::PanY, find(wood)->getOuterBoundingBox().min.y - 2);
-  host->PumpUntil([] { return false; }, 3000);
   PictureWindows(SOURCE_DIR "/build/windows/nodes/close");
 }
