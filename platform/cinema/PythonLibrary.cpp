@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 
+#include <cstdarg>
 #include <filesystem>
 
 #include "cinema/C4DThread.h"
@@ -62,7 +63,10 @@ void EndPython() {
 PythonLibrary::PythonLibrary() : mPython(gPython) {
   if (!mPython) return;
   mLock = mPython->Lock();
-  mScope = mPython->NewScope();
+  if (mLock == Interpreter::Refused)
+    mPython = nullptr;
+  else
+    mScope = mPython->NewScope();
 }
 PythonLibrary::~PythonLibrary() {
   if (!mPython) return;
@@ -91,6 +95,19 @@ PyObject* PythonLibrary::GetModule(String const& name) {
   Interpreter* const python = gPython;
   return python ? python->GetModule(name) : nullptr;
 }
+PyObject* PythonLibrary::Keep(PyObject* object) {
+  Interpreter* const python = gPython;
+  if (python) python->Keep(object);
+  return object;
+}
+Bool PythonLibrary::Parse(PyObject* arguments, PyObject* keywords, char const* format, char const* const* names, ...) {
+  Interpreter* const python = gPython;
+  va_list targets;
+  va_start(targets, names);
+  Bool const fits = python && python->Parse(arguments, keywords, format, names, targets);
+  va_end(targets);
+  return fits;
+}
 void PythonLibrary::Release(PyObject* object) {
   Interpreter* const python = gPython;
   if (python) python->Release(object);
@@ -98,6 +115,10 @@ void PythonLibrary::Release(PyObject* object) {
 PyObject* PythonLibrary::ToPython(GeData const& value) {
   Interpreter* const python = gPython;
   return python ? python->ToPython(value) : nullptr;
+}
+PyObject* PythonLibrary::MakeBool(Bool value) {
+  Interpreter* const python = gPython;
+  return python ? python->MakeBool(value) : nullptr;
 }
 Bool PythonLibrary::FromPython(PyObject* value, GeData& result) {
   Interpreter* const python = gPython;
@@ -113,6 +134,9 @@ Bool PythonLibrary::InitModule(String const& name, PythonMethodData* methods, St
   Release(module);
   return isThere;
 }
+
+PythonPause::PythonPause() : mState(gPython.load()->Pause()) {}
+PythonPause::~PythonPause() { gPython.load()->Resume(mState); }
 
 PythonMachine* PythonMachine::Find(char const* registryName) {
   static PythonMachine machine;

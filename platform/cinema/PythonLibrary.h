@@ -25,13 +25,14 @@ struct NativePyMethodDef {
 // Main thread, after Host::Launch: loads the interpreter and tells the plug-ins. Until then the host has none of it.
 Bool StartPython();  // true also when it runs already
 
-// takes the interpreter lock and a fresh scope; the destructor gives both back
+// takes the interpreter lock and a fresh scope; the destructor gives both back. False also when the host ends: then
+// only the main thread still comes in.
 class PythonLibrary {
  public:
   PythonLibrary();
   ~PythonLibrary();
   PythonLibrary(PythonLibrary const&) = delete;
-  explicit operator bool() const;  // false without an interpreter
+  explicit operator bool() const;
   Bool SetVariable(String const& name, GeData const& value);
   Bool SetVariable(String const& name, PyObject* value);
   // 257 statements, 256 one statement; false = exception pending
@@ -40,13 +41,28 @@ class PythonLibrary {
   static PyObject* GetModule(String const& name);  // new reference or null
   static Bool InitModule(String const& name, PythonMethodData* methods, String const& doc);  // R20, R21, S22 builds
   static PyObject* ToPython(GeData const& value);
+  static PyObject* MakeBool(Bool value);  // GeData knows only numbers
   static Bool FromPython(PyObject* value, GeData& result);
-  static void Release(PyObject* object);  // gives a reference back; null is fine
+  static PyObject* Keep(PyObject* object);  // one reference more
+  static void Release(PyObject* object);    // gives a reference back; null is fine
+  // Arguments of a function that Python calls; the format is the interpreter's own ("|ii"), the names end with null.
+  // False: they do not fit, and nothing is pending.
+  static Bool Parse(PyObject* arguments, PyObject* keywords, char const* format, char const* const* names, ...);
 
  private:
   class Interpreter* mPython;
   PyObject* mScope = nullptr;
   Int32 mLock = 0;
+};
+// For functions that Python calls, around all that waits: render threads want the interpreter lock meanwhile.
+class PythonPause {
+ public:
+  PythonPause();
+  ~PythonPause();
+  PythonPause(PythonPause const&) = delete;
+
+ private:
+  void* mState;
 };
 // R23, S24, R25 builds
 class PythonMachine {

@@ -116,6 +116,7 @@ constexpr Option Options[] = {
        a.host.kind = HostKind::NetClient;
        return a.isClient = true;
      }},
+    {"--test-plugin", false, [](Arguments& a, std::string const&) { return a.hasTestPlugin = true; }},
     {"--desktop", false, [](Arguments& a, std::string const&) { return a.host.desktop = true; }},
     {"--help", false, [](Arguments& a, std::string const&) { return a.help = true; }},
 };
@@ -157,7 +158,7 @@ char const* GetUsage() {
            [--render IMAGE [--frame N|FIRST-LAST] [--size WxH] [--engine ID]] [--view IMAGE] [--save FILE]
            [--show] [--pictures FOLDER] [--draw-icons FILE]
            [--list-plugins] [--dump-menus] [--dump-node PATH] [--desktop] [--timeout SECONDS]
-           [--net-clients N] [--cpus N]
+           [--net-clients N] [--cpus N] [--test-plugin]
 
 Loads the plug-ins, then does the steps in the order given. PATH is render/ID, renderer/ID (settings of the render
 engine), object/NAME/ID or material/NAME/ID; a node's path has no ID. --view takes a picture of what the active view shows,
@@ -166,6 +167,7 @@ of --size, too.
 --show opens the main window and goes on when it is closed; --pictures photographs every window that its menus reach.
 --net-clients starts processes that --render gives the picture to, all at once; --cpus limits the threads of each.
 --net-client is how they are started.
+--test-plugin makes plug-ins offer scripts what only tests use.
 Exit codes: 0 done, 1 bad arguments, 2 plug-in refused or not started, 3 document, 4 render, 6 ended by the time limit or
 from outside, 7 exception in Python or a step of --script that no user could do. However a render ends, the picture so
 far is kept.

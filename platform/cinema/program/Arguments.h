@@ -39,6 +39,7 @@ struct Arguments {
   int timeoutSeconds = 0;                       // 0: none
   int clientCount = 0;                          // processes that help to render
   bool isClient = false;                        // such a process itself
+  bool hasTestPlugin = false;                   // plug-ins then offer what only tests use
   bool help = false;
 };
 

@@ -20,7 +20,9 @@
 #include "cinema/HostScript.h"
 #include "cinema/MaterialPreview.h"
 #include "cinema/Menus.h"
+#include "cinema/MessageData.h"
 #include "cinema/NetLoopback.h"
+#include "cinema/Registration.h"
 #include "cinema/RenderDocument.h"
 #include "cinema/program/Arguments.h"
 #include "cinema/program/NodePath.h"
@@ -33,6 +35,8 @@ namespace {
 
 // All plug-ins loaded, accepted and started?
 int StartPlugins(Host& host, Arguments const& arguments) {
+  constexpr Int32 TestPlugin = 1036983;
+  if (arguments.hasTestPlugin) RegisterMessagePlugin(TestPlugin, "Test", PluginInfo::Hidden, new MessageData);
   for (std::string const& folder : arguments.pluginFolders)
     if (host.LoadFolder(Filename(folder.c_str())) == 0)
       return Fail(PluginFailed, "no plug-in was loaded from " + folder);

@@ -7,6 +7,7 @@
 #include <functional>
 #include <future>
 #include <memory>
+#include <stdexcept>
 
 #include "cinema/BaseDocument.h"
 #include "cinema/C4DThread.h"
@@ -16,25 +17,34 @@
 #include "cinema/MainLoop.h"
 #include "cinema/src/HostState.h"
 
-namespace {
-
-// Waits without the interpreter lock: what runs there may call Python. False: the host ends and does it no more.
 Bool DoOnMainThread(std::function<void()> const& work) {
-  Bool isDone = true;
+  auto const task = std::make_shared<std::packaged_task<void()>>(work);
+  std::future<void> end = task->get_future();
+  Bool isDone = false;
   Py_BEGIN_ALLOW_THREADS;
-  if (GeIsMainThread()) {
-    work();
-  } else {
-    auto const task = std::make_shared<std::packaged_task<void()>>(work);
-    std::future<void> const end = task->get_future();
+  if (GeIsMainThread())
+    (*task)();
+  else
     PostToMainThread([task] { (*task)(); });
-    do isDone = end.wait_for(std::chrono::milliseconds(20)) == std::future_status::ready;
-    while (!isDone && GetHostState() && !IsHostStopping());
-  }
+  do isDone = end.wait_for(std::chrono::milliseconds(20)) == std::future_status::ready;
+  while (!isDone && GetHostState() && !IsHostStopping());
   Py_END_ALLOW_THREADS;
-  if (!isDone) PyErr_SetString(PyExc_RuntimeError, "the host ends");
-  return isDone;
+  if (!isDone) {
+    PyErr_SetString(PyExc_RuntimeError, "the host ends");
+    return false;
+  }
+  try {
+    end.get();
+    return true;
+  } catch (std::invalid_argument const& failure) {
+    PyErr_SetString(PyExc_ValueError, failure.what());
+  } catch (std::exception const& failure) { PyErr_SetString(PyExc_RuntimeError, failure.what()); } catch (...) {
+    PyErr_SetString(PyExc_RuntimeError, "the host failed");
+  }
+  return false;
 }
+
+namespace {
 
 PyObject* CallCommandFromPython(PyObject*, PyObject* arguments, PyObject* keywords) {
   static char const* const Names[] = {"id", "subid", nullptr};
@@ -78,7 +88,7 @@ PyObject* FindLibraryFromPython(PyObject*, PyObject* arguments) {
 std::vector<Interpreter::Method> GetHostFunctions() {
   auto const address = [](auto* function) { return reinterpret_cast<void*>(function); };
   constexpr Int32 WithKeywords = METH_VARARGS | METH_KEYWORDS;
-  return {
+  std::vector<Interpreter::Method> functions{
       {"CallCommand", "Calls a command; False when it is unknown or disabled", address(CallCommandFromPython),
        WithKeywords},
       {"StopAllThreads", "Ends the drawing of views, previews and editor renders", address(StopThreadsFromPython),
@@ -86,4 +96,6 @@ std::vector<Interpreter::Method> GetHostFunctions() {
       {"EventAdd", "Tells everybody that the document has changed", address(AddEventFromPython), WithKeywords},
       {"log", "Writes a line to the console", address(LogFromPython), METH_VARARGS},
       {"library", "Address of an installed table of functions, or None", address(FindLibraryFromPython), METH_VARARGS}};
+  AddNodeFunctions(functions);
+  return functions;
 }

@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "cinema/BaseContainer.h"
+#include "cinema/C4DThread.h"
 #include "cinema/Console.h"
 #include "cinema/src/python/HostFunctions.h"
 
@@ -45,6 +46,8 @@ Bool IsPlainExit() {
   PyErr_Restore(type, value, trace);
   return isPlain;
 }
+
+constexpr char CustomCapsule[] = "c4d.GeData";
 
 constexpr char HostModuleCode[] =
 #include "c4d.py.inc"
@@ -91,6 +94,7 @@ class Python311 final : public Interpreter {
  public:
   Bool Start() override {
     if (mIsAbandoned) return false;
+    mIsClosed = false;
     KeepInterrupt();
     if (!Initialize()) return false;
     // The thread that imports it first is the main one to Python.
@@ -101,9 +105,16 @@ class Python311 final : public Interpreter {
 
   void EndScripts() override {
     using Clock = std::chrono::steady_clock;
-    auto const end = Clock::now() + std::chrono::seconds(1);
+    constexpr std::chrono::milliseconds Patience(500), Pause(50);
+    auto const start = Clock::now();
+    auto interruption = start + Patience;
+    mIsClosed = true;
     PyEval_RestoreThread(mMain);
-    while (AreScriptsLeft() && Clock::now() < end) {
+    while (AreScriptsLeft() && Clock::now() < start + 2 * Patience) {
+      if (Clock::now() >= interruption) {
+        InterruptScripts();
+        interruption += Pause;
+      }
       PyThreadState* const state = PyEval_SaveThread();
       std::this_thread::sleep_for(std::chrono::milliseconds(2));
       PyEval_RestoreThread(state);
@@ -121,14 +132,17 @@ class Python311 final : public Interpreter {
   }
 
   Int32 Lock() override {
-    Int32 const before = PyGILState_Ensure();
-    ++mUsers;
-    return before;
+    ++mUsers;  // first: who passes the door is waited for
+    if (!mIsClosed || GeIsMainThread() || PyGILState_Check()) return PyGILState_Ensure();
+    --mUsers;
+    return Refused;
   }
   void Unlock(Int32 before) override {
-    --mUsers;
     PyGILState_Release(PyGILState_STATE(before));
+    --mUsers;
   }
+  void* Pause() override { return PyEval_SaveThread(); }
+  void Resume(void* state) override { PyEval_RestoreThread(static_cast<PyThreadState*>(state)); }
 
   PyObject* NewScope() override {
     PyObject* const scope = PyDict_New();
@@ -137,7 +151,15 @@ class Python311 final : public Interpreter {
     if (scope) PyDict_SetItemString(scope, "__builtins__", PyEval_GetBuiltins());
     return scope;
   }
+  void Keep(PyObject* object) override { Py_XINCREF(object); }
   void Release(PyObject* object) override { Py_XDECREF(object); }
+
+  Bool Parse(PyObject* arguments, PyObject* keywords, char const* format, char const* const* names,
+             va_list targets) override {
+    if (PyArg_VaParseTupleAndKeywords(arguments, keywords, format, const_cast<char**>(names), targets)) return true;
+    PyErr_Clear();
+    return false;
+  }
 
   Bool SetVariable(PyObject* scope, String const& name, PyObject* value) override {
     Reference const key(ToText(name));
@@ -237,9 +259,18 @@ class Python311 final : public Interpreter {
         return MakeHostValue("BaseTime", "dd", value.GetTime().GetNumerator(), value.GetTime().GetDenominator());
       case DataType::Container:
         return ToContainer(*GeData(value).FindContainer());
+      case DataType::Link: {
+        if (!value.GetLink(nullptr)) Py_RETURN_NONE;
+        return MakeHostValue("Node", "N", MakeNodeCapsule(*value.GetBaseLink()));
+      }
     }
-    return PyErr_Format(PyExc_TypeError, "values of type %d have no form in Python", int(value.GetType()));
+    // Scripts can only hand it on.
+    return PyCapsule_New(new GeData(value), CustomCapsule, [](PyObject* capsule) {
+      delete static_cast<GeData*>(PyCapsule_GetPointer(capsule, CustomCapsule));
+    });
   }
+
+  PyObject* MakeBool(Bool value) override { return PyBool_FromLong(value); }
 
   Bool FromPython(PyObject* value, GeData& result) override {
     if (!value) return false;
@@ -258,6 +289,15 @@ class Python311 final : public Interpreter {
       result = GeData(text);
     } else if (PyCapsule_IsValid(value, nullptr)) {
       result = GeData::FromPointer(PyCapsule_GetPointer(value, nullptr));
+    } else if (PyCapsule_IsValid(value, CustomCapsule)) {
+      result = *static_cast<GeData*>(PyCapsule_GetPointer(value, CustomCapsule));
+    } else if (BaseLink const* const link = FindNodeLink(value)) {
+      result = GeData(*link);
+    } else if (IsHostValue(value, "Node")) {
+      Reference const node(PyObject_GetAttrString(value, "_node"));
+      BaseLink const* const held = node ? FindNodeLink(node.get()) : nullptr;
+      if (held) result = GeData(*held);
+      return held != nullptr;
     } else if (double x, y, z; IsHostValue(value, "Vector")) {
       if (!PyArg_ParseTuple(value, "ddd", &x, &y, &z)) return false;
       result = GeData(Vector(x, y, z));
@@ -327,7 +367,16 @@ class Python311 final : public Interpreter {
     return mUsers > 0 || (count && PyLong_AsLong(count.get()) > 0);
   }
 
+  // The exception reaches them as soon as they run Python again.
+  void InterruptScripts() {
+    std::vector<unsigned long> scripts;
+    for (PyThreadState* state = PyInterpreterState_ThreadHead(mMain->interp); state; state = PyThreadState_Next(state))
+      if (state != mMain) scripts.push_back(state->thread_id);
+    for (unsigned long const script : scripts) PyThreadState_SetAsyncExc(script, PyExc_SystemExit);
+  }
+
   PyThreadState* mMain = nullptr;
+  std::atomic<Bool> mIsClosed{false};  // the host ends
   std::atomic<Int32> mUsers{0};
   Bool mIsAbandoned = false;
   std::list<Module> mModules;  // at fixed addresses
