@@ -70,7 +70,8 @@ def containerToList(container):
 @moduleMethod
 def isRendering():
     """Whether Cinema is rendering"""
-    return callInterfaceMethod("isRendering")
+    isOwnRender = callInterfaceMethod("isRendering")
+    return isOwnRender if isOwnRender is None else isOwnRender or module._isHostRendering()
 
 
 class _Commands(enum.IntEnum):
