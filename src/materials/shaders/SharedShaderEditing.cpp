@@ -71,7 +71,7 @@ bool isInside(BaseList2D const& shader, BaseList2D const& other) {
 
 void SharedShader::updateName() {
   BaseShader* const texture = getSubshader();
-  ::String const name = texture ? texture->GetName() + " (shared)" : ::String("Empty Shared Shader");
+  ::String const name = texture ? getTitle(*texture) + " (shared)" : ::String("Empty Shared Shader");
   if (!(getShader()->GetName() == name)) getShader()->SetName(name);
 }
 
