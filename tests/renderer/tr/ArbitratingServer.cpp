@@ -169,9 +169,13 @@ TEST_F(ArbitratingServer, AStopBringsInWhatClientsStillHave) {
   add("Ben");
   start(0);
   ASSERT_TRUE(waitFor([&] { return clients[0]->accepted > 0 && clients[1]->accepted > 0; }));
+  int const before[] = {clients[0]->accepted, clients[1]->accepted};
   getSession()->tryStopRender(false);
   ASSERT_TRUE(waitFor([&] { return !job.IsRunning(); }));
-  for (auto const& client : clients) EXPECT_FALSE(client->IsRunning()) << "it was not told that the job ends";
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_GT(clients[i]->accepted, before[i]);
+    EXPECT_FALSE(clients[i]->IsRunning()) << "it was not told that the job ends";
+  }
   expectThePicture();
 }
 
