@@ -5,6 +5,7 @@
 #include "materials/NubrixMaterialParameters.h"
 #include "materials/nodesystem/NodeEditorWindow.h"
 #include "materials/shaders/SharedShader.h"
+#include "menu/CommandIds.h"
 
 using namespace Kestal::Nubrix;
 using namespace Kestal::Nubrix::NodeSystem;
@@ -79,7 +80,20 @@ class RandomHands : public NodeEditorWindow {
     user().Mouse(CANVAS, start.x, start.y);
   }
 
+  // With the answer for whatever menu comes up; some do not offer it.
+  void useMenu() {
+    constexpr char const* ENTRIES[] = {"New shader/Noise", "New shader/Fusion", "New material/Layered Material",
+                                       "Arrange All",      "Checkerboard",      "Show Nodes at This Port",
+                                       "Hide Nodes",       "Fold Ports",        "Delete Materials and Shaders"};
+    script.Answer(Ask::Popup, ::String(ENTRIES[pick(int(std::size(ENTRIES)))]));
+    Spot const spot = pickInside();
+    user().Mouse(CANVAS, spot.x, spot.y, 2);
+  }
+
   void doSomething() {
+    if (is(8)) return useMenu();
+    // All but the last, which saves a file
+    if (is(8)) return void(CallCommand(EditorCommand::First + pick(EditorCommand::Last - EditorCommand::First)));
     Spot const spot = pickInside();
     switch (pick(24)) {
       case 0:
@@ -112,7 +126,7 @@ class RandomHands : public NodeEditorWindow {
         settle();
         CallCommand(WINDOW);
         settle();
-        user().Resize(1000, 700);
+        user().Resize(1850, 720);
         return;
     }
     std::vector<MouseStep> steps;
