@@ -49,9 +49,9 @@ std::array<UChar, lastStep + 1> const screenBytes = [] {
     table[i] = UChar(std::lround(TransformColor(Vector(i, 0, 0) / lastStep, LinearToSrgb).x * 255));
   return table;
 }();
-UChar ToByte(Float value) { return screenBytes[Int32(std::clamp(value, 0.0, 1.0) * lastStep + 0.5)]; }
-
-Int32 ScreenByte(Float value) { return Int32(std::clamp(value, 0.0, 1.0) * 255 + 0.5); }
+Float Clamp(Float value) { return value > 0 ? std::min(value, 1.0) : 0; }  // faces without area give no numbers
+UChar ToByte(Float value) { return screenBytes[Int32(Clamp(value) * lastStep + 0.5)]; }
+Int32 ScreenByte(Float value) { return Int32(Clamp(value) * 255 + 0.5); }
 
 // Asks for the colour of face after face.
 class FaceColors {
@@ -297,20 +297,21 @@ void ShadedView::DrawOverPixels(ViewSurface const& surface, ProgramSurfaces& pro
   ShadedPicture picture(mSetting.width, mSetting.height, Vector());
   auto const forEach = [&](auto const& work) {
     for (Int32 y = area.top; y < area.bottom; ++y)
-      for (Int32 x = area.left; x < area.right; ++x) {
-        std::size_t const at = std::size_t(y) * mSetting.width + x;
-        work(mPixels[at], picture.colors[at], picture.depths[at], Float32(GetDepth(x, y)));
-      }
+      for (Int32 x = area.left; x < area.right; ++x) work(std::size_t(y) * mSetting.width + x, Float32(GetDepth(x, y)));
   };
-  forEach([](Pixel const& pixel, Vector& color, Float32& depth, Float32 known) {
-    color = Vector(pixel.red, pixel.green, pixel.blue) / 255;
-    depth = known;
+  forEach([&](std::size_t at, Float32 depth) {
+    Pixel const& pixel = mPixels[at];
+    picture.colors[at] = Vector(pixel.red, pixel.green, pixel.blue) / 255;
+    picture.alphas[at] = pixel.alpha / 255.0f;
+    picture.depths[at] = depth;
   });
   programs.Draw(surface, picture);
-  forEach([&](Pixel& pixel, Vector const& color, Float32 depth, Float32 known) {
-    if (depth == known) return;
+  forEach([&](std::size_t at, Float32 depth) {
+    if (picture.depths[at] == depth) return;
+    Pixel& pixel = mPixels[at];
+    Vector const& color = picture.colors[at];
     pixel.red = UChar(ScreenByte(color.x)), pixel.green = UChar(ScreenByte(color.y));
-    pixel.blue = UChar(ScreenByte(color.z)), pixel.alpha = 255;
+    pixel.blue = UChar(ScreenByte(color.z)), pixel.alpha = UChar(ScreenByte(picture.alphas[at]));
     if (surface.isSelected) pixel.selected = ViewSamples::PerPixel;
   });
 }
