@@ -49,7 +49,7 @@ std::vector<Include> readIncludes(std::filesystem::path const& root, std::string
     std::ifstream file(entry.path());
     std::smatch match;
     for (std::string line; std::getline(file, line);)
-      if (std::regex_search(line, match, LINE) && !match[1].str().ends_with(".py.inc"))  // Python as a text, no header
+      if (std::regex_search(line, match, LINE) && !match[1].str().ends_with(".inc"))  // a text, no header
         result.push_back({std::filesystem::relative(entry.path(), root), match[1]});
   }
   return result;
