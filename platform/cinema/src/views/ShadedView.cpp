@@ -262,7 +262,7 @@ void ShadedView::ShadeTransparent(PixelArea const& area, ProgramSurfaces& progra
     }
   if (surfaces.empty()) return;
   std::ranges::sort(surfaces);
-  mTransparent.Resize(mSetting.width, mSetting.height, mSetting.isCoarse);
+  if (!mTransparent.IsLike(mStill)) mTransparent.Resize(mSetting.width, mSetting.height, mSetting.isCoarse);
   for (auto const& [distance, surface] : surfaces) {
     PixelArea const part = GetArea(*surface).CutTo(area);
     if (part.IsEmpty()) continue;

@@ -30,8 +30,9 @@ class ViewSamples {
   void Resize(Int32 width, Int32 height, Bool isCoarse);  // and empties all
   Int32 CountPlaces() const { return mIsCoarse ? 1 : PerPixel; }
   Place const& GetPlace(Int32 i) const { return mIsCoarse ? Middle : Places[i]; }
-  Int32 GetWidth() const { return mWidth; }
-  Int32 GetHeight() const { return mHeight; }
+  Bool IsLike(ViewSamples const& other) const {
+    return mWidth == other.mWidth && mHeight == other.mHeight && mIsCoarse == other.mIsCoarse;
+  }
   void ForgetFaces(PixelArea const& area);  // how near they were stays
   void Copy(ViewSamples const& from, PixelArea const& area);
   // Where the surfaces are nearer than what is there.
