@@ -67,10 +67,11 @@ void ArbitratedTrClient::renderLoop(RenderSession& session, BaseThread* thread) 
 bool ArbitratedTrClient::renderUntilEnd(RenderSession& session, BaseThread* thread) {
   constexpr int POLL_MS = 200;
   auto const isBroken = [thread] { return thread && thread->TestBreak(); };
-  auto const hasPicture = [&] { return mPassesSent > 0 || session.core->getStats().getFileStats().passes > 0; };
+  // What belongs to no whole pass yet would cost as much to send and not count.
+  auto const hasPass = [&] { return session.core->getStats().getFileStats().passes > 0; };
   while (!(mWishes & End)) {
     if (!isBroken()) {
-      if (int onlyData = Data; hasPicture() && mWishes.compare_exchange_strong(onlyData, 0))
+      if (int onlyData = Data; hasPass() && mWishes.compare_exchange_strong(onlyData, 0))
         sendData(session.core->getFrameBuffer(), session.core->getStats(), thread);
       else if (mPingTimer.check() || mResponseTimeout.check())
         sendPing(session.core->getStats(), thread);
