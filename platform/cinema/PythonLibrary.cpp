@@ -74,6 +74,10 @@ PythonLibrary::~PythonLibrary() {
   mPython->Unlock(mLock);
 }
 PythonLibrary::operator bool() const { return mScope != nullptr; }
+Bool PythonLibrary::IsEnding() {
+  Interpreter* const python = gPython;
+  return !python || python->IsClosed();
+}
 
 Bool PythonLibrary::SetVariable(String const& name, GeData const& value) {
   PyObject* const object = ToPython(value);

@@ -33,6 +33,7 @@ class PythonLibrary {
   ~PythonLibrary();
   PythonLibrary(PythonLibrary const&) = delete;
   explicit operator bool() const;
+  static Bool IsEnding();  // any thread: what waits for a script had better give up
   Bool SetVariable(String const& name, GeData const& value);
   Bool SetVariable(String const& name, PyObject* value);
   // 257 statements, 256 one statement; false = exception pending

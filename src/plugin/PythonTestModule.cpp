@@ -1,6 +1,8 @@
 #include "plugin/PythonTestModule.h"
 
 #include <cstdlib>
+#include <future>
+#include <thread>
 
 #include "api/NubrixPluginInterface.h"
 #include "kestal/MainThread.h"
@@ -106,18 +108,29 @@ BaseContainer getStatistics(float progress, NubrixPluginApi::RenderPhase phase) 
   return statistics;
 }
 
-// On the render's threads. An exception is shown, and the render goes on.
-void callbackHandler(float progress, NubrixPluginApi::RenderPhase phase, NubrixPluginApi::ImageInfo&, Int32,
-                     void* callable) {
+// An exception is shown, and the render goes on.
+void callScript(PyObject* function, NubrixPluginApi::RenderPhase phase, BaseContainer const& statistics) {
   constexpr Int32 STATEMENTS = 257;
   PythonLibrary python;
   if (!python) return;
-  auto* const function = static_cast<PyObject*>(callable);
   if (!python.SetVariable("callback", function) || !python.SetVariable("phase", GeData(Int32(phase))) ||
-      !python.SetVariable("statistics", GeData(getStatistics(progress, phase))) ||
+      !python.SetVariable("statistics", GeData(statistics)) ||
       !python.Run("callback(phase, statistics)", "GePython", STATEMENTS))
     python.PrintError();
   if (phase == NubrixPluginApi::RenderPhase::SequenceEnded) PythonLibrary::Release(function);
+}
+
+// The render waits for the script, which has a thread of its own: one that never answers must not keep the host from
+// ending.
+void callbackHandler(float progress, NubrixPluginApi::RenderPhase phase, NubrixPluginApi::ImageInfo&, Int32,
+                     void* callable) {
+  constexpr std::chrono::milliseconds STEP(50);
+  std::packaged_task<void()> call([=, statistics = getStatistics(progress, phase)] {
+    callScript(static_cast<PyObject*>(callable), phase, statistics);
+  });
+  std::future<void> const end = call.get_future();
+  std::thread(std::move(call)).detach();
+  while (end.wait_for(STEP) != std::future_status::ready && !PythonLibrary::IsEnding()) {}
 }
 
 PyObject* addRenderCallback(PyObject*, PyObject* arguments, PyObject* keywords) {

@@ -159,3 +159,15 @@ TEST_F(CommandLine, MenusReachAllWindowsInEveryHost) {
       EXPECT_TRUE(fs::exists(folder / name / (std::string(window) + ".png"))) << window << "\n" << said;
   }
 }
+
+// Scripts end with an exception, and so with another exit code, where something is not as they say.
+TEST_F(CommandLine, ScriptsOfTestersDriveRenders) {
+  EXPECT_EQ(run("$host --kind full --test-plugin --timeout 200 --python " FIXTURES "/driving.py > log 2>&1"), 0)
+      << said;
+  EXPECT_EQ(run("$host --eval 'import nubrix.test' > log 2>&1"), 7) << "only testers have it";
+}
+
+TEST_F(CommandLine, ManyScriptsAtOnceHoldNobodyUp) {
+  EXPECT_EQ(run("$host --kind full --test-plugin --timeout 200 --python " FIXTURES "/threads.py > log 2>&1"), 0)
+      << said;
+}

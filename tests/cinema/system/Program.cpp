@@ -136,3 +136,32 @@ c4d.log("all was said")
   EXPECT_EQ(Run("--new --python host.py"), 0) << output;
   EXPECT_TRUE(Said("all was said\n")) << output;
 }
+
+TEST_F(Program, ScriptsEditTheDocument) {
+  std::ofstream(folder / "edit.py") << R"(import c4d
+document = c4d.documents.GetActiveDocument()
+cube, ball, clay = c4d.new_object(5159), c4d.new_object(5160), c4d.new_material(5703)
+ball.name = "Ball"
+for node in (cube, ball, clay): document.insert(node)
+assert [node.name for node in document.objects()] == ["Ball", "Cube"] and document.find_material(clay.name).type == 5703
+assert ball.next.name == "Cube" and ball.up is ball.down is None and document.find_object("Cone") is None
+cube[1100] = c4d.vector(1, 2, 3)
+cube.params[77] = 8
+assert cube[1100].y == 2 and dict(cube.params)[77] == cube.params[77] == 8
+settings = document.render_data()
+settings[5020] = 12  # a real number
+assert isinstance(settings[5020], float)
+left, top, right, bottom = document.active_view().frame()
+assert right > left and bottom > top
+for mistake in (lambda: document.insert(ball), lambda: cube.objects(), lambda: c4d.new_object(5703), lambda: cube.list("No")):
+    try: mistake()
+    except ValueError: continue
+    raise AssertionError
+document.clear()
+assert document.objects() == [] and document.render_data() and document.active_view()
+try: ball.name
+except ValueError: print("deleted")
+)";
+  EXPECT_EQ(Run("--new --python edit.py"), 0) << output;
+  EXPECT_TRUE(Said("deleted\n")) << output;
+}

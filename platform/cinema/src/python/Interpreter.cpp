@@ -131,6 +131,8 @@ class Python311 final : public Interpreter {
     mModules.clear();
   }
 
+  Bool IsClosed() const override { return mIsClosed; }
+
   Int32 Lock() override {
     ++mUsers;  // first: who passes the door is waited for
     if (!mIsClosed || GeIsMainThread() || PyGILState_Check()) return PyGILState_Ensure();

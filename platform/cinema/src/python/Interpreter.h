@@ -21,6 +21,7 @@ class Interpreter {
   // that are left never run Python again.
   virtual void EndScripts() = 0;
   virtual void Finish() = 0;
+  virtual Bool IsClosed() const = 0;  // since EndScripts; any thread
 
   static constexpr Int32 Refused = -1;
   virtual Int32 Lock() = 0;  // any thread, also again on the same one; Refused: scripts have to end

@@ -193,6 +193,7 @@ PyObject* MakeNewNode(PyObject*, PyObject* arguments) {
     BaseList2D* made = BaseList2D::Alloc(type);
     if (made && !made->IsInstanceOf(family)) BaseList2D::Free(made);
     if (!made) throw std::invalid_argument("there is no such type: " + std::to_string(type));
+    made->SetName(made->GetTypeName());
     return GeData(made);
   });
   PyObject* const capsule = node ? PyObject_GetAttrString(node, "_node") : nullptr;

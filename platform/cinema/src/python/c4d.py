@@ -77,7 +77,8 @@ class Node:
     params = property(lambda self: _LiveContainer(self._node))
 
     def _list(self, question, *arguments):
-        return [value for _, value in _ask(self._node, question, *arguments)]
+        # Another thread may have deleted one meanwhile.
+        return [value for _, value in _ask(self._node, question, *arguments) if value is not None]
 
     def list(self, name):
         return self._list("list", name)
