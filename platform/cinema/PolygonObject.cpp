@@ -50,6 +50,10 @@ std::vector<PolygonRun> const& PolygonObject::GetRuns() const {
   if (state == mRunsState && !mRuns.empty()) return mRuns;
   mRunsState = state;
   mRuns.clear();
+  // Generators of plug-ins may be wrong: nobody follows such corners.
+  for (PolygonCorners const& polygon : std::span(GetPolygons(), std::size_t(GetPolygonCount())))
+    for (Int32 const corner : {polygon.a, polygon.b, polygon.c, polygon.d})
+      if (UInt32(corner) >= UInt32(GetPointCount())) return mRuns;
   auto const add = [&](Int32 first, Int32 end) {
     constexpr Float infinite = std::numeric_limits<Float>::infinity();
     PolygonRun run{first, end, Vector(infinite, infinite, infinite), -Vector(infinite, infinite, infinite)};

@@ -23,7 +23,7 @@ class PolygonObject : public BaseObject {
   PolygonCorners const* GetPolygons() const;
   PolygonCorners* EditPolygons();
   // All polygons as one run, then in short ones, so that views need not look at each. Good until the next edit; empty
-  // without polygons. Main thread.
+  // without polygons, or with a corner outside the points. Main thread.
   std::vector<PolygonRun> const& GetRuns() const;
   // keeps points and polygons as they are now: the pointers above stay valid as long as it lives
   std::shared_ptr<void const> ShareData() const;
