@@ -398,7 +398,7 @@ bool ArbitratingTrServer::handleResult(C4DUuid const& sender, ReceivedNetworkMes
   client->isActive = true;
   try {
     client->result.append(message, mLargestResult);
-  } catch (Exception const& failure) {
+  } catch (std::exception const& failure) {  // also without memory
     logInfo("[TR server] Failed to process message from " + Converter::convertString(client->name) + ": " +
             String::fromUtf8(failure.what()));
     client->result = ReceivedResult();

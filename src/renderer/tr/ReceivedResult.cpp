@@ -64,6 +64,6 @@ Expected<MergeResult> ReceivedResult::accumulateTo(IFrameBuffer& frame) const tr
   if (!mMemory) return String("data stream is closed");
   Io::MemoryInputStream stream(mMemory->getData(), mMemory->getWrittenLength());
   return frame.merge(stream);
-} catch (Exception const& failure) { return String::fromUtf8(failure.what()); }
+} catch (std::exception const& failure) { return String::fromUtf8(failure.what()); }  // also without memory
 
 }
