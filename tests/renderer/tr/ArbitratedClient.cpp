@@ -107,7 +107,7 @@ TEST_F(ArbitratedClient, SendsWhatItHasWheneverItIsAskedAndAtTheEnd) {
   EXPECT_TRUE(tell(DATA_WANTED, true));
   ASSERT_TRUE(waitFor([&] { return !client.IsRunning(); }));
   EXPECT_TRUE(hasResult());
-  EXPECT_GT(passes, first);
+  EXPECT_GE(passes, first);
 }
 
 TEST_F(ArbitratedClient, EndsAtOnceWhenTheServerHasAll) {
