@@ -5,6 +5,7 @@
 #include "cinema/BaseLink.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/HostInfo.h"
+#include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "kestal/MainThread.h"
 #include "materials/NubrixMaterialParameters.h"
@@ -181,11 +182,14 @@ void TextureBakingThread::Main() {
 }
 
 void TextureBakingThread::bakeTextures() {
+  // Nobody may have asked for the size of its images since it was read.
+  mMaterial->Message(NodeMessage::Changed);
   BaseContainer const* const parameters = mMaterial->GetDataInstance();
+  int const size = std::max(mSize, 1 << parameters->GetInt32(CommonMaterial::TextureExponent));
   for (GLTextureType const type : BAKED) {
     if (!(mRequested & type)) continue;
     BaseShader* const shader = getBaseShader(getShaderParameter(type), mDocument, parameters);
-    if (bakeBitMap(mSize, mSize, shader, mDocument, *mBaked.get(type).bitmap, this)) mFinished |= type;
+    if (bakeBitMap(size, size, shader, mDocument, *mBaked.get(type).bitmap, this)) mFinished |= type;
     if (TestBreak()) return;
   }
 }

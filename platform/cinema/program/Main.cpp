@@ -30,6 +30,7 @@
 #include "cinema/program/ScriptStep.h"
 #include "cinema/src/gui/IconDrawing.h"
 #include "cinema/src/net/ClientHost.h"
+#include "cinema/src/views/MaterialDrawing.h"
 
 namespace {
 
@@ -87,7 +88,7 @@ int SaveView(BaseDocument* document, std::string const& image, Arguments const& 
   constexpr Int32 LongestWait = 60000;
   if (arguments.width > 0) view->Resize(arguments.width, arguments.height);
   view->GetImage();  // asks for the materials' textures
-  if (WaitForPreviews(LongestWait)) DrawViews(0, view);
+  if (WaitForPreviews(LongestWait) && WaitForProgramTextures(*view, LongestWait)) DrawViews(0, view);
   BaseBitmap const* const picture = view->GetImage();
   if (picture && picture->Save(file, FindFormatOf(file), nullptr, {}) == 1) return Done;
   return Fail(RenderFailed, image + " could not be written");

@@ -220,6 +220,13 @@ UInt64 GlProgramFactory::Program::GetLook() const {
   return look ? look : 1;
 }
 
+Bool GlProgramFactory::Program::HasTexturesOf(Int32 size) const {
+  for (auto const& [handle, value] : record.values)
+    if (uniforms[handle - 1].type == GlUniformParamType::Texture2D && value.GetInt32() > 0 && value.GetInt32() < size)
+      return false;
+  return true;
+}
+
 Int32 GlProgramFactory::Program::GetLocation(char const* uniform) const { return glGetUniformLocation(name, uniform); }
 
 void GlProgramFactory::Program::Forget() {

@@ -31,9 +31,10 @@ struct GlProgramFactory::Program {
 
   Uniform* Find(Int64 handle);
   void Build();
-  void Forget();           // the values of the material drawn before
-  void Use();              // with all values; what was not set is 0, or white
-  UInt64 GetLook() const;  // changes with any value
+  void Forget();                         // the values of the material drawn before
+  void Use();                            // with all values; what was not set is 0, or white
+  UInt64 GetLook() const;                // changes with any value
+  Bool HasTexturesOf(Int32 size) const;  // none is smaller
   Int32 GetLocation(char const* uniform) const;
   static constexpr Int32 FirstTextureUnit = 1;  // the one before is for the lights
 };

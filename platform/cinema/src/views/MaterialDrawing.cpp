@@ -7,7 +7,9 @@
 #include <limits>
 #include <memory>
 
+#include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
+#include "cinema/Host.h"
 #include "cinema/HostInfo.h"
 #include "cinema/MaterialData.h"
 #include "cinema/src/render/SceneColour.h"
@@ -246,12 +248,30 @@ void AddTo(ShadedPicture& picture, Rectangle const& part) {
 
 }
 
+static Int32 GetTextureExponent(BaseMaterial& material) {
+  constexpr Int32 Id = 500, Smallest = 6, Largest = 14;
+  return std::clamp(material.GetDataInstance()->GetInt32(Id), Smallest, Largest);
+}
+
 // Null: none that works.
 static GlProgramFactory::Program* FindProgram(BaseDraw& view, BaseMaterial& material) {
-  constexpr Int32 TextureExponent = 500, Smallest = 6, Largest = 14;
-  Int32 const textureSize = std::clamp(material.GetDataInstance()->GetInt32(TextureExponent), Smallest, Largest);
-  GlProgramFactory* const program = GetMaterialProgram(&material, &view, textureSize);
+  GlProgramFactory* const program = GetMaterialProgram(&material, &view, GetTextureExponent(material));
   return program && program->IsReady() ? &program->GetProgram() : nullptr;
+}
+
+Bool WaitForProgramTextures(BaseDraw& view, Int32 milliseconds) {
+  auto const isSharp = [&view](BaseMaterial& material) {
+    GlProgramFactory::Program const* const program = FindProgram(view, material);
+    return !program || program->HasTexturesOf(1 << GetTextureExponent(material));
+  };
+  return Host::Get()->PumpUntil(
+      [&] {
+        BaseDocument const* const document = view.GetDocument();
+        for (BaseMaterial* each = document ? document->GetFirstMaterial() : nullptr; each; each = each->GetNext())
+          if (!isSharp(*each)) return false;
+        return true;
+      },
+      milliseconds);
 }
 
 UInt64 GetProgramLook(BaseDraw& view, BaseMaterial& material) {

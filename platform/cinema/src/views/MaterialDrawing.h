@@ -40,4 +40,7 @@ UInt64 GetProgramLook(BaseDraw& view, BaseMaterial& material);
 Bool DrawWithProgram(BaseDraw& view, BaseMaterial& material, std::span<ViewCorner const> triangles,
                      std::span<ViewLight const> lights, ShadedPicture& picture);
 
+// Turns the main loop until the programs of the view's materials have textures of the full size, which come by and by.
+Bool WaitForProgramTextures(BaseDraw& view, Int32 milliseconds);
+
 void EndMaterialPrograms();  // when the host stops: they hold data of plug-ins
