@@ -53,7 +53,12 @@ class IFrameBuffer {
 
   virtual bool dump(FrameRegion const&, Io::Path const&) const = 0;
   virtual bool dump(FrameRegion const&, Io::SeekableBinaryOutputStream&) const = 0;
-  virtual Expected<MergeResult> merge(Io::Path const&) = 0;  // adds samples
+  // A dump whose samples leave the frame buffer in the same step, and whose passes the statistics no longer report.
+  // False: they are all still there.
+  virtual bool take(FrameRegion const&, Io::Path const&) = 0;
+  virtual bool take(FrameRegion const&, Io::SeekableBinaryOutputStream&) = 0;
+  // Adds samples, from whomever they come: a file that no render can have written is refused and changes nothing.
+  virtual Expected<MergeResult> merge(Io::Path const&) = 0;
   virtual Expected<MergeResult> merge(Io::SeekableBinaryInputStream&) = 0;
   virtual void clear(Optional<FrameRegion> const& region) = 0;  // samples of all channels; empty: everywhere
   virtual bool sizeToImage(Io::Path const&) = 0;  // size, region and elements from a dump, without samples

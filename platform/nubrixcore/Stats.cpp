@@ -47,6 +47,12 @@ int64_t Stats::getPhaseTime() const {
   return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - mPhaseStart).count();
 }
 
+void Stats::noteReported(FileStats const& reported) {
+  std::lock_guard guard(mLock);
+  mFileBase.passes += reported.passes;
+  mFileBase.renderTimeMs += reported.renderTimeMs;
+}
+
 void Stats::setPhase(Optional<int> phase) {
   std::lock_guard guard(mLock);
   if (mProgress) {

@@ -67,8 +67,9 @@ class Stats : public IStats {
   int64_t getTiming(int id) const override;
 
   // for the renderer
-  FileStats getFileStats() const;      // since resetExrStats
-  void setPhase(Optional<int> phase);  // empty: idle; closes the timing of the phase before
+  FileStats getFileStats() const;       // since resetExrStats
+  void noteReported(FileStats const&);  // the next dump reports only what comes on top
+  void setPhase(Optional<int> phase);   // empty: idle; closes the timing of the phase before
   void setFraction(Optional<float> fraction);
   void setValue(int id, int64_t value) { mValues[id] = value; }
   void addToValue(int id, int64_t amount) { mValues[id] += amount; }

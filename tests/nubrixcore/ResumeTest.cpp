@@ -123,10 +123,106 @@ TEST_F(CoreTest, MergesFilesAndRefusesDamagedOnes) {
   auto smaller = createCore(32, 32);
   Io::MemoryInputStream again(bytes, length);
   EXPECT_FALSE(smaller->getFrameBuffer().merge(again));
+  auto const before = read(*other);
   for (int64_t cut : {int64_t(0), int64_t(100), length / 2, length - 10}) {
     Io::MemoryInputStream truncated(bytes, cut);
-    auto damaged = other->getFrameBuffer().merge(truncated);
-    EXPECT_TRUE(!damaged || damaged->incomplete) << cut;
+    EXPECT_FALSE(other->getFrameBuffer().merge(truncated)) << cut;
+  }
+  EXPECT_TRUE(areEqual(before, read(*other)));
+}
+
+// While passes go on, bands leave for another frame buffer: it gets every sample once, and all passes are told.
+TEST_F(CoreTest, TakesSamplesFromARunningRender) {
+  constexpr int PASSES = 300, HEIGHT = 32;
+  auto const prepare = [](IRenderingCore& target) {
+    target.getSettings().set(Setting::PassLimit, PASSES);
+    target.getSettings().set(Setting::AdaptiveSampling, false);  // it depends on what is there
+    addFloorAndLight(target);
+  };
+  prepare(*core);
+  core->render();
+  auto const whole = read(*core);
+  for (int rows : {HEIGHT, 12}) {
+    auto running = createCore(), gathering = createCore();
+    prepare(*running);
+    std::atomic<bool> isDone = false;
+    std::thread renderer([&] {
+      running->render();
+      isDone = true;
+    });
+    uint64_t passes = 0;
+    auto const move = [&](int first) {
+      Io::MemoryOutputStream file;
+      EXPECT_TRUE(running->getFrameBuffer().take({{0, first}, {48, first + rows}}, file));
+      Io::MemoryInputStream stream(file.getData(), file.getWrittenLength());
+      auto const merged = gathering->getFrameBuffer().merge(stream);
+      EXPECT_TRUE(merged);
+      if (merged) passes += merged->stats.passes;
+    };
+    for (int first = 0; !isDone; first = first + rows < HEIGHT ? first + rows : 0)
+      if (running->getFrameBuffer().hasImage()) move(first);
+    renderer.join();
+    for (int first = 0; first < HEIGHT; first += rows) move(first);
+
+    EXPECT_EQ(passes, uint64_t(PASSES)) << rows;
+    auto const gathered = read(*gathering);
+    for (int y = 0; y < HEIGHT; ++y)
+      for (int x = 0; x < 48; ++x) ASSERT_NEAR(whole(x, y).g, gathered(x, y).g, 1e-4f) << x << ' ' << y;
+  }
+}
+
+TEST_F(CoreTest, KeepsSamplesThatCannotBeWritten) {
+  addFloorAndLight(*core);
+  core->render();
+  auto const before = read(*core);
+  uint8_t small[20000];
+  Io::MemoryOutputStream full(small, sizeof small);
+  EXPECT_FALSE(core->getFrameBuffer().take({{0, 0}, {48, 32}}, full));
+  EXPECT_FALSE(core->getFrameBuffer().take({{0, 0}, {48, 32}}, Io::Path(String("/nowhere/dump.exr"))));
+  EXPECT_TRUE(areEqual(before, read(*core)));
+  Io::MemoryOutputStream file;
+  ASSERT_TRUE(core->getFrameBuffer().take({{0, 0}, {48, 32}}, file));
+  EXPECT_EQ(getMean(read(*core)).g, 0);
+}
+
+// One lie would stay in the picture for ever.
+TEST(DumpFile, OfOthersIsMergedWholeOrNotAtAll) {
+  constexpr float INF = std::numeric_limits<float>::infinity(), NONE = std::numeric_limits<float>::quiet_NaN();
+  struct Lie {
+    char const* what;
+    Float4 color;
+    SampleSums sums;
+    uint64_t passes, merged;  // none: refused
+  };
+  for (Lie const& lie : {Lie{"nothing", {{2, 2, 2, 4}}, {4, 4, 4, 2}, 4, 4},
+                         {"no number", {{2, NONE, 2, 4}}, {4, 4, 4, 2}, 4, 0},
+                         {"too bright", {{2, 2, 1e30f, 4}}, {4, 4, 4, 2}, 4, 0},
+                         {"infinite weight", {{2, 2, 2, 4}}, {INF, 4, 4, 2}, 4, 0},
+                         {"negative count", {{2, 2, 2, 4}}, {4, -4, 4, 2}, 4, 0},
+                         {"noise", {{2, 2, 2, 4}}, {4, 4, NONE, 2}, 4, 0},
+                         {"endless passes", {{2, 2, 2, 4}}, {4, 4, 4, 2}, 1'000'000'000'000'000'000, 0},
+                         {"more passes than samples", {{2, 2, 2, 4}}, {4, 4, 4, 2}, 1000, 40}}) {
+    Stats stats;
+    FrameStore liar("", stats), server("", stats);
+    FrameRegion const all{{0, 0}, {70, 100}};
+    for (FrameStore* store : {&liar, &server}) {
+      store->setSizeAndRegion(all.max, all);
+      auto const layout = store->getLayout();
+      for (int64_t pixel = 0; pixel < layout->getPixelCount(); ++pixel) {
+        (*layout->beauty)[pixel] = {{2, 2, 2, 4}};
+        (*layout->sums)[pixel] = {4, 4, 4, 2};
+      }
+    }
+    auto const layout = liar.getLayout();
+    (*layout->beauty)[0] = lie.color;  // the last pixel of the file
+    (*layout->sums)[0] = lie.sums;
+    stats.setValue(StatId::Passes, int64_t(lie.passes));
+    Io::MemoryOutputStream file;
+    ASSERT_TRUE(liar.dump(all, file));
+    Io::MemoryInputStream stream(file.getData(), file.getWrittenLength());
+    auto const merged = server.merge(stream);
+    EXPECT_EQ(merged ? merged->stats.passes : 0, lie.merged) << lie.what;
+    EXPECT_EQ((*server.getLayout()->sums)[99 * 70].count, lie.merged ? 8 : 4) << lie.what;
   }
 }
 

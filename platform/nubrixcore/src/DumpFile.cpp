@@ -7,6 +7,7 @@
 
 #include "kestal/FileUtils.h"
 #include "nubrixcore/src/CallRecorder.h"
+#include "nubrixcore/src/ImageFilters.h"
 
 namespace Kestal::Nubrix {
 
@@ -14,30 +15,27 @@ namespace {
 
 constexpr int FILE_TILE = 2 * TileSamples::SIZE;
 constexpr int MAX_SIDE = 1 << 17, MAX_ELEMENTS = 1000;
+constexpr int64_t MOST_PASSES = 1'000'000'000, LONGEST_TIME = MOST_PASSES * 1000;  // ms
 
-// Channels before those of the elements; an element has four.
-constexpr char const* FIXED_CHANNELS[] = {
-    "R", "G", "B", "A", "weight", "count", "oddLuminance", "oddWeight", "planTarget", "planRate", "planPasses"};
-constexpr int FIXED_COUNT = int(std::size(FIXED_CHANNELS));
-
-std::vector<std::string> getChannelNames(int elementCount, bool hasGuides) {
-  std::vector<std::string> names(std::begin(FIXED_CHANNELS), std::end(FIXED_CHANNELS));
-  for (int element = 0; element < elementCount; ++element)
+std::vector<std::string> getChannelNames(PixelRecord const& record) {
+  std::vector<std::string> names{"R", "G", "B", "A", "weight", "count", "oddLuminance", "oddWeight"};
+  if (record.hasPlans) names.insert(names.end(), {"planTarget", "planRate", "planPasses"});
+  for (int element = 0; element < record.elementCount; ++element)
     for (char const* channel : {"R", "G", "B", "weight"}) {
       char name[32];
       std::snprintf(name, sizeof name, "element%03d.%s", element, channel);
       names.push_back(name);
     }
-  if (hasGuides)
+  if (record.hasGuides)
     for (char const* guide : {"albedo", "normal"})
       for (char const* channel : {".R", ".G", ".B", ".weight"}) names.push_back(std::string(guide) + channel);
   return names;
 }
 
 // The library sorts channels in its own way: where each of ours is in the file; empty when one is missing.
-std::vector<int> findChannels(OIIO::ImageSpec const& spec, DumpFile::Header const& header) {
+std::vector<int> findChannels(OIIO::ImageSpec const& spec, PixelRecord const& record) {
   std::vector<int> places;
-  for (std::string const& name : getChannelNames(header.elements.size(), header.hasGuides)) {
+  for (std::string const& name : getChannelNames(record)) {
     auto at = std::find(spec.channelnames.begin(), spec.channelnames.end(), name);
     if (at == spec.channelnames.end()) return {};
     places.push_back(int(at - spec.channelnames.begin()));
@@ -142,11 +140,15 @@ Stack<DumpFile::Element> parseElements(std::string const& text) {
   return elements;
 }
 
+PixelRecord getRecord(OIIO::ImageSpec const& spec, DumpFile::Header const& header) {
+  return {header.elements.size(), spec.get_int_attribute("nubrix:plans", 1) == 1, header.hasGuides};
+}
+
 Expected<DumpFile::Header> makeHeader(OIIO::ImageSpec const& spec) {
   DumpFile::Header header;
   header.size = {spec.full_width, spec.full_height};
-  bool isDump = spec.get_int_attribute("nubrix:dump") == 1 && spec.nchannels >= FIXED_COUNT &&
-                spec.tile_width == FILE_TILE && spec.tile_height == FILE_TILE;
+  bool isDump =
+      spec.get_int_attribute("nubrix:dump") == 1 && spec.tile_width == FILE_TILE && spec.tile_height == FILE_TILE;
   if (!isDump) return String("The file holds no samples of a render");
   if (header.size.x < 1 || header.size.y < 1 || header.size.x > MAX_SIDE || header.size.y > MAX_SIDE)
     return String("The image size in the file is not usable");
@@ -158,7 +160,7 @@ Expected<DumpFile::Header> makeHeader(OIIO::ImageSpec const& spec) {
     return String("The region in the file lies outside its image");
   header.elements = parseElements(std::string(spec.get_string_attribute("nubrix:elements")));
   header.hasGuides = spec.get_int_attribute("nubrix:guides") == 1;
-  if (spec.nchannels != FIXED_COUNT + 4 * (header.elements.size() + (header.hasGuides ? 2 : 0)))
+  if (spec.nchannels != getRecord(spec, header).getSize())
     return String("The channels of the file do not fit its elements");
 
   auto getNumber = [&](char const* name, int64_t absent) {
@@ -167,11 +169,10 @@ Expected<DumpFile::Header> makeHeader(OIIO::ImageSpec const& spec) {
   };
   header.stats = {uint64_t(std::max<int64_t>(getNumber("nubrix:passes", 0), 0)),
                   std::max<int64_t>(getNumber("nubrix:renderTime", 0), 0), getNumber("nubrix:noise", -1)};
+  if (header.stats.passes > MOST_PASSES || header.stats.renderTimeMs > LONGEST_TIME)
+    return String("No render makes as many passes as the file says, or takes as long");
   return header;
 }
-
-// The renderer counts on from such numbers, in integers.
-bool isCount(float number) { return number >= 0 && number <= 1e9f; }
 
 struct OpenDump {
   InputProxy proxy;
@@ -182,25 +183,45 @@ struct OpenDump {
   }
 };
 
+PixelRecord getRecord(FrameStore::Layout const& layout, bool hasPlans) {
+  return {layout.elements.size(), hasPlans, bool(layout.guides)};
 }
 
-bool DumpFile::write(Io::SeekableBinaryOutputStream& stream, FrameStore::Layout const& layout,
-                     FrameRegion const& region, FileStats const& stats) {
-  int width = region.max.x - region.min.x, height = region.max.y - region.min.y;
+// Files are written and read in parts, so that buffers stay small: some of the file's tiles that lie beside each other.
+Stack<FrameRegion> split(FrameRegion const& region, int64_t partBytes, PixelRecord const& record) {
+  int64_t const tileBytes = int64_t(sizeof(float)) * FILE_TILE * FILE_TILE * record.getSize();
+  int const width = int(std::clamp<int64_t>(partBytes / tileBytes, 1, MAX_SIDE / FILE_TILE)) * FILE_TILE;
+  Stack<FrameRegion> parts;
+  for (int top = region.max.y; top > region.min.y; top -= FILE_TILE)
+    for (int left = region.min.x; left < region.max.x; left += width)
+      parts.push_back({{left, std::max(top - FILE_TILE, region.min.y)}, {std::min(left + width, region.max.x), top}});
+  return parts;
+}
+constexpr int64_t PART_BYTES = 8 << 20;
+
+int64_t getFloatCount(FrameRegion const& part, PixelRecord const& record) {
+  return int64_t(part.max.x - part.min.x) * (part.max.y - part.min.y) * record.getSize();
+}
+
+// `getPixels` gives the samples of each part.
+template<class GetPixels>
+bool writeParts(Io::SeekableBinaryOutputStream& stream, FrameStore::Layout const& layout, FrameRegion const& region,
+                FileStats const& stats, PixelRecord const& record, char const* compression,
+                GetPixels const& getPixels) {
+  int const width = region.max.x - region.min.x, height = region.max.y - region.min.y;
   if (width < 1 || height < 1) return false;
-  bool const hasGuides = bool(layout.guides);
-  int channelCount = FIXED_COUNT + 4 * (layout.elements.size() + (hasGuides ? 2 : 0));
-  OIIO::ImageSpec spec(width, height, channelCount, OIIO::TypeDesc::FLOAT);
+  OIIO::ImageSpec spec(width, height, record.getSize(), OIIO::TypeDesc::FLOAT);
   spec.x = region.min.x;
   spec.y = layout.size.y - region.max.y;
   spec.full_width = layout.size.x;
   spec.full_height = layout.size.y;
   spec.tile_width = spec.tile_height = FILE_TILE;
-  spec.channelnames = getChannelNames(layout.elements.size(), hasGuides);
-  spec.attribute("compression", "zips");
+  spec.channelnames = getChannelNames(record);
+  spec.attribute("compression", compression);
   spec.attribute("nubrix:dump", 1);
   spec.attribute("nubrix:elements", describeElements(layout));
-  spec.attribute("nubrix:guides", int(hasGuides));
+  spec.attribute("nubrix:guides", int(record.hasGuides));
+  spec.attribute("nubrix:plans", int(record.hasPlans));
   spec.attribute("nubrix:passes", std::to_string(stats.passes));
   spec.attribute("nubrix:renderTime", std::to_string(stats.renderTimeMs));
   spec.attribute("nubrix:noise", std::to_string(stats.noise));
@@ -208,38 +229,112 @@ bool DumpFile::write(Io::SeekableBinaryOutputStream& stream, FrameStore::Layout 
   auto output = OIIO::ImageOutput::create("dump.exr");
   OutputProxy proxy(stream);
   if (!output || !output->set_ioproxy(&proxy) || !output->open("dump.exr", spec)) return false;
-
-  Stack<float> pixels;
-  pixels.resize(FILE_TILE * FILE_TILE * channelCount);
-  for (int top = 0; top < height; top += FILE_TILE)
-    for (int left = 0; left < width; left += FILE_TILE) {
-      std::fill(pixels.begin(), pixels.end(), 0.f);
-      for (int row = top; row < std::min(top + FILE_TILE, height); ++row)
-        for (int column = left; column < std::min(left + FILE_TILE, width); ++column) {
-          int x = region.min.x + column, y = region.max.y - 1 - row;
-          int64_t pixel = int64_t(y) * layout.size.x + x;
-          int tile = y / TileSamples::SIZE * layout.tilesX + x / TileSamples::SIZE;
-          std::lock_guard guard(layout.tiles->locks[tile]);
-          float* out = &pixels[((row - top) * FILE_TILE + column - left) * channelCount];
-          auto put = [&](std::initializer_list<float> values) { out = std::copy(values.begin(), values.end(), out); };
-          Float4 const& beauty = (*layout.beauty)[pixel];
-          SampleSums const& sums = (*layout.sums)[pixel];
-          put({beauty[0], beauty[1], beauty[2], beauty[3]});
-          put({sums.weight, sums.count, sums.oddLuminance, sums.oddWeight});
-          TilePlan const& plan = layout.tiles->plans[tile];
-          put({plan.target, plan.rate, float(plan.passes)});
-          for (ElementChannel const& element : layout.elements) {
-            Float4 value = element.plane ? (*element.plane)[pixel] : Float4();
-            put({value[0], value[1], value[2], value[3]});
-          }
-          for (int guide = 0; hasGuides && guide < 2; ++guide) {
-            Float4 const& value = (*layout.guides)[pixel + guide * layout.getPixelCount()];
-            put({value[0], value[1], value[2], value[3]});
-          }
-        }
-      if (!output->write_tile(spec.x + left, spec.y + top, 0, OIIO::TypeDesc::FLOAT, pixels.data())) return false;
-    }
+  Stack<FrameRegion> const parts = split(region, PART_BYTES, record);
+  for (int i = 0; i < parts.size(); ++i) {
+    int const top = layout.size.y - parts[i].max.y, end = layout.size.y - parts[i].min.y;
+    if (!output->write_tiles(parts[i].min.x, parts[i].max.x, top, end, 0, 1, OIIO::TypeDesc::FLOAT,
+                             getPixels(parts[i], i)))
+      return false;
+  }
   return output->close();
+}
+
+// Calls visit(part, pixels) with all parts of the file. False: some tiles cannot be read.
+template<class Visit>
+bool readParts(OIIO::ImageInput& input, DumpFile::Header const& header, PixelRecord const& record, Visit const& visit) {
+  std::vector<float> pixels;
+  auto const read = [&](FrameRegion const& part) {
+    pixels.resize(size_t(getFloatCount(part, record)));
+    int const top = header.size.y - part.max.y, end = header.size.y - part.min.y;
+    bool const isRead = input.read_tiles(0, 0, part.min.x, part.max.x, top, end, 0, 1, 0, record.getSize(),
+                                         OIIO::TypeDesc::FLOAT, pixels.data());
+    if (isRead)
+      visit(part, pixels);
+    else
+      input.geterror();
+    return isRead;
+  };
+  bool isComplete = true;
+  for (FrameRegion const& part : split(header.region, PART_BYTES, record)) {
+    if (read(part)) continue;
+    for (FrameRegion const& tile : split(part, 0, record)) isComplete &= read(tile);
+  }
+  return isComplete;
+}
+
+// The library's order of channels becomes ours.
+void sortChannels(std::vector<float>& pixels, std::vector<int> const& places) {
+  int const size = int(places.size());
+  forParts(int(pixels.size()) / size, 4096, [&](int first, int end) {
+    std::vector<float> sorted(places.size());
+    for (int64_t pixel = first; pixel < end; ++pixel) {
+      float* const stored = &pixels[size_t(pixel * size)];
+      for (int channel = 0; channel < size; ++channel) sorted[size_t(channel)] = stored[places[size_t(channel)]];
+      std::copy(sorted.begin(), sorted.end(), stored);
+    }
+  });
+}
+
+bool contains(Stack<int> const& targets, int target) {
+  return std::find(targets.begin(), targets.end(), target) != targets.end();
+}
+
+// Elements are found by type and name; several may have the same. -1: the layout lacks it.
+Stack<int> findTargets(Stack<DumpFile::Element> const& elements, FrameStore::Layout const& layout) {
+  Stack<int> targets;
+  for (DumpFile::Element const& element : elements) {
+    int target = 0;
+    while (target < layout.elements.size() &&
+           (contains(targets, target) || layout.elements[target].getType() != element.type ||
+            layout.elements[target].data.name.get() != element.name))
+      ++target;
+    targets.push_back(target < layout.elements.size() ? target : -1);
+  }
+  return targets;
+}
+
+}
+
+bool DumpFile::write(Io::SeekableBinaryOutputStream& stream, FrameStore::Layout& layout, FrameRegion const& region,
+                     FileStats const& stats) {
+  PixelRecord const record = getRecord(layout, true);
+  std::vector<float> pixels;
+  return writeParts(stream, layout, region, stats, record, "zips", [&](FrameRegion const& part, int) {
+    pixels.resize(size_t(getFloatCount(part, record)));
+    record.copy(layout, part, false, pixels.data());
+    return pixels.data();
+  });
+}
+
+// All memory first: when there is too little, every sample stays where it is.
+DumpFile::TakenSamples::TakenSamples(SharedPtr<FrameStore::Layout> layout, FrameRegion const& region)
+    : mLayout(std::move(layout)), mRegion(region), mRecord(getRecord(*mLayout, false)) {
+  Stack<FrameRegion> const parts = split(region, PART_BYTES, mRecord);
+  for (FrameRegion const& part : parts)
+    mParts.push_back({part, std::make_unique_for_overwrite<float[]>(size_t(getFloatCount(part, mRecord)))});
+  for (Part const& part : mParts) mRecord.copy(*mLayout, part.region, true, part.pixels.get());
+}
+
+DumpFile::TakenSamples::~TakenSamples() {
+  if (mAreKeptOut) return;
+  Stack<int> targets;
+  for (int element = 0; element < mRecord.elementCount; ++element) targets.push_back(element);
+  for (Part const& part : mParts) mRecord.add(*mLayout, part.region, part.pixels.get(), targets, false);
+}
+
+bool DumpFile::TakenSamples::write(Io::SeekableBinaryOutputStream& stream, FileStats const& stats) const {
+  // They travel to another machine at once: compressing noise would take longer than sending it.
+  return writeParts(stream, *mLayout, mRegion, stats, mRecord, "none",
+                    [&](FrameRegion const&, int part) { return mParts[part].pixels.get(); });
+}
+
+bool DumpFile::TakenSamples::isEmpty() const {
+  return std::all_of(mParts.begin(), mParts.end(), [&](Part const& part) {
+    int64_t const size = mRecord.getSize(), count = getFloatCount(part.region, mRecord);
+    for (int64_t i = PixelRecord::Count; i < count; i += size)
+      if (part.pixels[i] > 0) return false;
+    return true;
+  });
 }
 
 Expected<DumpFile::Header> DumpFile::readHeader(Io::SeekableBinaryInputStream& stream) {
@@ -248,82 +343,58 @@ Expected<DumpFile::Header> DumpFile::readHeader(Io::SeekableBinaryInputStream& s
   return makeHeader(dump.input->spec());
 }
 
-Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, FrameStore::Layout& layout,
-                                      bool takesPlans) {
+Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, FrameStore::Layout& layout, bool isOwn) {
   OpenDump dump(stream);
   if (!dump.input) return String("The file is no readable OpenEXR image");
-  OIIO::ImageSpec spec = dump.input->spec();
-  Expected<Header> header = makeHeader(spec);
+  OIIO::ImageSpec const spec = dump.input->spec();
+  Expected<Header> const header = makeHeader(spec);
   if (!header) return header.error();
   if (header->size != layout.size) return String("The file has another image size");
-
-  // Where each element of the file goes.
-  MergeResult result;
-  result.stats = header->stats;
-  Stack<PixelPlane<Float4>*> targets;
-  Stack<bool> keepsMainValue;
-  Stack<bool> isFound;  // per element of the layout; several may have one name
-  isFound.resize(layout.elements.size());
-  for (Element const& element : header->elements) {
-    targets.push_back(nullptr);
-    keepsMainValue.push_back(false);
-    for (int i = 0; i < layout.elements.size(); ++i) {
-      ElementChannel const& own = layout.elements[i];
-      if (isFound[i] || own.getType() != element.type || own.data.name.get() != element.name) continue;
-      targets.back() = own.plane.get();
-      keepsMainValue.back() = own.keepsMainValue;
-      isFound[i] = true;
-      break;
-    }
-  }
-  result.incomplete = std::find(isFound.begin(), isFound.end(), false) != isFound.end();
-  std::vector<int> places = findChannels(spec, *header);
+  PixelRecord const record = getRecord(spec, *header);
+  std::vector<int> const places = findChannels(spec, record);
   if (places.empty()) return String("The channels of the file do not fit its elements");
 
-  std::vector<float> in(places.size());
-  Stack<float> pixels;
-  pixels.resize(FILE_TILE * FILE_TILE * spec.nchannels);
-  for (int top = 0; top < spec.height; top += FILE_TILE)
-    for (int left = 0; left < spec.width; left += FILE_TILE) {
-      if (!dump.input->read_tile(spec.x + left, spec.y + top, 0, OIIO::TypeDesc::FLOAT, pixels.data())) {
-        dump.input->geterror();
-        result.incomplete = true;
-        continue;
-      }
-      for (int row = top; row < std::min(top + FILE_TILE, spec.height); ++row)
-        for (int column = left; column < std::min(left + FILE_TILE, spec.width); ++column) {
-          int x = spec.x + column, y = layout.size.y - 1 - spec.y - row;
-          int64_t pixel = int64_t(y) * layout.size.x + x;
-          int tile = y / TileSamples::SIZE * layout.tilesX + x / TileSamples::SIZE;
-          float const* stored = &pixels[((row - top) * FILE_TILE + column - left) * spec.nchannels];
-          for (size_t channel = 0; channel < places.size(); ++channel) in[channel] = stored[places[channel]];
-          if (in[5] == 0) continue;
-          if (!isCount(in[5])) {
-            result.incomplete = true;
-            continue;
+  MergeResult result;
+  result.stats = header->stats;
+  struct Part {
+    FrameRegion region;
+    std::vector<float> pixels;
+  };
+  std::vector<Part> checked;  // of what is not compressed: its size has been asked
+  bool const staysInMemory =
+      getFloatCount(header->region, record) * int64_t(sizeof(float)) <= int64_t(dump.proxy.size());
+  if (!isOwn) {
+    // One look at everything before the first sample is added: it could never be taken out again.
+    bool arePossible = true;
+    float mostSamples = 0;
+    bool const isWhole =
+        readParts(*dump.input, *header, record, [&](FrameRegion const& region, std::vector<float>& pixels) {
+          for (auto pixel = pixels.begin(); pixel != pixels.end() && arePossible; pixel += spec.nchannels) {
+            float values[PixelRecord::Plan];
+            for (int i = 0; i < PixelRecord::Plan; ++i) values[i] = pixel[places[size_t(i)]];
+            arePossible = PixelRecord::isPossible(values);
+            mostSamples = std::max(mostSamples, values[PixelRecord::Count]);
           }
-          std::lock_guard guard(layout.tiles->locks[tile]);
-          ++layout.tiles->changes;
-          auto add = [](Float4& sum, float const* value) {
-            for (int channel = 0; channel < 4; ++channel) sum[channel] += value[channel];
-          };
-          add((*layout.beauty)[pixel], in.data());
-          (*layout.sums)[pixel].add({in[4], in[5], in[6], in[7]});
-          if (takesPlans && isCount(in[8]) && isCount(in[9]) && isCount(in[10]))
-            layout.tiles->plans[tile] = {in[8], in[9], int(in[10])};
-          for (int element = 0; element < targets.size(); ++element) {
-            float const* value = in.data() + FIXED_COUNT + 4 * element;
-            if (!targets[element] || value[3] == 0) continue;
-            if (keepsMainValue[element])
-              ElementChannel::vote((*targets[element])[pixel], {{value[0], value[1], value[2], value[3]}});
-            else
-              add((*targets[element])[pixel], value);
-          }
-          for (int guide = 0; header->hasGuides && layout.guides && guide < 2; ++guide)
-            add((*layout.guides)[pixel + guide * layout.getPixelCount()],
-                in.data() + FIXED_COUNT + 4 * (targets.size() + guide));
-        }
-    }
+          if (staysInMemory) checked.push_back({region, std::move(pixels)});
+        });
+    if (!isWhole) return String("A part of the file is missing or damaged");
+    if (!arePossible) return String("The file holds colours or counts that no render has");
+    // Passes without samples would end the job early. There may be more than samples, since clean tiles are left out at
+    // times, and a dump that is taken while a pass runs has some of its samples already. What a part of the picture
+    // knows of its noise says nothing about the whole.
+    constexpr float PASSES_PER_SAMPLE = 10;
+    result.stats.passes = std::min(result.stats.passes, uint64_t(std::ceil(mostSamples * PASSES_PER_SAMPLE)));
+    result.stats.noise = -1;
+  }
+
+  Stack<int> const targets = findTargets(header->elements, layout);
+  for (int element = 0; element < layout.elements.size(); ++element) result.incomplete |= !contains(targets, element);
+  auto const add = [&](FrameRegion const& region, std::vector<float>& pixels) {
+    sortChannels(pixels, places);
+    result.incomplete |= !record.add(layout, region, pixels.data(), targets, isOwn);
+  };
+  for (Part& part : checked) add(part.region, part.pixels);
+  if (checked.empty()) result.incomplete |= !readParts(*dump.input, *header, record, add);
   return result;
 }
 
@@ -333,13 +404,36 @@ bool FrameStore::dump(FrameRegion const& region, Io::SeekableBinaryOutputStream&
   Testing::recordCall(mCoreName, "dump", region);
   auto layout = getLayout();
   if (!layout) return false;
-  FrameRegion inside{{std::max(region.min.x, 0), std::max(region.min.y, 0)},
-                     {std::min(region.max.x, layout->size.x), std::min(region.max.y, layout->size.y)}};
   try {
-    return DumpFile::write(stream, *layout, inside, mStats.getFileStats());
+    return DumpFile::write(stream, *layout, intersect(region, {{0, 0}, layout->size}), mStats.getFileStats());
   } catch (Exception const&) {  // the stream's: no space, no permission
     return false;
   }
+}
+
+template<class Store> bool FrameStore::takeInto(FrameRegion const& region, Store const& store) {
+  Testing::recordCall(mCoreName, "take", region);
+  auto layout = getLayout();
+  if (!layout) return false;
+  try {
+    // Asked first: a pass that ends meanwhile counts for the next dump, even if some of its samples are in this one.
+    FileStats const stats = mStats.getFileStats();
+    DumpFile::TakenSamples samples(layout, intersect(region, {{0, 0}, layout->size}));
+    store([&](Io::SeekableBinaryOutputStream& stream) {
+      if (!samples.write(stream, stats)) throw Exception("There is nothing to write, or no space for it");
+    });
+    samples.keepOut();
+    // Where nothing is rendered, passes are told with the next samples.
+    if (!samples.isEmpty()) mStats.noteReported(stats);
+    return true;
+  } catch (std::exception const&) { return false; }
+}
+
+bool FrameStore::take(FrameRegion const& region, Io::SeekableBinaryOutputStream& stream) {
+  return takeInto(region, [&](auto const& write) { write(stream); });
+}
+bool FrameStore::take(FrameRegion const& region, Io::Path const& path) {
+  return takeInto(region, [&](auto const& write) { Io::replaceFile(path, write); });
 }
 
 bool FrameStore::dump(FrameRegion const& region, Io::Path const& path) const {
@@ -356,13 +450,13 @@ Expected<MergeResult> FrameStore::merge(Io::SeekableBinaryInputStream& stream) {
   return addSamples(stream, false);
 }
 
-Expected<MergeResult> FrameStore::addSamples(Io::SeekableBinaryInputStream& stream, bool takesPlans) {
+Expected<MergeResult> FrameStore::addSamples(Io::SeekableBinaryInputStream& stream, bool isOwn) {
   if (Testing::takeFault(Testing::Fault::Merge)) return String("The samples could not be merged");
   auto layout = getLayout();
   if (!layout) return String("The frame buffer has no size yet");
   Expected<MergeResult> result = [&]() -> Expected<MergeResult> {
     try {
-      return DumpFile::merge(stream, *layout, takesPlans);
+      return DumpFile::merge(stream, *layout, isOwn);
     } catch (Exception const& error) { return String::fromUtf8(error.what()); }
   }();
   if (!result) return result;
@@ -374,11 +468,11 @@ Expected<MergeResult> FrameStore::addSamples(Io::SeekableBinaryInputStream& stre
   return result;
 }
 
-Expected<MergeResult> FrameStore::addSamples(Io::Path const& path, bool takesPlans) {
+Expected<MergeResult> FrameStore::addSamples(Io::Path const& path, bool isOwn) {
   try {
     Io::FileInputStream file;
     file.open(path);
-    if (file.isOpen()) return addSamples(file, takesPlans);
+    if (file.isOpen()) return addSamples(file, isOwn);
   } catch (Exception const& error) { return String::fromUtf8(error.what()); }
   return String("The file cannot be opened");
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "nubrixcore/src/FrameStore.h"
+#include "nubrixcore/src/PixelRecord.h"
 
 namespace Kestal::Nubrix {
 
@@ -22,14 +22,35 @@ struct Header {
 };
 
 // False: could not be written.
-bool write(Io::SeekableBinaryOutputStream&, FrameStore::Layout const&, FrameRegion const&, FileStats const&);
+bool write(Io::SeekableBinaryOutputStream&, FrameStore::Layout&, FrameRegion const&, FileStats const&);
+
+// Samples on their way out of a layout. Unless they are kept out of it, they return at the end.
+class TakenSamples : Noncopyable {
+ public:
+  TakenSamples(SharedPtr<FrameStore::Layout>, FrameRegion const&);
+  ~TakenSamples();
+  bool write(Io::SeekableBinaryOutputStream&, FileStats const&) const;
+  void keepOut() { mAreKeptOut = true; }
+  bool isEmpty() const;
+
+ private:
+  struct Part {
+    FrameRegion region;
+    std::unique_ptr<float[]> pixels;
+  };
+  SharedPtr<FrameStore::Layout> const mLayout;
+  FrameRegion const mRegion;
+  PixelRecord const mRecord;
+  std::vector<Part> mParts;
+  bool mAreKeptOut = false;
+};
 
 Expected<Header> readHeader(Io::SeekableBinaryInputStream&);
 
-// Adds the samples to the layout. Elements are found by type and name; what the file or the layout lacks, and tiles
-// that a truncated file lost, make the result incomplete. With `takesPlans`, sampling goes on as the file's render
-// would.
-Expected<MergeResult> merge(Io::SeekableBinaryInputStream&, FrameStore::Layout&, bool takesPlans);
+// Adds the samples to the layout. Elements are found by type and name; what the file lacks makes the result incomplete,
+// and so do samples that no render has. What this machine wrote itself counts as far as it is there, and sampling goes
+// on as the file's render would; what comes from others is taken whole or refused.
+Expected<MergeResult> merge(Io::SeekableBinaryInputStream&, FrameStore::Layout&, bool isOwn);
 
 }
 

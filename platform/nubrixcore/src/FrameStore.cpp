@@ -14,11 +14,6 @@ namespace ReadFlag {
 enum : int { Weighted = 1, ToneMapped = 2, Effects = 4, Alpha = 8, Denoised = 0x10, Stamp = 0x20, Linear = 0x40 };
 }
 
-FrameRegion intersect(FrameRegion const& a, FrameRegion const& b) {
-  return {{std::max(a.min.x, b.min.x), std::max(a.min.y, b.min.y)},
-          {std::min(a.max.x, b.max.x), std::min(a.max.y, b.max.y)}};
-}
-
 // The pixels of a row whose middles lie inside a quadrangle, whatever way it is drawn: between every odd and the next
 // even crossing of its edges.
 void fillRow(Vector2 const* corners, float y, int width, uint8_t* row) {
@@ -41,6 +36,11 @@ void fillRow(Vector2 const* corners, float y, int width, uint8_t* row) {
 // Elements that are made from other channels when someone reads them.
 bool isComputed(RenderElementType type) { return int(type) >= int(RenderElementType::Beauty); }
 
+}
+
+FrameRegion intersect(FrameRegion const& a, FrameRegion const& b) {
+  return {{std::max(a.min.x, b.min.x), std::max(a.min.y, b.min.y)},
+          {std::min(a.max.x, b.max.x), std::min(a.max.y, b.max.y)}};
 }
 
 RegionMask::RegionMask(ISettings const& source, Pixel size) {

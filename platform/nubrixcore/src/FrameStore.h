@@ -94,6 +94,8 @@ struct KeptGlow : Polymorphic {
   ImageBuffer image;
 };
 
+FrameRegion intersect(FrameRegion const&, FrameRegion const&);
+
 // The parts of the image that are rendered: quadrangles in fractions of the image, y from the top. Empty: everything.
 class RegionMask : public Polymorphic {
  public:
@@ -110,7 +112,7 @@ class RegionMask : public Polymorphic {
 // still hold the old one are never disturbed.
 class FrameStore final : public IFrameBuffer {
  public:
-  explicit FrameStore(String coreName, Stats const& stats) : mCoreName(std::move(coreName)), mStats(stats) {}
+  explicit FrameStore(String coreName, Stats& stats) : mCoreName(std::move(coreName)), mStats(stats) {}
 
   Pixel getSize() const override;
   FrameRegion getRegion() const override;
@@ -128,6 +130,8 @@ class FrameStore final : public IFrameBuffer {
   BitmapImpl<Rgb, false> getImage(int channel, FrameRegion const&, int flags) const override;
   bool dump(FrameRegion const&, Io::Path const&) const override;
   bool dump(FrameRegion const&, Io::SeekableBinaryOutputStream&) const override;
+  bool take(FrameRegion const&, Io::Path const&) override;
+  bool take(FrameRegion const&, Io::SeekableBinaryOutputStream&) override;
   Expected<MergeResult> merge(Io::Path const&) override;
   Expected<MergeResult> merge(Io::SeekableBinaryInputStream&) override;
   void clear(Optional<FrameRegion> const& region) override;
@@ -160,15 +164,16 @@ class FrameStore final : public IFrameBuffer {
 
  private:
   int addElement(RenderElementData const&, bool isFromFile);
-  Expected<MergeResult> addSamples(Io::SeekableBinaryInputStream&, bool takesPlans);
-  Expected<MergeResult> addSamples(Io::Path const&, bool takesPlans);
+  template<class Store> bool takeInto(FrameRegion const&, Store const&);
+  Expected<MergeResult> addSamples(Io::SeekableBinaryInputStream&, bool isOwn);
+  Expected<MergeResult> addSamples(Io::Path const&, bool isOwn);
   ImageBuffer read(int pass, int flags, FrameRegion const&, int step) const;
   SharedPtr<KeptGlow const> findGlow(GlowKey const&) const;  // null: it has to be made
   void keepGlow(SharedPtr<KeptGlow const>) const;
   template<class Change> void changeLayout(Change const&);  // on a copy that then takes the old one's place
 
   String mCoreName;
-  Stats const& mStats;       // dumps carry its numbers
+  Stats& mStats;             // dumps carry its numbers
   mutable SimpleLock mLock;  // guards what follows
   SharedPtr<Layout> mLayout;
   Stack<ElementChannel> mRetired;  // removed, but found again when the same element is added anew

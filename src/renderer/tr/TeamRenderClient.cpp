@@ -130,7 +130,7 @@ void TeamRenderClient::synchronize(IFrameBuffer& frame, Stats& stats) {
   if (!mIsFinishing && !isDue) return;
 
   NetworkData result;
-  if (!dumpChunk(frame, stats, result.dataFile)) {
+  if (!dumpChunk(frame, result.dataFile)) {
     if (mIsFinishing) noteFailure(MessageResult::MemoryError);  // else it would be tried for ever
     return;
   }
@@ -152,7 +152,7 @@ void TeamRenderClient::synchronize(IFrameBuffer& frame, Stats& stats) {
 }
 
 // The samples of the next band move into the file.
-bool TeamRenderClient::dumpChunk(IFrameBuffer& frame, Stats& stats, TemporaryFile& file) const {
+bool TeamRenderClient::dumpChunk(IFrameBuffer& frame, TemporaryFile& file) const {
   file.generate("tmp_fb_");
   if (file.path.empty()) {
     logInfo("[TR] Aborting synchronization: exr file was not valid");
@@ -161,13 +161,9 @@ bool TeamRenderClient::dumpChunk(IFrameBuffer& frame, Stats& stats, TemporaryFil
   Pixel const size = frame.getSize();
   int const first = mChunkIndex * mChunks.rowsPerChunk;
   FrameRegion const region{{0, first}, {size.x, std::min(first + mChunks.rowsPerChunk, size.y)}};
-  if (!frame.dump(region, file.path)) {
-    logInfo("[TR] Aborting synchronization: dumpExr failed");
-    return false;
-  }
-  stats.resetExrStats();
-  frame.clear(region);
-  return true;
+  bool const isTaken = frame.take(region, file.path);
+  if (!isTaken) logInfo("[TR] Aborting synchronization: dumpExr failed");
+  return isTaken;
 }
 
 // A server that refuses what comes after a break has ended the job itself.

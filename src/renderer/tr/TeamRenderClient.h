@@ -22,7 +22,7 @@ class TeamRenderClient : public ITrClient {
   MessageResult handleResponse(NetworkData const& request, BaseContainer const& response, int64_t elapsed);
   int getNextDelay(int interval, int64_t elapsed);  // ms
   void synchronize(IFrameBuffer&, Stats&);
-  bool dumpChunk(IFrameBuffer&, Stats&, TemporaryFile&) const;
+  bool dumpChunk(IFrameBuffer&, TemporaryFile&) const;
   void noteFailure(MessageResult);
   bool sentAllFinalChunks() const { return mFinalChunksSent >= mChunks.count; }
 

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "nubrixcore/src/FrameStore.h"
+
+namespace Kestal::Nubrix {
+
+// What a dump holds of each pixel: floats in this order, pixel after pixel, rows from the top.
+struct PixelRecord {
+  enum : int { Red, Green, Blue, Coverage, Weight, Count, OddLuminance, OddWeight, Plan };
+  int elementCount = 0;
+  bool hasPlans = false;   // target, rate and passes of the pixel's tile
+  bool hasGuides = false;  // what the denoiser wants to know
+  int getElement(int index) const { return Plan + (hasPlans ? 3 : 0) + 4 * index; }
+  int getGuide(int index) const { return getElement(elementCount + index); }
+  int getSize() const { return getGuide(hasGuides ? 2 : 0); }
+
+  // With `takes`, the samples are gone from the layout afterwards.
+  void copy(FrameStore::Layout&, FrameRegion const& part, bool takes, float* to) const;
+
+  // A render's numbers, as far as one can tell: the renderer counts on from them. Pixels without samples are possible.
+  static bool isPossible(float const* pixel);
+  static bool isCount(float number) { return number >= 0 && number <= 1e9f; }
+
+  // Adds samples to the layout; `targets` tells where each element goes, -1: nowhere. False: impossible ones have been
+  // left out.
+  bool add(FrameStore::Layout&, FrameRegion const& part, float const* from, Stack<int> const& targets,
+           bool takesPlans) const;
+
+ private:
+  float* copyPixel(FrameStore::Layout const&, int64_t pixel, int tile, float* to) const;
+  bool addPixel(FrameStore::Layout&, int64_t pixel, float const* from, Stack<int> const& targets) const;
+};
+
+}
