@@ -35,7 +35,9 @@ class Connections : public testing::Test {
     Head const head{kind, number, length};
     std::string const bytes(std::size_t(sent), 'x');
     ASSERT_EQ(::send(other, &head, sizeof head, MSG_NOSIGNAL), ssize_t(sizeof head));
-    if (sent > 0) ASSERT_EQ(::send(other, bytes.data(), bytes.size(), MSG_NOSIGNAL), ssize_t(sent));
+    if (sent > 0) {
+      ASSERT_EQ(::send(other, bytes.data(), bytes.size(), MSG_NOSIGNAL), ssize_t(sent));
+    }
   }
 
   Int32 ReadNumberOfQuestion() {

@@ -115,7 +115,9 @@ TEST_F(Proxies, ShowTheMomentThatTheirNumbersName) {
     proxy->SetParameter(DescID(AnimationSpeed), GeData(test.speed));
     scrub(test.frame);
     EXPECT_NEAR(getRenderedLength(), test.length, ROUNDING);
-    if (test.length > 0) EXPECT_NEAR(getLength(), test.length, ROUNDING);
+    if (test.length > 0) {
+      EXPECT_NEAR(getLength(), test.length, ROUNDING);
+    }
   }
 }
 
