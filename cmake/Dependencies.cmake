@@ -5,6 +5,8 @@ find_package(embree 3 REQUIRED)
 find_package(TBB REQUIRED)
 find_library(IMATH NAMES Imath-3_1 Imath REQUIRED)  # its CMake package wants the Python module too
 find_library(OPENVDB openvdb REQUIRED)
+find_library(BLOSC blosc REQUIRED)  # packs the values of its files, as does zlib
+find_package(ZLIB REQUIRED)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 find_package(Threads REQUIRED)

@@ -1,3 +1,4 @@
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -70,6 +71,28 @@ TEST(VolumeFileTest, RefusesFilesCutAnywhere) {
     std::ofstream(name, std::ios::binary).write(whole.data(), std::streamsize(length));
     EXPECT_THROW(getOpenVdbGridsInfo(Kestal::Io::Path(String::fromUtf8(name))), OpenVdbException) << length;
   }
+  std::filesystem::remove(name);
+}
+
+// Numbers that may be the length of a block of values say that it is not packed and goes on to the file's end.
+TEST(VolumeFileTest, SurvivesWrongLengths) {
+  std::ifstream file(std::string(FIXTURES) + "/ramp.vdb", std::ios::binary);
+  std::string const whole((std::istreambuf_iterator<char>(file)), {});
+  std::string const name = testing::TempDir() + "damaged.vdb";
+  int refused = 0;
+  for (size_t place = 0; place + sizeof(int64_t) < whole.size(); ++place) {
+    int64_t length = 0;
+    std::memcpy(&length, &whole[place], sizeof(length));
+    if (length < 1 || length > 8192) continue;
+    length = int64_t(place + sizeof(length)) - int64_t(whole.size());
+    std::string damaged = whole;
+    std::memcpy(&damaged[place], &length, sizeof(length));
+    std::ofstream(name, std::ios::binary).write(damaged.data(), std::streamsize(damaged.size()));
+    try {
+      OpenVdbFile(Kestal::Io::Path(String::fromUtf8(name)), {String(L"density")});
+    } catch (OpenVdbException const&) { ++refused; }
+  }
+  EXPECT_GE(refused, 8);  // one for each part of the ramp
   std::filesystem::remove(name);
 }
 

@@ -1,14 +1,12 @@
-// All that knows the library of the volume files.
-#include <openvdb/openvdb.h>
-
+// Grids of volume files, laid out for rays. With VdbFile all that knows the library of these files.
 #include <filesystem>
-#include <fstream>
 #include <list>
 #include <map>
 #include <optional>
 
 #include "kestal/Locks.h"
 #include "nubrixcore/src/LoadedGrid.h"
+#include "nubrixcore/src/VdbFile.h"
 
 namespace Kestal::Nubrix {
 namespace {
@@ -16,64 +14,14 @@ namespace {
 using Interpolation = OpenVdbFile::InterpolationType;
 using openvdb::Coord, openvdb::CoordBBox, openvdb::Vec3d, openvdb::Vec3s;
 
-// The library does not notice where a file that was cut short ends: it goes on with what is no data, for minutes, or
-// finds no grids. So this looks through the list of the grids, which says where each of them ends.
-class LengthCheck {
- public:
-  explicit LengthCheck(std::string const& name) : mFile(name, std::ios::binary) {
-    mFile.seekg(0, std::ios::end);
-    mSize = mFile.tellg();
-    mFile.seekg(0);
-    if (!mFile) throw std::runtime_error("it cannot be read");
-    if (read<int64_t>() != openvdb::OPENVDB_MAGIC) throw std::runtime_error("it is no OpenVDB file");
-    auto const version = read<uint32_t>();
-    skip(2 * sizeof(uint32_t));
-    bool const hasPlaces = read<char>();
-    // Others are older than 2013, or were sent through a pipe.
-    if (version < openvdb::OPENVDB_FILE_VERSION_SELECTIVE_COMPRESSION || !hasPlaces) return;
-    skip(version < openvdb::OPENVDB_FILE_VERSION_NODE_MASK_COMPRESSION ? 1 : 0);
-    constexpr int ID = 36;
-    skip(ID);
-
-    for (auto entries = read<uint32_t>(); entries > 0; --entries)
-      for (int text = 0; text < 3; ++text) skip(read<uint32_t>());  // name, type, value
-    for (auto grids = read<int32_t>(); grids > 0; --grids) {
-      for (int text = 0; text < 3; ++text) skip(read<uint32_t>());  // name, type, the grid that it repeats
-      skip(2 * sizeof(int64_t));
-      auto const end = read<int64_t>();
-      skip(end - mFile.tellg());
-    }
-  }
-
- private:
-  template<class Number> Number read() {
-    Number number{};
-    mFile.read(reinterpret_cast<char*>(&number), sizeof(number));
-    if (!mFile) fail();
-    return number;
-  }
-  void skip(int64_t length) {
-    int64_t const place = mFile.tellg();
-    if (length < 0 || length > mSize - place) fail();
-    mFile.seekg(place + length);
-  }
-  [[noreturn]] static void fail() { throw std::runtime_error("a part of it is missing"); }
-
-  std::ifstream mFile;
-  int64_t mSize;
-};
-
-// The library's own exceptions, and what it does to memory with damaged files, end here.
+// The library's own exceptions end here.
 template<class Work> auto readSafely(Io::Path const& path, Work const& work) {
   auto const fail = [&](char const* reason) {
     throw OpenVdbException(path.getFileName() + L": " + String::fromUtf8(reason));
   };
   try {
     openvdb::initialize();
-    std::string const name = path.nativeStr().toUtf8();
-    LengthCheck const isWhole(name);
-    openvdb::io::File file(name);
-    file.open(false);  // later reading would first copy the whole file
+    VdbFile file(path.nativeStr().toUtf8());
     return work(file);
   } catch (std::bad_alloc const&) { fail("there is not enough memory for it"); } catch (std::exception const& error) {
     fail(error.what());
@@ -417,8 +365,10 @@ LoadedGrid::Stretch VdbGrid<Grid>::getStretch(Pos const& origin, Dir const& dire
   }
 }
 
-SharedPtr<LoadedGrid const> readGrid(openvdb::io::File& file, std::string const& name) {
-  if (!file.hasGrid(name)) return {};
+SharedPtr<LoadedGrid const> readGrid(VdbFile& file, std::string const& name) {
+  if (!std::ranges::count(file.getNames(), name)) return {};
+  std::runtime_error const isUnfit("the grid \"" + name + "\" holds no numbers that can be rendered");
+  if (getKind(*file.readMetadata(name)) == 2) throw isUnfit;
   openvdb::GridBase::Ptr const grid = file.readGrid(name);
   auto const load = [&]<class Kept, class Read>(Kept*, Read*) -> SharedPtr<LoadedGrid const> {
     auto found = openvdb::gridPtrCast<Read>(grid);
@@ -436,7 +386,7 @@ SharedPtr<LoadedGrid const> readGrid(openvdb::io::File& file, std::string const&
   if (auto loaded = load((FloatGrid*)nullptr, (openvdb::DoubleGrid*)nullptr)) return loaded;
   if (auto loaded = load((Vec3SGrid*)nullptr, (Vec3SGrid*)nullptr)) return loaded;
   if (auto loaded = load((Vec3SGrid*)nullptr, (openvdb::Vec3DGrid*)nullptr)) return loaded;
-  throw std::runtime_error("the grid \"" + name + "\" holds no numbers that can be rendered");
+  throw isUnfit;
 }
 
 // ---- grids that somebody holds
@@ -477,7 +427,7 @@ SharedPtr<LoadedGrid const> LoadedGrid::load(Io::Path const& path, String const&
   std::error_code error;
   std::pair const state(std::filesystem::last_write_time(file, error), std::filesystem::file_size(file, error));
   if (auto grid = known->grid.lock(); grid && state == known->fileState) return grid;
-  auto const grid = readSafely(path, [&](openvdb::io::File& file) { return readGrid(file, name.toUtf8()); });
+  auto const grid = readSafely(path, [&](VdbFile& file) { return readGrid(file, name.toUtf8()); });
   known->grid = grid;
   known->fileState = state;
   return grid;
@@ -525,14 +475,14 @@ static OpenVdbGridInfo::Geometry makeGeometry(openvdb::math::Transform const& tr
 }
 
 Array<OpenVdbGridInfo> getOpenVdbGridsInfo(Io::Path const& path) {
-  return readSafely(path, [](openvdb::io::File& file) {
+  return readSafely(path, [](VdbFile& file) {
     Stack<OpenVdbGridInfo> infos;
-    for (auto name = file.beginName(); name != file.endName(); ++name) {
+    for (std::string const& name : file.getNames()) {
       OpenVdbGridInfo info;
-      info.name = String::fromUtf8(*name);
+      info.name = String::fromUtf8(name);
       info.kind = 2;
       try {
-        openvdb::GridBase::Ptr grid = file.readGridMetadata(*name);
+        openvdb::GridBase::Ptr grid = file.readMetadata(name);
         info.kind = getKind(*grid);
         auto const low = grid->getMetadata<openvdb::Vec3IMetadata>(openvdb::GridBase::META_FILE_BBOX_MIN);
         auto const high = grid->getMetadata<openvdb::Vec3IMetadata>(openvdb::GridBase::META_FILE_BBOX_MAX);
@@ -540,9 +490,9 @@ Array<OpenVdbGridInfo> getOpenVdbGridsInfo(Io::Path const& path) {
         if (low && high)
           cells = CoordBBox(Coord(low->value()), Coord(high->value()));
         else if (info.kind != 2)
-          cells = file.readGrid(*name)->evalActiveVoxelBoundingBox();
+          cells = file.readGrid(name)->evalActiveVoxelBoundingBox();
         info.geometry = makeGeometry(grid->transform(), cells);
-      } catch (openvdb::KeyError const&) {}  // of a kind that only its writer knows
+      } catch (openvdb::LookupError const&) {}  // of a kind that only its writer knows
       infos.push_back(std::move(info));
     }
     return Array<OpenVdbGridInfo>(infos);
