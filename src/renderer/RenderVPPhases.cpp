@@ -367,6 +367,9 @@ Bool RenderVP::NetFrameInit(BaseVideoPost* videoPost, BaseDocument* document, Re
                             NetRenderData* data, BaseBitmap* bitmap, BaseThread* thread, Int32&) {
   if (!job->IsSingleFrame()) return true;
   if (!document || !bitmap || !mSession) return false;
+  // Nobody else brings this document to the frame's time: only those of the clients are rendered.
+  document->SetTime(data->settings.GetTime(Kestal::Nubrix::RenderSettingsParameter::FirstFrame));
+  document->ExecutePasses(thread, true, true, false, BUILDFLAGS::ExternalRenderer);
   bool const startedHere = (SessionFlags(data->flags) | mRenderingFlags).has(RenderSessionFlag::FinalRender);
   if (startedHere) {
     RenderSession::replaceWithGlobalSession(mSession, true);

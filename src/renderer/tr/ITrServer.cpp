@@ -137,7 +137,9 @@ void ITrServer::initializeSession(RenderSession& session, ServerContext& context
   session.settings->set(Setting::PrimaryGi, 1);
 }
 
+// What the server's own camera says stands, whatever a client tells.
 void ITrServer::parsePostProcessFromClient(RenderSession& session, ConstContainerWrapper metadata) {
+  if (session.cameraHandler.getPostProcessing().loaded) return;
   if (!setPostProcessValues(*session.settings, metadata->GetContainer(POST_PROCESSING))) return;
   session.cameraHandler.getPostProcessing().updateAllFromSettings(*session.settings);
   session.updatePostProcessing();

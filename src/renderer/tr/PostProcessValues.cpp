@@ -23,6 +23,15 @@ Property read(BaseContainer const& values, PostProcessPropertyInfo const& row) {
   return float(values.GetFloat(row.coreId));
 }
 
+bool isAllowed(int coreId, Property const& value) {
+  PropertyDescriptor const* const descriptor = PropertyDescriptor::get(coreId);
+  auto const has = [](Property const& limit) { return limit.getType() != PropertyType::Empty; };
+  float const number = value.toFloat();
+  return descriptor && std::isfinite(number) &&
+         (!has(descriptor->minimum) || number >= descriptor->minimum.toFloat()) &&
+         (!has(descriptor->maximum) || number <= descriptor->maximum.toFloat());
+}
+
 }
 
 BaseContainer getPostProcessValues(ISettings const& settings) {
@@ -44,7 +53,7 @@ bool setPostProcessValues(ISettings& settings, BaseContainer const& values) {
   visitRows([&](PostProcessPropertyInfo const& row) {
     if (values.GetType(row.coreId) == DataType::None) return;
     Property const value = read(values, row);
-    if (!std::isfinite(value.toFloat()) || value == settings.get(row.coreId)) return;
+    if (!isAllowed(row.coreId, value) || value == settings.get(row.coreId)) return;
     settings.set(row.coreId, value);
     differs = true;
   });

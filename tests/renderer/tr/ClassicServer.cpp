@@ -2,11 +2,13 @@
 #include <cstring>
 
 #include "cinema/HyperFile.h"
+#include "nubrixcore/SettingIds.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/tr/JobTest.h"
 #include "renderer/tr/NetworkData.h"
 #include "renderer/tr/ServerCall.h"
 #include "renderer/tr/TeamRenderHandler.h"
+#include "renderer/utils/SynchronizedSettings.h"
 
 using namespace Kestal::Nubrix;
 using namespace Kestal::Nubrix::TeamRender;
@@ -20,7 +22,11 @@ class TeamRenderTest : public JobTest {
   void SetUp() override {
     RenderTest::SetUp();
     client = NetLoopback::Get().AddPlayed("Anna");
-    open(R"({ "type": 5103, "id": "cam" })", 10);
+    // The exposure changes from 0 to 3 within a second.
+    open(R"({ "type": 5103, "id": "cam",
+              "tags": [{ "type": 1032177, "params": { "9091": 1 }, "keys": { "9041": [[0, 0], [30, 3]] } }] })",
+         10);
+    document->SetTime(BaseTime(1));
     job.Start();
   }
 
@@ -65,6 +71,15 @@ TEST_F(TeamRenderTest, AServerAcceptsWhatItUnderstands) {
   EXPECT_EQ(send(77).GetInt32(STATUS), NOT_USABLE);
   EXPECT_EQ(send(RESULT).GetInt32(STATUS), NOT_USABLE);
   EXPECT_EQ(send(RESULT, {}, "no picture").GetInt32(STATUS), NOT_USABLE);
+}
+
+// Else the first one to come could spoil the picture. The server brings its own document to the frame's time.
+TEST_F(TeamRenderTest, ClientsDoNotChangeWhatTheDocumentSays) {
+  BaseContainer look, hello = with(VERSION, LEGACY_PROTOCOL_VERSION);
+  look.SetFloat(Setting::Exposure, 7);
+  hello.SetContainer(POST_PROCESSING, look);
+  ASSERT_EQ(send(HELLO, hello).GetInt32(STATUS, -1), ACCEPTED);
+  EXPECT_EQ(getSession()->settings->get(Setting::Exposure).toFloat(), 3);
 }
 
 // The values of the settings page, by mode.
