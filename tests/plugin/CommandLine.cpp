@@ -171,3 +171,20 @@ TEST_F(CommandLine, ManyScriptsAtOnceHoldNobodyUp) {
   EXPECT_EQ(run("$host --kind full --test-plugin --timeout 200 --python " FIXTURES "/threads.py > log 2>&1"), 0)
       << said;
 }
+
+TEST_F(CommandLine, TheLightMixExampleSaysTheSameInEveryHost) {
+  EXPECT_EQ(run(R"(
+for host in R20:20059 R21:21207 S22:22118 R23:23110 S24:24111 R25:25117; do
+  )" BINARY_DIR "/bin/cinemahost --api ${host#*:} --write cache --plugins " BINARY_DIR "/plugins/${host%:*} "
+                "--kind full --test-plugin --timeout 90 --open " SOURCE_DIR "/examples/lightmix.json "
+                "--set render/5008=64 --set render/5009=36 --set renderer/2501=4 "
+                "--python " SOURCE_DIR R"(/examples/lightmix.py > $host 2>&1 || { cat $host > log; exit 1; }
+  grep lamp $host > log
+  [ -e first ] || cp log first
+  cmp log first || exit 2
+done
+)"),
+            0)
+      << said;
+  EXPECT_NE(said.find("all 2304 pixels"), said.npos) << said;
+}
