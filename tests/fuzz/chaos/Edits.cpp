@@ -1,5 +1,7 @@
 #include "fuzz/chaos/Edits.h"
 
+#include <algorithm>
+
 #include "cinema/AtomArray.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/MainLoop.h"
@@ -13,6 +15,7 @@
 #include "plugin/MaterialParameters.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
+#include "tags/CameraParameters.h"
 
 using namespace Kestal::Nubrix;
 
@@ -32,6 +35,11 @@ std::vector<Parameter> getParameters(BaseList2D& node) {
   while (description.GetNext(&entry, id, group)) parameters.push_back({id, *entry});
   description.BrowseEnd();
   return parameters;
+}
+
+// Motion blur evaluates every frame until the shutter closes: thousands when that lasts minutes.
+void limitExposure(BaseContainer& data, Int32 shutter) {
+  if (!(data.GetFloat(shutter) >= 1)) data.SetFloat(shutter, 1);
 }
 
 bool liesIn(BaseObject const* object, BaseObject const* parent) {
@@ -73,7 +81,12 @@ void Edits::limit(BaseDocument& document) {
     if (node.GetKind() == NodeType::Material)
       for (Int32 const id : {CommonMaterial::TextureExponent, CommonMaterial::ViewportTexture})
         data.SetInt32(id, VIEW_TEXTURE);
-    if (node.GetType() == VideoPostType::Renderer) data.SetInt32(RenderParameters::InteractivePassLimit, 2);
+    if (node.GetType() == VideoPostType::Renderer) {
+      data.SetInt32(RenderParameters::InteractivePassLimit, 2);
+      limitExposure(data, RenderParameters::Shutter);
+      data.SetFloat(RenderParameters::FrameOffset, std::clamp(data.GetFloat(RenderParameters::FrameOffset), -9., 9.));
+    }
+    if (node.GetType() == TagType::Camera) limitExposure(data, CameraTagParameter::Shutter);
     return true;
   });
 }
