@@ -194,8 +194,11 @@ bool NodeSystemUi::processNodeMenuCommand(Int32 id) {
                               Flags(NodeSortingFlag::StartAtMaterials) | NodeSortingFlag::ByBothEdges);
       break;
     }
-    case EditorCommand::Hide:
-      for (NodeSystemUiNode* const node : selected) node->getData().SetBool(IsHidden, true);
+    case EditorCommand::Hide:  // the Delete key does it: Ctrl+Z must not take back the edit before instead
+      for (NodeSystemUiNode* const node : selected) {
+        undo.addUndo(UNDOTYPE::CHANGE_SMALL, &node->getNode());
+        node->getData().SetBool(IsHidden, true);
+      }
       break;
     case EditorCommand::Delete:
       deleteAttachedNodes(selected, undo);

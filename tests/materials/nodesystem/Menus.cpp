@@ -210,11 +210,15 @@ TEST_F(Menus, HowNodesLookIsNoStepOfUndo) {
   }
   choose("Node/Hide Nodes");
   EXPECT_EQ(countShown(), 0);
+  undo();
+  EXPECT_EQ(countShown(), 2) << "the Delete key hides, too";
+  choose("Node/Hide Nodes");
   choose("View/Show Hidden Nodes");
   EXPECT_EQ(countShown(), 2);
 
   undo();
-  EXPECT_FALSE(material->GetDataInstance()->GetLink(DIFFUSE, document)) << "the connection was the last step";
+  undo();
+  EXPECT_FALSE(material->GetDataInstance()->GetLink(DIFFUSE, document)) << "the others are no steps";
   ASSERT_TRUE(document->Redo());
   settle();
   EXPECT_EQ(countShown(), 2);
