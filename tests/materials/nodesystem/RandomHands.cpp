@@ -38,6 +38,31 @@ class RandomHands : public NodeEditorWindow {
     return all.empty() ? nullptr : all[pick(int(all.size()))];
   }
 
+  void reopenWindow() {
+    CallCommand(WINDOW);
+    settle();
+    user().Resize(1850, 720);
+  }
+
+  // Also between two steps of a drag, or while a menu is open.
+  void interfere() {
+    switch (pick(24)) {
+      case 0:
+        KillDocument(document);
+        document = ParseDocument(EMPTY);
+        SetActiveDocument(document);
+        return EventAdd();
+      case 1:
+        user().CloseWindow();
+        isWindowClosed = true;
+        return;
+      case 2:
+      case 3:
+        return editElsewhere();
+    }
+    is(3) ? document->Redo() : document->Undo();
+  }
+
   // What other windows do
   void editElsewhere() {
     BaseMaterial* material = pickMaterial();
@@ -124,10 +149,7 @@ class RandomHands : public NodeEditorWindow {
         if (!is(10)) return;
         user().CloseWindow();
         settle();
-        CallCommand(WINDOW);
-        settle();
-        user().Resize(1850, 720);
-        return;
+        return reopenWindow();
     }
     std::vector<MouseStep> steps;
     QUALIFIER const qualifier = pickQualifier();
@@ -141,7 +163,9 @@ class RandomHands : public NodeEditorWindow {
     user().Mouse(CANVAS, spot.x, spot.y, is(8) ? 2 : 1, qualifier);
   }
 
+  static constexpr char EMPTY[] = R"({ "cinema": 1, "objects": [] })";
   std::mt19937 random;
+  bool isWindowClosed = false;
 };
 
 }
@@ -152,10 +176,13 @@ TEST_F(RandomHands, LeaveTheGraphAsTheMaterialsAre) {
   for (int seed = first; seed < first + count; ++seed) {
     SCOPED_TRACE("SEED=" + std::to_string(seed));
     random.seed(unsigned(seed));
-    open(R"({ "cinema": 1, "objects": [] })");
+    open(EMPTY);
     for (int i = 0; i < 150 && !HasFailure(); ++i) {
       SCOPED_TRACE(i);
+      if (is(8)) PostToMainThread([this] { interfere(); });
       doSomething();
+      settle();
+      if (std::exchange(isWindowClosed, false)) reopenWindow();
       settle();
       checkGraph();
     }
