@@ -106,13 +106,11 @@ void ArbitratedTrClient::sendData(IFrameBuffer& frame, Stats& stats, BaseThread*
   result.metadata()->SetInt32(RESULT_NUMBER, ++mResultCount);
   SharedPtr<C4DMemoryOutputStream> const stream = result.writeBinaryData(mPacketSize);
   FrameRegion const whole{{0, 0}, frame.getSize()};
-  if (!stream || !frame.dump(whole, *stream)) {
+  if (!stream || !frame.take(whole, *stream)) {
     reportWarning("What this machine rendered cannot be sent to the server: there is not enough memory or space in " +
                   Converter::convertString(GeGetStartupWritePath().GetString()));
     return;
   }
-  stats.resetExrStats();
-  frame.clear(whole);
   mPassesSent = passes;
   handleServerResponse(result.sendToServer(mTransferInfo, thread, PROTOCOL_VERSION));
   mPacketSize = mTransferInfo.adjustPacketSize(mPacketSize);

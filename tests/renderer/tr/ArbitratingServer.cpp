@@ -155,6 +155,7 @@ TEST_F(ArbitratingServer, GetsItsPictureFromTheHonest) {
   add("Anna");
   add("Deaf").isDeaf = true;
   add("Noise", std::string(5000, 'x'));
+  add("Half", result.substr(0, result.size() / 2));
   add("Endless", std::string(40 << 20, 'x')).packetSize = 1 << 20;
   add("Gone").machine.Disconnect();
   start(4 * DUMP_PASSES);
