@@ -12,6 +12,7 @@
 #include "nubrixcore/src/Displacement.h"
 #include "nubrixcore/src/GeometryBuilder.h"
 #include "nubrixcore/src/MaterialCompile.h"
+#include "nubrixcore/src/Noise.h"
 #include "nubrixcore/src/PreviewStage.h"
 #include "nubrixcore/src/RenderLoop.h"
 
@@ -370,7 +371,19 @@ void RenderingCore::gatherSamples(RenderSettings const& settings, RenderControl 
     return (settings.timeLimitMs > 0 && time >= settings.timeLimitMs) ||
            (settings.passLimit > 0 && mStats.getValue(StatId::Passes) >= settings.passLimit);
   };
-  while (!control.stopPasses && !isOver()) sleep(5);
+  // Noise says something only when no part of the image is missing.
+  int64_t measuredPasses = 0;
+  auto isClean = [&] {
+    int64_t const passes = mStats.getValue(StatId::Passes);
+    if (settings.noiseCheckInterval <= 0 || passes < measuredPasses + settings.noiseCheckInterval) return false;
+    if (!mFrame.hasMergedAllRows()) return false;
+    measuredPasses = passes;
+    Noise const noise = Noise::measure(*mFrame.getLayout());
+    if (!noise.isKnown()) return false;
+    mStats.setValue(StatId::Noise, int64_t(noise.getFraction() * 100000));
+    return settings.noiseLimit > 0 && noise.getFraction() * 100 <= settings.noiseLimit;
+  };
+  while (!control.stopPasses && !isOver() && !isClean()) sleep(5);
   enterPhase(Phase::Holding);
   while (!control.stopPasses) sleep(5);
 }

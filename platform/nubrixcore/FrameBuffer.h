@@ -28,6 +28,7 @@ template<class P> struct RegionPreview {
 struct MergeResult {
   FileStats stats;
   bool incomplete = false;
+  FrameRegion region;  // that the file is about
 };
 
 class IFrameBuffer {

@@ -171,6 +171,44 @@ TEST_F(CoreTest, TakesSamplesFromARunningRender) {
   }
 }
 
+// The picture of a server ends when all of it is clean enough, not when its first band is.
+TEST_F(CoreTest, ServersWaitForTheLastBandToBeClean) {
+  core->getSettings().set(Setting::PassLimit, 60);
+  addFloorAndLight(*core);
+  core->render();
+
+  auto server = createCore();
+  for (auto const& [id, value] : std::map<int, Property>{{Setting::HoldAtEnd, 1},
+                                                         {Setting::PassLimit, 0},
+                                                         {Setting::NoiseLimit, 50.f},
+                                                         {Setting::NoiseStopAllowed, true}})
+    server->getSettings().set(id, value);
+  std::thread renderer([&] { server->render(); });
+  auto const getPhase = [&] {
+    auto const progress = server->getStats().getProgress();
+    return progress ? progress->phase : 0;
+  };
+  auto const merge = [&](FrameRegion const& band) {
+    Io::MemoryOutputStream file;
+    EXPECT_TRUE(core->getFrameBuffer().dump(band, file));
+    Io::MemoryInputStream stream(file.getData(), file.getWrittenLength());
+    auto const merged = server->getFrameBuffer().merge(stream);
+    EXPECT_TRUE(merged);
+    if (merged) server->getStats().add(merged->stats);
+  };
+  constexpr int RENDERING = 6, HOLDING = 7;
+  while (getPhase() != RENDERING) sleep(1);
+  merge({{0, 0}, {48, 20}});
+  sleep(50);
+  EXPECT_EQ(getPhase(), RENDERING);
+  merge({{0, 20}, {48, 32}});
+  for (int i = 0; i < 2000 && getPhase() != HOLDING; ++i) sleep(1);
+  EXPECT_EQ(getPhase(), HOLDING);
+  EXPECT_GT(server->getStats().getValue(StatId::Noise), 0);
+  server->finish();
+  renderer.join();
+}
+
 TEST_F(CoreTest, KeepsSamplesThatCannotBeWritten) {
   addFloorAndLight(*core);
   core->render();

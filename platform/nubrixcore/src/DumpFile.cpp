@@ -354,8 +354,7 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
   std::vector<int> const places = findChannels(spec, record);
   if (places.empty()) return String("The channels of the file do not fit its elements");
 
-  MergeResult result;
-  result.stats = header->stats;
+  MergeResult result{header->stats, false, header->region};
   struct Part {
     FrameRegion region;
     std::vector<float> pixels;
@@ -465,6 +464,8 @@ Expected<MergeResult> FrameStore::addSamples(Io::SeekableBinaryInputStream& stre
   mContent.renderTimeMs += result->stats.renderTimeMs;
   mContent.noise = result->stats.noise;
   if (mContent.passes > 0) mFinestStep = 1;
+  mMergedRows.resize(size_t(layout->size.y));
+  std::fill(mMergedRows.begin() + result->region.min.y, mMergedRows.begin() + result->region.max.y, true);
   return result;
 }
 

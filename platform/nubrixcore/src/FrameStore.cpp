@@ -240,6 +240,11 @@ FileStats FrameStore::getContent() const {
   return mContent;
 }
 
+bool FrameStore::hasMergedAllRows() const {
+  std::lock_guard guard(mLock);
+  return !mMergedRows.empty() && std::find(mMergedRows.begin(), mMergedRows.end(), false) == mMergedRows.end();
+}
+
 FrameBufferMemory FrameStore::getMemory() const {
   auto layout = getLayout();
   if (!layout) return {};
@@ -316,6 +321,10 @@ void FrameStore::clear(Optional<FrameRegion> const& region) {
   recordCall(mCoreName, "clear", region);
   auto layout = getLayout();
   if (!layout) return;
+  if (!region) {
+    std::lock_guard guard(mLock);
+    mMergedRows.clear();
+  }
   FrameRegion all{{0, 0}, layout->size}, cleared = region ? intersect(*region, all) : all;
   for (int tile = 0; tile < layout->getTileCount(); ++tile) {
     FrameRegion part = intersect(layout->getTile(tile), cleared);

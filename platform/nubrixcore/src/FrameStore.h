@@ -161,6 +161,8 @@ class FrameStore final : public IFrameBuffer {
   // What the sums contain, for renders that go on from them.
   void setContent(FileStats const&);
   FileStats getContent() const;
+  // Whether each row was part of a merged file since the last whole clear, with samples or without.
+  bool hasMergedAllRows() const;
 
  private:
   int addElement(RenderElementData const&, bool isFromFile);
@@ -183,6 +185,7 @@ class FrameStore final : public IFrameBuffer {
   SharedPtr<DenoisedImages const> mDenoised;
   mutable SharedPtr<KeptGlow const> mGlow;
   FileStats mContent;
+  std::vector<bool> mMergedRows;
   std::atomic<int> mFinestStep{0};
 };
 

@@ -3,6 +3,8 @@
 #include <exception>
 #include <thread>
 
+#include "nubrixcore/src/Noise.h"
+
 namespace Kestal::Nubrix {
 
 namespace {
@@ -316,49 +318,31 @@ void RenderLoop::addSample(Worker& worker, SampleResult const& result, Receiver 
 }
 
 float RenderLoop::measureNoise(bool steer) {
-  // Half of the samples against all of them, tile by tile.
-  struct TileNoise {
-    double error = 0, brightness = 0;
-  };
-  Stack<TileNoise> noises;
+  Stack<Noise> noises;
   noises.resize(mOrder.size());
   mNextUnit = 0;
   runWorkers([&](Worker&) {
-    for (int i; (i = int(mNextUnit++)) < mOrder.size();) {
-      auto [min, max] = mLayout->getTile(mOrder[i]);
-      std::lock_guard guard(mLayout->tiles->locks[mOrder[i]]);
-      for (int y = min.y; y < max.y; ++y)
-        for (int x = min.x; x < max.x; ++x) {
-          int64_t pixel = int64_t(y) * mLayout->size.x + x;
-          SampleSums const& sums = (*mLayout->sums)[pixel];
-          if (sums.oddWeight <= 0 || sums.weight <= sums.oddWeight) continue;
-          Float4 const& beauty = (*mLayout->beauty)[pixel];
-          float all = getLuminance({beauty[0], beauty[1], beauty[2]}) / sums.weight;
-          noises[i].error += std::abs(all - sums.oddLuminance / sums.oddWeight);
-          noises[i].brightness += std::abs(all);
-        }
-    }
+    for (int i; (i = int(mNextUnit++)) < mOrder.size();) noises[i] = Noise::measure(*mLayout, mOrder[i]);
   });
 
-  double error = 0, brightness = 0, meanTile = 0;
-  auto getRelative = [](TileNoise const& tile) { return tile.brightness > 0 ? tile.error / tile.brightness : 0; };
-  for (TileNoise const& tile : noises) {
-    error += tile.error;
-    brightness += tile.brightness;
-    meanTile += getRelative(tile) / noises.size();
+  Noise whole;
+  double meanTile = 0;
+  for (Noise const& tile : noises) {
+    whole += tile;
+    meanTile += tile.getFraction() / noises.size();
   }
-  if (!(brightness > 0)) return -1;
+  if (!whole.isKnown()) return -1;
 
   if (steer && meanTile > 0) {
     RenderSettings const& settings = mScene.settings;
     for (int i = 0; i < mOrder.size(); ++i) {
-      double share = std::min(getRelative(noises[i]) / meanTile, 4.0);
+      double share = std::min(noises[i].getFraction() / meanTile, 4.0);
       std::lock_guard guard(mLayout->tiles->locks[mOrder[i]]);
       mLayout->tiles->plans[mOrder[i]].rate =
           float(settings.samplesPerPass * (1 - settings.adaptivity + settings.adaptivity * share));
     }
   }
-  return float(error / brightness);
+  return float(whole.getFraction());
 }
 
 }
