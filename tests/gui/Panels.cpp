@@ -177,7 +177,9 @@ TEST_F(Panels, LeadToTheHelpOnTheParameterBelowTheMouse) {
       Hand::Key(window, Hand::KeyOf(Qt::Key_F1));
       std::string const url =
           help.IsOpen() ? help.FindGui(1004, GuiId::HtmlViewer)->GetValue().GetString().ToUtf8() : "nothing";
-      if (!url.starts_with(HelpDialog::DISPATCHER_URL) || !url.ends_with("-" + std::to_string(row.id[0].id)))
+      std::string const parameter = description.GetParameterI(row.id)->GetString(DescKey::Symbol).ToUtf8();
+      if (!url.starts_with(HelpDialog::DISPATCHER_URL) ||
+          !url.ends_with("-" + (parameter.empty() ? std::to_string(row.id[0].id) : parameter)))
         complain(row.name.ToUtf8(), row, "leads to " + url);
       return;
     }
