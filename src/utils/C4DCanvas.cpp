@@ -142,7 +142,8 @@ template<class Plot> void plotQuadraticBezierSegment(Plot& plot, int x0, int y0,
     do {
       double const least = std::min(dx + xy, -xy - dy), most = std::max(dx + xy, -xy - dy);
       double const distance = most + 2 * most * least * least / (4 * most * most + least * least);
-      auto const coverage = [&](double e) { return 255 - int(255 * std::abs(e) / distance); };
+      double const fading = 255 / distance;
+      auto const coverage = [&](double e) { return 255 - int(std::abs(e) * fading); };
       plot(x0, y0, coverage(error - dx - dy - xy));
       if (x0 == x2 || y0 == y2) break;
       int const formerX = x0;
@@ -307,21 +308,31 @@ RgbBytes C4DCanvas::lerpColor(int guiColor, RgbBytes b, float t) { return lerpCo
 
 // --- lines and curves ---
 
+// Sets pixels of a line. A graph has a million of them, so this is no stored function.
+class C4DCanvas::Plot {
+ public:
+  Plot() = default;
+  Plot(GeClipMap& map, RgbaBytes color, int alpha, bool isSmooth)
+      : mMap(&map), mColor(color), mAlpha(alpha), mIsSmooth(isSmooth) {}
+  explicit operator bool() const { return mMap; }      // false: nothing would be visible
+  void operator()(int x, int y, int coverage) const {  // 255: the pen covers the pixel
+    if (coverage >= (mIsSmooth ? 1 : 255))
+      mMap->PutPixel(x, y, mColor.r, mColor.g, mColor.b, mIsSmooth ? coverage : mAlpha);
+  }
+
+ private:
+  GeClipMap* mMap = nullptr;
+  RgbaBytes mColor;
+  int mAlpha = 0;
+  bool mIsSmooth = false;
+};
+
 C4DCanvas::Plot C4DCanvas::setupPlotting() {
   int const alpha = mPenWidth < 1 ? int(mColor.a * mPenWidth) : mColor.a;
   if (!mMap || alpha <= 0) return {};
-  GeClipMap& map = *mMap;
-  RgbaBytes const c = mColor;
-  if (mFlags.has(DrawingFlag::Antialiasing)) {
-    map.UseMode(true, alpha);
-    return [&map, c](int x, int y, int coverage) {
-      if (coverage > 0) map.PutPixel(x, y, c.r, c.g, c.b, coverage);
-    };
-  }
-  useColor(map, withAlpha(c, alpha));
-  return [&map, c, alpha](int x, int y, int coverage) {
-    if (coverage >= 255) map.PutPixel(x, y, c.r, c.g, c.b, alpha);
-  };
+  bool const isSmooth = mFlags.has(DrawingFlag::Antialiasing);
+  isSmooth ? mMap->UseMode(true, alpha) : void(useColor(*mMap, withAlpha(mColor, alpha)));
+  return {*mMap, mColor, alpha, isSmooth};
 }
 
 void C4DCanvas::drawLine(Pixel from, Pixel to) {

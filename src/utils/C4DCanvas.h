@@ -88,8 +88,8 @@ class C4DCanvas : public Noncopyable {
   static Optional<CurveHit> checkBezierSelection(Vector2 point, Vector2, Vector2, Vector2, Vector2, float maxDistance);
 
  private:
-  using Plot = Function<void(int x, int y, int coverage)>;  // 255: the pen covers the pixel
-  Plot setupPlotting();                                     // empty: nothing would be visible
+  class Plot;
+  Plot setupPlotting();
 
   GeClipMap* mMap = nullptr;  // null: nothing can be drawn
   bool mOwnsMap = false;
