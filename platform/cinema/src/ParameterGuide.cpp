@@ -102,8 +102,9 @@ String ParameterGuide::Fit(BaseList2D& node, DescID const& id, GeData& value) {
   if (expected == DataType::None || FormOf(expected).stored != stored) {
     Entry const& described = Find(node, id[0].id);
     if (described.dataType != DataType::None) expected = described.dataType;
+    bool const isTyped = value.GetType() != DataType::Container;  // plug-ins keep their own state in those
     if (expected == DataType::None)
-      return HasPanel(node) ? node.GetLabel() + " has no parameter " + IntToString(id[0].id) : String();
+      return isTyped && HasPanel(node) ? node.GetLabel() + " has no parameter " + IntToString(id[0].id) : String();
     if (FormOf(expected).stored != stored)
       return NameOf(id[0].id, described.name) + " takes " + HowToWrite(expected) + ", not " +
              HowToWrite(value.GetType());
