@@ -16,7 +16,7 @@ Stack<BaseShader*> findTwins(BaseShader& shader) {
   BaseList2D* owner = getOwner(*copy);
   for (; !SharedShader::cast(owner); owner = getOwner(*copy)) {
     if (!owner || !owner->IsInstanceOf(NodeType::Shader)) return {};
-    auto const held = getHeldShaders(static_cast<BaseShader&>(*owner));
+    auto const held = getHeldShaders(*owner);
     place.push_back(int(std::ranges::find(held, copy) - held.begin()));
     copy = static_cast<BaseShader*>(owner);
   }

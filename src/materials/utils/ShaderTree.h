@@ -16,10 +16,11 @@ inline ::String getTitle(BaseList2D const& node) {
   return node.GetName().IsEmpty() ? node.GetTypeName() : node.GetName();
 }
 
-inline Stack<BaseShader*> getHeldShaders(BaseShader const& owner) {
+// Of a material or shader, or of what keeps those that nothing uses.
+inline Stack<BaseShader*> getHeldShaders(BaseList2D const& owner) {
   Stack<BaseShader*> held;
-  for (BaseShader* first : {owner.GetDown(), owner.GetFirstShader()})
-    for (BaseShader* shader = first; shader; shader = shader->GetNext()) held.push_back(shader);
+  for (BaseList2D* first : {owner.GetDown(), static_cast<BaseList2D*>(owner.GetFirstShader())})
+    for (; first; first = first->GetNext()) held.push_back(static_cast<BaseShader*>(first));
   return held;
 }
 

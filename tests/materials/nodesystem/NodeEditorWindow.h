@@ -159,8 +159,7 @@ class NodeEditorWindow : public RunningPlugin {
     for (BaseMaterial* each = document->GetFirstMaterial(); each; each = each->GetNext()) nodes.push_back(each);
     for (int i = 0; i < nodes.size(); ++i) {
       numbers[nodes[i]] = i;
-      for (BaseShader* held : Kestal::Nubrix::getHeldShaders(static_cast<BaseShader const&>(*nodes[i])))
-        nodes.push_back(held);
+      for (BaseShader* held : Kestal::Nubrix::getHeldShaders(*nodes[i])) nodes.push_back(held);
     }
     std::ostringstream out;
     for (int i = 0; i < nodes.size(); ++i) {
