@@ -177,9 +177,14 @@ Expected<DumpFile::Header> makeHeader(OIIO::ImageSpec const& spec) {
 struct OpenDump {
   InputProxy proxy;
   std::unique_ptr<OIIO::ImageInput> input;
+  // Only as OpenEXR: else the library tries what it has for all other formats on bytes that may come from anyone.
   explicit OpenDump(Io::SeekableBinaryInputStream& stream) : proxy(stream) {
-    if (proxy.size() > 0) input = OIIO::ImageInput::open("dump.exr", nullptr, &proxy);
-    if (!input) OIIO::geterror();  // taken, or the library keeps it for its next caller
+    OIIO::ImageSpec spec;
+    if (proxy.size() > 0) input = OIIO::ImageInput::create("openexr");
+    if (!input) return;
+    if (input->set_ioproxy(&proxy) && input->open("dump.exr", spec)) return;
+    input->geterror();  // taken, or the library keeps it for its next caller
+    input.reset();
   }
 };
 
