@@ -91,8 +91,9 @@ void VolumeGridObject::openFileDialogAndLoadFiles() {
 
   UndoHandle undo(*getObject(), UndoHandle::Mode::OwnGroup);
   undo.addUndo(UNDOTYPE::CHANGE_SMALL, getObject());
+  bool const isNew = mSequence.getFiles().getSequence().empty();
   setFiles(FileSequenceStorage(FileSequence(ArrayView<FileSequence::Entry const>(entries))),
-           GridSelection::ChooseAfresh);
+           isNew ? GridSelection::SuitNewVolume : GridSelection::ChooseAfresh);
   EventAdd();
 }
 

@@ -16,6 +16,7 @@
 #include "gui/ExtendedDescription.h"
 #include "gui/HsvGradientGui.h"
 #include "kestal/Environment.h"
+#include "kestal/MainThread.h"
 #include "kestal/Str.h"
 #include "utils/CustomTypes.h"
 #include "utils/Defaults.h"
@@ -203,6 +204,11 @@ void VolumeGridObject::chooseGrids(OpenVdbGridSet const& grids) {
     Optional<int> const same = previous ? findExactly(name, grids.getGridNames(grid.role)) : Optional<int>();
     setCurrentGridByIndex(grids, grid.role, same ? *same : grids.getDefaultGridNameIndex(previous, grid.role));
   }
+  // Without a grid of heat it is smoke, which is white and does not glow.
+  if (mGridSelection == GridSelection::SuitNewVolume && getCurrentGridIndex(GridRole::Emission) == 0) {
+    parameters.SetBool(Emission, false);
+    parameters.SetBool(Scattering, true);
+  }
   bool const hasVelocity = !grids.getGridNames(GridRole::Velocity).empty();
   if (!hasVelocity && parameters.GetInt32(MotionBlur) == VelocityBased) parameters.SetInt32(MotionBlur, Simple);
   mGridSelection = GridSelection::Current;
@@ -239,28 +245,44 @@ VolumeGridObject::SelectedGrid VolumeGridObject::getCurrentGrid(GridRole role) c
   return grids->getGridNames(role)[index];
 }
 
+// Reads the whole grid, which takes a while.
 void VolumeGridObject::fitScale(GridRole role) {
+  SelectedGrid const grid = getCurrentGrid(role);
+  if (grid.kind == 0) return setScale(role, getAutoScale(role, 1));
+  SampleInterpolationWithPaths const files = getSampleInterpolationWithPaths(getObject()->GetDocument());
+  bool const isFirst = files.value.get().amount() < 0.5f;
+  BaseLink self;
+  self.SetLink(getObject());
+  auto findLargest = [path = isFirst ? files.firstSamplePath.get() : files.secondSamplePath.get(), name = grid.name,
+                      self, role] {
+    float largest = 1;
+    try {
+      largest = OpenVdbFile(path, {name}).getMaxValue(0);
+    } catch (OpenVdbException const&) {}
+    executeInMainThread([self, role, largest] {
+      BaseList2D* const node = self.ForceGetLink();
+      if (!node) return;  // deleted meanwhile
+      auto* const volume = node->GetNodeData<VolumeGridObject>();
+      volume->setScale(role, volume->getAutoScale(role, largest));
+    });
+    return largest;
+  };
+  mScaleJobs[int(role)] = startJob<float>(*mPointCloudLoader->scheduler, TaskPriority::Normal, findLargest, {});
+}
+
+void VolumeGridObject::setScale(GridRole role, float scale) {
   constexpr Int32 SCALES[] = {ScatteringScale, AbsorptionScale, EmissionScale};
   BaseObject& object = *getObject();
   UndoHandle undo(object, UndoHandle::Mode::OwnGroup);
   undo.addUndo(UNDOTYPE::CHANGE_SMALL, &object);
-  object.SetParameter(DescID(SCALES[int(role)]), GeData(Float(getAutoScale(role))));
+  object.SetParameter(DescID(SCALES[int(role)]), GeData(Float(scale)));
   mFrameCache.isInvalid = true;
+  EventAdd();
 }
 
-float VolumeGridObject::getAutoScale(GridRole role) const {
+float VolumeGridObject::getAutoScale(GridRole role, float largest) const {
   constexpr float WHITE_HEAT = 0.00036653498f, LEAST = 1e-6f;
   BaseContainer const& parameters = *getObject()->GetDataInstance();
-  SelectedGrid const grid = getCurrentGrid(role);
-  float largest = 1;
-  if (grid.kind == 1) {
-    SampleInterpolationWithPaths const files = getSampleInterpolationWithPaths(getObject()->GetDocument());
-    bool const isFirst = files.value.get().amount() < 0.5f;
-    try {
-      largest =
-          OpenVdbFile(isFirst ? files.firstSamplePath.get() : files.secondSamplePath.get(), {grid.name}).getMaxValue(0);
-    } catch (OpenVdbException const&) {}
-  }
   if (role == GridRole::Emission && parameters.GetInt32(EmissionMapping) == 0)
     largest = std::pow(largest * float(parameters.GetFloat(EmissionTemperature)) * WHITE_HEAT, 4.f);
   return 1 / std::max(largest, LEAST);

@@ -82,7 +82,8 @@ class VolumeGridObject : public NubrixNodePlugin<VolumeGridObject, ObjectData, O
     bool needsNextCloud = false;  // when the pending one has come
   };
   // Grids are chosen as soon as their names are known. Kept choices hold until a set was read from a file.
-  enum class GridSelection : int { ChooseAfresh = 0, KeepWhatIsThere = 1, Current = 2 };
+  // The first files that a user gives a volume also decide whether it glows.
+  enum class GridSelection : int { ChooseAfresh = 0, KeepWhatIsThere = 1, Current = 2, SuitNewVolume = 3 };
 
   BaseObject* getObject() const { return static_cast<BaseObject*>(GetNode()); }
 
@@ -103,7 +104,8 @@ class VolumeGridObject : public NubrixNodePlugin<VolumeGridObject, ObjectData, O
   void setCurrentGridByIndex(OpenVdbGridSet const&, GridRole, int index);
   SelectedGrid getCurrentGrid(GridRole) const;
   void fitScale(GridRole);
-  float getAutoScale(GridRole) const;  // makes the largest value 1
+  void setScale(GridRole, float scale);
+  float getAutoScale(GridRole, float largest) const;  // makes the largest value 1
   void updateUiWithAvailableGrids(Description&);
   void updateGradientsUi(Description&) const;
   bool previewModeIsPointCloud() const;
@@ -122,6 +124,7 @@ class VolumeGridObject : public NubrixNodePlugin<VolumeGridObject, ObjectData, O
   LoadedSequence mSequence;
   GridSelection mGridSelection = GridSelection::Current;
   FrameCache mFrameCache;
+  SharedFuture<float> mScaleJobs[3];  // by role; nobody else wants them
   NodePtr<PolygonObject> mCube;  // all that renders see
   NodePtr<BaseTag> mDisplayTag;
 };

@@ -84,6 +84,26 @@ TEST_F(Volumes, ChooseGridsAndShowTheirExtent) {
   EXPECT_EQ(get(VelocityGridName).GetString(), String("vel"));
 }
 
+TEST_F(Volumes, WithoutHeatAreWhiteSmokeWhoseScaleCanBeFitted) {
+  provide("smoke.vdb", "fire.vdb");
+  provide("ramp.vdb", "smoke.vdb");
+  choose({"smoke.vdb"});
+  ASSERT_TRUE(waitUntilLoaded()) << getInformation();
+  EXPECT_FALSE(get(Emission).GetBool());
+  EXPECT_TRUE(get(Scattering).GetBool());
+  press(AutoAbsorptionScale);
+  EXPECT_TRUE(host->PumpUntil([&] { return get(AbsorptionScale).GetFloat() != 1; }, LONGEST_WAIT_MS));
+  EXPECT_NEAR(get(AbsorptionScale).GetFloat(), 1 / 1.9375, 1e-4);
+
+  // Another file leaves alone what the user has chosen.
+  set(Scattering, false);
+  choose({"fire.vdb"});
+  ASSERT_TRUE(
+      host->PumpUntil([&] { return getInformation().find("temperature") != std::string::npos; }, LONGEST_WAIT_MS));
+  EXPECT_FALSE(get(Emission).GetBool());
+  EXPECT_FALSE(get(Scattering).GetBool());
+}
+
 // Not every file has every grid.
 TEST(VolumeFiles, GridsAreKnownByTheirNames) {
   using Kestal::SampleInterpolation;
@@ -323,7 +343,8 @@ TEST_F(Volumes, WeakenLightByTheirDensityAndLoseNoneThatTheyScatter) {
   sky->SetParameter(DescID(21001), GeData(0));
   document->InsertObject(sky, nullptr, nullptr);
   choose({"even.vdb"});
-  set(Emission, GeData(false));
+  ASSERT_TRUE(waitUntilLoaded()) << getInformation();
+  set(Scattering, GeData(false));
   auto const getPassing = [&] {
     Picture const picture = renderAnew()[0];
     auto const getMean = [&](int left, int top) {
