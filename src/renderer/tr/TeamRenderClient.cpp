@@ -123,16 +123,16 @@ int TeamRenderClient::getNextDelay(int interval, int64_t elapsed) {
 
 // --- bands ---
 
-void TeamRenderClient::synchronize(IFrameBuffer& frame, Stats& stats) {
+bool TeamRenderClient::synchronize(IFrameBuffer& frame, Stats& stats) {
   constexpr int RENDERING = 6;  // the first pass is complete
   Optional<Progress> const progress = stats.getProgress();
   bool const isDue = mSyncTimer.check() && (!progress || progress->phase >= RENDERING);
-  if (!mIsFinishing && !isDue) return;
+  if (!mIsFinishing && !isDue) return false;
 
   NetworkData result;
   if (!dumpChunk(frame, result.dataFile)) {
     if (mIsFinishing) noteFailure(MessageResult::MemoryError);  // else it would be tried for ever
-    return;
+    return false;
   }
   result.metadata.SetId(RESULT);
   result.metadata.SetBool(IS_FINAL, mIsFinishing);
@@ -144,11 +144,12 @@ void TeamRenderClient::synchronize(IFrameBuffer& frame, Stats& stats) {
   if (sent != MessageResult::Success) {
     noteFailure(sent);
     logInfo("[TR] Frame synchronization failed: " + nameOf(sent));
-    return;
+    return false;
   }
   mChunkIndex = (mChunkIndex + 1) % mChunks.count;
   mBackoff = std::max(1, mBackoff / 4);
   if (mFinalChunksSent > 0) logInfo("[TR] Finished chunks: %d/%d", mFinalChunksSent, mChunks.count);
+  return true;
 }
 
 // The samples of the next band move into the file.
@@ -176,14 +177,15 @@ void TeamRenderClient::renderLoop(RenderSession& session, BaseThread* thread) {
   constexpr int POLL_MS = 100;
   bool isCancelled = false;
   while (mBackoff < DEAD && !sentAllFinalChunks()) {
-    synchronize(session.core->getFrameBuffer(), session.core->getStats());
+    bool const hasSent = synchronize(session.core->getFrameBuffer(), session.core->getStats());
     mIsBroken = thread && thread->TestBreak();
     if (!mIsFinishing && (mIsBroken || !session.isRendering())) {
       logInfo("[TR] Canceling render because of %s", mIsBroken ? "test break" : "session was not rendering");
       mIsFinishing = true;
     }
     if (mIsFinishing && !std::exchange(isCancelled, true)) session.cancelRender(true);
-    if (!sentAllFinalChunks()) GeSleep(POLL_MS);
+    // The last bands go one after another.
+    if (!sentAllFinalChunks() && !(mIsFinishing && hasSent)) GeSleep(POLL_MS);
   }
   if (!isCancelled) session.cancelRender(true);
 }

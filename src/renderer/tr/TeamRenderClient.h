@@ -21,7 +21,7 @@ class TeamRenderClient : public ITrClient {
   MessageResult sendMessageToServer(NetworkData const&);
   MessageResult handleResponse(NetworkData const& request, BaseContainer const& response, int64_t elapsed);
   int getNextDelay(int interval, int64_t elapsed);  // ms
-  void synchronize(IFrameBuffer&, Stats&);
+  bool synchronize(IFrameBuffer&, Stats&);          // true: a band has been sent
   bool dumpChunk(IFrameBuffer&, TemporaryFile&) const;
   void noteFailure(MessageResult);
   bool sentAllFinalChunks() const { return mFinalChunksSent >= mChunks.count; }

@@ -35,6 +35,7 @@ bool TeamRenderServer::start(RenderSession& session, TrSettings const& settings,
   NetRenderData const& frame = *context.netRenderData;
   mChunks = Chunks(frame.width, frame.height, session.core->getFrameBuffer().getElementCount(), settings.packetSize);
   mPassLimit = session.settings->get(Setting::PassLimit).toInt();
+  mSyncInterval = settings.automatic ? session.settings->get(Setting::RefreshInterval).toInt() : settings.syncInterval;
   int const seed = session.settings->getRandomSeed();
   mSeed = seed ? uint32_t(seed) : createRandomSeed();
   mTimeSinceStart.reset();
@@ -73,7 +74,8 @@ void TeamRenderServer::gatherResults(BaseThread& thread) {
 
 bool TeamRenderServer::isFinished() {
   Optional<Progress> const progress = mSession->core->getStats().getProgress();
-  if (progress && progress->phase == HOLDING) mIsStopped = true;
+  bool const isStoppedByHost = mContext.thread && mContext.thread->TestBreak();
+  if (isStoppedByHost || (progress && progress->phase == HOLDING)) mIsStopped = true;
   return mIsStopped;
 }
 
@@ -133,13 +135,22 @@ bool TeamRenderServer::handleMessage(C4DUuid const& sender, NetRenderBuffer cons
   }
   response.metadata.SetInt32(SERVER_VERSION, LEGACY_PROTOCOL_VERSION);
   response.metadata.SetInt32(STATUS, status);
-  response.metadata.SetInt32(SYNC_INTERVAL, 0);  // clients keep their own
+  response.metadata.SetInt32(SYNC_INTERVAL, getSyncInterval());
   response.metadata.SetInt32(SEED, Int32(Xorshift64StarRng(mSeed++).next()));
   if (isFinished()) {
     logInfo("[TR] Sending RenderingFinished");
     response.metadata.SetBool(IS_FINISHED, true);
   }
   return response.store(*out);
+}
+
+// Clients hear of the end when they send: the nearer it comes, the sooner they do. 0: they keep their own interval.
+int TeamRenderServer::getSyncInterval() const {
+  constexpr int64_t SHORTEST_MS = 200;
+  int64_t const passes = int64_t(mSession->core->getStats().getPassCount());
+  if (mPassLimit <= 0 || passes <= 0) return 0;
+  int64_t const rest = mTimeSinceStart.getElapsed() * std::max<int64_t>(mPassLimit - passes, 0) / passes;
+  return rest / 2 < mSyncInterval ? int(std::max(rest / 2, SHORTEST_MS)) : 0;
 }
 
 int TeamRenderServer::handleHello(C4DUuid const& client, BaseContainer const& metadata) {

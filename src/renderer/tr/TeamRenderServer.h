@@ -49,6 +49,7 @@ class TeamRenderServer : public ITrServer {
   void updateBitmap();
   void showProgress(bool isDone);
 
+  int getSyncInterval() const;
   int handleHello(C4DUuid const& client, BaseContainer const& metadata);  // a status
   int handleResult(C4DUuid const& client, NetworkData const&);
   void logTimes(::String const& machine, ClientResult const&) const;
@@ -56,7 +57,7 @@ class TeamRenderServer : public ITrServer {
   RenderSession* mSession = nullptr;
   ServerContext mContext;
   ClassicProtocol::Chunks mChunks{0, 0, 0, 0};
-  int mPassLimit = 0;
+  int mPassLimit = 0, mSyncInterval = 0;  // ms
   Timer mTimeSinceStart;
   std::atomic<bool> mIsStopped{false}, mNeedsUpdate{false}, mAwaitsPostProcess{true};
   std::atomic<int> mHelloCount{0};
