@@ -13,6 +13,7 @@
 
 #include "cinema/Console.h"
 #include "cinema/src/HostState.h"
+#include "cinema/src/net/ThreadMachine.h"
 
 namespace {
 
@@ -104,7 +105,8 @@ Bool C4DThread::Start(Int32 mode, Int32 priority) {
 
   try {
     std::string const name = std::string(GetThreadName()).substr(0, 15);  // the system keeps 15 characters
-    state.thread = std::thread([run, name, priority]() noexcept {
+    state.thread = std::thread([run, name, priority, machine = GetThreadMachine()]() noexcept {
+      SetThreadMachine(machine);
       pthread_setname_np(pthread_self(), name.c_str());
       if (Int32 const nice = NiceValue(priority)) setpriority(PRIO_PROCESS, id_t(gettid()), nice);
       run();

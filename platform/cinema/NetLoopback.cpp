@@ -4,6 +4,7 @@
 #include "cinema/Host.h"
 #include "cinema/Memory.h"
 #include "cinema/src/net/ClientProcess.h"
+#include "cinema/src/net/LocalClient.h"
 #include "cinema/src/net/NetJob.h"
 
 // --- a machine ---
@@ -33,6 +34,10 @@ void LoopbackMachine::SetJobCommand(Int32 command) {
   std::lock_guard const guard(mLock);
   mCommand = command;
   if (mConnected) mMachine.SetCurrentJobCommand(command);
+}
+Bool LoopbackMachine::HasJob() {
+  std::lock_guard const guard(mLock);
+  return mCommand == JobCommand::Renders;
 }
 void LoopbackMachine::SetConnected(Bool isConnected) {
   std::lock_guard const guard(mLock);
@@ -71,22 +76,26 @@ Int32 LoopbackMachine::Receive(BaseContainer const& message, BaseThread* thread)
   {
     std::lock_guard const guard(mLock);
     if (!mConnected) return NetResult::NetworkFailure;
-    if (!mProcess && !onMessage) {
+    if (!mProcess && !mLocal && !onMessage) {
       mMessages.push_back(message);
       return NetResult::Delivered;
     }
   }
   if (mProcess) return mProcess->SendMessage(message, thread);
+  if (mLocal) return mLocal->SendMessage(message, thread);
   return onMessage(message) ? NetResult::Delivered : NetResult::CommunicationFailure;
 }
 
 void LoopbackMachine::BeginJob(Bytes const& job) {
   SetJobCommand(JobCommand::Renders);
   if (mProcess) mProcess->BeginJob(job);
+  if (mLocal) mLocal->BeginJob(job);
 }
 void LoopbackMachine::EndJob() {
   if (mProcess)
     mProcess->EndJob();
+  else if (mLocal)
+    mLocal->End(false);
   else
     SetJobCommand(JobCommand::Idle);
 }
@@ -106,8 +115,11 @@ LoopbackMachine* NetLoopback::Add(String const& name) {
 
 LoopbackMachine* NetLoopback::AddPlayed(String const& name) { return Add(name); }
 
-// Not built yet: there is no such machine.
-LoopbackMachine* NetLoopback::AddLocal(String const&) { return nullptr; }
+LoopbackMachine* NetLoopback::AddLocal(String const& name) {
+  LoopbackMachine* const machine = Add(name);
+  machine->mLocal = std::make_unique<LocalClient>(*machine);
+  return machine;
+}
 
 LoopbackMachine* NetLoopback::AddProcess(String const& name, Int32 api) {
   std::vector<LoopbackMachine*> const added = AddProcesses({name}, api);

@@ -10,6 +10,7 @@
 
 class ByteBuffer;
 class ClientProcess;
+class LocalClient;
 
 // A client of this host. Any thread.
 class LoopbackMachine {
@@ -39,6 +40,7 @@ class LoopbackMachine {
   Int32 Receive(BaseContainer const& message, BaseThread*);  // from the server: a NetResult
   void BeginJob(std::shared_ptr<ByteBuffer> const& record);
   void EndJob();
+  Bool HasJob();  // also while it is cut off
   void SetConnected(Bool isConnected);
 
   Machine mMachine;
@@ -47,7 +49,8 @@ class LoopbackMachine {
   std::vector<BaseContainer> mMessages;
   Int32 mFailure = NetResult::Delivered, mFailures = 0, mLostAnswers = 0, mDelay = 0, mCommand = JobCommand::Idle;
   Bool mConnected = true;
-  std::unique_ptr<ClientProcess> mProcess;  // null: played
+  std::unique_ptr<ClientProcess> mProcess;  // neither this nor the next: played
+  std::unique_ptr<LocalClient> mLocal;
 };
 
 // A render farm on this machine: the running host serves jobs to its client processes and to clients that tests play.

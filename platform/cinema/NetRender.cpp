@@ -1,6 +1,7 @@
 #include "cinema/NetRender.h"
 
 #include "cinema/Files.h"
+#include "cinema/src/net/ThreadMachine.h"
 
 // --- jobs ---
 
@@ -30,8 +31,12 @@ Bool NetRenderService::GetFile(Filename const&, BaseThread*, Filename&) { return
 // --- calls ---
 
 static std::atomic<NetRenderService*> gService{nullptr};
+static thread_local std::shared_ptr<NetRenderService> tMachine;
 
-NetRenderService* GetGlobalNetRenderService() { return gService; }
+void SetThreadMachine(std::shared_ptr<NetRenderService> machine) { tMachine = std::move(machine); }
+std::shared_ptr<NetRenderService> GetThreadMachine() { return tMachine; }
+
+NetRenderService* GetGlobalNetRenderService() { return tMachine ? tMachine.get() : gService.load(); }
 void SetGlobalNetRenderService(NetRenderService* service) { gService = service; }
 
 Int32 NetSendData(NetRenderService* service, C4DUuid const& server, NetRenderBuffer* out, NetRenderBuffer* answer,

@@ -1,4 +1,5 @@
 // The server that asks for results, with clients that the test plays.
+#include <numeric>
 #include <optional>
 
 #include "foundation/Random.h"
@@ -223,4 +224,16 @@ TEST_F(ArbitratingServer, ComesToItsPictureThroughAStorm) {
   }));
   EXPECT_EQ(job.result, RenderResult::Ok);
   expectThePicture();
+}
+
+// The client in this process renders a document and a session of its own; the server speaks to it without the network.
+TEST_F(ArbitratingServer, RendersOnItsOwnMachineToo) {
+  LoopbackMachine* const here = NetLoopback::Get().AddLocal("Here");
+  start(200);
+  ASSERT_TRUE(waitFor([&] { return !job.IsRunning(); }));
+  EXPECT_EQ(job.result, RenderResult::Ok);
+  EXPECT_GT(here->GetSentBytes(), 0);
+  std::vector<Float32> const pixels = read(bitmap);
+  auto const sum = [](std::vector<Float32> const& of) { return std::accumulate(of.begin(), of.end(), 0.0); };
+  EXPECT_NEAR(sum(pixels) / sum(expected), 1, 0.02);
 }

@@ -22,7 +22,9 @@ class JobTest : public RenderTest {
   };
 
   void TearDown() override {
-    job.End(true);
+    // A stopped job waits for what its clients still have.
+    for (job.End(false); job.IsRunning(); GeSleep(5))
+      for (LoopbackMachine* machine : NetLoopback::Get().GetMachines()) machine->SetJobCommand(JobCommand::Idle);
     NetLoopback::Get().RemoveAll();
     RenderTest::TearDown();
   }

@@ -7,22 +7,19 @@
 #include <filesystem>
 #include <optional>
 
-#include "cinema/BaseDocument.h"
 #include "cinema/Console.h"
 #include "cinema/Host.h"
 #include "cinema/HostInfo.h"
 #include "cinema/MainLoop.h"
 #include "cinema/Memory.h"
-#include "cinema/MultipassBitmap.h"
+#include "cinema/src/net/ClientRender.h"
 #include "cinema/src/net/Connection.h"
-#include "cinema/src/render/RenderRun.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
-constexpr Int32 MessageToClient = 300002188;  // of the host to its plug-ins
-constexpr std::chrono::seconds Grace(5);      // for the end, once the server is gone
+constexpr std::chrono::seconds Grace(5);  // for the end, once the server is gone
 
 // The thread is the host's thread of the running job.
 class ClientHost final : public C4DThread, public NetRenderService {
@@ -44,7 +41,7 @@ class ClientHost final : public C4DThread, public NetRenderService {
   void Stop();
   void Main() override;
   char const* GetThreadName() override { return "Network render"; }
-  Int32 Render();
+  void Render();
   Filename GetFolder() const { return GeGetStartupWritePath() + Filename("job"); }
 
   Bytes mNextJob, mJob;  // main thread; the second is the running one's
@@ -121,8 +118,7 @@ void ClientHost::Stop() {
 // --- a job ---
 
 void ClientHost::Main() {
-  Int32 const result = Render();
-  if (result != RenderResult::Ok && result != RenderResult::UserBreak) GePrint("A job of the render network failed.");
+  Render();
   {
     std::lock_guard const guard(mLock);
     mActive.reset();
@@ -133,33 +129,13 @@ void ClientHost::Main() {
   mConnection->Send({RecordKind::Idle, 0, nullptr});
 }
 
-Int32 ClientHost::Render() {
+void ClientHost::Render() {
   std::error_code error;
   fs::create_directories(GetFolder().GetString().ToUtf8(), error);
-  JobRecord job;
-  String reason;
-  // The document lies in this client's folder, so that names beside it lead to nothing of the server's.
-  BaseDocument* document = ReadJob(*mJob, job, GetFolder() + Filename("job.c4d"), reason);
-  if (!document) {
-    GePrint("A job of the render network cannot be rendered: " + reason);
-    return RenderResult::Failed;
-  }
-  {
+  RenderReceivedJob(*mJob, GetFolder() + Filename("job.c4d"), *this, *this, [this](JobRecord const& job) {
     std::lock_guard const guard(mLock);
     mActive.emplace(job.job, job.server, this, true);
-  }
-  NetRenderContext context{true, this};
-  AutoAlloc<MultipassBitmap> bitmap(job.width, job.height, ColourMode::RgbaFloat);
-  RenderRequest request;
-  request.document = document;
-  request.settings = job.settings;
-  request.bitmap = bitmap;
-  request.flags = RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone | RENDERFLAGS::NetworkRender;
-  request.thread = this;
-  request.net = &context;
-  Int32 const result = RenderRun::Run(std::move(request));
-  BaseDocument::Free(document);
-  return result;
+  });
 }
 
 // --- what plug-ins ask of the server ---

@@ -1,6 +1,7 @@
 #include "cinema/src/net/NetJob.h"
 
 #include <algorithm>
+#include <chrono>
 #include <shared_mutex>
 
 #include "cinema/BaseDocument.h"
@@ -28,6 +29,11 @@ class ServingService final : public NetRenderService {
   Machine* FindMachine(C4DUuid const& id, Int32, Int32) override { return NetLoopback::Get().Find(id); }
   Int32 SendMessage(C4DUuid const& client, BaseContainer const& message, BaseThread* thread) override {
     return NetLoopback::Get().SendMessage(client, message, thread);
+  }
+  // Threads that all share may ask for a client inside this process.
+  Bool GetFile(Filename const& name, BaseThread*, Filename& localCopy) override {
+    localCopy = NetJob::FindFile(name);
+    return localCopy.IsSet();
   }
 };
 
@@ -111,13 +117,11 @@ Int32 NetJob::RunPicture() {
   else
     GePrint("There is not enough memory to give the document to other machines.");
 
-  if (record) WaitForEnd();
-  Bool const isDone = mJob.IsFinal();
+  result = record ? WaitForEnd(machines) : RenderResult::Failed;
   SetOpen(false);
   renderer.NetFrameFree(mEngine);
   for (LoopbackMachine* machine : machines) machine->EndJob();
-  if (!record) return RenderResult::Failed;
-  return isDone ? RenderResult::Ok : RenderResult::UserBreak;
+  return result;
 }
 
 void NetJob::CollectFiles() {
@@ -129,12 +133,44 @@ void NetJob::CollectFiles() {
     if (Filename const place = FindTexture(name, render); place.IsSet()) mFiles.push_back({name, place});
 }
 
-void NetJob::WaitForEnd() const {
-  constexpr Int32 Look = 10;  // ms
-  while (!mJob.IsFinal() && !(mRequest.thread && mRequest.thread->TestBreak())) {
+namespace {
+
+constexpr Int32 Look = 10;  // ms
+
+Int64 Now() {
+  return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now().time_since_epoch())
+      .count();
+}
+
+}  // namespace
+
+// Once its clients have ended the renderer needs a moment to bring in their last results. If it goes on waiting, nobody
+// would ever come.
+Int32 NetJob::WaitForEnd(std::vector<LoopbackMachine*> const& machines) {
+  constexpr Int32 Patience = 10000;
+  Int64 lastWork = Now();
+  while (!mJob.IsFinal()) {
+    if (mRequest.thread && mRequest.thread->TestBreak()) {
+      GatherRest();
+      return RenderResult::UserBreak;
+    }
     if (mRequest.hook) mRequest.hook(mJob.GetProgress(), mRequest.user);
     GeSleep(Look);
+    Int64 const now = Now();
+    if (machines.empty() || std::ranges::any_of(machines, &LoopbackMachine::HasJob)) lastWork = now;
+    if (now - std::max(lastWork, mLastSign.load()) < Patience) continue;
+    GePrint("No machine of the render network works on the picture any more.");
+    return RenderResult::Failed;
   }
+  return RenderResult::Ok;
+}
+
+// The renderer sees the break, too. Clients may speak every few seconds only, and it waits for a frozen one before it
+// asks the next.
+void NetJob::GatherRest() {
+  constexpr Int32 Patience = 25000;
+  mLastSign = Now();
+  while (!mJob.IsFinal() && Now() - mLastSign < Patience) GeSleep(Look);
 }
 
 // --- clients ---
@@ -151,7 +187,22 @@ Int32 NetJob::Receive(C4DUuid const& sender, NetRenderBuffer const& in, NetRende
   answer = {in.id, in.uuid};
   auto& renderer = *job->mEngine->GetNodeData<VideoPostData>();
   Bool const isTaken = renderer.NetFrameMessage(job->mEngine, sender, in, &answer);
+  job->mLastSign = Now();
   return isTaken ? NetResult::Delivered : NetResult::CommunicationFailure;
+}
+
+// The name only chooses from the list: whatever a client asks for, it gets no other file.
+Filename NetJob::FindPlace(Filename const& name) const {
+  auto found = std::ranges::find(mFiles, name, &File::name);
+  if (found == mFiles.end())
+    found = std::ranges::find(mFiles, name.GetFile(), [](File const& file) { return file.place.GetFile(); });
+  return found == mFiles.end() ? Filename() : found->place;
+}
+
+Filename NetJob::FindFile(Filename const& name) {
+  std::shared_lock const guard(gGate);
+  NetJob const* const job = gOpen;
+  return job ? job->FindPlace(name) : Filename();
 }
 
 Bytes NetJob::ReadFile(Filename const& name) {
@@ -161,13 +212,9 @@ Bytes NetJob::ReadFile(Filename const& name) {
   std::shared_lock const guard(gGate);
   NetJob const* const job = gOpen;
   if (!job) return bytes;
-
-  // The name only chooses from the list: whatever a client asks for, it gets no other file.
-  auto found = std::ranges::find(job->mFiles, name, &File::name);
-  if (found == job->mFiles.end())
-    found = std::ranges::find(job->mFiles, name.GetFile(), [](File const& file) { return file.place.GetFile(); });
+  Filename const place = job->FindPlace(name);
   AutoAlloc<BaseFile> file;
-  if (found == job->mFiles.end() || !file->Open(found->place)) return bytes;
+  if (!place.IsSet() || !file->Open(place)) return bytes;
   Int64 const size = file->GetLength();
   if (!bytes->Resize(1 + size)) return nullptr;
   bytes->GetData()[0] = file->TryReadBytes(bytes->GetData() + 1, size) == size;

@@ -1,7 +1,12 @@
 #pragma once
 
+#include <atomic>
+#include <vector>
+
 #include "cinema/src/net/Records.h"
 #include "cinema/src/render/RenderRun.h"
+
+class LoopbackMachine;
 
 // A render that this host gives out to its clients; one at a time. The renderer's video post gathers what they send,
 // shows it and saves it.
@@ -16,17 +21,21 @@ class NetJob {
   // A file that the document names, by its whole name or that without folders: a byte that is not 0, then its content.
   // One byte that is 0: there is none.
   static Bytes ReadFile(Filename const& name);
+  static Filename FindFile(Filename const& name);  // the same one's place; not set: there is none
 
  private:
   explicit NetJob(RenderRequest& request);
   Int32 RunPicture();
   void CollectFiles();
-  void WaitForEnd() const;
+  Int32 WaitForEnd(std::vector<LoopbackMachine*> const&);  // a RenderResult
+  void GatherRest();  // after a stop, until the renderer has what its clients still have
+  Filename FindPlace(Filename const& name) const;
   void SetOpen(Bool isOpen);  // to clients; waits for calls that are under way
 
   RenderRequest& mRequest;
   RenderJob mJob;
   BaseVideoPost* mEngine = nullptr;
+  std::atomic<Int64> mLastSign{0};  // ms; of life, from any client
   struct File {
     Filename name, place;  // as the document has it, and where it lies
   };
