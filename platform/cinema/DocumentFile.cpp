@@ -14,6 +14,7 @@
 #include "cinema/src/DocumentEvents.h"
 #include "cinema/src/DocumentJson.h"
 #include "cinema/src/DocumentStreams.h"
+#include "cinema/src/gui/SaverDialog.h"
 
 namespace {
 constexpr Int32 binaryFormat = 1001026, jsonFormat = 1001027;
@@ -95,7 +96,10 @@ Bool WriteThroughPlugin(BaseDocument& document, Filename const& name, Int32 flag
   SaverStart start{&document};
   settings->Message(NodeMessage::SaverStarts, &start);
   SCENEFILTER filter = contentBits;
-  if (flags & dialogsAllowed) filter |= SCENEFILTER::DialogsAllowed | SCENEFILTER::ProgressAllowed;
+  if (flags & dialogsAllowed) {
+    if (GeIsMainThread() && !AskSaverSettings(*settings)) return false;
+    filter |= SCENEFILTER::DialogsAllowed | SCENEFILTER::ProgressAllowed;
+  }
   return saver && saver->Save(settings, name, &document, filter) == FILEERROR::None;
 }
 }

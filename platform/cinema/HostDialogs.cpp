@@ -77,11 +77,14 @@ Bool Filename::FileSelect(Int32 kind, Int32 mode, String const& title, String co
     wanted = GetKnownSuffixes();
   else if (kind == Documents)
     wanted = ".json, .c4d";
-  auto const askPerson = [&] { return Boxes::AskFile(*this, mode, title, forcedSuffix, wanted); };
+  // Who types a name without a suffix means the one that was offered.
+  String const usual = mode == Save && forcedSuffix.IsEmpty() ? GetSuffix() : forcedSuffix;
+  auto const askPerson = [&] { return Boxes::AskFile(*this, mode, title, usual, wanted); };
   auto const check = [&](GeData const& given) {
     Filename file = given.GetType() == DataType::String ? Filename(given.GetString()) : given.GetFilename();
     if (!file.IsSet()) return GeData();
-    if (mode == Save && !forcedSuffix.IsEmpty()) file.SetSuffix(forcedSuffix);
+    if (mode == Save && !usual.IsEmpty() && (!forcedSuffix.IsEmpty() || file.GetSuffix().IsEmpty()))
+      file.SetSuffix(usual);
     return GeData(file);
   };
   GeData const answer = AskUser(Ask::File, {.title = title}, check, askPerson);

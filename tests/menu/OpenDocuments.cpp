@@ -131,6 +131,15 @@ TEST_F(OpenDocuments, SavesWhereADocumentWasSavedLast) {
   EXPECT_GT(std::filesystem::file_size(last), size);
 }
 
+TEST_F(OpenDocuments, SavesOnlyUnderSuffixesThatItKnows) {
+  script.Answer(Ask::File, Filename((folder / "scene.obj").c_str()));
+  CallCommand(HostCommand::SaveDocumentAs);
+  EXPECT_FALSE(std::filesystem::exists(folder / "scene.obj"));
+  script.Answer(Ask::File, Filename((folder / "scene").c_str()));
+  CallCommand(HostCommand::SaveDocumentAs);
+  EXPECT_TRUE(std::filesystem::exists(folder / "scene.json"));
+}
+
 TEST_F(OpenDocuments, BringsBackWhatWasDeleted) {
   constexpr Int32 Materials = 3;
   BaseDocument& document = *GetActiveDocument();

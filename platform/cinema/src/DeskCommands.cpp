@@ -7,6 +7,7 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
+#include "cinema/BasePlugin.h"
 #include "cinema/BaseTag.h"
 #include "cinema/BitmapFilters.h"
 #include "cinema/CommandData.h"
@@ -73,10 +74,17 @@ Bool SaveAs(BaseDocument* document, Filename file) {
   return true;
 }
 
+// Under the suffix of a saver it is an export: the document keeps its name.
 Bool AskAndSave(BaseDocument* document) {
+  constexpr Int32 DialogsAllowed = 1;
   Filename file = document->GetDocumentName();
   if (!file.IsSet()) file = Filename("untitled.json");
-  return file.FileSelect(Document, Save, "Save Document", "json") && SaveAs(document, file);
+  if (!file.FileSelect(Document, Save, "Save Document", "")) return false;
+  String const suffix = file.GetSuffix();
+  if (suffix == "json" || suffix == "c4d") return SaveAs(document, file);
+  Int32 const saver = FindSaverOf(file);
+  if (FindPlugin(saver, PluginType::SceneSaver)) return SaveDocument(document, file, DialogsAllowed, saver);
+  return Refuse("Documents cannot be saved as \"." + suffix + "\".");
 }
 
 Bool SaveFile(BaseDocument* document) {

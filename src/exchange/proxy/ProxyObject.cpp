@@ -322,9 +322,12 @@ void ProxyObject::exportSceneObject(int flags, PickSessionDataStruct const* sess
   if (!saver || !saver->Message(NodeMessage::PrivateData, &request) || !request.data) return;
   BaseContainer& settings = *static_cast<BaseList2D*>(request.data)->GetDataInstance();
   settings.SetLink(ProxyExportParameter::SourceObject, &source);
-  if (!SaveDocument(document, target, AS_USER, SaverType::Proxy)) return;
+  Matrix const place = source.GetMg();
+  BaseLink asking;  // the host asks for the settings meanwhile
+  asking.SetLink(node);
+  if (!SaveDocument(document, target, AS_USER, SaverType::Proxy) || !asking.ForceGetLink()) return;
   Filename const written = settings.GetFilename(ProxyExportParameter::ResultFile);
-  if (written.IsSet()) proxy->takeExported(source, written);
+  if (written.IsSet()) proxy->takeExported(place, written);
 }
 
 // The present file is replaced, since it is this proxy's. Others of that name stay.
@@ -336,13 +339,14 @@ Io::Path ProxyObject::findFreeName(Io::Path const& folder, String const& name) c
   }
 }
 
-void ProxyObject::takeExported(BaseObject const& source, Filename const& file) {
+void ProxyObject::takeExported(Matrix const& place, Filename const& file) {
   BaseObject& object = *getObject();
   UndoHandle undo(object, UndoHandle::Mode::OwnGroup);
   undo.addUndo(UNDOTYPE::CHANGE_SMALL, &object);
   object.SetParameter(DescID(File), GeData(file));
-  object.SetMg(source.GetMg());
+  object.SetMg(place);
   reload();
+  EventAdd();
 }
 
 void ProxyObject::reload() {

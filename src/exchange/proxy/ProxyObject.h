@@ -96,7 +96,7 @@ class ProxyObject : public NubrixNodePlugin<ProxyObject, ObjectData, ObjectType:
   static void setMaterial(UndoHandleRef, BaseObject&, int slot, BaseMaterial*);
   void pickSceneObject();
   static void exportSceneObject(int flags, PickSessionDataStruct const*);  // the user has picked it
-  void takeExported(BaseObject const& source, Filename const&);
+  void takeExported(Matrix const& place, Filename const&);
   ::String getSummaryString(BaseDocument*) const;
   Io::Path findFreeName(Io::Path const& folder, String const& name) const;
   void duplicateToMesh(GeListNode*);

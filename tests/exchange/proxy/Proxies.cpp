@@ -1,13 +1,16 @@
 // Proxies as the artist uses them: in views, panels and while scrubbing.
+#include <filesystem>
 #include <fstream>
 
 #include "../../renderer/InteractiveTest.h"
 #include "cinema/AtomArray.h"
+#include "cinema/AttributePanel.h"
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BasePlugin.h"
 #include "cinema/BaseSelect.h"
 #include "cinema/BaseTag.h"
+#include "cinema/CommandData.h"
 #include "cinema/Description.h"
 #include "cinema/HostScript.h"
 #include "cinema/NodeMessages.h"
@@ -48,11 +51,14 @@ class Proxies : public InteractiveTest {
     proxy->Message(NodeMessage::Command, &command);
   }
   void exportObject(BaseObject& object) {
-    RetrievePrivateData request;
-    FindPlugin(SaverType::Proxy, PluginType::SceneSaver)->Message(NodeMessage::PrivateData, &request);
-    auto* const saver = static_cast<BaseList2D*>(request.data);
-    saver->SetParameter(DescID(ProxyExportParameter::Animation), GeData(2));
-    saver->SetParameter(DescID(ProxyExportParameter::StepDivisor), GeData(2));
+    HostScript::Get().OnDialog("Nubrix Proxy Mesh", [](DialogDriver& user) {
+      constexpr Int32 OK = 1, SETTINGS = 1000;
+      AttributePanel* const panel = user.Panel(SETTINGS);
+      ASSERT_TRUE(panel);
+      EXPECT_TRUE(panel->Edit(DescID(ProxyExportParameter::Animation), GeData(2)));
+      EXPECT_TRUE(panel->Edit(DescID(ProxyExportParameter::StepDivisor), GeData(2)));
+      user.Press(OK);
+    });
     press(ExportObject);
     AtomArray picked;
     picked.Append(&object);
@@ -90,6 +96,18 @@ class Proxies : public InteractiveTest {
   BaseObject* proxy = nullptr;
 };
 
+}
+
+TEST_F(Proxies, AreExportsWhenSavedFromTheFileMenu) {
+  String const name = document->GetDocumentName().GetString();
+  Filename const file((folder / "all.nbgeo").c_str());
+  for (Int32 const button : {2, 1}) {  // Cancel, OK
+    HostScript::Get().Answer(Ask::File, file);
+    HostScript::Get().OnDialog("Nubrix Proxy Mesh", [button](DialogDriver& user) { user.Press(button); });
+    CallCommand(HostCommand::SaveDocumentAs);
+    EXPECT_EQ(std::filesystem::exists(folder / "all.nbgeo"), button == 1);
+  }
+  EXPECT_EQ(document->GetDocumentName().GetString(), name);
 }
 
 TEST_F(Proxies, ShowTheMomentThatTheirNumbersName) {

@@ -79,6 +79,7 @@ class ProxyPictures : public InteractiveTest {
     proxy->Message(NodeMessage::Command, &command);
   }
   void exportMesh() {
+    HostScript::Get().OnDialog("Nubrix Proxy Mesh", [](DialogDriver& user) { user.Press(1); });  // OK
     press(ProxyParameter::ExportObject);
     AtomArray picked;
     picked.Append(source);
