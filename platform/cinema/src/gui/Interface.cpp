@@ -12,6 +12,7 @@
 #include "cinema/src/gui/Area.h"
 #include "cinema/src/gui/AttributeManager.h"
 #include "cinema/src/gui/ClipText.h"
+#include "cinema/src/gui/ClosedWindows.h"
 #include "cinema/src/gui/HostDialog.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/NodePictures.h"
@@ -77,6 +78,7 @@ void StartInterface() {
   std::setlocale(LC_NUMERIC, "C");  // Qt takes the user's, and numbers in files would get commas
   Look::Install();
   WatchUser();
+  RenewClosedWindows();
 }
 
 void ServeInterface() {
