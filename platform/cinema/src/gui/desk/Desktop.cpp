@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QCloseEvent>
 #include <QDockWidget>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QMainWindow>
 #include <QMenuBar>
@@ -178,7 +179,9 @@ class MainWindow : public QMainWindow {
 
   void ShowStatus() {
     ShowTools();  // a render may have ended
-    StatusBar const status = GetStatusBar();
+    StatusBar status = GetStatusBar();
+    BaseDocument* const document = GetActiveDocument();
+    if (document && document->Pick(nullptr)) status.text = "Click an object in the view or in the list, or press Esc";
     if (std::exchange(mShown, status) == status && mStatus->text().size()) return;
     mStatus->setText(status.text.IsEmpty() ? "Ready" : ToQt(status.text));
     mProgress->setVisible(status.percent >= 0 || status.spin);
@@ -186,6 +189,11 @@ class MainWindow : public QMainWindow {
     mProgress->setValue(std::max(0, status.percent));
   }
 
+  void keyPressEvent(QKeyEvent* event) override {
+    BaseDocument* const document = GetActiveDocument();
+    if (event->key() != Qt::Key_Escape || !document) return QMainWindow::keyPressEvent(event);
+    document->StopPickSession(true);
+  }
   void closeEvent(QCloseEvent* event) override { event->setAccepted(MayCloseAll()); }
   static Bool MayCloseAll() {
     for (BaseDocument* document = GetFirstDocument(); document; document = document->GetNext())

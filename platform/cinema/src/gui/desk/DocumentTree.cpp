@@ -204,6 +204,9 @@ class Tree : public QTreeWidget, public DropTarget {
 
   void mousePressEvent(QMouseEvent* event) override {
     mPressed = event->pos();
+    auto const* const item = static_cast<Item*>(itemAt(mPressed));
+    BaseDocument* const document = GetActiveDocument();
+    if (item && document && document->Pick(item->GetObject())) return;  // somebody has asked for an object
     BaseTag* const tag = FindTag(event->pos());
     if (!tag || event->button() != Qt::LeftButton) {
       QTreeWidget::mousePressEvent(event);

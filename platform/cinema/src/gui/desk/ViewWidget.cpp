@@ -267,13 +267,14 @@ class ViewWidget : public QWidget, public DropTarget {
       return;
     }
 
+    Int32 const x = Int32(mLast.x()), y = Int32(mLast.y());
+    QUALIFIER const q = QualifierOf(event->modifiers());
+    if (view->GetDocument()->Pick(nullptr)) return HostScript::Get().Click(view, x, y, 1, q);  // also below the arrows
     Arrows const arrows(*view);
     if (int const axis = arrows.Find(mLast); axis >= 0) {
       mArrow = std::make_unique<ArrowDrag>(*view, arrows, axis, mLast);
       return;
     }
-    Int32 const x = Int32(mLast.x()), y = Int32(mLast.y());
-    QUALIFIER const q = QualifierOf(event->modifiers());
     HostScript::Get().Click(view, x, y, 1, q);
     CaughtHandle caught = CatchHandle(*view, x, y, q);
     if (!caught.object) caught = {FindObject(*view, x, y), ObjectDrag::WholeObject};
