@@ -312,6 +312,13 @@ bool Interface::cancelRendering(Flags<StopFlag> flags) {
   return !getRunningState();
 }
 
+// A view may render meanwhile, for itself.
+static bool hasCommandBegun(RenderSession& session) {
+  constexpr Int32 VIEW_RENDER = 2;
+  int const ofHost = gRunning.access()->hostRenders;
+  return ofHost > int(CheckIsRunning(VIEW_RENDER)) || (ofHost > 0 && session.isRendering());
+}
+
 // A render that is still being prepared ends there, or as soon as the core can be asked.
 bool Interface::tryStopRendering(Flags<StopFlag> flags) {
   if (Optional<bool> const answer = answerStop(flags)) return *answer;
@@ -324,7 +331,7 @@ bool Interface::tryStopRendering(Flags<StopFlag> flags) {
   if (!getNubrixPlugin()->isUiAllowed() || !session) return cancelRendering(onlyWait);
   for (; getRunningState(); GeSleep(POLL_MS)) {
     // The host's command begins when the main thread is free, which may be waiting here.
-    if (!gCall->IsRunning() && gRunning.access()->hostRenders == 0) return cancelRendering(onlyWait);
+    if (!gCall->IsRunning() && !hasCommandBegun(*session)) return cancelRendering(onlyWait);
     bool const isRendering = session->isRendering();
     bool const isStopped = session->tryStopRender(wait);
     if (!isStopped && flags.has(StopFlag::StopDialog) && session->isDenoising()) StopRenderDialog::open();
