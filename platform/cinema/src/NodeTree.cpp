@@ -205,8 +205,11 @@ void NodeCore::TellParts(BaseList2D const& node) {
     auto const& object = static_cast<BaseObject const&>(node);
     if (node.mData && (node.GetInfo() & PluginInfo::Object::Execution)) parts |= HasExpression;
     if (DrawsItself(object)) parts |= HasDrawing;
-    // An object that comes from below a generator, or goes there, must be told so.
-    Bool const isMoved = object.IsInput() != (object.GetUp() && object.GetUp()->IsInput());
+    // An object that comes from below a generator, or goes there, must be told so. Not all parents are objects.
+    BaseList2D const* const parent = node.GetUp();
+    Bool const isBelowInput =
+        parent && parent->GetKind() == NodeType::Object && static_cast<BaseObject const*>(parent)->IsInput();
+    Bool const isMoved = object.IsInput() != isBelowInput;
     if (object.IsGenerator() || node.GetType() == NodeType::Deformer || isMoved) parts |= HasCache;
   }
   for (BaseList2D* above = AsNode(Above(&node)); above && parts; above = AsNode(Above(above))) {
