@@ -163,6 +163,8 @@ PreviewCache::Preview PreviewCache::getOrRequestPreview(BaseList2D& node, Pixel 
     return {scale(slot, picture, size), picture ? State::UpToDate : State::Missing};
   }
 
+  if (!node.IsInstanceOf(NodeType::Shader)) return {nullptr, State::UpToDate};  // an object, in a damaged document
+
   int const side = std::max(rendered.x, rendered.y);
   State state = State::UpToDate;
   if (!slot.side)
