@@ -138,10 +138,7 @@ TEST_F(Canvas, AGraphSurvivesSavingAndCopying) {
   std::string const before = describe();
   auto const check = [&](char const* how) {
     SCOPED_TRACE(how);
-    ASSERT_TRUE(document);
-    SetActiveDocument(document);
-    EventAdd();
-    settle();
+    ASSERT_NO_FATAL_FAILURE(show(document));
     checkGraph();
     EXPECT_EQ(describe(), before);
     ASSERT_EQ(getNodes().size(), 3u);
@@ -159,6 +156,5 @@ TEST_F(Canvas, AGraphSurvivesSavingAndCopying) {
     check(format == BINARY ? "binary" : "readable");
   }
   document = static_cast<BaseDocument*>(original->GetClone(COPYFLAGS::Document));
-  InsertDocument(document);
   check("copy");
 }

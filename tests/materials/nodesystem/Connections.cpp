@@ -27,8 +27,8 @@ class Connections : public NodeEditorWindow {
     if (node) place(*node, x, y);
     return node;
   }
-  BaseShader* getLinked(Node const& node, Int32 port) const {
-    return static_cast<BaseShader*>(node.getAttachedNode()->GetDataInstance()->GetLink(port, document));
+  BaseList2D* getLinked(Node const& node, Int32 port) const {
+    return node.getAttachedNode()->GetDataInstance()->GetLink(port, document);
   }
 
   Node *first = nullptr, *second = nullptr, *red = nullptr, *noise = nullptr;

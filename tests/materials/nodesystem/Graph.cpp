@@ -164,7 +164,7 @@ TEST_F(Graph, LooksAsWrittenAndIsUndoneStepByStep) {
   std::vector<int> const built = render();
 
   // Every stage comes back, in both directions. Moves of nodes are steps that change no material.
-  auto const travel = [&](auto const& step, auto first, auto last) {
+  auto const travel = [&](auto step, auto first, auto last) {
     for (; first != last; ++first) {
       std::string now = save();
       for (; now != *first && (document->*step)(); now = save()) settle();

@@ -361,6 +361,7 @@ TEST_F(Menus, ACopyIsSavedWithoutSharedShaders) {
   EXPECT_EQ(describe(), before);
   document = LoadDocument(Filename((folder / "wood.old_unshared.c4d").c_str()), {});
   ASSERT_TRUE(document);
+  InsertDocument(document);  // which frees it
   std::string const saved = describe();
   EXPECT_EQ(saved.find("1040749"), std::string::npos) << saved;
   EXPECT_NE(saved.find("1011116"), std::string::npos);

@@ -31,9 +31,11 @@ class NodeEditorWindow : public RunningPlugin {
     settle();
   }
 
-  void open(char const* json) {
-    document = ParseDocument(json);
+  void open(char const* json) { show(ParseDocument(json)); }
+  void show(BaseDocument* opened) {  // the host frees it
+    document = opened;
     ASSERT_TRUE(document);
+    InsertDocument(document);
     SetActiveDocument(document);
     EventAdd();
     settle();

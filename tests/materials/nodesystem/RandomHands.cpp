@@ -49,9 +49,7 @@ class RandomHands : public NodeEditorWindow {
     switch (pick(24)) {
       case 0:
         KillDocument(document);
-        document = ParseDocument(EMPTY);
-        SetActiveDocument(document);
-        return EventAdd();
+        return show(ParseDocument(EMPTY));
       case 1:
         user().CloseWindow();
         isWindowClosed = true;

@@ -24,13 +24,6 @@ class Saving : public NodeEditorWindow {
   }
   static std::string getMaterials(std::string const& saved) { return saved.substr(0, saved.find("\"objects\"")); }
   static std::string getViews(std::string const& saved) { return saved.substr(saved.find("\"hooks\"")); }
-  void show(BaseDocument* shown) {
-    document = shown;
-    InsertDocument(shown);
-    SetActiveDocument(shown);
-    EventAdd();
-    settle();
-  }
   int renderPixel() const {
     AutoAlloc<MultipassBitmap> picture(8, 8, ColourMode::Rgb8);
     EXPECT_EQ(RenderDocument(document, document->GetActiveRenderData()->GetData(), nullptr, nullptr, picture,
