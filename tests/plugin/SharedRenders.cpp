@@ -29,7 +29,7 @@ class SharedRenders : public testing::Test {
                                                         { "type": 5671, "uvw": [[[0,0,0],[0,1,0],[1,1,0],[1,0,0]]] } ] },
                    { "type": 1032104, "pos": [0, 100, -300], "params": { "6125": 100 } },
                    { "type": 5103, "id": "cam", "pos": [0, 0, -300] } ], "camera": "cam",
-      "render": [ { "params": { "5300": 1030480, "5008": 64, "5009": 48 }, "videoPosts": [ { "type": 1030480 } ] } ] })";
+      "render": [ { "params": { "5300": 1030480, "5008": 64, "5009": 48, "5036": true }, "videoPosts": [ { "type": 1030480 } ] } ] })";
   }
   ~SharedRenders() override { fs::remove_all(folder); }
 
@@ -56,14 +56,19 @@ class SharedRenders : public testing::Test {
     double largest = 0;
     for (Int32 left = 0; left < 64; left += 16)
       for (Int32 top = 0; top < 48; top += 16) {
-        Int32 sums[2][3] = {};
+        Int32 sums[2][4] = {};
         for (Int32 i = 0; i < 256; ++i)
           for (int k = 0; k < 2; ++k) {
-            Int32 r, g, b_;
-            (k ? b : a)->GetPixel(left + i % 16, top + i / 16, r, g, b_);
+            Int32 r, g, b_, alpha;
+            BaseBitmap* const picture = k ? b : a;
+            picture->GetPixel(left + i % 16, top + i / 16, r, g, b_);
             sums[k][0] += r, sums[k][1] += g, sums[k][2] += b_;
+            BaseBitmap* const channel = picture->GetAlphaChannel(0);
+            if (!channel) return 255;
+            channel->GetPixel(left + i % 16, top + i / 16, alpha, g, b_);
+            sums[k][3] += alpha;
           }
-        for (int c = 0; c < 3; ++c) largest = std::max(largest, std::abs(sums[0][c] - sums[1][c]) / 256.0);
+        for (int c = 0; c < 4; ++c) largest = std::max(largest, std::abs(sums[0][c] - sums[1][c]) / 256.0);
       }
     return largest;
   }
@@ -75,12 +80,15 @@ class SharedRenders : public testing::Test {
 
 }
 
+// In both protocols, which choose in different ways when clients send.
 TEST_F(SharedRenders, GiveThePictureOfOneMachine) {
   ASSERT_EQ(run("$host --set renderer/2501=200 --render alone.png > log 2>&1 &&\n"
-                "$host --set renderer/2501=200 --net-clients 2 --render shared.png > log 2>&1"),
+                "$host --set renderer/2501=200 --net-clients 2 --render shared.png > log 2>&1 &&\n"
+                "$host --set renderer/2501=200 --set renderer/2801=3 --net-clients 2 --render asked.png >> log 2>&1"),
             0)
       << said;
   EXPECT_LT(compare("alone.png", "shared.png"), 4) << said;
+  EXPECT_LT(compare("alone.png", "asked.png"), 4) << said;
   EXPECT_EQ(said.find("cannot be"), std::string::npos) << said;  // the texture came from the server
 }
 

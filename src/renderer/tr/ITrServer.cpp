@@ -78,10 +78,8 @@ void ITrServer::setRightColorProfile(ServerContext& context) {
 
 void ITrServer::initializeMainOutputBuffer(ServerContext& context) {
   setRightColorProfile(context);
-  BaseContainer const* const settings = getRenderSettings(*context.document);
-  if (settings && settings->GetBool(Id::Alpha))
-    context.bitmap->AddAlphaLayer(ColourMode::AlphaFloat, settings->GetBool(Id::StraightAlpha));
-  // The first layer is the picture itself. It keeps the colour mode: it could not share its pixels with another.
+  // The first layer is the picture itself. It keeps the colour mode: it could not share its pixels with another. Its
+  // alpha comes with its colours; a channel of its own would hide that when the picture is saved.
   if (MultipassBitmap* const layer = context.bitmap->GetLayer(0)) layer->SetParameter(LAYER_IS_SAVED, GeData(true));
 }
 

@@ -104,7 +104,7 @@ Int32 NetJob::RunPicture() {
   std::vector<LoopbackMachine*> const machines = NetLoopback::Get().GetMachines();
   Int32 result = RenderResult::Ok;
   if (!renderer.NetCreateBuffer(mEngine) || !renderer.NetFrameInit(mEngine, &document, &mJob, Int32(machines.size()),
-                                                                   &data, mRequest.bitmap, mRequest.thread, result))
+                                                                   &data, buffers.GetMain(), mRequest.thread, result))
     return result ? result : RenderResult::Failed;
 
   // Clients may answer before all of them have the document.
