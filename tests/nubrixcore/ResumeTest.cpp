@@ -264,6 +264,18 @@ TEST(DumpFile, OfOthersIsMergedWholeOrNotAtAll) {
   }
 }
 
+TEST(DumpFile, OfOthersHasNoThousandElements) {
+  Stats stats;
+  FrameStore liar("", stats), server("", stats);
+  FrameRegion const all{{0, 0}, {8, 8}};
+  for (FrameStore* store : {&liar, &server}) store->setSizeAndRegion(all.max, all);
+  for (int i = 0; i < 100; ++i) liar.addElement(makeElement(RenderElementType::Albedo, "Albedo"));
+  Io::MemoryOutputStream file;
+  ASSERT_TRUE(liar.dump(all, file));
+  Io::MemoryInputStream stream(file.getData(), file.getWrittenLength());
+  EXPECT_FALSE(server.merge(stream));
+}
+
 // The next pass counts on from the numbers of a file: what no render can have written stays out.
 TEST(DumpFile, KeepsOutWhatNoRenderWrites) {
   Stats stats;

@@ -358,6 +358,10 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
   PixelRecord const record = getRecord(spec, *header);
   std::vector<int> const places = findChannels(spec, record);
   if (places.empty()) return String("The channels of the file do not fit its elements");
+  // A few more elements than the picture has do no harm; thousands, well compressed, keep all processors busy.
+  constexpr int MORE_CHANNELS = 64;
+  if (!isOwn && record.getSize() > 2 * getRecord(layout, true).getSize() + MORE_CHANNELS)
+    return String("The file has far more elements than the picture");
 
   MergeResult result{header->stats, false, header->region};
   struct Part {
