@@ -7,6 +7,7 @@
 #include "renderer/tr/NetworkMessageData.h"
 #include "renderer/tr/NetworkTransferInfo.h"
 #include "renderer/tr/ReceivedResult.h"
+#include "support/RunningHost.h"
 #include "utils/IoUtils.h"
 
 using namespace Kestal::Nubrix;
@@ -47,6 +48,9 @@ class PlayedServer : public NetRenderService {
   bool isComplete = false;
 };
 
+// Large results pass through the host's folder.
+class Messages : public RunningHost {};
+
 // What went wrong, if anything.
 std::string send(PlayedServer& server, std::string const& data = {}, int packetSize = 0) {
   NetworkMessageData message(server.job, PROTOCOL_VERSION);
@@ -64,7 +68,7 @@ std::string send(PlayedServer& server, std::string const& data = {}, int packetS
 }
 
 // Also packets that are exactly full, and answers that were lost.
-TEST(Messages, ArriveWholeInPacketsOfTheWantedSize) {
+TEST_F(Messages, ArriveWholeInPacketsOfTheWantedSize) {
   constexpr int PACKET = 16 << 10;
   PlayedServer first;
   EXPECT_EQ(send(first, "x"), "");
@@ -83,7 +87,7 @@ TEST(Messages, ArriveWholeInPacketsOfTheWantedSize) {
   }
 }
 
-TEST(Messages, TellWhatWentWrong) {
+TEST_F(Messages, TellWhatWentWrong) {
   struct {
     char const* expected;
     int failure, version, ack;
