@@ -86,14 +86,20 @@ void LoadedSequence::setFiles(FileSequenceStorage const& files) {
   mJob = {};
 }
 
-void LoadedSequence::load(Io::Path const& documentPath) {
-  if (mJob && mKey.documentPath == documentPath) return;
+void LoadedSequence::load(Io::Path const& documentPath, std::vector<int> const& fetchedFrames) {
+  if (mJob && mKey.documentPath == documentPath) {
+    OpenVdbGridSet const* const grids = tryGetGrid();
+    if (!grids || !grids->isPartial() || mKey.fetchedFrames == fetchedFrames) return;
+  }
   mKey.documentPath = documentPath;
+  mKey.fetchedFrames = fetchedFrames;
   mJob = {};
   if (mKey.files.getSequence().empty()) return;
   auto list = [key = mKey] {
     VdbData data;
-    Expected<OpenVdbGridSet> grids = OpenVdbGridSet::loadFromSequence(key.files.getSequence(), key.documentPath);
+    Expected<OpenVdbGridSet> grids =
+        OpenVdbGridSet::loadFromSequence(key.files.getSequence(), key.documentPath,
+                                         ArrayView<int const>(key.fetchedFrames.data(), key.fetchedFrames.size()));
     grids ? data.grids = std::move(*grids), void() : void(data.error = grids.error());
     return data;
   };

@@ -27,6 +27,7 @@ class FileSequenceStorage {
 struct VdbFilesKey {
   FileSequenceStorage files;
   Io::Path documentPath;
+  std::vector<int> fetchedFrames;  // see OpenVdbGridSet::loadFromSequence
   bool operator==(VdbFilesKey const&) const = default;
 };
 
@@ -53,7 +54,7 @@ class LoadedSequence {
   void setFiles(FileSequenceStorage const&);  // loaded when somebody calls load()
   FileSequenceStorage const& getFiles() const { return mKey.files; }
   // Starts the job, unless the files of this folder are there or on their way.
-  void load(Io::Path const& documentPath);
+  void load(Io::Path const& documentPath, std::vector<int> const& fetchedFrames = {});
   void forget();                             // the next load() reads the disk
   OpenVdbGridSet const* tryGetGrid() const;  // null while the job runs or nobody has started it; never waits
   void wait() const;                         // for the job

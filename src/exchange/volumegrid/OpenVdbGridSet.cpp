@@ -97,13 +97,14 @@ Geometry OpenVdbGridSet::GridInfo::geometry() const { return makeGeometry(boundi
 OpenVdbGridSet::OpenVdbGridSet() { computeCachedGridNames({}); }
 
 // A relative name belongs to the document's folder, wherever the program was started.
-Io::Path OpenVdbGridSet::resolveVdbPath(Io::Path const& file, Io::Path const& documentPath) {
+Io::Path OpenVdbGridSet::resolveVdbPath(Io::Path const& file, Io::Path const& documentPath, bool isFetched) {
   if (!file.isAbsolute() && !documentPath.empty())
     if (Io::Path const beside = documentPath / file; Io::fileExists(beside)) return beside;
   Filename folder, name, found;
   Converter::convertPath(documentPath, folder);
   Converter::convertPath(file, name);
-  if (GenerateTexturePath(folder, name, Filename("vol"), GetGlobalNetRenderService(), nullptr, found)) {
+  if (GenerateTexturePath(folder, name, Filename("vol"), isFetched ? GetGlobalNetRenderService() : nullptr, nullptr,
+                          found)) {
     Io::Path path;
     Converter::convertPath(found, path);
     return path;
@@ -111,7 +112,8 @@ Io::Path OpenVdbGridSet::resolveVdbPath(Io::Path const& file, Io::Path const& do
   return file.isAbsolute() ? file : documentPath / file;
 }
 
-Expected<OpenVdbGridSet> OpenVdbGridSet::loadFromSequence(FileSequence const& sequence, Io::Path const& documentPath) {
+Expected<OpenVdbGridSet> OpenVdbGridSet::loadFromSequence(FileSequence const& sequence, Io::Path const& documentPath,
+                                                          ArrayView<int const> fetchedFrames) {
   OpenVdbGridSet set;
   if (sequence.empty()) return set;
   set.mFrameCount = sequence.size();
@@ -119,8 +121,13 @@ Expected<OpenVdbGridSet> OpenVdbGridSet::loadFromSequence(FileSequence const& se
 
   std::vector<OpenVdbGridInfo> grids;
   for (int file = 0; file < sequence.size(); ++file) {
-    Io::Path const path = resolveVdbPath(sequence[file].path, documentPath);
-    if (!Io::fileExists(path)) continue;
+    bool const isFetched =
+        fetchedFrames.empty() || std::ranges::find(fetchedFrames, sequence[file].frame) != fetchedFrames.end();
+    Io::Path const path = resolveVdbPath(sequence[file].path, documentPath, isFetched);
+    if (!Io::fileExists(path)) {
+      set.mIsPartial |= !isFetched;
+      continue;
+    }
     Array<OpenVdbGridInfo> found;
     try {
       found = getOpenVdbGridsInfo(path);

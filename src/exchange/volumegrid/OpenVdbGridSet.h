@@ -29,9 +29,13 @@ class OpenVdbGridSet {
 
   OpenVdbGridSet();  // no grids, one frame
   // Relative files are looked for from the document's folder. Grids of later files are matched by name.
-  static Expected<OpenVdbGridSet> loadFromSequence(FileSequence const&, Io::Path const& documentPath);
-  static Io::Path resolveVdbPath(Io::Path const& file, Io::Path const& documentPath);
-  bool wasRead() const { return mWasRead; }  // false: none of the files was there, so nobody knows their grids
+  // Files that only the server of a network render has are fetched for these frames alone, or for all when none are
+  // given.
+  static Expected<OpenVdbGridSet> loadFromSequence(FileSequence const&, Io::Path const& documentPath,
+                                                   ArrayView<int const> fetchedFrames = {});
+  static Io::Path resolveVdbPath(Io::Path const& file, Io::Path const& documentPath, bool isFetched = true);
+  bool wasRead() const { return mWasRead; }      // false: none of the files was there, so nobody knows their grids
+  bool isPartial() const { return mIsPartial; }  // some files were not fetched
 
   // Choices
   Stack<SelectedGrid> const& getGridNames(GridRole) const;
@@ -49,7 +53,7 @@ class OpenVdbGridSet {
   void computeCachedGridNames(ArrayView<OpenVdbGridInfo const>);
   int findFile(int frame) const;
 
-  bool mWasRead = false;
+  bool mWasRead = false, mIsPartial = false;
   Array<String> mGridNames;
   Stack<SelectedGrid> mScalarGridChoices, mVelocityGridChoices;
   Stack<int> mFrames;          // the sequence's frame numbers, ascending

@@ -7,6 +7,7 @@
 #include "cinema/C4DThread.h"
 #include "cinema/Description.h"
 #include "cinema/MainLoop.h"
+#include "cinema/NetRender.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
@@ -187,10 +188,33 @@ Bool VolumeGridObject::Message(GeListNode* node, Int32 type, void* data) {
 
 // --- Grids
 
+std::vector<int> VolumeGridObject::getFetchedFrames() const {
+  NetRenderService* const service = GetGlobalNetRenderService();
+  if (!service || !service->GetActive()) return {};
+  SampleInterpolation const shown = getSampleInterpolationWithPaths(getObject()->GetDocument()).value.get();
+  if (!shown.isValid()) return {};
+  return {shown.firstSample(), shown.secondSample().value_or(shown.firstSample())};
+}
+
+bool VolumeGridObject::hasChosenGrids(OpenVdbGridSet const& grids) const {
+  BaseContainer const& parameters = *getObject()->GetDataInstance();
+  return std::ranges::all_of(GRIDS, [&](GridParameters const& grid) {
+    Stack<SelectedGrid> const& choices = grids.getGridNames(grid.role);
+    String const name = Converter::convertString(parameters.GetString(grid.name));
+    return (grid.role == GridRole::Velocity && name.empty()) || findExactly(name, choices);
+  });
+}
+
+// A frame's own files may lack a grid that others have: then all are needed to know it.
 OpenVdbGridSet const* VolumeGridObject::getLoadedGridsAndUpdate(bool wait) {
-  mSequence.load(getDocumentPath());
+  mSequence.load(getDocumentPath(), getFetchedFrames());
   if (wait) mSequence.wait();
-  OpenVdbGridSet const* const grids = mSequence.tryGetGrid();
+  OpenVdbGridSet const* grids = mSequence.tryGetGrid();
+  if (grids && grids->isPartial() && !hasChosenGrids(*grids)) {
+    mSequence.load(getDocumentPath());
+    if (wait) mSequence.wait();
+    grids = mSequence.tryGetGrid();
+  }
   if (grids && grids->wasRead() && mGridSelection != GridSelection::Current) chooseGrids(*grids);
   return grids;
 }

@@ -98,6 +98,8 @@ class VolumeGridObject : public NubrixNodePlugin<VolumeGridObject, ObjectData, O
   SampleInterpolationWithPaths getSampleInterpolationWithPaths(BaseDocument*) const;
 
   // Settings (VolumeGridObject.cpp)
+  std::vector<int> getFetchedFrames() const;  // by a client of a network render; else empty
+  bool hasChosenGrids(OpenVdbGridSet const&) const;
   OpenVdbGridSet const* getLoadedGridsAndUpdate(bool wait);  // null: they are on their way
   void chooseGrids(OpenVdbGridSet const&);
   int getCurrentGridIndex(GridRole) const;

@@ -6,6 +6,7 @@
 #include "cinema/BaseDraw.h"
 #include "cinema/Description.h"
 #include "cinema/DocumentFile.h"
+#include "cinema/NetRender.h"
 #include "cinema/NodeMessages.h"
 #include "conversion/Converter.h"
 #include "exchange/volumegrid/VolumeGridObject.h"
@@ -134,6 +135,29 @@ TEST(VolumeFiles, GridsAreKnownByTheirNames) {
   EXPECT_EQ(choose(nullptr, Role::Absorption), "density");
   EXPECT_EQ(choose(nullptr, Role::Emission), "temperature");
   EXPECT_EQ(choose("DENSITY", Role::Emission), "density");
+}
+
+// Sequences are large: a client of a network render only asks for what its frame shows.
+TEST(VolumeFiles, ComeFromTheServerForTheirFrameOnly) {
+  class Server : public NetRenderService {
+   public:
+    RenderJob* GetActive() override { return nullptr; }
+    Bool GetFile(Filename const& name, BaseThread*, Filename& localCopy) override {
+      asked.push_back(name.GetString().ToUtf8());
+      localCopy = Filename("tests/nubrixcore/fixtures/smoke.vdb");
+      return true;
+    }
+    std::vector<std::string> asked;
+  } server;
+  SetGlobalNetRenderService(&server);
+  using Kestal::Io::Path;
+  Kestal::FileSequence const sequence({{Path("away1.vdb"), 1}, {Path("away2.vdb"), 2}, {Path("away3.vdb"), 3}});
+  int const frame = 2;
+  auto const grids = OpenVdbGridSet::loadFromSequence(sequence, {}, Kestal::ArrayView<int const>(&frame, 1));
+  SetGlobalNetRenderService(nullptr);
+  ASSERT_TRUE(grids);
+  EXPECT_EQ(server.asked, std::vector<std::string>{"away2.vdb"});
+  EXPECT_TRUE(grids->wasRead() && grids->isPartial());
 }
 
 TEST(VolumeFiles, AreNoPictures) {
