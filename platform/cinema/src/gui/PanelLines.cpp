@@ -41,7 +41,7 @@ class TextHeight : public QObject {
  private:
   bool eventFilter(QObject* target, QEvent* event) override {
     auto& text = static_cast<QLabel&>(*target);
-    if (event->type() == QEvent::Resize)
+    if (event->type() == QEvent::Resize || event->type() == QEvent::LayoutRequest)
       text.setFixedHeight(std::max(Look::Scaled(Look::RowHeight), text.heightForWidth(text.width())));
     return false;
   }

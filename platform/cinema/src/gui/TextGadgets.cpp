@@ -1,4 +1,6 @@
 // Texts to read and to edit, and the lines between them.
+#include <QCoreApplication>
+#include <QEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPainter>
@@ -17,7 +19,10 @@ class Text : public Gadget {
   }
   GeData GetValue() const override { return GetText(); }
   Bool SetValue(GeData const& value, Bool) override {
-    mLabel->setText(ToQt(value.GetString()));
+    QString const text = ToQt(value.GetString());
+    if (text == mLabel->text()) return true;
+    mLabel->setText(text);
+    QCoreApplication::postEvent(mLabel, new QEvent(QEvent::LayoutRequest));  // it may have more lines now
     return true;
   }
   String GetText() const override { return FromQt(mLabel->text()); }
