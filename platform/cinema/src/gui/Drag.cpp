@@ -94,7 +94,12 @@ TextureTag* PutMaterial(BaseObject& object, BaseMaterial* material) {
   BaseTag* last = object.GetFirstTag();
   while (last && last->GetNext()) last = last->GetNext();
   auto* const tag = static_cast<TextureTag*>(object.MakeTag(NodeType::TextureTag, last));
-  if (tag) tag->SetMaterial(material);
+  if (!tag) return nullptr;
+  tag->SetMaterial(material);
+  // Textures lie as the object says, on each clone alike. Only meshes may be without coordinates.
+  constexpr Int32 Projection = 1004, Uvw = 6;
+  if (!object.IsInstanceOf(Opolygon) || object.GetTag(NodeType::UvwTag))
+    tag->GetDataInstance()->SetInt32(Projection, Uvw);
   return tag;
 }
 
