@@ -100,6 +100,9 @@ Int32 CommandRender::RenderIntoViewer(BaseBitmap& bitmap, const BaseContainer& s
   RenderRequest request;
   request.document = mDocument;
   request.settings = settings;
+  mProgress = -1;
+  request.hook = [](Float progress, void* render) { static_cast<CommandRender*>(render)->mProgress = progress; };
+  request.user = this;
   request.bitmap = &bitmap;
   request.flags = RENDERFLAGS::ExternalRender | RENDERFLAGS::PictureViewer;
   request.thread = this;

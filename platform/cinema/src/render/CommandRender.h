@@ -18,6 +18,7 @@ class CommandRender final : public C4DThread {
   Bool Break();                              // false when none runs
   void EndAndWait();                         // when the host stops
   Bool IsActive() const { return mActive; }  // from Begin until the renderers have heard of the end
+  Float GetProgress() const { return mProgress; }  // 0 to 1; below 0: without a known end
   Bool RendersTakes() const { return mActive && mTakes; }
 
  private:
@@ -30,6 +31,7 @@ class CommandRender final : public C4DThread {
   Bool TestDBreak() override { return mBreak; }
 
   std::atomic<Bool> mActive = false, mTakes = false, mBreak = false;
+  std::atomic<Float> mProgress = -1;
   Bool mShared = false;
   std::atomic<Bool> mWaits = false;  // for the main loop's next turn
   BaseDocument* mSource = nullptr;  // of a take render, until it is copied

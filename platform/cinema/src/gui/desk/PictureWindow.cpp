@@ -22,6 +22,7 @@
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/ToQt.h"
 #include "cinema/src/gui/desk/MenuFilling.h"
+#include "cinema/src/render/CommandRender.h"
 #include "cinema/src/render/PictureNodes.h"
 
 namespace {
@@ -197,13 +198,14 @@ class Window : public QWidget {
     mCanvas->Show(image);
     BaseBitmap const* const picture = GetShown();
     if (!picture) return mState->setText(" ");
-    QString text = QString("%1 × %2 pixels   %3 %")
+    QString text = QString("%1 × %2 pixels   shown at %3 %")
                        .arg(image.width())
                        .arg(image.height())
                        .arg(std::lround(mCanvas->GetZoom() * 100));
     GeData const seconds = picture->GetData(Seconds);
+    Float const progress = CommandRender::Get().GetProgress();
     if (CheckIsRunning(3) && mFollows)
-      text += "   Rendering…";
+      text += "   Rendering…" + (progress < 0 ? QString() : QString(" %1 %").arg(Int32(progress * 100)));
     else if (seconds.GetType() != DataType::None)
       text += QString("   %1 s").arg(seconds.GetInt32());
     mState->setText(text);
