@@ -12,7 +12,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A lamp before a wall, whose texture lies beside the document. Passes are few and small, clients start beside others.
+// A lamp before a wall and a cube, whose textures have one name in folders beside the document. Passes are few and
+// small, clients start beside others.
 class SharedRenders : public testing::Test {
  protected:
   SharedRenders() {
@@ -21,12 +22,18 @@ class SharedRenders : public testing::Test {
     map->Init(2, 2);
     for (int i = 0; i < 4; ++i) map->SetPixel(i / 2, i % 2, i % 2 ? 250 : 30, 120, i / 2 ? 250 : 30);
     map->Save(Filename((folder / "maps/tiles.png").c_str()), PNG, nullptr, {});
+    fs::create_directories(folder / "more");
+    for (int i = 0; i < 4; ++i) map->SetPixel(i / 2, i % 2, 20, 250, 20);
+    map->Save(Filename((folder / "more/tiles.png").c_str()), PNG, nullptr, {});
     std::ofstream(folder / "wall.json") << R"({ "cinema": 1,
       "materials": [ { "type": 5703, "id": "tiles", "params": { "8000": { "link": "map" } },
-                       "shaders": [ { "type": 5833, "id": "map", "params": { "1000": { "file": "maps/tiles.png" } } } ] } ],
+                       "shaders": [ { "type": 5833, "id": "map", "params": { "1000": { "file": "maps/tiles.png" } } } ] },
+                     { "type": 1032100, "id": "green", "params": { "4301": { "link": "map2" } },
+                       "shaders": [ { "type": 1036473, "id": "map2", "params": { "11520": { "file": "more/tiles.png" } } } ] } ],
       "objects": [ { "type": 5100, "points": [[-100,-100,0],[-100,100,0],[100,100,0],[100,-100,0]],
                      "polygons": [[0,1,2,3]], "tags": [ { "type": 5616, "material": "tiles", "params": { "1004": 6 } },
                                                         { "type": 5671, "uvw": [[[0,0,0],[0,1,0],[1,1,0],[1,0,0]]] } ] },
+                   { "type": 5159, "params": { "1100": [50, 50, 50] }, "tags": [ { "type": 5616, "material": "green" } ] },
                    { "type": 1032104, "pos": [0, 100, -300], "params": { "6125": 100 } },
                    { "type": 5103, "id": "cam", "pos": [0, 0, -300] } ], "camera": "cam",
       "render": [ { "params": { "5300": 1030480, "5008": 64, "5009": 48, "5036": true }, "videoPosts": [ { "type": 1030480 } ] } ] })";

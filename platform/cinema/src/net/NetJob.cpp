@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
 #include <shared_mutex>
 
 #include "cinema/BaseDocument.h"
@@ -191,12 +192,25 @@ Int32 NetJob::Receive(C4DUuid const& sender, NetRenderBuffer const& in, NetRende
   return isTaken ? NetResult::Delivered : NetResult::CommunicationFailure;
 }
 
-// The name only chooses from the list: whatever a client asks for, it gets no other file.
+// How many names of folders and files two paths have in common at their ends.
+static std::ptrdiff_t CountEqualEnds(Filename const& a, Filename const& b) {
+  std::filesystem::path const one = a.GetString().ToUtf8(), other = b.GetString().ToUtf8();
+  std::vector<std::filesystem::path> const x(one.begin(), one.end()), y(other.begin(), other.end());
+  return std::ranges::mismatch(x.rbegin(), x.rend(), y.rbegin(), y.rend()).in1 - x.rbegin();
+}
+
+// The name only chooses from the list: whatever a client asks for, it gets no other file. Nodes may list another name
+// than they render with, and files in different folders may have one name.
 Filename NetJob::FindPlace(Filename const& name) const {
-  auto found = std::ranges::find(mFiles, name, &File::name);
-  if (found == mFiles.end())
-    found = std::ranges::find(mFiles, name.GetFile(), [](File const& file) { return file.place.GetFile(); });
-  return found == mFiles.end() ? Filename() : found->place;
+  if (auto const found = std::ranges::find(mFiles, name, &File::name); found != mFiles.end()) return found->place;
+  Filename best;
+  std::ptrdiff_t most = 0;
+  for (File const& file : mFiles)
+    if (std::ptrdiff_t const count = CountEqualEnds(file.place, name); count > most) {
+      most = count;
+      best = file.place;
+    }
+  return best;
 }
 
 Filename NetJob::FindFile(Filename const& name) {

@@ -18,7 +18,7 @@ class NetJob {
   static NetRenderService& GetService();
   static RenderJob* GetActive();                                                                    // null: none
   static Int32 Receive(C4DUuid const& sender, NetRenderBuffer const& in, NetRenderBuffer& answer);  // a NetResult
-  // A file that the document names, by its whole name or that without folders: a byte that is not 0, then its content.
+  // A file that the document names, by its whole name or the end of it: a byte that is not 0, then its content.
   // One byte that is 0: there is none.
   static Bytes ReadFile(Filename const& name);
   static Filename FindFile(Filename const& name);  // the same one's place; not set: there is none
