@@ -27,6 +27,16 @@ extern "C" int LLVMFuzzerTestOneInput(unsigned char const* data, std::size_t siz
   }
   if (header->size.x > 128 || header->size.y > 128) return 0;
 
+  // From another machine: all of it or nothing.
+  Nubrix::Stats serverStats;
+  Nubrix::FrameStore server("fuzz", serverStats);
+  server.setSizeAndRegion(header->size, {{0, 0}, header->size});
+  Io::MemoryInputStream sent(data, int64_t(size));
+  bool const isMerged = bool(server.merge(sent));
+  auto const gathered = server.getLayout();
+  for (int64_t pixel = 0; pixel < gathered->getPixelCount() && !isMerged; ++pixel)
+    if ((*gathered->sums)[pixel].count != 0) std::abort();
+
   static std::string const name =
       (std::filesystem::temp_directory_path() / ("dump_fuzz_" + std::to_string(getpid()))).string();
   std::ofstream(name, std::ios::binary).write(reinterpret_cast<char const*>(data), std::streamsize(size));
