@@ -12,13 +12,13 @@
 #include "cinema/src/gui/Area.h"
 #include "cinema/src/gui/AttributeManager.h"
 #include "cinema/src/gui/ClipText.h"
-#include "cinema/src/gui/ClosedWindows.h"
 #include "cinema/src/gui/HostDialog.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/NodePictures.h"
 #include "cinema/src/gui/Preferences.h"
 #include "cinema/src/gui/ToQt.h"
 #include "cinema/src/gui/UserWatch.h"
+#include "cinema/src/gui/VncWindows.h"
 #include "cinema/src/gui/desk/Desk.h"
 #include "cinema/src/gui/desk/Keys.h"
 
@@ -78,7 +78,7 @@ void StartInterface() {
   std::setlocale(LC_NUMERIC, "C");  // Qt takes the user's, and numbers in files would get commas
   Look::Install();
   WatchUser();
-  RenewClosedWindows();
+  MendVncWindows();
 }
 
 void ServeInterface() {

@@ -1,5 +1,0 @@
-#pragma once
-
-// Qt's VNC server leaves out what is closed and shown again, such as a menu the second time: closing ends the window's
-// native side, and the new one never gets its picture. On that server, closed windows are made anew as a whole.
-void RenewClosedWindows();

@@ -1,0 +1,39 @@
+#include "cinema/src/gui/VncWindows.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <QMainWindow>
+#include <QTimer>
+#include <QWidget>
+
+namespace {
+
+class Mender : public QObject {
+ public:
+  using QObject::QObject;
+
+ private:
+  bool eventFilter(QObject* object, QEvent* event) override {
+    struct Opened : QWidget {
+      using QWidget::destroy;
+    };
+    auto* const widget = qobject_cast<QWidget*>(object);
+    if (!widget || !widget->isWindow()) return false;
+    if (event->type() == QEvent::Hide)
+      QTimer::singleShot(0, widget, [widget] {
+        if (!widget->isVisible()) (widget->*&Opened::destroy)(true, true);
+      });
+    // Without frames, windows can neither be moved off the menus nor closed.
+    if (widget->windowType() != Qt::Window || qobject_cast<QMainWindow*>(widget)) return false;
+    if (event->type() == QEvent::Show && widget->pos().isNull()) widget->move(80, 60);
+    if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Escape) return false;
+    widget->close();
+    return true;
+  }
+};
+
+}
+
+void MendVncWindows() {
+  if (QGuiApplication::platformName() == "vnc") qApp->installEventFilter(new Mender(qApp));
+}
