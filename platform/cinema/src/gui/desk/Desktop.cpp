@@ -24,6 +24,7 @@
 #include "cinema/MainLoop.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
+#include "cinema/RenderDocument.h"
 #include "cinema/src/HostState.h"
 #include "cinema/src/gui/AttributeManager.h"
 #include "cinema/src/gui/Interface.h"
@@ -180,6 +181,8 @@ class MainWindow : public QMainWindow {
   void ShowStatus() {
     ShowTools();  // a render may have ended
     StatusBar status = GetStatusBar();
+    constexpr Int32 ToPictureViewer = 3;
+    if (status.text.IsEmpty() && CheckIsRunning(ToPictureViewer)) status.text = "Rendering";
     BaseDocument* const document = GetActiveDocument();
     if (document && document->Pick(nullptr)) status.text = "Click an object in the view or in the list, or press Esc";
     if (std::exchange(mShown, status) == status && mStatus->text().size()) return;
