@@ -188,6 +188,7 @@ void ITrServer::setProgress(RenderSession& session, ServerContext& context, Phas
       job.SetState(JOBSTATE::Postprocessing, true);
       break;
   }
+  if (!text.IsEmpty() && session.settings->areRenderRegionsOn()) text += " (Render Regions ON)";
   context.bitmap->SetData(STATE_LABEL, state);
   context.bitmap->SetData(TEXT_LABEL, text);
   if (progress >= 0) context.bitmap->SetData(PROGRESS_LABEL, progress);
