@@ -81,6 +81,13 @@ TEST_F(Canvas, NodesAreSelectedAndMovedTogether) {
   EXPECT_EQ(getSelected().size(), 2u);
   click({5, 680});
   EXPECT_TRUE(getSelected().empty());
+
+  // Of nodes above each other the one in front
+  click(getTitle(*shader));
+  click({5, 680});
+  place(*lonely, 0.5, 0.5);
+  click(getTitle(*shader));
+  EXPECT_EQ(getSelected(), std::vector{shader});
   checkGraph();
 }
 

@@ -51,8 +51,18 @@ TEST_F(Connections, EachStepCanBeUndoneAndRedone) {
       {"moved to another material", [&] { drag(getEnd(*first, DIFFUSE), getInput(*second, DIFFUSE)); }},
       {"one of three uses ends", [&] { drag(getEnd(*first, EMISSION), nowhere); }},
       {"one of two uses ends", [&] { drag(getEnd(*second, 4401), nowhere); }},
-      {"the last use ends", [&] { drag(getEnd(*first, 4401), nowhere); }},
+      {"the last use ends",
+       [&] {
+         drag(getEnd(*first, 4401), nowhere);
+         EXPECT_EQ(find(getOrphans()->GetFirstShader()), noise) << "else it would go with the material";
+       }},
       {"the last one comes back", [&] { drag(getOutput(*noise), getInput(*second, EMISSION)); }},
+      {"taken off at its source, for another one",
+       [&] {
+         Spot const output = getOutput(*noise);
+         drag({output.x + 20, output.y}, getOutput(*red));
+         EXPECT_EQ(second->getInputPortById(EMISSION)->connectedNode.ForceGetLink(), &red->getNode());
+       }},
   };
   std::vector<std::string> states{describe()};
   for (auto const& [name, run] : edits) {

@@ -8,6 +8,7 @@
 
 using namespace Kestal::Nubrix;
 using namespace Kestal::Nubrix::NodeSystem;
+using Kestal::Vector2;
 
 namespace {
 
@@ -81,6 +82,16 @@ TEST_F(Menus, AGraphIsMadeFromMenusAlone) {
   checkGraph();
   choose("View/Arrange All");
   choose("View/Frame All");
+  std::unique_ptr<BaseBitmap> const canvas(user().Snapshot(CANVAS));
+  ViewPlacement const view = getView()->getViewPlacement();
+  Vector2 const last(float(canvas->GetWidth()), float(canvas->GetHeight()));
+  Box const seen{view.toUnits({-1, -1}), view.toUnits(last + Vector2(1, 1))};
+  for (Node const* const node : getNodes()) {
+    Box const box = node->getOuterBoundingBox();
+    EXPECT_TRUE(box.min.x >= seen.min.x && box.min.y >= seen.min.y && box.max.x <= seen.max.x &&
+                box.max.y <= seen.max.y)
+        << node->getNode().GetName().ToUtf8();
+  }
   PictureWindows(SOURCE_DIR "/build/windows/nodes/menus");
 
   choose("View/Delete Unused Shaders");
@@ -272,6 +283,11 @@ TEST_F(Menus, ArrangingTheSelectedOnesLeavesTheOthers) {
   EXPECT_EQ(after[2], before[2]);
   undo();
   EXPECT_EQ(getPlaces(), before);
+  choose("View/Arrange All");
+  EXPECT_NE(getPlaces(), before);
+  undo();
+  ASSERT_EQ(getNodes().size(), 3u);
+  EXPECT_EQ(getPlaces(), before);
 
   EXPECT_TRUE(user().Mouse(CANVAS, 600, 600));  // nothing is selected now
   click(*noise);
@@ -279,6 +295,11 @@ TEST_F(Menus, ArrangingTheSelectedOnesLeavesTheOthers) {
   click(*node);
   choose("Node/Show Connected Nodes");
   EXPECT_TRUE(noise->isShown());
+  click(*noise, QUALIFIER::Shift);
+  choose("Node/Hide Nodes");
+  EXPECT_EQ(countShown(), 1);
+  drop(*material, 600, 100);
+  EXPECT_EQ(countShown(), 3) << "dropped again, it is back with its textures";
 }
 
 TEST_F(Menus, ATextureInsideASharedOneIsDeletedInAllPlaces) {

@@ -4,6 +4,7 @@
 #include "cinema/NodeRegistry.h"
 #include "cinema/NodeTypes.h"
 #include "materials/nodesystem/NodeEditorWindow.h"
+#include "materials/nodesystem/porthandlers/LayerShaderWrapper.h"
 
 using namespace Kestal::Nubrix;
 using namespace Kestal::Nubrix::NodeSystem;
@@ -44,7 +45,7 @@ TEST_F(Ports, HaveNamesThatTellThemApart) {
 TEST_F(Ports, OfALayerShaderAddAndRemoveItsLayers) {
   open(R"({ "cinema": 1, "materials": [{ "type": 5703, "params": { "8000": { "link": "layers" } }, "shaders": [
       { "id": "layers", "type": 1011123, "params": { "1001": { "custom": 1011131, "data": [
-          { "type": 1, "name": "Folder", "children": [{ "type": 2, "name": "Inner" }] },
+          { "type": 1, "name": "Folder", "children": [{ "type": 2, "name": "Inner", "params": { "2001": 0.5 } }] },
           { "type": 5, "name": "Fewer colours", "params": { "2000": 7 } } ] } } }] }] })");
   BaseMaterial* const material = document->GetFirstMaterial();
   auto& shader = static_cast<LayerShader&>(*material->GetFirstShader());
@@ -84,10 +85,15 @@ TEST_F(Ports, OfALayerShaderAddAndRemoveItsLayers) {
        "Add shader; Colour*; Folder; .Add shader; .Noise*; .Inner; ");
   edit(getOutput(*second), getInput(*layers, getPort("Inner", 0)),
        "Add shader; Colour*; Folder; .Add shader; .Noise*; .Inner*; ");
-  edit(getEnd(*layers, getPort("Colour", 0)), {20, 680}, "Add shader; Folder; .Add shader; .Noise*; .Inner*; ");
+  edit(getOutput(*second), getInput(*layers, getPort("Colour", 0)),
+       "Add shader; Noise*; Folder; .Add shader; .Noise*; .Inner*; ");
+  edit(getEnd(*layers, getPort("Noise", 0)), {20, 680}, "Add shader; Folder; .Add shader; .Noise*; .Inner*; ");
   EXPECT_EQ(shader.GetFirstLayer()->GetNext()->GetType(), 5);
   GeData steps;
   EXPECT_TRUE(shader.GetFirstLayer()->GetNext()->GetParameter(2000, steps) && steps.GetInt32() == 7);
+  LayerShaderLayer const* const inner = getFirstSubshader(*shader.GetFirstLayer())->GetNext();
+  GeData opacity;
+  EXPECT_TRUE(inner && inner->GetParameter(2001, opacity) && opacity.GetFloat() == 0.5);
   for (size_t i = states.size() - 1; i-- > 0;) {
     ASSERT_TRUE(document->Undo());
     settle();

@@ -88,6 +88,7 @@ TEST_F(Window, ButtonsLeadToFormerSelectionsAndToWhatUsesATexture) {
   while (user().Enabled(Back)) press(Back);
   ASSERT_TRUE(document->Undo());
   settle();
+  EXPECT_EQ(getNodes().size(), 2u);
   checkGraph();
 }
 
