@@ -9,6 +9,7 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseObject.h"
+#include "cinema/BaseTag.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/GuiColors.h"
 #include "cinema/HostScript.h"
@@ -273,6 +274,33 @@ TEST_F(Views, ClicksFindTheFrontMostObject) {
   script.Click(view, 450, 203);
   EXPECT_EQ(picked.At(0), dial);
   EXPECT_EQ(document->GetActiveObject(), document->FindObject("Far"));
+}
+
+TEST_F(Views, ADisplayTagShowsLinesAndWhatIsInside) {
+  BaseObject *const near = document->FindObject("Near"), *const far = document->FindObject("Far");
+  far->SetAbsPos({-200, 0, 0});  // around the near one
+  UpdateDocument(document);
+  script.Click(view, 200, 300);
+  ASSERT_EQ(document->GetActiveObject(), far);
+  document->SetSelection(nullptr, 0);
+
+  BaseTag* const tag = far->MakeTag(NodeType::DisplayTag);
+  tag->SetParameter(1007, true);
+  tag->SetParameter(1000, 6);
+  ObjectColorProperties const red{1, {1, 0, 0}, false}, green{1, {0, 1, 0}, false};
+  near->SetColorProperties(&red);
+  far->SetColorProperties(&green);
+  UpdateDocument(document);
+  view->Redraw();
+  Vector const inside = pixel(*view, 200, 300);
+  EXPECT_GT(inside.x, 2 * inside.y) << "the red cube";
+  script.Click(view, 200, 300);
+  EXPECT_EQ(document->GetActiveObject(), near);
+  constexpr Int32 edge = 266;  // the right one in front
+  Vector const line = pixel(*view, edge, 250);
+  EXPECT_GT(line.y, 2 * line.x);
+  script.Click(view, edge, 250);
+  EXPECT_EQ(document->GetActiveObject(), far);
 }
 
 // What did not change is not drawn again, and nobody may see that.

@@ -21,6 +21,7 @@ class ShadedView {
   Pixel const* GetRow(Int32 y) const { return &mPixels[std::size_t(y) * mSetting.width]; }
   Float GetDepth(Int32 x, Int32 y) const;  // endless where nothing is
   Bool HasFloor() const { return std::ranges::any_of(mSurfaces, &ViewSurface::IsFloor); }
+  std::vector<ViewWire> const& GetWires() const { return mFinder.GetWires(); }
   PixelArea GetSelected() const;  // nothing selected lies beside it
 
  private:

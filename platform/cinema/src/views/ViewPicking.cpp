@@ -60,6 +60,12 @@ class Picking {
     return nearest;
   }
 
+  std::optional<Float> WireDepth(ShownMesh const& shown) const {
+    std::optional<Float> nearest;
+    for (auto const& [a, b] : GetEdges(shown)) Take(nearest, LineDepth(a, b));
+    return nearest;
+  }
+
   // Lines are thin: close to them is enough.
   std::optional<Float> RecordDepth(DrawRecord const& record) const {
     std::optional<Float> nearest;
@@ -124,7 +130,8 @@ Bool ViewportSelect::PickObject(BaseDraw* bd, BaseDocument* doc, Int32 x, Int32 
   Picking const picking(*bd, x, y, radius);
   Finds finds;
   RayWalk const walk(doc, ShownIn::Views);
-  for (ShownMesh const& shown : GetShownMeshes(walk)) finds.Add(shown.object, picking.MeshDepth(shown));
+  for (ShownMesh const& shown : GetShownMeshes(walk))
+    finds.Add(shown.object, shown.isWire ? picking.WireDepth(shown) : picking.MeshDepth(shown));
 
   // Lights and the like consist of what they drew. The records may name objects that are gone.
   std::unordered_map<BaseList2D const*, BaseObject*> drawn;

@@ -46,6 +46,11 @@ class ViewPainter {
     mSurfaces = &surfaces;
     if (surfaces.HasFloor()) DrawGround();  // for it covers the first one
     DrawOutlines(surfaces);
+    for (ViewWire const& wire : surfaces.GetWires()) {
+      Vector const color = wire.isSelected ? GetViewColor(ViewColor::SelectedObject)
+                                           : TransformColor(wire.color, COLORSPACETRANSFORMATION::LinearToSrgb);
+      for (auto const& [a, b] : wire.lines) DrawLine(a, b, color);
+    }
   }
 
   void Draw(DrawRecord const& record) {

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <limits>
+#include <span>
 
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/src/NodeCore.h"
 
@@ -24,6 +26,15 @@ void VisitDrawnObjects(BaseDocument& document, std::function<void(BaseObject&)> 
   NodeCore::Walk(&document.GetList(NodeType::Object), look, NodeCore::HasDrawing);
 }
 
+// The nearest display tag that is in use decides, be it on the object or above it.
+static Bool IsWire(BaseObject const& object) {
+  constexpr Int32 usesShading = 1007, shading = 1000, wire = 6;
+  for (BaseObject const* each = &object; each; each = GetAbove(each))
+    if (BaseTag* const tag = each->GetTag(NodeType::DisplayTag); tag && tag->GetDataInstance()->GetBool(usesShading))
+      return tag->GetDataInstance()->GetInt32(shading) == wire;
+  return false;
+}
+
 std::vector<ShownMesh> GetShownMeshes(RayWalk const& walk) {
   std::vector<ShownMesh> meshes;
   for (ListedObject const& listed : walk.objects) {
@@ -35,9 +46,27 @@ std::vector<ShownMesh> GetShownMeshes(RayWalk const& walk) {
     BaseObject* object = step ? step->instance : listed.object;
     while (BaseObject* const generator = object->GetCacheParent()) object = generator;
     auto const* const mesh = isMesh ? static_cast<PolygonObject const*>(listed.object) : nullptr;
-    meshes.push_back({mesh, place, object, &listed});
+    meshes.push_back({mesh, place, object, &listed, isMesh && IsWire(*listed.object)});
   }
   return meshes;
+}
+
+std::vector<std::pair<Vector, Vector>> GetEdges(ShownMesh const& shown) {
+  std::vector<std::pair<Int32, Int32>> edges;
+  for (PolygonCorners const& polygon :
+       std::span(shown.mesh->GetPolygons(), std::size_t(shown.mesh->GetPolygonCount()))) {
+    Int32 const corners[] = {polygon.a, polygon.b, polygon.c, polygon.d, polygon.a};
+    for (Int32 i = 0; i < 4; ++i)
+      if (corners[i] != corners[i + 1]) edges.push_back(std::minmax({corners[i], corners[i + 1]}));
+  }
+  std::ranges::sort(edges);
+  edges.erase(std::unique(edges.begin(), edges.end()), edges.end());
+
+  std::vector<std::pair<Vector, Vector>> lines;
+  lines.reserve(edges.size());
+  Vector const* const points = shown.mesh->GetPoints();
+  for (auto const& [a, b] : edges) lines.emplace_back(shown.place * points[a], shown.place * points[b]);
+  return lines;
 }
 
 ScreenBox GetScreenBox(PolygonRun const& run, BaseView::Projection const& fromObject) {

@@ -20,8 +20,10 @@ struct ShownMesh {
   Matrix place;
   BaseObject* object;  // of the document: the mesh itself, or the generator or instance that shows it
   ListedObject const* listed;
+  Bool isWire = false;  // a display tag asks for its edges instead of its faces
 };
 std::vector<ShownMesh> GetShownMeshes(RayWalk const& walk);  // of a walk for views, which must outlive them
+std::vector<std::pair<Vector, Vector>> GetEdges(ShownMesh const& shown);  // in the world, each once
 
 constexpr Float FloorReach = 1e5;
 

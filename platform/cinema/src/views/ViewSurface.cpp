@@ -39,6 +39,12 @@ UInt32 GetSmoothing(PolygonObject const& mesh) {
 }
 }
 
+// Where no material is.
+static Vector GetBareColor(ListedObject const& listed, BaseDocument& document) {
+  return listed.step && listed.step->index >= 0 ? ToSceneColour(&document, listed.step->colour)
+                                                : GetDisplayColour(listed.object, &document);
+}
+
 // The same for all views and floors.
 static std::shared_ptr<ViewShape const> const& GetFloor() {
   static constexpr Vector corners[] = {{-FloorReach, 0, -FloorReach},
@@ -65,9 +71,15 @@ Bool ViewCoat::operator==(ViewCoat const& other) const {
 std::vector<ViewSurface> ViewSurfaces::Find(BaseDocument& document, RayWalk const& walk) {
   mFormerShapes = std::exchange(mShapes, {});
   mFormerTextures = std::exchange(mTextures, {});
+  mWires.clear();
   std::vector<ViewSurface> surfaces;
   UInt32 faces = 0;
   for (ShownMesh const& shown : GetShownMeshes(walk)) {
+    if (shown.isWire) {
+      mWires.push_back(
+          {GetEdges(shown), GetBareColor(*shown.listed, document), shown.object->HasBits(NodeBit::Selected)});
+      continue;
+    }
     UInt32 const own = 2 * UInt32(shown.mesh ? shown.mesh->GetPolygonCount() : 1);
     if (own >= ~faces) break;  // thousands of millions
     ViewSurface& surface = surfaces.emplace_back();
@@ -120,8 +132,7 @@ std::shared_ptr<ViewTexture const> ViewSurfaces::GetTexture(BaseMaterial& materi
 void ViewSurfaces::PutOn(ViewSurface& surface, ListedObject const& listed, BaseDocument& document) {
   Matrix ownerPlace;
   Dress const dress = FindDress(listed.object, listed.step, ownerPlace);
-  surface.color = listed.step && listed.step->index >= 0 ? ToSceneColour(&document, listed.step->colour)
-                                                         : GetDisplayColour(listed.object, &document);
+  surface.color = GetBareColor(listed, document);
   surface.isTransparent = false;
   if (dress.textures.empty()) return;
 

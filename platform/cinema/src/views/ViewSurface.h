@@ -53,10 +53,18 @@ struct ViewSurface {
   }
 };
 
+// What is shown by its edges only.
+struct ViewWire {
+  std::vector<std::pair<Vector, Vector>> lines;  // in the world
+  Vector color;                                  // linear
+  Bool isSelected;
+};
+
 // Finds the surfaces of a document, and keeps what the next picture can use again.
 class ViewSurfaces {
  public:
   std::vector<ViewSurface> Find(BaseDocument& document, RayWalk const& walk);
+  std::vector<ViewWire> const& GetWires() const { return mWires; }  // found beside the surfaces
 
  private:
   struct KeptTexture {
@@ -67,6 +75,7 @@ class ViewSurfaces {
   std::shared_ptr<ViewTexture const> GetTexture(BaseMaterial& material, BaseDocument const& document);
   void PutOn(ViewSurface& surface, ListedObject const& listed, BaseDocument& document);
 
+  std::vector<ViewWire> mWires;
   // What was used last time, and what is used now.
   std::map<PolygonObject const*, std::shared_ptr<ViewShape const>> mFormerShapes, mShapes;
   std::map<BaseMaterial const*, KeptTexture> mFormerTextures, mTextures;
