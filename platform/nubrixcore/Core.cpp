@@ -440,15 +440,21 @@ void RenderingCore::runPasses(FrozenScene const& scene, Integrator& integrator, 
       refreshDisplay();
     }
 
-  // The first pass shows up before the surfaces learn, and whoever drags an object sees some more of them.
-  constexpr int64_t FEW = 8, MANY = 1000;
-  int64_t const expected = settings.interactive ? FEW : settings.passLimit > 0 ? settings.passLimit : MANY;
-  bool hasLearnt = false;
+  // The first pass shows up before the surfaces learn, and whoever drags an object sees some more of them. Without a
+  // limit nobody knows how many passes follow: the surfaces learn again whenever there are four times as many.
+  constexpr int64_t FEW = 8, NEVER = std::numeric_limits<int64_t>::max();
+  int64_t nextLesson = settings.interactive ? FEW : 1, learntPasses = 0;
+  auto learn = [&] {
+    bool const isLimited = settings.passLimit > 0;
+    int64_t const limit = settings.interactive ? FEW : settings.passLimit, passes = getPasses();
+    integrator.learn(isLimited ? limit : passes - learntPasses, mScheduler, control.stopPasses);
+    learntPasses = passes;
+    nextLesson = isLimited ? NEVER : 4 * passes;
+  };
 
   for (float noise = -1; !isLimitReached(settings, noise);) {
-    if (getPasses() >= (settings.interactive ? FEW : 1) && !std::exchange(hasLearnt, true))
-      integrator.learn(expected, mScheduler, control.stopPasses);
-    bool isComplete = loop.renderPasses(getPasses(), getNextStop(settings, getPasses()));
+    if (getPasses() >= nextLesson) learn();
+    bool isComplete = loop.renderPasses(getPasses(), std::min(getNextStop(settings, getPasses()), nextLesson));
     noteContent();
     if (!isComplete) return;
     mFrame.setFinestStep(1);

@@ -67,7 +67,8 @@ void Integrator::learn(int64_t passes, Scheduler& scheduler, std::atomic<bool> c
   constexpr int PARTS = 64, LEAST = 5000, MOST = 60000, ALL_ROUNDS = 7;
   Pixel const size = scene.camera.getImageSize();
   int const paths = int(std::min<int64_t>(MOST, int64_t(size.x) * size.y * passes / (10 * ALL_ROUNDS)));
-  if (paths < LEAST) return;
+  if (paths < LEAST || paths <= mLearntPaths) return;
+  mLearntPaths = paths;
   std::vector<Guide::Lesson> lessons, ofPart[PARTS];
   for (int factor = 1; factor < ALL_ROUNDS; factor *= 2) {
     runOnWorkers(scheduler, PARTS, 1, [&](int part) {

@@ -35,12 +35,14 @@ class Integrator : public Noncopyable {
   void sample(CameraSample const&, Sampler&, SampleResult&) const;
   int getLightCount() const;
   // Follows some paths to see where diffuse surfaces get their light from, at most a tenth as many as the samples that
-  // so many passes take. Later samples are less noisy. Nobody may sample meanwhile.
+  // so many passes take. Later samples are less noisy. Nobody may sample meanwhile. Called again, it begins anew, but
+  // only for more paths than before.
   void learn(int64_t passes, Scheduler&, std::atomic<bool> const& cancelled);
   struct State;  // PathTracer.h
 
  private:
   AutoPtr<State> mState;
+  int mLearntPaths = 0;  // in the first round
 };
 
 }
