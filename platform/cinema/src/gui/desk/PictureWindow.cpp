@@ -25,10 +25,27 @@
 #include "cinema/src/render/CommandRender.h"
 #include "cinema/src/render/PictureNodes.h"
 
+#ifdef __SANITIZE_THREAD__
+extern "C" void AnnotateIgnoreReadsBegin(char const* file, int line);
+extern "C" void AnnotateIgnoreReadsEnd(char const* file, int line);
+#endif
+
 namespace {
+
+// The window shows a picture while the render writes it: some pixels may be those of the pass before. The thread
+// sanitizer would examine every one of them, and a large picture would take it minutes.
+struct ReadsWhatRenders {
+#ifdef __SANITIZE_THREAD__
+  ReadsWhatRenders() { AnnotateIgnoreReadsBegin(__FILE__, __LINE__); }
+  ~ReadsWhatRenders() { AnnotateIgnoreReadsEnd(__FILE__, __LINE__); }
+#else
+  ReadsWhatRenders() {}
+#endif
+};
 
 // As the screen shows it: linear pictures get the curve of sRGB.
 QImage ToScreen(BaseBitmap const& bitmap) {
+  ReadsWhatRenders const reads;
   QImage image = ToQt(bitmap).convertToFormat(QImage::Format_RGB32);
   if (!bitmap.GetProfile() || !bitmap.GetProfile()->IsLinear()) return image;
   constexpr int Steps = 4096;
