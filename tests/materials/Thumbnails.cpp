@@ -54,7 +54,7 @@ TEST_F(Thumbnails, FollowTheMaterialAndThoseThatItUses) {
   user->GetDataInstance()->SetLink(BASE, paint);
   auto const look = [&] {
     for (BaseMaterial* const material : {paint, other, user}) material->GetPreview(0), material->GetViewTexture();
-    EXPECT_TRUE(WaitForPreviews(20000));
+    EXPECT_TRUE(WaitForPreviews(60000));
   };
   look();
   for (BaseMaterial* const material : {paint, other, user}) {

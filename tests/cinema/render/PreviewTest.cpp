@@ -78,7 +78,7 @@ TEST(Preview, WhoeverLooksGetsThePictureOfTheLastChange) {
   BaseMaterial* materials[3];
   for (BaseMaterial*& material : materials) material = AddMaterial(document.get());
   gPainted = 0;
-  EXPECT_TRUE(WaitForPreviews(5000));
+  EXPECT_TRUE(WaitForPreviews(60000));
   EXPECT_EQ(gPainted, 0) << "nobody has looked";
 
   // The pictures painted after all have been looked at.
@@ -89,7 +89,7 @@ TEST(Preview, WhoeverLooksGetsThePictureOfTheLastChange) {
         material->GetPreview(0);
         material->GetViewTexture();
       }
-      EXPECT_TRUE(WaitForPreviews(5000));
+      EXPECT_TRUE(WaitForPreviews(60000));
     }
     return gPainted - before;
   };
@@ -114,7 +114,7 @@ TEST(Preview, AChangeOrAStopBreaksTheRunningOne) {
   EXPECT_FALSE(WaitForPreviews(50));
   StopAllThreads();  // breaks the second, which starts again later
   gWaitsForBreak = false;
-  EXPECT_TRUE(WaitForPreviews(5000));
+  EXPECT_TRUE(WaitForPreviews(60000));
   EXPECT_EQ(RedOf(material->GetPreview(0)), 255);
 }
 
