@@ -121,11 +121,6 @@ LoopbackMachine* NetLoopback::AddLocal(String const& name) {
   return machine;
 }
 
-LoopbackMachine* NetLoopback::AddProcess(String const& name, Int32 api) {
-  std::vector<LoopbackMachine*> const added = AddProcesses({name}, api);
-  return added.empty() ? nullptr : added.front();
-}
-
 std::vector<LoopbackMachine*> NetLoopback::AddProcesses(std::vector<String> const& names, Int32 api) {
   constexpr Int32 Patience = 20000;
   std::vector<LoopbackMachine*> added;

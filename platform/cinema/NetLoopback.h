@@ -60,9 +60,7 @@ class NetLoopback {
   static NetLoopback& Get();
   LoopbackMachine* AddPlayed(String const& name);
   LoopbackMachine* AddLocal(String const& name);  // a real client inside this process, at most one per job
-  // `cinemahost --net-client` with the plug-ins of this host; null when it does not answer within 20 s
-  LoopbackMachine* AddProcess(String const& name, Int32 api = 0);
-  // Side by side; those that answered.
+  // `cinemahost --net-client` with the plug-ins of this host, side by side; those that answered within 20 s
   std::vector<LoopbackMachine*> AddProcesses(std::vector<String> const& names, Int32 api = 0);
   void RemoveAll();  // ends processes it started; no job may run
   // Any thread

@@ -5,6 +5,7 @@
 #include "materials/nodesystem/MaterialNodesHook.h"
 #include "materials/nodesystem/MenuUtils.h"
 #include "menu/CommandIds.h"
+#include "utils/GroupWeights.h"
 
 namespace Kestal::Nubrix::NodeSystem {
 
@@ -28,7 +29,6 @@ enum Gadget : Int32 {
   Panel
 };
 constexpr Int32 FILL = BFH_SCALEFIT | BFV_SCALEFIT;
-constexpr Int32 WEIGHT_COLUMNS = 2000, WEIGHT_ROWS = 3000;
 
 constexpr Int32 LINE = 0;
 constexpr Int32 VIEW_MENU[] = {EditorCommand::NewView,
@@ -84,13 +84,7 @@ Bool MaterialNodeSystemDialog::CreateLayout() {
   EndGroup();
   EndGroup();
 
-  if (mWeights.GetInt32(WEIGHT_COLUMNS) < 1) {
-    mWeights.SetInt32(WEIGHT_COLUMNS, 2);
-    mWeights.SetFloat(WEIGHT_COLUMNS + 1, 55);
-    mWeights.SetFloat(WEIGHT_COLUMNS + 2, 45);
-    mWeights.SetInt32(WEIGHT_ROWS, 1);
-    mWeights.SetFloat(WEIGHT_ROWS + 1, 100);
-  }
+  GroupWeights::setDefaults(mWeights, 55, 45);
   GroupWeightsLoad(Body, mWeights);
   Hide(PanelGroup, mIsPanelHidden);
   Hide(Navigators, mIsPanelHidden);

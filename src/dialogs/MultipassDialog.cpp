@@ -4,6 +4,7 @@
 #include "cinema/NodeMessages.h"
 #include "plugin/PluginIds.h"
 #include "renderer/Multipass.h"
+#include "utils/GroupWeights.h"
 #include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {
@@ -64,7 +65,7 @@ void MultipassDialog::addPasses(StaticPassesTreeView::PassTreeDrag& added) {
 // --- layout ---
 
 Bool MultipassDialog::CreateLayout() {
-  constexpr Int32 MOVABLE_BORDERS = 0x10000, COLUMNS = 2000, ROWS = 3000;
+  constexpr Int32 MOVABLE_BORDERS = 0x10000;
   SetTitle("Nubrix Multi-Pass");
   BeginGroup(Outer, FILL, 2, 1, {}, MOVABLE_BORDERS);
   SetGap(3, 3);
@@ -85,14 +86,7 @@ Bool MultipassDialog::CreateLayout() {
   createDescriptionLayout();
   EndGroup();
 
-  // The user's borders are kept.
-  if (groupWeights.GetInt32(COLUMNS) < 1) {
-    groupWeights.SetInt32(COLUMNS, 2);
-    groupWeights.SetFloat(COLUMNS + 1, 50);
-    groupWeights.SetFloat(COLUMNS + 2, 50);
-    groupWeights.SetInt32(ROWS, 1);
-    groupWeights.SetFloat(ROWS + 1, 100);
-  }
+  GroupWeights::setDefaults(groupWeights, 50, 50);
   GroupWeightsLoad(Outer, groupWeights);
   Hide(AvailablePanel, collapsed);
   return Hide(Buttons, collapsed);
@@ -258,7 +252,6 @@ Bool MultipassDialog::Message(BaseContainer const& msg, BaseContainer& result) {
 
 // Without the catalogue its room goes to the parameters, and comes back from there.
 void MultipassDialog::toggleAvailable() {
-  constexpr Int32 COLUMNS = 2000;
   Int32 x, y, width, height, whole, parameters;
   bool canMeasure =
       GetItemRect(Outer, &x, &y, &whole, &height) && GetItemRect(Description, &x, &y, &parameters, &height);
@@ -269,8 +262,8 @@ void MultipassDialog::toggleAvailable() {
   }
   if (canMeasure && collapsedPanelWidth > 0) {
     Int32 const wanted = parameters + (collapsed ? collapsedPanelWidth : -collapsedPanelWidth);
-    groupWeights.SetFloat(COLUMNS + 1, std::max(1, whole - wanted));
-    groupWeights.SetFloat(COLUMNS + 2, std::max(1, wanted));
+    GroupWeights::set(groupWeights, GroupWeights::Columns,
+                      {Float(std::max(1, whole - wanted)), Float(std::max(1, wanted))});
     GroupWeightsLoad(Outer, groupWeights);
   }
   Hide(AvailablePanel, collapsed);

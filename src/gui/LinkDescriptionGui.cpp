@@ -2,6 +2,7 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/HostGuis.h"
+#include "utils/GroupWeights.h"
 
 namespace Kestal::Nubrix {
 
@@ -30,11 +31,8 @@ class DescriptionSubDialog : public SubDialog {
     description = static_cast<DescriptionCustomGui*>(AddGui(Parameters, GuiId::Description, {}, FILL, 0, 0, settings));
     EndGroup();
 
-    constexpr Int32 ROW_WEIGHTS = 3000;
     BaseContainer weights;
-    weights.SetInt32(ROW_WEIGHTS, 2);
-    weights.SetFloat(ROW_WEIGHTS + 1, 0);
-    weights.SetFloat(ROW_WEIGHTS + 2, 100);
+    GroupWeights::set(weights, GroupWeights::Rows, {0, 100});
     GroupWeightsLoad(Place, weights);
     return true;
   }

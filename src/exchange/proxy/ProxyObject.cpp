@@ -13,6 +13,7 @@
 #include "cinema/NodeTypes.h"
 #include "conversion/Converter.h"
 #include "exchange/SaverTypes.h"
+#include "exchange/ViewportDisplay.h"
 #include "exchange/proxy/ProxyExporterParameters.h"
 #include "exchange/proxy/ProxyParameters.h"
 #include "foundation/StringUtils.h"
@@ -73,18 +74,15 @@ void ProxyObject::unregisterPlugin() {
 // --- Life in the document
 
 Bool ProxyObject::Init(GeListNode* node) {
-  constexpr Int32 USES_SHADING = 1007, SHADING = 1000, WIRE = 6;
   ContainerWrapper const container(static_cast<BaseList2D*>(node));
   if (!container) return false;
   setDefaults(*container, DEFAULTS);
 
   mCacheRoot.reset(allocDummyPolygon());
   mBox.reset(BaseObject::Alloc(Ocube));
-  mDisplayTag.reset(BaseTag::Alloc(NodeType::DisplayTag));
+  mDisplayTag = ViewportDisplay::makeWireTag();
   if (!mCacheRoot || !mBox || !mDisplayTag) return false;
   setBBoxSize({});
-  mDisplayTag->GetDataInstance()->SetBool(USES_SHADING, true);
-  mDisplayTag->GetDataInstance()->SetInt32(SHADING, WIRE);
   return true;
 }
 

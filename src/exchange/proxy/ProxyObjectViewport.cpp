@@ -7,6 +7,7 @@
 #include "cinema/C4DThread.h"
 #include "cinema/MainLoop.h"
 #include "cinema/NodeTypes.h"
+#include "exchange/ViewportDisplay.h"
 #include "exchange/proxy/ProxyImporter.h"
 #include "exchange/proxy/ProxyObject.h"
 #include "exchange/proxy/ProxyParameters.h"
@@ -189,8 +190,7 @@ void ProxyObject::tryCopyPrivatePolygonObjectFromShared() {
 
 BaseObject* ProxyObject::GetVirtualObjects(BaseObject* object, HierarchyHelp* help) {
   if (!object) return nullptr;
-  // Renders evaluate copies, on their own threads or with flags. They see the root alone.
-  bool const isShown = GeIsMainThread() && help && help->flags == BUILDFLAGS(0);
+  bool const isShown = ViewportDisplay::isForViews(help);  // renders see the root alone
   updateCache(*object, isShown);
   if (!isShown) return mCacheRoot.get();
 
@@ -239,11 +239,7 @@ void ProxyObject::setBBoxSize(BoundingBox<Pos> const& box) {
 }
 
 void ProxyObject::GetDimension(BaseObject*, ::Vector* centre, ::Vector* radius) {
-  BoundingBox<Pos> const& box = mCache.box;
-  ::Vector const low = box.isFinite() ? vectorCast<::Vector>(box.min) : ::Vector();
-  ::Vector const high = box.isFinite() ? vectorCast<::Vector>(box.max) : ::Vector();
-  if (centre) *centre = (low + high) * 0.5;
-  if (radius) *radius = (high - low) * 0.5;
+  ViewportDisplay::getDimension(mCache.box, centre, radius);
 }
 
 Int32 ProxyObject::Draw(BaseObject* object, Int32 pass, BaseDraw* view, BaseDrawHelp* help) {
@@ -251,16 +247,12 @@ Int32 ProxyObject::Draw(BaseObject* object, Int32 pass, BaseDraw* view, BaseDraw
   BaseContainer const* const parameters = object ? object->GetDataInstance() : nullptr;
   bool const isCloud = parameters && parameters->GetInt32(Display, TaggedBox) == PointCloud && !mCacheRoot->GetDown();
   if (pass == DrawPass::Object && view && isCloud && mCache.pointCloud && mCache.pointCloud.isFinishedWithValue()) {
-    std::vector<maxon::Vec3<Float32>> points;
-    for (Pos const& p : mCache.pointCloud.get()) points.push_back({p.x, p.y, p.z});
+    Stack<Pos> const& points = mCache.pointCloud.get();
+    int const share = int(parameters->GetFloat(PointShare) * points.size());
     ObjectColorProperties colour;
     object->GetColorProperties(&colour);
-    view->UseMatrix(object->GetMg());
     view->UsePen(colour.colour);
-    view->UsePointSize(POINT_SIZE);
-    Int32 const count = Int32(points.size());
-    Int32 const share = Int32(parameters->GetFloat(PointShare) * count);
-    if (count > 0) view->DrawPoints(std::clamp(share, 1, count), points.data());
+    ViewportDisplay::drawPoints(*view, *object, points, std::min(std::max(share, 1), points.size()), POINT_SIZE);
   }
   return ObjectData::Draw(object, pass, view, help);
 }

@@ -13,6 +13,7 @@
 #include "conversion/Converter.h"
 #include "conversion/SplineConverter.h"
 #include "dialogs/WebAddresses.h"
+#include "exchange/ViewportDisplay.h"
 #include "exchange/volumegrid/VolumeGridParameters.h"
 #include "gui/ExtendedDescription.h"
 #include "gui/HsvGradientGui.h"
@@ -133,7 +134,6 @@ void VolumeGridObject::unregisterPlugin() {
 // --- Life in the document
 
 Bool VolumeGridObject::Init(GeListNode* node) {
-  constexpr Int32 USES_SHADING = 1007, SHADING = 1000, WIRE = 6;
   constexpr PolygonCorners SIDES[] = {{0, 1, 3, 2}, {4, 6, 7, 5}, {1, 5, 7, 3},
                                       {0, 2, 6, 4}, {0, 4, 5, 1}, {2, 3, 7, 6}};
   ContainerWrapper const container(static_cast<BaseList2D*>(node));
@@ -145,12 +145,10 @@ Bool VolumeGridObject::Init(GeListNode* node) {
   for (Int32 const id : {AbsorptionGradient, ScatteringGradient}) container->SetData(id, getSimpleGradient(GREY, GREY));
 
   mCube.reset(PolygonObject::Alloc(8, Int32(std::size(SIDES))));
-  mDisplayTag.reset(BaseTag::Alloc(NodeType::DisplayTag));
+  mDisplayTag = ViewportDisplay::makeWireTag();
   if (!mCube || !mDisplayTag) return false;
   std::ranges::copy(SIDES, mCube->EditPolygons());
   setBBoxSize({});
-  mDisplayTag->GetDataInstance()->SetBool(USES_SHADING, true);
-  mDisplayTag->GetDataInstance()->SetInt32(SHADING, WIRE);
   mGridSelection = GridSelection::ChooseAfresh;
   return true;
 }

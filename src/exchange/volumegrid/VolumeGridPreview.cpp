@@ -7,6 +7,7 @@
 #include "cinema/MainLoop.h"
 #include "cinema/NodeMessages.h"
 #include "conversion/Converter.h"
+#include "exchange/ViewportDisplay.h"
 #include "exchange/volumegrid/VolumeGridObject.h"
 #include "exchange/volumegrid/VolumeGridParameters.h"
 #include "nubrixcore/VolumeGridPreviewPointSampler.h"
@@ -133,8 +134,7 @@ void VolumeGridObject::setBBoxSize(BoundingBox<Pos> const& box) {
 
 BaseObject* VolumeGridObject::GetVirtualObjects(BaseObject* object, HierarchyHelp* help) {
   if (!object) return nullptr;
-  // Renders evaluate copies, on their own threads or with flags. They see the cube alone.
-  bool const isShown = GeIsMainThread() && help && help->flags == BUILDFLAGS(0);
+  bool const isShown = ViewportDisplay::isForViews(help);  // renders see the cube alone
   updateCache(*object, isShown);
   if (isShown && previewModeIsPointCloud() != bool(mDisplayTag->GetObject()))
     previewModeIsPointCloud() ? mCube->InsertTag(mDisplayTag.get()) : mDisplayTag->Remove();
@@ -142,22 +142,15 @@ BaseObject* VolumeGridObject::GetVirtualObjects(BaseObject* object, HierarchyHel
 }
 
 void VolumeGridObject::GetDimension(BaseObject*, ::Vector* centre, ::Vector* radius) {
-  BoundingBox<Pos> const& box = mFrameCache.box;
-  ::Vector const low = box.isFinite() ? vectorCast<::Vector>(box.min) : ::Vector();
-  ::Vector const high = box.isFinite() ? vectorCast<::Vector>(box.max) : ::Vector();
-  if (centre) *centre = (low + high) * 0.5;
-  if (radius) *radius = (high - low) * 0.5;
+  ViewportDisplay::getDimension(mFrameCache.box, centre, radius);
 }
 
 Int32 VolumeGridObject::Draw(BaseObject* object, Int32 pass, BaseDraw* view, BaseDrawHelp* help) {
   constexpr Float POINT_SIZE = 2;
   SharedFuture<PointCloudData> const& cloud = mFrameCache.shownCloud;
   if (pass == DrawPass::Object && view && object && previewModeIsPointCloud() && cloud && cloud.isFinishedWithValue()) {
-    std::vector<maxon::Vec3<Float32>> points;
-    for (Pos const& p : cloud.get().positions) points.push_back({p.x, p.y, p.z});
-    view->UseMatrix(object->GetMg());
-    view->UsePointSize(POINT_SIZE);
-    if (!points.empty()) view->DrawPoints(Int32(points.size()), points.data(), cloud.get().colors.data());
+    auto const& [positions, colors] = cloud.get();
+    ViewportDisplay::drawPoints(*view, *object, positions, positions.size(), POINT_SIZE, colors.data());
   }
   return ObjectData::Draw(object, pass, view, help);
 }

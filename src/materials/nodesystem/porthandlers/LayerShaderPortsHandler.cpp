@@ -140,7 +140,7 @@ void LayerShaderPortsHandler::addLayer(LayerShaderLayer const* folder, BaseShade
     if (!list) return;
     list = &(*list)[place].layers;
   }
-  list->insert(0, Layer(shader));
+  list->insert(0, Layer(&shader));
   if (edited.save(getShader())) flush();
   EventAdd();
 }

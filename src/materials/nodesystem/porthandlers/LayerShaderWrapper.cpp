@@ -142,10 +142,11 @@ LayerShaderLayer* getFirstSubshader(LayerShaderLayer const& folder) {
                                                                 : nullptr;
 }
 
-LayerShaderWrapper::Layer::Layer(BaseShader& shader) : type(ShaderLayer), name(shader.GetName()) {
+LayerShaderWrapper::Layer::Layer(BaseShader* shader)
+    : type(ShaderLayer), name(shader ? shader->GetName() : ::String()) {
   for (std::span<Field const> const fields : {std::span<Field const>(EVERY_LAYER), getFields(type)})
     for (Field const& field : fields) parameters.SetData(field.id, getPreset(field));
-  parameters.SetLink(LayerParameter::Texture, &shader);
+  parameters.SetLink(LayerParameter::Texture, shader);
 }
 
 BaseList2D* LayerShaderWrapper::Layer::getShader(BaseDocument const* document) const {

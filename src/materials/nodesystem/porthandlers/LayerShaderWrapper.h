@@ -16,7 +16,7 @@ struct LayerShaderWrapper {
     Stack<Layer> layers;  // of a folder
 
     Layer() = default;
-    explicit Layer(BaseShader&);  // that shows the shader
+    explicit Layer(BaseShader*);  // that shows the shader, if there is one
     BaseList2D* getShader(BaseDocument const*) const;
   };
 

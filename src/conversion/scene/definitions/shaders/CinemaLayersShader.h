@@ -40,8 +40,7 @@ class LayersShader final : public ShaderDefinition<LayersShader> {
     BlendMode mode;
     BaseShader* getNode() const { return shader ? shader->getNode() : nullptr; }
   };
-  bool saveList() const;
-  void saveShaders() const;
+  bool saveLayers() const;
 
   Kestal::Stack<Layer> mLayers;
   bool mIsSaved = false;
