@@ -333,6 +333,7 @@ bool Interface::tryStopRendering(Flags<StopFlag> flags) {
     // The host's command begins when the main thread is free, which may be waiting here.
     if (!gCall->IsRunning() && !hasCommandBegun(*session)) return cancelRendering(onlyWait);
     bool const isRendering = session->isRendering();
+    if (!isRendering && !wait && session->stopAfterCallbacks()) return false;
     bool const isStopped = session->tryStopRender(wait);
     if (!isStopped && flags.has(StopFlag::StopDialog) && session->isDenoising()) StopRenderDialog::open();
     if (!isStopped || (isRendering && !wait)) return false;

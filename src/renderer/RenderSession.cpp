@@ -140,6 +140,7 @@ bool RenderSession::initialize(BaseList2D* videoPost, Flags<RenderSessionFlag> n
   mFrameTimer.reset();
   mFrameTotalTime = 0;
   mDenoisingProgress = 0;
+  mCallbackState.access()->isStopNoted = false;
   mInitialised = true;
 
   // A logger that shows the core's status on this render; a core of its own, but for the global session.
@@ -229,11 +230,24 @@ void RenderSession::callRenderCallbaks(float progress, RenderCallbackPhase phase
     std::lock_guard lock(mRenderCallbacksLock);
     for (WeakRenderCallback const& callback : mRenderCallbacks) callbacks.push_back(callback.lock());
   }
-  for (RenderCallback const& callback : callbacks)
-    if (callback) callback(*this, progress, phase);
+  {
+    struct Calling {
+      explicit Calling(Guarded<CallbackState>& shared) : state(shared) { state.access()->isCalling = true; }
+      ~Calling() { state.access()->isCalling = false; }
+      Guarded<CallbackState>& state;
+    } const calling(mCallbackState);
+    for (RenderCallback const& callback : callbacks)
+      if (callback) callback(*this, progress, phase);
+  }
   if (phase != RenderCallbackPhase::SequenceEnded) return;
   std::lock_guard lock(mRenderCallbacksLock);
   dropExpiredCallbacks();
+}
+
+bool RenderSession::stopAfterCallbacks() {
+  auto const state = mCallbackState.access();
+  state->isStopNoted |= state->isCalling;
+  return state->isCalling;
 }
 
 void RenderSession::dropExpiredCallbacks() {

@@ -88,6 +88,9 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   // The session keeps a weak reference; the caller keeps the returned function.
   RenderCallback addRenderCallback(RenderCallback&&);
   void callRenderCallbaks(float progress, RenderCallbackPhase);
+  // A stop while they run, and may wait for whoever stops: the core begins nothing more. False: none run.
+  bool stopAfterCallbacks();
+  bool isStopNoted() const { return mCallbackState.access()->isStopNoted; }
 
   void initializeTranslationMap(BaseDocument& user, BaseDocument& clone);
   Optional<GeMarker> getDocumentMarker() const {  // of the user's document; any thread
@@ -123,6 +126,9 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
 
  private:
   friend class RenderingThread;
+  struct CallbackState {
+    bool isCalling = false, isStopNoted = false;
+  };
   using WeakRenderCallback = WeakFunction<void(RenderSession&, float, RenderCallbackPhase)>;
 
   void replaceThread(AutoPtr<RenderingThread>);  // waits for the former one
@@ -149,6 +155,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   std::atomic<bool> mRunning{false}, mTeamRender{false}, mEnoughBitmapData{false}, mIsAtRest{false};
   Stack<WeakRenderCallback> mRenderCallbacks;
   SimpleLock mRenderCallbacksLock;
+  mutable Guarded<CallbackState> mCallbackState;
 };
 
 }

@@ -117,6 +117,7 @@ Int32 RenderVP::Execute(BaseVideoPost* videoPost, VideoPostStruct* call) {
       mSession->callRenderCallbaks(1, Callback::SequenceEnded);
       return RenderResult::Ok;
     case ::RenderPhase::Frame:
+      if (call->open && mSession->isStopNoted()) return RenderResult::UserBreak;
       if (call->open && mIsAnimation && mUseFrameBufferWindow &&
           mRenderingFlags.has(RenderSessionFlag::FrameBufferWindow))
         PictureViewerUtils::nextFrame(*call->document);
@@ -250,7 +251,7 @@ void RenderVP::abortRendering() {
 
 // Starts the core, looks after it until it ends, and brings the finished picture to the host.
 Int32 RenderVP::RenderScene(VideoPostStruct* call) {
-  if (call->thread && call->thread->TestBreak()) return RenderResult::UserBreak;
+  if (mSession->isStopNoted() || (call->thread && call->thread->TestBreak())) return RenderResult::UserBreak;
   if (!mSession->renderScene(*call)) return RenderResult::Failed;
   if (TeamRenderHandler::isSingleImageClient(*call)) {  // the picture is the server's
     mSession->teamRenderHandler.clientRenderLoop(*mSession, call->thread);
