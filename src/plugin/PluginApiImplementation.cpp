@@ -25,8 +25,13 @@ std::string gVersionText;
 
 // What other plug-ins want to hear of renders. The session calls a function as long as it is kept here.
 struct Callbacks {
+  struct Kept {
+    RenderSession::RenderCallback function;
+    Int64 number;
+  };
   bool areTaken = false;  // from the start to the end of the plug-in
-  std::map<std::pair<RenderCallback, void*>, RenderSession::RenderCallback> kept;
+  Int64 count = 0;        // ever kept
+  std::map<std::pair<RenderCallback, void*>, Kept> kept;
 };
 Guarded<Callbacks> gCallbacks;
 
@@ -151,22 +156,31 @@ void getPassName(Int32 pass, ::String* name, Int32 renderId) {
 
 void removeCallback(RenderCallback callback, void* userData) { gCallbacks.access()->kept.erase({callback, userData}); }
 
+// Somebody may have asked for the same again meanwhile: that one stays.
+void removeOneTime(RenderCallback callback, void* userData, Int64 number) {
+  auto const callbacks = gCallbacks.access();
+  auto const found = callbacks->kept.find({callback, userData});
+  if (found != callbacks->kept.end() && found->second.number == number) callbacks->kept.erase(found);
+}
+
 void callOther(RenderSession& session, float progress, RenderSession::RenderCallbackPhase phase,
-               RenderCallback callback, void* userData, bool oneTime) {
+               RenderCallback callback, void* userData) {
   ImageInfo info = getInfo(session.frameBufferHandler);
   VideoPostStruct const* const call = session.frameData.videoPostStruct;
   callback(progress, NubrixPluginApi::RenderPhase(phase), info, call ? call->time.GetFrame(call->fps) : 0, userData);
-  if (oneTime && phase == RenderSession::RenderCallbackPhase::SequenceEnded) removeCallback(callback, userData);
 }
 
 void addCallback(RenderCallback callback, void* userData, Bool oneTime) {
   SharedPtr<RenderSession> const& session = getNubrixPlugin()->globalSession;
   auto const callbacks = gCallbacks.access();
   if (!session || !callback || !callbacks->areTaken) return;
-  callbacks->kept[{callback, userData}] =
-      session->addRenderCallback([=](RenderSession& session, float progress, RenderSession::RenderCallbackPhase phase) {
-        callOther(session, progress, phase, callback, userData, oneTime);
-      });
+  Int64 const number = ++callbacks->count;
+  auto const call = [=](RenderSession& session, float progress, RenderSession::RenderCallbackPhase phase) {
+    callOther(session, progress, phase, callback, userData);
+    if (oneTime && phase == RenderSession::RenderCallbackPhase::SequenceEnded)
+      removeOneTime(callback, userData, number);
+  };
+  callbacks->kept[{callback, userData}] = {session->addRenderCallback(call), number};
 }
 
 }

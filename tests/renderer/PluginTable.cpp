@@ -57,6 +57,13 @@ TEST_F(PluginTable, HandsOutRegionsOfThePictureAndOfNothingElse) {
   EXPECT_TRUE(renderer.getMultipassChannelName(info.passCount, -1).IsEmpty());
 }
 
+// Asks for the next render as soon as one has ended.
+static void countEveryEnd(float, NubrixPluginApi::RenderPhase phase, NubrixPluginApi::ImageInfo&, Int32, void* count) {
+  if (phase != NubrixPluginApi::RenderPhase::SequenceEnded) return;
+  ++*static_cast<std::atomic<int>*>(count);
+  NubrixPluginInterface().addOnetimeRenderCallback(countEveryEnd, count);
+}
+
 TEST_F(PluginTable, CallbacksCountOncePerRenderUntilTheyAreTakenAway) {
   openAsUser(R"({ "type": 5103, "id": "cam" })");
   NubrixPluginInterface renderer;
@@ -64,16 +71,19 @@ TEST_F(PluginTable, CallbacksCountOncePerRenderUntilTheyAreTakenAway) {
   auto const countEnd = [](float, RenderPhase phase, NubrixPluginApi::ImageInfo&, Int32, void* count) {
     if (phase == RenderPhase::SequenceEnded) ++*static_cast<std::atomic<int>*>(count);
   };
-  std::atomic<int> always = 0, once = 0;
+  std::atomic<int> always = 0, once = 0, again = 0;
   renderer.addRenderCallback(countEnd, &always);
   renderer.addRenderCallback(countEnd, &always);
   renderer.addOnetimeRenderCallback(countEnd, &once);
+  renderer.addOnetimeRenderCallback(countEveryEnd, &again);
   render(renderer);
   render(renderer);
   renderer.removeRenderCallback(countEnd, &always);
   render(renderer);
+  renderer.removeRenderCallback(countEveryEnd, &again);
   EXPECT_EQ(always, 2);
   EXPECT_EQ(once, 1);
+  EXPECT_EQ(again, 3);
 }
 
 // For the sanitizers, above all.

@@ -219,11 +219,15 @@ class IrSchedule:
         except Exception:
             c4d.log(traceback.format_exc().rstrip())
             reason = "exception"
+        except SystemExit:  # the render would go on for ever
+            reason = "exception"
         finally:
             with self._lock:
                 self._setWaiting()
-        reporter.reportNonRenderTest("internal.schedule", None, reason, reason is None)
-        module.stopRendering()
+        try:
+            reporter.reportNonRenderTest("internal.schedule", None, reason, reason is None)
+        finally:
+            module.stopRendering()
 
     def _setWaiting(self, conditions=()):
         self._conditions = list(conditions)
