@@ -13,7 +13,7 @@ class CommandLine : public testing::Test {
   CommandLine() {
     fs::create_directories(folder);
     std::ofstream(folder / "endless.json") << R"({ "cinema": 1, "objects": [
-      { "type": 5159 }, { "type": 1032104, "pos": [0, 0, -400], "params": { "6125": 100 } } ],
+      { "type": 5159, "id": "Cube" }, { "type": 1032104, "pos": [0, 0, -400], "params": { "6125": 100 } } ],
       "render": [ { "params": { "5300": 1030480, "5008": 16, "5009": 16 }, "videoPosts": [ { "type": 1030480 } ] } ] })";
   }
   ~CommandLine() override { fs::remove_all(folder); }
@@ -158,6 +158,16 @@ TEST_F(CommandLine, MenusReachAllWindowsInEveryHost) {
     for (char const* const window : WINDOWS)
       EXPECT_TRUE(fs::exists(folder / name / (std::string(window) + ".png"))) << window << "\n" << said;
   }
+}
+
+TEST_F(CommandLine, AViewShowsWhatTheStepsBeforeItChanged) {
+  EXPECT_EQ(
+      run(R"($host --size 64x48 --view before.png --set object/Cube/1100=20,20,20 --view after.png > log 2>&1 || exit
+cmp -s before.png after.png && exit 20
+exit 0
+)"),
+      0)
+      << said;
 }
 
 // Scripts end with an exception, and so with another exit code, where something is not as they say.

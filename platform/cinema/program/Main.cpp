@@ -87,6 +87,8 @@ int SaveView(BaseDocument* document, std::string const& image, Arguments const& 
   BaseDraw* const view = document->GetActiveView();
   constexpr Int32 LongestWait = 60000;
   if (arguments.width > 0) view->Resize(arguments.width, arguments.height);
+  EventAdd();  // steps before may have edited the document
+  Host::Get()->Pump();
   view->GetImage();  // asks for the materials' textures
   if (WaitForPreviews(LongestWait) && WaitForProgramTextures(*view, LongestWait)) DrawViews(0, view);
   BaseBitmap const* const picture = view->GetImage();
