@@ -235,13 +235,13 @@ Bool MaterialLibraryDialog::CreateLayout() {
   BeginGroup(GROUP, BFH_SCALEFIT | BFV_SCALEFIT, 1, 1);
   SetGap(0, 0);
   SetPadding(0, 0, 0, 0);
-  addContent();
+  bool const isLoaded = addContent();
   EndGroup();
-  if (!mBrowser->isLibraryLoaded()) SetTimer(LOADING_INTERVAL);
+  if (!isLoaded) SetTimer(LOADING_INTERVAL);
   return true;
 }
 
-void MaterialLibraryDialog::addContent() {
+bool MaterialLibraryDialog::addContent() {
   bool const isLoaded = mBrowser->isLibraryLoaded();
   if (isLoaded && mBrowser->getLibrary()) {
     AddArea(AREA, BFH_SCALEFIT | BFV_SCALEFIT);
@@ -249,6 +249,7 @@ void MaterialLibraryDialog::addContent() {
   } else {
     AddLabel(MESSAGE, CENTRED, isLoaded ? "Failed to load material library" : "Loading...");
   }
+  return isLoaded;
 }
 
 void MaterialLibraryDialog::Timer(BaseContainer const&) {

@@ -67,7 +67,7 @@ class MaterialLibraryDialog : public GeDialog {
   void DestroyWindow() override;
 
  private:
-  void addContent();  // the library, or why there is none
+  bool addContent();  // the library, or why there is none; false: it is still loading
 
   MaterialLibraryUserArea mArea;
   SharedPtr<MaterialLibraryBrowser> mBrowser;

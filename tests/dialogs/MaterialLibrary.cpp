@@ -22,7 +22,7 @@ using namespace Kestal::Nubrix;
 
 namespace {
 
-constexpr Int32 NON_MODAL = 20, WINDOW = 1056698, AREA = 1000;
+constexpr Int32 NON_MODAL = 20, WINDOW = 1056698, AREA = 1000, MESSAGE = 1001;
 
 class LibraryWindow : public RunningPlugin {
  protected:
@@ -45,9 +45,12 @@ class LibraryWindow : public RunningPlugin {
     browser->loadLibrary(Kestal::Io::Path(Kestal::String::fromAscii(list)));
     dialog = std::make_unique<MaterialLibraryDialog>(browser);
     ASSERT_TRUE(dialog->Open(NON_MODAL, WINDOW, -1, -1, 800, 600));
-    browser->getLibrary();  // waits
-    for (int i = 0; i < 100 && !user().Exists(AREA); ++i) user().Wait(10);
-    user().Wait(20);
+    waitForLibrary();
+  }
+  // Until the window shows it, or why there is none.
+  void waitForLibrary() {
+    ASSERT_TRUE(host->PumpUntil([&] { return !(user().Text(MESSAGE) == ::String("Loading...")); }, 60000));
+    host->Pump();  // lays it out
   }
   DialogDriver user() { return script.Find(WINDOW); }
   QListView& getList() { return *browser->getDialogWidget()->findChild<QListView*>(); }
@@ -177,7 +180,7 @@ TEST_F(LibraryWindow, ItsMenuAddsAMaterialAndFindsWhatHasIt) {
 TEST_F(LibraryWindow, OpensFromTheMenu) {
   dialog.reset();
   ASSERT_TRUE(CallCommand(WINDOW));
-  for (int i = 0; i < 100 && !user().Exists(AREA); ++i) user().Wait(10);
+  waitForLibrary();
   EXPECT_TRUE(user().Exists(AREA));
   EXPECT_TRUE(CallCommand(WINDOW));
   user().CloseWindow();
@@ -201,7 +204,7 @@ TEST_F(LibraryWindow, SaysOnceWhyThereIsNone) {
   Ui::getErrorWindow().clear();
   open(SOURCE_DIR "/README.md");
   EXPECT_FALSE(user().Exists(AREA));
-  EXPECT_EQ(user().Text(1001).ToUtf8(), "Failed to load material library");
+  EXPECT_EQ(user().Text(MESSAGE).ToUtf8(), "Failed to load material library");
   auto const messages = Ui::getErrorWindow().getMessages();
   auto const isAboutIt = [](ErrorWindow::Shown const& shown) {
     return bool(Kestal::StringView(shown.message.message).find(L"README.md"));
