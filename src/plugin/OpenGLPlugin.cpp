@@ -145,8 +145,7 @@ OpenGLPlugin::Answer OpenGLPlugin::setUniforms(GlSetUniformParametersMsg& messag
     mTextures.clearDirtyFlags();
     mLastMaterialDirty = dirty;
   }
-  UInt32 const shown = mIsEnhanced ? TextureBakingThread::allTextures : DiffuseTexture | AlphaTexture;
-  if (UInt32 const dirty = checkDirtyTextures(message, c, shown)) mBakingThread.tryStart(message, material, dirty);
+  if (UInt32 const dirty = checkDirtyTextures(message, c)) mBakingThread.tryStart(message, material, dirty);
   if (!mIsEnhanced) mBakingThread.deallocateAllTextures();
 
   message.factory->SetParameterUint(mDescription->flags.texture.handle, mTextureFlags);
@@ -231,11 +230,12 @@ void OpenGLPlugin::updateTexture(GlSetUniformParametersMsg const& message, BaseC
   mTextureFlags |= type;
 }
 
-UInt32 OpenGLPlugin::checkDirtyTextures(GlSetUniformParametersMsg const& message, BaseContainer const& c,
-                                        UInt32 types) {
+// Textures of channels that are off would be out of date for ever.
+UInt32 OpenGLPlugin::checkDirtyTextures(GlSetUniformParametersMsg const& message, BaseContainer const& c) {
   UInt32 dirty = 0;
   for (GLTextureType const type : {DiffuseTexture, ReflectionTexture, GlossinessTexture, AlphaTexture})
-    if ((types & type) && isTextureDirty(mTextures.get(type), message, getShaderParameter(type), &c)) dirty |= type;
+    if ((mTextureFlags & type) && isTextureDirty(mTextures.get(type), message, getShaderParameter(type), &c))
+      dirty |= type;
   return dirty;
 }
 

@@ -25,7 +25,7 @@ class OpenGLPlugin {
   void setAlphaProperties(GlSetUniformParametersMsg&, BaseContainer const&);
   void dropTexture(GLTextureType);
   void updateTexture(GlSetUniformParametersMsg const&, BaseContainer const&, GLTextureType, GlAttribute const& uniform);
-  UInt32 checkDirtyTextures(GlSetUniformParametersMsg const&, BaseContainer const&, UInt32 types);
+  UInt32 checkDirtyTextures(GlSetUniformParametersMsg const&, BaseContainer const&);
   template<class Message> void enterProgram(Message&);
 
   static constexpr Int32 IDENTITY_SIZE = 4;  // bytes of the program's identity that are this material's

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <fstream>
 #include <memory>
@@ -20,8 +21,11 @@
 #include "cinema/GlMaterial.h"
 #include "cinema/MultipassBitmap.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/Registration.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "cinema/ShaderData.h"
+#include "cinema/ShaderSampling.h"
 #include "cinema/WorldContainer.h"
 #include "support/RunningHost.h"
 
@@ -92,13 +96,13 @@ class MaterialPrograms : public testing::Test, protected HostStarter {
     return Float(sum) / count;
   }
 
-  // The side of the diffuse texture that the next picture shows.
-  Int32 getTextureSize() {
+  // The side of a texture that the next picture shows.
+  Int32 getTextureSize(std::string const& uniform = "_NbrDiffTex") {
     constexpr Int32 EXPONENT = 10;
     GlProgramFactory* const program = GetMaterialProgram(&getMaterial(), document->GetActiveView(), EXPONENT);
     std::vector<String> const& uniforms = program->GetRecord().uniforms;
     for (std::size_t i = 0; i < uniforms.size(); ++i)
-      if (uniforms[i].ToUtf8().ends_with("_NbrDiffTex")) return program->GetRecord().values.at(Int64(i) + 1).GetInt32();
+      if (uniforms[i].ToUtf8().ends_with(uniform)) return program->GetRecord().values.at(Int64(i) + 1).GetInt32();
     return -1;
   }
 
@@ -179,6 +183,22 @@ TEST_F(MaterialPrograms, EditedTexturesAreCoarseAtOnceAndSharpLater) {
   // Another colour changes no texture.
   getMaterial().SetParameter(4300, Vector(1, 0, 0));
   for (Int32 i = 0; i < 3; ++i) EXPECT_EQ(getTextureSize(), SHARP);
+}
+
+TEST_F(MaterialPrograms, TexturesOfChannelsThatAreOffAreNotBakedAgainAndAgain) {
+  constexpr Int32 COUNTING = 1000021;
+  static std::atomic<Int32> uses = 0;
+  struct Counting : ShaderData {
+    Int32 InitRender(BaseShader*, InitRenderStruct const&) override { return ++uses, InitRenderResult::Ok; }
+  };
+  ASSERT_TRUE(RegisterShaderPlugin(
+      COUNTING, "Counting", 0, [] { return static_cast<NodeData*>(new Counting); }, {}, 0));
+  open(R"("params": {"4103": false, "4501": {"link": "unused"}, "4109": true, "4751": {"link": "noise"}},
+          "shaders": [{"id": "noise", "type": 1011116}, {"id": "unused", "type": 1000021}])");
+  document->GetActiveView()->GetDataInstance()->SetInt32(ENHANCED_VIEW, 1);
+  // The reflection's comes first.
+  EXPECT_TRUE(host->PumpUntil([this] { return getTextureSize("_NbrAlpTex") > COARSE; }, 20000));
+  EXPECT_EQ(uses, 0);
 }
 
 TEST_F(MaterialPrograms, MaterialsMayGoWhileTheirTexturesAreBaked) {
