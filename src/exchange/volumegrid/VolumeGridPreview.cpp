@@ -136,8 +136,7 @@ BaseObject* VolumeGridObject::GetVirtualObjects(BaseObject* object, HierarchyHel
   if (!object) return nullptr;
   bool const isShown = ViewportDisplay::isForViews(help);  // renders see the cube alone
   updateCache(*object, isShown);
-  if (isShown && previewModeIsPointCloud() != bool(mDisplayTag->GetObject()))
-    previewModeIsPointCloud() ? mCube->InsertTag(mDisplayTag.get()) : mDisplayTag->Remove();
+  if (isShown && !mDisplayTag->GetObject()) mCube->InsertTag(mDisplayTag.get());  // smoke hides nothing
   return mCube.get();
 }
 
