@@ -100,6 +100,39 @@ TEST_P(ViewsOfAllHosts, ShowInItsColourWhatAClickSelects) {
   for (auto const& [object, count] : counts) EXPECT_GT(count, POINTS / 50);
 }
 
+// Each shows by itself what it is like once the host knows that.
+TEST_P(ViewsOfAllHosts, ShowMetalAsItsPreviewDoesAndWhereLampsStand) {
+  constexpr Int32 SIZE = 200, MOST_MS = 60000;
+  String error;
+  BaseDocument* const document = ParseDocument(R"({ "cinema": 1,
+    "materials": [ {"id": "gold", "type": 1032100, "params": {"4101": false, "4103": true, "4500": [0.9, 0.6, 0.1], "4541": 20}},
+                   {"id": "white", "type": 1032100, "params": {"4300": [0.5, 0.5, 0.5]}} ],
+    "objects": [ {"type": 5160, "pos": [-200, 0, 0], "tags": [{"type": 5616, "material": "gold"}]},
+                 {"type": 5160, "pos": [200, 0, 0], "tags": [{"type": 5616, "material": "white"}]},
+                 {"type": 1032104, "pos": [1000, 0, 0], "rot": [1.5708, 0, 0]},
+                 {"id": "camera", "type": 5103, "pos": [0, 0, -1000]} ], "camera": "camera" })",
+                                               &error);
+  ASSERT_TRUE(document) << error.ToUtf8();
+  InsertDocument(document);
+  SetActiveDocument(document);
+  UpdateDocument(document);
+  BaseDraw& view = *document->GetActiveView();
+  view.Resize(SIZE, SIZE);
+  auto const look = [&](Float x) {
+    Vector const place = view.WorldToScreen({x, 0, 0});
+    Int32 r, g, b;
+    view.GetImage()->GetPixel(Int32(place.x), Int32(place.y), r, g, b);
+    return Vector(r, g, b);
+  };
+  auto const isGold = [&] {
+    view.Redraw();
+    Vector const color = look(-200);
+    return color.x > 60 && color.x > 2 * color.z;
+  };
+  EXPECT_TRUE(host->PumpUntil(isGold, MOST_MS));
+  EXPECT_GT(look(280).x, look(120).x + 30) << "the lamp is on the right";
+}
+
 INSTANTIATE_TEST_SUITE_P(All, ViewsOfAllHosts,
                          testing::Values(Version{"R20", 20059}, Version{"R21", 21207}, Version{"S22", 22123},
                                          Version{"R23", 23110}, Version{"S24", 24111}, Version{"R25", 25120}),

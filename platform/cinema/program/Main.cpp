@@ -89,8 +89,10 @@ int SaveView(BaseDocument* document, std::string const& image, Arguments const& 
   if (arguments.width > 0) view->Resize(arguments.width, arguments.height);
   EventAdd();  // steps before may have edited the document
   Host::Get()->Pump();
-  view->GetImage();  // asks for the materials' textures
-  if (WaitForPreviews(LongestWait) && WaitForProgramTextures(*view, LongestWait)) DrawViews(0, view);
+  for (Int32 round = 0; round < 2; ++round) {
+    view->GetImage();  // asks for the materials' textures, then for previews of those that have no colour
+    if (WaitForPreviews(LongestWait) && WaitForProgramTextures(*view, LongestWait)) DrawViews(0, view);
+  }
   BaseBitmap const* const picture = view->GetImage();
   if (picture && picture->Save(file, FindFormatOf(file), nullptr, {}) == 1) return Done;
   return Fail(RenderFailed, image + " could not be written");

@@ -139,6 +139,7 @@ void TellOfThumbnail(BaseMaterial* material) {
   BaseContainer message;
   message.SetLink(FourCC("Mci1"), material);
   SendCoreMessage(PreviewFinished, message);
+  GeUpdateUI();  // views show it of materials that have no colour of their own
 }
 
 Painter& GetThumbnails() {

@@ -13,18 +13,29 @@ Bool IsThere(ViewCoat const& coat, Vector const& uv) {
 }
 }
 
+static Vector GetWayToEye(BaseView::Projection const& view, Vector const& position) {
+  return view.parallel ? -view.camera.zAxis : (view.camera.offset - position).GetNormalized();
+}
+
 // Black things reflect a bright ceiling and a dark floor a little, so that one sees their shape.
 static Vector GetSheen(BaseView::Projection const& view, Vector const& color, Vector const& position,
                        Vector const& normal) {
   constexpr Float Dark = 0.06;
   Float const part = 1 - std::max({color.x, color.y, color.z}) / Dark;
   if (part <= 0) return {};
-  Vector const toEye = view.parallel ? -view.camera.zAxis : (view.camera.offset - position).GetNormalized();
+  Vector const toEye = GetWayToEye(view, position);
   Float const facing = std::max(0.0, Dot(normal, toEye)), slope = 1 - facing;
   Float const mirrored = 2 * facing * normal.y - toEye.y;  // how far up the reflected ray goes
   Float const room = 0.1 + 0.9 * std::clamp(0.5 + mirrored, 0.0, 1.0);
   Float const sheen = part * room * (0.025 + 0.15 * slope * slope * slope * slope);
   return {sheen, sheen, sheen};
+}
+
+// Where the preview of a material, a ball, shows a surface that stands as this one to the viewer.
+static Vector GetPlaceOnBall(BaseView::Projection const& view, Vector const& position, Vector const& normal) {
+  constexpr Float Radius = 1 / 2.4;  // of the side of the picture
+  Vector const toEye = GetWayToEye(view, position), right = Cross(view.camera.yAxis, -toEye).GetNormalized();
+  return Vector(0.5 + Dot(normal, right) * Radius, 0.5 - Dot(normal, Cross(-toEye, right)) * Radius, 0);
 }
 
 ViewFace::ViewFace(ViewSurface const& surface, UInt32 face)
@@ -138,8 +149,9 @@ Bool FaceShader::Find(Coat const& coat, Float x, Float y, Float scale, Vector& u
   return IsThere(*coat.coat, uv);
 }
 
-Vector FaceShader::GetColor(Float x, Float y, Float scale, Float& alpha) const {
-  Vector color;
+FaceShader::Look FaceShader::GetLook(Float x, Float y, Float scale, Vector const& position,
+                                     Vector const& normal) const {
+  Look look{};
   Float open = 1;
   for (Coat const& coat : mCoats) {
     ViewCoat const& worn = *coat.coat;
@@ -148,25 +160,29 @@ Vector FaceShader::GetColor(Float x, Float y, Float scale, Float& alpha) const {
     Float reach = 0, ownAlpha = 1;
     if (!(isTiled && isPlain) && !Find(coat, x, y, scale, uv, reach)) continue;
     if (worn.texture) own = worn.texture->Look(uv.x, uv.y, reach, ownAlpha);
-    color += own * (open * ownAlpha);
+    look.color += own * (open * ownAlpha);
+    if (worn.ball) {
+      constexpr Float Smooth = 0.03;  // previews are noisy
+      Vector const at = GetPlaceOnBall(mView, position, normal);
+      Float unused;
+      look.mirrored += worn.ball->Look(at.x, at.y, Smooth, unused) * (open * ownAlpha);
+    }
     open *= 1 - ownAlpha;
     if (open <= 0) break;
   }
-  if (open == 1) {
-    alpha = mCoats.empty() ? 1 : 0;
-    return mSurface->color;
-  }
-  alpha = 1 - open;
-  return color / alpha;
+  if (open == 1) return {mSurface->color, {}, mCoats.empty() ? 1.0 : 0.0};
+  Float const alpha = 1 - open;
+  return {look.color / alpha, look.mirrored / alpha, alpha};
 }
 
 Vector FaceShader::Shade(Float x, Float y, Float& alpha) {
   Float const scale = 1 / mOne.At(x, y);
-  Vector const color = GetColor(x, y, scale, alpha);
   Vector normal = mFlatNormal;
   if (!mSurface->shape->normals.empty())
     normal = (Vector(mNormal[0].At(x, y), mNormal[1].At(x, y), mNormal[2].At(x, y)) * (scale * mSide)).GetNormalized();
   Vector const position(mPosition[0].At(x, y) * scale, mPosition[1].At(x, y) * scale, mPosition[2].At(x, y) * scale);
+  Look const look = GetLook(x, y, scale, position, normal);
+  alpha = look.alpha;
   Float const above = mLights.ambient * (0.8 + 0.2 * normal.y);
   Vector light(above, above, above);
   for (RayLight const& each : mLights.lights) {
@@ -174,5 +190,6 @@ Vector FaceShader::Shade(Float x, Float y, Float& alpha) {
     if (!mVolume.data->IlluminateAnyPoint(&each, shining, direction, position, 0)) continue;
     light += shining * std::max(0.0, Dot(normal, direction));
   }
-  return color * light + GetSheen(mView, color, position, normal);
+  if (look.mirrored != Vector()) return look.color * light + look.mirrored;
+  return look.color * light + GetSheen(mView, look.color, position, normal);
 }

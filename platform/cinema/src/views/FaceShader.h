@@ -53,7 +53,11 @@ class FaceShader {
     Volume(Volume const&) = delete;
     ~Volume() { VolumeData::Free(data); }
   };
-  Vector GetColor(Float x, Float y, Float scale, Float& alpha) const;
+  struct Look {
+    Vector color, mirrored;  // what the lights shine on, and what shows already how it is lit
+    Float alpha;
+  };
+  Look GetLook(Float x, Float y, Float scale, Vector const& position, Vector const& normal) const;
   Bool Find(Coat const& coat, Float x, Float y, Float scale, Vector& uv, Float& reach) const;
   Vector GetPosition(Float x, Float y) const;
 

@@ -5,18 +5,20 @@
 
 // Fills what the lights leave dark like light from the camera, for programs know none from everywhere.
 std::vector<ViewLight> ProgramSurfaces::GetLights(BaseDraw const& view, ViewLights const& lights) {
-  constexpr Int32 spot = 1, distant = 3, parallel = 4;
+  constexpr Int32 spot = 1, distant = 3, parallel = 4, area = 8;
   std::vector<ViewLight> result;
   for (RayLight const& light : lights.lights) {
     ViewLight& shown = result.emplace_back();
-    shown.kind = light.type == spot                                ? ViewLight::Spot
+    Bool const isHalf = light.type == area && light.oneSided;
+    shown.kind = light.type == spot || isHalf                      ? ViewLight::Spot
                  : light.type == distant || light.type == parallel ? ViewLight::Parallel
                                                                    : ViewLight::Point;
     shown.color = light.colour;
     shown.position = light.transformation.offset;
     shown.direction = light.transformation.zAxis.GetNormalized();
     shown.falloff = light.nominalDistance;
-    shown.innerCosine = std::cos(light.innerAngle), shown.outerCosine = std::cos(light.outerAngle);
+    shown.innerCosine = isHalf ? 1 : std::cos(light.innerAngle);
+    shown.outerCosine = isHalf ? 0 : std::cos(light.outerAngle);
   }
   if (!lights.isDocuments) {
     ViewLight& fill = result.emplace_back();
@@ -30,6 +32,7 @@ void ProgramSurfaces::Find(BaseDraw& view, std::span<ViewSurface> surfaces) {
   std::map<BaseMaterial*, UInt64> looks;
   for (ViewSurface& surface : surfaces) {
     if (surface.coats.empty() || !surface.coats.front().polygons.empty()) continue;
+    if (surface.coats.front().ball) continue;  // the program would show it black
     BaseMaterial* const material = surface.coats.front().material;
     auto const [look, isNew] = looks.try_emplace(material, 0);
     if (isNew) look->second = GetProgramLook(view, *material);

@@ -9,26 +9,36 @@
 #include "cinema/src/render/ParallelFor.h"
 
 namespace {
-// The lights of the document; without any, one shines from beside the camera. Those that renderers generate for their
-// own lamps light no surfaces of the host.
+// The lights of the document; without any, one shines from beside the camera. Of the lamps that renderers bring along
+// the host knows colour and place only: all together they share the brightness of one, and half of the camera's light
+// stays.
 ViewLights GetLights(BaseDocument& document, RayWalk const& walk, BaseView::Projection const& view) {
   ViewLights result{{}, 0.1};
+  std::vector<RayLight> lamps;
   for (ListedObject const& listed : walk.lights) {
     RayLight* light = AllocRayLight(&document, listed.object);
     if (!light) continue;
     if (listed.step) light->transformation = listed.step->toWorld * light->transformation;
-    if (!light->noDiffuse) result.lights.push_back(*light);
+    if (!light->noDiffuse)
+      result.lights.push_back(*light);
+    else if (listed.object->GetCacheParent())
+      lamps.push_back(*light);
     FreeRayLight(light);
   }
-  if (!result.lights.empty()) return result;
-
-  constexpr Int32 distant = 3;
-  result.ambient = 0.36;
-  result.isDocuments = false;
-  RayLight& light = result.lights.emplace_back();
-  light.type = distant;
-  light.transformation.zAxis = view.camera.TransformVector(Vector(0.4, -0.8, 0.8)).GetNormalized();
-  light.colour = Vector(0.68, 0.68, 0.68);
+  if (result.lights.empty()) {
+    constexpr Int32 distant = 3;
+    Float const share = lamps.empty() ? 1 : 0.5;
+    result.ambient = 0.36 * share;
+    result.isDocuments = false;
+    RayLight& light = result.lights.emplace_back();
+    light.type = distant;
+    light.transformation.zAxis = view.camera.TransformVector(Vector(0.4, -0.8, 0.8)).GetNormalized();
+    light.colour = Vector(0.68, 0.68, 0.68) * share;
+  }
+  for (RayLight& lamp : lamps) {
+    lamp.colour *= 1 / Float(lamps.size());
+    result.lights.push_back(lamp);
+  }
   return result;
 }
 
@@ -238,17 +248,22 @@ void ShadedView::Shade(PixelArea const& area, Bool isOnlyMoved, BaseDraw& view) 
   ShadeTransparent(area, programs);
 }
 
+ShadedPicture& ShadedView::GetPrograms() {
+  if (!mPrograms) mPrograms = std::make_unique<ShadedPicture>(mSetting.width, mSetting.height, Vector());
+  return *mPrograms;
+}
+
 void ShadedView::DrawPrograms(PixelArea const& area, ProgramSurfaces& programs) {
   if (mPrograms && (mPrograms->width != mSetting.width || mPrograms->height != mSetting.height)) mPrograms.reset();
   Bool isCleared = false;
   for (ViewSurface const& surface : mSurfaces) {
     if (surface.isTransparent || !surface.program || GetArea(surface).CutTo(area).IsEmpty()) continue;
-    if (!mPrograms) mPrograms = std::make_unique<ShadedPicture>(mSetting.width, mSetting.height, Vector());
+    ShadedPicture& picture = GetPrograms();
     for (Int32 y = area.top; !isCleared && y < area.bottom; ++y)
-      std::fill_n(&mPrograms->depths[std::size_t(y) * mSetting.width + area.left], area.right - area.left,
+      std::fill_n(&picture.depths[std::size_t(y) * mSetting.width + area.left], area.right - area.left,
                   std::numeric_limits<Float32>::infinity());
     isCleared = true;
-    programs.Draw(surface, *mPrograms);
+    programs.Draw(surface, picture);
   }
 }
 
@@ -294,7 +309,7 @@ void ShadedView::ShadeTransparent(PixelArea const& area, ProgramSurfaces& progra
 }
 
 void ShadedView::DrawOverPixels(ViewSurface const& surface, ProgramSurfaces& programs, PixelArea const& area) {
-  ShadedPicture picture(mSetting.width, mSetting.height, Vector());
+  ShadedPicture& picture = GetPrograms();  // all closed surfaces are shaded
   auto const forEach = [&](auto const& work) {
     for (Int32 y = area.top; y < area.bottom; ++y)
       for (Int32 x = area.left; x < area.right; ++x) work(std::size_t(y) * mSetting.width + x, Float32(GetDepth(x, y)));

@@ -41,6 +41,7 @@ class ShadedView {
   void ShadeTransparent(PixelArea const& area, ProgramSurfaces& programs);
   void DrawOverPixels(ViewSurface const& surface, ProgramSurfaces& programs, PixelArea const& area);
   void DrawPrograms(PixelArea const& area, ProgramSurfaces& programs);
+  ShadedPicture& GetPrograms();
 
   Setting mSetting;
   ViewLights mLights;
@@ -50,7 +51,7 @@ class ShadedView {
   Bool mHasMoving = false;
   ViewSamples mStill, mAll;                  // without those that move; with them, if there are some
   ViewSamples mTransparent;                  // of one surface after the other
-  std::unique_ptr<ShadedPicture> mPrograms;  // what materials with programs draw; null: there are none
+  std::unique_ptr<ShadedPicture> mPrograms;  // what materials with programs draw; null: nothing yet
   std::vector<Pixel> mPixels;
   std::vector<Float32> mNearness;
 };

@@ -61,8 +61,8 @@ static std::shared_ptr<ViewShape const> const& GetFloor() {
 Bool ViewCoat::operator==(ViewCoat const& other) const {
   auto const values = [](ViewCoat const& coat) {
     TexData const& at = coat.place;
-    return std::tuple(coat.material, coat.materialState, coat.texture, coat.uvws, at.flags, at.projection, at.side,
-                      at.ox, at.oy, at.lenx, at.leny, at.cameraKind);
+    return std::tuple(coat.material, coat.materialState, coat.texture, coat.ball, coat.uvws, at.flags, at.projection,
+                      at.side, at.ox, at.oy, at.lenx, at.leny, at.cameraKind);
   };
   return values(*this) == values(other) && color == other.color && place.matrix == other.place.matrix &&
          place.worldToCamera == other.place.worldToCamera && std::ranges::equal(polygons, other.polygons);
@@ -70,7 +70,7 @@ Bool ViewCoat::operator==(ViewCoat const& other) const {
 
 std::vector<ViewSurface> ViewSurfaces::Find(BaseDocument& document, RayWalk const& walk) {
   mFormerShapes = std::exchange(mShapes, {});
-  mFormerTextures = std::exchange(mTextures, {});
+  mFormerLooks = std::exchange(mLooks, {});
   mWires.clear();
   std::vector<ViewSurface> surfaces;
   UInt32 faces = 0;
@@ -91,7 +91,7 @@ std::vector<ViewSurface> ViewSurfaces::Find(BaseDocument& document, RayWalk cons
     PutOn(surface, *shown.listed, document);
   }
   mFormerShapes.clear();
-  mFormerTextures.clear();
+  mFormerLooks.clear();
   return surfaces;
 }
 
@@ -111,22 +111,23 @@ std::shared_ptr<ViewShape const> ViewSurfaces::GetShape(PolygonObject const* sho
                                                        mesh.GetRuns(), smoothing});
 }
 
-std::shared_ptr<ViewTexture const> ViewSurfaces::GetTexture(BaseMaterial& material, BaseDocument const& document) {
+ViewSurfaces::KeptLook const& ViewSurfaces::GetLook(BaseMaterial& material, BaseDocument const& document) {
+  auto const [entry, isNew] = mLooks.try_emplace(&material);
+  KeptLook& look = entry->second;
+  if (!isNew) return look;
+  if (auto const former = mFormerLooks.find(&material); former != mFormerLooks.end()) look = former->second;
+  look.flat.Take(material.GetViewTexture(), &document);
+  if (look.flat.texture && look.flat.texture->IsBlack()) look.ball.Take(material.GetPreview(0), nullptr);
+  return look;
+}
+
+void ViewSurfaces::KeptPicture::Take(BaseBitmap* shown, BaseDocument const* document) {
   constexpr Int32 Number = 1000;  // a label of bitmaps: another may stand at the same address later
   static Int32 numbers = 0;
-  auto const [entry, isNew] = mTextures.try_emplace(&material);
-  KeptTexture& kept = entry->second;
-  if (!isNew) return kept.texture;
-  BaseBitmap* const bitmap = material.GetViewTexture();
-  if (!bitmap || bitmap->GetWidth() < 1 || bitmap->GetHeight() < 1) return nullptr;
-  kept.bitmap = bitmap->GetData(Number).GetInt32();
-  if (kept.bitmap == 0) bitmap->SetData(Number, GeData(kept.bitmap = ++numbers));
-  auto const former = mFormerTextures.find(&material);
-  if (former != mFormerTextures.end() && former->second.bitmap == kept.bitmap)
-    kept = former->second;
-  else
-    kept.texture = std::make_shared<ViewTexture>(*bitmap, document);
-  return kept.texture;
+  if (!shown || shown->GetWidth() < 1 || shown->GetHeight() < 1) return void(*this = {});
+  Int32 number = shown->GetData(Number).GetInt32();
+  if (number == 0) shown->SetData(Number, GeData(number = ++numbers));
+  if (number != std::exchange(bitmap, number)) texture = std::make_shared<ViewTexture>(*shown, document);
 }
 
 void ViewSurfaces::PutOn(ViewSurface& surface, ListedObject const& listed, BaseDocument& document) {
@@ -151,7 +152,9 @@ void ViewSurfaces::PutOn(ViewSurface& surface, ListedObject const& listed, BaseD
     ViewCoat& coat = surface.coats.emplace_back();
     coat.material = material;
     coat.materialState = material->GetDirty(Dirty::Data);
-    coat.texture = GetTexture(*material, document);
+    KeptLook const& look = GetLook(*material, document);
+    coat.texture = look.flat.texture;
+    coat.ball = look.ball.texture;
     coat.color = GetPlainColor(*material, document, surface.color);
     coat.place = *place;
     Int32 const set = std::max(1, place->uvwChannel);

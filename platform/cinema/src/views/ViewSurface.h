@@ -28,6 +28,7 @@ struct ViewCoat {
   BaseMaterial* material;  // as an address; drawing with programs asks it on the main thread
   UInt32 materialState;
   std::shared_ptr<ViewTexture const> texture;  // null: plain
+  std::shared_ptr<ViewTexture const> ball;     // the preview of glass and metals, which have no colour of their own
   Vector color;                                // linear
   TexData place;                               // how the texture lies there
   CornerVectors const* uvws;                   // one per polygon; null: none
@@ -67,16 +68,20 @@ class ViewSurfaces {
   std::vector<ViewWire> const& GetWires() const { return mWires; }  // found beside the surfaces
 
  private:
-  struct KeptTexture {
+  struct KeptPicture {
     Int32 bitmap = 0;  // its number
     std::shared_ptr<ViewTexture const> texture;
+    void Take(BaseBitmap* shown, BaseDocument const* document);
+  };
+  struct KeptLook {
+    KeptPicture flat, ball;
   };
   std::shared_ptr<ViewShape const> GetShape(PolygonObject const* mesh);
-  std::shared_ptr<ViewTexture const> GetTexture(BaseMaterial& material, BaseDocument const& document);
+  KeptLook const& GetLook(BaseMaterial& material, BaseDocument const& document);
   void PutOn(ViewSurface& surface, ListedObject const& listed, BaseDocument& document);
 
   std::vector<ViewWire> mWires;
   // What was used last time, and what is used now.
   std::map<PolygonObject const*, std::shared_ptr<ViewShape const>> mFormerShapes, mShapes;
-  std::map<BaseMaterial const*, KeptTexture> mFormerTextures, mTextures;
+  std::map<BaseMaterial const*, KeptLook> mFormerLooks, mLooks;
 };

@@ -5,10 +5,14 @@
 #include <cmath>
 #include <cstring>
 
+#include "cinema/Colour.h"
 #include "cinema/src/render/SceneColour.h"
 
-ViewTexture::ViewTexture(BaseBitmap const& bitmap, BaseDocument const& document) {
-  for (Int32 i = 0; i < 256; ++i) mLinear[i] = Float32(ToSceneColour(&document, Vector(i / 255.0, 0, 0)).x);
+ViewTexture::ViewTexture(BaseBitmap const& bitmap, BaseDocument const* document) {
+  for (Int32 i = 0; i < 256; ++i) {
+    Vector const color(i / 255.0, 0, 0);
+    mLinear[i] = Float32((document ? ToSceneColour(document, color) : TransformColor(color, SrgbToLinear)).x);
+  }
 
   // Every n-th texel is enough of very large pictures.
   constexpr Int32 LargestSide = 2048;

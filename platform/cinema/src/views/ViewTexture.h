@@ -9,10 +9,11 @@
 // The square picture that stands for a material in views, in ever smaller sizes, so that what is far away stays calm.
 class ViewTexture {
  public:
-  ViewTexture(BaseBitmap const& bitmap, BaseDocument const& document);
+  ViewTexture(BaseBitmap const& bitmap, BaseDocument const* document);  // null: as the screen shows it
   // Linear; the picture repeats without end. `reach` is how much of it a pixel covers, as a part of its side.
   Vector Look(Float u, Float v, Float reach, Float& alpha) const;
   Bool IsPlain() const { return mIsPlain; }
+  Bool IsBlack() const { return mIsPlain && mLevels.front().texels == std::vector<UChar>{0, 0, 0, 255}; }
 
  private:
   struct Level {
