@@ -10,8 +10,7 @@
 
 namespace {
 // The lights of the document; without any, one shines from beside the camera. Of the lamps that renderers bring along
-// the host knows colour and place only: all together they share the brightness of one, and half of the camera's light
-// stays.
+// the host knows colour and place only: all together they are as bright as one, and most of the camera's light stays.
 ViewLights GetLights(BaseDocument& document, RayWalk const& walk, BaseView::Projection const& view) {
   ViewLights result{{}, 0.1};
   std::vector<RayLight> lamps;
@@ -27,7 +26,7 @@ ViewLights GetLights(BaseDocument& document, RayWalk const& walk, BaseView::Proj
   }
   if (result.lights.empty()) {
     constexpr Int32 distant = 3;
-    Float const share = lamps.empty() ? 1 : 0.5;
+    Float const share = lamps.empty() ? 1 : 0.7;
     result.ambient = 0.36 * share;
     result.isDocuments = false;
     RayLight& light = result.lights.emplace_back();
@@ -36,7 +35,7 @@ ViewLights GetLights(BaseDocument& document, RayWalk const& walk, BaseView::Proj
     light.colour = Vector(0.68, 0.68, 0.68) * share;
   }
   for (RayLight& lamp : lamps) {
-    lamp.colour *= 1 / Float(lamps.size());
+    lamp.colour *= 0.8 / Float(lamps.size());
     result.lights.push_back(lamp);
   }
   return result;
