@@ -106,10 +106,10 @@ TEST_P(ViewsOfAllHosts, ShowMetalAsItsPreviewDoesAndWhereLampsStand) {
   String error;
   BaseDocument* const document = ParseDocument(R"({ "cinema": 1,
     "materials": [ {"id": "gold", "type": 1032100, "params": {"4101": false, "4103": true, "4500": [0.9, 0.6, 0.1], "4541": 20}},
-                   {"id": "white", "type": 1032100, "params": {"4300": [0.5, 0.5, 0.5]}} ],
+                   {"id": "white", "type": 1032100, "params": {"4300": [0.9, 0.9, 0.9]}} ],
     "objects": [ {"type": 5160, "pos": [-200, 0, 0], "tags": [{"type": 5616, "material": "gold"}]},
                  {"type": 5160, "pos": [200, 0, 0], "tags": [{"type": 5616, "material": "white"}]},
-                 {"type": 1032104, "pos": [1000, 0, 0], "rot": [1.5708, 0, 0]},
+                 {"type": 1032104, "name": "lamp", "pos": [1000, 0, 0], "rot": [1.5708, 0, 0]},
                  {"id": "camera", "type": 5103, "pos": [0, 0, -1000]} ], "camera": "camera" })",
                                                &error);
   ASSERT_TRUE(document) << error.ToUtf8();
@@ -130,7 +130,12 @@ TEST_P(ViewsOfAllHosts, ShowMetalAsItsPreviewDoesAndWhereLampsStand) {
     return color.x > 60 && color.x > 2 * color.z;
   };
   EXPECT_TRUE(host->PumpUntil(isGold, MOST_MS));
-  EXPECT_GT(look(280).x, look(120).x + 30) << "the lamp is on the right";
+
+  Float const lit = look(290).x;
+  document->FindObject("lamp")->SetEditorMode(1);
+  UpdateDocument(document);
+  view.Redraw();
+  EXPECT_GT(lit, look(290).x + 20) << "the lamp was on the right";
 }
 
 INSTANTIATE_TEST_SUITE_P(All, ViewsOfAllHosts,
