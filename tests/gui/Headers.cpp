@@ -1,21 +1,17 @@
 // The plug-in's own controls, in the panel of a node that has one of each.
-#include "cinema/AttributePanel.h"
-#include "cinema/BaseDocument.h"
-#include "cinema/BaseObject.h"
 #include "cinema/Desktop.h"
-#include "cinema/GeResource.h"
 #include "cinema/GuiColors.h"
-#include "cinema/NodeRegistry.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/ObjectData.h"
 #include "gui/ExtendedDescription.h"
 #include "gui/GroupHeaderGui.h"
 #include "gui/LinkedFieldGui.h"
+#include "support/ObjectPanel.h"
 #include "support/RunningPlugin.h"
 
 namespace {
 
-constexpr Int32 TYPE = 1000060, OBJECTS = 1;
+constexpr Int32 TYPE = 1000060;
 enum Ids : Int32 { Bloom = 5001, Streaks, Text, Exposure, Tint, Linked };
 
 BaseObject* gOverriding = nullptr;
@@ -33,46 +29,25 @@ struct HeadersData : ObjectData {
   }
 };
 
-class Headers : public RunningPlugin {
+class Headers : public ObjectPanel<RunningPlugin> {
  protected:
   void SetUp() override {
     RunningPlugin::SetUp();
-    ASSERT_TRUE(AddResourceFolder(FIXTURES "/res"));
-    RegisterNodeType({.type = TYPE,
-                      .base = NodeType::Object,
-                      .name = "Headers",
-                      .alloc = [] { return new HeadersData; },
-                      .description = "headers"});
-    document = BaseDocument::Alloc();
-    InsertDocument(document);
-    SetActiveDocument(document);
+    makeObject({.type = TYPE,
+                .base = NodeType::Object,
+                .name = "Headers",
+                .alloc = [] { return new HeadersData; },
+                .description = "headers"},
+               FIXTURES "/res");
     gOverriding = add(Ocamera);
-    node = add(TYPE);
     node->GetDataInstance()->SetFloat(Exposure, 1);
     node->GetDataInstance()->SetLink(Linked, gOverriding);
-    document->SetSelection(node, 0);
-    ActiveObjectManager_SetMode(OBJECTS, true);
-    EventAdd();
-    host->Pump();
-    panel = GetAttributeManager();
+    showPanel();
   }
   void TearDown() override {
     gOverriding = nullptr;  // the type stays registered
     RunningPlugin::TearDown();
   }
-  BaseObject* add(Int32 type) {
-    BaseObject* const object = BaseObject::Alloc(type);
-    document->InsertObject(object, nullptr, nullptr);
-    return object;
-  }
-  GeData get(Int32 id) {
-    GeData value;
-    node->GetParameter(id, value);
-    return value;
-  }
-  BaseDocument* document = nullptr;
-  BaseObject* node = nullptr;
-  AttributePanel* panel = nullptr;
 };
 
 TEST_F(Headers, DrawTheirNamesAndEditTheirValues) {

@@ -1,19 +1,14 @@
 #include "cinema/AtomArray.h"
-#include "cinema/AttributePanel.h"
-#include "cinema/BaseDocument.h"
-#include "cinema/BaseObject.h"
 #include "cinema/BaseShader.h"
 #include "cinema/CustomData.h"
 #include "cinema/Description.h"
 #include "cinema/Desktop.h"
-#include "cinema/GeResource.h"
 #include "cinema/NodeMessages.h"
-#include "cinema/NodeRegistry.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/ObjectData.h"
 #include "cinema/src/gui/AttributeManager.h"
 #include "cinema/src/gui/Hand.h"
-#include "support/RunningHost.h"
+#include "support/ObjectPanel.h"
 
 namespace {
 
@@ -61,41 +56,19 @@ struct EverythingData : ObjectData {
   static inline Int32 pressed = 0;
 };
 
-class Panels : public RunningHost {
+class Panels : public ObjectPanel<RunningHost> {
  protected:
   void SetUp() override {
     RunningHost::SetUp();
-    ASSERT_TRUE(AddResourceFolder(FIXTURES "/res"));
-    RegisterNodeType({.type = Everything,
-                      .base = NodeType::Object,
-                      .name = "Everything",
-                      .alloc = [] { return new EverythingData; },
-                      .description = "everything"});
     host->Launch();
-    document = BaseDocument::Alloc();
-    InsertDocument(document);
-    SetActiveDocument(document);
-    node = add("");
-    document->SetSelection(node, 0);
-    EventAdd();
-    ActiveObjectManager_SetMode(1, true);
-    host->Pump();
-    panel = GetAttributeManager();
+    makeObject({.type = Everything,
+                .base = NodeType::Object,
+                .name = "Everything",
+                .alloc = [] { return new EverythingData; },
+                .description = "everything"},
+               FIXTURES "/res");
+    showPanel();
   }
-  BaseObject* add(char const* name) {
-    BaseObject* const object = BaseObject::Alloc(Everything);
-    object->SetName(name);
-    document->InsertObject(object, nullptr, nullptr);
-    return object;
-  }
-  GeData get(Int32 id) const {
-    GeData value;
-    node->GetParameter(id, value);
-    return value;
-  }
-  BaseDocument* document = nullptr;
-  BaseObject* node = nullptr;
-  AttributePanel* panel = nullptr;
 };
 
 template<class Data> GeData custom(Int32 type, std::function<void(Data&)> const& fill) {
@@ -105,7 +78,7 @@ template<class Data> GeData custom(Int32 type, std::function<void(Data&)> const&
 }
 
 TEST_F(Panels, ShowTakeAndGiveBackEveryKindOfValue) {
-  BaseObject* const other = add("Other");
+  BaseObject* const other = add(Everything, "Other");
   ASSERT_TRUE(panel->Enter(Colours, true));
   host->Pump();
   struct Row {
@@ -283,7 +256,7 @@ TEST_F(Panels, AddAndRemoveLayersInOneStepEach) {
 }
 
 TEST_F(Panels, EditSeveralNodesAtOnce) {
-  BaseObject* const other = add("b");
+  BaseObject* const other = add(Everything, "b");
   other->SetParameter(Count, 7);
   AtomArray both;
   both.Append(node);
