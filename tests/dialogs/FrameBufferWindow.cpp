@@ -1,12 +1,17 @@
 // The frame-buffer window in the host: what its buttons do, and what a click on the picture selects.
+#include <sys/resource.h>
+
 #include <QAction>
 #include <QApplication>
 #include <QImage>
 #include <QLabel>
 #include <QWidget>
+#include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <random>
 #include <set>
+#include <sstream>
 
 #include "cinema/AtomArray.h"
 #include "cinema/BaseDocument.h"
@@ -20,6 +25,7 @@
 #include "cinema/src/gui/Hand.h"
 #include "dialogs/ColorMappingDialog.h"
 #include "kestal/FileDialogs.h"
+#include "menu/CommandIds.h"
 #include "nubrixui/UiScript.h"
 #include "nubrixui/WxVfb.h"
 #include "plugin/Plugin.h"
@@ -320,15 +326,39 @@ TEST_F(FrameBufferWindow, ARightClickFocusesTheCameraInOneStep) {
   EXPECT_EQ(getFocus(), former);
 }
 
-TEST_F(FrameBufferWindow, StatesThatCannotBeSavedAreNamed) {
+// By the window's button and by the command.
+TEST_F(FrameBufferWindow, StatesThatCannotBeSavedAreNamedAndLeaveTheFormerOne) {
+  signal(SIGXFSZ, SIG_IGN);
+  ASSERT_NO_FATAL_FAILURE(openStillLife(1));
   getWindow().open(2);
-  IRenderingCore& core = *getNubrixPlugin()->globalSession->core;
-  core.getFrameBuffer().setSizeAndRegion({WIDTH, HEIGHT}, {{0, 0}, {WIDTH, HEIGHT}});
-  std::string const file = (folder / "forbidden" / "state.nbxr").string();
-  ClearConsole();
-  Kestal::Wx::FileDialogScript::get().answer({Kestal::Io::Path(Kestal::String::fromUtf8(file))});
-  VfbUser(getWindow()).dump();
-  EXPECT_EQ(takeLines(), std::vector<std::string>{"Failed to create file " + file});
+  VfbUser(getWindow()).start(IVfbCallbacks::Start::Render);
+  ASSERT_TRUE(waitForEnd());
+  std::string const former = "the state of yesterday";
+  std::ofstream(folder / "state.nbxr") << former;
+  for (bool const byCommand : {false, true})
+    for (char const* const name : {"state.nbxr", "missing/state.nbxr", "state.nbxr/below.nbxr"}) {
+      SCOPED_TRACE(name);
+      std::string const file = (folder / name).string();
+      ClearConsole();
+      HostScript::Get().Answer(Ask::File, Filename(file.c_str()));
+      Kestal::Wx::FileDialogScript::get().answer({Kestal::Io::Path(Kestal::String::fromUtf8(file))});
+
+      // The process may write no more than some bytes: the disk is full.
+      rlimit unlimited{};
+      getrlimit(RLIMIT_FSIZE, &unlimited);
+      rlimit const full{10000, unlimited.rlim_max};
+      setrlimit(RLIMIT_FSIZE, &full);
+      if (byCommand)
+        CallCommand(CommandId::SaveRenderState);
+      else
+        VfbUser(getWindow()).dump();
+      setrlimit(RLIMIT_FSIZE, &unlimited);
+
+      EXPECT_EQ(takeLines(), std::vector<std::string>{"Failed to create file " + file});
+      std::ostringstream kept;
+      kept << std::ifstream(folder / "state.nbxr").rdbuf();
+      EXPECT_EQ(kept.str(), former);
+    }
 }
 
 // Passes may have the same name, and some file systems see no difference between large and small letters.
