@@ -391,7 +391,8 @@ Bool VolumeGridObject::SetDParameter(GeListNode* node, DescID const& id, GeData 
 }
 
 bool VolumeGridObject::isEnabled(Int32 id, BaseContainer const& parameters) const {
-  if (id == ChooseFiles || id == Reload || id == Help || id == Information) return true;
+  bool const isOfHost = id < ChooseFiles;  // its name and its place, which wait for no file
+  if (isOfHost || id == ChooseFiles || id == Reload || id == Help || id == Information) return true;
   OpenVdbGridSet const* const grids = mSequence.tryGetGrid();
   if (!grids || mSequence.getFiles().getSequence().empty()) return false;
   if (findGridParameters(id) && !grids->wasRead()) return false;
