@@ -280,6 +280,13 @@ void sortChannels(std::vector<float>& pixels, std::vector<int> const& places) {
   });
 }
 
+// Passes without samples would end the job early. There may be more than samples, since clean tiles are left out at
+// times, and a dump that is taken while a pass runs lacks some of its samples.
+uint64_t getMostPasses(float mostSamples) {
+  constexpr float PASSES_PER_SAMPLE = 10;
+  return uint64_t(std::ceil(mostSamples * PASSES_PER_SAMPLE));
+}
+
 bool contains(Stack<int> const& targets, int target) {
   return std::find(targets.begin(), targets.end(), target) != targets.end();
 }
@@ -333,13 +340,14 @@ bool DumpFile::TakenSamples::write(Io::SeekableBinaryOutputStream& stream, FileS
                     [&](FrameRegion const&, int part) { return mParts[part].pixels.get(); });
 }
 
-bool DumpFile::TakenSamples::isEmpty() const {
-  return std::all_of(mParts.begin(), mParts.end(), [&](Part const& part) {
+uint64_t DumpFile::TakenSamples::limitPasses(uint64_t passes) const {
+  uint64_t most = 0;
+  for (Part const& part : mParts) {
     int64_t const size = mRecord.getSize(), count = getFloatCount(part.region, mRecord);
-    for (int64_t i = PixelRecord::Count; i < count; i += size)
-      if (part.pixels[i] > 0) return false;
-    return true;
-  });
+    for (int64_t i = PixelRecord::Count; i < count && most < passes; i += size)
+      most = std::max(most, getMostPasses(part.pixels[i]));
+  }
+  return std::min(passes, most);
 }
 
 Expected<DumpFile::Header> DumpFile::readHeader(Io::SeekableBinaryInputStream& stream) {
@@ -387,11 +395,8 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
         });
     if (!isWhole) return String("A part of the file is missing or damaged");
     if (!arePossible) return String("The file holds colours or counts that no render has");
-    // Passes without samples would end the job early. There may be more than samples, since clean tiles are left out at
-    // times, and a dump that is taken while a pass runs has some of its samples already. What a part of the picture
-    // knows of its noise says nothing about the whole.
-    constexpr float PASSES_PER_SAMPLE = 10;
-    result.stats.passes = std::min(result.stats.passes, uint64_t(std::ceil(mostSamples * PASSES_PER_SAMPLE)));
+    // What a part of the picture knows of its noise says nothing about the whole.
+    result.stats.passes = std::min(result.stats.passes, getMostPasses(mostSamples));
     result.stats.noise = -1;
   }
 
@@ -424,15 +429,15 @@ template<class Store> bool FrameStore::takeInto(FrameRegion const& region, Store
   auto layout = getLayout();
   if (!layout) return false;
   try {
-    // Asked first: a pass that ends meanwhile counts for the next dump, even if some of its samples are in this one.
-    FileStats const stats = mStats.getFileStats();
+    // Asked last: the samples that still come may be none, and a pass that ended meanwhile would never be told.
     DumpFile::TakenSamples samples(layout, intersect(region, {{0, 0}, layout->size}));
+    FileStats stats = mStats.getFileStats();
+    stats.passes = samples.limitPasses(stats.passes);  // the others are told with the next samples
     store([&](Io::SeekableBinaryOutputStream& stream) {
       if (!samples.write(stream, stats)) throw Exception("There is nothing to write, or no space for it");
     });
     samples.keepOut();
-    // Where nothing is rendered, passes are told with the next samples.
-    if (!samples.isEmpty()) mStats.noteReported(stats);
+    mStats.noteReported(stats);
     return true;
   } catch (std::exception const&) { return false; }
 }

@@ -31,7 +31,7 @@ class TakenSamples : Noncopyable {
   ~TakenSamples();
   bool write(Io::SeekableBinaryOutputStream&, FileStats const&) const;
   void keepOut() { mAreKeptOut = true; }
-  bool isEmpty() const;
+  uint64_t limitPasses(uint64_t passes) const;  // to as many as a merge believes with these samples
 
  private:
   struct Part {

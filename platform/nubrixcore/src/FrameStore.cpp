@@ -285,7 +285,8 @@ void FrameStore::Layout::clearPixel(int64_t i) {
     if (element.plane) (*element.plane)[i] = {};
 }
 
-void FrameStore::addTile(Layout& layout, TileSamples const& samples, TilePlan const& plan) {
+void FrameStore::addTile(Layout& layout, TileSamples const& samples, TilePlan const& plan,
+                         Function<void()> const& count) {
   int tile = samples.min.y / TileSamples::SIZE * layout.tilesX + samples.min.x / TileSamples::SIZE;
   std::lock_guard guard(layout.tiles->locks[tile]);
   ++layout.tiles->changes;
@@ -315,6 +316,7 @@ void FrameStore::addTile(Layout& layout, TileSamples const& samples, TilePlan co
           add((*channel.plane)[to], value);
       }
     }
+  if (count) count();
 }
 
 void FrameStore::clear(Optional<FrameRegion> const& region) {

@@ -143,7 +143,8 @@ class FrameStore final : public IFrameBuffer {
   // Size, channels and sums as they are now; valid as long as it is held.
   struct Layout;
   SharedPtr<Layout> getLayout() const;
-  static void addTile(Layout&, TileSamples const&, TilePlan const&);
+  // `count` is called in the same step: whoever takes these samples finds them counted.
+  static void addTile(Layout&, TileSamples const&, TilePlan const&, Function<void()> const& count = {});
 
   void setDisplay(SharedPtr<DisplayChain const> display);
   SharedPtr<DisplayChain const> getDisplay() const;

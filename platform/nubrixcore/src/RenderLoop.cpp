@@ -185,10 +185,13 @@ void RenderLoop::work(Worker& worker) {
     mTilePasses[place] = pass;
     mStats.addToValue(StatId::Rays, std::exchange(worker.rays, 0));
     mStats.addToValue(StatId::CameraSamples, std::exchange(worker.cameraSamples, 0));
-    int finished = ++mFinishedTiles[pass - mPassesDone - 1];
-    mStats.setFraction(float(finished) / float(tileCount));
-    if (finished == tileCount) mStats.addToValue(StatId::Passes, 1);
   }
+}
+
+void RenderLoop::countTile(int64_t pass) {
+  int const finished = ++mFinishedTiles[pass - mPassesDone - 1];
+  mStats.setFraction(float(finished) / float(mOrder.size()));
+  if (finished == mOrder.size()) mStats.addToValue(StatId::Passes, 1);
 }
 
 bool RenderLoop::renderGrid(int step) {
@@ -210,7 +213,10 @@ bool RenderLoop::renderTile(Worker& worker, int tile, int64_t pass) {
     std::lock_guard guard(mLayout->tiles->locks[tile]);
     plan = mLayout->tiles->plans[tile];
   }
-  if (plan.passes >= pass) return true;  // had it before an interruption
+  if (plan.passes >= pass) {  // had it before an interruption
+    countTile(pass);
+    return true;
+  }
   TilePlan next{plan.target + plan.rate, plan.rate, int(pass)};
   int first = mSampleCount[tile], end = std::max(int(next.target), first);
 
@@ -266,8 +272,11 @@ bool RenderLoop::renderTile(Worker& worker, int tile, int64_t pass) {
     }
   }
   bool isWholePass = mStep == 1;
-  FrameStore::addTile(*mLayout, samples, isWholePass ? next : plan);
-  if (!isWholePass) return true;
+  if (!isWholePass) {
+    FrameStore::addTile(*mLayout, samples, plan);
+    return true;
+  }
+  FrameStore::addTile(*mLayout, samples, next, [&] { countTile(pass); });
   mSampleCount[tile] = end;
   for (int y = min.y; y < max.y && !mPartlyDone.empty(); ++y)
     for (int x = min.x; x < max.x; ++x) {

@@ -39,6 +39,7 @@ class RenderLoop : public Noncopyable {
   template<class Body> void runWorkers(Body const& body);
   void work(Worker&);
   bool renderTile(Worker&, int tile, int64_t pass);
+  void countTile(int64_t pass);            // it is finished
   bool isWanted(Pixel, int number) const;  // of the tile's next samples
   struct Receiver;
   void addSample(Worker&, SampleResult const&, Receiver const&, bool isInSquare, bool isOdd);

@@ -100,9 +100,8 @@ bool ArbitratedTrClient::renderUntilEnd(RenderSession& session, BaseThread* thre
 void ArbitratedTrClient::sendData(IFrameBuffer& frame, Stats& stats, BaseThread* thread) {
   logInfo("[TR client] Sending data to server...");
   NetworkMessageData result(*mJob, PROTOCOL_VERSION);
-  uint64_t const passes = mPassesSent + stats.getFileStats().passes;
   result.metadata()->SetId(RESULT);
-  result.metadata()->SetUInt64(PASSES, passes);
+  result.metadata()->SetUInt64(PASSES, stats.getPassCount());
   result.metadata()->SetInt32(RESULT_NUMBER, ++mResultCount);
   SharedPtr<C4DMemoryOutputStream> const stream = result.writeBinaryData(mPacketSize);
   FrameRegion const whole{{0, 0}, frame.getSize()};
@@ -111,7 +110,6 @@ void ArbitratedTrClient::sendData(IFrameBuffer& frame, Stats& stats, BaseThread*
                   Converter::convertString(GeGetStartupWritePath().GetString()));
     return;
   }
-  mPassesSent = passes;
   handleServerResponse(result.sendToServer(mTransferInfo, thread, PROTOCOL_VERSION));
   mPacketSize = mTransferInfo.adjustPacketSize(mPacketSize);
 }
@@ -119,7 +117,7 @@ void ArbitratedTrClient::sendData(IFrameBuffer& frame, Stats& stats, BaseThread*
 void ArbitratedTrClient::sendPing(Stats& stats, BaseThread* thread) {
   NetworkMessageData ping(*mJob, PROTOCOL_VERSION);
   ping.metadata()->SetId(PING);
-  ping.metadata()->SetUInt64(PASSES, mPassesSent + stats.getFileStats().passes);
+  ping.metadata()->SetUInt64(PASSES, stats.getPassCount());
   handleServerResponse(ping.sendToServer(mTransferInfo, thread, PROTOCOL_VERSION));
 }
 

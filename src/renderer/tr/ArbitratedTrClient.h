@@ -32,7 +32,6 @@ class ArbitratedTrClient : public ITrClient {
   enum Wish { Data = 1, End = 2 };
   std::atomic<int> mWishes{0};  // of the server; it may have both at once
   Timer mResponseTimeout, mPingTimer;
-  uint64_t mPassesSent = 0;
   int mResultCount = 0;
 };
 
