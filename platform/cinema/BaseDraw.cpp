@@ -3,7 +3,9 @@
 
 #include <cmath>
 #include <numbers>
+#include <utility>
 
+#include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
 #include "cinema/MainLoop.h"
@@ -77,6 +79,19 @@ void BaseDraw::Resize(Int32 width, Int32 height) {
   mWidth = std::max(1, width);
   mHeight = std::max(1, height);
   GeUpdateUI();
+}
+void BaseDraw::SetPixelRatio(Float ratio) {
+  if (ratio != std::exchange(mPixelRatio, ratio)) mImage.reset();
+}
+BaseView::Projection BaseDraw::GetImageProjection(Int32& width, Int32& height) const {
+  Int32 right, bottom;
+  GetFrameScreen(nullptr, nullptr, &right, &bottom);
+  width = Int32(std::lround((right + 1) * mPixelRatio));
+  height = Int32(std::lround((bottom + 1) * mPixelRatio));
+  Projection projection = GetProjection();
+  projection.pixelsPerUnit *= mPixelRatio;
+  projection.centreX *= mPixelRatio, projection.centreY *= mPixelRatio;
+  return projection;
 }
 
 // Frames

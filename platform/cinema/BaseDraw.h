@@ -87,6 +87,7 @@ class BaseDraw : public BaseView {
   Bool IsOpenView(const BaseDocument* doc) const;
   void CloseView();
   void Resize(Int32 width, Int32 height);  // at least 1; draws again
+  void SetPixelRatio(Float ratio);         // 2: its picture is twice as wide and high, for screens with fine pixels
   void Activate();                         // becomes the active view of its document
   void UseForRendering();                  // becomes its render view
   void GetFrameScreen(Int32* left, Int32* top, Int32* right, Int32* bottom) const;
@@ -113,6 +114,8 @@ class BaseDraw : public BaseView {
   // What the user sees
   const std::vector<DrawRecord>& GetRecords() const;  // everything drawn since the last redraw began
   BaseBitmap* GetImage();  // the document's surfaces, shaded, then the records; the view's, until the next redraw
+  Float GetPixelRatio() const { return mPixelRatio; }
+  Projection GetImageProjection(Int32& width, Int32& height) const;  // to the picture's own pixels
 
   static BaseDraw* Alloc();  // with its editor camera
   BaseDraw();
@@ -137,6 +140,7 @@ class BaseDraw : public BaseView {
   Matrix mMatrix;
   Vector mPen{1, 1, 1};
   Float mPointSize = 1;
+  Float mPixelRatio = 1;
 };
 // What Draw is told about the object being drawn.
 class BaseDrawHelp {

@@ -148,6 +148,13 @@ TEST_F(Views, ShowWhatObjectsAndHooksDraw) {
   EXPECT_EQ(pixel(*view, 15, 5), Vector(0, 1, 0)) << "the right half of the texture";
   EXPECT_NE(pixel(*view, 114, 300), pixel(*view, 300, 300)) << "the near cube's left edge";
 
+  // On a fine screen the same, twice as large.
+  view->SetPixelRatio(2);
+  for (Int32 const x : {700, 701}) EXPECT_EQ(pixel(*view, x, 600), Vector(1, 0, 0)) << x;
+  EXPECT_EQ(pixel(*view, 38, 18), Vector(0, 1, 0)) << "the right half of the texture";
+  EXPECT_NE(pixel(*view, 228, 600), pixel(*view, 600, 600)) << "the near cube's left edge";
+  view->SetPixelRatio(1);
+
   document->SetSelection(dial, 0);
   script.Hover(view, 455, 203);
   host->Pump();

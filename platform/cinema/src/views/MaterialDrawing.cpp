@@ -283,7 +283,8 @@ Bool DrawWithProgram(BaseDraw& view, BaseMaterial& material, std::span<ViewCorne
                      std::span<ViewLight const> lights, ShadedPicture& picture) {
   GlProgramFactory::Program* const program = FindProgram(view, material);
   if (!program) return false;
-  BaseView::Projection const projection = view.GetProjection();
+  Int32 width, height;
+  BaseView::Projection const projection = view.GetImageProjection(width, height);
   Placement const placement(projection, triangles, picture.width, picture.height);
   if (triangles.empty() || !placement.IsVisible()) return true;
 

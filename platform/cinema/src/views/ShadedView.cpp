@@ -150,12 +150,11 @@ Bool ShadedView::Setting::operator==(Setting const& other) const {
 void ShadedView::Update(BaseDraw& view) {
   BaseDocument& document = *view.GetDocument();
   RayWalk const walk(&document, ShownIn::Views);
-  Int32 right, bottom;
-  view.GetFrameScreen(nullptr, nullptr, &right, &bottom);
+  Int32 width, height;
+  BaseView::Projection const projection = view.GetImageProjection(width, height);
   constexpr Float LargestSharp = 4e6;
-  Bool const isCoarse =
-      document.GetInteraction() == EXECUTIONFLAGS::Move || (right + 1.0) * (bottom + 1) > LargestSharp;
-  Setting const setting{view.GetProjection(), right + 1, bottom + 1, isCoarse};
+  Bool const isCoarse = document.GetInteraction() == EXECUTIONFLAGS::Move || Float(width) * height > LargestSharp;
+  Setting const setting{projection, width, height, isCoarse};
   std::vector<ViewSurface> const former = std::exchange(mSurfaces, mFinder.Find(document, walk));
   ProgramSurfaces::Find(view, mSurfaces);
   ViewLights lights = GetLights(document, walk, setting.view);

@@ -15,8 +15,8 @@ constexpr Vector groundColor(0.32, 0.32, 0.32);
 
 class ViewPainter {
  public:
-  ViewPainter(BaseDraw& view, Int32 width, Int32 height)
-      : mView(view.GetProjection()), mWidth(width), mHeight(height), mPixels(std::size_t(width) * height * 3) {
+  ViewPainter(BaseView::Projection const& view, Int32 width, Int32 height, Float pixelRatio)
+      : mView(view), mWidth(width), mHeight(height), mPixelRatio(pixelRatio), mPixels(std::size_t(width) * height * 3) {
     for (Int32 y = 0; y < height; ++y)
       std::fill_n(&mPixels[std::size_t(y) * width * 3], width * 3,
                   ToByte(backgroundAbove + (backgroundBelow - backgroundAbove) * y / height));
@@ -63,7 +63,8 @@ class ViewPainter {
       case DrawKind::Grip:
       case DrawKind::Points:
         for (std::size_t i = 0; i < record.points.size(); ++i)
-          DrawSquare(record.points[i], record.size, record.colors.empty() ? record.color : record.colors[i]);
+          DrawSquare(record.points[i], record.size * mPixelRatio,
+                     record.colors.empty() ? record.color : record.colors[i]);
         return;
       case DrawKind::Texture:
         DrawTexture(record);
@@ -114,7 +115,7 @@ class ViewPainter {
       }
   }
 
-  // One pixel wide: in each column, or row of a steep line, the two pixels next to it share it.
+  // One pixel of the view wide: in each column, or row of a steep line, the pixels next to it share it.
   void DrawLine(Vector const& a, Vector const& b, Vector const& color) {
     std::pair<Vector, Vector> line;
     if (!ProjectLine(mView, a, b, line)) return;
@@ -128,14 +129,15 @@ class ViewPainter {
     Int32 const first = Int32(std::ceil(std::max(from.x, 0.0) - 0.5)),
                 end = Int32(std::ceil(std::min(to.x, size) - 0.5));
     for (Int32 along = first; along < end; ++along) {
-      Float const part = (along + 0.5 - from.x) / length, across = from.y + (to.y - from.y) * part - 0.5;
-      if (!(across > -1 && across < (isSteep ? mWidth : mHeight))) continue;
+      Float const part = (along + 0.5 - from.x) / length, across = from.y + (to.y - from.y) * part,
+                  low = across - mPixelRatio / 2, high = across + mPixelRatio / 2;
+      if (!(high > 0 && low < (isSteep ? mWidth : mHeight))) continue;
       Float const depth =
           mView.parallel ? from.z + (to.z - from.z) * part : 1 / (1 / from.z + (1 / to.z - 1 / from.z) * part);
-      Int32 const near = Int32(std::floor(across));
-      for (auto const& [place, share] : {std::pair(near, near + 1 - across), std::pair(near + 1, across - near)}) {
+      for (Int32 place = Int32(std::floor(low)); place < high; ++place) {
         Int32 const x = isSteep ? place : along, y = isSteep ? along : place;
-        if (share > 0 && !IsHidden(x, y, depth)) Plot(x, y, color, share);
+        Float const share = std::min(place + 1.0, high) - std::max<Float>(place, low);
+        if (!IsHidden(x, y, depth)) Plot(x, y, color, share);
       }
     }
   }
@@ -160,7 +162,8 @@ class ViewPainter {
     for (Int32 y = 0; y < height; ++y) texture.ReadRow(0, y, width, &pixels[std::size_t(y) * width * 4]);
     Bool const isLinear = texture.GetProfile() && texture.GetProfile()->IsLinear();
 
-    auto const& corners = record.points;
+    std::vector<Vector> corners = record.points;
+    for (Vector& corner : corners) corner *= mPixelRatio;
     auto const [left, right] = std::ranges::minmax(corners, {}, &Vector::x);
     auto const [top, bottom] = std::ranges::minmax(corners, {}, &Vector::y);
     Int32 const firstX = Int32(std::clamp(left.x, 0.0, Float(mWidth))),
@@ -200,6 +203,7 @@ class ViewPainter {
 
   BaseView::Projection const mView;
   Int32 const mWidth, mHeight;
+  Float const mPixelRatio;
   std::vector<UChar> mPixels;  // red, green, blue
   ShadedView const* mSurfaces = nullptr;
   Bool mIsOnTop = false;
@@ -207,14 +211,14 @@ class ViewPainter {
 }
 
 BaseBitmap* PaintView(BaseDraw& view, ShadedView& surfaces) {
-  Int32 right, bottom;
-  view.GetFrameScreen(nullptr, nullptr, &right, &bottom);
+  Int32 width, height;
+  BaseView::Projection const projection = view.GetImageProjection(width, height);
   BaseBitmap* image = BaseBitmap::Alloc();
-  if (!image || image->Init(right + 1, bottom + 1) != 1) {
+  if (!image || image->Init(width, height) != 1) {
     BaseBitmap::Free(image);
     return nullptr;
   }
-  ViewPainter painter(view, right + 1, bottom + 1);
+  ViewPainter painter(projection, width, height, view.GetPixelRatio());
   painter.DrawGround();
   if (view.GetDocument()) {
     surfaces.Update(view);

@@ -238,6 +238,7 @@ class ViewWidget : public QWidget, public DropTarget {
     if (!view) return;
     view->GetFrameScreen(nullptr, nullptr, &right, &bottom);
     if (right + 1 != width() || bottom + 1 != height()) view->Resize(width(), height());
+    view->SetPixelRatio(devicePixelRatioF());
   }
 
   void paintEvent(QPaintEvent*) override {
@@ -249,7 +250,9 @@ class ViewWidget : public QWidget, public DropTarget {
     if (!image) return;
     BaseObject const* const camera = view->GetSceneCamera(view->GetDocument());
     mName->setText(ToQt(camera ? camera->GetName() : view->GetName()));
-    painter.drawImage(0, 0, ViewOf(*image, 0, 0, image->GetWidth(), image->GetHeight()));
+    QImage shown = ViewOf(*image, 0, 0, image->GetWidth(), image->GetHeight());
+    shown.setDevicePixelRatio(view->GetPixelRatio());
+    painter.drawImage(0, 0, shown);
     painter.setRenderHint(QPainter::Antialiasing);
     Arrows(*view).Paint(painter, mHotArrow);
   }
