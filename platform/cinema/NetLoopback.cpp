@@ -17,10 +17,11 @@ std::vector<BaseContainer> LoopbackMachine::GetMessages() {
   return mMessages;
 }
 
-void LoopbackMachine::FailSends(Int32 result, Int32 count) {
+void LoopbackMachine::FailSends(Int32 result, Int32 count, Int32 every) {
   std::lock_guard const guard(mLock);
   mFailure = result;
   mFailures = count;
+  mFailsEvery = every;
 }
 void LoopbackMachine::LoseAnswers(Int32 count) {
   std::lock_guard const guard(mLock);
@@ -33,16 +34,22 @@ void LoopbackMachine::Delay(Int32 ms) {
 void LoopbackMachine::SetJobCommand(Int32 command) {
   std::lock_guard const guard(mLock);
   mCommand = command;
-  if (mConnected) mMachine.SetCurrentJobCommand(command);
-}
-Bool LoopbackMachine::HasJob() {
-  std::lock_guard const guard(mLock);
-  return mCommand == JobCommand::Renders;
+  ShowCommand();
 }
 void LoopbackMachine::SetConnected(Bool isConnected) {
   std::lock_guard const guard(mLock);
   mConnected = isConnected;
-  mMachine.SetCurrentJobCommand(isConnected ? mCommand : JobCommand::Idle);
+  ShowCommand();
+}
+void LoopbackMachine::ShowCommand() {
+  mMachine.SetCurrentJobCommand(mConnected && mAwake ? mCommand : JobCommand::Idle);
+}
+LoopbackMachine::Work LoopbackMachine::GetWork() {
+  std::lock_guard const guard(mLock);
+  mAwake = !mProcess || mProcess->IsAwake();
+  ShowCommand();
+  if (mCommand != JobCommand::Renders) return Work::None;
+  return mConnected && mAwake ? Work::Runs : Work::Unreachable;
 }
 
 // A count goes down with every use; a negative one stays.
@@ -59,7 +66,7 @@ Int32 LoopbackMachine::Send(NetRenderBuffer* out, NetRenderBuffer* answer) {
   {
     std::lock_guard const guard(mLock);
     if (!mConnected) return NetResult::NetworkFailure;
-    if (Use(mFailures)) return mFailure;
+    if (++mSends % mFailsEvery == 0 && Use(mFailures)) return mFailure;
     isAnswerLost = Use(mLostAnswers);
     delay = mDelay;
   }
@@ -75,7 +82,7 @@ Int32 LoopbackMachine::Send(NetRenderBuffer* out, NetRenderBuffer* answer) {
 Int32 LoopbackMachine::Receive(BaseContainer const& message, BaseThread* thread) {
   {
     std::lock_guard const guard(mLock);
-    if (!mConnected) return NetResult::NetworkFailure;
+    if (!mConnected || !mAwake) return NetResult::NetworkFailure;
     if (!mProcess && !mLocal && !onMessage) {
       mMessages.push_back(message);
       return NetResult::Delivered;
@@ -87,11 +94,19 @@ Int32 LoopbackMachine::Receive(BaseContainer const& message, BaseThread* thread)
 }
 
 void LoopbackMachine::BeginJob(Bytes const& job) {
+  {
+    std::lock_guard const guard(mLock);
+    if (std::exchange(mJob, job) == job) return;
+  }
   SetJobCommand(JobCommand::Renders);
   if (mProcess) mProcess->BeginJob(job);
   if (mLocal) mLocal->BeginJob(job);
 }
 void LoopbackMachine::EndJob() {
+  {
+    std::lock_guard const guard(mLock);
+    mJob.reset();
+  }
   if (mProcess)
     mProcess->EndJob();
   else if (mLocal)
@@ -107,33 +122,33 @@ NetLoopback& NetLoopback::Get() {
   return farm;
 }
 
-LoopbackMachine* NetLoopback::Add(String const& name) {
+LoopbackMachine* NetLoopback::Add(std::unique_ptr<LoopbackMachine> machine) {
   SetGlobalNetRenderService(&NetJob::GetService());
   std::lock_guard const guard(mLock);
-  return mMachines.emplace_back(std::make_unique<LoopbackMachine>(name)).get();
+  return mMachines.emplace_back(std::move(machine)).get();
 }
 
-LoopbackMachine* NetLoopback::AddPlayed(String const& name) { return Add(name); }
+LoopbackMachine* NetLoopback::AddPlayed(String const& name) { return Add(std::make_unique<LoopbackMachine>(name)); }
 
 LoopbackMachine* NetLoopback::AddLocal(String const& name) {
-  LoopbackMachine* const machine = Add(name);
+  LoopbackMachine* const machine = AddPlayed(name);
   machine->mLocal = std::make_unique<LocalClient>(*machine);
   return machine;
 }
 
 std::vector<LoopbackMachine*> NetLoopback::AddProcesses(std::vector<String> const& names, Int32 api) {
   constexpr Int32 Patience = 20000;
-  std::vector<LoopbackMachine*> added;
+  std::vector<std::unique_ptr<LoopbackMachine>> started;
   for (String const& name : names) {
-    added.push_back(Add(name));
-    added.back()->mProcess = std::make_unique<ClientProcess>(*added.back(), api);
+    started.push_back(std::make_unique<LoopbackMachine>(name));
+    started.back()->mProcess = std::make_unique<ClientProcess>(*started.back(), api);
   }
-  std::erase_if(added, [this](LoopbackMachine* machine) {
-    if (machine->mProcess->WaitUntilReady(Patience)) return false;
-    std::lock_guard const guard(mLock);
-    std::erase_if(mMachines, [machine](auto const& known) { return known.get() == machine; });
-    return true;
-  });
+  std::vector<LoopbackMachine*> added;
+  for (auto& machine : started) {
+    if (!machine->mProcess->WaitUntilReady(Patience)) continue;
+    added.push_back(Add(std::move(machine)));
+    NetJob::Join(*added.back());
+  }
   return added;
 }
 

@@ -27,10 +27,10 @@ class LoopbackMachine {
   void SetJobCommand(Int32 command);
 
   // Faults, for played and real clients; a count of -1: until cleared by 0.
-  void FailSends(Int32 result, Int32 count = 1);  // a NetResult or any other number; the server is not reached
-  void LoseAnswers(Int32 count = 1);              // the server handles the buffer, the client gets NetworkFailure
-  void Delay(Int32 ms);                           // of every buffer on its way to the server
-  void Disconnect() { SetConnected(false); }      // NetworkFailure both ways, and idle to the server
+  void FailSends(Int32 result, Int32 count = 1, Int32 every = 1);  // any number; the server is not reached
+  void LoseAnswers(Int32 count = 1);          // the server handles the buffer, the client gets NetworkFailure
+  void Delay(Int32 ms);                       // of every buffer on its way to the server
+  void Disconnect() { SetConnected(false); }  // NetworkFailure both ways, and idle to the server
   void Reconnect() { SetConnected(true); }
   Int64 GetSentBytes() const { return mSentBytes; }
 
@@ -38,17 +38,21 @@ class LoopbackMachine {
   friend class NetLoopback;
   friend class NetJob;
   Int32 Receive(BaseContainer const& message, BaseThread*);  // from the server: a NetResult
-  void BeginJob(std::shared_ptr<ByteBuffer> const& record);
+  void BeginJob(std::shared_ptr<ByteBuffer> const& record);  // a job begins once
   void EndJob();
-  Bool HasJob();  // also while it is cut off
+  enum class Work { None, Unreachable, Runs };
+  Work GetWork();  // of the job's thread, again and again: so frozen processes are noticed
   void SetConnected(Bool isConnected);
+  void ShowCommand();
 
   Machine mMachine;
   std::atomic<Int64> mSentBytes{0};
   std::mutex mLock;  // guards what follows
   std::vector<BaseContainer> mMessages;
-  Int32 mFailure = NetResult::Delivered, mFailures = 0, mLostAnswers = 0, mDelay = 0, mCommand = JobCommand::Idle;
-  Bool mConnected = true;
+  std::shared_ptr<ByteBuffer> mJob;
+  Int32 mFailure = NetResult::Delivered, mFailures = 0, mFailsEvery = 1, mSends = 0, mLostAnswers = 0, mDelay = 0,
+        mCommand = JobCommand::Idle;
+  Bool mConnected = true, mAwake = true;
   std::unique_ptr<ClientProcess> mProcess;  // neither this nor the next: played
   std::unique_ptr<LocalClient> mLocal;
 };
@@ -60,7 +64,8 @@ class NetLoopback {
   static NetLoopback& Get();
   LoopbackMachine* AddPlayed(String const& name);
   LoopbackMachine* AddLocal(String const& name);  // a real client inside this process, at most one per job
-  // `cinemahost --net-client` with the plug-ins of this host, side by side; those that answered within 20 s
+  // `cinemahost --net-client` with the plug-ins of this host, side by side; those that answered within 20 s. They join
+  // a running job.
   std::vector<LoopbackMachine*> AddProcesses(std::vector<String> const& names, Int32 api = 0);
   void RemoveAll();  // ends processes it started; no job may run
   // Any thread
@@ -72,7 +77,7 @@ class NetLoopback {
                BaseThread* thread);
 
  private:
-  LoopbackMachine* Add(String const& name);
+  LoopbackMachine* Add(std::unique_ptr<LoopbackMachine>);
 
   std::mutex mLock;  // guards the list; machines stay until RemoveAll
   std::vector<std::unique_ptr<LoopbackMachine>> mMachines;

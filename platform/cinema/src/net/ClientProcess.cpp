@@ -95,7 +95,7 @@ void ClientProcess::AskToEnd() {
     std::lock_guard const guard(mLock);
     mIsEnding = true;
   }
-  mEnd = Clock::now() + Grace;
+  mEnd = Clock::now() + (IsAwake() ? Grace : Grace.zero());
   if (mConnection) mConnection->Close();
 }
 
@@ -134,6 +134,12 @@ Int32 ClientProcess::SendMessage(BaseContainer const& message, BaseThread* threa
   if (!mConnection) return NetResult::NetworkFailure;
   Int32 const result = mConnection->Ask(RecordKind::Message, PackMessage(message), thread, Patience, answer);
   return result == NetResult::Delivered ? ReadNumber(*answer.bytes, NetResult::CommunicationFailure) : result;
+}
+
+Bool ClientProcess::IsAwake() {
+  if (!mConnection) return false;
+  mConnection->AskForSign();
+  return !mConnection->IsFrozen();
 }
 
 // --- what the client says ---

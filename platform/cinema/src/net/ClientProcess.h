@@ -21,6 +21,7 @@ class ClientProcess {
   void BeginJob(Bytes job);
   void EndJob();
   Int32 SendMessage(BaseContainer const& message, BaseThread* thread);  // a NetResult
+  Bool IsAwake();                                                       // again and again
 
  private:
   using Clock = std::chrono::steady_clock;

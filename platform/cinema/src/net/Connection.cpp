@@ -47,6 +47,23 @@ void Connection::Close() {
   mChange.notify_all();
 }
 
+Int64 Connection::GetTime() {
+  return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now().time_since_epoch()).count();
+}
+
+Bool Connection::IsFrozen() const {
+  constexpr Int64 Patience = 3000;
+  Int64 const asked = mAsked;
+  return asked > mHeard && GetTime() - asked > Patience;
+}
+
+void Connection::AskForSign() {
+  constexpr Int64 Interval = 1000, Queued = INT64_MAX;
+  if (mAsked > mHeard || GetTime() - mHeard < Interval) return;
+  mAsked = Queued;
+  Send({RecordKind::SignWanted, 0, nullptr});
+}
+
 // --- questions and answers ---
 
 void Connection::Send(Record record) {
@@ -69,7 +86,7 @@ Int32 Connection::Ask(RecordKind kind, std::shared_ptr<ByteBuffer> bytes, BaseTh
   mQuestions[number] = &answer;
   mOutgoing.push_back({kind, number, std::move(bytes)});
   mChange.notify_all();
-  while (mOpen && !answer.bytes && Clock::now() < end) {
+  while (mOpen && !answer.bytes && Clock::now() < end && !IsFrozen()) {
     mChange.wait_for(guard, Look);
     if (!thread) continue;
     guard.unlock();
@@ -83,6 +100,8 @@ Int32 Connection::Ask(RecordKind kind, std::shared_ptr<ByteBuffer> bytes, BaseTh
 }
 
 void Connection::Take(Record&& record) {
+  if (record.kind == RecordKind::SignWanted) Send({RecordKind::Sign, 0, nullptr});
+  if (record.kind == RecordKind::SignWanted || record.kind == RecordKind::Sign) return;
   if (!IsAnswer(record.kind)) return mReceive(std::move(record));
   std::lock_guard const guard(mLock);
   auto const question = mQuestions.find(record.number);
@@ -119,6 +138,7 @@ Bool Connection::ReadBytes(void* into, Int64 count) {
     ssize_t const done = ::recv(mSocket, to, std::size_t(count), 0);
     if (done < 0 && errno == EINTR) continue;
     if (done <= 0) return false;
+    mHeard = GetTime();
     to += done;
     count -= done;
   }
@@ -135,6 +155,7 @@ void Connection::Write() {
     guard.unlock();
     Int64 const length = record.bytes ? record.bytes->GetSize() : 0;
     RecordHead const head{record.kind, record.number, length};
+    if (record.kind == RecordKind::SignWanted) mAsked = GetTime();
     if (!WriteBytes(&head, sizeof head) || (length > 0 && !WriteBytes(record.bytes->GetData(), length))) return Close();
     guard.lock();
   }

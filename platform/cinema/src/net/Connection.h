@@ -23,7 +23,9 @@ enum class RecordKind : Int32 {
   FileWanted = 7,     // client: a file of the job by name; answered
   File = 8,           //   whether there is one, and its bytes
   Stop = 9,           // end the job
-  Idle = 10           // client: it has ended
+  Idle = 10,          // client: it has ended
+  SignWanted = 11,    // is the process frozen?
+  Sign = 12           //   it is not, says its connection
 };
 struct Record {
   RecordKind kind = RecordKind::Hello;
@@ -42,11 +44,15 @@ class Connection {
   ~Connection();
   Connection(Connection const&) = delete;
 
+  static Int64 GetTime();  // ms
   Bool IsOpen() const { return mOpen; }
-  void Close();  // any thread; the other end learns of it at once
+  // The other process is frozen: it was asked for a sign of life, and nothing has come since.
+  Bool IsFrozen() const;
+  void AskForSign();  // one thread, again and again
+  void Close();       // any thread; the other end learns of it at once
   void Send(Record);
-  // Sends a question and waits for its answer: a NetResult. A break of `thread` counts as a network failure; 0 ms: no
-  // limit.
+  // Sends a question and waits for its answer: a NetResult. A break of `thread` counts as a network failure, and so
+  // does a frozen receiver; 0 ms: no limit.
   Int32 Ask(RecordKind, Bytes, BaseThread* thread, Int32 limitMs, Record& answer);
 
  private:
@@ -61,8 +67,9 @@ class Connection {
   Receiver const mReceive;
   std::function<void()> const mClosed;
   std::atomic<Bool> mOpen{true};
-  std::mutex mLock;                 // guards what follows
-  std::condition_variable mChange;  // something to write, an answer, the end
+  std::atomic<Int64> mAsked{0}, mHeard{0};  // ms; the last wish for a sign, and the last byte that came
+  std::mutex mLock;                         // guards what follows
+  std::condition_variable mChange;          // something to write, an answer, the end
   std::deque<Record> mOutgoing;
   std::map<Int32, Record*> mQuestions;  // by number; whoever asked waits for its record to be filled
   Int32 mLastNumber = 0;

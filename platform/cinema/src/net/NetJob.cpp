@@ -1,7 +1,6 @@
 #include "cinema/src/net/NetJob.h"
 
 #include <algorithm>
-#include <chrono>
 #include <filesystem>
 #include <shared_mutex>
 
@@ -13,6 +12,7 @@
 #include "cinema/NodeMessages.h"
 #include "cinema/VideoPostData.h"
 #include "cinema/src/NodeCore.h"
+#include "cinema/src/net/Connection.h"
 #include "cinema/src/nodes/ShaderInputs.h"
 
 namespace {
@@ -102,27 +102,31 @@ Int32 NetJob::RunPicture() {
   RenderBuffers buffers;
   if (!buffers.Create(mRequest.bitmap, mRequest.settings, document.GetActiveRenderData())) return RenderResult::Failed;
   NetRenderData data{mRequest.bitmap->GetWidth(), mRequest.bitmap->GetHeight(), 0, mRequest.settings};
-  std::vector<LoopbackMachine*> const machines = NetLoopback::Get().GetMachines();
+  auto const count = Int32(NetLoopback::Get().GetMachines().size());
   Int32 result = RenderResult::Ok;
-  if (!renderer.NetCreateBuffer(mEngine) || !renderer.NetFrameInit(mEngine, &document, &mJob, Int32(machines.size()),
-                                                                   &data, buffers.GetMain(), mRequest.thread, result))
+  if (!renderer.NetCreateBuffer(mEngine) ||
+      !renderer.NetFrameInit(mEngine, &document, &mJob, count, &data, buffers.GetMain(), mRequest.thread, result))
     return result ? result : RenderResult::Failed;
 
   // Clients may answer before all of them have the document.
   CollectFiles();
+  mRecord = PackJob({mJob.GetUuid(), mJob.GetServerUuid(), data.width, data.height, mRequest.settings}, document);
   SetOpen(true);
-  Bytes const record =
-      PackJob({mJob.GetUuid(), mJob.GetServerUuid(), data.width, data.height, mRequest.settings}, document);
-  if (record)
-    for (LoopbackMachine* machine : machines) machine->BeginJob(record);
+  if (mRecord)
+    for (LoopbackMachine* machine : NetLoopback::Get().GetMachines()) machine->BeginJob(mRecord);
   else
     GePrint("There is not enough memory to give the document to other machines.");
 
-  result = record ? WaitForEnd(machines) : RenderResult::Failed;
+  result = mRecord ? WaitForEnd() : RenderResult::Failed;
   SetOpen(false);
   renderer.NetFrameFree(mEngine);
-  for (LoopbackMachine* machine : machines) machine->EndJob();
+  for (LoopbackMachine* machine : NetLoopback::Get().GetMachines()) machine->EndJob();
   return result;
+}
+
+void NetJob::Join(LoopbackMachine& machine) {
+  std::shared_lock const guard(gGate);
+  if (NetJob const* const job = gOpen; job && job->mRecord) machine.BeginJob(job->mRecord);
 }
 
 void NetJob::CollectFiles() {
@@ -134,22 +138,14 @@ void NetJob::CollectFiles() {
     if (Filename const place = FindTexture(name, render); place.IsSet()) mFiles.push_back({name, place});
 }
 
-namespace {
-
-constexpr Int32 Look = 10;  // ms
-
-Int64 Now() {
-  return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now().time_since_epoch())
-      .count();
-}
-
-}  // namespace
+static constexpr Int32 Look = 10;  // ms
 
 // Once its clients have ended the renderer needs a moment to bring in their last results. If it goes on waiting, nobody
-// would ever come.
-Int32 NetJob::WaitForEnd(std::vector<LoopbackMachine*> const& machines) {
-  constexpr Int32 Patience = 10000;
-  Int64 lastWork = Now();
+// would ever come. Those that are frozen or cut off may return.
+Int32 NetJob::WaitForEnd() {
+  using Work = LoopbackMachine::Work;
+  constexpr Int32 Patience = 10000, PatienceWithUnreachable = 60000;
+  Int64 lastWork = Connection::GetTime();
   while (!mJob.IsFinal()) {
     if (mRequest.thread && mRequest.thread->TestBreak()) {
       GatherRest();
@@ -157,21 +153,28 @@ Int32 NetJob::WaitForEnd(std::vector<LoopbackMachine*> const& machines) {
     }
     if (mRequest.hook) mRequest.hook(mJob.GetProgress(), mRequest.user);
     GeSleep(Look);
-    Int64 const now = Now();
-    if (machines.empty() || std::ranges::any_of(machines, &LoopbackMachine::HasJob)) lastWork = now;
-    if (now - std::max(lastWork, mLastSign.load()) < Patience) continue;
+    Int64 const now = Connection::GetTime();
+    std::vector<LoopbackMachine*> const machines = NetLoopback::Get().GetMachines();
+    Work best = machines.empty() ? Work::Runs : Work::None;
+    for (LoopbackMachine* machine : machines) best = std::max(best, machine->GetWork());
+    if (best == Work::Runs) lastWork = now;
+    if (now - std::max(lastWork, mLastSign.load()) < (best == Work::None ? Patience : PatienceWithUnreachable))
+      continue;
     GePrint("No machine of the render network works on the picture any more.");
     return RenderResult::Failed;
   }
   return RenderResult::Ok;
 }
 
-// The renderer sees the break, too. Clients may speak every few seconds only, and it waits for a frozen one before it
-// asks the next.
+// The renderer sees the break, too. Clients may speak every few seconds only.
 void NetJob::GatherRest() {
   constexpr Int32 Patience = 25000;
-  mLastSign = Now();
-  while (!mJob.IsFinal() && Now() - mLastSign < Patience) GeSleep(Look);
+  mLastSign = Connection::GetTime();
+  while (!mJob.IsFinal() && Connection::GetTime() - mLastSign < Patience) {
+    GeSleep(Look);
+    for (LoopbackMachine* machine : NetLoopback::Get().GetMachines())
+      machine->GetWork();  // else it waits for the frozen
+  }
 }
 
 // --- clients ---
@@ -188,7 +191,7 @@ Int32 NetJob::Receive(C4DUuid const& sender, NetRenderBuffer const& in, NetRende
   answer = {in.id, in.uuid};
   auto& renderer = *job->mEngine->GetNodeData<VideoPostData>();
   Bool const isTaken = renderer.NetFrameMessage(job->mEngine, sender, in, &answer);
-  job->mLastSign = Now();
+  job->mLastSign = Connection::GetTime();
   return isTaken ? NetResult::Delivered : NetResult::CommunicationFailure;
 }
 

@@ -17,6 +17,7 @@ class NetJob {
   // The running job; any thread
   static NetRenderService& GetService();
   static RenderJob* GetActive();                                                                    // null: none
+  static void Join(LoopbackMachine&);                                                               // if one runs
   static Int32 Receive(C4DUuid const& sender, NetRenderBuffer const& in, NetRenderBuffer& answer);  // a NetResult
   // A file that the document names, by its whole name or the end of it: a byte that is not 0, then its content.
   // One byte that is 0: there is none.
@@ -27,14 +28,15 @@ class NetJob {
   explicit NetJob(RenderRequest& request);
   Int32 RunPicture();
   void CollectFiles();
-  Int32 WaitForEnd(std::vector<LoopbackMachine*> const&);  // a RenderResult
-  void GatherRest();  // after a stop, until the renderer has what its clients still have
+  Int32 WaitForEnd();  // a RenderResult
+  void GatherRest();   // after a stop, until the renderer has what its clients still have
   Filename FindPlace(Filename const& name) const;
   void SetOpen(Bool isOpen);  // to clients; waits for calls that are under way
 
   RenderRequest& mRequest;
   RenderJob mJob;
   BaseVideoPost* mEngine = nullptr;
+  Bytes mRecord;                    // what clients need to begin
   std::atomic<Int64> mLastSign{0};  // ms; of life, from any client
   struct File {
     Filename name, place;  // as the document has it, and where it lies

@@ -1,0 +1,258 @@
+// farm SEED [COUNT]: for each seed client processes render a picture together while they are killed, frozen, woken,
+// slowed down, cut off and started anew, and one send in ten fails. The picture must be that of one machine all the
+// same, and nothing may be left behind. Then they render another one, which the user stops or cancels while some of
+// them are frozen. In every fourth storm clients choose themselves when they send.
+#include <sys/wait.h>
+
+#include <atomic>
+#include <chrono>
+#include <csignal>
+#include <fstream>
+
+#include "api/NubrixPluginInterface.h"
+#include "cinema/BaseDocument.h"
+#include "cinema/C4DThread.h"
+#include "cinema/CommandData.h"
+#include "cinema/DocumentFile.h"
+#include "cinema/HostInfo.h"
+#include "cinema/MultipassBitmap.h"
+#include "cinema/NetLoopback.h"
+#include "cinema/RenderData.h"
+#include "cinema/RenderDocument.h"
+#include "fuzz/storm/Seeds.h"
+#include "renderer/RenderParameters.h"
+
+using namespace Kestal::Nubrix;
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr Int32 WIDTH = 160, HEIGHT = 96, BLOCK = 16, PASSES = 1500, COMMAND_RENDER = 3;
+constexpr int MOST_CLIENTS = 6;
+enum Mode { ClientsChoose = 1, ServerAsks = 3 };
+
+using Clock = std::chrono::steady_clock;
+double secondsSince(Clock::time_point start) { return std::chrono::duration<double>(Clock::now() - start).count(); }
+
+BaseDocument* makeDocument(Int32 mode, Int32 passes) {
+  BaseDocument* const document = ParseDocument(R"({ "cinema": 1, "camera": "cam",
+      "objects": [ { "type": 5103, "id": "cam", "pos": [0, 150, -500], "rot": [0, -0.25, 0] },
+                   { "type": 5168, "params": { "1230": 800.0, "1231": 800.0 } },
+                   { "type": 5159, "pos": [0, 100, 0], "rot": [0.5, 0, 0] },
+                   { "type": 1032104, "pos": [200, 400, -300], "rot": [0.6, -0.8, 0], "params": { "6032": 100.0, "6033": 100.0 } } ],
+      "render": [ { "active": true, "params": { "5300": 1030480, "5008": 160, "5009": 96 },
+                    "videoPosts": [ { "type": 1030480 } ] } ] })");
+  BaseContainer& values = *document->GetActiveRenderData()->GetFirstVideoPost()->GetDataInstance();
+  values.SetInt32(RenderParameters::PassLimit, passes);
+  values.SetInt32(RenderParameters::TeamRenderMode, mode);
+  return document;
+}
+
+// --- pictures ---
+
+using Blocks = std::vector<Float>;  // the means of 16 x 16 pixels
+
+class Job : public C4DThread {
+ public:
+  Job(BaseDocument* document, RENDERFLAGS flags) : mDocument(document), mFlags(flags) {}
+  ~Job() override {
+    End(true);
+    BaseDocument::Free(mDocument);
+  }
+  void Main() override {
+    auto const note = [](Float progress, void* user) {
+      Job& job = *static_cast<Job*>(user);
+      job.hasFallen = job.hasFallen || progress < job.progress;
+      job.progress = progress;
+    };
+    result = RenderDocument(mDocument, mDocument->GetActiveRenderData()->GetData(), note, this, mBitmap,
+                            RENDERFLAGS::ExternalRender | mFlags, this);
+  }
+  Blocks getBlocks() {
+    Blocks blocks(WIDTH / BLOCK * (HEIGHT / BLOCK) * 3);
+    std::vector<Float32> row(WIDTH * 4);
+    for (Int32 y = 0; y < HEIGHT; ++y) {
+      mBitmap->ReadRow(0, y, WIDTH, row.data());
+      for (Int32 i = 0; i < WIDTH * 4; ++i)
+        if (Int32 const channel = i % 4; channel < 3)
+          blocks[std::size_t((y / BLOCK * (WIDTH / BLOCK) + i / 4 / BLOCK) * 3 + channel)] += row[std::size_t(i)] / 256;
+    }
+    return blocks;
+  }
+  std::atomic<Float> progress{0};
+  std::atomic<Bool> hasFallen{false};
+  Int32 result = RenderResult::Failed;
+
+ private:
+  BaseDocument* mDocument;
+  RENDERFLAGS const mFlags;
+  AutoAlloc<MultipassBitmap> mBitmap{WIDTH, HEIGHT, ColourMode::RgbaFloat};
+};
+
+Float compare(Blocks const& a, Blocks const& b) {
+  Float largest = 0;
+  for (std::size_t i = 0; i < a.size(); ++i) largest = std::max(largest, std::abs(a[i] - b[i]));
+  return largest;
+}
+
+Blocks renderAlone(Host& host) {
+  constexpr Int32 LONGEST = 170000;
+  Job job(makeDocument(ServerAsks, PASSES), RENDERFLAGS(0));
+  if (!job.Start() || !host.PumpUntil([&] { return !job.IsRunning(); }, LONGEST)) report("one machine does not end");
+  return job.getBlocks();
+}
+
+// --- the machines ---
+
+std::vector<pid_t> findClients() {
+  std::ifstream children("/proc/self/task/" + std::to_string(getpid()) + "/children");
+  std::vector<pid_t> clients;
+  for (pid_t client = 0; children >> client;) clients.push_back(client);
+  return clients;
+}
+
+void addClients(int count) {
+  static int number = 0;
+  std::vector<String> names;
+  while (count-- > 0) names.push_back("Client " + IntToString(++number));
+  for (LoopbackMachine* machine : NetLoopback::Get().AddProcesses(names))
+    machine->FailSends(NetResult::NetworkFailure, -1, 10);
+}
+
+void strike(Dice& dice) {
+  std::vector<pid_t> const clients = findClients();
+  std::vector<LoopbackMachine*> const machines = NetLoopback::Get().GetMachines();
+  pid_t const client = clients.empty() ? 0 : dice.pick(clients);
+  LoopbackMachine& machine = *dice.pick(machines);
+  switch (dice.roll(8)) {
+    case 0:
+      if (client) kill(client, SIGKILL);
+      break;
+    case 1:
+    case 2:
+      if (client) kill(client, SIGSTOP);
+      break;
+    case 3:
+      for (pid_t frozen : clients) kill(frozen, SIGCONT);
+      break;
+    case 4:
+      machine.Delay(dice.roll(2000));
+      break;
+    case 5:
+      machine.Disconnect();
+      break;
+    case 6:
+      for (LoopbackMachine* each : machines) each->Reconnect();
+      break;
+    case 7:
+      if (clients.size() < MOST_CLIENTS) addClients(1);
+  }
+}
+
+void calm() {
+  for (pid_t client : findClients()) kill(client, SIGCONT);
+  for (LoopbackMachine* machine : NetLoopback::Get().GetMachines()) {
+    machine->Delay(0);
+    machine->Reconnect();
+  }
+  addClients(1);
+}
+
+// What a job may leave behind; killed clients are children until they are removed.
+std::string findRemains() {
+  std::string remains;
+  if (waitpid(-1, nullptr, WNOHANG) != -1) remains += " a process";
+  for (auto const& file : fs::directory_iterator("/proc/self/fd")) {
+    std::error_code error;
+    if (fs::read_symlink(file, error).string().starts_with("socket:")) remains += " a socket";
+  }
+  fs::path const folder = GeGetStartupWritePath().GetString().ToUtf8();
+  for (auto const& file : fs::recursive_directory_iterator(folder))
+    if (std::string const name = file.path().filename(); name.starts_with("client-") || name.ends_with(".tmp"))
+      remains += " " + file.path().string();
+  return remains;
+}
+
+// --- jobs ---
+
+void renderThroughStorm(Host& host, Dice& dice, Int32 mode, Blocks const& expected) {
+  constexpr Int32 LONGEST_PAUSE = 1500, LONGEST_END = 100000;
+  constexpr double STORM_SECONDS = 12;
+  constexpr Float MOST_NOISE = 0.001;
+  addClients(3);
+  Job job(makeDocument(mode, PASSES), RENDERFLAGS::NetworkRender);
+  auto const hasEnded = [&] { return !job.IsRunning(); };
+  auto const start = Clock::now();
+  if (!job.Start()) report("the job does not start");
+  while (!hasEnded() && secondsSince(start) < STORM_SECONDS) {
+    strike(dice);
+    host.PumpUntil(hasEnded, dice.roll(LONGEST_PAUSE));
+  }
+  Bool const wasStormy = hasEnded();
+  if (!wasStormy) calm();
+  if (!host.PumpUntil(hasEnded, LONGEST_END)) report("the job does not end");
+  Float const difference = compare(job.getBlocks(), expected);
+  std::printf("  %s: %.1f s%s, result %d, off by %.5f\n", mode == ServerAsks ? "server asks" : "clients choose",
+              secondsSince(start), wasStormy ? " in the storm" : "", job.result, difference);
+  if (job.result != RenderResult::Ok) report("the job fails");
+  if (job.hasFallen) report("passes were lost");
+  if (difference > MOST_NOISE) report("the picture is another one");
+}
+
+// The user at the desk. A busy machine needs longer than an idle one: six seconds there.
+void endWithFrozenClients(Host& host, Dice& dice, Int32 mode) {
+  constexpr Int32 LONGEST_START = 60000, LONGEST_END = 30000;
+  BaseDocument* document = makeDocument(mode, 0);
+  InsertDocument(document);
+  SetActiveDocument(document);
+  CallCommand(HostCommand::TeamRender);
+  auto const hasResult = [] {
+    return std::ranges::any_of(GetConsole(), [](String const& line) {
+      return line.Find("preview render chunk", nullptr) || line.Find("Received data", nullptr);
+    });
+  };
+  ClearConsole();
+  if (!host.PumpUntil(hasResult, LONGEST_START)) report("no client sends anything");
+
+  std::vector<pid_t> const clients = findClients();
+  std::size_t const frozen = 1 + std::size_t(dice.roll(Int64(clients.size())));
+  for (std::size_t i = 0; i < frozen; ++i) kill(clients[i], SIGSTOP);
+  host.PumpUntil([] { return false; }, dice.roll(5000));
+  Bool const cancels = dice.chance(0.5);
+  auto const start = Clock::now();
+  if (cancels)
+    NubrixPluginInterface().cancelRendering();
+  else
+    StopExternalRenderer();
+  double longestTurn = 0;
+  while (CheckIsRunning(COMMAND_RENDER) && secondsSince(start) < LONGEST_END / 1000) {
+    auto const turn = Clock::now();
+    host.Pump(5);
+    longestTurn = std::max(longestTurn, secondsSince(turn));
+  }
+  std::printf("  %s with %zu of %zu frozen: %.1f s, the main loop took %.3f s at most\n",
+              cancels ? "cancelled" : "stopped", frozen, clients.size(), secondsSince(start), longestTurn);
+  if (CheckIsRunning(COMMAND_RENDER)) report("the job goes on");
+  KillDocument(document);
+}
+
+void live(Host& host, Dice& dice) {
+  static Blocks const expected = renderAlone(host);
+  static Int32 count = 0;
+  Int32 const mode = ++count % 4 == 0 ? ClientsChoose : ServerAsks;
+  renderThroughStorm(host, dice, mode, expected);
+  NetLoopback::Get().RemoveAll();
+  if (std::string const remains = findRemains(); !remains.empty()) report("left behind:" + remains);
+  addClients(3);
+  endWithFrozenClients(host, dice, mode);
+  NetLoopback::Get().RemoveAll();
+  if (std::string const remains = findRemains(); !remains.empty()) report("left behind:" + remains);
+}
+
+}
+
+int main(int argc, char** argv) {
+  setenv("QT_QPA_PLATFORM", "offscreen", 0);
+  auto const load = [](Host& host) { return host.Load(Filename(PLUGIN)) != nullptr; };
+  return runSeeds(argc, argv, {.load = load, .live = live});
+}
