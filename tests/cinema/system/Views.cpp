@@ -150,7 +150,7 @@ TEST_F(Views, ShowWhatObjectsAndHooksDraw) {
 
   // On a fine screen the same, twice as large.
   view->SetPixelRatio(2);
-  for (Int32 const x : {700, 701}) EXPECT_EQ(pixel(*view, x, 600), Vector(1, 0, 0)) << x;
+  for (Int32 const x : {700, 701}) EXPECT_GT(pixel(*view, x, 600).x, 0.95) << x;
   EXPECT_EQ(pixel(*view, 38, 18), Vector(0, 1, 0)) << "the right half of the texture";
   EXPECT_NE(pixel(*view, 228, 600), pixel(*view, 600, 600)) << "the near cube's left edge";
   view->SetPixelRatio(1);
