@@ -254,5 +254,5 @@ void live(Host& host, Dice& dice) {
 int main(int argc, char** argv) {
   setenv("QT_QPA_PLATFORM", "offscreen", 0);
   auto const load = [](Host& host) { return host.Load(Filename(PLUGIN)) != nullptr; };
-  return runSeeds(argc, argv, {.load = load, .live = live});
+  return runSeeds(argc, argv, {.cpuCount = 1, .load = load, .live = live});
 }

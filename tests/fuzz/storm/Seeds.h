@@ -35,6 +35,7 @@ inline std::vector<Filename> findFiles(std::string const& tests) {
 struct SeedProgram {
   HostKind kind = HostKind::Full;
   Int32 renderer = 0;               // of documents that the user begins
+  Int32 cpuCount = 0;               // 0: the machine's
   std::function<Bool(Host&)> load;  // the plug-in
   std::function<void(Host&, Dice&)> live;
 };
@@ -52,6 +53,7 @@ inline int runSeeds(int argc, char** argv, SeedProgram const& program) {
   HostOptions options;
   options.kind = program.kind;
   options.renderer = program.renderer;
+  options.cpuCount = program.cpuCount;
   options.writeFolder = Filename(folder.c_str());
   Host* const host = Host::Start(options);
   if (!host || !program.load(*host)) report("the plug-in cannot be loaded");
