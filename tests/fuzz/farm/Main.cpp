@@ -237,8 +237,10 @@ void endWithFrozenClients(Host& host, Dice& dice, Int32 mode) {
 }
 
 void live(Host& host, Dice& dice) {
+  constexpr unsigned LONGEST_LIFE = 600;  // seconds, where others are busy, too
+  alarm(LONGEST_LIFE);
   static Blocks const expected = renderAlone(host);
-  static Int32 count = 0;
+  static int count = 0;
   Int32 const mode = ++count % 4 == 0 ? ClientsChoose : ServerAsks;
   renderThroughStorm(host, dice, mode, expected);
   NetLoopback::Get().RemoveAll();
