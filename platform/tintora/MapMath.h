@@ -30,6 +30,8 @@ inline Dir finite(Dir const& d) { return std::isfinite(d.x + d.y + d.z) ? d : Di
 inline Rgb grey(float v) { return {v, v, v}; }
 inline MonoAlpha meanOf(RgbAlpha const& c) { return {(c.r + c.g + c.b) / 3, c.a}; }
 inline float largest(Rgb const& c) { return std::max(std::max(c.r, c.g), c.b); }
+// Of stored colours, as image programs weigh them.
+inline float brightness(Rgb const& c) { return 0.299f * c.r + 0.587f * c.g + 0.114f * c.b; }
 inline float luminance(Rgb const& c) { return 0.2126f * c.r + 0.7152f * c.g + 0.0722f * c.b; }
 
 inline Dir normalized(Dir const& d) {

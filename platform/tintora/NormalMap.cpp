@@ -7,6 +7,7 @@ namespace Kestal {
 void NormalMap::prepareForRendering() const {
   mPrepared.input = ColorOrMap::Evaluator(data.normalMap.get());
   mPrepared.multiplier = data.normalMultiplier.get();
+  mPrepared.asInHost = data.asInHost.get();
   mPrepared.channel = data.mapChannel.get();
   mPrepared.flipR = data.flipR.get();
   mPrepared.flipG = data.flipG.get();
@@ -33,17 +34,25 @@ Rgb NormalMap::decode(IShadeContext const& context, MapCache* cache) const {
 
 RgbAlpha NormalMap::evalColorImpl(IShadeContext const& context, MapCache* cache) const {
   Rgb c = decode(context, cache);
+  if (mPrepared.asInHost) return MapMath::finite(RgbAlpha(c, 1));
   float m = mPrepared.multiplier;
   return MapMath::finite(RgbAlpha({0.5f + m * (c.r - 0.5f), 0.5f + m * (c.g - 0.5f), 1 + m * (c.b - 1)}, 1));
 }
 MonoAlpha NormalMap::evalMonoImpl(IShadeContext const& context, MapCache* cache) const {
-  return mPrepared.input.evalMono(context, cache);
+  return mPrepared.asInHost ? MapMath::meanOf(evalColorImpl(context, cache)) : mPrepared.input.evalMono(context, cache);
 }
 
 Dir NormalMap::evalBumpImpl(IShadeContext const& context, MapCache* cache) const {
-  Dir normal = context.getNormal(NormalType::Shading);
   Dir additional = mPrepared.additional.evalBump(context, cache) * mPrepared.additionalMultiplier;
   Rgb c = decode(context, cache);
+  if (mPrepared.asInHost) {
+    Matrix33 const base = context.getBumpBase(mPrepared.channel);
+    Dir const u = MapMath::normalized(base.getColumn(0)), v = MapMath::normalized(base.getColumn(1));
+    Dir const normal = context.getNormal(NormalType::Host);
+    return MapMath::finite(additional + u * (2 * c.r - 1) + v * (2 * c.g - 1) + normal * (c.b - 1));
+  }
+
+  Dir normal = context.getNormal(NormalType::Shading);
   Dir decoded(2 * c.r - 1, 2 * c.g - 1, 2 * c.b - 1), tangent = decoded * (1 / getLength(decoded));
 
   Dir term;

@@ -9,6 +9,8 @@ class NormalMap : public EntityClass<NormalMap, IMap> {
   struct NormalMapData : DataObject<NormalMapData> {
     Property<ColorOrMap> normalMap{"normalMap", Rgb(0.5f, 0.5f, 1)};
     Property<float> normalMultiplier{"normalMultiplier", 1, ClampToRange(-999, 999)};
+    // as hosts read images of normals: V runs down, blue is the height from 0 on, and the length of a normal counts
+    Property<bool> asInHost{"asInHost", false};
     Property<int> mapChannel{"mapChannel", 0, MinimumValue(0)};
     Property<bool> flipR{"flipR", false};
     Property<bool> flipG{"flipG", false};
@@ -28,7 +30,7 @@ class NormalMap : public EntityClass<NormalMap, IMap> {
     ColorOrMap::Evaluator input, additional;
     float multiplier = 1, gamma = 1, additionalMultiplier = 1, finalMultiplier = 1;
     int channel = 0;
-    bool flipR = false, flipG = false, swapRg = false;
+    bool asInHost = false, flipR = false, flipG = false, swapRg = false;
   };
   Rgb decode(IShadeContext const&, MapCache*) const;
   mutable Prepared mPrepared;

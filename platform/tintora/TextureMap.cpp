@@ -7,6 +7,30 @@
 
 namespace Kestal {
 
+static float selectMono(int source, RgbAlpha const& texel) {
+  switch (source) {
+    case 1:
+      return texel.a;
+    case 2:
+      return MapMath::brightness(texel.getRgb());
+    case 3:
+      return 0;
+  }
+  return MapMath::meanOf(texel).value;
+}
+
+static Rgb selectColor(int source, RgbAlpha const& texel) {
+  switch (source) {
+    case 1:
+      return MapMath::grey(texel.a);
+    case 2:
+      return MapMath::grey(MapMath::meanOf(texel).value);
+    case 3:
+      return MapMath::grey(MapMath::brightness(texel.getRgb()));
+  }
+  return texel.getRgb();
+}
+
 // The image's own alpha, its brightness, or none.
 static float selectAlpha(int source, RgbAlpha const& texel) {
   return source == 0 ? texel.a : source == 1 ? MapMath::meanOf(texel).value : 1;
@@ -23,6 +47,7 @@ static float scatter(float u, float v) {
 
 struct TextureMap::Place {
   float u = 0, v = 0, size = 0;
+  Pos pixel;  // how far u and v move across one
   TextureImage::Wrap wrap;
 };
 
@@ -63,7 +88,9 @@ void TextureMap::prepareForRendering() const {
   mPrepared.regionStart = data.regionStart.get();
   mPrepared.regionEnd = data.regionEnd.get();
   mPrepared.filterThreshold = data.filterThreshold.get();
+  mPrepared.filtered = data.filtered.get();
   mPrepared.monoSource = data.monoSource.get();
+  mPrepared.bumpSource = data.bumpSource.get();
   mPrepared.colorSource = data.colorSource.get();
   mPrepared.alphaSource = data.alphaSource.get();
 }
@@ -80,6 +107,7 @@ bool TextureMap::locate(IShadeContext const& context, Place& place) const {
   float const du = mapped.dUvw.x * columns / longer, dv = mapped.dUvw.y * rows / longer;
   float const wide = std::max(du, dv), narrow = std::min(du, dv);
   place.size = std::isfinite(wide) ? std::min(wide, narrow * 4) : 0;
+  place.pixel = mapped.dUvw;
   place.u = mapped.uvw.x;
   place.v = mapped.uvw.y;
   if (place.u < 0 || place.u > 1) place.u -= std::floor(place.u);
@@ -101,7 +129,7 @@ bool TextureMap::locate(IShadeContext const& context, Place& place) const {
     }
     place.wrap = {false, false};
   }
-  if (place.size * longer < mPrepared.filterThreshold || !context.isFiltered()) place.size = 0;
+  if (place.size * longer < mPrepared.filterThreshold || !mPrepared.filtered || !context.isFiltered()) place.size = 0;
   // Filters between two levels of the image take one or the other from sample to sample, which costs half.
   place.size *= 0.75f + 0.75f * scatter(place.u, place.v);
   return true;
@@ -116,23 +144,16 @@ RgbAlpha TextureMap::lookUp(Place const& place) const {
   return image.sample(place.u, place.v, place.size, place.wrap);
 }
 
-MonoAlpha TextureMap::lookUpMono(Place const& place) const {
-  RgbAlpha texel = lookUp(place);
-  float value = mPrepared.monoSource == 1 ? texel.a : MapMath::meanOf(texel).value;
-  return {value, selectAlpha(mPrepared.alphaSource, texel)};
-}
-
 RgbAlpha TextureMap::evalColorImpl(IShadeContext const& context, MapCache*) const {
   Place place;
-  if (!locate(context, place)) return {};
-  RgbAlpha texel = lookUp(place);
-  Rgb color = mPrepared.colorSource == 1 ? MapMath::grey(texel.a) : texel.getRgb();
-  return {color, selectAlpha(mPrepared.alphaSource, texel)};
+  RgbAlpha const texel = locate(context, place) ? lookUp(place) : RgbAlpha();
+  return {selectColor(mPrepared.colorSource, texel), selectAlpha(mPrepared.alphaSource, texel)};
 }
 
 MonoAlpha TextureMap::evalMonoImpl(IShadeContext const& context, MapCache*) const {
   Place place;
-  return locate(context, place) ? lookUpMono(place) : MonoAlpha();
+  RgbAlpha const texel = locate(context, place) ? lookUp(place) : RgbAlpha();
+  return {selectMono(mPrepared.monoSource, texel), selectAlpha(mPrepared.alphaSource, texel)};
 }
 
 Dir TextureMap::evalBumpImpl(IShadeContext const& context, MapCache*) const {
@@ -141,25 +162,32 @@ Dir TextureMap::evalBumpImpl(IShadeContext const& context, MapCache*) const {
 
   // Slope of the height over one texel of the level that is read, in the measure of the host's shaders: the same
   // picture in more texels is no flatter.
-  constexpr float SLOPE_SCALE = 0.01f;
-  float const texels = float(mPrepared.image->getLevelWidth(place.size)), step = 1 / texels;
+  constexpr float SLOPE_SCALE = 0.01f, SHORTEST = 1e-5f;
+  AffineTm const placed = mPrepared.mapper->data.uvTransform.get();
+  float const texel = 1 / float(mPrepared.image->getLevelWidth(place.size));
+  float const stepU = mPrepared.filtered ? texel : std::copysign(place.pixel.x, placed.m[0][0]),
+              stepV = mPrepared.filtered ? texel : std::copysign(place.pixel.y, placed.m[1][1]);
+  int const source = mPrepared.bumpSource == 1 ? 0 : mPrepared.monoSource;
+  auto move = [](float at, float step, bool isRepeated) {
+    float const moved = at + step;
+    return isRepeated && (moved < 0 || moved > 1) ? moved - std::floor(moved) : MapMath::clamp01(moved);
+  };
   auto heightAt = [&](float du, float dv) {
     Place moved = place;
-    moved.u += du;
-    moved.v += dv;
-    if (moved.u > 1) moved.u = moved.wrap.u ? moved.u - 1 : 1;
-    if (moved.v > 1) moved.v = moved.wrap.v ? moved.v - 1 : 1;
-    return lookUpMono(moved).value;
+    moved.u = move(place.u, du, place.wrap.u);
+    moved.v = move(place.v, dv, place.wrap.v);
+    return selectMono(source, lookUp(moved));
   };
   float const height = heightAt(0, 0);
-  float const du = (heightAt(step, 0) - height) * texels * SLOPE_SCALE,
-              dv = (heightAt(0, step) - height) * texels * SLOPE_SCALE;
+  auto getSlope = [&](float step, float there) {
+    return std::abs(step) >= SHORTEST ? (there - height) / step * SLOPE_SCALE : 0;
+  };
+  float const du = getSlope(stepU, heightAt(stepU, 0)), dv = getSlope(stepV, heightAt(0, stepV));
   if (du == 0 && dv == 0) return {};
 
   // The image may be turned or mirrored in the coordinates.
   Matrix33 const base = context.getBumpBase(0);
   Dir const u = MapMath::normalized(base.getColumn(0)), v = MapMath::normalized(base.getColumn(1));
-  AffineTm const placed = mPrepared.mapper->data.uvTransform.get();
   auto getAcross = [&](float alongU, float alongV) {
     float const length = std::hypot(alongU, alongV);
     return u * (alongU / length) + v * (alongV / length);

@@ -22,9 +22,12 @@ class TextureMap : public EntityClass<TextureMap, IMap> {
     Property<Transformation> transformation{"transformation", Transformation::Crop};
     Property<Vector2> regionStart{"regionStart", Vector2()};
     Property<Vector2> regionEnd{"regionEnd", Vector2(1, 1)};
+    // false: texels as they are, and slopes a pixel wide, as hosts sample their images
+    Property<bool> filtered{"filtered", true};
     Property<Optional<float>> gamma{"gamma"};     // empty: integer images sRGB, float images linear
-    Property<int> monoSource{"monoSource", 0};    // 0 average, 1 alpha
-    Property<int> colorSource{"colorSource", 0};  // 0 RGB, 1 alpha as grey
+    Property<int> monoSource{"monoSource", 0};    // 0 average, 1 alpha, 2 brightness for the eye, 3 none (0)
+    Property<int> bumpSource{"bumpSource", 0};    // 0 as monoSource, 1 average
+    Property<int> colorSource{"colorSource", 0};  // 0 RGB; as grey: 1 alpha, 2 average, 3 brightness for the eye
     Property<int> alphaSource{"alphaSource", 0};  // 0 image alpha, 1 average, 2 none (1)
   } data;
   // error names the file and the reason
@@ -51,12 +54,12 @@ class TextureMap : public EntityClass<TextureMap, IMap> {
     bool regionEnabled = false;
     Vector2 regionStart, regionEnd{1, 1};
     float filterThreshold = 0;
-    int monoSource = 0, colorSource = 0, alphaSource = 0;
+    bool filtered = true;
+    int monoSource = 0, bumpSource = 0, colorSource = 0, alphaSource = 0;
   };
   struct Place;
   bool locate(IShadeContext const&, Place&) const;
   RgbAlpha lookUp(Place const&) const;
-  MonoAlpha lookUpMono(Place const&) const;
   mutable Prepared mPrepared;
   mutable SimpleLock mTextureLock;
   mutable SharedPtr<TextureImage> mImage;  // of getTexture

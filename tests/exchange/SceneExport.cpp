@@ -52,9 +52,22 @@ constexpr char LAMP[] = R"({ "type": 1032104, "pos": [-300, 500, -300], "rot": [
 }
 
 TEST_F(SceneExport, TheCoreAloneGivesThePicture) {
+  std::string const file =
+      R"({ "file": ")" + std::filesystem::absolute(SOURCE_DIR "/examples/cloth.png").string() + R"(" })";
   std::string const cloth = R"({ "type": 1032100, "id": "cloth", "params": { "4301": { "link": "image" } }, "shaders": [
-      { "type": 1036473, "id": "image", "params": { "11520": { "file": ")" +
-                            std::filesystem::absolute(SOURCE_DIR "/examples/cloth.png").string() + R"(" } } } ] })";
+      { "type": 1036473, "id": "image", "params": { "11520": )" +
+                            file + "} } ] }";
+  // Its colour and relief are images of the host, its gloss is a coloured one, and normals bend it.
+  std::string const relief = R"({ "type": 1032100, "id": "relief",
+      "params": { "4301": { "link": "of host" }, "4103": true, "4512": { "link": "image" }, "4108": true,
+                  "4851": { "link": "normals" } },
+      "shaders": [ { "type": 5833, "id": "of host", "params": { "2010": 0.5, "1000": )" +
+                             file + R"( } }, { "type": 1036473, "id": "image", "params": { "11520": )" + file +
+                             R"( } }, { "type": 1035405, "id": "normals",
+          "params": { "11321": { "link": "texture" }, "11332": { "link": "bump" }, "11331": 0.5 },
+          "shaders": [ { "type": 1036473, "id": "texture", "params": { "11521": 1, "11520": )" +
+                             file + R"( } }, { "type": 5833, "id": "bump", "params": { "1000": )" + file +
+                             " } } ] } ] }";
   std::string const green = R"({ "type": 1032100, "id": "green", "params": { "4300": [0.2, 0.7, 0.1] } })";
   struct {
     char const* what;
@@ -74,6 +87,8 @@ TEST_F(SceneExport, TheCoreAloneGivesThePicture) {
             "keys": { "903": [[0, [40, 60, 0]], [1, [90, 60, 0]]] },
             "tags": [{ "type": 5616, "material": "green" }] },
           { "type": 5126, "pos": [-80, 60, 0], "params": { "1001": { "link": "ball" } } })"},
+      {"images as numbers, relief and normals", relief, std::string(LAMP) + R"(,
+          { "type": 5160, "pos": [0, 60, 0], "tags": [{ "type": 5616, "material": "relief", "params": { "1004": 6 } }] })"},
       {"a material of another renderer",
        R"({ "type": 1038954, "id": "metal", "params": { "2091": [0, 0, 0], "2106": [0.95, 0.7, 0.3], "2109": false } })",
        std::string(LAMP) +
@@ -93,7 +108,11 @@ TEST_F(SceneExport, TheCoreAloneGivesThePicture) {
     ASSERT_TRUE(importScene(Io::Path(Kestal::String::fromUtf8(name)), *core));
     core->render();
     EXPECT_GT(*std::max_element(expected.begin(), expected.end()), 0.1f);
-    EXPECT_EQ(read(*core), expected);
+    // The host counts in longer numbers.
+    std::vector<float> const shown = read(*core);
+    float largest = 0;
+    for (size_t i = 0; i < shown.size(); ++i) largest = std::max(largest, std::abs(shown[i] - expected[i]));
+    EXPECT_LT(largest, 1e-3);
   }
 }
 

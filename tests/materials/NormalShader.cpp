@@ -132,10 +132,10 @@ TEST_F(NormalShaders, LookTheSameEverywhere) {
       return result;
     };
     auto const [bump, color] = evaluate(Flag::NoHostShading);
-    Dir const exported = evaluate(Flags(Flag::NoHostShading) | Flag::ExportShaders).first;
+    auto const [exportedBump, exportedColor] = evaluate(Flags(Flag::NoHostShading) | Flag::ExportShaders);
     EXPECT_GT(getLength(bump), 0.1);
-    EXPECT_GT(bump.x * exported.x, 0);
-    EXPECT_GT(bump.y * exported.y, 0);
+    expectNear(exportedBump, bump);
+    ::expectNear(exportedColor, color);
     ::expectNear(HostSample(shader, document).at(context.uvw), color);
   }
 }

@@ -6,6 +6,7 @@
 #include "materials/maps/C4DPreviewShadeContext.h"
 #include "materials/maps/TextureSteps.h"
 #include "renderer/MaterialPool.h"
+#include "tintora/MapMath.h"
 
 namespace Kestal::Nubrix {
 
@@ -27,7 +28,7 @@ float getChannel(NubrixBitmap::Channel channel, RgbAlpha const& c) {
     case NubrixBitmap::Channel::Average:
       return c.getRgb().getMean();
     case NubrixBitmap::Channel::Luminance:
-      return 0.299f * c.r + 0.587f * c.g + 0.114f * c.b;
+      return MapMath::brightness(c.getRgb());
   }
   return 0;
 }

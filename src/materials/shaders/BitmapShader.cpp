@@ -366,6 +366,8 @@ EntityHolder<IMap> BitmapShader::buildMap(BuildShaderData const& request) {
   using Flag = MaterialPool::Flag;
   bool const isExported = request.pool && request.pool->getFlags().has(Flag::NoHostShading) &&
                           request.pool->getFlags().has(Flag::ExportShaders);
+  if (isExported && images.tiles.size() > 1)
+    reportWarning(describeShader(*shader) + " cannot be exported whole: only its first tile is");
   if (isExported) return images.tiles.empty() ? EntityHolder<IMap>() : makeStandalone(images.tiles[0], c);
   NubrixBitmap::Config config = readConfig(c);
   config.columns = images.columns;

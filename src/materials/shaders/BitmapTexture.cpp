@@ -27,8 +27,8 @@ struct Selector {
   Channel channel;
   int value;
 };
-constexpr Selector MONO[] = {{Channel::Average, 0}, {Channel::Alpha, 1}};
-constexpr Selector COLOR[] = {{Channel::None, 0}, {Channel::Alpha, 1}};
+constexpr Selector MONO[] = {{Channel::Average, 0}, {Channel::Alpha, 1}, {Channel::Luminance, 2}, {Channel::None, 3}};
+constexpr Selector COLOR[] = {{Channel::None, 0}, {Channel::Alpha, 1}, {Channel::Average, 2}, {Channel::Luminance, 3}};
 constexpr Selector ALPHA[] = {{Channel::Alpha, 0}, {Channel::Average, 1}, {Channel::None, 2}};
 
 int toSelector(std::span<Selector const> known, Channel channel) {
@@ -211,12 +211,13 @@ EntityHolder<IMap> makeStandalone(EntityHolder<TextureMap> const& texture, BaseC
   if (!texture) return {};
   NubrixBitmap::Config const config = readConfig(parameters);
   texture->data.monoSource = toSelector(MONO, config.mono);
+  texture->data.bumpSource = 1;
   texture->data.colorSource = toSelector(COLOR, config.color);
-  texture->data.alphaSource = toSelector(ALPHA, config.alpha);
+  texture->data.alphaSource = toSelector(ALPHA, Channel::None);  // renders have no other
 
-  // The host's v runs downwards; a repeated image is the same one place further.
+  // The host's v runs downwards.
   AffineTm transform = config.uvTransform;
-  transform.m[1][3] += transform.m[1][1] - 1;
+  transform.m[1][3] += transform.m[1][1];
   transform.m[1][1] *= -1;
   texture->data.uvMapper.get()->data.uvTransform = transform;
 

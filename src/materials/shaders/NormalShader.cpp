@@ -10,7 +10,6 @@
 #include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/materials/ShaderMaps.h"
-#include "tintora/ColorMathMap.h"
 #include "tintora/NormalMap.h"
 #include "utils/Logging.h"
 #include "utils/NodeUtils.h"
@@ -94,23 +93,6 @@ EntityHolder<IMap> NormalShader::makePreviewMap(Inputs& inputs) {
   return map;
 }
 
-// Here blue is the height of the normal as it is; in the core's map it runs from -1 to 1, as the others do.
-constexpr Rgb RAISING_FACTOR{1, 1, 0.5f}, RAISING_ADDEND{0, 0, 0.5f};
-static ColorOrMap raiseBlue(ColorOrMap const& normals) {
-  auto const raised = makeEntity<ColorMathMap>();
-  raised->data.input = normals;
-  raised->data.multiplier.rgb = RAISING_FACTOR;
-  raised->data.additiveConstant = RAISING_ADDEND;
-  return ColorOrMap(raised);
-}
-static ColorOrMap lowerBlue(ColorOrMap const& normals) {
-  auto const raised = dynamicPointerCast<ColorMathMap>(normals.map);
-  bool const isRaised = raised && raised->data.multiplier.rgb.get() == RAISING_FACTOR &&
-                        raised->data.additiveConstant.get() == RAISING_ADDEND;
-  return isRaised ? raised->data.input.get() : normals;
-}
-
-// The core's V runs the other way, so what ends there is flipped once more: green, or red after the exchange.
 EntityHolder<IMap> NormalShader::makeExportedMap(Inputs& inputs) const {
   BaseContainer const& c = inputs.parameters;
   auto const map = makeEntity<Kestal::NormalMap>();
@@ -118,11 +100,11 @@ EntityHolder<IMap> NormalShader::makeExportedMap(Inputs& inputs) const {
     reportWarning(describeShader(*static_cast<BaseShader*>(GetNode())) +
                   " is left flat: only normals in tangent space can be exported");
   else if (ColorOrMap const texture = inputs.getTexture(Texture, ShaderFlag::InitializeShader); texture.map)
-    map->data.normalMap = raiseBlue(texture);
-  bool const isSwapped = c.GetBool(SwapRedGreen);
-  map->data.swapRg = isSwapped;
-  map->data.flipR = c.GetBool(FlipRed) != isSwapped;
-  map->data.flipG = c.GetBool(FlipGreen) == isSwapped;
+    map->data.normalMap = texture;
+  map->data.asInHost = true;
+  map->data.swapRg = bool(c.GetBool(SwapRedGreen));
+  map->data.flipR = bool(c.GetBool(FlipRed));
+  map->data.flipG = bool(c.GetBool(FlipGreen));
   map->data.additionalBumpMap = inputs.getTexture(Bump.texture, ShaderFlag::InitializeShader);
   map->data.additionalBumpMultiplier = float(c.GetFloat(Bump.value, 1));
   return map;
@@ -133,19 +115,19 @@ BaseShader* NormalShader::importShader(EntityHolder<Kestal::NormalMap> const& ma
   BaseShader* const shader = BaseShader::Alloc(PLUGIN_ID);
   if (!shader) return nullptr;
   Kestal::NormalMap::NormalMapData const& data = map->data;
-  ColorOrMap const normals = lowerBlue(data.normalMap.get()),
-                   flat = makeEntity<Kestal::NormalMap>()->data.normalMap.get();
+  ColorOrMap const normals = data.normalMap.get(), flat = makeEntity<Kestal::NormalMap>()->data.normalMap.get();
   BaseShader* const texture = normals == flat ? nullptr : MaterialImporter::importMap(normals, document, settings);
   if (texture) {
     linkShader(*shader, Texture, texture);
     for (Detail::C4DNodeIterator<BaseShader> each(texture, 1); each; ++each) readLinear(*each);
   }
 
+  // The core's own V runs the other way, so what ends there is flipped once more: green, or red after the exchange.
   BaseContainer& c = *shader->GetDataInstance();
-  bool const isSwapped = data.swapRg.get();
+  bool const isSwapped = data.swapRg.get(), isTurned = !data.asInHost.get();
   c.SetBool(SwapRedGreen, isSwapped);
-  c.SetBool(FlipRed, data.flipR.get() != isSwapped);
-  c.SetBool(FlipGreen, data.flipG.get() == isSwapped);
+  c.SetBool(FlipRed, data.flipR.get() != (isTurned && isSwapped));
+  c.SetBool(FlipGreen, data.flipG.get() != (isTurned && !isSwapped));
 
   BumpData bump;
   bump.enabled = true;

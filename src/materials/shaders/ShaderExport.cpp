@@ -19,11 +19,15 @@ EntityHolder<IMap> exportC4DShader(BaseShader& shader) {
   using namespace HostBitmapParameter;
   BaseContainer const& c = *shader.GetDataInstance();
 
-  // The host's images begin at the top.
+  // The host's images begin at the top, and it reads one place of them.
   auto const image = makeEntity<TextureMap>();
   AffineTm mirror;
   mirror.m[1][1] = -1;
+  mirror.m[1][3] = 1;
   image->data.uvMapper.get()->data.uvTransform = mirror;
+  image->data.filtered = false;
+  image->data.alphaSource = 2;  // none
+  if (c.GetInt32(Sampling, 1) == 0) image->data.interpolation = TextureMap::InterpolationMode::Nearest;
 
   // Named where it is found: the scene may be saved far from the document
   Io::Path path;
@@ -33,16 +37,16 @@ EntityHolder<IMap> exportC4DShader(BaseShader& shader) {
   Optional<String> const type = getImageMimeTypeFromFileName(path);
   image->data.dataSource =
       makeEntity<FileDataSource>(path, type ? Optional<StringView>(*type) : Optional<StringView>());
-  enum { LinearProfile = 1, DisplayProfile = 2 };
-  Int32 const profile = c.GetInt32(Profile);
-  if (profile == LinearProfile) image->data.gamma = 1.f;
-  if (profile == DisplayProfile) image->data.gamma = BitmapParameter::DisplayGamma;
+  constexpr Int32 LINEAR = 1;
+  if (c.GetInt32(Profile) == LINEAR) image->data.gamma = 1.f;
 
   float const exposure = float(c.GetFloat(Exposure));
   if (std::abs(exposure) < 1e-5f) return image;
   auto const exposed = makeEntity<ColorMathMap>();
   exposed->data.input = ColorOrMap(image);
-  exposed->data.multiplier.rgb = Rgb(1, 1, 1) * std::exp2(exposure);
+  float const factor = std::exp2(exposure);
+  exposed->data.multiplier.rgb = Rgb(factor, factor, factor);
+  exposed->data.multiplier.bump = Dir(factor, factor, factor);
   return exposed;
 }
 
