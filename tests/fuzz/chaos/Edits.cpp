@@ -147,6 +147,7 @@ void Edits::insertNodes() {
   document().StartUndo();
   if (BaseObject* const object = BaseObject::Alloc(mDice.pick(NodeCore::TypesOf(NodeType::Object)))) {
     fillGeometry(mDice, *object);
+    giveFiles(mDice, *object, mFiles);
     object->SetAbsPos(mDice.within(200));
     std::vector<BaseObject*> parents = findObjects();
     parents.push_back(nullptr);
@@ -158,6 +159,23 @@ void Edits::insertNodes() {
     document().AddUndo(UNDOTYPE::NEWOBJ, material);
   }
   document().EndUndo();
+  finishEdit();
+}
+
+void Edits::insertFromFiles() {
+  constexpr std::size_t MOST_NODES = 300;
+  if (findNodes().size() >= MOST_NODES) return;
+  BaseObject* const former = document().GetFirstObject();
+  ::insertFromFiles(mDice, document(), mFiles);
+  document().StartUndo();
+  for (BaseObject* object = document().GetFirstObject(); object != former; object = object->GetNext())
+    document().AddUndo(UNDOTYPE::NEWOBJ, object);
+  document().EndUndo();
+  finishEdit();
+}
+
+void Edits::useFiles() {
+  ::useFiles(mDice, document());
   finishEdit();
 }
 

@@ -17,6 +17,8 @@ class Edits {
   void useParameters();     // one after the other, as in panels
   void pressButton();
   void insertNodes();
+  void insertFromFiles();
+  void useFiles();
   void removeNodes();
   void moveObject();
   void copyNodes();  // to the clipboard

@@ -69,6 +69,7 @@ class Builder {
     // Many nodes are converted in parallel.
     for (Int32 count = 1 + mDice.roll(mIsForeign ? 20 : 5); count > 0; --count) addMaterial();
     for (Int32 count = 1 + mDice.roll(mIsForeign ? 20 : 12); count > 0; --count) addObject();
+    if (mDice.chance(0.1)) insertFromFiles(mDice, *mDocument, mFiles);
     if (mDice.chance(0.9)) addFixed(ObjectType::Light, {-100, 300, -300});
     if (mDice.chance(0.7)) mDocument->GetRenderBaseDraw()->UseCamera(addFixed(Ocamera, {0, 0, -600}));
     addRenderSettings();
@@ -103,30 +104,12 @@ class Builder {
     mDocument->InsertObject(object, !mObjects.empty() && mDice.chance(0.4) ? mDice.pick(mObjects) : nullptr, nullptr);
     mObjects.push_back(object);
     fillGeometry(mDice, *object);
-    if (object->GetType() == ObjectType::Proxy)
-      object->GetDataInstance()->SetFilename(ProxyParameter::File, STORM_MESH);
-    if (object->GetType() == ObjectType::VolumeGrid) addVolumes(*object);
+    giveFiles(mDice, *object, mFiles);
     place(*object);
     if (mDice.chance(0.4)) move(*object);
     for (Int32 count = mDice.roll(4); count > 0; --count)
       addTag(*object, allocate(mDice, FREQUENT_TAGS, NodeType::Tag));
     addSpecialTags(*object);
-  }
-
-  // A few files in any order, some of them missing or damaged by the storm's other files.
-  void addVolumes(BaseObject& object) {
-    BaseContainer files;
-    std::vector<Filename> volumes;
-    for (Filename const& file : mFiles)
-      if (file.GetSuffix() == "vdb" || mDice.chance(0.01)) volumes.push_back(file);
-    Int32 const count = mDice.roll(5);
-    files.SetInt32(0, count);
-    for (Int32 i = 0; i < count && !volumes.empty(); ++i) {
-      files.SetInt32(2 * i + 1, i + mDice.roll(3));
-      files.SetFilename(2 * i + 2, mDice.pick(volumes));
-    }
-    object.SetParameter(DescID(VolumeGridParameter::Sequence), GeData(files));
-    if (mDice.chance(0.8)) object.SetRelScale({80, 80, 80});
   }
 
   void addSpecialTags(BaseObject& object) {
@@ -241,6 +224,59 @@ class Builder {
 
 BaseDocument* makeDocument(Dice& dice, std::vector<Filename> const& files, bool isForeign) {
   return Builder(dice, files, isForeign).build();
+}
+
+// A volume gets a few files in any order. Some are none of theirs.
+void giveFiles(Dice& dice, BaseObject& object, std::vector<Filename> const& files) {
+  bool const isProxy = object.GetType() == ObjectType::Proxy;
+  if (!isProxy && object.GetType() != ObjectType::VolumeGrid) return;
+  std::vector<Filename> choices;
+  if (isProxy) choices.push_back(STORM_MESH);
+  for (Filename const& file : files) {
+    bool const isMesh = file.GetString().ToUtf8().find("/MeshFile/") != std::string::npos;
+    if ((isProxy ? isMesh : file.GetSuffix() == "vdb") || dice.chance(0.01)) choices.push_back(file);
+  }
+  if (choices.empty()) return;
+  if (isProxy) {
+    object.SetParameter(DescID(ProxyParameter::File), GeData(dice.pick(choices)));
+    return;
+  }
+  BaseContainer sequence;
+  Int32 const count = dice.roll(5);
+  sequence.SetInt32(0, count);
+  for (Int32 i = 0; i < count; ++i) {
+    sequence.SetInt32(2 * i + 1, i + dice.roll(3));
+    sequence.SetFilename(2 * i + 2, dice.pick(choices));
+  }
+  object.SetParameter(DescID(VolumeGridParameter::Sequence), GeData(sequence));
+  if (dice.chance(0.8)) object.SetRelScale({80, 80, 80});
+}
+
+void insertFromFiles(Dice& dice, BaseDocument& document, std::vector<Filename> const& files) {
+  constexpr Int32 MOST = 100;
+  for (Int32 count = 1 + dice.roll(MOST); count > 0; --count) {
+    BaseObject* const object = BaseObject::Alloc(dice.chance(0.5) ? ObjectType::Proxy : ObjectType::VolumeGrid);
+    document.InsertObject(object, nullptr, nullptr);
+    object->SetRelPos(dice.within(300));
+    giveFiles(dice, *object, files);
+  }
+}
+
+void useFiles(Dice& dice, BaseDocument& document) {
+  bool const reloads = dice.chance(0.5), switches = dice.chance(0.5);
+  std::vector<BaseObject*> objects;
+  NodeCore::Walk(&document.GetList(NodeType::Object), [&](BaseList2D& node) {
+    if (node.GetType() == ObjectType::Proxy || node.GetType() == ObjectType::VolumeGrid)
+      objects.push_back(static_cast<BaseObject*>(&node));
+    return true;
+  });
+  for (BaseObject* const object : objects) {
+    bool const isProxy = object->GetType() == ObjectType::Proxy;
+    DescriptionCommand reload{DescID(isProxy ? ProxyParameter::Reload : VolumeGridParameter::Reload)};
+    if (reloads && dice.chance(0.5)) object->Message(NodeMessage::Command, &reload);
+    if (switches && dice.chance(0.5)) object->SetDeformMode(!object->GetDeformMode());
+  }
+  if (dice.chance(0.7)) document.SetTime(BaseTime(dice.roll(10), 30));
 }
 
 void limitHair(BaseDocument& document) {

@@ -65,7 +65,10 @@ void live(Host& host, Dice& dice, std::vector<Filename> const& files) {
   if (dice.chance(0.1)) replace(saveAndLoad(*document, JSON));
   if (dice.chance(0.2)) replace(document->GetClone(COPYFLAGS::Document));
   if (!document) report("the document cannot be copied");
-  for (Int32 count = dice.chance(0.2) ? 1 + dice.roll(3) : 1; count > 0; --count) render(host, dice, *document);
+  for (Int32 count = dice.chance(0.2) ? 1 + dice.roll(3) : 1; count > 0; --count) {
+    render(host, dice, *document);
+    useFiles(dice, *document);
+  }
   BaseDocument::Free(document);
 }
 
