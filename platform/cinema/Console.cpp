@@ -22,8 +22,10 @@ std::FILE* gStream = stdout;
 void GePrint(String const& text) try {
   std::string const line = text.ToUtf8() + "\n";
   std::lock_guard guard(gConsoleLock);
-  std::fwrite(line.data(), 1, line.size(), gStream);
-  std::fflush(gStream);
+  if (gStream) {
+    std::fwrite(line.data(), 1, line.size(), gStream);
+    std::fflush(gStream);
+  }
   gConsole.push_back(text);
   if (gConsole.size() > KeptLines) gConsole.pop_front();
 } catch (std::bad_alloc const&) {

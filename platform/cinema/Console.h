@@ -8,7 +8,7 @@
 
 void GePrint(String const& text);     // one console line; any thread
 void GeDebugOut(String const& text);  // one line, shown while the variable CINEMA_DEBUG_OUTPUT is set
-void SetConsoleStream(std::FILE*);    // where the lines also go; at first the standard output
+void SetConsoleStream(std::FILE*);    // where the lines also go: at first the standard output; null: nowhere
 std::vector<String> GetConsole();
 void ClearConsole();                                          // read back
 DateTime GetDateTimeNow();                                    // local time

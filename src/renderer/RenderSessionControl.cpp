@@ -188,7 +188,9 @@ bool RenderSession::renderScene(VideoPostStruct const&) {
 // False when the system has no room for another thread.
 bool RenderSession::continueRender() {
   mThread->initialize(*settings);
-  if (!hasLimit(*settings)) core->getLogger()->logMsg({33, "No limit is set: the render goes on until it is stopped"});
+  bool const isClient = flags.load().has(RenderSessionFlag::TeamRenderClient);  // its server ends it
+  if (!isClient && !hasLimit(*settings))
+    core->getLogger()->logMsg({33, "No limit is set: the render goes on until it is stopped"});
   frameData.rendering = true;
   if (mThread->start()) return true;
   frameData.rendering = false;

@@ -15,8 +15,10 @@
 #include "cinema/BasePlugin.h"
 #include "cinema/BitmapFilters.h"
 #include "cinema/CommandData.h"
+#include "cinema/Console.h"
 #include "cinema/Desktop.h"
 #include "cinema/DocumentFile.h"
+#include "cinema/HostInfo.h"
 #include "cinema/HostScript.h"
 #include "cinema/MaterialPreview.h"
 #include "cinema/Menus.h"
@@ -195,13 +197,27 @@ int Fail(std::exception const& failure) {
 int AddClients(int count) {
   std::vector<String> names;
   for (int i = 1; i <= count; ++i) names.push_back("Client " + IntToString(i));
-  if (int(NetLoopback::Get().AddProcesses(names).size()) == count) return Done;
-  return Fail(RenderFailed, "not all clients could be started");
+  if (int(NetLoopback::Get().AddProcesses(names).size()) != count)
+    return Fail(RenderFailed, "not all clients could be started");
+  std::printf("Clients that render: %d, each with threads: %d\n", count, GetCpuCount());
+  return Done;
+}
+
+// What plug-ins say at the start stands on the server's console already, unless one fails.
+int RunClient(Host& host, Arguments const& arguments) {
+  SetConsoleStream(nullptr);
+  int const result = StartPlugins(host, arguments);
+  SetConsoleStream(stdout);
+  if (result != Done)
+    for (String const& line : GetConsole()) std::puts(line.ToUtf8().c_str());
+  else
+    RunClientHost();
+  return result;
 }
 
 int RunSteps(Host& host, Arguments const& arguments, Watchdog& watchdog) try {
+  if (arguments.isClient) return RunClient(host, arguments);
   int result = StartPlugins(host, arguments);
-  if (result == Done && arguments.isClient) RunClientHost();
   if (result == Done && arguments.clientCount > 0) result = AddClients(arguments.clientCount);
   for (Arguments::Step const& step : arguments.steps) {
     if (result != Done) break;

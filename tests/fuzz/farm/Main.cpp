@@ -79,7 +79,7 @@ class Job : public C4DThread {
     }
     return blocks;
   }
-  std::atomic<Float> progress{0};
+  std::atomic<Float> progress{-1};
   std::atomic<Bool> hasFallen{false};
   Int32 result = RenderResult::Failed;
 

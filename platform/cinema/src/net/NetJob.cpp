@@ -151,7 +151,9 @@ Int32 NetJob::WaitForEnd() {
       GatherRest();
       return RenderResult::UserBreak;
     }
-    if (mRequest.hook) mRequest.hook(mJob.GetProgress(), mRequest.user);
+    constexpr Float Unknown = -1;  // also without a limit
+    Float const progress = mJob.GetProgress();
+    if (mRequest.hook) mRequest.hook(progress > 0 ? progress : Unknown, mRequest.user);
     GeSleep(Look);
     Int64 const now = Connection::GetTime();
     std::vector<LoopbackMachine*> const machines = NetLoopback::Get().GetMachines();
