@@ -356,7 +356,8 @@ Expected<DumpFile::Header> DumpFile::readHeader(Io::SeekableBinaryInputStream& s
   return makeHeader(dump.input->spec());
 }
 
-Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, FrameStore::Layout& layout, bool isOwn) {
+Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, FrameStore::Layout& layout, bool isOwn,
+                                      double seconds) {
   OpenDump dump(stream);
   if (!dump.input) return String("The file is no readable OpenEXR image");
   OIIO::ImageSpec const spec = dump.input->spec();
@@ -383,6 +384,7 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
     // One look at everything before the first sample is added: it could never be taken out again.
     bool arePossible = true;
     float mostSamples = 0;
+    double allSamples = 0, allWeights = 0;
     bool const isWhole =
         readParts(*dump.input, *header, record, [&](FrameRegion const& region, std::vector<float>& pixels) {
           for (auto pixel = pixels.begin(); pixel != pixels.end() && arePossible; pixel += spec.nchannels) {
@@ -390,11 +392,16 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
             for (int i = 0; i < PixelRecord::Plan; ++i) values[i] = pixel[places[size_t(i)]];
             arePossible = PixelRecord::isPossible(values);
             mostSamples = std::max(mostSamples, values[PixelRecord::Count]);
+            allSamples += values[PixelRecord::Count];
+            allWeights += values[PixelRecord::Weight];
           }
           if (staysInMemory) checked.push_back({region, std::move(pixels)});
         });
     if (!isWhole) return String("A part of the file is missing or damaged");
     if (!arePossible) return String("The file holds colours or counts that no render has");
+    constexpr double FASTEST = 4e9;  // samples a second: hundreds of processors that see nothing
+    if (std::max(allSamples, allWeights) > FASTEST * (1 + seconds))
+      return String("No machine takes as many samples as the file holds in the time since the render began");
     // What a part of the picture knows of its noise says nothing about the whole.
     result.stats.passes = std::min(result.stats.passes, getMostPasses(mostSamples));
     result.stats.noise = -1;
@@ -469,7 +476,7 @@ Expected<MergeResult> FrameStore::addSamples(Io::SeekableBinaryInputStream& stre
   if (!layout) return String("The frame buffer has no size yet");
   Expected<MergeResult> result = [&]() -> Expected<MergeResult> {
     try {
-      return DumpFile::merge(stream, *layout, isOwn);
+      return DumpFile::merge(stream, *layout, isOwn, double(mTimeSinceClear.getElapsed()) / 1000);
     } catch (Exception const& error) { return String::fromUtf8(error.what()); }
   }();
   if (!result) return result;

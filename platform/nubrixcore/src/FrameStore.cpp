@@ -326,6 +326,7 @@ void FrameStore::clear(Optional<FrameRegion> const& region) {
   if (!region) {
     std::lock_guard guard(mLock);
     mMergedRows.clear();
+    mTimeSinceClear.reset();
   }
   FrameRegion all{{0, 0}, layout->size}, cleared = region ? intersect(*region, all) : all;
   for (int tile = 0; tile < layout->getTileCount(); ++tile) {

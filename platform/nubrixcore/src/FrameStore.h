@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "kestal/Timer.h"
 #include "nubrixcore/Core.h"
 #include "nubrixcore/src/PostProcess.h"
 
@@ -187,6 +188,7 @@ class FrameStore final : public IFrameBuffer {
   mutable SharedPtr<KeptGlow const> mGlow;
   FileStats mContent;
   std::vector<bool> mMergedRows;
+  Timer mTimeSinceClear;
   std::atomic<int> mFinestStep{0};
 };
 
