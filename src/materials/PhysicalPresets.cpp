@@ -184,6 +184,7 @@ void resetPhysicalSubstance(BaseMaterial& material) {
 }
 
 void applyPhysicalPreset(BaseMaterial& material, Int32 choice) {
+  if (choice < FirstPreset) return;
   BaseContainer& c = *material.GetDataInstance();
   constexpr int INVERTED = 3;  // kind of an entry
   for (PhysicalMtlPresetEntry const& entry : getPhysicalMtlPresetData(choice - FirstPreset)) {
