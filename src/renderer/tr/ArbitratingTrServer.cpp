@@ -25,14 +25,6 @@ constexpr int LONGEST_SILENCE = 20000;  // ms that a client may take for its nex
 constexpr int MOST_FAILURES = 2;
 constexpr int SOON_MS = 1000, LATER_MS = 5000;  // between two updates of the host's picture
 
-// Twice a dump of that frame buffer: channels of pixel, element and guides, in whole tiles.
-int64_t getLargestResult(IFrameBuffer const& frame) {
-  constexpr int64_t TILE = 128, HEADER = 1 << 20;
-  Pixel const size = frame.getSize();
-  int64_t const floats = 20 + 4 * frame.getElementCount();
-  return HEADER + 2 * (size.x + TILE) * (size.y + TILE) * floats * int64_t(sizeof(float));
-}
-
 String describe(int64_t first, int64_t size, ::String const& machine) {
   return Str::getFormattedMemorySize(first) + " - " + Str::getFormattedMemorySize(first + size) + ") from " +
          Converter::convertString(machine);
@@ -264,13 +256,15 @@ bool ArbitratingTrServer::isWorthAsking() {
   return passes == 0 || (limit > 0 && passes * (merged + open) >= limit * merged);
 }
 
-// Others may still be preparing the scene.
+// Or they send nothing of use. Others may still be preparing the scene.
 bool ArbitratingTrServer::haveAllLeft() {
   constexpr int PATIENCE = 60000;  // ms
   if (mPhase != Phase::RENDERING) return false;
   auto const clients = mClients.access();
   return std::ranges::all_of(clients->records, [this](auto const& entry) {
-    return !isRendering(entry.first) && mTimeSinceStart.getElapsed() - entry.second.lastMessageTime > PATIENCE;
+    auto const& [id, client] = entry;
+    return (!isRendering(id) || client.failures > MOST_FAILURES) &&
+           mTimeSinceStart.getElapsed() - client.lastMessageTime > PATIENCE;
   });
 }
 
@@ -395,6 +389,7 @@ bool ArbitratingTrServer::handleResult(C4DUuid const& sender, ReceivedNetworkMes
     logInfo("[TR server] Received message from unexpected client " + getMachineName(mContext, sender));
     return false;
   }
+  if (client->failures > MOST_FAILURES) return false;  // looking at it costs time
   client->lastMessageTime = mTimeSinceStart.getElapsed();
   client->isActive = true;
   try {

@@ -3,8 +3,16 @@
 #include <chrono>
 
 #include "kestal/Environment.h"
+#include "nubrixcore/FrameBuffer.h"
 
 namespace Kestal::Nubrix::TeamRender {
+
+int64_t getLargestResult(IFrameBuffer const& frame) {
+  constexpr int64_t TILE = 128, HEADER = 1 << 20;
+  Pixel const size = frame.getSize();
+  int64_t const floats = 20 + 4 * frame.getElementCount();  // pixel and guides, elements
+  return HEADER + 2 * (size.x + TILE) * (size.y + TILE) * floats * int64_t(sizeof(float));
+}
 
 uint32_t createRandomSeed() {
   uint32_t seed = 0;

@@ -17,6 +17,9 @@ struct SentBuffer : NetRenderBuffer, Noncopyable {
   ~SentBuffer() { HostFree(data); }
 };
 
+// Nobody has to send more than twice a dump of that frame buffer: bytes for all channels in whole tiles.
+int64_t getLargestResult(IFrameBuffer const&);
+
 // For the noise of a machine, which must not be that of another one.
 uint32_t createRandomSeed();
 

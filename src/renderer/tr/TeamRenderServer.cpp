@@ -18,7 +18,8 @@ using namespace ClassicProtocol;
 
 namespace {
 constexpr int LONGEST_SILENCE = 120000;  // ms
-constexpr int HOLDING = 7;               // phase of the core: a limit is reached
+constexpr int MOST_REFUSALS = 5;
+constexpr int HOLDING = 7;  // phase of the core: a limit is reached
 }
 
 TeamRenderServer::ClientResult::ClientResult() : timeout(LONGEST_SILENCE) {}
@@ -34,6 +35,7 @@ bool TeamRenderServer::start(RenderSession& session, TrSettings const& settings,
   setProgress(session, mContext, TeamRenderPhase::INITIALIZATION, 0);
   NetRenderData const& frame = *context.netRenderData;
   mChunks = Chunks(frame.width, frame.height, session.core->getFrameBuffer().getElementCount(), settings.packetSize);
+  mLargestMessage = getLargestResult(session.core->getFrameBuffer());
   mPassLimit = session.settings->get(Setting::PassLimit).toInt();
   mSyncInterval = settings.automatic ? session.settings->get(Setting::RefreshInterval).toInt() : settings.syncInterval;
   int const seed = session.settings->getRandomSeed();
@@ -85,7 +87,8 @@ int TeamRenderServer::countActiveClients() {
     auto& [id, client] = entry;
     Machine const* const machine = getMachine(mContext, id);
     bool const hasLeft = machine && machine->GetCurrentJobCommand() != JobCommand::Renders;
-    return client.finalChunks < mChunks.count && !hasLeft && !client.timeout.check();
+    bool const isUseful = client.refusals <= MOST_REFUSALS;
+    return client.finalChunks < mChunks.count && isUseful && !hasLeft && !client.timeout.check();
   }));
 }
 
@@ -119,6 +122,7 @@ void TeamRenderServer::finalize(BaseDocument&) {
 // --- messages ---
 
 bool TeamRenderServer::handleMessage(C4DUuid const& sender, NetRenderBuffer const& in, NetRenderBuffer* out) {
+  if (!isWorthReading(sender, in)) return false;
   NetworkData const request(in);
   NetworkData response;
   int status = NOT_USABLE;
@@ -142,6 +146,17 @@ bool TeamRenderServer::handleMessage(C4DUuid const& sender, NetRenderBuffer cons
     response.metadata.SetBool(IS_FINISHED, true);
   }
   return response.store(*out);
+}
+
+// What lies costs time and space each time.
+bool TeamRenderServer::isWorthReading(C4DUuid const& client, NetRenderBuffer const& message) {
+  if (message.size > mLargestMessage) {
+    logInfo("[TR] Received more data than the picture has from " + getMachineName(mContext, client));
+    return false;
+  }
+  auto const clients = mClients.access();
+  auto const known = clients->find(client);
+  return known == clients->end() || known->second.refusals <= MOST_REFUSALS;
 }
 
 // Clients hear of the end when they send: the nearer it comes, the sooner they do. 0: they keep their own interval.
@@ -176,6 +191,8 @@ int TeamRenderServer::handleResult(C4DUuid const& client, NetworkData const& req
   Expected<MergeResult> const merged = mSession->core->getFrameBuffer().merge(request.dataFile.path);
   if (!merged) {
     logInfo("[TR] Received invalid render chunk from " + Converter::convertString(machine) + ": " + merged.error());
+    auto const clients = mClients.access();
+    ++(*clients)[client].refusals;
     return NOT_USABLE;
   }
   mSession->frameBufferHandler.nothingRendered = false;
@@ -186,6 +203,7 @@ int TeamRenderServer::handleResult(C4DUuid const& client, NetworkData const& req
   auto const clients = mClients.access();
   ClientResult& result = (*clients)[client];
   result.passes += merged->stats.passes;
+  result.refusals = 0;
   result.timeout.reset();
   if (isFinal)
     ++result.finalChunks;

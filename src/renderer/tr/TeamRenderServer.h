@@ -28,7 +28,7 @@ class TeamRenderServer : public ITrServer {
   struct ClientResult {
     ClientResult();
     uint64_t passes = 0;
-    int finalChunks = 0;
+    int finalChunks = 0, refusals = 0;           // in a row
     Timer timeout;                               // of its silence
     int64_t helloTime = 0, lastPreviewTime = 0;  // ms since the server started
   };
@@ -49,6 +49,7 @@ class TeamRenderServer : public ITrServer {
   void updateBitmap();
   void showProgress(bool isDone);
 
+  bool isWorthReading(C4DUuid const& client, NetRenderBuffer const&);
   int getSyncInterval() const;
   int handleHello(C4DUuid const& client, BaseContainer const& metadata);  // a status
   int handleResult(C4DUuid const& client, NetworkData const&);
@@ -58,6 +59,7 @@ class TeamRenderServer : public ITrServer {
   ServerContext mContext;
   ClassicProtocol::Chunks mChunks{0, 0, 0, 0};
   int mPassLimit = 0, mSyncInterval = 0;  // ms
+  int64_t mLargestMessage = 0;            // bytes
   Timer mTimeSinceStart;
   std::atomic<bool> mIsStopped{false}, mNeedsUpdate{false}, mAwaitsPostProcess{true};
   std::atomic<int> mHelloCount{0};

@@ -73,6 +73,19 @@ TEST_F(TeamRenderTest, AServerAcceptsWhatItUnderstands) {
   EXPECT_EQ(send(RESULT, {}, "no picture").GetInt32(STATUS), NOT_USABLE);
 }
 
+// Others are heard all the same.
+TEST_F(TeamRenderTest, AServerNoLongerReadsWhatALiarSends) {
+  for (int i = 0; i < 6; ++i) ASSERT_EQ(send(RESULT, {}, "no picture").GetInt32(STATUS), NOT_USABLE);
+  RenderJob* const running = GetGlobalNetRenderService()->GetActive();
+  SentBuffer out(*running), answer(*running);
+  NetworkData ping;
+  ping.metadata.SetId(RESULT);
+  ASSERT_TRUE(ping.store(out));
+  EXPECT_EQ(client->Send(&out, &answer), NetResult::CommunicationFailure);
+  client = NetLoopback::Get().AddPlayed("Ben");
+  EXPECT_EQ(send(HELLO, with(VERSION, LEGACY_PROTOCOL_VERSION)).GetInt32(STATUS, -1), ACCEPTED);
+}
+
 // Else the first one to come could spoil the picture. The server brings its own document to the frame's time.
 TEST_F(TeamRenderTest, ClientsDoNotChangeWhatTheDocumentSays) {
   BaseContainer look, hello = with(VERSION, LEGACY_PROTOCOL_VERSION);

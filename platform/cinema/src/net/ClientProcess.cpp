@@ -177,8 +177,13 @@ void ClientProcess::AnswerQuestions() {
 }
 
 Record ClientProcess::Answer(Record const& question) const {
-  if (question.kind == RecordKind::FileWanted)
-    return {RecordKind::File, question.number, NetJob::ReadFile(ReadName(*question.bytes))};
+  if (question.kind == RecordKind::FileWanted) {
+    Filename const name = ReadName(*question.bytes);
+    Bytes const content = NetJob::ReadFile(name);
+    if (content && content->GetData()[0] == 0)
+      GePrint(mMachine.GetName() + " asked for " + name.GetString() + ", which the job does not have.");
+    return {RecordKind::File, question.number, content};
+  }
   NetRenderBuffer in, answer;
   Int32 result = NetResult::CommunicationFailure, unused = 0;
   if (ReadBuffer(*question.bytes, unused, in)) result = mMachine.Send(&in, &answer);

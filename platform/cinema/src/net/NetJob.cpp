@@ -189,7 +189,12 @@ void NetJob::SetOpen(Bool isOpen) {
 Int32 NetJob::Receive(C4DUuid const& sender, NetRenderBuffer const& in, NetRenderBuffer& answer) {
   std::shared_lock const guard(gGate);
   NetJob* const job = gOpen;
-  if (!job || !(in.uuid == job->mJob.GetUuid())) return NetResult::CommunicationFailure;
+  if (!job) return NetResult::CommunicationFailure;
+  if (!(in.uuid == job->mJob.GetUuid())) {
+    if (Machine const* machine = NetLoopback::Get().Find(sender))
+      GePrint(machine->GetName() + " sent something for another job.");
+    return NetResult::CommunicationFailure;
+  }
   answer = {in.id, in.uuid};
   auto& renderer = *job->mEngine->GetNodeData<VideoPostData>();
   Bool const isTaken = renderer.NetFrameMessage(job->mEngine, sender, in, &answer);
