@@ -63,7 +63,10 @@ Bool startRendering(Int32 mode) {
 }
 
 Bool stopRendering() { return Interface::tryStopRendering({}); }
-Bool cancelRendering() { return Interface::cancelRendering(Interface::StopFlag::Wait); }
+Bool cancelRendering() {
+  if (CallbackCall::isRunning()) return Interface::cancelRendering({});
+  return Interface::cancelRendering(Interface::StopFlag::Wait);
+}
 
 void showWindow(Bool show) {
   SharedPtr<RenderSession> const& session = getNubrixPlugin()->globalSession;
@@ -167,6 +170,7 @@ void callOther(RenderSession& session, float progress, RenderSession::RenderCall
                RenderCallback callback, void* userData) {
   ImageInfo info = getInfo(session.frameBufferHandler);
   VideoPostStruct const* const call = session.frameData.videoPostStruct;
+  CallbackCall const running;
   callback(progress, NubrixPluginApi::RenderPhase(phase), info, call ? call->time.GetFrame(call->fps) : 0, userData);
 }
 

@@ -8,6 +8,7 @@
 #include "kestal/MainThread.h"
 #include "kestal/Thread.h"
 #include "plugin/Plugin.h"
+#include "plugin/PluginApiImplementation.h"
 #include "renderer/RenderFrameData.h"
 #include "renderer/RenderSession.h"
 #include "utils/PictureViewer.h"
@@ -111,6 +112,7 @@ BaseContainer getStatistics(float progress, NubrixPluginApi::RenderPhase phase) 
 // An exception is shown, and the render goes on.
 void callScript(PyObject* function, NubrixPluginApi::RenderPhase phase, BaseContainer const& statistics) {
   constexpr Int32 STATEMENTS = 257;
+  CallbackCall const running;
   PythonLibrary python;
   if (!python) return;
   if (!python.SetVariable("callback", function) || !python.SetVariable("phase", GeData(Int32(phase))) ||

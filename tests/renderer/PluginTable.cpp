@@ -86,6 +86,15 @@ TEST_F(PluginTable, CallbacksCountOncePerRenderUntilTheyAreTakenAway) {
   EXPECT_EQ(again, 3);
 }
 
+TEST_F(PluginTable, ACallbackMayCancelItsOwnRender) {
+  openAsUser(R"({ "type": 5103, "id": "cam" })");
+  NubrixPluginInterface renderer;
+  renderer.addOnetimeRenderCallback([](float, NubrixPluginApi::RenderPhase, NubrixPluginApi::ImageInfo&, Int32,
+                                       void*) { NubrixPluginInterface().cancelRendering(); },
+                                    nullptr);
+  render(renderer);
+}
+
 // For the sanitizers, above all.
 TEST_F(PluginTable, AnyThreadMayLookWhileRendersComeAndGo) {
   openAsUser(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 5159 })");

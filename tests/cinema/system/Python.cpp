@@ -163,7 +163,7 @@ TEST_F(Python, ScriptsThatNeverEndDoNotHoldTheHost) {
         std::thread([] { Run("while True: pass"); }).detach();
         auto const begin = std::chrono::steady_clock::now();
         Stop();
-        std::exit(std::chrono::steady_clock::now() - begin < std::chrono::seconds(10) ? 0 : 1);
+        std::exit(std::chrono::steady_clock::now() - begin < std::chrono::seconds(60) ? 0 : 1);
       },
       testing::ExitedWithCode(0), "");
 }

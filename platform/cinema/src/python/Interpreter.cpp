@@ -298,6 +298,7 @@ class Python311 final : public Interpreter {
     } else if (IsHostValue(value, "Node")) {
       Reference const node(PyObject_GetAttrString(value, "_node"));
       BaseLink const* const held = node ? FindNodeLink(node.get()) : nullptr;
+      if (node && !held) PyErr_SetString(PyExc_TypeError, "a Node of a script's own making stands for nothing");
       if (held) result = GeData(*held);
       return held != nullptr;
     } else if (double x, y, z; IsHostValue(value, "Vector")) {
