@@ -1,10 +1,13 @@
 #include "kestal/FileUtils.h"
 
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <pwd.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -23,6 +26,40 @@ namespace {
 
 fs::path toNative(Path const& path) { return path.nativeStr().toUtf8(); }
 Path fromNative(fs::path const& path) { return Path(String::fromUtf8(path.native())); }
+
+constexpr char UNFINISHED[] = "unfinished-", UNFINISHED_SUFFIX[] = ".part";
+
+// While it lives, others know that somebody is writing the file.
+class FileLock {
+ public:
+  explicit FileLock(fs::path const& path, int flags = 0)
+      : mFile(::open(path.c_str(), O_RDONLY | O_CLOEXEC | flags, 0666)),
+        isHeld(mFile >= 0 && ::flock(mFile, LOCK_EX | LOCK_NB) == 0) {}
+  FileLock(FileLock const&) = delete;
+  ~FileLock() {
+    if (mFile >= 0) ::close(mFile);
+  }
+
+ private:
+  int const mFile;
+
+ public:
+  bool const isHeld;
+};
+
+// What processes have left that were killed while they wrote. Files of the last hour stay: not every network tells of
+// the locks of other machines.
+void removeAbandonedFiles(fs::path const& folder) {
+  std::error_code error;
+  auto const latest = fs::file_time_type::clock::now() - std::chrono::hours(1);
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+    std::string const name = entry->path().filename();
+    if (!name.starts_with(UNFINISHED) || !name.ends_with(UNFINISHED_SUFFIX)) continue;
+    std::error_code gone;
+    auto const time = entry->last_write_time(gone);
+    if (!gone && time < latest && FileLock(entry->path()).isHeld) fs::remove(entry->path(), gone);
+  }
+}
 
 }
 
@@ -72,8 +109,11 @@ void replaceFile(Path const& path, Function<void(FileOutputStream&)> const& writ
 
   // Its name is short, since the file's own may have the greatest length already; and random, since several machines
   // may write into one folder.
-  fs::path const part = target.parent_path() / ("unfinished-" + std::to_string(std::random_device()()));
+  fs::path const part =
+      target.parent_path() / (UNFINISHED + std::to_string(std::random_device()()) + UNFINISHED_SUFFIX);
+  removeAbandonedFiles(target.parent_path());
   try {
+    FileLock const lock(part, O_CREAT);
     FileOutputStream file;
     file.open(fromNative(part), OpenFlag::Write);
     write(file);

@@ -1,8 +1,11 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 #include "kestal/DataSource.h"
 #include "kestal/FileSequence.h"
@@ -168,6 +171,25 @@ TEST_F(Files, StreamsReadWriteAndReport) {
   full.open(Path("/dev/full"), Io::OpenFlag::Write);
   full.write("x", 1);
   expectError([&] { full.close(); }, "/dev/full");
+}
+
+TEST_F(Files, WrittenNextRemoveWhatKilledProcessesLeft) {
+  auto const addOld = [&](char const* name) {
+    std::string const file = add(name).nativeStr().toUtf8();
+    std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now() - std::chrono::hours(2));
+    return file;
+  };
+  addOld("unfinished-1.part");
+  int const owner = ::open(addOld("unfinished-2.part").c_str(), O_RDONLY);  // somebody writes for hours
+  ASSERT_EQ(::flock(owner, LOCK_EX), 0);
+  addOld("unfinished-3");
+  add("unfinished-4.part");
+  Io::replaceFile(folder / Path("new"), [](Io::FileOutputStream& file) { file.write("x", 1); });
+  ::close(owner);
+  std::set<std::string> left;
+  for (auto const& entry : std::filesystem::directory_iterator(folder.nativeStr().toUtf8()))
+    left.insert(entry.path().filename());
+  EXPECT_EQ(left, (std::set<std::string>{"below", "new", "unfinished-2.part", "unfinished-3", "unfinished-4.part"}));
 }
 
 TEST(MemoryStreams, GrowOrReportTheEnd) {
