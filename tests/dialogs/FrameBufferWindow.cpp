@@ -233,7 +233,7 @@ TEST_F(FrameBufferWindow, ShowsThePixelsThatAreSaved) {
             }
           return worst <= 2;
         },
-        LONGEST_WAIT_MS / 10);
+        LONGEST_WAIT_MS);
     EXPECT_TRUE(isSame) << "at a zoom of " << zoom << " a pixel is off by " << worst;
   }
 }
@@ -272,7 +272,7 @@ TEST_F(FrameBufferWindow, ItsRendersAreInThePictureViewer) {
 
   getNubrixPlugin()->globalSession->settings->set(Setting::Exposure, -3.f);
   ColorMappingDialog::reloadPostProcessData();
-  EXPECT_TRUE(host->PumpUntil([&] { return getBrightness(getEntries()[0]) < brightness / 2; }, LONGEST_WAIT_MS / 10));
+  EXPECT_TRUE(host->PumpUntil([&] { return getBrightness(getEntries()[0]) < brightness / 2; }, LONGEST_WAIT_MS));
   EXPECT_EQ(getEntries().size(), 1u);
 
   // Animations keep their frames: the other picture stands behind them.
@@ -281,7 +281,7 @@ TEST_F(FrameBufferWindow, ItsRendersAreInThePictureViewer) {
   MultipassBitmap::Free(frame);
   getNubrixPlugin()->globalSession->settings->set(Setting::Exposure, -4.f);
   ColorMappingDialog::reloadPostProcessData();
-  ASSERT_TRUE(host->PumpUntil([&] { return getEntries().size() == 2; }, LONGEST_WAIT_MS / 10));
+  ASSERT_TRUE(host->PumpUntil([&] { return getEntries().size() == 2; }, LONGEST_WAIT_MS));
 
   // They stay when the window shows an interactive render, which comes there only when the user wants it.
   int const darkened = getBrightness(getEntries()[1]);

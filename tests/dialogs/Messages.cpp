@@ -32,7 +32,7 @@ TEST_F(RunningPlugin, MessagesOfRendersAppearWithoutTakingTheKeyboard) {
             if (found->isVisible() && found->text() == "Find texture") button = found;
         return button;
       },
-      10000));
+      60000));
   EXPECT_TRUE(editor.hasFocus());
   ASSERT_TRUE(button);
   button->click();

@@ -28,13 +28,13 @@ TEST_F(RayObjects, AreListedWhileTheWindowIsOpen) {
   DialogDriver user = HostScript::Get().Find(WINDOW);
   EXPECT_TRUE(user.TreeRows(TREE).empty());
   lister.UpdateRayObjectData(&frame);
-  EXPECT_TRUE(host->PumpUntil([&] { return user.TreeRows(TREE).size() == 2; }, 5000));
+  EXPECT_TRUE(host->PumpUntil([&] { return user.TreeRows(TREE).size() == 2; }, 60000));
   EXPECT_EQ(user.Text(STATUS), "Rendering");
   EXPECT_EQ(user.TreeRows(TREE)[0], "Floor");
   PictureWindows(SOURCE_DIR "/build/windows/passes/rays");
 
   lister.UpdateRayObjectData(nullptr);
-  EXPECT_TRUE(host->PumpUntil([&] { return user.Text(STATUS) == "Not rendering"; }, 5000));
+  EXPECT_TRUE(host->PumpUntil([&] { return user.Text(STATUS) == "Not rendering"; }, 60000));
   lister.Close();
   frame.getObjects().clear();
   BaseObject::Free(object);

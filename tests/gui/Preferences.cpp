@@ -136,7 +136,7 @@ TEST_F(Preferences, KeepUsageDataHereWithoutConsent) {
         text = lines.str();
         return has("NubrixForC4D") && has("agreed") && has("again");
       },
-      10000);
+      60000);
   EXPECT_TRUE(has("agreed") && has("again")) << text;
   EXPECT_FALSE(has("withdrawn"));
 

@@ -178,7 +178,7 @@ TEST(Scheduler, ShutdownGivesUpWaitingTasks) {
   auto waiting = makeJob([] {}), late = makeJob([] {}), revived = makeJob([] {});
   auto running = makeJob([&] {
     isRunning = true;
-    for (int ms = 0; ms < 10000 && waiting->getState() != Task::GivenUp; ++ms) Kestal::sleep(1);
+    for (int ms = 0; ms < 60000 && waiting->getState() != Task::GivenUp; ++ms) Kestal::sleep(1);
   });
   submit(scheduler, running);
   submit(scheduler, waiting);

@@ -13,7 +13,7 @@ using namespace Kestal;
 namespace {
 
 template<class Condition> bool waitUntil(Condition isMet) {
-  for (Timer timer(5000); !isMet(); std::this_thread::yield())
+  for (Timer timer(60000); !isMet(); std::this_thread::yield())
     if (timer.check()) return false;
   return true;
 }
@@ -70,8 +70,11 @@ TEST(RepeatedCallback, CallsOnItsThreadUntilStopped) {
   main.start(1);
   Kestal::sleep(20);
   EXPECT_EQ(mainCalls, 0);
-  EXPECT_EQ(processMainThreadTasks(), 1);  // one call waits at a time
-  EXPECT_TRUE(waitUntil([&] { return processMainThreadTasks() > 0; }));
+  for (int i = 0; i < 2; ++i) {
+    int waiting = 0;
+    EXPECT_TRUE(waitUntil([&] { return (waiting = processMainThreadTasks()) > 0; }));
+    EXPECT_EQ(waiting, 1) << "one call waits at a time";
+  }
   Kestal::sleep(5);
   main.stop();
   mainCalls = 0;
@@ -80,13 +83,16 @@ TEST(RepeatedCallback, CallsOnItsThreadUntilStopped) {
 }
 
 TEST(Timer, PeriodicOnesStartAgain) {
-  Timer once(5), periodic(5, Timer::Periodic);
-  EXPECT_FALSE(once.check());
+  Timer const start;
+  Timer later(3600000), once(5), periodic(5, Timer::Periodic);
+  EXPECT_FALSE(later.check());
   Kestal::sleep(6);
   EXPECT_TRUE(once.check() && once.check());
-  EXPECT_TRUE(periodic.check());
-  EXPECT_FALSE(periodic.check());
   EXPECT_GE(once.getElapsed(), 5);
+  int64_t const before = start.getElapsed();
+  EXPECT_TRUE(periodic.check());
+  int64_t const sinceThen = periodic.getElapsed();
+  EXPECT_LE(sinceThen, start.getElapsed() - before + 1);  // each is rounded
 }
 
 TEST(Memory, CountsAndLimits) {

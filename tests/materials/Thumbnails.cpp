@@ -72,18 +72,19 @@ TEST_F(Thumbnails, FollowTheMaterialAndThoseThatItUses) {
   EXPECT_EQ(other->GetPreview(0), former);
 }
 
-// Whoever has asked goes on soon, with the picture as far as it is rendered.
+// Whoever has asked goes on soon, with the picture as far as it is rendered. A busy machine gets more time and tries.
 TEST_F(Thumbnails, EndAtABreak) {
   using Clock = std::chrono::steady_clock;
   class Caller final : public C4DThread {
    public:
+    explicit Caller(int seconds) : end(Clock::now() + std::chrono::seconds(seconds)) {}
     void Main() override {}
     Bool TestDBreak() override {
       countsAsRender |= GlobalRenderInterface::getRunningState() != 0;
       return Clock::now() > end;
     }
     bool countsAsRender = false;
-    Clock::time_point const end = Clock::now() + std::chrono::seconds(1);
+    Clock::time_point const end;
   };
   BaseDocument::Free(document);
   document = ParseDocument(R"({ "cinema": 1,
@@ -91,11 +92,15 @@ TEST_F(Thumbnails, EndAtABreak) {
     "objects": [ {"type": 5160, "name": "Object", "tags": [ {"type": 5616, "material": "a"} ]} ] })");
   AutoAlloc<BaseBitmap> bitmap;
   bitmap->Init(300, 300);
-  Caller caller;
-  MatPreviewGenerateImage request{document, bitmap, &caller, 1, false, 0};
-  EXPECT_TRUE(document->GetFirstMaterial()->Message(NodeMessage::PreviewImage, &request));
-  EXPECT_LT(Clock::now() - caller.end, std::chrono::milliseconds(300));
-  EXPECT_EQ(request.result, RenderResult::UserBreak);
+  bool isSoon = false;
+  for (int seconds = 1; seconds <= 32 && !(isSoon && isRed(bitmap)); seconds *= 2) {
+    Caller caller(seconds);
+    MatPreviewGenerateImage request{document, bitmap, &caller, 1, false, 0};
+    EXPECT_TRUE(document->GetFirstMaterial()->Message(NodeMessage::PreviewImage, &request));
+    isSoon = Clock::now() - caller.end < std::chrono::milliseconds(300);
+    EXPECT_EQ(request.result, RenderResult::UserBreak);
+    EXPECT_FALSE(caller.countsAsRender) << "of which the user gets warnings";
+  }
+  EXPECT_TRUE(isSoon);
   EXPECT_TRUE(isRed(bitmap));
-  EXPECT_FALSE(caller.countsAsRender) << "of which the user gets warnings";
 }

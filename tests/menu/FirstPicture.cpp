@@ -101,8 +101,7 @@ TEST_F(MainWindow, MakesRendersAndSavesALitGlassBallOnAFloor) {
   ASSERT_TRUE(viewer);
   Filename const file((folder / "ball.png").c_str());
   HostScript::Get().Answer(Ask::File, GeData(file));
-  host->PumpUntil([] { return false; }, 300);
-  ASSERT_TRUE(DeskHand::ChooseMenu(*viewer, "File/Save Picture As…"));
+  ASSERT_TRUE(host->PumpUntil([&] { return DeskHand::ChooseMenu(*viewer, "File/Save Picture As…"); }, 60000));
   AutoAlloc<BaseBitmap> picture;
   ASSERT_EQ(picture->Init(file), 1);
   EXPECT_GT(MeanOf(*picture), 30);

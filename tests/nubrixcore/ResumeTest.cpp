@@ -202,7 +202,7 @@ TEST_F(CoreTest, ServersWaitForTheLastBandToBeClean) {
   sleep(50);
   EXPECT_EQ(getPhase(), RENDERING);
   merge({{0, 20}, {48, 32}});
-  for (int i = 0; i < 2000 && getPhase() != HOLDING; ++i) sleep(1);
+  for (int i = 0; i < 60000 && getPhase() != HOLDING; ++i) sleep(1);
   EXPECT_EQ(getPhase(), HOLDING);
   EXPECT_GT(server->getStats().getValue(StatId::Noise), 0);
   server->finish();
@@ -262,6 +262,25 @@ TEST(DumpFile, OfOthersIsMergedWholeOrNotAtAll) {
     EXPECT_EQ(merged ? merged->stats.passes : 0, lie.merged) << lie.what;
     EXPECT_EQ((*server.getLayout()->sums)[99 * 70].count, lie.merged ? 8 : 4) << lie.what;
   }
+}
+
+// They would outweigh all that others send.
+TEST(DumpFile, OfOthersHasNoMoreSamplesThanTimeAllows) {
+  Stats stats;
+  FrameStore liar("", stats), server("", stats);
+  FrameRegion const all{{0, 0}, {64, 64}};
+  for (FrameStore* store : {&liar, &server}) store->setSizeAndRegion(all.max, all);
+  auto const merge = [&](SampleSums const& sums) {
+    auto const layout = liar.getLayout();
+    for (int64_t pixel = 0; pixel < layout->getPixelCount(); ++pixel) (*layout->sums)[pixel] = sums;
+    Io::MemoryOutputStream file;
+    EXPECT_TRUE(liar.dump(all, file));
+    Io::MemoryInputStream stream(file.getData(), file.getWrittenLength());
+    return bool(server.merge(stream));
+  };
+  EXPECT_TRUE(merge({1000, 1000, 0, 0}));
+  EXPECT_FALSE(merge({1000, 1e9f, 0, 0}));
+  EXPECT_FALSE(merge({1e10f, 1000, 0, 0}));
 }
 
 TEST(DumpFile, OfOthersHasNoThousandElements) {

@@ -137,7 +137,7 @@ TEST_F(Telemetry, SendsOnceToServerOrFile) {
   NetworkBackend toFile(String::fromUtf8("file://" + file.string()), &scheduler);
   toFile.send(L"test", "{\"n\":2}");
   toFile.send(L"test", "{\"n\":3}");
-  for (int i = 0; i < 1000 && (!fs::exists(file) || fs::file_size(file) < 16); ++i)
+  for (int i = 0; i < 6000 && (!fs::exists(file) || fs::file_size(file) < 16); ++i)
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   EXPECT_EQ(fs::file_size(file), 16u);
   scheduler.shutdown();

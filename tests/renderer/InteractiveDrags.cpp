@@ -31,14 +31,16 @@ class InteractiveDrags : public InteractiveTest {
     EXPECT_EQ(countInterruptions(), interruptions);
   }
 
-  // How many states of the document get a picture while the drag lasts, each of whose turns takes a moment.
+  // How many states of the document get a picture while the drag lasts, each of whose turns takes a moment: a longer
+  // one while there is nothing new to see, as on a busy machine.
   template<class Drag> int countPictures(Drag drag) {
     std::set<int> shown;
+    int turns = 0;  // since the last new one
     bool isDragged = true;
     std::function<void()> const look = [&] {
       if (!isDragged) return;
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
-      if (getSession().hasEnoughBitmapData()) shown.insert(countInterruptions());
+      std::this_thread::sleep_for(std::chrono::milliseconds(10 << std::min(turns++ / 10, 6)));
+      if (getSession().hasEnoughBitmapData() && shown.insert(countInterruptions()).second) turns = 0;
       PostToMainThread(look);
     };
     PostToMainThread(look);

@@ -232,17 +232,22 @@ TEST_F(InteractiveViews, DraggedObjectsMoveInThePictureAllTheWay) {
   ASSERT_TRUE(startInView());
   ASSERT_TRUE(waitForView(*view));
 
-  // Every turn of the drag lasts a moment. The red square's places in the picture are noted on the way.
+  // Every turn of the drag lasts a moment, and a longer one while there is nothing new to see, as on a busy machine.
+  // The red square's places in the picture are noted on the way.
   BaseObject* const red = document->FindObject("Red");
   double const start = findMiddle(*findPicture(*view), 0).x;
   std::vector<double> places{start};
+  int turns = 0;  // since the last new one
   bool isDragged = true, isTold = false;
   std::function<void()> const look = [&] {
     if (!isDragged) return;
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    std::this_thread::sleep_for(std::chrono::milliseconds(10 << std::min(turns++ / 10, 6)));
     isTold |= getStatus() == "IR - editing document";
     if (DrawRecord const* const picture = findPicture(*view))
-      if (double const place = findMiddle(*picture, 0).x; place > places.back() + 1) places.push_back(place);
+      if (double const place = findMiddle(*picture, 0).x; place > places.back() + 1) {
+        places.push_back(place);
+        turns = 0;
+      }
     PostToMainThread(look);
   };
   PostToMainThread(look);

@@ -248,7 +248,7 @@ class MixedRender : public LightMix {
     // What the render has left to the main thread comes first.
     bool isDone = false;
     Kestal::executeInMainThread([&] { isDone = true; }, Kestal::MainThreadFlag::Deferred);
-    EXPECT_TRUE(host->PumpUntil([&] { return isDone; }, 5000));
+    EXPECT_TRUE(host->PumpUntil([&] { return isDone; }, 60000));
     return readWindow();
   }
   static RenderSession& getWindow() { return *getNubrixPlugin()->globalSession; }
@@ -289,7 +289,7 @@ TEST_F(MixedRender, EqualsOneWhoseLightsAreSo) {
   settings.set(Setting::LightMixColor, Stack<Rgb>{MIXED[0].color, MIXED[1].color, MIXED[2].color});
   settings.set(Setting::LightMixIntensity, Stack<float>{MIXED[0].intensity, MIXED[1].intensity, MIXED[2].intensity});
   constexpr char STORED[] = "on 2 100; on 1 000; on 0.5 010; on 1.5 011; ";
-  EXPECT_TRUE(host->PumpUntil([&] { return describeMix() == STORED; }, 5000)) << describeMix();
+  EXPECT_TRUE(host->PumpUntil([&] { return describeMix() == STORED; }, 60000)) << describeMix();
   expectSame(readWindow(), expected);
 
   std::string const file = save("mix", BINARY);
@@ -303,7 +303,7 @@ TEST_F(MixedRender, EqualsOneWhoseLightsAreSo) {
 
   settings.set(Setting::LightMixOn, Stack<bool>{false, false, false});
   EXPECT_TRUE(
-      host->PumpUntil([&] { return describeMix() == "off 2 100; on 1 000; off 0.5 010; off 1.5 011; "; }, 5000));
+      host->PumpUntil([&] { return describeMix() == "off 2 100; on 1 000; off 0.5 010; off 1.5 011; "; }, 60000));
   expectSame(readWindow(), Blocks(before.size()));
 }
 

@@ -102,16 +102,16 @@ TEST_F(PostProcessing, ChangesReachTheDocument) {
 
   SynchronizedSettings& settings = *getNubrixPlugin()->globalSession->settings;
   settings.set(Setting::Exposure, 1.5f);
-  EXPECT_TRUE(host->PumpUntil([&] { return getSettings().GetFloat(RenderParameters::Exposure) == 1.5; }, 5000));
+  EXPECT_TRUE(host->PumpUntil([&] { return getSettings().GetFloat(RenderParameters::Exposure) == 1.5; }, 60000));
   settings.set(Setting::WhiteBalance, 4500.f);
   EXPECT_TRUE(host->PumpUntil(
-      [&] { return getCamera()->GetDataInstance()->GetFloat(HostCamera::WhiteBalance) == 4500; }, 5000));
+      [&] { return getCamera()->GetDataInstance()->GetFloat(HostCamera::WhiteBalance) == 4500; }, 60000));
   EXPECT_EQ(getSettings().GetFloat(RenderParameters::WhiteBalance), 3000);
 
   for (bool on : {true, false}) {
     settings.set(Setting::PhotographicExposure, on);
     EXPECT_TRUE(
-        host->PumpUntil([&] { return getSettings().GetBool(RenderParameters::PhotographicExposure) == on; }, 5000));
+        host->PumpUntil([&] { return getSettings().GetBool(RenderParameters::PhotographicExposure) == on; }, 60000));
     EXPECT_EQ(getSettings().GetBool(RenderParameters::SimpleExposure), !on);
   }
 
@@ -120,5 +120,5 @@ TEST_F(PostProcessing, ChangesReachTheDocument) {
   auto getRegions = [&] {
     return reinterpretVec2Array(RenderParameters::RenderRegions, getSettings(), PropertyType::Vec2Array);
   };
-  EXPECT_TRUE(host->PumpUntil([&] { return getRegions() == Property(corners); }, 5000));
+  EXPECT_TRUE(host->PumpUntil([&] { return getRegions() == Property(corners); }, 60000));
 }

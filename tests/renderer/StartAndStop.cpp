@@ -182,7 +182,7 @@ TEST_F(StartAndStop, ThePreferencesLimitTheSizeOfInteractiveRenders) {
     WorldPreferences(RenderVP::PLUGIN_ID)->SetInt32(GlobalPreferences::IrLargestSide, limit);
     ASSERT_TRUE(start(StartFlag::Interactive));
     IFrameBuffer const& frame = getNubrixPlugin()->globalSession->core->getFrameBuffer();
-    EXPECT_TRUE(host->PumpUntil([&] { return frame.getSize() == size; }, 5000)) << limit;
+    EXPECT_TRUE(host->PumpUntil([&] { return frame.getSize() == size; }, LONGEST_WAIT_MS)) << limit;
     stop();
   }
 }

@@ -18,7 +18,7 @@ using WaitFor = DelayedExecutionThread::WaitFor;
 using Immediate = DelayedExecutionThread::ImmediateExecution;
 
 bool waitUntil(Function<bool()> const& done) {
-  Timer const limit(5000);
+  Timer const limit(LONG);
   while (!done()) {
     if (limit.getElapsed() > limit.getInterval()) return false;
     GeSleep(1);

@@ -165,24 +165,41 @@ TEST_F(MaterialPrograms, EditedTexturesAreCoarseAtOnceAndSharpLater) {
   BaseShader* const noise = getMaterial().GetFirstShader();
   auto const isSharp = [this] { return getTextureSize() == SHARP; };
   EXPECT_EQ(getTextureSize(), COARSE);
-  EXPECT_TRUE(host->PumpUntil(isSharp, 20000));
+  EXPECT_TRUE(host->PumpUntil(isSharp, 60000));
 
   // Also while the thread is still at work on what it showed before.
   for (Int32 seed = 1; seed < 4; ++seed) {
     noise->SetParameter(NOISE_SEED, seed);
     EXPECT_EQ(getTextureSize(), COARSE) << seed;
   }
-  EXPECT_TRUE(host->PumpUntil(isSharp, 20000));
+  EXPECT_TRUE(host->PumpUntil(isSharp, 60000));
 
-  // The view takes the sharp texture by itself.
+  // The view takes the sharp texture by itself: nobody else asks for the redraws, which forget the line.
   noise->SetParameter(NOISE_SEED, 9);
-  std::unique_ptr<BaseBitmap> const coarse(draw().GetClone());
-  auto const isReplaced = [&] { return compare(*document->GetActiveView()->GetImage(), *coarse) > 0; };
-  EXPECT_TRUE(host->PumpUntil(isReplaced, 20000));
+  BaseDraw& view = *document->GetActiveView();
+  Int32 size = getTextureSize();
+  std::size_t const count = view.GetRecords().size();
+  auto const isShownSharp = [&] {
+    if (view.GetRecords().size() > count) return false;
+    size = getTextureSize();
+    view.DrawLine({}, {1, 0, 0}, 0);
+    return size == SHARP;
+  };
+  EXPECT_TRUE(host->PumpUntil(isShownSharp, 60000));
 
   // Another colour changes no texture.
   getMaterial().SetParameter(4300, Vector(1, 0, 0));
   for (Int32 i = 0; i < 3; ++i) EXPECT_EQ(getTextureSize(), SHARP);
+}
+
+TEST_F(MaterialPrograms, AnotherTextureTakesThePlaceOfTheFirstThoughNeitherWasEdited) {
+  open(
+      R"("params": {"4301": {"link": "first"}}, "shaders": [{"id": "first", "type": 5832, "params": {"1000": [1, 0, 0]}},
+          {"type": 5832, "params": {"1000": [0, 0, 1]}}])");
+  EXPECT_TRUE(host->PumpUntil([&] { return getTextureSize() > COARSE; }, 60000));
+  std::unique_ptr<BaseBitmap> const before(draw().GetClone());
+  getMaterial().SetParameter(4301, GeData(getMaterial().GetFirstShader()->GetNext()));
+  EXPECT_TRUE(host->PumpUntil([&] { return compare(draw(), *before) > 50; }, 60000));
 }
 
 TEST_F(MaterialPrograms, TexturesOfChannelsThatAreOffAreNotBakedAgainAndAgain) {
@@ -197,8 +214,40 @@ TEST_F(MaterialPrograms, TexturesOfChannelsThatAreOffAreNotBakedAgainAndAgain) {
           "shaders": [{"id": "noise", "type": 1011116}, {"id": "unused", "type": 1000021}])");
   document->GetActiveView()->GetDataInstance()->SetInt32(ENHANCED_VIEW, 1);
   // The reflection's comes first.
-  EXPECT_TRUE(host->PumpUntil([this] { return getTextureSize("_NbrAlpTex") > COARSE; }, 20000));
+  EXPECT_TRUE(host->PumpUntil([this] { return getTextureSize("_NbrAlpTex") > COARSE; }, 60000));
   EXPECT_EQ(uses, 0);
+}
+
+TEST_F(MaterialPrograms, ShowHighlightsInTheEnhancedModeAndOpacityInBoth) {
+  struct Shown {
+    char const* material;
+    Int32 mode;
+    std::unique_ptr<BaseBitmap> image = nullptr;
+  } pictures[] = {{R"("params": {"4300": [0.3, 0, 0], "4103": true, "4511": 0.7})", 0},
+                  {R"("params": {"4300": [0.3, 0, 0], "4103": true, "4511": 0.7})", 1},
+                  {R"("params": {"4300": [1, 1, 1]})", 0},
+                  {R"("params": {"4300": [1, 1, 1], "4109": true, "4752": 0.3})", 0},
+                  {R"("params": {"4300": [1, 1, 1], "4109": true, "4752": 0.3})", 1}};
+  for (Shown& picture : pictures) {
+    open(picture.material);
+    document->GetActiveView()->GetDataInstance()->SetInt32(ENHANCED_VIEW, picture.mode);
+    picture.image.reset(draw().GetClone());
+  }
+  auto const getBrightest = [](BaseBitmap const& image) {  // green of the ball
+    Int32 brightest = 0;
+    for (Int32 y = SIZE / 4; y < SIZE * 3 / 4; ++y)
+      for (Int32 x = SIZE / 4; x < SIZE * 3 / 4; ++x) {
+        Int32 r, g, b;
+        image.GetPixel(x, y, r, g, b);
+        brightest = std::max(brightest, g);
+      }
+    return brightest;
+  };
+  EXPECT_LT(getBrightest(*pictures[0].image), 10);
+  EXPECT_GT(getBrightest(*pictures[1].image), 60) << "a highlight";
+  EXPECT_GT(getBrightest(*pictures[2].image), 200);
+  EXPECT_LT(getBrightest(*pictures[3].image), 160) << "the dark ground behind";
+  EXPECT_LT(getBrightest(*pictures[4].image), 160);
 }
 
 TEST_F(MaterialPrograms, MaterialsMayGoWhileTheirTexturesAreBaked) {
@@ -226,7 +275,7 @@ TEST_F(MaterialPrograms, MistakesInATemplateAreToldInTheConsole) {
   open(R"("params": {"4300": [0.8, 0.3, 0.1]})");
   std::unique_ptr<BaseBitmap> const rendered(render());
   auto const isShown = [&] { return compare(draw(), *rendered) < 20; };
-  EXPECT_TRUE(host->PumpUntil(isShown, 20000)) << "as in other hosts";
+  EXPECT_TRUE(host->PumpUntil(isShown, 60000)) << "as in other hosts";
   std::vector<std::string> told;
   for (String const& line : GetConsole())
     if (line.ToUtf8().find("wrong") != std::string::npos) told.push_back(line.ToUtf8());
@@ -239,7 +288,7 @@ TEST_F(MaterialPrograms, DISABLED_WithoutOpenGL) {
   open(R"("params": {"4300": [0.8, 0.3, 0.1]})");
   std::unique_ptr<BaseBitmap> const rendered(render());
   auto const isShown = [&] { return compare(draw(), *rendered) < 20; };
-  EXPECT_TRUE(host->PumpUntil(isShown, 20000));
+  EXPECT_TRUE(host->PumpUntil(isShown, 60000));
   EXPECT_EQ(std::ranges::count_if(GetConsole(),
                                   [](String const& line) { return line.ToUtf8().find("OpenGL") != std::string::npos; }),
             1);

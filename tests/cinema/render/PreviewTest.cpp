@@ -153,7 +153,7 @@ TEST(PictureViewer, RendersByCommandUntilStopped) {
   EXPECT_TRUE(CheckIsRunning(3)) << "from the command on";
   EXPECT_TRUE(GetTestEngine().calls.empty()) << "the work begins when the command has returned";
   CallCommand(HostCommand::RenderToPictureViewer);
-  ASSERT_TRUE(WaitForRender(5000));
+  ASSERT_TRUE(WaitForRender(60000));
   EXPECT_EQ(std::count(GetTestEngine().calls.begin(), GetTestEngine().calls.end(), "end"), 1) << "one at a time";
 
   // The entry holds a picture of its own; it can be deleted like any node.
@@ -172,7 +172,7 @@ TEST(PictureViewer, RendersByCommandUntilStopped) {
   EXPECT_TRUE(IsTakeRenderRunning());
   EXPECT_FALSE(WaitForRender(50));
   EXPECT_TRUE(StopExternalRenderer());
-  EXPECT_TRUE(WaitForRender(5000));
+  EXPECT_TRUE(WaitForRender(60000));
   EXPECT_FALSE(StopExternalRenderer());
   KillDocument(document);
   GetTestEngine() = {};

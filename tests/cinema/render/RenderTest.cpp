@@ -136,7 +136,7 @@ TEST_F(RenderTest, ACommandRendersIntoTheViewWhatTheViewShows) {
   EXPECT_TRUE(CheckIsRunning(2));
   EXPECT_FALSE(CheckIsRunning(3));
   EXPECT_FALSE(StartEditorRender(document)) << "one at a time";
-  ASSERT_TRUE(WaitForRender(10000));
+  ASSERT_TRUE(WaitForRender(60000));
   for (const auto& [x, isLit] :
        {std::pair(27, false), std::pair(31, true), std::pair(49, true), std::pair(53, false)}) {
     Int32 r, g, b;

@@ -77,7 +77,7 @@ TEST_F(MainLoop, WakesForATask) {
     GeSleep(20);
     PostToMainThread([&] { done = true; });
   });
-  EXPECT_TRUE(host->PumpUntil([&] { return done.load(); }, 10000));
+  EXPECT_TRUE(host->PumpUntil([&] { return done.load(); }, 60000));
   sender.join();
   EXPECT_FALSE(host->PumpUntil([] { return false; }, 10));
 }

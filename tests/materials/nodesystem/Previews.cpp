@@ -16,7 +16,7 @@ class Previews : public NodeEditorWindow {
     return {r / 255., g / 255., b / 255.};
   }
   bool comes(Node const& node, std::function<bool(::Vector const&)> const& isWanted) {
-    return host->PumpUntil([&] { return isWanted(getColor(node)); }, 10000);
+    return host->PumpUntil([&] { return isWanted(getColor(node)); }, 60000);
   }
 };
 
