@@ -76,7 +76,7 @@ PythonLibrary::~PythonLibrary() {
 PythonLibrary::operator bool() const { return mScope != nullptr; }
 Bool PythonLibrary::IsEnding() {
   Interpreter* const python = gPython;
-  return !python || python->IsClosed();
+  return !python || python->IsClosed() || IsHostStopping();
 }
 
 Bool PythonLibrary::SetVariable(String const& name, GeData const& value) {
