@@ -1,5 +1,7 @@
 #include "utils/PictureViewer.h"
 
+#include <limits>
+
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseLink.h"
 #include "cinema/Console.h"
@@ -48,7 +50,10 @@ bool isOn(int preference) { return GlobalPreferences::getValue(preference).GetBo
   return name.IsSet() ? name.GetString() : "Untitled";
 }
 
-Int32 getFrame(BaseDocument const& document) { return document.GetTime().GetFrame(document.GetFps()); }
+// One less than possible at most: numbers that are shown begin with 1.
+Int32 getFrame(BaseDocument const& document) {
+  return std::min(document.GetTime().GetFrame(document.GetFps()), std::numeric_limits<Int32>::max() - 1);
+}
 
 void describe(BaseDocument& document) {
   gShown->name = getName(document);
