@@ -91,6 +91,7 @@ class NodeSystemUi final : public GeUserArea {
   static void removeNode(NodeSystemUiNode&);  // one that was just made
 
   // --- NodeSystemUiDrawing.cpp
+  void drawHint(C4DCanvas&, Vector2 corner) const;
   void drawNodes(C4DCanvas&, ViewPlacement const&);
   void drawDraggedConnection(C4DCanvas&, ViewPlacement const&, Vector2 corner) const;
 

@@ -20,12 +20,25 @@ void NodeSystemUi::DrawMsg(Int32 x1, Int32 y1, Int32 x2, Int32 y2, BaseContainer
   canvas.drawGrid({0, 0}, {x2 - x1 + 1, y2 - y1 + 1}, view.origin, view.scale,
                   {.referenceSpacing = 320, .subdivisions = 5, .squaredFade = true});
   drawNodes(canvas, view);
+  if (!getRoot()->GetDown()) drawHint(canvas, corner);
   if (mDragged) drawDraggedConnection(canvas, view, corner);
   if (!mRegion) return;
   canvas.setColor(RgbBytes{128, 128, 255});
   canvas.setPenWidth(1);
   canvas.setBackgroundColor(RgbaBytes{128, 128, 255, 32});
   canvas.drawRectangle({mRegion->start.x - x1, mRegion->start.y - y1}, {mRegion->end.x - x1, mRegion->end.y - y1});
+}
+
+// How to begin, while there is nothing.
+void NodeSystemUi::drawHint(C4DCanvas& canvas, Vector2 corner) const {
+  constexpr float INSET = 24, LETTERS = 13, LINE = 20;
+  constexpr char const* LINES[] = {"Drop a material, a shader or an image here,", "or right-click to make a new one."};
+  canvas.setColor(RgbBytes{160, 160, 160});
+  Vector2 place = Vector2(INSET, INSET) - corner;
+  for (char const* const line : LINES) {
+    canvas.drawText(place, LETTERS, line);
+    place.y += LINE;
+  }
 }
 
 // From the back: connections between unselected nodes, these nodes, connections of the selected ones, and those.
