@@ -138,6 +138,64 @@ TEST_P(ViewsOfAllHosts, ShowMetalAsItsPreviewDoesAndWhereLampsStand) {
   EXPECT_GT(lit, look(290).x + 20) << "the lamp was on the right";
 }
 
+// From left to right: a picture of four colours; two polygons, one of them with a material of its own; red glass in
+// front of green glass, and the other way round.
+constexpr char PANELS[] = R"({ "cinema": 1, "settings": {"2101": 0},
+  "materials": [ {"id": "picture", "type": 1032100, "params": {"4301": {"link": "image"}}, "shaders": [
+                   {"id": "image", "type": 5833, "params": {"1000": {"file": "PICTURE"}}}]},
+                 {"id": "red", "type": 1032100, "params": {"4300": [1, 0, 0], "4109": true, "4752": 0.6}},
+                 {"id": "green", "type": 1032100, "params": {"4300": [0, 1, 0], "4109": true, "4752": 0.6}},
+                 {"id": "blue", "type": 1032100, "params": {"4300": [0, 0, 1]}},
+                 {"id": "white", "type": 1032100, "params": {"4300": [1, 1, 1]}} ],
+  "objects": [
+    {"type": 5100, "points": [[-190, -40, 0], [-190, 40, 0], [-110, 40, 0], [-110, -40, 0]], "polygons": [[0, 1, 2, 3]], "tags": [
+      {"type": 5616, "material": "picture", "params": {"1004": 6}}, {"type": 5671, "uvw": [[[0, 1, 0], [0, 0, 0], [1, 0, 0], [1, 1, 0]]]}]},
+    {"type": 5100, "points": [[-90, -40, 0], [-90, 40, 0], [-50, 40, 0], [-50, -40, 0], [-10, 40, 0], [-10, -40, 0]],
+      "polygons": [[0, 1, 2, 3], [3, 2, 4, 5]], "tags": [{"type": 5616, "material": "white"},
+      {"type": 5616, "material": "blue", "params": {"1006": "right"}}, {"type": 5673, "name": "right", "selection": [[1, 1]]}]},
+    {"type": 5168, "pos": [50, 0, -20], "params": {"1230": 80.0, "1231": 80.0, "1300": 5}, "tags": [{"type": 5616, "material": "red"}]},
+    {"type": 5168, "pos": [50, 0, 20], "params": {"1230": 80.0, "1231": 80.0, "1300": 5}, "tags": [{"type": 5616, "material": "green"}]},
+    {"type": 5168, "pos": [150, 0, 20], "params": {"1230": 80.0, "1231": 80.0, "1300": 5}, "tags": [{"type": 5616, "material": "red"}]},
+    {"type": 5168, "pos": [150, 0, -20], "params": {"1230": 80.0, "1231": 80.0, "1300": 5}, "tags": [{"type": 5616, "material": "green"}]},
+    {"id": "camera", "type": 5103, "pos": [0, 0, -1000], "params": {"1008": 0.4}} ], "camera": "camera" })";
+
+TEST_P(ViewsOfAllHosts, ShowTexturesSelectionsAndGlassInTheirPlaces) {
+  constexpr Int32 WIDTH = 400, HEIGHT = 100, MOST_MS = 60000;
+  std::string json = PANELS;
+  json.replace(json.find("PICTURE"), 7, SOURCE_DIR "/tests/pictures/fixtures/quarters.png");
+  String error;
+  BaseDocument* const document = ParseDocument(json.c_str(), &error);
+  ASSERT_TRUE(document) << error.ToUtf8();
+  InsertDocument(document);
+  SetActiveDocument(document);
+  UpdateDocument(document);
+  BaseDraw& view = *document->GetActiveView();
+  view.Resize(WIDTH, HEIGHT);
+  view.GetImage();  // asks for the textures
+  ASSERT_TRUE(WaitForPreviews(MOST_MS));
+  view.Redraw();
+  auto const look = [&](Float x, Float y) {
+    Vector const place = view.WorldToScreen({x, y, 0});
+    Int32 r, g, b;
+    view.GetImage()->GetPixel(Int32(place.x), Int32(place.y), r, g, b);
+    return Vector(r, g, b);
+  };
+  struct Place {
+    Float x, y;
+    Vector color;  // the brightest of its parts are about as bright
+  };
+  for (auto const& [x, y, color] : {Place{-170, 20, {1, 0, 0}}, Place{-130, 20, {0, 1, 0}}, Place{-170, -20, {0, 0, 1}},
+                                    Place{-130, -20, {1, 1, 0}}, Place{-70, 0, {1, 1, 1}}, Place{-30, 0, {0, 0, 1}},
+                                    Place{50, 0, {1, 0, 0}}, Place{150, 0, {0, 1, 0}}}) {
+    Vector const seen = look(x, y);
+    Float const most = std::max({seen.x, seen.y, seen.z});
+    Vector const bright(seen.x > 0.8 * most, seen.y > 0.8 * most, seen.z > 0.8 * most);
+    EXPECT_EQ(bright, color) << x << ", " << y << ": " << seen.x << " " << seen.y << " " << seen.z;
+  }
+  Vector const glass = look(50, 0);
+  EXPECT_GT(glass.y, glass.z + 20) << "the green one shines through";
+}
+
 INSTANTIATE_TEST_SUITE_P(All, ViewsOfAllHosts,
                          testing::Values(Version{"R20", 20059}, Version{"R21", 21207}, Version{"S22", 22123},
                                          Version{"R23", 23110}, Version{"S24", 24111}, Version{"R25", 25120}),

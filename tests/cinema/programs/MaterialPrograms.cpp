@@ -192,13 +192,19 @@ TEST_F(MaterialPrograms, EditedTexturesAreCoarseAtOnceAndSharpLater) {
   for (Int32 i = 0; i < 3; ++i) EXPECT_EQ(getTextureSize(), SHARP);
 }
 
-TEST_F(MaterialPrograms, AnotherTextureTakesThePlaceOfTheFirstThoughNeitherWasEdited) {
+TEST_F(MaterialPrograms, AnotherTextureTakesThePlaceOfTheFirstThoughBothWereEditedAsOften) {
   open(
       R"("params": {"4301": {"link": "first"}}, "shaders": [{"id": "first", "type": 5832, "params": {"1000": [1, 0, 0]}},
           {"type": 5832, "params": {"1000": [0, 0, 1]}}])");
+  BaseShader *const first = getMaterial().GetFirstShader(), *const second = first->GetNext();
+  auto const countEdits = [](BaseShader const* shader) {
+    return shader->GetDirty(Dirty::Data) + shader->GetHDirty(HDirty::Shaders);
+  };
+  while (countEdits(first) < countEdits(second)) first->SetDirty(Dirty::Data);
+  while (countEdits(second) < countEdits(first)) second->SetDirty(Dirty::Data);
   EXPECT_TRUE(host->PumpUntil([&] { return getTextureSize() > COARSE; }, 60000));
   std::unique_ptr<BaseBitmap> const before(draw().GetClone());
-  getMaterial().SetParameter(4301, GeData(getMaterial().GetFirstShader()->GetNext()));
+  getMaterial().SetParameter(4301, GeData(second));
   EXPECT_TRUE(host->PumpUntil([&] { return compare(draw(), *before) > 50; }, 60000));
 }
 
