@@ -68,10 +68,8 @@ TEST_F(Headers, DrawTheirNamesAndEditTheirValues) {
   EXPECT_TRUE(get(Tint).GetVector() == Vector());
 
   // The text has as many lines as it needs.
-  host->PumpUntil([] { return false; }, 200);
   Int32 x, y, w, h;
-  ASSERT_TRUE(panel->GetPlace(Text, &x, &y, &w, &h));
-  EXPECT_GT(h, 30);
+  EXPECT_TRUE(host->PumpUntil([&] { return panel->GetPlace(Text, &x, &y, &w, &h) && h > 30; }, 60000));
   PictureWindows(SOURCE_DIR "/build/windows/headers");
 }
 
