@@ -2,13 +2,16 @@
 
 #include <cstdlib>
 #include <future>
+#include <list>
 #include <thread>
 
 #include "api/NubrixPluginInterface.h"
+#include "foundation/Guarded.h"
 #include "kestal/MainThread.h"
 #include "kestal/Thread.h"
 #include "plugin/Plugin.h"
 #include "plugin/PluginApiImplementation.h"
+#include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderFrameData.h"
 #include "renderer/RenderSession.h"
 #include "utils/PictureViewer.h"
@@ -109,6 +112,13 @@ BaseContainer getStatistics(float progress, NubrixPluginApi::RenderPhase phase) 
   return statistics;
 }
 
+// What a script wants to hear of a render.
+struct ScriptCallback {
+  PyObject* function;  // a reference of its own
+  std::shared_future<void> lastCall;
+};
+Guarded<std::list<ScriptCallback>> gScriptCallbacks;  // until their render ends
+
 // An exception is shown, and the render goes on.
 void callScript(PyObject* function, NubrixPluginApi::RenderPhase phase, BaseContainer const& statistics) {
   constexpr Int32 STATEMENTS = 257;
@@ -122,17 +132,23 @@ void callScript(PyObject* function, NubrixPluginApi::RenderPhase phase, BaseCont
   if (phase == NubrixPluginApi::RenderPhase::SequenceEnded) PythonLibrary::Release(function);
 }
 
-// The render waits for the script, which has a thread of its own: one that never answers must not keep the host from
-// ending.
+// The render waits for the script, which has a thread of its own: one that never answers, or needs the main thread
+// while that waits for the render, must not hold up the host. What it then still has to hear reaches it in order.
 void callbackHandler(float progress, NubrixPluginApi::RenderPhase phase, NubrixPluginApi::ImageInfo&, Int32,
-                     void* callable) {
+                     void* data) {
   constexpr std::chrono::milliseconds STEP(50);
-  std::packaged_task<void()> call([=, statistics = getStatistics(progress, phase)] {
-    callScript(static_cast<PyObject*>(callable), phase, statistics);
-  });
-  std::future<void> const end = call.get_future();
+  auto* const script = static_cast<ScriptCallback*>(data);
+  std::packaged_task<void()> call(
+      [function = script->function, before = script->lastCall, phase, statistics = getStatistics(progress, phase)] {
+        if (before.valid()) before.wait();
+        callScript(function, phase, statistics);
+      });
+  std::shared_future<void> const end = script->lastCall = call.get_future().share();
   std::thread(std::move(call)).detach();
-  while (end.wait_for(STEP) != std::future_status::ready && !PythonLibrary::IsEnding()) {}
+  if (phase == NubrixPluginApi::RenderPhase::SequenceEnded)
+    gScriptCallbacks.access()->remove_if([script](ScriptCallback const& each) { return &each == script; });
+  while (end.wait_for(STEP) != std::future_status::ready && !PythonLibrary::IsEnding() &&
+         !GlobalRenderInterface::isMainThreadWaiting()) {}
 }
 
 PyObject* addRenderCallback(PyObject*, PyObject* arguments, PyObject* keywords) {
@@ -141,10 +157,11 @@ PyObject* addRenderCallback(PyObject*, PyObject* arguments, PyObject* keywords) 
   // Without a session nobody would ever call it.
   if (!PythonLibrary::Parse(arguments, keywords, "O", NAMES, &callback) || !getNubrixPlugin()->globalSession)
     return PythonLibrary::MakeBool(false);
-  PythonLibrary::Keep(callback);
+  ScriptCallback* const script =
+      &gScriptCallbacks.access()->emplace_back(ScriptCallback{PythonLibrary::Keep(callback)});
   {
     PythonPause const pause;
-    NubrixPluginInterface().addOnetimeRenderCallback(callbackHandler, callback);
+    NubrixPluginInterface().addOnetimeRenderCallback(callbackHandler, script);
   }
   return PythonLibrary::MakeBool(true);
 }

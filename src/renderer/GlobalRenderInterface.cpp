@@ -280,7 +280,19 @@ bool Interface::resumeRenderFromFile(Flags<StartFlag> flags) {
 
 namespace {
 
+std::atomic<int> gMainThreadWaits{0};
+
+class MainThreadWait : public Noncopyable {
+ public:
+  explicit MainThreadWait(bool waits) : mCounts(waits && GeIsMainThread()) { gMainThreadWaits += mCounts; }
+  ~MainThreadWait() { gMainThreadWaits -= mCounts; }
+
+ private:
+  bool const mCounts;
+};
+
 void waitForHost() {
+  MainThreadWait const waiting(true);
   while (CheckIsRunning(COMMAND_RENDER)) GeSleep(POLL_MS);
 }
 
@@ -303,6 +315,7 @@ Optional<bool> answerStop(Flags<Interface::StopFlag> flags) {
 bool Interface::cancelRendering(Flags<StopFlag> flags) {
   if (Optional<bool> const answer = answerStop(flags)) return *answer;
   bool const wait = flags.has(StopFlag::Wait);
+  MainThreadWait const waiting(wait);
   if (SharedPtr<RenderSession> const session = getSession()) session->cancelRender(wait);
   if (gCall->IsRunning()) {
     gCall->End(wait);
@@ -341,6 +354,7 @@ bool Interface::tryStopRendering(Flags<StopFlag> flags) {
   return true;
 }
 
+bool Interface::isMainThreadWaiting() { return gMainThreadWaits > 0; }
 bool Interface::askForTermination() { return !getNubrixPlugin()->isUiAllowed() || Questions::endRender(); }
 
 // --- state ---

@@ -57,6 +57,8 @@ class GlobalRenderInterface : public CustomNubrixPlugin {
   static bool cancelRendering(Flags<StopFlag>);
   static bool tryStopRendering(Flags<StopFlag>);  // after the running pass, with denoising
   static bool askForTermination();                // may the running render be stopped? True without a user
+  // For the end of a render, which then must not wait for what may need the main thread; any thread.
+  static bool isMainThreadWaiting();
 
   static int getRunningState();  // one of the flags, 0 while nothing renders
   static bool isRunning(Flags<RenderingCheckFlag> kinds) {
