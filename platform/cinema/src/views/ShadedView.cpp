@@ -11,7 +11,9 @@
 namespace {
 // The lights of the document; without any, one shines from beside the camera. Of the lamps that renderers bring along
 // the host knows colour and place only: all together they are as bright as one, and most of the camera's light stays.
+// A street full of them would make views slow; the first ones do.
 ViewLights GetLights(BaseDocument& document, RayWalk const& walk, BaseView::Projection const& view) {
+  constexpr std::size_t MostLamps = 8;
   ViewLights result{{}, 0.1};
   std::vector<RayLight> lamps;
   for (ListedObject const& listed : walk.lights) {
@@ -20,7 +22,7 @@ ViewLights GetLights(BaseDocument& document, RayWalk const& walk, BaseView::Proj
     if (listed.step) light->transformation = listed.step->toWorld * light->transformation;
     if (!light->noDiffuse)
       result.lights.push_back(*light);
-    else if (listed.object->GetCacheParent())
+    else if (listed.object->GetCacheParent() && lamps.size() < MostLamps)
       lamps.push_back(*light);
     FreeRayLight(light);
   }
