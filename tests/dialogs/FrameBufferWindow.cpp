@@ -340,8 +340,10 @@ TEST_F(FrameBufferWindow, StatesThatCannotBeSavedAreNamedAndLeaveTheFormerOne) {
       SCOPED_TRACE(name);
       std::string const file = (folder / name).string();
       ClearConsole();
-      HostScript::Get().Answer(Ask::File, Filename(file.c_str()));
-      Kestal::Wx::FileDialogScript::get().answer({Kestal::Io::Path(Kestal::String::fromUtf8(file))});
+      if (byCommand)
+        HostScript::Get().Answer(Ask::File, Filename(file.c_str()));
+      else
+        Kestal::Wx::FileDialogScript::get().answer({Kestal::Io::Path(Kestal::String::fromUtf8(file))});
 
       // The process may write no more than some bytes: the disk is full.
       rlimit unlimited{};
