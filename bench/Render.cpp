@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <cmath>
@@ -29,6 +30,7 @@
 #include "cinema/BaseTag.h"
 #include "cinema/Console.h"
 #include "cinema/CustomData.h"
+#include "cinema/Desktop.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/HairLibrary.h"
 #include "cinema/Host.h"
@@ -42,6 +44,7 @@
 #include "conversion/scene/SceneConverter.h"
 #include "exchange/proxy/MeshExporter.h"
 #include "exchange/proxy/ProxyParameters.h"
+#include "nubrixui/WxVfb.h"
 #include "plugin/PluginIds.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/InteractiveViewport.h"
@@ -883,6 +886,87 @@ void MeasureProxies() {
   }
 }
 
+// --- a large picture in the window ---
+
+struct LargePictureTimes {
+  double shown = 0;    // the slowest finished pass until it is on the screen
+  double longest = 0;  // turn of the main loop
+  double stop = 0;     // from Stop until the last pass has ended; what follows smoothes the picture
+  int passes = 0;      // that were looked at
+};
+
+// The still life with bloom, rendered in the window of the plug-in with the host's main window behind it.
+LargePictureTimes RenderLargePicture() {
+  using namespace Kestal::Nubrix;
+  using Clock = std::chrono::steady_clock;
+  constexpr int WIDTH = 3840, HEIGHT = 2160, PASSES = 5, LONGEST_MS = 120000;
+  Host* const host = Host::Start({});
+  LoadPlugin(*host);
+  BaseDocument* const document = LoadDocument(SOURCE_DIR "/examples/first.json", {}, nullptr, nullptr);
+  if (!document) std::exit(1);
+  BaseContainer& size = *document->GetActiveRenderData()->GetDataInstance();
+  size.SetInt32(RenderSettingsParameter::Width, WIDTH), size.SetInt32(RenderSettingsParameter::Height, HEIGHT);
+  BaseContainer& settings = *document->GetActiveRenderData()->GetFirstVideoPost()->GetDataInstance();
+  settings.SetInt32(RenderParameters::PassLimit, 1000);
+  settings.SetBool(RenderParameters::BloomGlare, true);
+  InsertDocument(document);
+  SetActiveDocument(document);
+  ShowDesktop();
+  host->PumpUntil([] { return false; }, 500);
+
+  IRenderingCore& core = *GlobalRenderInterface::getSession()->core;
+  WxVfb& window = *WxVfb::of(core);
+  window.open(2);
+  VfbUser user(window);
+  user.start(IVfbCallbacks::Start::Render);
+  if (!host->PumpUntil([&] { return window.getShownPasses() > 0; }, LONGEST_MS)) std::exit(1);
+
+  // When each pass was finished, as nobody else is told
+  std::array<std::atomic<Clock::duration>, 1000> finished{};
+  std::atomic<Clock::duration> rest{};
+  std::thread watch([&] {
+    auto const isRendering = [&] {
+      constexpr int SMOOTHING = 8;
+      auto const progress = core.getStats().getProgress();
+      return progress && progress->phase < SMOOTHING;
+    };
+    for (uint64_t known = core.getStats().getPassCount(); isRendering();
+         std::this_thread::sleep_for(std::chrono::milliseconds(1)))
+      while (known < std::min<uint64_t>(core.getStats().getPassCount(), finished.size() - 1))
+        finished[++known] = Clock::now().time_since_epoch();
+    rest = Clock::now().time_since_epoch();
+  });
+  LargePictureTimes times;
+  auto const turn = [&] {
+    double const seconds = Measure([&] { host->Pump(1); });
+    times.longest = std::max(times.longest, seconds);
+  };
+  for (uint64_t painted = window.getShownPasses(), first = painted; painted < first + PASSES;) {
+    uint64_t const shown = window.getShownPasses();
+    turn();  // paints it
+    for (auto const now = Clock::now().time_since_epoch(); painted < shown;)
+      if (auto const end = finished[++painted].load(); end.count()) {
+        times.shown = std::max(times.shown, std::chrono::duration<double>(now - end).count());
+        ++times.passes;
+      }
+  }
+  auto const stop = Clock::now().time_since_epoch();
+  user.stop(false);  // its dialog shows how far the smoothing is
+  watch.join();
+  times.stop = std::chrono::duration<double>(rest.load() - stop).count();
+  return times;
+}
+
+void MeasureWindow() {
+  auto* const times = static_cast<LargePictureTimes*>(
+      mmap(nullptr, sizeof(LargePictureTimes), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+  BestOf(1, AllCores, [&] { return (*times = RenderLargePicture()).shown; });
+  std::printf("%-44s %7.3f s            (at most 0.5 s, %d passes)\n", "3840 x 2160 with bloom: a pass is seen after",
+              times->shown, times->passes);
+  std::printf("%-44s %7.3f s            (at most 0.05 s)\n", "  the main loop waits for it", times->longest);
+  std::printf("%-44s %7.3f s            (at most 1 s)\n", "  Stop ends the passes after", times->stop);
+}
+
 struct Topic {
   char const* name;
   void (*measure)();
@@ -891,7 +975,7 @@ constexpr Topic TOPICS[] = {{"meshes", MeasureMeshes},       {"hair", MeasureHai
                             {"materials", MeasureMaterials}, {"textures", MeasureTextures},
                             {"distances", MeasureDistances}, {"edits", MeasureEdits},
                             {"drags", MeasureDrags},         {"conversions", MeasureConversions},
-                            {"proxies", MeasureProxies}};
+                            {"proxies", MeasureProxies},     {"window", MeasureWindow}};
 
 }  // namespace
 

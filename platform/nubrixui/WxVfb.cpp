@@ -164,6 +164,7 @@ String const& WxVfb::getStatusText() const { return mStatusText; }
 String const& WxVfb::getPostProcessingText() const { return mPostProcessingText; }
 uint32_t WxVfb::getEnabledControls() const { return mEnabledControls; }
 int WxVfb::getRedrawCount() const { return mRedraws->count; }
+uint64_t WxVfb::getShownPasses() const { return mScreen ? mScreen->view->getCanvas().getShownPasses() : 0; }
 
 BitmapImpl<Rgb, false> WxVfb::getShownImage(int channel) const {
   IFrameBuffer const& frameBuffer = mCore.getFrameBuffer();

@@ -34,6 +34,7 @@ class WxVfb : public IFrameBufferWindow, public Noncopyable {
   String const& getPostProcessingText() const;
   uint32_t getEnabledControls() const;
   int getRedrawCount() const;
+  uint64_t getShownPasses() const;  // finished ones in the picture on the screen
   BitmapImpl<Rgb, false> getShownImage(int channel = -1) const;
   Optional<Pixel> findPixel(Pixel placeOnCanvas) const;  // of the picture, y from the top
 

@@ -11,7 +11,7 @@ namespace Kestal::Nubrix {
 namespace {
 
 constexpr double LEAST_ZOOM = 1.0 / 64, GREATEST_ZOOM = 64;
-constexpr int ROWS_AT_ONCE = 64, LONGEST_TURN_MS = 12;
+constexpr int ROWS_AT_ONCE = 16, LONGEST_TURN_MS = 5;
 constexpr int CLICK_REACH = 4;  // a press that moves further is a drag
 
 uchar toByte(float value) { return uchar(std::clamp(value, 0.f, 1.f) * 255 + 0.5f); }
@@ -94,7 +94,7 @@ void Canvas::take(std::shared_ptr<ShownPicture> picture) {
   if (size.x < 1 || size.y < 1) return;
   bool const isBusy = bool(mIncoming);
   mIncoming = std::move(picture);
-  mConverted = {QImage(size.x, size.y, QImage::Format_RGB32), mIncoming->order};
+  mConverted = {QImage(size.x, size.y, QImage::Format_RGB32), mIncoming->order, mIncoming->passes};
   mConvertedRows = 0;
   if (!isBusy) convertNextRows();
 }

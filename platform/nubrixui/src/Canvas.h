@@ -39,15 +39,17 @@ class Canvas : public QWidget {
   void fit();
   QPointF toPicture(QPointF const& point) const;  // in pixels of the picture
   QPointF toCanvas(QPointF const& pixel) const;
-  Optional<Pixel> findPixel(QPointF const& point) const;         // of the picture; empty: beside it
-  Optional<Pixel> getPointedPixel() const;                       // under the pointer
-  QColor getShownColor(Pixel) const;                             // of a pixel; invalid: not on the screen
+  Optional<Pixel> findPixel(QPointF const& point) const;  // of the picture; empty: beside it
+  Optional<Pixel> getPointedPixel() const;                // under the pointer
+  QColor getShownColor(Pixel) const;                      // of a pixel; invalid: not on the screen
+  uint64_t getShownPasses() const { return mShown.passes; }
   QImage const& getOverview() const { return mOverview.image; }  // the whole picture, as it was last shown; or null
 
  private:
   struct Sheet {  // pixels as they are on the screen, and where they belong
     QImage image;
     PictureOrder order;
+    uint64_t passes = 0;
     bool isExact() const {
       return image.width() == order.max.x - order.min.x && image.height() == order.max.y - order.min.y;
     }

@@ -115,6 +115,7 @@ std::shared_ptr<ShownPicture> PictureFetcher::prepare(PictureOrder const& order)
   IFrameBuffer const& frame = mCore.getFrameBuffer();
   auto picture = std::make_shared<ShownPicture>();
   picture->order = order;
+  picture->passes = mCore.getStats().getPassCount();
   picture->frameSize = frame.getSize();
   Pixel const part(order.max.x - order.min.x, order.max.y - order.min.y);
   if (order.max.x > picture->frameSize.x || order.max.y > picture->frameSize.y || part.x < 1 || part.y < 1)

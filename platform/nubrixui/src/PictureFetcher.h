@@ -20,6 +20,7 @@ struct PictureOrder {
 struct ShownPicture {
   PictureOrder order;
   Pixel frameSize;                // of the whole picture; (0, 0): there is none
+  uint64_t passes = 0;            // finished ones that are in it
   BitmapImpl<Rgb, false> pixels;  // encoded for displays of gamma 2.2, with all effects, as saved pictures have them
 };
 

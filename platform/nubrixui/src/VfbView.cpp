@@ -26,7 +26,7 @@ constexpr int BEAUTY = -1, ALPHA = -2;
 constexpr int PANEL_WIDTH = 290;
 constexpr int CHANNEL_ROW = 30, BUTTON_ROW = 36;  // so that the buttons lie 50 pixels below the upper edge
 constexpr int BUTTON_HEIGHT = 24, BUTTON_WIDTH = 84, MORE_WIDTH = 22;
-constexpr int FOLLOW_MS = 150;
+constexpr int FOLLOW_MS = 40, LEAST_BETWEEN_PICTURES_MS = 150;
 constexpr double SCREEN_SHARE = 0.66;
 
 using Start = IVfbCallbacks::Start;
@@ -224,7 +224,9 @@ void VfbView::followPasses() {
   if (!isVisible() || !mIsRendering) return;
   showStatus();
   uint64_t const passes = mCore.getStats().getPassCount();
-  if (passes == std::exchange(mShownPasses, passes)) return;
+  bool const isSoon = mLastPicture.isValid() && mLastPicture.elapsed() < LEAST_BETWEEN_PICTURES_MS;
+  if (isSoon || passes == std::exchange(mShownPasses, passes)) return;
+  mLastPicture.start();
   mFetcher.refresh();
   viewChanged();
 }

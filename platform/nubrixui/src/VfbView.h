@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QWidget>
 
 #include "nubrixui/WxVfb.h"
@@ -64,6 +65,7 @@ class VfbView : public QWidget, private Canvas::Owner {
   QPushButton* mZoom = nullptr;  // made last
   bool mIsRendering = false, mIsStopping = false;
   uint64_t mShownPasses = 0;
+  QElapsedTimer mLastPicture;  // that was fetched because a pass had ended
   QString mStatusText;
 };
 
