@@ -35,6 +35,34 @@ class ViewsOfAllHosts : public RunningHost, public testing::WithParamInterface<V
     ASSERT_TRUE(host->Load(Filename((BINARY_DIR "/plugins/" + name + "/nubrix4d" + name + "_Release.so").c_str())));
     host->Launch();
   }
+
+  // The view of a new document.
+  BaseDraw& open(std::string const& json, Int32 width, Int32 height) {
+    String error;
+    document = ParseDocument(json.c_str(), &error);
+    if (!document) throw std::runtime_error(error.ToUtf8());
+    InsertDocument(document);
+    SetActiveDocument(document);
+    UpdateDocument(document);
+    BaseDraw& view = *document->GetActiveView();
+    view.Resize(width, height);
+    return view;
+  }
+  void redrawWithTextures(BaseDraw& view) const {
+    constexpr Int32 MOST_MS = 60000;
+    view.GetImage();  // asks for them
+    ASSERT_TRUE(WaitForPreviews(MOST_MS));
+    view.Redraw();
+  }
+  // What stands at a place of the world, as the screen shows it.
+  static Vector look(BaseDraw& view, Float x, Float y) {
+    Vector const place = view.WorldToScreen({x, y, 0});
+    Int32 r, g, b;
+    view.GetImage()->GetPixel(Int32(place.x), Int32(place.y), r, g, b);
+    return Vector(r, g, b);
+  }
+
+  BaseDocument* document = nullptr;
 };
 
 // Things in front of each other, in each other and seen through an instance, each in a colour of its own.
@@ -69,18 +97,9 @@ Vector getColor(BaseObject const* object) {
 }
 
 TEST_P(ViewsOfAllHosts, ShowInItsColourWhatAClickSelects) {
-  constexpr Int32 WIDTH = 400, HEIGHT = 300, POINTS = 1000, MOST_MS = 60000;
-  String error;
-  BaseDocument* const document = ParseDocument(SCENE, &error);
-  ASSERT_TRUE(document) << error.ToUtf8();
-  InsertDocument(document);
-  SetActiveDocument(document);
-  UpdateDocument(document);
-  BaseDraw& view = *document->GetActiveView();
-  view.Resize(WIDTH, HEIGHT);
-  view.GetImage();  // asks for the textures
-  ASSERT_TRUE(WaitForPreviews(MOST_MS));
-  view.Redraw();
+  constexpr Int32 WIDTH = 400, HEIGHT = 300, POINTS = 1000;
+  BaseDraw& view = open(SCENE, WIDTH, HEIGHT);
+  redrawWithTextures(view);
 
   std::mt19937 random(1);
   std::map<BaseObject*, Int32> counts;
@@ -102,40 +121,27 @@ TEST_P(ViewsOfAllHosts, ShowInItsColourWhatAClickSelects) {
 
 // Each shows by itself what it is like once the host knows that.
 TEST_P(ViewsOfAllHosts, ShowMetalAsItsPreviewDoesAndWhereLampsStand) {
-  constexpr Int32 SIZE = 200, MOST_MS = 60000;
-  String error;
-  BaseDocument* const document = ParseDocument(R"({ "cinema": 1,
+  constexpr Int32 MOST_MS = 60000;
+  BaseDraw& view = open(R"({ "cinema": 1,
     "materials": [ {"id": "gold", "type": 1032100, "params": {"4101": false, "4103": true, "4500": [0.9, 0.6, 0.1], "4541": 20}},
                    {"id": "white", "type": 1032100, "params": {"4300": [0.9, 0.9, 0.9]}} ],
     "objects": [ {"type": 5160, "pos": [-200, 0, 0], "tags": [{"type": 5616, "material": "gold"}]},
                  {"type": 5160, "pos": [200, 0, 0], "tags": [{"type": 5616, "material": "white"}]},
                  {"type": 1032104, "name": "lamp", "pos": [1000, 0, 0], "rot": [1.5708, 0, 0]},
                  {"id": "camera", "type": 5103, "pos": [0, 0, -1000]} ], "camera": "camera" })",
-                                               &error);
-  ASSERT_TRUE(document) << error.ToUtf8();
-  InsertDocument(document);
-  SetActiveDocument(document);
-  UpdateDocument(document);
-  BaseDraw& view = *document->GetActiveView();
-  view.Resize(SIZE, SIZE);
-  auto const look = [&](Float x) {
-    Vector const place = view.WorldToScreen({x, 0, 0});
-    Int32 r, g, b;
-    view.GetImage()->GetPixel(Int32(place.x), Int32(place.y), r, g, b);
-    return Vector(r, g, b);
-  };
+                        200, 200);
   auto const isGold = [&] {
     view.Redraw();
-    Vector const color = look(-200);
+    Vector const color = look(view, -200, 0);
     return color.x > 60 && color.x > 2 * color.z;
   };
   EXPECT_TRUE(host->PumpUntil(isGold, MOST_MS));
 
-  Float const lit = look(290).x;
+  Float const lit = look(view, 290, 0).x;
   document->FindObject("lamp")->SetEditorMode(1);
   UpdateDocument(document);
   view.Redraw();
-  EXPECT_GT(lit, look(290).x + 20) << "the lamp was on the right";
+  EXPECT_GT(lit, look(view, 290, 0).x + 20) << "the lamp was on the right";
 }
 
 // From left to right: a picture of four colours; two polygons, one of them with a material of its own; red glass in
@@ -160,26 +166,10 @@ constexpr char PANELS[] = R"({ "cinema": 1, "settings": {"2101": 0},
     {"id": "camera", "type": 5103, "pos": [0, 0, -1000], "params": {"1008": 0.4}} ], "camera": "camera" })";
 
 TEST_P(ViewsOfAllHosts, ShowTexturesSelectionsAndGlassInTheirPlaces) {
-  constexpr Int32 WIDTH = 400, HEIGHT = 100, MOST_MS = 60000;
   std::string json = PANELS;
   json.replace(json.find("PICTURE"), 7, SOURCE_DIR "/tests/pictures/fixtures/quarters.png");
-  String error;
-  BaseDocument* const document = ParseDocument(json.c_str(), &error);
-  ASSERT_TRUE(document) << error.ToUtf8();
-  InsertDocument(document);
-  SetActiveDocument(document);
-  UpdateDocument(document);
-  BaseDraw& view = *document->GetActiveView();
-  view.Resize(WIDTH, HEIGHT);
-  view.GetImage();  // asks for the textures
-  ASSERT_TRUE(WaitForPreviews(MOST_MS));
-  view.Redraw();
-  auto const look = [&](Float x, Float y) {
-    Vector const place = view.WorldToScreen({x, y, 0});
-    Int32 r, g, b;
-    view.GetImage()->GetPixel(Int32(place.x), Int32(place.y), r, g, b);
-    return Vector(r, g, b);
-  };
+  BaseDraw& view = open(json, 400, 100);
+  redrawWithTextures(view);
   struct Place {
     Float x, y;
     Vector color;  // the brightest of its parts are about as bright
@@ -187,12 +177,12 @@ TEST_P(ViewsOfAllHosts, ShowTexturesSelectionsAndGlassInTheirPlaces) {
   for (auto const& [x, y, color] : {Place{-170, 20, {1, 0, 0}}, Place{-130, 20, {0, 1, 0}}, Place{-170, -20, {0, 0, 1}},
                                     Place{-130, -20, {1, 1, 0}}, Place{-70, 0, {1, 1, 1}}, Place{-30, 0, {0, 0, 1}},
                                     Place{50, 0, {1, 0, 0}}, Place{150, 0, {0, 1, 0}}}) {
-    Vector const seen = look(x, y);
+    Vector const seen = look(view, x, y);
     Float const most = std::max({seen.x, seen.y, seen.z});
     Vector const bright(seen.x > 0.8 * most, seen.y > 0.8 * most, seen.z > 0.8 * most);
     EXPECT_EQ(bright, color) << x << ", " << y << ": " << seen.x << " " << seen.y << " " << seen.z;
   }
-  Vector const glass = look(50, 0);
+  Vector const glass = look(view, 50, 0);
   EXPECT_GT(glass.y, glass.z + 20) << "the green one shines through";
 }
 
