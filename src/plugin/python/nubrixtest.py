@@ -87,7 +87,7 @@ def addRenderCallback(callback):
         progress, passes, seconds, noise, epoch = (statistics[key] for key in range(5))
         callback(phase=RenderPhase(phase), progress=progress or 0.0, passes=passes or 0, time=seconds or 0.0,
                  noise=noise, epoch=epoch or 0)
-    return module._addRenderCallbackImpl(call)
+    return callable(callback) and module._addRenderCallbackImpl(call)
 
 
 @expose
