@@ -447,7 +447,8 @@ void RenderingCore::runPasses(FrozenScene const& scene, Integrator& integrator, 
   auto learn = [&] {
     bool const isLimited = settings.passLimit > 0;
     int64_t const limit = settings.interactive ? FEW : settings.passLimit, passes = getPasses();
-    integrator.learn(isLimited ? limit : passes - learntPasses, mScheduler, control.stopPasses);
+    int64_t const worth = isLimited ? limit : passes - learntPasses;
+    mStats.addToValue(StatId::Rays, integrator.learn(worth, mScheduler, control.stopPasses));
     learntPasses = passes;
     nextLesson = isLimited ? NEVER : 4 * passes;
   };

@@ -149,8 +149,8 @@ bool Geometry::trace(Ray const& ray, Hit& hit, RayMask mask) const {
     if (dot(normal, geometryNormal) < 0) geometryNormal = -geometryNormal;
   }
   if (instance.motion.empty()) {
-    hit.geometryNormal = toUnit(transformNormal(instance.worldToObject, geometryNormal));
-    hit.normal = toUnit(transformNormal(instance.worldToObject, normal));
+    hit.geometryNormal = hit.normal = toUnit(transformNormal(instance.worldToObject, geometryNormal));
+    if (!(normal == geometryNormal)) hit.normal = toUnit(transformNormal(instance.worldToObject, normal));
   } else {
     AffineTm worldToObject = instance.getObjectToWorld(ray.time).inverse();
     hit.geometryNormal = toUnit(transformNormal(worldToObject, geometryNormal));

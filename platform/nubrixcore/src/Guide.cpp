@@ -55,14 +55,13 @@ int Guide::getSide(Dir const& n) {
   return y > z ? 2 + (n.y < 0) : 4 + (n.z < 0);
 }
 
-void Guide::learn(std::vector<Lesson>& lessons, Scheduler& scheduler) {
-  std::ranges::stable_sort(lessons, {}, &Lesson::side);
-  std::array<Lesson*, SIDES + 1> begin;  // looked up first, since trees reorder their lessons while they grow
-  for (int side = 0; side <= SIDES; ++side)
-    begin[side] = lessons.data() + (std::ranges::lower_bound(lessons, side, {}, &Lesson::side) - lessons.begin());
+void Guide::learn(ArrayView<std::vector<Lesson> const> parts, Scheduler& scheduler) {
   runOnWorkers(scheduler, SIDES, 1, [&](int side) {
+    std::vector<Lesson> lessons;
+    for (std::vector<Lesson> const& part : parts)
+      std::ranges::copy_if(part, std::back_inserter(lessons), [side](Lesson const& l) { return l.side == side; });
     mTrees[side] = {};
-    if (begin[side] != begin[side + 1]) mTrees[side].grow(begin[side], begin[side + 1]);
+    if (!lessons.empty()) mTrees[side].grow(lessons.data(), lessons.data() + lessons.size());
   });
 }
 
@@ -75,14 +74,15 @@ void Guide::Tree::grow(Lesson* first, Lesson* last) {
   Pos const size = bounds.max - bounds.min;
   float const longest = std::max({size.x, size.y, size.z});
 
-  // Half of the lessons on each side of the longest axis.
+  // About half of the lessons on each side of the longest axis: some of them tell where the middle is.
   if (last - first > MOST && longest > 0) {
     int const axis = longest == size.x ? 0 : longest == size.y ? 1 : 2;
     auto const get = [axis](Lesson const& lesson) { return (&lesson.position.x)[axis]; };
-    Lesson* middle = first + (last - first) / 2;
-    std::ranges::nth_element(first, middle, last, {}, get);
-    float const cut = get(*middle);
-    middle = std::partition(first, last, [&](Lesson const& lesson) { return get(lesson) < cut; });
+    std::array<float, 255> some;
+    for (size_t i = 0; i < some.size(); ++i) some[i] = get(first[size_t(last - first) * i / some.size()]);
+    std::ranges::nth_element(some, some.begin() + some.size() / 2);
+    float const cut = some[some.size() / 2];
+    Lesson* const middle = std::partition(first, last, [&](Lesson const& lesson) { return get(lesson) < cut; });
     if (middle != first) {
       grow(first, middle);
       nodes[index] = {axis, cut, {int(index) + 1, int(nodes.size())}};

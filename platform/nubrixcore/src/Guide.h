@@ -71,8 +71,8 @@ class Guide {
   };
   static int getSide(Dir const& normal);
 
-  // The lessons so far, in an order that does not depend on the threads; they are shuffled.
-  void learn(std::vector<Lesson>&, Scheduler&);
+  // All lessons so far, in an order that does not depend on the threads.
+  void learn(ArrayView<std::vector<Lesson> const>, Scheduler&);
   GuideTable const* find(Pos const&, Dir const& normal) const;  // null: light comes evenly, or nobody knows
 
  private:

@@ -59,40 +59,44 @@ Integrator::~Integrator() = default;
 
 int Integrator::getLightCount() const { return mState->lights.getCount() + mState->scene.lightShaders.size(); }
 
-void Integrator::learn(int64_t passes, Scheduler& scheduler, std::atomic<bool> const& cancelled) {
+int64_t Integrator::learn(int64_t passes, Scheduler& scheduler, std::atomic<bool> const& cancelled) {
   FrozenScene const& scene = mState->scene;
-  if (!scene.settings.indirectLight || !scene.settings.lightCalculation) return;
+  if (!scene.settings.indirectLight || !scene.settings.lightCalculation) return 0;
 
-  // Three rounds, each guided by the ones before and twice as long.
-  constexpr int PARTS = 64, LEAST = 5000, MOST = 60000, ALL_ROUNDS = 7;
+  // Three rounds, each guided by the ones before and twice as long. Each part of the work begins in a place of its own
+  // in the picture, where paths meet the same things.
+  constexpr int SIDE = 16, PARTS = SIDE * SIDE, LEAST = 5000, MOST = 60000, ALL_ROUNDS = 7;
   Pixel const size = scene.camera.getImageSize();
   int const paths = int(std::min<int64_t>(MOST, int64_t(size.x) * size.y * passes / (10 * ALL_ROUNDS)));
-  if (paths < LEAST || paths <= mLearntPaths) return;
+  if (paths < LEAST || paths <= mLearntPaths) return 0;
   mLearntPaths = paths;
-  std::vector<Guide::Lesson> lessons, ofPart[PARTS];
+  std::vector<Guide::Lesson> lessons[PARTS];
+  std::atomic<int64_t> rays{0};
   for (int factor = 1; factor < ALL_ROUNDS; factor *= 2) {
     runOnWorkers(scheduler, PARTS, 1, [&](int part) {
       std::vector<Float4> elements(mState->elements.getCount());
       SampleResult result;
       result.elements = elements.data();
+      int64_t taken = 0;
       for (int i = 0; i < paths * factor / PARTS && !cancelled; ++i) {
         Sampler sampler(1, uint32_t(factor), {part, -1}, uint32_t(i));
-        Vector2 const random = sampler.next2(), place{random.x * float(size.x), random.y * float(size.y)};
+        Vector2 const random = sampler.next2();
+        Vector2 const place{(float(part % SIDE) + random.x) / SIDE * float(size.x),
+                            (float(part / SIDE) + random.y) / SIDE * float(size.y)};
         CameraSample camera;
         camera.pixel = {std::min(int(place.x), size.x - 1), std::min(int(place.y), size.y - 1)};
         if (!scene.camera.createSample(place, sampler, camera)) continue;
         PathTracer path(*mState, camera, sampler, result);
-        path.noteLessons(ofPart[part]);
+        path.noteLessons(lessons[part]);
         path.run();
+        taken += result.rays;
       }
+      rays += taken;
     });
-    if (cancelled) return;
-    for (auto& part : ofPart) {
-      lessons.insert(lessons.end(), part.begin(), part.end());
-      part.clear();
-    }
+    if (cancelled) break;
     mState->guide.learn(lessons, scheduler);
   }
+  return rays;
 }
 
 void Integrator::sample(CameraSample const& camera, Sampler& sampler, SampleResult& result) const {

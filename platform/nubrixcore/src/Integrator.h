@@ -36,8 +36,8 @@ class Integrator : public Noncopyable {
   int getLightCount() const;
   // Follows some paths to see where diffuse surfaces get their light from, at most a tenth as many as the samples that
   // so many passes take. Later samples are less noisy. Nobody may sample meanwhile. Called again, it begins anew, but
-  // only for more paths than before.
-  void learn(int64_t passes, Scheduler&, std::atomic<bool> const& cancelled);
+  // only for more paths than before. Answers how many rays it took.
+  int64_t learn(int64_t passes, Scheduler&, std::atomic<bool> const& cancelled);
   struct State;  // PathTracer.h
 
  private:

@@ -458,8 +458,9 @@ PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& directi
   ++mResult.rays;
   if (mScene.geometry.isOccluded(ray)) return {};
   Passage passage{WHITE};
-  MediumStack media;
   bool hasMedia = !mMedia.isEmpty();
+  if (!hasMedia && !mScene.geometry.hasTransparentInstances()) return passage;
+  MediumStack media;
   if (hasMedia) media = mMedia;
   float start = 0;
   auto attenuate = [&](float end) {

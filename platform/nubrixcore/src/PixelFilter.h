@@ -51,15 +51,17 @@ class PixelFilter {
     bool isNegative = mMeanSign < 1 && (evaluate(x) < 0) != (evaluate(y) < 0);
     return {x * mRadius, y * mRadius, isNegative ? -1.f : 1.f};
   }
-  // What a sample counts for the pixel so many columns and rows away: its light, and its part of the whole weight.
+  // What a sample counts for a pixel: its light, and its part of the whole weight.
   struct Share {
     float light, weight;
   };
-  Share getShare(Offset const& offset, int columns, int rows) const {
+  // By the factors for its column and for its row.
+  Share getShare(Offset const& offset, float column, float row) const {
     if (!mReach) return {offset.sign, mMeanSign};  // what it counts on average: less than 1 with negative parts
-    float const height = getHeight(offset.x - float(columns)) * getHeight(offset.y - float(rows));
-    return {height, height};
+    return {column * row, column * row};
   }
+  // Of the column or row so many pixels away.
+  float getFactor(float offset, int away) const { return mReach ? getHeight(offset - float(away)) : 1; }
 
  private:
   static constexpr int SHARES = 256;

@@ -242,12 +242,15 @@ bool RenderLoop::renderTile(Worker& worker, int tile, int64_t pass) {
         Sampler sampler(settings.samplerKind, settings.seed, {x, y}, uint32_t(number));
         PixelFilter::Offset const offset = mFilter.draw(sampler.next2());
         worker.receivers.clear();
-        for (int toY = std::max(y - reach, inside.min.y); toY <= std::min(y + reach, inside.max.y - 1); ++toY)
+        for (int toY = std::max(y - reach, inside.min.y); toY <= std::min(y + reach, inside.max.y - 1); ++toY) {
+          float const row = mFilter.getFactor(offset.y, toY - y);
+          if (row == 0) continue;
           for (int toX = std::max(x - reach, inside.min.x); toX <= std::min(x + reach, inside.max.x - 1); ++toX) {
-            PixelFilter::Share const share = mFilter.getShare(offset, toX - x, toY - y);
+            PixelFilter::Share const share = mFilter.getShare(offset, mFilter.getFactor(offset.x, toX - x), row);
             if (share.light == 0 || !isWanted({toX, toY}, number - first)) continue;
             worker.receivers.push_back({samples.getIndex(toX, toY), share, toX == x && toY == y});
           }
+        }
         if (worker.receivers.empty()) continue;
         CameraSample camera;
         camera.pixel = {std::clamp(x, 0, mLayout->size.x - 1), std::clamp(y, 0, mLayout->size.y - 1)};

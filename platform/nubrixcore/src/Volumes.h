@@ -48,6 +48,13 @@ class MediumStack {
     CompiledMedium const* uneven = nullptr;  // null: the values hold until the ray leaves
     MediumValues values;
   };
+  MediumStack() {}
+  MediumStack(MediumStack const& other) { *this = other; }
+  MediumStack& operator=(MediumStack const& other) {
+    mCount = other.mCount;
+    std::copy(other.mEntries, other.mEntries + mCount, mEntries);
+    return *this;
+  }
   void enter(int instance, CompiledMedium const&, MaterialPoint const&);
   void leave(int instance);
   bool contains(int instance) const;
@@ -57,7 +64,9 @@ class MediumStack {
   ArrayView<Entry> getEntries() { return {mEntries, size_t(mCount)}; }
 
  private:
-  Entry mEntries[CAPACITY];
+  union {
+    Entry mEntries[CAPACITY];  // unset until entered: every path has a stack, and most stay empty
+  };
   int mCount = 0;
 };
 
