@@ -1,5 +1,6 @@
 #include "nubrixcore/src/RenderLoop.h"
 
+#include <chrono>
 #include <exception>
 #include <thread>
 
@@ -176,10 +177,11 @@ void RenderLoop::work(Worker& worker) {
   for (int64_t unit; (unit = mNextUnit++) < mUnitCount;) {
     int place = int(unit % tileCount);
     int64_t pass = mPassesDone + 1 + unit / tileCount;
-    // Another worker may still be busy with the tile's last pass.
+    // Another worker may still be busy with the tile's last pass. In small pictures that is often so, and looking on
+    // would take the processor from other programs.
     while (mTilePasses[place] < pass - 1) {
       if (isStopped()) return;
-      std::this_thread::yield();
+      std::this_thread::sleep_for(std::chrono::microseconds(20));
     }
     if (!renderTile(worker, mOrder[place], pass)) return;
     mTilePasses[place] = pass;
