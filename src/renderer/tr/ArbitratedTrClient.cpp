@@ -3,11 +3,10 @@
 #include <algorithm>
 
 #include "cinema/C4DThread.h"
-#include "cinema/HostInfo.h"
 #include "cinema/NetRender.h"
-#include "conversion/Converter.h"
 #include "renderer/RenderSession.h"
 #include "renderer/tr/NetworkMessageData.h"
+#include "renderer/tr/ServerCall.h"
 #include "renderer/utils/SynchronizedSettings.h"
 #include "utils/C4DUniqueId.h"
 #include "utils/IoUtils.h"
@@ -106,8 +105,7 @@ void ArbitratedTrClient::sendData(IFrameBuffer& frame, Stats& stats, BaseThread*
   SharedPtr<C4DMemoryOutputStream> const stream = result.writeBinaryData(mPacketSize);
   FrameRegion const whole{{0, 0}, frame.getSize()};
   if (!stream || !frame.take(whole, *stream)) {
-    reportWarning("What this machine rendered cannot be sent to the server: there is not enough memory or space in " +
-                  Converter::convertString(GeGetStartupWritePath().GetString()));
+    warnOfNoRoom();
     return;
   }
   handleServerResponse(result.sendToServer(mTransferInfo, thread, PROTOCOL_VERSION));

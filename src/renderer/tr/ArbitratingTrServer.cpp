@@ -398,7 +398,7 @@ bool ArbitratingTrServer::handleResult(C4DUuid const& sender, ReceivedNetworkMes
     logInfo("[TR server] Failed to process message from " + Converter::convertString(client->name) + ": " +
             String::fromUtf8(failure.what()));
     client->result = ReceivedResult();
-    ++client->failures;
+    if (dynamic_cast<ReceivedResult::Unusable const*>(&failure)) ++client->failures;
     clients->forgetRequest(sender);
     return false;
   }

@@ -17,18 +17,18 @@ ReceivedResult::File::~File() {
 }
 
 void ReceivedResult::append(ReceivedNetworkMessage const& message, int64_t largestSize) {
-  if (!message.readBinaryData()) throw Exception("missing data in received message");
+  if (!message.readBinaryData()) throw Unusable("missing data in received message");
   BaseContainer const* const metadata = message.metadata();
   int const number = metadata ? metadata->GetInt32(ArbitratedProtocol::RESULT_NUMBER) : 0;
   bool const isCounted = number != 0, isSame = isCounted && number == mNumber;
   if (isSame && message.getOffset() < mSize) return;
   if (!isSame && message.getOffset() == 0) {
-    if (mIsComplete) throw Exception("the result before it is not merged yet");
+    if (mIsComplete) throw Unusable("the result before it is not merged yet");
     *this = ReceivedResult();
     mNumber = number;
   }
-  if (number != mNumber || message.getOffset() != mSize) throw Exception("a packet before it is missing");
-  if (message.getBinarySize() > largestSize - mSize) throw Exception("no picture of this size has so many data");
+  if (number != mNumber || message.getOffset() != mSize) throw Unusable("a packet before it is missing");
+  if (message.getBinarySize() > largestSize - mSize) throw Unusable("no picture of this size has so many data");
   write(message);
   mSize += message.getBinarySize();
   mIsComplete = message.isLast();

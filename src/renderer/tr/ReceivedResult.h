@@ -10,7 +10,11 @@ namespace Kestal::Nubrix::TeamRender {
 // A client's whole frame buffer as it comes in: one packet stays in memory, several gather in a file.
 class ReceivedResult {
  public:
-  // Packets come one after another; one that is there already changes nothing. Throws Exception with what is wrong.
+  struct Unusable : Exception {
+    using Exception::Exception;
+  };
+  // Packets come one after another; one that is there already changes nothing. Throws Unusable with what is wrong with
+  // them, and another Exception when there is no room for them.
   void append(ReceivedNetworkMessage const&, int64_t largestSize);
   bool isComplete() const { return mIsComplete; }
   ReceivedResult take();  // what is complete; packets of it that come again are still known

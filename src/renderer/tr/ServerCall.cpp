@@ -2,8 +2,11 @@
 
 #include <chrono>
 
+#include "cinema/HostInfo.h"
+#include "conversion/Converter.h"
 #include "kestal/Environment.h"
 #include "nubrixcore/FrameBuffer.h"
+#include "utils/Logging.h"
 
 namespace Kestal::Nubrix::TeamRender {
 
@@ -12,6 +15,11 @@ int64_t getLargestResult(IFrameBuffer const& frame) {
   Pixel const size = frame.getSize();
   int64_t const floats = 20 + 4 * frame.getElementCount();  // pixel and guides, elements
   return HEADER + 2 * (size.x + TILE) * (size.y + TILE) * floats * int64_t(sizeof(float));
+}
+
+void warnOfNoRoom() {
+  reportWarning("What this machine rendered cannot be sent to the server: there is not enough memory or space in " +
+                Converter::convertString(GeGetStartupWritePath().GetString()));
 }
 
 uint32_t createRandomSeed() {

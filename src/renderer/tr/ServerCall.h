@@ -20,6 +20,9 @@ struct SentBuffer : NetRenderBuffer, Noncopyable {
 // Nobody has to send more than twice a dump of that frame buffer: bytes for all channels in whole tiles.
 int64_t getLargestResult(IFrameBuffer const&);
 
+// A client cannot put its result anywhere.
+void warnOfNoRoom();
+
 // For the noise of a machine, which must not be that of another one.
 uint32_t createRandomSeed();
 

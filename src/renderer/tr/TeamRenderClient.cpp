@@ -21,6 +21,12 @@ constexpr int DEAD = 1 << 7;  // the backoff after eight failures in a row
 
 String nameOf(MessageResult result) { return String(*enumName(result)); }
 
+// Samples that did not arrive go with the next ones, and are reported once more.
+void takeBack(Io::Path const& file, IFrameBuffer& frame, Stats& stats) {
+  Expected<MergeResult> const back = frame.merge(file);
+  if (back) stats.noteReported({-back->stats.passes, -back->stats.renderTimeMs});
+}
+
 float getUniform(Xorshift64StarRng& rng) { return float(uint32_t(rng.next()) >> 9) / float(1 << 23); }  // [0, 1)
 
 }
@@ -104,7 +110,7 @@ MessageResult TeamRenderClient::handleResponse(NetworkData const& request, BaseC
   if (status != ACCEPTED) return MessageResult::UnknownError;
 
   int const interval = response.GetInt32(SYNC_INTERVAL);
-  mSyncTimer = Timer(mBackoff * 1000 + getNextDelay(interval > 0 ? interval : mSyncInterval, elapsed));
+  mSyncTimer = Timer(getPause() + getNextDelay(interval > 0 ? interval : mSyncInterval, elapsed));
   if (request.metadata.GetId() == HELLO)
     mChunkIndex = std::clamp(response.GetInt32(START_CHUNK, mChunkIndex), 0, mChunks.count - 1);
   if (mIsFinishing) ++mFinalChunksSent;
@@ -127,13 +133,17 @@ bool TeamRenderClient::synchronize(IFrameBuffer& frame, Stats& stats) {
   constexpr int RENDERING = 6;  // the first pass is complete
   Optional<Progress> const progress = stats.getProgress();
   bool const isDue = mSyncTimer.check() && (!progress || progress->phase >= RENDERING);
-  if (!mIsFinishing && !isDue) return false;
+  if (!mRetryTimer.check() || !(isDue || mIsFinishing)) return false;
 
   NetworkData result;
   if (!dumpChunk(frame, result.dataFile)) {
+    constexpr int SOON_MS = 1000;
+    mSyncTimer = Timer(SOON_MS);
+    if (!std::exchange(mLacksRoom, true)) warnOfNoRoom();
     if (mIsFinishing) noteFailure(MessageResult::MemoryError);  // else it would be tried for ever
     return false;
   }
+  mLacksRoom = false;
   result.metadata.SetId(RESULT);
   result.metadata.SetBool(IS_FINAL, mIsFinishing);
   result.metadata.SetInt32(VERSION, mProtocolVersion);
@@ -143,6 +153,7 @@ bool TeamRenderClient::synchronize(IFrameBuffer& frame, Stats& stats) {
   MessageResult const sent = sendMessageToServer(result);
   if (sent != MessageResult::Success) {
     noteFailure(sent);
+    takeBack(result.dataFile.path, frame, stats);
     logInfo("[TR] Frame synchronization failed: " + nameOf(sent));
     return false;
   }
@@ -167,10 +178,17 @@ bool TeamRenderClient::dumpChunk(IFrameBuffer& frame, TemporaryFile& file) const
   return isTaken;
 }
 
-// A server that refuses what comes after a break has ended the job itself.
+int TeamRenderClient::getPause() const {
+  constexpr int LONGEST = 8, SECOND = 1000;
+  return std::min(mBackoff, LONGEST) * SECOND;
+}
+
+// Who is cut off has half a minute to come back, at the end some seconds. A server that refuses what comes after a break has ended the job
+// itself.
 void TeamRenderClient::noteFailure(MessageResult failure) {
   bool const isOver = mIsBroken && failure == MessageResult::CommunicationError;
   mBackoff = isOver ? DEAD : std::max(1, 2 * mBackoff);
+  mRetryTimer = Timer(mIsFinishing ? getPause() / 10 : getPause());
 }
 
 void TeamRenderClient::renderLoop(RenderSession& session, BaseThread* thread) {
@@ -182,6 +200,7 @@ void TeamRenderClient::renderLoop(RenderSession& session, BaseThread* thread) {
     if (!mIsFinishing && (mIsBroken || !session.isRendering())) {
       logInfo("[TR] Canceling render because of %s", mIsBroken ? "test break" : "session was not rendering");
       mIsFinishing = true;
+      mRetryTimer = Timer();
     }
     if (mIsFinishing && !std::exchange(isCancelled, true)) session.cancelRender(true);
     // The last bands go one after another.

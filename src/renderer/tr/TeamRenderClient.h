@@ -24,6 +24,7 @@ class TeamRenderClient : public ITrClient {
   bool synchronize(IFrameBuffer&, Stats&);          // true: a band has been sent
   bool dumpChunk(IFrameBuffer&, TemporaryFile&) const;
   void noteFailure(MessageResult);
+  int getPause() const;  // ms; the longer, the more has failed
   bool sentAllFinalChunks() const { return mFinalChunksSent >= mChunks.count; }
 
   int mProtocolVersion = LEGACY_PROTOCOL_VERSION;  // -1: the server's cannot be spoken
@@ -34,9 +35,10 @@ class TeamRenderClient : public ITrClient {
   int mBackoff = 0;       // doubles with every failure
   Xorshift64StarRng mRng{0};
   uint32_t mSeed = 0;
-  Timer mSyncTimer;
+  Timer mSyncTimer, mRetryTimer;
   bool mIsFinishing = false;  // nothing is rendered any more, only sent
   bool mIsBroken = false;     // by the host
+  bool mLacksRoom = false;    // for its results; the user knows
 };
 
 }
