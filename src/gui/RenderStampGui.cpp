@@ -125,7 +125,7 @@ void RenderStampGui::insertToken(Int32 row) {
   ::String const token = texts.GetString(TOKEN);
   if (ReadText(Text, text)) {
     Int64 const length = text.GetLength();
-    auto const [first, last] = std::minmax(ask(FourCC("getb")), ask(FourCC("getc")));
+    auto const [first, last] = std::minmax({ask(FourCC("getb")), ask(FourCC("getc"))});
     Int64 const start = std::clamp<Int64>(first, 0, length), end = std::clamp<Int64>(last, 0, length);
     text = text.SubStr(0, start) + token + text.SubStr(end, length - end);
   } else {
