@@ -54,7 +54,14 @@ BaseBitmap* FromQt(QImage const& image) {
   AutoAlloc<BaseBitmap> bitmap;
   bool const hasAlpha = image.hasAlphaChannel();
   if (!bitmap || bitmap->Init(image.width(), image.height(), hasAlpha ? 32 : 24) != 1) return nullptr;
-  BaseBitmap* const alpha = hasAlpha ? bitmap->GetInternalAlpha() : nullptr;
+  if (!hasAlpha) {
+    QImage const plain = image.convertToFormat(QImage::Format_RGB888);
+    for (int y = 0; y < plain.height(); ++y)
+      bitmap->WriteRow(0, y, plain.width(), plain.constScanLine(y), 3, ColourMode::Rgb8);
+    return bitmap.Release();
+  }
+
+  BaseBitmap* const alpha = bitmap->GetInternalAlpha();
   QImage const plain = image.convertToFormat(QImage::Format_ARGB32);
   for (int y = 0; y < plain.height(); ++y) {
     auto const* const line = reinterpret_cast<QRgb const*>(plain.constScanLine(y));
