@@ -112,6 +112,10 @@ void replaceFile(Path const& path, Function<void(FileOutputStream&)> const& writ
   fs::path const part =
       target.parent_path() / (UNFINISHED + std::to_string(std::random_device()()) + UNFINISHED_SUFFIX);
   removeAbandonedFiles(target.parent_path());
+  struct Remover {
+    fs::path const& part;
+    ~Remover() { std::remove(part.c_str()); }  // there is none any more once it has its name
+  } const remover{part};
   try {
     FileLock const lock(part, O_CREAT);
     FileOutputStream file;
@@ -119,9 +123,11 @@ void replaceFile(Path const& path, Function<void(FileOutputStream&)> const& writ
     write(file);
     file.close();
     check(std::rename(part.c_str(), target.c_str()) == 0);
-  } catch (...) {
-    std::remove(part.c_str());
-    throw;
+  } catch (Exception const& problem) {
+    // Who saves knows nothing of the unfinished file.
+    std::string const text = problem.what(), name = part.string();
+    if (!text.starts_with(name)) throw;
+    throw Exception((toNative(path).string() + text.substr(name.size())).c_str());
   }
 }
 

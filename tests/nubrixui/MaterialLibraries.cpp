@@ -1,6 +1,8 @@
 // Lists of materials and their files, whole and damaged.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -54,6 +56,21 @@ TEST_F(MaterialLibraries, KeepMaterialsWithTheImagesBesideThem) {
   material->data.baseColor = MaterialMapSlot(Rgb(1, 1, 1), texture);
   material->data.baseIor = MaterialMapSlot(1.7f);
   writeMaterialFile(toPath(assets / "a.material"), material);
+
+  // The process may write no more than some bytes: the disk is full. The former file stays, and is named.
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit unlimited{};
+  getrlimit(RLIMIT_FSIZE, &unlimited);
+  rlimit const full{100, unlimited.rlim_max};
+  for (char const* const name : {"a.material", "missing/a.material"}) {
+    setrlimit(RLIMIT_FSIZE, &full);
+    std::string problem;
+    try {
+      writeMaterialFile(toPath(assets / name), makeEntity<PhysicalMtlHandle>());
+    } catch (Exception const& error) { problem = error.what(); }
+    setrlimit(RLIMIT_FSIZE, &unlimited);
+    EXPECT_NE(problem.find(name), problem.npos) << problem;
+  }
 
   // The folder may move.
   fs::rename(assets, root / "elsewhere");
