@@ -4,10 +4,10 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QSaveFile>
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
-#include <fstream>
 #include <vector>
 
 #include "cinema/BaseDocument.h"
@@ -22,6 +22,7 @@
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
 #include "dialogs/MaterialLibraryDialog.h"
+#include "kestal/FileUtils.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/materials/MaterialSlot.h"
 #include "utils/DocumentSettings.h"
@@ -103,7 +104,9 @@ void writeList(std::vector<Product> const& products) {
   }
   for (auto const& [name, ids] : sorted) categories.append(QJsonObject{{"name", toText(name)}, {"materials", ids}});
   QJsonObject const list{{"version", 1}, {"materials", materials}, {"categories", categories}};
-  std::ofstream(LIST) << QJsonDocument(list).toJson().toStdString();
+  QByteArray const text = QJsonDocument(list).toJson();
+  Io::replaceFile(Io::Path(String::fromUtf8(LIST.string())),
+                  [&](Io::FileOutputStream& file) { file.write(text.data(), text.size()); });
 }
 
 void renderPreview(MaterialLibrary::Library const& library, int index, std::string const& id) {
@@ -134,7 +137,8 @@ void renderPreview(MaterialLibrary::Library const& library, int index, std::stri
       RenderResult::Ok)
     fail(id + " cannot be rendered");
   QImage const image(QString::fromStdString(picture.string()));
-  if (!image.save(QString::fromStdString((ASSETS / (id + ".preview.jpg")).string()), "JPEG", JPEG_QUALITY))
+  QSaveFile preview(QString::fromStdString((ASSETS / (id + ".preview.jpg")).string()));
+  if (!preview.open(QIODevice::WriteOnly) || !image.save(&preview, "JPEG", JPEG_QUALITY) || !preview.commit())
     fail("The preview of " + id + " cannot be written");
   fs::remove(picture);
   std::printf("%s\n", id.c_str());
@@ -144,7 +148,7 @@ void renderPreview(MaterialLibrary::Library const& library, int index, std::stri
 }
 
 // Only those with these ids get new previews; without ids all.
-static void makeLibrary(std::vector<std::string> const& wanted) {
+static void makeLibrary(std::vector<std::string> const& wanted) try {
   HostOptions options;
   options.noInterface = true;
   Host* const host = Host::Start(options);
@@ -160,7 +164,7 @@ static void makeLibrary(std::vector<std::string> const& wanted) {
     if (isWanted) renderPreview(library, i, products[i].id);
   }
   host->Stop();
-}
+} catch (std::exception const& problem) { fail(problem.what()); }  // names the file
 
 }
 
