@@ -1,10 +1,14 @@
 // Listens to what happens to documents, and to clicks into their views.
+#include <malloc.h>
+
 #include "cinema/BaseDocument.h"
 #include "cinema/GuiTypes.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/SceneHookData.h"
 #include "dialogs/WxFrameBuffer.h"
+#include "kestal/MainThread.h"
+#include "kestal/Scheduler.h"
 #include "lights/NubrixSkyObject.h"
 #include "materials/CopyPasteHandler.h"
 #include "plugin/BasePlugin.h"
@@ -41,6 +45,20 @@ SharedPtr<RenderSession> getSessionOf(BaseDocument const* document) {
   return session && session->interactiveHandler.isRenderingDocument(document) ? session : SharedPtr<RenderSession>();
 }
 
+// The meshes and volumes of a large document leave gigabytes that other programs may want.
+void returnMemoryOfDocument() {
+  struct Return final : Task {
+    SharedPtr<Task> process() override {
+      malloc_trim(0);
+      return {};
+    }
+  };
+  auto const start = [] {
+    Scheduler::defaultInstance()->submit(makeSharedPtr<Return>(), TaskPriority::Low, TaskNesting::Independent);
+  };
+  executeInMainThread(start, MainThreadFlag::Idle);  // when it has gone
+}
+
 // Which version of the plug-in saved the document.
 void writeVersion(BaseList2D& hook) {
   auto const [first, third, second, build] = CinemaPluginVersionInfo{PluginInfo::getPluginVersion()}.getVersionTuple();
@@ -62,8 +80,11 @@ class DocumentHook final : public NubrixNodePlugin<DocumentHook, SceneHookData, 
     CopyPasteHandler::getInstance().documentChanged(event);
     switch (event.type) {
       case DocumentEvent::Activated:
+        endInteractiveRender(event);
+        break;
       case DocumentEvent::Closing:
         endInteractiveRender(event);
+        returnMemoryOfDocument();
         break;
       case DocumentEvent::BeforeSave:
         writeVersion(static_cast<BaseList2D&>(*node));
