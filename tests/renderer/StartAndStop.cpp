@@ -8,6 +8,7 @@
 #include "menu/CommandHook.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraHandler.h"
+#include "utils/PictureViewer.h"
 #include "utils/RenderSettingsParameters.h"
 
 using namespace Kestal::Nubrix;
@@ -54,6 +55,23 @@ TEST_F(StartAndStop, OneRenderRunsAtATimeWhereItWasAskedFor) {
     EXPECT_TRUE(Interface::cancelRendering(StopFlag::Wait));
     EXPECT_FALSE(CheckIsRunning(3));
   }
+}
+
+TEST_F(StartAndStop, TheHostRendersWithItsOwnRenderer) {
+  openEndless();
+  constexpr Int32 HOST_RENDERER = 0;
+  document->GetActiveRenderData()->SetParameter(DescID(RDATA_RENDERENGINE), GeData(HOST_RENDERER));
+  EXPECT_TRUE(start(StartFlag::FrameBufferWindow));
+  EXPECT_FALSE(Interface::isRunning(State::FinalRender));
+  EXPECT_TRUE(waitForEnd());
+}
+
+TEST_F(StartAndStop, ThePictureViewerKeepsFinalRendersOfTheWindow) {
+  openEndless();
+  setRenderer(2501, 1);
+  ASSERT_TRUE(start(StartFlag::FrameBufferWindow));
+  ASSERT_TRUE(waitForEnd());
+  EXPECT_TRUE(PictureViewerUtils::hasLastRender());
 }
 
 TEST_F(StartAndStop, InteractiveRendersLeaveProcessorsToTheHost) {
