@@ -80,7 +80,7 @@ bool bakeBitMap(int width, int height, BaseShader* shader, BaseDocument* documen
   bool const isDisplay = hasDisplayColors(scene);
   ChannelData at{};
   at.normal = {0, 1, 0};
-  at.delta = {1, 1, 1};
+  at.delta = {1.0 / width, 1.0 / height, 0};  // a texel: shaders blur what is smaller
   at.time = scene.time.Get();
   auto const toByte = [](Float part) { return Int32(std::clamp(part, 0.0, 1.0) * 255); };
   for (int y = 0; y < height; ++y) {

@@ -148,7 +148,7 @@ TEST_P(ViewsOfAllHosts, ShowMetalAsItsPreviewDoesAndWhereLampsStand) {
 // front of green glass, and the other way round.
 constexpr char PANELS[] = R"({ "cinema": 1, "settings": {"2101": 0},
   "materials": [ {"id": "picture", "type": 1032100, "params": {"4301": {"link": "image"}}, "shaders": [
-                   {"id": "image", "type": 5833, "params": {"1000": {"file": "PICTURE"}}}]},
+                   {"id": "image", "type": 1036473, "params": {"11520": {"file": "PICTURE"}}}]},
                  {"id": "red", "type": 1032100, "params": {"4300": [1, 0, 0], "4109": true, "4752": 0.6}},
                  {"id": "green", "type": 1032100, "params": {"4300": [0, 1, 0], "4109": true, "4752": 0.6}},
                  {"id": "blue", "type": 1032100, "params": {"4300": [0, 0, 1]}},
