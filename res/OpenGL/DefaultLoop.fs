@@ -10,6 +10,6 @@ if ((_PROGRAM_FLAG__ & 1u) != 0u && arriving > 0.0) {
   vec3 to_eye = normalize(eye_position - world_position), halfway = normalize(to_light + to_eye);
   float width = roughness * roughness * roughness * roughness, across = max(dot(normal, halfway), 0.0);
   float spread = across * across * (width - 1.0) + 1.0;
-  float fresnel = 0.04 + 0.96 * pow(1.0 - max(dot(to_eye, halfway), 0.0), 5.0);
+  float fresnel = 0.04 + 0.96 * pow(1.0 - clamp(dot(to_eye, halfway), 0.0, 1.0), 5.0);
   color += surface[1] * light_color * arriving * fresnel * width / (4.0 * spread * spread);
 }
