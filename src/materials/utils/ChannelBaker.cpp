@@ -140,6 +140,7 @@ Int32 ChannelBaker::Render(BaseBitmap& bitmap) const {
   std::vector<Texel> row(width);
   ChannelData at{};
   at.normal = {0, 0, 1};
+  at.delta = {1.0 / width, 1.0 / height, 0};  // a texel: shaders blur what is smaller
   at.scale = 1;
   for (int y = 0; y < height; ++y) {
     if (thread && thread->TestBreak()) return UserBreak;
