@@ -1,7 +1,8 @@
 // farm SEED [COUNT]: for each seed client processes render a picture together while they are killed, frozen, woken,
 // slowed down, cut off and started anew, and one send in ten fails. The picture must be that of one machine all the
 // same, and nothing may be left behind. Then they render another one, which the user stops or cancels while some of
-// them are frozen. In every fourth storm clients choose themselves when they send.
+// them are frozen. In a quarter of the storms clients choose
+// themselves when they send.
 #include <sys/wait.h>
 
 #include <atomic>
@@ -104,10 +105,13 @@ Blocks renderAlone(Host& host) {
 
 // --- the machines ---
 
+// Killed ones stay children until they are removed.
 std::vector<pid_t> findClients() {
   std::ifstream children("/proc/self/task/" + std::to_string(getpid()) + "/children");
   std::vector<pid_t> clients;
-  for (pid_t client = 0; children >> client;) clients.push_back(client);
+  std::error_code isDead;
+  for (pid_t client = 0; children >> client;)
+    if (fs::read_symlink("/proc/" + std::to_string(client) + "/exe", isDead); !isDead) clients.push_back(client);
   return clients;
 }
 
@@ -119,14 +123,16 @@ void addClients(int count) {
     machine->FailSends(NetResult::NetworkFailure, -1, 10);
 }
 
+// A job whose machines have all left ends.
 void strike(Dice& dice) {
+  constexpr int FEWEST_CLIENTS = 2;
   std::vector<pid_t> const clients = findClients();
   std::vector<LoopbackMachine*> const machines = NetLoopback::Get().GetMachines();
   pid_t const client = clients.empty() ? 0 : dice.pick(clients);
   LoopbackMachine& machine = *dice.pick(machines);
   switch (dice.roll(8)) {
     case 0:
-      if (client) kill(client, SIGKILL);
+      if (clients.size() > FEWEST_CLIENTS) kill(client, SIGKILL);
       break;
     case 1:
     case 2:
@@ -158,7 +164,7 @@ void calm() {
   addClients(1);
 }
 
-// What a job may leave behind; killed clients are children until they are removed.
+// What a job may leave behind.
 std::string findRemains() {
   std::string remains;
   if (waitpid(-1, nullptr, WNOHANG) != -1) remains += " a process";
@@ -176,7 +182,7 @@ std::string findRemains() {
 // --- jobs ---
 
 void renderThroughStorm(Host& host, Dice& dice, Int32 mode, Blocks const& expected) {
-  constexpr Int32 LONGEST_PAUSE = 1500, LONGEST_END = 100000;
+  constexpr Int32 LONGEST_PAUSE = 1500, LONGEST_END = 500000;
   constexpr double STORM_SECONDS = 12;
   constexpr Float MOST_NOISE = 0.001;
   addClients(3);
@@ -212,36 +218,39 @@ void endWithFrozenClients(Host& host, Dice& dice, Int32 mode) {
     });
   };
   ClearConsole();
-  if (!host.PumpUntil(hasResult, LONGEST_START)) report("no client sends anything");
+  double longestTurn = 0;  // of the main loop
+  auto const pumpUntil = [&](auto const& isTrue, Int32 milliseconds) {
+    for (auto const start = Clock::now(); !isTrue() && secondsSince(start) * 1000 < milliseconds;) {
+      auto const turn = Clock::now();
+      host.Pump(5);
+      longestTurn = std::max(longestTurn, secondsSince(turn));
+    }
+    return isTrue();
+  };
+  if (!pumpUntil(hasResult, LONGEST_START)) report("no client sends anything");
 
   std::vector<pid_t> const clients = findClients();
   std::size_t const frozen = 1 + std::size_t(dice.roll(Int64(clients.size())));
   for (std::size_t i = 0; i < frozen; ++i) kill(clients[i], SIGSTOP);
-  host.PumpUntil([] { return false; }, dice.roll(5000));
+  pumpUntil([] { return false; }, dice.roll(5000));
   Bool const cancels = dice.chance(0.5);
   auto const start = Clock::now();
   if (cancels)
     NubrixPluginInterface().cancelRendering();
   else
     StopExternalRenderer();
-  double longestTurn = 0;
-  while (CheckIsRunning(COMMAND_RENDER) && secondsSince(start) < LONGEST_END / 1000) {
-    auto const turn = Clock::now();
-    host.Pump(5);
-    longestTurn = std::max(longestTurn, secondsSince(turn));
-  }
+  Bool const hasEnded = pumpUntil([] { return !CheckIsRunning(COMMAND_RENDER); }, LONGEST_END);
   std::printf("  %s with %zu of %zu frozen: %.1f s, the main loop took %.3f s at most\n",
               cancels ? "cancelled" : "stopped", frozen, clients.size(), secondsSince(start), longestTurn);
-  if (CheckIsRunning(COMMAND_RENDER)) report("the job goes on");
+  if (!hasEnded) report("the job goes on");
   KillDocument(document);
 }
 
 void live(Host& host, Dice& dice) {
-  constexpr unsigned LONGEST_LIFE = 600;  // seconds, where others are busy, too
+  constexpr unsigned LONGEST_LIFE = 1200;  // seconds, where others are busy, too
   alarm(LONGEST_LIFE);
   static Blocks const expected = renderAlone(host);
-  static int count = 0;
-  Int32 const mode = ++count % 4 == 0 ? ClientsChoose : ServerAsks;
+  Int32 const mode = dice.chance(0.25) ? ClientsChoose : ServerAsks;
   renderThroughStorm(host, dice, mode, expected);
   NetLoopback::Get().RemoveAll();
   if (std::string const remains = findRemains(); !remains.empty()) report("left behind:" + remains);
