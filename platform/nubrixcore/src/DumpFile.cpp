@@ -231,8 +231,8 @@ bool writeParts(Io::SeekableBinaryOutputStream& stream, FrameStore::Layout const
   spec.attribute("nubrix:renderTime", std::to_string(stats.renderTimeMs));
   spec.attribute("nubrix:noise", std::to_string(stats.noise));
 
+  OutputProxy proxy(stream);  // first: an output that is given up writes to it until its end
   auto output = OIIO::ImageOutput::create("dump.exr");
-  OutputProxy proxy(stream);
   if (!output || !output->set_ioproxy(&proxy) || !output->open("dump.exr", spec)) return false;
   Stack<FrameRegion> const parts = split(region, PART_BYTES, record);
   for (int i = 0; i < parts.size(); ++i) {
