@@ -118,7 +118,8 @@ void FileOutputStream::open(Path const& path, Flags<OpenFlag> flags) {
 void FileOutputStream::close() { closeFile(); }
 void FileOutputStream::flush() { check(mFile && std::fflush(mFile) == 0); }
 void FileOutputStream::writeImpl(void const* data, int64_t count) {
-  check(mFile && std::fwrite(data, 1, count, mFile) == size_t(count));
+  bool const isEmpty = count == 0;  // then there may be no data
+  check(mFile && (isEmpty || std::fwrite(data, 1, count, mFile) == size_t(count)));
 }
 int64_t FileOutputStream::tellp() const { return getPosition(); }
 void FileOutputStream::seekpImpl(int64_t position, SeekOrigin origin) { setPosition(position, origin); }
