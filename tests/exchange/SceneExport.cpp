@@ -52,8 +52,8 @@ constexpr char LAMP[] = R"({ "type": 1032104, "pos": [-300, 500, -300], "rot": [
 }
 
 TEST_F(SceneExport, TheCoreAloneGivesThePicture) {
-  std::string const file =
-      R"({ "file": ")" + std::filesystem::absolute(SOURCE_DIR "/examples/cloth.png").string() + R"(" })";
+  std::filesystem::copy_file(SOURCE_DIR "/examples/cloth.png", folder / "cloth.png");
+  std::string const file = R"({ "file": ")" + (folder / "cloth.png").string() + R"(" })";
   std::string const cloth = R"({ "type": 1032100, "id": "cloth", "params": { "4301": { "link": "image" } }, "shaders": [
       { "type": 1036473, "id": "image", "params": { "11520": )" +
                             file + "} } ] }";
@@ -104,9 +104,13 @@ TEST_F(SceneExport, TheCoreAloneGivesThePicture) {
     ASSERT_TRUE(save());
     EXPECT_EQ(takeLines().size(), 2);  // that it is an experiment, and the end of the render
 
+    // It has moved together with its images.
+    std::filesystem::path const moved = folder.string() + "_moved";
+    std::filesystem::rename(folder, moved);
     auto const core = Core::createInstance(Kestal::makeSharedPtr<MemorySettings>(), {}, "alone");
-    ASSERT_TRUE(importScene(Io::Path(Kestal::String::fromUtf8(name)), *core));
+    EXPECT_TRUE(importScene(Io::Path(Kestal::String::fromUtf8((moved / "scene.nbdo").string())), *core));
     core->render();
+    std::filesystem::rename(moved, folder);
     EXPECT_GT(*std::max_element(expected.begin(), expected.end()), 0.1f);
     // The host counts in longer numbers.
     std::vector<float> const shown = read(*core);

@@ -42,6 +42,19 @@ TEST(VolumeFileTest, InterpolatesBetweenVoxels) {
   EXPECT_EQ(grid->getValue({1.01f, 0, 0}, Type::Nearest), 0);
 }
 
+TEST(VolumeFileTest, ReadsFilesThatHaveChanged) {
+  namespace fs = std::filesystem;
+  fs::path const name = fs::temp_directory_path() / ("changed_" + std::to_string(getpid()) + ".vdb");
+  auto const open = [&](char const* content) {
+    fs::copy_file(std::string(FIXTURES) + "/" + content, name, fs::copy_options::overwrite_existing);
+    return OpenVdbFile(Kestal::Io::Path(String::fromUtf8(name.string())), {String(L"density")});
+  };
+  OpenVdbFile const former = open("even.vdb"), latter = open("ramp.vdb");
+  fs::remove(name);
+  EXPECT_NEAR(former.getMaxValue(0), 1, 1e-4f);
+  EXPECT_NEAR(latter.getMaxValue(0), 1.9375f, 1e-4f);
+}
+
 // No way through the blocks misses a value.
 TEST(VolumeFileTest, NamesTheLargestValueAlongRays) {
   auto const grid = LoadedGrid::load(getFile("smoke.vdb"), String(L"density"));

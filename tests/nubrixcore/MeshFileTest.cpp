@@ -126,6 +126,7 @@ TEST_F(MeshFileTest, GivesBackWhatWasWritten) {
 
 TEST_F(MeshFileTest, BlendsMomentsOfOneMeshOnly) {
   Roof source;
+  source.snapshotCount = 4;  // the last two are alike
   source.changingFrom = 2;
   auto const file = Io::IMeshFile::create(toPath(mName));
   ASSERT_TRUE(file->write(source));
@@ -142,7 +143,7 @@ TEST_F(MeshFileTest, BlendsMomentsOfOneMeshOnly) {
     EXPECT_FLOAT_EQ(object->data.mbSnapshots.get()[0].vertices.get()[0].y, test.height * 10);
     EXPECT_EQ(object->data.triangles.get().size(), test.triangles);
   }
-  EXPECT_FALSE(load(*file, 3, 3, 0));
+  EXPECT_FALSE(load(*file, 4, 4, 0));
   EXPECT_FALSE(load(*file, -1, 0, 0.5f));
 }
 

@@ -248,6 +248,25 @@ TEST_F(Volumes, FollowTheTimeInAnInteractiveRender) {
   expectLikeFreshRender();
 }
 
+// A block that is turned around the axis of view, and then lies on its side.
+TEST_F(Volumes, LieDownWhenTheirAxesAreExchanged) {
+  provide("turned.vdb", "block.vdb");
+  choose({"block.vdb"});
+  ASSERT_TRUE(waitUntilLoaded());
+  auto const countRows = [&] {
+    int rows = 0;
+    Picture const picture = renderAnew()[0];
+    for (auto row = picture.begin(); row < picture.end(); row += 3 * WIDTH)
+      rows += *std::max_element(row, row + 3 * WIDTH) > 0.01f;
+    return rows;
+  };
+  Vector const upright = volume->GetBoxRadius();
+  int const rows = countRows();
+  set(FlipYz, GeData(true));
+  EXPECT_EQ(volume->GetBoxRadius(), Vector(upright.x, upright.z, upright.y));
+  EXPECT_LT(countRows(), rows * 9 / 10);
+}
+
 // Documents in the host's own format learn their folder after their nodes.
 TEST_F(Volumes, KeepTheirChoicesWhileTheirFilesAreAway) {
   constexpr Int32 BINARY = 1001026;
