@@ -234,7 +234,7 @@ void compareRates() {
     core->getSettings().set(Setting::PassLimit, 4);
   }
   printRow("rays, 5 million triangles, 8 threads", coreAll / 1e6, "M/s", bareAll / 1e6, coreAll / bareAll,
-           "at least 0.5");
+           "at least 0.68");
   printRow("rays, 5 million triangles, 1 thread", coreOne / 1e6, "M/s", bareOne / 1e6, coreOne / bareOne, "");
   double coreGain = coreAll / coreOne, bareGain = bareAll / bareOne;
   printRow("gain of 8 threads over 1", coreGain, "x", bareGain, coreGain / bareGain, "at least 0.95");
