@@ -88,10 +88,12 @@ TEST_F(InnerDialogs, AreGuisOfPluginsFromAllocToFree) {
 
 TEST_F(InnerDialogs, ComeFromFiles) {
   struct FromFile : GeDialog {
-    Bool CreateLayout() override { return AddResource(4711, BFH_SCALEFIT | BFV_SCALEFIT); }
+    Bool CreateLayout() override { return AddResource(id, BFH_SCALEFIT | BFV_SCALEFIT); }
     Bool InitValues() override { return PutInteger(12, 3); }
+    Int32 id = 4712;
   } dialog;
-  EXPECT_FALSE(dialog.Open(NonModal, Plugin));
+  EXPECT_FALSE(dialog.Open(NonModal, Plugin)) << "no file has it";
+  dialog.id = 4711;
   ASSERT_TRUE(AddResourceFolder(FIXTURES "/res"));
   ASSERT_TRUE(dialog.Open(NonModal, Plugin));
   host->Pump();
