@@ -237,6 +237,7 @@ void giveFiles(Dice& dice, BaseObject& object, std::vector<Filename> const& file
     if ((isProxy ? isMesh : file.GetSuffix() == "vdb") || dice.chance(0.01)) choices.push_back(file);
   }
   if (choices.empty()) return;
+  if (dice.chance(0.8)) object.SetRelScale({80, 80, 80});  // the files' contents are small
   if (isProxy) {
     object.SetParameter(DescID(ProxyParameter::File), GeData(dice.pick(choices)));
     return;
@@ -249,7 +250,6 @@ void giveFiles(Dice& dice, BaseObject& object, std::vector<Filename> const& file
     sequence.SetFilename(2 * i + 2, dice.pick(choices));
   }
   object.SetParameter(DescID(VolumeGridParameter::Sequence), GeData(sequence));
-  if (dice.chance(0.8)) object.SetRelScale({80, 80, 80});
 }
 
 void insertFromFiles(Dice& dice, BaseDocument& document, std::vector<Filename> const& files) {
