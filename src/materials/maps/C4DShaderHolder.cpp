@@ -51,6 +51,7 @@ C4DShaderHolder::C4DShaderHolder(BaseShader& shader, VolumeData* vd, BaseNubrixS
       mRenderInfo(shader.GetRenderInfo()),
       mRequiresVolumeData(requiresVolumeData(shader)),
       mInitialised(request.flags.has(ShaderFlag::InitializeShader)) {
+  mAlive.SetLink(&shader);
   if (mInitialised) mInitResult = prepareShader(shader, vd, request);
 }
 
@@ -60,6 +61,7 @@ C4DShaderHolder& C4DShaderHolder::operator=(C4DShaderHolder&& other) noexcept {
   if (this == &other) return *this;
   removeShaderReference();
   mShader = std::exchange(other.mShader, nullptr);
+  mAlive = other.mAlive;
   mInitResult = other.mInitResult;
   mRenderInfo = other.mRenderInfo;
   mRequiresVolumeData = other.mRequiresVolumeData;
@@ -71,7 +73,7 @@ C4DShaderHolder::~C4DShaderHolder() { removeShaderReference(); }
 
 void C4DShaderHolder::removeShaderReference() {
   BaseShader* const shader = std::exchange(mShader, nullptr);
-  if (shader && mInitialised && mInitResult == InitRenderResult::Ok) shader->FreeRender();
+  if (shader && mInitialised && mInitResult == InitRenderResult::Ok && mAlive.ForceGetLink()) shader->FreeRender();
 }
 
 bool C4DShaderHolder::requiresVolumeData(BaseShader& shader) {

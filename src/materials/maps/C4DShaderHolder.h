@@ -1,5 +1,6 @@
 #pragma once
 
+#include "cinema/BaseLink.h"
 #include "cinema/ShaderSampling.h"
 #include "plugin/ShaderPlugin.h"
 
@@ -22,6 +23,7 @@ class C4DShaderHolder : public Noncopyable {
 
  private:
   BaseShader* mShader = nullptr;
+  BaseLink mAlive;  // generators free what they made, with its shaders, while an interactive render goes on
   Int32 mInitResult = InitRenderResult::NotReady;
   Int32 mRenderInfo = 0;
   bool mRequiresVolumeData = false;
