@@ -63,7 +63,7 @@ struct Lights::State {
   std::vector<Environment> environments;
   std::vector<LightHit> evenSkies;
   std::vector<float> farShares;  // of the suns, then of the environments; sum 1
-  float farImportance = 0;
+  float farImportance = 0;       // 0: no sample asks for them
 
   explicit State(FrozenScene const& scene) : scene(scene), near(scene.lights->near) {}
   void addEnvironment(SceneEnvironment const&, LightGroups, Scheduler&, std::atomic<bool> const& cancelled);
@@ -75,7 +75,7 @@ struct Lights::State {
   // How often a sample at a point chooses the near lights, and one of the far ones.
   float getNearShare(Pos const& point, Dir const& up) const {
     if (!near.hasSampled()) return 0;
-    return getFarCount() == 0 ? 1 : getEvenShare(near.getImportance(point, up), farImportance, near.hasFew());
+    return farImportance > 0 ? getEvenShare(near.getImportance(point, up), farImportance, near.hasFew()) : 1;
   }
   void divideFar();
 };
@@ -128,16 +128,17 @@ int Lights::getCount() const {
   return int(mState->near.getEmitters().size() + mState->evenSkies.size()) + mState->getFarCount();
 }
 ArrayView<LightHit const> Lights::getEvenSkies() const { return mState->evenSkies; }
-bool Lights::hasSampledLights() const { return mState->near.hasSampled() || mState->getFarCount() > 0; }
+bool Lights::hasSampledLights() const { return mState->near.hasSampled() || mState->farImportance > 0; }
 
 // ---- choosing ----
 
 void Lights::State::divideFar() {
   int const count = getFarCount();
-  farImportance = 0;
+  farShares.assign(count, 0);
   for (int i = 0; i < count; ++i) farImportance += getFarImportance(i);
-  for (int i = 0; i < count; ++i)
-    farShares.push_back(farImportance > 0 ? getFarImportance(i) / farImportance : 1 / float(count));
+  // Many skies show only to the camera: samples would find them black.
+  if (!(farImportance > 0)) return;
+  for (int i = 0; i < count; ++i) farShares[i] = getFarImportance(i) / farImportance;
   if (count != 2) return;
   farShares[0] = getEvenShare(farShares[0], farShares[1], true);
   farShares[1] = 1 - farShares[0];
@@ -237,7 +238,8 @@ void Lights::getBackground(Pos const& origin, Dir const& up, OpaqueHandle const&
     float const probability = farShare * *share++;
     Rgb radiance = environment.light->getRadiance(camera, ray, type, depth, sampler);
     if (radiance == Rgb()) continue;
-    hits.add({radiance, probability * environment.light->getDensity(ray.direction), environment.groups, true});
+    float const density = probability > 0 ? probability * environment.light->getDensity(ray.direction) : 0;
+    hits.add({radiance, density, environment.groups, true, true, density == 0});
   }
   share = s.farShares.begin();
   for (SunLight const& sun : s.suns) {

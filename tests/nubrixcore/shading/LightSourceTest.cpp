@@ -199,6 +199,20 @@ TEST_F(LightSourceTest, RaysSeeTheirOwnMaterialAndMap) {
   EXPECT_NEAR(render().b, 3, 1e-3f);
 }
 
+// No sample of the sky finds what only reflections see: rough metal must show all of it.
+TEST_F(LightSourceTest, SkyOfReflectionsShowsInRoughMetal) {
+  add(*core, makeQuad({}, {0, 0, 5}, {5, 0, 0}), makeNative([](auto& m) {
+    m.reflect = MaterialMapSlot(1.f), m.fresnelIor = MaterialMapSlot(100.f);
+    m.reflectGlossiness = MaterialMapSlot(0.5f);
+  }));
+  core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+  Rgb const underEvenSky = render();
+  auto map = makeEntity<RaySwitcherMap>();
+  map->addOverride(ColorOrMap(Rgb(1, 1, 1)), RayType::reflected);
+  core->getScene().setEnvironment(ColorOrMap(EntityHolder<IMap>(map)), OpaqueHandle());
+  EXPECT_NEAR(render().g, underEvenSky.g, 0.01f);
+}
+
 TEST_F(LightSourceTest, ProfileShapesTheLight) {
   std::string text =
       "IESNA:LM-63-2002\n[TEST] narrow\nTILT=NONE\n1 1000 1 3 1 1 2 0 0 0 1 1 10\n0 30 90\n0\n100 50 0\n";
