@@ -3,10 +3,7 @@
 #include <fstream>
 #include <mutex>
 
-#include "cinema/HostInfo.h"
-#include "cinema/src/render/RenderRun.h"
-#include "renderer/RenderParameters.h"
-#include "renderer/RenderTest.h"
+#include "renderer/tr/ClientTest.h"
 #include "renderer/tr/NetworkMessageData.h"
 #include "renderer/tr/ReceivedResult.h"
 #include "renderer/tr/TeamRenderHandler.h"
@@ -17,25 +14,15 @@ using namespace Kestal::Nubrix::TeamRender::ArbitratedProtocol;
 
 namespace {
 
-constexpr int SIZE = 64;
-
-class ArbitratedClient : public RenderTest, public NetRenderService {
+class ArbitratedClient : public ClientTest {
  protected:
   void SetUp() override {
-    RenderTest::SetUp();
-    open(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 5159 },
-            { "type": 1032104, "pos": [200, 300, -600], "params": { "6125": 100 } })",
-         2);
+    ClientTest::SetUp();
     getVideoPost()->SetParameter(DescID(RenderParameters::TeamRenderMode), GeData(3));
-    SetGlobalNetRenderService(this);
-  }
-  void TearDown() override {
-    client.End(true);
-    SetGlobalNetRenderService(nullptr);
-    RenderTest::TearDown();
+    getVideoPost()->SetParameter(DescID(RenderParameters::NoiseLimit), GeData(100.));
+    getVideoPost()->SetParameter(DescID(RenderParameters::TimeLimit), GeData(1));
   }
 
-  RenderJob* GetActive() override { return &job; }
   Int32 SendData(C4DUuid const&, NetRenderBuffer const& out, NetRenderBuffer& answer, BaseThread*) override {
     ReceivedNetworkMessage const message(out);
     BaseContainer values;
@@ -52,36 +39,20 @@ class ArbitratedClient : public RenderTest, public NetRenderService {
     std::lock_guard const guard(lock);
     return result.isComplete();
   }
+  // Its passes.
+  uint64_t mergeResult() {
+    std::lock_guard const guard(lock);
+    auto const merged = result.take().accumulateTo(gathered->getFrameBuffer());
+    EXPECT_TRUE(merged);
+    return merged ? merged->stats.passes : 0;
+  }
   static bool tell(int request, bool end) {
     BaseContainer message(VideoPostType::Renderer);
     message.SetInt32(REQUEST, request);
     message.SetBool(IS_FINISHED, end);
     return TeamRenderHandler::handleClientMessage(message);
   }
-  bool waitFor(std::function<bool()> const& isTrue, int ms = 30000) { return host->PumpUntil(isTrue, ms); }
 
-  class ClientThread : public C4DThread {
-   public:
-    explicit ClientThread(ArbitratedClient& test) : mTest(test) {}
-    void Main() override {
-      NetRenderContext context{true, &mTest};
-      AutoAlloc<MultipassBitmap> bitmap(SIZE, SIZE, ColourMode::RgbaFloat);
-      RenderRequest request;
-      request.document = mTest.document;
-      request.settings = mTest.document->GetActiveRenderData()->GetData();
-      request.bitmap = bitmap;
-      request.flags = RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone | RENDERFLAGS::NetworkRender;
-      request.thread = this;
-      request.net = &context;
-      RenderRun::Run(std::move(request));
-    }
-
-   private:
-    ArbitratedClient& mTest;
-  };
-
-  RenderJob job{C4DUuid::Create(), C4DUuid::Create(), this, true};
-  ClientThread client{*this};
   std::mutex lock;  // guards the result
   ReceivedResult result;
   std::atomic<int> passes{0};
@@ -96,18 +67,17 @@ TEST_F(ArbitratedClient, SendsWhatItHasWheneverItIsAskedAndAtTheEnd) {
   ASSERT_TRUE(waitFor([&] { return hasResult(); }));
   int const first = passes;
   EXPECT_GT(first, 0);
-  {
-    std::lock_guard const guard(lock);
-    result.take();
-  }
+  uint64_t merged = mergeResult();
   EXPECT_TRUE(tell(1, false));  // asks for nothing
   EXPECT_FALSE(waitFor([&] { return hasResult(); }, 500));
-  EXPECT_TRUE(client.IsRunning()) << "its own pass limit must not end it";
+  EXPECT_TRUE(client.IsRunning()) << "its own limits must not end it";
 
   EXPECT_TRUE(tell(DATA_WANTED, true));
   ASSERT_TRUE(waitFor([&] { return !client.IsRunning(); }));
   EXPECT_TRUE(hasResult());
   EXPECT_GE(passes, first);
+  merged += mergeResult();
+  EXPECT_EQ(merged, uint64_t(passes)) << "each pass arrives once";
 }
 
 TEST_F(ArbitratedClient, EndsAtOnceWhenTheServerHasAll) {

@@ -9,6 +9,7 @@
 #include "renderer/tr/NetworkTransferInfo.h"
 #include "renderer/tr/ReceivedNetworkMessage.h"
 #include "utils/IoUtils.h"
+#include "utils/RenderSettingsParameters.h"
 
 using namespace Kestal::Nubrix;
 using namespace Kestal::Nubrix::TeamRender;
@@ -41,7 +42,7 @@ class PlayedClient : public NetRenderService, public C4DThread {
     RenderJob* running = nullptr;
     while (!running && !TestBreak()) running = GetGlobalNetRenderService()->GetActive();
     if (!running) return;
-    mJob.emplace(running->GetUuid(), running->GetServerUuid(), this, true);
+    mJob.emplace(isOfOtherJob ? C4DUuid::Create() : running->GetUuid(), running->GetServerUuid(), this, true);
     mNumber = mWishes = 0;
     while (!TestBreak() && !send(HELLO)) GeSleep(5);
     while (!TestBreak()) {
@@ -60,8 +61,9 @@ class PlayedClient : public NetRenderService, public C4DThread {
   LoopbackMachine& machine;
   std::string const result;
   int packetSize = 0;
+  bool isOfOtherJob = false;
   std::atomic<bool> isDeaf{false};
-  std::atomic<int> accepted{0};
+  std::atomic<int> accepted{0}, seed{0};
 
  private:
   enum Wish { DATA = 1, END = 2 };
@@ -76,7 +78,9 @@ class PlayedClient : public NetRenderService, public C4DThread {
     }
     NetworkTransferInfo info;
     info.minPacketSize = info.maxPacketSize = packetSize;
-    return bool(message.sendToServer(info, this, PROTOCOL_VERSION));
+    Kestal::Expected<BaseContainer> const answer = message.sendToServer(info, this, PROTOCOL_VERSION);
+    if (answer && kind == HELLO) seed = answer->GetInt32(SEED);
+    return bool(answer);
   }
 
   std::optional<RenderJob> mJob;
@@ -117,7 +121,12 @@ class ArbitratingServer : public JobTest {
     return *clients.emplace_back(std::make_unique<PlayedClient>(name, other));
   }
   void start(int passes) {
+    using namespace RenderSettingsParameter;
     openScene(passes);
+    BaseContainer& settings = *document->GetActiveRenderData()->GetDataInstance();
+    settings.SetBool(SavesImage, true);
+    settings.SetFilename(ImageFile, saved);
+    settings.SetInt32(ImageFormat, PNG);
     job.Start();
     for (auto const& client : clients) client->Start();
   }
@@ -125,6 +134,13 @@ class ArbitratingServer : public JobTest {
   void expectThePicture() {
     std::vector<Float32> const pixels = read(bitmap);
     for (size_t i = 0; i < pixels.size(); ++i) ASSERT_NEAR(pixels[i], expected[i], 1e-4f) << i;
+    AutoAlloc<BaseBitmap> file;
+    ASSERT_EQ(file->Init(saved), 1);
+    for (Int32 i = 0; i < SIZE * SIZE; ++i) {
+      Int32 red, green, blue;
+      file->GetPixel(i % SIZE, i / SIZE, red, green, blue);
+      ASSERT_NEAR(Float32(red) / 255, std::min(expected[size_t(4 * i)], 1.f), 0.01f) << i;
+    }
   }
   void TearDown() override {
     job.End(true);
@@ -132,6 +148,8 @@ class ArbitratingServer : public JobTest {
     JobTest::TearDown();
   }
 
+  static constexpr Int32 PNG = 9001;
+  Filename const saved{(folder / "picture.png").c_str()};
   std::string result;
   std::vector<Float32> expected;
   std::vector<std::unique_ptr<PlayedClient>> clients;
@@ -149,6 +167,7 @@ TEST_F(ArbitratingServer, AddsUpWhatItAskedForUntilThereIsEnough) {
   EXPECT_GE(clients[0]->accepted, 1);
   EXPECT_GE(clients[1]->accepted, 1);
   EXPECT_EQ(clients[0]->accepted + clients[1]->accepted, 4);
+  EXPECT_NE(clients[0]->seed, clients[1]->seed) << "they would add up the same noise";
 }
 
 // Those who lie, don't listen or leave change nothing for the others.
@@ -159,10 +178,12 @@ TEST_F(ArbitratingServer, GetsItsPictureFromTheHonest) {
   add("Half", result.substr(0, result.size() / 2));
   add("Endless", std::string(40 << 20, 'x')).packetSize = 1 << 20;
   add("Gone").machine.Disconnect();
+  add("Stranger").isOfOtherJob = true;
   start(4 * DUMP_PASSES);
   ASSERT_TRUE(waitFor([&] { return !job.IsRunning(); }));
   EXPECT_EQ(job.result, RenderResult::Ok);
   EXPECT_EQ(clients[0]->accepted, 4);
+  EXPECT_LT(clients[4]->machine.GetSentBytes(), 40 << 20) << "the server took more than a picture can have";
   expectThePicture();
 }
 
@@ -179,6 +200,16 @@ TEST_F(ArbitratingServer, AStopBringsInWhatClientsStillHave) {
     EXPECT_FALSE(clients[i]->IsRunning()) << "it was not told that the job ends";
   }
   expectThePicture();
+}
+
+TEST_F(ArbitratingServer, LeavesAFormerPictureWhenNobodyRenderedANewOne) {
+  add("Deaf").isDeaf = true;
+  WriteWholeFile(saved, "former", 6);
+  start(0);
+  ASSERT_TRUE(waitFor([&] { return clients[0]->seed != 0; }));
+  job.End(false);
+  ASSERT_TRUE(waitFor([&] { return !job.IsRunning(); }));
+  EXPECT_EQ(std::filesystem::file_size(saved.GetString().ToUtf8()), 6u);
 }
 
 // Sends fail, answers are lost, clients are slow, cut off and started anew.

@@ -7,6 +7,8 @@
 // A job of the render network beside the test, which plays the clients: add them before it starts.
 class JobTest : public RenderTest {
  protected:
+  explicit JobTest(int size = 16) : bitmap(size, size, ColourMode::RgbaFloat) {}
+
   class JobThread : public C4DThread {
    public:
     explicit JobThread(JobTest& test) : mTest(test) {}
@@ -29,6 +31,6 @@ class JobTest : public RenderTest {
     RenderTest::TearDown();
   }
 
-  AutoAlloc<MultipassBitmap> bitmap{16, 16, ColourMode::RgbaFloat};
+  AutoAlloc<MultipassBitmap> bitmap;
   JobThread job{*this};
 };

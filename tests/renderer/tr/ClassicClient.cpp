@@ -1,0 +1,53 @@
+// A client that chooses itself when it sends; the test is the server.
+#include "renderer/tr/ClientTest.h"
+#include "renderer/tr/NetworkData.h"
+
+using namespace Kestal::Nubrix;
+using namespace Kestal::Nubrix::TeamRender;
+using namespace Kestal::Nubrix::TeamRender::ClassicProtocol;
+
+namespace {
+
+class ClassicClient : public ClientTest {
+ protected:
+  void SetUp() override {
+    ClientTest::SetUp();
+    getVideoPost()->SetParameter(DescID(RenderParameters::TeamRenderMode), GeData(0));
+    getVideoPost()->SetParameter(DescID(RenderParameters::TeamRenderPacketSize), GeData(0.));  // the smallest
+  }
+
+  // Every third result is lost on its way.
+  Int32 SendData(C4DUuid const&, NetRenderBuffer const& out, NetRenderBuffer& answer, BaseThread*) override {
+    constexpr int ENOUGH = 3;
+    NetworkData const message(out);
+    if (message.metadata.GetId() == RESULT) {
+      rendered = getSession()->core->getStats().getPassCount();
+      if (++results % 3 == 0) return NetResult::NetworkFailure;
+      auto const merged = gathered->getFrameBuffer().merge(message.dataFile.path);
+      EXPECT_TRUE(merged);
+      if (merged) passes += merged->stats.passes;
+    }
+    NetworkData response;
+    response.metadata.SetInt32(STATUS, ACCEPTED);
+    response.metadata.SetInt32(SYNC_INTERVAL, 1);
+    response.metadata.SetBool(IS_FINISHED, results >= ENOUGH);
+    return response.store(answer) ? NetResult::Delivered : NetResult::OutOfMemory;
+  }
+
+  int results = 0;
+  uint64_t passes = 0, rendered = 0;
+};
+
+}
+
+TEST_F(ClassicClient, SendsAllBandsAndEveryPassOnce) {
+  client.Start();
+  ASSERT_TRUE(waitFor([&] { return !client.IsRunning(); }));
+  EXPECT_GT(passes, 0u);
+  EXPECT_EQ(passes, rendered);
+  for (int y = 0; y < SIZE; ++y) {
+    PixelBlock const row = gathered->getFrameBuffer().readRegion(-1, 0, {{0, y}, {SIZE, y + 1}});
+    EXPECT_GT(row.pixels[0], 0) << y;
+    Kestal::kestalFree(row.pixels);
+  }
+}
