@@ -188,6 +188,8 @@ TEST_F(SavedImages, HaveTheChosenDepthAndAlpha) {
   EXPECT_EQ(info->depth, 1);
   EXPECT_TRUE(info->saver);
   EXPECT_TRUE(BitmapSaveDialog::saveImage(image, *info));
+  constexpr int DEPTH_IN_PNG = 24;
+  EXPECT_EQ(std::ifstream(folder / "picture.PNG").seekg(DEPTH_IN_PNG).get(), 16);
   onDialog("Image save", [](DialogDriver& user) { EXPECT_TRUE(user.Press(Alpha) && user.Press(Ok)); });
   auto const opaque = BitmapSaveDialog::open(Flag::OFFER_ALPHA, getPath("opaque.png"));
   EXPECT_TRUE(opaque && !opaque->saveAlpha);

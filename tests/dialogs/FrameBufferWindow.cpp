@@ -3,8 +3,14 @@
 
 #include <QAction>
 #include <QApplication>
+#include <QCheckBox>
+#include <QDoubleSpinBox>
 #include <QImage>
 #include <QLabel>
+#include <QLayout>
+#include <QListWidget>
+#include <QPushButton>
+#include <QSlider>
 #include <QWidget>
 #include <csignal>
 #include <filesystem>
@@ -22,10 +28,13 @@
 #include "cinema/MultipassBitmap.h"
 #include "cinema/PictureViewer.h"
 #include "cinema/RenderData.h"
+#include "cinema/WorldContainer.h"
 #include "cinema/src/gui/Hand.h"
 #include "dialogs/ColorMappingDialog.h"
+#include "gui/GlobalPreferences.h"
 #include "kestal/FileDialogs.h"
 #include "menu/CommandIds.h"
+#include "nubrixui/Ui.h"
 #include "nubrixui/UiScript.h"
 #include "nubrixui/WxVfb.h"
 #include "plugin/Plugin.h"
@@ -35,6 +44,7 @@
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/SynchronizedSettings.h"
 #include "support/RunningPlugin.h"
 #include "tags/CameraParameters.h"
@@ -73,6 +83,12 @@ class FrameBufferWindow : public RunningPlugin {
     return host->PumpUntil([] { return !Interface::getRunningState(); }, LONGEST_WAIT_MS);
   }
 
+  // In the window, by the text on it.
+  template<class T> static T* find(char const* text) {
+    for (T* const each : findCanvas()->window()->findChildren<T*>())
+      if (each->text() == text) return each;
+    return nullptr;
+  }
   static QWidget* findCanvas() {
     for (QWidget* const window : QApplication::topLevelWidgets())
       if (QWidget* const found = window->findChild<QWidget*>("canvas")) return found;
@@ -184,6 +200,136 @@ TEST_F(FrameBufferWindow, TheLightMixSelectsItsLights) {
   EXPECT_TRUE(choose("Remove from selection"));
   EXPECT_EQ(countSelected(), 1);
   EXPECT_EQ(document->GetActiveObject(), other);
+
+  // Each row has the intensity of its own lights.
+  auto* const rest = find<QCheckBox>("All other lights");
+  ASSERT_TRUE(rest);
+  rest->parentWidget()->findChild<QDoubleSpinBox*>()->setValue(3);
+  IRenderingCore& core = *getNubrixPlugin()->globalSession->core;
+  Kestal::Nubrix::Property const stored = core.getSettings().get(Setting::LightMixIntensity);
+  auto const intensities = stored.toFloatArray();
+  ASSERT_GE(intensities.size(), 2);
+  EXPECT_EQ(intensities[0], 1);
+  EXPECT_EQ(intensities[int(intensities.size()) - 1], 3);
+
+  // But for the mix, no file of a pass shows the picture.
+  Kestal::Wx::FileDialogScript::get().answer(
+      {Kestal::Io::Path(Kestal::String::fromUtf8((folder / "mix.png").string()))});
+  HostScript::Get().OnDialog("Image save", [](DialogDriver& dialog) { dialog.Press(1); });
+  VfbUser(getWindow()).saveAll();
+  QImage const picture(QString::fromStdString((folder / "mix.png").string()));
+  ASSERT_FALSE(picture.isNull());
+  int others = 0;
+  for (auto const& file : std::filesystem::directory_iterator(folder))
+    if (file.path().extension() == ".png") others += QImage(QString::fromStdString(file.path().string())) != picture;
+  EXPECT_EQ(others, core.getFrameBuffer().getElementCount() - 1);
+}
+
+TEST_F(FrameBufferWindow, ItsControlsChangeWhatTheyName) {
+  ASSERT_NO_FATAL_FAILURE(openStillLife(1));
+  getWindow().open(2);
+  VfbUser(getWindow()).start(IVfbCallbacks::Start::Render);
+  ASSERT_TRUE(waitForEnd());
+  host->Pump();
+  ISettings& settings = getNubrixPlugin()->globalSession->core->getSettings();
+
+  // A slider, by the label beside it: a quarter of the way from 2000 to 12000 K
+  auto* const label = find<QLabel>("White balance");
+  ASSERT_TRUE(label);
+  for (QSlider* const slider : label->parentWidget()->findChildren<QSlider*>())
+    if (std::abs(slider->geometry().center().y() - label->geometry().center().y()) < 4)
+      slider->setValue(slider->maximum() / 4);
+  EXPECT_EQ(settings.get(Setting::WhiteBalance).toFloat(), 4500);
+
+  // A point in the curve of one colour
+  auto* const red = find<QPushButton>("Red");
+  ASSERT_TRUE(red);
+  red->click();
+  QWidget* const curve = red->parentWidget()->layout()->itemAt(1)->widget();
+  Hand::Click(*curve, curve->width() / 2, curve->height() / 4);
+  auto const countPoints = [&](int channel) { return int(settings.get(channel).toVec2Array().size()); };
+  EXPECT_EQ(countPoints(Setting::Curve1), 3);
+  EXPECT_LT(countPoints(Setting::Curve0), 3);
+
+  // A region lies where it was drawn.
+  find<QPushButton>("Region")->click();
+  QWidget& canvas = *findCanvas();
+  Kestal::Pixel const from{canvas.width() / 2 - 60, canvas.height() / 2 - 50}, to{from.x + 90, from.y + 40};
+  Hand::Press(canvas, from.x, from.y);
+  Hand::Move(canvas, to.x, to.y);
+  Hand::Release(canvas, to.x, to.y);
+  Kestal::Nubrix::Property const regions = settings.get(Setting::RenderRegions);
+  auto const corners = regions.toVec2Array();
+  ASSERT_EQ(corners.size(), 4);
+  for (auto const& [corner, place] : {std::pair(corners[0], from), std::pair(corners[2], to)}) {
+    auto const pixel = getWindow().findPixel(place);
+    ASSERT_TRUE(pixel);
+    EXPECT_NEAR(corner.x * WIDTH, pixel->x, 1.5);
+    EXPECT_NEAR(corner.y * HEIGHT, pixel->y, 1.5);
+  }
+
+  // The menu beside "Render"
+  std::string const missing = (folder / "missing.nbxr").string();
+  Kestal::Wx::FileDialogScript::get().answer({Kestal::Io::Path(Kestal::String::fromUtf8(missing))});
+  ClearConsole();
+  for (QAction* const action : findCanvas()->window()->findChildren<QAction*>())
+    if (action->text() == "Resume from file…") action->trigger();
+  std::vector<std::string> const said = takeLines();
+  ASSERT_EQ(said.size(), 1u);
+  EXPECT_TRUE(said[0].starts_with(missing + " cannot be resumed")) << said[0];
+}
+
+// The preferences limit its disk space: the oldest pictures make room.
+TEST_F(FrameBufferWindow, TheHistoryKeepsTheLatestPictures) {
+  ASSERT_NO_FATAL_FAILURE(openStillLife(1));
+  WorldPreferences(RenderVP::PLUGIN_ID)->SetBool(GlobalPreferences::VfbHistory, true);
+  std::filesystem::path const history =
+      std::filesystem::path(Ui::getApplicationContext()->getDataDirectory().nativeStr().toUtf8()) / "history";
+  std::filesystem::create_directories(history);
+  std::filesystem::path const old = history / "2001-01-01 00.00.00.nbxr";
+  std::ofstream(old) << "";
+  std::filesystem::resize_file(old, uintmax_t(1) << 40);  // takes no room, since nothing is in it
+  getWindow().open(2);
+  auto* const list = findCanvas()->window()->findChild<QListWidget*>();
+  ASSERT_TRUE(list);
+  EXPECT_EQ(list->count(), 1);
+  VfbUser(getWindow()).start(IVfbCallbacks::Start::Render);
+  ASSERT_TRUE(waitForEnd());
+  EXPECT_TRUE(host->PumpUntil([&] { return list->count() != 1 || !list->item(0)->text().startsWith("2001"); },
+                              LONGEST_WAIT_MS));
+  EXPECT_EQ(list->count(), 1);
+  EXPECT_FALSE(std::filesystem::exists(old));
+}
+
+// In the window of its own: every control changes its setting, and shows what it is.
+TEST_F(FrameBufferWindow, ColorMappingHasTheSameSettings) {
+  ASSERT_NO_FATAL_FAILURE(openStillLife(1));
+  VfbUser(getWindow()).start(IVfbCallbacks::Start::Render);
+  ASSERT_TRUE(waitForEnd());
+  ASSERT_TRUE(CallCommand(CommandId::ColorMapping));
+  host->Pump();
+  DialogDriver user = HostScript::Get().Find(CommandId::ColorMapping);
+  ASSERT_TRUE(user);
+  SynchronizedSettings& settings = *getNubrixPlugin()->globalSession->settings;
+  int used = 0;
+  for (PostProcessPropertyInfo const& info : PostProcessPropertyInfo::getProperties()) {
+    if (info.dialogId <= 0 || !user.Enabled(info.dialogId)) continue;
+    SCOPED_TRACE(info.coreId);
+    if (info.type == PropertyType::Bool) {
+      bool const former = settings.get(info.coreId).toBool();
+      EXPECT_TRUE(user.Press(info.dialogId));
+      EXPECT_EQ(settings.get(info.coreId).toBool(), !former);
+      ++used;
+    } else if (info.type == PropertyType::Float) {
+      PropertyDescriptor const& range = *PropertyDescriptor::get(info.coreId);
+      float const smallest = range.minimum.toFloat(), value = smallest + (range.maximum.toFloat() - smallest) / 4;
+      EXPECT_TRUE(user.Set(info.dialogId, Float(value)));
+      EXPECT_NEAR(settings.get(info.coreId).toFloat(), value, std::abs(value) * 0.01 + 0.01);
+      EXPECT_NEAR(user.Value(info.dialogId).GetFloat(), value, std::abs(value) * 0.01 + 0.01);
+      ++used;
+    }
+  }
+  EXPECT_GT(used, 20);
 }
 
 // At any zoom from 1 up, the pixel under the pointer is that of the saved picture.

@@ -134,6 +134,17 @@ TEST_F(PassWindow, MovesCopiesAndRemovesPasses) {
     document->Redo();
   }
 
+  // Several of the catalogue keep their order.
+  std::string const before = getPasses();
+  user.TreeClick(Available, "Basic/Direct", 0);
+  user.TreeClick(Available, "Basic/Emission", 0, 1, QUALIFIER::Ctrl);
+  EXPECT_TRUE(user.TreeDrag(Available, "Basic/Direct", Active, getPath("Direct"), 2, true));
+  EXPECT_EQ(
+      getPasses(),
+      "Folder\n  Direct\n  Emission\n  Folder0\n    Direct1\n    Emission0\nDirect\nDirect2\nEmission1\nDirect0\n");
+  document->Undo();
+  EXPECT_EQ(getPasses(), before);
+
   user.TreeClick(Active, getPath("Direct0"), Name);
   user.Press(Delete);
   user.TreeClick(Active, getPath("Folder"), Name);

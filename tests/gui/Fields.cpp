@@ -106,14 +106,18 @@ TEST_F(Fields, OfDistanceAreTypedMeasuredOrPicked) {
   EXPECT_FALSE(user.Enabled(Distance));
   PictureWindows(SOURCE_DIR "/build/windows/fields");
 
-  // A window that closes waits for nothing any more.
   HostScript::Get().Answer(Ask::Popup, "Target object");
   EXPECT_TRUE(user.Press(Modes));
   EXPECT_TRUE(user.Press(Pick));
-  dialog.Close();
-  host->Pump();
   AtomArray picked;
   picked.Append(cube);
+  HostScript::Get().Pick(document, picked);
+  EXPECT_EQ(getDistance()->target.GetLink(document), cube);
+
+  // A window that closes waits for nothing any more.
+  EXPECT_TRUE(user.Press(Pick));
+  dialog.Close();
+  host->Pump();
   HostScript::Get().Pick(document, picked);
 }
 

@@ -54,6 +54,12 @@ TEST_F(Preferences, TakeWhatIsPossibleAndActOnIt) {
     EXPECT_EQ(GlobalPreferences::getIrCpuCount(0), used);
   }
 
+  // The disk space is the host's until the user gives another one.
+  EXPECT_TRUE(set(MemoryLimit, 3000));
+  EXPECT_NE(GlobalPreferences::getHddMemoryLimit(), 3000);
+  EXPECT_TRUE(set(HostMemoryLimit, false));
+  EXPECT_EQ(GlobalPreferences::getHddMemoryLimit(), 3000);
+
   // Hidden options count only while they are shown.
   set(HiddenOptions, true);
   set(PictureViewerTools, false);
@@ -66,6 +72,13 @@ TEST_F(Preferences, TakeWhatIsPossibleAndActOnIt) {
   EXPECT_FALSE(hasOpened("usage data"));
   set(SendUsageData, false);
   EXPECT_TRUE(hasOpened("usage data"));
+
+  // They are kept from one start of the host to the next.
+  EXPECT_TRUE(set(RenderStamp, "Frame %n"));
+  Restart({});
+  startPlugin();
+  EXPECT_EQ(GlobalPreferences::getValue(RenderStamp).GetString(), "Frame %n");
+  EXPECT_EQ(GlobalPreferences::getHddMemoryLimit(), 3000);
 }
 
 TEST_F(Preferences, StandInAPanel) {

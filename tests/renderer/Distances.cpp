@@ -77,6 +77,7 @@ TEST_F(Distances, StayWithTheirDocument) {
     GeData const& value = other->FindObject("null")->GetDataInstance()->GetData(DISTANCE);
     auto const* const kept = static_cast<DistanceDataType*>(value.GetCustomData(DistanceDataType::ID));
     ASSERT_TRUE(kept);
+    EXPECT_FALSE(kept->useBoundingBox);
     EXPECT_EQ(kept->EvaluateActiveCameraDistance(other, Point::Max), 600);
     BaseDocument::Free(other);
   };

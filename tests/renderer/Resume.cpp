@@ -2,6 +2,8 @@
 #include <fstream>
 
 #include "InteractiveTest.h"
+#include "cinema/CommandData.h"
+#include "menu/CommandIds.h"
 #include "renderer/RenderParameters.h"
 
 class Resume : public InteractiveTest {
@@ -56,6 +58,16 @@ TEST_F(Resume, AStoppedRenderGoesOnAsIfItHadNeverStopped) {
     EXPECT_EQ(getPassCount(), PASS_COUNT);
     EXPECT_TRUE(readShown() == whole);
   }
+
+  // So it does by the command: the former passes still show what has moved since.
+  renderSomePasses();
+  document->GetFirstObject()->GetNext()->SetAbsPos({0, 0, 3000});
+  ASSERT_TRUE(CallCommand(Kestal::Nubrix::CommandId::ResumeLastRender));
+  waitForEnd();
+  Pictures const resumed = readShown();
+  EXPECT_FALSE(resumed == whole);
+  render();
+  EXPECT_FALSE(readShown() == resumed) << "begun anew";
 }
 
 TEST_F(Resume, TheFileOfAnotherProcessGoesOnToo) {
