@@ -17,6 +17,7 @@ namespace {
 class SharedRenders : public testing::Test {
  protected:
   SharedRenders() {
+    fs::create_directories(work);
     fs::create_directories(folder / "maps");
     AutoAlloc<BaseBitmap> map;
     map->Init(2, 2);
@@ -40,18 +41,19 @@ class SharedRenders : public testing::Test {
   }
   ~SharedRenders() override { fs::remove_all(folder); }
 
-  // $host opens the document; what it says is in the log, and `await` reads it there.
+  // $host opens the document; what it says is in the log, and `await` reads it there. Clients inherit the working
+  // folder: there they must not find the files of the job.
   int run(std::string const& script) {
     std::ofstream(folder / "run.sh")
-        << "cd " << folder.string()
+        << "cd " << work.string()
         << "\nhost='" BINARY_DIR
            "/bin/cinemahost --api 24111 --cpus 1 --write cache "
            "--plugins " BINARY_DIR
-           "/plugins/S24 --open wall.json'\n"
+           "/plugins/S24 --open ../wall.json'\n"
            "await() { while kill -0 $server && ! grep -q \"$1\" log; do sleep 0.1; done; }\n"
         << script;
     int const status = std::system(("sh " + (folder / "run.sh").string()).c_str());
-    std::ifstream log(folder / "log");
+    std::ifstream log(work / "log");
     said.assign(std::istreambuf_iterator<char>(log), {});
     return WEXITSTATUS(status);
   }
@@ -59,7 +61,7 @@ class SharedRenders : public testing::Test {
   // The largest difference between the means of 16 x 16 pixels, of 255.
   double compare(char const* one, char const* other) {
     AutoAlloc<BaseBitmap> a, b;
-    if (a->Init(Filename((folder / one).c_str())) != 1 || b->Init(Filename((folder / other).c_str())) != 1) return 255;
+    if (a->Init(Filename((work / one).c_str())) != 1 || b->Init(Filename((work / other).c_str())) != 1) return 255;
     double largest = 0;
     for (Int32 left = 0; left < 64; left += 16)
       for (Int32 top = 0; top < 48; top += 16) {
@@ -81,7 +83,8 @@ class SharedRenders : public testing::Test {
   }
 
   static constexpr Int32 PNG = 9001;
-  fs::path const folder = fs::temp_directory_path() / ("nubrix_shared_" + std::to_string(getpid()));
+  fs::path const folder = fs::temp_directory_path() / ("nubrix_shared_" + std::to_string(getpid())),
+                 work = folder / "work";
   std::string said;
 };
 

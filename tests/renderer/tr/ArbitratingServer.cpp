@@ -202,6 +202,14 @@ TEST_F(ArbitratingServer, AStopBringsInWhatClientsStillHave) {
   expectThePicture();
 }
 
+// The job ends before the host's picture is updated for the first time.
+TEST_F(ArbitratingServer, SavesWhatCameLast) {
+  add("Anna");
+  start(DUMP_PASSES);
+  ASSERT_TRUE(waitFor([&] { return !job.IsRunning(); }));
+  expectThePicture();
+}
+
 TEST_F(ArbitratingServer, LeavesAFormerPictureWhenNobodyRenderedANewOne) {
   add("Deaf").isDeaf = true;
   WriteWholeFile(saved, "former", 6);

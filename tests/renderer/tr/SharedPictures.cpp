@@ -40,8 +40,8 @@ class SharedPictures : public JobTest {
         { "type": 1035544, "pos": [-60, 0, 0], "params": { "17001": { "file": "flat/block.nbgeo" } } },
         { "type": 1035544, "pos": [60, 0, 0], "params": { "17001": { "file": "high/block.nbgeo" } } },
         { "type": 5168, "pos": [0, -80, 0], "params": { "1230": 800, "1231": 800 } },
-        { "type": 1032104, "id": "left", "pos": [-300, 300, -300], "params": { "6125": 30 } },
-        { "type": 1032104, "id": "right", "pos": [300, 300, -300], "params": { "6125": 30 } }],
+        { "type": 1032104, "id": "left", "pos": [-300, 300, -300], "params": { "6125": 1500 } },
+        { "type": 1032104, "id": "right", "pos": [300, 300, -300], "params": { "6125": 1500 } }],
       "hooks": [{ "type": 1037467, "params": { "10000": true }, "lists": { "CMultipass": [
         { "type": 1033780, "params": { "10101": 23 } }, { "type": 1033780, "params": { "10101": 12, "10402": 700 } },
         { "type": 1033780, "params": { "10101": 24, "10910": { "custom": 1009290, "data": [["left", 0]] }, "10912": 4.0 } },
@@ -93,7 +93,7 @@ class SharedPictures : public JobTest {
     EXPECT_EQ(job.result, RenderResult::Ok);
     std::vector<float> const blocks = getBlocks(*bitmap), expected = getBlocks(*alone);
     ASSERT_EQ(blocks.size(), expected.size());
-    for (size_t i = 0; i < blocks.size(); ++i) EXPECT_NEAR(blocks[i], expected[i], 0.02f) << i;
+    for (size_t i = 0; i < blocks.size(); ++i) EXPECT_NEAR(blocks[i], expected[i], 0.01f) << i;
   }
 };
 
