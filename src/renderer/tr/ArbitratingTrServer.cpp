@@ -331,6 +331,13 @@ bool ArbitratingTrServer::sendMessage(C4DUuid const& id, BaseContainer const& me
 // --- messages of clients ---
 
 bool ArbitratingTrServer::handleMessage(C4DUuid const& sender, NetRenderBuffer const& in, NetRenderBuffer* out) {
+  if (in.size > mLargestResult) {  // reading it might copy it
+    logInfo("[TR server] Received more data than the picture has from " + getMachineName(mContext, sender));
+    auto const clients = mClients.access();
+    if (ClientRecord* const client = clients->find(sender)) ++client->failures;
+    clients->forgetRequest(sender);
+    return false;
+  }
   ReceivedNetworkMessage const message(in);
   if (!message.isValid()) {
     logInfo("[TR server] Received invalid message from " + getMachineName(mContext, sender));

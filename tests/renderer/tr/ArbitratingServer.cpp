@@ -177,6 +177,7 @@ TEST_F(ArbitratingServer, GetsItsPictureFromTheHonest) {
   add("Noise", std::string(5000, 'x'));
   add("Half", result.substr(0, result.size() / 2));
   add("Endless", std::string(40 << 20, 'x')).packetSize = 1 << 20;
+  add("Bulk", std::string(40 << 20, 'x'));
   add("Gone").machine.Disconnect();
   add("Stranger").isOfOtherJob = true;
   start(4 * DUMP_PASSES);
