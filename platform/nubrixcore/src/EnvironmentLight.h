@@ -29,8 +29,9 @@ class EnvironmentLight {
   ColorOrMap mSource;
   CameraModel mCamera;
   ColorOrMap::Evaluator mColor;
-  int mWidth = 0, mHeight = 0;         // 0: even light, no table
-  std::vector<float> mColumns, mRows;  // running sums, each row and the whole from 0 to 1
+  int mWidth = 0, mHeight = 0;                     // 0: even light, no table
+  std::vector<float> mColumns, mRows;              // running sums, each row and the whole from 0 to 1
+  std::vector<uint16_t> mColumnGuides, mRowGuide;  // where to begin the search in them
   std::vector<float> mRowSums;
   float mMean = 0;
 };
