@@ -25,6 +25,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::chrono::milliseconds Grace(2000);
+constexpr Int64 LongestRecord = (Int64(1) << 30) + (1 << 20);  // a client has no larger results
 
 // The host program beside the running one, with the plug-ins of this host.
 std::vector<std::string> MakeCommand(fs::path const& folder, Int32 api) {
@@ -60,7 +61,6 @@ ClientProcess::ClientProcess(LoopbackMachine& machine, Int32 api) : mMachine(mac
     ::close(sockets[0]);
     return;
   }
-  constexpr Int64 LongestRecord = (Int64(1) << 30) + (1 << 20);  // a client has no larger results
   mConnection = std::make_unique<Connection>(
       sockets[0], LongestRecord, [this](Record&& record) { Receive(std::move(record)); }, [this] { Leave(); });
   mAnswers = std::thread([this] { AnswerQuestions(); });
@@ -148,8 +148,13 @@ void ClientProcess::Receive(Record&& record) {
   if (record.kind == RecordKind::Idle) mMachine.SetJobCommand(JobCommand::Idle);
   std::lock_guard const guard(mLock);
   if (record.kind == RecordKind::Hello) mIsReady = true;
-  if (record.kind == RecordKind::Buffer || record.kind == RecordKind::FileWanted)
+  if (record.kind == RecordKind::Buffer || record.kind == RecordKind::FileWanted) {
+    // Who does not wait for its answers must not fill the memory.
+    Int64 waiting = record.bytes->GetSize();
+    for (Record const& question : mQuestions) waiting += question.bytes ? question.bytes->GetSize() : 0;
+    if (waiting > LongestRecord) record.bytes = nullptr;
     mQuestions.push_back(std::move(record));
+  }
   mChange.notify_all();
 }
 
@@ -177,6 +182,7 @@ void ClientProcess::AnswerQuestions() {
 }
 
 Record ClientProcess::Answer(Record const& question) const {
+  if (!question.bytes) return {RecordKind::Answer, question.number, PackBuffer(NetResult::NetworkFailure, {})};
   if (question.kind == RecordKind::FileWanted) {
     Filename const name = ReadName(*question.bytes);
     Bytes const content = NetJob::ReadFile(name);
