@@ -125,10 +125,11 @@ TEST_F(InteractiveDrags, AnEditWakesASessionAtRest) {
   int64_t fastest = LONGEST_WAIT_MS;
   for (int i = 1; i <= 20 && fastest >= SOON; ++i) {
     ASSERT_TRUE(waitForPicture());
+    int const before = countInterruptions();
     Kestal::Timer const timer;
     document->FindObject("box")->SetAbsPos({0, 10. * i, 0});
     finishEdit();
-    ASSERT_TRUE(waitForPicture());
+    ASSERT_TRUE(host->PumpUntil([&] { return countInterruptions() > before; }, LONGEST_WAIT_MS));
     fastest = std::min(fastest, timer.getElapsed());
   }
   EXPECT_LT(fastest, SOON);
