@@ -26,7 +26,7 @@ class ConsoleLogger : public BaseLogger<ILogger> {
   void renderPhaseChange(RenderPhase) override {}
 };
 
-// The image as it is shown.
+// The image as it is shown, without alpha: viewers would put white behind skies.
 class ShownImage : public IImageIterator {
  public:
   explicit ShownImage(IFrameBuffer const& frameBuffer) : mSize(frameBuffer.getSize()) {
@@ -37,10 +37,10 @@ class ShownImage : public IImageIterator {
   Pixel getSize() const override { return mSize; }
   Rgb get(Pixel place, float& alpha) const override {
     float const* const pixel = mBlock.pixels + 4 * (int64_t(place.y) * mBlock.rowLength + place.x);
-    alpha = pixel[3];
+    alpha = 1;
     return {pixel[0], pixel[1], pixel[2]};
   }
-  bool hasAlpha() const override { return true; }
+  bool hasAlpha() const override { return false; }
 
  private:
   Pixel mSize;
@@ -81,5 +81,6 @@ int main(int count, char** arguments) {
     std::fprintf(stderr, "%s\n", error.what());
     return 3;
   }
+  std::printf("%s\n", arguments[2]);
   return 0;
 }
