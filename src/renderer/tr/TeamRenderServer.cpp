@@ -38,6 +38,7 @@ bool TeamRenderServer::start(RenderSession& session, TrSettings const& settings,
   mLargestMessage = getLargestResult(session.core->getFrameBuffer());
   mPassLimit = session.settings->get(Setting::PassLimit).toInt();
   mSyncInterval = settings.automatic ? session.settings->get(Setting::RefreshInterval).toInt() : settings.syncInterval;
+  mLongestInterval = settings.automatic ? settings.syncInterval : mSyncInterval;
   int const seed = session.settings->getRandomSeed();
   mSeed = seed ? uint32_t(seed) : createRandomSeed();
   mTimeSinceStart.reset();
@@ -139,7 +140,7 @@ bool TeamRenderServer::handleMessage(C4DUuid const& sender, NetRenderBuffer cons
   }
   response.metadata.SetInt32(SERVER_VERSION, LEGACY_PROTOCOL_VERSION);
   response.metadata.SetInt32(STATUS, status);
-  response.metadata.SetInt32(SYNC_INTERVAL, getSyncInterval());
+  response.metadata.SetInt32(SYNC_INTERVAL, getSyncInterval(in.size));
   response.metadata.SetInt32(SEED, Int32(Xorshift64StarRng(mSeed++).next()));
   if (isFinished()) {
     logInfo("[TR] Sending RenderingFinished");
@@ -160,12 +161,18 @@ bool TeamRenderServer::isWorthReading(C4DUuid const& client, NetRenderBuffer con
 }
 
 // Clients hear of the end when they send: the nearer it comes, the sooner they do. 0: they keep their own interval.
-int TeamRenderServer::getSyncInterval() const {
-  constexpr int64_t SHORTEST_MS = 200;
+// Both sides spend on a large result what many samples would cost, so those come less often.
+int TeamRenderServer::getSyncInterval(int64_t receivedBytes) const {
+  constexpr int64_t SHORTEST_MS = 200, BYTES_PER_MS = 20000;
+  int64_t const longest = std::max(mSyncInterval, mLongestInterval);
+  int64_t const usual = std::clamp<int64_t>(receivedBytes / BYTES_PER_MS, mSyncInterval, longest);
+  int const preset = usual > mSyncInterval ? int(usual) : 0;
   int64_t const passes = int64_t(mSession->core->getStats().getPassCount());
-  if (mPassLimit <= 0 || passes <= 0) return 0;
-  int64_t const rest = mTimeSinceStart.getElapsed() * std::max<int64_t>(mPassLimit - passes, 0) / passes;
-  return rest / 2 < mSyncInterval ? int(std::max(rest / 2, SHORTEST_MS)) : 0;
+  if (mPassLimit <= 0 || passes <= 0) return preset;
+  // What was rendered since the last results is not counted yet.
+  int64_t const now = mTimeSinceStart.getElapsed(), counted = preset > 0 ? now - std::min(usual, now) / 2 : now;
+  int64_t const rest = std::max<int64_t>(counted * mPassLimit / passes - now, 0);
+  return rest / 2 < usual ? int(std::max(rest / 2, SHORTEST_MS)) : preset;
 }
 
 int TeamRenderServer::handleHello(C4DUuid const& client, BaseContainer const& metadata) {

@@ -50,7 +50,7 @@ class TeamRenderServer : public ITrServer {
   void showProgress(bool isDone);
 
   bool isWorthReading(C4DUuid const& client, NetRenderBuffer const&);
-  int getSyncInterval() const;
+  int getSyncInterval(int64_t receivedBytes) const;
   int handleHello(C4DUuid const& client, BaseContainer const& metadata);  // a status
   int handleResult(C4DUuid const& client, NetworkData const&);
   void logTimes(::String const& machine, ClientResult const&) const;
@@ -58,8 +58,8 @@ class TeamRenderServer : public ITrServer {
   RenderSession* mSession = nullptr;
   ServerContext mContext;
   ClassicProtocol::Chunks mChunks{0, 0, 0, 0};
-  int mPassLimit = 0, mSyncInterval = 0;  // ms
-  int64_t mLargestMessage = 0;            // bytes
+  int mPassLimit = 0, mSyncInterval = 0, mLongestInterval = 0;  // ms
+  int64_t mLargestMessage = 0;                                  // bytes
   Timer mTimeSinceStart;
   std::atomic<bool> mIsStopped{false}, mNeedsUpdate{false}, mAwaitsPostProcess{true};
   std::atomic<int> mHelloCount{0};
