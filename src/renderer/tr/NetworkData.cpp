@@ -65,6 +65,7 @@ NetworkData::NetworkData(NetRenderBuffer const& buffer) {
     dataFile.generate("client_fb_");
     if (dataFile.path.empty()) continue;
     try {
+      Io::removeFile(dataFile.path);  // the system stores at once what is written over a file, even an empty one
       Io::FileOutputStream copy;
       copy.open(dataFile.path, Io::OpenFlag::Write);
       copy.write(bytes.data, count);

@@ -4,6 +4,7 @@
 
 #include "cinema/C4DThread.h"
 #include "kestal/Environment.h"
+#include "kestal/FileUtils.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderSession.h"
 #include "renderer/tr/ServerCall.h"
@@ -173,6 +174,7 @@ bool TeamRenderClient::dumpChunk(IFrameBuffer& frame, TemporaryFile& file) const
   Pixel const size = frame.getSize();
   int const first = mChunkIndex * mChunks.rowsPerChunk;
   FrameRegion const region{{0, first}, {size.x, std::min(first + mChunks.rowsPerChunk, size.y)}};
+  Io::removeFile(file.path);  // the system stores at once what replaces a file, even an empty one
   bool const isTaken = frame.take(region, file.path);
   if (!isTaken) logInfo("[TR] Aborting synchronization: dumpExr failed");
   return isTaken;
@@ -183,8 +185,8 @@ int TeamRenderClient::getPause() const {
   return std::min(mBackoff, LONGEST) * SECOND;
 }
 
-// Who is cut off has half a minute to come back, at the end some seconds. A server that refuses what comes after a break has ended the job
-// itself.
+// Who is cut off has half a minute to come back, at the end some seconds. A server that refuses what comes after a
+// break has ended the job itself.
 void TeamRenderClient::noteFailure(MessageResult failure) {
   bool const isOver = mIsBroken && failure == MessageResult::CommunicationError;
   mBackoff = isOver ? DEAD : std::max(1, 2 * mBackoff);

@@ -116,12 +116,12 @@ void Connection::Read() {
   try {
     for (RecordHead head; ReadBytes(&head, sizeof head);) {
       if (head.length < 0 || head.length > mLongestRecord) break;
-      // Room is made as the bytes come: the length alone costs nothing.
-      constexpr Int64 Piece = 1 << 20;
+      // Room is made as the bytes come: the length alone costs nothing. In few steps, since each copies what is there.
+      constexpr Int64 Piece = 1 << 20, Growth = 16;
       auto bytes = std::make_shared<ByteBuffer>();
       Int64 size = 0;
       while (size < head.length) {
-        Int64 const next = std::min(head.length, size + std::max(size, Piece));
+        Int64 const next = std::min(head.length, std::max(size * Growth, Piece));
         if (!bytes->Resize(next) || !ReadBytes(bytes->GetData() + size, next - size)) break;
         size = next;
       }
