@@ -46,6 +46,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   void beforeFrame(BaseVideoPost*, VideoPostStruct*);
   void afterFrame();
   void reset();
+  void afterSequence(VideoPostStruct const&);
   void prepareVolumeData();
   void prepareRayObjects();
   int prepareScene();  // host render result

@@ -282,6 +282,15 @@ int RenderSession::prepareNormalScene() {
   return RenderResult::Ok;
 }
 
+// Who stops a render before its scene is prepared keeps the former picture. It shows the document's values, and whoever
+// changes them changes the document.
+void RenderSession::afterSequence(VideoPostStruct const& call) {
+  if (!isGlobalSession() || !isInitialised() || cameraHandler.getPostProcessing().loaded) return;
+  settings->update(SynchronizedSettings::PropertyCategory::PostProcessing);
+  cameraHandler.updatePostProcessing(*call.document, *settings);
+  lightMix.initialize(*call.document, *settings);
+}
+
 int RenderSession::preparePreviewScene() {
   using namespace CommonMaterial;
   VideoPostStruct& call = *frameData.videoPostStruct;

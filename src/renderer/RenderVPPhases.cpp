@@ -114,6 +114,7 @@ Int32 RenderVP::Execute(BaseVideoPost* videoPost, VideoPostStruct* call) {
     case ::RenderPhase::FrameSequence:
       if (call->open) return onFrameSequenceStart(videoPost, call);
       mIsAnimation = false;
+      mSession->afterSequence(*call);
       mSession->callRenderCallbaks(1, Callback::SequenceEnded);
       return RenderResult::Ok;
     case ::RenderPhase::Frame:

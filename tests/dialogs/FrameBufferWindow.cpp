@@ -15,6 +15,7 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <numeric>
 #include <random>
 #include <set>
 #include <sstream>
@@ -44,6 +45,7 @@
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/newir/InteractiveHandler.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/SynchronizedSettings.h"
 #include "support/RunningPlugin.h"
@@ -433,8 +435,11 @@ TEST_F(FrameBufferWindow, ItsRendersAreInThePictureViewer) {
   int const darkened = getBrightness(getEntries()[1]);
   VfbUser user(getWindow());
   user.start(IVfbCallbacks::Start::Interactive);
-  ASSERT_TRUE(host->PumpUntil([&] { return getNubrixPlugin()->globalSession->core->getStats().getPassCount() > 0; },
-                              LONGEST_WAIT_MS));
+  RenderSession& session = *getNubrixPlugin()->globalSession;
+  // The passes of the former render are forgotten by then.
+  ASSERT_TRUE(host->PumpUntil(
+      [&] { return session.interactiveHandler.isUpToDate() && session.core->getStats().getPassCount() > 0; },
+      LONGEST_WAIT_MS));
   user.stop(true);
   ASSERT_TRUE(waitForEnd());
   getNubrixPlugin()->globalSession->settings->set(Setting::Exposure, 0.f);
@@ -450,6 +455,37 @@ TEST_F(FrameBufferWindow, ItsRendersAreInThePictureViewer) {
   entry->Remove();
   BaseList2D::Free(entry);
   EXPECT_TRUE(PictureViewerUtils::clearRenders());
+}
+
+// Its settings were already replaced by then.
+TEST_F(FrameBufferWindow, ARenderThatIsStoppedAtOnceLeavesAPictureThatFollowsItsSettings) {
+  ASSERT_NO_FATAL_FAILURE(openStillLife(1));
+  VfbUser user(getWindow());
+  user.start(IVfbCallbacks::Start::Render);
+  ASSERT_TRUE(waitForEnd());
+  RenderSession& session = *getNubrixPlugin()->globalSession;
+  auto const getBrightness = [&] {
+    auto const image = session.core->getFrameBuffer().getImage(-1, {{0, HEIGHT / 2}, {WIDTH, HEIGHT / 2 + 1}}, 0x7F);
+    return std::accumulate(image.data(), image.data() + WIDTH, 0.f,
+                           [](float sum, auto& pixel) { return sum + pixel.g; });
+  };
+  auto const getStored = [&] {
+    return RenderVP::find(document)->GetDataInstance()->GetFloat(RenderParameters::Exposure);
+  };
+  float const bright = getBrightness();
+  session.settings->set(Setting::Exposure, -4.f);
+  ASSERT_TRUE(host->PumpUntil([&] { return getBrightness() < bright / 8 && getStored() == -4; }, LONGEST_WAIT_MS));
+
+  auto const stopAtOnce =
+      session.addRenderCallback([](RenderSession&, float, RenderSession::RenderCallbackPhase phase) {
+        if (phase == RenderSession::RenderCallbackPhase::SequenceStarted) Interface::cancelRendering({});
+      });
+  user.start(IVfbCallbacks::Start::Interactive);
+  ASSERT_TRUE(waitForEnd());
+  EXPECT_LT(getBrightness(), bright / 8) << "the former picture stays";
+  EXPECT_EQ(session.settings->get(Setting::Exposure).toFloat(), -4);
+  session.settings->set(Setting::Exposure, 0.f);
+  EXPECT_TRUE(host->PumpUntil([&] { return getBrightness() > bright / 2 && getStored() == 0; }, LONGEST_WAIT_MS));
 }
 
 TEST_F(FrameBufferWindow, ARightClickFocusesTheCameraInOneStep) {
