@@ -157,6 +157,10 @@ for mistake in (lambda: document.insert(ball), lambda: cube.objects(), lambda: c
     try: mistake()
     except ValueError: continue
     raise AssertionError
+for mistake in ("cube[1100] = 5", "cube[1100] = 'big'", "settings[5020] = 'wide'", "cube.pos = 5"):
+    try: exec(mistake)
+    except (TypeError, AttributeError): continue
+    raise AssertionError(mistake)
 document.clear()
 assert document.objects() == [] and document.render_data() and document.active_view()
 try: ball.name

@@ -57,8 +57,14 @@ def new_container():
     return BaseContainer()
 
 
+def _kind(value):
+    return float if isinstance(value, (int, float)) else type(value)
+
+
 class Node:
     """Anything that stands in a document, or the document itself; a ValueError answers for one that is deleted."""
+
+    __slots__ = ("_node", "__weakref__")  # a misspelt attribute is an error
 
     def __init__(self, node):
         self._node = node
@@ -67,6 +73,9 @@ class Node:
         return _ask(self._node, "get", id)
 
     def __setitem__(self, id, value):
+        former = self[id]
+        if _kind(former) in (float, str, Vector) and _kind(value) is not _kind(former):
+            raise TypeError(f"Parameter {id} is {former!r}: {value!r} does not fit")
         _ask(self._node, "set", id, value)
 
     name = property(lambda self: _ask(self._node, "name"), lambda self, name: _ask(self._node, "set_name", name))
