@@ -78,6 +78,7 @@ void BaseDraw::UseForRendering() {
 void BaseDraw::Resize(Int32 width, Int32 height) {
   mWidth = std::max(1, width);
   mHeight = std::max(1, height);
+  mRendered.reset();
   GeUpdateUI();
 }
 void BaseDraw::SetPixelRatio(Float ratio) {

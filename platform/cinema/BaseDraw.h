@@ -121,17 +121,21 @@ class BaseDraw : public BaseView {
   BaseDraw();
   ~BaseDraw() override;
   void Redraw();
+  void ShowRendered(const BaseBitmap* picture);  // a copy, over all else until the document changes; null: no longer
+  Bool ShowsRendered() const { return mRendered != nullptr; }
   void SetPointer(BaseObject* object, Int32 handle);  // what the mouse is over; null, -1: nothing
   Bool IsPointedAt(const BaseObject* op) const;
 
  private:
   void Begin(BaseList2D* owner, Int32 pass);  // with a fresh matrix and pen
+  void DrawRendered();
   DrawRecord& Record(DrawKind kind, std::vector<Vector> points);
 
   BaseLink mPointedObject;
   Int32 mPointedHandle = -1;
 
   std::vector<DrawRecord> mRecords;
+  std::unique_ptr<BaseBitmap> mRendered;  // as large as the view
   std::unique_ptr<BaseBitmap> mImage;     // made when somebody looks
   std::unique_ptr<ShadedView> mSurfaces;  // below what was drawn in the last picture
   Bool mIsDrawing = false;

@@ -51,6 +51,21 @@ void BaseDraw::Redraw() {
     Begin(static_cast<BaseList2D*>(hook), DrawPass::Handles);
     data->Draw(static_cast<BaseList2D*>(hook), document, this, &help, nullptr, DrawPass::Handles);
   }
+  if (mRendered) DrawRendered();
+}
+
+void BaseDraw::DrawRendered() {
+  Begin(nullptr, DrawPass::Handles);
+  Float const width = mRendered->GetWidth(), height = mRendered->GetHeight();
+  Vector const corners[] = {{}, {width, 0, 0}, {width, height, 0}, {0, height, 0}};
+  Vector const uvs[] = {{}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
+  constexpr Int32 opaque = 10;
+  DrawTexture(mRendered.get(), corners, nullptr, nullptr, uvs, 4, opaque, 0);
+}
+
+void BaseDraw::ShowRendered(const BaseBitmap* picture) {
+  mRendered.reset(picture ? picture->GetClonePart(0, 0, picture->GetWidth(), picture->GetHeight()) : nullptr);
+  DrawViews(0, this);
 }
 
 void BaseDraw::Begin(BaseList2D* owner, Int32 pass) {

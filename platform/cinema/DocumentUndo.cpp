@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "cinema/AtomArray.h"
+#include "cinema/BaseDraw.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
@@ -347,6 +348,8 @@ void UpdateDocument(BaseDocument* document, EXECUTIONFLAGS interaction) {
   document->SetInteraction(interaction);
   document->ExecutePasses(nullptr, true, true, true, {});
   document->SetInteraction(former);
+  for (Int32 i = 0; i < document->GetViewCount(); ++i)
+    if (BaseDraw* const view = document->GetView(i); view && view->ShowsRendered()) view->ShowRendered(nullptr);
   GeUpdateUI();
   if (interaction != EXECUTIONFLAGS{}) return SendCoreMessage(FourCC("edmv"));
   SendCoreMessage(FourCC("drcl"));

@@ -92,6 +92,7 @@ Bool MultipassBitmap::SetLine(Int32 x, Int32 row, Int32 count, const void* data,
     pixels->ReadRow(x, row, count, rgba.data());
     for (Int32 i = 0; i < count; i++) std::rotate(&rgba[4 * i], &rgba[4 * i + 3], &rgba[4 * i] + 4);
     mirror->WriteRow(x, row, count, rgba.data(), 16, ColourMode::RgbaFloat);
+    mirror->Changed();
   }
   return true;
 }

@@ -45,7 +45,7 @@ Bool CheckIsRunning(Int32 kind) {
 }
 Bool StartEditorRender(BaseDocument* document) { return ViewRender::Get().Begin(document); }
 Bool IsTakeRenderRunning() { return CommandRender::Get().RendersTakes(); }
-Bool StopExternalRenderer() { return CommandRender::Get().Break(); }
+Bool StopExternalRenderer() { return CommandRender::Get().Break() || ViewRender::Get().Break(); }
 
 Bool WaitForRender(Int32 milliseconds) {
   const auto isDone = [] { return !CheckIsRunning(EditorRenderKind) && !CheckIsRunning(ExternalRenderKind); };
@@ -68,7 +68,9 @@ void RegisterHostRenderCommands() {
   AddHostCommand(RenderAllTakes, "Render All Takes to Picture Viewer", render(true));
   AddHostCommand(
       StopRendering, "Stop Rendering", [](BaseDocument*) { return StopExternalRenderer(); },
-      [](BaseDocument*) { return CheckIsRunning(ExternalRenderKind) ? CommandEnabled : 0; });
+      [](BaseDocument*) {
+        return CheckIsRunning(EditorRenderKind) || CheckIsRunning(ExternalRenderKind) ? CommandEnabled : 0;
+      });
 
   const auto whenThereAreClients = [](BaseDocument*) {
     return NetLoopback::Get().GetMachines().empty() ? 0 : CommandEnabled;

@@ -10,7 +10,7 @@ Int32 RenderDocument(BaseDocument* document, const BaseContainer& settings, Rend
 
 Bool CheckIsRunning(Int32 kind);  // 2 editor render, 3 external render
 Bool IsTakeRenderRunning();
-Bool StopExternalRenderer();                     // asks the command render to break; false when none runs
+Bool StopExternalRenderer();  // asks the command render to break, else the editor's; false: none runs
 Bool StartEditorRender(BaseDocument* document);  // also c4d.StartEditorRender; into the active view
 Bool WaitForRender(Int32 milliseconds);          // command line and tests; pumps the main thread's queue
 void RegisterHostRenderCommands();               // called by Host::Start

@@ -303,7 +303,9 @@ Optional<bool> answerStop(Flags<Interface::StopFlag> flags) {
   if (!state) return true;
   if (state == int(Interface::RenderingCheckFlag::HostRender)) {
     if (!flags.has(Stop::StopHostRender) || !StopExternalRenderer()) return false;
-    if (flags.has(Stop::Wait)) waitForHost();
+    // The host asks one render at a time, and ours in a view counts until it has told us of its end.
+    MainThreadWait const waiting(flags.has(Stop::Wait));
+    while (flags.has(Stop::Wait) && Interface::getRunningState() && StopExternalRenderer()) GeSleep(POLL_MS);
     return !Interface::getRunningState();
   }
   if (flags.has(Stop::Ask) && !Interface::askForTermination()) return false;

@@ -1,5 +1,9 @@
 // What whoever tries the renderer does first, with mouse and keyboard alone.
+#include <QLabel>
 #include <QListWidget>
+#include <QMainWindow>
+#include <QScreen>
+#include <QStatusBar>
 #include <QTreeWidget>
 
 #include "cinema/AttributePanel.h"
@@ -10,6 +14,7 @@
 #include "cinema/CommandData.h"
 #include "cinema/Desktop.h"
 #include "cinema/HostScript.h"
+#include "cinema/MainLoop.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
 #include "menu/DeskHand.h"
@@ -106,4 +111,45 @@ TEST_F(MainWindow, MakesRendersAndSavesALitGlassBallOnAFloor) {
   ASSERT_EQ(picture->Init(file), 1);
   EXPECT_GT(MeanOf(*picture), 30);
   EXPECT_LT(MeanOf(*picture), 225);
+}
+
+// Nothing here asks the window to paint: the picture has to come by itself.
+TEST_F(MainWindow, ShowsARenderInTheViewUntilTheDocumentChanges) {
+  constexpr Int32 Passes = 2501, ToView = 2, Limit = 60000, InteractiveInView = 1052867;
+  ASSERT_TRUE(Choose("Nubrix/Nubrix Sky"));
+  GetActiveDocument()->GetActiveRenderData()->GetFirstVideoPost()->GetDataInstance()->SetInt32(Passes, 1000000);
+  QWidget& view = *window->findChild<QWidget*>("view");
+  QPoint const corner = view.mapTo(window, QPoint(view.width() - 20, 60));
+  auto const isBright = [&] {
+    return window->screen()->grabWindow(window->winId()).toImage().pixelColor(corner).lightness() > 200;
+  };
+  auto const isOver = [] { return !CheckIsRunning(ToView); };
+  ASSERT_FALSE(isBright());
+
+  ASSERT_TRUE(Choose("Render/Render View"));
+  ASSERT_TRUE(host->PumpUntil(isBright, Limit)) << "while it renders";
+  EXPECT_FALSE(isOver());
+  EXPECT_NE(static_cast<QMainWindow*>(window)->statusBar()->findChild<QLabel*>()->text(), "Ready");
+  ASSERT_TRUE(Choose("Render/Stop Rendering"));
+  ASSERT_TRUE(host->PumpUntil(isOver, Limit));
+  Hand::Move(view, view.width() / 2, view.height() / 2);
+  GeUpdateUI();
+  host->Pump();
+  EXPECT_TRUE(isBright()) << "nothing has changed";
+  ASSERT_TRUE(Choose("Create/Sphere"));
+  EXPECT_TRUE(host->PumpUntil([&] { return !isBright(); }, Limit));
+
+  // Another render takes its place.
+  ASSERT_TRUE(Choose("Render/Render View"));
+  ASSERT_TRUE(host->PumpUntil(isBright, Limit));
+  ASSERT_TRUE(CallCommand(InteractiveInView));
+  EXPECT_EQ(CommandState(InteractiveInView), CommandChecked);
+  EXPECT_TRUE(host->PumpUntil(isOver, Limit));
+  CallCommand(InteractiveInView);
+  EXPECT_TRUE(host->PumpUntil([] { return CommandState(InteractiveInView) != CommandChecked; }, Limit));
+
+  ASSERT_TRUE(Choose("Render/Render View"));
+  ASSERT_TRUE(host->PumpUntil(isBright, Limit));
+  Hand::Key(*window, Key::Escape);
+  EXPECT_TRUE(host->PumpUntil(isOver, Limit));
 }

@@ -33,9 +33,17 @@ Bool ViewRender::Begin(BaseDocument* document) {
   mDocument->GetActiveView()->SetRenderSafeFrame(right - left + 1, bottom - top + 1);
   mView.SetLink(view);
   ++mRun;
+  mIsShown = false;
+  mShownChange = mBitmap->GetChangeCount();
   mActive = Start();
   if (!mActive) BaseList2D::Free(mDocument);
   return mActive;
+}
+
+Bool ViewRender::Break() {
+  if (!mActive) return false;
+  End(false);
+  return true;
 }
 
 void ViewRender::EndAndWait() {
@@ -53,17 +61,25 @@ void ViewRender::Main() {
   request.thread = this;
   request.isPrivateCopy = true;
   if (RenderRun::Run(std::move(request)) == RenderResult::Failed) GePrint("Rendering to the view failed");
-  PostToMainThread([run = mRun] { Get().Show(run); });
+  PostToMainThread([run = mRun] { Get().Finish(run); });
 }
 
-void ViewRender::Show(Int32 run) {
+void ViewRender::Finish(Int32 run) {
   if (!mActive || run != mRun) return;  // ended since
   EndAndWait();
+  Show();
+}
+
+void ViewRender::ShowProgress() {
+  if (!mActive || mBitmap->GetChangeCount() == mShownChange) return;
+  auto const* const view = static_cast<BaseDraw*>(mView.ForceGetLink());
+  if (view && (!mIsShown || view->ShowsRendered())) Show();
+}
+
+void ViewRender::Show() {
   auto* const view = static_cast<BaseDraw*>(mView.ForceGetLink());
   if (!view) return;
-  Float const width = mBitmap->GetWidth(), height = mBitmap->GetHeight();
-  Vector const corners[] = {{}, {width, 0, 0}, {width, height, 0}, {0, height, 0}};
-  Vector const uvs[] = {{}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
-  constexpr Int32 opaque = 10;
-  view->DrawTexture(mBitmap.get(), corners, nullptr, nullptr, uvs, 4, opaque, 0);
+  mIsShown = true;
+  mShownChange = mBitmap->GetChangeCount();
+  view->ShowRendered(mBitmap.get());
 }

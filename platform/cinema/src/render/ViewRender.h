@@ -1,18 +1,21 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include "cinema/BaseLink.h"
 #include "cinema/C4DThread.h"
 
 // The render into a view that the user starts by a command: a copy of the document, as large as the view. The view
-// shows the picture until it is drawn again. One at a time; main thread.
+// shows the picture until the document changes. One at a time; main thread.
 class ViewRender final : public C4DThread {
  public:
   static ViewRender& Get();
   ~ViewRender() override;
 
   Bool Begin(BaseDocument* document);        // into its active view
+  Bool Break();                              // any thread; the view keeps what there is. False when none runs
+  void ShowProgress();                       // what has been rendered so far, unless the user has edited since
   void EndAndWait();                         // its picture is lost
   Bool IsActive() const { return mActive; }  // until the view shows the picture
 
@@ -20,10 +23,13 @@ class ViewRender final : public C4DThread {
   ViewRender() = default;
   void Main() override;
   const char* GetThreadName() override { return "Render to view"; }
-  void Show(Int32 run);
+  void Finish(Int32 run);
+  void Show();
 
-  Bool mActive = false;
-  Int32 mRun = 0;  // counts the renders
+  std::atomic<Bool> mActive = false;
+  Bool mIsShown = false;
+  Int32 mShownChange = 0;  // of the picture; it has none until the first line is written
+  Int32 mRun = 0;          // counts the renders
   BaseLink mView;
   BaseDocument* mDocument = nullptr;
   std::unique_ptr<BaseBitmap> mBitmap;

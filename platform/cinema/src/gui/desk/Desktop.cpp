@@ -38,6 +38,7 @@
 #include "cinema/src/gui/desk/PictureWindow.h"
 #include "cinema/src/gui/desk/RenderSettings.h"
 #include "cinema/src/gui/desk/ViewWidget.h"
+#include "cinema/src/render/ViewRender.h"
 
 namespace {
 
@@ -179,10 +180,11 @@ class MainWindow : public QMainWindow {
   }
 
   void ShowStatus() {
+    ViewRender::Get().ShowProgress();
     ShowTools();  // a render may have ended
     StatusBar status = GetStatusBar();
-    constexpr Int32 ToPictureViewer = 3;
-    if (status.text.IsEmpty() && CheckIsRunning(ToPictureViewer)) status.text = "Rendering";
+    constexpr Int32 ToView = 2, ToPictureViewer = 3;
+    if (status.text.IsEmpty() && (CheckIsRunning(ToView) || CheckIsRunning(ToPictureViewer))) status.text = "Rendering";
     BaseDocument* const document = GetActiveDocument();
     if (document && document->Pick(nullptr)) status.text = "Click an object in the view or in the list, or press Esc";
     if (std::exchange(mShown, status) == status && mStatus->text().size()) return;
@@ -195,7 +197,8 @@ class MainWindow : public QMainWindow {
   void keyPressEvent(QKeyEvent* event) override {
     BaseDocument* const document = GetActiveDocument();
     if (event->key() != Qt::Key_Escape || !document) return QMainWindow::keyPressEvent(event);
-    document->StopPickSession(true);
+    if (document->Pick(nullptr)) return document->StopPickSession(true);
+    ViewRender::Get().Break();
   }
   void closeEvent(QCloseEvent* event) override { event->setAccepted(MayCloseAll()); }
   static Bool MayCloseAll() {
