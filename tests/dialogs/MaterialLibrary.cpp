@@ -1,22 +1,31 @@
 // The delivered material library in its window, used as a person uses it.
+#include "nubrixui/MaterialLibrary.h"
+
 #include <QApplication>
 #include <QListView>
+#include <fstream>
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
+#include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
 #include "cinema/CommandData.h"
 #include "cinema/Desktop.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/HostScript.h"
 #include "cinema/NodeTypes.h"
+#include "dataobjects/MaterialHandles.h"
 #include "dialogs/MaterialLibraryDialog.h"
+#include "kestal/DataSource.h"
 #include "kestal/FileUtils.h"
+#include "materials/shaders/OutputParameters.h"
 #include "nubrixui/ErrorWindow.h"
 #include "nubrixui/Ui.h"
 #include "plugin/PluginIds.h"
 #include "support/RunningPlugin.h"
+#include "tintora/ColorCorrectMap.h"
+#include "tintora/TextureMap.h"
 
 using namespace Kestal::Nubrix;
 
@@ -197,6 +206,37 @@ TEST_F(LibraryWindow, EveryMaterialIsWhole) {
     EXPECT_EQ(material->GetName().ToUtf8(), name);
     BaseMaterial::Free(material);
   }
+}
+
+// The libraries give three times the value that the shader has.
+TEST_F(LibraryWindow, SaturationIsThatOfTheShader) {
+  using namespace Kestal;
+  auto const toPath = [](std::filesystem::path const& path) {
+    return Kestal::Io::Path(Kestal::String::fromUtf8(path.string()));
+  };
+  std::filesystem::create_directories(folder / "materials");
+  std::ofstream(folder / "list.mtl")
+      << R"({"version": 1, "materials": [{"id": "a", "name": "Wood", "file": "a.material"}]})";
+  auto const image = makeEntity<TextureMap>();
+  image->data.dataSource = makeEntity<FileDataSource>(toPath("wood.jpg"), Optional<StringView>());
+  auto const corrected = makeEntity<ColorCorrectMap>();
+  corrected->data.input = ColorOrMap(image);
+  corrected->data.saturation = 0.6f;
+  auto const written = makeEntity<PhysicalMtlHandle>();
+  written->data.baseColor = MaterialMapSlot(Rgb(1, 1, 1), corrected);
+  MaterialLibrary::writeMaterialFile(toPath(folder / "materials/a.material"), written);
+
+  setenv("KESTAL_DATA_DIR", folder.c_str(), 1);
+  MaterialLibrary::Library library;
+  library.addLocalMaterials(MaterialLibrary::LibrarySource::File, toPath(folder / "list.mtl"));
+  BaseMaterial* material = importLibraryMaterial(library, 0);
+  unsetenv("KESTAL_DATA_DIR");
+  ASSERT_TRUE(material);
+  BaseShader* shader = material->GetFirstShader();
+  while (shader && shader->GetType() != ShaderType::Output) shader = shader->GetNext();
+  ASSERT_TRUE(shader);
+  EXPECT_NEAR(shader->GetDataInstance()->GetFloat(OutputParameter::Saturation), 0.2, 1e-6);
+  BaseMaterial::Free(material);
 }
 
 TEST_F(LibraryWindow, SaysOnceWhyThereIsNone) {
