@@ -12,6 +12,7 @@
 #include <QPushButton>
 #include <QSlider>
 #include <QWidget>
+#include <atomic>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -476,12 +477,14 @@ TEST_F(FrameBufferWindow, ARenderThatIsStoppedAtOnceLeavesAPictureThatFollowsIts
   session.settings->set(Setting::Exposure, -4.f);
   ASSERT_TRUE(host->PumpUntil([&] { return getBrightness() < bright / 8 && getStored() == -4; }, LONGEST_WAIT_MS));
 
-  auto const stopAtOnce =
-      session.addRenderCallback([](RenderSession&, float, RenderSession::RenderCallbackPhase phase) {
-        if (phase == RenderSession::RenderCallbackPhase::SequenceStarted) Interface::cancelRendering({});
-      });
+  using Phase = RenderSession::RenderCallbackPhase;
+  std::atomic<bool> hasEnded = false;
+  auto const stopAtOnce = session.addRenderCallback([&](RenderSession&, float, Phase phase) {
+    if (phase == Phase::SequenceStarted) Interface::cancelRendering({});
+    if (phase == Phase::SequenceEnded) hasEnded = true;
+  });
   user.start(IVfbCallbacks::Start::Interactive);
-  ASSERT_TRUE(waitForEnd());
+  ASSERT_TRUE(host->PumpUntil([&] { return hasEnded && !Interface::getRunningState(); }, LONGEST_WAIT_MS));
   EXPECT_LT(getBrightness(), bright / 8) << "the former picture stays";
   EXPECT_EQ(session.settings->get(Setting::Exposure).toFloat(), -4);
   session.settings->set(Setting::Exposure, 0.f);
