@@ -104,7 +104,7 @@ class FrameBufferWindow : public RunningPlugin {
 }
 
 TEST_F(FrameBufferWindow, AClickSelectsWhatTheHostPicksThere) {
-  ASSERT_NO_FATAL_FAILURE(openStillLife(3));
+  ASSERT_NO_FATAL_FAILURE(openStillLife(12));
   getWindow().open(2);
   VfbUser user(getWindow());
   user.start(IVfbCallbacks::Start::Render);
@@ -152,13 +152,13 @@ TEST_F(FrameBufferWindow, AClickSelectsWhatTheHostPicksThere) {
                                   << " instead of " << (wanted ? wanted->GetName().ToUtf8() : "nothing");
     }
   };
-  ASSERT_TRUE(host->PumpUntil([&] { return getNubrixPlugin()->globalSession->core->getStats().getPassCount() > 0; },
-                              LONGEST_WAIT_MS));
-  auto const tellsPass = [&] {
+  auto const tellsPass = [&] {  // only while it renders
     auto const labels = findCanvas()->window()->findChildren<QLabel*>();
     return std::ranges::any_of(labels, [](QLabel* each) { return each->text().startsWith("Pass "); });
   };
   EXPECT_TRUE(host->PumpUntil(tellsPass, LONGEST_WAIT_MS));
+  ASSERT_TRUE(host->PumpUntil([&] { return getNubrixPlugin()->globalSession->core->getStats().getPassCount() > 0; },
+                              LONGEST_WAIT_MS));
   check(300);
   ASSERT_TRUE(waitForEnd());
   check(400);
