@@ -37,6 +37,7 @@ void TemporaryFile::generate(char const* prefix) {
     return;
   }
   path = *made;
+  Io::removeFile(path);  // the system stores at once what is written over a file, even an empty one
   Converter::convertPath(path, filename);
 }
 
@@ -65,7 +66,6 @@ NetworkData::NetworkData(NetRenderBuffer const& buffer) {
     dataFile.generate("client_fb_");
     if (dataFile.path.empty()) continue;
     try {
-      Io::removeFile(dataFile.path);  // the system stores at once what is written over a file, even an empty one
       Io::FileOutputStream copy;
       copy.open(dataFile.path, Io::OpenFlag::Write);
       copy.write(bytes.data, count);

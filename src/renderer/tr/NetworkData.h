@@ -31,7 +31,7 @@ constexpr ArrayView<GenericEnumItem const> enumItemsOf(MessageResult) { return M
 class TemporaryFile : public Noncopyable {
  public:
   ~TemporaryFile() { clear(); }
-  void generate(char const* prefix);  // an empty file; no path: there is none to be had
+  void generate(char const* prefix);  // a path for a file yet to be written; empty: there is none to be had
   void clear();
 
   Io::Path path;

@@ -4,7 +4,6 @@
 
 #include "cinema/C4DThread.h"
 #include "kestal/Environment.h"
-#include "kestal/FileUtils.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderSession.h"
 #include "renderer/tr/ServerCall.h"
@@ -174,7 +173,6 @@ bool TeamRenderClient::dumpChunk(IFrameBuffer& frame, TemporaryFile& file) const
   Pixel const size = frame.getSize();
   int const first = mChunkIndex * mChunks.rowsPerChunk;
   FrameRegion const region{{0, first}, {size.x, std::min(first + mChunks.rowsPerChunk, size.y)}};
-  Io::removeFile(file.path);  // the system stores at once what replaces a file, even an empty one
   bool const isTaken = frame.take(region, file.path);
   if (!isTaken) logInfo("[TR] Aborting synchronization: dumpExr failed");
   return isTaken;
