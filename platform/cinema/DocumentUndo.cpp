@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "cinema/AtomArray.h"
-#include "cinema/BaseDraw.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
@@ -11,6 +10,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/src/DocumentEvents.h"
 #include "cinema/src/UndoHistory.h"
+#include "cinema/src/render/ViewRender.h"
 
 namespace {
 constexpr Int32 undoRecordedEvent = 102;
@@ -348,8 +348,7 @@ void UpdateDocument(BaseDocument* document, EXECUTIONFLAGS interaction) {
   document->SetInteraction(interaction);
   document->ExecutePasses(nullptr, true, true, true, {});
   document->SetInteraction(former);
-  for (Int32 i = 0; i < document->GetViewCount(); ++i)
-    if (BaseDraw* const view = document->GetView(i); view && view->ShowsRendered()) view->ShowRendered(nullptr);
+  ViewRender::Get().Forget(*document);
   GeUpdateUI();
   if (interaction != EXECUTIONFLAGS{}) return SendCoreMessage(FourCC("edmv"));
   SendCoreMessage(FourCC("drcl"));

@@ -139,6 +139,21 @@ TEST_F(MainWindow, ShowsARenderInTheViewUntilTheDocumentChanges) {
   ASSERT_TRUE(Choose("Create/Sphere"));
   EXPECT_TRUE(host->PumpUntil([&] { return !isBright(); }, Limit));
 
+  // An edit ends the render, and the next one shows it.
+  ASSERT_TRUE(Choose("Render/Render View"));
+  ASSERT_TRUE(host->PumpUntil(isBright, Limit));
+  ASSERT_TRUE(Choose("Create/Sphere"));
+  EXPECT_TRUE(host->PumpUntil([&] { return isOver() && !isBright(); }, Limit));
+  ASSERT_TRUE(Choose("Create/Sphere"));
+  ASSERT_TRUE(Choose("Render/Render View")) << "in the same turn";
+  ASSERT_TRUE(host->PumpUntil(isBright, Limit));
+  ASSERT_TRUE(Choose("Create/Sphere"));
+  ASSERT_TRUE(host->PumpUntil([&] { return !isBright(); }, Limit));
+  ASSERT_TRUE(Choose("Render/Render View")) << "while the former may be on its way out";
+  ASSERT_TRUE(host->PumpUntil(isBright, Limit));
+  ASSERT_TRUE(Choose("Render/Stop Rendering"));
+  ASSERT_TRUE(host->PumpUntil(isOver, Limit));
+
   // Another render takes its place.
   ASSERT_TRUE(Choose("Render/Render View"));
   ASSERT_TRUE(host->PumpUntil(isBright, Limit));

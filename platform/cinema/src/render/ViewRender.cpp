@@ -1,12 +1,21 @@
 #include "cinema/src/render/ViewRender.h"
 
+#include <utility>
+
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseDraw.h"
 #include "cinema/Console.h"
 #include "cinema/MainLoop.h"
 #include "cinema/RenderData.h"
+#include "cinema/src/HostState.h"
 #include "cinema/src/render/RenderRun.h"
+
+static std::pair<Int32, Int32> GetSize(BaseDraw const& view) {
+  Int32 left, top, right, bottom;
+  view.GetFrameScreen(&left, &top, &right, &bottom);
+  return {right - left + 1, bottom - top + 1};
+}
 
 ViewRender& ViewRender::Get() {
   static ViewRender render;
@@ -17,23 +26,25 @@ ViewRender::~ViewRender() { EndAndWait(); }
 Bool ViewRender::Begin(BaseDocument* document) {
   constexpr Int32 frameRange = 5016, currentFrame = 1;
   BaseDraw* const view = document ? document->GetActiveView() : nullptr;
+  if (mActive && mIsOutdated) EndAndWait();
+  RunRequestedUpdate();  // what was edited so far is in the picture and must not end it
   if (mActive || !view || !view->IsOpenView(document)) return false;
 
   mBitmap.reset(BaseBitmap::Alloc());
-  Int32 left, top, right, bottom;
-  view->GetFrameScreen(&left, &top, &right, &bottom);
-  if (!mBitmap || mBitmap->Init(right - left + 1, bottom - top + 1) != 1) return false;
+  auto const [width, height] = GetSize(*view);
+  if (!mBitmap || mBitmap->Init(width, height) != 1) return false;
   mDocument = document->GetClone(COPYFLAGS::Document);
   if (!mDocument) return false;
   mDocument->GetDataInstance()->SetInt32(frameRange, currentFrame);
 
   // The picture shows what the view shows, also beside the part that a final render would have.
+  Int32 left, top, right, bottom;
   view->SafeFrameRect(&left, &top, &right, &bottom);
   mDocument->GetActiveView()->UseForRendering();
   mDocument->GetActiveView()->SetRenderSafeFrame(right - left + 1, bottom - top + 1);
   mView.SetLink(view);
   ++mRun;
-  mIsShown = false;
+  mIsOutdated = false;
   mShownChange = mBitmap->GetChangeCount();
   mActive = Start();
   if (!mActive) BaseList2D::Free(mDocument);
@@ -44,6 +55,15 @@ Bool ViewRender::Break() {
   if (!mActive) return false;
   End(false);
   return true;
+}
+
+void ViewRender::Forget(BaseDocument& changed) {
+  for (Int32 i = 0; i < changed.GetViewCount(); ++i)
+    if (BaseDraw* const view = changed.GetView(i); view->ShowsRendered()) view->ShowRendered(nullptr);
+  auto const* const view = static_cast<BaseDraw*>(mView.ForceGetLink());
+  if (!mActive || (view && view->GetDocument() != &changed)) return;
+  mIsOutdated = true;
+  End(false);
 }
 
 void ViewRender::EndAndWait() {
@@ -67,19 +87,16 @@ void ViewRender::Main() {
 void ViewRender::Finish(Int32 run) {
   if (!mActive || run != mRun) return;  // ended since
   EndAndWait();
-  Show();
+  if (!mIsOutdated) Show();
 }
 
 void ViewRender::ShowProgress() {
-  if (!mActive || mBitmap->GetChangeCount() == mShownChange) return;
-  auto const* const view = static_cast<BaseDraw*>(mView.ForceGetLink());
-  if (view && (!mIsShown || view->ShowsRendered())) Show();
+  if (mActive && !mIsOutdated && mBitmap->GetChangeCount() != mShownChange) Show();
 }
 
 void ViewRender::Show() {
   auto* const view = static_cast<BaseDraw*>(mView.ForceGetLink());
-  if (!view) return;
-  mIsShown = true;
+  if (!view || GetSize(*view) != std::pair(mBitmap->GetWidth(), mBitmap->GetHeight())) return End(false);
   mShownChange = mBitmap->GetChangeCount();
   view->ShowRendered(mBitmap.get());
 }

@@ -7,7 +7,7 @@
 #include "cinema/C4DThread.h"
 
 // The render into a view that the user starts by a command: a copy of the document, as large as the view. The view
-// shows the picture until the document changes. One at a time; main thread.
+// shows the picture until the document changes, which also ends the render. One at a time; main thread.
 class ViewRender final : public C4DThread {
  public:
   static ViewRender& Get();
@@ -15,7 +15,8 @@ class ViewRender final : public C4DThread {
 
   Bool Begin(BaseDocument* document);        // into its active view
   Bool Break();                              // any thread; the view keeps what there is. False when none runs
-  void ShowProgress();                       // what has been rendered so far, unless the user has edited since
+  void Forget(BaseDocument& changed);        // its views show the scene again
+  void ShowProgress();                       // what has been rendered so far
   void EndAndWait();                         // its picture is lost
   Bool IsActive() const { return mActive; }  // until the view shows the picture
 
@@ -27,7 +28,7 @@ class ViewRender final : public C4DThread {
   void Show();
 
   std::atomic<Bool> mActive = false;
-  Bool mIsShown = false;
+  Bool mIsOutdated = false;  // it shows a scene that has changed since
   Int32 mShownChange = 0;  // of the picture; it has none until the first line is written
   Int32 mRun = 0;          // counts the renders
   BaseLink mView;
