@@ -3,6 +3,8 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/NodeTypes.h"
+#include "foundation/ImageIterators.h"
+#include "kestal/Image.h"
 #include "materials/HostSample.h"
 #include "materials/shaders/BitmapParameters.h"
 #include "support/RunningPlugin.h"
@@ -18,13 +20,18 @@ TEST_F(ShaderExport, ImagesLookTheSameOutside) {
   using namespace HostBitmapParameter;
   AutoAlloc<BaseShader> const shader(NodeType::BitmapShader);
   BaseContainer& c = *shader->GetDataInstance();
-  c.SetFilename(File, Filename(SOURCE_DIR "/examples/cloth.png"));
+  std::string const bytes = SOURCE_DIR "/examples/cloth.png", floats = (folder / "cloth.hdr").string();
+  Image const cloth(Io::Path(Kestal::String::fromUtf8(bytes)), {}, TaskProgress());
+  saveImage(Io::Path(Kestal::String::fromUtf8(floats)), RgbImageIterator(cloth.getBitmap()), false, {}, {}, TaskProgress());
   struct {
+    std::string file;
     Int32 profile;
     double exposure;
-  } const CASES[] = {{0, 0}, {1, 0}, {2, 0}, {0, -1.5}};
+  } const CASES[] = {{bytes, EmbeddedProfile, 0},  {bytes, LinearProfile, 0}, {bytes, DisplayProfile, 0},
+                     {bytes, EmbeddedProfile, -1}, {floats, LinearProfile, 0}, {floats, DisplayProfile, 0}};
   for (auto const& test : CASES) {
-    SCOPED_TRACE(testing::Message() << test.profile << ", " << test.exposure);
+    SCOPED_TRACE(testing::Message() << test.file << ", " << test.profile << ", " << test.exposure);
+    c.SetFilename(File, Filename(test.file.c_str()));
     c.SetInt32(Profile, test.profile);
     c.SetFloat(Exposure, test.exposure);
     HostSample host(shader, nullptr);

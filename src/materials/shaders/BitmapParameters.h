@@ -26,4 +26,5 @@ enum Units : Int32 { Uv = 0, Pixels = 1 };
 // Those of the host's own bitmap shader.
 namespace Kestal::Nubrix::HostBitmapParameter {
 constexpr Int32 File = 1000, Sampling = 1002, Exposure = 2010, Profile = 2017;
+enum Profiles : Int32 { EmbeddedProfile = 0, LinearProfile = 1, DisplayProfile = 2 };
 }

@@ -37,8 +37,10 @@ EntityHolder<IMap> exportC4DShader(BaseShader& shader) {
   Optional<String> const type = getImageMimeTypeFromFileName(path);
   image->data.dataSource =
       makeEntity<FileDataSource>(path, type ? Optional<StringView>(*type) : Optional<StringView>());
-  constexpr Int32 LINEAR = 1;
-  if (c.GetInt32(Profile) == LINEAR) image->data.gamma = 1.f;
+  // Without a gamma the core goes by the image: it takes HDR ones for linear.
+  Int32 const profile = c.GetInt32(Profile);
+  if (profile == LinearProfile) image->data.gamma = 1.f;
+  if (profile == DisplayProfile) image->data.gamma = BitmapParameter::DisplayGamma;
 
   float const exposure = float(c.GetFloat(Exposure));
   if (std::abs(exposure) < 1e-5f) return image;
