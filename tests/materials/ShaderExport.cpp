@@ -22,12 +22,13 @@ TEST_F(ShaderExport, ImagesLookTheSameOutside) {
   BaseContainer& c = *shader->GetDataInstance();
   std::string const bytes = SOURCE_DIR "/examples/cloth.png", floats = (folder / "cloth.hdr").string();
   Image const cloth(Io::Path(Kestal::String::fromUtf8(bytes)), {}, TaskProgress());
-  saveImage(Io::Path(Kestal::String::fromUtf8(floats)), RgbImageIterator(cloth.getBitmap()), false, {}, {}, TaskProgress());
+  saveImage(Io::Path(Kestal::String::fromUtf8(floats)), RgbImageIterator(cloth.getBitmap()), false, {}, {},
+            TaskProgress());
   struct {
     std::string file;
     Int32 profile;
     double exposure;
-  } const CASES[] = {{bytes, EmbeddedProfile, 0},  {bytes, LinearProfile, 0}, {bytes, DisplayProfile, 0},
+  } const CASES[] = {{bytes, EmbeddedProfile, 0},  {bytes, LinearProfile, 0},  {bytes, DisplayProfile, 0},
                      {bytes, EmbeddedProfile, -1}, {floats, LinearProfile, 0}, {floats, DisplayProfile, 0}};
   for (auto const& test : CASES) {
     SCOPED_TRACE(testing::Message() << test.file << ", " << test.profile << ", " << test.exposure);
