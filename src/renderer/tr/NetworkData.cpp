@@ -78,31 +78,30 @@ NetworkData::NetworkData(NetRenderBuffer const& buffer) {
 }
 
 bool NetworkData::store(NetRenderBuffer& out) const try {
-  MemoryFileStruct* block = MemoryFileStruct::Alloc();
-  struct Release {
-    MemoryFileStruct*& block;
-    ~Release() { MemoryFileStruct::Free(block); }
-  } const release{block};
+  AutoAlloc<MemoryFileStruct> target;
   Filename memory;
-  memory.SetMemoryWrite(block);
+  memory.SetMemoryWrite(target);
   AutoAlloc<HyperFile> file;
   if (!file->Open(IDENT, memory, FILEOPEN::Write) || !file->WriteInt32(METADATA) || !file->WriteContainer(metadata))
     return false;
 
+  auto const writeData = [&](void const* bytes, int64_t count) {
+    return count <= LARGEST_BINARY_PART && file->WriteInt32(DATA) && file->WriteInt32(Int32(count)) &&
+           file->WriteArray(bytes, BYTES, 1, count);
+  };
+  if (block.bytes && !writeData(block.bytes, block.size)) return false;
   if (!dataFile.path.empty()) {
     Io::FileInputStream source;
     source.open(dataFile.path);
     int64_t const count = source.getSize();
     if (count > LARGEST_BINARY_PART) return false;
     HostMemory const bytes(count);
-    if (!bytes.data || source.read(bytes.data, count) != count) return false;
-    if (!file->WriteInt32(DATA) || !file->WriteInt32(Int32(count)) || !file->WriteArray(bytes.data, BYTES, 1, count))
-      return false;
+    if (!bytes.data || source.read(bytes.data, count) != count || !writeData(bytes.data, count)) return false;
   }
 
   Int64 size = 0;
   void* data = nullptr;
-  if (!file->Close() || !block->Detach(data, size)) return false;
+  if (!file->Close() || !target->Detach(data, size)) return false;
   out.data = data;
   out.size = Int32(size);
   return true;

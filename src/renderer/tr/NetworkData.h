@@ -38,7 +38,8 @@ class TemporaryFile : public Noncopyable {
   Filename filename;  // the same
 };
 
-// A message of the classic protocol and its answer: a container whose id is the kind, and maybe a file.
+// A message of the classic protocol and its answer: a container whose id is the kind, and maybe binary data: a file, or
+// a block that lies elsewhere and must live as long (of what came in: the received buffer).
 class NetworkData : public Noncopyable {
  public:
   NetworkData() = default;
@@ -47,6 +48,10 @@ class NetworkData : public Noncopyable {
 
   BaseContainer metadata;
   TemporaryFile dataFile;
+  struct Block {
+    void const* bytes = nullptr;
+    int64_t size = 0;
+  } block;
 };
 
 // Keys of the metadata in both directions, by sender.
