@@ -84,6 +84,7 @@ class RenderingCore final : public IRenderingCore {
         mBuilder(makeSharedPtr<GeometryBuilder>()) {
     mFrame.stampText = [this] { return getStampText(); };
   }
+  ~RenderingCore() override { setFrameBufferWindow({}); }  // its threads speak with the core to the last
 
   SharedPtr<ILogger> getLogger() const override { return mLogger; }
   ISettings& getSettings() const override { return *mSettings; }
@@ -94,10 +95,13 @@ class RenderingCore final : public IRenderingCore {
   FrameBufferMemory getMemory() const override { return mFrame.getMemory(); }
 
   void setFrameBufferWindow(SharedPtr<IFrameBufferWindow> window) override {
-    std::lock_guard guard(mLock);
-    mWindow = std::move(window);
+    std::lock_guard guard(mWindowLock);
+    std::swap(mWindow, window);  // the former one ends after the lock
   }
-  IFrameBufferWindow* getFrameBufferWindow() const override { return getWindow().get(); }
+  IFrameBufferWindow* getFrameBufferWindow() const override {
+    std::lock_guard guard(mWindowLock);
+    return mWindow.get();
+  }
 
   void setMtlSceneConfig(MtlSceneConfig const& config) override {
     recordCall(mName, "setMtlSceneConfig", config.mode, config.radius);
@@ -132,15 +136,15 @@ class RenderingCore final : public IRenderingCore {
       log(55, "Left out of " + path.nativeStr() + ": " + what);
   }
   void reapplyPostProcessing() override;
-  void refreshDisplay() override {
-    if (auto window = getWindow()) window->displayChanged();
-  }
+  void refreshDisplay() override { tellWindow(&IFrameBufferWindow::displayChanged); }
   Optional<PickedSurface> pick(Vector2 point) override;
 
  private:
-  SharedPtr<IFrameBufferWindow> getWindow() const {
-    std::lock_guard guard(mLock);
-    return mWindow;
+  // Under the lock instead of a reference: were that the last one, the window would end on this thread, which may be
+  // one of those that it waits for.
+  void tellWindow(void (IFrameBufferWindow::*change)()) const {
+    std::lock_guard guard(mWindowLock);
+    if (mWindow) (mWindow.get()->*change)();
   }
   void log(int kind, String const& text) const {
     if (mLogger) mLogger->logMsg({uint8_t(kind), text});
@@ -174,8 +178,10 @@ class RenderingCore final : public IRenderingCore {
   std::atomic<bool> mClearsImage{true};
   std::atomic<UserStopState> mStopState{UserStopState::EndedByItself};
 
-  mutable SimpleLock mLock;  // guards what follows
+  mutable SimpleLock mWindowLock;  // guards the next; held while the window is told something
   SharedPtr<IFrameBufferWindow> mWindow;
+
+  SimpleLock mLock;                   // guards the next
   SharedPtr<RenderControl> mControl;  // while a render runs
 
   SimpleLock mPickLock;       // held while a ray looks at the frozen scene
@@ -189,7 +195,7 @@ void RenderingCore::enterPhase(Optional<int> phase) {
       if (message.phase == *phase) log(33, String::fromAscii(message.text));
     if (mLogger) mLogger->renderPhaseChange(RenderPhase(*phase));
   }
-  if (auto window = getWindow()) window->renderStateChanged();
+  tellWindow(&IFrameBufferWindow::renderStateChanged);
 }
 
 String RenderingCore::getStampText() const {
@@ -477,7 +483,7 @@ void RenderingCore::runPasses(FrozenScene const& scene, Integrator& integrator, 
 // The pass after which something has to be looked at before the next one may begin.
 int64_t RenderingCore::getNextStop(RenderSettings const& settings, int64_t passes) const {
   constexpr int64_t MOST_AT_ONCE = 50;
-  if (passes == 0 || (settings.refreshesEveryPass && getWindow())) return passes + 1;
+  if (passes == 0 || (settings.refreshesEveryPass && getFrameBufferWindow())) return passes + 1;
   int64_t next = passes + MOST_AT_ONCE;
   auto stopAtMultiple = [&](int interval) {
     if (interval > 0) next = std::min(next, (passes / interval + 1) * interval);

@@ -1,6 +1,7 @@
 #include <thread>
 
 #include "CoreFixture.h"
+#include "kestal/Thread.h"
 
 namespace Kestal::Nubrix {
 
@@ -21,6 +22,40 @@ TEST_F(CoreTest, StopsWhenTold) {
   core->render();
   EXPECT_EQ(core->getUserStopState(), UserStopState::EndedByItself);
   EXPECT_GE(core->getStats().getValue(StatId::RenderTimeMs), 30);
+}
+
+// A window waits for its own thread when it ends, so that thread must not be the last to hold it.
+TEST_F(CoreTest, EndsItsWindowWhileAThreadOfItSpeaksWithTheCore) {
+  struct Shared {
+    std::atomic<bool> isCalled{false}, isCoreGone{false}, hasEnded{false};
+    bool isEndedByItself = false;
+  } shared;
+  struct Window : IFrameBufferWindow {
+    explicit Window(Shared& shared) : shared(shared) {}
+    ~Window() override {
+      shared.isEndedByItself = thread.get_id() == std::this_thread::get_id();
+      shared.isEndedByItself ? thread.detach() : thread.join();
+      shared.hasEnded = true;
+    }
+    void displayChanged() override {
+      constexpr int LONG_ENOUGH_MS = 50;  // for a core that does not wait
+      shared.isCalled = true;
+      for (int i = 0; i < LONG_ENOUGH_MS && !shared.isCoreGone; ++i) sleep(1);
+    }
+    void sizeOrElementsChanged() override {}
+    void renderStateChanged() override {}
+    Shared& shared;
+    std::thread thread;
+  };
+  auto window = makeSharedPtr<Window>(shared);
+  core->setFrameBufferWindow(window);
+  window->thread = std::thread([&speaking = *core] { speaking.refreshDisplay(); });
+  window.reset();
+  while (!shared.isCalled) std::this_thread::yield();
+  core.reset();
+  shared.isCoreGone = true;
+  while (!shared.hasEnded) std::this_thread::yield();
+  EXPECT_FALSE(shared.isEndedByItself);
 }
 
 TEST_F(CoreTest, ReadsAreExposedEncodedAndUpright) {
