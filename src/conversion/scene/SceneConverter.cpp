@@ -2,11 +2,14 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/MainLoop.h"
+#include "conversion/Converter.h"
 #include "conversion/PhysicalConversion.h"
 #include "conversion/scene/definitions/Task.h"
+#include "foundation/StringUtils.h"
 #include "kestal/ParallelFor.h"
 #include "plugin/MaterialConversion.h"
 #include "plugin/PluginIds.h"
+#include "utils/Logging.h"
 #include "utils/NodeUtils.h"
 
 using namespace Kestal;
@@ -17,9 +20,9 @@ using ObjectIterator = Nubrix::Detail::C4DNodeIterator<BaseObject>;
 using TaskPtr = SharedPtr<Conversion::Task>;
 using Tasks = Stack<TaskPtr>;
 
-static void addTask(Tasks& tasks, TaskPtr task) {
-  if (task) tasks.push_back(std::move(task));
-}
+// By name, what was counted but stays as it is.
+using Rest = Stack<Kestal::String>;
+static void addTo(Rest& rest, BaseList2D const& node) { rest.push_back(Converter::convertString(node.GetLabel())); }
 
 static void runTasks(Tasks const& tasks) {
   constexpr int GRAIN = 10;
@@ -34,16 +37,19 @@ static void runTasks(Tasks const& tasks) {
 }
 
 // General materials become physical ones, also those that a conversion has just made.
-static void convertGeneralMaterials(BaseDocument& host) {
+static void convertGeneralMaterials(BaseDocument& host, Rest& rest) {
   Nubrix::ConversionReport report;
   Nubrix::UndoHandle undo(host, Nubrix::UndoHandle::Mode::CallerGroup);
   Conversion::MaterialUsers users;
   users.add(host);
   for (BaseMaterial *next, *material = host.GetFirstMaterial(); material; material = next) {
     next = material->GetNext();
-    BaseMaterial* const physical =
-        material->IsInstanceOf(General) ? remakeAsPhysicalMaterial(*material, report) : nullptr;
-    if (!physical) continue;
+    if (!material->IsInstanceOf(General)) continue;
+    BaseMaterial* const physical = remakeAsPhysicalMaterial(*material, report);
+    if (!physical) {
+      addTo(rest, *material);
+      continue;
+    }
     copyIdentity(*material, *physical);
     host.InsertMaterial(physical, material);
     undo.addUndo(UNDOTYPE::NEWOBJ, physical);
@@ -78,15 +84,22 @@ void SceneConverter::convertScene(BaseDocument& host, Flags<ConversionType> type
 
   // Every material has its id before any task runs.
   Tasks tasks;
+  Rest rest;
+  auto const add = [&](auto& node) {
+    if (TaskPtr task = Factory::createTask(document, node))
+      tasks.push_back(std::move(task));
+    else
+      addTo(rest, node);
+  };
   if (types.has(ConversionType::Materials))
     for (BaseMaterial* material = host.GetFirstMaterial(); material; material = material->GetNext())
       if (Factory::convertType(*material)) {
         document.registerMaterial(*material);
-        addTask(tasks, Factory::createTask(document, *material));
+        add(*material);
       }
   if (types.has(ConversionType::Objects))
     for (ObjectIterator object(host.GetFirstObject()); object; ++object)
-      if (Factory::convertType(**object)) addTask(tasks, Factory::createTask(document, **object));
+      if (Factory::convertType(**object)) add(**object);
   runTasks(tasks);
 
   if (undo) {
@@ -99,7 +112,8 @@ void SceneConverter::convertScene(BaseDocument& host, Flags<ConversionType> type
   }
   document.runJobs();
   if (!undo) return;
-  if (types.has(ConversionType::LegacyMaterials)) convertGeneralMaterials(host);
+  if (types.has(ConversionType::LegacyMaterials)) convertGeneralMaterials(host, rest);
   host.EndUndo();
+  if (!rest.empty()) Nubrix::logInfo(Kestal::String(L"Left as they are: ") + Str::listToStr(rest, L", ", L", "));
   EventAdd();
 }

@@ -13,8 +13,9 @@ class SceneConverter {
   };
   // Of what can be converted. Lights of the host count, although their conversion leaves plain ones as they are.
   static Stats calculateStats(BaseDocument&, Kestal::Flags<ConversionType>);
-  // With undo, one undo step brings the document back, and the progress is told after each node; that is for the main
-  // thread. Without, any thread may convert a document that is its own.
+  // With undo, one undo step brings the document back, the progress is told after each node, and the console names what
+  // was counted but stays as it is; that is for the main thread. Without, any thread may convert a document that is its
+  // own.
   static void convertScene(BaseDocument&, Kestal::Flags<ConversionType>, Kestal::Function<void()>&& progress,
                            bool undo);
 };

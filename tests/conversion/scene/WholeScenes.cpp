@@ -171,7 +171,9 @@ TEST_F(WholeScenes, TellOnceWhatTheyCannotShow) {
   render();
   expectMessages({R"(The shader "image" cannot be used: its file "missing.png" cannot be read)"});
   convert();
-  expectMessages({"Ambient light is not supported: the light Light (type 5102) gives none",
+  // The host's own lights render as they are.
+  expectMessages({"Left as they are: Light (type 5102), Light (type 5102), Light (type 5102), Light (type 5102)",
+                  "Ambient light is not supported: the light Light (type 5102) gives none",
                   "The dome light Light (type 5102): Angular is not supported",
                   "The dome light Light (type 5102): Only support spherical dome light."});
   render();
