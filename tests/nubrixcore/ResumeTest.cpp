@@ -216,7 +216,7 @@ TEST_F(CoreTest, KeepsSamplesThatCannotBeWritten) {
   uint8_t small[20000];
   Io::MemoryOutputStream full(small, sizeof small);
   EXPECT_FALSE(core->getFrameBuffer().take({{0, 0}, {48, 32}}, full));
-  EXPECT_FALSE(core->getFrameBuffer().take({{0, 0}, {48, 32}}, Io::Path(String("/nowhere/dump.exr"))));
+  EXPECT_FALSE(core->getFrameBuffer().take({{0, 0}, {48, 32}}, [](int64_t) -> uint8_t* { return nullptr; }));
   EXPECT_TRUE(areEqual(before, read(*core)));
   Io::MemoryOutputStream file;
   ASSERT_TRUE(core->getFrameBuffer().take({{0, 0}, {48, 32}}, file));

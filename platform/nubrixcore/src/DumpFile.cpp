@@ -8,6 +8,7 @@
 #include "kestal/FileUtils.h"
 #include "nubrixcore/src/CallRecorder.h"
 #include "nubrixcore/src/ImageFilters.h"
+#include "nubrixcore/src/TakenDump.h"
 
 namespace Kestal::Nubrix {
 
@@ -17,25 +18,10 @@ constexpr int FILE_TILE = 2 * TileSamples::SIZE;
 constexpr int MAX_SIDE = 1 << 17, MAX_ELEMENTS = 1000;
 constexpr int64_t MOST_PASSES = 1'000'000'000, LONGEST_TIME = MOST_PASSES * 1000;  // ms
 
-std::vector<std::string> getChannelNames(PixelRecord const& record) {
-  std::vector<std::string> names{"R", "G", "B", "A", "weight", "count", "oddLuminance", "oddWeight"};
-  if (record.hasPlans) names.insert(names.end(), {"planTarget", "planRate", "planPasses"});
-  for (int element = 0; element < record.elementCount; ++element)
-    for (char const* channel : {"R", "G", "B", "weight"}) {
-      char name[32];
-      std::snprintf(name, sizeof name, "element%03d.%s", element, channel);
-      names.push_back(name);
-    }
-  if (record.hasGuides)
-    for (char const* guide : {"albedo", "normal"})
-      for (char const* channel : {".R", ".G", ".B", ".weight"}) names.push_back(std::string(guide) + channel);
-  return names;
-}
-
 // The library sorts channels in its own way: where each of ours is in the file; empty when one is missing.
 std::vector<int> findChannels(OIIO::ImageSpec const& spec, PixelRecord const& record) {
   std::vector<int> places;
-  for (std::string const& name : getChannelNames(record)) {
+  for (std::string const& name : record.getNames()) {
     auto at = std::find(spec.channelnames.begin(), spec.channelnames.end(), name);
     if (at == spec.channelnames.end()) return {};
     places.push_back(int(at - spec.channelnames.begin()));
@@ -188,10 +174,6 @@ struct OpenDump {
   }
 };
 
-PixelRecord getRecord(FrameStore::Layout const& layout, bool hasPlans) {
-  return {layout.elements.size(), hasPlans, bool(layout.guides)};
-}
-
 // Files are written and read in parts, so that buffers stay small: some of the file's tiles that lie beside each other.
 Stack<FrameRegion> split(FrameRegion const& region, int64_t partBytes, PixelRecord const& record) {
   int64_t const tileBytes = int64_t(sizeof(float)) * FILE_TILE * FILE_TILE * record.getSize();
@@ -208,40 +190,39 @@ int64_t getFloatCount(FrameRegion const& part, PixelRecord const& record) {
   return int64_t(part.max.x - part.min.x) * (part.max.y - part.min.y) * record.getSize();
 }
 
-// `getPixels` gives the samples of each part.
-template<class GetPixels>
-bool writeParts(Io::SeekableBinaryOutputStream& stream, FrameStore::Layout const& layout, FrameRegion const& region,
-                FileStats const& stats, PixelRecord const& record, char const* compression,
-                GetPixels const& getPixels) {
-  int const width = region.max.x - region.min.x, height = region.max.y - region.min.y;
-  if (width < 1 || height < 1) return false;
-  OIIO::ImageSpec spec(width, height, record.getSize(), OIIO::TypeDesc::FLOAT);
+// Numbers all have one length, so that they can be written once the samples are there.
+std::string describe(int64_t number) {
+  char text[24];
+  std::snprintf(text, sizeof text, "%020lld", static_cast<long long>(number));
+  return text;
+}
+
+OIIO::ImageSpec makeSpec(FrameStore::Layout const& layout, FrameRegion const& region, FileStats const& stats,
+                         PixelRecord const& record, char const* compression) {
+  OIIO::ImageSpec spec(region.max.x - region.min.x, region.max.y - region.min.y, record.getSize(),
+                       OIIO::TypeDesc::FLOAT);
   spec.x = region.min.x;
   spec.y = layout.size.y - region.max.y;
   spec.full_width = layout.size.x;
   spec.full_height = layout.size.y;
   spec.tile_width = spec.tile_height = FILE_TILE;
-  spec.channelnames = getChannelNames(record);
+  spec.channelnames = record.getNames();
   spec.attribute("compression", compression);
   spec.attribute("nubrix:dump", 1);
   spec.attribute("nubrix:elements", describeElements(layout));
   spec.attribute("nubrix:guides", int(record.hasGuides));
   spec.attribute("nubrix:plans", int(record.hasPlans));
-  spec.attribute("nubrix:passes", std::to_string(stats.passes));
-  spec.attribute("nubrix:renderTime", std::to_string(stats.renderTimeMs));
-  spec.attribute("nubrix:noise", std::to_string(stats.noise));
+  spec.attribute("nubrix:passes", describe(int64_t(stats.passes)));
+  spec.attribute("nubrix:renderTime", describe(stats.renderTimeMs));
+  spec.attribute("nubrix:noise", describe(stats.noise));
+  return spec;
+}
 
-  OutputProxy proxy(stream);  // first: an output that is given up writes to it until its end
+std::unique_ptr<OIIO::ImageOutput> openOutput(OutputProxy& proxy, OIIO::ImageSpec const& spec) {
   auto output = OIIO::ImageOutput::create("dump.exr");
-  if (!output || !output->set_ioproxy(&proxy) || !output->open("dump.exr", spec)) return false;
-  Stack<FrameRegion> const parts = split(region, PART_BYTES, record);
-  for (int i = 0; i < parts.size(); ++i) {
-    int const top = layout.size.y - parts[i].max.y, end = layout.size.y - parts[i].min.y;
-    if (!output->write_tiles(parts[i].min.x, parts[i].max.x, top, end, 0, 1, OIIO::TypeDesc::FLOAT,
-                             getPixels(parts[i], i)))
-      return false;
-  }
-  return output->close();
+  bool const isOpen =
+      spec.width > 0 && spec.height > 0 && output && output->set_ioproxy(&proxy) && output->open("dump.exr", spec);
+  return isOpen ? std::move(output) : nullptr;
 }
 
 // Calls visit(part, pixels) with all parts of the file. False: some tiles cannot be read.
@@ -280,13 +261,6 @@ void sortChannels(std::vector<float>& pixels, std::vector<int> const& places) {
   });
 }
 
-// Passes without samples would end the job early. There may be more than samples, since clean tiles are left out at
-// times, and a dump that is taken while a pass runs lacks some of its samples.
-uint64_t getMostPasses(float mostSamples) {
-  constexpr float PASSES_PER_SAMPLE = 10;
-  return uint64_t(std::ceil(mostSamples * PASSES_PER_SAMPLE));
-}
-
 bool contains(Stack<int> const& targets, int target) {
   return std::find(targets.begin(), targets.end(), target) != targets.end();
 }
@@ -307,47 +281,42 @@ Stack<int> findTargets(Stack<DumpFile::Element> const& elements, FrameStore::Lay
 
 }
 
+// Passes without samples would end the job early. There may be more than samples, since clean tiles are left out at
+// times, and a dump that is taken while a pass runs lacks some of its samples.
+uint64_t DumpFile::getMostPasses(float mostSamples) {
+  constexpr float PASSES_PER_SAMPLE = 10;
+  return uint64_t(std::ceil(mostSamples * PASSES_PER_SAMPLE));
+}
+
 bool DumpFile::write(Io::SeekableBinaryOutputStream& stream, FrameStore::Layout& layout, FrameRegion const& region,
                      FileStats const& stats) {
-  PixelRecord const record = getRecord(layout, true);
+  PixelRecord const record = PixelRecord::of(layout, true);
+  OutputProxy proxy(stream);  // first: an output that is given up writes to it until its end
+  auto const output = openOutput(proxy, makeSpec(layout, region, stats, record, "zips"));
+  if (!output) return false;
   std::vector<float> pixels;
-  return writeParts(stream, layout, region, stats, record, "zips", [&](FrameRegion const& part, int) {
+  for (FrameRegion const& part : split(region, PART_BYTES, record)) {
     pixels.resize(size_t(getFloatCount(part, record)));
-    record.copy(layout, part, false, pixels.data());
-    return pixels.data();
-  });
-}
-
-// All memory first: when there is too little, every sample stays where it is.
-DumpFile::TakenSamples::TakenSamples(SharedPtr<FrameStore::Layout> layout, FrameRegion const& region)
-    : mLayout(std::move(layout)), mRegion(region), mRecord(getRecord(*mLayout, false)) {
-  Stack<FrameRegion> const parts = split(region, PART_BYTES, mRecord);
-  for (FrameRegion const& part : parts)
-    mParts.push_back({part, std::make_unique_for_overwrite<float[]>(size_t(getFloatCount(part, mRecord)))});
-  for (Part const& part : mParts) mRecord.copy(*mLayout, part.region, true, part.pixels.get());
-}
-
-DumpFile::TakenSamples::~TakenSamples() {
-  if (mAreKeptOut) return;
-  Stack<int> targets;
-  for (int element = 0; element < mRecord.elementCount; ++element) targets.push_back(element);
-  for (Part const& part : mParts) mRecord.add(*mLayout, part.region, part.pixels.get(), targets, false);
-}
-
-bool DumpFile::TakenSamples::write(Io::SeekableBinaryOutputStream& stream, FileStats const& stats) const {
-  // They travel to another machine at once: compressing noise would take longer than sending it.
-  return writeParts(stream, *mLayout, mRegion, stats, mRecord, "none",
-                    [&](FrameRegion const&, int part) { return mParts[part].pixels.get(); });
-}
-
-uint64_t DumpFile::TakenSamples::limitPasses(uint64_t passes) const {
-  uint64_t most = 0;
-  for (Part const& part : mParts) {
-    int64_t const size = mRecord.getSize(), count = getFloatCount(part.region, mRecord);
-    for (int64_t i = PixelRecord::Count; i < count && most < passes; i += size)
-      most = std::max(most, getMostPasses(part.pixels[i]));
+    record.copy(layout, part, pixels.data());
+    int const top = layout.size.y - part.max.y, end = layout.size.y - part.min.y;
+    if (!output->write_tiles(part.min.x, part.max.x, top, end, 0, 1, OIIO::TypeDesc::FLOAT, pixels.data()))
+      return false;
   }
-  return std::min(passes, most);
+  return output->close();
+}
+
+// The library writes it, with room for the places of the tiles.
+std::vector<uint8_t> DumpFile::makeHead(FrameStore::Layout const& layout, FrameRegion const& region,
+                                        FileStats const& stats, PixelRecord const& record) {
+  Io::MemoryOutputStream stream;
+  OutputProxy proxy(stream);
+  auto const output = openOutput(proxy, makeSpec(layout, region, stats, record, "none"));
+  if (!output) throw Exception("There is nothing to write");
+  auto const getTileCount = [](int length) { return (length + FILE_TILE - 1) / FILE_TILE; };
+  int64_t const places =
+      int64_t(sizeof(int64_t)) * getTileCount(region.max.x - region.min.x) * getTileCount(region.max.y - region.min.y);
+  auto const* const bytes = static_cast<uint8_t const*>(stream.getData());
+  return {bytes, bytes + stream.getWrittenLength() - places};
 }
 
 Expected<DumpFile::Header> DumpFile::readHeader(Io::SeekableBinaryInputStream& stream) {
@@ -369,7 +338,7 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
   if (places.empty()) return String("The channels of the file do not fit its elements");
   // A few more elements than the picture has do no harm; thousands, well compressed, keep all processors busy.
   constexpr int MORE_CHANNELS = 64;
-  if (!isOwn && record.getSize() > 2 * getRecord(layout, true).getSize() + MORE_CHANNELS)
+  if (!isOwn && record.getSize() > 2 * PixelRecord::of(layout, true).getSize() + MORE_CHANNELS)
     return String("The file has far more elements than the picture");
 
   MergeResult result{header->stats, false, header->region};
@@ -431,29 +400,35 @@ bool FrameStore::dump(FrameRegion const& region, Io::SeekableBinaryOutputStream&
   }
 }
 
-template<class Store> bool FrameStore::takeInto(FrameRegion const& region, Store const& store) {
+bool FrameStore::take(FrameRegion const& region, Function<uint8_t*(int64_t)> const& getRoom) {
+  return takeInto(region, getRoom, [](TakenDump const&) {});
+}
+
+bool FrameStore::take(FrameRegion const& region, Io::SeekableBinaryOutputStream& stream) {
+  std::unique_ptr<uint8_t[]> block;
+  auto const getRoom = [&](int64_t size) {
+    block = std::make_unique_for_overwrite<uint8_t[]>(size_t(size));
+    return block.get();
+  };
+  return takeInto(region, getRoom, [&](TakenDump const& dump) { stream.write(dump.getData(), dump.getSize()); });
+}
+
+template<class Store>
+bool FrameStore::takeInto(FrameRegion const& region, Function<uint8_t*(int64_t)> const& getRoom, Store const& store) {
   Testing::recordCall(mCoreName, "take", region);
   auto layout = getLayout();
   if (!layout) return false;
   try {
     // Asked last: the samples that still come may be none, and a pass that ended meanwhile would never be told.
-    DumpFile::TakenSamples samples(layout, intersect(region, {{0, 0}, layout->size}));
+    TakenDump dump(layout, intersect(region, {{0, 0}, layout->size}), getRoom);
     FileStats stats = mStats.getFileStats();
-    stats.passes = samples.limitPasses(stats.passes);  // the others are told with the next samples
-    store([&](Io::SeekableBinaryOutputStream& stream) {
-      if (!samples.write(stream, stats)) throw Exception("There is nothing to write, or no space for it");
-    });
-    samples.keepOut();
+    stats.passes = dump.limitPasses(stats.passes);  // the others are told with the next samples
+    dump.setStats(stats);
+    store(dump);
+    dump.keepOut();
     mStats.noteReported(stats);
     return true;
   } catch (std::exception const&) { return false; }
-}
-
-bool FrameStore::take(FrameRegion const& region, Io::SeekableBinaryOutputStream& stream) {
-  return takeInto(region, [&](auto const& write) { write(stream); });
-}
-bool FrameStore::take(FrameRegion const& region, Io::Path const& path) {
-  return takeInto(region, [&](auto const& write) { Io::replaceFile(path, write); });
 }
 
 bool FrameStore::dump(FrameRegion const& region, Io::Path const& path) const {

@@ -24,26 +24,9 @@ struct Header {
 // False: could not be written.
 bool write(Io::SeekableBinaryOutputStream&, FrameStore::Layout&, FrameRegion const&, FileStats const&);
 
-// Samples on their way out of a layout. Unless they are kept out of it, they return at the end.
-class TakenSamples : Noncopyable {
- public:
-  TakenSamples(SharedPtr<FrameStore::Layout>, FrameRegion const&);
-  ~TakenSamples();
-  bool write(Io::SeekableBinaryOutputStream&, FileStats const&) const;
-  void keepOut() { mAreKeptOut = true; }
-  uint64_t limitPasses(uint64_t passes) const;  // to as many as a merge believes with these samples
-
- private:
-  struct Part {
-    FrameRegion region;
-    std::unique_ptr<float[]> pixels;
-  };
-  SharedPtr<FrameStore::Layout> const mLayout;
-  FrameRegion const mRegion;
-  PixelRecord const mRecord;
-  std::vector<Part> mParts;
-  bool mAreKeptOut = false;
-};
+// What an uncompressed file begins with, up to the places of its tiles. As long for any numbers.
+std::vector<uint8_t> makeHead(FrameStore::Layout const&, FrameRegion const&, FileStats const&, PixelRecord const&);
+uint64_t getMostPasses(float mostSamples);  // that a merge believes when a pixel has at most so many
 
 Expected<Header> readHeader(Io::SeekableBinaryInputStream&);
 

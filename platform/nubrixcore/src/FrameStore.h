@@ -131,7 +131,7 @@ class FrameStore final : public IFrameBuffer {
   BitmapImpl<Rgb, false> getImage(int channel, FrameRegion const&, int flags) const override;
   bool dump(FrameRegion const&, Io::Path const&) const override;
   bool dump(FrameRegion const&, Io::SeekableBinaryOutputStream&) const override;
-  bool take(FrameRegion const&, Io::Path const&) override;
+  bool take(FrameRegion const&, Function<uint8_t*(int64_t size)> const& getRoom) override;
   bool take(FrameRegion const&, Io::SeekableBinaryOutputStream&) override;
   Expected<MergeResult> merge(Io::Path const&) override;
   Expected<MergeResult> merge(Io::SeekableBinaryInputStream&) override;
@@ -168,7 +168,8 @@ class FrameStore final : public IFrameBuffer {
 
  private:
   int addElement(RenderElementData const&, bool isFromFile);
-  template<class Store> bool takeInto(FrameRegion const&, Store const&);
+  template<class Store>
+  bool takeInto(FrameRegion const&, Function<uint8_t*(int64_t)> const& getRoom, Store const&);
   Expected<MergeResult> addSamples(Io::SeekableBinaryInputStream&, bool isOwn);
   Expected<MergeResult> addSamples(Io::Path const&, bool isOwn);
   ImageBuffer read(int pass, int flags, FrameRegion const&, int step) const;

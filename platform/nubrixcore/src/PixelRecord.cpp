@@ -19,31 +19,59 @@ void addTo(Float4& sum, float const* value) {
 }
 float* put(Float4 const& value, float* to) { return std::copy(value.v, value.v + 4, to); }
 
-// Calls visit(pixel, tile, place in the part) for all pixels of the part, with their tile locked.
+// Calls visit(pixel, tile, place in the row) for some pixels of a row, with their tile locked.
+template<class Visit>
+void visitRow(FrameStore::Layout& layout, int const left, int const right, int const y, Visit const& visit) {
+  for (int x = left; x < right;) {
+    int const tile = y / TileSamples::SIZE * layout.tilesX + x / TileSamples::SIZE;
+    int const tileEnd = std::min((x / TileSamples::SIZE + 1) * TileSamples::SIZE, right);
+    std::lock_guard guard(layout.tiles->locks[tile]);
+    for (; x < tileEnd; ++x) visit(int64_t(y) * layout.size.x + x, tile, x - left);
+  }
+}
+// The same for all pixels of the part, with their place in it.
 template<class Visit> void visitPixels(FrameStore::Layout& layout, FrameRegion const& part, Visit const& visit) {
   int const width = part.max.x - part.min.x, height = part.max.y - part.min.y;
   forParts(height, 8, [&](int first, int end) {
-    for (int row = first; row < end; ++row) {
-      int const y = part.max.y - 1 - row;
-      for (int x = part.min.x; x < part.max.x;) {
-        int const tile = y / TileSamples::SIZE * layout.tilesX + x / TileSamples::SIZE;
-        int const tileEnd = std::min((x / TileSamples::SIZE + 1) * TileSamples::SIZE, part.max.x);
-        std::lock_guard guard(layout.tiles->locks[tile]);
-        for (; x < tileEnd; ++x) visit(int64_t(y) * layout.size.x + x, tile, int64_t(row) * width + x - part.min.x);
-      }
+    for (int row = first; row < end; ++row)
+      visitRow(layout, part.min.x, part.max.x, part.max.y - 1 - row,
+               [&](int64_t pixel, int tile, int x) { visit(pixel, tile, int64_t(row) * width + x); });
+  });
+}
+
+}
+
+PixelRecord PixelRecord::of(FrameStore::Layout const& layout, bool hasPlans) {
+  return {layout.elements.size(), hasPlans, bool(layout.guides)};
+}
+
+std::vector<std::string> PixelRecord::getNames() const {
+  std::vector<std::string> names{"R", "G", "B", "A", "weight", "count", "oddLuminance", "oddWeight"};
+  if (hasPlans) names.insert(names.end(), {"planTarget", "planRate", "planPasses"});
+  for (int element = 0; element < elementCount; ++element)
+    for (char const* channel : {"R", "G", "B", "weight"}) {
+      char name[32];
+      std::snprintf(name, sizeof name, "element%03d.%s", element, channel);
+      names.push_back(name);
     }
-  });
+  if (hasGuides)
+    for (char const* guide : {"albedo", "normal"})
+      for (char const* channel : {".R", ".G", ".B", ".weight"}) names.push_back(std::string(guide) + channel);
+  return names;
 }
 
-}
-
-void PixelRecord::copy(FrameStore::Layout& layout, FrameRegion const& part, bool takes, float* to) const {
+void PixelRecord::copy(FrameStore::Layout& layout, FrameRegion const& part, float* to) const {
   int const size = getSize();
-  visitPixels(layout, part, [&](int64_t pixel, int tile, int64_t place) {
+  visitPixels(layout, part,
+              [&](int64_t pixel, int tile, int64_t place) { copyPixel(layout, pixel, tile, to + place * size); });
+}
+
+void PixelRecord::takeRow(FrameStore::Layout& layout, int left, int right, int y, float* to) const {
+  int const size = getSize();
+  visitRow(layout, left, right, y, [&](int64_t pixel, int tile, int place) {
     copyPixel(layout, pixel, tile, to + place * size);
-    if (takes) layout.clearPixel(pixel);
+    layout.clearPixel(pixel);
   });
-  if (takes) ++layout.tiles->changes;
 }
 
 float* PixelRecord::copyPixel(FrameStore::Layout const& layout, int64_t pixel, int tile, float* to) const {

@@ -10,12 +10,14 @@ struct PixelRecord {
   int elementCount = 0;
   bool hasPlans = false;   // target, rate and passes of the pixel's tile
   bool hasGuides = false;  // what the denoiser wants to know
+  static PixelRecord of(FrameStore::Layout const&, bool hasPlans);
+  std::vector<std::string> getNames() const;  // of the channels
   int getElement(int index) const { return Plan + (hasPlans ? 3 : 0) + 4 * index; }
   int getGuide(int index) const { return getElement(elementCount + index); }
   int getSize() const { return getGuide(hasGuides ? 2 : 0); }
 
-  // With `takes`, the samples are gone from the layout afterwards.
-  void copy(FrameStore::Layout&, FrameRegion const& part, bool takes, float* to) const;
+  void copy(FrameStore::Layout&, FrameRegion const& part, float* to) const;
+  void takeRow(FrameStore::Layout&, int left, int right, int y, float* to) const;  // its samples are gone afterwards
 
   // A render's numbers, as far as one can tell: the renderer counts on from them. Pixels without samples are possible.
   static bool isPossible(float const* pixel);

@@ -22,8 +22,9 @@ constexpr int DEAD = 1 << 7;  // the backoff after eight failures in a row
 String nameOf(MessageResult result) { return String(*enumName(result)); }
 
 // Samples that did not arrive go with the next ones, and are reported once more.
-void takeBack(Io::Path const& file, IFrameBuffer& frame, Stats& stats) {
-  Expected<MergeResult> const back = frame.merge(file);
+void takeBack(NetworkData::Block const& dump, IFrameBuffer& frame, Stats& stats) {
+  Io::MemoryInputStream stream(dump.bytes, dump.size);
+  Expected<MergeResult> const back = frame.merge(stream);
   if (back) stats.noteReported({-back->stats.passes, -back->stats.renderTimeMs});
 }
 
@@ -136,7 +137,7 @@ bool TeamRenderClient::synchronize(IFrameBuffer& frame, Stats& stats) {
   if (!mRetryTimer.check() || !(isDue || mIsFinishing)) return false;
 
   NetworkData result;
-  if (!dumpChunk(frame, result.dataFile)) {
+  if (!dumpChunk(frame, result.block)) {
     constexpr int SOON_MS = 1000;
     mSyncTimer = Timer(SOON_MS);
     if (!std::exchange(mLacksRoom, true)) warnOfNoRoom();
@@ -153,7 +154,7 @@ bool TeamRenderClient::synchronize(IFrameBuffer& frame, Stats& stats) {
   MessageResult const sent = sendMessageToServer(result);
   if (sent != MessageResult::Success) {
     noteFailure(sent);
-    takeBack(result.dataFile.path, frame, stats);
+    takeBack(result.block, frame, stats);
     logInfo("[TR] Frame synchronization failed: " + nameOf(sent));
     return false;
   }
@@ -163,17 +164,20 @@ bool TeamRenderClient::synchronize(IFrameBuffer& frame, Stats& stats) {
   return true;
 }
 
-// The samples of the next band move into the file.
-bool TeamRenderClient::dumpChunk(IFrameBuffer& frame, TemporaryFile& file) const {
-  file.generate("tmp_fb_");
-  if (file.path.empty()) {
-    logInfo("[TR] Aborting synchronization: exr file was not valid");
-    return false;
-  }
+// The samples of the next band move into memory.
+bool TeamRenderClient::dumpChunk(IFrameBuffer& frame, NetworkData::Block& dump) {
   Pixel const size = frame.getSize();
   int const first = mChunkIndex * mChunks.rowsPerChunk;
   FrameRegion const region{{0, first}, {size.x, std::min(first + mChunks.rowsPerChunk, size.y)}};
-  bool const isTaken = frame.take(region, file.path);
+  auto const getRoom = [&](int64_t count) {
+    if (count > mRoom.size) {
+      mRoom = {};
+      mRoom = {std::make_unique_for_overwrite<uint8_t[]>(size_t(count)), count};
+    }
+    dump = {mRoom.bytes.get(), count};
+    return mRoom.bytes.get();
+  };
+  bool const isTaken = frame.take(region, getRoom);
   if (!isTaken) logInfo("[TR] Aborting synchronization: dumpExr failed");
   return isTaken;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "foundation/Random.h"
 #include "kestal/Timer.h"
 #include "nubrixcore/FrameBuffer.h"
@@ -22,7 +24,7 @@ class TeamRenderClient : public ITrClient {
   MessageResult handleResponse(NetworkData const& request, BaseContainer const& response, int64_t elapsed);
   int getNextDelay(int interval, int64_t elapsed);  // ms
   bool synchronize(IFrameBuffer&, Stats&);          // true: a band has been sent
-  bool dumpChunk(IFrameBuffer&, TemporaryFile&) const;
+  bool dumpChunk(IFrameBuffer&, NetworkData::Block&);
   void noteFailure(MessageResult);
   int getPause() const;  // ms; the longer, the more has failed
   bool sentAllFinalChunks() const { return mFinalChunksSent >= mChunks.count; }
@@ -30,6 +32,10 @@ class TeamRenderClient : public ITrClient {
   int mProtocolVersion = LEGACY_PROTOCOL_VERSION;  // -1: the server's cannot be spoken
   ClassicProtocol::Chunks mChunks{0, 0, 0, 0};
   int mChunkIndex = 0, mFinalChunksSent = 0;
+  struct Room {
+    std::unique_ptr<uint8_t[]> bytes;
+    int64_t size = 0;
+  } mRoom;                // for one band after the other: fresh memory costs as much time as to fill it
   int mTransferRate = 0;  // bytes per second
   int mSyncInterval = 0;  // ms
   int mBackoff = 0;       // doubles with every failure

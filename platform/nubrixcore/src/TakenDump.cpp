@@ -1,0 +1,88 @@
+#include "nubrixcore/src/TakenDump.h"
+
+#include <numeric>
+
+#include "nubrixcore/src/ImageFilters.h"
+
+namespace Kestal::Nubrix {
+
+int64_t PlainTiles::getPlace(int column, int row) const {
+  int64_t const pixelBytes = int64_t(sizeof(float)) * channelCount, top = std::min(row * SIZE, height);
+  int64_t const pixelsBefore = top * width + (row < getRows() ? int64_t(column) * SIZE * getHeight(row) : 0);
+  int64_t const tilesBefore = int64_t(row) * getColumns() + column;
+  return headSize + PLACE_BYTES * getColumns() * getRows() + HEAD_BYTES * tilesBefore + pixelBytes * pixelsBefore;
+}
+
+static std::vector<int> getFileOrder(PixelRecord const& record) {
+  std::vector<std::string> const names = record.getNames();
+  std::vector<int> order(names.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::sort(order.begin(), order.end(), [&](int a, int b) { return names[size_t(a)] < names[size_t(b)]; });
+  return order;
+}
+
+TakenDump::TakenDump(SharedPtr<FrameStore::Layout> layout, FrameRegion const& region, GetRoom const& getRoom)
+    : mLayout(std::move(layout)),
+      mRegion(region),
+      mRecord(PixelRecord::of(*mLayout, false)),
+      mOrder(getFileOrder(mRecord)) {
+  std::vector<uint8_t> const head = DumpFile::makeHead(*mLayout, mRegion, {}, mRecord);
+  mTiles = {int64_t(head.size()), region.max.x - region.min.x, region.max.y - region.min.y, mRecord.getSize()};
+  mData = getRoom(getSize());
+  if (!mData) throw OutOfMemoryException();
+  std::copy(head.begin(), head.end(), mData);
+
+  int const columns = mTiles.getColumns();
+  auto const visitTiles = [&](auto const& visit) {
+    forParts(columns * mTiles.getRows(), 1, [&](int first, int end) {
+      for (int tile = first; tile < end; ++tile) visit(tile % columns, tile / columns);
+    });
+  };
+  visitTiles([this](int column, int row) { takeTile(column, row); });
+  ++mLayout->tiles->changes;
+}
+
+void TakenDump::takeTile(int column, int row) {
+  int const width = mTiles.getWidth(column), height = mTiles.getHeight(row), channels = mRecord.getSize();
+  int64_t const place = mTiles.getPlace(column, row);
+  int32_t const head[] = {column, row, 0, 0, int32_t(sizeof(float)) * width * height * channels};
+  static_assert(sizeof head == PlainTiles::HEAD_BYTES && sizeof place == PlainTiles::PLACE_BYTES);
+  std::memcpy(mData + mTiles.headSize + sizeof place * size_t(row * mTiles.getColumns() + column), &place,
+              sizeof place);
+  uint8_t* to = static_cast<uint8_t*>(std::memcpy(mData + place, head, sizeof head)) + sizeof head;
+
+  Pixel const corner{mRegion.min.x + column * PlainTiles::SIZE, mRegion.max.y - row * PlainTiles::SIZE};
+  thread_local std::vector<float> pixels;
+  pixels.resize(size_t(PlainTiles::SIZE) * size_t(channels));
+  float most = 0;
+  for (int y = 0; y < height; ++y) {
+    mRecord.takeRow(*mLayout, corner.x, corner.x + width, corner.y - 1 - y, pixels.data());
+    for (int x = 0; x < width; ++x) most = std::max(most, pixels[size_t(x * channels + PixelRecord::Count)]);
+    for (int const channel : mOrder) {
+      float line[PlainTiles::SIZE];
+      for (int x = 0; x < width; ++x) line[x] = pixels[size_t(x * channels + channel)];
+      std::memcpy(to, line, sizeof(float) * size_t(width));
+      to += sizeof(float) * size_t(width);
+    }
+  }
+  for (float known = mMostSamples; known < most && !mMostSamples.compare_exchange_weak(known, most);) {}
+}
+
+TakenDump::~TakenDump() {
+  if (mIsKeptOut || !mData) return;
+  Io::MemoryInputStream stream(mData, getSize());
+  DumpFile::merge(stream, *mLayout, true);
+}
+
+uint64_t TakenDump::limitPasses(uint64_t passes) const {
+  return std::min(passes, DumpFile::getMostPasses(mMostSamples));
+}
+
+// The head is as long whatever they say.
+void TakenDump::setStats(FileStats const& stats) {
+  std::vector<uint8_t> const head = DumpFile::makeHead(*mLayout, mRegion, stats, mRecord);
+  if (int64_t(head.size()) != mTiles.headSize) throw Exception("The numbers of a dump have no room in it");
+  std::copy(head.begin(), head.end(), mData);
+}
+
+}

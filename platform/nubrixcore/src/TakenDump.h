@@ -1,0 +1,51 @@
+#pragma once
+
+#include "nubrixcore/src/DumpFile.h"
+
+namespace Kestal::Nubrix {
+
+// Where the samples lie in a dump without compression. It is an OpenEXR file like every other: the head, the places of
+// its tiles as eight bytes each, the tiles one after another. A tile begins with its column, its row, two zeros and the
+// count of its bytes, four bytes each; then come its rows from the top, in each all pixels of one channel after those
+// of another, in the order of the channels' names.
+struct PlainTiles {
+  static constexpr int SIZE = 2 * TileSamples::SIZE, HEAD_BYTES = 20, PLACE_BYTES = 8;
+  int64_t headSize = 0;
+  int width = 0, height = 0, channelCount = 0;
+
+  int getColumns() const { return (width + SIZE - 1) / SIZE; }
+  int getRows() const { return (height + SIZE - 1) / SIZE; }
+  int getWidth(int column) const { return std::min(SIZE, width - column * SIZE); }
+  int getHeight(int row) const { return std::min(SIZE, height - row * SIZE); }
+  int64_t getPlace(int column, int row) const;
+  int64_t getEnd() const { return getPlace(0, getRows()); }
+};
+
+// Samples on their way out of a layout: a dump in one block of memory, which goes to another machine at once.
+// Compressing noise would take longer than sending it. Unless they are kept out, the samples return at the end.
+class TakenDump : Noncopyable {
+ public:
+  using GetRoom = Function<uint8_t*(int64_t size)>;  // null: there is none
+  // Throws when there is no memory; then every sample is still where it was.
+  TakenDump(SharedPtr<FrameStore::Layout>, FrameRegion const&, GetRoom const&);
+  ~TakenDump();
+  uint64_t limitPasses(uint64_t passes) const;  // to as many as a merge believes with these samples
+  void setStats(FileStats const&);
+  void keepOut() { mIsKeptOut = true; }
+  uint8_t const* getData() const { return mData; }
+  int64_t getSize() const { return mTiles.getEnd(); }
+
+ private:
+  void takeTile(int column, int row);
+
+  SharedPtr<FrameStore::Layout> const mLayout;
+  FrameRegion const mRegion;
+  PixelRecord const mRecord;
+  std::vector<int> const mOrder;  // of the record's values in the file
+  PlainTiles mTiles;
+  uint8_t* mData = nullptr;
+  std::atomic<float> mMostSamples{0};  // of a pixel
+  bool mIsKeptOut = false;
+};
+
+}
