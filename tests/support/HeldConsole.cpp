@@ -2,13 +2,11 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include <csignal>
 #include <cstdio>
 #include <string_view>
 
 #include "cinema/Console.h"
-
-extern "C" __attribute__((weak)) void __sanitizer_set_death_callback(void (*)());
+#include "support/LastWords.h"
 
 namespace {
 
@@ -40,16 +38,7 @@ class HeldConsole final : public testing::EmptyTestEventListener {
   HeldConsole() {
     gLines = std::tmpfile();
     SetConsoleStream(gLines);
-    if (__sanitizer_set_death_callback) {
-      __sanitizer_set_death_callback(showEnd);
-      return;
-    }
-    for (int signal : {SIGABRT, SIGSEGV, SIGBUS, SIGFPE, SIGILL})
-      std::signal(signal, [](int number) {
-        std::signal(number, SIG_DFL);
-        showEnd();
-        std::raise(number);
-      });
+    sayAtCrash(showEnd);
   }
 
  private:
