@@ -4,7 +4,7 @@
 #include "cinema/NodeRegistry.h"
 #include "cinema/NodeTypes.h"
 #include "materials/nodesystem/NodeEditorWindow.h"
-#include "materials/nodesystem/porthandlers/LayerShaderWrapper.h"
+#include "materials/utils/LayerShaderWrapper.h"
 
 using namespace Kestal::Nubrix;
 using namespace Kestal::Nubrix::NodeSystem;

@@ -3,8 +3,8 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
-#include "materials/nodesystem/porthandlers/LayerShaderWrapper.h"
 #include "materials/shaders/SharedShader.h"
+#include "materials/utils/LayerShaderWrapper.h"
 #include "materials/utils/ShaderTree.h"
 
 namespace Kestal::Nubrix::NodeSystem {

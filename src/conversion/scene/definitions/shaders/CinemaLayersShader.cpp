@@ -1,6 +1,6 @@
 #include "conversion/scene/definitions/shaders/CinemaLayersShader.h"
 
-#include "materials/nodesystem/porthandlers/LayerShaderWrapper.h"
+#include "materials/utils/LayerShaderWrapper.h"
 
 namespace Conversion::Shaders::Cinema {
 

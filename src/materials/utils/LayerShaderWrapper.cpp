@@ -1,4 +1,4 @@
-#include "materials/nodesystem/porthandlers/LayerShaderWrapper.h"
+#include "materials/utils/LayerShaderWrapper.h"
 
 #include <span>
 
