@@ -61,6 +61,7 @@ class IFrameBuffer {
   // Adds samples, from whomever they come: a file that no render can have written is refused and changes nothing.
   virtual Expected<MergeResult> merge(Io::Path const&) = 0;
   virtual Expected<MergeResult> merge(Io::SeekableBinaryInputStream&) = 0;
+  virtual Expected<MergeResult> merge(void const* dump, int64_t size) = 0;  // in memory: the fastest way
   virtual void clear(Optional<FrameRegion> const& region) = 0;  // samples of all channels; empty: everywhere
   virtual bool sizeToImage(Io::Path const&) = 0;  // size, region and elements from a dump, without samples
   virtual bool loadImage(Io::Path const&) = 0;    // samples from a dump; then render with setClearImage(false) resumes

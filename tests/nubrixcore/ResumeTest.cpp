@@ -155,7 +155,8 @@ TEST_F(CoreTest, TakesSamplesFromARunningRender) {
       Io::MemoryOutputStream file;
       EXPECT_TRUE(running->getFrameBuffer().take({{0, first}, {48, first + rows}}, file));
       Io::MemoryInputStream stream(file.getData(), file.getWrittenLength());
-      auto const merged = gathering->getFrameBuffer().merge(stream);
+      auto const merged = rows == HEIGHT ? gathering->getFrameBuffer().merge(stream)
+                                         : gathering->getFrameBuffer().merge(file.getData(), file.getWrittenLength());
       EXPECT_TRUE(merged);
       if (merged) passes += merged->stats.passes;
     };
@@ -231,6 +232,7 @@ TEST(DumpFile, OfOthersIsMergedWholeOrNotAtAll) {
     Float4 color;
     SampleSums sums;
     uint64_t passes, merged;  // none: refused
+    bool isTaken = false;     // as machines send them, who tell no more passes then than a server believes
   };
   for (Lie const& lie : {Lie{"nothing", {{2, 2, 2, 4}}, {4, 4, 4, 2}, 4, 4},
                          {"no number", {{2, NONE, 2, 4}}, {4, 4, 4, 2}, 4, 0},
@@ -239,7 +241,10 @@ TEST(DumpFile, OfOthersIsMergedWholeOrNotAtAll) {
                          {"negative count", {{2, 2, 2, 4}}, {4, -4, 4, 2}, 4, 0},
                          {"noise", {{2, 2, 2, 4}}, {4, 4, NONE, 2}, 4, 0},
                          {"endless passes", {{2, 2, 2, 4}}, {4, 4, 4, 2}, 1'000'000'000'000'000'000, 0},
-                         {"more passes than samples", {{2, 2, 2, 4}}, {4, 4, 4, 2}, 1000, 40}}) {
+                         {"more passes than samples", {{2, 2, 2, 4}}, {4, 4, 4, 2}, 1000, 40},
+                         {"nothing, taken", {{2, 2, 2, 4}}, {4, 4, 4, 2}, 4, 4, true},
+                         {"no number, taken", {{2, NONE, 2, 4}}, {4, 4, 4, 2}, 4, 0, true},
+                         {"noise, taken", {{2, 2, 2, 4}}, {4, 4, NONE, 2}, 4, 0, true}}) {
     Stats stats;
     FrameStore liar("", stats), server("", stats);
     FrameRegion const all{{0, 0}, {70, 100}};
@@ -256,9 +261,9 @@ TEST(DumpFile, OfOthersIsMergedWholeOrNotAtAll) {
     (*layout->sums)[0] = lie.sums;
     stats.setValue(StatId::Passes, int64_t(lie.passes));
     Io::MemoryOutputStream file;
-    ASSERT_TRUE(liar.dump(all, file));
-    Io::MemoryInputStream stream(file.getData(), file.getWrittenLength());
-    auto const merged = server.merge(stream);
+    ASSERT_TRUE(lie.isTaken ? liar.take(all, file) : liar.dump(all, file));
+    EXPECT_FALSE(server.merge(file.getData(), file.getWrittenLength() - 10)) << lie.what;
+    auto const merged = server.merge(file.getData(), file.getWrittenLength());
     EXPECT_EQ(merged ? merged->stats.passes : 0, lie.merged) << lie.what;
     EXPECT_EQ((*server.getLayout()->sums)[99 * 70].count, lie.merged ? 8 : 4) << lie.what;
   }

@@ -3,6 +3,7 @@
 #include <OpenImageIO/filesystem.h>
 #include <OpenImageIO/imageio.h>
 
+#include <optional>
 #include <sstream>
 
 #include "kestal/FileUtils.h"
@@ -261,6 +262,25 @@ void sortChannels(std::vector<float>& pixels, std::vector<int> const& places) {
   });
 }
 
+// What the samples of others amount to.
+struct Contents {
+  bool arePossible = true;
+  float mostSamples = 0;  // of a pixel
+  double samples = 0, weights = 0;
+  void add(float const* pixel) {
+    arePossible &= PixelRecord::isPossible(pixel);
+    mostSamples = std::max(mostSamples, pixel[PixelRecord::Count]);
+    samples += pixel[PixelRecord::Count];
+    weights += pixel[PixelRecord::Weight];
+  }
+  void add(Contents const& o) {
+    arePossible &= o.arePossible;
+    mostSamples = std::max(mostSamples, o.mostSamples);
+    samples += o.samples;
+    weights += o.weights;
+  }
+};
+
 bool contains(Stack<int> const& targets, int target) {
   return std::find(targets.begin(), targets.end(), target) != targets.end();
 }
@@ -326,7 +346,7 @@ Expected<DumpFile::Header> DumpFile::readHeader(Io::SeekableBinaryInputStream& s
 }
 
 Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, FrameStore::Layout& layout, bool isOwn,
-                                      double seconds) {
+                                      double seconds, uint8_t const* inMemory) {
   OpenDump dump(stream);
   if (!dump.input) return String("The file is no readable OpenEXR image");
   OIIO::ImageSpec const spec = dump.input->spec();
@@ -341,6 +361,14 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
   if (!isOwn && record.getSize() > 2 * PixelRecord::of(layout, true).getSize() + MORE_CHANNELS)
     return String("The file has far more elements than the picture");
 
+  // What comes from a client of the render network is read without the library, which takes ten times as long.
+  std::optional<PlainDump> plain;
+  bool const isFloat = spec.format == OIIO::TypeDesc::FLOAT && spec.channelformats.empty();
+  if (inMemory && !isOwn && isFloat && spec.get_string_attribute("compression") == "none") {
+    plain.emplace(inMemory, int64_t(dump.proxy.size()), header->region, record);
+    if (!plain->isPlain()) plain.reset();
+  }
+
   MergeResult result{header->stats, false, header->region};
   struct Part {
     FrameRegion region;
@@ -351,33 +379,47 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
       getFloatCount(header->region, record) * int64_t(sizeof(float)) <= int64_t(dump.proxy.size());
   if (!isOwn) {
     // One look at everything before the first sample is added: it could never be taken out again.
-    bool arePossible = true;
-    float mostSamples = 0;
-    double allSamples = 0, allWeights = 0;
-    bool const isWhole =
-        readParts(*dump.input, *header, record, [&](FrameRegion const& region, std::vector<float>& pixels) {
-          for (auto pixel = pixels.begin(); pixel != pixels.end() && arePossible; pixel += spec.nchannels) {
-            float values[PixelRecord::Plan];
-            for (int i = 0; i < PixelRecord::Plan; ++i) values[i] = pixel[places[size_t(i)]];
-            arePossible = PixelRecord::isPossible(values);
-            mostSamples = std::max(mostSamples, values[PixelRecord::Count]);
-            allSamples += values[PixelRecord::Count];
-            allWeights += values[PixelRecord::Weight];
-          }
-          if (staysInMemory) checked.push_back({region, std::move(pixels)});
-        });
+    Contents contents;
+    bool isWhole = true;
+    if (plain) {
+      SimpleLock lock;
+      plain->visitRows(PixelRecord::Plan, [&](int left, int right, int, float const* pixels) {
+        Contents row;
+        for (int x = left; x < right; ++x, pixels += record.getSize()) row.add(pixels);
+        std::lock_guard guard(lock);
+        contents.add(row);
+      });
+    } else {
+      isWhole = readParts(*dump.input, *header, record, [&](FrameRegion const& region, std::vector<float>& pixels) {
+        for (auto pixel = pixels.begin(); pixel != pixels.end() && contents.arePossible; pixel += spec.nchannels) {
+          float values[PixelRecord::Plan];
+          for (int i = 0; i < PixelRecord::Plan; ++i) values[i] = pixel[places[size_t(i)]];
+          contents.add(values);
+        }
+        if (staysInMemory) checked.push_back({region, std::move(pixels)});
+      });
+    }
     if (!isWhole) return String("A part of the file is missing or damaged");
-    if (!arePossible) return String("The file holds colours or counts that no render has");
+    if (!contents.arePossible) return String("The file holds colours or counts that no render has");
     constexpr double FASTEST = 4e9;  // samples a second: hundreds of processors that see nothing
-    if (std::max(allSamples, allWeights) > FASTEST * (1 + seconds))
+    if (std::max(contents.samples, contents.weights) > FASTEST * (1 + seconds))
       return String("No machine takes as many samples as the file holds in the time since the render began");
     // What a part of the picture knows of its noise says nothing about the whole.
-    result.stats.passes = std::min(result.stats.passes, getMostPasses(mostSamples));
+    result.stats.passes = std::min(result.stats.passes, getMostPasses(contents.mostSamples));
     result.stats.noise = -1;
   }
 
   Stack<int> const targets = findTargets(header->elements, layout);
   for (int element = 0; element < layout.elements.size(); ++element) result.incomplete |= !contains(targets, element);
+  if (plain) {
+    std::atomic<bool> isComplete = true;
+    plain->visitRows(record.getSize(), [&](int left, int right, int y, float const* pixels) {
+      if (!record.addRow(layout, left, right, y, pixels, targets)) isComplete = false;
+    });
+    ++layout.tiles->changes;
+    result.incomplete |= !isComplete;
+    return result;
+  }
   auto const add = [&](FrameRegion const& region, std::vector<float>& pixels) {
     sortChannels(pixels, places);
     result.incomplete |= !record.add(layout, region, pixels.data(), targets, isOwn);
@@ -445,13 +487,20 @@ Expected<MergeResult> FrameStore::merge(Io::SeekableBinaryInputStream& stream) {
   return addSamples(stream, false);
 }
 
-Expected<MergeResult> FrameStore::addSamples(Io::SeekableBinaryInputStream& stream, bool isOwn) {
+Expected<MergeResult> FrameStore::merge(void const* dump, int64_t size) {
+  Testing::recordCall(mCoreName, "merge");
+  Io::MemoryInputStream stream(dump, size);
+  return addSamples(stream, false, static_cast<uint8_t const*>(dump));
+}
+
+Expected<MergeResult> FrameStore::addSamples(Io::SeekableBinaryInputStream& stream, bool isOwn,
+                                             uint8_t const* inMemory) {
   if (Testing::takeFault(Testing::Fault::Merge)) return String("The samples could not be merged");
   auto layout = getLayout();
   if (!layout) return String("The frame buffer has no size yet");
   Expected<MergeResult> result = [&]() -> Expected<MergeResult> {
     try {
-      return DumpFile::merge(stream, *layout, isOwn, double(mTimeSinceClear.getElapsed()) / 1000);
+      return DumpFile::merge(stream, *layout, isOwn, double(mTimeSinceClear.getElapsed()) / 1000, inMemory);
     } catch (Exception const& error) { return String::fromUtf8(error.what()); }
   }();
   if (!result) return result;

@@ -33,8 +33,9 @@ Expected<Header> readHeader(Io::SeekableBinaryInputStream&);
 // Adds the samples to the layout. Elements are found by type and name; what the file lacks makes the result incomplete,
 // and so do samples that no render has. What this machine wrote itself counts as far as it is there, and sampling goes
 // on as the file's render would; what comes from others is taken whole or refused. They cannot have rendered for more
-// than so many seconds.
-Expected<MergeResult> merge(Io::SeekableBinaryInputStream&, FrameStore::Layout&, bool isOwn, double seconds = 0);
+// than so many seconds. `inMemory`: where the stream's bytes lie, if they do; else null.
+Expected<MergeResult> merge(Io::SeekableBinaryInputStream&, FrameStore::Layout&, bool isOwn, double seconds = 0,
+                            uint8_t const* inMemory = nullptr);
 
 }
 

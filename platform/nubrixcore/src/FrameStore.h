@@ -135,6 +135,7 @@ class FrameStore final : public IFrameBuffer {
   bool take(FrameRegion const&, Io::SeekableBinaryOutputStream&) override;
   Expected<MergeResult> merge(Io::Path const&) override;
   Expected<MergeResult> merge(Io::SeekableBinaryInputStream&) override;
+  Expected<MergeResult> merge(void const* dump, int64_t size) override;
   void clear(Optional<FrameRegion> const& region) override;
   bool sizeToImage(Io::Path const&) override;
   bool loadImage(Io::Path const&) override;
@@ -168,9 +169,8 @@ class FrameStore final : public IFrameBuffer {
 
  private:
   int addElement(RenderElementData const&, bool isFromFile);
-  template<class Store>
-  bool takeInto(FrameRegion const&, Function<uint8_t*(int64_t)> const& getRoom, Store const&);
-  Expected<MergeResult> addSamples(Io::SeekableBinaryInputStream&, bool isOwn);
+  template<class Store> bool takeInto(FrameRegion const&, Function<uint8_t*(int64_t)> const& getRoom, Store const&);
+  Expected<MergeResult> addSamples(Io::SeekableBinaryInputStream&, bool isOwn, uint8_t const* inMemory = nullptr);
   Expected<MergeResult> addSamples(Io::Path const&, bool isOwn);
   ImageBuffer read(int pass, int flags, FrameRegion const&, int step) const;
   SharedPtr<KeptGlow const> findGlow(GlowKey const&) const;  // null: it has to be made

@@ -107,6 +107,15 @@ bool PixelRecord::add(FrameStore::Layout& layout, FrameRegion const& part, float
   return isComplete;
 }
 
+bool PixelRecord::addRow(FrameStore::Layout& layout, int left, int right, int y, float const* from,
+                         Stack<int> const& targets) const {
+  bool isComplete = true;
+  int const size = getSize();
+  visitRow(layout, left, right, y,
+           [&](int64_t pixel, int, int place) { isComplete &= addPixel(layout, pixel, from + place * size, targets); });
+  return isComplete;
+}
+
 bool PixelRecord::addPixel(FrameStore::Layout& layout, int64_t pixel, float const* from,
                            Stack<int> const& targets) const {
   if (from[Count] == 0) return true;

@@ -27,6 +27,7 @@ struct PixelRecord {
   // left out.
   bool add(FrameStore::Layout&, FrameRegion const& part, float const* from, Stack<int> const& targets,
            bool takesPlans) const;
+  bool addRow(FrameStore::Layout&, int left, int right, int y, float const* from, Stack<int> const& targets) const;
 
  private:
   float* copyPixel(FrameStore::Layout const&, int64_t pixel, int tile, float* to) const;

@@ -1,5 +1,6 @@
 #include "nubrixcore/src/TakenDump.h"
 
+#include <array>
 #include <numeric>
 
 #include "nubrixcore/src/ImageFilters.h"
@@ -21,6 +22,52 @@ static std::vector<int> getFileOrder(PixelRecord const& record) {
   return order;
 }
 
+// A tile's column, row, two zeros and the count of its bytes.
+static std::array<int32_t, 5> makeTileHead(PlainTiles const& tiles, int column, int row) {
+  int const floats = tiles.getWidth(column) * tiles.getHeight(row) * tiles.channelCount;
+  return {column, row, 0, 0, int32_t(sizeof(float)) * floats};
+}
+
+static void visitTiles(PlainTiles const& tiles, Function<void(int column, int row)> const& visit) {
+  int const columns = tiles.getColumns();
+  forParts(columns * tiles.getRows(), 1, [&](int first, int end) {
+    for (int tile = first; tile < end; ++tile) visit(tile % columns, tile / columns);
+  });
+}
+
+PlainDump::PlainDump(uint8_t const* bytes, int64_t size, FrameRegion const& region, PixelRecord const& record)
+    : mData(bytes), mRegion(region), mRecordSize(record.getSize()), mPlaces(size_t(mRecordSize)) {
+  std::vector<int> const order = getFileOrder(record);
+  for (int place = 0; place < mRecordSize; ++place) mPlaces[size_t(order[size_t(place)])] = place;
+  mTiles = {0, region.max.x - region.min.x, region.max.y - region.min.y, mRecordSize};
+  mTiles.headSize = size - mTiles.getEnd();
+  mIsPlain = mTiles.headSize > 0;
+  for (int row = 0; row < mTiles.getRows() && mIsPlain; ++row)
+    for (int column = 0; column < mTiles.getColumns() && mIsPlain; ++column) {
+      auto const head = makeTileHead(mTiles, column, row);
+      mIsPlain = std::memcmp(mData + mTiles.getPlace(column, row), head.data(), sizeof head) == 0;
+    }
+}
+
+void PlainDump::visitRows(int valueCount, Visit const& visit) const {
+  visitTiles(mTiles, [&](int column, int row) {
+    int const width = mTiles.getWidth(column);
+    int const left = mRegion.min.x + column * PlainTiles::SIZE, top = mRegion.max.y - 1 - row * PlainTiles::SIZE;
+    thread_local std::vector<float> pixels;
+    pixels.resize(size_t(PlainTiles::SIZE) * size_t(mRecordSize));
+    int64_t const lineBytes = int64_t(sizeof(float)) * width;
+    uint8_t const* from = mData + mTiles.getPlace(column, row) + PlainTiles::HEAD_BYTES;
+    for (int y = 0; y < mTiles.getHeight(row); ++y, from += lineBytes * mRecordSize) {
+      for (int value = 0; value < valueCount; ++value) {
+        float line[PlainTiles::SIZE];
+        std::memcpy(line, from + lineBytes * mPlaces[size_t(value)], size_t(lineBytes));
+        for (int x = 0; x < width; ++x) pixels[size_t(x * mRecordSize + value)] = line[x];
+      }
+      visit(left, left + width, top - y, pixels.data());
+    }
+  });
+}
+
 TakenDump::TakenDump(SharedPtr<FrameStore::Layout> layout, FrameRegion const& region, GetRoom const& getRoom)
     : mLayout(std::move(layout)),
       mRegion(region),
@@ -32,24 +79,18 @@ TakenDump::TakenDump(SharedPtr<FrameStore::Layout> layout, FrameRegion const& re
   if (!mData) throw OutOfMemoryException();
   std::copy(head.begin(), head.end(), mData);
 
-  int const columns = mTiles.getColumns();
-  auto const visitTiles = [&](auto const& visit) {
-    forParts(columns * mTiles.getRows(), 1, [&](int first, int end) {
-      for (int tile = first; tile < end; ++tile) visit(tile % columns, tile / columns);
-    });
-  };
-  visitTiles([this](int column, int row) { takeTile(column, row); });
+  visitTiles(mTiles, [this](int column, int row) { takeTile(column, row); });
   ++mLayout->tiles->changes;
 }
 
 void TakenDump::takeTile(int column, int row) {
   int const width = mTiles.getWidth(column), height = mTiles.getHeight(row), channels = mRecord.getSize();
   int64_t const place = mTiles.getPlace(column, row);
-  int32_t const head[] = {column, row, 0, 0, int32_t(sizeof(float)) * width * height * channels};
+  auto const head = makeTileHead(mTiles, column, row);
   static_assert(sizeof head == PlainTiles::HEAD_BYTES && sizeof place == PlainTiles::PLACE_BYTES);
   std::memcpy(mData + mTiles.headSize + sizeof place * size_t(row * mTiles.getColumns() + column), &place,
               sizeof place);
-  uint8_t* to = static_cast<uint8_t*>(std::memcpy(mData + place, head, sizeof head)) + sizeof head;
+  uint8_t* to = static_cast<uint8_t*>(std::memcpy(mData + place, head.data(), sizeof head)) + sizeof head;
 
   Pixel const corner{mRegion.min.x + column * PlainTiles::SIZE, mRegion.max.y - row * PlainTiles::SIZE};
   thread_local std::vector<float> pixels;

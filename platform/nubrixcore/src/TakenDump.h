@@ -21,6 +21,25 @@ struct PlainTiles {
   int64_t getEnd() const { return getPlace(0, getRows()); }
 };
 
+// Reads a dump without compression where it lies, on all processors.
+class PlainDump : Noncopyable {
+ public:
+  PlainDump(uint8_t const* bytes, int64_t size, FrameRegion const&, PixelRecord const&);
+  bool isPlain() const { return mIsPlain; }  // else it is laid out in another way, or damaged
+  // Calls visit(left, right, y, pixels) for all rows of its tiles, on many threads. Of each pixel's record only the
+  // first values are there, so many.
+  using Visit = Function<void(int left, int right, int y, float const* pixels)>;
+  void visitRows(int valueCount, Visit const&) const;
+
+ private:
+  uint8_t const* const mData;
+  FrameRegion const mRegion;
+  int const mRecordSize;
+  std::vector<int> mPlaces;  // of the record's values in the file's order
+  PlainTiles mTiles;
+  bool mIsPlain = false;
+};
+
 // Samples on their way out of a layout: a dump in one block of memory, which goes to another machine at once.
 // Compressing noise would take longer than sending it. Unless they are kept out, the samples return at the end.
 class TakenDump : Noncopyable {
