@@ -267,8 +267,18 @@ void RenderSession::ensureParsingAborted() {
   if (progress && progress->phase == Phase::Parsing) core->abortParsing();
 }
 
+// An edit that cannot be repeated in the copy ends the render, as one that cannot be rendered does.
 bool RenderSession::updateInteractive(BaseThread* thread) {
-  return isInteractive() && interactiveHandler.tryPerformUpdate(thread);
+  try {
+    return isInteractive() && interactiveHandler.tryPerformUpdate(thread);
+  } catch (std::bad_alloc const&) {
+    interruptRender();
+    endOutOfMemory();
+  } catch (std::exception const& failure) {
+    interruptRender();
+    endFailed(failure.what());
+  }
+  return false;
 }
 
 void RenderSession::cleanupInteractive() {

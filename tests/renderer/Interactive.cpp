@@ -2,8 +2,22 @@
 #include <random>
 
 #include "InteractiveTest.h"
+#include "cinema/ObjectData.h"
 
 using Interactive = InteractiveTest;
+
+namespace {
+
+constexpr Int32 CLUMSY = 1000999;
+
+// Of another maker, who has thought of the main thread only.
+struct ClumsyObject : ObjectData {
+  Bool CopyTo(NodeData*, GeListNode*, GeListNode*, COPYFLAGS, AliasTrans*) override {
+    return GeIsMainThread() ? true : throw std::runtime_error("clumsy");
+  }
+};
+
+}
 
 TEST_F(Interactive, AMovedObjectMovesInThePictureToo) {
   start(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 5159, "name": "box", "pos": [-120, 0, 0] },
@@ -19,6 +33,21 @@ TEST_F(Interactive, AMovedObjectMovesInThePictureToo) {
   stop();
   EXPECT_EQ(Interface::getRunningState(), 0);
   document->FindObject("box")->SetAbsPos({0, 100, 0});
+  ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::Interactive));
+  expectLikeFreshRender();
+}
+
+TEST_F(Interactive, AnEditThatFailsEndsTheRenderAndTheNextOneWorks) {
+  RegisterNodeType(
+      {.type = CLUMSY, .base = NodeType::Object, .name = "Clumsy", .alloc = [] { return new ClumsyObject; }});
+  start(
+      R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 5159 }, { "type": 1000999, "name": "clumsy" })");
+  ASSERT_TRUE(waitForPicture());
+  document->FindObject("clumsy")->SetParameter(DescID(1000), GeData(1));
+  finishEdit();
+  ASSERT_TRUE(host->PumpUntil([] { return !Interface::getRunningState(); }, LONGEST_WAIT_MS));
+  EXPECT_TRUE(std::ranges::any_of(GetConsole(), [](String const& line) { return line.Find("clumsy", nullptr); }));
+
   ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::Interactive));
   expectLikeFreshRender();
 }
