@@ -2,6 +2,7 @@
 #include <random>
 
 #include "InteractiveTest.h"
+#include "cinema/NodeRegistry.h"
 #include "cinema/ObjectData.h"
 
 using Interactive = InteractiveTest;
