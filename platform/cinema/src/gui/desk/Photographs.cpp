@@ -10,6 +10,7 @@
 #include "cinema/MaterialPreview.h"
 #include "cinema/Menus.h"
 #include "cinema/src/MenuText.h"
+#include "cinema/src/gui/HostDialog.h"
 #include "cinema/src/gui/Interface.h"
 
 namespace {
@@ -38,6 +39,11 @@ void Settle() {
   constexpr Int32 LongestMs = 5000, DrawingMs = 100;
   WaitForPreviews(LongestMs);
   Host::Get()->PumpUntil([] { return false; }, DrawingMs);
+  // Plug-ins look by a timer whether what they show is ready.
+  auto const isDone = [] {
+    return std::ranges::none_of(HostDialog::GetOpen(), [](auto const& dialog) { return dialog->timer.IsRunning(); });
+  };
+  Host::Get()->PumpUntil(isDone, LongestMs);
 }
 
 }
