@@ -169,13 +169,14 @@ class RandomHands : public NodeEditorWindow {
 }
 
 TEST_F(RandomHands, LeaveTheGraphAsTheMaterialsAre) {
-  char const* const wanted = std::getenv("SEED");
-  int const first = wanted ? std::atoi(wanted) : 1, count = wanted ? 1 : 3;
+  // For longer runs: SEED=7 EVENTS=1000
+  char const *const wanted = std::getenv("SEED"), *const length = std::getenv("EVENTS");
+  int const first = wanted ? std::atoi(wanted) : 1, count = wanted ? 1 : 3, events = length ? std::atoi(length) : 150;
   for (int seed = first; seed < first + count; ++seed) {
     SCOPED_TRACE("SEED=" + std::to_string(seed));
     random.seed(unsigned(seed));
     open(EMPTY);
-    for (int i = 0; i < 150 && !HasFailure(); ++i) {
+    for (int i = 0; i < events && !HasFailure(); ++i) {
       SCOPED_TRACE(i);
       if (is(8)) PostToMainThread([this] { interfere(); });
       doSomething();
