@@ -100,13 +100,18 @@ Bool HyperFile::Open(Int32 ident, Filename const& name, FILEOPEN mode) {
   return true;
 }
 
+Bool HyperFile::Store() {
+  if (mDisk.IsOpen()) return mDisk.Write(mBytes.GetData(), mBytes.GetSize()) && mDisk.Commit();
+  MemoryFileStruct* const memory = mName.mMemory ? mName.mMemory->file : nullptr;
+  if (!memory) return WriteWholeFile(mName, mBytes.GetData(), mBytes.GetSize());
+  std::lock_guard const guard(memory->mLock);
+  memory->mBytes = std::move(mBytes);
+  return true;
+}
+
 Bool HyperFile::Close() {
   Mode const mode = std::exchange(mMode, Mode::Closed);
-  if (mode == Mode::Writing && mError == FILEERROR::None) {
-    Bool const written = mDisk.IsOpen() ? mDisk.Write(mBytes.GetData(), mBytes.GetSize()) && mDisk.Commit()
-                                        : WriteWholeFile(mName, mBytes.GetData(), mBytes.GetSize());
-    if (!written) mError = FILEERROR::Write;
-  }
+  if (mode == Mode::Writing && mError == FILEERROR::None && !Store()) mError = FILEERROR::Write;
   mDisk.Discard();
   mBytes = {};
   mFile = {};

@@ -53,6 +53,7 @@ class MemoryFileStruct {
 
  private:
   friend class BaseFile;
+  friend class HyperFile;
   std::mutex mLock;
   ByteBuffer mBytes;
 };
@@ -124,6 +125,7 @@ class HyperFile {
   HyperFile() = default;
   HyperFile(HyperFile const& outer, Int64 size);  // reads the next `size` bytes of another file
 
+  Bool Store();
   void Put(void const* bytes, Int64 count);
   Int64 PutSize() const { return mDisk.GetSize() + mBytes.GetSize(); }
   void ChangePut(Int64 position, void const* bytes, Int64 count);

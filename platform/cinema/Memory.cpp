@@ -11,6 +11,7 @@
 #include <iterator>
 #include <mutex>
 #include <new>
+#include <utility>
 
 namespace {
 
@@ -85,11 +86,61 @@ struct PlannedFailures {
 };
 PlannedFailures gPlannedFailures;
 
+// Large blocks that were freed last. Whoever exchanges pictures needs the same sizes again and again, and to clear fresh
+// pages takes the system as long as to fill them. It may have these back whenever it needs some.
+class SpareBlocks {
+ public:
+  void* Take(std::size_t bytes) {
+    std::lock_guard const guard(mLock);
+    for (void*& block : mBlocks) {
+      std::size_t const size = block ? malloc_usable_size(block) : 0;
+      if (size >= bytes && size <= bytes + bytes / 4) return std::exchange(block, nullptr);
+    }
+    return nullptr;
+  }
+  void Keep(void* block) {
+    std::size_t const size = malloc_usable_size(block);
+    if (IsKept(size)) {
+      madvise(block, size / HugePage * HugePage, MADV_FREE);
+      std::lock_guard const guard(mLock);
+      std::swap(block, mBlocks[mOldest]);
+      mOldest = (mOldest + 1) % std::size(mBlocks);
+    }
+    std::free(block);
+  }
+  void Clear() {
+    std::lock_guard const guard(mLock);
+    for (void*& block : mBlocks) std::free(std::exchange(block, nullptr));
+  }
+
+ private:
+  static Bool IsKept(std::size_t size) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    return size == 0;  // their runtimes follow each block until it is freed
+#else
+    constexpr std::size_t Largest = std::size_t(128) << 20;
+    return Int64(size) >= HugeBlock && size <= Largest;
+#endif
+  }
+
+  std::mutex mLock;
+  void* mBlocks[2] = {};
+  std::size_t mOldest = 0;
+};
+SpareBlocks& GetSpareBlocks() {
+  static SpareBlocks* const blocks = new SpareBlocks;  // stays: memory is freed until the very end
+  return *blocks;
+}
+
 // Large blocks start on a huge page: the kernel then maps 2 MB per fault instead of 4 KB.
 void* TakeBlock(std::size_t bytes) {
   if (Int64(bytes) < HugeBlock) return std::malloc(bytes);
+  if (void* const spare = GetSpareBlocks().Take(bytes)) return spare;
   void* block = nullptr;
-  if (posix_memalign(&block, HugePage, bytes) != 0) return nullptr;
+  if (posix_memalign(&block, HugePage, bytes) != 0) {
+    GetSpareBlocks().Clear();
+    if (posix_memalign(&block, HugePage, bytes) != 0) return nullptr;
+  }
   madvise(block, bytes / HugePage * HugePage, MADV_HUGEPAGE);
   return block;
 }
@@ -141,8 +192,9 @@ void* HostRealloc(void* block, Int64 bytes) {
 
 void HostFree(void* block) {
   if (!block) return;
-  CountBytes(-Int64(malloc_usable_size(block)));
-  std::free(block);
+  auto const size = Int64(malloc_usable_size(block));
+  CountBytes(-size);
+  size < HugeBlock ? std::free(block) : GetSpareBlocks().Keep(block);
 }
 
 Int64 HostAllocatedBytes() {
@@ -181,7 +233,10 @@ Bool IsMemoryShort() {
   return true;
 }
 
-void ReturnFreeMemory() { malloc_trim(0); }
+void ReturnFreeMemory() {
+  GetSpareBlocks().Clear();
+  malloc_trim(0);
+}
 
 void CountMemoryFailure() {
   ++gFailureCount;

@@ -34,6 +34,9 @@ class RenderJob {
   void UpdateProgress(Float progress, Bool final);
   void SetState(JOBSTATE state, Bool flag);
   Bool IsSingleFrame() const { return mSingleFrame; }
+  // The most that a client has to send at once, and the server to keep of it; the host refuses more.
+  void SetLargestBuffer(Int64 bytes) { mLargestBuffer = bytes; }
+  Int64 GetLargestBuffer() const { return mLargestBuffer; }
   Float GetProgress() const { return mProgress; }
   Bool IsFinal() const { return mFinal; }
   JOBSTATE GetState() const { return mState; }  // read back
@@ -44,6 +47,7 @@ class RenderJob {
   Bool const mSingleFrame;
   std::atomic<Float> mProgress{0};
   std::atomic<Bool> mFinal{false};
+  std::atomic<Int64> mLargestBuffer{(Int64(1) << 30) + (1 << 20)};
   std::atomic<JOBSTATE> mState{JOBSTATE::Assembling};
 };
 

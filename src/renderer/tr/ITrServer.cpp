@@ -9,6 +9,7 @@
 #include "renderer/Multipass.h"
 #include "renderer/RenderSession.h"
 #include "renderer/tr/PostProcessValues.h"
+#include "renderer/tr/ServerCall.h"
 #include "renderer/tr/ServerRenderingThread.h"
 #include "renderer/utils/CameraHandler.h"
 #include "renderer/utils/FrameBufferHandler.h"
@@ -83,9 +84,9 @@ void ITrServer::initializeMainOutputBuffer(ServerContext& context) {
   if (MultipassBitmap* const layer = context.bitmap->GetLayer(0)) layer->SetParameter(LAYER_IS_SAVED, GeData(true));
 }
 
-void ITrServer::updatePicture(RenderSession& session, ServerContext& context) {
-  constexpr Flags<FrameCopyFlag> EVERYTHING(30);
-  session.frameBufferHandler.copy(nullptr, EVERYTHING);
+void ITrServer::updatePicture(RenderSession& session, ServerContext& context, bool isWhole) {
+  constexpr Flags<FrameCopyFlag> EVERYTHING(30), SHOWN(14);
+  session.frameBufferHandler.copy(nullptr, isWhole ? EVERYTHING : SHOWN);
   context.bitmap->Changed();
 }
 
@@ -94,7 +95,7 @@ void ITrServer::finishPicture(RenderSession& session, ServerContext& context, Se
   if (context.thread && context.thread->TestBreak()) session.core->cancel();
   rendering.finish();
   rendering.End(true);
-  updatePicture(session, context);
+  updatePicture(session, context, true);
   if (!session.frameBufferHandler.nothingRendered) saveFinalRender(context);  // else a former file stays
   setRightColorProfile(context);
 }
@@ -129,6 +130,7 @@ void ITrServer::initializeSession(RenderSession& session, ServerContext& context
   session.lightMix.initialize(*context.document, *session.settings);
   initializeMainOutputBuffer(context);
   session.frameBufferHandler.initialize(*context.bitmap, *context.document);
+  context.job->SetLargestBuffer(getLargestResult(session.core->getFrameBuffer()));
   session.frameBufferHandler.nothingRendered = true;  // until the first result of a client
   session.core->getStats().reset();
   session.settings->set(Setting::HoldAtEnd, 1);

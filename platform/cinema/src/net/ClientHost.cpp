@@ -53,9 +53,9 @@ class ClientHost final : public C4DThread, public NetRenderService {
 };
 
 ClientHost::ClientHost() {
-  constexpr Int64 Any = INT64_MAX;  // the server is trusted
+  auto const hasRoom = [](Int64) { return true; };  // the server is trusted
   mConnection = std::make_unique<Connection>(
-      ClientSocket, Any, [this](Record&& record) { Receive(std::move(record)); }, [this] { Leave(); });
+      ClientSocket, hasRoom, [this](Record&& record) { Receive(std::move(record)); }, [this] { Leave(); });
 }
 
 void ClientHost::Run() {
@@ -147,7 +147,8 @@ RenderJob* ClientHost::GetActive() {
 
 Int32 ClientHost::SendData(C4DUuid const&, NetRenderBuffer const& out, NetRenderBuffer& answer, BaseThread* thread) {
   Record record;
-  Int32 result = mConnection->Ask(RecordKind::Buffer, PackBuffer(0, out), thread, 0, record);
+  Record::Lent const bytes{out.data, std::max(out.size, 0)};
+  Int32 result = mConnection->Ask(RecordKind::Buffer, PackBufferHead(0, out), thread, 0, record, bytes);
   if (mHasLeft) return NetResult::CommunicationFailure;  // there is no such machine any more
   if (result != NetResult::Delivered) return result;
   NetRenderBuffer received;

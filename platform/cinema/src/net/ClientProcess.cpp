@@ -25,7 +25,9 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::chrono::milliseconds Grace(2000);
-constexpr Int64 LongestRecord = (Int64(1) << 30) + (1 << 20);  // a client has no larger results
+constexpr Int64 RecordCost = 1024;  // beside its bytes
+
+Int64 GetCost(Record const& record) { return RecordCost + (record.bytes ? record.bytes->GetSize() : 0); }
 
 // The host program beside the running one, with the plug-ins of this host.
 std::vector<std::string> MakeCommand(fs::path const& folder, Int32 api) {
@@ -62,7 +64,8 @@ ClientProcess::ClientProcess(LoopbackMachine& machine, Int32 api) : mMachine(mac
     return;
   }
   mConnection = std::make_unique<Connection>(
-      sockets[0], LongestRecord, [this](Record&& record) { Receive(std::move(record)); }, [this] { Leave(); });
+      sockets[0], [this](Int64 length) { return HasRoom(length); },
+      [this](Record&& record) { Receive(std::move(record)); }, [this] { Leave(); });
   mAnswers = std::thread([this] { AnswerQuestions(); });
 }
 
@@ -144,15 +147,24 @@ Bool ClientProcess::IsAwake() {
 
 // --- what the client says ---
 
+// Who sends without waiting for its answers, or more than a picture has, must not fill the memory.
+Bool ClientProcess::HasRoom(Int64 length) {
+  Int64 const most = NetJob::GetLargestBuffer() + RecordCost;
+  if (length > most) {
+    if (!mHasLied.exchange(true))
+      GePrint(mMachine.GetName() + " sent " + IntToString(length >> 20) + " MB at once, more than the picture needs.");
+    return false;
+  }
+  std::lock_guard const guard(mLock);
+  return length <= most - mHeldBytes;
+}
+
 void ClientProcess::Receive(Record&& record) {
   if (record.kind == RecordKind::Idle) mMachine.SetJobCommand(JobCommand::Idle);
   std::lock_guard const guard(mLock);
   if (record.kind == RecordKind::Hello) mIsReady = true;
   if (record.kind == RecordKind::Buffer || record.kind == RecordKind::FileWanted) {
-    // Who does not wait for its answers must not fill the memory.
-    Int64 waiting = record.bytes->GetSize();
-    for (Record const& question : mQuestions) waiting += question.bytes ? question.bytes->GetSize() : 0;
-    if (waiting > LongestRecord) record.bytes = nullptr;
+    mHeldBytes += GetCost(record);
     mQuestions.push_back(std::move(record));
   }
   mChange.notify_all();
@@ -171,13 +183,16 @@ void ClientProcess::AnswerQuestions() {
   while (true) {
     mChange.wait(guard, [this] { return mHasLeft || !mQuestions.empty(); });
     if (mHasLeft) return;
-    Record const question = std::move(mQuestions.front());
+    Record question = std::move(mQuestions.front());
     mQuestions.pop_front();
     guard.unlock();
     Record answer = Answer(question);
+    Int64 const cost = GetCost(question);
+    question = {};
     if (!answer.bytes) mConnection->Close();  // it would wait for ever
     mConnection->Send(std::move(answer));
     guard.lock();
+    mHeldBytes -= cost;
   }
 }
 

@@ -26,6 +26,7 @@ class ClientProcess {
  private:
   using Clock = std::chrono::steady_clock;
   Bool Start(int socket, Int32 api);
+  Bool HasRoom(Int64 length);
   void Receive(Record&&);
   void Leave();
   void AnswerQuestions();
@@ -33,12 +34,14 @@ class ClientProcess {
 
   LoopbackMachine& mMachine;
   std::filesystem::path mFolder;
-  pid_t mProcess = 0;  // 0: it could not be started
+  pid_t mProcess = 0;                 // 0: it could not be started
+  std::atomic<Bool> mHasLied{false};  // the user knows
   Clock::time_point mEnd = Clock::time_point::max();
 
   std::mutex mLock;  // guards what follows
   std::condition_variable mChange;
   std::deque<Record> mQuestions;  // of the client, answered one after the other
+  Int64 mHeldBytes = 0;           // by those, and the one that is being answered
   Bool mIsReady = false, mIsEnding = false, mHasLeft = false;
   std::unique_ptr<Connection> mConnection;
   std::thread mAnswers;

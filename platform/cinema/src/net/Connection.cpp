@@ -23,9 +23,9 @@ Bool IsAnswer(RecordKind kind) {
 
 }  // namespace
 
-Connection::Connection(int socket, Int64 longestRecord, Receiver receive, std::function<void()> closed)
+Connection::Connection(int socket, std::function<Bool(Int64)> hasRoom, Receiver receive, std::function<void()> closed)
     : mSocket(socket),
-      mLongestRecord(longestRecord),
+      mHasRoom(std::move(hasRoom)),
       mReceive(std::move(receive)),
       mClosed(std::move(closed)),
       mReader([this] { Read(); }),
@@ -73,8 +73,8 @@ void Connection::Send(Record record) {
   mChange.notify_all();
 }
 
-Int32 Connection::Ask(RecordKind kind, std::shared_ptr<ByteBuffer> bytes, BaseThread* thread, Int32 limitMs,
-                      Record& answer) {
+Int32 Connection::Ask(RecordKind kind, Bytes bytes, BaseThread* thread, Int32 limitMs, Record& answer,
+                      Record::Lent lent) {
   if (!bytes) return NetResult::OutOfMemory;
   constexpr std::chrono::milliseconds Look(50);  // at the thread's break
   auto const end = limitMs > 0 ? Clock::now() + std::chrono::milliseconds(limitMs) : Clock::time_point::max();
@@ -84,7 +84,7 @@ Int32 Connection::Ask(RecordKind kind, std::shared_ptr<ByteBuffer> bytes, BaseTh
   if (!mOpen) return NetResult::NetworkFailure;
   Int32 const number = ++mLastNumber;
   mQuestions[number] = &answer;
-  mOutgoing.push_back({kind, number, std::move(bytes)});
+  mOutgoing.push_back({kind, number, std::move(bytes), lent});
   mChange.notify_all();
   while (mOpen && !answer.bytes && Clock::now() < end && !IsFrozen()) {
     mChange.wait_for(guard, Look);
@@ -95,6 +95,10 @@ Int32 Connection::Ask(RecordKind kind, std::shared_ptr<ByteBuffer> bytes, BaseTh
     if (isBroken) break;
   }
   mQuestions.erase(number);
+  if (lent.data) {
+    std::erase_if(mOutgoing, [&](Record const& waiting) { return waiting.lent.data == lent.data; });
+    mChange.wait(guard, [&] { return mLentInUse != lent.data; });
+  }
   if (answer.bytes) return NetResult::Delivered;
   return Clock::now() >= end ? NetResult::CommunicationFailure : NetResult::NetworkFailure;
 }
@@ -103,6 +107,7 @@ void Connection::Take(Record&& record) {
   if (record.kind == RecordKind::SignWanted) Send({RecordKind::Sign, 0, nullptr});
   if (record.kind == RecordKind::SignWanted || record.kind == RecordKind::Sign) return;
   if (!IsAnswer(record.kind)) return mReceive(std::move(record));
+  if (!record.bytes) record.bytes = std::make_shared<ByteBuffer>();  // too long to be an answer
   std::lock_guard const guard(mLock);
   auto const question = mQuestions.find(record.number);
   if (question == mQuestions.end()) return;  // nobody waits any more
@@ -113,24 +118,43 @@ void Connection::Take(Record&& record) {
 // --- bytes ---
 
 void Connection::Read() {
+  constexpr Int64 Longest = Int64(1) << 40;
   try {
     for (RecordHead head; ReadBytes(&head, sizeof head);) {
-      if (head.length < 0 || head.length > mLongestRecord) break;
-      // Room is made as the bytes come: the length alone costs nothing. In few steps, since each copies what is there.
-      constexpr Int64 Piece = 1 << 20, Growth = 16;
-      auto bytes = std::make_shared<ByteBuffer>();
-      Int64 size = 0;
-      while (size < head.length) {
-        Int64 const next = std::min(head.length, std::max(size * Growth, Piece));
-        if (!bytes->Resize(next) || !ReadBytes(bytes->GetData() + size, next - size)) break;
-        size = next;
+      if (head.length < 0 || head.length > Longest) break;
+      Bytes bytes;
+      if (mHasRoom(head.length)) {
+        bytes = ReadRecord(head.length);
+        if (!bytes) break;
+      } else if (!SkipBytes(head.length)) {
+        break;
       }
-      if (size < head.length) break;
       Take({head.kind, head.number, std::move(bytes)});
     }
   } catch (std::bad_alloc const&) {}  // who cannot take what comes is gone
   Close();
   mClosed();
+}
+
+// Room is made as the bytes come: the length alone costs nothing. In few steps, since each copies what is there.
+Bytes Connection::ReadRecord(Int64 length) {
+  constexpr Int64 Piece = 1 << 20, Growth = 16;
+  auto bytes = std::make_shared<ByteBuffer>();
+  for (Int64 size = 0; size < length;) {
+    Int64 const next = std::min(length, std::max(size * Growth, Piece));
+    if (!bytes->Resize(next) || !ReadBytes(bytes->GetData() + size, next - size)) return nullptr;
+    size = next;
+  }
+  return bytes;
+}
+
+Bool Connection::SkipBytes(Int64 count) {
+  std::vector<UChar> unread(64 << 10);
+  for (Int64 next = 0; count > 0; count -= next) {
+    next = std::min(count, Int64(unread.size()));
+    if (!ReadBytes(unread.data(), next)) return false;
+  }
+  return true;
 }
 
 Bool Connection::ReadBytes(void* into, Int64 count) {
@@ -152,13 +176,22 @@ void Connection::Write() {
     if (!mOpen) return;
     Record const record = std::move(mOutgoing.front());
     mOutgoing.pop_front();
+    mLentInUse = record.lent.data;
     guard.unlock();
-    Int64 const length = record.bytes ? record.bytes->GetSize() : 0;
-    RecordHead const head{record.kind, record.number, length};
-    if (record.kind == RecordKind::SignWanted) mAsked = GetTime();
-    if (!WriteBytes(&head, sizeof head) || (length > 0 && !WriteBytes(record.bytes->GetData(), length))) return Close();
+    Bool const isWritten = WriteRecord(record);
+    if (!isWritten) Close();
     guard.lock();
+    if (std::exchange(mLentInUse, nullptr)) mChange.notify_all();
+    if (!isWritten) return;
   }
+}
+
+Bool Connection::WriteRecord(Record const& record) {
+  Int64 const length = record.bytes ? record.bytes->GetSize() : 0;
+  RecordHead const head{record.kind, record.number, length + record.lent.size};
+  if (record.kind == RecordKind::SignWanted) mAsked = GetTime();
+  return WriteBytes(&head, sizeof head) && (length == 0 || WriteBytes(record.bytes->GetData(), length)) &&
+         WriteBytes(record.lent.data, record.lent.size);
 }
 
 Bool Connection::WriteBytes(void const* from, Int64 count) {

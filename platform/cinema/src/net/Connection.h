@@ -30,7 +30,11 @@ enum class RecordKind : Int32 {
 struct Record {
   RecordKind kind = RecordKind::Hello;
   Int32 number = 0;  // an answer has that of its question
-  Bytes bytes;       // never null when received
+  Bytes bytes;       // received: null when the receiver has no room for so many
+  struct Lent {
+    void const* data = nullptr;
+    Int64 size = 0;
+  } lent;  // sent behind the bytes from where they lie
 };
 
 // One end of a socket pair. Reading and writing have a thread each, so neither a slow receiver nor a large record holds
@@ -38,9 +42,9 @@ struct Record {
 class Connection {
  public:
   using Receiver = std::function<void(Record&&)>;
-  // On the reading thread, which must not wait for the other side: `receive` gets what is no answer, `closed` is called
-  // once, at the end.
-  Connection(int socket, Int64 longestRecord, Receiver receive, std::function<void()> closed);
+  // On the reading thread, which must not wait for the other side: `hasRoom` tells whether a record of that length may
+  // come in, `receive` gets what is no answer, `closed` is called once, at the end.
+  Connection(int socket, std::function<Bool(Int64)> hasRoom, Receiver receive, std::function<void()> closed);
   ~Connection();
   Connection(Connection const&) = delete;
 
@@ -52,18 +56,21 @@ class Connection {
   void Close();       // any thread; the other end learns of it at once
   void Send(Record);
   // Sends a question and waits for its answer: a NetResult. A break of `thread` counts as a network failure, and so
-  // does a frozen receiver; 0 ms: no limit.
-  Int32 Ask(RecordKind, Bytes, BaseThread* thread, Int32 limitMs, Record& answer);
+  // does a frozen receiver; 0 ms: no limit. What is lent is no longer read afterwards.
+  Int32 Ask(RecordKind, Bytes, BaseThread* thread, Int32 limitMs, Record& answer, Record::Lent lent = {});
 
  private:
   void Read();
   void Write();
   Bool ReadBytes(void* into, Int64 count);
+  Bytes ReadRecord(Int64 length);  // null: the other end has left
+  Bool SkipBytes(Int64 count);
+  Bool WriteRecord(Record const&);
   Bool WriteBytes(void const* from, Int64 count);
   void Take(Record&&);
 
   int const mSocket;
-  Int64 const mLongestRecord;
+  std::function<Bool(Int64)> const mHasRoom;
   Receiver const mReceive;
   std::function<void()> const mClosed;
   std::atomic<Bool> mOpen{true};
@@ -71,6 +78,7 @@ class Connection {
   std::mutex mLock;                         // guards what follows
   std::condition_variable mChange;          // something to write, an answer, the end
   std::deque<Record> mOutgoing;
+  void const* mLentInUse = nullptr;     // what the writing thread reads just now
   std::map<Int32, Record*> mQuestions;  // by number; whoever asked waits for its record to be filled
   Int32 mLastNumber = 0;
   std::thread mReader, mWriter;

@@ -23,6 +23,7 @@ std::atomic<NetJob*> gRunning{nullptr};
 // Clients call the job under the gate's shared lock. Its end takes the whole lock; nobody new comes in meanwhile.
 std::shared_mutex gGate;
 std::atomic<NetJob*> gOpen{nullptr};
+std::atomic<Int64> gLargestBuffer{1 << 20};  // before the first job nobody has results
 
 class ServingService final : public NetRenderService {
  public:
@@ -109,6 +110,7 @@ Int32 NetJob::RunPicture() {
     return result ? result : RenderResult::Failed;
 
   // Clients may answer before all of them have the document.
+  gLargestBuffer = mJob.GetLargestBuffer();
   CollectFiles();
   mRecord = PackJob({mJob.GetUuid(), mJob.GetServerUuid(), data.width, data.height, mRequest.settings}, document);
   SetOpen(true);
@@ -123,6 +125,8 @@ Int32 NetJob::RunPicture() {
   for (LoopbackMachine* machine : NetLoopback::Get().GetMachines()) machine->EndJob();
   return result;
 }
+
+Int64 NetJob::GetLargestBuffer() { return gLargestBuffer; }
 
 void NetJob::Join(LoopbackMachine& machine) {
   std::shared_lock const guard(gGate);

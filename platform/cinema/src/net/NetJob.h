@@ -16,8 +16,9 @@ class NetJob {
 
   // The running job; any thread
   static NetRenderService& GetService();
-  static RenderJob* GetActive();                                                                    // null: none
-  static void Join(LoopbackMachine&);                                                               // if one runs
+  static RenderJob* GetActive();       // null: none
+  static Int64 GetLargestBuffer();     // that its clients have to send; of the last one when none runs
+  static void Join(LoopbackMachine&);  // if one runs
   static Int32 Receive(C4DUuid const& sender, NetRenderBuffer const& in, NetRenderBuffer& answer);  // a NetResult
   // A file that the document names, by its whole name or the end of it: a byte that is not 0, then its content.
   // One byte that is 0: there is none.

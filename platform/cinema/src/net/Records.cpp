@@ -1,6 +1,5 @@
 #include "cinema/src/net/Records.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "cinema/BaseDocument.h"
@@ -51,14 +50,14 @@ struct BufferHead {
 
 }  // namespace
 
-Bytes PackBuffer(Int32 result, NetRenderBuffer const& buffer) {
+Bytes PackBufferHead(Int32 result, NetRenderBuffer const& buffer) {
   auto bytes = std::make_shared<ByteBuffer>();
   BufferHead const head{result, buffer.id, buffer.uuid};
-  Int64 const size = std::max(buffer.size, 0);
-  if (!bytes->Resize(Int64(sizeof head) + size)) return nullptr;
-  std::memcpy(bytes->GetData(), &head, sizeof head);
-  if (size > 0) std::memcpy(bytes->GetData() + sizeof head, buffer.data, std::size_t(size));
-  return bytes;
+  return bytes->Append(&head, sizeof head) ? bytes : nullptr;
+}
+Bytes PackBuffer(Int32 result, NetRenderBuffer const& buffer) {
+  Bytes const bytes = PackBufferHead(result, buffer);
+  return bytes && bytes->Append(buffer.data, buffer.size) ? bytes : nullptr;
 }
 
 Bool ReadBuffer(ByteBuffer const& bytes, Int32& result, NetRenderBuffer& buffer) {

@@ -10,6 +10,7 @@
 using Bytes = std::shared_ptr<ByteBuffer>;
 
 Bytes PackBuffer(Int32 result, NetRenderBuffer const&);
+Bytes PackBufferHead(Int32 result, NetRenderBuffer const&);           // what comes before its bytes
 Bool ReadBuffer(ByteBuffer const&, Int32& result, NetRenderBuffer&);  // its bytes stay the record's
 
 Bytes PackMessage(BaseContainer const&);
