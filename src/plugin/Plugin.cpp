@@ -78,6 +78,7 @@ void NubrixPlugin::registerDescription(int id, char const* name) {
 }
 
 void NubrixPlugin::finalizeEarly() {
+  GlobalRenderInterface::cancelRendering(GlobalRenderInterface::StopFlag::Wait);  // it still uses the session
   if (globalSession) globalSession->finalize(RenderSession::FinalizeFlag::ClearGlobalScene);
   runFinalizers(PluginFinalizerPhase::ActivityEnd);
 }

@@ -117,6 +117,24 @@ TEST_F(StartAndStop, AStoppedRenderEndsWithItsPassAndASecondStopCancels) {
   EXPECT_TRUE(Interface::tryStopRendering(Kestal::Flags(StopFlag::CancelWhenStopped) | StopFlag::Wait));
 }
 
+TEST_F(StartAndStop, AHostThatIsClosedLeavesItsRenderTheSessionUntilItHasEnded) {
+  openEndless();
+  ASSERT_TRUE(start(StartFlag::FrameBufferWindow));
+  ASSERT_TRUE(host->PumpUntil([] { return getNubrixPlugin()->globalSession->core->getStats().getPassCount() > 0; },
+                              LONGEST_WAIT_MS));
+  bool isKept = false;
+  auto const watch = [&](RenderSession& session, float, Phase phase) {
+    if (phase != Phase::SequenceEnded) return;
+    constexpr int ENOUGH_MS = 300;  // for a host that does not wait
+    for (int ms = 0; ms < ENOUGH_MS && session.isInitialised(); ++ms) GeSleep(1);
+    isKept = session.isInitialised();
+  };
+  auto const callback = getNubrixPlugin()->globalSession->addRenderCallback(watch);
+  Stop();
+  document = nullptr;
+  EXPECT_TRUE(isKept);
+}
+
 TEST_F(StartAndStop, WhoDoesNotWaitForTheDenoiserGetsThePictureWithoutIt) {
   openEndless();
   setRenderer(RenderParameters::DenoiseMode, 1);
