@@ -24,6 +24,7 @@ namespace {
 constexpr int LONGEST_SILENCE = 20000;  // ms that a client may take for its next packet
 constexpr int MOST_FAILURES = 2;
 constexpr int SOON_MS = 1000, LATER_MS = 5000;  // between two updates of the host's picture
+constexpr int MANY_MS = 30000;                  // the same with all of its passes
 
 String describe(int64_t first, int64_t size, ::String const& machine) {
   return Str::getFormattedMemorySize(first) + " - " + Str::getFormattedMemorySize(first + size) + ") from " +
@@ -75,6 +76,7 @@ bool ArbitratingTrServer::start(RenderSession& session, TrSettings const& settin
   mContext = context;
   mInterval = Timer(std::max(settings.syncInterval, 0));
   mBitmapTimer = Timer(SOON_MS);
+  mWholeBitmapTimer = Timer(MANY_MS, Timer::Periodic);
   initializeSession(session, mContext);
   setProgress(session, mContext, Phase::INITIALIZATION, 0);
   mLargestResult = getLargestResult(session.core->getFrameBuffer());
@@ -128,9 +130,8 @@ void ArbitratingTrServer::checkRenderCompletion() {
 }
 
 void ArbitratingTrServer::updateBitmap() {
-  constexpr int MANY_MS = 30000;
   mIsBitmapDirty = false;
-  updatePicture(*mSession, mContext);
+  updatePicture(*mSession, mContext, mWholeBitmapTimer.check());
   mBitmapTimer = Timer(mTimeSinceStart.getElapsed() > MANY_MS ? LATER_MS : SOON_MS);
 }
 

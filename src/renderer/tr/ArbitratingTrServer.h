@@ -84,7 +84,7 @@ class ArbitratingTrServer : public ITrServer {
 
   RenderSession* mSession = nullptr;
   ServerContext mContext;
-  Timer mTimeSinceStart, mInterval, mBitmapTimer;
+  Timer mTimeSinceStart, mInterval, mBitmapTimer, mWholeBitmapTimer;
   std::atomic<TeamRenderPhase> mPhase{TeamRenderPhase::INITIALIZATION};  // only goes up
   bool mIsBitmapDirty = false;
   int64_t mLargestResult = 0;  // bytes

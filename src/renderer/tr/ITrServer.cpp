@@ -84,9 +84,9 @@ void ITrServer::initializeMainOutputBuffer(ServerContext& context) {
   if (MultipassBitmap* const layer = context.bitmap->GetLayer(0)) layer->SetParameter(LAYER_IS_SAVED, GeData(true));
 }
 
-void ITrServer::updatePicture(RenderSession& session, ServerContext& context) {
-  constexpr Flags<FrameCopyFlag> EVERYTHING(30);
-  session.frameBufferHandler.copy(nullptr, EVERYTHING);
+void ITrServer::updatePicture(RenderSession& session, ServerContext& context, bool isWhole) {
+  constexpr Flags<FrameCopyFlag> EVERYTHING(30), SHOWN(14);
+  session.frameBufferHandler.copy(nullptr, isWhole ? EVERYTHING : SHOWN);
   context.bitmap->Changed();
 }
 
@@ -95,7 +95,7 @@ void ITrServer::finishPicture(RenderSession& session, ServerContext& context, Se
   if (context.thread && context.thread->TestBreak()) session.core->cancel();
   rendering.finish();
   rendering.End(true);
-  updatePicture(session, context);
+  updatePicture(session, context, true);
   if (!session.frameBufferHandler.nothingRendered) saveFinalRender(context);  // else a former file stays
   setRightColorProfile(context);
 }

@@ -2,12 +2,8 @@
 
 #include <algorithm>
 
-#include "cinema/HostInfo.h"
 #include "cinema/HyperFile.h"
 #include "cinema/Memory.h"
-#include "conversion/Converter.h"
-#include "kestal/FileUtils.h"
-#include "utils/Logging.h"
 
 namespace Kestal::Nubrix::TeamRender {
 
@@ -16,35 +12,6 @@ namespace {
 constexpr Int32 IDENT = FourCC("nbrx"), METADATA = FourCC("meta"), DATA = FourCC("data");
 constexpr Int32 BYTES = 1;  // kind of an array
 
-struct HostMemory {
-  explicit HostMemory(Int64 size) : data(HostAlloc(size)) {}
-  ~HostMemory() { HostFree(data); }
-  HostMemory(HostMemory const&) = delete;
-  void* const data;
-};
-
-}
-
-// --- temporary files ---
-
-void TemporaryFile::generate(char const* prefix) {
-  clear();
-  Io::Path folder;
-  Converter::convertPath(GeGetStartupWritePath(), folder);
-  Expected<Io::Path> const made = Io::createRandomNamedFile(folder, String::fromAscii(prefix));
-  if (!made) {
-    reportWarning("The render network cannot exchange results: " + made.error());
-    return;
-  }
-  path = *made;
-  Io::removeFile(path);  // the system stores at once what is written over a file, even an empty one
-  Converter::convertPath(path, filename);
-}
-
-void TemporaryFile::clear() {
-  if (!path.empty()) Io::removeFile(path);
-  path = {};
-  filename = {};
 }
 
 // --- messages ---
@@ -59,25 +26,15 @@ NetworkData::NetworkData(NetRenderBuffer const& buffer) {
   for (Int32 tag = 0; file->ReadInt32(&tag);) {
     if (tag == METADATA) file->ReadContainer(&metadata, true);
     if (tag != DATA) continue;
+    // Nothing comes behind them: they end with the message.
     Int32 count = 0;
-    if (!file->ReadInt32(&count) || count < 0 || count > std::min(buffer.size, LARGEST_BINARY_PART)) continue;
-    HostMemory const bytes(count);
-    if (!bytes.data || !file->ReadArray(bytes.data, BYTES, 1, count)) continue;
-    dataFile.generate("client_fb_");
-    if (dataFile.path.empty()) continue;
-    try {
-      Io::FileOutputStream copy;
-      copy.open(dataFile.path, Io::OpenFlag::Write);
-      copy.write(bytes.data, count);
-      copy.close();
-    } catch (Exception const& failure) {
-      reportWarning("A result of the render network is lost: " + String::fromAscii(failure.what()));
-      dataFile.clear();
-    }
+    if (!file->ReadInt32(&count) || count <= 0 || count > std::min(buffer.size, LARGEST_BINARY_PART)) return;
+    block = {static_cast<char const*>(buffer.data) + buffer.size - count, count};
+    return;
   }
 }
 
-bool NetworkData::store(NetRenderBuffer& out) const try {
+bool NetworkData::store(NetRenderBuffer& out) const {
   AutoAlloc<MemoryFileStruct> target;
   Filename memory;
   memory.SetMemoryWrite(target);
@@ -85,19 +42,9 @@ bool NetworkData::store(NetRenderBuffer& out) const try {
   if (!file->Open(IDENT, memory, FILEOPEN::Write) || !file->WriteInt32(METADATA) || !file->WriteContainer(metadata))
     return false;
 
-  auto const writeData = [&](void const* bytes, int64_t count) {
-    return count <= LARGEST_BINARY_PART && file->WriteInt32(DATA) && file->WriteInt32(Int32(count)) &&
-           file->WriteArray(bytes, BYTES, 1, count);
-  };
-  if (block.bytes && !writeData(block.bytes, block.size)) return false;
-  if (!dataFile.path.empty()) {
-    Io::FileInputStream source;
-    source.open(dataFile.path);
-    int64_t const count = source.getSize();
-    if (count > LARGEST_BINARY_PART) return false;
-    HostMemory const bytes(count);
-    if (!bytes.data || source.read(bytes.data, count) != count || !writeData(bytes.data, count)) return false;
-  }
+  if (block.bytes && (block.size > LARGEST_BINARY_PART || !file->WriteInt32(DATA) ||
+                      !file->WriteInt32(Int32(block.size)) || !file->WriteArray(block.bytes, BYTES, 1, block.size)))
+    return false;
 
   Int64 size = 0;
   void* data = nullptr;
@@ -105,9 +52,6 @@ bool NetworkData::store(NetRenderBuffer& out) const try {
   out.data = data;
   out.size = Int32(size);
   return true;
-} catch (Exception const& failure) {
-  reportWarning("A result cannot be sent: " + String::fromAscii(failure.what()));
-  return false;
 }
 
 // --- bands ---

@@ -1,10 +1,8 @@
 #pragma once
 
 #include "cinema/BaseContainer.h"
-#include "cinema/Filename.h"
 #include "cinema/NetRender.h"
 #include "foundation/ExtendedEnum.h"
-#include "kestal/Path.h"
 
 namespace Kestal::Nubrix::TeamRender {
 
@@ -27,19 +25,8 @@ struct MessageResultDefInternal {
 };
 constexpr ArrayView<GenericEnumItem const> enumItemsOf(MessageResult) { return MessageResultDefInternal::mData; }
 
-// A file of its own for binary data on their way; goes with this object.
-class TemporaryFile : public Noncopyable {
- public:
-  ~TemporaryFile() { clear(); }
-  void generate(char const* prefix);  // a path for a file yet to be written; empty: there is none to be had
-  void clear();
-
-  Io::Path path;
-  Filename filename;  // the same
-};
-
-// A message of the classic protocol and its answer: a container whose id is the kind, and maybe binary data: a file, or
-// a block that lies elsewhere and must live as long (of what came in: the received buffer).
+// A message of the classic protocol and its answer: a container whose id is the kind, and maybe binary data. They lie
+// elsewhere, which must live as long; of what came in: in the received buffer.
 class NetworkData : public Noncopyable {
  public:
   NetworkData() = default;
@@ -47,7 +34,6 @@ class NetworkData : public Noncopyable {
   bool store(NetRenderBuffer&) const;            // bytes for HostFree
 
   BaseContainer metadata;
-  TemporaryFile dataFile;
   struct Block {
     void const* bytes = nullptr;
     int64_t size = 0;

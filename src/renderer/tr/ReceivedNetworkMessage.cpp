@@ -76,7 +76,8 @@ bool ReceivedNetworkMessage::readClassicData(HyperFile& file, int64_t received) 
   if (!file.ReadInt32(&count) || count < 0 || count > received) return false;
   mDataBuffer.resize(count);
   if (!file.ReadArray(mDataBuffer.data(), BYTES, 1, count)) return false;
-  mBinaryInput = makeSharedPtr<Io::MemoryInputStream>(mDataBuffer.data(), count);
+  mBinaryData = mDataBuffer.data();
+  mBinaryInput = makeSharedPtr<Io::MemoryInputStream>(mBinaryData, count);
   mBinarySize = count;
   return true;
 }
@@ -88,7 +89,8 @@ bool ReceivedNetworkMessage::readPacket(uint8_t const* bytes, int64_t size) {
   mIsLast = trailer.isLast;
   int64_t const binarySize = size - trailer.metadataSize - PacketTrailer::SIZE;
   if (trailer.metadataSize <= 0 || binarySize < 0) return true;  // without a binary part
-  mBinaryInput = makeSharedPtr<Io::MemoryInputStream>(bytes + trailer.metadataSize, binarySize);
+  mBinaryData = bytes + trailer.metadataSize;
+  mBinaryInput = makeSharedPtr<Io::MemoryInputStream>(mBinaryData, binarySize);
   mBinarySize = binarySize;
   return true;
 }

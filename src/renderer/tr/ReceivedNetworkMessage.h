@@ -37,6 +37,7 @@ class ReceivedNetworkMessage {
   AckResult getAckResult() const;                                                   // of an answer
   BaseContainer const* metadata() const;                                            // its id is the kind of the message
   SharedPtr<Io::MemoryInputStream> readBinaryData() const { return mBinaryInput; }  // empty: there is none
+  void const* getBinaryData() const { return mBinaryData; }                         // the same, where they lie
   int64_t getOffset() const { return mOffset; }          // of this packet in the whole binary part
   int64_t getBinarySize() const { return mBinarySize; }  // of this packet
   bool isLast() const { return mIsLast; }
@@ -51,6 +52,7 @@ class ReceivedNetworkMessage {
   BaseContainer mMessage;
   Array<uint8_t> mDataBuffer;  // of a classic message
   SharedPtr<Io::MemoryInputStream> mBinaryInput;
+  void const* mBinaryData = nullptr;
   int mProtocolVersion = 2;
   int64_t mOffset = 0, mBinarySize = 0;
   bool mIsLast = true, mIsValid = false;

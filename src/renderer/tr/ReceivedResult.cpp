@@ -1,23 +1,11 @@
 #include "renderer/tr/ReceivedResult.h"
 
-#include <algorithm>
-#include <memory>
-
-#include "kestal/FileUtils.h"
 #include "renderer/tr/NetworkMessageData.h"
-#include "utils/IoUtils.h"
 
 namespace Kestal::Nubrix::TeamRender {
 
-ReceivedResult::File::~File() {
-  if (stream.isOpen()) try {
-      stream.close();
-    } catch (Exception const&) {}
-  Io::removeFile(path);
-}
-
 void ReceivedResult::append(ReceivedNetworkMessage const& message, int64_t largestSize) {
-  if (!message.readBinaryData()) throw Unusable("missing data in received message");
+  if (!message.getBinaryData()) throw Unusable("missing data in received message");
   BaseContainer const* const metadata = message.metadata();
   int const number = metadata ? metadata->GetInt32(ArbitratedProtocol::RESULT_NUMBER) : 0;
   bool const isCounted = number != 0, isSame = isCounted && number == mNumber;
@@ -29,25 +17,9 @@ void ReceivedResult::append(ReceivedNetworkMessage const& message, int64_t large
   }
   if (number != mNumber || message.getOffset() != mSize) throw Unusable("a packet before it is missing");
   if (message.getBinarySize() > largestSize - mSize) throw Unusable("no picture of this size has so many data");
-  write(message);
+  if (!mBytes.Append(message.getBinaryData(), message.getBinarySize())) throw OutOfMemoryException();
   mSize += message.getBinarySize();
   mIsComplete = message.isLast();
-}
-
-void ReceivedResult::write(ReceivedNetworkMessage const& message) {
-  if (!mFile && message.isLast()) {
-    mMemory = makeAutoPtr<Io::MemoryOutputStream>();
-  } else if (!mFile) {
-    Expected<Io::Path> const path = createTemporaryC4DFile();
-    if (!path) throw Exception("cannot initialize temporary result file: " + path.error());
-    mFile = makeAutoPtr<File>(*path);
-    mFile->stream.open(*path, Io::OpenFlag::Write);
-  }
-  Io::SeekableBinaryOutputStream& target =
-      mFile ? static_cast<Io::SeekableBinaryOutputStream&>(mFile->stream) : *mMemory;
-  constexpr int64_t PIECE = 1 << 20;
-  auto const piece = std::make_unique_for_overwrite<uint8_t[]>(PIECE);
-  while (int64_t const count = message.readBinaryData()->read(piece.get(), PIECE)) target.write(piece.get(), count);
 }
 
 ReceivedResult ReceivedResult::take() {
@@ -57,13 +29,8 @@ ReceivedResult ReceivedResult::take() {
 }
 
 Expected<MergeResult> ReceivedResult::accumulateTo(IFrameBuffer& frame) const try {
-  if (mFile) {
-    mFile->stream.close();
-    return frame.merge(mFile->path);
-  }
-  if (!mMemory) return String("data stream is closed");
-  Io::MemoryInputStream stream(mMemory->getData(), mMemory->getWrittenLength());
-  return frame.merge(stream);
+  if (mBytes.GetSize() == 0) return String("there are no data");
+  return frame.merge(mBytes.GetData(), mBytes.GetSize());
 } catch (std::exception const& failure) { return String::fromUtf8(failure.what()); }  // also without memory
 
 }

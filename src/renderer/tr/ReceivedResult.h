@@ -1,13 +1,12 @@
 #pragma once
 
-#include "foundation/AutoPtr.h"
-#include "kestal/Streams.h"
+#include "cinema/HyperFile.h"
 #include "nubrixcore/FrameBuffer.h"
 #include "renderer/tr/ReceivedNetworkMessage.h"
 
 namespace Kestal::Nubrix::TeamRender {
 
-// A client's whole frame buffer as it comes in: one packet stays in memory, several gather in a file.
+// A client's whole frame buffer as it comes in, packet after packet.
 class ReceivedResult {
  public:
   struct Unusable : Exception {
@@ -21,17 +20,8 @@ class ReceivedResult {
   Expected<MergeResult> accumulateTo(IFrameBuffer&) const;
 
  private:
-  struct File : Noncopyable, KestalAllocated {
-    explicit File(Io::Path path) : path(std::move(path)) {}
-    ~File();
-    Io::Path const path;
-    Io::FileOutputStream stream;
-  };
-  void write(ReceivedNetworkMessage const&);
-
-  AutoPtr<File> mFile;
-  AutoPtr<Io::MemoryOutputStream> mMemory;
-  int64_t mSize = 0;  // bytes
+  ByteBuffer mBytes;
+  int64_t mSize = 0;  // bytes, also when they are taken
   int mNumber = 0;    // of the client's results; 0: it does not count them
   bool mIsComplete = false;
 };

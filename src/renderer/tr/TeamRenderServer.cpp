@@ -58,7 +58,7 @@ void TeamRenderServer::stop(StopType type) {
 
 void TeamRenderServer::gatherResults(BaseThread& thread) {
   constexpr int POLL_MS = 100, PROGRESS_MS = 1000, SOON_MS = 1000, LATER_MS = 5000, MANY_MS = 30000;
-  Timer progress(PROGRESS_MS, Timer::Periodic), update(SOON_MS);
+  Timer progress(PROGRESS_MS, Timer::Periodic), update(SOON_MS), wholeUpdate(MANY_MS, Timer::Periodic);
   showProgress(false);
   while (!isFinished() || countActiveClients() > 0) {
     GeSleep(POLL_MS);
@@ -68,11 +68,10 @@ void TeamRenderServer::gatherResults(BaseThread& thread) {
     }
     if (progress.check()) showProgress(false);
     if (!mNeedsUpdate || !update.check()) continue;
-    updateBitmap();
+    updateBitmap(wholeUpdate.check());
     update = Timer(mTimeSinceStart.getElapsed() > MANY_MS ? LATER_MS : SOON_MS);
   }
-  updateBitmap();
-  showProgress(true);
+  showProgress(true);  // the picture itself comes at once, or as soon as it is denoised
 }
 
 bool TeamRenderServer::isFinished() {
@@ -93,9 +92,9 @@ int TeamRenderServer::countActiveClients() {
   }));
 }
 
-void TeamRenderServer::updateBitmap() {
+void TeamRenderServer::updateBitmap(bool isWhole) {
   mNeedsUpdate = false;
-  updatePicture(*mSession, mContext);
+  updatePicture(*mSession, mContext, isWhole);
 }
 
 void TeamRenderServer::showProgress(bool isDone) {
@@ -191,11 +190,11 @@ int TeamRenderServer::handleHello(C4DUuid const& client, BaseContainer const& me
 
 int TeamRenderServer::handleResult(C4DUuid const& client, NetworkData const& request) {
   ::String const machine = getMachineName(mContext, client);
-  if (request.dataFile.path.empty()) {
+  if (!request.block.bytes) {
     logInfo("[TR] Received invalid render chunk from " + machine);
     return NOT_USABLE;
   }
-  Expected<MergeResult> const merged = mSession->core->getFrameBuffer().merge(request.dataFile.path);
+  Expected<MergeResult> const merged = mSession->core->getFrameBuffer().merge(request.block.bytes, request.block.size);
   if (!merged) {
     logInfo("[TR] Received invalid render chunk from " + Converter::convertString(machine) + ": " + merged.error());
     auto const clients = mClients.access();

@@ -46,7 +46,7 @@ class TeamRenderServer : public ITrServer {
   void gatherResults(BaseThread&);
   bool isFinished();         // enough passes, or stopped
   int countActiveClients();  // who still has something to send
-  void updateBitmap();
+  void updateBitmap(bool isWhole);
   void showProgress(bool isDone);
 
   bool isWorthReading(C4DUuid const& client, NetRenderBuffer const&);

@@ -23,7 +23,7 @@ class ClassicClient : public ClientTest {
     if (message.metadata.GetId() == RESULT) {
       rendered = getSession()->core->getStats().getPassCount();
       if (++results % 3 == 0) return NetResult::NetworkFailure;
-      auto const merged = gathered->getFrameBuffer().merge(message.dataFile.path);
+      auto const merged = gathered->getFrameBuffer().merge(message.block.bytes, message.block.size);
       EXPECT_TRUE(merged);
       if (merged) passes += merged->stats.passes;
     }

@@ -35,10 +35,7 @@ class TeamRenderTest : public JobTest {
     NetworkData message;
     message.metadata = values;
     message.metadata.SetId(kind);
-    if (data) {
-      message.dataFile.generate("test");
-      WriteWholeFile(message.dataFile.filename, data, Int64(std::strlen(data)));
-    }
+    if (data) message.block = {data, int64_t(std::strlen(data))};
     Int32 result = NetResult::CommunicationFailure;
     while (job.IsRunning() && result == NetResult::CommunicationFailure && kind != 0) {
       RenderJob* const running = GetGlobalNetRenderService()->GetActive();
