@@ -9,10 +9,12 @@
 #include <optional>
 #include <vector>
 
+#include "cinema/HostInfo.h"
 #include "cinema/HyperFile.h"
 #include "cinema/Memory.h"
 #include "cinema/Registration.h"
 #include "cinema/src/render/BitmapContent.h"
+#include "cinema/src/render/ParallelFor.h"
 
 namespace {
 using OIIO::TypeDesc;
@@ -127,6 +129,7 @@ OIIO::ImageSpec MakeSpec(const BaseBitmap& bitmap, const ImageFormat& format, co
   }
   spec.attribute(LeaveAlphaAlone, 1);
   spec.attribute("compression", format.layers ? "zip" : "");
+  spec.attribute("png:compressionLevel", 4);  // a third of the time of the usual one, for files 5 % larger
   if (settings && (format.info & Options)) {
     spec.attribute("CompressionQuality", settings->GetInt32(JpegQualitySetting, 90));
   }
@@ -154,19 +157,27 @@ void PrepareConversion(std::vector<Plane>& planes, const ImageFormat& format, co
 }
 
 Bool WriteRows(OIIO::ImageOutput& output, const std::vector<Plane>& planes) {
-  const Int32 width = output.spec().width, channels = output.spec().nchannels;
-  std::vector<Float32> rgba(std::size_t(width) * 4), row(std::size_t(width) * channels);
-  for (Int32 y = 0; y < output.spec().height; y++) {
-    Int32 first = 0;
-    for (const Plane& plane : planes) {
-      plane.bitmap->ReadRow(0, y, width, rgba.data());
-      if (plane.converter) plane.converter->ConvertRow(rgba.data(), rgba.data(), width, 0, 0);
-      for (Int32 x = 0; x < width; x++) {
-        std::copy_n(&rgba[std::size_t(x) * 4], plane.components, &row[std::size_t(x) * channels + first]);
+  const Int32 width = output.spec().width, height = output.spec().height, channels = output.spec().nchannels;
+  // Many rows at once: encoders that can compress them beside each other.
+  constexpr Int64 PartBytes = 32 << 20;
+  const Int64 rowSize = Int64(width) * channels;
+  const Int32 partHeight = Int32(std::clamp<Int64>(PartBytes / (rowSize * Int64(sizeof(Float32))), 1, height));
+  const auto rows = std::make_unique_for_overwrite<Float32[]>(std::size_t(rowSize * partHeight));
+  for (Int32 top = 0; top < height; top += partHeight) {
+    const Int32 end = std::min(top + partHeight, height);
+    ParallelFor(end - top, GetCpuCount(), [&](Int64 y) {
+      std::vector<Float32> rgba(std::size_t(width) * 4);
+      Float32* to = &rows[std::size_t(y * rowSize)];
+      for (const Plane& plane : planes) {
+        plane.bitmap->ReadRow(0, top + Int32(y), width, rgba.data());
+        if (plane.converter) plane.converter->ConvertRow(rgba.data(), rgba.data(), width, 0, 0);
+        for (Int32 x = 0; x < width; x++) {
+          std::copy_n(&rgba[std::size_t(x) * 4], plane.components, to + std::size_t(x) * channels);
+        }
+        to += plane.components;
       }
-      first += plane.components;
-    }
-    if (!output.write_scanline(y, 0, TypeDesc::FLOAT, row.data())) return false;
+    });
+    if (!output.write_scanlines(top, end, 0, TypeDesc::FLOAT, rows.get())) return false;
   }
   return true;
 }
