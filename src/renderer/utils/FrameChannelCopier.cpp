@@ -17,9 +17,8 @@ constexpr int Visible = 1001, Kind = 1003, Name = 1006, UserId = 1008, UserSubId
 constexpr int PostEffectKind = 28;
 }
 namespace Output {  // what the core applies to a channel before it hands it out
-constexpr int Standard = 0x77, Alpha = 8, Preview = 0x3f, Final = 0x100;
+constexpr int Standard = 0x77, Alpha = 8, Preview = 0x7f, Final = 0x100;
 }
-constexpr float PREVIEW_GAMMA = 2.2f;
 
 // Pixels that the core allocated.
 struct PixelRows {
@@ -139,12 +138,6 @@ int FrameChannelCopier::copy(BaseThread* thread, bool preview) {
   if (preview) {
     shown = frameBuffer.readPreview(mPassIndex, 1, output & Output::Preview, region);
     if (!shown.width || !shown.height) return RenderResult::Ok;
-    for (Rgb& pixel : shown.pixels) {
-      pixel.r = powApprox(pixel.r, PREVIEW_GAMMA);
-      pixel.g = powApprox(pixel.g, PREVIEW_GAMMA);
-      pixel.b = powApprox(pixel.b, PREVIEW_GAMMA);
-      pixel.a = powApprox(pixel.a, PREVIEW_GAMMA);
-    }
     shown = std::move(shown).getFullResolution();
     rows.pixels = &shown.pixels.data()->r;
     rows.rowLength = shown.fullWidth;
