@@ -20,15 +20,16 @@ constexpr char WRITTEN[] = R"(
     {"id": "paint", "type": 1032100, "name": "Paint", "params": {"4103": true, "4511": 0.8, "4541": 1.6, "4108": true, "4850": 0.1,
         "4301": {"link": "coat"}, "4501": {"link": "shine"}, "4512": {"link": "grain"}, "4851": {"link": "dents"},
         "4542": {"link": "edge"}, "4522": {"link": "facing"}, "4532": {"link": "brushed"}}, "shaders": [
-      {"id": "coat", "type": 1011109, "params": {"1006": {"link": "rust"}, "1007": {"link": "patches"}, "1008": {"link": "layers"}}, "shaders": [
-        {"id": "rust", "type": 1011112, "params": {"1002": {"link": "flakes"}}, "shaders": [{"id": "flakes", "type": 1011116}]},
+      {"id": "coat", "type": 1011109, "params": {"1006": {"link": "inlay"}, "1007": {"link": "patches"}, "1008": {"link": "layers"}}, "shaders": [
+        {"id": "inlay", "type": 1011128, "params": {"1001": {"link": "pattern"}}, "shaders": [
+          {"id": "pattern", "type": 5833, "params": {"1000": {"file": "textures/tile.png"}}}]},
         {"id": "patches", "type": 1011128, "params": {"1001": {"link": "spots"}}, "shaders": [{"id": "spots", "type": 1011116}]},
         {"id": "layers", "type": 1011123, "params": {"1001": {"custom": 1011131, "data": [
-            {"type": 2, "params": {"2002": {"link": "slab"}}}, {"type": 2, "params": {"2002": {"link": "tiles"}}},
+            {"type": 2, "params": {"2002": {"link": "planks"}}}, {"type": 2, "params": {"2002": {"link": "tiles"}}},
             {"type": 2, "params": {"2002": {"link": "bottom"}}}]}}, "shaders": [
-          {"id": "slab", "type": 5833, "params": {"1000": {"file": "textures/slab.jpg"}}},
+          {"id": "planks", "type": 5833, "params": {"1000": {"file": "textures/walnut.jpg"}}},
           {"id": "tiles", "type": 1011115, "params": {"1001": {"link": "squares"}}, "shaders": [{"id": "squares", "type": 5800}]},
-          {"id": "bottom", "type": 5832}]}]},
+          {"id": "bottom", "type": 5832, "params": {"1000": [0.8, 0.35, 0.15]}}]}]},
       {"id": "shine", "type": 1011109, "params": {"1006": {"link": "blue"}, "1007": {"link": "rim"}, "1008": {"link": "white"}}, "shaders": [
         {"id": "blue", "type": 5832, "params": {"1000": [0.3, 0.5, 1]}}, {"id": "rim", "type": 1011103}, {"id": "white", "type": 5832}]},
       {"id": "grain", "type": 1011116}, {"id": "dents", "type": 1011116},
@@ -128,15 +129,15 @@ void Graph::build() {
   BaseList2D* const paint = drop({2250, 500}, R"("node": "Paint")");
 
   BaseList2D* const coat = make(paint, Diffuse.texture, "Fusion", {1900, 250});
-  BaseList2D* const rust = make(coat, Blend, "Colorizer", {1500, 200});
-  make(rust, Colours, "Noise", {1100, 200});
+  BaseList2D* const inlay = make(coat, Blend, "Filter", {1500, 200});
+  connect(drop({1100, 200}, R"("file": "textures/tile.png")"), inlay, Input);
   BaseList2D* const patches = make(coat, Mask, "Filter", {1500, 450});
   make(patches, Input, "Noise", {1100, 450});
   BaseList2D* const layers = make(coat, Base, "Layer", {1500, 700});
-  make(layers, NewLayer, "Colour", {1100, 1200});
+  connect(drop({1100, 1200}, R"("colour": [0.8, 0.35, 0.15])"), layers, NewLayer);
   BaseList2D* const tiles = make(layers, NewLayer, "Projector", {1100, 700});
   make(tiles, Input, "Checkerboard", {700, 700});
-  connect(drop({1000, 950}, R"("file": "textures/slab.jpg")"), layers, NewLayer);
+  connect(drop({1000, 950}, R"("file": "textures/walnut.jpg")"), layers, NewLayer);
 
   BaseList2D* const shine = make(paint, Reflection.texture, "Fusion", {1900, 950});
   connect(drop({1400, 1000}, R"("colour": [0.3, 0.5, 1])"), shine, Blend);
@@ -163,12 +164,16 @@ TEST_F(Graph, LooksAsWrittenAndIsUndoneStepByStep) {
   EXPECT_EQ(getNodes().size(), 21u);
   std::vector<int> const built = render();
 
-  // Every stage comes back, in both directions. Moves of nodes are steps that change no material.
+  // Every stage comes back, in both directions and with nothing in between. Moves of nodes change no material.
   auto const travel = [&](auto step, auto first, auto last) {
     for (; first != last; ++first) {
-      std::string now = save();
-      for (; now != *first && (document->*step)(); now = save()) settle();
-      ASSERT_EQ(now, *first) << last - first << " stages from the end";
+      SCOPED_TRACE(last - first);  // stages from the end
+      std::string const former = save();
+      for (std::string now = former; now != *first; now = save()) {
+        ASSERT_EQ(now, former);
+        ASSERT_TRUE((document->*step)());
+        settle();
+      }
       checkGraph();
     }
   };
@@ -184,8 +189,9 @@ TEST_F(Graph, LooksAsWrittenAndIsUndoneStepByStep) {
 
   // What has happened here is also the example of a script file.
   std::string const script = "{ \"dialogs\": [ { \"match\": \"Node material editor\", \"steps\": [\n" + steps + R"(,
-  { "size": [660, 1020] },
+  { "size": [1200, 2020] },
   { "menu": "View/Frame All" },
+  { "wheel": [1012, 600, 1000, -120] },
   { "wait": 3000 },
   { "snapshot": [1012, "graph.png"] } ] } ] }
 )";

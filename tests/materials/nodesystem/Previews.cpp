@@ -37,14 +37,15 @@ TEST_F(Previews, ShowMaterialsAndShadersAsTheyAreNow) {
 
 TEST_F(Previews, AreReadyInPhotographsOfAllWindows) {
   BaseShader* const shader = addShader(NodeType::ColourShader);
-  shader->SetParameter(DescID(1000), GeData(::Vector(1, 0, 0)));
   Node const* const node = drop(*shader, 200, 200);
   auto const at = getView()->getViewPlacement().toPixels(node->getOuterBoundingBox().min);
+  user().CloseWindow();
+  shader->SetParameter(DescID(1000), GeData(::Vector(1, 0, 0)));
   PictureEveryWindow(Filename((folder / "pictures").c_str()));
   AutoAlloc<BaseBitmap> picture;
   ASSERT_EQ(picture->Init(Filename((folder / "pictures/Node material editor.png").c_str())), 1);
   constexpr int MENUS = 20;
   Int32 r, g, b;
   picture->GetPixel(int(at.x) + 80, int(at.y) + 62 + MENUS, r, g, b);
-  EXPECT_EQ(r, 255);
+  EXPECT_EQ(::Vector(r, g, b), ::Vector(255, 0, 0));
 }
