@@ -56,8 +56,14 @@ Below FindTarget() {
   return {};
 }
 
-// The person's hand: every turn asks what lies below it.
+// The person's hand: every turn asks what lies below it. The widget where the drag began still hears of each move, and
+// would begin another one, which is dropped as well.
 Bool FollowMouse(DragContent const& content) {
+  static Bool isDragging = false;
+  if (std::exchange(isDragging, true)) return false;
+  struct Scope {
+    ~Scope() { isDragging = false; }
+  } const scope;
   QPointer<QWidget> last;
   while (QApplication::mouseButtons() != Qt::NoButton && !IsKeyHeld(Key::Escape)) {
     constexpr Int32 Wait = 5;
