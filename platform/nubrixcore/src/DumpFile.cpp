@@ -383,9 +383,13 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
     bool isWhole = true;
     if (plain) {
       SimpleLock lock;
-      plain->visitRows(PixelRecord::Plan, [&](int left, int right, int, float const* pixels) {
+      plain->visitRows(PixelRecord::Plan, [&](int left, int right, int, float const* values) {
         Contents row;
-        for (int x = left; x < right; ++x, pixels += record.getSize()) row.add(pixels);
+        for (; left < right; ++left, ++values) {
+          float pixel[PixelRecord::Plan];
+          for (int i = 0; i < PixelRecord::Plan; ++i) pixel[i] = values[i * PlainDump::STEPS.value];
+          row.add(pixel);
+        }
         std::lock_guard guard(lock);
         contents.add(row);
       });
@@ -413,8 +417,8 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
   for (int element = 0; element < layout.elements.size(); ++element) result.incomplete |= !contains(targets, element);
   if (plain) {
     std::atomic<bool> isComplete = true;
-    plain->visitRows(record.getSize(), [&](int left, int right, int y, float const* pixels) {
-      if (!record.addRow(layout, left, right, y, pixels, targets)) isComplete = false;
+    plain->visitRows(record.getSize(), [&](int left, int right, int y, float const* values) {
+      if (!record.addRow(layout, left, right, y, values, PlainDump::STEPS, targets)) isComplete = false;
     });
     ++layout.tiles->changes;
     result.incomplete |= !isComplete;

@@ -95,55 +95,82 @@ bool PixelRecord::isPossible(float const* pixel) {
 bool PixelRecord::add(FrameStore::Layout& layout, FrameRegion const& part, float const* from, Stack<int> const& targets,
                       bool takesPlans) const {
   std::atomic<bool> isComplete = true;
-  int const size = getSize();
-  visitPixels(layout, part, [&](int64_t pixel, int tile, int64_t place) {
-    float const* const added = from + place * size;
-    if (!addPixel(layout, pixel, added, targets)) isComplete = false;
-    if (float const* plan = added + Plan;
-        takesPlans && hasPlans && added[Count] > 0 && std::all_of(plan, plan + 3, isCount))
-      layout.tiles->plans[tile] = {plan[0], plan[1], int(plan[2])};
+  int const size = getSize(), width = part.max.x - part.min.x;
+  forParts(part.max.y - part.min.y, 8, [&](int first, int end) {
+    for (int row = first; row < end; ++row)
+      if (!addRow(layout, part.min.x, part.max.x, part.max.y - 1 - row, from + int64_t(row) * width * size, {1, size},
+                  targets))
+        isComplete = false;
   });
+  if (takesPlans && hasPlans)
+    visitPixels(layout, part, [&](int64_t, int tile, int64_t place) {
+      float const* const added = from + place * size;
+      if (float const* plan = added + Plan; added[Count] > 0 && std::all_of(plan, plan + 3, isCount))
+        layout.tiles->plans[tile] = {plan[0], plan[1], int(plan[2])};
+    });
   ++layout.tiles->changes;
   return isComplete;
 }
 
-bool PixelRecord::addRow(FrameStore::Layout& layout, int left, int right, int y, float const* from,
+bool PixelRecord::addRow(FrameStore::Layout& layout, int left, int right, int y, float const* from, Steps steps,
                          Stack<int> const& targets) const {
   bool isComplete = true;
-  int const size = getSize();
-  visitRow(layout, left, right, y,
-           [&](int64_t pixel, int, int place) { isComplete &= addPixel(layout, pixel, from + place * size, targets); });
+  for (int x = left, end = 0; x < right; x = end) {
+    end = std::min((x / TileSamples::SIZE + 1) * TileSamples::SIZE, right);
+    std::lock_guard guard(layout.tiles->locks[y / TileSamples::SIZE * layout.tilesX + x / TileSamples::SIZE]);
+    isComplete &=
+        addPixels(layout, int64_t(y) * layout.size.x + x, end - x, from + (x - left) * steps.pixel, steps, targets);
+  }
   return isComplete;
 }
 
-bool PixelRecord::addPixel(FrameStore::Layout& layout, int64_t pixel, float const* from,
-                           Stack<int> const& targets) const {
-  if (from[Count] == 0) return true;
-  if (!isPossible(from) || from[Weight] <= 0) return false;
-  addTo((*layout.beauty)[pixel], from);
-  (*layout.sums)[pixel].add({from[Weight], from[Count], from[OddLuminance], from[OddWeight]});
-
+// Up to a tile's width of them, each plane for itself: the fastest way through the memory.
+bool PixelRecord::addPixels(FrameStore::Layout& layout, int64_t first, int count, float const* from, Steps steps,
+                            Stack<int> const& targets) const {
+  auto const get = [&](int pixel, int value) { return from[pixel * steps.pixel + value * steps.value]; };
+  auto const getFour = [&](int pixel, int value) {
+    return Float4{{get(pixel, value), get(pixel, value + 1), get(pixel, value + 2), get(pixel, value + 3)}};
+  };
   bool isComplete = true;
-  float const limit = BRIGHTEST * std::max(from[Count], 1.f);
+  int known[TileSamples::SIZE], knownCount = 0;
+  float limits[TileSamples::SIZE];
+  for (int i = 0; i < count; ++i) {
+    if (get(i, Count) == 0) continue;
+    float values[Plan];
+    for (int value = 0; value < Plan; ++value) values[value] = get(i, value);
+    if (!isPossible(values) || values[Weight] <= 0) {
+      isComplete = false;
+      continue;
+    }
+    known[knownCount++] = i;
+    limits[i] = BRIGHTEST * std::max(values[Count], 1.f);
+    addTo((*layout.beauty)[first + i], values);
+    (*layout.sums)[first + i].add({values[Weight], values[Count], values[OddLuminance], values[OddWeight]});
+  }
+
   for (int element = 0; element < elementCount; ++element) {
-    float const* const value = from + getElement(element);
-    if (targets[element] < 0 || value[3] == 0) continue;
+    if (targets[element] < 0 || !layout.elements[targets[element]].plane) continue;
     ElementChannel const& channel = layout.elements[targets[element]];
-    if (!channel.plane) continue;
-    if (!areBelow(value, 4, limit) || (channel.keepsMainValue && value[3] < 0))
-      isComplete = false;
-    else if (channel.keepsMainValue)
-      ElementChannel::vote((*channel.plane)[pixel], {{value[0], value[1], value[2], value[3]}});
-    else
-      addTo((*channel.plane)[pixel], value);
+    Float4* const to = &(*channel.plane)[first];
+    for (int const* i = known; i != known + knownCount; ++i) {
+      Float4 const value = getFour(*i, getElement(element));
+      if (value[3] == 0) continue;
+      if (!areBelow(value.v, 4, limits[*i]) || (channel.keepsMainValue && value[3] < 0))
+        isComplete = false;
+      else if (channel.keepsMainValue)
+        ElementChannel::vote(to[*i], value);
+      else
+        addTo(to[*i], value.v);
+    }
   }
-  for (int guide = 0; hasGuides && layout.guides && guide < 2; ++guide) {
-    float const* const value = from + getGuide(guide);
-    if (areBelow(value, 4, limit))
-      addTo((*layout.guides)[pixel + guide * layout.getPixelCount()], value);
-    else
-      isComplete = false;
-  }
+  for (int guide = 0; hasGuides && layout.guides && guide < 2; ++guide)
+    for (int const* i = known; i != known + knownCount; ++i) {
+      Float4 const value = getFour(*i, getGuide(guide));
+      if (areBelow(value.v, 4, limits[*i]))
+        addTo((*layout.guides)[first + *i + guide * layout.getPixelCount()], value.v);
+      else
+        isComplete = false;
+    }
   return isComplete;
 }
 

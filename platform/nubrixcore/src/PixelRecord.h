@@ -27,11 +27,17 @@ struct PixelRecord {
   // left out.
   bool add(FrameStore::Layout&, FrameRegion const& part, float const* from, Stack<int> const& targets,
            bool takesPlans) const;
-  bool addRow(FrameStore::Layout&, int left, int right, int y, float const* from, Stack<int> const& targets) const;
+  // The same for pixels of a row. Their values lie so many floats apart, and the pixels themselves.
+  struct Steps {
+    int value, pixel;
+  };
+  bool addRow(FrameStore::Layout&, int left, int right, int y, float const* from, Steps,
+              Stack<int> const& targets) const;
 
  private:
   float* copyPixel(FrameStore::Layout const&, int64_t pixel, int tile, float* to) const;
-  bool addPixel(FrameStore::Layout&, int64_t pixel, float const* from, Stack<int> const& targets) const;
+  bool addPixels(FrameStore::Layout&, int64_t first, int count, float const* from, Steps,
+                 Stack<int> const& targets) const;
 };
 
 }

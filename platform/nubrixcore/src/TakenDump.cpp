@@ -53,17 +53,14 @@ void PlainDump::visitRows(int valueCount, Visit const& visit) const {
   visitTiles(mTiles, [&](int column, int row) {
     int const width = mTiles.getWidth(column);
     int const left = mRegion.min.x + column * PlainTiles::SIZE, top = mRegion.max.y - 1 - row * PlainTiles::SIZE;
-    thread_local std::vector<float> pixels;
-    pixels.resize(size_t(PlainTiles::SIZE) * size_t(mRecordSize));
+    thread_local std::vector<float> values;
+    values.resize(size_t(STEPS.value * mRecordSize));
     int64_t const lineBytes = int64_t(sizeof(float)) * width;
     uint8_t const* from = mData + mTiles.getPlace(column, row) + PlainTiles::HEAD_BYTES;
     for (int y = 0; y < mTiles.getHeight(row); ++y, from += lineBytes * mRecordSize) {
-      for (int value = 0; value < valueCount; ++value) {
-        float line[PlainTiles::SIZE];
-        std::memcpy(line, from + lineBytes * mPlaces[size_t(value)], size_t(lineBytes));
-        for (int x = 0; x < width; ++x) pixels[size_t(x * mRecordSize + value)] = line[x];
-      }
-      visit(left, left + width, top - y, pixels.data());
+      for (int value = 0; value < valueCount; ++value)
+        std::memcpy(&values[size_t(value * STEPS.value)], from + lineBytes * mPlaces[size_t(value)], size_t(lineBytes));
+      visit(left, left + width, top - y, values.data());
     }
   });
 }

@@ -26,9 +26,10 @@ class PlainDump : Noncopyable {
  public:
   PlainDump(uint8_t const* bytes, int64_t size, FrameRegion const&, PixelRecord const&);
   bool isPlain() const { return mIsPlain; }  // else it is laid out in another way, or damaged
-  // Calls visit(left, right, y, pixels) for all rows of its tiles, on many threads. Of each pixel's record only the
-  // first values are there, so many.
-  using Visit = Function<void(int left, int right, int y, float const* pixels)>;
+  // Calls visit(left, right, y, values) for all rows of its tiles, on many threads. Of the pixels' records only the
+  // first values are there, so many: one of all pixels, then the next.
+  static constexpr PixelRecord::Steps STEPS{PlainTiles::SIZE, 1};
+  using Visit = Function<void(int left, int right, int y, float const* values)>;
   void visitRows(int valueCount, Visit const&) const;
 
  private:
