@@ -175,9 +175,10 @@ class CurveBox : public Gadget {
     mY->format = {.step = 0.01, .softMin = 0, .softMax = 1};
     mBlend = new QComboBox;
     mBlend->addItems({"Bezier", "Linear", "Smooth"});  // in the order of their numbers
-    row->addWidget(mX);
-    row->addWidget(mY);
-    row->addWidget(mBlend);
+    for (QWidget* const each : std::initializer_list<QWidget*>{mX, mY, mBlend}) {
+      each->setMinimumWidth(Look::Scaled(45));  // in a narrow panel
+      row->addWidget(each);
+    }
     row->addStretch();
     QObject::connect(mBlend, &QComboBox::activated, [this](int index) {
       Change([&](SplineKnot& knot) { knot.interpolation = CustomSplineKnotInterpolation(index); });

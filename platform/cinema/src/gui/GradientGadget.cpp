@@ -99,9 +99,10 @@ class GradientBox : public Gadget {
     for (auto const& [name, value] : {std::pair("Linear", 3), {"Smooth", 2}, {"Step", 0}}) mBlend->addItem(name, value);
     mColour = new QPushButton("Colour…");
     QObject::connect(mColour, &QPushButton::clicked, [this] { AskKnotColour(); });
-    row->addWidget(mColour);
-    row->addWidget(mPosition);
-    row->addWidget(mBlend);
+    for (QWidget* const each : std::initializer_list<QWidget*>{mColour, mPosition, mBlend}) {
+      each->setMinimumWidth(Look::Scaled(45));  // in a narrow panel
+      row->addWidget(each);
+    }
     row->addStretch();
     QObject::connect(mBlend, &QComboBox::activated, [this] {
       Change([&](GradientKnot& knot) { knot.interpolation = mBlend->currentData().toInt(); });

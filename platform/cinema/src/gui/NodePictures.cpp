@@ -5,6 +5,7 @@
 
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseShader.h"
+#include "cinema/Colour.h"
 #include "cinema/Icons.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/ShaderSampling.h"
@@ -34,13 +35,15 @@ std::map<PictureKey, Shown> gShaders;
 // The unit square of its texture.
 QImage Sample(BaseShader& shader, int size) {
   QImage image(size, size, QImage::Format_RGB32);
-  if (shader.InitRender(InitRenderStruct(shader.GetDocument())) != InitRenderResult::Ok) image = {};
+  InitRenderStruct const scene(shader.GetDocument());
+  if (shader.InitRender(scene) != InitRenderResult::Ok) image = {};
+  Int32 const toView = scene.linearWorkflow ? LinearToView : SrgbToView;
   for (int y = 0; y < image.height(); ++y)
     for (int x = 0; x < image.width(); ++x) {
       ChannelData place{};
       place.position = Vector((x + 0.5) / size, (y + 0.5) / size, 0);
       place.normal = Vector(0, 0, 1);
-      image.setPixelColor(x, y, ToQt(shader.Sample(&place)));
+      image.setPixelColor(x, y, ToQt(TransformColor(shader.Sample(&place), toView)));
     }
   shader.FreeRender();
   return image;

@@ -12,6 +12,7 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/Description.h"
 #include "cinema/NodeMessages.h"
+#include "cinema/NodeTypes.h"
 #include "cinema/src/gui/Interface.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/PanelHead.h"
@@ -358,6 +359,13 @@ void Panel::UpdateGroup(PanelLine& line, PanelItem const& item, int level) {
 
 // --- values ---
 
+// The control shows a picture of it, and it may have changed.
+static Bool IsShaderLink(GeData const& value) {
+  BaseLink const* const link = value.GetBaseLink();
+  BaseList2D const* const target = link ? link->ForceGetLink() : nullptr;
+  return target && target->IsInstanceOf(NodeType::Shader);
+}
+
 void Panel::ShowValues(PanelLine& line) {
   for (PanelControl& control : line.controls) {
     Bool const isEnabled = IsEnabled(control.item);
@@ -365,7 +373,7 @@ void Panel::ShowValues(PanelLine& line) {
     if (control.label) control.label->setEnabled(isEnabled);
     Bool isMixed = false;
     GeData value = ReadValue(control.item, isMixed);
-    if (value == control.shown && isMixed == control.isMixed) continue;
+    if (value == control.shown && isMixed == control.isMixed && !IsShaderLink(value)) continue;
     control.shown = value;
     control.isMixed = isMixed;
     control.gadget->SetValue(value, isMixed);
