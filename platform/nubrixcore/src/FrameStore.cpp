@@ -17,7 +17,8 @@ enum : int { Weighted = 1, ToneMapped = 2, Effects = 4, Alpha = 8, Denoised = 0x
 // The pixels of a row whose middles lie inside a quadrangle, whatever way it is drawn: between every odd and the next
 // even crossing of its edges.
 void fillRow(Vector2 const* corners, float y, int width, uint8_t* row) {
-  StaticArray<float, 4> crossings{};
+  constexpr float NONE = std::numeric_limits<float>::infinity();  // comes last
+  StaticArray<float, 4> crossings{{NONE, NONE, NONE, NONE}};
   int count = 0;
   for (int i = 0, j = 3; i < 4; j = i++) {
     Vector2 const &a = corners[i], &b = corners[j];
@@ -25,7 +26,7 @@ void fillRow(Vector2 const* corners, float y, int width, uint8_t* row) {
     float const x = (b.x - a.x) * (y - a.y) / (b.y - a.y) + a.x;
     if (!std::isnan(x)) crossings[count++] = x;
   }
-  std::sort(&crossings[0], &crossings[0] + count);
+  std::sort(crossings.begin(), crossings.end());
   auto const toPixel = [&](float x) { return int(std::clamp(std::ceil(x * float(width) - 0.5f), 0.f, float(width))); };
   for (int i = 0; i + 1 < count; i += 2) {
     int const first = toPixel(crossings[i]);
