@@ -113,6 +113,7 @@ bool NubrixMaterial::getGlPreviewColorAndAlpha(BaseMaterial* material, BaseDocum
   if (!c) return false;
   if (c->GetBool(DiffuseOn)) color.Load(Diffuse.color, c, document);
   if (c->GetBool(OpacityOn)) alpha.Load(Opacity.color, c, document);
+  if (isGlassMaterial()) alpha.MakeGlass();
   return true;
 }
 

@@ -284,6 +284,7 @@ bool PhysicalMaterial::getGlPreviewColorAndAlpha(BaseMaterial* material, BaseDoc
   if (!c) return false;
   color.Load(BaseColor.color, c, document);
   if (c->GetBool(OpacityOn)) alpha.Load(Opacity.color, c, document);
+  if (isGlassMaterial()) alpha.MakeGlass();
   return true;
 }
 

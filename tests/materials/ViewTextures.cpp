@@ -48,6 +48,7 @@ TEST_F(ViewTextures, MixColoursWithTheirTextures) {
                      {texture + R"("4303": 0.5, "4304": 3)", {26, 26, 0, 255}},
                      {texture + R"("4303": 0.5, "4304": 4)", {51, 77, 102, 255}},
                      {texture + opacity + R"("4753": 1.0, "4754": 3)", {255, 128, 0, 102}},
+                     {R"("4101": false, "4104": true, "4600": [1, 1, 1])", {0, 0, 0, 102}},  // glass
                      {color + R"("4301": {"link": "broken"})", {51, 102, 204, 255}}};
   for (auto const& c : CASES) {
     SCOPED_TRACE(c.parameters);

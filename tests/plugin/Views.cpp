@@ -50,9 +50,12 @@ class ViewsOfAllHosts : public RunningHost, public testing::WithParamInterface<V
   }
   void redrawWithTextures(BaseDraw& view) const {
     constexpr Int32 MOST_MS = 60000;
-    view.GetImage();  // asks for them
-    ASSERT_TRUE(WaitForPreviews(MOST_MS));
-    view.Redraw();
+    // Asks for them, and then for the previews of materials without a colour.
+    for (Int32 i = 0; i < 2; ++i) {
+      view.GetImage();
+      ASSERT_TRUE(WaitForPreviews(MOST_MS));
+      view.Redraw();
+    }
   }
   // What stands at a place of the world, as the screen shows it.
   static Vector look(BaseDraw& view, Float x, Float y) {
@@ -144,16 +147,18 @@ TEST_P(ViewsOfAllHosts, ShowMetalAsItsPreviewDoesAndWhereLampsStand) {
   EXPECT_GT(lit, look(view, 290, 0).x + 20) << "the lamp was on the right";
 }
 
-// From left to right: a picture of four colours; two polygons, one of them with a material of its own; red glass in
-// front of green glass, and the other way round.
+// From left to right: a picture of four colours; two polygons, one of them with a material of its own, and clear glass
+// before it; red glass in front of green glass, and the other way round.
 constexpr char PANELS[] = R"({ "cinema": 1, "settings": {"2101": 0},
   "materials": [ {"id": "picture", "type": 1032100, "params": {"4301": {"link": "image"}}, "shaders": [
                    {"id": "image", "type": 1036473, "params": {"11520": {"file": "PICTURE"}}}]},
                  {"id": "red", "type": 1032100, "params": {"4300": [1, 0, 0], "4109": true, "4752": 0.6}},
                  {"id": "green", "type": 1032100, "params": {"4300": [0, 1, 0], "4109": true, "4752": 0.6}},
                  {"id": "blue", "type": 1032100, "params": {"4300": [0, 0, 1]}},
+                 {"id": "clear", "type": 1032100, "params": {"4101": false, "4104": true, "4600": [1, 1, 1]}},
                  {"id": "white", "type": 1032100, "params": {"4300": [1, 1, 1]}} ],
   "objects": [
+    {"type": 5168, "pos": [-30, -25, -20], "params": {"1230": 20.0, "1231": 20.0, "1300": 5}, "tags": [{"type": 5616, "material": "clear"}]},
     {"type": 5100, "points": [[-190, -40, 0], [-190, 40, 0], [-110, 40, 0], [-110, -40, 0]], "polygons": [[0, 1, 2, 3]], "tags": [
       {"type": 5616, "material": "picture", "params": {"1004": 6}}, {"type": 5671, "uvw": [[[0, 1, 0], [0, 0, 0], [1, 0, 0], [1, 1, 0]]]}]},
     {"type": 5100, "points": [[-90, -40, 0], [-90, 40, 0], [-50, 40, 0], [-50, -40, 0], [-10, 40, 0], [-10, -40, 0]],
@@ -176,7 +181,7 @@ TEST_P(ViewsOfAllHosts, ShowTexturesSelectionsAndGlassInTheirPlaces) {
   };
   for (auto const& [x, y, color] : {Place{-170, 20, {1, 0, 0}}, Place{-130, 20, {0, 1, 0}}, Place{-170, -20, {0, 0, 1}},
                                     Place{-130, -20, {1, 1, 0}}, Place{-70, 0, {1, 1, 1}}, Place{-30, 0, {0, 0, 1}},
-                                    Place{50, 0, {1, 0, 0}}, Place{150, 0, {0, 1, 0}}}) {
+                                    Place{-30, -25, {0, 0, 1}}, Place{50, 0, {1, 0, 0}}, Place{150, 0, {0, 1, 0}}}) {
     Vector const seen = look(view, x, y);
     Float const most = std::max({seen.x, seen.y, seen.z});
     Vector const bright(seen.x > 0.8 * most, seen.y > 0.8 * most, seen.z > 0.8 * most);

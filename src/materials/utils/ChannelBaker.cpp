@@ -89,6 +89,13 @@ void NubrixChannelProperties::Load(Int32 baseId, ConstContainerWrapper container
   }
 }
 
+void NubrixChannelProperties::MakeGlass() {
+  constexpr float SEEN = 0.4f;
+  color = color * SEEN;
+  add = add * SEEN;
+  scale = scale * SEEN;
+}
+
 // A colour and its opacity, ready to be sampled.
 class ChannelBaker::Layer {
  public:
@@ -142,10 +149,11 @@ Int32 ChannelBaker::Render(BaseBitmap& bitmap) const {
   at.normal = {0, 0, 1};
   at.delta = {1.0 / width, 1.0 / height, 0};  // a texel: shaders blur what is smaller
   at.scale = 1;
+  at.time = time.Get();
   for (int y = 0; y < height; ++y) {
     if (thread && thread->TestBreak()) return UserBreak;
     for (int x = 0; x < width; ++x) {
-      at.position = {double(x) / width, double(y) / height, 0};
+      at.position = {(x + 0.5) / width, (y + 0.5) / height, 0};
       Texel sum;
       for (auto const& layer : mLayers) {
         Rgb const pixel = layer->getPixel(at);

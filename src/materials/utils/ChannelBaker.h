@@ -17,6 +17,7 @@ struct NubrixChannelProperties {
   static constexpr Kestal::Rgb WHITE{1, 1, 1};
 
   void Load(Int32 baseId, ConstContainerWrapper, BaseDocument*);  // a colour with texture, level, amount and mode
+  void MakeGlass();  // of an opacity: as much less as lets the viewport show what lies behind
 };
 
 // Mixes channels into the picture that the host's viewport shows of a material. Shaders are sampled once for a pixel,

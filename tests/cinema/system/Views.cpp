@@ -8,6 +8,7 @@
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseDraw.h"
+#include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
 #include "cinema/DocumentFile.h"
@@ -132,12 +133,21 @@ class Views : public RunningHost {
     return Vector(r, g, b) / 255;
   }
 
+  // With a new material.
+  BaseMaterial* cover(BaseObject& object) const {
+    BaseMaterial* const material = BaseMaterial::Alloc(NodeType::StandardMaterial);
+    document->InsertMaterial(material);
+    static_cast<TextureTag*>(object.MakeTag(NodeType::TextureTag))->SetMaterial(material);
+    return material;
+  }
+
   HostScript& script = HostScript::Get();
   BaseDocument* document = nullptr;
   BaseDraw* view = nullptr;
   BaseObject* dial = nullptr;
 };
 
+constexpr Int32 Transparency = 2003;
 constexpr Int32 DragFlag = 0x20, MoveFlag = 0x40, Moved = FourCC("edmv"), Drawn = FourCC("drcl"), Changed = 604;
 }
 
@@ -310,6 +320,23 @@ TEST_F(Views, ADisplayTagShowsLinesAndWhatIsInside) {
   EXPECT_EQ(document->GetActiveObject(), far);
 }
 
+TEST_F(Views, GlassShowsWhatLiesBehindIt) {
+  BaseObject* const far = document->FindObject("Far");
+  far->SetAbsPos({-200, 0, 200});
+  ObjectColorProperties const red{1, {1, 0, 0}, false};
+  far->SetColorProperties(&red);
+  BaseMaterial* const glass = cover(*document->FindObject("Near"));
+  auto const isRed = [&] {
+    UpdateDocument(document);
+    view->Redraw();
+    Vector const seen = pixel(*view, 200, 300);
+    return seen.x > 1.2 * seen.y;
+  };
+  EXPECT_FALSE(isRed());
+  glass->SetParameter(Transparency, true);
+  EXPECT_TRUE(isRed());
+}
+
 // What did not change is not drawn again, and nobody may see that.
 TEST_F(Views, ShowAfterEveryEditWhatAFreshPictureShows) {
   BaseObject *const near = document->FindObject("Near"), *const far = document->FindObject("Far");
@@ -336,6 +363,9 @@ TEST_F(Views, ShowAfterEveryEditWhatAFreshPictureShows) {
       [&] { move(near, {-150, 0, 0}); },
       [&] { move(document->FindObject("Camera"), {0, 0, 350}); },  // into the cubes
       [&] { move(far, {5, 0, 0}); },
+      [&] { cover(*near)->SetParameter(Transparency, true); },
+      [&] { move(far, {5, 10, 0}); },
+      [&] { move(far, {5, 10, 0}); },
       [&] { near->SetEditorMode(1); },
   };
   std::vector<Float32> former = read();

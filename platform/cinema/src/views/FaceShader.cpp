@@ -157,7 +157,7 @@ FaceShader::Look FaceShader::GetLook(Float x, Float y, Float scale, Vector const
     ViewCoat const& worn = *coat.coat;
     Bool const isTiled = worn.place.flags & IsTiled, isPlain = !worn.texture || worn.texture->IsPlain();
     Vector uv, own = worn.color;
-    Float reach = 0, ownAlpha = 1;
+    Float reach = 0, ownAlpha = worn.alpha;
     if (!(isTiled && isPlain) && !Find(coat, x, y, scale, uv, reach)) continue;
     if (worn.texture) own = worn.texture->Look(uv.x, uv.y, reach, ownAlpha);
     look.color += own * (open * ownAlpha);

@@ -222,7 +222,9 @@ void ShadedView::Shade(PixelArea const& area, Bool isOnlyMoved, BaseDraw& view) 
   ProgramSurfaces programs(view, mLights);
   DrawPrograms(area, programs);
   // What lies below transparent things is needed again.
-  isOnlyMoved &= std::ranges::none_of(mSurfaces, &ViewSurface::isTransparent);
+  isOnlyMoved &= std::ranges::none_of(mSurfaces, [&](ViewSurface const& surface) {
+    return surface.isTransparent && !GetArea(surface).CutTo(area).IsEmpty();
+  });
   ForEachBand(area, [&](PixelArea const& band) {
     FaceColors colors(mSurfaces, mSetting.view, mLights, mPrograms.get());
     for (Int32 y = band.top; y < band.bottom; ++y) {

@@ -17,6 +17,16 @@ Vector GetPlainColor(BaseMaterial const& material, BaseDocument const& document,
   return ToSceneColour(&document, data.GetVector(color)) * data.GetFloat(brightness, 1);
 }
 
+// Clear glass is seen, too.
+Float GetPlainAlpha(BaseMaterial const& material) {
+  constexpr Int32 transparencyChannel = 2, color = 2400, brightness = 2401;
+  constexpr Float least = 0.3;
+  if (!material.GetChannelState(transparencyChannel)) return 1;
+  BaseContainer const& data = *const_cast<BaseMaterial&>(material).GetDataInstance();
+  Vector const clear = data.GetVector(color) * data.GetFloat(brightness, 1);
+  return std::clamp(1 - (clear.x + clear.y + clear.z) / 3, least, 1.0);
+}
+
 std::vector<maxon::Vec3<Float32>> GetNormals(PolygonObject const& mesh) {
   std::vector<maxon::Vec3<Float32>> normals;
   auto const* const own = static_cast<NormalTag const*>(mesh.GetTag(NodeType::NormalTag));
@@ -64,8 +74,9 @@ Bool ViewCoat::operator==(ViewCoat const& other) const {
     return std::tuple(coat.material, coat.materialState, coat.texture, coat.ball, coat.uvws, at.flags, at.projection,
                       at.side, at.ox, at.oy, at.lenx, at.leny, at.cameraKind);
   };
-  return values(*this) == values(other) && color == other.color && place.matrix == other.place.matrix &&
-         place.worldToCamera == other.place.worldToCamera && std::ranges::equal(polygons, other.polygons);
+  return values(*this) == values(other) && color == other.color && alpha == other.alpha &&
+         place.matrix == other.place.matrix && place.worldToCamera == other.place.worldToCamera &&
+         std::ranges::equal(polygons, other.polygons);
 }
 
 std::vector<ViewSurface> ViewSurfaces::Find(BaseDocument& document, RayWalk const& walk) {
@@ -156,10 +167,12 @@ void ViewSurfaces::PutOn(ViewSurface& surface, ListedObject const& listed, BaseD
     coat.texture = look.flat.texture;
     coat.ball = look.ball.texture;
     coat.color = GetPlainColor(*material, document, surface.color);
+    coat.alpha = GetPlainAlpha(*material);
     coat.place = *place;
     Int32 const set = std::max(1, place->uvwChannel);
     coat.uvws = set < record->uvwCount ? record->uvws[set] : nullptr;
     if (bits) coat.polygons = {bits, std::size_t(record->polygonCount) / 32 + 1};
-    surface.isTransparent |= material->HasEditorTransparency();
+    Bool const isClosed = coat.texture ? coat.texture->IsClosed() : coat.alpha == 1;
+    surface.isTransparent |= !isClosed || material->HasEditorTransparency();
   }
 }

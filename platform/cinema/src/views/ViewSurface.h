@@ -30,6 +30,7 @@ struct ViewCoat {
   std::shared_ptr<ViewTexture const> texture;  // null: plain
   std::shared_ptr<ViewTexture const> ball;     // the preview of glass and metals, which have no colour of their own
   Vector color;                                // linear
+  Float alpha;                                 // without a texture
   TexData place;                               // how the texture lies there
   CornerVectors const* uvws;                   // one per polygon; null: none
   std::span<UInt32 const> polygons;            // bits of those that it covers; empty: all

@@ -29,9 +29,15 @@ ViewTexture::ViewTexture(BaseBitmap const& bitmap, BaseDocument const* document)
   }
 
   auto const& all = level.texels;
+  for (std::size_t i = 3; mIsClosed && i < all.size(); i += 4) mIsClosed = all[i] == 255;
   mIsPlain = std::equal(all.begin() + 4, all.end(), all.begin());
   if (mIsPlain) level = {1, {all.begin(), all.begin() + 4}};
   while (mLevels.back().side > 1) AddSmaller();
+}
+
+Bool ViewTexture::IsBlack() const {
+  auto const& first = mLevels.front().texels;
+  return mIsPlain && std::all_of(first.begin(), first.begin() + 3, [](UChar part) { return part == 0; });
 }
 
 void ViewTexture::AddSmaller() {

@@ -13,7 +13,8 @@ class ViewTexture {
   // Linear; the picture repeats without end. `reach` is how much of it a pixel covers, as a part of its side.
   Vector Look(Float u, Float v, Float reach, Float& alpha) const;
   Bool IsPlain() const { return mIsPlain; }
-  Bool IsBlack() const { return mIsPlain && mLevels.front().texels == std::vector<UChar>{0, 0, 0, 255}; }
+  Bool IsBlack() const;                        // whatever its alpha
+  Bool IsClosed() const { return mIsClosed; }  // nothing shines through
 
  private:
   struct Level {
@@ -24,5 +25,5 @@ class ViewTexture {
 
   std::vector<Level> mLevels;
   std::array<Float32, 256> mLinear;
-  Bool mIsPlain;
+  Bool mIsPlain, mIsClosed = true;
 };
