@@ -1,6 +1,8 @@
 // The plug-in's own dialogs, used as a person uses them.
 #include <sys/resource.h>
 
+#include <QApplication>
+#include <QLabel>
 #include <csignal>
 #include <fstream>
 #include <sstream>
@@ -9,6 +11,7 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/C4DThread.h"
+#include "cinema/CommandData.h"
 #include "cinema/Desktop.h"
 #include "cinema/HostDialogs.h"
 #include "cinema/HostScript.h"
@@ -20,6 +23,7 @@
 #include "dialogs/ConverterDialog.h"
 #include "dialogs/HelpDialog.h"
 #include "dialogs/TelemetryDialog.h"
+#include "menu/CommandIds.h"
 #include "plugin/PluginIds.h"
 #include "support/RunningPlugin.h"
 
@@ -67,6 +71,27 @@ TEST_F(PluginDialogs, TellOfTheRendererAndLeadToItsPages) {
   TelemetryDialog telemetry;
   telemetry.Open(MODAL, 0);
   EXPECT_TRUE(hasSeen("address", "privacy"));
+}
+
+TEST_F(PluginDialogs, ColourMappingHasRoomForAllThatItSays) {
+  constexpr Int32 INFO = 1947;
+  ASSERT_TRUE(CallCommand(CommandId::ColorMapping));
+  host->Pump();
+  DialogDriver const user = script.Find(CommandId::ColorMapping);
+  ASSERT_TRUE(user);
+  char const* const text =
+      "Document was closed, values won't be synchronized.\n\nTo use 'Denoise amount', enable "
+      "denoising in Render Settings before rendering.";
+  user.Get()->PutText(INFO, text);
+  host->Pump();
+  int found = 0;
+  for (QWidget* const widget : QApplication::allWidgets())
+    if (auto const* const label = qobject_cast<QLabel*>(widget); label && label->text() == text) {
+      EXPECT_GE(label->height(), label->heightForWidth(label->width()));
+      EXPECT_TRUE(label->wordWrap());
+      ++found;
+    }
+  EXPECT_EQ(found, 1);
 }
 
 TEST_F(PluginDialogs, ConvertWhatTheyCountAndWhatIsChosen) {
