@@ -9,7 +9,7 @@
 #include "cinema/NodeTypes.h"
 #include "kestal/MainThread.h"
 #include "materials/NubrixMaterialParameters.h"
-#include "utils/ColorSpace.h"
+#include "materials/utils/ChannelBaker.h"
 
 namespace Kestal::Nubrix::OpenGL {
 
@@ -32,17 +32,6 @@ constexpr GLTextureType BAKED[] = {DiffuseTexture, ReflectionTexture, Glossiness
 int getSlot(GLTextureType type) {
   return int(std::ranges::find(CHANNELS, type, &Channel::type) - std::begin(CHANNELS));
 }
-
-// A shader that can be sampled until the end of the scope.
-class ReadyShader {
- public:
-  ReadyShader(BaseShader& shader, InitRenderStruct const& scene) : mShader(shader) { shader.InitRender(scene); }
-  ~ReadyShader() { mShader.FreeRender(); }
-  ReadyShader(ReadyShader const&) = delete;
-
- private:
-  BaseShader& mShader;
-};
 
 }
 
@@ -70,29 +59,12 @@ Int32 getGlslVersion() {
 
 bool bakeBitMap(int width, int height, BaseShader* shader, BaseDocument* document, BaseBitmap& bitmap,
                 BaseThread* thread) {
-  if (!shader) return false;
-  InitRenderStruct scene(document);
-  scene.thread = thread;
-  ReadyShader const ready(*shader, scene);
-  if (bitmap.Init(width, height) != 1) return false;
-  BaseBitmap* const opacity = bitmap.AddChannel(true, false);
-
-  bool const isDisplay = hasDisplayColors(scene);
-  ChannelData at{};
-  at.normal = {0, 1, 0};
-  at.delta = {1.0 / width, 1.0 / height, 0};  // a texel: shaders blur what is smaller
-  at.time = scene.time.Get();
-  auto const toByte = [](Float part) { return Int32(std::clamp(part, 0.0, 1.0) * 255); };
-  for (int y = 0; y < height; ++y) {
-    if (thread && thread->TestBreak()) return false;
-    for (int x = 0; x < width; ++x) {
-      at.position = {(x + 0.5) / width, (y + 0.5) / height, 0};
-      ::Vector const color = changeColorSpace(shader->Sample(&at), false, isDisplay);
-      bitmap.SetPixel(x, y, toByte(color.x), toByte(color.y), toByte(color.z));
-      if (opacity) bitmap.SetAlpha(opacity, x, y, 255);
-    }
-  }
-  return true;
+  if (!shader || bitmap.Init(width, height) != 1) return false;
+  bitmap.AddChannel(true, false);
+  NubrixChannelProperties const texture{.shader = shader}, opaque{.color = NubrixChannelProperties::WHITE}, black;
+  ChannelBaker baker(document, thread);
+  if (baker.AddShader(texture, opaque, 1) != ChannelBaker::Done) baker.AddShader(black, opaque, 1);
+  return baker.Render(bitmap) == ChannelBaker::Done;
 }
 
 // --- Textures
