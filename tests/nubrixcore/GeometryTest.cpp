@@ -154,6 +154,29 @@ TEST_F(PlacementTest, LargeMeshesHaveCompactTreesWhenMemoryIsShort) {
   EXPECT_LT(bytes[1], bytes[0] * 2 / 3);
 }
 
+TEST_F(PlacementTest, AHandfulOfObjectsLooksAsInACrowd) {
+  AffineTm tilted = makeOffset(0.5f, 1.5f, 0.2f);  // mirrored, too
+  float const turn[3][3] = {{-0.8f, 0.6f, 0}, {0.6f, 0.8f, 0}, {0, 0, 2}};
+  for (int row = 0; row < 3; ++row) std::copy_n(turn[row], 3, tilted.m[row]);
+  auto const veil = makeEntity<NativeMtlHandle>();
+  veil->data.common.edit()->opacity = MaterialMapSlot(0.5f);
+  BitmapImpl<Rgb, false> images[2];
+  for (bool const isCrowd : {false, true}) {
+    core = createCore();
+    addFloorAndLight(*core);
+    add(*core, makeQuad({}, {0, 0, 0.5f}, {0.7f, 0, 0}), veil, tilted);
+    add(*core, makeEntity<SphereObject>(), makeDiffuse({0.8f, 0.2f, 0.2f}), makeOffset(-2, 1, 0));
+    for (int i = 0; i < 10 && isCrowd; ++i)
+      add(*core, makeQuad({}, {0, 0, 0.01f}, {0.01f, 0, 0}), veil, makeOffset(float(i), -1000, 0));
+    core->render();
+    images[isCrowd] = read(*core);
+  }
+  EXPECT_GT(getMean(images[0]).g, 0.05f);
+  int others = 0;  // a path may take another turn where numbers are rounded
+  for (int i = 0; i < 48 * 32; ++i) others += std::abs(images[0].data()[i].g - images[1].data()[i].g) > 0.001f;
+  EXPECT_LT(others, 20);
+}
+
 TEST_F(PlacementTest, MotionSpreadsOverTheShutter) {
   core->getSettings().set(Setting::PassLimit, 64);
   AnimatedType<AffineTm> transform;

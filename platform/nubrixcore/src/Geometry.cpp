@@ -23,6 +23,43 @@ RTCRay makeQuery(Ray const& ray, RayMask mask) {
           0};
 }
 
+// Which boxes a ray crosses.
+class BoxTest {
+ public:
+  explicit BoxTest(Ray const& ray)
+      : mOrigin(ray.origin), mInverse(invert(ray.direction.x), invert(ray.direction.y), invert(ray.direction.z)) {}
+
+  // Within the distances that the query has left.
+  bool crosses(BoundingBox<Pos> const& box, RTCRay const& query) const {
+    Pos const a = (box.min - mOrigin) * mInverse, b = (box.max - mOrigin) * mInverse;
+    float const first = std::max(std::max(std::min(a.x, b.x), std::min(a.y, b.y)),
+                                 std::max(std::min(a.z, b.z), query.tnear)),
+                last = std::min(std::min(std::max(a.x, b.x), std::max(a.y, b.y)),
+                                std::min(std::max(a.z, b.z), query.tfar));
+    constexpr float ROUNDING = 1.000002f;  // flat boxes begin where they end
+    return first <= last * ROUNDING;
+  }
+
+ private:
+  static float invert(float length) {
+    constexpr float LEAST = 1e-18f;
+    return 1 / (std::abs(length) < LEAST ? LEAST : length);
+  }
+  Pos mOrigin, mInverse;
+};
+
+void moveQuery(Ray const& ray, AffineTm const& worldToObject, RTCRay& query) {
+  auto const& m = worldToObject.m;
+  Pos const& o = ray.origin;
+  Dir const& d = ray.direction;
+  query.org_x = m[0][0] * o.x + m[0][1] * o.y + m[0][2] * o.z + m[0][3];
+  query.org_y = m[1][0] * o.x + m[1][1] * o.y + m[1][2] * o.z + m[1][3];
+  query.org_z = m[2][0] * o.x + m[2][1] * o.y + m[2][2] * o.z + m[2][3];
+  query.dir_x = m[0][0] * d.x + m[0][1] * d.y + m[0][2] * d.z;
+  query.dir_y = m[1][0] * d.x + m[1][1] * d.y + m[1][2] * d.z;
+  query.dir_z = m[2][0] * d.x + m[2][1] * d.y + m[2][2] * d.z;
+}
+
 // Where a time of the shutter falls between evenly spread samples.
 struct TimeStep {
   int first = 0, second = 0;
@@ -116,15 +153,54 @@ bool Geometry::isInReach(Ray const& ray) const {
          ray.minDistance <= ray.maxDistance;
 }
 
+void Geometry::boxInstances() {
+  mBoxed.clear();
+  for (int place = 0; place < int(mPlacements.size()); ++place) {
+    if (!mPlacements[place].isInTree) continue;
+    SceneInstance const& instance = mScene.instances[place];
+    if (mBoxed.size() == BoxedInstance::MOST || !instance.motion.empty()) return mBoxed.clear();
+    BoundingBox<Pos> box;
+    auto const& [min, max] = instance.geometry->bounds;
+    for (int corner = 0; corner < 8; ++corner)
+      box.extend(instance.objectToWorld.transformPoint(
+          {corner & 1 ? max.x : min.x, corner & 2 ? max.y : min.y, corner & 4 ? max.z : min.z}));
+    // Rounding must not cut anything off.
+    float const margin = 1e-6f * std::max({-box.min.x, -box.min.y, -box.min.z, box.max.x, box.max.y, box.max.z, 0.f});
+    box = {box.min - Pos(margin, margin, margin), box.max + Pos(margin, margin, margin)};
+    mBoxed.push_back({instance.geometry, place, instance.blocksLight ? RayMask::Opaque : RayMask::Transparent,
+                      instance.objectToWorld == AffineTm(), instance.worldToObject, box});
+  }
+}
+
+// Asks the scene of every instance that the ray may meet, with the query in that scene's space, until the answer is
+// enough.
+template<class Ask> void Geometry::askInstances(Ray const& ray, RTCRay& query, Ask const& ask) const {
+  RTCIntersectContext context;
+  rtcInitIntersectContext(&context);
+  if (mBoxed.empty()) {
+    ask(mTopScene, context);
+    return;
+  }
+  BoxTest const test(ray);
+  for (BoxedInstance const& instance : mBoxed) {
+    if (!(uint32_t(instance.mask) & query.mask) || !test.crosses(instance.box, query)) continue;
+    if (!instance.isAtOrigin) moveQuery(ray, instance.worldToObject, query);
+    context.instID[0] = unsigned(instance.place);  // Embree copies it into the hit
+    if (ask(instance.geometry->scene, context)) return;
+    if (!instance.isAtOrigin) moveQuery(ray, {}, query);
+  }
+}
+
 bool Geometry::trace(Ray const& ray, Hit& hit, RayMask mask) const {
   // Maps may ask while the geometry is being displaced: then there is none.
   if (!mTopScene || !isInReach(ray)) return false;
   RTCRayHit query;
   query.ray = makeQuery(ray, mask);
   query.hit.geomID = query.hit.instID[0] = RTC_INVALID_GEOMETRY_ID;
-  RTCIntersectContext context;
-  rtcInitIntersectContext(&context);
-  rtcIntersect1(mTopScene, &context, &query);
+  askInstances(ray, query.ray, [&query](RTCScene scene, RTCIntersectContext& context) {
+    rtcIntersect1(scene, &context, &query);
+    return false;  // another may be nearer
+  });
   if (query.hit.geomID == RTC_INVALID_GEOMETRY_ID) return false;
 
   // Where and what.
@@ -169,9 +245,10 @@ bool Geometry::trace(Ray const& ray, Hit& hit, RayMask mask) const {
 bool Geometry::isOccluded(Ray const& ray, RayMask mask) const {
   if (!mTopScene || !isInReach(ray)) return false;
   RTCRay query = makeQuery(ray, mask);
-  RTCIntersectContext context;
-  rtcInitIntersectContext(&context);
-  rtcOccluded1(mTopScene, &context, &query);
+  askInstances(ray, query, [&query](RTCScene scene, RTCIntersectContext& context) {
+    rtcOccluded1(scene, &context, &query);
+    return query.tfar < 0;
+  });
   return query.tfar < 0;
 }
 

@@ -6,6 +6,7 @@
 #include "foundation/Function.h"
 #include "nubrixcore/src/Hit.h"
 
+struct RTCRay;
 struct RTCSceneTy;
 
 namespace Kestal::Nubrix {
@@ -105,7 +106,19 @@ class Geometry : public Noncopyable {
  private:
   friend class GeometryBuilder;
   bool isInReach(Ray const&) const;
+  void boxInstances();
+  template<class Ask> void askInstances(Ray const&, RTCRay& query, Ask const&) const;
 
+  // A tree over a handful of instances costs a ray more than a look at the box of each.
+  struct BoxedInstance {
+    static constexpr int MOST = 4;
+    SharedPtr<GroupGeometry> geometry;
+    int place = 0;
+    RayMask mask = RayMask::All;
+    bool isAtOrigin = false;  // object space is world space
+    AffineTm worldToObject;
+    BoundingBox<Pos> box;  // world space
+  };
   // What the tree shows of an instance.
   struct Placement {
     float enlargement = 0;  // of rays in the object's own space
@@ -115,6 +128,7 @@ class Geometry : public Noncopyable {
   SharedPtr<Polymorphic> mDevice;  // goes after the tree
   RTCSceneTy* mTopScene = nullptr;
   std::vector<Placement> mPlacements;
+  std::vector<BoxedInstance> mBoxed;  // all of the tree; empty: too many, or one moves while the shutter is open
   BoundingBox<Pos> mBounds;
   float mReach = 0;  // rays that start farther out meet nothing
   bool mHasTransparent = false;

@@ -417,6 +417,7 @@ void GeometryBuilder::buildInstances(FrozenScene& scene, std::atomic<bool> const
   geometry.mReach = 3e17f / enlargement;
   commit(mDevice->handle, geometry.mTopScene, 1);
   geometry.mBounds = getSceneBounds(geometry.mTopScene);
+  geometry.boxInstances();
   moved.clear();
 }
 
