@@ -1,16 +1,20 @@
 // What whoever tries the renderer does first, with mouse and keyboard alone.
+#include <QCursor>
 #include <QLabel>
 #include <QListWidget>
 #include <QMainWindow>
 #include <QScreen>
 #include <QStatusBar>
+#include <QTimer>
 #include <QTreeWidget>
+#include <functional>
 
 #include "cinema/AttributePanel.h"
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseObject.h"
+#include "cinema/BaseTag.h"
 #include "cinema/CommandData.h"
 #include "cinema/Desktop.h"
 #include "cinema/HostScript.h"
@@ -167,4 +171,48 @@ TEST_F(MainWindow, ShowsARenderInTheViewUntilTheDocumentChanges) {
   ASSERT_TRUE(host->PumpUntil(isBright, Limit));
   Hand::Key(*window, Key::Escape);
   EXPECT_TRUE(host->PumpUntil(isOver, Limit));
+}
+
+namespace {
+
+// A screen in the memory, at which somebody sits: then drags follow the pointer.
+class MainWindowOfSomebody : public MainWindow {
+  void SetUp() override {
+    setenv("QT_QPA_PLATFORM", "Offscreen", 1);
+    MainWindow::SetUp();
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+  }
+};
+
+}
+
+TEST_F(MainWindowOfSomebody, GivesAMaterialOnceToWhatItIsDraggedTo) {
+  constexpr Int32 Sphere = 5160, PhysicalMaterial = 1056322, TextureTag = 5616, Limit = 60000;
+  ASSERT_TRUE(CallCommand(Sphere) && CallCommand(PhysicalMaterial));
+  host->Pump();
+  BaseDocument const& document = *GetActiveDocument();
+  BaseObject const& ball = *document.GetActiveObject();
+  Vector const middle = document.GetActiveView()->WorldToScreen(ball.GetMg().offset);
+  auto const& list = *window->findChild<QListWidget*>("materials");
+  QWidget& hand = *list.viewport();  // what was pressed hears of all moves
+  QPoint const from = list.visualItemRect(list.item(0)).center();
+  QPoint const to = window->findChild<QWidget*>("view")->mapTo(window, QPoint(int(middle.x), int(middle.y))) -
+                    hand.mapTo(window, QPoint());
+
+  constexpr int Steps = 10;
+  int step = 0;
+  std::function<void()> const move = [&] {
+    int const now = step++;
+    if (now <= Steps) QTimer::singleShot(1, &hand, move);  // first: the drag has a loop of its own
+    QPoint const at = from + (to - from) * std::min(now, Steps) / Steps;
+    QCursor::setPos(hand.mapToGlobal(at));
+    if (now == 0) return Hand::Press(hand, at.x(), at.y());
+    now <= Steps ? Hand::Move(hand, at.x(), at.y()) : Hand::Release(hand, at.x(), at.y());
+  };
+  move();
+  ASSERT_TRUE(host->PumpUntil([&] { return step > Steps + 1; }, Limit));
+  host->Pump();
+  int count = 0;
+  for (BaseTag* tag = ball.GetFirstTag(); tag; tag = tag->GetNext()) count += tag->GetType() == TextureTag;
+  EXPECT_EQ(count, 1);
 }

@@ -25,6 +25,7 @@
 namespace {
 
 Bool gIsRunning = false, gIsOwner = false;  // the application may be that of the program around the host
+Bool gHasTester = false;                    // whose hands use a screen in the memory
 std::vector<std::function<void()>> gToFree;
 std::vector<QPointer<QWidget>> gWindows;
 std::vector<HostTimer*> gTimers;
@@ -73,6 +74,7 @@ void StartInterface() {
   count = hasScreen ? 1 : 3;
   QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
   gPrint = qInstallMessageHandler(Print);
+  gHasTester = qgetenv("QT_QPA_PLATFORM") == "Offscreen";  // Qt itself takes both
   new QApplication(count, arguments);
   QApplication::setQuitOnLastWindowClosed(false);
   std::setlocale(LC_NUMERIC, "C");  // Qt takes the user's, and numbers in files would get commas
@@ -118,7 +120,8 @@ void EndInterface() {
 
 Bool IsInterfaceRunning() { return gIsRunning; }
 Bool IsSomebodyThere() {
-  return gIsRunning && QGuiApplication::platformName() != "offscreen" && QGuiApplication::platformName() != "minimal";
+  if (!gIsRunning || gHasTester) return gIsRunning;
+  return QGuiApplication::platformName() != "offscreen" && QGuiApplication::platformName() != "minimal";
 }
 
 void FreeLater(std::function<void()> free) {
