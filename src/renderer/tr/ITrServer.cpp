@@ -5,6 +5,7 @@
 #include "cinema/ColorProfile.h"
 #include "cinema/MultipassBitmap.h"
 #include "cinema/RenderData.h"
+#include "cinema/ShaderSampling.h"
 #include "foundation/Optional.h"
 #include "renderer/Multipass.h"
 #include "renderer/RenderSession.h"
@@ -133,6 +134,7 @@ void ITrServer::initializeSession(RenderSession& session, ServerContext& context
   context.job->SetLargestBuffer(getLargestResult(session.core->getFrameBuffer()));
   session.frameBufferHandler.nothingRendered = true;  // until the first result of a client
   session.core->getStats().reset();
+  session.settings->set(Setting::ThreadCount, InitRenderStruct::GetThreadCount());  // as in the host's own renders
   session.settings->set(Setting::HoldAtEnd, 1);
   session.settings->set(Setting::PrimaryGi, 1);
 }
