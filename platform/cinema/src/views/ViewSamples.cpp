@@ -139,7 +139,9 @@ class FacePainter {
         Float const y = row + placeY;
         Float const one = a->x + (y - a->y) * alongAC,
                     other = y < b->y ? a->x + (y - a->y) * alongAB : b->x + (y - b->y) * alongBC;
-        auto const toColumn = [&](Float x) { return RoundUp(std::clamp<Float>(x - placeX, mArea.left, mArea.right)); };
+        auto const toColumn = [&, left = placeX](Float x) {
+          return RoundUp(std::clamp<Float>(x - left, mArea.left, mArea.right));
+        };
         Int32 const start = toColumn(std::min(one, other)), end = toColumn(std::max(one, other));
         Float const nearness = a->nearness + (start + placeX - a->x) * perColumn + (y - a->y) * perRow;
         FillRow(place, row, start, end, Float32(nearness), Float32(perColumn), face);
