@@ -9,7 +9,6 @@
 #include "renderer/tr/ServerCall.h"
 #include "renderer/utils/SynchronizedSettings.h"
 #include "utils/C4DUniqueId.h"
-#include "utils/IoUtils.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix::TeamRender {
@@ -102,9 +101,8 @@ void ArbitratedTrClient::sendData(IFrameBuffer& frame, Stats& stats, BaseThread*
   result.metadata()->SetId(RESULT);
   result.metadata()->SetUInt64(PASSES, stats.getPassCount());
   result.metadata()->SetInt32(RESULT_NUMBER, ++mResultCount);
-  SharedPtr<C4DMemoryOutputStream> const stream = result.writeBinaryData(mPacketSize);
   FrameRegion const whole{{0, 0}, frame.getSize()};
-  if (!stream || !frame.take(whole, *stream)) {
+  if (!frame.take(whole, [&](int64_t size) { return result.writeBinaryData(size, mPacketSize); })) {
     warnOfNoRoom();
     return;
   }

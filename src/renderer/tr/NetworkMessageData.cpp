@@ -1,6 +1,7 @@
 #include "renderer/tr/NetworkMessageData.h"
 
 #include <algorithm>
+#include <cstring>
 #include <limits>
 
 #include "cinema/C4DThread.h"
@@ -10,7 +11,6 @@
 #include "renderer/tr/NetworkTransferInfo.h"
 #include "renderer/tr/ReceivedNetworkMessage.h"
 #include "renderer/tr/ServerCall.h"
-#include "utils/IoUtils.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix::TeamRender {
@@ -28,40 +28,44 @@ BaseContainer* NetworkMessageData::metadata() {
 }
 BaseContainer const* NetworkMessageData::metadata() const { return mMessage.FindContainer(METADATA); }
 
-SharedPtr<C4DMemoryOutputStream> NetworkMessageData::writeBinaryData(int64_t maxPacketSize) {
-  if (mBinaryStream) return mBinaryStream;
+uint8_t* NetworkMessageData::writeBinaryData(int64_t size, int64_t maxPacketSize) {
   SentBuffer start(*mJob);
-  if (!serializeMetadata(mMessage, true, start)) return {};
+  if (!serializeMetadata(mMessage, true, start)) return nullptr;
+  auto* const bytes = static_cast<uint8_t*>(HostAlloc(start.size + size + PacketTrailer::SIZE));
+  if (!bytes) return nullptr;
+  std::memcpy(bytes, start.data, size_t(start.size));
+  mBinaryPart.reset(bytes);
   mMetadataSize = start.size;
+  mBinarySize = size;
   mPacketSize = std::max<int64_t>(maxPacketSize, 0);
-  mBinaryStream = makeSharedPtr<C4DMemoryOutputStream>(std::exchange(start.data, nullptr), mMetadataSize, mMetadataSize,
-                                                       mPacketSize, PacketTrailer::SIZE);
-  return mBinaryStream;
+  return bytes + mMetadataSize;
 }
 
 Expected<BaseContainer> NetworkMessageData::sendToServer(NetworkTransferInfo& info, BaseThread* thread,
                                                          int minProtocolVersion) {
+  if (mBinaryPart) return sendPackets(info, thread, minProtocolVersion);
   SentBuffer out(*mJob);
-  if (mBinaryStream) return sendPackets(out, info, thread, minProtocolVersion);
   if (!serializeMetadata(mMessage, false, out)) return String("Memory Error");
   return exchange(out, thread, minProtocolVersion);
 }
 
-// Every packet begins with the same metadata; they stay where they are in the buffer.
-Expected<BaseContainer> NetworkMessageData::sendPackets(SentBuffer& out, NetworkTransferInfo& info, BaseThread* thread,
-                                                        int minProtocolVersion) try {
+// Packets are sent from where the binary part lies: the metadata go over what has been sent before, the trailer over
+// what follows, which returns to its place.
+Expected<BaseContainer> NetworkMessageData::sendPackets(NetworkTransferInfo& info, BaseThread* thread,
+                                                        int minProtocolVersion) {
   constexpr int64_t LARGEST = std::numeric_limits<Int32>::max(), SMALLEST_PIECE = 4096;
-  C4DMemoryOutputStream::Released const binary = mBinaryStream->releaseMemory();
-  mBinaryStream.reset();
-  out.data = binary.data;
-  if (!out.data || binary.size + PacketTrailer::SIZE > LARGEST) return String("Memory Error");
-
+  auto const binaryPart = std::move(mBinaryPart);
+  uint8_t* packet = binaryPart.get();
   int64_t const frame = mMetadataSize + PacketTrailer::SIZE;
-  int64_t room = binary.size + PacketTrailer::SIZE, piece = binary.size - mMetadataSize, offset = 0;
-  while (true) {
-    bool const isLast = !binary.reader || !binary.reader->isOpen();
-    out.size = Int32(frame + piece);
-    PacketTrailer{mMetadataSize, offset, isLast}.write(static_cast<uint8_t*>(out.data) + mMetadataSize + piece);
+  for (int64_t offset = 0;;) {
+    int64_t const largest = mPacketSize > 0 ? std::max(mPacketSize, frame + SMALLEST_PIECE) : LARGEST;
+    int64_t const piece = std::min(mBinarySize - offset, largest - frame);
+    bool const isLast = offset + piece == mBinarySize;
+    uint8_t* const end = packet + mMetadataSize + piece;
+    uint8_t next[PacketTrailer::SIZE];
+    std::memcpy(next, end, sizeof next);
+    PacketTrailer{int32_t(mMetadataSize), offset, isLast}.write(end);
+    NetRenderBuffer out{VideoPostType::Renderer, mJob->GetUuid(), Int32(frame + piece), packet};
     Timer const timer;
     Expected<BaseContainer> answer = exchange(out, thread, minProtocolVersion);
     if (!answer) return answer;
@@ -69,17 +73,11 @@ Expected<BaseContainer> NetworkMessageData::sendPackets(SentBuffer& out, Network
     if (mPacketSize > 0) adjustPacketSize(info);
     if (isLast) return answer;
 
+    std::memcpy(end, next, sizeof next);
     offset += piece;
-    int64_t const next = std::max(mPacketSize, frame + SMALLEST_PIECE);
-    if (next > room) {
-      void* const larger = HostRealloc(out.data, next);
-      if (!larger) return String("Memory Error in buffer reallocation");
-      out.data = larger;
-      room = next;
-    }
-    piece = binary.reader->read(static_cast<uint8_t*>(out.data) + mMetadataSize, next - frame);
+    packet = static_cast<uint8_t*>(std::memmove(packet + piece, packet, size_t(mMetadataSize)));
   }
-} catch (Exception const& failure) { return String::fromUtf8(failure.what()); }  // of the swap file
+}
 
 void NetworkMessageData::adjustPacketSize(NetworkTransferInfo const& info) {
   int const size = info.adjustPacketSize(int(mPacketSize));
@@ -89,7 +87,7 @@ void NetworkMessageData::adjustPacketSize(NetworkTransferInfo const& info) {
 }
 
 // The server recognises a packet that it has already: one whose answer was lost may be sent again.
-Expected<BaseContainer> NetworkMessageData::exchange(SentBuffer& out, BaseThread* thread, int minProtocolVersion) {
+Expected<BaseContainer> NetworkMessageData::exchange(NetRenderBuffer& out, BaseThread* thread, int minProtocolVersion) {
   constexpr int TRIES = 4, PAUSE_MS = 100;
   Int32 sent = NetResult::NetworkFailure;
   for (int i = 0; i < TRIES; ++i) {

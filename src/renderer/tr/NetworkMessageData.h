@@ -1,19 +1,16 @@
 #pragma once
 
+#include <memory>
+
 #include "cinema/BaseContainer.h"
+#include "cinema/Memory.h"
 #include "cinema/NetRender.h"
 #include "foundation/Expected.h"
-#include "foundation/SharedPtr.h"
 #include "nubrix/Forward.h"
-
-namespace Kestal::Nubrix {
-class C4DMemoryOutputStream;
-}
 
 namespace Kestal::Nubrix::TeamRender {
 
 class NetworkTransferInfo;
-struct SentBuffer;
 
 constexpr int PROTOCOL_VERSION = 2;  // the server asks for results
 
@@ -33,22 +30,25 @@ class NetworkMessageData {
   BaseContainer* metadata();  // its id is the kind of the message
   BaseContainer const* metadata() const;
   int getProtocolVersion() const { return mProtocolVersion; }
-  // Where the binary part is written to, after the metadata are complete; empty: no memory. 0: one packet.
-  SharedPtr<C4DMemoryOutputStream> writeBinaryData(int64_t maxPacketSize);
+  // Room for the binary part, after the metadata are complete; whoever asks fills it. Null: no memory. 0: one packet.
+  uint8_t* writeBinaryData(int64_t size, int64_t maxPacketSize);
   // The metadata of the last answer, or what went wrong. Once for each message.
   Expected<BaseContainer> sendToServer(NetworkTransferInfo&, BaseThread*, int minProtocolVersion);
 
  private:
-  Expected<BaseContainer> sendPackets(SentBuffer&, NetworkTransferInfo&, BaseThread*, int minProtocolVersion);
-  Expected<BaseContainer> exchange(SentBuffer&, BaseThread*, int minProtocolVersion);
+  Expected<BaseContainer> sendPackets(NetworkTransferInfo&, BaseThread*, int minProtocolVersion);
+  Expected<BaseContainer> exchange(NetRenderBuffer&, BaseThread*, int minProtocolVersion);
   Expected<BaseContainer> readAnswer(NetRenderBuffer const&, int minProtocolVersion);
   void adjustPacketSize(NetworkTransferInfo const&);
 
   RenderJob* mJob;
   BaseContainer mMessage;
-  int mMetadataSize = 0;    // bytes before the binary part
-  int64_t mPacketSize = 0;  // 0: no limit
-  SharedPtr<C4DMemoryOutputStream> mBinaryStream;
+  struct Free {
+    void operator()(uint8_t* block) const { HostFree(block); }
+  };
+  std::unique_ptr<uint8_t[], Free> mBinaryPart;  // behind the metadata, with room for a trailer
+  int64_t mMetadataSize = 0, mBinarySize = 0;    // bytes
+  int64_t mPacketSize = 0;                       // 0: no limit
   int mProtocolVersion;
 };
 

@@ -1,8 +1,8 @@
 // A client of the protocol in which the server asks for results; the test is the server.
-#include <filesystem>
-#include <fstream>
+#include <limits>
 #include <mutex>
 
+#include "cinema/Memory.h"
 #include "renderer/tr/ClientTest.h"
 #include "renderer/tr/NetworkMessageData.h"
 #include "renderer/tr/ReceivedResult.h"
@@ -87,26 +87,22 @@ TEST_F(ArbitratedClient, EndsAtOnceWhenTheServerHasAll) {
   EXPECT_FALSE(hasResult());
 }
 
-// No room for a large result: the samples stay where they are until there is some.
-TEST_F(ArbitratedClient, LosesNothingWhenItCannotWriteItsResult) {
-  namespace fs = std::filesystem;
-  getVideoPost()->SetParameter(DescID(RenderParameters::TeamRenderMode), GeData(2));
-  getVideoPost()->SetParameter(DescID(RenderParameters::TeamRenderPacketSize), GeData(0.));  // the smallest
-  fs::path const folder = fs::path(GeGetStartupWritePath().GetString().ToUtf8()) / "nubrix" / "temp";
-  fs::remove_all(folder);
-  fs::create_directories(folder.parent_path());
-  std::ofstream(folder) << "in the way";
+// The samples stay where they are until there is room for them.
+TEST_F(ArbitratedClient, LosesNothingWhenThereIsNoMemoryForItsResult) {
   client.Start();
-  ASSERT_TRUE(waitFor([] { return tell(DATA_WANTED, false); }));
+  ASSERT_TRUE(waitFor([] { return tell(NOTHING_WANTED, false); }));
+  HostFailAllocation(0, std::numeric_limits<Int32>::max());
+  tell(DATA_WANTED, false);
   std::string lines;
-  ASSERT_TRUE(waitFor([&] {
+  bool const isTold = waitFor([&] {
     for (std::string const& line : takeLines()) lines += line;
     return lines.find("cannot be sent to the server") != lines.npos;
-  })) << lines;
+  });
+  HostFailAllocation(0, 0);
+  ASSERT_TRUE(isTold) << lines;
   EXPECT_FALSE(hasResult());
 
   int const rendered = int(getSession()->core->getStats().getPassCount());
-  fs::remove(folder);
   tell(DATA_WANTED, false);
   ASSERT_TRUE(waitFor([&] { return hasResult(); }));
   EXPECT_GE(passes, rendered);

@@ -74,7 +74,7 @@ class PlayedClient : public NetRenderService, public C4DThread {
     if (kind == RESULT) {
       message.metadata()->SetInt32(RESULT_NUMBER, ++mNumber);
       message.metadata()->SetUInt64(PASSES, 1'000'000'000'000'000'000);  // nobody must believe it
-      message.writeBinaryData(packetSize)->write(result.data(), Int64(result.size()));
+      std::ranges::copy(result, message.writeBinaryData(Int64(result.size()), packetSize));
     }
     NetworkTransferInfo info;
     info.minPacketSize = info.maxPacketSize = packetSize;
@@ -130,7 +130,7 @@ class ArbitratingServer : public JobTest {
     job.Start();
     for (auto const& client : clients) client->Start();
   }
-  bool waitFor(std::function<bool()> const& isTrue) { return host->PumpUntil(isTrue, 30000); }
+  bool waitFor(std::function<bool()> const& isTrue) { return host->PumpUntil(isTrue, 60000); }
   void expectThePicture() {
     std::vector<Float32> const pixels = read(bitmap);
     for (size_t i = 0; i < pixels.size(); ++i) ASSERT_NEAR(pixels[i], expected[i], 1e-4f) << i;

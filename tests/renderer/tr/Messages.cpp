@@ -56,7 +56,7 @@ std::string send(PlayedServer& server, std::string const& data = {}, int packetS
   NetworkMessageData message(server.job, PROTOCOL_VERSION);
   message.metadata()->SetId(RESULT);
   message.metadata()->SetString(77, ::String("kept"));
-  if (!data.empty()) message.writeBinaryData(packetSize)->write(data.data(), Int64(data.size()));
+  if (!data.empty()) std::ranges::copy(data, message.writeBinaryData(Int64(data.size()), packetSize));
   NetworkTransferInfo info;
   info.minPacketSize = info.maxPacketSize = packetSize;
   Kestal::Expected<BaseContainer> const answer = message.sendToServer(info, nullptr, PROTOCOL_VERSION);
