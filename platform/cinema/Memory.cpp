@@ -5,7 +5,9 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
+#include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
@@ -45,8 +47,61 @@ void TakeReserve() {
   if (!gReserve.compare_exchange_strong(nothing, reserve)) std::free(reserve);
 }
 
-// Called by every `new` that finds no memory, in all libraries of the process.
-[[noreturn]] void RefuseMemory() {
+// The whole pages of a large block.
+void Advise(void* block, std::size_t size, int advice) {
+  auto const start = reinterpret_cast<std::uintptr_t>(block), first = (start + HugePage - 1) / HugePage * HugePage,
+             end = (start + size) / HugePage * HugePage;
+  if (first < end) madvise(reinterpret_cast<void*>(first), end - first, advice);
+}
+
+// Large blocks that were freed last. Whoever exchanges pictures needs the same sizes again and again, and to clear
+// fresh pages takes the system as long as to fill them. It may have these back whenever it needs some.
+class SpareBlocks {
+ public:
+  void* Take(std::size_t bytes) {
+    std::lock_guard const guard(mLock);
+    for (void*& block : mBlocks) {
+      std::size_t const size = block ? malloc_usable_size(block) : 0;
+      if (size >= bytes && size <= bytes + bytes / 4) return std::exchange(block, nullptr);
+    }
+    return nullptr;
+  }
+  void Keep(void* block) {
+    std::size_t const size = malloc_usable_size(block);
+    if (IsKept(size)) {
+      Advise(block, size, MADV_FREE);
+      std::lock_guard const guard(mLock);
+      std::swap(block, mBlocks[mOldest]);
+      mOldest = (mOldest + 1) % std::size(mBlocks);
+    }
+    std::free(block);
+  }
+  Bool Clear() {  // false: there was none
+    std::lock_guard const guard(mLock);
+    Bool const hasSome = std::any_of(std::begin(mBlocks), std::end(mBlocks), [](void* block) { return block; });
+    for (void*& block : mBlocks) std::free(std::exchange(block, nullptr));
+    return hasSome;
+  }
+
+ private:
+  static Bool IsKept(std::size_t size) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    return size == 0;  // their runtimes follow each block until it is freed
+#else
+    constexpr std::size_t Largest = std::size_t(128) << 20;
+    return Int64(size) >= HugeBlock && size <= Largest;
+#endif
+  }
+
+  std::mutex mLock;
+  void* mBlocks[4] = {};
+  std::size_t mOldest = 0;
+};
+constinit SpareBlocks gSpareBlocks;
+
+// Called by every `new` that finds no memory, in all libraries of the process; returning, it tries again.
+void RefuseMemory() {
+  if (gSpareBlocks.Clear()) return;
   CountMemoryFailure();
   std::free(gReserve.exchange(nullptr));
   throw std::bad_alloc();
@@ -86,62 +141,14 @@ struct PlannedFailures {
 };
 PlannedFailures gPlannedFailures;
 
-// Large blocks that were freed last. Whoever exchanges pictures needs the same sizes again and again, and to clear fresh
-// pages takes the system as long as to fill them. It may have these back whenever it needs some.
-class SpareBlocks {
- public:
-  void* Take(std::size_t bytes) {
-    std::lock_guard const guard(mLock);
-    for (void*& block : mBlocks) {
-      std::size_t const size = block ? malloc_usable_size(block) : 0;
-      if (size >= bytes && size <= bytes + bytes / 4) return std::exchange(block, nullptr);
-    }
-    return nullptr;
-  }
-  void Keep(void* block) {
-    std::size_t const size = malloc_usable_size(block);
-    if (IsKept(size)) {
-      madvise(block, size / HugePage * HugePage, MADV_FREE);
-      std::lock_guard const guard(mLock);
-      std::swap(block, mBlocks[mOldest]);
-      mOldest = (mOldest + 1) % std::size(mBlocks);
-    }
-    std::free(block);
-  }
-  void Clear() {
-    std::lock_guard const guard(mLock);
-    for (void*& block : mBlocks) std::free(std::exchange(block, nullptr));
-  }
-
- private:
-  static Bool IsKept(std::size_t size) {
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    return size == 0;  // their runtimes follow each block until it is freed
-#else
-    constexpr std::size_t Largest = std::size_t(128) << 20;
-    return Int64(size) >= HugeBlock && size <= Largest;
-#endif
-  }
-
-  std::mutex mLock;
-  void* mBlocks[2] = {};
-  std::size_t mOldest = 0;
-};
-SpareBlocks& GetSpareBlocks() {
-  static SpareBlocks* const blocks = new SpareBlocks;  // stays: memory is freed until the very end
-  return *blocks;
-}
-
 // Large blocks start on a huge page: the kernel then maps 2 MB per fault instead of 4 KB.
 void* TakeBlock(std::size_t bytes) {
   if (Int64(bytes) < HugeBlock) return std::malloc(bytes);
-  if (void* const spare = GetSpareBlocks().Take(bytes)) return spare;
+  if (void* const spare = gSpareBlocks.Take(bytes)) return spare;
   void* block = nullptr;
-  if (posix_memalign(&block, HugePage, bytes) != 0) {
-    GetSpareBlocks().Clear();
-    if (posix_memalign(&block, HugePage, bytes) != 0) return nullptr;
-  }
-  madvise(block, bytes / HugePage * HugePage, MADV_HUGEPAGE);
+  while (posix_memalign(&block, HugePage, bytes) != 0)
+    if (!gSpareBlocks.Clear()) return nullptr;
+  Advise(block, bytes, MADV_HUGEPAGE);
   return block;
 }
 
@@ -166,10 +173,17 @@ void* HostAlloc(Int64 bytes, char const*, Int32) {
   return CountBlock(TakeBlock(bytes > 0 ? std::size_t(bytes) : 1));
 }
 
+// Large ones come fresh from the system, which clears each page when it is first used.
 void* HostAllocClear(Int64 bytes, char const* file, Int32 line) {
-  void* block = HostAlloc(bytes, file, line);
-  if (block) std::memset(block, 0, std::size_t(bytes));
-  return block;
+  if (bytes < HugeBlock) {
+    void* block = HostAlloc(bytes, file, line);
+    if (block) std::memset(block, 0, std::size_t(bytes));
+    return block;
+  }
+  if (FailsAsPlanned()) return nullptr;
+  void* const block = std::calloc(std::size_t(bytes), 1);
+  if (block) Advise(block, std::size_t(bytes), MADV_HUGEPAGE);
+  return CountBlock(block);
 }
 
 void* HostRealloc(void* block, Int64 bytes) {
@@ -194,7 +208,7 @@ void HostFree(void* block) {
   if (!block) return;
   auto const size = Int64(malloc_usable_size(block));
   CountBytes(-size);
-  size < HugeBlock ? std::free(block) : GetSpareBlocks().Keep(block);
+  size < HugeBlock ? std::free(block) : gSpareBlocks.Keep(block);
 }
 
 Int64 HostAllocatedBytes() {
@@ -234,7 +248,7 @@ Bool IsMemoryShort() {
 }
 
 void ReturnFreeMemory() {
-  GetSpareBlocks().Clear();
+  gSpareBlocks.Clear();
   malloc_trim(0);
 }
 

@@ -136,16 +136,10 @@ void Connection::Read() {
   mClosed();
 }
 
-// Room is made as the bytes come: the length alone costs nothing. In few steps, since each copies what is there.
+// The length alone costs nothing: the system gives memory as it is filled.
 Bytes Connection::ReadRecord(Int64 length) {
-  constexpr Int64 Piece = 1 << 20, Growth = 16;
   auto bytes = std::make_shared<ByteBuffer>();
-  for (Int64 size = 0; size < length;) {
-    Int64 const next = std::min(length, std::max(size * Growth, Piece));
-    if (!bytes->Resize(next) || !ReadBytes(bytes->GetData() + size, next - size)) return nullptr;
-    size = next;
-  }
-  return bytes;
+  return bytes->Resize(length) && ReadBytes(bytes->GetData(), length) ? bytes : nullptr;
 }
 
 Bool Connection::SkipBytes(Int64 count) {

@@ -44,18 +44,20 @@ template<class T> void WritePixels(UChar* bytes, Int32 components, Int32 count, 
 }
 }
 
-std::shared_ptr<PixelBuffer> PixelBuffer::CreateUnwritten(Int32 width, Int32 height, Int32 mode) {
+template<class Allocate>
+std::shared_ptr<PixelBuffer> PixelBuffer::Create(Int32 width, Int32 height, Int32 mode, Allocate const& allocate) {
   const Int32 components = ColourMode::GetComponents(mode);
   if (components == 0 || width < 1 || height < 1) return nullptr;
-  void* data = HostAlloc(Int64(width) * height * components * ComponentBytes(mode));
+  void* data = allocate(Int64(width) * height * components * ComponentBytes(mode));
   if (!data) return nullptr;
   return std::shared_ptr<PixelBuffer>(new PixelBuffer(width, height, mode, static_cast<UChar*>(data)));
 }
 
+std::shared_ptr<PixelBuffer> PixelBuffer::CreateUnwritten(Int32 width, Int32 height, Int32 mode) {
+  return Create(width, height, mode, [](Int64 bytes) { return HostAlloc(bytes); });
+}
 std::shared_ptr<PixelBuffer> PixelBuffer::Create(Int32 width, Int32 height, Int32 mode) {
-  std::shared_ptr<PixelBuffer> pixels = CreateUnwritten(width, height, mode);
-  if (pixels) std::memset(pixels->mData, 0, std::size_t(width) * height * pixels->pixelBytes);
-  return pixels;
+  return Create(width, height, mode, [](Int64 bytes) { return HostAllocClear(bytes); });
 }
 
 PixelBuffer::PixelBuffer(Int32 width, Int32 height, Int32 mode, UChar* data)

@@ -32,6 +32,8 @@ class PixelBuffer {
   const Int32 pixelBytes;
 
  private:
+  template<class Allocate>
+  static std::shared_ptr<PixelBuffer> Create(Int32 width, Int32 height, Int32 mode, Allocate const&);
   PixelBuffer(Int32 width, Int32 height, Int32 mode, UChar* data);
   UChar* mData;
 };
