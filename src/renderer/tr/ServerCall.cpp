@@ -11,10 +11,10 @@
 namespace Kestal::Nubrix::TeamRender {
 
 int64_t getLargestResult(IFrameBuffer const& frame) {
-  constexpr int64_t TILE = 128, HEADER = 1 << 20;
+  constexpr int64_t HEADER = 1 << 20;
   Pixel const size = frame.getSize();
   int64_t const floats = 20 + 4 * frame.getElementCount();  // pixel and guides, elements
-  return HEADER + 2 * (size.x + TILE) * (size.y + TILE) * floats * int64_t(sizeof(float));
+  return HEADER + 2 * floats * size.x * size.y * int64_t(sizeof(float));
 }
 
 void warnOfNoRoom() {

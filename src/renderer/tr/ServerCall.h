@@ -17,7 +17,7 @@ struct SentBuffer : NetRenderBuffer, Noncopyable {
   ~SentBuffer() { HostFree(data); }
 };
 
-// Nobody has to send more than twice a dump of that frame buffer: bytes for all channels in whole tiles.
+// Nobody has to send more than twice a dump of that frame buffer: bytes for all channels.
 int64_t getLargestResult(IFrameBuffer const&);
 
 // A client cannot put its result anywhere.
