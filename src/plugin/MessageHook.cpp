@@ -1,20 +1,15 @@
 // Hears what the host tells everybody on its main thread.
-#include "cinema/BaseDraw.h"
 #include "cinema/MessageData.h"
-#include "cinema/RenderData.h"
 #include "cinema/NodeTypes.h"
 #include "dialogs/WxFrameBuffer.h"
 #include "materials/nodesystem/PreviewCache.h"
-#include "nubrixcore/SettingIds.h"
 #include "plugin/BasePlugin.h"
 #include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderSession.h"
-#include "renderer/RenderVP.h"
 #include "renderer/newir/InteractiveHandler.h"
 #include "renderer/utils/CameraHandler.h"
-#include "renderer/utils/SynchronizedSettings.h"
 
 namespace Kestal::Nubrix {
 
@@ -37,50 +32,26 @@ class MessageHook final : public NubrixNodePlugin<MessageHook, MessageData, Hidd
         WxFrameBuffer::getInstance()->updateStatus("", WxFrameBuffer::StatusBarUpdateType::Release);
       }
     }
-    if (id == CHANGED) followWhiteBalance();
+    if (id == CHANGED) followDocument();
     return true;
   }
 
  private:
-  // The picture that is shown has the camera's white balance, also after its render. Edits of the renderer's own nodes
-  // arrive there by themselves.
-  void followWhiteBalance() {
-    SharedPtr<RenderSession> const session = GlobalRenderInterface::getSession();
-    if (!session) return;
-    CameraPostProcessingProperties& shown = session->cameraHandler.getPostProcessing();
-    if (!shown.loaded) return;
-    if (!shown.findDocument()) shown.attachLinks(session->getDocumentMarker(), session->cameraHandler.getCameraId());
-    BaseDocument* const document = shown.findDocument();
-    BaseVideoPost* const renderer = RenderVP::find(document);
-    BaseObject* const camera = renderer ? shown.findCamera() : nullptr;
-    BaseObject const* const former = std::exchange(mCamera, camera);
-    if (camera) {
-      auto const read = [&](CameraPostProcessingProperties& properties) {
-        properties.update(renderer->GetDataInstance(), camera, isEditorCamera(*document, *camera), {});
-      };
-      CameraPostProcessingProperties now;
-      read(now);
-      bool const isOther = former && former != camera;
-      if (!isOther && now.getActiveProperty(Setting::WhiteBalance) == shown.getActiveProperty(Setting::WhiteBalance))
-        return;
-      read(shown);
-    } else if (!former) {
-      return;
-    }
-
-    CameraPostProcessingProperties::broadcastChanges();
-    if (!session->isInteractiveViewport()) return;
-    shown.store(*session->settings);
-    session->updatePostProcessing();
+  // The pictures that are shown have the post-processing of their document, also after their render.
+  void followDocument() {
+    SharedPtr<RenderSession> const inWindow = getNubrixPlugin()->globalSession,
+                                   session = GlobalRenderInterface::getSession();
+    if (session && session != inWindow) session->followDocument();
+    if (!inWindow) return;
+    bool const isEdited = inWindow->followDocument();
+    CameraPostProcessingProperties const& shown = inWindow->cameraHandler.getPostProcessing();
+    Source const source{shown.findDocument(), shown.findCamera()};
+    bool const isOther = std::exchange(mSource, source) != source;  // or gone, as the windows tell
+    if ((isEdited || isOther) && shown.loaded && !shown.isDisabled()) CameraPostProcessingProperties::reloadWindows();
   }
 
-  static bool isEditorCamera(BaseDocument const& document, BaseObject const& camera) {
-    for (Int32 i = 0; i < document.GetViewCount(); ++i)
-      if (BaseDraw const* const view = document.GetView(i); view && view->GetEditorCamera() == &camera) return true;
-    return false;
-  }
-
-  BaseObject const* mCamera = nullptr;  // at the last look; a key
+  using Source = std::pair<BaseDocument const*, BaseObject const*>;
+  Source mSource;  // of the picture at the last look; a key
 };
 
 }

@@ -25,30 +25,6 @@ String getLogPrefix(Flags<RenderSessionFlag> flags) {
   return {};
 }
 
-// Settings changed from the frame-buffer window reach the document and the running core on the main thread, many
-// changes at once. Each render counts its own, so that a task of the render before holds none of them back.
-void onPostProcessingChanged(SharedPtr<std::atomic<int>> const& alreadyQueued, SynchronizedSettings& settings, int id) {
-  if ((*alreadyQueued)++) return;
-  executeInMainThread(
-      [alreadyQueued, owner = settings.getUniqueId(), id] {
-        int const changes = alreadyQueued->exchange(0);
-        SharedPtr<RenderSession> session = getNubrixPlugin()->globalSession;
-        if (!session || session->settings->getUniqueId() != owner) return;
-        session->updatePostProcessing();
-        if (changes > 1 || id < 0) {
-          session->cameraHandler.getPostProcessing().updateAllFromSettings(*session->settings);
-          CameraPostProcessingProperties::broadcastChanges();
-          session->lightMix.saveToMultipass(*session->settings);
-        } else {
-          Property const value = session->settings->get(id);
-          CameraPostProcessingProperties::broadcastChanges(value, id,
-                                                           CameraPostProcessingProperties::UpdateTarget::Active);
-          session->lightMix.saveToMultipass(value, id);
-        }
-      },
-      MainThreadFlag::Deferred);
-}
-
 }
 
 RenderSession::RenderSession(bool global)
@@ -91,8 +67,8 @@ void RenderSession::replaceWithGlobalSession(SharedPtr<RenderSession>& session, 
   global->settings->removeListeners();
   using Category = SynchronizedSettings::PropertyCategory;
   global->settings->addListener(
-      [alreadyQueued = makeSharedPtr<std::atomic<int>>(0)](SynchronizedSettings& settings, Flags<Category>, int id) {
-        onPostProcessingChanged(alreadyQueued, settings, id);
+      [weak = WeakPtr<RenderSession>(global)](SynchronizedSettings&, Flags<Category>, int) {
+        if (SharedPtr<RenderSession> const shown = weak.lock()) shown->scheduleFollowing();
       },
       Category::PostProcessing);
   global->flags = session->flags.load();
@@ -160,6 +136,7 @@ bool RenderSession::initialize(BaseList2D* videoPost, Flags<RenderSessionFlag> n
 
   {
     auto const marker = mDocumentMarker.access();
+    if (!(document && *marker && **marker == *document)) settings->takeEdits();  // they were meant for another document
     *marker = document ? Optional<GeMarker>(*document) : Optional<GeMarker>();
   }
   if (isInteractive()) mParts->translationMap.access()->reset();
@@ -214,6 +191,39 @@ void RenderSession::updatePostProcessing() {
   if (changes == mPostProcessingChanges) return;
   mPostProcessingChanges = changes;
   frameBufferHandler.updateDisplay();
+}
+
+void RenderSession::scheduleFollowing() {
+  if (mIsFollowingScheduled.exchange(true)) return;
+  executeInMainThread(
+      [weak = WeakPtr<RenderSession>(sharedFromThis())] {
+        SharedPtr<RenderSession> const session = weak.lock();
+        if (!session) return;
+        session->mIsFollowingScheduled = false;
+        session->followDocument();
+        session->updatePostProcessing();
+        CameraPostProcessingProperties const& shown = session->cameraHandler.getPostProcessing();
+        if (!session->isGlobalSession() || !shown.loaded || shown.isDisabled()) return;
+        CameraPostProcessingProperties::reloadWindows();
+        EventAdd();
+      },
+      MainThreadFlag::Deferred);
+}
+
+bool RenderSession::followDocument() {
+  CameraPostProcessingProperties& shown = cameraHandler.getPostProcessing();
+  Stack<SynchronizedSettings::Edit> const edits = settings->takeEdits();
+  lightMix.saveToMultipass(edits);
+  bool isEdited = false;
+  if (!shown.isDisabled()) {
+    if (!shown.findDocument()) shown.attachLinks(getDocumentMarker(), cameraHandler.getCameraId());
+    isEdited = shown.followDocument();
+    if (!edits.empty()) shown.saveEdits(edits);
+    if (isEdited || !edits.empty()) shown.store(*settings);
+  }
+  if (isEdited) updatePostProcessing();
+  if (!edits.empty()) EventAdd();
+  return isEdited;
 }
 
 RenderSession::RenderCallback RenderSession::addRenderCallback(RenderCallback&& callback) {

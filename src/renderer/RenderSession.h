@@ -91,6 +91,10 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   void callRenderCallbaks(float progress, RenderCallbackPhase);
   // A stop while they run, and may wait for whoever stops: the core begins nothing more. False: none run.
   bool stopAfterCallbacks();
+  // Post-processing and light mix: what was changed in a window goes into the document, and what was edited there comes
+  // into the picture. On the main thread, many changes at once.
+  void scheduleFollowing();
+  bool followDocument();  // main thread; false: nothing was edited
   bool isStopNoted() const { return mCallbackState.access()->isStopNoted; }
 
   void initializeTranslationMap(BaseDocument& user, BaseDocument& clone);
@@ -153,7 +157,8 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   Timer mFrameTimer{1000};
   std::atomic<int64_t> mFrameTotalTime{0};
   int mPostProcessingChanges = -1;
-  std::atomic<bool> mRunning{false}, mTeamRender{false}, mEnoughBitmapData{false}, mIsAtRest{false};
+  std::atomic<bool> mRunning{false}, mTeamRender{false}, mEnoughBitmapData{false}, mIsAtRest{false},
+      mIsFollowingScheduled{false};
   Stack<WeakRenderCallback> mRenderCallbacks;
   SimpleLock mRenderCallbacksLock;
   mutable Guarded<CallbackState> mCallbackState;

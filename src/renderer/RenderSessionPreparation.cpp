@@ -103,7 +103,6 @@ void applyStringOptions(ISettings& settings, String const& options) {
   constexpr int BAD_OPTION = 2;
   constexpr int OF_THE_USER[] = {Setting::AutosaveOn, Setting::AutosaveFolder, Setting::AutosaveInterval,
                                  Setting::AutosaveCount, Setting::AutosaveOldRenders};
-  if (options.empty()) return;
   Property chosen[std::size(OF_THE_USER)];
   std::ranges::transform(OF_THE_USER, chosen, [&](int id) { return settings.get(id); });
   for (StringView line : StringView(options).explode(L"\n"))
@@ -183,6 +182,7 @@ void RenderSession::prepareRayObjects() {
 }
 
 int RenderSession::prepareScene() {
+  SynchronizedSettings::Reading const reading;
   int result = RenderResult::Failed;
   try {
     result = isPreview() ? preparePreviewScene() : prepareNormalScene();
@@ -225,9 +225,6 @@ int RenderSession::prepareNormalScene() {
   settings->set(Setting::SceneName, Converter::convertString(call.document->GetDocumentName().GetString()));
   settings->set(Setting::FrameText, getFrameText(*call.document));
   settings->set(Setting::ExtraText, "");
-  Io::Path lut;
-  Converter::convertPath(c.GetFilename(RenderParameters::LutFile), lut);
-  settings->set(Setting::LutFile, lut.nativeStr());
   settings->scaleFromContainer(Setting::DisplacementWorldSize, float(materialPool.getSceneScale()));
   constexpr int MOST_THOUSANDS = std::numeric_limits<int>::max() / 1000;
   int const photons = std::clamp(c.GetInt32(RenderParameters::CausticPhotons, 5000), 0, MOST_THOUSANDS);
@@ -254,11 +251,18 @@ int RenderSession::prepareNormalScene() {
   sky.setup(core->getScene(), materialPool, frameData);
   settings->set(Setting::EnvironmentCaustics, sky.getEnvironmentFlag());
   cameraHandler.updateCamera(call, *settings);
-  cameraHandler.updatePostProcessing(*call.document, *settings);
-  if (first) lightMix.initialize(*call.document, *settings);
+  // The document may have been edited since it was copied, and soon will be: the copy is asked once, then the document.
+  if (first) {
+    cameraHandler.updatePostProcessing(*call.document, *settings);
+    lightMix.initialize(*call.document, *settings);
+  }
   frameBufferHandler.initialize(call, cameraHandler.getRegion());
   if (!cameraHandler.getMotionBlur().geometryBlur) settings->set(Setting::CausticTemporalBlend, 1.f);
-  applyStringOptions(*settings, Converter::convertString(c.GetString(RenderParameters::StringOptions)));
+  if (String const options = Converter::convertString(c.GetString(RenderParameters::StringOptions)); !options.empty()) {
+    applyStringOptions(*settings, options);
+    cameraHandler.getPostProcessing().updateAllFromSettings(*settings);
+  }
+  if (isGlobalSession() || isInteractiveViewport()) scheduleFollowing();
   if (TeamRender::TeamRenderHandler::isSingleImageClient(call) && !teamRenderHandler.initializeClient(*this, c))
     return RenderResult::Failed;
   animationPool.initializeFrame(frameData, cameraHandler.getMotionBlur(), isInteractive());
@@ -286,9 +290,11 @@ int RenderSession::prepareNormalScene() {
 // changes them changes the document.
 void RenderSession::afterSequence(VideoPostStruct const& call) {
   if (!isGlobalSession() || !isInitialised() || cameraHandler.getPostProcessing().loaded) return;
+  SynchronizedSettings::Reading const reading;
   settings->update(SynchronizedSettings::PropertyCategory::PostProcessing);
   cameraHandler.updatePostProcessing(*call.document, *settings);
   lightMix.initialize(*call.document, *settings);
+  scheduleFollowing();
 }
 
 int RenderSession::preparePreviewScene() {

@@ -33,6 +33,7 @@
 #include "cinema/WorldContainer.h"
 #include "cinema/src/gui/Hand.h"
 #include "dialogs/ColorMappingDialog.h"
+#include "dialogs/WxFrameBuffer.h"
 #include "gui/GlobalPreferences.h"
 #include "kestal/FileDialogs.h"
 #include "menu/CommandIds.h"
@@ -84,6 +85,18 @@ class FrameBufferWindow : public RunningPlugin {
   WxVfb& getWindow() { return *WxVfb::of(*getNubrixPlugin()->globalSession->core); }
   bool waitForEnd() {
     return host->PumpUntil([] { return !Interface::getRunningState(); }, LONGEST_WAIT_MS);
+  }
+
+  // Of an interactive render that has taken over all edits
+  bool waitForPicture() {
+    RenderSession& session = *getNubrixPlugin()->globalSession;
+    return host->PumpUntil(
+        [&] { return session.interactiveHandler.isUpToDate() && session.core->getStats().getPassCount() > 0; },
+        LONGEST_WAIT_MS);
+  }
+  bool waitForShown(int setting, float value) {
+    ISettings const& settings = *getNubrixPlugin()->globalSession->settings;
+    return host->PumpUntil([&] { return settings.get(setting).toFloat() == value; }, LONGEST_WAIT_MS);
   }
 
   // In the window, by the text on it.
@@ -430,7 +443,11 @@ TEST_F(FrameBufferWindow, ItsRendersAreInThePictureViewer) {
   MultipassBitmap::Free(frame);
   getNubrixPlugin()->globalSession->settings->set(Setting::Exposure, -4.f);
   ColorMappingDialog::reloadPostProcessData();
-  ASSERT_TRUE(host->PumpUntil([&] { return getEntries().size() == 2; }, LONGEST_WAIT_MS));
+  // A picture that was on its way still has the former exposure.
+  auto const isDarker = [&] {
+    return getEntries().size() == 2 && getBrightness(getEntries()[1]) < getBrightness(getEntries()[0]);
+  };
+  ASSERT_TRUE(host->PumpUntil(isDarker, LONGEST_WAIT_MS));
 
   // They stay when the window shows an interactive render, which comes there only when the user wants it.
   int const darkened = getBrightness(getEntries()[1]);
@@ -489,6 +506,90 @@ TEST_F(FrameBufferWindow, ARenderThatIsStoppedAtOnceLeavesAPictureThatFollowsIts
   EXPECT_EQ(session.settings->get(Setting::Exposure).toFloat(), -4);
   session.settings->set(Setting::Exposure, 0.f);
   EXPECT_TRUE(host->PumpUntil([&] { return getBrightness() > bright / 2 && getStored() == 0; }, LONGEST_WAIT_MS));
+}
+
+// The render begins with a copy of the document.
+TEST_F(FrameBufferWindow, EditsWhileARenderBeginsAreKept) {
+  ASSERT_NO_FATAL_FAILURE(openStillLife(1));
+  RenderSession& session = *getNubrixPlugin()->globalSession;
+  std::atomic<bool> hasBegun = false, isEdited = false;
+  auto const wait = session.addRenderCallback([&](RenderSession&, float, RenderSession::RenderCallbackPhase phase) {
+    if (phase != RenderSession::RenderCallbackPhase::SequenceStarted) return;
+    hasBegun = true;
+    isEdited.wait(false);
+  });
+  VfbUser user(getWindow());
+  user.start(IVfbCallbacks::Start::Interactive);
+  bool const isReached = host->PumpUntil([&] { return hasBegun.load(); }, LONGEST_WAIT_MS);
+  BaseVideoPost* const renderer = RenderVP::find(document);
+  renderer->SetParameter(DescID(RenderParameters::Exposure), GeData(-2.), DESCFLAGS_SET::UserInteraction);
+  EventAdd();
+  isEdited = true;
+  isEdited.notify_all();
+  ASSERT_TRUE(isReached);
+  EXPECT_TRUE(waitForPicture());
+  EXPECT_TRUE(waitForShown(Setting::Exposure, -2));
+  EXPECT_EQ(renderer->GetDataInstance()->GetFloat(RenderParameters::Exposure), -2);
+}
+
+// Each edit of the scene has the render read its copy of the document anew.
+TEST_F(FrameBufferWindow, EditsOfDocumentAndWindowInTurnsAreKept) {
+  ASSERT_NO_FATAL_FAILURE(openStillLife(1));
+  BaseObject& camera = *document->FindObject("Camera");
+  BaseTag& tag = *camera.MakeTag(TagType::Camera);
+  tag.SetParameter(DescID(CameraTagParameter::OverrideVignette), GeData(true));
+  BaseVideoPost& renderer = *RenderVP::find(document);
+  auto const getStored = [](BaseList2D& node, Int32 id) { return float(node.GetDataInstance()->GetFloat(id)); };
+  VfbUser(getWindow()).start(IVfbCallbacks::Start::Interactive);
+  ASSERT_TRUE(waitForPicture());
+  ISettings& window = *getNubrixPlugin()->globalSession->settings;
+
+  for (int i = 1; i <= 8; ++i) {
+    SCOPED_TRACE(i);
+    float const exposure = -0.25f * float(i), vignette = 0.0625f * float(i), contrast = 1 + 0.125f * float(i);
+    camera.SetAbsPos(camera.GetAbsPos() + Vector(1, 0, 0));
+    EventAdd();
+    for (int turns = i % 4; turns--;) host->Pump();  // the update is somewhere else each time
+    bool const inWindow = i % 2;
+    if (inWindow) {
+      window.set(Setting::Exposure, exposure);
+      window.set(Setting::Vignette, vignette);
+      renderer.SetParameter(DescID(RenderParameters::Contrast), GeData(contrast));
+    } else {
+      renderer.SetParameter(DescID(RenderParameters::Exposure), GeData(exposure));
+      tag.SetParameter(DescID(CameraTagParameter::Vignette), GeData(vignette));
+      window.set(Setting::Contrast, contrast);
+    }
+    EventAdd();
+    ASSERT_TRUE(waitForShown(Setting::Exposure, exposure));
+    ASSERT_TRUE(waitForShown(Setting::Vignette, vignette));
+    ASSERT_TRUE(waitForShown(Setting::Contrast, contrast));
+    ASSERT_TRUE(waitForPicture());
+    ASSERT_EQ(getStored(renderer, RenderParameters::Exposure), exposure);
+    ASSERT_EQ(getStored(renderer, RenderParameters::Contrast), contrast);
+    ASSERT_EQ(getStored(tag, CameraTagParameter::Vignette), vignette);
+    ASSERT_EQ(getStored(renderer, RenderParameters::Vignette), 0) << "the camera has its own";
+    ASSERT_EQ(window.get(Setting::Exposure).toFloat(), exposure);
+  }
+}
+
+TEST_F(FrameBufferWindow, SaysWhenTheDocumentWasClosed) {
+  auto const saysSo = [] {
+    auto const labels = findCanvas()->window()->findChildren<QLabel*>();
+    return std::ranges::any_of(labels, [](QLabel* each) { return each->text().contains("Document was closed"); });
+  };
+  ASSERT_TRUE(WxFrameBuffer::getInstance()->open());
+  EXPECT_FALSE(saysSo()) << "before the first render";
+  ASSERT_NO_FATAL_FAILURE(openStillLife(1));
+  VfbUser(getWindow()).start(IVfbCallbacks::Start::Render);
+  EXPECT_FALSE(saysSo());
+  ASSERT_TRUE(waitForEnd());
+  host->Pump();
+  EXPECT_FALSE(saysSo());
+  InsertDocument(BaseDocument::Alloc());  // the host always has one
+  KillDocument(document);
+  EventAdd();
+  EXPECT_TRUE(host->PumpUntil(saysSo, LONGEST_WAIT_MS));
 }
 
 TEST_F(FrameBufferWindow, ARightClickFocusesTheCameraInOneStep) {

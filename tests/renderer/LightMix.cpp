@@ -307,6 +307,15 @@ TEST_F(MixedRender, EqualsOneWhoseLightsAreSo) {
   expectSame(readWindow(), Blocks(before.size()));
 }
 
+TEST_F(MixedRender, TheWindowWritesOnlyWhatWasChangedThere) {
+  openLamps();
+  renderInWindow();
+  getPass(*document, 0).SetParameter(LightSelectParameter::Intensity, 5.);
+  getWindow().settings->set(Setting::LightMixIntensity, Stack<float>{1, 0.5f, 1});
+  EXPECT_TRUE(host->PumpUntil([&] { return describeMix() == "on 5 111; on 1 000; on 0.5 111; on 1 111; "; }, 60000))
+      << describeMix();
+}
+
 // Of every kind of light, whatever the document's colours are: the mix and the document that it went into look the
 // same.
 TEST_F(MixedRender, CanBeBakedIntoTheLights) {

@@ -142,6 +142,7 @@ void ITrServer::initializeSession(RenderSession& session, ServerContext& context
 // What the server's own camera says stands, whatever a client tells.
 void ITrServer::parsePostProcessFromClient(RenderSession& session, ConstContainerWrapper metadata) {
   if (session.cameraHandler.getPostProcessing().loaded) return;
+  SynchronizedSettings::Reading const reading;
   if (!setPostProcessValues(*session.settings, metadata->GetContainer(POST_PROCESSING))) return;
   session.cameraHandler.getPostProcessing().updateAllFromSettings(*session.settings);
   session.updatePostProcessing();

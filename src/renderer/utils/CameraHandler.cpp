@@ -6,6 +6,7 @@
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
+#include "cinema/RenderDocument.h"
 #include "conversion/Converter.h"
 #include "conversion/ShaderImage.h"
 #include "nubrixcore/SettingIds.h"
@@ -214,8 +215,10 @@ bool CameraHandler::updatePostProcessing(BaseDocument& document, ISettings& sett
   RenderCamera const camera = findRenderCamera(document);
   if (!camera.object) return false;
   mPostProcessing.interactive = settings.get(Setting::Interactive).toBool();
-  mPostProcessing.update(getRenderSettings(), camera.object, camera.isEditorCamera,
-                         CameraPostProcessingProperties::LoadFlag::ResetAndExposure);
+  using LoadFlag = CameraPostProcessingProperties::LoadFlag;
+  Flags<LoadFlag> flags = LoadFlag::ResetAndExposure;
+  if (IsTakeRenderRunning()) flags = flags | LoadFlag::OfTake;
+  mPostProcessing.update(getRenderSettings(), camera.object, camera.isEditorCamera, flags);
   mPostProcessing.loaded = true;
   mPostProcessing.store(static_cast<SynchronizedSettings&>(settings));
   return true;

@@ -1,5 +1,6 @@
 #include "renderer/utils/CameraPostProcessing.h"
 
+#include "cinema/BaseDraw.h"
 #include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
@@ -60,9 +61,14 @@ void addParagraph(String& text, String const& paragraph) {
 
 bool CameraPostProcessingProperties::broadcastRecursionCheck = false;
 
+struct CameraPostProcessingProperties::Spreading {  // also over when one of the receivers throws
+  Spreading() { broadcastRecursionCheck = true; }
+  ~Spreading() { broadcastRecursionCheck = false; }
+};
+
 CameraPostProcessingProperties::CameraPostProcessingProperties() {
-  mSettingsValues.resize(int(getRows().size()), false);
-  mCameraValues.resize(int(getRows().size()), false);
+  mShown.settings.resize(int(getRows().size()), false);
+  mShown.camera.resize(int(getRows().size()), false);
 }
 
 CameraPostProcessingProperties::~CameraPostProcessingProperties() {
@@ -78,13 +84,10 @@ CameraPostProcessingProperties& CameraPostProcessingProperties::operator=(Camera
   loaded = bool(other.loaded);
   denoisingCancelled = bool(other.denoisingCancelled);
   interactive = bool(other.interactive);
-  mSettingsValues = other.mSettingsValues;
-  mCameraValues = other.mCameraValues;
-  mCameraName = other.mCameraName;
+  mShown = other.mShown;
+  mRead = other.mRead;
   mInfoTextOverride = other.mInfoTextOverride;
   mDenoiseAmountAvailable = other.mDenoiseAmountAvailable;
-  mHasCameraTag = other.mHasCameraTag;
-  mOverrides = other.mOverrides;
   return *this;
 }
 
@@ -95,27 +98,27 @@ void CameraPostProcessingProperties::update(ConstContainerWrapper settings, Base
   bool const resets = flags.has(LoadFlag::ResetAndExposure);
   if (resets)
     for (int i = 0; i < int(getRows().size()); ++i)
-      mSettingsValues[i] = mCameraValues[i] = getRows()[i].getDefaultValue();
+      mShown.settings[i] = mShown.camera[i] = getRows()[i].getDefaultValue();
 
   // Which groups does the camera override, and where do its values stand?
   BaseContainer const* cameraData = nullptr;
   int PostProcessPropertyInfo::*cameraId = &PostProcessPropertyInfo::tagId;
   if (!flags.has(LoadFlag::SettingsOnly) && !flags.has(LoadFlag::SettingsIntoCamera)) {
-    mCameraName.clear();
-    mOverrides = {};
-    mHasCameraTag = false;
+    mShown.cameraName.clear();
+    mShown.overrides = {};
+    mShown.hasCameraTag = false;
     if (camera) {
-      mCameraName = Converter::convertString(camera->GetName());
+      mShown.cameraName = Converter::convertString(camera->GetName());
       if (BaseTag* tag = camera->GetTag(TagType::Camera)) {
         cameraData = tag->GetDataInstance();
-        mHasCameraTag = true;
+        mShown.hasCameraTag = true;
         for (TagSwitch const& entry : TAG_SWITCHES)
-          if (cameraData->GetBool(entry.id)) mOverrides = mOverrides | entry.groups;
+          if (cameraData->GetBool(entry.id)) mShown.overrides = mShown.overrides | entry.groups;
       } else if (!isEditorCamera && camera->IsInstanceOf(Ocamera)) {
         cameraData = camera->GetDataInstance();
         cameraId = &PostProcessPropertyInfo::cameraId;
-        mCameraValues[findRow(Setting::WhiteBalance)] = float(cameraData->GetFloat(HostCamera::WhiteBalance, 6500));
-        mOverrides = Override::WhiteBalance;
+        mShown.camera[findRow(Setting::WhiteBalance)] = float(cameraData->GetFloat(HostCamera::WhiteBalance, 6500));
+        mShown.overrides = Override::WhiteBalance;
       }
     }
   }
@@ -123,29 +126,31 @@ void CameraPostProcessingProperties::update(ConstContainerWrapper settings, Base
   for (int i = 0; i < int(getRows().size()); ++i) {
     PostProcessPropertyInfo const& row = getRows()[i];
     if (row.kind != 2 && !resets) continue;
-    row.updateProperty(row.settingsId, settings, mSettingsValues[i]);
-    if (cameraData) row.updateProperty(row.*cameraId, cameraData, mCameraValues[i]);
+    row.updateProperty(row.settingsId, settings, mShown.settings[i]);
+    if (cameraData) row.updateProperty(row.*cameraId, cameraData, mShown.camera[i]);
   }
   if (resets) {
     int const mode = settings->GetInt32(RenderParameters::DenoiseMode);
     mDenoiseAmountAvailable = mode != 0 && mode != 3 && !interactive;
   }
   if (flags.has(LoadFlag::SettingsIntoCamera)) {
-    mHasCameraTag = true;
-    mCameraValues = mSettingsValues;
+    mShown.hasCameraTag = true;
+    mShown.camera = mShown.settings;
   }
+  mRead = flags.has(LoadFlag::OfTake) ? Values() : mShown;
 }
 
 void CameraPostProcessingProperties::update(Property const& value, int coreId, UpdateTarget target) {
   std::lock_guard lock(mLock);
   int const row = findRow(coreId);
   if (row < 0) return;
-  bool const toCamera =
-      target == UpdateTarget::Camera || (target == UpdateTarget::Active && isOverridden(getRows()[row], mOverrides));
-  (toCamera ? mCameraValues : mSettingsValues)[row] = value;
+  bool const toCamera = target == UpdateTarget::Camera ||
+                        (target == UpdateTarget::Active && isOverridden(getRows()[row], mShown.overrides));
+  (toCamera ? mShown.camera : mShown.settings)[row] = value;
 }
 
 void CameraPostProcessingProperties::updateAllFromSettings(SynchronizedSettings const& settings) {
+  std::lock_guard lock(mLock);
   for (PostProcessPropertyInfo const& row : getRows())
     if (row.kind == 2) update(settings.get(row.coreId), row.coreId, UpdateTarget::Active);
 }
@@ -159,38 +164,33 @@ Property CameraPostProcessingProperties::getActiveProperty(int coreId) const {
   int const row = findRow(coreId);
   if (row < 0) return {};
   std::lock_guard lock(mLock);
-  Property const& value = (isOverridden(getRows()[row], mOverrides) ? mCameraValues : mSettingsValues)[row];
+  Property const& value = (isOverridden(getRows()[row], mShown.overrides) ? mShown.camera : mShown.settings)[row];
   return value.getType() == PropertyType::Empty ? getRows()[row].getDefaultValue() : value;
 }
 
 void CameraPostProcessingProperties::store(SynchronizedSettings& settings) const {
   if (!loaded) return;
   std::lock_guard lock(mLock);
-  SynchronizedSettings::Batch batch(settings);
+  SynchronizedSettings::Reading const reading;
+  SynchronizedSettings::Batch const batch(settings);
   for (int i = 0; i < int(getRows().size()); ++i) {
     PostProcessPropertyInfo const& row = getRows()[i];
-    if (row.kind == 2) settings.set(row.coreId, (isOverridden(row, mOverrides) ? mCameraValues : mSettingsValues)[i]);
+    if (row.kind == 2)
+      settings.set(row.coreId, (isOverridden(row, mShown.overrides) ? mShown.camera : mShown.settings)[i]);
   }
-}
-
-void CameraPostProcessingProperties::saveToSettings(BaseList2D* node) {
-  if (!node) return;
-  std::lock_guard lock(mLock);
-  for (int i = 0; i < int(getRows().size()); ++i)
-    if (getRows()[i].kind == 2) getRows()[i].storeProperty(getRows()[i].settingsId, mSettingsValues[i], *node);
 }
 
 void CameraPostProcessingProperties::saveToCamera(BaseObject* camera) const {
   std::lock_guard lock(mLock);
-  BaseTag* const tag = mHasCameraTag ? camera->GetTag(TagType::Camera) : nullptr;
+  BaseTag* const tag = mShown.hasCameraTag ? camera->GetTag(TagType::Camera) : nullptr;
   if (!tag && !camera->IsInstanceOf(Ocamera)) return;
   for (int i = 0; i < int(getRows().size()); ++i) {
     PostProcessPropertyInfo const& row = getRows()[i];
     if (row.kind != 2) continue;
     if (tag)
-      row.storeProperty(row.tagId, mCameraValues[i], *tag);
+      row.storeProperty(row.tagId, mShown.camera[i], *tag);
     else
-      row.storeProperty(row.cameraId, mCameraValues[i], *camera);
+      row.storeProperty(row.cameraId, mShown.camera[i], *camera);
   }
 }
 
@@ -214,25 +214,88 @@ BaseObject* CameraPostProcessingProperties::findCamera() const {
   return document && mCameraLink ? static_cast<BaseObject*>(mCameraLink->GetLink(document, NodeType::Object)) : nullptr;
 }
 
+Optional<CameraPostProcessingProperties::Values> CameraPostProcessingProperties::readDocument() const {
+  BaseDocument* const document = findDocument();
+  BaseVideoPost* const renderer = RenderVP::find(document);
+  if (!renderer) return {};
+  BaseObject* const camera = findCamera();
+  bool isEditorCamera = false;
+  for (Int32 i = 0; i < document->GetViewCount(); ++i) {
+    BaseDraw const* const view = document->GetView(i);
+    isEditorCamera |= camera && view && view->GetEditorCamera() == camera;
+  }
+  CameraPostProcessingProperties now;
+  now.update(renderer->GetDataInstance(), camera, isEditorCamera, {});
+  return std::move(now.mShown);
+}
+
+bool CameraPostProcessingProperties::followDocument() {
+  Optional<Values> const now = readDocument();
+  if (!now) return false;
+  BaseObject const* const camera = findCamera();
+  std::lock_guard lock(mLock);
+  Values const before = std::exchange(mRead, *now);
+  if (before.settings.empty() && loaded) return false;
+
+  bool isEdited = false;
+  auto const follow = [&](Array<Property> Values::*values) {
+    for (int i = 0; i < int(getRows().size()); ++i) {
+      Property const& value = (*now.*values)[i];
+      if (value.getType() == PropertyType::Empty || (!before.settings.empty() && value == (before.*values)[i]))
+        continue;
+      isEdited |= !((mShown.*values)[i] == value);
+      (mShown.*values)[i] = value;
+    }
+  };
+  follow(&Values::settings);
+  if (!camera && mShown.overrides) return isEdited;  // it was removed: the picture keeps its values
+  follow(&Values::camera);
+  if (now->overrides == before.overrides && now->hasCameraTag == before.hasCameraTag &&
+      now->cameraName == before.cameraName)
+    return isEdited;
+  mShown.overrides = now->overrides;
+  mShown.hasCameraTag = now->hasCameraTag;
+  mShown.cameraName = now->cameraName;
+  return true;
+}
+
+void CameraPostProcessingProperties::saveEdits(Stack<SynchronizedSettings::Edit> const& edits) {
+  Spreading const spreading;
+  BaseVideoPost* const renderer = RenderVP::find(findDocument());
+  BaseObject* const camera = findCamera();
+  std::lock_guard lock(mLock);
+  BaseTag* const tag = camera && mShown.hasCameraTag ? camera->GetTag(TagType::Camera) : nullptr;
+  for (SynchronizedSettings::Edit const& edit : edits) {
+    int const i = findRow(edit.id);
+    if (i < 0 || getRows()[i].kind != 2) continue;
+    PostProcessPropertyInfo const& row = getRows()[i];
+    update(edit.value, edit.id, UpdateTarget::Active);
+    if (!isOverridden(row, mShown.overrides)) {
+      if (renderer) row.storeProperty(row.settingsId, edit.value, *renderer);
+    } else if (tag) {
+      row.storeProperty(row.tagId, edit.value, *tag);
+    } else if (camera && camera->IsInstanceOf(Ocamera)) {
+      row.storeProperty(row.cameraId, edit.value, *camera);
+    }
+  }
+  if (Optional<Values> const now = readDocument()) mRead = *now;
+}
+
 void CameraPostProcessingProperties::broadcastChanges() {
   if (broadcastRecursionCheck) return;
   SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
   if (!session) return;
-  CameraPostProcessingProperties& properties = session->cameraHandler.getPostProcessing();
+  CameraPostProcessingProperties const& properties = session->cameraHandler.getPostProcessing();
   if (!properties.loaded || properties.isDisabled()) return;
-
-  struct Mark {  // also taken back when one of the receivers throws
-    Mark() { broadcastRecursionCheck = true; }
-    ~Mark() { broadcastRecursionCheck = false; }
-  } const mark;
-  if (!properties.findDocument())
-    properties.attachLinks(session->getDocumentMarker(), session->cameraHandler.getCameraId());
+  Spreading const spreading;
   properties.store(*session->settings);
-  if (BaseDocument* const document = properties.findDocument()) properties.saveToSettings(RenderVP::find(document));
-  if (BaseObject* const camera = properties.findCamera()) properties.saveToCamera(camera);
+  reloadWindows();
+  EventAdd();
+}
+
+void CameraPostProcessingProperties::reloadWindows() {
   ColorMappingDialog::reloadPostProcessData();
   WxFrameBuffer::getInstance()->reloadPostProcessingData();
-  EventAdd();
 }
 
 void CameraPostProcessingProperties::broadcastChanges(Property const& value, int coreId, UpdateTarget target) {
@@ -260,8 +323,8 @@ String CameraPostProcessingProperties::getOverridesNames() const {
   Stack<StringView> names;
   for (GenericEnumItem const& group : enumItems<Override>()) {
     auto const kind = Override(group.value);
-    bool const isPartOfToneMapping = kind == Override::WhiteBalance && mOverrides.has(Override::ToneMapping);
-    if (mOverrides.has(kind) && !isPartOfToneMapping) names.push_back(group.name);
+    bool const isPartOfToneMapping = kind == Override::WhiteBalance && mShown.overrides.has(Override::ToneMapping);
+    if (mShown.overrides.has(kind) && !isPartOfToneMapping) names.push_back(group.name);
   }
   String text;
   for (int i = 0; i < names.size(); ++i) {
@@ -281,13 +344,13 @@ CameraPostProcessingProperties::InfoText CameraPostProcessingProperties::getInfo
   bool const hasDocument = mDocumentLink && mDocumentLink->ForceGetLink();
   if (!hasDocument) {
     info.text = "Document was closed, values won't be synchronized.";
-  } else if (mOverrides) {
+  } else if (mShown.overrides) {
     String names = getOverridesNames();
     if (mCameraLink && mCameraLink->ForceGetLink()) {
       names.data()[0] += L'A' - L'a';
       info.text = names + " controls are synchronized with " +
-                  (mCameraName.empty() ? String("camera.") : "'" + mCameraName + "'.");
-    } else if (mDenoiseAmountAvailable && !denoisingCancelled && mOverrides.getBits() == 63) {
+                  (mShown.cameraName.empty() ? String("camera.") : "'" + mShown.cameraName + "'.");
+    } else if (mDenoiseAmountAvailable && !denoisingCancelled && mShown.overrides.getBits() == 63) {
       info.text = "Camera was removed, only denoising will be synchronized with document.";
     } else {
       info.text = "Camera was removed, controls for " + names + " won't be synchronized.";
@@ -314,8 +377,10 @@ CameraPostProcessingProperties::InfoText CameraPostProcessingProperties::getInfo
 
 CameraPostProcessingProperties::InfoText CameraPostProcessingProperties::getInfoTextGlobal() {
   SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
-  if (!session || !session->settings->getChangeCount()) return {"Nothing rendered yet.", 0};
-  return session->cameraHandler.getPostProcessing().getInfoText();
+  if (!session || !session->cameraHandler.getPostProcessing().loaded) return {"Nothing rendered yet.", 0};
+  CameraPostProcessingProperties& shown = session->cameraHandler.getPostProcessing();
+  if (!shown.findDocument()) shown.attachLinks(session->getDocumentMarker(), session->cameraHandler.getCameraId());
+  return shown.getInfoText();
 }
 
 }

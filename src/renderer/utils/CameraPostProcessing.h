@@ -46,7 +46,8 @@ struct PostProcessPropertyInfo {
 // thread.
 class CameraPostProcessingProperties : public Noncopyable {
  public:
-  enum class LoadFlag : int { SettingsOnly = 1, ResetAndExposure = 2, SettingsIntoCamera = 4 };
+  // OfTake: read from a copy of the document that says something else than the document itself
+  enum class LoadFlag : int { SettingsOnly = 1, ResetAndExposure = 2, SettingsIntoCamera = 4, OfTake = 8 };
   enum class UpdateTarget : int { Active = 0, Settings = 1, Camera = 2 };
   struct InfoText {
     String text;
@@ -65,25 +66,40 @@ class CameraPostProcessingProperties : public Noncopyable {
   InfoText getInfoText() const;
   static InfoText getInfoTextGlobal();
   void store(SynchronizedSettings&) const;
-  void saveToSettings(BaseList2D* node);
   void saveToCamera(BaseObject* camera) const;
   void attachLinks(Optional<GeMarker> const& document, C4DNodeUuid const& camera);
   BaseDocument* findDocument() const;  // that the values come from; null: it was closed, or nothing is attached
   BaseObject* findCamera() const;      // in it; null: none, or it was removed
+  // Main thread. What the user has edited in the document since it was read last; false: nothing.
+  bool followDocument();
+  // Main thread. Writes what the user has changed in a window, and nothing else, where the document has it: other
+  // values here may be older than the document's.
+  void saveEdits(Stack<SynchronizedSettings::Edit> const&);
+  // Shows the values in the last render and in the windows.
   static void broadcastChanges();
   static void broadcastChanges(Property const& value, int coreId, UpdateTarget);
+  static void reloadWindows();
   void disableByAnimation();
   bool isDisabled() const;
 
   std::atomic<bool> loaded{false}, denoisingCancelled{false}, interactive{false};
 
  private:
+  struct Values {
+    Array<Property> settings, camera;  // by row of the table
+    String cameraName;
+    Flags<CameraPostProcessOverride> overrides;
+    bool hasCameraTag = false;
+  };
+  struct Spreading;
+  Optional<Values> readDocument() const;
+
   BaseLink* mDocumentLink = nullptr;
   BaseLink* mCameraLink = nullptr;
-  Array<Property> mSettingsValues, mCameraValues;  // by row of the table
-  String mCameraName, mInfoTextOverride;
-  bool mDenoiseAmountAvailable = false, mHasCameraTag = false;
-  Flags<CameraPostProcessOverride> mOverrides;
+  Values mShown;
+  Values mRead;  // what the document said when it was read last; empty: it was not
+  String mInfoTextOverride;
+  bool mDenoiseAmountAvailable = false;
   mutable RecursiveLock mLock;
   static bool broadcastRecursionCheck;
 };

@@ -128,6 +128,7 @@ void LightMixProperties::initialize(BaseDocument& document, SynchronizedSettings
     intensities.push_back(float(c.GetFloat(Parameter::Intensity, 1)));
     colors.push_back({float(color.x), float(color.y), float(color.z)});
   }
+  SynchronizedSettings::Reading const reading;
   SynchronizedSettings::Batch const batch(settings);
   settings.set(Setting::LightMixOn, on);
   settings.set(Setting::LightMixIntensity, intensities);
@@ -136,27 +137,31 @@ void LightMixProperties::initialize(BaseDocument& document, SynchronizedSettings
 
 void LightMixProperties::finalize() { mPasses.access()->reset(); }
 
-void LightMixProperties::saveToMultipass(ISettings const& settings) {
-  for (MixSetting const& setting : SETTINGS) saveToMultipass(settings.get(setting.coreId), setting.coreId);
+void LightMixProperties::saveToMultipass(Stack<SynchronizedSettings::Edit> const& edits) {
+  for (SynchronizedSettings::Edit const& edit : edits) saveToMultipass(edit);
 }
 
-void LightMixProperties::saveToMultipass(Property const& values, int coreId) {
+void LightMixProperties::saveToMultipass(SynchronizedSettings::Edit const& edit) {
   auto const* const setting =
-      std::find_if(std::begin(SETTINGS), std::end(SETTINGS), [&](MixSetting const& s) { return s.coreId == coreId; });
+      std::find_if(std::begin(SETTINGS), std::end(SETTINGS), [&](MixSetting const& s) { return s.coreId == edit.id; });
   if (setting == std::end(SETTINGS)) return;
   auto const held = mPasses.access();
   Optional<Stack<GeMarker>> const& passes = *held;
   BaseDocument* const document = passes ? findUserDocument() : nullptr;
   BaseList2D* const list = document ? document->FindSceneHook(NubrixMultipassHook::PLUGIN_ID) : nullptr;
   // Another number of values belongs to another render.
-  Stack<GeData> const entries = toHostValues(values);
+  Stack<GeData> const entries = toHostValues(edit.value), former = toHostValues(edit.former);
   if (!list || entries.size() != passes->size() + 1) return;
-  store(*list, setting->parameter, entries.back());
+  // The values of the others may have been edited in the document since the render began.
+  auto const save = [&](BaseList2D& node, int i) {
+    if (former.size() != entries.size() || !(former[i] == entries[i])) store(node, setting->parameter, entries[i]);
+  };
+  save(*list, passes->size());
 
   // The user may have moved passes since, switched them off or deleted them.
   for (BaseList2D* pass : getAllPasses(*list))
     for (int i = 0; i < passes->size(); ++i)
-      if ((*passes)[i] == pass->GetMarker()) store(*pass, setting->parameter, entries[i]);
+      if ((*passes)[i] == pass->GetMarker()) save(*pass, i);
 }
 
 bool LightMixProperties::bake(RenderSession& session, RenderElementParams::LightSelect const& lights, Rgb const& color,

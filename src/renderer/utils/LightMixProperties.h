@@ -18,13 +18,14 @@ class LightMixProperties : public Noncopyable {
   void initialize(BaseDocument&, SynchronizedSettings&);
   void finalize();
   // Writes what the frame-buffer window changes into the user's document, on the main thread.
-  void saveToMultipass(ISettings const&);
-  void saveToMultipass(Property const&, int coreId);
+  void saveToMultipass(Stack<SynchronizedSettings::Edit> const&);
   // Gives the lights of one render element themselves this colour and intensity, in the user's document. False: none
   // of them can be changed so. All other lights together cannot.
   bool bake(RenderSession&, RenderElementParams::LightSelect const&, Rgb const& color, float intensity);
 
  private:
+  void saveToMultipass(SynchronizedSettings::Edit const&);
+
   Guarded<Optional<Stack<GeMarker>>> mPasses;  // those that are rendered; none before a render
 };
 

@@ -21,8 +21,6 @@ bool isPictureOnly(int coreId) {
 
 }
 
-std::atomic<uint64_t> SynchronizedSettings::gNextId{0};
-
 SynchronizedSettings::Batch::Batch(SynchronizedSettings& settings) : mSettings(settings) {
   settings.mLock.lockWrite();
   settings.mWriterThread = GetCurrentThreadId();
@@ -34,7 +32,7 @@ SynchronizedSettings::Batch::~Batch() {
   mSettings.notifyListeners();
 }
 
-SynchronizedSettings::SynchronizedSettings() : mUniqueId(gNextId++) {}
+SynchronizedSettings::SynchronizedSettings() = default;
 
 void SynchronizedSettings::attachNode(GeListNode* node) {
   mContainer = node ? static_cast<BaseList2D*>(node)->GetDataInstance() : nullptr;
@@ -71,7 +69,6 @@ void SynchronizedSettings::resetSettingsFrom(SynchronizedSettings const& other) 
   mProperties = std::move(properties);
   mContainer = container;
   mChangeCount = changes;
-  mUniqueId = gNextId++;
 }
 
 void SynchronizedSettings::update(Flags<PropertyCategory> categories) {
@@ -101,6 +98,23 @@ void SynchronizedSettings::noteChange(MirroredProperty const& property) {
   mChangedId = mChangedId == NOTHING ? property.coreId : SEVERAL;
 }
 
+void SynchronizedSettings::noteEdit(MirroredProperty const& property, Property const& former) {
+  bool const isPostProcessing =
+      isPictureOnly(property.coreId) || property.categories & PropertyCategory::PostProcessing;
+  if (mListeners.empty() || Reading::isUnderWay() || !isPostProcessing) return;
+  for (Edit& edit : mEdits)
+    if (edit.id == property.coreId) {
+      edit.value = property.value;
+      return;
+    }
+  mEdits.push_back({property.coreId, former, property.value});
+}
+
+Stack<SynchronizedSettings::Edit> SynchronizedSettings::takeEdits() {
+  std::lock_guard lock(mLock);
+  return std::exchange(mEdits, {});
+}
+
 Property SynchronizedSettings::get(int id) const {
   {
     std::shared_lock lock(mLock, std::defer_lock);
@@ -121,8 +135,9 @@ void SynchronizedSettings::set(int id, Property const& value) {
     property.coreId = id;
     if (property.value.getType() != PropertyType::Empty && property.value == value) return;
     ++mChangeCount;
-    property.value = value;
+    Property const former = std::exchange(property.value, value);
     noteChange(property);
+    noteEdit(property, former);
   }
   if (!inBatch) notifyListeners();
 }

@@ -23,6 +23,11 @@ class SynchronizedSettings : public ISettings, public Noncopyable {
   struct MirroredProperty : MirroredPropertyInfo {
     Property value;
   };
+  // What the user has changed in a window, or the core by itself.
+  struct Edit {
+    int id;
+    Property former, value;
+  };
   // changed id -1: several
   using Listener = Function<void(SynchronizedSettings&, Flags<PropertyCategory>, int changedId)>;
 
@@ -34,6 +39,17 @@ class SynchronizedSettings : public ISettings, public Noncopyable {
 
    private:
     SynchronizedSettings& mSettings;
+  };
+
+  // While it lives, the calling thread sets what a document says: nobody's edit.
+  class Reading : public Noncopyable {
+   public:
+    Reading() { ++sDepth; }
+    ~Reading() { --sDepth; }
+    static bool isUnderWay() { return sDepth > 0; }
+
+   private:
+    static inline thread_local int sDepth = 0;
   };
 
   SynchronizedSettings();
@@ -49,24 +65,24 @@ class SynchronizedSettings : public ISettings, public Noncopyable {
   void addListener(Listener, Flags<PropertyCategory>);
   void removeListeners();
   void notifyListeners();
+  Stack<Edit> takeEdits();  // of post-processing, since the last call; kept only for listeners
   bool areRenderRegionsOn() const;
   uint32_t getChangeCount() const { return mChangeCount; }
-  uint64_t getUniqueId() const { return mUniqueId; }
 
  private:
   void storeProperty(MirroredProperty&, WrappedGeData const&);
   void noteChange(MirroredProperty const&);
+  void noteEdit(MirroredProperty const&, Property const& former);
 
   mutable ReaderWriterLock mLock;
   std::atomic<int> mWriterThread{-1};
   int mChangedId = 0;
   std::atomic<uint32_t> mChangeCount{0};
-  std::atomic<uint64_t> mUniqueId;
   Flags<PropertyCategory> mDirty;
+  Stack<Edit> mEdits;  // one of each setting
   Stack<std::pair<Flags<PropertyCategory>, Listener>> mListeners;
   BaseContainer* mContainer = nullptr;
   std::unordered_map<int, MirroredProperty> mProperties;
-  static std::atomic<uint64_t> gNextId;
 };
 
 // Answers the core's default, minimum or maximum of every setting.
