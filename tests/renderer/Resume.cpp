@@ -28,12 +28,14 @@ class Resume : public InteractiveTest {
   void waitForEnd() {
     ASSERT_TRUE(host->PumpUntil([] { return !Interface::getRunningState(); }, LONGEST_WAIT_MS));
   }
+  // Once more when it has ended before this thread could stop it.
   void renderSomePasses() {
-    ASSERT_TRUE(Interface::startRendering(StartFlag::FrameBufferWindow));
     auto const isUnderWay = [] { return Interface::getSession()->isRendering() && getPassCount() % PASS_COUNT; };
-    ASSERT_TRUE(host->PumpUntil(isUnderWay, LONGEST_WAIT_MS));
-    ASSERT_TRUE(Interface::tryStopRendering(StopFlag::Wait));
-    ASSERT_LT(getPassCount(), PASS_COUNT);
+    do {
+      ASSERT_TRUE(Interface::startRendering(StartFlag::FrameBufferWindow));
+      ASSERT_TRUE(host->PumpUntil([&] { return isUnderWay() || !Interface::getRunningState(); }, LONGEST_WAIT_MS));
+      ASSERT_TRUE(Interface::tryStopRendering(StopFlag::Wait));
+    } while (getPassCount() == PASS_COUNT);
   }
   static bool dump(std::filesystem::path const& file) {
     return getCore().getFrameBuffer().dump({{0, 0}, {WIDTH, HEIGHT}}, toPath(file));
