@@ -130,6 +130,7 @@ class Hands {
     alarm(LONGEST_MOVE);
     for (QWidget* const window : findWindows())
       if (auto* const files = qobject_cast<QFileDialog*>(window)) return files->reject();
+    if (!mHeld && QApplication::mouseButtons() != Qt::NoButton) mHeld = 1;  // a click has begun a drag
     if (mHeld) return drag();
     if (mLeft-- <= 0) return leave();
 
@@ -262,8 +263,8 @@ void live(Host& host, Dice& dice) {
 }
 
 int main(int argc, char** argv) {
-  // A screen in the memory at which nobody sits: boxes are answered at once, and drags end where they begin.
-  setenv("QT_QPA_PLATFORM", "offscreen", 1);
+  // Written like this it is a screen in the memory at which somebody sits: boxes and drags wait for the hands.
+  setenv("QT_QPA_PLATFORM", "Offscreen", 1);
   for (char const* const screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);
   auto const load = [](Host& host) { return host.Load(Filename(PLUGIN)) != nullptr; };
   return runSeeds(argc, argv, {.renderer = VideoPostType::Renderer, .load = load, .live = live});
