@@ -281,6 +281,32 @@ struct Contents {
   }
 };
 
+Contents getContents(PlainDump const& dump) {
+  Contents all;
+  SimpleLock lock;
+  dump.visitRows(PixelRecord::Plan, [&](int left, int right, int, float const* values) {
+    Contents row;
+    for (; left < right; ++left, ++values) {
+      float pixel[PixelRecord::Plan];
+      for (int i = 0; i < PixelRecord::Plan; ++i) pixel[i] = values[i * PlainDump::STEPS.value];
+      row.add(pixel);
+    }
+    std::lock_guard guard(lock);
+    all.add(row);
+  });
+  return all;
+}
+
+// False: impossible samples have been left out.
+bool addTo(FrameStore::Layout& layout, PlainDump const& dump, PixelRecord const& record, Stack<int> const& targets) {
+  std::atomic<bool> isComplete = true;
+  dump.visitRows(record.getSize(), [&](int left, int right, int y, float const* values) {
+    if (!record.addRow(layout, left, right, y, values, PlainDump::STEPS, targets)) isComplete = false;
+  });
+  ++layout.tiles->changes;
+  return isComplete;
+}
+
 bool contains(Stack<int> const& targets, int target) {
   return std::find(targets.begin(), targets.end(), target) != targets.end();
 }
@@ -382,17 +408,7 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
     Contents contents;
     bool isWhole = true;
     if (plain) {
-      SimpleLock lock;
-      plain->visitRows(PixelRecord::Plan, [&](int left, int right, int, float const* values) {
-        Contents row;
-        for (; left < right; ++left, ++values) {
-          float pixel[PixelRecord::Plan];
-          for (int i = 0; i < PixelRecord::Plan; ++i) pixel[i] = values[i * PlainDump::STEPS.value];
-          row.add(pixel);
-        }
-        std::lock_guard guard(lock);
-        contents.add(row);
-      });
+      contents = getContents(*plain);
     } else {
       isWhole = readParts(*dump.input, *header, record, [&](FrameRegion const& region, std::vector<float>& pixels) {
         for (auto pixel = pixels.begin(); pixel != pixels.end() && contents.arePossible; pixel += spec.nchannels) {
@@ -416,12 +432,7 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
   Stack<int> const targets = findTargets(header->elements, layout);
   for (int element = 0; element < layout.elements.size(); ++element) result.incomplete |= !contains(targets, element);
   if (plain) {
-    std::atomic<bool> isComplete = true;
-    plain->visitRows(record.getSize(), [&](int left, int right, int y, float const* values) {
-      if (!record.addRow(layout, left, right, y, values, PlainDump::STEPS, targets)) isComplete = false;
-    });
-    ++layout.tiles->changes;
-    result.incomplete |= !isComplete;
+    result.incomplete |= !addTo(layout, *plain, record, targets);
     return result;
   }
   auto const add = [&](FrameRegion const& region, std::vector<float>& pixels) {
