@@ -23,8 +23,7 @@ String nameOf(MessageResult result) { return String(*enumName(result)); }
 
 // Samples that did not arrive go with the next ones, and are reported once more.
 void takeBack(NetworkData::Block const& dump, IFrameBuffer& frame, Stats& stats) {
-  Io::MemoryInputStream stream(dump.bytes, dump.size);
-  Expected<MergeResult> const back = frame.merge(stream);
+  Expected<MergeResult> const back = frame.merge(dump.bytes, dump.size);
   if (back) stats.noteReported({-back->stats.passes, -back->stats.renderTimeMs});
 }
 
