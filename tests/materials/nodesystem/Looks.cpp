@@ -85,6 +85,9 @@ TEST_F(Looks, EveryConnectorIsFoundWhereItIsDrawn) {
         Vector2 const units = getView()->getViewPlacement().toUnits({float(at.x), float(at.y)});
         EXPECT_EQ(node->classifyPosition(units), expected) << expected.index;
         EXPECT_TRUE(isColored(*picture, at)) << expected.index;
+        user().Hover(CANVAS, 0, 0);
+        user().Hover(CANVAS, at.x, at.y);
+        EXPECT_TRUE(node->getNode().HasBits(NodeBit::Hovered)) << expected.index;
         ++found;
       };
       for (int row = 0; PortInfo const* const port = node->getInputPortByIndex(row); ++row)
