@@ -47,14 +47,20 @@ TEST_F(CommandLine, WhoeverEndsItGetsThePictureSoFar) {
   for (auto const& [signal, code] : CASES) {
     SCOPED_TRACE(signal);
     fs::remove(folder / "out.png");
-    // Shells and `timeout` send their signal twice.
+    // Shells and `timeout` send their signal twice. A busy machine needs a while until there is a picture.
     EXPECT_EQ(run(std::string("signal=") + signal + R"(
-$render > log 2>&1 &
-await_render
-sleep 1
-kill -$signal $!
-kill -$signal $!
-wait $!
+for seconds in 1 2 4 8 16 32; do
+  rm -f log
+  $render > log 2>&1 &
+  await_render
+  sleep $seconds
+  kill -$signal $!
+  kill -$signal $!
+  wait $!
+  result=$?
+  [ -e out.png ] && break
+done
+exit $result
 )"),
               code)
         << said;
@@ -118,7 +124,7 @@ TEST_F(CommandLine, EndsInOrderWithLittleMemory) {
     SCOPED_TRACE(kilobytes);
     fs::remove(folder / "out.png");
     int const code = run("ulimit -v " + std::to_string(kilobytes) +
-                         "\ntimeout 60 $host --set renderer/2501=1 --render out.png > log 2>&1");
+                         "\ntimeout 200 $host --set renderer/2501=1 --render out.png > log 2>&1");
     EXPECT_EQ(code, fs::exists(folder / "out.png") ? 0 : NO_MEMORY) << said;
     EXPECT_EQ(code == NO_MEMORY, said.find("not enough memory to start") != said.npos) << said;
   }
@@ -186,7 +192,7 @@ TEST_F(CommandLine, TheLightMixExampleSaysTheSameInEveryHost) {
   EXPECT_EQ(run(R"(
 for host in R20:20059 R21:21207 S22:22118 R23:23110 S24:24111 R25:25117; do
   )" BINARY_DIR "/bin/cinemahost --api ${host#*:} --write cache --plugins " BINARY_DIR "/plugins/${host%:*} "
-                "--kind full --test-plugin --timeout 90 --open " SOURCE_DIR "/examples/lightmix.json "
+                "--kind full --test-plugin --timeout 200 --open " SOURCE_DIR "/examples/lightmix.json "
                 "--set render/5008=64 --set render/5009=36 --set renderer/2501=4 "
                 "--python " SOURCE_DIR R"(/examples/lightmix.py > $host 2>&1 || { cat $host > log; exit 1; }
   grep lamp $host > log

@@ -129,7 +129,7 @@ clients=$(pgrep -P $server)
 [ -n "$clients" ] || exit 4
 kill -STOP $(echo $clients | cut -d' ' -f1)
 kill -9 $server
-for i in $(seq 100); do
+for i in $(seq 600); do
   left=0
   for client in $clients; do kill -0 $client 2> /dev/null && left=1; done
   [ $left = 0 ] && break

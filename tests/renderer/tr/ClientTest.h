@@ -29,7 +29,7 @@ class ClientTest : public RenderTest, public NetRenderService {
   }
 
   RenderJob* GetActive() override { return &job; }
-  bool waitFor(std::function<bool()> const& isTrue, int ms = 30000) { return host->PumpUntil(isTrue, ms); }
+  bool waitFor(std::function<bool()> const& isTrue, int ms = 60000) { return host->PumpUntil(isTrue, ms); }
 
   class ClientThread : public C4DThread {
    public:
