@@ -110,7 +110,8 @@ MessageResult TeamRenderClient::handleResponse(NetworkData const& request, BaseC
   if (status != ACCEPTED) return MessageResult::UnknownError;
 
   int const interval = response.GetInt32(SYNC_INTERVAL);
-  mSyncTimer = Timer(getPause() + getNextDelay(interval > 0 ? interval : mSyncInterval, elapsed));
+  bool const isAwaited = interval > 0 && mBackoff <= 1;  // the server knows when the picture should be complete
+  mSyncTimer = Timer((isAwaited ? 0 : getPause()) + getNextDelay(interval > 0 ? interval : mSyncInterval, elapsed));
   if (request.metadata.GetId() == HELLO)
     mChunkIndex = std::clamp(response.GetInt32(START_CHUNK, mChunkIndex), 0, mChunks.count - 1);
   if (mIsFinishing) ++mFinalChunksSent;
