@@ -46,6 +46,13 @@ void useHugePages(void* block, uint64_t size) {
   if (first < last) madvise(reinterpret_cast<void*>(first), last - first, MADV_HUGEPAGE);
 }
 
+void* noteBlock(void* block, uint64_t size) {
+  if (!block) refuseMemory();
+  if (size >= 2 * HUGE_PAGE) useHugePages(block, size);
+  if (uint64_t counted = getCountedSize(block)) Detail::countBytes(int64_t(counted));
+  return block;
+}
+
 }
 
 void Detail::countBytes(int64_t change) noexcept {
@@ -60,9 +67,12 @@ void* Detail::allocateAnyBlock(uint64_t size, uint64_t alignment) {
   void* block = nullptr;
   if (posix_memalign(&block, isHuge ? HUGE_PAGE : std::max(alignment, alignof(std::max_align_t)), size) != 0)
     refuseMemory();
-  if (isHuge) useHugePages(block, size);
-  if (uint64_t counted = getCountedSize(block)) countBytes(int64_t(counted));
-  return block;
+  return noteBlock(block, size);
+}
+
+void* kestalMallocClear(uint64_t size) {
+  checkLimit(size);
+  return noteBlock(std::calloc(size, 1), size);
 }
 
 void* kestalGrow(void* block, uint64_t usedBytes, uint64_t size) {

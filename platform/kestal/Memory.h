@@ -30,6 +30,8 @@ inline void* kestalMalloc(uint64_t size, uint64_t alignment) {
     if (void* block = std::malloc(size)) return block;
   return Detail::allocateAnyBlock(size, alignment);
 }
+// The same with zeros in it; the system clears large blocks page by page when they are first used.
+void* kestalMallocClear(uint64_t size);
 inline void kestalFree(void* block) noexcept {  // null allowed
   uint64_t size = malloc_usable_size(block);
   if (size >= Detail::SMALLEST_COUNTED_BLOCK) Detail::countBytes(-int64_t(size));

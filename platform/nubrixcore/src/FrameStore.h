@@ -11,10 +11,9 @@ namespace Kestal::Nubrix {
 // One record per pixel, rows from the bottom, zero at first. Throws OutOfMemoryException.
 template<class T> class PixelPlane : public Polymorphic, Noncopyable {
  public:
+  static_assert(std::is_trivially_copyable_v<T>);
   explicit PixelPlane(int64_t pixelCount)
-      : mPixels(static_cast<T*>(kestalMalloc(uint64_t(pixelCount) * sizeof(T), alignof(T)))) {
-    std::uninitialized_value_construct_n(mPixels, pixelCount);
-  }
+      : mPixels(static_cast<T*>(kestalMallocClear(uint64_t(pixelCount) * sizeof(T)))) {}
   ~PixelPlane() override { kestalFree(mPixels); }
   T& operator[](int64_t i) { return mPixels[i]; }
   T const& operator[](int64_t i) const { return mPixels[i]; }
