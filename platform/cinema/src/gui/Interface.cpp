@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <QPointer>
+#include <QScreen>
 #include <QWidget>
 #include <algorithm>
 #include <clocale>
@@ -161,7 +162,9 @@ void ShowWindow(QWidget& window, String const& title, Int32 width, Int32 height)
   Look::Keep(window);
   window.setWindowTitle(ToQt(title));
   QSize const needed = window.sizeHint();
-  window.resize(width > 0 ? width : needed.width(), height > 0 ? height : needed.height());
+  QSize size(width > 0 ? width : needed.width(), height > 0 ? height : needed.height());
+  if (QGuiApplication::platformName() != "offscreen") size = size.boundedTo(window.screen()->availableSize());
+  window.resize(size);
   window.show();
   window.raise();
   window.activateWindow();
