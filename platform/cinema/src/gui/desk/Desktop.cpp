@@ -85,7 +85,7 @@ class MainWindow : public QMainWindow {
     statusBar()->addPermanentWidget(mProgress = new QProgressBar);
     mProgress->setFixedWidth(Look::Scaled(160));
     mProgress->hide();
-    resizeDocks({attributes}, {Look::Scaled(400)}, Qt::Horizontal);
+    resizeDocks({attributes}, {Look::Scaled(420)}, Qt::Horizontal);
     resizeDocks({objects, attributes}, {Look::Scaled(300), Look::Scaled(540)}, Qt::Vertical);
     resizeDocks({materials}, {Look::Scaled(140)}, Qt::Vertical);
     constexpr Int32 EveryMs = 100;
