@@ -122,6 +122,8 @@ template<class Plot> void plotQuadraticBezierSegment(Plot& plot, int x0, int y0,
     std::swap(y0, y2);
     curvature = -curvature;
   }
+  // Where the curve bends by less than half a pixel, its steps would leave gaps.
+  if (std::abs(curvature) <= std::hypot(x2 - x0, y2 - y0)) curvature = 0;
   if (curvature != 0) {
     int const stepX = x0 < x2 ? 1 : -1, stepY = y0 < y2 ? 1 : -1;
     xx = (xx + sx) * stepX;

@@ -90,6 +90,19 @@ TEST_F(Canvas, CurvesAreFoundWhereTheyAreDrawn) {
   EXPECT_GT(found, 30);
 }
 
+TEST_F(Canvas, AlmostStraightCurvesHaveNoGaps) {
+  for (int reach = 0; reach <= 2 * SIZE; ++reach)
+    for (int drop = -4; drop <= 4; ++drop) {
+      float const end = 20.f + drop;
+      draw([&](C4DCanvas& c) { c.drawBezier({2, 20}, {2.f + reach, 20}, {36.f - reach, end}, Vector2(36, end)); });
+      for (int x = 2; x <= 36; ++x) {
+        int brightest = 0;
+        for (int y = 10; y < 30; ++y) brightest = std::max(brightest, int(at(x, y).r));
+        ASSERT_GT(brightest, 40) << "column " << x << ", reach " << reach << ", drop " << drop;
+      }
+    }
+}
+
 TEST_F(Canvas, KeepsPixelsOfAMapThatGrows) {
   draw([](C4DCanvas& canvas) { canvas.drawRectangle({0, 0}, {5, 5}); });
   C4DCanvas(*map, SIZE + 10, SIZE, C4DCanvas::InitializationFlag::KeepPixels).drawCircle({20, 20}, {30, 30});
