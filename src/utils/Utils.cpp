@@ -109,6 +109,17 @@ void saveBitmap(MultipassBitmap& bitmap, BaseDocument& document, ColorProfile co
   bitmap.SetTempColorProfile(former ? &*former : nullptr);
 }
 
+// Passes of one name must not take each other's file. The host numbers them from the last one on, too.
+static ::String numberPass(::String file, MultipassBitmap const& bitmap, int layer) {
+  auto const getName = [&](int i) { return bitmap.GetLayer(i)->GetParameter(BitmapParameter::LayerName).GetString(); };
+  ::String const token = "$pass";
+  int number = 1;
+  for (int i = layer + 1; i < bitmap.GetLayerCount(); ++i) number += getName(i) == getName(layer);
+  if (Int64 place = 0; number > 1 && file.Find(token, &place))
+    file.Insert(place + token.GetLength(), " " + IntToString(number));
+  return file;
+}
+
 void saveBitmapLayers(MultipassBitmap& bitmap, BaseDocument& document, ColorProfile const& profile, Filename file,
                       int format, SAVEBIT flags, bool passTokenAtEnd) {
   // The token belongs to the file's own name, whatever its folders are called; a name that has one keeps it there.
@@ -119,12 +130,12 @@ void saveBitmapLayers(MultipassBitmap& bitmap, BaseDocument& document, ColorProf
     name.Insert(name.GetLength() - suffixLength, "_$pass");
   else if (!hasToken)
     name = ::String("$pass_") + name;
-  file.SetFile(Filename(name));
 
   int const count = bitmap.GetLayerCount();
   for (int i = 0; i < count; ++i) {
     MultipassBitmap* layer = bitmap.GetLayer(i);
     if (!layer) continue;
+    file.SetFile(Filename(numberPass(name, bitmap, i)));
     bool const isImage = layer->GetParameter(BitmapParameter::LayerType).GetInt32() == IMAGE_LAYER;
     saveBitmap(isImage ? bitmap : *layer, document, profile, file, format, flags, false, count - 1 - i);
   }

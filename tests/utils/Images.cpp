@@ -68,7 +68,7 @@ TEST_F(SavedImages, GoToFoldersThatAreMade) {
 
 TEST_F(SavedImages, EveryLayerHasItsFile) {
   MultipassBitmap* layer = nullptr;
-  for (auto [name, type] : {std::pair("Image", 1), {"Depth", 111}}) {
+  for (auto [name, type] : {std::pair("Image", 1), {"Depth", 111}, {"Lamp", 112}, {"Lamp", 112}}) {
     layer = image->AddLayer(layer, ColourMode::RgbFloat);
     layer->SetParameter(LAYER_NAME, name);
     layer->SetParameter(LAYER_TYPE, type);
@@ -76,7 +76,9 @@ TEST_F(SavedImages, EveryLayerHasItsFile) {
   ColorProfile const& profile = *ColorProfile::GetDefaultSRGB();
   saveBitmapLayers(*image, *document, profile, "out.v1/shot", PNG, {}, false);
   saveBitmapLayers(*image, *document, profile, "out.v1/shot.png", PNG, {}, true);
-  EXPECT_EQ(list("out.v1"), "Depth_shot.png RGBA_Image_shot.png shot_Depth.png shot_RGBA_Image.png ");
+  EXPECT_EQ(list("out.v1"),
+            "Depth_shot.png Lamp 2_shot.png Lamp_shot.png RGBA_Image_shot.png "
+            "shot_Depth.png shot_Lamp 2.png shot_Lamp.png shot_RGBA_Image.png ");
 }
 
 TEST_F(SavedImages, AFailureIsSaid) {
