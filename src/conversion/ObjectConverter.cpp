@@ -370,6 +370,7 @@ bool ObjectConverter::RayObjectToGeometryGroup(VolumeData& vd, MaterialPool& poo
   if (Hair::isHair(*object.getRayObject())) return CreateHairObject(vd, pool, object, group, thread);
   if (object.getRayObject()->type == RayObjectType::Sphere)
     return CreateSphereObject(vd, pool, object, group, thread, scratch);
+  if (object.getRayObject()->type == RayObjectType::Floor) return CreateFloorObject(group);
   return CreatePolygonalObject(vd, pool, object, group, assignments, thread);
 }
 
@@ -443,6 +444,23 @@ bool ObjectConverter::CreateSphereObject(VolumeData&, MaterialPool&, ManualRayOb
   group.addObject(mesh);
   CustomGeometryGroupData::constructAsProperty(group);
   BaseList2D::Free(made);
+  return true;
+}
+
+// The host's floors are endless and have no polygons; a square takes their place, as large as in the host's views.
+bool ObjectConverter::CreateFloorObject(IGeometryGroup& group) {
+  constexpr float REACH = 1e5f;
+  CompressedPos const corners[] = {{-REACH, 0, -REACH}, {-REACH, 0, REACH}, {REACH, 0, REACH}, {REACH, 0, -REACH}};
+  CompressedNormal const up = compress({0, 1, 0});
+  auto mesh = makeEntity<TriangleObject>();
+  setSnapshot(*mesh, toList(Kestal::ArrayView<CompressedPos const>(corners, 4)),
+              toList(Kestal::ArrayView<CompressedNormal const>(&up, 1)));
+  for (auto const& triangle : {TriangleObject::Triangle{{0, 1, 2}, {}}, TriangleObject::Triangle{{2, 3, 0}, {}}}) {
+    mesh->data.triangles.appendItem(triangle);
+    mesh->data.edgeVisibility.appendItem(TriangleObject::EdgeVisibility{QUADRANGLE_EDGES});
+  }
+  group.addObject(mesh);
+  CustomGeometryGroupData::constructAsProperty(group);
   return true;
 }
 

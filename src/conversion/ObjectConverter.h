@@ -34,6 +34,7 @@ class ObjectConverter {
                                     Kestal::Nubrix::GeometryMaterialAssignmentsConverter const&, BaseThread*);
   static bool CreateSphereObject(VolumeData&, Kestal::Nubrix::MaterialPool&, Kestal::Nubrix::ManualRayObject const&,
                                  Kestal::Nubrix::IGeometryGroup&, BaseThread*, BaseDocument* scratch);
+  static bool CreateFloorObject(Kestal::Nubrix::IGeometryGroup&);
   static bool CreateHairObject(VolumeData&, Kestal::Nubrix::MaterialPool&, Kestal::Nubrix::ManualRayObject const&,
                                Kestal::Nubrix::IGeometryGroup&, BaseThread*);
   static void createDummyTriangleObject(Kestal::Nubrix::IGeometryGroup&);

@@ -148,6 +148,17 @@ TEST_F(HostGeometry, SpheresAreMeshed) {
   BaseDocument::Free(scratch);
 }
 
+TEST_F(HostGeometry, FloorsReachFar) {
+  Frame frame(R"({ "type": 5104, "name": "floor", "pos": [0, -9, 0] })");
+  StoredGroup group;
+  ASSERT_TRUE(convert(*frame.volumeData, frame.getHostObject("floor"), group, nullptr));
+  EXPECT_EQ(group.getMesh().triangles.get().size(), 2);
+  for (CompressedPos const& corner : group.getMesh().mbSnapshots.get()[0].vertices.get()) {
+    EXPECT_EQ(corner.y, 0);
+    EXPECT_GT(std::min(std::abs(corner.x), std::abs(corner.z)), 5e4);
+  }
+}
+
 TEST_F(HostGeometry, SelectionsAreCopied) {
   Frame frame(makeMesh(""), RED);
   BaseObject* mesh = frame.find("mesh");
