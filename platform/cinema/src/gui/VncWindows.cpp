@@ -18,6 +18,9 @@ class Mender : public QObject {
       using QWidget::destroy;
     };
     auto* const widget = qobject_cast<QWidget*>(object);
+    // Nobody else gives the keys to the window that was clicked.
+    if (widget && event->type() == QEvent::MouseButtonPress && !QApplication::activePopupWidget())
+      widget->activateWindow();
     if (!widget || !widget->isWindow()) return false;
     if (event->type() == QEvent::Hide)
       QTimer::singleShot(0, widget, [widget] {
