@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "cinema/HyperFile.h"
 #include "cinema/Memory.h"
 
 namespace Kestal::Nubrix::TeamRender {
@@ -25,13 +24,15 @@ NetworkData::NetworkData(NetRenderBuffer const& buffer) {
 
   for (Int32 tag = 0; file->ReadInt32(&tag);) {
     if (tag == METADATA) file->ReadContainer(&metadata, true);
-    if (tag != DATA) continue;
-    // Nothing comes behind them: they end with the message.
-    Int32 count = 0;
-    if (!file->ReadInt32(&count) || count <= 0 || count > std::min(buffer.size, LARGEST_BINARY_PART)) return;
-    block = {static_cast<char const*>(buffer.data) + buffer.size - count, count};
-    return;
+    if (tag == DATA)
+      block = readBinaryPart(*file, buffer.size, mReceived) ? Block{mReceived.GetData(), mReceived.GetSize()} : Block();
   }
+}
+
+bool readBinaryPart(HyperFile& file, int64_t received, ByteBuffer& into) {
+  Int32 count = 0;
+  return file.ReadInt32(&count) && count >= 0 && count <= std::min<int64_t>(received, LARGEST_BINARY_PART) &&
+         into.Resize(count) && file.ReadArray(into.GetData(), BYTES, 1, count);
 }
 
 bool NetworkData::store(NetRenderBuffer& out) const {

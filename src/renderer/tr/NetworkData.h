@@ -1,6 +1,7 @@
 #pragma once
 
 #include "cinema/BaseContainer.h"
+#include "cinema/HyperFile.h"
 #include "cinema/NetRender.h"
 #include "foundation/ExtendedEnum.h"
 
@@ -25,8 +26,8 @@ struct MessageResultDefInternal {
 };
 constexpr ArrayView<GenericEnumItem const> enumItemsOf(MessageResult) { return MessageResultDefInternal::mData; }
 
-// A message of the classic protocol and its answer: a container whose id is the kind, and maybe binary data. They lie
-// elsewhere, which must live as long; of what came in: in the received buffer.
+// A message of the classic protocol and its answer: a container whose id is the kind, and maybe binary data. Those that
+// go out lie elsewhere, which must live as long.
 class NetworkData : public Noncopyable {
  public:
   NetworkData() = default;
@@ -38,7 +39,13 @@ class NetworkData : public Noncopyable {
     void const* bytes = nullptr;
     int64_t size = 0;
   } block;
+
+ private:
+  ByteBuffer mReceived;
 };
+
+// The array behind the tag of binary data; false: there is none that fits into what was received.
+bool readBinaryPart(HyperFile&, int64_t received, ByteBuffer& into);
 
 // Keys of the metadata in both directions, by sender.
 namespace ClassicProtocol {

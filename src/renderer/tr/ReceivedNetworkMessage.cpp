@@ -1,6 +1,6 @@
 #include "renderer/tr/ReceivedNetworkMessage.h"
 
-#include "cinema/HyperFile.h"
+#include "renderer/tr/NetworkData.h"
 #include "renderer/tr/NetworkMessageData.h"
 
 namespace Kestal::Nubrix::TeamRender {
@@ -10,7 +10,6 @@ using namespace ArbitratedProtocol;
 namespace {
 
 constexpr Int32 IDENT = FourCC("nbrx"), META_TAG = FourCC("meta"), DATA_TAG = FourCC("data"), END_TAG = FourCC("_end");
-constexpr Int32 BYTES = 1;  // kind of an array
 
 // The highest byte first.
 template<class T> void writeNumber(uint8_t* at, T value) {
@@ -72,13 +71,10 @@ ReceivedNetworkMessage::ReceivedNetworkMessage(NetRenderBuffer const& buffer) {
 }
 
 bool ReceivedNetworkMessage::readClassicData(HyperFile& file, int64_t received) {
-  Int32 count = 0;
-  if (!file.ReadInt32(&count) || count < 0 || count > received) return false;
-  mDataBuffer.resize(count);
-  if (!file.ReadArray(mDataBuffer.data(), BYTES, 1, count)) return false;
-  mBinaryData = mDataBuffer.data();
-  mBinaryInput = makeSharedPtr<Io::MemoryInputStream>(mBinaryData, count);
-  mBinarySize = count;
+  if (!readBinaryPart(file, received, mDataBuffer)) return false;
+  mBinaryData = mDataBuffer.GetData();
+  mBinarySize = mDataBuffer.GetSize();
+  mBinaryInput = makeSharedPtr<Io::MemoryInputStream>(mBinaryData, mBinarySize);
   return true;
 }
 

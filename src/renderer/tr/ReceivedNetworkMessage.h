@@ -1,14 +1,12 @@
 #pragma once
 
 #include "cinema/BaseContainer.h"
+#include "cinema/HyperFile.h"
 #include "cinema/NetRender.h"
-#include "foundation/Array.h"
 #include "foundation/Optional.h"
 #include "foundation/SharedPtr.h"
 #include "kestal/Streams.h"
 #include "utils/ContainerWrapper.h"
-
-class HyperFile;
 
 namespace Kestal::Nubrix::TeamRender {
 
@@ -50,7 +48,7 @@ class ReceivedNetworkMessage {
   bool readPacket(uint8_t const* bytes, int64_t size);
 
   BaseContainer mMessage;
-  Array<uint8_t> mDataBuffer;  // of a classic message
+  ByteBuffer mDataBuffer;  // of a classic message
   SharedPtr<Io::MemoryInputStream> mBinaryInput;
   void const* mBinaryData = nullptr;
   int mProtocolVersion = 2;
