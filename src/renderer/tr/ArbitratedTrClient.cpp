@@ -59,7 +59,11 @@ void ArbitratedTrClient::renderLoop(RenderSession& session, BaseThread* thread) 
   session.cancelRender(true);
   if (!(mWishes & Data)) return;
   if (!isComplete) logInfo("[TR client] Attempting to send remaining data to server...");
-  sendData(session.core->getFrameBuffer(), session.core->getStats(), nullptr);
+  constexpr int MOST_TRIES = 10, PAUSE_MS = 1000;  // the server waits longer
+  for (int i = 0; i < MOST_TRIES && !sendData(session.core->getFrameBuffer(), session.core->getStats(), nullptr); ++i) {
+    if (thread && thread->TestBreak()) return;
+    GeSleep(PAUSE_MS);
+  }
 }
 
 bool ArbitratedTrClient::renderUntilEnd(RenderSession& session, BaseThread* thread) {
@@ -69,10 +73,11 @@ bool ArbitratedTrClient::renderUntilEnd(RenderSession& session, BaseThread* thre
   auto const hasPass = [&] { return session.core->getStats().getFileStats().passes > 0; };
   while (!(mWishes & End)) {
     if (!isBroken()) {
-      if (int onlyData = Data; hasPass() && mWishes.compare_exchange_strong(onlyData, 0))
-        sendData(session.core->getFrameBuffer(), session.core->getStats(), thread);
-      else if (mPingTimer.check() || mResponseTimeout.check())
+      if (int onlyData = Data; hasPass() && mWishes.compare_exchange_strong(onlyData, 0)) {
+        if (!sendData(session.core->getFrameBuffer(), session.core->getStats(), thread)) noteWishes(true, false);
+      } else if (mPingTimer.check() || mResponseTimeout.check()) {
         sendPing(session.core->getStats(), thread);
+      }
     }
     if (mResponseTimeout.check()) {
       logInfo("[TR client] Canceling render - server did not respond in last %d seconds.",
@@ -94,20 +99,28 @@ bool ArbitratedTrClient::renderUntilEnd(RenderSession& session, BaseThread* thre
 
 // --- messages to the server ---
 
-// Samples leave the frame buffer only when they are in the message.
-void ArbitratedTrClient::sendData(IFrameBuffer& frame, Stats& stats, BaseThread* thread) {
+// Samples leave the frame buffer only when they are in the message, and return when it does not arrive.
+bool ArbitratedTrClient::sendData(IFrameBuffer& frame, Stats& stats, BaseThread* thread) {
   logInfo("[TR client] Sending data to server...");
   NetworkMessageData result(*mJob, PROTOCOL_VERSION);
   result.metadata()->SetId(RESULT);
   result.metadata()->SetUInt64(PASSES, stats.getPassCount());
   result.metadata()->SetInt32(RESULT_NUMBER, ++mResultCount);
-  FrameRegion const whole{{0, 0}, frame.getSize()};
-  if (!frame.take(whole, [&](int64_t size) { return result.writeBinaryData(size, mPacketSize); })) {
+  uint8_t* dump = nullptr;
+  int64_t dumpSize = 0;
+  auto const getRoom = [&](int64_t size) {
+    dumpSize = size;
+    return dump = result.writeBinaryData(size, mPacketSize);
+  };
+  if (!frame.take({{0, 0}, frame.getSize()}, getRoom)) {
     warnOfNoRoom();
-    return;
+    return true;
   }
-  handleServerResponse(result.sendToServer(mTransferInfo, thread, PROTOCOL_VERSION));
+  Expected<BaseContainer> const answer = result.sendToServer(mTransferInfo, thread, PROTOCOL_VERSION);
+  if (!answer) takeBack(dump, dumpSize, frame, stats);
+  handleServerResponse(answer);
   mPacketSize = mTransferInfo.adjustPacketSize(mPacketSize);
+  return !result.isCutOff();
 }
 
 void ArbitratedTrClient::sendPing(Stats& stats, BaseThread* thread) {

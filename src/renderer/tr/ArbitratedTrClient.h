@@ -21,7 +21,7 @@ class ArbitratedTrClient : public ITrClient {
 
  private:
   bool renderUntilEnd(RenderSession&, BaseThread*);  // false: something cut it short
-  void sendData(IFrameBuffer&, Stats&, BaseThread*);
+  bool sendData(IFrameBuffer&, Stats&, BaseThread*);  // false: the server cannot be reached now
   void sendPing(Stats&, BaseThread*);
   void handleServerResponse(Expected<BaseContainer> const&);
   void noteWishes(bool data, bool end);

@@ -16,4 +16,9 @@ void ITrClient::addPostProcessMetadata(ContainerWrapper metadata, ISettings cons
   metadata->SetContainer(POST_PROCESSING, getPostProcessValues(settings));
 }
 
+void ITrClient::takeBack(void const* dump, int64_t size, IFrameBuffer& frame, Stats& stats) {
+  Expected<MergeResult> const back = frame.merge(dump, size);
+  if (back) stats.noteReported({-back->stats.passes, -back->stats.renderTimeMs});
+}
+
 }

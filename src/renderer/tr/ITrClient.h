@@ -2,6 +2,7 @@
 
 #include "kestal/Memory.h"
 #include "nubrix/Forward.h"
+#include "nubrixcore/FrameBuffer.h"
 #include "utils/ContainerWrapper.h"
 
 namespace Kestal::Nubrix::TeamRender {
@@ -31,6 +32,8 @@ class ITrClient : public Noncopyable, public KestalAllocated {
   static void initializeSettings(ISettings&, int seed);  // renders until it is stopped, with the noise of that seed
   // The server shows the picture with the post-processing of its clients' document.
   static void addPostProcessMetadata(ContainerWrapper metadata, ISettings const&);
+  // Samples that did not arrive go with the next ones, and are reported once more.
+  static void takeBack(void const* dump, int64_t size, IFrameBuffer&, Stats&);
 };
 
 }

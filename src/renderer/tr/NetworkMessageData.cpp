@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
+#include <vector>
 
 #include "cinema/C4DThread.h"
 #include "cinema/Memory.h"
@@ -16,6 +17,23 @@
 namespace Kestal::Nubrix::TeamRender {
 
 using namespace ArbitratedProtocol;
+
+namespace {
+
+// Bytes in the place of others, which return at the end.
+class Overlay : Noncopyable {
+ public:
+  Overlay(uint8_t* at, std::vector<uint8_t> const& bytes) : mAt(at), mCovered(at, at + bytes.size()) {
+    std::ranges::copy(bytes, at);
+  }
+  ~Overlay() { std::ranges::copy(mCovered, mAt); }
+
+ private:
+  uint8_t* const mAt;
+  std::vector<uint8_t> const mCovered;
+};
+
+}
 
 NetworkMessageData::NetworkMessageData(RenderJob& job, int protocolVersion)
     : mJob(&job), mProtocolVersion(protocolVersion) {
@@ -49,22 +67,20 @@ Expected<BaseContainer> NetworkMessageData::sendToServer(NetworkTransferInfo& in
   return exchange(out, thread, minProtocolVersion);
 }
 
-// Packets are sent from where the binary part lies: the metadata go over what has been sent before, the trailer over
-// what follows, which returns to its place.
+// Packets are sent from where the binary part lies, with metadata and trailer over what stands around them.
 Expected<BaseContainer> NetworkMessageData::sendPackets(NetworkTransferInfo& info, BaseThread* thread,
                                                         int minProtocolVersion) {
   constexpr int64_t LARGEST = std::numeric_limits<Int32>::max(), SMALLEST_PIECE = 4096;
-  auto const binaryPart = std::move(mBinaryPart);
-  uint8_t* packet = binaryPart.get();
+  std::vector<uint8_t> const metadata(mBinaryPart.get(), mBinaryPart.get() + mMetadataSize);
+  std::vector<uint8_t> trailer(PacketTrailer::SIZE);
   int64_t const frame = mMetadataSize + PacketTrailer::SIZE;
   for (int64_t offset = 0;;) {
     int64_t const largest = mPacketSize > 0 ? std::max(mPacketSize, frame + SMALLEST_PIECE) : LARGEST;
     int64_t const piece = std::min(mBinarySize - offset, largest - frame);
     bool const isLast = offset + piece == mBinarySize;
-    uint8_t* const end = packet + mMetadataSize + piece;
-    uint8_t next[PacketTrailer::SIZE];
-    std::memcpy(next, end, sizeof next);
-    PacketTrailer{int32_t(mMetadataSize), offset, isLast}.write(end);
+    PacketTrailer{int32_t(mMetadataSize), offset, isLast}.write(trailer.data());
+    uint8_t* const packet = mBinaryPart.get() + offset;
+    Overlay const start(packet, metadata), end(packet + mMetadataSize + piece, trailer);
     NetRenderBuffer out{VideoPostType::Renderer, mJob->GetUuid(), Int32(frame + piece), packet};
     Timer const timer;
     Expected<BaseContainer> answer = exchange(out, thread, minProtocolVersion);
@@ -72,10 +88,7 @@ Expected<BaseContainer> NetworkMessageData::sendPackets(NetworkTransferInfo& inf
     info.add(uint64_t(out.size), timer.getElapsed());
     if (mPacketSize > 0) adjustPacketSize(info);
     if (isLast) return answer;
-
-    std::memcpy(end, next, sizeof next);
     offset += piece;
-    packet = static_cast<uint8_t*>(std::memmove(packet + piece, packet, size_t(mMetadataSize)));
   }
 }
 
@@ -97,6 +110,7 @@ Expected<BaseContainer> NetworkMessageData::exchange(NetRenderBuffer& out, BaseT
     if (sent == NetResult::OutOfMemory || (thread && thread->TestBreak())) break;
     GeSleep(PAUSE_MS);
   }
+  mIsCutOff = sent == NetResult::NetworkFailure;
   switch (sent) {
     case NetResult::NetworkFailure:
       return String("Network Error");

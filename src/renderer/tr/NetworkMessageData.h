@@ -30,10 +30,12 @@ class NetworkMessageData {
   BaseContainer* metadata();  // its id is the kind of the message
   BaseContainer const* metadata() const;
   int getProtocolVersion() const { return mProtocolVersion; }
-  // Room for the binary part, after the metadata are complete; whoever asks fills it. Null: no memory. 0: one packet.
+  // Room for the binary part, after the metadata are complete; whoever asks fills it and may read it as long as the
+  // message lives. Null: no memory. 0: one packet.
   uint8_t* writeBinaryData(int64_t size, int64_t maxPacketSize);
   // The metadata of the last answer, or what went wrong. Once for each message.
   Expected<BaseContainer> sendToServer(NetworkTransferInfo&, BaseThread*, int minProtocolVersion);
+  bool isCutOff() const { return mIsCutOff; }  // the server was not to be reached, but may be later
 
  private:
   Expected<BaseContainer> sendPackets(NetworkTransferInfo&, BaseThread*, int minProtocolVersion);
@@ -50,6 +52,7 @@ class NetworkMessageData {
   int64_t mMetadataSize = 0, mBinarySize = 0;    // bytes
   int64_t mPacketSize = 0;                       // 0: no limit
   int mProtocolVersion;
+  bool mIsCutOff = false;
 };
 
 }

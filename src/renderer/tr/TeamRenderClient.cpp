@@ -21,12 +21,6 @@ constexpr int DEAD = 1 << 7;  // the backoff after eight failures in a row
 
 String nameOf(MessageResult result) { return String(*enumName(result)); }
 
-// Samples that did not arrive go with the next ones, and are reported once more.
-void takeBack(NetworkData::Block const& dump, IFrameBuffer& frame, Stats& stats) {
-  Expected<MergeResult> const back = frame.merge(dump.bytes, dump.size);
-  if (back) stats.noteReported({-back->stats.passes, -back->stats.renderTimeMs});
-}
-
 float getUniform(Xorshift64StarRng& rng) { return float(uint32_t(rng.next()) >> 9) / float(1 << 23); }  // [0, 1)
 
 }
@@ -154,7 +148,7 @@ bool TeamRenderClient::synchronize(IFrameBuffer& frame, Stats& stats) {
   MessageResult const sent = sendMessageToServer(result);
   if (sent != MessageResult::Success) {
     noteFailure(sent);
-    takeBack(result.block, frame, stats);
+    takeBack(result.block.bytes, result.block.size, frame, stats);
     logInfo("[TR] Frame synchronization failed: " + nameOf(sent));
     return false;
   }

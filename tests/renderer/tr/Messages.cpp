@@ -56,10 +56,12 @@ std::string send(PlayedServer& server, std::string const& data = {}, int packetS
   NetworkMessageData message(server.job, PROTOCOL_VERSION);
   message.metadata()->SetId(RESULT);
   message.metadata()->SetString(77, ::String("kept"));
-  if (!data.empty()) std::ranges::copy(data, message.writeBinaryData(Int64(data.size()), packetSize));
+  uint8_t* const room = data.empty() ? nullptr : message.writeBinaryData(Int64(data.size()), packetSize);
+  std::ranges::copy(data, room);
   NetworkTransferInfo info;
   info.minPacketSize = info.maxPacketSize = packetSize;
   Kestal::Expected<BaseContainer> const answer = message.sendToServer(info, nullptr, PROTOCOL_VERSION);
+  EXPECT_TRUE(std::ranges::equal(data, std::string_view(reinterpret_cast<char*>(room), data.size()))) << "still whole";
   if (!answer) return answer.error().toUtf8();
   EXPECT_EQ(answer->GetInt32(SEED), 5);
   return {};
