@@ -1,4 +1,7 @@
+#include <random>
+
 #include "CoreFixture.h"
+#include "nubrixcore/src/Denoise.h"
 #include "nubrixcore/src/PostProcess.h"
 
 namespace Kestal::Nubrix {
@@ -94,6 +97,37 @@ TEST_F(CoreTest, DenoisingComesCloserToTheCleanImage) {
   };
   EXPECT_LT(getError(0x51), 0.5 * getError(0x41));
   EXPECT_EQ(core->getFrameBuffer().getImage(-1, all, 0x51)(0, 0).g, 0);
+}
+
+// Of a picture whose sides are no multiple of anything.
+TEST(DenoiseTest, ReachesEveryEdge) {
+  constexpr int WIDTH = 45, HEIGHT = 31;
+  FrameStore::Layout layout({WIDTH, HEIGHT});
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> draw(0.5f, 1.5f);
+  for (int i = 0; i < WIDTH * HEIGHT; ++i) {  // an even grey whose samples differ
+    float const odd = draw(random), even = draw(random);
+    (*layout.beauty)[i] = {{odd + even, odd + even, odd + even, 2}};
+    (*layout.sums)[i] = {2, 2, odd, 1};
+  }
+  RenderSettings settings;
+  settings.denoiseMode = 1;
+  Scheduler scheduler(2);
+  std::atomic<bool> const isCancelled = false;
+  auto const images = denoise(layout, settings, scheduler, isCancelled, [](float) {});
+  auto const getError = [&](FrameRegion const& part, auto const& getGrey) {
+    double sum = 0;
+    for (int y = part.min.y; y < part.max.y; ++y)
+      for (int x = part.min.x; x < part.max.x; ++x) sum += std::pow(getGrey(y * WIDTH + x) - 1, 2);
+    return sum;
+  };
+  for (FrameRegion const& edge : {FrameRegion{{0, 0}, {WIDTH, 1}},
+                                  {{0, HEIGHT - 1}, {WIDTH, HEIGHT}},
+                                  {{0, 0}, {1, HEIGHT}},
+                                  {{WIDTH - 1, 0}, {WIDTH, HEIGHT}}})
+    EXPECT_LT(getError(edge, [&](int i) { return (*images->beauty)[i][1]; }),
+              0.25 * getError(edge, [&](int i) { return (*layout.beauty)[i][1] / 2; }))
+        << edge.min.x << ' ' << edge.min.y;
 }
 
 TEST(DisplayChainTest, AStreakFadesAlongItsWholeLength) {

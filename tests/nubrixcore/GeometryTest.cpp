@@ -163,9 +163,9 @@ TEST_F(PlacementTest, AHandfulOfObjectsLooksAsInACrowd) {
   BitmapImpl<Rgb, false> images[2];
   for (bool const isCrowd : {false, true}) {
     core = createCore();
-    addFloorAndLight(*core);
     add(*core, makeQuad({}, {0, 0, 0.5f}, {0.7f, 0, 0}), veil, tilted);
     add(*core, makeEntity<SphereObject>(), makeDiffuse({0.8f, 0.2f, 0.2f}), makeOffset(-2, 1, 0));
+    addFloorAndLight(*core);  // after those that rays meet in another space
     for (int i = 0; i < 10 && isCrowd; ++i)
       add(*core, makeQuad({}, {0, 0, 0.01f}, {0.01f, 0, 0}), veil, makeOffset(float(i), -1000, 0));
     core->render();

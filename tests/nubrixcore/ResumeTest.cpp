@@ -269,6 +269,46 @@ TEST(DumpFile, OfOthersIsMergedWholeOrNotAtAll) {
   }
 }
 
+// Of pictures whose sides fill no tile, from several machines at once.
+TEST(DumpFile, OfABandAddsEverySampleInItsPlace) {
+  constexpr int MACHINES = 4, TIMES = 10, ALL = MACHINES * TIMES;
+  Stats stats;
+  FrameRegion const all{{0, 0}, {150, 131}};
+  auto const prepare = [&](FrameStore& store, std::initializer_list<char const*> elements) {
+    store.setSizeAndRegion(all.max, all);
+    for (char const* name : elements) store.addElement(makeElement(RenderElementType::Albedo, name));
+    return store.getLayout();
+  };
+  FrameStore server("", stats);
+  auto const gathered = prepare(server, {"second", "first"});
+  for (FrameRegion const& band : {FrameRegion{{0, 0}, {150, 70}}, {{0, 70}, {150, 131}}}) {
+    FrameStore client("", stats);
+    auto const layout = prepare(client, {"first", "second"});
+    for (int64_t pixel = 0; pixel < layout->getPixelCount(); ++pixel) {
+      (*layout->beauty)[pixel] = {{float(pixel), 2, 2, 4}};
+      (*layout->sums)[pixel] = {4, 4, 4, 2};
+      for (int element : {0, 1}) (*layout->elements[element].plane)[pixel] = {{float(pixel), float(element), 0, 4}};
+    }
+    Io::MemoryOutputStream file;
+    ASSERT_TRUE(client.take(band, file));
+    std::vector<std::jthread> machines;
+    for (int i = 0; i < MACHINES; ++i)
+      machines.emplace_back([&] {
+        for (int time = 0; time < TIMES; ++time) EXPECT_TRUE(server.merge(file.getData(), file.getWrittenLength()));
+      });
+  }
+  for (int64_t pixel = 0; pixel < gathered->getPixelCount(); ++pixel) {
+    float const expected = ALL * float(pixel);
+    ASSERT_EQ((*gathered->beauty)[pixel][0], expected) << pixel;
+    ASSERT_EQ((*gathered->sums)[pixel].count, 4 * ALL) << pixel;
+    for (int element : {0, 1}) {
+      Float4 const& sum = (*gathered->elements[element].plane)[pixel];
+      ASSERT_EQ(sum[0], expected) << pixel;
+      ASSERT_EQ(sum[1], element ? 0 : ALL) << pixel;
+    }
+  }
+}
+
 // They would outweigh all that others send.
 TEST(DumpFile, OfOthersHasNoMoreSamplesThanTimeAllows) {
   Stats stats;

@@ -70,6 +70,21 @@ TEST(Image, EveryFormatKeepsColoursAndAlpha) {
   EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 7) << "nothing but the images is left";
 }
 
+// They are written in parts.
+TEST(Image, LargePicturesKeepTheirRows) {
+  constexpr Int32 Width = 2000, Height = 1999;
+  const auto image = MakeGradient(Width, Height);
+  const std::string file = MakeTestFolder() + "/large.tif";
+  ASSERT_EQ(image->Save(file.c_str(), Tif, nullptr, SAVEBIT::Bits32), 1);
+  AutoAlloc<BaseBitmap> loaded;
+  ASSERT_EQ(loaded->Init(Filename(file.c_str())), 1);
+  for (Int32 y = 0; y < Height; y++) {
+    Float32 pixel[4];
+    loaded->ReadRow(Width - 1, y, 1, pixel);
+    ASSERT_FLOAT_EQ(pixel[1], Float32(y) / Height) << y;
+  }
+}
+
 TEST(Image, LayersOfOneFileKeepTheirNamesAndPixels) {
   const auto image = MakeGradient(8, 4);
   MultipassBitmap* layer = image->AddLayer(nullptr, ColourMode::RgbFloat);
