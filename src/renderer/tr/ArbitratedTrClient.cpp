@@ -74,7 +74,9 @@ bool ArbitratedTrClient::renderUntilEnd(RenderSession& session, BaseThread* thre
   while (!(mWishes & End)) {
     if (!isBroken()) {
       if (int onlyData = Data; hasPass() && mWishes.compare_exchange_strong(onlyData, 0)) {
-        if (!sendData(session.core->getFrameBuffer(), session.core->getStats(), thread)) noteWishes(true, false);
+        // The server asks again, but who is interrupted has no time to wait for that.
+        if (!sendData(session.core->getFrameBuffer(), session.core->getStats(), thread) && isBroken())
+          noteWishes(true, false);
       } else if (mPingTimer.check() || mResponseTimeout.check()) {
         sendPing(session.core->getStats(), thread);
       }

@@ -20,7 +20,7 @@ class ArbitratedTrClient : public ITrClient {
   bool handleMessage(BaseContainer const&) override;
 
  private:
-  bool renderUntilEnd(RenderSession&, BaseThread*);  // false: something cut it short
+  bool renderUntilEnd(RenderSession&, BaseThread*);   // false: something cut it short
   bool sendData(IFrameBuffer&, Stats&, BaseThread*);  // false: the server cannot be reached now
   void sendPing(Stats&, BaseThread*);
   void handleServerResponse(Expected<BaseContainer> const&);
