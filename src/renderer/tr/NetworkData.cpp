@@ -58,9 +58,10 @@ bool NetworkData::store(NetRenderBuffer& out) const {
 // --- bands ---
 
 ClassicProtocol::Chunks::Chunks(int width, int height, int elementCount, int packetSize) {
-  constexpr int SMALLEST_PACKET = 16 << 10, PIXEL_BYTES = 16;
+  // The samples of a band take up to four times what its pixels do, and must fit into a message.
+  constexpr int SMALLEST_PACKET = 16 << 10, LARGEST_PACKET = LARGEST_BINARY_PART / 5, PIXEL_BYTES = 16;
   int64_t const rowBytes = int64_t(std::max(width, 1)) * (elementCount + 1) * PIXEL_BYTES;
-  rowsPerChunk = int(std::max<int64_t>(1, std::max(packetSize, SMALLEST_PACKET) / rowBytes));
+  rowsPerChunk = int(std::max<int64_t>(1, std::clamp(packetSize, SMALLEST_PACKET, LARGEST_PACKET) / rowBytes));
   count = (height + rowsPerChunk - 1) / rowsPerChunk;
 }
 

@@ -1,8 +1,9 @@
 #include <gtest/gtest.h>
 
+#include "renderer/tr/NetworkData.h"
 #include "renderer/tr/NetworkTransferInfo.h"
 
-using Kestal::Nubrix::TeamRender::NetworkTransferInfo;
+using namespace Kestal::Nubrix::TeamRender;
 
 // A packet should take between half a second and two.
 TEST(PacketSizes, FollowTheSpeedOfTheLastThree) {
@@ -27,4 +28,10 @@ TEST(PacketSizes, FollowTheSpeedOfTheLastThree) {
   fixed.minPacketSize = fixed.maxPacketSize = 5 * MIB;
   fixed.add(MIB, 1);
   EXPECT_EQ(fixed.adjustPacketSize(MIB), 5 * MIB);
+}
+
+// However large a packet the user wants.
+TEST(PacketSizes, BandsFitIntoAMessage) {
+  constexpr int64_t SIZE = 16384, PIXEL_BYTES = 64;
+  EXPECT_LT(ClassicProtocol::Chunks(SIZE, SIZE, 0, INT32_MAX).rowsPerChunk * SIZE * PIXEL_BYTES, LARGEST_BINARY_PART);
 }
