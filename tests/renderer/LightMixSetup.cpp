@@ -62,7 +62,7 @@ TEST_F(LightMixSetup, GroupsLightsAsAskedFor) {
       {Mode::Hierarchy, 6, "Lamp[Lamp]+, Hall[Hall]+, Room[Room]+, Desk[Desk]+, Copy[Copy]+, Ring[Ring]+"},
       {Mode::EachSource, 9, "Lamp[Lamp], a[a], b[b], c[c], d[d], e[e], f[f], Copy[Copy], Ring[Ring]"},
   };
-  parse(R"("hooks": [{ "type": 1037467, "params": { "10000": true }, "lists": { "CMultipass": [
+  parse(R"("hooks": [{ "type": 1037467, "params": { "10000": false }, "lists": { "CMultipass": [
              { "type": 1033780, "name": "Mine", "params": { "10101": 23 } },
              { "type": 1033780, "name": "Folder", "params": { "10101": 999 }, "children": [
                { "type": 1033780, "name": "Old", "params": { "10101": 24 } } ] } ] } }],
@@ -81,6 +81,7 @@ TEST_F(LightMixSetup, GroupsLightsAsAskedFor) {
     user.answerLightMix(test.mode, Options::ThirdImage);
     pressSetup();
     EXPECT_EQ(describePasses(), std::string("Mine, Folder, ") + test.passes);
+    EXPECT_TRUE(getHook(*document)->GetDataInstance()->GetBool(PassListParameter::Enabled)) << "they are rendered";
     EXPECT_TRUE(
         static_cast<BaseList2D*>(getPasses(*document)->GetLast())->GetDataInstance()->GetBool(PassParameter::Denoise));
     auto const shown = user.takeLightMixShown();

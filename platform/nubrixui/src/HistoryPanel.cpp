@@ -54,7 +54,7 @@ HistoryPanel::HistoryPanel(WxVfb& window, IRenderingCore& core) : mWindow(window
   mList->setMovement(QListView::Static);
   mList->setResizeMode(QListView::Adjust);
   mList->setSpacing(4);
-  auto* const hint = new QLabel("Finished pictures are kept here while the preferences say so.");
+  auto* const hint = new QLabel("Finished pictures are kept here while \"Keep history\" is on in the preferences.");
   hint->setWordWrap(true);
   column->addWidget(mHint = hint);
   column->addWidget(mList, 1);

@@ -79,8 +79,8 @@ void LightPanel::build() {
   column->setSpacing(10);
   if (mElements.empty()) {
     auto* const hint = new QLabel(
-        "This render has no light passes. With one for each light, colours and intensities can be mixed here after "
-        "the render.");
+        "This render has no light passes. \"Set up the light mix...\" in the window \"Multi-Pass\" makes one for each "
+        "light: then colours and intensities can be mixed here, also after the render.");
     hint->setWordWrap(true);
     column->addWidget(hint);
   } else {

@@ -8,6 +8,8 @@
 #include "cinema/RenderData.h"
 #include "gui/multipass/passes/BasePassInterface.h"
 #include "gui/multipass/passes/LightSelectParameters.h"
+#include "plugin/PluginIds.h"
+#include "renderer/Multipass.h"
 #include "utils/NodeUtils.h"
 #include "utils/RenderSettingsParameters.h"
 
@@ -156,6 +158,12 @@ void C4DLightMixSetup::createElements(Mode mode, Flags<Options> options) {
     }
   }
   for (BaseObject* group : findGroups(mode, options)) createLightSelect(*group, mode, options);
+  // Nothing would be rendered of them otherwise.
+  BaseList2D* const hook = mDocument.FindSceneHook(HiddenType::PassesHook);
+  if (hook && hasLightSelectElements() && !hook->GetDataInstance()->GetBool(PassListParameter::Enabled)) {
+    mDocument.AddUndo(UNDOTYPE::CHANGE_SMALL, hook);
+    hook->SetParameter(DescID(PassListParameter::Enabled), true);
+  }
   mDocument.EndUndo();
 }
 

@@ -27,9 +27,10 @@ class Mender : public QObject {
         if (!widget->isVisible()) (widget->*&Opened::destroy)(true, true);
       });
     // Without frames, windows can neither be moved off the menus nor closed.
-    if (widget->windowType() != Qt::Window || qobject_cast<QMainWindow*>(widget)) return false;
+    bool const isDialog = widget->windowType() == Qt::Dialog;
+    if ((widget->windowType() != Qt::Window && !isDialog) || qobject_cast<QMainWindow*>(widget)) return false;
     if (event->type() == QEvent::Show && widget->pos().isNull()) widget->move(80, 60);
-    if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Escape) return false;
+    if (isDialog || event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Escape) return false;
     widget->close();
     return true;
   }
