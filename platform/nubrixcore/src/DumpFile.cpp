@@ -396,27 +396,20 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
   }
 
   MergeResult result{header->stats, false, header->region};
-  struct Part {
-    FrameRegion region;
-    std::vector<float> pixels;
-  };
-  std::vector<Part> checked;  // of what is not compressed: its size has been asked
-  bool const staysInMemory =
-      getFloatCount(header->region, record) * int64_t(sizeof(float)) <= int64_t(dump.proxy.size());
   if (!isOwn) {
-    // One look at everything before the first sample is added: it could never be taken out again.
+    // One look at everything before the first sample is added: it could never be taken out again. Then it is read once
+    // more: to keep it could cost more than the file itself.
     Contents contents;
     bool isWhole = true;
     if (plain) {
       contents = getContents(*plain);
     } else {
-      isWhole = readParts(*dump.input, *header, record, [&](FrameRegion const& region, std::vector<float>& pixels) {
+      isWhole = readParts(*dump.input, *header, record, [&](FrameRegion const&, std::vector<float>& pixels) {
         for (auto pixel = pixels.begin(); pixel != pixels.end() && contents.arePossible; pixel += spec.nchannels) {
           float values[PixelRecord::Plan];
           for (int i = 0; i < PixelRecord::Plan; ++i) values[i] = pixel[places[size_t(i)]];
           contents.add(values);
         }
-        if (staysInMemory) checked.push_back({region, std::move(pixels)});
       });
     }
     if (!isWhole) return String("A part of the file is missing or damaged");
@@ -435,12 +428,11 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
     result.incomplete |= !addTo(layout, *plain, record, targets);
     return result;
   }
-  auto const add = [&](FrameRegion const& region, std::vector<float>& pixels) {
-    sortChannels(pixels, places);
-    result.incomplete |= !record.add(layout, region, pixels.data(), targets, isOwn);
-  };
-  for (Part& part : checked) add(part.region, part.pixels);
-  if (checked.empty()) result.incomplete |= !readParts(*dump.input, *header, record, add);
+  result.incomplete |=
+      !readParts(*dump.input, *header, record, [&](FrameRegion const& region, std::vector<float>& pixels) {
+        sortChannels(pixels, places);
+        result.incomplete |= !record.add(layout, region, pixels.data(), targets, isOwn);
+      });
   return result;
 }
 

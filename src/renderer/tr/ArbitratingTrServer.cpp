@@ -79,7 +79,7 @@ bool ArbitratingTrServer::start(RenderSession& session, TrSettings const& settin
   mWholeBitmapTimer = Timer(MANY_MS, Timer::Periodic);
   initializeSession(session, mContext);
   setProgress(session, mContext, Phase::INITIALIZATION, 0);
-  mLargestResult = getLargestResult(session.core->getFrameBuffer());
+  mLargestResult = context.job->GetLargestBuffer();
   int const seed = session.settings->getRandomSeed();
   {
     auto const clients = mClients.access();
@@ -191,6 +191,7 @@ bool ArbitratingTrServer::mergeResults() {
     auto const clients = mClients.access();
     ClientRecord* const client = clients->find(id);
     clients->forgetRequest(id);
+    client->result.noteMerged();
     client->failures = passes ? 0 : client->failures + 1;
     client->passes += passes.value_or(0);
     client->lastMergeTime = mTimeSinceStart.getElapsed();
@@ -405,7 +406,7 @@ bool ArbitratingTrServer::handleResult(C4DUuid const& sender, ReceivedNetworkMes
   } catch (std::exception const& failure) {  // also without memory
     logInfo("[TR server] Failed to process message from " + Converter::convertString(client->name) + ": " +
             String::fromUtf8(failure.what()));
-    client->result = ReceivedResult();
+    if (!client->result.isComplete()) client->result = ReceivedResult();  // else it waits to be merged
     if (dynamic_cast<ReceivedResult::Unusable const*>(&failure)) ++client->failures;
     clients->forgetRequest(sender);
     return false;

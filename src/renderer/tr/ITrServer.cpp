@@ -131,7 +131,8 @@ void ITrServer::initializeSession(RenderSession& session, ServerContext& context
   session.lightMix.initialize(*context.document, *session.settings);
   initializeMainOutputBuffer(context);
   session.frameBufferHandler.initialize(*context.bitmap, *context.document);
-  context.job->SetLargestBuffer(getLargestResult(session.core->getFrameBuffer()));
+  bool const isDenoised = session.settings->get(Setting::DenoiseMode).toInt() > 0;
+  context.job->SetLargestBuffer(getLargestResult(session.core->getFrameBuffer(), isDenoised));
   session.frameBufferHandler.nothingRendered = true;  // until the first result of a client
   session.core->getStats().reset();
   session.settings->set(Setting::ThreadCount, InitRenderStruct::GetThreadCount());  // as in the host's own renders

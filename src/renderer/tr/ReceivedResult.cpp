@@ -14,6 +14,8 @@ void ReceivedResult::append(ReceivedNetworkMessage const& message, int64_t large
     if (mIsComplete) throw Unusable("the result before it is not merged yet");
     *this = ReceivedResult();
     mNumber = number;
+    // Growing would copy it, and need twice the memory for a moment. What is not filled costs nothing.
+    if (!message.isLast() && !(mBytes.Resize(largestSize) && mBytes.Resize(0))) throw OutOfMemoryException();
   }
   if (number != mNumber || message.getOffset() != mSize) throw Unusable("a packet before it is missing");
   if (message.getBinarySize() > largestSize - mSize) throw Unusable("no picture of this size has so many data");
@@ -22,10 +24,9 @@ void ReceivedResult::append(ReceivedNetworkMessage const& message, int64_t large
   mIsComplete = message.isLast();
 }
 
-ReceivedResult ReceivedResult::take() {
-  ReceivedResult taken = std::move(*this);
-  mIsComplete = false;
-  return taken;
+// The client may have begun anew and sent another one.
+void ReceivedResult::noteMerged() {
+  if (mBytes.GetSize() == 0) mIsComplete = false;
 }
 
 Expected<MergeResult> ReceivedResult::accumulateTo(IFrameBuffer& frame) const try {

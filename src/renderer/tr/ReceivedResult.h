@@ -16,7 +16,10 @@ class ReceivedResult {
   // them, and another Exception when there is no room for them.
   void append(ReceivedNetworkMessage const&, int64_t largestSize);
   bool isComplete() const { return mIsComplete; }
-  ReceivedResult take();  // what is complete; packets of it that come again are still known
+  // What is complete. Packets of it that come again are still known, and others are refused until it is merged: nobody
+  // may fill the memory meanwhile.
+  ReceivedResult take() { return std::move(*this); }
+  void noteMerged();
   Expected<MergeResult> accumulateTo(IFrameBuffer&) const;
 
  private:

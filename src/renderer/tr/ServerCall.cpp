@@ -10,11 +10,11 @@
 
 namespace Kestal::Nubrix::TeamRender {
 
-int64_t getLargestResult(IFrameBuffer const& frame) {
+int64_t getLargestResult(IFrameBuffer const& frame, bool isDenoised) {
   constexpr int64_t HEADER = 1 << 20;
   Pixel const size = frame.getSize();
-  int64_t const floats = 20 + 4 * frame.getElementCount();  // pixel and guides, elements
-  return HEADER + 2 * floats * size.x * size.y * int64_t(sizeof(float));
+  int64_t const floats = 8 + 4 * frame.getElementCount() + (isDenoised ? 8 : 0);
+  return HEADER + floats * size.x * size.y * int64_t(sizeof(float));
 }
 
 void warnOfNoRoom() {

@@ -17,8 +17,8 @@ struct SentBuffer : NetRenderBuffer, Noncopyable {
   ~SentBuffer() { HostFree(data); }
 };
 
-// Nobody has to send more than twice a dump of that frame buffer: bytes for all channels.
-int64_t getLargestResult(IFrameBuffer const&);
+// Bytes of all samples of that frame buffer: nobody has to send more at once, and a denoiser's guides.
+int64_t getLargestResult(IFrameBuffer const&, bool isDenoised);
 
 // A client cannot put its result anywhere.
 void warnOfNoRoom();

@@ -35,7 +35,7 @@ bool TeamRenderServer::start(RenderSession& session, TrSettings const& settings,
   setProgress(session, mContext, TeamRenderPhase::INITIALIZATION, 0);
   NetRenderData const& frame = *context.netRenderData;
   mChunks = Chunks(frame.width, frame.height, session.core->getFrameBuffer().getElementCount(), settings.packetSize);
-  mLargestMessage = getLargestResult(session.core->getFrameBuffer());
+  mLargestMessage = context.job->GetLargestBuffer();
   mPassLimit = session.settings->get(Setting::PassLimit).toInt();
   mSyncInterval = settings.automatic ? session.settings->get(Setting::RefreshInterval).toInt() : settings.syncInterval;
   mLongestInterval = settings.automatic ? settings.syncInterval : mSyncInterval;
