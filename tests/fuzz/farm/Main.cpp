@@ -96,10 +96,22 @@ Float compare(Blocks const& a, Blocks const& b) {
   return largest;
 }
 
+// A busy machine needs longer than an idle one: only who does not come further hangs.
+void waitForEnd(Host& host, Job const& job, char const* finding) {
+  constexpr unsigned LONGEST_STOP = 300;  // seconds
+  auto const hasEnded = [&] { return !job.IsRunning(); };
+  while (!hasEnded()) {
+    alarm(2 * LONGEST_STOP);  // the main loop may hang, too
+    Float const before = job.progress;
+    if (!host.PumpUntil([&] { return hasEnded() || job.progress != before; }, Int32(LONGEST_STOP) * 1000))
+      report(finding);
+  }
+}
+
 Blocks renderAlone(Host& host) {
-  constexpr Int32 LONGEST = 170000;
   Job job(makeDocument(ServerAsks, PASSES), RENDERFLAGS(0));
-  if (!job.Start() || !host.PumpUntil([&] { return !job.IsRunning(); }, LONGEST)) report("one machine does not end");
+  if (!job.Start()) report("one machine does not start");
+  waitForEnd(host, job, "one machine does not end");
   return job.getBlocks();
 }
 
@@ -182,7 +194,7 @@ std::string findRemains() {
 // --- jobs ---
 
 void renderThroughStorm(Host& host, Dice& dice, Int32 mode, Blocks const& expected) {
-  constexpr Int32 LONGEST_PAUSE = 1500, LONGEST_END = 500000;
+  constexpr Int32 LONGEST_PAUSE = 1500;
   constexpr double STORM_SECONDS = 12;
   constexpr Float MOST_NOISE = 0.001;
   addClients(3);
@@ -196,7 +208,7 @@ void renderThroughStorm(Host& host, Dice& dice, Int32 mode, Blocks const& expect
   }
   Bool const wasStormy = hasEnded();
   if (!wasStormy) calm();
-  if (!host.PumpUntil(hasEnded, LONGEST_END)) report("the job does not end");
+  waitForEnd(host, job, "the job does not end");
   Float const difference = compare(job.getBlocks(), expected);
   std::printf("  %s: %.1f s%s, result %d, off by %.5f\n", mode == ServerAsks ? "server asks" : "clients choose",
               secondsSince(start), wasStormy ? " in the storm" : "", job.result, difference);
@@ -207,7 +219,7 @@ void renderThroughStorm(Host& host, Dice& dice, Int32 mode, Blocks const& expect
 
 // The user at the desk. A busy machine needs longer than an idle one: six seconds there.
 void endWithFrozenClients(Host& host, Dice& dice, Int32 mode) {
-  constexpr Int32 LONGEST_START = 60000, LONGEST_END = 30000;
+  constexpr Int32 LONGEST_START = 300000, LONGEST_END = 60000;
   BaseDocument* document = makeDocument(mode, 0);
   InsertDocument(document);
   SetActiveDocument(document);
@@ -247,8 +259,6 @@ void endWithFrozenClients(Host& host, Dice& dice, Int32 mode) {
 }
 
 void live(Host& host, Dice& dice) {
-  constexpr unsigned LONGEST_LIFE = 1200;  // seconds, where others are busy, too
-  alarm(LONGEST_LIFE);
   static Blocks const expected = renderAlone(host);
   Int32 const mode = dice.chance(0.25) ? ClientsChoose : ServerAsks;
   renderThroughStorm(host, dice, mode, expected);
