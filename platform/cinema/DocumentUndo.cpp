@@ -315,6 +315,17 @@ static Bool InsertPasted(BaseDocument& document, BaseList2D& node) {
   return false;
 }
 
+// In place of the originals, so that the next edit concerns the copies alone.
+static void SelectPasted(BaseDocument& document, AtomArray const& pasted) {
+  Int32 objects = 0, materials = 0;  // the first replaces what was selected, the others join it
+  for (Int32 i = 0; i < pasted.GetCount(); ++i) {
+    auto* const node = static_cast<BaseList2D*>(pasted.At(i));
+    if (node->GetKind() == NodeType::Object) document.SetSelection(static_cast<BaseObject*>(node), objects++ > 0);
+    if (node->GetKind() == NodeType::Material)
+      document.SetActiveMaterial(static_cast<BaseMaterial*>(node), materials++ > 0);
+  }
+}
+
 Bool PasteNodes(BaseDocument* document) {
   if (!document || !Clipboard().GetFirst()) return false;
   AliasTrans links;
@@ -333,6 +344,7 @@ Bool PasteNodes(BaseDocument* document) {
     document->AddUndo(UNDOTYPE::NEWOBJ, copy);
     pasted.Append(copy);
   }
+  SelectPasted(*document, pasted);
   SendDocumentEvent(*document, DocumentEvent::Pasted, nullptr, &pasted);
   document->EndUndo();
   EventAdd();

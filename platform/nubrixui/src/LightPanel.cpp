@@ -144,6 +144,10 @@ QWidget* LightPanel::makeRow(int group) {
     store(values);
   };
   connect(field, &QDoubleSpinBox::valueChanged, this, storeIntensity);
+  connect(field, &QDoubleSpinBox::editingFinished, slider, [field, slider] {
+    QSignalBlocker const quiet(slider);
+    slider->setValue(int(std::lround(field->value() / SLIDER_END * SLIDER_STEPS)));
+  });
   connect(slider, &QSlider::valueChanged, field,
           [field](int step) { field->setValue(step * SLIDER_END / SLIDER_STEPS); });
 

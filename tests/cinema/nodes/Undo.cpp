@@ -167,10 +167,15 @@ TEST_F(UndoTest, PastedNodesKeepTheirLinksAmongEachOther) {
   AtomArray nodes;
   nodes.Append(child);
   nodes.Append(material);
+  document->SetSelection(child, 0);
   CopyNodes(document, nodes);
   ASSERT_TRUE(PasteNodes(document));
   BaseObject* pasted = document->FindObject("Child.1");
   ASSERT_TRUE(pasted);
+  AtomArray selected;
+  document->GetActiveObjects(selected);
+  ASSERT_EQ(selected.GetCount(), 1);
+  EXPECT_EQ(selected.At(0), pasted);
   BaseMaterial* copy = static_cast<TextureTag*>(pasted->GetTag(NodeType::TextureTag))->GetMaterial();
   EXPECT_TRUE(copy);
   EXPECT_NE(copy, material);
