@@ -38,8 +38,10 @@ BaseContainer const* getRenderSettings(BaseDocument& document) {
   return settings ? settings->GetDataInstance() : nullptr;
 }
 
-ColorProfile const* getProfile(BaseContainer const& renderSettings) {
-  return static_cast<ColorProfile const*>(renderSettings.FindCustomData(Id::ColourProfile, CustomType::ColourProfile));
+// The host's own renders are made in sRGB, too, when none is chosen.
+ColorProfile const& getProfile(BaseContainer const& renderSettings) {
+  auto const* const chosen = renderSettings.FindCustomData(Id::ColourProfile, CustomType::ColourProfile);
+  return chosen ? static_cast<ColorProfile const&>(*chosen) : *ColorProfile::GetDefaultSRGB();
 }
 
 SAVEBIT getSaveFlags(BaseContainer const& c, int depthId) {
@@ -73,7 +75,7 @@ void ITrServer::setRightColorProfile(ServerContext& context) {
                   ? ColorProfile::GetDefaultLinearRGB()
                   : ColorProfile::GetDefaultSRGB();
   else if (BaseContainer const* const settings = getRenderSettings(*context.document))
-    profile = getProfile(*settings);
+    profile = &getProfile(*settings);
   context.bitmap->SetProfile(profile);
   context.bitmap->SetTempColorProfile(profile);
 }
@@ -106,8 +108,7 @@ void ITrServer::saveFinalRender(ServerContext& context) {
   BaseContainer const* const settings = getRenderSettings(*context.document);
   if (!settings) return;
   BaseContainer const c = *settings;
-  ColorProfile const* const chosen = getProfile(c);
-  ColorProfile const& profile = chosen ? *chosen : *ColorProfile::GetDefaultSRGB();
+  ColorProfile const& profile = getProfile(c);
   if (c.GetBool(Id::SavesImage) && c.GetFilename(Id::ImageFile).IsSet())
     saveBitmap(*context.bitmap, *context.document, profile, c.GetFilename(Id::ImageFile), c.GetInt32(Id::ImageFormat),
                getSaveFlags(c, Id::ImageDepth), c.GetBool(Id::AlphaApart), -1);
@@ -157,7 +158,7 @@ void ITrServer::setProgress(RenderSession& session, ServerContext& context, Phas
   double progress = -1;
   RenderJob& job = *context.job;
   int const limit = session.settings->get(Setting::PassLimit).toInt();
-  int const passes = limit > 0 ? int(session.core->getStats().getPassCount()) : 0;
+  int const passes = int(session.core->getStats().getPassCount());
   auto const showRendering = [&](::String const& message) {
     text = message + plural(nodes, " node...", " nodes...");
     state = 1;

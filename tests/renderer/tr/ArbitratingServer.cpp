@@ -132,6 +132,7 @@ class ArbitratingServer : public JobTest {
   }
   bool waitFor(std::function<bool()> const& isTrue) { return host->PumpUntil(isTrue, 60000); }
   void expectThePicture() {
+    EXPECT_TRUE(bitmap->GetProfile()) << "formats for light are converted from it";
     std::vector<Float32> const pixels = read(bitmap);
     for (size_t i = 0; i < pixels.size(); ++i) ASSERT_NEAR(pixels[i], expected[i], 1e-4f) << i;
     AutoAlloc<BaseBitmap> file;
