@@ -25,6 +25,7 @@ class ArbitratedClient : public ClientTest {
 
   Int32 SendData(C4DUuid const&, NetRenderBuffer const& out, NetRenderBuffer& answer, BaseThread*) override {
     ReceivedNetworkMessage const message(out);
+    if (message.metadata()->GetId() == RESULT && failures-- > 0) return NetResult::NetworkFailure;
     BaseContainer values;
     if (message.metadata()->GetId() == HELLO) values.SetBool(IS_FINISHED, isFinished);
     if (message.metadata()->GetId() == RESULT) {
@@ -43,6 +44,7 @@ class ArbitratedClient : public ClientTest {
   uint64_t mergeResult() {
     std::lock_guard const guard(lock);
     auto const merged = result.take().accumulateTo(gathered->getFrameBuffer());
+    result.noteMerged();
     EXPECT_TRUE(merged);
     return merged ? merged->stats.passes : 0;
   }
@@ -55,7 +57,7 @@ class ArbitratedClient : public ClientTest {
 
   std::mutex lock;  // guards the result
   ReceivedResult result;
-  std::atomic<int> passes{0};
+  std::atomic<int> passes{0}, failures{0};
   bool isFinished = false;
 };
 
@@ -78,6 +80,20 @@ TEST_F(ArbitratedClient, SendsWhatItHasWheneverItIsAskedAndAtTheEnd) {
   EXPECT_GE(passes, first);
   merged += mergeResult();
   EXPECT_EQ(merged, uint64_t(passes)) << "each pass arrives once";
+}
+
+// Longer than a message is sent again by itself.
+TEST_F(ArbitratedClient, LosesNothingWhenTheNetworkFailsForSomeTime) {
+  client.Start();
+  failures = 5;
+  ASSERT_TRUE(waitFor([] { return tell(DATA_WANTED, false); }));
+  ASSERT_TRUE(waitFor([&] { return failures <= 1; }));
+  EXPECT_FALSE(hasResult());
+  failures = 5;
+  tell(DATA_WANTED, true);
+  ASSERT_TRUE(waitFor([&] { return !client.IsRunning(); }));
+  ASSERT_TRUE(hasResult());
+  EXPECT_EQ(mergeResult(), uint64_t(passes));
 }
 
 TEST_F(ArbitratedClient, EndsAtOnceWhenTheServerHasAll) {

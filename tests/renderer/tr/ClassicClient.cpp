@@ -1,6 +1,7 @@
 // A client that chooses itself when it sends; the test is the server.
 #include "renderer/tr/ClientTest.h"
 #include "renderer/tr/NetworkData.h"
+#include "renderer/tr/ServerCall.h"
 
 using namespace Kestal::Nubrix;
 using namespace Kestal::Nubrix::TeamRender;
@@ -50,4 +51,31 @@ TEST_F(ClassicClient, SendsAllBandsAndEveryPassOnce) {
     EXPECT_GT(row.pixels[0], 0) << y;
     Kestal::kestalFree(row.pixels);
   }
+}
+
+// Another version may say more, before the data and behind them.
+TEST(ClassicMessages, HoldTheirDataWhateverElseIsThere) {
+  std::string const data = "a band";
+  AutoAlloc<MemoryFileStruct> target;
+  Filename memory;
+  memory.SetMemoryWrite(target);
+  AutoAlloc<HyperFile> file;
+  file->Open(FourCC("nbrx"), memory, FILEOPEN::Write);
+  file->WriteInt32(FourCC("meta"));
+  file->WriteContainer(BaseContainer(RESULT));
+  file->WriteInt32(FourCC("what"));
+  file->WriteInt32(FourCC("data"));
+  file->WriteInt32(Int32(data.size()));
+  file->WriteArray(data.data(), 1, 1, Int64(data.size()));
+  file->WriteInt32(FourCC("more"));
+  file->WriteString("behind them");
+  ASSERT_TRUE(file->Close());
+  SentBuffer received(RenderJob(C4DUuid::Create(), C4DUuid::Create(), nullptr, true));
+  Int64 size = 0;
+  ASSERT_TRUE(target->Detach(received.data, size));
+  received.size = Int32(size);
+
+  NetworkData const message(received);
+  EXPECT_EQ(message.metadata.GetId(), RESULT);
+  EXPECT_EQ(std::string_view(static_cast<char const*>(message.block.bytes), size_t(message.block.size)), data);
 }
