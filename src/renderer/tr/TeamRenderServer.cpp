@@ -128,6 +128,7 @@ bool TeamRenderServer::handleMessage(C4DUuid const& sender, NetRenderBuffer cons
   int status = NOT_USABLE;
   switch (request.metadata.GetId()) {
     case 0:
+      logInfo("[TR] Received invalid message from " + getMachineName(mContext, sender));
       return false;
     case HELLO:
       status = handleHello(sender, request.metadata);
