@@ -130,7 +130,7 @@ class Hands {
     alarm(LONGEST_MOVE);
     for (QWidget* const window : findWindows())
       if (auto* const files = qobject_cast<QFileDialog*>(window)) return files->reject();
-    if (!mHeld && QApplication::mouseButtons() != Qt::NoButton) mHeld = 1;  // a click has begun a drag
+    if (!mHeld) mHeld = findHeld();  // a click has begun a drag
     if (mHeld) return drag();
     if (mLeft-- <= 0) return leave();
 
@@ -152,6 +152,13 @@ class Hands {
     std::cout << "  " << action->name << " in " << window->metaObject()->className() << " \""
               << window->windowTitle().toStdString() << '"' << std::flush;
     (this->*action->act)(*window);
+  }
+
+  static Int32 findHeld() {
+    Qt::MouseButtons const held = QApplication::mouseButtons();
+    if (held & Qt::LeftButton) return 1;
+    if (held & Qt::RightButton) return 2;
+    return held ? 3 : 0;
   }
 
   static void tell(QWidget const& widget, QPoint at) {
