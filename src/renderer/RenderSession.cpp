@@ -210,15 +210,32 @@ void RenderSession::scheduleFollowing() {
       MainThreadFlag::Deferred);
 }
 
+// A pull at a slider comes as many edits and is one step to undo.
+bool RenderSession::beginsEdit(Stack<int> settings) {
+  constexpr auto SAME_PULL = std::chrono::seconds(1);
+  auto const now = std::chrono::steady_clock::now();
+  bool const continues = settings == mLastEdit.settings && now - mLastEdit.time < SAME_PULL;
+  mLastEdit = {std::move(settings), now};
+  return !continues;
+}
+
 bool RenderSession::followDocument() {
   CameraPostProcessingProperties& shown = cameraHandler.getPostProcessing();
   Stack<SynchronizedSettings::Edit> const edits = settings->takeEdits();
-  lightMix.saveToMultipass(edits);
+  UndoHandle undo(UndoHandle::Initialization::NoDocument, UndoHandle::Mode::OwnGroup);
+  Stack<int> edited;
+  for (SynchronizedSettings::Edit const& edit : edits) edited.push_back(edit.id);
+  if (!edited.empty() && beginsEdit(std::move(edited))) {
+    Optional<GeMarker> const marker = getDocumentMarker();
+    BaseDocument* const document = marker ? Converter::findDocumentByMarker(*marker) : nullptr;
+    if (document) undo = UndoHandle(*document, UndoHandle::Mode::OwnGroup);
+  }
+  lightMix.saveToMultipass(edits, undo);
   bool isEdited = false;
   if (!shown.isDisabled()) {
     if (!shown.findDocument()) shown.attachLinks(getDocumentMarker(), cameraHandler.getCameraId());
     isEdited = shown.followDocument();
-    if (!edits.empty()) shown.saveEdits(edits);
+    if (!edits.empty()) shown.saveEdits(edits, undo);
     if (isEdited || !edits.empty()) shown.store(*settings);
   }
   if (isEdited) updatePostProcessing();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 
 #include "cinema/BaseContainer.h"
 #include "cinema/BaseLink.h"
@@ -144,6 +145,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   bool beginStop(TeamRender::StopType);
   template<class Condition> void waitUntil(Condition);
   void cancelAndWait(IRenderingCore&);
+  bool beginsEdit(Stack<int> settings);
   void endOutOfMemory();
   void endFailed(char const* reason);
   void dropExpiredCallbacks();  // under their lock
@@ -157,6 +159,10 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   Timer mFrameTimer{1000};
   std::atomic<int64_t> mFrameTotalTime{0};
   int mPostProcessingChanges = -1;
+  struct {
+    Stack<int> settings;
+    std::chrono::steady_clock::time_point time;
+  } mLastEdit;  // by the window
   std::atomic<bool> mRunning{false}, mTeamRender{false}, mEnoughBitmapData{false}, mIsAtRest{false},
       mIsFollowingScheduled{false};
   Stack<WeakRenderCallback> mRenderCallbacks;

@@ -508,6 +508,18 @@ TEST_F(FrameBufferWindow, ARenderThatIsStoppedAtOnceLeavesAPictureThatFollowsIts
   EXPECT_TRUE(host->PumpUntil([&] { return getBrightness() > bright / 2 && getStored() == 0; }, LONGEST_WAIT_MS));
 }
 
+TEST_F(FrameBufferWindow, ItsEditsCanBeUndone) {
+  ASSERT_NO_FATAL_FAILURE(openStillLife(1));
+  VfbUser(getWindow()).start(IVfbCallbacks::Start::Render);
+  ASSERT_TRUE(waitForEnd());
+  BaseContainer const& stored = *RenderVP::find(document)->GetDataInstance();
+  getNubrixPlugin()->globalSession->settings->set(Setting::Exposure, -2.f);
+  ASSERT_TRUE(host->PumpUntil([&] { return stored.GetFloat(RenderParameters::Exposure) == -2; }, LONGEST_WAIT_MS));
+  ASSERT_TRUE(document->Undo());
+  EXPECT_TRUE(waitForShown(Setting::Exposure, 0));
+  EXPECT_EQ(stored.GetFloat(RenderParameters::Exposure), 0);
+}
+
 // The render begins with a copy of the document.
 TEST_F(FrameBufferWindow, EditsWhileARenderBeginsAreKept) {
   ASSERT_NO_FATAL_FAILURE(openStillLife(1));

@@ -259,7 +259,7 @@ bool CameraPostProcessingProperties::followDocument() {
   return true;
 }
 
-void CameraPostProcessingProperties::saveEdits(Stack<SynchronizedSettings::Edit> const& edits) {
+void CameraPostProcessingProperties::saveEdits(Stack<SynchronizedSettings::Edit> const& edits, UndoHandle& undo) {
   Spreading const spreading;
   BaseVideoPost* const renderer = RenderVP::find(findDocument());
   BaseObject* const camera = findCamera();
@@ -270,12 +270,16 @@ void CameraPostProcessingProperties::saveEdits(Stack<SynchronizedSettings::Edit>
     if (i < 0 || getRows()[i].kind != 2) continue;
     PostProcessPropertyInfo const& row = getRows()[i];
     update(edit.value, edit.id, UpdateTarget::Active);
+    auto const save = [&](int id, BaseList2D& node) {
+      undo.addUndo(UNDOTYPE::CHANGE_SMALL, &node);
+      row.storeProperty(id, edit.value, node);
+    };
     if (!isOverridden(row, mShown.overrides)) {
-      if (renderer) row.storeProperty(row.settingsId, edit.value, *renderer);
+      if (renderer) save(row.settingsId, *renderer);
     } else if (tag) {
-      row.storeProperty(row.tagId, edit.value, *tag);
+      save(row.tagId, *tag);
     } else if (camera && camera->IsInstanceOf(Ocamera)) {
-      row.storeProperty(row.cameraId, edit.value, *camera);
+      save(row.cameraId, *camera);
     }
   }
   if (Optional<Values> const now = readDocument()) mRead = *now;

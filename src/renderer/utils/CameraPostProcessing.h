@@ -9,6 +9,7 @@
 #include "nubrix/C4DNodeUuid.h"
 #include "nubrixcore/Settings.h"
 #include "renderer/utils/SynchronizedSettings.h"
+#include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {
 
@@ -74,7 +75,7 @@ class CameraPostProcessingProperties : public Noncopyable {
   bool followDocument();
   // Main thread. Writes what the user has changed in a window, and nothing else, where the document has it: other
   // values here may be older than the document's.
-  void saveEdits(Stack<SynchronizedSettings::Edit> const&);
+  void saveEdits(Stack<SynchronizedSettings::Edit> const&, UndoHandle&);
   // Shows the values in the last render and in the windows.
   static void broadcastChanges();
   static void broadcastChanges(Property const& value, int coreId, UpdateTarget);

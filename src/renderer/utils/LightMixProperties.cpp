@@ -58,12 +58,13 @@ Stack<GeData> toHostValues(Property const& values) {
 }
 
 // Leaves alone what is the same, so that a render alone changes no document.
-void store(BaseList2D& node, Int32 parameter, GeData const& value) {
+void store(BaseList2D& node, Int32 parameter, GeData const& value, UndoHandle& undo) {
   BaseContainer& c = *node.GetDataInstance();
   GeData const neutral = parameter == Parameter::On          ? GeData(1)
                          : parameter == Parameter::Intensity ? GeData(1.0)
                                                              : GeData(Vector(1, 1, 1));
   if ((c.GetType(parameter) == DataType::None ? neutral : c.GetData(parameter)) == value) return;
+  undo.addUndo(UNDOTYPE::CHANGE_SMALL, &node);
   c.SetData(parameter, value);
   node.SetDirty(Dirty::Data);
 }
@@ -137,11 +138,11 @@ void LightMixProperties::initialize(BaseDocument& document, SynchronizedSettings
 
 void LightMixProperties::finalize() { mPasses.access()->reset(); }
 
-void LightMixProperties::saveToMultipass(Stack<SynchronizedSettings::Edit> const& edits) {
-  for (SynchronizedSettings::Edit const& edit : edits) saveToMultipass(edit);
+void LightMixProperties::saveToMultipass(Stack<SynchronizedSettings::Edit> const& edits, UndoHandle& undo) {
+  for (SynchronizedSettings::Edit const& edit : edits) saveToMultipass(edit, undo);
 }
 
-void LightMixProperties::saveToMultipass(SynchronizedSettings::Edit const& edit) {
+void LightMixProperties::saveToMultipass(SynchronizedSettings::Edit const& edit, UndoHandle& undo) {
   auto const* const setting =
       std::find_if(std::begin(SETTINGS), std::end(SETTINGS), [&](MixSetting const& s) { return s.coreId == edit.id; });
   if (setting == std::end(SETTINGS)) return;
@@ -154,7 +155,8 @@ void LightMixProperties::saveToMultipass(SynchronizedSettings::Edit const& edit)
   if (!list || entries.size() != passes->size() + 1) return;
   // The values of the others may have been edited in the document since the render began.
   auto const save = [&](BaseList2D& node, int i) {
-    if (former.size() != entries.size() || !(former[i] == entries[i])) store(node, setting->parameter, entries[i]);
+    if (former.size() != entries.size() || !(former[i] == entries[i]))
+      store(node, setting->parameter, entries[i], undo);
   };
   save(*list, passes->size());
 

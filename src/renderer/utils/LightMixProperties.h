@@ -6,6 +6,7 @@
 #include "foundation/Optional.h"
 #include "nubrix/Forward.h"
 #include "renderer/utils/SynchronizedSettings.h"
+#include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {
 
@@ -18,13 +19,13 @@ class LightMixProperties : public Noncopyable {
   void initialize(BaseDocument&, SynchronizedSettings&);
   void finalize();
   // Writes what the frame-buffer window changes into the user's document, on the main thread.
-  void saveToMultipass(Stack<SynchronizedSettings::Edit> const&);
+  void saveToMultipass(Stack<SynchronizedSettings::Edit> const&, UndoHandle&);
   // Gives the lights of one render element themselves this colour and intensity, in the user's document. False: none
   // of them can be changed so. All other lights together cannot.
   bool bake(RenderSession&, RenderElementParams::LightSelect const&, Rgb const& color, float intensity);
 
  private:
-  void saveToMultipass(SynchronizedSettings::Edit const&);
+  void saveToMultipass(SynchronizedSettings::Edit const&, UndoHandle&);
 
   Guarded<Optional<Stack<GeMarker>>> mPasses;  // those that are rendered; none before a render
 };

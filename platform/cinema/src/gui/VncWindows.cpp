@@ -30,7 +30,8 @@ class Mender : public QObject {
     bool const isDialog = widget->windowType() == Qt::Dialog;
     if ((widget->windowType() != Qt::Window && !isDialog) || qobject_cast<QMainWindow*>(widget)) return false;
     if (event->type() == QEvent::Show && widget->pos().isNull()) widget->move(80, 60);
-    if (isDialog || event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Escape) return false;
+    if (isDialog || event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Escape)
+      return false;
     widget->close();
     return true;
   }
