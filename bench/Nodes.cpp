@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <functional>
 
+#include "QuietConsole.h"
 #include "cinema/AtomArray.h"
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
@@ -119,6 +120,7 @@ Times measureGraph(Host& host, int count) {
 
 int main() {
   setenv("QT_QPA_PLATFORM", "offscreen", 0);
+  quietenConsole();
   Host* const host = Host::Start({});
   if (!host->Attach(CinemaPluginEntry, SOURCE_DIR)) return 1;
   host->Launch();

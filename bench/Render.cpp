@@ -20,6 +20,7 @@
 #include <thread>
 #include <unordered_map>
 
+#include "QuietConsole.h"
 #include "api/NubrixPluginInterface.h"
 #include "cinema/AtomArray.h"
 #include "cinema/BaseBitmap.h"
@@ -635,8 +636,9 @@ void MeasureEdits() {
 }
 
 // What an interactive render with all its passes costs while nobody edits: its share of a core, beyond the host's own.
+// The main loop turns rarely, since its own work would else hide the little that is asked for.
 double MeasureRest(bool inView) {
-  constexpr int LONGEST_MS = 60000, SPAN_MS = 3000, PASSES = 4;
+  constexpr int LONGEST_MS = 60000, SPAN_MS = 3000, TURN_MS = 40, PASSES = 4;
   Host* const host = Host::Start({});
   LoadPlugin(*host);
   BaseDocument* const document = MakeCubes(100);
@@ -646,7 +648,12 @@ double MeasureRest(bool inView) {
   SetActiveDocument(document);
   auto const getLoad = [&] {
     std::clock_t const before = std::clock();
-    double const seconds = Measure([&] { host->PumpUntil([] { return false; }, SPAN_MS); });
+    double const seconds = Measure([&] {
+      for (int i = 0; i < SPAN_MS / TURN_MS; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(TURN_MS));
+        host->Pump();
+      }
+    });
     return double(std::clock() - before) / CLOCKS_PER_SEC / seconds;
   };
   double const ofHost = getLoad();
@@ -738,6 +745,11 @@ void MeasureDrags() {
       std::printf("%s dragged, seen in %-20s %7.1f pictures a second  (at least 30)\n",
                   movesCamera ? "the camera is" : "an object is ", inView ? "a view" : "the window", *rate);
     }
+}
+
+void MeasureRests() {
+  auto* const rate =
+      static_cast<double*>(mmap(nullptr, sizeof(double), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
   for (bool const inView : {false, true}) {
     BestOf(1, AllCores, [&] { return *rate = MeasureRest(inView); });
     std::printf("at rest in %-33s %7.2f %% of a core  (at most 1)\n", inView ? "a view" : "the window", 100 * *rate);
@@ -971,11 +983,11 @@ struct Topic {
   char const* name;
   void (*measure)();
 };
-constexpr Topic TOPICS[] = {{"meshes", MeasureMeshes},       {"hair", MeasureHair},
-                            {"materials", MeasureMaterials}, {"textures", MeasureTextures},
-                            {"distances", MeasureDistances}, {"edits", MeasureEdits},
-                            {"drags", MeasureDrags},         {"conversions", MeasureConversions},
-                            {"proxies", MeasureProxies},     {"window", MeasureWindow}};
+constexpr Topic TOPICS[] = {
+    {"meshes", MeasureMeshes},     {"hair", MeasureHair},           {"materials", MeasureMaterials},
+    {"textures", MeasureTextures}, {"distances", MeasureDistances}, {"edits", MeasureEdits},
+    {"drags", MeasureDrags},       {"rest", MeasureRests},          {"conversions", MeasureConversions},
+    {"proxies", MeasureProxies},   {"window", MeasureWindow}};
 
 }  // namespace
 
@@ -986,6 +998,7 @@ int main(int count, char** arguments) {
     execv("/proc/self/exe", arguments);
   }
   setenv("QT_QPA_PLATFORM", "offscreen", 0);
+  quietenConsole();
   // One of the topics, or all of them.
   for (Topic const& topic : TOPICS)
     if (count < 2 || !std::strcmp(arguments[1], topic.name)) topic.measure();
