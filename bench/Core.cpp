@@ -1,4 +1,5 @@
-// How close the render core comes to bare Embree: a table of ratios, each the best of five runs.
+// How close the render core comes to bare Embree: a table of ratios. Rays are compared in many short rounds, the rest
+// is the best of five runs.
 #include "nubrixcore/Core.h"
 
 #include <embree3/rtcore.h>
@@ -218,26 +219,42 @@ void printRow(char const* what, double measured, char const* unit, double refere
   std::fflush(stdout);
 }
 
+struct Comparison {
+  double core, bare;
+  double getRatio() const { return core / bare; }
+};
+
+// The clock of the machine changes all the time: only what was measured side by side can be compared.
+Comparison getMiddle(std::vector<Comparison> rounds) {
+  auto const middle = rounds.begin() + std::ptrdiff_t(rounds.size() / 2);
+  std::ranges::nth_element(rounds, middle, {}, &Comparison::getRatio);
+  return *middle;
+}
+
 void compareRates() {
+  constexpr int ROUNDS = 21;
   Terrain terrain(5000000);
   BareScene bare(terrain);
-  auto core = createCore(4);
+  auto core = createCore(1);
   fillScene(*core, terrain);
   core->render();  // builds the tree
-  double bareAll = 0, bareOne = 0, coreAll = 0, coreOne = 0;
-  for (int run = 0; run < RUNS; ++run) {
-    bareAll = std::max(bareAll, getBareRate(bare, ALL_THREADS, 4));
-    coreAll = std::max(coreAll, getCoreRate(*core, ALL_THREADS));
-    core->getSettings().set(Setting::PassLimit, 1);
-    bareOne = std::max(bareOne, getBareRate(bare, 1, 1));
-    coreOne = std::max(coreOne, getCoreRate(*core, 1));
-    core->getSettings().set(Setting::PassLimit, 4);
+  auto const compare = [&](int threads, int passes) {
+    core->getSettings().set(Setting::PassLimit, passes);
+    double const before = getBareRate(bare, threads, passes), own = getCoreRate(*core, threads);
+    return Comparison{own, (before + getBareRate(bare, threads, passes)) / 2};
+  };
+  std::vector<Comparison> all, one, gains;
+  for (int round = 0; round < ROUNDS; ++round) {
+    all.push_back(compare(ALL_THREADS, 4));
+    one.push_back(compare(1, 1));
+    gains.push_back({all.back().core / one.back().core, all.back().bare / one.back().bare});
   }
-  printRow("rays, 5 million triangles, 8 threads", coreAll / 1e6, "M/s", bareAll / 1e6, coreAll / bareAll,
-           "at least 0.68");
-  printRow("rays, 5 million triangles, 1 thread", coreOne / 1e6, "M/s", bareOne / 1e6, coreOne / bareOne, "");
-  double coreGain = coreAll / coreOne, bareGain = bareAll / bareOne;
-  printRow("gain of 8 threads over 1", coreGain, "x", bareGain, coreGain / bareGain, "at least 0.95");
+  auto const print = [](char const* what, Comparison const& middle, double scale, char const* unit, char const* goal) {
+    printRow(what, middle.core / scale, unit, middle.bare / scale, middle.getRatio(), goal);
+  };
+  print("rays, 5 million triangles, 8 threads", getMiddle(all), 1e6, "M/s", "at least 0.68");
+  print("rays, 5 million triangles, 1 thread", getMiddle(one), 1e6, "M/s", "");
+  print("gain of 8 threads over 1", getMiddle(gains), 1, "x", "at least 0.95");
 }
 
 void compareStart() {
