@@ -58,10 +58,9 @@ VfbView::VfbView(WxVfb& window, IRenderingCore& core, PictureFetcher& fetcher)
   middle->setSizes({1280, PANEL_WIDTH});
   column->addWidget(middle, 1);
   column->addWidget(makeFoot());
+  mFollower = new QTimer(this);
+  connect(mFollower, &QTimer::timeout, this, [this] { followPasses(); });
   refresh();
-  auto* const timer = new QTimer(this);
-  connect(timer, &QTimer::timeout, this, [this] { followPasses(); });
-  timer->start(FOLLOW_MS);
 }
 
 // ---- what surrounds the picture
@@ -203,6 +202,7 @@ void VfbView::refresh() {
 }
 
 void VfbView::renderBegan() {
+  if (!mFollower->isActive()) mFollower->start(FOLLOW_MS);
   mIsStopping = false;
   mShownPasses = 0;
   refreshChannels();
@@ -221,7 +221,8 @@ void VfbView::renderEnded() {
 
 // The core tells of new pictures ever more rarely. A finished pass of a large one should not wait for that.
 void VfbView::followPasses() {
-  if (!isVisible() || !mIsRendering) return;
+  if (!mIsRendering) return mFollower->stop();  // the next render starts it
+  if (!isVisible()) return;
   showStatus();
   uint64_t const passes = mCore.getStats().getPassCount();
   bool const isSoon = mLastPicture.isValid() && mLastPicture.elapsed() < LEAST_BETWEEN_PICTURES_MS;

@@ -9,6 +9,7 @@
 class QLabel;
 class QPushButton;
 class QTabBar;
+class QTimer;
 
 namespace Kestal::Nubrix {
 
@@ -65,7 +66,8 @@ class VfbView : public QWidget, private Canvas::Owner {
   QPushButton* mZoom = nullptr;  // made last
   bool mIsRendering = false, mIsStopping = false;
   uint64_t mShownPasses = 0;
-  QElapsedTimer mLastPicture;  // that was fetched because a pass had ended
+  QElapsedTimer mLastPicture;   // that was fetched because a pass had ended
+  QTimer* mFollower = nullptr;  // runs while the core renders
   QString mStatusText;
 };
 
