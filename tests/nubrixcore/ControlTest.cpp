@@ -24,23 +24,26 @@ TEST_F(CoreTest, StopsWhenTold) {
   EXPECT_GE(core->getStats().getValue(StatId::RenderTimeMs), 30);
 }
 
-// A window waits for its own thread when it ends, so that thread must not be the last to hold it.
+// A window waits for its own thread when it ends, so that thread must not be the last to hold it; and nobody may speak
+// with a window that ends.
 TEST_F(CoreTest, EndsItsWindowWhileAThreadOfItSpeaksWithTheCore) {
   struct Shared {
-    std::atomic<bool> isCalled{false}, isCoreGone{false}, hasEnded{false};
-    bool isEndedByItself = false;
+    std::atomic<bool> isCalled{false}, isSpokenTo{false}, isCoreGone{false}, hasEnded{false};
+    bool isEndedByItself = false, isEndedTooEarly = false;
   } shared;
   struct Window : IFrameBufferWindow {
     explicit Window(Shared& shared) : shared(shared) {}
     ~Window() override {
+      shared.isEndedTooEarly = shared.isSpokenTo;
       shared.isEndedByItself = thread.get_id() == std::this_thread::get_id();
       shared.isEndedByItself ? thread.detach() : thread.join();
       shared.hasEnded = true;
     }
     void displayChanged() override {
       constexpr int LONG_ENOUGH_MS = 50;  // for a core that does not wait
-      shared.isCalled = true;
+      shared.isSpokenTo = shared.isCalled = true;
       for (int i = 0; i < LONG_ENOUGH_MS && !shared.isCoreGone; ++i) sleep(1);
+      shared.isSpokenTo = false;
     }
     void sizeOrElementsChanged() override {}
     void renderStateChanged() override {}
@@ -56,6 +59,7 @@ TEST_F(CoreTest, EndsItsWindowWhileAThreadOfItSpeaksWithTheCore) {
   shared.isCoreGone = true;
   while (!shared.hasEnded) std::this_thread::yield();
   EXPECT_FALSE(shared.isEndedByItself);
+  EXPECT_FALSE(shared.isEndedTooEarly);
 }
 
 TEST_F(CoreTest, ReadsAreExposedEncodedAndUpright) {

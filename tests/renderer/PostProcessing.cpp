@@ -101,7 +101,7 @@ TEST_F(PostProcessing, ChangesReachTheDocument) {
   EXPECT_TRUE(getSettings() == before) << "a render alone changes nothing";
 
   SynchronizedSettings& settings = *getNubrixPlugin()->globalSession->settings;
-  settings.set(Setting::Exposure, 1.5f);
+  for (float const dragged : {0.5f, 1.f, 1.5f}) settings.set(Setting::Exposure, dragged);
   EXPECT_TRUE(host->PumpUntil([&] { return getSettings().GetFloat(RenderParameters::Exposure) == 1.5; }, 60000));
   settings.set(Setting::WhiteBalance, 4500.f);
   EXPECT_TRUE(host->PumpUntil(

@@ -144,11 +144,17 @@ TEST_F(RenderTest, ACommandRendersIntoTheViewWhatTheViewShows) {
     EXPECT_EQ(r > 200, isLit) << x;
   }
 
-  // It ends with the host's other threads, and may outlive its document.
+  // An edit ends it: the view shows the scene as it is now.
   GetTestEngine().execute = [](const VideoPostStruct& call) {
     while (!call.thread->TestBreak()) GeSleep(1);
     return 0;
   };
+  ASSERT_TRUE(StartEditorRender(document));
+  UpdateDocument(document);
+  ASSERT_TRUE(WaitForRender(60000));
+  EXPECT_FALSE(view->ShowsRendered());
+
+  // It ends with the host's other threads, and may outlive its document.
   ASSERT_TRUE(StartEditorRender(document));
   KillDocument(document);
   StopAllThreads();

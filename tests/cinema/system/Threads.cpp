@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <cstring>
 #include <functional>
 #include <thread>
 #include <vector>
@@ -147,6 +149,15 @@ TEST(HostMemory, CountsAlignsAndFailsOnDemand) {
   EXPECT_GE(HostAllocatedBytes() - before, 6 << 20);
   block = static_cast<UChar*>(HostRealloc(block, 1000));
   EXPECT_EQ(block[999], 7);
+
+  // A freed picture does not show through the next one.
+  constexpr Int64 Picture = 5 << 20;
+  void* const former = HostAlloc(Picture);
+  std::memset(former, 7, Picture);
+  HostFree(former);
+  auto* const empty = static_cast<UChar*>(HostAllocClear(Picture));
+  EXPECT_EQ(std::count(empty, empty + Picture, 0), Picture);
+  HostFree(empty);
 
   HostFailAllocation(1, 2);
   void* const first = HostAlloc(8);
