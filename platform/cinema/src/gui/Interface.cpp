@@ -44,6 +44,20 @@ struct ShortcutFilter : QObject {
   }
 };
 
+// Those with Ctrl also in the windows that plug-ins make themselves, where the others may mean something else.
+struct ForeignShortcutFilter : QObject {
+  using QObject::QObject;
+  bool eventFilter(QObject* target, QEvent* event) override {
+    auto* const window = event->type() == QEvent::KeyPress ? qobject_cast<QWidget*>(target) : nullptr;
+    if (!window || !window->isWindow() || window->isModal() || window->windowType() == Qt::Popup) return false;
+    if (std::find(gWindows.begin(), gWindows.end(), window) != gWindows.end()) return false;
+    for (auto const& dialog : HostDialog::GetBuilt())
+      if (dialog->GetRoot() == window) return false;
+    auto const& press = static_cast<QKeyEvent&>(*event);
+    return press.modifiers() & Qt::ControlModifier && Keys::Run(press);
+  }
+};
+
 QtMessageHandler gPrint = nullptr;
 
 // Without a screen Qt complains of what its driver lacks, at every window.
@@ -81,6 +95,7 @@ void StartInterface() {
   std::setlocale(LC_NUMERIC, "C");  // Qt takes the user's, and numbers in files would get commas
   Look::Install();
   WatchUser();
+  qApp->installEventFilter(new ForeignShortcutFilter(qApp));
   MendVncWindows();
 }
 

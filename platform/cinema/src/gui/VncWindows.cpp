@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <QMainWindow>
+#include <QScreen>
 #include <QTimer>
 #include <QWidget>
 
@@ -29,7 +30,8 @@ class Mender : public QObject {
     // Without frames, windows can neither be moved off the menus nor closed.
     bool const isDialog = widget->windowType() == Qt::Dialog;
     if ((widget->windowType() != Qt::Window && !isDialog) || qobject_cast<QMainWindow*>(widget)) return false;
-    if (event->type() == QEvent::Show && widget->pos().isNull()) widget->move(80, 60);
+    if (event->type() == QEvent::Show && widget->pos().isNull())
+      widget->move(isDialog ? widget->screen()->geometry().center() - widget->rect().center() : QPoint(80, 60));
     if (isDialog || event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Escape)
       return false;
     widget->close();
