@@ -236,10 +236,11 @@ void ArbitratingTrServer::dropSilentClients() {
       if (!hadLeft) logInfo("[TR server] Client " + client.name + " no longer rendering.");
     } else if (isAsked && silence > LONGEST_SILENCE) {
       client.isActive = false;
+      client.missed = MOST_FAILURES + 1;
       clients->forgetRequest(id);
       logInfo("[TR server] Deactivating client " + client.name + " (timeout)");
-    } else if (silence > LONGEST_SILENCE && mPhase < Phase::WAITING_FOR_CHUNKS) {
-      client.isActive = true;  // is tried once more
+    } else if (mPhase < Phase::WAITING_FOR_CHUNKS ? silence > LONGEST_SILENCE : client.missed <= MOST_FAILURES) {
+      client.isActive = true;  // is tried once more; at the end at once
     }
   }
 }
@@ -299,9 +300,12 @@ void ArbitratingTrServer::askForResult(C4DUuid const& id, bool isLast, BaseThrea
   BaseContainer request(VideoPostType::Renderer);
   request.SetBool(SENDS_DATA, true);
   if (isLast) request.SetBool(IS_FINISHED, true);
-  if (sendMessage(id, request, isLocal, thread)) return;
+  bool const isReached = sendMessage(id, request, isLocal, thread);
   auto const clients = mClients.access();
-  clients->find(id)->isActive = false;
+  ClientRecord& client = *clients->find(id);
+  client.missed = isReached ? 0 : client.missed + 1;
+  if (isReached) return;
+  client.isActive = false;
   clients->forgetRequest(id);
 }
 

@@ -35,6 +35,7 @@ class ArbitratingTrServer : public ITrServer {
     bool isAskedForAll = false;  // it renders no more and sends what it still has
     bool isDone = false;
     int failures = 0;     // results in a row that were of no use
+    int missed = 0;       // requests in a row that did not reach it
     uint64_t passes = 0;  // merged
     int64_t helloTime = 0, lastMessageTime = 0, lastRequestTime = 0, lastMergeTime = 0;
     ReceivedResult result;

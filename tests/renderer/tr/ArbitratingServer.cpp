@@ -25,7 +25,7 @@ class PlayedClient : public NetRenderService, public C4DThread {
   PlayedClient(char const* name, std::string const& result)
       : machine(*NetLoopback::Get().AddPlayed(name)), result(result) {
     machine.onMessage = [this](BaseContainer const& message) {
-      if (isDeaf || message.GetId() != VideoPostType::Renderer) return false;
+      if (isDeaf || missesNext.exchange(false) || message.GetId() != VideoPostType::Renderer) return false;
       bool const isFinished = message.GetBool(IS_FINISHED), isWanted = message.GetInt32(REQUEST) == DATA_WANTED;
       mWishes |= (isWanted ? DATA : 0) | (isFinished ? END : 0);
       return true;
@@ -62,7 +62,7 @@ class PlayedClient : public NetRenderService, public C4DThread {
   std::string const result;
   int packetSize = 0;
   bool isOfOtherJob = false;
-  std::atomic<bool> isDeaf{false};
+  std::atomic<bool> isDeaf{false}, missesNext{false};
   std::atomic<int> accepted{0}, seed{0};
 
  private:
@@ -195,6 +195,7 @@ TEST_F(ArbitratingServer, AStopBringsInWhatClientsStillHave) {
   start(0);
   ASSERT_TRUE(waitFor([&] { return clients[0]->accepted > 0 && clients[1]->accepted > 0; }));
   int const before[] = {clients[0]->accepted, clients[1]->accepted};
+  clients[0]->missesNext = true;
   getSession()->tryStopRender(false);
   ASSERT_TRUE(waitFor([&] { return !job.IsRunning(); }));
   for (int i = 0; i < 2; ++i) {
