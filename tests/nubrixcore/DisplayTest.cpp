@@ -16,6 +16,22 @@ Rgb show(MemorySettings const& settings, Rgb const& color, bool effects = false)
   return {middle[0], middle[1], middle[2]};
 }
 
+// An even grey of 1 as noisy as its samples, in the columns that are rendered.
+SharedPtr<PixelPlane<Float4>> denoiseGrey(FrameStore::Layout& layout, int rendered, Function<float()> const& sample) {
+  for (int i = 0; i < layout.getPixelCount(); ++i) {
+    if (i % layout.size.x >= rendered) continue;
+    float const odd = sample() / 2, sum = odd + sample() / 2;
+    (*layout.beauty)[i] = {{sum, sum, sum, 1}};
+    (*layout.sums)[i] = {1, 2, odd, 0.5f};
+  }
+  RenderSettings settings;
+  settings.denoiseMode = 1;
+  settings.removeFireflies = false;
+  Scheduler scheduler(2);
+  std::atomic<bool> const isCancelled = false;
+  return denoise(layout, settings, scheduler, isCancelled, [](float) {})->beauty;
+}
+
 }
 
 TEST(DisplayChainTest, StepsFollowTheirFormulas) {
@@ -105,29 +121,33 @@ TEST(DenoiseTest, ReachesEveryEdge) {
   FrameStore::Layout layout({WIDTH, HEIGHT});
   std::mt19937 random(1);
   std::uniform_real_distribution<float> draw(0.5f, 1.5f);
-  for (int i = 0; i < WIDTH * HEIGHT; ++i) {  // an even grey whose samples differ
-    float const odd = draw(random), even = draw(random);
-    (*layout.beauty)[i] = {{odd + even, odd + even, odd + even, 2}};
-    (*layout.sums)[i] = {2, 2, odd, 1};
-  }
-  RenderSettings settings;
-  settings.denoiseMode = 1;
-  Scheduler scheduler(2);
-  std::atomic<bool> const isCancelled = false;
-  auto const images = denoise(layout, settings, scheduler, isCancelled, [](float) {});
-  auto const getError = [&](FrameRegion const& part, auto const& getGrey) {
+  auto const denoised = denoiseGrey(layout, WIDTH, [&] { return draw(random); });
+  auto const getError = [&](FrameRegion const& part, PixelPlane<Float4> const& plane) {
     double sum = 0;
     for (int y = part.min.y; y < part.max.y; ++y)
-      for (int x = part.min.x; x < part.max.x; ++x) sum += std::pow(getGrey(y * WIDTH + x) - 1, 2);
+      for (int x = part.min.x; x < part.max.x; ++x) sum += std::pow(plane[y * WIDTH + x][1] - 1, 2);
     return sum;
   };
   for (FrameRegion const& edge : {FrameRegion{{0, 0}, {WIDTH, 1}},
                                   {{0, HEIGHT - 1}, {WIDTH, HEIGHT}},
                                   {{0, 0}, {1, HEIGHT}},
                                   {{WIDTH - 1, 0}, {WIDTH, HEIGHT}}})
-    EXPECT_LT(getError(edge, [&](int i) { return (*images->beauty)[i][1]; }),
-              0.25 * getError(edge, [&](int i) { return (*layout.beauty)[i][1] / 2; }))
-        << edge.min.x << ' ' << edge.min.y;
+    EXPECT_LT(getError(edge, *denoised), 0.25 * getError(edge, *layout.beauty)) << edge.min.x << ' ' << edge.min.y;
+}
+
+// In fog, nothing but the missing samples tells where a render region ends.
+TEST(DenoiseTest, KeepsWhatIsNotRenderedOut) {
+  constexpr int WIDTH = 40, RENDERED = 20, HEIGHT = 300;
+  FrameStore::Layout layout({WIDTH, HEIGHT});
+  std::mt19937 random(1);
+  auto const denoised = denoiseGrey(layout, RENDERED, [&] { return random() % 4 ? 0.f : 4.f; });
+  auto const getMean = [&](int x, PixelPlane<Float4> const& plane) {
+    float sum = 0;
+    for (int y = 0; y < HEIGHT; ++y) sum += plane[y * WIDTH + x][1] / HEIGHT;
+    return sum;
+  };
+  EXPECT_NEAR(getMean(RENDERED - 1, *denoised), 1, 0.2f);
+  EXPECT_EQ(getMean(RENDERED, *denoised), 0);
 }
 
 TEST(DisplayChainTest, AStreakFadesAlongItsWholeLength) {

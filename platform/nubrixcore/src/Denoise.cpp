@@ -64,7 +64,8 @@ class ChannelDenoiser {
         Float4 const normal = mLayout.guides ? (*mLayout.guides)[i + plane] : Float4();
         float const scale = albedo[3] > 0 ? 1 / albedo[3] : 0;
         put(x, ALBEDO, albedo[0] * scale, albedo[1] * scale, albedo[2] * scale);
-        put(x, NORMAL, normal[0] * scale, normal[1] * scale, normal[2] * scale);
+        constexpr float LIKE_NO_OTHER = 10;  // beside a render region lies nothing that belongs to its picture
+        put(x, NORMAL, sums.weight > 0 ? normal[0] * scale : LIKE_NO_OTHER, normal[1] * scale, normal[2] * scale);
       }
     }
   }
