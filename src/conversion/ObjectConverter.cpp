@@ -449,7 +449,7 @@ bool ObjectConverter::CreateSphereObject(VolumeData&, MaterialPool&, ManualRayOb
 
 // The host's floors are endless and have no polygons; a square takes their place, as large as in the host's views.
 bool ObjectConverter::CreateFloorObject(IGeometryGroup& group) {
-  constexpr float REACH = 1e5f;
+  constexpr float REACH = 1e5f, TILE = 400;  // textures lie as on a new plane, and go on beside it
   CompressedPos const corners[] = {{-REACH, 0, -REACH}, {-REACH, 0, REACH}, {REACH, 0, REACH}, {REACH, 0, -REACH}};
   CompressedNormal const up = compress({0, 1, 0});
   auto mesh = makeEntity<TriangleObject>();
@@ -459,6 +459,10 @@ bool ObjectConverter::CreateFloorObject(IGeometryGroup& group) {
     mesh->data.triangles.appendItem(triangle);
     mesh->data.edgeVisibility.appendItem(TriangleObject::EdgeVisibility{QUADRANGLE_EDGES});
   }
+  PolygonCorners const square{0, 1, 2, 3};
+  addMappingChannel(*mesh, {&square, 1}, [&](Int32, Vector* uvws) {
+    for (CompressedPos const& corner : corners) *uvws++ = Vector(0.5 + corner.x / TILE, 0.5 - corner.z / TILE, 0);
+  });
   group.addObject(mesh);
   CustomGeometryGroupData::constructAsProperty(group);
   return true;

@@ -153,6 +153,7 @@ TEST_F(HostGeometry, FloorsReachFar) {
   StoredGroup group;
   ASSERT_TRUE(convert(*frame.volumeData, frame.getHostObject("floor"), group, nullptr));
   EXPECT_EQ(group.getMesh().triangles.get().size(), 2);
+  EXPECT_EQ(group.getMesh().mappingChannels.get().size(), 1) << "for images";
   for (CompressedPos const& corner : group.getMesh().mbSnapshots.get()[0].vertices.get()) {
     EXPECT_EQ(corner.y, 0);
     EXPECT_GT(std::min(std::abs(corner.x), std::abs(corner.z)), 5e4);
