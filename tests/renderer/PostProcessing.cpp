@@ -29,6 +29,12 @@ class PostProcessing : public RenderTest {
     settings.SetFloat(RenderParameters::WhiteBalance, 3000);
     settings.SetInt32(RenderParameters::DenoiseMode, 1);
   }
+  void renderInWindow() {
+    AutoAlloc<MultipassBitmap> bitmap(16, 16, ColourMode::RgbaFloat);
+    ASSERT_EQ(RenderDocument(document, document->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,
+                             RENDERFLAGS::ExternalRender | RENDERFLAGS::PictureViewer, nullptr),
+              RenderResult::Ok);
+  }
   BaseContainer& getSettings() const { return *getVideoPost()->GetDataInstance(); }
   BaseObject* getCamera() const { return document->GetFirstObject(); }
 };
@@ -93,10 +99,7 @@ TEST_F(PostProcessing, ChangesReachTheDocument) {
   openAsUser(R"({ "type": 5103, "id": "cam" }, { "type": 5160 })");
   getSettings().SetFloat(RenderParameters::Exposure, 0.1);
   BaseContainer const before = getSettings();
-  AutoAlloc<MultipassBitmap> bitmap(16, 16, ColourMode::RgbaFloat);
-  ASSERT_EQ(RenderDocument(document, document->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,
-                           RENDERFLAGS::ExternalRender | RENDERFLAGS::PictureViewer, nullptr),
-            RenderResult::Ok);
+  ASSERT_NO_FATAL_FAILURE(renderInWindow());
   host->PumpUntil([] { return false; }, 50);
   EXPECT_TRUE(getSettings() == before) << "a render alone changes nothing";
 
@@ -121,4 +124,19 @@ TEST_F(PostProcessing, ChangesReachTheDocument) {
     return reinterpretVec2Array(RenderParameters::RenderRegions, getSettings(), PropertyType::Vec2Array);
   };
   EXPECT_TRUE(host->PumpUntil([&] { return getRegions() == Property(corners); }, 60000));
+}
+
+TEST_F(PostProcessing, ChangesStayOutOfTheNextDocument) {
+  openAsUser(R"({ "type": 5103, "id": "cam" }, { "type": 5160 })");
+  ASSERT_NO_FATAL_FAILURE(renderInWindow());
+  BaseDocument* former = std::exchange(document, nullptr);
+  openAsUser(R"({ "type": 5103, "id": "cam" }, { "type": 5160 })");
+  Float const exposure = getSettings().GetFloat(RenderParameters::Exposure);
+  SynchronizedSettings& settings = *getNubrixPlugin()->globalSession->settings;
+  settings.set(Setting::Exposure, 1.5f);
+  ASSERT_NO_FATAL_FAILURE(renderInWindow());
+  settings.set(Setting::Vignette, 0.5f);
+  EXPECT_TRUE(host->PumpUntil([&] { return getSettings().GetFloat(RenderParameters::Vignette) == 0.5; }, 60000));
+  EXPECT_EQ(getSettings().GetFloat(RenderParameters::Exposure), exposure);
+  KillDocument(former);
 }
