@@ -42,6 +42,7 @@ class ClientHost final : public C4DThread, public NetRenderService {
   void Main() override;
   char const* GetThreadName() override { return "Network render"; }
   void Render();
+  Bool LeaveJob(String const& reason);  // false
   Filename GetFolder() const { return GeGetStartupWritePath() + Filename("job"); }
 
   Bytes mNextJob, mJob;  // main thread; the second is the running one's
@@ -75,6 +76,7 @@ void ClientHost::Run() {
 // --- records ---
 
 void ClientHost::Receive(Record&& record) {
+  if (!record.bytes) return mConnection->Close();  // without the memory for it this machine is of no use
   switch (record.kind) {
     case RecordKind::Job:
       return PostToMainThread([this, job = std::move(record.bytes)] { TakeJob(job); });
@@ -161,6 +163,13 @@ Int32 ClientHost::SendData(C4DUuid const&, NetRenderBuffer const& out, NetRender
   return result;
 }
 
+// Without a file that the others have, its picture would spoil theirs.
+Bool ClientHost::LeaveJob(String const& reason) {
+  GePrint(reason + ". This machine does not take part in the picture.");
+  End(false);
+  return false;
+}
+
 Bool ClientHost::GetFile(Filename const& name, BaseThread* thread, Filename& localCopy) {
   std::string const key = name.GetString().ToUtf8();
   {
@@ -172,14 +181,14 @@ Bool ClientHost::GetFile(Filename const& name, BaseThread* thread, Filename& loc
   }
   Record record;
   if (mConnection->Ask(RecordKind::FileWanted, PackName(name), thread, 0, record) != NetResult::Delivered) return false;
-  if (record.bytes->GetSize() == 0 || record.bytes->GetData()[0] == 0) return false;  // see NetJob::ReadFile
+  if (record.bytes->GetSize() == 0) return LeaveJob("There is no memory for " + name.GetString());
+  if (record.bytes->GetData()[0] == 0) return false;  // see NetJob::ReadFile
 
   // The number keeps files of one name from different folders apart.
   std::lock_guard const guard(mLock);
   Filename const file = GetFolder() + Filename(IntToString(Int64(mFiles.size())) + "-" + name.GetFileString());
   if (!WriteWholeFile(file, record.bytes->GetData() + 1, record.bytes->GetSize() - 1)) {
-    GePrint(file.GetString() + " cannot be written: " + String(std::strerror(errno)));
-    return false;
+    return LeaveJob(file.GetString() + " cannot be written: " + String(std::strerror(errno)));
   }
   mFiles[key] = localCopy = file;
   return true;

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <chrono>
 
+#include "cinema/Console.h"
+
 using Clock = std::chrono::steady_clock;
 
 namespace {
@@ -119,17 +121,14 @@ void Connection::Take(Record&& record) {
 
 void Connection::Read() {
   constexpr Int64 Longest = Int64(1) << 40;
+  constexpr Int32 MostShortages = 20;  // the other end tries again, but not for ever
   try {
     for (RecordHead head; ReadBytes(&head, sizeof head);) {
       if (head.length < 0 || head.length > Longest) break;
-      Bytes bytes;
-      if (mHasRoom(head.length)) {
-        bytes = ReadRecord(head.length);
-        if (!bytes) break;
-      } else if (!SkipBytes(head.length)) {
-        break;
-      }
-      Take({head.kind, head.number, std::move(bytes)});
+      Bytes const bytes = mHasRoom(head.length) ? MakeRoom(head.length) : nullptr;
+      if (bytes ? !ReadBytes(bytes->GetData(), head.length) : !SkipBytes(head.length)) break;
+      if (mShortages > MostShortages) break;
+      Take({head.kind, head.number, bytes});
     }
   } catch (std::bad_alloc const&) {}  // who cannot take what comes is gone
   Close();
@@ -137,9 +136,12 @@ void Connection::Read() {
 }
 
 // The length alone costs nothing: the system gives memory as it is filled.
-Bytes Connection::ReadRecord(Int64 length) {
+Bytes Connection::MakeRoom(Int64 length) {
   auto bytes = std::make_shared<ByteBuffer>();
-  return bytes->Resize(length) && ReadBytes(bytes->GetData(), length) ? bytes : nullptr;
+  if (bytes->Resize(length)) return bytes;
+  if (mShortages++ == 0)
+    GePrint("There is not enough memory for " + IntToString(length >> 20) + " MB from the render network.");
+  return nullptr;
 }
 
 Bool Connection::SkipBytes(Int64 count) {

@@ -63,7 +63,7 @@ class Connection {
   void Read();
   void Write();
   Bool ReadBytes(void* into, Int64 count);
-  Bytes ReadRecord(Int64 length);  // null: the other end has left
+  Bytes MakeRoom(Int64 length);  // null: no memory
   Bool SkipBytes(Int64 count);
   Bool WriteRecord(Record const&);
   Bool WriteBytes(void const* from, Int64 count);
@@ -74,6 +74,7 @@ class Connection {
   Receiver const mReceive;
   std::function<void()> const mClosed;
   std::atomic<Bool> mOpen{true};
+  Int32 mShortages = 0;                     // of memory; the reading thread's
   std::atomic<Int64> mAsked{0}, mHeard{0};  // ms; the last wish for a sign, and the last byte that came
   std::mutex mLock;                         // guards what follows
   std::condition_variable mChange;          // something to write, an answer, the end
