@@ -670,6 +670,7 @@ double MeasureRest(bool inView) {
 // New pictures a second while the cube or the camera is dragged without a pause, as 60 moves of the mouse a second.
 double CountPictures(bool inView, bool movesCamera) {
   constexpr int WIDTH = 640, HEIGHT = 360, MOVES = 240;
+  constexpr int TOP = 40, ROWS = 40;  // that the cube stays in: to read the whole picture would hold up the next one
   constexpr std::chrono::microseconds MOVE(1000000 / 60);
   Host* const host = Host::Start({});
   LoadPlugin(*host);
@@ -689,7 +690,7 @@ double CountPictures(bool inView, bool movesCamera) {
                : renderer.startInteractiveRendering(Api::TargetWindow::FrameBufferWindow)))
     std::exit(1);
   // The middle of what shines in the picture that the user sees
-  std::vector<float> pixels(size_t(3 * WIDTH * HEIGHT));
+  std::vector<float> pixels(size_t(3 * WIDTH * ROWS));
   auto const findCube = [&] {
     double sum = 0, column = 0;
     auto const add = [&](int x, float const* pixel) {
@@ -704,8 +705,8 @@ double CountPictures(bool inView, bool movesCamera) {
           for (int x = 0; x < width; ++x) add(x, &row[size_t(4 * x)]);
         }
     } else if (renderer.getBeautyData(pixels.data(), Api::ColorMode::Rgb, Api::ColorMappingMode::Displayed, -1,
-                                      {0, 0, WIDTH, HEIGHT})) {
-      for (int i = 0; i < WIDTH * HEIGHT; ++i) add(i % WIDTH, &pixels[size_t(3 * i)]);
+                                      {0, TOP, WIDTH, ROWS})) {
+      for (int i = 0; i < WIDTH * ROWS; ++i) add(i % WIDTH, &pixels[size_t(3 * i)]);
     }
     return sum > 0 ? column / sum : 0;
   };
@@ -726,8 +727,11 @@ double CountPictures(bool inView, bool movesCamera) {
   PostToMainThread(look);
   BaseObject* const cube = document->FindObject("moved");
   document->SetSelection(cube, 0);
+  // Either way the cube moves to the right by about a pixel at a time.
+  Matrix place = view->GetSceneCamera(document)->GetMg();
+  place.offset.x -= 420;
   double const seconds = Measure([&] {
-    bool const isCaught = movesCamera ? HostScript::Get().MoveCamera(view, MatrixMove({-200, 500, -1100}), MOVES)
+    bool const isCaught = movesCamera ? HostScript::Get().MoveCamera(view, place, MOVES)
                                       : HostScript::Get().DragHandle(cube, -1, std::vector<MouseStep>(MOVES, {1, 0}));
     if (!isCaught) std::exit(1);
   });
