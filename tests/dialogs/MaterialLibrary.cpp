@@ -38,6 +38,7 @@ class LibraryWindow : public RunningPlugin {
   void SetUp() override {
     RunningPlugin::SetUp();
     document = ParseDocument(R"({"cinema": 1, "objects": [{"type": 5159, "name": "Cube"}]})");
+    InsertDocument(document);
     SetActiveDocument(document);
     cube = document->FindObject("Cube");
     open(SOURCE_DIR "/res/library.mtl");
