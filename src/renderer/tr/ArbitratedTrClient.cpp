@@ -115,9 +115,12 @@ bool ArbitratedTrClient::sendData(IFrameBuffer& frame, Stats& stats, BaseThread*
     return dump = result.writeBinaryData(size, mPacketSize);
   };
   if (!frame.take({{0, 0}, frame.getSize()}, getRoom)) {
+    constexpr int MOST_SHORTAGES = 3;  // in a row; the server would ask for ever
     warnOfNoRoom();
+    if (++mShortages >= MOST_SHORTAGES) noteWishes(false, true);
     return true;
   }
+  mShortages = 0;
   Expected<BaseContainer> const answer = result.sendToServer(mTransferInfo, thread, PROTOCOL_VERSION);
   if (!answer) takeBack(dump, dumpSize, frame, stats);
   handleServerResponse(answer);

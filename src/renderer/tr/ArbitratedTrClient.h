@@ -33,6 +33,7 @@ class ArbitratedTrClient : public ITrClient {
   std::atomic<int> mWishes{0};  // of the server; it may have both at once
   Timer mResponseTimeout, mPingTimer;
   int mResultCount = 0;
+  int mShortages = 0;  // results without memory for them, in a row
 };
 
 }
