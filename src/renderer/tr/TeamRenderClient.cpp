@@ -132,10 +132,8 @@ bool TeamRenderClient::synchronize(IFrameBuffer& frame, Stats& stats) {
 
   NetworkData result;
   if (!dumpChunk(frame, result.block)) {
-    constexpr int SOON_MS = 1000;
-    mSyncTimer = Timer(SOON_MS);
     if (!std::exchange(mLacksRoom, true)) warnOfNoRoom();
-    if (mIsFinishing) noteFailure(MessageResult::MemoryError);  // else it would be tried for ever
+    noteFailure(MessageResult::MemoryError);  // the job must not wait for this machine for ever
     return false;
   }
   mLacksRoom = false;
