@@ -207,6 +207,7 @@ TEST_F(MainWindowOfSomebody, GivesAMaterialOnceToWhatItIsDraggedTo) {
     QPoint const at = from + (to - from) * std::min(now, Steps) / Steps;
     QCursor::setPos(hand.mapToGlobal(at));
     if (now == 0) return Hand::Press(hand, at.x(), at.y());
+    if (now == Steps / 2) Hand::Key(*window, 'Z', QUALIFIER::Ctrl);  // would take away what is dragged
     now <= Steps ? Hand::Move(hand, at.x(), at.y()) : Hand::Release(hand, at.x(), at.y());
   };
   move();
@@ -215,4 +216,5 @@ TEST_F(MainWindowOfSomebody, GivesAMaterialOnceToWhatItIsDraggedTo) {
   int count = 0;
   for (BaseTag* tag = ball.GetFirstTag(); tag; tag = tag->GetNext()) count += tag->GetType() == TextureTag;
   EXPECT_EQ(count, 1);
+  EXPECT_TRUE(document.GetFirstMaterial());
 }

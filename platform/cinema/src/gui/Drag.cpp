@@ -22,6 +22,7 @@ namespace {
 
 std::function<Bool(DragContent const&)> gPlannedDrop;  // by the script
 Int32 gDropCursor = 0;                                 // what the last target showed
+Bool gIsDragging = false;                              // by a person
 
 BaseMaterial* FindMaterial(DragContent const& content) {
   constexpr Int32 Nodes = 201;
@@ -59,10 +60,9 @@ Below FindTarget() {
 // The person's hand: every turn asks what lies below it. The widget where the drag began still hears of each move, and
 // would begin another one, which is dropped as well.
 Bool FollowMouse(DragContent const& content) {
-  static Bool isDragging = false;
-  if (std::exchange(isDragging, true)) return false;
+  if (std::exchange(gIsDragging, true)) return false;
   struct Scope {
-    ~Scope() { isDragging = false; }
+    ~Scope() { gIsDragging = false; }
   } const scope;
   QPointer<QWidget> last;
   while (QApplication::mouseButtons() != Qt::NoButton && !IsKeyHeld(Key::Escape)) {
@@ -90,6 +90,8 @@ Bool DropOnWidget(QWidget* widget, int x, int y, DragContent const& content) {
   if (target) target->Lose(content);
   return false;
 }
+
+Bool IsDragging() { return gIsDragging; }
 
 Bool RunDrag(DragContent const& content) {
   if (auto const planned = std::exchange(gPlannedDrop, nullptr)) return planned(content);

@@ -26,6 +26,7 @@ class DropTarget {
 
 // Follows the mouse until the button is released, or does what the script has planned. False: dropped nowhere.
 Bool RunDrag(DragContent const& content);
+Bool IsDragging();  // a person holds something
 
 // Over the widget and into what takes drops there, as the mouse would.
 Bool DropOnWidget(QWidget* widget, int x, int y, DragContent const& content);

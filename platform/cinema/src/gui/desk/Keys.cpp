@@ -8,6 +8,7 @@
 #include "cinema/CommandData.h"
 #include "cinema/Shortcuts.h"
 #include "cinema/src/HostCommands.h"
+#include "cinema/src/gui/Drag.h"
 #include "cinema/src/gui/Hand.h"
 #include "cinema/src/gui/ToQt.h"
 
@@ -89,6 +90,7 @@ String Keys::GetText(Int32 command) {
 
 Bool Keys::Run(QKeyEvent const& event, Int32 manager) {
   if (event.key() == Qt::Key_Shift || event.key() == Qt::Key_Control || event.key() == Qt::Key_Alt) return false;
+  if (IsDragging()) return false;  // the document that something is dragged from or to must not be closed
   gPressed.push_back(ToPress(event));
   std::vector<Shortcut> const all = GetAll();
   Bool isBegun = false;
