@@ -74,7 +74,6 @@ bool ReceivedNetworkMessage::readClassicData(HyperFile& file, int64_t received) 
   if (!readBinaryPart(file, received, mDataBuffer)) return false;
   mBinaryData = mDataBuffer.GetData();
   mBinarySize = mDataBuffer.GetSize();
-  mBinaryInput = makeSharedPtr<Io::MemoryInputStream>(mBinaryData, mBinarySize);
   return true;
 }
 
@@ -86,13 +85,15 @@ bool ReceivedNetworkMessage::readPacket(uint8_t const* bytes, int64_t size) {
   int64_t const binarySize = size - trailer.metadataSize - PacketTrailer::SIZE;
   if (trailer.metadataSize <= 0 || binarySize < 0) return true;  // without a binary part
   mBinaryData = bytes + trailer.metadataSize;
-  mBinaryInput = makeSharedPtr<Io::MemoryInputStream>(mBinaryData, binarySize);
   mBinarySize = binarySize;
   return true;
 }
 
 AckResult ReceivedNetworkMessage::getAckResult() const {
   return AckResult(mMessage.GetInt32(ACK, Int32(AckResult::NotAccepted)));
+}
+SharedPtr<Io::MemoryInputStream> ReceivedNetworkMessage::readBinaryData() const {
+  return mBinaryData ? makeSharedPtr<Io::MemoryInputStream>(mBinaryData, mBinarySize) : nullptr;
 }
 BaseContainer const* ReceivedNetworkMessage::metadata() const { return mMessage.FindContainer(METADATA); }
 

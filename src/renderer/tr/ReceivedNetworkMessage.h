@@ -32,12 +32,12 @@ class ReceivedNetworkMessage {
   explicit ReceivedNetworkMessage(NetRenderBuffer const&);
   bool isValid() const { return mIsValid; }
   int getProtocolVersion() const { return mProtocolVersion; }
-  AckResult getAckResult() const;                                                   // of an answer
-  BaseContainer const* metadata() const;                                            // its id is the kind of the message
-  SharedPtr<Io::MemoryInputStream> readBinaryData() const { return mBinaryInput; }  // empty: there is none
-  void const* getBinaryData() const { return mBinaryData; }                         // the same, where they lie
-  int64_t getOffset() const { return mOffset; }          // of this packet in the whole binary part
-  int64_t getBinarySize() const { return mBinarySize; }  // of this packet
+  AckResult getAckResult() const;                            // of an answer
+  BaseContainer const* metadata() const;                     // its id is the kind of the message
+  void const* getBinaryData() const { return mBinaryData; }  // null: there are none
+  SharedPtr<Io::MemoryInputStream> readBinaryData() const;   // the same from their beginning
+  int64_t getOffset() const { return mOffset; }              // of this packet in the whole binary part
+  int64_t getBinarySize() const { return mBinarySize; }      // of this packet
   bool isLast() const { return mIsLast; }
 
   // The answer, in the form that the sender's version reads; bytes for HostFree. No version: the message's own.
@@ -49,7 +49,6 @@ class ReceivedNetworkMessage {
 
   BaseContainer mMessage;
   ByteBuffer mDataBuffer;  // of a classic message
-  SharedPtr<Io::MemoryInputStream> mBinaryInput;
   void const* mBinaryData = nullptr;
   int mProtocolVersion = 2;
   int64_t mOffset = 0, mBinarySize = 0;
