@@ -8,10 +8,10 @@
 #include "cinema/Colour.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/ShaderSampling.h"
-#include "conversion/Converter.h"
 #include "plugin/MaterialParameters.h"
 #include "plugin/PluginIds.h"
 #include "utils/ColorSpace.h"
+#include "utils/Converter.h"
 #include "utils/DocumentSettings.h"
 #include "utils/NodeUtils.h"
 

@@ -5,7 +5,7 @@
 #include "cinema/Memory.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
-#include "conversion/Converter.h"
+#include "utils/Converter.h"
 #include "utils/NodeUtils.h"
 #include "utils/TextureTagParameters.h"
 

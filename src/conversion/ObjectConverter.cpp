@@ -9,12 +9,12 @@
 #include "cinema/ModelingCommand.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
-#include "conversion/Converter.h"
 #include "conversion/ParallelFor.h"
 #include "renderer/Hair.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/utils/EnhancedRayObject.h"
 #include "renderer/utils/RayObjectHelpers.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 #include "utils/TextureTagParameters.h"
 

@@ -2,7 +2,7 @@
 
 #include "cinema/NodeTypes.h"
 #include "cinema/ShaderSampling.h"
-#include "conversion/Converter.h"
+#include "utils/Converter.h"
 
 bool MaterialConverter::ShaderToApertureShape(BaseDocument* document, BaseShader* shader,
                                               Kestal::BitmapImpl<Kestal::Rgb, true>& bitmap, int size) {

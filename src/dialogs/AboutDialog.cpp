@@ -1,11 +1,11 @@
 #include "dialogs/AboutDialog.h"
 
+#include "app/Plugin.h"
 #include "cinema/Files.h"
 #include "cinema/GuiColors.h"
 #include "cinema/HostGuis.h"
 #include "cinema/HostInfo.h"
 #include "dialogs/WebAddresses.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginInfo.h"
 
 using namespace Kestal::Nubrix;

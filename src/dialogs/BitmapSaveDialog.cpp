@@ -6,10 +6,10 @@
 #include "cinema/BitmapFilters.h"
 #include "cinema/ColorProfile.h"
 #include "cinema/MultipassBitmap.h"
-#include "conversion/Converter.h"
 #include "foundation/ImageIterators.h"
 #include "kestal/FileDialogs.h"
 #include "kestal/Str.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 #include "utils/Utils.h"
 

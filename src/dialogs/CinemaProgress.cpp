@@ -1,9 +1,9 @@
 #include "dialogs/CinemaProgress.h"
 
+#include "app/Plugin.h"
 #include "cinema/C4DThread.h"
 #include "cinema/HostDialogs.h"
 #include "cinema/MainLoop.h"
-#include "plugin/Plugin.h"
 
 namespace Kestal::Nubrix {
 

@@ -1,15 +1,15 @@
 #include "dialogs/ColorMappingDialog.h"
 
+#include "app/Plugin.h"
 #include "cinema/MultipassBitmap.h"
-#include "conversion/Converter.h"
 #include "gui/GlobalPreferences.h"
 #include "kestal/MainThread.h"
-#include "plugin/Plugin.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/FrameBufferHandler.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "renderer/utils/SynchronizedSettings.h"
+#include "utils/Converter.h"
 #include "utils/PictureViewer.h"
 
 using namespace Kestal::Nubrix;

@@ -1,11 +1,11 @@
 #include "dialogs/FrameBufferPicking.h"
 
+#include "app/Plugin.h"
 #include "cinema/AttributePanel.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/HostInfo.h"
 #include "cinema/Menus.h"
 #include "cinema/NodeTypes.h"
-#include "plugin/Plugin.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/CameraHandler.h"
 #include "tags/CameraParameters.h"

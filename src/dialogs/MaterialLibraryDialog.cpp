@@ -5,8 +5,8 @@
 
 #include "cinema/Menus.h"
 #include "cinema/RenderTypes.h"
-#include "conversion/Converter.h"
 #include "qt/WidgetProxyAdapter.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

@@ -4,11 +4,11 @@
 #include "cinema/GuiColors.h"
 #include "cinema/MainLoop.h"
 #include "cinema/NodeMessages.h"
-#include "conversion/Converter.h"
 #include "dialogs/MultipassDialog.h"
 #include "foundation/UniqueNameGenerator.h"
 #include "menu/CommandIds.h"
 #include "renderer/Multipass.h"
+#include "utils/Converter.h"
 #include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {

@@ -1,7 +1,7 @@
 #include "dialogs/StopRenderDialog.h"
 
+#include "app/Plugin.h"
 #include "cinema/HostDialogs.h"
-#include "plugin/Plugin.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/CameraHandler.h"
 

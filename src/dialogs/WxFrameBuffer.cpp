@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "app/Plugin.h"
 #include "cinema/AttributePanel.h"
 #include "cinema/Colour.h"
 #include "cinema/HostInfo.h"
@@ -13,7 +14,6 @@
 #include "kestal/Image.h"
 #include "kestal/MainThread.h"
 #include "kestal/Str.h"
-#include "plugin/Plugin.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/CameraPostProcessing.h"

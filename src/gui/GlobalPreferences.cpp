@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cmath>
 
+#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/CommandData.h"
 #include "cinema/GeClipMap.h"
@@ -13,17 +14,16 @@
 #include "cinema/NodeMessages.h"
 #include "cinema/RenderData.h"
 #include "cinema/WorldContainer.h"
-#include "conversion/Converter.h"
 #include "dialogs/WxFrameBuffer.h"
 #include "kestal/Locks.h"
 #include "kestal/Thread.h"
 #include "menu/CommandIds.h"
 #include "plugin/HostVersion.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginInfo.h"
 #include "pulsaro/Consent.h"
 #include "renderer/RenderVP.h"
 #include "renderer/utils/SynchronizedSettings.h"
+#include "utils/Converter.h"
 #include "utils/Defaults.h"
 #include "utils/Logging.h"
 #include "utils/PanelEntries.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "app/Plugin.h"
 #include "cinema/BaseBitmap.h"
 #include "cinema/GeClipMap.h"
 #include "cinema/GeUserArea.h"
@@ -10,7 +11,6 @@
 #include "cinema/HostGuis.h"
 #include "gui/ExtendedDescription.h"
 #include "gui/GlobalPreferences.h"
-#include "plugin/Plugin.h"
 
 namespace Kestal::Nubrix {
 

@@ -1,4 +1,5 @@
 // Fields and kinds of values that the plug-in brings for the host's panels, in the order in which the host gets them.
+#include "app/Plugin.h"
 #include "dialogs/HelpDialog.h"
 #include "gui/DistanceDataType.h"
 #include "gui/DistanceGui.h"
@@ -11,7 +12,6 @@
 #include "gui/MultilineStaticText.h"
 #include "gui/RenderStampGui.h"
 #include "gui/TimeLimitGui.h"
-#include "plugin/Plugin.h"
 
 void PluginInitialization::RegisterGuiExtensions() {
   Kestal::Nubrix::NubrixPlugin& plugin = *Kestal::Nubrix::getNubrixPlugin();

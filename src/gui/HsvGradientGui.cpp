@@ -8,8 +8,8 @@
 #include "cinema/GuiColors.h"
 #include "cinema/HostDialogs.h"
 #include "cinema/WorldContainer.h"
-#include "conversion/Converter.h"
 #include "utils/C4DCanvas.h"
+#include "utils/Converter.h"
 #include "utils/CustomTypes.h"
 
 namespace Kestal::Nubrix {

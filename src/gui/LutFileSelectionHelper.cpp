@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "cinema/Console.h"
-#include "conversion/Converter.h"
 #include "foundation/Guarded.h"
 #include "kestal/FileUtils.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

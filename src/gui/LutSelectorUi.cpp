@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "conversion/Converter.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

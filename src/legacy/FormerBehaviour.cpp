@@ -3,6 +3,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseTag.h"
 #include "cinema/C4DThread.h"
@@ -14,7 +15,6 @@
 #include "lights/NubrixLight.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "materials/SkinMaterialParameters.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
 #include "tags/CameraParameters.h"

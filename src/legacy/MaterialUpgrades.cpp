@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
@@ -7,14 +8,13 @@
 #include "cinema/CustomData.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
-#include "conversion/Converter.h"
 #include "legacy/Legacy.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "materials/shaders/ColorMixParameters.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
 #include "utils/ColorSpace.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix::Legacy {

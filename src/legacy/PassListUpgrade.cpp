@@ -1,4 +1,5 @@
 // Render passes used to be one value of a video post. Both types are there only to read it.
+#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/Description.h"
 #include "cinema/HyperFile.h"
@@ -6,11 +7,10 @@
 #include "cinema/NodeMessages.h"
 #include "cinema/RenderData.h"
 #include "cinema/VideoPostData.h"
-#include "conversion/Converter.h"
 #include "gui/NubrixDataTypePlugin.h"
 #include "gui/multipass/passes/BasePassInterface.h"
 #include "legacy/Legacy.h"
-#include "plugin/Plugin.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 #include "utils/NodeUtils.h"
 

@@ -1,7 +1,7 @@
+#include "app/Plugin.h"
 #include "lights/NubrixLight.h"
 #include "lights/NubrixSkyObject.h"
 #include "lights/NubrixSun.h"
-#include "plugin/Plugin.h"
 
 void PluginInitialization::RegisterLights() {
   Kestal::Nubrix::NubrixPlugin& plugin = *Kestal::Nubrix::getNubrixPlugin();

@@ -10,7 +10,6 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "conversion/ContainerConverter.h"
-#include "conversion/Converter.h"
 #include "kestal/FileUtils.h"
 #include "lights/HostLight.h"
 #include "lights/LightParameters.h"
@@ -18,6 +17,7 @@
 #include "renderer/RenderVP.h"
 #include "renderer/tr/AssetHelper.h"
 #include "utils/ColorSpace.h"
+#include "utils/Converter.h"
 #include "utils/Defaults.h"
 #include "utils/PanelEntries.h"
 

@@ -5,9 +5,9 @@
 
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseObject.h"
-#include "conversion/Converter.h"
 #include "lights/LightParameters.h"
 #include "lights/NubrixLight.h"
+#include "utils/Converter.h"
 #include "utils/DrawUtils.h"
 
 namespace Kestal::Nubrix {

@@ -3,12 +3,12 @@
 #include <atomic>
 
 #include "cinema/BaseDocument.h"
-#include "conversion/Converter.h"
 #include "conversion/scene/Environment.h"
 #include "lights/NubrixSun.h"
 #include "lights/SkyParameters.h"
 #include "lights/SunParameters.h"
 #include "utils/ColorSpace.h"
+#include "utils/Converter.h"
 #include "utils/DocumentUtils.h"
 #include "utils/Logging.h"
 #include "utils/PanelEntries.h"

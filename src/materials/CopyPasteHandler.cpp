@@ -1,12 +1,12 @@
 #include "materials/CopyPasteHandler.h"
 
+#include "app/Plugin.h"
 #include "cinema/AtomArray.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseTag.h"
 #include "cinema/C4DThread.h"
 #include "cinema/MainLoop.h"
 #include "cinema/NodeTypes.h"
-#include "plugin/Plugin.h"
 #include "utils/DocumentUtils.h"
 #include "utils/NodeUtils.h"
 

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "app/Plugin.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/ContainerConverter.h"
 #include "materials/utils/ChannelBaker.h"
 #include "materials/utils/SubmaterialList.h"
-#include "plugin/Plugin.h"
 #include "renderer/MaterialPool.h"
 
 namespace Kestal::Nubrix {

@@ -1,11 +1,11 @@
 // Hair: fibres coloured by their pigments and by dye, with a reflection off the surface and one from inside.
+#include "app/Plugin.h"
 #include "conversion/ContainerConverter.h"
 #include "materials/HairMaterialParameters.h"
 #include "materials/utils/ChannelBaker.h"
 #include "materials/utils/ChannelReader.h"
 #include "materials/utils/ChannelWriter.h"
 #include "plugin/MaterialPlugin.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 
 namespace Kestal::Nubrix {

@@ -1,4 +1,5 @@
 // Lays materials over each other, each where and as much as its amount or mask says.
+#include "app/Plugin.h"
 #include "cinema/NodeTypes.h"
 #include "legacy/Legacy.h"
 #include "materials/LayeredMaterialParameters.h"
@@ -8,7 +9,6 @@
 #include "materials/utils/SubmaterialImport.h"
 #include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialPlugin.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
 #include "utils/Logging.h"

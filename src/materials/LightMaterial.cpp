@@ -1,4 +1,5 @@
 // Turns a surface into a lamp.
+#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/CustomData.h"
 #include "conversion/ContainerConverter.h"
@@ -9,7 +10,6 @@
 #include "materials/utils/ChannelWriter.h"
 #include "plugin/MaterialParameters.h"
 #include "plugin/MaterialPlugin.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "tintora/SlotMultiplyMap.h"
 #include "utils/NodeUtils.h"

@@ -1,6 +1,6 @@
+#include "app/Plugin.h"
 #include "cinema/NodeTypes.h"
 #include "materials/utils/MaterialImporter.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 
 using namespace Kestal::Nubrix;

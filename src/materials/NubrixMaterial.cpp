@@ -1,12 +1,12 @@
 #include "materials/NubrixMaterial.h"
 
+#include "app/Plugin.h"
 #include "cinema/Description.h"
 #include "cinema/NodeMessages.h"
 #include "dataobjects/MaterialHandles.h"
 #include "legacy/Legacy.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "materials/utils/ChannelBaker.h"
-#include "plugin/Plugin.h"
 #include "utils/Defaults.h"
 #include "utils/PanelEntries.h"
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/Plugin.h"
 #include "cinema/BaseShader.h"
 #include "cinema/Description.h"
 #include "cinema/HostDialogs.h"
@@ -14,7 +15,6 @@
 #include "materials/utils/ChannelBaker.h"
 #include "materials/utils/ChannelReader.h"
 #include "materials/utils/MaterialTraits.h"
-#include "plugin/Plugin.h"
 #include "utils/ColorSpace.h"
 #include "utils/PanelEntries.h"
 

@@ -4,11 +4,11 @@
 #include "cinema/BaseShader.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/ContainerConverter.h"
-#include "conversion/Converter.h"
 #include "materials/PhysicalMaterial.h"
 #include "materials/PhysicalMaterialParameters.h"
 #include "materials/utils/ChannelReader.h"
 #include "renderer/MaterialPool.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

@@ -1,10 +1,10 @@
 // Core data as a physical material.
 #include "conversion/ContainerConverter.h"
-#include "conversion/Converter.h"
 #include "dataobjects/MaterialHandles.h"
 #include "materials/PhysicalMaterial.h"
 #include "materials/PhysicalMaterialParameters.h"
 #include "materials/utils/ChannelWriter.h"
+#include "utils/Converter.h"
 #include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {

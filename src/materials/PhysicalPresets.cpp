@@ -4,12 +4,12 @@
 #include <cmath>
 #include <map>
 
-#include "conversion/Converter.h"
 #include "gui/GlobalPreferences.h"
 #include "kestal/Str.h"
 #include "materials/PhysicalMaterialParameters.h"
 #include "nubrixcore/PhysicalPresets.h"
 #include "utils/ColorSpace.h"
+#include "utils/Converter.h"
 #include "utils/Defaults.h"
 #include "utils/DocumentUtils.h"
 

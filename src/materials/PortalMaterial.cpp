@@ -1,8 +1,8 @@
 // Marks the openings through which a room gets its light; objects with it do not show.
+#include "app/Plugin.h"
 #include "materials/utils/ChannelBaker.h"
 #include "plugin/MaterialParameters.h"
 #include "plugin/MaterialPlugin.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 
 namespace Kestal::Nubrix {

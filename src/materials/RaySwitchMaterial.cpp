@@ -1,11 +1,12 @@
 // Another material for each way in which a surface is seen.
+#include "app/Plugin.h"
+#include "lights/LightChecks.h"
 #include "materials/RaySwitchMaterialParameters.h"
 #include "materials/utils/ChannelBaker.h"
 #include "materials/utils/SubmaterialImport.h"
 #include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialParameters.h"
 #include "plugin/MaterialPlugin.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
 #include "utils/NodeUtils.h"

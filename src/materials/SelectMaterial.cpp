@@ -1,9 +1,9 @@
 // Keeps several materials in one place and shows one of them.
+#include "app/Plugin.h"
 #include "materials/utils/ChannelBaker.h"
 #include "materials/utils/RadioButtonController.h"
 #include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialPlugin.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
 

@@ -1,4 +1,5 @@
 // A surface that stands for what is on a photograph, and takes the shadows and reflections of the scene.
+#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
@@ -12,7 +13,6 @@
 #include "materials/utils/SubmaterialList.h"
 #include "nubrix/utils/VDPool.h"
 #include "plugin/MaterialPlugin.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/RenderSession.h"

@@ -1,14 +1,14 @@
 // Skin: two reflections over three depths of scattered light.
+#include "app/Plugin.h"
 #include "cinema/Colour.h"
 #include "conversion/ContainerConverter.h"
-#include "conversion/Converter.h"
 #include "materials/SkinMaterialParameters.h"
 #include "materials/utils/ChannelBaker.h"
 #include "materials/utils/ChannelReader.h"
 #include "materials/utils/ChannelWriter.h"
 #include "plugin/MaterialPlugin.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
+#include "utils/Converter.h"
 #include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {

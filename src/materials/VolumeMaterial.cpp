@@ -1,13 +1,13 @@
 // Fills objects with fog, smoke or glowing gas; their surface does not show.
 #include <algorithm>
 
+#include "app/Plugin.h"
 #include "conversion/ContainerConverter.h"
 #include "legacy/Legacy.h"
 #include "materials/utils/ChannelBaker.h"
 #include "materials/utils/ChannelReader.h"
 #include "materials/utils/ChannelWriter.h"
 #include "plugin/MaterialPlugin.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "utils/DocumentUtils.h"
 

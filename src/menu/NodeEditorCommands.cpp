@@ -2,11 +2,11 @@
 #include <utility>
 
 #include "cinema/Registration.h"
-#include "conversion/Converter.h"
 #include "dialogs/MaterialNodeSystemDialog.h"
 #include "gui/GlobalPreferences.h"
 #include "menu/MenuFactory.h"
 #include "menu/MenuItem.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

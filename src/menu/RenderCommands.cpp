@@ -1,12 +1,12 @@
 // Commands that start, resume and keep renders.
 #include "cinema/Filename.h"
-#include "conversion/Converter.h"
 #include "menu/InteractiveOptionsDialog.h"
 #include "menu/MenuItem.h"
 #include "nubrixcore/FrameBuffer.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/FrameBufferHandler.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix {

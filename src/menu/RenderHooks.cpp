@@ -1,7 +1,7 @@
 // The host's own commands that start and stop renders: they start and stop ours as well.
+#include "app/Plugin.h"
 #include "cinema/CommandData.h"
 #include "menu/CommandHook.h"
-#include "plugin/Plugin.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "utils/PictureViewer.h"
 

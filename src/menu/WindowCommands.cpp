@@ -2,7 +2,6 @@
 #include "cinema/HostDialogs.h"
 #include "cinema/HostInfo.h"
 #include "cinema/PrefsLib.h"
-#include "conversion/Converter.h"
 #include "dialogs/AboutDialog.h"
 #include "dialogs/ColorMappingDialog.h"
 #include "dialogs/ConverterDialog.h"
@@ -14,6 +13,7 @@
 #include "kestal/FileUtils.h"
 #include "menu/MenuItem.h"
 #include "plugin/PluginIds.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix {

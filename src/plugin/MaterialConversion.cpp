@@ -1,12 +1,13 @@
 #include "plugin/MaterialConversion.h"
 
 #include "cinema/BaseDocument.h"
-#include "conversion/Converter.h"
 #include "kestal/Environment.h"
+#include "materials/nodesystem/LinkReplacement.h"
 #include "materials/utils/MaterialImporter.h"
 #include "plugin/MaterialParameters.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/materials/MaterialSlot.h"
+#include "utils/Converter.h"
 #include "utils/DocumentUtils.h"
 #include "utils/Logging.h"
 

@@ -1,4 +1,5 @@
 // Pictures of a material in the host's managers: this renderer makes them, in a scene that the host brings.
+#include "app/Plugin.h"
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseLink.h"
@@ -9,7 +10,6 @@
 #include "cinema/RenderDocument.h"
 #include "materials/utils/SubmaterialList.h"
 #include "plugin/MaterialPlugin.h"
-#include "plugin/Plugin.h"
 #include "renderer/RenderRequests.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"

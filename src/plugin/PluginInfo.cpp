@@ -5,9 +5,9 @@
 #include <string_view>
 
 #include "cinema/HostInfo.h"
-#include "conversion/Converter.h"
 #include "nubrixcore/Core.h"
 #include "plugin/HostVersion.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

@@ -8,13 +8,13 @@
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/VolumeData.h"
-#include "conversion/Converter.h"
 #include "gui/ExtendedDescription.h"
 #include "materials/maps/C4DPreviewMap.h"
 #include "materials/maps/SimpleMaps.h"
 #include "nubrix/utils/VDPool.h"
 #include "renderer/MaterialPool.h"
 #include "utils/ColorSpace.h"
+#include "utils/Converter.h"
 
 using namespace Kestal::Nubrix;
 

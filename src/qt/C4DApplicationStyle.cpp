@@ -7,7 +7,7 @@
 #include <QStyleOption>
 #include <QToolButton>
 
-#include "plugin/Plugin.h"
+#include "app/Plugin.h"
 #include "qt/QtSetup.h"
 
 namespace Kestal::Nubrix {

@@ -4,7 +4,6 @@
 
 #include "cinema/BaseDraw.h"
 #include "cinema/RenderData.h"
-#include "conversion/Converter.h"
 #include "plugin/PluginIds.h"
 #include "renderer/Hair.h"
 #include "renderer/RayObjectHasher.h"
@@ -12,6 +11,7 @@
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
 #include "renderer/utils/CameraHandler.h"
+#include "utils/Converter.h"
 #include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "app/Plugin.h"
 #include "cinema/CommandData.h"
 #include "cinema/MultipassBitmap.h"
 #include "cinema/RenderData.h"
@@ -15,7 +16,6 @@
 #include "kestal/FileDialogs.h"
 #include "kestal/Image.h"
 #include "menu/CommandHook.h"
-#include "plugin/Plugin.h"
 #include "renderer/Hair.h"
 #include "renderer/InteractiveViewport.h"
 #include "renderer/RenderSession.h"

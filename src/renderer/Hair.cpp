@@ -9,13 +9,13 @@
 #include "cinema/C4DThread.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
-#include "conversion/Converter.h"
 #include "dataobjects/GeometryObjects.h"
 #include "kestal/Memory.h"
 #include "materials/maps/HairMaps.h"
 #include "nubrixcore/Scene.h"
 #include "renderer/RenderFrameData.h"
 #include "renderer/utils/RayObjectHelpers.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix {

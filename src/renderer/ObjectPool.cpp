@@ -3,7 +3,6 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/C4DThread.h"
 #include "cinema/Render.h"
-#include "conversion/Converter.h"
 #include "conversion/ObjectConverter.h"
 #include "conversion/scene/Conversion.h"
 #include "exchange/ExchangeRegister.h"
@@ -15,6 +14,7 @@
 #include "renderer/ObjectBuilder.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/RayObjectHelpers.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 
 using namespace Kestal::Nubrix;

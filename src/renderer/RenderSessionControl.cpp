@@ -2,7 +2,6 @@
 #include "cinema/DocumentFile.h"
 #include "cinema/HostInfo.h"
 #include "cinema/RenderData.h"
-#include "conversion/Converter.h"
 #include "foundation/StringUtils.h"
 #include "kestal/FileUtils.h"
 #include "nubrix/utils/VDPool.h"
@@ -10,6 +9,7 @@
 #include "renderer/RenderRequests.h"
 #include "renderer/RenderSessionParts.h"
 #include "renderer/RenderVP.h"
+#include "utils/Converter.h"
 #include "utils/EventCounter.h"
 #include "utils/Logging.h"
 

@@ -3,7 +3,6 @@
 #include "cinema/BaseTag.h"
 #include "cinema/Description.h"
 #include "cinema/NodeTypes.h"
-#include "conversion/Converter.h"
 #include "foundation/ExtendedEnum.h"
 #include "gui/ExtendedDescription.h"
 #include "gui/GlobalPreferences.h"
@@ -16,6 +15,7 @@
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "tags/CameraParameters.h"
+#include "utils/Converter.h"
 #include "utils/PanelEntries.h"
 
 using Kestal::Nubrix::PanelEntries;

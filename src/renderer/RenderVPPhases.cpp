@@ -1,11 +1,11 @@
 // The host's render phases, as the renderer's node answers them on the video-post thread, and the frames that this
 // machine gives out to the render network.
+#include "app/Plugin.h"
 #include "cinema/MultipassBitmap.h"
 #include "cinema/NetRender.h"
 #include "cinema/PrefsLib.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
-#include "conversion/Converter.h"
 #include "conversion/scene/SceneConverter.h"
 #include "dialogs/WxFrameBuffer.h"
 #include "exchange/ExchangeRegister.h"
@@ -13,7 +13,6 @@
 #include "kestal/MainThread.h"
 #include "nubrix/utils/VDPool.h"
 #include "nubrixcore/SettingIds.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/InteractiveViewport.h"
 #include "renderer/MaterialPool.h"
@@ -26,6 +25,7 @@
 #include "renderer/utils/FrameBufferHandler.h"
 #include "renderer/utils/RenderWarnings.h"
 #include "renderer/utils/SynchronizedSettings.h"
+#include "utils/Converter.h"
 #include "utils/EventCounter.h"
 #include "utils/Logging.h"
 #include "utils/PictureViewer.h"

@@ -4,6 +4,7 @@
 #include <numbers>
 #include <span>
 
+#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
@@ -14,7 +15,6 @@
 #include "cinema/TagData.h"
 #include "gui/ExtendedDescription.h"
 #include "kestal/MainThread.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"

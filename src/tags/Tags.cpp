@@ -1,4 +1,4 @@
-#include "plugin/Plugin.h"
+#include "app/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "tags/CompositingTag.h"
 #include "tags/SkyTag.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "conversion/Converter.h"
 #include "utils/C4DFileInputStream.h"
+#include "utils/Converter.h"
 
 namespace Kestal {
 

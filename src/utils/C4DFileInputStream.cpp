@@ -1,7 +1,7 @@
 #include "utils/C4DFileInputStream.h"
 
-#include "conversion/Converter.h"
 #include "kestal/FileUtils.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Io {
 

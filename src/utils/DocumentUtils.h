@@ -24,7 +24,7 @@ class UndoHandle : public Noncopyable {
   void addUndo(C4DUndoType, void* node, bool flag = false);
   void touch();  // opens the group now
   void reset();
-  bool hasDocument() const { return mDocument; }                  // false: nothing is recorded
+  bool hasDocument() const { return mDocument; }                   // false: nothing is recorded
   UndoHandle* getRef() { return hasDocument() ? this : nullptr; }  // as an UndoHandleRef
 
  private:
@@ -43,9 +43,5 @@ bool ensureUniqueMaterialName(BaseMaterial&, BaseDocument*);  // null: its own d
 Filename replaceFilenameTokens(Filename const&, BaseDocument&);
 bool isBranchTranslated(int branchId);
 ArrayView<int const> getNontranslatedBranches();
-void replaceDocumentLinksWithUndo(UndoHandleRef, BaseDocument&, BaseList2D& oldNode, BaseList2D& newNode);
-void replaceLinksInNode(UndoHandleRef, BaseList2D& node, BaseList2D& oldNode, BaseList2D& newNode);
-bool replaceLinksInContainer(UndoHandleRef, BaseList2D& owner, BaseContainer&, BaseList2D& oldNode,
-                             BaseList2D& newNode);
 
 }

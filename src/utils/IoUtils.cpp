@@ -6,8 +6,8 @@
 
 #include "cinema/HostInfo.h"
 #include "cinema/Memory.h"
-#include "conversion/Converter.h"
 #include "kestal/FileUtils.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

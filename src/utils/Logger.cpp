@@ -1,7 +1,7 @@
 #include "utils/Logger.h"
 
-#include "conversion/Converter.h"
 #include "kestal/Str.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix {

@@ -4,15 +4,15 @@
 #include <cstdarg>
 #include <cstdio>
 
+#include "app/Plugin.h"
 #include "cinema/Console.h"
 #include "cinema/Host.h"
 #include "cinema/HostDialogs.h"
-#include "conversion/Converter.h"
 #include "nubrixui/ErrorWindow.h"
 #include "nubrixui/Ui.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginInfo.h"
 #include "renderer/RenderVP.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

@@ -18,7 +18,6 @@ enum class CacheIterationFlag : int {
   EditorVisible = 16
 };
 enum class C4DNodeVisibilityFlag : uint8_t { Editor = 1, Render = 2 };
-enum class LightCheckFlags : int { IgnoreVisibility = 1, ResolveInstances = 2, Children = 4 };
 
 namespace Detail {
 
@@ -92,11 +91,6 @@ template<class Node> class C4DNodeIterator {
 
 }
 
-bool emitsLight(BaseObject*);
-bool emitsLight(BaseMaterial*);
-using SeenObjects = SharedPtr<std::unordered_set<BaseObject*>>;
-bool isLightNode(BaseObject*, SeenObjects seen, Flags<LightCheckFlags>);
-bool hasLightInCache(BaseObject*, SeenObjects seen, Flags<LightCheckFlags>);
 BaseObject* getRealNodeInstance(BaseObject*);
 struct InstanceReplacement {
   BaseList2D* copy = nullptr;

@@ -1,7 +1,7 @@
 #include "utils/PanelEntries.h"
 
 #include "cinema/CustomData.h"
-#include "conversion/Converter.h"
+#include "utils/Converter.h"
 #include "utils/CustomTypes.h"
 
 namespace Kestal::Nubrix {

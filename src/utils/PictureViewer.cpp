@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseLink.h"
 #include "cinema/Console.h"
@@ -13,7 +14,6 @@
 #include "cinema/RenderDocument.h"
 #include "gui/GlobalPreferences.h"
 #include "kestal/Locks.h"
-#include "plugin/Plugin.h"
 #include "renderer/RenderSession.h"
 #include "utils/RenderSettingsParameters.h"
 

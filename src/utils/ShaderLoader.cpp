@@ -2,8 +2,8 @@
 
 #include "cinema/Console.h"
 #include "cinema/HostInfo.h"
-#include "conversion/Converter.h"
 #include "kestal/FileUtils.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix::OpenGL {
 

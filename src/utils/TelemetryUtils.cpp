@@ -1,16 +1,16 @@
 #include "utils/TelemetryUtils.h"
 
+#include "app/Plugin.h"
 #include "cinema/BasePlugin.h"
 #include "cinema/BaseShader.h"
 #include "cinema/Description.h"
 #include "cinema/HostInfo.h"
-#include "conversion/Converter.h"
 #include "foundation/Guarded.h"
 #include "foundation/StringUtils.h"
 #include "kestal/Memory.h"
 #include "plugin/HostVersion.h"
-#include "plugin/Plugin.h"
 #include "renderer/utils/SynchronizedSettings.h"
+#include "utils/Converter.h"
 #include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {

@@ -12,7 +12,7 @@
 #include "cinema/GeDialog.h"
 #include "cinema/RenderData.h"
 #include "cinema/ShaderSampling.h"
-#include "conversion/Converter.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 
 namespace Kestal {

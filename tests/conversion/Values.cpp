@@ -2,10 +2,10 @@
 #include "cinema/DocumentFile.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/ContainerConverter.h"
-#include "conversion/Converter.h"
 #include "plugin/MaterialParameters.h"
 #include "plugin/PluginIds.h"
 #include "support/RunningHost.h"
+#include "utils/Converter.h"
 
 using Kestal::ExcludedNodes;
 

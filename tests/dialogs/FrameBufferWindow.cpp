@@ -21,6 +21,7 @@
 #include <set>
 #include <sstream>
 
+#include "app/Plugin.h"
 #include "cinema/AtomArray.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseDraw.h"
@@ -40,7 +41,6 @@
 #include "nubrixui/Ui.h"
 #include "nubrixui/UiScript.h"
 #include "nubrixui/WxVfb.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/Multipass.h"

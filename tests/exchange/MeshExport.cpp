@@ -7,12 +7,12 @@
 #include "cinema/BasePlugin.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/NodeMessages.h"
-#include "conversion/Converter.h"
 #include "exchange/SaverTypes.h"
 #include "exchange/proxy/ProxyExporterParameters.h"
 #include "nubrixcore/MeshFile.h"
 #include "nubrixcore/src/PackedMesh.h"
 #include "support/RunningPlugin.h"
+#include "utils/Converter.h"
 
 using namespace Kestal::Nubrix;
 using namespace Kestal::Nubrix::ProxyExportParameter;

@@ -12,6 +12,7 @@ namespace {
 using Folders = std::vector<std::string>;
 struct Include {
   std::string file, included;  // below src or platform
+  bool operator==(Include const&) const = default;
 };
 
 // The plug-in's folders from the ground up. A header includes its own row and those above it; platform headers are
@@ -26,7 +27,34 @@ std::vector<Folders> const ROWS = {{"foundation"},
                                    {"materials", "lights", "tags"},
                                    {"conversion/scene"},
                                    {"renderer"},
-                                   {"gui", "dialogs", "exchange", "menu", "legacy", "qt"}};
+                                   {"gui", "dialogs", "exchange", "menu", "legacy", "qt", "app"}};
+
+// Sources of the lowest rows that still include something above them. This list only gets shorter.
+std::vector<Include> const EXCEPTIONS = {
+    {"nubrix/utils/InstanceData.cpp", "conversion/ObjectConverter.h"},
+    {"nubrix/utils/InstanceData.cpp", "renderer/utils/EnhancedRayObject.h"},
+    {"nubrix/utils/InstanceData.cpp", "renderer/utils/RayObjectHelpers.h"},
+    {"nubrix/utils/InstanceData.cpp", "renderer/utils/VolumeDataInterfaceHook.h"},
+    {"nubrix/utils/InstanceData.cpp", "tags/CompositingTag.h"},
+    {"nubrix/utils/ObjectTexData.cpp", "conversion/GeometryMaterialAssignmentsConverter.h"},
+    {"nubrix/utils/VDPool.cpp", "renderer/RenderFrameData.h"},
+    {"utils/Logging.cpp", "app/Plugin.h"},
+    {"utils/Logging.cpp", "plugin/PluginInfo.h"},
+    {"utils/Logging.cpp", "renderer/RenderVP.h"},
+    {"utils/NodeUtils.cpp", "plugin/HostVersion.h"},
+    {"utils/NodeUtils.cpp", "plugin/PluginIds.h"},
+    {"utils/PictureViewer.cpp", "app/Plugin.h"},
+    {"utils/PictureViewer.cpp", "gui/GlobalPreferences.h"},
+    {"utils/PictureViewer.cpp", "renderer/RenderSession.h"},
+    {"utils/TelemetryUtils.cpp", "app/Plugin.h"},
+    {"utils/TelemetryUtils.cpp", "plugin/HostVersion.h"},
+    {"utils/TelemetryUtils.cpp", "renderer/utils/SynchronizedSettings.h"},
+    {"utils/TextureBakingThread.cpp", "materials/NubrixMaterialParameters.h"},
+    {"utils/TextureBakingThread.cpp", "materials/utils/ChannelBaker.h"},
+    {"utils/debugging/RayObjectLister.cpp", "renderer/RenderFrameData.h"},
+    {"utils/debugging/UiTesting.cpp", "app/Plugin.h"},
+    {"utils/debugging/UiTesting.cpp", "renderer/RenderSession.h"},
+};
 
 // The row of the innermost folder that the file lies in; -1: a header of the platform.
 int findRow(std::string const& file) {
@@ -62,6 +90,18 @@ TEST(IncludeOrder, HeadersOfThePlugInIncludeDownwardsOnly) {
   ASSERT_GT(includes.size(), 100u);
   for (auto const& [file, included] : includes)
     EXPECT_LE(findRow(included), findRow(file)) << "src/" << file << " includes " << included;
+}
+
+TEST(IncludeOrder, SourcesOfTheGroundFloorIncludeNothingAboveIt) {
+  std::vector<Include> exceptions = EXCEPTIONS;
+  for (Include const& include : readIncludes(SOURCE_DIR "/src", ".cpp")) {
+    int const row = findRow(include.file);
+    if (row > findRow("utils/") || include.file.starts_with("api/") || findRow(include.included) <= row) continue;
+    if (std::erase(exceptions, include) == 0)
+      ADD_FAILURE() << "src/" << include.file << " includes " << include.included;
+  }
+  for (auto const& [file, included] : exceptions)
+    ADD_FAILURE() << "src/" << file << " no longer includes " << included << ": take it off the list";
 }
 
 TEST(IncludeOrder, ThePlatformKnowsOfThePlugInOnlyWhatItShares) {

@@ -2,6 +2,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "app/Plugin.h"
 #include "cinema/AtomArray.h"
 #include "cinema/AttributePanel.h"
 #include "cinema/BasePlugin.h"
@@ -12,7 +13,6 @@
 #include "cinema/src/PrefsPage.h"
 #include "gui/GlobalPreferences.h"
 #include "kestal/Thread.h"
-#include "plugin/Plugin.h"
 #include "pulsaro/Consent.h"
 #include "renderer/RenderVP.h"
 #include "support/RunningPlugin.h"

@@ -9,7 +9,6 @@
 #include "cinema/Registration.h"
 #include "cinema/ShaderData.h"
 #include "cinema/ShaderSampling.h"
-#include "conversion/Converter.h"
 #include "kestal/FileUtils.h"
 #include "kestal/MainThread.h"
 #include "materials/HostSample.h"
@@ -27,6 +26,7 @@
 #include "tintora/Lut.h"
 #include "tintora/MixMap.h"
 #include "tintora/testing/FixedShadeContext.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

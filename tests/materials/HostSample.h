@@ -5,7 +5,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/ShaderSampling.h"
 #include "cinema/VolumeData.h"
-#include "conversion/Converter.h"
+#include "utils/Converter.h"
 
 // A shader as the host's own renders and previews sample it.
 class HostSample {

@@ -1,12 +1,12 @@
 // Materials after their way into the core and back.
 #include "cinema/BaseDocument.h"
-#include "conversion/Converter.h"
 #include "materials/LightMaterialParameters.h"
 #include "materials/RandomNodes.h"
 #include "materials/utils/MaterialImporter.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/materials/MaterialSlot.h"
 #include "support/SameLook.h"
+#include "utils/Converter.h"
 #include "utils/DocumentUtils.h"
 
 using namespace Kestal;

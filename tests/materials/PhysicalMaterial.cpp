@@ -8,7 +8,6 @@
 #include "cinema/HostScript.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/WorldContainer.h"
-#include "conversion/Converter.h"
 #include "gui/GlobalPreferences.h"
 #include "materials/LightMaterialParameters.h"
 #include "materials/NodesInDocument.h"
@@ -17,6 +16,7 @@
 #include "materials/PhysicalPresets.h"
 #include "nubrixcore/PhysicalPresets.h"
 #include "renderer/RenderVP.h"
+#include "utils/Converter.h"
 
 using namespace Kestal::Nubrix;
 using namespace PhysicalMaterialParameter;

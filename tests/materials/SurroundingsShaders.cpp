@@ -1,7 +1,6 @@
 // Shaders that look at the world around a point: their parameters as core maps, and back.
 #include "cinema/CustomData.h"
 #include "cinema/NodeTypes.h"
-#include "conversion/Converter.h"
 #include "materials/HostSample.h"
 #include "materials/NodesInDocument.h"
 #include "materials/shaders/MixtureParameters.h"
@@ -13,6 +12,7 @@
 #include "tintora/ColorMathMap.h"
 #include "tintora/RoundEdgesMap.h"
 #include "tintora/testing/FixedShadeContext.h"
+#include "utils/Converter.h"
 
 using namespace Kestal;
 using namespace Kestal::Nubrix;

@@ -1,4 +1,4 @@
-#include "plugin/Plugin.h"
+#include "app/Plugin.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "support/RunningPlugin.h"
 

@@ -2,12 +2,12 @@
 #include <numbers>
 
 #include "RenderTest.h"
+#include "app/Plugin.h"
 #include "cinema/BaseTag.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/TagData.h"
 #include "nubrixcore/src/Cameras.h"
 #include "nubrixcore/testing/CoreTest.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraProperties.h"

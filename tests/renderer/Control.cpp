@@ -4,9 +4,9 @@
 #include <random>
 
 #include "RenderTest.h"
+#include "app/Plugin.h"
 #include "cinema/Memory.h"
 #include "nubrixcore/testing/CoreTest.h"
-#include "plugin/Plugin.h"
 #include "support/ThreadRefusal.h"
 
 namespace fs = std::filesystem;

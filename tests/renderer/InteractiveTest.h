@@ -1,8 +1,8 @@
 #pragma once
 
 #include "RenderTest.h"
+#include "app/Plugin.h"
 #include "cinema/MainLoop.h"
-#include "plugin/Plugin.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderFrameData.h"
 #include "renderer/RenderParameters.h"

@@ -3,13 +3,13 @@
 #include <sstream>
 
 #include "PassListTest.h"
+#include "app/Plugin.h"
 #include "cinema/BaseTag.h"
 #include "cinema/HostScript.h"
 #include "gui/multipass/passes/LightSelectParameters.h"
 #include "kestal/MainThread.h"
 #include "lights/SkyParameters.h"
 #include "lights/SunParameters.h"
-#include "plugin/Plugin.h"
 #include "renderer/utils/LightMixBaker.h"
 #include "renderer/utils/LightMixProperties.h"
 #include "renderer/utils/SynchronizedSettings.h"

@@ -1,7 +1,7 @@
 // Post-processing between the render settings, the camera that overrides them, and the last render.
 #include "RenderTest.h"
+#include "app/Plugin.h"
 #include "nubrix/C4DNodeUuid.h"
-#include "plugin/Plugin.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"

@@ -6,6 +6,8 @@
 #include "cinema/CustomData.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/NodeTypes.h"
+#include "lights/LightChecks.h"
+#include "materials/nodesystem/LinkReplacement.h"
 #include "support/RunningHost.h"
 #include "utils/C4DNodeRef.h"
 #include "utils/C4DUniqueId.h"

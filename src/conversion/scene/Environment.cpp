@@ -2,7 +2,6 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/NodeTypes.h"
-#include "conversion/Converter.h"
 #include "conversion/scene/converters/Suns.h"
 #include "conversion/scene/converters/TarvLightValues.h"
 #include "conversion/scene/definitions/materials/NubrixMaterial.h"
@@ -13,6 +12,7 @@
 #include "renderer/utils/ObjectVisibility.h"
 #include "tags/SkyTag.h"
 #include "utils/ColorSpace.h"
+#include "utils/Converter.h"
 
 namespace Conversion {
 

@@ -2,13 +2,13 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/MainLoop.h"
-#include "conversion/Converter.h"
 #include "conversion/PhysicalConversion.h"
 #include "conversion/scene/definitions/Task.h"
 #include "foundation/StringUtils.h"
 #include "kestal/ParallelFor.h"
 #include "plugin/MaterialConversion.h"
 #include "plugin/PluginIds.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 #include "utils/NodeUtils.h"
 

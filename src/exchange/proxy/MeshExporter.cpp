@@ -9,9 +9,9 @@
 #include "cinema/HostDialogs.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
-#include "conversion/Converter.h"
 #include "conversion/MeshChannels.h"
 #include "plugin/PluginIds.h"
+#include "utils/Converter.h"
 #include "utils/DocumentUtils.h"
 #include "utils/Logging.h"
 

@@ -9,12 +9,12 @@
 #include "cinema/MainLoop.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
-#include "conversion/Converter.h"
 #include "exchange/proxy/MeshExporter.h"
 #include "exchange/proxy/ProxyExporterParameters.h"
 #include "foundation/UniqueNameGenerator.h"
 #include "kestal/FileUtils.h"
 #include "kestal/Str.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 #include "utils/PanelEntries.h"
 

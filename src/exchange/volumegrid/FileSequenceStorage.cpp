@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "cinema/MainLoop.h"
-#include "conversion/Converter.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

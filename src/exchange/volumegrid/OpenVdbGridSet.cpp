@@ -8,10 +8,10 @@
 
 #include "cinema/NetRender.h"
 #include "cinema/String.h"
-#include "conversion/Converter.h"
 #include "foundation/StringUtils.h"
 #include "kestal/FileUtils.h"
 #include "kestal/Str.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

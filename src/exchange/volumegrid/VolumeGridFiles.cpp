@@ -1,14 +1,14 @@
 // Which files a volume shows, and which of them belong to a moment.
+#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/HyperFile.h"
 #include "cinema/MainLoop.h"
 #include "cinema/NodeMessages.h"
-#include "conversion/Converter.h"
 #include "exchange/volumegrid/VolumeGridObject.h"
 #include "exchange/volumegrid/VolumeGridParameters.h"
 #include "kestal/FileDialogs.h"
-#include "plugin/Plugin.h"
 #include "renderer/tr/AssetHelper.h"
+#include "utils/Converter.h"
 #include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {

@@ -8,7 +8,6 @@
 #include "cinema/Colour.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/Render.h"
-#include "conversion/Converter.h"
 #include "conversion/SplineConverter.h"
 #include "dataobjects/MaterialHandles.h"
 #include "exchange/volumegrid/VolumeGridObject.h"
@@ -17,6 +16,7 @@
 #include "materials/utils/RawMaterialData.h"
 #include "renderer/MaterialPool.h"
 #include "utils/ColorSpace.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 #include "utils/NodeUtils.h"
 

@@ -6,11 +6,11 @@
 #include "cinema/C4DThread.h"
 #include "cinema/MainLoop.h"
 #include "cinema/NodeMessages.h"
-#include "conversion/Converter.h"
 #include "exchange/ViewportDisplay.h"
 #include "exchange/volumegrid/VolumeGridObject.h"
 #include "exchange/volumegrid/VolumeGridParameters.h"
 #include "nubrixcore/VolumeGridPreviewPointSampler.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

@@ -2,6 +2,7 @@
 
 #include "cinema/BaseDocument.h"
 #include "foundation/Stack.h"
+#include "lights/LightChecks.h"
 #include "nubrixui/LightMixSetup.h"
 
 namespace Kestal::Nubrix {

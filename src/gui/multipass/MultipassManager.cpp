@@ -1,6 +1,6 @@
 // The render passes at the start-up.
+#include "app/Plugin.h"
 #include "gui/multipass/passes/BasePassInterface.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/PluginInitialization.h"
 

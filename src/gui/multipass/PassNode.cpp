@@ -1,9 +1,9 @@
+#include "app/Plugin.h"
 #include "cinema/Description.h"
 #include "cinema/HyperFile.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/ObjectData.h"
 #include "gui/multipass/passes/BasePassInterface.h"
-#include "plugin/Plugin.h"
 #include "utils/PanelEntries.h"
 
 namespace Kestal::Nubrix::Multipass {

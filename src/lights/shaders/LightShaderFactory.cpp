@@ -2,8 +2,8 @@
 
 #include <numbers>
 
-#include "conversion/Converter.h"
 #include "renderer/MaterialPool.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

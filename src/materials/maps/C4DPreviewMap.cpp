@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "conversion/Converter.h"
 #include "materials/maps/SimpleMaps.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

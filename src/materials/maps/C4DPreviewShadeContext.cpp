@@ -4,8 +4,8 @@
 #include <numbers>
 
 #include "cinema/VolumeData.h"
-#include "conversion/Converter.h"
 #include "renderer/utils/RayObjectHelpers.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

@@ -5,10 +5,10 @@
 
 #include "cinema/BaseShader.h"
 #include "cinema/NodeTypes.h"
-#include "conversion/Converter.h"
 #include "materials/maps/TextureSteps.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/utils/VolumeDataInterfaceHook.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

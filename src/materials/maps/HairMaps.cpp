@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
-#include "conversion/Converter.h"
 #include "nubrix/utils/InstanceData.h"
 #include "nubrix/utils/VDPool.h"
 #include "renderer/Hair.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/utils/EnhancedRayObject.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

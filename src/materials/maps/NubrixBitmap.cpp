@@ -2,11 +2,11 @@
 
 #include <cmath>
 
-#include "conversion/Converter.h"
 #include "materials/maps/C4DPreviewShadeContext.h"
 #include "materials/maps/TextureSteps.h"
 #include "renderer/MaterialPool.h"
 #include "tintora/MapMath.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

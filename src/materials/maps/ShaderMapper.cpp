@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
-#include "conversion/Converter.h"
 #include "nubrix/utils/InstanceData.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/C4DSky.h"
+#include "utils/Converter.h"
 #include "utils/TextureTagParameters.h"
 
 namespace Kestal::Nubrix {

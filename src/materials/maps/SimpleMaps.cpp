@@ -1,7 +1,7 @@
 #include "materials/maps/SimpleMaps.h"
 
 #include "cinema/BaseShader.h"
-#include "conversion/Converter.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

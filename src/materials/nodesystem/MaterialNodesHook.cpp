@@ -1,9 +1,9 @@
 #include "materials/nodesystem/MaterialNodesHook.h"
 
+#include "app/Plugin.h"
 #include "cinema/HyperFile.h"
 #include "cinema/SceneHookData.h"
 #include "plugin/BasePlugin.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 
 namespace Kestal::Nubrix {

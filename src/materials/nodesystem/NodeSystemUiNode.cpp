@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
+#include "app/Plugin.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "materials/nodesystem/INodePortsHandler.h"
 #include "materials/nodesystem/PreviewCache.h"
 #include "materials/shaders/SharedShader.h"
 #include "materials/utils/ShaderTree.h"
-#include "plugin/Plugin.h"
 
 namespace Kestal::Nubrix::NodeSystem {
 

@@ -1,8 +1,8 @@
 // One colour on the front of a surface and another one on its back.
+#include "app/Plugin.h"
 #include "materials/maps/AbstractCinemaMap.h"
 #include "materials/replacements/ShaderReplacements.h"
 #include "materials/shaders/ShaderExport.h"
-#include "plugin/Plugin.h"
 #include "renderer/MaterialPool.h"
 #include "tintora/ShadeContext.h"
 

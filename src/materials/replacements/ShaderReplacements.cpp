@@ -1,8 +1,8 @@
 #include "materials/replacements/ShaderReplacements.h"
 
-#include "conversion/Converter.h"
 #include "renderer/MaterialPool.h"
 #include "utils/ColorSpace.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

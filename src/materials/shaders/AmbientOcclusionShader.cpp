@@ -1,15 +1,15 @@
 // Dirt in corners, light on worn edges: colours by how much of the world close by covers a point.
+#include "app/Plugin.h"
 #include "cinema/ShaderSampling.h"
 #include "conversion/ContainerConverter.h"
-#include "conversion/Converter.h"
 #include "materials/maps/SimpleMaps.h"
 #include "materials/utils/SlotImport.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/materials/ShaderMaps.h"
 #include "tintora/AoMap.h"
 #include "tintora/ColorMathMap.h"
+#include "utils/Converter.h"
 #include "utils/DocumentUtils.h"
 #include "utils/Logging.h"
 

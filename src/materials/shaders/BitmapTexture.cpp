@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "cinema/Files.h"
-#include "conversion/Converter.h"
 #include "kestal/Image.h"
 #include "materials/shaders/BitmapParameters.h"
 #include "renderer/MaterialPool.h"
@@ -14,6 +13,7 @@
 #include "tintora/ColorMathMap.h"
 #include "utils/C4DFileDataSource.h"
 #include "utils/C4DFileInputStream.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

@@ -1,7 +1,7 @@
 // A colour mixed with a texture, as materials have it, for places that take only a texture.
+#include "app/Plugin.h"
 #include "materials/shaders/ColorMixParameters.h"
 #include "materials/utils/SlotImport.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/ColorMathMap.h"

@@ -6,8 +6,8 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
 #include "cinema/SplineObject.h"
-#include "conversion/Converter.h"
 #include "exchange/proxy/ProxyObject.h"
+#include "utils/Converter.h"
 #include "utils/InstanceWrapper.h"
 
 namespace Kestal::Nubrix {

@@ -1,10 +1,10 @@
 // Colours a surface by its distance to chosen objects.
+#include "app/Plugin.h"
 #include "cinema/CustomData.h"
 #include "cinema/ShaderSampling.h"
 #include "conversion/ContainerConverter.h"
 #include "materials/nodesystem/PortMessage.h"
 #include "materials/shaders/DistanceGeometry.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 

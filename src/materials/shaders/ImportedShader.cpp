@@ -1,10 +1,10 @@
 #include "materials/shaders/ImportedShader.h"
 
+#include "app/Plugin.h"
 #include "cinema/HyperFile.h"
 #include "cinema/Memory.h"
 #include "kestal/EntitySerialization.h"
 #include "kestal/Streams.h"
-#include "plugin/Plugin.h"
 #include "renderer/materials/ShaderMaps.h"
 #include "tintora/ConstantColorMap.h"
 #include "utils/Logging.h"

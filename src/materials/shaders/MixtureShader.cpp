@@ -1,8 +1,8 @@
 // Two colours or textures, one over the other.
+#include "app/Plugin.h"
 #include "materials/nodesystem/PortMessage.h"
 #include "materials/shaders/MixtureParameters.h"
 #include "materials/utils/SlotImport.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/MixMap.h"

@@ -2,23 +2,23 @@
 
 #include <algorithm>
 
+#include "app/Plugin.h"
 #include "cinema/HostDialogs.h"
 #include "cinema/MainLoop.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
-#include "conversion/Converter.h"
 #include "kestal/FileDialogs.h"
 #include "materials/maps/SimpleMaps.h"
 #include "materials/shaders/BitmapParameters.h"
 #include "materials/utils/DynamicTableController.h"
 #include "materials/utils/SlotImport.h"
 #include "nubrix/utils/InstanceData.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/utils/EnhancedRayObject.h"
 #include "tintora/OverridableShadeContext.h"
+#include "utils/Converter.h"
 #include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {

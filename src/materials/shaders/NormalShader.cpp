@@ -1,11 +1,11 @@
 // Bends a surface by a texture of normals.
+#include "app/Plugin.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "materials/maps/NormalMap.h"
 #include "materials/shaders/BitmapParameters.h"
 #include "materials/shaders/NormalParameters.h"
 #include "materials/utils/SlotImport.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"

@@ -1,19 +1,19 @@
 // Corrects the colours of a texture: values as in a photo program, a look-up table, curves.
 #include <algorithm>
 
+#include "app/Plugin.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
-#include "conversion/Converter.h"
 #include "conversion/SplineConverter.h"
 #include "gui/LutFileSelectionHelper.h"
 #include "materials/shaders/OutputParameters.h"
 #include "materials/shaders/TonemapControlParameters.h"
 #include "materials/utils/SlotImport.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/materials/ShaderMaps.h"
 #include "tintora/ColorCorrectMap.h"
+#include "utils/Converter.h"
 #include "utils/CustomTypes.h"
 #include "utils/DocumentUtils.h"
 #include "utils/Logging.h"

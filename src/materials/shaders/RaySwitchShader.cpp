@@ -1,7 +1,7 @@
 // Another texture for each way in which a surface is seen.
+#include "app/Plugin.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/ShaderSampling.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/RaySwitcherMap.h"

@@ -1,8 +1,8 @@
 // Bends the normals near edges as if they were rounded.
+#include "app/Plugin.h"
 #include "cinema/ShaderSampling.h"
 #include "conversion/ContainerConverter.h"
 #include "materials/shaders/RoundEdgesParameters.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/RoundEdgesMap.h"

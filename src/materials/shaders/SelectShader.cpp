@@ -1,6 +1,6 @@
 // Keeps several textures in one place and shows one of them.
+#include "app/Plugin.h"
 #include "materials/utils/RadioButtonController.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/ConstantColorMap.h"

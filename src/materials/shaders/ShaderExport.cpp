@@ -4,13 +4,13 @@
 
 #include "cinema/BaseShader.h"
 #include "cinema/NodeTypes.h"
-#include "conversion/Converter.h"
 #include "kestal/Image.h"
 #include "materials/shaders/BitmapParameters.h"
 #include "materials/shaders/BitmapTexture.h"
 #include "tintora/ColorMathMap.h"
 #include "tintora/TextureMap.h"
 #include "tintora/UnsupportedMap.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

@@ -1,5 +1,6 @@
 #include "materials/shaders/SharedShader.h"
 
+#include "app/Plugin.h"
 #include "cinema/Description.h"
 #include "cinema/HyperFile.h"
 #include "cinema/NodeTypes.h"
@@ -7,7 +8,6 @@
 #include "materials/nodesystem/MaterialNodesHook.h"
 #include "materials/shaders/SharedShaderParameters.h"
 #include "materials/utils/ShaderTree.h"
-#include "plugin/Plugin.h"
 #include "renderer/MaterialPool.h"
 #include "tintora/ConstantColorMap.h"
 #include "utils/PanelEntries.h"

@@ -6,6 +6,7 @@
 #include "cinema/NodeTypes.h"
 #include "dialogs/ShaderSelectDialog.h"
 #include "kestal/MainThread.h"
+#include "materials/nodesystem/LinkReplacement.h"
 #include "materials/nodesystem/MenuUtils.h"
 #include "materials/shaders/SharedShader.h"
 #include "materials/shaders/SharedShaderParameters.h"

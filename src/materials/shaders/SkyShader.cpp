@@ -1,7 +1,7 @@
 // A physical sky as a texture. It shares its parameters, and its way to a sun, with the sky tag and the sky object.
+#include "app/Plugin.h"
 #include "lights/NubrixSkyUi.h"
 #include "lights/SkyParameters.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 

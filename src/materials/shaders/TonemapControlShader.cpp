@@ -1,6 +1,6 @@
 // Hands a texture on and says which steps of the display act on it.
+#include "app/Plugin.h"
 #include "materials/shaders/TonemapControlParameters.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/TonemapControlMap.h"

@@ -1,13 +1,13 @@
 // Projects textures from three sides, for objects whose texture coordinates are bad or missing.
+#include "app/Plugin.h"
 #include "cinema/ShaderSampling.h"
-#include "conversion/Converter.h"
 #include "materials/maps/C4DUvwAttachingMap.h"
 #include "materials/maps/SimpleMaps.h"
 #include "materials/utils/SlotImport.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/TriplanarMap.h"
+#include "utils/Converter.h"
 #include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {

@@ -1,9 +1,9 @@
 // Lays a texture differently on every object, or every tile of it, so that nothing repeats.
+#include "app/Plugin.h"
 #include "cinema/ShaderSampling.h"
 #include "materials/maps/C4DUvwAttachingMap.h"
 #include "materials/maps/SimpleMaps.h"
 #include "materials/utils/SlotImport.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/UvwRandomizerMap.h"

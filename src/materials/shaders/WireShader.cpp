@@ -1,14 +1,14 @@
 // Draws the edges and corners of a mesh.
+#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/ShaderSampling.h"
-#include "conversion/Converter.h"
 #include "materials/maps/SimpleMaps.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
 #include "tintora/WireframeMap.h"
 #include "utils/ColorSpace.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

@@ -6,11 +6,11 @@
 #include "cinema/BaseShader.h"
 #include "cinema/Colour.h"
 #include "cinema/NodeTypes.h"
-#include "conversion/Converter.h"
 #include "renderer/MaterialPool.h"
 #include "tintora/ColorMathMap.h"
 #include "tintora/ConstantColorMap.h"
 #include "utils/ColorSpace.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

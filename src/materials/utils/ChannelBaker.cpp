@@ -6,10 +6,10 @@
 #include "cinema/BaseShader.h"
 #include "cinema/C4DThread.h"
 #include "cinema/NodeTypes.h"
-#include "conversion/Converter.h"
 #include "materials/utils/Channels.h"
 #include "plugin/MaterialPlugin.h"
 #include "utils/ColorSpace.h"
+#include "utils/Converter.h"
 
 using Kestal::Rgb;
 

@@ -4,7 +4,7 @@
 
 #include "cinema/Memory.h"
 #include "cinema/RegularExprParser.h"
-#include "conversion/Converter.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

@@ -1,10 +1,10 @@
 #include "materials/utils/MaterialImporter.h"
 
+#include "app/Plugin.h"
 #include "cinema/NodeTypes.h"
-#include "conversion/Converter.h"
 #include "materials/shaders/ImportedShader.h"
-#include "plugin/Plugin.h"
 #include "utils/ColorSpace.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

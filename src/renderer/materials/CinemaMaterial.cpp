@@ -5,12 +5,12 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/RenderData.h"
-#include "conversion/Converter.h"
 #include "materials/maps/CinemaMaterialMaps.h"
 #include "materials/utils/CinemaMaterialParameters.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

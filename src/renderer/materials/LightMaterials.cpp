@@ -4,7 +4,6 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
-#include "conversion/Converter.h"
 #include "lights/LightParameters.h"
 #include "lights/NubrixLight.h"
 #include "materials/utils/RawMaterialData.h"
@@ -15,6 +14,7 @@
 #include "renderer/tr/AssetHelper.h"
 #include "utils/C4DFileInputStream.h"
 #include "utils/ColorSpace.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix {

@@ -4,7 +4,6 @@
 
 #include "cinema/Description.h"
 #include "cinema/NodeTypes.h"
-#include "conversion/Converter.h"
 #include "conversion/scene/Conversion.h"
 #include "foundation/NestedCall.h"
 #include "foundation/StringUtils.h"
@@ -13,6 +12,7 @@
 #include "renderer/RenderSession.h"
 #include "renderer/materials/CinemaMaterial.h"
 #include "renderer/materials/MaterialDependencies.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix {

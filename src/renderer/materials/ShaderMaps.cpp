@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "cinema/NodeTypes.h"
-#include "conversion/Converter.h"
 #include "foundation/NestedCall.h"
 #include "materials/maps/C4DShaderMap.h"
 #include "materials/maps/SimpleMaps.h"
@@ -17,6 +16,7 @@
 #include "renderer/materials/MaterialDependencies.h"
 #include "renderer/utils/EnhancedRayObject.h"
 #include "tintora/UnsupportedMap.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix {

@@ -5,7 +5,6 @@
 #include "cinema/HostInfo.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
-#include "conversion/Converter.h"
 #include "kestal/MainThread.h"
 #include "nubrixcore/Help.h"
 #include "renderer/AnimationPool.h"
@@ -15,6 +14,7 @@
 #include "renderer/newir/InteractiveDumps.h"
 #include "renderer/utils/CameraHandler.h"
 #include "renderer/utils/ObjectsTranslationMap.h"
+#include "utils/Converter.h"
 #include "utils/EventCounter.h"
 #include "utils/NodeUtils.h"
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "cinema/MultipassBitmap.h"
-#include "conversion/Converter.h"
 #include "kestal/Str.h"
 #include "renderer/RenderSession.h"
 #include "renderer/tr/NetworkMessageData.h"
@@ -12,6 +11,7 @@
 #include "renderer/utils/FrameBufferHandler.h"
 #include "renderer/utils/SynchronizedSettings.h"
 #include "utils/C4DUniqueId.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix::TeamRender {

@@ -2,9 +2,9 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/NetRender.h"
-#include "conversion/Converter.h"
 #include "kestal/FileUtils.h"
 #include "utils/C4DFileInputStream.h"
+#include "utils/Converter.h"
 #include "utils/DocumentSettings.h"
 
 namespace Kestal::Nubrix {

@@ -3,9 +3,9 @@
 #include <chrono>
 
 #include "cinema/HostInfo.h"
-#include "conversion/Converter.h"
 #include "kestal/Environment.h"
 #include "nubrixcore/FrameBuffer.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix::TeamRender {

@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "cinema/MultipassBitmap.h"
-#include "conversion/Converter.h"
 #include "foundation/Random.h"
 #include "kestal/Str.h"
 #include "renderer/RenderSession.h"
 #include "renderer/tr/ServerCall.h"
 #include "renderer/utils/FrameBufferHandler.h"
 #include "renderer/utils/SynchronizedSettings.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix::TeamRender {

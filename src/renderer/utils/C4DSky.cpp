@@ -6,7 +6,6 @@
 #include "cinema/BaseMaterial.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
-#include "conversion/Converter.h"
 #include "conversion/scene/Environment.h"
 #include "lights/NubrixSkyObject.h"
 #include "lights/NubrixSkyUi.h"
@@ -15,6 +14,7 @@
 #include "tags/CompositingTag.h"
 #include "tags/SkyTag.h"
 #include "tintora/RaySwitcherMap.h"
+#include "utils/Converter.h"
 #include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {

@@ -7,12 +7,12 @@
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
 #include "cinema/RenderDocument.h"
-#include "conversion/Converter.h"
 #include "conversion/ShaderImage.h"
 #include "nubrixcore/SettingIds.h"
 #include "plugin/PluginIds.h"
 #include "renderer/newir/IrLinkTranslator.h"
 #include "tags/CameraParameters.h"
+#include "utils/Converter.h"
 #include "utils/DocumentUtils.h"
 
 namespace Kestal::Nubrix {

@@ -1,20 +1,20 @@
 #include "renderer/utils/CameraPostProcessing.h"
 
+#include "app/Plugin.h"
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
-#include "conversion/Converter.h"
 #include "dialogs/ColorMappingDialog.h"
 #include "dialogs/WxFrameBuffer.h"
 #include "nubrixcore/SettingIds.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
 #include "renderer/utils/CameraHandler.h"
 #include "tags/CameraParameters.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

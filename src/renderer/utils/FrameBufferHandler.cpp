@@ -1,8 +1,8 @@
 #include "renderer/utils/FrameBufferHandler.h"
 
+#include "app/Plugin.h"
 #include "cinema/Memory.h"
 #include "dialogs/WxFrameBuffer.h"
-#include "plugin/Plugin.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "renderer/utils/SynchronizedSettings.h"

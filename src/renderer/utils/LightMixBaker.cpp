@@ -6,13 +6,13 @@
 #include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/ContainerConverter.h"
-#include "conversion/Converter.h"
 #include "lights/LightParameters.h"
 #include "lights/SkyParameters.h"
 #include "lights/SunParameters.h"
 #include "materials/LightMaterialParameters.h"
 #include "plugin/PluginIds.h"
 #include "utils/ColorSpace.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 
 namespace Kestal::Nubrix {

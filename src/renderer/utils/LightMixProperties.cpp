@@ -2,18 +2,18 @@
 
 #include <algorithm>
 
+#include "app/Plugin.h"
 #include "cinema/CustomData.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
-#include "conversion/Converter.h"
 #include "gui/multipass/passes/BasePassInterface.h"
 #include "gui/multipass/passes/LightSelectParameters.h"
 #include "nubrixcore/SettingIds.h"
-#include "plugin/Plugin.h"
 #include "renderer/Multipass.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/C4DSky.h"
 #include "renderer/utils/LightMixBaker.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 #include "utils/NodeUtils.h"
 

@@ -1,11 +1,11 @@
 #include "renderer/utils/RenderSettingSynchronizer.h"
 
 #include "cinema/CustomData.h"
-#include "conversion/Converter.h"
 #include "nubrixcore/SettingIds.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingIds.h"
+#include "utils/Converter.h"
 #include "utils/CustomTypes.h"
 
 namespace Kestal::Nubrix {

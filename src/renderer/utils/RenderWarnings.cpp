@@ -4,7 +4,6 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
-#include "conversion/Converter.h"
 #include "foundation/Guarded.h"
 #include "foundation/StringUtils.h"
 #include "materials/PhysicalMaterialParameters.h"
@@ -13,6 +12,7 @@
 #include "renderer/RenderFrameData.h"
 #include "renderer/RenderSession.h"
 #include "renderer/materials/UsedMaterials.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 #include "utils/RenderSettingsParameters.h"
 

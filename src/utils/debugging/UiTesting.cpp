@@ -1,9 +1,9 @@
 #include "utils/debugging/UiTesting.h"
 
+#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseDraw.h"
 #include "nubrixui/WxVfb.h"
-#include "plugin/Plugin.h"
 #include "renderer/RenderSession.h"
 #include "utils/Utils.h"
 

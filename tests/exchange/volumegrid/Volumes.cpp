@@ -8,10 +8,10 @@
 #include "cinema/DocumentFile.h"
 #include "cinema/NetRender.h"
 #include "cinema/NodeMessages.h"
-#include "conversion/Converter.h"
 #include "exchange/volumegrid/VolumeGridObject.h"
 #include "exchange/volumegrid/VolumeGridParameters.h"
 #include "kestal/FileDialogs.h"
+#include "utils/Converter.h"
 
 using namespace Kestal::Nubrix;
 using namespace Kestal::Nubrix::VolumeGridParameter;

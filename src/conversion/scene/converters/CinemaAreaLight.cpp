@@ -3,7 +3,6 @@
 #include "cinema/ModelingCommand.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
-#include "conversion/Converter.h"
 #include "conversion/scene/converters/Converters.h"
 #include "conversion/scene/converters/RenderAreaLight.h"
 #include "conversion/scene/definitions/lights/CinemaLight.h"
@@ -11,6 +10,7 @@
 #include "lights/LightObjectGeometry.h"
 #include "nubrixcore/Scene.h"
 #include "renderer/utils/EnhancedRayLight.h"
+#include "utils/Converter.h"
 #include "utils/Defaults.h"
 #include "utils/Logging.h"
 

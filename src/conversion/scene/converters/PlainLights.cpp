@@ -1,9 +1,9 @@
 // Lights that renders show as the host does, also with a light tag of Tarv's; and those that have no conversion.
-#include "conversion/Converter.h"
 #include "conversion/scene/converters/Converters.h"
 #include "lights/shaders/LightShaderFactory.h"
 #include "nubrixcore/Scene.h"
 #include "renderer/utils/EnhancedRayLight.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 
 namespace Conversion {

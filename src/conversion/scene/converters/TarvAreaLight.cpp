@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "cinema/BaseDocument.h"
-#include "conversion/Converter.h"
 #include "conversion/scene/converters/Converters.h"
 #include "conversion/scene/converters/RenderAreaLight.h"
 #include "conversion/scene/converters/TarvLightValues.h"
@@ -16,6 +15,7 @@
 #include "renderer/MaterialPool.h"
 #include "renderer/utils/EnhancedRayLight.h"
 #include "renderer/utils/ObjectVisibility.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 
 namespace Conversion {

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "cinema/Description.h"
-#include "conversion/Converter.h"
 #include "foundation/StringUtils.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 
 namespace Conversion {

@@ -1,9 +1,9 @@
 #include "conversion/scene/definitions/Keeper.h"
 
-#include "conversion/Converter.h"
 #include "conversion/scene/Conversion.h"
 #include "renderer/MaterialPool.h"
 #include "utils/ColorSpace.h"
+#include "utils/Converter.h"
 
 namespace Conversion {
 

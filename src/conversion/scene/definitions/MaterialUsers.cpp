@@ -3,6 +3,7 @@
 #include "cinema/BaseMaterial.h"
 #include "cinema/CustomData.h"
 #include "cinema/NodeTypes.h"
+#include "materials/nodesystem/LinkReplacement.h"
 #include "utils/NodeBranches.h"
 
 namespace Conversion {

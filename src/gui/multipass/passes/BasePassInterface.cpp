@@ -2,9 +2,9 @@
 
 #include <array>
 
-#include "conversion/Converter.h"
 #include "gui/multipass/passes/PassFamilies.h"
 #include "plugin/PluginIds.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix::Multipass {
 

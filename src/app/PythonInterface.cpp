@@ -1,10 +1,10 @@
-#include "plugin/PythonInterface.h"
+#include "app/PythonInterface.h"
 
 #include "api/PythonModule.h"
+#include "app/PluginApiImplementation.h"
+#include "app/PythonTestModule.h"
 #include "cinema/BasePlugin.h"
 #include "cinema/MainLoop.h"
-#include "plugin/PluginApiImplementation.h"
-#include "plugin/PythonTestModule.h"
 #include "renderer/GlobalRenderInterface.h"
 
 namespace Kestal::Nubrix {

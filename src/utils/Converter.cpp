@@ -1,4 +1,4 @@
-#include "conversion/Converter.h"
+#include "utils/Converter.h"
 
 #include <algorithm>
 

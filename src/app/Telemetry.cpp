@@ -1,6 +1,6 @@
 // Connects the plug-in with the library that reports usage data.
+#include "app/Plugin.h"
 #include "kestal/Scheduler.h"
-#include "plugin/Plugin.h"
 #include "pulsaro/Consent.h"
 #include "utils/TelemetryUtils.h"
 

@@ -1,16 +1,16 @@
-#include "plugin/PluginApiImplementation.h"
+#include "app/PluginApiImplementation.h"
 
 #include <map>
 
-#include "conversion/Converter.h"
+#include "app/Plugin.h"
 #include "dialogs/WxFrameBuffer.h"
 #include "nubrixui/WxVfb.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginInfo.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderFrameData.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/FrameBufferHandler.h"
+#include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
 

@@ -1,10 +1,10 @@
 // Hears what the host tells everybody on its main thread.
+#include "app/Plugin.h"
 #include "cinema/MessageData.h"
 #include "cinema/NodeTypes.h"
 #include "dialogs/WxFrameBuffer.h"
 #include "materials/nodesystem/PreviewCache.h"
 #include "plugin/BasePlugin.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderSession.h"

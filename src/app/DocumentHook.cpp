@@ -1,6 +1,7 @@
 // Listens to what happens to documents, and to clicks into their views.
 #include <malloc.h>
 
+#include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/GuiTypes.h"
 #include "cinema/NodeTypes.h"
@@ -12,7 +13,6 @@
 #include "lights/NubrixSkyObject.h"
 #include "materials/CopyPasteHandler.h"
 #include "plugin/BasePlugin.h"
-#include "plugin/Plugin.h"
 #include "plugin/PluginIds.h"
 #include "plugin/PluginInfo.h"
 #include "plugin/PluginInitialization.h"

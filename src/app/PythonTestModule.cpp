@@ -1,4 +1,4 @@
-#include "plugin/PythonTestModule.h"
+#include "app/PythonTestModule.h"
 
 #include <cstdlib>
 #include <future>
@@ -6,11 +6,11 @@
 #include <thread>
 
 #include "api/NubrixPluginInterface.h"
+#include "app/Plugin.h"
+#include "app/PluginApiImplementation.h"
 #include "foundation/Guarded.h"
 #include "kestal/MainThread.h"
 #include "kestal/Thread.h"
-#include "plugin/Plugin.h"
-#include "plugin/PluginApiImplementation.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderFrameData.h"
 #include "renderer/RenderSession.h"
