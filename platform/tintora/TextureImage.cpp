@@ -5,20 +5,50 @@
 #include <semaphore>
 #include <unordered_map>
 
-#include "kestal/Image.h"
+#include "kestal/ImageReader.h"
+#include "kestal/ParallelFor.h"
 #include "tintora/MapMath.h"
 
 namespace Kestal {
 namespace {
+
+constexpr int ENCODED = 4096;  // steps from black to white
 
 float srgbToLinear(float v) { return v <= 0.04045f ? v / 12.92f : std::pow((v + 0.055f) / 1.055f, 2.4f); }
 float toLinear(float v, Optional<float> const& gamma) {
   return gamma ? std::pow(std::max(v, 0.f), *gamma) : srgbToLinear(v);
 }
 
+// Rows of large images go to all workers of the reading one.
+template<class Work> void forEachRow(int height, Work const& work) {
+  constexpr int PART = 64;
+  runParts(*Scheduler::getWorkerThreadScheduler(), (height + PART - 1) / PART, TaskNesting::Child, [&](int64_t part) {
+    for (int y = int(part) * PART; y < std::min(height, int(part + 1) * PART); ++y) work(y);
+  });
 }
 
-SharedPtr<TextureImage> TextureImage::load(IDataSource const& source, Optional<float> gamma) {
+}
+
+// Reads the pixels, unless nobody wants them any more.
+struct TextureImage::Reading final : Task {
+  Reading(SharedPtr<TextureImage> const& image, EntityHolder<IDataSource> source, Optional<float> gamma)
+      : image(image), source(std::move(source)), gamma(gamma) {}
+  SharedPtr<Task> process() override {
+    if (SharedPtr<TextureImage> const wanted = image.lock()) wanted->read(*source, gamma);
+    return {};
+  }
+
+  WeakPtr<TextureImage> image;
+  EntityHolder<IDataSource> source;
+  Optional<float> gamma;
+};
+
+SharedPtr<TextureImage> TextureImage::load(EntityHolder<IDataSource> const& source, Optional<float> gamma) {
+  if (!source) {
+    auto const none = makeSharedPtr<TextureImage>();
+    none->mError = String("No image file is set");
+    return none;
+  }
   struct Entry {
     std::mutex mutex;
     WeakPtr<TextureImage> image;
@@ -27,7 +57,7 @@ SharedPtr<TextureImage> TextureImage::load(IDataSource const& source, Optional<f
   static std::unordered_map<uint64_t, std::shared_ptr<Entry>> cache;
 
   HashBuilder key;
-  key.add(source.getCacheKey().getHash()).add(uint64_t(source.getTimeStamp().value_or(int64_t(0))));
+  key.add(source->getCacheKey().getHash()).add(uint64_t(source->getTimeStamp().value_or(int64_t(0))));
   key.add(gamma ? std::bit_cast<uint32_t>(*gamma) : ~uint64_t(0));
   std::shared_ptr<Entry> entry;
   {
@@ -37,61 +67,102 @@ SharedPtr<TextureImage> TextureImage::load(IDataSource const& source, Optional<f
     if (!slot) slot = std::make_shared<Entry>();
     entry = slot;
   }
-  // Several maps may ask for one image at once: the first reads it, the others wait.
+  // Several maps may ask for one image at once: the first opens it, the others wait.
   std::lock_guard lock(entry->mutex);
   if (auto known = entry->image.lock()) return known;
   auto image = makeSharedPtr<TextureImage>();
   try {
-    image->read(source, gamma);
-  } catch (std::exception const& problem) {
-    String name = source.getDescription(), reason = String::fromUtf8(problem.what());
-    image->error = StringView(reason).startsWith(name) ? reason : name + ": " + reason;
-    image->mLevels.clear();
-    image->width = image->height = 0;
-  }
+    Pixel const size = ImageReader(*source).getDescriptor().size;
+    image->width = size.x;
+    image->height = size.y;
+    auto const reading = makeSharedPtr<Reading>(image, source, gamma);
+    image->mReading = reading;
+    Scheduler::highPriorityInstance()->submit(reading, TaskPriority::Normal, TaskNesting::Independent);
+  } catch (std::exception const& problem) { image->setError(*source, problem.what()); }
   entry->image = image;
   return image;
 }
 
-void TextureImage::read(IDataSource const& source, Optional<float> gamma) {
-  // Read the whole image; few at once, because each needs four floats per texel until it is packed.
+SharedPtr<TextureImage> const& TextureImage::getStandIn() {
+  static SharedPtr<TextureImage> const grey = [] {
+    auto image = makeSharedPtr<TextureImage>();
+    image->width = image->height = 1;
+    image->mHalves = std::make_unique<Texel16[]>(image->planLevels());
+    image->mHalves[0] = {0.5f, 0.5f, 0.5f, 1};
+    return image;
+  }();
+  return grey;
+}
+
+bool TextureImage::wait() const {
+  if (mReading) mReading->wait();
+  return !mLevels.empty();
+}
+
+bool TextureImage::isRead() const {
+  int const state = mReading ? mReading->getState() : Task::Ended;
+  return state == Task::Ended || state == Task::Failed || state == Task::GivenUp;
+}
+
+String const& TextureImage::getError() const {
+  static String const NONE;
+  return isRead() ? mError : NONE;
+}
+
+void TextureImage::setError(IDataSource const& source, char const* problem) {
+  String const name = source.getDescription(), reason = String::fromUtf8(problem);
+  mError = StringView(reason).startsWith(name) ? reason : name + ": " + reason;
+  mLevels.clear();
+}
+
+void TextureImage::read(IDataSource const& source, Optional<float> gamma) try {
+  ImageReader reader(source);
+  if (reader.getDescriptor().size != Pixel{width, height}) throw Exception("The file was written to meanwhile");
+  reader.getDepth() == 8 ? readBytes(reader, gamma) : readHalves(reader, gamma);
+  buildLevels(gamma);
+} catch (std::exception const& problem) { setError(source, problem.what()); }
+
+// Files begin with the upper row.
+template<class Texel> static void turnOver(Texel* texels, int width, int height) {
+  for (Texel *lower = texels, *upper = texels + int64_t(width) * (height - 1); lower < upper;
+       lower += width, upper -= width)
+    std::swap_ranges(lower, lower + width, upper);
+}
+
+void TextureImage::readBytes(ImageReader& reader, Optional<float> gamma) {
+  for (int i = 0; i < 256; ++i) mDecode[i] = toLinear(float(i) / 255, gamma);
+  int64_t const texels = planLevels();
+  reader.checkMemory(texels * int64_t(sizeof(Texel8)));
+  mBytes = std::make_unique_for_overwrite<Texel8[]>(texels);
+  reader.read(mBytes[0].v);
+  turnOver(mBytes.get(), width, height);
+}
+
+void TextureImage::readHalves(ImageReader& reader, Optional<float> gamma) {
+  // Few at once, because each needs four floats for a texel until it is packed.
   static std::counting_semaphore<3> places(3);
   places.acquire();
   struct Release {
     ~Release() { places.release(); }
   } release;
-  Image const image(source, TaskProgress());
-  BitmapImpl<Rgb, false> const& bitmap = image.getBitmap();
-  width = bitmap.getSize().x;
-  height = bitmap.getSize().y;
-  int64_t texels = int64_t(width) * height;
-  ArrayView<Rgb const> pixels(bitmap.data(), size_t(texels));
+  BitmapImpl<Rgb, false> const bitmap = reader.read(TaskProgress());
 
-  // Images of 8 bits stay as they are; everything else becomes linear half floats.
-  auto isByte = [](float v) { return std::abs(v * 255 - std::round(v * 255)) < 1e-3f; };
-  bool isSmall = !image.getDescriptor().isFloat && std::all_of(pixels.begin(), pixels.end(), [&](Rgb const& p) {
-    return isByte(p.r) && isByte(p.g) && isByte(p.b) && isByte(p.a);
-  });
-  bool isLinear = image.getDescriptor().isFloat && !gamma;
-  for (int i = 0; i < 256; ++i) mDecode[i] = toLinear(float(i) / 255, gamma);
-  isSmall ? mBytes.resize(texels) : mHalves.resize(texels);
-  for (int64_t i = 0; i < texels; ++i) {
-    int64_t to = (height - 1 - i / width) * width + i % width;
-    float const source[4] = {pixels[i].r, pixels[i].g, pixels[i].b, pixels[i].a};
-    for (int c = 0; c < 4; ++c) {
-      if (isSmall)
-        mBytes[to].v[c] = uint8_t(source[c] * 255 + 0.5f);
-      else
-        mHalves[to].v[c] =
+  bool const isLinear = reader.getDescriptor().isFloat && !gamma;
+  mHalves = std::make_unique_for_overwrite<Texel16[]>(planLevels());
+  forEachRow(height, [&](int y) {
+    Rgb const* from = &bitmap(0, height - 1 - y);
+    for (Texel16 *texel = &mHalves[int64_t(y) * width], *end = texel + width; texel != end; ++texel, ++from) {
+      float const source[] = {from->r, from->g, from->b, from->a};
+      for (int c = 0; c < 4; ++c)
+        texel->v[c] =
             std::clamp(MapMath::finite(isLinear || c == 3 ? source[c] : toLinear(source[c], gamma)), -65504.f, 65504.f);
     }
-  }
-  buildLevels(gamma);
+  });
 }
 
 inline RgbAlpha TextureImage::fetch(Level const& level, int x, int y) const {
   int64_t at = level.start + int64_t(y) * level.width + x;
-  if (!mBytes.empty()) {
+  if (mBytes) {
     uint8_t const* v = mBytes[at].v;
     return {{mDecode[v[0]], mDecode[v[1]], mDecode[v[2]]}, float(v[3]) * (1 / 255.f)};
   }
@@ -99,51 +170,55 @@ inline RgbAlpha TextureImage::fetch(Level const& level, int x, int y) const {
   return {{v[0], v[1], v[2]}, v[3]};
 }
 
-// Halves the image until one texel is left. Every texel is the mean of the texels that it covers.
-void TextureImage::buildLevels(Optional<float> gamma) {
-  mLevels.push_back({width, height, 0});
-  int64_t total = int64_t(width) * height;
-  while (mLevels.back().width > 1 || mLevels.back().height > 1) {
-    Level const& last = mLevels.back();
-    mLevels.push_back({std::max(last.width / 2, 1), std::max(last.height / 2, 1), total});
-    total += int64_t(mLevels.back().width) * mLevels.back().height;
+int64_t TextureImage::planLevels() {
+  int64_t total = 0;
+  for (Level next{width, height, 0};; next = {std::max(next.width / 2, 1), std::max(next.height / 2, 1), total}) {
+    mLevels.push_back(next);
+    total += int64_t(next.width) * next.height;
+    if (next.width == 1 && next.height == 1) return total;
   }
-  mBytes.empty() ? mHalves.resize(total) : mBytes.resize(total);
+}
 
+// Halves the image until one texel is left.
+void TextureImage::buildLevels(Optional<float> gamma) {
   // Encodes linear values back to bytes by a table fine enough for the darkest steps.
   std::vector<uint8_t> encode;
-  if (!mBytes.empty()) {
-    encode.resize(4096 + 1);
-    for (int i = 0; i <= 4096; ++i) {
-      float v = (i / 4096.f) * (i / 4096.f), coded = gamma ? std::pow(v, 1 / std::max(*gamma, 0.01f)) : toSrgb(v);
+  if (mBytes) {
+    encode.resize(ENCODED + 1);
+    for (int i = 0; i <= ENCODED; ++i) {
+      float const v = float(i) / ENCODED, linear = v * v;
+      float const coded = gamma ? std::pow(linear, 1 / std::max(*gamma, 0.01f)) : toSrgb(linear);
       encode[i] = uint8_t(MapMath::clamp01(coded) * 255 + 0.5f);
     }
   }
-  for (size_t l = 1; l < mLevels.size(); ++l) {
-    Level const &from = mLevels[l - 1], &to = mLevels[l];
-    int stepX = from.width > 1 ? 2 : 1, stepY = from.height > 1 ? 2 : 1;
-    for (int y = 0; y < to.height; ++y)
-      for (int x = 0; x < to.width; ++x) {
-        // An odd row or column at the end belongs to the last texel.
-        int endX = x == to.width - 1 ? from.width : (x + 1) * stepX;
-        int endY = y == to.height - 1 ? from.height : (y + 1) * stepY;
-        float sum[4] = {};
-        int count = 0;
-        for (int j = y * stepY; j < endY; ++j)
-          for (int i = x * stepX; i < endX; ++i, ++count) {
-            RgbAlpha texel = fetch(from, i, j);
-            sum[0] += texel.r, sum[1] += texel.g, sum[2] += texel.b, sum[3] += texel.a;
-          }
-        int64_t at = to.start + int64_t(y) * to.width + x;
-        for (int c = 0; c < 4; ++c) {
-          float mean = sum[c] / float(count);
-          if (mBytes.empty())
-            mHalves[at].v[c] = mean;
-          else
-            mBytes[at].v[c] =
-                c == 3 ? uint8_t(mean * 255 + 0.5f) : encode[int(std::sqrt(MapMath::clamp01(mean)) * 4096 + 0.5f)];
-        }
+  for (int l = 1; l < int(mLevels.size()); ++l)
+    forEachRow(mLevels[l].height, [&](int y) { buildRow(l, y, {encode.data(), encode.size()}); });
+}
+
+// Every texel is the mean of the texels that it covers.
+void TextureImage::buildRow(int level, int y, ArrayView<uint8_t const> encode) {
+  Level const &from = mLevels[level - 1], &to = mLevels[level];
+  int const stepX = from.width > 1 ? 2 : 1, stepY = from.height > 1 ? 2 : 1;
+  for (int x = 0; x < to.width; ++x) {
+    // An odd row or column at the end belongs to the last texel.
+    int const endX = x == to.width - 1 ? from.width : (x + 1) * stepX;
+    int const endY = y == to.height - 1 ? from.height : (y + 1) * stepY;
+    float sum[4] = {};
+    int count = 0;
+    for (int j = y * stepY; j < endY; ++j)
+      for (int i = x * stepX; i < endX; ++i, ++count) {
+        RgbAlpha const texel = fetch(from, i, j);
+        sum[0] += texel.r, sum[1] += texel.g, sum[2] += texel.b, sum[3] += texel.a;
       }
+    int64_t const at = to.start + int64_t(y) * to.width + x;
+    for (int c = 0; c < 4; ++c) {
+      float const mean = sum[c] / float(count);
+      if (mHalves)
+        mHalves[at].v[c] = mean;
+      else
+        mBytes[at].v[c] =
+            c == 3 ? uint8_t(mean * 255 + 0.5f) : encode[int(std::sqrt(MapMath::clamp01(mean)) * ENCODED + 0.5f)];
+    }
   }
 }
 

@@ -53,30 +53,32 @@ struct TextureMap::Place {
 
 TextureMap::TextureMap() { data.uvMapper = makeEntity<UvMapper>(); }
 
-TextureMap::Texture const& TextureMap::getTexture() const {
-  std::lock_guard lock(mTextureLock);
-  if (!mImage) {
-    auto source = data.dataSource.get();
-    if (source) {
-      mImage = TextureImage::load(*source, data.gamma.get());
-    } else {
-      mImage = makeSharedPtr<TextureImage>();
-      mImage->error = String("No image file is set");
-    }
-    mTexture = {mImage->error.empty(), mImage->error, mImage->width, mImage->height};
-  }
-  return mTexture;
+SharedPtr<TextureImage> TextureMap::getImage() const {
+  std::lock_guard lock(mImageLock);
+  if (!mImage) mImage = TextureImage::load(data.dataSource.get(), data.gamma.get());
+  return mImage;
 }
+
+TextureMap::Texture TextureMap::getTexture() const {
+  SharedPtr<TextureImage> const image = getImage();
+  String const& error = image->getError();
+  return {error.empty(), error, image->width, image->height};
+}
+
+bool TextureMap::isImageRead() const { return getImage()->isRead(); }
 
 void TextureMap::prepareForRendering() const {
   // The file may have changed since the last preparation: TextureImage's own cache decides whether it is read again.
   SharedPtr<TextureImage> former;  // in the cache as long as somebody holds it
   {
-    std::lock_guard lock(mTextureLock);
+    std::lock_guard lock(mImageLock);
     std::swap(former, mImage);
   }
-  getTexture();
-  mPrepared.image = mTexture.loaded ? mImage : SharedPtr<TextureImage>();
+  SharedPtr<TextureImage> const image = getImage();
+  if (!waitsForImage && !image->isRead())
+    mPrepared.image = TextureImage::getStandIn();
+  else
+    mPrepared.image = image->wait() ? image : SharedPtr<TextureImage>();
   mPrepared.mapper = data.uvMapper.get();
   if (!mPrepared.mapper) mPrepared.mapper = makeEntity<UvMapper>();
   mPrepared.mapper->prepareForRendering();

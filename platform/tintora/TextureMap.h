@@ -30,15 +30,18 @@ class TextureMap : public EntityClass<TextureMap, IMap> {
     Property<int> colorSource{"colorSource", 0};  // 0 RGB; as grey: 1 alpha, 2 average, 3 brightness for the eye
     Property<int> alphaSource{"alphaSource", 0};  // 0 image alpha, 1 average, 2 none (1)
   } data;
-  // error names the file and the reason
+  // error names the file and the reason; that of damaged pixels comes when they are read
   struct Texture {
     bool loaded = false;
     String error;
     int width = 0, height = 0;
   };
   TextureMap();
-  // loads on the first call, thread-safe; one copy per source and gamma in the process
-  Texture const& getTexture() const;
+  // Whoever asks first, from any thread, opens the file and has its pixels read meanwhile, once per source and gamma in
+  // the process. The preparation waits for them; or else the map is grey, and who wants the image prepares it again.
+  Texture getTexture() const;
+  bool isImageRead() const;  // or cannot be
+  bool waitsForImage = true;
   RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override;
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
@@ -61,9 +64,9 @@ class TextureMap : public EntityClass<TextureMap, IMap> {
   bool locate(IShadeContext const&, Place&) const;
   RgbAlpha lookUp(Place const&) const;
   mutable Prepared mPrepared;
-  mutable SimpleLock mTextureLock;
-  mutable SharedPtr<TextureImage> mImage;  // of getTexture
-  mutable Texture mTexture;
+  SharedPtr<TextureImage> getImage() const;
+  mutable SimpleLock mImageLock;
+  mutable SharedPtr<TextureImage> mImage;
 };
 
 }

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <latch>
+
 #include "tintora/TextureMap.h"
 #include "tintora/testing/FixedShadeContext.h"
 
@@ -21,10 +23,11 @@ EntityHolder<IDataSource> makeImage(Stack<uint8_t> bytes) {
 class CountedImage : public EntityClass<CountedImage, MemoryDataSource> {
  public:
   SharedPtr<Io::SeekableBinaryInputStream> openForReading() const override {
-    ++count;
+    if (++count > 1) pixelsMayBeRead.wait();
     return MemoryDataSource::openForReading();
   }
-  mutable int count = 0;
+  mutable std::atomic<int> count = 0;
+  mutable std::latch pixelsMayBeRead{1};
 };
 
 class TextureMapTest : public testing::Test {
@@ -96,9 +99,27 @@ TEST_F(TextureMapTest, ReadsAnImageOnceForAllMaps) {
   auto const other = makeEntity<TextureMap>();
   other->data.dataSource = image;
   EXPECT_TRUE(map->getTexture().loaded);
+  EXPECT_EQ(map->getTexture().width, 2) << "known before the pixels";
+  image->pixelsMayBeRead.count_down();
   look(0.5f, 0.5f);
-  EXPECT_TRUE(other->getTexture().loaded);
-  EXPECT_EQ(image->count, 1);
+  other->ensurePrepared();
+  EXPECT_EQ(image->count, 2) << "the header, then the pixels";
+}
+
+TEST_F(TextureMapTest, IsGreyUntilItsImageIsThereWhenNobodyWaits) {
+  auto const image = makeEntity<CountedImage>();
+  Stack<uint8_t> bytes = makeBitmapFile();
+  bytes[bytes.size() - 7] = 254;  // or else the cache has it from another test
+  image->copyStateFrom(*makeImage(std::move(bytes)));
+  map->data.dataSource = image;
+  map->waitsForImage = false;
+  EXPECT_EQ(look(0.25f, 0.75f).getRgb(), Rgb(0.5f, 0.5f, 0.5f));
+  EXPECT_FALSE(map->isImageRead());
+  image->pixelsMayBeRead.count_down();
+  map->waitsForImage = true;
+  map->invalidatePreparation();
+  EXPECT_EQ(look(0.75f, 0.75f).getRgb(), Rgb(0, 1, 0));
+  EXPECT_TRUE(map->isImageRead());
 }
 
 TEST_F(TextureMapTest, RegionIsCutOutOrFilled) {
@@ -123,7 +144,8 @@ TEST_F(TextureMapTest, RefusesDamagedImages) {
   Stack<uint8_t> huge = whole;
   huge[20] = huge[21] = huge[24] = huge[25] = 0x7f;
   for (Stack<uint8_t> const& bytes : {Stack<uint8_t>(), Stack<uint8_t>{'t', 'e', 'x', 't'}, huge,
-                                      Stack<uint8_t>(ArrayView<uint8_t const>(whole.data(), 30))}) {
+                                      Stack<uint8_t>(ArrayView<uint8_t const>(whole.data(), 30)),
+                                      Stack<uint8_t>(ArrayView<uint8_t const>(whole.data(), 60))}) {
     map->data.dataSource = makeImage(bytes);
     map->invalidatePreparation();
     EXPECT_EQ(look(0.5f, 0.5f).a, 0) << bytes.size();
