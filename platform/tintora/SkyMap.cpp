@@ -216,10 +216,13 @@ void SkyMap::prepareForRendering() const {
   mPrepared = prepared;
 }
 
-Rgb SkyMap::getRadiance(Dir const& direction) const {
+Rgb SkyMap::getSkyBehind(Dir const& direction) const {
+  return getRadiance(direction, std::max(dot(direction, mPrepared->up), 0.f));
+}
+
+Rgb SkyMap::getRadiance(Dir const& direction, float sine) const {
   Prepared const& p = *mPrepared;
-  float sine = dot(direction, p.up),
-        blend = p.blur > 0 ? MapMath::clamp01(0.5f + sine / (2 * p.blur)) : float(sine >= 0);
+  float blend = p.blur > 0 ? MapMath::clamp01(0.5f + sine / (2 * p.blur)) : float(sine >= 0);
   Rgb result;
   if (blend > 0) result = p.getSky(direction) * blend;
   if (blend < 1) result = result + p.ground * (1 - blend);
@@ -234,7 +237,8 @@ RgbAlpha SkyMap::evalColorImpl(IShadeContext const& context, MapCache*) const {
     float around = 2 * PI * uv.x, down = PI * uv.y;
     direction = {-std::sin(around) * std::sin(down), std::cos(down), std::cos(around) * std::sin(down)};
   }
-  return MapMath::finite(RgbAlpha(getRadiance(MapMath::normalized(direction)), 1));
+  direction = MapMath::normalized(direction);
+  return MapMath::finite(RgbAlpha(getRadiance(direction, dot(direction, mPrepared->up)), 1));
 }
 MonoAlpha SkyMap::evalMonoImpl(IShadeContext const& context, MapCache* cache) const {
   return MapMath::meanOf(evalColorImpl(context, cache));

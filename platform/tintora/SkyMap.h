@@ -38,6 +38,8 @@ class SkyMap : public EntityClass<SkyMap, IMap> {
   static bool isPrgSkyAvailable();  // this and the next: true; tests switch them off
   static bool isPrgSunAvailable();
   static void setPrgAvailable(bool sky, bool sun);
+  // What haze fades into: the sky in a direction, the horizon where that leads into the ground. After ensurePrepared().
+  Rgb getSkyBehind(Dir const& direction) const;
   static Rgb getTotalSunFlux(Nubrix::Sun const&, int samples);  // callers pass 1000
   RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override;
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
@@ -46,7 +48,7 @@ class SkyMap : public EntityClass<SkyMap, IMap> {
 
  private:
   struct Prepared;
-  Rgb getRadiance(Dir const& direction) const;
+  Rgb getRadiance(Dir const& direction, float sine) const;
   mutable SharedPtr<Prepared> mPrepared;
 };
 

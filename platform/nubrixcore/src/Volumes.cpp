@@ -8,26 +8,27 @@
 namespace Kestal::Nubrix {
 namespace {
 
-// Thin haze over the whole scene, coloured like the sky's horizon.
+// Thin haze over the whole scene. Far things fade into the sky behind them.
 class Atmosphere : public IVolumeShader {
  public:
-  explicit Atmosphere(SkyMap const& sky) {
+  explicit Atmosphere(EntityHolder<SkyMap> sky) : mSky(std::move(sky)) {
     // Rayleigh and Mie extinction of clear air per metre at the ground; turbidity scales the second.
-    float scale = sky.data.prg.volumeShaderScale.get(), altitude = sky.data.prg.altitude.get();
-    float haze = 2e-5f * (sky.data.turbidity.get() - 1) * std::exp(-altitude / 1200), air = std::exp(-altitude / 8000);
+    auto const& data = mSky->data;
+    float scale = data.prg.volumeShaderScale.get(), altitude = data.prg.altitude.get();
+    float haze = 2e-5f * (data.turbidity.get() - 1) * std::exp(-altitude / 1200), air = std::exp(-altitude / 8000);
     mExtinction = Rgb(5.8e-6f * air + haze, 1.35e-5f * air + haze, 3.31e-5f * air + haze) * std::max(scale, 0.f);
-    Rgb flux = sky.data.sun.totalFlux.get() * sky.data.multiplier.get();
-    float sunHeight = dot(sky.data.sun.dirTo.get(), sky.data.dirUp.get());
-    mGlow = flux * (std::max(sunHeight, 0.f) / (4 * Microfacet::PI));
+    mSky->ensurePrepared();
   }
   WideRGB evaluate(Pos const& from, Pos const& to, WideRGB& transmittance) const override {
-    Rgb passed = Volumes::getTransmittance(mExtinction, getLength(to - from));
+    Dir const way = vectorCast<Dir>(to - from);
+    Rgb const passed = Volumes::getTransmittance(mExtinction, getLength(way));
     transmittance = reflectanceToWide(passed);
-    return lightToWide(mGlow * (Rgb(1, 1, 1) - passed));
+    return lightToWide(mSky->getSkyBehind(Microfacet::normalized(way)) * (Rgb(1, 1, 1) - passed));
   }
 
  private:
-  Rgb mExtinction, mGlow;
+  EntityHolder<SkyMap> mSky;
+  Rgb mExtinction;
 };
 
 // Of one substance; maps may change it from place to place.
@@ -82,9 +83,9 @@ MediumValues SimpleMedium::evaluate(MaterialPoint const& point) const {
 }
 
 AutoPtr<IVolumeShader> IVolumeShader::createAtmosphericShader(EntityHolder<IMap> skyMap) {
-  auto* sky = dynamic_cast<SkyMap const*>(skyMap.get());
+  auto sky = dynamicPointerCast<SkyMap>(skyMap);
   if (!sky || !sky->data.prg.enableVolumeShader.get()) return {};
-  return AutoPtr<IVolumeShader>(new Atmosphere(*sky));
+  return AutoPtr<IVolumeShader>(new Atmosphere(std::move(sky)));
 }
 
 AutoPtr<CompiledMedium> CompiledMedium::create(IMediumParams const* params) {
@@ -96,7 +97,9 @@ AutoPtr<CompiledMedium> CompiledMedium::create(IMediumParams const* params) {
 
 void MediumStack::enter(int instance, CompiledMedium const& medium, MaterialPoint const& point) {
   if (mCount == CAPACITY) return;
-  if (medium.isEven())
+  // A ray that begins inside has met no surface that could say what its maps show: they are read on the way instead.
+  bool const isKnown = point.context || !medium.needsSurface();
+  if (medium.isEven() && isKnown)
     mEntries[mCount++] = {instance, nullptr, medium.evaluate(point)};
   else
     mEntries[mCount++] = {instance, &medium, {}};

@@ -1,4 +1,6 @@
 #include "../CoreFixture.h"
+#include "nubrixcore/LightShader.h"
+#include "tintora/SkyMap.h"
 
 namespace Kestal::Nubrix {
 namespace {
@@ -98,6 +100,50 @@ TEST_F(MediaTest, MapsAreFollowedTowardsTheSky) {
     }));
     EXPECT_NEAR(render().g, std::exp(-1.f), c.tolerance) << c.albedo;
   }
+}
+
+// What its surface would show cannot be known in there.
+TEST_F(MediaTest, CamerasInsideSeeTheMaps) {
+  setSky({1, 1, 1});
+  lookAt({}, {1, 0, 0});
+  auto const fill = [](auto& medium) {
+    makeDenserOutside(medium);
+    medium.mappingMode = SimpleMediumParams::TextureMappingMode::Mapping2D;
+  };
+  addBall({}, fill);
+  EXPECT_NEAR(render().g, std::exp(-1.f), 0.01f) << "in a ball";
+  core->getScene().clear();
+  setSky({1, 1, 1});
+  core->getScene().setGlobalMedium(makeMaterial([&](auto& medium) {
+    fill(medium);
+    medium.attenuationColor = makeFog([](float radius) { return std::exp(-radius); });
+    medium.stepSize = 0.05f;
+  }));
+  EXPECT_NEAR(render().g, std::exp(-1.f), 0.01f) << "in the fog of the scene";
+}
+
+// A black wall and the sky above it, through haze that lets nothing pass.
+TEST_F(MediaTest, HazeFadesIntoTheSky) {
+  auto const sky = makeEntity<SkyMap>();
+  sky->data.dirUp = Dir(0, 1, 0);
+  sky->data.sun.dirTo = Dir(0.6f, 0.8f, 0);
+  sky->data.multiplier = 0.01f;
+  sky->data.prg.enableVolumeShader = true;
+  add(*core, makeQuad({0, 0, 10}, {0, 1, 0}, {5, 0, 0}), makeDiffuse({0, 0, 0}));
+  core->getScene().setEnvironment(ColorOrMap(EntityHolder<IMap>(sky)), OpaqueHandle());
+  lookAt({}, {0, 1.01f, 10}, 1e-3f);
+  Rgb const horizon = render();
+  EXPECT_GT(horizon.g, 0.01f);
+  lookAt({}, {0, 0.99f, 10}, 1e-3f);
+  EXPECT_EQ(render().g, 0);
+  sky->data.prg.volumeShaderScale = 1e6f;
+  core->getScene().setAtmosphere(IVolumeShader::createAtmosphericShader(sky));
+  Rgb const faded = render();
+  EXPECT_NEAR(faded.r, horizon.r, 0.01f * horizon.r);
+  EXPECT_NEAR(faded.b, horizon.b, 0.01f * horizon.b);
+  lookAt({}, {0, -0.5f, 10});
+  Rgb const low = render();
+  EXPECT_GT(low.g, 0.8f * horizon.g) << "below the horizon";
 }
 
 TEST_F(MediaTest, ShadowsFollowMapsToo) {
