@@ -335,7 +335,8 @@ void PathTracer::addEmission(Hit const& hit, MaterialPoint const& point, Compile
   Rgb radiance = material.getEmission(point);
   if (isBlack(radiance)) return;
   LightHit light;
-  float weight = opacity;
+  // What lights others shows the light that it gives: their colour holds the opacity already.
+  float weight = material.emission->lightsOthers ? float(opacity > 0) : opacity;
   if (mRoughDepth > 0) {
     // What glows without lighting others shows in mirrors and behind glass only.
     if (!material.emission->lightsOthers && mType == RayType::normal) return;
