@@ -57,11 +57,9 @@ String ColorCorrectMap::getLutWarning() const {
 }
 
 // Every step leaves the colour untouched, bit for bit, while its value is neutral.
-Rgb ColorCorrectMap::correct(Rgb c, IShadeContext const& context, MapCache* cache) const {
+Rgb ColorCorrectMap::correct(Rgb c, Rgb const& multiplier) const {
   Prepared const& p = mPrepared;
-  c = c * p.filter;
-  RgbAlpha multiplier = p.multiplier.evalColor(context, cache);
-  c = c * multiplier.getRgb();
+  c = c * p.filter * multiplier;
   if (p.hue != 0) {
     Hsv hsv = toHsv(c);
     hsv.h += 360 * p.hue;
@@ -77,19 +75,34 @@ Rgb ColorCorrectMap::correct(Rgb c, IShadeContext const& context, MapCache* cach
   if (p.lut) c = MapMath::mix(c, p.lutLog ? p.lut->mapLog(c) : (*p.lut)(c), p.lutStrength);
   return c;
 }
+float ColorCorrectMap::correct(float value, float multiplier) const {
+  Rgb const corrected = correct(MapMath::grey(value), MapMath::grey(multiplier));
+  bool const isGrey = corrected.r == corrected.g && corrected.g == corrected.b;
+  return isGrey ? corrected.r : corrected.getMean();
+}
 
 RgbAlpha ColorCorrectMap::evalColorImpl(IShadeContext const& context, MapCache* cache) const {
   RgbAlpha color = mPrepared.input.evalColor(context, cache);
-  return MapMath::finite(RgbAlpha(correct(color.getRgb(), context, cache), color.a));
+  Rgb const multiplier = mPrepared.multiplier.evalColor(context, cache).getRgb();
+  return MapMath::finite(RgbAlpha(correct(color.getRgb(), multiplier), color.a));
 }
 MonoAlpha ColorCorrectMap::evalMonoImpl(IShadeContext const& context, MapCache* cache) const {
   MonoAlpha mono = mPrepared.input.evalMono(context, cache);
-  Rgb corrected = correct(MapMath::grey(mono.value), context, cache);
+  Rgb const corrected = correct(MapMath::grey(mono.value), mPrepared.multiplier.evalColor(context, cache).getRgb());
   bool isGrey = corrected.r == corrected.g && corrected.g == corrected.b;
   return MapMath::finite(MonoAlpha{isGrey ? corrected.r : corrected.getMean(), mono.alpha});
 }
+// As steep as the corrected heights are.
 Dir ColorCorrectMap::evalBumpImpl(IShadeContext const& context, MapCache* cache) const {
-  return mPrepared.input.evalBump(context, cache);
+  Prepared const& p = mPrepared;
+  if (!p.input.map && !p.multiplier.map) return {};
+  float const height = p.input.evalMono(context, cache).value, factor = p.multiplier.evalMono(context, cache).value;
+  Dir bump = p.input.evalBump(context, cache) *
+             MapMath::getSlope(height, [&](float changed) { return correct(changed, factor); });
+  if (p.multiplier.map)
+    bump = bump + p.multiplier.evalBump(context, cache) *
+                      MapMath::getSlope(factor, [&](float changed) { return correct(height, changed); });
+  return MapMath::finite(bump);
 }
 
 }

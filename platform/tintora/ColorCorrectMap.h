@@ -50,7 +50,8 @@ class ColorCorrectMap : public EntityClass<ColorCorrectMap, IMap> {
     SharedPtr<Lut> lut;
     float lutStrength = 1;
   };
-  Rgb correct(Rgb, IShadeContext const&, MapCache*) const;
+  Rgb correct(Rgb, Rgb const& multiplier) const;
+  float correct(float, float multiplier) const;
   mutable Prepared mPrepared;
 };
 }

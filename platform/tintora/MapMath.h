@@ -39,6 +39,14 @@ inline Dir normalized(Dir const& d) {
   return length > 0 ? d * (1 / length) : d;
 }
 
+// How much a function of a height changes with it. Looks towards the middle of all heights: black and white may be
+// where the function ends.
+template<class F> float getSlope(float height, F const& f) {
+  constexpr float STEP = 0.004f;
+  float const next = height + (height > 0.5f ? -STEP : STEP);
+  return (f(next) - f(height)) / (next - height);
+}
+
 // Share of unpolarised light that an even boundary reflects.
 inline float getFresnel(float cosine, float ior) {
   float c = std::min(std::abs(cosine), 1.f), t = ior * ior - 1 + c * c;

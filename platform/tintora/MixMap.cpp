@@ -84,10 +84,18 @@ MonoAlpha MixMap::evalMonoImpl(IShadeContext const& context, MapCache* cache) co
                     p.inputB.evalMono(context, cache));
 }
 Dir MixMap::evalBumpImpl(IShadeContext const& context, MapCache* cache) const {
+  // Each input is as steep as its own heights change the mixed ones.
   Prepared const& p = mPrepared;
-  float t = p.amount.evalMono(context, cache).value;
-  return MapMath::finite(MapMath::mix(p.inputA.evalBump(context, cache) * p.multiplierA,
-                                      p.inputB.evalBump(context, cache) * p.multiplierB, t));
+  float const amount = p.amount.evalMono(context, cache).value;
+  MonoAlpha const a = p.inputA.evalMono(context, cache), b = p.inputB.evalMono(context, cache);
+  Dir bump;
+  auto add = [&](ColorOrMap::Evaluator const& input, float height, auto const& mixWith) {
+    if (input.map) bump = bump + input.evalBump(context, cache) * MapMath::getSlope(height, mixWith);
+  };
+  add(p.amount, amount, [&](float changed) { return mixNumbers(changed, a, b).value; });
+  add(p.inputA, a.value, [&](float changed) { return mixNumbers(amount, {changed, a.alpha}, b).value; });
+  add(p.inputB, b.value, [&](float changed) { return mixNumbers(amount, a, {changed, b.alpha}).value; });
+  return MapMath::finite(bump);
 }
 
 }

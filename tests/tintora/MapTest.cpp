@@ -251,6 +251,41 @@ TEST(DebugMapTest, ShowsTheHit) {
   EXPECT_THROW(show(Mode(20)), StopException);
 }
 
+// A corrected or mixed height map bends the normals as far as its own heights rise.
+TEST(MapTest, ReliefFollowsTheHeights) {
+  FixedShadeContext context;
+  EntityHolder<IMap> const heights = makeEntity<BumpyMap>();  // 0.4 here
+  auto getSteepness = [&](IMap const& map) {
+    map.ensurePrepared();
+    return map.evalBumpImpl(context, nullptr).x / heights->evalBumpImpl(context, nullptr).x;
+  };
+  auto correct = [&](auto const& change) {
+    auto const map = makeEntity<ColorCorrectMap>();
+    map->data.input = ColorOrMap(heights);
+    change(map->data);
+    return getSteepness(*map);
+  };
+  using Correction = ColorCorrectMap::Data;
+  EXPECT_EQ(correct([](Correction&) {}), 1);
+  EXPECT_NEAR(correct([](Correction& data) { data.contrast = 3; }), 3, 1e-3);
+  EXPECT_NEAR(correct([](Correction& data) { data.invert = true; }), -1, 1e-3);
+  EXPECT_NEAR(correct([&](Correction& data) { data.multiplier = ColorOrMap(heights); }), 0.8f, 1e-3);
+
+  auto mix = [&](auto const& change) {
+    auto const map = makeEntity<MixMap>();
+    change(map->data);
+    return getSteepness(*map);
+  };
+  using Mixture = MixMap::Data;
+  EXPECT_NEAR(mix([&](Mixture& data) { data.inputB = ColorOrMap(heights); }), 1, 1e-3);
+  EXPECT_NEAR(mix([&](Mixture& data) { data.amount = ColorOrMap(heights); }), 1, 1e-3) << "from black to white";
+  EXPECT_NEAR(mix([&](Mixture& data) {
+                data.inputA = data.inputB = ColorOrMap(heights);
+                data.mode = MixMap::Mode::Multiply;
+              }),
+              0.8f, 5e-3);
+}
+
 TEST(MixMapTest, KeepsItsEnds) {
   FixedShadeContext context;
   auto map = makeEntity<MixMap>();
