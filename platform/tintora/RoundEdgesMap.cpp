@@ -40,7 +40,7 @@ RoundEdgesMap::Edge RoundEdgesMap::findEdge(IShadeContext const& context, Dir co
   context.getRayIntersections({context.getWorldPosition(), direction}, reach, MOST, nullptr, met);
   for (RayIntersection const& surface : met) {
     bool const isOwn = surface.source.pointer == context.getSourceNode().pointer;
-    if (mPrepared.sameMaterialOnly && surface.materialGBufferId != context.getMaterialGBufferId()) continue;
+    if (mPrepared.sameMaterialOnly && !surface.hasSameMaterial) continue;
     bool const isEdge = makesEdges(surface, isOwn);
     if (!isEdge && !isOwn) continue;
     // An object that keeps its edges counts as flat.

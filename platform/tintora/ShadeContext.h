@@ -16,6 +16,7 @@ struct RayIntersection {
   Dir normal;  // interpolated, towards the front side of the surface, whatever side was hit
   OpaqueHandle source;
   int materialGBufferId = 0;
+  bool hasSameMaterial = false;  // as the point that asks
 };
 enum class ColorUnMap : uint32_t { Exposure = 1, Lut = 2, ToneMapping = 4 };  // steps left out of colorUnMap
 

@@ -15,8 +15,7 @@ class MatteMaterial final : public SurfaceMaterial {
       : SurfaceMaterial(common), mColor(slot(color)) {}
   int getLobeCount() const override { return 1; }
   void addLobes(MaterialPoint const& point, float weight, Bsdf& bsdf) const override {
-    bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, mColor.getColor(point) * weight,
-             bsdf.getUsableNormal(point.normal));
+    bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, mColor.getColor(point) * weight, point.normal);
   }
   Rgb getSourceColor(MaterialPoint const& point, BsdfComp component) const override {
     return component == BsdfComp::diffuse ? mColor.getColor(point) : Rgb();
@@ -44,7 +43,7 @@ class UnsupportedMaterial final : public SurfaceMaterial {
     Pos place = point.context->getPositionRelativeToObj() * 8;
     float cell = std::floor(place.x) + std::floor(place.y) + std::floor(place.z);  // may lie beyond all integers
     Rgb color = MapMath::grey(std::fmod(cell, 2.f) != 0 ? 0.02f : 0.1f);
-    bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, color * weight, bsdf.getUsableNormal(point.normal));
+    bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, color * weight, point.normal);
   }
 };
 

@@ -57,6 +57,12 @@ class CompiledMaterial : public Polymorphic {
   CompiledDisplacement const* displacement = nullptr;
   // The material that rays of a type see; null: they pass through.
   CompiledMaterial const* forRay[4] = {this, this, this, this};
+  // Objects may show one material to different rays.
+  bool isSameAs(CompiledMaterial const& other) const {
+    for (int i = 0; i < 4; ++i)
+      if (forRay[i] && forRay[i] == other.forRay[i]) return true;
+    return false;
+  }
 
   // Adds the lobes, scaled by `weight`, to a Bsdf that was begun. Opacity is the caller's.
   virtual void addLobes(MaterialPoint const&, float weight, Bsdf&) const = 0;

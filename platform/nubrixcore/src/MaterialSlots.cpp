@@ -22,7 +22,7 @@ CompiledSlot::CompiledSlot(MaterialMapSlot const& slot)
     : mEvaluator(fold(slot)),
       mColor(clean(mEvaluator.constantColor.getRgb())),
       mNumber(clean(mEvaluator.constantMono)) {}
-// Without a shade context (a medium around the camera) the constants have to do.
+// Without a shade context the constants have to do.
 Rgb CompiledSlot::evaluateColor(MaterialPoint const& p) const {
   if (!p.context) return mColor;
   return clean(mEvaluator.evalColor(*p.context, p.cache));
@@ -35,12 +35,12 @@ float CompiledSlot::evaluateNumber(MaterialPoint const& p) const {
 CompiledBump::CompiledBump(BumpData const& data) : mMap(data.map.get()), mIntensity(data.intensity.get()) {
   if (!data.enabled.get() || mIntensity == 0) mMap.map.reset();
 }
-Dir CompiledBump::getNormal(MaterialPoint const& point, Bsdf const& bsdf) const {
-  if (!usesMap()) return bsdf.getUsableNormal(point.normal);
+Dir CompiledBump::getNormal(MaterialPoint const& point) const {
+  if (!usesMap()) return point.normal;
   Dir bent = point.normal + mMap.evalBump(*point.context, point.cache) * mIntensity;
   float length = dot(bent, bent);
   bool isUsable = length > 1e-12f && std::isfinite(length);
-  return bsdf.getUsableNormal(isUsable ? bent * (1 / std::sqrt(length)) : point.normal);
+  return isUsable ? bent * (1 / std::sqrt(length)) : point.normal;
 }
 
 CompiledEmission::CompiledEmission(EmissionData const& data)

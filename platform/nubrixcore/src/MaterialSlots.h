@@ -29,8 +29,9 @@ class CompiledBump {
  public:
   explicit CompiledBump(BumpData const&);
   bool usesMap() const { return bool(mMap.map); }
-  // The point's normal with the bump, bent so that the viewer sees its front.
-  Dir getNormal(MaterialPoint const&, Bsdf const&) const;
+  // The point's normal with the bump, for matt light. What mirrors needs Bsdf::getUsableNormal of it: the viewer may
+  // see its back.
+  Dir getNormal(MaterialPoint const&) const;
 
  private:
   ColorOrMap::Evaluator mMap;

@@ -45,7 +45,7 @@ class NativeMaterial final : public SurfaceMaterial {
   int getLobeCount() const override { return 5; }
 
   void addLobes(MaterialPoint const& point, float weight, Bsdf& bsdf) const override {
-    Dir normal = mBump.getNormal(point, bsdf);
+    Dir const matt = mBump.getNormal(point), normal = bsdf.getUsableNormal(matt);
 
     // What the reflection leaves goes on to the refraction, what that leaves to the base.
     float rest = weight;
@@ -62,14 +62,14 @@ class NativeMaterial final : public SurfaceMaterial {
     if (subsurface > 0) {
       Rgb scatter = mSssScatterColor.getColor(point);
       float radius = mSssRadius.getNumber(point) / std::max(getStrongestShare(scatter), 0.01f);
-      addSubsurface(bsdf, mSssDiffuse.getColor(point) * (rest * subsurface), scatter * radius, normal);
+      addSubsurface(bsdf, mSssDiffuse.getColor(point) * (rest * subsurface), scatter * radius, matt);
       rest *= 1 - subsurface;
     }
     if (translucent > 0) {
       Rgb color = mTranslucency.getColor(point) * (rest * translucent);
-      if (Lobe* lobe = bsdf.add(Lobe::Kind::Diffuse, BsdfComp::translucency, color, normal)) lobe->isFar = true;
+      if (Lobe* lobe = bsdf.add(Lobe::Kind::Diffuse, BsdfComp::translucency, color, matt)) lobe->isFar = true;
     }
-    bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, mDiffuse.getColor(point) * (rest * (1 - translucent)), normal);
+    bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, mDiffuse.getColor(point) * (rest * (1 - translucent)), matt);
   }
 
   Rgb getGlassTransmission(MaterialPoint const& point) const override {

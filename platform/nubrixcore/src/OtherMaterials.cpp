@@ -22,7 +22,7 @@ class SkinMaterial final : public SurfaceMaterial {
   int getLobeCount() const override { return 6; }
 
   void addLobes(MaterialPoint const& point, float weight, Bsdf& bsdf) const override {
-    Dir normal = mBump.getNormal(point, bsdf);
+    Dir const matt = mBump.getNormal(point), normal = bsdf.getUsableNormal(matt);
     float rest = weight;
     for (Layer const& layer : mReflections) {
       float amount = layer.first.getShare(point);
@@ -38,9 +38,9 @@ class SkinMaterial final : public SurfaceMaterial {
       if (total <= 0 || amount <= 0) break;
       float share = amount * layer.third.getNumber(point) / total,
             radius = layer.second.getNumber(point) * mRadiusScale;
-      addSubsurface(bsdf, layer.first.getColor(point) * (rest * share), Rgb(1, 0.5f, 0.35f) * radius, normal);
+      addSubsurface(bsdf, layer.first.getColor(point) * (rest * share), Rgb(1, 0.5f, 0.35f) * radius, matt);
     }
-    bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, skin * (rest * (total > 0 ? 1 - amount : 1)), normal);
+    bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, skin * (rest * (total > 0 ? 1 - amount : 1)), matt);
   }
   Rgb getSourceColor(MaterialPoint const& point, BsdfComp component) const override {
     return component == BsdfComp::diffuse ? mColor.getColor(point) : Rgb();
@@ -74,6 +74,7 @@ class HairMaterial final : public SurfaceMaterial {
         mColoredTint(slot(data.coloredTint.get())),
         mTransmissionTint(slot(data.transmissionTint.get())),
         mGlint(slot(data.glint.get())),
+        mBump(bump(data.bump.get())),
         mVariation(data.pheomelaninExtra.get()),
         mBackShare(std::clamp(data.extraFactor.get(), 0.f, 1.f)) {
     usesMaps = true;  // the fibre's direction comes from the context
@@ -83,8 +84,10 @@ class HairMaterial final : public SurfaceMaterial {
   int getLobeCount() const override { return 5; }
 
   void addLobes(MaterialPoint const& point, float weight, Bsdf& bsdf) const override {
+    // Relief leans the fibre, and so its highlights.
     Dir tangent = Microfacet::normalized(point.context->getBumpBase(0).getColumn(0));
-    Dir normal = bsdf.getUsableNormal(point.normal);
+    Dir const normal = mBump.getNormal(point);
+    if (mBump.usesMap()) tangent = Microfacet::normalized(tangent - normal * dot(tangent, normal));
 
     // Absorption by pigments: every strand varies a little, always the same way.
     uint32_t strand = uint32_t(point.context->getPrimitiveIndex()) * 0x9e3779b9u;
@@ -131,6 +134,7 @@ class HairMaterial final : public SurfaceMaterial {
 
   CompiledSlot mTint, mDiffuse, mIor, mColoredGlossiness, mSoftness, mColorlessGlossiness, mShift, mMelanin,
       mPheomelanin, mColorlessTint, mColoredTint, mTransmissionTint, mGlint;
+  CompiledBump mBump;
   float mVariation, mBackShare;
 };
 

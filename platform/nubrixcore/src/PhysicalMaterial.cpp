@@ -65,11 +65,11 @@ class PhysicalMaterial final : public SurfaceMaterial {
   int getLobeCount() const override { return 8; }
 
   void addLobes(MaterialPoint const& point, float weight, Bsdf& bsdf) const override {
-    Dir normal = mBump.getNormal(point, bsdf);
+    Dir const matt = mBump.getNormal(point), normal = bsdf.getUsableNormal(matt);
     float rest = addSheen(point, weight, normal, bsdf);
     Rgb tint(1, 1, 1);
     if (float coating = mCoating.getShare(point); coating > 0) {
-      Dir coatingNormal = mCoatingBump.usesMap() ? mCoatingBump.getNormal(point, bsdf) : normal;
+      Dir coatingNormal = mCoatingBump.usesMap() ? bsdf.getUsableNormal(mCoatingBump.getNormal(point)) : normal;
       float left = addDielectric(bsdf, point, Rgb(1, 1, 1), rest * coating, coatingNormal,
                                  getAlpha(getRoughness(mCoatingRoughness, point), point), getIor(mCoatingIor, point));
       rest = rest * (1 - coating) + left;
@@ -77,7 +77,7 @@ class PhysicalMaterial final : public SurfaceMaterial {
     }
     float metalness = mMetalness.getShare(point), alpha = getAlpha(getRoughness(mRoughness, point), point);
     if (metalness > 0) addMetal(point, tint * (rest * metalness), normal, alpha, bsdf);
-    if (metalness < 1) addDielectricBase(point, tint, rest * (1 - metalness), normal, alpha, bsdf);
+    if (metalness < 1) addDielectricBase(point, tint, rest * (1 - metalness), normal, matt, alpha, bsdf);
   }
 
   Rgb getGlassTransmission(MaterialPoint const& point) const override {
@@ -177,8 +177,8 @@ class PhysicalMaterial final : public SurfaceMaterial {
     lobe->dip = all * dip;
   }
 
-  void addDielectricBase(MaterialPoint const& point, Rgb const& tint, float weight, Dir const& normal, float alpha,
-                         Bsdf& bsdf) const {
+  void addDielectricBase(MaterialPoint const& point, Rgb const& tint, float weight, Dir const& normal, Dir const& matt,
+                         float alpha, Bsdf& bsdf) const {
     float refraction = mRefraction.getShare(point), ior = getIor(mIor, point);
     bool leavesGlass = point.hit.backside && !point.passesStraight && refraction > 0 && !mIsThin;
     float rest = addDielectric(bsdf, point, tint, weight, normal, alpha, leavesGlass ? 1 / ior : ior, &mAnisotropy);
@@ -198,15 +198,15 @@ class PhysicalMaterial final : public SurfaceMaterial {
     if (float subsurface = mSssAmount.getShare(point); subsurface > 0) {
       Rgb scatter = mSssScatterColor.getColor(point);
       float radius = mSssRadius.getNumber(point) / std::max(getStrongestShare(scatter), 0.01f);
-      addSubsurface(bsdf, base * (rest * subsurface), scatter * radius, normal);
+      addSubsurface(bsdf, base * (rest * subsurface), scatter * radius, matt);
       rest *= 1 - subsurface;
     }
     if (float translucent = mTranslucency.getShare(point); translucent > 0) {
       Rgb color = mTranslucencyColor.getColor(point) * tint * (rest * translucent);
-      if (Lobe* lobe = bsdf.add(Lobe::Kind::Diffuse, BsdfComp::translucency, color, normal)) lobe->isFar = true;
+      if (Lobe* lobe = bsdf.add(Lobe::Kind::Diffuse, BsdfComp::translucency, color, matt)) lobe->isFar = true;
       rest *= 1 - translucent;
     }
-    bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, base * rest, normal);
+    bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, base * rest, matt);
   }
 
   CompiledSlot mMetalness, mBaseColor, mRoughness, mIor, mEdgeColor, mComplexN, mComplexK, mRefraction,

@@ -139,7 +139,9 @@ int ShadeContext::getRayIntersections(WorldRay const& query, float maxDistance, 
     ray.minDistance = hit.distance + hit.epsilon;
     SceneInstance const& instance = mScene.geometry.getInstance(hit);
     if (accepted && !accepted->accepts(instance.source.pointer)) continue;
-    out.push_back({hit.distance, hit.normal, instance.source, int(instance.getMaterial(hit.material).bufferId)});
+    CompiledMaterial const& material = instance.getMaterial(hit.material);
+    bool const isSame = getMaterial() && getMaterial()->isSameAs(material);
+    out.push_back({hit.distance, hit.normal, instance.source, int(material.bufferId), isSame});
     ++count;
   }
   return count;

@@ -19,12 +19,12 @@ ShadowCatcher::ShadowCatcher(ShadowCatcherMtlData const& data)
 }
 
 void ShadowCatcher::addLobes(MaterialPoint const& point, float weight, Rgb const& color, Bsdf& bsdf) const {
-  Dir normal = mBump.getNormal(point, bsdf);
+  Dir const matt = mBump.getNormal(point), normal = bsdf.getUsableNormal(matt);
   float rest = weight;
   if (!mReflection.isZero())
     rest = addDielectric(bsdf, point, mReflection.getColor(point), weight, normal,
                          getAlpha(1 - mGlossiness.getNumber(point), point), std::max(mIor.getNumber(point), 0.01f));
-  bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, color * rest, normal);
+  bsdf.add(Lobe::Kind::Diffuse, BsdfComp::diffuse, color * rest, matt);
 }
 
 AutoPtr<CompiledMaterial> compileShadowCatcher(ShadowCatcherMtlData const& data) {

@@ -4,6 +4,7 @@
 #include "nubrixcore/src/Bsdf.h"
 #include "nubrixcore/src/MaterialCompile.h"
 #include "tintora/MapMath.h"
+#include "tintora/testing/FixedShadeContext.h"
 
 namespace Kestal::Nubrix {
 namespace {
@@ -68,6 +69,58 @@ TEST(BsdfTest, WhiteSurfacesSendOnAllLightAndNoMoreTowardsEverySide) {
         EXPECT_GE(albedo, 0.98f) << test.name << " at " << cosine << (isInside ? " from inside" : "");
       }
   }
+}
+
+// Leans the normal towards x, with a slope of a half.
+class Slope : public EntityClass<Slope, IMap> {
+ public:
+  static constexpr float ANGLE = 0.4636476f;
+  RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {0.5f, 0, 0}; }
+  void prepareForRendering() const override {}
+};
+
+// What a surface or a fibre along x sends from one direction to another, both in the plane of x and z and given by
+// their angles to z.
+float getLight(EntityHolder<IMaterialHandle> const& material, float from, float towards) {
+  auto const getDirection = [](float angle) { return Dir(std::sin(angle), 0, std::cos(angle)); };
+  FixedShadeContext const context;
+  MapCache cache;
+  MaterialCompiler compiler;
+  Dir const up(0, 0, 1), outgoing = getDirection(towards);
+  Hit hit;
+  hit.geometryNormal = hit.normal = up;
+  Bsdf bsdf;
+  bsdf.begin(outgoing, up);
+  compiler.get(material).addLobes({hit, outgoing, up, RayType::direct, &context, &cache}, 1, bsdf);
+  bsdf.finish();
+  return bsdf.evaluate(getDirection(from)).getSum().g;
+}
+
+TEST(BsdfTest, ReliefLooksTheSameFromAllSidesInMattLight) {
+  BumpData slope;
+  slope.map = ColorOrMap(EntityHolder<IMap>(makeEntity<Slope>()));
+  auto const general = makeEntity<NativeMtlHandle>();
+  general->data.diffuse = MaterialMapSlot(Rgb(1, 1, 1));
+  general->data.bump = slope;
+  auto const physical = makeEntity<PhysicalMtlHandle>();
+  physical->data.baseColor = MaterialMapSlot(Rgb(1, 1, 1));
+  physical->data.baseIor = 1.f;
+  physical->data.baseBump = slope;
+  for (EntityHolder<IMaterialHandle> const& material :
+       {EntityHolder<IMaterialHandle>(general), EntityHolder<IMaterialHandle>(physical)})
+    for (float const viewer : {-1.5f, -1.f, 0.f, 1.f, 1.5f})
+      EXPECT_NEAR(getLight(material, 0.3f, viewer), std::cos(0.3f - Slope::ANGLE) / MapMath::PI, 0.01f) << viewer;
+}
+
+TEST(BsdfTest, ReliefLeansTheHighlightsOfHair) {
+  auto const plain = makeEntity<HairMtlHandle>(), bumpy = makeEntity<HairMtlHandle>();
+  BumpData slope;
+  slope.map = ColorOrMap(EntityHolder<IMap>(makeEntity<Slope>()));
+  bumpy->data.bump = slope;
+  for (float const from : {-0.8f, -0.2f, 0.1f, 0.4f})
+    EXPECT_NEAR(getLight(bumpy, from + Slope::ANGLE, 0.2f + Slope::ANGLE), getLight(plain, from, 0.2f), 1e-3f) << from;
 }
 
 }

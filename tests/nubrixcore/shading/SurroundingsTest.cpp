@@ -165,10 +165,9 @@ TEST_F(SurroundingsTest, WallsCoverHalfOfTheirFoot) {
 
 // The floor ends at x = 0, where a side goes down.
 TEST_F(SurroundingsTest, EdgesAreRoundUpToTheirRadius) {
-  add(*core, makeQuad({-5, 0, 0}, {0, 0, 5}, {5, 0, 0}), makeVisited());
-  auto other = makeEntity<NativeMtlHandle>();
-  other->data.common.edit()->id = 1;
-  add(*core, makeQuad({0, -5, 0}, {0, 5, 0}, {0, 0, 5}), other);
+  EntityHolder<IMaterialHandle> const material = makeVisited();
+  add(*core, makeQuad({-5, 0, 0}, {0, 0, 5}, {5, 0, 0}), material);
+  IInstance* const side = add(*core, makeQuad({0, -5, 0}, {0, 5, 0}, {0, 0, 5}), makeDiffuse({1, 1, 1}));
   auto getLean = [&](float distance, bool sameMaterialOnly) {
     auto map = makeEntity<RoundEdgesMap>();
     map->data.radius = ColorOrMap(Rgb(1, 1, 1));
@@ -206,7 +205,10 @@ TEST_F(SurroundingsTest, EdgesAreRoundUpToTheirRadius) {
   EXPECT_GT(halfway, 5);
   EXPECT_LT(halfway, 25);
   EXPECT_NEAR(getLean(1.001f, false), 0, 1e-4);
-  EXPECT_NEAR(getLean(0.001f, true), 0, 1e-4);
+  EXPECT_NEAR(getLean(0.001f, true), 0, 1e-4) << "beside another material";
+  side->dropMaterials();
+  side->addMaterial(material);
+  EXPECT_NEAR(getLean(0.001f, true), 45, 2);
 }
 
 }
