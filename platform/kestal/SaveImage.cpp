@@ -1,6 +1,7 @@
 #include <OpenImageIO/filesystem.h>
 #include <OpenImageIO/imageio.h>
 
+#include <limits>
 #include <vector>
 
 #include "foundation/StringUtils.h"
@@ -19,13 +20,14 @@ OIIO::TypeDesc getChannelType(ImageFormatDescriptor const& descriptor, int depth
   return depth > 8 ? OIIO::TypeDesc::UINT16 : OIIO::TypeDesc::UINT8;
 }
 
-void fillRow(std::vector<float>& row, int y, IImageIterator const& image, int channels, bool toDisplay) {
+// `most`: what the file can hold. More would be stored as infinite, which compositing spreads over the picture.
+void fillRow(std::vector<float>& row, int y, IImageIterator const& image, int channels, bool toDisplay, float most) {
   float* value = row.data();
   for (int x = 0; x < image.getSize().x; ++x) {
     float alpha = 1;
     Rgb color = image.get({x, y}, alpha);
     for (float channel : {color.r, color.g, color.b})
-      *value++ = toDisplay ? toSrgb(channel > 0 ? std::min(channel, 1.0f) : 0) : channel;
+      *value++ = toDisplay ? toSrgb(channel > 0 ? std::min(channel, 1.0f) : 0) : std::clamp(channel, -most, most);
     if (channels == 4) *value++ = alpha;
   }
 }
@@ -60,9 +62,10 @@ void saveImage(Io::Path const& path, IImageIterator const& image, bool displayEn
   auto output = OIIO::ImageOutput::create(row.library);
   if (!output) fail(String::fromUtf8(OIIO::geterror()));
   if (!output->set_ioproxy(&encoded) || !output->open(row.library, spec)) fail(String::fromUtf8(output->geterror()));
+  float const most = output->spec().format == OIIO::TypeDesc::HALF ? 65504 : std::numeric_limits<float>::infinity();
   std::vector<float> values(size_t(size.x) * spec.nchannels);
   for (int y = 0; y < size.y; ++y) {
-    fillRow(values, y, image, spec.nchannels, displayEncoded && !isFloat);
+    fillRow(values, y, image, spec.nchannels, displayEncoded && !isFloat, most);
     if (!output->write_scanline(y, 0, OIIO::TypeDesc::FLOAT, values.data())) fail(String::fromUtf8(output->geterror()));
     progress.setFraction(float(y + 1) / size.y);
     if (progress.isCancelled()) fail(L"Cancelled");

@@ -13,6 +13,7 @@ namespace Kestal {
 namespace {
 
 constexpr int ENCODED = 4096;  // steps from black to white
+constexpr float MOST_IN_HALF = 65504;
 
 float srgbToLinear(float v) { return v <= 0.04045f ? v / 12.92f : std::pow((v + 0.055f) / 1.055f, 2.4f); }
 float toLinear(float v, Optional<float> const& gamma) {
@@ -147,15 +148,30 @@ void TextureImage::readHalves(ImageReader& reader, Optional<float> gamma) {
   } release;
   BitmapImpl<Rgb, false> const bitmap = reader.read(TaskProgress());
 
-  bool const isLinear = reader.getDescriptor().isFloat && !gamma;
+  bool const isFloat = reader.getDescriptor().isFloat, isLinear = isFloat && !gamma;
+  auto const getLight = [&](float value) {
+    if (std::isinf(value)) return std::copysign(MOST_IN_HALF, value);  // too bright for the file's own half floats
+    return MapMath::finite(isLinear ? value : toLinear(value, gamma));
+  };
+  if (isFloat) {
+    // The sun of a panorama is far brighter than half floats can be: then they hold a fraction of the light.
+    std::vector<float> brightest(size_t(height), 0.f);
+    forEachRow(height, [&](int y) {
+      for (int x = 0; x < width; ++x)
+        brightest[size_t(y)] = std::max(brightest[size_t(y)], getLight(MapMath::largest(bitmap(x, y))));
+    });
+    // A damaged pixel must not take all steps from the others.
+    constexpr float LARGEST_FACTOR = 1 << 14;
+    float const most = *std::max_element(brightest.begin(), brightest.end());
+    while (mFactor < LARGEST_FACTOR && most > MOST_IN_HALF * mFactor) mFactor *= 2;
+  }
   mHalves = std::make_unique_for_overwrite<Texel16[]>(planLevels());
   forEachRow(height, [&](int y) {
     Rgb const* from = &bitmap(0, height - 1 - y);
     for (Texel16 *texel = &mHalves[int64_t(y) * width], *end = texel + width; texel != end; ++texel, ++from) {
-      float const source[] = {from->r, from->g, from->b, from->a};
-      for (int c = 0; c < 4; ++c)
-        texel->v[c] =
-            std::clamp(MapMath::finite(isLinear || c == 3 ? source[c] : toLinear(source[c], gamma)), -65504.f, 65504.f);
+      float const values[] = {getLight(from->r) / mFactor, getLight(from->g) / mFactor, getLight(from->b) / mFactor,
+                              MapMath::finite(from->a)};
+      for (int c = 0; c < 4; ++c) texel->v[c] = std::clamp(values[c], -MOST_IN_HALF, MOST_IN_HALF);
     }
   });
 }
@@ -167,7 +183,7 @@ inline RgbAlpha TextureImage::fetch(Level const& level, int x, int y) const {
     return {{mDecode[v[0]], mDecode[v[1]], mDecode[v[2]]}, float(v[3]) * (1 / 255.f)};
   }
   Imath::half const* v = mHalves[at].v;
-  return {{v[0], v[1], v[2]}, v[3]};
+  return {{v[0] * mFactor, v[1] * mFactor, v[2] * mFactor}, v[3]};
 }
 
 int64_t TextureImage::planLevels() {
@@ -214,7 +230,7 @@ void TextureImage::buildRow(int level, int y, ArrayView<uint8_t const> encode) {
     for (int c = 0; c < 4; ++c) {
       float const mean = sum[c] / float(count);
       if (mHalves)
-        mHalves[at].v[c] = mean;
+        mHalves[at].v[c] = c == 3 ? mean : mean / mFactor;
       else
         mBytes[at].v[c] =
             c == 3 ? uint8_t(mean * 255 + 0.5f) : encode[int(std::sqrt(MapMath::clamp01(mean)) * ENCODED + 0.5f)];

@@ -64,6 +64,7 @@ class TextureImage : public Polymorphic {
   std::vector<Level> mLevels;
   std::unique_ptr<Texel8[]> mBytes;  // one of the two is there
   std::unique_ptr<Texel16[]> mHalves;
+  float mFactor = 1;   // of the colours in half floats
   float mDecode[256];  // bytes to linear
   String mError;
   SharedPtr<Task> mReading;  // empty: it has ended

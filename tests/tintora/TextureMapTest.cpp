@@ -2,6 +2,8 @@
 
 #include <latch>
 
+#include "kestal/Image.h"
+#include "tintora/MapMath.h"
 #include "tintora/TextureMap.h"
 #include "tintora/testing/FixedShadeContext.h"
 
@@ -120,6 +122,30 @@ TEST_F(TextureMapTest, IsGreyUntilItsImageIsThereWhenNobodyWaits) {
   map->invalidatePreparation();
   EXPECT_EQ(look(0.75f, 0.75f).getRgb(), Rgb(0, 1, 0));
   EXPECT_TRUE(map->isImageRead());
+}
+
+// A panorama with a sun, an infinite pixel as others write it, and sky around them.
+TEST_F(TextureMapTest, KeepsLightThatIsTooBrightForHalfFloats) {
+  struct Sky : IImageIterator {
+    Pixel getSize() const override { return {4, 1}; }
+    Rgb get(Pixel place, float& alpha) const override {
+      alpha = 1;
+      constexpr float LIGHT[] = {3e6f, std::numeric_limits<float>::infinity(), 0.2f, 0};
+      return MapMath::grey(LIGHT[place.x]);
+    }
+    bool hasAlpha() const override { return false; }
+  };
+  Io::Path const file(String::fromUtf8(testing::TempDir() + "sun.tif"));
+  saveImage(file, Sky(), false, {}, {32}, TaskProgress());
+  map->data.dataSource = makeEntity<FileDataSource>(file, Optional<StringView>());
+  EXPECT_NEAR(look(0.125f, 0.5f).r, 3e6f, 3e3f);
+  EXPECT_NEAR(look(0.375f, 0.5f).r, 65504, 100);
+  EXPECT_NEAR(look(0.625f, 0.5f).r, 0.2f, 1e-4f);
+  // As wide as the image: the mean.
+  map->data.interpolation = TextureMap::InterpolationMode::Linear;
+  map->invalidatePreparation();
+  context.dUvw = {1, 1, 0};
+  EXPECT_NEAR(look(0.5f, 0.5f).r, 3065504 / 4.f, 3e3f);
 }
 
 TEST_F(TextureMapTest, RegionIsCutOutOrFilled) {
