@@ -13,8 +13,8 @@ void Detail::startOiioThreads() {
 
 void shutdownOiioThreads() { OIIO::default_thread_pool()->resize(0); }
 
-Image::Image(Io::Path const& path, Optional<int> format, TaskProgress const& progress) {
-  ImageReader reader(path, format);
+Image::Image(Io::Path const& path, Optional<int>, TaskProgress const& progress) {
+  ImageReader reader(path);
   mDescriptor = reader.getDescriptor();
   mBitmap = reader.read(progress);
 }

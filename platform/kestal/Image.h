@@ -42,8 +42,8 @@ void saveImage(Io::Path const&, IImageIterator const&, bool displayEncoded, Opti
 
 class Image {
  public:
-  Image(Io::Path const&, Optional<int> format, TaskProgress const&);
-  Image(IDataSource const&, TaskProgress const&);  // through the source's stream
+  Image(Io::Path const&, Optional<int> format, TaskProgress const&);  // the content decides, whatever the format
+  Image(IDataSource const&, TaskProgress const&);                     // through the source's stream
   struct Descriptor {
     Pixel size;
     int channels = 0;

@@ -1,11 +1,8 @@
 #include "kestal/ImageReader.h"
 
-#include <OpenImageIO/filesystem.h>
-#include <OpenImageIO/imageio.h>
-
 #include <limits>
-#include <vector>
 
+#include "images/Picture.h"
 #include "kestal/FileUtils.h"
 #include "kestal/ImageFormats.h"
 #include "kestal/Str.h"
@@ -16,20 +13,6 @@ namespace Kestal {
 namespace {
 
 namespace fs = OIIO::Filesystem;
-
-std::string readStart(fs::IOProxy& file) {
-  char start[8] = {};
-  size_t count = file.pread(start, sizeof start, 0);
-  return {start, count};
-}
-
-// The reader that fits the content: pictures often carry another format's extension.
-std::string findReader(std::string const& start, Optional<int> format, Io::Path const& name) {
-  for (Detail::ImageFormatRow const& row : Detail::getImageFormatRows())
-    if (!row.signature.empty() && start.starts_with(row.signature)) return row.library;
-  if (!format) format = getImageFormatFromFileName(name);
-  return format ? Detail::getImageFormatRows()[*format].library : name.getExtension().toUtf8();
-}
 
 // OpenImageIO's view of one of our streams.
 class StreamProxy : public fs::IOProxy {
@@ -53,8 +36,10 @@ class StreamProxy : public fs::IOProxy {
   size_t pread(void* data, size_t size, int64_t offset) override {
     std::lock_guard lock(mMutex);
     if (offset < 0 || size_t(offset) >= mSize) return 0;
-    mStream->seekg(offset);
-    return size_t(mStream->read(data, int64_t(size)));
+    try {
+      mStream->seekg(offset);
+      return size_t(mStream->read(data, int64_t(size)));
+    } catch (std::exception const&) { return 0; }  // the libraries behind it are written in C
   }
   size_t size() const override { return mSize; }
 
@@ -65,18 +50,15 @@ class StreamProxy : public fs::IOProxy {
 };
 
 [[noreturn]] void fail(Io::Path const& name, std::string const& reason) {
-  std::string const first = reason.substr(0, reason.find('\n'));  // the library repeats itself in further lines
   String text = name.nativeStr();
-  text << L": " << (first.empty() ? String("The file is no image that can be read") : String::fromUtf8(first));
+  text << L": " << String::fromUtf8(reason);
   throw Exception(text);
 }
 
-std::unique_ptr<fs::IOProxy> openFile(Io::Path const& path) {
+Io::Path const& checkFile(Io::Path const& path) {
   // A pipe keeps its readers waiting, and a device may never end.
   if (!Io::fileExists(path)) fail(path, "There is no such file");
-  auto file = std::make_unique<fs::IOFile>(path.nativeStr().toUtf8(), fs::IOProxy::Read);
-  if (!file->opened()) fail(path, "The file cannot be opened");
-  return file;
+  return path;
 }
 
 std::unique_ptr<fs::IOProxy> openSource(IDataSource const& source) {
@@ -97,47 +79,31 @@ template<> constexpr float FULL<float> = 1;
 }
 
 struct ImageReader::File {
-  File(std::unique_ptr<fs::IOProxy> file, Io::Path const& name, Optional<int> format);
+  File(std::unique_ptr<fs::IOProxy> content, Io::Path const& name);
   template<class Channel> void read(Channel* pixels, TaskProgress const&);
 
   Io::Path name;
-  std::unique_ptr<fs::IOProxy> bytes;
-  std::vector<char> content;  // of files that must be whole in memory
-  fs::IOMemReader memory{nullptr, 0};
-  std::unique_ptr<OIIO::ImageInput> input;  // goes before what it reads from
+  std::unique_ptr<fs::IOProxy> content;  // null: the file of this name
+  Images::Picture picture;
   Image::Descriptor descriptor;
 };
 
-ImageReader::File::File(std::unique_ptr<fs::IOProxy> file, Io::Path const& path, Optional<int> format)
-    : name(path), bytes(std::move(file)) {
-  Detail::startOiioThreads();
-  input = OIIO::ImageInput::create(findReader(readStart(*bytes), format, name));
-  if (!input) fail(name, OIIO::geterror());
-
-  // Colours stay as they are stored, also where alpha is small.
-  OIIO::ImageSpec configuration, spec;
-  configuration["oiio:UnassociatedAlpha"] = 1;
-  bool const isOnDisk = bytes->proxytype() == std::string_view("file");
-  if (!isOnDisk && input->format_name() == std::string_view("jpeg")) {  // it takes whole files only
-    content.resize(bytes->size());
-    content.resize(bytes->pread(content.data(), content.size(), 0));
-    memory = fs::IOMemReader(content.data(), content.size());
-  }
-  bool const readsStreams = input->supports("ioproxy") && input->set_ioproxy(content.empty() ? bytes.get() : &memory);
-  if (!readsStreams && !isOnDisk) fail(name, "The format can be read from files only");
-  if (!input->open(name.nativeStr().toUtf8(), spec, configuration)) fail(name, input->geterror());
-  if (spec.width <= 0 || spec.height <= 0 || int64_t(spec.width) * spec.height > std::numeric_limits<int>::max())
+ImageReader::File::File(std::unique_ptr<fs::IOProxy> source, Io::Path const& path)
+    : name(path), content(std::move(source)), picture(path.nativeStr().toUtf8(), content.get()) {
+  if (!picture.isOpen()) fail(name, picture.getProblem());
+  OIIO::ImageSpec const& spec = picture.getSpec();
+  if (int64_t(spec.width) * spec.height > std::numeric_limits<int>::max())
     fail(name, "The image has no size that can be read");
   descriptor = {{spec.width, spec.height}, spec.nchannels, spec.format.is_floating_point()};
 }
 
 // One to four channels become red, green, blue and alpha.
 template<class Channel> void ImageReader::File::read(Channel* pixels, TaskProgress const& progress) {
-  OIIO::ImageSpec const& spec = input->spec();
+  OIIO::ImageSpec const& spec = picture.getSpec();
   int const channels = std::min(spec.nchannels, 4);
-  if (!input->read_image(0, 0, 0, channels, OIIO::BaseTypeFromC<Channel>::value, pixels, 4 * sizeof(Channel),
-                         OIIO::AutoStride, OIIO::AutoStride, reportProgress, const_cast<TaskProgress*>(&progress)))
-    fail(name, input->geterror());
+  if (!picture.read(0, channels, OIIO::BaseTypeFromC<Channel>::value, pixels, 4 * sizeof(Channel), reportProgress,
+                    const_cast<TaskProgress*>(&progress)))
+    fail(name, picture.getProblem());
   if (progress.isCancelled()) fail(name, "Cancelled");
 
   bool const isGrey = channels < 3, hasAlpha = spec.alpha_channel >= 0 && spec.alpha_channel < 4;
@@ -148,14 +114,18 @@ template<class Channel> void ImageReader::File::read(Channel* pixels, TaskProgre
   }
 }
 
-ImageReader::ImageReader(Io::Path const& path, Optional<int> format)
-    : mFile(makeAutoPtr<File>(openFile(path), path, format)) {}
-ImageReader::ImageReader(IDataSource const& source)
-    : mFile(makeAutoPtr<File>(openSource(source), Io::Path(source.getDescription()), Optional<int>())) {}
+ImageReader::ImageReader(Io::Path const& path) {
+  Detail::startOiioThreads();
+  mFile = makeAutoPtr<File>(nullptr, checkFile(path));
+}
+ImageReader::ImageReader(IDataSource const& source) {
+  Detail::startOiioThreads();
+  mFile = makeAutoPtr<File>(openSource(source), Io::Path(source.getDescription()));
+}
 ImageReader::~ImageReader() = default;
 
 Image::Descriptor const& ImageReader::getDescriptor() const { return mFile->descriptor; }
-int ImageReader::getDepth() const { return int(mFile->input->spec().format.size()) * 8; }
+int ImageReader::getDepth() const { return int(mFile->picture.getSpec().format.size()) * 8; }
 
 void ImageReader::checkMemory(int64_t bytes) const {
   constexpr int64_t ALWAYS_THERE = 256 << 20;

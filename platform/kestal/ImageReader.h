@@ -10,7 +10,7 @@ namespace Kestal {
 class ImageReader : public Noncopyable {
  public:
   // Exception: this is no image that can be read
-  ImageReader(Io::Path const&, Optional<int> format);
+  explicit ImageReader(Io::Path const&);
   explicit ImageReader(IDataSource const&);  // through the source's stream
   ~ImageReader();
 

@@ -108,7 +108,8 @@ TEST(IncludeOrder, ThePlatformKnowsOfThePlugInOnlyWhatItShares) {
   for (std::string const suffix : {".h", ".cpp"})
     for (auto const& [file, included] : readIncludes(SOURCE_DIR "/platform", suffix)) {
       if (file.starts_with("cinema/"))
-        EXPECT_TRUE(included.starts_with("cinema/")) << "platform/" << file << " includes " << included;
+        EXPECT_TRUE(included.starts_with("cinema/") || included.starts_with("images/"))
+            << "platform/" << file << " includes " << included;
       else
         EXPECT_LE(findRow(included), 1) << "platform/" << file << " includes " << included;
     }

@@ -1,5 +1,6 @@
-// Any bytes are an image or are refused with a reason; what was read can be saved. The first byte chooses the suffix,
-// so that one run reaches every reader. Findings inside the image library are its own.
+// Any bytes are an image or are refused with a reason, for the host and for the textures of the renderer, which must
+// not read another size; what was read can be saved. Findings inside the image library are ours: we choose what it
+// gets.
 #include "cinema/src/render/ImageFile.h"
 
 #include <unistd.h>
@@ -10,26 +11,41 @@
 
 #include "cinema/BaseBitmap.h"
 #include "cinema/ColorProfile.h"
+#include "kestal/ImageReader.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t size) {
   ColorProfile profile;
   profile.ReadProfileFromMemory(data, Int64(size));
-  if (size < 2) return 0;
 
-  constexpr const char* Suffixes[] = {".png", ".jpg", ".tif", ".exr", ".hdr", ".bmp", ".ppm"};
+  // TGA files are known by their names only; all others say what they are.
   static const std::string folder = std::filesystem::temp_directory_path() / ("image_fuzz_" + std::to_string(getpid()));
   std::filesystem::create_directories(folder);
-  const std::string file = folder + "/in" + Suffixes[data[0] % std::size(Suffixes)];
-  std::ofstream(file, std::ios::binary).write(reinterpret_cast<const char*>(data) + 1, std::streamsize(size - 1));
+  const std::string file = folder + "/in.tga";
+  std::ofstream(file, std::ios::binary).write(reinterpret_cast<const char*>(data), std::streamsize(size));
 
+  // As textures
+  Kestal::Pixel read;
+  try {
+    Kestal::ImageReader reader{Kestal::Io::Path(Kestal::String::fromUtf8(file))};
+    const Kestal::Pixel textureSize = reader.getDescriptor().size;
+    if (textureSize.x <= 4096 && textureSize.y <= 4096) {
+      reader.read(Kestal::TaskProgress());
+      read = textureSize;
+    }
+  } catch (const Kestal::Exception&) {}
+
+  // As the host's bitmaps
   AutoAlloc<BaseBitmap> bitmap;
   String error;
+  Int32 width = 0, height = 0;
+  const Bool hasSize = ReadImageSize(file.c_str(), width, height);
+  if (hasSize && (width > 4096 || height > 4096)) return 0;
   if (!ReadImageFile(file.c_str(), *bitmap, error)) {
     if (error.IsEmpty() || bitmap->GetWidth() != 0) std::abort();
     return 0;
   }
-  if (bitmap->GetWidth() < 1 || bitmap->GetHeight() < 1) std::abort();
-  if (bitmap->GetWidth() > 4096 || bitmap->GetHeight() > 4096) return 0;
+  if (!hasSize || bitmap->GetWidth() != width || bitmap->GetHeight() != height) std::abort();
+  if (read.x != 0 && (read.x != width || read.y != height)) std::abort();
   if (!WriteImageFile((folder + "/out.png").c_str(), *FindImageFormat(9001), *bitmap, nullptr, SAVEBIT::Alpha, error)) {
     std::abort();
   }

@@ -15,6 +15,7 @@
 #include "cinema/Registration.h"
 #include "cinema/src/render/BitmapContent.h"
 #include "cinema/src/render/ParallelFor.h"
+#include "images/Picture.h"
 
 namespace {
 using OIIO::TypeDesc;
@@ -67,14 +68,6 @@ const ColorProfile* FileProfile(const OIIO::ImageSpec& spec, ColorProfile& embed
   }
   const auto space = spec.get_string_attribute("oiio:ColorSpace");
   return OIIO::Strutil::iequals(space, "linear") ? ColorProfile::GetDefaultLinearRGB() : nullptr;
-}
-
-// Damaged headers promise pictures that would fill the memory. No compression in use gains more than this.
-Bool CanHold(const Filename& file, const OIIO::ImageSpec& spec) {
-  constexpr std::uintmax_t BestCompression = 20000, AlwaysFine = 64 << 20;
-  std::error_code error;
-  const std::uintmax_t size = std::filesystem::file_size(file.GetString().ToUtf8(), error);
-  return error || spec.image_bytes(true) <= std::max(AlwaysFine, size * BestCompression);
 }
 
 // The channels of one picture inside a file, and how its rows are read.
@@ -163,6 +156,8 @@ Bool WriteRows(OIIO::ImageOutput& output, const std::vector<Plane>& planes) {
   const Int64 rowSize = Int64(width) * channels;
   const Int32 partHeight = Int32(std::clamp<Int64>(PartBytes / (rowSize * Int64(sizeof(Float32))), 1, height));
   const auto rows = std::make_unique_for_overwrite<Float32[]>(std::size_t(rowSize * partHeight));
+  // Brighter light would become infinite in half floats, and compositing spreads that over the picture.
+  const Float32 most = output.spec().format == TypeDesc::HALF ? 65504 : std::numeric_limits<Float32>::infinity();
   for (Int32 top = 0; top < height; top += partHeight) {
     const Int32 end = std::min(top + partHeight, height);
     ParallelFor(end - top, GetCpuCount(), [&](Int64 y) {
@@ -228,23 +223,12 @@ const ImageFormat* FindImageFormat(Int32 id) {
 }
 
 Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error) {
-  OIIO::ImageSpec config;
-  config.attribute(LeaveAlphaAlone, 1);
-  auto input = OIIO::ImageInput::open(file.GetString().ToUtf8(), &config);
-  if (!input) {
-    error = OIIO::geterror().c_str();
+  Images::Picture picture(file.GetString().ToUtf8());
+  if (!picture.isOpen()) {
+    error = picture.getProblem().c_str();
     return false;
   }
-  // The library writes over memory when it reads a volume as a picture.
-  if (std::string_view(input->format_name()) == "openvdb") {
-    error = "the file holds a volume, not a picture";
-    return false;
-  }
-  const OIIO::ImageSpec spec = input->spec();
-  if (!CanHold(file, spec)) {
-    error = "the file is too short for its " + IntToString(spec.width) + " x " + IntToString(spec.height) + " pixels";
-    return false;
-  }
+  const OIIO::ImageSpec& spec = picture.getSpec();
   const Bool grey = spec.nchannels < 3, alpha = spec.alpha_channel >= 0 || spec.nchannels == 4;
   const Int32 alphaChannel = spec.alpha_channel >= 0 ? spec.alpha_channel : 3;
   const Bool multipass = dynamic_cast<MultipassBitmap*>(&bitmap);
@@ -257,8 +241,8 @@ Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error) {
     return false;
   }
   const auto read = [&](Int32 first, Int32 count, PixelBuffer& target, Int32 component) {
-    return input->read_image(0, 0, first, first + count, TypeOf(target),
-                             target.At(0, 0) + component * target.componentBytes, target.pixelBytes);
+    return picture.read(first, first + count, TypeOf(target), target.At(0, 0) + component * target.componentBytes,
+                        target.pixelBytes);
   };
   Bool done = read(0, grey ? 1 : 3, *pixels, 0);
   if (done && grey) SpreadGrey(*pixels);
@@ -274,8 +258,7 @@ Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error) {
     done = ContentOf(*channel).pixels && read(alphaChannel, 1, *ContentOf(*channel).pixels, 0);
   }
   if (!done) {
-    error = input->geterror().c_str();
-    if (error.IsEmpty()) error = "the file is damaged";
+    error = picture.getProblem().empty() ? "there is not enough memory" : picture.getProblem().c_str();
     return false;
   }
 
@@ -292,13 +275,10 @@ Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error) {
 }
 
 Bool ReadImageSize(const Filename& file, Int32& width, Int32& height) {
-  const auto input = OIIO::ImageInput::open(file.GetString().ToUtf8());
-  if (!input) {
-    OIIO::geterror();  // or the library keeps it for the next caller
-    return false;
-  }
-  width = input->spec().width;
-  height = input->spec().height;
+  const Images::Picture picture(file.GetString().ToUtf8());
+  if (!picture.isOpen()) return false;
+  width = picture.getSpec().width;
+  height = picture.getSpec().height;
   return true;
 }
 

@@ -1,0 +1,176 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <random>
+
+#include "images/Picture.h"
+
+namespace Images {
+namespace {
+
+namespace fs = std::filesystem;
+using Bytes = std::string;
+
+Bytes bytes(std::initializer_list<int> values) {
+  Bytes all;
+  for (int value : values) all += char(value);
+  return all;
+}
+template<int SIZE> Bytes little(int64_t number) {
+  Bytes bytes;
+  for (int i = 0; i < SIZE; ++i) bytes += char(number >> 8 * i);
+  return bytes;
+}
+template<int SIZE> Bytes big(int64_t number) {
+  Bytes const bytes = little<SIZE>(number);
+  return {bytes.rbegin(), bytes.rend()};
+}
+
+// The pictures are three pixels wide and two high: red, green and blue above black, white and red.
+Bytes const PALETTE = bytes({0, 0, 0, 0, 0, 0, 255, 0, 0, 255, 0, 0, 255, 0, 0, 0, 255, 255, 255, 0});
+
+Bytes makeBmp(int bits, int packing, Bytes const& rows, Bytes const& masks = {}, int height = 2) {
+  Bytes const palette = bits <= 8 ? PALETTE : masks;
+  return "BM" + little<4>(0) + little<4>(0) + little<4>(54 + int(palette.size())) + little<4>(40) + little<4>(3) +
+         little<4>(height) + little<2>(1) + little<2>(bits) + little<4>(packing) + little<4>(0) + little<8>(0) +
+         little<4>(5) + little<4>(0) + palette + rows;
+}
+
+Bytes makeTga(int type, int bits, Bytes const& rows, int layout = 0x20) {
+  bool const hasPalette = type % 8 == 1;
+  return Bytes("\0", 1) + char(hasPalette) + char(type) + little<2>(0) + little<2>(hasPalette ? 5 : 0) +
+         char(hasPalette ? 32 : 0) + little<4>(0) + little<2>(3) + little<2>(2) + char(bits) + char(layout) +
+         (hasPalette ? PALETTE : Bytes()) + rows;
+}
+
+Bytes makePsd(int planes, int depth, int mode, int packing, Bytes const& data, Bytes const& layers = {}) {
+  return "8BPS" + big<2>(1) + Bytes(6, '\0') + big<2>(planes) + big<4>(2) + big<4>(3) + big<2>(depth) + big<2>(mode) +
+         big<4>(0) + big<4>(0) + big<4>(int64_t(layers.size())) + layers + big<2>(packing) + data;
+}
+
+class PictureTest : public testing::Test {
+ protected:
+  PictureTest() { fs::create_directories(folder); }
+  ~PictureTest() override { fs::remove_all(folder); }
+  std::string write(std::string const& name, Bytes const& content) {
+    std::ofstream(folder / name, std::ios::binary).write(content.data(), std::streamsize(content.size()));
+    return folder / name;
+  }
+
+  fs::path const folder = fs::temp_directory_path() / ("pictures_" + std::to_string(getpid()));
+};
+
+std::string describe(Picture& picture) {
+  int const channels = std::min(picture.getSpec().nchannels, 3);
+  std::vector<uint8_t> pixels(size_t(picture.getSpec().image_pixels()) * 3);
+  if (!picture.read(0, channels, OIIO::TypeDesc::UINT8, pixels.data(), 3)) return picture.getProblem();
+  std::string text;
+  for (size_t i = 0; i < pixels.size(); i += 3) {
+    int const bits = (pixels[i] > 250) | (pixels[i + 1] > 250) << 1 | (pixels[i + 2] > 250) << 2;
+    text += "krgybmcw"[bits];
+  }
+  return text;
+}
+
+TEST_F(PictureTest, OurOwnReadersKnowTheWaysInWhichPixelsArePacked) {
+  struct Case {
+    char const *what, *name;
+    Bytes content;
+  };
+  Bytes const planes = bytes({255, 0, 0, 0, 255, 255, 0, 255, 0, 0, 255, 0, 0, 0, 255, 0, 255, 0});
+  Bytes const rowSizes = big<2>(4) + big<2>(4) + big<2>(4) + big<2>(4) + big<2>(4) + big<2>(4) + big<2>(2) + big<2>(2);
+  Bytes const packedRows =
+      bytes({0, 255, 255, 0, 2, 0, 255, 255, 2, 0, 255, 0, 2, 0, 255, 0, 2, 0, 0, 255, 2, 0, 255, 0, 254, 7, 254, 7});
+  for (Case const& test : {
+           Case{"BMP, 8 bits", "a.bmp", makeBmp(8, 0, bytes({0, 4, 1, 9, 1, 2, 3, 9}))},
+           Case{"BMP, 4 bits", "a.bmp", makeBmp(4, 0, bytes({0x04, 0x10, 9, 9, 0x12, 0x30, 9, 9}))},
+           Case{"BMP, 24 bits from the top", "a.bmp",
+                makeBmp(24, 0,
+                        bytes({0, 0, 255, 0, 255, 0, 255, 0, 0, 9, 9, 9, 0, 0, 0, 255, 255, 255, 0, 0, 255, 9, 9, 9}),
+                        {}, -2)},
+           Case{"BMP, 16 bits with masks", "a.bmp",
+                makeBmp(16, 3, bytes({0, 0, 0xff, 0xff, 0, 0xf8, 9, 9, 0, 0xf8, 0xe0, 0x07, 0x1f, 0, 9, 9}),
+                        little<4>(0xf800) + little<4>(0x7e0) + little<4>(0x1f))},
+           Case{"BMP, runs of 8 bits", "a.bmp", makeBmp(8, 1, bytes({0, 3, 0, 4, 1, 9, 0, 0, 1, 1, 1, 2, 1, 3, 0, 1}))},
+           Case{"BMP, runs of 4 bits", "a.bmp", makeBmp(4, 2, bytes({2, 0x04, 1, 0x10, 0, 0, 0, 3, 0x12, 0x30, 0, 1}))},
+           Case{"TGA, 24 bits", "a.tga",
+                makeTga(2, 24, bytes({0, 0, 255, 0, 255, 0, 255, 0, 0, 0, 0, 0, 255, 255, 255, 0, 0, 255}))},
+           Case{"TGA, 15 bits from below and the right", "a.TGA",
+                makeTga(2, 15, bytes({0, 0x7c, 0xff, 0x7f, 0, 0, 0x1f, 0, 0xe0, 3, 0, 0x7c}), 0x10)},
+           Case{"TGA, runs of palette colours", "a.tga", makeTga(9, 8, bytes({2, 1, 2, 3, 0x80, 0, 1, 4, 1}))},
+           Case{"PSD", "a.psd", makePsd(3, 8, 3, 0, planes)},
+           Case{"PSD, packed, with a selection", "a.psd", makePsd(4, 8, 3, 1, rowSizes + packedRows)},
+           Case{"PPM", "a.png",
+                "P6\n# made by hand\n3 2 255\n" +
+                    bytes({255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0, 0, 255, 255, 255, 255, 0, 0})},
+       }) {
+    SCOPED_TRACE(test.what);
+    Picture picture(write(test.name, test.content));
+    ASSERT_TRUE(picture.isOpen()) << picture.getProblem();
+    EXPECT_EQ(describe(picture), "rgbkwr");
+  }
+}
+
+// A name says nothing: whoever sends a picture chooses it.
+TEST_F(PictureTest, OtherFilesAreRefusedAtOnce) {
+  struct Case {
+    char const* name;
+    Bytes content;
+    char const* reason;
+  };
+  for (Case const& test : {
+           Case{"animation.png", bytes({'G', 'I', 'F', '8', '9', 'a', 255, 255, 255, 255, 128, 0, 0,   0, 0, 0,  0,
+                                        ',', 0,   0,   0,   0,   255, 255, 255, 255, 0,   2,   2, 'L', 1, 0, ';'}),
+                "no picture that can be read"},
+           Case{"volume.png", bytes({' ', 'B', 'D', 'V', 0, 0, 0, 0}), "no picture that can be read"},
+           Case{"empty.png", "", "no picture that can be read"},
+           Case{"text.tga", "This was never a picture", "no TGA picture"},
+           Case{"promise.bmp", makeBmp(8, 0, "", "", 1 << 20).replace(18, 4, little<4>(1 << 20)),
+                "too short for its 1048576 x 1048576"},
+           Case{"short.psd", makePsd(3, 8, 3, 0, "").replace(26, 4, big<4>(0x7fffffff)), "ends too early"},
+           // An attribute of two gigabytes in a few bytes
+           Case{"attribute.exr",
+                bytes({0x76, 0x2f, 0x31, 1, 2, 0, 0, 0}) + Bytes("name\0string\0", 12) + little<4>(0x7fffffff) + "me",
+                "ends too early"},
+       }) {
+    SCOPED_TRACE(test.name);
+    Picture const picture(write(test.name, test.content));
+    EXPECT_FALSE(picture.isOpen());
+    EXPECT_NE(picture.getProblem().find(test.reason), std::string::npos) << picture.getProblem();
+  }
+
+  // As power cuts and broken downloads leave them
+  fs::resize_file(write("zeros.png", ""), uintmax_t(2) << 30);
+  EXPECT_FALSE(Picture(folder / "zeros.png").isOpen());
+}
+
+TEST_F(PictureTest, DamagedFilesAreReadOrRefused) {
+  std::mt19937 random(7);
+  Bytes const data(600, '\x81');
+  Bytes const wholes[] = {makeBmp(8, 1, data),        makeBmp(4, 2, data),
+                          makeBmp(32, 3, data, data), makeBmp(1, 0, data),
+                          makeTga(9, 8, data),        makeTga(10, 32, data),
+                          makeTga(3, 16, data),       makePsd(4, 8, 3, 1, data, bytes({0, 0, 0, 4, 255, 255, 0, 0})),
+                          makePsd(3, 32, 3, 0, data), makePsd(1, 1, 0, 1, data),
+                          "P6 3 2 65535 " + data};
+  for (int i = 0; i < 5000; ++i) {
+    Bytes content = wholes[random() % std::size(wholes)];
+    for (int changes = 1 + int(random() % 4); changes > 0; --changes) {
+      size_t const place = random() % std::min<size_t>(content.size(), 80);
+      content[place] = random() % 2 ? char(random()) : char(random() % 3 - 1);
+    }
+    if (random() % 4 == 0) content.resize(random() % content.size());
+    OIIO::Filesystem::IOMemReader memory(content.data(), content.size());
+    Picture picture("damaged.tga", &memory);
+    if (!picture.isOpen()) {
+      ASSERT_FALSE(picture.getProblem().empty());
+    } else if (picture.getSpec().image_pixels() < 10000) {
+      describe(picture);
+    }
+  }
+}
+
+}
+}
