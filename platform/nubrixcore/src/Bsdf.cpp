@@ -149,7 +149,7 @@ Dir sampleDirection(Lobe const& lobe, Dir const& out, Vector2 const& random, flo
 
 void Bsdf::begin(Dir const& outgoing, Dir const& geometryNormal) {
   mOutgoing = outgoing;
-  mNormal = geometryNormal;
+  mNormal = mHorizon = geometryNormal;
   mCount = 0;
 }
 
@@ -202,9 +202,15 @@ Dir Bsdf::getUsableNormal(Dir const& normal) const {
   return normalized(mOutgoing + normalized(mirrored + mNormal * (least - height)));
 }
 
-BsdfValue Bsdf::evaluate(Dir const& incoming, Lobe const* drawnFrom) const {
+BsdfValue Bsdf::evaluate(Dir const& incoming) const {
+  bool const isFar = dot(mHorizon, incoming) <= 0;
+  BsdfValue value = evaluate(incoming, isFar, nullptr);
+  if (isFar != (dot(mNormal, incoming) <= 0)) value.density = 0;  // sample() never goes this way
+  return value;
+}
+
+BsdfValue Bsdf::evaluate(Dir const& incoming, bool isFar, Lobe const* drawnFrom) const {
   BsdfValue result;
-  bool isFar = dot(mNormal, incoming) <= 0;
   for (int i = 0; i < mCount; ++i) {
     LobeValue part = evaluateLobe(mLobes[i], mOutgoing, incoming, isFar, mGuide);
     if (drawnFrom == &mLobes[i] && !(part.density > 0)) return {};
@@ -260,7 +266,7 @@ BsdfSample Bsdf::sample(float choice, Vector2 const& random) const {
     if (value.density > 0) result.weight = value.value * (1 / value.density);
     return result;
   }
-  BsdfValue value = evaluate(result.direction, &lobe);
+  BsdfValue value = evaluate(result.direction, isFar, &lobe);
   result.density = value.density;
   if (!(value.density > 0)) return result;
   result.weight = value.getSum() * (1 / value.density);

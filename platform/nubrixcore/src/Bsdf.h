@@ -62,10 +62,12 @@ class Bsdf {
   void begin(Dir const& outgoing, Dir const& geometryNormal /* on the side of outgoing */);
   // The new lobe, normal set to the given one; null when `color` is black or the list is full.
   Lobe* add(Lobe::Kind, BsdfComp, Rgb const& color, Dir const& normal);
-  void finish();                                              // before the first question
+  void finish();  // before the first question
+  // Lamps light the round surface that this normal means; the path's own rays leave the flat one.
+  void setHorizon(Dir const& normal) { mHorizon = normal; }
   void setGuide(GuideTable const* guide) { mGuide = guide; }  // draws where diffuse light comes from; may be null
 
-  BsdfValue evaluate(Dir const& incoming) const { return evaluate(incoming, nullptr); }
+  BsdfValue evaluate(Dir const& incoming) const;
   BsdfComponents evaluateWide(Dir const& incoming) const;  // what IShadeContext::forwardBsdfCos answers
   BsdfSample sample(float choice, Vector2 const& random) const;
 
@@ -78,14 +80,15 @@ class Bsdf {
   Rgb const& getAlbedo() const { return mAlbedo; }
   Dir const& getOutgoing() const { return mOutgoing; }
   Dir const& getGeometryNormal() const { return mNormal; }
+  Dir const& getHorizon() const { return mHorizon; }  // the normal of the surface that lamps see
   int getLobeCount() const { return mCount; }
   Lobe const& getLobe(int i) const { return mLobes[i]; }
 
  private:
   // Black when the lobe that a direction was drawn from does not send light there: behind the surface, for example.
-  BsdfValue evaluate(Dir const& incoming, Lobe const* drawnFrom) const;
+  BsdfValue evaluate(Dir const& incoming, bool isFar, Lobe const* drawnFrom) const;
 
-  Dir mOutgoing, mNormal;
+  Dir mOutgoing, mNormal, mHorizon;
   GuideTable const* mGuide = nullptr;
   Rgb mAlbedo;
   int mCount = 0;

@@ -89,14 +89,12 @@ Pos getVertex(ObjectView const& view, int index, float time) {
   return step.share > 0 ? mixVectors(at(step.first), at(step.second), step.share) : at(step.first);
 }
 
-// Interpolated normal of the corners in object space; corners without a normal of their own take the face's.
-Dir getShadingNormal(ObjectView const& view, int primitive, float u, float v, float time, Dir const& faceNormal) {
-  if (view.normals.empty() || view.normals[0].empty()) return faceNormal;  // no look at a triangle far off in memory
-  TriangleObject::Triangle const& triangle = view.triangles[primitive];
-  if ((triangle.normal[0] & triangle.normal[1] & triangle.normal[2]) == -1) return faceNormal;
+// In object space; corners without a normal of their own take the face's.
+StaticArray<Dir, 3> getCornerNormals(ObjectView const& view, TriangleObject::Triangle const& triangle, float time,
+                                     Dir const& faceNormal) {
   TimeStep step(time, view.normals.size());
   uint32_t count = uint32_t(view.normals[0].size());
-  Dir corners[3];
+  StaticArray<Dir, 3> corners{};
   for (int corner = 0; corner < 3; ++corner) {
     uint32_t index = uint32_t(triangle.normal[corner]);
     if (index >= count)
@@ -107,6 +105,15 @@ Dir getShadingNormal(ObjectView const& view, int primitive, float u, float v, fl
     else
       corners[corner] = view.normals[step.first][index].toDir();
   }
+  return corners;
+}
+
+// Interpolated normal of the corners in object space.
+Dir getShadingNormal(ObjectView const& view, int primitive, float u, float v, float time, Dir const& faceNormal) {
+  if (view.normals.empty() || view.normals[0].empty()) return faceNormal;  // no look at a triangle far off in memory
+  TriangleObject::Triangle const& triangle = view.triangles[primitive];
+  if ((triangle.normal[0] & triangle.normal[1] & triangle.normal[2]) == -1) return faceNormal;
+  StaticArray<Dir, 3> const corners = getCornerNormals(view, triangle, time, faceNormal);
   Dir normal = corners[0] * (1 - u - v) + corners[1] * u + corners[2] * v;
   return dot(normal, normal) > 1e-12f ? normal : faceNormal;
 }
@@ -235,10 +242,9 @@ bool Geometry::trace(Ray const& ray, Hit& hit, RayMask mask) const {
   hit.backside = dot(ray.direction, hit.geometryNormal) > 0;
 
   // Rounding grows with the coordinates and with the length of the ray.
-  constexpr float ROUNDING = 4e-6f;
   Pos const& p = hit.position;
   float extent = std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z), hit.distance});
-  hit.epsilon = mScene.settings.rayEpsilon > 0 ? mScene.settings.rayEpsilon : extent * ROUNDING;
+  hit.epsilon = mScene.settings.rayEpsilon > 0 ? mScene.settings.rayEpsilon : extent * Hit::ROUNDING;
   return true;
 }
 
@@ -266,6 +272,29 @@ StaticArray<Pos, 3> Geometry::getTriangle(int instance, int object, int primitiv
     if (uint32_t(triangle.vertex[corner]) < view.positions[0].size())
       corners[corner] = objectToWorld.transformPoint(getVertex(view, triangle.vertex[corner], time));
   return corners;
+}
+
+// The surface that touches the planes across the corners' normals: each corner lifts the point to its own plane, by its
+// share of the triangle.
+Dir Geometry::getBulge(Hit const& hit) const {
+  ObjectView const& view = getObject(hit);
+  if (view.kind != PrimitiveKind::Triangle || view.normals.empty() || view.normals[0].empty()) return {};
+  TriangleObject::Triangle const& triangle = view.triangles[hit.primitive];
+  StaticArray<Dir, 3> const normals = getCornerNormals(view, triangle, hit.time, {});
+  StaticArray<Pos, 3> corners{};
+  for (int i = 0; i < 3; ++i) corners[i] = getVertex(view, triangle.vertex[i], hit.time);
+  float const shares[3] = {1 - hit.u - hit.v, hit.u, hit.v};
+  Pos const point = corners[0] * shares[0] + corners[1] * shares[1] + corners[2] * shares[2];
+  Dir bulge;
+  for (int i = 0; i < 3; ++i) {
+    Dir const normal = toUnit(normals[i]);
+    float const depth = -dot(vectorCast<Dir>(point - corners[i]), normal);
+    if (depth > 0) bulge = bulge + normal * (depth * shares[i]);
+  }
+  auto const& m = getInstance(hit).getObjectToWorld(hit.time).m;
+  return {m[0][0] * bulge.x + m[0][1] * bulge.y + m[0][2] * bulge.z,
+          m[1][0] * bulge.x + m[1][1] * bulge.y + m[1][2] * bulge.z,
+          m[2][0] * bulge.x + m[2][1] * bulge.y + m[2][2] * bulge.z};
 }
 
 Optional<StaticArray<Pos, 3>> Geometry::getTriangleUvws(Hit const& hit, int channel) const {

@@ -93,6 +93,8 @@ class Geometry : public Noncopyable {
   ObjectView const& getObject(Hit const&) const;
   SceneInstance const& getInstance(Hit const&) const;
   StaticArray<Pos, 3> getTriangle(int instance, int object, int primitive, float time) const;  // world space
+  // From a point on a flat triangle up to the round surface that the normals of its corners mean; world space.
+  Dir getBulge(Hit const&) const;
   Optional<StaticArray<Pos, 3>> getTriangleUvws(Hit const&, int channel) const;  // empty without that channel
   Pos getUvw(Hit const&, int channel) const;                                     // zero without that channel
   // World-space change of the position per unit of U and V; false: no such channel or a degenerate triangle.

@@ -28,6 +28,8 @@ struct Ray {
 // The surface point where a ray ended. Indices name what was hit: FrozenScene::instances[instance], its group's
 // objects[object], that object's primitive as Embree counts it (Geometry translates it for displaced meshes).
 struct Hit {
+  static constexpr float ROUNDING = 4e-6f;  // of places, as a share of the lengths that they came from
+
   float distance = 0;
   Pos position;        // world space
   Dir geometryNormal;  // unit, towards the front side of the surface, whatever side was hit

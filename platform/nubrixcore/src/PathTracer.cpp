@@ -22,7 +22,8 @@ PathTracer::PathTracer(Integrator::State const& state, CameraSample const& camer
       mRay(camera.ray) {}
 
 void PathTracer::run() {
-  mResult.radiance = mResult.albedo = {};
+  mResult.radiance = {};
+  mResult.albedo = WHITE;  // as long as nothing but the sky is there
   mResult.normal = {};
   mResult.alpha = 0;
   mResult.masked = false;
@@ -129,7 +130,9 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material) {
   bsdf.begin(point.outgoing, hit.backside ? -hit.geometryNormal : hit.geometryNormal);
   material.addLobes(point, 1, bsdf);
   bsdf.finish();
+  if (!hit.backside && bsdf.isOpaque()) bsdf.setHorizon(hit.normal);
   bsdf.setGuide(mState.guide.find(hit.position, point.normal));
+  if (mGuideShare > 0) describeForDenoiser(point, bsdf);
   if (!mSettings.lightCalculation) {
     showFlat(hit, point, bsdf);
     return false;
@@ -267,11 +270,18 @@ void PathTracer::showFlat(Hit const& hit, MaterialPoint const& point, Bsdf const
 void PathTracer::captureSurface(Hit const& hit, MaterialPoint const& point, CompiledMaterial const& material,
                                 Bsdf const& bsdf) {
   mIsCaptured = true;
-  mResult.albedo = bsdf.isEmpty() ? WHITE : bsdf.getAlbedo();
-  mResult.normal = point.normal;
   if (mState.elements.isEmpty()) return;
   mState.elements.writeSurface({mScene, mCamera, mRay, hit, material, point, bsdf, mSampler, mType, mDepth},
                                mResult.elements);
+}
+
+// Mirrors and clear glass by what they show, too: textures and edges stay sharp there. The sky is white.
+void PathTracer::describeForDenoiser(MaterialPoint const& point, Bsdf const& bsdf) {
+  mResult.normal = mResult.normal + point.normal * mGuideShare;
+  mGuideShare = bsdf.isEmpty() || !bsdf.hasOnlyMirrors() ? 0 : mGuideShare / 2;
+  if (mGuideShare > 0) return;
+  Rgb const color = mThroughput * (bsdf.isEmpty() ? WHITE : bsdf.getAlbedo());
+  mResult.albedo = {std::min(color.r, 1.f), std::min(color.g, 1.f), std::min(color.b, 1.f)};
 }
 
 void PathTracer::beginLesson(Hit const& hit, MaterialPoint const& point, Dir const& direction) {
@@ -413,7 +423,7 @@ void PathTracer::gatherLamps(Vertex const& vertex) {
 
     // The shadow ray, and the weight against surface rays that may meet the same light.
     Passage passage{WHITE};
-    if (!light.isShadowless) passage = getPassage(vertex.getOrigin(light.direction), light.direction, light.distance);
+    if (!light.isShadowless) passage = getPassageToLamp(vertex, light.direction, light.distance);
     if (passage.isThroughGlass && vertex.isInGlass(light.direction)) value.dropGlossy();
     float weight = 1, samples = float(count);
     if (!light.isShadowless && mSettings.lightSamplingMode == LightSamplingMode::MIS) {
@@ -453,9 +463,30 @@ void PathTracer::gatherLightShaders(Vertex const& vertex, ShadeContext const& co
   mVertex = nullptr;
 }
 
+PathTracer::Passage PathTracer::getPassageToLamp(Vertex const& vertex, Dir const& direction, float distance) {
+  Pos origin = vertex.getOrigin(direction);
+  if (vertex.hit && vertex.bsdf) {
+    // Light that reaches the round surface would not leave its flat polygon.
+    Dir const &flat = vertex.bsdf->getGeometryNormal(), &round = vertex.bsdf->getHorizon();
+    if (dot(direction, flat) <= 0 && dot(direction, round) > 0)
+      origin = vertex.position + vectorCast<Pos>(mScene.geometry.getBulge(*vertex.hit) + flat * vertex.hit->epsilon);
+  }
+  if (!(distance < FAR)) return getPassage(origin, direction, distance);
+
+  // The ray starts above the surface: it aims anew, or else it would pass a close lamp by or end in it.
+  Pos const lamp = vertex.position + vectorCast<Pos>(direction) * distance;
+  Dir const way = vectorCast<Dir>(lamp - origin);
+  return getPassage(origin, toUnit(way), getLength(way));
+}
+
+// Ends a little before the distance, where the lamp is.
 PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& direction, float distance) {
   // Most shadow rays end at the first question.
-  Ray ray{origin, 0, direction, distance < FAR ? distance * 0.9998f : Ray::infinity, mRay.time};
+  Ray ray{origin, 0, direction, Ray::infinity, mRay.time};
+  if (distance < FAR) {
+    float const extent = std::abs(origin.x) + std::abs(origin.y) + std::abs(origin.z) + distance;
+    ray.maxDistance = distance - std::max(distance * 2e-4f, extent * Hit::ROUNDING);
+  }
   ++mResult.rays;
   if (mScene.geometry.isOccluded(ray)) return {};
   Passage passage{WHITE};
@@ -465,7 +496,9 @@ PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& directi
   if (hasMedia) media = mMedia;
   float start = 0;
   auto attenuate = [&](float end) {
-    MediumVisitor const visitor{mScene, mCamera, RayType::normal, mDepth + 1, mSampler, mRoughDepth + mVolumeDepth > 0, !mayScatter()};
+    MediumVisitor const visitor{mScene,        mCamera,         RayType::normal,
+                                mDepth + 1,    mSampler,        mRoughDepth + mVolumeDepth > 0,
+                                !mayScatter(), mState.isStopped};
     if (hasMedia && !media.isEmpty()) {
       Rgb const passed = MediumWalk(visitor, media, ray, start, std::min(end, FAR) - start).getTransmittance();
       passage.transmission = passage.transmission * passed;
@@ -557,12 +590,13 @@ BsdfComponents PathTracer::forwardBsdfCos(Dir const& towardsLight) const {
 }
 Float4 PathTracer::getShadowTransmission(Pos const& from, Pos const& to, float, bool) const {
   if (mIgnoresShadows) return {{1, 1, 1, 1}};
-  Dir way = vectorCast<Dir>(to - from);
+  Dir way = vectorCast<Dir>(to - (mVertex ? mVertex->position : from));
   float distance = getLength(way);
   if (!(distance > 0)) return {{1, 1, 1, 1}};
   Dir direction = way * (1 / distance);
-  Pos origin = mVertex ? mVertex->getOrigin(direction) : from;
-  Passage passage = const_cast<PathTracer*>(this)->getPassage(origin, direction, distance);
+  auto& path = const_cast<PathTracer&>(*this);
+  Passage passage =
+      mVertex ? path.getPassageToLamp(*mVertex, direction, distance) : path.getPassage(from, direction, distance);
   mIsShadowInGlass = passage.isThroughGlass && mVertex && mVertex->isInGlass(direction);
   Rgb const& passed = passage.transmission;
   return {{passed.r, passed.g, passed.b, 1}};

@@ -16,8 +16,9 @@ struct Integrator::State {
   MediumStack cameraMedia;           // the camera's surroundings
   float clampDirect, clampIndirect;  // radiance, infinite when off
   Guide guide;
+  std::atomic<bool> const& isStopped;
 
-  State(FrozenScene const&, ArrayView<RenderElementData const>, Scheduler&, std::atomic<bool> const& cancelled);
+  State(FrozenScene const&, ArrayView<RenderElementData const>, Scheduler&, std::atomic<bool> const& isStopped);
 };
 
 class ShadowCatcher;
@@ -45,8 +46,8 @@ class PathTracer final : private IPathServices {
     float meanCosine = 0;
     BsdfValue evaluate(Dir const& direction) const;
     Pos getOrigin(Dir const& direction) const { return hit ? hit->getOrigin(direction) : position; }
+    Dir getUp() const { return bsdf && bsdf->isOpaque() ? bsdf->getHorizon() : Dir(); }
     // From in there shadow rays bring no glossy light: only the path itself finds the ways out of solid glass.
-    Dir getUp() const { return bsdf && bsdf->isOpaque() ? bsdf->getGeometryNormal() : Dir(); }
     bool isInGlass(Dir const& direction) const { return isSolidGlass && dot(direction, hit->geometryNormal) < 0; }
   };
 
@@ -59,6 +60,7 @@ class PathTracer final : private IPathServices {
   bool passThrough(Hit const&, MaterialPoint const&, CompiledMaterial const&);
   bool goStraightOn(Hit const&, MaterialPoint const&, CompiledMaterial const&);
   bool leaveSurface(Hit const&, MaterialPoint const&, CompiledMaterial const&, Bsdf const&, Vertex const&);
+  void describeForDenoiser(MaterialPoint const&, Bsdf const&);
   void beginLesson(Hit const&, MaterialPoint const&, Dir const& direction);
   void finishLessons();
   void noteFirstShares(Bsdf const&, BsdfSample const&);
@@ -104,6 +106,8 @@ class PathTracer final : private IPathServices {
     bool isThroughGlass = false;
   };
   Passage getPassage(Pos const& origin, Dir const& direction, float distance);
+  // From a vertex to a lamp, whose distance is infinite or measured from the vertex itself.
+  Passage getPassageToLamp(Vertex const&, Dir const& direction, float distance);
 
   void add(Rgb light, LightGroups groups, Rgb& part, bool isIndirect);
   void addByComponent(BsdfValue const&, Rgb const& scale, LightGroups groups);
@@ -149,7 +153,8 @@ class PathTracer final : private IPathServices {
   bool mIsMirrored = false;       // a mirror came after the last rough surface, before any such glass
   bool mAreLampsHidden = false;   // the ray left such a highlight
   bool mSeeksOnlyLights = false;  // the path has ended: its ray counts only the light that it meets
-  bool mIsCaptured = false;       // guides and geometry elements are written
+  bool mIsCaptured = false;       // geometry elements are written
+  float mGuideShare = 1;          // of the next surface's normal in what the denoiser knows; 0: it knows enough
   bool mIsSeenThrough = true;     // only transparent surfaces so far: the background may show
   Optional<CaughtView> mCaught;   // what a catcher shows unless the path, its reflection, meets an object
 

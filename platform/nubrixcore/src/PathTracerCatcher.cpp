@@ -109,7 +109,7 @@ Rgb PathTracer::getShadow(Vertex const& vertex, ShadeContext const* context) {
     }
     if (!(total > 0)) continue;
     Passage passage{WHITE};
-    if (!lamp.isShadowless) passage = getPassage(vertex.getOrigin(lamp.direction), lamp.direction, lamp.distance);
+    if (!lamp.isShadowless) passage = getPassageToLamp(vertex, lamp.direction, lamp.distance);
     free = free + WHITE * total;
     arrived = arrived + passage.transmission * total;
   }
@@ -157,7 +157,9 @@ Rgb PathTracer::getBackdrop(MaterialPoint const& point, ShadowCatcher const& cat
 }
 
 template<class Look> Rgb PathTracer::lookAround(Ray const& ray, RayType type, Look look) const {
-  ShadeContext const context(mScene, mCamera, ray, HitType::Environment, type, mDepth, mSampler);
+  CameraSample sharp = mCamera;
+  sharp.spread = 0;
+  ShadeContext const context(mScene, sharp, ray, HitType::Environment, type, mDepth, mSampler);
   MapCache cache;
   MaterialPoint const seen{Hit(), -ray.direction, -ray.direction, type, &context, &cache};
   return look(seen);

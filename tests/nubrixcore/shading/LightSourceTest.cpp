@@ -213,6 +213,96 @@ TEST_F(LightSourceTest, SkyOfReflectionsShowsInRoughMetal) {
   EXPECT_NEAR(render().g, underEvenSky.g, 0.01f);
 }
 
+// Wherever the lamp, its wall and the viewer stand: shadow rays start a little above the wall and end before the lamp.
+TEST_F(LightSourceTest, CloseLampsLightWhatIsNear) {
+  struct Case {
+    char const* name;
+    float height, viewDistance, offset, tolerance;
+  } const cases[] = {{"close to the viewer", 10, 100, 0, 0.01f},
+                     {"far from the viewer", 10, 1e5f, 0, 0.01f},
+                     {"far from the origin", 10, 100, 1e5f, 0.01f},
+                     {"far from both", 100, 1e5f, 1e5f, 0.01f},
+                     {"almost on the wall", 1, 5000, 0, 0.05f}};
+  for (Case const& c : cases)
+    for (bool const isBall : {false, true}) {
+      core->getScene().clear();
+      Pos const centre(c.offset, 0, -c.offset);
+      Pos const viewer = centre + Pos(0.7f, 0.7f, 0) * c.viewDistance;
+      CameraData& camera = core->getScene().getCameraData();
+      camera.createPerspective(viewer, centre, Dir(0, 1, 0), 0.01f, Handedness::Left);
+      camera.type = CameraType::Orthographic;
+      camera.orthographicWidth = AnimatedType<float>(c.height * 0.01f);
+      core->getSettings().set(Setting::PassLimit, 256);
+      add(*core, makeQuad(centre, {0, 0, 2000}, {2000, 0, 0}), makeDiffuse({0.5f, 0.5f, 0.5f}));
+      float const side = c.height / 10;
+      AffineTm place;
+      for (int i = 0; i < 3; ++i) place.m[i][i] = side;
+      place.m[0][3] = centre.x;
+      place.m[1][3] = c.height;
+      place.m[2][3] = centre.z;
+      if (isBall)
+        add(*core, makeEntity<SphereObject>(), makeLight({100, 100, 100}), place);
+      else
+        add(*core, makeQuad({}, {1, 0, 0}, {0, 0, 1}), makeLight({100, 100, 100}), place);
+      // Radiance x solid angle x cosine x albedo / pi; the square's corners are farther than its centre.
+      float const expected = 0.5f * 100 * (isBall ? 0.01f : 0.04f / float(M_PI) * (1 - 4 * 0.01f / 3));
+      EXPECT_NEAR(render().g, expected, expected * c.tolerance) << c.name << (isBall ? ", ball" : ", square");
+    }
+}
+
+// A ball of polygons from pole to pole, with the normals of a round one.
+static EntityHolder<IGeometryObject> makeBall(int rows, int columns) {
+  auto ball = makeEntity<TriangleObject>();
+  TriangleObject::MbSnapshot snapshot;
+  std::vector<TriangleObject::Triangle> triangles;
+  for (int row = 0; row <= rows; ++row)
+    for (int column = 0; column < columns; ++column) {
+      float const down = float(M_PI) * float(row) / float(rows),
+                  around = 2 * float(M_PI) * float(column) / float(columns);
+      CompressedPos const p{std::sin(down) * std::cos(around), std::cos(down), std::sin(down) * std::sin(around)};
+      snapshot.vertices.appendItem(p);
+      snapshot.normals.appendItem(CompressedNormal(Dir(p.x, p.y, p.z)));
+      if (row == rows) continue;
+      int const a = row * columns + column, b = row * columns + (column + 1) % columns;
+      triangles.push_back({{a, b, b + columns}, {a, b, b + columns}});
+      triangles.push_back({{a, b + columns, a + columns}, {a, b + columns, a + columns}});
+    }
+  ball->data.mbSnapshots.appendItem(snapshot);
+  ball->data.triangles.setItems(triangles);
+  return ball;
+}
+
+TEST_F(LightSourceTest, PolygonsLeaveNoTeethWhereTheSunEnds) {
+  constexpr int SIZE = 96;
+  auto const photograph = [&](EntityHolder<IGeometryObject> ball) {
+    core = createCore(SIZE, SIZE);
+    core->getSettings().set(Setting::PassLimit, 16);
+    CameraData& camera = core->getScene().getCameraData();
+    camera.createPerspective(Pos(0, 0, -5), Pos(), Dir(0, 1, 0), 0.5f, Handedness::Left);
+    camera.type = CameraType::Orthographic;
+    camera.orthographicWidth = AnimatedType<float>(2.f);
+    add(*core, std::move(ball), makeDiffuse({0.5f, 0.5f, 0.5f}));
+    Sun sun;
+    sun.colorMode = Sun::ColorMode::constantWhite;
+    sun.dirToSun = Dir(0.8f, 0.6f, -0.1f);
+    core->getScene().setSun(sun, OpaqueHandle(&mSun));
+    core->render();
+    return read(*core);
+  };
+  auto const round = photograph(makeBall(256, 512));
+  auto const getLargestError = [&](int rows, int columns) {
+    auto const image = photograph(makeBall(rows, columns));
+    float largest = 0;
+    for (int y = 0; y < SIZE; ++y)
+      for (int x = 0; x < SIZE; ++x)
+        if (std::hypot(x + 0.5f - SIZE / 2, y + 0.5f - SIZE / 2) < 0.85f * SIZE / 2)
+          largest = std::max(largest, std::abs(image(x, y).g - round(x, y).g));
+    return largest / SUNLIT;
+  };
+  EXPECT_LT(getLargestError(8, 16), 0.05f);
+  EXPECT_LT(getLargestError(24, 48), 0.01f);
+}
+
 TEST_F(LightSourceTest, ProfileShapesTheLight) {
   std::string text =
       "IESNA:LM-63-2002\n[TEST] narrow\nTILT=NONE\n1 1000 1 3 1 1 2 0 0 0 1 1 10\n0 30 90\n0\n100 50 0\n";
