@@ -10,7 +10,7 @@ using MapMath::PI;
 // The direction of (u, v) is (cos 2 pi u sin pi v, cos pi v, sin 2 pi u sin pi v).
 Pos mapSpherical(Dir const& d) {
   float u = std::atan2(d.z, d.x) / (2 * PI);
-  return {u < 0 ? u + 1 : u, std::acos(std::clamp(d.y, -1.f, 1.f)) / PI, 0};
+  return {u < 0 ? u + 1 : u, std::atan2(std::sqrt(d.x * d.x + d.z * d.z), d.y) / PI, 0};  // exact near the poles, too
 }
 
 // A horizontal cross: four columns, three rows; the middle row holds the sides, the second column top and bottom.
@@ -98,6 +98,7 @@ UvMapper::Result UvMapper::map(IShadeContext const& context) const {
   Mode mode = mPrepared.mode;
   if (mode == Mode::forceEnviro || (mode == Mode::uvw && context.getHitType() == HitType::Environment)) {
     result.uvw = mapEnvironment(context);
+    if (mPrepared.blur > 0 && context.getHitType() == HitType::Environment) result.dUvw = context.getDUvw(0);
   } else if (mode == Mode::uvw) {
     result.uvw = context.getUvw(mPrepared.channel);
     if (mPrepared.blur > 0) result.dUvw = context.getDUvw(mPrepared.channel);

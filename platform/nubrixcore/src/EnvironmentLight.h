@@ -1,8 +1,7 @@
 #pragma once
 
-#include <vector>
-
 #include "nubrixcore/src/SceneStore.h"
+#include "nubrixcore/src/SkyTable.h"
 
 namespace Kestal::Nubrix {
 
@@ -10,14 +9,12 @@ namespace Kestal::Nubrix {
 class EnvironmentLight {
  public:
   EnvironmentLight(FrozenScene const&, ColorOrMap const&);
-  // A finished table is good for the same colour or map under the same camera: maps may look at it.
-  bool shows(ColorOrMap const&) const;
   bool isBlack() const { return !mColor.map && mColor.constantColor.getRgb() == Rgb(); }
 
-  // The table is filled row by row, on any thread that may evaluate maps, and then closed.
-  int getRowCount() const { return mHeight; }
-  void fillRow(int row);
-  void finishTable();
+  // Maps are evaluated on the scheduler's workers; the caller is none of them. Unusable when cancelled.
+  void buildTable(Scheduler&, std::atomic<bool> const& cancelled);
+  // A finished table is good for the same colour or map, unless that looks at the camera and it has moved.
+  bool shows(ColorOrMap const&, Scheduler&);
 
   float getMeanRadiance() const { return mMean; }
   Rgb getRadiance(CameraSample const&, Ray const&, RayType, int depth, Sampler&) const;
@@ -25,14 +22,15 @@ class EnvironmentLight {
   float getDensity(Dir const&) const;
 
  private:
+  float look(Dir const&, float width) const;
+  std::vector<float> lookAround(Scheduler&) const;
+
   FrozenScene const& mScene;
   ColorOrMap mSource;
   CameraModel mCamera;
   ColorOrMap::Evaluator mColor;
-  int mWidth = 0, mHeight = 0;                     // 0: even light, no table
-  std::vector<float> mColumns, mRows;              // running sums, each row and the whole from 0 to 1
-  std::vector<uint16_t> mColumnGuides, mRowGuide;  // where to begin the search in them
-  std::vector<float> mRowSums;
+  SkyTable mTable;               // of a map
+  std::vector<float> mGlimpses;  // a few places of the map, as that camera made it
   float mMean = 0;
 };
 

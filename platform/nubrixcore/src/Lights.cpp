@@ -3,7 +3,6 @@
 #include "nubrixcore/src/EnvironmentLight.h"
 #include "nubrixcore/src/MaterialSlots.h"
 #include "nubrixcore/src/Microfacet.h"
-#include "nubrixcore/src/RunOnWorkers.h"
 #include "nubrixcore/src/ShadeContext.h"
 #include "tintora/MapMath.h"
 #include "tintora/SkyMap.h"
@@ -82,7 +81,7 @@ struct Lights::State {
 
 // ---- building ----
 
-// The table of a map's bright places takes a while: the last render's is good as long as map and camera are the same.
+// The table of a map's bright places takes a while: the last render's is good as long as the map shows the same.
 void Lights::State::addEnvironment(SceneEnvironment const& entry, LightGroups groups, Scheduler& scheduler,
                                    std::atomic<bool> const& cancelled) {
   if (!entry.color.map && scene.settings.lightSamplingMode != LightSamplingMode::LightsOnly) {
@@ -91,14 +90,11 @@ void Lights::State::addEnvironment(SceneEnvironment const& entry, LightGroups gr
     return;
   }
   for (auto const& kept : scene.lights->environments)
-    if (kept->shows(entry.color)) return environments.push_back({kept, groups});
+    if (kept->shows(entry.color, scheduler)) return environments.push_back({kept, groups});
   auto light = makeSharedPtr<EnvironmentLight>(scene, entry.color);
   if (light->isBlack()) return;
-  runOnWorkers(scheduler, light->getRowCount(), 1, [&](int row) {
-    if (!cancelled) light->fillRow(row);
-  });
+  light->buildTable(scheduler, cancelled);
   if (cancelled) return;
-  light->finishTable();
   if (std::isfinite(light->getMeanRadiance())) environments.push_back({light, groups});
 }
 

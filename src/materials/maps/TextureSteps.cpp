@@ -102,7 +102,12 @@ TexturePlace findTexturePlace(IShadeContext const& context, ShaderMapper& mapper
   TexturePlace place;
   place.uvw = mapper.resolveTextureMapping(context);
   TexData const* const texData = mapper.getTexData();
-  if (context.getHitType() != HitType::Surface || !texData) return place;
+  if (!texData) return place;
+  if (context.getHitType() == HitType::Environment) {
+    Pos const width = context.getDUvw(0);  // of the whole sphere
+    place.width = {width.x * std::abs(invert(texData->lenx)), width.y * std::abs(invert(texData->leny)), 0};
+  }
+  if (context.getHitType() != HitType::Surface) return place;
 
   if (mapper.getResolver().flags & ObjectTexDataResolver::UvwFromCore) {
     measureOnMesh(place, context, getUvwSet(*texData), 1, 1, needsTangents);

@@ -1,0 +1,54 @@
+#include <gtest/gtest.h>
+
+#include "kestal/Geometry.h"
+#include "nubrixcore/src/Sampler.h"
+#include "nubrixcore/src/SkyTable.h"
+
+namespace Kestal::Nubrix {
+namespace {
+
+// A sky of 1 with a sun that gives nine times its light. Looks are averages, as images give them.
+struct SunnySky {
+  Dir toSun;
+  float radius;
+  float getLight(Dir const& direction, float width) const {
+    float const reach = std::max(radius, width), angle = getLength(direction - toSun);
+    return 1 + std::max(1 - angle / reach, 0.f) * 9 * 4 * float(M_PI) * 3 / (float(M_PI) * reach * reach);
+  }
+};
+
+TEST(SkyTableTest, FindsEverySun) {
+  constexpr float HALF_DEGREE = 0.0044f, PIXEL = 0.0008f;  // of 8192 columns
+  struct Case {
+    char const* name;
+    SunnySky sky;
+  } const cases[] = {{"sun", {{0.48f, 0.64f, 0.6f}, HALF_DEGREE}},
+                     {"one pixel", {{0.48f, 0.64f, -0.6f}, PIXEL}},
+                     {"overhead", {{0, 1, 0}, HALF_DEGREE}},
+                     {"where the columns begin", {{0.8f, 0.6f, 0}, PIXEL}}};
+  Scheduler scheduler(2);
+  std::atomic<bool> cancelled = false;
+  for (auto const& [name, sky] : cases) {
+    SkyTable table;
+    table.build(
+        512, [&sky](Dir const& d, float width) { return sky.getLight(d, width); }, scheduler, cancelled);
+    constexpr int COUNT = 20000;
+    double sum = 0, squares = 0;
+    int disagreements = 0;
+    for (int i = 0; i < COUNT; ++i) {
+      Sampler sampler(0, 1, {}, uint32_t(i));
+      float density;
+      Dir const direction = table.sample(sampler.next2(), density);
+      disagreements += std::abs(table.getDensity(direction) / density - 1) > 0.01;
+      double const light = sky.getLight(direction, 0) / density / (4 * M_PI);
+      sum += light / COUNT;
+      squares += light * light / COUNT;
+    }
+    EXPECT_LT(disagreements, COUNT / 100) << name << ": only where rounding takes a direction to the next cell";
+    EXPECT_NEAR(sum, 10, 0.2) << name;
+    EXPECT_LT(std::sqrt(squares / (sum * sum) - 1), 0.6) << name << ", noise";
+  }
+}
+
+}
+}
