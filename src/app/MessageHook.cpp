@@ -44,14 +44,10 @@ class MessageHook final : public NubrixNodePlugin<MessageHook, MessageData, Hidd
     if (session && session != inWindow) session->followDocument();
     if (!inWindow) return;
     bool const isEdited = inWindow->followDocument();
+    bool const isOther = inWindow->hasOtherSource();  // the windows tell when it is gone
     CameraPostProcessingProperties const& shown = inWindow->cameraHandler.getPostProcessing();
-    Source const source{shown.findDocument(), shown.findCamera()};
-    bool const isOther = std::exchange(mSource, source) != source;  // or gone, as the windows tell
     if ((isEdited || isOther) && shown.loaded && !shown.isDisabled()) CameraPostProcessingProperties::reloadWindows();
   }
-
-  using Source = std::pair<BaseDocument const*, BaseObject const*>;
-  Source mSource;  // of the picture at the last look; a key
 };
 
 }

@@ -17,6 +17,7 @@
 #include "renderer/MaterialPool.h"
 #include "renderer/RenderSession.h"
 #include "renderer/materials/EnvironmentMaterials.h"
+#include "renderer/materials/MaterialDependencies.h"
 #include "renderer/utils/NubrixEnviroMap.h"
 #include "utils/PanelEntries.h"
 #include "utils/TextureTagParameters.h"
@@ -70,6 +71,8 @@ class BackdropReader {
     auto* const tag = static_cast<TextureTag*>(getTextureTag(sky));
     if (BaseMaterial* const material = tag ? tag->GetMaterial(true) : nullptr) {
       if (!mVolumeData) return {};
+      if (MaterialDependencies* const dependencies = mPool.getDependencies())
+        dependencies->recordUse(*material, mCatcher);
       return readMaterial(material, makeSharedPtr<VirtualTexData>(*mVolumeData, mPool.getDocument(), tag, true));
     }
     if (sky.GetType() != ObjectType::Sky)

@@ -76,9 +76,11 @@ void AnimationPool::initializeFrame(RenderFrameData& frameData, MotionBlurProper
                                     bool interactive) {
   BaseContainer const& c = *frameData.settings;
   mObjects.clear();
-  mSettings = settings;
-  bool const isWanted = !interactive || c.GetBool(RenderParameters::InteractiveMotionBlur);
-  if (!isWanted || (!settings.cameraBlur && !settings.geometryBlur)) return releaseMemory();
+  bool const isWanted = (settings.cameraBlur || settings.geometryBlur) &&
+                        (!interactive || c.GetBool(RenderParameters::InteractiveMotionBlur));
+  MotionBlurProperties const former = std::exchange(mSettings, isWanted ? settings : MotionBlurProperties());
+  mHasOtherMotion = !(mSettings == former);
+  if (!isWanted) return releaseMemory();
 
   // The shutter is open around the time of the frame, or so many frames earlier.
   VideoPostStruct const& call = *frameData.videoPostStruct;
@@ -86,7 +88,9 @@ void AnimationPool::initializeFrame(RenderFrameData& frameData, MotionBlurProper
   constexpr double PRECISION = 10000;
   double const shutter = std::floor(settings.shutter * PRECISION);
   mDuration = shutter > 0 ? BaseTime(PRECISION, shutter) : BaseTime();
-  mStart = now - BaseTime(settings.frameOffset, call.document->GetFps()) - mDuration * BaseTime(1, 2);
+  BaseTime const start = now - BaseTime(settings.frameOffset, call.document->GetFps()) - mDuration * BaseTime(1, 2);
+  bool const isSameTime = std::exchange(mStart, start) == start;
+  mHasOtherMotion |= !isSameTime || !frameData.changes.areOnlyMoves;  // what is edited may move others
   mBuildFlags = call.externalRenderer ? BUILDFLAGS::ExternalRenderer : BUILDFLAGS(0);
 
   // A copy that is behind catches up frame by frame, unless the document's present state will do.

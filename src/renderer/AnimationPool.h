@@ -21,6 +21,8 @@ class AnimationPool : public Noncopyable {
   // On the thread of the render: at its start, before a frame's objects are built, after that, and at its end.
   void initializeAnimation(BaseDocument*, bool interactive);
   void initializeFrame(RenderFrameData&, MotionBlurProperties const&, bool interactive);
+  // After that: whether objects that stand where they stood may move otherwise than in the last picture.
+  bool hasOtherMotion() const { return mHasOtherMotion; }
   int fillAnimationData(RenderFrameData&, CameraHandler&);  // 0, or 6 on a break
   void releaseMemory();
 
@@ -47,8 +49,9 @@ class AnimationPool : public Noncopyable {
   void recordObjects(int sample);
   BaseObject* findCamera(BaseDocument& rendered) const;  // in the copy
 
-  MotionBlurProperties mSettings;
-  BaseTime mStart, mDuration;  // of the shutter
+  MotionBlurProperties mSettings;  // none without blur
+  BaseTime mStart, mDuration;      // of the shutter
+  bool mHasOtherMotion = false;
   BUILDFLAGS mBuildFlags{};
   BaseDocument* mDocument = nullptr;       // the copy
   std::optional<IrLinkTranslator> mLinks;  // of a copy that follows edits

@@ -244,6 +244,7 @@ void MaterialPool::removeAuxiliaryMap(AuxiliaryCinemaMap* map) { mParts->shaders
 void MaterialPool::storeManualShader(BaseShader* shader, BaseMaterial* material) {
   mParts->shaders.storeManualShader(shader, material);
 }
+bool MaterialPool::samplesHostShaders() const { return mParts->shaders.hasHostMaps(); }
 MaterialDependencies* MaterialPool::getDependencies() {
   return mFlags.has(Flag::Interactive) ? &mParts->dependencies : nullptr;
 }

@@ -98,6 +98,7 @@ class MaterialPool : public Noncopyable {
   void removeAuxiliaryMap(AuxiliaryCinemaMap* map);
   void storeManualShader(BaseShader* shader, BaseMaterial* material);
   MaterialDependencies* getDependencies();
+  bool samplesHostShaders() const;  // while it renders: they look at the host's records of the objects
 
   // Document and render settings
   BaseDocument* getDocument() const { return mDocument; }

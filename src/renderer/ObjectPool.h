@@ -41,6 +41,9 @@ class ObjectPool : public Kestal::Noncopyable {
   struct LightGroupInfo {
     Kestal::Nubrix::IGeometryGroup* group = nullptr;
     std::unordered_set<Kestal::Nubrix::RayLightHandle> instances;
+    // When it was built. Spheres that are scaled unevenly become meshes; listed groups change without their lights.
+    bool isScaledEvenly = true;
+    Kestal::ExcludedNodes listed;
   };
 
   ObjectPool(Kestal::Nubrix::RenderSession*, Kestal::Nubrix::MaterialPool*, Kestal::Nubrix::AnimationPool&);
@@ -79,6 +82,8 @@ class ObjectPool : public Kestal::Noncopyable {
   void addShaderLight(Kestal::Nubrix::ManualRayLight const&);
   void addLightInstance(Kestal::Nubrix::IGeometryGroup&, Kestal::Nubrix::ManualRayLight const&);
   static Kestal::AffineTm getLightTransform(Kestal::Nubrix::ManualRayLight const&);
+  static bool isScaledEvenly(Kestal::Nubrix::ManualRayLight const&);
+  static Kestal::ExcludedNodes getListedNodes(Kestal::Nubrix::ManualRayLight const&);
   TemporaryObjectProperties const* findRoot(TemporaryObjectProperties const&) const;
   static std::unordered_set<BaseObject*> findLightShapes(Kestal::Nubrix::RenderFrameData&);
   void updateLightShapes(Kestal::Nubrix::RenderFrameData&, std::unordered_set<Kestal::Nubrix::C4DNodeUuid>& renewed);

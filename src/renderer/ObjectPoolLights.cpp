@@ -128,6 +128,17 @@ Kestal::AffineTm ObjectPool::getLightTransform(ManualRayLight const& light) {
   return node ? transform * node->getTrianglesMl() : transform;
 }
 
+bool ObjectPool::isScaledEvenly(ManualRayLight const& light) {
+  NubrixLight const* const node = getLightNode(light);
+  return !node || node->hasUniformScaling();
+}
+
+ExcludedNodes ObjectPool::getListedNodes(ManualRayLight const& light) {
+  ExcludedNodes listed;
+  if (NubrixLight const* const node = getLightNode(light)) node->GetExcludedNodes(listed);
+  return listed;
+}
+
 void ObjectPool::addLightInstance(IGeometryGroup& group, ManualRayLight const& light) {
   NubrixLight const* const node = getLightNode(light);
   IInstance& instance = *group.addInstance(getLightTransform(light), OpaqueHandle(light.getTopObject()));

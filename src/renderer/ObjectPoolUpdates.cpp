@@ -55,6 +55,7 @@ int ObjectPool::UpdateGeometryInteractive(RenderFrameData& frameData) {
   }
 
   // Geometry, then the instances with their materials
+  for (GeometryGroupInfo const* info : stale) frameData.moveGeometry(info->source);
   VideoPostStruct& call = *frameData.videoPostStruct;
   ObjectBuilder builder(mSession->core->getScheduler(), call.vd->GetThreadCount(),
                         [&] { return checkThreadBreak(frameData) || !frameData.building; });
@@ -77,13 +78,16 @@ int ObjectPool::UpdateGeometryInteractive(RenderFrameData& frameData) {
 
   // Places of the others
   std::unordered_set<RayObjectHandle> placed;
-  if (!changes.movedRayObjects.empty()) placed.insert(missing.begin(), missing.end());
-  for (RayObjectHandle handle : changes.movedRayObjects) {
-    ManualRayObject const* const object = frameData.getObjects().find(handle);
-    if (!object || !object->getInstance() || !placed.insert(handle).second) continue;
+  auto const place = [&](RayObjectHandle handle, ManualRayObject const* object) {
+    if (!object || !object->getInstance() || !placed.insert(handle).second) return;
     object->getInstance()->setTransform(GetInstanceMatrix(object->getRayObject()));
     mAnimationPool.registerObjectInstance(*object, *object->getInstance());
-  }
+  };
+  bool const moveAll = mAnimationPool.hasOtherMotion();
+  if (moveAll || !changes.movedRayObjects.empty()) placed.insert(missing.begin(), missing.end());
+  for (RayObjectHandle handle : changes.movedRayObjects) place(handle, frameData.getObjects().find(handle));
+  if (moveAll)
+    for (auto const& [handle, object] : frameData.getObjects()) place(handle, &object);
   return RenderResult::Ok;
 }
 
@@ -139,6 +143,14 @@ void ObjectPool::UpdateLightsInteractive(RenderFrameData& frameData) {
     mLightGroups[light->getUuid()].instances.insert(handle);
     renewed.insert(light->getUuid());
   }
+  for (auto const& [id, info] : mLightGroups) {
+    ManualRayLight const* const light =
+        info.instances.empty() ? nullptr : frameData.getLights().find(*info.instances.begin());
+    if (!light) continue;
+    bool const isSame = isScaledEvenly(*light) == info.isScaledEvenly &&
+                        (changes.areOnlyMoves || getListedNodes(*light) == info.listed);
+    if (!isSame) renewed.insert(id);
+  }
   for (C4DNodeUuid const& id : renewed) {
     auto const info = mLightGroups.find(id);
     if (info == mLightGroups.end()) continue;
@@ -163,9 +175,12 @@ void ObjectPool::renewInstances(RenderFrameData& frameData, C4DNodeUuid const& i
   bool isFirst = true;
   for (RayLightHandle handle : info.instances) {
     ManualRayLight const& light = frameData.getRayLight(handle);
-    if (std::exchange(isFirst, false))
+    if (std::exchange(isFirst, false)) {
       buildLight(info.group, frameData, light);  // empties the group first
-    else if (info.group)
+      info.isScaledEvenly = isScaledEvenly(light);
+      info.listed = getListedNodes(light);
+    } else if (info.group) {
       addLightInstance(*info.group, light);
+    }
   }
 }

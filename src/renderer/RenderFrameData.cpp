@@ -75,6 +75,7 @@ void RenderFrameData::clearRayObjectsAndLights() {
   mRetiredLights.clear();
   mMaterialAssociations.clear();
   mHairs.clear();
+  mLeftBehind.clear();
   flushChanges();
 }
 
@@ -108,6 +109,7 @@ void RenderFrameData::setRayObject(RayObjectHandle handle, ManualRayObject&& obj
   ManualRayObject& stored = mObjects.get(handle);
   removeMaterialAssociations(handle, stored);
   stored = std::move(object);
+  mLeftBehind.erase(handle);
   connectRayObject(handle, stored);
 }
 
@@ -116,6 +118,7 @@ void RenderFrameData::removeRayObject(RayObjectHandle handle, bool updateInstanc
   if (interactive) changes.rebuiltRayObjects.insert(stored.getUuid());
   removeMaterialAssociations(handle, stored);
   mHairs.erase(handle);
+  mLeftBehind.erase(handle);
   RayObjectHandle const source = updateInstanceSource ? getInstanceSource(stored) : RayObjectHandle();
   hookDataToInternalRayObject(handle, RayObject());  // what it shows is freed now
   mObjects.remove(handle);
@@ -141,8 +144,19 @@ void RenderFrameData::setRayObjectTransform(RayObjectHandle handle, Matrix const
   if (interactive) changes.movedRayObjects.push_back(handle);
   ManualRayObject& object = mObjects.get(handle);
   object.setTransformation(*videoPostStruct->vd, matrix);
-  if (object.getRayObject()) hookDataToInternalRayObject(handle, *object.getRayObject());  // its points are new ones
+  if (object.getGeometry() && !getInstanceSource(object)) mLeftBehind.insert(handle);
 }
+
+void RenderFrameData::moveGeometry(RayObjectHandle handle) {
+  if (!mLeftBehind.erase(handle)) return;
+  ManualRayObject& object = mObjects.get(handle);
+  object.moveGeometry();
+  hookDataToInternalRayObject(handle, *object.getRayObject());  // its points are new ones
+}
+void RenderFrameData::moveGeometry() {
+  while (!mLeftBehind.empty()) moveGeometry(*mLeftBehind.begin());
+}
+
 void RenderFrameData::setRayObjectLink(RayObjectHandle handle, BaseObject* link) {
   mObjects.get(handle).getRayObject()->link = link;
 }
@@ -175,14 +189,16 @@ void RenderFrameData::setRayLight(RayLightHandle handle, ManualRayLight&& light)
       if (kind == Kind::Geometry) changes.updatedLightInstances.insert(C4DNodeUuid(light.getLight()->link));
     } else {
       if (former == Kind::Geometry) changes.removedLightInstances.insert(stored.getUuid());
-      if (former == Kind::Shader && stored.getNubrixShader())
+      if (stored.getNubrixShader())
         changes.removedLightShaders.push_back({stored.getUuid(), handle, stored.getNubrixShader()});
       if (kind == Kind::Geometry || kind == Kind::Shader) changes.changedRayLights.insert(handle);
     }
   }
   if (kind == former) {
-    if (kind == Kind::Shader) light.setNubrixShader(stored.getNubrixShader());
-    if (kind == Kind::Geometry) light.setNubrixInstance(stored.getNubrixInstance());
+    if (stored.getNubrixShader())  // some area lights have one, too
+      light.setNubrixShader(stored.getNubrixShader());
+    else
+      light.setNubrixInstance(stored.getNubrixInstance());
   }
   retireLight(stored);
   stored = std::move(light);

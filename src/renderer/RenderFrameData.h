@@ -142,6 +142,9 @@ class RenderFrameData : public Noncopyable {
   RayObject* tryGetRawRayObject(RayObjectHandle) const;
   bool hasRayObject(RayObjectHandle handle) const { return mObjects.find(handle); }
   void setRayObjectTransform(RayObjectHandle, Matrix const&);
+  // What the host reads of moved meshes follows only when it is asked to: for one, or for all.
+  void moveGeometry(RayObjectHandle);
+  void moveGeometry();
   void setRayObjectLink(RayObjectHandle, BaseObject*);
   void setRayObjectHash(RayObjectHandle, Hash);
   void updateRayObjectInstanceFlag(RayObjectHandle);
@@ -193,6 +196,7 @@ class RenderFrameData : public Noncopyable {
   Stack<ManualRayLight> mRetiredLights;  // core light shaders may point to their host lights until the frame ends
   std::unordered_map<BaseMaterial*, std::unordered_set<RayObjectHandle>> mMaterialAssociations;
   std::unordered_set<RayObjectHandle> mHairs;
+  std::unordered_set<RayObjectHandle> mLeftBehind;  // moved without their geometry
   SimpleLock mLock;  // init and clear against what any thread may call
   Array<StoredRayObjectData> mStoredHostData;
 };

@@ -204,8 +204,8 @@ void RenderSession::scheduleFollowing() {
         session->updatePostProcessing();
         CameraPostProcessingProperties const& shown = session->cameraHandler.getPostProcessing();
         if (!session->isGlobalSession() || !shown.loaded || shown.isDisabled()) return;
+        session->hasOtherSource();  // the windows hear of it now
         CameraPostProcessingProperties::reloadWindows();
-        EventAdd();
       },
       MainThreadFlag::Deferred);
 }
@@ -241,6 +241,12 @@ bool RenderSession::followDocument() {
   if (isEdited) updatePostProcessing();
   if (!edits.empty()) EventAdd();
   return isEdited;
+}
+
+bool RenderSession::hasOtherSource() {
+  CameraPostProcessingProperties const& shown = cameraHandler.getPostProcessing();
+  std::pair<BaseDocument const*, BaseObject const*> const source{shown.findDocument(), shown.findCamera()};
+  return std::exchange(mSource, source) != source;
 }
 
 RenderSession::RenderCallback RenderSession::addRenderCallback(RenderCallback&& callback) {

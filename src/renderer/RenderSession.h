@@ -96,6 +96,9 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   // into the picture. On the main thread, many changes at once.
   void scheduleFollowing();
   bool followDocument();  // main thread; false: nothing was edited
+  // Main thread. Whether the picture is of another document or camera than at the last question, or one of them is
+  // gone.
+  bool hasOtherSource();
   bool isStopNoted() const { return mCallbackState.access()->isStopNoted; }
 
   void initializeTranslationMap(BaseDocument& user, BaseDocument& clone);
@@ -159,6 +162,7 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   Timer mFrameTimer{1000};
   std::atomic<int64_t> mFrameTotalTime{0};
   int mPostProcessingChanges = -1;
+  std::pair<BaseDocument const*, BaseObject const*> mSource;  // of the picture at the last question; keys
   struct {
     Stack<int> settings;
     std::chrono::steady_clock::time_point time;

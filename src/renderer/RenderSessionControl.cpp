@@ -130,6 +130,7 @@ void RenderSession::endFailed(char const* reason) {
 
 void RenderSession::beforeFrame(BaseVideoPost* videoPost, VideoPostStruct* call) {
   core->getScene().clear();
+  core->getStats().reset();  // callbacks would take the former render's passes for those of this one
   frameData.init(videoPost, call, materialPool.getDefaultMaterial());
   if (isInteractive()) {
     settings->set(Setting::Interactive, true);

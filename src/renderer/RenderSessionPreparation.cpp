@@ -282,6 +282,7 @@ int RenderSession::prepareNormalScene() {
     return result;
   }
   if (int const result = animationPool.fillAnimationData(frameData, cameraHandler)) return result;
+  if (materialPool.samplesHostShaders()) frameData.moveGeometry();
   if (exports) call.vd->ReportProgress(0.75);
   return RenderResult::Ok;
 }

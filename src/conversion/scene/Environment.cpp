@@ -14,6 +14,7 @@
 #include "utils/ColorSpace.h"
 #include "utils/Converter.h"
 
+#include "utils/NodeLinks.h"
 namespace Conversion {
 
 using namespace Kestal;
@@ -81,6 +82,11 @@ uint32_t Environment::countChanges(BaseObject const& light) {
     constexpr uint32_t BY_CAMERA = 1u << 31;
     changes += tag->GetDirty(Dirty::Data) + (hasPhysicalCamera(*light.GetDocument()) ? BY_CAMERA : 0);
   }
+    // The texture of a dome may lie in a material. An edit may put another one into its place.
+    Nubrix::forEachLinkedNode(*tag, [&](BaseList2D const& linked, bool) {
+      if (linked.IsInstanceOf(NodeType::Shader))
+        changes += linked.GetDirty(Dirty::Data) + linked.GetHDirty(HDirty::Shaders) + uint32_t(uintptr_t(&linked) >> 4);
+    });
   return changes;
 }
 

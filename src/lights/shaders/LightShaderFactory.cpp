@@ -103,6 +103,7 @@ C4DInfiniteLightShader::C4DInfiniteLightShader(MaterialPool& pool, RayLight cons
   };
   mReference = {pickSide(low.x, high.x, mTowardsLight.x), pickSide(low.y, high.y, mTowardsLight.y),
                 pickSide(low.z, high.z, mTowardsLight.z)};
+  mReach = float((high - low).GetLength()) / 2 + 1;
 }
 
 BsdfComponents C4DInfiniteLightShader::getIllumination(IShadeContext const& context, WideRGB& transport) const {
@@ -121,8 +122,15 @@ BsdfComponents C4DInfiniteLightShader::getIllumination(IShadeContext const& cont
   }
 
   Pos const position = vectorCast<Pos>(context.getWorldPosition());
-  Dir const toReference = vectorCast<Dir>(mReference - position);
-  float const distance = dot(toReference, direction);
+  float distance = dot(vectorCast<Dir>(mReference - position), direction);
+  if (mLight.type == Distant) {
+    // Edits may have enlarged the scene: there is nothing behind the light, and nothing that it does not reach.
+    constexpr float BEYOND_EVERYTHING = 1e7f;
+    distance = std::max(distance, mReach);
+    float const further = std::max(BEYOND_EVERYTHING / distance, 1.f);
+    distance *= further;
+    offset = offset * further;  // the shadow's blur is as wide as before
+  }
   if (!(distance >= std::numeric_limits<float>::epsilon())) return {};  // behind a parallel light
 
   BsdfComponents components;

@@ -36,6 +36,7 @@ class C4DInfiniteLightShader : public C4DShaderBase {
   Dir mTowardsLight, mOffsetAxis1, mOffsetAxis2;
   float mAngularSine = 0;
   Pos mReference;
+  float mReach = 0;  // half the size of the scene that a distant light shone on at first
 };
 
 }

@@ -16,7 +16,8 @@ namespace {
 
 class Collector {
  public:
-  explicit Collector(ExcludedNodes const& chosen) : mChosen(chosen) {}
+  Collector(ExcludedNodes const& chosen, Function<void(BaseObject&)> const& followed)
+      : mChosen(chosen), mFollowed(followed) {}
 
   // The children of a chosen object count only when they are chosen themselves; those of its caches always.
   void collect(BaseObject& object, Matrix const& place, bool isPart) {
@@ -48,6 +49,7 @@ class Collector {
     BaseObject* const target = findShownObject(instance, instance.GetDocument());
     bool const isCircle = std::ranges::find(mPath, target) != mPath.end();
     if (!target || isCircle) return;
+    if (mFollowed) mFollowed(*target);
     if (!instance.IsMultiInstance()) return collect(*target, place, true);
     for (Int32 i = 0; i < instance.GetInstanceCount(); ++i) collect(*target, instance.GetInstanceMatrix(i), true);
   }
@@ -120,14 +122,16 @@ class Collector {
   }
 
   ExcludedNodes const& mChosen;
+  Function<void(BaseObject&)> const& mFollowed;
   Stack<BaseObject*> mPath;
   Stack<TriangleGeometry> mResult;
 };
 
 }
 
-ListPropertyValue<TriangleGeometry> collectDistanceGeometry(BaseDocument& document, ExcludedNodes const& objects) {
-  Collector collector(objects);
+ListPropertyValue<TriangleGeometry> collectDistanceGeometry(BaseDocument& document, ExcludedNodes const& objects,
+                                                            Function<void(BaseObject&)> const& followed) {
+  Collector collector(objects, followed);
   for (BaseObject* object = document.GetFirstObject(); object; object = object->GetNext())
     collector.collect(*object, object->GetMg(), false);
   return collector.getResult();

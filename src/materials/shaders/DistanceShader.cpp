@@ -1,5 +1,6 @@
 // Colours a surface by its distance to chosen objects.
 #include "app/Plugin.h"
+#include "cinema/BaseObject.h"
 #include "cinema/CustomData.h"
 #include "cinema/ShaderSampling.h"
 #include "conversion/ContainerConverter.h"
@@ -7,6 +8,8 @@
 #include "materials/shaders/DistanceGeometry.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
+#include "renderer/MaterialPool.h"
+#include "renderer/materials/MaterialDependencies.h"
 
 namespace Kestal::Nubrix {
 
@@ -67,17 +70,20 @@ class DistanceShader final : public NubrixShaderPlugin<DistanceShader, ShaderTyp
     data.useInside = bool(c.GetBool(HasInside));
     data.insideMode = c.GetInt32(InsideDetection) == BackOfNearest ? DistanceMap::InsideDetectionMode::NearestFacing
                                                                    : DistanceMap::InsideDetectionMode::RayParity;
-    setGeometry(*document, c, data);
+    setGeometry(*document, c, inputs.request.pool, data);
     return map;
   }
 
  private:
-  static void setGeometry(BaseDocument& document, BaseContainer const& c, DistanceMap::Data& data) {
+  void setGeometry(BaseDocument& document, BaseContainer const& c, MaterialPool* pool, DistanceMap::Data& data) const {
     auto const* const list = static_cast<InExcludeData const*>(c.FindCustomData(Objects, InExcludeData::ID));
     if (!list) return;
     ExcludedNodes chosen;
     ContainerConverter::toExcludedNodes(chosen, &document, *list, c.GetBool(WithChildren));
-    auto geometry = collectDistanceGeometry(document, chosen);
+    MaterialDependencies* const dependencies = pool ? pool->getDependencies() : nullptr;
+    auto geometry = collectDistanceGeometry(document, chosen, [&](BaseObject& original) {
+      if (dependencies) dependencies->recordUse(original, *static_cast<BaseShader*>(GetNode()));
+    });
     // Objects without a surface are far away from everything.
     if (geometry.empty() && !chosen.nodes.empty()) {
       data.nearDistance = data.farDistance = 0;

@@ -1,9 +1,12 @@
 // A physical sky as a texture. It shares its parameters, and its way to a sun, with the sky tag and the sky object.
 #include "app/Plugin.h"
+#include "cinema/BaseDocument.h"
 #include "lights/NubrixSkyUi.h"
 #include "lights/SkyParameters.h"
 #include "plugin/PluginIds.h"
 #include "plugin/ShaderPlugin.h"
+#include "renderer/MaterialPool.h"
+#include "renderer/materials/MaterialDependencies.h"
 
 namespace Kestal::Nubrix {
 
@@ -29,8 +32,11 @@ class SkyShader final : public NubrixShaderPlugin<SkyShader, ShaderType::Sky> {
     return true;
   }
 
-  EntityHolder<IMap> makeMap(Inputs&) override {
+  EntityHolder<IMap> makeMap(Inputs& inputs) override {
     auto* const shader = static_cast<BaseShader*>(GetNode());
+    MaterialPool* const pool = inputs.request.pool;
+    if (MaterialDependencies* const dependencies = pool ? pool->getDependencies() : nullptr)
+      dependencies->recordUse(*inputs.request.document, *shader);  // whose sun it has, unless it links another one
     auto const map = makeEntity<SkyMap>();
     map->data = NubrixSkyUi::readSkyParams(shader, SkyParameter::Multiplier, CinemaColorProfile::AsStored);
     NubrixSkyUi::fillSunParamsForNode(shader, {}, map->data);

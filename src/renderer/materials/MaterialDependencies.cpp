@@ -39,6 +39,11 @@ void MaterialDependencies::recordUse(BaseList2D const& used, BaseMaterial& mater
   (*users)[&used].materials.insert(&material);
 }
 
+void MaterialDependencies::recordUse(BaseList2D const& used, BaseShader& shader) {
+  auto const users = mUsers.access();
+  (*users)[&used].shaders.insert(&shader);
+}
+
 MaterialDependencies::Users MaterialDependencies::take(BaseList2D const& node) {
   auto const users = mUsers.access();
   Users all;

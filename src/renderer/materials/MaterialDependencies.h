@@ -22,6 +22,7 @@ class MaterialDependencies {
   void recordLinks(BaseMaterial&);
   void recordLinks(BaseShader&);  // also of those inside a shader that the host samples
   void recordUse(BaseList2D const& used, BaseMaterial&);
+  void recordUse(BaseList2D const& used, BaseShader&);  // a document: its suns
   Users take(BaseList2D const&);  // with the users of its users; forgets them until they are built again
   void clear();
 

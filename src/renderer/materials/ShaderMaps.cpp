@@ -1,5 +1,6 @@
 #include "renderer/materials/ShaderMaps.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "cinema/NodeTypes.h"
@@ -171,6 +172,13 @@ void ShaderMaps::freeManualShaders(BaseMaterial* material) {
 // --- registry of the maps that refer to this pool ---
 
 void ShaderMaps::addAuxiliaryMap(EntityHolder<AuxiliaryCinemaMap> const& map) {
+bool ShaderMaps::hasHostMaps() {
+  if (!mAuxiliaryMaps.access()->empty()) return true;
+  auto const slots = mSlots.access();
+  return std::any_of(slots->begin(), slots->end(),
+                     [](auto const& entry) { return bool(dynamicPointerCast<AbstractCinemaMap>(entry.second.map)); });
+}
+
   mAuxiliaryMaps.access()->insert_or_assign(map.get(), WeakEntityHolder<AuxiliaryCinemaMap>(map));
 }
 

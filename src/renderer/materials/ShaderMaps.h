@@ -32,6 +32,8 @@ class ShaderMaps : public Noncopyable {
   void storeManualShader(BaseShader*, BaseMaterial*);  // takes the shader, which was made for the material
   void freeManualShaders(BaseMaterial*);               // it is built anew, or gone
 
+  bool hasHostMaps();                                  // that ask the host while they are evaluated
+
   void addAuxiliaryMap(EntityHolder<AuxiliaryCinemaMap> const&);
   void removeAuxiliaryMap(AuxiliaryCinemaMap*);
 

@@ -186,13 +186,16 @@ void InteractiveOperation::apply(RenderedCopy& copy, RenderSession& session) {
   BaseObject* const object = copy.findObject(mObject);
   if (!object) return;
   if (mType == Type::Remove) return remove(copy, *object, pool, moving);
-  if (!isInPlace(copy, *object)) place(copy, *object, moving);
+  if (!isInPlace(copy, *object)) place(copy, *object, pool, moving);
   if (mType == Type::Change) change(copy, *object, pool, moving);
   if (mType == Type::Move) move(*object, pool, moving);
 }
 
-void InteractiveOperation::place(RenderedCopy& copy, BaseObject& object, MovingCopy const& moving) const {
+void InteractiveOperation::place(RenderedCopy& copy, BaseObject& object, MaterialPool& pool,
+                                 MovingCopy const& moving) const {
   BaseObject *const parent = copy.findObject(mPlace.parent), *const predecessor = copy.findObject(mPlace.predecessor);
+  for (BaseObject* group : {object.GetUp(), parent})  // its users may count what lies in it
+    if (group && object.GetUp() != parent) pool.markDependenciesDirty(*group);
   putBehind(*copy.document, &object, parent, predecessor, mPlace.followers);
   if (BaseObject* const moved = moving.find(&object))
     putBehind(moving.copy->document, moved, moving.find(parent), moving.find(predecessor), mPlace.followers);
@@ -202,6 +205,7 @@ void InteractiveOperation::insert(RenderedCopy& copy, MaterialPool& pool, Moving
   BaseObject *const parent = copy.findObject(mPlace.parent), *const predecessor = copy.findObject(mPlace.predecessor);
   BaseObject* const object = mNewData.release();
   copy.document->InsertObject(object, parent, predecessor);
+  if (parent) pool.markDependenciesDirty(*parent);
   if (mWorld) object->SetMg(*mWorld);
   copy.objects[mObject].SetLink(object);
   copy.links.updateTrackedRecords(*mSource, *object, mBranches);

@@ -42,7 +42,7 @@ class InteractiveOperation {
       : mType(type), mObject(object), mPlace(std::move(place)) {}
   void copyData(BaseObject& user, NodeSynchronizationFlags);
   bool isInPlace(RenderedCopy const&, BaseObject const&) const;
-  void place(RenderedCopy&, BaseObject&, MovingCopy const&) const;
+  void place(RenderedCopy&, BaseObject&, MaterialPool&, MovingCopy const&) const;
   void insert(RenderedCopy&, MaterialPool&, MovingCopy const&);
   void change(RenderedCopy&, BaseObject&, MaterialPool&, MovingCopy const&);
   void remove(RenderedCopy&, BaseObject&, MaterialPool&, MovingCopy const&) const;

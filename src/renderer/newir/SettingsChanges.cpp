@@ -14,6 +14,7 @@
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/utils/CameraHandler.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/StartChecks.h"
 
@@ -149,6 +150,12 @@ void SettingsChanges::apply(SettingsEdit&& edit, RenderedCopy& copy, RenderSessi
     store(rendered, id, value);
     if (id == ConvertForeignNodes) renewForeignMaterials(*copy.document, session.materialPool);
   }
+  // The exposure follows beside the render, but a lens blurs, too.
+  bool const hasDepthOfField = session.core->getScene().getCameraData().depthOfField.get();
+  MotionBlurProperties const& motion = session.cameraHandler.getMotionBlur();
+  bool const isMotionBlurred = motion.cameraBlur || motion.geometryBlur;
+  for (auto const& [id, blurs] : {std::pair(FNumber, hasDepthOfField), {Shutter, isMotionBlurred}})
+    if (blurs && !(settings.GetData(id) == rendered.GetData(id))) interrupt();
   for (PostProcessPropertyInfo const& row : PostProcessPropertyInfo::getProperties())
     if (row.settingsId > 0) store(rendered, row.settingsId, settings.GetData(row.settingsId));
 }

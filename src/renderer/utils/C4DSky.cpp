@@ -10,6 +10,7 @@
 #include "lights/NubrixSkyObject.h"
 #include "lights/NubrixSkyUi.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/materials/MaterialSlot.h"
 #include "renderer/utils/NubrixEnviroMap.h"
 #include "tags/CompositingTag.h"
 #include "tags/SkyTag.h"
@@ -66,7 +67,7 @@ void C4DSky::materialDeleted(BaseMaterial const& material) {
 }
 
 void C4DSky::setup(IScene& scene, MaterialPool& pool, RenderFrameData& frameData) {
-  BaseObject* const mainSun = setupSuns(scene, frameData);
+  BaseObject* const mainSun = setupSuns(scene, pool, frameData);
   mSources = {};
   if (!frameData.videoPost || !frameData.settings || !frameData.videoPostStruct || !frameData.videoPostStruct->document)
     return;
@@ -111,7 +112,7 @@ void C4DSky::setup(IScene& scene, MaterialPool& pool, RenderFrameData& frameData
 
 // --- suns ---
 
-BaseObject* C4DSky::setupSuns(IScene& scene, RenderFrameData& frameData) {
+BaseObject* C4DSky::setupSuns(IScene& scene, MaterialPool& pool, RenderFrameData& frameData) {
   BaseDocument* const document = frameData.videoPostStruct ? frameData.videoPostStruct->document : nullptr;
   if (!document) return nullptr;
   Stack<BaseObject*> suns;
@@ -121,19 +122,28 @@ BaseObject* C4DSky::setupSuns(IScene& scene, RenderFrameData& frameData) {
   for (BaseObject* sun : suns) {
     known[sun] = Conversion::Environment::countChanges(*sun);
     auto const* former = mSuns.find(sun);
-    if (former != mSuns.end() && former->value == known[sun]) continue;
+    bool const isSame = former != mSuns.end() && former->value == known[sun];
+    if (isSame && frameData.changes.areOnlyMoves) continue;
     Sun data;
+  bool isChanged = false;
     Conversion::Environment::sunData(*sun, data);
-    scene.setSun(data, OpaqueHandle(sun));
+    // Groups that its list names change without it.
+    Optional<Sun> const shown = isSame ? scene.getSun(OpaqueHandle(sun)) : Optional<Sun>();
+    if (!shown || !(shown->excluded.get() == data.excluded.get())) scene.setSun(data, OpaqueHandle(sun));
+    isChanged |= !isSame;
   }
-  for (auto const& [sun, changes] : mSuns)
-    if (!known.contains(sun)) scene.removeSun(OpaqueHandle(sun));
+  for (auto const& [sun, changes] : mSuns) {
+    if (known.contains(sun)) continue;
+    scene.removeSun(OpaqueHandle(sun));
+    isChanged = true;
+  }
   mSuns = std::move(known);
   return mainSun;
 }
 
 // --- what the channels show ---
 
+  if (isChanged) pool.markDependenciesDirty(*document);  // sky shaders have the document's sun
 int C4DSky::fillEmptyChannels(Sources& sources, RayChannelSource const& source, MaterialRayVisibility const& visible) {
   int filled = 0;
   for (int i = 0; i < CHANNELS; ++i) {
@@ -387,10 +397,12 @@ void C4DSky::setupGlobalVolume(IScene& scene, MaterialPool& pool, RenderFrameDat
     return;
   }
   int const changes = int(material->GetDirty(Dirty::Data));
-  if (material == mVolumeMaterial && changes == mVolumeDirty) return;
+  if (slot && !slot->dirty && material == mVolumeMaterial && changes == mVolumeDirty) return;
   mVolumeMaterial = material;
   mVolumeDirty = changes;
   scene.setGlobalMedium(pool.getVolumeMaterial(material, call.thread));
+  // What it selects or contains may have changed without it.
+  MaterialPool::MaterialSlot const* const slot = pool.getMaterialSlot(material);
 }
 
 // --- NubrixEnviroMap ---

@@ -68,7 +68,7 @@ class C4DSky : public Noncopyable {
   };
   using Sources = PerChannel<RayChannelSource>;
 
-  BaseObject* setupSuns(IScene&, RenderFrameData&);
+  BaseObject* setupSuns(IScene&, MaterialPool&, RenderFrameData&);
   static int fillEmptyChannels(Sources&, RayChannelSource const&, MaterialRayVisibility const&);  // returns how many
   int fillEnvironmentFromRenderSettings(RenderFrameData&, Sources&);
   int fillEnvironmentFromTarv(IScene&, RenderFrameData&, BaseObject* mainSun, Sources&, bool& useCombinedMap);

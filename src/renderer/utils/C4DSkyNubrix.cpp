@@ -68,6 +68,7 @@ void C4DSky::setupNubrixSkies(IScene& scene, MaterialPool& pool, RenderFrameData
       data.sunChanges = sunChanges;
       data.overridden = overridden;
       rebuildNubrixSkyMaterial(scene, pool, frameData, *sky, data, mainSun);
+      pool.markDependenciesDirty(*sky);  // shadow catchers show it
     } else if (node->getEnvironmentType() == NubrixSkyObject::EnvironmentType::Material) {
       updateNubrixSkyExternalMaterial(scene, pool, frameData, *sky, data);
     }

@@ -159,7 +159,6 @@ bool CameraHandler::updateCamera(VideoPostStruct const& call, ISettings& setting
   sensor.load(getRenderSettings(), camera.object);
   dof.load(*call.document, getRenderSettings(), camera.object, camera.isEditorCamera);
   mMotionBlur.load(getRenderSettings(), sensor);
-  sensor.store(settings);
 
   CameraData& data = mScene->getCameraData();
   Pos const position = Converter::toPos(geometry.matrix.offset);

@@ -107,6 +107,7 @@ void CameraPostProcessingProperties::update(ConstContainerWrapper settings, Base
     mShown.cameraName.clear();
     mShown.overrides = {};
     mShown.hasCameraTag = false;
+    mShown.sensor.load(settings, camera);
     if (camera) {
       mShown.cameraName = Converter::convertString(camera->GetName());
       if (BaseTag* tag = camera->GetTag(TagType::Camera)) {
@@ -153,6 +154,7 @@ void CameraPostProcessingProperties::updateAllFromSettings(SynchronizedSettings 
   std::lock_guard lock(mLock);
   for (PostProcessPropertyInfo const& row : getRows())
     if (row.kind == 2) update(settings.get(row.coreId), row.coreId, UpdateTarget::Active);
+  mShown.sensor.load(settings);
 }
 
 void CameraPostProcessingProperties::updateActiveCamera(BaseObject& camera) {
@@ -178,6 +180,7 @@ void CameraPostProcessingProperties::store(SynchronizedSettings& settings) const
     if (row.kind == 2)
       settings.set(row.coreId, (isOverridden(row, mShown.overrides) ? mShown.camera : mShown.settings)[i]);
   }
+  mShown.sensor.store(settings);
 }
 
 void CameraPostProcessingProperties::saveToCamera(BaseObject* camera) const {
@@ -248,6 +251,11 @@ bool CameraPostProcessingProperties::followDocument() {
     }
   };
   follow(&Values::settings);
+  bool const hasOtherSensor = before.settings.empty() || !(now->sensor == before.sensor);
+  if (hasOtherSensor && (camera || !mShown.hasCameraTag)) {
+    isEdited |= !(now->sensor == mShown.sensor);
+    mShown.sensor = now->sensor;
+  }
   if (!camera && mShown.overrides) return isEdited;  // it was removed: the picture keeps its values
   follow(&Values::camera);
   if (now->overrides == before.overrides && now->hasCameraTag == before.hasCameraTag &&

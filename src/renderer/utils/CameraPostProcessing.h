@@ -8,6 +8,7 @@
 #include "kestal/Locks.h"
 #include "nubrix/C4DNodeUuid.h"
 #include "nubrixcore/Settings.h"
+#include "renderer/utils/CameraProperties.h"
 #include "renderer/utils/SynchronizedSettings.h"
 #include "utils/DocumentUtils.h"
 
@@ -88,6 +89,7 @@ class CameraPostProcessingProperties : public Noncopyable {
  private:
   struct Values {
     Array<Property> settings, camera;  // by row of the table
+    CameraSensorProperties sensor;     // that expose photographically
     String cameraName;
     Flags<CameraPostProcessOverride> overrides;
     bool hasCameraTag = false;

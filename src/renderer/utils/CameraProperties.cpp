@@ -129,6 +129,12 @@ void CameraSensorProperties::load(ConstContainerWrapper settings, BaseObject* ca
   shutter = settings->GetFloat(RenderParameters::Shutter, shutter);
 }
 
+void CameraSensorProperties::load(ISettings const& settings) {
+  iso = settings.get(Setting::Iso).toFloat();
+  shutter = settings.get(Setting::Shutter).toFloat();
+  fNumber = settings.get(Setting::FNumber).toFloat();
+}
+
 void CameraSensorProperties::store(ISettings& settings) const {
   settings.set(Setting::Iso, float(iso));
   settings.set(Setting::Shutter, float(shutter));

@@ -33,7 +33,9 @@ struct CameraSensorProperties {
   double fNumber = 16, iso = 200, shutter = 50;
   void reset();
   void load(ConstContainerWrapper settings, BaseObject* camera);
+  void load(ISettings const&);  // back from where they were stored
   void store(ISettings&) const;
+  bool operator==(CameraSensorProperties const&) const = default;
 };
 
 struct CameraDofProperties {
@@ -54,6 +56,7 @@ struct MotionBlurProperties {
   void reset();
   void load(ConstContainerWrapper settings, CameraSensorProperties const&);
   static bool isEnabled(ConstContainerWrapper settings);
+  bool operator==(MotionBlurProperties const&) const = default;
 };
 
 }

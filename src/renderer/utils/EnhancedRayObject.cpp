@@ -286,7 +286,12 @@ void ManualRayObject::setTransformation(VolumeData const&, Matrix const& matrix)
     }
   }
   placeBounds(matrix);
-  if (mGeometry && !instance) RayObjectGeometry::moveWithObject(*this, static_cast<PolygonObject&>(*mRayObject->link));
+  if (mGeometry && !instance) mRayObject->boundsCenter = matrix * mGeometry->getBoxCentre();
+}
+
+void ManualRayObject::moveGeometry() {
+  if (mGeometry && !mRayObject->instance)
+    RayObjectGeometry::moveWithObject(*this, static_cast<PolygonObject&>(*mRayObject->link));
 }
 
 // The box of parsed geometry is known; asking the host would look at every point again, for every instance.

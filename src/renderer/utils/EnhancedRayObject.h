@@ -24,7 +24,8 @@ class RayObjectGeometry : public Noncopyable {
                                  Stack<SelectionTag*> const&);
   // After the target has moved. Its instances keep what they have, with their way to the former place.
   static void moveWithObject(ManualRayObject& target, PolygonObject const&);
-  Vector const& getBoxRadius() const { return mBoxRadius; }  // in the object's own space
+  Vector const& getBoxRadius() const { return mBoxRadius; }  // in the object's own space, like the next
+  Vector const& getBoxCentre() const { return mBoxCentre; }
 
  private:
   bool parsePoints(RayObject&, PolygonObject const&);
@@ -41,7 +42,7 @@ class RayObjectGeometry : public Noncopyable {
   UInt32** mRestrictions = nullptr;       // entry 0 never holds an array
   int mRestrictionCount = 0;
   PlaneRecord* mPlanes = nullptr;
-  Vector mBoxRadius;
+  Vector mBoxRadius, mBoxCentre;
   SharedPtr<RayObjectGeometry> mOrigin;  // of a moved one: owns what does not depend on the place
 };
 
@@ -64,7 +65,10 @@ class ManualRayObject : public Noncopyable {
                                          C4DInstanceData const&, Matrix const& textureMatrix,
                                          BaseObject* instanceObject, BaseObject* tagObject, BaseMaterial*, Hash seed);
   void freeData();
+  // Points, planes and normals of parsed geometry stay where they were until `moveGeometry`: in a large mesh that takes
+  // longer than all else, and only the host reads them.
   void setTransformation(VolumeData const&, Matrix const&);
+  void moveGeometry();
   bool operator==(ManualRayObject const&) const;  // change detection
   void setUserData(PrivateRayObjectUserData const&);
   void setCustomData(AutoPtr<Polymorphic> data) { mCustomData = std::move(data); }

@@ -149,6 +149,7 @@ RayObjectHandle RayInstanceManager::getOrCreateSource(BaseObject& object) {
     ManualRayObject source(*mFrameData->videoPostStruct->vd, mCopy, &object, mFrameData->overrideMaterial);
     record->second = {mFrameData->addRayObject(std::move(source), false).index, ObjectRecord::Kind::HiddenRayObject};
   }
+  mFrameData->moveGeometry({record->second.handle});  // instances share it
   return {record->second.handle};
 }
 

@@ -105,7 +105,8 @@ bool RayObjectGeometry::parsePoints(RayObject& rayObject, PolygonObject const& o
     mPoints[i] = matrix * p;
   }
   mBoxRadius = (high - low) * 0.5;
-  rayObject.boundsCenter = matrix * ((low + high) * 0.5);
+  mBoxCentre = (low + high) * 0.5;
+  rayObject.boundsCenter = matrix * mBoxCentre;
   rayObject.boundsRadius = getBoxRadiusInWorld(matrix, mBoxRadius);
   rayObject.points = mPoints;
   rayObject.pointCount = count;
