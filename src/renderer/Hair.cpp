@@ -17,6 +17,8 @@
 #include "renderer/utils/RayObjectHelpers.h"
 #include "utils/Converter.h"
 #include "utils/Logging.h"
+#include "utils/NodeLinks.h"
+#include "utils/NodeUtils.h"
 
 namespace Kestal::Nubrix {
 
@@ -77,6 +79,36 @@ Hash getKey(::HairObject& hair, HairStrands const& hairs) {
   return key;
 }
 
+// Another number after any change to what hairs come from: their object, all that it or its tags link to, what they grow
+// on, and the time.
+Hash getOrigin(BaseObject& hair) {
+  HashBuilder origin;
+  auto const add = [&](BaseList2D const& node) {
+    origin.add(uint64_t(&node));
+    origin.add(node.GetDirty(Dirty::Data | Dirty::Matrix | Dirty::Cache) +
+               node.GetHDirty(HDirty::ObjectTree | HDirty::Shaders));
+  };
+  auto const addWithPlace = [&](BaseObject const& object) {
+    add(object);
+    Matrix const place = object.GetMg();
+    for (::Vector const& part : {place.offset, place.xAxis, place.yAxis, place.zAxis})
+      for (double const number : {part.x, part.y, part.z}) origin.add(std::bit_cast<uint64_t>(number));
+  };
+  auto const addLinked = [&](BaseList2D& linked, bool) { add(linked); };
+  addWithPlace(hair);
+  forEachLinkedNode(hair, addLinked);
+  for (BaseTag* tag = hair.GetFirstTag(); tag; tag = tag->GetNext()) {
+    add(*tag);
+    forEachLinkedNode(*tag, addLinked);
+  }
+  constexpr int BELOW = 1;
+  if (BaseObject* const surface = static_cast<::HairObject&>(hair).GetSurface())
+    for (Detail::C4DNodeIterator<BaseObject> part(surface, BELOW); part; ++part) addWithPlace(**part);
+  BaseTime const time = hair.GetDocument()->GetTime();
+  origin.add(std::bit_cast<uint64_t>(time.Get()));
+  return origin.value;
+}
+
 // A picture without them would replace one that has them. An interactive render goes on: its user sees what is missing.
 void reportNoMemory(::HairObject const& hair, RenderFrameData const& frameData) {
   String const text = "There is not enough memory for the hairs of " + Converter::convertString(hair.GetLabel());
@@ -86,7 +118,7 @@ void reportNoMemory(::HairObject const& hair, RenderFrameData const& frameData) 
 }
 
 // Null: the hair object does not render, or has no hairs.
-SharedPtr<HairStrands const> generate(::HairObject& hair, RenderFrameData const& frameData) {
+SharedPtr<HairStrands const> generate(::HairObject& hair, RenderFrameData const& frameData, Hash origin) {
   BaseThread* const thread = frameData.videoPostStruct->thread;
   if (!Hair::renderingEnabled(hair) || !hair.Lock(hair.GetDocument(), thread, false, 0)) return {};
   struct Locked {
@@ -102,6 +134,8 @@ SharedPtr<HairStrands const> generate(::HairObject& hair, RenderFrameData const&
   auto strands = makeSharedPtr<HairStrands>(*guides, material, thread);
   if (BaseObject const* const surface = hair.GetSurface()) strands->surface = surface->GetMg();
   if (frameData.interactive) strands->key = getKey(hair, *strands);
+  bool const isComplete = !thread || !thread->TestBreak();
+  if (isComplete) strands->origin = origin;
   return strands;
 }
 
@@ -181,13 +215,26 @@ void Hair::initializeCompositingFlags(RayObject& object) {
 
 // A hair object generates once, however many instances it has.
 void Hair::generateGeometry(RenderFrameData& frameData) {
+  // Those of the last picture, where nothing has changed that they come from.
   std::unordered_map<BaseObject*, SharedPtr<HairStrands const>> generated;
+  std::unordered_map<BaseObject*, Hash> origins;
+  if (frameData.interactive)
+    for (RayObjectHandle handle : frameData.getHairs()) {
+      ManualRayObject const& object = frameData.getRayObject(handle);
+      BaseObject* const hair = getHair(*object.getRayObject());
+      if (!hair) continue;
+      auto const [origin, isNew] = origins.try_emplace(hair);
+      if (isNew) origin->second = getOrigin(*hair);
+      Hair const* const former = get(object);
+      if (former && former->mStrands->origin == origin->second) generated.emplace(hair, former->mStrands);
+    }
+
   for (RayObjectHandle handle : frameData.getHairs()) {
     ManualRayObject& object = frameData.getRayObject(handle);
     BaseObject* const hair = getHair(*object.getRayObject());
     if (!hair) continue;
     auto const [found, isNew] = generated.try_emplace(hair);
-    if (isNew) found->second = generate(static_cast<::HairObject&>(*hair), frameData);
+    if (isNew) found->second = generate(static_cast<::HairObject&>(*hair), frameData, origins[hair]);
     Hair const* const former = get(object);
     if (former && found->second && former->getStrands().key != found->second->key)
       frameData.changes.replacedRayObjects.insert(object.getUuid());
@@ -199,7 +246,10 @@ bool Hair::parseGeometry(VolumeData&, MaterialPool&, ManualRayObject const& obje
                          BaseThread* thread) {
   Hair const* const hair = get(object);
   if (!hair) return false;
-  auto const& [guides, material, strands, opaque, surface, key] = hair->getStrands();
+  HairStrands const& hairs = hair->getStrands();
+  HairGuides const& guides = hairs.guides;
+  HairMaterialData* const material = hairs.material;
+  Array<HairStrands::Strand> const& strands = hairs.strands;
   int const pointCount = guides.GetSegmentCount() > 0 ? guides.GetSegmentCount() + 1 : 0;
   // The points lie where the hair object itself stands, which an instance does not. Their thickness is that in the
   // world, so the object's scale must not change it.

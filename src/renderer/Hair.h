@@ -33,7 +33,9 @@ struct HairStrands : Noncopyable {
   Array<Strand> strands;
   bool opaque = true;
   std::optional<Matrix> surface;  // the place of the object that they grow on; empty: they grow on the hair object
-  Hash key = 0;                   // in interactive renders: other strands have another one
+  // In interactive renders
+  Hash key = 0;     // other strands have another one
+  Hash origin = 0;  // while this stays the same, they would grow as they are; 0: never
 };
 
 // Marks a ray object as hair, and holds its strands. Instances share them.
