@@ -103,6 +103,7 @@ Int32 ModuleRecord::Call(EntryAction action, Int32 id, void* data) {
     ModuleRecord* outer;
     ~Restore() { gActiveModule = outer; }
   } const restore{std::exchange(gActiveModule, this)};
+  PluginCall const call;  // it may open a dialog and wait for it: what it stands in must not be freed below it
   return entry(action, id, data);
 }
 
