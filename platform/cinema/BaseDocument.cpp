@@ -13,7 +13,8 @@
 #include "cinema/PickSession.h"
 #include "cinema/RenderData.h"
 #include "cinema/src/DocumentEvents.h"
-#include "cinema/src/NodeCore.h"
+#include "cinema/src/DocumentSource.h"
+#include "cinema/src/NodeExtras.h"
 #include "cinema/src/UndoHistory.h"
 
 BaseDocument::BaseDocument() : mMaxTime(3.0), mLoopMaxTime(3.0), mUndo(std::make_unique<UndoHistory>(*this)) {
@@ -64,6 +65,12 @@ void BaseDocument::SetDocumentName(Filename const& name) { mName = name; }
 BaseContainer* BaseDocument::GetSettingsInstance(Int32 id) { return id == 2 ? GetDataInstance() : nullptr; }
 void BaseDocument::SetChanged() { mChanged = true; }
 Bool BaseDocument::IsChanged() const { return mChanged; }
+
+DocumentSource& SourceOf(BaseDocument& document) {
+  auto& source = NodeCore::MakeExtras(document).source;
+  if (!source) source = std::make_shared<DocumentSource>();
+  return *source;
+}
 
 // Content
 BaseObject* BaseDocument::GetFirstObject() const { return static_cast<BaseObject*>(mObjects.GetFirst()); }

@@ -13,6 +13,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/src/DocumentEvents.h"
 #include "cinema/src/DocumentJson.h"
+#include "cinema/src/DocumentSource.h"
 #include "cinema/src/DocumentStreams.h"
 #include "cinema/src/gui/SaverDialog.h"
 
@@ -52,6 +53,7 @@ template<class Read> BaseDocument* ReadWhole(Read const& read, String& error) {
 }
 
 BaseDocument* ReadFile(Filename const& name, SCENEFILTER filter, String& error) {
+  FileStamp const stamp(name);
   std::vector<UChar> bytes;
   if (!ReadWholeFile(name, bytes)) {
     error = "The file \"" + name.GetString() + "\" cannot be read.";
@@ -64,6 +66,7 @@ BaseDocument* ReadFile(Filename const& name, SCENEFILTER filter, String& error) 
   if (filter == SCENEFILTER::Materials) document->GetList(NodeType::Object).FlushAll();
   if (filter == SCENEFILTER::Objects) document->GetList(NodeType::Material).FlushAll();
   document->ClearChanged();
+  SourceOf(*document).stamp = stamp;
   return document;
 }
 
@@ -172,6 +175,9 @@ Bool SaveDocument(BaseDocument* document, Filename const& name, Int32 flags, Int
             ". A former file of that name is unchanged.");
     return false;
   }
-  if (name == document->GetDocumentPath() + document->GetDocumentName()) document->ClearChanged();
+  if (name == document->GetDocumentPath() + document->GetDocumentName()) {
+    document->ClearChanged();
+    SourceOf(*document).stamp = FileStamp(name);
+  }
   return true;
 }

@@ -1,10 +1,16 @@
 #include "cinema/PictureViewer.h"
 
+#include <algorithm>
+#include <ranges>
+#include <set>
+
+#include "cinema/HostInfo.h"
 #include "cinema/MainLoop.h"
 #include "cinema/NodeRegistry.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/src/gui/Interface.h"
 #include "cinema/src/gui/desk/Desk.h"
+#include "cinema/src/render/BitmapContent.h"
 #include "cinema/src/render/PictureNodes.h"
 
 namespace {
@@ -39,6 +45,34 @@ PictureNode* FindFrame(const BaseList2D* wanted) {
 void PictureNode::Keep() {
   if (mLive) mKept.reset(mLive->GetClone());
   mLive = nullptr;
+}
+
+namespace {
+// A bitmap and its image layer may share one.
+void CollectPixels(const BaseBitmap* bitmap, std::set<PixelBuffer*>& pixels) {
+  if (!bitmap) return;
+  const BitmapContent& content = ContentOf(*bitmap);
+  if (content.pixels) pixels.insert(content.pixels.get());
+  CollectPixels(content.alphaCopy.get(), pixels);
+  for (const auto& channel : content.channels) CollectPixels(channel.get(), pixels);
+  for (const auto& layer : content.layers) CollectPixels(layer.get(), pixels);
+}
+
+// A film has hundreds of pictures, and each of them may have many layers: the oldest go to disk.
+void LimitMemory() {
+  constexpr Int64 Most = Int64(1) << 30;
+  Int64 used = 0;
+  for (BaseList2D* picture : ListPictures() | std::views::reverse) {
+    const auto& node = static_cast<const PictureNode&>(*picture);
+    std::set<PixelBuffer*> pixels;
+    if (node.IsKept()) CollectPixels(node.Get(), pixels);
+    for (PixelBuffer* each : pixels) {
+      if (each->IsOnDisk()) continue;
+      used += each->GetBytes();
+      if (used > Most && each->MoveToDisk(GeGetStartupWritePath())) used -= each->GetBytes();
+    }
+  }
+}
 }
 
 void RegisterPictureNodes() {
@@ -82,6 +116,7 @@ BaseList2D* PictureViewer::BeginRendering(BaseList2D* rendering, BaseBitmap* bit
 void PictureViewer::EndRendering(BaseList2D* frameNode, Int32) {
   std::lock_guard lock(gTreeLock);
   if (PictureNode* frame = FindFrame(frameNode)) frame->Keep();
+  LimitMemory();
 }
 
 void PictureViewer::CloseRendering(BaseList2D* rendering) {
@@ -90,6 +125,7 @@ void PictureViewer::CloseRendering(BaseList2D* rendering) {
   for (BaseList2D* frame = rendering->GetDown(); frame; frame = frame->GetNext()) {
     static_cast<PictureNode*>(frame)->Keep();
   }
+  LimitMemory();
 }
 
 // Renders open it from their threads.
@@ -120,6 +156,39 @@ std::vector<BaseList2D*> ListPictures() {
   for (BaseList2D* rendering = gHead ? gHead->GetDown() : nullptr; rendering; rendering = rendering->GetNext())
     for (BaseList2D* frame = rendering->GetDown(); frame; frame = frame->GetNext()) pictures.push_back(frame);
   return pictures;
+}
+
+Bool HasPicture(const BaseBitmap& bitmap) {
+  std::vector<Float32> row(std::size_t(bitmap.GetWidth()) * 4);
+  for (Int32 y = 0; y < bitmap.GetHeight(); ++y) {
+    bitmap.ReadRow(0, y, bitmap.GetWidth(), row.data());
+    if (std::ranges::any_of(row, [](Float32 value) { return value != 0; })) return true;
+  }
+  return false;
+}
+
+std::vector<BaseList2D*> ListUnsavedPictures() {
+  constexpr Int32 SecondsLabel = 1015, Long = 60;
+  std::lock_guard lock(gTreeLock);
+  std::vector<BaseList2D*> pictures;
+  for (BaseList2D* rendering = gHead ? gHead->GetDown() : nullptr; rendering; rendering = rendering->GetNext()) {
+    std::vector<BaseList2D*> unsaved;
+    Int32 seconds = 0;  // since the rendering began
+    for (BaseList2D* frame = rendering->GetDown(); frame; frame = frame->GetNext()) {
+      const auto& node = static_cast<const PictureNode&>(*frame);
+      if (!node.IsKept()) continue;
+      seconds = std::max(seconds, node.Get()->GetData(SecondsLabel).GetInt32());
+      if (!node.isSaved && HasPicture(*node.Get())) unsaved.push_back(frame);
+    }
+    if (seconds >= Long) pictures.insert(pictures.end(), unsaved.begin(), unsaved.end());
+  }
+  return pictures;
+}
+
+void MarkSaved(const BaseBitmap& picture) {
+  std::lock_guard lock(gTreeLock);
+  for (BaseList2D* each : ListPictures())
+    if (auto& node = static_cast<PictureNode&>(*each); node.Get() == &picture) node.isSaved = true;
 }
 
 BaseBitmap* GetPicture(BaseList2D* frameNode) {

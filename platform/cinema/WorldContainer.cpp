@@ -4,6 +4,7 @@
 #include "cinema/HostInfo.h"
 #include "cinema/HyperFile.h"
 #include "cinema/src/HostState.h"
+#include "cinema/src/render/OutputChoice.h"
 
 namespace {
 
@@ -36,14 +37,17 @@ BaseContainer* WorldPreferences(Int32 id) {
 void LoadWorldPreferences() {
   GetPreferences().Clear();
   AutoAlloc<HyperFile> file;
-  if (!HasPreferences() || !file || !file->Open(PreferencesIdent, PreferencesFile(), FILEOPEN::Read)) return;
-  BaseContainer stored;
-  if (file->ReadContainer(&stored, true)) GetPreferences().Merge(stored);
-  file->Close();
+  if (HasPreferences() && file && file->Open(PreferencesIdent, PreferencesFile(), FILEOPEN::Read)) {
+    BaseContainer stored;
+    if (file->ReadContainer(&stored, true)) GetPreferences().Merge(stored);
+    file->Close();
+  }
+  MadePictures::Load();
 }
 
 void SaveWorldPreferences() {
   if (!HasPreferences()) return;
+  MadePictures::Store();
   AutoAlloc<HyperFile> file;
   Bool const saved = file && file->Open(PreferencesIdent, PreferencesFile(), FILEOPEN::Write) &&
                      file->WriteContainer(GetPreferences()) && file->Close();

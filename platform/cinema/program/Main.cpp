@@ -6,6 +6,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <thread>
 
@@ -27,10 +28,12 @@
 #include "cinema/Registration.h"
 #include "cinema/RenderDocument.h"
 #include "cinema/program/Arguments.h"
+#include "cinema/program/DeskGuard.h"
 #include "cinema/program/NodePath.h"
 #include "cinema/program/RenderStep.h"
 #include "cinema/program/ScriptStep.h"
 #include "cinema/src/gui/IconDrawing.h"
+#include "cinema/src/gui/desk/Rescue.h"
 #include "cinema/src/net/ClientHost.h"
 #include "cinema/src/views/MaterialDrawing.h"
 
@@ -104,6 +107,8 @@ int SaveView(BaseDocument* document, std::string const& image, Arguments const& 
 int ShowWindows(Watchdog& watchdog) {
   constexpr Int32 Wait = 5;
   ShowDesktop();
+  DeskGuard const guard;
+  Rescue::ShowSaved();
   while (IsDesktopOpen() && !watchdog.IsTimeOver()) Host::Get()->Pump(Wait);
   return Done;
 }
@@ -246,6 +251,12 @@ bool HasRoomForThreads() {
   return fits(threads * stack + Rest);
 }
 
+// Qt can serve its windows itself, but lets the whole network in, without a password and with all of the user's rights.
+bool IsOpenToAll(Arguments const& arguments) {
+  char const* const platform = std::getenv("QT_QPA_PLATFORM");
+  return platform && arguments.host.kind == HostKind::Full && strcasestr(platform, "vnc");
+}
+
 int Run(Arguments const& arguments) try {
   Watchdog watchdog(arguments.timeoutSeconds);
   Host* const host = Host::Start(arguments.host);
@@ -269,6 +280,9 @@ int main(int count, char** values) {
     std::fputs(GetUsage(), stdout);
     return Done;
   }
+  if (IsOpenToAll(arguments))
+    return Fail(BadArguments,
+                "QT_QPA_PLATFORM=vnc would let everybody in who reaches this machine; ./desk --vnc does not");
   std::signal(SIGXFSZ, SIG_IGN);  // a file over the user's limit is one that cannot be written, not the end
   std::signal(SIGPIPE, SIG_IGN);  // nor is it the end that nobody reads what it says any more
   if (!HasRoomForThreads()) return Fail(DocumentFailed, "there is not enough memory to start");

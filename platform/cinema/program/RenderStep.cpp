@@ -1,10 +1,7 @@
 #include "cinema/program/RenderStep.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <atomic>
-#include <csignal>
 #include <cstdio>
 #include <filesystem>
 #include <vector>
@@ -15,8 +12,11 @@
 #include "cinema/NetLoopback.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "cinema/program/EndRequest.h"
 #include "cinema/program/NodePath.h"
+#include "cinema/src/FileStamp.h"
 #include "cinema/src/render/ImageOutput.h"
+#include "cinema/src/render/PictureNodes.h"
 
 namespace fs = std::filesystem;
 
@@ -48,20 +48,6 @@ class RenderThread : public C4DThread {
   BaseContainer const mSettings;
   MultipassBitmap* const mBitmap;
   RENDERFLAGS const mFlags;
-};
-
-// Tells whether somebody has written a file meanwhile.
-struct FileStamp {
-  explicit FileStamp(std::string const& file) {
-    struct stat known;
-    if (::stat(file.c_str(), &known) != 0) return;
-    node = known.st_ino;
-    seconds = known.st_mtim.tv_sec;
-    nanoseconds = known.st_mtim.tv_nsec;
-  }
-  bool operator==(FileStamp const&) const = default;
-  std::uint64_t node = 0;
-  std::int64_t seconds = 0, nanoseconds = 0;
 };
 
 // Whatever the document names, the picture and its passes go where the command line says.
@@ -96,53 +82,6 @@ class ProgressLines {
   Int32 mTenth = Nothing;
   Float mSeconds = 0;
 };
-
-// While it lives, whoever ends the program gets the picture so far first: Ctrl+C, `kill`, a terminal that closes.
-// Shells and `timeout` send their signal twice, so only a later Ctrl+C ends the process at once.
-class EndRequest {
- public:
-  EndRequest() {
-    sSignal = 0;
-    for (std::size_t i = 0; i < std::size(Signals); ++i) {
-      mFormer[i] = std::signal(Signals[i], Take);
-      // Started with `nohup`, it outlives the terminal. Ctrl+C counts also where a shell ignores it for what runs
-      // behind.
-      if (mFormer[i] == SIG_IGN && Signals[i] != SIGINT) std::signal(Signals[i], SIG_IGN);
-    }
-  }
-  ~EndRequest() {
-    for (std::size_t i = 0; i < std::size(Signals); ++i) std::signal(Signals[i], mFormer[i]);
-  }
-  static Bool IsThere() { return sSignal != 0; }
-  static Bool IsFromUser() { return sSignal == SIGINT; }  // who then knows that the render is not done
-
- private:
-  using Clock = std::chrono::steady_clock;
-  static constexpr int Signals[] = {SIGINT, SIGTERM, SIGHUP};
-
-  static void Take(int signal) {
-    if (sSignal == 0) {
-      sTime = Clock::now().time_since_epoch().count();
-      sSignal = signal;
-    } else if (signal == SIGINT && Clock::now().time_since_epoch() - Clock::duration(sTime) > std::chrono::seconds(1)) {
-      std::signal(SIGINT, SIG_DFL);
-      std::raise(SIGINT);
-    }
-  }
-
-  static inline std::atomic<int> sSignal{0};
-  static inline std::atomic<Clock::rep> sTime{0};
-  void (*mFormer[std::size(Signals)])(int);
-};
-
-Bool HasPicture(BaseBitmap const& bitmap) {
-  std::vector<Float32> row(std::size_t(bitmap.GetWidth()) * 4);
-  for (Int32 y = 0; y < bitmap.GetHeight(); ++y) {
-    bitmap.ReadRow(0, y, bitmap.GetWidth(), row.data());
-    if (std::ranges::any_of(row, [](Float32 value) { return value != 0; })) return true;
-  }
-  return false;
-}
 
 // How the picture goes into its file: with the arguments in place of what the document says.
 BaseContainer MakeSettings(BaseContainer settings, Arguments const& arguments, BaseDocument const& document) {
@@ -187,7 +126,7 @@ ExitCode RenderToFile(BaseDocument* document, std::string const& image, Argument
   auto const seconds = [&] { return std::chrono::duration<Float>(Clock::now() - start).count(); };
   // Saved here, after the render or its interruption. A renderer that gathers the picture from clients saves it itself.
   bool const hasClients = !NetLoopback::Get().GetMachines().empty();
-  FileStamp const former(file);
+  FileStamp const former{Filename(file.c_str())};
   BaseContainer ofRender = settings;
   ofRender.SetBool(SaveImage, hasClients);
   ofRender.SetBool(SavePasses, hasClients && settings.GetBool(SavePasses));
@@ -217,7 +156,7 @@ ExitCode RenderToFile(BaseDocument* document, std::string const& image, Argument
     return refuse("the render ended with result " + std::to_string(thread.result));
   if (isStopped && !HasPicture(*bitmap)) return refuse("stopped before there was a picture", Unfinished);
   bool const isSaved = hasClients
-                           ? !(FileStamp(file) == former)
+                           ? !(FileStamp(Filename(file.c_str())) == former)
                            : watchdog.WhileSaving([&] { return SaveRenderedImages(*bitmap, settings, document, -1); });
   if (!isSaved) return refuse(file + " was not written as asked");
   if (!isStopped) {

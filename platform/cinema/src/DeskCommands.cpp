@@ -3,30 +3,30 @@
 
 #include "cinema/AtomArray.h"
 #include "cinema/AttributePanel.h"
-#include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
 #include "cinema/BasePlugin.h"
 #include "cinema/BaseTag.h"
-#include "cinema/BitmapFilters.h"
 #include "cinema/CommandData.h"
 #include "cinema/Desktop.h"
 #include "cinema/DocumentFile.h"
+#include "cinema/Files.h"
 #include "cinema/HostDialogs.h"
+#include "cinema/HyperFile.h"
 #include "cinema/NodeTypes.h"
-#include "cinema/PictureViewer.h"
 #include "cinema/Registration.h"
 #include "cinema/RenderData.h"
+#include "cinema/src/DocumentSource.h"
 #include "cinema/src/HostCommands.h"
 #include "cinema/src/gui/Drag.h"
+#include "cinema/src/gui/Interface.h"
 #include "cinema/src/gui/Panel.h"
 #include "cinema/src/gui/desk/Desk.h"
-#include "cinema/src/render/PictureNodes.h"
 
 namespace {
 
-constexpr Int32 Image = 1, Document = 2, Load = 0, Save = 1;
+constexpr Int32 Document = 2, Load = 0, Save = 1;
 
 Bool Refuse(String const& reason) {
   constexpr Int32 Warning = 48;
@@ -62,6 +62,8 @@ Bool OpenFile(BaseDocument* former) {
   return true;
 }
 
+Bool SaveFile(BaseDocument* document);
+
 Bool SaveAs(BaseDocument* document, Filename file) {
   constexpr Int32 BinaryForm = 1001026, JsonForm = 1001027;
   Bool const isJson = file.GetSuffix() == "json";
@@ -70,8 +72,27 @@ Bool SaveAs(BaseDocument* document, Filename file) {
   document->SetDocumentPath(file.GetDirectory());
   document->SetDocumentName(file.GetFile());
   document->ClearChanged();  // also under its new name
+  SourceOf(*document).stamp = FileStamp(file);
   EventAdd();
   return true;
+}
+
+Filename GetFile(BaseDocument const& document) { return document.GetDocumentPath() + document.GetDocumentName(); }
+
+// Outside its texts a JSON document has a slash only where a comment begins.
+Bool HasComments(Filename const& file) {
+  std::vector<UChar> bytes;
+  if (file.GetSuffix() != "json" || !ReadWholeFile(file, bytes)) return false;
+  if (bytes.empty() || bytes.front() == 'c') return false;  // the binary form, under this name
+  Bool isText = false;
+  for (std::size_t i = 0; i < bytes.size(); ++i) {
+    if (!isText && bytes[i] == '/') return true;
+    if (isText && bytes[i] == '\\')
+      ++i;
+    else if (bytes[i] == '"')
+      isText = !isText;
+  }
+  return false;
 }
 
 // Under the suffix of a saver it is an export: the document keeps its name.
@@ -80,6 +101,7 @@ Bool AskAndSave(BaseDocument* document) {
   Filename file = document->GetDocumentName();
   if (!file.IsSet()) file = Filename("untitled.json");
   if (!file.FileSelect(Document, Save, "Save Document", "")) return false;
+  if (document->GetDocumentPath().IsSet() && file == GetFile(*document)) return SaveFile(document);
   String const suffix = file.GetSuffix();
   if (suffix == "json" || suffix == "c4d") return SaveAs(document, file);
   Int32 const saver = FindSaverOf(file);
@@ -87,9 +109,22 @@ Bool AskAndSave(BaseDocument* document) {
   return Refuse("Documents cannot be saved as \"." + suffix + "\".");
 }
 
+// Not over what somebody else has saved there meanwhile, nor over comments, unless the user wants it.
 Bool SaveFile(BaseDocument* document) {
   if (!document->GetDocumentPath().IsSet()) return AskAndSave(document);
-  return SaveAs(document, document->GetDocumentPath() + document->GetDocumentName());
+  Filename const file = GetFile(*document);
+  Bool const isForeign = FileExists(file) && !(FileStamp(file) == SourceOf(*document).stamp);
+  if (isForeign || HasComments(file)) {
+    String const replace = "Replace", elsewhere = "Save As…";
+    String const answer =
+        AskWhich(isForeign ? file.GetString() + " was changed by somebody else after it was opened here. Replace it?"
+                           : file.GetString() + " has comments, which will be lost. Replace it?",
+                 {replace, elsewhere});
+    if (answer == elsewhere) return AskAndSave(document);
+    // Where nobody could be asked, comments are not worth the work.
+    if (!(answer == replace) && (isForeign || IsSomebodyThere())) return false;
+  }
+  return SaveAs(document, file);
 }
 
 Bool CloseFile(BaseDocument* document) {
@@ -183,21 +218,6 @@ Int32 CanAssign(BaseDocument* document) {
   return document && document->GetActiveMaterial() && document->GetActiveObject() ? CommandEnabled : 0;
 }
 
-// --- pictures ---
-
-Bool SavePicture(BaseDocument*) {
-  Filename file("picture.png");
-  if (!file.FileSelect(Image, Save, "Save Picture", "")) return false;
-  if (file.GetSuffix().IsEmpty()) file.SetSuffix("png");
-  Int32 const format = FindFormatOf(file);
-  if (format == 0)
-    return Refuse("No image format has the suffix of " + file.GetString() + "; there are " + GetKnownSuffixes());
-  auto const hold = HoldPictures();
-  BaseBitmap const* const picture = Desk::GetShownPicture();
-  if (picture && picture->Save(file, format, nullptr, SAVEBIT(0)) == 1) return true;
-  return Refuse(file.GetString() + " could not be written.");
-}
-
 struct CommandRow {
   Int32 id;
   char const* name;
@@ -224,7 +244,7 @@ constexpr CommandRow Rows[] = {
     {HostCommand::RenderSettings, "Render Settings…", [](BaseDocument*) { return Desk::ShowRenderSettings(); },
      WithDocument},
     {HostCommand::PictureViewer, "Picture Viewer…", [](BaseDocument*) { return Desk::ShowPictureViewer(); }, nullptr},
-    {HostCommand::SavePicture, "Save Picture As…", SavePicture,
+    {HostCommand::SavePicture, "Save Picture As…", [](BaseDocument*) { return Desk::SavePicture(); },
      [](BaseDocument*) { return Desk::GetShownPicture() ? CommandEnabled : 0; }},
     {HostCommand::FrameSelected, "Frame Selection", Desk::FrameSelected, WithDocument},
 };

@@ -16,6 +16,7 @@
 #include "cinema/RenderData.h"
 #include "cinema/SplineObject.h"
 #include "cinema/src/DocumentJson.h"
+#include "cinema/src/DocumentSource.h"
 #include "cinema/src/DocumentStreams.h"
 #include "cinema/src/JsonValues.h"
 #include "cinema/src/NodeCore.h"
@@ -209,6 +210,7 @@ class JsonDocumentReader : JsonValueReader {
                              IntToString(earlier.Find("id")->GetLine()) + ".");
       }
       if (!source.Find("name")) node.SetName(id->GetText());  // for messages
+      SourceOf(*mDocument).ids.emplace(node.GetMarker(), id->GetText().ToUtf8());
     }
     mNodes.push_back({&node, &source, &keys});
     for (Key const* key : keys)

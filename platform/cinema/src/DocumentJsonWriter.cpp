@@ -16,6 +16,7 @@
 #include "cinema/SplineObject.h"
 #include "cinema/src/CustomTypes.h"
 #include "cinema/src/DocumentJson.h"
+#include "cinema/src/DocumentSource.h"
 #include "cinema/src/DocumentStreams.h"
 #include "cinema/src/JsonValues.h"
 #include "cinema/src/NodeCore.h"
@@ -27,13 +28,21 @@ namespace {
 // Writes what differs from a new node. It runs twice: the first time only finds out which nodes need an id.
 class JsonDocumentWriter {
  public:
-  explicit JsonDocumentWriter(BaseDocument& document) : mDocument(document), mProbe(BaseObject::Alloc(Onull)) {}
+  explicit JsonDocumentWriter(BaseDocument& document)
+      : mDocument(document), mProbe(BaseObject::Alloc(Onull)), mSource(SourceOf(document)) {}
   ~JsonDocumentWriter() { BaseList2D::Free(mProbe); }
 
   JsonValue Write() {
     WriteOnce();
-    for (BaseList2D const* node : mAsked)
-      if (mWritten.contains(node)) mIds.try_emplace(node, "n" + std::to_string(mIds.size() + 1));
+    Int32 number = 0;
+    for (BaseList2D const* node : mAsked) {
+      if (!mWritten.contains(node) || mNextIds.contains(node)) continue;
+      std::string id;
+      do id = "n" + std::to_string(++number);
+      while (!mTakenIds.insert(id).second);
+      mNextIds.emplace(node, std::move(id));
+    }
+    mIds = std::move(mNextIds);
     return WriteOnce();
   }
 
@@ -90,7 +99,7 @@ class JsonDocumentWriter {
 
   JsonValue Node(BaseList2D& node) {
     JsonValue out = Object();
-    mWritten.insert(&node);
+    if (mWritten.insert(&node).second) KeepId(node);
     if (auto const id = mIds.find(&node); id != mIds.end()) out.Set("id", JsonValue::FromText(id->second.c_str()));
     out.Set("type", Number(Int64(node.GetType())));
     out.Set("name", JsonValue::FromText(node.GetName()));
@@ -123,6 +132,12 @@ class JsonDocumentWriter {
     if (node.GetType() == NodeType::RenderData) WriteRenderData(static_cast<RenderData&>(node), out);
     SetFilled(out, "children", Nodes(node.GetDown()));
     return out;
+  }
+
+  // The name that the user gave it in the file. Documents that were merged may bring the same name twice.
+  void KeepId(BaseList2D const& node) {
+    auto const former = mSource.ids.find(node.GetMarker());
+    if (former != mSource.ids.end() && mTakenIds.insert(former->second).second) mNextIds.emplace(&node, former->second);
   }
 
   void WriteObject(BaseObject& object, JsonValue& out) {
@@ -456,10 +471,13 @@ class JsonDocumentWriter {
   BaseObject* mProbe;
   Int32 mDepth = 0;  // of nodes inside each other
   std::unordered_set<BaseList2D const*> mWritten;
-  std::vector<BaseList2D const*> mAsked;                    // linked to; a node may stand here twice
-  std::unordered_map<BaseList2D const*, std::string> mIds;  // of nodes that something links to
-  NodeCore::MarkerMap mNodes;                               // of the document; empty until somebody asks
-  std::unordered_map<Int32, BaseContainer> mNewNodes;       // by type
+  std::vector<BaseList2D const*> mAsked;  // linked to; a node may stand here twice
+  DocumentSource const& mSource;
+  std::unordered_set<std::string> mTakenIds;
+  // Of nodes that the user named, or something links to: found the first time, written the second.
+  std::unordered_map<BaseList2D const*, std::string> mNextIds, mIds;
+  NodeCore::MarkerMap mNodes;                          // of the document; empty until somebody asks
+  std::unordered_map<Int32, BaseContainer> mNewNodes;  // by type
   std::unordered_map<BaseList2D const*, BaseContainer> mContents;
   ParameterGuide mGuide;
 };

@@ -87,7 +87,7 @@ Bool NodeCore::CopyState(BaseList2D const& source, BaseList2D& dest, COPYFLAGS f
   source.mContainer.CopyTo(&dest.mContainer, flags, &links);
   dest.mName = source.mName;
   dest.mBits = source.mBits.load();
-  if (dest.mExtras) *dest.mExtras = {.partsBelow = dest.mExtras->partsBelow};
+  if (dest.mExtras) *dest.mExtras = {.partsBelow = dest.mExtras->partsBelow, .source = dest.mExtras->source};
   if (source.mExtras) {
     BaseList2D::Extras& extras = MakeExtras(dest);
     extras.layer = source.mExtras->layer;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <list>
+#include <memory>
 
 #include "cinema/src/NodeCore.h"
 
@@ -11,9 +12,11 @@ struct Watcher {
   BaseContainer settings;
 };
 
+struct DocumentSource;
 struct BaseList2D::Extras {
   GeMarker layer;  // all zero: none
   std::list<Watcher> watchers;
   std::vector<NodeCore::Curve> curves;
-  Int32 partsBelow = 0;  // NodeCore::Part
+  Int32 partsBelow = 0;                    // NodeCore::Part
+  std::shared_ptr<DocumentSource> source;  // of a document; stays with this very node
 };

@@ -169,3 +169,25 @@ except ValueError: print("deleted")
   EXPECT_EQ(Run("--new --python edit.py"), 0) << output;
   EXPECT_TRUE(Said("deleted\n")) << output;
 }
+
+// As logging out does, `kill`, Ctrl+C in its terminal, or a terminal that closes.
+TEST_F(Program, TheDeskSavesCopiesWhenItIsEndedFromOutside) {
+  std::string const untilItWatches =
+      " & host=$!; until grep -qE 'SigCgt:.*[4-7c-f][0-9a-f]{3}$' /proc/$host/status; do sleep 0.05; done; ";
+  for (char const* signal : {"TERM", "HUP", "INT"}) {
+    EXPECT_EQ(Run("--open cube.json --command 5160 --show 2>&1" + untilItWatches + "kill -" + signal + " $host; wait $host"),
+              6)
+        << output;
+    fs::path const copies = folder / "cache/nubrix/backups";
+    EXPECT_EQ(Run("--open " + (copies / "cube.json").string() + " --dump-node object/Sphere"), 0) << output;
+    fs::remove_all(copies);
+  }
+}
+
+// Qt's own server would let the whole network in.
+TEST_F(Program, ServesItsWindowsToNobody) {
+  for (char const* const platform : {"vnc", "VNC:port=5999", "'xcb;vnc'"}) {
+    EXPECT_EQ(Run("--new --show", "QT_QPA_PLATFORM=" + std::string(platform) + " "), 1) << output;
+    EXPECT_TRUE(Said("./desk --vnc")) << output;
+  }
+}

@@ -87,7 +87,10 @@ class Hands {
       script.Answer(Ask::File, mDice.chance(0.2) ? GeData(false) : GeData(Filename(fs::absolute(file).c_str())));
     }
     script.Always(Ask::File, GeData(false));
-    if (mLeft <= 0) script.Always(Ask::Question, GeData("Don't Save"), "Save the changes");
+    if (mLeft > 0) return;
+    script.Always(Ask::Question, GeData("Stop Rendering"), "still being rendered");
+    for (char const* const question : {"Save the changes", "never saved"})
+      script.Always(Ask::Question, GeData("Don't Save"), question);
   }
 
   // --- where ---

@@ -9,6 +9,7 @@
 #include <clocale>
 #include <cstdlib>
 
+#include "cinema/C4DThread.h"
 #include "cinema/src/HostState.h"
 #include "cinema/src/gui/Area.h"
 #include "cinema/src/gui/AttributeManager.h"
@@ -19,7 +20,6 @@
 #include "cinema/src/gui/Preferences.h"
 #include "cinema/src/gui/ToQt.h"
 #include "cinema/src/gui/UserWatch.h"
-#include "cinema/src/gui/VncWindows.h"
 #include "cinema/src/gui/desk/Desk.h"
 #include "cinema/src/gui/desk/Keys.h"
 
@@ -60,8 +60,17 @@ struct ForeignShortcutFilter : QObject {
 
 QtMessageHandler gPrint = nullptr;
 
+void (*gOnScreenLost)() = nullptr;
+
+void TellScreenIsLost() {
+  if (!gOnScreenLost || !GeIsMainThread()) return;
+  gIsRunning = false;
+  std::exchange(gOnScreenLost, nullptr)();
+}
+
 // Without a screen Qt complains of what its driver lacks, at every window.
 void Print(QtMsgType type, QMessageLogContext const& context, QString const& text) {
+  if (text.startsWith("The X11 connection broke") || text.startsWith("The Wayland connection")) TellScreenIsLost();
   if (!text.startsWith("This plugin does not support") && !text.startsWith("QStandardPaths: XDG_RUNTIME_DIR not set"))
     gPrint(type, context, text);
 }
@@ -96,7 +105,6 @@ void StartInterface() {
   Look::Install();
   WatchUser();
   qApp->installEventFilter(new ForeignShortcutFilter(qApp));
-  MendVncWindows();
 }
 
 void ServeInterface() {
@@ -132,6 +140,13 @@ void EndInterface() {
   if (!gIsOwner) return;
   delete qApp;
   qInstallMessageHandler(gPrint);
+}
+
+void OnScreenLost(void (*act)()) {
+  gOnScreenLost = act;
+  // Other libraries end it without a word. Then what was made after this line is gone already.
+  static bool const isKnown = std::atexit(TellScreenIsLost) == 0;
+  (void)isKnown;
 }
 
 Bool IsInterfaceRunning() { return gIsRunning; }

@@ -14,6 +14,8 @@ void StartInterface();  // in hosts that have one
 void ServeInterface();  // a turn's part: events, timers, the script's steps, then what waits to be freed
 void CloseWindows();    // all of them, before plug-ins end; modal ones answer false
 void EndInterface();
+// When the screen is gone Qt ends the process, and this is the last that is called. Nothing touches the windows any more.
+void OnScreenLost(void (*act)());
 Bool IsInterfaceRunning();
 Bool IsSomebodyThere();  // false where nobody can see the screen: then only the script answers
 

@@ -1,6 +1,7 @@
 #include "cinema/src/render/CommandRender.h"
 
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseLink.h"
 #include "cinema/Console.h"
 #include "cinema/MainLoop.h"
 #include "cinema/MultipassBitmap.h"
@@ -9,9 +10,11 @@
 #include "cinema/RenderData.h"
 #include "cinema/src/DocumentEvents.h"
 #include "cinema/src/net/NetJob.h"
+#include "cinema/src/render/PictureNodes.h"
 
 namespace {
 constexpr Int32 RenderStartLabel = 1012, RenderSecondsLabel = 1015;  // labels of a picture, see BaseBitmap
+constexpr Int32 SaveImage = 5076, ImageFile = 5041;                  // of the render settings
 }
 
 CommandRender& CommandRender::Get() {
@@ -23,6 +26,11 @@ CommandRender::~CommandRender() { End(true); }
 
 Bool CommandRender::Begin(BaseDocument* document, Bool takes, Bool shared) {
   if (!document || mActive) return false;
+  BaseLink link;
+  link.SetLink(document);
+  OutputChoice output;
+  if (!output.Ask(*document) || link.ForceGetLink() != document || mActive) return false;
+  mOutput = std::move(output);
   if (takes) {
     mSource = document;
   } else {
@@ -69,10 +77,12 @@ void CommandRender::EndAndWait() {
 
 void CommandRender::Main() {
   const RenderData* renderData = mDocument->GetActiveRenderData();
-  const BaseContainer settings = renderData ? renderData->GetData() : BaseContainer();
+  BaseContainer settings = renderData ? renderData->GetData() : BaseContainer();
+  mOutput.Apply(settings);
   AutoAlloc<MultipassBitmap> bitmap(settings.GetInt32(5008), settings.GetInt32(5009), ColourMode::RgbaFloat);
   const Int32 result = bitmap ? RenderIntoViewer(*bitmap, settings) : RenderResult::Failed;
   if (result == RenderResult::Failed) GePrint("Rendering to the picture viewer failed");
+  mOutput.Remember(*mDocument, settings);
   BaseList2D::Free(mDocument);
   mActive = false;
 }
@@ -88,8 +98,10 @@ Int32 CommandRender::RenderIntoViewer(BaseBitmap& bitmap, const BaseContainer& s
   const auto beginPicture = [&](const BaseTime& time) {
     return viewer.BeginRendering(rendering, &bitmap, name, time, time.GetFrame(rate), {});
   };
-  const auto endPicture = [&](BaseList2D* picture) {
+  const Bool isSavedWhenDone = settings.GetBool(SaveImage) && settings.GetFilename(ImageFile).IsSet();
+  const auto endPicture = [&](BaseList2D* picture, Bool isDone) {
     bitmap.SetData(RenderSecondsLabel, (GeGetTimer() - start) / 1000);
+    if (isDone && isSavedWhenDone) MarkSaved(bitmap);
     viewer.EndRendering(picture, 1);
   };
 
@@ -109,12 +121,12 @@ Int32 CommandRender::RenderIntoViewer(BaseBitmap& bitmap, const BaseContainer& s
   request.isPrivateCopy = true;
   request.frameStarts = [&, isFirst = true](const BaseTime& time) mutable {
     if (!std::exchange(isFirst, false)) {
-      endPicture(picture);
+      endPicture(picture, true);
       picture = beginPicture(time);
     }
   };
   const Int32 result = mShared ? NetJob::Run(std::move(request)) : RenderRun::Run(std::move(request));
-  endPicture(picture);
+  endPicture(picture, result == RenderResult::Ok);
   viewer.CloseRendering(rendering);
   return result;
 }

@@ -9,7 +9,9 @@
 #include "cinema/HostInfo.h"
 #include "cinema/HyperFile.h"
 #include "cinema/RenderData.h"
+#include "cinema/src/FreeName.h"
 #include "cinema/src/render/BitmapContent.h"
+#include "cinema/src/render/ImageFile.h"
 
 namespace {
 // Parameters of the render settings.
@@ -21,15 +23,6 @@ constexpr Int32 Multipass = 5202, AllLayersInOne = 5201, NameAsSuffix = 5210;
 constexpr Int32 Alpha = 5036, AlphaInOwnFile = 5039;
 
 SAVEBIT DepthFlag(Int32 depth) { return depth == 2 ? SAVEBIT::Bits32 : depth == 1 ? SAVEBIT::Bits16 : SAVEBIT(0); }
-
-// "shot.png", else "shot_1.png", "shot_2.png" …
-Filename FreeName(const Filename& wanted) {
-  const String suffix = wanted.GetSuffix();
-  Filename stem = wanted, name = wanted;
-  stem.SetSuffix("");
-  for (Int32 i = 1; FileExists(name); i++) name = stem.GetString() + "_" + IntToString(i) + "." + suffix;
-  return name;
-}
 
 // Saving makes a missing folder: then the first one that exists must take it.
 Bool CanSave(const Filename& file) {
@@ -62,7 +55,7 @@ class Output {
     // It may have taken hours: it must not end with the process.
     for (const Filename& folder : {mDocument->GetDocumentPath(), GeGetStartupWritePath()}) {
       if (!folder.IsSet() || folder == file.GetDirectory()) continue;
-      const Filename place = FreeName(folder + file.GetFile());
+      const Filename place = GetFreeName(folder + file.GetFile());
       if (bitmap.Save(place, format, nullptr, flags) != 1) continue;
       GePrint("The image was saved as " + place.GetString() + " instead");
       break;
@@ -106,23 +99,34 @@ class Output {
   Int32 mFrame;
 };
 
+// What a pass of its own file has around the file's name, unless a token places the pass.
+struct PassParts {
+  PassParts(const BaseContainer& settings, const String& pass) {
+    const String typed = settings.GetFilename(Passes.path).GetString();
+    if (typed.Find("$pass", nullptr) || typed.Find("$userpass", nullptr)) return;
+    // The layer's name goes through the tokens, which keep it inside the folder.
+    RenderPathData data;
+    data.passName = pass;
+    const String part = FilenameConvertTokens(Filename("$pass"), data).GetString();
+    if (part.IsEmpty()) return;
+    if (settings.GetBool(NameAsSuffix)) {
+      behind = "_" + part;
+    } else {
+      before = part + "_";
+    }
+  }
+  String before, behind;
+};
+
 Bool SavePasses(Output& output, const MultipassBitmap& image, const BaseContainer& settings) {
   if (settings.GetBool(AllLayersInOne)) {
     return output.Save(image, Passes, SAVEBIT::MultiLayer | SAVEBIT::Alpha, "", "", "");
   }
   Bool done = true;
-  const Bool named = settings.GetFilename(Passes.path).GetString().Find("$pass", nullptr) ||
-                     settings.GetFilename(Passes.path).GetString().Find("$userpass", nullptr);
   for (const auto& [layer, layerName] : GetSavedLayers(image)) {
     const String name(layerName.c_str());
-    // The layer's name goes through the tokens, which keep it inside the folder.
-    RenderPathData data;
-    data.passName = name;
-    const String part = named ? String() : FilenameConvertTokens(Filename("$pass"), data).GetString();
-    const Bool behind = settings.GetBool(NameAsSuffix);
-    const String before = part.IsEmpty() || behind ? String() : part + "_";
-    done &=
-        output.Save(*layer, Passes, SAVEBIT::Alpha, before, name, part.IsEmpty() || !behind ? String() : "_" + part);
+    const PassParts parts(settings, name);
+    done &= output.Save(*layer, Passes, SAVEBIT::Alpha, parts.before, name, parts.behind);
   }
   return done;
 }
@@ -141,6 +145,27 @@ Bool SaveRenderedImages(const MultipassBitmap& image, const BaseContainer& setti
   }
   if (output.Saves(Passes)) done &= SavePasses(output, image, settings);
   return done;
+}
+
+std::vector<Filename> GetImageNames(const BaseContainer& settings, BaseDocument* document, Int32 frame,
+                                    const String& pass) {
+  const Output output(settings, document, frame);
+  std::vector<Filename> names;
+  if (output.Saves(Regular)) {
+    names.push_back(output.MakeName(Regular, "", "", ""));
+    const ImageFormat* const format = FindImageFormat(settings.GetInt32(Regular.format));
+    const Bool apart = settings.GetBool(AlphaInOwnFile) || (format && !format->alpha);
+    if (settings.GetBool(Alpha) && apart) names.push_back(output.MakeName(Regular, "A_", "", ""));
+  }
+  if (!output.Saves(Passes)) return names;
+  // A Team Render writes passes apart where the format holds no layers.
+  const ImageFormat* const format = FindImageFormat(settings.GetInt32(Passes.format));
+  const Bool together = settings.GetBool(AllLayersInOne);
+  if (together) names.push_back(output.MakeName(Passes, "", "", ""));
+  if (together && format && format->layers) return names;
+  const PassParts parts(settings, pass);
+  names.push_back(output.MakeName(Passes, parts.before, pass, parts.behind));
+  return names;
 }
 
 Filename FindUnwritableImage(const BaseContainer& settings, BaseDocument* document) {

@@ -7,6 +7,9 @@
 // console names the place.
 Bool SaveRenderedImages(const MultipassBitmap& image, const BaseContainer& settings, BaseDocument* document,
                         Int32 frame);
+// The files that it writes for a frame; of passes in files of their own the one of that name.
+std::vector<Filename> GetImageNames(const BaseContainer& settings, BaseDocument* document, Int32 frame,
+                                    const String& pass);
 // Tries, before a render, the places that SaveRenderedImages would write to, and leaves nothing there: the file that
 // could not be written, or an empty name.
 Filename FindUnwritableImage(const BaseContainer& settings, BaseDocument* document);

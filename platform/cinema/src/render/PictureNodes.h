@@ -13,13 +13,20 @@ class PictureNode final : public BaseList2D {
   void Show(BaseBitmap* bitmap) { mLive = bitmap; }
   void Keep();  // from now on the caller may free its bitmap
   BaseBitmap* Get() const { return mKept ? mKept.get() : mLive; }
+  Bool IsKept() const { return mKept != nullptr; }
+  Bool isSaved = false;  // in a file of the user's
 
  private:
   BaseBitmap* mLive = nullptr;
   std::unique_ptr<BaseBitmap> mKept;
 };
 
-std::vector<BaseList2D*> ListPictures();  // of the picture viewer, oldest first
+std::vector<BaseList2D*> ListPictures();    // of the picture viewer, oldest first
+Bool HasPicture(const BaseBitmap& bitmap);  // something was painted, even if only a part
+// Finished ones that nobody would like to render again: they, or their film, took more than a minute and are in no
+// file.
+std::vector<BaseList2D*> ListUnsavedPictures();
+void MarkSaved(const BaseBitmap& picture);  // of the picture viewer; any other changes nothing
 // While the lock is held, no picture is exchanged or freed.
 std::unique_lock<std::recursive_mutex> HoldPictures();
 

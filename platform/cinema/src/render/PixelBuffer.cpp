@@ -1,5 +1,10 @@
 #include "cinema/src/render/PixelBuffer.h"
 
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <cstdlib>
 #include <cstring>
 #include <vector>
 
@@ -69,7 +74,45 @@ PixelBuffer::PixelBuffer(Int32 width, Int32 height, Int32 mode, UChar* data)
       pixelBytes(components * componentBytes),
       mData(data) {}
 
-PixelBuffer::~PixelBuffer() { HostFree(mData); }
+PixelBuffer::~PixelBuffer() {
+  if (mIsOnDisk)
+    munmap(mData, std::size_t(GetBytes()));
+  else
+    HostFree(mData);
+}
+
+namespace {
+// Has no name any more: whatever happens to the host, it leaves nothing behind.
+Int32 OpenNamelessFile(const Filename& folder) {
+  std::string name = (folder + "pixels_XXXXXX").GetString().ToUtf8();
+  const Int32 file = mkostemp(name.data(), O_CLOEXEC);
+  if (file >= 0) unlink(name.c_str());
+  return file;
+}
+
+Bool WriteAll(Int32 file, const UChar* bytes, Int64 count) {
+  while (count > 0) {
+    const Int64 written = write(file, bytes, std::size_t(count));
+    if (written <= 0) return false;
+    bytes += written;
+    count -= written;
+  }
+  return true;
+}
+}
+
+Bool PixelBuffer::MoveToDisk(const Filename& folder) {
+  if (mIsOnDisk) return true;
+  const Int32 file = OpenNamelessFile(folder);
+  if (file < 0) return false;
+  void* const place = WriteAll(file, mData, GetBytes())
+                          ? mmap(nullptr, std::size_t(GetBytes()), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0)
+                          : MAP_FAILED;
+  close(file);
+  if (place == MAP_FAILED) return false;
+  HostFree(std::exchange(mData, static_cast<UChar*>(place)));
+  return mIsOnDisk = true;
+}
 
 std::shared_ptr<PixelBuffer> PixelBuffer::Copy(Int32 newMode) const {
   std::shared_ptr<PixelBuffer> copy = CreateUnwritten(width, height, newMode);

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "cinema/Filename.h"
 #include "cinema/RenderTypes.h"
 
 // The pixels of one image in one colour mode, row after row. Owned by bitmaps; a bitmap and its image layer share one.
@@ -17,6 +18,12 @@ class PixelBuffer {
   PixelBuffer& operator=(const PixelBuffer&) = delete;
 
   std::shared_ptr<PixelBuffer> Copy(Int32 newMode) const;
+
+  // For pixels that are seldom looked at: the system reads them from a file without a name in the folder, and takes the
+  // memory for others when it must. Nobody may use them meanwhile. False: no room there, they stay where they are.
+  Bool MoveToDisk(const Filename& folder);
+  Int64 GetBytes() const { return Int64(width) * height * pixelBytes; }
+  Bool IsOnDisk() const { return mIsOnDisk; }
 
   // Four floats per pixel, red, green, blue, alpha. Grey pixels answer the same value three times, pixels without alpha
   // answer 1. The pixels must lie inside.
@@ -36,4 +43,5 @@ class PixelBuffer {
   static std::shared_ptr<PixelBuffer> Create(Int32 width, Int32 height, Int32 mode, Allocate const&);
   PixelBuffer(Int32 width, Int32 height, Int32 mode, UChar* data);
   UChar* mData;
+  Bool mIsOnDisk = false;
 };

@@ -127,6 +127,10 @@ void RenderRun::Main() {
 void RenderRun::CompleteSettings(BaseContainer& settings, const BaseBitmap& bitmap, BaseDocument& document) {
   settings.SetInt32(Width, bitmap.GetWidth());
   settings.SetInt32(Height, bitmap.GetHeight());
+  CompleteTimes(settings, document);
+}
+
+void RenderRun::CompleteTimes(BaseContainer& settings, BaseDocument& document) {
   const Int32 range = document.GetDataInstance()->GetInt32(FrameRange, settings.GetInt32(FrameRange, 1));
   if (range != CurrentFrameOnly) return;
   settings.SetTime(FirstTime, document.GetTime());

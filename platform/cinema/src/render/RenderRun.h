@@ -36,6 +36,7 @@ class RenderRun final : public C4DThread {
   static Int32 Run(RenderRequest request);  // a RenderResult
   // The settings as they hold for one render: size of the picture, and one time when only one frame is rendered.
   static void CompleteSettings(BaseContainer& settings, const BaseBitmap& bitmap, BaseDocument& document);
+  static void CompleteTimes(BaseContainer& settings, BaseDocument& document);
 
  private:
   friend class Render;

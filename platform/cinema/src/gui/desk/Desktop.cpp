@@ -202,6 +202,7 @@ class MainWindow : public QMainWindow {
   }
   void closeEvent(QCloseEvent* event) override { event->setAccepted(MayCloseAll()); }
   static Bool MayCloseAll() {
+    if (!Desk::MayLosePictures()) return false;
     for (BaseDocument* document = GetFirstDocument(); document; document = document->GetNext())
       if (!Desk::MayClose(*document)) return false;
     return true;

@@ -1,0 +1,38 @@
+#include "cinema/program/DeskGuard.h"
+
+#include <unistd.h>
+
+#include <cstdlib>
+
+#include "cinema/program/ExitCode.h"
+#include "cinema/src/HostState.h"
+#include "cinema/src/gui/desk/Rescue.h"
+
+namespace {
+
+// From wherever the main thread stands, perhaps below a question that nobody will answer: so nothing is unwound.
+void SaveAndEnd() {
+  constexpr unsigned LongestSeconds = 300;
+  alarm(LongestSeconds);  // what hangs must not outlive its screen
+  OnScreenLost(nullptr);
+  Bool const hasSaved = Rescue::SaveAll();
+  SaveWorldPreferences();
+  std::fflush(nullptr);
+  std::_Exit(Fail(Unfinished,
+                  hasSaved ? "ended from outside; the next start offers what was not saved" : "ended from outside"));
+}
+
+}  // namespace
+
+DeskGuard::DeskGuard()
+    : mTimer([this] {
+        if (!EndRequest::IsThere()) return;
+        mTimer.Start(0);  // it would turn while a render ends
+        SaveAndEnd();
+      }) {
+  constexpr Int32 EveryMs = 50;
+  mTimer.Start(EveryMs);
+  OnScreenLost(SaveAndEnd);
+}
+
+DeskGuard::~DeskGuard() { OnScreenLost(nullptr); }
