@@ -25,6 +25,7 @@ class Task : public EnableSharedFromThis<Task> {
   bool waitFor(int64_t ms);  // true when it ended
 
  protected:
+  virtual void afterEnd() {}  // it has ended in whatever way, as others see; on the thread that ended it
   mutable std::mutex mMutex;  // also guards the interest count of a future task
 
  private:
@@ -36,6 +37,7 @@ class Task : public EnableSharedFromThis<Task> {
   bool startOrGiveUp(bool mayRun);
   void goOnWith(Task& next);
   static void finishOne(SharedPtr<Task>);
+  void tellEnd();
   bool descendsFrom(Task const& other) const;
   void offerToHelpers();
 

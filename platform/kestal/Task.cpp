@@ -77,6 +77,7 @@ bool Task::startOrGiveUp(bool mayRun) {
     parent = std::move(mParent);
     mChanged.notify_all();
   }
+  tellEnd();
   finishOne(std::move(parent));
   return false;
 }
@@ -98,8 +99,16 @@ void Task::finishOne(SharedPtr<Task> task) {
       parent = std::move(task->mParent);
       task->mChanged.notify_all();
     }
+    task->tellEnd();
     task = std::move(parent);
   }
+}
+
+// Outside the mutex: whoever hears of it may ask the task.
+void Task::tellEnd() {
+  try {
+    afterEnd();
+  } catch (std::exception const&) {}  // as when it fails itself
 }
 
 bool Task::descendsFrom(Task const& other) const {

@@ -10,8 +10,9 @@ namespace Kestal {
 // before the job starts, the scheduler gives it up.
 template<class T> class SharedFutureTask : public Task {
  public:
-  explicit SharedFutureTask(Function<T()> job)
-      : mJob(std::move(job)), mContinuations(makeSharedPtr<CallbackList<T>>()) {}
+  // `whenDone`: once the value can be asked for, or will never come.
+  explicit SharedFutureTask(Function<T()> job, Function<void()> whenDone = {})
+      : mJob(std::move(job)), mWhenDone(std::move(whenDone)), mContinuations(makeSharedPtr<CallbackList<T>>()) {}
   SharedPtr<Task> process() override {
     mResult = mJob();
     std::lock_guard lock(mContinuations->lock);
@@ -33,8 +34,14 @@ template<class T> class SharedFutureTask : public Task {
   }
   Optional<T>& getResult() { return mResult; }  // once the job has ended
 
+ protected:
+  void afterEnd() override {
+    if (Function<void()> const notice = std::exchange(mWhenDone, {})) notice();
+  }
+
  private:
   Function<T()> mJob;
+  Function<void()> mWhenDone;
   SharedPtr<CallbackList<T>> mContinuations;
   std::atomic<int> mInterest{1};  // the handle made together with the task; changed under mMutex
   Optional<T> mResult;

@@ -55,32 +55,14 @@ template<class K, class T, class Strong, class Weak> class WeakRefCacheBase : pu
   SimpleLock mRetainedLock;
 };
 
-// Tells when another task has ended. What a job itself says comes too early: its value cannot be asked for yet.
-class NoticeTask : public Task {
- public:
-  NoticeTask(SharedPtr<Task> awaited, Function<void()> notice) : mAwaited(std::move(awaited)), mNotice(notice) {}
-  SharedPtr<Task> process() override {
-    mAwaited->wait();
-    mNotice();
-    return {};
-  }
-
- private:
-  SharedPtr<Task> mAwaited;
-  Function<void()> mNotice;
-};
-
 }
 
 // `whenDone` is called on a worker, once the value can be asked for.
 template<class T>
 SharedFuture<T> startJob(Scheduler& scheduler, TaskPriority priority, Function<T()> job, Function<void()> whenDone) {
-  auto const task = makeSharedPtr<SharedFutureTask<T>>(std::move(job));
+  auto const task = makeSharedPtr<SharedFutureTask<T>>(std::move(job), std::move(whenDone));
   SharedFuture<T> future(task);
   scheduler.submit(task, priority, TaskNesting::Independent);
-  if (whenDone)
-    scheduler.submit(makeSharedPtr<Detail::NoticeTask>(task, std::move(whenDone)), TaskPriority::Low,
-                     TaskNesting::Independent);
   return future;
 }
 

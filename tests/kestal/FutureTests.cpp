@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <barrier>
+#include <latch>
 #include <thread>
 
 #include "foundation/FutureCache.h"
@@ -81,6 +83,31 @@ TEST(WeakFutureCache, SharesJobsWhileTheyAreInUse) {
   cache.invalidate(2);
   EXPECT_EQ(cache.getOrStart(1, job).get(), 3);
   EXPECT_EQ(again.get(), 2);
+}
+
+// Whoever is told can ask for the value, and nobody waits meanwhile: the jobs have all workers.
+TEST(StartJob, TellsWhenTheValueIsThere) {
+  constexpr int WORKERS = 4;
+  Scheduler scheduler(WORKERS);
+  std::barrier together(WORKERS);
+  std::atomic<int> sum = 0, told = 0;
+  SharedFuture<int> futures[WORKERS];
+  std::latch started(1);
+  for (int i = 0; i < WORKERS; ++i)
+    futures[i] = startJob<int>(
+        scheduler, TaskPriority::Normal,
+        [&, i] {
+          started.wait();
+          together.arrive_and_wait();
+          return i + 1;
+        },
+        [&, i] {
+          if (futures[i].isFinishedWithValue()) sum += futures[i].get();
+          ++told;
+        });
+  started.count_down();
+  while (told < WORKERS) std::this_thread::yield();
+  EXPECT_EQ(sum, 1 + 2 + 3 + 4);
 }
 
 TEST(WeakFutureCache, EightThreadsAtOnce) {
