@@ -1,8 +1,10 @@
 #include "cinema/BaseList2D.h"
 
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseObject.h"
 #include "cinema/BaseShader.h"
 #include "cinema/Icons.h"
+#include "cinema/Layer.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/src/NodeCore.h"
@@ -114,13 +116,28 @@ BaseList2D::Extras& NodeCore::MakeExtras(BaseList2D& node) {
   return *node.mExtras;
 }
 
+// What a generator makes stands on its layer.
+static BaseList2D const* GetGenerator(BaseList2D const& node) {
+  if (node.GetKind() != NodeType::Object) return nullptr;
+  auto const* root = static_cast<BaseObject const*>(&node);
+  while (root->GetUp()) root = root->GetUp();
+  return root->GetCacheParent();
+}
+
 // By marker, so that a node carried into a copy of its document stands on that copy's layer.
 BaseList2D* NodeCore::GetLayer(BaseList2D const& node, BaseDocument const* document) {
-  if (!node.mExtras || node.mExtras->layer == GeMarker()) return nullptr;
+  if (document && !document->GetFirstLayer()) return nullptr;
+  if (!node.mExtras || node.mExtras->layer == GeMarker()) {
+    BaseList2D const* const generator = GetGenerator(node);
+    return generator ? GetLayer(*generator, document) : nullptr;
+  }
   if (!document) document = node.GetDocument();
   BaseList2D* layer = document ? document->GetFirstLayer() : nullptr;
   while (layer && !(layer->mMarker == node.mExtras->layer)) layer = layer->GetNext();
   return layer;
+}
+BaseList2D* GetLayer(BaseList2D const& node, BaseDocument const* document) {
+  return NodeCore::GetLayer(node, document);
 }
 
 void BaseList2D::SetLayer(BaseList2D* layer) {

@@ -67,6 +67,19 @@ TEST(Scene, ListsWhatIsVisibleInTheOrderOfTheWalk) {
   ASSERT_EQ(scene->lights.size(), 1u) << "lights below an object left out still shine";
 }
 
+// Also what an object makes, and instances of something that is shown.
+TEST(Scene, LeavesOutWhatStandsOnAHiddenLayerOrIsOff) {
+  const DocumentPointer document =
+      Parse(Document(R"({ "type": 5159, "id": "cube", "name": "cube" }, { "type": 5159, "layer": "hidden" }, )" +
+                         Mesh("mesh", R"(, "layer": "hidden")") + R"(,
+         { "type": 5126, "layer": "hidden", "params": { "1001": { "link": "cube" }, "1002": 1 } },
+         { "type": 5126, "params": { "906": false, "1001": { "link": "cube" }, "1002": 1 } })",
+                     R"(, "layers": [{ "id": "hidden", "params": { "990004": false } }])"));
+  const ScenePointer scene = Build(document.get());
+  ASSERT_EQ(scene->objects.size(), 1u);
+  EXPECT_EQ(scene->objects[0]->link->GetCacheParent(), document->GetFirstObject());
+}
+
 // Renderers generate the strands themselves; they get a mark that leads to the hair object.
 TEST(Scene, ListsTheMarkOfAHairObject) {
   const DocumentPointer document = Parse(Document(R"({ "type": 1017305, "name": "fur" })"));

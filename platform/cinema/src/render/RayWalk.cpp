@@ -49,7 +49,7 @@ void RayWalk::Visit(BaseObject* object, Int32 parentMode, const InstanceStep* st
   if (cache) Visit(cache, mode, step, lightsOnly);
   if (object->GetType() == Oinstance) {
     mHasInstances = true;
-    if (mInstancePass) ExpandInstance(object, mode, step, lightsOnly);
+    if (mInstancePass && IsShown(object, mDocument, mPlace)) ExpandInstance(object, mode, step, lightsOnly);
   }
 
   mPath.pop_back();
