@@ -31,6 +31,25 @@ TEST_F(ShiningMaterials, PlanesLightLikeLightObjects) {
   EXPECT_EQ(renderBelow(R"(, "14123": false)", plane), 0) << "that only glows";
 }
 
+// Panes of 100, 50 and 0 % opacity, side by side.
+TEST_F(ShiningMaterials, OpacityDimsWhatGlowsOnce) {
+  std::string materials, panes;
+  for (int i : {0, 1, 2}) {
+    std::string const id = "\"pane" + std::to_string(i) + "\"";
+    materials += (i ? ", " : "") + std::string(R"({"id": )") + id +
+                 R"(, "type": 1035372, "params": {"14110": 0.8, "14002": true, "14203": )" +
+                 std::to_string(1 - 0.5 * i) + "}}";
+    panes += R"({"type": 5168, "pos": [)" + std::to_string(100 * i - 100) +
+             R"(, 0, 0], "params": {"1230": 90.0, "1231": 90.0, "1300": 5}, "tags": [{"type": 5616, "material": )" +
+             id + "}]}, ";
+  }
+  Picture const picture = render(materials, panes + R"({"id": "camera", "type": 5103, "pos": [0, 0, -300]})", 64);
+  auto const get = [&](int x) { return picture.at(WIDTH / 2 + x, HEIGHT / 2)[1]; };
+  EXPECT_NEAR(get(-30), 0.8f, 0.01f);
+  EXPECT_NEAR(get(0), 0.4f, 0.01f);
+  EXPECT_EQ(get(30), 0);
+}
+
 // A wall in the light of a distant lamp, behind a cube whose texture lets more light pass with every step on its way.
 TEST_F(ShiningMaterials, VolumesCastTheShadowOfTheirTextures) {
   std::string const mist = R"({"id": "mist", "type": 1035373,

@@ -1,4 +1,6 @@
 // The light of suns and skies in whole pictures.
+#include <set>
+
 #include "PictureTest.h"
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseObject.h"
@@ -187,6 +189,33 @@ TEST_F(SkyPictures, TagObjectAndShaderLookAlike) {
         }
       }
   }
+}
+
+// Wherever the object stands, and with a texture tag as it is when new.
+TEST_F(SkyPictures, BackgroundsLieFlatBehindTheScene) {
+  auto const show = [&](std::string const& place, std::string const& tag) {
+    return render(
+        R"({"id": "photo", "type": 1032100, "params": {"4101": false, "4105": true, "4702": {"link": "image"}},
+        "shaders": [{"id": "image", "type": 5833, "params": {"1000": {"file": ")" FIXTURES R"(/quarters.png"}}}]})",
+        R"({"type": 5122, )" + place + R"("tags": [{"type": 5616, "material": "photo")" + tag + R"(}]},
+        {"id": "camera", "type": 5103, "pos": [0, 0, -300], "rot": [0.4, 0.2, 0]})",
+        2);
+  };
+  std::string const away = R"("pos": [300, 200, 4000], )";
+  auto const expectSameBlocks = [](Picture const& a, Picture const& b) {
+    std::set<int> colors;
+    for (int column = 0; column < WIDTH / BLOCK; ++column)
+      for (int row = 0; row < HEIGHT / BLOCK; ++row) {
+        Rgb const one = a.getBlock(column, row), other = b.getBlock(column, row);
+        EXPECT_NEAR(one.r, other.r, 0.01f) << column << ", " << row;
+        EXPECT_NEAR(one.g, other.g, 0.01f) << column << ", " << row;
+        colors.insert(int(one.r * 8) * 64 + int(one.g * 8) * 8 + int(one.b * 8));
+      }
+    EXPECT_GT(colors.size(), 2u);
+  };
+  expectSameBlocks(show(away, ""), show("", R"(, "params": {"1004": 4})"));
+  std::string const cubic = R"(, "params": {"1004": 3})";
+  expectSameBlocks(show(away, cubic), show("", cubic));
 }
 
 }

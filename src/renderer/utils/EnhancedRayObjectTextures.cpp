@@ -38,7 +38,8 @@ void initTexDataTransformation(BaseObject* object, Matrix const& matrix, Texture
   if (tag) {
     BaseContainer const& data = *tag->GetDataInstance();
     Matrix& m = texture.matrix = matrix * tag->GetMl();
-    if (object && object->IsInstanceOf(Osky))
+    // Skies and backgrounds are asked for directions: where they stand does not matter.
+    if (object && (object->IsInstanceOf(Osky) || object->IsInstanceOf(NodeType::Background)))
       m = {{}, m.xAxis.GetNormalized(), m.yAxis.GetNormalized(), m.zAxis.GetNormalized()};
     texture.inverse = ~m;
     texture.ox = data.GetFloat(TextureParameter::OffsetU);
@@ -72,6 +73,9 @@ void ManualRayObject::fillTexData(BaseObject* object, Stack<TextureTag*>& textur
     slot->projection = UChar(data.GetInt32(TextureParameter::Projection));
     if (slot->material && (slot->material->GetRenderInfo() & WANTS_VOLUME_PROJECTION)) {
       slot->projection = TextureProjection::Volume;
+    } else if (object->IsInstanceOf(NodeType::Background) &&
+               (slot->projection == TextureProjection::Spherical || slot->projection == TextureProjection::Uvw)) {
+      slot->projection = TextureProjection::Frontal;  // new tags, too: a background lies flat behind the scene
     } else if (slot->projection == TextureProjection::Uvw && object->IsInstanceOf(Osphere)) {
       slot->projection = TextureProjection::Spherical;
     } else if (slot->projection == TextureProjection::Uvw) {

@@ -9,12 +9,13 @@
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseSelect.h"
 #include "cinema/Console.h"
+#include "cinema/Problems.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/src/render/RayWalk.h"
 #include "cinema/src/render/SceneColour.h"
 
 namespace {
-constexpr Int32 UvwProjection = 6, VolumeProjection = 10;
+constexpr Int32 SphericalProjection = 0, FrontalProjection = 4, UvwProjection = 6, VolumeProjection = 10;
 constexpr Int32 WantsVolumeProjection = 0x20000000;  // render information of a material
 
 // Normals are mapped by the cofactors of the matrix, so they stay perpendicular under any scale.
@@ -254,8 +255,11 @@ void FillTextures(RayObject& record, RecordData& data, BaseObject& object, const
     slot.projection = UChar(settings.GetInt32(1004));
     if (slot.material && (slot.material->GetRenderInfo() & WantsVolumeProjection)) {
       slot.projection = VolumeProjection;
+    } else if (object.GetType() == NodeType::Background &&
+               (slot.projection == SphericalProjection || slot.projection == UvwProjection)) {
+      slot.projection = FrontalProjection;  // new tags, too: a background lies flat behind the scene
     } else if (slot.projection == UvwProjection && object.GetType() == Osphere) {
-      slot.projection = 0;
+      slot.projection = SphericalProjection;
     } else if (slot.projection == UvwProjection) {
       usesUvws = true;
       slot.uvwChannel = 1;
@@ -279,7 +283,7 @@ void FillTextures(RayObject& record, RecordData& data, BaseObject& object, const
     slot.repeatU = settings.GetFloat(1201), slot.repeatV = settings.GetFloat(1202);
 
     slot.matrix = ownerMatrix * tag->GetMl();
-    if (object.GetType() == Osky) {
+    if (object.GetType() == Osky || object.GetType() == NodeType::Background) {  // asked for directions only
       slot.matrix = {
           {}, slot.matrix.xAxis.GetNormalized(), slot.matrix.yAxis.GetNormalized(), slot.matrix.zAxis.GetNormalized()};
     }
@@ -318,7 +322,7 @@ void FillPolygons(RayObject& record, RecordData& data, const PolygonObject& obje
     if (!isWorld) data.points[i] = record.transformation * p;
   }
   if (record.pointCount == 0 || !HasValidCorners(record)) {
-    if (count > 0) GePrint("The object " + object.GetLabel() + " is damaged and is left out of the picture");
+    if (count > 0) GePrintWarning("The object " + object.GetLabel() + " is damaged and is left out of the picture");
     record.polygonCount = 0;
     return;
   }
