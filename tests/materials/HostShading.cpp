@@ -358,8 +358,8 @@ TEST_F(HostShading, SkyObjectsOfTheRendererStandBesideTheCommonEnvironment) {
       document,
       [](RenderSession& session) {
         BaseObject* const sky = session.frameData.videoPostStruct->document->GetFirstObject();
-        EXPECT_EQ(getSkyColors(session, sky), "RB.R");
-        EXPECT_EQ(getSkyColors(session, nullptr), "....");
+        EXPECT_EQ(getSkyColors(session, sky), "R..R");
+        EXPECT_EQ(getSkyColors(session, nullptr), ".B..") << "once, however many skies there are";
       },
       R"(, "2196": true, "2197": { "link": "blue" })");
 }

@@ -78,7 +78,7 @@ void C4DSky::setup(IScene& scene, MaterialPool& pool, RenderFrameData& frameData
   int remaining = CHANNELS - fillEnvironmentFromRenderSettings(frameData, sources);
   PerChannel<bool> overridden{};
   for (int i = 0; i < CHANNELS; ++i) overridden[i] = sources[i].node;
-  bool useCombinedMap = remaining == 0;
+  bool useCombinedMap = remaining < CHANNELS;
   if (!frameData.changes.areOnlyMoves) mEnvironmentObjects = {};
   EnvironmentObjects objects;
   if (remaining > 0) {

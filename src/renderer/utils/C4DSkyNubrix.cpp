@@ -124,20 +124,20 @@ void C4DSky::publishNubrixSky(IScene& scene, BaseObject& sky, NubrixEnviroData c
   scene.setEnvironment(shown, OpaqueHandle(&sky));
 }
 
-// Shows the environment to the rays that may see it. What the render settings choose for some rays, they see instead.
+// Shows the environment to the rays that may see it. Those for which the render settings choose another one see that in
+// the common environment, once for all skies.
 void C4DSky::wrapInRaySwitcher(ColorOrMap& shown, MaterialRayVisibility const& visible,
                                PerChannel<bool> const& overridden) const {
-  bool const isOverridden = std::find(overridden.begin(), overridden.end(), true) != overridden.end();
-  if (visible.isFull() && !isOverridden) return;
-  if (visible.isEmpty()) {
+  MaterialRayVisibility const seen =
+      visible & MaterialRayVisibility(!overridden[0], !overridden[1], !overridden[2], !overridden[3]);
+  if (seen.isFull()) return;
+  if (seen.isEmpty()) {
     shown = {};
     return;
   }
   auto const switcher = makeEntity<RaySwitcherMap>();
-  for (RayType type : {RayType::normal, RayType::reflected, RayType::refracted, RayType::direct}) {
-    bool const isReplaced = type != RayType::normal && overridden[int(type)];
-    if (visible[type]) switcher->addOverride(isReplaced ? mChannels[int(type)].map : shown, type);
-  }
+  for (RayType type : {RayType::normal, RayType::reflected, RayType::refracted, RayType::direct})
+    if (seen[type]) switcher->addOverride(shown, type);
   shown = ColorOrMap(switcher);
 }
 
