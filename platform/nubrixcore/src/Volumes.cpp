@@ -41,9 +41,9 @@ class SimpleMedium final : public CompiledMedium {
         mDistance(params.data.attenuationDist.get()),
         mEmissionDistance(params.data.emissionDist.get()),
         mMeanCosine(std::clamp(params.data.meanCosine.get(), -0.98f, 0.98f)),
-        mStepSize(params.data.stepSize.get()),
         mSingleScattering(params.data.singleScatteringOnly.get()),
-        mIsEven(!usesMaps() || params.data.mappingMode.get() == SimpleMediumParams::TextureMappingMode::Mapping2D) {}
+        mIsEven(!usesMaps() || params.data.mappingMode.get() == SimpleMediumParams::TextureMappingMode::Mapping2D),
+        mStepSize(mIsEven ? 0 : params.data.stepSize.get()) {}
 
   bool isEven() const override { return mIsEven; }
   bool needsSurface() const override { return mIsEven && usesMaps(); }
@@ -62,8 +62,9 @@ class SimpleMedium final : public CompiledMedium {
   float getExtinction(float color) const { return -std::log(std::clamp(color, 1e-4f, 1.f)) / mDistance; }
 
   CompiledSlot mColor, mEmission, mAlbedo;
-  float mDistance, mEmissionDistance, mMeanCosine, mStepSize;
+  float mDistance, mEmissionDistance, mMeanCosine;
   bool mSingleScattering, mIsEven;
+  float mStepSize;  // for textures that are read inside
 };
 
 MediumValues SimpleMedium::evaluate(MaterialPoint const& point) const {
