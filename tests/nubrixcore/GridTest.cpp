@@ -6,7 +6,8 @@
 #include "CoreFixture.h"
 #include "nubrixcore/VolumeGridPreviewPointSampler.h"
 #include "nubrixcore/src/LoadedGrid.h"
-#include "nubrixcore/src/Sampler.h"
+#include "nubrixcore/src/MediumWalk.h"
+#include "nubrixcore/src/SceneStore.h"
 
 // fixtures/write-grids.py writes the files.
 namespace Kestal::Nubrix {
@@ -274,6 +275,52 @@ TEST_F(GridTest, WhiteCloudsVanishInWhite) {
     addBox();
     EXPECT_NEAR(look({1, 2, -5}, 1), 1, 0.01) << density;
   }
+}
+
+TEST_F(GridTest, AVoxelFarAwayChangesNothingHere) {
+  setFiles("even.vdb");
+  addBox(3000);
+  float const alone = look({5, 5, -5}, 1);
+  core->getScene().clear();
+  setFiles("far.vdb");
+  addBox(3000);
+  EXPECT_NEAR(look({5, 5, -5}, 1) / alone, 1, 0.01);
+}
+
+// It may come from anywhere, and some rays leave its box exactly through an edge, which nobody sees.
+TEST_F(GridTest, MovingSmokeThatScattersLetsEveryRayOut) {
+  setFiles("smoke.vdb");
+  medium->data.scattering.edit()->enabled = true;
+  medium->data.motionBlurMode = Params::MotionBlurMode::VelocityBased;
+  medium->data.velocityGrid = String(L"vel");
+  addBox();
+  core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+  core->getSettings().set(Setting::PassLimit, 60);
+  core->getFrameBuffer().setSizeAndRegion({120, 90}, {{0, 0}, {120, 90}});
+  core->getScene().getCameraData().createPerspective(Pos(0, 0, -6), {}, Dir(0, 1, 0), 0.9f, Handedness::Left);
+  core->render();
+  EXPECT_NEAR(getMean(read(*core)).g, 1, 0.01) << "white smoke in white surroundings";
+}
+
+// Where one place is denser than anything, rays look at every place around it.
+TEST_F(GridTest, LongWaysEndWithTheRender) {
+  setFiles("smoke.vdb");
+  medium->data.absorption.edit()->multiplier = 1e12f;
+  medium->data.motionBlurMode = Params::MotionBlurMode::VelocityBased;
+  medium->data.velocityGrid = String(L"vel");
+  AutoPtr<CompiledMedium> const compiled = CompiledMedium::create(&*medium);
+  FrozenScene const scene;
+  CameraSample const camera;
+  Sampler sampler(0, 1, {}, 0);
+  MediumStack media;
+  media.enter(-1, *compiled, {Hit(), {}, {}});
+  std::atomic<bool> const isStopped{true};
+  MediumVisitor const visitor{scene, camera, RayType::normal, 0, sampler, true, false, isStopped};
+  MediumWalk walk(visitor, media, {Pos(0.7f, 0.7f, -0.7f), 0, Dir(0, 0, 1)}, 0, 2);
+  int places = 0;
+  while (walk.next()) ++places;
+  EXPECT_GT(places, 10);
+  EXPECT_LT(places, 1001);
 }
 
 }

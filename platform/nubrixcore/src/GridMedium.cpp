@@ -98,11 +98,14 @@ Rgb GridMapping::evaluate(Pos const& at, float amount, Optional<uint32_t> chance
   return mIsColored ? value * mFactor : map(value.r);
 }
 
-LoadedGrid::Stretch GridMapping::getStretch(Pos const& origin, Dir const& direction, float from) const {
+LoadedGrid::Stretch GridMapping::getStretch(Pos const& origin, Dir const& direction, float from,
+                                            Optional<BoundingBox<Pos>> const& moving) const {
   LoadedGrid::Stretch stretch{Ray::infinity, mIsConstant ? 1.f : 0.f};
   for (auto const& grid : mGrids) {
     if (!grid) continue;
-    LoadedGrid::Stretch const part = grid->getStretch(origin, direction, from);
+    LoadedGrid::Stretch const part =
+        moving ? LoadedGrid::crossBox(*moving, grid->getLargestValue(), origin, direction, from)
+               : grid->getStretch(origin, direction, from);
     stretch.end = std::min(stretch.end, part.end);
     stretch.largestValue = std::max(stretch.largestValue, part.largestValue);
   }
@@ -157,7 +160,8 @@ class GridMedium final : public CompiledMedium {
   // While the shutter is open
   float mAmount, mAmountPerShutter = 0;
   SharedPtr<LoadedGrid const> mVelocity;
-  float mWayPerShutter = 0;  // in lengths of the velocity
+  float mWayPerShutter = 0;            // in lengths of the velocity
+  Optional<BoundingBox<Pos>> mMoving;  // elsewhere nothing moves, and nothing is
 };
 
 GridMedium::GridMedium(Params::VolumeGridMediumParamsData const& data)
@@ -186,6 +190,14 @@ GridMedium::GridMedium(Params::VolumeGridMediumParamsData const& data)
   if (data.motionBlurMode.get() != Params::MotionBlurMode::VelocityBased || data.velocityGrid.get().empty()) return;
   mVelocity = LoadedGrid::load(files.firstSamplePath.get(), data.velocityGrid.get());
   mWayPerShutter = data.velocityScale.get() * speed;
+  if (!mVelocity) return;
+  mMoving = mVelocity->getBox();
+  for (GridMapping const* mapping : {&mAbsorption, &mScattering, &mEmission})
+    for (auto const& grid : mapping->getGrids()) {
+      if (!grid) continue;
+      mMoving->extend(grid->getBox().min);
+      mMoving->extend(grid->getBox().max);
+    }
 }
 
 MediumValues GridMedium::evaluate(Pos const& place, float time, Optional<uint32_t> chance,
@@ -225,8 +237,7 @@ CompiledMedium::Stretch GridMedium::getStretch(Pos const& origin, Dir const& dir
   Stretch stretch;
   auto const read = [&](GridMapping const& mapping) {
     if (!mapping.isOn()) return 0.f;
-    if (mVelocity) return mapping.getLargest();  // it may come from any place
-    LoadedGrid::Stretch const part = mapping.getStretch(start, way, from);
+    LoadedGrid::Stretch const part = mapping.getStretch(start, way, from, mMoving);
     stretch.end = std::min(stretch.end, part.end);
     return part.largestValue;
   };

@@ -25,8 +25,9 @@ class GridMapping {
   Rgb getTexture(MaterialPoint const& point) const { return mTexture.getColor(point); }
   Rgb getConstant() const { return map(1); }
   float getLargest() const { return mapLargest(mLargestValue); }
-  // Its largest value is what may come out there.
-  LoadedGrid::Stretch getStretch(Pos const& origin, Dir const& direction, float from) const;
+  // Its largest value is what may come out there. When the values move they may come from anywhere in the box.
+  LoadedGrid::Stretch getStretch(Pos const& origin, Dir const& direction, float from,
+                                 Optional<BoundingBox<Pos>> const& moving) const;
   ArrayView<SharedPtr<LoadedGrid const> const> getGrids() const { return mGrids; }
   float getCellSize() const;  // of the finest grid; infinite without any
 

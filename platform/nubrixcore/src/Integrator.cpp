@@ -36,14 +36,15 @@ MediumStack findCameraMedia(FrozenScene const& scene) {
 }
 
 Integrator::State::State(FrozenScene const& scene, ArrayView<RenderElementData const> elementData, Scheduler& scheduler,
-                         std::atomic<bool> const& cancelled)
+                         std::atomic<bool> const& isStopped)
     : scene(scene),
       elements(scene, elementData),
       lights(
           scene,
           [this](OpaqueHandle const& source, bool isEnvironment) { return elements.getGroups(source, isEnvironment); },
-          scheduler, cancelled),
-      cameraMedia(findCameraMedia(scene)) {
+          scheduler, isStopped),
+      cameraMedia(findCameraMedia(scene)),
+      isStopped(isStopped) {
   // The limits are meant for the picture as it is exposed.
   Flags<ColorUnMap> others = Flags(ColorUnMap::Lut) | ColorUnMap::ToneMapping;
   float white = scene.display ? scene.display->unMap({1, 1, 1}, others).getMean() : 1;

@@ -30,6 +30,9 @@ class LoadedGrid : public Polymorphic {
     float largestValue = 0;
   };
   virtual Stretch getStretch(Pos const& origin, Dir const& direction, float from) const = 0;
+  // As if no more were known than that all greater values than 0 lie in the box.
+  static Stretch crossBox(BoundingBox<Pos> const&, float largestValue, Pos const& origin, Dir const& direction,
+                          float from);
 
   virtual bool hasVectors() const = 0;
   virtual float getLargestValue() const = 0;    // at least 0

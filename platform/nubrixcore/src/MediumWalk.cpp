@@ -60,9 +60,14 @@ void MediumWalk::findPiece() {
     }
     ++local;
   }
-  // Rounding must not keep the walk where it is.
   constexpr float LEAST = 1e-4f;
-  mPieceEnd = std::max(mPieceEnd, mEnd + LEAST * mStep);
+  mPieceEnd = std::max(mPieceEnd, mEnd + std::max(LEAST * mStep, getLeastStep()));
+}
+
+// Rounding must not keep the walk where it is: far away, small steps change no number.
+float MediumWalk::getLeastStep() const {
+  constexpr float ROUNDING = 0x1p-22f;
+  return (mFrom + mEnd) * ROUNDING;
 }
 
 bool MediumWalk::next() {
@@ -72,6 +77,8 @@ bool MediumWalk::next() {
     return true;
   }
   while (mEnd < mLength) {
+    constexpr int OFTEN = 1000;
+    if (++mStepCount % OFTEN == 0 && mVisitor.isStopped) break;
     if (mEnd >= mPieceEnd) findPiece();
 
     // Far ways take longer steps, the more so the farther they are: about a thousand lead to the end of any.
@@ -116,7 +123,7 @@ bool MediumWalk::jump(float rate) {
     mEnd = mPieceEnd;
     return false;
   }
-  mStart = mEnd += mDepth / rate;
+  mStart = mEnd += std::max(mDepth / rate, getLeastStep());
   mDepth = 0;
   lookAt(mStart, getRandom());
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "nubrixcore/src/Sampler.h"
 #include "nubrixcore/src/ShadeContext.h"
 #include "nubrixcore/src/Volumes.h"
@@ -15,6 +17,7 @@ struct MediumVisitor {
   Sampler& sampler;
   bool takesChances;  // for light that changes its way by chance anyway: fewer places of thin media are looked at
   bool onlyAbsorbs;   // light that would turn aside goes straight on
+  std::atomic<bool> const& isStopped;  // the walk ends, wherever it is
 };
 
 // The way of a ray through the media that it is inside of, in stretches with the same values from end to end: a single
@@ -42,6 +45,7 @@ class MediumWalk {
   float getStepSize(MediumStack::Entry const&) const;
   void findPiece();
   bool jump(float rate);
+  float getLeastStep() const;
   void lookAt(float distance, Optional<uint32_t> chance = {});
   uint32_t getRandom();
   void readValues();
@@ -55,6 +59,7 @@ class MediumWalk {
   } mLocalRays[MediumStack::CAPACITY];  // in the space of each uneven medium's object
   float mFrom, mLength, mStep = Ray::infinity, mStart = 0, mEnd = 0, mThickness = 0;
   bool mIsEven = true, mHasDetails = false;
+  int mStepCount = 0;
   MediumValues mValues;
 
   // The piece that the walk is in: no place there takes more light.

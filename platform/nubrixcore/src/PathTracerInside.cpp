@@ -20,7 +20,7 @@ bool PathTracer::passMedium(float distance) {
   auto getChance = [&](Rgb const& c) { return scatters ? c.r * weights.r + c.g * weights.g + c.b * weights.b : 1; };
   float depth = scatters ? -std::log(1 - mSampler.next()) : Ray::infinity;  // optical, until the light turns aside
 
-  MediumVisitor const visitor{mScene, mCamera, mType, mDepth, mSampler, scatters, !mayScatter()};
+  MediumVisitor const visitor{mScene, mCamera, mType, mDepth, mSampler, scatters, !mayScatter(), mState.isStopped};
   MediumWalk walk(visitor, mMedia, mRay, mRay.minDistance, distance);
   Rgb passed = WHITE;
   while (!MediumWalk::isAllSwallowed(passed) && walk.next()) {

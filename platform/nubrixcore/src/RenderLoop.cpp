@@ -235,11 +235,11 @@ bool RenderLoop::renderTile(Worker& worker, int tile, int64_t pass) {
                            {std::min(max.x, region.max.x), std::min(max.y, region.max.y)}};
   int const reach = mStep == 1 ? mFilter.getReach() : 0;
   for (int y = inside.min.y - reach; y < inside.max.y + reach; ++y) {
-    if (isStopped()) return false;
     if (y % mStep) continue;
     for (int x = inside.min.x - reach; x < inside.max.x + reach; ++x) {
       if (x % mStep || (mCoarser && x % mCoarser == 0 && y % mCoarser == 0)) continue;
       for (int number = first; number < end; ++number) {
+        if (isStopped()) return false;
         // One sample through the scene, unless no pixel needs it.
         Sampler sampler(settings.samplerKind, settings.seed, {x, y}, uint32_t(number));
         PixelFilter::Offset const offset = mFilter.draw(sampler.next2());

@@ -186,7 +186,8 @@ template<class Grid> class VdbGrid final : public LoadedGrid {
     if (mLeaves->areListed())
       listBlocks(cells);
     else
-      findLargest();
+      listFarBlocks(cells);
+    mLargest = *std::ranges::max_element(mBlocks);
   }
 
   float getValue(Pos const& at, Interpolation interpolation) const override {
@@ -205,7 +206,7 @@ template<class Grid> class VdbGrid final : public LoadedGrid {
   Dir getCellSize() const override { return mCellSize; }
 
  private:
-  static constexpr int BLOCK = 16;
+  static constexpr int BLOCK = 16;  // cells; more where a few voxels lie far apart
 
   void setFrame(openvdb::math::Transform const& transform) {
     Vec3d const zero = transform.worldToIndex(Vec3d(0));
@@ -230,7 +231,7 @@ template<class Grid> class VdbGrid final : public LoadedGrid {
   Value pick(Pos const& at, Interpolation, uint32_t chance) const;
   Value interpolateSmoothly(Pos const&) const;
   void listBlocks(CoordBBox const& cells);
-  void findLargest();
+  void listFarBlocks(CoordBBox const& cells);
 
   typename Grid::Ptr mGrid;
   BoundingBox<Pos> mBox;
@@ -241,6 +242,7 @@ template<class Grid> class VdbGrid final : public LoadedGrid {
   std::optional<Leaves<typename Grid::TreeType>> mLeaves;
 
   // The largest value that may come out in each block.
+  int mBlockSize = BLOCK;
   Coord mFirstBlock, mBlockCount;
   std::vector<float> mBlocks;
   float mLargest = 0;
@@ -268,12 +270,39 @@ template<class Grid> void VdbGrid<Grid>::listBlocks(CoordBBox const& cells) {
             largest > 0 ? largest : 0;
       }
   });
-  mLargest = *std::ranges::max_element(mBlocks);
 }
 
-template<class Grid> void VdbGrid<Grid>::findLargest() {
-  mLargest = std::max(0.f, getLargest(mGrid->background()));
-  for (auto value = mGrid->tree().cbeginValueAll(); value; ++value) mLargest = std::max(mLargest, getLargest(*value));
+// Simulations leave single voxels far from their cloud. Rays pass the nothing between them in a few steps.
+template<class Grid> void VdbGrid<Grid>::listFarBlocks(CoordBBox const& cells) {
+  constexpr double MOST = 1 << 20;
+  auto const getCount = [&](int axis) { return (int64_t(cells.max()[axis]) - cells.min()[axis] + 1) / mBlockSize + 2; };
+  while (double(getCount(0)) * double(getCount(1)) * double(getCount(2)) > MOST) mBlockSize *= 2;
+  mFirstBlock = cells.min() - Coord(1);
+  mBlockCount = {int(getCount(0)), int(getCount(1)), int(getCount(2))};
+  mBlocks.assign(size_t(mBlockCount.x()) * size_t(mBlockCount.y()) * size_t(mBlockCount.z()),
+                 std::max(0.f, getLargest(mGrid->background())));
+
+  // Smooth interpolation takes a voxel to two cells before it and one behind.
+  for (auto value = mGrid->tree().cbeginValueAll(); value; ++value) {
+    float const largest = getLargest(*value);
+    if (!(largest > 0)) continue;
+    CoordBBox const box = value.getBoundingBox();
+    int first[3], last[3];
+    for (int i = 0; i < 3; ++i) {
+      auto const getBlock = [&](int64_t cell) {
+        return int(std::clamp<int64_t>((cell - mFirstBlock[i]) / mBlockSize, 0, mBlockCount[i] - 1));
+      };
+      first[i] = getBlock(int64_t(box.min()[i]) - 2);
+      last[i] = getBlock(int64_t(box.max()[i]) + 1);
+    }
+    for (int x = first[0]; x <= last[0]; ++x)
+      for (int y = first[1]; y <= last[1]; ++y)
+        for (int z = first[2]; z <= last[2]; ++z) {
+          float& block =
+              mBlocks[(size_t(x) * size_t(mBlockCount.y()) + size_t(y)) * size_t(mBlockCount.z()) + size_t(z)];
+          block = std::max(block, largest);
+        }
+  }
 }
 
 template<class Grid> auto VdbGrid<Grid>::interpolate(Pos const& at, Interpolation interpolation) const -> Value {
@@ -322,41 +351,27 @@ template<class Grid> auto VdbGrid<Grid>::interpolateSmoothly(Pos const& p) const
 
 template<class Grid>
 LoadedGrid::Stretch VdbGrid<Grid>::getStretch(Pos const& origin, Dir const& direction, float from) const {
-  constexpr float FAR = std::numeric_limits<float>::infinity();
-  if (mLargest == 0) return {FAR, 0};
-  if (!mIsStraight) return {FAR, mLargest};
-
-  // Where the ray enters and leaves the box
+  if (!mIsStraight) return crossBox(mBox, mLargest, origin, direction, from);
   Pos const start = mToCells.transformPoint(origin);
   Dir const way = mToCells.transformDir(direction);
-  float const o[] = {start.x, start.y, start.z}, d[] = {way.x, way.y, way.z};
-  float const low[] = {mLow.x, mLow.y, mLow.z}, high[] = {mHigh.x, mHigh.y, mHigh.z};
-  float entry = -FAR, exit = FAR;
-  for (int i = 0; i < 3; ++i) {
-    if (d[i] == 0) {
-      if (o[i] < low[i] || o[i] > high[i]) return {FAR, 0};
-      continue;
-    }
-    float const a = (low[i] - o[i]) / d[i], b = (high[i] - o[i]) / d[i];
-    entry = std::max(entry, std::min(a, b));
-    exit = std::min(exit, std::max(a, b));
-  }
-  if (!(from < exit) || entry > exit) return {FAR, 0};
-  if (from < entry) return {entry, 0};
-  if (mBlocks.empty()) return {exit, mLargest};
+  Stretch const whole = crossBox({mLow, mHigh}, mLargest, start, way, from);
+  if (whole.largestValue == 0) return whole;
+  float const o[] = {start.x, start.y, start.z}, d[] = {way.x, way.y, way.z}, exit = whole.end;
 
-  // The block a little further on, so that none is met twice
+  // The block a little further on, so that none is met twice, also far away, where a little changes no number
+  constexpr float ROUNDED = 1 + 0x1p-22f;
   float const fastest = std::max({std::abs(d[0]), std::abs(d[1]), std::abs(d[2])}), nudge = 0.01f / fastest;
   int const first[] = {mFirstBlock.x(), mFirstBlock.y(), mFirstBlock.z()};
   int const count[] = {mBlockCount.x(), mBlockCount.y(), mBlockCount.z()};
   for (Stretch stretch{from, 0};;) {
-    float const at = stretch.end + nudge;
+    float const at = std::max(stretch.end + nudge, stretch.end * ROUNDED);
     float end = exit;
     size_t place = 0;
     for (int i = 0; i < 3; ++i) {
-      int const block = std::clamp(int((o[i] + d[i] * at - float(first[i])) / BLOCK), 0, count[i] - 1);
+      int const block = std::clamp(int((o[i] + d[i] * at - float(first[i])) / float(mBlockSize)), 0, count[i] - 1);
       place = place * size_t(count[i]) + size_t(block);
-      if (d[i] != 0) end = std::min(end, (float(first[i] + (block + (d[i] > 0)) * BLOCK) - o[i]) / d[i]);
+      if (d[i] != 0)
+        end = std::min(end, (float(first[i]) + float(block + (d[i] > 0)) * float(mBlockSize) - o[i]) / d[i]);
     }
     // Empty ones are passed together.
     if (stretch.end > from && mBlocks[place] > 0) return stretch;
@@ -409,6 +424,27 @@ KnownGrids& getKnownGrids() {
   return known;
 }
 
+}
+
+LoadedGrid::Stretch LoadedGrid::crossBox(BoundingBox<Pos> const& box, float largestValue, Pos const& origin,
+                                         Dir const& direction, float from) {
+  constexpr float FAR = std::numeric_limits<float>::infinity();
+  if (largestValue == 0) return {FAR, 0};
+  float const o[] = {origin.x, origin.y, origin.z}, d[] = {direction.x, direction.y, direction.z};
+  float const low[] = {box.min.x, box.min.y, box.min.z}, high[] = {box.max.x, box.max.y, box.max.z};
+  float entry = -FAR, exit = FAR;
+  for (int i = 0; i < 3; ++i) {
+    if (d[i] == 0) {
+      if (o[i] < low[i] || o[i] > high[i]) return {FAR, 0};
+      continue;
+    }
+    float const a = (low[i] - o[i]) / d[i], b = (high[i] - o[i]) / d[i];
+    entry = std::max(entry, std::min(a, b));
+    exit = std::min(exit, std::max(a, b));
+  }
+  if (!(from < exit) || entry > exit) return {FAR, 0};
+  if (from < entry) return {entry, 0};
+  return {exit, largestValue};
 }
 
 SharedPtr<LoadedGrid const> LoadedGrid::load(Io::Path const& path, String const& name) {
