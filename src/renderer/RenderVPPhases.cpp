@@ -148,8 +148,10 @@ Int32 RenderVP::onFrameSequenceStart(BaseVideoPost* videoPost, VideoPostStruct* 
   BaseContainer const& c = *videoPost->GetDataInstance();
   bool const preview = mRenderingFlags.has(RenderSessionFlag::Preview);
   bool const interactive = mRenderingFlags.has(RenderSessionFlag::Interactive);
-  if (!c.GetBool(Kestal::Nubrix::RenderParameters::ConvertForeignNodes, true) && !preview && !interactive &&
-      !hasFlag(*call, RENDERFLAGS::NoDocumentClone))
+  // Never the user's document: the host's copy, or the one that was made for the window.
+  bool const isCopy =
+      !hasFlag(*call, RENDERFLAGS::NoDocumentClone) || mRenderingFlags.has(RenderSessionFlag::FrameBufferWindow);
+  if (!c.GetBool(Kestal::Nubrix::RenderParameters::ConvertForeignNodes, true) && !preview && !interactive && isCopy)
     SceneConverter::convertScene(
         *call->document,
         Kestal::Flags(SceneConverter::ConversionType::Objects) | SceneConverter::ConversionType::Materials, {}, false);

@@ -57,6 +57,21 @@ TEST_F(PluginTable, HandsOutRegionsOfThePictureAndOfNothingElse) {
   EXPECT_TRUE(renderer.getMultipassChannelName(info.passCount, -1).IsEmpty());
 }
 
+// A lamp of Tarv's, which else is a white one of the host.
+TEST_F(PluginTable, TheWindowShowsForeignScenesAlsoWhenTheyAreConvertedFirst) {
+  NubrixPluginInterface const renderer;
+  openAsUser(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 5159 },
+                { "type": 5102, "pos": [0, 0, -600], "tags": [{ "type": 1020441,
+                  "params": { "1095": 3, "1061": 100, "1067": [1, 0, 0] } }] })");
+  getVideoPost()->GetDataInstance()->SetBool(Kestal::Nubrix::RenderParameters::ConvertForeignNodes, false);
+  render(renderer);
+  float pixel[3];
+  ASSERT_TRUE(renderer.getBeautyData(pixel, Mode::Rgb, Mapping::Rendered, -1, {WIDTH / 2, HEIGHT / 2, 1, 1}));
+  EXPECT_GT(pixel[0], 0);
+  EXPECT_EQ(pixel[1], 0);
+  EXPECT_TRUE(document->GetFirstObject()->GetNext()->GetNext()->GetFirstTag()) << "the user's lamp stays";
+}
+
 // Asks for the next render as soon as one has ended.
 static void countEveryEnd(float, NubrixPluginApi::RenderPhase phase, NubrixPluginApi::ImageInfo&, Int32, void* count) {
   if (phase != NubrixPluginApi::RenderPhase::SequenceEnded) return;

@@ -21,7 +21,8 @@ Int32 RenderReceivedJob(ByteBuffer const& record, Filename const& place, NetRend
   request.document = document;
   request.settings = job.settings;
   request.bitmap = bitmap;
-  request.flags = RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone | RENDERFLAGS::NetworkRender;
+  request.flags = RENDERFLAGS::ExternalRender | RENDERFLAGS::NetworkRender;
+  request.isPrivateCopy = true;
   request.thread = &thread;
   request.net = &context;
   Int32 const result = RenderRun::Run(std::move(request));
