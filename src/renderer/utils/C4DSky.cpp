@@ -106,8 +106,13 @@ void C4DSky::setup(IScene& scene, MaterialPool& pool, RenderFrameData& frameData
   if (isChanged) scene.setEnvironment(useCombinedMap ? createMap() : ColorOrMap(), {});
 
   setupGlobalVolume(scene, pool, frameData);
-  for (int i = 0; i < CHANNELS; ++i)
-    if (auto const& sky = mChannels[i].sky; sky && sky->rayObject) mSources[i] = sky->rayObject.getRayObject()->link;
+  for (int i = 0; i < CHANNELS; ++i) {
+    auto const& [map, hasFlag, sky, source] = mChannels[i];
+    if (source.isTarv)
+      mSources[i] = static_cast<BaseObject*>(source.node);  // a dome, or a sun
+    else if (sky && sky->rayObject)
+      mSources[i] = sky->rayObject.getRayObject()->link;
+  }
 }
 
 // --- suns ---

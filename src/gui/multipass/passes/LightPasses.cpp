@@ -3,6 +3,7 @@
 
 #include "cinema/GeResource.h"
 #include "cinema/HostDialogs.h"
+#include "cinema/NodeTypes.h"
 #include "conversion/ContainerConverter.h"
 #include "gui/multipass/passes/LightSelectParameters.h"
 #include "gui/multipass/passes/PassFamilies.h"
@@ -70,15 +71,16 @@ Optional<RenderElementData> LightSelectPassInterface::buildPass(GeListNode const
           static_cast<InExcludeData*>(c->FindCustomData(LightSelectParameter::Sources, InExcludeData::ID)))
     ContainerConverter::toExcludedNodes(sources, data.document, *list, c->GetBool(LightSelectParameter::WithChildren));
 
-  // The core knows the scene's environment by an empty handle, the renderer's own skies by their nodes.
+  // The core knows the scene's environment by an empty handle, the renderer's own skies by their nodes. A light may
+  // bring a sky and shine besides.
   for (OpaqueHandle const& source : sources.nodes) {
     auto const* const object = source.isType<BaseObject>() ? static_cast<BaseObject const*>(source.pointer) : nullptr;
     auto const isSource = [&](BaseObject const* behind) { return object && behind == object; };
-    if (data.sky && std::any_of(data.sky->getSources().begin(), data.sky->getSources().end(), isSource))
-      lights.includedEnvironments.appendItem({});
-    else if (object && object->GetType() == NubrixSkyObject::PLUGIN_ID)
+    bool const isBehindSky = data.sky && std::ranges::any_of(data.sky->getSources(), isSource);
+    if (isBehindSky) lights.includedEnvironments.appendItem({});
+    if (!isBehindSky && object && object->GetType() == NubrixSkyObject::PLUGIN_ID)
       lights.includedEnvironments.appendItem(source);
-    else
+    else if (!isBehindSky || object->GetType() == Olight)
       lights.includedNodes.appendItem(source);
   }
   element.lightSelect = lights;
