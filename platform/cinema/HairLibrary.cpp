@@ -7,6 +7,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
 #include "cinema/src/CacheBuilder.h"
+#include "cinema/src/nodes/ShaderInputs.h"
 
 namespace {
 constexpr Int32 materialLinkId = 1000;
@@ -24,6 +25,39 @@ BaseMaterial* FindMaterial(BaseTag& tag) {
       tag.GetDataInstance()->GetLink(materialLinkId, tag.GetDocument(), NodeType::HairMaterial));
 }
 }
+
+// What lies over the gradient, ready to sample: the lowest first.
+struct HairMaterialData::Textures {
+  Textures(BaseMaterial& material, InitRenderStruct const& render) {
+    constexpr struct { Int32 shader, mode, strength; } rows[] = {{3001, 3105, 3104}, {3007, 3148, 3107}};
+    BaseContainer const& data = *material.GetDataInstance();
+    Int32 ignored = InitRenderResult::Ok;  // renderers look at the shaders of materials, and say what is missing
+    for (auto const& [shader, mode, strength] : rows)
+      if (BaseShader* const ready = inputs.Prepare(&material, shader, render, ignored))
+        layers.push_back({ready, data.GetInt32(mode), data.GetFloat(strength)});
+  }
+
+  Vector Cover(Vector colour, ChannelData point) const {
+    enum Mode : Int32 { Multiply = 2, Add = 18, Subtract = 19 };
+    for (auto const& [shader, mode, strength] : layers) {
+      Vector const sample = shader->Sample(&point);
+      Vector const covered = mode == Multiply   ? colour * sample
+                             : mode == Add      ? colour + sample
+                             : mode == Subtract ? colour - sample
+                                                : sample;
+      colour += (covered - colour) * strength;
+    }
+    return colour;
+  }
+
+  struct Layer {
+    BaseShader* shader;
+    Int32 mode;
+    Float strength;
+  };
+  ShaderInputs inputs;
+  std::vector<Layer> layers;
+};
 
 void HairMaterialData::Read(BaseObject& hair) {
   BaseTag* tag = hair.GetFirstTag();
@@ -47,6 +81,7 @@ void HairMaterialData::Read(BaseObject& hair) {
   mSecondSharpness = data.GetFloat(3120);
   mRootThickness = data.GetFloat(3009);
   mTipThickness = data.GetFloat(3010);
+  mTextures = tag ? std::make_shared<Textures>(*FindMaterial(*tag), InitRenderStruct(hair.GetDocument())) : nullptr;
 }
 
 BaseTag* HairMaterialData::GetMaterialTag(Int32) { return static_cast<BaseTag*>(mTag.ForceGetLink()); }
@@ -74,9 +109,15 @@ Float HairMaterialData::GetThickness(Int32, Float t, Int32) {
   return mRootThickness + (mTipThickness - mRootThickness) * t;
 }
 
-Vector HairMaterialData::GetColor(Int32, Float t, const Vector&, const Vector&, const Vector&, const Vector&,
-                                  VolumeData*, const RayHitID&, Int32) {
-  return mColour.GetColour(t) * mBrightness;
+Vector HairMaterialData::GetColor(Int32, Float t, const Vector&, const Vector&, const Vector& uv, const Vector& normal,
+                                  VolumeData* vd, const RayHitID&, Int32) {
+  Vector const colour = mColour.GetColour(t) * mBrightness;
+  if (!mTextures) return colour;
+  ChannelData point{};
+  point.position = {uv.x, uv.y, t};
+  point.normal = normal;
+  point.vd = vd;
+  return mTextures->Cover(colour, point);
 }
 
 Vector HairMaterialData::GetBackColor(Int32, Float t, const Vector&, const Vector&, const Vector&, const Vector&,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <mutex>
 
 #include "cinema/BaseObject.h"
@@ -38,6 +39,8 @@ class HairMaterialData {
   Vector mSpecular;
   Float mFirstStrength = 0, mFirstSharpness = 0, mSecondStrength = 0, mSecondSharpness = 0;
   Float mRootThickness = 1, mTipThickness = 0;
+  struct Textures;
+  std::shared_ptr<Textures> mTextures;  // over the colour; null: none
 };
 class HairGuides {
  public:

@@ -5,6 +5,7 @@
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
+#include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/HairLibrary.h"
@@ -188,4 +189,32 @@ TEST_F(HairTest, WithoutAMaterialAnswersTheValuesOfANewOne) {
   EXPECT_DOUBLE_EQ(material->GetThickness(0, 0, -1), 1);
   EXPECT_DOUBLE_EQ(material->GetThickness(0, 1, -1), 0.1);
   ExpectNear(material->GetColor(0, 1, {}, {}, {}, {}, nullptr, {}, -1), {1, 1, 1});
+}
+
+// The lower half of its colour texture is black. The tint lies over both halves, as its mode and strength say.
+TEST_F(HairTest, ShowsTheTexturesOfItsColour) {
+  Load(R"("tags": [{ "type": 1017729, "params": { "1000": { "link": "fur" } } }] } ],
+          "materials": [{ "type": 1017730, "id": "fur", "params": {
+            "3139": { "custom": 1000481, "data": [[0, [1,1,1]]] }, "3141": 0.5,
+            "3001": { "link": "halves" }, "3107": 0.5 }, "shaders": [
+              { "type": 5800, "id": "halves", "params": { "1000": [0,0,0], "1001": [1,1,1], "1002": 0.001, "1003": 1.0 } },
+              { "type": 5832, "id": "red", "params": { "1000": [1,0,0] } }] }])");
+  auto const expectColours = [&](Vector const& below, Vector const& above) {
+    ASSERT_TRUE(Generate());
+    auto const ask = [&](Float v) {
+      return material->GetColor(0, 0.5, {}, {}, {0.5, v, 0}, {}, nullptr, RayHitID(), -1);
+    };
+    ExpectNear(ask(0.25), below);
+    ExpectNear(ask(0.75), above);
+  };
+  expectColours({0, 0, 0}, {1, 1, 1});
+  BaseMaterial& fur = *document->GetFirstMaterial();
+  BaseContainer& parameters = *fur.GetDataInstance();
+  parameters.SetLink(3007, fur.GetFirstShader()->GetNext());
+  expectColours({0.5, 0, 0}, {1, 0.5, 0.5});
+  for (auto const& [mode, expected] : {std::pair(2, Vector(1, 0.5, 0.5)), {18, {1.5, 1, 1}}, {19, {0.5, 1, 1}}}) {
+    parameters.SetInt32(3148, mode);
+    ASSERT_TRUE(Generate());
+    ExpectNear(material->GetColor(0, 0.5, {}, {}, {0.5, 0.75, 0}, {}, nullptr, RayHitID(), -1), expected);
+  }
 }
