@@ -107,6 +107,14 @@ void LightObjectGeometry::fillCubeGeometry(IGeometryGroup& group, float width, f
           {{0, 0, 1}, {0, 0, -1}, {1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}}, triangles);
 }
 
+bool LightObjectGeometry::isUniform(Matrix const& m) {
+  auto const getRow = [](double x, double y, double z) { return getLength(Dir(float(x), float(y), float(z))); };
+  float const lengths[] = {getRow(m.xAxis.x, m.yAxis.x, m.zAxis.x), getRow(m.xAxis.y, m.yAxis.y, m.zAxis.y),
+                           getRow(m.xAxis.z, m.yAxis.z, m.zAxis.z)};
+  constexpr float TOLERANCE = 1e-4f;
+  return std::abs(lengths[0] - lengths[1]) <= TOLERANCE && std::abs(lengths[0] - lengths[2]) <= TOLERANCE;
+}
+
 // The side only, no caps.
 void LightObjectGeometry::fillCylinderGeometry(IGeometryGroup& group, float radius, float length, int segments) {
   Circle const circle(segments);

@@ -18,6 +18,8 @@ class LightObjectGeometry {
   void generateCylinder(float radius, int segments, float length);
   void generateSphere(float radius, int segments, float startAngle);
 
+  // Whether a sphere stays one: the core lights worse with others, so they take a mesh.
+  static bool isUniform(Matrix const& scaling);
   static void fillRectangleGeometry(IGeometryGroup&, float width, float height);
   static void fillCircleGeometry(IGeometryGroup&, float radius, int segments);
   static void fillCubeGeometry(IGeometryGroup&, float width, float height, float depth);

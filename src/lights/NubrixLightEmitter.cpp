@@ -14,13 +14,7 @@ constexpr float PI = std::numbers::pi_v<float>;
 
 bool NubrixLight::hasUniformScaling() const {
   auto const* const object = static_cast<BaseObject*>(GetNode());
-  if (!object) return true;
-  Matrix const m = object->GetMg();
-  auto const getRow = [](double x, double y, double z) { return getLength(Dir(float(x), float(y), float(z))); };
-  float const lengths[] = {getRow(m.xAxis.x, m.yAxis.x, m.zAxis.x), getRow(m.xAxis.y, m.yAxis.y, m.zAxis.y),
-                           getRow(m.xAxis.z, m.yAxis.z, m.zAxis.z)};
-  constexpr float TOLERANCE = 1e-4f;
-  return std::abs(lengths[0] - lengths[1]) <= TOLERANCE && std::abs(lengths[0] - lengths[2]) <= TOLERANCE;
+  return !object || LightObjectGeometry::isUniform(object->GetMg());
 }
 
 NubrixLight::Shape NubrixLight::getShape(BaseContainer const& container) {

@@ -1,6 +1,7 @@
 // Tarv's lights with an area: flat ones and spheres become the renderer's light object, domes a sky, and meshes shine
 // themselves.
 #include <algorithm>
+#include <numbers>
 
 #include "cinema/BaseDocument.h"
 #include "conversion/scene/converters/Converters.h"
@@ -201,7 +202,7 @@ class TarvAreaLightTask final : public Task {
 
 // --- in renders ---
 
-constexpr Int32 DISC_SEGMENTS = 30;
+constexpr Int32 SEGMENTS = 30;  // as a new light object has them
 
 // Domes light with the environment, and meshes not at all.
 class RenderTarvAreaLight final : public RenderAreaLight {
@@ -217,13 +218,18 @@ class RenderTarvAreaLight final : public RenderAreaLight {
     switch (mTag.area.shape) {
       case Shape::Flat:
         if (mTag.area.isDisc)
-          LightObjectGeometry::fillCircleGeometry(group, float(mTag.area.radius), DISC_SEGMENTS);
+          LightObjectGeometry::fillCircleGeometry(group, float(mTag.area.radius), SEGMENTS);
         else
           LightObjectGeometry::fillRectangleGeometry(group, float(mTag.area.width), float(mTag.area.height));
         break;
       case Shape::Sphere:
-        group.addObject(Kestal::makeEntity<SphereObject>());
-        scale = mTag.area.radius;
+        if (LightObjectGeometry::isUniform(mLight.getLight()->transformation)) {
+          group.addObject(Kestal::makeEntity<SphereObject>());
+          scale = mTag.area.radius;
+        } else {
+          constexpr float WHOLE = -std::numbers::pi_v<float> / 2;
+          LightObjectGeometry::fillSphereGeometry(group, float(mTag.area.radius), WHOLE, SEGMENTS);
+        }
         break;
       case Shape::Dome:
       case Shape::Mesh:
