@@ -179,8 +179,10 @@ EntityHolder<PhysicalMtlHandle> convertLegacyMaterialToPhysical(EntityHolder<Nat
       physical.medium = suggestAbsorption(legacy, physical.refractionColor.get());
       warn(Problem::ColoredRefraction);
     }
+    if (!look.reflects) warn(Problem::ReflectingGlass);
   } else {
     setReflection(physical, legacy);
+    if (look.reflects && isColored(legacy.reflect.get())) warn(Problem::GreyReflection);
   }
   physical.anisotropy = legacy.anisotropy.get();
   physical.anisotropyRotation = legacy.anisotropyRotation.get();
@@ -206,7 +208,11 @@ void ConversionReport::showInErrorWindow() const {
       "correctness: ",
       "The following materials used refraction color parameter and / or shader. They keep it, but Nubrix Physical "
       "material is meant to color solid glass by volumetric absorption. The color stands ready there and works as soon "
-      "as an absorption distance is set: "};
+      "as an absorption distance is set: ",
+      "The reflections of the following materials have lost their color, since only metals have colored ones in Nubrix "
+      "Physical material: ",
+      "The following materials were glass without reflections. They have some now, as all glass has in Nubrix Physical "
+      "material: "};
   for (auto const& [problem, materials] : mMaterials)
     reportWarning(String::fromAscii(TEXTS[int(problem)]) + Str::listToStr(materials, L", ", L", "));
 }

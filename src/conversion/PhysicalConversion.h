@@ -9,7 +9,7 @@ namespace Kestal::Nubrix {
 // Materials that may look different after their conversion. One report serves any number of conversions.
 class ConversionReport {
  public:
-  enum class Problem : int { BecameMetal = 0, ColoredRefraction = 1 };
+  enum class Problem : int { BecameMetal = 0, ColoredRefraction = 1, GreyReflection = 2, ReflectingGlass = 3 };
   void add(Problem problem, String const& material) { mMaterials[problem].push_back(material); }
   void showInErrorWindow() const;  // a message for each kind of problem
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cinema/Curves.h"
 #include "cinema/src/NodeCore.h"
 #include "cinema/src/NodeExtras.h"
 
@@ -78,6 +79,7 @@ void NodeCore::EvaluateCurves(BaseList2D& node, BaseTime const& time) {
 }
 
 std::vector<AnimationCurve> const& GetAnimation(BaseList2D const& node) { return NodeCore::GetCurves(node); }
+GeData GetValueAt(AnimationCurve const& curve, BaseTime const& time) { return ValueAt(curve.keys, time.Get()); }
 void SetAnimation(BaseList2D& node, std::vector<AnimationCurve> curves) {
   NodeCore::SetCurves(node, std::move(curves));
 }

@@ -4,6 +4,7 @@
 #include "cinema/NodeTypes.h"
 #include "conversion/scene/converters/Suns.h"
 #include "conversion/scene/converters/TarvLightValues.h"
+#include "conversion/scene/definitions/LooseNode.h"
 #include "conversion/scene/definitions/materials/NubrixMaterial.h"
 #include "lights/LightParameters.h"
 #include "lights/NubrixSun.h"
@@ -13,8 +14,8 @@
 #include "tags/SkyTag.h"
 #include "utils/ColorSpace.h"
 #include "utils/Converter.h"
-
 #include "utils/NodeLinks.h"
+
 namespace Conversion {
 
 using namespace Kestal;
@@ -81,12 +82,12 @@ uint32_t Environment::countChanges(BaseObject const& light) {
     if (tag->GetType() != LightTag::TYPE) continue;
     constexpr uint32_t BY_CAMERA = 1u << 31;
     changes += tag->GetDirty(Dirty::Data) + (hasPhysicalCamera(*light.GetDocument()) ? BY_CAMERA : 0);
-  }
     // The texture of a dome may lie in a material. An edit may put another one into its place.
     Nubrix::forEachLinkedNode(*tag, [&](BaseList2D const& linked, bool) {
       if (linked.IsInstanceOf(NodeType::Shader))
         changes += linked.GetDirty(Dirty::Data) + linked.GetHDirty(HDirty::Shaders) + uint32_t(uintptr_t(&linked) >> 4);
     });
+  }
   return changes;
 }
 
@@ -132,24 +133,18 @@ static Environment::FakeSky getSkyOf(BaseObject& light, Nubrix::Sun const& sun) 
   return sky;
 }
 
-// What the sky shows. It finds files and links as if it lay in the document, but no list there has it. Empty: the host
-// could not make it.
+// What the sky shows. Empty: the host could not make it.
 static SharedPtr<BaseMaterial> makeDomeMaterial(LightTag const& dome, BaseDocument& document) {
   BaseMaterial* const node = BaseMaterial::Alloc(Materials::Nubrix::NubrixMaterial::TYPE);
-  if (!node) return {};
-  GeListHead* list = GeListHead::Alloc();
-  list->SetParent(&document);
-  list->InsertFirst(node);
-  SharedPtr<BaseMaterial> kept;
-  kept.reset(node, [list](BaseMaterial*) mutable { GeListHead::Free(list); });
-
+  SharedPtr<BaseList2D> const kept = makeLooseNode(node, document);
+  if (!kept) return {};
   Materials::Nubrix::NubrixMaterial material(*node);
   material.emission.enabled = true;
   setColor(material.emission.slot.color, dome);
   setRadiance(material.emission.slot.level, dome, document);
   material.emission.slot.texture = getDomeTexture(dome);
   material.save();
-  return kept;
+  return staticPointerCast<BaseMaterial>(kept);
 }
 
 // A dome light is around the whole scene.
@@ -163,8 +158,7 @@ static Environment::FakeSky getSkyOfDome(BaseObject& light, BaseTag& tag) {
   sky.domeMaterial = makeDomeMaterial(dome, *light.GetDocument());
   sky.domeProjection = Int32(getProjection(dome));
   sky.source = &light;
-  bool const isVisible = dome.common.visibleDirectly;
-  sky.visibility = {isVisible, dome.common.visibleInReflections, isVisible, isVisible && !dome.area.isInvisible};
+  sky.visibility = getDomeVisibility(dome);
   return sky;
 }
 
@@ -180,6 +174,14 @@ Environment::FakeSky Environment::fakeSky(Optional<Nubrix::Sun>& sun, BaseObject
       if (tag->GetType() == LightTag::TYPE) sky = getSkyOfDome(*light, *tag);
   }
   return sky;
+}
+
+Environment::ShownSky Environment::findShownSky(BaseDocument& document) {
+  BaseObject* const mainSun = collectAllSuns(document, nullptr);
+  Optional<Nubrix::Sun> sun;
+  if (mainSun) sunData(*mainSun, sun.emplace());
+  FakeSky const sky = fakeSky(sun, mainSun, document);
+  return {sky.source, sky.found && sky.visibility.isFull()};
 }
 
 }

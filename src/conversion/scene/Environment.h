@@ -39,4 +39,11 @@ void sunData(BaseObject& sun, Kestal::Nubrix::Sun&);
 FakeSky fakeSky(Kestal::Optional<Kestal::Nubrix::Sun>&, BaseObject* mainSun, BaseDocument&,
                 Kestal::Nubrix::SunCandidates* = nullptr);
 
+// Which light's sky that is.
+struct ShownSky {
+  BaseObject const* light = nullptr;  // null: none
+  bool isWhole = false;               // for all rays, so that they see no other
+};
+ShownSky findShownSky(BaseDocument&);
+
 }

@@ -3,6 +3,7 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/MainLoop.h"
 #include "conversion/PhysicalConversion.h"
+#include "conversion/scene/definitions/ConvertedKeys.h"
 #include "conversion/scene/definitions/Task.h"
 #include "foundation/StringUtils.h"
 #include "kestal/ParallelFor.h"
@@ -40,7 +41,7 @@ static void runTasks(Tasks const& tasks) {
 static void convertGeneralMaterials(BaseDocument& host, Rest& rest) {
   Nubrix::ConversionReport report;
   Nubrix::UndoHandle undo(host, Nubrix::UndoHandle::Mode::CallerGroup);
-  Conversion::MaterialUsers users;
+  Conversion::NodeUsers users;
   users.add(host);
   for (BaseMaterial *next, *material = host.GetFirstMaterial(); material; material = next) {
     next = material->GetNext();
@@ -50,6 +51,13 @@ static void convertGeneralMaterials(BaseDocument& host, Rest& rest) {
       addTo(rest, *material);
       continue;
     }
+    auto const remake = [](BaseList2D& copy) {
+      Nubrix::ConversionReport known;
+      return remakeAsPhysicalMaterial(static_cast<BaseMaterial&>(copy), known);
+    };
+    Conversion::Animation animation;
+    convertKeys(*material, Conversion::KeySources::NodeAndShaders, *physical, remake, animation);
+    animation.reportLosses(*material);
     copyIdentity(*material, *physical);
     host.InsertMaterial(physical, material);
     undo.addUndo(UNDOTYPE::NEWOBJ, physical);

@@ -134,11 +134,11 @@ TEST_F(ForeignSuns, BringSkiesBeforeThoseOfTheHost) {
        DOME + R"(] }] }, { "type": 5102, "tags": [)" + tarvLight("") + "] }]");
   Vector const direction = findObject("studio")->GetMg().zAxis;
   convert();
-  BaseObject* const first = document->GetFirstObject();
-  EXPECT_EQ(first->GetName(), String("studio"));
-  EXPECT_LT((first->GetMg().zAxis - direction).GetLength(), 1e-9);
-  EXPECT_TRUE(first->GetNext()->GetTag(Sky));
-  EXPECT_EQ(first->GetNext()->GetNext(), findObject("host"));
+  BaseObject *const first = document->GetFirstObject(), *const studio = first->GetNext();
+  EXPECT_TRUE(first->GetTag(Sky));
+  EXPECT_EQ(studio->GetName(), String("studio"));
+  EXPECT_LT((studio->GetMg().zAxis - direction).GetLength(), 1e-9);
+  EXPECT_EQ(studio->GetNext(), findObject("host"));
 }
 
 TEST_F(ForeignSuns, StayDarkWhenConverted) {

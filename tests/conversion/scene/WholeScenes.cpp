@@ -173,7 +173,7 @@ TEST_F(WholeScenes, TellOnceWhatTheyCannotShow) {
   convert();
   // The host's own lights render as they are.
   expectMessages({"Left as they are: Light (type 5102), Light (type 5102), Light (type 5102), Light (type 5102)",
-                  "Ambient light is not supported: the light Light (type 5102) gives none",
+                  "Ambient light is not supported: Light (type 5102) stays a light of the host, and shines as one",
                   "The dome light Light (type 5102): Angular is not supported",
                   "The dome light Light (type 5102): Only support spherical dome light."});
   render();

@@ -17,18 +17,20 @@ class SunTask final : public Task {
     mLight.load();
     fillSun(mSun, mLight, mLight.general.color);
     mSun.light.intensity = mLight.general.intensity;
-    mSun.basic.position = mLight.getNode()->GetMg().offset;
     mSun.save();
     mAnimation.addSource(mLight);
     mAnimation.moveTo(mSun);
     // The tag may turn its object by place and time, which the sun follows.
-    if (mSun.getNode()) mSun.getNode()->InsertTag(mTag.GetClone(COPYFLAGS(0)));
+    BaseTag* const tag = mSun.getNode() ? mTag.GetClone(COPYFLAGS(0)) : nullptr;
+    if (!tag) return;
+    mDocument.registerNew(tag);
+    mSun.getNode()->InsertTag(tag);
   }
 
   void apply() override {
     if (!mSun.getNode()) return;
     mAnimation.reportLosses(*mLight.getNode());
-    mDocument.insert(mSun);
+    mDocument.insertFor(mLight, mSun);
     mDocument.remove(mLight);
   }
 

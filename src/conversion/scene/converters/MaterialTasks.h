@@ -1,6 +1,7 @@
 #pragma once
 
 #include "conversion/scene/converters/Converters.h"
+#include "conversion/scene/definitions/ConvertedKeys.h"
 #include "conversion/scene/definitions/Keeper.h"
 
 // Tasks for materials that become one other. `fill` gives the new definition what it takes from the old one, beside the
@@ -15,16 +16,35 @@ template<class Target, class Source> class MaterialTask : public Task {
 
   void run() override {
     mSource.load();
-    mTarget.basic.name = getConvertedName(mSource.basic.name);
-    mFill(mTarget, mSource);
-    mTarget.save();
+    fill(mTarget, mSource);
   }
-  void apply() override { mDocument.replace(mSource, mTarget); }
+  void apply() override {
+    BaseMaterial *const source = mSource.getNode(), *const target = mTarget.getNode();
+    if (!target) return;
+    Animation animation;
+    convertKeys(
+        *source, KeySources::NodeAndShaders, *target, [this](BaseList2D& copy) { return remake(copy); }, animation);
+    animation.reportLosses(*source);
+    mDocument.replace(mSource, mTarget);
+  }
 
  protected:
   Source mSource;
 
  private:
+  void fill(Target& target, Source const& source) const {
+    target.basic.name = getConvertedName(source.basic.name);
+    mFill(target, source);
+    target.save();
+  }
+  BaseMaterial* remake(BaseList2D& copy) const {
+    Source source(static_cast<BaseMaterial&>(copy));
+    Target target(mDocument);
+    source.load();
+    fill(target, source);
+    return target.releaseNode();
+  }
+
   Target mTarget;
   Fill const mFill;
 };

@@ -29,8 +29,8 @@ class AmbientLightTask final : public Task {
   AmbientLightTask(Document& document, BaseObject& light) : Task(document), mLight(light) {}
   void run() override {}
   void apply() override {
-    Kestal::Nubrix::reportWarning("Ambient light is not supported: the light " +
-                                  Converter::convertString(mLight.GetLabel()) + " gives none");
+    Kestal::Nubrix::reportWarning("Ambient light is not supported: " + Converter::convertString(mLight.GetLabel()) +
+                                  " stays a light of the host, and shines as one");
   }
 
  private:

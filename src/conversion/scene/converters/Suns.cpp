@@ -8,7 +8,6 @@
 #include "cinema/BaseDraw.h"
 #include "conversion/scene/definitions/Task.h"
 #include "conversion/scene/definitions/tags/TarvCameraTag.h"
-#include "renderer/utils/ObjectVisibility.h"
 
 namespace Conversion {
 
@@ -19,11 +18,8 @@ using Tags::Tarv::LightTag;
 void fillSun(Lights::Nubrix::Sun& sun, Object& light, Fields::Color const& color) {
   light.basic.load(*light.getNode());
   sun.basic.name = getConvertedName(light.basic.name);
-  namespace ObjectVisibility = Kestal::Nubrix::ObjectVisibility;
-  BaseObject& node = *light.getNode();
-  sun.basic.isOn = ObjectVisibility::isVisible(node, nullptr);
-  if (ObjectVisibility::resolveRenderMode(node) == 0 && ObjectVisibility::isOnRenderedLayer(node, nullptr))
-    sun.basic.isOn.follow(light.basic.isOn);
+  sun.basic.isOn = light.basic.isOn;
+  sun.basic.position = light.basic.position;
   sun.light.isRealistic = false;
   sun.light.color = color;
 

@@ -7,8 +7,8 @@
 // What converters of suns and the suns of renders have in common.
 namespace Conversion {
 
-// The new sun has the light's name and shines along its axis in the world, however the objects above the light are
-// turned. It is off where renders do not show the light.
+// The new sun is for the light's place in the document. It shines along the light's axis in the world, however the
+// objects above them are turned.
 void fillSun(Lights::Nubrix::Sun&, Object& light, Fields::Color const& color);
 
 bool isTarvSun(BaseTag&);

@@ -7,7 +7,7 @@
 #include "conversion/scene/converters/Converters.h"
 #include "conversion/scene/converters/RenderAreaLight.h"
 #include "conversion/scene/converters/TarvLightValues.h"
-#include "conversion/scene/definitions/Animation.h"
+#include "conversion/scene/definitions/ConvertedKeys.h"
 #include "conversion/scene/definitions/lights/CinemaSky.h"
 #include "conversion/scene/definitions/lights/NubrixLight.h"
 #include "conversion/scene/definitions/tags/NubrixCompositingTag.h"
@@ -22,6 +22,7 @@
 namespace Conversion {
 
 using namespace Kestal::Nubrix;
+using Kestal::RayType;
 using Materials::Nubrix::LightMaterial;
 using Tags::Cinema::TextureTag;
 using Tags::Tarv::LightTag;
@@ -35,6 +36,12 @@ void fillEmission(LightMaterial::Emission& target, LightTag const& light, BaseDo
   setRadiance(target.slot.level, light, document);
   setColor(target.slot.color, light);
   target.directionality = getDirectionality(light);
+}
+
+void fillMaterial(LightMaterial& target, LightTag const& light, BaseDocument& document) {
+  fillEmission(target.emission, light, document);
+  bool const isDome = light.area.shape == Shape::Dome;
+  target.emission.slot.texture = isDome ? getDomeTexture(light) : light.common.texture.shader();
 }
 
 // --- in documents ---
@@ -59,6 +66,7 @@ class TarvAreaLightTask final : public Task {
 
   void apply() override {
     if (!mReplacement && !mMaterial) return;  // a light that is off: its mesh stays dark
+    if (mMaterial) moveTextureKeys();
     mAnimation.reportLosses(*mLight.getNode());
     if (mMaterial) mDocument.insert(*mMaterial);
     if (mTag.area.shape == Shape::Dome) return replaceBySky();
@@ -77,9 +85,7 @@ class TarvAreaLightTask final : public Task {
     made->basic.position = mLight.basic.position;
     made->basic.scale = mLight.basic.scale;
     made->basic.rotation = mLight.basic.rotation;
-    constexpr int SHOWN = 0;  // whether it is hidden is taken over with its place, its layer is not
-    made->basic.isOn = ObjectVisibility::isVisible(*mLight.getNode(), SHOWN, nullptr);
-    if (ObjectVisibility::isOnRenderedLayer(*mLight.getNode(), nullptr)) made->basic.isOn.follow(mLight.basic.isOn);
+    made->basic.isOn = mLight.basic.isOn;
     if (made->getNode()) copyTags(*made->getNode());
     mReplacement = made;
     return *made;
@@ -130,11 +136,10 @@ class TarvAreaLightTask final : public Task {
   }
 
   // The texture tag gives it to what shines.
-  void makeMaterial(Kestal::SharedPtr<Shader> const& texture, Projection projection) {
+  void makeMaterial(Projection projection) {
     mMaterial = Kestal::makeSharedPtr<LightMaterial>(mDocument);
     mMaterial->basic.name = getConvertedName(mLight.basic.name);
-    fillEmission(mMaterial->emission, mTag, mDocument.getHost());
-    mMaterial->emission.slot.texture = texture;
+    fillMaterial(*mMaterial, mTag, mDocument.getHost());
     mMaterial->save();
     mAnimation.moveTo(*mMaterial);
 
@@ -142,6 +147,20 @@ class TarvAreaLightTask final : public Task {
     mTextureTag->mapping.material = mMaterial->getNode();
     mTextureTag->mapping.projection = projection;
     mTextureTag->save();
+  }
+
+  // What moves the tag's own values moves the material already.
+  void moveTextureKeys() {
+    auto const remake = [this](BaseList2D& copy) {
+      LightTag tag(static_cast<BaseTag&>(copy));
+      tag.load();
+      LightMaterial material(mDocument);
+      fillMaterial(material, tag, mDocument.getHost());
+      material.save();
+      return material.releaseNode();
+    };
+    if (mMaterial->getNode())
+      convertKeys(*mTag.getNode(), KeySources::Shaders, *mMaterial->getNode(), remake, mAnimation);
   }
 
   void makeSky() {
@@ -154,30 +173,33 @@ class TarvAreaLightTask final : public Task {
     if (!mTag.area.domeIsSphere) warn("Only support spherical dome light.");
 
     auto& sky = makeReplacement<Lights::Cinema::Sky>();
-    makeMaterial(getDomeTexture(mTag), getProjection(mTag));
+    sky.basic.isOn = true;  // says nothing to renders
+    makeMaterial(getProjection(mTag));
     sky.save();
     if (!mLight.getNode()->GetUp()) mAnimation.moveTo(sky);  // else its place is another one
     if (!sky.getNode()) return;
     sky.getNode()->InsertTag(mTextureTag->releaseNode());
-    if (!mTag.area.isInvisible) return;
     Tags::Nubrix::CompositingTag tag(mDocument);
-    tag.visible.directly = false;
-    tag.save();
-    sky.getNode()->InsertTag(tag.releaseNode());
+    MaterialRayVisibility const visible = getDomeVisibility(mTag);
+    tag.visible.byOthers = visible[RayType::normal];
+    tag.visible.inReflections = visible[RayType::reflected];
+    tag.visible.throughRefractions = visible[RayType::refracted];
+    tag.visible.directly = visible[RayType::direct];
+    if (tag.save()) sky.getNode()->InsertTag(tag.releaseNode());
   }
 
   void replaceBySky() {
     BaseObject* const sky = mReplacement->getNode();
     if (!sky) return;
     sky->SetMg(mLight.getNode()->GetMg());
-    if (!ObjectVisibility::isVisible(*mLight.getNode(), nullptr)) Lights::Cinema::Sky::hide(sky);
-    mDocument.insertSky(*mReplacement);
+    mDocument.insertSky(mLight, *mReplacement);
+    mDocument.moveLinks(mLight, *mReplacement);
     mDocument.remove(mLight);
   }
 
   void makeShine(BaseObject& mesh) {
     mMesh.SetLink(&mesh);
-    makeMaterial(mTag.common.texture.shader(), Projection::Uvw);
+    makeMaterial(Projection::Uvw);
   }
 
   // The last texture tag of an object covers those before it.

@@ -26,7 +26,6 @@ class InfinityLightTask final : public Task {
     if (!mTag.sun.isSun) return;
 
     fillSun(mSun, mLight, mTag.sun.color);
-    mSun.basic.position = mLight.basic.position;
     mSun.light.intensity = getIntensity(mTag, mDocument.getHost());
     mSun.light.visibleDirectly = mTag.common.visibleDirectly;
     mSun.light.visibleInReflections = mTag.common.visibleInReflections;
@@ -44,10 +43,17 @@ class InfinityLightTask final : public Task {
     if (!mTag.sun.isSun) return mDocument.remove(mTag);
     if (!mSun.getNode()) return;
     mAnimation.reportLosses(*mLight.getNode());
-    mDocument.insert(mSun, mLight);
-    if (mTag.sun.hasSky) mDocument.insertSky(mSky);
+    if (mTag.sun.hasSky) {
+      mDocument.insertSky(mLight, mSky);
+      mDocument.addToLists(mLight, mSky);
+    }
+    mDocument.insertFor(mLight, mSun);
     mDocument.remove(mLight);
-    for (BaseLink const& target : mTargets) removeTarget(target);
+
+    // What the light aimed at goes when it was there for that alone.
+    for (BaseLink const& target : mTargets)
+      if (BaseList2D* const aim = target.GetLink(&mDocument.getHost(), Onull))
+        mDocument.removeUnused(static_cast<BaseObject&>(*aim));
   }
 
  private:
@@ -57,7 +63,6 @@ class InfinityLightTask final : public Task {
     mSky.basic.rotation = mLight.basic.rotation;
     mSky.basic.scale = mLight.basic.scale;
     mSky.save();
-    if (!mSun.basic.isOn) Lights::Cinema::Sky::hide(mSky.getNode());
 
     SkyTag sky(mDocument);
     fillSky(sky, mTag);
@@ -78,12 +83,6 @@ class InfinityLightTask final : public Task {
     definition.load();
     for (BaseObject* const object : {definition.target.target.get(), definition.target.up.get()})
       if (object) mTargets.emplace_back().SetLink(object);
-  }
-
-  // What the light aimed at goes when it was there for that alone.
-  void removeTarget(BaseLink const& link) {
-    auto* const object = static_cast<BaseObject*>(link.GetLink(&mDocument.getHost(), Onull));
-    if (object && !object->GetDown()) mDocument.remove(Object(*object));
   }
 
   Object mLight;

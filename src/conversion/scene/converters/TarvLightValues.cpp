@@ -120,6 +120,11 @@ Tags::Cinema::TextureTag::Projection getProjection(LightTag const& dome) {
   return TextureTag::Projection::Spherical;
 }
 
+Kestal::Nubrix::MaterialRayVisibility getDomeVisibility(LightTag const& dome) {
+  bool const isVisible = dome.common.visibleDirectly;
+  return {isVisible, dome.common.visibleInReflections, isVisible, isVisible && !dome.area.isInvisible};
+}
+
 Kestal::SharedPtr<Shader> getDomeTexture(LightTag const& dome) {
   return dome.area.usesDomeTexture ? dome.area.domeTexture.shader() : Kestal::SharedPtr<Shader>();
 }

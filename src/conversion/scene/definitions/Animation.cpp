@@ -79,6 +79,11 @@ bool Animation::isMoving(Fields::Field const& field) const {
   return std::ranges::find(mCurves, &field, &Curve::field) != mCurves.end();
 }
 
+void Animation::addLoss(BaseList2D const& of, Int32 parameter) {
+  Kestal::String const name = getParameterName(of, parameter);
+  if (std::ranges::find(mLosses, name) == mLosses.end()) addLoss(name);
+}
+
 void Animation::reportLosses(BaseList2D const& converted) const {
   Kestal::Stack<Kestal::String> names = mLosses;
   for (Curve const& each : mCurves) {

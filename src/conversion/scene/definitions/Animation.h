@@ -16,6 +16,7 @@ class Animation {
   template<class Definition> void moveTo(Definition& target) { moveTo(target.getNode(), listFields(target)); }
   bool isMoving(Fields::Field const& ofSource) const;
   void addLoss(Kestal::String const& what) { mLosses.push_back(what); }
+  void addLoss(BaseList2D const& of, Int32 parameter);
 
   // Tells the user what moved and does so no more, with the parameters that nothing follows. Main thread.
   void reportLosses(BaseList2D const& converted) const;

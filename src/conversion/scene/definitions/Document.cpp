@@ -1,12 +1,20 @@
 #include "conversion/scene/definitions/Document.h"
 
 #include "cinema/BaseDocument.h"
+#include "cinema/Layer.h"
 #include "cinema/NodeTypes.h"
+#include "conversion/scene/definitions/lights/CinemaSky.h"
+#include "renderer/utils/ObjectVisibility.h"
+#include "utils/Converter.h"
 #include "utils/DocumentUtils.h"
+#include "utils/Logging.h"
 
 namespace Conversion {
 
 using Kestal::Nubrix::UndoHandle;
+
+Document::Document(BaseDocument& host, bool hasUndo)
+    : mHost(host), mHasUndo(hasUndo), mShownSky(Environment::findShownSky(host)) {}
 
 void Document::addUndo(Int32 type, BaseList2D& node) {
   if (mHasUndo) mHost.AddUndo(type, &node);
@@ -64,14 +72,6 @@ void Document::insert(Object const& object) {
 void Document::insert(Object const& object, Object const& after) {
   if (beginInsertion(object)) object.getNode()->InsertAfter(after.getNode());
 }
-void Document::insertSky(Object const& sky) {
-  if (!sky.getNode()) return;
-  if (mLastSky)
-    insert(sky, Object(*mLastSky));
-  else
-    insert(sky);
-  mLastSky = sky.getNode();
-}
 void Document::insert(Material const& material) {
   if (beginInsertion(material)) mHost.InsertMaterial(material.getNode());
 }
@@ -96,6 +96,9 @@ void Document::remove(Object const& object) {
     take(object);
   }
 }
+void Document::removeUnused(BaseObject& aim) {
+  if (!aim.GetDown() && !getUsers().isLinked(aim)) take(Object(aim));
+}
 void Document::remove(Tag const& tag) { take(tag); }
 void Document::remove(Material const& material) {
   if (int const id = getMaterialId(material.getNode())) mMaterials[id - 1] = nullptr;
@@ -103,18 +106,59 @@ void Document::remove(Material const& material) {
   take(material);
 }
 
-void Document::replace(Object const& old, Object const& replacement) {
-  BaseObject *const from = old.getNode(), *const to = replacement.getNode();
+// --- lights ---
+
+void Document::insertFor(Object const& light, Object const& replacement) {
+  BaseObject *const from = light.getNode(), *const to = replacement.getNode();
   if (!to) return;
   to->SetRenderMode(from->GetRenderMode());
   to->SetEditorMode(from->GetEditorMode());
-  insert(replacement, old);
-  while (BaseObject* const child = from->GetDown()) {
+  to->SetLayer(GetLayer(*from, &mHost));
+  insert(replacement, light);
+  moveLinks(light, replacement);
+}
+
+void Document::insertSky(Object const& light, Object const& sky) {
+  BaseObject *const from = light.getNode(), *const to = sky.getNode();
+  if (!to) return;
+  // It no longer lies below what hides the light, and its own switch says nothing to renders.
+  namespace ObjectVisibility = Kestal::Nubrix::ObjectVisibility;
+  bool const isHidden = ObjectVisibility::resolveRenderMode(*from) || !from->GetDeformMode();
+  bool const isShown = from == mShownSky.light, shinesThrough = !isShown && !mShownSky.isWhole;
+  if (isHidden || shinesThrough) Lights::Cinema::Sky::hide(to);
+  if (shinesThrough && ObjectVisibility::isVisible(*from, nullptr))
+    Kestal::Nubrix::reportWarning("Renders have not shown the sky of " + Converter::convertString(from->GetLabel()) +
+                                  ", so it is off");
+  to->SetLayer(GetLayer(*from, &mHost));
+
+  if (mLastSky && !isShown)
+    insert(sky, Object(*mLastSky));
+  else
+    insert(sky);
+  if (!mLastSky || !isShown) mLastSky = to;
+}
+
+void Document::moveLinks(Object const& light, Object const& replacement) {
+  if (replacement.getNode()) moveLinks(*light.getNode(), *replacement.getNode());
+}
+
+void Document::addToLists(Object const& light, Object const& part) {
+  UndoHandle undo = getUndo();
+  if (part.getNode()) getUsers().addToLists(undo, *light.getNode(), *part.getNode());
+}
+
+void Document::replace(Object const& light, Object const& replacement) {
+  BaseObject* const to = replacement.getNode();
+  if (!to) return;
+  insertFor(light, replacement);
+  while (BaseObject* const child = light.getNode()->GetDown()) {
     addUndo(UNDOTYPE::HIERARCHY_PSR, *child);
     child->InsertAsLastChild(to);
   }
-  remove(old);
+  take(light);
 }
+
+// --- materials ---
 
 void Document::replace(Material const& old, Material const& replacement) {
   BaseMaterial* const node = replacement.getNode();
@@ -128,17 +172,28 @@ void Document::replace(Material const& old, Material const& replacement) {
   mIds[node] = id;
 }
 
-void Document::moveLinks(BaseMaterial& old, BaseMaterial& replacement) {
+// --- links ---
+
+NodeUsers& Document::getUsers() {
+  if (mUsers) return *mUsers;
+  mUsers = NodeUsers();
+  mUsers->add(mHost);
+  auto const shared = mShared.access();
+  for (BaseLink const& link : shared->newNodes)
+    if (BaseList2D* const node = link.ForceGetLink()) mUsers->add(*node);
+  return *mUsers;
+}
+
+UndoHandle Document::getUndo() {
+  using Initialization = UndoHandle::Initialization;
+  if (mHasUndo) return UndoHandle(mHost, UndoHandle::Mode::CallerGroup);
+  return UndoHandle(Initialization::NoDocument, UndoHandle::Mode::CallerGroup);
+}
+
+void Document::moveLinks(BaseList2D& old, BaseList2D& replacement) {
   if (!mHasUndo) return old.TransferGoals(&replacement);
-  if (!mUsers) {
-    mUsers = MaterialUsers();
-    mUsers->add(mHost);
-    auto const shared = mShared.access();
-    for (BaseLink const& link : shared->newNodes)
-      if (BaseList2D* const node = link.ForceGetLink()) mUsers->add(*node);
-  }
-  UndoHandle undo(mHost, UndoHandle::Mode::CallerGroup);
-  mUsers->moveLinks(undo, old, replacement);
+  UndoHandle undo = getUndo();
+  getUsers().moveLinks(undo, old, replacement);
 }
 
 }
