@@ -166,7 +166,7 @@ of --size, too.
 --script tells what a user answers and does in the windows that later steps open.
 --show opens the main window and goes on when it is closed; --pictures photographs every window that its menus reach.
 --net-clients starts processes that --render gives the picture to, all at once; --cpus limits the threads of each.
---net-client is how they are started.
+--net-client is how this program starts them; it is not for users.
 --test-plugin makes plug-ins offer scripts what only tests use.
 Exit codes: 0 done, 1 bad arguments, 2 plug-in refused or not started, 3 document, 4 render, 6 ended by the time limit or
 from outside, 7 exception in Python or a step of --script that no user could do. However a render ends, the picture so

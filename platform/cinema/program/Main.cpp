@@ -283,6 +283,8 @@ int main(int count, char** values) {
   if (IsOpenToAll(arguments))
     return Fail(BadArguments,
                 "QT_QPA_PLATFORM=vnc would let everybody in who reaches this machine; ./desk --vnc does not");
+  if (arguments.isClient && !IsClientOfHost(arguments.host.writeFolder))
+    return Fail(BadArguments, "--net-client is how this program starts its own clients; --net-clients 2 starts two");
   std::signal(SIGXFSZ, SIG_IGN);  // a file over the user's limit is one that cannot be written, not the end
   std::signal(SIGPIPE, SIG_IGN);  // nor is it the end that nobody reads what it says any more
   if (!HasRoomForThreads()) return Fail(DocumentFailed, "there is not enough memory to start");

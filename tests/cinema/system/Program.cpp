@@ -107,6 +107,15 @@ TEST_F(Program, TellsByItsExitCodeWhatFailed) {
   }
 }
 
+TEST_F(Program, FoldersOfTheUserStayWhateverIsTriedWithThem) {
+  EXPECT_EQ(Run("--write . --net-client"), 1);
+  EXPECT_TRUE(Said("--net-clients 2")) << output;
+  EXPECT_TRUE(fs::exists(folder / "cube.json"));
+  fs::create_directories(folder / "empty");
+  EXPECT_EQ(Run("--write empty --net-client"), 1);
+  EXPECT_TRUE(fs::exists(folder / "empty"));
+}
+
 TEST_F(Program, RunsPythonAndTellsHowItEnded) {
   std::ofstream(folder / "good.py") << "import threading\nprint(__file__, threading.current_thread() is "
                                        "threading.main_thread())\n";

@@ -1,5 +1,8 @@
 #include "cinema/src/net/ClientHost.h"
 
+#include <sys/socket.h>
+#include <unistd.h>
+
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
@@ -195,6 +198,14 @@ Bool ClientHost::GetFile(Filename const& name, BaseThread* thread, Filename& loc
 }
 
 }  // namespace
+
+Bool IsClientOfHost(Filename const& folder) {
+  ucred server{};
+  socklen_t size = sizeof server;
+  std::error_code error;
+  return ::getsockopt(ClientSocket, SOL_SOCKET, SO_PEERCRED, &server, &size) == 0 && server.pid == ::getppid() &&
+         fs::is_empty(folder.GetString().ToUtf8(), error) && !error;
+}
 
 void RunClientHost() {
   // The system hangs up on a frozen client whose server has died, and wakes it: then it cleans up behind itself.
