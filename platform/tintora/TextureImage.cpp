@@ -100,14 +100,15 @@ bool TextureImage::wait() const {
   return !mLevels.empty();
 }
 
-bool TextureImage::isRead() const {
-  int const state = mReading ? mReading->getState() : Task::Ended;
-  return state == Task::Ended || state == Task::Failed || state == Task::GivenUp;
+bool TextureImage::waitFor(int64_t ms) const {
+  if (!mReading) return true;
+  int const state = mReading->getState();
+  return state == Task::Ended || state == Task::Failed || state == Task::GivenUp || (ms > 0 && mReading->waitFor(ms));
 }
 
 String const& TextureImage::getError() const {
   static String const NONE;
-  return isRead() ? mError : NONE;
+  return waitFor(0) ? mError : NONE;
 }
 
 void TextureImage::setError(IDataSource const& source, char const* problem) {

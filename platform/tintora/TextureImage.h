@@ -25,7 +25,7 @@ class TextureImage : public Polymorphic {
   int width = 0, height = 0;  // 0: this is no image
   // Before the first look-up. False: there are no pixels, and getError says why.
   bool wait() const;
-  bool isRead() const;             // wait would return at once
+  bool waitFor(int64_t ms) const;  // false: it is still being read
   String const& getError() const;  // names the file and the reason; empty: none so far
 
   struct Wrap {
@@ -49,7 +49,6 @@ class TextureImage : public Polymorphic {
     Imath::half v[4];
   };
   struct Reading;
-  void open(EntityHolder<IDataSource> const&, Optional<float> gamma);
   void read(IDataSource const&, Optional<float> gamma);
   void readBytes(ImageReader&, Optional<float> gamma);
   void readHalves(ImageReader&, Optional<float> gamma);

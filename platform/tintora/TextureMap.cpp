@@ -65,7 +65,7 @@ TextureMap::Texture TextureMap::getTexture() const {
   return {error.empty(), error, image->width, image->height};
 }
 
-bool TextureMap::isImageRead() const { return getImage()->isRead(); }
+bool TextureMap::waitForImage(int64_t ms) const { return getImage()->waitFor(ms); }
 
 void TextureMap::prepareForRendering() const {
   // The file may have changed since the last preparation: TextureImage's own cache decides whether it is read again.
@@ -75,10 +75,10 @@ void TextureMap::prepareForRendering() const {
     std::swap(former, mImage);
   }
   SharedPtr<TextureImage> const image = getImage();
-  if (!waitsForImage && !image->isRead())
-    mPrepared.image = TextureImage::getStandIn();
-  else
-    mPrepared.image = image->wait() ? image : SharedPtr<TextureImage>();
+  bool const isGrey = showsGreyMeanwhile && !image->waitFor(0);
+  mPrepared.image = isGrey          ? TextureImage::getStandIn()
+                    : image->wait() ? image
+                                    : SharedPtr<TextureImage>();
   mPrepared.mapper = data.uvMapper.get();
   if (!mPrepared.mapper) mPrepared.mapper = makeEntity<UvMapper>();
   mPrepared.mapper->prepareForRendering();
@@ -95,6 +95,7 @@ void TextureMap::prepareForRendering() const {
   mPrepared.bumpSource = data.bumpSource.get();
   mPrepared.colorSource = data.colorSource.get();
   mPrepared.alphaSource = data.alphaSource.get();
+  mShown = isGrey ? Shown::Grey : Shown::Image;
 }
 
 // Where the point lies on the image; false: nothing is there.

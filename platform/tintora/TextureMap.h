@@ -38,10 +38,14 @@ class TextureMap : public EntityClass<TextureMap, IMap> {
   };
   TextureMap();
   // Whoever asks first, from any thread, opens the file and has its pixels read meanwhile, once per source and gamma in
-  // the process. The preparation waits for them; or else the map is grey, and who wants the image prepares it again.
+  // the process.
   Texture getTexture() const;
-  bool isImageRead() const;  // or cannot be
-  bool waitsForImage = true;
+  bool waitForImage(int64_t ms) const;  // false: it is still being read
+  // The preparation waits for the pixels. Or else the map may show grey until it is prepared again.
+  bool showsGreyMeanwhile = false;
+  enum class Shown : int { Nothing, Grey, Image };
+  Shown getShown() const { return mShown; }  // by the last preparation; any thread
+
   RgbAlpha evalColorImpl(IShadeContext const&, MapCache*) const override;
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override;
   Dir evalBumpImpl(IShadeContext const&, MapCache*) const override;
@@ -67,6 +71,7 @@ class TextureMap : public EntityClass<TextureMap, IMap> {
   SharedPtr<TextureImage> getImage() const;
   mutable SimpleLock mImageLock;
   mutable SharedPtr<TextureImage> mImage;
+  mutable std::atomic<Shown> mShown{Shown::Nothing};
 };
 
 }

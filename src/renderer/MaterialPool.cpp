@@ -248,6 +248,7 @@ bool MaterialPool::samplesHostShaders() const { return mParts->shaders.hasHostMa
 MaterialDependencies* MaterialPool::getDependencies() {
   return mFlags.has(Flag::Interactive) ? &mParts->dependencies : nullptr;
 }
+AwaitedImages& MaterialPool::getImages() { return mParts->images; }
 VirtualTexData const& MaterialPool::getDefaultTexData(int projection) const {
   return mParts->defaultTexData[projection];
 }

@@ -19,6 +19,7 @@ namespace Detail {
 enum class MaterialPoolSpecialMaterial : int;
 enum class MaterialPoolSpecialMap : int;
 }
+class AwaitedImages;
 class IMaterialHandle;
 class MaterialDependencies;
 enum class MaterialOverrideFlag : int;
@@ -98,6 +99,8 @@ class MaterialPool : public Noncopyable {
   void removeAuxiliaryMap(AuxiliaryCinemaMap* map);
   void storeManualShader(BaseShader* shader, BaseMaterial* material);
   MaterialDependencies* getDependencies();
+  MaterialDependencies* getDependencies();
+  AwaitedImages& getImages();  // that shaders show and the disk still gives
   bool samplesHostShaders() const;  // while it renders: they look at the host's records of the objects
 
   // Document and render settings

@@ -18,6 +18,7 @@
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderRequests.h"
 #include "renderer/RenderSessionParts.h"
+#include "renderer/materials/AwaitedImages.h"
 #include "renderer/materials/MaterialOverride.h"
 #include "renderer/utils/RayObjectHelpers.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
@@ -284,6 +285,13 @@ int RenderSession::prepareNormalScene() {
   if (int const result = animationPool.fillAnimationData(frameData, cameraHandler)) return result;
   if (materialPool.samplesHostShaders()) frameData.moveGeometry();
   if (exports) call.vd->ReportProgress(0.75);
+
+  // Images were read meanwhile. What is exported only names their files.
+  AwaitedImages& images = materialPool.getImages();
+  if (isInteractive())
+    images.waitBriefly(call.thread);
+  else if (!exports && !images.waitForAll(call.thread))
+    return RenderResult::UserBreak;
   return RenderResult::Ok;
 }
 

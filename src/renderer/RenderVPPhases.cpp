@@ -20,6 +20,7 @@
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/materials/AwaitedImages.h"
 #include "renderer/tr/TeamRenderHandler.h"
 #include "renderer/utils/CameraHandler.h"
 #include "renderer/utils/FrameBufferHandler.h"
@@ -298,7 +299,8 @@ Int32 RenderVP::watchRender(BaseThread* thread) {
       getNubrixPlugin()->getRayObjectLister()->UpdateRayObjectData(&mSession->frameData);
     }
     // Between the last pass and the next edit only events change the picture.
-    bool const rests = interactive && !mSession->frameData.rendering;
+    bool const rests =
+        interactive && !mSession->frameData.rendering && !mSession->materialPool.getImages().isGreyShown();
     if (interactive) pause = !rests ? OFTEN : inViewport ? BESIDE_OPEN_VIEWS : AT_REST;
     if (rests && copiedAt == seen) {
       if (inViewport) InteractiveViewport::followTarget();

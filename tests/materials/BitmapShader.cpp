@@ -19,6 +19,7 @@
 #include "materials/utils/MaterialImporter.h"
 #include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/materials/AwaitedImages.h"
 #include "support/RunningPlugin.h"
 #include "tintora/testing/FixedShadeContext.h"
 
@@ -65,6 +66,7 @@ class BitmapShader : public RunningPlugin {
     MaterialPool pool;
     pool.initialize(document, flags);
     look(pool.getShader(from, nullptr, ShaderFlag::InitializeShader, {}));
+    EXPECT_TRUE(pool.getImages().waitForAll(nullptr));
     pool.finalize();
   }
   ::Vector sampleForHost(double u, double v, Int32 flags = 0) {

@@ -1,9 +1,11 @@
 // Interactive renders follow edits of materials and of the textures in them.
 #include <functional>
+#include <latch>
 
 #include "InteractiveTest.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseTag.h"
+#include "kestal/Scheduler.h"
 #include "materials/utils/ShaderTree.h"
 #include "renderer/RenderParameters.h"
 
@@ -158,6 +160,36 @@ TEST_F(InteractiveMaterials, WhatHasNoneHasItsOwnColour) {
   set(*document->FindObject("box"), DISPLAY_COLOUR, GeData(VIOLET));
   finishEdit();
   expectLikeFreshRender();
+}
+
+// The first picture doesn't wait for the disk.
+TEST_F(InteractiveMaterials, ShowGreyUntilTheirImagesAreThere) {
+  using namespace Kestal;
+  std::latch areThere(1);
+  struct Obstacle : Task {
+    explicit Obstacle(std::latch& end) : end(end) {}
+    SharedPtr<Task> process() override {
+      end.wait();
+      return {};
+    }
+    std::latch& end;
+  };
+  Scheduler& readers = *Scheduler::highPriorityInstance();
+  for (int i = 0; i < readers.parallelWorkerThreadsCount(); ++i)
+    readers.submit(makeSharedPtr<Obstacle>(areThere), TaskPriority::Normal, TaskNesting::Independent);
+
+  start(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 1032104, "pos": [0, 0, -600] },
+           { "type": 5159, "tags": [{ "type": 5616, "material": "picture" }] })",
+        R"({ "type": 1032100, "id": "picture", "params": { "4301": { "link": "image" } }, "shaders": [
+             { "type": 1036473, "id": "image", "params": { "11520": { "file": ")" SOURCE_DIR
+        R"(/examples/first.png" } } }] })");
+  auto const& session = *Interface::getSession();
+  EXPECT_TRUE(
+      host->PumpUntil([&] { return session.hasEnoughBitmapData() && !session.frameData.rendering; }, LONGEST_WAIT_MS));
+  Picture const grey = readShown()[0];
+  areThere.count_down();
+  expectLikeFreshRender();
+  EXPECT_NE(readShown()[0], grey);
 }
 
 // Settings are applied after the nodes that they link to, and follow them through undo.

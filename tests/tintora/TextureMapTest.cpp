@@ -114,14 +114,14 @@ TEST_F(TextureMapTest, IsGreyUntilItsImageIsThereWhenNobodyWaits) {
   bytes[bytes.size() - 7] = 254;  // or else the cache has it from another test
   image->copyStateFrom(*makeImage(std::move(bytes)));
   map->data.dataSource = image;
-  map->waitsForImage = false;
+  map->showsGreyMeanwhile = true;
   EXPECT_EQ(look(0.25f, 0.75f).getRgb(), Rgb(0.5f, 0.5f, 0.5f));
-  EXPECT_FALSE(map->isImageRead());
+  EXPECT_EQ(map->getShown(), TextureMap::Shown::Grey);
   image->pixelsMayBeRead.count_down();
-  map->waitsForImage = true;
+  EXPECT_TRUE(map->waitForImage(60000));
   map->invalidatePreparation();
   EXPECT_EQ(look(0.75f, 0.75f).getRgb(), Rgb(0, 1, 0));
-  EXPECT_TRUE(map->isImageRead());
+  EXPECT_EQ(map->getShown(), TextureMap::Shown::Image);
 }
 
 // A panorama with a sun, an infinite pixel as others write it, and sky around them.

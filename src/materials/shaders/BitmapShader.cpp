@@ -15,6 +15,7 @@
 #include "nubrix/utils/VDPool.h"
 #include "plugin/PluginIds.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/materials/AwaitedImages.h"
 #include "renderer/materials/ShaderMaps.h"
 #include "renderer/tr/AssetHelper.h"
 #include "utils/Converter.h"
@@ -359,6 +360,7 @@ EntityHolder<IMap> BitmapShader::buildMap(BuildShaderData const& request) {
   BaseContainer const& c = *shader->GetDataInstance();
   LoadedImages const images = loadImages(request, c);
   if (request.pool && !images.problem.empty()) reportWarning(describeShader(*shader) + images.problem);
+  if (request.pool) request.pool->getImages().add(*shader, images.tiles);
   bool const isSingle = images.tiles.size() == 1 && images.tiles[0];
   TextureMap::Texture const single = isSingle ? images.tiles[0]->getTexture() : TextureMap::Texture();
   setFacts({single.width, single.height, images.tiles});

@@ -104,6 +104,7 @@ TileFiles::TileFiles(BaseContainer const& parameters, TextureFinder const& finde
 
 // --- from the parameters to the core ---
 
+// Its image is read meanwhile.
 static EntityHolder<TextureMap> loadTexture(Io::Path const& path, BaseContainer const& parameters, bool isTile) {
   // The image
   auto const map = makeEntity<TextureMap>();
@@ -118,7 +119,7 @@ static EntityHolder<TextureMap> loadTexture(Io::Path const& path, BaseContainer 
     map->data.gamma = gamma == Linear    ? 1.f
                       : gamma == Display ? DisplayGamma
                                          : float(parameters.GetFloat(CustomGamma, 1));
-  TextureMap::Texture const& texture = map->getTexture();
+  TextureMap::Texture const texture = map->getTexture();
 
   // How it is read. Tiles end at their edges.
   map->data.interpolation = TextureMap::InterpolationMode(parameters.GetInt32(Filtering));
@@ -172,11 +173,13 @@ LoadedImages loadImages(BaseNubrixShader::BuildShaderData const& request, BaseCo
   for (Io::Path const& file : files) {
     EntityHolder<TextureMap> map =
         file.empty() ? EntityHolder<TextureMap>() : loadTexture(file, parameters, files.size() > 1);
-    if (map && !map->getTexture().loaded) {
+    TextureMap::Texture const texture = map ? map->getTexture() : TextureMap::Texture();
+    if (map && !texture.loaded) {
       if (images.problem.empty())
-        images.problem = map->getTexture().error + (finder.find(file).empty() ? finder.describe() : String());
+        images.problem = texture.error + (finder.find(file).empty() ? finder.describe() : String());
       map = {};
     }
+    if (map && request.pool) map->showsGreyMeanwhile = request.pool->getFlags().has(MaterialPool::Flag::Interactive);
     if (map) ++shown;
     images.tiles.push_back(map);
   }

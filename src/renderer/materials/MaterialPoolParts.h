@@ -2,6 +2,7 @@
 
 #include "nubrix/utils/VDPool.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/materials/AwaitedImages.h"
 #include "renderer/materials/MaterialDependencies.h"
 #include "renderer/materials/MaterialGroups.h"
 #include "renderer/materials/ShaderMaps.h"
@@ -23,6 +24,7 @@ struct MaterialPool::Parts {
   SharedMaterialTLS sharedTls;
 
   MaterialDependencies dependencies;
+  AwaitedImages images;
   ShaderMaps shaders;
   SpecialMaterials specialMaterials;
   UsedMaterials usedMaterials;

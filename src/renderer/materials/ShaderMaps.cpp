@@ -14,6 +14,7 @@
 #include "nubrix/utils/VDPool.h"
 #include "plugin/ShaderPlugin.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/materials/AwaitedImages.h"
 #include "renderer/materials/MaterialDependencies.h"
 #include "renderer/utils/EnhancedRayObject.h"
 #include "tintora/UnsupportedMap.h"
@@ -63,6 +64,7 @@ ShaderMaps::~ShaderMaps() { GeListHead::Free(mManualShaderList); }
 void ShaderMaps::setDocument(BaseDocument* document) { mManualShaderList->SetParent(document); }
 
 void ShaderMaps::reset() {
+  mPool.getImages().clear();
   {
     auto const slots = mSlots.access();
     for (auto& [shader, slot] : *slots) detachSlotShaderFromContext(slot);
@@ -144,6 +146,7 @@ void ShaderMaps::detachSlotShaderFromContext(ShaderSlot& slot) {
 }
 
 void ShaderMaps::removeShader(BaseShader* shader) {
+  mPool.getImages().remove(shader);
   auto const slots = mSlots.access();
   auto const entry = slots->find(shader);
   if (entry == slots->end()) return;

@@ -9,8 +9,10 @@
 #include "nubrixcore/Help.h"
 #include "renderer/AnimationPool.h"
 #include "renderer/InteractiveViewport.h"
+#include "renderer/MaterialPool.h"
 #include "renderer/RenderSession.h"
 #include "renderer/RenderVP.h"
+#include "renderer/materials/AwaitedImages.h"
 #include "renderer/newir/InteractiveDumps.h"
 #include "renderer/utils/CameraHandler.h"
 #include "renderer/utils/ObjectsTranslationMap.h"
@@ -152,7 +154,9 @@ void InteractiveHandler::scheduleDocumentChangesCheck(DocumentCheckType type) {
   if (checks->areOn) checks->thread.restart(0, false);
 }
 
-bool InteractiveHandler::isUpToDate() { return !mCheckRequested && !mCheckPosted && hasAppliedEdits(); }
+bool InteractiveHandler::isUpToDate() {
+  return !mCheckRequested && !mCheckPosted && hasAppliedEdits() && !mSession.materialPool.getImages().isGreyShown();
+}
 
 bool InteractiveHandler::hasAppliedEdits() { return mEdits.access()->empty() && mIsUpdated; }
 
@@ -262,6 +266,10 @@ bool InteractiveHandler::tryPerformUpdate(BaseThread* thread) {
       applyEdits(edits, *copy);
     }
     if (mIsInterrupted) evaluateCopy(*copy);
+    for (BaseShader* shader : mSession.materialPool.getImages().takeArrived()) {
+      interruptRendering();
+      mSession.materialPool.markDependenciesDirty(*shader);
+    }
   }
   bool const isFirst = mFrameData->epoch == 0;
   if (!mIsInterrupted && !isFirst) {
