@@ -98,10 +98,9 @@ class MaterialPool : public Noncopyable {
   void addAuxiliaryMap(EntityHolder<AuxiliaryCinemaMap> const& map);
   void removeAuxiliaryMap(AuxiliaryCinemaMap* map);
   void storeManualShader(BaseShader* shader, BaseMaterial* material);
-  MaterialDependencies* getDependencies();
+  bool samplesHostShaders() const;  // while it renders: they look at the host's records of the objects
   MaterialDependencies* getDependencies();
   AwaitedImages& getImages();  // that shaders show and the disk still gives
-  bool samplesHostShaders() const;  // while it renders: they look at the host's records of the objects
 
   // Document and render settings
   BaseDocument* getDocument() const { return mDocument; }

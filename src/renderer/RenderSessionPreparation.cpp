@@ -282,8 +282,8 @@ int RenderSession::prepareNormalScene() {
   } else if (int const result = objectPool->UpdateGeometry(frameData, nullptr, multithreaded)) {
     return result;
   }
-  if (int const result = animationPool.fillAnimationData(frameData, cameraHandler)) return result;
   if (materialPool.samplesHostShaders()) frameData.moveGeometry();
+  if (int const result = animationPool.fillAnimationData(frameData, cameraHandler)) return result;
   if (exports) call.vd->ReportProgress(0.75);
 
   // Images were read meanwhile. What is exported only names their files.

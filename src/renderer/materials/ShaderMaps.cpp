@@ -172,9 +172,6 @@ void ShaderMaps::freeManualShaders(BaseMaterial* material) {
   mManualShaders.erase(first, last);
 }
 
-// --- registry of the maps that refer to this pool ---
-
-void ShaderMaps::addAuxiliaryMap(EntityHolder<AuxiliaryCinemaMap> const& map) {
 bool ShaderMaps::hasHostMaps() {
   if (!mAuxiliaryMaps.access()->empty()) return true;
   auto const slots = mSlots.access();
@@ -182,6 +179,9 @@ bool ShaderMaps::hasHostMaps() {
                      [](auto const& entry) { return bool(dynamicPointerCast<AbstractCinemaMap>(entry.second.map)); });
 }
 
+// --- registry of the maps that refer to this pool ---
+
+void ShaderMaps::addAuxiliaryMap(EntityHolder<AuxiliaryCinemaMap> const& map) {
   mAuxiliaryMaps.access()->insert_or_assign(map.get(), WeakEntityHolder<AuxiliaryCinemaMap>(map));
 }
 
