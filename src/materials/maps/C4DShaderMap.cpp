@@ -67,6 +67,7 @@ void fillDerivatives(VolumeData& vd) {
 void fillVolumeData(VolumeData& vd, IShadeContext const& context, ShaderMapper const& mapper, bool asksIor,
                     int renderInfo) {
   ChannelData const& channel = mapper.getChannelData();
+  mapper.locateOnScreen(context);
   vd.hitObject = mapper.getHitObject();
   vd.hit = mapper.getHitId();
   vd.texData = mapper.getTexData();

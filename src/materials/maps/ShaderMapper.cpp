@@ -118,15 +118,18 @@ void ShaderMapper::prepareHit(IShadeContext const& context, bool isDirectional) 
   }
   getChannelData().normal = vectorCast<::Vector>(normal);
 
+  mResolver->position = mPosition;
+  mResolver->flags |= Flag::ChannelDataReady;
+  mSetFlags |= Flag::ChannelDataReady;
+}
+
+void ShaderMapper::locateOnScreen(IShadeContext const& context) const {
+  if (!mVolumeData) return;
   Optional<WorldPos> const seen =
       mIsEnvironment ? context.getCameraPosition() + vectorCast<WorldPos>(mPosition) : Optional<WorldPos>();
   Vector2 const pixel = context.unprojectPoint(seen);
   // The core counts pixels from the bottom, the host from the top.
-  if (mVolumeData) mVolumeData->SetScreenPosition(pixel.x, context.getImageSize().y - pixel.y);
-
-  mResolver->position = mPosition;
-  mResolver->flags |= Flag::ChannelDataReady;
-  mSetFlags |= Flag::ChannelDataReady;
+  mVolumeData->SetScreenPosition(pixel.x, context.getImageSize().y - pixel.y);
 }
 
 void ShaderMapper::attachMapping(IShadeContext const& context, ObjectTexDataResolver& resolver,
@@ -191,14 +194,22 @@ Pos ShaderMapper::resolveTextureMapping(IShadeContext const& context) {
     return storeCoordinates(divide(project(0), project(3)) + 0.5, divide(project(1), project(3)) + 0.5);
   }
 
+  if (projection == TextureProjection::Frontal) locateOnScreen(context);
   if (mIsEnvironment && projection == TextureProjection::Frontal && mVolumeData) {
     Pixel const size = context.getImageSize();  // the core's image, which the screen position was taken in
     return storeCoordinates(divide(mVolumeData->pixelX, size.x), divide(mVolumeData->pixelY, size.y));
   }
   ::Vector uvw;
-  if (mIsEnvironment && projection == TextureProjection::Uvw) {
+  bool const isRound = projection == TextureProjection::Spherical || projection == TextureProjection::Cylindrical ||
+                       projection == TextureProjection::ShrinkWrap || projection == TextureProjection::Uvw;
+  if (mIsEnvironment && isRound) {
     TexData around = *mTexData;
-    around.projection = TextureProjection::Spherical;  // a sky has no coordinates of its own
+    if (projection == TextureProjection::Uvw)
+      around.projection = TextureProjection::Spherical;  // a sky has no coordinates of its own
+    // The host lays pictures on balls, to be read from outside. Who stands in this one has to see them the other way
+    // round.
+    Matrix& toTexture = around.inverse;
+    for (::Vector* part : {&toTexture.offset, &toTexture.xAxis, &toTexture.yAxis, &toTexture.zAxis}) part->x = -part->x;
     if (mVolumeData) mVolumeData->ProjectPoint(&around, mHitId, mPosition, channel.normal, uvw);
     return storeCoordinates(uvw);
   }
@@ -228,6 +239,7 @@ Pos ShaderMapper::resolveCameraSpaceMapping(IShadeContext const& context) const 
 }
 Pos ShaderMapper::resolveScreenSpaceMapping(IShadeContext const& context) const {
   if (!mVolumeData) return {};
+  locateOnScreen(context);
   Pixel const size = context.getImageSize();
   return Pos(float(mVolumeData->pixelX / size.x), float(mVolumeData->pixelY / size.y), 0) * CELLS_ACROSS;
 }

@@ -43,6 +43,8 @@ class ShaderMapper : public Noncopyable {
   VolumeData* getVolumeData() const { return mVolumeData; }  // null only when memory is exhausted
   SharedMaterialTLS::SharedData& getThreadData() const { return *mSlot; }
   ::Vector const& getPosition() const { return mPosition; }
+  // The point's place in the picture, for whoever reads it from the volume data.
+  void locateOnScreen(IShadeContext const&) const;
   RayHitID getHitId() const { return mHitId; }
   RayObject* getHitObject() const;
   TexData* getTexData() const { return mTexData; }
