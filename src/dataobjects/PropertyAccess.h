@@ -1,5 +1,8 @@
 #pragma once
 
+#include <exception>
+#include <new>
+
 #include "dataobjects/StorageSnapshot.h"
 #include "dataobjects/StoreValue.h"
 
@@ -46,19 +49,23 @@ inline ValueStorage& getGroupOf(PropertyLocator const& member) {
 
 namespace Detail {
 // A property's value while it is edited: read at first, written back at the end. What the validator or an observer
-// refuses by Exception is given up.
+// refuses by Exception is given up. When there is no memory for it the end throws, as any other setting does.
 template<class Property, class Value> class PropertyLValueWrapper : public Noncopyable {
  public:
   explicit PropertyLValueWrapper(Property& property) : mProperty(property), mValue(property.get()) {}
-  ~PropertyLValueWrapper() {
+  ~PropertyLValueWrapper() noexcept(false) {
     try {
       mProperty.set(std::move(mValue));
-    } catch (Exception const&) {}
+    } catch (Exception const&) {
+    } catch (std::bad_alloc const&) {
+      if (std::uncaught_exceptions() == mExceptionCount) throw;
+    }
   }
   Value* operator->() { return &mValue; }
   Value& operator*() { return mValue; }
 
  private:
+  int const mExceptionCount = std::uncaught_exceptions();  // that were on their way already
   Property& mProperty;
   Value mValue;
 };

@@ -111,6 +111,22 @@ TEST(DataObject, ObserversHearOfRealChangesOnlyAndSeeTheStateBefore) {
   EXPECT_EQ(recorder.log, "object ");
 }
 
+// Half a setting would render something else, and the process must not end.
+TEST(DataObject, EditsThatFindNoMemoryThrow) {
+  struct Hungry : IStorageObserver {
+    void propertyChanged(PropertyDefinition const&, ValueStorage const&) override { throw std::bad_alloc(); }
+  } hungry;
+  Fog fog;
+  asGeneric(fog).addObserver(&hungry);
+  EXPECT_THROW(fog.inner.edit()->number = 9, std::bad_alloc);
+  auto const failInBetween = [&] {
+    auto inner = fog.inner.edit();
+    inner->number = 10;
+    throw std::runtime_error("");
+  };
+  EXPECT_THROW(failInBetween(), std::runtime_error);
+}
+
 // An observer may end another's observation, and its life, while both are being told.
 TEST(DataObject, AnObserverMayRemoveTheNext) {
   struct Remover : IStorageObserver {
