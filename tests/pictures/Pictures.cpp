@@ -219,13 +219,14 @@ TEST_F(PictureTest, Lights) {
 
 namespace {
 
-// The picture of four colours around the scene, turned about the y axis.
+// The picture of four colours around the scene, turned about the y axis. Its middle is behind the camera: there its
+// left half is on the left.
 struct QuarteredSky : EntityClass<QuarteredSky, IMap> {
   Rgb topLeft, topRight, lowLeft, lowRight;
   float heading = 0;
   RgbAlpha evalColorImpl(IShadeContext const& context, MapCache*) const override {
     auto const direction = context.getRay().direction;
-    bool const isLeft = direction.x * std::cos(heading) + direction.z * std::sin(heading) < 0;
+    bool const isLeft = direction.x * std::cos(heading) + direction.z * std::sin(heading) > 0;
     return {direction.y > 0 ? isLeft ? topLeft : topRight : isLeft ? lowLeft : lowRight, 1};
   }
   MonoAlpha evalMonoImpl(IShadeContext const&, MapCache*) const override { return {}; }
