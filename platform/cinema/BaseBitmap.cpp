@@ -223,12 +223,12 @@ BaseBitmap* BaseBitmap::GetAlphaChannel(Int32 index) const {
   return copy.get();
 }
 
-BaseBitmap* BaseBitmap::AddChannel(Bool internal, Bool straight) {
+BaseBitmap* BaseBitmap::AddChannel(Bool internal, Bool) {
   const PixelBuffer* pixels = mContent->pixels.get();
   if (!pixels) return nullptr;
   if (internal && mContent->hasInternalAlpha) return mContent->channels.front().get();
   if (auto* multipass = dynamic_cast<MultipassBitmap*>(this)) {
-    return multipass->AddAlphaLayer(GreyMode(pixels->mode), straight);
+    return multipass->AddAlphaLayer(GreyMode(pixels->mode));
   }
 
   std::unique_ptr<BaseBitmap> channel(Alloc());

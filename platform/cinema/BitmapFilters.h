@@ -5,6 +5,12 @@
 #include "cinema/BasePlugin.h"
 #include "cinema/RenderTypes.h"
 
+// What savers read in the container with their settings; nothing set is the usual.
+namespace SaverSetting {
+constexpr Int32 JpegQuality = 1000;    // 0..100
+constexpr Int32 StraightAlpha = 1001;  // colours divided by the picture's alpha, instead of their share of the pixel
+}
+
 // plug-in side, registered object
 class BitmapSaverData : public BaseData {
  public:

@@ -139,7 +139,7 @@ MultipassBitmap* MultipassBitmap::AddLayer(MultipassBitmap* predecessor, Int32 m
   return result;
 }
 
-MultipassBitmap* MultipassBitmap::AddAlphaLayer(Int32 mode, Bool) {
+MultipassBitmap* MultipassBitmap::AddAlphaLayer(Int32 mode) {
   std::unique_ptr<MultipassBitmap> layer(Alloc(GetWidth(), GetHeight(), mode));
   if (!layer) return nullptr;
   MultipassBitmap* result = layer.get();

@@ -18,7 +18,7 @@ class MultipassBitmap : public BaseBitmap {
   Int32 GetLayerCount() const;
   MultipassBitmap* GetLayer(Int32 index) const;                                              // null past the end
   MultipassBitmap* AddLayer(MultipassBitmap* predecessor, Int32 mode, Bool hidden = false);  // null predecessor = front
-  MultipassBitmap* AddAlphaLayer(Int32 mode, Bool straight = true);  // found by GetAlphaChannel, not counted as layer
+  MultipassBitmap* AddAlphaLayer(Int32 mode);  // found by GetAlphaChannel, not counted as layer
   MultipassBitmap* FindLayer(Int32 userId, Int32 userSubId) const;
   MultipassBitmap* GetSelectedLayer() const;  // the one shown in the picture viewer, or null
   void SelectLayer(MultipassBitmap* layer);   // for scripts

@@ -3,14 +3,17 @@
 #include <algorithm>
 #include <vector>
 
+#include "cinema/BaseDocument.h"
 #include "cinema/BitmapFilters.h"
 #include "cinema/ColorProfile.h"
 #include "cinema/MultipassBitmap.h"
+#include "cinema/RenderData.h"
 #include "foundation/ImageIterators.h"
 #include "kestal/FileDialogs.h"
 #include "kestal/Str.h"
 #include "utils/Converter.h"
 #include "utils/Logging.h"
+#include "utils/RenderSettingsParameters.h"
 #include "utils/Utils.h"
 
 namespace Kestal::Nubrix {
@@ -75,6 +78,16 @@ void reportFailure(Io::Path const& path, char const* reason = "") {
   reportError(text, {.code = SAVE_FAILED});
 }
 
+// Light that covers nothing, as a glow does, stays as it is.
+BitmapImpl<Rgb, false> divideByAlpha(BitmapImpl<Rgb, false> image) {
+  for (int y = 0; y < image.getSize().y; ++y)
+    for (int x = 0; x < image.getSize().x; ++x) {
+      Rgb& color = image(x, y);
+      if (color.a > 0) color = {color.r / color.a, color.g / color.a, color.b / color.a, color.a};
+    }
+  return image;
+}
+
 // Copies the core's image as the host's savers want it: encoded for displays, its alpha once more as a layer of its
 // own. False: no memory.
 bool copyImage(BitmapImpl<Rgb, false> const& image, MultipassBitmap& bitmap, DepthRow const& depth, bool withAlpha) {
@@ -115,6 +128,9 @@ Optional<BitmapSaveDialog::SaveInfo> BitmapSaveDialog::open(Flags<OptionsFlag> f
   if (info.saver) info.saver->BmGetDetails(&alphaCount, nullptr);
   bool const offersAlpha = flags.has(OptionsFlag::OFFER_ALPHA) && alphaCount > 0;
   info.saveAlpha = offersAlpha;
+  BaseDocument const* const document = GetActiveDocument();
+  RenderData const* const settings = document ? document->GetActiveRenderData() : nullptr;
+  info.straightAlpha = settings && settings->GetData().GetBool(RenderSettingsParameter::StraightAlpha);
   if (flags.has(OptionsFlag::LIBRARY_ONLY)) info.saver = nullptr;
   int depths = 0;
   for (int depth = FLOAT_DEPTH; depth >= 0; --depth) {
@@ -174,6 +190,11 @@ Bool BitmapSaveDialog::Command(Int32 id, BaseContainer const& message) {
 }
 
 bool BitmapSaveDialog::saveImage(BitmapImpl<Rgb, false> const& image, SaveInfo const& info) try {
+  if (info.saveAlpha && info.straightAlpha) {
+    SaveInfo rest = info;
+    rest.straightAlpha = false;
+    return saveImage(divideByAlpha(image), rest);
+  }
   if (!info.saver) {
     auto const save = [&](IImageIterator const& pixels) {
       Kestal::saveImage(info.path, pixels, true, {}, ImageSaveSettings{}, TaskProgress());

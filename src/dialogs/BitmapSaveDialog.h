@@ -23,6 +23,7 @@ class BitmapSaveDialog : public GeDialog {
     Io::Path path;
     int depth = 2;  // 0: 8, 1: 16, 2: 32 bits per channel
     bool saveAlpha = false;
+    bool straightAlpha = false;  // colours divided by alpha, as the document's render settings want them
     BaseContainer saverSettings;
     BitmapSaverPlugin* saver = nullptr;  // null: the image library
   };

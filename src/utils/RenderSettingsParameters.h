@@ -9,5 +9,5 @@ constexpr Int32 FrameSequence = 5016, FirstFrame = 5017, LastFrame = 5018, Frame
 constexpr Int32 SavesImage = 5076, ImageFile = 5041, ImageFormat = 5033, ImageDepth = 5077;
 constexpr Int32 SavesPasses = 5200, PassesFile = 5206, PassesFormat = 5203, PassesDepth = 5207, PassesInOneFile = 5201,
                 PassNameAtEnd = 5210;
-constexpr Int32 Alpha = 5036, AlphaApart = 5039, Multipass = 5202, ColourProfile = 28507;
+constexpr Int32 Alpha = 5036, StraightAlpha = 5038, AlphaApart = 5039, Multipass = 5202, ColourProfile = 28507;
 }

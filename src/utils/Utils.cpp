@@ -14,6 +14,7 @@
 #include "cinema/ShaderSampling.h"
 #include "utils/Converter.h"
 #include "utils/Logging.h"
+#include "utils/RenderSettingsParameters.h"
 
 namespace Kestal {
 
@@ -35,9 +36,11 @@ bool keepsNoAlpha(int format) {
   return std::find(std::begin(FORMATS), std::end(FORMATS), format) != std::end(FORMATS);
 }
 
-void saveImage(BaseBitmap const& bitmap, Filename const& file, int format, SAVEBIT flags) {
+void saveImage(BaseBitmap const& bitmap, Filename const& file, int format, SAVEBIT flags, bool straightAlpha = false) {
+  BaseContainer settings;
+  settings.SetBool(SaverSetting::StraightAlpha, straightAlpha);
   GeFCreateDirRec(file.GetDirectory());  // a bare name has none; without a needed one, saving fails
-  if (bitmap.Save(file, format, nullptr, flags) == 1) return;
+  if (bitmap.Save(file, format, &settings, flags) == 1) return;
   constexpr int SAVE_FAILED = 1;
   reportError("The image could not be saved: " + Converter::convertString(file.GetString()), {.code = SAVE_FAILED});
 }
@@ -105,7 +108,8 @@ void saveBitmap(MultipassBitmap& bitmap, BaseDocument& document, ColorProfile co
   std::optional<ColorProfile> former;
   if (ColorProfile const* current = bitmap.GetTempProfile()) former = *current;
   bitmap.SetTempColorProfile(&profile);
-  saveImage(bitmap, file, format, flags);
+  saveImage(bitmap, file, format, flags,
+            hasAlpha && data.settings && data.settings->GetBool(RenderSettingsParameter::StraightAlpha));
   bitmap.SetTempColorProfile(former ? &*former : nullptr);
 }
 

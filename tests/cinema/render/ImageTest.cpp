@@ -166,6 +166,53 @@ TEST(Image, FormatsForLightReceiveLightAndDataAsItIs) {
   }
 }
 
+// A white edge that covers a quarter of its pixel, beside a glow that covers nothing.
+TEST(Image, StraightAlphaMeansTheColoursOfWhatCovers) {
+  constexpr Float32 Quarter = 0.25f, QuarterInSrgb = 0.5371f;
+  AutoAlloc<MultipassBitmap> image(2, 1, ColourMode::RgbaFloat);
+  BaseContainer settings;
+  const std::string folder = MakeTestFolder();
+  for (const Bool straight : {false, true}) {
+    settings.SetBool(SaverSetting::StraightAlpha, straight);
+    for (const ColorProfile* profile : {ColorProfile::GetDefaultSRGB(), ColorProfile::GetDefaultLinearRGB()}) {
+      const Float32 own = profile->IsLinear() ? Quarter : QuarterInSrgb;
+      const Float32 pixels[] = {own, own, own, Quarter, own, own, own, 0};
+      image->SetLine(0, 0, 2, pixels, 32, false);
+      image->SetProfile(profile);
+      for (const Int32 format : {Png, Exr}) {
+        SCOPED_TRACE(testing::Message() << straight << ' ' << profile->IsLinear() << ' ' << format);
+        Filename file((folder + "/image").c_str());
+        GeFilterSetSuffix(file, format);
+        ASSERT_EQ(image->Save(file, format, &settings, SAVEBIT::Alpha | SAVEBIT::Bits16), 1);
+        AutoAlloc<BaseBitmap> loaded;
+        ASSERT_EQ(loaded->Init(file), 1);
+        Float32 read[8];
+        loaded->ReadRow(0, 0, 2, read);
+        const Float32 usual = format == Exr ? Quarter : own;
+        EXPECT_NEAR(read[0], straight ? 1 : usual, 1e-3);
+        EXPECT_NEAR(read[3], Quarter, 1e-3);
+        EXPECT_NEAR(read[4], usual, 1e-3) << "the glow";
+      }
+    }
+  }
+}
+
+TEST(Image, TheBrightestLightStaysFiniteInHalfFloats) {
+  AutoAlloc<MultipassBitmap> image(1, 1, ColourMode::RgbFloat);
+  const Float32 sun[] = {1e9f, std::numeric_limits<Float32>::infinity(), 5};
+  image->SetLine(0, 0, 1, sun, 32, false);
+  image->SetProfile(ColorProfile::GetDefaultLinearRGB());
+  const std::string file = MakeTestFolder() + "/sun.exr";
+  ASSERT_EQ(image->Save(file.c_str(), Exr, nullptr, SAVEBIT::Bits16), 1);
+  AutoAlloc<BaseBitmap> loaded;
+  ASSERT_EQ(loaded->Init(Filename(file.c_str())), 1);
+  Float32 read[4];
+  loaded->ReadRow(0, 0, 1, read);
+  EXPECT_EQ(read[0], 65504);
+  EXPECT_EQ(read[1], 65504);
+  EXPECT_EQ(read[2], 5);
+}
+
 TEST(Image, AFullDiskLeavesTheFormerFile) {
   // The limit stands for the full disk.
   rlimit limit;

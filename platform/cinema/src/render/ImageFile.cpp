@@ -5,10 +5,11 @@
 
 #include <cerrno>
 #include <cstring>
-#include <filesystem>
+#include <limits>
 #include <optional>
 #include <vector>
 
+#include "cinema/BitmapFilters.h"
 #include "cinema/HostInfo.h"
 #include "cinema/HyperFile.h"
 #include "cinema/Memory.h"
@@ -75,6 +76,7 @@ struct Plane {
   const BaseBitmap* bitmap;
   std::string prefix;  // of the channel names
   Int32 components;
+  std::optional<ColorProfileConvert> toLight;  // for dividing the colours by their alpha
   std::optional<ColorProfileConvert> converter;
 };
 
@@ -88,13 +90,13 @@ const ColorProfile* LightProfile(const BaseBitmap& bitmap) {
 
 std::vector<Plane> CollectPlanes(const BaseBitmap& bitmap, const ImageFormat& format, SAVEBIT flags) {
   const Bool alpha = format.alpha && Has(flags, SAVEBIT::Alpha);
-  std::vector<Plane> planes = {{&bitmap, "", alpha ? 4 : 3, {}}};
+  std::vector<Plane> planes = {{&bitmap, "", alpha ? 4 : 3, {}, {}}};
   if (!format.layers || !Has(flags, SAVEBIT::MultiLayer)) return planes;
   for (auto& [layer, name] : GetSavedLayers(bitmap)) {
     const BitmapContent& content = ContentOf(*layer);
     if (content.pixels == ContentOf(bitmap).pixels) continue;
     std::ranges::replace(name, '.', '_');  // the dot ends the layer's part of a channel name
-    planes.push_back({layer, name + ".", content.pixels->components, {}});
+    planes.push_back({layer, name + ".", content.pixels->components, {}, {}});
   }
   return planes;
 }
@@ -124,7 +126,7 @@ OIIO::ImageSpec MakeSpec(const BaseBitmap& bitmap, const ImageFormat& format, co
   spec.attribute("compression", format.layers ? "zip" : "");
   spec.attribute("png:compressionLevel", 4);  // a third of the time of the usual one, for files 5 % larger
   if (settings && (format.info & Options)) {
-    spec.attribute("CompressionQuality", settings->GetInt32(JpegQualitySetting, 90));
+    spec.attribute("CompressionQuality", settings->GetInt32(SaverSetting::JpegQuality, 90));
   }
 
   // The profile says how the numbers were written. The library's TIFF files in memory break when they say sRGB twice.
@@ -140,12 +142,27 @@ OIIO::ImageSpec MakeSpec(const BaseBitmap& bitmap, const ImageFormat& format, co
 }
 
 // Formats for light hold light; others the colours of the temporary profile, when there is one.
-void PrepareConversion(std::vector<Plane>& planes, const ImageFormat& format, const ColorProfile* temporary) {
+void PrepareConversion(std::vector<Plane>& planes, const ImageFormat& format, const ColorProfile* temporary,
+                       Bool straightAlpha) {
   for (Plane& plane : planes) {
-    const ColorProfile* source = format.light ? LightProfile(*plane.bitmap) : plane.bitmap->GetProfile();
+    const ColorProfile* light = LightProfile(*plane.bitmap);
+    const ColorProfile* source = format.light ? light : plane.bitmap->GetProfile();
     const ColorProfile* target = format.light ? ColorProfile::GetDefaultLinearRGB() : temporary;
+    if (straightAlpha && light) {
+      if (!target) target = light;
+      source = ColorProfile::GetDefaultLinearRGB();
+      plane.toLight.emplace().Prepare(ColourMode::RgbaFloat, light, ColourMode::RgbaFloat, source);
+    }
     if (!target || (format.light && !source)) continue;
     plane.converter.emplace().Prepare(ColourMode::RgbaFloat, source, ColourMode::RgbaFloat, target);
+  }
+}
+
+// Where nothing covers a pixel, its light (of a glow) stays as it is.
+void DivideByAlpha(std::vector<Float32>& rgba) {
+  for (std::size_t i = 0; i < rgba.size(); i += 4) {
+    const Float32 alpha = rgba[i + 3];
+    for (std::size_t k = i; alpha > 0 && k < i + 3; k++) rgba[k] /= alpha;
   }
 }
 
@@ -165,7 +182,12 @@ Bool WriteRows(OIIO::ImageOutput& output, const std::vector<Plane>& planes) {
       Float32* to = &rows[std::size_t(y * rowSize)];
       for (const Plane& plane : planes) {
         plane.bitmap->ReadRow(0, top + Int32(y), width, rgba.data());
+        if (plane.toLight) {
+          plane.toLight->ConvertRow(rgba.data(), rgba.data(), width, 0, 0);
+          DivideByAlpha(rgba);
+        }
         if (plane.converter) plane.converter->ConvertRow(rgba.data(), rgba.data(), width, 0, 0);
+        for (Float32& value : rgba) value = std::clamp(value, -most, most);
         for (Int32 x = 0; x < width; x++) {
           std::copy_n(&rgba[std::size_t(x) * 4], plane.components, to + std::size_t(x) * channels);
         }
@@ -291,7 +313,7 @@ Bool WriteImageFile(const Filename& file, const ImageFormat& format, const BaseB
 
   const ColorProfile* temporary = ContentOf(bitmap).tempProfile.get();
   std::vector<Plane> planes = CollectPlanes(bitmap, format, flags);
-  PrepareConversion(planes, format, temporary);
+  PrepareConversion(planes, format, temporary, settings && settings->GetBool(SaverSetting::StraightAlpha));
   const ColorProfile* profile = format.light ? ColorProfile::GetDefaultLinearRGB()
                                 : temporary  ? temporary
                                              : bitmap.GetProfile();

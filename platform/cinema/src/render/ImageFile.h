@@ -25,12 +25,10 @@ Bool ReadImageSize(const Filename& file, Int32& width, Int32& height);
 // A failure leaves the former file as it was and says why. Formats for light receive light, whatever profile the
 // picture and its layers have; data (one component, or floats without a profile) stays as it is.
 Bool WriteImageFile(const Filename& file, const ImageFormat& format, const BaseBitmap& bitmap,
-                    const BaseContainer* settings, SAVEBIT flags, String& error);
+                    const BaseContainer* settings, SAVEBIT flags, String& error);  // settings: SaverSetting, or null
 
 // Any registered saver; a failure is printed on the console.
 Int32 SaveBitmap(const BaseBitmap& bitmap, const Filename& file, Int32 format, const BaseContainer* settings,
                  SAVEBIT flags);
 // Loader plug-ins first, then the host's own reader; likewise.
 Int32 LoadBitmap(const Filename& file, BaseBitmap& bitmap, Int32 frame);
-
-constexpr Int32 JpegQualitySetting = 1000;  // in the settings of savers, 0..100

@@ -20,7 +20,7 @@ struct OutputIds {
 };
 constexpr OutputIds Regular{5076, 5041, 5033, 5077}, Passes{5200, 5206, 5203, 5207};
 constexpr Int32 Multipass = 5202, AllLayersInOne = 5201, NameAsSuffix = 5210;
-constexpr Int32 Alpha = 5036, AlphaInOwnFile = 5039;
+constexpr Int32 Alpha = 5036, StraightAlpha = 5038, AlphaInOwnFile = 5039;
 
 SAVEBIT DepthFlag(Int32 depth) { return depth == 2 ? SAVEBIT::Bits32 : depth == 1 ? SAVEBIT::Bits16 : SAVEBIT(0); }
 
@@ -44,19 +44,22 @@ class Output {
            mSettings.GetFilename(ids.path).IsSet();
   }
 
-  Bool Save(const BaseBitmap& bitmap, const OutputIds& ids, SAVEBIT flags, const String& prefix, const String& pass,
-            const String& suffix) {
+  // `alpha`: the picture's alpha is saved, with the colours or apart.
+  Bool Save(const BaseBitmap& bitmap, const OutputIds& ids, SAVEBIT flags, Bool alpha, const String& prefix,
+            const String& pass, const String& suffix) {
     const Filename file = MakeName(ids, prefix, pass, suffix);
     const Int32 format = mSettings.GetInt32(ids.format);
     flags = flags | DepthFlag(mSettings.GetInt32(ids.depth));
+    BaseContainer saverSettings;
+    saverSettings.SetBool(SaverSetting::StraightAlpha, alpha && mSettings.GetBool(StraightAlpha));
     GeFCreateDirRec(file.GetDirectory());
-    if (bitmap.Save(file, format, nullptr, flags) == 1) return true;
+    if (bitmap.Save(file, format, &saverSettings, flags) == 1) return true;
 
     // It may have taken hours: it must not end with the process.
     for (const Filename& folder : {mDocument->GetDocumentPath(), GeGetStartupWritePath()}) {
       if (!folder.IsSet() || folder == file.GetDirectory()) continue;
       const Filename place = GetFreeName(folder + file.GetFile());
-      if (bitmap.Save(place, format, nullptr, flags) != 1) continue;
+      if (bitmap.Save(place, format, &saverSettings, flags) != 1) continue;
       GePrint("The image was saved as " + place.GetString() + " instead");
       break;
     }
@@ -120,13 +123,13 @@ struct PassParts {
 
 Bool SavePasses(Output& output, const MultipassBitmap& image, const BaseContainer& settings) {
   if (settings.GetBool(AllLayersInOne)) {
-    return output.Save(image, Passes, SAVEBIT::MultiLayer | SAVEBIT::Alpha, "", "", "");
+    return output.Save(image, Passes, SAVEBIT::MultiLayer | SAVEBIT::Alpha, true, "", "", "");
   }
   Bool done = true;
   for (const auto& [layer, layerName] : GetSavedLayers(image)) {
     const String name(layerName.c_str());
     const PassParts parts(settings, name);
-    done &= output.Save(*layer, Passes, SAVEBIT::Alpha, parts.before, name, parts.behind);
+    done &= output.Save(*layer, Passes, SAVEBIT::Alpha, true, parts.before, name, parts.behind);
   }
   return done;
 }
@@ -138,9 +141,9 @@ Bool SaveRenderedImages(const MultipassBitmap& image, const BaseContainer& setti
   Bool done = true;
   if (output.Saves(Regular)) {
     const Bool alpha = settings.GetBool(Alpha), apart = settings.GetBool(AlphaInOwnFile);
-    done &= output.Save(image, Regular, alpha && !apart ? SAVEBIT::Alpha : SAVEBIT(0), "", "", "");
+    done &= output.Save(image, Regular, alpha && !apart ? SAVEBIT::Alpha : SAVEBIT(0), alpha, "", "", "");
     if (const BaseBitmap* channel = alpha && apart ? image.GetAlphaChannel(0) : nullptr) {
-      done &= output.Save(*channel, Regular, SAVEBIT(0), "A_", "", "");
+      done &= output.Save(*channel, Regular, SAVEBIT(0), false, "A_", "", "");
     }
   }
   if (output.Saves(Passes)) done &= SavePasses(output, image, settings);
