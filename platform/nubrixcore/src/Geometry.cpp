@@ -174,16 +174,15 @@ void Geometry::boxInstances() {
     // Rounding must not cut anything off.
     float const margin = 1e-6f * std::max({-box.min.x, -box.min.y, -box.min.z, box.max.x, box.max.y, box.max.z, 0.f});
     box = {box.min - Pos(margin, margin, margin), box.max + Pos(margin, margin, margin)};
-    mBoxed.push_back({instance.geometry, place, instance.blocksLight ? RayMask::Opaque : RayMask::Transparent,
-                      instance.objectToWorld == AffineTm(), instance.worldToObject, box});
+    mBoxed.push_back(
+        {instance.geometry, place, instance.mask, instance.objectToWorld == AffineTm(), instance.worldToObject, box});
   }
 }
 
 // Asks the scene of every instance that the ray may meet, with the query in that scene's space, until the answer is
 // enough.
-template<class Ask> void Geometry::askInstances(Ray const& ray, RTCRay& query, Ask const& ask) const {
-  RTCIntersectContext context;
-  rtcInitIntersectContext(&context);
+template<class Ask>
+void Geometry::askInstances(Ray const& ray, RTCRay& query, RTCIntersectContext& context, Ask const& ask) const {
   if (mBoxed.empty()) {
     ask(mTopScene, context);
     return;
@@ -198,34 +197,70 @@ template<class Ask> void Geometry::askInstances(Ray const& ray, RTCRay& query, A
   }
 }
 
-bool Geometry::trace(Ray const& ray, Hit& hit, RayMask mask) const {
+// Shows a visitor each surface of a cut-out that a search comes across. No exception may pass through Embree: the first
+// one ends the search and goes on after it.
+struct Geometry::FilteredContext : RTCIntersectContext {
+  FilteredContext(Geometry const& geometry, Ray const& ray, Visitor* visitor)
+      : geometry(geometry), ray(ray), visitor(visitor) {
+    rtcInitIntersectContext(this);
+    if (visitor) filter = &decide;
+  }
+  void finish() const {
+    if (problem) std::rethrow_exception(problem);
+  }
+
+  Geometry const& geometry;
+  Ray const& ray;
+  Visitor* const visitor;
+  std::exception_ptr problem;
+
+ private:
+  static void decide(RTCFilterFunctionNArguments const* met) {
+    auto& self = *static_cast<FilteredContext*>(met->context);
+    auto const& found = *reinterpret_cast<RTCHit const*>(met->hit);
+    if (self.problem || self.geometry.mScene.instances[int(found.instID[0])].mask != RayMask::CutOut) return;
+    try {
+      Hit hit;
+      self.geometry.describe(self.ray, found, reinterpret_cast<RTCRay const*>(met->ray)->tfar, hit);
+      if (!self.visitor->stopsAt(hit)) met->valid[0] = 0;
+    } catch (...) { self.problem = std::current_exception(); }
+  }
+};
+
+bool Geometry::trace(Ray const& ray, Hit& hit, RayMask mask, Visitor* visitor) const {
   // Maps may ask while the geometry is being displaced: then there is none.
   if (!mTopScene || !isInReach(ray)) return false;
   RTCRayHit query;
   query.ray = makeQuery(ray, mask);
   query.hit.geomID = query.hit.instID[0] = RTC_INVALID_GEOMETRY_ID;
-  askInstances(ray, query.ray, [&query](RTCScene scene, RTCIntersectContext& context) {
+  FilteredContext context(*this, ray, mHasCutOuts ? visitor : nullptr);
+  askInstances(ray, query.ray, context, [&query](RTCScene scene, RTCIntersectContext& context) {
     rtcIntersect1(scene, &context, &query);
     return false;  // another may be nearer
   });
+  context.finish();
   if (query.hit.geomID == RTC_INVALID_GEOMETRY_ID) return false;
+  describe(ray, query.hit, query.ray.tfar, hit);
+  return true;
+}
 
+void Geometry::describe(Ray const& ray, RTCHit const& found, float distance, Hit& hit) const {
   // Where and what.
-  hit.distance = query.ray.tfar;
+  hit.distance = distance;
   hit.position = {ray.origin.x + ray.direction.x * hit.distance, ray.origin.y + ray.direction.y * hit.distance,
                   ray.origin.z + ray.direction.z * hit.distance};
-  hit.u = query.hit.u;
-  hit.v = query.hit.v;
-  hit.instance = int(query.hit.instID[0]);
-  hit.object = int(query.hit.geomID);
-  hit.primitive = int(query.hit.primID);
+  hit.u = found.u;
+  hit.v = found.v;
+  hit.instance = int(found.instID[0]);
+  hit.object = int(found.geomID);
+  hit.primitive = int(found.primID);
   hit.time = ray.time;
   SceneInstance const& instance = mScene.instances[hit.instance];
   ObjectView const& view = instance.getObject(hit.object);
   hit.material = view.getMaterialId(view.kind == PrimitiveKind::Hair ? view.segments[hit.primitive].x : hit.primitive);
 
   // The front is where the stored normals point.
-  Dir geometryNormal{query.hit.Ng_x, query.hit.Ng_y, query.hit.Ng_z}, normal = geometryNormal;
+  Dir geometryNormal{found.Ng_x, found.Ng_y, found.Ng_z}, normal = geometryNormal;
   if (view.kind == PrimitiveKind::Triangle) {
     geometryNormal = toUnit(geometryNormal);
     normal = getShadingNormal(view, hit.primitive, hit.u, hit.v, ray.time, geometryNormal);
@@ -245,16 +280,29 @@ bool Geometry::trace(Ray const& ray, Hit& hit, RayMask mask) const {
   Pos const& p = hit.position;
   float extent = std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z), hit.distance});
   hit.epsilon = mScene.settings.rayEpsilon > 0 ? mScene.settings.rayEpsilon : extent * Hit::ROUNDING;
-  return true;
 }
 
 bool Geometry::isOccluded(Ray const& ray, RayMask mask) const {
   if (!mTopScene || !isInReach(ray)) return false;
   RTCRay query = makeQuery(ray, mask);
-  askInstances(ray, query, [&query](RTCScene scene, RTCIntersectContext& context) {
+  RTCIntersectContext context;
+  rtcInitIntersectContext(&context);
+  askInstances(ray, query, context, [&query](RTCScene scene, RTCIntersectContext& context) {
     rtcOccluded1(scene, &context, &query);
     return query.tfar < 0;
   });
+  return query.tfar < 0;
+}
+
+bool Geometry::endsAtCutOut(Ray const& ray, Visitor& visitor) const {
+  if (!mTopScene || !isInReach(ray)) return false;
+  RTCRay query = makeQuery(ray, RayMask::CutOut);
+  FilteredContext context(*this, ray, &visitor);
+  askInstances(ray, query, context, [&query](RTCScene scene, RTCIntersectContext& context) {
+    rtcOccluded1(scene, &context, &query);
+    return query.tfar < 0;
+  });
+  context.finish();
   return query.tfar < 0;
 }
 

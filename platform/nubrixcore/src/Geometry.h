@@ -6,6 +6,8 @@
 #include "foundation/Function.h"
 #include "nubrixcore/src/Hit.h"
 
+struct RTCHit;
+struct RTCIntersectContext;
 struct RTCRay;
 struct RTCSceneTy;
 
@@ -72,8 +74,9 @@ struct GroupGeometry : Polymorphic {
   ~GroupGeometry() override;
 };
 
-// What a ray can hit. The preparation sorts every instance by its materials, so that most shadow rays need no shading.
-enum class RayMask : uint32_t { Opaque = 1, Transparent = 2, All = 3 };
+// What a ray can hit. The preparation sorts every instance by what its materials do to shadow rays, so that most need
+// no shading: they end there, pass by the surface's opacity alone, or have to look for glass and media, too.
+enum class RayMask : uint32_t { Opaque = 1, Transparent = 2, CutOut = 4, All = 7 };
 
 // The acceleration structures of one frozen scene and the questions about its surfaces. All queries are const, may run
 // on any number of threads at once, allocate nothing and take no lock.
@@ -82,12 +85,23 @@ class Geometry : public Noncopyable {
   explicit Geometry(FrozenScene const& scene) : mScene(scene) {}
   ~Geometry();
 
+  // Looks at surfaces of cut-outs, in no order, while a ray is searching.
+  class Visitor {
+   public:
+    virtual bool stopsAt(Hit const&) = 0;  // false: the ray passes
+
+   protected:
+    ~Visitor() = default;
+  };
+
   // The nearest surface within the ray's distances; false: none, the hit is unchanged.
-  bool trace(Ray const&, Hit&, RayMask = RayMask::All) const;
+  bool trace(Ray const&, Hit&, RayMask = RayMask::All, Visitor* = nullptr) const;
   // Anything of that kind within the ray's distances? Shadow rays ask for Opaque first; when the scene has
   // transparent instances they then trace through these.
   bool isOccluded(Ray const&, RayMask = RayMask::Opaque) const;
   bool hasTransparentInstances() const { return mHasTransparent; }
+  bool endsAtCutOut(Ray const&, Visitor&) const;
+  bool hasCutOuts() const { return mHasCutOuts; }
 
   // Surface questions, by a hit or by the indices that name a primitive.
   ObjectView const& getObject(Hit const&) const;
@@ -109,7 +123,9 @@ class Geometry : public Noncopyable {
   friend class GeometryBuilder;
   bool isInReach(Ray const&) const;
   void boxInstances();
-  template<class Ask> void askInstances(Ray const&, RTCRay& query, Ask const&) const;
+  struct FilteredContext;
+  template<class Ask> void askInstances(Ray const&, RTCRay& query, RTCIntersectContext&, Ask const&) const;
+  void describe(Ray const&, RTCHit const&, float distance, Hit&) const;
 
   // A tree over a handful of instances costs a ray more than a look at the box of each.
   struct BoxedInstance {
@@ -124,7 +140,8 @@ class Geometry : public Noncopyable {
   // What the tree shows of an instance.
   struct Placement {
     float enlargement = 0;  // of rays in the object's own space
-    bool isInTree = false, isTransparent = false;
+    bool isInTree = false;
+    RayMask mask = RayMask::Opaque;
   };
   FrozenScene const& mScene;
   SharedPtr<Polymorphic> mDevice;  // goes after the tree
@@ -133,7 +150,7 @@ class Geometry : public Noncopyable {
   std::vector<BoxedInstance> mBoxed;  // all of the tree; empty: too many, or one moves while the shutter is open
   BoundingBox<Pos> mBounds;
   float mReach = 0;  // rays that start farther out meet nothing
-  bool mHasTransparent = false;
+  bool mHasTransparent = false, mHasCutOuts = false;
 };
 
 }

@@ -353,7 +353,8 @@ void GeometryBuilder::buildGroup(GroupGeometry& group, int quality, bool isShare
   }
   checkDevice(device);
   if (cancelled) return;  // the indices may be unchecked
-  if (needsCompactTree(group)) rtcSetSceneFlags(scene, RTC_SCENE_FLAG_COMPACT);
+  int const size = needsCompactTree(group) ? RTC_SCENE_FLAG_COMPACT : RTC_SCENE_FLAG_NONE;
+  rtcSetSceneFlags(scene, RTCSceneFlags(size | RTC_SCENE_FLAG_CONTEXT_FILTER_FUNCTION));
   commit(device, scene, quality);
   group.bounds = getSceneBounds(scene);
   group.device = mDevice;
@@ -378,12 +379,12 @@ void GeometryBuilder::placeInstance(Geometry& geometry, SceneInstance const& ins
   placement = {};
   if (!instance.geometry->bounds.isFinite()) return;  // nothing in it
   RTCGeometry embreeInstance = createInstance(mDevice->handle, instance);
-  rtcSetGeometryMask(embreeInstance, uint32_t(instance.blocksLight ? RayMask::Opaque : RayMask::Transparent));
+  rtcSetGeometryMask(embreeInstance, uint32_t(instance.mask));
   rtcCommitGeometry(embreeInstance);
   rtcAttachGeometryByID(geometry.mTopScene, embreeInstance, place);
   rtcReleaseGeometry(embreeInstance);
   placement.isInTree = true;
-  placement.isTransparent = !instance.blocksLight;
+  placement.mask = instance.mask;
   for (auto const& row : instance.worldToObject.m)
     placement.enlargement = std::max({placement.enlargement, std::abs(row[0]), std::abs(row[1]), std::abs(row[2])});
 }
@@ -394,6 +395,7 @@ void GeometryBuilder::buildInstances(FrozenScene& scene, std::atomic<bool> const
   if (!geometry.mTopScene) {
     geometry.mDevice = mDevice;
     geometry.mTopScene = rtcNewScene(mDevice->handle);
+    rtcSetSceneFlags(geometry.mTopScene, RTC_SCENE_FLAG_CONTEXT_FILTER_FUNCTION);
   } else if (moved.empty())
     return;
 
@@ -409,10 +411,11 @@ void GeometryBuilder::buildInstances(FrozenScene& scene, std::atomic<bool> const
 
   // Embree refuses rays with numbers beyond 1.8e18, also in an object's own space.
   float enlargement = 1;
-  geometry.mHasTransparent = false;
+  geometry.mHasTransparent = geometry.mHasCutOuts = false;
   for (Geometry::Placement const& placement : geometry.mPlacements) {
     enlargement = std::max(enlargement, placement.enlargement);
-    geometry.mHasTransparent |= placement.isTransparent;
+    geometry.mHasTransparent |= placement.mask == RayMask::Transparent;
+    geometry.mHasCutOuts |= placement.mask == RayMask::CutOut;
   }
   geometry.mReach = 3e17f / enlargement;
   commit(mDevice->handle, geometry.mTopScene, 1);

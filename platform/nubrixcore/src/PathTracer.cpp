@@ -2,6 +2,8 @@
 
 #include <optional>
 
+#include "nubrixcore/src/CutOuts.h"
+
 namespace Kestal::Nubrix {
 namespace {
 
@@ -44,7 +46,10 @@ bool PathTracer::step() {
   // Find the next surface.
   Hit hit;
   ++mResult.rays;
-  bool isHit = mScene.geometry.trace(mRay, hit);
+  CutOutHoles holes(mScene, mCamera, mRay, mType, mDepth, mSampler);
+  if (!mIsCaptured && !mState.elements.isEmpty()) holes.showFirstSurface();
+  bool const seesHoles = mDepth > 0 || !mScene.mask;  // the mask asks for objects, with their holes
+  bool isHit = mScene.geometry.trace(mRay, hit, RayMask::All, seesHoles ? &holes : nullptr);
 
   // Light changes on the way; it may turn aside before the surface.
   if (!mMedia.isEmpty() && !passMedium(isHit ? hit.distance - mRay.minDistance : FAR)) {
@@ -78,12 +83,12 @@ bool PathTracer::step() {
     mRay.minDistance = hit.distance + hit.epsilon;
     return ++mPassedLayers <= mSettings.maxTransparencyDepth;
   }
-  return shadeSurface(hit, *material);
+  return shadeSurface(hit, *material, holes.getOpacity(hit));
 }
 
 // ---- surfaces ----
 
-bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material) {
+bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material, Optional<float> knownOpacity) {
   MaterialPoint point{hit, -mRay.direction, hit.backside ? -hit.normal : hit.normal, mType};
   if (mIsAfterDiffuse) point.leastAlpha = mSettings.roughenAfterDiffuse * mSettings.roughenAfterDiffuse;
   // A blurred view of a sharp highlight is noise for long: without caustics it is no sharper than the view.
@@ -99,6 +104,9 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material) {
     context = new (room) ShadeContext(mScene, mCamera, mRay, hit, mType, mDepth, mSampler);
     context->setServices(this);
     context->setWeight({{mThroughput.r, mThroughput.g, mThroughput.b, 1}});
+    // Light that rough surfaces have spread brings no details of textures.
+    constexpr float WIDENING = 0.1f;
+    if (mRoughDepth > 0) context->setWidth(hit.distance * mSpread * WIDENING);
     cache.emplace();
     point.context = context;
     point.cache = &*cache;
@@ -116,7 +124,7 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material) {
   point.passesStraight = mSawThroughGlass && material.hasStraightGlass && !isBent;
 
   // What glows shows by its opacity, what lights shines in full; then the ray may pass.
-  float opacity = material.isOpaque ? 1 : material.getOpacity(point);
+  float opacity = material.isOpaque ? 1 : knownOpacity ? *knownOpacity : material.getOpacity(point);
   if (mCaught && material.emission && material.emission->lightsOthers) {
     showCaught();  // reflections of lamps are on the photograph already
     return false;
@@ -490,6 +498,14 @@ PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& directi
   ++mResult.rays;
   if (mScene.geometry.isOccluded(ray)) return {};
   Passage passage{WHITE};
+  int passed = 0;
+  if (mScene.geometry.hasCutOuts()) {
+    CutOutShadow leaves(mScene, mCamera, ray, RayType::normal, mDepth + 1, mSampler);
+    ++mResult.rays;
+    if (mScene.geometry.endsAtCutOut(ray, leaves)) return {};
+    passage.transmission = WHITE * leaves.getTransmission();
+    passed = leaves.getCount();
+  }
   bool hasMedia = !mMedia.isEmpty();
   if (!hasMedia && !mScene.geometry.hasTransparentInstances()) return passage;
   MediumStack media;
@@ -509,7 +525,7 @@ PathTracer::Passage PathTracer::getPassage(Pos const& origin, Dir const& directi
 
   // The rest lets light pass by its opacity or as straight glass.
   Hit hit;
-  for (int i = 0; mScene.geometry.hasTransparentInstances() && i <= mSettings.maxTransparencyDepth; ++i) {
+  for (int i = passed; mScene.geometry.hasTransparentInstances() && i <= mSettings.maxTransparencyDepth; ++i) {
     if (i == mSettings.maxTransparencyDepth) return {};
     ++mResult.rays;
     if (!mScene.geometry.trace(ray, hit, RayMask::Transparent)) break;

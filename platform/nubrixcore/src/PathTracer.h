@@ -55,7 +55,7 @@ class PathTracer final : private IPathServices {
 
   // One step of the path; false: it has ended.
   bool step();
-  bool shadeSurface(Hit&, CompiledMaterial const&);
+  bool shadeSurface(Hit&, CompiledMaterial const&, Optional<float> knownOpacity);
   bool hidesLamps(MaterialPoint const&, Bsdf const&) const;
   bool passThrough(Hit const&, MaterialPoint const&, CompiledMaterial const&);
   bool goStraightOn(Hit const&, MaterialPoint const&, CompiledMaterial const&);

@@ -28,6 +28,16 @@ template<class Test> bool hasMaterial(SceneInstance const& instance, Test const&
   return std::ranges::any_of(instance.materials, [&](CompiledMaterial const* material) { return test(*material); });
 }
 
+RayMask findMask(SceneInstance const& instance) {
+  auto const doesAny = [&](auto const& test) { return test(*instance.defaultMaterial) || hasMaterial(instance, test); };
+  if (!doesAny([](CompiledMaterial const& material) { return !material.blocksLight; })) return RayMask::Opaque;
+  bool const hasInside = doesAny([](CompiledMaterial const& material) {
+    CompiledMaterial const* const seen = material.forRay[int(RayType::normal)];
+    return material.medium || (seen && (seen->hasStraightGlass || seen->medium));
+  });
+  return hasInside ? RayMask::Transparent : RayMask::CutOut;
+}
+
 void note(std::set<int>& instances, int place, bool belongs) {
   if (belongs)
     instances.insert(place);
@@ -59,8 +69,7 @@ void FrozenScene::setInstance(int place, SceneInstance next) {
   counts.movingInstances += next.moves - instance.moves;
   counts.instances += bool(next.handle) - bool(instance.handle);
 
-  if (!(next.objectToWorld == instance.objectToWorld && next.motion == instance.motion &&
-        next.blocksLight == instance.blocksLight))
+  if (!(next.objectToWorld == instance.objectToWorld && next.motion == instance.motion && next.mask == instance.mask))
     movedInstances.push_back(place);
   if (!(next.source == instance.source && next.hash == instance.hash) || !next.handle != !instance.handle)
     mAreSourcesNumbered = false;
@@ -229,8 +238,7 @@ SceneInstance SceneStore::readInstance(InstanceStore const& placement, MaterialC
 
   instance.materials.reserve(placement.mMaterials.size());
   for (auto const& material : placement.mMaterials) instance.materials.push_back(&materials.get(material));
-  instance.blocksLight = instance.defaultMaterial->blocksLight &&
-                         !hasMaterial(instance, [](auto const& material) { return !material.blocksLight; });
+  instance.mask = findMask(instance);
   return instance;
 }
 

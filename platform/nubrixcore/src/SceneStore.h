@@ -36,7 +36,7 @@ struct SceneInstance {
   Stack<AffineTm> motion;                             // empty or all samples of the shutter
   Stack<CompiledMaterial const*> materials;           // by material id; an entry is never null
   CompiledMaterial const* defaultMaterial = nullptr;  // for ids outside the list
-  bool blocksLight = true;                            // all of its materials do
+  RayMask mask = RayMask::Opaque;                     // by all of its materials
   bool moves = false;                                 // while the shutter is open, by itself or in its geometry
   int getObjectCount() const { return geometry->objects.size(); }
   ObjectView const& getObject(int index) const { return geometry->objects[index]; }

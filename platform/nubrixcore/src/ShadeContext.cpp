@@ -122,7 +122,7 @@ Pos ShadeContext::getDUvw(int channel) const {
   if (!mHit) return {mCamera.spread / (2 * HALF_TURN), mCamera.spread / HALF_TURN, 0};
   Dir u, v;
   if (!mScene.geometry.getUvTangents(*mHit, channel, u, v)) return {};
-  float width = getPixelToWorldRatio({}, 1);
+  float width = std::max(getPixelToWorldRatio({}, 1), mWidth);
   return {width / std::max(getLength(u), 1e-20f), width / std::max(getLength(v), 1e-20f), 0};
 }
 

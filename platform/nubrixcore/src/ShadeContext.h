@@ -29,6 +29,8 @@ class ShadeContext final : public IShadeContext {
 
   void setServices(IPathServices const* services) { mServices = services; }
   void setWeight(Float4 const& weight) { mWeight = weight; }
+  // How much of the surface the ray stands for, when that is wider than a pixel: textures show as much of their detail.
+  void setWidth(float width) { mWidth = width; }
 
   WorldRay getRay() const override;
   RayType getRayType() const override { return mRayType; }
@@ -92,6 +94,7 @@ class ShadeContext final : public IShadeContext {
   IPathServices const* mServices = nullptr;
   Float4 mWeight{{1, 1, 1, 1}};
   Dir mNormal;
+  float mWidth = 0;
   int mHitType, mDepth;
   RayType mRayType;
 };

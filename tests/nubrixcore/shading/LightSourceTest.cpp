@@ -77,6 +77,41 @@ TEST_F(LightSourceTest, ShadowsKnowOpacityAndGlass) {
   }
 }
 
+// A leaf from x = 0 on; left of it there is nothing. Broken ones can't say where they are.
+class HalfLeaf : public EntityClass<HalfLeaf, IMap> {
+ public:
+  bool isBroken = false;
+  RgbAlpha evalColorImpl(IShadeContext const& context, MapCache*) const override {
+    if (isBroken) throw std::runtime_error("a torn leaf");
+    float const there = context.getWorldPosition().x > 0 ? 1 : 0;
+    return {Rgb(there, there, there), 1};
+  }
+  MonoAlpha evalMonoImpl(IShadeContext const& context, MapCache* cache) const override {
+    return {evalColorImpl(context, cache).r, 1};
+  }
+  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  void prepareForRendering() const override {}
+};
+
+TEST_F(LightSourceTest, LightAndEyePassTheHolesOfLeaves) {
+  addFloor();
+  addSun();
+  auto const leaf = makeEntity<HalfLeaf>();
+  auto const mask = makeNative([&](auto& m) { m.common.edit()->opacity = MaterialMapSlot(1.f, leaf); });
+  for (int i = 1; i <= 3; ++i) add(*core, makeQuad({0, float(i) / 2, 0}, {0, 0, 5}, {5, 0, 0}), mask);
+  for (float const side : {-1.f, 1.f}) {
+    Pos const target(side * 2, 0, 0);
+    core->getScene().getCameraData().createPerspective(target + Pos(0, 5, 0), target, Dir(0, 0, 1), 0.01f,
+                                                       Handedness::Left);
+    EXPECT_NEAR(render().g, side < 0 ? SUNLIT : 0, SUNLIT * 0.02f) << (side < 0 ? "through holes" : "on black leaves");
+  }
+
+  leaf->isBroken = true;
+  EXPECT_THROW(render(), std::exception) << "and it ends neither the search nor the program in its middle";
+  leaf->isBroken = false;
+  EXPECT_NEAR(render().g, 0, SUNLIT * 0.02f);
+}
+
 // Only paths find the light behind bent glass.
 TEST_F(LightSourceTest, SunsMakeCausticsWhenTheyMay) {
   addFloor();
