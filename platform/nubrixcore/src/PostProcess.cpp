@@ -3,6 +3,7 @@
 #include <array>
 #include <bit>
 #include <filesystem>
+#include <limits>
 
 #include "nubrixcore/src/Hit.h"
 #include "nubrixcore/src/RenderSettings.h"
@@ -24,7 +25,7 @@ Rgb getTemperatureColor(float kelvin) {
 }
 
 Curve readCurve(SettingsReader const& settings, int pointsId) {
-  return Curve(settings.get(pointsId).toVec2Array(), Curve::Interpolation(settings.getInt(pointsId + 1)));
+  return Curve::fromList(settings.get(pointsId).toVec2Array(), Curve::Interpolation(settings.getInt(pointsId + 1)));
 }
 
 }
@@ -82,7 +83,7 @@ DisplayChain::DisplayChain(ISettings const& source, DisplayChain const* former) 
   if (settings.getBool(Setting::PhotographicExposure)) {
     float fNumber = settings.getFloat(Setting::FNumber),
           shutter = std::max(settings.getFloat(Setting::Shutter), 0.001f);
-    exposure *= 683 * settings.getFloat(Setting::Iso) / (120 * fNumber * fNumber * shutter);
+    exposure = 683 * settings.getFloat(Setting::Iso) / (120 * fNumber * fNumber * shutter);
   }
   // What a light of the chosen temperature tints becomes neutral.
   Rgb neutral = getTemperatureColor(6500), white = getTemperatureColor(settings.getFloat(Setting::WhiteBalance));
@@ -251,10 +252,18 @@ Rgb DisplayChain::unMap(Rgb const& wanted, Flags<ColorUnMap> excluded) const {
     return withLut ? applyLut(color) : color;
   };
   // The steps rise with the colour: stretching the guess by what is missing settles quickly.
-  Rgb color = wanted;
+  auto const getError = [&](Rgb const& shown) {
+    return std::abs(shown.r - wanted.r) + std::abs(shown.g - wanted.g) + std::abs(shown.b - wanted.b);
+  };
+  Rgb color = wanted, best = wanted;
+  float least = std::numeric_limits<float>::infinity();
   for (int round = 0; round < 24; ++round) {
-    Rgb shown = forward(color);
-    float error = std::abs(shown.r - wanted.r) + std::abs(shown.g - wanted.g) + std::abs(shown.b - wanted.b);
+    Rgb const shown = forward(color);
+    float const error = getError(shown);
+    if (error < least) {
+      least = error;
+      best = color;
+    }
     if (error < 1e-5f) break;
     auto stretch = [](float value, float got, float target) {
       return target <= 0 ? 0 : std::max(value, 1e-4f) * std::clamp(target / std::max(got, 1e-5f), 0.25f, 4.f);
@@ -262,8 +271,21 @@ Rgb DisplayChain::unMap(Rgb const& wanted, Flags<ColorUnMap> excluded) const {
     color = {stretch(color.r, shown.r, wanted.r), stretch(color.g, shown.g, wanted.g),
              stretch(color.b, shown.b, wanted.b)};
   }
-  if (excluded.has(ColorUnMap::Exposure)) return color;
-  return {color.r / mExposure.r, color.g / mExposure.g, color.b / mExposure.b};
+  // A colour that the steps cannot show: beyond the end of a colour table, more light changes nothing. It would only
+  // outshine the neighbours in the pixels of an edge, so each channel goes back to where that begins.
+  constexpr float UNREACHED = 1e-3f, EQUAL = 1e-4f;
+  if (least > UNREACHED)
+    for (float Rgb::*channel : {&Rgb::r, &Rgb::g, &Rgb::b}) {
+      float const most = best.*channel;
+      float low = 0, high = most;
+      for (int round = 0; round < 10; ++round) {
+        best.*channel = (low + high) / 2;
+        (getError(forward(best)) <= least + EQUAL ? high : low) = best.*channel;
+      }
+      best.*channel = high;
+    }
+  if (excluded.has(ColorUnMap::Exposure)) return best;
+  return {best.r / mExposure.r, best.g / mExposure.g, best.b / mExposure.b};
 }
 
 }

@@ -12,6 +12,7 @@
 #include "renderer/RenderFrameData.h"
 #include "renderer/RenderSession.h"
 #include "renderer/materials/UsedMaterials.h"
+#include "renderer/utils/SynchronizedSettings.h"
 #include "utils/Converter.h"
 #include "utils/Logging.h"
 #include "utils/RenderSettingsParameters.h"
@@ -127,12 +128,18 @@ void RenderWarnings::warnOfExposure(RenderSession const& session) {
     black += std::max({pixel.r, pixel.g, pixel.b}) < BLACK;
   }
   bool const hasLight = session.core->getStats().getValue(StatId::Lights) > 0 || session.frameData.getLights().size();
+  bool const isPhotographic = session.settings->get(Setting::PhotographicExposure).toBool();
   String problem;
   if (float(white) > NEARLY_ALL * float(all))
-    problem = "Nearly all of the picture is white: lower \"Exposure\" in the render settings, or dim the lights";
+    problem = String("Nearly all of the picture is white: ") +
+              (isPhotographic ? String("lower \"ISO\", raise \"F-number\" or \"Shutter speed\"")
+                              : String("lower \"Exposure\" in the render settings")) +
+              ", or dim the lights";
   if (float(black) > NEARLY_ALL * float(all) && hasLight)
-    problem =
-        "Nearly all of the picture is black: raise \"Exposure\" in the render settings, or the power of the lights";
+    problem = String("Nearly all of the picture is black: ") +
+              (isPhotographic ? String("raise \"ISO\", lower \"F-number\" or \"Shutter speed\", or raise")
+                              : String("raise \"Exposure\" in the render settings, or")) +
+              " the power of the lights";
   report(Exposure, *session.frameData.videoPostStruct, problem);
 }
 
