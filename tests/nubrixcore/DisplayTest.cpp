@@ -1,3 +1,4 @@
+#include <fstream>
 #include <random>
 
 #include "CoreFixture.h"
@@ -17,7 +18,8 @@ Rgb show(MemorySettings const& settings, Rgb const& color, bool effects = false)
 }
 
 // An even grey of 1 as noisy as its samples, in the columns that are rendered.
-SharedPtr<PixelPlane<Float4>> denoiseGrey(FrameStore::Layout& layout, int rendered, Function<float()> const& sample) {
+SharedPtr<PixelPlane<Float4>> denoiseGrey(FrameStore::Layout& layout, int rendered, Function<float()> const& sample,
+                                          DenoisedImages* all = nullptr) {
   for (int i = 0; i < layout.getPixelCount(); ++i) {
     if (i % layout.size.x >= rendered) continue;
     float const odd = sample() / 2, sum = odd + sample() / 2;
@@ -29,7 +31,9 @@ SharedPtr<PixelPlane<Float4>> denoiseGrey(FrameStore::Layout& layout, int render
   settings.removeFireflies = false;
   Scheduler scheduler(2);
   std::atomic<bool> const isCancelled = false;
-  return denoise(layout, settings, scheduler, isCancelled, [](float) {})->beauty;
+  auto const images = denoise(layout, settings, scheduler, isCancelled, [](float) {});
+  if (all) all->elements = images->elements;
+  return images->beauty;
 }
 
 }
@@ -44,7 +48,9 @@ TEST(DisplayChainTest, StepsFollowTheirFormulas) {
   for (Case const& c : std::initializer_list<Case>{
            {"defaults change nothing", {}, 0.5f},
            {"exposure doubles per step", {{340, 2.f}}, 2},
-           {"photographic exposure", {{345, true}, {341, 400.f}, {342, 8.f}, {343, 100.f}}, 0.5f * photographic},
+           {"photographic exposure takes the place of the other",
+            {{340, -5.f}, {345, true}, {341, 400.f}, {342, 8.f}, {343, 100.f}},
+            0.5f * photographic},
            {"highlights are pressed together", {{332, 99.f}}, 0.5f * (1 + 0.5f / 9801) / 1.5f},
            {"not below the knee", {{332, 99.f}, {891, 0.6f}}, 0.5f},
            {"contrast turns around middle grey", {{339, 2.f}}, 0.18f * std::pow(0.5f / 0.18f, 2.f)},
@@ -67,6 +73,24 @@ TEST(DisplayChainTest, UnMapFindsTheColourThatIsShownAsGiven) {
   EXPECT_NEAR(shown.r, wanted.r, 2e-3f);
   EXPECT_NEAR(shown.g, wanted.g, 2e-3f);
   EXPECT_NEAR(shown.b, wanted.b, 2e-3f);
+}
+
+// The table turns all light warm, so white comes out yellowish: nothing shows pure white.
+TEST(DisplayChainTest, UnMapStaysSmallWhereATableEnds) {
+  std::string const file = testing::TempDir() + "warm.cube";
+  std::ofstream(file) << "LUT_1D_SIZE 2\n0 0 0\n1 0.9 0.6\n";
+  MemorySettings settings;
+  settings.set(Setting::LutOn, true);
+  settings.set(Setting::LutFile, String::fromUtf8(file));
+  settings.set(Setting::LutStrength, 1.f);
+  DisplayChain const chain(settings);
+  for (Rgb const& wanted : {Rgb(1, 1, 1), Rgb(0.5f, 0.95f, 0.3f), Rgb(0.2f, 0.3f, 0.9f)}) {
+    Rgb const shown = show(settings, chain.unMap(wanted, {}), true), light = chain.unMap(wanted, {});
+    EXPECT_NEAR(shown.r, wanted.r, 0.01f);
+    EXPECT_NEAR(shown.g, std::min(wanted.g, 0.9f), 0.01f);
+    EXPECT_NEAR(shown.b, std::min(wanted.b, 0.6f), 0.01f);
+    EXPECT_LT(std::max({light.r, light.g, light.b}), 1.01f);
+  }
 }
 
 TEST_F(CoreTest, LightMixScalesOneGroupAfterTheRender) {
@@ -133,6 +157,79 @@ TEST(DenoiseTest, ReachesEveryEdge) {
                                   {{0, 0}, {1, HEIGHT}},
                                   {{WIDTH - 1, 0}, {WIDTH, HEIGHT}}})
     EXPECT_LT(getError(edge, *denoised), 0.25 * getError(edge, *layout.beauty)) << edge.min.x << ' ' << edge.min.y;
+}
+
+// Thin stripes under noisy light.
+TEST(DenoiseTest, KeepsTexturesThatAlbedoKnows) {
+  constexpr int SIDE = 48;
+  FrameStore::Layout layout({SIDE, SIDE});
+  layout.guides = makeSharedPtr<PixelPlane<Float4>>(2 * layout.getPixelCount());
+  auto const getAlbedo = [](int pixel) { return pixel % 3 ? 0.6f : 0.3f; };
+  for (int i = 0; i < layout.getPixelCount(); ++i) {
+    float const albedo = getAlbedo(i % SIDE);
+    (*layout.guides)[i] = {{albedo, albedo, albedo, SampleSums::mix({albedo, albedo, albedo}) / 2}};
+  }
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> draw(0, 2);
+  int asked = 0;  // twice for each pixel
+  auto const denoised = denoiseGrey(layout, SIDE, [&] { return draw(random) * getAlbedo(asked++ / 2 % SIDE); });
+  double error = 0, noise = 0;
+  for (int i = 0; i < layout.getPixelCount(); ++i) {
+    error += std::pow((*denoised)[i][1] - getAlbedo(i % SIDE), 2);
+    noise += std::pow((*layout.beauty)[i][1] - getAlbedo(i % SIDE), 2);
+  }
+  EXPECT_LT(error, 0.05 * noise);
+}
+
+// A lamp as a glass ball mirrors it: few pixels, some of them without a sample of it, a thousand times as bright.
+TEST(DenoiseTest, LeavesNoGlowAroundSmallLamps) {
+  constexpr int SIDE = 40, FIRST = 18, END = 22;
+  FrameStore::Layout layout({SIDE, SIDE});
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> draw(0.5f, 1.5f);
+  auto const isLamp = [&](int i) { return i % SIDE >= FIRST && i % SIDE < END && i / SIDE >= FIRST && i / SIDE < END; };
+  int asked = 0;
+  auto const denoised = denoiseGrey(layout, SIDE, [&] {
+    float const light = draw(random);
+    return isLamp(asked++ / 2) && light > 0.8f ? 1000 * light : light;
+  });
+  int bright = 0;
+  for (int i = 0; i < layout.getPixelCount(); ++i) {
+    if (!isLamp(i)) ASSERT_LT((*denoised)[i][1], 2) << i % SIDE << ' ' << i / SIDE;
+    bright += (*denoised)[i][1] > 100;
+  }
+  EXPECT_GT(bright, 10);
+}
+
+// All of them at once, with what was found out for the picture.
+TEST(DenoiseTest, ElementsAddUpToThePicture) {
+  constexpr int SIDE = 40, LAMPS = 5;
+  FrameStore::Layout layout({SIDE, SIDE});
+  for (int lamp = 0; lamp < LAMPS; ++lamp) {
+    ElementChannel element;
+    element.data.switchA = true;
+    element.plane = makeSharedPtr<PixelPlane<Float4>>(layout.getPixelCount());
+    layout.elements.push_back(element);
+  }
+  std::mt19937 random(1);
+  std::uniform_real_distribution<float> draw(0.5f, 1.5f);
+  std::vector<float> samples(2 * SIDE * SIDE);
+  for (float& sample : samples) sample = draw(random);
+  for (int i = 0; i < layout.getPixelCount(); ++i)
+    for (int lamp = 0; lamp < LAMPS; ++lamp) {
+      float const light = (samples[size_t(2 * i)] + samples[size_t(2 * i + 1)]) / 2 * float(lamp) / 10;
+      (*layout.elements[lamp].plane)[i] = {{light, light, light, 1}};
+    }
+  size_t asked = 0;
+  DenoisedImages all;
+  auto const beauty = denoiseGrey(
+      layout, SIDE, [&] { return samples[asked++]; }, &all);
+  for (int i = 0; i < layout.getPixelCount(); ++i) {
+    float sum = 0;
+    for (auto const& element : all.elements) sum += (*element)[i][1];
+    ASSERT_NEAR(sum, (*beauty)[i][1], 0.05f) << i;
+    ASSERT_NEAR((*all.elements[LAMPS - 1])[i][1], 4 * (*all.elements[1])[i][1], 1e-3f);
+  }
 }
 
 // In fog, nothing but the missing samples tells where a render region ends.

@@ -224,6 +224,23 @@ TEST_F(CoreTest, KeepsSamplesThatCannotBeWritten) {
   EXPECT_EQ(getMean(read(*core)).g, 0);
 }
 
+// It has the samples' weight where the odd ones are now.
+TEST(DumpFile, OfAFormerVersionKeepsWhatTheDenoiserKnows) {
+  Io::FileInputStream file;
+  file.open(Io::Path(String::fromAscii(FIXTURES "/former.exr")));
+  FrameStore::Layout layout({12, 8});
+  layout.guides = makeSharedPtr<PixelPlane<Float4>>(2 * layout.getPixelCount());
+  Expected<MergeResult> const result = DumpFile::merge(file, layout, true);
+  ASSERT_TRUE(result);
+  EXPECT_FALSE(result->incomplete);
+  for (int i = 0; i < layout.getPixelCount(); ++i) {
+    SampleSums const& sums = (*layout.sums)[i];
+    Float4 const& albedo = (*layout.guides)[i];
+    EXPECT_GT(albedo[0], 0.05f * sums.weight);
+    EXPECT_NEAR(albedo[3], SampleSums::mix({albedo[0], albedo[1], albedo[2]}) * sums.oddWeight / sums.weight, 1e-4f);
+  }
+}
+
 // One lie would stay in the picture for ever.
 TEST(DumpFile, OfOthersIsMergedWholeOrNotAtAll) {
   constexpr float INF = std::numeric_limits<float>::infinity(), NONE = std::numeric_limits<float>::quiet_NaN();

@@ -6,8 +6,8 @@
 
 namespace Kestal::Nubrix {
 
-// Smooths the beauty channel and the elements that ask for it: every pixel becomes the mean of those around it that
-// have a similar surrounding, albedo and normal, judged by the noise that the samples show. Null: cancelled.
+// Smooths the beauty channel and the elements that ask for it, by what pixels around have in common: similar samples,
+// albedo, normals and place. Takes 300 MB meanwhile. Null: cancelled.
 SharedPtr<DenoisedImages> denoise(FrameStore::Layout const&, RenderSettings const&, Scheduler&,
                                   std::atomic<bool> const& cancelled, Function<void(float)> const& progress);
 

@@ -17,6 +17,7 @@ namespace {
 
 constexpr int FILE_TILE = 2 * TileSamples::SIZE;
 constexpr int MAX_SIDE = 1 << 17, MAX_ELEMENTS = 1000;
+constexpr int FORMER_GUIDES = 1, GUIDES = 2;  // versions of what the denoiser wants to know
 constexpr int64_t MOST_PASSES = 1'000'000'000, LONGEST_TIME = MOST_PASSES * 1000;  // ms
 
 // The library sorts channels in its own way: where each of ours is in the file; empty when one is missing.
@@ -128,7 +129,8 @@ Stack<DumpFile::Element> parseElements(std::string const& text) {
 }
 
 PixelRecord getRecord(OIIO::ImageSpec const& spec, DumpFile::Header const& header) {
-  return {header.elements.size(), spec.get_int_attribute("nubrix:plans", 1) == 1, header.hasGuides};
+  return {header.elements.size(), spec.get_int_attribute("nubrix:plans", 1) == 1, header.hasGuides,
+          spec.get_int_attribute("nubrix:guides") == FORMER_GUIDES};
 }
 
 Expected<DumpFile::Header> makeHeader(OIIO::ImageSpec const& spec) {
@@ -146,7 +148,8 @@ Expected<DumpFile::Header> makeHeader(OIIO::ImageSpec const& spec) {
       header.region.max.y > header.size.y)
     return String("The region in the file lies outside its image");
   header.elements = parseElements(std::string(spec.get_string_attribute("nubrix:elements")));
-  header.hasGuides = spec.get_int_attribute("nubrix:guides") == 1;
+  int const guides = spec.get_int_attribute("nubrix:guides");
+  header.hasGuides = guides == GUIDES || guides == FORMER_GUIDES;
   if (spec.nchannels != getRecord(spec, header).getSize())
     return String("The channels of the file do not fit its elements");
 
@@ -211,7 +214,7 @@ OIIO::ImageSpec makeSpec(FrameStore::Layout const& layout, FrameRegion const& re
   spec.attribute("compression", compression);
   spec.attribute("nubrix:dump", 1);
   spec.attribute("nubrix:elements", describeElements(layout));
-  spec.attribute("nubrix:guides", int(record.hasGuides));
+  spec.attribute("nubrix:guides", record.hasGuides ? GUIDES : 0);
   spec.attribute("nubrix:plans", int(record.hasPlans));
   spec.attribute("nubrix:passes", describe(int64_t(stats.passes)));
   spec.attribute("nubrix:renderTime", describe(stats.renderTimeMs));

@@ -33,6 +33,8 @@ struct SampleSums {
     oddLuminance += o.oddLuminance;
     oddWeight += o.oddWeight;
   }
+  // One number that changes with each of three: what the odd samples know of a guide.
+  static float mix(Rgb const& values) { return 0.48f * values.r + 0.6f * values.g + 0.64f * values.b; }
 };
 
 // The samples of one pass over one tile, filled by one worker.
@@ -42,7 +44,7 @@ struct TileSamples {
   Stack<Float4> beauty;  // sum of colour x weight; coverage x weight
   Stack<SampleSums> sums;
   Stack<Float4> elements;  // element after element; colour x weight, weight
-  Stack<Float4> guides;    // albedo, then normals; empty without denoising
+  Stack<Float4> guides;    // albedo, then normals, each with the odd samples' mix; empty without denoising
 
   void begin(Pixel tileMin, Pixel tileMax, int elementCount, bool hasGuides);
   int getIndex(int x, int y) const { return (y - min.y) * SIZE + x - min.x; }
@@ -197,7 +199,7 @@ struct FrameStore::Layout : Polymorphic {
   Pixel size;
   FrameRegion region;
   int tilesX = 0, tilesY = 0;
-  SharedPtr<PixelPlane<Float4>> beauty, guides;  // guides: albedo, then normals; null without denoising
+  SharedPtr<PixelPlane<Float4>> beauty, guides;  // guides as in TileSamples; null without denoising
   SharedPtr<PixelPlane<SampleSums>> sums;
   Stack<ElementChannel> elements;
   SharedPtr<TileStates> tiles;

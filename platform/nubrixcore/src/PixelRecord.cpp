@@ -56,7 +56,7 @@ std::vector<std::string> PixelRecord::getNames() const {
     }
   if (hasGuides)
     for (char const* guide : {"albedo", "normal"})
-      for (char const* channel : {".R", ".G", ".B", ".weight"}) names.push_back(std::string(guide) + channel);
+      for (char const* channel : {".R", ".G", ".B", hasFormerGuides ? ".weight" : ".odd"}) names.push_back(std::string(guide) + channel);
   return names;
 }
 
@@ -165,7 +165,9 @@ bool PixelRecord::addPixels(FrameStore::Layout& layout, int64_t first, int count
   }
   for (int guide = 0; hasGuides && layout.guides && guide < 2; ++guide)
     for (int const* i = known; i != known + knownCount; ++i) {
-      Float4 const value = getFour(*i, getGuide(guide));
+      Float4 value = getFour(*i, getGuide(guide));
+      if (hasFormerGuides)
+        value[3] = SampleSums::mix({value[0], value[1], value[2]}) * get(*i, OddWeight) / get(*i, Weight);
       if (areBelow(value.v, 4, limits[*i]))
         addTo((*layout.guides)[first + *i + guide * layout.getPixelCount()], value.v);
       else

@@ -324,11 +324,12 @@ void RenderLoop::addSample(Worker& worker, SampleResult const& result, Receiver 
       ElementChannel::vote(sum, {{value[0], value[1], value[2], 1}});
   }
   if (samples.guides.empty()) return;
-  Float4 &albedo = samples.guides[i], &normal = samples.guides[i + TileSamples::PIXELS];
-  albedo = {{albedo[0] + result.albedo.r * weight, albedo[1] + result.albedo.g * weight,
-             albedo[2] + result.albedo.b * weight, albedo[3] + weight}};
-  normal = {{normal[0] + result.normal.x * weight, normal[1] + result.normal.y * weight,
-             normal[2] + result.normal.z * weight, 0}};
+  auto const addGuide = [&](Float4& sum, Rgb const& value) {
+    sum = {{sum[0] + value.r * weight, sum[1] + value.g * weight, sum[2] + value.b * weight,
+            sum[3] + (isOdd ? SampleSums::mix(value) * weight : 0)}};
+  };
+  addGuide(samples.guides[i], result.albedo);
+  addGuide(samples.guides[i + TileSamples::PIXELS], {result.normal.x, result.normal.y, result.normal.z});
 }
 
 float RenderLoop::measureNoise(bool steer) {

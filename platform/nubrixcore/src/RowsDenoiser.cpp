@@ -1,0 +1,235 @@
+#include "nubrixcore/src/RowsDenoiser.h"
+
+#include "nubrixcore/src/Hit.h"
+#include "nubrixcore/src/RunOnWorkers.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+constexpr int FAST_REACH = 4, NORMAL_REACH = 8, FAST_PREVIEW = 5, WITH_RADIUS = 2;
+
+int getReach(RenderSettings const& settings, int most) {
+  if (settings.denoiseMode == FAST_PREVIEW) return FAST_REACH;
+  float const radius = settings.denoiseMode == WITH_RADIUS ? settings.denoiseRadius : 1;
+  return std::clamp(int(std::lround(NORMAL_REACH * radius)), 1, most);
+}
+
+// Beyond its edges the picture is mirrored.
+int getInside(int i, int size) { return std::clamp(i < 0 ? -1 - i : i >= size ? 2 * size - 1 - i : i, 0, size - 1); }
+
+float square(float x) { return x * x; }
+
+}
+
+RowsDenoiser::RowsDenoiser(FrameStore::Layout const& layout, RenderSettings const& settings, Stack<int> const& elements,
+                           int first, int end)
+    : mLayout(layout),
+      mElements(elements),
+      mFirst(first),
+      mEnd(end),
+      mColumns(layout.size.x + 2 * MARGIN + WIDTH),  // whole tiles may stand out
+      mRows(end - first + 2 * MARGIN + HEIGHT),
+      mReach(getReach(settings, MOST_REACH)),
+      mElementFloats((3 * elements.size() + GROUP - 1) / GROUP * GROUP),
+      mRemovesFireflies(settings.removeFireflies),
+      mPlanes(std::make_unique<float[]>(size_t(PLANE_COUNT) * getPixelCount())),
+      mKnown(std::make_unique<Known[]>(getPixelCount())),
+      mSums(std::make_unique<Sum[]>(getPixelCount())),
+      mElementColors(std::make_unique<float[]>(size_t(mElementFloats) * getPixelCount())),
+      mElementSums(std::make_unique<float[]>(size_t(mElementFloats) * getPixelCount())) {}
+
+int RowsDenoiser::getMostRows(int width, int elementCount) {
+  constexpr size_t BYTES = 300 << 20;
+  size_t const ofPixel = PLANE_COUNT * sizeof(float) + sizeof(Known) + sizeof(Sum) +
+                         size_t(elementCount + GROUP / 3) * 6 * sizeof(float) * size_t(elementCount > 0);
+  return std::max(int(BYTES / ofPixel / size_t(width + 2 * MARGIN + WIDTH)) - 2 * MARGIN - HEIGHT, 2 * HEIGHT);
+}
+
+void RowsDenoiser::run(Scheduler& scheduler, std::atomic<bool> const& cancelled, DenoisedImages& out) {
+  auto const forRows = [&](int margin, auto const& work) {
+    runOnWorkers(scheduler, mEnd - mFirst + 2 * margin, 4, [&](int row) {
+      if (!cancelled) work(mFirst - margin + row);
+    });
+  };
+  // Tiles reach into those beside them: every second row of them at a time, so that the sums never depend on chance.
+  auto const forTiles = [&](int margin, int parts, auto const& work) {
+    int const count = (mEnd - mFirst + 2 * margin + HEIGHT - 1) / HEIGHT;
+    int const side = parts > 1 ? 0 : margin;
+    for (int part = 0; part < parts; ++part)
+      runOnWorkers(scheduler, (count + parts - 1 - part) / parts, 1, [&](int i) {
+        for (int x = -side; x < mLayout.size.x + side && !cancelled; x += WIDTH)
+          work(x, mFirst - margin + (i * parts + part) * HEIGHT);
+      });
+  };
+
+  // The albedo first, since the light is what it leaves of the colours.
+  forRows(MARGIN, [&](int y) { prepareRow(y); });
+  forRows(MARGIN - 3, [&](int y) {
+    for (int plane : {ALBEDO_NOISE, NORMAL_NOISE}) averageRow(plane + 1, 2, plane, y);
+  });
+  forTiles(MARGIN - 6, 1, [&](int x, int y) { smoothGuides(x, y); });
+  forRows(MARGIN - 3, [&](int y) { findHighlights(y); });
+  forRows(MARGIN - 4, [&](int y) { keepHighlights(y); });
+  forRows(MARGIN - 1, [&](int y) { limitRow(y); });
+  forRows(MARGIN - 3, [&](int y) { averageRow(NOISE + 1, 2, NOISE, y); });
+
+  forTiles(LAST_REACH + 2 + mReach, 2, [&](int x, int y) { explainTile(x, y); });
+  forRows(LAST_REACH + 2, [&](int y) { collectRow(y); });
+  forRows(LAST_REACH + 1, [&](int y) { averageRow(NOISE + 1, 1, NOISE, y); });
+  forTiles(0, 1, [&](int x, int y) { smoothRest(x, y, out); });
+}
+
+// Black things shine, too: what they mirror must not count for ever so much.
+float RowsDenoiser::getDivisor(int channel, int x, int y) const {
+  constexpr float BLACK = 0.02f;
+  int const side = MARGIN - 6;  // beyond, only some few pixels are looked at
+  x = std::clamp(x, -side, mLayout.size.x + side - 1);
+  y = std::clamp(y, mFirst - side, mEnd + side - 1);
+  return std::max(getRow(SMOOTH_ALBEDO + channel, y)[x], 0.f) + BLACK;
+}
+
+void RowsDenoiser::prepareRow(int y) {
+  int const fromY = getInside(y, mLayout.size.y);
+  for (int x = -MARGIN; x < mLayout.size.x + MARGIN; ++x) {
+    int const fromX = getInside(x, mLayout.size.x);
+    std::lock_guard guard(mLayout.tiles->locks[fromY / TileSamples::SIZE * mLayout.tilesX + fromX / TileSamples::SIZE]);
+    int64_t const pixel = int64_t(fromY) * mLayout.size.x + fromX;
+    SampleSums const& sums = (*mLayout.sums)[pixel];
+    if (!(sums.weight > 0)) continue;
+    mKnown[getPlace(x, y)].isRendered = x == fromX && y == fromY;
+
+    // Both halves have the colour of all samples, and their own brightness.
+    Float4 const& beauty = (*mLayout.beauty)[pixel];
+    float const evenWeight = sums.weight - sums.oddWeight, all = getLuminance({beauty[0], beauty[1], beauty[2]});
+    for (int c = 0; c < 3; ++c) getRow(COLOR + c, y)[x] = all > 0 ? beauty[c] / all : 0;
+    bool const hasHalves = sums.oddWeight > 0 && evenWeight > 0;
+    getRow(ODD_LIGHT, y)[x] = hasHalves ? sums.oddLuminance / sums.oddWeight : all / sums.weight;
+    getRow(EVEN_LIGHT, y)[x] = hasHalves ? (all - sums.oddLuminance) / evenWeight : all / sums.weight;
+    if (!hasHalves) getRow(NOISE + 1, y)[x] = 1;  // it may be all noise
+    if (mLayout.guides) prepareGuides(x, y, pixel, sums);
+  }
+}
+
+void RowsDenoiser::prepareGuides(int x, int y, int64_t pixel, SampleSums const& sums) {
+  struct Row {
+    int colors, noise;
+    float ofThree;  // one number stands for all three: how far the odd samples are from all tells its noise
+  };
+  for (Row const& row : {Row{ALBEDO, ALBEDO_NOISE, 1.2f}, Row{NORMAL, NORMAL_NOISE, 1.5f}}) {
+    Float4 const& guide = (*mLayout.guides)[pixel];
+    for (int c = 0; c < 3; ++c) getRow(row.colors + c, y)[x] = guide[c] / sums.weight;
+    float const all = SampleSums::mix({guide[0], guide[1], guide[2]}) / sums.weight;
+    getRow(row.noise + 1, y)[x] = sums.oddWeight > 0 ? row.ofThree * square(guide[3] / sums.oddWeight - all) : 0;
+    pixel += mLayout.getPixelCount();
+  }
+}
+
+// Small lamps in mirrors and glass, far brighter than white: the least of their light would be a glow around them.
+void RowsDenoiser::findHighlights(int y) {
+  constexpr int SIDE = 3, AROUND = 8 * SIDE;
+  constexpr float FACTOR = 10;
+  auto const getLight = [&](int column, int row) {
+    return (getRow(ODD_LIGHT, row)[column] + getRow(EVEN_LIGHT, row)[column]) / 2;
+  };
+  for (int x = SIDE - MARGIN; x < mLayout.size.x + MARGIN - SIDE; ++x) {
+    float const limit = getLight(x, y) / FACTOR;
+    float around[AROUND];
+    int count = 0, darkCount = 0;
+    for (int i = -SIDE; i < SIDE; ++i)
+      for (float const light : {getLight(x + i, y - SIDE), getLight(x + SIDE, y + i), getLight(x - i, y + SIDE),
+                                getLight(x - SIDE, y - i)}) {
+        around[count++] = light;
+        darkCount += light < limit;
+      }
+    if (darkCount <= AROUND / 2) continue;
+    std::nth_element(around, around + AROUND / 2, around + AROUND);
+    getRow(HIGHLIGHT, y)[x] = std::max(around[AROUND / 2], std::numeric_limits<float>::min());
+  }
+}
+
+// Fireflies are as bright, but alone.
+void RowsDenoiser::keepHighlights(int y) {
+  for (int x = 4 - MARGIN; x < mLayout.size.x + MARGIN - 4; ++x) {
+    float const light = getRow(HIGHLIGHT, y)[x];
+    if (light == 0) continue;
+    int count = 0;
+    for (int row = y - 1; row <= y + 1; ++row)
+      for (int column = x - 1; column <= x + 1; ++column) count += getRow(HIGHLIGHT, row)[column] > 0;
+    if (count > 2) getRow(KEPT, y)[x] = 1 - 2 * light / (getRow(ODD_LIGHT, y)[x] + getRow(EVEN_LIGHT, y)[x]);
+  }
+}
+
+// Light that only one half of the samples shows is far brighter than the truth.
+void RowsDenoiser::limitRow(int y) {
+  constexpr float PLACE_SCALE = 0.1f, FIREFLY = 1.5f;
+  for (int x = 1 - MARGIN; x < mLayout.size.x + MARGIN - 1; ++x) {
+    Known& known = mKnown[getPlace(x, y)];
+    Sum& sum = mSums[getPlace(x, y)];
+    float const odd = getRow(ODD_LIGHT, y)[x], even = getRow(EVEN_LIGHT, y)[x], kept = getRow(KEPT, y)[x];
+    float lights[] = {odd, even};
+    for (int half = 0; half < 2; ++half) {
+      float brightest = 0;
+      for (int row = y - 1; row <= y + 1; ++row) {
+        float const* const other = getRow(half ? ODD_LIGHT : EVEN_LIGHT, row) + x;
+        brightest = std::max({brightest, other[-1], other[0], other[1]});
+      }
+      if (kept > 0)
+        lights[half] = (odd + even) / 2 * (1 - kept);
+      else if (mRemovesFireflies)
+        lights[half] = std::min(lights[half], FIREFLY * brightest);
+    }
+    known.elementShare = odd + even > 0 ? (lights[0] + lights[1]) / (odd + even) : 1;
+
+    float difference = 0, mean = 0;
+    for (int c = 0; c < 3; ++c) {
+      float const color = getRow(COLOR + c, y)[x] / getDivisor(c, x, y);
+      for (int half = 0; half < 2; ++half) {
+        getRow((half ? EVEN : ODD) + c, y)[x] = color * lights[half];
+        known.colors[half][c] = known.isRendered * color * lights[half];
+        sum.colors[half][c] = OWN_WEIGHT * known.colors[half][c];  // pixels like no other keep their own
+      }
+      difference += square(color * (lights[0] - lights[1]));
+      mean += square(color * lights[0]);
+    }
+    for (auto& color : sum.colors) color[3] = OWN_WEIGHT;
+    float& noise = getRow(NOISE + 1, y)[x];
+    noise = noise > 0 ? mean : difference / 2;
+
+    known.causes[0] =
+        getLuminance({getRow(SMOOTH_ALBEDO, y)[x], getRow(SMOOTH_ALBEDO + 1, y)[x], getRow(SMOOTH_ALBEDO + 2, y)[x]});
+    for (int c = 0; c < 3; ++c) known.causes[1 + c] = getRow(SMOOTH_NORMAL + c, y)[x];
+    known.causes[4] = float(x) * PLACE_SCALE;
+    known.causes[5] = float(y) * PLACE_SCALE;
+    if (known.isRendered > 0) prepareElements(x, y);
+  }
+}
+
+// They have no halves of their own.
+void RowsDenoiser::prepareElements(int x, int y) {
+  size_t const place = getPlace(x, y) * size_t(mElementFloats);
+  for (int i = 0; i < mElements.size(); ++i) {
+    Float4 const& sum = (*mLayout.elements[mElements[i]].plane)[int64_t(y) * mLayout.size.x + x];
+    if (!(sum[3] > 0)) continue;
+    for (int c = 0; c < 3; ++c) {
+      float const color = sum[c] / sum[3] * mKnown[getPlace(x, y)].elementShare / getDivisor(c, x, y);
+      mElementColors[place + size_t(3 * i + c)] = color;
+      mElementSums[place + size_t(3 * i + c)] = OWN_WEIGHT * color;
+    }
+  }
+}
+
+// The mean of the surroundings.
+void RowsDenoiser::averageRow(int from, int reach, int to, int y) {
+  int const first = 3 - MARGIN, end = mLayout.size.x + MARGIN - 3;
+  float* const sums = getRow(to, y);
+  std::fill(sums + first, sums + end, 0.f);
+  float const scale = 1 / square(float(2 * reach + 1));
+  for (int row = y - reach; row <= y + reach; ++row)
+    for (int shift = -reach; shift <= reach; ++shift) {
+      float const* const other = getRow(from, row) + shift;
+      for (int x = first; x < end; ++x) sums[x] += other[x] * scale;
+    }
+}
+
+}

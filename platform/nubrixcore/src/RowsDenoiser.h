@@ -1,0 +1,108 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include "nubrixcore/src/FrameStore.h"
+#include "nubrixcore/src/RenderSettings.h"
+
+namespace Kestal::Nubrix {
+
+// Smooths some rows of a picture, and for their sake a margin around them. Of every colour only the light is smoothed:
+// it is divided by the albedo, which keeps textures. The samples of each pixel are two halves: pixels that are alike in
+// one half smooth each other in the other, so that noise never takes itself for a pattern. Around every second pixel of
+// every second row, the light of those alike is explained as a sum of shares of albedo, normal and place; what this
+// makes of a pixel counts for it, from all around. So edges stay, which normals know, and the slopes of soft shadows.
+// Elements are smoothed as the picture is.
+class RowsDenoiser {
+ public:
+  RowsDenoiser(FrameStore::Layout const&, RenderSettings const&, Stack<int> const& elements, int first, int end);
+  void run(Scheduler&, std::atomic<bool> const& cancelled, DenoisedImages& out);
+  static int getMostRows(int width, int elementCount);  // at once, for 300 MB
+
+ private:
+  static constexpr int MARGIN = 32, WIDTH = 64, HEIGHT = 24;  // the last two: of the tiles that are smoothed at once
+  static constexpr int MOST_REACH = 10, LAST_REACH = 4, STEP = 2;
+  static constexpr float OWN_WEIGHT = 0.2f, LEAST_WEIGHT = 1e-3f;
+
+  // What is known of each pixel, in planes. Colours, albedo and normals have three; noise, the variance, has two: of
+  // the surroundings, then of the pixel alone.
+  enum : int {
+    ODD = 0,
+    EVEN = 3,
+    NOISE = 6,
+    ALBEDO = 8,
+    NORMAL = 11,
+    ALBEDO_NOISE = 14,
+    NORMAL_NOISE = 16,
+    SMOOTH_ALBEDO = 18,
+    SMOOTH_NORMAL = 21,
+    COLOR = 24,  // for a light of 1; in the end the result
+    ODD_LIGHT = 27,
+    EVEN_LIGHT,
+    HIGHLIGHT,  // brightness around it; 0: it is none
+    KEPT,       // what is left out of the smoothing, as a share of the colour
+    PLANE_COUNT
+  };
+  // What explains a pixel's light, and this: of the odd samples and of the others.
+  struct alignas(64) Known {
+    static constexpr int CAUSES = 6;
+    float causes[CAUSES];  // brightness of the albedo, normal, place
+    float isRendered;      // 1, or 0
+    float elementShare;    // of the elements' colours, when the picture's light was limited
+    float colors[2][4];    // the last is unused
+  };
+  struct Sum {
+    float colors[2][4];  // the last is their weight
+  };
+  using Tile = float[HEIGHT][WIDTH];
+  struct Guide {
+    int colors, noise;
+  };
+  // Of the pixels around one, for explaining their colours by least squares.
+  struct Causes {
+    float means[Known::CAUSES], matrix[Known::CAUSES][Known::CAUSES], scale;
+  };
+
+  size_t getPixelCount() const { return size_t(mColumns) * size_t(mRows); }
+  size_t getPlace(int x, int y) const { return size_t(y - mFirst + MARGIN) * size_t(mColumns) + size_t(x + MARGIN); }
+  float* getRow(int plane, int y) const { return &mPlanes[size_t(plane) * getPixelCount() + getPlace(0, y)]; }
+  float getDivisor(int channel, int x, int y) const;
+
+  // Before: each for whole rows
+  void prepareRow(int y);
+  void prepareGuides(int x, int y, int64_t pixel, SampleSums const&);
+  void findHighlights(int y);
+  void keepHighlights(int y);
+  void limitRow(int y);
+  void prepareElements(int x, int y);
+  void averageRow(int from, int reach, int to, int y);
+
+  // Smoothing: for tiles (RowsDenoiserTiles.cpp)
+  template<int PATCH, int COUNT>
+  void compare(int left, int top, int dx, int dy, Guide const (&guides)[COUNT], float tolerance, int step,
+               Tile& weights) const;
+  template<int COUNT>
+  void addTile(int left, int top, int dx, int dy, int plane, Tile const& weights, Tile& total,
+               Tile (&sums)[COUNT]) const;
+  void smoothGuides(int left, int top);
+  void explainTile(int left, int top);
+  void explain(int x, int y, int half, float* weights);
+  void explainElements(int x, int y, float const* weights, Causes const&);
+  void collectRow(int y);
+  void smoothRest(int left, int top, DenoisedImages& out) const;
+  void weighGuides(int left, int top, int dx, int dy, Tile& weights) const;
+
+  FrameStore::Layout const& mLayout;
+  Stack<int> const& mElements;
+  int const mFirst, mEnd, mColumns, mRows, mReach;
+  int const mElementFloats;  // of a pixel: three for each, rounded up to whole GROUPs
+  bool const mRemovesFireflies;
+  std::unique_ptr<float[]> const mPlanes;
+  std::unique_ptr<Known[]> const mKnown;
+  std::unique_ptr<Sum[]> const mSums;
+  std::unique_ptr<float[]> const mElementColors, mElementSums;
+  static constexpr int GROUP = 12;  // floats of elements that are explained at once
+};
+
+}

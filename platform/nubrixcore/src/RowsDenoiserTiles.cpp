@@ -1,0 +1,322 @@
+#include <vector>
+
+#include "nubrixcore/src/RowsDenoiser.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+constexpr int CAUSES = 6;
+
+inline float square(float x) { return x * x; }
+inline float sumSquares(float const* const (&a)[3], float const* const (&b)[3], int x) {
+  return square(a[0][x] - b[0][x]) + square(a[1][x] - b[1][x]) + square(a[2][x] - b[2][x]);
+}
+
+// By Cholesky's factors; the diagonal holds their reciprocals.
+void factorize(float (&matrix)[CAUSES][CAUSES]) {
+  for (int i = 0; i < CAUSES; ++i)
+    for (int j = 0; j <= i; ++j) {
+      float rest = matrix[i][j];
+      for (int k = 0; k < j; ++k) rest -= matrix[i][k] * matrix[j][k];
+      matrix[i][j] = i == j ? 1 / std::sqrt(std::max(rest, 1e-9f)) : rest * matrix[j][j];
+    }
+}
+
+// The answers take the place of the right sides.
+template<int COUNT> void solve(float const (&factors)[CAUSES][CAUSES], float (&right)[CAUSES][COUNT]) {
+  for (int i = 0; i < CAUSES; ++i)
+    for (int c = 0; c < COUNT; ++c) {
+      for (int k = 0; k < i; ++k) right[i][c] -= factors[i][k] * right[k][c];
+      right[i][c] *= factors[i][i];
+    }
+  for (int i = CAUSES - 1; i >= 0; --i)
+    for (int c = 0; c < COUNT; ++c) {
+      for (int k = i + 1; k < CAUSES; ++k) right[i][c] -= factors[k][i] * right[k][c];
+      right[i][c] *= factors[i][i];
+    }
+}
+
+}
+
+// Weights from 1 to 0: how much the surroundings of a tile's pixels differ from those of the pixels so far away, beyond
+// what their noise explains. In every step-th row.
+template<int PATCH, int COUNT>
+void RowsDenoiser::compare(int left, int top, int dx, int dy, Guide const (&guides)[COUNT], float tolerance, int step,
+                           Tile& weights) const {
+  constexpr int SIZE = 2 * PATCH + 1, ALL = WIDTH + 2 * PATCH;
+  constexpr float SMALLEST = COUNT > 1 ? 1e-5f : 1e-20f;  // differences of albedo and normals that do not matter
+  float differences[HEIGHT + 2 * PATCH][ALL];
+  for (int row = 0; row < HEIGHT + 2 * PATCH; ++row) {
+    int const y = top + row - PATCH, x0 = left - PATCH;
+    float* const to = differences[row];
+    for (int guide = 0; guide < COUNT; ++guide) {
+      auto const [colors, noise] = guides[guide];
+      float const* own[3];
+      float const* other[3];
+      for (int c = 0; c < 3; ++c) {
+        own[c] = getRow(colors + c, y) + x0;
+        other[c] = getRow(colors + c, y + dy) + x0 + dx;
+      }
+      float const *const ownNoise = getRow(noise, y) + x0, *const otherNoise = getRow(noise, y + dy) + x0 + dx;
+#pragma GCC ivdep
+      for (int x = 0; x < ALL; ++x) {
+        float const a = ownNoise[x], b = otherNoise[x], expected = a + (a < b ? a : b);
+        to[x] = (guide ? to[x] : 0) + (sumSquares(own, other, x) - expected) / (SMALLEST + tolerance * (a + b));
+      }
+    }
+  }
+  for (int row = 0; row < HEIGHT; row += step) {
+    float columns[ALL];
+#pragma GCC ivdep
+    for (int x = 0; x < ALL; ++x) {
+      float sum = 0;
+      for (int i = 0; i < SIZE; ++i) sum += differences[row + i][x];
+      columns[x] = sum;
+    }
+    float* const to = weights[row];
+#pragma GCC ivdep
+    for (int x = 0; x < WIDTH; ++x) {
+      float sum = 0;
+      for (int i = 0; i < SIZE; ++i) sum += columns[x + i];
+      float weight = 1 - sum * (0.25f / (SIZE * SIZE * COUNT));
+      weight = weight < 0 ? 0 : weight > 1 ? 1 : weight;
+      to[x] = square(square(weight));
+    }
+  }
+}
+
+template<int COUNT>
+void RowsDenoiser::addTile(int left, int top, int dx, int dy, int plane, Tile const& weights, Tile& total,
+                           Tile (&sums)[COUNT]) const {
+  for (int row = 0; row < HEIGHT; ++row) {
+    for (int x = 0; x < WIDTH; ++x) total[row][x] += weights[row][x];
+    for (int i = 0; i < COUNT; ++i) {
+      float const* const other = getRow(plane + i, top + row + dy) + left + dx;
+      for (int x = 0; x < WIDTH; ++x) sums[i][row][x] += weights[row][x] * other[x];
+    }
+  }
+}
+
+// Albedo and normals are noisy themselves where something is blurred.
+void RowsDenoiser::smoothGuides(int left, int top) {
+  constexpr int REACH = 5;
+  constexpr float TOLERANCE = 2;
+  Tile weights, total = {}, sums[6] = {};
+  for (int dy = -REACH; dy <= REACH; ++dy)
+    for (int dx = -REACH; dx <= REACH; ++dx) {
+      compare<1>(left, top, dx, dy, {{ALBEDO, ALBEDO_NOISE}, {NORMAL, NORMAL_NOISE}}, TOLERANCE, 1, weights);
+      addTile(left, top, dx, dy, ALBEDO, weights, total, sums);
+    }
+  for (int i = 0; i < 6; ++i)
+    for (int row = 0; row < HEIGHT; ++row)
+      for (int x = 0; x < WIDTH; ++x) getRow(SMOOTH_ALBEDO + i, top + row)[left + x] = sums[i][row][x] / total[row][x];
+}
+
+void RowsDenoiser::explainTile(int left, int top) {
+  constexpr float TOLERANCE = 0.16f;
+  int const size = 2 * mReach + 1, count = size * size;
+  thread_local std::vector<float> weights;
+  weights.resize(size_t(count * (WIDTH / STEP) * (HEIGHT / STEP)));
+  for (int half = 0; half < 2; ++half) {
+    for (int i = 0; i < count; ++i) {
+      Tile tile;
+      compare<3>(left, top, i % size - mReach, i / size - mReach, {{half ? EVEN : ODD, NOISE}}, TOLERANCE, STEP, tile);
+      float* to = &weights[size_t(i)];
+      for (int row = 0; row < HEIGHT; row += STEP)
+        for (int x = 0; x < WIDTH; x += STEP, to += count) *to = tile[row][x];
+    }
+    float* from = weights.data();
+    for (int row = 0; row < HEIGHT; row += STEP)
+      for (int x = 0; x < WIDTH; x += STEP, from += count)
+        if (left + x < mLayout.size.x) explain(left + x, top + row, 1 - half, from);
+  }
+}
+
+// The light around a pixel as a sum of its causes, by least squares.
+void RowsDenoiser::explain(int x, int y, int half, float* weights) {
+  constexpr int COLORS = CAUSES, ONE = CAUSES + 3, ALL = 12;  // whole vectors
+  constexpr float ALBEDO_MATTERS = 7.5f, NORMAL_MATTERS = 1.25f;
+  Known const& centre = mKnown[getPlace(x, y)];
+  if (centre.isRendered == 0) return;
+  int const size = 2 * mReach + 1;
+  alignas(64) float products[CAUSES + 1][ALL] = {};
+  for (int row = 0; row < size; ++row) {
+    Known const* const others = &mKnown[getPlace(x - mReach, y - mReach + row)];
+    for (int column = 0; column < size; ++column) {
+      float& weight = weights[row * size + column];
+      Known const& other = others[column];
+      alignas(64) float values[ALL] = {};
+      for (int i = 0; i < CAUSES; ++i) values[i] = other.causes[i] - centre.causes[i];
+      for (int c = 0; c < 3; ++c) values[COLORS + c] = other.colors[half][c];
+      values[ONE] = 1;
+      float const difference = square(values[0]) * ALBEDO_MATTERS +
+                               (square(values[1]) + square(values[2]) + square(values[3])) * NORMAL_MATTERS;
+      weight *= other.isRendered * square(square(std::max(1 - difference, 0.f)));
+      if (weight < LEAST_WEIGHT) continue;
+      for (int i = 0; i < CAUSES; ++i)
+        for (int j = 0; j < ALL; ++j) products[i][j] += weight * values[i] * values[j];
+      for (int j = 0; j < ALL; ++j) products[CAUSES][j] += weight * values[j];
+    }
+  }
+
+  float const* const sums = products[CAUSES];
+  Causes causes;
+  causes.scale = 1 / sums[ONE];
+  float slopes[CAUSES][4] = {}, base[4] = {};
+  for (int i = 0; i < CAUSES; ++i) {
+    causes.means[i] = sums[i] * causes.scale;
+    for (int j = 0; j < CAUSES; ++j)
+      causes.matrix[i][j] = products[i][j] * causes.scale - causes.means[i] * sums[j] * causes.scale;
+    causes.matrix[i][i] = std::max(causes.matrix[i][i], 0.f) + 1e-6f;
+    for (int c = 0; c < 3; ++c)
+      slopes[i][c] = (products[i][COLORS + c] - causes.means[i] * sums[COLORS + c]) * causes.scale;
+  }
+  factorize(causes.matrix);
+  solve(causes.matrix, slopes);
+  for (int c = 0; c < 3; ++c) {
+    base[c] = sums[COLORS + c] * causes.scale;
+    for (int i = 0; i < CAUSES; ++i) base[c] -= slopes[i][c] * causes.means[i];
+  }
+  base[3] = 1;
+
+  for (int row = 0; row < size; ++row) {
+    size_t const first = getPlace(x - mReach, y - mReach + row);
+    for (int column = 0; column < size; ++column) {
+      float const weight = weights[row * size + column];
+      if (weight < LEAST_WEIGHT) continue;
+      Known const& other = mKnown[first + size_t(column)];
+      float color[4] = {base[0], base[1], base[2], base[3]};
+      for (int i = 0; i < CAUSES; ++i)
+        for (int c = 0; c < 4; ++c) color[c] += slopes[i][c] * (other.causes[i] - centre.causes[i]);
+      float* const to = mSums[first + size_t(column)].colors[half];
+      for (int c = 0; c < 4; ++c) to[c] += weight * (color[c] > 0 ? color[c] : 0);
+    }
+  }
+  if (half == 0 && !mElements.empty()) explainElements(x, y, weights, causes);
+}
+
+// What explains the picture explains its parts: weights and causes are the same.
+void RowsDenoiser::explainElements(int x, int y, float const* weights, Causes const& causes) {
+  Known const& centre = mKnown[getPlace(x, y)];
+  int const size = 2 * mReach + 1;
+  auto const forNeighbours = [&](auto const& visit) {
+    for (int row = 0; row < size; ++row)
+      for (int column = 0; column < size; ++column) {
+        float const weight = weights[row * size + column];
+        if (weight < LEAST_WEIGHT) continue;
+        size_t const place = getPlace(x - mReach + column, y - mReach + row);
+        float values[CAUSES];
+        for (int i = 0; i < CAUSES; ++i) values[i] = mKnown[place].causes[i] - centre.causes[i];
+        visit(weight, values, place * size_t(mElementFloats));
+      }
+  };
+  for (int group = 0; group < mElementFloats; group += GROUP) {
+    float sums[GROUP] = {}, slopes[CAUSES][GROUP] = {};
+    forNeighbours([&](float weight, float const* values, size_t place) {
+      float const* const colors = &mElementColors[place + size_t(group)];
+      float weighted[GROUP];
+      for (int k = 0; k < GROUP; ++k) sums[k] += weighted[k] = weight * colors[k];
+      for (int i = 0; i < CAUSES; ++i)
+        for (int k = 0; k < GROUP; ++k) slopes[i][k] += values[i] * weighted[k];
+    });
+    for (int i = 0; i < CAUSES; ++i)
+      for (int k = 0; k < GROUP; ++k) slopes[i][k] = (slopes[i][k] - causes.means[i] * sums[k]) * causes.scale;
+    solve(causes.matrix, slopes);
+    float base[GROUP];
+    for (int k = 0; k < GROUP; ++k) {
+      base[k] = sums[k] * causes.scale;
+      for (int i = 0; i < CAUSES; ++i) base[k] -= slopes[i][k] * causes.means[i];
+    }
+    forNeighbours([&](float weight, float const* values, size_t place) {
+      float colors[GROUP];
+      for (int k = 0; k < GROUP; ++k) colors[k] = base[k];
+      for (int i = 0; i < CAUSES; ++i)
+        for (int k = 0; k < GROUP; ++k) colors[k] += slopes[i][k] * values[i];
+      float* const to = &mElementSums[place + size_t(group)];
+      for (int k = 0; k < GROUP; ++k) to[k] += weight * (colors[k] > 0 ? colors[k] : 0);
+    });
+  }
+}
+
+// Both halves of the result, and how far they are apart: the noise that is left.
+void RowsDenoiser::collectRow(int y) {
+  auto const getInside = [](int i, int size) {
+    return std::clamp(i < 0 ? -1 - i : i >= size ? 2 * size - 1 - i : i, 0, size - 1);
+  };
+  int const fromY = getInside(y, mLayout.size.y);
+  for (int x = -MARGIN; x < mLayout.size.x + MARGIN; ++x) {
+    size_t const from = getPlace(getInside(x, mLayout.size.x), fromY);
+    auto const& halves = mSums[from].colors;
+    float difference = 0;
+    for (int c = 0; c < 3; ++c) {
+      float const a = halves[0][c] / halves[0][3], b = halves[1][c] / halves[1][3];
+      getRow(COLOR + c, y)[x] = (a + b) / 2;
+      difference += square(a - b);
+    }
+    getRow(NOISE + 1, y)[x] = difference / 4;
+    size_t const floats = size_t(mElementFloats), to = getPlace(x, y) * floats;
+    for (size_t k = 0; k < floats; ++k) mElementColors[to + k] = mElementSums[from * floats + k] / halves[0][3];
+  }
+}
+
+void RowsDenoiser::weighGuides(int left, int top, int dx, int dy, Tile& weights) const {
+  constexpr float ALBEDO_MATTERS = 25, NORMAL_MATTERS = 2.5f;
+  for (int row = 0; row < HEIGHT; ++row) {
+    float const *albedo[3], *otherAlbedo[3], *normal[3], *otherNormal[3];
+    for (int c = 0; c < 3; ++c) {
+      albedo[c] = getRow(SMOOTH_ALBEDO + c, top + row) + left;
+      normal[c] = getRow(SMOOTH_NORMAL + c, top + row) + left;
+      otherAlbedo[c] = getRow(SMOOTH_ALBEDO + c, top + row + dy) + left + dx;
+      otherNormal[c] = getRow(SMOOTH_NORMAL + c, top + row + dy) + left + dx;
+    }
+#pragma GCC ivdep
+    for (int x = 0; x < WIDTH; ++x) {
+      float const alike =
+          1 - sumSquares(albedo, otherAlbedo, x) * ALBEDO_MATTERS - sumSquares(normal, otherNormal, x) * NORMAL_MATTERS;
+      weights[row][x] *= alike > 0 ? square(square(alike)) : 0;
+    }
+  }
+}
+
+// Along edges, few surroundings are alike: there smaller ones help. Then light becomes colour again.
+void RowsDenoiser::smoothRest(int left, int top, DenoisedImages& out) const {
+  constexpr float TOLERANCE = 1.5f;
+  Tile weights, total = {}, sums[3] = {};
+  size_t const floats = size_t(mElementFloats);
+  thread_local std::vector<float> elements;
+  elements.assign(floats * WIDTH * HEIGHT, 0.f);
+  for (int dy = -LAST_REACH; dy <= LAST_REACH; ++dy)
+    for (int dx = -LAST_REACH; dx <= LAST_REACH; ++dx) {
+      compare<1>(left, top, dx, dy, {{COLOR, NOISE}}, TOLERANCE, 1, weights);
+      weighGuides(left, top, dx, dy, weights);
+      addTile(left, top, dx, dy, COLOR, weights, total, sums);
+      for (int row = 0; row < HEIGHT && floats > 0; ++row) {
+        float const* from = &mElementColors[getPlace(left + dx, top + row + dy) * floats];
+        float* to = &elements[floats * size_t(row * WIDTH)];
+        for (int x = 0; x < WIDTH; ++x, from += floats, to += floats)
+          for (size_t k = 0; weights[row][x] > 0 && k < floats; ++k) to[k] += weights[row][x] * from[k];
+      }
+    }
+
+  for (int y = top; y < std::min(top + HEIGHT, mEnd); ++y)
+    for (int x = left; x < std::min(left + WIDTH, mLayout.size.x); ++x) {
+      if (mKnown[getPlace(x, y)].isRendered == 0) continue;
+      int const row = y - top, column = x - left;
+      int64_t const pixel = int64_t(y) * mLayout.size.x + x;
+      float const kept = getRow(KEPT, y)[x];
+      auto const put = [&](PixelPlane<Float4>& plane, int c, float light, Float4 const& own, float weight) {
+        float const rest = kept > 0 && weight > 0 ? kept * own[c] / weight : 0;
+        plane[pixel][c] = light / total[row][column] * getDivisor(c, x, y) + rest;
+      };
+      for (int c = 0; c < 3; ++c)
+        put(*out.beauty, c, sums[c][row][column], (*mLayout.beauty)[pixel], (*mLayout.sums)[pixel].weight);
+      float const* const light = floats > 0 ? &elements[floats * size_t(row * WIDTH + column)] : nullptr;
+      for (int i = 0; i < mElements.size(); ++i) {
+        Float4 const& own = (*mLayout.elements[mElements[i]].plane)[pixel];
+        for (int c = 0; c < 3; ++c) put(*out.elements[mElements[i]], c, light[3 * i + c], own, own[3]);
+      }
+    }
+}
+
+}
