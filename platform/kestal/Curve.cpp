@@ -46,6 +46,25 @@ Curve::Curve(ArrayView<Vector2 const> points, ArrayView<StaticArray<Vector2, 2> 
              Interpolation interpolation)
     : mPoints(points), mTangentPoints(tangentPoints), mInterpolation(interpolation) {}
 
+Curve Curve::fromList(ArrayView<Vector2 const> list, Interpolation interpolation) {
+  // Points stand in their order from left to right; the first tangent point lies on the left of them all.
+  size_t const count = list.size() / 3;
+  if (list.size() % 3 != 0 || count < 2 || list[count].x > list[0].x) return Curve(list, interpolation);
+  Stack<StaticArray<Vector2, 2>> tangentPoints;
+  for (size_t i = count; i < list.size(); i += 2) tangentPoints.push_back({{list[i], list[i + 1]}});
+  return Curve({list.data(), count}, tangentPoints, interpolation);
+}
+
+Stack<Vector2> Curve::toList() const {
+  Stack<Vector2> list(mPoints);
+  if (mPoints.size() < 2 || mTangentPoints.size() != mPoints.size()) return list;
+  for (auto const& ofPoint : mTangentPoints)
+    for (Vector2 const& tangentPoint : ofPoint) list.push_back(tangentPoint);
+  Vector2& first = list[mPoints.size()];
+  first.x = std::min(first.x, mPoints[0].x);
+  return list;
+}
+
 float Curve::operator()(float x) const {
   if (mPoints.empty()) return x;
   if (!(x > mPoints.front().x)) return mPoints.front().y;

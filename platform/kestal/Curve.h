@@ -13,6 +13,10 @@ class Curve {
   Curve(ArrayView<Vector2 const> points, Interpolation);
   // left, right, absolute
   Curve(ArrayView<Vector2 const> points, ArrayView<StaticArray<Vector2, 2> const> tangentPoints, Interpolation);
+  // One list, as settings keep curves: the points, then the two tangent points of each, if there are any.
+  static Curve fromList(ArrayView<Vector2 const>, Interpolation);
+  Stack<Vector2> toList() const;
+
   float operator()(float) const;  // the ends are held
   ArrayView<Vector2 const> getPoints() const { return mPoints; }
   ArrayView<StaticArray<Vector2, 2> const> getTangentPoints() const { return mTangentPoints; }

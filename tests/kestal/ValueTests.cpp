@@ -87,6 +87,17 @@ TEST(Curve, PassesThroughItsPointsAndHoldsTheEnds) {
   EXPECT_EQ(ColorCurve(channels)(Rgb(0.25f, 0.9f, 1)), Rgb(0.5f, 1, 2));
 }
 
+TEST(Curve, KeepsItsTangentsInAList) {
+  Stack<Vector2> const points{{0, 0}, {0.5f, 0.8f}, {1, 1}};
+  Stack<StaticArray<Vector2, 2>> const tangents{
+      {{{0, 0}, {0.3f, 0}}}, {{{0.4f, 0.8f}, {0.6f, 0.8f}}}, {{{0.9f, 1}, {1.2f, 1}}}};
+  constexpr auto BEZIER = Curve::Interpolation::Bezier;
+  Curve const bent(points, tangents, BEZIER), straight(points, BEZIER);
+  EXPECT_EQ(Curve::fromList(bent.toList(), BEZIER), bent);
+  EXPECT_EQ(Curve::fromList(straight.toList(), BEZIER), straight);
+  EXPECT_EQ(straight.toList(), points);
+}
+
 TEST(ColorGradient, BlendsBetweenSortedPoints) {
   ColorGradient gradient;
   EXPECT_EQ(gradient.getColorAt(0.5f), Hsv());

@@ -115,6 +115,20 @@ TEST_F(Windows, ShowsWhatTheCoreRendered) {
   EXPECT_EQ(image(0, 0), Rgb(7, 7, 7)) << "the application converts last";
 }
 
+TEST_F(Windows, ShowsTheStampWhereItIsWanted) {
+  core->getSettings().set(Setting::RenderStampOn, true);
+  core->getSettings().set(Setting::RenderStamp, "II");
+  std::thread([&] { core->render(); }).join();
+  processMainThreadTasks();
+  for (bool const isWanted : {true, false}) {
+    core->getSettings().set(Setting::StampInWindow, isWanted);
+    auto const image = window->getShownImage();
+    int ink = 0;
+    for (int i = 1; i < image.getSize().x * image.getSize().y; ++i) ink += image.data()[i].g > 0.99f;
+    EXPECT_EQ(ink > 10, isWanted);
+  }
+}
+
 TEST(ErrorWindow, CountsRepeatsAndDropsUnwantedWarnings) {
   ErrorWindow window;
   std::vector<std::thread> senders;

@@ -10,15 +10,19 @@ namespace {
 constexpr int SIDE = 150, EDGE = 5, REACH = 8;
 }
 
-CurveField::CurveField(std::function<void(Stack<Vector2> const&)> changed) : mChanged(std::move(changed)) {
+CurveField::CurveField(std::function<void(Curve const&)> changed) : mChanged(std::move(changed)) {
   setMinimumHeight(SIDE);
   setToolTip("Click to add a point, drag it, take it away with the right button");
 }
 
-void CurveField::show(Stack<Vector2> const& points, Curve::Interpolation interpolation, QColor const& color) {
-  mPoints.assign(points.begin(), points.end());
-  if (mPoints.size() < 2) mPoints = {{0, 0}, {1, 1}};
-  mInterpolation = interpolation;
+void CurveField::show(Curve const& curve, QColor const& color) {
+  mPoints.assign(curve.getPoints().begin(), curve.getPoints().end());
+  mTangentPoints.assign(curve.getTangentPoints().begin(), curve.getTangentPoints().end());
+  if (mPoints.size() < 2) {
+    mPoints = {{0, 0}, {1, 1}};
+    mTangentPoints.clear();
+  }
+  mInterpolation = curve.getInterpolation();
   mColor = color;
   update();
 }
@@ -38,10 +42,12 @@ int CurveField::findPoint(QPointF const& place) const {
   return -1;
 }
 
+Curve CurveField::getCurve() const {
+  return Curve({mPoints.data(), mPoints.size()}, {mTangentPoints.data(), mTangentPoints.size()}, mInterpolation);
+}
+
 void CurveField::tell() {
-  Stack<Vector2> points;
-  for (Vector2 const& point : mPoints) points.push_back(point);
-  mChanged(points);
+  mChanged(getCurve());
   update();
 }
 
@@ -50,6 +56,7 @@ void CurveField::mousePressEvent(QMouseEvent* event) {
   if (event->button() == Qt::RightButton) {
     if (found <= 0 || found + 1 >= int(mPoints.size())) return;  // the ends stay
     mPoints.erase(mPoints.begin() + found);
+    if (!mTangentPoints.empty()) mTangentPoints.erase(mTangentPoints.begin() + found);
     return tell();
   }
   mHeld = found;
@@ -58,6 +65,7 @@ void CurveField::mousePressEvent(QMouseEvent* event) {
   auto const next = std::find_if(mPoints.begin(), mPoints.end(), [&](Vector2 const& p) { return p.x > added.x; });
   mHeld = int(next - mPoints.begin());
   mPoints.insert(next, added);
+  if (!mTangentPoints.empty()) mTangentPoints.insert(mTangentPoints.begin() + mHeld, {{added, added}});
   tell();
 }
 
@@ -68,6 +76,11 @@ void CurveField::mouseMoveEvent(QMouseEvent* event) {
   // Points keep their order.
   if (mHeld > 0) point.x = std::max(point.x, mPoints[mHeld - 1].x + LEAST_STEP);
   if (mHeld + 1 < int(mPoints.size())) point.x = std::min(point.x, mPoints[mHeld + 1].x - LEAST_STEP);
+  if (!mTangentPoints.empty())
+    for (Vector2& tangentPoint : mTangentPoints[mHeld].items) {
+      tangentPoint.x += point.x - mPoints[mHeld].x;
+      tangentPoint.y += point.y - mPoints[mHeld].y;
+    }
   mPoints[mHeld] = point;
   tell();
 }
@@ -83,9 +96,7 @@ void CurveField::paintEvent(QPaintEvent*) {
     painter.drawLine(toWidget({0, line}), toWidget({1, line}));
   }
   if (!isEnabled()) return;
-  Stack<Vector2> points;
-  for (Vector2 const& point : mPoints) points.push_back(point);
-  Curve const curve(points, mInterpolation);
+  Curve const curve = getCurve();
   QPolygonF line;
   for (int x = 0; x <= width() - 2 * EDGE; x += 2) {
     float const place = float(x) / float(width() - 2 * EDGE);

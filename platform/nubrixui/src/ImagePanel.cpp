@@ -54,12 +54,12 @@ std::vector<Group> const& getGroups() {
       {"Tone mapping",
        ToneMapping,
        ANY,
-       {{"Highlights", HighlightCompression, 0x80, 1, 20},
-        {"Highlights from", HighlightKnee, 0x80},
+       {{"Highlight compression", HighlightCompression, 0x80, 1, 20},
+        {"Highlight knee", HighlightKnee, 0x80},
         {"Contrast", Contrast, 0x100, 0.5, 3},
         {"Saturation", Saturation, 0x1000, -1, 1},
-        {"Film highlights", FilmicHighlights, 0x2000},
-        {"Film shadows", FilmicShadows, 0x4000},
+        {"Filmic highlights", FilmicHighlights, 0x2000},
+        {"Filmic shadows", FilmicShadows, 0x4000},
         {"Vignette", Vignette, 0x8000, 0, 5},
         {"Tint", Tint, 0x20000}}},
       {"Curves", CurvesOn, ANY, {}},
@@ -244,15 +244,15 @@ QWidget* ImagePanel::addCurves() {
   lines->addLayout(choice);
   auto const shown = std::make_shared<int>(0);
   auto* const field =
-      new CurveField([this, shown](Stack<Vector2> const& points) { set(CHANNELS[*shown].setting, points); });
+      new CurveField([this, shown](Curve const& curve) { set(CHANNELS[*shown].setting, curve.toList()); });
   lines->addWidget(field);
 
   auto const reload = [this, shown, field] {
     if (field->isHeld()) return;
     Channel const& channel = CHANNELS[*shown];
     Property const points = mSettings.get(channel.setting);
-    field->show(Stack<Vector2>(points.toVec2Array()), Curve::Interpolation(mSettings.get(channel.setting + 1).toInt()),
-                QColor(channel.color));
+    auto const interpolation = Curve::Interpolation(mSettings.get(channel.setting + 1).toInt());
+    field->show(Curve::fromList(points.toVec2Array(), interpolation), QColor(channel.color));
   };
   auto* const group = new QButtonGroup(whole);
   for (int i = 0; i < int(std::size(CHANNELS)); ++i) {

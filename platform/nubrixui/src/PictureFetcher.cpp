@@ -2,11 +2,11 @@
 
 #include <cmath>
 
+#include "nubrixcore/SettingIds.h"
+
 namespace Kestal::Nubrix {
 
 namespace {
-
-constexpr int DISPLAY_FLAGS = 0x3F;  // the whole display chain with its encoding
 
 struct Share {
   int pixel;
@@ -48,6 +48,11 @@ BitmapImpl<Rgb, false> shrink(Rgb const* source, Pixel from, Pixel to) {
   return result;
 }
 
+}
+
+int getDisplayFlags(IRenderingCore const& core) {
+  constexpr int ALL = 0x3F, STAMP = 0x20;
+  return core.getSettings().get(Setting::StampInWindow).toBool() ? ALL : ALL & ~STAMP;
 }
 
 PictureFetcher::PictureFetcher(IRenderingCore& core, Deliver deliver) : mCore(core), mDeliver(std::move(deliver)) {
@@ -129,7 +134,7 @@ std::shared_ptr<ShownPicture> PictureFetcher::prepare(PictureOrder const& order)
   int const step = std::max(1, int(ratio + ROUNDING));
   FrameRegion const region{{order.min.x, picture->frameSize.y - order.max.y},
                            {order.max.x, picture->frameSize.y - order.min.y}};
-  RegionPreview<Rgb> const preview = frame.readPreview(order.channel, step, DISPLAY_FLAGS, region);
+  RegionPreview<Rgb> const preview = frame.readPreview(order.channel, step, getDisplayFlags(mCore), region);
   if (preview.count < 1) return picture;
   Pixel const read(preview.width, preview.height);
   picture->pixels =

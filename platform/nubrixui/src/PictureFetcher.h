@@ -24,6 +24,9 @@ struct ShownPicture {
   BitmapImpl<Rgb, false> pixels;  // encoded for displays of gamma 2.2, with all effects, as saved pictures have them
 };
 
+// How a window reads the picture: with the whole display chain, and the stamp when the settings want it there.
+int getDisplayFlags(IRenderingCore const&);
+
 // Prepares what a window shows on a thread of its own: the newest order, again after every change. Changes that come
 // while it works are one more picture.
 class PictureFetcher : public Noncopyable {

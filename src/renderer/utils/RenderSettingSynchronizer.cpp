@@ -1,6 +1,7 @@
 #include "renderer/utils/RenderSettingSynchronizer.h"
 
 #include "cinema/CustomData.h"
+#include "kestal/Curve.h"
 #include "nubrixcore/SettingIds.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/utils/CameraPostProcessing.h"
@@ -53,15 +54,23 @@ GeData toDateTime(int ms, bool withDate) {
   return GeData(CustomType::DateTime, data);
 }
 
-GeData toSpline(ArrayView<Vector2 const> points) {
+GeData toSpline(ArrayView<Vector2 const> list) {
   constexpr int KNOT_FLAGS = 0x80 | 0x100;
+  Curve const curve = Curve::fromList(list, Curve::Interpolation::Bezier);
+  ArrayView<StaticArray<Vector2, 2> const> const tangentPoints = curve.getTangentPoints();
+  auto const toVector = [](Vector2 const& point) { return ::Vector(point.x, point.y, 0); };
   SplineData spline;
   spline.FlushKnots();
-  for (Vector2 const& point : points) {
+  for (size_t i = 0; i < curve.getPoints().size(); ++i) {
     SplineKnot knot;
-    knot.position = ::Vector(point.x, point.y, 0);
+    knot.position = toVector(curve.getPoints()[i]);
     knot.flags |= KNOT_FLAGS;
     knot.interpolation = CustomSplineKnotInterpolation::Linear;
+    if (!tangentPoints.empty()) {
+      knot.interpolation = CustomSplineKnotInterpolation::Bezier;
+      knot.leftTangent = toVector(tangentPoints[i][0]) - knot.position;
+      knot.rightTangent = toVector(tangentPoints[i][1]) - knot.position;
+    }
     spline.InsertKnot(knot);
   }
   return GeData(CustomType::Spline, spline);
@@ -69,12 +78,20 @@ GeData toSpline(ArrayView<Vector2 const> points) {
 
 Property fromSpline(GeData const& value) {
   Stack<Vector2> points;
+  Stack<StaticArray<Vector2, 2>> tangentPoints;
+  bool hasTangents = false;
+  auto const toPoint = [](::Vector const& v) { return Vector2(float(v.x), float(v.y)); };
   if (auto* spline = static_cast<SplineData*>(value.GetCustomData(CustomType::Spline)))
     for (int i = 0; i < spline->GetKnotCount(); ++i) {
-      ::Vector const position = spline->GetKnot(i).position;
-      points.push_back(Vector2(float(position.x), float(position.y)));
+      SplineKnot const knot = spline->GetKnot(i);
+      points.push_back(toPoint(knot.position));
+      tangentPoints.push_back(
+          {{toPoint(knot.position + knot.leftTangent), toPoint(knot.position + knot.rightTangent)}});
+      hasTangents |= knot.interpolation == CustomSplineKnotInterpolation::Bezier &&
+                     !(knot.leftTangent == ::Vector() && knot.rightTangent == ::Vector());
     }
-  return Property(std::move(points));
+  if (!hasTangents) return Property(std::move(points));
+  return Property(Curve(points, tangentPoints, Curve::Interpolation::Bezier).toList());
 }
 
 String getNativePath(GeData const& value) {
