@@ -339,6 +339,10 @@ TEST_F(MixedRender, CanBeBakedIntoTheLights) {
       {"warm light", makeLamp(1032104, R"("6110": false, "6120": true, "6121": 3000, "6125": 5)")},
       {"host light", makeLamp(5102, R"("90000": [1, 0.5, 0.8], "90001": 0.6)")},
       {"host area light", makeLamp(5102, R"("90000": [1, 0.5, 0.8], "90001": 0.6, "90002": 8)")},
+      {"Tarv area light",
+       makeLamp(5102, "", R"(, "tags": [{ "type": 1020441, "params": { "1095": 3, "1061": 3, "1066": 5 } }])")},
+      {"Tarv sun",
+       makeLamp(5102, R"("90002": 3)", R"(, "tags": [{ "type": 1020441, "params": { "1095": 2, "1019": false } }])")},
       {"sun", makeLamp(1032153, R"("7004": 0.02, "7010": false, "7011": true, "7012": [1, 0.5, 0.8])")},
       {"sky object", makeLamp(1053478, R"("21001": 0, "21101": [1, 0.5, 0.8])")},
       {"lamp", makeBall("lamp")},
@@ -397,8 +401,14 @@ TEST_F(MixedRender, CanBeBakedIntoTheLights) {
       bool const hasChild = document->FindObject("kept");
       EXPECT_TRUE(getWindow().lightMix.bake(getWindow(), element->lightSelect.get(), color, intensity));
       EXPECT_EQ(document->FindObject("kept") != nullptr, hasChild);
-      pass.SetParameter(LightSelectParameter::Intensity, 1.0);
-      pass.SetParameter(LightSelectParameter::Color, Vector(1, 1, 1));
+      EXPECT_EQ(pass.GetDataInstance()->GetFloat(LightSelectParameter::Intensity), 1);
+      EXPECT_EQ(pass.GetDataInstance()->GetVector(LightSelectParameter::Color), Vector(1, 1, 1));
+      document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
+      expectSame(renderInWindow(), mixed);
+
+      // All of it is one step.
+      EXPECT_TRUE(document->Undo());
+      EXPECT_FALSE(document->Undo());
       document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
       expectSame(renderInWindow(), mixed);
     }

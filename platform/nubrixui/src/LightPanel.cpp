@@ -169,6 +169,9 @@ QWidget* LightPanel::makeRow(int group) {
       Values values = read();
       auto const lights = mCore.getFrameBuffer().getElement(mElements[group]).lightSelect.get();
       if (!VfbUser(mWindow).bakeLightMix(lights, values.colors[group], values.intensities[group])) return;
+      values.colors[group] = Rgb(1, 1, 1);  // they have it now
+      values.intensities[group] = 1;
+      store(values);
       refresh();
     });
     head->addWidget(more);

@@ -6,6 +6,9 @@
 #include "cinema/BaseTag.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/ContainerConverter.h"
+#include "conversion/scene/Conversion.h"
+#include "conversion/scene/converters/Suns.h"
+#include "conversion/scene/converters/TarvLightValues.h"
 #include "lights/LightParameters.h"
 #include "lights/SkyParameters.h"
 #include "lights/SunParameters.h"
@@ -48,11 +51,16 @@ bool hasFixedColor(BaseObject& object) {
 
 }
 
-LightMixBaker::LightMixBaker(BaseDocument& document, Rgb const& color, float intensity)
+LightMixBaker::LightMixBaker(BaseDocument& document, Rgb const& color, float intensity, UndoHandleRef undo)
     : mDocument(document),
       mColor(Converter::toVector(color)),
       mIntensity(intensity),
-      mIsDisplay(hasDisplayColors(InitRenderStruct(&document))) {}
+      mIsDisplay(hasDisplayColors(InitRenderStruct(&document))),
+      mUndo(undo) {}
+
+void LightMixBaker::addUndo(Int32 type, BaseList2D& node) const {
+  if (mUndo) mUndo->addUndo(type, &node);
+}
 
 // --- colours ---
 
@@ -81,19 +89,20 @@ bool LightMixBaker::bake(BaseObject& object, bool withChildren) {
 bool LightMixBaker::bakeObject(BaseObject& object) {
   // The material of a sky object comes before its own colour.
   if (object.IsInstanceOf(ObjectType::Sky) && bakeMaterials(object, true)) return true;
-  bool const isTinted = !(mColor == Vector(1, 1, 1));
-  if (isTinted && hasFixedColor(object))
+  if (isTinted() && hasFixedColor(object))
     reportWarning("\"" + Converter::convertString(object.GetName()) +
                   "\" has taken over the intensity of the light mix, but its colour cannot be changed.");
   if (object.IsInstanceOf(Osky)) {
     bakeSky(object);
     return true;
   }
+  if (bakeTarvLight(object)) return true;
   for (LightParameters const& light : LIGHTS) {
     if (!object.IsInstanceOf(light.type)) continue;
+    addUndo(UNDOTYPE::CHANGE_SMALL, object);
     Strength old{getValue(object, light.color, GeData(Vector(1, 1, 1))).GetVector(),
                  getValue(object, light.level, GeData(1.0)).GetFloat()};
-    if (isTinted && light.temperature && getValue(object, light.useTemperature, GeData(0)).GetBool()) {
+    if (isTinted() && light.temperature && getValue(object, light.useTemperature, GeData(0)).GetBool()) {
       double const kelvin = getValue(object, light.temperature, GeData(6500.0)).GetFloat();
       old.color = toStored(Converter::toVector(getTemperatureColor(kelvin)));
       object.SetParameter(light.useRgb, true);
@@ -106,9 +115,43 @@ bool LightMixBaker::bakeObject(BaseObject& object) {
   return bakeMaterials(object, false);
 }
 
+// Area lights and suns of Tarv's have their light in its tag. False: this one shines as the host's light does.
+bool LightMixBaker::bakeTarvLight(BaseObject& light) {
+  using Conversion::Tags::Tarv::LightTag;
+  BaseTag* const tag = light.GetType() == Olight ? light.GetTag(LightTag::TYPE) : nullptr;
+  if (!tag) return false;
+  LightTag values(*tag);
+  values.kind.load(*tag);
+  if (Conversion::isTarvSun(*tag)) {
+    addUndo(UNDOTYPE::CHANGE_SMALL, *tag);
+    values.sun.load(*tag);
+    Strength const baked = scale({values.sun.color.get(), values.sun.intensity.get()}, false);
+    values.sun.color = baked.color;
+    values.sun.intensity = baked.level;
+    values.sun.intensityForPhysicalCamera = values.sun.intensityForPhysicalCamera.get() * mIntensity;
+    values.sun.skyIntensity = values.sun.skyIntensity.get() * mIntensity;
+    values.sun.save(*tag);
+    if (values.sun.hasSky && isTinted())
+      reportWarning("The sky of \"" + Converter::convertString(light.GetName()) +
+                    "\" has taken over the intensity of the light mix, but its colour cannot be changed.");
+    return true;
+  }
+  if (values.kind.kind != LightTag::LightKind::Area || !Conversion::allowNewImplicit(&mDocument)) return false;
+  addUndo(UNDOTYPE::CHANGE_SMALL, *tag);
+  values.common.load(*tag);
+  Conversion::setColor(values.common.color, values);
+  Strength const baked = scale({values.common.color.get(), values.common.intensity.get()}, false);
+  values.common.colorPreset = LightTag::ColorPreset::Own;
+  values.common.color = baked.color;
+  values.common.intensity = baked.level;
+  values.common.save(*tag);
+  return true;
+}
+
 void LightMixBaker::bakeSky(BaseObject& sky) {
   // A physical sky has no colour that could be changed.
   if (BaseTag* const tag = sky.GetTag(TagType::Sky)) {
+    addUndo(UNDOTYPE::CHANGE_SMALL, *tag);
     tag->SetParameter(SkyParameter::Multiplier,
                       getValue(*tag, SkyParameter::Multiplier, GeData(1.0)).GetFloat() * mIntensity);
     return;
@@ -117,6 +160,7 @@ void LightMixBaker::bakeSky(BaseObject& sky) {
 
   // Its own colour ends at white; what is brighter needs a material.
   enum { OfDocument = 0, Always = 2 };
+  addUndo(UNDOTYPE::CHANGE_SMALL, sky);
   Vector const old = ContainerConverter::getObjectColor(sky, &mDocument, CinemaColorProfile::AsStored);
   Strength const baked = scale({old, 1}, true);
   ObjectColorProperties shown;
@@ -133,6 +177,8 @@ void LightMixBaker::bakeSky(BaseObject& sky) {
     material->SetParameter(LightMaterialParameter::Emission.color, toStored(toLight(old) * mColor));
     mDocument.InsertMaterial(material);
     tag->SetMaterial(material);
+    addUndo(UNDOTYPE::NEWOBJ, *tag);
+    addUndo(UNDOTYPE::NEWOBJ, *material);
     shown.mode = OfDocument;
   }
   sky.SetColorProperties(&shown);

@@ -58,6 +58,7 @@ void LightMixBaker::bakeMaterial(BaseMaterial& material, bool withSurfaceColors)
   for (LightChannel const& channel : CHANNELS) {
     if (!material.IsInstanceOf(channel.material) || (channel.on && !c.GetBool(channel.on))) continue;
     if (!channel.glows && !withSurfaceColors) continue;
+    addUndo(UNDOTYPE::Node, material);  // its shaders, too
     ColorMapIdSet ids = channel.ids;
     // Where renders convert the material, the brightness of its luminance is the level of the whole channel.
     if (channel.glows && Conversion::Factory::convertType(material)) std::swap(ids.multiplierId, ids.colorScaleId);

@@ -1,6 +1,7 @@
 #include "renderer/utils/LightMixProperties.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "app/Plugin.h"
 #include "cinema/CustomData.h"
@@ -78,15 +79,33 @@ Stack<BaseList2D*> getAllPasses(BaseList2D& list) {
   return passes;
 }
 
+bool isLightSelect(RenderElementData const& element) {
+  auto const type = element.elementType.get();
+  auto const* const named = type.getIf<RenderElementType>();
+  auto const* const code = type.getIf<int>();
+  return named ? *named == RenderElementType::LightSelect : code && *code == int(RenderElementType::LightSelect);
+}
+
 BaseDocument* findUserDocument() {
   Optional<GeMarker> const marker = getNubrixPlugin()->globalSession->getDocumentMarker();
   return marker ? Converter::findDocumentByMarker(*marker) : nullptr;
 }
 
+std::unordered_set<BaseMaterial*> getMaterials(BaseDocument const& document) {
+  std::unordered_set<BaseMaterial*> materials;
+  for (BaseMaterial* material = document.GetFirstMaterial(); material; material = material->GetNext())
+    materials.insert(material);
+  return materials;
+}
+
 // An instance shares its lights with others, so a copy of them takes its place, also in the lists of the passes.
-bool bakeInstance(BaseDocument& document, BaseObject& instance, LightMixBaker& baker) {
+bool bakeInstance(BaseDocument& document, BaseObject& instance, LightMixBaker& baker, UndoHandle& undo) {
+  std::unordered_set<BaseMaterial*> const former = getMaterials(document);
   auto* const copy = static_cast<BaseObject*>(replaceInstancesWithCopies(&instance, &document).copy);
   if (!copy) return false;
+  undo.addUndo(UNDOTYPE::NEWOBJ, copy);
+  for (BaseMaterial* material : getMaterials(document))  // it has materials of its own
+    if (!former.contains(material)) undo.addUndo(UNDOTYPE::NEWOBJ, material);
   bool const isBaked = baker.bake(*copy, true);
   for (BaseList2D* pass : getAllPasses(*document.FindSceneHook(NubrixMultipassHook::PLUGIN_ID))) {
     BaseContainer& c = *pass->GetDataInstance();
@@ -94,15 +113,18 @@ bool bakeInstance(BaseDocument& document, BaseObject& instance, LightMixBaker& b
         static_cast<InExcludeData const*>(c.FindCustomData(Parameter::Sources, InExcludeData::ID));
     Int32 const index = sources ? sources->IndexOf(&instance, &document) : -1;
     if (index < 0) continue;
+    undo.addUndo(UNDOTYPE::CHANGE_SMALL, pass);
     InExcludeData changed = *sources;
     changed.RemoveAt(index);
     changed.InsertObject(copy, 0);
     c.SetData(Parameter::Sources, GeData(InExcludeData::ID, changed));
   }
   while (BaseObject* const child = instance.GetDown()) {
+    undo.addUndo(UNDOTYPE::HIERARCHY_PSR, child);
     child->Remove();
     document.InsertObject(child, copy, copy->GetLastChild());
   }
+  undo.addUndo(UNDOTYPE::DELETEOBJ, &instance);
   instance.Remove();
   BaseObject* removed = &instance;
   BaseObject::Free(removed);
@@ -179,14 +201,45 @@ bool LightMixProperties::bake(RenderSession& session, RenderElementParams::Light
     for (BaseObject const* source : session.sky.getSources())
       if (!sky.pointer) rendered.push_back(source);
   }
-  LightMixBaker baker(*document, color, intensity);
+  UndoHandle undo(*document, UndoHandle::Mode::OwnGroup);
+  LightMixBaker baker(*document, color, intensity, &undo);
   bool isBaked = false;
   for (void const* node : rendered) {
     BaseObject* const object = session.findOriginalObject(*document, static_cast<BaseObject const*>(node));
     if (!object) continue;
-    isBaked |= object->IsInstanceOf(Oinstance) ? bakeInstance(*document, *object, baker) : baker.bake(*object);
+    isBaked |= object->IsInstanceOf(Oinstance) ? bakeInstance(*document, *object, baker, undo) : baker.bake(*object);
   }
-  return isBaked;
+  if (!isBaked) return false;
+
+  // The lights have it now: in the next render the mix has nothing to add.
+  if (BaseList2D* const pass = findPass(*document, session, lights)) {
+    store(*pass, Parameter::Intensity, GeData(1.0), undo);
+    store(*pass, Parameter::Color, GeData(Vector(1, 1, 1)), undo);
+  }
+  EventAdd();
+  return true;
+}
+
+// The pass that the render element shows: the core has them in the same order.
+BaseList2D* LightMixProperties::findPass(BaseDocument& document, RenderSession& session,
+                                         RenderElementParams::LightSelect const& lights) {
+  IFrameBuffer const& frame = session.core->getFrameBuffer();
+  int index = 0;
+  for (int i = 0; i < frame.getElementCount(); ++i) {
+    RenderElementData const element = frame.getElement(i);
+    if (!isLightSelect(element)) continue;
+    RenderElementParams::LightSelect const shown = element.lightSelect.get();
+    if (std::ranges::equal(shown.includedNodes.get(), lights.includedNodes.get()) &&
+        std::ranges::equal(shown.includedEnvironments.get(), lights.includedEnvironments.get()))
+      break;
+    ++index;
+  }
+  auto const passes = mPasses.access();
+  BaseList2D* const list = document.FindSceneHook(NubrixMultipassHook::PLUGIN_ID);
+  if (!list || index >= (*passes)->size()) return nullptr;
+  for (BaseList2D* pass : getAllPasses(*list))
+    if (pass->GetMarker() == (**passes)[index]) return pass;
+  return nullptr;
 }
 
 }

@@ -26,6 +26,7 @@ class LightMixProperties : public Noncopyable {
 
  private:
   void saveToMultipass(SynchronizedSettings::Edit const&, UndoHandle&);
+  BaseList2D* findPass(BaseDocument&, RenderSession&, RenderElementParams::LightSelect const&);  // null: it is gone
 
   Guarded<Optional<Stack<GeMarker>>> mPasses;  // those that are rendered; none before a render
 };
