@@ -90,6 +90,13 @@ Bool NubrixSkyObject::Message(GeListNode* node, Int32 type, void* data) {
         updateCustomShader(getCustomShader(), false);
       break;
     }
+    case NodeMessage::CheckUpdate: {
+      // The edit may take the atmosphere from another sky, and undoing it has to give it back.
+      auto const* const check = static_cast<DescriptionCheck*>(data);
+      if (check && check->doc && check->id.GetDepth() && check->id[0].id == SkyParameter::Atmosphere)
+        forEachOtherAtmosphere([&](BaseObject& other) { check->doc->AddUndo(UNDOTYPE::CHANGE_SMALL, &other); });
+      break;
+    }
     case NodeMessage::PostSet: {
       auto const* const set = static_cast<DescriptionPostSet*>(data);
       if (set && set->id && (*set->id)[0].id == SkyParameter::Atmosphere) takeAtmosphere();
@@ -106,14 +113,21 @@ Bool NubrixSkyObject::Message(GeListNode* node, Int32 type, void* data) {
 // Only one sky of a document has an atmosphere.
 void NubrixSkyObject::takeAtmosphere() {
   ConstContainerWrapper const container = getContainer();
-  BaseDocument* const document = container ? getObject()->GetDocument() : nullptr;
-  if (!document || !container->GetBool(SkyParameter::Atmosphere)) return;
-  for (Detail::C4DNodeIterator<BaseObject> walk(document->GetFirstObject()); walk; ++walk) {
-    BaseObject& other = **walk;
-    if (&other == getObject() || other.GetType() != PLUGIN_ID) continue;
-    if (!other.GetDataInstance()->GetBool(SkyParameter::Atmosphere)) continue;
+  if (!container || !container->GetBool(SkyParameter::Atmosphere)) return;
+  forEachOtherAtmosphere([](BaseObject& other) {
     other.GetDataInstance()->SetBool(SkyParameter::Atmosphere, false);
     other.Message(NodeMessage::Changed);
+  });
+}
+
+void NubrixSkyObject::forEachOtherAtmosphere(Function<void(BaseObject&)> const& visit) const {
+  BaseObject* const sky = getObject();
+  BaseDocument* const document = sky ? sky->GetDocument() : nullptr;
+  if (!document) return;
+  for (Detail::C4DNodeIterator<BaseObject> walk(document->GetFirstObject()); walk; ++walk) {
+    BaseObject& other = **walk;
+    if (&other != sky && other.GetType() == PLUGIN_ID && other.GetDataInstance()->GetBool(SkyParameter::Atmosphere))
+      visit(other);
   }
 }
 

@@ -3,6 +3,7 @@
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
 #include "cinema/ObjectData.h"
+#include "foundation/Function.h"
 #include "foundation/Optional.h"
 #include "lights/SunCandidates.h"
 #include "materials/utils/MaterialRayVisibility.h"
@@ -59,6 +60,7 @@ class NubrixSkyObject : public NubrixNodePlugin<NubrixSkyObject, ObjectData, Obj
   void linkBestSun();
   void linkSunOfOldDocument();
   void takeAtmosphere();
+  void forEachOtherAtmosphere(Function<void(BaseObject&)> const& visit) const;
 
   // The hidden material (NubrixSkyObjectPreview.cpp)
   BaseMaterial* getPreviewMaterial() const;  // null when there is none yet

@@ -1,5 +1,6 @@
 // Bends a surface by a texture of normals.
 #include "app/Plugin.h"
+#include "cinema/BaseDocument.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "materials/maps/NormalMap.h"
@@ -20,12 +21,19 @@ using namespace NormalParameter;
 
 namespace {
 
-// Images of normals are numbers, no colours for the eye.
-void readLinear(BaseList2D* texture) {
+// Images of normals are numbers, no colours for the eye. With `isUserEdit` it belongs to the undo step of that edit.
+void readLinear(BaseList2D* texture, bool isUserEdit = false) {
+  constexpr Int32 HOST_LINEAR = 1;
   if (!texture) return;
+  bool const isOwn = texture->GetType() == ShaderType::Bitmap;
+  if (!isOwn && texture->GetType() != NodeType::BitmapShader) return;
+  Int32 const id = isOwn ? BitmapParameter::Gamma : HostBitmapParameter::Profile;
+  Int32 const linear = isOwn ? Int32(BitmapParameter::Linear) : HOST_LINEAR;
   BaseContainer& c = *texture->GetDataInstance();
-  if (texture->GetType() == ShaderType::Bitmap) c.SetInt32(BitmapParameter::Gamma, BitmapParameter::Linear);
-  if (texture->GetType() == NodeType::BitmapShader) c.SetInt32(HostBitmapParameter::Profile, 1);
+  if (c.GetInt32(id) == linear) return;
+  if (BaseDocument* const document = isUserEdit ? texture->GetDocument() : nullptr)
+    document->AddUndo(UNDOTYPE::CHANGE_SMALL, texture);
+  c.SetInt32(id, linear);
 }
 
 class NormalShader final : public NubrixShaderPlugin<NormalShader, ShaderType::Normal> {
@@ -37,13 +45,14 @@ class NormalShader final : public NubrixShaderPlugin<NormalShader, ShaderType::N
   bool looksAtSurface() const override { return true; }
 
   Bool SetDParameter(GeListNode* node, DescID const& id, GeData const& value, DESCFLAGS_SET& flags) override {
-    if (id[0].id == Texture) readLinear(value.GetLink(node->GetDocument()));
+    bool const isUserEdit = Int32(flags) & Int32(DESCFLAGS_SET::UserInteraction);
+    if (id[0].id == Texture) readLinear(value.GetLink(node->GetDocument()), isUserEdit);
     return NubrixShaderPlugin::SetDParameter(node, id, value, flags);
   }
   Bool Message(GeListNode* node, Int32 type, void* data) override {
     Bool const result = NubrixShaderPlugin::Message(node, type, data);
     if (type == NodeMessage::InitialChannel)
-      readLinear(static_cast<BaseShader*>(node)->GetDataInstance()->GetLink(Texture, node->GetDocument()));
+      readLinear(static_cast<BaseShader*>(node)->GetDataInstance()->GetLink(Texture, node->GetDocument()), true);
     return result;
   }
   bool isEnabled(Int32 id, BaseContainer const& c) const override {
