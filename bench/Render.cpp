@@ -16,6 +16,7 @@
 #include <cstring>
 #include <ctime>
 #include <functional>
+#include <numbers>
 #include <string>
 #include <thread>
 #include <unordered_map>
@@ -667,8 +668,22 @@ double MeasureRest(bool inView) {
   return getLoad() - ofHost;
 }
 
+// In the place of the cube that is moved, standing upright: as much as a million quadrangles.
+void PutDenseMesh(BaseDocument& document) {
+  BaseObject* cube = document.FindObject("moved");
+  PolygonObject* const mesh = MakeHills(1000);
+  static_cast<TextureTag*>(mesh->MakeTag(NodeType::TextureTag))->SetMaterial(document.GetFirstMaterial());
+  mesh->SetName("moved");
+  document.InsertObject(mesh, nullptr, nullptr);
+  mesh->SetAbsPos(cube->GetAbsPos());
+  mesh->SetAbsRot({0, std::numbers::pi / 2, 0});
+  mesh->SetRelScale({0.2, 0.2, 0.2});
+  BaseObject::Free(cube);
+}
+void PutFur(BaseDocument& document) { document.InsertObject(MakeFur(300000, 8), nullptr, nullptr); }
+
 // New pictures a second while the cube or the camera is dragged without a pause, as 60 moves of the mouse a second.
-double CountPictures(bool inView, bool movesCamera) {
+double CountPictures(bool inView, bool movesCamera, void (*fill)(BaseDocument&) = nullptr) {
   constexpr int WIDTH = 640, HEIGHT = 360, MOVES = 240;
   constexpr int TOP = 40, ROWS = 40;  // that the cube stays in: to read the whole picture would hold up the next one
   constexpr std::chrono::microseconds MOVE(1000000 / 60);
@@ -678,6 +693,7 @@ double CountPictures(bool inView, bool movesCamera) {
   namespace RenderSettingsParameter = Kestal::Nubrix::RenderSettingsParameter;
   BaseContainer& settings = *document->GetActiveRenderData()->GetDataInstance();
   settings.SetInt32(RenderSettingsParameter::Width, WIDTH), settings.SetInt32(RenderSettingsParameter::Height, HEIGHT);
+  if (fill) fill(*document);
   InsertDocument(document);
   SetActiveDocument(document);
   BaseDraw* const view = document->GetRenderBaseDraw();
@@ -749,6 +765,18 @@ void MeasureDrags() {
       std::printf("%s dragged, seen in %-20s %7.1f pictures a second  (at least 30)\n",
                   movesCamera ? "the camera is" : "an object is ", inView ? "a view" : "the window", *rate);
     }
+  constexpr struct {
+    char const* name;
+    void (*fill)(BaseDocument&);
+    bool movesCamera;
+  } HEAVY[] = {{"a mesh of a million quadrangles is dragged", PutDenseMesh, false},
+               {"an object beside 300,000 hairs", PutFur, false},
+               {"the camera in front of them", PutFur, true}};
+  for (auto const& [name, fill, movesCamera] : HEAVY) {
+    BestOf(1, AllCores,
+           [&, fill = fill, movesCamera = movesCamera] { return *rate = CountPictures(false, movesCamera, fill); });
+    std::printf("%-44s %7.1f pictures a second  (at least 30)\n", name, *rate);
+  }
 }
 
 void MeasureRests() {
