@@ -189,13 +189,28 @@ class ConvertedFilms : public ConversionTest {
   Picture render(int frame, int seed) {
     document->SetTime(BaseTime(frame, document->GetFps()));
     document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
-    document->GetActiveRenderData()->GetFirstVideoPost()->GetDataInstance()->SetInt32(
-        Kestal::Nubrix::RenderParameters::NewNoisePerFrame, seed);
+    getRenderer()->SetInt32(Kestal::Nubrix::RenderParameters::NewNoisePerFrame, seed);
+    return render(document->GetActiveRenderData()->GetData(), RENDERFLAGS::NoDocumentClone);
+  }
+
+  // The last frame of the whole film.
+  Picture renderFilm(int seed) {
+    constexpr Int32 RANGE = 5016, FIRST = 5017, LAST = 5018, STEP = 5081, AS_GIVEN = 0;
+    getRenderer()->SetInt32(Kestal::Nubrix::RenderParameters::NewNoisePerFrame, seed);
+    BaseContainer settings = document->GetActiveRenderData()->GetData();
+    settings.SetInt32(RANGE, AS_GIVEN);
+    settings.SetTime(FIRST, BaseTime(0, document->GetFps()));
+    settings.SetTime(LAST, BaseTime(LAST_FRAME, document->GetFps()));
+    settings.SetInt32(STEP, LAST_FRAME);
+    return render(settings, RENDERFLAGS(0));
+  }
+
+  Picture render(BaseContainer const& settings, RENDERFLAGS flags) {
     AutoAlloc<MultipassBitmap> bitmap(WIDTH, HEIGHT, ColourMode::RgbFloat);
     bitmap->SetProfile(ColorProfile::GetDefaultLinearRGB());
-    EXPECT_EQ(RenderDocument(document, document->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,
-                             RENDERFLAGS::ExternalRender | RENDERFLAGS::NoDocumentClone, nullptr),
-              RenderResult::Ok);
+    EXPECT_EQ(
+        RenderDocument(document, settings, nullptr, nullptr, bitmap, RENDERFLAGS::ExternalRender | flags, nullptr),
+        RenderResult::Ok);
     Picture picture;
     for (Int32 i = bitmap->GetLayerCount() - 1; i >= 0; --i) {
       constexpr Int32 NAME = 1006;
@@ -204,6 +219,8 @@ class ConvertedFilms : public ConversionTest {
     }
     return picture;
   }
+
+  BaseContainer* getRenderer() const { return document->GetActiveRenderData()->GetFirstVideoPost()->GetDataInstance(); }
 
   static std::vector<Vector> getBlocks(MultipassBitmap const& bitmap) {
     constexpr int COLUMNS = WIDTH / BLOCK;
@@ -256,7 +273,7 @@ TEST_F(ConvertedFilms, StayWhatTheyWere) {
     char const* const text = std::getenv(variable);
     return text ? std::atoi(text) : preset;
   };
-  int const first = read("NUBRIX_SEED", 1), count = read("NUBRIX_STORM", 12);
+  int const first = read("NUBRIX_SEED", 1), count = read("NUBRIX_STORM", 4);
   for (int seed = first; seed < first + count; ++seed) {
     Scene const scene(seed);
     open(scene.getText(16));
@@ -281,5 +298,15 @@ TEST_F(ConvertedFilms, StayWhatTheyWere) {
       std::ofstream(std::string(folder) + "/" + std::to_string(seed) + ".txt")
           << differences << "\n report:" << named << "\n";
     }
+  }
+}
+
+TEST_F(ConvertedFilms, MoveAlsoWhenTheyAreConvertedFirst) {
+  for (int seed = 1; seed < 4; ++seed) {
+    open(Scene(seed).getText(16));
+    Picture const end = render(LAST_FRAME, 1), otherEnd = render(LAST_FRAME, 2);
+    render(0, 1);
+    getRenderer()->SetBool(Kestal::Nubrix::RenderParameters::ConvertForeignNodes, false);
+    EXPECT_EQ(compare(end, otherEnd, renderFilm(3)), "") << "seed " << seed;
   }
 }

@@ -3,6 +3,8 @@
 
 #include "conversion/scene/converters/MaterialTasks.h"
 #include "conversion/scene/definitions/materials/NubrixHairMaterial.h"
+#include "utils/Converter.h"
+#include "utils/Logging.h"
 
 namespace Conversion {
 
@@ -41,10 +43,22 @@ void fill(Target& target, Source const& source) {
   target.coloredReflection.glossiness.value = 0;
 }
 
+class HairTask final : public MaterialTask<Target, Source> {
+ public:
+  HairTask(Document& document, BaseMaterial& material) : MaterialTask(document, material, fill) {}
+
+  void apply() override {
+    if (mSource.color.texture.get())
+      Kestal::Nubrix::reportWarning(Converter::convertString(mSource.getNode()->GetLabel()) +
+                                    " has lost the texture of its colour, but for the tint");
+    MaterialTask::apply();
+  }
+};
+
 }
 
 TaskPtr convertCinemaHair(Document& document, BaseMaterial& material) {
-  return convertMaterial(document, material, fill);
+  return Kestal::makeSharedPtr<HairTask>(document, material);
 }
 
 ImplicitTaskPtr renderCinemaHair(BaseMaterial& material, Kestal::Nubrix::MaterialPool* pool, BaseThread* thread) {

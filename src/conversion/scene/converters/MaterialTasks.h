@@ -16,7 +16,7 @@ template<class Target, class Source> class MaterialTask : public Task {
 
   void run() override {
     mSource.load();
-    fill(mTarget, mSource);
+    make(mTarget, mSource);
   }
   void apply() override {
     BaseMaterial *const source = mSource.getNode(), *const target = mTarget.getNode();
@@ -32,7 +32,7 @@ template<class Target, class Source> class MaterialTask : public Task {
   Source mSource;
 
  private:
-  void fill(Target& target, Source const& source) const {
+  void make(Target& target, Source const& source) const {
     target.basic.name = getConvertedName(source.basic.name);
     mFill(target, source);
     target.save();
@@ -41,7 +41,7 @@ template<class Target, class Source> class MaterialTask : public Task {
     Source source(static_cast<BaseMaterial&>(copy));
     Target target(mDocument);
     source.load();
-    fill(target, source);
+    make(target, source);
     return target.releaseNode();
   }
 

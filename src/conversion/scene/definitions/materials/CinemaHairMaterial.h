@@ -16,11 +16,12 @@ struct HairMaterial : MaterialDefinition<HairMaterial> {
     static constexpr Int32 ID = 1500;
     Fields::Gradient gradient{this, 3139};  // from root to tip
     CReal brightness{this, 3141, 1};
+    ShaderLink texture{this, 3001};
     Texture tint{this, 3007};
     Enum<BlendMode> tintMode{this, 3148, BlendMode::Normal};
     CReal tintStrength{this, 3107, 1};
-    static constexpr Row LENGTH[] = {Linked(3001),  Whole(3105, 1), Real(3104, 1),  Real(3002, 0),
-                                     Real(3003, 0), Real(3004, 0),  Real(3008, 0.1)};
+    static constexpr Row LENGTH[] = {Whole(3105, 1), Real(3104, 1), Real(3002, 0),
+                                     Real(3003, 0),  Real(3004, 0), Real(3008, 0.1)};
     static constexpr Row ENDS[] = {Linked(3000), Whole(3145, 1), Real(3144, 1), Switch(3149, true),
                                    Linked(3146), Whole(3143, 1), Real(3142, 1)};
     static constexpr Row SURFACE[] = {Switch(3150, false), Switch(3181, true), Switch(3151, true),
