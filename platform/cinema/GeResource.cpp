@@ -11,6 +11,7 @@
 #include "cinema/HyperFile.h"
 #include "cinema/NodeRegistry.h"
 #include "cinema/src/HostState.h"
+#include "cinema/src/PanelKeys.h"
 #include "cinema/src/Resources.h"
 
 namespace fs = std::filesystem;
@@ -76,12 +77,25 @@ void ReadStrings(fs::path const& folder, std::unordered_map<std::string, String>
   }
 }
 
+// What the file "X_tooltips" says about parameters of "X" explains them.
+void AddTips(Description& description, Description const& tips) {
+  Description copy;
+  copy.Merge(tips);
+  BaseContainer* tip = nullptr;
+  DescID id, group;
+  for (copy.BrowseInit(); copy.GetNext(&tip, id, group);)
+    if (BaseContainer* const entry = description.GetParameterI(id[0].id))
+      entry->SetString(PanelKey::Tip, tip->GetString(DescKey::Name));
+}
+
 SharedDescription ParseFile(fs::path const& path, std::function<SharedDescription(String const&)> const& include,
                             DescriptionFaults& faults) {
   JsonValue file;
   if (!ReadJson(path.c_str(), file, &faults.error)) return nullptr;
   auto description = std::make_shared<Description>();
   if (!ParseDescription(file, include, *description, faults)) return nullptr;
+  if (SharedDescription const tips = include((path.stem().string() + "_tooltips").c_str()))
+    AddTips(*description, *tips);
   JsonValue const* const symbol = file.Find("symbol");
   description->GetParameterI(1000491)->SetString(DescKey::Symbol, symbol ? symbol->GetText() : path.stem().c_str());
   return description;

@@ -16,7 +16,7 @@ using namespace FormerSettings;
 constexpr Int32 MANUAL = 0, AUTOMATIC = 2;                               // Solver
 constexpr Int32 NO_GI = 0, PATH_TRACING = 1, CACHE = 4, BY_PRESET = 42;  // PrimaryGi, SecondaryGi
 constexpr Int32 PRESET_NONE = 0, PRESET_DIRECT = 1, PRESET_FULL = 2;     // GiPreset
-constexpr Int32 LANCZOS = 7;                                             // PixelFilter
+constexpr Int32 HIGH_QUALITY = 7;                                        // PixelFilter
 constexpr Int32 ADAPTIVE = 2;                                            // DirectLight
 
 bool has(BaseContainer const& c, Int32 id) { return c.GetType(id) != DataType::None; }
@@ -75,7 +75,7 @@ void invertCausticsInReflections(BaseContainer& c) {
 }
 
 void turnSharpFilterIntoChoice(BaseContainer& c) {
-  if (c.GetBool(SharpFilter)) c.SetInt32(PixelFilter, LANCZOS);
+  if (c.GetBool(SharpFilter)) c.SetInt32(PixelFilter, HIGH_QUALITY);
 }
 
 void keepGlareAdvanced(BaseContainer& c) {

@@ -28,7 +28,7 @@ constexpr int AUTOMATIC_SOLVER = 2, FULL_PRESET = 2;
 enum GiMethod { PathTracing = 1, UhdCache = 4, FourKCache = 5, ByPreset = 42 };
 enum ApertureShape { Circular = 0, Polygonal = 1, FromImage = 2 };
 enum MaskKind { OnlyListed = 1, AllButListed = 2, ObjectBuffer = 4 };
-enum DenoiseKind { Denoise = 1, RemoveFirefliesAndDenoise = 2, GatherData = 4, FastPreview = 5 };
+enum DenoiseKind { Denoise = 1, DenoiseWithRadius = 2, GatherData = 4, FastPreview = 5 };
 
 // The solver whose options are shown: one of the two caches, or none.
 int getCacheSolver(BaseContainer const& c) {
@@ -71,7 +71,6 @@ void adaptToSettings(PanelEntries const& entries, BaseContainer const& c, BaseDo
   entries.hide(ApertureImage, aperture == Circular || aperture == Polygonal);
   entries.hide(Blades, aperture == Circular || aperture == FromImage);
   entries.hide(BladeRotation, aperture == Circular || aperture == FromImage);
-  entries.hide(DefaultsInWireColour, !c.GetBool(UnsupportedAsDefault));
 
   int const mask = c.GetInt32(MaskType);
   bool const masksByList = mask == OnlyListed || mask == AllButListed;
@@ -88,7 +87,6 @@ void adaptToSettings(PanelEntries const& entries, BaseContainer const& c, BaseDo
 
   entries.followSwitches(c);
   entries.hide(AdaptiveGroups);
-  if (BaseContainer* const modes = entries.getChoices(DenoiseMode)) modes->Remove(GatherData);
 }
 
 }
@@ -130,7 +128,7 @@ BaseList2D* RenderVP::findOverridingNode(ContainerWrapper field) {
                            tag->GetEnabling(parameter, value, DESCFLAGS_ENABLE(0), nullptr);
     return overrides ? tag : nullptr;
   }
-  return nullptr;
+  return id == FocusDistance ? tag : nullptr;  // which shows the camera's own
 }
 
 bool RenderVP::isEnabled(Int32 id, BaseContainer const& c) const {
@@ -167,9 +165,9 @@ bool RenderVP::isEnabled(Int32 id, BaseContainer const& c) const {
       return c.GetBool(OverrideOn);
     case DenoiseAmount:
     case RemoveFireflies:
-      return isOneOf(c.GetInt32(DenoiseMode), {Denoise, RemoveFirefliesAndDenoise, GatherData, FastPreview});
+      return isOneOf(c.GetInt32(DenoiseMode), {Denoise, DenoiseWithRadius, GatherData, FastPreview});
     case DenoiseRadius:
-      return c.GetInt32(DenoiseMode) == RemoveFirefliesAndDenoise;
+      return c.GetInt32(DenoiseMode) == DenoiseWithRadius;
     case MotionSegments:
     case FrameOffset:
     case GeometrySegments:

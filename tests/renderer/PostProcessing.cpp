@@ -1,12 +1,18 @@
 // Post-processing between the render settings, the camera that overrides them, and the last render.
 #include "RenderTest.h"
 #include "app/Plugin.h"
+#include "cinema/BaseDraw.h"
+#include "cinema/BaseTag.h"
+#include "cinema/CustomData.h"
 #include "nubrix/C4DNodeUuid.h"
+#include "plugin/PluginIds.h"
 #include "renderer/RenderParameters.h"
+#include "renderer/RenderVP.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "renderer/utils/SynchronizedSettings.h"
 #include "tags/CameraParameters.h"
+#include "utils/CustomTypes.h"
 
 using namespace Kestal::Nubrix;
 using Kestal::Stack;
@@ -139,4 +145,32 @@ TEST_F(PostProcessing, ChangesStayOutOfTheNextDocument) {
   EXPECT_TRUE(host->PumpUntil([&] { return getSettings().GetFloat(RenderParameters::Vignette) == 0.5; }, 60000));
   EXPECT_EQ(getSettings().GetFloat(RenderParameters::Exposure), exposure);
   KillDocument(former);
+}
+
+TEST_F(PostProcessing, CurvesKeepTheirHandles) {
+  SplineData drawn;
+  drawn.FlushKnots();
+  for (double const x : {0., 0.5, 1.})
+    drawn.InsertKnot({.position = {x, x, 0}, .leftTangent = {-0.25, 0.125, 0}, .rightTangent = {0.25, 0, 0}});
+  Property const value = reinterpret<Property>(GeData(CustomType::Spline, drawn), PropertyType::Vec2Array);
+  GeData const returned = reinterpret<GeData>(value, -1);
+  auto const* const spline = static_cast<SplineData const*>(returned.GetCustomData(CustomType::Spline));
+  ASSERT_TRUE(spline);
+  for (double const x : {0.1, 0.3, 0.7, 0.9}) EXPECT_NEAR(spline->GetPoint(x).y, drawn.GetPoint(x).y, 1e-6);
+  EXPECT_GT(std::abs(drawn.GetPoint(0.3).y - 0.3), 0.02) << "bent";
+}
+
+// The settings show beside their value who has another one.
+TEST_F(PostProcessing, CamerasFocusByThemselves) {
+  constexpr int SETTINGS_NODE = 1;
+  BaseContainer field(RenderParameters::FocusDistance);
+  for (std::string const tag : {"", R"(, "tags": [{ "type": 1032177 }])"}) {
+    openAsUser(R"({ "type": 5103, "id": "cam")" + tag + " }");
+    document->GetActiveView()->UseCamera(getCamera());
+    field.SetLink(SETTINGS_NODE, getVideoPost());
+    BaseList2D* expected = getCamera();
+    if (!tag.empty()) expected = getCamera()->GetTag(TagType::Camera);
+    EXPECT_EQ(RenderVP::findOverridingNode(field), expected);
+    if (tag.empty()) KillDocument(document);
+  }
 }

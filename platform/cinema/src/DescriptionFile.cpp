@@ -5,6 +5,7 @@
 #include "cinema/CustomGui.h"
 #include "cinema/GuiTypes.h"
 #include "cinema/src/CustomTypes.h"
+#include "cinema/src/PanelKeys.h"
 #include "cinema/src/PluginTable.h"
 #include "cinema/src/Resources.h"
 
@@ -267,14 +268,17 @@ class DescriptionReader {
         return true;
       }
       case Form::Choices: {
-        BaseContainer choices;
+        BaseContainer choices, former;
         for (Int32 i = 0; i < value.GetCount(); ++i) {
           JsonValue const& choice = value.At(i);
-          if (choice.GetCount() != 2 || choice.At(0).GetKind() != JsonValue::Integer)
-            return Fail(value, "a choice is a list of a whole number and a text");
+          Bool const isFormer = choice.GetCount() == 3 && choice.At(2).GetText() == String("former");
+          if ((choice.GetCount() != 2 && !isFormer) || choice.At(0).GetKind() != JsonValue::Integer)
+            return Fail(value, "a choice is a list of a whole number and a text, and perhaps \"former\"");
           choices.SetString(Int32(choice.At(0).GetInt()), choice.At(1).GetText());
+          if (isFormer) former.SetString(Int32(choice.At(0).GetInt()), choice.At(1).GetText());
         }
         entry.SetContainer(member->key, choices);
+        if (former.DataAt(0)) entry.SetContainer(PanelKey::FormerChoices, former);
         return true;
       }
       case Form::Ids: {

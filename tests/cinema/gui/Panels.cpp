@@ -1,3 +1,6 @@
+#include <QApplication>
+#include <QWidget>
+
 #include "cinema/AtomArray.h"
 #include "cinema/BaseShader.h"
 #include "cinema/CustomData.h"
@@ -75,6 +78,22 @@ template<class Data> GeData custom(Int32 type, std::function<void(Data&)> const&
   Data data;
   fill(data);
   return {type, data};
+}
+
+TEST_F(Panels, OfferNoFormerChoicesButShowThem) {
+  EXPECT_FALSE(panel->Enter(Mode, 5));
+  node->SetParameter(DescID(Mode), 5);
+  EventAdd();
+  host->Pump();
+  EXPECT_EQ(panel->GetText(Mode), "Middling");
+  EXPECT_TRUE(panel->Enter(Mode, 7));
+}
+
+TEST_F(Panels, ExplainTheirParameters) {
+  ASSERT_TRUE(panel->Reveal(Mode));
+  QStringList tips;
+  for (QWidget const* const widget : QApplication::allWidgets()) tips << widget->toolTip();
+  EXPECT_FALSE(tips.filter("How long it takes").isEmpty());
 }
 
 TEST_F(Panels, ShowTakeAndGiveBackEveryKindOfValue) {

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "cinema/Description.h"
+#include "cinema/src/PanelKeys.h"
 #include "cinema/src/gui/Gadgets.h"
 #include "cinema/src/gui/Hand.h"
 #include "cinema/src/gui/Look.h"
@@ -14,11 +15,13 @@
 
 namespace {
 
-// The choices that a parameter's description brings.
+// The choices that a parameter's description brings, but for former ones.
 void AddChoices(Gadget& gadget, BaseContainer const& entry) {
   BaseContainer const* const choices = entry.FindContainer(DescKey::Choices);
+  BaseContainer const* const former = entry.FindContainer(PanelKey::FormerChoices);
   for (Int32 i = 0; choices && choices->DataAt(i); ++i)
-    gadget.AddOption(choices->IdAt(i), choices->DataAt(i)->GetString());
+    if (Int32 const id = choices->IdAt(i); !former || former->GetType(id) == DataType::None)
+      gadget.AddOption(id, choices->DataAt(i)->GetString());
 }
 
 class Choice : public Gadget {
@@ -38,6 +41,7 @@ class Choice : public Gadget {
     box->setFocusPolicy(Qt::StrongFocus);
     box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     box->setMinimumWidth(Look::Scaled(60));
+    if (BaseContainer const* const former = order.settings.FindContainer(PanelKey::FormerChoices)) mFormer = *former;
     AddChoices(*this, order.settings);
     QObject::connect(box, &QComboBox::activated, [this](int index) { Report(mBox->itemData(index).toInt()); });
   }
@@ -45,6 +49,8 @@ class Choice : public Gadget {
   Bool SetValue(GeData const& value, Bool mixed) override {
     mWanted = value.GetInt32();
     mIsMixed = mixed;
+    if (!mixed && mBox->findData(mWanted) < 0 && mFormer.GetType(mWanted) == DataType::String)
+      mBox->addItem(ToQt(mFormer.GetString(mWanted)), mWanted);
     mBox->setCurrentIndex(mixed ? -1 : mBox->findData(mWanted));
     mBox->setPlaceholderText(mixed ? "various" : "");
     return true;
@@ -66,6 +72,7 @@ class Choice : public Gadget {
   Box* const mBox;
   Int32 mWanted = 0;  // may be set before its entry is there
   Bool mIsMixed = false;
+  BaseContainer mFormer;  // choices that are offered no more; one that is still chosen shows
 };
 
 class Radio : public Gadget {

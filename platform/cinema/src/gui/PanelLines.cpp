@@ -10,6 +10,7 @@
 #include "cinema/BaseList2D.h"
 #include "cinema/CustomGui.h"
 #include "cinema/Description.h"
+#include "cinema/src/PanelKeys.h"
 #include "cinema/src/PluginTable.h"
 #include "cinema/src/gui/HostDialog.h"
 #include "cinema/src/gui/Interface.h"
@@ -111,6 +112,11 @@ std::unique_ptr<PanelLine> Panel::MakeLine(PanelItem const& item, Bool leavesRoo
       row->addWidget(control->gadget->widget, isWhole || beside.id[0].dataType == DataType::Switch);
       if (isWhole) control->gadget->widget->setToolTip(ToQt(beside.settings.GetString(DescKey::Name)));
     }
+  if (String const tip = item.settings.GetString(PanelKey::Tip); !tip.IsEmpty()) {
+    QString const text = Qt::convertFromPlainText(ToQt(tip), Qt::WhiteSpaceNormal);  // which has several lines
+    if (label) label->setToolTip(text);
+    if (!line->controls.empty()) line->controls.front().gadget->widget->setToolTip(text);
+  }
   if (isButton) row->addStretch(1);
   if (leavesRoom && !item.HasSlot() && !isWide) row->addSpacing(Look::Scaled(Look::SlotWidth + Gap));
   return line;
