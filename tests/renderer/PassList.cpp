@@ -51,6 +51,22 @@ TEST_F(PassList, EveryPassHasItsLayerInTheOrderOfTheList) {
   EXPECT_TRUE(renderLayers().empty());
 }
 
+TEST_F(PassList, FoldersDecideAboutTheFilterOfWhatTheyHold) {
+  constexpr char UNFILTERED[] = R"(, "set": { "10105": false })";
+  auto const isFiltered = [&](std::string const& list) {
+    open(list);
+    GeListNode const* node = getPasses(*document)->GetFirst();
+    while (node->GetDown()) node = node->GetDown();
+    RenderElementData element;
+    BasePassInterface::fillSharedPassValues(node, element);
+    return element.filter.get();
+  };
+  std::string const pass = makePass("Depth", 12);
+  EXPECT_TRUE(isFiltered(makeFolder("Outer", makeFolder("Inner", pass))));
+  EXPECT_FALSE(isFiltered(makeFolder("Outer", makeFolder("Inner", pass), UNFILTERED)));
+  EXPECT_FALSE(isFiltered(makeFolder("Outer", makePass("Depth", 12, UNFILTERED))));
+}
+
 TEST_F(PassList, TheListOutlivesWhatTheUserDoes) {
   std::string const list = makePass("Depth", 12) + ", " +
                            makeFolder("Light", makePass("Direct", 1) + ", " + makePass("Own", 30, OFF)) + ", " +

@@ -109,7 +109,12 @@ void BasePassInterface::fillSharedPassValues(GeListNode const* node, RenderEleme
   ConstContainerWrapper const c = getParameters(node);
   BasePassInfo const& info = getPassInfo(c ? RenderPassType(c->GetInt32(PassParameter::Type, -1)) : Type::Invalid);
   if (c) {
-    element.filter = c->GetBool(PassParameter::Filter, true);
+    // Without the filter for a folder, all that it holds goes without.
+    bool isFiltered = true;
+    for (GeListNode const* each = node; each; each = each->GetUp())
+      if (ConstContainerWrapper const own = getParameters(each))
+        isFiltered &= bool(own->GetBool(PassParameter::Filter, true));
+    element.filter = isFiltered;
     if (info.flags.has(PassFlag::Denoise)) element.switchA = c->GetBool(PassParameter::Denoise);
     if (info.flags.has(PassFlag::MainValue)) element.switchD = c->GetBool(PassParameter::MainValue);
   }
