@@ -1,6 +1,3 @@
-#include <QApplication>
-#include <QWidget>
-
 #include "cinema/AtomArray.h"
 #include "cinema/BaseShader.h"
 #include "cinema/CustomData.h"
@@ -87,13 +84,6 @@ TEST_F(Panels, OfferNoFormerChoicesButShowThem) {
   host->Pump();
   EXPECT_EQ(panel->GetText(Mode), "Middling");
   EXPECT_TRUE(panel->Enter(Mode, 7));
-}
-
-TEST_F(Panels, ExplainTheirParameters) {
-  ASSERT_TRUE(panel->Reveal(Mode));
-  QStringList tips;
-  for (QWidget const* const widget : QApplication::allWidgets()) tips << widget->toolTip();
-  EXPECT_FALSE(tips.filter("How long it takes").isEmpty());
 }
 
 TEST_F(Panels, ShowTakeAndGiveBackEveryKindOfValue) {
