@@ -67,9 +67,8 @@ void LimitMemory() {
     std::set<PixelBuffer*> pixels;
     if (node.IsKept()) CollectPixels(node.Get(), pixels);
     for (PixelBuffer* each : pixels) {
-      if (each->IsOnDisk()) continue;
-      used += each->GetBytes();
-      if (used > Most && each->MoveToDisk(GeGetStartupWritePath())) used -= each->GetBytes();
+      if (!each->IsOnDisk()) used += each->GetBytes();
+      if (used > Most || each->IsOnDisk()) each->MoveToDisk(GeGetStartupWritePath());
     }
   }
 }

@@ -102,7 +102,10 @@ Bool WriteAll(Int32 file, const UChar* bytes, Int64 count) {
 }
 
 Bool PixelBuffer::MoveToDisk(const Filename& folder) {
-  if (mIsOnDisk) return true;
+  if (mIsOnDisk) {  // somebody may have looked at them since
+    madvise(mData, std::size_t(GetBytes()), MADV_DONTNEED);
+    return true;
+  }
   const Int32 file = OpenNamelessFile(folder);
   if (file < 0) return false;
   void* const place = WriteAll(file, mData, GetBytes())

@@ -174,16 +174,18 @@ class Window : public QWidget {
   void Follow() {
     auto const hold = HoldPictures();
     std::vector<BaseList2D*> const frames = ListPictures();
-    bool const isSame = std::ranges::equal(frames, mFrames, {}, {}, [](Frame const& frame) {
-      return static_cast<BaseList2D*>(frame.node.ForceGetLink());
-    });
+    // Only what is new is read: the others may lie on disk.
+    std::size_t known = 0;
+    while (known < std::min(frames.size(), mFrames.size()) && mFrames[known].node.ForceGetLink() == frames[known])
+      ++known;
+    bool const isSame = known == frames.size() && known == mFrames.size();
     if (!isSame) {
       QSignalBlocker const silent(mHistory);
       int const chosen = mFollows ? int(frames.size()) - 1 : std::min(mHistory->currentRow(), int(frames.size()) - 1);
-      mHistory->clear();
-      mFrames = std::vector<Frame>(frames.size());
-      for (std::size_t i = 0; i < frames.size(); ++i) {
-        mFrames[i].node.SetLink(frames[i]);
+      while (std::size_t(mHistory->count()) > known) delete mHistory->takeItem(mHistory->count() - 1);
+      mFrames.resize(known);
+      for (std::size_t i = known; i < frames.size(); ++i) {
+        mFrames.emplace_back().node.SetLink(frames[i]);
         String const name = frames[i]->GetName();
         new QListWidgetItem(ToQt(name.IsEmpty() ? String("Picture ") + IntToString(Int32(i + 1)) : name), mHistory);
       }
@@ -193,8 +195,8 @@ class Window : public QWidget {
     for (std::size_t i = 0; i < mFrames.size(); ++i) {
       BaseBitmap const* const picture = GetPicture(static_cast<BaseList2D*>(mFrames[i].node.ForceGetLink()));
       bool const isShown = int(i) == mHistory->currentRow();
-      bool const isLive = isShown && (isRendering || mWasRendering);
-      if (!picture || (picture->GetChangeCount() == mFrames[i].change && !isLive && isSame)) continue;
+      bool const isLive = isShown && (isRendering || mWasRendering || !isSame);
+      if (!picture || (picture->GetChangeCount() == mFrames[i].change && !isLive)) continue;
       mFrames[i].change = picture->GetChangeCount();
       QImage const image = ToScreen(*picture);
       mHistory->item(int(i))->setIcon(QPixmap::fromImage(
