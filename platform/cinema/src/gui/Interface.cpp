@@ -61,10 +61,12 @@ struct ForeignShortcutFilter : QObject {
 QtMessageHandler gPrint = nullptr;
 
 void (*gOnScreenLost)() = nullptr;
+Bool gIsScreenLost = false;
 
 void TellScreenIsLost() {
   if (!gOnScreenLost || !GeIsMainThread()) return;
   gIsRunning = false;
+  gIsScreenLost = true;
   std::exchange(gOnScreenLost, nullptr)();
 }
 
@@ -148,6 +150,8 @@ void OnScreenLost(void (*act)()) {
   static bool const isKnown = std::atexit(TellScreenIsLost) == 0;
   (void)isKnown;
 }
+
+Bool IsScreenLost() { return gIsScreenLost; }
 
 Bool IsInterfaceRunning() { return gIsRunning; }
 Bool IsSomebodyThere() {

@@ -16,6 +16,7 @@ void CloseWindows();    // all of them, before plug-ins end; modal ones answer f
 void EndInterface();
 // When the screen is gone Qt ends the process, and this is the last that is called. Nothing touches the windows any more.
 void OnScreenLost(void (*act)());
+Bool IsScreenLost();
 Bool IsInterfaceRunning();
 Bool IsSomebodyThere();  // false where nobody can see the screen: then only the script answers
 
