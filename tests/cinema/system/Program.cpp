@@ -116,6 +116,20 @@ TEST_F(Program, FoldersOfTheUserStayWhateverIsTriedWithThem) {
   EXPECT_TRUE(fs::exists(folder / "empty"));
 }
 
+TEST_F(Program, ItsClientsEndFirstWhenMemoryRunsOut) {
+  std::ofstream(folder / "scores.py") << R"python(
+import os
+scores = []
+for process in filter(str.isdigit, os.listdir("/proc")):
+    try:
+        parent = open(f"/proc/{process}/stat").read().rsplit(")", 1)[1].split()[1]
+        if parent == str(os.getpid()): scores.append(int(open(f"/proc/{process}/oom_score_adj").read()))
+    except OSError: pass  # it has ended meanwhile
+print("scores", scores))python";
+  EXPECT_EQ(Run("--net-clients 2 --python scores.py"), 0) << output;
+  EXPECT_TRUE(Said("scores [1000, 1000]")) << output;
+}
+
 TEST_F(Program, RunsPythonAndTellsHowItEnded) {
   std::ofstream(folder / "good.py") << "import threading\nprint(__file__, threading.current_thread() is "
                                        "threading.main_thread())\n";

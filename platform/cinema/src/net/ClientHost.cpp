@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <optional>
 
 #include "cinema/Console.h"
@@ -210,5 +211,8 @@ Bool IsClientOfHost(Filename const& folder) {
 void RunClientHost() {
   // The system hangs up on a frozen client whose server has died, and wakes it: then it cleans up behind itself.
   std::signal(SIGHUP, SIG_IGN);
+  // When memory runs out the system ends one process. Without a client the others render its part, without the server
+  // the picture is lost.
+  std::ofstream("/proc/self/oom_score_adj") << 1000;
   ClientHost().Run();
 }
