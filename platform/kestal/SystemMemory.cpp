@@ -38,6 +38,11 @@ int64_t getFreeMemory() {
   return freeMemoryForTests ? *freeMemoryForTests : readSystemValue("/proc/meminfo", "MemAvailable");
 }
 
+int64_t getFreeSwap() {
+  std::lock_guard lock(freeMemoryMutex);
+  return freeMemoryForTests ? 0 : readSystemValue("/proc/meminfo", "SwapFree");
+}
+
 String getFormattedMemoryStatistics(String const& application) {
   using Str::getFormattedMemorySize;
   String text = getFormattedMemorySize(readSystemValue("/proc/self/status", "VmRSS"));

@@ -20,6 +20,7 @@
 #include "renderer/RenderSessionParts.h"
 #include "renderer/materials/AwaitedImages.h"
 #include "renderer/materials/MaterialOverride.h"
+#include "renderer/utils/PictureMemory.h"
 #include "renderer/utils/RayObjectHelpers.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "renderer/utils/WelzlCalculator.h"
@@ -257,7 +258,9 @@ int RenderSession::prepareNormalScene() {
     cameraHandler.updatePostProcessing(*call.document, *settings);
     lightMix.initialize(*call.document, *settings);
   }
+  Pixel const formerSize = core->getFrameBuffer().getSize();
   frameBufferHandler.initialize(call, cameraHandler.getRegion());
+  if (first && !exports && !hasMemoryForPicture(*core, formerSize, !isInteractive())) return RenderResult::Failed;
   if (!cameraHandler.getMotionBlur().geometryBlur) settings->set(Setting::CausticTemporalBlend, 1.f);
   if (String const options = Converter::convertString(c.GetString(RenderParameters::StringOptions)); !options.empty()) {
     applyStringOptions(*settings, options);

@@ -6,6 +6,7 @@
 #include "RenderTest.h"
 #include "app/Plugin.h"
 #include "cinema/Memory.h"
+#include "kestal/Memory.h"
 #include "nubrixcore/testing/CoreTest.h"
 #include "support/ThreadRefusal.h"
 
@@ -149,6 +150,17 @@ TEST_F(Control, ARenderThatCannotBeginEnds) {
   EXPECT_TRUE(isPrinted("allows no more threads"));
   refusal.reset();
   EXPECT_EQ(render(bitmap), RenderResult::Ok);
+}
+
+TEST_F(Control, APictureThatCannotFitSaysSoBeforeTheSceneIsPrepared) {
+  open(SCENE, 1);
+  AutoAlloc<MultipassBitmap> large(4000, 3000, ColourMode::RgbaFloat), small(16, 16, ColourMode::RgbaFloat);
+  Kestal::LowSystemMemoryChecker::setFreeMemory(100 << 20);
+  EXPECT_EQ(render(large), RenderResult::Failed);
+  EXPECT_TRUE(isPrinted("There is not enough memory for the picture: 4000 x 3000 pixels need"));
+  EXPECT_FALSE(isPrinted("Preparing geometry"));
+  EXPECT_EQ(render(small), RenderResult::Ok);
+  Kestal::LowSystemMemoryChecker::setFreeMemory({});
 }
 
 TEST_F(Control, RunningOutOfMemorySavesTheDocument) {
