@@ -174,6 +174,9 @@ template<class Grid> class VdbGrid final : public LoadedGrid {
   explicit VdbGrid(typename Grid::Ptr grid) : mGrid(std::move(grid)) {
     CoordBBox cells;
     if (!mGrid->tree().evalActiveVoxelBoundingBox(cells)) return;  // no values, no box
+    constexpr int FARTHEST = 1 << 30;
+    if (Coord::lessThan(cells.min(), Coord(-FARTHEST)) || Coord::lessThan(Coord(FARTHEST), cells.max()))
+      throw std::runtime_error("the cells of a grid lie too far away");
     openvdb::math::Transform const& transform = mGrid->transform();
     mBox = Nubrix::getBox(transform, cells);
     Vec3d const cellSize = transform.voxelSize();
@@ -502,7 +505,7 @@ static OpenVdbGridInfo::Geometry makeGeometry(openvdb::math::Transform const& tr
   Vec3d const size = transform.voxelSize();
   for (int i = 0; i < 3; ++i) {
     geometry.firstCell[i] = cells.min()[i];
-    geometry.endCell[i] = cells.max()[i] + 1;
+    geometry.endCell[i] = std::min(cells.max()[i], std::numeric_limits<int>::max() - 1) + 1;
     geometry.boxMin[i] = (&box.min.x)[i];
     geometry.boxMax[i] = (&box.max.x)[i];
     geometry.cellSize[i] = float(size[i]);
