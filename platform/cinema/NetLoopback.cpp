@@ -1,9 +1,14 @@
 #include "cinema/NetLoopback.h"
 
+#include <algorithm>
+
 #include "cinema/C4DThread.h"
+#include "cinema/Console.h"
 #include "cinema/Host.h"
+#include "cinema/MainLoop.h"
 #include "cinema/Memory.h"
 #include "cinema/src/net/ClientProcess.h"
+#include "cinema/src/net/Connection.h"
 #include "cinema/src/net/LocalClient.h"
 #include "cinema/src/net/NetJob.h"
 
@@ -41,6 +46,7 @@ void LoopbackMachine::SetConnected(Bool isConnected) {
   mConnected = isConnected;
   ShowCommand();
 }
+Bool LoopbackMachine::HasLeft() const { return mProcess && mProcess->HasLeft(); }
 void LoopbackMachine::ShowCommand() {
   mMachine.SetCurrentJobCommand(mConnected && mAwake ? mCommand : JobCommand::Idle);
 }
@@ -152,6 +158,55 @@ std::vector<LoopbackMachine*> NetLoopback::AddProcesses(std::vector<String> cons
   return added;
 }
 
+// --- other machines ---
+
+void NetLoopback::CallMachines(std::vector<String> const& commands) {
+  if (commands.empty()) return;
+  constexpr Int64 Patience = 20000;
+  SetGlobalNetRenderService(&NetJob::GetService());
+  std::lock_guard const guard(mLock);  // until all are in the list, nobody is welcome
+  mPatienceEnd = Connection::GetTime() + Patience;
+  for (String const& command : commands) {
+    auto const isThere = [&](auto const& machine) { return machine->GetName() == command && !machine->HasLeft(); };
+    if (std::ranges::any_of(mMachines, isThere) || std::ranges::any_of(mCalled, isThere)) continue;
+    LoopbackMachine& machine = *mCalled.emplace_back(std::make_unique<LoopbackMachine>(command));
+    machine.mProcess = std::make_unique<ClientProcess>(machine, 0, command);
+  }
+}
+
+Bool NetLoopback::HasMachines() {
+  std::lock_guard const guard(mLock);
+  return !mMachines.empty() || !mCalled.empty();
+}
+
+Bool NetLoopback::IsAwaited() {
+  std::lock_guard const guard(mLock);
+  return Connection::GetTime() < mPatienceEnd &&
+         std::ranges::any_of(mCalled, [](auto const& machine) { return !machine->HasLeft(); });
+}
+
+void NetLoopback::Welcome(LoopbackMachine& machine) {
+  {
+    std::lock_guard const guard(mLock);
+    auto const called = std::ranges::find(mCalled, &machine, &std::unique_ptr<LoopbackMachine>::get);
+    if (called == mCalled.end()) return;
+    mMachines.push_back(std::move(*called));
+    mCalled.erase(called);
+  }
+  GePrint(machine.GetName() + " takes part.");
+  NetJob::Join(machine);
+}
+
+void NetLoopback::RenderHereToo() {
+  PostToMainThread([this] {
+    std::vector<LoopbackMachine*> const machines = GetMachines();
+    auto const spare = std::ranges::find_if(machines, [](LoopbackMachine* machine) { return machine->mIsSpare.load(); });
+    LoopbackMachine* const here = spare == machines.end() ? AddLocal("This machine") : *spare;
+    here->mIsSpare = true;
+    NetJob::Join(*here);
+  });
+}
+
 std::vector<LoopbackMachine*> NetLoopback::GetMachines() {
   std::lock_guard const guard(mLock);
   std::vector<LoopbackMachine*> machines;
@@ -180,6 +235,8 @@ void NetLoopback::RemoveAll() {
   {
     std::lock_guard const guard(mLock);
     leaving.swap(mMachines);
+    std::ranges::move(mCalled, std::back_inserter(leaving));
+    mCalled.clear();
   }
   for (auto const& machine : leaving)
     if (machine->mProcess) machine->mProcess->AskToEnd();

@@ -44,6 +44,7 @@ class LoopbackMachine {
   Work GetWork();  // of the job's thread, again and again: so frozen processes are noticed
   void SetConnected(Bool isConnected);
   void ShowCommand();
+  Bool HasLeft() const;
 
   Machine mMachine;
   std::atomic<Int64> mSentBytes{0};
@@ -53,6 +54,7 @@ class LoopbackMachine {
   Int32 mFailure = NetResult::Delivered, mFailures = 0, mFailsEvery = 1, mSends = 0, mLostAnswers = 0, mDelay = 0,
         mCommand = JobCommand::Idle;
   Bool mConnected = true, mAwake = true;
+  std::atomic<Bool> mIsSpare{false};        // it only steps in for others
   std::unique_ptr<ClientProcess> mProcess;  // neither this nor the next: played
   std::unique_ptr<LocalClient> mLocal;
 };
@@ -67,10 +69,18 @@ class NetLoopback {
   // `cinemahost --net-client` with the plug-ins of this host, side by side; those that answered within 20 s. They join
   // a running job.
   std::vector<LoopbackMachine*> AddProcesses(std::vector<String> const& names, Int32 api = 0);
+  // The same on other machines, but for those that are there already. Each command runs there what is appended to it,
+  // with its standard input and output as the line between them, and names the machine: "ssh node1". They join when
+  // they answer, also in the midst of a job.
+  void CallMachines(std::vector<String> const& commands);
   void RemoveAll();  // ends processes it started; no job may run
   // Any thread
   std::vector<LoopbackMachine*> GetMachines();
-  Machine* Find(C4DUuid const& id);                                                            // null = unknown
+  Bool HasMachines();                // or called some
+  Bool IsAwaited();                  // a machine that was called may still answer
+  void Welcome(LoopbackMachine&);    // it has
+  void RenderHereToo();              // this host becomes a client of the running job
+  Machine* Find(C4DUuid const& id);  // null = unknown
   Int32 SendMessage(C4DUuid const& client, BaseContainer const& message, BaseThread* thread);  // a NetResult
   // Blocks; a RenderResult. The renderer saves the picture itself, where the settings say.
   Int32 RunJob(BaseDocument* doc, BaseContainer const& settings, MultipassBitmap* bitmap, RENDERFLAGS flags,
@@ -79,6 +89,7 @@ class NetLoopback {
  private:
   LoopbackMachine* Add(std::unique_ptr<LoopbackMachine>);
 
-  std::mutex mLock;  // guards the list; machines stay until RemoveAll
-  std::vector<std::unique_ptr<LoopbackMachine>> mMachines;
+  std::mutex mLock;  // guards the lists; machines stay until RemoveAll
+  std::vector<std::unique_ptr<LoopbackMachine>> mMachines, mCalled;
+  Int64 mPatienceEnd = 0;  // ms; then nobody waits for those that were called
 };

@@ -72,9 +72,7 @@ void RegisterHostRenderCommands() {
         return CheckIsRunning(EditorRenderKind) || CheckIsRunning(ExternalRenderKind) ? CommandEnabled : 0;
       });
 
-  const auto whenThereAreClients = [](BaseDocument*) {
-    return NetLoopback::Get().GetMachines().empty() ? 0 : CommandEnabled;
-  };
+  const auto whenThereAreClients = [](BaseDocument*) { return NetLoopback::Get().HasMachines() ? CommandEnabled : 0; };
   AddHostCommand(TeamRender, "Team Render to Picture Viewer", render(false, true), whenThereAreClients);
   AddHostCommand(TeamRenderMarkedTakes, "Team Render Marked Takes to Picture Viewer", render(true, true),
                  whenThereAreClients);

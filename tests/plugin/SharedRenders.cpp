@@ -102,6 +102,17 @@ TEST_F(SharedRenders, GiveThePictureOfOneMachine) {
   EXPECT_EQ(said.find("cannot be"), std::string::npos) << said;  // the texture came from the server
 }
 
+// `env` runs what follows it, as `ssh` does elsewhere.
+TEST_F(SharedRenders, ComeFromTheMachinesThatAnswer) {
+  ASSERT_EQ(run("$host --set renderer/2501=20 --net-on 'env TMPDIR=.' --net-on nowhere --render shared.png > log 2>&1"),
+            0)
+      << said;
+  EXPECT_NE(said.find("nowhere does not take part"), std::string::npos) << said;
+  EXPECT_NE(said.find("passes from env"), std::string::npos) << said;
+  for (auto const& file : fs::directory_iterator(work))
+    EXPECT_FALSE(file.path().filename().string().starts_with("cinemahost-")) << file.path();
+}
+
 TEST_F(SharedRenders, GoOnWithoutAClientAndLeaveNothingBehind) {
   ASSERT_EQ(run(R"($host --net-clients 2 --render shared.png > log 2>&1 &
 server=$!

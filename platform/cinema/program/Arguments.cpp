@@ -111,6 +111,11 @@ constexpr Option Options[] = {
     {"--cpus", true, [](Arguments& a, std::string const& v) { return ReadInt(v, a.host.cpuCount, 1); }},
     {"--net-clients", true,
      [](Arguments& a, std::string const& v) { return ReadInt(v, a.clientCount, 1) && a.clientCount <= MostClients; }},
+    {"--net-on", true,
+     [](Arguments& a, std::string const& v) {
+       a.machines.push_back(v.c_str());
+       return !v.empty();
+     }},
     {"--net-client", false,
      [](Arguments& a, std::string const&) {
        a.host.kind = HostKind::NetClient;
@@ -158,7 +163,7 @@ char const* GetUsage() {
            [--render IMAGE [--frame N|FIRST-LAST] [--size WxH] [--engine ID]] [--view IMAGE] [--save FILE]
            [--show] [--pictures FOLDER] [--draw-icons FILE]
            [--list-plugins] [--dump-menus] [--dump-node PATH] [--desktop] [--timeout SECONDS]
-           [--net-clients N] [--cpus N] [--test-plugin]
+           [--net-clients N] [--net-on COMMAND]... [--cpus N] [--test-plugin]
 
 Loads the plug-ins, then does the steps in the order given. PATH is render/ID, renderer/ID (settings of the render
 engine), object/NAME/ID or material/NAME/ID; a node's path has no ID. --view takes a picture of what the active view shows,
@@ -166,10 +171,13 @@ of --size, too.
 --script tells what a user answers and does in the windows that later steps open.
 --show opens the main window and goes on when it is closed; --pictures photographs every window that its menus reach.
 --net-clients starts processes that --render gives the picture to, all at once; --cpus limits the threads of each.
+--net-on starts one on another machine, through a command as "ssh node1", to which the client's own is appended.
 --net-client is how this program starts them; it is not for users.
 --test-plugin makes plug-ins offer scripts what only tests use.
-Exit codes: 0 done, 1 bad arguments, 2 plug-in refused or not started, 3 document, 4 render, 6 ended by the time limit or
-from outside, 7 exception in Python or a step of --script that no user could do. However a render ends, the picture so
-far is kept.
+In a film of several frames, digits at the end of IMAGE's name are those of frame 0; else four are added. What is there of
+a frame that was not ended has "_unfinished" in its name.
+Exit codes: 0 done, also when Ctrl+C has ended a single picture; 1 bad arguments, 2 plug-in refused or not started,
+3 document, 4 render, 6 ended by the time limit or from outside, or a film that lacks frames, 7 exception in Python or a
+step of --script that no user could do. However a render ends, the picture so far is kept.
 )";
 }

@@ -38,6 +38,7 @@ struct Arguments {
   int width = 0, height = 0;                    // 0: as the render settings say
   int timeoutSeconds = 0;                       // 0: none
   int clientCount = 0;                          // processes that help to render
+  std::vector<String> machines;                 // others that do, by the commands that run one there
   bool isClient = false;                        // such a process itself
   bool hasTestPlugin = false;                   // plug-ins then offer what only tests use
   bool help = false;

@@ -34,6 +34,7 @@
 #include "cinema/program/ScriptStep.h"
 #include "cinema/src/gui/IconDrawing.h"
 #include "cinema/src/gui/desk/Rescue.h"
+#include "cinema/src/net/ClientFolder.h"
 #include "cinema/src/net/ClientHost.h"
 #include "cinema/src/views/MaterialDrawing.h"
 
@@ -199,13 +200,15 @@ int Fail(std::exception const& failure) {
   return Fail(DocumentFailed, std::string("the system refuses to go on: ") + failure.what());
 }
 
-int AddClients(int count) {
+int AddClients(Arguments const& arguments) {
   std::vector<String> names;
+  int const count = arguments.clientCount;
   for (int i = 1; i <= count; ++i) names.push_back("Client " + IntToString(i));
   if (int(NetLoopback::Get().AddProcesses(names).size()) != count)
     return Fail(RenderFailed, "not all clients could be started");
-  std::printf("Clients that render: %d, each with threads: %d\n", count, GetCpuCount());
-  return Done;
+  if (count > 0) std::printf("Clients that render: %d, each with threads: %d\n", count, GetCpuCount());
+  NetLoopback::Get().CallMachines(arguments.machines);
+  return Done;  // without any of them this one renders
 }
 
 // What plug-ins say at the start stands on the server's console already, unless one fails.
@@ -223,7 +226,7 @@ int RunClient(Host& host, Arguments const& arguments) {
 int RunSteps(Host& host, Arguments const& arguments, Watchdog& watchdog) try {
   if (arguments.isClient) return RunClient(host, arguments);
   int result = StartPlugins(host, arguments);
-  if (result == Done && arguments.clientCount > 0) result = AddClients(arguments.clientCount);
+  if (result == Done) result = AddClients(arguments);
   for (Arguments::Step const& step : arguments.steps) {
     if (result != Done) break;
     result = RunStep(step, arguments, watchdog);
@@ -257,6 +260,21 @@ bool IsOpenToAll(Arguments const& arguments) {
   return platform && arguments.host.kind == HostKind::Full && strcasestr(platform, "vnc");
 }
 
+// Its standard input and output are the line to the server. One that another machine has started makes a folder for its
+// files itself.
+int PrepareClient(Arguments& arguments) {
+  Filename& folder = arguments.host.writeFolder;
+  Bool const isFromElsewhere = !folder.IsSet();
+  if (isFromElsewhere ? ::isatty(STDIN_FILENO) : !IsClientOfHost(folder))
+    return Fail(BadArguments, "--net-client is how this program starts its own clients; --net-clients 2 starts two");
+  TakeClientLine(isFromElsewhere);
+  if (!isFromElsewhere) return Done;
+  folder = MakeClientFolder();
+  if (!folder.IsSet()) return Fail(PluginFailed, "there is no room for the files of a client");
+  setenv("XDG_RUNTIME_DIR", folder.GetString().ToUtf8().c_str(), false);  // nobody has logged in
+  return Done;
+}
+
 int Run(Arguments const& arguments) try {
   Watchdog watchdog(arguments.timeoutSeconds);
   Host* const host = Host::Start(arguments.host);
@@ -283,8 +301,7 @@ int main(int count, char** values) {
   if (IsOpenToAll(arguments))
     return Fail(BadArguments,
                 "QT_QPA_PLATFORM=vnc would let everybody in who reaches this machine; ./desk --vnc does not");
-  if (arguments.isClient && !IsClientOfHost(arguments.host.writeFolder))
-    return Fail(BadArguments, "--net-client is how this program starts its own clients; --net-clients 2 starts two");
+  if (int const result = arguments.isClient ? PrepareClient(arguments) : Done; result != Done) return result;
   std::signal(SIGXFSZ, SIG_IGN);  // a file over the user's limit is one that cannot be written, not the end
   std::signal(SIGPIPE, SIG_IGN);  // nor is it the end that nobody reads what it says any more
   if (!HasRoomForThreads()) return Fail(DocumentFailed, "there is not enough memory to start");

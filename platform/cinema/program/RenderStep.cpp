@@ -123,9 +123,10 @@ ExitCode RenderToFile(BaseDocument* document, std::string const& image, Argument
 
   using Clock = std::chrono::steady_clock;
   auto const start = Clock::now();
+  auto const startOfFiles = fs::file_time_type::clock::now();
   auto const seconds = [&] { return std::chrono::duration<Float>(Clock::now() - start).count(); };
   // Saved here, after the render or its interruption. A renderer that gathers the picture from clients saves it itself.
-  bool const hasClients = !NetLoopback::Get().GetMachines().empty();
+  bool const hasClients = NetLoopback::Get().HasMachines();
   FileStamp const former{Filename(file.c_str())};
   BaseContainer ofRender = settings;
   ofRender.SetBool(SaveImage, hasClients);

@@ -2,6 +2,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <cstring>
 #include <future>
 
 #include "cinema/src/net/Connection.h"
@@ -18,9 +19,13 @@ class Connections : public testing::Test {
     if (::socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0) throw std::runtime_error("no sockets");
     other = ends[1];
     connection = std::make_unique<Connection>(
-        ends[0], [](Int64 length) { return length <= Longest; },
+        ends[0], ends[0], Connection::Near, [](Int64 length) { return length <= Longest; },
         [this](Record&& record) { received.set_value(record.bytes ? record.bytes->GetSize() : Refused); },
         [this] { closed.set_value(); });
+    std::string start(Connection::Start.size(), ' ');
+    ::recv(other, start.data(), start.size(), MSG_WAITALL);
+    start.insert(0, "Welcome to this machine!\n");  // its shell
+    ::send(other, start.data(), start.size(), MSG_NOSIGNAL);
   }
   ~Connections() override {
     connection.reset();
@@ -116,4 +121,33 @@ TEST_F(Connections, WaitForNobodyWhoIsGone) {
                              [&] { return connection->Ask(RecordKind::Message, PackNumber(1), nullptr, 0, answer); });
   ::shutdown(other, SHUT_RDWR);
   EXPECT_EQ(question.get(), NetResult::NetworkFailure);
+}
+
+// Also through what passes on whole lines only: all that was written can be read behind the last end of a line.
+TEST(FarConnections, CompressWhatTheySend) {
+  std::string line;
+  Packer packer([&](void const* bytes, Int64 count) {
+    line.append(static_cast<char const*>(bytes), std::size_t(count));
+    return true;
+  });
+  std::size_t next = 0;
+  Unpacker unpacker([&](void* into, Int64 count) {
+    if (line.size() - next < std::size_t(count)) return false;
+    line.copy(static_cast<char*>(into), std::size_t(count), next);
+    next += std::size_t(count);
+    return true;
+  });
+  std::vector<float> picture(1 << 20);
+  for (std::size_t i = 0; i < picture.size(); ++i) picture[i] = float(i / 64) / 256;
+  for (Int64 const size : {1, 16, 1000, Int32(picture.size() * sizeof(float))}) {
+    ASSERT_TRUE(packer.Add(picture.data(), size) && packer.Flush());
+    EXPECT_EQ(line.back(), '\n');
+    std::vector<float> received(picture.size());
+    ASSERT_TRUE(unpacker.Take(received.data(), size));
+    EXPECT_EQ(std::memcmp(received.data(), picture.data(), std::size_t(size)), 0);
+    EXPECT_EQ(next, line.size());
+  }
+  EXPECT_LT(line.size(), picture.size());
+  char more = 0;
+  EXPECT_FALSE(unpacker.Take(&more, 1));
 }

@@ -1,5 +1,6 @@
 #include "cinema/src/net/ClientHost.h"
 
+#include <fcntl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -16,6 +17,7 @@
 #include "cinema/HostInfo.h"
 #include "cinema/MainLoop.h"
 #include "cinema/Memory.h"
+#include "cinema/src/net/Builds.h"
 #include "cinema/src/net/ClientRender.h"
 #include "cinema/src/net/Connection.h"
 
@@ -24,6 +26,8 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::chrono::seconds Grace(5);  // for the end, once the server is gone
+int gIn = -1, gOut = -1;
+Connection::Way gWay{INT32_MAX, Connection::Near.send, false};  // who stopped the server here may let it go on
 
 // The thread is the host's thread of the running job.
 class ClientHost final : public C4DThread, public NetRenderService {
@@ -60,14 +64,19 @@ class ClientHost final : public C4DThread, public NetRenderService {
 ClientHost::ClientHost() {
   auto const hasRoom = [](Int64) { return true; };  // the server is trusted
   mConnection = std::make_unique<Connection>(
-      ClientSocket, hasRoom, [this](Record&& record) { Receive(std::move(record)); }, [this] { Leave(); });
+      gIn, gOut, gWay, hasRoom, [this](Record&& record) { Receive(std::move(record)); }, [this] { Leave(); });
 }
 
 void ClientHost::Run() {
   SetGlobalNetRenderService(this);
-  mConnection->Send({RecordKind::Hello, 0, nullptr});
+  std::string const builds = GetBuilds();
+  auto const hello = std::make_shared<ByteBuffer>();
+  hello->Append(builds.data(), Int64(builds.size()));
+  mConnection->Send({RecordKind::Hello, 0, hello});
   while (!mHasLeft) {
     Host::Get()->Pump(5);
+    mConnection->AskForSign();
+    if (mConnection->IsFrozen()) mConnection->Close();
     if (!mNextJob || IsRunning()) continue;
     mJob = std::move(mNextJob);
     if (!Start()) mConnection->Send({RecordKind::Idle, 0, nullptr});
@@ -204,8 +213,18 @@ Bool IsClientOfHost(Filename const& folder) {
   ucred server{};
   socklen_t size = sizeof server;
   std::error_code error;
-  return ::getsockopt(ClientSocket, SOL_SOCKET, SO_PEERCRED, &server, &size) == 0 && server.pid == ::getppid() &&
+  return ::getsockopt(STDIN_FILENO, SOL_SOCKET, SO_PEERCRED, &server, &size) == 0 && server.pid == ::getppid() &&
          fs::is_empty(folder.GetString().ToUtf8(), error) && !error;
+}
+
+void TakeClientLine(Bool isFromElsewhere) {
+  if (isFromElsewhere) gWay = {60000, 60000, true};
+  gIn = ::fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+  gOut = ::fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+  int const nothing = ::open("/dev/null", O_RDONLY | O_CLOEXEC);
+  ::dup2(nothing, STDIN_FILENO);
+  ::close(nothing);
+  ::dup2(STDERR_FILENO, STDOUT_FILENO);
 }
 
 void RunClientHost() {

@@ -9,15 +9,14 @@
 #include <csignal>
 #include <cstring>
 #include <set>
-#include <string>
-#include <vector>
 
 #include "cinema/Console.h"
 #include "cinema/Host.h"
 #include "cinema/HostInfo.h"
 #include "cinema/Memory.h"
 #include "cinema/NetLoopback.h"
-#include "cinema/src/net/ClientHost.h"
+#include "cinema/src/HostState.h"
+#include "cinema/src/net/Builds.h"
 #include "cinema/src/net/NetJob.h"
 
 namespace fs = std::filesystem;
@@ -29,13 +28,16 @@ constexpr Int64 RecordCost = 1024;  // beside its bytes
 
 Int64 GetCost(Record const& record) { return RecordCost + (record.bytes ? record.bytes->GetSize() : 0); }
 
-// The host program beside the running one, with the plug-ins of this host.
-std::vector<std::string> MakeCommand(fs::path const& folder, Int32 api) {
+// The host program beside the running one, with the plug-ins of this host. Another machine has them at the same place.
+std::vector<std::string> MakeCommand(std::string const& way, fs::path const& folder, Int32 api) {
   std::error_code error;
   fs::path const program = fs::read_symlink("/proc/self/exe", error).parent_path() / "cinemahost";
-  std::vector<std::string> command{
-      program,   "--api", std::to_string(api > 0 ? api : GetApiVersion()), "--cpus", std::to_string(GetCpuCount()),
-      "--write", folder};
+  std::vector<std::string> command;
+  if (!way.empty()) command = {"/bin/sh", "-c", "exec " + way + " \"$@\"", "sh"};
+  command.insert(command.end(), {program, "--api", std::to_string(api > 0 ? api : GetApiVersion())});
+  if (!folder.empty()) command.insert(command.end(), {"--write", folder});
+  if (Int32 const count = GetHostState()->options.cpuCount; count > 0)
+    command.insert(command.end(), {"--cpus", std::to_string(count)});
   std::set<std::string> plugins;
   for (PluginModule const* module : Host::Get()->GetModules())
     if (module->file.GetSuffix() == String("so")) plugins.insert(module->file.GetDirectory().GetString().ToUtf8());
@@ -51,39 +53,44 @@ fs::path MakeFolder() {
 
 }  // namespace
 
-ClientProcess::ClientProcess(LoopbackMachine& machine, Int32 api) : mMachine(machine), mFolder(MakeFolder()) {
-  int sockets[2];
-  if (mFolder.empty() || ::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets) != 0) {
-    GePrint("No client can be started: " + String(std::strerror(errno)));
-    return;
-  }
-  Bool const isStarted = Start(sockets[1], api);
-  ::close(sockets[1]);
+ClientProcess::ClientProcess(LoopbackMachine& machine, Int32 api, String const& way)
+    : mMachine(machine), mWay(way.ToUtf8()), mFolder(mWay.empty() ? MakeFolder() : fs::path()) {
+  int line[] = {-1, -1}, errors[] = {-1, -1};
+  auto const open = [](int* ends) { return ::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) == 0; };
+  Bool const isPrepared = (!mWay.empty() || !mFolder.empty()) && open(line) && open(errors);
+  if (!isPrepared) GePrint("No client can be started: " + String(std::strerror(errno)));
+  Bool const isStarted = isPrepared && Start(line[1], errors[1], MakeCommand(mWay, mFolder, api));
+  ::close(line[1]);
+  ::close(errors[1]);
+  mErrors = errors[0];
   if (!isStarted) {
-    ::close(sockets[0]);
+    ::close(line[0]);
     return;
   }
+  mWords = std::thread([this] { RepeatWords(); });
   mConnection = std::make_unique<Connection>(
-      sockets[0], [this](Int64 length) { return HasRoom(length); },
-      [this](Record&& record) { Receive(std::move(record)); }, [this] { Leave(); });
+      line[0], line[0], mWay.empty() ? Connection::Near : Connection::Far,
+      [this](Int64 length) { return HasRoom(length); }, [this](Record&& record) { Receive(std::move(record)); },
+      [this] { Leave(); });
   mAnswers = std::thread([this] { AnswerQuestions(); });
 }
 
-Bool ClientProcess::Start(int socket, Int32 api) {
-  std::vector<std::string> command = MakeCommand(mFolder, api);
+Bool ClientProcess::Start(int line, int errors, std::vector<std::string> command) {
   std::vector<char*> arguments;
   for (std::string& word : command) arguments.push_back(word.data());
   arguments.push_back(nullptr);
 
-  // It gets its end of the socket pair and no other file of this process. Ctrl+C is for this host: it ends its clients
-  // when it has what they rendered.
+  // The line is its standard input and output, and it gets no other file of this process. Ctrl+C is for this host: it
+  // ends its clients when it has what they rendered. The way to another machine has no terminal to ask for a password.
   posix_spawn_file_actions_t files;
   posix_spawn_file_actions_init(&files);
-  posix_spawn_file_actions_adddup2(&files, socket, ClientSocket);
-  posix_spawn_file_actions_addclosefrom_np(&files, ClientSocket + 1);
+  posix_spawn_file_actions_adddup2(&files, line, STDIN_FILENO);
+  posix_spawn_file_actions_adddup2(&files, line, STDOUT_FILENO);
+  posix_spawn_file_actions_adddup2(&files, errors, STDERR_FILENO);
+  posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
   posix_spawnattr_t attributes;
   posix_spawnattr_init(&attributes);
-  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);
+  posix_spawnattr_setflags(&attributes, mWay.empty() ? POSIX_SPAWN_SETPGROUP : POSIX_SPAWN_SETSID);
   int const error = ::posix_spawn(&mProcess, arguments[0], &files, &attributes, arguments.data(), environ);
   posix_spawnattr_destroy(&attributes);
   posix_spawn_file_actions_destroy(&files);
@@ -91,6 +98,16 @@ Bool ClientProcess::Start(int socket, Int32 api) {
   mProcess = 0;
   GePrint("No client can be started, " + String(arguments[0]) + ": " + String(std::strerror(error)));
   return false;
+}
+
+void ClientProcess::RepeatWords() {
+  std::FILE* const words = ::fdopen(::dup(mErrors), "r");
+  char* line = nullptr;
+  std::size_t room = 0;
+  while (::getline(&line, &room, words) > 0)
+    GePrint(mMachine.GetName() + ": " + String::FromUtf8(line, Int64(std::strcspn(line, "\r\n"))));
+  std::free(line);
+  std::fclose(words);
 }
 
 void ClientProcess::AskToEnd() {
@@ -108,10 +125,13 @@ ClientProcess::~ClientProcess() {
   mConnection.reset();
   if (mProcess > 0) {
     while (::waitpid(mProcess, nullptr, WNOHANG) == 0) {
-      if (Clock::now() >= mEnd) ::kill(mProcess, SIGKILL);
+      if (Clock::now() >= mEnd) ::kill(-mProcess, SIGKILL);  // and what it has started
       GeSleep(5);
     }
   }
+  ::shutdown(mErrors, SHUT_RD);  // others may still hold the end of a process that has gone
+  if (mWords.joinable()) mWords.join();
+  ::close(mErrors);
   std::error_code error;
   if (!mFolder.empty()) fs::remove_all(mFolder, error);
 }
@@ -120,6 +140,11 @@ Bool ClientProcess::WaitUntilReady(Int32 ms) {
   std::unique_lock guard(mLock);
   mChange.wait_for(guard, std::chrono::milliseconds(ms), [this] { return mIsReady || mHasLeft || !mConnection; });
   return mIsReady && !mHasLeft;
+}
+
+Bool ClientProcess::HasLeft() {
+  std::lock_guard const guard(mLock);
+  return mHasLeft || !mConnection;
 }
 
 // --- the server's side of a job ---
@@ -160,9 +185,9 @@ Bool ClientProcess::HasRoom(Int64 length) {
 }
 
 void ClientProcess::Receive(Record&& record) {
+  if (record.kind == RecordKind::Hello) return Greet(record);
   if (record.kind == RecordKind::Idle) mMachine.SetJobCommand(JobCommand::Idle);
   std::lock_guard const guard(mLock);
-  if (record.kind == RecordKind::Hello) mIsReady = true;
   if (record.kind == RecordKind::Buffer || record.kind == RecordKind::FileWanted) {
     mHeldBytes += GetCost(record);
     mQuestions.push_back(std::move(record));
@@ -170,11 +195,25 @@ void ClientProcess::Receive(Record&& record) {
   mChange.notify_all();
 }
 
+void ClientProcess::Greet(Record const& hello) {
+  auto const* const builds = hello.bytes ? reinterpret_cast<char const*>(hello.bytes->GetData()) : nullptr;
+  Bool const isSame = builds && AreSameBuilds(GetBuilds(), std::string(builds, std::size_t(hello.bytes->GetSize())));
+  {
+    std::lock_guard const guard(mLock);
+    (isSame ? mIsReady : mHasLeft) = true;
+    if (!isSame) GePrint(mMachine.GetName() + " has another version of this program.");
+    mChange.notify_all();
+  }
+  if (isSame && !mWay.empty()) NetLoopback::Get().Welcome(mMachine);
+}
+
 void ClientProcess::Leave() {
   mMachine.SetJobCommand(JobCommand::Idle);
   std::lock_guard const guard(mLock);
-  mHasLeft = true;
-  if (!mIsEnding) GePrint(mMachine.GetName() + " has left the render network.");
+  Bool const isKnown = std::exchange(mHasLeft, true) || mIsEnding;
+  if (!isKnown)
+    GePrint(mMachine.GetName() + (mIsReady ? " has left the render network."
+                                           : " does not take part: no client of this host answers there."));
   mChange.notify_all();
 }
 

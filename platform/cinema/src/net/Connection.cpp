@@ -1,11 +1,14 @@
 #include "cinema/src/net/Connection.h"
 
+#include <fcntl.h>
 #include <poll.h>
+#include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
+#include <csignal>
 
 #include "cinema/Console.h"
 
@@ -25,8 +28,14 @@ Bool IsAnswer(RecordKind kind) {
 
 }  // namespace
 
-Connection::Connection(int socket, std::function<Bool(Int64)> hasRoom, Receiver receive, std::function<void()> closed)
-    : mSocket(socket),
+Connection::Connection(int in, int out, Way way, std::function<Bool(Int64)> hasRoom, Receiver receive,
+                       std::function<void()> closed)
+    : mIn(in),
+      mOut(out),
+      mEnd(::eventfd(0, EFD_CLOEXEC)),
+      mWay(way),
+      mPacker(way.isFar ? std::make_unique<Packer>([this](auto... bytes) { return WriteLine(bytes...); }) : nullptr),
+      mUnpacker(way.isFar ? std::make_unique<Unpacker>([this](auto... bytes) { return ReadLine(bytes...); }) : nullptr),
       mHasRoom(std::move(hasRoom)),
       mReceive(std::move(receive)),
       mClosed(std::move(closed)),
@@ -37,7 +46,9 @@ Connection::~Connection() {
   Close();
   mReader.join();
   mWriter.join();
-  ::close(mSocket);
+  ::close(mEnd);
+  ::close(mIn);
+  if (mOut != mIn) ::close(mOut);
 }
 
 void Connection::Close() {
@@ -45,7 +56,8 @@ void Connection::Close() {
     std::lock_guard const guard(mLock);
     mOpen = false;
   }
-  ::shutdown(mSocket, SHUT_RDWR);
+  ::shutdown(mOut, SHUT_RDWR);  // the other end of a pipe learns of it when this object goes
+  ::eventfd_write(mEnd, 1);
   mChange.notify_all();
 }
 
@@ -54,9 +66,8 @@ Int64 Connection::GetTime() {
 }
 
 Bool Connection::IsFrozen() const {
-  constexpr Int64 Patience = 3000;
   Int64 const asked = mAsked;
-  return asked > mHeard && GetTime() - asked > Patience;
+  return asked > mHeard && GetTime() - asked > mWay.sign;
 }
 
 void Connection::AskForSign() {
@@ -123,7 +134,8 @@ void Connection::Read() {
   constexpr Int64 Longest = Int64(1) << 40;
   constexpr Int32 MostShortages = 20;  // the other end tries again, but not for ever
   try {
-    for (RecordHead head; ReadBytes(&head, sizeof head);) {
+    Bool const isStarted = FindStart();
+    for (RecordHead head; isStarted && ReadBytes(&head, sizeof head);) {
       if (head.length < 0 || head.length > Longest) break;
       Bytes const bytes = mHasRoom(head.length) ? MakeRoom(head.length) : nullptr;
       if (bytes ? !ReadBytes(bytes->GetData(), head.length) : !SkipBytes(head.length)) break;
@@ -133,6 +145,14 @@ void Connection::Read() {
   } catch (std::bad_alloc const&) {}  // who cannot take what comes is gone
   Close();
   mClosed();
+}
+
+Bool Connection::FindStart() {
+  constexpr std::size_t Longest = 64 << 10;
+  std::string said;
+  for (char next = 0; !said.ends_with(Start); said += next)
+    if (said.size() == Longest || !ReadLine(&next, 1)) return false;
+  return true;
 }
 
 // The length alone costs nothing: the system gives memory as it is filled.
@@ -153,10 +173,23 @@ Bool Connection::SkipBytes(Int64 count) {
   return true;
 }
 
+Bool Connection::WaitFor(int file, short event, int ms) {
+  pollfd wanted[] = {{file, event, 0}, {mEnd, POLLIN, 0}};
+  int found = -1;
+  do found = ::poll(wanted, 2, ms);
+  while (found < 0 && errno == EINTR);
+  return found > 0 && !wanted[1].revents;
+}
+
 Bool Connection::ReadBytes(void* into, Int64 count) {
+  return mUnpacker ? mUnpacker->Take(into, count) : ReadLine(into, count);
+}
+
+Bool Connection::ReadLine(void* into, Int64 count) {
   for (auto* to = static_cast<UChar*>(into); count > 0;) {
-    ssize_t const done = ::recv(mSocket, to, std::size_t(count), 0);
-    if (done < 0 && errno == EINTR) continue;
+    if (!WaitFor(mIn, POLLIN, -1)) return false;
+    ssize_t const done = ::read(mIn, to, std::size_t(count));
+    if (done < 0 && (errno == EINTR || errno == EAGAIN)) continue;
     if (done <= 0) return false;
     mHeard = GetTime();
     to += done;
@@ -166,6 +199,13 @@ Bool Connection::ReadBytes(void* into, Int64 count) {
 }
 
 void Connection::Write() {
+  sigset_t signals;  // a receiver that is gone is no reason to end
+  ::sigemptyset(&signals);
+  ::sigaddset(&signals, SIGPIPE);
+  ::pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+  ::fcntl(mOut, F_SETFL, ::fcntl(mOut, F_GETFL) | O_NONBLOCK);
+  if (!WriteLine(Start.data(), Start.size())) return Close();
+
   std::unique_lock guard(mLock);
   while (true) {
     mChange.wait(guard, [this] { return !mOpen || !mOutgoing.empty(); });
@@ -187,20 +227,21 @@ Bool Connection::WriteRecord(Record const& record) {
   RecordHead const head{record.kind, record.number, length + record.lent.size};
   if (record.kind == RecordKind::SignWanted) mAsked = GetTime();
   return WriteBytes(&head, sizeof head) && (length == 0 || WriteBytes(record.bytes->GetData(), length)) &&
-         WriteBytes(record.lent.data, record.lent.size);
+         WriteBytes(record.lent.data, record.lent.size) && (!mPacker || mPacker->Flush());
 }
 
 Bool Connection::WriteBytes(void const* from, Int64 count) {
-  constexpr int Patience = 5000;  // ms without any progress
+  return mPacker ? mPacker->Add(from, count) : WriteLine(from, count);
+}
+
+Bool Connection::WriteLine(void const* from, Int64 count) {
   for (auto const* next = static_cast<UChar const*>(from); count > 0;) {
-    ssize_t const done = ::send(mSocket, next, std::size_t(count), MSG_NOSIGNAL | MSG_DONTWAIT);
+    ssize_t const done = ::write(mOut, next, std::size_t(count));
     if (done >= 0) {
       next += done;
       count -= done;
     } else if (errno == EAGAIN) {
-      pollfd room{mSocket, POLLOUT, 0};
-      int const found = ::poll(&room, 1, Patience);
-      if (found == 0 || (found < 0 && errno != EINTR)) return false;
+      if (!WaitFor(mOut, POLLOUT, mWay.send)) return false;
     } else if (errno != EINTR) {
       return false;
     }

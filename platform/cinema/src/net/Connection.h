@@ -7,14 +7,16 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <string_view>
 #include <thread>
 
 #include "cinema/C4DThread.h"
+#include "cinema/src/net/Packing.h"
 #include "cinema/src/net/Records.h"
 
 // What the host and its client processes tell each other.
 enum class RecordKind : Int32 {
-  Hello = 1,          // client: its plug-ins are loaded
+  Hello = 1,          // client: its plug-ins are loaded; their builds
   Job = 2,            // a document to render
   Buffer = 3,         // plug-in to plug-in, from the client; answered
   Answer = 4,         //   result, buffer
@@ -37,14 +39,23 @@ struct Record {
   } lent;  // sent behind the bytes from where they lie
 };
 
-// One end of a socket pair. Reading and writing have a thread each, so neither a slow receiver nor a large record holds
-// up who sends; a receiver that takes nothing for five seconds counts as gone.
+// One end of the line between a server and its client: a socket, or a pipe for each direction. Reading and writing have
+// a thread each, so neither a slow receiver nor a large record holds up who sends.
 class Connection {
  public:
   using Receiver = std::function<void(Record&&)>;
+  // How long the other end may be silent after a question for a sign, and how long it may take nothing; ms. What goes
+  // to another machine is compressed.
+  struct Way {
+    Int32 sign, send;
+    Bool isFar;
+  };
+  static constexpr Way Near{3000, 5000, false}, Far{20000, 60000, true};
+  // Both ends begin with it: the shell of another machine may have said something before.
+  static constexpr std::string_view Start = "\nrender network\n";
   // On the reading thread, which must not wait for the other side: `hasRoom` tells whether a record of that length may
   // come in, `receive` gets what is no answer, `closed` is called once, at the end.
-  Connection(int socket, std::function<Bool(Int64)> hasRoom, Receiver receive, std::function<void()> closed);
+  Connection(int in, int out, Way, std::function<Bool(Int64)> hasRoom, Receiver receive, std::function<void()> closed);
   ~Connection();
   Connection(Connection const&) = delete;
 
@@ -62,14 +73,21 @@ class Connection {
  private:
   void Read();
   void Write();
+  Bool FindStart();
+  Bool WaitFor(int file, short event, int ms);  // false: the end, or the time is over
   Bool ReadBytes(void* into, Int64 count);
-  Bytes MakeRoom(Int64 length);  // null: no memory
+  Bool ReadLine(void* into, Int64 count);  // as it came
+  Bytes MakeRoom(Int64 length);            // null: no memory
   Bool SkipBytes(Int64 count);
   Bool WriteRecord(Record const&);
   Bool WriteBytes(void const* from, Int64 count);
+  Bool WriteLine(void const* from, Int64 count);
   void Take(Record&&);
 
-  int const mSocket;
+  int const mIn, mOut, mEnd;
+  Way const mWay;
+  std::unique_ptr<Packer> const mPacker;  // null: here
+  std::unique_ptr<Unpacker> const mUnpacker;
   std::function<Bool(Int64)> const mHasRoom;
   Receiver const mReceive;
   std::function<void()> const mClosed;

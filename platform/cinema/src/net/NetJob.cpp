@@ -115,9 +115,9 @@ Int32 NetJob::RunPicture() {
   mRecord = PackJob({mJob.GetUuid(), mJob.GetServerUuid(), data.width, data.height, mRequest.settings}, document);
   SetOpen(true);
   if (mRecord)
-    for (LoopbackMachine* machine : NetLoopback::Get().GetMachines()) machine->BeginJob(mRecord);
-  else
-    GePrint("There is not enough memory to give the document to other machines.");
+    for (LoopbackMachine* machine : NetLoopback::Get().GetMachines())
+      if (!machine->mIsSpare) machine->BeginJob(mRecord);
+  if (!mRecord) GePrint("There is not enough memory to give the document to other machines.");
 
   result = mRecord ? WaitForEnd() : RenderResult::Failed;
   SetOpen(false);
@@ -150,6 +150,7 @@ Int32 NetJob::WaitForEnd() {
   using Work = LoopbackMachine::Work;
   constexpr Int32 Patience = 10000, PatienceWithUnreachable = 60000;
   Int64 lastWork = Connection::GetTime();
+  Bool rendersHere = false;
   while (!mJob.IsFinal()) {
     if (mRequest.thread && mRequest.thread->TestBreak()) {
       GatherRest();
@@ -161,13 +162,21 @@ Int32 NetJob::WaitForEnd() {
     GeSleep(Look);
     Int64 const now = Connection::GetTime();
     std::vector<LoopbackMachine*> const machines = NetLoopback::Get().GetMachines();
-    Work best = machines.empty() ? Work::Runs : Work::None;
+    Bool const mayCome = NetLoopback::Get().IsAwaited() || !NetLoopback::Get().HasMachines();
+    Work best = mayCome ? Work::Runs : Work::None;
     for (LoopbackMachine* machine : machines) best = std::max(best, machine->GetWork());
     if (best == Work::Runs) lastWork = now;
-    if (now - std::max(lastWork, mLastSign.load()) < (best == Work::None ? Patience : PatienceWithUnreachable))
-      continue;
-    GePrint("No machine of the render network works on the picture any more.");
-    return RenderResult::Failed;
+    Int32 const patience = machines.empty() && !rendersHere ? 0
+                           : best == Work::None             ? Patience
+                                                            : PatienceWithUnreachable;
+    if (best == Work::Runs || now - std::max(lastWork, mLastSign.load()) < patience) continue;
+    if (std::exchange(rendersHere, true)) {
+      GePrint("No machine of the render network works on the picture any more.");
+      return RenderResult::Failed;
+    }
+    GePrint("No other machine works on the picture. This one renders the rest.");
+    NetLoopback::Get().RenderHereToo();
+    lastWork = now;
   }
   return RenderResult::Ok;
 }

@@ -1,0 +1,76 @@
+#include "cinema/src/net/Packing.h"
+
+#include <zstd.h>
+
+namespace {
+constexpr Int32 LongestBlock = 256 << 10;
+constexpr UChar LineEnd = '\n';
+}  // namespace
+
+// --- Packer ---
+
+struct Packer::Stream {
+  ~Stream() { ZSTD_freeCCtx(context); }
+  ZSTD_CCtx* const context = ZSTD_createCCtx();
+  ZSTD_outBuffer out{};
+};
+
+Packer::Packer(Write write)
+    : mWrite(std::move(write)), mStream(std::make_unique<Stream>()), mBlock(sizeof(Int32) + LongestBlock + 1) {
+  constexpr int Fastest = 1;
+  ZSTD_CCtx_setParameter(mStream->context, ZSTD_c_compressionLevel, Fastest);
+  mStream->out = {mBlock.data() + sizeof(Int32), LongestBlock, 0};
+}
+Packer::~Packer() = default;
+
+Bool Packer::Add(void const* bytes, Int64 count) { return Pack(bytes, count, false); }
+Bool Packer::Flush() { return Pack(nullptr, 0, true); }
+
+Bool Packer::Pack(void const* bytes, Int64 count, Bool isEnd) {
+  ZSTD_inBuffer in{bytes, std::size_t(count), 0};
+  ZSTD_outBuffer& out = mStream->out;
+  while (true) {
+    std::size_t const rest = ZSTD_compressStream2(mStream->context, &out, &in, isEnd ? ZSTD_e_flush : ZSTD_e_continue);
+    if (ZSTD_isError(rest)) return false;
+    Bool const isDone = isEnd ? rest == 0 : in.pos == in.size;
+    if ((out.pos == out.size || (isEnd && isDone)) && !WriteBlock()) return false;
+    if (isDone) return true;
+  }
+}
+
+Bool Packer::WriteBlock() {
+  Int32 const length = Int32(std::exchange(mStream->out.pos, 0));
+  if (length == 0) return true;
+  std::copy_n(reinterpret_cast<UChar const*>(&length), sizeof length, mBlock.data());
+  mBlock[sizeof length + length] = LineEnd;
+  return mWrite(mBlock.data(), sizeof length + length + 1);
+}
+
+// --- Unpacker ---
+
+struct Unpacker::Stream {
+  ~Stream() { ZSTD_freeDCtx(context); }
+  ZSTD_DCtx* const context = ZSTD_createDCtx();
+  ZSTD_inBuffer in{};
+};
+
+Unpacker::Unpacker(Read read) : mRead(std::move(read)), mStream(std::make_unique<Stream>()), mBlock(LongestBlock + 1) {}
+Unpacker::~Unpacker() = default;
+
+Bool Unpacker::Take(void* into, Int64 count) {
+  ZSTD_outBuffer out{into, std::size_t(count), 0};
+  while (out.pos < out.size) {
+    // What it holds back comes first.
+    std::size_t const before = out.pos;
+    if (ZSTD_isError(ZSTD_decompressStream(mStream->context, &out, &mStream->in))) return false;
+    if (out.pos == before && mStream->in.pos == mStream->in.size && !ReadBlock()) return false;
+  }
+  return true;
+}
+
+Bool Unpacker::ReadBlock() {
+  Int32 length = 0;
+  if (!mRead(&length, sizeof length) || length < 1 || length > LongestBlock) return false;
+  mStream->in = {mBlock.data(), std::size_t(length), 0};
+  return mRead(mBlock.data(), Int64(length) + 1);
+}
