@@ -110,6 +110,7 @@ MessageResult TeamRenderClient::handleResponse(NetworkData const& request, BaseC
     mChunkIndex = std::clamp(response.GetInt32(START_CHUNK, mChunkIndex), 0, mChunks.count - 1);
   if (mIsFinishing) ++mFinalChunksSent;
   if (response.GetBool(IS_FINISHED)) mIsFinishing = true;
+  if (response.GetBool(IS_COMPLETE)) mFinalChunksSent = mChunks.count;
   mSeed = uint32_t(response.GetInt32(SEED, Int32(mSeed)));
   return MessageResult::Success;
 }

@@ -81,6 +81,17 @@ bool TeamRenderServer::isFinished() {
   return mIsStopped;
 }
 
+// The only band of a small picture has all that was asked for: what its clients still render is not worth sending.
+// After a stop it is.
+bool TeamRenderServer::isComplete() {
+  bool const isStoppedByHost = mContext.thread && mContext.thread->TestBreak();
+  return mChunks.count == 1 && mIsStopped && !isStoppedByHost && hasAllPasses();
+}
+
+bool TeamRenderServer::hasAllPasses() const {
+  return mPassLimit > 0 && int64_t(mSession->core->getStats().getPassCount()) >= mPassLimit;
+}
+
 int TeamRenderServer::countActiveClients() {
   auto const clients = mClients.access();
   return int(std::ranges::count_if(*clients, [this](auto& entry) {
@@ -145,6 +156,11 @@ bool TeamRenderServer::handleMessage(C4DUuid const& sender, NetRenderBuffer cons
   if (isFinished()) {
     logInfo("[TR] Sending RenderingFinished");
     response.metadata.SetBool(IS_FINISHED, true);
+    if (status == ACCEPTED && isComplete()) {
+      response.metadata.SetBool(IS_COMPLETE, true);
+      auto const clients = mClients.access();
+      (*clients)[sender].finalChunks = mChunks.count;
+    }
   }
   return response.store(*out);
 }
@@ -204,6 +220,7 @@ int TeamRenderServer::handleResult(C4DUuid const& client, NetworkData const& req
   }
   mSession->frameBufferHandler.nothingRendered = false;
   mSession->core->getStats().add(merged->stats);
+  if (hasAllPasses()) mIsStopped = true;  // the core notices later
   mNeedsUpdate = true;
 
   bool const isFinal = request.metadata.GetBool(IS_FINAL);

@@ -44,7 +44,9 @@ class TeamRenderServer : public ITrServer {
   };
 
   void gatherResults(BaseThread&);
-  bool isFinished();         // enough passes, or stopped
+  bool isFinished();  // enough passes, or stopped
+  bool isComplete();  // nobody needs to send anything more
+  bool hasAllPasses() const;
   int countActiveClients();  // who still has something to send
   void updateBitmap(bool isWhole);
   void showProgress(bool isDone);
