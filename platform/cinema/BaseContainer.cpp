@@ -207,6 +207,10 @@ GeData const* BaseContainer::DataAt(Int32 index) const { return const_cast<BaseC
 
 void BaseContainer::Merge(BaseContainer const& from) {
   if (this == &from) return;
+  if (mIds.empty()) {  // mostly the presets of a new node: there are many, and few get more entries
+    mIds.reserve(from.mIds.size());
+    mValues.reserve(from.mValues.size());
+  }
   for (std::size_t i = 0; i < from.mIds.size(); ++i) SetData(from.mIds[i], from.mValues[i]);
 }
 

@@ -11,6 +11,7 @@
 #include "nubrixcore/Placement.h"
 #include "renderer/Hair.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/MeshCopies.h"
 #include "renderer/ObjectBuilder.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/RayObjectHelpers.h"
@@ -117,11 +118,13 @@ void ObjectPool::buildGeometry(RenderFrameData& frameData, bool multithreaded) {
   ObjectBuilder builder(mSession->core->getScheduler(),
                         multithreaded ? frameData.videoPostStruct->vd->GetThreadCount() : 1,
                         [&] { return checkThreadBreak(frameData) || !frameData.building; });
+  VideoPostStruct const& call = *frameData.videoPostStruct;
+  MeshCopies copies(*mMaterialPool);
   if (!builder.run(mTemporaryProperties.size(), [&](int item, BaseDocument* scratch) {
-        TemporaryObjectProperties& entry = mTemporaryProperties[item];
-        if (entry.object && entry.group)
-          buildObjectGeometry(*frameData.videoPostStruct, *mMaterialPool, *entry.group, entry.materialAssignments,
-                              *entry.object, scratch);
+        auto& [object, group, assignments] = mTemporaryProperties[item];
+        if (!object || !group || copies.reuse(*call.vd, *object, *group, assignments)) return;
+        buildObjectGeometry(call, *mMaterialPool, *group, assignments, *object, scratch);
+        copies.remember(*object, *group, assignments);
       }))
     return;
 

@@ -3,6 +3,7 @@
 #include <pthread.h>
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -54,10 +55,18 @@ int StartPlugins(Host& host, Arguments const& arguments) {
   return Done;
 }
 
-void ActivateDocument(BaseDocument* document) {
+// Renders evaluate a copy of their own: where nothing else is asked for, the open document need not be.
+bool IsOnlyRendered(Arguments const& arguments) {
+  using Action = Arguments::Action;
+  return std::ranges::all_of(arguments.steps, [](Arguments::Step const& step) {
+    return step.action == Action::Open || step.action == Action::Set || step.action == Action::Render;
+  });
+}
+
+void ActivateDocument(BaseDocument* document, Arguments const& arguments) {
   InsertDocument(document);
   SetActiveDocument(document);
-  EventAdd();
+  if (!IsOnlyRendered(arguments)) EventAdd();
   Host::Get()->Pump();
 }
 
@@ -136,7 +145,7 @@ int RunStep(Arguments::Step const& step, Arguments const& arguments, Watchdog& w
   switch (step.action) {
     case Action::New:
       if (BaseDocument* const fresh = BaseDocument::Alloc()) {
-        ActivateDocument(fresh);
+        ActivateDocument(fresh, arguments);
         return Done;
       }
       return Fail(DocumentFailed, "no new document could be made");
@@ -145,7 +154,7 @@ int RunStep(Arguments::Step const& step, Arguments const& arguments, Watchdog& w
       Filename const file(std::filesystem::absolute(step.value).c_str());  // textures are looked for beside it
       BaseDocument* const opened = LoadDocument(file, SCENEFILTER(0), nullptr, &reason);
       if (!opened) return Fail(DocumentFailed, step.value + ": " + reason.ToUtf8());
-      ActivateDocument(opened);
+      ActivateDocument(opened, arguments);
       return Done;
     }
     case Action::Set:

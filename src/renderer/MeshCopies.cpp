@@ -1,0 +1,87 @@
+#include "renderer/MeshCopies.h"
+
+#include <cstring>
+
+#include "cinema/BaseTag.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/PolygonObject.h"
+#include "conversion/ObjectConverter.h"
+#include "renderer/Hair.h"
+#include "renderer/MaterialPool.h"
+#include "renderer/utils/RayObjectHelpers.h"
+
+namespace Kestal::Nubrix {
+
+namespace {
+
+// The points of the object that a record was made from; null: it has no mesh, or one that is its own.
+void const* findPoints(RayObject const& ray) {
+  if (ray.type != RayObjectType::Polygons || ray.instance || !ray.link || !ray.link->IsInstanceOf(Opolygon)) return {};
+  auto const& mesh = *static_cast<PolygonObject const*>(ray.link);
+  bool const isAsMade = ray.polygons == mesh.GetPolygons() && ray.polygonCount == mesh.GetPolygonCount() &&
+                        ray.pointCount == mesh.GetPointCount() && ray.pointCount > 0;
+  return isAsMade && !mesh.GetTag(NodeType::NormalTag) && !Hair::isHair(ray) ? mesh.GetPoints() : nullptr;
+}
+
+bool isMirrored(Matrix const& m) { return Dot(Cross(m.xAxis, m.yAxis), m.zAxis) < 0; }
+
+Int32 getType(BaseObject const* object) { return object ? object->GetType() : 0; }
+
+bool haveSameTag(RayObject const& a, RayObject const& b, Int32 type) {
+  BaseTag *const first = a.link->GetTag(type), *const second = b.link->GetTag(type);
+  return first && second ? *first->GetDataInstance() == *second->GetDataInstance() : first == second;
+}
+
+// With the same points: also the same corners, normals, edges and texture coordinates?
+bool areAlike(RayObject const& a, RayObject const& b) {
+  if (a.polygons != b.polygons || a.phong != b.phong || a.phongAngle != b.phongAngle || a.uvwCount != b.uvwCount ||
+      !a.edgeFlags != !b.edgeFlags || !a.uvws != !b.uvws ||
+      isMirrored(a.transformation) != isMirrored(b.transformation))
+    return false;
+  for (int set = 1; a.uvws && set < a.uvwCount; ++set)
+    if (a.uvws[set] != b.uvws[set]) return false;
+  if (a.edgeFlags && std::memcmp(a.edgeFlags, b.edgeFlags, size_t(a.polygonCount))) return false;
+  // Some generators hand over other geometry than they show.
+  return haveSameTag(a, b, NodeType::PhongTag) &&
+         getType(ObjectPool::getRealObject(a)) == getType(ObjectPool::getRealObject(b)) &&
+         getType(a.link->GetCacheParent()) == getType(b.link->GetCacheParent());
+}
+
+bool hasOneMaterial(ObjectPool::Assignments const& assignments) { return assignments.distinctAssignments.size() < 2; }
+
+}
+
+// Exported meshes have the places of their textures in them.
+MeshCopies::MeshCopies(MaterialPool const& pool)
+    : mIsAllowed(!pool.getFlags().has(MaterialPool::Flag::ExportShaders)) {}
+
+bool MeshCopies::reuse(VolumeData& vd, ManualRayObject const& object, IGeometryGroup& group,
+                       ObjectPool::Assignments& assignments) {
+  RayObject const& ray = *object.getRayObject();
+  void const* const points = mIsAllowed ? findPoints(ray) : nullptr;
+  if (!points) return false;
+  Original original;
+  {
+    auto const originals = mOriginals.access();
+    auto const known = originals->find(points);
+    if (known == originals->end()) return false;
+    original = known->second;
+  }
+  if (!areAlike(ray, *original.ray)) return false;
+  assignments = ObjectPool::Assignments(vd, object);
+  if (!hasOneMaterial(assignments)) return false;
+  group.addObject(original.group->getObject(0));
+  group.setUserProperties({CustomGeometryGroupData::KEY},
+                          {*original.group->getUserProperty(CustomGeometryGroupData::KEY)});
+  return true;
+}
+
+void MeshCopies::remember(ManualRayObject const& object, IGeometryGroup const& group,
+                          ObjectPool::Assignments const& assignments) {
+  RayObject const& ray = *object.getRayObject();
+  void const* const points = mIsAllowed && hasOneMaterial(assignments) ? findPoints(ray) : nullptr;
+  if (!points || group.getObjectCount() != 1 || !group.getUserProperty(CustomGeometryGroupData::KEY)) return;
+  mOriginals.access()->try_emplace(points, Original{&ray, &group});
+}
+
+}
