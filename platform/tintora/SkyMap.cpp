@@ -44,6 +44,23 @@ Rgb getVisibleColor(Pos const& xyz) {
 }
 
 // ---- Preetham, Shirley and Smits 1999 ----
+
+// The colour that the sun's white light has on the ground.
+Rgb getFormerSunColor(float turbidity, float sine) {
+  struct {
+    float wavelength, ozone;
+  } constexpr CHANNELS[] = {{0.61f, 12}, {0.55f, 8.5f}, {0.465f, 0.75f}};
+  constexpr float OZONE_HEIGHT = 0.0035f;
+  float const haze = std::max(0.04608f * turbidity - 0.04586f, 0.f), air = Air::getLengthFactor(sine);
+  float passed[3];
+  for (int i = 0; i < 3; ++i) {
+    auto const [wavelength, ozone] = CHANNELS[i];
+    float const lost = 0.008735f * std::pow(wavelength, -4.08f) + haze * std::pow(wavelength, -1.3f);
+    passed[i] = std::exp(-air * (lost + ozone * OZONE_HEIGHT));
+  }
+  return {passed[0], passed[1], passed[2]};
+}
+
 class Preetham {
  public:
   Preetham(float turbidity, float sunElevation) {
@@ -155,7 +172,13 @@ Rgb SkyMap::getTotalSunFlux(Nubrix::Sun const& sun, int samples) {
   Rgb light;
   for (int i = 0; i < count; ++i) {
     float place = (float(i) + 0.5f) / float(count) * 2 - 1, height = sine + place * radius;
-    if (height > 0) light = light + air.getTransmittance(altitude, height) * std::sqrt(1 - place * place);
+    if (!(height > 0)) continue;
+    Rgb passed = air.getTransmittance(altitude, height);
+    if (sun.legacyColor.get()) {
+      Rgb const former = getFormerSunColor(sun.turbidity.get(), height);
+      passed = former * (MapMath::luminance(passed) / std::max(MapMath::luminance(former), 1e-20f));
+    }
+    light = light + passed * std::sqrt(1 - place * place);
   }
   light = light * (4 / PI / float(count));
 

@@ -2,16 +2,19 @@
 
 #include <limits>
 
+#include "dataobjects/Sun.h"
 #include "tintora/CellularMap.h"
 #include "tintora/ColorCorrectMap.h"
 #include "tintora/ColorMathMap.h"
 #include "tintora/ConstantColorMap.h"
 #include "tintora/DebugMap.h"
+#include "tintora/MapMath.h"
 #include "tintora/MixMap.h"
 #include "tintora/MultiMap.h"
 #include "tintora/NoiseMap.h"
 #include "tintora/NormalMap.h"
 #include "tintora/RaySwitcherMap.h"
+#include "tintora/SkyMap.h"
 #include "tintora/SlotMultiplyMap.h"
 #include "tintora/TonemapControlMap.h"
 #include "tintora/UnsupportedMap.h"
@@ -284,6 +287,17 @@ TEST(MapTest, ReliefFollowsTheHeights) {
                 data.mode = MixMap::Mode::Multiply;
               }),
               0.8f, 5e-3);
+}
+
+TEST(SkyMapTest, SunsOfOlderVersionsDifferInColorOnly) {
+  Nubrix::Sun sun;
+  sun.dirUp = Dir(0, 1, 0);
+  sun.dirToSun = Dir(0.8f, 0.6f, 0);
+  Rgb const light = SkyMap::getTotalSunFlux(sun, 1000);
+  sun.legacyColor = true;
+  Rgb const former = SkyMap::getTotalSunFlux(sun, 1000);
+  EXPECT_NEAR(MapMath::luminance(former) / MapMath::luminance(light), 1, 0.05f);
+  EXPECT_GT(std::abs(former.r / former.b - light.r / light.b), 0.03f);
 }
 
 TEST(MixMapTest, KeepsItsEnds) {
