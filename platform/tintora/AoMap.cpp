@@ -33,9 +33,14 @@ float AoMap::getOcclusion(IShadeContext const& context, MapCache* cache) const {
 
 float AoMap::castRays(IShadeContext const& context, float reach) const {
   Prepared const& p = mPrepared;
-  // The passes of a render average what single rays find.
+  // The passes of a render average what single rays find. Chance decides about the part of a ray that is left.
   constexpr int PASSES = 50;
-  int const count = context.isIsolatedMapRender() ? p.samples : std::max(p.samples / PASSES, 1);
+  int count = p.samples;
+  if (!context.isIsolatedMapRender()) {
+    count = std::max(p.samples / PASSES, 1);
+    int const rest = p.samples - count * PASSES;
+    if (rest > 0 && context.generateRandom() * PASSES < float(rest)) ++count;
+  }
 
   // Whom the rays meet.
   ExcludedNodes ownObject;
