@@ -55,7 +55,7 @@ int StartPlugins(Host& host, Arguments const& arguments) {
   return Done;
 }
 
-// Renders evaluate a copy of their own: where nothing else is asked for, the open document need not be.
+// Renders build the objects of a copy: where nothing else is asked for, those of the open document are not needed.
 bool IsOnlyRendered(Arguments const& arguments) {
   using Action = Arguments::Action;
   return std::ranges::all_of(arguments.steps, [](Arguments::Step const& step) {
@@ -66,7 +66,10 @@ bool IsOnlyRendered(Arguments const& arguments) {
 void ActivateDocument(BaseDocument* document, Arguments const& arguments) {
   InsertDocument(document);
   SetActiveDocument(document);
-  if (!IsOnlyRendered(arguments)) EventAdd();
+  if (IsOnlyRendered(arguments))
+    document->ExecutePasses(nullptr, true, true, false, BUILDFLAGS(0));
+  else
+    EventAdd();
   Host::Get()->Pump();
 }
 
