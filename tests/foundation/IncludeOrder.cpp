@@ -34,7 +34,6 @@ std::vector<Include> const EXCEPTIONS = {
     {"nubrix/utils/InstanceData.cpp", "conversion/ObjectConverter.h"},
     {"nubrix/utils/InstanceData.cpp", "renderer/utils/EnhancedRayObject.h"},
     {"nubrix/utils/InstanceData.cpp", "renderer/utils/RayObjectHelpers.h"},
-    {"nubrix/utils/InstanceData.cpp", "renderer/utils/VolumeDataInterfaceHook.h"},
     {"nubrix/utils/InstanceData.cpp", "tags/CompositingTag.h"},
     {"nubrix/utils/ObjectTexData.cpp", "conversion/GeometryMaterialAssignmentsConverter.h"},
     {"nubrix/utils/VDPool.cpp", "renderer/RenderFrameData.h"},

@@ -5,6 +5,7 @@
 
 #include "nubrixcore/src/ShadeContext.h"
 #include "tintora/MapMath.h"
+#include "tintora/Randomizer.h"
 
 namespace Kestal::Nubrix {
 namespace {
@@ -135,18 +136,23 @@ void ElementPlan::addLight(LightGroups groups, Rgb const& light, Float4* values)
 
 uint64_t ElementPlan::getId(ElementSurface const& s, RenderElementParams::IdType type) const {
   using RenderElementParams::IdType;
-  uint64_t primitive = uint64_t(uint32_t(s.hit.primitive)) | uint64_t(uint32_t(s.hit.object)) << 32;
+  uint64_t const primitive = uint64_t(uint32_t(s.hit.primitive)) | uint64_t(uint32_t(s.hit.object)) << 32;
+  SceneInstance const& instance = s.scene.instances[s.hit.instance];
+  uint64_t const instanceNumber = instance.hash.value_or(uint64_t(s.hit.instance));
   switch (type) {
     case IdType::ScenePrimitive:
-      return primitive + uint64_t(s.hit.instance + 1) * 0x9e3779b97f4a7c15ull;
-    case IdType::GeometryGroup:
-      return s.scene.instances[s.hit.instance].group->getId();
+      return primitive + (instanceNumber + 1) * 0x9e3779b97f4a7c15ull;
+    case IdType::GeometryGroup: {
+      Any const* const number = instance.handle->getUserProperty(Randomizer::GEOMETRY_NUMBER);
+      uint64_t const* const known = number ? number->getIf<uint64_t>() : nullptr;
+      return known ? *known : instance.group->getId();
+    }
     case IdType::Instance:
-      return uint64_t(s.hit.instance);
+      return instanceNumber;
     case IdType::Material:
       return MapMath::hashText(s.material.name) + s.material.bufferId;
     case IdType::SourceNode:
-      return s.scene.instances[s.hit.instance].sourceNumber;
+      return instance.sourceNumber;
     default:
       return primitive;
   }

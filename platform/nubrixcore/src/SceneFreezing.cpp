@@ -99,19 +99,26 @@ void FrozenScene::setGeometry(int place, SharedPtr<GroupGeometry> const& geometr
   if (glowingInstances.contains(place)) lights->near.markChanged();
 }
 
-// Random choices by object come from the smallest hash among an object's instances: addresses differ in every process.
+static uint64_t const* findNumber(SceneInstance const& instance, uint64_t key) {
+  Any const* const value = instance.handle ? instance.handle->getUserProperty(key) : nullptr;
+  return value ? value->getIf<uint64_t>() : nullptr;
+}
+
+// Addresses differ in every process: an object without a number of its own has the smallest hash among its instances.
 void FrozenScene::numberSources() {
   if (std::exchange(mAreSourcesNumbered, true)) return;
   std::unordered_map<void const*, uint64_t> numbers;
-  numbers.reserve(size_t(instances.size()));
   for (SceneInstance const& instance : instances) {
-    if (!instance.handle) continue;
+    if (!instance.handle || findNumber(instance, Randomizer::SOURCE_NUMBER)) continue;
     uint64_t const number = instance.hash.value_or(numbers.size());
     uint64_t& smallest = numbers.try_emplace(instance.source.pointer, number).first->second;
     smallest = std::min(smallest, number);
   }
-  for (SceneInstance& instance : instances)
-    if (instance.handle) instance.sourceNumber = numbers[instance.source.pointer];
+  for (SceneInstance& instance : instances) {
+    if (!instance.handle) continue;
+    uint64_t const* const own = findNumber(instance, Randomizer::SOURCE_NUMBER);
+    instance.sourceNumber = own ? *own : numbers[instance.source.pointer];
+  }
 }
 
 // ---- reading
@@ -222,8 +229,7 @@ SceneInstance SceneStore::readInstance(InstanceStore const& placement, MaterialC
   instance.handle = &placement;
   instance.group = &placement.mGroup;
   instance.source = placement.mSource;
-  Any const* const hash = placement.getUserProperty(Randomizer::INSTANCE_HASH);
-  if (uint64_t const* const known = hash ? hash->getIf<uint64_t>() : nullptr) instance.hash = *known;
+  if (uint64_t const* const hash = findNumber(instance, Randomizer::INSTANCE_HASH)) instance.hash = *hash;
   instance.geometry = placement.mGroup.mGeometry;
 
   instance.objectToWorld = start;

@@ -4,8 +4,8 @@
 #include "conversion/ObjectConverter.h"
 #include "renderer/utils/EnhancedRayObject.h"
 #include "renderer/utils/RayObjectHelpers.h"
-#include "renderer/utils/VolumeDataInterfaceHook.h"
 #include "tags/CompositingTag.h"
+#include "tintora/Randomizer.h"
 
 namespace Kestal::Nubrix {
 
@@ -18,6 +18,7 @@ static SharedPtr<InstanceData> attachInstanceData(IInstance& instance, SharedPtr
   data->updateBufferIds(tag);
   instance.setUserProperties({InstanceData::KEY}, {Any(data)});
   data->storeAdditionalProperties(instance);
+  data->storeNumbers(instance);
   return data;
 }
 SharedPtr<InstanceData> InstanceData::constructAsProperties(IInstance& instance, ManualRayObject const& rayObject,
@@ -88,10 +89,18 @@ void InstanceData::storeAdditionalProperties(IInstance& instance) const {
   instance.setUserProperties({COLOR_KEY}, {Any(Rgb(float(colour.x), float(colour.y), float(colour.z)))});
   instance.setUserProperties({HASH_KEY}, {Any(getInstanceHash())});
 }
+// By identity, not by place in a list: the colours of random choices and passes stay with their objects when others
+// come and go, in a film and in the processes that render it.
+void InstanceData::storeNumbers(IInstance& instance) const {
+  auto const* const source = static_cast<BaseObject const*>(instance.getSource().pointer);
+  uint64_t const geometry = mRayObject ? mRayObject->getUuid().getHash() : C4DNodeUuid(mLight->link).getHash();
+  instance.setUserProperties({Randomizer::SOURCE_NUMBER, Randomizer::GEOMETRY_NUMBER},
+                             {Any(uint64_t(C4DNodeUuid(source).getHash())), Any(geometry)});
+}
 uint64_t InstanceData::getInstanceHash() const {
   if (mLight) return C4DNodeUuid(mLight->link).getHash();
   if (!mRayObject || !mRayObject->getRayObject()->userPointer) return 0;
-  return uint64_t(int64_t(VolumeDataInterfaceHook::getRayObjectUserData(*mRayObject->getRayObject(), nullptr).handle));
+  return mRayObject->getHash();
 }
 
 }

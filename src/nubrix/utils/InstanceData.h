@@ -32,6 +32,7 @@ class InstanceData : public Noncopyable {
                                     ManualRayObject const*& rayObject, RayHitID& hit, TexData*& texData) const;
   void updateBufferIds(BaseTag* compositingTag);
   void storeAdditionalProperties(IInstance&) const;
+  void storeNumbers(IInstance&) const;  // of what it shows
   uint64_t getInstanceHash() const;
   Optional<bool> getBufferFlag() const { return mBufferFlag; }
   FlatSet<uint32_t> const& getBufferIds() const { return mBufferIds; }
