@@ -11,6 +11,7 @@
 #include "cinema/ColorProfile.h"
 #include "cinema/Console.h"
 #include "cinema/HostDialogs.h"
+#include "cinema/Problems.h"
 #include "cinema/src/PluginTable.h"
 #include "cinema/src/render/ImageFile.h"
 
@@ -140,7 +141,7 @@ Int32 SaveBitmap(const BaseBitmap& bitmap, const Filename& file, Int32 format, c
     if (plugin->saver->Save(file, const_cast<BaseBitmap*>(&bitmap), &own, flags) == 1) return 1;
     error = "the saver failed";
   }
-  GePrint("Could not save the image " + file.GetString() + ": " + error);
+  GePrintError("Could not save the image " + file.GetString() + ": " + error);
   return 0;
 }
 
@@ -149,7 +150,7 @@ Int32 LoadBitmap(const Filename& file, BaseBitmap& bitmap, Int32 frame) {
   std::error_code failure;
   const std::filesystem::file_status place = std::filesystem::status(file.GetString().ToUtf8(), failure);
   if (std::filesystem::exists(place) && !std::filesystem::is_regular_file(place)) {
-    GePrint("Could not read the image " + file.GetString() + ": it is not a file");
+    GePrintWarning("Could not read the image " + file.GetString() + ": it is not a file");
     return 0;
   }
   for (BasePlugin* plugin : PluginTable::OfType(PluginType::BitmapLoader)) {
@@ -158,7 +159,7 @@ Int32 LoadBitmap(const Filename& file, BaseBitmap& bitmap, Int32 frame) {
   }
   String error;
   if (ReadImageFile(file, bitmap, error)) return 1;
-  GePrint("Could not read the image " + file.GetString() + ": " + error);
+  GePrintWarning("Could not read the image " + file.GetString() + ": " + error);
   return 0;
 }
 

@@ -7,6 +7,7 @@
 #include <deque>
 #include <mutex>
 
+#include "cinema/Problems.h"
 #include "cinema/src/HostState.h"
 
 namespace {
@@ -17,20 +18,33 @@ std::mutex gConsoleLock;
 std::deque<String> gConsole;
 std::FILE* gStream = stdout;
 
-}  // namespace
+ProblemCounts gProblems;
 
-void GePrint(String const& text) try {
+// Whoever has the lines sent elsewhere wants the problems among them.
+void PrintLine(String const& text, std::FILE* standardStream, Int32* counter) try {
   std::string const line = text.ToUtf8() + "\n";
   std::lock_guard guard(gConsoleLock);
-  if (gStream) {
-    std::fwrite(line.data(), 1, line.size(), gStream);
-    std::fflush(gStream);
+  if (counter) ++*counter;
+  if (std::FILE* const stream = gStream == stdout ? standardStream : gStream) {
+    std::fwrite(line.data(), 1, line.size(), stream);
+    std::fflush(stream);
   }
   gConsole.push_back(text);
   if (gConsole.size() > KeptLines) gConsole.pop_front();
 } catch (std::bad_alloc const&) {
   // Who prints because memory ran out must get to its end.
-  std::fputs("There was not enough memory for a message.\n", stdout);
+  std::fputs("There was not enough memory for a message.\n", stderr);
+}
+
+}  // namespace
+
+void GePrint(String const& text) { PrintLine(text, stdout, nullptr); }
+void GePrintWarning(String const& text) { PrintLine(text, stderr, &gProblems.warnings); }
+void GePrintError(String const& text) { PrintLine(text, stderr, &gProblems.errors); }
+
+ProblemCounts CountProblems() {
+  std::lock_guard guard(gConsoleLock);
+  return gProblems;
 }
 
 // For developers: what it says mostly stands on the console too.

@@ -8,6 +8,7 @@
 #include "cinema/Console.h"
 #include "cinema/Host.h"
 #include "cinema/HostDialogs.h"
+#include "cinema/Problems.h"
 #include "nubrixui/ErrorWindow.h"
 #include "nubrixui/Ui.h"
 #include "plugin/PluginInfo.h"
@@ -129,7 +130,11 @@ void logMessage(LogMsg const& message) {
 void logMessage(ErrorMsg const& message, bool force) {
   ErrorMsg shown = message;
   autoFillErrorMessage(shown);
-  logInfo(shown.message);
+  ::String line;
+  Converter::ConvertString(shown.message, line);
+  line = getLogPrefix() + line;
+  GeDebugOut(line);
+  shown.severity == WARNING ? GePrintWarning(line) : GePrintError(line);
   if (getNubrixPlugin()->isUiAllowed() && (force || UI_LOG_LEVEL.load() != C4DLoggingLevel::Forced)) {
     ErrorWindow& window = Ui::getErrorWindow();
     if (shown.severity == WARNING) {

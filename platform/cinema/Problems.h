@@ -1,0 +1,11 @@
+#pragma once
+
+#include "cinema/String.h"
+
+// Warnings and errors: console lines that go to the standard error, and that the program counts. Any thread.
+struct ProblemCounts {
+  Int32 warnings = 0, errors = 0;
+};
+void GePrintWarning(String const& text);
+void GePrintError(String const& text);
+ProblemCounts CountProblems();  // since the program has started
