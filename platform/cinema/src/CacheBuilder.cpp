@@ -7,6 +7,7 @@
 #include "cinema/BasePlugin.h"
 #include "cinema/C4DThread.h"
 #include "cinema/Console.h"
+#include "cinema/Problems.h"
 #include "cinema/Memory.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/ObjectData.h"
@@ -82,7 +83,7 @@ class CacheBuilder {
     FindPlugin(object.GetType(), PluginType::Object) ? object.RestCache() : object.SetCache(nullptr);
     if (object.GetCacheParent()) return false;
     ReturnFreeMemory();
-    GePrint(object.GetLabel() + " needs more memory than there is left. Nothing is made of it.");
+    GePrintWarning(object.GetLabel() + " needs more memory than there is left. Nothing is made of it.");
     mMemory = MemoryWatch();
     return true;
   }

@@ -11,6 +11,7 @@
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
 #include "cinema/Console.h"
+#include "cinema/Problems.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
 #include "cinema/RenderData.h"
@@ -62,7 +63,7 @@ class JsonDocumentReader : JsonValueReader {
   }
   void Print(String const& text) const {
     String const name = mFile.GetFile().GetString();
-    GePrint(name.IsEmpty() ? text : name + ", " + text);
+    GePrintWarning(name.IsEmpty() ? text : name + ", " + text);
   }
 
   // --- the document ---
