@@ -70,6 +70,28 @@ exit $result
   }
 }
 
+// Or else it would pass for a whole one.
+TEST_F(CommandLine, AFilmThatWasStoppedNamesTheFramesThatItLacks) {
+  constexpr int LACKS_FRAMES = 6;
+  EXPECT_EQ(run(R"(for seconds in 1 2 4 8 16 32; do
+  rm -f log
+  $host --render film.png --frame 7-9 > log 2>&1 &
+  await_render
+  sleep $seconds
+  kill -INT $!
+  wait $!
+  result=$?
+  [ -e film0007_unfinished.png ] && break
+done
+exit $result
+)"),
+            LACKS_FRAMES)
+      << said;
+  EXPECT_NE(said.find("missing frames: 7-9"), std::string::npos) << said;
+  EXPECT_FALSE(fs::exists(folder / "film0007.png"));
+  EXPECT_TRUE(fs::exists(folder / "film0007_unfinished.png"));
+}
+
 TEST_F(CommandLine, TheFormerPictureStaysUntilThereIsAnother) {
   constexpr int ENDED_EARLY = 6;
   // Nothing is seen in this document, as in a render that has just begun.

@@ -56,6 +56,9 @@ TEST_F(Program, RendersARangeOfFramesIntoNumberedImages) {
   for (char const* file : {"out0009.png", "out0010.png"}) EXPECT_TRUE(fs::exists(folder / file)) << file;
   EXPECT_FALSE(fs::exists(folder / "out.png"));
   EXPECT_EQ(Run("--open cube.json --render out.png --frame 3-1"), 1);
+  // Digits in the name are those of frame 0.
+  ASSERT_EQ(Run("--open cube.json --render shot.1001.png --frame 8-9"), 0) << output;
+  for (char const* file : {"shot.1009.png", "shot.1010.png"}) EXPECT_TRUE(fs::exists(folder / file)) << file;
 }
 
 TEST_F(Program, WritesNoOtherFileThanTheOneAskedFor) {
