@@ -3,6 +3,7 @@
 #include <random>
 
 #include "InteractiveTest.h"
+#include "RandomParameters.h"
 #include "cinema/AtomArray.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseTag.h"
@@ -75,22 +76,32 @@ class RandomEdits : public InteractiveTest {
         {"generate", &RandomEdits::generate},
         {"change time", &RandomEdits::changeTime},
         {"change settings", &RandomEdits::changeSettings},
+        {"set object", &RandomEdits::setObject},
+        {"set tag", &RandomEdits::setTag},
+        {"set material", &RandomEdits::setMaterial},
+        {"set shader", &RandomEdits::setShader},
+        {"set setting", &RandomEdits::setSetting},
     };
     char const* const wanted = std::getenv("NUBRIX_EDIT");
     std::vector<Edit> edits;
     for (Edit const& edit : EDITS)
-      if (!wanted || std::string(wanted) == edit.name) edits.push_back(edit);
+      if ((!wanted || std::string(wanted) == edit.name) && (withTimeAndFiles || edit.make != &RandomEdits::changeTime))
+        edits.push_back(edit);
     if (edits.empty()) throw std::runtime_error("There is no such edit.");
     std::string made;
     document->StartUndo();
     for (int count = 1 + pick(3); count > 0; --count) {
-      Edit const& edit = edits[size_t(pick(int(edits.size())))];
+      // Half of them are of any parameter, the last ones.
+      int const all = int(edits.size()), setters = std::min(5, all);
+      Edit const& edit = edits[size_t(pick(2) ? all - 1 - pick(setters) : pick(all))];
       made += std::string(made.empty() ? "" : ", ") + edit.name;
       (this->*edit.make)();
     }
     document->EndUndo();
     return made;
   }
+
+  bool withTimeAndFiles = true;  // objects that read files take up what is in them some time later
 
   int pick(int count) { return int(mRandom() % unsigned(count)); }
   double pick(double low, double high) { return std::uniform_real_distribution<double>(low, high)(mRandom); }
@@ -187,9 +198,21 @@ class RandomEdits : public InteractiveTest {
   }
   void insert() {
     using namespace Kestal::Nubrix;
-    constexpr Int32 TYPES[] = {
-        Ocube, Osphere, Onull, Olight, ObjectType::Light, ObjectType::Proxy, ObjectType::VolumeGrid};
-    BaseObject* const object = BaseObject::Alloc(TYPES[pick(int(std::size(TYPES)))]);
+    constexpr Int32 TYPES[] = {Ocube,
+                               Osphere,
+                               Onull,
+                               Olight,
+                               Osky,
+                               ObjectType::Light,
+                               ObjectType::Sun,
+                               ObjectType::Sky,
+                               Ocamera,
+                               NodeType::Hair,
+                               ObjectType::Proxy,
+                               ObjectType::VolumeGrid};
+    constexpr int READERS = 2;  // the last ones
+    int const count = int(std::size(TYPES)) - (withTimeAndFiles ? 0 : READERS);
+    BaseObject* const object = BaseObject::Alloc(TYPES[pick(count)]);
     if (object->GetType() == ObjectType::VolumeGrid) showVolume(*object);
     if (object->GetType() == ObjectType::Proxy)
       object->GetDataInstance()->SetFilename(ProxyParameter::File, mProxyFile);
@@ -214,10 +237,13 @@ class RandomEdits : public InteractiveTest {
       set(*material, isHostMaterial(*material) ? HOST_COLOUR : COLOUR, GeData(pickColour()));
   }
   void assign() {
-    changeObject(UNDOTYPE::CHANGE_SMALL, [&](BaseObject& object) {
-      if (auto* const tag = static_cast<TextureTag*>(object.MakeTag(NodeType::TextureTag)))
-        tag->SetMaterial(pickMaterial());
-    });
+    BaseObject* const object = pickObject();
+    auto* tag = object ? static_cast<TextureTag*>(object->GetTag(NodeType::TextureTag)) : nullptr;
+    if (tag)
+      document->AddUndo(UNDOTYPE::CHANGE_SMALL, tag);
+    else if (object && (tag = static_cast<TextureTag*>(object->MakeTag(NodeType::TextureTag))))
+      document->AddUndo(UNDOTYPE::NEWOBJ, tag);
+    if (tag) tag->SetMaterial(pickMaterial());
   }
   void changeTag() {
     constexpr Int32 TILE_WIDTH = 1002, PROJECTION = 1004;
@@ -238,8 +264,19 @@ class RandomEdits : public InteractiveTest {
   void removeTag() { remove(pickTag()); }
   static bool isHostMaterial(BaseMaterial const& material) { return material.GetType() == NodeType::StandardMaterial; }
   void insertMaterial() {
-    BaseMaterial* const material =
-        BaseMaterial::Alloc(pick(2) ? Kestal::Nubrix::MaterialType::General : NodeType::StandardMaterial);
+    using namespace Kestal::Nubrix::MaterialType;
+    constexpr Int32 TYPES[] = {NodeType::StandardMaterial,
+                               General,
+                               General,
+                               Physical,
+                               Light,
+                               Layered,
+                               Volume,
+                               RaySwitch,
+                               ShadowCatcher,
+                               Select,
+                               Portal};
+    BaseMaterial* const material = BaseMaterial::Alloc(TYPES[pick(int(std::size(TYPES)))]);
     document->InsertMaterial(material);
     document->AddUndo(UNDOTYPE::NEWOBJ, material);
   }
@@ -381,6 +418,38 @@ class RandomEdits : public InteractiveTest {
     source->InsertUnder(generator);
     document->InsertObject(generator, nullptr, document->GetFirstObject());
     document->AddUndo(UNDOTYPE::NEWOBJ, generator);
+  }
+  // Whatever a node offers
+  void setAny(BaseList2D* node) {
+    if (!node) return;
+    auto const [id, value] = RandomParameters(mRandom, *document).choose(*node);
+    if (value.GetType() == DataType::None) return;
+    if (std::getenv("NUBRIX_SAY")) std::printf("%s %d\n", node->GetTypeName().ToUtf8().c_str(), int(id[0].id));
+    document->UserSetParameter(node, id, value);
+  }
+  void setObject() { setAny(pick(5) ? pickObject() : document->GetFirstObject()); }
+  void setTag() { setAny(pickTag()); }
+  void setMaterial() { setAny(pickMaterial()); }
+  void setShader() { setAny(pickShader()); }
+  // That interactive renders follow
+  void setSetting() {
+    using namespace Kestal::Nubrix::RenderParameters;
+    constexpr Int32 SWITCHES[] = {DepthOfField, ObjectBlur, CameraBlur, EnvironmentOn,  CameraOn,     ReflectionOn,
+                                  RefractionOn, VolumeOn,   Caustics,   OverrideLights, OverrideGlass};
+    constexpr Int32 MATERIALS[] = {EnvironmentMaterial, CameraMaterial, ReflectionMaterial,
+                                   RefractionMaterial,  VolumeMaterial, OverrideMaterial};
+    constexpr std::pair<Int32, double> NUMBERS[] = {{FNumber, 4},     {Shutter, 50},    {FocusDistance, 1000},
+                                                    {FrameOffset, 2}, {ClampDirect, 2}, {Vignetting, 1}};
+    BaseVideoPost& settings = *RenderVP::find(document);
+    switch (pick(3)) {
+      case 0:
+        return set(settings, SWITCHES[pick(int(std::size(SWITCHES)))], GeData(pick(2)));
+      case 1:
+        return set(settings, MATERIALS[pick(int(std::size(MATERIALS)))], GeData(pickMaterial()));
+      case 2:
+        auto const& [id, most] = NUMBERS[pick(int(std::size(NUMBERS)))];
+        return set(settings, id, GeData(pick(most / 10, most)));
+    }
   }
   void changeTime() { document->SetTime(BaseTime(pick(30), document->GetFps())); }
   void changeSettings() {
