@@ -79,8 +79,8 @@ Hash getKey(::HairObject& hair, HairStrands const& hairs) {
   return key;
 }
 
-// Another number after any change to what hairs come from: their object, all that it or its tags link to, what they grow
-// on, and the time.
+// Another number after any change to what hairs come from: their object, all that it or its tags link to, what they
+// grow on, and the time.
 Hash getOrigin(BaseObject& hair) {
   HashBuilder origin;
   auto const add = [&](BaseList2D const& node) {

@@ -197,7 +197,7 @@ class RenderFrameData : public Noncopyable {
   std::unordered_map<BaseMaterial*, std::unordered_set<RayObjectHandle>> mMaterialAssociations;
   std::unordered_set<RayObjectHandle> mHairs;
   std::unordered_set<RayObjectHandle> mLeftBehind;  // moved without their geometry
-  SimpleLock mLock;  // init and clear against what any thread may call
+  SimpleLock mLock;                                 // init and clear against what any thread may call
   Array<StoredRayObjectData> mStoredHostData;
 };
 
