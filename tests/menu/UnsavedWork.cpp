@@ -89,8 +89,8 @@ TEST_F(UnsavedWork, SaveKeepsTheNamesOfIdsAndTellsThatCommentsGo) {
   GetActiveDocument()->FindObject("Cube");
   script.Answer(Ask::Question, false);
   CallCommand(HostCommand::SaveDocument);
-  EXPECT_TRUE(WasAsked("has comments"));
-  script.Answer(Ask::Question, "Replace");
+  EXPECT_TRUE(WasAsked("removes the comments"));
+  script.Answer(Ask::Question, "Save");
   CallCommand(HostCommand::SaveDocument);
   std::string const saved = Read(folder / "scene.json");
   EXPECT_NE(saved.find(R"("front door")"), saved.npos) << saved;
@@ -99,7 +99,7 @@ TEST_F(UnsavedWork, SaveKeepsTheNamesOfIdsAndTellsThatCommentsGo) {
 
   script.Reset();
   CallCommand(HostCommand::SaveDocument);
-  EXPECT_FALSE(WasAsked("has comments")) << "a slash in a text is none";
+  EXPECT_FALSE(WasAsked("removes the comments")) << "a slash in a text is none";
 }
 
 TEST_F(UnsavedWork, TheDeskAsksForPicturesThatTookLongAndAreInNoFile) {

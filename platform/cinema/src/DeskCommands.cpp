@@ -17,6 +17,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/Registration.h"
 #include "cinema/RenderData.h"
+#include "cinema/src/AssetNames.h"
 #include "cinema/src/DocumentSource.h"
 #include "cinema/src/HostCommands.h"
 #include "cinema/src/gui/Drag.h"
@@ -67,8 +68,10 @@ Bool SaveFile(BaseDocument* document);
 Bool SaveAs(BaseDocument* document, Filename file) {
   constexpr Int32 BinaryForm = 1001026, JsonForm = 1001027;
   Bool const isJson = file.GetSuffix() == "json";
+  AssetNames names(*document, file.GetDirectory());
   if (!SaveDocument(document, file, 0, isJson ? JsonForm : BinaryForm))
     return Refuse(file.GetString() + " could not be written.");
+  names.Keep();
   document->SetDocumentPath(file.GetDirectory());
   document->SetDocumentName(file.GetFile());
   document->ClearChanged();  // also under its new name
@@ -115,14 +118,14 @@ Bool SaveFile(BaseDocument* document) {
   Filename const file = GetFile(*document);
   Bool const isForeign = FileExists(file) && !(FileStamp(file) == SourceOf(*document).stamp);
   if (isForeign || HasComments(file)) {
-    String const replace = "Replace", elsewhere = "Save As…";
+    String const go = isForeign ? "Replace" : "Save", elsewhere = "Save As…";
     String const answer =
         AskWhich(isForeign ? file.GetString() + " was changed by somebody else after it was opened here. Replace it?"
-                           : file.GetString() + " has comments, which will be lost. Replace it?",
-                 {replace, elsewhere});
+                           : "Saving removes the comments from " + file.GetString() + ".",
+                 {go, elsewhere});
     if (answer == elsewhere) return AskAndSave(document);
     // Where nobody could be asked, comments are not worth the work.
-    if (!(answer == replace) && (isForeign || IsSomebodyThere())) return false;
+    if (!(answer == go) && (isForeign || IsSomebodyThere())) return false;
   }
   return SaveAs(document, file);
 }
