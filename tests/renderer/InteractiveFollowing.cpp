@@ -279,3 +279,52 @@ TEST_F(InteractiveFollowing, PhotographicExposure) {
     stop();
   }
 }
+
+// Some of the host's area lights are no surfaces for the core.
+TEST_F(InteractiveFollowing, AreaLightsWithoutSurface) {
+  namespace Light = Kestal::Nubrix::HostLightParameter;
+  constexpr Int32 ENABLED = 906;
+  for (char const* const kind :
+       {R"("params": { "90002": 8, "100015": 7 })",
+        R"("params": { "90002": 8 }, "tags": [{ "type": 1020441, "params": { "1095": 0 } }])"}) {
+    SCOPED_TRACE(kind);
+    start(std::string(CAMERA) + FLOOR + R"({ "type": 5159 },
+      { "type": 5102, "name": "lamp", "pos": [-150, 200, -200], )" +
+          kind + "}");
+    expectFollowed({{"darker", [&] { set(get("lamp"), Light::Brightness, GeData(0.4)); }},
+                    {"another colour", [&] { set(get("lamp"), Light::Colour, GeData(::Vector(1, 0.2, 0.1))); }},
+                    {"off", [&] { set(get("lamp"), ENABLED, GeData(false)); }}});
+    stop();
+    KillDocument(document);
+    document = nullptr;
+  }
+}
+
+TEST_F(InteractiveFollowing, FloorsUnderDistantLights) {
+  start(std::string(CAMERA) + R"({ "type": 5159, "params": { "1100": [50, 50, 50] } },
+    { "type": 5102, "rot": [0.3, -0.8, 0], "params": { "90002": 3 } })");
+  expectFollowed({{"floor",
+                   [&] {
+                     BaseObject* const floor = BaseObject::Alloc(NodeType::Floor);
+                     floor->SetAbsPos({0, -100, 0});
+                     document->InsertObject(floor, nullptr, nullptr);
+                   }},
+                  {"roof", [&] {
+                     BaseObject* const roof = BaseObject::Alloc(Ocube);
+                     roof->SetAbsPos({0, 1500, 0});
+                     roof->GetDataInstance()->SetVector(CUBE_SIZE, {3000, 10, 3000});
+                     document->InsertObject(roof, nullptr, nullptr);
+                   }}});
+}
+
+TEST_F(InteractiveFollowing, TexturesOfDomesInMaterials) {
+  constexpr Int32 SHADER_COLOUR = 1000;
+  start(std::string(CAMERA) + FLOOR + R"({ "type": 5159 },
+    { "type": 5102, "tags": [{ "type": 1020441,
+      "params": { "1095": 3, "1009": 2, "1030": true, "1031": { "link": "map" } } }] })",
+        R"({ "type": 1032100, "name": "holder", "shaders": [
+             { "type": 5832, "id": "map", "params": { "1000": [0.2, 0.4, 0.9] } }] })");
+  expectFollowed({{"another colour", [&] {
+                     set(*getMaterial("holder").GetFirstShader(), SHADER_COLOUR, GeData(::Vector(0.9, 0.3, 0.1)));
+                   }}});
+}
