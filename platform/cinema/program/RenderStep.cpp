@@ -216,6 +216,7 @@ ExitCode RenderToFile(BaseDocument* document, std::string const& image, Argument
   std::string const problems = DescribeProblems();
   if (!isStopped) {
     std::printf("Rendered %s in %.1f s%s\n", file.c_str(), seconds(), problems.c_str());
+    std::fflush(stdout);
     return Done;
   }
   std::printf("Stopped after %.1f s; %s is the picture so far%s\n", seconds(), file.c_str(), problems.c_str());

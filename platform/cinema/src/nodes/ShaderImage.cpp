@@ -92,18 +92,17 @@ void ShaderImage::KeepLight(PixelBuffer const& pixels, Bool linear) {
   });
 }
 
-Vector ShaderImage::GetPixel(Int32 x, Int32 y) const {
-  if (mBytes) {
-    UChar const* const v = mBytes->At(x, y);
-    return {mCurve[v[0]], mCurve[v[1]], mCurve[v[2]]};
-  }
-  Float32 const* const v = &mFloats[(std::size_t(y) * mWidth + x) * 3];
-  return {v[0], v[1], v[2]};
-}
-
 Vector ShaderImage::Sample(Float u, Float v, Bool smooth) const {
   if (!mIsRead) mReading.wait();
   if (mWidth == 0 || !std::isfinite(u) || !std::isfinite(v)) return {};
+  auto const GetPixel = [this](Int32 x, Int32 y) -> Vector {
+    if (mBytes) {
+      UChar const* const pixel = mBytes->At(x, y);
+      return {mCurve[pixel[0]], mCurve[pixel[1]], mCurve[pixel[2]]};
+    }
+    Float32 const* const pixel = &mFloats[(std::size_t(y) * mWidth + x) * 3];
+    return {pixel[0], pixel[1], pixel[2]};
+  };
   Float const x = (u - std::floor(u)) * mWidth, y = (v - std::floor(v)) * mHeight;
   if (!smooth) return GetPixel(std::min(Int32(x), mWidth - 1), std::min(Int32(y), mHeight - 1));
 

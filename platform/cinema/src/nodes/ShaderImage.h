@@ -25,7 +25,6 @@ class ShaderImage {
  private:
   void Read(Filename const& file, Int32 profile);
   void KeepLight(PixelBuffer const&, Bool linear);
-  Vector GetPixel(Int32 x, Int32 y) const;
 
   Int32 mWidth = 0, mHeight = 0;              // 0: black
   std::shared_ptr<PixelBuffer const> mBytes;  // or else
