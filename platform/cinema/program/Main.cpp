@@ -33,6 +33,7 @@
 #include "cinema/program/NodePath.h"
 #include "cinema/program/RenderStep.h"
 #include "cinema/program/ScriptStep.h"
+#include "cinema/src/AssetNames.h"
 #include "cinema/src/gui/IconDrawing.h"
 #include "cinema/src/gui/desk/Rescue.h"
 #include "cinema/src/net/ClientFolder.h"
@@ -95,6 +96,9 @@ int SaveTo(BaseDocument* document, std::string const& file) {
   Filename const name(file.c_str());
   Int32 const saver = FindSaverOf(name);
   Int32 const format = saver ? saver : file.ends_with(".json") ? JsonForm : BinaryForm;
+  // Plug-ins look for the files themselves, from where the document is.
+  Filename const folder(std::filesystem::absolute(file).parent_path().c_str());
+  AssetNames const names(*document, saver ? document->GetDocumentPath() : folder);
   if (SaveDocument(document, name, 0, format)) return Done;
   return Fail(DocumentFailed, file + " could not be written");
 }

@@ -61,6 +61,25 @@ TEST_F(Program, RendersARangeOfFramesIntoNumberedImages) {
   for (char const* file : {"shot.1009.png", "shot.1010.png"}) EXPECT_TRUE(fs::exists(folder / file)) << file;
 }
 
+TEST_F(Program, ADocumentFindsItsTexturesFromWhereItIsSaved) {
+  std::ofstream(folder / "dressed.json") << R"({"cinema": 1, "materials": [{"type": 5703, "name": "wall", "shaders": [
+      {"type": 5833, "params": {"1000": {"file": "wall.png"}}}, {"type": 5833, "params": {"1000": {"file": "none.png"}}}
+    ]}]})";
+  ASSERT_EQ(Run("--open cube.json --render wall.png --size 8x8"), 0) << output;
+  fs::create_directories(folder / "a/b");
+  ASSERT_EQ(Run("--open dressed.json --save a/b/moved.json --save same.json"), 0) << output;
+  ASSERT_EQ(Run("--open a/b/moved.json --save a/again.json"), 0) << output;
+  auto const names = [&](char const* document, char const* texture) {
+    std::ifstream file(folder / document);
+    std::string const text(std::istreambuf_iterator<char>(file), {});
+    return text.find('"' + std::string(texture) + '"') != text.npos;
+  };
+  EXPECT_TRUE(names("a/b/moved.json", "../../wall.png"));
+  EXPECT_TRUE(names("a/b/moved.json", "none.png")) << "nobody knows where it was";
+  EXPECT_TRUE(names("same.json", "wall.png"));
+  EXPECT_TRUE(names("a/again.json", "../wall.png"));
+}
+
 TEST_F(Program, WritesNoOtherFileThanTheOneAskedFor) {
   for (char const* file : {"victim.exr", "out.png"}) std::ofstream(folder / file) << "precious";
   // The passes lie beside the picture, whether the document names a place for them or not.

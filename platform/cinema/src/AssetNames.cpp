@@ -1,0 +1,42 @@
+#include "cinema/src/AssetNames.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/Files.h"
+#include "cinema/NetRender.h"
+#include "cinema/NodeMessages.h"
+#include "cinema/src/NodeCore.h"
+
+namespace fs = std::filesystem;
+
+AssetNames::AssetNames(BaseDocument& document, Filename const& newFolder) {
+  constexpr Int32 AssetFolder = 50012;
+  Filename const folder = document.GetDocumentPath();
+  BaseContainer const* const settings = document.GetSettingsInstance(2);
+  bool const areElsewhere = settings && settings->GetFilename(AssetFolder).IsSet();
+  if (areElsewhere || !folder.IsSet() || folder == newFolder) return;
+
+  AssetData assets;
+  assets.doc = &document;
+  NodeCore::Walk(&document, [&](BaseList2D& node) { return node.Message(NodeMessage::CollectAssets, &assets), true; });
+  for (AssetEntry const& entry : assets.entries) {
+    auto* const node = static_cast<BaseList2D*>(entry.owner);
+    Filename const name = node ? node->GetDataInstance()->GetFilename(entry.parameterId) : Filename();
+    std::string const text = name.GetString().ToUtf8();
+    bool const isKnown = std::ranges::any_of(
+        mFormer, [&](Former const& former) { return former.node == node && former.id == entry.parameterId; });
+    Filename found;
+    if (text.empty() || text[0] == '/' || text.find("://") != text.npos || isKnown) continue;
+    if (!GenerateTexturePath(folder, name, folder, nullptr, nullptr, found)) continue;
+    fs::path const file = fs::absolute(found.GetString().ToUtf8()), to = fs::absolute(newFolder.GetString().ToUtf8());
+    std::string const renamed = file.lexically_normal().lexically_relative(to.lexically_normal()).string();
+    mFormer.push_back({node, entry.parameterId, name});
+    node->GetDataInstance()->SetFilename(entry.parameterId, Filename(renamed.c_str()));
+  }
+}
+
+AssetNames::~AssetNames() {
+  for (Former const& former : mFormer) former.node->GetDataInstance()->SetFilename(former.id, former.name);
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <vector>
+
+#include "cinema/BaseLink.h"
+#include "cinema/Filename.h"
+
+// While a document is saved to another folder, the files that it names by their way from its own are named by their way
+// from the new one, and so they are found again. Main thread.
+class AssetNames {
+ public:
+  AssetNames(BaseDocument&, Filename const& newFolder);
+  ~AssetNames();  // names them as before
+  AssetNames(AssetNames const&) = delete;
+  void Keep() { mFormer.clear(); }  // the document itself stands there now
+
+ private:
+  struct Former {
+    BaseList2D* node;
+    Int32 id;
+    Filename name;
+  };
+  std::vector<Former> mFormer;
+};
