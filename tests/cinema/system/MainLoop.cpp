@@ -8,6 +8,7 @@
 #include "cinema/Console.h"
 #include "cinema/MessageData.h"
 #include "cinema/Registration.h"
+#include "cinema/src/gui/Interface.h"
 #include "support/RunningHost.h"
 
 namespace {
@@ -122,4 +123,27 @@ TEST_F(MainLoop, TellsMessagePluginsOfEventsAndTime) {
   }
   EXPECT_EQ(heard, (std::vector<Int32>{0, 0}));
   EXPECT_EQ(GeGetTimer(), 250);
+}
+
+// A colour dialog that a plug-in opens in its idle turn stands on the panel that asked for it.
+TEST_F(MainLoop, NothingIsFreedBelowAPluginThatWaitsInItsIdleTurn) {
+  static Host* waiting;
+  static Int32 freed, freedBelow;
+  waiting = host;
+  freed = freedBelow = 0;
+  auto const idles = [](EntryAction action, Int32, void*) {
+    if (action == EntryAction::Start) return 1;
+    if (action != EntryAction::Idle || !waiting) return 0;
+    Host& box = *std::exchange(waiting, nullptr);
+    FreeLater([] { ++freed; });
+    box.Pump();
+    freedBelow = freed;
+    return 0;
+  };
+  host->Attach(idles, folder.c_str());
+  host->Launch();
+  host->Pump();
+  EXPECT_EQ(freedBelow, 0);
+  host->Pump();
+  EXPECT_EQ(freed, 1);
 }
