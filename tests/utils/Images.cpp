@@ -6,8 +6,10 @@
 #include "cinema/Console.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/RenderData.h"
 #include "foundation/StringUtils.h"
 #include "support/RunningHost.h"
+#include "utils/RenderSettingsParameters.h"
 #include "utils/Utils.h"
 
 using namespace Kestal;
@@ -79,6 +81,25 @@ TEST_F(SavedImages, EveryLayerHasItsFile) {
   EXPECT_EQ(list("out.v1"),
             "Depth_shot.png Lamp 2_shot.png Lamp_shot.png RGBA_Image_shot.png "
             "shot_Depth.png shot_Lamp 2.png shot_Lamp.png shot_RGBA_Image.png ");
+}
+
+// A white thing that covers a quarter of each pixel. So does the render network save its pictures.
+TEST_F(SavedImages, HaveStraightAlphaWhenTheDocumentAsksForIt) {
+  ColorProfile const& profile = *ColorProfile::GetDefaultLinearRGB();
+  AutoAlloc<MultipassBitmap> const edge(1, 1, ColourMode::RgbaFloat);
+  float const pixel[] = {0.25f, 0.25f, 0.25f, 0.25f};
+  edge->SetLine(0, 0, 1, pixel, 32, false);
+  edge->SetProfile(&profile);
+  for (bool const isStraight : {false, true}) {
+    document->GetActiveRenderData()->GetDataInstance()->SetBool(RenderSettingsParameter::StraightAlpha, isStraight);
+    saveBitmap(*edge, *document, profile, "edge", PNG, SAVEBIT::Alpha, false, -1);
+    AutoAlloc<BaseBitmap> const loaded;
+    ASSERT_EQ(loaded->Init(Filename((folder / "edge.png").c_str())), 1);
+    Int32 r, g, b;
+    loaded->GetPixel(0, 0, r, g, b);
+    EXPECT_EQ(r, isStraight ? 255 : 64);
+    EXPECT_EQ(loaded->GetAlpha(loaded->GetInternalAlpha(), 0, 0), 64);
+  }
 }
 
 TEST_F(SavedImages, AFailureIsSaid) {

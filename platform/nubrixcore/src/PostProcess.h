@@ -70,7 +70,7 @@ class DisplayChain : public Polymorphic {
   Stack<bool> mLightOn;
   Stack<float> mLightIntensity;
   Stack<Rgb> mLightColor;
-  float mDenoiseAmount = 0.65f;
+  float mDenoiseAmount = 1;
   String mWarning;
 };
 

@@ -15,9 +15,6 @@ int getReach(RenderSettings const& settings, int most) {
   return std::clamp(int(std::lround(NORMAL_REACH * radius)), 1, most);
 }
 
-// Beyond its edges the picture is mirrored.
-int getInside(int i, int size) { return std::clamp(i < 0 ? -1 - i : i >= size ? 2 * size - 1 - i : i, 0, size - 1); }
-
 float square(float x) { return x * x; }
 
 }
@@ -33,11 +30,11 @@ RowsDenoiser::RowsDenoiser(FrameStore::Layout const& layout, RenderSettings cons
       mReach(getReach(settings, MOST_REACH)),
       mElementFloats((3 * elements.size() + GROUP - 1) / GROUP * GROUP),
       mRemovesFireflies(settings.removeFireflies),
-      mPlanes(std::make_unique<float[]>(size_t(PLANE_COUNT) * getPixelCount())),
-      mKnown(std::make_unique<Known[]>(getPixelCount())),
-      mSums(std::make_unique<Sum[]>(getPixelCount())),
-      mElementColors(std::make_unique<float[]>(size_t(mElementFloats) * getPixelCount())),
-      mElementSums(std::make_unique<float[]>(size_t(mElementFloats) * getPixelCount())) {}
+      mPlanes(PLANE_COUNT * getPixelCount()),
+      mKnown(getPixelCount()),
+      mSums(getPixelCount()),
+      mElementColors(mElementFloats * getPixelCount()),
+      mElementSums(mElementFloats * getPixelCount()) {}
 
 int RowsDenoiser::getMostRows(int width, int elementCount) {
   constexpr size_t BYTES = 300 << 20;
@@ -72,7 +69,11 @@ void RowsDenoiser::run(Scheduler& scheduler, std::atomic<bool> const& cancelled,
   forRows(MARGIN - 3, [&](int y) { findHighlights(y); });
   forRows(MARGIN - 4, [&](int y) { keepHighlights(y); });
   forRows(MARGIN - 1, [&](int y) { limitRow(y); });
-  forRows(MARGIN - 3, [&](int y) { averageRow(NOISE + 1, 2, NOISE, y); });
+  forRows(MARGIN - 2, [&](int y) { measureRoughness(y); });
+  forRows(MARGIN - 3, [&](int y) {
+    averageRow(NOISE + 1, 2, NOISE, y);
+    if (y >= mFirst - MARGIN + 6 && y < mEnd + MARGIN - 6) addCommonNoise(y);
+  });
 
   forTiles(LAST_REACH + 2 + mReach, 2, [&](int x, int y) { explainTile(x, y); });
   forRows(LAST_REACH + 2, [&](int y) { collectRow(y); });
@@ -207,15 +208,44 @@ void RowsDenoiser::limitRow(int y) {
 
 // They have no halves of their own.
 void RowsDenoiser::prepareElements(int x, int y) {
-  size_t const place = getPlace(x, y) * size_t(mElementFloats);
+  int64_t const place = getPlace(x, y) * mElementFloats;
   for (int i = 0; i < mElements.size(); ++i) {
     Float4 const& sum = (*mLayout.elements[mElements[i]].plane)[int64_t(y) * mLayout.size.x + x];
     if (!(sum[3] > 0)) continue;
     for (int c = 0; c < 3; ++c) {
       float const color = sum[c] / sum[3] * mKnown[getPlace(x, y)].elementShare / getDivisor(c, x, y);
-      mElementColors[place + size_t(3 * i + c)] = color;
-      mElementSums[place + size_t(3 * i + c)] = OWN_WEIGHT * color;
+      mElementColors[place + 3 * i + c] = color;
+      mElementSums[place + 3 * i + c] = OWN_WEIGHT * color;
     }
+  }
+}
+
+void RowsDenoiser::measureRoughness(int y) {
+  float* const roughness = getRow(ROUGHNESS, y);
+  for (int x = 2 - MARGIN; x < mLayout.size.x + MARGIN - 2; ++x) {
+    roughness[x] = 0;
+    for (int plane = ODD; plane < ODD + 3; ++plane) {
+      auto const get = [&](int column, int row) {
+        return getRow(plane, row)[column] + getRow(plane + EVEN, row)[column];
+      };
+      float const around = get(x - 1, y) + get(x + 1, y) + get(x, y - 1) + get(x, y + 1);
+      roughness[x] += square(get(x, y) / 2 - around / 8);
+    }
+  }
+}
+
+// Samples that are spread evenly may err alike in both halves. Such noise is everywhere around, edges are not.
+void RowsDenoiser::addCommonNoise(int y) {
+  constexpr int REACH = 4, COUNT = (REACH + 1) * (REACH + 1);
+  constexpr float OF_MIDDLE = 3;  // their mean is larger than the one in the middle of them
+  for (int x = 6 - MARGIN; x < mLayout.size.x + MARGIN - 6; ++x) {
+    float around[COUNT];
+    int count = 0;
+    for (int row = y - REACH; row <= y + REACH; row += 2)
+      for (int column = x - REACH; column <= x + REACH; column += 2) around[count++] = getRow(ROUGHNESS, row)[column];
+    std::nth_element(around, around + COUNT / 2, around + COUNT);
+    float& noise = getRow(NOISE, y)[x];
+    noise = std::max(noise, OF_MIDDLE * around[COUNT / 2]);
   }
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <memory>
 
 #include "nubrixcore/src/FrameStore.h"
 #include "nubrixcore/src/RenderSettings.h"
@@ -42,10 +41,11 @@ class RowsDenoiser {
     EVEN_LIGHT,
     HIGHLIGHT,  // brightness around it; 0: it is none
     KEPT,       // what is left out of the smoothing, as a share of the colour
+    ROUGHNESS,  // how far a pixel is from the mean of its neighbours
     PLANE_COUNT
   };
   // What explains a pixel's light, and this: of the odd samples and of the others.
-  struct alignas(64) Known {
+  struct Known {
     static constexpr int CAUSES = 6;
     float causes[CAUSES];  // brightness of the albedo, normal, place
     float isRendered;      // 1, or 0
@@ -64,9 +64,13 @@ class RowsDenoiser {
     float means[Known::CAUSES], matrix[Known::CAUSES][Known::CAUSES], scale;
   };
 
-  size_t getPixelCount() const { return size_t(mColumns) * size_t(mRows); }
-  size_t getPlace(int x, int y) const { return size_t(y - mFirst + MARGIN) * size_t(mColumns) + size_t(x + MARGIN); }
-  float* getRow(int plane, int y) const { return &mPlanes[size_t(plane) * getPixelCount() + getPlace(0, y)]; }
+  int64_t getPixelCount() const { return int64_t(mColumns) * mRows; }
+  int64_t getPlace(int x, int y) const { return int64_t(y - mFirst + MARGIN) * mColumns + x + MARGIN; }
+  float* getRow(int plane, int y) const { return &mPlanes[plane * getPixelCount() + getPlace(0, y)]; }
+  // Beyond its edges the picture is mirrored.
+  static int getInside(int i, int size) {
+    return std::clamp(i < 0 ? -1 - i : i >= size ? 2 * size - 1 - i : i, 0, size - 1);
+  }
   float getDivisor(int channel, int x, int y) const;
 
   // Before: each for whole rows
@@ -76,6 +80,8 @@ class RowsDenoiser {
   void keepHighlights(int y);
   void limitRow(int y);
   void prepareElements(int x, int y);
+  void measureRoughness(int y);
+  void addCommonNoise(int y);
   void averageRow(int from, int reach, int to, int y);
 
   // Smoothing: for tiles (RowsDenoiserTiles.cpp)
@@ -98,10 +104,10 @@ class RowsDenoiser {
   int const mFirst, mEnd, mColumns, mRows, mReach;
   int const mElementFloats;  // of a pixel: three for each, rounded up to whole GROUPs
   bool const mRemovesFireflies;
-  std::unique_ptr<float[]> const mPlanes;
-  std::unique_ptr<Known[]> const mKnown;
-  std::unique_ptr<Sum[]> const mSums;
-  std::unique_ptr<float[]> const mElementColors, mElementSums;
+  mutable PixelPlane<float> mPlanes;
+  PixelPlane<Known> mKnown;
+  PixelPlane<Sum> mSums;
+  PixelPlane<float> mElementColors, mElementSums;
   static constexpr int GROUP = 12;  // floats of elements that are explained at once
 };
 

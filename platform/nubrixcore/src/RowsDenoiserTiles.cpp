@@ -145,6 +145,7 @@ void RowsDenoiser::explain(int x, int y, int half, float* weights) {
     Known const* const others = &mKnown[getPlace(x - mReach, y - mReach + row)];
     for (int column = 0; column < size; ++column) {
       float& weight = weights[row * size + column];
+      if (weight < LEAST_WEIGHT) continue;
       Known const& other = others[column];
       alignas(64) float values[ALL] = {};
       for (int i = 0; i < CAUSES; ++i) values[i] = other.causes[i] - centre.causes[i];
@@ -181,15 +182,15 @@ void RowsDenoiser::explain(int x, int y, int half, float* weights) {
   base[3] = 1;
 
   for (int row = 0; row < size; ++row) {
-    size_t const first = getPlace(x - mReach, y - mReach + row);
+    int64_t const first = getPlace(x - mReach, y - mReach + row);
     for (int column = 0; column < size; ++column) {
       float const weight = weights[row * size + column];
       if (weight < LEAST_WEIGHT) continue;
-      Known const& other = mKnown[first + size_t(column)];
+      Known const& other = mKnown[first + column];
       float color[4] = {base[0], base[1], base[2], base[3]};
       for (int i = 0; i < CAUSES; ++i)
         for (int c = 0; c < 4; ++c) color[c] += slopes[i][c] * (other.causes[i] - centre.causes[i]);
-      float* const to = mSums[first + size_t(column)].colors[half];
+      float* const to = mSums[first + column].colors[half];
       for (int c = 0; c < 4; ++c) to[c] += weight * (color[c] > 0 ? color[c] : 0);
     }
   }
@@ -205,16 +206,16 @@ void RowsDenoiser::explainElements(int x, int y, float const* weights, Causes co
       for (int column = 0; column < size; ++column) {
         float const weight = weights[row * size + column];
         if (weight < LEAST_WEIGHT) continue;
-        size_t const place = getPlace(x - mReach + column, y - mReach + row);
+        int64_t const place = getPlace(x - mReach + column, y - mReach + row);
         float values[CAUSES];
         for (int i = 0; i < CAUSES; ++i) values[i] = mKnown[place].causes[i] - centre.causes[i];
-        visit(weight, values, place * size_t(mElementFloats));
+        visit(weight, values, place * mElementFloats);
       }
   };
   for (int group = 0; group < mElementFloats; group += GROUP) {
     float sums[GROUP] = {}, slopes[CAUSES][GROUP] = {};
-    forNeighbours([&](float weight, float const* values, size_t place) {
-      float const* const colors = &mElementColors[place + size_t(group)];
+    forNeighbours([&](float weight, float const* values, int64_t place) {
+      float const* const colors = &mElementColors[place + group];
       float weighted[GROUP];
       for (int k = 0; k < GROUP; ++k) sums[k] += weighted[k] = weight * colors[k];
       for (int i = 0; i < CAUSES; ++i)
@@ -228,12 +229,12 @@ void RowsDenoiser::explainElements(int x, int y, float const* weights, Causes co
       base[k] = sums[k] * causes.scale;
       for (int i = 0; i < CAUSES; ++i) base[k] -= slopes[i][k] * causes.means[i];
     }
-    forNeighbours([&](float weight, float const* values, size_t place) {
+    forNeighbours([&](float weight, float const* values, int64_t place) {
       float colors[GROUP];
       for (int k = 0; k < GROUP; ++k) colors[k] = base[k];
       for (int i = 0; i < CAUSES; ++i)
         for (int k = 0; k < GROUP; ++k) colors[k] += slopes[i][k] * values[i];
-      float* const to = &mElementSums[place + size_t(group)];
+      float* const to = &mElementSums[place + group];
       for (int k = 0; k < GROUP; ++k) to[k] += weight * (colors[k] > 0 ? colors[k] : 0);
     });
   }
@@ -241,12 +242,9 @@ void RowsDenoiser::explainElements(int x, int y, float const* weights, Causes co
 
 // Both halves of the result, and how far they are apart: the noise that is left.
 void RowsDenoiser::collectRow(int y) {
-  auto const getInside = [](int i, int size) {
-    return std::clamp(i < 0 ? -1 - i : i >= size ? 2 * size - 1 - i : i, 0, size - 1);
-  };
   int const fromY = getInside(y, mLayout.size.y);
   for (int x = -MARGIN; x < mLayout.size.x + MARGIN; ++x) {
-    size_t const from = getPlace(getInside(x, mLayout.size.x), fromY);
+    int64_t const from = getPlace(getInside(x, mLayout.size.x), fromY);
     auto const& halves = mSums[from].colors;
     float difference = 0;
     for (int c = 0; c < 3; ++c) {
@@ -255,13 +253,14 @@ void RowsDenoiser::collectRow(int y) {
       difference += square(a - b);
     }
     getRow(NOISE + 1, y)[x] = difference / 4;
-    size_t const floats = size_t(mElementFloats), to = getPlace(x, y) * floats;
-    for (size_t k = 0; k < floats; ++k) mElementColors[to + k] = mElementSums[from * floats + k] / halves[0][3];
+    int64_t const to = getPlace(x, y) * mElementFloats;
+    for (int k = 0; k < mElementFloats; ++k)
+      mElementColors[to + k] = mElementSums[from * mElementFloats + k] / halves[0][3];
   }
 }
 
 void RowsDenoiser::weighGuides(int left, int top, int dx, int dy, Tile& weights) const {
-  constexpr float ALBEDO_MATTERS = 25, NORMAL_MATTERS = 2.5f;
+  constexpr float ALBEDO_MATTERS = 10, NORMAL_MATTERS = 2.5f;
   for (int row = 0; row < HEIGHT; ++row) {
     float const *albedo[3], *otherAlbedo[3], *normal[3], *otherNormal[3];
     for (int c = 0; c < 3; ++c) {
@@ -292,7 +291,7 @@ void RowsDenoiser::smoothRest(int left, int top, DenoisedImages& out) const {
       weighGuides(left, top, dx, dy, weights);
       addTile(left, top, dx, dy, COLOR, weights, total, sums);
       for (int row = 0; row < HEIGHT && floats > 0; ++row) {
-        float const* from = &mElementColors[getPlace(left + dx, top + row + dy) * floats];
+        float const* from = &mElementColors[getPlace(left + dx, top + row + dy) * mElementFloats];
         float* to = &elements[floats * size_t(row * WIDTH)];
         for (int x = 0; x < WIDTH; ++x, from += floats, to += floats)
           for (size_t k = 0; weights[row][x] > 0 && k < floats; ++k) to[k] += weights[row][x] * from[k];
