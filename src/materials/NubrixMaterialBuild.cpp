@@ -68,8 +68,9 @@ RawMaterialData NubrixMaterial::buildMaterial(BaseMaterial* material, MaterialPo
   if (subsurface) {
     data.sssDiffuse = data.diffuse.get();
     data.sssAmount = channels.readNumber(SubsurfaceFraction);
-    data.sssScatterColor = channels.readColor(Subsurface);
-    data.sssRadius = channels.readNumber(SubsurfaceRadius, MapSlotType::TextureTimesColor);
+    auto const scattering = channels.readSubsurface(Subsurface, SubsurfaceRadius);
+    data.sssScatterColor = scattering.color;
+    data.sssRadius = scattering.radius;
   } else if (c.GetBool(VolumeOn)) {
     result.medium = channels.readMedium(Medium);
     auto medium = makeEntity<SimpleMediumParams>();

@@ -93,8 +93,9 @@ RawMaterialData PhysicalMaterial::buildMaterial(BaseMaterial* material, Material
   }
   if (c.GetBool(SubsurfaceOn)) {
     data.sssAmount = readNumber(SubsurfaceAmount);
-    data.sssScatterColor = channels.readColor(SubsurfaceColor);
-    data.sssRadius = readNumber(SubsurfaceRadius);
+    auto const scattering = channels.readSubsurface(SubsurfaceColor, SubsurfaceRadius);
+    data.sssScatterColor = scattering.color;
+    data.sssRadius = scattering.radius;
   }
   if (c.GetBool(VolumeOn) && (refracts || c.GetBool(OpacityOn))) {
     result.medium = channels.readMedium(Medium);

@@ -151,6 +151,23 @@ TEST_F(CinemaMaterials, TexturesAndCutsLieWhereTheHostPutsThem) {
   }
 }
 
+// One half of a white image is transparent.
+TEST_F(CinemaMaterials, ImagesCutWithTheAlphaThatTheyAreSetTo) {
+  for (int const source : {0, 1}) {
+    Picture const picture = render(
+        R"({"type": 5703, "id": "m", "name": "ignore.m", "params": {"2000": false, "2002": true, "2008": true,
+            "8007": {"link": "cut"}}, "shaders": [{"id": "cut", "type": 1036473,
+            "params": {"11520": {"file": ")" FIXTURES R"(/cut.png"}, "11551": )" +
+            std::to_string(source) + "}}]},",
+        R"({"type": 5168, "params": {"1230": 280.0, "1231": 280.0, "1300": 5},
+            "tags": [{"type": 5616, "material": "m", "params": {"1004": 6}}]}, )" +
+            std::string(BACKDROP));
+    float const left = picture.at(WIDTH / 4, HEIGHT / 2)[1], right = picture.at(3 * WIDTH / 4, HEIGHT / 2)[1];
+    EXPECT_NEAR(std::max(left, right), 1, 0.01f);
+    EXPECT_NEAR(std::min(left, right), source ? GREY : 1, 0.01f);
+  }
+}
+
 // The host has prepared its shaders for itself when the renderer comes.
 TEST_F(CinemaMaterials, TheRenderersShadersAreThemselvesInsideTheHosts) {
   constexpr char const* FILTERED_WIRE = R"("type": 1011128, "params": {"1001": {"link": "wire"}}, "shaders": [

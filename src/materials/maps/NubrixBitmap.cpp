@@ -116,6 +116,30 @@ Dir NubrixBitmap::evalBumpImpl(IShadeContext const& context, MapCache*) const {
          mMultiplier;
 }
 
+class NubrixBitmap::AlphaMap final : public EntityClass<AlphaMap, IMap> {
+ public:
+  AlphaMap() = default;
+  explicit AlphaMap(EntityHolder<NubrixBitmap> bitmap) : mBitmap(std::move(bitmap)) {}
+  RgbAlpha evalColorImpl(IShadeContext const& context, MapCache* cache) const override {
+    float const alpha = evalMonoImpl(context, cache).value;
+    return {{alpha, alpha, alpha}, 1};
+  }
+  MonoAlpha evalMonoImpl(IShadeContext const& context, MapCache*) const override {
+    return {getChannel(mBitmap->mConfig.alpha, mBitmap->getTexel(context)), 1};
+  }
+  Dir evalBumpImpl(IShadeContext const&, MapCache*) const override { return {}; }
+  void prepareForRendering() const override {}
+
+ private:
+  EntityHolder<NubrixBitmap> mBitmap;
+};
+
+EntityHolder<IMap> NubrixBitmap::getAlphaMap(EntityHolder<IMap> const& bitmap) {
+  auto const own = dynamicPointerCast<NubrixBitmap>(bitmap);
+  if (!own || own->mConfig.alpha == Channel::None) return {};
+  return makeEntity<AlphaMap>(own);
+}
+
 // --- sampling by the host ---
 
 ::Vector NubrixBitmap::evalOutput(ChannelData& data) const {

@@ -31,7 +31,11 @@ class NubrixBitmap : public EntityClass<NubrixBitmap, AbstractCinemaMap> {
   ::Vector evalOutput(ChannelData&) const override;
   EntityHolder<IMap> getMapVariation(MapVariation, SharedPtr<VirtualTexData>) const override;
 
+  // The bitmap's own alpha as a grey map, for the host's layers and materials; empty: it has none.
+  static EntityHolder<IMap> getAlphaMap(EntityHolder<IMap> const& bitmap);
+
  private:
+  class AlphaMap;
   TexturePlace findPlace(IShadeContext const&, bool needsTangents) const;
   TextureMap const* findTile(Pos& uvw) const;  // and the place on it; null: black
   template<class Evaluate> auto evaluate(IShadeContext const&, bool needsTangents, Evaluate) const;

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "materials/maps/AbstractCinemaMap.h"
+#include "materials/maps/NubrixBitmap.h"
 #include "materials/replacements/ShaderReplacements.h"
 #include "renderer/MaterialPool.h"
 
@@ -100,7 +101,8 @@ Rgb BlendMode::blend(Rgb const& a, Rgb const& b, float opacity) const {
 struct Layer {
   BlendMode const* mode = &NORMAL;
   float opacity = 1;
-  ColorOrMap::Evaluator texture{ColorOrMap()};  // black without one
+  ColorOrMap::Evaluator texture{ColorOrMap()};            // black without one
+  ColorOrMap::Evaluator alpha{ColorOrMap(Rgb(1, 1, 1))};  // where the texture lets the layers below through
   bool isFolder = false;
   Stack<Layer> children;  // of a folder, the lowest first
 };
@@ -131,7 +133,8 @@ class LayerMap final : public EntityClass<LayerMap, AbstractCinemaMap> {
       }
       RgbAlpha const color = layer.isFolder ? RgbAlpha(blendLayers(layer.children, context, cache), 1)
                                             : layer.texture.evalColor(context, cache);
-      result = layer.mode->blend(result, color.getRgb(), layer.opacity * color.a * mask);
+      float const alpha = color.a * layer.alpha.evalMono(context, cache).value;
+      result = layer.mode->blend(result, color.getRgb(), layer.opacity * alpha * mask);
     }
     return result;
   }
@@ -176,6 +179,8 @@ Stack<Layer> readLayers(LayerShaderLayer const* first, BaseNubrixShader::BuildSh
     } else if (BaseList2D* const texture = getValue(*source, Texture, {}).GetLink(request.document, NodeType::Shader)) {
       layer.texture = ColorOrMap::Evaluator(ColorOrMap(request.pool->getShader(
           static_cast<BaseShader*>(texture), request.thread, request.flags, request.properties)));
+      if (EntityHolder<IMap> const alpha = NubrixBitmap::getAlphaMap(layer.texture.map))
+        layer.alpha = ColorOrMap::Evaluator(ColorOrMap(alpha));
     }
     layers.push_back(std::move(layer));
   }

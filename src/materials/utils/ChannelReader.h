@@ -38,6 +38,17 @@ class ChannelReader {
     return readNumber(channel, type, {MapProperties::Standard | MapProperties::RefractionIor});
   }
 
+  // The core asks the colour only how the channels differ, so its brightness counts as depth.
+  struct Subsurface {
+    MaterialMapSlot color, radius;
+  };
+  Subsurface readSubsurface(ColorChannel const& colorChannel, ValueChannel const& radiusChannel) const {
+    C4DColorMixedMapSlot color = readColor(colorChannel);
+    C4DColorMixedMapSlot radius = readNumber(radiusChannel, MapSlotType::TextureTimesColor);
+    radius.scaleColor(std::exchange(color.mMultiplier, 1));
+    return {color, radius};
+  }
+
   SimpleMediumParams::MediumParamsData readMedium(MediumChannel const&) const;
   DisplacementMaterialData readDisplacement(DisplacementIdSet const&) const;  // flat without a texture
 

@@ -15,7 +15,8 @@ constexpr ColorMapIdSet getChannel(Int32 first, Int32 texture) {
 }
 constexpr ColorMapIdSet Color = getChannel(2100, 8000), Luminance = getChannel(2300, 8002),
                         Transparency = getChannel(2400, 8003), Alpha{.colorId = 2900, .shaderId = 8007};
-constexpr Int32 ColorOn = 2000, LuminanceOn = 2002, TransparencyOn = 2003, ReflectanceOn = 2004, AlphaOn = 2008;
+constexpr Int32 ColorOn = 2000, LuminanceOn = 2002, TransparencyOn = 2003, ReflectanceOn = 2004, AlphaOn = 2008,
+                AlphaOfImage = 1013;
 constexpr Int32 RefractionIor = 1005, RefractionRoughness = 8020, GlassRoughness = 8021, AbsorptionColor = 2405,
                 AbsorptionDistance = 2406;
 constexpr float MIRROR = 100;  // refraction index for the core of what reflects the same from all sides

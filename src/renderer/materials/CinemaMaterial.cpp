@@ -6,6 +6,7 @@
 #include "cinema/BaseMaterial.h"
 #include "cinema/RenderData.h"
 #include "materials/maps/CinemaMaterialMaps.h"
+#include "materials/maps/NubrixBitmap.h"
 #include "materials/utils/CinemaMaterialParameters.h"
 #include "renderer/MaterialPool.h"
 #include "renderer/RenderParameters.h"
@@ -173,7 +174,10 @@ RawMaterialData buildCinemaMaterial(MaterialPool& pool, BaseMaterial& material, 
   }
   if (c.GetBool(AlphaOn)) {
     CommonMtlData common = data.common.get();
-    common.opacity = channels.readOpacity(Alpha);
+    C4DColorMixedMapSlot opacity = channels.readOpacity(Alpha);
+    if (c.GetBool(AlphaOfImage, true))
+      if (EntityHolder<IMap> const alpha = NubrixBitmap::getAlphaMap(opacity.mMap)) opacity.mMap = alpha;
+    common.opacity = opacity;
     data.common = common;
   }
 
