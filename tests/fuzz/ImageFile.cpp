@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "Memory.h"
 #include "cinema/BaseBitmap.h"
 #include "cinema/ColorProfile.h"
 #include "kestal/ImageReader.h"
@@ -23,12 +24,13 @@ extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t siz
   const std::string file = folder + "/in.tga";
   std::ofstream(file, std::ios::binary).write(reinterpret_cast<const char*>(data), std::streamsize(size));
 
-  // As textures
+  // As textures. Only small ones are read: others take time and show no more.
+  constexpr std::int64_t MOST = 300'000;
   Kestal::Pixel read;
   try {
     Kestal::ImageReader reader{Kestal::Io::Path(Kestal::String::fromUtf8(file))};
     const Kestal::Pixel textureSize = reader.getDescriptor().size;
-    if (textureSize.x <= 4096 && textureSize.y <= 4096) {
+    if (std::int64_t(textureSize.x) * textureSize.y <= MOST) {
       reader.read(Kestal::TaskProgress());
       read = textureSize;
     }
@@ -39,7 +41,7 @@ extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t siz
   String error;
   Int32 width = 0, height = 0;
   const Bool hasSize = ReadImageSize(file.c_str(), width, height);
-  if (hasSize && (width > 4096 || height > 4096)) return 0;
+  if (hasSize && std::int64_t(width) * height > MOST) return 0;
   if (!ReadImageFile(file.c_str(), *bitmap, error)) {
     if (error.IsEmpty() || bitmap->GetWidth() != 0) std::abort();
     return 0;

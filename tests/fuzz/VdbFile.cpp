@@ -1,28 +1,11 @@
 // Any bytes are a volume file whose grids can be read and asked, or are refused.
 #include <unistd.h>
 
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <new>
 
+#include "Memory.h"
 #include "nubrixcore/src/LoadedGrid.h"
-
-// Files may promise any size, and the library believes them: the memory is refused, as systems do it. The sanitizer
-// would end the process.
-void* operator new(std::size_t size) {
-  constexpr std::size_t MOST = std::size_t(1) << 30;
-  void* const block = size < MOST ? std::malloc(size) : nullptr;
-  if (!block) throw std::bad_alloc();
-  return block;
-}
-void* operator new[](std::size_t size) { return operator new(size); }
-void operator delete(void* block) noexcept { std::free(block); }
-void operator delete[](void* block) noexcept { std::free(block); }
-void operator delete(void* block, std::size_t) noexcept { std::free(block); }
-void operator delete[](void* block, std::size_t) noexcept { std::free(block); }
-
-extern "C" char const* __asan_default_options() { return "alloc_dealloc_mismatch=0"; }
 
 extern "C" int LLVMFuzzerTestOneInput(unsigned char const* data, std::size_t size) {
   using namespace Kestal;
