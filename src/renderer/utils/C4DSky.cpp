@@ -124,13 +124,13 @@ BaseObject* C4DSky::setupSuns(IScene& scene, MaterialPool& pool, RenderFrameData
   BaseObject* const mainSun = Conversion::Environment::collectAllSuns(*document, &suns, &mSunCandidates);
 
   FlatMap<BaseObject*, uint32_t> known;
+  bool isChanged = false;
   for (BaseObject* sun : suns) {
     known[sun] = Conversion::Environment::countChanges(*sun);
     auto const* former = mSuns.find(sun);
     bool const isSame = former != mSuns.end() && former->value == known[sun];
     if (isSame && frameData.changes.areOnlyMoves) continue;
     Sun data;
-  bool isChanged = false;
     Conversion::Environment::sunData(*sun, data);
     // Groups that its list names change without it.
     Optional<Sun> const shown = isSame ? scene.getSun(OpaqueHandle(sun)) : Optional<Sun>();
@@ -143,12 +143,12 @@ BaseObject* C4DSky::setupSuns(IScene& scene, MaterialPool& pool, RenderFrameData
     isChanged = true;
   }
   mSuns = std::move(known);
+  if (isChanged) pool.markDependenciesDirty(*document);  // sky shaders have the document's sun
   return mainSun;
 }
 
 // --- what the channels show ---
 
-  if (isChanged) pool.markDependenciesDirty(*document);  // sky shaders have the document's sun
 int C4DSky::fillEmptyChannels(Sources& sources, RayChannelSource const& source, MaterialRayVisibility const& visible) {
   int filled = 0;
   for (int i = 0; i < CHANNELS; ++i) {
@@ -401,13 +401,13 @@ void C4DSky::setupGlobalVolume(IScene& scene, MaterialPool& pool, RenderFrameDat
     scene.setGlobalMedium({});
     return;
   }
+  // What it selects or contains may have changed without it.
+  MaterialPool::MaterialSlot const* const slot = pool.getMaterialSlot(material);
   int const changes = int(material->GetDirty(Dirty::Data));
   if (slot && !slot->dirty && material == mVolumeMaterial && changes == mVolumeDirty) return;
   mVolumeMaterial = material;
   mVolumeDirty = changes;
   scene.setGlobalMedium(pool.getVolumeMaterial(material, call.thread));
-  // What it selects or contains may have changed without it.
-  MaterialPool::MaterialSlot const* const slot = pool.getMaterialSlot(material);
 }
 
 // --- NubrixEnviroMap ---
