@@ -25,10 +25,9 @@ constexpr Int32 CurrentFrameOnly = 1;
 Int32 Guarded(const std::function<Int32()>& call) {
   try {
     return call();
-  } catch (const std::bad_alloc&) {
-  } catch (const std::exception& failure) { GePrint(String("A video post failed: ") + failure.what()); } catch (...) {
-    GePrint("A video post failed");
-  }
+  } catch (const std::bad_alloc&) { CountMemoryFailure(); } catch (const std::exception& failure) {
+    GePrint(String("A video post failed: ") + failure.what());
+  } catch (...) { GePrint("A video post failed"); }
   return RenderResult::Failed;
 }
 
