@@ -95,7 +95,8 @@ TEST(IncludeOrder, SourcesOfTheGroundFloorIncludeNothingAboveIt) {
   std::vector<Include> exceptions = EXCEPTIONS;
   for (Include const& include : readIncludes(SOURCE_DIR "/src", ".cpp")) {
     int const row = findRow(include.file);
-    if (row > findRow("utils/") || include.file.starts_with("api/") || findRow(include.included) <= row) continue;
+    if (row < 0 || row > findRow("utils/")) continue;  // Main.cpp lies in no folder
+    if (include.file.starts_with("api/") || findRow(include.included) <= row) continue;
     if (std::erase(exceptions, include) == 0)
       ADD_FAILURE() << "src/" << include.file << " includes " << include.included;
   }
