@@ -6,6 +6,7 @@
 #include "cinema/NetLoopback.h"
 #include "cinema/src/HostCommands.h"
 #include "cinema/src/HostState.h"
+#include "cinema/src/net/MachinesPage.h"
 #include "cinema/src/net/NetJob.h"
 #include "cinema/src/render/CommandRender.h"
 #include "cinema/src/render/PictureNodes.h"
@@ -43,7 +44,9 @@ Bool CheckIsRunning(Int32 kind) {
   if (kind == EditorRenderKind) return ViewRender::Get().IsActive();
   return kind == ExternalRenderKind && CommandRender::Get().IsActive();
 }
-Bool StartEditorRender(BaseDocument* document) { return ViewRender::Get().Begin(document); }
+Bool StartEditorRender(BaseDocument* document, ViewPart const* part) {
+  return ViewRender::Get().Begin(document, part ? std::optional(*part) : std::nullopt);
+}
 Bool IsTakeRenderRunning() { return CommandRender::Get().RendersTakes(); }
 Bool StopExternalRenderer() { return CommandRender::Get().Break() || ViewRender::Get().Break(); }
 
@@ -57,12 +60,22 @@ void RegisterHostRenderCommands() {
   (void)isKnown;
   RegisterPictureNodes();
   RegisterPreviewType();
+  RegisterMachinesPage();
 
   using namespace HostCommand;
   const auto render = [](Bool takes, Bool shared = false) {
-    return [=](BaseDocument* document) { return CommandRender::Get().Begin(document, takes, shared); };
+    return [=](BaseDocument* document) {
+      if (shared) NetLoopback::Get().CallMachines(GetListedMachines());
+      return CommandRender::Get().Begin(document, takes, shared);
+    };
   };
-  AddHostCommand(RenderView, "Render View", StartEditorRender);
+  AddHostCommand(RenderView, "Render View", [](BaseDocument* document) { return StartEditorRender(document); });
+  AddHostCommand(RenderRegion, "Render Region",
+                 [](BaseDocument* document) { return ViewRender::Get().BeginRegion(document); });
+  AddHostCommand(
+      InteractiveRegion, "Interactive Render Region",
+      [](BaseDocument* document) { return ViewRender::Get().SwitchRegion(document); },
+      [](BaseDocument*) { return ViewRender::Get().IsRegionOn() ? CommandChecked : CommandEnabled; });
   AddHostCommand(RenderToPictureViewer, "Render to Picture Viewer", render(false));
   AddHostCommand(RenderMarkedTakes, "Render Marked Takes to Picture Viewer", render(true));
   AddHostCommand(RenderAllTakes, "Render All Takes to Picture Viewer", render(true));
@@ -72,7 +85,9 @@ void RegisterHostRenderCommands() {
         return CheckIsRunning(EditorRenderKind) || CheckIsRunning(ExternalRenderKind) ? CommandEnabled : 0;
       });
 
-  const auto whenThereAreClients = [](BaseDocument*) { return NetLoopback::Get().HasMachines() ? CommandEnabled : 0; };
+  const auto whenThereAreClients = [](BaseDocument*) {
+    return NetLoopback::Get().HasMachines() || !GetListedMachines().empty() ? CommandEnabled : 0;
+  };
   AddHostCommand(TeamRender, "Team Render to Picture Viewer", render(false, true), whenThereAreClients);
   AddHostCommand(TeamRenderMarkedTakes, "Team Render Marked Takes to Picture Viewer", render(true, true),
                  whenThereAreClients);

@@ -58,8 +58,8 @@ Int32 CastRays(const VideoPostStruct& call) {
   const BaseDraw* view = call.document->GetRenderBaseDraw();
   VPBuffer* buffer = call.render->GetBuffer(1, -1);
   const RayParameters& image = call.vd->GetRayParameters();
-  for (Int32 y = 0; y < image.height; y++) {
-    for (Int32 x = 0; x < image.width; x++) {
+  for (Int32 y = image.top; y <= image.bottom; y++) {
+    for (Int32 x = image.left; x <= image.right; x++) {
       const Vector from = view->ScreenToWorld(x, y, 0), way = view->ScreenToWorld(x, y, 1) - from;
       Float32 pixel[4] = {};
       for (Int32 i = 0; i < VolumeData::GetObjectCount(call.vd); i++) {
@@ -143,6 +143,33 @@ TEST_F(RenderTest, ACommandRendersIntoTheViewWhatTheViewShows) {
     view->GetImage()->GetPixel(x, 20, r, g, b);
     EXPECT_EQ(r > 200, isLit) << x;
   }
+
+  // Also a part of it, by command the same part again, or again after each change.
+  const auto expectPart = [&](const char* what) {
+    SCOPED_TRACE(what);
+    ASSERT_TRUE(WaitForRender(60000));
+    ASSERT_TRUE(view->ShowsRendered());
+    for (const auto& [x, isLit] :
+         {std::pair(33, false), std::pair(37, true), std::pair(43, true), std::pair(47, false)}) {
+      Int32 r, g, b;
+      view->GetImage()->GetPixel(x, 20, r, g, b);
+      EXPECT_EQ(r > 200, isLit) << x;
+    }
+  };
+  const ViewPart part{35, 5, 45, 35};
+  ASSERT_TRUE(StartEditorRender(document, &part));
+  expectPart("called");
+  UpdateDocument(document);
+  ASSERT_TRUE(CallCommand(HostCommand::RenderRegion));
+  expectPart("by command");
+  ASSERT_TRUE(CallCommand(HostCommand::InteractiveRegion));
+  expectPart("interactive");
+  UpdateDocument(document);
+  EXPECT_FALSE(view->ShowsRendered());
+  ASSERT_TRUE(Host::Get()->PumpUntil([&] { return view->ShowsRendered() && !CheckIsRunning(2); }, 60000));
+  expectPart("after a change");
+  ASSERT_TRUE(CallCommand(HostCommand::InteractiveRegion));
+  UpdateDocument(document);
 
   // An edit ends it: the view shows the scene as it is now.
   GetTestEngine().execute = [](const VideoPostStruct& call) {

@@ -206,9 +206,8 @@ PyObject* GetDocumentFromPython(PyObject*, PyObject*) {
   return Answer([] { return GeData(GetActiveDocument()); });
 }
 
-// The host renders the whole view, whatever part of it was asked for.
 PyObject* StartRenderFromPython(PyObject*, PyObject* arguments) {
-  int activeOnly = 0, x1 = 0, y1 = 0, x2 = 0, y2 = 0;
+  int activeOnly = 0, x1 = 0, y1 = 0, x2 = -1, y2 = -1;  // all of it
   PyObject* object = Py_None;
   if (!PyArg_ParseTuple(arguments, "|piiiiO", &activeOnly, &x1, &y1, &x2, &y2, &object)) return nullptr;
   GeData view;
@@ -216,7 +215,9 @@ PyObject* StartRenderFromPython(PyObject*, PyObject* arguments) {
   return Answer([=] {
     BaseDocument* const document = GetActiveDocument();
     if (view.GetType() == DataType::Link) As<BaseDraw>(NodeOf(view), NodeType::View, "a view").Activate();
-    return GeData(Int32(document && StartEditorRender(document)));
+    ViewPart const part{x1, y1, x2, y2};
+    Bool const isPart = x1 >= 0 && y1 >= 0 && x2 >= x1 && y2 >= y1;
+    return GeData(Int32(document && StartEditorRender(document, isPart ? &part : nullptr)));
   });
 }
 

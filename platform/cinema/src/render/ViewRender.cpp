@@ -23,7 +23,7 @@ ViewRender& ViewRender::Get() {
 }
 ViewRender::~ViewRender() { EndAndWait(); }
 
-Bool ViewRender::Begin(BaseDocument* document) {
+Bool ViewRender::Begin(BaseDocument* document, std::optional<ViewPart> part) {
   constexpr Int32 frameRange = 5016, currentFrame = 1;
   BaseDraw* const view = document ? document->GetActiveView() : nullptr;
   if (mActive && mIsOutdated) EndAndWait();
@@ -33,6 +33,8 @@ Bool ViewRender::Begin(BaseDocument* document) {
   mBitmap.reset(BaseBitmap::Alloc());
   auto const [width, height] = GetSize(*view);
   if (!mBitmap || mBitmap->Init(width, height) != 1) return false;
+  mPart = part;
+  if (part) mRegion = *part;
   mDocument = document->GetClone(COPYFLAGS::Document);
   if (!mDocument) return false;
   mDocument->GetDataInstance()->SetInt32(frameRange, currentFrame);
@@ -51,6 +53,29 @@ Bool ViewRender::Begin(BaseDocument* document) {
   return mActive;
 }
 
+Bool ViewRender::BeginRegion(BaseDocument* document) {
+  BaseDraw const* const view = document ? document->GetActiveView() : nullptr;
+  if (!view) return false;
+  auto const [width, height] = GetSize(*view);
+  Bool const isInView = mRegion.right >= mRegion.left && mRegion.right < width && mRegion.bottom < height;
+  return Begin(document, isInView ? mRegion : ViewPart{width / 4, height / 4, width * 3 / 4, height * 3 / 4});
+}
+
+Bool ViewRender::SwitchRegion(BaseDocument* document) {
+  mIsRegionOn = !mIsRegionOn;
+  return mIsRegionOn ? BeginRegion(document) : (Break(), true);
+}
+
+// Once the host has done what the change asks for.
+void ViewRender::RepeatRegion() {
+  if (!mIsRegionOn || std::exchange(mIsRepeated, true)) return;
+  PostToMainThread([this] {
+    mIsRepeated = false;
+    auto* const view = static_cast<BaseDraw*>(mView.ForceGetLink());
+    if (mIsRegionOn && view) BeginRegion(view->GetDocument());
+  });
+}
+
 Bool ViewRender::Break() {
   if (!mActive) return false;
   End(false);
@@ -61,6 +86,7 @@ void ViewRender::Forget(BaseDocument& changed) {
   for (Int32 i = 0; i < changed.GetViewCount(); ++i)
     if (BaseDraw* const view = changed.GetView(i); view->ShowsRendered()) view->ShowRendered(nullptr);
   auto const* const view = static_cast<BaseDraw*>(mView.ForceGetLink());
+  if (view && view->GetDocument() == &changed) RepeatRegion();
   if (!mActive || (view && view->GetDocument() != &changed)) return;
   mIsOutdated = true;
   End(false);
@@ -80,6 +106,15 @@ void ViewRender::Main() {
   request.bitmap = mBitmap.get();
   request.thread = this;
   request.isPrivateCopy = true;
+  if (mIsRegionOn) request.flags = RENDERFLAGS::InteractiveRegion;
+  if (mPart) {
+    constexpr Int32 regionOn = 7004, left = 7005, top = 7006, right = 7007, bottom = 7008;  // from each border
+    request.settings.SetBool(regionOn, true);
+    request.settings.SetInt32(left, mPart->left);
+    request.settings.SetInt32(top, mPart->top);
+    request.settings.SetInt32(right, mBitmap->GetWidth() - 1 - mPart->right);
+    request.settings.SetInt32(bottom, mBitmap->GetHeight() - 1 - mPart->bottom);
+  }
   if (RenderRun::Run(std::move(request)) == RenderResult::Failed) GePrint("Rendering to the view failed");
   PostToMainThread([run = mRun] { Get().Finish(run); });
 }
