@@ -113,6 +113,19 @@ TEST_F(SharedRenders, ComeFromTheMachinesThatAnswer) {
     EXPECT_FALSE(file.path().filename().string().starts_with("cinemahost-")) << file.path();
 }
 
+TEST_F(SharedRenders, AreEndedHereWhenTheLastMachineHasGone) {
+  ASSERT_EQ(run(R"($host --set renderer/2501=300 --net-on 'env TMPDIR=.' --render shared.png > log 2>&1 &
+server=$!
+await 'preview render chunk'
+kill -9 $(pgrep -P $server)
+wait $server || exit 1
+[ -e shared.png ]
+)"),
+            0)
+      << said;
+  EXPECT_NE(said.find("This one renders the rest"), std::string::npos) << said;
+}
+
 TEST_F(SharedRenders, GoOnWithoutAClientAndLeaveNothingBehind) {
   ASSERT_EQ(run(R"($host --net-clients 2 --render shared.png > log 2>&1 &
 server=$!
