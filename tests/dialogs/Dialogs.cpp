@@ -16,6 +16,7 @@
 #include "cinema/HostDialogs.h"
 #include "cinema/HostScript.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/RenderData.h"
 #include "dialogs/AboutDialog.h"
 #include "dialogs/BackwardCompatibilityDialog.h"
 #include "dialogs/BitmapSaveDialog.h"
@@ -26,6 +27,7 @@
 #include "menu/CommandIds.h"
 #include "plugin/PluginIds.h"
 #include "support/RunningPlugin.h"
+#include "utils/RenderSettingsParameters.h"
 
 using namespace Kestal::Nubrix;
 
@@ -233,6 +235,25 @@ TEST_F(SavedImages, HaveTheChosenDepthAndAlpha) {
     EXPECT_EQ(g, 0);
     EXPECT_EQ(b, 255);
     EXPECT_EQ(loaded->GetAlphaChannel(0) != nullptr, name[0] == 'p');
+  }
+}
+
+// By the host's savers and by the library: the colours of what covers half of each pixel.
+TEST_F(SavedImages, HaveStraightAlphaWhenTheDocumentAsksForIt) {
+  BaseDocument* const document = BaseDocument::Alloc();
+  InsertDocument(document);
+  SetActiveDocument(document);
+  document->GetActiveRenderData()->GetDataInstance()->SetBool(RenderSettingsParameter::StraightAlpha, true);
+  for (auto const flags : {Kestal::Flags(Flag::OFFER_ALPHA), Kestal::Flags(Flag::OFFER_ALPHA) | Flag::LIBRARY_ONLY}) {
+    onDialog("Image save", [](DialogDriver& user) { user.Press(1); });
+    auto const info = BitmapSaveDialog::open(flags, getPath("straight.png"));
+    ASSERT_TRUE(info);
+    ASSERT_TRUE(BitmapSaveDialog::saveImage(image, *info));
+    AutoAlloc<BaseBitmap> loaded;
+    ASSERT_EQ(loaded->Init(Filename((folder / "straight.png").c_str())), 1);
+    Int32 r, g, b;
+    loaded->GetPixel(3, 1, r, g, b);
+    EXPECT_NEAR(r, 175, 1) << "twice the light";
   }
 }
 
