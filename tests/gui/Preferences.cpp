@@ -6,11 +6,13 @@
 #include "cinema/AtomArray.h"
 #include "cinema/AttributePanel.h"
 #include "cinema/BasePlugin.h"
+#include "cinema/Description.h"
 #include "cinema/Desktop.h"
 #include "cinema/HostScript.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/WorldContainer.h"
 #include "cinema/src/PrefsPage.h"
+#include "cinema/src/net/MachinesPage.h"
 #include "gui/GlobalPreferences.h"
 #include "kestal/Thread.h"
 #include "pulsaro/Consent.h"
@@ -42,6 +44,19 @@ class Preferences : public RunningPlugin {
   }
   BaseList2D* node = nullptr;
 };
+
+// The host's own page.
+TEST_F(Preferences, ListTheMachinesOfTeamRender) {
+  Start({});
+  auto* const page = FindPlugin(990110, PluginType::PrefsPage);
+  ASSERT_TRUE(page);
+  node = static_cast<PrefsPage*>(page->GetPluginStructure())->node;
+  AutoAlloc<Description> lines;
+  ASSERT_TRUE(node->GetDescription(lines));
+  ASSERT_TRUE(lines->GetParameterI(DescID(12)));
+  EXPECT_TRUE(set(1, "ssh node1") && set(12, "srun -n1"));
+  EXPECT_EQ(GetListedMachines(), (std::vector<::String>{"ssh node1", "srun -n1"}));
+}
 
 TEST_F(Preferences, TakeWhatIsPossibleAndActOnIt) {
   Start({});
