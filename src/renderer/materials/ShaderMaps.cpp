@@ -57,7 +57,9 @@ String describeShader(BaseShader& shader) {
 }
 
 ShaderMaps::ShaderMaps(MaterialPool& pool)
-    : mPool(pool), mFallbackMap(makeEntity<SimpleColorMap>()), mManualShaderList(GeListHead::Alloc()) {}
+    : mPool(pool), mFallbackMap(makeEntity<SimpleColorMap>()), mManualShaderList(GeListHead::Alloc()) {
+  if (!mManualShaderList) throw OutOfMemoryException();
+}
 
 ShaderMaps::~ShaderMaps() { GeListHead::Free(mManualShaderList); }
 

@@ -48,6 +48,7 @@ void C4DSky::setupNubrixSkies(IScene& scene, MaterialPool& pool, RenderFrameData
   constexpr Int32 ANY_CHANGE = Dirty::Data | Dirty::Matrix;
   if (!mMaterials && !skies.empty()) {
     mMaterials = GeListHead::Alloc();
+    if (!mMaterials) throw OutOfMemoryException();
     mMaterials->SetParent(frameData.videoPostStruct->document);
   }
   BaseObject* atmosphereSky = nullptr;
