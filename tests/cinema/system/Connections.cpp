@@ -2,8 +2,10 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstring>
 #include <future>
+#include <random>
 
 #include "cinema/src/net/Connection.h"
 
@@ -126,10 +128,11 @@ TEST_F(Connections, WaitForNobodyWhoIsGone) {
 // Also through what passes on whole lines only: all that was written can be read behind the last end of a line.
 TEST(FarConnections, CompressWhatTheySend) {
   std::string line;
-  Packer packer([&](void const* bytes, Int64 count) {
+  auto const write = [&](void const* bytes, Int64 count) {
     line.append(static_cast<char const*>(bytes), std::size_t(count));
     return true;
-  });
+  };
+  Packer packer(write, true);
   std::size_t next = 0;
   Unpacker unpacker([&](void* into, Int64 count) {
     if (line.size() - next < std::size_t(count)) return false;
@@ -148,6 +151,21 @@ TEST(FarConnections, CompressWhatTheySend) {
     EXPECT_EQ(next, line.size());
   }
   EXPECT_LT(line.size(), picture.size());
+
+  // A texture that the next frame shows, too
+  std::vector<UChar> noise(8 << 20);
+  std::mt19937 random;
+  std::ranges::generate(noise, [&] { return UChar(random()); });
+  std::size_t const before = line.size();
+  ASSERT_TRUE(packer.Add(noise.data(), Int64(noise.size())) && packer.Flush());
+  std::size_t const once = line.size() - before;
+  ASSERT_TRUE(packer.Add(noise.data(), Int64(noise.size())) && packer.Flush());
+  EXPECT_LT(line.size() - before, once * 1.01);
+  std::vector<UChar> received(noise.size());
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_TRUE(unpacker.Take(received.data(), Int64(received.size())));
+    EXPECT_EQ(received, noise);
+  }
   char more = 0;
   EXPECT_FALSE(unpacker.Take(&more, 1));
 }

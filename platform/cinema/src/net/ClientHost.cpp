@@ -27,7 +27,7 @@ namespace {
 
 constexpr std::chrono::seconds Grace(5);  // for the end, once the server is gone
 int gIn = -1, gOut = -1;
-Connection::Way gWay{INT32_MAX, Connection::Near.send, false};  // who stopped the server here may let it go on
+Connection::Way gWay{INT32_MAX, Connection::Near.send, false, false};  // who stopped the server here may let it go on
 
 // The thread is the host's thread of the running job.
 class ClientHost final : public C4DThread, public NetRenderService {
@@ -218,7 +218,7 @@ Bool IsClientOfHost(Filename const& folder) {
 }
 
 void TakeClientLine(Bool isFromElsewhere) {
-  if (isFromElsewhere) gWay = {60000, 60000, true};
+  if (isFromElsewhere) gWay = {60000, 60000, true, false};
   gIn = ::fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
   gOut = ::fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
   int const nothing = ::open("/dev/null", O_RDONLY | O_CLOEXEC);

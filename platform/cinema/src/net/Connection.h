@@ -45,12 +45,12 @@ class Connection {
  public:
   using Receiver = std::function<void(Record&&)>;
   // How long the other end may be silent after a question for a sign, and how long it may take nothing; ms. What goes
-  // to another machine is compressed.
+  // to another machine is compressed, and what it gets again for the next frame of a film is sent only once.
   struct Way {
     Int32 sign, send;
-    Bool isFar;
+    Bool isFar, sendsAgain;
   };
-  static constexpr Way Near{3000, 5000, false}, Far{20000, 60000, true};
+  static constexpr Way Near{3000, 5000, false, false}, Far{20000, 60000, true, true};
   // Both ends begin with it: the shell of another machine may have said something before.
   static constexpr std::string_view Start = "\nrender network\n";
   // On the reading thread, which must not wait for the other side: `hasRoom` tells whether a record of that length may

@@ -15,10 +15,15 @@ struct Packer::Stream {
   ZSTD_outBuffer out{};
 };
 
-Packer::Packer(Write write)
+Packer::Packer(Write write, Bool remembers)
     : mWrite(std::move(write)), mStream(std::make_unique<Stream>()), mBlock(sizeof(Int32) + LongestBlock + 1) {
   constexpr int Fastest = 1;
   ZSTD_CCtx_setParameter(mStream->context, ZSTD_c_compressionLevel, Fastest);
+  if (remembers) {
+    constexpr int MostThatReceiversTake = 27;  // 2 to the power of it, in bytes
+    ZSTD_CCtx_setParameter(mStream->context, ZSTD_c_windowLog, MostThatReceiversTake);
+    ZSTD_CCtx_setParameter(mStream->context, ZSTD_c_enableLongDistanceMatching, 1);
+  }
   mStream->out = {mBlock.data() + sizeof(Int32), LongestBlock, 0};
 }
 Packer::~Packer() = default;

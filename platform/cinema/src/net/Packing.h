@@ -11,7 +11,8 @@
 class Packer {
  public:
   using Write = std::function<Bool(void const*, Int64)>;
-  explicit Packer(Write write);
+  // `remembers`: whatever is sent again within 128 MB costs next to nothing, but takes as much memory at both ends.
+  explicit Packer(Write write, Bool remembers = false);
   ~Packer();
   Bool Add(void const* bytes, Int64 count);
   Bool Flush();  // the other end then has all of it
