@@ -163,7 +163,7 @@ void RowsDenoiser::keepHighlights(int y) {
 
 // Light that only one half of the samples shows is far brighter than the truth.
 void RowsDenoiser::limitRow(int y) {
-  constexpr float PLACE_SCALE = 0.1f, FIREFLY = 1.5f;
+  constexpr float PLACE_SCALE = 0.1f, FIREFLY = 2;
   for (int x = 1 - MARGIN; x < mLayout.size.x + MARGIN - 1; ++x) {
     Known& known = mKnown[getPlace(x, y)];
     Sum& sum = mSums[getPlace(x, y)];

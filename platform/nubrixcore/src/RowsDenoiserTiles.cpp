@@ -100,7 +100,7 @@ void RowsDenoiser::addTile(int left, int top, int dx, int dy, int plane, Tile co
 
 // Albedo and normals are noisy themselves where something is blurred.
 void RowsDenoiser::smoothGuides(int left, int top) {
-  constexpr int REACH = 5;
+  constexpr int REACH = 3;
   constexpr float TOLERANCE = 2;
   Tile weights, total = {}, sums[6] = {};
   for (int dy = -REACH; dy <= REACH; ++dy)
