@@ -328,3 +328,18 @@ TEST_F(InteractiveFollowing, TexturesOfDomesInMaterials) {
                      set(*getMaterial("holder").GetFirstShader(), SHADER_COLOUR, GeData(::Vector(0.9, 0.3, 0.1)));
                    }}});
 }
+
+// Who waits for passes must not get those of the render before.
+TEST_F(InteractiveTest, ANewRenderBeginsWithoutPasses) {
+  openAsUser(R"({ "type": 5103, "id": "cam" }, { "type": 5159, "pos": [0, 0, 500] })");
+  for (int i = 0; i < 2; ++i) {
+    std::vector<uint64_t> passes;
+    auto const callback = Interface::getSession()->addRenderCallback([&](RenderSession& session, float, Phase phase) {
+      if (phase == Phase::ScenePrepared) passes.push_back(session.core->getStats().getPassCount());
+    });
+    ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::Interactive));
+    ASSERT_TRUE(waitForPicture());
+    stop();
+    EXPECT_EQ(passes, std::vector<uint64_t>{0});
+  }
+}
