@@ -2,6 +2,7 @@
 
 #include "cinema/BaseDocument.h"
 #include "foundation/SharedPtr.h"
+#include "kestal/Memory.h"
 
 namespace Conversion {
 
@@ -11,6 +12,10 @@ inline SharedNode makeLooseNode(BaseList2D* node, BaseDocument& document) {
   SharedNode kept;
   if (!node) return kept;
   GeListHead* list = GeListHead::Alloc();
+  if (!list) {
+    BaseList2D::Free(node);
+    throw Kestal::OutOfMemoryException();
+  }
   list->SetParent(&document);
   list->InsertFirst(node);
   kept.reset(node, [list](BaseList2D*) mutable { GeListHead::Free(list); });
