@@ -1,6 +1,6 @@
 // Random scenes of other renderers look the same once they are converted: at their first and at their last frame, as a
-// picture and taken apart by its lamps. What cannot stay is named. NUBRIX_STORM=1000 tries so many scenes,
-// NUBRIX_SEED=7 begins with the seventh, NUBRIX_KEEP=FOLDER keeps the scenes that failed.
+// picture and taken apart by its lamps. NUBRIX_STORM=1000 tries so many scenes, NUBRIX_SEED=7 begins with the seventh,
+// NUBRIX_KEEP=FOLDER keeps the scenes that failed.
 #include <cstdlib>
 
 #include "cinema/ColorProfile.h"
@@ -288,15 +288,13 @@ TEST_F(ConvertedFilms, StayWhatTheyWere) {
     if (std::string const atEnd = compare(end, otherEnd, render(LAST_FRAME, 3)); !atEnd.empty())
       differences += "\n at the end:" + atEnd;
     if (differences.empty()) continue;
-    std::string named;
+    std::string named = "\n report:";
     for (std::string const& line : report) named += "\n  " + line;
-    bool const isNamed = !report.empty();
-    EXPECT_TRUE(isNamed) << "seed " << seed << differences;
+    ADD_FAILURE() << "seed " << seed << differences << named;
     if (char const* const folder = std::getenv("NUBRIX_KEEP")) {
-      std::ofstream(std::string(folder) + "/" + std::to_string(seed) + ".json") << before;
-      std::ofstream(std::string(folder) + "/" + std::to_string(seed) + ".converted.json") << save(Json);
-      std::ofstream(std::string(folder) + "/" + std::to_string(seed) + ".txt")
-          << differences << "\n report:" << named << "\n";
+      std::string const name = std::string(folder) + "/" + std::to_string(seed);
+      std::ofstream(name + ".json") << before;
+      std::ofstream(name + ".converted.json") << save(Json);
     }
   }
 }
