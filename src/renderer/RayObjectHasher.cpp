@@ -56,7 +56,7 @@ void RayObjectHasher::visit(bool instancePass, BaseObject* object, int parentMod
   if (BaseObject* cache = deformCache ? deformCache : object->GetCache()) visit(instancePass, cache, mode, step);
   if (object->IsInstanceOf(Oinstance)) {
     mHasInstances = true;
-    if (instancePass) followInstances(*object, mode, step);
+    if (instancePass && ObjectVisibility::showsLinkedObject(*object, mDocument)) followInstances(*object, mode, step);
   }
 
   mPath.pop_back();

@@ -34,6 +34,10 @@ bool ObjectVisibility::isControlObject(BaseObject& object) {
   return !isPerfectSphere(sphere) || sphere->HasBits(NodeBit::Control);
 }
 
+bool ObjectVisibility::showsLinkedObject(BaseObject& instance, BaseDocument* document) {
+  return !isControlObject(instance) && instance.GetDeformMode() && isOnRenderedLayer(instance, document);
+}
+
 bool ObjectVisibility::isVisible(BaseObject& object, int mode, BaseDocument* document) {
   return mode == On && object.GetDeformMode() && isOnRenderedLayer(object, document);
 }

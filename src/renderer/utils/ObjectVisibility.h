@@ -8,6 +8,7 @@ int resolveRenderMode(BaseObject&, int parentMode);
 int resolveRenderMode(BaseObject&);  // also for objects in generator caches
 bool isOnRenderedLayer(BaseObject&, BaseDocument*);  // also without a layer
 bool isControlObject(BaseObject&);
+bool showsLinkedObject(BaseObject& instance, BaseDocument*);  // whatever its mode: that is handed down
 bool isVisible(BaseObject&, int mode, BaseDocument*);
 bool isVisible(BaseObject&, BaseDocument*);
 bool isVisibleAndRenderable(BaseObject&, int mode, BaseDocument*);

@@ -97,7 +97,9 @@ void RayInstanceManager::followInstance(BaseObject& instance, C4DNodeUuid const&
   BaseObject* const linked = findShownObject(instance, mCopy);
   if (!linked) return;
   step.expanded.linked.insert(C4DNodeUuid(linked));
-  if (std::find(mPath.begin(), mPath.end(), linked) != mPath.end()) return;
+  if (!ObjectVisibility::showsLinkedObject(instance, mCopy) ||
+      std::find(mPath.begin(), mPath.end(), linked) != mPath.end())
+    return;
 
   Hash const hash = HashBuilder{step.hash}.add(id.getHash()).value;
   Matrix const outer = step.toWorld, fromLinked = ~linked->GetMg();
