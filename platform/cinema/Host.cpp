@@ -235,7 +235,6 @@ void Host::Pump(Int32 waitMs) {
   RedrawViews();
   RunBackgroundHandlers();
   ServeInterface();
-  if (IsScreenLost()) return;  // plug-ins serve Qt in their turn, too, which would end the process
   for (auto const& module : GetHostState()->modules)
     if (!module->ended) module->Call(EntryAction::Idle);
 }

@@ -137,7 +137,7 @@ void OutputChoice::TakeFreeNames(BaseContainer& settings, BaseDocument& document
   }
   mFormer.clear();
   for (Filename const& name : GetImageNames(settings, &document, -1, "…"))
-    GePrint("It stays as it is; the render writes " + name.GetString());
+    GePrint("The render writes " + name.GetString() + " instead.");
 }
 
 void OutputChoice::Apply(BaseContainer& settings) const {

@@ -7,7 +7,7 @@
 
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
-#include "cinema/BitmapFilters.h"
+#include "cinema/C4DThread.h"
 #include "cinema/Console.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/Files.h"
@@ -20,6 +20,7 @@
 #include "cinema/RenderDocument.h"
 #include "cinema/src/DocumentSource.h"
 #include "cinema/src/FreeName.h"
+#include "cinema/src/gui/Interface.h"
 #include "cinema/src/render/PictureNodes.h"
 
 namespace fs = std::filesystem;
@@ -100,8 +101,15 @@ void SaveCopy(BaseList2D& picture, Note& note) {
 // Its last pass comes into the picture when it ends. One that hangs has at least shown a picture.
 void EndRender() {
   constexpr Int32 ToPictureViewer = 3, Patience = 20000;
+  auto const isOver = [] { return !CheckIsRunning(ToPictureViewer); };
   StopExternalRenderer();
-  Host::Get()->PumpUntil([] { return !CheckIsRunning(ToPictureViewer); }, Patience);
+  if (!IsScreenLost()) {
+    Host::Get()->PumpUntil(isOver, Patience);
+    return;
+  }
+  // A turn of the main loop would touch the windows, which then end the process.
+  constexpr Int32 Look = 10;
+  for (Int32 waited = 0; waited < Patience && !isOver(); waited += Look) GeSleep(Look);
 }
 
 std::vector<Filename> FindNotes() {
