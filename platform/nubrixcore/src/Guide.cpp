@@ -20,7 +20,7 @@ bool GuideTable::fill(std::array<double, CELLS> const& light, int lessons) {
   if (!(mean > 0)) return false;
 
   // Few lessons say little: the neighbours and the mean speak, too.
-  constexpr float OF_NEIGHBOURS = 0.2f, EVERYWHERE = 0.1f, USEFUL = 0.15f;
+  constexpr float OF_NEIGHBOURS = 0.2f, EVERYWHERE = 0.1f, USEFUL = 0.01f;
   double const trust = double(lessons) / double(lessons + 4 * CELLS);
   auto const at = [&](int row, int column) {
     return light[std::clamp(row, 0, SIDE - 1) * SIDE + (column + SIDE) % SIDE];
@@ -66,7 +66,7 @@ void Guide::learn(ArrayView<std::vector<Lesson> const> parts, Scheduler& schedul
 }
 
 void Guide::Tree::grow(Lesson* first, Lesson* last) {
-  constexpr int MOST = 8000;  // lessons in a leaf
+  constexpr int MOST = 4000;  // lessons in a leaf
   size_t const index = nodes.size();
   nodes.emplace_back();
   BoundingBox<Pos> bounds;

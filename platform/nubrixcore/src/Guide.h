@@ -12,7 +12,7 @@ namespace Kestal::Nubrix {
 // rays go where more light comes from, and count less. Small, since every ray needs another one.
 class GuideTable {
  public:
-  static constexpr int SIDE = 8, CELLS = SIDE * SIDE;
+  static constexpr int SIDE = 16, CELLS = SIDE * SIDE;
 
   // From the light that was met in each cell, squared and summed; false: it is even, and the table of no use.
   bool fill(std::array<double, CELLS> const& light, int lessons);
@@ -26,12 +26,15 @@ class GuideTable {
     int const cell = getCell(local), row = cell / SIDE;
     return float(getWidth(mRows, row)) * float(getWidth(mColumns[row], cell % SIDE)) * (float(CELLS) / ONE / ONE);
   }
-  // The inverse of Microfacet::sampleCosine: rows by the height, columns by the eighth of a turn.
+  // The inverse of Microfacet::sampleCosine: rows by the height, columns by the sixteenth of a turn.
   static int getCell(Dir const& d) {
-    static_assert(SIDE == 8);
+    static_assert(SIDE == 16);
+    constexpr float TANGENT = 0.41421356f;  // of a sixteenth
     int const row = std::clamp(int((1 - d.z * d.z) * SIDE), 0, SIDE - 1);
     int const quarter = d.y >= 0 ? (d.x > 0 ? 0 : 1) : (d.x < 0 ? 2 : 3);
-    return row * SIDE + quarter * 2 + ((std::abs(d.y) >= std::abs(d.x)) != (quarter & 1));
+    float across = std::abs(d.x), up = std::abs(d.y);
+    if (quarter & 1) std::swap(across, up);
+    return row * SIDE + quarter * 4 + (up >= across * TANGENT) + (up >= across) + (up * TANGENT >= across);
   }
 
  private:
