@@ -1,3 +1,4 @@
+#include <QApplication>
 #include <QWidget>
 #include <ctime>
 #include <map>
@@ -87,6 +88,18 @@ class Panels : public RunningPlugin {
   AttributePanel* panel = nullptr;
   std::string name, shortcomings;
 };
+
+TEST_F(Panels, ExplainTheirParameters) {
+  constexpr Int32 LIGHT_MATERIAL = 1035372, INTENSITY = 14110;
+  BaseMaterial* const lamp = static_cast<BaseMaterial*>(BaseList2D::Alloc(LIGHT_MATERIAL));
+  document->InsertMaterial(lamp);
+  ActiveObjectManager_SetObject(OBJECTS, lamp, 0, {});
+  host->Pump();
+  ASSERT_TRUE(panel->Reveal(INTENSITY));
+  QStringList tips;
+  for (QWidget const* const widget : QApplication::allWidgets()) tips << widget->toolTip();
+  EXPECT_FALSE(tips.filter("Multiplies the emission").isEmpty());
+}
 
 // The values that a control must take: the ends of its range, and the first one. A switch may be one of several of
 // which one is on.
