@@ -197,6 +197,38 @@ TEST(Image, StraightAlphaMeansTheColoursOfWhatCovers) {
   }
 }
 
+// Programs divide the colours by the alpha, or don't, as the file says.
+TEST(Image, TiffSaysWhetherItsAlphaIsStraight) {
+  using namespace std::string_literals;
+  const auto image = MakeGradient(4, 4);
+  const std::string file = MakeTestFolder() + "/image.tif";
+  for (const Bool straight : {false, true}) {
+    BaseContainer settings;
+    settings.SetBool(SaverSetting::StraightAlpha, straight);
+    ASSERT_EQ(image->Save(Filename(file.c_str()), Tif, &settings, SAVEBIT::Alpha), 1);
+    std::ifstream stream(file, std::ios::binary);
+    const std::string bytes(std::istreambuf_iterator<char>(stream), {});
+    const std::size_t entry = bytes.find("\x52\x01\x03\x00\x01\x00\x00\x00"s);  // extra samples: one short number
+    ASSERT_NE(entry, std::string::npos);
+    EXPECT_EQ(bytes[entry + 8], straight ? 2 : 1);
+  }
+}
+
+TEST(Image, ThinLinesKeepTheirColoursInJpeg) {
+  AutoAlloc<MultipassBitmap> image(16, 16, ColourMode::RgbFloat);
+  std::vector<Float32> row(16 * 3);
+  for (std::size_t x = 0; x < 16; x++) row[3 * x + (x % 2 ? 0 : 2)] = 1;  // red and blue in turns
+  for (Int32 y = 0; y < 16; y++) image->SetLine(0, y, 16, row.data(), 32, false);
+  const Filename file((MakeTestFolder() + "/image.jpg").c_str());
+  ASSERT_EQ(image->Save(file, Jpg, nullptr, SAVEBIT(0)), 1);
+  AutoAlloc<BaseBitmap> loaded;
+  ASSERT_EQ(loaded->Init(file), 1);
+  Float32 red[4];
+  loaded->ReadRow(7, 7, 1, red);
+  EXPECT_GT(red[0], 0.9f);
+  EXPECT_LT(red[2], 0.1f);
+}
+
 TEST(Image, TheBrightestLightStaysFiniteInHalfFloats) {
   AutoAlloc<MultipassBitmap> image(1, 1, ColourMode::RgbFloat);
   const Float32 sun[] = {1e9f, std::numeric_limits<Float32>::infinity(), 5};

@@ -37,7 +37,8 @@ constexpr ImageFormat Formats[] = {{9001, "PNG", "png", "", Bits8 | Bits16, true
                                    {1001379, "BMP", "bmp", "", Bits8, false, false, false},
                                    {1102, "PPM", "ppm", "", Bits8, false, false, false}};
 
-// Alpha and colours are independent in the host's bitmaps: the library must not multiply or divide them.
+// Alpha and colours are independent in the host's bitmaps: with this the library neither multiplies nor divides them.
+// It leaves them alone in TIFF anyway, whose files then say that the colours are straight.
 constexpr const char* LeaveAlphaAlone = "oiio:UnassociatedAlpha";
 
 Int32 ModeFor(TypeDesc type, Bool alpha) {
@@ -122,7 +123,9 @@ OIIO::ImageSpec MakeSpec(const BaseBitmap& bitmap, const ImageFormat& format, co
       spec.nchannels++;
     }
   }
-  spec.attribute(LeaveAlphaAlone, 1);
+  const Bool isStraight = settings && settings->GetBool(SaverSetting::StraightAlpha);
+  if (format.id != Tiff || isStraight) spec.attribute(LeaveAlphaAlone, 1);
+  spec.attribute("jpeg:subsampling", "4:4:4");  // thin coloured lines stay coloured
   spec.attribute("compression", format.layers ? "zip" : "");
   spec.attribute("png:compressionLevel", 4);  // a third of the time of the usual one, for files 5 % larger
   if (settings && (format.info & Options)) {
