@@ -1,7 +1,10 @@
 #include "cinema/src/AssetNames.h"
 
+#include <fnmatch.h>
+
 #include <algorithm>
 #include <filesystem>
+#include <string_view>
 
 #include "cinema/BaseDocument.h"
 #include "cinema/Files.h"
@@ -10,6 +13,38 @@
 #include "cinema/src/NodeCore.h"
 
 namespace fs = std::filesystem;
+
+namespace {
+
+// "wood_<udim>.png" stands for files with numbers in place of the tokens.
+bool HasFileOfPattern(fs::path const& pattern) {
+  std::string wanted;
+  bool isToken = false;
+  for (char const letter : pattern.filename().string()) {
+    if (letter == '<') wanted += "[0-9]*";
+    isToken = (isToken || letter == '<') && letter != '>';
+    if (isToken || letter == '>') continue;
+    if (std::string_view("*?[]\\").find(letter) != std::string_view::npos) wanted += '\\';
+    wanted += letter;
+  }
+  std::error_code error;
+  return std::ranges::any_of(fs::directory_iterator(pattern.parent_path(), error),
+                             [&](fs::directory_entry const& entry) {
+                               return fnmatch(wanted.c_str(), entry.path().filename().c_str(), 0) == 0;
+                             });
+}
+
+bool FindPattern(Filename const& folder, Filename const& name, Filename& found) {
+  if (!name.GetString().Find("<", nullptr)) return false;
+  for (Filename const& place : {folder + name, folder + name.GetFile(), folder + Filename("tex") + name.GetFile()}) {
+    if (!HasFileOfPattern(place.GetString().ToUtf8())) continue;
+    found = place;
+    return true;
+  }
+  return false;
+}
+
+}
 
 AssetNames::AssetNames(BaseDocument& document, Filename const& newFolder) {
   constexpr Int32 AssetFolder = 50012;
@@ -29,7 +64,8 @@ AssetNames::AssetNames(BaseDocument& document, Filename const& newFolder) {
         mFormer, [&](Former const& former) { return former.node == node && former.id == entry.parameterId; });
     Filename found;
     if (text.empty() || text[0] == '/' || text.find("://") != text.npos || isKnown) continue;
-    if (!GenerateTexturePath(folder, name, folder, nullptr, nullptr, found)) continue;
+    if (!GenerateTexturePath(folder, name, folder, nullptr, nullptr, found) && !FindPattern(folder, name, found))
+      continue;
     fs::path const file = fs::absolute(found.GetString().ToUtf8()), to = fs::absolute(newFolder.GetString().ToUtf8());
     std::string const renamed = file.lexically_normal().lexically_relative(to.lexically_normal()).string();
     mFormer.push_back({node, entry.parameterId, name});

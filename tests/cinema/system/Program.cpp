@@ -63,8 +63,11 @@ TEST_F(Program, RendersARangeOfFramesIntoNumberedImages) {
 
 TEST_F(Program, ADocumentFindsItsTexturesFromWhereItIsSaved) {
   std::ofstream(folder / "dressed.json") << R"({"cinema": 1, "materials": [{"type": 5703, "name": "wall", "shaders": [
-      {"type": 5833, "params": {"1000": {"file": "wall.png"}}}, {"type": 5833, "params": {"1000": {"file": "none.png"}}}
+      {"type": 5833, "params": {"1000": {"file": "wall.png"}}}, {"type": 5833, "params": {"1000": {"file": "none.png"}}},
+      {"type": 5833, "params": {"1000": {"file": "tiles_<udim>.png"}}},
+      {"type": 5833, "params": {"1000": {"file": "none_<udim>.png"}}}
     ]}]})";
+  std::ofstream(folder / "tiles_1001.png") << "a tile";
   ASSERT_EQ(Run("--open cube.json --render wall.png --size 8x8"), 0) << output;
   fs::create_directories(folder / "a/b");
   ASSERT_EQ(Run("--open dressed.json --save a/b/moved.json --save same.json"), 0) << output;
@@ -76,6 +79,8 @@ TEST_F(Program, ADocumentFindsItsTexturesFromWhereItIsSaved) {
   };
   EXPECT_TRUE(names("a/b/moved.json", "../../wall.png"));
   EXPECT_TRUE(names("a/b/moved.json", "none.png")) << "nobody knows where it was";
+  EXPECT_TRUE(names("a/b/moved.json", "../../tiles_<udim>.png"));
+  EXPECT_TRUE(names("a/b/moved.json", "none_<udim>.png"));
   EXPECT_TRUE(names("same.json", "wall.png"));
   EXPECT_TRUE(names("a/again.json", "../wall.png"));
 }
