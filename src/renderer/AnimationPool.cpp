@@ -4,8 +4,10 @@
 
 #include "cinema/BaseDraw.h"
 #include "cinema/RenderData.h"
+#include "nubrixcore/ShutterMotion.h"
 #include "plugin/PluginIds.h"
 #include "renderer/Hair.h"
+#include "renderer/Multipass.h"
 #include "renderer/RayObjectHasher.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
@@ -46,7 +48,8 @@ void AnimationPool::initializeAnimation(BaseDocument* document, bool interactive
   // Made before the first frame is evaluated: simulations cannot go back to where its shutter opens.
   MotionBlurProperties settings;
   settings.load(renderer->GetDataInstance(), CameraSensorProperties());
-  if (settings.geometryBlur) cloneDocument(*document, false);
+  if (settings.geometryBlur || Multipass::NubrixMultipassHook::showsVelocity(*document))
+    cloneDocument(*document, false);
 }
 
 void AnimationPool::cloneDocument(BaseDocument& document, bool followsEdits) {
@@ -76,14 +79,17 @@ void AnimationPool::initializeFrame(RenderFrameData& frameData, MotionBlurProper
                                     bool interactive) {
   BaseContainer const& c = *frameData.settings;
   mObjects.clear();
-  bool const isWanted = (settings.cameraBlur || settings.geometryBlur) &&
-                        (!interactive || c.GetBool(RenderParameters::InteractiveMotionBlur));
+  VideoPostStruct const& call = *frameData.videoPostStruct;
+  bool const isAllowed = !interactive || c.GetBool(RenderParameters::InteractiveMotionBlur);
+  bool const showsVelocity = isAllowed && Multipass::NubrixMultipassHook::showsVelocity(*call.document);
+  bool const isWanted = showsVelocity || (isAllowed && (settings.cameraBlur || settings.geometryBlur));
   MotionBlurProperties const former = std::exchange(mSettings, isWanted ? settings : MotionBlurProperties());
+  if (isWanted) mSettings.segments = std::max(1, mSettings.segments);
   mHasOtherMotion = !(mSettings == former);
+  mHasOtherMotion |= std::exchange(mShowsVelocity, showsVelocity) != showsVelocity;
   if (!isWanted) return releaseMemory();
 
   // The shutter is open around the time of the frame, or so many frames earlier.
-  VideoPostStruct const& call = *frameData.videoPostStruct;
   BaseTime const now = call.document->GetTime();
   constexpr double PRECISION = 10000;
   double const shutter = std::floor(settings.shutter * PRECISION);
@@ -98,11 +104,11 @@ void AnimationPool::initializeFrame(RenderFrameData& frameData, MotionBlurProper
   bool const isUsable =
       mDocument && (interactive ? followsEdits && mLinks : mStart < now || mDocument->GetTime() >= now);
   if (!isUsable) cloneDocument(*call.document, followsEdits);
-  if (settings.geometryBlur) mObjects.reserve(size_t(frameData.getObjects().getHandleLimit()));
+  if (followsObjects()) mObjects.reserve(size_t(frameData.getObjects().getHandleLimit()));
 }
 
 void AnimationPool::registerObjectInstance(ManualRayObject const& object, IInstance& instance) {
-  if (!mDocument || !mSettings.geometryBlur || object.getHash() == HashBuilder().value) return;
+  if (!mDocument || !followsObjects() || object.getHash() == HashBuilder().value) return;
   std::lock_guard lock(mObjectsLock);
   auto const [entry, isNew] = mObjects.try_emplace(object.getHash());
   entry->second.instance = isNew ? &instance : nullptr;
@@ -114,9 +120,14 @@ int AnimationPool::fillAnimationData(RenderFrameData& frameData, CameraHandler& 
   if (!mDocument) return RenderResult::Ok;
   VideoPostStruct const& call = *frameData.videoPostStruct;
   int const segments = mSettings.segments, geometrySegments = mSettings.geometrySegments;
+  auto const getView = [&](BaseObject& camera) {
+    return CameraGeometryProperties(cameraHandler.getRegion(), camera).matrix;
+  };
   BaseLink camera;
-  if (mSettings.cameraBlur) camera.SetLink(findCamera(*call.document));
-  if (camera.ForceGetLink()) cameraHandler.setSnapshotCount(segments + 1);
+  if (mSettings.cameraBlur || mShowsVelocity) camera.SetLink(findCamera(*call.document));
+  if (mSettings.cameraBlur && camera.ForceGetLink()) cameraHandler.setSnapshotCount(segments + 1);
+  BaseObject* const shownCamera = findSceneCamera(*call.document);
+  CameraMotion motion;
 
   // Two series of instants from the opening of the shutter to its end. Geometry has no samples, but simulations need
   // their steps.
@@ -128,26 +139,40 @@ int AnimationPool::fillAnimationData(RenderFrameData& frameData, CameraHandler& 
     if (order < 0) continue;
 
     // An expression may have deleted the camera.
-    if (auto* const present = static_cast<BaseObject*>(camera.ForceGetLink()))
-      cameraHandler.setSnapshot(CameraGeometryProperties(cameraHandler.getRegion(), *present).matrix, i);
-    if (mSettings.geometryBlur) recordObjects(i);
+    if (auto* const present = static_cast<BaseObject*>(camera.ForceGetLink())) {
+      if (mSettings.cameraBlur)
+        cameraHandler.setSnapshot(getView(*present), i);
+      else if (shownCamera && (i == 0 || i == segments))
+        motion.toView[i > 0] = getView(*shownCamera) * ~getView(*present);
+    }
+    if (followsObjects()) recordObjects(i);
     ++i;
   }
-
-  // What was not found again stays where it is.
-  for (auto& [hash, object] : mObjects) {
-    if (!object.instance || object.lastSample < 0) continue;
-    if (object.lastSample < segments)
-      storeSample(object.samples, object.lastSample, segments, AffineTm(object.samples[object.lastSample]));
-    AnimatedType<AffineTm> motion(object.samples[0]);
-    motion.samples = std::move(object.samples);
-    object.instance->setTransform(motion);
-  }
+  storeMotion(motion);
   if (mLinks)
     mObjects.clear();
   else
     releaseMemory();
   return RenderResult::Ok;
+}
+
+// What was not found again stays where it is.
+void AnimationPool::storeMotion(CameraMotion const& camera) {
+  AffineTm const toView[] = {Converter::toAffineTm(camera.toView[0]), Converter::toAffineTm(camera.toView[1])};
+  int const last = mSettings.segments;
+  for (auto& [hash, object] : mObjects) {
+    auto& [instance, onSurface, samples, lastSample] = object;
+    if (!instance || lastSample < 0) continue;
+    if (lastSample < last) storeSample(samples, lastSample, last, AffineTm(samples[lastSample]));
+    if (mShowsVelocity) {
+      ShutterMotion const ends{{samples[0], samples[last]}, {toView[0] * samples[0], toView[1] * samples[last]}};
+      instance->setUserProperties({ShutterMotion::KEY}, {Any(ends)});
+    }
+    if (!mSettings.geometryBlur) continue;
+    AnimatedType<AffineTm> motion(samples[0]);
+    motion.samples = std::move(samples);
+    instance->setTransform(motion);
+  }
 }
 
 BaseObject* AnimationPool::findCamera(BaseDocument& rendered) const {
@@ -161,7 +186,7 @@ BaseObject* AnimationPool::findCamera(BaseDocument& rendered) const {
 bool AnimationPool::evaluate(BaseTime const& target, BaseThread* thread) {
   auto const show = [&](BaseTime const& time) {
     mDocument->SetTime(time);
-    return mDocument->ExecutePasses(thread, true, true, mSettings.geometryBlur, mBuildFlags);
+    return mDocument->ExecutePasses(thread, true, true, followsObjects(), mBuildFlags);
   };
   // Whole frames lie between a later time and the present one; an earlier time is reached from the frame before it.
   int const fps = mDocument->GetFps();

@@ -12,8 +12,9 @@
 
 namespace Kestal::Nubrix {
 
-// Motion blur: tells the core where the frame's objects and its camera are at several instants of the shutter. It
-// evaluates a copy of the rendered document at each of them, and finds the objects again by their hashes. Lights rest.
+// Motion blur and the Velocity pass: tells the core where the frame's objects and its camera are at several instants of
+// the shutter. It evaluates a copy of the rendered document at each of them, and finds the objects again by their
+// hashes. Lights rest.
 class AnimationPool : public Noncopyable {
  public:
   ~AnimationPool() { releaseMemory(); }
@@ -46,11 +47,17 @@ class AnimationPool : public Noncopyable {
 
   void cloneDocument(BaseDocument&, bool followsEdits);
   bool evaluate(BaseTime const& target, BaseThread*);  // false: the thread was asked to stop
+  bool followsObjects() const { return mSettings.geometryBlur || mShowsVelocity; }
   void recordObjects(int sample);
+  struct CameraMotion {
+    Matrix toView[2];  // at both ends of the shutter: from the world to where the camera of the picture must see it
+  };
+  void storeMotion(CameraMotion const&);
   BaseObject* findCamera(BaseDocument& rendered) const;  // in the copy
 
-  MotionBlurProperties mSettings;  // none without blur
-  BaseTime mStart, mDuration;      // of the shutter
+  MotionBlurProperties mSettings;  // of what is blurred; with samples also when it is only the pass that needs them
+  bool mShowsVelocity = false;
+  BaseTime mStart, mDuration;  // of the shutter
   bool mHasOtherMotion = false;
   BUILDFLAGS mBuildFlags{};
   BaseDocument* mDocument = nullptr;       // the copy

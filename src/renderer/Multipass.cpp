@@ -102,6 +102,13 @@ GeListHead* NubrixMultipassHook::getActiveMultipassHead(BaseDocument const& docu
   return hook ? &hook->mPasses : nullptr;
 }
 
+bool NubrixMultipassHook::showsVelocity(BaseDocument const& document) {
+  PassInterfaceIterator pass(getActiveMultipassHead(document));
+  while (BasePassInterface const* passInterface = pass.nextInterface())
+    if (passInterface->getType() == RenderPassType::Velocity) return true;
+  return false;
+}
+
 Stack<FrameChannelCopier> NubrixMultipassHook::allocateCopiers() {
   Stack<FrameChannelCopier> copiers;
   PassInterfaceIterator pass(&mPasses);

@@ -56,6 +56,7 @@ class NubrixMultipassHook final : public NubrixNodePlugin<NubrixMultipassHook, S
   // Null when the document's passes are switched off.
   static NubrixMultipassHook* getActiveMultipass(BaseDocument const&);
   static GeListHead* getActiveMultipassHead(BaseDocument const&);
+  static bool showsVelocity(BaseDocument const&);  // in one of the passes that are rendered
   static void synchronizeCinemaPasses(GeListNode* hookNode, CinemaSynchronization);
 
   Stack<FrameChannelCopier> allocateCopiers();  // one for each pass that is rendered

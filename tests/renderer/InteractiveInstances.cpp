@@ -90,6 +90,8 @@ TEST_F(InteractiveInstances, ShowEveryEditOfWhatTheyShow) {
          places[1].offset += ::Vector(0, -120, 0);
          static_cast<InstanceObject&>(get("other")).SetInstances(places, {});
        }},
+      {"switched off", [&] { get("other").SetDeformMode(false); }},
+      {"switched on", [&] { get("other").SetDeformMode(true); }},
       {"hidden instance", [&] { get("instance").SetRenderMode(1); }},
       {"ball switched on in the hidden instance", [&] { get("ball").SetRenderMode(0); }},
       {"hidden group switched on", [&] { get("hidden").SetRenderMode(0); }},

@@ -329,6 +329,26 @@ TEST_F(Passes, VelocityIsTheWayDuringTheShutter) {
   expectColor(layers[1].at(MIDDLE), {1.6f, 0, 0}, 0.05f);  // in pixels
 }
 
+// Without blur, for a ball that has no triangles, and for a thing at rest that the camera passes.
+TEST_F(Passes, VelocityLeavesThePictureSharp) {
+  constexpr char BALL[] = R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 5102, "pos": [0, 0, -900] },
+    { "type": 5160, "params": { "1113": true }, "keys": { "903": [[-2, [-20, 0, 0]], [2, [20, 0, 0]]] } })";
+  constexpr char CUBE[] = R"({ "type": 5159 },
+    { "type": 5103, "id": "cam", "keys": { "903": [[-2, [20, 0, -500]], [2, [-20, 0, -500]]] } })";
+  constexpr char SHUTTER[] = R"(, "2303": 30.0)", CAMERA_BLUR[] = R"(, "2303": 30.0, "2322": true)";
+  constexpr Place MIDDLE{WIDTH / 2, HEIGHT / 2};
+  std::vector<Layer> const ball = render({"28"}, 16, {BALL, "", SHUTTER});
+  std::vector<Float32> const shown = picture.values;
+  float const way = ball[0].at(MIDDLE).r;
+  EXPECT_GT(way, 1);
+  expectColor(ball[0].at(MIDDLE), {way, 0, 0}, 0.05f);
+  render({"12"}, 16, {BALL, "", SHUTTER});
+  EXPECT_EQ(shown, picture.values);
+  float const nearer = render({"28"}, 16, {CUBE, "", SHUTTER})[0].at(MIDDLE).r;
+  EXPECT_NEAR(nearer, way, 0.05f);
+  EXPECT_NEAR(render({"28"}, 16, {CUBE, "", CAMERA_BLUR})[0].at(MIDDLE).r, nearer, 0.05f);
+}
+
 // All at once, as they are when the user adds them; each has a panel that knows its parameters and their first values.
 TEST_F(Passes, EveryKindIsThere) {
   Int32 const commonPanel = BasePassInterface(RenderPassType::Invalid).getDescription().id;

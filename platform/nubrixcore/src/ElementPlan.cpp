@@ -3,6 +3,7 @@
 #include <bit>
 #include <unordered_map>
 
+#include "nubrixcore/ShutterMotion.h"
 #include "nubrixcore/src/ShadeContext.h"
 #include "tintora/MapMath.h"
 #include "tintora/Randomizer.h"
@@ -19,7 +20,15 @@ Rgb normalColor(Dir const& n) { return {(n.x + 1) / 2, (n.y + 1) / 2, (n.z + 1) 
 Rgb getVelocity(ElementSurface const& s, bool isOnScreen, float multiplier, float offset) {
   // Where the point of the surface is at both ends of the shutter.
   Pos place[2];
+  SceneInstance const& instance = s.scene.instances[s.hit.instance];
+  Any const* const property = instance.handle->getUserProperty(ShutterMotion::KEY);
+  ShutterMotion const* const known = property ? property->getIf<ShutterMotion>() : nullptr;
+  Pos const inObject = known ? instance.getObjectToWorld(s.hit.time).inverse().transformPoint(s.hit.position) : Pos();
   for (int i = 0; i < 2; ++i) {
+    if (known) {
+      place[i] = (isOnScreen ? known->inView : known->inWorld)[i].transformPoint(inObject);
+      continue;
+    }
     auto corner = s.scene.geometry.getTriangle(s.hit.instance, s.hit.object, s.hit.primitive, float(i));
     place[i] = corner[0] * (1 - s.hit.u - s.hit.v) + corner[1] * s.hit.u + corner[2] * s.hit.v;
   }

@@ -11,6 +11,7 @@
 #include "foundation/StringUtils.h"
 #include "materials/shaders/BitmapParameters.h"
 #include "plugin/PluginIds.h"
+#include "renderer/Multipass.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderVP.h"
 #include "renderer/utils/CameraProperties.h"
@@ -61,7 +62,9 @@ NodeSynchronizationFlags getIrSynchronizationFlags(BaseDocument const& document)
   NodeSynchronizationFlags flags;
   if (!c) return flags;
   if (!c->GetBool(RenderParameters::InteractiveNullObjects)) flags = flags | NodeSynchronizationFlag::IgnoreNullChanges;
-  if (MotionBlurProperties::isEnabled(*c) && c->GetBool(RenderParameters::InteractiveMotionBlur))
+  bool const showsMotion =
+      MotionBlurProperties::isEnabled(*c) || Multipass::NubrixMultipassHook::showsVelocity(document);
+  if (showsMotion && c->GetBool(RenderParameters::InteractiveMotionBlur))
     flags = flags | NodeSynchronizationFlag::SynchronizeAnimation;
   return flags;
 }

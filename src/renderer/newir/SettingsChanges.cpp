@@ -10,6 +10,7 @@
 #include "conversion/ContainerConverter.h"
 #include "conversion/scene/Conversion.h"
 #include "renderer/MaterialPool.h"
+#include "renderer/Multipass.h"
 #include "renderer/RenderFrameData.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
@@ -153,8 +154,9 @@ void SettingsChanges::apply(SettingsEdit&& edit, RenderedCopy& copy, RenderSessi
   // The exposure follows beside the render, but a lens blurs, too.
   bool const hasDepthOfField = session.core->getScene().getCameraData().depthOfField.get();
   MotionBlurProperties const& motion = session.cameraHandler.getMotionBlur();
-  bool const isMotionBlurred = motion.cameraBlur || motion.geometryBlur;
-  for (auto const& [id, blurs] : {std::pair(FNumber, hasDepthOfField), {Shutter, isMotionBlurred}})
+  bool const showsMotion =
+      motion.cameraBlur || motion.geometryBlur || Multipass::NubrixMultipassHook::showsVelocity(*copy.document);
+  for (auto const& [id, blurs] : {std::pair(FNumber, hasDepthOfField), {Shutter, showsMotion}})
     if (blurs && !(settings.GetData(id) == rendered.GetData(id))) interrupt();
   for (PostProcessPropertyInfo const& row : PostProcessPropertyInfo::getProperties())
     if (row.settingsId > 0) store(rendered, row.settingsId, settings.GetData(row.settingsId));
