@@ -329,6 +329,33 @@ TEST_F(Passes, VelocityIsTheWayDuringTheShutter) {
   expectColor(layers[1].at(MIDDLE), {1.6f, 0, 0}, 0.05f);  // in pixels
 }
 
+// Matte and random colours of a film: another object and another clone may come before them.
+TEST_F(Passes, IdsAndRandomColoursStayWithTheirObjects) {
+  constexpr char PAINT[] = R"({ "type": 1032100, "id": "any", "params": { "4301": { "link": "colours" } }, "shaders": [
+      { "type": 1052989, "id": "colours", "params": { "25011": 5, "25016": 3, "25100": [0.8, 0.2, 0.1],
+        "25110": [0.9, 0.7, 0.2], "25120": [0.1, 0.5, 0.5], "25130": [0.9, 0.9, 0.8], "25140": [0.4, 0.5, 0.7] } }] })";
+  auto const showFrame = [&](char const* isThere, char const* clones) {
+    std::string const cube = R"("type": 5159, "params": { "1100": [60, 60, 60], "906": )",
+                      painted = R"( }, "tags": [{ "type": 5616, "material": "any" }])";
+    return render({R"(13, "10701": 0)", R"(13, "10701": 1)", R"(13, "10701": 2)", R"(13, "10701": 4)", "21"}, 4,
+                  {R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "pos": [0, 100, 0], )" + cube + isThere +
+                       painted + R"( }, { "type": 1018544, "pos": [-150, 0, 0],
+                       "params": { "1025": 1, "990002": [100, 0, 0], "990001": )" +
+                       clones + R"( }, "children": [{ )" + cube + "true" + painted +
+                       R"( }] }, { "pos": [150, 0, 0], )" + cube + "true" + painted + " }",
+                   PAINT});
+  };
+  std::vector<Layer> const before = showFrame("false", "2"), after = showFrame("true", "3");
+  for (size_t pass = 0; pass < before.size(); ++pass) {
+    EXPECT_NE(before[pass].values, after[pass].values) << "nothing has come";
+    for (Place const place : {Place{11, 24}, Place{25, 24}, Place{53, 24}}) {
+      SCOPED_TRACE(testing::Message() << pass << " at " << place.x);
+      EXPECT_NE(before[pass].at(place), Rgb());
+      expectColor(after[pass].at(place), before[pass].at(place));
+    }
+  }
+}
+
 // Without blur, for a ball that has no triangles, and for a thing at rest that the camera passes.
 TEST_F(Passes, VelocityLeavesThePictureSharp) {
   constexpr char BALL[] = R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] }, { "type": 5102, "pos": [0, 0, -900] },

@@ -1,6 +1,8 @@
 // Instances, generators that multiply their children, and the deformer.
 #include "cinema/src/nodes/Generators.h"
 
+#include <limits>
+
 #include "cinema/BaseDocument.h"
 #include "cinema/C4DThread.h"
 #include "cinema/ObjectData.h"
@@ -103,7 +105,7 @@ class ClonerData : public MultiplyingData {
     }
     store->SetRenderMode(hiddenInRender);
     store->SetEditorMode(hiddenInRender);
-    store->SetUniqueIP(count + 1);
+    store->SetUniqueIP(std::numeric_limits<Int32>::max());  // the same however many there are
     shown->InsertUnder(store);
     store->InsertAsLastChild(group);
   }
