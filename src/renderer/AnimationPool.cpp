@@ -108,6 +108,9 @@ void AnimationPool::initializeFrame(RenderFrameData& frameData, MotionBlurProper
 }
 
 void AnimationPool::registerObjectInstance(ManualRayObject const& object, IInstance& instance) {
+  // An interactive render may have ceased to follow movement.
+  if (!mShowsVelocity && instance.getUserProperty(ShutterMotion::KEY))
+    instance.setUserProperties({ShutterMotion::KEY}, {Any()});
   if (!mDocument || !followsObjects() || object.getHash() == HashBuilder().value) return;
   std::lock_guard lock(mObjectsLock);
   auto const [entry, isNew] = mObjects.try_emplace(object.getHash());

@@ -3,6 +3,7 @@
 #include "cinema/BaseObject.h"
 #include "cinema/NodeTypes.h"
 #include "renderer/AnimationPool.h"
+#include "renderer/Multipass.h"
 #include "renderer/RenderParameters.h"
 
 namespace {
@@ -91,4 +92,24 @@ TEST_F(InteractiveMotion, ObjectsStayWhereTheyAreOnMovingOnes) {
   document->FindObject("passenger")->SetAbsPos(place);
   showEdit();
   EXPECT_EQ(getCopy().FindObject("passenger")->GetAbsPos(), place);
+}
+
+TEST_F(InteractiveMotion, TheVelocityPassFollowsEditsWithoutBlur) {
+  constexpr Int32 KIND = 10101, VELOCITY = 28;
+  ASSERT_NO_FATAL_FAILURE(openAsUser(R"({ "type": 5103, "id": "cam", "pos": [0, 0, -500] },
+      { "type": 5159, "name": "cube", "keys": { "903": [[-30, [-300, 0, 0]], [30, [300, 0, 0]]] } })"));
+  GeListHead* const passes = Kestal::Nubrix::Multipass::NubrixMultipassHook::getActiveMultipassHead(*document);
+  static_cast<BaseList2D*>(passes->GetFirst())->GetDataInstance()->SetInt32(KIND, VELOCITY);
+  ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::Interactive));
+  expectLikeFreshRender();
+  Picture const before = readShown()[1];
+  document->FindObject("cube")->SetKey(DescID(POSITION), BaseTime(30, document->GetFps()), GeData(Vector(900, 0, 0)));
+  document->FindObject("cube")->SetDirty(Dirty::Data);
+  finishEdit();
+  expectLikeFreshRender();
+  EXPECT_NE(readShown()[1], before);
+  RenderVP::find(document)->SetParameter(DescID(Kestal::Nubrix::RenderParameters::InteractiveMotionBlur),
+                                         GeData(false));
+  showEdit();
+  EXPECT_EQ(readShown()[1], Picture(before.size()));
 }
