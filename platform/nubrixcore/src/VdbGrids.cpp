@@ -71,6 +71,27 @@ struct SplineWeights {
   }
 };
 
+inline LoadedGrid::Stretch cross(BoundingBox<Pos> const& box, float largestValue, Pos const& origin,
+                                 Dir const& direction, float from) {
+  constexpr float FAR = std::numeric_limits<float>::infinity();
+  if (largestValue == 0) return {FAR, 0};
+  float const o[] = {origin.x, origin.y, origin.z}, d[] = {direction.x, direction.y, direction.z};
+  float const low[] = {box.min.x, box.min.y, box.min.z}, high[] = {box.max.x, box.max.y, box.max.z};
+  float entry = -FAR, exit = FAR;
+  for (int i = 0; i < 3; ++i) {
+    if (d[i] == 0) {
+      if (o[i] < low[i] || o[i] > high[i]) return {FAR, 0};
+      continue;
+    }
+    float const a = (low[i] - o[i]) / d[i], b = (high[i] - o[i]) / d[i];
+    entry = std::max(entry, std::min(a, b));
+    exit = std::min(exit, std::max(a, b));
+  }
+  if (!(from < exit) || entry > exit) return {FAR, 0};
+  if (from < entry) return {entry, 0};
+  return {exit, largestValue};
+}
+
 // The leaves of a tree side by side, so that rays find a value without climbing down to it.
 template<class Tree> class Leaves {
  public:
@@ -246,6 +267,7 @@ template<class Grid> class VdbGrid final : public LoadedGrid {
 
   // The largest value that may come out in each block.
   int mBlockSize = BLOCK;
+  float mBlocksPerCell = 1.f / BLOCK;
   Coord mFirstBlock, mBlockCount;
   std::vector<float> mBlocks;
   float mLargest = 0;
@@ -280,6 +302,7 @@ template<class Grid> void VdbGrid<Grid>::listFarBlocks(CoordBBox const& cells) {
   constexpr double MOST = 1 << 20;
   auto const getCount = [&](int axis) { return (int64_t(cells.max()[axis]) - cells.min()[axis] + 1) / mBlockSize + 2; };
   while (double(getCount(0)) * double(getCount(1)) * double(getCount(2)) > MOST) mBlockSize *= 2;
+  mBlocksPerCell = 1 / float(mBlockSize);
   mFirstBlock = cells.min() - Coord(1);
   mBlockCount = {int(getCount(0)), int(getCount(1)), int(getCount(2))};
   mBlocks.assign(size_t(mBlockCount.x()) * size_t(mBlockCount.y()) * size_t(mBlockCount.z()),
@@ -354,10 +377,10 @@ template<class Grid> auto VdbGrid<Grid>::interpolateSmoothly(Pos const& p) const
 
 template<class Grid>
 LoadedGrid::Stretch VdbGrid<Grid>::getStretch(Pos const& origin, Dir const& direction, float from) const {
-  if (!mIsStraight) return crossBox(mBox, mLargest, origin, direction, from);
+  if (!mIsStraight) return cross(mBox, mLargest, origin, direction, from);
   Pos const start = mToCells.transformPoint(origin);
   Dir const way = mToCells.transformDir(direction);
-  Stretch const whole = crossBox({mLow, mHigh}, mLargest, start, way, from);
+  Stretch const whole = cross({mLow, mHigh}, mLargest, start, way, from);
   if (whole.largestValue == 0) return whole;
   float const o[] = {start.x, start.y, start.z}, d[] = {way.x, way.y, way.z}, exit = whole.end;
 
@@ -371,7 +394,8 @@ LoadedGrid::Stretch VdbGrid<Grid>::getStretch(Pos const& origin, Dir const& dire
     float end = exit;
     size_t place = 0;
     for (int i = 0; i < 3; ++i) {
-      int const block = std::clamp(int((o[i] + d[i] * at - float(first[i])) / float(mBlockSize)), 0, count[i] - 1);
+      float const reached = (o[i] + d[i] * at - float(first[i])) * mBlocksPerCell;
+      int const block = reached > 0 ? int(std::min(reached, float(count[i] - 1))) : 0;  // NaN gives 0
       place = place * size_t(count[i]) + size_t(block);
       if (d[i] != 0)
         end = std::min(end, (float(first[i]) + float(block + (d[i] > 0)) * float(mBlockSize) - o[i]) / d[i]);
@@ -431,23 +455,7 @@ KnownGrids& getKnownGrids() {
 
 LoadedGrid::Stretch LoadedGrid::crossBox(BoundingBox<Pos> const& box, float largestValue, Pos const& origin,
                                          Dir const& direction, float from) {
-  constexpr float FAR = std::numeric_limits<float>::infinity();
-  if (largestValue == 0) return {FAR, 0};
-  float const o[] = {origin.x, origin.y, origin.z}, d[] = {direction.x, direction.y, direction.z};
-  float const low[] = {box.min.x, box.min.y, box.min.z}, high[] = {box.max.x, box.max.y, box.max.z};
-  float entry = -FAR, exit = FAR;
-  for (int i = 0; i < 3; ++i) {
-    if (d[i] == 0) {
-      if (o[i] < low[i] || o[i] > high[i]) return {FAR, 0};
-      continue;
-    }
-    float const a = (low[i] - o[i]) / d[i], b = (high[i] - o[i]) / d[i];
-    entry = std::max(entry, std::min(a, b));
-    exit = std::min(exit, std::max(a, b));
-  }
-  if (!(from < exit) || entry > exit) return {FAR, 0};
-  if (from < entry) return {entry, 0};
-  return {exit, largestValue};
+  return cross(box, largestValue, origin, direction, from);
 }
 
 SharedPtr<LoadedGrid const> LoadedGrid::load(Io::Path const& path, String const& name) {
