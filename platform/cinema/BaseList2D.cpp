@@ -118,10 +118,10 @@ BaseList2D::Extras& NodeCore::MakeExtras(BaseList2D& node) {
 
 // What a generator makes stands on its layer.
 static BaseList2D const* GetGenerator(BaseList2D const& node) {
-  if (node.GetKind() != NodeType::Object) return nullptr;
-  auto const* root = static_cast<BaseObject const*>(&node);
-  while (root->GetUp()) root = root->GetUp();
-  return root->GetCacheParent();
+  BaseList2D const* root = &node;
+  while (root->GetUp()) root = static_cast<BaseList2D const*>(root->GetUp());
+  // Damaged documents have objects below other nodes.
+  return root->GetKind() == NodeType::Object ? static_cast<BaseObject const*>(root)->GetCacheParent() : nullptr;
 }
 
 // By marker, so that a node carried into a copy of its document stands on that copy's layer.

@@ -156,8 +156,8 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
       getCell(row, column) += least * getStretch((float(row) + 0.5f) / float(mHeight));
 
   // Look closer at the bright ones.
-  constexpr float BRIGHT = 3e-5f;  // of all light
-  float const bright = float(total * BRIGHT);
+  constexpr float BRIGHT = 3e-5f;                                     // of all light
+  float const bright = total > 0 ? float(total * BRIGHT) : INFINITY;  // in a black sky there is nothing to find
   struct Divided {
     int row, column, grid = -1;
     std::vector<Grid> grids;

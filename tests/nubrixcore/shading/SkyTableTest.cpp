@@ -50,5 +50,17 @@ TEST(SkyTableTest, FindsEverySun) {
   }
 }
 
+TEST(SkyTableTest, LooksForNothingInEvenSkies) {
+  Scheduler scheduler(2);
+  std::atomic<bool> cancelled = false;
+  for (float const light : {0.f, 1.f}) {
+    std::atomic<int> looks = 0;
+    SkyTable table;
+    table.build(
+        512, [&](Dir const&, float) { return ++looks, light; }, scheduler, cancelled);
+    EXPECT_LE(looks, 512 * 256 * 4) << light;
+  }
+}
+
 }
 }
