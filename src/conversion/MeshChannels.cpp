@@ -144,7 +144,7 @@ void UVWConverter::CopyTo(int channel, Io::MeshVariable<CompressedPos> const& ro
 
 // ---- materials
 
-MaterialIdConverter::MaterialIdConverter(PolygonObject& object) {
+MaterialIdConverter::MaterialIdConverter(PolygonObject& object, InstancePath shownBy) {
   for (BaseObject* node = &object; node && entries.empty();) {
     for (Detail::C4DNodeIterator<BaseTag> tag(node->GetFirstTag()); tag; ++tag) {
       if (!(*tag)->IsInstanceOf(NodeType::TextureTag)) continue;
@@ -153,6 +153,11 @@ MaterialIdConverter::MaterialIdConverter(PolygonObject& object) {
       entries.push_back(
           {texture->GetMaterial(), texture,
            PolygonSelection(&object, parameters ? parameters->GetString(TextureParameter::Restriction) : ::String())});
+    }
+    if (!shownBy.empty() && node == shownBy.back().shown) {
+      node = shownBy.back().instance;
+      shownBy.pop_back();
+      continue;
     }
     BaseObject* const parent = node->GetUp();
     node = parent ? parent : node->GetCacheParent();
@@ -183,18 +188,39 @@ bool TextureTagRemapping::MaterialTagInfo::operator==(MaterialTagInfo const& oth
          std::equal(matrix.m[0], matrix.m[0] + 12, other.matrix.m[0], areNear);
 }
 
+void TextureTagRemapping::startNextMoment() {
+  mFormer.merge(mPresent);
+  mPresent.clear();
+  mWithoutMaterialCount = 0;
+}
+
+int16_t TextureTagRemapping::findId(MaterialIdConverter::Entry const& entry) {
+  // Nothing tells those without a material apart but their order
+  if (!entry.material) {
+    if (mWithoutMaterialCount == mWithoutMaterial.size()) mWithoutMaterial.push_back(mNextId++);
+    return mWithoutMaterial[mWithoutMaterialCount++];
+  }
+
+  std::pair const key(entry.tag, entry.material);
+  if (auto const former = mFormer.find(key); former != mFormer.end()) return former->second;
+
+  MaterialTagInfo const info(*entry.tag);
+  auto const [first, last] = mKnown.equal_range(entry.material);
+  auto const known = std::find_if(first, last, [&](auto const& each) { return each.second.first == info; });
+  int16_t const id = known != last ? known->second.second : mNextId++;
+  if (known == last) mKnown.emplace(entry.material, std::pair(info, id));
+
+  // What generators make is made anew at another moment
+  BaseObject const* const owner = entry.tag->GetObject();
+  if (owner && !owner->GetCacheParent()) mPresent.insert_or_assign(key, id);
+  return id;
+}
+
 Array<int16_t> TextureTagRemapping::remapObject(MaterialIdConverter const& object) {
-  auto getId = [this](MaterialIdConverter::Entry const& entry) {
-    MaterialTagInfo const info(*entry.tag);
-    auto const [first, last] = mKnown.equal_range(entry.material);
-    for (auto known = first; known != last; ++known)
-      if (known->second.first == info) return known->second.second;
-    if (entry.material) mKnown.emplace(entry.material, std::pair(info, mNextId));
-    return mNextId++;
-  };
   Array<int16_t> ids;
   ids.resize(int(object.entries.size()));
-  std::transform(object.entries.begin(), object.entries.end(), ids.begin(), getId);
+  std::transform(object.entries.begin(), object.entries.end(), ids.begin(),
+                 [this](MaterialIdConverter::Entry const& entry) { return findId(entry); });
   return ids;
 }
 

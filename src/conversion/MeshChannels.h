@@ -10,6 +10,7 @@
 #include "kestal/Geometry.h"
 #include "nubrixcore/MeshFile.h"
 
+class BaseObject;
 class PolygonObject;
 class TextureTag;
 
@@ -64,7 +65,14 @@ class UVWConverter {
   PolygonObject* mObject;
 };
 
+// The instances through which a mesh is seen, outermost first, each with the object that it shows.
+struct InstanceStep {
+  BaseObject *shown, *instance;
+};
+using InstancePath = std::vector<InstanceStep>;
+
 // The texture tags that govern an object's polygons: its own, else those of the nearest object above that has some.
+// Above what an instance shows lies the instance.
 class MaterialIdConverter {
  public:
   struct Entry {
@@ -72,7 +80,7 @@ class MaterialIdConverter {
     TextureTag* tag = nullptr;
     PolygonSelection selection;
   };
-  explicit MaterialIdConverter(PolygonObject&);
+  explicit MaterialIdConverter(PolygonObject&, InstancePath shownBy = {});
   int getMaterialIdForProxy(int polygon) const;  // the last entry that has the polygon, −1: none
 
   std::vector<Entry> entries;
@@ -91,9 +99,16 @@ class TextureTagRemapping {
     bool tile = true;
   };
   Array<int16_t> remapObject(MaterialIdConverter const&);  // per entry
+  // From now on tags that were met keep their ids, also when their settings change.
+  void startNextMoment();
 
  private:
+  int16_t findId(MaterialIdConverter::Entry const&);
+
   std::multimap<BaseMaterial*, std::pair<MaterialTagInfo, int16_t>> mKnown;
+  std::map<std::pair<TextureTag*, BaseMaterial*>, int16_t> mFormer, mPresent;  // tags that no generator made
+  std::vector<int16_t> mWithoutMaterial;                                       // in the order met at each moment
+  size_t mWithoutMaterialCount = 0;                                            // at this moment
   int16_t mNextId = 0;
 };
 

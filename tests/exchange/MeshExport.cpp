@@ -36,7 +36,7 @@ class MeshExport : public RunningPlugin {
     BaseDocument::Free(document);
     String error;
     std::string const json =
-        R"({ "cinema": 1, "fps": 25, "range": [0, 10], "materials": [{ "type": 5703, "id": "red" }], "objects": [)" +
+        R"({ "cinema": 1, "fps": 25, "range": [0, 10], "materials": [{ "type": 5703, "id": "red" }, { "type": 5703, "id": "blue" }], "objects": [)" +
         objects + "] }";
     document = ParseDocument(json.c_str(), &error);
     ASSERT_TRUE(document) << error.ToUtf8();
@@ -159,4 +159,94 @@ TEST_F(MeshExport, RangeAndFramesFollowEachOther) {
   EXPECT_EQ(get(Animation), 2);
   EXPECT_TRUE(isEnabled(FilePerObject));
   EXPECT_FALSE(isEnabled(SelectedOnly));
+}
+
+// Wherever it comes from, and nothing else.
+TEST_F(MeshExport, HoldsWhatRendersShow) {
+  std::string const triangle = R"("type": 5100, "points": [[0,0,0],[1,0,0],[1,1,0]], "polygons": [[0,1,2,2]])";
+  struct {
+    char const* name;
+    std::string objects;
+    int triangleCount;
+    double sumOfX;  // of the triangles' first corners, seen from the first mesh
+    std::vector<std::string> told;
+  } const CASES[] = {
+      {"below a hidden group",
+       R"({ "type": 5140, "renderMode": 1, "children": [{ )" + triangle + "}] }, {" + triangle + "}",
+       1,
+       0,
+       {}},
+      {"render instance of what hidden parents have",
+       R"({ "pos": [3, 0, 0], )" + triangle + R"(},
+          { "type": 5140, "renderMode": 1, "pos": [50, 0, 0], "children": [{ "id": "a", )" +
+           triangle + R"(}] },
+          { "type": 5126, "pos": [10, 0, 0], "params": { "1001": {"link": "a"}, "1002": 1 } })",
+       2,
+       7,
+       {}},
+      {"instances inside of what an instance shows",
+       R"({ "id": "a", )" + triangle + R"(},
+          { "type": 5140, "id": "b", "children": [{ "type": 5126, "pos": [5, 0, 0], "params": { "1001": {"link": "a"}, "1002": 1 } }] },
+          { "type": 5126, "pos": [20, 0, 0], "params": { "1001": {"link": "b"}, "1002": 1 } })",
+       3,
+       30,
+       {}},
+      {"cloner with render instances",
+       R"({ "type": 1018544, "params": { "1025": 1, "990001": 4, "990002": [2, 0, 0] }, "children": [{ )" + triangle +
+           "}] }",
+       4,
+       12,
+       {}},
+      {"what stands for proxies and volumes in views",
+       R"({ "type": 5150, "children": [{ "type": 1035544, "name": "P" }, { "type": 1055637, "name": "V" }, { )" +
+           triangle + "}] }",
+       3,
+       300,
+       {"The proxy \"P\" is not saved with the mesh.", "The volume \"V\" is not saved with the mesh."}},
+  };
+  for (auto const& test : CASES) {
+    SCOPED_TRACE(test.name);
+    ASSERT_NO_FATAL_FAILURE(open(test.objects));
+    ClearConsole();
+    ASSERT_EQ(save(), FILEERROR::None);
+    EXPECT_EQ(takeLines(), test.told);
+    MeshRecords mesh = read(0);
+    ASSERT_EQ(mesh.getTriangles().count, test.triangleCount);
+    double sum = 0;
+    for (int i = 0; i < test.triangleCount; ++i) sum += mesh.getVertices()[3 * i].x;
+    EXPECT_NEAR(sum, test.sumOfX, 1e-4);
+  }
+}
+
+TEST_F(MeshExport, WhatWasPickedCountsAlthoughItIsHidden) {
+  open(R"({ "type": 5140, "renderMode": 1, "children": [
+      { "type": 5140, "name": "picked", "renderMode": 1, "children": [ { "type": 5159 }, { "type": 5159, "renderMode": 1 } ] } ] })");
+  saver->GetDataInstance()->SetLink(SourceObject, document->FindObject("picked"));
+  ASSERT_EQ(save({{WithChildren, GeData(false)}}), FILEERROR::None) << "a group means what it holds";
+  EXPECT_EQ(read(0).getTriangles().count, 12);
+
+  // Nobody takes a file without a mesh for one that has it
+  for (Int32 const perObject : {0, 1}) {
+    open(R"({ "type": 5140 }, { "type": 5159, "renderMode": 1 })");
+    ClearConsole();
+    EXPECT_NE(save({{FilePerObject, GeData(perObject)}}, "none.nbgeo"), FILEERROR::None);
+    EXPECT_EQ(takeLines(), std::vector<std::string>{"Nothing was saved: the objects have no mesh that renders show."});
+    EXPECT_FALSE(std::filesystem::exists(folder / "none.nbgeo") || std::filesystem::exists(folder / "none"));
+  }
+}
+
+TEST_F(MeshExport, MaterialsKeepTheirNumbersWhenAnotherAppears) {
+  // The first cube is there from frame 5 on; the other one's texture moves.
+  open(R"({ "type": 5159, "keys": { "906": [[0, 0], [4, 0], [5, 1]] }, "tags": [{ "type": 5616, "material": "blue" }] },
+          { "type": 5159, "tags": [{ "type": 5616, "material": "red", "keys": { "1000": [[0, 0], [10, 1]] } }] })");
+  ASSERT_EQ(save({{Animation, GeData(2)}}), FILEERROR::None);
+  auto getMaterials = [&](int snapshot) {
+    MeshRecords mesh = read(snapshot);
+    std::vector<int> materials;
+    for (int i = 0; i < mesh.getTriangles().count; i += 12) materials.push_back(mesh.getTriangles()[i].materialId);
+    return materials;
+  };
+  EXPECT_EQ(getMaterials(0), std::vector<int>{0});
+  EXPECT_EQ(getMaterials(4), std::vector<int>{0});
+  EXPECT_EQ(getMaterials(10), (std::vector<int>{1, 0}));
 }

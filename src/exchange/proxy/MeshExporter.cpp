@@ -10,6 +10,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
 #include "conversion/MeshChannels.h"
+#include "kestal/SystemMemory.h"
 #include "plugin/PluginIds.h"
 #include "utils/Converter.h"
 #include "utils/DocumentUtils.h"
@@ -39,14 +40,14 @@ int findUvwChannel(PolygonObject const& mesh, TextureTag const* texture) {
 
 // One mesh of the document on its way into a snapshot.
 struct Part {
-  Part(PolygonObject& object, TextureTagRemapping& remapping, AffineTm const& transform)
-      : polygons(object, -1, true, false),
-        normals(object, polygons.triangleCount),
-        uvws(object, polygons.triangleCount, -1),
-        materials(object),
+  Part(PlacedMesh const& placed, TextureTagRemapping& remapping, Matrix const& toReference)
+      : polygons(*placed.mesh, -1, true, false),
+        normals(*placed.mesh, polygons.triangleCount),
+        uvws(*placed.mesh, polygons.triangleCount, -1),
+        materials(*placed.mesh, placed.shownBy),
         materialIds(remapping.remapObject(materials)),
-        transform(transform) {
-    for (auto const& entry : materials.entries) uvwChannels.push_back(findUvwChannel(object, entry.tag));
+        transform(Converter::toAffineTm(toReference * placed.place)) {
+    for (auto const& entry : materials.entries) uvwChannels.push_back(findUvwChannel(*placed.mesh, entry.tag));
   }
 
   // Flat triangles need none; the halves of a bent quadrangle share that of the whole.
@@ -174,19 +175,6 @@ MeshExporter::MeshExporter(BaseDocument& document, AtomArray const& objects, Exp
 
 MeshExporter::~MeshExporter() { restoreTime(); }
 
-void MeshExporter::traverseObjects(BaseObject* object, Stack<PolygonObject*>& found, bool withChildren) const {
-  BaseObject* cache = object->GetDeformCache();
-  if (!cache) cache = object->GetCache();
-  if (cache) {
-    traverseObjects(cache, found, true);
-  } else if (!object->HasBits(NodeBit::Control) && object->IsInstanceOf(Opolygon)) {
-    auto* const mesh = static_cast<PolygonObject*>(object);
-    if (mesh->GetPointCount() > 0 && mesh->GetPolygonCount() > 0) found.push_back(mesh);
-  }
-  if (!withChildren) return;
-  for (BaseObject* child = object->GetDown(); child; child = child->GetNext()) traverseObjects(child, found, true);
-}
-
 // ---- times
 
 int64_t MeshExporter::getAnimationTimeStart() const {
@@ -254,16 +242,21 @@ void MeshExporter::showProgress(int index) const {
 
 // ---- the mesh
 
-// The host has no more of a proxy than what stands for it in views.
-void MeshExporter::leaveProxiesOut(Stack<PolygonObject*>& meshes, bool isTold) {
-  auto isProxy = [&](PolygonObject* mesh) {
-    BaseObject const* const maker = mesh->GetCacheParent();
-    if (!maker || maker->GetType() != ObjectType::Proxy) return false;
-    if (isTold)
-      reportWarning("The proxy " + Converter::convertString(maker->GetLabel()) + " is not saved with the mesh.");
-    return true;
-  };
-  meshes.resize(int(std::remove_if(meshes.begin(), meshes.end(), isProxy) - meshes.begin()));
+MeshCollector MeshExporter::collectMeshes() const {
+  MeshCollector collector(mDocument, getFreeMemory() + getFreeSwap());
+  for (int i = 0; i < mObjects.GetCount(); ++i)
+    if (auto* const object = static_cast<BaseObject*>(mObjects.At(i, &mDocument)))
+      collector.add(*object, i < mSettings.pickedCount);
+  return collector;
+}
+
+void MeshExporter::nameMissing(MeshCollector const& collector) const {
+  for (BaseObject const* object : collector.missing) {
+    String const name = Converter::convertString(object->GetLabel());
+    if (mMissing.insert(name).second)
+      reportWarning((object->GetType() == ObjectType::Proxy ? String("The proxy ") : String("The volume ")) + name +
+                    " is not saved with the mesh.");
+  }
 }
 
 bool MeshExporter::getAnimationSnapshot(int index, Io::IMeshSnapshot& snapshot) const {
@@ -273,31 +266,35 @@ bool MeshExporter::getAnimationSnapshot(int index, Io::IMeshSnapshot& snapshot) 
       isAnimated() ? walkTo(index) : mDocument.ExecutePasses(nullptr, false, false, true, BUILDFLAGS::ExternalRenderer);
   if (!isThere) return false;
 
-  // Find the meshes that stand for the objects
-  Stack<PolygonObject*> meshes;
-  for (int i = 0; i < mObjects.GetCount(); ++i)
-    if (auto* const object = static_cast<BaseObject*>(mObjects.At(i, &mDocument)))
-      traverseObjects(object, meshes, false);
-
-  leaveProxiesOut(meshes, index == 0);
+  // Find the meshes
+  MeshCollector const collector = collectMeshes();
+  nameMissing(collector);
+  std::vector<PlacedMesh> const& meshes = collector.meshes;
+  if (collector.isTooLarge()) {
+    mErrorText = "It would take more memory than is free. Save fewer objects, or fewer instances of them.";
+    return false;
+  }
+  bool const isLast = index + 1 == getAnimationSnapshotCount();
+  mHasMesh |= !meshes.empty();
+  mIsEmpty = isLast && !mHasMesh;
+  if (mIsEmpty) return false;
 
   // Positions count from one place all the time: else the first mesh would stand still, and all others move
   if (!mReference && !meshes.empty()) {
     mReference = Matrix();
-    mReference->offset = meshes[0]->GetMg().offset;
+    mReference->offset = meshes[0].place.offset;
   }
   Matrix const toReference = mReference ? ~*mReference : Matrix();
 
   // Write them, beside each other
-  TextureTagRemapping remapping;
+  mMaterialIds.startNextMoment();
   std::vector<Part> parts;
-  parts.reserve(size_t(meshes.size()));
-  for (PolygonObject* mesh : meshes)
-    parts.emplace_back(*mesh, remapping, Converter::toAffineTm(toReference * mesh->GetMg()));
+  parts.reserve(meshes.size());
+  for (PlacedMesh const& mesh : meshes) parts.emplace_back(mesh, mMaterialIds, toReference);
   SnapshotFiller filler(parts, snapshot);
   for (Part const& part : parts) filler.add(part);
 
-  if (index + 1 == getAnimationSnapshotCount()) restoreTime();
+  if (isLast) restoreTime();
   return true;
 }
 

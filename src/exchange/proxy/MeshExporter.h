@@ -1,10 +1,13 @@
 #pragma once
 
+#include <set>
+
 #include "cinema/AtomArray.h"
 #include "cinema/BaseLink.h"
 #include "cinema/BaseTime.h"
 #include "cinema/String.h"
 #include "cinema/Vector.h"
+#include "exchange/proxy/MeshCollector.h"
 #include "foundation/Optional.h"
 #include "nubrix/Forward.h"
 #include "nubrixcore/MeshFile.h"
@@ -27,13 +30,14 @@ class MeshExporter final : public Io::IMesh {
     double timingScale = 50;                       // of both terms of the times' fractions
     ::String statusName;                           // in the status line; empty: nothing
     double progressOffset = 0, progressRange = 0;  // this file's share of the status bar, 0 … 1
+    int pickedCount = 0;                           // the first objects: they count even when renders leave them out
   };
 
   // Without a reference, positions count from where the first mesh lies at the first snapshot.
   MeshExporter(BaseDocument&, AtomArray const& objects, ExportSettings const&, Optional<Matrix> const& reference);
   ~MeshExporter() override;
-  // The meshes that stand for an object: what its caches hold, else itself.
-  void traverseObjects(BaseObject*, Stack<PolygonObject*>& found, bool withChildren) const;
+  bool isEmpty() const { return mIsEmpty; }                  // no snapshot has a mesh: the last one failed
+  String const& getErrorText() const { return mErrorText; }  // why another one failed, when it is known
 
   int64_t getAnimationTimeStart() const override;
   int64_t getTimePerAnimationSnapshot() const override;
@@ -47,7 +51,8 @@ class MeshExporter final : public Io::IMesh {
   bool hasChangingTopology() const override { return true; }  // the writer finds out whether it does
 
  private:
-  static void leaveProxiesOut(Stack<PolygonObject*>&, bool isTold);
+  MeshCollector collectMeshes() const;
+  void nameMissing(MeshCollector const&) const;
   bool isAnimated() const { return mSettings.toFrame >= mSettings.fromFrame; }
   BaseTime getSnapshotTime(int index) const;
   void showProgress(int index) const;
@@ -59,6 +64,10 @@ class MeshExporter final : public Io::IMesh {
   ExportSettings const mSettings;
   BaseLinkArray mObjects;  // expressions of the document may delete some while its time moves
   mutable Optional<Matrix> mReference;
+  mutable TextureTagRemapping mMaterialIds;  // one numbering for the whole file
+  mutable std::set<String> mMissing;         // named already
+  mutable bool mHasMesh = false, mIsEmpty = false;
+  mutable String mErrorText;
   mutable BaseTime mCurrentTime;
   mutable Optional<BaseTime> mSavedTime;  // while the document is on its way
 };

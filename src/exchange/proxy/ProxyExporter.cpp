@@ -1,6 +1,7 @@
 #include "exchange/proxy/ProxyExporter.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <memory>
 #include <unordered_set>
 
@@ -27,6 +28,7 @@ namespace {
 enum Range : Int32 { CurrentFrame = 0, OwnRange = 1, DocumentRange = 2, PreviewRange = 3 };
 
 constexpr int MOST_FOLDERS = 999;
+constexpr FILEERROR NO_MESH = FILEERROR::Invalid;
 
 struct ArrayDeleter {
   void operator()(AtomArray* array) const { AtomArray::Free(array); }
@@ -67,12 +69,17 @@ class Export {
     if (mShowsProgress) StatusClear();
   }
 
-  FILEERROR writeOneFile(Io::Path const& path, AtomArray const& objects, Optional<Matrix> const& reference) {
+  FILEERROR writeOneFile(Io::Path const& path, AtomArray const& objects, int pickedCount,
+                         Optional<Matrix> const& reference) {
     announce("Exporting objects", 0, 1);
-    return write(path, objects, reference);
+    mSettings.pickedCount = pickedCount;
+    FILEERROR const result = write(path, objects, reference);
+    if (result == NO_MESH) reportNoMesh();
+    return result;
   }
 
-  FILEERROR writeFilePerObject(Io::Path const& path, AtomArray const& objects) {
+  // Groups and whatever else has no mesh get no file.
+  FILEERROR writeFilePerObject(Io::Path const& path, AtomArray const& objects, int pickedCount) {
     auto const [parent, stem, extension] = path.split(1);
     Optional<Io::Path> const folder = makeNewFolder(parent / Io::Path(stem));
     if (!folder) return FILEERROR::Open;
@@ -80,6 +87,7 @@ class Export {
     BaseLinkArray links;  // expressions may delete objects while the time moves
     links.FromAtomArray(objects);
     UniqueNameGenerator<false, LessWithoutCase> names(L"@#", 0);
+    bool hasFile = false;
     for (int i = 0; i < links.GetCount(); ++i) {
       auto* const object = static_cast<BaseObject*>(links.At(i, &mDocument));
       if (!object) continue;
@@ -87,13 +95,20 @@ class Export {
       announce(name.IsEmpty() ? "Exporting object" : "Exporting object " + name, i, links.GetCount());
       String const wanted = name.IsEmpty() ? String("object") : Converter::convertString(name);
       String const unique = names.previewNextUnique(Str::escapeFilename(wanted));
-      names.insert(unique);
       AtomArray one;
       one.Append(object);
+      mSettings.pickedCount = i < pickedCount ? 1 : 0;
       FILEERROR const result = write(*folder / Io::Path(unique + "." + extension), one, object->GetMg());
+      if (result == NO_MESH) continue;
       if (result != FILEERROR::None) return result;
+      names.insert(unique);
+      hasFile = true;
     }
-    return FILEERROR::None;
+    if (hasFile) return FILEERROR::None;
+    std::error_code error;
+    std::filesystem::remove(folder->nativeStr().toUtf8(), error);  // empty
+    reportNoMesh();
+    return NO_MESH;
   }
 
  private:
@@ -108,10 +123,14 @@ class Export {
   FILEERROR write(Io::Path const& path, AtomArray const& objects, Optional<Matrix> const& reference) {
     AutoPtr<Io::IMeshFile> const file = Io::IMeshFile::create(path, 1);
     if (!file) return FILEERROR::Open;
-    if (file->write(MeshExporter(mDocument, objects, mSettings, reference))) return FILEERROR::None;
-    reportError("The mesh could not be saved. " + file->getErrorText());
+    MeshExporter const source(mDocument, objects, mSettings, reference);
+    if (file->write(source)) return FILEERROR::None;
+    if (source.isEmpty()) return NO_MESH;
+    String const reason = source.getErrorText();
+    reportError("The mesh could not be saved. " + (reason.empty() ? file->getErrorText() : reason));
     return FILEERROR::Memory;
   }
+  static void reportNoMesh() { reportError("Nothing was saved: the objects have no mesh that renders show."); }
 
   // The wished one, or that with the first free number.
   static Optional<Io::Path> makeNewFolder(Io::Path const& wished) {
@@ -246,7 +265,7 @@ BaseObject* ProxyExporter::getSourceObject() const {
   return static_cast<BaseObject*>(mSourceObject.GetLink(nullptr, NodeType::Object));
 }
 
-AtomArray* ProxyExporter::getExportedObjects(GeListNode* node, Optional<int> const& maxCount) const {
+AtomArray* ProxyExporter::getExportedObjects(GeListNode* node, Optional<int> const& maxCount, int* pickedCount) const {
   AtomArray* const objects = AtomArray::Alloc();
   auto* document = static_cast<BaseDocument*>(mDocument.ForceGetLink());
   if (!document) document = GetActiveDocument();
@@ -266,13 +285,19 @@ AtomArray* ProxyExporter::getExportedObjects(GeListNode* node, Optional<int> con
       objects->Append(object);
   }
 
-  // And what lies below it: the array grows while it is walked
-  if ((source || onlySelected) && !container->GetBool(WithChildren)) return objects;
+  int const picked = source || onlySelected ? objects->GetCount() : 0;
+  if (pickedCount) *pickedCount = picked;
+
+  // And what lies below it: the array grows while it is walked. Who picks a group means what it holds.
+  bool const withChildren = picked == 0 || container->GetBool(WithChildren);
   std::unordered_set<C4DAtom*> seen;
   for (int i = 0; i < objects->GetCount(); ++i) seen.insert(objects->At(i));
-  for (int i = 0; i < objects->GetCount() && !isEnough(); ++i)
-    for (BaseObject* child = static_cast<BaseObject*>(objects->At(i))->GetDown(); child; child = child->GetNext())
+  for (int i = 0; i < objects->GetCount() && !isEnough(); ++i) {
+    auto* const object = static_cast<BaseObject*>(objects->At(i));
+    if (!withChildren && i < picked && object->GetType() != Onull) continue;
+    for (BaseObject* child = object->GetDown(); child; child = child->GetNext())
       if (seen.insert(child).second) objects->Append(child);
+  }
   return objects;
 }
 
@@ -286,13 +311,15 @@ FILEERROR ProxyExporter::Save(BaseList2D* node, Filename const& name, BaseDocume
 
   Io::Path path;
   Converter::convertPath(name, path);
-  ObjectArray const objects(getExportedObjects(node, {}));
+  int pickedCount = 0;
+  ObjectArray const objects(getExportedObjects(node, {}, &pickedCount));
   if (!objects) return FILEERROR::Memory;
   BaseObject* const source = getSourceObject();
   bool const isOneFile = source || container->GetInt32(FilePerObject) == 0 || objects->GetCount() < 2;
-  FILEERROR const result =
-      isOneFile ? files.writeOneFile(path, *objects, source ? Optional<Matrix>(source->GetMg()) : Optional<Matrix>())
-                : files.writeFilePerObject(path, *objects);
+  FILEERROR const result = isOneFile
+                               ? files.writeOneFile(path, *objects, pickedCount,
+                                                    source ? Optional<Matrix>(source->GetMg()) : Optional<Matrix>())
+                               : files.writeFilePerObject(path, *objects, pickedCount);
   if (result == FILEERROR::None) container->SetFilename(ResultFile, name);
   mSourceObject.SetLink(nullptr);
   return result;

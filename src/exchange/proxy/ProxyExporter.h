@@ -20,8 +20,9 @@ class ProxyExporter : public NubrixExporterPlugin<ProxyExporter, SceneSaverData,
   bool isEnabled(Int32 id, BaseContainer const&) const override;
   FILEERROR Save(BaseList2D* settings, Filename const&, BaseDocument*, SCENEFILTER) override;
 
-  // With a greatest count, only as many as it takes to know that there are so many. The caller frees the array.
-  AtomArray* getExportedObjects(GeListNode*, Optional<int> const& maxCount) const;
+  // With a greatest count, only as many as it takes to know that there are so many. The caller frees the array. Those
+  // that the user picked come first.
+  AtomArray* getExportedObjects(GeListNode*, Optional<int> const& maxCount, int* pickedCount = nullptr) const;
 
  private:
   void prepare(BaseContainer&, BaseDocument&);

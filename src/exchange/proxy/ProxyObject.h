@@ -120,7 +120,8 @@ class ProxyObject : public NubrixNodePlugin<ProxyObject, ObjectData, ObjectType:
   static Stack<Pos> loadPointCloud(Io::IMesh const&, SampleInterpolation const&, float scale);
 
   // Renders (ProxyObjectRender.cpp)
-  EntityHolder<IGeometryObject> loadGeometryFromMeshFile(Io::Path const&, BaseDocument*) const;
+  EntityHolder<IGeometryObject> loadGeometryFromMeshFile(Io::Path const&, BaseDocument*,
+                                                         int* materialCount = nullptr) const;
 
   // Made with the registration, gone with the plug-in
   static AutoPtr<WeakFutureCache<Io::Path, SharedPtr<MeshFileData>>> mMeshFileLoader;

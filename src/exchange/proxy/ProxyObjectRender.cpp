@@ -18,12 +18,11 @@ namespace {
 constexpr int NO_MATERIAL = 0xFFFF;
 
 // The first material of the mesh takes the first texture tag, which is the last of the host's textures. Triangles
-// without a material take the tag after all others. Gives the largest id.
-int takeTextures(ListPropertyValue<int>& ids, int textureCount) {
+// without a material take the tag after those of all materials, also of those that only other moments have. Gives the
+// largest id.
+int takeTextures(ListPropertyValue<int>& ids, int textureCount, int materialCount) {
   constexpr int MOST_MATERIALS = 256;
-  int count = 0;
-  for (int const id : ids)
-    if (id != NO_MATERIAL) count = std::max(count, id % MOST_MATERIALS + 1);
+  int const count = std::min(materialCount, MOST_MATERIALS);
   int* const target = ids.getMutableItems();
   int largest = 0;
   for (int64_t i = 0; i < ids.size(); ++i) {
@@ -33,14 +32,14 @@ int takeTextures(ListPropertyValue<int>& ids, int textureCount) {
   return largest;
 }
 
-int takeTextures(IGeometryObject& object, int textureCount) {
+int takeTextures(IGeometryObject& object, int textureCount, int materialCount) {
   auto* const mesh = dynamic_cast<TriangleObject*>(&object);
   if (!mesh) return 0;
   MaterialIds ids = mesh->data.materialIds.get();
   mesh->data.materialIds = MaterialIds();
   ListPropertyValue<int> list = ids.perPrimitive.get();
   ids.perPrimitive = ListPropertyValue<int>();
-  int const largest = takeTextures(list, textureCount);
+  int const largest = takeTextures(list, textureCount, materialCount);
   ids.perPrimitive = std::move(list);
   mesh->data.materialIds = ids;
   return largest;
@@ -60,22 +59,24 @@ void ProxyObject::parseObject(VideoPostStruct const& call, IGeometryGroup& group
   bool const isClient = call.netContext && !call.netServer;
   if (isClient && file.IsSet()) file = AssetHelper::resolveAsset(file, call);
 
+  int materialCount = 0;
   EntityHolder<IGeometryObject> const mesh =
-      loadGeometryFromMeshFile(getProxyFilePath(object.GetDocument(), file), document);
+      loadGeometryFromMeshFile(getProxyFilePath(object.GetDocument(), file), document, &materialCount);
   if (!mesh) {
     materialId = 0;
     return ObjectConverter::createDummyTriangleObject(group);
   }
-  materialId = takeTextures(*mesh, std::max(materialId, 0));
+  materialId = takeTextures(*mesh, std::max(materialId, 0), materialCount);
   group.setObject(mesh);
 }
 
 // Empty: there is no mesh at this moment.
-EntityHolder<IGeometryObject> ProxyObject::loadGeometryFromMeshFile(Io::Path const& path,
-                                                                    BaseDocument* document) const {
+EntityHolder<IGeometryObject> ProxyObject::loadGeometryFromMeshFile(Io::Path const& path, BaseDocument* document,
+                                                                    int* materialCount) const {
   if (path.empty()) return {};
   AutoPtr<Io::IMeshFile> const file = Io::IMeshFile::create(path);
   if (!file) return {};
+  if (materialCount && file->isUsable()) *materialCount = file->getMaterialCount();
   IMeshToIGeometryGroupLoader loader(1);
   SampleInterpolation const sample = file->isUsable()
                                          ? calculateSampleInterpolation(getObject()->GetDataInstance(), *file, document)

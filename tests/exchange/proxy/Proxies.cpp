@@ -99,6 +99,7 @@ class Proxies : public InteractiveTest {
 }
 
 TEST_F(Proxies, AreExportsWhenSavedFromTheFileMenu) {
+  document->InsertObject(BaseObject::Alloc(5159), nullptr, nullptr);  // a proxy itself cannot be saved as one
   String const name = document->GetDocumentName().GetString();
   Filename const file((folder / "all.nbgeo").c_str());
   for (Int32 const button : {2, 1}) {  // Cancel, OK
@@ -133,9 +134,7 @@ TEST_F(Proxies, ShowTheMomentThatTheirNumbersName) {
     proxy->SetParameter(DescID(AnimationSpeed), GeData(test.speed));
     scrub(test.frame);
     EXPECT_NEAR(getRenderedLength(), test.length, ROUNDING);
-    if (test.length > 0) {
-      EXPECT_NEAR(getLength(), test.length, ROUNDING);
-    }
+    if (test.length > 0) { EXPECT_NEAR(getLength(), test.length, ROUNDING); }
   }
 }
 
