@@ -1,5 +1,6 @@
 // Undo and redo, the user's edits, the clipboard, and what the host does after an event.
 #include <algorithm>
+#include <unordered_map>
 
 #include "cinema/AtomArray.h"
 #include "cinema/BaseMaterial.h"
@@ -286,6 +287,80 @@ static GeListHead& Clipboard() {
   return *list;
 }
 
+namespace {
+// Materials that objects on the clipboard wear. Another document gets copies of them, their own goes on using them.
+class WornMaterials {
+ public:
+  static WornMaterials& Get() {
+    static WornMaterials* const worn = new WornMaterials;  // never freed, as the clipboard
+    return *worn;
+  }
+
+  void Copy(BaseDocument& document, AtomArray const& nodes) {
+    mSource.SetLink(&document);
+    mMaterials.clear();
+    for (Int32 i = 0; i < nodes.GetCount(); ++i)
+      if (auto* const node = static_cast<BaseList2D*>(nodes.At(i)); node && node->IsInstanceOf(NodeType::Object))
+        VisitTags(*node, [&](TextureTag& tag) {
+          BaseMaterial* const material = tag.GetMaterial();
+          if (material && !IsAmong(nodes, material) && !Find(tag)) Add(*material);
+        });
+  }
+
+  // Before the event of the paste, which connects the materials with others.
+  void Paste(BaseDocument& document, AtomArray const& pasted) {
+    if (mSource.ForceGetLink() == &document) return;
+    std::unordered_map<Material const*, BaseMaterial*> copies;
+    for (auto material = mMaterials.rbegin(); material != mMaterials.rend(); ++material) {
+      auto* const copy = static_cast<BaseMaterial*>(material->copy->GetClone(COPYFLAGS::None));
+      if (!copy) continue;
+      document.InsertMaterial(copy, nullptr, true);
+      document.AddUndo(UNDOTYPE::NEWOBJ, copy);
+      copies[&*material] = copy;
+    }
+    for (Int32 i = 0; i < pasted.GetCount(); ++i)
+      if (auto* const node = static_cast<BaseList2D*>(pasted.At(i)); node->IsInstanceOf(NodeType::Object))
+        VisitTags(*node, [&](TextureTag& tag) {
+          if (auto const copy = copies.find(Find(tag)); copy != copies.end()) tag.SetMaterial(copy->second);
+        });
+  }
+
+ private:
+  struct Material {
+    BaseLink original;
+    NodeCore::Owned copy;
+  };
+
+  template<class F> static void VisitTags(BaseList2D& object, F const& visit) {
+    NodeCore::Walk(&object, [&](BaseList2D& node) {
+      if (auto* const tag = dynamic_cast<TextureTag*>(&node)) visit(*tag);
+      return true;
+    });
+  }
+  static Bool IsAmong(AtomArray const& nodes, C4DAtom const* node) {
+    for (Int32 i = 0; i < nodes.GetCount(); ++i)
+      if (nodes.At(i) == node) return true;
+    return false;
+  }
+  void Add(BaseMaterial& material) {
+    NodeCore::Owned copy(static_cast<BaseList2D*>(material.GetClone(COPYFLAGS::None)));
+    if (!copy) return;
+    mMaterials.push_back({{}, std::move(copy)});
+    mMaterials.back().original.SetLink(&material);
+  }
+  // Also when the document that it comes from is closed.
+  Material const* Find(TextureTag& tag) const {
+    BaseLink const* const link = tag.GetDataInstance()->GetBaseLink(TextureTag::MaterialLink);
+    auto const found =
+        std::ranges::find_if(mMaterials, [&](Material const& each) { return link && each.original.SameTarget(*link); });
+    return found == mMaterials.end() ? nullptr : &*found;
+  }
+
+  BaseLink mSource;
+  std::vector<Material> mMaterials;
+};
+}
+
 void CopyNodes(BaseDocument* document, AtomArray const& nodes) {
   if (!document) return;
   Clipboard().FlushAll();
@@ -294,6 +369,7 @@ void CopyNodes(BaseDocument* document, AtomArray const& nodes) {
     if (auto* node = static_cast<BaseList2D*>(nodes.At(i)))
       if (BaseList2D* copy = node->GetClone(COPYFLAGS::None, &links)) Clipboard().InsertLast(copy);
   links.Translate(true);
+  WornMaterials::Get().Copy(*document, nodes);
   AtomArray originals = nodes;
   SendDocumentEvent(*document, DocumentEvent::Copied, nullptr, &originals);
 }
@@ -344,6 +420,7 @@ Bool PasteNodes(BaseDocument* document) {
     document->AddUndo(UNDOTYPE::NEWOBJ, copy);
     pasted.Append(copy);
   }
+  WornMaterials::Get().Paste(*document, pasted);
   SelectPasted(*document, pasted);
   SendDocumentEvent(*document, DocumentEvent::Pasted, nullptr, &pasted);
   document->EndUndo();
