@@ -11,9 +11,9 @@
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
 #include "cinema/Console.h"
-#include "cinema/Problems.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/PolygonObject.h"
+#include "cinema/Problems.h"
 #include "cinema/RenderData.h"
 #include "cinema/SplineObject.h"
 #include "cinema/src/DocumentJson.h"
@@ -77,7 +77,7 @@ class JsonDocumentReader : JsonValueReader {
       } else if (key == "fps") {
         if (!IsNumber(value)) return Fail(value, "The frame rate is a number.");
         mDocument->SetFps(Int32(std::clamp<Int64>(value.GetInt(25), 1, 100000)));
-      } else if (key == "range" || key == "frame" || key == "camera") {
+      } else if (key == "range" || key == "frame" || key == "camera" || key == "view") {
         continue;  // need the frame rate, the objects
       } else if (key == "settings") {
         mNodes.push_back({mDocument, &value, nullptr});
@@ -97,6 +97,11 @@ class JsonDocumentReader : JsonValueReader {
       }
     }
     mCamera = source.Find("camera");
+    BaseDraw* const view = mDocument->GetRenderBaseDraw();
+    if (JsonValue const* const place = source.Find("view"); place && view) {
+      if (place->GetKind() != JsonValue::Object) return Fail(*place, "The view is an object in braces.");
+      if (!Make(*view->GetEditorCamera(), *place, NodeType::Object)) return false;
+    }
     Float const fps = mDocument->GetFps();
     if (JsonValue const* range = source.Find("range")) {
       if (!IsNumber(range->At(0)) || !IsNumber(range->At(1))) return Fail(*range, "The range is [FIRST, LAST] frame.");

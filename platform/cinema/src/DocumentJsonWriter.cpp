@@ -84,6 +84,15 @@ class JsonDocumentWriter {
     BaseDraw* view = mDocument.GetRenderBaseDraw();
     BaseObject* camera = view ? view->GetSceneCamera(&mDocument) : nullptr;
     if (camera) out.Set("camera", Id(camera));
+    if (view) out.Set("view", View(*view->GetEditorCamera()));
+    return out;
+  }
+  // From where the user looks at the document, unless through one of its cameras.
+  JsonValue View(BaseObject& camera) {
+    JsonValue out = Object();
+    out.Set("pos", Number(camera.GetRelPos()));
+    out.Set("rot", Number(camera.GetRelRot()));
+    SetFilled(out, "params", Parameters(camera));
     return out;
   }
 
