@@ -20,6 +20,7 @@
 #include "cinema/src/AssetNames.h"
 #include "cinema/src/DocumentSource.h"
 #include "cinema/src/HostCommands.h"
+#include "cinema/src/gui/AttributeManager.h"
 #include "cinema/src/gui/Drag.h"
 #include "cinema/src/gui/Interface.h"
 #include "cinema/src/gui/Panel.h"
@@ -140,16 +141,17 @@ Bool CloseFile(BaseDocument* document) {
 
 // --- edits ---
 
-// What the user selected last: objects, a tag or materials.
+// What the user selected last: objects, a tag or materials. Nothing while the render settings are chosen in the list.
 AtomArray GetSelected(BaseDocument& document) {
   enum Mode { Objects = 1, Tags = 2, Materials = 3 };
   AtomArray selected;
   Int32 const mode = GetActiveManagerMode();
+  AtomArray const shown = GetShownNodes();
   if (mode == Tags && document.GetActiveTag())
     selected.Append(document.GetActiveTag());
   else if (mode == Materials && document.GetActiveMaterial())
     selected.Append(document.GetActiveMaterial());
-  else
+  else if (mode != Objects || !shown.GetCount() || shown.At(0)->IsInstanceOf(NodeType::Object))
     document.GetActiveObjects(selected);
   return selected;
 }
@@ -172,8 +174,9 @@ Bool Delete(BaseDocument* document) {
 }
 
 Bool Copy(BaseDocument* document) {
-  CopyNodes(document, GetSelected(*document));
-  return true;
+  AtomArray const selected = GetSelected(*document);
+  if (selected.GetCount()) CopyNodes(document, selected);
+  return selected.GetCount() > 0;
 }
 
 Bool Cut(BaseDocument* document) { return Copy(document) && Delete(document); }

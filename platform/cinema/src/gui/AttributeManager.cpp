@@ -93,7 +93,11 @@ class Manager {
 
   // The selection of the document, when the user has changed it.
   void Follow() {
-    BaseDocument const* const document = GetActiveDocument();
+    BaseDocument* const document = GetActiveDocument();
+    if (mDocument.ForceGetLink() != document) {
+      mDocument.SetLink(document);
+      ForgetOthersThan(document);
+    }
     for (Int32 const mode : {Materials, Tags, Objects}) {
       Nodes selected = document ? GetSelected(*document, mode) : Nodes();
       if (IsSame(selected, mSelected[mode])) continue;
@@ -104,6 +108,7 @@ class Manager {
   }
 
   Int32 GetMode() const { return mShown.mode; }
+  AtomArray GetNodes() const { return mPanel.GetNodes(); }
   QPointer<QWidget> mWindow;
 
  private:
@@ -118,6 +123,17 @@ class Manager {
     if (mode == Tags && document.GetActiveTag()) nodes.Append(document.GetActiveTag());
     if (mode == Materials && document.GetActiveMaterial()) nodes.Append(document.GetActiveMaterial());
     return ToLinks(nodes);
+  }
+
+  // What is entered here belongs to the document that the user sees, not to one that lies behind it.
+  void ForgetOthersThan(BaseDocument const* document) {
+    auto const isForeign = [document](BaseLink const& link) {
+      BaseList2D const* const node = link.ForceGetLink();
+      return !node || (node->GetDocument() && node->GetDocument() != document);
+    };
+    for (Nodes& nodes : mChosen) std::erase_if(nodes, isForeign);
+    std::erase_if(mFormer, [&](Place const& place) { return std::ranges::any_of(place.nodes, isForeign); });
+    if (std::ranges::any_of(mShown.nodes, isForeign)) Show({mShown.mode, mChosen[mShown.mode]}, false);
   }
 
   void Show(Place place, Bool remembers = true) {
@@ -156,6 +172,7 @@ class Manager {
   BarButton* mBack;
   std::array<BarButton*, ModeCount> mButtons{};
   std::array<Nodes, ModeCount> mSelected, mChosen;  // in the document; shown last in each mode
+  BaseLink mDocument;
   Place mShown;
   std::vector<Place> mFormer;
 
@@ -174,6 +191,7 @@ Manager* GetManager() {
 
 QWidget& GetAttributeManagerWidget() { return *GetManager()->mWindow; }
 void EndAttributeManager() { gManager = nullptr; }
+AtomArray GetShownNodes() { return gManager ? gManager->GetNodes() : AtomArray(); }
 void FollowSelection() {
   if (gManager) gManager->Follow();
 }

@@ -23,6 +23,7 @@
 #include "cinema/Registration.h"
 #include "cinema/RenderData.h"
 #include "cinema/src/PluginTable.h"
+#include "cinema/src/gui/AttributeManager.h"
 #include "cinema/src/gui/Drag.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/NodePictures.h"
@@ -61,9 +62,19 @@ std::vector<Row> ReadRows() {
   AddRows(rows, document->GetFirstObject(), 0);
   RenderData* const settings = document->GetActiveRenderData();
   if (!settings) return rows;
-  rows.push_back({settings, 0, "Render Settings", {}, false});
+  std::size_t const objects = rows.size();
+  AtomArray const shown = GetShownNodes();
+  auto const isShown = [&](BaseList2D* node) {
+    for (Int32 i = 0; i < shown.GetCount(); ++i)
+      if (shown.At(i) == node) return true;
+    return false;
+  };
+  rows.push_back({settings, 0, "Render Settings", {}, isShown(settings)});
   for (BaseVideoPost* post = settings->GetFirstVideoPost(); post; post = post->GetNext())
-    rows.push_back({post, 1, post->GetTypeName(), {}, false});
+    rows.push_back({post, 1, post->GetTypeName(), {}, isShown(post)});
+  // While the user is at the settings, no object looks as if the next command concerned it.
+  if (std::ranges::any_of(rows.begin() + std::ptrdiff_t(objects), rows.end(), &Row::isSelected))
+    for (std::size_t i = 0; i < objects; ++i) rows[i].isSelected = false;
   return rows;
 }
 
@@ -122,7 +133,6 @@ class Tree : public QTreeWidget, public DropTarget {
     if (!isSameTree) Build();
     Item* selected = nullptr;
     for (std::size_t i = 0; i < mRows.size(); ++i) {
-      if (!dynamic_cast<BaseObject*>(mRows[i].node)) continue;
       mItems[i]->setSelected(mRows[i].isSelected);
       if (mRows[i].isSelected) selected = mItems[i];
     }
@@ -148,18 +158,18 @@ class Tree : public QTreeWidget, public DropTarget {
   void TellSelection() {
     BaseDocument* const document = GetActiveDocument();
     if (!document) return;
-    AtomArray others;
-    Bool isFirst = true;
-    QList<QTreeWidgetItem*> const chosen = selectedItems();
-    for (QTreeWidgetItem* const each : chosen) {
+    AtomArray objects, settings;
+    for (QTreeWidgetItem* const each : selectedItems()) {
       auto* const item = static_cast<Item*>(each);
-      if (BaseObject* const object = item->GetObject())
-        document->SetSelection(object, std::exchange(isFirst, false) ? 0 : 1);
-      else if (item->GetNode())
-        others.Append(item->GetNode());
+      if (BaseObject* const object = item->GetObject()) {
+        document->SetSelection(object, objects.GetCount() ? 1 : 0);
+        objects.Append(object);
+      } else if (item->GetNode()) {
+        settings.Append(item->GetNode());
+      }
     }
-    if (chosen.isEmpty()) document->SetSelection(nullptr, 0);
-    if (others.GetCount()) ActiveObjectManager_SetObjects(ManagerObjects, others);
+    if (!objects.GetCount() && !settings.GetCount()) document->SetSelection(nullptr, 0);
+    ActiveObjectManager_SetObjects(ManagerObjects, objects.GetCount() ? objects : settings);
     EventAdd();
   }
 
@@ -210,9 +220,8 @@ class Tree : public QTreeWidget, public DropTarget {
     BaseTag* const tag = FindTag(event->pos());
     if (!tag || event->button() != Qt::LeftButton) {
       QTreeWidget::mousePressEvent(event);
-      if (!itemAt(mPressed)) return;
-      ActiveObjectManager_SetMode(ManagerObjects, false);  // also when it was selected before
-      return TellSelection();
+      if (itemAt(mPressed)) TellSelection();  // also when it was selected before
+      return;
     }
     GetActiveDocument()->SetActiveTag(tag);
     ActiveObjectManager_SetObject(ManagerTags, tag, 0, {});

@@ -11,6 +11,8 @@
 #include <numbers>
 
 #include "cinema/Animation.h"
+#include "cinema/AtomArray.h"
+#include "cinema/AttributePanel.h"
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
@@ -279,6 +281,10 @@ class ViewWidget : public QWidget, public DropTarget {
       return;
     }
     HostScript::Get().Click(view, x, y, 1, q);
+    constexpr Int32 ManagerObjects = 1;
+    AtomArray selected;
+    view->GetDocument()->GetActiveObjects(selected);
+    ActiveObjectManager_SetObjects(ManagerObjects, selected);  // also when it was selected before
     CaughtHandle caught = CatchHandle(*view, x, y, q);
     if (!caught.object) caught = {FindObject(*view, x, y), ObjectDrag::WholeObject};
     mCaught.SetLink(caught.object && caught.object->HasBits(NodeBit::Selected) ? caught.object : nullptr);

@@ -1,0 +1,150 @@
+// What the desk neither loses nor changes unless it is asked to.
+#include <QTreeWidget>
+
+#include "cinema/AtomArray.h"
+#include "cinema/AttributePanel.h"
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseDraw.h"
+#include "cinema/BaseMaterial.h"
+#include "cinema/BaseObject.h"
+#include "cinema/BaseTag.h"
+#include "cinema/CommandData.h"
+#include "cinema/Desktop.h"
+#include "cinema/HostScript.h"
+#include "cinema/NodeTypes.h"
+#include "cinema/RenderData.h"
+#include "menu/DeskHand.h"
+#include "support/RunningHost.h"
+
+namespace {
+
+class KeptWork : public RunningHost {
+ protected:
+  void SetUp() override {
+    RunningHost::SetUp();
+    host->Launch();
+    ShowDesktop();
+    host->Pump();
+    window = DeskHand::FindWindow("Untitled");
+    ASSERT_TRUE(window);
+    list = window->findChild<QTreeWidget*>("document");
+  }
+  void Run(Int32 command) {
+    EXPECT_TRUE(CallCommand(command)) << command;
+    host->Pump();
+  }
+
+  QWidget* window = nullptr;
+  QTreeWidget* list = nullptr;
+};
+
+}  // namespace
+
+TEST_F(KeptWork, SettingsAreThoseOfTheDocumentInFront) {
+  constexpr Int32 Width = 5008;
+  BaseDocument& former = *GetActiveDocument();
+  ASSERT_TRUE(DeskHand::ClickRow(*list, "Render Settings"));
+  AttributePanel& panel = *GetAttributeManager();
+  Int32 const width = former.GetActiveRenderData()->GetData().GetInt32(Width);
+  ASSERT_TRUE(panel.Reveal(DescID(Width)));
+  Run(HostCommand::NewDocument);
+  EXPECT_FALSE(panel.Find(DescID(Width)));
+  EXPECT_FALSE(panel.Enter(DescID(Width), width + 1));
+  EXPECT_EQ(former.GetActiveRenderData()->GetData().GetInt32(Width), width);
+
+  ASSERT_TRUE(DeskHand::ClickRow(*list, "Render Settings"));
+  EXPECT_TRUE(panel.Reveal(DescID(Width)) && panel.Enter(DescID(Width), width + 1));
+  EXPECT_EQ(GetActiveDocument()->GetActiveRenderData()->GetData().GetInt32(Width), width + 1);
+  EXPECT_EQ(former.GetActiveRenderData()->GetData().GetInt32(Width), width);
+}
+
+TEST_F(KeptWork, DeleteRemovesOnlyWhatIsHighlighted) {
+  BaseDocument& document = *GetActiveDocument();
+  Run(Ocube);
+  BaseObject* const cube = document.GetActiveObject();
+  ASSERT_TRUE(DeskHand::ClickRow(*list, "Render Settings"));
+  cube->SetName("Box");  // the list is read anew
+  EventAdd();
+  host->Pump();
+  ASSERT_EQ(list->selectedItems().size(), 1);
+  EXPECT_EQ(list->selectedItems().front()->text(0), "Render Settings");
+  CallCommand(HostCommand::Delete);
+  host->Pump();
+  EXPECT_EQ(document.GetFirstObject(), cube);
+  EXPECT_EQ(document.GetActiveObject(), cube) << "it stays selected";
+  EXPECT_TRUE(document.GetActiveRenderData());
+
+  // A click brings it back into the panel, and Delete to it.
+  ASSERT_TRUE(DeskHand::ClickRow(*list, "Box"));
+  Run(HostCommand::Delete);
+  EXPECT_FALSE(document.GetFirstObject());
+}
+
+TEST_F(KeptWork, ObjectsTakeTheirMaterialsIntoAnotherDocument) {
+  BaseDocument& source = *GetActiveDocument();
+  auto const insert = [&](char const* name) {
+    BaseMaterial* const material = BaseMaterial::Alloc(NodeType::StandardMaterial);
+    material->SetName(name);
+    source.InsertMaterial(material);
+    return material;
+  };
+  BaseMaterial* const worn = insert("Worn");
+  insert("Other");
+  Run(Osphere);
+  BaseObject* const parent = source.GetActiveObject();
+  Run(Ocube);
+  BaseObject* const child = source.GetActiveObject();
+  for (BaseObject* const object : {parent, child})
+    static_cast<TextureTag*>(object->MakeTag(NodeType::TextureTag))->SetMaterial(worn);
+  source.InsertObject(child, parent, nullptr);
+  source.SetSelection(parent, 0);
+  EventAdd();
+  host->Pump();
+  auto const getMaterial = [](BaseObject* object) {
+    return static_cast<TextureTag*>(object->GetTag(NodeType::TextureTag))->GetMaterial();
+  };
+
+  Run(HostCommand::Copy);
+  Run(HostCommand::Paste);
+  EXPECT_EQ(getMaterial(source.GetActiveObject()), worn) << "in its own document it goes on using it";
+
+  for (bool const isOpen : {true, false}) {
+    char const* const when = isOpen ? "open" : "closed";
+    Run(HostCommand::NewDocument);
+    BaseDocument& target = *GetActiveDocument();
+    Run(HostCommand::Paste);
+    BaseMaterial* const copy = target.GetFirstMaterial();
+    ASSERT_TRUE(copy) << when;
+    EXPECT_EQ(copy->GetName(), "Worn");
+    EXPECT_FALSE(copy->GetNext()) << "two objects wear it, nobody the other";
+    EXPECT_EQ(getMaterial(target.GetFirstObject()), copy) << when;
+    EXPECT_EQ(getMaterial(target.GetFirstObject()->GetDown()), copy) << when;
+    Run(HostCommand::Undo);
+    EXPECT_FALSE(target.GetFirstMaterial()) << when;
+    if (BaseDocument* closed = isOpen ? &source : nullptr) KillDocument(closed);
+  }
+}
+
+TEST_F(KeptWork, TheViewComesBackWithTheDocument) {
+  constexpr Int32 Focus = 500;
+  HostScript& script = HostScript::Get();
+  BaseObject& camera = *GetActiveDocument()->GetActiveView()->GetEditorCamera();
+  Vector const place(0, 120, -340), turn(0.25, -0.5, 0.125);
+  camera.SetRelPos(place);
+  camera.SetRelRot(turn);
+  camera.SetParameter(DescID(Focus), 50.0);
+  for (char const* const name : {"scene.json", "scene.c4d"}) {
+    Filename const file((folder / name).c_str());
+    script.Answer(Ask::File, file);
+    Run(HostCommand::SaveDocumentAs);
+    Run(HostCommand::NewDocument);
+    script.Answer(Ask::File, file);
+    Run(HostCommand::OpenDocument);
+    BaseObject& read = *GetActiveDocument()->GetActiveView()->GetEditorCamera();
+    EXPECT_EQ(read.GetRelPos(), place) << name;
+    EXPECT_EQ(read.GetRelRot(), turn) << name;
+    GeData focus;
+    EXPECT_TRUE(read.GetParameter(DescID(Focus), focus));
+    EXPECT_EQ(focus.GetFloat(), 50) << name;
+  }
+}
