@@ -117,3 +117,29 @@ TEST_F(ConvertedLights, LeaveTheAimThatOthersHave) {
     EXPECT_EQ(bool(findObject("aim")), isUsed);
   }
 }
+
+TEST_F(ConvertedLights, NameWhatMovesNoMore) {
+  std::string const turning = R"("keys": { "904": [[0, [0, 0, 0]], [24, [1, 0, 0]]] }, )",
+                    switched = R"("keys": { "906": [[0, true], [24, false]] }, )";
+  struct {
+    std::string above, lamp;
+    char const* loss;  // null: none
+  } const CASES[] = {
+      {turning, makeLamp("lamp", SKY), "turns it from above"},
+      {turning, makeLamp("lamp", SUN), "turns it from above"},
+      {turning, makeLamp("lamp", FLAT), nullptr},
+      {"", makeLamp("lamp", SKY, turning), nullptr},
+      {"", makeLamp("lamp", SKY, switched), "switch of its sky"},
+      {"", makeLamp("lamp", SUN, switched), nullptr},
+      {"", makeLamp("lamp", DOME, switched), "Enabled"},
+  };
+  for (auto const& test : CASES) {
+    SCOPED_TRACE(test.above + test.lamp);
+    open(R"("objects": [{ "type": 5140, )" + test.above + R"("children": [)" + test.lamp + "] }]");
+    takeLines();
+    SceneConverter::convertScene(*document, Type::Objects, {}, true);
+    std::vector<std::string> const lines = takeLines();
+    ASSERT_EQ(lines.size(), test.loss ? 1u : 0u) << (lines.empty() ? "" : lines[0]);
+    if (test.loss) EXPECT_NE(lines[0].find(test.loss), std::string::npos) << lines[0];
+  }
+}

@@ -9,12 +9,15 @@ class ForeignLights : public ConversionTest {};
 }
 
 TEST_F(ForeignLights, PlainOnesAreTheHostsOwnWithoutTheirTag) {
-  for (int const kind : {0, 1, 4}) {
+  constexpr Int32 KIND = 90002, OMNI = 0, PARALLEL = 4;
+  for (int const kind : {0, 1, 2, 4}) {
     SCOPED_TRACE(kind);
     open(R"("objects": [{ "type": 5102, "name": "lamp", "tags": [
               { "type": 1020441, "params": { "1095": )" +
-         std::to_string(kind) + R"( } }, { "type": 5613 }] }])");
+         std::to_string(kind) + R"(, "1011": false } }, { "type": 5613 }] }])");
     convert();
+    // The tag had made these parallel.
+    EXPECT_EQ(findObject("lamp")->GetDataInstance()->GetInt32(KIND), kind < 2 ? OMNI : PARALLEL);
     BaseTag const* const remaining = findObject("lamp")->GetFirstTag();
     ASSERT_TRUE(remaining);
     EXPECT_EQ(remaining->GetType(), NodeType::DisplayTag);

@@ -20,6 +20,7 @@ class SunTask final : public Task {
     mSun.save();
     mAnimation.addSource(mLight);
     mAnimation.moveTo(mSun);
+    noteTurnsFromAbove(*mLight.getNode(), mAnimation);
     // The tag may turn its object by place and time, which the sun follows.
     BaseTag* const tag = mSun.getNode() ? mTag.GetClone(COPYFLAGS(0)) : nullptr;
     if (!tag) return;

@@ -18,8 +18,9 @@ ConvertMaterial convertTarvAdvanced, convertTarvTwoSided, convertTarvDisplacemen
 using ConvertByTag = TaskPtr(Document&, BaseObject&, BaseTag&);  // the tag says what the object is
 ConvertByTag convertCinemaSun, convertTarvCompositing;
 ConvertByTag convertTarvAreaLight, convertTarvInfinityLight;
-ConvertByTag convertTarvPlainLight, convertTarvAmbientLight;  // PlainLights.cpp: omni, spot and parallel; ambient
-ConvertByTag convertTarvCamera;                               // CinemaCamera.cpp
+// PlainLights.cpp: omni and spot; parallel; ambient
+ConvertByTag convertTarvPointLight, convertTarvParallelLight, convertTarvAmbientLight;
+ConvertByTag convertTarvCamera;  // CinemaCamera.cpp
 
 TaskPtr convertCinemaCamera(Document&, BaseObject&);  // without a tag of a renderer
 

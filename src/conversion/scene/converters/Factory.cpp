@@ -61,11 +61,11 @@ struct TarvLightRow {
   RenderTarvLight* render;  // null: the tag says nothing
 };
 constexpr TarvLightRow TARV_LIGHTS[] = {
-    {LightKind::Omni, convertTarvPlainLight, renderTarvPointLight},
-    {LightKind::Spot, convertTarvPlainLight, renderTarvPointLight},
+    {LightKind::Omni, convertTarvPointLight, renderTarvPointLight},
+    {LightKind::Spot, convertTarvPointLight, renderTarvPointLight},
     {LightKind::Infinity, convertTarvInfinityLight, renderTarvInfinityLight},
     {LightKind::Area, convertTarvAreaLight, renderTarvAreaLight},
-    {LightKind::Parallel, convertTarvPlainLight, renderTarvParallelLight},
+    {LightKind::Parallel, convertTarvParallelLight, renderTarvParallelLight},
     {LightKind::Ambient, convertTarvAmbientLight, nullptr},
 };
 

@@ -1,5 +1,6 @@
 // Lights that renders show as the host does, also with a light tag of Tarv's; and those that have no conversion.
 #include "conversion/scene/converters/Converters.h"
+#include "lights/LightParameters.h"
 #include "lights/shaders/LightShaderFactory.h"
 #include "nubrixcore/Scene.h"
 #include "renderer/utils/EnhancedRayLight.h"
@@ -13,15 +14,31 @@ using Kestal::Nubrix::MaterialPool;
 
 namespace {
 
-// Renders show the host's light itself: only the tag goes.
+namespace Host = Kestal::Nubrix::HostLightParameter;
+constexpr Int32 PARALLEL = 4;  // a kind of the host's light
+
+// Renders show the host's light itself: only the tag goes. One that made the light a parallel one leaves it so.
 class PlainLightTask final : public Task {
  public:
-  PlainLightTask(Document& document, BaseTag& tag) : Task(document), mTag(tag) {}
+  PlainLightTask(Document& document, BaseObject& light, BaseTag& tag, bool isParallel)
+      : Task(document), mLight(light), mTag(tag), mIsParallel(isParallel) {}
   void run() override {}
-  void apply() override { mDocument.remove(mTag); }
+  void apply() override {
+    Int32 const kind = mLight.GetDataInstance()->GetInt32(Host::Kind);
+    if (mIsParallel && kind != Host::Distant && kind != PARALLEL) {
+      mDocument.addUndo(UNDOTYPE::CHANGE_SMALL, mLight);
+      mLight.SetParameter(DescID(Host::Kind), GeData(PARALLEL));
+    } else if (!mIsParallel && kind == Host::Area) {
+      Kestal::Nubrix::reportWarning(Converter::convertString(mLight.GetLabel()) +
+                                    " shines from its whole area now, as the host's light does without the tag");
+    }
+    mDocument.remove(mTag);
+  }
 
  private:
+  BaseObject& mLight;
   Tag mTag;
+  bool const mIsParallel;
 };
 
 class AmbientLightTask final : public Task {
@@ -55,8 +72,12 @@ template<class Shader> class LightShaderTask final : public ImplicitTask {
 
 }
 
-TaskPtr convertTarvPlainLight(Document& document, BaseObject&, BaseTag& tag) {
-  return Kestal::makeSharedPtr<PlainLightTask>(document, tag);
+TaskPtr convertTarvPointLight(Document& document, BaseObject& light, BaseTag& tag) {
+  return Kestal::makeSharedPtr<PlainLightTask>(document, light, tag, false);
+}
+
+TaskPtr convertTarvParallelLight(Document& document, BaseObject& light, BaseTag& tag) {
+  return Kestal::makeSharedPtr<PlainLightTask>(document, light, tag, true);
 }
 
 TaskPtr convertTarvAmbientLight(Document& document, BaseObject& light, BaseTag&) {

@@ -34,6 +34,13 @@ void fillSun(Lights::Nubrix::Sun& sun, Object& light, Fields::Color const& color
     sun.basic.rotation.follow(light.basic.rotation);
 }
 
+void noteTurnsFromAbove(BaseObject& light, Animation& animation) {
+  constexpr Int32 ROTATION = 904;
+  auto const turns = [](AnimationCurve const& curve) { return curve.id[0].id == ROTATION && curve.keys.size() > 1; };
+  for (BaseObject* above = light.GetUp(); above; above = above->GetUp())
+    if (std::ranges::any_of(GetAnimation(*above), turns)) return animation.addLoss("what turns it from above");
+}
+
 bool isTarvSun(BaseTag& tag) {
   if (tag.GetType() != LightTag::TYPE) return false;
   LightTag light(tag);

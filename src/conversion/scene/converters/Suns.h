@@ -1,5 +1,6 @@
 #pragma once
 
+#include "conversion/scene/definitions/Animation.h"
 #include "conversion/scene/definitions/lights/NubrixSun.h"
 #include "conversion/scene/definitions/tags/NubrixSkyTag.h"
 #include "conversion/scene/definitions/tags/TarvLightTag.h"
@@ -10,6 +11,8 @@ namespace Conversion {
 // The new sun is for the light's place in the document. It shines along the light's axis in the world, however the
 // objects above them are turned.
 void fillSun(Lights::Nubrix::Sun&, Object& light, Fields::Color const& color);
+// What becomes a sun or a sky turns by itself alone: the animation of the objects above is lost.
+void noteTurnsFromAbove(BaseObject& light, Animation&);
 
 bool isTarvSun(BaseTag&);
 // Whether the camera is one of Tarv's that exposes as real ones do. Then its sun is as bright as the real one.

@@ -6,6 +6,7 @@
 #include "cinema/BaseDocument.h"
 #include "conversion/scene/converters/Converters.h"
 #include "conversion/scene/converters/RenderAreaLight.h"
+#include "conversion/scene/converters/Suns.h"
 #include "conversion/scene/converters/TarvLightValues.h"
 #include "conversion/scene/definitions/ConvertedKeys.h"
 #include "conversion/scene/definitions/lights/CinemaSky.h"
@@ -177,6 +178,7 @@ class TarvAreaLightTask final : public Task {
     makeMaterial(getProjection(mTag));
     sky.save();
     if (!mLight.getNode()->GetUp()) mAnimation.moveTo(sky);  // else its place is another one
+    if (getDomeTexture(mTag)) noteTurnsFromAbove(*mLight.getNode(), mAnimation);
     if (!sky.getNode()) return;
     sky.getNode()->InsertTag(mTextureTag->releaseNode());
     Tags::Nubrix::CompositingTag tag(mDocument);

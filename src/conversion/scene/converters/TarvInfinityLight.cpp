@@ -23,8 +23,6 @@ class InfinityLightTask final : public Task {
 
   void run() override {
     mTag.load();
-    if (!mTag.sun.isSun) return;
-
     fillSun(mSun, mLight, mTag.sun.color);
     mSun.light.intensity = getIntensity(mTag, mDocument.getHost());
     mSun.light.visibleDirectly = mTag.common.visibleDirectly;
@@ -33,6 +31,7 @@ class InfinityLightTask final : public Task {
     mAnimation.addSource(mLight);
     mAnimation.addSource(mTag);
     mAnimation.moveTo(mSun);
+    noteTurnsFromAbove(*mLight.getNode(), mAnimation);
 
     if (mTag.sun.hasSky) makeSky();
     for (BaseTag* tag = mLight.getNode()->GetFirstTag(); tag; tag = tag->GetNext())
@@ -40,7 +39,6 @@ class InfinityLightTask final : public Task {
   }
 
   void apply() override {
-    if (!mTag.sun.isSun) return mDocument.remove(mTag);
     if (!mSun.getNode()) return;
     mAnimation.reportLosses(*mLight.getNode());
     if (mTag.sun.hasSky) {
@@ -68,6 +66,7 @@ class InfinityLightTask final : public Task {
     fillSky(sky, mTag);
     sky.save();
     mAnimation.moveTo(sky);
+    if (mAnimation.isMoving(mLight.basic.isOn)) mAnimation.addLoss("the switch of its sky");
     mSky.getNode()->InsertTag(sky.releaseNode());
 
     CompositingTag compositing(mDocument);
@@ -96,6 +95,7 @@ class InfinityLightTask final : public Task {
 }
 
 TaskPtr convertTarvInfinityLight(Document& document, BaseObject& light, BaseTag& tag) {
+  if (!isTarvSun(tag)) return convertTarvParallelLight(document, light, tag);
   return Kestal::makeSharedPtr<InfinityLightTask>(document, light, tag);
 }
 
