@@ -1,8 +1,13 @@
 #include "exchange/proxy/ProxyImporter.h"
 
+#include <map>
+#include <vector>
+
 #include "cinema/BaseSelect.h"
 #include "cinema/BaseTag.h"
 #include "cinema/NodeMessages.h"
+#include "cinema/NodeTypes.h"
+#include "utils/TextureTagParameters.h"
 
 namespace Kestal::Nubrix::Io {
 
@@ -67,6 +72,37 @@ NodePtr<PolygonObject> convertMeshToPolygonObject(IMeshSnapshot& snapshot) {
 
   object->Message(NodeMessage::GeometryChanged);
   return object;
+}
+
+void takeTextures(PolygonObject& mesh, IMeshSnapshot& snapshot, BaseObject const& proxy, int materialCount) {
+  // Slots are the proxy's texture tags, in their order; the last one is for triangles without a material
+  std::map<int, std::vector<int>> triangles;
+  auto const all = snapshot.getTriangles();
+  for (int i = 0; i < all.count; ++i) {
+    constexpr uint16_t NONE = 0xFFFF;
+    triangles[all[i].materialId == NONE ? materialCount : all[i].materialId].push_back(i);
+  }
+
+  BaseTag* last = mesh.GetFirstTag();
+  while (last && last->GetNext()) last = last->GetNext();
+  for (auto const& [slot, covered] : triangles) {
+    ::String selectionName;
+    if (triangles.size() > 1) {
+      selectionName = slot == materialCount ? ::String("Default Material") : "Channel " + IntToString(slot + 1);
+      auto* const selection = static_cast<SelectionTag*>(mesh.MakeTag(NodeType::SelectionTag, last));
+      if (!selection) return;
+      selection->SetName(selectionName);
+      for (int const triangle : covered) selection->GetBaseSelect()->Select(triangle);
+      last = selection;
+    }
+    auto* const texture = static_cast<TextureTag*>(proxy.GetTag(NodeType::TextureTag, slot));
+    if (!texture || !texture->GetMaterial()) continue;
+    auto* const copy = static_cast<BaseTag*>(texture->GetClone(COPYFLAGS::None));
+    if (!copy) return;
+    copy->GetDataInstance()->SetString(TextureParameter::Restriction, selectionName);
+    mesh.InsertTag(copy, last);
+    last = copy;
+  }
 }
 
 }

@@ -14,6 +14,7 @@
 #include "exchange/SaverTypes.h"
 #include "exchange/ViewportDisplay.h"
 #include "exchange/proxy/ProxyExporterParameters.h"
+#include "exchange/proxy/ProxyImporter.h"
 #include "exchange/proxy/ProxyParameters.h"
 #include "foundation/StringUtils.h"
 #include "gui/ExtendedDescription.h"
@@ -356,9 +357,13 @@ void ProxyObject::duplicateToMesh(GeListNode*) {
   BaseDocument* const document = object.GetDocument();
   Io::IMeshFile const* const file = mSample.getFile();
   if (!document || !file) return;
+  IMeshToIGeometryGroupLoader loader(1);
   NodePtr<PolygonObject> mesh;
-  if (mCache.ownMesh) mesh.reset(static_cast<PolygonObject*>(mCache.ownMesh->GetClone(COPYFLAGS::None)));
-  if (!mesh) mesh = loadPolygonObject(*file, mSample.interpolation, mSample.scale);
+  if (loadTimeStep(loader, *file, mSample.interpolation, mSample.scale)) {
+    Io::IMeshSnapshot& snapshot = loader.asSnapshot(0);
+    mesh = Io::convertMeshToPolygonObject(snapshot);
+    if (mesh) Io::takeTextures(*mesh, snapshot, object, file->getMaterialCount());
+  }
   if (!mesh) return reportError("The mesh could not be read. " + file->getErrorText());
 
   constexpr Int32 AS_PARENT = 2;

@@ -12,10 +12,12 @@
 #include "cinema/BaseTag.h"
 #include "cinema/CommandData.h"
 #include "cinema/Description.h"
+#include "cinema/DocumentFile.h"
 #include "cinema/HostScript.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/PolygonObject.h"
 #include "exchange/SaverTypes.h"
+#include "exchange/proxy/MeshExporter.h"
 #include "exchange/proxy/ProxyExporterParameters.h"
 #include "exchange/proxy/ProxyImporter.h"
 #include "exchange/proxy/ProxyObject.h"
@@ -290,6 +292,44 @@ TEST_F(Proxies, BecomeMeshesAgain) {
   EXPECT_NEAR(made->GetBoxRadius().x, 35, 1e-3);
   document->Undo();
   EXPECT_FALSE(proxy->GetNext());
+}
+
+TEST_F(Proxies, KeepTheirMaterialsAsMeshes) {
+  // One triangle has a material of its own, the other one has none.
+  String error;
+  BaseDocument* source = ParseDocument(R"({ "cinema": 1, "materials": [{ "type": 5703, "id": "red" }], "objects": [
+    { "type": 5100, "points": [[0,0,0],[9,0,0],[9,9,0],[0,9,0]], "polygons": [[0,1,2,2],[2,3,0,0]],
+      "tags": [ { "type": 5673, "name": "half", "selection": [[1, 1]] },
+                { "type": 5616, "material": "red", "params": { "1006": "half" } } ] } ] })",
+                                       &error);
+  ASSERT_TRUE(source) << error.ToUtf8();
+  AtomArray objects;
+  objects.Append(source->GetFirstObject());
+  std::string const path = (folder / "two.nbgeo").string();
+  auto const file = Kestal::Nubrix::Io::IMeshFile::create(Kestal::Io::Path(Kestal::String::fromUtf8(path)));
+  ASSERT_TRUE(file->write(MeshExporter(*source, objects, {}, Matrix())));
+  BaseDocument::Free(source);
+
+  set(File, GeData(Filename(path.c_str())));
+  ASSERT_TRUE(waitUntil([&] { return getSummary().find("Static") == 0; }));
+  BaseMaterial* const materials[] = {BaseMaterial::Alloc(MaterialType::General),
+                                     BaseMaterial::Alloc(MaterialType::General)};
+  for (int i = 0; i < 2; ++i) {
+    document->InsertMaterial(materials[i]);
+    set(FirstMaterial + i, GeData(materials[i]));
+  }
+  press(ConvertToMesh);
+  BaseObject* const made = proxy->GetNext();
+  ASSERT_TRUE(made && made->GetType() == Opolygon);
+  for (int i = 0; i < 2; ++i) {
+    auto* const texture = static_cast<TextureTag*>(made->GetTag(EMPTY_SLOT_TYPE, i));
+    auto* const selection = static_cast<SelectionTag*>(made->GetTag(NodeType::SelectionTag, i));
+    ASSERT_TRUE(texture && selection);
+    EXPECT_EQ(texture->GetMaterial(), materials[i]);
+    EXPECT_EQ(texture->GetDataInstance()->GetString(1006), selection->GetName());
+    EXPECT_TRUE(selection->GetBaseSelect()->IsSelected(1 - i));
+    EXPECT_FALSE(selection->GetBaseSelect()->IsSelected(i));
+  }
 }
 
 // Copies and instances reach the renderer through caches of other objects.
