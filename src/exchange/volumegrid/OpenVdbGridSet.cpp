@@ -52,6 +52,7 @@ int64_t countAllCells(Geometry const& geometry) {
 }
 
 Pos least(Pos const& a, Pos const& b) { return {std::min(a.x, b.x), std::min(a.y, b.y), std::min(a.z, b.z)}; }
+Pos greatest(Pos const& a, Pos const& b) { return {std::max(a.x, b.x), std::max(a.y, b.y), std::max(a.z, b.z)}; }
 
 // "120x80x40 cm"
 String formatSize(Geometry const& geometry) {
@@ -224,9 +225,8 @@ Geometry OpenVdbGridSet::getGeometry(SampleInterpolation const& interpolation, i
   BoundingBox<Pos> const a = first.boundingBox(), b = second.boundingBox();
   if (!b.isFinite()) return first.geometry();
   if (!a.isFinite()) return second.geometry();
-  float const t = interpolation.amount();
-  return makeGeometry({a.min * (1 - t) + b.min * t, a.max * (1 - t) + b.max * t},
-                      least(first.cellSize, second.cellSize));
+  // The picture blends both files, so each shows up to its own edges.
+  return makeGeometry({least(a.min, b.min), greatest(a.max, b.max)}, least(first.cellSize, second.cellSize));
 }
 
 Geometry OpenVdbGridSet::getGeometry(SampleInterpolation const& interpolation, SelectedGrid const& grid) const {

@@ -125,6 +125,20 @@ TEST(VolumeFiles, GridsAreKnownByTheirNames) {
   EXPECT_EQ(getWidth(SampleInterpolation(9), "density"), 1.5);
   EXPECT_EQ(getWidth(SampleInterpolation::calculate(0.5, 2, 0).shifted(9), "vel"), 1.5);
 
+  // Between two files a volume is as large as both together.
+  auto const both =
+      OpenVdbGridSet::loadFromSequence(Kestal::FileSequence({{getFile("even.vdb"), 0}, {getFile("smoke.vdb"), 1}}), {});
+  ASSERT_TRUE(both);
+  auto const getBox = [&](SampleInterpolation const& moment) {
+    return both->getGeometry(moment, {1, Kestal::String("density")});
+  };
+  auto const first = getBox(SampleInterpolation(0)), second = getBox(SampleInterpolation(1)),
+             between = getBox(SampleInterpolation::calculate(0.5, 2, 0));
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(between.boxMin[i], std::min(first.boxMin[i], second.boxMin[i]));
+    EXPECT_EQ(between.boxMax[i], std::max(first.boxMax[i], second.boxMax[i]));
+  }
+
   using Role = OpenVdbGridSet::GridRole;
   auto const choose = [&](char const* previous, Role role) {
     Kestal::Optional<VolumeGridMediumParams::SelectedGrid> grid;
