@@ -77,6 +77,7 @@ Bool GeModalDialog::Open(Int32 x, Int32 y, Int32 w, Int32 h) {
 
 HostWindow* GetEditorWindow() {
   static HostWindow window{.width = 1920, .height = 1080};
+  if (QWidget const* const main = GetMainWindow()) Describe(*main, window);
   return HasInterface() ? &window : nullptr;
 }
 

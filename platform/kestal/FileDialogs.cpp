@@ -76,6 +76,7 @@ Stack<Io::Path> askPerson(FileDialogScript::Shown const& shown) {
   if (isNew) useSuffix(dialog.selectedNameFilter());
 
   dialog.setWindowModality(Qt::ApplicationModal);
+  dialog.setWindowFlag(Qt::WindowStaysOnTopHint);  // a frame buffer that stays above the others must not hide it
   dialog.show();
   while (dialog.isVisible()) {
     LibWx::processWxWidgetsPendingEvents();

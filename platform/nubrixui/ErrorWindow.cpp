@@ -3,6 +3,7 @@
 #include <QApplication>
 
 #include "kestal/MainThread.h"
+#include "kestal/QtWindows.h"
 #include "nubrixui/Ui.h"
 #include "nubrixui/src/ErrorView.h"
 
@@ -46,6 +47,9 @@ void ErrorWindow::show() {
   if (!mView) mView = new ErrorView(*this);
   mView->refresh();
   if (mView->isVisible()) return;
+  // Before the main window, also when that is clicked.
+  mView->winId();
+  mView->windowHandle()->setTransientParent(findQtWindow(Ui::getApplicationContext()->getMainWindowHandle()));
   QWidget* const active = QApplication::activeWindow();
   mView->show();
   if (active) active->activateWindow();  // some desktops activate whatever appears

@@ -18,7 +18,10 @@
 
 namespace Kestal {
 
-WindowHandle getMainC4DWindowHandle() { return {GetEditorWindow()}; }
+WindowHandle getMainC4DWindowHandle() {
+  HostWindow* const window = GetEditorWindow();
+  return {window && window->native ? window->native : window};  // hosts without a desk have no real one
+}
 
 namespace Nubrix {
 

@@ -1,5 +1,6 @@
 #include <QListWidget>
 #include <QTreeWidget>
+#include <QWindow>
 #include <fstream>
 #include <limits>
 #include <numbers>
@@ -53,7 +54,7 @@ TEST_F(OpenDocuments, ClosesWhatIsChangedOnlyWhenItIsSavedOrNotWanted) {
   CallCommand(HostCommand::NewDocument);
   CallCommand(Ocube);
   host->Pump();
-  EXPECT_EQ(window->windowTitle(), "Untitled *");
+  EXPECT_EQ(window->windowTitle(), "Untitled 2 *");
   EXPECT_TRUE(CallCommand(HostCommand::CloseDocument));
   CallCommand(HostCommand::Quit);
   EXPECT_TRUE(IsDesktopOpen()) << "nobody has answered";
@@ -115,6 +116,23 @@ TEST_F(OpenDocuments, ReplacesOnlyANewOneThatNobodyHasTouched) {
   CallCommand(Ocube);
   open();
   EXPECT_EQ(countDocuments(), count + 3);
+}
+
+TEST_F(OpenDocuments, OtherWindowsStandBeforeTheMainOneAndKeepTheirSize) {
+  for (auto const& [command, title] : {std::pair(HostCommand::PictureViewer, "Picture Viewer"),
+                                       std::pair(HostCommand::RenderSettings, "Render Settings")}) {
+    CallCommand(command);
+    QWidget* const beside = DeskHand::FindWindow(title);
+    ASSERT_TRUE(beside) << title;
+    // Window managers keep these before the main one, and nobody can minimise them.
+    EXPECT_EQ(beside->windowType(), Qt::Dialog);
+    EXPECT_FALSE(beside->windowFlags() & Qt::WindowMinimizeButtonHint);
+    EXPECT_EQ(beside->windowHandle()->transientParent(), window->windowHandle());
+    beside->resize(777, 555);
+    beside->close();
+    CallCommand(command);
+    EXPECT_EQ(beside->size(), QSize(777, 555));
+  }
 }
 
 TEST_F(OpenDocuments, SavesWhereADocumentWasSavedLast) {

@@ -83,8 +83,9 @@ QWidget* makeEntry(ErrorWindow& messages, int index, ErrorWindow::Shown const& s
 }
 
 ErrorView::ErrorView(ErrorWindow& messages)
-    : QWidget(nullptr, Qt::Window | Qt::WindowDoesNotAcceptFocus), mMessages(messages) {
+    : QWidget(nullptr, Qt::Dialog | Qt::WindowCloseButtonHint | Qt::WindowDoesNotAcceptFocus), mMessages(messages) {
   setAttribute(Qt::WA_ShowWithoutActivating);
+  setWindowFlag(Qt::WindowStaysOnTopHint);  // the frame buffer would hide why its picture is black
   setWindowTitle("Nubrix messages");
   auto* const column = new QVBoxLayout(this);
   column->setContentsMargins(0, 0, 0, 0);

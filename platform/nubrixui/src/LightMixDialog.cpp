@@ -18,6 +18,7 @@ using Option = ILightMixSetup::Options;
 
 LightMixDialog::LightMixDialog(ILightMixSetup const& setup, LightMixAnswer const& choice)
     : QWidget(nullptr, Qt::Dialog), mSetup(setup) {
+  setWindowFlag(Qt::WindowStaysOnTopHint);  // a frame buffer that stays above the others must not hide it
   setWindowModality(Qt::ApplicationModal);
   setWindowTitle("Light mix");
   auto* const column = new QVBoxLayout(this);

@@ -30,7 +30,9 @@ std::vector<HostDialog*> gBuilt;  // with a layout: windows, sub-dialogs and GUI
 
 class DialogWindow : public QWidget {
  public:
-  explicit DialogWindow(HostDialog& dialog) : mDialog(dialog.weak_from_this()) {}
+  explicit DialogWindow(HostDialog& dialog)
+      : QWidget(nullptr, Qt::Dialog | Qt::WindowMaximizeButtonHint | Qt::WindowCloseButtonHint),
+        mDialog(dialog.weak_from_this()) {}
   void FixSize(QSize least) {
     mLeast = least;
     setFixedSize(least.expandedTo(sizeHint()));
@@ -139,6 +141,7 @@ Bool HostDialog::Open(Int32 type, Int32 x, Int32 y, Int32 w, Int32 h) {
     root->setWindowModality(Qt::ApplicationModal);
     root->setWindowFlag(Qt::WindowStaysOnTopHint);  // a frame buffer that stays above the others must not hide it
   }
+  if (!isModal) StandBeforeMainWindow(*root);
   QSize const wanted(Look::Scaled(ToPixels(w)), Look::Scaled(ToPixels(h)));
   type == Modal ? root->FixSize(wanted) : root->resize(wanted.expandedTo(root->sizeHint()));
   if (x == Centred || y == Centred || isModal)

@@ -5,6 +5,7 @@
 #include <QPointer>
 #include <QScreen>
 #include <QWidget>
+#include <QWindow>
 #include <algorithm>
 #include <clocale>
 #include <cstdlib>
@@ -29,6 +30,7 @@ Bool gIsRunning = false, gIsOwner = false;  // the application may be that of th
 Bool gHasTester = false;                    // whose hands use a screen in the memory
 std::vector<std::function<void()>> gToFree;
 std::vector<QPointer<QWidget>> gWindows;
+QPointer<QWidget> gMainWindow;
 std::vector<HostTimer*> gTimers;
 Int32 gTurns = 0, gPluginCalls = 0;  // on the stack
 
@@ -188,17 +190,34 @@ void HostTimer::RunAll() {
   }
 }
 
+void SetMainWindow(QWidget& window) { gMainWindow = &window; }
+QWidget* GetMainWindow() { return gMainWindow; }
+
+void StandBeforeMainWindow(QWidget& window) {
+  if (!gMainWindow || gMainWindow == &window) return;
+  // Window managers keep only dialogs before the window that they belong to. One that is minimised would be lost.
+  if (window.windowType() != Qt::Dialog)
+    window.setWindowFlags(Qt::Dialog | Qt::WindowMaximizeButtonHint | Qt::WindowCloseButtonHint);
+  window.winId();  // makes both
+  gMainWindow->winId();
+  window.windowHandle()->setTransientParent(gMainWindow->windowHandle());
+}
+
 void ShowWindow(QWidget& window, String const& title, Int32 width, Int32 height) {
+  bool const isKnown = std::ranges::any_of(gWindows, [&](auto const& each) { return each == &window; });
   std::erase_if(gWindows, [&](auto const& each) { return !each || each == &window; });
   gWindows.push_back(&window);
   static ShortcutFilter filter;
   window.installEventFilter(&filter);
   Look::Keep(window);
   window.setWindowTitle(ToQt(title));
-  QSize const needed = window.sizeHint();
-  QSize size(width > 0 ? width : needed.width(), height > 0 ? height : needed.height());
-  if (QGuiApplication::platformName() != "offscreen") size = size.boundedTo(window.screen()->availableSize());
-  window.resize(size);
+  if (!isKnown) {
+    QSize const needed = window.sizeHint();
+    QSize size(width > 0 ? width : needed.width(), height > 0 ? height : needed.height());
+    if (QGuiApplication::platformName() != "offscreen") size = size.boundedTo(window.screen()->availableSize());
+    window.resize(size);
+  }
+  if (!window.isVisible()) StandBeforeMainWindow(window);
   window.show();
   window.raise();
   window.activateWindow();

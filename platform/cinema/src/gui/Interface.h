@@ -14,7 +14,8 @@ void StartInterface();  // in hosts that have one
 void ServeInterface();  // a turn's part: events, timers, the script's steps, then what waits to be freed
 void CloseWindows();    // all of them, before plug-ins end; modal ones answer false
 void EndInterface();
-// When the screen is gone Qt ends the process, and this is the last that is called. Nothing touches the windows any more.
+// When the screen is gone Qt ends the process, and this is the last that is called. Nothing touches the windows any
+// more.
 void OnScreenLost(void (*act)());
 Bool IsScreenLost();
 Bool IsInterfaceRunning();
@@ -44,8 +45,13 @@ class HostTimer {
   Int64 mLast = 0;
 };
 
-// Windows of the host itself, in one row with the plug-in's dialogs. 0: the size that the content asks for. The caller
-// owns the widget; it closes and opens again as it likes.
+// The desk's. The others stand before it, also after a click into it.
+void SetMainWindow(QWidget&);
+QWidget* GetMainWindow();                     // null: there is none
+void StandBeforeMainWindow(QWidget& window);  // before it is shown
+
+// Windows of the host itself, in one row with the plug-in's dialogs. 0: the size that the content asks for; they keep
+// the one that the user gives them. The caller owns the widget; it closes and opens again as it likes.
 void ShowWindow(QWidget& window, String const& title, Int32 width = 0, Int32 height = 0);
 std::vector<QWidget*> GetWindows();                                                  // open ones, oldest first
 Int32 PictureWindows(Filename const& folder, std::vector<QWidget*> const& without);  // as that of Desktop.h

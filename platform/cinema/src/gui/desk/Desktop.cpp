@@ -13,6 +13,7 @@
 #include <QStatusBar>
 #include <QToolBar>
 #include <QVBoxLayout>
+#include <set>
 
 #include "cinema/AtomArray.h"
 #include "cinema/BaseDocument.h"
@@ -25,6 +26,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "cinema/src/DocumentSource.h"
 #include "cinema/src/HostState.h"
 #include "cinema/src/gui/AttributeManager.h"
 #include "cinema/src/gui/Interface.h"
@@ -66,9 +68,22 @@ constexpr Int32 ToolRows[] = {HostCommand::Undo,
                               HostCommand::RenderSettings,
                               HostCommand::PictureViewer};
 
-String GetShownName(BaseDocument const& document) {
+// The least that no other document without a name has.
+Int32 FindFreeNumber() {
+  std::set<Int32> taken;
+  for (BaseDocument* document = GetFirstDocument(); document; document = document->GetNext())
+    if (!document->GetDocumentName().IsSet()) taken.insert(SourceOf(*document).number);
+  Int32 number = 1;
+  while (taken.contains(number)) ++number;
+  return number;
+}
+
+String GetShownName(BaseDocument& document) {
   String const name = document.GetDocumentName().GetString();
-  return name.IsEmpty() ? String("Untitled") : name;
+  if (!name.IsEmpty()) return name;
+  Int32& number = SourceOf(document).number;
+  if (!number) number = FindFreeNumber();
+  return number > 1 ? "Untitled " + IntToString(number) : String("Untitled");
 }
 
 class MainWindow : public QMainWindow {
@@ -104,7 +119,7 @@ class MainWindow : public QMainWindow {
     mView->update();
     mTree.refresh(*mTree.widget);
     mMaterials.refresh(*mMaterials.widget);
-    BaseDocument const* const document = GetActiveDocument();
+    BaseDocument* const document = GetActiveDocument();
     QString const title = document ? GetTitle(*document) : QString();
     if (title != windowTitle()) setWindowTitle(title);
     ShowTools();
@@ -112,7 +127,7 @@ class MainWindow : public QMainWindow {
   void RefreshView() { mView->update(); }
 
  private:
-  static QString GetTitle(BaseDocument const& document) {
+  static QString GetTitle(BaseDocument& document) {
     return ToQt(GetShownName(document)) + (document.IsChanged() ? " *" : "");
   }
 
@@ -233,6 +248,7 @@ void ShowDesktop() {
   if (!IsInterfaceRunning()) return;
   if (!GetActiveDocument()) CallCommand(HostCommand::NewDocument);
   if (!gWindows.main) gWindows.main = new MainWindow;
+  SetMainWindow(*gWindows.main);
   gWindows.main->Refresh();
   constexpr int Width = 1440, Height = 900;
   ShowWindow(*gWindows.main, FromQt(gWindows.main->windowTitle()), Look::Scaled(Width), Look::Scaled(Height));
