@@ -36,8 +36,11 @@ Bool VolumeGridObject::CopyTo(NodeData* dest, GeListNode* source, GeListNode* de
   if (!dest) return false;
   auto& copy = *static_cast<VolumeGridObject*>(dest);
   copy.mSequence = mSequence;
-  copy.mGridSelection = mGridSelection;
+  // The main thread may choose grids while a render copies the document: the copy's parameters can be older than what
+  // is known here, so it looks for itself.
+  copy.mGridSelection = mGridSelection == GridSelection::Current ? GridSelection::KeepWhatIsThere : mGridSelection;
   copy.mFrameCache = mFrameCache;
+  copy.mFrameCache.isInvalid = true;
   copy.setBBoxSize(mFrameCache.box);
   return ObjectData::CopyTo(dest, source, destNode, flags, trans);
 }
