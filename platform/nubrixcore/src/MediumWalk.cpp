@@ -26,13 +26,17 @@ MediumWalk::MediumWalk(MediumVisitor const& visitor, MediumStack& media, Ray con
   if (mIsEven) readValues();
 }
 
-// A fiftieth of the object's longest side.
+// A fiftieth of the longest side of the object, or of the scene.
 float MediumWalk::getStepSize(MediumStack::Entry const& entry) const {
   constexpr float STEPS_ACROSS = 50;
   bool const isObject = entry.instance >= 0;
   BoundingBox<Pos> const box =
       isObject ? mVisitor.scene.instances[entry.instance].geometry->bounds : mVisitor.scene.geometry.getBounds();
-  if (!box.isFinite()) return 1;
+  if (!box.isFinite()) {
+    // Nothing is there that the steps could fit but the medium itself.
+    float const densest = entry.uneven->getStretch(mRay.origin, mRay.direction, 0).largestExtinction;
+    return densest > 0 ? 1 / densest : 1;
+  }
   Dir const size = vectorCast<Dir>(box.max - box.min);
   AffineTm const toWorld = isObject ? mVisitor.scene.instances[entry.instance].objectToWorld : AffineTm();
   float longest = 0;

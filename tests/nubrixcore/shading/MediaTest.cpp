@@ -117,9 +117,8 @@ TEST_F(MediaTest, CamerasInsideSeeTheMaps) {
   core->getScene().setGlobalMedium(makeMaterial([&](auto& medium) {
     fill(medium);
     medium.attenuationColor = makeFog([](float radius) { return std::exp(-radius); });
-    medium.stepSize = 0.05f;
   }));
-  EXPECT_NEAR(render().g, std::exp(-1.f), 0.01f) << "in the fog of the scene";
+  EXPECT_NEAR(render().g, std::exp(-1.f), 0.003f) << "in the fog of the scene";
 }
 
 // A black wall and the sky above it, through haze that lets nothing pass.
