@@ -47,10 +47,12 @@ void ErrorWindow::show() {
   if (!mView) mView = new ErrorView(*this);
   mView->refresh();
   if (mView->isVisible()) return;
-  // Before the main window, also when that is clicked.
-  mView->winId();
-  mView->windowHandle()->setTransientParent(findQtWindow(Ui::getApplicationContext()->getMainWindowHandle()));
+  // Before the window in which the user works, also when that is clicked: else the frame buffer would hide why its
+  // picture is black.
   QWidget* const active = QApplication::activeWindow();
+  mView->winId();
+  mView->windowHandle()->setTransientParent(active ? active->windowHandle()
+                                                   : findQtWindow(Ui::getApplicationContext()->getMainWindowHandle()));
   mView->show();
   if (active) active->activateWindow();  // some desktops activate whatever appears
 }
