@@ -157,7 +157,7 @@ void SkyTable::build(int columns, Look const& look, Scheduler& scheduler, std::a
 
   // Look closer at the bright ones.
   constexpr float BRIGHT = 3e-5f;                                     // of all light
-  float const bright = total > 0 ? float(total * BRIGHT) : INFINITY;  // in a black sky there is nothing to find
+  float const bright = mMean > 0 ? float(total * BRIGHT) : INFINITY;  // in a black sky there is nothing to find
   struct Divided {
     int row, column, grid = -1;
     std::vector<Grid> grids;

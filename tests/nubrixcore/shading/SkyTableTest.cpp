@@ -51,14 +51,16 @@ TEST(SkyTableTest, FindsEverySun) {
 }
 
 TEST(SkyTableTest, LooksForNothingInEvenSkies) {
+  // The rest of the sky shows the second light. What is left of a glow that fades out counts as black.
+  constexpr std::pair<float, float> cases[] = {{0, 0}, {1e-42f, 0}, {1, 1}};
   Scheduler scheduler(2);
   std::atomic<bool> cancelled = false;
-  for (float const light : {0.f, 1.f}) {
+  for (auto const [overhead, elsewhere] : cases) {
     std::atomic<int> looks = 0;
     SkyTable table;
     table.build(
-        512, [&](Dir const&, float) { return ++looks, light; }, scheduler, cancelled);
-    EXPECT_LE(looks, 512 * 256 * 4) << light;
+        512, [&](Dir const& d, float) { return ++looks, d.y > 0.999f ? overhead : elsewhere; }, scheduler, cancelled);
+    EXPECT_LE(looks, 512 * 256 * 4) << overhead;
   }
 }
 
