@@ -9,6 +9,7 @@
 #include "cinema/NodeMessages.h"
 #include "exchange/SaverTypes.h"
 #include "exchange/proxy/ProxyExporterParameters.h"
+#include "kestal/Memory.h"
 #include "nubrixcore/MeshFile.h"
 #include "nubrixcore/src/PackedMesh.h"
 #include "support/RunningPlugin.h"
@@ -233,6 +234,19 @@ TEST_F(MeshExport, WhatWasPickedCountsAlthoughItIsHidden) {
     EXPECT_EQ(takeLines(), std::vector<std::string>{"Nothing was saved: the objects have no mesh that renders show."});
     EXPECT_FALSE(std::filesystem::exists(folder / "none.nbgeo") || std::filesystem::exists(folder / "none"));
   }
+}
+
+// Instances cost next to nothing until each becomes a mesh.
+TEST_F(MeshExport, WhatIsTooLargeForMemoryIsNamedBeforeItIsMade) {
+  open(R"({ "type": 1018544, "params": { "1025": 1, "990001": 100000 }, "children": [{ "type": 5160 }] })");
+  ClearConsole();
+  Kestal::LowSystemMemoryChecker::setFreeMemory(0);
+  EXPECT_EQ(save(), FILEERROR::Memory);
+  Kestal::LowSystemMemoryChecker::setFreeMemory({});
+  std::vector<std::string> const lines = takeLines();
+  ASSERT_EQ(lines.size(), 1);
+  EXPECT_NE(lines[0].find("more memory than is free"), std::string::npos) << lines[0];
+  EXPECT_FALSE(std::filesystem::exists(folder / "mesh.nbgeo"));
 }
 
 TEST_F(MeshExport, MaterialsKeepTheirNumbersWhenAnotherAppears) {
