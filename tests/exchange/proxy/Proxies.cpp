@@ -332,6 +332,42 @@ TEST_F(Proxies, KeepTheirMaterialsAsMeshes) {
   }
 }
 
+TEST_F(Proxies, DefaultMaterialKeepsItsPlaceBeforeAnotherAppears) {
+  // The mesh with a material is there from frame 5 on.
+  String error;
+  BaseDocument* source = ParseDocument(R"({ "cinema": 1, "fps": 25, "materials": [{ "type": 5703, "id": "red" }],
+    "objects": [ { "type": 5159, "params": { "1100": [100, 100, 20] } },
+                 { "type": 5159, "pos": [0, 0, 500], "keys": { "906": [[0, 0], [4, 0], [5, 1]] },
+                   "tags": [ { "type": 5616, "material": "red" } ] } ] })",
+                                       &error);
+  ASSERT_TRUE(source) << error.ToUtf8();
+  AtomArray objects;
+  for (BaseObject* object = source->GetFirstObject(); object; object = object->GetNext()) objects.Append(object);
+  MeshExporter::ExportSettings settings;
+  settings.toFrame = 5;
+  std::string const path = (folder / "later.nbgeo").string();
+  auto const file = Kestal::Nubrix::Io::IMeshFile::create(Kestal::Io::Path(Kestal::String::fromUtf8(path)));
+  ASSERT_TRUE(file->write(MeshExporter(*source, objects, settings, Matrix())));
+  BaseDocument::Free(source);
+  ASSERT_EQ(file->getMaterialCount(), 1);
+
+  set(File, GeData(Filename(path.c_str())));
+  constexpr Int32 COLOUR = 4300;
+  for (int slot = 0; slot < 2; ++slot) {
+    BaseMaterial* const material = BaseMaterial::Alloc(MaterialType::General);
+    material->SetParameter(DescID(COLOUR), GeData(slot == 0 ? Vector(0, 1, 0) : Vector(1, 0, 0)));
+    document->InsertMaterial(material);
+    set(FirstMaterial + slot, GeData(material));
+  }
+  for (int const frame : {0, 5}) {
+    scrub(frame);
+    Picture const picture = renderAnew()[0];
+    double red = 0, green = 0;
+    for (size_t i = 0; i < picture.size(); i += 3) red += picture[i], green += picture[i + 1];
+    EXPECT_GT(red, 2 * green) << "frame " << frame;
+  }
+}
+
 // Copies and instances reach the renderer through caches of other objects.
 TEST_F(Proxies, StandInsideOfGenerators) {
   ASSERT_TRUE(waitUntil([&] { return getLength() > 0; }));
