@@ -117,7 +117,7 @@ Dir sampleDirection(Lobe const& lobe, Dir const& out, Vector2 const& random, flo
     case Lobe::Kind::Diffuse:
     case Lobe::Kind::Sheen: {
       bool const isGuided = guide && lobe.kind == Lobe::Kind::Diffuse && !lobe.isFar;
-      Dir local = sampleCosine(isGuided ? guide->warp(random) : random);
+      Dir local = sampleCosine(isGuided ? guide->draw(random).random : random);
       if (lobe.isFar) local.z = -local.z;
       return Frame(lobe.normal).toWorld(local);
     }
@@ -244,6 +244,16 @@ BsdfSample Bsdf::sample(float choice, Vector2 const& random) const {
   if (lobe.kind == Lobe::Kind::Subsurface) {
     result.subsurface = &lobe;
     result.weight = lobe.color * (1 / lobe.pick);
+    return result;
+  }
+  if (mCount == 1 && lobe.kind == Lobe::Kind::Diffuse && !lobe.isFar) {
+    // Matt surfaces are most of all: what the draw knows need not be found again.
+    GuideTable::Draw const drawn = mGuide ? mGuide->draw(random) : GuideTable::Draw{random};
+    Dir const local = sampleCosine(drawn.random);
+    result.direction = Frame(lobe.normal).toWorld(local);
+    if (!(local.z > 0) || dot(mNormal, result.direction) <= 0) return result;
+    result.density = local.z / PI * drawn.factor;
+    result.weight = lobe.color * (1 / drawn.factor);
     return result;
   }
   result.direction = sampleDirection(lobe, mOutgoing, random, rest, mGuide);

@@ -113,6 +113,13 @@ Dir getShadingNormal(ObjectView const& view, int primitive, float u, float v, fl
   if (view.normals.empty() || view.normals[0].empty()) return faceNormal;  // no look at a triangle far off in memory
   TriangleObject::Triangle const& triangle = view.triangles[primitive];
   if ((triangle.normal[0] & triangle.normal[1] & triangle.normal[2]) == -1) return faceNormal;
+  if (view.normals.size() == 1) {
+    // Many polygons are flat: their corners have the same one.
+    auto const& normals = view.normals[0];
+    uint32_t const a = uint32_t(triangle.normal[0]), b = uint32_t(triangle.normal[1]), c = uint32_t(triangle.normal[2]);
+    if (std::max({a, b, c}) < uint32_t(normals.size()) && normals[a] == normals[b] && normals[a] == normals[c])
+      return normals[a].toDir();
+  }
   StaticArray<Dir, 3> const corners = getCornerNormals(view, triangle, time, faceNormal);
   Dir normal = corners[0] * (1 - u - v) + corners[1] * u + corners[2] * v;
   return dot(normal, normal) > 1e-12f ? normal : faceNormal;

@@ -16,25 +16,31 @@ class GuideTable {
 
   // From the light that was met in each cell, squared and summed; false: it is even, and the table of no use.
   bool fill(std::array<double, CELLS> const& light, int lessons);
+  struct Draw {
+    Vector2 random;
+    float factor = 1;  // how much more often than without the table it is drawn
+  };
   // Moves two even numbers to where the light is.
-  Vector2 warp(Vector2 const& random) const {
-    Place const row = find(mRows, random.x);
-    return {row.number, find(mColumns[row.cell], random.y).number};
+  Draw draw(Vector2 const& random) const {
+    Place const row = find(mRows, random.x), column = find(mColumns[row.cell], random.y);
+    return {{row.number, column.number}, getFactor(row.cell, column.cell)};
   }
-  // How much more often than without the table a direction is drawn; the normal is z.
+  // That of a direction; the normal is z.
   float getFactor(Dir const& local) const {
-    int const cell = getCell(local), row = cell / SIDE;
-    return float(getWidth(mRows, row)) * float(getWidth(mColumns[row], cell % SIDE)) * (float(CELLS) / ONE / ONE);
+    int const cell = getCell(local);
+    return getFactor(cell / SIDE, cell % SIDE);
   }
   // The inverse of Microfacet::sampleCosine: rows by the height, columns by the sixteenth of a turn.
   static int getCell(Dir const& d) {
     static_assert(SIDE == 16);
     constexpr float TANGENT = 0.41421356f;  // of a sixteenth
     int const row = std::clamp(int((1 - d.z * d.z) * SIDE), 0, SIDE - 1);
-    int const quarter = d.y >= 0 ? (d.x > 0 ? 0 : 1) : (d.x < 0 ? 2 : 3);
-    float across = std::abs(d.x), up = std::abs(d.y);
-    if (quarter & 1) std::swap(across, up);
-    return row * SIDE + quarter * 4 + (up >= across * TANGENT) + (up >= across) + (up * TANGENT >= across);
+    // No branches: nobody could foretell them.
+    int const isBelow = d.y < 0, isOdd = !((isBelow & (d.x < 0)) | (!isBelow & (d.x > 0)));
+    float const x = std::abs(d.x), y = std::abs(d.y);
+    int const fromX = (y >= x * TANGENT) + (y >= x) + (y * TANGENT >= x);
+    int const fromY = (x >= y * TANGENT) + (x >= y) + (x * TANGENT >= y);
+    return row * SIDE + (isBelow * 2 + isOdd) * 4 + fromX + isOdd * (fromY - fromX);
   }
 
  private:
@@ -44,15 +50,18 @@ class GuideTable {
     int cell;
     float number;
   };
-  static int getWidth(Starts const& starts, int part) {
-    return (part == SIDE - 1 ? ONE : starts[part + 1]) - starts[part];
+  // The first part begins at 0, which is ONE in 16 bits: there the last one ends.
+  static int getWidth(Starts const& starts, int part) { return uint16_t(starts[(part + 1) % SIDE] - starts[part]); }
+  float getFactor(int row, int column) const {
+    return float(getWidth(mRows, row)) * float(getWidth(mColumns[row], column)) * (float(CELLS) / ONE / ONE);
   }
   static Place find(Starts const& starts, float number) {
-    // No branches: nobody could foretell them.
     number *= ONE;
     int const place = int(number);
-    int cell = -1;
-    for (uint16_t start : starts) cell += place >= start;
+    // Among four groups of four
+    static_assert(SIDE == 16);
+    int cell = ((place >= starts[4]) + (place >= starts[8]) + (place >= starts[12])) * 4;
+    cell += (place >= starts[cell + 1]) + (place >= starts[cell + 2]) + (place >= starts[cell + 3]);
     float const part = (number - float(starts[cell])) / float(getWidth(starts, cell));
     return {cell, (float(cell) + std::min(part, 0.9999f)) / SIDE};
   }
