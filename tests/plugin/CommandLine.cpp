@@ -70,12 +70,17 @@ exit $result
   }
 }
 
-// Or else it would pass for a whole one.
+// Or else it would pass for a whole one. What it names renders the rest under the same names, also the last frame
+// alone.
 TEST_F(CommandLine, AFilmThatWasStoppedNamesTheFramesThatItLacks) {
   constexpr int LACKS_FRAMES = 6;
-  EXPECT_EQ(run(R"(for seconds in 1 2 4 8 16 32; do
+  for (std::string const frames : {"7-9", "7-7"}) {
+    SCOPED_TRACE(frames);
+    fs::remove(folder / "film0007_unfinished.png");
+    EXPECT_EQ(run("frames=" + frames + R"(
+for seconds in 1 2 4 8 16 32; do
   rm -f log
-  $host --render film.png --frame 7-9 > log 2>&1 &
+  $host --render film.png --frame $frames > log 2>&1 &
   await_render
   sleep $seconds
   kill -INT $!
@@ -85,11 +90,12 @@ TEST_F(CommandLine, AFilmThatWasStoppedNamesTheFramesThatItLacks) {
 done
 exit $result
 )"),
-            LACKS_FRAMES)
-      << said;
-  EXPECT_NE(said.find("missing frames: 7-9"), std::string::npos) << said;
-  EXPECT_FALSE(fs::exists(folder / "film0007.png"));
-  EXPECT_TRUE(fs::exists(folder / "film0007_unfinished.png"));
+              LACKS_FRAMES)
+        << said;
+    EXPECT_NE(said.find("which --frame " + frames + " renders"), std::string::npos) << said;
+    EXPECT_FALSE(fs::exists(folder / "film0007.png"));
+    EXPECT_TRUE(fs::exists(folder / "film0007_unfinished.png"));
+  }
 }
 
 TEST_F(CommandLine, TheFormerPictureStaysUntilThereIsAnother) {

@@ -255,7 +255,8 @@ ExitCode RenderFrames(BaseDocument* document, std::string const& image, Argument
     if (result == Done) continue;
     // What is refused from the start would be refused again.
     if (frame == first && result != Unfinished) return result;
-    std::string const missing = std::to_string(frame) + (frame < last ? "-" + std::to_string(last) : "");
+    // A range even for one frame: without it the picture would have no number in its name.
+    std::string const missing = std::to_string(frame) + "-" + std::to_string(last);
     error += "; missing frames: " + missing + ", which --frame " + missing + " renders";
     return Unfinished;
   }
