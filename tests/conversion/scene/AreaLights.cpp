@@ -158,8 +158,8 @@ TEST_F(ForeignAreaLights, StayDarkWhenConverted) {
       document->SetTime(BaseTime(1, document->GetFps()));
       document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
       BaseObject& lamp = *findObject("lamp");
-      bool const isSky = lamp.GetType() == Osky;  // renders show also one that is switched off
-      EXPECT_FALSE(isSky ? ObjectVisibility::resolveRenderMode(lamp) == 0 : ObjectVisibility::isVisible(lamp, nullptr));
+      if (lamp.GetType() == Osky) lamp.SetDeformMode(true);  // renders show also one that is switched off
+      EXPECT_FALSE(ObjectVisibility::isVisible(lamp, nullptr));
       EXPECT_FALSE(findObject("cube")->GetFirstTag()->GetNext());
     }
 }

@@ -1,4 +1,5 @@
 // What a converted light has beside its light: who links to it, the layer it stands on, and its rank among others.
+#include "cinema/Animation.h"
 #include "cinema/CustomData.h"
 #include "cinema/Layer.h"
 #include "cinema/NodeTypes.h"
@@ -57,7 +58,7 @@ TEST_F(ConvertedLights, AreLinkedToAsBefore) {
 }
 
 TEST_F(ConvertedLights, StandOnTheirLayersWithTheirSwitches) {
-  for (std::string const& tag : {SUN, FLAT, SKY}) {
+  for (std::string const& tag : {SUN, FLAT, SKY, DOME}) {
     SCOPED_TRACE(tag);
     open(R"("layers": [{ "id": "quiet", "name": "quiet", "params": { "990004": false } }], "objects": [)" +
          makeLamp("on", tag, R"("layer": "quiet", )") + ", " +
@@ -118,6 +119,21 @@ TEST_F(ConvertedLights, LeaveTheAimThatOthersHave) {
   }
 }
 
+// Tarv's shaders become others, whose keys are calculated.
+TEST_F(ConvertedLights, HaveTexturesThatMoveOn) {
+  constexpr char const* TEXTURE = R"("shaders": [{ "type": 1026701, "id": "checks", "params": { "1000": 47 },
+      "keys": { "245515359": [[0, [1, 0, 0]], [24, [0, 1, 0]]] } }])";
+  open(R"("objects": [)" +
+       makeLamp("lamp", R"({ "type": 1020441, "params": { "1095": 3, "1009": 2, "1030": true,
+                             "1031": { "link": "checks" } }, )" +
+                            std::string(TEXTURE) + " }") +
+       "]");
+  convert();
+  BaseMaterial* const material = document->GetFirstMaterial();
+  ASSERT_TRUE(material && material->GetFirstShader());
+  EXPECT_FALSE(GetAnimation(*material->GetFirstShader()).empty());
+}
+
 TEST_F(ConvertedLights, NameWhatMovesNoMore) {
   std::string const turning = R"("keys": { "904": [[0, [0, 0, 0]], [24, [1, 0, 0]]] }, )",
                     switched = R"("keys": { "906": [[0, true], [24, false]] }, )";
@@ -140,6 +156,7 @@ TEST_F(ConvertedLights, NameWhatMovesNoMore) {
     SceneConverter::convertScene(*document, Type::Objects, {}, true);
     std::vector<std::string> const lines = takeLines();
     ASSERT_EQ(lines.size(), test.loss ? 1u : 0u) << (lines.empty() ? "" : lines[0]);
-    if (test.loss) EXPECT_NE(lines[0].find(test.loss), std::string::npos) << lines[0];
+    if (!test.loss) continue;
+    EXPECT_NE(lines[0].find(test.loss), std::string::npos) << lines[0];
   }
 }

@@ -124,9 +124,11 @@ void Document::insertSky(Object const& light, Object const& sky) {
   // It no longer lies below what hides the light, and its own switch says nothing to renders.
   namespace ObjectVisibility = Kestal::Nubrix::ObjectVisibility;
   bool const isHidden = ObjectVisibility::resolveRenderMode(*from) || !from->GetDeformMode();
-  bool const isShown = from == mShownSky.light, shinesThrough = !isShown && !mShownSky.isWhole;
+  // One on a hidden layer shines as soon as that is shown.
+  bool const isShown = from == mShownSky.light,
+             shinesThrough = !isShown && !mShownSky.isWhole && ObjectVisibility::isVisible(*from, nullptr);
   if (isHidden || shinesThrough) Lights::Cinema::Sky::hide(to);
-  if (shinesThrough && ObjectVisibility::isVisible(*from, nullptr))
+  if (shinesThrough)
     Kestal::Nubrix::reportWarning("Renders have not shown the sky of " + Converter::convertString(from->GetLabel()) +
                                   ", so it is off");
   to->SetLayer(GetLayer(*from, &mHost));
