@@ -13,6 +13,7 @@
 #include "nubrixui/src/Choosers.h"
 #include "nubrixui/src/CurveField.h"
 #include "nubrixui/src/QtText.h"
+#include "nubrixui/src/Scrolled.h"
 
 namespace Kestal::Nubrix {
 
@@ -187,14 +188,14 @@ std::pair<QWidget*, QWidget*> ImagePanel::addNumber(PropertyDescriptor const& de
   auto const limit = [](Property const& bound, double otherwise) {
     return bound.getType() == PropertyType::Empty ? otherwise : double(bound.toFloat());
   };
-  auto* const field = new QDoubleSpinBox;
+  auto* const field = new NumberBox;
   field->setDecimals(range.decimals);
   field->setRange(limit(descriptor.minimum, range.from), limit(descriptor.maximum, range.to));
   field->setSingleStep(isWhole || range.decimals == 0 ? 1 : (range.to - range.from) / 100);
   field->setSuffix(range.unit);
   field->setKeyboardTracking(false);
   field->setFixedWidth(78);
-  auto* const slider = new QSlider(Qt::Horizontal);
+  auto* const slider = new Slider;
   slider->setRange(0, SLIDER_STEPS);
   slider->setMinimumWidth(60);
 
@@ -205,7 +206,9 @@ std::pair<QWidget*, QWidget*> ImagePanel::addNumber(PropertyDescriptor const& de
     isWhole ? set(id, int(std::lround(value))) : set(id, float(value));
   };
   connect(slider, &QSlider::valueChanged, field, [=](int step) {
-    double const value = range.from + (range.to - range.from) * step / SLIDER_STEPS;
+    // In steps of the field: a hand meets 0, too.
+    double const past = (range.to - range.from) * step / SLIDER_STEPS, least = field->singleStep();
+    double const value = step == SLIDER_STEPS ? range.to : range.from + std::round(past / least) * least;
     QSignalBlocker const quiet(field);
     field->setValue(value);
     store(field->value());

@@ -11,6 +11,7 @@
 #include "nubrixui/src/Choosers.h"
 #include "nubrixui/src/MenuButton.h"
 #include "nubrixui/src/QtText.h"
+#include "nubrixui/src/Scrolled.h"
 
 namespace Kestal::Nubrix {
 
@@ -129,12 +130,12 @@ QWidget* LightPanel::makeRow(int group) {
     });
   });
 
-  auto* const field = new QDoubleSpinBox;
+  auto* const field = new NumberBox;
   field->setRange(0, LARGEST);
   field->setSingleStep(0.1);
   field->setKeyboardTracking(false);
   field->setFixedWidth(70);
-  auto* const slider = new QSlider(Qt::Horizontal);
+  auto* const slider = new Slider;
   slider->setRange(0, SLIDER_STEPS);
   controls->addWidget(field);
   controls->addWidget(slider, 1);
@@ -149,7 +150,7 @@ QWidget* LightPanel::makeRow(int group) {
     slider->setValue(int(std::lround(field->value() / SLIDER_END * SLIDER_STEPS)));
   });
   connect(slider, &QSlider::valueChanged, field,
-          [field](int step) { field->setValue(step * SLIDER_END / SLIDER_STEPS); });
+          [field](int step) { field->setValue(std::round(step * SLIDER_END / SLIDER_STEPS * 10) / 10); });
 
   // What concerns the lights themselves
   if (!isRest) {
