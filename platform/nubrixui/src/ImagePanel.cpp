@@ -33,6 +33,7 @@ struct Row {
   double from = 0, to = 1;
   int decimals = 2;
   char const* unit = "";
+  char const* prefix = "";
 };
 struct Group {
   char const* title;
@@ -51,7 +52,7 @@ std::vector<Group> const& getGroups() {
         {"Camera exposure", PhotographicExposure, 0x40},
         {"Film speed", Iso, 0x40, 50, 3200, 0, " ISO"},
         {"f-number", FNumber, 0x40, 1, 32, 1},
-        {"Shutter", Shutter, 0x40, 1, 1000, 0, " /s"}}},
+        {"Shutter", Shutter, 0x40, 1, 1000, 0, " s", "1/"}}},
       {"Tone mapping",
        ToneMapping,
        ANY,
@@ -152,7 +153,7 @@ ImagePanel::ImagePanel(ISettings& settings, std::function<void()> changed)
         rows->addWidget(addFile(row.setting, row.bit), number, 1, 1, 2);
       else {
         auto const [field, slider] =
-            addNumber(*descriptor, row.bit, {row.from, row.to, row.decimals, QString::fromUtf8(row.unit)});
+            addNumber(*descriptor, row.bit, {row.from, row.to, row.decimals, QString::fromUtf8(row.unit), row.prefix});
         rows->addWidget(field, number, 1);
         rows->addWidget(slider, number, 2);
       }
@@ -192,6 +193,7 @@ std::pair<QWidget*, QWidget*> ImagePanel::addNumber(PropertyDescriptor const& de
   field->setDecimals(range.decimals);
   field->setRange(limit(descriptor.minimum, range.from), limit(descriptor.maximum, range.to));
   field->setSingleStep(isWhole || range.decimals == 0 ? 1 : (range.to - range.from) / 100);
+  field->setPrefix(range.prefix);
   field->setSuffix(range.unit);
   field->setKeyboardTracking(false);
   field->setFixedWidth(78);

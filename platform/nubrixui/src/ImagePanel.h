@@ -21,7 +21,7 @@ class ImagePanel : public QScrollArea {
   struct Range {  // of a slider
     double from, to;
     int decimals;
-    QString unit;
+    QString unit, prefix;
   };
   void set(int setting, Property const&);
   QWidget* addSwitch(int setting, char const* label, uint32_t bit);

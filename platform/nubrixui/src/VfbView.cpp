@@ -100,12 +100,12 @@ QWidget* VfbView::makeHead() {
   auto* const buttons = new QHBoxLayout(bar);
   buttons->setContentsMargins(8, 0, 8, 0);
   buttons->setSpacing(4);
-  buttons->addWidget(
-      makeButton("Save…", "Save the shown pass", [this] { VfbUser(mWindow).save(mCanvas->getChannel()); }));
-  buttons->addWidget(makeButton("Save all…", "Save the picture and every pass, each as a file of its own",
-                                [this] { VfbUser(mWindow).saveAll(); }));
-  buttons->addWidget(makeButton("Save state…", "Save all samples, to go on with this render later",
-                                [this] { VfbUser(mWindow).dump(); }));
+  mSavers = {makeButton("Save…", "Save the shown pass", [this] { VfbUser(mWindow).save(mCanvas->getChannel()); }),
+             makeButton("Save all…", "Save the picture and every pass, each as a file of its own",
+                        [this] { VfbUser(mWindow).saveAll(); }),
+             makeButton("Save state…", "Save all samples, to go on with this render later",
+                        [this] { VfbUser(mWindow).dump(); })};
+  for (QPushButton* const button : mSavers) buttons->addWidget(button);
   mHostButton = makeButton("", "Show the picture in the host's picture viewer",
                            [this] { VfbUser(mWindow).duplicate(mCanvas->getChannel()); });
   buttons->addWidget(mHostButton);
@@ -182,6 +182,7 @@ void VfbView::refresh() {
   bool const isRendering = bool(mCore.getStats().getProgress());
   if (isRendering != std::exchange(mIsRendering, isRendering)) isRendering ? renderBegan() : renderEnded();
   mStop->setEnabled(isRendering);
+  for (QPushButton* const button : mSavers) button->setEnabled(frame.getSize().x > 0);
   mStop->setText(mIsStopping ? "Cancel" : "Stop");
   refreshChannels();
   mLightPanel->refresh();

@@ -62,6 +62,7 @@ class VfbView : public QWidget, private Canvas::Owner {
   QTabBar* mChannels;
   std::vector<int> mChannelNumbers;  // of the tabs
   QPushButton *mRender, *mStop, *mRegionTool, *mHostButton;
+  std::vector<QPushButton*> mSavers;  // grey before there is a picture
   QLabel *mStatus, *mPixel;
   QPushButton* mZoom = nullptr;  // made last
   bool mIsRendering = false, mIsStopping = false;
