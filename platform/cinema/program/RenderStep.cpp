@@ -213,6 +213,7 @@ ExitCode RenderToFile(BaseDocument* document, std::string const& image, Argument
                            : watchdog.WhileSaving([&] { return SaveRenderedImages(*bitmap, settings, document, -1); });
   if (isOfFilm && (!isSaved || (isStopped && hasClients))) SetAside(file, startOfFiles);
   if (!isSaved) return refuse(file + " was not written as asked", failure);
+  if (isOfFilm && isStopped && hasClients) file = MarkUnfinished(file, fs::path(file).stem().string()).string();
   std::string const problems = DescribeProblems();
   if (!isStopped) {
     std::printf("Rendered %s in %.1f s%s\n", file.c_str(), seconds(), problems.c_str());
@@ -257,7 +258,8 @@ ExitCode RenderFrames(BaseDocument* document, std::string const& image, Argument
     if (frame == first && result != Unfinished) return result;
     // A range even for one frame: without it the picture would have no number in its name.
     std::string const missing = std::to_string(frame) + "-" + std::to_string(last);
-    error += "; missing frames: " + missing + ", which --frame " + missing + " renders";
+    error += "; missing frames: " + (frame < last ? missing : std::to_string(frame)) + ", which --frame " + missing +
+             " renders";
     return Unfinished;
   }
   return Done;
