@@ -61,7 +61,8 @@ void show(GeDialog& dialog, PostProcessPropertyInfo const& info, Property const&
 
 // --- the picture viewer ---
 
-void ColorMappingUpdateThread::request() {
+void ColorMappingUpdateThread::request(bool stays) {
+  if (stays) mStays = true;
   int const former = mDelay.exchange(BURST_MS);
   if (IsRunning() && former != ENDING) return;
   End(true);
@@ -77,10 +78,11 @@ void ColorMappingUpdateThread::Main() {
       GeSleep(delay);
     }
     int seconds = 0;
+    bool const stays = mStays.exchange(false);
     if (MultipassBitmap* const bitmap = FrameBufferHandler::copyLastSession(this, &seconds))
-      Kestal::executeInMainThread([bitmap, seconds] {
+      Kestal::executeInMainThread([bitmap, seconds, stays] {
         MultipassBitmap* shown = bitmap;
-        PictureViewerUtils::updateLastRender(*shown, seconds, false);
+        PictureViewerUtils::updateLastRender(*shown, seconds, false, stays);
         MultipassBitmap::Free(shown);
       });
     atWork = 0;
@@ -132,7 +134,8 @@ void ColorMappingDialog::updateGui() {
 
 void ColorMappingDialog::updatePictureViewer() {
   SharedPtr<RenderSession> const session = getSession();
-  if (canEditLastRender() && !(session && session->isRendering())) mThread.request();
+  bool const isEdited = std::exchange(mIsEdited, false);
+  if (canEditLastRender() && !(session && session->isRendering())) mThread.request(isEdited);
 }
 
 Bool ColorMappingDialog::CoreMessage(Int32 id, BaseContainer const& message) {
@@ -145,6 +148,7 @@ Bool ColorMappingDialog::Command(Int32 id, BaseContainer const& message) {
   for (PostProcessPropertyInfo const& info : PostProcessPropertyInfo::getProperties()) {
     if (info.dialogId <= 0 || info.dialogId != id || !session) continue;
     SynchronizedSettings& settings = *session->settings;
+    mIsEdited = true;
     bool const isShown = int(settings.getChangeCount()) == mShownVersion;
     {
       SynchronizedSettings::Batch const batch(settings);

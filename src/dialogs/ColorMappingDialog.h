@@ -9,7 +9,9 @@
 class ColorMappingUpdateThread : public C4DThread {
  public:
   ~ColorMappingUpdateThread() override { End(true); }
-  void request();  // a burst of requests is one picture, shortly after the last of them; main thread
+  // A burst of requests is one picture, shortly after the last of them. `stays`: also after the next render. Main
+  // thread
+  void request(bool stays);
 
   void Main() override;
   char const* GetThreadName() override { return "NubrixPvPostProcessThread"; }
@@ -17,6 +19,7 @@ class ColorMappingUpdateThread : public C4DThread {
  private:
   static constexpr int BURST_MS = 100, ENDING = -1;
   std::atomic<int> mDelay{0};  // ms to wait for further requests; 0: at work
+  std::atomic<bool> mStays{false};
 };
 
 // Edits the post-processing of the last render while the host's picture viewer shows it. The object lives as long as
@@ -39,5 +42,6 @@ class ColorMappingDialog : public GeDialog {
 
   static ColorMappingDialog* sInstance;
   int mShownVersion = -1;  // of the settings
+  bool mIsEdited = false;  // here, not in the document
   ColorMappingUpdateThread mThread;
 };

@@ -14,6 +14,7 @@
 #include "cinema/RenderDocument.h"
 #include "gui/GlobalPreferences.h"
 #include "kestal/Locks.h"
+#include "kestal/MainThread.h"
 #include "renderer/RenderSession.h"
 #include "utils/RenderSettingsParameters.h"
 
@@ -25,8 +26,9 @@ constexpr Int32 RENDERS = -2, IDLE = -1;  // viewers
 constexpr Int32 FINISHED = 1, EXTERNAL_RENDER = 3;
 
 struct Shown {
-  BaseLink head;               // the node below which the host keeps renderings
-  BaseList2D* last = nullptr;  // rendering; the user may have deleted it
+  BaseLink head;                   // the node below which the host keeps renderings
+  BaseList2D* last = nullptr;      // rendering; the user may have deleted it
+  BaseList2D* finished = nullptr;  // whose place the last one takes until the next render; in no list
   // What it was made of
   ::String name;
   BaseTime time;
@@ -75,6 +77,28 @@ void remove(BaseList2D* node) {
   BaseList2D::Free(node);
 }
 
+void freeFinished() {
+  if (gShown) BaseList2D::Free(gShown->finished);
+}
+
+// The next render begins: what only followed its document's colours makes room for the picture as it was finished.
+void leaveLast() {
+  if (!gShown) return;
+  if (BaseList2D* const finished = std::exchange(gShown->finished, nullptr)) {
+    BaseLink shown;
+    shown.SetLink(getLastNode());
+    executeInMainThread([finished, shown] {
+      std::lock_guard lock(gLock);
+      BaseList2D* unused = finished;
+      BaseList2D* const place = shown.ForceGetLink();
+      if (!place || !place->GetUp()) return BaseList2D::Free(unused);  // the user has deleted it
+      finished->InsertAfter(place);
+      remove(place);
+    });
+  }
+  gShown->last = nullptr;
+}
+
 struct FrameRange {
   Float rate = 1;
   Int32 first = 0, last = 0;
@@ -106,6 +130,7 @@ bool PictureViewerUtils::registerPlugin() {
 
 void PictureViewerUtils::unregisterPlugin() {
   std::lock_guard lock(gLock);
+  freeFinished();
   gShown.reset();
   gManual = {};
 }
@@ -147,6 +172,7 @@ bool PictureViewerUtils::clearRenders() {
   BaseList2D* const head = gShown ? gShown->head.ForceGetLink() : nullptr;
   if (!head) return false;
   while (BaseList2D* const node = head->GetDown()) remove(node);
+  freeFinished();
   EventAdd();
   GeUpdateUI();
   return true;
@@ -159,13 +185,13 @@ bool PictureViewerUtils::hasLastRender() {
 
 void PictureViewerUtils::forgetLastRender() {
   std::lock_guard lock(gLock);
-  if (gShown) gShown->last = nullptr;
+  leaveLast();
 }
 
 void PictureViewerUtils::storeLastNode(BaseDocument& document) {
   std::lock_guard lock(gLock);
   if (!gShown) return;
-  gShown->last = nullptr;
+  leaveLast();
   if (!isOn(GlobalPreferences::PictureViewerTools)) return;
   describe(document);
   BaseList2D* const head = gShown->head.ForceGetLink();
@@ -175,7 +201,7 @@ void PictureViewerUtils::storeLastNode(BaseDocument& document) {
 bool PictureViewerUtils::startManualRender(BaseDocument& document, MultipassBitmap& bitmap) {
   std::lock_guard lock(gLock);
   gManual = {};
-  if (gShown) gShown->last = nullptr;
+  leaveLast();
   PictureViewer* const viewer =
       isOn(GlobalPreferences::DuplicateToPictureViewer) ? CreatePictureViewer(RENDERS) : nullptr;
   if (!viewer) return false;
@@ -223,7 +249,7 @@ bool PictureViewerUtils::isManualRenderRunning() {
   return gManual.rendering;
 }
 
-bool PictureViewerUtils::updateLastRender(MultipassBitmap& bitmap, int renderSeconds, bool force) {
+bool PictureViewerUtils::updateLastRender(MultipassBitmap& bitmap, int renderSeconds, bool force, bool stays) {
   std::lock_guard lock(gLock);
   if (gManual.rendering || CheckIsRunning(EXTERNAL_RENDER)) return false;
   BaseList2D* const former = getLastNode();
@@ -235,7 +261,13 @@ bool PictureViewerUtils::updateLastRender(MultipassBitmap& bitmap, int renderSec
   if (!rendering) return true;  // the former one stays
   // An animation stays whole: this is one of its frames.
   bool const hasFrames = former && former->GetDown() && former->GetDown()->GetNext();
-  if (former && !hasFrames) remove(former);
+  if (stays || !former || hasFrames) freeFinished();
+  if (former && !hasFrames) {
+    if (stays || gShown->finished)
+      remove(former);
+    else
+      (gShown->finished = former)->Remove();
+  }
   gShown->last = rendering;
   BaseList2D* const frame = viewer->BeginRendering(rendering, &bitmap, name, gShown->time, gShown->frame + 1, {});
   constexpr Int32 START_TIME = 1012, SECONDS = 1015, CLOCK = 1004;  // labels

@@ -29,8 +29,9 @@ class PictureViewerUtils {
   static bool isManualRenderRunning();
 
   // Shows this bitmap in place of the last render, or behind it when that has several frames. `force`: also when it is
-  // gone. False: something renders.
-  static bool updateLastRender(MultipassBitmap&, int renderSeconds, bool force);
+  // gone. `stays`: until the next such picture; otherwise the next render brings back what was there. False: something
+  // renders.
+  static bool updateLastRender(MultipassBitmap&, int renderSeconds, bool force, bool stays);
 };
 
 }

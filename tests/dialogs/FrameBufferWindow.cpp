@@ -475,6 +475,55 @@ TEST_F(FrameBufferWindow, ItsRendersAreInThePictureViewer) {
   EXPECT_TRUE(PictureViewerUtils::clearRenders());
 }
 
+// Until then it follows the colours of its document. What the user made of it in Colour Mapping stays.
+TEST_F(FrameBufferWindow, AFinishedPictureIsAsItWasOnceAnotherRenderBegins) {
+  ASSERT_NO_FATAL_FAILURE(openStillLife(1));
+  PictureViewer& viewer = *CreatePictureViewer(-2);
+  BaseList2D* const marker = viewer.OpenRendering("marker", 1, 0, 0, {});
+  auto const getBrightness = [&](int entry) {
+    BaseList2D* node = marker->GetNext();
+    while (node && entry-- > 0) node = node->GetNext();
+    BaseBitmap* const picture = node && node->GetDown() ? GetPicture(node->GetDown()) : nullptr;
+    int sum = 0;
+    for (int x = 0; picture && x < WIDTH; x += 10) {
+      Int32 r, g, b;
+      picture->GetPixel(x, HEIGHT / 2, r, g, b);
+      sum += r + g + b;
+    }
+    return sum;
+  };
+  auto const render = [&] {
+    VfbUser(getWindow()).start(IVfbCallbacks::Start::Render);
+    return waitForEnd();
+  };
+  BaseList2D* const settings = RenderVP::find(document);
+  auto const expose = [&](Float stops) {
+    document->UserSetParameter(settings, DescID(RenderParameters::Exposure), stops);
+  };
+  ASSERT_TRUE(render());
+  int const finished = getBrightness(0);
+  for (Float const stops : {-3, -4}) {
+    expose(stops);
+    ASSERT_TRUE(host->PumpUntil([&] { return getBrightness(0) < finished / 2; }, LONGEST_WAIT_MS));
+  }
+  ASSERT_TRUE(render());
+  EXPECT_TRUE(host->PumpUntil([&] { return getBrightness(0) == finished; }, LONGEST_WAIT_MS));
+  int const dark = getBrightness(1);
+  EXPECT_LT(dark, finished / 2);
+
+  ASSERT_TRUE(CallCommand(CommandId::ColorMapping));
+  host->Pump();
+  DialogDriver user = HostScript::Get().Find(CommandId::ColorMapping);
+  for (PostProcessPropertyInfo const& info : PostProcessPropertyInfo::getProperties())
+    if (info.coreId == Setting::Exposure && info.dialogId > 0) ASSERT_TRUE(user.Set(info.dialogId, -1.0));
+  ASSERT_TRUE(host->PumpUntil([&] { return getBrightness(1) > dark * 2; }, LONGEST_WAIT_MS));
+  int const chosen = getBrightness(1);
+  expose(-4);
+  ASSERT_TRUE(host->PumpUntil([&] { return getBrightness(1) < chosen / 2; }, LONGEST_WAIT_MS));
+  ASSERT_TRUE(render());
+  EXPECT_TRUE(host->PumpUntil([&] { return getBrightness(1) == chosen; }, LONGEST_WAIT_MS));
+}
+
 // Its settings were already replaced by then.
 TEST_F(FrameBufferWindow, ARenderThatIsStoppedAtOnceLeavesAPictureThatFollowsItsSettings) {
   ASSERT_NO_FATAL_FAILURE(openStillLife(1));
