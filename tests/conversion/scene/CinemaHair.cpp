@@ -49,7 +49,10 @@ TEST_F(ConvertedHair, IsDyedInTheMeanOfItsColours) {
     };
     renderAs(render, [&](Conversion::Keeper& keeper) { expectLook(keeper, findMaterial("expected")); });
 
+    takeLines();
     convert();
+    bool const hasGradient = std::string_view(test.own).find("[0.5") != std::string_view::npos;
+    EXPECT_EQ(takeLines().size() > 0, hasGradient);  // it is lost, and named
     ASSERT_EQ(findMaterial("fur")->GetType(), OwnHair::TYPE);
     expectLook(findMaterial("fur"), findMaterial("expected"));
   }

@@ -1,6 +1,8 @@
 // The host's hair material becomes the renderer's. Its colour is dye: the hair has no pigments.
 #include "conversion/scene/definitions/materials/CinemaHairMaterial.h"
 
+#include <algorithm>
+
 #include "conversion/scene/converters/MaterialTasks.h"
 #include "conversion/scene/definitions/materials/NubrixHairMaterial.h"
 #include "utils/Converter.h"
@@ -48,9 +50,14 @@ class HairTask final : public MaterialTask<Target, Source> {
   HairTask(Document& document, BaseMaterial& material) : MaterialTask(document, material, fill) {}
 
   void apply() override {
-    if (mSource.color.texture.get())
+    auto const warn = [&](char const* text) {
       Kestal::Nubrix::reportWarning(Converter::convertString(mSource.getNode()->GetLabel()) +
-                                    " has lost the texture of its colour, but for the tint");
+                                    Kestal::String::fromAscii(text));
+    };
+    Kestal::Stack<GradientKnot> const knots = mSource.color.gradient.knots();
+    auto const isOther = [&](GradientKnot const& knot) { return !(knot.colour == knots[0].colour); };
+    if (std::ranges::any_of(knots, isOther)) warn(" has one colour from root to tip now, the mean of its gradient");
+    if (mSource.color.texture.get()) warn(" has lost the texture of its colour, but for the tint");
     MaterialTask::apply();
   }
 };
