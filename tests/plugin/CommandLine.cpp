@@ -114,6 +114,19 @@ grep -q former out.png && exit $result
       << said;
 }
 
+// Only the volume knows the names of its files.
+TEST_F(CommandLine, ADocumentSavedToAnotherFolderFindsItsVolumesFromThere) {
+  std::ofstream(folder / "volume.json") << R"({ "cinema": 1, "objects": [
+    { "type": 1055637, "set": { "17033": { "container": { "0": 1, "2": { "file": "smoke.vdb" } } } } } ] })";
+  EXPECT_EQ(run(R"(mkdir moved
+echo smoke > smoke.vdb
+$host --open volume.json --save moved/volume.c4d --save same.c4d > log 2>&1
+grep -aqF ../smoke.vdb moved/volume.c4d && grep -aq smoke.vdb same.c4d && ! grep -aqF /smoke.vdb same.c4d
+)"),
+            0)
+      << said;
+}
+
 // As `nohup` starts it.
 TEST_F(CommandLine, OutlivesTheTerminalWhenToldSo) {
   EXPECT_EQ(run(R"(trap '' HUP

@@ -44,6 +44,17 @@ bool FindPattern(Filename const& folder, Filename const& name, Filename& found) 
   return false;
 }
 
+Filename GetRelative(fs::path const& file, Filename const& folder) {
+  fs::path const from = fs::absolute(folder.GetString().ToUtf8()).lexically_normal();
+  return Filename(fs::absolute(file).lexically_normal().lexically_relative(from).c_str());
+}
+
+Bool RenameHidden(BaseList2D& node, Filename const& from, Filename const& to) {
+  RenameTextureMessage rename{from, to};
+  node.Message(NodeMessage::RenameAsset, &rename);
+  return rename.changes > 0;
+}
+
 }
 
 AssetNames::AssetNames(BaseDocument& document, Filename const& newFolder) {
@@ -63,16 +74,27 @@ AssetNames::AssetNames(BaseDocument& document, Filename const& newFolder) {
     bool const isKnown = std::ranges::any_of(
         mFormer, [&](Former const& former) { return former.node == node && former.id == entry.parameterId; });
     Filename found;
+    // Volumes keep the names of their files to themselves, and tell only where these lie.
+    if (node && text.empty() && FileExists(entry.name)) {
+      Filename const renamed = GetRelative(entry.name.GetString().ToUtf8(), newFolder);
+      for (Filename const& former : {GetRelative(entry.name.GetString().ToUtf8(), folder), entry.name.GetFile()}) {
+        if (!RenameHidden(*node, former, renamed)) continue;
+        mFormer.push_back({node, entry.parameterId, former, renamed});
+        break;
+      }
+    }
     if (text.empty() || text[0] == '/' || text.find("://") != text.npos || isKnown) continue;
     if (!GenerateTexturePath(folder, name, folder, nullptr, nullptr, found) && !FindPattern(folder, name, found))
       continue;
-    fs::path const file = fs::absolute(found.GetString().ToUtf8()), to = fs::absolute(newFolder.GetString().ToUtf8());
-    std::string const renamed = file.lexically_normal().lexically_relative(to.lexically_normal()).string();
-    mFormer.push_back({node, entry.parameterId, name});
-    node->GetDataInstance()->SetFilename(entry.parameterId, Filename(renamed.c_str()));
+    mFormer.push_back({node, entry.parameterId, name, {}});
+    node->GetDataInstance()->SetFilename(entry.parameterId, GetRelative(found.GetString().ToUtf8(), newFolder));
   }
 }
 
 AssetNames::~AssetNames() {
-  for (Former const& former : mFormer) former.node->GetDataInstance()->SetFilename(former.id, former.name);
+  for (Former const& former : mFormer)
+    if (former.hidden.IsSet())
+      RenameHidden(*former.node, former.hidden, former.name);
+    else
+      former.node->GetDataInstance()->SetFilename(former.id, former.name);
 }

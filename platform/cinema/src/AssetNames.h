@@ -19,6 +19,7 @@ class AssetNames {
     BaseList2D* node;
     Int32 id;
     Filename name;
+    Filename hidden;  // the new name, where only the node itself can change it
   };
   std::vector<Former> mFormer;
 };
