@@ -47,7 +47,7 @@ std::vector<Group> const& getGroups() {
       {"Exposure",
        0,
        ANY,
-       {{"Exposure", Exposure, 0x40, -5, 5, 2, " EV"},
+       {{"Exposure", Exposure, 0x40, -10, 5, 2, " EV"},
         {"White balance", WhiteBalance, 0x200, 2000, 12000, 0, " K"},
         {"Camera exposure", PhotographicExposure, 0x40},
         {"Film speed", Iso, 0x40, 50, 3200, 0, " ISO"},
