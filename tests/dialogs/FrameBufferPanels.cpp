@@ -31,6 +31,6 @@ TEST_F(RunningPlugin, TheWheelChangesNumbersOnlyAfterAClickAndSlidersMeetZero) {
   Hand::Key(*exposure, Key::Enter);
   EXPECT_FALSE(exposure->hasFocus()) << "the keys are the picture's again";
 
-  slider->setValue(503);  // of 1000, from -5 to 5
+  slider->setValue(667);  // of 1000, from -10 to 5
   EXPECT_EQ(exposure->value(), 0);
 }

@@ -208,9 +208,10 @@ std::pair<QWidget*, QWidget*> ImagePanel::addNumber(PropertyDescriptor const& de
     isWhole ? set(id, int(std::lround(value))) : set(id, float(value));
   };
   connect(slider, &QSlider::valueChanged, field, [=](int step) {
-    // In steps of the field: a hand meets 0, too.
-    double const past = (range.to - range.from) * step / SLIDER_STEPS, least = field->singleStep();
-    double const value = step == SLIDER_STEPS ? range.to : range.from + std::round(past / least) * least;
+    // Round numbers, so that a hand meets 0, too.
+    double const least =
+        range.decimals == 0 ? 1 : std::pow(10, std::floor(std::log10(range.to - range.from) + 1e-9) - 2);
+    double const value = std::round((range.from + (range.to - range.from) * step / SLIDER_STEPS) / least) * least;
     QSignalBlocker const quiet(field);
     field->setValue(value);
     store(field->value());
