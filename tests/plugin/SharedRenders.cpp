@@ -114,7 +114,7 @@ TEST_F(SharedRenders, ComeFromTheMachinesThatAnswer) {
 }
 
 TEST_F(SharedRenders, AreEndedHereWhenTheLastMachineHasGone) {
-  ASSERT_EQ(run(R"($host --set renderer/2501=300 --net-on 'env TMPDIR=.' --render shared.png > log 2>&1 &
+  ASSERT_EQ(run(R"($host --set renderer/2501=1500 --net-on 'env TMPDIR=.' --render shared.png > log 2>&1 &
 server=$!
 await 'preview render chunk'
 kill -9 $(pgrep -P $server)
