@@ -266,7 +266,9 @@ bool InteractiveHandler::tryPerformUpdate(BaseThread* thread) {
       applyEdits(edits, *copy);
     }
     if (mIsInterrupted) evaluateCopy(*copy);
-    for (BaseShader* shader : mSession.materialPool.getImages().takeArrived()) {
+    AwaitedImages& images = mSession.materialPool.getImages();
+    if (images.isGreyShown()) mIsUpdated = false;  // until the picture has those that are taken now
+    for (BaseShader* shader : images.takeArrived()) {
       interruptRendering();
       mSession.materialPool.markDependenciesDirty(*shader);
     }
