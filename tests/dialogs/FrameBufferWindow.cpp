@@ -69,6 +69,18 @@ class FrameBufferWindow : public RunningPlugin {
     RunningPlugin::TearDown();
   }
 
+  // Of an entry of the picture viewer; 0: it has no picture.
+  static int measureBrightness(BaseList2D* entry) {
+    BaseBitmap* const picture = entry && entry->GetDown() ? GetPicture(entry->GetDown()) : nullptr;
+    int sum = 0;
+    for (int x = 0; picture && x < WIDTH; x += 10) {
+      Int32 r, g, b;
+      picture->GetPixel(x, HEIGHT / 2, r, g, b);
+      sum += r + g + b;
+    }
+    return sum;
+  }
+
   // The still life, small and with few passes.
   void openStillLife(int passes) {
     String error;
@@ -416,25 +428,15 @@ TEST_F(FrameBufferWindow, ItsRendersAreInThePictureViewer) {
     for (BaseList2D* entry = marker->GetNext(); entry; entry = entry->GetNext()) entries.push_back(entry);
     return entries;
   };
-  auto const getBrightness = [](BaseList2D* entry) {
-    BaseBitmap* const picture = entry && entry->GetDown() ? GetPicture(entry->GetDown()) : nullptr;
-    int sum = 0;
-    for (int x = 0; picture && x < WIDTH; x += 10) {
-      Int32 r, g, b;
-      picture->GetPixel(x, HEIGHT / 2, r, g, b);
-      sum += r + g + b;
-    }
-    return sum;
-  };
   VfbUser(getWindow()).start(IVfbCallbacks::Start::Render);
   ASSERT_TRUE(waitForEnd());
   ASSERT_EQ(getEntries().size(), 1u);
-  int const brightness = getBrightness(getEntries()[0]);
+  int const brightness = measureBrightness(getEntries()[0]);
   EXPECT_GT(brightness, 0);
 
   getNubrixPlugin()->globalSession->settings->set(Setting::Exposure, -3.f);
   ColorMappingDialog::reloadPostProcessData();
-  EXPECT_TRUE(host->PumpUntil([&] { return getBrightness(getEntries()[0]) < brightness / 2; }, LONGEST_WAIT_MS));
+  EXPECT_TRUE(host->PumpUntil([&] { return measureBrightness(getEntries()[0]) < brightness / 2; }, LONGEST_WAIT_MS));
   EXPECT_EQ(getEntries().size(), 1u);
 
   // Animations keep their frames: the other picture stands behind them.
@@ -445,12 +447,12 @@ TEST_F(FrameBufferWindow, ItsRendersAreInThePictureViewer) {
   ColorMappingDialog::reloadPostProcessData();
   // A picture that was on its way still has the former exposure.
   auto const isDarker = [&] {
-    return getEntries().size() == 2 && getBrightness(getEntries()[1]) < getBrightness(getEntries()[0]);
+    return getEntries().size() == 2 && measureBrightness(getEntries()[1]) < measureBrightness(getEntries()[0]);
   };
   ASSERT_TRUE(host->PumpUntil(isDarker, LONGEST_WAIT_MS));
 
   // They stay when the window shows an interactive render, which comes there only when the user wants it.
-  int const darkened = getBrightness(getEntries()[1]);
+  int const darkened = measureBrightness(getEntries()[1]);
   VfbUser user(getWindow());
   user.start(IVfbCallbacks::Start::Interactive);
   RenderSession& session = *getNubrixPlugin()->globalSession;
@@ -462,11 +464,11 @@ TEST_F(FrameBufferWindow, ItsRendersAreInThePictureViewer) {
   ASSERT_TRUE(waitForEnd());
   getNubrixPlugin()->globalSession->settings->set(Setting::Exposure, 0.f);
   ColorMappingDialog::reloadPostProcessData();
-  host->PumpUntil([&] { return getBrightness(getEntries()[1]) != darkened; }, 1000);
-  EXPECT_EQ(getBrightness(getEntries()[1]), darkened);
+  host->PumpUntil([&] { return measureBrightness(getEntries()[1]) != darkened; }, 1000);
+  EXPECT_EQ(measureBrightness(getEntries()[1]), darkened);
   user.duplicate(-1);
   ASSERT_EQ(getEntries().size(), 3u);
-  EXPECT_GT(getBrightness(getEntries()[2]), darkened);
+  EXPECT_GT(measureBrightness(getEntries()[2]), darkened);
 
   // What the user has deleted does not come back.
   BaseList2D* entry = getEntries()[0];
@@ -483,14 +485,7 @@ TEST_F(FrameBufferWindow, AFinishedPictureIsAsItWasOnceAnotherRenderBegins) {
   auto const getBrightness = [&](int entry) {
     BaseList2D* node = marker->GetNext();
     while (node && entry-- > 0) node = node->GetNext();
-    BaseBitmap* const picture = node && node->GetDown() ? GetPicture(node->GetDown()) : nullptr;
-    int sum = 0;
-    for (int x = 0; picture && x < WIDTH; x += 10) {
-      Int32 r, g, b;
-      picture->GetPixel(x, HEIGHT / 2, r, g, b);
-      sum += r + g + b;
-    }
-    return sum;
+    return measureBrightness(node);
   };
   auto const render = [&] {
     VfbUser(getWindow()).start(IVfbCallbacks::Start::Render);

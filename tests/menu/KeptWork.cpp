@@ -9,24 +9,17 @@
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
 #include "cinema/CommandData.h"
-#include "cinema/Desktop.h"
 #include "cinema/HostScript.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
-#include "menu/DeskHand.h"
-#include "support/RunningHost.h"
+#include "menu/RunningDesk.h"
 
 namespace {
 
-class KeptWork : public RunningHost {
+class KeptWork : public RunningDesk {
  protected:
   void SetUp() override {
-    RunningHost::SetUp();
-    host->Launch();
-    ShowDesktop();
-    host->Pump();
-    window = DeskHand::FindWindow("Untitled");
-    ASSERT_TRUE(window);
+    ASSERT_NO_FATAL_FAILURE(RunningDesk::SetUp());
     list = window->findChild<QTreeWidget*>("document");
   }
   void Run(Int32 command) {
@@ -34,7 +27,6 @@ class KeptWork : public RunningHost {
     host->Pump();
   }
 
-  QWidget* window = nullptr;
   QTreeWidget* list = nullptr;
 };
 

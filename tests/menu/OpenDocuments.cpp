@@ -13,28 +13,18 @@
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
 #include "cinema/CommandData.h"
-#include "cinema/Desktop.h"
 #include "cinema/HostScript.h"
 #include "cinema/MultipassBitmap.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/PictureViewer.h"
 #include "cinema/src/gui/Drag.h"
 #include "cinema/src/gui/Look.h"
-#include "menu/DeskHand.h"
-#include "support/RunningHost.h"
+#include "menu/RunningDesk.h"
 
 namespace {
 
-class OpenDocuments : public RunningHost {
+class OpenDocuments : public RunningDesk {
  protected:
-  void SetUp() override {
-    RunningHost::SetUp();
-    host->Launch();
-    ShowDesktop();
-    host->Pump();
-    window = DeskHand::FindWindow("Untitled");
-    ASSERT_TRUE(window);
-  }
   static int countDocuments() {
     int count = 0;
     for (BaseDocument* document = GetFirstDocument(); document; document = document->GetNext()) ++count;
@@ -45,7 +35,6 @@ class OpenDocuments : public RunningHost {
   }
 
   HostScript& script = HostScript::Get();
-  QWidget* window = nullptr;
 };
 
 }

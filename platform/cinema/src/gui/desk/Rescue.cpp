@@ -49,12 +49,12 @@ class Note {
     mDocuments.Append(std::move(entry));
     Write();
   }
-  Bool isEmpty = true;
-
   void AddPicture(Filename const& copy) {
     mPictures.Append(JsonValue::FromText(copy.GetString()));
     Write();
   }
+
+  Bool isEmpty = true;
 
  private:
   void Write() {
