@@ -113,6 +113,19 @@ TEST_F(SharedRenders, ComeFromTheMachinesThatAnswer) {
     EXPECT_FALSE(file.path().filename().string().starts_with("cinemahost-")) << file.path();
 }
 
+// It keeps them for the next picture.
+TEST_F(SharedRenders, ShowTexturesThatHaveChangedSinceTheLastOne) {
+  std::ofstream(folder / "change.py") << "import shutil\nshutil.copy('../more/tiles.png', '../maps/tiles.png')\n";
+  ASSERT_EQ(
+      run("host=\"$host --set renderer/2501=200\"\n"
+          "$host --net-on 'env TMPDIR=.' --render before.png --python ../change.py --render after.png > log 2>&1 &&\n"
+          "$host --render alone.png >> log 2>&1"),
+      0)
+      << said;
+  EXPECT_GT(compare("before.png", "after.png"), 20) << said;
+  EXPECT_LT(compare("alone.png", "after.png"), 4) << said;
+}
+
 TEST_F(SharedRenders, AreEndedHereWhenTheLastMachineHasGone) {
   ASSERT_EQ(run(R"($host --set renderer/2501=1500 --net-on 'env TMPDIR=.' --render shared.png > log 2>&1 &
 server=$!

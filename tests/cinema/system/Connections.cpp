@@ -6,6 +6,7 @@
 #include <cstring>
 #include <future>
 #include <random>
+#include <span>
 
 #include "cinema/src/net/Connection.h"
 
@@ -132,7 +133,7 @@ TEST(FarConnections, CompressWhatTheySend) {
     line.append(static_cast<char const*>(bytes), std::size_t(count));
     return true;
   };
-  Packer packer(write, true);
+  Packer packer(write);
   std::size_t next = 0;
   Unpacker unpacker([&](void* into, Int64 count) {
     if (line.size() - next < std::size_t(count)) return false;
@@ -152,20 +153,28 @@ TEST(FarConnections, CompressWhatTheySend) {
   }
   EXPECT_LT(line.size(), picture.size());
 
-  // A texture that the next frame shows, too
-  std::vector<UChar> noise(8 << 20);
-  std::mt19937 random;
-  std::ranges::generate(noise, [&] { return UChar(random()); });
-  std::size_t const before = line.size();
-  ASSERT_TRUE(packer.Add(noise.data(), Int64(noise.size())) && packer.Flush());
-  std::size_t const once = line.size() - before;
-  ASSERT_TRUE(packer.Add(noise.data(), Int64(noise.size())) && packer.Flush());
-  EXPECT_LT(line.size() - before, once * 1.01);
-  std::vector<UChar> received(noise.size());
-  for (int i = 0; i < 2; ++i) {
-    ASSERT_TRUE(unpacker.Take(received.data(), Int64(received.size())));
-    EXPECT_EQ(received, noise);
-  }
   char more = 0;
   EXPECT_FALSE(unpacker.Take(&more, 1));
+}
+
+// A film sends a large document once, not for every frame.
+TEST(FarConnections, SendOnlyWhatIsNewInTheNextFrame) {
+  ByteBuffer former, next;
+  ASSERT_TRUE(former.Resize(160 << 20) && next.Resize(former.GetSize() + 100));
+  std::mt19937_64 random;
+  std::ranges::generate(std::span(reinterpret_cast<UInt64*>(former.GetData()), std::size_t(former.GetSize() / 8)),
+                        random);
+  // Something has changed at the start, and something has been added.
+  std::memcpy(next.GetData(), former.GetData(), 1000);
+  std::memset(next.GetData() + 500, 'x', 600);
+  std::memcpy(next.GetData() + 1100, former.GetData() + 1000, std::size_t(former.GetSize() - 1000));
+
+  Bytes const changes = PackChanges(former, next);
+  ASSERT_TRUE(changes);
+  EXPECT_LT(changes->GetSize(), former.GetSize() / 100);
+  Bytes const received = ApplyChanges(former, *changes);
+  ASSERT_TRUE(received);
+  ASSERT_EQ(received->GetSize(), next.GetSize());
+  EXPECT_EQ(std::memcmp(received->GetData(), next.GetData(), std::size_t(next.GetSize())), 0);
+  EXPECT_FALSE(ApplyChanges(next, ByteBuffer()));
 }

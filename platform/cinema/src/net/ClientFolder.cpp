@@ -13,16 +13,16 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr char Prefix[] = "cinemahost-";
+constexpr char Prefix[] = "cinemahost-", Unlocked[] = "cinemahost-new-";
 
-// Nobody has it any more. A new one needs a moment to get its lock.
+// Nobody has it any more. One that has just been made needs a moment to get its lock and its name.
 Bool IsLeft(fs::path const& folder) {
-  constexpr std::time_t Moment = 60;
+  std::time_t const moment = folder.filename().string().starts_with(Unlocked) ? 60 : -1;
   int const file = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
   if (file < 0) return false;
   struct stat known {};
   Bool const isOld =
-      ::fstat(file, &known) == 0 && known.st_uid == ::geteuid() && std::time(nullptr) - known.st_mtime > Moment;
+      ::fstat(file, &known) == 0 && known.st_uid == ::geteuid() && std::time(nullptr) - known.st_mtime > moment;
   Bool const isFree = isOld && ::flock(file, LOCK_EX | LOCK_NB) == 0;
   ::close(file);
   return isFree;
@@ -37,9 +37,10 @@ Filename MakeClientFolder() {
     if (std::error_code failure; each->path().filename().string().starts_with(Prefix) && IsLeft(each->path()))
       fs::remove_all(each->path(), failure);
 
-  std::string folder = place / (std::string(Prefix) + "XXXXXX");
-  if (!::mkdtemp(folder.data())) return {};
-  int const lock = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);  // the process's end closes it
-  if (lock >= 0) ::flock(lock, LOCK_EX);
-  return Filename(folder.c_str());
+  std::string made = place / (std::string(Unlocked) + "XXXXXX");
+  if (!::mkdtemp(made.data())) return {};
+  int const lock = ::open(made.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);  // the process's end closes it
+  ::flock(lock, LOCK_EX);
+  std::string const folder = place / (Prefix + made.substr(made.size() - 6));
+  return Filename(::rename(made.c_str(), folder.c_str()) == 0 ? folder.c_str() : made.c_str());
 }

@@ -27,7 +27,7 @@ namespace {
 
 constexpr std::chrono::seconds Grace(5);  // for the end, once the server is gone
 int gIn = -1, gOut = -1;
-Connection::Way gWay{INT32_MAX, Connection::Near.send, false, false};  // who stopped the server here may let it go on
+Connection::Way gWay{INT32_MAX, Connection::Near.send, false};  // who stopped the server here may let it go on
 
 // The thread is the host's thread of the running job.
 class ClientHost final : public C4DThread, public NetRenderService {
@@ -51,13 +51,22 @@ class ClientHost final : public C4DThread, public NetRenderService {
   char const* GetThreadName() override { return "Network render"; }
   void Render();
   Bool LeaveJob(String const& reason);  // false
+  void ForgetUnusedFiles();
   Filename GetFolder() const { return GeGetStartupWritePath() + Filename("job"); }
+  Filename GetFolderOfFiles() const { return GeGetStartupWritePath() + Filename("files"); }
 
+  Bytes mReceivedJob;    // reading thread; the server may tell only what the next one has beyond it
   Bytes mNextJob, mJob;  // main thread; the second is the running one's
   std::atomic<Bool> mHasLeft{false};
   std::mutex mLock;  // guards what follows
   std::optional<RenderJob> mActive;
-  std::map<std::string, Filename> mFiles;  // copies of the server's, by the name that was asked for
+  struct Copy {
+    Filename file;
+    FileStamp stamp;       // of the server's file
+    Bool isOfJob = false;  // of the running one; what the last one had may have changed since
+  };
+  std::map<std::string, Copy> mFiles;  // by the name that was asked for
+  Int32 mCopies = 0;                   // that there ever were
   std::unique_ptr<Connection> mConnection;
 };
 
@@ -91,7 +100,12 @@ void ClientHost::Run() {
 void ClientHost::Receive(Record&& record) {
   if (!record.bytes) return mConnection->Close();  // without the memory for it this machine is of no use
   switch (record.kind) {
+    case RecordKind::NextJob:
+      record.bytes = mReceivedJob ? ApplyChanges(*mReceivedJob, *record.bytes) : nullptr;
+      if (!record.bytes) return mConnection->Close();
+      [[fallthrough]];
     case RecordKind::Job:
+      mReceivedJob = record.bytes;
       return PostToMainThread([this, job = std::move(record.bytes)] { TakeJob(job); });
     case RecordKind::Stop:
       return PostToMainThread([this] { Stop(); });
@@ -137,8 +151,8 @@ void ClientHost::Main() {
   {
     std::lock_guard const guard(mLock);
     mActive.reset();
-    mFiles.clear();
   }
+  ForgetUnusedFiles();
   std::error_code error;
   fs::remove_all(GetFolder().GetString().ToUtf8(), error);
   mConnection->Send({RecordKind::Idle, 0, nullptr});
@@ -147,6 +161,7 @@ void ClientHost::Main() {
 void ClientHost::Render() {
   std::error_code error;
   fs::create_directories(GetFolder().GetString().ToUtf8(), error);
+  fs::create_directories(GetFolderOfFiles().GetString().ToUtf8(), error);
   RenderReceivedJob(*mJob, GetFolder() + Filename("job.c4d"), *this, *this, [this](JobRecord const& job) {
     std::lock_guard const guard(mLock);
     mActive.emplace(job.job, job.server, this, true);
@@ -185,26 +200,53 @@ Bool ClientHost::LeaveJob(String const& reason) {
 
 Bool ClientHost::GetFile(Filename const& name, BaseThread* thread, Filename& localCopy) {
   std::string const key = name.GetString().ToUtf8();
+  FileStamp known;
   {
     std::lock_guard const guard(mLock);
-    if (auto const known = mFiles.find(key); known != mFiles.end()) {
-      localCopy = known->second;
-      return true;
+    if (auto const found = mFiles.find(key); found != mFiles.end()) {
+      known = found->second.stamp;
+      if (found->second.isOfJob) {
+        localCopy = found->second.file;
+        return true;
+      }
     }
   }
   Record record;
-  if (mConnection->Ask(RecordKind::FileWanted, PackName(name), thread, 0, record) != NetResult::Delivered) return false;
-  if (record.bytes->GetSize() == 0) return LeaveJob("There is no memory for " + name.GetString());
-  if (record.bytes->GetData()[0] == 0) return false;  // see NetJob::ReadFile
+  if (mConnection->Ask(RecordKind::FileWanted, PackWish(name, known), thread, 0, record) != NetResult::Delivered)
+    return false;
+  FileHead head;
+  Int64 const size = record.bytes->GetSize() - Int64(sizeof head);
+  if (size < 0) return LeaveJob("There is no memory for " + name.GetString());
+  std::memcpy(&head, record.bytes->GetData(), sizeof head);
+  if (head.state == FileHead::Missing) return false;
 
-  // The number keeps files of one name from different folders apart.
   std::lock_guard const guard(mLock);
-  Filename const file = GetFolder() + Filename(IntToString(Int64(mFiles.size())) + "-" + name.GetFileString());
-  if (!WriteWholeFile(file, record.bytes->GetData() + 1, record.bytes->GetSize() - 1)) {
-    return LeaveJob(file.GetString() + " cannot be written: " + String(std::strerror(errno)));
+  Copy& copy = mFiles[key];
+  if (head.state == FileHead::New && !copy.isOfJob) {  // else another thread has asked, too
+    // The number keeps files of one name from different folders apart, and what has changed from what it was.
+    Filename const file = GetFolderOfFiles() + Filename(IntToString(mCopies++) + "-" + name.GetFileString());
+    if (!WriteWholeFile(file, record.bytes->GetData() + sizeof head, size))
+      return LeaveJob(file.GetString() + " cannot be written: " + String(std::strerror(errno)));
+    std::error_code error;
+    if (copy.file.IsSet()) fs::remove(copy.file.GetString().ToUtf8(), error);
+    copy = {file, head.stamp};
   }
-  mFiles[key] = localCopy = file;
+  copy.isOfJob = true;
+  localCopy = copy.file;
   return true;
+}
+
+// The next frame of a film needs the others, too.
+void ClientHost::ForgetUnusedFiles() {
+  std::lock_guard const guard(mLock);
+  for (auto next = mFiles.begin(); next != mFiles.end();) {
+    auto const each = next++;
+    Copy& copy = each->second;
+    if (std::exchange(copy.isOfJob, false)) continue;
+    std::error_code error;
+    if (copy.file.IsSet()) fs::remove(copy.file.GetString().ToUtf8(), error);
+    mFiles.erase(each);
+  }
 }
 
 }  // namespace
@@ -218,7 +260,7 @@ Bool IsClientOfHost(Filename const& folder) {
 }
 
 void TakeClientLine(Bool isFromElsewhere) {
-  if (isFromElsewhere) gWay = {60000, 60000, true, false};
+  if (isFromElsewhere) gWay = {60000, 60000, true};
   gIn = ::fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
   gOut = ::fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
   int const nothing = ::open("/dev/null", O_RDONLY | O_CLOEXEC);

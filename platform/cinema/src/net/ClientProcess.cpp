@@ -149,8 +149,23 @@ Bool ClientProcess::HasLeft() {
 
 // --- the server's side of a job ---
 
+// The same for all machines that had the former job.
+static Bytes FindChanges(Bytes const& former, Bytes const& next) {
+  static std::mutex lock;
+  static std::weak_ptr<ByteBuffer> lastFormer, lastNext;
+  static Bytes changes;
+  std::lock_guard const guard(lock);
+  if (lastFormer.lock() != former || lastNext.lock() != next) changes = PackChanges(*former, *next);
+  lastFormer = former;
+  lastNext = next;
+  return changes;
+}
+
 void ClientProcess::BeginJob(Bytes job) {
-  if (mConnection) mConnection->Send({RecordKind::Job, 0, std::move(job)});
+  if (!mConnection) return;
+  Bytes const changes = mJob && !mWay.empty() ? FindChanges(mJob, job) : nullptr;
+  mConnection->Send(changes ? Record{RecordKind::NextJob, 0, changes} : Record{RecordKind::Job, 0, job});
+  mJob = std::move(job);
 }
 void ClientProcess::EndJob() {
   if (mConnection) mConnection->Send({RecordKind::Stop, 0, nullptr});
@@ -238,11 +253,13 @@ void ClientProcess::AnswerQuestions() {
 Record ClientProcess::Answer(Record const& question) const {
   if (!question.bytes) return {RecordKind::Answer, question.number, PackBuffer(NetResult::NetworkFailure, {})};
   if (question.kind == RecordKind::FileWanted) {
-    Filename const name = ReadName(*question.bytes);
-    Bytes const content = NetJob::ReadFile(name);
-    if (content && content->GetData()[0] == 0)
+    Filename name;
+    FileStamp known;
+    ReadWish(*question.bytes, name, known);
+    Bytes const answer = NetJob::ReadFile(name, known);
+    if (answer && answer->GetData()[0] == FileHead::Missing)
       GePrint(mMachine.GetName() + " asked for " + name.GetString() + ", which the job does not have.");
-    return {RecordKind::File, question.number, content};
+    return {RecordKind::File, question.number, answer};
   }
   NetRenderBuffer in, answer;
   Int32 result = NetResult::CommunicationFailure, unused = 0;

@@ -22,7 +22,7 @@ class ClientProcess {
   Bool WaitUntilReady(Int32 ms);  // false: it does not answer
   Bool HasLeft();
 
-  void BeginJob(Bytes job);
+  void BeginJob(Bytes job);  // another machine gets only what is new in it
   void EndJob();
   Int32 SendMessage(BaseContainer const& message, BaseThread* thread);  // a NetResult
   Bool IsAwake();                                                       // again and again
@@ -45,6 +45,7 @@ class ClientProcess {
   pid_t mProcess = 0;                 // 0: it could not be started
   std::atomic<Bool> mHasLied{false};  // the user knows
   Clock::time_point mEnd = Clock::time_point::max();
+  Bytes mJob;  // that it had last
 
   std::mutex mLock;  // guards what follows
   std::condition_variable mChange;

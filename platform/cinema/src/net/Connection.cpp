@@ -34,9 +34,7 @@ Connection::Connection(int in, int out, Way way, std::function<Bool(Int64)> hasR
       mOut(out),
       mEnd(::eventfd(0, EFD_CLOEXEC)),
       mWay(way),
-      mPacker(way.isFar
-                  ? std::make_unique<Packer>([this](auto... bytes) { return WriteLine(bytes...); }, way.sendsAgain)
-                  : nullptr),
+      mPacker(way.isFar ? std::make_unique<Packer>([this](auto... bytes) { return WriteLine(bytes...); }) : nullptr),
       mUnpacker(way.isFar ? std::make_unique<Unpacker>([this](auto... bytes) { return ReadLine(bytes...); }) : nullptr),
       mHasRoom(std::move(hasRoom)),
       mReceive(std::move(receive)),

@@ -23,11 +23,12 @@ enum class RecordKind : Int32 {
   Message = 5,        // plug-in to plug-in, from the server; answered
   MessageAnswer = 6,  //   result
   FileWanted = 7,     // client: a file of the job by name; answered
-  File = 8,           //   whether there is one, and its bytes
+  File = 8,           //   a FileHead, and its bytes if those are new
   Stop = 9,           // end the job
   Idle = 10,          // client: it has ended
   SignWanted = 11,    // is the process frozen?
-  Sign = 12           //   it is not, says its connection
+  Sign = 12,          //   it is not, says its connection
+  NextJob = 13        // as Job: what it has beyond the one before it
 };
 struct Record {
   RecordKind kind = RecordKind::Hello;
@@ -45,12 +46,12 @@ class Connection {
  public:
   using Receiver = std::function<void(Record&&)>;
   // How long the other end may be silent after a question for a sign, and how long it may take nothing; ms. What goes
-  // to another machine is compressed, and what it gets again for the next frame of a film is sent only once.
+  // to another machine is compressed.
   struct Way {
     Int32 sign, send;
-    Bool isFar, sendsAgain;
+    Bool isFar;
   };
-  static constexpr Way Near{3000, 5000, false, false}, Far{20000, 60000, true, true};
+  static constexpr Way Near{3000, 5000, false}, Far{20000, 60000, true};
   // Both ends begin with it: the shell of another machine may have said something before.
   static constexpr std::string_view Start = "\nrender network\n";
   // On the reading thread, which must not wait for the other side: `hasRoom` tells whether a record of that length may

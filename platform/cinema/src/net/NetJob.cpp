@@ -1,6 +1,7 @@
 #include "cinema/src/net/NetJob.h"
 
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <shared_mutex>
 
@@ -242,18 +243,23 @@ Filename NetJob::FindFile(Filename const& name) {
   return job ? job->FindPlace(name) : Filename();
 }
 
-Bytes NetJob::ReadFile(Filename const& name) {
+Bytes NetJob::ReadFile(Filename const& name, FileStamp const& known) {
   auto bytes = std::make_shared<ByteBuffer>();
-  if (!bytes->Resize(1)) return nullptr;
-  bytes->GetData()[0] = 0;
+  FileHead head;
+  if (!bytes->Append(&head, sizeof head)) return nullptr;
   std::shared_lock const guard(gGate);
   NetJob const* const job = gOpen;
   if (!job) return bytes;
   Filename const place = job->FindPlace(name);
   AutoAlloc<BaseFile> file;
   if (!place.IsSet() || !file->Open(place)) return bytes;
-  Int64 const size = file->GetLength();
-  if (!bytes->Resize(1 + size)) return nullptr;
-  bytes->GetData()[0] = file->TryReadBytes(bytes->GetData() + 1, size) == size;
+  head = {FileHead::New, FileStamp(place)};
+  if (head.stamp == known) head.state = FileHead::Known;
+  if (head.state == FileHead::New) {
+    Int64 const size = file->GetLength();
+    if (!bytes->Resize(Int64(sizeof head) + size)) return nullptr;
+    if (file->TryReadBytes(bytes->GetData() + sizeof head, size) != size) head = {};
+  }
+  std::memcpy(bytes->GetData(), &head, sizeof head);
   return bytes;
 }

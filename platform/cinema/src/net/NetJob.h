@@ -20,10 +20,8 @@ class NetJob {
   static Int64 GetLargestBuffer();     // that its clients have to send; of the last one when none runs
   static void Join(LoopbackMachine&);  // if one runs
   static Int32 Receive(C4DUuid const& sender, NetRenderBuffer const& in, NetRenderBuffer& answer);  // a NetResult
-  // A file that the document names, by its whole name or the end of it: a byte that is not 0, then its content.
-  // One byte that is 0: there is none.
-  static Bytes ReadFile(Filename const& name);
-  static Filename FindFile(Filename const& name);  // the same one's place; not set: there is none
+  static Filename FindFile(Filename const& name);  // that the document names, by the end of it at least; not set: none
+  static Bytes ReadFile(Filename const& name, FileStamp const& known);  // the answer to PackWish
 
  private:
   explicit NetJob(RenderRequest& request);

@@ -2,9 +2,13 @@
 
 #include <zstd.h>
 
+#include <algorithm>
+#include <bit>
+
 namespace {
 constexpr Int32 LongestBlock = 256 << 10;
 constexpr UChar LineEnd = '\n';
+constexpr int Fastest = 1;
 }  // namespace
 
 // --- Packer ---
@@ -15,15 +19,9 @@ struct Packer::Stream {
   ZSTD_outBuffer out{};
 };
 
-Packer::Packer(Write write, Bool remembers)
+Packer::Packer(Write write)
     : mWrite(std::move(write)), mStream(std::make_unique<Stream>()), mBlock(sizeof(Int32) + LongestBlock + 1) {
-  constexpr int Fastest = 1;
   ZSTD_CCtx_setParameter(mStream->context, ZSTD_c_compressionLevel, Fastest);
-  if (remembers) {
-    constexpr int MostThatReceiversTake = 27;  // 2 to the power of it, in bytes
-    ZSTD_CCtx_setParameter(mStream->context, ZSTD_c_windowLog, MostThatReceiversTake);
-    ZSTD_CCtx_setParameter(mStream->context, ZSTD_c_enableLongDistanceMatching, 1);
-  }
   mStream->out = {mBlock.data() + sizeof(Int32), LongestBlock, 0};
 }
 Packer::~Packer() = default;
@@ -78,4 +76,34 @@ Bool Unpacker::ReadBlock() {
   if (!mRead(&length, sizeof length) || length < 1 || length > LongestBlock) return false;
   mStream->in = {mBlock.data(), std::size_t(length), 0};
   return mRead(mBlock.data(), Int64(length) + 1);
+}
+
+// --- changes ---
+
+Bytes PackChanges(ByteBuffer const& former, ByteBuffer const& next) {
+  auto changes = std::make_shared<ByteBuffer>();
+  std::size_t const size = std::size_t(next.GetSize());
+  if (!changes->Resize(Int64(ZSTD_compressBound(size)))) return nullptr;
+  std::unique_ptr<ZSTD_CCtx, decltype(&ZSTD_freeCCtx)> const context(ZSTD_createCCtx(), &ZSTD_freeCCtx);
+  // It looks back over both of them, as far as it can.
+  int const reach = int(std::bit_width(size + std::size_t(former.GetSize())));
+  ZSTD_bounds const bounds = ZSTD_cParam_getBounds(ZSTD_c_windowLog);
+  ZSTD_CCtx_setParameter(context.get(), ZSTD_c_compressionLevel, Fastest);
+  ZSTD_CCtx_setParameter(context.get(), ZSTD_c_windowLog, std::clamp(reach, bounds.lowerBound, bounds.upperBound));
+  ZSTD_CCtx_setParameter(context.get(), ZSTD_c_enableLongDistanceMatching, 1);
+  ZSTD_CCtx_refPrefix(context.get(), former.GetData(), std::size_t(former.GetSize()));
+  std::size_t const length =
+      ZSTD_compress2(context.get(), changes->GetData(), std::size_t(changes->GetSize()), next.GetData(), size);
+  return !ZSTD_isError(length) && changes->Resize(Int64(length)) ? changes : nullptr;
+}
+
+Bytes ApplyChanges(ByteBuffer const& former, ByteBuffer const& changes) {
+  auto next = std::make_shared<ByteBuffer>();
+  unsigned long long const size = ZSTD_getFrameContentSize(changes.GetData(), std::size_t(changes.GetSize()));
+  if (size == ZSTD_CONTENTSIZE_UNKNOWN || size == ZSTD_CONTENTSIZE_ERROR || !next->Resize(Int64(size))) return nullptr;
+  std::unique_ptr<ZSTD_DCtx, decltype(&ZSTD_freeDCtx)> const context(ZSTD_createDCtx(), &ZSTD_freeDCtx);
+  ZSTD_DCtx_refPrefix(context.get(), former.GetData(), std::size_t(former.GetSize()));
+  std::size_t const length = ZSTD_decompressDCtx(context.get(), next->GetData(), std::size_t(size), changes.GetData(),
+                                                 std::size_t(changes.GetSize()));
+  return length == size ? next : nullptr;
 }

@@ -4,15 +4,14 @@
 #include <memory>
 #include <vector>
 
-#include "cinema/Types.h"
+#include "cinema/src/net/Records.h"
 
 // What goes over a line to another machine, compressed: in blocks of a known length, each behind the end of a line, as
 // some ways there pass on whole lines only. Both classes belong to one thread, and answer false when the line is gone.
 class Packer {
  public:
   using Write = std::function<Bool(void const*, Int64)>;
-  // `remembers`: whatever is sent again within 128 MB costs next to nothing, but takes as much memory at both ends.
-  explicit Packer(Write write, Bool remembers = false);
+  explicit Packer(Write write);
   ~Packer();
   Bool Add(void const* bytes, Int64 count);
   Bool Flush();  // the other end then has all of it
@@ -42,3 +41,7 @@ class Unpacker {
   std::unique_ptr<Stream> mStream;
   std::vector<UChar> mBlock;
 };
+
+// What `next` has beyond `former`, for somebody who has that one. Null: no memory, or the changes make no sense.
+Bytes PackChanges(ByteBuffer const& former, ByteBuffer const& next);
+Bytes ApplyChanges(ByteBuffer const& former, ByteBuffer const& changes);

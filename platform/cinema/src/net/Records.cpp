@@ -43,6 +43,13 @@ template<class Read> Bool ReadValues(ByteBuffer const& bytes, Read const& read) 
   return bytes.GetSize() > 0 && file->Open(Ident, name, FILEOPEN::Read) && read(*file);
 }
 
+template<class Plain> Bool ReadPlain(HyperFile& file, Plain& value) {
+  Block block;
+  if (!file.ReadMemory(&block.data, &block.size) || block.size != sizeof value) return false;
+  std::memcpy(static_cast<void*>(&value), block.data, sizeof value);
+  return true;
+}
+
 struct BufferHead {
   Int32 result, id;
   C4DUuid uuid;
@@ -86,13 +93,12 @@ Int32 ReadNumber(ByteBuffer const& bytes, Int32 preset) {
   return number;
 }
 
-Bytes PackName(Filename const& name) {
-  return PackValues([&](HyperFile& file) { return file.WriteFilename(name); });
+Bytes PackWish(Filename const& name, FileStamp const& known) {
+  return PackValues(
+      [&](HyperFile& file) { return file.WriteFilename(name) && file.WriteMemory(&known, sizeof known); });
 }
-Filename ReadName(ByteBuffer const& bytes) {
-  Filename name;
-  ReadValues(bytes, [&](HyperFile& file) { return file.ReadFilename(&name); });
-  return name;
+Bool ReadWish(ByteBuffer const& bytes, Filename& name, FileStamp& known) {
+  return ReadValues(bytes, [&](HyperFile& file) { return file.ReadFilename(&name) && ReadPlain(file, known); });
 }
 
 Bytes PackJob(JobRecord const& job, BaseDocument& document) {
@@ -108,14 +114,8 @@ Bytes PackJob(JobRecord const& job, BaseDocument& document) {
 
 BaseDocument* ReadJob(ByteBuffer const& bytes, JobRecord& job, Filename const& place, String& error) {
   Block content;
-  auto const readUuid = [](HyperFile& file, C4DUuid& uuid) {
-    Block block;
-    if (!file.ReadMemory(&block.data, &block.size) || block.size != sizeof uuid) return false;
-    std::memcpy(static_cast<void*>(&uuid), block.data, sizeof uuid);
-    return true;
-  };
   Bool const isWhole = ReadValues(bytes, [&](HyperFile& file) {
-    return readUuid(file, job.job) && readUuid(file, job.server) && file.ReadInt32(&job.width) &&
+    return ReadPlain(file, job.job) && ReadPlain(file, job.server) && file.ReadInt32(&job.width) &&
            file.ReadInt32(&job.height) && file.ReadContainer(&job.settings, true) &&
            file.ReadMemory(&content.data, &content.size);
   });

@@ -4,6 +4,7 @@
 
 #include "cinema/HyperFile.h"
 #include "cinema/NetRender.h"
+#include "cinema/src/FileStamp.h"
 
 // What the records of a Connection hold. Packing answers null when there is no memory, reading false when the bytes
 // make no sense.
@@ -19,8 +20,14 @@ Bool ReadMessage(ByteBuffer const&, BaseContainer&);
 Bytes PackNumber(Int32);
 Int32 ReadNumber(ByteBuffer const&, Int32 preset);
 
-Bytes PackName(Filename const&);
-Filename ReadName(ByteBuffer const&);
+// A file that a client wants, and which content of it the client has; a default stamp: none.
+Bytes PackWish(Filename const&, FileStamp const& known);
+Bool ReadWish(ByteBuffer const&, Filename&, FileStamp& known);
+// The answer begins with it.
+struct FileHead {
+  enum State : Int32 { Missing, Known, New } state = Missing;
+  FileStamp stamp;
+};
 
 struct JobRecord {
   C4DUuid job, server;
