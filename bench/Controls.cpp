@@ -1,200 +1,65 @@
 // Gives every parameter that a user sees and can change another value, and every menu each of its entries, in scenes
 // where that should matter, and lists those that leave all pictures as they were. `bench_Controls sun` looks only at
 // nodes whose name contains that word. `REASONS` names what the scenes lack for other parameters to matter.
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <map>
 #include <set>
 #include <string>
 #include <vector>
 
+#include "ControlReasons.h"
+#include "ControlScenes.h"
 #include "QuietConsole.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
+#include "cinema/BasePlugin.h"
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
+#include "cinema/CustomData.h"
 #include "cinema/Description.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/GuiTypes.h"
 #include "cinema/Host.h"
 #include "cinema/MultipassBitmap.h"
+#include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/PanelKeys.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
-#include "cinema/src/PanelKeys.h"
+#include "cinema/SceneSaverData.h"
+#include "exchange/SaverTypes.h"
 #include "plugin/PluginIds.h"
+#include "utils/CustomTypes.h"
+
+namespace CustomType = Kestal::Nubrix::CustomType;
 
 namespace {
 
 constexpr int WIDTH = 60, HEIGHT = 40;
 
-struct Reason {
-  Int32 first, last;  // ids
-  char const* text;
-};
-constexpr Reason REASONS[] = {
-    {900, 999, "names and layers"},
-    {2129, 2129, "the window"},
-    {2133, 2133, "the light, without which all else is still"},
-    {2141, 2143, "kept for cores with light caches"},
-    {2146, 2146, "kept for cores with light caches"},
-    {2161, 2164, "displacement"},
-    {2166, 2169, "interactive renders"},
-    {2175, 2175, "displacement"},
-    {2313, 2313, "the camera has its own"},
-    {2404, 2418, "kept for cores with light caches"},
-    {2503, 2503, "longer renders"},
-    {2514, 2514, "render passes"},
-    {2601, 2601, "the camera has its own"},
-    {2620, 2621, "each of the two ends the other"},
-    {2646, 2646, "both sizes of glare, which are alike when new"},
-    {2662, 2668, "curves that are drawn"},
-    {2712, 2712, "a second render"},
-    {2801, 2804, "Team Render"},
-    {2913, 2918, "limits beyond these scenes"},
-    {2921, 2924, "speed"},
-    {2925, 2929, "older documents, and those of other renderers"},
-    {2931, 2933, "longer renders"},
-    {2941, 2941, "kept: the core chooses by itself"},
-    {2944, 2944, "uneven skies"},
-    {2971, 2974, "interactive renders"},
-    {2981, 2985, "kept for cores with photons"},
-    {3025, 3025, "regions that are drawn"},
-    {4050, 4099, "the viewport"},
-    {4207, 4207, "caustics"},
-    {4220, 4240, "render passes, and conversion by a button"},
-    {6121, 6121, "the switch before it"},
-    {6126, 6126, "another unit for the same value"},
-    {6135, 6136, "the viewport, and caustics"},
-    {6230, 6230, "lists"},
-    {7003, 7003, "the viewport"},
-    {7014, 7014, "the switch before it"},
-    {7030, 7035, "a sun in view"},
-    {7130, 7130, "lists"},
-    {4890, 4890, "strong reflections of rough things"},
-    {9013, 9013, "depth of field"},
-    {9017, 9017, "a choice for the number beside it"},
-    {9044, 9044, "tone mapping"},
-    {11060, 11080, "lists"},
-    {11105, 11115, "corners with a size"},
-    {11221, 11221, "a texture"},
-    {11280, 11280, "lists"},
-    {11331, 11331, "a texture"},
-    {11510, 11510, "images seen from close by"},
-    {11542, 11546, "regions that are switched on"},
-    {11551, 11552, "the host's materials, and numbers"},
-    {11562, 11562, "several files"},
-    {11614, 11614, "a look-up table"},
-    {11811, 11832, "a texture for each side"},
-    {12301, 12332, "ranges: there is nothing random without them"},
-    {15420, 15420, "textures that apply inside"},
-    {18121, 18230, "a photograph behind it"},
-    {20005, 20005, "displacement"},
-    {20502, 20502, "displacement"},
-    {20702, 20706, "a sheen that is not black"},
-    {21109, 21109, "another name for the same value"},
-    {23005, 23005, "values above 100 %"},
-    {23021, 23025, "a base without a texture"},
-    {990010, 990010, "the viewport"},
-    {1001068, 1001069, "the host's own textures"},
-};
-
-// A scene around the node whose parameters change: a material, a shader in one, an object, a tag or the render
-// settings. A node may have several scenes; it is enough when a parameter shows in one of them.
-struct Scene {
-  std::string name, subject;  // the node and its id in the document; none: the render settings
-  std::string materials, objects;
-  std::string settings;  // further render settings
-};
-
-std::string makeMaterial(std::string const& id, Int32 type, std::string const& rest = "") {
-  return "{\"id\": \"" + id + "\", \"type\": " + std::to_string(type) + rest + "}";
-}
-std::string makeObject(std::string const& type, std::string const& place, std::string const& material) {
-  return "{\"type\": " + type + ", " + place + R"(, "tags": [{"type": 5616, "material": ")" + material + "\"}]}";
-}
-
-// A ball and a cube of the material on a checkered floor, behind glass and before a mirror, under a lamp and a sky.
-std::string const SURROUNDINGS =
-    makeObject("5168", R"("params": {"1230": 1200.0, "1231": 1200.0})", "checker") + ", " +
-    makeObject("5159", R"("pos": [0, 100, 260], "params": {"1100": [700, 200, 20]})", "mirror") +
-    R"(, {"type": 1053478, "params": {"21001": 0, "21101": [0.3, 0.4, 0.6]}})";
-std::string const LAMP =
-    R"(, {"type": 1032104, "pos": [-250, 400, -200], "rot": [-0.9, -0.9, 0], "params": {"6032": 120.0, "6033": 120.0}})";
-std::string const CAMERA = R"({"id": "camera", "type": 5103, "pos": [0, 160, -420], "rot": [0, -0.15, 0])";
-std::string const BODIES =
-    ", " + makeObject("5159", R"("pos": [0, 120, -150], "params": {"1100": [60, 240, 5]})", "glass") + ", " +
-    makeObject("5160", R"("pos": [-70, 60, 0], "params": {"1110": 60.0})", "subject") + ", " +
-    makeObject("5159", R"("pos": [80, 50, 30], "rot": [0.5, 0, 0], "params": {"1100": [100, 100, 100]})", "subject");
-// A colourful picture for shaders that change one; "inner" is its name.
-std::string const INNER = R"(, "shaders": [{"id": "inner", "type": 5833, "params": {"1000": {"file": ")" SOURCE_DIR
-                          R"(/examples/first.png"}}}])";
-std::string const WHITE = makeMaterial("subject", Kestal::Nubrix::MaterialType::General);
-
-std::vector<Scene> makeScenes() {
-  using namespace Kestal::Nubrix;
-  std::vector<Scene> scenes;
-  for (
-      char const* const settings :
-      {"", R"(, "2312": true, "2302": 0.5, "2313": 480.0, "2511": true)",
-       R"(, "2620": true, "2604": 4.0, "2630": true, "2631": true, "2632": 3.0, "2633": 0.1, "2636": 5.0, "2646": true)"})
-    scenes.push_back({"render settings", "", WHITE, BODIES + LAMP, settings});
-  std::pair<char const*, Int32> const MATERIALS[] = {
-      {"general material", MaterialType::General}, {"physical material", MaterialType::Physical},
-      {"light material", MaterialType::Light},     {"skin material", MaterialType::Skin},
-      {"volume material", MaterialType::Volume},   {"shadow catcher", MaterialType::ShadowCatcher}};
-  for (auto const& [name, type] : MATERIALS)
-    scenes.push_back({name, "subject", makeMaterial("subject", type), BODIES + LAMP});
-  scenes.push_back({"volume material", "subject",
-                    makeMaterial("subject", MaterialType::Volume,
-                                 R"(, "params": {"15110": [0.5, 0.6, 0.9], "15120": 50.0, "15210": [0.8, 0.8, 0.8],
-                                                 "15310": [0.1, 0.2, 0.1], "15320": 200.0})"),
-                    BODIES + LAMP});
-  scenes.push_back(
-      {"physical material", "subject",
-       makeMaterial("subject", MaterialType::Physical,
-                    R"(, "params": {"20302": 0.8, "20208": 0.3, "20220": 0.7, "20810": 50.0}, "set": {"20005": true})"),
-       BODIES + LAMP});
-
-  // On the colour, where a picture lies below those that change one.
-  struct {
-    char const* name;
-    Int32 type;
-    char const* params;
-  } const SHADERS[] = {
-      {"bitmap shader", ShaderType::Bitmap, R"("11520": {"file": ")" SOURCE_DIR R"(/examples/first.png"})"},
-      {"ambient occlusion", ShaderType::AmbientOcclusion, ""},
-      {"wire shader", ShaderType::Wire, ""},
-      {"colour mix", ShaderType::ColorMix, R"("11704": 0.5)"},
-      {"output shader", ShaderType::Output, R"("11601": {"link": "inner"})"},
-      {"mixture", ShaderType::Mixture, R"("23003": 0.5, "23011": [0.7, 0.4, 0.2], "23022": {"link": "inner"})"},
-      {"triplanar shader", ShaderType::Triplanar, R"("11812": {"link": "inner"})"},
-      {"UVW randomizer", ShaderType::UvwRandomizer, R"("12302": {"link": "inner"})"},
-      {"sky shader", ShaderType::Sky, ""},
-      {"round edges", ShaderType::RoundEdges, ""},
-      {"normal shader", ShaderType::Normal, ""}};
-  for (auto const& [name, type, params] : SHADERS) {
-    bool const isRelief = type == ShaderType::RoundEdges || type == ShaderType::Normal;
-    std::string const use = isRelief ? R"("4108": true, "4850": 1.0, "4851")" : R"("4301")";
-    scenes.push_back(
-        {name, "shader",
-         makeMaterial("subject", MaterialType::General,
-                      ", \"params\": {" + use + R"(: {"link": "shader"}}, "shaders": [{"id": "shader", "type": )" +
-                          std::to_string(type) + ", \"params\": {" + params + "}" + INNER + "}]"),
-         BODIES + LAMP});
-  }
-  auto const addObject = [&](char const* name, Int32 type, char const* rest) {
-    scenes.push_back({name, "subject object", WHITE,
-                      BODIES + ", {\"id\": \"subject object\", \"type\": " + std::to_string(type) + rest + "}"});
-  };
-  addObject("light object", ObjectType::Light,
-            R"(, "pos": [60, 170, 80], "rot": [2.9, -0.3, 0], "params": {"6032": 120.0, "6033": 120.0})");
-  addObject("sun object", ObjectType::Sun, R"(, "params": {"7004": 0.01}, "set": {"7021": 2.6, "7022": 0.7})");
-  addObject("sky object", ObjectType::Sky, R"(, "params": {"21010": 0.02})");
-  scenes.push_back({"camera tag", "camera", WHITE, BODIES + LAMP});
-  return scenes;
+// The mesh file of the proxy's scene: a cube that turns.
+void writeMesh(std::filesystem::path const& file) {
+  constexpr Int32 RANGE = 19021, DOCUMENT = 2;
+  ::String error;
+  BaseDocument* document = ParseDocument(
+      R"({"cinema": 1, "fps": 25, "range": [0, 10], "materials": [{"id": "m", "type": 1032100}],
+          "objects": [{"type": 5159, "params": {"1100": [120, 120, 120]}, "keys": {"904": [[0, [0, 0, 0]], [10, [0.7, 0.7, 0]]]},
+                       "tags": [{"type": 5616, "material": "m"}]}]})",
+      &error);
+  RetrievePrivateData request;
+  FindPlugin(Kestal::Nubrix::SaverType::Proxy, PluginType::SceneSaver)->Message(NodeMessage::PrivateData, &request);
+  auto* const saver = static_cast<BaseList2D*>(request.data);
+  SaverStart start{document};
+  saver->Message(NodeMessage::SaverStarts, &start);
+  saver->SetParameter(DescID(RANGE), DOCUMENT);
+  saver->GetNodeData<SceneSaverData>()->Save(saver, Filename(file.c_str()), document, SCENEFILTER::ProgressAllowed);
+  BaseDocument::Free(document);
 }
 
 BaseDocument* open(Scene const& scene) {
@@ -231,19 +96,23 @@ struct Change {
   DescID id;
   GeData value;
   std::string name, text;
-  bool isTexture = false;
+  enum Kind { Value, Texture, Material } kind = Value;
 };
 using Changes = std::vector<Change>;
 
 void apply(BaseList2D& node, Change const& change) {
-  if (!change.isTexture) {
-    node.SetParameter(change.id, change.value, DESCFLAGS_SET::UserInteraction);
-    return;
+  GeData value = change.value;
+  if (change.kind == Change::Texture) {
+    constexpr Int32 CHECKER = 5800;
+    BaseShader* const shader = BaseShader::Alloc(CHECKER);
+    node.InsertShader(shader);
+    value = GeData(shader);
+  } else if (change.kind == Change::Material) {
+    BaseMaterial* last = node.GetDocument()->GetFirstMaterial();
+    while (last->GetNext()) last = last->GetNext();
+    value = GeData(last);
   }
-  constexpr Int32 CHECKER = 5800;
-  BaseShader* const shader = BaseShader::Alloc(CHECKER);
-  node.InsertShader(shader);
-  node.SetParameter(change.id, GeData(shader), DESCFLAGS_SET::UserInteraction);
+  node.SetParameter(change.id, value, DESCFLAGS_SET::UserInteraction);
 }
 
 using Picture = std::vector<Float32>;
@@ -281,7 +150,11 @@ Offer readPanel(Scene const& scene, Changes const& made) {
       continue;
     }
     if (entry->GetBool(DescKey::TakesShaders) && node.GetEnabling(id, {}, DESCFLAGS_ENABLE(0), entry))
-      offer.changes.push_back({id, {}, entry->GetString(DescKey::Name).ToUtf8(), "a texture", true});
+      offer.changes.push_back({id, {}, entry->GetString(DescKey::Name).ToUtf8(), "a texture", Change::Texture});
+    BaseContainer const* const accepted = entry->FindContainer(DescKey::Accept);
+    if (accepted && accepted->GetType(NodeType::Material) != DataType::None && id[0].dataType == DataType::Link &&
+        node.GetEnabling(id, {}, DESCFLAGS_ENABLE(0), entry))
+      offer.changes.push_back({id, {}, entry->GetString(DescKey::Name).ToUtf8(), "another material", Change::Material});
     GeData value;
     if (!node.GetParameter(id, value) || !node.GetEnabling(id, value, DESCFLAGS_ENABLE(0), entry)) continue;
 
@@ -314,16 +187,20 @@ Offer readPanel(Scene const& scene, Changes const& made) {
       add(type == DataType::Real ? GeData(other) : GeData(Int32(other)), std::to_string(other));
     } else if (type == DataType::Colour || type == DataType::Vector) {
       add(value.GetVector() == Vector(0.9, 0.2, 0.1) ? Vector(0.1, 0.3, 0.9) : Vector(0.9, 0.2, 0.1), "another colour");
+    } else if (type == CustomType::Spline) {
+      SplineData curve;
+      curve.InsertKnot({.position = {0, 0.7, 0}});
+      curve.InsertKnot({.position = {1, 0.1, 0}});
+      add(GeData(type, curve), "another curve");
+    } else if (type == CustomType::Gradient) {
+      Gradient gradient;
+      gradient.InsertKnot({.colour = {0.9, 0.2, 0.1}, .position = 0});
+      gradient.InsertKnot({.colour = {0.1, 0.3, 0.9}, .position = 1, .index = 1});
+      add(GeData(type, gradient), "another gradient");
     }
   }
   BaseDocument::Free(document);
   return offer;
-}
-
-char const* findReason(Int32 id) {
-  for (Reason const& reason : REASONS)
-    if (id >= reason.first && id <= reason.last) return reason.text;
-  return nullptr;
 }
 
 // Whether a change shows in any of a node's scenes.
@@ -349,7 +226,7 @@ void compare(Scene const& scene, Changes const& made, std::set<Int32>& known, Ou
     Int32 const id = change.id[0].id;
     for (Change const& texture : offer.changes) {
       Int32 const distance = id - texture.id[0].id;
-      if (!texture.isTexture || distance <= 0 || distance > FARTHEST) continue;
+      if (texture.kind != Change::Texture || distance <= 0 || distance > FARTHEST) continue;
       Changes with = made;
       with.push_back(texture);
       if (isShown(with, render(scene, with), change)) return true;
@@ -387,12 +264,16 @@ int main(int argc, char** argv) {
   if (!host->Attach(CinemaPluginEntry, SOURCE_DIR)) return 1;
   host->Launch();
 
+  std::filesystem::path const mesh =
+      std::filesystem::temp_directory_path() / ("controls-" + std::to_string(getpid()) + ".nbgeo");
+  writeMesh(mesh);
   std::map<std::string, Outcomes> nodes;
-  for (Scene const& scene : makeScenes()) {
+  for (Scene const& scene : makeScenes(mesh.string())) {
     if (argc > 1 && scene.name.find(argv[1]) == std::string::npos) continue;
     std::set<Int32> known;
     compare(scene, {}, known, nodes[scene.name]);
   }
+  std::filesystem::remove(mesh);
   int all = 0, explained = 0, idle = 0;
   for (auto const& [name, outcomes] : nodes)
     for (auto const& [change, outcome] : outcomes) {

@@ -10,8 +10,8 @@
 #include "cinema/Console.h"
 #include "cinema/HyperFile.h"
 #include "cinema/NodeRegistry.h"
+#include "cinema/PanelKeys.h"
 #include "cinema/src/HostState.h"
-#include "cinema/src/PanelKeys.h"
 #include "cinema/src/Resources.h"
 
 namespace fs = std::filesystem;

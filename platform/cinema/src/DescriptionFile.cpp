@@ -4,8 +4,8 @@
 
 #include "cinema/CustomGui.h"
 #include "cinema/GuiTypes.h"
+#include "cinema/PanelKeys.h"
 #include "cinema/src/CustomTypes.h"
-#include "cinema/src/PanelKeys.h"
 #include "cinema/src/PluginTable.h"
 #include "cinema/src/Resources.h"
 

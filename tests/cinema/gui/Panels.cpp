@@ -1,11 +1,15 @@
+#include <numbers>
+
 #include "cinema/AtomArray.h"
 #include "cinema/BaseShader.h"
+#include "cinema/BaseTag.h"
 #include "cinema/CustomData.h"
 #include "cinema/Description.h"
 #include "cinema/Desktop.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/ObjectData.h"
+#include "cinema/RenderData.h"
 #include "cinema/src/gui/AttributeManager.h"
 #include "cinema/src/gui/Hand.h"
 #include "support/ObjectPanel.h"
@@ -153,6 +157,46 @@ TEST_F(Panels, ShowTakeAndGiveBackEveryKindOfValue) {
   EXPECT_TRUE(panel->Enter(Reset, {}) || panel->Press(Reset));
   EXPECT_EQ(EverythingData::pressed, Reset);
   PictureWindows(SOURCE_DIR "/build/windows/panels");
+}
+
+// As a user reads and enters them, whatever documents store.
+TEST_F(Panels, ShowTheHostsOwnParametersWithUnitsAndNames) {
+  constexpr Int32 FocalLength = 500, FieldOfView = 1008, FocusDistance = 1010, Preset = 1132, OuterAngle = 90011,
+                  PhongAngle = 1002, Format = 5033, PassesFormat = 5203, Renderer = 5300, FormerExr = 1109;
+  auto const show = [&](BaseList2D* shown) {
+    AtomArray nodes;
+    nodes.Append(shown);
+    panel->SetObjects(nodes);
+    host->Pump();
+  };
+  auto const read = [&](Int32 id) {
+    EXPECT_TRUE(panel->Reveal(id)) << id;
+    return panel->GetText(id).ToUtf8();
+  };
+  BaseObject* const camera = add(Ocamera);
+  auto const length = [&] { return camera->GetDataInstance()->GetFloat(FocalLength); };
+  show(camera);
+  EXPECT_EQ(read(FieldOfView), "53.1301 °");
+  EXPECT_EQ(read(FocusDistance), "2000 cm");
+  EXPECT_EQ(read(Preset), "Classic (36 mm)");
+  EXPECT_TRUE(panel->Enter(FieldOfView, std::numbers::pi / 3));
+  EXPECT_NEAR(length(), 31.177, 1e-3);
+  EXPECT_EQ(read(Preset), "Custom");
+  EXPECT_TRUE(panel->Enter(Preset, 5));
+  EXPECT_EQ(length(), 50);
+  EXPECT_EQ(read(FocalLength), "50 mm");
+
+  show(add(Olight));
+  EXPECT_EQ(read(OuterAngle), "30 °");
+  show(camera->MakeTag(NodeType::PhongTag));
+  EXPECT_EQ(read(PhongAngle), "40.10705 °");
+
+  RenderData* const settings = document->GetActiveRenderData();
+  show(settings);
+  EXPECT_EQ(read(Format), "PPM");
+  EXPECT_EQ(read(PassesFormat), "OpenEXR");
+  EXPECT_EQ(read(Renderer), "None");
+  EXPECT_FALSE(panel->Enter(PassesFormat, FormerExr)) << "the same as another one";
 }
 
 TEST_F(Panels, HideWhatTheNodeHides) {

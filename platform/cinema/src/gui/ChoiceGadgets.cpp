@@ -7,7 +7,7 @@
 #include <algorithm>
 
 #include "cinema/Description.h"
-#include "cinema/src/PanelKeys.h"
+#include "cinema/PanelKeys.h"
 #include "cinema/src/gui/Gadgets.h"
 #include "cinema/src/gui/Hand.h"
 #include "cinema/src/gui/Look.h"

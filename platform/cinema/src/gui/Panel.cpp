@@ -13,6 +13,7 @@
 #include "cinema/Description.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/src/PluginTable.h"
 #include "cinema/src/gui/Interface.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/PanelHead.h"
@@ -331,7 +332,16 @@ std::unique_ptr<PanelLine> Panel::MakeGroup(PanelItem const& item, int level) {
   for (PanelItem const& beside : line->item.beside)
     if (PanelControl const* const control = AddControl(*line, beside))
       static_cast<QHBoxLayout*>(group.bar->layout())->insertWidget(0, control->gadget->widget);
+  line->bar = group.bar;
+  ShowBarGui(*line);
   return line;
+}
+
+// A plug-in's GUI for the group itself stands at the end of its bar.
+void Panel::ShowBarGui(PanelLine& line) {
+  if (!PluginTable::FindStructure(line.item.settings.GetInt32(DescKey::Gui), PluginType::CustomGui)) return;
+  if (PanelControl const* const control = AddControl(line, line.item))
+    line.bar->layout()->addWidget(control->gadget->widget);
 }
 
 // Open or folded, until somebody folds it.
@@ -349,6 +359,14 @@ Bool Panel::IsOn(PanelItem const& group) const {
 }
 
 void Panel::UpdateGroup(PanelLine& line, PanelItem const& item, int level) {
+  if (!(line.item.settings == item.settings)) {
+    line.item.settings = item.settings;
+    if (!line.controls.empty() && &line.controls.back().item == &line.item) {
+      RemoveLater(std::move(line.controls.back().gadget));
+      line.controls.pop_back();
+    }
+    ShowBarGui(line);
+  }
   Bool const isOn = IsOn(item);
   if (isOn && !line.isOn) mMemory->SetBool(item.id[0].id, true);  // whoever switches it on wants to see it
   line.isOn = isOn;

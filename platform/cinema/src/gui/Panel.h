@@ -28,6 +28,7 @@ struct PanelLine {
 
   // of a group
   std::function<void(Bool isOpen, Bool canOpen)> fold;
+  QWidget* bar = nullptr;                      // with the title
   QWidget *content = nullptr, *end = nullptr;  // end: a line, where something follows that does not belong to it
   Bool isOpen = false, isOn = true;
   std::vector<std::unique_ptr<PanelLine>> lines;  // empty until it is opened
@@ -74,6 +75,7 @@ class Panel : public GadgetOwner {
   void Arrange(QWidget& content, Lines& lines, std::vector<PanelItem> const& items, int level);
   std::unique_ptr<PanelLine> MakeLine(PanelItem const& item, Bool leavesRoom);
   std::unique_ptr<PanelLine> MakeGroup(PanelItem const& item, int level);
+  void ShowBarGui(PanelLine& line);
   void UpdateGroup(PanelLine& line, PanelItem const& item, int level);
   void RememberStart(PanelItem const& item, int level);
   Bool IsOn(PanelItem const& group) const;

@@ -10,7 +10,7 @@
 #include "cinema/BaseList2D.h"
 #include "cinema/CustomGui.h"
 #include "cinema/Description.h"
-#include "cinema/src/PanelKeys.h"
+#include "cinema/PanelKeys.h"
 #include "cinema/src/PluginTable.h"
 #include "cinema/src/gui/HostDialog.h"
 #include "cinema/src/gui/Interface.h"
@@ -71,6 +71,17 @@ void AddOpener(QWidget& label, Gadget const& gadget) {
   });
 }
 
+// What explains a parameter, in as many lines as it takes. What stands beside another one has no label: it tells its
+// name, too.
+QString WriteTip(BaseContainer const& settings) {
+  QString text = ToQt(settings.GetString(PanelKey::Tip));
+  if (settings.GetBool(DescKey::Beside)) {
+    QString const name = ToQt(settings.GetString(DescKey::Name));
+    text = text.isEmpty() ? name : name + ": " + text;
+  }
+  return text.isEmpty() ? text : Qt::convertFromPlainText(text, Qt::WhiteSpaceNormal);
+}
+
 Int32 UsualGui(Int32 dataType) { return Description::GetDefaults(dataType).GetInt32(DescKey::Gui); }
 
 }
@@ -110,13 +121,8 @@ std::unique_ptr<PanelLine> Panel::MakeLine(PanelItem const& item, Bool leavesRoo
     if (PanelControl* const control = AddControl(*line, beside)) {
       Bool const isWhole = beside.settings.GetBool(DescKey::Beside);
       row->addWidget(control->gadget->widget, isWhole || beside.id[0].dataType == DataType::Switch);
-      if (isWhole) control->gadget->widget->setToolTip(ToQt(beside.settings.GetString(DescKey::Name)));
     }
-  if (String const tip = item.settings.GetString(PanelKey::Tip); !tip.IsEmpty()) {
-    QString const text = Qt::convertFromPlainText(ToQt(tip), Qt::WhiteSpaceNormal);  // which has several lines
-    if (label) label->setToolTip(text);
-    if (!line->controls.empty()) line->controls.front().gadget->widget->setToolTip(text);
-  }
+  if (label) label->setToolTip(WriteTip(item.settings));
   if (isButton) row->addStretch(1);
   if (leavesRoom && !item.HasSlot() && !isWide) row->addSpacing(Look::Scaled(Look::SlotWidth + Gap));
   return line;
@@ -147,6 +153,7 @@ PanelControl* Panel::AddControl(PanelLine& line, PanelItem const& item) {
   }
   if (!gadget) return nullptr;
   if (gadget->kind == GadgetKind::Paragraph) new TextHeight(static_cast<QLabel&>(*gadget->widget));
+  if (QString const tip = WriteTip(settings); !tip.isEmpty()) gadget->widget->setToolTip(tip);
   PanelControl& control = line.controls.emplace_back(PanelControl{item, std::move(gadget)});
   control.shown = order.value;
   if (isMixed) control.shown = {};  // will be shown as that

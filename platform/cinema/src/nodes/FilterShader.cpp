@@ -11,7 +11,7 @@ constexpr Parameter filterParameters[] = {
     R(1002, 0, "Hue"),
     R(1003, 0, "Saturation"),
     R(1004, 0, "Lightness"),
-    B(1005, false, "Colorize"),
+    B(1005, false, "Colourise"),
     R(1006, 0, "Brightness"),
     R(1007, 0, "Contrast"),
     R(1008, 0, "Clip Low"),

@@ -20,10 +20,10 @@ constexpr Int32 hiddenInRender = 1;
 constexpr Parameter instanceParameters[] = {
     L(instanceTargetId, NodeType::Object, "Reference Object"),
     I(instanceModeId, 0, "Instance Mode", "Instance|Render Instance|Multi-Instance")};
-constexpr Parameter arrayParameters[] = {I(countId, 3, "Copies"), V(stepId, 100, 0, 0, "Step")};
+constexpr Parameter arrayParameters[] = {I(countId, 3, "Copies"), V(stepId, 100, 0, 0, "Step").In("length")};
 constexpr Parameter clonerParameters[] = {I(cloneModeId, 0, "Instance Mode", "Instance|Render Instance|Multi-Instance"),
-                                          I(countId, 3, "Count"), V(stepId, 0, 50, 0, "Step")};
-constexpr Parameter deformerParameters[] = {V(990001, 0, 0, 0, "Offset")};
+                                          I(countId, 3, "Count"), V(stepId, 0, 50, 0, "Step").In("length")};
+constexpr Parameter deformerParameters[] = {V(990001, 0, 0, 0, "Offset").In("length")};
 
 // A damaged document may ask for any number.
 Int32 CountOf(BaseContainer const& data) { return std::clamp(data.GetInt32(countId, 3), 0, 100000); }

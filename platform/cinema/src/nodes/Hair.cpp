@@ -9,8 +9,8 @@ namespace {
 using namespace Table;
 
 constexpr Parameter hairParameters[] = {
-    I(1190, 1, "Render Hair"), I(1031, 0, "Generate"),  I(990001, 16, "Guides"),
-    I(990002, 4, "Segments"),  R(990003, 20, "Length"), L(990004, NodeType::Object, "Link"),
+    I(1190, 1, "Render Hair"), I(1031, 0, "Generate"),       I(990001, 16, "Guides"),
+    I(990002, 4, "Segments"),  Length(990003, 20, "Length"), L(990004, NodeType::Object, "Link"),
 };
 
 constexpr Parameter hairMaterialParameters[] = {
@@ -85,8 +85,8 @@ constexpr Parameter hairMaterialParameters[] = {
     I(3184, 1),
     R(3185, 1),
     // Thickness
-    R(3009, 1, "Thickness at Root"),
-    R(3010, 0.1, "Thickness at Tip"),
+    Length(3009, 1, "Thickness at Root"),
+    Length(3010, 0.1, "Thickness at Tip"),
     R(3012, 0),
     Shader(3013, "Thickness texture"),
 };

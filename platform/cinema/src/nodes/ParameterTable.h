@@ -31,6 +31,7 @@ struct Parameter {
   Float x = 0, y = 0, z = 0;
   char const* name = nullptr;     // null: a value that is only kept, and not shown
   char const* choices = nullptr;  // "Flat|Sector|Solid", from 0; "3=Solid" sets a number
+  char const* unit = nullptr;     // DescKey::Unit
   Int32 accepts = 0;              // family that a link takes
   Bool stored = true;             // false: a new node has no such entry
   Bool isSection = false;         // a switch with a group of its name, for all that follow up to the next one
@@ -40,6 +41,11 @@ struct Parameter {
     Parameter absent = *this;
     absent.stored = false;
     return absent;
+  }
+  constexpr Parameter In(char const* shownUnit) const {
+    Parameter measured = *this;
+    measured.unit = shownUnit;
+    return measured;
   }
   constexpr Parameter Section() const {
     Parameter section = *this;
@@ -59,6 +65,9 @@ constexpr Parameter I(Int32 id, Int32 value, char const* name = nullptr, char co
 constexpr Parameter R(Int32 id, Float value, char const* name = nullptr) {
   return {.id = id, .kind = Parameter::Real, .x = value, .name = name};
 }
+// Stored in radians and centimetres.
+constexpr Parameter Angle(Int32 id, Float value, char const* name) { return R(id, value, name).In("degree"); }
+constexpr Parameter Length(Int32 id, Float value, char const* name) { return R(id, value, name).In("length"); }
 constexpr Parameter V(Int32 id, Float x, Float y, Float z, char const* name = nullptr) {
   return {.id = id, .kind = Parameter::Vector, .x = x, .y = y, .z = z, .name = name};
 }

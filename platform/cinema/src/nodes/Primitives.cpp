@@ -207,15 +207,15 @@ BaseObject* MakeObject(PrimitiveMesh const& mesh, Int32 axis) {
 }
 
 constexpr Parameter axis = I(axisId, 2, "Orientation", "+X|-X|+Y|-Y|+Z|-Z");
-constexpr Parameter cubeParameters[] = {V(1100, 200, 200, 200, "Size"), axis};
-constexpr Parameter planeParameters[] = {R(1230, 400, "Width"), R(1231, 400, "Height"), axis};
-constexpr Parameter discParameters[] = {R(1161, 100, "Radius"), axis};
-constexpr Parameter sphereParameters[] = {R(1110, 100, "Radius"), I(1112, 0, "Type", "Standard|5=Hemisphere"),
+constexpr Parameter cubeParameters[] = {V(1100, 200, 200, 200, "Size").In("length"), axis};
+constexpr Parameter planeParameters[] = {Length(1230, 400, "Width"), Length(1231, 400, "Height"), axis};
+constexpr Parameter discParameters[] = {Length(1161, 100, "Radius"), axis};
+constexpr Parameter sphereParameters[] = {Length(1110, 100, "Radius"), I(1112, 0, "Type", "Standard|5=Hemisphere"),
                                           B(exactId, false, "Render Perfect"), axis};
-constexpr Parameter cylinderParameters[] = {R(5000, 50, "Radius"), R(5005, 200, "Height"), axis};
-constexpr Parameter coneParameters[] = {R(990001, 0, "Top Radius"), R(990002, 100, "Bottom Radius"),
-                                        R(990003, 200, "Height"), axis};
-constexpr Parameter torusParameters[] = {R(990001, 100, "Ring Radius"), R(990002, 20, "Pipe Radius"), axis};
+constexpr Parameter cylinderParameters[] = {Length(5000, 50, "Radius"), Length(5005, 200, "Height"), axis};
+constexpr Parameter coneParameters[] = {Length(990001, 0, "Top Radius"), Length(990002, 100, "Bottom Radius"),
+                                        Length(990003, 200, "Height"), axis};
+constexpr Parameter torusParameters[] = {Length(990001, 100, "Ring Radius"), Length(990002, 20, "Pipe Radius"), axis};
 
 // `shape` names the parameters that the mesh follows from.
 template<PrimitiveMesh (*make)(BaseContainer const&), auto const& shape> class PrimitiveData : public ObjectData {

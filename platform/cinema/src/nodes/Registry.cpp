@@ -82,6 +82,7 @@ BaseContainer MakeEntry(Parameter const& p) {
   entry.SetString(DescKey::ShortName, name);
   if (!p.name) entry.SetBool(DESC_HIDE, true);
   if (p.kind != Parameter::Link && p.kind != Parameter::LayerList) entry.SetData(DESC_DEFAULT, MakeValue(p));
+  if (p.unit) entry.SetString(DescKey::Unit, p.unit);
   if (p.choices) entry.SetContainer(DescKey::Choices, MakeChoices(p.choices));
   if (p.accepts == NodeType::Shader) {
     entry.SetBool(DescKey::TakesShaders, true);

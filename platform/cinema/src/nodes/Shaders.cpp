@@ -320,9 +320,9 @@ constexpr Parameter projectorParameters[] = {Shader(1001, "Texture"),
                                              R(1006, 1, "Length Y"),
                                              B(1009, true, "Tile"),
                                              B(1010, false, "Seamless"),
-                                             V(1011, 0, 0, 0, "Position"),
+                                             V(1011, 0, 0, 0, "Position").In("length"),
                                              V(1012, 1, 1, 1, "Scale"),
-                                             V(1013, 0, 0, 0, "Rotation")};
+                                             V(1013, 0, 0, 0, "Rotation").In("degree")};
 constexpr Parameter vertexMapParameters[] = {L(1001, NodeType::Tag, "Vertex Map")};
 constexpr Parameter variationParameters[] = {I(11050, 0, "Slots"), Shader(1005, "Mask"), Shader(30003, "Secondary")};
 }

@@ -13,7 +13,7 @@
 namespace {
 using namespace Table;
 
-constexpr Parameter phongParameters[] = {B(1001, true, "Angle Limit"), R(1002, 0.7, "Phong Angle")};
+constexpr Parameter phongParameters[] = {B(1001, true, "Angle Limit"), Angle(1002, 0.7, "Phong Angle")};
 constexpr Parameter displayParameters[] = {B(1007, false, "Use"), I(1000, 0, "Shading Mode")};
 constexpr Parameter textureParameters[] = {
     L(TextureTag::MaterialLink, NodeType::Material, "Material"),
@@ -86,8 +86,8 @@ constexpr Parameter targetParameters[] = {L(1001, NodeType::Object, "Target Obje
 constexpr Int32 sunByPlace = 1001, sunLatitude = 1002, sunLongitude = 1003, sunMonth = 1004, sunDay = 1005,
                 sunHour = 1006, sunTimeRuns = 1008, sunEnabled = 1000999;
 constexpr Parameter sunParameters[] = {B(sunByPlace, false, "By Place and Time"),
-                                       R(sunLatitude, 0.87, "Latitude"),
-                                       R(sunLongitude, 0, "Longitude"),
+                                       Angle(sunLatitude, 0.87, "Latitude"),
+                                       Angle(sunLongitude, 0, "Longitude"),
                                        I(sunMonth, 6, "Month"),
                                        I(sunDay, 21, "Day"),
                                        R(sunHour, 12, "Hour (UTC)"),

@@ -1,0 +1,85 @@
+#pragma once
+
+#include "cinema/Types.h"
+
+// What parameters need for showing that the scenes of bench_Controls lack.
+namespace {
+
+struct Reason {
+  Int32 first, last;  // ids
+  char const* text;
+};
+constexpr Reason REASONS[] = {
+    {900, 999, "names and layers"},
+    {2129, 2129, "the window"},
+    {2133, 2133, "the light, without which all else is still"},
+    {2141, 2143, "kept for cores with light caches"},
+    {2146, 2146, "kept for cores with light caches"},
+    {2161, 2164, "displacement"},
+    {2166, 2169, "interactive renders"},
+    {2175, 2175, "displacement"},
+    {2313, 2313, "the camera has its own"},
+    {2404, 2418, "kept for cores with light caches"},
+    {2503, 2503, "longer renders"},
+    {2514, 2514, "render passes"},
+    {2601, 2601, "the camera has its own"},
+    {2620, 2621, "each of the two ends the other"},
+    {2646, 2646, "both sizes of glare, which are alike when new"},
+    {2662, 2668, "curves that are drawn"},
+    {2712, 2712, "a second render"},
+    {2801, 2804, "Team Render"},
+    {2913, 2918, "limits beyond these scenes"},
+    {2921, 2924, "speed"},
+    {2925, 2929, "older documents, and those of other renderers"},
+    {2931, 2933, "longer renders"},
+    {2941, 2941, "kept: the core chooses by itself"},
+    {2944, 2944, "uneven skies"},
+    {2971, 2974, "interactive renders"},
+    {2981, 2985, "kept for cores with photons"},
+    {3025, 3025, "regions that are drawn"},
+    {4050, 4099, "the viewport"},
+    {4207, 4207, "caustics"},
+    {4220, 4240, "render passes, and conversion by a button"},
+    {6121, 6121, "the switch before it"},
+    {6126, 6126, "another unit for the same value"},
+    {6135, 6136, "the viewport, and caustics"},
+    {6230, 6230, "lists"},
+    {7003, 7003, "the viewport"},
+    {7014, 7014, "the switch before it"},
+    {7030, 7035, "a sun in view"},
+    {7130, 7130, "lists"},
+    {4890, 4890, "strong reflections of rough things"},
+    {9013, 9013, "depth of field"},
+    {9017, 9017, "a choice for the number beside it"},
+    {9044, 9044, "tone mapping"},
+    {11060, 11080, "lists"},
+    {11105, 11115, "corners with a size"},
+    {11221, 11221, "a texture"},
+    {11280, 11280, "lists"},
+    {11331, 11331, "a texture"},
+    {11510, 11510, "images seen from close by"},
+    {11542, 11546, "regions that are switched on"},
+    {11551, 11552, "the host's materials, and numbers"},
+    {11562, 11562, "several files"},
+    {11614, 11614, "a look-up table"},
+    {11811, 11832, "a texture for each side"},
+    {12301, 12332, "ranges: there is nothing random without them"},
+    {15420, 15420, "textures that apply inside"},
+    {18121, 18230, "a photograph behind it"},
+    {20005, 20005, "displacement"},
+    {20502, 20502, "displacement"},
+    {20702, 20706, "a sheen that is not black"},
+    {21109, 21109, "another name for the same value"},
+    {23005, 23005, "values above 100 %"},
+    {23021, 23025, "a base without a texture"},
+    {990010, 990010, "the viewport"},
+    {1001068, 1001069, "the host's own textures"},
+};
+
+char const* findReason(Int32 id) {
+  for (Reason const& reason : REASONS)
+    if (id >= reason.first && id <= reason.last) return reason.text;
+  return nullptr;
+}
+
+}

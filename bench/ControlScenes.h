@@ -1,0 +1,154 @@
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "cinema/Types.h"
+#include "plugin/PluginIds.h"
+
+// The scenes of bench_Controls.
+namespace {
+
+// A scene around the node whose parameters change: a material, a shader in one, an object, a tag or the render
+// settings. A node may have several scenes; it is enough when a parameter shows in one of them.
+struct Scene {
+  std::string name, subject;  // the node and its id in the document; none: the render settings
+  std::string materials, objects;
+  std::string settings;  // further render settings
+};
+
+std::string makeMaterial(std::string const& id, Int32 type, std::string const& rest = "") {
+  return "{\"id\": \"" + id + "\", \"type\": " + std::to_string(type) + rest + "}";
+}
+std::string makeObject(std::string const& type, std::string const& place, std::string const& material) {
+  return "{\"type\": " + type + ", " + place + R"(, "tags": [{"type": 5616, "material": ")" + material + "\"}]}";
+}
+
+// A ball and a cube of the material on a checkered floor, behind glass and before a mirror, under a lamp and a sky.
+std::string const SURROUNDINGS =
+    makeObject("5168", R"("params": {"1230": 1200.0, "1231": 1200.0})", "checker") + ", " +
+    makeObject("5159", R"("pos": [0, 100, 260], "params": {"1100": [700, 200, 20]})", "mirror") +
+    R"(, {"type": 1053478, "params": {"21001": 0, "21101": [0.3, 0.4, 0.6]}})";
+std::string const LAMP =
+    R"(, {"type": 1032104, "pos": [-250, 400, -200], "rot": [-0.9, -0.9, 0], "params": {"6032": 120.0, "6033": 120.0}})";
+std::string const CAMERA = R"({"id": "camera", "type": 5103, "pos": [0, 160, -420], "rot": [0, -0.15, 0])";
+std::string const BODIES =
+    ", " + makeObject("5159", R"("pos": [0, 120, -150], "params": {"1100": [60, 240, 5]})", "glass") + ", " +
+    makeObject("5160", R"("pos": [-70, 60, 0], "params": {"1110": 60.0})", "subject") + ", " +
+    makeObject("5159", R"("id": "other", "pos": [80, 50, 30], "rot": [0.5, 0, 0], "params": {"1100": [100, 100, 100]})",
+               "subject");
+// A colourful picture for shaders that change one; "inner" is its name.
+std::string const INNER = R"(, "shaders": [{"id": "inner", "type": 5833, "params": {"1000": {"file": ")" SOURCE_DIR
+                          R"(/examples/first.png"}}}])";
+std::string const WHITE = makeMaterial("subject", Kestal::Nubrix::MaterialType::General);
+
+// `mesh`: a file for the proxy, which moves from frame 0 to 10.
+std::vector<Scene> makeScenes(std::string const& mesh) {
+  using namespace Kestal::Nubrix;
+  std::vector<Scene> scenes;
+  for (
+      char const* const settings :
+      {"", R"(, "2312": true, "2302": 0.5, "2313": 480.0, "2511": true)",
+       R"(, "2620": true, "2604": 4.0, "2630": true, "2631": true, "2632": 3.0, "2633": 0.1, "2636": 5.0, "2646": true)"})
+    scenes.push_back({"render settings", "", WHITE, BODIES + LAMP, settings});
+  std::pair<char const*, Int32> const MATERIALS[] = {
+      {"general material", MaterialType::General}, {"physical material", MaterialType::Physical},
+      {"light material", MaterialType::Light},     {"skin material", MaterialType::Skin},
+      {"volume material", MaterialType::Volume},   {"shadow catcher", MaterialType::ShadowCatcher}};
+  for (auto const& [name, type] : MATERIALS)
+    scenes.push_back({name, "subject", makeMaterial("subject", type), BODIES + LAMP});
+  scenes.push_back({"volume material", "subject",
+                    makeMaterial("subject", MaterialType::Volume,
+                                 R"(, "params": {"15110": [0.5, 0.6, 0.9], "15120": 50.0, "15210": [0.8, 0.8, 0.8],
+                                                 "15310": [0.1, 0.2, 0.1], "15320": 200.0})"),
+                    BODIES + LAMP});
+  scenes.push_back(
+      {"physical material", "subject",
+       makeMaterial("subject", MaterialType::Physical,
+                    R"(, "params": {"20302": 0.8, "20208": 0.3, "20220": 0.7, "20810": 50.0}, "set": {"20005": true})"),
+       BODIES + LAMP});
+
+  // On the colour, where a picture lies below those that change one.
+  struct {
+    char const* name;
+    Int32 type;
+    char const* params;
+  } const SHADERS[] = {
+      {"bitmap shader", ShaderType::Bitmap, R"("11520": {"file": ")" SOURCE_DIR R"(/examples/first.png"})"},
+      {"ambient occlusion", ShaderType::AmbientOcclusion, ""},
+      {"wire shader", ShaderType::Wire, ""},
+      {"colour mix", ShaderType::ColorMix, R"("11704": 0.5)"},
+      {"output shader", ShaderType::Output, R"("11601": {"link": "inner"})"},
+      {"mixture", ShaderType::Mixture, R"("23003": 0.5, "23011": [0.7, 0.4, 0.2], "23022": {"link": "inner"})"},
+      {"triplanar shader", ShaderType::Triplanar, R"("11812": {"link": "inner"})"},
+      {"UVW randomizer", ShaderType::UvwRandomizer, R"("12302": {"link": "inner"})"},
+      {"sky shader", ShaderType::Sky, ""},
+      {"round edges", ShaderType::RoundEdges, ""},
+      {"normal shader", ShaderType::Normal, ""},
+      {"distance shader", ShaderType::Distance, R"("26051": {"custom": 1009290, "data": [["other", 0]]})"},
+      {"multi shader", ShaderType::Multi, R"("25102": {"link": "inner"})"},
+      {"select shader", ShaderType::Select, R"("24101": {"link": "inner"})"},
+      {"ray switch shader", ShaderType::RaySwitch, R"("11411": {"link": "inner"})"},
+      {"tone-map control", ShaderType::TonemapControl, R"("11650": {"link": "inner"})"}};
+  for (auto const& [name, type, params] : SHADERS) {
+    bool const isRelief = type == ShaderType::RoundEdges || type == ShaderType::Normal;
+    std::string const use = isRelief ? R"("4108": true, "4850": 1.0, "4851")" : R"("4301")";
+    scenes.push_back(
+        {name, "shader",
+         makeMaterial("subject", MaterialType::General,
+                      ", \"params\": {" + use + R"(: {"link": "shader"}}, "shaders": [{"id": "shader", "type": )" +
+                          std::to_string(type) + ", \"params\": {" + params + "}" + INNER + "}]"),
+         BODIES + LAMP});
+  }
+  // Materials that hold others, of which there is one more for each link.
+  std::string const links =
+      ", " + makeMaterial("red", MaterialType::General, R"(, "params": {"4300": [0.8, 0.2, 0.1]})") + ", " +
+      makeMaterial("blue", MaterialType::General, R"(, "params": {"4300": [0.1, 0.3, 0.8]})");
+  struct {
+    char const* name;
+    Int32 type;
+    char const* params;
+  } const HOLDERS[] = {
+      {"layered material", MaterialType::Layered,
+       R"("12100": {"link": "red"}, "12101": {"link": "blue"}, "12150": 0.5)"},
+      {"select material", MaterialType::Select, R"("23101": {"link": "red"}, "23111": {"link": "blue"})"},
+      {"ray switch material", MaterialType::RaySwitch, R"("16111": {"link": "red"}, "16141": {"link": "blue"})"},
+      {"external material", MaterialType::External, R"("13100": {"link": "red"})"}};
+  for (auto const& [name, type, params] : HOLDERS)
+    scenes.push_back({name, "subject",
+                      makeMaterial("subject", type, std::string(", \"params\": {") + params + "}") + links,
+                      BODIES + LAMP});
+  scenes.push_back({"hair material", "subject",
+                    makeMaterial("subject", MaterialType::Hair) +
+                        R"(, {"id": "fur", "type": 1017730, "params": {"3009": 4.0, "3010": 2.0}})",
+                    LAMP + R"(, {"id": "skull", "type": 5160, "pos": [0, 90, -60], "params": {"1110": 50.0}},
+                     {"type": 1017305, "params": {"990001": 300, "990003": 50.0, "990004": {"link": "skull"}},
+                      "tags": [{"type": 1017729, "params": {"1000": {"link": "fur"}}},
+                               {"type": 5616, "material": "subject"}]})"});
+
+  auto const addObject = [&](char const* name, Int32 type, char const* rest) {
+    scenes.push_back({name, "subject object", WHITE,
+                      BODIES + ", {\"id\": \"subject object\", \"type\": " + std::to_string(type) + rest + "}"});
+  };
+  addObject("light object", ObjectType::Light,
+            R"(, "pos": [60, 170, 80], "rot": [2.9, -0.3, 0], "params": {"6032": 120.0, "6033": 120.0})");
+  addObject("sun object", ObjectType::Sun, R"(, "params": {"7004": 0.01}, "set": {"7021": 2.6, "7022": 0.7})");
+  addObject("sky object", ObjectType::Sky, R"(, "params": {"21010": 0.02})");
+  scenes.push_back({"camera tag", "camera", WHITE, BODIES + LAMP});
+
+  auto const addFile = [&](char const* name, Int32 type, std::string const& rest) {
+    scenes.push_back(
+        {name, "subject object", WHITE,
+         LAMP + R"(, {"id": "subject object", "pos": [0, 90, -60], "type": )" + std::to_string(type) + rest + "}"});
+  };
+  addFile("proxy", ObjectType::Proxy, R"(, "set": {"17001": {"file": ")" + mesh + "\"}}");
+  for (char const* const grid : {"smoke", "heat"})
+    addFile("volume grid", ObjectType::VolumeGrid,
+            std::string(R"(, "scale": [30, 30, 30], "set": {"17033": {"container": {"0": 1, "2": {"file": ")" SOURCE_DIR
+                        "/tests/nubrixcore/fixtures/") +
+                grid + ".vdb\"}}}}");
+  return scenes;
+}
+
+}
