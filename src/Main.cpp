@@ -72,7 +72,6 @@ Bool PluginStart() {
   PluginInitialization::RegisterRendererClasses();
   PluginInitialization::RegisterPreferences();
   PluginInitialization::RegisterMultipassManager();
-  PluginInitialization::RegisterMaterialNodesManager();
   PluginInitialization::RegisterExchangePlugins();
   PluginInitialization::registerLegacyPlugins();
   Kestal::Nubrix::showHeader();

@@ -2,6 +2,10 @@
 
 #include "cinema/BaseBitmap.h"
 
+namespace LayerParameter {
+constexpr Int32 IsSaved = 1001, Kind = 1003, Name = 1006, UserId = 1008, UserSubId = 1009;
+}
+
 // A float image with layers; also the type of the buffers that renderers write into.
 class MultipassBitmap : public BaseBitmap {
  public:
@@ -23,7 +27,7 @@ class MultipassBitmap : public BaseBitmap {
   MultipassBitmap* GetSelectedLayer() const;  // the one shown in the picture viewer, or null
   void SelectLayer(MultipassBitmap* layer);   // for scripts
 
-  Bool SetParameter(Int32 id, const GeData& value);
+  Bool SetParameter(Int32 id, const GeData& value);  // ids: LayerParameter
   GeData GetParameter(Int32 id) const;
   const ColorProfile* GetTempProfile() const;
   Bool SetTempColorProfile(const ColorProfile* profile);  // null removes it

@@ -24,17 +24,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-enum Phase : int {
-  Parsing = 0,
-  Displacing = 1,
-  BuildingGeometry = 2,
-  PreparingLights = 3,
-  FirstPass = 5,
-  Rendering = 6,
-  Holding = 7,
-  Denoising = 8,
-  Storing = 9
-};
+using Phase = RenderPhase;
 struct PhaseMessage {
   Phase phase;
   char const* text;
@@ -153,7 +143,7 @@ class RenderingCore final : public IRenderingCore {
     if (!isSaved) log(55, "The render could not be saved into the autosave folder");
   }
   String getStampText() const;
-  void enterPhase(Optional<int> phase);
+  void enterPhase(Optional<Phase>);
   void runOnWorker(Function<void()> const&);
   void renderFrame(SharedPtr<RenderControl> const&);
   void runPasses(FrozenScene const&, Integrator&, RenderControl const&, bool resume);
@@ -188,12 +178,12 @@ class RenderingCore final : public IRenderingCore {
   bool mCanBePicked = false;  // nothing changes the scene
 };
 
-void RenderingCore::enterPhase(Optional<int> phase) {
+void RenderingCore::enterPhase(Optional<Phase> phase) {
   mStats.setPhase(phase);
   if (phase) {
     for (PhaseMessage const& message : PHASE_MESSAGES)
       if (message.phase == *phase) log(33, String::fromAscii(message.text));
-    if (mLogger) mLogger->renderPhaseChange(RenderPhase(*phase));
+    if (mLogger) mLogger->renderPhaseChange(*phase);
   }
   tellWindow(&IFrameBufferWindow::renderStateChanged);
 }

@@ -71,7 +71,7 @@ class IRenderingCore : public Noncopyable {
   virtual void render() = 0;                       // blocks; may throw out of memory (scene then still intact)
   virtual void cancel() = 0;  // render returns within about 50 ms; also cuts denoising short, the plain image stays
   virtual void finish() = 0;  // ends the passes, denoising still runs
-  virtual void abortParsing() = 0;                                           // only while phase 0
+  virtual void abortParsing() = 0;                                           // only while it parses
   virtual UserStopState getUserStopState() const = 0;                        // of the last render
   virtual void exportScene(Io::Path const&, ISceneExportConfig const&) = 0;  // size = the frame buffer's
   virtual void reapplyPostProcessing() = 0;                                  // re-reads the P settings

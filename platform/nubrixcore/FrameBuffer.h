@@ -57,7 +57,6 @@ class IFrameBuffer {
   // A dump whose samples leave the frame buffer in the same step, and whose passes the statistics no longer report.
   // False: they are all still there. `getRoom` gives a block of memory for so many bytes, or null.
   virtual bool take(FrameRegion const&, Function<uint8_t*(int64_t size)> const& getRoom) = 0;
-  virtual bool take(FrameRegion const&, Io::SeekableBinaryOutputStream&) = 0;
   // Adds samples, from whomever they come: a file that no render can have written is refused and changes nothing.
   virtual Expected<MergeResult> merge(Io::Path const&) = 0;
   virtual Expected<MergeResult> merge(Io::SeekableBinaryInputStream&) = 0;

@@ -28,7 +28,7 @@ class ILogger {
   virtual ~ILogger() = default;
   virtual void logMsg(LogMsg const&) = 0;
   virtual void logErrorMsg(ErrorMsg const&) = 0;
-  virtual void renderPhaseChange(RenderPhase) = 0;  // at every change of the progress phase
+  virtual void renderPhaseChange(RenderPhase) = 0;  // at every change
 };
 template<class Interface> class BaseLogger : public Interface {
  protected:

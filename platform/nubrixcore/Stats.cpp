@@ -8,7 +8,10 @@ namespace {
 
 // Timing that a phase counts into.
 constexpr int PHASE_TIMINGS[] = {0, 1, 2, 3, 4, 5, 5, 6, 7, 9};
-constexpr bool isRenderingPhase(int phase) { return phase == 5 || phase == 6; }
+constexpr int getTimingOf(RenderPhase phase) { return PHASE_TIMINGS[int(phase)]; }
+constexpr bool isRenderingPhase(RenderPhase phase) {
+  return phase == RenderPhase::FirstPass || phase == RenderPhase::Rendering;
+}
 
 }
 
@@ -53,11 +56,11 @@ void Stats::noteReported(FileStats const& reported) {
   mFileBase.renderTimeMs += reported.renderTimeMs;
 }
 
-void Stats::setPhase(Optional<int> phase) {
+void Stats::setPhase(Optional<RenderPhase> phase) {
   std::lock_guard guard(mLock);
   if (mProgress) {
     int64_t elapsed = getPhaseTime();
-    mTimings[PHASE_TIMINGS[mProgress->phase]] += elapsed;
+    mTimings[getTimingOf(mProgress->phase)] += elapsed;
     if (isRenderingPhase(mProgress->phase)) mValues[StatId::RenderTimeMs] += elapsed;
   }
   mPhaseStart = Clock::now();
@@ -90,7 +93,7 @@ int64_t Stats::getValue(int id) const {
 int64_t Stats::getTiming(int id) const {
   if (unsigned(id) >= mTimings.size()) return 0;
   std::lock_guard guard(mLock);
-  bool isRunning = mProgress && PHASE_TIMINGS[mProgress->phase] == id;
+  bool isRunning = mProgress && getTimingOf(mProgress->phase) == id;
   return mTimings[id] + (isRunning ? getPhaseTime() : 0);
 }
 

@@ -10,9 +10,9 @@
 
 namespace Kestal::Nubrix {
 
-// fraction: finished share of the current pass (6) or step
+// fraction: finished share of the current pass or step
 struct Progress {
-  int phase = 0;
+  RenderPhase phase = RenderPhase::Parsing;
   Optional<float> fraction;
 };
 // carried by dumps
@@ -67,9 +67,9 @@ class Stats : public IStats {
   int64_t getTiming(int id) const override;
 
   // for the renderer
-  FileStats getFileStats() const;       // since resetExrStats
-  void noteReported(FileStats const&);  // the next dump reports only what comes on top
-  void setPhase(Optional<int> phase);   // empty: idle; closes the timing of the phase before
+  FileStats getFileStats() const;        // since resetExrStats
+  void noteReported(FileStats const&);   // the next dump reports only what comes on top
+  void setPhase(Optional<RenderPhase>);  // empty: idle; closes the timing of the phase before
   void setFraction(Optional<float> fraction);
   void setValue(int id, int64_t value) { mValues[id] = value; }
   void addToValue(int id, int64_t amount) { mValues[id] += amount; }

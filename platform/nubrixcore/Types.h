@@ -53,7 +53,17 @@ constexpr ArrayView<GenericEnumItem const> enumItemsOf(MapDebugVisualizationMode
   return MapDebugVisualizationModeDefInternal::mData;
 }
 
-enum class RenderPhase : int {};  // numbers of Progress::phase (Stats.h)
+enum class RenderPhase : int {
+  Parsing = 0,
+  Displacing = 1,
+  BuildingGeometry = 2,
+  PreparingLights = 3,
+  FirstPass = 5,
+  Rendering = 6,  // the first pass is complete
+  Holding = 7,    // a limit is reached, but others still render for this picture
+  Denoising = 8,
+  Storing = 9
+};
 enum class UserStopState : int { EndedByItself = 0, Finished = 1, Cancelled = 2 };
 
 enum class CameraType : int { Orthographic, Perspective, Spherical, Cylindrical, CubeMap, Fisheye };

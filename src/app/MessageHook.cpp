@@ -44,7 +44,7 @@ class MessageHook final : public NubrixNodePlugin<MessageHook, MessageData, Hidd
     if (session && session != inWindow) session->followDocument();
     if (!inWindow) return;
     bool const isEdited = inWindow->followDocument();
-    bool const isOther = inWindow->hasOtherSource();  // the windows tell when it is gone
+    bool const isOther = inWindow->noticeSource();  // the windows tell when it is gone
     CameraPostProcessingProperties const& shown = inWindow->cameraHandler.getPostProcessing();
     if ((isEdited || isOther) && shown.loaded && !shown.isDisabled()) CameraPostProcessingProperties::reloadWindows();
   }

@@ -6,15 +6,11 @@
 #include "renderer/utils/CameraHandler.h"
 
 using namespace Kestal::Nubrix;
+using Phase = Kestal::Nubrix::RenderPhase;
 
 namespace {
 
 constexpr Int32 PERCENTAGE = 1000, BAR = 1001, CANCEL = 2, REFRESH_MS = 200;
-
-// What the core still does after it was told to stop.
-namespace Phase {
-constexpr int WaitingForOthers = 7, Denoising = 8;
-}
 
 Kestal::Optional<Progress> getProgress() {
   Kestal::SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
@@ -35,9 +31,9 @@ void StopRenderDialog::open() {
 
 void StopRenderDialog::updateTitle() {
   if (auto const progress = getProgress())
-    SetTitle(progress->phase == Phase::WaitingForOthers ? "Waiting for Team Render clients..."
-             : progress->phase == Phase::Denoising      ? "Denoising..."
-                                                        : "");
+    SetTitle(progress->phase == Phase::Holding     ? "Waiting for Team Render clients..."
+             : progress->phase == Phase::Denoising ? "Denoising..."
+                                                   : "");
 }
 
 Bool StopRenderDialog::CreateLayout() {

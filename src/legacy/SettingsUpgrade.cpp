@@ -69,7 +69,7 @@ void forgetPresentMedia(BaseContainer& c) {
   if (!c.GetBool(LegacyMedia)) c.Remove(LegacyMedia);
 }
 
-// The switch said where there are none.
+// The switch used to say where caustics are left out.
 void invertCausticsInReflections(BaseContainer& c) {
   if (has(c, CausticsInReflections)) c.SetBool(CausticsInReflections, !c.GetBool(CausticsInReflections));
 }
@@ -111,13 +111,13 @@ constexpr Step STEPS[] = {
     {6, dropToneMappingText},
     {7, renumberSamplers},
     {8, [](BaseContainer& c) { c.SetBool(PrepareOnAllProcessors, true); }},
-    // These three are decided with the whole document.
+    // Media, colours of lights and grouped displacement: FormerBehaviour chooses what fits the document's own nodes.
     {10, forgetPresentMedia},
     {11, [](BaseContainer& c) { c.Remove(LightsInDisplayColour); }},
     {12, [](BaseContainer& c) { c.Remove(GroupDisplacementMode); }},
     {13, invertCausticsInReflections},
     {14, turnSharpFilterIntoChoice},
-    {15, [](BaseContainer& c) { c.Remove(HasFinerDisplacement); }},  // did not mean that yet
+    {15, [](BaseContainer& c) { c.Remove(HasFinerDisplacement); }},  // the number had another meaning
     {16, keepGlareAdvanced},
     {17, refineDisplacement},
     {18, [](BaseContainer& c) { replaceChoice(c, DirectLight, {1}, ADAPTIVE); }},

@@ -18,10 +18,6 @@ constexpr struct {
 
 using Registration = void (*)();
 
-// The place of a type whose node is not complete yet: what a node does not read is lost when a document is saved, and
-// the host keeps only nodes of unknown types as they are.
-template<Int32 type> constexpr Registration NOT_YET = nullptr;
-
 // In the order in which the host gets them and importers are asked.
 constexpr Registration REGISTRATIONS[] = {
     registerNode<ShaderType::AmbientOcclusion>,
@@ -67,6 +63,5 @@ constexpr Registration REGISTRATIONS[] = {
 
 void PluginInitialization::RegisterMaterials() {
   for (auto const& description : DESCRIPTIONS) getNubrixPlugin()->registerDescription(description.id, description.name);
-  for (Registration const registerIt : REGISTRATIONS)
-    if (registerIt) registerIt();
+  for (Registration const registerIt : REGISTRATIONS) registerIt();
 }

@@ -1,4 +1,4 @@
-// Commands that open a window of the plug-in's. What is not built yet is grey.
+// Commands that open a window of the plug-in's.
 #include "cinema/HostDialogs.h"
 #include "cinema/HostInfo.h"
 #include "cinema/PrefsLib.h"
@@ -22,11 +22,6 @@ namespace {
 
 constexpr Int32 MODAL = 10, NON_MODAL = 20, HOST_PLACE = -1, CENTRED = -2;
 
-template<class Dialog> constexpr Int32 WINDOW_STATE = CommandEnabled;
-template<class Dialog>
-requires requires { typename Dialog::NotBuiltYet; }
-constexpr Int32 WINDOW_STATE<Dialog> = 0;
-
 struct WindowPlace {
   Int32 type = MODAL, position = HOST_PLACE, width = 0, height = 0;
 };
@@ -41,25 +36,21 @@ template<class T, class Dialog, Int32 id> class PassingWindowItem : public MenuI
   }
 
   using C4DCommandData::Execute;
-  using C4DCommandData::GetState;
   Bool Execute(BaseDocument*, GeDialog*) override {
     Dialog dialog;
     return dialog.Open(MODAL, 0);
   }
-  Int32 GetState(BaseDocument*, GeDialog*) override { return WINDOW_STATE<Dialog>; }
 };
 
 // Owns a window, which the host may restore with its layout.
 template<class T, class Dialog, Int32 id> class WindowItem : public MenuItem<T, id> {
  public:
   using C4DCommandData::Execute;
-  using C4DCommandData::GetState;
   Bool Execute(BaseDocument*, GeDialog*) override {
     constexpr WindowPlace PLACE = T::PLACE;
     return mDialog.Open(PLACE.type, id, PLACE.position, PLACE.position, PLACE.width, PLACE.height);
   }
-  Int32 GetState(BaseDocument*, GeDialog*) override { return WINDOW_STATE<Dialog>; }
-  Bool RestoreLayout(void* layout) override { return WINDOW_STATE<Dialog> && mDialog.RestoreLayout(id, 0, layout); }
+  Bool RestoreLayout(void* layout) override { return mDialog.RestoreLayout(id, 0, layout); }
 
  private:
   Dialog mDialog;
@@ -125,9 +116,7 @@ class HelpMenuItem final : public MenuItem<HelpMenuItem, CommandId::Help> {
   static void unregisterPlugin() { mDialog.reset(); }
 
   using C4DCommandData::Execute;
-  using C4DCommandData::GetState;
   Bool Execute(BaseDocument*, GeDialog*) override { return mDialog->open(); }
-  Int32 GetState(BaseDocument*, GeDialog*) override { return WINDOW_STATE<HelpDialog>; }
 
  private:
   inline static AutoPtr<HelpDialog> mDialog;
@@ -139,8 +128,6 @@ class MaterialLibraryMenuItem final : public MenuItem<MaterialLibraryMenuItem, C
   static constexpr char const* ICON = "materiallibrary.png";
 
   using C4DCommandData::Execute;
-  using C4DCommandData::GetState;
-  Int32 GetState(BaseDocument*, GeDialog*) override { return WINDOW_STATE<MaterialLibraryDialog>; }
   Bool Execute(BaseDocument*, GeDialog*) override {
     return initialize() && mDialog->Open(NON_MODAL, PLUGIN_ID, HOST_PLACE, HOST_PLACE, 800, 600);
   }
@@ -154,25 +141,21 @@ class MaterialLibraryMenuItem final : public MenuItem<MaterialLibraryMenuItem, C
 };
 
 bool MaterialLibraryMenuItem::initialize() {
-  if constexpr (WINDOW_STATE<MaterialLibraryDialog> == 0) {
+  if (mBrowser) return true;
+  Io::Path library;
+  Converter::convertPath(GeGetPluginResourcePath() + Filename("library.mtl"), library);
+  if (!Io::fileExists(library) || !MaterialLibrary::Paths::assetsDirectory()) {
+    GeOutString(
+        "Material Library is not installed. Please run Nubrix installer again and make sure Material Library is "
+        "selected for installation.",
+        48);
     return false;
-  } else {
-    if (mBrowser) return true;
-    Io::Path library;
-    Converter::convertPath(GeGetPluginResourcePath() + Filename("library.mtl"), library);
-    if (!Io::fileExists(library) || !MaterialLibrary::Paths::assetsDirectory()) {
-      GeOutString(
-          "Material Library is not installed. Please run Nubrix installer again and make sure Material Library is "
-          "selected for installation.",
-          48);
-      return false;
-    }
-    mBrowser = makeSharedPtr<MaterialLibraryBrowser>();
-    mBrowser->weakSelf = mBrowser;
-    mBrowser->loadLibrary(library);
-    mDialog = makeAutoPtr<MaterialLibraryDialog>(mBrowser);
-    return true;
   }
+  mBrowser = makeSharedPtr<MaterialLibraryBrowser>();
+  mBrowser->weakSelf = mBrowser;
+  mBrowser->loadLibrary(library);
+  mDialog = makeAutoPtr<MaterialLibraryDialog>(mBrowser);
+  return true;
 }
 
 }

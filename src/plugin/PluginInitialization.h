@@ -21,6 +21,4 @@ void RegisterExchangePlugins();
 void initializeMenuHooks();  // when all commands of the host are there
 void enhanceMenu();          // whenever the host has built its menus
 void initializeMenuShortcuts();
-
-inline void RegisterMaterialNodesManager() {}  // its command does
 }

@@ -174,7 +174,7 @@ bool hasWindows() {
 
 bool startOwnRender(BaseDocument& document, StartFlags flags, SessionFlags sessionFlags) {
   if (!hasWindows()) return false;
-  bool const interactive = flags.has(StartFlag::Interactive), inView = flags.has(StartFlag::Viewport);
+  bool const interactive = flags.has(StartFlag::Interactive), inView = getTarget(sessionFlags) == Target::View;
   PreparedRender render = inView ? prepareInView(document) : prepareInWindow(document, interactive);
   if (!render.copy) {
     reportError(String::fromAscii(inView ? "The render needs an open view, and memory for a copy of the document."
@@ -196,19 +196,22 @@ bool startOwnRender(BaseDocument& document, StartFlags flags, SessionFlags sessi
 
 // --- start ---
 
-// Interactive renders have no other place than the window and the views yet.
-SessionFlags getSessionFlags(StartFlags flags, bool resume) {
+// The host shows no interactive renders.
+Target chooseTarget(StartFlags flags) {
   constexpr int IN_WINDOW = 1;
-  SessionFlags result;
-  bool const interactive = flags.has(StartFlag::Interactive), inView = flags.has(StartFlag::Viewport);
-  bool const isChosen = flags.has(StartFlag::FrameBufferWindow) || flags.has(StartFlag::PictureViewer);
+  if (flags.has(StartFlag::Viewport)) return Target::View;
+  if (flags.has(StartFlag::Interactive) || flags.has(StartFlag::FrameBufferWindow)) return Target::Window;
+  if (flags.has(StartFlag::PictureViewer)) return Target::Host;
   bool const prefersWindow = GlobalPreferences::getValue(GlobalPreferences::IrStart).GetInt32() == IN_WINDOW;
-  if (interactive) result = result | RenderSessionFlag::Interactive;
+  return prefersWindow ? Target::Window : Target::Host;
+}
+
+SessionFlags getSessionFlags(StartFlags flags, Target target, bool resume) {
+  SessionFlags result =
+      target == Target::View ? RenderSessionFlag::InteractiveViewport : RenderSessionFlag::FinalRender;
+  if (target == Target::Window) result = result | RenderSessionFlag::FrameBufferWindow;
+  if (flags.has(StartFlag::Interactive)) result = result | RenderSessionFlag::Interactive;
   if (resume) result = result | RenderSessionFlag::Resume;
-  if (inView) return result | RenderSessionFlag::InteractiveViewport;
-  result = result | RenderSessionFlag::FinalRender;
-  if (interactive || flags.has(StartFlag::FrameBufferWindow) || (!isChosen && prefersWindow))
-    result = result | RenderSessionFlag::FrameBufferWindow;
   return result;
 }
 
@@ -221,16 +224,17 @@ bool start(StartFlags flags, bool resume) {
 
   // What other renderers do is the host's own affair.
   bool const interactive = flags.has(StartFlag::Interactive);
-  if (flags.has(StartFlag::Viewport) && !interactive) return CallCommand(HostCommand::RenderView);
+  Target const target = chooseTarget(flags);
+  if (target == Target::View && !interactive) return CallCommand(HostCommand::RenderView);
   bool const isOurs = settings->GetDataInstance()->GetInt32(RDATA_RENDERENGINE) == VideoPostType::Renderer;
   if (!interactive && !isOurs) return callHostCommand(flags);
 
   if (interactive && !(StartChecks::ensureRenderer(*document) && StartChecks::disableExternalReferences(*document)))
     return false;
   if (!interactive) StartChecks::narrowPixelFilter(*document, getNubrixPlugin()->isUiAllowed());
-  SessionFlags const sessionFlags = getSessionFlags(flags, resume);
-  bool const isOwn = interactive || sessionFlags.has(RenderSessionFlag::FrameBufferWindow);
-  return isOwn ? startOwnRender(*document, flags, sessionFlags) : startHostCommand(*document, flags, sessionFlags);
+  SessionFlags const sessionFlags = getSessionFlags(flags, target, resume);
+  return target == Target::Host ? startHostCommand(*document, flags, sessionFlags)
+                                : startOwnRender(*document, flags, sessionFlags);
 }
 
 bool isFree(StartFlags flags) {

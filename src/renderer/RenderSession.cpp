@@ -204,7 +204,7 @@ void RenderSession::scheduleFollowing() {
         session->updatePostProcessing();
         CameraPostProcessingProperties const& shown = session->cameraHandler.getPostProcessing();
         if (!session->isGlobalSession() || !shown.loaded || shown.isDisabled()) return;
-        session->hasOtherSource();  // the windows hear of it now
+        session->noticeSource();  // the windows hear of it now
         CameraPostProcessingProperties::reloadWindows();
       },
       MainThreadFlag::Deferred);
@@ -243,7 +243,7 @@ bool RenderSession::followDocument() {
   return isEdited;
 }
 
-bool RenderSession::hasOtherSource() {
+bool RenderSession::noticeSource() {
   CameraPostProcessingProperties const& shown = cameraHandler.getPostProcessing();
   std::pair<BaseDocument const*, BaseObject const*> const source{shown.findDocument(), shown.findCamera()};
   return std::exchange(mSource, source) != source;

@@ -96,9 +96,9 @@ class RenderSession : public EnableSharedFromThis<RenderSession>, public Noncopy
   // into the picture. On the main thread, many changes at once.
   void scheduleFollowing();
   bool followDocument();  // main thread; false: nothing was edited
-  // Main thread. Whether the picture is of another document or camera than at the last question, or one of them is
+  // Main thread. Notes whose document and camera the picture has. True: others than at the last call, or one of them is
   // gone.
-  bool hasOtherSource();
+  bool noticeSource();
   bool isStopNoted() const { return mCallbackState.access()->isStopNoted; }
 
   void initializeTranslationMap(BaseDocument& user, BaseDocument& clone);

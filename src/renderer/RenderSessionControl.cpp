@@ -17,9 +17,7 @@ namespace Kestal::Nubrix {
 
 namespace {
 
-namespace Phase {
-constexpr int Parsing = 0, FirstPass = 5, Denoising = 8;
-}
+using Phase = RenderPhase;
 constexpr int LOW_PRIORITY = 1001;
 constexpr int PASSES = 2, RENDER_TIME = 6;  // values of the core's statistics
 constexpr int OUT_OF_MEMORY = -7;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "kestal/Base.h"
+
 namespace Kestal::Nubrix {
 
 // What a render is for, from its start to its end.
@@ -14,5 +16,14 @@ enum class RenderSessionFlag : int {
   TeamRenderServer = 0x100,
   InteractiveViewport = 0x200
 };
+
+// Where the picture goes: into what the host gives out, the frame-buffer window or a view. It is decided when the
+// render starts.
+enum class Target { Host, Window, View };
+constexpr Target getTarget(Flags<RenderSessionFlag> flags) {
+  return flags.has(RenderSessionFlag::InteractiveViewport) ? Target::View
+         : flags.has(RenderSessionFlag::FrameBufferWindow) ? Target::Window
+                                                           : Target::Host;
+}
 
 }

@@ -271,7 +271,7 @@ void RenderVP::onParameterSet(BaseVideoPost& videoPost, Int32 id) {
   bool const inViewport = running && running->isInteractiveViewport();
   if (!inWindow && !inViewport) return;
   for (PostProcessPropertyInfo const& info : PostProcessPropertyInfo::getProperties()) {
-    if (info.settingsId <= 0 || info.settingsId != id || info.kind != 2) continue;
+    if (info.settingsId <= 0 || info.settingsId != id || !info.isValue()) continue;
     using Kestal::Nubrix::Property;
     Property const value = id == RenderRegions ? Kestal::Nubrix::reinterpretVec2Array(id, c, info.type)
                                                : Kestal::Nubrix::reinterpret<Property>(c.GetData(id), info.type);

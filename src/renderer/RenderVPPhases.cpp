@@ -42,14 +42,14 @@ using Kestal::Nubrix::RenderSession;
 using Kestal::Nubrix::RenderSessionFlag;
 using Kestal::Nubrix::SynchronizedSettings;
 using Kestal::Nubrix::TeamRender::TeamRenderHandler;
+using Kestal::Nubrix::Target;
 namespace RenderWarnings = Kestal::Nubrix::RenderWarnings;
+namespace FrameCopy = Kestal::Nubrix::FrameCopy;
 using Callback = RenderSession::RenderCallbackPhase;
 using CopyFlag = Kestal::Nubrix::FrameBufferHandler::CopyFlag;
 using CopyFlags = Kestal::Flags<CopyFlag>;
 
 namespace {
-
-constexpr CopyFlags EVERYTHING(30), EVERYTHING_PREVIEWED(31), SHOWN_PREVIEWED(15), WINDOW_PREVIEWED(5);
 
 bool hasFlag(VideoPostStruct const& call, RENDERFLAGS flag) { return Int32(call.renderFlags) & Int32(flag); }
 
@@ -97,7 +97,8 @@ struct PictureTimers {
   static constexpr int64_t SOON = 25;
 };
 
-// Until the session has news, at most so long. The host tells nobody that it wants a break, so it is asked.
+// Waits until edits, the core's phases or a stop are noted in the session, `ms` at most. The host tells nobody that it
+// wants a break, so it is asked meanwhile.
 uint64_t waitForNews(RenderSession& session, uint64_t seen, int ms, BaseThread* thread) {
   constexpr int BREAK_MS = 50;
   Kestal::Timer limit(ms);
@@ -120,8 +121,7 @@ Int32 RenderVP::Execute(BaseVideoPost* videoPost, VideoPostStruct* call) {
       return RenderResult::Ok;
     case ::RenderPhase::Frame:
       if (call->open && mSession->isStopNoted()) return RenderResult::UserBreak;
-      if (call->open && mIsAnimation && mUseFrameBufferWindow &&
-          mRenderingFlags.has(RenderSessionFlag::FrameBufferWindow))
+      if (call->open && mIsAnimation && mUseFrameBufferWindow && getTarget(mRenderingFlags) == Target::Window)
         PictureViewerUtils::nextFrame(*call->document);
       return RenderResult::Ok;
     case ::RenderPhase::SubFrame:
@@ -150,23 +150,23 @@ Int32 RenderVP::onFrameSequenceStart(BaseVideoPost* videoPost, VideoPostStruct* 
   bool const preview = mRenderingFlags.has(RenderSessionFlag::Preview);
   bool const interactive = mRenderingFlags.has(RenderSessionFlag::Interactive);
   // Never the user's document: the host's copy, or the one that was made for the window.
-  bool const isCopy =
-      !hasFlag(*call, RENDERFLAGS::NoDocumentClone) || mRenderingFlags.has(RenderSessionFlag::FrameBufferWindow);
+  bool const inWindow = getTarget(mRenderingFlags) == Target::Window;
+  bool const isCopy = !hasFlag(*call, RENDERFLAGS::NoDocumentClone) || inWindow;
   if (!c.GetBool(Kestal::Nubrix::RenderParameters::ConvertForeignNodes, true) && !preview && !interactive && isCopy)
     SceneConverter::convertScene(
         *call->document,
         Kestal::Flags(SceneConverter::ConversionType::Objects) | SceneConverter::ConversionType::Materials, {}, false);
 
   bool const windowsAllowed = !preview && getNubrixPlugin()->isUiAllowed();
-  bool const windowWanted = mRenderingFlags.has(RenderSessionFlag::FrameBufferWindow);
-  mUseFrameBufferWindow = windowsAllowed &&
-                          (hasFlag(*call, RENDERFLAGS::PictureViewer) || windowWanted ||
-                           mRenderingFlags.has(RenderSessionFlag::FinalRender)) &&
-                          !hasFlag(*call, RENDERFLAGS::NoFrameBufferWindow) && !call->netContext;
+  bool const isFinal =
+      hasFlag(*call, RENDERFLAGS::PictureViewer) || mRenderingFlags.has(RenderSessionFlag::FinalRender);
+  // The window keeps every final picture, wherever else it goes.
+  mUseFrameBufferWindow =
+      windowsAllowed && isFinal && !hasFlag(*call, RENDERFLAGS::NoFrameBufferWindow) && !call->netContext;
   if (windowsAllowed && hasFlag(*call, RENDERFLAGS::PictureViewer)) PictureViewerUtils::storeLastNode(*call->document);
   BaseContainer const renderData = call->render ? call->render->GetRenderData() : BaseContainer();
   mIsAnimation = isFrameRange(renderData);
-  if (windowsAllowed && windowWanted && !interactive && (mIsAnimation || IsTakeRenderRunning()))
+  if (windowsAllowed && inWindow && !interactive && (mIsAnimation || IsTakeRenderRunning()))
     warnOfLostFrames(renderData);
 
   Int32 const result = initializeRendering(videoPost, call) ? RenderResult::Ok : RenderResult::Failed;
@@ -271,7 +271,7 @@ Int32 RenderVP::RenderScene(VideoPostStruct* call) {
 
   updateStatus("Copying output buffer...");
   mVolumeData.load()->StatusSetSpin(true);
-  Int32 const result = mSession->updateBitmap(EVERYTHING);
+  Int32 const result = mSession->updateBitmap(FrameCopy::EVERYTHING);
   mSession->callRenderCallbaks(1, Callback::FrameDone);
   if (mSession->isInteractiveViewport()) updateStatus("");
   if (!result && mSession->core->getUserStopState() != Kestal::Nubrix::UserStopState::EndedByItself)
@@ -316,14 +316,15 @@ Int32 RenderVP::watchRender(BaseThread* thread) {
     bool const hasPicture = !interactive || forced || mSession->hasPicture();
     if (!hasPicture || !(rests || timers.copy.check())) continue;
     if (!isLightKnown) isLightKnown = RenderWarnings::warnOfDarkness(*mSession);
-    CopyFlags flags = EVERYTHING_PREVIEWED;
-    if (interactive && !inViewport) flags = WINDOW_PREVIEWED;
-    if (!interactive && mSession->isGlobalSession() && !timers.wholeCopy.check()) flags = SHOWN_PREVIEWED;
+    CopyFlags flags = FrameCopy::EVERYTHING;
+    if (interactive && !inViewport) flags = CopyFlag::VFB_CHANNEL;
+    if (!interactive && mSession->isGlobalSession() && !timers.wholeCopy.check()) flags = FrameCopy::SHOWN;
+    flags = flags | CopyFlag::PREVIEW;
     if (forced) flags = flags | CopyFlag::FORCE_ENOUGH_DATA;
 
     Int32 const copied = mSession->updateBitmap(flags);
     copiedAt = seen;
-    if ((flags & EVERYTHING) == EVERYTHING) timers.wholeCopy.reset();
+    if ((flags & FrameCopy::EVERYTHING) == FrameCopy::EVERYTHING) timers.wholeCopy.reset();
     if (interactive)
       PictureTimers::restartSlower(timers.copy);
     else

@@ -124,7 +124,7 @@ SharedPtr<RenderSession> findRender(BaseTag const& tag) {
 
 void updateRender(BaseTag const& tag, Int32 id, GeData const& value) {
   for (PostProcessPropertyInfo const& row : PostProcessPropertyInfo::getProperties())
-    if (row.tagId == id && row.kind == 2 && findRender(tag))
+    if (row.tagId == id && row.isValue() && findRender(tag))
       return CameraPostProcessingProperties::broadcastChanges(reinterpret<Property>(value, row.type), row.coreId,
                                                               CameraPostProcessingProperties::UpdateTarget::Camera);
 }

@@ -23,6 +23,16 @@ RenderElementData makeElement(RenderElementType type, char const* name) {
   return data;
 }
 
+// A dump of the samples, which leave the frame buffer; empty: they are still there.
+std::vector<uint8_t> take(IFrameBuffer& frame, FrameRegion const& region) {
+  std::vector<uint8_t> dump;
+  auto const getRoom = [&](int64_t size) {
+    dump.resize(size_t(size));
+    return dump.data();
+  };
+  return frame.take(region, getRoom) ? dump : std::vector<uint8_t>();
+}
+
 }
 
 TEST_F(CoreTest, ThreadsDoNotChangeTheImage) {
@@ -152,11 +162,10 @@ TEST_F(CoreTest, TakesSamplesFromARunningRender) {
     });
     uint64_t passes = 0;
     auto const move = [&](int first) {
-      Io::MemoryOutputStream file;
-      EXPECT_TRUE(running->getFrameBuffer().take({{0, first}, {48, first + rows}}, file));
-      Io::MemoryInputStream stream(file.getData(), file.getWrittenLength());
+      std::vector<uint8_t> const dump = take(running->getFrameBuffer(), {{0, first}, {48, first + rows}});
+      Io::MemoryInputStream stream(dump.data(), int64_t(dump.size()));
       auto const merged = rows == HEIGHT ? gathering->getFrameBuffer().merge(stream)
-                                         : gathering->getFrameBuffer().merge(file.getData(), file.getWrittenLength());
+                                         : gathering->getFrameBuffer().merge(dump.data(), int64_t(dump.size()));
       EXPECT_TRUE(merged);
       if (merged) passes += merged->stats.passes;
     };
@@ -187,7 +196,7 @@ TEST_F(CoreTest, ServersWaitForTheLastBandToBeClean) {
   std::thread renderer([&] { server->render(); });
   auto const getPhase = [&] {
     auto const progress = server->getStats().getProgress();
-    return progress ? progress->phase : 0;
+    return progress ? progress->phase : RenderPhase::Parsing;
   };
   auto const merge = [&](FrameRegion const& band) {
     Io::MemoryOutputStream file;
@@ -197,7 +206,7 @@ TEST_F(CoreTest, ServersWaitForTheLastBandToBeClean) {
     EXPECT_TRUE(merged);
     if (merged) server->getStats().add(merged->stats);
   };
-  constexpr int RENDERING = 6, HOLDING = 7;
+  constexpr auto RENDERING = RenderPhase::Rendering, HOLDING = RenderPhase::Holding;
   while (getPhase() != RENDERING) sleep(1);
   merge({{0, 0}, {48, 20}});
   sleep(50);
@@ -214,13 +223,9 @@ TEST_F(CoreTest, KeepsSamplesThatCannotBeWritten) {
   addFloorAndLight(*core);
   core->render();
   auto const before = read(*core);
-  uint8_t small[20000];
-  Io::MemoryOutputStream full(small, sizeof small);
-  EXPECT_FALSE(core->getFrameBuffer().take({{0, 0}, {48, 32}}, full));
   EXPECT_FALSE(core->getFrameBuffer().take({{0, 0}, {48, 32}}, [](int64_t) -> uint8_t* { return nullptr; }));
   EXPECT_TRUE(areEqual(before, read(*core)));
-  Io::MemoryOutputStream file;
-  ASSERT_TRUE(core->getFrameBuffer().take({{0, 0}, {48, 32}}, file));
+  EXPECT_FALSE(take(core->getFrameBuffer(), {{0, 0}, {48, 32}}).empty());
   EXPECT_EQ(getMean(read(*core)).g, 0);
 }
 
@@ -277,10 +282,17 @@ TEST(DumpFile, OfOthersIsMergedWholeOrNotAtAll) {
     (*layout->beauty)[0] = lie.color;  // the last pixel of the file
     (*layout->sums)[0] = lie.sums;
     stats.setValue(StatId::Passes, int64_t(lie.passes));
-    Io::MemoryOutputStream file;
-    ASSERT_TRUE(lie.isTaken ? liar.take(all, file) : liar.dump(all, file));
-    EXPECT_FALSE(server.merge(file.getData(), file.getWrittenLength() - 10)) << lie.what;
-    auto const merged = server.merge(file.getData(), file.getWrittenLength());
+    std::vector<uint8_t> dump;
+    if (lie.isTaken) {
+      dump = take(liar, all);
+    } else {
+      Io::MemoryOutputStream file;
+      ASSERT_TRUE(liar.dump(all, file));
+      auto const* const bytes = static_cast<uint8_t const*>(file.getData());
+      dump.assign(bytes, bytes + file.getWrittenLength());
+    }
+    EXPECT_FALSE(server.merge(dump.data(), int64_t(dump.size()) - 10)) << lie.what;
+    auto const merged = server.merge(dump.data(), int64_t(dump.size()));
     EXPECT_EQ(merged ? merged->stats.passes : 0, lie.merged) << lie.what;
     EXPECT_EQ((*server.getLayout()->sums)[99 * 70].count, lie.merged ? 8 : 4) << lie.what;
   }
@@ -306,12 +318,12 @@ TEST(DumpFile, OfABandAddsEverySampleInItsPlace) {
       (*layout->sums)[pixel] = {4, 4, 4, 2};
       for (int element : {0, 1}) (*layout->elements[element].plane)[pixel] = {{float(pixel), float(element), 0, 4}};
     }
-    Io::MemoryOutputStream file;
-    ASSERT_TRUE(client.take(band, file));
+    std::vector<uint8_t> const dump = take(client, band);
+    ASSERT_FALSE(dump.empty());
     std::vector<std::jthread> machines;
     for (int i = 0; i < MACHINES; ++i)
       machines.emplace_back([&] {
-        for (int time = 0; time < TIMES; ++time) EXPECT_TRUE(server.merge(file.getData(), file.getWrittenLength()));
+        for (int time = 0; time < TIMES; ++time) EXPECT_TRUE(server.merge(dump.data(), int64_t(dump.size())));
       });
   }
   for (int64_t pixel = 0; pixel < gathered->getPixelCount(); ++pixel) {

@@ -453,20 +453,6 @@ bool FrameStore::dump(FrameRegion const& region, Io::SeekableBinaryOutputStream&
 }
 
 bool FrameStore::take(FrameRegion const& region, Function<uint8_t*(int64_t)> const& getRoom) {
-  return takeInto(region, getRoom, [](TakenDump const&) {});
-}
-
-bool FrameStore::take(FrameRegion const& region, Io::SeekableBinaryOutputStream& stream) {
-  std::unique_ptr<uint8_t[]> block;
-  auto const getRoom = [&](int64_t size) {
-    block = std::make_unique_for_overwrite<uint8_t[]>(size_t(size));
-    return block.get();
-  };
-  return takeInto(region, getRoom, [&](TakenDump const& dump) { stream.write(dump.getData(), dump.getSize()); });
-}
-
-template<class Store>
-bool FrameStore::takeInto(FrameRegion const& region, Function<uint8_t*(int64_t)> const& getRoom, Store const& store) {
   Testing::recordCall(mCoreName, "take", region);
   auto layout = getLayout();
   if (!layout) return false;
@@ -476,7 +462,6 @@ bool FrameStore::takeInto(FrameRegion const& region, Function<uint8_t*(int64_t)>
     FileStats stats = mStats.getFileStats();
     stats.passes = dump.limitPasses(stats.passes);  // the others are told with the next samples
     dump.setStats(stats);
-    store(dump);
     dump.keepOut();
     mStats.noteReported(stats);
     return true;

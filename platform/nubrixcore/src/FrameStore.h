@@ -133,7 +133,6 @@ class FrameStore final : public IFrameBuffer {
   bool dump(FrameRegion const&, Io::Path const&) const override;
   bool dump(FrameRegion const&, Io::SeekableBinaryOutputStream&) const override;
   bool take(FrameRegion const&, Function<uint8_t*(int64_t size)> const& getRoom) override;
-  bool take(FrameRegion const&, Io::SeekableBinaryOutputStream&) override;
   Expected<MergeResult> merge(Io::Path const&) override;
   Expected<MergeResult> merge(Io::SeekableBinaryInputStream&) override;
   Expected<MergeResult> merge(void const* dump, int64_t size) override;
@@ -170,7 +169,6 @@ class FrameStore final : public IFrameBuffer {
 
  private:
   int addElement(RenderElementData const&, bool isFromFile);
-  template<class Store> bool takeInto(FrameRegion const&, Function<uint8_t*(int64_t)> const& getRoom, Store const&);
   Expected<MergeResult> addSamples(Io::SeekableBinaryInputStream&, bool isOwn, uint8_t const* inMemory = nullptr);
   Expected<MergeResult> addSamples(Io::Path const&, bool isOwn);
   ImageBuffer read(int pass, int flags, FrameRegion const&, int step) const;

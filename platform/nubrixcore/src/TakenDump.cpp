@@ -72,7 +72,7 @@ TakenDump::TakenDump(SharedPtr<FrameStore::Layout> layout, FrameRegion const& re
       mOrder(getFileOrder(mRecord)) {
   std::vector<uint8_t> const head = DumpFile::makeHead(*mLayout, mRegion, {}, mRecord);
   mTiles = {int64_t(head.size()), region.max.x - region.min.x, region.max.y - region.min.y, mRecord.getSize()};
-  mData = getRoom(getSize());
+  mData = getRoom(mTiles.getEnd());
   if (!mData) throw OutOfMemoryException();
   std::copy(head.begin(), head.end(), mData);
 
@@ -108,7 +108,7 @@ void TakenDump::takeTile(int column, int row) {
 
 TakenDump::~TakenDump() {
   if (mIsKeptOut || !mData) return;
-  Io::MemoryInputStream stream(mData, getSize());
+  Io::MemoryInputStream stream(mData, mTiles.getEnd());
   DumpFile::merge(stream, *mLayout, true);
 }
 

@@ -52,8 +52,6 @@ class TakenDump : Noncopyable {
   uint64_t limitPasses(uint64_t passes) const;  // to as many as a merge believes with these samples
   void setStats(FileStats const&);
   void keepOut() { mIsKeptOut = true; }
-  uint8_t const* getData() const { return mData; }
-  int64_t getSize() const { return mTiles.getEnd(); }
 
  private:
   void takeTile(int column, int row);

@@ -123,10 +123,9 @@ bool hasSameAxes(Matrix const& a, Matrix const& b) {
 
 // Takes over the post-processing values, found at one of the table's columns. True: now all parameters are the same.
 bool takePostProcessing(BaseContainer const& from, BaseContainer& to, int PostProcessPropertyInfo::*column) {
-  constexpr int FOLLOWED_LIVE = 2;
   for (PostProcessPropertyInfo const& row : PostProcessPropertyInfo::getProperties()) {
     Int32 const id = row.*column;
-    if (row.kind != FOLLOWED_LIVE || id <= 0 || from.GetData(id) == to.GetData(id)) continue;
+    if (!row.isValue() || id <= 0 || from.GetData(id) == to.GetData(id)) continue;
     if (from.GetType(id))
       to.SetData(id, from.GetData(id));
     else

@@ -123,10 +123,9 @@ void ArbitratingTrServer::updatePhase(Phase phase, int nodes) {
 }
 
 void ArbitratingTrServer::checkRenderCompletion() {
-  constexpr int HOLDING = 7;  // phase of the core: a limit is reached
   Optional<Progress> const progress = mSession->core->getStats().getProgress();
   bool const isStoppedByHost = mContext.thread && mContext.thread->TestBreak();
-  if (isStoppedByHost || (progress && progress->phase == HOLDING)) stop(StopType::LetDenoise);
+  if (isStoppedByHost || (progress && progress->phase == RenderPhase::Holding)) stop(StopType::LetDenoise);
 }
 
 void ArbitratingTrServer::updateBitmap() {

@@ -29,7 +29,6 @@ namespace {
 
 namespace Id = RenderSettingsParameter;
 
-constexpr int LAYER_IS_SAVED = 1001;  // parameter of a bitmap
 // What the picture viewer shows of a running picture; states: 0 preparing, 1 rendering, 2 after it.
 constexpr int STATE_LABEL = 1013, TEXT_LABEL = 1005, PROGRESS_LABEL = 1006;
 
@@ -84,12 +83,12 @@ void ITrServer::initializeMainOutputBuffer(ServerContext& context) {
   setRightColorProfile(context);
   // The first layer is the picture itself. It keeps the colour mode: it could not share its pixels with another. Its
   // alpha comes with its colours; a channel of its own would hide that when the picture is saved.
-  if (MultipassBitmap* const layer = context.bitmap->GetLayer(0)) layer->SetParameter(LAYER_IS_SAVED, GeData(true));
+  if (MultipassBitmap* const layer = context.bitmap->GetLayer(0))
+    layer->SetParameter(LayerParameter::IsSaved, GeData(true));
 }
 
 void ITrServer::updatePicture(RenderSession& session, ServerContext& context, bool isWhole) {
-  constexpr Flags<FrameCopyFlag> EVERYTHING(30), SHOWN(14);
-  session.frameBufferHandler.copy(nullptr, isWhole ? EVERYTHING : SHOWN);
+  session.frameBufferHandler.copy(nullptr, isWhole ? FrameCopy::EVERYTHING : FrameCopy::SHOWN);
   context.bitmap->Changed();
 }
 

@@ -126,9 +126,8 @@ int TeamRenderClient::getNextDelay(int interval, int64_t elapsed) {
 // --- bands ---
 
 bool TeamRenderClient::synchronize(IFrameBuffer& frame, Stats& stats) {
-  constexpr int RENDERING = 6;  // the first pass is complete
   Optional<Progress> const progress = stats.getProgress();
-  bool const isDue = mSyncTimer.check() && (!progress || progress->phase >= RENDERING);
+  bool const isDue = mSyncTimer.check() && (!progress || progress->phase >= RenderPhase::Rendering);
   if (!mRetryTimer.check() || !(isDue || mIsFinishing)) return false;
 
   NetworkData result;

@@ -19,7 +19,6 @@ using namespace ClassicProtocol;
 namespace {
 constexpr int LONGEST_SILENCE = 120000;  // ms
 constexpr int MOST_REFUSALS = 5;
-constexpr int HOLDING = 7;  // phase of the core: a limit is reached
 }
 
 TeamRenderServer::ClientResult::ClientResult() : timeout(LONGEST_SILENCE) {}
@@ -77,7 +76,7 @@ void TeamRenderServer::gatherResults(BaseThread& thread) {
 bool TeamRenderServer::isFinished() {
   Optional<Progress> const progress = mSession->core->getStats().getProgress();
   bool const isStoppedByHost = mContext.thread && mContext.thread->TestBreak();
-  if (isStoppedByHost || (progress && progress->phase == HOLDING)) mIsStopped = true;
+  if (isStoppedByHost || (progress && progress->phase == RenderPhase::Holding)) mIsStopped = true;
   return mIsStopped;
 }
 
@@ -165,7 +164,8 @@ bool TeamRenderServer::handleMessage(C4DUuid const& sender, NetRenderBuffer cons
   return response.store(*out);
 }
 
-// What lies costs time and space each time.
+// Results that no render can have are refused, after time and memory went into them: a client that goes on sending
+// such, or more than the picture has, is no longer listened to.
 bool TeamRenderServer::isWorthReading(C4DUuid const& client, NetRenderBuffer const& message) {
   if (message.size > mLargestMessage) {
     logInfo("[TR] Received more data than the picture has from " + getMachineName(mContext, client));

@@ -126,7 +126,7 @@ void CameraPostProcessingProperties::update(ConstContainerWrapper settings, Base
 
   for (int i = 0; i < int(getRows().size()); ++i) {
     PostProcessPropertyInfo const& row = getRows()[i];
-    if (row.kind != 2 && !resets) continue;
+    if (!row.isValue() && !resets) continue;
     row.updateProperty(row.settingsId, settings, mShown.settings[i]);
     if (cameraData) row.updateProperty(row.*cameraId, cameraData, mShown.camera[i]);
   }
@@ -153,7 +153,7 @@ void CameraPostProcessingProperties::update(Property const& value, int coreId, U
 void CameraPostProcessingProperties::updateAllFromSettings(SynchronizedSettings const& settings) {
   std::lock_guard lock(mLock);
   for (PostProcessPropertyInfo const& row : getRows())
-    if (row.kind == 2) update(settings.get(row.coreId), row.coreId, UpdateTarget::Active);
+    if (row.isValue()) update(settings.get(row.coreId), row.coreId, UpdateTarget::Active);
   mShown.sensor.load(settings);
 }
 
@@ -177,7 +177,7 @@ void CameraPostProcessingProperties::store(SynchronizedSettings& settings) const
   SynchronizedSettings::Batch const batch(settings);
   for (int i = 0; i < int(getRows().size()); ++i) {
     PostProcessPropertyInfo const& row = getRows()[i];
-    if (row.kind == 2)
+    if (row.isValue())
       settings.set(row.coreId, (isOverridden(row, mShown.overrides) ? mShown.camera : mShown.settings)[i]);
   }
   mShown.sensor.store(settings);
@@ -189,7 +189,7 @@ void CameraPostProcessingProperties::saveToCamera(BaseObject* camera) const {
   if (!tag && !camera->IsInstanceOf(Ocamera)) return;
   for (int i = 0; i < int(getRows().size()); ++i) {
     PostProcessPropertyInfo const& row = getRows()[i];
-    if (row.kind != 2) continue;
+    if (!row.isValue()) continue;
     if (tag)
       row.storeProperty(row.tagId, mShown.camera[i], *tag);
     else
@@ -275,7 +275,7 @@ void CameraPostProcessingProperties::saveEdits(Stack<SynchronizedSettings::Edit>
   BaseTag* const tag = camera && mShown.hasCameraTag ? camera->GetTag(TagType::Camera) : nullptr;
   for (SynchronizedSettings::Edit const& edit : edits) {
     int const i = findRow(edit.id);
-    if (i < 0 || getRows()[i].kind != 2) continue;
+    if (i < 0 || !getRows()[i].isValue()) continue;
     PostProcessPropertyInfo const& row = getRows()[i];
     update(edit.value, edit.id, UpdateTarget::Active);
     auto const save = [&](int id, BaseList2D& node) {

@@ -32,12 +32,17 @@ constexpr ArrayView<GenericEnumItem const> enumItemsOf(CameraPostProcessOverride
 
 // A post-processing setting and the places where the user finds it; -1: not there.
 struct PostProcessPropertyInfo {
+  enum class Kind : int {
+    OfSensor = 1,  // makes the exposure together with others
+    Value = 2
+  };
   int coreId, settingsId, dialogId, tagId, cameraId;
-  int kind;  // 2 a value kept here, 1 an exposure value of the sensor
+  Kind kind;
   int overrideGroup, controlMask;
   PropertyType type;
 
   static ArrayView<PostProcessPropertyInfo const> getProperties();
+  bool isValue() const { return kind == Kind::Value; }
   Property getDefaultValue() const;
   void updateProperty(int id, ConstContainerWrapper, Property& value) const;
   void storeProperty(int id, Property const& value, BaseList2D& node) const;

@@ -179,11 +179,12 @@ std::pair<AutoPtr<FrameBufferHandler>, MultipassBitmap*> FrameBufferHandler::ini
 }
 
 MultipassBitmap* FrameBufferHandler::copyLastSession(BaseThread* thread, int* seconds) {
-  constexpr Flags<CopyFlag> EVERYTHING(30);
   auto [handler, bitmap] = initializeFromLastSession();
   if (handler && seconds) *seconds = handler->getRenderTime();
   try {
-    if (handler && handler->copy(thread, EVERYTHING) == RenderResult::Ok) return bitmap;
+    if (handler && handler->copy(thread, FrameCopy::EVERYTHING) == RenderResult::Ok) {
+      return bitmap;
+    }
   } catch (std::exception const&) {
     // The render that has begun meanwhile has other passes.
   }
@@ -224,9 +225,8 @@ void FrameBufferHandler::updateDisplay() {
 }
 
 bool FrameBufferHandler::isPreprocessingGeometry() const {
-  constexpr int FIRST_RENDER_PHASE = 5;
   Optional<Progress> const progress = mSession.core ? mSession.core->getStats().getProgress() : Optional<Progress>();
-  return progress && progress->phase < FIRST_RENDER_PHASE;
+  return progress && progress->phase < RenderPhase::FirstPass;
 }
 
 int FrameBufferHandler::getRenderTime() const { return int((mSession.getFrameTotalTime() + 500) / 1000); }

@@ -19,6 +19,11 @@ enum class FrameCopyFlag : int {
   ALL_PASSES = 16,
   FORCE_ENOUGH_DATA = 32
 };
+namespace FrameCopy {
+constexpr Flags<FrameCopyFlag> SHOWN =
+                                   Flags(FrameCopyFlag::BEAUTY) | FrameCopyFlag::VFB_CHANNEL | FrameCopyFlag::PV_LAYER,
+                               EVERYTHING = SHOWN | FrameCopyFlag::ALL_PASSES;
+}
 
 // Size and region of the core's frame buffer, and the copiers that bring its channels into the host's buffers. Any
 // thread may call it: what takes the copiers away waits for the end of a copy.

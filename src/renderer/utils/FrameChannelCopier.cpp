@@ -12,11 +12,8 @@ namespace {
 
 constexpr int MAIN = 1, POST_EFFECT = 111;  // buffer types
 constexpr int HEIGHT = 1, COMPONENTS = 3;   // of MultipassBitmap::GetInfo
-namespace Layer {                           // parameters
-constexpr int Visible = 1001, Kind = 1003, Name = 1006, UserId = 1008, UserSubId = 1009;
-constexpr int PostEffectKind = 28;
-}
-namespace Output {  // what the core applies to a channel before it hands it out
+constexpr int POST_EFFECT_LAYER = 28;       // a kind of layer
+namespace Output {                          // what the core applies to a channel before it hands it out
 constexpr int Standard = 0x77, Alpha = 8, Preview = 0x7f, Final = 0x100;
 }
 
@@ -82,8 +79,8 @@ bool FrameChannelCopier::allocBuffer(MultipassBitmap* bitmap, int& layerCounter)
   mBufferSubId = layerCounter++;
   MultipassBitmap* layer = bitmap->AddLayer(nullptr, ColourMode::RgbFloat);
   if (!layer) return false;
-  layer->SetParameter(Layer::UserId, mBufferId);
-  layer->SetParameter(Layer::UserSubId, mBufferSubId);
+  layer->SetParameter(LayerParameter::UserId, mBufferId);
+  layer->SetParameter(LayerParameter::UserSubId, mBufferSubId);
   return true;
 }
 
@@ -100,12 +97,12 @@ bool FrameChannelCopier::initialize(SharedPtr<SharedData> const& shared) {
   if (!mTarget) return false;
 
   if (mBufferId == POST_EFFECT) {
-    mTarget->SetParameter(Layer::Name, mName);
-    mTarget->SetParameter(Layer::Visible, 1);
-    mTarget->SetParameter(Layer::Kind, Layer::PostEffectKind);
+    mTarget->SetParameter(LayerParameter::Name, mName);
+    mTarget->SetParameter(LayerParameter::IsSaved, 1);
+    mTarget->SetParameter(LayerParameter::Kind, POST_EFFECT_LAYER);
     if (main) mTarget->SetProfile(main->GetProfile());
   } else {
-    mTarget->SetParameter(Layer::Name, "rgba");
+    mTarget->SetParameter(LayerParameter::Name, "rgba");
   }
   mComponents = mTarget->GetInfo(COMPONENTS);
   mTargetHasAlpha = mComponents == 2 || mComponents > 3;

@@ -19,6 +19,7 @@ enum Group {
   WhiteBalance = 16,
   Sharpening = 32
 };
+using enum PostProcessPropertyInfo::Kind;
 namespace Node = RenderParameters;
 namespace Tag = CameraTagParameter;
 constexpr PostProcessPropertyInfo postProcessProperties[] = {

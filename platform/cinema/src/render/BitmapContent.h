@@ -9,11 +9,6 @@
 #include "cinema/MultipassBitmap.h"
 #include "cinema/src/render/PixelBuffer.h"
 
-// ids of MultipassBitmap::SetParameter
-namespace LayerParameter {
-constexpr Int32 IsSaved = 1001, Name = 1006, UserId = 1008, UserSubId = 1009;
-}
-
 // What a bitmap holds. Layers, parameters and the temporary profile exist in multipass bitmaps only.
 struct BitmapContent {
   std::shared_ptr<PixelBuffer> pixels;                // null until the first Init

@@ -1,5 +1,5 @@
-// chaos SEED [COUNT]: for each seed several documents are open while a user, scripts and other programs do everything
-// at once: edits of any parameter, undo, conversions, previews, renders of all kinds, saves, and files that vanish.
+// everything SEED [COUNT]: for each seed several documents are open while a user, scripts and other programs do all at
+// once: edits of any parameter, undo, conversions, previews, renders of all kinds, saves, and files that vanish.
 #include <iostream>
 #include <thread>
 
@@ -26,12 +26,12 @@ namespace {
 
 constexpr Int32 BINARY = 1001026, JSON = 1001027;
 constexpr char const *IMAGE = SOURCE_DIR "/tests/fuzz/seeds/ImageFile/png", *TEXTURES = "textures",
-                     *SAVED = "chaos.c4d";
+                     *SAVED = "everything.c4d";
 constexpr Int32 TEXTURE_COUNT = 4;
 
 fs::path getTexture(Int32 index) { return fs::path(TEXTURES) / (std::to_string(index) + ".png"); }
 
-class Chaos : Edits {
+class Everything : Edits {
  public:
   using Edits::Edits;
 
@@ -53,46 +53,46 @@ class Chaos : Edits {
   void act() {
     struct Action {
       char const* name;
-      void (Chaos::*act)();
+      void (Everything::*act)();
     };
     static constexpr Action ACTIONS[] = {
-        {"change parameters", &Chaos::changeParameters},
-        {"change parameters", &Chaos::changeParameters},
-        {"use parameters", &Chaos::useParameters},
-        {"use parameters", &Chaos::useParameters},
-        {"press a button", &Chaos::pressButton},
-        {"insert", &Chaos::insertNodes},
-        {"insert proxies and volumes", &Chaos::insertFromFiles},
-        {"use proxies and volumes", &Chaos::useFiles},
-        {"use proxies and volumes", &Chaos::useFiles},
-        {"remove", &Chaos::removeNodes},
-        {"move", &Chaos::moveObject},
-        {"copy", &Chaos::copyNodes},
-        {"paste", &Chaos::pasteNodes},
-        {"undo", &Chaos::undo},
-        {"undo", &Chaos::undo},
-        {"redo", &Chaos::redo},
-        {"change the time", &Chaos::changeTime},
-        {"convert", &Chaos::convert},
-        {"open a document", &Chaos::openDocument},
-        {"close a document", &Chaos::closeDocument},
-        {"switch documents", &Chaos::switchDocuments},
-        {"switch documents", &Chaos::switchDocuments},
-        {"save and load", &Chaos::saveAndLoad},
-        {"merge", &Chaos::merge},
-        {"change a texture file", &Chaos::changeTexture},
-        {"look at materials", &Chaos::lookAtMaterials},
-        {"change views", &Chaos::changeViews},
-        {"render in the window", &Chaos::renderInWindow},
-        {"render in the window", &Chaos::renderInWindow},
-        {"render in a view", &Chaos::renderInView},
-        {"render a final picture", &Chaos::renderFinal},
-        {"cancel and wait", &Chaos::cancelAndWait},
-        {"cancel", &Chaos::cancel},
-        {"stop", &Chaos::stop},
-        {"take the picture", &Chaos::takePicture},
-        {"wait", &Chaos::wait},
-        {"wait for the picture", &Chaos::waitForPicture},
+        {"change parameters", &Everything::changeParameters},
+        {"change parameters", &Everything::changeParameters},
+        {"use parameters", &Everything::useParameters},
+        {"use parameters", &Everything::useParameters},
+        {"press a button", &Everything::pressButton},
+        {"insert", &Everything::insertNodes},
+        {"insert proxies and volumes", &Everything::insertFromFiles},
+        {"use proxies and volumes", &Everything::useFiles},
+        {"use proxies and volumes", &Everything::useFiles},
+        {"remove", &Everything::removeNodes},
+        {"move", &Everything::moveObject},
+        {"copy", &Everything::copyNodes},
+        {"paste", &Everything::pasteNodes},
+        {"undo", &Everything::undo},
+        {"undo", &Everything::undo},
+        {"redo", &Everything::redo},
+        {"change the time", &Everything::changeTime},
+        {"convert", &Everything::convert},
+        {"open a document", &Everything::openDocument},
+        {"close a document", &Everything::closeDocument},
+        {"switch documents", &Everything::switchDocuments},
+        {"switch documents", &Everything::switchDocuments},
+        {"save and load", &Everything::saveAndLoad},
+        {"merge", &Everything::merge},
+        {"change a texture file", &Everything::changeTexture},
+        {"look at materials", &Everything::lookAtMaterials},
+        {"change views", &Everything::changeViews},
+        {"render in the window", &Everything::renderInWindow},
+        {"render in the window", &Everything::renderInWindow},
+        {"render in a view", &Everything::renderInView},
+        {"render a final picture", &Everything::renderFinal},
+        {"cancel and wait", &Everything::cancelAndWait},
+        {"cancel", &Everything::cancel},
+        {"stop", &Everything::stop},
+        {"take the picture", &Everything::takePicture},
+        {"wait", &Everything::wait},
+        {"wait for the picture", &Everything::waitForPicture},
     };
     constexpr unsigned LONGEST_ACTION = 240;  // seconds
     Action const& action = mDice.pick(ACTIONS);
@@ -127,7 +127,7 @@ class Chaos : Edits {
   void switchDocuments() { SetActiveDocument(mDice.pick(getDocuments())); }
   void saveAndLoad() {
     bool const isBinary = mDice.chance(0.5);
-    Filename const file(isBinary ? SAVED : "chaos.json");
+    Filename const file(isBinary ? SAVED : "everything.json");
     if (!SaveDocument(&document(), file, 0, isBinary ? BINARY : JSON)) report("the document cannot be saved");
     String error;
     BaseDocument* loaded = LoadDocument(file, SCENEFILTER(0), nullptr, &error);
@@ -232,7 +232,7 @@ std::vector<Filename> prepareFiles() {
 void live(Host& host, Dice& dice) {
   HostScript::Get().Always(Ask::Question, GeData(true));
   std::vector<Filename> const files = prepareFiles();
-  Chaos(host, dice, files).live();
+  Everything(host, dice, files).live();
 }
 
 }

@@ -1,4 +1,4 @@
-#include "fuzz/chaos/Edits.h"
+#include "fuzz/everything/Edits.h"
 
 #include <algorithm>
 
