@@ -84,7 +84,7 @@ constexpr Default DEFAULTS[] = {{ConsoleOn, true},
 constexpr struct {
   int id, explanation;
 } HIDDEN[] = {
-    {QuietPreviews, 3009}, {DuplicateToPictureViewer, 3901}, {PictureViewerTools, 3902}, {PictureViewerReserve, 3903}};
+    {QuietPreviews, 3009}, {DuplicateToPictureViewer, 3901}, {PictureViewerTools, 3902}, {PictureViewerReserve, 0}};
 
 SimpleLock gStoredLock;  // renders read while the page writes
 std::atomic<double> gUiFontSize{11};
@@ -297,6 +297,7 @@ Bool GlobalPreferences::SetDParameter(GeListNode* node, DescID const& descId, Ge
   // What takes effect at once.
   applyLogging();
   if (id == HiddenOptions) refreshRenderSettings();
+  if (id == HelpIcons) EventAdd();  // upon which panels show them, or no longer
   if (id == VfbHostColors)
     if (SharedPtr<WxFrameBuffer> const window = WxFrameBuffer::getInstance()) window->update();
   if (id == ViewportMaterials && bool(value.GetBool()) != gEnhancedViewport)

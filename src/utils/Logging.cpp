@@ -135,7 +135,9 @@ void logMessage(ErrorMsg const& message, bool force) {
   line = getLogPrefix() + line;
   GeDebugOut(line);
   shown.severity == WARNING ? GePrintWarning(line) : GePrintError(line);
-  if (getNubrixPlugin()->isUiAllowed() && (force || UI_LOG_LEVEL.load() != C4DLoggingLevel::Forced)) {
+  // A failure never passes in silence, whatever the user wants to hear of.
+  bool const mustShow = force || shown.severity != WARNING;
+  if (getNubrixPlugin()->isUiAllowed() && (mustShow || UI_LOG_LEVEL.load() != C4DLoggingLevel::Forced)) {
     ErrorWindow& window = Ui::getErrorWindow();
     if (shown.severity == WARNING) {
       if (force && window.getDisplayMode() == QUIET_DISPLAY) window.setDisplayMode(0);
@@ -199,7 +201,7 @@ void RenderLogger::logMsg(LogMsg const& message) {
       logged.text = mPrefix + message.text;
   }
   if (statusLine) statusLine->updateStatus(message.text);
-  if (enabled) logMessage(logged);
+  if (enabled || message.kind == CoreError) logMessage(logged);
 }
 
 void RenderLogger::logErrorMsg(ErrorMsg const& message) { logMessage(message); }

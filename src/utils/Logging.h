@@ -10,7 +10,7 @@ class RenderVP;
 // The plug-in's road to the user for text: console lines, the error window, status lines. Any thread.
 namespace Kestal::Nubrix {
 
-enum class C4DLoggingLevel : int { Forced = 0, Normal = 1, All = 2 };  // 0: only forced messages
+enum class C4DLoggingLevel : int { Forced = 0, Normal = 1, All = 2 };  // 0: errors, and forced messages
 enum class C4DLoggerCategory : int { General = 0, FinalRender = 1, Preview = 2, Interactive = 3 };  // 0: master switch
 
 ::String getLogPrefix();

@@ -50,10 +50,11 @@ TEST_F(Logging, CoreRecordsReachConsoleAndWindow) {
   EXPECT_EQ(takeWindow(), (Lines{"0 10000 thin", "1 0 gone"}));
 
   setConsoleLoggingState(false, C4DLoggerCategory::General);
-  logger.logMsg({ERROR, "unseen"});
+  logger.logMsg({WARNING, "unseen"});
+  logger.logMsg({ERROR, "failed"});
   logger.logErrorMsg({"seen", 1, 0, {}, {}, 0});
-  EXPECT_EQ(takeLines(), Lines{"seen"});
-  EXPECT_EQ(takeWindow(), Lines{"1 0 seen"});
+  EXPECT_EQ(takeLines(), (Lines{"failed", "seen"}));
+  EXPECT_EQ(takeWindow(), (Lines{"1 0 failed", "1 0 seen"}));
 }
 
 TEST_F(Logging, CodesStandForTexts) {
@@ -65,8 +66,9 @@ TEST_F(Logging, CodesStandForTexts) {
   setUiLoggingLevel(C4DLoggingLevel::Forced);
   logMessage(ErrorMsg{"quiet", 0, 0, {}, {}, 0});
   logMessage(ErrorMsg{"forced", 0, 0, {}, {}, 0}, true);
-  EXPECT_EQ(takeWindow(), Lines{"0 10000 forced"});
-  EXPECT_EQ(takeLines(), (Lines{"File save failed", "a.png", "", "quiet", "forced"}));
+  logMessage(ErrorMsg{"failed", 1, 0, {}, {}, 0});
+  EXPECT_EQ(takeWindow(), (Lines{"0 10000 forced", "1 0 failed"}));
+  EXPECT_EQ(takeLines(), (Lines{"File save failed", "a.png", "", "quiet", "forced", "failed"}));
 }
 
 // The core reports the same status from several workers: the user reads it once.
