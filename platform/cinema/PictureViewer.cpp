@@ -184,10 +184,13 @@ std::vector<BaseList2D*> ListUnsavedPictures() {
   return pictures;
 }
 
-void MarkSaved(const BaseBitmap& picture) {
+void MarkSaved(const BaseBitmap& picture, const Filename& namedByUser) {
   std::lock_guard lock(gTreeLock);
   for (BaseList2D* each : ListPictures())
-    if (auto& node = static_cast<PictureNode&>(*each); node.Get() == &picture) node.isSaved = true;
+    if (auto& node = static_cast<PictureNode&>(*each); node.Get() == &picture) {
+      node.isSaved = true;
+      node.savedAs = namedByUser;
+    }
 }
 
 BaseBitmap* GetPicture(BaseList2D* frameNode) {

@@ -4,6 +4,12 @@
 
 #include "cinema/BaseContainer.h"
 
+// Labels of pictures, which the viewer shows beside them; see BaseBitmap::SetData.
+namespace PictureLabel {
+constexpr Int32 ProgressText = 1005, StartTime = 1012, Seconds = 1015;
+constexpr Int32 OfferedCommand = 1020;  // a button beside the text calls it, as long as the command is enabled
+}
+
 // Shows what was rendered. Its entries are a tree of nodes: head, renderings (newest last), frames. Renderings may be
 // taken out and freed by anybody at any time; what is said about one that is gone has no effect. Callable from the main
 // thread and from render threads.

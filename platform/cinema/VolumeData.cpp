@@ -199,7 +199,7 @@ void VolumeData::StatusSetBar(Float progress) {
 }
 
 void VolumeData::StatusSetText(const String& text) {
-  if (mShare && mShare->render) mShare->render->Change([&](RenderStatus& status) { status.text = text; });
+  if (mShare && mShare->render) mShare->render->SetText(text);
 }
 
 void VolumeData::StatusSetSpin(Bool on) {

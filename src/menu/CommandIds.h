@@ -10,6 +10,7 @@ constexpr Int32 ColorMapping = 1032095, RenderPasses = 1038015, FrameBuffer = 10
                 Converter = 1032098, NodeEditor = 1040908;
 constexpr Int32 Interactive = 1034465, InteractiveInView = 1052867;
 constexpr Int32 SaveRenderState = 1039041, ResumeFromFile = 1039042, ResumeLastRender = 1039040;
+constexpr Int32 WholePicture = 1035195;  // in no menu: the picture viewer offers it beside a picture that lacks parts
 // new materials
 constexpr Int32 PhysicalMaterial = 1056322, GeneralMaterial = 1038378, LayeredMaterial = 1038379,
                 SelectMaterial = 1052987, SkinMaterial = 1038385, HairMaterial = 1038386, LightMaterial = 1038381,

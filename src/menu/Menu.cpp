@@ -27,6 +27,7 @@ void PluginInitialization::registerMenu() {
   registerCommand<CommandId::SaveRenderState>();
   registerCommand<CommandId::ResumeFromFile>();
   registerCommand<CommandId::ResumeLastRender>();
+  registerCommand<CommandId::WholePicture>();
   registerCommand<CommandId::NodeEditor>();
   registerCommand<CommandId::Help>();
   registerCommand<CommandId::UsageData>();

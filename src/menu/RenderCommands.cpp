@@ -6,6 +6,7 @@
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/FrameBufferHandler.h"
+#include "renderer/utils/SynchronizedSettings.h"
 #include "utils/Converter.h"
 #include "utils/Logging.h"
 
@@ -117,8 +118,29 @@ class ResumeLastRenderMenuItem final : public MenuItem<ResumeLastRenderMenuItem,
   Int32 GetState(BaseDocument*, GeDialog*) override { return enabledIf(canResume() && !Render::isRunning(Kind::Any)); }
 };
 
+// As the frame-buffer window's own button does, for the document of the last render.
+class WholePictureMenuItem final : public MenuItem<WholePictureMenuItem, CommandId::WholePicture> {
+ public:
+  static constexpr Int32 INFO = PluginInfo::Command::HiddenInPluginMenu;
+
+  using C4DCommandData::Execute;
+  using C4DCommandData::GetState;
+  Int32 GetState(BaseDocument*, GeDialog*) override {
+    SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
+    return enabledIf(session && session->settings->areRenderRegionsOn());
+  }
+  Bool Execute(BaseDocument*, GeDialog*) override {
+    SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
+    if (session) session->settings->set(Setting::RenderRegionsOn, false);
+    return true;
+  }
+};
+
 }
 
+template<> void registerCommand<CommandId::WholePicture>() {
+  getNubrixPlugin()->registerNubrixPlugin<WholePictureMenuItem>();
+}
 template<> void registerCommand<CommandId::Interactive>() {
   getNubrixPlugin()->registerNubrixPlugin<InteractiveMenuItem>();
 }

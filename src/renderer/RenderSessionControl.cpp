@@ -9,6 +9,7 @@
 #include "renderer/RenderRequests.h"
 #include "renderer/RenderSessionParts.h"
 #include "renderer/RenderVP.h"
+#include "renderer/utils/RenderCourse.h"
 #include "utils/Converter.h"
 #include "utils/EventCounter.h"
 #include "utils/Logging.h"
@@ -29,11 +30,6 @@ class SceneExportConfig : public ISceneExportConfig {
   OpaqueHandle getTrueSourceNode(IInstance const&) const override { return NO_SOURCE; }
   Optional<String> getSourceNodeName(OpaqueHandle const&) const override { return {}; }
 };
-
-bool hasLimit(ISettings const& settings) {
-  return settings.get(Setting::PassLimit).toInt() > 0 || settings.get(Setting::TimeLimit).toInt() > 0 ||
-         (settings.get(Setting::NoiseStopAllowed).toBool() && settings.get(Setting::NoiseLimit).toFloat() > 0);
-}
 
 // Saves the rendered document among the backups; the path, or empty when that failed.
 Io::Path saveBackup(BaseDocument& document) try {
@@ -188,7 +184,7 @@ bool RenderSession::renderScene(VideoPostStruct const&) {
 bool RenderSession::continueRender() {
   mThread->initialize(*settings);
   bool const isClient = flags.load().has(RenderSessionFlag::TeamRenderClient);  // its server ends it
-  if (!isClient && !hasLimit(*settings))
+  if (!isClient && !RenderCourse::hasLimit(*settings))
     core->getLogger()->logMsg({33, "No limit is set: the render goes on until it is stopped"});
   frameData.rendering = true;
   if (mThread->start()) return true;

@@ -339,7 +339,13 @@ bool RenderVP::isSessionRenderer(GeListNode* node) {
 }
 
 void RenderVP::updateStatus(Kestal::String const& text) {
-  Kestal::String shown = text;
+  showInHost(text);
+  if (mUseFrameBufferWindow)
+    WxFrameBuffer::getInstance()->updateStatus(text, WxFrameBuffer::StatusBarUpdateType::Normal);
+}
+
+void RenderVP::showInHost(Kestal::String const& status) const {
+  Kestal::String shown = status;
   if (mSession && mSession->settings->areRenderRegionsOn()) shown << L" (Render Regions ON)";
   String hostText;
   Converter::ConvertString(shown, hostText);
@@ -349,6 +355,4 @@ void RenderVP::updateStatus(Kestal::String const& text) {
     else
       vd->StatusSetText(hostText);
   }
-  if (mUseFrameBufferWindow)
-    WxFrameBuffer::getInstance()->updateStatus(text, WxFrameBuffer::StatusBarUpdateType::Normal);
 }

@@ -62,6 +62,7 @@ class RenderVP : public NubrixNodePlugin<RenderVP, VideoPostData, Kestal::Nubrix
   Int32 onInnerStop(VideoPostStruct*);
   Int32 RenderScene(VideoPostStruct*);
   Int32 watchRender(BaseThread*);
+  void showInHost(Kestal::String const& status) const;
   void updateProgress();
   void abortRendering();
   bool isTelemetryActiveForThisRenderKind() const;

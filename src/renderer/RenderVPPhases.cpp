@@ -24,6 +24,7 @@
 #include "renderer/tr/TeamRenderHandler.h"
 #include "renderer/utils/CameraHandler.h"
 #include "renderer/utils/FrameBufferHandler.h"
+#include "renderer/utils/RenderCourse.h"
 #include "renderer/utils/RenderWarnings.h"
 #include "renderer/utils/SynchronizedSettings.h"
 #include "utils/Converter.h"
@@ -41,10 +42,11 @@ using Kestal::Nubrix::PictureViewerUtils;
 using Kestal::Nubrix::RenderSession;
 using Kestal::Nubrix::RenderSessionFlag;
 using Kestal::Nubrix::SynchronizedSettings;
-using Kestal::Nubrix::TeamRender::TeamRenderHandler;
 using Kestal::Nubrix::Target;
-namespace RenderWarnings = Kestal::Nubrix::RenderWarnings;
+using Kestal::Nubrix::TeamRender::TeamRenderHandler;
 namespace FrameCopy = Kestal::Nubrix::FrameCopy;
+namespace RenderCourse = Kestal::Nubrix::RenderCourse;
+namespace RenderWarnings = Kestal::Nubrix::RenderWarnings;
 using Callback = RenderSession::RenderCallbackPhase;
 using CopyFlag = Kestal::Nubrix::FrameBufferHandler::CopyFlag;
 using CopyFlags = Kestal::Flags<CopyFlag>;
@@ -245,6 +247,13 @@ void RenderVP::updateProgress() {
   vd->StatusSetSpin(!known);
   if (known) vd->StatusSetBar(progress);
   mSession->callRenderCallbaks(progress, Callback::Rendering);
+  constexpr Int32 MAIN = 1;
+  Kestal::String const passes = RenderCourse::describe(*mSession, false);
+  if (mSession->frameData.rendering && !mSession->isInteractiveViewport() && !passes.empty()) {
+    showInHost(passes);
+    Render* const render = mSession->frameData.videoPostStruct->render;
+    if (render) RenderCourse::offerWholePicture(*mSession, render->GetBuffer(MAIN, -1));
+  }
 }
 
 void RenderVP::abortRendering() {
@@ -273,7 +282,10 @@ Int32 RenderVP::RenderScene(VideoPostStruct* call) {
   mVolumeData.load()->StatusSetSpin(true);
   Int32 const result = mSession->updateBitmap(FrameCopy::EVERYTHING);
   mSession->callRenderCallbaks(1, Callback::FrameDone);
-  if (mSession->isInteractiveViewport()) updateStatus("");
+  if (mSession->isInteractiveViewport())
+    updateStatus("");
+  else
+    showInHost(RenderCourse::describe(*mSession, true));
   if (!result && mSession->core->getUserStopState() != Kestal::Nubrix::UserStopState::EndedByItself)
     return RenderResult::UserBreak;
   return result;

@@ -9,59 +9,21 @@
 #include <QTreeWidget>
 #include <functional>
 
-#include "cinema/AttributePanel.h"
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
 #include "cinema/CommandData.h"
-#include "cinema/Desktop.h"
 #include "cinema/HostScript.h"
 #include "cinema/MainLoop.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
-#include "menu/DeskHand.h"
-#include "support/RunningPlugin.h"
+#include "menu/DeskWithRenderer.h"
 
 namespace {
 
-constexpr Int32 Renderer = 1030480;
-
-class MainWindow : public RunningPlugin {
- protected:
-  void SetUp() override {
-    Start({.renderer = Renderer});
-    host->Attach(CinemaPluginEntry, SOURCE_DIR);
-    host->Launch();
-    ShowDesktop();
-    host->Pump();
-    window = DeskHand::FindWindow("Untitled");
-    ASSERT_TRUE(window);
-  }
-  bool Choose(char const* path) { return DeskHand::ChooseMenu(*window, path); }
-  bool Enter(Int32 id, GeData const& value) {
-    AttributePanel& panel = *GetAttributeManager();
-    return panel.Reveal(DescID(id)) && panel.Enter(DescID(id), value);
-  }
-  // From one place in the view to another.
-  void Drag(QPointF from, QPointF by) {
-    QWidget& view = *window->findChild<QWidget*>("view");
-    constexpr int Steps = 5;
-    Hand::Move(view, int(from.x()), int(from.y()));
-    Hand::Press(view, int(from.x()), int(from.y()));
-    for (int i = 1; i <= Steps; ++i) {
-      QPointF const at = from + by * i / Steps;
-      Hand::Move(view, int(at.x()), int(at.y()));
-      host->Pump();
-    }
-    QPointF const end = from + by;
-    Hand::Release(view, int(end.x()), int(end.y()));
-    host->Pump();
-  }
-
-  QWidget* window = nullptr;
-};
+class MainWindow : public DeskWithRenderer {};
 
 Float MeanOf(BaseBitmap const& picture) {
   Float sum = 0;

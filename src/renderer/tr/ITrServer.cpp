@@ -15,6 +15,7 @@
 #include "renderer/utils/CameraHandler.h"
 #include "renderer/utils/FrameBufferHandler.h"
 #include "renderer/utils/LightMixProperties.h"
+#include "renderer/utils/RenderCourse.h"
 #include "utils/CustomTypes.h"
 #include "utils/DocumentSettings.h"
 #include "utils/RenderSettingsParameters.h"
@@ -100,6 +101,7 @@ void ITrServer::finishPicture(RenderSession& session, ServerContext& context, Se
   updatePicture(session, context, true);
   if (!session.frameBufferHandler.nothingRendered) saveFinalRender(context);  // else a former file stays
   setRightColorProfile(context);
+  RenderCourse::label(*context.bitmap, session);
 }
 
 // What the host's own renders save, too.

@@ -4,6 +4,7 @@
 #include "cinema/Memory.h"
 #include "dialogs/WxFrameBuffer.h"
 #include "renderer/RenderSession.h"
+#include "renderer/utils/RenderCourse.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "renderer/utils/SynchronizedSettings.h"
 #include "utils/EventCounter.h"
@@ -183,6 +184,7 @@ MultipassBitmap* FrameBufferHandler::copyLastSession(BaseThread* thread, int* se
   if (handler && seconds) *seconds = handler->getRenderTime();
   try {
     if (handler && handler->copy(thread, FrameCopy::EVERYTHING) == RenderResult::Ok) {
+      RenderCourse::label(*bitmap, handler->mSession);
       return bitmap;
     }
   } catch (std::exception const&) {

@@ -13,8 +13,7 @@
 #include "cinema/src/render/PictureNodes.h"
 
 namespace {
-constexpr Int32 RenderStartLabel = 1012, RenderSecondsLabel = 1015;  // labels of a picture, see BaseBitmap
-constexpr Int32 SaveImage = 5076, ImageFile = 5041;                  // of the render settings
+constexpr Int32 SaveImage = 5076, ImageFile = 5041;  // of the render settings
 }
 
 CommandRender& CommandRender::Get() {
@@ -94,13 +93,13 @@ Int32 CommandRender::RenderIntoViewer(BaseBitmap& bitmap, const BaseContainer& s
   BaseList2D* rendering = viewer.OpenRendering(name, rate, settings.GetTime(5017).GetFrame(rate),
                                                settings.GetTime(5018).GetFrame(rate), settings);
   const Int32 start = GeGetTimer();
-  bitmap.SetData(RenderStartLabel, start);
+  bitmap.SetData(PictureLabel::StartTime, start);
   const auto beginPicture = [&](const BaseTime& time) {
     return viewer.BeginRendering(rendering, &bitmap, name, time, time.GetFrame(rate), {});
   };
   const Bool isSavedWhenDone = settings.GetBool(SaveImage) && settings.GetFilename(ImageFile).IsSet();
   const auto endPicture = [&](BaseList2D* picture, Bool isDone) {
-    bitmap.SetData(RenderSecondsLabel, (GeGetTimer() - start) / 1000);
+    bitmap.SetData(PictureLabel::Seconds, (GeGetTimer() - start) / 1000);
     if (isDone && isSavedWhenDone) MarkSaved(bitmap);
     viewer.EndRendering(picture, 1);
   };

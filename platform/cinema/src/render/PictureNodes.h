@@ -6,6 +6,7 @@
 
 #include "cinema/BaseBitmap.h"
 #include "cinema/BaseList2D.h"
+#include "cinema/Filename.h"
 
 // One picture of a rendering: the renderer's own bitmap while it is being rendered, afterwards a copy.
 class PictureNode final : public BaseList2D {
@@ -15,6 +16,7 @@ class PictureNode final : public BaseList2D {
   BaseBitmap* Get() const { return mKept ? mKept.get() : mLive; }
   Bool IsKept() const { return mKept != nullptr; }
   Bool isSaved = false;  // in a file of the user's
+  Filename savedAs;      // the one that the user named last
 
  private:
   BaseBitmap* mLive = nullptr;
@@ -26,7 +28,8 @@ Bool HasPicture(const BaseBitmap& bitmap);  // something was painted, even if on
 // Finished ones that nobody would like to render again: they, or their film, took more than a minute and are in no
 // file.
 std::vector<BaseList2D*> ListUnsavedPictures();
-void MarkSaved(const BaseBitmap& picture);  // of the picture viewer; any other changes nothing
+// Of the picture viewer; any other changes nothing.
+void MarkSaved(const BaseBitmap& picture, const Filename& namedByUser = {});
 // While the lock is held, no picture is exchanged or freed.
 std::unique_lock<std::recursive_mutex> HoldPictures();
 

@@ -33,6 +33,9 @@ Int32 Guarded(const std::function<Int32()>& call) {
 
 Bool IsEngine(const BaseVideoPost* post) { return (post->GetInfo() & PluginInfo::VideoPost::RenderEngine) != 0; }
 
+std::mutex gRunningLock;
+std::vector<std::shared_ptr<RenderState>> gRunning;  // oldest first
+
 Int32 PriorityOf(const BaseVideoPost* post) {
   const NodeTypeInfo* type = FindNodeType(post->GetType());
   return type ? type->priority : 0;
@@ -80,7 +83,11 @@ RenderRun::RenderRun(RenderRequest& request, const MemoryWatch& memory)
     mForcedResult = result;
     End(false);
   };
-  mState = std::make_shared<RenderState>(report, end, this);
+  mState = std::make_shared<RenderState>(report, end, this, request.bitmap);
+  if (!Has(request.flags, RENDERFLAGS::PreviewRender)) {
+    std::lock_guard const guard(gRunningLock);
+    gRunning.push_back(mState);
+  }
   mCall.document = mDocument;
   mCall.render = &mRender;
   mCall.thread = this;
@@ -93,6 +100,15 @@ RenderRun::RenderRun(RenderRequest& request, const MemoryWatch& memory)
 RenderRun::~RenderRun() {
   End(true);
   mState->RenderIsGone();
+  std::lock_guard const guard(gRunningLock);
+  std::erase(gRunning, mState);
+}
+
+String RenderRun::GetStatusText() {
+  std::lock_guard const guard(gRunningLock);
+  if (gRunning.empty()) return {};
+  String const text = gRunning.back()->Get().text;
+  return text.IsEmpty() ? String("Rendering") : text;
 }
 
 void RenderRun::Main() {

@@ -37,6 +37,8 @@ class RenderRun final : public C4DThread {
   // The settings as they hold for one render: size of the picture, and one time when only one frame is rendered.
   static void CompleteSettings(BaseContainer& settings, const BaseBitmap& bitmap, BaseDocument& document);
   static void CompleteTimes(BaseContainer& settings, BaseDocument& document);
+  // What the newest one is doing, previews aside; empty: nothing renders.
+  static String GetStatusText();
 
  private:
   friend class Render;

@@ -3,15 +3,18 @@
 #include <functional>
 #include <mutex>
 
+#include "cinema/BaseBitmap.h"
 #include "cinema/C4DThread.h"
+#include "cinema/PictureViewer.h"
 #include "cinema/RayScene.h"
 
 // What everybody outside a running render sees of it: its status, and the wish to end it. Any thread; it may outlive
-// the render, whose functions are then gone.
+// the render, whose functions and picture are then gone.
 class RenderState {
  public:
-  RenderState(std::function<void(Float)> report, std::function<void(Int32)> end, const BaseThread* videoPostThread)
-      : mReport(std::move(report)), mEnd(std::move(end)), mThread(videoPostThread) {}
+  RenderState(std::function<void(Float)> report, std::function<void(Int32)> end, const BaseThread* videoPostThread,
+              BaseBitmap* picture)
+      : mReport(std::move(report)), mEnd(std::move(end)), mThread(videoPostThread), mPicture(picture) {}
 
   RenderStatus Get() const {
     std::lock_guard lock(mMutex);
@@ -20,6 +23,12 @@ class RenderState {
   template<class F> void Change(F&& change) {
     std::lock_guard lock(mMutex);
     change(mStatus);
+  }
+  // The picture keeps the last text, for its viewer.
+  void SetText(const String& text) {
+    std::lock_guard lock(mMutex);
+    mStatus.text = text;
+    if (mPicture) mPicture->SetData(PictureLabel::ProgressText, text);
   }
   // Tells the caller of RenderDocument, who expects to hear it on the video-post thread only.
   void Report(Float progress) const {
@@ -32,6 +41,7 @@ class RenderState {
   void RenderIsGone() {
     std::lock_guard lock(mMutex);
     mEnd = nullptr;
+    mPicture = nullptr;
   }
 
  private:
@@ -40,6 +50,7 @@ class RenderState {
   std::function<void(Float)> mReport;
   std::function<void(Int32)> mEnd;
   const BaseThread* mThread;
+  BaseBitmap* mPicture;
 };
 
 // The link from volume data to its scene. Volume data of plug-ins may outlive the scene; they then find none.

@@ -41,6 +41,7 @@
 #include "cinema/src/gui/desk/RenderSettings.h"
 #include "cinema/src/gui/desk/ViewWidget.h"
 #include "cinema/src/render/ViewRender.h"
+#include "cinema/src/render/RenderRun.h"
 
 namespace {
 
@@ -206,6 +207,7 @@ class MainWindow : public QMainWindow {
     mStatus->setText(status.text.IsEmpty() ? "Ready" : ToQt(status.text));
     mProgress->setVisible(status.percent >= 0 || status.spin);
     mProgress->setRange(0, status.spin ? 0 : 100);
+    if (status.text.IsEmpty()) status.text = RenderRun::GetStatusText();
     mProgress->setValue(std::max(0, status.percent));
   }
 

@@ -38,7 +38,7 @@ template<class Find> Bool SaveOne(Filename const& file, Int32 format, Find const
   BaseBitmap const* const picture = find();
   if (!picture || picture->Save(file, format, nullptr, SAVEBIT(0)) != 1)
     return Refuse(file.GetString() + " could not be written.");
-  MarkSaved(*picture);
+  MarkSaved(*picture, file);
   return true;
 }
 

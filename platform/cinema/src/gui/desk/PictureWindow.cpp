@@ -6,6 +6,7 @@
 #include <QMenuBar>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QPushButton>
 #include <QSplitter>
 #include <QWheelEvent>
 #include <algorithm>
@@ -16,13 +17,13 @@
 #include "cinema/BaseList2D.h"
 #include "cinema/ColorProfile.h"
 #include "cinema/Colour.h"
+#include "cinema/CommandData.h"
 #include "cinema/PictureViewer.h"
 #include "cinema/RenderDocument.h"
 #include "cinema/src/gui/Interface.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/ToQt.h"
 #include "cinema/src/gui/desk/MenuFilling.h"
-#include "cinema/src/render/CommandRender.h"
 #include "cinema/src/render/PictureNodes.h"
 
 #ifdef __SANITIZE_THREAD__
@@ -31,6 +32,8 @@ extern "C" void AnnotateIgnoreReadsEnd(char const* file, int line);
 #endif
 
 namespace {
+
+constexpr Int32 ToPictureViewer = 3;  // renders, for CheckIsRunning
 
 // The window shows a picture while the render writes it: some pixels may be those of the pass before. The thread
 // sanitizer would examine every one of them, and a large picture would take it minutes.
@@ -141,8 +144,17 @@ class Window : public QWidget {
     parts->setStretchFactor(0, 1);
     parts->setSizes({Look::Scaled(700), Look::Scaled(170)});
     column->addWidget(parts, 1);
-    column->addWidget(mState = new QLabel);
-    mState->setContentsMargins(Look::Scaled(8), Look::Scaled(3), Look::Scaled(8), Look::Scaled(3));
+    auto* const line = new QHBoxLayout;
+    line->setContentsMargins(Look::Scaled(8), Look::Scaled(3), Look::Scaled(8), Look::Scaled(3));
+    line->setSpacing(Look::Scaled(8));
+    line->addWidget(mState = new QLabel);
+    line->addWidget(mOffer = new QPushButton);
+    line->addStretch(1);
+    column->addLayout(line);
+    mState->setObjectName("state");
+    mOffer->setObjectName("offer");
+    mOffer->hide();
+    connect(mOffer, &QPushButton::clicked, [this] { CallCommand(mOffered); });
     mHistory->setIconSize({Look::Scaled(64), Look::Scaled(48)});
     mHistory->setUniformItemSizes(true);
     connect(mHistory, &QListWidget::currentRowChanged, [this](int row) {
@@ -158,14 +170,14 @@ class Window : public QWidget {
     Follow();
   }
 
-  BaseBitmap* GetShown() const {
-    int const row = mHistory->currentRow();
-    return row >= 0 && std::size_t(row) < mFrames.size()
-               ? GetPicture(static_cast<BaseList2D*>(mFrames[std::size_t(row)].node.ForceGetLink()))
-               : nullptr;
-  }
+  BaseBitmap* GetShown() const { return GetPicture(GetShownNode()); }
 
  private:
+  BaseList2D* GetShownNode() const {
+    int const row = mHistory->currentRow();
+    return row >= 0 && std::size_t(row) < mFrames.size() ? mFrames[std::size_t(row)].node.ForceGetLink() : nullptr;
+  }
+
   struct Frame {
     BaseLink node;
     Int32 change = -1;  // of the picture that its thumbnail shows
@@ -191,7 +203,7 @@ class Window : public QWidget {
       }
       mHistory->setCurrentRow(chosen);
     }
-    bool const isRendering = CheckIsRunning(3);
+    bool const isRendering = CheckIsRunning(ToPictureViewer);
     for (std::size_t i = 0; i < mFrames.size(); ++i) {
       BaseBitmap const* const picture = GetPicture(static_cast<BaseList2D*>(mFrames[i].node.ForceGetLink()));
       bool const isShown = int(i) == mHistory->currentRow();
@@ -205,6 +217,7 @@ class Window : public QWidget {
     }
     if (mFrames.empty()) Show(QImage());
     mWasRendering = isRendering;
+    ShowState();
   }
 
   void Show() {
@@ -213,20 +226,32 @@ class Window : public QWidget {
     Show(picture ? ToScreen(*picture) : QImage());
   }
   void Show(QImage const& image) {
-    constexpr Int32 Seconds = 1015;
     mCanvas->Show(image);
+    ShowState();
+  }
+
+  // The picture's size, and what its renderer tells of it.
+  void ShowState() {
     BaseBitmap const* const picture = GetShown();
+    mOffered = picture ? picture->GetData(PictureLabel::OfferedCommand).GetInt32() : 0;
+    bool const isOffered = mOffered != 0 && CommandState(mOffered) & CommandEnabled;
+    if (isOffered) mOffer->setText(ToQt(CommandName(mOffered)));
+    mOffer->setVisible(isOffered);
     if (!picture) return mState->setText(" ");
     QString text = QString("%1 × %2 pixels   shown at %3 %")
-                       .arg(image.width())
-                       .arg(image.height())
+                       .arg(picture->GetWidth())
+                       .arg(picture->GetHeight())
                        .arg(std::lround(mCanvas->GetZoom() * 100));
-    GeData const seconds = picture->GetData(Seconds);
-    Float const progress = CommandRender::Get().GetProgress();
-    if (CheckIsRunning(3) && mFollows)
-      text += "   Rendering…" + (progress < 0 ? QString() : QString(" %1 %").arg(Int32(progress * 100)));
+    GeData const seconds = picture->GetData(PictureLabel::Seconds);
+    String const told = picture->GetData(PictureLabel::ProgressText).GetString();
+    if (!told.IsEmpty())
+      text += "   " + ToQt(told);
+    else if (CheckIsRunning(ToPictureViewer) && mFollows)
+      text += "   Rendering…";
     else if (seconds.GetType() != DataType::None)
       text += QString("   %1 s").arg(seconds.GetInt32());
+    Filename const& saved = static_cast<PictureNode const*>(GetShownNode())->savedAs;
+    if (saved.IsSet()) text += "   Saved as " + ToQt(saved.GetFile().GetString());
     mState->setText(text);
   }
 
@@ -234,6 +259,8 @@ class Window : public QWidget {
   Canvas* mCanvas;
   QListWidget* mHistory;
   QLabel* mState;
+  QPushButton* mOffer;
+  Int32 mOffered = 0;  // a command
   std::vector<Frame> mFrames;
   bool mFollows = true;  // the newest
   bool mWasRendering = false;

@@ -1,0 +1,46 @@
+#include "renderer/utils/RenderCourse.h"
+
+#include "cinema/BaseBitmap.h"
+#include "cinema/PictureViewer.h"
+#include "foundation/StringUtils.h"
+#include "menu/CommandIds.h"
+#include "nubrixcore/SettingIds.h"
+#include "nubrixcore/Stats.h"
+#include "renderer/RenderSession.h"
+#include "renderer/utils/SynchronizedSettings.h"
+#include "utils/Converter.h"
+
+namespace Kestal::Nubrix {
+
+bool RenderCourse::hasLimit(ISettings const& settings) {
+  return settings.get(Setting::PassLimit).toInt() > 0 || settings.get(Setting::TimeLimit).toInt() > 0 ||
+         (settings.get(Setting::NoiseStopAllowed).toBool() && settings.get(Setting::NoiseLimit).toFloat() > 0);
+}
+
+String RenderCourse::describe(RenderSession const& session, bool isOver) {
+  IStats const& stats = session.core->getStats();
+  int64_t const milliseconds = stats.getValue(StatId::RenderTimeMs), seconds = milliseconds / 1000;
+  if (milliseconds <= 0) return {};
+  uint64_t const passes = stats.getPassCount();
+  String const time =
+      ", " + toStr(seconds / 60) + ":" + (seconds % 60 < 10 ? String("0") : String()) + toStr(seconds % 60);
+  if (isOver) return toStr(passes) + (passes == 1 ? String(" pass") : String(" passes")) + time;
+
+  auto const limit = uint64_t(session.settings->get(Setting::PassLimit).toInt());
+  if (limit > 0) return "Pass " + toStr(std::min(passes + 1, limit)) + " of " + toStr(limit) + time;
+  return "Pass " + toStr(passes + 1) + (hasLimit(*session.settings) ? String() : String(", no limit")) + time;
+}
+
+void RenderCourse::offerWholePicture(RenderSession const& session, BaseBitmap* picture) {
+  if (picture && session.settings->areRenderRegionsOn())
+    picture->SetData(PictureLabel::OfferedCommand, GeData(CommandId::WholePicture));
+}
+
+void RenderCourse::label(BaseBitmap& picture, RenderSession const& session) {
+  ::String text;
+  Converter::ConvertString(describe(session, true), text);
+  picture.SetData(PictureLabel::ProgressText, GeData(text));
+  offerWholePicture(session, &picture);
+}
+
+}

@@ -1,0 +1,124 @@
+// What the desk says by itself, and offers, when a picture is not what its user expects.
+#include <QLabel>
+#include <QMainWindow>
+#include <QPushButton>
+#include <QStatusBar>
+
+#include "cinema/BaseDocument.h"
+#include "cinema/BaseDraw.h"
+#include "cinema/BaseObject.h"
+#include "cinema/CommandData.h"
+#include "cinema/RenderData.h"
+#include "cinema/RenderDocument.h"
+#include "menu/DeskWithRenderer.h"
+#include "renderer/GlobalRenderInterface.h"
+
+namespace {
+
+constexpr Int32 Patience = 60000, Passes = 2501, Exposure = 2603, Regions = 3024, RegionsOn = 3025;
+
+class Guidance : public DeskWithRenderer {
+ protected:
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(DeskWithRenderer::SetUp());
+    constexpr Int32 Width = 5008, Height = 5009;
+    RenderData& render = *GetActiveDocument()->GetActiveRenderData();
+    render.GetDataInstance()->SetInt32(Width, 64);
+    render.GetDataInstance()->SetInt32(Height, 40);
+  }
+  static BaseContainer& GetRenderer() {
+    return *GetActiveDocument()->GetActiveRenderData()->GetFirstVideoPost()->GetDataInstance();
+  }
+  void StopRendering() {
+    CallCommand(HostCommand::StopRendering);
+    EXPECT_TRUE(WaitForRender(Patience));
+  }
+  static QPushButton* FindButton(char const* text) {
+    for (QWidget* const widget : QApplication::allWidgets())
+      if (auto* const button = qobject_cast<QPushButton*>(widget); button && button->isVisible())
+        if (button->text() == text) return button;
+    return nullptr;
+  }
+};
+
+}  // namespace
+
+TEST_F(Guidance, WhiteDaylightOffersItsExposureAfterTheFirstPass) {
+  BaseDocument& document = *GetActiveDocument();
+  for (char const* const entry : {"Create/Floor", "Nubrix/Nubrix Sky", "Nubrix/Nubrix Sun"}) ASSERT_TRUE(Choose(entry));
+  GetRenderer().SetInt32(Passes, 0);
+  ASSERT_TRUE(Choose("Render/Render to Picture Viewer"));
+  QPushButton* offer = nullptr;
+  ASSERT_TRUE(host->PumpUntil([&] { return (offer = FindButton("Set Exposure to -5")) != nullptr; }, Patience));
+  EXPECT_TRUE(CheckIsRunning(3)) << "it has no limit";
+  Hand::Click(*offer);
+  EXPECT_TRUE(host->PumpUntil([] { return GetRenderer().GetFloat(Exposure) == -5; }, Patience));
+  StopRendering();
+  CallCommand(HostCommand::Undo);
+  EXPECT_EQ(GetRenderer().GetFloat(Exposure), 0);
+  EXPECT_EQ(document.GetFirstObject()->GetTypeName(), "Nubrix Sun") << "one step, no other";
+}
+
+TEST_F(Guidance, ANewSunLightsWhatTheViewShows) {
+  BaseDocument& document = *GetActiveDocument();
+  BaseObject& camera = *document.GetActiveView()->GetEditorCamera();
+  for (Float const heading : {0.0, 2.0, -1.5}) {
+    camera.SetRelRot({heading, -0.3, 0});
+    ASSERT_TRUE(Choose("Nubrix/Nubrix Sun"));
+    BaseObject const& sun = *document.GetActiveObject();
+    Vector const light = sun.GetMg().zAxis, view = camera.GetMg().zAxis;
+    EXPECT_GT(light.x * view.x + light.z * view.z, 0.4) << heading;
+    EXPECT_LT(light.y, -0.5) << "from above";
+    constexpr Int32 DirectionToSun = 7020;
+    EXPECT_LT((sun.GetData().GetVector(DirectionToSun) + light).GetLength(), 1e-6) << "the renderer's direction";
+    CallCommand(HostCommand::Undo);
+    EXPECT_FALSE(document.GetFirstObject()) << "one step";
+    CallCommand(HostCommand::Redo);
+    EXPECT_LT((document.GetFirstObject()->GetMg().zAxis - light).GetLength(), 1e-6);
+    CallCommand(HostCommand::Undo);
+  }
+}
+
+TEST_F(Guidance, TheViewerNamesAForgottenRegionAndSwitchesItOff) {
+  ASSERT_TRUE(Choose("Nubrix/Nubrix Sky"));
+  BaseContainer corners;
+  corners.SetInt32(0, 4);
+  Int32 next = 1;
+  for (Vector const& corner : {Vector(0.2, 0.2, 0), Vector(0.4, 0.2, 0), Vector(0.4, 0.4, 0), Vector(0.2, 0.4, 0)})
+    corners.SetVector(next++, corner);
+  GetRenderer().SetContainer(Regions, corners);
+  GetRenderer().SetBool(RegionsOn, true);
+  GetRenderer().SetInt32(Passes, 2);
+  ASSERT_TRUE(Choose("Render/Render to Picture Viewer"));
+  ASSERT_TRUE(WaitForRender(Patience));
+  QWidget* const viewer = DeskHand::FindWindow("Picture Viewer");
+  ASSERT_TRUE(viewer);
+  auto const& state = *viewer->findChild<QLabel*>("state");
+  auto& offer = *viewer->findChild<QPushButton*>("offer");
+  EXPECT_TRUE(host->PumpUntil([&] { return offer.isVisible(); }, Patience));
+  EXPECT_TRUE(state.text().contains("2 passes")) << state.text().toStdString();
+  EXPECT_TRUE(state.text().contains("Render Regions ON")) << state.text().toStdString();
+  Hand::Click(offer);
+  EXPECT_TRUE(host->PumpUntil([&] { return !GetRenderer().GetBool(RegionsOn) && !offer.isVisible(); }, Patience));
+  CallCommand(HostCommand::Undo);
+  EXPECT_TRUE(host->PumpUntil([&] { return GetRenderer().GetBool(RegionsOn) && offer.isVisible(); }, Patience));
+}
+
+TEST_F(Guidance, ARenderWithoutAnEndSaysSoWhereverItGoes) {
+  using Interface = Kestal::Nubrix::GlobalRenderInterface;
+  ASSERT_TRUE(Choose("Nubrix/Nubrix Sky"));
+  GetRenderer().SetInt32(Passes, 0);
+  auto const& status = *static_cast<QMainWindow*>(window)->statusBar()->findChild<QLabel*>();
+  ASSERT_TRUE(Interface::startRendering(Interface::StartFlag::FrameBufferWindow));
+  EXPECT_TRUE(host->PumpUntil([&] { return status.text().contains("no limit"); }, Patience));
+  EXPECT_TRUE(Interface::cancelRendering(Interface::StopFlag::Wait));
+  EXPECT_TRUE(host->PumpUntil([&] { return status.text() == "Ready"; }, Patience));
+
+  ASSERT_TRUE(Choose("Render/Render to Picture Viewer"));
+  QWidget* viewer = nullptr;
+  ASSERT_TRUE(host->PumpUntil([&] { return (viewer = DeskHand::FindWindow("Picture Viewer")); }, Patience));
+  auto const& state = *viewer->findChild<QLabel*>("state");
+  EXPECT_TRUE(host->PumpUntil([&] { return state.text().contains("no limit"); }, Patience));
+  StopRendering();
+  EXPECT_TRUE(host->PumpUntil([&] { return state.text().contains(" pass"); }, Patience)) << state.text().toStdString();
+}
