@@ -27,6 +27,13 @@ QColor EdgeOf(QStyleOption const& option) {
   return option.palette.color(hasFocus ? QPalette::Highlight : QPalette::Dark);
 }
 
+// One that is locked has no face, so that nobody takes it for one that is off.
+void DrawSwitch(QPainter& painter, QStyleOption const& option, qreal radius) {
+  bool const isLocked = !(option.state & QStyle::State_Enabled);
+  QColor const face = isLocked ? QColor(Qt::transparent) : option.palette.color(QPalette::Base);
+  DrawBox(painter, option.rect, face, isLocked ? option.palette.color(QPalette::Light) : EdgeOf(option), radius);
+}
+
 QColor ButtonFill(QStyleOption const& option) {
   QColor const plain = option.palette.color(QPalette::Button);
   if (!(option.state & QStyle::State_Enabled)) return plain;
@@ -53,14 +60,14 @@ class HostStyle : public QProxyStyle {
           DrawBox(*painter, option->rect, palette.color(QPalette::Base), EdgeOf(*option));
         return;
       case PE_IndicatorCheckBox:
-        DrawBox(*painter, option->rect, palette.color(QPalette::Base), EdgeOf(*option));
+        DrawSwitch(*painter, *option, Radius);
         if (option->state & State_On) DrawTick(*painter, option->rect, text);
         if (option->state & State_NoChange)
           painter->fillRect(option->rect.adjusted(4, option->rect.height() / 2 - 1, -4, -option->rect.height() / 2 + 1),
                             text);
         return;
       case PE_IndicatorRadioButton:
-        DrawBox(*painter, option->rect, palette.color(QPalette::Base), EdgeOf(*option), option->rect.width() / 2.0);
+        DrawSwitch(*painter, *option, option->rect.width() / 2.0);
         if (option->state & State_On)
           DrawBox(*painter, option->rect.adjusted(4, 4, -4, -4), text, text, option->rect.width() / 2.0);
         return;
