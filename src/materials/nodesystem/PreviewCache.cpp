@@ -1,5 +1,7 @@
 #include "materials/nodesystem/PreviewCache.h"
 
+#include <algorithm>
+#include <cmath>
 #include <deque>
 #include <mutex>
 #include <unordered_map>
@@ -7,6 +9,7 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseShader.h"
 #include "cinema/C4DThread.h"
+#include "cinema/Icons.h"
 #include "cinema/MainLoop.h"
 #include "cinema/NodeTypes.h"
 #include "kestal/Locks.h"
@@ -90,7 +93,8 @@ struct Slot {
   UInt32 dirty = 0;   // of the shader at that time
   int side = 0;       // 0: not rendered yet
   bool isWaiting = false;
-  BitmapPtr shown;  // in the size in which it was drawn last
+  BitmapPtr shown;      // in the size in which it was drawn last
+  bool isIcon = false;  // because there was no picture
 };
 
 constexpr int MOST_WAITING = 64;  // each costs a moment now: the others are asked for again
@@ -139,13 +143,37 @@ void request(BaseList2D& shader, Slot& slot, int side) {
   ++gWaitingCount;
 }
 
-BaseBitmap* scale(Slot& slot, BaseBitmap const* picture, Pixel size) {
-  if (!picture) return nullptr;
-  if (slot.shown && slot.shown->GetWidth() == size.x && slot.shown->GetHeight() == size.y) return slot.shown.get();
+// In the middle of the square, no larger than it is.
+void drawIcon(BaseList2D& node, BaseBitmap& square) {
+  constexpr float FACE = 46 / 255.f;
+  NodeIcon icon;
+  node.GetIcon(&icon);
+  Int32 const side = std::min({square.GetWidth(), square.GetHeight(), std::max(icon.w, icon.h)});
+  Int32 const left = (square.GetWidth() - side) / 2, top = (square.GetHeight() - side) / 2;
+  std::vector<Float32> row(std::size_t(std::max(icon.w, 1)) * 4);
+  for (Int32 y = 0; y < square.GetHeight(); ++y) {
+    bool const isCrossed = icon.bmp && y >= top && y < top + side;
+    if (isCrossed) icon.bmp->ReadRow(icon.x, icon.y + (y - top) * icon.h / side, icon.w, row.data());
+    for (Int32 x = 0; x < square.GetWidth(); ++x) {
+      bool const isInside = isCrossed && x >= left && x < left + side;
+      Float32 const* const pixel = &row[std::size_t(isInside ? (x - left) * icon.w / side : 0) * 4];
+      auto const mix = [&](int k) {
+        float const value = isInside ? std::lerp(FACE, pixel[k], pixel[3]) : FACE;
+        return Int32(std::clamp(value, 0.f, 1.f) * 255 + 0.5f);
+      };
+      square.SetPixel(x, y, mix(0), mix(1), mix(2));
+    }
+  }
+}
+
+BaseBitmap* show(Slot& slot, BaseList2D& node, BaseBitmap const* picture, Pixel size) {
+  bool const isKind = slot.shown && slot.isIcon == !picture;
+  if (isKind && slot.shown->GetWidth() == size.x && slot.shown->GetHeight() == size.y) return slot.shown.get();
   constexpr Int32 DEPTH = 24, FULL = 256;
   slot.shown.reset(BaseBitmap::Alloc());
   if (!slot.shown || slot.shown->Init(size.x, size.y, DEPTH) != 1) return nullptr;
-  picture->ScaleIt(slot.shown.get(), FULL, true, false);
+  slot.isIcon = !picture;
+  picture ? picture->ScaleIt(slot.shown.get(), FULL, true, false) : drawIcon(node, *slot.shown);
   return slot.shown.get();
 }
 
@@ -160,7 +188,7 @@ PreviewCache::Preview PreviewCache::getOrRequestPreview(BaseList2D& node, Pixel 
   }
   if (node.IsInstanceOf(NodeType::Material)) {  // the host makes those
     BaseBitmap const* const picture = static_cast<BaseMaterial&>(node).GetPreview(0);
-    return {scale(slot, picture, size), picture ? State::UpToDate : State::Missing};
+    return {show(slot, node, picture, size), picture ? State::UpToDate : State::Missing};
   }
 
   if (!node.IsInstanceOf(NodeType::Shader)) return {nullptr, State::UpToDate};  // an object, in a damaged document
@@ -174,7 +202,7 @@ PreviewCache::Preview PreviewCache::getOrRequestPreview(BaseList2D& node, Pixel 
   else if (slot.side < side)
     state = State::TooSmall;
   if (state != State::UpToDate) request(node, slot, side);
-  return {scale(slot, slot.picture.get(), size), state};
+  return {show(slot, node, slot.picture.get(), size), state};
 }
 
 void PreviewCache::materialPreviewFinished(BaseMaterial& material) {
