@@ -10,6 +10,7 @@
 #include "cinema/src/HostState.h"
 #include "cinema/src/UserScript.h"
 #include "cinema/src/gui/Boxes.h"
+#include "cinema/src/render/ImageFile.h"
 
 namespace {
 
@@ -74,7 +75,7 @@ Bool Filename::FileSelect(Int32 kind, Int32 mode, String const& title, String co
   if (!forcedSuffix.IsEmpty())
     wanted = "." + forcedSuffix;
   else if (kind == Images)
-    wanted = GetKnownSuffixes();
+    wanted = mode == Save ? GetKnownSuffixes() : GetReadableSuffixes();
   else if (kind == Documents)
     wanted = ".json, .c4d";
   // Who types a name without a suffix means the one that was offered.

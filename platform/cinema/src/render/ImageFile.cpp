@@ -299,6 +299,9 @@ Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error) {
   return true;
 }
 
+// As Images::Picture reads them.
+String GetReadableSuffixes() { return ".png, .jpg, .jpeg, .tif, .tiff, .tx, .exr, .hdr, .bmp, .tga, .psd, .ppm, .pgm"; }
+
 Bool ReadImageSize(const Filename& file, Int32& width, Int32& height) {
   const Images::Picture picture(file.GetString().ToUtf8());
   if (!picture.isOpen()) return false;

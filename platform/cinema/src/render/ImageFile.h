@@ -19,6 +19,8 @@ const ImageFormat* FindImageFormat(Int32 id);  // null when unknown
 // bitmap as it was and says why.
 Bool ReadImageFile(const Filename& file, BaseBitmap& bitmap, String& error);
 
+String GetReadableSuffixes();  // of all pictures that the above can read: ".png, .jpg, …"
+
 // Looks at the beginning of the file only.
 Bool ReadImageSize(const Filename& file, Int32& width, Int32& height);
 
