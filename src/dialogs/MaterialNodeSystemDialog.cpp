@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "cinema/CommandData.h"
+#include "cinema/MainLoop.h"
 #include "materials/nodesystem/MaterialNodesHook.h"
 #include "materials/nodesystem/MenuUtils.h"
 #include "menu/CommandIds.h"
@@ -40,6 +42,7 @@ constexpr Int32 VIEW_MENU[] = {EditorCommand::NewView,
                                EditorCommand::UnfoldAll,
                                EditorCommand::FoldAll,
                                LINE,
+                               HostCommand::FrameSelected,
                                EditorCommand::FrameAll,
                                LINE,
                                EditorCommand::ShowHidden,
@@ -47,7 +50,10 @@ constexpr Int32 VIEW_MENU[] = {EditorCommand::NewView,
                                LINE,
                                EditorCommand::DeleteUnusedShaders,
                                EditorCommand::DeleteUnusedMaterials};
-constexpr Int32 NODE_MENU[] = {EditorCommand::HidePreview,
+constexpr Int32 NODE_MENU[] = {HostCommand::Copy,
+                               HostCommand::Paste,
+                               LINE,
+                               EditorCommand::HidePreview,
                                EditorCommand::FoldPorts,
                                LINE,
                                EditorCommand::ShowConnected,
@@ -147,6 +153,14 @@ void MaterialNodeSystemDialog::resizeMenuButtons() {
 Bool MaterialNodeSystemDialog::InitValues() {
   selectedNodeChanged({});
   return true;
+}
+
+void MaterialNodeSystemDialog::showActiveMaterial() {
+  BaseList2D const* const view = mCanvas.getRoot();
+  BaseMaterial* const material = view ? view->GetDocument()->GetActiveMaterial() : nullptr;
+  if (!material) return;
+  StopAllThreads();
+  mCanvas.showWithSources(*material);
 }
 
 // Its commands can still be called: they find no view of a document that nobody sees.

@@ -18,6 +18,7 @@ class MaterialNodeSystemDialog final : public GeDialog {
   void scheduleDelayedRedraw();  // until all previews are there
 
   // --- For commands
+  void showActiveMaterial();  // of the document, with its textures
   Int32 getMenuItemState(Int32 command) const { return mCanvas.getMenuItemState(command); }
 
   // --- Called by the host
@@ -48,11 +49,11 @@ class MaterialNodeSystemDialog final : public GeDialog {
   template<Navigation WHERE> static void openNavigationPopupMenu(void* dialog);
 
   // --- MaterialNodeSystemDialogCommands.cpp
-  bool processViewCommand(Int32 id);  // false: another command
+  bool processEditCommand(Int32 id);  // one that all windows have; false: another command
+  bool processViewCommand(Int32 id);  // likewise
   void createView();
   void renameView(BaseList2D& view);
   void removeView(BaseList2D& view);
-  void frameAll(NodeSystemUiNode& view);
   void arrangeAll(BaseList2D& view);
   void deleteUnusedShaders(BaseList2D& view);
   void deleteUnusedMaterials(BaseList2D& view);

@@ -1,6 +1,7 @@
 // Commands of the node editor's menus, for the view that is shown.
 #include <algorithm>
 
+#include "cinema/CommandData.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/HostDialogs.h"
 #include "cinema/MainLoop.h"
@@ -8,6 +9,7 @@
 #include "dialogs/MaterialNodeSystemDialog.h"
 #include "materials/nodesystem/LayoutHelper.h"
 #include "materials/nodesystem/MaterialNodesHook.h"
+#include "materials/nodesystem/ViewFraming.h"
 #include "materials/shaders/SharedShader.h"
 #include "menu/CommandIds.h"
 #include "utils/Converter.h"
@@ -20,10 +22,31 @@ namespace Kestal::Nubrix::NodeSystem {
 using namespace EditorNode;
 
 Bool MaterialNodeSystemDialog::Command(Int32 id, BaseContainer const& message) {
-  if (processGadget(id, message) || processViewCommand(id) || mCanvas.processNodeMenuCommand(id)) return true;
+  if (processGadget(id, message) || processEditCommand(id) || processViewCommand(id) ||
+      mCanvas.processNodeMenuCommand(id))
+    return true;
   constexpr auto ALL = Flags(ShaderSelectDialog::Entity::Shaders) | ShaderSelectDialog::Entity::Materials;
   UndoHandle undo(UndoHandle::Initialization::ActiveDocument, UndoHandle::Mode::OwnGroup);
   return mCanvas.processCreateMenuCommand(id, undo.getRef(), ALL, nullptr);
+}
+
+// The host's, when they are chosen or their keys pressed here.
+bool MaterialNodeSystemDialog::processEditCommand(Int32 id) {
+  NodeSystemUiNode* const view = NodeSystemUiNode::cast(mCanvas.getRoot());
+  switch (id) {
+    case HostCommand::Copy:
+      mCanvas.copySelected();
+      return true;
+    case HostCommand::Paste:
+      mCanvas.paste();
+      return true;
+    case HostCommand::FrameSelected:
+      if (view)
+        frameBox(*view, view->getInnerBoundingBox(NodeSystemUiNode::InnerBoundingBoxType::Selected), mCanvas.getSize());
+      mCanvas.Redraw();
+      return true;
+  }
+  return false;
 }
 
 bool MaterialNodeSystemDialog::processViewCommand(Int32 id) {
@@ -57,7 +80,7 @@ bool MaterialNodeSystemDialog::processViewCommand(Int32 id) {
       setAll(IsHidden, false);
       break;
     case EditorCommand::FrameAll:
-      frameAll(*view);
+      frameBox(*view, view->getInnerBoundingBox(NodeSystemUiNode::InnerBoundingBoxType::All), mCanvas.getSize());
       break;
     case EditorCommand::ArrangeAll:
       arrangeAll(view->getNode());
@@ -109,23 +132,18 @@ void MaterialNodeSystemDialog::removeView(BaseList2D& shown) {
   EventAdd();
 }
 
-void MaterialNodeSystemDialog::frameAll(NodeSystemUiNode& view) {
-  Box const box = view.getInnerBoundingBox(NodeSystemUiNode::InnerBoundingBoxType::All);
-  if (box.isEmpty()) return;
-  Vector2 const size = box.max - box.min, middle = (box.min + box.max) * 0.5f;
-  Vector2 const area{float(mCanvas.GetWidth()), float(mCanvas.GetHeight())};
-  float const fitting = std::min(area.x / size.x, area.y / size.y) / PIXELS_PER_UNIT;
-  float const zoom = std::clamp(fitting, SMALLEST_ZOOM, LARGEST_ZOOM);
-  Vector2 const corner = middle - area * (0.5f / (zoom * PIXELS_PER_UNIT));
-  view.getData().SetFloat(Zoom, zoom);
-  view.getData().SetFloat(PanX, corner.x);
-  view.getData().SetFloat(PanY, corner.y);
-}
-
+// First what can be seen, without room for the others, then those around it: they lie well when they are shown again.
 void MaterialNodeSystemDialog::arrangeAll(BaseList2D& view) {
+  constexpr auto FLAGS = Flags(NodeSortingFlag::StartAtMaterials) | NodeSortingFlag::ByBothEdges;
   UndoHandle undo(view, UndoHandle::Mode::OwnGroup);
-  LayoutHelper::sortNodes(view, undo.getRef(), {},
-                          Flags(NodeSortingFlag::StartAtMaterials) | NodeSortingFlag::ByBothEdges);
+  ExcludedNodes hidden;
+  for (BaseList2D* each = view.GetDown(); each; each = each->GetNext())
+    if (NodeSystemUiNode const* const node = NodeSystemUiNode::cast(each); !node || !node->isShown())
+      hidden.insert(OpaqueHandle(each));
+  LayoutHelper::sortNodes(view, undo.getRef(), hidden, FLAGS | NodeSortingFlag::IgnoreOthers);
+  if (hidden.nodes.empty()) return;
+  hidden.inclusive = true;
+  LayoutHelper::sortNodes(view, undo.getRef(), hidden, FLAGS);
 }
 
 // --- What nothing uses
@@ -187,7 +205,7 @@ static void unshareAll(BaseDocument const& document) {
 }
 
 void MaterialNodeSystemDialog::processSaveUnsharedDocumentClone() {
-  constexpr Int32 QUESTION = 1035958, BINARY = 1001026, SAVE_FLAGS = 2;
+  constexpr Int32 QUESTION = 1035958, BINARY = 1001026, JSON = 1001027, SAVE_FLAGS = 2;
   BaseDocument* const document = GetActiveDocument();
   if (!document || !QuestionDialog(QUESTION)) return;
   std::string name = document->GetDocumentName().GetString().ToUtf8();
@@ -200,7 +218,7 @@ void MaterialNodeSystemDialog::processSaveUnsharedDocumentClone() {
   if (!copy) return reportError("There is not enough memory for a copy of the document");
   unshareAll(*copy);
   Filename const file = document->GetDocumentPath() + Filename(name.c_str());
-  if (!SaveDocument(copy.get(), file, SAVE_FLAGS, BINARY))
+  if (!SaveDocument(copy.get(), file, SAVE_FLAGS, file.GetSuffix() == "json" ? JSON : BINARY))
     reportError("The copy could not be saved: " + Converter::convertString(file.GetString()));
 }
 

@@ -1,11 +1,14 @@
 #include "dialogs/NodeSystemUi.h"
 
 #include <algorithm>
+#include <cmath>
+#include <unordered_set>
 
 #include "cinema/MainLoop.h"
 #include "cinema/Menus.h"
 #include "dialogs/MaterialNodeSystemDialog.h"
 #include "materials/nodesystem/LayoutHelper.h"
+#include "materials/nodesystem/ViewFraming.h"
 #include "materials/shaders/SharedShader.h"
 
 namespace Kestal::Nubrix::NodeSystem {
@@ -227,6 +230,69 @@ void NodeSystemUi::selectNode(BaseList2D* node, SelectionMode mode) {
     }
   }
   mDialog.selectedNodeChanged({});
+}
+
+void NodeSystemUi::showWithSources(BaseMaterial& material) {
+  NodeSystemUiNode* const view = NodeSystemUiNode::cast(getRoot());
+  NodeSystemUiNode* const node = view ? getOrCreateNode(material, nullptr) : nullptr;
+  if (!node) return;
+  updateView(UpdateViewFlag::Redraw, nullptr);  // makes the nodes of its textures
+  selectNode(&node->getNode(), SelectionMode::Replace);
+  Box box;
+  std::unordered_set<NodeSystemUiNode*> known{node};
+  Stack<NodeSystemUiNode*> open{node};
+  for (int i = 0; i < open.size(); ++i) {
+    if (open[i]->isShown()) box.extend(open[i]->getOuterBoundingBox());
+    for (NodeSystemUiNode* const source : open[i]->getConnectedNodes(NodeSystemUiNode::ConnectedNodesFlag::Upstream))
+      if (known.insert(source).second) open.push_back(source);
+  }
+  revealBox(*view, box, getSize());
+  Redraw();
+}
+
+// --- The clipboard
+
+void NodeSystemUi::paste() {
+  if (!getRoot()) return;
+  StopAllThreads();
+  UndoHandle undo(*getRoot(), UndoHandle::Mode::OwnGroup);
+  auto const [textures, materials] = mClipboard.paste(*getRoot(), undo);
+  Stack<NodeSystemUiNode*> pasted = textures;
+  for (BaseMaterial* const material : materials)
+    if (NodeSystemUiNode* const node = getOrCreateNode(*material, nullptr)) pasted.push_back(node);
+  if (pasted.empty()) return;
+
+  clearSelection();
+  for (NodeSystemUiNode* const node : pasted) selectNode(&node->getNode(), SelectionMode::Add);
+  if (!materials.empty()) {
+    ExcludedNodes moved;
+    moved.inclusive = true;
+    for (NodeSystemUiNode* const node : pasted) moved.insert(OpaqueHandle(&node->getNode()));
+    LayoutHelper::sortNodes(
+        *getRoot(), nullptr, moved,
+        Flags(NodeSortingFlag::StartAtMaterials) | NodeSortingFlag::IgnoreOthers | NodeSortingFlag::ByBothEdges);
+  }
+  moveTo(pasted, getPlacement().toUnits(mPointerPixel ? *mPointerPixel : getSize() * 0.5f));
+  // The host has a step of its own for materials: with them their nodes go out of sight.
+  updateView(UpdateViewFlag::Redraw, textures.empty() ? nullptr : undo.getRef());
+}
+
+// A little aside where others lie already, so that nobody takes several for one.
+void NodeSystemUi::moveTo(Stack<NodeSystemUiNode*> const& moved, Vector2 middle) const {
+  constexpr float NEAR = 0.1f, STEP = 0.2f;
+  Box box;
+  for (NodeSystemUiNode const* const node : moved) box.extend(node->getOuterBoundingBox());
+  Vector2 delta = middle - (box.min + box.max) * 0.5f;
+  auto const isCovered = [&](NodeSystemUiNode const* node) {
+    Vector2 const corner = node->getOuterBoundingBox().min + delta;
+    return std::ranges::any_of(getNodes(), [&](NodeSystemUiNode const* other) {
+      Vector2 const distance = other->getOuterBoundingBox().min - corner;
+      bool const isOther = std::ranges::find(moved, other) == moved.end();
+      return isOther && std::abs(distance.x) < NEAR && std::abs(distance.y) < NEAR;
+    });
+  };
+  while (std::ranges::any_of(moved, isCovered)) delta = delta + Vector2(STEP, STEP);
+  for (NodeSystemUiNode* const node : moved) node->translate(delta, {});
 }
 
 }

@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "cinema/GeUserArea.h"
+#include "dialogs/NodeClipboard.h"
 #include "dialogs/ShaderSelectDialog.h"
 #include "materials/nodesystem/NodeSystemUiNode.h"
 
@@ -46,11 +47,10 @@ class NodeSystemUi final : public GeUserArea {
   Stack<NodeSystemUiNode*> getSelectedNodes() const;  // the last selected first
   static bool isOrphanedShader(BaseList2D&);          // used by nothing: it lies in the document's list for the editor
   ViewPlacement getPlacement() const;                 // of the view in the area
-
-  // --- NodeSystemUiConnections.cpp: edits of materials and shaders. The caller has stopped the host's threads
-  static void createConnection(ConnectionInfo const&, UndoHandle&);  // in the place of the one that is there
-  static void rewireConnection(ConnectionInfo const& from, ConnectionInfo const& to, UndoHandle&);  // same source
-  static void removeConnection(ConnectionInfo const&, UndoHandle&, bool makesRoom = false);  // for another one there
+  Vector2 getSize() const { return {float(GetWidth()), float(GetHeight())}; }
+  void copySelected() { mClipboard.copy(getSelectedNodes()); }
+  void paste();                         // at the pointer, or into the middle
+  void showWithSources(BaseMaterial&);  // selected, in sight with all that leads into it; its node is made when missing
 
   // --- NodeSystemUiMenus.cpp
   // Lets the user choose what to make, or what to show. With a port only what fits there. Null: nothing.
@@ -89,9 +89,11 @@ class NodeSystemUi final : public GeUserArea {
   static bool moveSelectedToFront(BaseList2D& view);
   NodeSystemUiNode* createNodeFor(BaseList2D& attached, UndoHandleRef);
   static void removeNode(NodeSystemUiNode&);  // one that was just made
+  void moveTo(Stack<NodeSystemUiNode*> const&, Vector2 middle) const;
 
   // --- NodeSystemUiDrawing.cpp
   void drawHint(C4DCanvas&, Vector2 corner) const;
+  void drawHiddenCount(C4DCanvas&, Vector2 corner) const;
   void drawNodes(C4DCanvas&, ViewPlacement const&);
   void drawDraggedConnection(C4DCanvas&, ViewPlacement const&, Vector2 corner) const;
 
@@ -100,6 +102,7 @@ class NodeSystemUi final : public GeUserArea {
   static Optional<ConnectionHit> findConnection(Stack<NodeSystemUiNode*> const&, Vector2 pixel, ViewPlacement const&,
                                                 bool ofSelectedOnly);
   void mouseMove(int x, int y);
+  ::String getTip() const;  // on what lies below the pointer; empty: nothing has to be said
   bool mouseEvent(Int32 channel, Pixel, Int32 value, BaseContainer const&);
   void leftButton(Pixel, BaseContainer const&);
   void pickUpConnection(Pixel);
@@ -145,12 +148,15 @@ class NodeSystemUi final : public GeUserArea {
   MaterialNodeSystemDialog& mDialog;
   BaseLink mView;
   EditorNodeLink mHovered;
-  NodePosition mPointer;  // in the hovered node
+  NodePosition mPointer;            // in the hovered node
+  Optional<Vector2> mPointerPixel;  // empty: outside of the area
   Optional<Region> mRegion;
   Optional<ConnectionHit> mHighlighted;
   Optional<DraggedConnection> mDragged;
   bool mIsDragging = false;
   std::unordered_map<Int32, Int32> mCommandStates;
+
+  NodeClipboard mClipboard;
 
   static NodeSystemUi* mLastMouseMoveUi;  // the one that the pointer is over
 };

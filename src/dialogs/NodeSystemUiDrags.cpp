@@ -1,14 +1,14 @@
 // What lasts until the button is released. Meanwhile the host goes on: undo, edits and the end of the document may come
 // between two steps, so every step looks for its nodes anew.
 #include <cmath>
-#include <unordered_map>
 
 #include "cinema/C4DThread.h"
 #include "cinema/MainLoop.h"
 #include "cinema/WorldContainer.h"
 #include "dialogs/MaterialNodeSystemDialog.h"
 #include "dialogs/NodeSystemUi.h"
-#include "materials/nodesystem/INodePortsHandler.h"
+#include "materials/nodesystem/ConnectionEditing.h"
+#include "materials/nodesystem/NodeCopies.h"
 
 namespace Kestal::Nubrix::NodeSystem {
 
@@ -150,25 +150,11 @@ bool NodeSystemUi::nodeMouseDrag(Pixel start) {
   return true;
 }
 
-// The copies are connected as their originals are among each other.
 void NodeSystemUi::duplicateSelected(UndoHandle& undo) {
   StopAllThreads();
   Stack<NodeSystemUiNode*> const originals = getSelectedNodes();
-  std::unordered_map<NodeSystemUiNode*, NodeSystemUiNode*> copies;
-  for (NodeSystemUiNode* const node : originals) {
-    if (NodeSystemUiNode* const copy = node->duplicate(undo.getRef())) copies[node] = copy;
-    node->translate({}, Translation::Reset);
-  }
-  for (NodeSystemUiNode* const node : originals) {
-    if (!copies.contains(node)) continue;
-    for (PortInfo const& port : node->getAllInputPorts()) {
-      auto const source = copies.find(NodeSystemUiNode::cast(port.connectedNode.ForceGetLink()));
-      if (source != copies.end()) createConnection({source->second, 0, copies[node], port.row, port.id}, undo);
-    }
-  }
-  for (auto const& [node, copy] : copies)
-    if (BaseList2D* const attached = copy->getAttachedNode())
-      if (auto const handler = INodePortsHandler::getHandlerFor(*attached, {})) handler->removeEmptyDynamicPorts();
+  copyNodes(originals, *getRoot(), undo);
+  for (NodeSystemUiNode* const node : originals) node->translate({}, Translation::Reset);
   updateView(UpdateViewFlag::Redraw, undo.getRef());
 }
 

@@ -21,6 +21,7 @@ void NodeSystemUi::DrawMsg(Int32 x1, Int32 y1, Int32 x2, Int32 y2, BaseContainer
                   {.referenceSpacing = 320, .subdivisions = 5, .squaredFade = true});
   drawNodes(canvas, view);
   if (!getRoot()->GetDown()) drawHint(canvas, corner);
+  drawHiddenCount(canvas, corner);
   if (mDragged) drawDraggedConnection(canvas, view, corner);
   if (!mRegion) return;
   canvas.setColor(RgbBytes{128, 128, 255});
@@ -39,6 +40,18 @@ void NodeSystemUi::drawHint(C4DCanvas& canvas, Vector2 corner) const {
     canvas.drawText(place, LETTERS, line);
     place.y += LINE;
   }
+}
+
+// They still act.
+void NodeSystemUi::drawHiddenCount(C4DCanvas& canvas, Vector2 corner) const {
+  constexpr float INSET = 10, LETTERS = 13;
+  int count = 0;
+  for (NodeSystemUiNode const* const node : getNodes())
+    count += node->isFlagSet(EditorNode::IsHidden) && !node->isBroken();
+  if (!count) return;
+  canvas.setColor(RgbBytes{220, 170, 80});
+  canvas.drawText(Vector2(INSET, float(GetHeight()) - INSET - LETTERS) - corner, LETTERS,
+                  IntToString(count) + (count == 1 ? " hidden node" : " hidden nodes"));
 }
 
 // From the back: connections between unselected nodes, these nodes, connections of the selected ones, and those.

@@ -8,6 +8,7 @@
 #include "dialogs/NodeSystemUi.h"
 #include "materials/nodesystem/LayoutHelper.h"
 #include "materials/nodesystem/MenuUtils.h"
+#include "materials/nodesystem/ViewFraming.h"
 #include "materials/shaders/SharedShader.h"
 #include "materials/utils/ShaderTree.h"
 #include "menu/CommandIds.h"
@@ -116,6 +117,8 @@ NodeSystemUiNode* NodeSystemUi::processCreateMenuCommand(Int32 id, UndoHandleRef
   StopAllThreads();  // they went on while a window asked, and whoever wants the node edits what it stands for
   selectNode(&node->getNode(), SelectionMode::Replace);
   updateView(UpdateViewFlag::Redraw, nullptr);
+  bool const isForPort = mDragged && mDragged->connection.targetNode;  // the user looks at that
+  if (!isForPort) revealBox(*NodeSystemUiNode::cast(getRoot()), node->getOuterBoundingBox(), getSize());
   return node;
 }
 

@@ -26,8 +26,8 @@ Bool NodeSystemUi::InputEvent(BaseContainer const& message) {
 }
 
 Bool NodeSystemUi::Message(BaseContainer const& message, BaseContainer& result) {
-  constexpr Int32 DRAG = 10003, CURSOR_LEFT = FourCC("cirm"), CURSOR_WANTED = FourCC("cinf"), SCREEN_X = 3,
-                  SCREEN_Y = 4;
+  constexpr Int32 DRAG = 10003, CURSOR_LEFT = FourCC("cirm"), CURSOR_WANTED = FourCC("cinf");
+  constexpr Int32 SCREEN_X = 3, SCREEN_Y = 4, SHAPE = 1, TIP = 2;
   if (message.GetId() == DRAG) return receiveDrag(message);
   if (message.GetId() == CURSOR_LEFT) mouseMove(-1, -1);
   if (message.GetId() == CURSOR_WANTED) {
@@ -39,6 +39,10 @@ Bool NodeSystemUi::Message(BaseContainer const& message, BaseContainer& result) 
       if (NodeSystemUi* const left = std::exchange(mLastMouseMoveUi, nullptr))
         left->Message(BaseContainer(CURSOR_LEFT), answer);
     });
+    result.SetId(CURSOR_WANTED);
+    result.SetInt32(SHAPE, Cursor::Arrow);
+    result.SetString(TIP, getTip());
+    return true;
   }
   return GeUserArea::Message(message, result);
 }
@@ -46,7 +50,14 @@ Bool NodeSystemUi::Message(BaseContainer const& message, BaseContainer& result) 
 // --- What lies there
 
 void NodeSystemUi::mouseMove(int x, int y) {
+  mPointerPixel.reset();
+  if (x >= 0 && y >= 0) mPointerPixel = Vector2(float(x), float(y));
   if (classifyMousePosition(x, y)) Redraw();
+}
+
+::String NodeSystemUi::getTip() const {
+  NodeSystemUiNode const* const node = mHighlighted ? nullptr : mHovered;
+  return node ? node->getTip(mPointer, getPlacement().scale) : ::String();
 }
 
 bool NodeSystemUi::classifyMousePosition(int x, int y) {

@@ -63,6 +63,7 @@ void CopyPasteHandler::copied(BaseDocument& document, AtomArray const& nodes) {
   if (!mClipboard)
     getNubrixPlugin()->registerFinalizer([this] { mClipboard.reset(); }, PluginFinalizerPhase::ActivityEnd);
   mClipboard = makeAutoPtr<Clipboard>();
+  ++mCopyCount;
   mClipboard->document.SetLink(&document);
   for (Int32 i = 0; i < nodes.GetCount(); ++i) {
     C4DAtom* const node = nodes.At(i);

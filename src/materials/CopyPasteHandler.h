@@ -17,6 +17,8 @@ class CopyPasteHandler : public Noncopyable {
  public:
   static CopyPasteHandler& getInstance();
   void documentChanged(DocumentInfoData const&);
+  bool holdsMaterials() const { return mClipboard && mClipboard->holdsMaterials; }  // as such, not on objects
+  int getCopyCount() const { return mCopyCount; }  // grows whenever the host copies something
 
  private:
   using Copies = std::unordered_map<BaseMaterial*, BaseMaterial*>;  // by their sources, which may be gone
@@ -39,6 +41,7 @@ class CopyPasteHandler : public Noncopyable {
   void materialInserted(BaseMaterial&);
 
   AutoPtr<Clipboard> mClipboard;
+  int mCopyCount = 0;
 };
 
 }

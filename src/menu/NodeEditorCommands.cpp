@@ -29,7 +29,9 @@ class MaterialNodesMenuItem final : public MenuItem<MaterialNodesMenuItem, Comma
   using C4DCommandData::Execute;
   Bool Execute(BaseDocument*, GeDialog*) override {
     constexpr Int32 NON_MODAL = 20, HOST_PLACE = -1;
-    return mWindow.Open(NON_MODAL, PLUGIN_ID, HOST_PLACE, HOST_PLACE, 800, 600);
+    bool const isOpen = mWindow.Open(NON_MODAL, PLUGIN_ID, HOST_PLACE, HOST_PLACE, 800, 600);
+    if (isOpen) mWindow.showActiveMaterial();
+    return isOpen;
   }
   Bool RestoreLayout(void* layout) override { return mWindow.RestoreLayout(PLUGIN_ID, 0, layout); }
 
@@ -89,6 +91,7 @@ void PluginInitialization::initializeMenuShortcuts() {
   C4DShortcutInfo const defaults[] = {{HIDE, WINDOW, {}, Key::Delete},
                                       {HIDE, WINDOW, {}, Key::Backspace},
                                       {DELETE, WINDOW, QUALIFIER::Shift, Key::Delete},
-                                      {DELETE, WINDOW, QUALIFIER::Shift, Key::Backspace}};
+                                      {DELETE, WINDOW, QUALIFIER::Shift, Key::Backspace},
+                                      {EditorCommand::FrameAll, WINDOW, {}, 'H'}};
   MenuFactory::setupDefaultShortcuts(defaults);
 }

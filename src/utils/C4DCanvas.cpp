@@ -571,10 +571,15 @@ void C4DCanvas::drawText(Vector2 position, float height, ::String const& text) {
   mMap->PutText(int(std::floor(position.x + 0.5f)), int(std::floor(position.y - ABOVE_LETTERS * height + 0.5f)), text);
 }
 
+bool C4DCanvas::hasRoomFor(::String const& text, Vector2 size) {
+  if (!mMap || size.y < 2) return false;
+  mMap->UseFont(&mFont, size.y);
+  return float(mMap->TextWidth(text)) <= size.x;
+}
+
 void C4DCanvas::drawEllipsedText(Vector2 position, Vector2 size, ::String text) {
   if (!mMap || size.y < 2) return;
-  mMap->UseFont(&mFont, size.y);
-  auto const fits = [&](::String const& shown) { return float(mMap->TextWidth(shown)) <= size.x; };
+  auto const fits = [&](::String const& shown) { return hasRoomFor(shown, size); };
   if (!fits(text)) {
     // As many letters as there is room for; of short texts and in narrow places without the dots.
     constexpr Int64 DOTS = 3;

@@ -72,6 +72,7 @@ class C4DCanvas : public Noncopyable {
   void drawGrid(Pixel, Pixel, Vector2 offset, float spacing, GridInfo const&);
   void drawText(Vector2 position, float height, ::String const&);
   void drawEllipsedText(Vector2 position, Vector2 size, ::String);
+  bool hasRoomFor(::String const&, Vector2 size);  // false: the above would cut it
   void drawBezier(Pixel, Pixel, Pixel);
   void drawBezier(Vector2, Vector2, Vector2, Vector2);
   void drawBezier(Pixel, Pixel, Pixel, Pixel);

@@ -33,10 +33,12 @@ class NodeEditorCommands : public RunningHost {
 
 TEST_F(NodeEditorCommands, TakeTheKeysOfEarlierVersionsUnlessTheUserChangedThem) {
   constexpr Int32 HIDE = EditorCommand::Hide, DELETE = EditorCommand::Delete, VERSION = 500;
+  constexpr std::tuple FRAME_ALL{EditorCommand::FrameAll, QUALIFIER(), Int32('H')};
   Keys const defaults{{HIDE, {}, Key::Delete},
                       {HIDE, {}, Key::Backspace},
                       {DELETE, QUALIFIER::Shift, Key::Delete},
-                      {DELETE, QUALIFIER::Shift, Key::Backspace}};
+                      {DELETE, QUALIFIER::Shift, Key::Backspace},
+                      FRAME_ALL};
   Keys const former{{DELETE, {}, Key::Delete}, {DELETE, {}, Key::Backspace}};
   Keys const changed{{DELETE, {}, Key::Delete}, {DELETE, {}, 'X'}};
   struct {
@@ -45,8 +47,8 @@ TEST_F(NodeEditorCommands, TakeTheKeysOfEarlierVersionsUnlessTheUserChangedThem)
   } const cases[] = {{"", {}, defaults},
                      {"B2 2.53", former, defaults},
                      {"3.0 daily Dec  5 2018", former, defaults},
-                     {"3.0 daily Dec 5 2018", former, former},
-                     {"B2 2.53", changed, {{DELETE, {}, Key::Delete}, {DELETE, {}, 'X'}, {HIDE, {}, Key::Backspace}}}};
+                     {"3.0 daily Dec 5 2018", former, {{DELETE, {}, Key::Delete}, {DELETE, {}, Key::Backspace}, FRAME_ALL}},
+                     {"B2 2.53", changed, {{DELETE, {}, Key::Delete}, {DELETE, {}, 'X'}, {HIDE, {}, Key::Backspace}, FRAME_ALL}}};
   for (auto const& [version, present, expected] : cases) {
     SCOPED_TRACE(version);
     Restart({});

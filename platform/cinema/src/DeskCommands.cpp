@@ -141,6 +141,11 @@ Bool CloseFile(BaseDocument* document) {
 
 // --- edits ---
 
+void CollectSelectedMaterials(BaseDocument const& document, AtomArray& selected) {
+  for (BaseMaterial* each = document.GetFirstMaterial(); each; each = each->GetNext())
+    if (each == document.GetActiveMaterial() || each->HasBits(NodeBit::Selected)) selected.Append(each);
+}
+
 // What the user selected last: objects, a tag or materials. Nothing while the render settings are chosen in the list.
 AtomArray GetSelected(BaseDocument& document) {
   enum Mode { Objects = 1, Tags = 2, Materials = 3 };
@@ -150,7 +155,7 @@ AtomArray GetSelected(BaseDocument& document) {
   if (mode == Tags && document.GetActiveTag())
     selected.Append(document.GetActiveTag());
   else if (mode == Materials && document.GetActiveMaterial())
-    selected.Append(document.GetActiveMaterial());
+    CollectSelectedMaterials(document, selected);
   else if (mode != Objects || !shown.GetCount() || shown.At(0)->IsInstanceOf(NodeType::Object))
     document.GetActiveObjects(selected);
   return selected;

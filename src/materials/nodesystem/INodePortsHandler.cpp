@@ -42,6 +42,10 @@ void INodePortsHandler::getPorts(ContainerWrapper ports) {
   gDescriptions[mNode.GetType()] = *ports;
 }
 
+::String INodePortsHandler::explainDisabled(Int32) {
+  return "takes no connection, because it has no effect with the present settings";
+}
+
 void INodePortsHandler::flushCache() {
   std::lock_guard const lock(gLock);
   gDescriptions.clear();

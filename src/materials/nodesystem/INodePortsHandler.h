@@ -23,6 +23,7 @@ class INodePortsHandler : public Noncopyable {
   static void flushCache();                    // of descriptions that all nodes of a type share
 
   virtual Flags<PortFlag> getPropertyState(Int32 id) = 0;  // disabled, hidden, switched off
+  virtual ::String explainDisabled(Int32 id);              // what a disabled port waits for
   virtual bool isGroupHidden(Int32 id) = 0;
   virtual PortDataType getPropertyType(Int32 id) = 0;
   virtual Optional<GeData> getPropertyValue(Int32 id) = 0;     // empty: it cannot be read

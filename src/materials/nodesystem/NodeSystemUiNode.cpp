@@ -281,21 +281,21 @@ void removeLinks(BaseList2D& copy, Stack<PortInfo> const& ports) {
 
 }
 
-NodeSystemUiNode* NodeSystemUiNode::duplicate(UndoHandleRef undo) {
+NodeSystemUiNode* NodeSystemUiNode::duplicate(BaseList2D& view, UndoHandleRef undo) {
   BaseList2D* const attached = getAttachedNode();
   BaseList2D* copy = getNode().GetClone(COPYFLAGS::NoChildren);
   NodeSystemUiNode* const node = cast(copy);
   if (!node) return BaseList2D::Free(copy), nullptr;
-  copy->InsertBefore(&getNode());
+  getNode().GetUp() == &view ? copy->InsertBefore(&getNode()) : copy->InsertUnder(&view);
   if (mIsDuplicatePreview) node->translate(mTranslation, {});
 
   // Without what the original links to: connections among copies are made anew.
   BaseList2D* const shown = attached ? attached->GetClone(COPYFLAGS::NoChildren) : nullptr;
   if (shown) {
     if (shown->IsInstanceOf(NodeType::Material))
-      getNode().GetDocument()->InsertMaterial(static_cast<BaseMaterial*>(shown));
+      view.GetDocument()->InsertMaterial(static_cast<BaseMaterial*>(shown));
     else
-      static_cast<BaseList2D*>(getNode().GetMain())->InsertShader(static_cast<BaseShader*>(shown));
+      static_cast<BaseList2D*>(view.GetMain())->InsertShader(static_cast<BaseShader*>(shown));
     removeLinks(*shown, mInputs);
     if (undo) undo->addUndo(UNDOTYPE::NEWOBJ, shown);
   }

@@ -67,8 +67,9 @@ class NodeSystemUiNode final : public NubrixNodePlugin<NodeSystemUiNode, NodeDat
   // Follows the material or shader. What its ports link to and no node shows is added to `missing`. True: it changed.
   bool update(NodesByAttached const&, Stack<BaseList2D*>* missing);
   bool unbreakPorts(NodesByAttached const&);  // once the missing nodes are there; false: some still are not
-  // A copy of it with a copy of the material or shader, without connections into it. Null: out of memory.
-  NodeSystemUiNode* duplicate(UndoHandleRef);
+  // A copy of it with a copy of the material or shader, without connections into it, in a view of any document. Null:
+  // out of memory.
+  NodeSystemUiNode* duplicate(BaseList2D& view, UndoHandleRef);
 
   // --- Ports
   Stack<PortInfo> const& getAllInputPorts() const { return mInputs; }
@@ -89,7 +90,7 @@ class NodeSystemUiNode final : public NubrixNodePlugin<NodeSystemUiNode, NodeDat
   Box getOuterBoundingBox() const;
   enum class InnerBoundingBoxType { All, Selected };
   Box getInnerBoundingBox(InnerBoundingBoxType) const;  // of a view: around the nodes that are shown
-  ViewPlacement getViewPlacement() const;                 // of a view: in the canvas that shows it
+  ViewPlacement getViewPlacement() const;               // of a view: in the canvas that shows it
   NodePosition classifyPosition(Vector2 units) const;
   Vector2 getInputPosition(int row, ViewPlacement const&) const;  // where connections end; -1: at the title
   Vector2 getOutputPosition(int row, ViewPlacement const&) const;
@@ -113,6 +114,8 @@ class NodeSystemUiNode final : public NubrixNodePlugin<NodeSystemUiNode, NodeDat
   Flags<DrawResult> drawDuplicated(C4DCanvas&, ViewPlacement const&);  // where the copy will lie
   void drawConnections(C4DCanvas&, ViewPlacement const&, ExcludedNodes const& sources, ConnectionStatus,
                        ConnectionInfo const* highlighted, HighlightedHandling) const;
+  // What there is no room for, or why a port takes no connection. Empty: it can all be seen.
+  ::String getTip(NodePosition const&, float scale) const;
   static void drawConnection(C4DCanvas&, Vector2 from, Vector2 to, float scale, ConnectionStatus);
 
   // --- Called by the host

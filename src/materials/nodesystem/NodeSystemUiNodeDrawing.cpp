@@ -1,4 +1,5 @@
 #include "cinema/GuiColors.h"
+#include "materials/nodesystem/INodePortsHandler.h"
 #include "materials/nodesystem/NodeSystemUiNode.h"
 #include "materials/nodesystem/PreviewCache.h"
 #include "utils/C4DCanvas.h"
@@ -14,6 +15,13 @@ constexpr RgbBytes BODY{51, 51, 51}, OUTLINE{15, 15, 15}, HOVERED{153, 153, 153}
 constexpr RgbBytes TEXT{229, 229, 229}, FAINT_TEXT{128, 128, 128}, TRIANGLE{100, 100, 100}, INSIDE{46, 46, 46};
 
 constexpr float CONNECTOR_SIZE = 0.075f;  // also of the texts beside them
+constexpr Vector2 NAME_SIZE(NODE_WIDTH - 0.25f, 0.1f);
+
+// Where the name of a port begins.
+float getLabelStart(PortInfo const& port) { return 0.255f + float(port.depth) * 0.0625f; }
+Vector2 getLabelSize(PortInfo const& port) {
+  return {NODE_WIDTH - CONNECTOR_WIDTH - getLabelStart(port), CONNECTOR_SIZE};
+}
 
 // By ConnectionStatus
 constexpr RgbBytes CONNECTION_COLORS[] = {{160, 160, 160}, {200, 200, 200}, {230, 230, 230},
@@ -108,8 +116,7 @@ void NodeSystemUiNode::drawBody(C4DCanvas& canvas, Vector2 topLeft, Vector2 bott
 
   canvas.setColor(TEXT);
   float const nameTop = hasPreview ? 0.0375f + PREVIEW_HEIGHT : 0.0375f;
-  canvas.drawEllipsedText(topLeft + Vector2(0.1875f, nameTop) * scale, Vector2(NODE_WIDTH - 0.25f, 0.1f) * scale,
-                          getNode().GetName());
+  canvas.drawEllipsedText(topLeft + Vector2(0.1875f, nameTop) * scale, NAME_SIZE * scale, getNode().GetName());
 }
 
 // False: a newer picture is on its way.
@@ -159,13 +166,26 @@ void NodeSystemUiNode::drawPorts(C4DCanvas& canvas, Vector2 topLeft, float right
     drawConnector(canvas, port.dataType.subtype, isConnected, {topLeft.x + CONNECTOR_INSET * scale, middle}, scale);
 
     bool const isFaint = port.flags.has(PortFlag::Disabled) || port.flags.has(PortFlag::SwitchedOff);
-    float const textLeft = column + 0.0675f * scale;
     canvas.setColor(isFaint ? FAINT_TEXT : TEXT);
-    canvas.drawEllipsedText({textLeft, top}, {right - textLeft - CONNECTOR_WIDTH * scale, CONNECTOR_SIZE * scale},
-                            port.name);
+    canvas.drawEllipsedText({topLeft.x + getLabelStart(port) * scale, top}, getLabelSize(port) * scale, port.name);
   }
   for (int i = 0; i < mOutputs.size(); ++i)
     drawConnector(canvas, mOutputs[i].dataType.subtype, false, {right - CONNECTOR_INSET * scale, getMiddle(i)}, scale);
+}
+
+::String NodeSystemUiNode::getTip(NodePosition const& place, float scale) const {
+  bool const isPort = place.part == NodePart::Input || place.part == NodePart::Label;
+  PortInfo const* const port = isPort ? getInputPortByIndex(place.index) : nullptr;
+  BaseList2D* const attached = getAttachedNode();
+  if (port && port->flags.has(PortFlag::Disabled) && attached)
+    return port->name + ": " + INodePortsHandler::getHandlerFor(*attached, {})->explainDisabled(port->id);
+  if (!port && place.part != NodePart::Head) return {};
+
+  ::String const text = port ? port->name : getNode().GetName();
+  GeClipMap* map = GeClipMap::Alloc();
+  bool const isCut = !C4DCanvas(*map, 1, 1).hasRoomFor(text, (port ? getLabelSize(*port) : NAME_SIZE) * scale);
+  GeClipMap::Free(map);
+  return isCut ? text : ::String();
 }
 
 // --- Connections

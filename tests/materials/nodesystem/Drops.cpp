@@ -50,6 +50,21 @@ TEST_F(Drops, BecomeNodesAtThePointerInOneStep) {
   EXPECT_EQ(getNodes().size(), 1u);
 }
 
+TEST_F(Drops, MaterialsOfNoDocumentAreCopiedIntoThisOneAndLeaveItWithUndo) {
+  std::unique_ptr<BaseMaterial, void (*)(BaseMaterial*)> const loose(
+      BaseMaterial::Alloc(MaterialType::General), [](BaseMaterial* material) { BaseList2D::FreeNode(material); });
+  loose->SetName("Oak");
+  drop(*loose, 400, 300);
+  ASSERT_TRUE(document->GetFirstMaterial());
+  EXPECT_NE(document->GetFirstMaterial(), loose.get());
+  EXPECT_EQ(document->GetFirstMaterial()->GetName(), "Oak");
+  ASSERT_EQ(getNodes().size(), 1u);
+  ASSERT_TRUE(document->Undo());
+  settle();
+  EXPECT_FALSE(document->GetFirstMaterial());
+  EXPECT_TRUE(getNodes().empty());
+}
+
 TEST_F(Drops, BrowsersGiveImagesMaterialsAndShaders) {
   constexpr Int32 ITEMS = 1017705, ASSETS = 200001016, IMAGE = 1018031, MATERIAL = 1018108, SHADER = 1018111;
   BaseMaterial* material = BaseMaterial::Alloc(MaterialType::General);

@@ -1,4 +1,6 @@
 // Menus and commands of the node editor.
+#include <fstream>
+
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
 #include "cinema/Desktop.h"
@@ -375,15 +377,25 @@ TEST_F(Menus, ACopyIsSavedWithoutSharedShaders) {
   std::string const before = describe();
   ASSERT_NE(before.find("1040749"), std::string::npos);
 
-  document->SetDocumentPath(Filename(folder.c_str()));
-  document->SetDocumentName(Filename("wood.old.c4d"));
-  script.Answer(Ask::Question, true);
-  choose("Tools/Save a Copy without Shared Shaders…");
-  EXPECT_EQ(describe(), before);
-  document = LoadDocument(Filename((folder / "wood.old_unshared.c4d").c_str()), {});
-  ASSERT_TRUE(document);
-  InsertDocument(document);  // which frees it
-  std::string const saved = describe();
-  EXPECT_EQ(saved.find("1040749"), std::string::npos) << saved;
-  EXPECT_NE(saved.find("1011116"), std::string::npos);
+  BaseDocument* const original = document;
+  struct {
+    char const *name, *copy, *start;
+  } const cases[] = {{"wood.old.c4d", "wood.old_unshared.c4d", "c"}, {"wood.json", "wood_unshared.json", "{"}};
+  for (auto const& [name, copy, start] : cases) {
+    SCOPED_TRACE(name);
+    document = original;
+    document->SetDocumentPath(Filename(folder.c_str()));
+    document->SetDocumentName(Filename(name));
+    script.Answer(Ask::Question, true);
+    choose("Tools/Save a Copy without Shared Shaders…");
+    EXPECT_EQ(describe(), before);
+    std::string const file = (folder / copy).string();
+    EXPECT_EQ(std::string(1, char(std::ifstream(file).get())), start) << "the suffix says what it is";
+    document = LoadDocument(Filename(file.c_str()), {});
+    ASSERT_TRUE(document);
+    InsertDocument(document);  // which frees it
+    std::string const saved = describe();
+    EXPECT_EQ(saved.find("1040749"), std::string::npos) << saved;
+    EXPECT_NE(saved.find("1011116"), std::string::npos);
+  }
 }

@@ -18,6 +18,7 @@
 #include "cinema/src/PopupEntry.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/ToQt.h"
+#include "cinema/src/gui/desk/Keys.h"
 
 namespace {
 
@@ -60,7 +61,7 @@ void Fill(QMenu& shown, BaseContainer const& menu) {
       shown.addSeparator();
     } else if (id != Title) {
       PopupEntry const entry = ReadPopupEntry(value->GetString(), id);
-      QAction* const action = shown.addAction(ToQt(entry.name).replace('&', "&&"));
+      QAction* const action = shown.addAction(Keys::AddTo(ToQt(entry.name).replace('&', "&&"), id));
       action->setData(id);
       action->setEnabled(entry.state & CommandEnabled);
       action->setCheckable(entry.state == CommandChecked);
@@ -127,8 +128,10 @@ GeData Boxes::AskFile(Filename const& start, Int32 mode, String const& title, St
                                    : QFileDialog::ExistingFile);
   box.setDefaultSuffix(ToQt(suffix));  // so that it asks before it replaces the file that will be written
   if (!wanted.IsEmpty()) {
+    constexpr int Readable = 80;  // in letters
     QString const patterns = "*" + ToQt(wanted).replace(", ", " *");
-    box.setNameFilters({patterns + " (" + patterns + ")", "All files (*)"});
+    QString const name = patterns.size() > Readable ? QString("All that can be read") : patterns;
+    box.setNameFilters({name + " (" + patterns + ")", "All files (*)"});
     box.setOption(QFileDialog::HideNameFilterDetails);
   }
   if (auto* const files = box.findChild<QTreeView*>()) {  // sizes and dates in full

@@ -148,7 +148,8 @@ Bool DialogDriver::Menu(const String& path) {
   QWidget* shown = bar;
   for (QString const& name : names) {
     QList<QAction*> const entries = shown->actions();
-    auto const entry = std::ranges::find_if(entries, [&](QAction* each) { return each->text().remove('&') == name; });
+    auto const entry = std::ranges::find_if(
+        entries, [&](QAction* each) { return each->text().section('\t', 0, 0).remove('&') == name; });
     if (entry == entries.end() || !(*entry)->isEnabled()) {
       while (QWidget* const open = QApplication::activePopupWidget()) open->close();
       return false;

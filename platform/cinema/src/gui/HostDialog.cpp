@@ -62,7 +62,7 @@ class DialogWindow : public QWidget {
       button->Press();
     else if (dialog && dialog->isModal && event->key() == Qt::Key_Escape)
       dialog->AskToClose();  // those with buttons of their own
-    else if (!dialog || dialog->isModal || !Keys::Run(*event, dialog->pluginId))
+    else if (!dialog || dialog->isModal || !Keys::RunIn(*dialog, *event))
       event->ignore();
   }
   std::weak_ptr<HostDialog> const mDialog;

@@ -63,7 +63,8 @@ class HostDialog : public GadgetOwner, public std::enable_shared_from_this<HostD
   std::vector<std::unique_ptr<Gadget>> gadgets;
   std::vector<Group*> groups;  // being filled, the innermost last
   QMenuBar* menuBar = nullptr;
-  std::vector<QMenu*> menus;  // likewise
+  std::vector<QMenu*> menus;        // likewise
+  Bool RunFromMenu(Int32 command);  // as if it had been chosen there; false: it is in none of the menus
 
   Int32 buttons = 0;             // made by AddOkCancel: 1 OK, 2 Cancel
   BaseThread* worker = nullptr;  // while it runs nobody closes the dialog for the user

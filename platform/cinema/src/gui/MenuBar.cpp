@@ -6,6 +6,7 @@
 #include "cinema/src/gui/Group.h"
 #include "cinema/src/gui/HostDialog.h"
 #include "cinema/src/gui/ToQt.h"
+#include "cinema/src/gui/desk/Keys.h"
 
 namespace {
 
@@ -20,6 +21,7 @@ void Choose(std::weak_ptr<HostDialog> const& dialog, Int32 id) {
 QAction* AddEntry(HostDialog& dialog, Int32 id, String const& text) {
   if (dialog.menus.empty()) return nullptr;
   QAction* const entry = dialog.menus.back()->addAction(ToQt(text));
+  entry->setData(id);
   QObject::connect(entry, &QAction::triggered, [dialog = dialog.weak_from_this(), id] { Choose(dialog, id); });
   return entry;
 }
@@ -63,14 +65,25 @@ Bool GeDialog::AddMenuLine() { return !mHost->menus.empty() && mHost->menus.back
 Bool GeDialog::MenuAddCommand(Int32 id) {
   QAction* const entry = AddEntry(*mHost, id, CommandName(id));
   if (!entry) return false;
-  // The state is asked each time the menu opens.
+  // State and keys are asked each time the menu opens.
   QObject::connect(mHost->menus.back(), &QMenu::aboutToShow, entry, [entry, id] {
     Int32 const state = CommandState(id);
+    entry->setText(Keys::AddTo(ToQt(CommandName(id)), id));
     entry->setEnabled(state != 0);
     entry->setCheckable(state == CommandChecked);
     entry->setChecked(state == CommandChecked);
   });
   return true;
+}
+
+Bool HostDialog::RunFromMenu(Int32 command) {
+  if (!menuBar) return false;
+  for (QAction const* const entry : menuBar->findChildren<QAction*>())
+    if (entry->data() == command) {
+      if (CommandState(command)) Choose(weak_from_this(), command);
+      return true;
+    }
+  return false;
 }
 
 Bool GeDialog::BeginMenuLineGroup(Int32 id, Int32 flags, Int32 cols, Int32 rows) {

@@ -10,6 +10,7 @@
 #include "gui/GroupHeaderGui.h"
 #include "materials/nodesystem/PortMessage.h"
 #include "plugin/MaterialPlugin.h"
+#include "utils/NodePtr.h"
 
 namespace Kestal::Nubrix::NodeSystem {
 
@@ -33,6 +34,13 @@ bool isOwnMaterialType(Int32 type) {
 ::String getLabel(BaseContainer const& settings) {
   ::String const label = settings.GetString(DescKey::ShortName);
   return label.IsEmpty() ? settings.GetString(DescKey::Name) : label;
+}
+
+template<class F> void forEachEntry(Description::Entry* entry, F const& visit) {
+  for (; entry; entry = entry->GetNext()) {
+    if (entry->settings) visit(*entry);
+    forEachEntry(entry->GetDown(), visit);
+  }
 }
 
 bool isPort(Description::Entry const& entry) {
@@ -127,6 +135,28 @@ Flags<PortFlag> DefaultNodePortsHandler::getPropertyState(Int32 id) {
   if (settings->GetBool(DESC_HIDE)) state = state | PortFlag::Hidden;
   if (!mNode.GetEnabling(parameter, value, {}, settings)) state = state | PortFlag::Disabled;
   return state;
+}
+
+// Tries on a copy which switch alone would do.
+::String DefaultNodePortsHandler::explainDisabled(Int32 id) {
+  NodePtr<BaseList2D> const copy(mNode.GetClone(COPYFLAGS::NoChildren));
+  Description* const description = getDescription();
+  DescID port(id);
+  BaseContainer const* const settings = copy && description ? description->GetParameterI(port) : nullptr;
+  if (!settings) return INodePortsHandler::explainDisabled(id);
+  description->CompleteId(port);
+  auto const isEnabled = [&] { return bool(copy->GetEnabling(port, GeData(), {}, settings)); };
+  ::String found;
+  forEachEntry(description->GetFirstEntry(), [&](Description::Entry const& entry) {
+    DescID const& parameter = entry.id;
+    GeData value;
+    if (!found.IsEmpty() || parameter[0].dataType != DataType::Switch || isEnabled()) return;
+    if (!copy->GetParameter(parameter, value) || value.GetBool()) return;
+    copy->SetParameter(parameter, GeData(true));
+    if (isEnabled()) found = entry.settings->GetString(DescKey::Name);
+    copy->SetParameter(parameter, GeData(false));
+  });
+  return found.IsEmpty() ? INodePortsHandler::explainDisabled(id) : "takes a connection once \"" + found + "\" is on";
 }
 
 bool DefaultNodePortsHandler::isGroupHidden(Int32 id) {

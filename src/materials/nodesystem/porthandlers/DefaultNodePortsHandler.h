@@ -12,6 +12,7 @@ class DefaultNodePortsHandler : public INodePortsHandler {
       : INodePortsHandler(node, behaviour) {}
 
   Flags<PortFlag> getPropertyState(Int32 id) override;
+  ::String explainDisabled(Int32 id) override;
   bool isGroupHidden(Int32 id) override;
   PortDataType getPropertyType(Int32 id) override;
   Optional<GeData> getPropertyValue(Int32 id) override;

@@ -2,6 +2,7 @@
 
 #include <QKeyEvent>
 #include <QKeySequence>
+#include <algorithm>
 #include <vector>
 
 #include "cinema/BaseContainer.h"
@@ -10,6 +11,7 @@
 #include "cinema/src/HostCommands.h"
 #include "cinema/src/gui/Drag.h"
 #include "cinema/src/gui/Hand.h"
+#include "cinema/src/gui/HostDialog.h"
 #include "cinema/src/gui/ToQt.h"
 
 namespace {
@@ -57,6 +59,9 @@ std::vector<Shortcut> GetAll() {
   return all;
 }
 
+constexpr Int32 OfSelection[] = {HostCommand::Cut,    HostCommand::Copy,      HostCommand::Paste,
+                                 HostCommand::Delete, HostCommand::SelectAll, HostCommand::FrameSelected};
+
 std::vector<Press> gPressed;  // of a shortcut with several keys
 
 Press ToPress(QKeyEvent const& event) {
@@ -88,22 +93,38 @@ String Keys::GetText(Int32 command) {
   return {};
 }
 
-Bool Keys::Run(QKeyEvent const& event, Int32 manager) {
+QString Keys::AddTo(QString const& entry, Int32 command) {
+  String const keys = GetText(command);
+  return keys.IsEmpty() ? entry : entry + '\t' + ToQt(keys);
+}
+
+static void RunCommand(HostDialog* dialog, Shortcut const& shortcut) {
+  if (dialog && !shortcut.manager) {
+    Bool const isOfSelection = std::ranges::find(OfSelection, shortcut.command) != std::end(OfSelection);
+    if (dialog->RunFromMenu(shortcut.command) || isOfSelection) return;
+  }
+  CallCommand(shortcut.command);
+}
+
+static Bool RunFor(HostDialog* dialog, QKeyEvent const& event) {
   if (event.key() == Qt::Key_Shift || event.key() == Qt::Key_Control || event.key() == Qt::Key_Alt) return false;
   if (IsDragging()) return false;  // the document that something is dragged from or to must not be closed
   gPressed.push_back(ToPress(event));
   std::vector<Shortcut> const all = GetAll();
   Bool isBegun = false;
-  for (Int32 const place : {manager, 0})
+  for (Int32 const place : {dialog ? dialog->pluginId : 0, 0})
     for (Shortcut const& shortcut : all) {
       if (shortcut.manager != place || shortcut.presses.size() < gPressed.size()) continue;
       if (!std::equal(gPressed.begin(), gPressed.end(), shortcut.presses.begin())) continue;
       isBegun = true;
       if (shortcut.presses.size() > gPressed.size()) continue;
       gPressed.clear();
-      CallCommand(shortcut.command);
+      RunCommand(dialog, shortcut);
       return true;
     }
   if (!isBegun) gPressed.clear();
   return isBegun;
 }
+
+Bool Keys::Run(QKeyEvent const& event) { return RunFor(nullptr, event); }
+Bool Keys::RunIn(HostDialog& dialog, QKeyEvent const& event) { return RunFor(&dialog, event); }

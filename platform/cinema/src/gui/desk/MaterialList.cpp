@@ -22,7 +22,6 @@ class Item : public QListWidgetItem {
  public:
   explicit Item(BaseMaterial& material) {
     node.SetLink(&material);
-    setToolTip(ToQt(material.GetTypeName()));
     setFlags(Qt::ItemIsSelectable | Qt::ItemIsEnabled | Qt::ItemIsEditable);
   }
   BaseMaterial* GetMaterial() const { return static_cast<BaseMaterial*>(node.ForceGetLink()); }
@@ -68,7 +67,9 @@ class List : public QListWidget, public DropTarget {
     }
     for (int i = 0; i < count(); ++i) {
       BaseMaterial& material = *materials[std::size_t(i)];
-      item(i)->setText(ToQt(material.GetName()));
+      QString const name = ToQt(material.GetName()), type = ToQt(material.GetTypeName());
+      item(i)->setText(name);
+      item(i)->setToolTip(name == type ? name : name + "\n" + type);  // there is room for a few letters only
       item(i)->setSelected(material.HasBits(NodeBit::Selected) || document->GetActiveMaterial() == &material);
     }
     viewport()->update();
@@ -101,9 +102,11 @@ class List : public QListWidget, public DropTarget {
   }
   void mouseMoveEvent(QMouseEvent* event) override {
     if (!event->buttons() || (event->pos() - mPressed).manhattanLength() < QApplication::startDragDistance()) return;
-    auto const* const item = static_cast<Item*>(itemAt(mPressed));
+    QListWidgetItem const* const pressed = itemAt(mPressed);
     AtomArray dragged;
-    if (item && item->GetMaterial()) dragged.Append(item->GetMaterial());
+    for (int i = 0; pressed && i < count(); ++i)
+      if (item(i) == pressed || (pressed->isSelected() && item(i)->isSelected()))
+        if (BaseMaterial* const material = static_cast<Item*>(item(i))->GetMaterial()) dragged.Append(material);
     constexpr Int32 Nodes = 201;
     if (dragged.GetCount()) RunDrag({Nodes, &dragged});
   }

@@ -19,8 +19,7 @@ void AddCommand(QMenu& menu, Int32 id, std::function<void()> const& choose) {
   if (NodeIcon icon; FindIcon(id, icon)) action->setIcon(QIcon(QPixmap::fromImage(ToQt(icon))));
   auto const ask = [action, id] {
     Int32 const state = CommandState(id);
-    String const name = CommandName(id), keys = Keys::GetText(id);
-    action->setText(ToQt(keys.IsEmpty() ? name : name + "\t" + keys));
+    action->setText(Keys::AddTo(ToQt(CommandName(id)), id));
     action->setEnabled(state & CommandEnabled);
     action->setCheckable(state == CommandChecked);
     action->setChecked(state == CommandChecked);

@@ -1,8 +1,8 @@
-// Connections are links of materials and shaders. A shader lies in what links to it; where several need it, each has an
-// instance of a shared one.
+#include "materials/nodesystem/ConnectionEditing.h"
+
 #include <algorithm>
 
-#include "dialogs/NodeSystemUi.h"
+#include "cinema/BaseDocument.h"
 #include "materials/nodesystem/INodePortsHandler.h"
 #include "materials/nodesystem/MaterialNodesHook.h"
 #include "materials/shaders/SharedShader.h"
@@ -105,7 +105,7 @@ void removeInstance(SharedShader& shared, UndoHandle& undo) {
 
 }
 
-void NodeSystemUi::createConnection(ConnectionInfo const& info, UndoHandle& undo) {
+void createConnection(ConnectionInfo const& info, UndoHandle& undo) {
   Input const input(info.targetNode, info.targetPortId, undo);
   if (!info.sourceNode || !input) return;
   if (input.getLinked()) removeConnection(info, undo, true);
@@ -127,7 +127,7 @@ void NodeSystemUi::createConnection(ConnectionInfo const& info, UndoHandle& undo
   EventAdd();
 }
 
-void NodeSystemUi::rewireConnection(ConnectionInfo const& from, ConnectionInfo const& to, UndoHandle& undo) {
+void rewireConnection(ConnectionInfo const& from, ConnectionInfo const& to, UndoHandle& undo) {
   bool const isSameTarget = from.targetNode == to.targetNode;
   Flags<PortHandlerBehaviorFlag> behaviour;
   if (isSameTarget) behaviour = PortHandlerBehaviorFlag::KeepLayerOnUnlink;  // ids stay until both ports are written
@@ -149,7 +149,7 @@ void NodeSystemUi::rewireConnection(ConnectionInfo const& from, ConnectionInfo c
   EventAdd();
 }
 
-void NodeSystemUi::removeConnection(ConnectionInfo const& info, UndoHandle& undo, bool makesRoom) {
+void removeConnection(ConnectionInfo const& info, UndoHandle& undo, bool makesRoom) {
   Flags<PortHandlerBehaviorFlag> behaviour;
   if (makesRoom) behaviour = PortHandlerBehaviorFlag::KeepLayerOnUnlink;
   Input const input(info.targetNode, info.targetPortId, undo, behaviour);
