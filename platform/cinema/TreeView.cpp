@@ -40,6 +40,7 @@ Bool TreeViewFunctions::ContextMenuCall(void*, void*, void*, Int32, Int32) { ret
 void TreeViewFunctions::DeletePressed(void*, void*) {}
 Bool TreeViewFunctions::InputEvent(void*, void*, GeUserArea*, const BaseContainer&) { return false; }
 Bool TreeViewFunctions::GetItemIcon(void*, void*, void*, NodeIcon&) { return false; }
+String TreeViewFunctions::GetTip(void*, void*, void*, Int32) { return {}; }
 
 // --- the view ---
 

@@ -49,6 +49,8 @@ class TreeViewFunctions {
   // Mouse and keys, before the view looks at them. True: the view leaves them to the dialog around it
   virtual Bool InputEvent(void* root, void* user, GeUserArea* area, const BaseContainer& msg);
   virtual Bool GetItemIcon(void* root, void* user, void* item, NodeIcon& icon);  // before the name; false: none
+  // Explains the item where the pointer rests, or the column when that is its title: a null item. Empty
+  virtual String GetTip(void* root, void* user, void* item, Int32 column);
 };
 // GUI 1000475. Settings, all Bool: `brdr` border, `tvhh` header row, `tvnm` single selection, `tvck` cursor keys,
 // `tvod` accepts drops from outside, `tvab` alternating rows.

@@ -1,5 +1,6 @@
 #include "dialogs/MultipassTreeView.h"
 
+#include "cinema/GeResource.h"
 #include "cinema/GeUserArea.h"
 #include "cinema/GuiColors.h"
 #include "cinema/MainLoop.h"
@@ -120,6 +121,13 @@ Bool MultipassTreeView::GetItemIcon(void* root, void* user, void* item, NodeIcon
   if (item == getTop(root)) return FindIcon(CommandId::RenderPasses, icon);
   RenderPassType const type{getParameters(getNode(item)).GetInt32(PassParameter::Type, -1)};
   return static_cast<MultipassDialog*>(user)->icons.get(type, icon);
+}
+
+::String MultipassTreeView::GetTip(void* root, void*, void* item, Int32 column) {
+  if (column == EnabledColumn) return LoadSymbolString("NUBRIX_PASS_ENABLED");
+  if (column == FilterColumn) return LoadSymbolString("NUBRIX_PASS_FILTERED");
+  if (!item || item == getTop(root)) return {};
+  return StaticPassesTreeView::explain(RenderPassType(getParameters(getNode(item)).GetInt32(PassParameter::Type, -1)));
 }
 
 Bool MultipassTreeView::IsSelected(void*, void*, void* item) { return getNode(item).HasBits(NodeBit::Selected); }

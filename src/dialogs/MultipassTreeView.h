@@ -37,6 +37,7 @@ class MultipassTreeView final : public TreeViewFunctions {
   Bool ContextMenuCall(void* root, void* user, void* item, Int32 column, Int32 command) override;
   void DeletePressed(void* root, void* user) override;
   Bool GetItemIcon(void* root, void* user, void* item, NodeIcon& icon) override;
+  ::String GetTip(void* root, void* user, void* item, Int32 column) override;
 
   static bool isFolder(GeListNode const&);
 

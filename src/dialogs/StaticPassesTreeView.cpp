@@ -1,5 +1,6 @@
 #include "dialogs/StaticPassesTreeView.h"
 
+#include "cinema/GeResource.h"
 #include "dialogs/MultipassDialog.h"
 
 namespace Kestal::Nubrix {
@@ -124,6 +125,13 @@ void StaticPassesTreeView::CreateContextMenu(void*, void*, void*, Int32, BaseCon
 Bool StaticPassesTreeView::GetItemIcon(void*, void* user, void* item, NodeIcon& icon) {
   return static_cast<MultipassDialog*>(user)->icons.get(
       getNode(item).isHeader ? RenderPassType::Folder : RenderPassType(getNode(item).id), icon);
+}
+
+::String StaticPassesTreeView::explain(RenderPassType type) {
+  return LoadSymbolString("NUBRIX_PASS_" + IntToString(Int32(type)));
+}
+::String StaticPassesTreeView::GetTip(void*, void*, void* item, Int32) {
+  return item && !getNode(item).isHeader ? explain(RenderPassType(getNode(item).id)) : ::String();
 }
 
 }

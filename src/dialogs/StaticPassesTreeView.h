@@ -63,6 +63,9 @@ class StaticPassesTreeView final : public TreeViewFunctions {
   void FreeDragData(void* root, void* user, void* data) override;
   void CreateContextMenu(void* root, void* user, void* item, Int32 column, BaseContainer& menu) override;
   Bool GetItemIcon(void* root, void* user, void* item, NodeIcon& icon) override;
+  ::String GetTip(void* root, void* user, void* item, Int32 column) override;
+
+  static ::String explain(Multipass::RenderPassType);  // what such a pass shows
 
  private:
   FlatSet<Int32>& mOpened;

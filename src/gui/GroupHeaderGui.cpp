@@ -18,10 +18,6 @@ namespace {
 
 enum Gadget : Int32 { WithHelp = 900, IconGroup, Title = 1000, Space, Icon };
 
-// Settings that a description may give.
-namespace HeaderSetting {
-constexpr Int32 Space = 10000, Offset = 10001, Checkable = 10002, HelpText = 10003, MainGroup = 10004, NoLine = 10005;
-}
 constexpr CustomProperty PROPERTIES[] = {{HeaderSetting::Space, "SPACE", 15},
                                          {HeaderSetting::Offset, "OFFSET", 15},
                                          {HeaderSetting::Checkable, "CHECKABLE", 1},
@@ -101,8 +97,9 @@ std::pair<BaseBitmap const*, bool> getHelpIconFromCache(bool mainGroup) {
   static bool isFreedAtEnd = false;
   if (!std::exchange(isFreedAtEnd, true))
     getNubrixPlugin()->registerFinalizer(Function<void()>(&freeHelpIcons), PluginFinalizerPhase::ActivityEnd);
-  BaseBitmap::Free(icon.bitmap);
+  BaseBitmap* former = icon.bitmap;
   icon = {background, foreground, drawHelpIcon(background, foreground, mainGroup ? 0 : 1)};
+  BaseBitmap::Free(former);  // not before: users tell the new one by its address
   return {icon.bitmap, true};
 }
 
@@ -131,12 +128,12 @@ class MainGroupArea : public GeUserArea {
 GroupHeaderGui::GroupHeaderGui(BaseContainer const& settings, CustomGuiPlugin* plugin)
     : iCustomGui(settings, plugin),
       mTitle(getExtendedName(settings)),
+      mHelpText(toTooltip(settings.GetString(HeaderSetting::HelpText))),
       mSpace(settings.GetInt32(HeaderSetting::Space)),
+      mIsMainGroup(settings.GetBool(HeaderSetting::MainGroup)),
       mIsCheckable(settings.GetBool(HeaderSetting::Checkable)),
       mHasLine(!settings.GetBool(HeaderSetting::NoLine)) {
-  if (GlobalPreferences::getValue(GlobalPreferences::HelpIcons).GetBool())
-    mHelpText = toTooltip(settings.GetString(HeaderSetting::HelpText));
-  if (settings.GetBool(HeaderSetting::MainGroup)) mMainGroup = std::make_unique<MainGroupArea>(mTitle);
+  if (mIsMainGroup && !mTitle.IsEmpty()) mMainGroup = std::make_unique<MainGroupArea>(mTitle);
 }
 
 GroupHeaderGui::~GroupHeaderGui() = default;
@@ -160,7 +157,7 @@ Bool GroupHeaderGui::CreateLayout() {
   }
   if (hasHelp) {
     BeginGroup(IconGroup, 0, 1, 1, {}, NO_EFFECT);
-    createTooltipIcon(getHelpIconFromCache(mMainGroup != nullptr).first);
+    showIcon();
     EndGroup();
     EndGroup();
   }
@@ -169,17 +166,25 @@ Bool GroupHeaderGui::CreateLayout() {
   return true;
 }
 
-void GroupHeaderGui::createTooltipIcon(BaseBitmap const* icon) {
+// Null: the user wants none.
+BaseBitmap const* GroupHeaderGui::getWantedIcon() const {
+  bool const isWanted = GlobalPreferences::getValue(GlobalPreferences::HelpIcons).GetBool();
+  return isWanted ? getHelpIconFromCache(mIsMainGroup).first : nullptr;
+}
+
+void GroupHeaderGui::showIcon() {
+  mIcon = getWantedIcon();
+  if (!mIcon) return;
   BaseContainer settings;
   settings.SetBool(FourCC("butt"), true);
   settings.SetBool(FourCC("nbrd"), true);
   settings.SetInt32(FourCC("brdr"), 0);
   settings.SetInt32(FourCC("obrd"), 0);
-  settings.SetInt32(FourCC("bkcl"), mMainGroup ? GuiColor::Bar : GuiColor::Background);
+  settings.SetInt32(FourCC("bkcl"), mIsMainGroup ? GuiColor::Bar : GuiColor::Background);
   settings.SetString(FourCC("ttip"), mHelpText);
   settings.SetBool(FourCC("nofd"), true);
   auto* const button = static_cast<BitmapButtonGui*>(AddGui(Icon, GuiId::BitmapButton, {}, 0, 0, 0, settings));
-  if (button) button->SetImage(icon);
+  if (button) button->SetImage(mIcon);
 }
 
 Bool GroupHeaderGui::Message(BaseContainer const& message, BaseContainer& result) {
@@ -193,14 +198,12 @@ Bool GroupHeaderGui::Message(BaseContainer const& message, BaseContainer& result
   return iCustomGui::Message(message, result);
 }
 
-// Colours may have changed.
+// Colours or preferences may have changed.
 Bool GroupHeaderGui::CoreMessage(Int32 id, BaseContainer const& message) {
-  if (id == FourCC("drcl") && !mHelpText.IsEmpty()) {
-    auto const [icon, isNew] = getHelpIconFromCache(mMainGroup != nullptr);
-    if (isNew && ClearGroup(IconGroup)) {
-      createTooltipIcon(icon);
-      Relayout(IconGroup);
-    }
+  bool const mayDiffer = id == FourCC("drcl") && !mHelpText.IsEmpty();
+  if (mayDiffer && mIcon != getWantedIcon() && ClearGroup(IconGroup)) {
+    showIcon();
+    Relayout(IconGroup);
   }
   return iCustomGui::CoreMessage(id, message);
 }

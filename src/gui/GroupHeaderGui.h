@@ -6,8 +6,13 @@
 
 namespace Kestal::Nubrix {
 
+// Settings that a description may give the head of a group.
+namespace HeaderSetting {
+constexpr Int32 Space = 10000, Offset = 10001, Checkable = 10002, HelpText = 10003, MainGroup = 10004, NoLine = 10005;
+}
+
 // The head of several parameters: a bar or a title line, with a check box for its own parameter and an icon that shows
-// a help text.
+// a help text, while the user wants such icons.
 class GroupHeaderGui : public iCustomGui {
  public:
   GroupHeaderGui(BaseContainer const& settings, CustomGuiPlugin*);
@@ -22,12 +27,15 @@ class GroupHeaderGui : public iCustomGui {
   Bool SupportLayoutSwitch() override { return false; }
 
  private:
-  void createTooltipIcon(BaseBitmap const* icon);
+  BaseBitmap const* getWantedIcon() const;
+  void showIcon();
 
-  ::String mTitle, mHelpText;  // no help text: no icon
+  ::String const mTitle, mHelpText;  // no help text: no icon
   Int32 mSpace;
+  bool const mIsMainGroup;
   bool mIsCheckable, mIsChecked = true, mHasLine;
-  std::unique_ptr<class MainGroupArea> mMainGroup;  // null: a title line
+  BaseBitmap const* mIcon = nullptr;                // that is shown; only compared
+  std::unique_ptr<class MainGroupArea> mMainGroup;  // null: a title line, or no title
 };
 
 class GroupHeaderGuiData : public NubrixGUIPlugin<GroupHeaderGuiData, GroupHeaderGui, 1032507> {

@@ -10,6 +10,7 @@
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "conversion/ContainerConverter.h"
+#include "gui/ExtendedDescription.h"
 #include "kestal/FileUtils.h"
 #include "lights/HostLight.h"
 #include "lights/LightParameters.h"
@@ -244,6 +245,7 @@ Bool NubrixLight::GetDDescription(GeListNode* node, Description* description, DE
       showAll({Radius, Length});
       break;
   }
+  handleExtendedDescription(description);
   flags |= DESCFLAGS_DESC::Loaded;
   return true;
 }

@@ -9,6 +9,7 @@
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
 #include "conversion/ContainerConverter.h"
+#include "gui/ExtendedDescription.h"
 #include "kestal/MainThread.h"
 #include "lights/HostLight.h"
 #include "lights/LightParameters.h"
@@ -198,6 +199,11 @@ Bool NubrixSun::Message(GeListNode* node, Int32 type, void* data) {
     }
   }
   return ObjectData::Message(node, type, data);
+}
+
+Bool NubrixSun::GetDDescription(GeListNode* node, Description* description, DESCFLAGS_DESC& flags) {
+  if (!ObjectData::GetDDescription(node, description, flags)) return false;
+  return handleExtendedDescription(description);
 }
 
 bool NubrixSun::isEnabled(Int32 id, BaseContainer const& c) const {

@@ -19,6 +19,7 @@ class NubrixSun : public NubrixNodePlugin<NubrixSun, ObjectData, ObjectType::Sun
   Bool Init(GeListNode*) override;
   Bool Read(GeListNode*, HyperFile*, Int32 level) override;
   Bool Message(GeListNode*, Int32 type, void* data) override;
+  Bool GetDDescription(GeListNode*, Description*, DESCFLAGS_DESC&) override;
   bool isEnabled(Int32 id, BaseContainer const&) const override;
   Bool AddToExecution(BaseObject*, PriorityList*) override;
   EXECUTIONRESULT Execute(BaseObject*, BaseDocument*, BaseThread*, Int32 priority, EXECUTIONFLAGS) override;

@@ -8,6 +8,7 @@
 #include "cinema/HostDialogs.h"
 #include "cinema/NodeTypes.h"
 #include "dataobjects/MaterialHandles.h"
+#include "gui/ExtendedDescription.h"
 #include "materials/LightConversion.h"
 #include "materials/PhysicalMaterialParameters.h"
 #include "materials/PhysicalPresets.h"
@@ -178,6 +179,7 @@ Bool PhysicalMaterial::GetDDescription(GeListNode* node, Description* descriptio
     if (isSpecular) showAsSpecular(entries, ior);
 
   if (BaseContainer* const choices = entries.getChoices(Preset)) listPhysicalPresets(*choices);
+  handleExtendedDescription(description);
   return true;
 }
 

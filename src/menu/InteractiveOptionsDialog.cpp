@@ -27,7 +27,7 @@ bool isRendering() { return Render::isRunning(Render::RenderingCheckFlag::Intera
 }
 
 Bool InteractiveOptionsDialog::CreateLayout() {
-  SetTitle("Nubrix IR");
+  SetTitle("Interactive Render in View");
   BeginGroup(Gadget::Whole, FitH, 2, 0);
   SetPadding(5, 5, 5, 5);
   BeginGroup(Gadget::Labels, FitH, 0, 4);

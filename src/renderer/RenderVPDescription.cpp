@@ -94,7 +94,6 @@ void adaptToSettings(PanelEntries const& entries, BaseContainer const& c, BaseDo
 Bool RenderVP::GetDDescription(GeListNode* node, Description* description, DESCFLAGS_DESC& flags) {
   using namespace Kestal::Nubrix;
   if (!node || !description || !description->LoadDescription(node->GetType())) return false;
-  handleExtendedDescription(description);
   RenderSettingSynchronizer::setupDescriptionBounds(*description);
   PanelEntries const entries(*description);
   if (BaseContainer const* c = static_cast<BaseList2D*>(node)->GetDataInstance())
@@ -104,6 +103,7 @@ Bool RenderVP::GetDDescription(GeListNode* node, Description* description, DESCF
   entries.setChoices<EnviroLightType>(EnvironmentSampling);
   entries.setChoices<MapDebugVisualizationMode>(ShownComponent);
   LinkedFieldGui::initializeLinkedFields(static_cast<BaseList2D*>(node), *description, &findOverridingNode);
+  handleExtendedDescription(description);
   flags |= DESCFLAGS_DESC::Loaded;
   return VideoPostData::GetDDescription(node, description, flags);
 }

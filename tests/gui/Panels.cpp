@@ -1,4 +1,5 @@
 #include <QApplication>
+#include <QToolTip>
 #include <QWidget>
 #include <ctime>
 #include <map>
@@ -7,14 +8,18 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
+#include "cinema/BasePlugin.h"
 #include "cinema/Description.h"
+#include "cinema/Desktop.h"
 #include "cinema/HostScript.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/src/NodeCore.h"
+#include "cinema/src/PrefsPage.h"
 #include "cinema/src/gui/AttributeManager.h"
 #include "cinema/src/gui/Hand.h"
 #include "dialogs/HelpDialog.h"
 #include "gui/ExtendedDescription.h"
+#include "gui/GlobalPreferences.h"
 #include "gui/LinkDescriptionGui.h"
 #include "gui/multipass/passes/BasePassInterface.h"
 #include "support/RunningPlugin.h"
@@ -96,9 +101,26 @@ TEST_F(Panels, ExplainTheirParameters) {
   ActiveObjectManager_SetObject(OBJECTS, lamp, 0, {});
   host->Pump();
   ASSERT_TRUE(panel->Reveal(INTENSITY));
-  QStringList tips;
-  for (QWidget const* const widget : QApplication::allWidgets()) tips << widget->toolTip();
-  EXPECT_FALSE(tips.filter("Multiplies the emission").isEmpty());
+  // As somebody sees it who waits there with the mouse.
+  auto const isExplained = [](char const* text) {
+    auto const widgets = QApplication::allWidgets();
+    auto const found = std::ranges::find_if(
+        widgets, [&](QWidget const* widget) { return widget->isVisible() && widget->toolTip().contains(text); });
+    if (found == widgets.end()) return false;
+    QToolTip::showText((*found)->mapToGlobal(QPoint(5, 5)), (*found)->toolTip(), *found);
+    PictureWindows(SOURCE_DIR "/build/windows/tips");
+    return true;
+  };
+  EXPECT_TRUE(isExplained("Multiplies the emission"));
+
+  // All explanations of a group stand behind the icon in its bar, while the user wants icons.
+  auto* const page = FindPlugin(Kestal::Nubrix::HiddenType::Preferences, PluginType::PrefsPage);
+  for (bool const isWanted : {false, true}) {
+    static_cast<PrefsPage*>(page->GetPluginStructure())
+        ->node->SetParameter(Kestal::Nubrix::GlobalPreferences::HelpIcons, isWanted);
+    host->Pump();
+    EXPECT_EQ(isExplained("<b>Intensity</b>: Multiplies the emission"), isWanted);
+  }
 }
 
 // The values that a control must take: the ends of its range, and the first one. A switch may be one of several of

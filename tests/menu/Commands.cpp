@@ -60,7 +60,7 @@ TEST_F(Commands, StandOnceInMenusThatAreBuiltAgain) {
   RebuildMenus();
   EXPECT_EQ(DumpMenu(*GetMenuResource("M_EDITOR")).ToUtf8(), first);
   EXPECT_NE(first.find("\nNubrix\n  Nubrix Sky"), first.npos) << first;
-  EXPECT_NE(first.find("Node Editor… [1040908]"), first.npos) << first;
+  EXPECT_NE(first.find("Node Material Editor… [1040908]"), first.npos) << first;
   EXPECT_TRUE(MenuFactory::checkEntryExist(CommandId::ShadowCatcherMaterial));
   EXPECT_FALSE(MenuFactory::checkEntryExist(12));
 }

@@ -3,6 +3,7 @@
 #include "cinema/HyperFile.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/ObjectData.h"
+#include "gui/ExtendedDescription.h"
 #include "gui/multipass/passes/BasePassInterface.h"
 #include "utils/PanelEntries.h"
 
@@ -48,6 +49,7 @@ class MultipassDescriptionNode final : public NubrixNodePlugin<MultipassDescript
     if (!info.flags.has(PassFlag::Denoise)) entries.hide(PassParameter::Denoise);
     if (!info.flags.has(PassFlag::MainValue)) entries.hide(PassParameter::MainValue);
     passInterface.descriptionHook(node, description);
+    handleExtendedDescription(description);
     flags |= DESCFLAGS_DESC::Loaded;
     return ObjectData::GetDDescription(node, description, flags);
   }

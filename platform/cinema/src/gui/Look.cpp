@@ -63,6 +63,7 @@ class GroupBar : public QWidget {
  public:
   GroupBar(String const& title, int level, bool isOpen) : mIsOpen(isOpen), mLevel(level) {
     setFixedHeight(Look::Scaled(Look::RowHeight));
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);  // whatever stands in it
     auto* const line = new QHBoxLayout(this);
     line->setContentsMargins(Look::Scaled(18), 0, Look::Scaled(4), 0);
     line->setSpacing(Look::Scaled(4));

@@ -348,7 +348,7 @@ Bool TreeArea::Message(BaseContainer const& msg, BaseContainer& answer) {
   return GeUserArea::Message(msg, answer);
 }
 
-// A bubble shows the names that are cut.
+// A bubble shows what the plug-in has to say, else the names that are cut.
 Bool TreeArea::TellName(BaseContainer const& msg, BaseContainer& answer) {
   constexpr Int32 ScreenX = 3, ScreenY = 4, Bubble = 2;
   mPointerX = msg.GetInt32(ScreenX);
@@ -356,7 +356,13 @@ Bool TreeArea::TellName(BaseContainer const& msg, BaseContainer& answer) {
   ScreenToLocal(&mPointerX, &mPointerY);
   TreeRow const* const row = mFunctions ? RowAt(mPointerY) : nullptr;
   TreeColumn const* const column = ColumnAt(mPointerX);
-  if (!row || !column || column->kind != TreeColumn::Tree) return false;
+  Bool const isOnTitle = mHasHeader && mPointerY >= 0 && mPointerY < GetHeaderHeight();
+  if (!column || (!row && !isOnTitle)) return false;
+  if (String const tip = mFunctions->GetTip(mRoot, mUser, row ? row->item : nullptr, column->id); !tip.IsEmpty()) {
+    answer.SetString(Bubble, tip);
+    return true;
+  }
+  if (!row || column->kind != TreeColumn::Tree) return false;
   String const name = GetName(*row);
   NodeIcon icon;
   Int32 const picture = mFunctions->GetItemIcon(mRoot, mUser, row->item, icon) ? Look::Scaled(20) : 0;

@@ -31,7 +31,7 @@ constexpr Parameter cameraParameters[] = {
       "Custom|Super Wide (15 mm)|Wide (25 mm)|Moderately Wide (28 mm)|Classic (36 mm)|Normal (50 mm)|Portrait (80 mm)|"
       "Tele (135 mm)|Super Tele (300 mm)"),
     R(1201, 8, "F-Stop"),
-    R(1211, 1.0 / 30, "Shutter Speed").In("s"),
+    R(1211, 1.0 / 30, "Shutter Speed (s)"),
     R(1231, 200, "ISO"),
     R(1311, 6500, "White Balance").In("K"),
     B(1312, false),

@@ -64,7 +64,8 @@ struct HeadedGroup {
 // The heading that a group consists of; null: it is another one.
 Description::Entry* findHeading(Description::Entry& group) {
   Description::Entry* const first = group.GetDown();
-  bool const isHeading = first && first->settings->GetInt32(DescKey::Gui) == GroupHeaderGuiData::PLUGIN_ID;
+  bool const isHeading = first && first->id[0].dataType != DataType::Group &&
+                         first->settings->GetInt32(DescKey::Gui) == GroupHeaderGuiData::PLUGIN_ID;
   return isHeading ? first : nullptr;
 }
 
