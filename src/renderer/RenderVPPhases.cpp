@@ -297,7 +297,7 @@ Int32 RenderVP::watchRender(BaseThread* thread) {
   constexpr int OFTEN = 10, SOMETIMES = 50, AT_REST = 1000, BESIDE_OPEN_VIEWS = 500;
   bool const interactive = mSession->isInteractive(), inViewport = mSession->isInteractiveViewport();
   PictureTimers timers(*mSession);
-  bool isLightKnown = false;
+  bool isLightKnown = false, isExposureKnown = false;
   int pause = interactive || mSession->isPreview() ? OFTEN : SOMETIMES;
   uint64_t seen = mSession->events->getCount(), copiedAt = seen - 1;
   for (; mSession->isRendering(); seen = waitForNews(*mSession, seen, pause, thread)) {
@@ -329,6 +329,7 @@ Int32 RenderVP::watchRender(BaseThread* thread) {
     if (!hasPicture || !(rests || timers.copy.check())) continue;
     if (!isLightKnown) isLightKnown = RenderWarnings::warnOfDarkness(*mSession);
     CopyFlags flags = FrameCopy::EVERYTHING;
+    if (!isExposureKnown) isExposureKnown = RenderWarnings::warnOfWhiteness(*mSession);
     if (interactive && !inViewport) flags = CopyFlag::VFB_CHANNEL;
     if (!interactive && mSession->isGlobalSession() && !timers.wholeCopy.check()) flags = FrameCopy::SHOWN;
     flags = flags | CopyFlag::PREVIEW;
@@ -348,7 +349,8 @@ Int32 RenderVP::watchRender(BaseThread* thread) {
     return copied == RenderResult::UserBreak ? RenderResult::Ok : copied;
   }
   if (!isLightKnown) RenderWarnings::warnOfDarkness(*mSession);
-  RenderWarnings::warnOfExposure(*mSession);
+  if (!isExposureKnown) RenderWarnings::warnOfWhiteness(*mSession);
+  RenderWarnings::warnOfUnderexposure(*mSession);
   return RenderResult::Ok;
 }
 

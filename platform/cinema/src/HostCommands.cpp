@@ -1,6 +1,7 @@
 #include "cinema/src/HostCommands.h"
 
 #include "cinema/BaseDocument.h"
+#include "cinema/BaseDraw.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseObject.h"
 #include "cinema/CommandData.h"
@@ -52,6 +53,24 @@ template<class... Parent> class HostCommandOf : public CommandDataOf<Parent...> 
 
 Int32 EnabledWithDocument(BaseDocument* document) { return document ? CommandEnabled : 0; }
 
+// As the user looks: cameras show what the view shows, and a sun lights it, from over the left shoulder.
+void PlaceByView(BaseDocument const& document, BaseObject& object) {
+  constexpr Int32 RenderersSun = 1032153;
+  constexpr Float BesideView = -0.7;
+  BaseDraw const* const view = document.GetActiveView();
+  if (!view) return;
+  BaseObject* const sceneCamera = view->GetSceneCamera(&document);
+  BaseObject& shown = sceneCamera ? *sceneCamera : *view->GetEditorCamera();
+  if (object.GetType() == Ocamera) {
+    *object.GetDataInstance() = *shown.GetDataInstance();
+    object.SetMg(shown.GetMg());
+  } else if (object.GetType() == RenderersSun) {
+    constexpr Int32 Rotation = 904;
+    Vector const turn(MatrixToHPB(shown.GetMg()).x + BesideView, object.GetAbsRot().y, 0);
+    object.SetParameter(DescID(Rotation), turn, DESCFLAGS_SET::UserInteraction);  // its own angles follow
+  }
+}
+
 // What every creating command does around the insertion: one undo step, selection, message, event.
 Bool InsertNewObject(BaseDocument* document, BaseObject* object) {
   if (!object) return false;
@@ -62,6 +81,7 @@ Bool InsertNewObject(BaseDocument* document, BaseObject* object) {
   document->SetSelection(object, 0);
   document->EndUndo();
   object->Message(NodeMessage::Created, document);
+  PlaceByView(*document, *object);
   EventAdd();
   return true;
 }

@@ -1,20 +1,28 @@
 #include "renderer/utils/RenderWarnings.h"
 
+#include <algorithm>
+
+#include "app/Plugin.h"
 #include "cinema/BaseMaterial.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
 #include "foundation/Guarded.h"
 #include "foundation/StringUtils.h"
+#include "lights/LightChecks.h"
 #include "materials/PhysicalMaterialParameters.h"
 #include "plugin/PluginIds.h"
 #include "renderer/Multipass.h"
 #include "renderer/RenderFrameData.h"
+#include "renderer/RenderParameters.h"
 #include "renderer/RenderSession.h"
+#include "renderer/RenderVP.h"
 #include "renderer/materials/UsedMaterials.h"
 #include "renderer/utils/SynchronizedSettings.h"
 #include "utils/Converter.h"
+#include "utils/DocumentUtils.h"
 #include "utils/Logging.h"
+#include "utils/NodeUtils.h"
 #include "utils/RenderSettingsParameters.h"
 
 namespace Kestal::Nubrix {
@@ -42,7 +50,7 @@ String getReasonForLostPasses(RenderData const& settings, bool isShown) {
 
 bool isWatched(RenderSession const& session) { return !session.isInteractive() && !session.isPreview(); }
 
-enum Problem { LostPasses, SolidTranslucency, Darkness, Exposure, ProblemCount };
+enum Problem { LostPasses, SolidTranslucency, NoLight, Whiteness, Darkness, ProblemCount };
 
 // Some hosts render a film as many single frames: a frame says nothing that one before it has said.
 struct LastProblem {
@@ -52,7 +60,8 @@ struct LastProblem {
 Guarded<LastProblem[ProblemCount]> gLastProblems;
 
 // An empty text: there is no such problem.
-void report(Problem problem, VideoPostStruct const& call, String const& text) {
+void report(Problem problem, VideoPostStruct const& call, String const& text,
+            Stack<ErrorMsg::UserCallback> buttons = {}) {
   String const name = Converter::convertString(call.document->GetDocumentName().GetString());
   LastProblem const now{text.empty() ? String() : name + "\n" + text, call.document->GetTime()};
   LastProblem last = now;
@@ -60,7 +69,8 @@ void report(Problem problem, VideoPostStruct const& call, String const& text) {
     auto const problems = gLastProblems.access();
     std::swap((*problems)[problem], last);
   }
-  if (!text.empty() && (now.text != last.text || now.frame <= last.frame)) reportWarning(text);
+  if (!text.empty() && (now.text != last.text || now.frame <= last.frame))
+    reportWarning(text, {.buttons = std::move(buttons)});
 }
 
 // Light goes through to the other side of a surface only if there is nothing between the two.
@@ -69,6 +79,40 @@ bool isSolidTranslucency(BaseMaterial& material) {
   BaseContainer const& c = *material.GetDataInstance();
   return material.IsInstanceOf(MaterialType::Physical) && c.GetBool(TranslucencyOn) && !c.GetBool(ThinWalled) &&
          c.GetFloat(TranslucencyFraction.value) > 0;
+}
+
+constexpr float NEARLY_ALL = 0.98f;
+
+// Of the pixels as the screen shows them, but for effects, which take time.
+template<class Condition> float getShare(RenderSession const& session, Condition const& isCounted) {
+  constexpr int BEAUTY = -1, STEP = 4, EXPOSED = 0x43;
+  IFrameBuffer const& frameBuffer = session.core->getFrameBuffer();
+  auto const pixels = frameBuffer.readPreview(BEAUTY, STEP, EXPOSED, frameBuffer.getRegion()).pixels;
+  return float(std::count_if(pixels.begin(), pixels.end(), isCounted)) / std::max<float>(1, float(pixels.size()));
+}
+
+constexpr float DAYLIGHT = -5, ENOUGH_FOR_DAYLIGHT = -4;  // exposures
+
+bool isLitByDay(BaseDocument& document) {
+  for (Detail::C4DNodeIterator<BaseObject> object(document.GetFirstObject()); object; ++object)
+    if (((*object)->IsInstanceOf(ObjectType::Sun) || (*object)->IsInstanceOf(ObjectType::Sky)) &&
+        isLightNode(*object, nullptr, {}))
+      return true;
+  return false;
+}
+
+// As the user would, also in the picture. Another one may have been rendered since.
+void exposeForDaylight(Optional<GeMarker> const& marker) {
+  SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
+  Optional<GeMarker> const shown = session->getDocumentMarker();
+  if (shown && marker && *shown == *marker) return session->settings->set(Setting::Exposure, DAYLIGHT);
+  BaseDocument* const document = marker ? Converter::findDocumentByMarker(*marker) : nullptr;
+  BaseVideoPost* const renderer = RenderVP::find(document);
+  if (!renderer) return;
+  UndoHandle undo(*document, UndoHandle::Mode::OwnGroup);
+  undo.addUndo(UNDOTYPE::CHANGE_SMALL, renderer);
+  renderer->SetParameter(DescID(RenderParameters::Exposure), GeData(Float(DAYLIGHT)));
+  EventAdd();
 }
 
 }
@@ -111,36 +155,49 @@ bool RenderWarnings::warnOfDarkness(RenderSession const& session) {
   String problem;
   if (!hasLight && isBlack())
     problem = "The picture is black, since the scene has no light: add a lamp, a sun or a sky";
-  report(Darkness, *session.frameData.videoPostStruct, problem);
+  report(NoLight, *session.frameData.videoPostStruct, problem);
   return true;
 }
 
-void RenderWarnings::warnOfExposure(RenderSession const& session) {
-  IFrameBuffer const& frameBuffer = session.core->getFrameBuffer();
-  if (!isWatched(session) || !frameBuffer.hasImage()) return;
-  constexpr int BEAUTY = -1, STEP = 4, EXPOSED = 0x43;  // without effects, which take time
-  constexpr float WHITE = 0.95f, BLACK = 0.003f, NEARLY_ALL = 0.98f;
-  auto const pixels = frameBuffer.readPreview(BEAUTY, STEP, EXPOSED, frameBuffer.getRegion()).pixels;
-  int white = 0, black = 0, all = 0;
-  for (Rgb const& pixel : pixels) {
-    ++all;
-    white += std::min({pixel.r, pixel.g, pixel.b}) > WHITE;
-    black += std::max({pixel.r, pixel.g, pixel.b}) < BLACK;
+bool RenderWarnings::warnOfWhiteness(RenderSession const& session) {
+  if (!isWatched(session)) return true;
+  if (session.core->getStats().getPassCount() == 0 || !session.core->getFrameBuffer().hasImage()) return false;
+  VideoPostStruct const& call = *session.frameData.videoPostStruct;
+  bool const isPhotographic = session.settings->get(Setting::PhotographicExposure).toBool();
+  bool const isDaylight = !isPhotographic && isLitByDay(*call.document) &&
+                          session.settings->get(Setting::Exposure).toFloat() > ENOUGH_FOR_DAYLIGHT;
+  float const white = getShare(session, [](Rgb const& pixel) { return std::min({pixel.r, pixel.g, pixel.b}) > 0.95f; });
+  if (isDaylight && white >= 0.5f) {
+    String const value = toStr(int(DAYLIGHT));
+    report(
+        Whiteness, call,
+        "Much of the picture is white: daylight needs a lower \"Exposure\" in the render settings, with a Nubrix Sun "
+        "about " +
+            value,
+        {{[marker = session.getDocumentMarker()] { exposeForDaylight(marker); }, "Set Exposure to " + value}});
+  } else {
+    String const advice = isPhotographic ? String("lower \"ISO\", raise \"F-number\" or \"Shutter speed\"")
+                                         : String("lower \"Exposure\" in the render settings");
+    report(Whiteness, call,
+           white > NEARLY_ALL ? "Nearly all of the picture is white: " + advice + ", or dim the lights" : String());
   }
+  return true;
+}
+
+void RenderWarnings::warnOfUnderexposure(RenderSession const& session) {
+  if (!isWatched(session) || !session.core->getFrameBuffer().hasImage()) return;
   bool const hasLight = session.core->getStats().getValue(StatId::Lights) > 0 || session.frameData.getLights().size();
   bool const isPhotographic = session.settings->get(Setting::PhotographicExposure).toBool();
+  float const black = getShare(session, [](Rgb const& pixel) {
+    return std::max({pixel.r, pixel.g, pixel.b}) < 0.003f;
+  });
   String problem;
-  if (float(white) > NEARLY_ALL * float(all))
-    problem = String("Nearly all of the picture is white: ") +
-              (isPhotographic ? String("lower \"ISO\", raise \"F-number\" or \"Shutter speed\"")
-                              : String("lower \"Exposure\" in the render settings")) +
-              ", or dim the lights";
-  if (float(black) > NEARLY_ALL * float(all) && hasLight)
+  if (black > NEARLY_ALL && hasLight)
     problem = String("Nearly all of the picture is black: ") +
               (isPhotographic ? String("raise \"ISO\", lower \"F-number\" or \"Shutter speed\", or raise")
                               : String("raise \"Exposure\" in the render settings, or")) +
               " the power of the lights";
-  report(Exposure, *session.frameData.videoPostStruct, problem);
+  report(Darkness, *session.frameData.videoPostStruct, problem);
 }
 
 }

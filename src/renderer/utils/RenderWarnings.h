@@ -14,7 +14,9 @@ void warnOfLostPasses(RenderSession const&, VideoPostStruct const&, bool isShown
 void warnOfSolidTranslucency(RenderSession const&);
 // While the core renders, or after it: a scene without light. False: it is too early to tell.
 bool warnOfDarkness(RenderSession const&);
-// After a render: a picture that has light, and yet hardly anything but white or black.
-void warnOfExposure(RenderSession const&);
+// From the first pass on: a picture that is too bright to show anything, as daylight makes it. False: as above.
+bool warnOfWhiteness(RenderSession const&);
+// After a render: a picture that has light, and yet hardly anything but black.
+void warnOfUnderexposure(RenderSession const&);
 
 }
