@@ -302,12 +302,15 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
   mScheduler.setParallelWorkerThreadsCount(settings.threads ? settings.threads : getLogicalProcessorCount());
   if (mFrame.getSize() == Pixel()) mFrame.setSizeAndRegion({640, 360}, {{0, 0}, {640, 360}});
   bool resume = !mClearsImage && mFrame.getContent().passes > 0;
-  if (resume)
+  if (resume) {
     mStats.add(mFrame.getContent());
-  else {
-    mFrame.clear({});
+    mFrame.forgetFormer();
+  } else {
+    if (settings.interactive || !mFrame.keepAround(RegionMask(*mSettings, mFrame.getSize()))) {
+      mFrame.clear({});
+      mFrame.setFinestStep(0);
+    }
     mFrame.setContent({});
-    mFrame.setFinestStep(0);
   }
   mFrame.setDenoised({});
   if (settings.denoiseMode > 0) mFrame.prepareGuides();

@@ -92,6 +92,34 @@ TEST_F(CoreTest, RendersOnlyItsRegions) {
   EXPECT_EQ(image(5, 28).g, 0);
 }
 
+// With another light, so that what is new can be told from what was there. Regions may grow while they render.
+TEST_F(CoreTest, RegionsLeaveTheRestOfThePicture) {
+  auto const fresh = createCore();
+  addFloorAndLight(*core);
+  core->render();
+  auto const former = read(*core);
+  for (auto const& target : {core, fresh}) {
+    target->getScene().clear();
+    target->getScene().setEnvironment(ColorOrMap(Rgb(0, 0, 3)), {});
+    target->getSettings().set(Setting::RenderRegionsOn, true);
+  }
+  auto const render = [](IRenderingCore& target, float right) {
+    target.getSettings().set(Setting::RenderRegions, Stack<Vector2>{{0, 0}, {right, 0}, {right, 1}, {0, 1}});
+    target.render();
+  };
+  for (float const right : {0.25f, 0.75f}) {
+    render(*core, right);
+    render(*fresh, right);
+    auto const image = read(*core), expected = read(*fresh);
+    for (int y = 0; y < 32; ++y)
+      for (int x = 0; x < 48; ++x)
+        ASSERT_EQ(image(x, y), float(x) < 48 * right ? expected(x, y) : former(x, y)) << x << ", " << y;
+  }
+  core->getSettings().set(Setting::RenderRegionsOn, false);
+  core->render();
+  EXPECT_FLOAT_EQ(read(*core)(47, 31).b, 3);
+}
+
 // The preview stage brings camera and lights of its own; the scene gets them out of the way again.
 TEST_F(CoreTest, PreviewsAMaterial) {
   core->getScene().setEnvironment(ColorOrMap(Rgb(100, 0, 0)), {});

@@ -223,6 +223,28 @@ SharedPtr<RegionMask const> FrameStore::getRegions() const {
   std::lock_guard guard(mLock);
   return mRegions;
 }
+bool FrameStore::keepAround(RegionMask const& regions) {
+  if (regions.acceptsAll() || !hasImage()) return false;
+  mFormer.assign(size_t(getLayout()->getPixelCount()), true);
+  takeIn(regions);
+  return true;
+}
+void FrameStore::takeIn(RegionMask const& regions) {
+  auto const layout = getLayout();
+  if (mFormer.empty() || int64_t(mFormer.size()) != layout->getPixelCount()) return;
+  for (int tile = 0; tile < layout->getTileCount(); ++tile) {
+    auto const [min, max] = layout->getTile(tile);
+    std::lock_guard guard(layout->tiles->locks[tile]);
+    for (int y = min.y; y < max.y; ++y)
+      for (int x = min.x; x < max.x; ++x) {
+        int64_t const pixel = int64_t(y) * layout->size.x + x;
+        if (!mFormer[size_t(pixel)] || !regions.accepts(x, y)) continue;
+        mFormer[size_t(pixel)] = false;
+        ++layout->tiles->changes;
+        layout->clearPixel(pixel);
+      }
+  }
+}
 void FrameStore::prepareGuides() {
   if (auto layout = getLayout(); layout && layout->guides) return;
   changeLayout([](Layout& layout) { layout.guides = makeSharedPtr<PixelPlane<Float4>>(2 * layout.getPixelCount()); });
@@ -326,6 +348,7 @@ void FrameStore::clear(Optional<FrameRegion> const& region) {
   if (!layout) return;
   if (!region) {
     std::lock_guard guard(mLock);
+    mFormer.clear();
     mMergedRows.clear();
     mTimeSinceClear.reset();
   }

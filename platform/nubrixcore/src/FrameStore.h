@@ -103,6 +103,7 @@ class RegionMask : public Polymorphic {
  public:
   RegionMask(ISettings const&, Pixel imageSize);
   bool accepts(int x, int y) const { return mPixels.empty() || mPixels[y * mWidth + x]; }
+  bool acceptsAll() const { return mPixels.empty(); }
 
  private:
   int mWidth = 0;
@@ -152,6 +153,12 @@ class FrameStore final : public IFrameBuffer {
   SharedPtr<DisplayChain const> getDisplay() const;
   void setRegions(SharedPtr<RegionMask const>);
   SharedPtr<RegionMask const> getRegions() const;
+  // Makes room for a render of regions: what lies around them in a whole picture stays as it is. False: there is
+  // neither a region nor a picture.
+  bool keepAround(RegionMask const&);
+  // Regions that grew or moved while the render runs find nothing of the former picture. Before workers read them.
+  void takeIn(RegionMask const&);
+  void forgetFormer() { mFormer.clear(); }  // the next render goes on with all that is there
   // Asked at every read that shows the stamp; an empty text: none. Set before the first read.
   Function<String()> stampText;
   // Planes for what the denoiser wants to know; they stay while the size does.
@@ -180,6 +187,7 @@ class FrameStore final : public IFrameBuffer {
   Stats& mStats;             // dumps carry its numbers
   mutable SimpleLock mLock;  // guards what follows
   SharedPtr<Layout> mLayout;
+  std::vector<bool> mFormer;  // pixels that still show the picture of before the render; empty: none
   Stack<ElementChannel> mRetired;  // removed, but found again when the same element is added anew
   Optional<FrameRegion> mFullFrame;
   SharedPtr<DisplayChain const> mDisplay;

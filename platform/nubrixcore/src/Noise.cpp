@@ -4,12 +4,13 @@
 
 namespace Kestal::Nubrix {
 
-Noise Noise::measure(FrameStore::Layout const& layout, int tile) {
+Noise Noise::measure(FrameStore::Layout const& layout, int tile, RegionMask const* regions) {
   Noise noise;
   auto const [min, max] = layout.getTile(tile);
   std::lock_guard guard(layout.tiles->locks[tile]);
   for (int y = min.y; y < max.y; ++y)
     for (int x = min.x; x < max.x; ++x) {
+      if (regions && !regions->accepts(x, y)) continue;
       int64_t const pixel = int64_t(y) * layout.size.x + x;
       SampleSums const& sums = (*layout.sums)[pixel];
       if (sums.oddWeight <= 0 || sums.weight <= sums.oddWeight) continue;

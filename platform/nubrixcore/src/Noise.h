@@ -7,7 +7,7 @@ namespace Kestal::Nubrix {
 // Half of the samples against all of them: the sums of a tile or of several.
 struct Noise {
   double error = 0, brightness = 0;
-  static Noise measure(FrameStore::Layout const&, int tile);
+  static Noise measure(FrameStore::Layout const&, int tile, RegionMask const* = nullptr);  // null: everywhere
   static Noise measure(FrameStore::Layout const&);  // of the whole image
   Noise& operator+=(Noise const& other) {
     error += other.error;

@@ -151,7 +151,9 @@ template<class Body> void RenderLoop::runWorkers(Body const& body) {
 bool RenderLoop::renderPasses(int64_t done, int64_t last) {
   int tileCount = mOrder.size(), passCount = int(last - done);
   if (tileCount == 0) mStats.addToValue(StatId::Passes, passCount);  // an empty region is done at once
-  mRegions = mFrame.getRegions();
+  SharedPtr<RegionMask const> const regions = mFrame.getRegions();
+  if (regions && regions.get() != mRegions.get()) mFrame.takeIn(*regions);
+  mRegions = regions;
   mStep = 1;
   mCoarser = 0;
   mPassesDone = done;
@@ -337,7 +339,7 @@ float RenderLoop::measureNoise(bool steer) {
   noises.resize(mOrder.size());
   mNextUnit = 0;
   runWorkers([&](Worker&) {
-    for (int i; (i = int(mNextUnit++)) < mOrder.size();) noises[i] = Noise::measure(*mLayout, mOrder[i]);
+    for (int i; (i = int(mNextUnit++)) < mOrder.size();) noises[i] = Noise::measure(*mLayout, mOrder[i], mRegions.get());
   });
 
   Noise whole;
