@@ -53,10 +53,11 @@ QString toQt(String const& text) { return QString::fromStdString(text.toUtf8());
 
 // Waits for the person at the screen; tasks of the main thread run on.
 Stack<Io::Path> askPerson(FileDialogScript::Shown const& shown) {
-  constexpr int NEW_NAME = 1, POLL_MS = 5;
+  constexpr int NEW_NAME = 1, WITHOUT_QUESTION = 2, POLL_MS = 5;
   bool const isNew = shown.flags & NEW_NAME;
   QFileDialog dialog(nullptr, toQt(shown.title));
   dialog.setOption(QFileDialog::DontUseNativeDialog);
+  dialog.setOption(QFileDialog::DontConfirmOverwrite, shown.flags & WITHOUT_QUESTION);
   dialog.setAcceptMode(isNew ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
   dialog.setFileMode(isNew ? QFileDialog::AnyFile : QFileDialog::ExistingFiles);
   if (!shown.start.empty()) dialog.selectFile(toQt(shown.start.genericStr()));

@@ -5,7 +5,7 @@
 
 namespace Kestal::Wx {
 
-// flag 1: a new name; 0: an existing file
+// flag 1: a new name; 0: an existing file; 2 with 1: the caller asks before it replaces files
 Io::Path filenameSaveDlg(WindowHandle parent, String const& title, ArrayView<Io::FileFilter const>, int flags,
                          Io::Path const& start);
 Stack<Io::Path> multiFilenameOpenDlg(WindowHandle parent, String const& title, ArrayView<Io::FileFilter const>,

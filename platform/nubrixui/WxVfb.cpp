@@ -7,6 +7,7 @@
 
 #include "kestal/Locks.h"
 #include "kestal/MainThread.h"
+#include "nubrixui/src/HistoryPanel.h"
 #include "nubrixui/src/LivingWindows.h"
 #include "nubrixui/src/VfbView.h"
 
@@ -67,6 +68,8 @@ void dropWindowCallbacks() {
   for (WxVfb* window : windows) {
     window->setCallbacks({});
     window->setPickCallback({});
+    window->setLookCallback({});
+    window->setUndoCallback({});
     window->hide();
     window->dropView();
   }
@@ -141,9 +144,19 @@ void WxVfb::setPickCallback(Function<void(PickObjectResult const&, MouseButton)>
   mPickCallback = callback;
 }
 
+void WxVfb::setUndoCallback(Function<void(bool isRedo)> const& callback) { mUndoCallback = callback; }
+
+void WxVfb::setLookCallback(Function<void(PictureLook const&, bool isForDocument)> const& callback) {
+  mLookCallback = callback;
+}
+
 void WxVfb::setStatusText(String const& text) {
   mStatusText = text;
   if (mScreen) mScreen->view->setStatus(text);
+}
+
+void WxVfb::showSaving(String const& progress, bool isOver) {
+  if (mScreen) mScreen->view->showSaving(progress, isOver);
 }
 
 void WxVfb::setPostProcessingInfo(String const& text, uint32_t enabledControls) {
@@ -158,6 +171,15 @@ void WxVfb::redraw(int) {
   if (!mScreen) return;
   mScreen->view->refresh();
   mScreen->fetcher.refresh();
+}
+
+void WxVfb::pictureEnds() {
+  std::shared_future<void> stored;
+  {
+    std::lock_guard guard(mScreenLock);
+    if (mScreen) stored = mScreen->view->getHistory().pictureEnds();
+  }
+  if (stored.valid()) stored.wait();
 }
 
 String const& WxVfb::getStatusText() const { return mStatusText; }
@@ -267,6 +289,14 @@ void VfbUser::zoom(Vector2 point, float factor) {
 
 void VfbUser::pick(PickObjectResult const& result, MouseButton button) {
   if (auto const callback = mWindow.mPickCallback) callback(result, button);
+}
+
+void VfbUser::useLook(PictureLook const& look, bool isForDocument) {
+  if (auto const callback = mWindow.mLookCallback) callback(look, isForDocument);
+}
+
+void VfbUser::undo(bool isRedo) {
+  if (auto const callback = mWindow.mUndoCallback) callback(isRedo);
 }
 
 }

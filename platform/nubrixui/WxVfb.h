@@ -12,6 +12,7 @@ namespace Kestal::Nubrix {
 
 class PictureFetcher;
 class VfbView;
+struct PictureLook;
 
 // The frame-buffer window. The core owns it and calls its three operations on threads of its own; everything else
 // belongs to the main thread. Where no QApplication runs, it keeps records but shows nothing.
@@ -26,9 +27,14 @@ class WxVfb : public IFrameBufferWindow, public Noncopyable {
   WindowHandle getNativeHandle() const;
   SharedPtr<IVfbCallbacks> setCallbacks(SharedPtr<IVfbCallbacks> const&);  // returns the previous object
   void setPickCallback(Function<void(PickObjectResult const&, MouseButton)> const&);
+  // Colours and light mix of a picture from the history: to be shown only, or for the document, as one step to undo.
+  void setLookCallback(Function<void(PictureLook const&, bool isForDocument)> const&);
+  void setUndoCallback(Function<void(bool isRedo)> const&);  // without one the keys are the application's
   void setStatusText(String const&);
+  void showSaving(String const& progress, bool isOver);  // of pictures, in the background
   void setPostProcessingInfo(String const& text, uint32_t enabledControls);
   void redraw(int what);  // callers pass 0; any thread
+  void pictureEnds();     // any thread: another one is about to take its place, with other settings
 
   String const& getStatusText() const;  // from here on for tests
   String const& getPostProcessingText() const;
@@ -61,6 +67,8 @@ class WxVfb : public IFrameBufferWindow, public Noncopyable {
   Pixel mCanvasSize{1280, 720};
   SharedPtr<IVfbCallbacks> mCallbacks;
   Function<void(PickObjectResult const&, MouseButton)> mPickCallback;
+  Function<void(bool isRedo)> mUndoCallback;
+  Function<void(PictureLook const&, bool isForDocument)> mLookCallback;
   String mStatusText, mPostProcessingText;
   uint32_t mEnabledControls = 0;
   SharedPtr<Redraws> const mRedraws;  // shared with posted redraws, which may outlive the window
@@ -87,6 +95,9 @@ class VfbUser {
   void click(Vector2 point, MouseButton);  // fraction of the picture, y from the top: the core finds what lies there
   void zoom(Vector2 point, float factor);  // around that fraction of the picture
   void pick(PickObjectResult const&, MouseButton);
+  bool canUndo() const { return bool(mWindow.mUndoCallback); }
+  void undo(bool isRedo);
+  void useLook(PictureLook const&, bool isForDocument);
 
  private:
   template<class... P, class... A> void tell(void (IVfbCallbacks::*)(P...), A&&...);

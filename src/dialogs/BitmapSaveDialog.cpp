@@ -1,6 +1,8 @@
 #include "dialogs/BitmapSaveDialog.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <memory>
 #include <vector>
 
 #include "cinema/BaseDocument.h"
@@ -71,10 +73,16 @@ BitmapSaverPlugin* findSaver(Io::Path const& path) {
   return nullptr;
 }
 
-void reportFailure(Io::Path const& path, char const* reason = "") {
+// The host's savers don't say what failed: a full disk is found out here.
+void reportFailure(Io::Path const& path, char const* reason, int64_t bytes) {
   constexpr int SAVE_FAILED = 1;
   String text = "Failed to save image: " + path.nativeStr();
   if (*reason) text << StringView(L"\n") << String::fromUtf8(reason);
+  std::error_code error;
+  auto const folder = std::filesystem::path(path.nativeStr().toUtf8()).parent_path();
+  auto const room = std::filesystem::space(folder.empty() ? "." : folder, error);
+  if (!error && int64_t(room.available) < bytes)
+    text << L"\nThe disk is full: " << Str::getFormattedMemorySize(int64_t(room.available)) << L" are free";
   reportError(text, {.code = SAVE_FAILED});
 }
 
@@ -189,36 +197,39 @@ Bool BitmapSaveDialog::Command(Int32 id, BaseContainer const& message) {
   return true;
 }
 
-bool BitmapSaveDialog::saveImage(BitmapImpl<Rgb, false> const& image, SaveInfo const& info) try {
-  if (info.saveAlpha && info.straightAlpha) {
-    SaveInfo rest = info;
-    rest.straightAlpha = false;
-    return saveImage(divideByAlpha(image), rest);
-  }
-  if (!info.saver) {
-    auto const save = [&](IImageIterator const& pixels) {
-      Kestal::saveImage(info.path, pixels, true, {}, ImageSaveSettings{}, TaskProgress());
-    };
-    info.saveAlpha ? save(RgbaImageIterator(image)) : save(RgbImageIterator(image));
-    return true;
-  }
-  DepthRow const& depth = DEPTHS[std::clamp(info.depth, 0, FLOAT_DEPTH)];
-  AutoAlloc<MultipassBitmap> const bitmap(image.getSize().x, image.getSize().y,
-                                          info.saveAlpha ? depth.colorsAndAlpha : depth.colors);
-  if (!bitmap || !copyImage(image, *bitmap, depth, info.saveAlpha)) {
-    reportFailure(info.path, "memory error");
+bool BitmapSaveDialog::saveImage(BitmapImpl<Rgb, false> const& image, SaveInfo const& info) {
+  return prepareImage(image, info)();
+}
+
+Function<bool()> BitmapSaveDialog::prepareImage(BitmapImpl<Rgb, false> image, SaveInfo const& info) {
+  if (info.saveAlpha && info.straightAlpha) image = divideByAlpha(std::move(image));
+  Pixel const size = image.getSize();
+  auto const fail = [path = info.path, bytes = int64_t(size.x) * size.y * 3](char const* reason) {
+    reportFailure(path, reason, bytes);
     return false;
-  }
-  Filename file;
-  Converter::convertPath(info.path, file);
-  BaseContainer settings = info.saverSettings;
+  };
+  if (!info.saver)
+    return [info, fail, image = std::move(image)] {
+      try {
+        auto const save = [&](IImageIterator const& pixels) {
+          Kestal::saveImage(info.path, pixels, true, {}, ImageSaveSettings{}, TaskProgress());
+        };
+        info.saveAlpha ? save(RgbaImageIterator(image)) : save(RgbImageIterator(image));
+        return true;
+      } catch (Exception const& e) { return fail(e.what()); }
+    };
+
+  DepthRow const& depth = DEPTHS[std::clamp(info.depth, 0, FLOAT_DEPTH)];
+  auto const bitmap = std::make_shared<AutoAlloc<MultipassBitmap>>(
+      size.x, size.y, info.saveAlpha ? depth.colorsAndAlpha : depth.colors);
+  if (!*bitmap || !copyImage(image, **bitmap, depth, info.saveAlpha)) return [fail] { return fail("memory error"); };
   Int32 const saveBits = depth.saveBits | (info.saveAlpha ? Int32(SAVEBIT::Alpha) : 0);
-  if (info.saver->BmSave(file, bitmap, &settings, SAVEBIT(saveBits)) == 1) return true;
-  reportFailure(info.path);
-  return false;
-} catch (Exception const& e) {
-  reportFailure(info.path, e.what());
-  return false;
+  return [info, fail, bitmap, saveBits] {
+    Filename file;
+    Converter::convertPath(info.path, file);
+    BaseContainer settings = info.saverSettings;
+    return info.saver->BmSave(file, *bitmap, &settings, SAVEBIT(saveBits)) == 1 || fail("");
+  };
 }
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "cinema/GeDialog.h"
+#include "foundation/Function.h"
 #include "foundation/Optional.h"
 #include "kestal/Base.h"
 #include "kestal/Bitmap.h"
@@ -32,6 +33,8 @@ class BitmapSaveDialog : public GeDialog {
   static Optional<SaveInfo> open(Flags<OptionsFlag>, Optional<Io::Path> path);
   // The fourth component of the pixels is their alpha. False: failed, and the user was told; a former file is whole.
   static bool saveImage(BitmapImpl<Rgb, false> const& image, SaveInfo const&);
+  // The same in two steps, for any thread: a copy in the format of the file, and what writes it.
+  static Function<bool()> prepareImage(BitmapImpl<Rgb, false> image, SaveInfo const&);
 
   Bool CreateLayout() override;
   Bool InitValues() override;

@@ -6,6 +6,7 @@
 #include "cinema/HostInfo.h"
 #include "cinema/Menus.h"
 #include "cinema/NodeTypes.h"
+#include "dialogs/WxFrameBuffer.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/CameraHandler.h"
 #include "tags/CameraParameters.h"
@@ -46,7 +47,7 @@ void select(BaseDocument& document, BaseObject& object) {
 
 void answerPick(PickObjectResult const& result, MouseButton button) {
   SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
-  BaseDocument* const document = GetActiveDocument();
+  BaseDocument* const document = WxFrameBuffer::getInstance()->findDocumentInFront();
   if (!session || !document) return;
   BaseObject* const object =
       result.object.isType<BaseObject>()

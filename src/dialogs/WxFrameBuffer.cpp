@@ -5,12 +5,15 @@
 #include "app/Plugin.h"
 #include "cinema/AttributePanel.h"
 #include "cinema/Colour.h"
+#include "cinema/HostDialogs.h"
 #include "cinema/HostInfo.h"
 #include "cinema/PictureViewer.h"
 #include "dialogs/BitmapSaveDialog.h"
+#include "dialogs/FrameBufferLook.h"
 #include "dialogs/FrameBufferPicking.h"
 #include "gui/GlobalPreferences.h"
 #include "kestal/FileDialogs.h"
+#include "kestal/FileUtils.h"
 #include "kestal/Image.h"
 #include "kestal/MainThread.h"
 #include "kestal/Str.h"
@@ -19,6 +22,7 @@
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/FrameBufferHandler.h"
 #include "renderer/utils/LightMixProperties.h"
+#include "utils/Converter.h"
 #include "utils/Logging.h"
 #include "utils/PictureViewer.h"
 #include "utils/Utils.h"
@@ -60,11 +64,55 @@ IFrameBuffer* getFrame() {
   return isEmpty(frame) ? nullptr : &frame;
 }
 
-Optional<BitmapSaveDialog::SaveInfo> askHowToSave() {
+void undo(bool isRedo) {
+  BaseDocument* const document = WxFrameBuffer::findDocument();
+  if (document) isRedo ? document->Redo() : document->Undo();
+}
+
+Optional<BitmapSaveDialog::SaveInfo> askHowToSave(Optional<Kestal::Io::Path> const& file) {
   using Option = BitmapSaveDialog::OptionsFlag;
   Flags<Option> options = Option::OFFER_ALPHA;
   if (!isOn(Preferences::VfbHostColors)) options = options | Option::LIBRARY_ONLY;
-  return BitmapSaveDialog::open(options, {});
+  return BitmapSaveDialog::open(options, file);
+}
+
+// The picture gets the chosen name, each pass its own behind it.
+Stack<Kestal::Io::Path> getPassFiles(IFrameBuffer const& frame, Kestal::Io::Path const& chosen) {
+  constexpr int WITHOUT_DOT = 1;
+  Kestal::Io::PathParts const parts = chosen.split(WITHOUT_DOT);
+  Stack<Kestal::Io::Path> files{chosen};
+  auto const isTaken = [&](Kestal::Io::Path const& file) {  // for some file systems there are only small letters
+    return std::ranges::any_of(
+        files, [&](auto const& other) { return Str::toLower(other.nativeStr()) == Str::toLower(file.nativeStr()); });
+  };
+  for (int pass = 0; pass < frame.getElementCount(); ++pass) {
+    Kestal::String const name = parts.stem + "_" + Str::escapeFilename(frame.getElementName(pass));
+    auto file = parts.directory / Kestal::Io::Path(name + "." + parts.extension);
+    for (int number = 1; isTaken(file); ++number)
+      file = parts.directory / Kestal::Io::Path(name + toStr(number) + "." + parts.extension);
+    files.push_back(file);
+  }
+  return files;
+}
+
+::String toHost(Kestal::String const& text) {
+  ::String converted;
+  Converter::ConvertString(text, converted);
+  return converted;
+}
+
+// One question for all that are there already.
+bool mayReplace(Stack<Kestal::Io::Path> const& files) {
+  constexpr int MOST_NAMES = 10;
+  Stack<Kestal::String> present;
+  for (Kestal::Io::Path const& file : files)
+    if (Kestal::Io::fileExists(file)) present.push_back(file.getFileName());
+  if (present.empty()) return true;
+  Kestal::String text = present.size() == 1 ? Kestal::String("Replace this file?\n")
+                                            : "Replace these " + toStr(present.size()) + " files?\n";
+  for (int i = 0; i < std::min(present.size(), MOST_NAMES); ++i) text << L"\n" << present[i];
+  if (present.size() > MOST_NAMES) text << L"\nand " << toStr(present.size() - MOST_NAMES) << L" more";
+  return QuestionDialog(toHost(text));
 }
 
 void showInHost() {
@@ -88,7 +136,31 @@ SharedPtr<WxFrameBuffer> WxFrameBuffer::constructInstance() {
   if (!bridge->mWindow) return bridge;
   bridge->mWindow->setCallbacks(bridge);
   bridge->mWindow->setPickCallback(&answerPick);
+  bridge->mWindow->setUndoCallback(&undo);
+  bridge->mWindow->setLookCallback(&useLook);
+  // While the host and its savers are still there, and the picture.
+  auto const finish = [] {
+    getInstance()->finishSaving();
+    getInstance()->mWindow->pictureEnds();
+  };
+  getNubrixPlugin()->registerFinalizer(finish, PluginFinalizerPhase::ActivityEnd);
   return bridge;
+}
+
+BaseDocument* WxFrameBuffer::findDocument() {
+  auto const& session = getNubrixPlugin()->globalSession;
+  Optional<GeMarker> const marker = session ? session->getDocumentMarker() : Optional<GeMarker>();
+  BaseDocument* const shown = marker ? Converter::findDocumentByMarker(*marker) : nullptr;
+  return shown ? shown : GetActiveDocument();
+}
+
+BaseDocument* WxFrameBuffer::findDocumentInFront() {
+  BaseDocument* const document = findDocument();
+  if (!document || document == GetActiveDocument()) return document;
+  updateStatus("This picture is of \"" + Converter::convertString(document->GetDocumentName().GetString()) +
+                   "\", which is not in front",
+               StatusBarUpdateType::Normal);
+  return nullptr;
 }
 
 SharedPtr<WxFrameBuffer> WxFrameBuffer::getInstance() { return getNubrixPlugin()->frameBuffer; }
@@ -187,38 +259,46 @@ void WxFrameBuffer::duplicateClicked(int) {
 
 // --- files ---
 
-BitmapImpl<Rgb, false> WxFrameBuffer::getImageData(IFrameBuffer const& frame, int channel, bool withEffects) const {
+BitmapImpl<Rgb, false> WxFrameBuffer::getImageData(IFrameBuffer const& frame, int channel, bool withEffects) {
   constexpr int WITH_EFFECTS = 0x7F, WITHOUT = 0x7B;
   return frame.getImage(channel, {{0, 0}, frame.getSize()}, withEffects ? WITH_EFFECTS : WITHOUT);
 }
 
 void WxFrameBuffer::saveClicked(IFrameBuffer const& frame, int channel) {
   if (isEmpty(frame)) return;
-  if (auto const info = askHowToSave()) BitmapSaveDialog::saveImage(getImageData(frame, channel, true), *info);
+  if (auto const info = askHowToSave({})) save({{channel, true, *info}});
 }
 
-// The picture gets the chosen name, each pass its own behind it.
 void WxFrameBuffer::saveAllClicked() {
-  IFrameBuffer const* const frame = getFrame();
-  auto const chosen = frame ? askHowToSave() : Optional<BitmapSaveDialog::SaveInfo>();
-  if (!chosen) return;
-  constexpr int PICTURE = -1, WITHOUT_DOT = 1;
-  Kestal::Io::PathParts const parts = chosen->path.split(WITHOUT_DOT);
-  std::vector<Kestal::String> written;  // in small letters: for some file systems there are no others
-  auto const isWritten = [&](Kestal::Io::Path const& file) {
-    return std::find(written.begin(), written.end(), Str::toLower(file.nativeStr())) != written.end();
-  };
-  for (int channel = PICTURE; channel < frame->getElementCount(); ++channel) {
-    BitmapSaveDialog::SaveInfo info = *chosen;
-    if (channel != PICTURE) {
-      Kestal::String const name = parts.stem + "_" + Str::escapeFilename(frame->getElementName(channel));
-      info.path = parts.directory / Kestal::Io::Path(name + "." + parts.extension);
-      for (int number = 1; isWritten(info.path); ++number)
-        info.path = parts.directory / Kestal::Io::Path(name + toStr(number) + "." + parts.extension);
-    }
-    written.push_back(Str::toLower(info.path.nativeStr()));
-    if (!BitmapSaveDialog::saveImage(getImageData(*frame, channel, channel == PICTURE), info)) return;
+  if (!getFrame()) return;
+  constexpr int NEW_NAME = 1, WITHOUT_QUESTION = 2, ONE_ENTRY_PER_FORMAT = 8;
+  Kestal::Io::Path const chosen = Wx::filenameSaveDlg(
+      getMainC4DWindowHandle(), "Save the picture and all passes",
+      getImageFormatsFileDialogFilter(ImageFeature::Save, ONE_ENTRY_PER_FORMAT), NEW_NAME | WITHOUT_QUESTION, {});
+  // The picture may have other passes by now.
+  IFrameBuffer const* const frame = chosen.empty() ? nullptr : getFrame();
+  if (!frame) return;
+  Stack<Kestal::Io::Path> const paths = getPassFiles(*frame, chosen);
+  if (!mayReplace(paths)) return;
+  auto const info = askHowToSave(chosen);
+  if (!info) return;
+  Stack<PictureSaver::File> files;
+  for (int i = 0; i < paths.size(); ++i) {
+    files.push_back({i - 1, i == 0, *info});
+    files.back().info.path = paths[i];
   }
+  save(std::move(files));
+}
+
+void WxFrameBuffer::save(Stack<PictureSaver::File> files) {
+  SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
+  if (!session || !getFrame()) return;
+  mSaver.save(session, std::move(files), [](Kestal::String const& progress, bool isOver) {
+    executeInMainThread([progress, isOver] {
+      SharedPtr<WxFrameBuffer> const bridge = getInstance();
+      if (bridge && bridge->mWindow) bridge->mWindow->showSaving(progress, isOver);
+    });
+  });
 }
 
 void WxFrameBuffer::dumpVfbClicked() {
@@ -236,13 +316,16 @@ void WxFrameBuffer::dumpVfbClicked() {
 bool WxFrameBuffer::bakeLightMixClicked(RenderElementParams::LightSelect const& lights, Rgb const& color,
                                         float intensity) {
   SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
-  return session && session->lightMix.bake(*session, lights, color, intensity);
+  if (session && session->lightMix.bake(*session, lights, color, intensity)) return true;
+  updateStatus("Nothing was baked: the document has no lights of this pass that could take it",
+               StatusBarUpdateType::Normal);
+  return false;
 }
 
 void WxFrameBuffer::modifyLightSelectionClicked(ArrayView<OpaqueHandle const> lights, SelectionAction action) {
   constexpr Int32 REPLACE = 0, ADD = 1, REMOVE = 2, OBJECT_MODE = 1, SELECTION_CHANGED = 4;
   SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
-  BaseDocument* const document = GetActiveDocument();
+  BaseDocument* const document = findDocumentInFront();
   if (!session || !document) return;
   if (action == SelectionAction::Replace) document->SetSelection(nullptr, REPLACE);
   for (OpaqueHandle const& light : lights) {

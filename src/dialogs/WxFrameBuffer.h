@@ -2,10 +2,13 @@
 
 #include <atomic>
 
+#include "dialogs/PictureSaver.h"
 #include "foundation/Guarded.h"
 #include "foundation/Optional.h"
 #include "foundation/SharedPtr.h"
 #include "nubrixui/WxVfb.h"
+
+class BaseDocument;
 
 // Between the core's frame-buffer window and the plug-in: what its buttons do, what it says, and in which colours it
 // shows the picture. There is one as long as the plug-in runs. Main thread, but where it is said.
@@ -19,6 +22,10 @@ class WxFrameBuffer : public Kestal::Noncopyable,
   static Kestal::SharedPtr<WxFrameBuffer> getInstance();
 
   WxFrameBuffer();
+  // The document that the picture is of, which need not be in front; once it is closed, the one in front. Main thread.
+  static BaseDocument* findDocument();
+  // The same for what the user does with its objects. Null: another document is in front, and the user was told.
+  BaseDocument* findDocumentInFront();
   bool open();  // false: there is no window
   void update();
   void reloadPostProcessingData();
@@ -27,8 +34,10 @@ class WxFrameBuffer : public Kestal::Noncopyable,
   int getDisplayedChannel() const { return -1; }
 
   // Of a channel, with what the whole display chain does to it; `withEffects`: also bloom, vignette and look-up table.
-  Kestal::BitmapImpl<Kestal::Rgb, false> getImageData(Kestal::Nubrix::IFrameBuffer const&, int channel,
-                                                      bool withEffects) const;
+  // Any thread.
+  static Kestal::BitmapImpl<Kestal::Rgb, false> getImageData(Kestal::Nubrix::IFrameBuffer const&, int channel,
+                                                             bool withEffects);
+  void finishSaving() { mSaver.finish(); }  // waits until all pictures are stored
 
  private:
   // The user's clicks
@@ -48,8 +57,10 @@ class WxFrameBuffer : public Kestal::Noncopyable,
   void modifyPreviewBitmap(Kestal::BitmapImpl<Kestal::Rgb, false>&, bool convert) override;
 
   bool isDropped(StatusBarUpdateType);
+  void save(Kestal::Stack<Kestal::Nubrix::PictureSaver::File>);
 
   Kestal::Nubrix::WxVfb* mWindow = nullptr;  // null without a user interface
+  Kestal::Nubrix::PictureSaver mSaver;
   mutable Kestal::Guarded<Kestal::Pixel> mCanvasSize;
   std::atomic<bool> mStatusHeld{false};
   Kestal::Guarded<Kestal::Optional<Kestal::String>> mNewStatus;  // until the main thread shows it

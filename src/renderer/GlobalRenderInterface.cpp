@@ -265,6 +265,7 @@ bool Interface::resumeRenderFromFile(Flags<StartFlag> flags, Io::Path const& fil
   if (!settings || !hasWindows() || !isFree(flags)) return false;
   BaseContainer const values = settings->GetData();
   Pixel const size{values.GetInt32(Size::Width), values.GetInt32(Size::Height)};
+  getNubrixPlugin()->globalSession->frameBufferHandler.waitForReaders();
   if (String const reason = loadStoredRender(*getNubrixPlugin()->globalSession->core, file, size); !reason.empty()) {
     reportError(file.nativeStr() + " cannot be resumed: " + reason);
     return false;

@@ -63,6 +63,7 @@ bool RenderSession::isGlobalSession() const { return getNubrixPlugin()->globalSe
 void RenderSession::replaceWithGlobalSession(SharedPtr<RenderSession>& session, bool keepBuffers) {
   SharedPtr<RenderSession> const& global = getNubrixPlugin()->globalSession;
   if (!global || session == global) return;
+  if (WxVfb* const window = global->core ? WxVfb::of(*global->core) : nullptr) window->pictureEnds();
   global->settings->resetSettingsFrom(*session->settings);
   global->settings->removeListeners();
   using Category = SynchronizedSettings::PropertyCategory;
@@ -136,7 +137,10 @@ bool RenderSession::initialize(BaseList2D* videoPost, Flags<RenderSessionFlag> n
 
   {
     auto const marker = mDocumentMarker.access();
-    if (!(document && *marker && **marker == *document)) settings->takeEdits();  // they were meant for another document
+    if (!(document && *marker && **marker == *document)) {
+      settings->takeEdits();  // they were meant for another document
+      frameBufferHandler.hasOtherPicture = true;
+    }
     *marker = document ? Optional<GeMarker>(*document) : Optional<GeMarker>();
   }
   if (isInteractive()) mParts->translationMap.access()->reset();
@@ -222,23 +226,34 @@ bool RenderSession::beginsEdit(Stack<int> settings) {
 bool RenderSession::followDocument() {
   CameraPostProcessingProperties& shown = cameraHandler.getPostProcessing();
   Stack<SynchronizedSettings::Edit> const edits = settings->takeEdits();
+  if (shown.hasOwnLook) {
+    if (!edits.empty()) shown.updateAllFromSettings(*settings);
+    return false;
+  }
   UndoHandle undo(UndoHandle::Initialization::NoDocument, UndoHandle::Mode::OwnGroup);
   Stack<int> edited;
-  for (SynchronizedSettings::Edit const& edit : edits) edited.push_back(edit.id);
-  if (!edited.empty() && beginsEdit(std::move(edited))) {
-    Optional<GeMarker> const marker = getDocumentMarker();
-    BaseDocument* const document = marker ? Converter::findDocumentByMarker(*marker) : nullptr;
-    if (document) undo = UndoHandle(*document, UndoHandle::Mode::OwnGroup);
+  for (SynchronizedSettings::Edit const& edit : edits) {
+    edited.push_back(edit.id);
+    for (int const group : LightMixProperties::findEditedGroups(edit)) edited.push_back(group);
   }
+  Optional<GeMarker> const marker = getDocumentMarker();
+  BaseDocument* const document = marker ? Converter::findDocumentByMarker(*marker) : nullptr;
+  if (!edited.empty() && beginsEdit(std::move(edited)) && document)
+    undo = UndoHandle(*document, UndoHandle::Mode::OwnGroup);
   lightMix.saveToMultipass(edits, undo);
-  bool isEdited = false;
+  // A film keeps the mix that it began with.
+  bool const isFilm = shown.isDisabled() && isInitialised();
+  bool isEdited = document && !isFilm && lightMix.followDocument(*document, *settings);
   if (!shown.isDisabled()) {
     if (!shown.findDocument()) shown.attachLinks(getDocumentMarker(), cameraHandler.getCameraId());
-    isEdited = shown.followDocument();
+    isEdited |= shown.followDocument();
     if (!edits.empty()) shown.saveEdits(edits, undo);
     if (isEdited || !edits.empty()) shown.store(*settings);
   }
-  if (isEdited) updatePostProcessing();
+  if (isEdited) {
+    mLastEdit = {};  // what follows an undo is a step of its own
+    updatePostProcessing();
+  }
   if (!edits.empty()) EventAdd();
   return isEdited;
 }

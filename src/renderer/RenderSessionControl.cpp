@@ -69,7 +69,10 @@ void RenderingThread::Main() {
   } const atEnd{*this};
   mSession.materialPool.getSharedTls().setCurrentThreadId(AdditionalRenderingThreadId::Render);
   mSession.frameBufferHandler.nothingRendered = false;
+  mSession.frameBufferHandler.waitForReaders();
+  bool const isOther = mSession.frameBufferHandler.hasOtherPicture.exchange(false);
   try {
+    if (isOther && !mSession.flags.load().has(RenderSessionFlag::Resume)) mSession.core->getFrameBuffer().clear({});
     if (mSession.exportPath)
       exportScene();
     else
@@ -81,12 +84,24 @@ void RenderingThread::Main() {
 
   uint64_t const passes = mSession.core->getStats().getPassCount();
   String const limit = mPassLimit > 0 ? "/" + toStr(mPassLimit) : String();
+  if (mSession.flags.load().has(RenderSessionFlag::Resume)) warnOfNothingToDo(passes);
   if (!mSession.exportPath) mSession.core->getLogger()->logMsg({33, "Rendered " + toStr(passes) + limit + " passes"});
   mSession.mFrameTotalTime = std::max<int64_t>(1, mSession.mFrameTimer.getElapsed());
   if (!mSession.isInteractive() || mSession.core->getUserStopState() != UserStopState::EndedByItself) return;
   mSession.core->setClearImage(false);
   if (BaseVideoPost* videoPost = mSession.frameData.videoPost)
     videoPost->GetNodeData<RenderVP>()->updateStatus("IR waiting for change - max passes reached");
+}
+
+// The picture that was to be resumed had reached its limits before.
+void RenderingThread::warnOfNothingToDo(uint64_t passes) const {
+  bool const isIdle = mSession.core->getStats().getValue(StatId::CameraSamples) == 0 &&
+                      mSession.core->getUserStopState() == UserStopState::EndedByItself;
+  if (!isIdle || passes == 0) return;
+  bool const hasAllPasses = mPassLimit > 0 && passes >= uint64_t(mPassLimit);
+  char const* const advice = hasAllPasses ? "raise the pass limit." : "raise the time limit, or lower the noise limit.";
+  reportError("This picture is finished: it has " + toStr(passes) + " passes. To render on, " +
+              String::fromAscii(advice));
 }
 
 void RenderingThread::exportScene() {

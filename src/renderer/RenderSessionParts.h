@@ -30,6 +30,7 @@ class RenderingThread : public C4DThread {
 
  private:
   void exportScene();
+  void warnOfNothingToDo(uint64_t passes) const;
 
   RenderSession& mSession;
   int mPassLimit = 0;

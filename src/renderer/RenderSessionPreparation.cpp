@@ -184,6 +184,7 @@ void RenderSession::prepareRayObjects() {
 }
 
 int RenderSession::prepareScene() {
+  frameBufferHandler.waitForReaders();
   SynchronizedSettings::Reading const reading;
   int result = RenderResult::Failed;
   try {

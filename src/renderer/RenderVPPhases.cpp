@@ -128,6 +128,7 @@ Int32 RenderVP::Execute(BaseVideoPost* videoPost, VideoPostStruct* call) {
       return RenderResult::Ok;
     case ::RenderPhase::SubFrame:
       if (call->open) {
+        if (mIsAnimation) mSession->frameBufferHandler.hasOtherPicture = true;
         mSession->beforeFrame(videoPost, call);
         return RenderResult::Ok;
       }

@@ -21,7 +21,7 @@
 #include <set>
 #include <sstream>
 
-#include "app/Plugin.h"
+#include "FrameBufferTest.h"
 #include "cinema/AtomArray.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseDraw.h"
@@ -56,77 +56,6 @@
 #include "utils/RenderSettingsParameters.h"
 
 using namespace Kestal::Nubrix;
-
-namespace {
-
-class FrameBufferWindow : public RunningPlugin {
- protected:
-  using Interface = GlobalRenderInterface;
-  static constexpr int WIDTH = 480, HEIGHT = 300, LONGEST_WAIT_MS = 120000;
-
-  void TearDown() override {
-    Interface::cancelRendering(Interface::StopFlag::Wait);
-    RunningPlugin::TearDown();
-  }
-
-  // Of an entry of the picture viewer; 0: it has no picture.
-  static int measureBrightness(BaseList2D* entry) {
-    BaseBitmap* const picture = entry && entry->GetDown() ? GetPicture(entry->GetDown()) : nullptr;
-    int sum = 0;
-    for (int x = 0; picture && x < WIDTH; x += 10) {
-      Int32 r, g, b;
-      picture->GetPixel(x, HEIGHT / 2, r, g, b);
-      sum += r + g + b;
-    }
-    return sum;
-  }
-
-  // The still life, small and with few passes.
-  void openStillLife(int passes) {
-    String error;
-    document = LoadDocument(SOURCE_DIR "/examples/first.json", {}, nullptr, &error);
-    ASSERT_TRUE(document) << error.ToUtf8();
-    InsertDocument(document);
-    SetActiveDocument(document);
-    RenderData& settings = *document->GetActiveRenderData();
-    settings.SetParameter(DescID(RenderSettingsParameter::Width), GeData(Int32(WIDTH)));
-    settings.SetParameter(DescID(RenderSettingsParameter::Height), GeData(Int32(HEIGHT)));
-    RenderVP::find(document)->SetParameter(DescID(RenderParameters::PassLimit), GeData(Int32(passes)));
-    host->Pump();
-  }
-  WxVfb& getWindow() { return *WxVfb::of(*getNubrixPlugin()->globalSession->core); }
-  bool waitForEnd() {
-    return host->PumpUntil([] { return !Interface::getRunningState(); }, LONGEST_WAIT_MS);
-  }
-
-  // Of an interactive render that has taken over all edits
-  bool waitForPicture() {
-    RenderSession& session = *getNubrixPlugin()->globalSession;
-    return host->PumpUntil(
-        [&] { return session.interactiveHandler.isUpToDate() && session.core->getStats().getPassCount() > 0; },
-        LONGEST_WAIT_MS);
-  }
-  bool waitForShown(int setting, float value) {
-    ISettings const& settings = *getNubrixPlugin()->globalSession->settings;
-    return host->PumpUntil([&] { return settings.get(setting).toFloat() == value; }, LONGEST_WAIT_MS);
-  }
-
-  // In the window, by the text on it.
-  template<class T> static T* find(char const* text) {
-    for (T* const each : findCanvas()->window()->findChildren<T*>())
-      if (each->text() == text) return each;
-    return nullptr;
-  }
-  static QWidget* findCanvas() {
-    for (QWidget* const window : QApplication::topLevelWidgets())
-      if (QWidget* const found = window->findChild<QWidget*>("canvas")) return found;
-    return nullptr;
-  }
-
-  BaseDocument* document = nullptr;
-};
-
-}
 
 TEST_F(FrameBufferWindow, AClickSelectsWhatTheHostPicksThere) {
   ASSERT_NO_FATAL_FAILURE(openStillLife(12));
@@ -245,6 +174,7 @@ TEST_F(FrameBufferWindow, TheLightMixSelectsItsLights) {
       {Kestal::Io::Path(Kestal::String::fromUtf8((folder / "mix.png").string()))});
   HostScript::Get().OnDialog("Image save", [](DialogDriver& dialog) { dialog.Press(1); });
   VfbUser(getWindow()).saveAll();
+  WxFrameBuffer::getInstance()->finishSaving();
   QImage const picture(QString::fromStdString((folder / "mix.png").string()));
   ASSERT_FALSE(picture.isNull());
   int others = 0;
@@ -372,6 +302,7 @@ TEST_F(FrameBufferWindow, ShowsThePixelsThatAreSaved) {
     Kestal::Wx::FileDialogScript::get().answer({Kestal::Io::Path(Kestal::String::fromUtf8(file))});
     HostScript::Get().OnDialog("Image save", [](DialogDriver& dialog) { dialog.Press(1); });
     user.save(-1);
+    WxFrameBuffer::getInstance()->finishSaving();
     return QImage(QString::fromStdString(file));
   };
   QImage const plain = save("plain.png");
@@ -703,26 +634,4 @@ TEST_F(FrameBufferWindow, StatesThatCannotBeSavedAreNamedAndLeaveTheFormerOne) {
       kept << std::ifstream(folder / "state.nbxr").rdbuf();
       EXPECT_EQ(kept.str(), former);
     }
-}
-
-// Passes may have the same name, and some file systems see no difference between large and small letters.
-TEST_F(FrameBufferWindow, EveryPassIsSavedToAFileOfItsOwn) {
-  IFrameBuffer& frame = getNubrixPlugin()->globalSession->core->getFrameBuffer();
-  frame.setSizeAndRegion({8, 4}, {{0, 0}, {8, 4}});
-  for (char const* const name : {"Key", "Key", "key", "a/b"}) {
-    RenderElementData element;
-    element.elementType = RenderElementType::Shadows;
-    element.name = Kestal::String::fromAscii(name);
-    frame.addElement(element);
-  }
-  Kestal::Wx::FileDialogScript::get().answer(
-      {Kestal::Io::Path(Kestal::String::fromUtf8((folder / "shot.png").string()))});
-  HostScript::Get().OnDialog("Image save", [](DialogDriver& dialog) { dialog.Press(1); });
-  VfbUser(getWindow()).saveAll();
-
-  std::set<std::string> files;
-  for (auto const& file : std::filesystem::directory_iterator(folder))
-    if (file.path().extension() == ".png") files.insert(file.path().filename());
-  EXPECT_EQ(files,
-            (std::set<std::string>{"shot.png", "shot_Key.png", "shot_Key1.png", "shot_key2.png", "shot_a_b.png"}));
 }

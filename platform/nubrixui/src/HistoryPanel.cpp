@@ -1,12 +1,12 @@
 #include "nubrixui/src/HistoryPanel.h"
 
-#include <QDateTime>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QPushButton>
 #include <algorithm>
 #include <filesystem>
 
+#include "nubrixui/src/PictureFetcher.h"
 #include "nubrixui/src/QtText.h"
 
 namespace Kestal::Nubrix {
@@ -14,7 +14,7 @@ namespace Kestal::Nubrix {
 namespace {
 
 namespace fs = std::filesystem;
-constexpr char const *PICTURE = ".nbxr", *PREVIEW = ".png";
+constexpr char const *PICTURE = ".nbxr", *PREVIEW = ".png", *LOOK = ".look";
 constexpr int PREVIEW_WIDTH = 240, PREVIEW_HEIGHT = 135;
 
 std::string findFolder() {
@@ -36,16 +36,29 @@ void dropOldest(fs::path const& folder, int64_t allowedBytes) {
   int64_t bytes = 0;
   std::error_code error;
   for (fs::path const& picture : findPictures(folder)) {
-    bytes += int64_t(fs::file_size(picture, error));
+    // Several looks of a picture share its samples.
+    bytes += int64_t(fs::file_size(picture, error) / std::max<uintmax_t>(1, fs::hard_link_count(picture, error)));
     if (bytes <= allowedBytes) continue;
-    fs::remove(picture, error);
-    fs::remove(fs::path(picture).replace_extension(PREVIEW), error);
+    for (char const* const ending : {PICTURE, PREVIEW, LOOK})
+      fs::remove(fs::path(picture).replace_extension(ending), error);
   }
 }
 
+QImage toImage(BitmapImpl<Rgb, false> const& picture) {
+  auto const toByte = [](float value) { return int(std::clamp(value, 0.f, 1.f) * 255 + 0.5f); };
+  QImage image(picture.getSize().x, picture.getSize().y, QImage::Format_RGB32);
+  for (int y = 0; y < image.height(); ++y)
+    for (int x = 0; x < image.width(); ++x) {
+      Rgb const& pixel = picture(x, y);
+      image.setPixel(x, y, qRgb(toByte(pixel.r), toByte(pixel.g), toByte(pixel.b)));
+    }
+  return image;
 }
 
-HistoryPanel::HistoryPanel(WxVfb& window, IRenderingCore& core) : mWindow(window), mCore(core), mFolder(findFolder()) {
+}
+
+HistoryPanel::HistoryPanel(WxVfb& window, IRenderingCore& core, Convert convert)
+    : mWindow(window), mCore(core), mConvert(std::move(convert)), mFolder(findFolder()) {
   auto* const column = new QVBoxLayout(this);
   column->setContentsMargins(8, 8, 8, 8);
   mList = new QListWidget;
@@ -58,28 +71,27 @@ HistoryPanel::HistoryPanel(WxVfb& window, IRenderingCore& core) : mWindow(window
   hint->setWordWrap(true);
   column->addWidget(mHint = hint);
   column->addWidget(mList, 1);
+
   auto* const buttons = new QHBoxLayout;
   buttons->setSpacing(6);
   column->addLayout(buttons);
-  buttons->addStretch();
-  auto* const show = new QPushButton("Show");
-  show->setToolTip("Show this picture again, with all its passes");
-  connect(show, &QPushButton::clicked, this, [this] {
-    std::string const file = getChosen();
-    if (!file.empty())
-      run([this, file] {
-        Io::Path const path(String::fromUtf8(file));
-        if (mCore.getFrameBuffer().sizeToImage(path) && mCore.getFrameBuffer().loadImage(path)) mCore.refreshDisplay();
-      });
-  });
-  auto* const resume = new QPushButton("Resume");
-  resume->setToolTip("Render on from this picture");
-  connect(resume, &QPushButton::clicked, this, [this] {
-    if (std::string const file = getChosen(); !file.empty())
-      VfbUser(mWindow).resumeFromFile(Io::Path(String::fromUtf8(file)));
-  });
-  buttons->addWidget(mShow = show);
-  buttons->addWidget(mResume = resume);
+  auto const addButton = [&](char const* text, char const* tip, void (HistoryPanel::*act)(std::string const&)) {
+    auto* const button = new QPushButton(text);
+    button->setToolTip(tip);
+    connect(button, &QPushButton::clicked, this, [this, act] {
+      if (std::string const stem = getChosen(); !stem.empty()) (this->*act)(stem);
+    });
+    buttons->addWidget(button);
+    return button;
+  };
+  mShow = addButton("Show",
+                    "Show this picture again, with all its passes, its colours and its light mix. The document "
+                    "stays as it is",
+                    &HistoryPanel::show);
+  mUse = addButton("Use look", "Give the document the colours and the light mix of this picture", &HistoryPanel::use);
+  mResume = addButton("Resume", "Render on from this picture", &HistoryPanel::resume);
+  connect(mList, &QListWidget::currentItemChanged, this, [this] { updateButtons(); });
+  connect(mList, &QListWidget::itemDoubleClicked, this, [this] { mShow->click(); });
   list();
 }
 
@@ -100,34 +112,133 @@ void HistoryPanel::run(std::function<void()> work) {
   } catch (std::system_error const&) { runInTurn(); }  // the system allows no more threads
 }
 
-void HistoryPanel::add(QImage const& preview) {
+// ---- pictures that come and go
+
+// Names are whole seconds, and small pictures take less.
+std::string HistoryPanel::makeStem() {
+  QDateTime const now = QDateTime::currentDateTime();
+  mNewest = mNewest.isValid() ? std::max(now, mNewest.addSecs(1)) : now;
+  return (fs::path(mFolder) / mNewest.toString("yyyy-MM-dd HH.mm.ss").toStdString()).string();
+}
+
+void HistoryPanel::add() {
   if (mFolder.empty()) return;
   int64_t const allowed = int64_t(mCore.getSettings().get(Setting::DiskMemoryLimit).toInt()) << 20;
-  std::string const name = QDateTime::currentDateTime().toString("yyyy-MM-dd HH.mm.ss").toStdString();
-  run([this, allowed, preview, stem = fs::path(mFolder) / name] {
+  std::string const stem = makeStem();
+  PictureLook const look = PictureLook::read(mCore);
+  auto const end = std::make_shared<std::promise<void>>();
+  {
+    auto const shown = mShown.access();
+    *shown = {stem, look, end->get_future().share()};
+  }
+  run([this, allowed, stem, end] {
+    struct AtEnd {
+      std::promise<void>& end;
+      ~AtEnd() { end.set_value(); }
+    } const atEnd{*end};
     fs::create_directories(mFolder);
     IFrameBuffer const& frame = mCore.getFrameBuffer();
-    if (!frame.dump({{0, 0}, frame.getSize()}, Io::Path(String::fromUtf8(stem.string() + PICTURE)))) return;
-    preview.scaled(PREVIEW_WIDTH, PREVIEW_HEIGHT, Qt::KeepAspectRatio, Qt::SmoothTransformation)
-        .save(QString::fromStdString(stem.string() + PREVIEW));
-    dropOldest(mFolder, allowed);
+    if (frame.dump({{0, 0}, frame.getSize()}, Io::Path(String::fromUtf8(stem + PICTURE)))) dropOldest(mFolder, allowed);
+  });
+  keepLook(stem, look);
+}
+
+void HistoryPanel::keepLook(std::string const& stem, PictureLook const& look) {
+  Pixel const size = mCore.getFrameBuffer().getSize();
+  double const scale =
+      std::min({1.0, double(PREVIEW_WIDTH) / std::max(size.x, 1), double(PREVIEW_HEIGHT) / std::max(size.y, 1)});
+  PictureOrder order;
+  order.max = size;
+  order.size = {std::max(1, int(size.x * scale)), std::max(1, int(size.y * scale))};
+  BitmapImpl<Rgb, false> preview = std::move(fetchPicture(mCore, order)->pixels);
+  mConvert(preview);
+  run([this, stem, look, image = toImage(preview)] {
+    if (!fs::exists(stem + PICTURE)) return;  // it was too large for the history
+    look.save(stem + LOOK);
+    image.save(QString::fromStdString(stem + PREVIEW));
     QMetaObject::invokeMethod(
         this, [this] { list(); }, Qt::QueuedConnection);
   });
 }
 
+// The samples are those of the former file, which takes no more room for it.
+void HistoryPanel::keepNewLook() {
+  PictureLook const look = PictureLook::read(mCore);
+  std::string const former = mShown.access()->stem;
+  if (former.empty() || look == mShown.access()->look) return;
+  std::string const stem = makeStem();
+  run([former = former + PICTURE, next = stem + PICTURE] {
+    std::error_code error;
+    fs::create_hard_link(former, next, error);
+    if (error) fs::copy_file(former, next);
+  });
+  keepLook(stem, look);
+}
+
+std::shared_future<void> HistoryPanel::pictureEnds() {
+  auto const shown = mShown.access();
+  return std::exchange(*shown, {}).stored;
+}
+
+// ---- what the user does
+
+void HistoryPanel::show(std::string const& stem) {
+  keepNewLook();
+  pictureEnds();
+  run([this, stem] {
+    Io::Path const file(String::fromUtf8(stem + PICTURE));
+    bool const isLoaded = mCore.getFrameBuffer().sizeToImage(file) && mCore.getFrameBuffer().loadImage(file);
+    QMetaObject::invokeMethod(this, [this, stem, isLoaded] {
+      if (!isLoaded) return mWindow.setStatusText("This picture cannot be read: " + String::fromUtf8(stem + PICTURE));
+      if (Optional<PictureLook> const look = PictureLook::load(stem + LOOK)) VfbUser(mWindow).useLook(*look, false);
+      {
+        PictureLook const look = PictureLook::read(mCore);
+        auto const shown = mShown.access();
+        *shown = {stem, look, {}};
+      }
+      mWindow.setStatusText("From the history: " + String::fromUtf8(fs::path(stem).filename().string()));
+      mCore.reapplyPostProcessing();
+    });
+  });
+}
+
+void HistoryPanel::use(std::string const& stem) {
+  // What was made of the picture on the screen counts, too.
+  bool const isShown = mShown.access()->stem == stem;
+  Optional<PictureLook> const look = isShown ? PictureLook::read(mCore) : PictureLook::load(stem + LOOK);
+  if (look) VfbUser(mWindow).useLook(*look, true);
+}
+
+void HistoryPanel::resume(std::string const& stem) {
+  VfbUser(mWindow).resumeFromFile(Io::Path(String::fromUtf8(stem + PICTURE)));
+}
+
 void HistoryPanel::list() {
+  std::string const chosen = getChosen();
   mList->clear();
   if (mFolder.empty()) return;
   for (fs::path const& picture : findPictures(mFolder)) {
     QIcon const icon(QString::fromStdString(fs::path(picture).replace_extension(PREVIEW).string()));
     auto* const item = new QListWidgetItem(icon, QString::fromStdString(picture.stem().string()), mList);
-    item->setData(Qt::UserRole, QString::fromStdString(picture.string()));
+    std::string const stem = fs::path(picture).replace_extension().string();
+    item->setData(Qt::UserRole, QString::fromStdString(stem));
+    if (stem == chosen) mList->setCurrentItem(item);
   }
   mHint->setVisible(mList->count() == 0);
+  updateButtons();
 }
 
-void HistoryPanel::setRendering(bool isRendering) { mShow->setEnabled(!isRendering); }
+void HistoryPanel::updateButtons() {
+  std::string const chosen = getChosen();
+  mShow->setEnabled(!chosen.empty() && !mIsBusy);
+  mUse->setEnabled(!chosen.empty() && fs::exists(chosen + LOOK));  // older pictures have none
+  mResume->setEnabled(!chosen.empty());
+}
+
+void HistoryPanel::setBusy(bool isBusy) {
+  if (isBusy == std::exchange(mIsBusy, isBusy)) return;
+  updateButtons();
+}
 
 std::string HistoryPanel::getChosen() const {
   QListWidgetItem const* const item = mList->currentItem();

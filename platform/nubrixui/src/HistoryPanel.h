@@ -1,34 +1,61 @@
 #pragma once
 
+#include <QDateTime>
 #include <QListWidget>
 #include <functional>
+#include <future>
 #include <thread>
 
+#include "foundation/Guarded.h"
 #include "nubrixcore/Core.h"
+#include "nubrixui/PictureLook.h"
 #include "nubrixui/WxVfb.h"
+
+class QPushButton;
 
 namespace Kestal::Nubrix {
 
-// Finished pictures with all their samples, as files in the folder of the application. The oldest go when there are
-// more megabytes than setting 821 allows.
+// Finished pictures with all their samples, as files in the folder of the application, each with its colours and its
+// light mix. Who looks at another one finds what was made of the former meanwhile as a picture of its own. The oldest
+// go when there are more megabytes than setting 821 allows. Main thread, but where it is said.
 class HistoryPanel : public QWidget {
  public:
-  HistoryPanel(WxVfb&, IRenderingCore&);
+  using Convert = std::function<void(BitmapImpl<Rgb, false>&)>;  // encoded colours into those of the screen
+  HistoryPanel(WxVfb&, IRenderingCore&, Convert);
   ~HistoryPanel() override;  // waits for a picture that is being stored
 
-  void add(QImage const& preview);  // the picture that the core has now
-  void setRendering(bool);
+  void add();          // the picture that the core has now
+  void setBusy(bool);  // the picture must stay where it is
+  // Any thread: the picture is about to go. Whoever makes room for another one waits for the answer.
+  std::shared_future<void> pictureEnds();
 
  private:
+  std::string makeStem();
+  void keepLook(std::string const& stem, PictureLook const&);  // with a small image, for a file of that name
+  void keepNewLook();
+  void show(std::string const& stem);
+  void use(std::string const& stem);
+  void resume(std::string const& stem);
   void list();
+  void updateButtons();
   void run(std::function<void()> work);  // on a thread of its own, after the former one
-  std::string getChosen() const;         // file; empty: none
+  std::string getChosen() const;         // its files without their endings; empty: none
 
   WxVfb& mWindow;
   IRenderingCore& mCore;
+  Convert const mConvert;
   std::string const mFolder;  // empty: pictures are not kept
   QListWidget* mList;
-  QWidget *mHint, *mShow, *mResume;
+  QWidget* mHint;
+  QPushButton *mShow, *mUse, *mResume;
+  bool mIsBusy = false;
+  QDateTime mNewest;
+  struct Shown {
+    std::string stem;  // of the picture that the core has; empty: it is not kept
+    PictureLook look;  // that it is kept with
+    std::shared_future<void> stored;
+  };
+  Guarded<Shown> mShown;
   std::thread mThread;
 };
 

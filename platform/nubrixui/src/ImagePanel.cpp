@@ -222,7 +222,7 @@ std::pair<QWidget*, QWidget*> ImagePanel::addNumber(PropertyDescriptor const& de
     store(value);
   });
   mReloads.push_back([=, this, id = descriptor.id] {
-    if (slider->isSliderDown() || field->hasFocus()) return;
+    if (slider->isSliderDown() || field->isTyped()) return;
     QSignalBlocker const quietField(field), quietSlider(slider);
     field->setValue(mSettings.get(id).toFloat());
     slider->setValue(toSlider(field->value()));

@@ -8,6 +8,7 @@
 #include <QSignalBlocker>
 #include <QSlider>
 
+#include "nubrixui/PictureLook.h"
 #include "nubrixui/src/Choosers.h"
 #include "nubrixui/src/MenuButton.h"
 #include "nubrixui/src/QtText.h"
@@ -19,13 +20,6 @@ namespace {
 
 constexpr int SLIDER_STEPS = 1000;
 constexpr double SLIDER_END = 5, LARGEST = 10000;
-
-bool isLightSelect(RenderElementData const& element) {
-  auto const type = element.elementType.get();
-  if (auto const* const named = type.getIf<RenderElementType>()) return *named == RenderElementType::LightSelect;
-  auto const* const code = type.getIf<int>();
-  return code && *code == int(RenderElementType::LightSelect);
-}
 
 }
 
@@ -81,7 +75,8 @@ void LightPanel::build() {
   if (mElements.empty()) {
     auto* const hint = new QLabel(
         "This render has no light passes. \"Set up the light mix...\" in the window \"Multi-Pass\" makes one for each "
-        "light: then colours and intensities can be mixed here, also after the render.");
+        "light.\n\nIf it has done so, start the render anew: the next one has them. Then colours and intensities can be "
+        "mixed here, also after the render.");
     hint->setWordWrap(true);
     column->addWidget(hint);
   } else {
@@ -185,7 +180,7 @@ QWidget* LightPanel::makeRow(int group) {
     swatch.fill(toQt(values.colors[group]));
     color->setIcon(swatch);
     color->setIconSize(swatch.size());
-    if (slider->isSliderDown() || field->hasFocus()) return;
+    if (slider->isSliderDown() || field->isTyped()) return;
     field->setValue(values.intensities[group]);
     slider->setValue(int(values.intensities[group] / SLIDER_END * SLIDER_STEPS));
   });

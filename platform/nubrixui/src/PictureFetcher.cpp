@@ -55,6 +55,32 @@ int getDisplayFlags(IRenderingCore const& core) {
   return core.getSettings().get(Setting::StampInWindow).toBool() ? ALL : ALL & ~STAMP;
 }
 
+std::shared_ptr<ShownPicture> fetchPicture(IRenderingCore& core, PictureOrder const& order) {
+  IFrameBuffer const& frame = core.getFrameBuffer();
+  auto picture = std::make_shared<ShownPicture>();
+  picture->order = order;
+  picture->passes = core.getStats().getPassCount();
+  picture->frameSize = frame.getSize();
+  Pixel const part(order.max.x - order.min.x, order.max.y - order.min.y);
+  if (order.max.x > picture->frameSize.x || order.max.y > picture->frameSize.y || part.x < 1 || part.y < 1)
+    return picture;
+
+  // Several of the picture's pixels for each on the screen look smooth; while others come soon, one has to do.
+  bool const isRendering = bool(core.getStats().getProgress());
+  float const ratio =
+      std::min(float(part.x) / float(order.size.x), float(part.y) / float(order.size.y)) / (isRendering ? 1 : 2);
+  constexpr float ROUNDING = 0.05f;  // sizes on the screen are whole numbers
+  int const step = std::max(1, int(ratio + ROUNDING));
+  FrameRegion const region{{order.min.x, picture->frameSize.y - order.max.y},
+                           {order.max.x, picture->frameSize.y - order.min.y}};
+  RegionPreview<Rgb> const preview = frame.readPreview(order.channel, step, getDisplayFlags(core), region);
+  if (preview.count < 1) return picture;
+  Pixel const read(preview.width, preview.height);
+  picture->pixels =
+      shrink(preview.pixels.data(), read, {std::min(order.size.x, read.x), std::min(order.size.y, read.y)});
+  return picture;
+}
+
 PictureFetcher::PictureFetcher(IRenderingCore& core, Deliver deliver) : mCore(core), mDeliver(std::move(deliver)) {
   mThread = std::thread([this] { work(); });
 }
@@ -108,38 +134,12 @@ void PictureFetcher::work() {
       if (hasNewSettings)
         mCore.reapplyPostProcessing();
       else if (order.size.x > 0 && order.size.y > 0)
-        mDeliver(prepare(order));
+        mDeliver(fetchPicture(mCore, order));
     } catch (std::exception const&) {
       // A channel that has just gone, or no memory for a moment: the former picture stays until the next change.
     }
     lock.lock();
   }
-}
-
-std::shared_ptr<ShownPicture> PictureFetcher::prepare(PictureOrder const& order) const {
-  IFrameBuffer const& frame = mCore.getFrameBuffer();
-  auto picture = std::make_shared<ShownPicture>();
-  picture->order = order;
-  picture->passes = mCore.getStats().getPassCount();
-  picture->frameSize = frame.getSize();
-  Pixel const part(order.max.x - order.min.x, order.max.y - order.min.y);
-  if (order.max.x > picture->frameSize.x || order.max.y > picture->frameSize.y || part.x < 1 || part.y < 1)
-    return picture;
-
-  // Several of the picture's pixels for each on the screen look smooth; while others come soon, one has to do.
-  bool const isRendering = bool(mCore.getStats().getProgress());
-  float const ratio =
-      std::min(float(part.x) / float(order.size.x), float(part.y) / float(order.size.y)) / (isRendering ? 1 : 2);
-  constexpr float ROUNDING = 0.05f;  // sizes on the screen are whole numbers
-  int const step = std::max(1, int(ratio + ROUNDING));
-  FrameRegion const region{{order.min.x, picture->frameSize.y - order.max.y},
-                           {order.max.x, picture->frameSize.y - order.min.y}};
-  RegionPreview<Rgb> const preview = frame.readPreview(order.channel, step, getDisplayFlags(mCore), region);
-  if (preview.count < 1) return picture;
-  Pixel const read(preview.width, preview.height);
-  picture->pixels =
-      shrink(preview.pixels.data(), read, {std::min(order.size.x, read.x), std::min(order.size.y, read.y)});
-  return picture;
 }
 
 }

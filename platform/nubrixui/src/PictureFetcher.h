@@ -24,6 +24,8 @@ struct ShownPicture {
   BitmapImpl<Rgb, false> pixels;  // encoded for displays of gamma 2.2, with all effects, as saved pictures have them
 };
 
+std::shared_ptr<ShownPicture> fetchPicture(IRenderingCore&, PictureOrder const&);  // any thread
+
 // How a window reads the picture: with the whole display chain, and the stamp when the settings want it there.
 int getDisplayFlags(IRenderingCore const&);
 
@@ -42,7 +44,6 @@ class PictureFetcher : public Noncopyable {
 
  private:
   void work();
-  std::shared_ptr<ShownPicture> prepare(PictureOrder const&) const;
 
   IRenderingCore& mCore;
   Deliver const mDeliver;

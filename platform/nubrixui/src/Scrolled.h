@@ -2,6 +2,7 @@
 
 #include <QDoubleSpinBox>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QSlider>
 #include <QWheelEvent>
 
@@ -17,11 +18,22 @@ template<class Control> class Scrolled : public Control {
 };
 
 class NumberBox : public Scrolled<QDoubleSpinBox> {
+ public:
+  bool isTyped() const { return hasFocus() && lineEdit()->isModified(); }  // and not entered yet
+
  private:
   void keyPressEvent(QKeyEvent* event) override {
+    // Where nothing was typed, undo means the picture.
+    if (event->modifiers() & Qt::ControlModifier && !isTyped() &&
+        (event->key() == Qt::Key_Z || event->key() == Qt::Key_Y))
+      return event->ignore();
     Scrolled::keyPressEvent(event);
     if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
       clearFocus();  // the picture gets the keys back
+  }
+  void focusOutEvent(QFocusEvent* event) override {
+    Scrolled::focusOutEvent(event);
+    lineEdit()->setModified(false);
   }
 };
 

@@ -32,6 +32,15 @@ constexpr double SCREEN_SHARE = 0.66;
 using Start = IVfbCallbacks::Start;
 
 bool hasScreen() { return QGuiApplication::platformName() != "offscreen"; }
+
+// Whether a key undoes (false) or redoes (true); empty: neither.
+Optional<bool> findUndo(QKeyEvent const& press) {
+  QKeyCombination const keys = press.keyCombination();
+  if (keys == (Qt::CTRL | Qt::Key_Z)) return false;
+  if (keys == (Qt::CTRL | Qt::Key_Y) || keys == (Qt::CTRL | Qt::SHIFT | Qt::Key_Z)) return true;
+  return {};
+}
+
 }
 
 VfbView::VfbView(WxVfb& window, IRenderingCore& core, PictureFetcher& fetcher)
@@ -50,7 +59,7 @@ VfbView::VfbView(WxVfb& window, IRenderingCore& core, PictureFetcher& fetcher)
   tabs->addTab(mImagePanel, "Image");
   mLightPanel = new LightPanel(window, core, [this] { mFetcher.readSettings(); });
   tabs->addTab(mLightPanel, "Lights");
-  mHistoryPanel = new HistoryPanel(window, core);
+  mHistoryPanel = new HistoryPanel(window, core, [this](BitmapImpl<Rgb, false>& picture) { mWindow.convert(picture); });
   tabs->addTab(mHistoryPanel, "History");
   middle->addWidget(tabs);
   middle->setStretchFactor(0, 1);
@@ -130,7 +139,7 @@ QWidget* VfbView::makeHead() {
   more->setFixedSize(MORE_WIDTH, BUTTON_HEIGHT);
   QMenu* const starts = more->entries;
   starts->addAction("Render while you edit", this, [this] { VfbUser(mWindow).start(Start::Interactive); });
-  starts->addAction("Resume last render", this, [this] { VfbUser(mWindow).start(Start::ResumeLast); });
+  mResumeLast = starts->addAction("Resume last render", this, [this] { VfbUser(mWindow).start(Start::ResumeLast); });
   starts->addAction("Resume from file…", this, [this] { VfbUser(mWindow).start(Start::ResumeFromFile); });
   buttons->addWidget(more);
   rows->addWidget(bar);
@@ -182,11 +191,13 @@ void VfbView::refresh() {
   bool const isRendering = bool(mCore.getStats().getProgress());
   if (isRendering != std::exchange(mIsRendering, isRendering)) isRendering ? renderBegan() : renderEnded();
   mStop->setEnabled(isRendering);
-  for (QPushButton* const button : mSavers) button->setEnabled(frame.getSize().x > 0);
+  for (QPushButton* const button : mSavers) button->setEnabled(frame.getSize().x > 0 && !mIsSaving);
+  for (QPushButton* const button : {mHostButton, mRegionTool}) button->setEnabled(frame.getSize().x > 0);
+  mResumeLast->setEnabled(frame.hasImage());
   mStop->setText(mIsStopping ? "Cancel" : "Stop");
   refreshChannels();
   mLightPanel->refresh();
-  mHistoryPanel->setRendering(isRendering);
+  mHistoryPanel->setBusy(isRendering || mIsSaving);
   mCanvas->setFrameSize(frame.getSize());
 
   QString const hostButton = toQt(mCore.getSettings().get(Setting::HostButtonLabel).toString());
@@ -206,6 +217,7 @@ void VfbView::renderBegan() {
   if (!mFollower->isActive()) mFollower->start(FOLLOW_MS);
   mIsStopping = false;
   mShownPasses = 0;
+  if (!mIsSaving) mSavingText.clear();
   refreshChannels();
   int const first = mCore.getSettings().get(Setting::StartChannel).toInt();
   auto const tab = std::find(mChannelNumbers.begin(), mChannelNumbers.end(), first);
@@ -217,7 +229,7 @@ void VfbView::renderEnded() {
   mFetcher.refresh();  // finer than while it ran
   bool const isKept = mCore.getSettings().get(Setting::KeepHistory).toBool() && mCore.getFrameBuffer().hasImage() &&
                       mCore.getUserStopState() != UserStopState::Cancelled;
-  if (isKept) mHistoryPanel->add(mCanvas->getOverview());
+  if (isKept) mHistoryPanel->add();
 }
 
 // The core tells of new pictures ever more rarely. A finished pass of a large one should not wait for that.
@@ -267,6 +279,14 @@ void VfbView::setStatus(String const& text) {
   showStatus();
 }
 
+// The last word stays until the next render.
+void VfbView::showSaving(String const& progress, bool isOver) {
+  mSavingText = toQt(progress);
+  mIsSaving = !isOver;
+  refresh();
+  showStatus();
+}
+
 // While passes run, how far they are says more than that they run.
 void VfbView::showStatus() {
   QString text = mStatusText;
@@ -279,6 +299,7 @@ void VfbView::showStatus() {
     int64_t const seconds = stats.getValue(StatId::RenderTimeMs) / 1000;
     text += QString(", %1:%2").arg(seconds / 60).arg(seconds % 60, 2, 10, QChar('0'));
   }
+  if (!mSavingText.isEmpty()) text = text.isEmpty() ? mSavingText : mSavingText + "   |   " + text;
   mStatus->setText(text);
   mStatus->setToolTip(text);
 }
@@ -300,6 +321,18 @@ void VfbView::changeSetting(int setting, Property const& value) {
   mFetcher.readSettings();
 }
 
+// Undo and redo mean what the picture shows; the application may have something else in front.
+bool VfbView::event(QEvent* event) {
+  if (event->type() != QEvent::ShortcutOverride) return QWidget::event(event);
+  event->setAccepted(VfbUser(mWindow).canUndo() && findUndo(static_cast<QKeyEvent&>(*event)));
+  return event->isAccepted();
+}
+
+void VfbView::keyPressEvent(QKeyEvent* event) {
+  Optional<bool> const isRedo = findUndo(*event);
+  isRedo ? VfbUser(mWindow).undo(*isRedo) : QWidget::keyPressEvent(event);
+}
+
 // The window only hides: a render still draws into it.
 void VfbView::closeEvent(QCloseEvent* event) {
   event->ignore();
@@ -312,19 +345,36 @@ void VfbView::picked(Vector2 point, MouseButton button) { VfbUser(mWindow).click
 void VfbView::regionsChanged(Stack<Vector2> const& corners) { changeSetting(Setting::RenderRegions, corners); }
 void VfbView::canvasResized() { mWindow.canvasResized({mCanvas->width(), mCanvas->height()}); }
 
+// As it is on the screen; of passes that are data, the numbers that files have.
+QString VfbView::describePixel(Pixel pixel) const {
+  constexpr int LINEAR_VALUE = 0x41;
+  IFrameBuffer const& frame = mCore.getFrameBuffer();
+  int const channel = mCanvas->getChannel();
+  bool const isData = channel >= 0 && channel < frame.getElementCount() && !frame.getElement(channel).switchB.get();
+  if (!isData) {
+    QColor const color = mCanvas->getShownColor(pixel);
+    return color.isValid() ? QString("R %1  G %2  B %3").arg(color.red()).arg(color.green()).arg(color.blue()) : "";
+  }
+  Pixel const place(pixel.x, frame.getSize().y - 1 - pixel.y);  // the core counts from below
+  Rgb const value = frame.getImage(channel, {place, {place.x + 1, place.y + 1}}, LINEAR_VALUE)(0, 0);
+  auto const toText = [](float number) { return QString::number(number, 'g', 5); };
+  return value.r == value.g && value.g == value.b
+             ? toText(value.r)
+             : QString("%1  %2  %3").arg(toText(value.r), toText(value.g), toText(value.b));
+}
+
 void VfbView::viewChanged() {
   if (!mZoom) return;
   mZoom->setText(QString("%1 %").arg(std::lround(mCanvas->getZoom() * 100)));
   QString text;
-  if (Optional<Pixel> const pixel = mCanvas->getPointedPixel()) {
-    QColor const color = mCanvas->getShownColor(*pixel);
-    text = QString("%1, %2").arg(pixel->x).arg(pixel->y);
-    if (color.isValid()) text += QString("   R %1  G %2  B %3").arg(color.red()).arg(color.green()).arg(color.blue());
-  }
+  if (Optional<Pixel> const pixel = mCanvas->getPointedPixel())
+    text = QString("%1, %2   ").arg(pixel->x).arg(pixel->y) + describePixel(*pixel);
   mPixel->setText(text);
 
+  // Before there is a picture, the title has nothing to tell of it.
   ISettings const& settings = mCore.getSettings();
-  String const title = settings.get(Setting::WindowTitle).toString();
+  bool const hasPicture = mCore.getFrameBuffer().getSize().x > 0;
+  String const title = hasPicture ? settings.get(Setting::WindowTitle).toString() : String();
   QString const expanded = toQt(expandPlaceholders(title, settings, mCore.getStats(), mCore.getFrameBuffer().getSize(),
                                                    float(mCanvas->getZoom())));
   setWindowTitle(expanded.isEmpty() ? "Frame buffer" : expanded);

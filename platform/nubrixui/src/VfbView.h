@@ -28,8 +28,10 @@ class VfbView : public QWidget, private Canvas::Owner {
   void take(std::shared_ptr<ShownPicture>);
   void refresh();  // state, passes and title, as the core has them now
   void setStatus(String const&);
+  void showSaving(String const& progress, bool isOver);
   void setPostProcessing(String const& text, uint32_t enabledControls);
   Canvas& getCanvas() { return *mCanvas; }
+  HistoryPanel& getHistory() { return *mHistoryPanel; }
 
  private:
   QWidget* makeHead();
@@ -42,7 +44,10 @@ class VfbView : public QWidget, private Canvas::Owner {
   void changeSetting(int setting, Property const&);
   void stop();
   void showStatus();
+  QString describePixel(Pixel) const;
 
+  bool event(QEvent*) override;
+  void keyPressEvent(QKeyEvent*) override;
   void closeEvent(QCloseEvent*) override;
 
   void orderPicture(PictureOrder const&) override;
@@ -63,13 +68,15 @@ class VfbView : public QWidget, private Canvas::Owner {
   std::vector<int> mChannelNumbers;  // of the tabs
   QPushButton *mRender, *mStop, *mRegionTool, *mHostButton;
   std::vector<QPushButton*> mSavers;  // grey before there is a picture
+  QAction* mResumeLast;
   QLabel *mStatus, *mPixel;
   QPushButton* mZoom = nullptr;  // made last
   bool mIsRendering = false, mIsStopping = false;
   uint64_t mShownPasses = 0;
   QElapsedTimer mLastPicture;   // that was fetched because a pass had ended
   QTimer* mFollower = nullptr;  // runs while the core renders
-  QString mStatusText;
+  QString mStatusText, mSavingText;
+  bool mIsSaving = false;
 };
 
 }

@@ -84,6 +84,7 @@ CameraPostProcessingProperties& CameraPostProcessingProperties::operator=(Camera
   loaded = bool(other.loaded);
   denoisingCancelled = bool(other.denoisingCancelled);
   interactive = bool(other.interactive);
+  hasOwnLook = bool(other.hasOwnLook);
   mShown = other.mShown;
   mRead = other.mRead;
   mInfoTextOverride = other.mInfoTextOverride;
@@ -279,6 +280,9 @@ void CameraPostProcessingProperties::saveEdits(Stack<SynchronizedSettings::Edit>
     PostProcessPropertyInfo const& row = getRows()[i];
     update(edit.value, edit.id, UpdateTarget::Active);
     auto const save = [&](int id, BaseList2D& node) {
+      Property present;
+      row.updateProperty(id, node.GetDataInstance(), present);
+      if (present == edit.value) return;
       undo.addUndo(UNDOTYPE::CHANGE_SMALL, &node);
       row.storeProperty(id, edit.value, node);
     };
@@ -291,6 +295,21 @@ void CameraPostProcessingProperties::saveEdits(Stack<SynchronizedSettings::Edit>
     }
   }
   if (Optional<Values> const now = readDocument()) mRead = *now;
+}
+
+bool CameraPostProcessingProperties::isAsInDocument() const {
+  Optional<Values> const now = readDocument();
+  if (!now) return false;
+  std::lock_guard lock(mLock);
+  for (int i = 0; i < int(getRows().size()); ++i) {
+    PostProcessPropertyInfo const& row = getRows()[i];
+    bool const isOfPicture = row.coreId != Setting::RenderRegions && row.coreId != Setting::RenderRegionsOn;
+    Property const& stored = (isOverridden(row, now->overrides) ? now->camera : now->settings)[i];
+    if (row.isValue() && isOfPicture && stored.getType() != PropertyType::Empty &&
+        !(stored == getActiveProperty(row.coreId)))
+      return false;
+  }
+  return true;
 }
 
 void CameraPostProcessingProperties::broadcastChanges() {
@@ -351,6 +370,10 @@ CameraPostProcessingProperties::InfoText CameraPostProcessingProperties::getInfo
   constexpr uint32_t ALL = 0xFFFC0, WITHOUT_EV = 0xFFF80, WITHOUT_DENOISE_AMOUNT = 0xFF7C0;
   std::lock_guard lock(mLock);
   if (!mInfoTextOverride.empty()) return {mInfoTextOverride, 0};
+  if (hasOwnLook)
+    return {"This picture comes from the history. Its colours and its light mix are not those of the document, until "
+            "\"Use look\" gives it these.",
+            ALL};
 
   InfoText info;
   bool const hasDocument = mDocumentLink && mDocumentLink->ForceGetLink();

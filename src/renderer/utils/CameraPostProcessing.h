@@ -86,10 +86,15 @@ class CameraPostProcessingProperties : public Noncopyable {
   static void broadcastChanges();
   static void broadcastChanges(Property const& value, int coreId, UpdateTarget);
   static void reloadWindows();
+  // What is shown, against what the document says now
+  bool isAsInDocument() const;
   void disableByAnimation();
   bool isDisabled() const;
 
   std::atomic<bool> loaded{false}, denoisingCancelled{false}, interactive{false};
+  // The picture comes from the history, with colours or a light mix that the document does not have: neither follows
+  // the other.
+  std::atomic<bool> hasOwnLook{false};
 
  private:
   struct Values {

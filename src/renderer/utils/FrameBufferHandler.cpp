@@ -226,6 +226,15 @@ void FrameBufferHandler::updateDisplay() {
   mSession.events->add();
 }
 
+void FrameBufferHandler::endReading() {
+  --mReaders;
+  mReaders.notify_all();
+}
+
+void FrameBufferHandler::waitForReaders() const {
+  while (int const readers = mReaders) mReaders.wait(readers);
+}
+
 bool FrameBufferHandler::isPreprocessingGeometry() const {
   Optional<Progress> const progress = mSession.core ? mSession.core->getStats().getProgress() : Optional<Progress>();
   return progress && progress->phase < RenderPhase::FirstPass;

@@ -46,6 +46,10 @@ class FrameBufferHandler : public Noncopyable {
   // The last picture with all its passes, the caller's; null: there is none, or another render has begun meanwhile.
   static MultipassBitmap* copyLastSession(BaseThread*, int* seconds = nullptr);
   void updateDisplay();  // shows the picture with the post-processing settings of now
+  // Who reads the picture channel by channel keeps renders from making another one meanwhile.
+  void beginReading() { ++mReaders; }
+  void endReading();
+  void waitForReaders() const;
   bool isPreprocessingGeometry() const;
   int getRenderTime() const;  // whole seconds
 
@@ -55,6 +59,8 @@ class FrameBufferHandler : public Noncopyable {
   int getSerial() const { return mFrame.access()->serial; }
 
   std::atomic<bool> nothingRendered{true};  // nothing worth copying yet
+  // Render regions leave the rest of the picture as it is, but not that of another document or frame.
+  std::atomic<bool> hasOtherPicture{false};
 
  private:
   struct Frame {
@@ -74,6 +80,7 @@ class FrameBufferHandler : public Noncopyable {
   void initializeAfter(Frame&, SharedPtr<FrameChannelCopier::SharedData> const&);
 
   RenderSession& mSession;
+  std::atomic<int> mReaders{0};
   // Whoever needs both takes them in this order; a copy needs the copiers alone.
   mutable Guarded<Frame, RecursiveLock> mFrame;
   Guarded<Copiers, RecursiveLock> mCopiers;

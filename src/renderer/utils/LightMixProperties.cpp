@@ -7,9 +7,11 @@
 #include "cinema/CustomData.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
+#include "cinema/RenderDocument.h"
 #include "gui/multipass/passes/BasePassInterface.h"
 #include "gui/multipass/passes/LightSelectParameters.h"
 #include "nubrixcore/SettingIds.h"
+#include "nubrixui/PictureLook.h"
 #include "renderer/Multipass.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/C4DSky.h"
@@ -39,6 +41,22 @@ Stack<BaseList2D*> findRenderedPasses(BaseDocument const& document) {
   Multipass::PassInterfaceIterator pass(NubrixMultipassHook::getActiveMultipassHead(document));
   while (auto const* passInterface = pass.nextInterface())
     if (passInterface->getType() == Multipass::RenderPassType::LightSelect) found.push_back(pass.getNode());
+  return found;
+}
+
+// Those that have these names, in their order; an empty one for each that is missing.
+Stack<GeMarker> findPasses(BaseDocument const& document, Stack<String> const& names) {
+  Stack<BaseList2D*> rest = findRenderedPasses(document);
+  Stack<GeMarker> found;
+  for (String const& name : names) {
+    found.push_back(GeMarker());
+    for (int i = 0; i < rest.size(); ++i) {
+      if (Converter::convertString(rest[i]->GetName()) != name) continue;
+      found.back() = rest[i]->GetMarker();
+      rest.erase(i);
+      break;
+    }
+  }
   return found;
 }
 
@@ -77,13 +95,6 @@ Stack<BaseList2D*> getAllPasses(BaseList2D& list) {
   GeListNode* const first = static_cast<GeListHead*>(answer.data)->GetFirst();
   for (Detail::C4DNodeIterator<GeListNode> node(first); node; ++node) passes.push_back(static_cast<BaseList2D*>(*node));
   return passes;
-}
-
-bool isLightSelect(RenderElementData const& element) {
-  auto const type = element.elementType.get();
-  auto const* const named = type.getIf<RenderElementType>();
-  auto const* const code = type.getIf<int>();
-  return named ? *named == RenderElementType::LightSelect : code && *code == int(RenderElementType::LightSelect);
 }
 
 BaseDocument* findUserDocument() {
@@ -133,23 +144,34 @@ bool bakeInstance(BaseDocument& document, BaseObject& instance, LightMixBaker& b
 
 }
 
+LightMixProperties::Group::Group(BaseList2D& node) {
+  BaseContainer const& c = *node.GetDataInstance();
+  Vector const shown = c.GetVector(Parameter::Color, Vector(1, 1, 1));
+  isOn = c.GetBool(Parameter::On, true);
+  intensity = float(c.GetFloat(Parameter::Intensity, 1));
+  color = {float(shown.x), float(shown.y), float(shown.z)};
+}
+
 void LightMixProperties::initialize(BaseDocument& document, SynchronizedSettings& settings) {
   Stack<BaseList2D*> nodes = findRenderedPasses(document);
   warnOfBlackPasses(nodes);
-  Stack<GeMarker> passes;
-  for (BaseList2D const* node : nodes) passes.push_back(node->GetMarker());
-  mPasses.access()->emplace(std::move(passes));
-
+  Rendered rendered;
+  for (BaseList2D const* node : nodes) rendered.passes.push_back(node->GetMarker());
   if (BaseList2D* const list = document.FindSceneHook(NubrixMultipassHook::PLUGIN_ID)) nodes.push_back(list);
+  for (BaseList2D* node : nodes) rendered.read.push_back(Group(*node));
+  show(rendered.read, settings);
+  if (IsTakeRenderRunning()) rendered.read.clear();
+  mRendered.access()->emplace(std::move(rendered));
+}
+
+void LightMixProperties::show(Stack<Group> const& groups, SynchronizedSettings& settings) {
   Stack<bool> on;
   Stack<float> intensities;
   Stack<Rgb> colors;
-  for (BaseList2D* node : nodes) {
-    BaseContainer const& c = *node->GetDataInstance();
-    Vector const color = c.GetVector(Parameter::Color, Vector(1, 1, 1));
-    on.push_back(c.GetBool(Parameter::On, true));
-    intensities.push_back(float(c.GetFloat(Parameter::Intensity, 1)));
-    colors.push_back({float(color.x), float(color.y), float(color.z)});
+  for (Group const& group : groups) {
+    on.push_back(group.isOn);
+    intensities.push_back(group.intensity);
+    colors.push_back(group.color);
   }
   SynchronizedSettings::Reading const reading;
   SynchronizedSettings::Batch const batch(settings);
@@ -158,39 +180,109 @@ void LightMixProperties::initialize(BaseDocument& document, SynchronizedSettings
   settings.set(Setting::LightMixColor, colors);
 }
 
-void LightMixProperties::finalize() { mPasses.access()->reset(); }
+void LightMixProperties::finalize() { mRendered.access()->reset(); }
 
-void LightMixProperties::saveToMultipass(Stack<SynchronizedSettings::Edit> const& edits, UndoHandle& undo) {
-  for (SynchronizedSettings::Edit const& edit : edits) saveToMultipass(edit, undo);
+bool LightMixProperties::followDocument(BaseDocument const& document, SynchronizedSettings& settings) {
+  auto const held = mRendered.access();
+  if (!held->has_value()) return false;
+  Rendered& rendered = **held;
+  Stack<Group> const now = read(document, rendered);
+  bool const isFirst = rendered.read.empty();
+  if (now.empty() || now == rendered.read) return false;
+  rendered.read = now;
+  if (isFirst) return false;
+
+  uint32_t const changes = settings.getChangeCount();
+  show(now, settings);
+  return settings.getChangeCount() != changes;
 }
 
-void LightMixProperties::saveToMultipass(SynchronizedSettings::Edit const& edit, UndoHandle& undo) {
+// Passes that are gone keep what the picture has.
+Stack<LightMixProperties::Group> LightMixProperties::read(BaseDocument const& document, Rendered const& rendered) {
+  BaseList2D* const list = document.FindSceneHook(NubrixMultipassHook::PLUGIN_ID);
+  if (!list) return {};
+  Stack<Group> now = rendered.read;
+  while (now.size() <= rendered.passes.size()) now.push_back(Group(*list));
+  now[rendered.passes.size()] = Group(*list);
+  for (BaseList2D* pass : getAllPasses(*list))
+    for (int i = 0; i < rendered.passes.size(); ++i)
+      if (rendered.passes[i] == pass->GetMarker()) now[i] = Group(*pass);
+  return now;
+}
+
+void LightMixProperties::attach(BaseDocument const& document, Stack<String> const& lights) {
+  Rendered rendered;
+  rendered.passes = findPasses(document, lights);
+  rendered.read = read(document, rendered);
+  mRendered.access()->emplace(std::move(rendered));
+}
+
+bool LightMixProperties::isAsInDocument(BaseDocument const& document, ISettings const& settings) const {
+  auto const held = mRendered.access();
+  Stack<Group> const groups = held->has_value() ? read(document, **held) : Stack<Group>();
+  Property const on = settings.get(Setting::LightMixOn), intensities = settings.get(Setting::LightMixIntensity),
+                 colors = settings.get(Setting::LightMixColor);
+  for (int i = 0; i < groups.size(); ++i) {
+    bool const isSame =
+        (i >= int(on.toBoolArray().size()) || on.toBoolArray()[i] == groups[i].isOn) &&
+        (i >= int(intensities.toFloatArray().size()) || intensities.toFloatArray()[i] == groups[i].intensity) &&
+        (i >= int(colors.toRgbArray().size()) || colors.toRgbArray()[i] == groups[i].color);
+    if (!isSame) return false;
+  }
+  return true;
+}
+
+Stack<String> LightMixProperties::give(BaseDocument& document, PictureLook const& look, UndoHandle& undo) {
+  Stack<GeMarker> const passes = findPasses(document, look.lights);
+  for (MixSetting const& setting : SETTINGS)
+    save(document, passes, {setting.coreId, {}, look.find(setting.coreId)}, undo);
+  Stack<String> missing;
+  for (int i = 0; i < passes.size(); ++i)
+    if (passes[i] == GeMarker()) missing.push_back(look.lights[i]);
+  return missing;
+}
+
+Stack<int> LightMixProperties::findEditedGroups(SynchronizedSettings::Edit const& edit) {
+  Stack<int> groups;
+  if (std::ranges::none_of(SETTINGS, [&](MixSetting const& s) { return s.coreId == edit.id; })) return groups;
+  Stack<GeData> const values = toHostValues(edit.value), former = toHostValues(edit.former);
+  for (int i = 0; i < values.size(); ++i)
+    if (i >= former.size() || !(former[i] == values[i])) groups.push_back(i);
+  return groups;
+}
+
+void LightMixProperties::saveToMultipass(Stack<SynchronizedSettings::Edit> const& edits, UndoHandle& undo) {
+  auto const held = mRendered.access();
+  BaseDocument* const document = held->has_value() ? findUserDocument() : nullptr;
+  for (SynchronizedSettings::Edit const& edit : edits)
+    if (document) save(*document, (*held)->passes, edit, undo);
+}
+
+void LightMixProperties::save(BaseDocument& document, Stack<GeMarker> const& passes,
+                              SynchronizedSettings::Edit const& edit, UndoHandle& undo) {
   auto const* const setting =
       std::find_if(std::begin(SETTINGS), std::end(SETTINGS), [&](MixSetting const& s) { return s.coreId == edit.id; });
   if (setting == std::end(SETTINGS)) return;
-  auto const held = mPasses.access();
-  Optional<Stack<GeMarker>> const& passes = *held;
-  BaseDocument* const document = passes ? findUserDocument() : nullptr;
-  BaseList2D* const list = document ? document->FindSceneHook(NubrixMultipassHook::PLUGIN_ID) : nullptr;
+  BaseList2D* const list = document.FindSceneHook(NubrixMultipassHook::PLUGIN_ID);
   // Another number of values belongs to another render.
   Stack<GeData> const entries = toHostValues(edit.value), former = toHostValues(edit.former);
-  if (!list || entries.size() != passes->size() + 1) return;
+  if (!list || entries.size() != passes.size() + 1) return;
   // The values of the others may have been edited in the document since the render began.
-  auto const save = [&](BaseList2D& node, int i) {
+  auto const saveEntry = [&](BaseList2D& node, int i) {
     if (former.size() != entries.size() || !(former[i] == entries[i]))
       store(node, setting->parameter, entries[i], undo);
   };
-  save(*list, passes->size());
+  saveEntry(*list, passes.size());
 
   // The user may have moved passes since, switched them off or deleted them.
   for (BaseList2D* pass : getAllPasses(*list))
-    for (int i = 0; i < passes->size(); ++i)
-      if ((*passes)[i] == pass->GetMarker()) save(*pass, i);
+    for (int i = 0; i < passes.size(); ++i)
+      if (passes[i] == pass->GetMarker()) saveEntry(*pass, i);
 }
 
 bool LightMixProperties::bake(RenderSession& session, RenderElementParams::LightSelect const& lights, Rgb const& color,
                               float intensity) {
-  BaseDocument* const document = mPasses.access()->has_value() ? findUserDocument() : nullptr;
+  BaseDocument* const document = mRendered.access()->has_value() ? findUserDocument() : nullptr;
   if (!document || lights.includeRest.get()) return false;
 
   // What the core knows by nodes of the rendered document; all skies behind its environment go by an empty handle.
@@ -234,11 +326,11 @@ BaseList2D* LightMixProperties::findPass(BaseDocument& document, RenderSession& 
       break;
     ++index;
   }
-  auto const passes = mPasses.access();
+  auto const rendered = mRendered.access();
   BaseList2D* const list = document.FindSceneHook(NubrixMultipassHook::PLUGIN_ID);
-  if (!list || index >= (*passes)->size()) return nullptr;
+  if (!list || index >= (*rendered)->passes.size()) return nullptr;
   for (BaseList2D* pass : getAllPasses(*list))
-    if (pass->GetMarker() == (**passes)[index]) return pass;
+    if (pass->GetMarker() == (*rendered)->passes[index]) return pass;
   return nullptr;
 }
 

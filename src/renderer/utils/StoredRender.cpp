@@ -2,6 +2,7 @@
 
 #include "foundation/StringUtils.h"
 #include "nubrixcore/Core.h"
+#include "nubrixui/WxVfb.h"
 #include "renderer/utils/SynchronizedSettings.h"
 
 namespace Kestal::Nubrix {
@@ -25,6 +26,7 @@ String findFault(Io::Path const& file, Pixel size) {
 
 String loadStoredRender(IRenderingCore& core, Io::Path const& file, Pixel size) {
   if (String const fault = findFault(file, size); !fault.empty()) return fault;
+  if (WxVfb* const window = WxVfb::of(core)) window->pictureEnds();
   IFrameBuffer& frame = core.getFrameBuffer();
   return frame.sizeToImage(file) && frame.loadImage(file) ? String() : String("there is not enough memory");
 }

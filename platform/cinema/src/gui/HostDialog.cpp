@@ -142,7 +142,9 @@ Bool HostDialog::Open(Int32 type, Int32 x, Int32 y, Int32 w, Int32 h) {
     root->setWindowFlag(Qt::WindowStaysOnTopHint);  // a frame buffer that stays above the others must not hide it
   }
   if (!isModal) StandBeforeMainWindow(*root);
-  QSize const wanted(Look::Scaled(ToPixels(w)), Look::Scaled(ToPixels(h)));
+  constexpr int TitleButtons = 130;
+  int const titleWidth = root->fontMetrics().horizontalAdvance(root->windowTitle()) + Look::Scaled(TitleButtons);
+  QSize const wanted(std::max(Look::Scaled(ToPixels(w)), isModal ? titleWidth : 0), Look::Scaled(ToPixels(h)));
   type == Modal ? root->FixSize(wanted) : root->resize(wanted.expandedTo(root->sizeHint()));
   if (x == Centred || y == Centred || isModal)
     root->move(root->screen()->availableGeometry().center() - root->rect().center());

@@ -49,6 +49,13 @@ struct ShortcutFilter : QObject {
 // Those with Ctrl also in the windows that plug-ins make themselves, where the others may mean something else.
 struct ForeignShortcutFilter : QObject {
   using QObject::QObject;
+  // As Qt asks before its own shortcuts: the window may have a use for the key itself.
+  static bool IsWanted(QKeyEvent const& press, QWidget& window) {
+    QKeyEvent question(QEvent::ShortcutOverride, press.key(), press.modifiers(), press.text());
+    question.ignore();
+    QApplication::sendEvent(&window, &question);
+    return question.isAccepted();
+  }
   bool eventFilter(QObject* target, QEvent* event) override {
     auto* const window = event->type() == QEvent::KeyPress ? qobject_cast<QWidget*>(target) : nullptr;
     if (!window || !window->isWindow() || window->isModal() || window->windowType() == Qt::Popup) return false;
@@ -56,7 +63,7 @@ struct ForeignShortcutFilter : QObject {
     for (auto const& dialog : HostDialog::GetBuilt())
       if (dialog->GetRoot() == window) return false;
     auto const& press = static_cast<QKeyEvent&>(*event);
-    return press.modifiers() & Qt::ControlModifier && Keys::Run(press);
+    return press.modifiers() & Qt::ControlModifier && !IsWanted(press, *window) && Keys::Run(press);
   }
 };
 

@@ -1,0 +1,94 @@
+// Pictures that the frame buffer keeps, each with its colours and its light mix.
+#include <QListWidget>
+#include <QPushButton>
+
+#include "FrameBufferTest.h"
+#include "cinema/WorldContainer.h"
+#include "gui/GlobalPreferences.h"
+#include "gui/multipass/passes/LightSelectParameters.h"
+#include "plugin/PluginIds.h"
+
+namespace {
+
+class FrameBufferHistory : public FrameBufferWindow {
+ protected:
+  void SetUp() override {
+    FrameBufferWindow::SetUp();
+    WorldPreferences(RenderVP::PLUGIN_ID)->SetBool(GlobalPreferences::VfbHistory, true);
+  }
+  static ISettings& getSettings() { return *getNubrixPlugin()->globalSession->settings; }
+  static void mix(float rest) { getSettings().set(Setting::LightMixIntensity, Kestal::Stack<float>{1, 1, rest}); }
+  static float getMix() {
+    Kestal::Nubrix::Property const stored = getSettings().get(Setting::LightMixIntensity);
+    return stored.toFloatArray().size() == 3 ? stored.toFloatArray()[2] : -1;
+  }
+  // Exposure and mix of the document
+  std::pair<Float, Float> getLook() {
+    BaseContainer const& rest = *document->FindSceneHook(HiddenType::PassesHook)->GetDataInstance();
+    return {RenderVP::find(document)->GetDataInstance()->GetFloat(RenderParameters::Exposure),
+            rest.GetFloat(Multipass::LightSelectParameter::Intensity, 1)};
+  }
+  static double measureLight() {
+    auto const image =
+        getNubrixPlugin()->globalSession->core->getFrameBuffer().getImage(-1, {{0, 0}, {WIDTH, HEIGHT}}, 0x7F);
+    double sum = 0;
+    for (int i = 0; i < WIDTH * HEIGHT; ++i) sum += image.data()[i].g;
+    return sum / (WIDTH * HEIGHT);
+  }
+  void press(char const* button) {
+    ASSERT_TRUE(find<QPushButton>(button)->isEnabled()) << button;
+    find<QPushButton>(button)->click();
+  }
+};
+
+}
+
+TEST_F(FrameBufferHistory, TwoLooksCanBeComparedAndTheDocumentTakesOne) {
+  ASSERT_NO_FATAL_FAILURE(openSmall(SOURCE_DIR "/examples/lightmix.json", 4));
+  getWindow().open(2);
+  auto* const list = findCanvas()->window()->findChild<QListWidget*>();
+  auto const waitForCount = [&](int count) {
+    return host->PumpUntil([&] { return list->count() == count; }, LONGEST_WAIT_MS);
+  };
+  struct {
+    float exposure, mix;
+    double light;
+  } looks[] = {{0, 1, 0}, {-1, 0.5f, 0}, {1, 2, 0}};
+  for (auto& look : looks) {
+    getSettings().set(Setting::Exposure, look.exposure);
+    if (look.mix != 1) mix(look.mix);
+    std::pair<Float, Float> const wanted(look.exposure, look.mix);
+    ASSERT_TRUE(host->PumpUntil([&] { return getLook() == wanted; }, LONGEST_WAIT_MS));
+    // The last one is a matter of colours alone.
+    if (&look != &looks[2]) {
+      VfbUser(getWindow()).start(IVfbCallbacks::Start::Render);
+      ASSERT_TRUE(waitForEnd());
+      ASSERT_TRUE(waitForCount(int(&look - looks) + 1));
+    }
+    look.light = measureLight();
+  }
+  ASSERT_GT(looks[2].light, looks[1].light * 1.5);
+  std::pair<Float, Float> const kept = getLook();
+
+  // The newest stands first. Whoever looks at another one finds the last one beside them; the document stays as it is.
+  list->setCurrentRow(0);
+  press("Show");
+  ASSERT_TRUE(waitForCount(3));
+  for (int const shown : {1, 0, 2, 1}) {
+    SCOPED_TRACE(shown);
+    list->setCurrentRow(2 - shown);
+    press("Show");
+    ASSERT_TRUE(host->PumpUntil([&] { return getMix() == looks[shown].mix; }, LONGEST_WAIT_MS));
+    host->Pump();
+    EXPECT_EQ(getSettings().get(Setting::Exposure).toFloat(), looks[shown].exposure);
+    EXPECT_NEAR(measureLight(), looks[shown].light, 1e-6);
+    EXPECT_EQ(getLook(), kept);
+  }
+  EXPECT_EQ(list->count(), 3);
+
+  press("Use look");
+  EXPECT_EQ(getLook(), (std::pair<Float, Float>(looks[1].exposure, looks[1].mix)));
+  EXPECT_EQ(getMix(), looks[1].mix);
+  ASSERT_TRUE(document->Undo());
+  EXPECT_EQ(getLook(), kept) << "in one step";
+}

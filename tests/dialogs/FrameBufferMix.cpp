@@ -1,0 +1,135 @@
+// The light mix of the frame buffer: its controls, the picture and the document say the same at every step.
+#include <QCheckBox>
+#include <QDoubleSpinBox>
+#include <sstream>
+
+#include "FrameBufferTest.h"
+#include "cinema/src/gui/Hand.h"
+#include "gui/multipass/passes/LightSelectParameters.h"
+#include "plugin/PluginIds.h"
+#include "renderer/Multipass.h"
+
+namespace {
+
+class FrameBufferMix : public FrameBufferWindow {
+ protected:
+  static constexpr char const* LAMPS[] = {"Left lamp", "Right lamp", "All other lights"};
+
+  static QDoubleSpinBox& getField(int lamp) {
+    return *find<QCheckBox>(LAMPS[lamp])->parentWidget()->findChild<QDoubleSpinBox*>();
+  }
+  std::string describeControls() {
+    std::ostringstream text;
+    for (int lamp = 0; lamp < 3; ++lamp)
+      text << find<QCheckBox>(LAMPS[lamp])->isChecked() << " " << getField(lamp).value() << "; ";
+    return text.str();
+  }
+  std::string describeDocument() {
+    std::ostringstream text;
+    BaseList2D* const list = document->FindSceneHook(HiddenType::PassesHook);
+    GeListNode* const left = Multipass::NubrixMultipassHook::getActiveMultipassHead(*document)->GetFirst();
+    for (GeListNode* node : {left, left->GetNext(), static_cast<GeListNode*>(list)}) {
+      BaseContainer const& c = *static_cast<BaseList2D*>(node)->GetDataInstance();
+      text << c.GetBool(Multipass::LightSelectParameter::On, true) << " "
+           << c.GetFloat(Multipass::LightSelectParameter::Intensity, 1) << "; ";
+    }
+    return text.str();
+  }
+  static double measureLight() {
+    auto const image =
+        getNubrixPlugin()->globalSession->core->getFrameBuffer().getImage(-1, {{0, 0}, {WIDTH, HEIGHT}}, 0x41);
+    double sum = 0;
+    for (int i = 0; i < WIDTH * HEIGHT; ++i) sum += image.data()[i].g;
+    return sum / (WIDTH * HEIGHT);
+  }
+  void expectMix(std::string const& mix) {
+    EXPECT_TRUE(host->PumpUntil([&] { return describeControls() == mix && describeDocument() == mix; }, 20000))
+        << mix << " is " << describeControls() << " in the window and " << describeDocument() << " in the document";
+  }
+};
+
+}
+
+TEST_F(FrameBufferMix, UndoAndRedoReachControlsAndPictureAndTheNextRenderHasTheMix) {
+  constexpr int PASSES = 24;
+  ASSERT_NO_FATAL_FAILURE(openSmall(SOURCE_DIR "/examples/lightmix.json", PASSES));
+  getWindow().open(2);
+  VfbUser user(getWindow());
+  for (bool const isInteractive : {false, true}) {
+    SCOPED_TRACE(isInteractive ? "in an interactive render" : "after a render");
+    user.start(isInteractive ? IVfbCallbacks::Start::Interactive : IVfbCallbacks::Start::Render);
+    ASSERT_TRUE(isInteractive ? waitForPicture() : waitForEnd());
+    host->Pump();
+
+    std::vector<std::string> const steps{"1 1; 1 1; 1 1; ", "1 3; 1 1; 1 1; ", "1 3; 1 0.5; 1 1; ",
+                                         "0 3; 1 0.5; 1 1; "};
+    std::vector<double> light{measureLight()};
+    auto const note = [&] {
+      expectMix(steps[light.size()]);
+      light.push_back(measureLight());
+    };
+    expectMix(steps[0]);
+    getField(0).setValue(3);
+    note();
+    getField(1).setValue(0.5);
+    note();
+    find<QCheckBox>(LAMPS[0])->click();
+    note();
+    EXPECT_GT(light[1], light[0] * 1.5);
+    EXPECT_LT(light[3], light[0] * 0.5);
+
+    double const tolerance = isInteractive ? 0.05 : 1e-6;  // its passes go on
+    for (size_t step = steps.size() - 1; step-- > 0;) {
+      ASSERT_TRUE(document->Undo());
+      EventAdd();
+      expectMix(steps[step]);
+      EXPECT_NEAR(measureLight(), light[step], light[step] * tolerance);
+    }
+    for (size_t step = 1; step < steps.size(); ++step) {
+      ASSERT_TRUE(document->Redo());
+      EventAdd();
+      expectMix(steps[step]);
+      EXPECT_NEAR(measureLight(), light[step], light[step] * tolerance);
+    }
+
+    user.stop(true);
+    ASSERT_TRUE(waitForEnd());
+    ASSERT_TRUE(document->Undo());
+    EventAdd();
+    expectMix(steps[2]);
+    user.start(IVfbCallbacks::Start::Render);
+    ASSERT_TRUE(waitForEnd());
+    expectMix(steps[2]);
+    EXPECT_NEAR(measureLight(), light[2], light[2] * 0.05);
+    ASSERT_TRUE(document->Undo());
+    ASSERT_TRUE(document->Undo());
+    EventAdd();
+    expectMix(steps[0]);
+  }
+}
+
+// From this window, undo means the document of its picture.
+TEST_F(FrameBufferMix, KeysUndoInTheDocumentOfThePicture) {
+  ASSERT_NO_FATAL_FAILURE(openSmall(SOURCE_DIR "/examples/lightmix.json", 1));
+  getWindow().open(2);
+  VfbUser(getWindow()).start(IVfbCallbacks::Start::Render);
+  ASSERT_TRUE(waitForEnd());
+  host->Pump();
+  BaseDocument* const other = BaseDocument::Alloc();
+  InsertDocument(other);
+  SetActiveDocument(other);
+  other->StartUndo();
+  BaseObject* const cube = BaseObject::Alloc(5159);
+  other->InsertObject(cube, nullptr, nullptr);
+  other->AddUndo(UNDOTYPE::NEWOBJ, cube);
+  other->EndUndo();
+
+  getField(0).setValue(3);
+  expectMix("1 3; 1 1; 1 1; ");
+  QWidget& window = *findCanvas()->window();
+  Hand::Key(window, 'Z', QUALIFIER::Ctrl);
+  expectMix("1 1; 1 1; 1 1; ");
+  Hand::Key(window, 'Y', QUALIFIER::Ctrl);
+  expectMix("1 3; 1 1; 1 1; ");
+  EXPECT_EQ(other->GetFirstObject(), cube);
+}
