@@ -24,15 +24,11 @@ constexpr Int32 BuildMenus = 1001188;
 struct TitleRow {
   char const *symbol, *text;
 };
-constexpr TitleRow Titles[] = {{"IDS_EDITOR_FILE", "File"},
-                               {"IDS_EDITOR_EDIT", "Edit"},
-                               {"IDS_EDITOR_CREATE", "Create"},
-                               {"IDS_EDITOR_RENDER", "Render"},
-                               {"IDS_EDITOR_PIPELINE", "Pipeline"},
-                               {"IDS_EDITOR_PLUGINS", "Plug-ins"},
-                               {"IDS_MATERIAL_MANAGER_FILE", "Create"},
-                               {"IDS_MATERIAL_MANAGER_EDIT", "Edit"},
-                               {"IDS_PV_FILE", "File"}};
+constexpr TitleRow Titles[] = {{"IDS_EDITOR_FILE", "File"},           {"IDS_EDITOR_EDIT", "Edit"},
+                               {"IDS_EDITOR_CREATE", "Create"},       {"IDS_EDITOR_RENDER", "Render"},
+                               {"IDS_EDITOR_PIPELINE", "Pipeline"},   {"IDS_EDITOR_PLUGINS", "Plug-ins"},
+                               {"IDS_EDITOR_WINDOW", "Window"},       {"IDS_MATERIAL_MANAGER_FILE", "Create"},
+                               {"IDS_MATERIAL_MANAGER_EDIT", "Edit"}, {"IDS_PV_FILE", "File"}};
 
 // A submenu of a host menu, or an entry in the submenu above it.
 struct MenuRow {
@@ -87,12 +83,20 @@ constexpr MenuRow EditorRows[] = {{"IDS_EDITOR_FILE"},
                                   {"IDS_EDITOR_RENDER"},
                                   Entry(HostCommand::RenderView),
                                   Entry(HostCommand::RenderToPictureViewer),
+                                  Entry(HostCommand::TeamRender),
                                   Entry(HostCommand::StopRendering),
+                                  Line,
+                                  Entry(HostCommand::RenderMarkedTakes),
+                                  Entry(HostCommand::RenderAllTakes),
+                                  Entry(HostCommand::TeamRenderMarkedTakes),
+                                  Entry(HostCommand::TeamRenderAllTakes),
                                   Line,
                                   Entry(HostCommand::RenderSettings),
                                   Entry(HostCommand::PictureViewer),
                                   {"IDS_EDITOR_PIPELINE", 0, 21000},
-                                  {"IDS_EDITOR_PLUGINS", 0, 0, 20999}};
+                                  {"IDS_EDITOR_PLUGINS", 0, 0, 20999},
+                                  {"IDS_EDITOR_WINDOW"},
+                                  Entry(HostCommand::Console)};
 constexpr MenuRow UserRows[] = {{"IDS_EDITOR_PLUGINS"}};
 constexpr MenuRow MaterialRows[] = {{"IDS_MATERIAL_MANAGER_FILE"},
                                     Entry(HostCommand::NewMaterial),

@@ -77,8 +77,9 @@ void RegisterHostRenderCommands() {
       [](BaseDocument* document) { return ViewRender::Get().SwitchRegion(document); },
       [](BaseDocument*) { return ViewRender::Get().IsRegionOn() ? CommandChecked : CommandEnabled; });
   AddHostCommand(RenderToPictureViewer, "Render to Picture Viewer", render(false));
-  AddHostCommand(RenderMarkedTakes, "Render Marked Takes to Picture Viewer", render(true));
-  AddHostCommand(RenderAllTakes, "Render All Takes to Picture Viewer", render(true));
+  const auto whenThereAreTakes = [](BaseDocument*) { return 0; };  // documents of this host have the main one only
+  AddHostCommand(RenderMarkedTakes, "Render Marked Takes to Picture Viewer", render(true), whenThereAreTakes);
+  AddHostCommand(RenderAllTakes, "Render All Takes to Picture Viewer", render(true), whenThereAreTakes);
   AddHostCommand(
       StopRendering, "Stop Rendering", [](BaseDocument*) { return StopExternalRenderer(); },
       [](BaseDocument*) {
@@ -90,7 +91,6 @@ void RegisterHostRenderCommands() {
   };
   AddHostCommand(TeamRender, "Team Render to Picture Viewer", render(false, true), whenThereAreClients);
   AddHostCommand(TeamRenderMarkedTakes, "Team Render Marked Takes to Picture Viewer", render(true, true),
-                 whenThereAreClients);
-  AddHostCommand(TeamRenderAllTakes, "Team Render All Takes to Picture Viewer", render(true, true),
-                 whenThereAreClients);
+                 whenThereAreTakes);
+  AddHostCommand(TeamRenderAllTakes, "Team Render All Takes to Picture Viewer", render(true, true), whenThereAreTakes);
 }

@@ -247,7 +247,6 @@ void RenderVP::updateProgress() {
   if (!known) progress = 0;
   vd->StatusSetSpin(!known);
   if (known) vd->StatusSetBar(progress);
-  mSession->callRenderCallbaks(progress, Callback::Rendering);
   constexpr Int32 MAIN = 1;
   Kestal::String const passes = RenderCourse::describe(*mSession, false);
   if (mSession->frameData.rendering && !mSession->isInteractiveViewport() && !passes.empty()) {
@@ -255,6 +254,7 @@ void RenderVP::updateProgress() {
     Render* const render = mSession->frameData.videoPostStruct->render;
     if (render) RenderCourse::offerWholePicture(*mSession, render->GetBuffer(MAIN, -1));
   }
+  mSession->callRenderCallbaks(progress, Callback::Rendering);
 }
 
 void RenderVP::abortRendering() {
@@ -329,8 +329,8 @@ Int32 RenderVP::watchRender(BaseThread* thread) {
     bool const hasPicture = !interactive || forced || mSession->hasPicture();
     if (!hasPicture || !(rests || timers.copy.check())) continue;
     if (!isLightKnown) isLightKnown = RenderWarnings::warnOfDarkness(*mSession);
-    CopyFlags flags = FrameCopy::EVERYTHING;
     if (!isExposureKnown) isExposureKnown = RenderWarnings::warnOfWhiteness(*mSession);
+    CopyFlags flags = FrameCopy::EVERYTHING;
     if (interactive && !inViewport) flags = CopyFlag::VFB_CHANNEL;
     if (!interactive && mSession->isGlobalSession() && !timers.wholeCopy.check()) flags = FrameCopy::SHOWN;
     flags = flags | CopyFlag::PREVIEW;

@@ -255,6 +255,7 @@ constexpr CommandRow Rows[] = {
     {HostCommand::RenderSettings, "Render Settings…", [](BaseDocument*) { return Desk::ShowRenderSettings(); },
      WithDocument},
     {HostCommand::PictureViewer, "Picture Viewer…", [](BaseDocument*) { return Desk::ShowPictureViewer(); }, nullptr},
+    {HostCommand::Console, "Console…", [](BaseDocument*) { return Desk::ShowConsole(); }, nullptr},
     {HostCommand::SavePicture, "Save Picture As…", [](BaseDocument*) { return Desk::SavePicture(); },
      [](BaseDocument*) { return Desk::GetShownPicture() ? CommandEnabled : 0; }},
     {HostCommand::FrameSelected, "Frame Selection", Desk::FrameSelected, WithDocument},

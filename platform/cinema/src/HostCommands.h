@@ -5,7 +5,8 @@
 #include "cinema/String.h"
 
 namespace HostCommand {
-constexpr Int32 Cut = 1100218, SelectAll = 1100219, Help = 1100231;  // besides those that plug-ins know
+// Besides those that plug-ins know
+constexpr Int32 Cut = 1100218, SelectAll = 1100219, Console = 1100224, Help = 1100231;
 }
 
 // Commands of the host itself, registered like those of plug-ins, in the form that the running version uses. A plug-in

@@ -168,7 +168,7 @@ TEST(PictureViewer, RendersByCommandUntilStopped) {
   BaseList2D::Free(probe);
 
   waits = true;
-  CallCommand(HostCommand::RenderAllTakes);
+  CommandRender::Get().Begin(document, true, false);
   EXPECT_TRUE(IsTakeRenderRunning());
   EXPECT_FALSE(WaitForRender(50));
   EXPECT_TRUE(StopExternalRenderer());

@@ -11,6 +11,7 @@ Bool Close();                                 // false: the user wants to go on
 
 Bool ShowRenderSettings();
 Bool ShowPictureViewer();
+Bool ShowConsole();
 BaseBitmap* GetShownPicture();  // in the picture viewer; null: none
 Bool SavePicture();             // that one, where the user says
 Bool FrameSelected(BaseDocument* document);

@@ -32,6 +32,7 @@
 #include "cinema/src/gui/Interface.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/ToQt.h"
+#include "cinema/src/gui/desk/ConsoleWindow.h"
 #include "cinema/src/gui/desk/Desk.h"
 #include "cinema/src/gui/desk/DocumentTree.h"
 #include "cinema/src/gui/desk/Keys.h"
@@ -40,8 +41,8 @@
 #include "cinema/src/gui/desk/PictureWindow.h"
 #include "cinema/src/gui/desk/RenderSettings.h"
 #include "cinema/src/gui/desk/ViewWidget.h"
-#include "cinema/src/render/ViewRender.h"
 #include "cinema/src/render/RenderRun.h"
+#include "cinema/src/render/ViewRender.h"
 
 namespace {
 
@@ -111,8 +112,14 @@ class MainWindow : public QMainWindow {
 
   void ReadMenus() {
     FillMenuBar(*menuBar(), "M_EDITOR");
-    QMenu* const documents = menuBar()->addMenu("Window");
-    connect(documents, &QMenu::aboutToShow, documents, [documents] { ListDocuments(*documents); });
+    // The open documents stand below what the menu has already.
+    QMenu* windows = nullptr;
+    for (QAction const* const menu : menuBar()->actions())
+      if (menu->text() == "Window") windows = menu->menu();
+    if (!windows) windows = menuBar()->addMenu("Window");
+    windows->addSeparator();
+    connect(windows, &QMenu::aboutToShow, windows,
+            [windows, own = int(windows->actions().size())] { ListDocuments(*windows, own); });
     FillMenuBar(*mMaterialMenus, "M_MATERIAL_MANAGER");
   }
 
@@ -133,8 +140,8 @@ class MainWindow : public QMainWindow {
   }
 
   // The open documents; the chosen one comes on the screen.
-  static void ListDocuments(QMenu& menu) {
-    menu.clear();
+  static void ListDocuments(QMenu& menu, int own) {
+    while (menu.actions().size() > own) delete menu.actions().back();
     for (BaseDocument* document = GetFirstDocument(); document; document = document->GetNext()) {
       QAction* const entry = menu.addAction(GetTitle(*document).replace('&', "&&"));
       entry->setCheckable(true);
@@ -200,6 +207,7 @@ class MainWindow : public QMainWindow {
     ShowTools();  // a render may have ended
     StatusBar status = GetStatusBar();
     constexpr Int32 ToView = 2, ToPictureViewer = 3;
+    if (status.text.IsEmpty()) status.text = RenderRun::GetStatusText();
     if (status.text.IsEmpty() && (CheckIsRunning(ToView) || CheckIsRunning(ToPictureViewer))) status.text = "Rendering";
     BaseDocument* const document = GetActiveDocument();
     if (document && document->Pick(nullptr)) status.text = "Click an object in the view or in the list, or press Esc";
@@ -207,7 +215,6 @@ class MainWindow : public QMainWindow {
     mStatus->setText(status.text.IsEmpty() ? "Ready" : ToQt(status.text));
     mProgress->setVisible(status.percent >= 0 || status.spin);
     mProgress->setRange(0, status.spin ? 0 : 100);
-    if (status.text.IsEmpty()) status.text = RenderRun::GetStatusText();
     mProgress->setValue(std::max(0, status.percent));
   }
 
@@ -240,7 +247,7 @@ class MainWindow : public QMainWindow {
 struct Windows {
   QPointer<MainWindow> main;
   PictureWindow pictures{};
-  QPointer<QWidget> settings;
+  QPointer<QWidget> settings, console;
 };
 Windows gWindows;
 
@@ -303,6 +310,13 @@ Bool Desk::ShowPictureViewer() {
   return true;
 }
 
+Bool Desk::ShowConsole() {
+  if (!IsInterfaceRunning()) return false;
+  if (!gWindows.console) gWindows.console = MakeConsoleWindow();
+  ShowWindow(*gWindows.console, "Console", Look::Scaled(900), Look::Scaled(420));
+  return true;
+}
+
 BaseBitmap* Desk::GetShownPicture() {
   return gWindows.pictures.widget ? gWindows.pictures.getShown(*gWindows.pictures.widget) : nullptr;
 }
@@ -338,5 +352,6 @@ void Desk::Forget() {
   delete gWindows.main;
   delete gWindows.pictures.widget;
   delete gWindows.settings;
+  delete gWindows.console;
   gWindows = {};
 }
