@@ -96,8 +96,20 @@ TEST_F(CoreTest, RendersOnlyItsRegions) {
 TEST_F(CoreTest, RegionsLeaveTheRestOfThePicture) {
   auto const fresh = createCore();
   addFloorAndLight(*core);
+  // Each render has nodes of its own.
+  int lamps[4], rendered = 0;
+  auto const addPass = [&] {
+    RenderElementData lights;
+    lights.elementType = RenderElementType::LightSelect;
+    lights.name = "All";
+    lights.lightSelect.edit()->includedNodes.appendItem(OpaqueHandle(&lamps[rendered++]));
+    lights.lightSelect.edit()->includeRest = true;
+    core->getFrameBuffer().clearElements();
+    core->getFrameBuffer().addElement(lights);
+  };
+  addPass();
   core->render();
-  auto const former = read(*core);
+  auto const former = read(*core), formerLights = read(*core, 0);
   for (auto const& target : {core, fresh}) {
     target->getScene().clear();
     target->getScene().setEnvironment(ColorOrMap(Rgb(0, 0, 3)), {});
@@ -108,12 +120,15 @@ TEST_F(CoreTest, RegionsLeaveTheRestOfThePicture) {
     target.render();
   };
   for (float const right : {0.25f, 0.75f}) {
+    addPass();
     render(*core, right);
     render(*fresh, right);
     auto const image = read(*core), expected = read(*fresh);
     for (int y = 0; y < 32; ++y)
       for (int x = 0; x < 48; ++x)
         ASSERT_EQ(image(x, y), float(x) < 48 * right ? expected(x, y) : former(x, y)) << x << ", " << y;
+    EXPECT_GT(formerLights(45, 28).g, 0);
+    EXPECT_EQ(read(*core, 0)(45, 28), formerLights(45, 28));
   }
   core->getSettings().set(Setting::RenderRegionsOn, false);
   core->render();

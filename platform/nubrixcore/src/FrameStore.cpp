@@ -64,7 +64,9 @@ RenderElementType ElementChannel::getType() const {
 }
 
 bool ElementChannel::isSameAs(RenderElementData const& other) const {
-  if (!isFromFile) return asGeneric(data).areStoredValuesEqual(asGeneric(other));
+  // Each render has a copy of the document with nodes of its own.
+  bool const hasNodes = getType() == RenderElementType::LightSelect || getType() == RenderElementType::Map;
+  if (!isFromFile && !hasNodes) return asGeneric(data).areStoredValuesEqual(asGeneric(other));
   return getType() == ElementChannel{other, {}}.getType() && data.name.get() == other.name.get();
 }
 

@@ -187,7 +187,7 @@ class FrameStore final : public IFrameBuffer {
   Stats& mStats;             // dumps carry its numbers
   mutable SimpleLock mLock;  // guards what follows
   SharedPtr<Layout> mLayout;
-  std::vector<bool> mFormer;  // pixels that still show the picture of before the render; empty: none
+  std::vector<bool> mFormer;       // pixels that still show the picture of before the render; empty: none
   Stack<ElementChannel> mRetired;  // removed, but found again when the same element is added anew
   Optional<FrameRegion> mFullFrame;
   SharedPtr<DisplayChain const> mDisplay;

@@ -8,7 +8,7 @@ namespace Kestal::Nubrix {
 struct Noise {
   double error = 0, brightness = 0;
   static Noise measure(FrameStore::Layout const&, int tile, RegionMask const* = nullptr);  // null: everywhere
-  static Noise measure(FrameStore::Layout const&);  // of the whole image
+  static Noise measure(FrameStore::Layout const&);                                         // of the whole image
   Noise& operator+=(Noise const& other) {
     error += other.error;
     brightness += other.brightness;

@@ -339,7 +339,8 @@ float RenderLoop::measureNoise(bool steer) {
   noises.resize(mOrder.size());
   mNextUnit = 0;
   runWorkers([&](Worker&) {
-    for (int i; (i = int(mNextUnit++)) < mOrder.size();) noises[i] = Noise::measure(*mLayout, mOrder[i], mRegions.get());
+    for (int i; (i = int(mNextUnit++)) < mOrder.size();)
+      noises[i] = Noise::measure(*mLayout, mOrder[i], mRegions.get());
   });
 
   Noise whole;

@@ -75,7 +75,8 @@ void LightPanel::build() {
   if (mElements.empty()) {
     auto* const hint = new QLabel(
         "This render has no light passes. \"Set up the light mix...\" in the window \"Multi-Pass\" makes one for each "
-        "light.\n\nIf it has done so, start the render anew: the next one has them. Then colours and intensities can be "
+        "light.\n\nIf it has done so, start the render anew: the next one has them. Then colours and intensities can "
+        "be "
         "mixed here, also after the render.");
     hint->setWordWrap(true);
     column->addWidget(hint);

@@ -371,9 +371,10 @@ CameraPostProcessingProperties::InfoText CameraPostProcessingProperties::getInfo
   std::lock_guard lock(mLock);
   if (!mInfoTextOverride.empty()) return {mInfoTextOverride, 0};
   if (hasOwnLook)
-    return {"This picture comes from the history. Its colours and its light mix are not those of the document, until "
-            "\"Use look\" gives it these.",
-            ALL};
+    return {
+        "This picture comes from the history. Its colours and its light mix are not those of the document, until "
+        "\"Use look\" gives it these.",
+        ALL};
 
   InfoText info;
   bool const hasDocument = mDocumentLink && mDocumentLink->ForceGetLink();

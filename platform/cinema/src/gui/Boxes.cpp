@@ -4,6 +4,7 @@
 #include <QColorDialog>
 #include <QCursor>
 #include <QFileDialog>
+#include <QGridLayout>
 #include <QHeaderView>
 #include <QInputDialog>
 #include <QMenu>
@@ -30,6 +31,11 @@ Bool IsConfirmed(QDialog& box) {
   Look::Keep(box);
   box.setWindowModality(Qt::ApplicationModal);
   box.setWindowFlag(Qt::WindowStaysOnTopHint);  // a frame buffer that stays above the others must not hide it
+  if (qobject_cast<QMessageBox*>(&box)) {
+    // They take no width of their own.
+    auto* const rows = static_cast<QGridLayout*>(box.layout());
+    rows->addItem(new QSpacerItem(Boxes::GetTitleWidth(box), 0), rows->rowCount(), 0, 1, rows->columnCount());
+  }
   box.show();
   Wait(box);
   return box.result() == QDialog::Accepted;
@@ -70,6 +76,13 @@ void Fill(QMenu& shown, BaseContainer const& menu) {
   }
 }
 
+}
+
+int Boxes::GetTitleWidth(QWidget const& window) {
+  constexpr int Buttons = 150;
+  QFont font = window.font();
+  font.setBold(true);  // as most window managers have it
+  return QFontMetrics(font).horizontalAdvance(window.windowTitle()) + Look::Scaled(Buttons);
 }
 
 GeData Boxes::Tell(String const& text, Int32 icon) {

@@ -14,6 +14,7 @@
 #include "cinema/HostScript.h"
 #include "cinema/src/UserScript.h"
 #include "cinema/src/gui/Area.h"
+#include "cinema/src/gui/Boxes.h"
 #include "cinema/src/gui/Group.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/ToQt.h"
@@ -142,9 +143,8 @@ Bool HostDialog::Open(Int32 type, Int32 x, Int32 y, Int32 w, Int32 h) {
     root->setWindowFlag(Qt::WindowStaysOnTopHint);  // a frame buffer that stays above the others must not hide it
   }
   if (!isModal) StandBeforeMainWindow(*root);
-  constexpr int TitleButtons = 130;
-  int const titleWidth = root->fontMetrics().horizontalAdvance(root->windowTitle()) + Look::Scaled(TitleButtons);
-  QSize const wanted(std::max(Look::Scaled(ToPixels(w)), isModal ? titleWidth : 0), Look::Scaled(ToPixels(h)));
+  QSize const wanted(std::max(Look::Scaled(ToPixels(w)), isModal ? Boxes::GetTitleWidth(*root) : 0),
+                     Look::Scaled(ToPixels(h)));
   type == Modal ? root->FixSize(wanted) : root->resize(wanted.expandedTo(root->sizeHint()));
   if (x == Centred || y == Centred || isModal)
     root->move(root->screen()->availableGeometry().center() - root->rect().center());
