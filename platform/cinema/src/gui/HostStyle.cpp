@@ -27,11 +27,22 @@ QColor EdgeOf(QStyleOption const& option) {
   return option.palette.color(hasFocus ? QPalette::Highlight : QPalette::Dark);
 }
 
-// One that is locked has no face, so that nobody takes it for one that is off.
+void DrawPadlock(QPainter& painter, QRectF const& place, QColor const& color) {
+  qreal const unit = place.width() / 13;
+  painter.save();
+  painter.setRenderHint(QPainter::Antialiasing);
+  painter.translate(place.topLeft());
+  painter.setPen(QPen(color, 1.3 * unit));
+  painter.drawArc(QRectF(4.2 * unit, 1.8 * unit, 4.6 * unit, 6.4 * unit), 0, 180 * 16);
+  painter.fillRect(QRectF(3 * unit, 5.4 * unit, 7 * unit, 5.4 * unit), color);
+  painter.restore();
+}
+
+// Nobody shall take one that is locked for one that is off.
 void DrawSwitch(QPainter& painter, QStyleOption const& option, qreal radius) {
-  bool const isLocked = !(option.state & QStyle::State_Enabled);
-  QColor const face = isLocked ? QColor(Qt::transparent) : option.palette.color(QPalette::Base);
-  DrawBox(painter, option.rect, face, isLocked ? option.palette.color(QPalette::Light) : EdgeOf(option), radius);
+  bool const isLocked = !(option.state & QStyle::State_Enabled), isOff = option.state & QStyle::State_Off;
+  if (isLocked && isOff) return DrawPadlock(painter, option.rect, option.palette.color(QPalette::PlaceholderText));
+  DrawBox(painter, option.rect, option.palette.color(QPalette::Base), EdgeOf(option), radius);
 }
 
 QColor ButtonFill(QStyleOption const& option) {
