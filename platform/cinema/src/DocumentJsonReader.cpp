@@ -1,6 +1,4 @@
 #include <algorithm>
-#include <array>
-#include <cstring>
 #include <numeric>
 #include <span>
 #include <unordered_set>
@@ -21,6 +19,7 @@
 #include "cinema/src/DocumentStreams.h"
 #include "cinema/src/JsonValues.h"
 #include "cinema/src/NodeCore.h"
+#include "cinema/src/NodeIdentities.h"
 #include "cinema/src/ParameterGuide.h"
 
 namespace {
@@ -39,7 +38,9 @@ class JsonDocumentReader : JsonValueReader {
     if (!mDocument) return nullptr;
     mDocument->SetDocumentPath(mFile.GetDirectory());
     mDocument->SetDocumentName(mFile.GetFile());
-    Bool const done = ReadTop(source) && ReadContents();
+    Bool const isMade = ReadTop(source);
+    if (isMade) IdentifyNodes();
+    Bool const done = isMade && ReadContents();
     if (mWarnings > kShownWarnings) Print(IntToString(mWarnings - kShownWarnings) + " more places like these");
     return done ? static_cast<BaseDocument*>(owner.release()) : nullptr;
   }
@@ -136,6 +137,25 @@ class JsonDocumentReader : JsonValueReader {
     return true;
   }
 
+  void IdentifyNodes() {
+    NodeIdentities identities;
+    for (Pending const& node : mNodes) {
+      JsonValue const* const told = node.keys ? node.source->Find("identity") : nullptr;
+      GeMarker marker;
+      if (told && !NodeIdentities::FromText(told->GetText(), marker))
+        Warn(*told, "this is no identity, so random colours may change");
+      else if (told)
+        identities.Take(*node.node, marker);
+    }
+    for (Pending const& node : mNodes) {
+      JsonValue const* const id = node.keys ? node.source->Find("id") : nullptr;
+      if (id && !identities.Has(*node.node)) identities.Take(*node.node, NodeIdentities::FromId(id->GetText()));
+    }
+    for (Pending const& node : mNodes)
+      if (node.keys && !identities.Has(*node.node)) identities.Derive(*node.node, *node.source);
+    for (auto const& [id, node] : mIds) SourceOf(*mDocument).ids.emplace(node->GetMarker(), id);
+  }
+
   // --- making nodes ---
   Bool MakeList(GeListNode& parent, JsonValue const& list, Int32 family) {
     if (list.GetKind() != JsonValue::List) return Fail(list, "A list is expected here.");
@@ -154,7 +174,7 @@ class JsonDocumentReader : JsonValueReader {
         node = family == NodeType::RenderData ? RenderData::Alloc() : BaseList2D::Alloc(id);
       if (!node) return Fail(source, "A node of type " + IntToString(id) + " cannot be made here.");
       node->InsertAsLastChild(&parent);
-      if (!Make(*node, source, family)) return false;
+      if (!Make(*node, source, family == NodeType::ListNode ? node->GetKind() : family)) return false;
     }
     return true;
   }
@@ -181,22 +201,6 @@ class JsonDocumentReader : JsonValueReader {
     return true;
   }
 
-  // Whoever reads the document gets the same identities, and so the same random choices: those of nodes with an id
-  // come from it, the others count from the last of these.
-  void Identify(BaseList2D& node, JsonValue const* id) {
-    ++mIdentity[1];
-    if (id) {
-      mIdentity = {0xcbf29ce484222325, 0};
-      for (char const letter : id->GetText().ToUtf8()) mIdentity[0] = (mIdentity[0] ^ UChar(letter)) * 0x100000001b3;
-    }
-    GeMarker marker;
-    void const* bytes = nullptr;
-    Int32 size = 0;
-    marker.GetBytes(bytes, size);
-    std::memcpy(const_cast<void*>(bytes), mIdentity.data(), size);  // filled in place
-    NodeCore::SetMarker(node, marker);
-  }
-
   Bool Make(BaseList2D& node, JsonValue const& source, Int32 family) {
     Keys const& keys = KeysOf(family);
     for (Int32 i = 0; i < source.GetCount(); ++i) {
@@ -208,7 +212,6 @@ class JsonDocumentReader : JsonValueReader {
         return Fail(source.At(i), "The key \"" + source.GetKey(i) + "\" takes " + GetKindText(kind) + ".");
     }
     JsonValue const* const id = source.Find("id");
-    Identify(node, id);
     if (id) {
       if (auto const [first, isNew] = mIds.emplace(id->GetText().ToUtf8(), &node); !isNew) {
         JsonValue const& earlier = *std::ranges::find(mNodes, first->second, &Pending::node)->source;
@@ -216,7 +219,6 @@ class JsonDocumentReader : JsonValueReader {
                              IntToString(earlier.Find("id")->GetLine()) + ".");
       }
       if (!source.Find("name")) node.SetName(id->GetText());  // for messages
-      SourceOf(*mDocument).ids.emplace(node.GetMarker(), id->GetText().ToUtf8());
     }
     mNodes.push_back({&node, &source, &keys});
     for (Key const* key : keys)
@@ -587,6 +589,7 @@ class JsonDocumentReader : JsonValueReader {
                                         {"keys", Filling, JsonValue::Object, &Reader::ReadKeys}};
     static constexpr Key beforeParameters[] = {{"rot", Filling, JsonValue::List, &Reader::ReadRotation}};
     static constexpr Key objects[] = {
+        {"identity", Making, JsonValue::Text, nullptr},
         {"tags", Making, JsonValue::List, &Reader::MakeTags},
         {"children", Making, JsonValue::List, &Reader::MakeChildren},
         {"frozenPos", Filling, JsonValue::List, &Reader::ReadObjectVector<&BaseObject::SetFrozenPos>},
@@ -653,7 +656,6 @@ class JsonDocumentReader : JsonValueReader {
   BaseDocument* mDocument = nullptr;
   JsonValue const* mCamera = nullptr;
   std::vector<Pending> mNodes;  // in the order of the file
-  std::array<UInt64, 2> mIdentity{};
   ParameterGuide mGuide;
   std::unordered_set<Int32> mUnknownTypes;
   Int32 mWarnings = 0;

@@ -20,6 +20,7 @@
 #include "cinema/src/DocumentStreams.h"
 #include "cinema/src/JsonValues.h"
 #include "cinema/src/NodeCore.h"
+#include "cinema/src/NodeIdentities.h"
 #include "cinema/src/ParameterGuide.h"
 #include "cinema/src/nodes/LayerList.h"
 
@@ -112,6 +113,8 @@ class JsonDocumentWriter {
     if (auto const id = mIds.find(&node); id != mIds.end()) out.Set("id", JsonValue::FromText(id->second.c_str()));
     out.Set("type", Number(Int64(node.GetType())));
     out.Set("name", JsonValue::FromText(node.GetName()));
+    if (node.GetKind() == NodeType::Object && !FollowsFromId(node))
+      out.Set("identity", JsonValue::FromText(NodeIdentities::ToText(node.GetMarker())));
     SetFilled(out, "unset", Unset(node));
     SetFilled(out, "params", Parameters(node));
     Int32 hostBits = NodeBit::Selected;
@@ -141,6 +144,11 @@ class JsonDocumentWriter {
     if (node.GetType() == NodeType::RenderData) WriteRenderData(static_cast<RenderData&>(node), out);
     SetFilled(out, "children", Nodes(node.GetDown()));
     return out;
+  }
+
+  Bool FollowsFromId(BaseList2D const& node) const {
+    auto const id = mIds.find(&node);
+    return id != mIds.end() && NodeIdentities::FromId(id->second.c_str()) == node.GetMarker();
   }
 
   // The name that the user gave it in the file. Documents that were merged may bring the same name twice.

@@ -4,7 +4,9 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <span>
 #include <thread>
 
 #include "cinema/BaseDocument.h"
@@ -310,7 +312,7 @@ TEST(Documents, WholeNumbersCountAsRealsWhereThoseBelong) {
 TEST(Documents, TheReadableFormHoldsListsOfNodeData) {
   constexpr Int32 sceneNodes = 1054188;
   Document document = Parse(R"({ "cinema": 1, "hooks": [ { "type": 1054188, "lists": { "Scene Nodes": [
-      { "type": 5140, "name": "Group", "children": [ { "type": 5160, "name": "Ball" } ] } ] } } ] })");
+      { "type": 5140, "name": "Group", "pos": [1, 2, 3], "children": [ { "type": 5160, "name": "Ball" } ] } ] } } ] })");
   ASSERT_TRUE(document);
   Filename const file("mfs://lists");
   ASSERT_TRUE(SaveDocument(document.get(), file, 0, 1001027));
@@ -321,6 +323,58 @@ TEST(Documents, TheReadableFormHoldsListsOfNodeData) {
   ASSERT_TRUE(root.first && root.first->GetDown());
   EXPECT_EQ(root.first->GetDown()->GetName(), "Ball");
   EXPECT_FALSE(root.first->GetNext());
+}
+
+// By their identity objects keep their random colours from one take to the next.
+TEST(Documents, ObjectsKeepTheirIdentityWhenOthersAreAdded) {
+  // Written by hand, mostly without names.
+  constexpr char const *former = R"({ "type": 5160, "pos": [1, 0, 0] }, { "type": 5160, "pos": [2, 0, 0] },
+    { "type": 5160, "name": "moon" }, { "type": 5160, "name": "moon" }, { "type": 5160, "id": "sun" },
+    { "type": 5140, "pos": [3, 0, 0], "children": [{ "type": 5160, "pos": [1, 0, 0] }, { "type": 5159 }] })",
+                       *added = R"({ "type": 5160 }, { "type": 5159, "pos": [1, 0, 0] }, { "type": 5140, "children": [
+    { "type": 5160, "pos": [1, 0, 0], "tags": [{ "type": 5616 }] }] },)";
+  auto const parse = [](std::string const& objects) {
+    return Parse((R"({ "cinema": 1, "objects": [)" + objects + "] }").c_str());
+  };
+  auto const list = [](BaseDocument& document) {
+    std::vector<GeMarker> identities;
+    auto const visit = [&](auto const& self, BaseObject* object) -> void {
+      for (; object; object = object->GetNext()) {
+        identities.push_back(object->GetMarker());
+        self(self, object->GetDown());
+      }
+    };
+    visit(visit, document.GetFirstObject());
+    return identities;
+  };
+  std::vector<GeMarker> const known = list(*parse(former));
+  std::vector<GeMarker> longer = list(*parse(std::string(added) + former));
+  EXPECT_TRUE(std::ranges::equal(std::span(longer).last(known.size()), known));
+  for (std::size_t i = 0; i < longer.size(); ++i)
+    EXPECT_EQ(std::ranges::count(longer, longer[i]), 1) << i << " shares its identity";
+
+  // Saved, whatever was made, renamed and moved since
+  Document document = parse(former);
+  document->InsertObject(BaseObject::Alloc(Osphere), nullptr, nullptr);
+  document->FindObject("moon")->SetName("mars");
+  BaseObject* const last = document->GetFirstObject()->GetNext();
+  last->SetRelPos({7, 8, 9});
+  std::vector<GeMarker> const edited = list(*document);
+  Filename const file("mfs://identities");
+  ASSERT_TRUE(SaveDocument(document.get(), file, 0, 1001027));
+  EXPECT_EQ(list(*Document(LoadDocument(file, {}))), edited);
+
+  // Then somebody copies an object in that file.
+  std::vector<UChar> bytes;
+  ASSERT_TRUE(ReadWholeFile(file, bytes));
+  std::string text(bytes.begin(), bytes.end());
+  std::size_t const from = text.find('{', text.find("\"objects\"")), to = text.find('}', from) + 1;
+  text.insert(to, "," + text.substr(from, to - from));
+  longer = list(*Parse(text.c_str()));
+  ASSERT_EQ(longer.size(), edited.size() + 1);
+  EXPECT_EQ(longer[0], edited[0]);
+  EXPECT_FALSE(longer[1] == edited[0]);
+  EXPECT_TRUE(std::ranges::equal(std::span(longer).subspan(2), std::span(edited).subspan(1)));
 }
 
 TEST(Documents, DamagedFilesAreRefused) {
