@@ -57,9 +57,8 @@ void nameLayer(RenderPathData& data, MultipassBitmap const& bitmap, BaseDocument
   GeData const layerType = bitmap.GetParameter(BitmapParameter::LayerType);
   data.layerType = layerType.GetType() == DataType::None ? IMAGE_LAYER : layerType.GetInt32();  // the whole image
   if (data.layerType != IMAGE_LAYER) return;
-  data.passName = alphaInside ? "RGBA" : "RGB";
+  data.passName = layerIndex != -1 ? "Image" : alphaInside ? "RGBA" : "RGB";  // as the host names them
   data.userPassName = alphaInside ? "rgba" : "rgb";
-  if (layerIndex != -1) data.passName = "RGBA_Image";
 }
 
 }

@@ -79,8 +79,8 @@ TEST_F(SavedImages, EveryLayerHasItsFile) {
   saveBitmapLayers(*image, *document, profile, "out.v1/shot", PNG, {}, false);
   saveBitmapLayers(*image, *document, profile, "out.v1/shot.png", PNG, {}, true);
   EXPECT_EQ(list("out.v1"),
-            "Depth_shot.png Lamp 2_shot.png Lamp_shot.png RGBA_Image_shot.png "
-            "shot_Depth.png shot_Lamp 2.png shot_Lamp.png shot_RGBA_Image.png ");
+            "Depth_shot.png Image_shot.png Lamp 2_shot.png Lamp_shot.png "
+            "shot_Depth.png shot_Image.png shot_Lamp 2.png shot_Lamp.png ");
 }
 
 // A white thing that covers a quarter of each pixel. So does the render network save its pictures.
