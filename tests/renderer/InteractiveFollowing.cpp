@@ -77,9 +77,44 @@ TEST_F(InteractiveFollowing, SphereLightsScaledUnevenly) {
                   {"array as it was", scale("array", 1)}});
 }
 
+// A lamp in a hidden group shines where render instances show it.
+TEST_F(InteractiveFollowing, LightsBelowRenderInstances) {
+  namespace Light = Kestal::Nubrix::LightParameter;
+  start(std::string(CAMERA) + FLOOR + R"(
+    { "type": 5159, "name": "box", "params": { "1100": [80, 80, 80] } },
+    { "type": 5140, "name": "hidden", "renderMode": 1, "children": [
+      { "type": 5140, "id": "shown", "name": "shown", "children": [
+        { "type": 1032104, "name": "lamp", "params": { "6010": 2, "6022": 20, "6125": 60 } },
+        { "type": 5159, "name": "shade", "pos": [0, 60, 0], "params": { "1100": [100, 10, 100] } }] }] },
+    { "type": 5126, "name": "left", "pos": [-150, 0, 0], "params": { "1001": { "link": "shown" }, "1002": 1 } },
+    { "type": 5140, "name": "group", "pos": [150, 0, 0], "children": [
+      { "type": 5126, "name": "right", "params": { "1001": { "link": "shown" }, "1002": 1 } }] })");
+  auto const scale = [&](char const* name, double y) { return [=, this] { get(name).SetRelScale({1, y, 1}); }; };
+  auto const place = [&](char const* name, double x, double z) { return [=, this] { move(name, {x, 20, z}); }; };
+  expectFollowed({{"another colour", [&] { set(get("lamp"), Light::Color, GeData(::Vector(1, 0.3, 0.1))); }},
+                  {"stretched", scale("lamp", 3)},
+                  {"as it was", scale("lamp", 1)},
+                  {"stretched instance", scale("left", 3)},
+                  {"stretched group", scale("group", 3)},
+                  {"moved", place("lamp", 0, -40)},
+                  {"moved instance", place("left", -100, 50)},
+                  {"taken out", [&] { putUnder("lamp", &get("hidden")); }},
+                  {"put back", [&] { putUnder("lamp", &get("shown")); }},
+                  {"another one",
+                   [&] {
+                     BaseObject* const lamp = BaseObject::Alloc(Kestal::Nubrix::ObjectType::Light);
+                     lamp->SetAbsPos({0, 0, -100});
+                     document->InsertObject(lamp, &get("shown"), nullptr);
+                   }},
+                  {"deleted", [&] {
+                     BaseObject* lamp = &get("lamp");
+                     BaseObject::Free(lamp);
+                   }}});
+}
+
 TEST_F(InteractiveFollowing, ListsWithChildren) {
   struct {
-    char const *name, *lamp, *wall;
+    char const *name, *lamp, *floor;
   } const cases[] = {
       {"lamp", R"("type": 1032104, "params": { "6125": 100, "6220": { "custom": 1009290, "data": [["listed", 0]] } })",
        ""},
@@ -87,24 +122,31 @@ TEST_F(InteractiveFollowing, ListsWithChildren) {
         "polygons": [[0, 3, 2, 1]], "tags": [{ "type": 5616, "material": "glowing" }])",
        ""},
       {"distance", R"("type": 1032104, "params": { "6125": 100 })",
-       R"({ "type": 1055348, "id": "map", "params": { "26011": 100.0, "26012": 200.0,
-            "26051": { "custom": 1009290, "data": [["listed", 0]] }, "26052": true } })"},
+       R"(, "params": { "4301": { "link": "map" } }, "shaders": [
+            { "type": 1055348, "id": "map", "params": { "26011": 100.0, "26012": 200.0,
+              "26051": { "custom": 1009290, "data": [["listed", 0]] }, "26052": true } }])"},
       {"ambient occlusion", R"("type": 1032104, "params": { "6125": 100 })",
-       R"({ "type": 1034433, "id": "map", "params": { "11030": 200.0, "11004": 1.0, "11060": 0,
-            "11070": { "custom": 1009290, "data": [["listed", 0]] }, "11080": true } })"},
+       R"(, "params": { "4301": { "link": "map" } }, "shaders": [
+            { "type": 1034433, "id": "map", "params": { "11030": 200.0, "11004": 1.0, "11060": 0,
+              "11070": { "custom": 1009290, "data": [["listed", 0]] }, "11080": true } }])"},
+      {"round edges", R"("type": 1032104, "params": { "6125": 100 })",
+       R"(, "params": { "4108": true, "4850": 1.0, "4851": { "link": "map" } }, "shaders": [
+            { "type": 1036079, "id": "map", "params": { "11201": 80.0, "11260": 0,
+              "11270": { "custom": 1009290, "data": [["listed", 0]] }, "11280": true } }])"},
   };
-  for (auto const& [name, lamp, wall] : cases) {
+  for (auto const& [name, lamp, floor] : cases) {
     SCOPED_TRACE(name);
-    start(std::string(CAMERA) + R"(
+    start(
+        std::string(CAMERA) + R"(
       { "pos": [0, 300, -500], "rot": [0, -0.5, 0], )" +
-              lamp + R"( },
+            lamp + R"( },
       { "type": 5140, "id": "listed", "name": "listed", "children": [{ "type": 5140, "name": "inner" }] },
-      { "type": 5159, "name": "box", "pos": [0, 0, 0], "params": { "1100": [150, 150, 150] } },
+      { "type": 5159, "name": "box", "pos": [0, -50, 0], "params": { "1100": [150, 150, 150] } },
       { "type": 5168, "pos": [0, -100, 0], "tags": [{ "type": 5616, "material": "measured" }] })",
-          R"({ "type": 1035372, "id": "glowing", "params": { "14110": 100, "14121": true, "14270": { "custom": 1009290,
-                "data": [["listed", 0]] } } }, { "type": 1032100, "id": "measured")" +
-              (*wall ? std::string(R"(, "params": { "4301": { "link": "map" } }, "shaders": [)") + wall + "]" : "") +
-              "}");
+        std::string(
+            R"({ "type": 1035372, "id": "glowing", "params": { "14110": 100, "14121": true, "14270": { "custom": 1009290,
+                "data": [["listed", 0]] } } }, { "type": 1032100, "id": "measured")") +
+            floor + "}");
     expectFollowed({{"dragged into the group", [&] { putUnder("box", &get("inner")); }},
                     {"dragged out", [&] { putUnder("box", nullptr); }},
                     {"another one inserted",
