@@ -970,9 +970,8 @@ LargePictureTimes RenderLargePicture() {
   std::atomic<Clock::duration> rest{};
   std::thread watch([&] {
     auto const isRendering = [&] {
-      constexpr int SMOOTHING = 8;
       auto const progress = core.getStats().getProgress();
-      return progress && progress->phase < SMOOTHING;
+      return progress && progress->phase < Kestal::Nubrix::RenderPhase::Denoising;
     };
     for (uint64_t known = core.getStats().getPassCount(); isRendering();
          std::this_thread::sleep_for(std::chrono::milliseconds(1)))
