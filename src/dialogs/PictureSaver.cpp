@@ -1,9 +1,14 @@
 #include "dialogs/PictureSaver.h"
 
+#include <atomic>
+#include <future>
+#include <vector>
+
 #include "dialogs/WxFrameBuffer.h"
 #include "foundation/StringUtils.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/FrameBufferHandler.h"
+#include "utils/Logging.h"
 
 namespace Kestal::Nubrix {
 
@@ -23,7 +28,7 @@ class PictureReader : public Noncopyable {
   SharedPtr<RenderSession> const mSession;
 };
 
-// Up to this size all passes are copied at once, so that the next render need not wait for the disk.
+// Up to this size all passes are read at once, so that the next render need not wait for the disk.
 bool fitsIntoMemory(IFrameBuffer const& frame, Stack<PictureSaver::File> const& files) {
   constexpr int64_t MOST_BYTES = int64_t(3) << 30;
   Pixel const size = frame.getSize();
@@ -34,28 +39,42 @@ bool fitsIntoMemory(IFrameBuffer const& frame, Stack<PictureSaver::File> const& 
 }
 
 void saveAll(std::unique_ptr<PictureReader> reader, IFrameBuffer const& frame, Stack<PictureSaver::File> const& files,
-             std::thread& former, PictureSaver::Tell const& tell) {
-  auto const read = [&](PictureSaver::File const& file) {
-    return BitmapSaveDialog::prepareImage(WxFrameBuffer::getImageData(frame, file.channel, file.withEffects),
-                                          file.info);
-  };
-  Stack<Writing> prepared;
-  if (fitsIntoMemory(frame, files)) {
-    for (PictureSaver::File const& file : files) prepared.push_back(read(file));
-    reader.reset();
+             PictureSaver::Tell const& tell) {
+  // One thread reads, this one writes.
+  std::vector<std::packaged_task<Writing()>> readings;
+  std::vector<std::future<Writing>> prepared;
+  for (PictureSaver::File const& file : files) {
+    readings.emplace_back([&frame, &file] {
+      return BitmapSaveDialog::prepareImage(WxFrameBuffer::getImageData(frame, file.channel, file.withEffects),
+                                            file.info);
+    });
+    prepared.push_back(readings.back().get_future());
   }
-  if (former.joinable()) former.join();
+  std::thread ahead;
+  std::atomic<bool> hasFailed{false};
+  if (fitsIntoMemory(frame, files))
+    ahead = std::thread([&] {
+      for (size_t i = 0; i < readings.size() && !hasFailed; ++i) readings[i]();
+      reader.reset();
+    });
 
   int saved = 0;
-  for (; saved < files.size(); ++saved) {
-    PictureSaver::File const& file = files[saved];
-    String const name = file.info.path.getFileName();
+  for (; saved < files.size() && !hasFailed; ++saved) {
+    Kestal::String const name = files[saved].info.path.getFileName();
     tell(files.size() == 1 ? "Saving " + name
                            : "Saving " + toStr(saved + 1) + " of " + toStr(files.size()) + ": " + name,
          false);
-    Writing const write = saved < prepared.size() ? std::exchange(prepared[saved], {}) : read(file);
-    if (!write()) break;
+    if (!ahead.joinable()) readings[size_t(saved)]();
+    try {
+      hasFailed = !prepared[size_t(saved)].get()();
+    } catch (std::exception const&) {
+      reportError("There is not enough memory to save " + name);
+      hasFailed = true;
+    }
+    if (hasFailed) break;
   }
+  if (ahead.joinable()) ahead.join();
+
   String const all = files.size() == 1 ? files[0].info.path.getFileName() : toStr(files.size()) + " files";
   if (saved == files.size())
     tell("Saved " + all, true);
@@ -69,9 +88,11 @@ void PictureSaver::save(SharedPtr<RenderSession> const& session, Stack<File> fil
   auto const former = std::make_shared<std::thread>(std::move(mThread));
   auto reader = std::make_unique<PictureReader>(session);
   IFrameBuffer const& frame = session->core->getFrameBuffer();
-  mThread =
-      std::thread([former, &frame, files = std::move(files), tell = std::move(tell),
-                   reader = std::move(reader)]() mutable { saveAll(std::move(reader), frame, files, *former, tell); });
+  mThread = std::thread(
+      [former, &frame, files = std::move(files), tell = std::move(tell), reader = std::move(reader)]() mutable {
+        if (former->joinable()) former->join();
+        saveAll(std::move(reader), frame, files, tell);
+      });
 }
 
 void PictureSaver::finish() {
