@@ -53,6 +53,7 @@ void LoopbackMachine::ShowCommand() {
 LoopbackMachine::Work LoopbackMachine::GetWork() {
   std::lock_guard const guard(mLock);
   mAwake = !mProcess || mProcess->IsAwake();
+  if (HasLeft()) mCommand = JobCommand::Idle;  // perhaps before the job began
   ShowCommand();
   if (mCommand != JobCommand::Renders) return Work::None;
   return mConnected && mAwake ? Work::Runs : Work::Unreachable;
@@ -164,12 +165,30 @@ void NetLoopback::CallMachines(std::vector<String> const& commands) {
   if (commands.empty()) return;
   constexpr Int64 Patience = 20000;
   SetGlobalNetRenderService(&NetJob::GetService());
-  std::lock_guard const guard(mLock);  // until all are in the list, nobody is welcome
-  mPatienceEnd = Connection::GetTime() + Patience;
+  {
+    std::lock_guard const guard(mLock);
+    mPatienceEnd = Connection::GetTime() + Patience;
+  }
+  Call(commands);
+}
+
+void NetLoopback::CallLostMachines() {
+  std::vector<String> commands;
+  for (LoopbackMachine const* machine : GetMachines())
+    if (machine->HasLeft() && machine->mProcess->IsElsewhere()) commands.push_back(machine->GetName());
+  Call(commands);
+}
+
+void NetLoopback::Call(std::vector<String> const& commands) {
+  std::vector<std::unique_ptr<LoopbackMachine>> silent;  // since their last call; they end outside of the lock
+  std::lock_guard const guard(mLock);                    // until all are in the list, nobody is welcome
   for (String const& command : commands) {
     auto const isThere = [&](auto const& machine) { return machine->GetName() == command && !machine->HasLeft(); };
     if (std::ranges::any_of(mMachines, isThere) || std::ranges::any_of(mCalled, isThere)) continue;
-    LoopbackMachine& machine = *mCalled.emplace_back(std::make_unique<LoopbackMachine>(command));
+    auto const former = std::ranges::find(mCalled, command, &LoopbackMachine::GetName);
+    auto& called = former == mCalled.end() ? mCalled.emplace_back() : *former;
+    silent.push_back(std::exchange(called, std::make_unique<LoopbackMachine>(command)));
+    LoopbackMachine& machine = *called;
     machine.mProcess = std::make_unique<ClientProcess>(machine, 0, command);
   }
 }
@@ -200,7 +219,8 @@ void NetLoopback::Welcome(LoopbackMachine& machine) {
 void NetLoopback::RenderHereToo() {
   PostToMainThread([this] {
     std::vector<LoopbackMachine*> const machines = GetMachines();
-    auto const spare = std::ranges::find_if(machines, [](LoopbackMachine* machine) { return machine->mIsSpare.load(); });
+    auto const spare =
+        std::ranges::find_if(machines, [](LoopbackMachine* machine) { return machine->mIsSpare.load(); });
     LoopbackMachine* const here = spare == machines.end() ? AddLocal("This machine") : *spare;
     here->mIsSpare = true;
     NetJob::Join(*here);

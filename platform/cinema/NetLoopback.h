@@ -73,7 +73,8 @@ class NetLoopback {
   // with its standard input and output as the line between them, and names the machine: "ssh node1". They join when
   // they answer, also in the midst of a job.
   void CallMachines(std::vector<String> const& commands);
-  void RemoveAll();  // ends processes it started; no job may run
+  void CallLostMachines();  // those that took part before; nobody waits for them
+  void RemoveAll();         // ends processes it started; no job may run
   // Any thread
   std::vector<LoopbackMachine*> GetMachines();
   Bool HasMachines();                // or called some
@@ -88,6 +89,7 @@ class NetLoopback {
 
  private:
   LoopbackMachine* Add(std::unique_ptr<LoopbackMachine>);
+  void Call(std::vector<String> const& commands);
 
   std::mutex mLock;  // guards the lists; machines stay until RemoveAll
   std::vector<std::unique_ptr<LoopbackMachine>> mMachines, mCalled;

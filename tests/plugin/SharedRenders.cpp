@@ -126,17 +126,30 @@ TEST_F(SharedRenders, ShowTexturesThatHaveChangedSinceTheLastOne) {
   EXPECT_LT(compare("alone.png", "after.png"), 4) << said;
 }
 
+// Also the frames that follow.
 TEST_F(SharedRenders, AreEndedHereWhenTheLastMachineHasGone) {
-  ASSERT_EQ(run(R"($host --set renderer/2501=1500 --net-on 'env TMPDIR=.' --render shared.png > log 2>&1 &
+  ASSERT_EQ(run(R"($host --set renderer/2501=800 --net-clients 1 --frame 0-1 --render shared.png > log 2>&1 &
 server=$!
 await 'preview render chunk'
 kill -9 $(pgrep -P $server)
 wait $server || exit 1
-[ -e shared.png ]
+[ -e shared0000.png ] && [ -e shared0001.png ]
 )"),
             0)
       << said;
   EXPECT_NE(said.find("This one renders the rest"), std::string::npos) << said;
+}
+
+TEST_F(SharedRenders, HaveLostMachinesBackWithTheNextFrame) {
+  ASSERT_EQ(run(R"($host --set renderer/2501=800 --net-on 'env TMPDIR=.' --net-on 'env TMPDIR=./' --frame 0-1 --render shared.png > log 2>&1 &
+server=$!
+await 'chunk .* from env TMPDIR=./'
+kill -9 $(pgrep -P $server | tail -n 1)
+wait $server || exit 1
+[ $(grep -c 'takes part' log) = 3 ] && [ -e shared0001.png ]
+)"),
+            0)
+      << said;
 }
 
 TEST_F(SharedRenders, GoOnWithoutAClientAndLeaveNothingBehind) {

@@ -21,6 +21,7 @@ class ClientProcess {
   void AskToEnd();
   Bool WaitUntilReady(Int32 ms);  // false: it does not answer
   Bool HasLeft();
+  Bool IsElsewhere() const { return !mWay.empty(); }
 
   void BeginJob(Bytes job);  // another machine gets only what is new in it
   void EndJob();

@@ -112,6 +112,7 @@ Int32 NetJob::RunPicture() {
 
   // Clients may answer before all of them have the document.
   gLargestBuffer = mJob.GetLargestBuffer();
+  NetLoopback::Get().CallLostMachines();
   CollectFiles();
   mRecord = PackJob({mJob.GetUuid(), mJob.GetServerUuid(), data.width, data.height, mRequest.settings}, document);
   SetOpen(true);
@@ -151,7 +152,7 @@ Int32 NetJob::WaitForEnd() {
   using Work = LoopbackMachine::Work;
   constexpr Int32 Patience = 10000, PatienceWithUnreachable = 60000;
   Int64 lastWork = Connection::GetTime();
-  Bool rendersHere = false;
+  Bool wasHelped = false, rendersHere = false;
   while (!mJob.IsFinal()) {
     if (mRequest.thread && mRequest.thread->TestBreak()) {
       GatherRest();
@@ -162,14 +163,12 @@ Int32 NetJob::WaitForEnd() {
     if (mRequest.hook) mRequest.hook(progress > 0 ? progress : Unknown, mRequest.user);
     GeSleep(Look);
     Int64 const now = Connection::GetTime();
-    std::vector<LoopbackMachine*> const machines = NetLoopback::Get().GetMachines();
-    Bool const mayCome = NetLoopback::Get().IsAwaited() || !NetLoopback::Get().HasMachines();
-    Work best = mayCome ? Work::Runs : Work::None;
-    for (LoopbackMachine* machine : machines) best = std::max(best, machine->GetWork());
+    Work best = Work::None;
+    for (LoopbackMachine* machine : NetLoopback::Get().GetMachines()) best = std::max(best, machine->GetWork());
+    wasHelped |= best != Work::None;
+    if (NetLoopback::Get().IsAwaited() || !NetLoopback::Get().HasMachines()) best = Work::Runs;
     if (best == Work::Runs) lastWork = now;
-    Int32 const patience = machines.empty() && !rendersHere ? 0
-                           : best == Work::None             ? Patience
-                                                            : PatienceWithUnreachable;
+    Int32 const patience = !wasHelped && !rendersHere ? 0 : best == Work::None ? Patience : PatienceWithUnreachable;
     if (best == Work::Runs || now - std::max(lastWork, mLastSign.load()) < patience) continue;
     if (std::exchange(rendersHere, true)) {
       GePrint("No machine of the render network works on the picture any more.");
