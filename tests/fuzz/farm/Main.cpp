@@ -1,35 +1,29 @@
-// farm SEED [COUNT]: for each seed client processes render a picture together while they are killed, frozen, woken,
-// slowed down, cut off and started anew, and one send in ten fails. The picture must be that of one machine all the
-// same, and nothing may be left behind. Then they render another one, which the user stops or cancels while some of
-// them are frozen. In a quarter of the storms clients choose
-// themselves when they send.
-#include <sys/wait.h>
-
+// farm SEED [COUNT]: for each seed machines render a picture together while they are killed, frozen, woken, slowed
+// down, cut off and started anew, their lines stall, break and come back, and one send in ten fails. The picture must
+// be that of one machine all the same, and nothing may be left behind on any side. Then they render another one, which
+// the user stops or cancels while some of them are frozen. In a quarter of the storms clients choose themselves when
+// they send.
 #include <atomic>
 #include <chrono>
 #include <csignal>
-#include <fstream>
 
 #include "api/NubrixPluginInterface.h"
 #include "cinema/BaseDocument.h"
 #include "cinema/C4DThread.h"
 #include "cinema/CommandData.h"
 #include "cinema/DocumentFile.h"
-#include "cinema/HostInfo.h"
 #include "cinema/MultipassBitmap.h"
-#include "cinema/NetLoopback.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "fuzz/farm/Machines.h"
 #include "fuzz/storm/Seeds.h"
 #include "renderer/RenderParameters.h"
 
 using namespace Kestal::Nubrix;
-namespace fs = std::filesystem;
 
 namespace {
 
 constexpr Int32 WIDTH = 160, HEIGHT = 96, BLOCK = 16, PASSES = 1500, COMMAND_RENDER = 3;
-constexpr int MOST_CLIENTS = 6;
 enum Mode { ClientsChoose = 1, ServerAsks = 3 };
 
 using Clock = std::chrono::steady_clock;
@@ -115,99 +109,23 @@ Blocks renderAlone(Host& host) {
   return job.getBlocks();
 }
 
-// --- the machines ---
-
-// Killed ones stay children until they are removed.
-std::vector<pid_t> findClients() {
-  std::ifstream children("/proc/self/task/" + std::to_string(getpid()) + "/children");
-  std::vector<pid_t> clients;
-  std::error_code isDead;
-  for (pid_t client = 0; children >> client;)
-    if (fs::read_symlink("/proc/" + std::to_string(client) + "/exe", isDead); !isDead) clients.push_back(client);
-  return clients;
-}
-
-void addClients(int count) {
-  static int number = 0;
-  std::vector<String> names;
-  while (count-- > 0) names.push_back("Client " + IntToString(++number));
-  for (LoopbackMachine* machine : NetLoopback::Get().AddProcesses(names))
-    machine->FailSends(NetResult::NetworkFailure, -1, 10);
-}
-
-// A job whose machines have all left ends.
-void strike(Dice& dice) {
-  constexpr int FEWEST_CLIENTS = 2;
-  std::vector<pid_t> const clients = findClients();
-  std::vector<LoopbackMachine*> const machines = NetLoopback::Get().GetMachines();
-  pid_t const client = clients.empty() ? 0 : dice.pick(clients);
-  LoopbackMachine& machine = *dice.pick(machines);
-  switch (dice.roll(8)) {
-    case 0:
-      if (clients.size() > FEWEST_CLIENTS) kill(client, SIGKILL);
-      break;
-    case 1:
-    case 2:
-      if (client) kill(client, SIGSTOP);
-      break;
-    case 3:
-      for (pid_t frozen : clients) kill(frozen, SIGCONT);
-      break;
-    case 4:
-      machine.Delay(dice.roll(2000));
-      break;
-    case 5:
-      machine.Disconnect();
-      break;
-    case 6:
-      for (LoopbackMachine* each : machines) each->Reconnect();
-      break;
-    case 7:
-      if (clients.size() < MOST_CLIENTS) addClients(1);
-  }
-}
-
-void calm() {
-  for (pid_t client : findClients()) kill(client, SIGCONT);
-  for (LoopbackMachine* machine : NetLoopback::Get().GetMachines()) {
-    machine->Delay(0);
-    machine->Reconnect();
-  }
-  addClients(1);
-}
-
-// What a job may leave behind.
-std::string findRemains() {
-  std::string remains;
-  if (waitpid(-1, nullptr, WNOHANG) != -1) remains += " a process";
-  for (auto const& file : fs::directory_iterator("/proc/self/fd")) {
-    std::error_code error;
-    if (fs::read_symlink(file, error).string().starts_with("socket:")) remains += " a socket";
-  }
-  fs::path const folder = GeGetStartupWritePath().GetString().ToUtf8();
-  for (auto const& file : fs::recursive_directory_iterator(folder))
-    if (std::string const name = file.path().filename(); name.starts_with("client-") || name.ends_with(".tmp"))
-      remains += " " + file.path().string();
-  return remains;
-}
-
 // --- jobs ---
 
 void renderThroughStorm(Host& host, Dice& dice, Int32 mode, Blocks const& expected) {
   constexpr Int32 LONGEST_PAUSE = 1500;
   constexpr double STORM_SECONDS = 12;
   constexpr Float MOST_NOISE = 0.001;
-  addClients(3);
+  Machines::add(3, dice);
   Job job(makeDocument(mode, PASSES), RENDERFLAGS::NetworkRender);
   auto const hasEnded = [&] { return !job.IsRunning(); };
   auto const start = Clock::now();
   if (!job.Start()) report("the job does not start");
   while (!hasEnded() && secondsSince(start) < STORM_SECONDS) {
-    strike(dice);
+    Machines::strike(dice);
     host.PumpUntil(hasEnded, dice.roll(LONGEST_PAUSE));
   }
   Bool const wasStormy = hasEnded();
-  if (!wasStormy) calm();
+  if (!wasStormy) Machines::calm(dice);
   waitForEnd(host, job, "the job does not end");
   Float const difference = compare(job.getBlocks(), expected);
   std::printf("  %s: %.1f s%s, result %d, off by %.5f\n", mode == ServerAsks ? "server asks" : "clients choose",
@@ -241,7 +159,7 @@ void endWithFrozenClients(Host& host, Dice& dice, Int32 mode) {
   };
   if (!pumpUntil(hasResult, LONGEST_START)) report("no client sends anything");
 
-  std::vector<pid_t> const clients = findClients();
+  std::vector<pid_t> const clients = Machines::find();
   std::size_t const frozen = 1 + std::size_t(dice.roll(Int64(clients.size())));
   for (std::size_t i = 0; i < frozen; ++i) kill(clients[i], SIGSTOP);
   pumpUntil([] { return false; }, dice.roll(5000));
@@ -262,12 +180,10 @@ void live(Host& host, Dice& dice) {
   static Blocks const expected = renderAlone(host);
   Int32 const mode = dice.chance(0.25) ? ClientsChoose : ServerAsks;
   renderThroughStorm(host, dice, mode, expected);
-  NetLoopback::Get().RemoveAll();
-  if (std::string const remains = findRemains(); !remains.empty()) report("left behind:" + remains);
-  addClients(3);
+  if (std::string const remains = Machines::remove(); !remains.empty()) report("left behind:" + remains);
+  Machines::add(3, dice);
   endWithFrozenClients(host, dice, mode);
-  NetLoopback::Get().RemoveAll();
-  if (std::string const remains = findRemains(); !remains.empty()) report("left behind:" + remains);
+  if (std::string const remains = Machines::remove(); !remains.empty()) report("left behind:" + remains);
 }
 
 }
