@@ -63,6 +63,7 @@ class RenderVP : public NubrixNodePlugin<RenderVP, VideoPostData, Kestal::Nubrix
   Int32 RenderScene(VideoPostStruct*);
   Int32 watchRender(BaseThread*);
   void showInHost(Kestal::String const& status) const;
+  void showPasses(bool isOver) const;
   void updateProgress();
   void abortRendering();
   bool isTelemetryActiveForThisRenderKind() const;

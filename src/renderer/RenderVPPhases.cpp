@@ -238,6 +238,15 @@ Int32 RenderVP::onInnerStop(VideoPostStruct* call) {
   return result;
 }
 
+void RenderVP::showPasses(bool isOver) const {
+  constexpr Int32 MAIN = 1;
+  Kestal::String const passes = RenderCourse::describe(*mSession, isOver);
+  if (passes.empty()) return;
+  showInHost(passes);
+  Render* const render = mSession->frameData.videoPostStruct->render;
+  if (render) RenderCourse::offerWholePicture(*mSession, render->GetBuffer(MAIN, -1));
+}
+
 void RenderVP::updateProgress() {
   VolumeData* const vd = mVolumeData;
   if (!vd) return;
@@ -247,13 +256,7 @@ void RenderVP::updateProgress() {
   if (!known) progress = 0;
   vd->StatusSetSpin(!known);
   if (known) vd->StatusSetBar(progress);
-  constexpr Int32 MAIN = 1;
-  Kestal::String const passes = RenderCourse::describe(*mSession, false);
-  if (mSession->frameData.rendering && !mSession->isInteractiveViewport() && !passes.empty()) {
-    showInHost(passes);
-    Render* const render = mSession->frameData.videoPostStruct->render;
-    if (render) RenderCourse::offerWholePicture(*mSession, render->GetBuffer(MAIN, -1));
-  }
+  if (mSession->frameData.rendering && !mSession->isInteractiveViewport()) showPasses(false);
   mSession->callRenderCallbaks(progress, Callback::Rendering);
 }
 
@@ -286,7 +289,7 @@ Int32 RenderVP::RenderScene(VideoPostStruct* call) {
   if (mSession->isInteractiveViewport())
     updateStatus("");
   else
-    showInHost(RenderCourse::describe(*mSession, true));
+    showPasses(true);
   if (!result && mSession->core->getUserStopState() != Kestal::Nubrix::UserStopState::EndedByItself)
     return RenderResult::UserBreak;
   return result;

@@ -20,8 +20,8 @@ bool RenderCourse::hasLimit(ISettings const& settings) {
 String RenderCourse::describe(RenderSession const& session, bool isOver) {
   IStats const& stats = session.core->getStats();
   int64_t const milliseconds = stats.getValue(StatId::RenderTimeMs), seconds = milliseconds / 1000;
-  if (milliseconds <= 0) return {};
   uint64_t const passes = stats.getPassCount();
+  if (milliseconds <= 0 && passes == 0) return {};
   String const time =
       ", " + toStr(seconds / 60) + ":" + (seconds % 60 < 10 ? String("0") : String()) + toStr(seconds % 60);
   if (isOver) return toStr(passes) + (passes == 1 ? String(" pass") : String(" passes")) + time;

@@ -16,6 +16,7 @@
 #include "cinema/Registration.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "cinema/src/render/CommandRender.h"
 
 namespace {
 constexpr Int32 MaterialType = 9990002, ShownChange = 100, User = 101;

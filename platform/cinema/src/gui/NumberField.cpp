@@ -1,5 +1,6 @@
 #include "cinema/src/gui/NumberField.h"
 
+#include <QApplication>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QWheelEvent>
@@ -84,8 +85,12 @@ void NumberField::keyPressEvent(QKeyEvent* event) {
 }
 
 bool NumberField::eventFilter(QObject* watched, QEvent* event) {
-  // A double click takes the number and its unit, so that the next digit replaces both.
-  if (event->type() != QEvent::MouseButtonDblClick) return QAbstractSpinBox::eventFilter(watched, event);
+  // A double click takes the number and its unit, so that the next digit replaces both; a third one leaves it so.
+  bool const isDouble = event->type() == QEvent::MouseButtonDblClick;
+  bool const isThird = event->type() == QEvent::MouseButtonPress && mSinceDouble.isValid() &&
+                       mSinceDouble.elapsed() < QApplication::doubleClickInterval();
+  if (!isDouble && !isThird) return QAbstractSpinBox::eventFilter(watched, event);
+  mSinceDouble.start();
   lineEdit()->selectAll();
   return true;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QAbstractSpinBox>
+#include <QElapsedTimer>
 #include <functional>
 
 #include "cinema/src/gui/NumberFormat.h"
@@ -32,4 +33,5 @@ class NumberField : public QAbstractSpinBox {
   std::function<void(Float)> const mChanged;
   Float mNumber = 0;
   bool mIsMixed = false;
+  QElapsedTimer mSinceDouble;  // click, or one that followed it at once
 };

@@ -85,7 +85,8 @@ class FaceColors {
     Int32 const weight = Int32(alpha * count * 64 + 0.5);
     for (Int32 i = 0; i < 3; ++i) sum[i] += color[i] * weight;
     sum[3] += 255 * weight;
-    if (mSurface->isSelected) pixel.selected = UChar(pixel.selected + count);
+    // Below a transparent surface there may be another selected one.
+    if (mSurface->isSelected) pixel.selected = UChar(std::min(pixel.selected + count, ViewSamples::PerPixel));
   }
 
  private:

@@ -28,6 +28,7 @@
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/NodePictures.h"
 #include "cinema/src/gui/ToQt.h"
+#include "cinema/src/gui/desk/LetterKeys.h"
 
 namespace {
 
@@ -97,7 +98,7 @@ class Item : public QTreeWidgetItem {
   std::vector<BaseLink> tags;
 };
 
-class Tree : public QTreeWidget, public DropTarget {
+class Tree : public WithLetterKeys<QTreeWidget>, public DropTarget {
  public:
   Tree() {
     setObjectName("document");

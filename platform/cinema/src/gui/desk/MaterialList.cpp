@@ -15,6 +15,7 @@
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/NodePictures.h"
 #include "cinema/src/gui/ToQt.h"
+#include "cinema/src/gui/desk/LetterKeys.h"
 
 namespace {
 
@@ -36,7 +37,7 @@ class Item : public QListWidgetItem {
   BaseLink node;
 };
 
-class List : public QListWidget, public DropTarget {
+class List : public WithLetterKeys<QListWidget>, public DropTarget {
  public:
   List() {
     setObjectName("materials");

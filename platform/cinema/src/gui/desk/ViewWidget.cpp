@@ -1,14 +1,13 @@
 #include "cinema/src/gui/desk/ViewWidget.h"
 
+#include <QAbstractButton>
 #include <QHBoxLayout>
-#include <QLabel>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QWheelEvent>
 #include <algorithm>
 #include <cmath>
 #include <memory>
-#include <numbers>
 
 #include "cinema/Animation.h"
 #include "cinema/AtomArray.h"
@@ -17,18 +16,13 @@
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseObject.h"
 #include "cinema/HostScript.h"
-#include "cinema/Icons.h"
 #include "cinema/src/gui/Drag.h"
 #include "cinema/src/gui/Look.h"
 #include "cinema/src/gui/ToQt.h"
+#include "cinema/src/gui/desk/ViewCamera.h"
 #include "cinema/src/views/ViewHand.h"
 
 namespace {
-
-BaseDraw* GetView() {
-  BaseDocument const* const document = GetActiveDocument();
-  return document ? document->GetActiveView() : nullptr;
-}
 
 QUALIFIER QualifierOf(Qt::KeyboardModifiers modifiers) {
   QUALIFIER q{};
@@ -37,59 +31,6 @@ QUALIFIER QualifierOf(Qt::KeyboardModifiers modifiers) {
   if (modifiers & Qt::AltModifier) q |= QUALIFIER::Alt;
   return q;
 }
-
-// --- the camera ---
-
-enum class CameraMove { Turn, Shift, Approach };
-
-// While it lives the user looks around, about what is selected or else about the middle of the world.
-class CameraDrag {
- public:
-  explicit CameraDrag(BaseDraw& view) : CameraDrag(view, *view.GetDocument()) {}
-
-  void Move(CameraMove kind, Float dx, Float dy) {
-    BaseObject* const camera = mDrag.GetDragged();
-    if (!camera) return;
-    Matrix place = camera->GetMg();
-    if (kind == CameraMove::Turn)
-      Turn(place, dx, dy);
-    else if (kind == CameraMove::Shift)
-      place.offset += (place.yAxis * dy - place.xAxis * dx) * (GetDistance(place) / mPixelsPerUnit);
-    else
-      place.offset += place.zAxis * (GetDistance(place) * (1 - std::exp(-(dx - dy) / 200)));
-    camera->SetMg(place);
-    EventAdd();
-  }
-
- private:
-  CameraDrag(BaseDraw& view, BaseDocument& document) : CameraDrag(view, document, view.GetSceneCamera(&document)) {}
-  CameraDrag(BaseDraw& view, BaseDocument& document, BaseObject* sceneCamera)
-      : mDrag(document, sceneCamera ? *sceneCamera : *view.GetEditorCamera(), EXECUTIONFLAGS::Move, sceneCamera),
-        mPixelsPerUnit(view.GetProjection().pixelsPerUnit) {
-    if (BaseObject const* const selected = document.GetActiveObject())
-      if (selected != sceneCamera) mCentre = selected->GetMg() * selected->GetBoxCentre();
-  }
-
-  Float GetDistance(Matrix const& place) const {
-    constexpr Float Least = 10;
-    return std::max(Least, Dot(mCentre - place.offset, place.zAxis));
-  }
-
-  void Turn(Matrix& place, Float dx, Float dy) const {
-    constexpr Float AnglePerPixel = 0.006, Steepest = std::numbers::pi / 2 - 0.01;
-    Vector angles = MatrixToHPB(place);
-    Matrix const before = HPBToMatrix(angles);
-    angles.x -= dx * AnglePerPixel;
-    angles.y = std::clamp(angles.y - dy * AnglePerPixel, -Steepest, Steepest);
-    Matrix after = HPBToMatrix(angles);
-    after.offset = mCentre + after.TransformVector((~before).TransformVector(place.offset - mCentre));
-    place = after;
-  }
-
-  ViewDrag mDrag;
-  Float const mPixelsPerUnit;
-  Vector mCentre;
-};
 
 // --- the arrows at what is selected ---
 
@@ -178,39 +119,6 @@ class ArrowDrag {
 
 // --- the widget ---
 
-// A button in the corner of the view: dragged, it moves the camera.
-class CameraButton : public QWidget {
- public:
-  CameraButton(Int32 icon, CameraMove kind, QString const& bubble) : mKind(kind) {
-    setFixedSize(Look::Scaled(20), Look::Scaled(20));
-    setCursor(Qt::SizeAllCursor);
-    setToolTip(bubble);
-    NodeIcon found;
-    if (FindIcon(icon, found)) mIcon = ToQt(found);
-  }
-
- private:
-  void paintEvent(QPaintEvent*) override {
-    QPainter painter(this);
-    painter.setRenderHint(QPainter::SmoothPixmapTransform);
-    painter.drawImage(rect().adjusted(2, 2, -2, -2), mIcon);
-  }
-  void mousePressEvent(QMouseEvent* event) override {
-    if (BaseDraw* const view = GetView()) mDrag = std::make_unique<CameraDrag>(*view);
-    mLast = event->globalPosition();
-  }
-  void mouseMoveEvent(QMouseEvent* event) override {
-    QPointF const step = event->globalPosition() - std::exchange(mLast, event->globalPosition());
-    if (mDrag) mDrag->Move(mKind, step.x(), step.y());
-  }
-  void mouseReleaseEvent(QMouseEvent*) override { mDrag.reset(); }
-
-  CameraMove const mKind;
-  QImage mIcon;
-  QPointF mLast;
-  std::unique_ptr<CameraDrag> mDrag;
-};
-
 class ViewWidget : public QWidget, public DropTarget {
  public:
   ViewWidget() {
@@ -223,11 +131,11 @@ class ViewWidget : public QWidget, public DropTarget {
     column->setContentsMargins(Look::Scaled(8), Look::Scaled(4), Look::Scaled(4), 0);
     auto* const head = new QHBoxLayout;
     head->setSpacing(Look::Scaled(2));
-    head->addWidget(mName = new QLabel, 1);
-    mName->setAttribute(Qt::WA_TransparentForMouseEvents);
-    head->addWidget(new CameraButton(13563, CameraMove::Shift, "Drag to move the camera (middle button in the view)"));
-    head->addWidget(new CameraButton(13564, CameraMove::Approach, "Drag to come closer (wheel in the view)"));
-    head->addWidget(new CameraButton(13565, CameraMove::Turn, "Drag to turn the camera (right button in the view)"));
+    head->addWidget(mShownCamera = MakeCameraMenu());
+    head->addStretch(1);
+    head->addWidget(MakeCameraButton(13563, CameraMove::Shift, "Drag to move the camera (middle button in the view)"));
+    head->addWidget(MakeCameraButton(13564, CameraMove::Approach, "Drag to come closer (wheel in the view)"));
+    head->addWidget(MakeCameraButton(13565, CameraMove::Turn, "Drag to turn the camera (right button in the view)"));
     column->addLayout(head);
     column->addStretch(1);
   }
@@ -236,7 +144,7 @@ class ViewWidget : public QWidget, public DropTarget {
   void resizeEvent(QResizeEvent*) override { Fit(); }
   void Fit() const {
     Int32 right = 0, bottom = 0;
-    BaseDraw* const view = GetView();
+    BaseDraw* const view = GetShownView();
     if (!view) return;
     view->GetFrameScreen(nullptr, nullptr, &right, &bottom);
     if (right + 1 != width() || bottom + 1 != height()) view->Resize(width(), height());
@@ -247,11 +155,12 @@ class ViewWidget : public QWidget, public DropTarget {
     QPainter painter(this);
     painter.fillRect(rect(), palette().color(QPalette::Window));
     Fit();  // of another document
-    BaseDraw* const view = GetView();
+    BaseDraw* const view = GetShownView();
     BaseBitmap const* const image = view ? view->GetImage() : nullptr;
     if (!image) return;
     BaseObject const* const camera = view->GetSceneCamera(view->GetDocument());
-    mName->setText(ToQt(camera ? camera->GetName() : view->GetName()));
+    QString const name = ToQt(camera ? camera->GetName() : view->GetName()) + " ▾";
+    if (name != mShownCamera->text()) mShownCamera->setText(name);
     QImage shown = ViewOf(*image, 0, 0, image->GetWidth(), image->GetHeight());
     shown.setDevicePixelRatio(view->GetPixelRatio());
     painter.drawImage(0, 0, shown);
@@ -260,7 +169,7 @@ class ViewWidget : public QWidget, public DropTarget {
   }
 
   void mousePressEvent(QMouseEvent* event) override {
-    BaseDraw* const view = GetView();
+    BaseDraw* const view = GetShownView();
     if (!view) return;
     mLast = event->position();
     bool const turns = event->modifiers() & Qt::AltModifier;
@@ -292,7 +201,7 @@ class ViewWidget : public QWidget, public DropTarget {
   }
 
   void mouseMoveEvent(QMouseEvent* event) override {
-    BaseDraw* const view = GetView();
+    BaseDraw* const view = GetShownView();
     if (!view) return;
     if (!event->buttons()) return Hover(*view, event->position());
     QPointF const step = event->position() - mLast;
@@ -319,7 +228,7 @@ class ViewWidget : public QWidget, public DropTarget {
 
   void wheelEvent(QWheelEvent* event) override {
     constexpr Float PixelsPerStep = 0.25;
-    if (BaseDraw* const view = GetView())
+    if (BaseDraw* const view = GetShownView())
       CameraDrag(*view).Move(CameraMove::Approach, event->angleDelta().y() * PixelsPerStep, 0);
   }
 
@@ -330,21 +239,21 @@ class ViewWidget : public QWidget, public DropTarget {
   }
   void leaveEvent(QEvent*) override {
     if (std::exchange(mHotArrow, -1) >= 0) update();
-    if (BaseDraw* const view = GetView()) view->SetPointer(nullptr, -1);
+    if (BaseDraw* const view = GetShownView()) view->SetPointer(nullptr, -1);
   }
 
   // Materials fall on objects.
   Int32 Hover(DragContent const&, int x, int y) override {
-    BaseDraw* const view = GetView();
+    BaseDraw* const view = GetShownView();
     return view && FindObject(*view, x, y) ? Cursor::DropAccepted : Cursor::Forbidden;
   }
   Bool Take(DragContent const& content, int x, int y) override {
-    BaseDraw* const view = GetView();
+    BaseDraw* const view = GetShownView();
     BaseObject* const object = view ? FindObject(*view, x, y) : nullptr;
     return object && DropOnObject(content, *object);
   }
 
-  QLabel* mName;
+  QAbstractButton* mShownCamera;
   int mHotArrow = -1;
   QPointF mLast;
   CameraMove mMove = CameraMove::Turn;
