@@ -58,14 +58,16 @@ Bool UndoHistory::Record(Int32 type, BaseList2D& node) {
   NodeCore::NotifyWatchers(node, undoRecordedEvent, type);
   if (!mEnabled) return false;
   // A drag edits the same node a hundred times: its first state is what undo brings back.
-  auto const isKnown = [&](Step const& step) { return step.type == type && step.nodes.front().GetNode() == &node; };
-  if (mGroupOpen && IsOwnState(type) && std::ranges::any_of(mDone.back(), isKnown)) return true;
+  if (!mGroupOpen) mOwnStates.clear();
+  auto const known = mOwnStates.find({&node, type});
+  if (known != mOwnStates.end() && mDone.back()[known->second].nodes.front().GetNode() == &node) return true;
   Step step = MakeStep(type, node);
   if (step.nodes.empty()) return false;
 
   mUndone.clear();
   if (!mGroupOpen) mDone.emplace_back();
   mGroupOpen = mDepth > 0;
+  if (IsOwnState(type)) mOwnStates[{&node, type}] = mDone.back().size();
   mDone.back().push_back(std::move(step));
   if (mDone.size() > maximumGroups) mDone.pop_front();
   return true;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <map>
 #include <vector>
 
 #include "cinema/BaseDocument.h"
@@ -49,6 +50,8 @@ class UndoHistory {
   static constexpr std::size_t maximumGroups = 100;
   BaseDocument& mDocument;
   std::deque<Group> mDone, mUndone;
+  // Where the open group holds a node's own state. The node may be gone, and another one in its place.
+  std::map<std::pair<BaseList2D const*, Int32>, std::size_t> mOwnStates;
   Int32 mDepth = 0;
   Bool mGroupOpen = false, mEnabled = true;
 };
