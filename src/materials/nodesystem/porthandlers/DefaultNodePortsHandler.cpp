@@ -152,7 +152,8 @@ Flags<PortFlag> DefaultNodePortsHandler::getPropertyState(Int32 id) {
     DescID const& parameter = entry.id;
     GeData value;
     if (!found.IsEmpty() || parameter[0].dataType != DataType::Switch || isEnabled()) return;
-    if (!copy->GetParameter(parameter, value) || value.GetBool()) return;
+    copy->GetParameter(parameter, value);  // one that was never used has none
+    if (value.GetBool()) return;
     copy->SetParameter(parameter, GeData(true));
     if (isEnabled()) found = entry.settings->GetString(DescKey::Name);
     copy->SetParameter(parameter, GeData(false));
