@@ -120,11 +120,14 @@ void takeFinished() {
   }
 }
 
+// Grows also when a texture below it changes.
+UInt32 getVersion(BaseList2D const& shader) { return shader.GetDirty(Dirty::Data) + shader.GetHDirty(HDirty::Shaders); }
+
 void request(BaseList2D& shader, Slot& slot, int side) {
   BaseDocument* const original = shader.GetDocument();
   if (slot.isWaiting || gWaitingCount >= MOST_WAITING || !original) return;
   StopAllThreads();
-  Task task{.node = &shader, .dirty = shader.GetDirty(Dirty::Data), .side = side};
+  Task task{.node = &shader, .dirty = getVersion(shader), .side = side};
   task.document.reset(BaseDocument::Alloc());
   BaseMaterial* const material = BaseMaterial::Alloc(NodeType::StandardMaterial);
   task.shader = static_cast<BaseShader*>(shader.GetClone(COPYFLAGS::None));
@@ -197,7 +200,7 @@ PreviewCache::Preview PreviewCache::getOrRequestPreview(BaseList2D& node, Pixel 
   State state = State::UpToDate;
   if (!slot.side)
     state = State::Missing;
-  else if (slot.dirty != node.GetDirty(Dirty::Data))
+  else if (slot.dirty != getVersion(node))
     state = State::Outdated;
   else if (slot.side < side)
     state = State::TooSmall;
