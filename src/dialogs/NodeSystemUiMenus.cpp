@@ -118,7 +118,8 @@ NodeSystemUiNode* NodeSystemUi::processCreateMenuCommand(Int32 id, UndoHandleRef
   selectNode(&node->getNode(), SelectionMode::Replace);
   updateView(UpdateViewFlag::Redraw, nullptr);
   bool const isForPort = mDragged && mDragged->connection.targetNode;  // the user looks at that
-  if (!isForPort) revealBox(*NodeSystemUiNode::cast(getRoot()), node->getOuterBoundingBox(), getSize());
+  if (id == EditorCommand::Choose && !isForPort)
+    revealBox(*NodeSystemUiNode::cast(getRoot()), node->getOuterBoundingBox(), getSize());
   return node;
 }
 

@@ -119,3 +119,19 @@ TEST_F(Ports, OfAVariationAddATexture) {
   EXPECT_TRUE(variation->getInputPortById(FIRST + 1)->flags.has(PortFlag::SwitchedOff));
   EXPECT_FALSE(variation->getInputPortById(FIRST)->flags.has(PortFlag::SwitchedOff));
 }
+
+TEST_F(Ports, SayInTheirTipsWhatTheyWaitFor) {
+  Node* const physical = drop(*addMaterial(MaterialType::Physical), 300, 50);
+  auto const getTip = [&](char const* name) {
+    for (int row = 0; PortInfo const* const port = physical->getInputPortByIndex(row); ++row)
+      if (port->name == name) return physical->getTip({NodePart::Input, row}, PIXELS_PER_UNIT).ToUtf8();
+    return std::string("no such port");
+  };
+  EXPECT_EQ(getTip("Bump"), "Bump: takes a connection once \"Bump\" is on");
+  EXPECT_EQ(getTip("Roughness"), "") << "it takes one, and its name has room";
+  EXPECT_EQ(physical->getTip({NodePart::Head}, PIXELS_PER_UNIT), physical->getNode().GetName()) << "it is cut";
+  physical->getAttachedNode()->SetName("Oak");
+  EventAdd();
+  settle();
+  EXPECT_EQ(physical->getTip({NodePart::Head}, PIXELS_PER_UNIT), "");
+}

@@ -141,10 +141,8 @@ GeData Boxes::AskFile(Filename const& start, Int32 mode, String const& title, St
                                    : QFileDialog::ExistingFile);
   box.setDefaultSuffix(ToQt(suffix));  // so that it asks before it replaces the file that will be written
   if (!wanted.IsEmpty()) {
-    constexpr int Readable = 80;  // in letters
     QString const patterns = "*" + ToQt(wanted).replace(", ", " *");
-    QString const name = patterns.size() > Readable ? QString("All that can be read") : patterns;
-    box.setNameFilters({name + " (" + patterns + ")", "All files (*)"});
+    box.setNameFilters({patterns + " (" + patterns + ")", "All files (*)"});
     box.setOption(QFileDialog::HideNameFilterDetails);
   }
   if (auto* const files = box.findChild<QTreeView*>()) {  // sizes and dates in full
