@@ -16,6 +16,7 @@ struct Scene {
   std::string name, subject;  // the node and its id in the document; none: the render settings
   std::string materials, objects;
   std::string settings;  // further render settings
+  int frame = 0;
 };
 
 std::string makeMaterial(std::string const& id, Int32 type, std::string const& rest = "") {
@@ -78,16 +79,19 @@ std::vector<Scene> makeScenes(std::string const& mesh) {
       {"bitmap shader", ShaderType::Bitmap, R"("11520": {"file": ")" SOURCE_DIR R"(/examples/first.png"})"},
       {"ambient occlusion", ShaderType::AmbientOcclusion, ""},
       {"wire shader", ShaderType::Wire, ""},
-      {"colour mix", ShaderType::ColorMix, R"("11704": 0.5)"},
+      {"colour mix", ShaderType::ColorMix, R"("11701": [0.8, 0.6, 0.4], "11704": 0.5)"},
       {"output shader", ShaderType::Output, R"("11601": {"link": "inner"})"},
-      {"mixture", ShaderType::Mixture, R"("23003": 0.5, "23011": [0.7, 0.4, 0.2], "23022": {"link": "inner"})"},
+      {"mixture", ShaderType::Mixture,
+       R"("23003": 0.5, "23011": [0.7, 0.4, 0.2], "23014": 0.5, "23022": {"link": "inner"})"},
       {"triplanar shader", ShaderType::Triplanar, R"("11812": {"link": "inner"})"},
       {"UVW randomizer", ShaderType::UvwRandomizer, R"("12302": {"link": "inner"})"},
       {"sky shader", ShaderType::Sky, ""},
       {"round edges", ShaderType::RoundEdges, ""},
       {"normal shader", ShaderType::Normal, ""},
-      {"distance shader", ShaderType::Distance, R"("26051": {"custom": 1009290, "data": [["other", 0]]})"},
+      {"distance shader", ShaderType::Distance,
+       R"("26021": [0.6, 0.3, 0.2], "26031": [0.5, 0.7, 0.8], "26041": [0.3, 0.6, 0.2], "26024": 0.5, "26034": 0.5, "26044": 0.5, "26051": {"custom": 1009290, "data": [["other", 0]]})"},
       {"multi shader", ShaderType::Multi, R"("25102": {"link": "inner"})"},
+      {"multi shader", ShaderType::Multi, R"("25011": 1)"},
       {"select shader", ShaderType::Select, R"("24101": {"link": "inner"})"},
       {"ray switch shader", ShaderType::RaySwitch, R"("11411": {"link": "inner"})"},
       {"tone-map control", ShaderType::TonemapControl, R"("11650": {"link": "inner"})"}};
@@ -111,7 +115,7 @@ std::vector<Scene> makeScenes(std::string const& mesh) {
     char const* params;
   } const HOLDERS[] = {
       {"layered material", MaterialType::Layered,
-       R"("12100": {"link": "red"}, "12101": {"link": "blue"}, "12150": 0.5)"},
+       R"("12100": {"link": "red"}, "12101": {"link": "blue"}, "12150": 0.5, "12102": {"link": "glass"}, "12160": 0.5)"},
       {"select material", MaterialType::Select, R"("23101": {"link": "red"}, "23111": {"link": "blue"})"},
       {"ray switch material", MaterialType::RaySwitch, R"("16111": {"link": "red"}, "16141": {"link": "blue"})"},
       {"external material", MaterialType::External, R"("13100": {"link": "red"})"}};
@@ -120,7 +124,7 @@ std::vector<Scene> makeScenes(std::string const& mesh) {
                       makeMaterial("subject", type, std::string(", \"params\": {") + params + "}") + links,
                       BODIES + LAMP});
   scenes.push_back({"hair material", "subject",
-                    makeMaterial("subject", MaterialType::Hair) +
+                    makeMaterial("subject", MaterialType::Hair, R"(, "params": {"22061": [0.6, 0.3, 0.2]})") +
                         R"(, {"id": "fur", "type": 1017730, "params": {"3009": 4.0, "3010": 2.0}})",
                     LAMP + R"(, {"id": "skull", "type": 5160, "pos": [0, 90, -60], "params": {"1110": 50.0}},
                      {"type": 1017305, "params": {"990001": 300, "990003": 50.0, "990004": {"link": "skull"}},
@@ -137,12 +141,15 @@ std::vector<Scene> makeScenes(std::string const& mesh) {
   addObject("sky object", ObjectType::Sky, R"(, "params": {"21010": 0.02})");
   scenes.push_back({"camera tag", "camera", WHITE, BODIES + LAMP});
 
-  auto const addFile = [&](char const* name, Int32 type, std::string const& rest) {
+  auto const addFile = [&](char const* name, Int32 type, std::string const& rest, int frame = 0) {
     scenes.push_back(
         {name, "subject object", WHITE,
-         LAMP + R"(, {"id": "subject object", "pos": [0, 90, -60], "type": )" + std::to_string(type) + rest + "}"});
+         LAMP + R"(, {"id": "subject object", "pos": [0, 90, -60], "type": )" + std::to_string(type) + rest + "}", "",
+         frame});
   };
-  addFile("proxy", ObjectType::Proxy, R"(, "set": {"17001": {"file": ")" + mesh + "\"}}");
+  // Within what the file holds, and behind that.
+  for (int const frame : {4, 14})
+    addFile("proxy", ObjectType::Proxy, R"(, "set": {"17001": {"file": ")" + mesh + "\"}}", frame);
   for (char const* const grid : {"smoke", "heat"})
     addFile("volume grid", ObjectType::VolumeGrid,
             std::string(R"(, "scale": [30, 30, 30], "set": {"17033": {"container": {"0": 1, "2": {"file": ")" SOURCE_DIR

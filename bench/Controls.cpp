@@ -1,5 +1,5 @@
 // Gives every parameter that a user sees and can change another value, and every menu each of its entries, in scenes
-// where that should matter, and lists those that leave all pictures as they were. `bench_Controls sun` looks only at
+// where that should matter, and lists those that give no picture of their own. `bench_Controls sun` looks only at
 // nodes whose name contains that word. `REASONS` names what the scenes lack for other parameters to matter.
 #include <unistd.h>
 
@@ -26,6 +26,7 @@
 #include "cinema/DocumentFile.h"
 #include "cinema/GuiTypes.h"
 #include "cinema/Host.h"
+#include "cinema/HostScript.h"
 #include "cinema/MultipassBitmap.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
@@ -64,7 +65,8 @@ void writeMesh(std::filesystem::path const& file) {
 
 BaseDocument* open(Scene const& scene) {
   bool const isCamera = scene.subject == "camera";
-  std::string const json = R"({ "cinema": 1, "materials": [ )" + scene.materials + R"(,
+  std::string const json = R"({ "cinema": 1, "range": [0, 30], "frame": )" + std::to_string(scene.frame) +
+                           R"(, "materials": [ )" + scene.materials + R"(,
     {"id": "checker", "type": 1032100, "params": {"4301": {"link": "c"}}, "shaders": [{"id": "c", "type": 5800, "params": {"1002": 9, "1003": 9}}]},
     {"id": "glass", "type": 1032100, "params": {"4101": false, "4104": true}},
     {"id": "mirror", "type": 1032100, "params": {"4101": false, "4103": true, "4541": 100.0}} ],
@@ -203,7 +205,7 @@ Offer readPanel(Scene const& scene, Changes const& made) {
   return offer;
 }
 
-// Whether a change shows in any of a node's scenes.
+// Whether a change gives a picture of its own in any of a node's scenes.
 struct Outcome {
   std::string text;
   bool isShown = false;
@@ -215,10 +217,16 @@ void compare(Scene const& scene, Changes const& made, std::set<Int32>& known, Ou
   constexpr size_t DEEPEST = 2;
   Offer const offer = readPanel(scene, made);
 
-  Picture const before = render(scene, made);
-  auto const isShown = [&](Changes with, Picture const& without, Change const& change) {
+  // Entries of a menu must differ from each other, too: by what was changed before, and the parameter.
+  std::map<std::pair<Int32, Int32>, std::vector<Picture>> seen;
+  auto const isShown = [&](Changes with, Change const& change) {
+    auto& others = seen[{with.empty() ? 0 : with.back().id[0].id, change.id[0].id}];
+    if (others.empty()) others.push_back(render(scene, with));
     with.push_back(change);
-    return render(scene, with) != without;
+    Picture picture = render(scene, with);
+    if (std::ranges::find(others, picture) != others.end()) return false;
+    others.push_back(std::move(picture));
+    return true;
   };
   // How a texture mixes shows only where there is one: it stands a little before in the panel.
   auto const isShownWithTexture = [&](Change const& change) {
@@ -229,23 +237,24 @@ void compare(Scene const& scene, Changes const& made, std::set<Int32>& known, Ou
       if (texture.kind != Change::Texture || distance <= 0 || distance > FARTHEST) continue;
       Changes with = made;
       with.push_back(texture);
-      if (isShown(with, render(scene, with), change)) return true;
+      if (isShown(with, change)) return true;
     }
     return false;
   };
 
-  std::set<Int32> now;
+  // Below a switch, what is new there, and what has not shown before.
+  std::set<Int32> const former = known;
   for (Change const& change : offer.changes) {
     Int32 const id = change.id[0].id;
-    if (known.contains(id)) continue;
-    now.insert(id);
+    known.insert(id);
+    if (former.contains(id) && !outcomes.contains({id, change.text})) continue;
     Outcome& outcome = outcomes[{id, change.text}];
-    outcome.text = change.name + " (" + std::to_string(id) + "), " + change.text +
-                   (made.empty() ? "" : ", with " + made.back().name);
+    if (outcome.text.empty())
+      outcome.text = change.name + " (" + std::to_string(id) + "), " + change.text +
+                     (made.empty() ? "" : ", with " + made.back().name);
     if (outcome.isShown || findReason(id)) continue;
-    outcome.isShown = isShown(made, before, change) || isShownWithTexture(change);
+    outcome.isShown = isShown(made, change) || isShownWithTexture(change);
   }
-  known.merge(now);
   for (Change const& opener : offer.openers) {
     if (made.size() >= DEEPEST || !known.insert(opener.id[0].id).second) continue;
     Changes with = made;
@@ -263,6 +272,7 @@ int main(int argc, char** argv) {
   Host* const host = Host::Start(options);
   if (!host->Attach(CinemaPluginEntry, SOURCE_DIR)) return 1;
   host->Launch();
+  HostScript::Get().Always(Ask::Question, true);  // presets replace what was edited
 
   std::filesystem::path const mesh =
       std::filesystem::temp_directory_path() / ("controls-" + std::to_string(getpid()) + ".nbgeo");
@@ -285,7 +295,8 @@ int main(int argc, char** argv) {
         std::printf("%s: %s\n", name.c_str(), outcome.text.c_str());
       }
     }
-  std::printf("%d changes tried, %d of them left out with a reason, %d show nothing\n", all, explained, idle);
+  std::printf("%d changes tried, %d of them left out with a reason, %d give no picture of their own\n", all, explained,
+              idle);
   std::fflush(stdout);
   std::_Exit(0);
 }

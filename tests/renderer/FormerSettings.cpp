@@ -1,6 +1,9 @@
 // Documents whose render settings an older version saved.
+#include <algorithm>
+
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
+#include "cinema/Description.h"
 #include "cinema/GeResource.h"
 #include "cinema/MultipassBitmap.h"
 #include "cinema/RenderData.h"
@@ -188,5 +191,28 @@ TEST_F(FormerSettings, MoveTheSwitchesOfCamerasToTheirTags) {
     EXPECT_EQ(tag.GetBool(ExposureOn), c.isExposed);
     EXPECT_EQ(tag.GetBool(DofOn), c.isFocused);
     EXPECT_EQ(getSettings().GetBool(AdvancedGlare), c.areImagesProcessed) << "glare of the camera";
+  }
+}
+
+// A black ball before a white sky: sharp filters make its edge brighter than white and darker than black.
+TEST_F(FormerSettings, KeepTheirPixelFiltersUnderTrueNames) {
+  constexpr std::pair<char const*, bool> FILTERS[] = {
+      {"None", false}, {"Box", false},    {"Tent", false},          {"Gaussian", false},
+      {"Cubic", true}, {"Lanczos", true}, {"Wide Gaussian", false}, {"High quality", false}};
+  for (Int32 number = 0; auto const& [name, isSharp] : FILTERS) {
+    SCOPED_TRACE(name);
+    openFrom(NEWEST,
+             makeDocument(R"("2501": 20, "2124": 4.0, "2123": )" + std::to_string(number), R"(, "camera": "camera",
+      "materials": [ {"id": "black", "type": 1032100, "params": {"4300": [0, 0, 0]}} ],
+      "objects": [ {"id": "camera", "type": 5103, "pos": [0, 0, -400]},
+                   {"type": 5160, "tags": [{"type": 5616, "material": "black"}]},
+                   {"type": 1053478, "params": {"21001": 0, "21101": [1, 1, 1]}} ])")
+                 .c_str());
+    Description description;
+    getRenderer().GetDescription(&description);
+    BaseContainer const& choices = *description.GetParameterI(PixelFilter)->FindContainer(DescKey::Choices);
+    EXPECT_EQ(choices.GetString(number++), name);
+    auto const picture = render();
+    EXPECT_EQ(std::ranges::max(picture) > 1.01f, isSharp);
   }
 }
