@@ -37,7 +37,9 @@ class OpenVdbFile {
   enum class InterpolationType : int { Nearest, Linear, Cubic };
   OpenVdbFile(Io::Path const&, ArrayView<String const> gridNames);  // reads their values; throws OpenVdbException
   ~OpenVdbFile();
-  float getMaxValue(int gridIndex) const;              // at least 0
+  float getMaxValue(int gridIndex) const;  // at least 0
+  // Where the smoke of a box comes to when the grid's velocities lead it for times between these.
+  BoundingBox<Pos> getReach(int gridIndex, BoundingBox<Pos> const&, float earliest, float latest) const;
   static void invalidateCachedGrids(Io::Path const&);  // the file is read again next time
 
  private:

@@ -28,6 +28,7 @@ class VolumeGridMediumParams : public EntityClass<VolumeGridMediumParams, IMediu
     bool flag = false;
     bool operator==(DataMapping const&) const;
   };
+  // How long the shutter is open, in frames of the document from the picture's moment; of no length: nothing is blurred
   struct MotionBlurInterval : DataObject<MotionBlurInterval> {
     Property<float> start{"start", 0};
     Property<float> end{"end", 0};
@@ -48,6 +49,10 @@ class VolumeGridMediumParams : public EntityClass<VolumeGridMediumParams, IMediu
     Property<float> velocityScale{"velocityScale", 1};
     Property<float> inverseSpeed{"inverseSpeed", 1};
     Property<MotionBlurInterval> motionBlurInterval{"motionBlurInterval"};
+    // Simple: the files that are shown one after the other meanwhile, and when, also in frames. Between two they blend.
+    // None: all the time the picture's own.
+    ListProperty<Io::Path> passingFiles{"passingFiles"};
+    ListProperty<float> passingTimes{"passingTimes"};
   } data;
 };
 uint64_t getHash(VolumeGridMediumParams::DataMapping const&);

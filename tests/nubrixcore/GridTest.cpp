@@ -152,6 +152,14 @@ class GridTest : public CoreTest {
     }
     medium->data.sampleInterpolation = files;
   }
+  // Led by its velocities from the picture's moment on.
+  void letMove(float framesPerShutter = 1) {
+    medium->data.motionBlurMode = Params::MotionBlurMode::VelocityBased;
+    medium->data.velocityGrid = String(L"vel");
+    Params::MotionBlurInterval interval;
+    interval.end = framesPerShutter;
+    medium->data.motionBlurInterval = interval;
+  }
   void addBox(float half = 1) {
     auto box = makeEntity<TriangleObject>();
     TriangleObject::MbSnapshot snapshot;
@@ -257,9 +265,7 @@ TEST_F(GridTest, VelocityBlursWhatMoves) {
   core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
   float mean = 0;
   for (float x : {0.f, -0.1f, -0.2f, -0.3f, -0.4f}) mean += getDepth(x) * (x == 0 || x == -0.4f ? 0.125f : 0.25f);
-  medium->data.motionBlurMode = Params::MotionBlurMode::VelocityBased;
-  medium->data.velocityGrid = String(L"vel");
-  medium->data.velocityScale = 0.4f;
+  letMove(0.4f);
   core->getScene().clear();
   core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
   addBox();
@@ -291,8 +297,7 @@ TEST_F(GridTest, AVoxelFarAwayChangesNothingHere) {
 TEST_F(GridTest, MovingSmokeThatScattersLetsEveryRayOut) {
   setFiles("smoke.vdb");
   medium->data.scattering.edit()->enabled = true;
-  medium->data.motionBlurMode = Params::MotionBlurMode::VelocityBased;
-  medium->data.velocityGrid = String(L"vel");
+  letMove();
   addBox();
   core->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
   core->getSettings().set(Setting::PassLimit, 60);
@@ -306,8 +311,7 @@ TEST_F(GridTest, MovingSmokeThatScattersLetsEveryRayOut) {
 TEST_F(GridTest, LongWaysEndWithTheRender) {
   setFiles("smoke.vdb");
   medium->data.absorption.edit()->multiplier = 1e12f;
-  medium->data.motionBlurMode = Params::MotionBlurMode::VelocityBased;
-  medium->data.velocityGrid = String(L"vel");
+  letMove();
   AutoPtr<CompiledMedium> const compiled = CompiledMedium::create(&*medium);
   FrozenScene const scene;
   CameraSample const camera;

@@ -1,5 +1,6 @@
 #include "nubrixcore/src/GridMedium.h"
 
+#include "nubrixcore/src/SmokeMotion.h"
 #include "tintora/MapMath.h"
 
 namespace Kestal::Nubrix {
@@ -21,8 +22,15 @@ Rgb limit(Rgb const& c) { return {std::min(c.r, 1.f), std::min(c.g, 1.f), std::m
 
 }
 
-GridMapping::GridMapping(DataMapping const& data, SampleInterpolationWithPaths const& files,
-                         Interpolation interpolation, float temperature)
+std::vector<Io::Path> listFiles(SampleInterpolationWithPaths const& files) {
+  std::vector<Io::Path> paths{files.firstSamplePath.get()};
+  if (files.value.get().isInterpolated() && !files.secondSamplePath.get().empty())
+    paths.push_back(files.secondSamplePath.get());
+  return paths;
+}
+
+GridMapping::GridMapping(DataMapping const& data, std::vector<Io::Path> const& files, Interpolation interpolation,
+                         float temperature)
     : mIsOn(data.enabled),
       mIsConstant(data.grid.kind == 0),
       mInterpolation(interpolation),
@@ -37,13 +45,11 @@ GridMapping::GridMapping(DataMapping const& data, SampleInterpolationWithPaths c
   if (mIsConstant) return;
 
   mLargestValue = 0;
-  Io::Path const paths[] = {files.firstSamplePath.get(), files.secondSamplePath.get()};
-  int const count = files.value.get().isInterpolated() && !paths[1].empty() ? 2 : 1;
-  for (int i = 0; i < count; ++i) {
-    mGrids[i] = LoadedGrid::load(paths[i], data.grid.name);
-    if (!mGrids[i]) continue;
-    mLargestValue = std::max(mLargestValue, mGrids[i]->getLargestValue());
-    mIsColored |= mMode == Direct && mGrids[i]->hasVectors();
+  for (Io::Path const& file : files) {
+    auto const& grid = mGrids.emplace_back(LoadedGrid::load(file, data.grid.name));
+    if (!grid) continue;
+    mLargestValue = std::max(mLargestValue, grid->getLargestValue());
+    mIsColored |= mMode == Direct && grid->hasVectors();
   }
 }
 
@@ -91,10 +97,12 @@ Rgb GridMapping::getValue(LoadedGrid const* grid, Pos const& at, Optional<uint32
   return clean(Rgb(color.x, color.y, color.z));
 }
 
-Rgb GridMapping::evaluate(Pos const& at, float amount, Optional<uint32_t> chance) const {
+Rgb GridMapping::evaluate(Place const& place, Optional<uint32_t> chance) const {
   if (mIsConstant) return map(1);
-  Rgb value = getValue(mGrids[0].get(), at, chance);
-  if (amount > 0) value = MapMath::mix(value, getValue(mGrids[1].get(), at, chance), amount);
+  size_t const first = size_t(place.moment);
+  float const amount = place.moment - float(first);
+  Rgb value = getValue(mGrids[first].get(), place.inFirst, chance);
+  if (amount > 0) value = MapMath::mix(value, getValue(mGrids[first + 1].get(), place.inSecond, chance), amount);
   return mIsColored ? value * mFactor : map(value.r);
 }
 
@@ -125,6 +133,45 @@ float GridMapping::getCellSize() const {
 
 namespace {
 
+// The files that a picture shows, and which of them when.
+struct ShownFiles {
+  using Params = VolumeGridMediumParams;
+
+  explicit ShownFiles(Params::VolumeGridMediumParamsData const& data)
+      : shutterStart(data.motionBlurInterval.get().start.get()),
+        shutterLength(data.motionBlurInterval.get().end.get() - shutterStart) {
+    if (!std::isfinite(shutterStart + shutterLength)) shutterStart = shutterLength = 0;
+    auto const files = data.passingFiles.get();
+    auto const frames = data.passingTimes.get();
+    int inOrder = 0;
+    while (inOrder < frames.size() && (inOrder == 0 || frames[inOrder - 1] < frames[inOrder])) ++inOrder;
+    if (data.motionBlurMode.get() == Params::MotionBlurMode::Simple && shutterLength > 0 && inOrder > 1 &&
+        inOrder == files.size()) {
+      paths.assign(files.begin(), files.end());
+      times.assign(frames.begin(), frames.end());
+      return;
+    }
+    paths = listFiles(data.sampleInterpolation.get());
+    float const amount = data.sampleInterpolation.get().value.get().amount();
+    if (paths.size() > 1 && amount > 0) moment = std::min(amount, 1.f);
+  }
+  float getFrame(float time) const { return shutterStart + shutterLength * time; }
+  // For mappings of these files; the time is that of the shutter.
+  float getMoment(float time) const {
+    if (times.empty()) return moment;
+    float const frame = getFrame(time);
+    size_t const next = size_t(std::ranges::upper_bound(times, frame) - times.begin());
+    if (next == 0) return 0;
+    if (next == times.size()) return float(next - 1);
+    return float(next - 1) + (frame - times[next - 1]) / (times[next] - times[next - 1]);
+  }
+
+  float shutterStart, shutterLength;  // in frames
+  std::vector<Io::Path> paths;
+  std::vector<float> times;  // empty: the moment is always the same
+  float moment = 0;
+};
+
 // Smoke, fire or cloud. The absorption says how much light the smoke takes from a ray, the scattering which share of
 // that turns aside instead of being swallowed; without absorption the scattering stands for both.
 class GridMedium final : public CompiledMedium {
@@ -135,7 +182,7 @@ class GridMedium final : public CompiledMedium {
 
   bool canScatter() const override { return mScattering.isOn(); }
   bool usesMaps() const override { return mUsesMaps; }
-  bool moves() const override { return mVelocity || mAmountPerShutter > 0; }
+  bool moves() const override { return !mMotions.empty() || !mFiles.times.empty(); }
   MediumValues evaluate(MaterialPoint const& point) const override {
     // The camera may stand inside, where nobody can ask maps.
     if (!point.context) return {};
@@ -152,29 +199,30 @@ class GridMedium final : public CompiledMedium {
   MediumValues evaluate(Pos const& at, float time, Optional<uint32_t> chance, MaterialPoint const*) const;
   template<class V> V toFile(V const& v) const { return mFlipYz ? V(v.x, v.z, v.y) : v; }
 
+  void readMotion(Params::VolumeGridMediumParamsData const&);
+
+  ShownFiles mFiles;
   GridMapping mAbsorption, mScattering, mEmission;
   GridMapping const& mDensity;
   bool mUsesMaps, mFlipYz, mSingleScattering;
   float mMeanCosine, mStep, mLeastAlbedo = 0;
 
-  // While the shutter is open
-  float mAmount, mAmountPerShutter = 0;
-  SharedPtr<LoadedGrid const> mVelocity;
-  float mWayPerShutter = 0;            // in lengths of the velocity
-  Optional<BoundingBox<Pos>> mMoving;  // elsewhere nothing moves, and nothing is
+  // While the shutter is open, when velocities lead the smoke of each file
+  std::vector<SmokeMotion> mMotions;
+  float mWayPerFrame = 0;             // in lengths of the velocity
+  Optional<BoundingBox<Pos>> mReach;  // it comes nowhere else
 };
 
 GridMedium::GridMedium(Params::VolumeGridMediumParamsData const& data)
-    : mAbsorption(data.absorption.get(), data.sampleInterpolation.get(), data.interpolation.get()),
-      mScattering(data.scattering.get(), data.sampleInterpolation.get(), data.interpolation.get()),
-      mEmission(data.emission.get(), data.sampleInterpolation.get(), data.interpolation.get(),
-                data.emissionTemperature.get()),
+    : mFiles(data),
+      mAbsorption(data.absorption.get(), mFiles.paths, data.interpolation.get()),
+      mScattering(data.scattering.get(), mFiles.paths, data.interpolation.get()),
+      mEmission(data.emission.get(), mFiles.paths, data.interpolation.get(), data.emissionTemperature.get()),
       mDensity(mAbsorption.isOn() ? mAbsorption : mScattering),
       mUsesMaps(mAbsorption.usesMap() || mScattering.usesMap() || mEmission.usesMap()),
       mFlipYz(data.flipYz.get()),
       mSingleScattering(!data.multipleScattering.get()),
-      mMeanCosine(std::clamp(data.meanCosine.get(), -0.98f, 0.98f)),
-      mAmount(data.sampleInterpolation.get().value.get().amount()) {
+      mMeanCosine(std::clamp(data.meanCosine.get(), -0.98f, 0.98f)) {
   constexpr float CELLS_PER_STEP = 4, LEAST_SCALE = 0.1f;
   float const cell = std::min(mDensity.getCellSize(), mEmission.getCellSize());
   mStep = std::isfinite(cell) ? cell * CELLS_PER_STEP * std::max(data.stepScale.get(), LEAST_SCALE) : 0;
@@ -182,39 +230,45 @@ GridMedium::GridMedium(Params::VolumeGridMediumParamsData const& data)
     Rgb const albedo = limit(mScattering.getConstant());
     mLeastAlbedo = std::min({albedo.r, albedo.g, albedo.b});
   }
+  if (data.motionBlurMode.get() == Params::MotionBlurMode::VelocityBased) readMotion(data);
+}
 
-  float const speed = data.inverseSpeed.get() > 0 ? 1 / data.inverseSpeed.get() : 0;
-  SampleInterpolationWithPaths const files = data.sampleInterpolation.get();
-  if (data.motionBlurMode.get() == Params::MotionBlurMode::Simple && files.value.get().isInterpolated())
-    mAmountPerShutter = speed;
-  if (data.motionBlurMode.get() != Params::MotionBlurMode::VelocityBased || data.velocityGrid.get().empty()) return;
-  mVelocity = LoadedGrid::load(files.firstSamplePath.get(), data.velocityGrid.get());
-  mWayPerShutter = data.velocityScale.get() * speed;
-  if (!mVelocity) return;
-  mMoving = mVelocity->getBox();
-  for (GridMapping const* mapping : {&mAbsorption, &mScattering, &mEmission})
-    for (auto const& grid : mapping->getGrids()) {
-      if (!grid) continue;
-      mMoving->extend(grid->getBox().min);
-      mMoving->extend(grid->getBox().max);
-    }
+void GridMedium::readMotion(Params::VolumeGridMediumParamsData const& data) {
+  mWayPerFrame = data.inverseSpeed.get() > 0 ? data.velocityScale.get() / data.inverseSpeed.get() : 0;
+  if (data.velocityGrid.get().empty() || !(mFiles.shutterLength > 0) || !(std::abs(mWayPerFrame) > 0)) return;
+  float const earliest = mFiles.getFrame(0) * mWayPerFrame, latest = mFiles.getFrame(1) * mWayPerFrame;
+  BoundingBox<Pos> reach;
+  for (size_t i = 0; i < mFiles.paths.size(); ++i) {
+    SmokeMotion::Grids smoke;
+    for (GridMapping const* mapping : {&mAbsorption, &mScattering, &mEmission})
+      if (auto const& grids = mapping->getGrids(); i < grids.size() && grids[i]) smoke.push_back(grids[i]);
+    SmokeMotion const& motion =
+        mMotions.emplace_back(LoadedGrid::load(mFiles.paths[i], data.velocityGrid.get()), std::move(smoke));
+    BoundingBox<Pos> const part = motion.getReach(earliest, latest);
+    if (!part.isFinite()) continue;
+    reach.extend(part.min);
+    reach.extend(part.max);
+  }
+  mReach = reach;
 }
 
 MediumValues GridMedium::evaluate(Pos const& place, float time, Optional<uint32_t> chance,
                                   MaterialPoint const* point) const {
-  Pos at = toFile(place);
-  float const amount = std::min(mAmount + mAmountPerShutter * time, 1.f);
-  if (mVelocity)
-    at = at -
-         vectorCast<Pos>(mVelocity->getVector(at, OpenVdbFile::InterpolationType::Linear)) * (mWayPerShutter * time);
+  Pos const inFile = toFile(place);
+  GridMapping::Place at{mFiles.getMoment(time), inFile, inFile};
+  if (!mMotions.empty()) {
+    float const way = mFiles.getFrame(time) * mWayPerFrame;
+    at.inFirst = mMotions.front().getOrigin(inFile, way);
+    if (at.moment > 0) at.inSecond = mMotions.back().getOrigin(inFile, way);
+  }
   auto const read = [&](GridMapping const& mapping) {
-    Rgb const color = mapping.evaluate(at, amount, chance);
+    Rgb const color = mapping.evaluate(at, chance);
     return point ? color * mapping.getTexture(*point) : color;
   };
 
   MediumValues values;
   if (mDensity.isOn()) {
-    values.extinction = mDensity.evaluate(at, amount, chance);
+    values.extinction = mDensity.evaluate(at, chance);
     if (point) values.extinction = values.extinction * limit(mDensity.getTexture(*point));
     if (!mAbsorption.isOn())
       values.scattering = values.extinction;
@@ -237,7 +291,7 @@ CompiledMedium::Stretch GridMedium::getStretch(Pos const& origin, Dir const& dir
   Stretch stretch;
   auto const read = [&](GridMapping const& mapping) {
     if (!mapping.isOn()) return 0.f;
-    LoadedGrid::Stretch const part = mapping.getStretch(start, way, from, mMoving);
+    LoadedGrid::Stretch const part = mapping.getStretch(start, way, from, mReach);
     stretch.end = std::min(stretch.end, part.end);
     return part.largestValue;
   };
@@ -251,7 +305,15 @@ CompiledMedium::Stretch GridMedium::getStretch(Pos const& origin, Dir const& dir
 
 AutoPtr<CompiledMedium> compileGridMedium(VolumeGridMediumParams::VolumeGridMediumParamsData const& data) {
   if (data.sampleInterpolation.get().firstSamplePath.get().empty()) return {};
-  return AutoPtr<CompiledMedium>(new GridMedium(data));
+  try {
+    return AutoPtr<CompiledMedium>(new GridMedium(data));
+  } catch (OpenVdbException const&) {
+    if (data.passingFiles.get().empty()) throw;
+  }
+  // One that only passes by cannot be read: the picture's own may do.
+  VolumeGridMediumParams::VolumeGridMediumParamsData still = data;
+  still.motionBlurMode = VolumeGridMediumParams::MotionBlurMode::Disabled;
+  return AutoPtr<CompiledMedium>(new GridMedium(still));
 }
 
 }

@@ -12,23 +12,27 @@ class GridMapping {
   using DataMapping = VolumeGridMediumParams::DataMapping;
   using Interpolation = OpenVdbFile::InterpolationType;
 
-  // Loads the grid from the file, or from the two that blend; throws OpenVdbException. The temperature belongs to the
-  // value 1 where values are heat.
-  GridMapping(DataMapping const&, SampleInterpolationWithPaths const&, Interpolation, float temperature = 0);
+  // Loads the grid from each of the files; throws OpenVdbException. The temperature belongs to the value 1 where values
+  // are heat.
+  GridMapping(DataMapping const&, std::vector<Io::Path> const& files, Interpolation, float temperature = 0);
 
   bool isOn() const { return mIsOn; }              // false: is never asked
   bool isConstant() const { return mIsConstant; }  // the same everywhere
   bool usesMap() const { return mTexture.usesMap(); }
-  // At a place in the file's space; the amount is the second file's share. With a random number the values are right
-  // on average only.
-  Rgb evaluate(Pos const&, float amount, Optional<uint32_t> chance = {}) const;
+  // In the files' space. The moment is the number of a file, from 0; between two of them they blend, and each is read
+  // at a place of its own. With a random number the values are right on average only.
+  struct Place {
+    float moment;
+    Pos inFirst, inSecond;
+  };
+  Rgb evaluate(Place const&, Optional<uint32_t> chance = {}) const;
   Rgb getTexture(MaterialPoint const& point) const { return mTexture.getColor(point); }
   Rgb getConstant() const { return map(1); }
   float getLargest() const { return mapLargest(mLargestValue); }
   // Its largest value is what may come out there. When the values move they may come from anywhere in the box.
   LoadedGrid::Stretch getStretch(Pos const& origin, Dir const& direction, float from,
                                  Optional<BoundingBox<Pos>> const& moving) const;
-  ArrayView<SharedPtr<LoadedGrid const> const> getGrids() const { return mGrids; }
+  std::vector<SharedPtr<LoadedGrid const>> const& getGrids() const { return mGrids; }  // null: the file has none
   float getCellSize() const;  // of the finest grid; infinite without any
 
  private:
@@ -39,7 +43,7 @@ class GridMapping {
   Rgb map(float value) const;
   float mapLargest(float value) const;
 
-  SharedPtr<LoadedGrid const> mGrids[2];  // empty: the file has none
+  std::vector<SharedPtr<LoadedGrid const>> mGrids;
   bool mIsOn, mIsConstant, mIsColored = false;
   Interpolation mInterpolation;
   int mMode;
@@ -52,6 +56,9 @@ class GridMapping {
   bool mIsEndHeld = true;             // greater values count as 1
   std::vector<Rgb> mHeatColors;       // of glowing bodies
 };
+
+// The one or two files of a moment.
+std::vector<Io::Path> listFiles(SampleInterpolationWithPaths const&);
 
 // Null when there is no file for this frame. Throws OpenVdbException.
 AutoPtr<CompiledMedium> compileGridMedium(VolumeGridMediumParams::VolumeGridMediumParamsData const&);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "foundation/SharedPtr.h"
@@ -23,6 +24,10 @@ class LoadedGrid : public Polymorphic {
   // The value of one voxel around the place: over all random numbers the same, for an eighth of the work.
   virtual float pickValue(Pos const&, OpenVdbFile::InterpolationType, uint32_t chance) const = 0;
   virtual Dir getVector(Pos const&, OpenVdbFile::InterpolationType) const = 0;  // of numbers: all three the same
+  // The same among those of the eight voxels around the place that are not 0; 0: there is none.
+  virtual Dir getVectorOfFilled(Pos const&) const = 0;
+  // All that are not 0, one by one or in blocks: from the centre of the first voxel to that of the last.
+  virtual void visit(std::function<void(BoundingBox<Pos> const&, Dir const&)> const&) const = 0;
 
   // A piece of a ray in which no interpolated value is greater: one block of 16 cells, or all the way through nothing.
   struct Stretch {
@@ -33,6 +38,9 @@ class LoadedGrid : public Polymorphic {
   // As if no more were known than that all greater values than 0 lie in the box.
   static Stretch crossBox(BoundingBox<Pos> const&, float largestValue, Pos const& origin, Dir const& direction,
                           float from);
+
+  // Where the smoke of a box comes to when the grid's velocities lead it, as long as one of these times or any between.
+  BoundingBox<Pos> getReach(BoundingBox<Pos> const&, float earliest, float latest) const;
 
   virtual bool hasVectors() const = 0;
   virtual float getLargestValue() const = 0;    // at least 0

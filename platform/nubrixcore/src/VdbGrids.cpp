@@ -223,6 +223,8 @@ template<class Grid> class VdbGrid final : public LoadedGrid {
   Dir getVector(Pos const& at, Interpolation interpolation) const override {
     return toDir(interpolate(at, interpolation));
   }
+  Dir getVectorOfFilled(Pos const&) const override;
+  void visit(std::function<void(BoundingBox<Pos> const&, Dir const&)> const&) const override;
   Stretch getStretch(Pos const& origin, Dir const& direction, float from) const override;
   bool hasVectors() const override { return std::same_as<Value, Vec3s>; }
   float getLargestValue() const override { return mLargest; }
@@ -346,6 +348,39 @@ template<class Grid> auto VdbGrid<Grid>::interpolate(Pos const& at, Interpolatio
   return mix(mix(mix(c[0], c[1], w), mix(c[2], c[3], w), v), mix(mix(c[4], c[5], w), mix(c[6], c[7], w), v), u);
 }
 
+template<class Grid> Dir VdbGrid<Grid>::getVectorOfFilled(Pos const& at) const {
+  Pos const p = toCells(at);
+  if (!contains(p)) return {};
+  float const x = std::floor(p.x), y = std::floor(p.y), z = std::floor(p.z);
+  Value corners[8];
+  mLeaves->getCorners(int(x), int(y), int(z), corners);
+  Value sum(0);
+  float weight = 0;
+  for (int i = 0; i < 8; ++i) {
+    if (corners[i] == Value(0)) continue;
+    float const share =
+        (i & 4 ? p.x - x : 1 - p.x + x) * (i & 2 ? p.y - y : 1 - p.y + y) * (i & 1 ? p.z - z : 1 - p.z + z);
+    sum += corners[i] * share;
+    weight += share;
+  }
+  return weight > 0 ? toDir(sum) * (1 / weight) : Dir();
+}
+
+template<class Grid>
+void VdbGrid<Grid>::visit(std::function<void(BoundingBox<Pos> const&, Dir const&)> const& take) const {
+  openvdb::math::Transform const& transform = mGrid->transform();
+  for (auto value = mGrid->tree().cbeginValueOn(); value; ++value) {
+    if (*value == Value(0)) continue;
+    CoordBBox const cells = value.getBoundingBox();
+    BoundingBox<Pos> box;
+    for (Coord const& cell : {cells.min(), cells.max()}) {
+      Vec3d const place = transform.indexToWorld(cell);
+      box.extend({float(place.x()), float(place.y()), float(place.z())});
+    }
+    take(box, toDir(*value));
+  }
+}
+
 template<class Grid>
 auto VdbGrid<Grid>::pick(Pos const& at, Interpolation interpolation, uint32_t chance) const -> Value {
   Pos const p = toCells(at);
@@ -456,6 +491,28 @@ KnownGrids& getKnownGrids() {
 LoadedGrid::Stretch LoadedGrid::crossBox(BoundingBox<Pos> const& box, float largestValue, Pos const& origin,
                                          Dir const& direction, float from) {
   return cross(box, largestValue, origin, direction, from);
+}
+
+BoundingBox<Pos> LoadedGrid::getReach(BoundingBox<Pos> const& box, float earliest, float latest) const {
+  constexpr float FARTHEST = 100;  // times its size: what goes farther is gone
+  BoundingBox<Pos> reach = box;
+  if (!box.isFinite()) return reach;
+  Dir least, greatest;
+  visit([&](auto const&, Dir const& velocity) {
+    if (!std::isfinite(velocity.x + velocity.y + velocity.z)) return;
+    least = {std::min(least.x, velocity.x), std::min(least.y, velocity.y), std::min(least.z, velocity.z)};
+    greatest = {std::max(greatest.x, velocity.x), std::max(greatest.y, velocity.y), std::max(greatest.z, velocity.z)};
+  });
+  Pos const sides = box.max - box.min;
+  float const most = FARTHEST * std::max({sides.x, sides.y, sides.z});
+  auto const getWay = [most](float velocity, float time) { return std::clamp(velocity * time, -most, most); };
+  for (Dir const& velocity : {least, greatest})
+    for (float const time : {earliest, latest}) {
+      Pos const way(getWay(velocity.x, time), getWay(velocity.y, time), getWay(velocity.z, time));
+      reach.extend(box.min + way);
+      reach.extend(box.max + way);
+    }
+  return reach;
 }
 
 SharedPtr<LoadedGrid const> LoadedGrid::load(Io::Path const& path, String const& name) {
@@ -569,6 +626,9 @@ OpenVdbFile::OpenVdbFile(Io::Path const& path, ArrayView<String const> gridNames
 }
 OpenVdbFile::~OpenVdbFile() = default;
 float OpenVdbFile::getMaxValue(int gridIndex) const { return mGrids[gridIndex]->getLargestValue(); }
+BoundingBox<Pos> OpenVdbFile::getReach(int gridIndex, BoundingBox<Pos> const& box, float earliest, float latest) const {
+  return mGrids[gridIndex]->getReach(box, earliest, latest);
+}
 
 void OpenVdbFile::invalidateCachedGrids(Io::Path const& path) {
   KnownGrids& all = getKnownGrids();

@@ -236,7 +236,10 @@ Geometry OpenVdbGridSet::getGeometry(SampleInterpolation const& interpolation, S
 }
 
 Geometry OpenVdbGridSet::getGeometry(MediumData const& medium) const {
-  SampleInterpolation const interpolation = medium.sampleInterpolation.get().value.get();
+  return getGeometry(medium, medium.sampleInterpolation.get().value.get());
+}
+
+Geometry OpenVdbGridSet::getGeometry(MediumData const& medium, SampleInterpolation const& interpolation) const {
   Geometry sum;
   for (auto const& mapping : {medium.emission.get(), medium.scattering.get(), medium.absorption.get()}) {
     if (!mapping.enabled) continue;
@@ -250,6 +253,12 @@ Geometry OpenVdbGridSet::getGeometry(MediumData const& medium) const {
   countCells(sum);
   if (medium.flipYz.get()) sum.flipFrameYz();
   return sum;
+}
+
+BoundingBox<Pos> OpenVdbGridSet::getBox(MediumData const& medium, SampleInterpolation const& interpolation) const {
+  Geometry const extent = getGeometry(medium, interpolation);
+  return {{extent.boxMin[0], extent.boxMin[1], extent.boxMin[2]},
+          {extent.boxMax[0], extent.boxMax[1], extent.boxMax[2]}};
 }
 
 String OpenVdbGridSet::getInfoString(MediumData const& medium) const {

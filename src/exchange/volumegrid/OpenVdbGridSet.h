@@ -46,11 +46,14 @@ class OpenVdbGridSet {
   // Extent at a moment. Samples are frame numbers of the sequence, not places in it.
   Geometry getGeometry(SampleInterpolation const&, int gridIndex) const;
   Geometry getGeometry(SampleInterpolation const&, SelectedGrid const&) const;
-  Geometry getGeometry(MediumData const&) const;  // of all grids that the medium uses
-  String getInfoString(MediumData const&) const;  // for the object's panel
+  // Of all grids that the medium uses
+  Geometry getGeometry(MediumData const&) const;
+  BoundingBox<Pos> getBox(MediumData const&, SampleInterpolation const&) const;  // at another moment
+  String getInfoString(MediumData const&) const;                                 // for the object's panel
 
  private:
   void computeCachedGridNames(ArrayView<OpenVdbGridInfo const>);
+  Geometry getGeometry(MediumData const&, SampleInterpolation const&) const;
   int findFile(int frame) const;
 
   bool mWasRead = false, mIsPartial = false;

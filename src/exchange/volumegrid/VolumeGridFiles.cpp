@@ -123,20 +123,24 @@ void VolumeGridObject::forceReloadData() {
 
 // --- The moment
 
+bool VolumeGridObject::plays() const { return hasAnimation() && getObject()->GetDataInstance()->GetBool(Animate); }
+
+SampleInterpolation VolumeGridObject::getSample(float index) const {
+  constexpr int LOOP = 2;
+  FileSequence const& files = mSequence.getFiles().getSequence();
+  int const mode = getObject()->GetDataInstance()->GetInt32(AnimationMode, LOOP);
+  int const first = files[0].frame, count = files[files.size() - 1].frame + 1 - first;
+  return SampleInterpolation::calculate(index, count, mode >= 0 && mode <= 3 ? mode : LOOP).shifted(first);
+}
+
 SampleInterpolation VolumeGridObject::getSampleInterpolation(BaseDocument* document) const {
   FileSequence const& files = mSequence.getFiles().getSequence();
   if (!document || !getObject()) return {};
+  if (!plays()) return SampleInterpolation(files.empty() ? 0 : files[0].frame);
   BaseContainer const& parameters = *getObject()->GetDataInstance();
-  int const first = files.empty() ? 0 : files[0].frame;
-  if (!hasAnimation() || !parameters.GetBool(Animate)) return SampleInterpolation(first);
-
-  constexpr int LOOP = 2;
-  int const mode = parameters.GetInt32(AnimationMode, LOOP);
-  float const sample = SampleInterpolation::calculateSubSampleIndex(
-      float(document->GetTime().GetFrame(document->GetFps())), 1 / float(parameters.GetFloat(AnimationSpeed)),
-      float(parameters.GetFloat(AnimationOffset)));
-  int const count = files[files.size() - 1].frame + 1 - first;
-  return SampleInterpolation::calculate(sample, count, mode >= 0 && mode <= 3 ? mode : LOOP).shifted(first);
+  return getSample(SampleInterpolation::calculateSubSampleIndex(float(document->GetTime().GetFrame(document->GetFps())),
+                                                                1 / float(parameters.GetFloat(AnimationSpeed)),
+                                                                float(parameters.GetFloat(AnimationOffset))));
 }
 
 SampleInterpolationWithPaths VolumeGridObject::getSampleInterpolationWithPaths(BaseDocument* document) const {

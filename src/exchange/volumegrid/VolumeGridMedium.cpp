@@ -176,6 +176,9 @@ EntityHolder<VolumeGridMediumParams> VolumeGridObject::getMediumParams(MaterialP
   addTexture(medium->data.emission, GridRole::Emission);
   addTexture(medium->data.scattering, GridRole::Scattering);
   addTexture(medium->data.absorption, GridRole::Absorption);
+  Shutter const shutter = getShutter(document);
+  if (shutter.isForInteractive || !pool.getFlags().has(MaterialPool::Flag::Interactive))
+    addMotion(*medium, document, shutter);
   return medium;
 }
 

@@ -189,9 +189,13 @@ Bool VolumeGridObject::Message(GeListNode* node, Int32 type, void* data) {
 std::vector<int> VolumeGridObject::getFetchedFrames() const {
   NetRenderService* const service = GetGlobalNetRenderService();
   if (!service || !service->GetActive()) return {};
-  SampleInterpolation const shown = getSampleInterpolationWithPaths(getObject()->GetDocument()).value.get();
+  BaseDocument* const document = getObject()->GetDocument();
+  SampleInterpolation const shown = getSampleInterpolationWithPaths(document).value.get();
   if (!shown.isValid()) return {};
-  return {shown.firstSample(), shown.secondSample().value_or(shown.firstSample())};
+  std::vector<int> frames{shown.firstSample(), shown.secondSample().value_or(shown.firstSample())};
+  for (PassingFile const& passing : findPassingFiles(document, getShutter(document)))
+    frames.push_back(passing.file.frame);
+  return frames;
 }
 
 bool VolumeGridObject::hasChosenGrids(OpenVdbGridSet const& grids) const {

@@ -71,12 +71,21 @@ class VolumeGridObject : public NubrixNodePlugin<VolumeGridObject, ObjectData, O
     Stack<Pos> positions;
     Stack<float> colors;  // three per point
   };
+  // When it is open, in frames from the document's time. It stays closed for what is not blurred.
+  struct Shutter {
+    float start = 0, end = 0;
+    bool isForInteractive = false;  // interactive renders look through it, too
+    bool isOpen() const { return start < end; }
+    bool operator==(Shutter const&) const = default;
+  };
   // What the viewport shows of one frame.
   struct FrameCache {
     void invalidatePointCloud();
     bool isInvalid = true;
     SampleInterpolationWithPaths interpolation;
+    Shutter shutter;
     BoundingBox<Pos> box;
+    Stack<SharedPtr<OpenVdbFile const>> velocities;  // for renders alone
     ::String information;
     SharedFuture<PointCloudData> shownCloud, pendingCloud;
     bool needsNextCloud = false;  // when the pending one has come
@@ -94,6 +103,8 @@ class VolumeGridObject : public NubrixNodePlugin<VolumeGridObject, ObjectData, O
   bool handleAssetMessage(GeListNode&, Int32 type, void* data);
   Io::Path getDocumentPath() const;
   bool hasAnimation() const { return mSequence.getFiles().getSequence().size() > 1; }
+  bool plays() const;
+  SampleInterpolation getSample(float index) const;  // counted from the sequence's first one, which may go on and on
   SampleInterpolation getSampleInterpolation(BaseDocument*) const;
   SampleInterpolationWithPaths getSampleInterpolationWithPaths(BaseDocument*) const;
 
@@ -115,6 +126,16 @@ class VolumeGridObject : public NubrixNodePlugin<VolumeGridObject, ObjectData, O
   // The medium (VolumeGridMedium.cpp)
   DataMapping getMapping(GridRole, bool hasDisplayColors) const;
 
+  // The open shutter (VolumeGridMotion.cpp)
+  struct PassingFile {
+    float time = 0;  // as the shutter's
+    FileSequence::Entry file;
+  };
+  Shutter getShutter(BaseDocument*) const;
+  std::vector<PassingFile> findPassingFiles(BaseDocument*, Shutter const&) const;
+  void addMotion(VolumeGridMediumParams&, BaseDocument*, Shutter const&) const;
+  BoundingBox<Pos> getReach(BaseDocument*, OpenVdbGridSet const&, VolumeGridMediumParams const&, Shutter const&);
+
   // The viewport (VolumeGridPreview.cpp)
   void updateCache(BaseObject&, bool isShown);  // else only its extent is of interest
   void updatePointCloud(EntityHolder<VolumeGridMediumParams> const&);
@@ -127,7 +148,7 @@ class VolumeGridObject : public NubrixNodePlugin<VolumeGridObject, ObjectData, O
   GridSelection mGridSelection = GridSelection::Current;
   FrameCache mFrameCache;
   SharedFuture<float> mScaleJobs[3];  // by role; nobody else wants them
-  NodePtr<PolygonObject> mCube;  // all that renders see
+  NodePtr<PolygonObject> mCube;       // all that renders see
   NodePtr<BaseTag> mDisplayTag;
 };
 

@@ -94,8 +94,10 @@ void VolumeGridObject::updateCache(BaseObject& object, bool isShown) {
   }
 
   SampleInterpolationWithPaths const interpolation = getSampleInterpolationWithPaths(document);
-  if (!cache.isInvalid && areEqual(interpolation, cache.interpolation)) return;
+  Shutter const shutter = getShutter(document);
+  if (!cache.isInvalid && areEqual(interpolation, cache.interpolation) && shutter == cache.shutter) return;
   cache.interpolation = interpolation;
+  cache.shutter = shutter;
   cache.isInvalid = !grids;
   cache.box = {};
   if (!grids) {
@@ -104,11 +106,9 @@ void VolumeGridObject::updateCache(BaseObject& object, bool isShown) {
   }
 
   auto const medium = getMediumParamsForPreview(document);
-  OpenVdbGridSet::Geometry const extent = grids->getGeometry(medium->data);
-  cache.box = {{extent.boxMin[0], extent.boxMin[1], extent.boxMin[2]},
-               {extent.boxMax[0], extent.boxMax[1], extent.boxMax[2]}};
+  cache.box = getReach(document, *grids, *medium, isShown ? Shutter() : shutter);
   setBBoxSize(cache.box);
-  // Interactive renders look at counters only, and time moves none.
+  // Interactive renders look at counters only, and neither time nor the shutter moves one.
   object.SetDirty(Dirty::Cache);
   if (!isShown) return;
   String const error = mSequence.getErrorMessage();

@@ -6,10 +6,12 @@
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseShader.h"
 #include "cinema/BaseTag.h"
+#include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
 #include "conversion/ShaderImage.h"
 #include "nubrixcore/SettingIds.h"
 #include "plugin/PluginIds.h"
+#include "renderer/RenderVP.h"
 #include "renderer/newir/IrLinkTranslator.h"
 #include "tags/CameraParameters.h"
 #include "utils/Converter.h"
@@ -208,6 +210,16 @@ void CameraHandler::updateCameraForTr(BaseDocument& document, ISettings& setting
   CameraSensorProperties sensor;
   sensor.load(getRenderSettings(), camera.object);
   sensor.store(settings);
+}
+
+MotionBlurProperties CameraHandler::findMotionBlur(BaseDocument& document) {
+  MotionBlurProperties blur;
+  BaseVideoPost* const renderer = RenderVP::find(&document);
+  if (!renderer) return blur;
+  CameraSensorProperties sensor;
+  sensor.load(renderer->GetDataInstance(), findRenderCamera(document).object);
+  blur.load(renderer->GetDataInstance(), sensor);
+  return blur;
 }
 
 bool CameraHandler::updatePostProcessing(BaseDocument& document, ISettings& settings) {

@@ -28,6 +28,7 @@ class CameraHandler : public Noncopyable {
 
   RenderRegionDescription const& getRegion() const { return mRegion; }
   MotionBlurProperties const& getMotionBlur() const { return mMotionBlur; }
+  static MotionBlurProperties findMotionBlur(BaseDocument&);  // in a render of the document as it is
   C4DNodeUuid getCameraId() const {  // any thread
     auto const id = mCameraId.access();
     return *id;
