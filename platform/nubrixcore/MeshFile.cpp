@@ -2,7 +2,9 @@
 
 #include <cmath>
 #include <cstring>
+#include <filesystem>
 
+#include "foundation/StringUtils.h"
 #include "kestal/FileUtils.h"
 #include "kestal/Locks.h"
 #include "nubrixcore/src/PackedMesh.h"
@@ -100,20 +102,33 @@ template<class T> T* getItems(Stack<T>& list) { return list.data(); }
 
 class SnapshotWriter {
  public:
-  SnapshotWriter(FileOutputStream& file, Contents& contents) : mFile(file), mContents(contents) {}
+  SnapshotWriter(Path const& target, FileOutputStream& file, Contents& contents)
+      : mTarget(target), mFile(file), mContents(contents) {}
 
-  void add(PackedMesh mesh) {
+  // So many come after it.
+  void add(PackedMesh mesh, int rest) {
     SnapshotEntry entry;
     entry.channelCount = mesh.channels.size();
     for (CompressedPos const& vertex : mesh.vertices) entry.box.extend(vectorCast<Pos>(vertex));
+
+    // Only lists that differ from those before are written
     Stack<ArrayView<uint8_t const>> lists;
+    int64_t size = 0;
     PackedMesh::visitLists(mesh, [&](auto const& list) {
-      size_t const itemSize = sizeof(*list.begin());
       ArrayView<uint8_t const> const bytes(reinterpret_cast<uint8_t const*>(list.begin()),
-                                           size_t(list.size()) * itemSize);
-      entry.lists.push_back({write(lists.size(), bytes), int64_t(list.size())});
+                                           size_t(list.size()) * sizeof(*list.begin()));
+      bool const isKnown = isAsBefore(lists.size(), bytes);
+      entry.lists.push_back(
+          {isKnown ? mContents.snapshots.back().lists[lists.size()].place : NOWHERE, int64_t(list.size())});
+      if (!isKnown) size += int64_t(bytes.size());
       lists.push_back(bytes);
     });
+    checkSpace(size, rest);
+    for (int i = 0; i < lists.size(); ++i) {
+      if (entry.lists[i].place != NOWHERE) continue;
+      entry.lists[i].place = mFile.tellp();
+      if (!lists[i].empty()) mFile.write(lists[i].data(), int64_t(lists[i].size()));
+    }
     if (mesh.triangles.size() > CLOUD_SIZE) entry.cloud = writeCloud(mesh);
 
     for (int const id : mesh.materialIds) {
@@ -129,14 +144,23 @@ class SnapshotWriter {
   }
 
  private:
-  // Gives the place.
-  int64_t write(int index, ArrayView<uint8_t const> bytes) {
-    if (index < mLastLists.size() && mLastLists[index].size() == bytes.size() &&
-        std::equal(bytes.begin(), bytes.end(), mLastLists[index].begin()))
-      return mContents.snapshots.back().lists[index].place;
-    int64_t const place = mFile.tellp();
-    if (!bytes.empty()) mFile.write(bytes.data(), int64_t(bytes.size()));
-    return place;
+  static constexpr int64_t NOWHERE = -1;
+
+  bool isAsBefore(int index, ArrayView<uint8_t const> bytes) const {
+    return index < mLastLists.size() && mLastLists[index].size() == bytes.size() &&
+           std::equal(bytes.begin(), bytes.end(), mLastLists[index].begin());
+  }
+
+  // The first snapshot holds all that never changes, the second one tells what the others will take.
+  void checkSpace(int64_t size, int rest) const {
+    std::error_code error;
+    std::filesystem::path const folder = mTarget.getParent().nativeStr().toUtf8();
+    double const free = double(std::filesystem::space(folder.empty() ? "." : folder, error).available);
+    double const needed = double(size) * (mContents.snapshots.size() == 1 ? rest + 1.0 : 1.0);
+    if (error || needed <= free) return;
+    auto const format = [](double bytes) { return toStr(int64_t(std::ceil(bytes / (1 << 20)))) + L" MB"; };
+    throw Exception(L"There is not enough space on the disk. The mesh takes about " +
+                    format(double(mFile.tellp()) + needed) + L", and " + format(free) + L" are free");
   }
 
   ListPlace writeCloud(PackedMesh const& mesh) {
@@ -146,13 +170,14 @@ class SnapshotWriter {
     return place;
   }
 
+  Path const& mTarget;
   FileOutputStream& mFile;
   Contents& mContents;
   PackedMesh mLast;
   Stack<ArrayView<uint8_t const>> mLastLists;
 };
 
-void writeMesh(FileOutputStream& file, IMesh const& source) {
+void writeMesh(Path const& target, FileOutputStream& file, IMesh const& source) {
   Contents contents;
   contents.scale = source.getScale();
   contents.timeStart = source.getAnimationTimeStart();
@@ -164,11 +189,11 @@ void writeMesh(FileOutputStream& file, IMesh const& source) {
 
   int const count = source.getAnimationSnapshotCount();
   if (count < 1) throw Exception("There is no mesh to write");
-  SnapshotWriter writer(file, contents);
+  SnapshotWriter writer(target, file, contents);
   for (int i = 0; i < count; ++i) {
     Optional<PackedMesh> mesh = takeSnapshot(source, i);
     if (!mesh) throw Exception("The mesh could not be made");
-    writer.add(std::move(*mesh));
+    writer.add(std::move(*mesh), count - 1 - i);
   }
 
   head.contentsPlace = file.tellp();
@@ -280,7 +305,7 @@ class MeshFile final : public IMeshFile, public IPackedSource {
 
   bool write(IMesh const& source) override {
     bool const isWritten = attempt([&] {
-      replaceFile(mPath, [&](FileOutputStream& file) { writeMesh(file, source); });
+      replaceFile(mPath, [&](FileOutputStream& file) { writeMesh(mPath, file, source); });
       return true;
     });
     if (isWritten) {

@@ -257,4 +257,23 @@ TEST_F(MeshFileTest, DamagedFilesSayWhatIsWrong) {
   EXPECT_FALSE(file->getErrorText().empty());
 }
 
+// More snapshots than any disk holds: the second one tells.
+TEST_F(MeshFileTest, NamesWhatTheDiskCannotHoldBeforeItWritesThat) {
+  class Sand : public Roof {
+   public:
+    mutable int asked = 0;
+    bool getAnimationSnapshot(int index, Io::IMeshSnapshot& snapshot) const override {
+      ++asked;
+      snapshot.specifyVertices(100000)[0] = {float(index), 0, 0};
+      return true;
+    }
+  } sand;
+  sand.snapshotCount = std::numeric_limits<int>::max();
+  auto const file = Io::IMeshFile::create(toPath(mName));
+  EXPECT_FALSE(file->write(sand));
+  EXPECT_EQ(sand.asked, 2);
+  EXPECT_TRUE(StringView(file->getErrorText()).find(L"not enough space")) << file->getErrorText().toUtf8();
+  EXPECT_TRUE(fs::is_empty(mFolder));
+}
+
 }
