@@ -159,6 +159,12 @@ void WxVfb::showSaving(String const& progress, bool isOver) {
   if (mScreen) mScreen->view->showSaving(progress, isOver);
 }
 
+void WxVfb::showLastSaving(String const& progress) {
+  if (!mScreen) return;
+  mScreen->view->showSaving(progress + ". The window closes when everything is saved", false);
+  QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+}
+
 void WxVfb::setPostProcessingInfo(String const& text, uint32_t enabledControls) {
   mPostProcessingText = text;
   mEnabledControls = enabledControls;

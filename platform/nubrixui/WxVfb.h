@@ -32,6 +32,7 @@ class WxVfb : public IFrameBufferWindow, public Noncopyable {
   void setUndoCallback(Function<void(bool isRedo)> const&);  // without one the keys are the application's
   void setStatusText(String const&);
   void showSaving(String const& progress, bool isOver);  // of pictures, in the background
+  void showLastSaving(String const& progress);  // the same while the application waits for them; takes no clicks
   void setPostProcessingInfo(String const& text, uint32_t enabledControls);
   void redraw(int what);  // callers pass 0; any thread
   void pictureEnds();     // any thread: another one is about to take its place, with other settings

@@ -87,12 +87,25 @@ void saveAll(std::unique_ptr<PictureReader> reader, IFrameBuffer const& frame, S
 void PictureSaver::save(SharedPtr<RenderSession> const& session, Stack<File> files, Tell tell) {
   auto const former = std::make_shared<std::thread>(std::move(mThread));
   auto reader = std::make_unique<PictureReader>(session);
+  ++mSaveCount;
+  auto const note = [this, tell = std::move(tell)](String const& progress, bool isOver) {
+    {
+      auto const noted = mProgress.access();
+      *noted = progress;
+    }
+    if (isOver) --mSaveCount;
+    tell(progress, isOver);
+  };
   IFrameBuffer const& frame = session->core->getFrameBuffer();
-  mThread = std::thread(
-      [former, &frame, files = std::move(files), tell = std::move(tell), reader = std::move(reader)]() mutable {
-        if (former->joinable()) former->join();
-        saveAll(std::move(reader), frame, files, tell);
-      });
+  mThread = std::thread([former, &frame, files = std::move(files), note, reader = std::move(reader)]() mutable {
+    if (former->joinable()) former->join();
+    saveAll(std::move(reader), frame, files, note);
+  });
+}
+
+String PictureSaver::getProgress() const {
+  auto const noted = mProgress.access();
+  return *noted;
 }
 
 void PictureSaver::finish() {

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <atomic>
 #include <thread>
 
 #include "dialogs/BitmapSaveDialog.h"
+#include "foundation/Guarded.h"
 #include "nubrix/Forward.h"
 
 namespace Kestal::Nubrix {
@@ -20,10 +22,14 @@ class PictureSaver : public Noncopyable {
 
   ~PictureSaver() { finish(); }
   void save(SharedPtr<RenderSession> const&, Stack<File>, Tell);  // after what it is saving already
-  void finish();                                                  // waits until everything is stored
+  bool isSaving() const { return mSaveCount > 0; }
+  String getProgress() const;  // what `Tell` heard last
+  void finish();               // waits until everything is stored
 
  private:
   std::thread mThread;
+  std::atomic<int> mSaveCount{0};
+  mutable Guarded<String> mProgress;
 };
 
 }

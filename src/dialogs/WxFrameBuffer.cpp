@@ -17,6 +17,7 @@
 #include "kestal/Image.h"
 #include "kestal/MainThread.h"
 #include "kestal/Str.h"
+#include "kestal/Thread.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/CameraPostProcessing.h"
@@ -299,6 +300,15 @@ void WxFrameBuffer::save(Stack<PictureSaver::File> files) {
       if (bridge && bridge->mWindow) bridge->mWindow->showSaving(progress, isOver);
     });
   });
+}
+
+void WxFrameBuffer::finishSaving() {
+  constexpr int BETWEEN_LOOKS_MS = 50;
+  while (mSaver.isSaving()) {
+    if (mWindow) mWindow->showLastSaving(mSaver.getProgress());
+    Kestal::sleep(BETWEEN_LOOKS_MS);
+  }
+  mSaver.finish();
 }
 
 void WxFrameBuffer::dumpVfbClicked() {

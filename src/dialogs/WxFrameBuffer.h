@@ -37,7 +37,7 @@ class WxFrameBuffer : public Kestal::Noncopyable,
   // Any thread.
   static Kestal::BitmapImpl<Kestal::Rgb, false> getImageData(Kestal::Nubrix::IFrameBuffer const&, int channel,
                                                              bool withEffects);
-  void finishSaving() { mSaver.finish(); }  // waits until all pictures are stored
+  void finishSaving();  // waits until all pictures are stored, and tells how far they are
 
  private:
   // The user's clicks
