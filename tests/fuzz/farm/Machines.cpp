@@ -6,6 +6,7 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 
 #include "cinema/C4DThread.h"
 #include "cinema/Host.h"
@@ -24,8 +25,9 @@ fs::path getFolder() { return GeGetStartupWritePath().GetString().ToUtf8(); }
 fs::path getElsewhere() { return getFolder() / "elsewhere"; }  // where the others have their files
 
 std::string readFile(fs::path const& file) {
-  std::ifstream stream(file);
-  return {std::istreambuf_iterator<char>(stream), {}};
+  std::ostringstream text;
+  text << std::ifstream(file).rdbuf();  // a process may end meanwhile
+  return text.str();
 }
 
 // Processes behind or in a line, by what they run; they are no children of this one.
