@@ -5,6 +5,7 @@
 #include <QPointer>
 #include <QWidget>
 #include <functional>
+#include <vector>
 
 #include "cinema/AtomArray.h"
 #include "cinema/BaseDocument.h"
@@ -24,11 +25,13 @@ std::function<Bool(DragContent const&)> gPlannedDrop;  // by the script
 Int32 gDropCursor = 0;                                 // what the last target showed
 Bool gIsDragging = false;                              // by a person
 
-BaseMaterial* FindMaterial(DragContent const& content) {
+std::vector<BaseMaterial*> FindMaterials(DragContent const& content) {
   constexpr Int32 Nodes = 201;
+  std::vector<BaseMaterial*> materials;
   auto* const nodes = content.type == Nodes ? static_cast<AtomArray*>(content.object) : nullptr;
-  C4DAtom* const first = nodes && nodes->GetCount() ? nodes->At(0) : nullptr;
-  return dynamic_cast<BaseMaterial*>(first);
+  for (Int32 i = 0; nodes && i < nodes->GetCount(); ++i)
+    if (auto* const material = dynamic_cast<BaseMaterial*>(nodes->At(i))) materials.push_back(material);
+  return materials;
 }
 
 // One undo step for the new node.
@@ -112,19 +115,25 @@ TextureTag* PutMaterial(BaseObject& object, BaseMaterial* material) {
 }
 
 Bool DropOnObject(DragContent const& content, BaseObject& object) {
-  BaseMaterial* const material = FindMaterial(content);
+  std::vector<BaseMaterial*> const materials = FindMaterials(content);
   BaseDocument* const document = object.GetDocument();
-  return material && document && AddNode(*document, [&]() -> BaseList2D* { return PutMaterial(object, material); });
+  return !materials.empty() && document &&
+         AddNode(*document, [&]() -> BaseList2D* { return PutMaterial(object, materials.front()); });
 }
 
 Bool DropOnMaterials(DragContent const& content) {
-  BaseMaterial* const material = FindMaterial(content);
+  std::vector<BaseMaterial*> const materials = FindMaterials(content);
   BaseDocument* const document = GetActiveDocument();
-  return material && document && AddNode(*document, [&]() -> BaseList2D* {
-           auto* const copy = static_cast<BaseMaterial*>(material->GetClone(COPYFLAGS{}));
-           if (copy) document->InsertMaterial(copy);
-           return copy;
-         });
+  if (materials.empty() || !document) return false;
+  document->StartUndo();
+  for (BaseMaterial const* const material : materials)
+    AddNode(*document, [&]() -> BaseList2D* {
+      auto* const copy = static_cast<BaseMaterial*>(material->GetClone(COPYFLAGS{}));
+      if (copy) document->InsertMaterial(copy);
+      return copy;
+    });
+  document->EndUndo();
+  return true;
 }
 
 // --- the script ---

@@ -104,12 +104,19 @@ class List : public WithLetterKeys<QListWidget>, public DropTarget {
   void mouseMoveEvent(QMouseEvent* event) override {
     if (!event->buttons() || (event->pos() - mPressed).manhattanLength() < QApplication::startDragDistance()) return;
     QListWidgetItem const* const pressed = itemAt(mPressed);
-    AtomArray dragged;
-    for (int i = 0; pressed && i < count(); ++i)
-      if (item(i) == pressed || (pressed->isSelected() && item(i)->isSelected()))
-        if (BaseMaterial* const material = static_cast<Item*>(item(i))->GetMaterial()) dragged.Append(material);
+    if (!pressed) return;
+    AtomArray dragged;  // the pressed one first: an object takes only that
+    auto const add = [&](QListWidgetItem const* added) {
+      if (BaseMaterial* const material = static_cast<Item const*>(added)->GetMaterial()) dragged.Append(material);
+    };
+    add(pressed);
+    for (int i = 0; pressed->isSelected() && i < count(); ++i)
+      if (item(i) != pressed && item(i)->isSelected()) add(item(i));
     constexpr Int32 Nodes = 201;
     if (dragged.GetCount()) RunDrag({Nodes, &dragged});
+  }
+  void mouseReleaseEvent(QMouseEvent* event) override {
+    if (!IsDragging()) QListWidget::mouseReleaseEvent(event);  // a drop elsewhere leaves the selection as it is
   }
   void contextMenuEvent(QContextMenuEvent*) override {
     BaseContainer menu;
