@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "dialogs/MaterialNodeSystemDialog.h"
 #include "dialogs/NodeSystemUi.h"
 #include "utils/C4DCanvas.h"
@@ -20,7 +22,7 @@ void NodeSystemUi::DrawMsg(Int32 x1, Int32 y1, Int32 x2, Int32 y2, BaseContainer
   canvas.drawGrid({0, 0}, {x2 - x1 + 1, y2 - y1 + 1}, view.origin, view.scale,
                   {.referenceSpacing = 320, .subdivisions = 5, .squaredFade = true});
   drawNodes(canvas, view);
-  if (!getRoot()->GetDown()) drawHint(canvas, corner);
+  if (std::ranges::all_of(getNodes(), &NodeSystemUiNode::isBroken)) drawHint(canvas, corner);
   drawHiddenCount(canvas, corner);
   if (mDragged) drawDraggedConnection(canvas, view, corner);
   if (!mRegion) return;

@@ -32,13 +32,6 @@ class EditorKeys : public NodeEditorWindow {
     std::erase_if(selected, [](Node const* node) { return !node->isSelected(); });
     return selected;
   }
-  bool isInSight(Node const& node) {
-    std::unique_ptr<BaseBitmap> const canvas(user().Snapshot(CANVAS));
-    ViewPlacement const view = getView()->getViewPlacement();
-    auto const first = view.toPixels(node.getOuterBoundingBox().min), last = view.toPixels(node.getOuterBoundingBox().max);
-    return first.x >= -1 && first.y >= -1 && last.x <= float(canvas->GetWidth() + 1) &&
-           last.y <= float(canvas->GetHeight() + 1);
-  }
 };
 
 }

@@ -183,6 +183,13 @@ TEST_F(Menus, AnInputTakesWhatOtherMaterialsHave) {
   place(*find(floor), 3, 0.1);
 
   std::string const before = describe();
+  // Chosen again, it comes into sight.
+  float const away = 40;
+  getView()->getData().SetFloat(EditorNode::PanX, away);
+  choose("Create/Choose Material or Shader…");
+  EXPECT_EQ(getNodes().size(), 1u);
+  EXPECT_TRUE(isInSight(*find(floor)));
+
   clicks = {"Wall", "Wall/Clouds"};
   script.Answer(Ask::Popup, ::String("Choose Material or Shader…"));
   drag(getInput(*find(floor), DIFFUSE), {200, 300});
@@ -244,9 +251,18 @@ TEST_F(Menus, KeysHideAndDeleteWhatIsSeen) {
   place(*drop(*second, 500, 10), 3, 0.1);
   std::string const before = describe();
   click(*find(first));
+  auto const hasNote = [&] {  // in the lower left corner
+    std::unique_ptr<BaseBitmap> const canvas(user().Snapshot(CANVAS));
+    for (Int32 x = 5; x < 100; ++x)
+      for (Int32 y = canvas->GetHeight() - 30, r, g, b; y < canvas->GetHeight(); ++y)
+        if (canvas->GetPixel(x, y, r, g, b), r > 180 && b < 120) return true;
+    return false;
+  };
+  EXPECT_FALSE(hasNote());
   script.Key(Key::Delete);
   settle();
   EXPECT_FALSE(find(first)->isShown());
+  EXPECT_TRUE(hasNote()) << "it still acts";
   script.Key(Key::Delete, QUALIFIER::Shift);
   settle();
   EXPECT_EQ(describe(), before) << "what is hidden stays";
@@ -302,6 +318,20 @@ TEST_F(Menus, ArrangingTheSelectedOnesLeavesTheOthers) {
   EXPECT_EQ(countShown(), 1);
   drop(*material, 600, 100);
   EXPECT_EQ(countShown(), 3) << "dropped again, it is back with its textures";
+}
+
+TEST_F(Menus, HiddenNodesTakeNoRoomAndHaveSomeWhenTheyComeBack) {
+  std::vector<Node*> nodes;
+  for (int i = 0; i < 3; ++i) nodes.push_back(drop(*addMaterial(MaterialType::General), 100 + 250 * i, 10));
+  click(*nodes[1]);
+  choose("Node/Hide Nodes");
+  choose("View/Arrange All");
+  Box const first = nodes[0]->getOuterBoundingBox(), last = nodes[2]->getOuterBoundingBox();
+  constexpr float GAP = 0.5f;
+  EXPECT_NEAR(std::abs(first.min.y - last.min.y), first.max.y - first.min.y + GAP, 0.01f);
+  choose("View/Show Hidden Nodes");
+  Box const back = nodes[1]->getOuterBoundingBox();
+  EXPECT_FALSE(back.overlaps(first) || back.overlaps(last));
 }
 
 TEST_F(Menus, ATextureInsideASharedOneIsDeletedInAllPlaces) {

@@ -106,6 +106,15 @@ class NodeEditorWindow : public RunningPlugin {
     getView()->getData().SetFloat(EditorNode::PanY, box.min.y - 0.2);
   }
 
+  bool isInSight(Node const& node) {  // the whole of it
+    std::unique_ptr<BaseBitmap> const canvas(user().Snapshot(CANVAS));
+    auto const view = getView()->getViewPlacement();
+    auto const box = node.getOuterBoundingBox();
+    Kestal::Vector2 const first = view.toPixels(box.min), last = view.toPixels(box.max);
+    return first.x >= -1 && first.y >= -1 && last.x <= float(canvas->GetWidth() + 1) &&
+           last.y <= float(canvas->GetHeight() + 1);
+  }
+
   struct Spot {
     int x, y;
   };

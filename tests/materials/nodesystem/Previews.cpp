@@ -35,6 +35,20 @@ TEST_F(Previews, ShowMaterialsAndShadersAsTheyAreNow) {
   PictureWindows(SOURCE_DIR "/build/windows/nodes/previews");
 }
 
+TEST_F(Previews, FollowTheTexturesThatLeadIntoThem) {
+  open(R"({ "cinema": 1, "objects": [], "materials": [ { "type": 1032100, "params": { "4301": { "link": "mix" } },
+    "shaders": [ { "id": "mix", "type": 1011109, "params": { "1006": { "link": "paint" } },
+      "shaders": [ { "id": "paint", "type": 5832, "params": { "1000": [1, 0, 0] } } ] } ] } ] })");
+  BaseMaterial* const material = document->GetFirstMaterial();
+  ASSERT_TRUE(drop(*material, 600, 100));
+  BaseShader* const mix = material->GetFirstShader();
+  ASSERT_TRUE(mix && mix->GetFirstShader());
+  place(*find(mix), 0.2, 0.2);
+  EXPECT_TRUE(comes(*find(mix), [](::Vector const& c) { return c.x > 0.8 && c.y < 0.2; }));
+  document->UserSetParameter(mix->GetFirstShader(), DescID(1000), GeData(::Vector(0, 1, 0)));
+  EXPECT_TRUE(comes(*find(mix), [](::Vector const& c) { return c.y > 0.8 && c.x < 0.2; }));
+}
+
 TEST_F(Previews, AreReadyInPhotographsOfAllWindows) {
   BaseShader* const shader = addShader(NodeType::ColourShader);
   Node const* const node = drop(*shader, 200, 200);
@@ -48,4 +62,22 @@ TEST_F(Previews, AreReadyInPhotographsOfAllWindows) {
   Int32 r, g, b;
   picture->GetPixel(int(at.x) + 80, int(at.y) + 62 + MENUS, r, g, b);
   EXPECT_EQ(::Vector(r, g, b), ::Vector(255, 0, 0));
+}
+
+TEST_F(Previews, AreIconsWhereThereIsNoPicture) {
+  Node const* const edges = drop(*addShader(ShaderType::RoundEdges), 200, 200);
+  auto const at = getView()->getViewPlacement().toPixels(edges->getOuterBoundingBox().min);
+  auto const hasIcon = [&] {
+    std::unique_ptr<BaseBitmap> const canvas(user().Snapshot(CANVAS));
+    Int32 brightest = 0, darkest = 255;
+    for (Int32 x = 35; x < 125; ++x)
+      for (Int32 y = 18, r, g, b; y < 105; ++y) {
+        canvas->GetPixel(int(at.x) + x, int(at.y) + y, r, g, b);
+        brightest = std::max({brightest, r, g, b});
+        darkest = std::min({darkest, std::max({r, g, b})});
+      }
+    return brightest > 120 && brightest < 250 && darkest > 30;  // neither a red frame nor black
+  };
+  EXPECT_TRUE(host->PumpUntil(hasIcon, 60000));
+  PictureWindows(SOURCE_DIR "/build/windows/nodes/icons");
 }

@@ -116,3 +116,30 @@ TEST_F(Window, TheViewIsDraggedFromItsButtons) {
   press(Zoom);
   EXPECT_NE(getView()->getViewPlacement().scale, before.scale);
 }
+
+TEST_F(Window, OpensWithTheSelectedMaterialAndItsTexturesInSight) {
+  BaseMaterial* const floor = addMaterial(MaterialType::General);
+  floor->SetName("Floor");
+  auto const reopen = [&] {
+    user().CloseWindow();
+    settle();
+    ASSERT_TRUE(CallCommand(WINDOW));
+    settle();
+  };
+  place(*find(material), 30, 20);
+  place(*find(shader), 28, 20);
+  document->SetActiveMaterial(material);
+  reopen();
+  EXPECT_TRUE(isSelected(*material));
+  EXPECT_TRUE(isInSight(*find(material)) && isInSight(*find(shader)));
+  auto const former = getView()->getViewPlacement();
+  reopen();
+  EXPECT_EQ(getView()->getViewPlacement().origin.x, former.origin.x) << "it was in sight already";
+
+  document->SetActiveMaterial(floor);
+  EXPECT_FALSE(find(floor));
+  ASSERT_TRUE(CallCommand(WINDOW));  // which is open
+  settle();
+  ASSERT_TRUE(find(floor));
+  EXPECT_TRUE(isSelected(*floor) && isInSight(*find(floor)));
+}
