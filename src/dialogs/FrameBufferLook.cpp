@@ -30,7 +30,11 @@ void show(RenderSession& session, BaseDocument const& document, PictureLook cons
 void give(RenderSession& session, BaseDocument& document, PictureLook const& look) {
   CameraPostProcessingProperties& shown = session.cameraHandler.getPostProcessing();
   Stack<SynchronizedSettings::Edit> edits;
-  for (auto const& [id, value] : look.settings) edits.push_back({id, {}, value});
+  // The camera's settings expose the picture only when it asks for them; otherwise they are none of its colours.
+  bool const isOfCamera = look.find(Setting::PhotographicExposure) == Property(true);
+  for (auto const& [id, value] : look.settings)
+    if (isOfCamera || (id != Setting::Iso && id != Setting::FNumber && id != Setting::Shutter))
+      edits.push_back({id, {}, value});
   Stack<String> missing;
   {
     UndoHandle undo(document, UndoHandle::Mode::OwnGroup);

@@ -78,10 +78,11 @@ TEST_F(FrameBufferHistory, TwoLooksCanBeComparedAndTheDocumentTakesOne) {
     SCOPED_TRACE(shown);
     list->setCurrentRow(2 - shown);
     press("Show");
-    ASSERT_TRUE(host->PumpUntil([&] { return getMix() == looks[shown].mix; }, LONGEST_WAIT_MS));
-    host->Pump();
+    auto const isShown = [&] {
+      return getMix() == looks[shown].mix && std::abs(measureLight() - looks[shown].light) < 1e-6;
+    };
+    ASSERT_TRUE(host->PumpUntil(isShown, LONGEST_WAIT_MS)) << measureLight() << " instead of " << looks[shown].light;
     EXPECT_EQ(getSettings().get(Setting::Exposure).toFloat(), looks[shown].exposure);
-    EXPECT_NEAR(measureLight(), looks[shown].light, 1e-6);
     EXPECT_EQ(getLook(), kept);
   }
   EXPECT_EQ(list->count(), 3);

@@ -493,6 +493,13 @@ TEST_F(FrameBufferWindow, ItsEditsCanBeUndone) {
   ASSERT_TRUE(document->Undo());
   EXPECT_TRUE(waitForShown(Setting::Exposure, 0));
   EXPECT_EQ(stored.GetFloat(RenderParameters::Exposure), 0);
+
+  // Also those of the camera's exposure
+  getNubrixPlugin()->globalSession->settings->set(Setting::Iso, 800.f);
+  ASSERT_TRUE(host->PumpUntil([&] { return stored.GetFloat(RenderParameters::Iso) == 800; }, LONGEST_WAIT_MS));
+  EXPECT_TRUE(waitForShown(Setting::Iso, 800));
+  ASSERT_TRUE(document->Undo());
+  EXPECT_TRUE(waitForShown(Setting::Iso, 200));
 }
 
 // The render begins with a copy of the document.

@@ -34,6 +34,7 @@ struct Row {
   int decimals = 2;
   char const* unit = "";
   char const* prefix = "";
+  int needed = 0;  // a setting without which it has no effect
 };
 struct Group {
   char const* title;
@@ -49,10 +50,10 @@ std::vector<Group> const& getGroups() {
        ANY,
        {{"Exposure", Exposure, 0x40, -10, 5, 2, " EV"},
         {"White balance", WhiteBalance, 0x200, 2000, 12000, 0, " K"},
-        {"Camera exposure", PhotographicExposure, 0x40},
-        {"Film speed", Iso, 0x40, 50, 3200, 0, " ISO"},
-        {"f-number", FNumber, 0x40, 1, 32, 1},
-        {"Shutter", Shutter, 0x40, 1, 1000, 0, " s", "1/"}}},
+        {"Camera exposure", PhotographicExposure},
+        {"Film speed", Iso, ANY, 50, 3200, 0, " ISO", "", PhotographicExposure},
+        {"f-number", FNumber, ANY, 1, 32, 1, "", "", PhotographicExposure},
+        {"Shutter", Shutter, ANY, 1, 1000, 0, " s", "1/", PhotographicExposure}}},
       {"Tone mapping",
        ToneMapping,
        ANY,
@@ -140,6 +141,7 @@ ImagePanel::ImagePanel(ISettings& settings, std::function<void()> changed)
       int const number = rows->rowCount();
       PropertyDescriptor const* const descriptor = PropertyDescriptor::get(row.setting);
       if (!descriptor) continue;
+      size_t const first = mWidgets.size();
       if (descriptor->type == PropertyType::Bool) {
         rows->addWidget(addSwitch(row.setting, row.label, row.bit), number, 0, 1, 3);
         continue;
@@ -157,6 +159,7 @@ ImagePanel::ImagePanel(ISettings& settings, std::function<void()> changed)
         rows->addWidget(field, number, 1);
         rows->addWidget(slider, number, 2);
       }
+      for (size_t i = first; i < mWidgets.size(); ++i) mWidgets[i].needed = row.needed;
     }
     column->addLayout(rows);
     if (group.setting == CurvesOn) rows->addWidget(addCurves(), 0, 0, 1, 3);
@@ -318,7 +321,9 @@ QWidget* ImagePanel::addFile(int setting, uint32_t bit) {
 void ImagePanel::setInfo(String const& text, uint32_t enabledControls) {
   mInfo->setText(toQt(text));
   mInfo->setVisible(!text.empty());
-  for (auto const& [bit, widget] : mWidgets) widget->setEnabled(enabledControls & bit);
+  for (Control const& control : mWidgets)
+    control.widget->setEnabled(enabledControls & control.bit &&
+                               (!control.needed || mSettings.get(control.needed).toBool()));
   reload();
 }
 

@@ -34,7 +34,12 @@ class ImagePanel : public QScrollArea {
   std::function<void()> const mChanged;
   QLabel* mInfo;
   std::vector<std::function<void()>> mReloads;
-  std::vector<std::pair<uint32_t, QWidget*>> mWidgets;  // with the bit that enables each
+  struct Control {
+    uint32_t bit;  // that enables it
+    QWidget* widget;
+    int needed = 0;  // a setting that must be on, or it has no effect
+  };
+  std::vector<Control> mWidgets;
 };
 
 }

@@ -149,12 +149,16 @@ void CameraPostProcessingProperties::update(Property const& value, int coreId, U
   bool const toCamera = target == UpdateTarget::Camera ||
                         (target == UpdateTarget::Active && isOverridden(getRows()[row], mShown.overrides));
   (toCamera ? mShown.camera : mShown.settings)[row] = value;
+  // The document says so now. It may be undone before anybody reads it.
+  if (!mRead.settings.empty()) (toCamera ? mRead.camera : mRead.settings)[row] = value;
 }
 
 void CameraPostProcessingProperties::updateAllFromSettings(SynchronizedSettings const& settings) {
   std::lock_guard lock(mLock);
+  Values const read = mRead;
   for (PostProcessPropertyInfo const& row : getRows())
     if (row.isValue()) update(settings.get(row.coreId), row.coreId, UpdateTarget::Active);
+  mRead = read;  // the document did not say it
   mShown.sensor.load(settings);
 }
 
@@ -268,6 +272,17 @@ bool CameraPostProcessingProperties::followDocument() {
   return true;
 }
 
+void CameraPostProcessingProperties::saveSensorValue(PostProcessPropertyInfo const& row, float value, int id,
+                                                     BaseList2D& node, UndoHandle& undo) {
+  double& shown = row.coreId == Setting::Iso       ? mShown.sensor.iso
+                  : row.coreId == Setting::FNumber ? mShown.sensor.fNumber
+                                                   : mShown.sensor.shutter;
+  if (float(shown) == value) return;
+  shown = value;
+  undo.addUndo(UNDOTYPE::CHANGE_SMALL, &node);
+  node.SetParameter(DescID(id), GeData(Float(value)));
+}
+
 void CameraPostProcessingProperties::saveEdits(Stack<SynchronizedSettings::Edit> const& edits, UndoHandle& undo) {
   Spreading const spreading;
   BaseVideoPost* const renderer = RenderVP::find(findDocument());
@@ -276,8 +291,14 @@ void CameraPostProcessingProperties::saveEdits(Stack<SynchronizedSettings::Edit>
   BaseTag* const tag = camera && mShown.hasCameraTag ? camera->GetTag(TagType::Camera) : nullptr;
   for (SynchronizedSettings::Edit const& edit : edits) {
     int const i = findRow(edit.id);
-    if (i < 0 || !getRows()[i].isValue()) continue;
+    if (i < 0) continue;
     PostProcessPropertyInfo const& row = getRows()[i];
+    if (!row.isValue()) {
+      bool const isOfTag = tag && tag->GetDataInstance()->GetBool(CameraTagParameter::ExposureOn);
+      BaseList2D* const node = isOfTag ? static_cast<BaseList2D*>(tag) : renderer;
+      if (node) saveSensorValue(row, edit.value.toFloat(), isOfTag ? row.tagId : row.settingsId, *node, undo);
+      continue;
+    }
     update(edit.value, edit.id, UpdateTarget::Active);
     auto const save = [&](int id, BaseList2D& node) {
       Property present;
@@ -301,6 +322,12 @@ bool CameraPostProcessingProperties::isAsInDocument() const {
   Optional<Values> const now = readDocument();
   if (!now) return false;
   std::lock_guard lock(mLock);
+  auto const getExposure = [](CameraSensorProperties const& sensor) {
+    return float(sensor.iso / (sensor.shutter * sensor.fNumber * sensor.fNumber));
+  };
+  if (getActiveProperty(Setting::PhotographicExposure).toBool() &&
+      getExposure(now->sensor) != getExposure(mShown.sensor))
+    return false;
   for (int i = 0; i < int(getRows().size()); ++i) {
     PostProcessPropertyInfo const& row = getRows()[i];
     bool const isOfPicture = row.coreId != Setting::RenderRegions && row.coreId != Setting::RenderRegionsOn;

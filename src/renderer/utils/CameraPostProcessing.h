@@ -106,6 +106,7 @@ class CameraPostProcessingProperties : public Noncopyable {
   };
   struct Spreading;
   Optional<Values> readDocument() const;
+  void saveSensorValue(PostProcessPropertyInfo const&, float value, int id, BaseList2D& node, UndoHandle&);
 
   BaseLink* mDocumentLink = nullptr;
   BaseLink* mCameraLink = nullptr;
