@@ -15,6 +15,7 @@
 #include "cinema/RenderData.h"
 #include "cinema/WorldContainer.h"
 #include "dialogs/WxFrameBuffer.h"
+#include "gui/ExtendedDescription.h"
 #include "kestal/Locks.h"
 #include "kestal/Thread.h"
 #include "menu/CommandIds.h"
@@ -267,6 +268,7 @@ Bool GlobalPreferences::GetDDescription(GeListNode* node, Description* descripti
     entries.show(row.id, isShown);
     entries.show(row.explanation, isShown);
   }
+  handleExtendedDescription(description);
   flags |= DESCFLAGS_DESC::Loaded;
   return PrefsDialogObject::GetDDescription(node, description, flags);
 }

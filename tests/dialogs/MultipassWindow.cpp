@@ -1,4 +1,6 @@
 // The window of the render passes, used as a person uses it.
+#include <QApplication>
+#include <QWidget>
 #include <algorithm>
 #include <fstream>
 #include <functional>
@@ -8,6 +10,7 @@
 #include "cinema/Desktop.h"
 #include "cinema/DocumentFile.h"
 #include "cinema/HostScript.h"
+#include "cinema/src/gui/Hand.h"
 #include "dialogs/MultipassDialog.h"
 #include "renderer/Multipass.h"
 #include "support/RunningPlugin.h"
@@ -95,6 +98,26 @@ TEST_F(PassWindow, AddsWhatIsChosenInTheCatalogue) {
   EXPECT_EQ(getPasses(), "Mask\n  ID\n  Mask0\n  WireColor\nID0\nID1\nFolder\nID2\nWireColor0\n");
   document->Undo();
   EXPECT_EQ(getPasses(), "Mask\n  ID\n  Mask0\n  WireColor\nID0\nID1\nFolder\n");
+}
+
+// Their names come from the workshop.
+TEST_F(PassWindow, ExplainsPassesAndColumnsWhereThePointerRests) {
+  for (Multipass::BasePassInfo const& pass : Multipass::BasePassInterface::getAllPasses())
+    if (!pass.flags.has(Multipass::PassFlag::BuiltIn))
+      EXPECT_FALSE(StaticPassesTreeView::explain(pass.type).IsEmpty()) << pass.name;
+  auto const windows = QApplication::topLevelWidgets();
+  auto const window =
+      std::ranges::find_if(windows, [](QWidget const* each) { return each->windowTitle() == "Nubrix Multi-Pass"; });
+  ASSERT_NE(window, windows.end());
+  auto const readTips = [&](int x, int y) {
+    Hand::Move(**window, x, y);
+    std::string tips;
+    for (QWidget const* const widget : QApplication::allWidgets()) tips += widget->toolTip().toStdString();
+    return tips;
+  };
+  constexpr int CATALOGUE = 60, ENABLED = 235, TITLES = 36, TEXMAP = 163;  // places in the window
+  EXPECT_NE(readTips(CATALOGUE, TEXMAP).find("A texture of your choice"), std::string::npos);
+  EXPECT_NE(readTips(ENABLED, TITLES).find("Renders the pass"), std::string::npos);
 }
 
 TEST_F(PassWindow, MovesCopiesAndRemovesPasses) {

@@ -1,8 +1,10 @@
 #include "app/Plugin.h"
 #include "cinema/Description.h"
+#include "cinema/GeResource.h"
 #include "cinema/HyperFile.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/ObjectData.h"
+#include "cinema/PanelKeys.h"
 #include "gui/ExtendedDescription.h"
 #include "gui/multipass/passes/BasePassInterface.h"
 #include "utils/PanelEntries.h"
@@ -48,6 +50,8 @@ class MultipassDescriptionNode final : public NubrixNodePlugin<MultipassDescript
     PanelEntries const entries(*description);
     if (!info.flags.has(PassFlag::Denoise)) entries.hide(PassParameter::Denoise);
     if (!info.flags.has(PassFlag::MainValue)) entries.hide(PassParameter::MainValue);
+    entries.set(PassParameter::TypeName, PanelKey::Tip,
+                LoadSymbolString("NUBRIX_PASS_" + IntToString(Int32(info.type))));
     passInterface.descriptionHook(node, description);
     handleExtendedDescription(description);
     flags |= DESCFLAGS_DESC::Loaded;
