@@ -67,7 +67,14 @@ IFrameBuffer* getFrame() {
 
 void undo(bool isRedo) {
   BaseDocument* const document = WxFrameBuffer::findDocument();
-  if (document) isRedo ? document->Redo() : document->Undo();
+  bool const isDone = document && (isRedo ? document->Redo() : document->Undo());
+  if (isDone && document == GetActiveDocument()) return;  // the user sees it
+  Kestal::String const step(isRedo ? Kestal::String("redo") : Kestal::String("undo"));
+  WxFrameBuffer::getInstance()->updateStatus(
+      isDone ? (isRedo ? Kestal::String("Redone in \"") : Kestal::String("Undone in \"")) +
+                   Converter::convertString(document->GetDocumentName().GetString()) + "\", which is not in front"
+             : "There is nothing to " + step,
+      WxFrameBuffer::StatusBarUpdateType::Normal);
 }
 
 Optional<BitmapSaveDialog::SaveInfo> askHowToSave(Optional<Kestal::Io::Path> const& file) {

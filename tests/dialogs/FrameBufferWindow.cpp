@@ -642,3 +642,34 @@ TEST_F(FrameBufferWindow, StatesThatCannotBeSavedAreNamedAndLeaveTheFormerOne) {
       EXPECT_EQ(kept.str(), former);
     }
 }
+
+// What a region leaves black in a film must not come from another frame, nor from another document.
+TEST_F(FrameBufferWindow, ARegionLeavesTheRestOfItsOwnPictureOnly) {
+  ASSERT_NO_FATAL_FAILURE(openSmall(SOURCE_DIR "/examples/lightmix.json", 1));
+  ISettings& settings = *getNubrixPlugin()->globalSession->settings;
+  auto const render = [&] {
+    VfbUser(getWindow()).start(IVfbCallbacks::Start::Render);
+    return waitForEnd();
+  };
+  // Of the ground in front, which the region at the left does not reach
+  auto const getRest = [&] {
+    IFrameBuffer const& frame = getNubrixPlugin()->globalSession->core->getFrameBuffer();
+    return frame.getImage(-1, {{WIDTH - 40, 60}, {WIDTH - 39, 61}}, 0x41)(0, 0).g;
+  };
+  ASSERT_TRUE(render());
+  float const rest = getRest();
+  EXPECT_GT(rest, 0);
+  settings.set(Setting::RenderRegions, Kestal::Stack<Kestal::Vector2>{{0, 0}, {0.5f, 0}, {0.5f, 1}, {0, 1}});
+  settings.set(Setting::RenderRegionsOn, true);
+  BaseContainer const& stored = *RenderVP::find(document)->GetDataInstance();
+  ASSERT_TRUE(host->PumpUntil([&] { return stored.GetBool(RenderParameters::RenderRegionsOn); }, LONGEST_WAIT_MS));
+  ASSERT_TRUE(render());
+  EXPECT_EQ(getRest(), rest);
+
+  RenderData& output = *document->GetActiveRenderData();
+  output.SetParameter(DescID(RenderSettingsParameter::FrameSequence), GeData(Int32(0)));
+  output.SetParameter(DescID(RenderSettingsParameter::FirstFrame), GeData(BaseTime(0, 25)));
+  output.SetParameter(DescID(RenderSettingsParameter::LastFrame), GeData(BaseTime(1, 25)));
+  ASSERT_TRUE(render());
+  EXPECT_EQ(getRest(), 0);
+}

@@ -64,10 +64,16 @@ void LightPanel::refresh() {
   }
   Values const values = read();
   for (auto const& show : mReloads) show(values);
+  if (!mReset) return;
+  bool const isMixed = std::ranges::any_of(values.on, [](bool on) { return !on; }) ||
+                       std::ranges::any_of(values.intensities, [](float intensity) { return intensity != 1; }) ||
+                       std::ranges::any_of(values.colors, [](Rgb const& color) { return !(color == Rgb(1, 1, 1)); });
+  mReset->setEnabled(isMixed);
 }
 
 void LightPanel::build() {
   mReloads.clear();
+  mReset = nullptr;
   auto* const content = new QWidget;
   auto* const column = new QVBoxLayout(content);
   column->setContentsMargins(8, 8, 8, 8);
@@ -87,7 +93,7 @@ void LightPanel::build() {
       store({});
       refresh();
     });
-    column->addWidget(reset, 0, Qt::AlignRight);
+    column->addWidget(mReset = reset, 0, Qt::AlignRight);
   }
   column->addStretch();
   setWidget(content);

@@ -34,6 +34,7 @@ class LightPanel : public QScrollArea {
   std::vector<int> mElements;  // the light-select ones
   std::vector<String> mNames;
   std::vector<std::function<void(Values const&)>> mReloads;
+  QWidget* mReset = nullptr;  // null: there is nothing to mix
 };
 
 }

@@ -194,6 +194,7 @@ void VfbView::refresh() {
   for (QPushButton* const button : mSavers) button->setEnabled(frame.getSize().x > 0 && !mIsSaving);
   for (QPushButton* const button : {mHostButton, mRegionTool}) button->setEnabled(frame.getSize().x > 0);
   mResumeLast->setEnabled(frame.hasImage());
+  if (mZoom) mZoom->setEnabled(frame.getSize().x > 0);
   mStop->setText(mIsStopping ? "Cancel" : "Stop");
   refreshChannels();
   mLightPanel->refresh();
