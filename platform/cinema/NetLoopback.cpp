@@ -175,8 +175,19 @@ void NetLoopback::CallMachines(std::vector<String> const& commands) {
 void NetLoopback::CallLostMachines() {
   std::vector<String> commands;
   for (LoopbackMachine const* machine : GetMachines())
-    if (machine->HasLeft() && machine->mProcess->IsElsewhere()) commands.push_back(machine->GetName());
+    if (machine->HasLeft() && machine->mProcess->IsElsewhere() && !machine->mIsSpare)
+      commands.push_back(machine->GetName());
   Call(commands);
+}
+
+void NetLoopback::DismissMachine(String const& command) {
+  std::lock_guard const guard(mLock);
+  for (auto const* list : {&mMachines, &mCalled})
+    for (auto const& machine : *list) {
+      if (machine->GetName() != command || !machine->mProcess || machine->mIsSpare.exchange(true)) continue;
+      if (!machine->HasLeft()) GePrint(command + " has left the render network.");
+      machine->mProcess->AskToEnd();
+    }
 }
 
 void NetLoopback::Call(std::vector<String> const& commands) {
@@ -220,7 +231,7 @@ void NetLoopback::RenderHereToo() {
   PostToMainThread([this] {
     std::vector<LoopbackMachine*> const machines = GetMachines();
     auto const spare =
-        std::ranges::find_if(machines, [](LoopbackMachine* machine) { return machine->mIsSpare.load(); });
+        std::ranges::find_if(machines, [](LoopbackMachine* machine) { return machine->mIsSpare && machine->mLocal; });
     LoopbackMachine* const here = spare == machines.end() ? AddLocal("This machine") : *spare;
     here->mIsSpare = true;
     NetJob::Join(*here);

@@ -54,7 +54,7 @@ class LoopbackMachine {
   Int32 mFailure = NetResult::Delivered, mFailures = 0, mFailsEvery = 1, mSends = 0, mLostAnswers = 0, mDelay = 0,
         mCommand = JobCommand::Idle;
   Bool mConnected = true, mAwake = true;
-  std::atomic<Bool> mIsSpare{false};        // it only steps in for others
+  std::atomic<Bool> mIsSpare{false};        // it only steps in for others, or was dismissed
   std::unique_ptr<ClientProcess> mProcess;  // neither this nor the next: played
   std::unique_ptr<LocalClient> mLocal;
 };
@@ -73,8 +73,9 @@ class NetLoopback {
   // with its standard input and output as the line between them, and names the machine: "ssh node1". They join when
   // they answer, also in the midst of a job.
   void CallMachines(std::vector<String> const& commands);
-  void CallLostMachines();  // those that took part before; nobody waits for them
-  void RemoveAll();         // ends processes it started; no job may run
+  void CallLostMachines();                     // those that took part before; nobody waits for them
+  void DismissMachine(String const& command);  // one that was called; also in the midst of a job
+  void RemoveAll();                            // ends processes it started; no job may run
   // Any thread
   std::vector<LoopbackMachine*> GetMachines();
   Bool HasMachines();                // or called some
