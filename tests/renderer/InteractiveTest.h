@@ -7,6 +7,7 @@
 #include "renderer/RenderFrameData.h"
 #include "renderer/RenderParameters.h"
 #include "renderer/newir/InteractiveHandler.h"
+#include "renderer/utils/CameraPostProcessing.h"
 
 // Edits a document while an interactive render shows it in the frame-buffer window.
 class InteractiveTest : public RenderTest {
@@ -69,13 +70,24 @@ class InteractiveTest : public RenderTest {
   }
   static Pictures readShown() { return readPictures(*Interface::getSession()); }
 
+  // How the finished picture is made of it.
+  using Look = std::vector<std::pair<int, Kestal::Nubrix::Property>>;
+  static Look readLook(RenderSession const& session) {
+    Look look;
+    for (auto const& row : Kestal::Nubrix::PostProcessPropertyInfo::getProperties())
+      if (row.settingsId >= 0) look.emplace_back(row.settingsId, session.settings->get(row.coreId));
+    return look;
+  }
+
   // The same of a render that starts now.
   Pictures renderAnew() {
     BaseDocument* copy = document->GetClone(COPYFLAGS::Document);
     Pictures fresh;
     auto const callback = RenderVP::find(copy)->GetNodeData<RenderVP>()->getSession()->addRenderCallback(
         [&](RenderSession& session, float, Phase phase) {
-          if (phase == Phase::FrameDone) fresh = readPictures(session);
+          if (phase != Phase::FrameDone) return;
+          fresh = readPictures(session);
+          mFreshLook = readLook(session);
         });
     AutoAlloc<MultipassBitmap> bitmap(WIDTH, HEIGHT, ColourMode::RgbaFloat);
     EXPECT_EQ(RenderDocument(copy, copy->GetActiveRenderData()->GetData(), nullptr, nullptr, bitmap,
@@ -91,6 +103,8 @@ class InteractiveTest : public RenderTest {
     Pictures const shown = readShown(), fresh = renderAnew();
     for (int channel = 1; channel < CHANNELS; ++channel)
       EXPECT_EQ(countDifferent(shown[channel], fresh[channel], 1), 0) << NAMES[channel];
+    Look const look = readLook(*Interface::getSession());
+    for (size_t i = 0; i < look.size(); ++i) EXPECT_TRUE(look[i] == mFreshLook[i]) << "setting " << look[i].first;
     // The noise differs, as lights and instances come in another order. More passes tell it from a fault.
     constexpr int BLOCK = 16, MANY_PASSES = 40 * PASSES;
     if (!countDifferent(shown[0], fresh[0], BLOCK)) return;
@@ -130,4 +144,6 @@ class InteractiveTest : public RenderTest {
       }
     return count;
   }
+
+  Look mFreshLook;
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <random>
+#include <span>
 
 #include "InteractiveTest.h"
 #include "RandomParameters.h"
@@ -216,6 +217,7 @@ class RandomEdits : public InteractiveTest {
     if (object->GetType() == ObjectType::VolumeGrid) showVolume(*object);
     if (object->GetType() == ObjectType::Proxy)
       object->GetDataInstance()->SetFilename(ProxyParameter::File, mProxyFile);
+    if (object->GetType() == NodeType::Hair) object->GetDataInstance()->SetLink(HAIR_SURFACE, pickObject());
     object->SetAbsPos(pickVector(200));
     document->InsertObject(object, pick(2) ? pickObject() : nullptr, document->GetFirstObject());
     document->AddUndo(UNDOTYPE::NEWOBJ, object);
@@ -420,9 +422,9 @@ class RandomEdits : public InteractiveTest {
     document->AddUndo(UNDOTYPE::NEWOBJ, generator);
   }
   // Whatever a node offers
-  void setAny(BaseList2D* node) {
+  void setAny(BaseList2D* node, std::span<Int32 const> leftOut = {}) {
     if (!node) return;
-    auto const [id, value] = RandomParameters(mRandom, *document).choose(*node);
+    auto const [id, value] = RandomParameters(mRandom, *document).choose(*node, leftOut);
     if (value.GetType() == DataType::None) return;
     if (std::getenv("NUBRIX_SAY")) std::printf("%s %d\n", node->GetTypeName().ToUtf8().c_str(), int(id[0].id));
     document->UserSetParameter(node, id, value);
@@ -431,25 +433,26 @@ class RandomEdits : public InteractiveTest {
   void setTag() { setAny(pickTag()); }
   void setMaterial() { setAny(pickMaterial()); }
   void setShader() { setAny(pickShader()); }
-  // That interactive renders follow
   void setSetting() {
     using namespace Kestal::Nubrix::RenderParameters;
-    constexpr Int32 SWITCHES[] = {DepthOfField, ObjectBlur, CameraBlur, EnvironmentOn,  CameraOn,     ReflectionOn,
-                                  RefractionOn, VolumeOn,   Caustics,   OverrideLights, OverrideGlass};
-    constexpr Int32 MATERIALS[] = {EnvironmentMaterial, CameraMaterial, ReflectionMaterial,
-                                   RefractionMaterial,  VolumeMaterial, OverrideMaterial};
-    constexpr std::pair<Int32, double> NUMBERS[] = {{FNumber, 4},     {Shutter, 50},    {FocusDistance, 1000},
-                                                    {FrameOffset, 2}, {ClampDirect, 2}, {Vignetting, 1}};
-    BaseVideoPost& settings = *RenderVP::find(document);
-    switch (pick(3)) {
-      case 0:
-        return set(settings, SWITCHES[pick(int(std::size(SWITCHES)))], GeData(pick(2)));
-      case 1:
-        return set(settings, MATERIALS[pick(int(std::size(MATERIALS)))], GeData(pickMaterial()));
-      case 2:
-        auto const& [id, most] = NUMBERS[pick(int(std::size(NUMBERS)))];
-        return set(settings, id, GeData(pick(most / 10, most)));
-    }
+    // A running render leaves these for the next one, or becomes another one on purpose.
+    static constexpr Int32 LEFT_OUT[] = {
+        // How long it goes on, and with which noise
+        SamplesPerPass, PassLimit, TimeLimit, NoiseLimit, NoiseStopOff, LockSampling, Solver, AdaptiveSampling,
+        PrepareOnAllProcessors, ClearFrameBuffer,
+        // What only interactive renders do
+        InteractivePassLimit, InteractivePathTracing, InteractiveMotionBlur, InteractiveNullObjects, InteractiveScale,
+        InteractiveMotionCopy, InteractiveEveryPass,
+        // All meshes, instances or materials would have to be made anew.
+        DisplacementByScreenSize, DisplacementPixels, DisplacementInWorldSize, DisplacementWorldSize, AutoBump,
+        GroupDisplacementMode, LightsInDisplayColour, UnsupportedAsDefault, DefaultsInWireColour, LegacyMedia,
+        ShownComponent,
+        // The camera is measured once.
+        SensorFromCamera, SensorFromSettings, SensorWidth,
+        // They belong to final pictures.
+        DenoiseMode, DenoiseRadius, CachePrecompute, CausticPhotons, CausticIterations, CausticRadius, CausticSharpness,
+        CausticTemporalBlend};
+    setAny(RenderVP::find(document), LEFT_OUT);
   }
   void changeTime() { document->SetTime(BaseTime(pick(30), document->GetFps())); }
   void changeSettings() {
@@ -462,7 +465,7 @@ class RandomEdits : public InteractiveTest {
   }
 
   static constexpr Int32 ENABLED = 906, COLOUR = 4300, TEXTURE = 4301, HOST_COLOUR = 2100, HOST_TEXTURE = 8000,
-                         SHADER_COLOUR = 1000;
+                         SHADER_COLOUR = 1000, HAIR_SURFACE = 990004;
   std::mt19937 mRandom{1};
   Filename const mProxyFile = Filename((folder / "grows.nbgeo").c_str());
 };

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <random>
+#include <span>
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
@@ -21,14 +23,16 @@ class RandomParameters {
   RandomParameters(std::mt19937& random, BaseDocument& document) : mRandom(random), mDocument(document) {}
 
   // Without value: the node offers nothing.
-  Choice choose(BaseList2D& node) {
+  Choice choose(BaseList2D& node, std::span<Int32 const> leftOut = {}) {
     AutoAlloc<Description> description;
     if (!node.GetDescription(description, {})) return {};
     std::vector<Choice> choices;
     BaseContainer* entry = nullptr;
     DescID id, group;
-    for (description->BrowseInit(); description->GetNext(&entry, id, group);)
+    for (description->BrowseInit(); description->GetNext(&entry, id, group);) {
+      if (std::ranges::find(leftOut, id[0].id) != leftOut.end()) continue;
       if (GeData value = makeValue(node, id, *entry); value.GetType() != DataType::None) choices.push_back({id, value});
+    }
     return choices.empty() ? Choice() : choices[size_t(pick(int(choices.size())))];
   }
 
