@@ -156,7 +156,7 @@ Bool MaterialNodeSystemDialog::InitValues() {
 }
 
 void MaterialNodeSystemDialog::showActiveMaterial() {
-  BaseList2D const* const view = mCanvas.getRoot();
+  BaseList2D const* const view = mGraph.getView();
   BaseMaterial* const material = view ? view->GetDocument()->GetActiveMaterial() : nullptr;
   if (!material) return;
   StopAllThreads();
@@ -166,7 +166,7 @@ void MaterialNodeSystemDialog::showActiveMaterial() {
 // Its commands can still be called: they find no view of a document that nobody sees.
 void MaterialNodeSystemDialog::DestroyWindow() {
   mPanel = nullptr;
-  mCanvas.setRoot(nullptr);
+  setView(nullptr);
   selectedNodeChanged({});
 }
 
@@ -203,9 +203,13 @@ Bool MaterialNodeSystemDialog::CoreMessage(Int32 id, BaseContainer const& messag
   return GeDialog::CoreMessage(id, message);
 }
 
+void MaterialNodeSystemDialog::setView(BaseList2D* view) {
+  if (mGraph.setView(view)) mCanvas.updateView(NodeSystemUi::UpdateViewFlag::Redraw, nullptr);
+}
+
 void MaterialNodeSystemDialog::updateNodeMaster() {
   GeListHead* const views = MaterialNodesHook::getNodeSystemHead(GetActiveDocument());
-  if (!views) return mCanvas.setRoot(nullptr);
+  if (!views) return setView(nullptr);
   if (!views->GetFirst()) {
     BaseList2D* const view = BaseList2D::Alloc(HiddenType::EditorView);
     if (!view) return;
@@ -219,7 +223,7 @@ void MaterialNodeSystemDialog::updateNodeMaster() {
   while (active && !active->HasBits(NodeBit::Selected)) active = active->GetNext();
   if (!active) active = first;
   updateViewList(*views, *active);
-  mCanvas.setRoot(active);
+  setView(active);
 }
 
 // An open list would close if it were made anew.

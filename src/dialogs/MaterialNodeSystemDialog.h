@@ -31,7 +31,8 @@ class MaterialNodeSystemDialog final : public GeDialog {
   Bool Message(BaseContainer const&, BaseContainer& result) override;
 
  private:
-  void updateNodeMaster();  // shows the document's active view; makes one when there is none
+  void setView(BaseList2D*);  // null: none
+  void updateNodeMaster();    // shows the document's active view; makes one when there is none
   void updateViewList(GeListHead const& views, BaseList2D const& active);
   void createMenus();
   void createButtons();
@@ -59,7 +60,8 @@ class MaterialNodeSystemDialog final : public GeDialog {
   void deleteUnusedMaterials(BaseList2D& view);
   void processSaveUnsharedDocumentClone();
 
-  NodeSystemUi mCanvas{*this};
+  NodeGraph mGraph{[this] { selectedNodeChanged({}); }};
+  NodeSystemUi mCanvas{*this, mGraph};
   BaseContainer mWeights, mPanelStorage, mPanelFoldStorage;  // as the user left them
   DescriptionCustomGui* mPanel = nullptr;                    // the parameters; null while the window is closed
   bool mIsPanelHidden = false;

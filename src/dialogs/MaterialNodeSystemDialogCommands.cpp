@@ -32,7 +32,7 @@ Bool MaterialNodeSystemDialog::Command(Int32 id, BaseContainer const& message) {
 
 // The host's, when they are chosen or their keys pressed here.
 bool MaterialNodeSystemDialog::processEditCommand(Int32 id) {
-  NodeSystemUiNode* const view = NodeSystemUiNode::cast(mCanvas.getRoot());
+  NodeSystemUiNode* const view = mGraph.getViewNode();
   switch (id) {
     case HostCommand::Copy:
       mCanvas.copySelected();
@@ -53,13 +53,12 @@ bool MaterialNodeSystemDialog::processViewCommand(Int32 id) {
   if (id < EditorCommand::First || id > EditorCommand::Last) return false;
   if (id == EditorCommand::SaveUnsharedCopy) return processSaveUnsharedDocumentClone(), true;
   if (id == EditorCommand::NewView) return createView(), true;
-  NodeSystemUiNode* const view = NodeSystemUiNode::cast(mCanvas.getRoot());
+  NodeSystemUiNode* const view = mGraph.getViewNode();
   if (!view) return true;
 
   auto const setAll = [&](Int32 flag, bool value) {
     for (BaseList2D* each = view->getNode().GetDown(); each; each = each->GetNext())
-      if (NodeSystemUiNode* const node = NodeSystemUiNode::cast(each))
-        NodeSystemUi::setNodeHiddenFlag(*node, flag, value);
+      if (NodeSystemUiNode* const node = NodeSystemUiNode::cast(each)) node->setFlag(flag, value);
   };
   switch (id) {
     case EditorCommand::RenameView:
@@ -155,7 +154,7 @@ void MaterialNodeSystemDialog::deleteUnusedShaders(BaseList2D& view) {
   for (BaseList2D* each = view.GetDown(); each; each = each->GetNext()) {
     NodeSystemUiNode const* const node = NodeSystemUiNode::cast(each);
     BaseList2D* shader = node ? node->getAttachedNode() : nullptr;
-    if (!shader || !NodeSystemUi::isOrphanedShader(*shader)) continue;
+    if (!shader || !NodeGraph::isOrphanedShader(*shader)) continue;
     undo.addUndo(UNDOTYPE::DELETEOBJ, shader);
     shader->Remove();
     BaseList2D::Free(shader);

@@ -74,9 +74,9 @@ Optional<int> choose(GeDialog& dialog, Stack<::String> const& names) {
 }
 
 void MaterialNodeSystemDialog::selectedNodeChanged(Flags<SelectionChangeFlag> flags) {
-  Stack<NodeSystemUiNode*> const selected = mCanvas.getSelectedNodes();
+  Stack<NodeSystemUiNode*> const selected = mGraph.getSelected();
   mCanvas.updateMenuState(selected.empty() ? nullptr : selected[0]);
-  BaseList2D* const view = mCanvas.getRoot();
+  BaseList2D* const view = mGraph.getView();
   if (!mPanel) return;
 
   AtomArray nodes;
@@ -99,7 +99,7 @@ void MaterialNodeSystemDialog::selectedNodeChanged(Flags<SelectionChangeFlag> fl
 
 void MaterialNodeSystemDialog::recordSelection(AtomArray const& nodes) {
   constexpr std::size_t LONGEST = 22;
-  BaseDocument const* const document = mCanvas.getRoot()->GetDocument();
+  BaseDocument const* const document = mGraph.getView()->GetDocument();
   if (mShownEntry < int(mHistory.size()) && mHistory[mShownEntry].SameTargets(nodes, document)) return;
   mHistory.erase(mHistory.begin(), mHistory.begin() + mShownEntry);
   mShownEntry = 0;
@@ -114,7 +114,7 @@ void MaterialNodeSystemDialog::updateNavigation(AtomArray const& nodes) {
 }
 
 void MaterialNodeSystemDialog::navigate(int entry) {
-  if (entry < 0 || entry >= int(mHistory.size()) || !mCanvas.getRoot()) return;
+  if (entry < 0 || entry >= int(mHistory.size()) || !mGraph.getView()) return;
   mShownEntry = entry;
   selectWidgetsFor(mHistory[entry]);
   selectedNodeChanged(SelectionChangeFlag::NotInHistory);
@@ -122,7 +122,7 @@ void MaterialNodeSystemDialog::navigate(int entry) {
 }
 
 void MaterialNodeSystemDialog::selectWidgetsFor(BaseLinkArray const& links) {
-  BaseList2D& view = *mCanvas.getRoot();
+  BaseList2D& view = *mGraph.getView();
   NodesByAttached nodes;
   for (BaseList2D* each = view.GetDown(); each; each = each->GetNext()) {
     each->ClearBits(NodeBit::Selected);
@@ -139,7 +139,7 @@ void MaterialNodeSystemDialog::selectWidgetsFor(BaseLinkArray const& links) {
 }
 
 void MaterialNodeSystemDialog::openHistoryMenu(Navigation where) {
-  BaseList2D const* const view = mCanvas.getRoot();
+  BaseList2D const* const view = mGraph.getView();
   if (!view) return;
   int const step = where == Navigation::Back ? 1 : -1;
   Stack<::String> names;
@@ -151,7 +151,7 @@ void MaterialNodeSystemDialog::openHistoryMenu(Navigation where) {
 // --- To what uses a shader
 
 void MaterialNodeSystemDialog::handleParentNavigationButton(bool asks) {
-  BaseList2D* const view = mCanvas.getRoot();
+  BaseList2D* const view = mGraph.getView();
   if (!view || mShownEntry >= int(mHistory.size()) || mHistory[mShownEntry].GetCount() != 1) return;
   BaseDocument* const document = view->GetDocument();
   BaseList2D* const node = mHistory[mShownEntry].At(0, document);
@@ -172,11 +172,11 @@ void MaterialNodeSystemDialog::handleParentNavigationButton(bool asks) {
     parent = links[*chosen];
   }
   BaseList2D* const target = parent.ForceGetLink();
-  if (!target || !mCanvas.getRoot()) return;
-  for (BaseList2D* each = mCanvas.getRoot()->GetDown(); each; each = each->GetNext()) {
+  if (!target || !mGraph.getView()) return;
+  for (BaseList2D* each = mGraph.getView()->GetDown(); each; each = each->GetNext()) {
     NodeSystemUiNode const* const shown = NodeSystemUiNode::cast(each);
     if (!shown || shown->getAttachedNode() != target) continue;
-    mCanvas.selectNode(each, NodeSystemUi::SelectionMode::Replace);
+    mGraph.select(each, NodeSystemUi::SelectionMode::Replace);
     return mCanvas.Redraw();
   }
   AtomArray nodes;

@@ -20,7 +20,7 @@ using Translation = NodeSystemUiNode::TranslationFlag;
 NodeSystemUi::DragEnd NodeSystemUi::handleMouseDrag(Int32 channel, Pixel start, Flags<MouseDragFlag> flags,
                                                     DragStep const& step) {
   constexpr Int32 TABLET = 1005, TABLET_JITTER = 6, JITTER = 2, POLL = 5;
-  if (!getRoot() || std::exchange(mIsDragging, true)) return DragEnd::Cancelled;
+  if (!mGraph.getView() || std::exchange(mIsDragging, true)) return DragEnd::Cancelled;
   struct Scope {
     ~Scope() { isDragging = false; }
     bool& isDragging;
@@ -40,7 +40,7 @@ NodeSystemUi::DragEnd NodeSystemUi::handleMouseDrag(Int32 channel, Pixel start, 
     double dx = 0, dy = 0;
     BaseContainer state;
     MOUSEDRAGRESULT const result = MouseDrag(&dx, &dy, &state);
-    if (result != MOUSEDRAGRESULT::CONTINUE || !getRoot()) {
+    if (result != MOUSEDRAGRESULT::CONTINUE || !mGraph.getView()) {
       MouseDragEnd();
       return result == MOUSEDRAGRESULT::FINISHED ? end : DragEnd::Cancelled;
     }
@@ -53,7 +53,7 @@ NodeSystemUi::DragEnd NodeSystemUi::handleMouseDrag(Int32 channel, Pixel start, 
       GeSleep(POLL);
       continue;
     }
-    double const scale = flags.has(MouseDragFlag::InPixels) ? 1 : 1 / getPlacement().scale;
+    double const scale = flags.has(MouseDragFlag::InPixels) ? 1 : 1 / mGraph.getPlacement().scale;
     end = DragEnd::Dragged;
     qualifier = now;
     step(std::exchange(x, 0) * scale, std::exchange(y, 0) * scale, now);
@@ -85,7 +85,7 @@ void NodeSystemUi::addDeltaToPosition(Pixel& position, double dx, double dy) con
 void NodeSystemUi::startDraggingMove(Int32 channel) {
   dragView([&] {
     return handleMouseDrag(channel, MouseDragFlag::HidePointer, [this](double dx, double dy, QUALIFIER) {
-      BaseContainer& data = *getRoot()->GetDataInstance();
+      BaseContainer& data = *mGraph.getView()->GetDataInstance();
       data.SetFloat(PanX, readLength(data, PanX, 0) - dx);
       data.SetFloat(PanY, readLength(data, PanY, 0) - dy);
       Redraw();
@@ -106,16 +106,16 @@ void NodeSystemUi::startDraggingScale(Int32 channel, Optional<Pixel> centre) {
 
 // Cancelled, the view is as it was.
 void NodeSystemUi::dragView(Function<DragEnd()> const& drag) {
-  if (!getRoot()) return;
-  BaseContainer const former = *getRoot()->GetDataInstance();
-  if (drag() != DragEnd::Cancelled || !getRoot()) return;
-  for (Int32 const id : {Zoom, PanX, PanY}) getRoot()->GetDataInstance()->SetData(id, former.GetData(id));
+  if (!mGraph.getView()) return;
+  BaseContainer const former = *mGraph.getView()->GetDataInstance();
+  if (drag() != DragEnd::Cancelled || !mGraph.getView()) return;
+  for (Int32 const id : {Zoom, PanX, PanY}) mGraph.getView()->GetDataInstance()->SetData(id, former.GetData(id));
   Redraw();
 }
 
 void NodeSystemUi::updateZoom(Pixel centre, float doublings) {
-  BaseContainer& data = *getRoot()->GetDataInstance();
-  ViewPlacement const view = getPlacement();
+  BaseContainer& data = *mGraph.getView()->GetDataInstance();
+  ViewPlacement const view = mGraph.getPlacement();
   Vector2 const pixel{float(centre.x), float(centre.y)}, fixed = view.toUnits(pixel);
   float const zoom = std::clamp(std::exp2(doublings) * view.scale / PIXELS_PER_UNIT, SMALLEST_ZOOM, LARGEST_ZOOM);
   Vector2 const pan = fixed - pixel * (1 / (zoom * PIXELS_PER_UNIT));
@@ -133,17 +133,17 @@ bool NodeSystemUi::nodeMouseDrag(Pixel start) {
         isCopying = Has(qualifier, QUALIFIER::Ctrl);
         Flags<Translation> flags = Translation::Preview;
         if (isCopying) flags = flags | Translation::Duplicate;
-        for (NodeSystemUiNode* const node : getSelectedNodes()) node->translate({float(dx), float(dy)}, flags);
+        for (NodeSystemUiNode* const node : mGraph.getSelected()) node->translate({float(dx), float(dy)}, flags);
         Redraw();
       });
-  if (end != DragEnd::Dragged || !getRoot()) {
-    for (NodeSystemUiNode* const node : getNodes()) node->translate({}, Translation::Reset);
+  if (end != DragEnd::Dragged || !mGraph.getView()) {
+    for (NodeSystemUiNode* const node : mGraph.getNodes()) node->translate({}, Translation::Reset);
     return end != DragEnd::Clicked;
   }
 
-  UndoHandle undo(*getRoot(), UndoHandle::Mode::OwnGroup);
+  UndoHandle undo(*mGraph.getView(), UndoHandle::Mode::OwnGroup);
   if (isCopying) return duplicateSelected(undo), true;
-  for (NodeSystemUiNode* const node : getSelectedNodes()) {
+  for (NodeSystemUiNode* const node : mGraph.getSelected()) {
     undo.addUndo(UNDOTYPE::CHANGE_SMALL, &node->getNode());
     node->translate({}, {});
   }
@@ -152,8 +152,8 @@ bool NodeSystemUi::nodeMouseDrag(Pixel start) {
 
 void NodeSystemUi::duplicateSelected(UndoHandle& undo) {
   StopAllThreads();
-  Stack<NodeSystemUiNode*> const originals = getSelectedNodes();
-  copyNodes(originals, *getRoot(), undo);
+  NodeGraph::Nodes const originals = mGraph.getSelected();
+  copyNodes(originals, *mGraph.getView(), undo);
   for (NodeSystemUiNode* const node : originals) node->translate({}, Translation::Reset);
   updateView(UpdateViewFlag::Redraw, undo.getRef());
 }
@@ -168,15 +168,15 @@ bool NodeSystemUi::regionSelectionDrag(Int32 channel, Pixel start) {
   mRegion.reset();
   if (end == DragEnd::Cancelled) return false;
 
-  ViewPlacement const view = getPlacement();
+  ViewPlacement const view = mGraph.getPlacement();
   Box box;
   for (Pixel const corner : {region.start, region.end}) {
     Vector2 const place = view.toUnits({float(corner.x), float(corner.y)});
     box.extend({place, place});
   }
-  for (NodeSystemUiNode* const node : getNodes()) {
+  for (NodeSystemUiNode* const node : mGraph.getNodes()) {
     if (!node->isShown() || !box.overlaps(node->getOuterBoundingBox())) continue;
-    node->getNode().InsertUnder(getRoot());
+    node->getNode().InsertUnder(mGraph.getView());
     node->getNode().SetBits(NodeBit::Selected);
   }
   mDialog.selectedNodeChanged({});
@@ -207,7 +207,7 @@ void NodeSystemUi::portMouseDrag(NodeSystemUiNode& node, Pixel start) {
     if (classifyMousePosition(pointer.x, pointer.y)) updateDraggedConnection(findsInput);
     Redraw();
   });
-  if (end == DragEnd::Dragged && getRoot()) {
+  if (end == DragEnd::Dragged && mGraph.getView()) {
     updateDraggedConnection(findsInput);
     finishConnection(pickedUp, findsInput);
   }
@@ -224,7 +224,7 @@ void NodeSystemUi::finishConnection(Optional<ConnectionInfo> const& pickedUp, bo
   if (pickedUp && isComplete && connection.isSame(*pickedUp)) return;
 
   StopAllThreads();
-  UndoHandle undo(*getRoot(), UndoHandle::Mode::OwnGroup);
+  UndoHandle undo(*mGraph.getView(), UndoHandle::Mode::OwnGroup);
   if (pickedUp) {
     if (!isComplete)
       removeConnection(*pickedUp, undo);

@@ -11,10 +11,10 @@ using Handling = NodeSystemUiNode::HighlightedHandling;
 using Result = NodeSystemUiNode::DrawResult;
 
 void NodeSystemUi::DrawMsg(Int32 x1, Int32 y1, Int32 x2, Int32 y2, BaseContainer const& message) {
-  if (!getRoot()) return GeUserArea::DrawMsg(x1, y1, x2, y2, message);
+  if (!mGraph.getView()) return GeUserArea::DrawMsg(x1, y1, x2, y2, message);
   C4DCanvas canvas(*this, x1, y1, x2, y2);
   Vector2 const corner{float(x1), float(y1)};
-  ViewPlacement view = getPlacement();
+  ViewPlacement view = mGraph.getPlacement();
   view.origin = view.origin + corner;
 
   canvas.setColor(RgbBytes{25, 25, 25});
@@ -22,7 +22,7 @@ void NodeSystemUi::DrawMsg(Int32 x1, Int32 y1, Int32 x2, Int32 y2, BaseContainer
   canvas.drawGrid({0, 0}, {x2 - x1 + 1, y2 - y1 + 1}, view.origin, view.scale,
                   {.referenceSpacing = 320, .subdivisions = 5, .squaredFade = true});
   drawNodes(canvas, view);
-  if (std::ranges::all_of(getNodes(), &NodeSystemUiNode::isBroken)) drawHint(canvas, corner);
+  if (std::ranges::all_of(mGraph.getNodes(), &NodeSystemUiNode::isBroken)) drawHint(canvas, corner);
   drawHiddenCount(canvas, corner);
   if (mDragged) drawDraggedConnection(canvas, view, corner);
   if (!mRegion) return;
@@ -48,7 +48,7 @@ void NodeSystemUi::drawHint(C4DCanvas& canvas, Vector2 corner) const {
 void NodeSystemUi::drawHiddenCount(C4DCanvas& canvas, Vector2 corner) const {
   constexpr float INSET = 10, LETTERS = 13;
   int count = 0;
-  for (NodeSystemUiNode const* const node : getNodes())
+  for (NodeSystemUiNode const* const node : mGraph.getNodes())
     count += node->isFlagSet(EditorNode::IsHidden) && !node->isBroken();
   if (!count) return;
   canvas.setColor(RgbBytes{220, 170, 80});
@@ -58,7 +58,7 @@ void NodeSystemUi::drawHiddenCount(C4DCanvas& canvas, Vector2 corner) const {
 
 // From the back: connections between unselected nodes, these nodes, connections of the selected ones, and those.
 void NodeSystemUi::drawNodes(C4DCanvas& canvas, ViewPlacement const& view) {
-  Stack<NodeSystemUiNode*> const nodes = getNodes();
+  NodeGraph::Nodes const nodes = mGraph.getNodes();
   ConnectionInfo const* const highlighted = mHighlighted ? &mHighlighted->connection : nullptr;
   Handling const handling = mDragged ? Handling::Skip : Handling::Draw;
   ExcludedNodes selected;

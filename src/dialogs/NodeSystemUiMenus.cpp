@@ -6,7 +6,6 @@
 #include "cinema/Menus.h"
 #include "dialogs/MaterialNodeSystemDialog.h"
 #include "dialogs/NodeSystemUi.h"
-#include "materials/nodesystem/LayoutHelper.h"
 #include "materials/nodesystem/MenuUtils.h"
 #include "materials/nodesystem/ViewFraming.h"
 #include "materials/shaders/SharedShader.h"
@@ -88,17 +87,17 @@ NodeSystemUiNode* NodeSystemUi::backgroundPopupMenuForDraggedConnection(BaseList
 
 NodeSystemUiNode* NodeSystemUi::processCreateMenuCommand(Int32 id, UndoHandleRef undo, Flags<Entity> entities,
                                                          Function<bool(BaseList2D*)> const& filter) {
-  BaseDocument* const document = getRoot() ? getRoot()->GetDocument() : nullptr;
+  BaseDocument* const document = mGraph.getView() ? mGraph.getView()->GetDocument() : nullptr;
   if (!document) return nullptr;
   StopAllThreads();
   NodeSystemUiNode* node = nullptr;
   if (id == EditorCommand::Choose) {
     if (BaseList2D* const chosen = ShaderSelectDialog::executeModal(*document, entities, nullptr, filter))
-      node = getOrCreateNode(*chosen, undo);
+      node = mGraph.getOrCreateNode(*chosen, undo);
   } else {
     switch (determineCommandHandling(id)) {
       case CommandHandling::MakeShader:
-        node = createShaderNode(id, undo);
+        node = mGraph.createShaderNode(id, undo);
         break;
       case CommandHandling::CallCommand: {
         std::unordered_set<BaseMaterial*> former;
@@ -106,7 +105,7 @@ NodeSystemUiNode* NodeSystemUi::processCreateMenuCommand(Int32 id, UndoHandleRef
         if (undo) undo->reset();  // the command has a step of its own; with the material the node goes out of sight
         CallCommand(id);
         for (BaseMaterial* each = document->GetFirstMaterial(); each && !node; each = each->GetNext())
-          if (!former.contains(each)) node = getOrCreateNode(*each, nullptr);
+          if (!former.contains(each)) node = mGraph.getOrCreateNode(*each, nullptr);
         break;
       }
       case CommandHandling::Nothing:
@@ -115,11 +114,11 @@ NodeSystemUiNode* NodeSystemUi::processCreateMenuCommand(Int32 id, UndoHandleRef
   }
   if (!node) return nullptr;
   StopAllThreads();  // they went on while a window asked, and whoever wants the node edits what it stands for
-  selectNode(&node->getNode(), SelectionMode::Replace);
+  mGraph.select(&node->getNode(), SelectionMode::Replace);
   updateView(UpdateViewFlag::Redraw, nullptr);
   bool const isForPort = mDragged && mDragged->connection.targetNode;  // the user looks at that
   if (id == EditorCommand::Choose && !isForPort)
-    revealBox(*NodeSystemUiNode::cast(getRoot()), node->getOuterBoundingBox(), getSize());
+    revealBox(*mGraph.getViewNode(), node->getOuterBoundingBox(), getSize());
   return node;
 }
 
@@ -135,8 +134,8 @@ void NodeSystemUi::nodePopupMenu(NodeSystemUiNode& node) {
 }
 
 // Hidden ones that the port below the pointer is connected with.
-Stack<NodeSystemUiNode*> NodeSystemUi::getHiddenNodesAtPort(NodeSystemUiNode const& node) const {
-  Stack<NodeSystemUiNode*> hidden;
+NodeGraph::Nodes NodeSystemUi::getHiddenNodesAtPort(NodeSystemUiNode const& node) const {
+  NodeGraph::Nodes hidden;
   if (mPointer.part == NodePart::Output) {
     for (NodeSystemUiNode* const each : node.getConnectedNodes(Connected::Downstream))
       if (each->isFlagSet(IsHidden)) hidden.push_back(each);
@@ -157,7 +156,8 @@ void NodeSystemUi::updateMenuState(NodeSystemUiNode* node) {
     mCommandStates[id] = enabled(node);
   mCommandStates[EditorCommand::ShowAtPort] =
       enabled(node && mPointer.isConnector() && !getHiddenNodesAtPort(*node).empty());
-  mCommandStates[EditorCommand::Hide] = enabled(attached && !isOrphanedShader(*attached));  // nothing would lead to it
+  mCommandStates[EditorCommand::Hide] =
+      enabled(attached && !NodeGraph::isOrphanedShader(*attached));  // nothing would lead to it
 }
 
 Int32 NodeSystemUi::getMenuItemState(Int32 command) const {
@@ -168,19 +168,19 @@ Int32 NodeSystemUi::getMenuItemState(Int32 command) const {
 bool NodeSystemUi::processNodeMenuCommand(Int32 id) {
   using Change = MaterialNodeSystemDialog::SelectionChangeFlag;
   if (id < EditorCommand::FoldPorts || id > EditorCommand::Delete) return false;
-  Stack<NodeSystemUiNode*> const selected = getSelectedNodes();
+  NodeGraph::Nodes const selected = mGraph.getSelected();
   if (selected.empty()) return true;
-  auto const show = [](Stack<NodeSystemUiNode*> const& nodes) {
+  auto const show = [](NodeGraph::Nodes const& nodes) {
     for (NodeSystemUiNode* const node : nodes) node->getData().SetBool(IsHidden, false);
   };
 
-  UndoHandle undo(*getRoot(), UndoHandle::Mode::OwnGroup);
+  UndoHandle undo(*mGraph.getView(), UndoHandle::Mode::OwnGroup);
   switch (id) {
     case EditorCommand::FoldPorts:
     case EditorCommand::HidePreview: {
       Int32 const flag = id == EditorCommand::FoldPorts ? PortsFolded : PreviewHidden;
       bool const value = !selected[0]->isFlagSet(flag);
-      for (NodeSystemUiNode* const node : selected) setNodeHiddenFlag(*node, flag, value);
+      for (NodeSystemUiNode* const node : selected) node->setFlag(flag, value);
       break;
     }
     case EditorCommand::ShowConnected:
@@ -190,14 +190,9 @@ bool NodeSystemUi::processNodeMenuCommand(Int32 id) {
     case EditorCommand::ShowAtPort:
       show(getHiddenNodesAtPort(*selected[0]));
       break;
-    case EditorCommand::Arrange: {
-      ExcludedNodes moved;
-      moved.inclusive = true;
-      for (NodeSystemUiNode* const node : selected) moved.insert(OpaqueHandle(&node->getNode()));
-      LayoutHelper::sortNodes(*getRoot(), undo.getRef(), moved,
-                              Flags(NodeSortingFlag::StartAtMaterials) | NodeSortingFlag::ByBothEdges);
+    case EditorCommand::Arrange:
+      mGraph.arrange(selected, undo.getRef(), false);
       break;
-    }
     case EditorCommand::Hide:  // the Delete key does it: Ctrl+Z must not take back the edit before instead
       for (NodeSystemUiNode* const node : selected) {
         undo.addUndo(UNDOTYPE::CHANGE_SMALL, &node->getNode());
@@ -214,7 +209,7 @@ bool NodeSystemUi::processNodeMenuCommand(Int32 id) {
 }
 
 // Materials and shaders themselves, with all that lies in them.
-void NodeSystemUi::deleteAttachedNodes(Stack<NodeSystemUiNode*> const& nodes, UndoHandle& undo) {
+void NodeSystemUi::deleteAttachedNodes(NodeGraph::Nodes const& nodes, UndoHandle& undo) {
   StopAllThreads();
   for (NodeSystemUiNode const* const node : nodes) {
     BaseList2D* attached = node->getAttachedNode();  // null: it went with another one

@@ -1,8 +1,10 @@
 // What lies below the pointer, and what clicks there do.
 #include <cmath>
 
+#include "cinema/MainLoop.h"
 #include "dialogs/MaterialNodeSystemDialog.h"
 #include "dialogs/NodeSystemUi.h"
+#include "materials/nodesystem/NodeDrops.h"
 
 namespace Kestal::Nubrix::NodeSystem {
 
@@ -47,6 +49,25 @@ Bool NodeSystemUi::Message(BaseContainer const& message, BaseContainer& result) 
   return GeUserArea::Message(message, result);
 }
 
+bool NodeSystemUi::receiveDrag(BaseContainer const& message) {
+  constexpr Int32 IS_DROPPED = 5, IS_LOST = 7;
+  Int32 kind = 0;
+  void* object = nullptr;
+  if (message.GetBool(IS_LOST) || !mGraph.getView() || !CheckDropArea(message, true, true) ||
+      !GetDragObject(message, &kind, &object) || !NodeDrops::isKnown(kind))
+    return false;
+  if (!message.GetBool(IS_DROPPED)) return SetDragDestination(NodeDrops::check(kind, object));
+
+  StopAllThreads();
+  UndoHandle undo(*mGraph.getView(), UndoHandle::Mode::OwnGroup);
+  Int32 x = 0, y = 0;
+  if (mDialog.GetDragPosition(message, &x, &y)) mDragged = DraggedConnection{.pointer = {float(x), float(y)}};
+  NodeDrops(mGraph, undo.getRef()).take(kind, object);
+  mDragged.reset();
+  updateView(UpdateViewFlag::Redraw, undo.getRef());
+  return true;
+}
+
 // --- What lies there
 
 void NodeSystemUi::mouseMove(int x, int y) {
@@ -57,14 +78,14 @@ void NodeSystemUi::mouseMove(int x, int y) {
 
 ::String NodeSystemUi::getTip() const {
   NodeSystemUiNode const* const node = mHighlighted ? nullptr : mHovered;
-  return node ? node->getTip(mPointer, getPlacement().scale) : ::String();
+  return node ? node->getTip(mPointer, mGraph.getPlacement().scale) : ::String();
 }
 
 bool NodeSystemUi::classifyMousePosition(int x, int y) {
   bool const isInside = x >= 0 && y >= 0;
   Vector2 const pixel{float(x), float(y)};
-  ViewPlacement const view = getPlacement();
-  Stack<NodeSystemUiNode*> const nodes = getNodes();
+  ViewPlacement const view = mGraph.getPlacement();
+  NodeGraph::Nodes const nodes = mGraph.getNodes();
 
   // The frontmost node
   NodeSystemUiNode* hovered = nullptr;
@@ -96,7 +117,7 @@ bool NodeSystemUi::classifyMousePosition(int x, int y) {
 }
 
 // The nearest one, those of selected nodes first.
-Optional<ConnectionHit> NodeSystemUi::findConnection(Stack<NodeSystemUiNode*> const& nodes, Vector2 pixel,
+Optional<ConnectionHit> NodeSystemUi::findConnection(NodeGraph::Nodes const& nodes, Vector2 pixel,
                                                      ViewPlacement const& view, bool ofSelectedOnly) {
   Optional<ConnectionHit> best;
   bool isBestSelected = false;
@@ -115,7 +136,7 @@ Optional<ConnectionHit> NodeSystemUi::findConnection(Stack<NodeSystemUiNode*> co
 // --- Buttons
 
 bool NodeSystemUi::mouseEvent(Int32 channel, Pixel at, Int32 value, BaseContainer const& message) {
-  BaseList2D* const view = getRoot();
+  BaseList2D* const view = mGraph.getView();
   if (!view) return false;
   if (channel == WHEEL || channel == FINE_WHEEL || channel == MIDDLE) {
     BaseContainer& data = *view->GetDataInstance();
@@ -155,18 +176,18 @@ void NodeSystemUi::leftButton(Pixel at, BaseContainer const& message) {
   bool const isAdding = message.GetInt32(QUALIFIERS) & Int32(QUALIFIER::Shift);
   SelectionMode const mode = isAdding ? SelectionMode::Toggle : SelectionMode::Replace;
   if (mHovered && message.GetBool(IS_DOUBLE_CLICK)) {
-    selectNode(&mHovered->getNode(), mode);
+    mGraph.select(&mHovered->getNode(), mode);
     if (nodeDoubleClick(*mHovered)) return;
   }
   if (mHovered && mPointer.isConnector()) return portMouseDrag(*mHovered, at);
   if (mHighlighted) return pickUpConnection(at);
 
   if (!mHovered) {
-    selectNode(nullptr, mode);
+    mGraph.select(nullptr, mode);
     regionSelectionDrag(LEFT, at);
     return;
   }
-  selectNode(&mHovered->getNode(), mode);
+  mGraph.select(&mHovered->getNode(), mode);
   if (!nodeMouseDrag(at) && mPointer.part == NodePart::Label && mHovered) mHovered->flipPortFoldStatus(mPointer.index);
 }
 
@@ -186,15 +207,14 @@ void NodeSystemUi::pickUpConnection(Pixel at) {
 }
 
 void NodeSystemUi::rightButton(Pixel at) {
-  selectNode(mHovered ? &mHovered->getNode() : nullptr, SelectionMode::Replace);
+  mGraph.select(mHovered ? &mHovered->getNode() : nullptr, SelectionMode::Replace);
   if (mHovered) return nodePopupMenu(*mHovered);
   if (!regionSelectionDrag(RIGHT, at)) return;
-  if (Stack<NodeSystemUiNode*> const selected = getSelectedNodes(); !selected.empty())
-    return nodePopupMenu(*selected[0]);
+  if (NodeGraph::Nodes const selected = mGraph.getSelected(); !selected.empty()) return nodePopupMenu(*selected[0]);
 
   // What is made now comes to the pointer.
-  if (!getRoot()) return;
-  UndoHandle undo(*getRoot(), UndoHandle::Mode::OwnGroup);
+  if (!mGraph.getView()) return;
+  UndoHandle undo(*mGraph.getView(), UndoHandle::Mode::OwnGroup);
   mDragged = DraggedConnection{.pointer = {float(at.x), float(at.y)}};
   backgroundPopupMenu(undo.getRef());
   mDragged.reset();
@@ -202,19 +222,12 @@ void NodeSystemUi::rightButton(Pixel at) {
 
 bool NodeSystemUi::nodeDoubleClick(NodeSystemUiNode& node) {
   if (mPointer.part == NodePart::Preview)
-    setNodeHiddenFlag(node, PreviewHidden, !node.isFlagSet(PreviewHidden));
+    node.setFlag(PreviewHidden, !node.isFlagSet(PreviewHidden));
   else if (mPointer.part == NodePart::Head)
-    setNodeHiddenFlag(node, PortsFolded, !node.isFlagSet(PortsFolded));
+    node.setFlag(PortsFolded, !node.isFlagSet(PortsFolded));
   else
     return false;
   return true;
-}
-
-void NodeSystemUi::setNodeHiddenFlag(NodeSystemUiNode& node, Int32 flag, bool value) {
-  BaseContainer& data = node.getData();
-  if (data.GetBool(flag) == value) return;
-  data.SetBool(flag, value);
-  if (flag == PreviewHidden) data.SetFloat(Y, readLength(data, Y, 0) + (value ? PREVIEW_HEIGHT : -PREVIEW_HEIGHT));
 }
 
 }

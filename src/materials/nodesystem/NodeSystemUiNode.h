@@ -58,6 +58,7 @@ class NodeSystemUiNode final : public NubrixNodePlugin<NodeSystemUiNode, NodeDat
   BaseContainer& getData() const { return *getNode().GetDataInstance(); }
   bool isSelected() const { return getNode().HasBits(NodeBit::Selected); }
   bool isFlagSet(Int32 flag) const { return getData().GetBool(flag); }  // PortsFolded, PreviewHidden, IsHidden
+  void setFlag(Int32 flag, bool);                                       // ports keep their place when a preview goes
   bool isShown() const;                                                 // neither hidden nor broken
 
   // --- NodeSystemUiNode.cpp: what it stands for

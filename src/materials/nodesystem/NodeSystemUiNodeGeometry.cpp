@@ -22,6 +22,13 @@ void NodeSystemUiNode::translate(Vector2 delta, Flags<TranslationFlag> flags) {
   mIsDuplicatePreview = false;
 }
 
+void NodeSystemUiNode::setFlag(Int32 flag, bool value) {
+  if (isFlagSet(flag) == value) return;
+  getData().SetBool(flag, value);
+  if (flag != PreviewHidden) return;
+  getData().SetFloat(Y, readLength(getData(), Y, 0) + (value ? PREVIEW_HEIGHT : -PREVIEW_HEIGHT));
+}
+
 Vector2 NodeSystemUiNode::getPlace(bool isMoved) const {
   Vector2 const place(float(readLength(getData(), X, 0)), float(readLength(getData(), Y, 0)));
   return isMoved ? place + mTranslation : place;

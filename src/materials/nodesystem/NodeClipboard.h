@@ -1,7 +1,7 @@
 #pragma once
 
 #include "cinema/BaseDocument.h"
-#include "materials/nodesystem/NodeSystemUiNode.h"
+#include "materials/nodesystem/NodeGraph.h"
 #include "utils/NodePtr.h"
 
 namespace Kestal::Nubrix::NodeSystem {
@@ -10,17 +10,16 @@ namespace Kestal::Nubrix::NodeSystem {
 // they had been copied in its own list. Textures are kept here, connected among each other only. Main thread.
 class NodeClipboard : public Noncopyable {
  public:
-  void copy(Stack<NodeSystemUiNode*> const&);
-
-  struct Pasted {
-    Stack<NodeSystemUiNode*> textures;
-    Stack<BaseMaterial*> materials;  // by the host, also such as were copied elsewhere; they have no nodes yet
-  };
-  // What was copied last, here or in the host. Objects are left to the host's own windows.
-  Pasted paste(BaseList2D& view, UndoHandle&) const;
+  void copy(NodeGraph::Nodes const&);
+  // What was copied last, here or in the host, as selected nodes around a place. Objects are left to the host's own
+  // windows. The host's threads are stopped.
+  void paste(NodeGraph&, Vector2 middle, UndoHandle&) const;
 
  private:
+  NodeGraph::Nodes pasteTextures(BaseList2D& view, UndoHandle&) const;
+
   NodePtr<BaseDocument> mDocument;  // its one view holds the textures; null: there are none
+  bool mIsReleasedAtEnd = false;
   bool mHasMaterials = false;
   int mHostCopies = 0;  // as counted after the last copy from here
 };

@@ -1,8 +1,11 @@
-// What the host's browsers hold, dropped on the canvas: images, and materials and shaders ready for use.
+// What the host's browsers hold: images, and materials and shaders ready for use.
+#include "cinema/BaseDocument.h"
 #include "cinema/BaseMaterial.h"
+#include "cinema/BaseShader.h"
 #include "cinema/Browser.h"
 #include "cinema/DocumentFile.h"
-#include "dialogs/NodeSystemUi.h"
+#include "cinema/GuiTypes.h"
+#include "materials/nodesystem/NodeDrops.h"
 #include "utils/NodePtr.h"
 
 namespace Kestal::Nubrix::NodeSystem {
@@ -27,7 +30,7 @@ Int32 getAssetKind(maxon::DraggedAsset const& asset) {
 
 }
 
-Int32 NodeSystemUi::checkContentBrowserDrag(SDKBrowserDragInfo const& info) {
+Int32 NodeDrops::checkContent(SDKBrowserDragInfo const& info) {
   for (SDKBrowserContentNode* const item : info.items) {
     SDKBrowserPlugin const* const content = getContent(follow(item));
     Int32 const kind = content ? content->GetPluginID() : 0;
@@ -36,7 +39,7 @@ Int32 NodeSystemUi::checkContentBrowserDrag(SDKBrowserDragInfo const& info) {
   return Cursor::Forbidden;
 }
 
-Int32 NodeSystemUi::checkAssetBrowserDrag(maxon::DragAndDropDataAssetArray const& assets) {
+Int32 NodeDrops::checkAssets(maxon::DragAndDropDataAssetArray const& assets) {
   using Kind = maxon::ASSETMETADATA;
   for (Int32 i = 0; i < assets.GetCount(); ++i) {
     Int32 const kind = getAssetKind(assets[i]);
@@ -45,8 +48,8 @@ Int32 NodeSystemUi::checkAssetBrowserDrag(maxon::DragAndDropDataAssetArray const
   return Cursor::Forbidden;
 }
 
-NodeSystemUi::DroppedNodes NodeSystemUi::processContentBrowserDrag(SDKBrowserDragInfo const& info, UndoHandleRef undo) {
-  DroppedNodes dropped;
+NodeDrops::Nodes NodeDrops::takeContent(SDKBrowserDragInfo const& info) {
+  Nodes dropped;
   for (SDKBrowserContentNode* const dragged : info.items) {
     SDKBrowserContentNode* const item = follow(dragged);
     SDKBrowserPlugin* const content = getContent(item);
@@ -55,35 +58,34 @@ NodeSystemUi::DroppedNodes NodeSystemUi::processContentBrowserDrag(SDKBrowserDra
       SDKBrowserURL const url = item->GetNodeURL(0);
       Filename file(url.GetText());
       if (url.IsFilename() && !url.GetFilename(file)) return dropped;
-      for (NodeSystemUiNode* const node : processTextureFileDrag(file, undo)) dropped.push_back(node);
+      for (NodeSystemUiNode* const node : takeTexture(file)) dropped.push_back(node);
       return dropped;  // one image at a time
     }
     BaseList2D* preset = nullptr;
     if (kind == MATERIALS) preset = content->GetMaterialPreset();
     if (kind == SHADERS) preset = content->GetShaderPreset();
-    if (NodeSystemUiNode* const node = preset ? adoptPreset(*preset, nullptr, undo) : nullptr) dropped.push_back(node);
+    if (NodeSystemUiNode* const node = preset ? adoptPreset(*preset, nullptr) : nullptr) dropped.push_back(node);
   }
   return dropped;
 }
 
-NodeSystemUi::DroppedNodes NodeSystemUi::processAssetBrowserDrag(maxon::DragAndDropDataAssetArray const& assets,
-                                                                 UndoHandleRef undo) {
+NodeDrops::Nodes NodeDrops::takeAssets(maxon::DragAndDropDataAssetArray const& assets) {
   using Kind = maxon::ASSETMETADATA;
-  DroppedNodes dropped;
+  Nodes dropped;
   for (Int32 i = 0; i < assets.GetCount(); ++i) {
     Bool hasFailed = false;
     Int32 const kind = getAssetKind(assets[i]);
     if (!kind || !maxon::AssetManagerInterface::IsAvailable(assets[i], hasFailed) || hasFailed) continue;
     Filename const file = MaxonConvert(maxon::GetAssetUrl(assets[i].asset));
     if (kind == Kind::SubType_ENUM_MediaImage)
-      for (NodeSystemUiNode* const node : processTextureFileDrag(file, undo)) dropped.push_back(node);
+      for (NodeSystemUiNode* const node : takeTexture(file)) dropped.push_back(node);
     if (kind != Kind::SubType_ENUM_Material) continue;
 
     BaseDocument* source = LoadDocument(file, SCENEFILTER::Materials);
     BaseMaterial* last = nullptr;
     while (BaseMaterial* const material = source ? source->GetFirstMaterial() : nullptr) {
       material->Remove();
-      NodeSystemUiNode* const node = adoptPreset(*material, last, undo);
+      NodeSystemUiNode* const node = adoptPreset(*material, last);
       if (!node) continue;
       last = material;
       dropped.push_back(node);
@@ -94,13 +96,13 @@ NodeSystemUi::DroppedNodes NodeSystemUi::processAssetBrowserDrag(maxon::DragAndD
 }
 
 // A material or shader that lies nowhere yet, and is freed when it finds no place. Materials come behind `last`.
-NodeSystemUiNode* NodeSystemUi::adoptPreset(BaseList2D& preset, BaseMaterial* last, UndoHandleRef undo) {
+NodeSystemUiNode* NodeDrops::adoptPreset(BaseList2D& preset, BaseMaterial* last) {
   NodePtr<BaseList2D> owned(&preset);
-  NodeSystemUiNode* const node = createEmptyNode();
+  NodeSystemUiNode* const node = mGraph.createEmptyNode();
   if (!node) return nullptr;
   auto* const hook = static_cast<BaseList2D*>(node->getNode().GetMain());
   BaseDocument* const document = node->getNode().GetDocument();
-  if (!hook || !document) return removeNode(*node), nullptr;
+  if (!hook || !document) return NodeGraph::removeNode(*node), nullptr;
   if (preset.IsInstanceOf(NodeType::Shader)) {
     hook->InsertShader(static_cast<BaseShader*>(owned.release()));
   } else {
@@ -108,9 +110,9 @@ NodeSystemUiNode* NodeSystemUi::adoptPreset(BaseList2D& preset, BaseMaterial* la
     ensureUniqueMaterialName(static_cast<BaseMaterial&>(preset), nullptr);
   }
   node->attachNode(&preset);
-  if (undo) {
-    undo->addUndo(UNDOTYPE::NEWOBJ, &preset);
-    undo->addUndo(UNDOTYPE::NEWOBJ, &node->getNode());
+  if (mUndo) {
+    mUndo->addUndo(UNDOTYPE::NEWOBJ, &preset);
+    mUndo->addUndo(UNDOTYPE::NEWOBJ, &node->getNode());
   }
   return node;
 }
