@@ -4,6 +4,7 @@
 #include "cinema/GeResource.h"
 #include "cinema/HostInfo.h"
 #include "cinema/PluginEntry.h"
+#include "dialogs/RareDialogs.h"
 #include "kestal/LibWx.h"
 #include "kestal/MainThread.h"
 #include "plugin/HostVersion.h"
@@ -23,7 +24,7 @@ constexpr Int32 LOAD_PRIORITY = 41;
 namespace HostMessage {
 constexpr Int32 LoadPriority = 0, LoadResources = 1, ActivityStart = 1000, ActivityEnd = 1001, BuildMenus = 1001188,
                 PythonStarted = 1027123, PythonEnds = 1026662, MainWindowChanged = 300002164,
-                TeamRenderClient = 300002188, InterfaceReady = 450000215;
+                TeamRenderClient = 300002188, InterfaceReady = 450000215, ShowRareDialogs = 450000900;
 }
 
 bool gLibrariesInitialized = false;  // the core libraries are loaded; stays so to the end of the process
@@ -123,6 +124,9 @@ Bool PluginMessage(Int32 id, void* data) {
       return gLibrariesInitialized && message && message->GetId() == RenderVP::PLUGIN_ID &&
              Kestal::Nubrix::TeamRender::TeamRenderHandler::handleClientMessage(*message);
     }
+    case HostMessage::ShowRareDialogs:
+      if (gLibrariesInitialized && getNubrixPlugin()->isUiAllowed()) Kestal::Nubrix::openRareDialogs();
+      return true;
     case HostMessage::InterfaceReady:
       if (gLibrariesInitialized) {
         getNubrixPlugin()->resetMainWindowHandle();

@@ -17,7 +17,7 @@ using Kestal::SharedPtr;
 
 namespace {
 
-constexpr Int32 LAYOUT = 1911, INFO = 1947;
+constexpr Int32 LAYOUT = 1911, INFO = 1947, LUT_FILE = 1950, CHOOSE_LUT = 1956;
 constexpr Int32 DOCUMENT_CHANGED = 604, NEW_VALUE = FourCC("meva");
 
 bool canEditLastRender() { return GlobalPreferences::getValue(GlobalPreferences::PictureViewerTools).GetBool(); }
@@ -127,8 +127,11 @@ void ColorMappingDialog::updateGui() {
   SharedPtr<RenderSession> const session = getSession();
   if (!canEditLastRender() && session && !session->isRendering())
     info = {"Picture viewer supports post-processing only during rendering.", 0};
-  for (PostProcessPropertyInfo const& row : PostProcessPropertyInfo::getProperties())
-    if (row.dialogId > 0) Enable(row.dialogId, info.controlMask & uint32_t(row.controlMask));
+  for (PostProcessPropertyInfo const& row : PostProcessPropertyInfo::getProperties()) {
+    bool const isEnabled = info.controlMask & uint32_t(row.controlMask);
+    if (row.dialogId > 0) Enable(row.dialogId, isEnabled);
+    if (row.dialogId == LUT_FILE) Enable(CHOOSE_LUT, isEnabled);
+  }
   PutText(INFO, toHost(info.text));
 }
 
@@ -145,6 +148,17 @@ Bool ColorMappingDialog::CoreMessage(Int32 id, BaseContainer const& message) {
 
 Bool ColorMappingDialog::Command(Int32 id, BaseContainer const& message) {
   SharedPtr<RenderSession> const session = getSession();
+  if (id == CHOOSE_LUT && session) {
+    constexpr Int32 ANY_FILE = 0, LOAD = 0;
+    Filename file;
+    Kestal::Io::Path path;
+    if (!file.FileSelect(ANY_FILE, LOAD, "Open LUT file")) return true;
+    Converter::convertPath(file, path);
+    mIsEdited = true;
+    session->settings->set(Setting::LutFile, path.nativeStr());
+    updateValues(false);
+    return true;
+  }
   for (PostProcessPropertyInfo const& info : PostProcessPropertyInfo::getProperties()) {
     if (info.dialogId <= 0 || info.dialogId != id || !session) continue;
     SynchronizedSettings& settings = *session->settings;

@@ -73,6 +73,8 @@ TEST_F(MainWindow, MakesRendersAndSavesALitGlassBallOnAFloor) {
   Filename const file((folder / "ball.png").c_str());
   HostScript::Get().Answer(Ask::File, GeData(file));
   ASSERT_TRUE(host->PumpUntil([&] { return DeskHand::ChooseMenu(*viewer, "File/Save Picture As…"); }, 60000));
+  auto const& state = *viewer->findChild<QLabel*>("state");
+  EXPECT_TRUE(host->PumpUntil([&] { return state.text().endsWith("Saved as ball.png"); }, 60000));
   AutoAlloc<BaseBitmap> picture;
   ASSERT_EQ(picture->Init(file), 1);
   EXPECT_GT(MeanOf(*picture), 30);

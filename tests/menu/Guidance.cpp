@@ -3,13 +3,16 @@
 #include <QMainWindow>
 #include <QPushButton>
 #include <QStatusBar>
+#include <QTreeWidget>
 
 #include "cinema/BaseDocument.h"
 #include "cinema/BaseDraw.h"
 #include "cinema/BaseObject.h"
 #include "cinema/CommandData.h"
+#include "cinema/HostScript.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "menu/CommandIds.h"
 #include "menu/DeskWithRenderer.h"
 #include "renderer/GlobalRenderInterface.h"
 
@@ -121,4 +124,37 @@ TEST_F(Guidance, ARenderWithoutAnEndSaysSoWhereverItGoes) {
   EXPECT_TRUE(host->PumpUntil([&] { return state.text().contains("no limit"); }, Patience));
   StopRendering();
   EXPECT_TRUE(host->PumpUntil([&] { return state.text().contains(" pass"); }, Patience)) << state.text().toStdString();
+}
+
+// Opened before the first render, closed never.
+TEST_F(Guidance, ColourMappingFollowsTheExposureThatIsTypedElsewhere) {
+  constexpr Int32 Shown = 1913;
+  ASSERT_TRUE(Choose("Nubrix/Nubrix Sky"));
+  ASSERT_TRUE(CallCommand(Kestal::Nubrix::CommandId::ColorMapping));
+  DialogDriver user = HostScript::Get().Find(Kestal::Nubrix::CommandId::ColorMapping);
+  ASSERT_TRUE(user);
+  auto const goTo = [&](QWidget& other) {  // as a click into it does on a screen
+    other.activateWindow();
+    host->Pump();
+  };
+  auto const type = [&](Float exposure) {
+    goTo(*window);
+    ASSERT_TRUE(DeskHand::ClickRow(*window->findChild<QTreeWidget*>("document"), "Nubrix"));
+    EXPECT_TRUE(Enter(Exposure, exposure));
+  };
+  GetRenderer().SetInt32(Passes, 2);
+  type(-5);
+  ASSERT_TRUE(Choose("Render/Render to Picture Viewer"));
+  ASSERT_TRUE(WaitForRender(Patience));
+  EXPECT_TRUE(host->PumpUntil([&] { return user.Value(Shown).GetFloat() == -5; }, Patience / 10));
+  type(-3);
+  EXPECT_TRUE(host->PumpUntil([&] { return user.Value(Shown).GetFloat() == -3; }, Patience / 10));
+  goTo(*DeskHand::FindWindow("Colour mapping"));
+  EXPECT_TRUE(user.Set(Shown, -4.0));
+  EXPECT_TRUE(host->PumpUntil([] { return GetRenderer().GetFloat(Exposure) == -4; }, Patience / 10));
+
+  constexpr Int32 TableFile = 1950, ChooseTable = 1956;
+  HostScript::Get().Answer(Ask::File, Filename("/looks/warm.cube"));
+  EXPECT_TRUE(user.Press(ChooseTable));
+  EXPECT_EQ(user.Text(TableFile), "/looks/warm.cube");
 }

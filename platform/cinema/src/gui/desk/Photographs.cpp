@@ -58,11 +58,12 @@ Int32 PictureEveryWindow(const Filename& folder) {
   Int32 count = PictureWindows(folder);
   std::vector<QWidget*> const first = GetVisibleWindows();
   auto const takeOthers = [&] {
+    // Some close by themselves; of those that stay the second picture replaces the first.
+    Int32 const early = PictureWindows(folder, first);
     Settle();
     std::vector<QWidget*> others = GetVisibleWindows();
     std::erase_if(others, [&](QWidget* window) { return std::ranges::find(first, window) != first.end(); });
-    if (others.empty()) return;
-    count += PictureWindows(folder, first);
+    count += others.empty() ? early : PictureWindows(folder, first);
     for (QWidget* const window : others) window->close();
   };
   script.OnDialog("", [&](DialogDriver&) {
@@ -78,6 +79,8 @@ Int32 PictureEveryWindow(const Filename& folder) {
     constexpr Int32 OptionButton = 0x4000000;
     if (GetCommandInfo(command) & OptionButton && CallOption(command)) takeOthers();
   }
+  constexpr Int32 ShowRareDialogs = 450000900;  // those that only some documents and renders bring up
+  Host::Get()->Send(ShowRareDialogs);
   script.Reset();
   return count;
 }
