@@ -16,7 +16,6 @@ namespace {
 
 using Writing = Function<bool()>;
 
-// While one is there, no render begins another picture.
 class PictureReader : public Noncopyable {
  public:
   explicit PictureReader(SharedPtr<RenderSession> const& session) : mSession(session) {
@@ -38,7 +37,7 @@ bool fitsIntoMemory(IFrameBuffer const& frame, Stack<PictureSaver::File> const& 
   return bytes <= MOST_BYTES;
 }
 
-void saveAll(std::unique_ptr<PictureReader> reader, IFrameBuffer const& frame, Stack<PictureSaver::File> const& files,
+void saveAll(std::shared_ptr<void> hold, IFrameBuffer const& frame, Stack<PictureSaver::File> const& files,
              PictureSaver::Tell const& tell) {
   // One thread reads, this one writes.
   std::vector<std::packaged_task<Writing()>> readings;
@@ -55,7 +54,7 @@ void saveAll(std::unique_ptr<PictureReader> reader, IFrameBuffer const& frame, S
   if (fitsIntoMemory(frame, files))
     ahead = std::thread([&] {
       for (size_t i = 0; i < readings.size() && !hasFailed; ++i) readings[i]();
-      reader.reset();
+      hold.reset();
     });
 
   int saved = 0;
@@ -85,8 +84,25 @@ void saveAll(std::unique_ptr<PictureReader> reader, IFrameBuffer const& frame, S
 }
 
 void PictureSaver::save(SharedPtr<RenderSession> const& session, Stack<File> files, Tell tell) {
+  start(session, std::move(tell), [files = std::move(files)](Hold hold, IFrameBuffer const& frame, Tell const& note) {
+    saveAll(std::move(hold), frame, files, note);
+  });
+}
+
+void PictureSaver::saveState(SharedPtr<RenderSession> const& session, Io::Path const& file, Tell tell) {
+  start(session, std::move(tell), [file](Hold, IFrameBuffer const& frame, Tell const& note) {
+    String const name = file.getFileName();
+    note("Saving " + name, false);
+    bool const isSaved = frame.dump({{0, 0}, frame.getSize()}, file);
+    if (!isSaved) reportError("Failed to create file " + file.nativeStr(), {.code = 1});
+    note(isSaved ? "Saved " + name : name + " was not saved", true);
+  });
+}
+
+void PictureSaver::start(SharedPtr<RenderSession> const& session, Tell tell,
+                         std::function<void(Hold, IFrameBuffer const&, Tell const&)> job) {
   auto const former = std::make_shared<std::thread>(std::move(mThread));
-  auto reader = std::make_unique<PictureReader>(session);
+  Hold hold = std::make_shared<PictureReader>(session);
   ++mSaveCount;
   auto const note = [this, tell = std::move(tell)](String const& progress, bool isOver) {
     {
@@ -97,9 +113,9 @@ void PictureSaver::save(SharedPtr<RenderSession> const& session, Stack<File> fil
     tell(progress, isOver);
   };
   IFrameBuffer const& frame = session->core->getFrameBuffer();
-  mThread = std::thread([former, &frame, files = std::move(files), note, reader = std::move(reader)]() mutable {
+  mThread = std::thread([former, &frame, note, job = std::move(job), hold = std::move(hold)]() mutable {
     if (former->joinable()) former->join();
-    saveAll(std::move(reader), frame, files, note);
+    job(std::move(hold), frame, note);
   });
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
+#include <memory>
 #include <thread>
 
 #include "dialogs/BitmapSaveDialog.h"
@@ -9,8 +11,8 @@
 
 namespace Kestal::Nubrix {
 
-// Saves the picture of the frame buffer and its passes on a thread of its own, as they are when the user asks for it.
-// Main thread.
+// Saves the picture of the frame buffer, its passes or all its samples on a thread of its own, as they are when the
+// user asks for it, one after the other. Main thread.
 class PictureSaver : public Noncopyable {
  public:
   struct File {
@@ -21,12 +23,16 @@ class PictureSaver : public Noncopyable {
   using Tell = Function<void(String const& progress, bool isOver)>;  // on the saving thread
 
   ~PictureSaver() { finish(); }
-  void save(SharedPtr<RenderSession> const&, Stack<File>, Tell);  // after what it is saving already
+  void save(SharedPtr<RenderSession> const&, Stack<File>, Tell);
+  void saveState(SharedPtr<RenderSession> const&, Io::Path const&, Tell);
   bool isSaving() const { return mSaveCount > 0; }
   String getProgress() const;  // what `Tell` heard last
   void finish();               // waits until everything is stored
 
  private:
+  using Hold = std::shared_ptr<void>;  // while it lives, no render makes another picture
+  void start(SharedPtr<RenderSession> const&, Tell, std::function<void(Hold, IFrameBuffer const&, Tell const&)> job);
+
   std::thread mThread;
   std::atomic<int> mSaveCount{0};
   mutable Guarded<String> mProgress;

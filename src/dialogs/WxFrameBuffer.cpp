@@ -301,11 +301,13 @@ void WxFrameBuffer::saveAllClicked() {
 void WxFrameBuffer::save(Stack<PictureSaver::File> files) {
   SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
   if (!session || !getFrame()) return;
-  mSaver.save(session, std::move(files), [](Kestal::String const& progress, bool isOver) {
-    executeInMainThread([progress, isOver] {
-      SharedPtr<WxFrameBuffer> const bridge = getInstance();
-      if (bridge && bridge->mWindow) bridge->mWindow->showSaving(progress, isOver);
-    });
+  mSaver.save(session, std::move(files), &showSaving);
+}
+
+void WxFrameBuffer::showSaving(Kestal::String const& progress, bool isOver) {
+  executeInMainThread([progress, isOver] {
+    SharedPtr<WxFrameBuffer> const bridge = getInstance();
+    if (bridge && bridge->mWindow) bridge->mWindow->showSaving(progress, isOver);
   });
 }
 
@@ -319,13 +321,12 @@ void WxFrameBuffer::finishSaving() {
 }
 
 void WxFrameBuffer::dumpVfbClicked() {
-  IFrameBuffer const* const frame = getFrame();
-  if (!frame) return;
+  if (!getFrame()) return;
   constexpr int NEW_NAME = 1;
   Kestal::Io::Path const file =
       Wx::filenameSaveDlg(getMainC4DWindowHandle(), "Save as", getNubrixExrFileDialogFilter(), NEW_NAME, {});
-  if (file.nativeStr().empty() || frame->dump({{0, 0}, frame->getSize()}, file)) return;
-  logMessage(ErrorMsg{.message = "Failed to create file " + file.nativeStr(), .severity = 1, .code = 1});
+  SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
+  if (!file.nativeStr().empty() && session) mSaver.saveState(session, file, &showSaving);
 }
 
 // --- lights and colours ---

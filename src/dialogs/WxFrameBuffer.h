@@ -58,6 +58,7 @@ class WxFrameBuffer : public Kestal::Noncopyable,
 
   bool isDropped(StatusBarUpdateType);
   void save(Kestal::Stack<Kestal::Nubrix::PictureSaver::File>);
+  static void showSaving(Kestal::String const& progress, bool isOver);  // any thread
 
   Kestal::Nubrix::WxVfb* mWindow = nullptr;  // null without a user interface
   Kestal::Nubrix::PictureSaver mSaver;

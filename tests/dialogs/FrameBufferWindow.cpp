@@ -634,6 +634,7 @@ TEST_F(FrameBufferWindow, StatesThatCannotBeSavedAreNamedAndLeaveTheFormerOne) {
         CallCommand(CommandId::SaveRenderState);
       else
         VfbUser(getWindow()).dump();
+      WxFrameBuffer::getInstance()->finishSaving();
       setrlimit(RLIMIT_FSIZE, &unlimited);
 
       EXPECT_EQ(takeLines(), std::vector<std::string>{"Failed to create file " + file});
