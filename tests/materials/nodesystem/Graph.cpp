@@ -149,7 +149,7 @@ void Graph::build() {
   BaseList2D* const edge = make(paint, 4542, "Filter", {1900, 1550});
   make(edge, Input, "Falloff", {1500, 1550});
   make(paint, Anisotropy.texture, "Normal Direction", {2200, 1300});
-  BaseList2D* const brushed = make(paint, 4532, "Colorizer", {2200, 1550});
+  BaseList2D* const brushed = make(paint, 4532, "Colouriser", {2200, 1550});
   make(brushed, Colours, "Checkerboard", {1900, 1750});
   play(R"({ "menu": "View/Arrange All" })");
 }

@@ -342,7 +342,7 @@ void RegisterShaders() {
        .alloc = Make<NormalDirectionData>},
       {.type = NodeType::FusionShader, .name = "Fusion", .parameters = fusionParameters, .alloc = Make<FusionData>},
       {.type = NodeType::GradientShader,
-       .name = "Colorizer",
+       .name = "Colouriser",
        .parameters = gradientParameters,
        .alloc = Make<GradientData>},
       {.type = NodeType::ProjectorShader,
