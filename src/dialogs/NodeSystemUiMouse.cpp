@@ -5,6 +5,7 @@
 #include "dialogs/MaterialNodeSystemDialog.h"
 #include "dialogs/NodeSystemUi.h"
 #include "materials/nodesystem/NodeDrops.h"
+#include "materials/nodesystem/ViewFraming.h"
 
 namespace Kestal::Nubrix::NodeSystem {
 
@@ -65,6 +66,11 @@ bool NodeSystemUi::receiveDrag(BaseContainer const& message) {
   NodeDrops(mGraph, undo.getRef()).take(kind, object);
   mDragged.reset();
   updateView(UpdateViewFlag::Redraw, undo.getRef());
+  // Nodes that were there already stay where they are.
+  ViewPlacement const view = mGraph.getPlacement();
+  Box const dropped = mGraph.getViewNode()->getInnerBoundingBox(NodeSystemUiNode::InnerBoundingBoxType::Selected);
+  if (!dropped.overlaps({view.toUnits({}), view.toUnits(getSize())}))
+    revealBox(*mGraph.getViewNode(), dropped, getSize());
   return true;
 }
 

@@ -50,6 +50,15 @@ TEST_F(Drops, BecomeNodesAtThePointerInOneStep) {
   EXPECT_EQ(getNodes().size(), 1u);
 }
 
+TEST_F(Drops, ComeIntoSightWhenTheirNodesAreElsewhere) {
+  BaseMaterial* const material = addMaterial(MaterialType::General);
+  place(*drop(*material, 300, 100), 50, 0);
+  EXPECT_FALSE(isInSight(*find(material)));
+  drop(*material, 300, 100);
+  EXPECT_EQ(getNodes().size(), 1u);
+  EXPECT_TRUE(isInSight(*find(material)));
+}
+
 TEST_F(Drops, MaterialsOfNoDocumentAreCopiedIntoThisOneAndLeaveItWithUndo) {
   std::unique_ptr<BaseMaterial, void (*)(BaseMaterial*)> const loose(
       BaseMaterial::Alloc(MaterialType::General), [](BaseMaterial* material) { BaseList2D::FreeNode(material); });

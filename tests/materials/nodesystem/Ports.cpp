@@ -128,6 +128,7 @@ TEST_F(Ports, SayInTheirTipsWhatTheyWaitFor) {
     return std::string("no such port");
   };
   EXPECT_EQ(getTip("Bump"), "Bump: takes a connection once \"Bump\" is on");
+  EXPECT_EQ(getTip("Edge"), "Edge: takes a connection once \"Surface\" is \"Metal\"");
   EXPECT_EQ(getTip("Roughness"), "") << "it takes one, and its name has room";
   EXPECT_EQ(physical->getTip({NodePart::Head}, PIXELS_PER_UNIT), physical->getNode().GetName()) << "it is cut";
   physical->getAttachedNode()->SetName("Oak");

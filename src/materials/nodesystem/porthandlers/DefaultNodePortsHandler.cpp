@@ -43,6 +43,23 @@ template<class F> void forEachEntry(Description::Entry* entry, F const& visit) {
   }
 }
 
+// Another value of a parameter, and how it is called.
+struct Remedy {
+  GeData value;
+  ::String state;
+};
+Stack<Remedy> listRemedies(Description::Entry const& entry, GeData const& present) {
+  Int32 const type = entry.id[0].dataType;
+  if (type == DataType::Switch && !present.GetBool()) return {{GeData(true), "on"}};
+  if (type == DataType::Real && present.GetFloat() == 0) return {{GeData(1.), "above 0"}};
+  BaseContainer const* const choices = entry.settings->FindContainer(DescKey::Choices);
+  Stack<Remedy> remedies;
+  if (!choices || entry.settings->GetBool(DescKey::Preset)) return remedies;
+  for (Int32 i = 0; GeData const* const label = choices->DataAt(i); ++i)
+    remedies.push_back({GeData(choices->IdAt(i)), "\"" + label->GetString() + "\""});
+  return remedies;
+}
+
 bool isPort(Description::Entry const& entry) {
   return entry.id[0].dataType == DataType::Link &&
          (entry.settings->GetBool(DescKey::TakesShaders) ||
@@ -138,7 +155,7 @@ Flags<PortFlag> DefaultNodePortsHandler::getPropertyState(Int32 id) {
   return state;
 }
 
-// Tries on a copy which switch alone would do.
+// Tries on a copy which one of the other parameters would do alone.
 ::String DefaultNodePortsHandler::explainDisabled(Int32 id) {
   NodePtr<BaseList2D> const copy(mNode.GetClone(COPYFLAGS::NoChildren));
   Description* const description = getDescription();
@@ -149,16 +166,17 @@ Flags<PortFlag> DefaultNodePortsHandler::getPropertyState(Int32 id) {
   auto const isEnabled = [&] { return bool(copy->GetEnabling(port, GeData(), {}, settings)); };
   ::String found;
   forEachEntry(description->GetFirstEntry(), [&](Description::Entry const& entry) {
-    DescID const& parameter = entry.id;
-    GeData value;
-    if (!found.IsEmpty() || parameter[0].dataType != DataType::Switch || isEnabled()) return;
-    copy->GetParameter(parameter, value);  // one that was never used has none
-    if (value.GetBool()) return;
-    copy->SetParameter(parameter, GeData(true));
-    if (isEnabled()) found = entry.settings->GetString(DescKey::Name);
-    copy->SetParameter(parameter, GeData(false));
+    if (!found.IsEmpty() || entry.settings->GetBool(DESC_HIDE) || isEnabled()) return;
+    GeData former;
+    copy->GetParameter(entry.id, former);  // one that was never used has none
+    for (Remedy const& remedy : listRemedies(entry, former)) {
+      copy->SetParameter(entry.id, remedy.value);
+      if (isEnabled()) found = "\"" + entry.settings->GetString(DescKey::Name) + "\" is " + remedy.state;
+      copy->SetParameter(entry.id, former);
+      if (!found.IsEmpty()) return;
+    }
   });
-  return found.IsEmpty() ? INodePortsHandler::explainDisabled(id) : "takes a connection once \"" + found + "\" is on";
+  return found.IsEmpty() ? INodePortsHandler::explainDisabled(id) : "takes a connection once " + found;
 }
 
 bool DefaultNodePortsHandler::isGroupHidden(Int32 id) {
