@@ -1,6 +1,7 @@
 // The light mix of the frame buffer: its controls, the picture and the document say the same at every step.
 #include <QCheckBox>
 #include <QDoubleSpinBox>
+#include <QPushButton>
 #include <sstream>
 
 #include "FrameBufferTest.h"
@@ -75,6 +76,10 @@ TEST_F(FrameBufferMix, UndoAndRedoReachControlsAndPictureAndTheNextRenderHasTheM
     note();
     find<QCheckBox>(LAMPS[0])->click();
     note();
+    find<QPushButton>("Reset")->click();
+    expectMix(steps[0]);
+    ASSERT_TRUE(document->Undo());
+    expectMix(steps[3]);
     EXPECT_GT(light[1], light[0] * 1.5);
     EXPECT_LT(light[3], light[0] * 0.5);
 

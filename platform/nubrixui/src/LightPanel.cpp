@@ -33,10 +33,13 @@ LightPanel::LightPanel(WxVfb& window, IRenderingCore& core, std::function<void()
 
 LightPanel::Values LightPanel::read() const {
   ISettings const& settings = mCore.getSettings();
+  return fill({Stack<bool>(settings.get(Setting::LightMixOn).toBoolArray()),
+               Stack<float>(settings.get(Setting::LightMixIntensity).toFloatArray()),
+               Stack<Rgb>(settings.get(Setting::LightMixColor).toRgbArray())});
+}
+
+LightPanel::Values LightPanel::fill(Values values) const {
   int const count = int(mElements.size()) + 1;
-  Values values{Stack<bool>(settings.get(Setting::LightMixOn).toBoolArray()),
-                Stack<float>(settings.get(Setting::LightMixIntensity).toFloatArray()),
-                Stack<Rgb>(settings.get(Setting::LightMixColor).toRgbArray())};
   while (values.on.size() < count) values.on.push_back(true);
   while (values.intensities.size() < count) values.intensities.push_back(1);
   while (values.colors.size() < count) values.colors.push_back(Rgb(1, 1, 1));
@@ -90,7 +93,7 @@ void LightPanel::build() {
     for (int group = 0; group <= int(mElements.size()); ++group) column->addWidget(makeRow(group));
     auto* const reset = new QPushButton("Reset");
     connect(reset, &QPushButton::clicked, this, [this] {
-      store({});
+      store(fill({}));
       refresh();
     });
     column->addWidget(mReset = reset, 0, Qt::AlignRight);

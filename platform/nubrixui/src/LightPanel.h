@@ -23,7 +23,8 @@ class LightPanel : public QScrollArea {
     Stack<float> intensities;
     Stack<Rgb> colors;
   };
-  Values read() const;  // one of each for every group of lights
+  Values read() const;        // one of each for every group of lights
+  Values fill(Values) const;  // neutral where nothing is
   void store(Values const&);
   void build();
   QWidget* makeRow(int group);
