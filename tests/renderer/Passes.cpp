@@ -374,6 +374,14 @@ TEST_F(Passes, VelocityLeavesThePictureSharp) {
   float const nearer = render({"28"}, 16, {CUBE, "", SHUTTER})[0].at(MIDDLE).r;
   EXPECT_NEAR(nearer, way, 0.05f);
   EXPECT_NEAR(render({"28"}, 16, {CUBE, "", CAMERA_BLUR})[0].at(MIDDLE).r, nearer, 0.05f);
+
+  // Also the background passes by when the camera turns.
+  constexpr char TURN[] = R"({ "type": 5159 }, { "type": 5103, "id": "cam", "pos": [0, 0, -500],
+    "keys": { "904": [[-2, [-0.1, 0, 0]], [2, [0.1, 0, 0]]] } })";
+  constexpr Place BACKGROUND{2, 2};
+  float const passing = render({"28"}, 16, {TURN, "", SHUTTER})[0].at(BACKGROUND).r;
+  EXPECT_GT(std::abs(passing), 1);
+  EXPECT_NEAR(render({"28"}, 16, {TURN, "", CAMERA_BLUR})[0].at(BACKGROUND).r, passing, 0.05f);
 }
 
 // All at once, as they are when the user adds them; each has a panel that knows its parameters and their first values.

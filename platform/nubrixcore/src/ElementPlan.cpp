@@ -17,12 +17,26 @@ using MapMath::hashColor;
 Float4 toValue(Rgb const& c, float alpha = 1) { return {{c.r, c.g, c.b, alpha}}; }
 Rgb normalColor(Dir const& n) { return {(n.x + 1) / 2, (n.y + 1) / 2, (n.z + 1) / 2}; }
 
+ShutterMotion const* findMotion(SceneInstance const& instance) {
+  Any const* const property = instance.handle->getUserProperty(ShutterMotion::KEY);
+  return property ? property->getIf<ShutterMotion>() : nullptr;
+}
+
+// From one end of the shutter to the other.
+Rgb toVelocity(CameraModel const& camera, Pos const (&place)[2], bool isOnScreen, float multiplier, float offset) {
+  Pos moved = place[1] - place[0];
+  if (isOnScreen) {
+    Vector2 from = camera.project(place[0], 0), to = camera.project(place[1], 1);
+    moved = {to.x - from.x, to.y - from.y, 0};
+  }
+  auto const scale = [=](float v) { return MapMath::finite(v * multiplier) + offset; };
+  return {scale(moved.x), scale(moved.y), scale(moved.z)};
+}
+
 Rgb getVelocity(ElementSurface const& s, bool isOnScreen, float multiplier, float offset) {
-  // Where the point of the surface is at both ends of the shutter.
   Pos place[2];
   SceneInstance const& instance = s.scene.instances[s.hit.instance];
-  Any const* const property = instance.handle->getUserProperty(ShutterMotion::KEY);
-  ShutterMotion const* const known = property ? property->getIf<ShutterMotion>() : nullptr;
+  ShutterMotion const* const known = findMotion(instance);
   Pos const inObject = known ? instance.getObjectToWorld(s.hit.time).inverse().transformPoint(s.hit.position) : Pos();
   for (int i = 0; i < 2; ++i) {
     if (known) {
@@ -32,18 +46,18 @@ Rgb getVelocity(ElementSurface const& s, bool isOnScreen, float multiplier, floa
     auto corner = s.scene.geometry.getTriangle(s.hit.instance, s.hit.object, s.hit.primitive, float(i));
     place[i] = corner[0] * (1 - s.hit.u - s.hit.v) + corner[1] * s.hit.u + corner[2] * s.hit.v;
   }
-  Pos moved = place[1] - place[0];
-  if (isOnScreen) {
-    Vector2 from = s.scene.camera.project(place[0], 0), to = s.scene.camera.project(place[1], 1);
-    moved = {to.x - from.x, to.y - from.y, 0};
-  }
-  auto const scale = [=](float v) { return MapMath::finite(v * multiplier) + offset; };
-  return {scale(moved.x), scale(moved.y), scale(moved.z)};
+  return toVelocity(s.scene.camera, place, isOnScreen, multiplier, offset);
 }
 
 }
 
 ElementPlan::ElementPlan(FrozenScene const& scene, ArrayView<RenderElementData const> elements) {
+  for (SceneInstance const& instance : scene.instances) {
+    ShutterMotion const* const known = findMotion(instance);
+    if (!known) continue;
+    for (int i = 0; i < 2; ++i) mViews[i] = known->inView[i] * known->inWorld[i].inverse();
+    if (getLength(mViews[0].transformDir({1, 2, 3})) > 0) break;  // else the object is flat
+  }
   for (RenderElementData const& data : elements) {
     Element e;
     auto code = data.elementType.get();
@@ -229,7 +243,11 @@ void ElementPlan::writeBackground(FrozenScene const& scene, CameraSample const& 
       float depth = (e.far - e.low) / (e.high - e.low);
       values[i] = toValue(grey(e.flag ? MapMath::clamp01(depth) : MapMath::finite(depth)), 0);
     } else if (e.type == RenderElementType::Velocity) {
-      values[i] = toValue(grey(e.low), 0);  // at rest
+      // It rests in the world, but a camera that turns sees it move.
+      constexpr float FAR_AWAY = 1e7f;
+      Pos const point = ray.origin + vectorCast<Pos>(ray.direction * FAR_AWAY);
+      Pos const place[] = {mViews[0].transformPoint(point), mViews[1].transformPoint(point)};
+      values[i] = toValue(e.flag ? toVelocity(scene.camera, place, true, e.high, e.low) : grey(e.low), 0);
     } else if (e.type == RenderElementType::Map) {
       Rgb color = e.backgroundColor;
       if (!e.flag) {

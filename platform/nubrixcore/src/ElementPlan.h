@@ -66,6 +66,7 @@ class ElementPlan {
   uint64_t getId(ElementSurface const&, RenderElementParams::IdType) const;
 
   std::vector<Element> mElements;
+  AffineTm mViews[2];  // from the world to where the resting camera would have to see it, at both ends of the shutter
   std::vector<Selection> mSelections;  // at most 64: one bit each
 };
 
