@@ -3,6 +3,7 @@
 #include "app/Plugin.h"
 #include "cinema/BaseDocument.h"
 #include "dialogs/WxFrameBuffer.h"
+#include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/CameraHandler.h"
 #include "renderer/utils/LightMixProperties.h"
@@ -56,6 +57,11 @@ void useLook(PictureLook const& look, bool isForDocument) {
   if (!session || !document) return;
   CameraPostProcessingProperties& shown = session->cameraHandler.getPostProcessing();
   if (!shown.findDocument()) shown.attachLinks(document->GetMarker(), session->cameraHandler.getCameraId());
+
+  // Whose next edit would replace the picture, and whose colours would no longer follow.
+  using Interface = GlobalRenderInterface;
+  if (!isForDocument && Interface::isRunning(Interface::RenderingCheckFlag::Interactive))
+    Interface::cancelRendering(Interface::StopFlag::Wait);
 
   isForDocument ? give(*session, *document, look) : show(*session, *document, look);
   if (!isForDocument || shown.hasOwnLook)

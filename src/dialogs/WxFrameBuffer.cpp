@@ -20,6 +20,7 @@
 #include "kestal/Thread.h"
 #include "renderer/GlobalRenderInterface.h"
 #include "renderer/RenderSession.h"
+#include "renderer/utils/CameraHandler.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/FrameBufferHandler.h"
 #include "renderer/utils/LightMixProperties.h"
@@ -68,13 +69,17 @@ IFrameBuffer* getFrame() {
 void undo(bool isRedo) {
   BaseDocument* const document = WxFrameBuffer::findDocument();
   bool const isDone = document && (isRedo ? document->Redo() : document->Undo());
-  if (isDone && document == GetActiveDocument()) return;  // the user sees it
-  Kestal::String const step(isRedo ? Kestal::String("redo") : Kestal::String("undo"));
-  WxFrameBuffer::getInstance()->updateStatus(
-      isDone ? (isRedo ? Kestal::String("Redone in \"") : Kestal::String("Undone in \"")) +
-                   Converter::convertString(document->GetDocumentName().GetString()) + "\", which is not in front"
-             : "There is nothing to " + step,
-      WxFrameBuffer::StatusBarUpdateType::Normal);
+  // Is there anything to see of it?
+  SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
+  bool const followsDocument = session && !session->cameraHandler.getPostProcessing().hasOwnLook;
+  if (isDone && document == GetActiveDocument() && followsDocument) return;
+  Kestal::String text(isRedo ? StringView(L"redo") : StringView(L"undo"));
+  if (isDone)
+    text = (isRedo ? Kestal::String("Redone in \"") : Kestal::String("Undone in \"")) +
+           Converter::convertString(document->GetDocumentName().GetString()) + "\"";
+  else
+    text = "There is nothing to " + text;
+  WxFrameBuffer::getInstance()->updateStatus(text, WxFrameBuffer::StatusBarUpdateType::Normal);
 }
 
 Optional<BitmapSaveDialog::SaveInfo> askHowToSave(Optional<Kestal::Io::Path> const& file) {

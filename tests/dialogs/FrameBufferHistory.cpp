@@ -87,6 +87,16 @@ TEST_F(FrameBufferHistory, TwoLooksCanBeComparedAndTheDocumentTakesOne) {
   }
   EXPECT_EQ(list->count(), 3);
 
+  // An interactive render that waits for edits makes room.
+  RenderVP::find(document)->SetParameter(DescID(RenderParameters::InteractivePassLimit), GeData(Int32(2)));
+  VfbUser(getWindow()).start(IVfbCallbacks::Start::Interactive);
+  ASSERT_TRUE(waitForPicture());
+  ASSERT_TRUE(host->PumpUntil([&] { return find<QPushButton>("Show")->isEnabled(); }, LONGEST_WAIT_MS));
+  press("Show");
+  ASSERT_TRUE(host->PumpUntil([&] { return getMix() == looks[1].mix; }, LONGEST_WAIT_MS));
+  EXPECT_TRUE(waitForEnd());
+  EXPECT_NEAR(measureLight(), looks[1].light, 1e-6);
+
   press("Use look");
   EXPECT_EQ(getLook(), (std::pair<Float, Float>(looks[1].exposure, looks[1].mix)));
   EXPECT_EQ(getMix(), looks[1].mix);
