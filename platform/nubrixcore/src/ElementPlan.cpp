@@ -53,7 +53,7 @@ Rgb getVelocity(ElementSurface const& s, bool isOnScreen, float multiplier, floa
 
 ElementPlan::ElementPlan(FrozenScene const& scene, ArrayView<RenderElementData const> elements) {
   for (SceneInstance const& instance : scene.instances) {
-    ShutterMotion const* const known = findMotion(instance);
+    ShutterMotion const* const known = instance.handle ? findMotion(instance) : nullptr;  // null: it has gone
     if (!known) continue;
     for (int i = 0; i < 2; ++i) mViews[i] = known->inView[i] * known->inWorld[i].inverse();
     if (getLength(mViews[0].transformDir({1, 2, 3})) > 0) break;  // else the object is flat
