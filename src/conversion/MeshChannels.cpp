@@ -1,5 +1,6 @@
 #include "conversion/MeshChannels.h"
 
+#include "cinema/Animation.h"
 #include "cinema/BaseSelect.h"
 #include "cinema/BaseTag.h"
 #include "cinema/Memory.h"
@@ -203,6 +204,11 @@ int16_t TextureTagRemapping::findId(MaterialIdConverter::Entry const& entry) {
 
   std::pair const key(entry.tag, entry.material);
   if (auto const former = mFormer.find(key); former != mFormer.end()) return former->second;
+  if (mIsAnimated && !GetAnimation(*entry.tag).empty()) {
+    auto const [own, isNew] = mPresent.try_emplace(key, mNextId);
+    mNextId += isNew;
+    return own->second;
+  }
 
   MaterialTagInfo const info(*entry.tag);
   auto const [first, last] = mKnown.equal_range(entry.material);

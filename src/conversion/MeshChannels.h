@@ -98,6 +98,8 @@ class TextureTagRemapping {
     float offsetU = 0, offsetV = 0, lengthU = 0, lengthV = 0;
     bool tile = true;
   };
+  // Of an animation: tags with keys share no id, as those of the others do that look the same.
+  explicit TextureTagRemapping(bool isAnimated = false) : mIsAnimated(isAnimated) {}
   Array<int16_t> remapObject(MaterialIdConverter const&);  // per entry
   // From now on tags that were met keep their ids, also when their settings change.
   void startNextMoment();
@@ -105,6 +107,7 @@ class TextureTagRemapping {
  private:
   int16_t findId(MaterialIdConverter::Entry const&);
 
+  bool const mIsAnimated;
   std::multimap<BaseMaterial*, std::pair<MaterialTagInfo, int16_t>> mKnown;
   std::map<std::pair<TextureTag*, BaseMaterial*>, int16_t> mFormer, mPresent;  // tags that no generator made
   std::vector<int16_t> mWithoutMaterial;                                       // in the order met at each moment

@@ -57,6 +57,13 @@ class MeshExport : public RunningPlugin {
     EXPECT_TRUE(file->getAnimationSnapshot(snapshot, records));
     return records;
   }
+  // Of cubes
+  std::vector<int> getMaterials(int snapshot) const {
+    MeshRecords mesh = read(snapshot);
+    std::vector<int> materials;
+    for (int i = 0; i < mesh.getTriangles().count; i += 12) materials.push_back(mesh.getTriangles()[i].materialId);
+    return materials;
+  }
 
   BaseDocument* document = nullptr;
   BaseList2D* saver = nullptr;
@@ -254,13 +261,19 @@ TEST_F(MeshExport, MaterialsKeepTheirNumbersWhenAnotherAppears) {
   open(R"({ "type": 5159, "keys": { "906": [[0, 0], [4, 0], [5, 1]] }, "tags": [{ "type": 5616, "material": "blue" }] },
           { "type": 5159, "tags": [{ "type": 5616, "material": "red", "keys": { "1000": [[0, 0], [10, 1]] } }] })");
   ASSERT_EQ(save({{Animation, GeData(2)}}), FILEERROR::None);
-  auto getMaterials = [&](int snapshot) {
-    MeshRecords mesh = read(snapshot);
-    std::vector<int> materials;
-    for (int i = 0; i < mesh.getTriangles().count; i += 12) materials.push_back(mesh.getTriangles()[i].materialId);
-    return materials;
-  };
   EXPECT_EQ(getMaterials(0), std::vector<int>{0});
   EXPECT_EQ(getMaterials(4), std::vector<int>{0});
   EXPECT_EQ(getMaterials(10), (std::vector<int>{1, 0}));
+}
+
+// Who shows the file can only let one of them move when each has a material of its own.
+TEST_F(MeshExport, TexturesThatWillMoveApartHaveNumbersOfTheirOwn) {
+  std::string const still = R"({ "type": 5159, "tags": [{ "type": 5616, "material": "red" }] })";
+  open(still +
+       R"(, { "type": 5159, "tags": [{ "type": 5616, "material": "red", "keys": { "1000": [[0, 0], [10, 1]] } }] }, )" +
+       still);
+  ASSERT_EQ(save({{Animation, GeData(2)}}), FILEERROR::None);
+  for (int const snapshot : {0, 10}) EXPECT_EQ(getMaterials(snapshot), (std::vector<int>{0, 1, 0}));
+  ASSERT_EQ(save({{Animation, GeData(0)}}), FILEERROR::None);
+  EXPECT_EQ(getMaterials(0), (std::vector<int>{0, 0, 0}));
 }

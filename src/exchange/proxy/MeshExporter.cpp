@@ -167,7 +167,7 @@ class SnapshotFiller {
 
 MeshExporter::MeshExporter(BaseDocument& document, AtomArray const& objects, ExportSettings const& settings,
                            Optional<Matrix> const& reference)
-    : mDocument(document), mSettings(settings), mReference(reference) {
+    : mDocument(document), mSettings(settings), mReference(reference), mMaterialIds(isAnimated()) {
   AtomArray onlyObjects;
   objects.CopyFiltered(&onlyObjects, -1, NodeType::Object, true);
   mObjects.FromAtomArray(onlyObjects);

@@ -327,6 +327,19 @@ TEST_F(Volumes, KeepTheirChoicesWhileTheirFilesAreAway) {
   EXPECT_EQ(volume->GetBoxRadius().x, 0.75);
 }
 
+// Equal names in another folder are other files.
+TEST_F(Volumes, ShowTheFilesOfTheFolderThatTheirDocumentWasSavedTo) {
+  provide("even.vdb", "first/cloud.vdb");
+  provide("smoke.vdb", "second/cloud.vdb");
+  document->SetDocumentPath(Filename((folder / "first").c_str()));
+  choose({"first/cloud.vdb"});
+  ASSERT_TRUE(waitUntilLoaded()) << getInformation();
+  EXPECT_EQ(volume->GetBoxRadius().x, 1);
+  document->SetDocumentPath(Filename((folder / "second").c_str()));
+  finishEdit();
+  EXPECT_TRUE(host->PumpUntil([&] { return volume->GetBoxRadius().x == 0.75; }, LONGEST_WAIT_MS));
+}
+
 TEST_F(Volumes, NameFilesThatCannotBeRead) {
   std::ofstream(folder / "bad.vdb") << "no volume";
   provide("smoke.vdb", "part1.vdb");
