@@ -5,11 +5,10 @@
 #include "foundation/StringUtils.h"
 #include "kestal/FileUtils.h"
 #include "nubrix/utils/VDPool.h"
-#include "nubrixcore/SettingIds.h"
+#include "nubrixcore/RenderLimits.h"
 #include "renderer/RenderRequests.h"
 #include "renderer/RenderSessionParts.h"
 #include "renderer/RenderVP.h"
-#include "renderer/utils/RenderCourse.h"
 #include "utils/Converter.h"
 #include "utils/EventCounter.h"
 #include "utils/Logging.h"
@@ -199,7 +198,7 @@ bool RenderSession::renderScene(VideoPostStruct const&) {
 bool RenderSession::continueRender() {
   mThread->initialize(*settings);
   bool const isClient = flags.load().has(RenderSessionFlag::TeamRenderClient);  // its server ends it
-  if (!isClient && !RenderCourse::hasLimit(*settings))
+  if (!isClient && !hasLimit(*settings))
     core->getLogger()->logMsg({33, "No limit is set: the render goes on until it is stopped"});
   frameData.rendering = true;
   if (mThread->start()) return true;

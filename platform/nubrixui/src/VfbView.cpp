@@ -11,6 +11,7 @@
 #include <QTimer>
 
 #include "nubrixcore/Help.h"
+#include "nubrixcore/RenderLimits.h"
 #include "nubrixui/src/HistoryPanel.h"
 #include "nubrixui/src/ImagePanel.h"
 #include "nubrixui/src/LightPanel.h"
@@ -297,6 +298,7 @@ void VfbView::showStatus() {
     uint64_t const pass = stats.getPassCount() + (mIsRendering ? 1 : 0);
     text = QString("Pass %1").arg(limit ? std::min(pass, limit) : pass);
     if (limit) text += QString(" of %1").arg(limit);
+    if (!hasLimit(mCore.getSettings())) text += ", no limit";
     int64_t const seconds = stats.getValue(StatId::RenderTimeMs) / 1000;
     text += QString(", %1:%2").arg(seconds / 60).arg(seconds % 60, 2, 10, QChar('0'));
   }

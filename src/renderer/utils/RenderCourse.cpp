@@ -4,18 +4,13 @@
 #include "cinema/PictureViewer.h"
 #include "foundation/StringUtils.h"
 #include "menu/CommandIds.h"
-#include "nubrixcore/SettingIds.h"
+#include "nubrixcore/RenderLimits.h"
 #include "nubrixcore/Stats.h"
 #include "renderer/RenderSession.h"
 #include "renderer/utils/SynchronizedSettings.h"
 #include "utils/Converter.h"
 
 namespace Kestal::Nubrix {
-
-bool RenderCourse::hasLimit(ISettings const& settings) {
-  return settings.get(Setting::PassLimit).toInt() > 0 || settings.get(Setting::TimeLimit).toInt() > 0 ||
-         (settings.get(Setting::NoiseStopAllowed).toBool() && settings.get(Setting::NoiseLimit).toFloat() > 0);
-}
 
 String RenderCourse::describe(RenderSession const& session, bool isOver) {
   IStats const& stats = session.core->getStats();

@@ -7,7 +7,6 @@
 // How far a render is, in the user's words.
 namespace Kestal::Nubrix::RenderCourse {
 
-bool hasLimit(ISettings const&);  // of passes, time or noise: it ends by itself
 // "Pass 34 of 80, 0:41" or "Pass 34, no limit, 0:41", and of one that is over "80 passes, 0:41". Empty before the core
 // has begun.
 String describe(RenderSession const&, bool isOver);
