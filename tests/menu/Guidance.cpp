@@ -10,8 +10,10 @@
 #include "cinema/BaseObject.h"
 #include "cinema/CommandData.h"
 #include "cinema/HostScript.h"
+#include "cinema/PictureViewer.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
+#include "cinema/src/render/PictureNodes.h"
 #include "menu/CommandIds.h"
 #include "menu/DeskWithRenderer.h"
 #include "renderer/GlobalRenderInterface.h"
@@ -124,6 +126,33 @@ TEST_F(Guidance, ARenderWithoutAnEndSaysSoWhereverItGoes) {
   EXPECT_TRUE(host->PumpUntil([&] { return state.text().contains("no limit"); }, Patience));
   StopRendering();
   EXPECT_TRUE(host->PumpUntil([&] { return state.text().contains(" pass"); }, Patience)) << state.text().toStdString();
+}
+
+// What the user types afterwards colours the last picture, but only until the next render begins.
+TEST_F(Guidance, AFinishedPictureIsAsItWasOnceAnotherRenderBegins) {
+  ASSERT_TRUE(Choose("Nubrix/Nubrix Sky"));
+  ASSERT_TRUE(DeskHand::ClickRow(*window->findChild<QTreeWidget*>("document"), "Nubrix"));
+  EXPECT_TRUE(Enter(Passes, GeData(2)));
+  EXPECT_TRUE(Enter(Exposure, GeData(-6.0)));
+  auto const getRed = [](std::size_t index) {
+    auto const hold = HoldPictures();
+    std::vector<BaseList2D*> const pictures = ListPictures();
+    Int32 r = -1, g = 0, b = 0;
+    if (index < pictures.size()) GetPicture(pictures[index])->GetPixel(5, 5, r, g, b);
+    return r;
+  };
+  ASSERT_TRUE(Choose("Render/Render to Picture Viewer"));
+  ASSERT_TRUE(WaitForRender(Patience));
+  Int32 const finished = getRed(0);
+  EXPECT_GT(finished, 0);
+  window->activateWindow();
+  host->Pump();
+  EXPECT_TRUE(Enter(Exposure, GeData(0.0)));
+  EXPECT_TRUE(host->PumpUntil([&] { return getRed(0) > finished + 50; }, Patience)) << "it follows";
+  ASSERT_TRUE(Choose("Render/Render to Picture Viewer"));
+  ASSERT_TRUE(WaitForRender(Patience));
+  EXPECT_TRUE(host->PumpUntil([&] { return getRed(0) == finished && getRed(1) > finished + 50; }, Patience))
+      << finished << ", " << getRed(0) << ", " << getRed(1);
 }
 
 // Opened before the first render, closed never.

@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <QTimer>
 #include <QWindow>
 #include <algorithm>
 #include <csignal>
@@ -16,9 +17,10 @@
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
 #include "cinema/src/HostCommands.h"
-#include "cinema/src/gui/Interface.h"
 #include "menu/CommandIds.h"
 #include "menu/DeskWithRenderer.h"
+#include "plugin/PluginIds.h"
+#include "renderer/Multipass.h"
 
 namespace {
 
@@ -98,6 +100,21 @@ class WindowManager : public DeskWithRenderer {
     clicked.activateWindow();
     host->PumpUntil([&] { return clicked.isActiveWindow(); }, Patience);
   }
+  // The question is asked inside the call, which waits for its answer.
+  static bool IsAskedOnTop(std::function<void()> const& ask) {
+    bool isOnTop = false;
+    QTimer look;
+    QObject::connect(&look, &QTimer::timeout, [&] {
+      QWidget* const box = QApplication::activeModalWidget();
+      if (!box || !box->windowHandle()->isExposed()) return;
+      look.stop();
+      isOnTop = GetStack().back() == box->winId();
+      box->close();
+    });
+    look.start(200);
+    ask();
+    return isOnTop;
+  }
   QWidget* WaitFor(char const* title) {
     QWidget* found = nullptr;
     host->PumpUntil([&] { return (found = DeskHand::FindWindow(title)) && found->windowHandle()->isExposed(); },
@@ -110,6 +127,16 @@ class WindowManager : public DeskWithRenderer {
 };
 
 }  // namespace
+
+TEST_F(WindowManager, ShowsTheQuestionsOfTheLightMixBeforeTheFrameBuffer) {
+  using namespace Kestal::Nubrix;
+  ASSERT_TRUE(Choose("Nubrix/Nubrix Light"));
+  ASSERT_TRUE(CallCommand(CommandId::FrameBuffer));
+  ASSERT_TRUE(WaitFor("Frame buffer"));
+  BaseDocument& document = *GetActiveDocument();
+  BaseList2D* const passes = document.FindSceneHook(HiddenType::PassesHook);
+  EXPECT_TRUE(IsAskedOnTop([&] { document.UserPressButton(passes, Multipass::PassListParameter::LightMixSetup); }));
+}
 
 TEST_F(WindowManager, KeepsTheOtherWindowsBeforeTheMainOne) {
   using namespace Kestal::Nubrix;
@@ -137,20 +164,7 @@ TEST_F(WindowManager, ShowsWhatIsSaidOrAskedBeforeAllElse) {
   ASSERT_TRUE(said && viewer);
   EXPECT_TRUE(host->PumpUntil([&] { return IsBefore(*said, *window) && IsBefore(*said, *viewer); }, Patience));
 
-  // It waits for an answer in a turn of the main loop.
-  bool isAsked = false;
-  HostTimer answer([&] {
-    QWidget* const box = QApplication::activeModalWidget();
-    if (!box || !box->windowHandle()->isExposed()) return;
-    answer.Start(0);
-    isAsked = true;
-    std::vector<WId> const stack = GetStack();
-    EXPECT_EQ(stack.back(), box->winId());
-    box->close();
-  });
-  answer.Start(200);
-  CallCommand(HostCommand::RenderToPictureViewer);
-  EXPECT_TRUE(isAsked);
+  EXPECT_TRUE(IsAskedOnTop([] { CallCommand(HostCommand::RenderToPictureViewer); }));
   CallCommand(HostCommand::StopRendering);
   EXPECT_TRUE(WaitForRender(Patience));
 }
