@@ -2,6 +2,7 @@
 #include <memory>
 
 #include "AllGadgets.h"
+#include "cinema/BaseBitmap.h"
 #include "cinema/C4DThread.h"
 #include "cinema/Desktop.h"
 #include "cinema/HostScript.h"
@@ -230,4 +231,44 @@ TEST_F(Dialogs, ShareTheRoomAsFlagsAndWeightsSay) {
   EXPECT_NEAR(dialog.right(1), 200, 4);
 }
 
+}
+
+TEST_F(Dialogs, ShowWhichSwitchesAreLocked) {
+  enum Gadget : Int32 { Off = 20, On, LockedOff, LockedOn };
+  struct Switches : GeDialog {
+    Bool CreateLayout() override {
+      for (Int32 id = Off; id <= LockedOn; ++id) AddSwitch(id, BFH_LEFT, {});
+      return true;
+    }
+    Bool InitValues() override {
+      PutSwitch(On, true);
+      PutSwitch(LockedOn, true);
+      Enable(LockedOff, false);
+      Enable(LockedOn, false);
+      return true;
+    }
+  } dialog;
+  DialogDriver user = open(dialog);
+  Filename const file((folder / "switches.png").c_str());
+  ASSERT_TRUE(user.Picture(file));
+  AutoAlloc<BaseBitmap> picture;
+  ASSERT_EQ(picture->Init(file), 1);
+  // Pixels that differ much
+  auto const compare = [&](Int32 a, Int32 b) {
+    constexpr Int32 Much = 24;
+    Int32 ax, ay, bx, by, w, h, count = 0;
+    dialog.GetItemRect(b, &bx, &by, &w, &h);
+    dialog.GetItemRect(a, &ax, &ay, &w, &h);
+    for (Int32 x = 0; x < w; ++x)
+      for (Int32 y = 0, r, g, b2, s; y < h; ++y) {
+        picture->GetPixel(ax + x, ay + y, r, g, b2);
+        picture->GetPixel(bx + x, by + y, s, g, b2);
+        count += std::abs(r - s) > Much;
+      }
+    return count;
+  };
+  constexpr Int32 Seen = 15;
+  EXPECT_GT(compare(Off, LockedOff), Seen);
+  EXPECT_GT(compare(On, LockedOn), Seen);
+  EXPECT_GT(compare(LockedOff, LockedOn), Seen);
 }

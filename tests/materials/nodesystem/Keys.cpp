@@ -1,4 +1,6 @@
 // Keys in the node editor's window concern what it shows, never the scene behind it.
+#include <set>
+
 #include "cinema/BaseObject.h"
 #include "materials/NubrixMaterialParameters.h"
 #include "materials/nodesystem/NodeEditorWindow.h"
@@ -121,6 +123,12 @@ TEST_F(EditorKeys, PasteMaterialsWithNodesAndLeaveObjectsAlone) {
   CopyNodes(document, copied);
   press('V', QUALIFIER::Ctrl);
   EXPECT_EQ(getShown().size(), 5u);
+
+  press('V', QUALIFIER::Ctrl);
+  std::set<std::pair<float, float>> places;
+  for (Node const* const shown : getShown())
+    places.emplace(shown->getOuterBoundingBox().min.x, shown->getOuterBoundingBox().min.y);
+  EXPECT_EQ(places.size(), getShown().size()) << "none hides another one";
 
   copied.Flush();
   copied.Append(cube);

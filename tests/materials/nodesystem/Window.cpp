@@ -2,6 +2,7 @@
 #include "cinema/AttributePanel.h"
 #include "cinema/Desktop.h"
 #include "materials/NubrixMaterialParameters.h"
+#include "materials/PhysicalMaterialParameters.h"
 #include "materials/nodesystem/NodeEditorWindow.h"
 
 using namespace Kestal::Nubrix;
@@ -142,4 +143,16 @@ TEST_F(Window, OpensWithTheSelectedMaterialAndItsTexturesInSight) {
   settle();
   ASSERT_TRUE(find(floor));
   EXPECT_TRUE(isSelected(*floor) && isInSight(*find(floor)));
+}
+
+TEST_F(Window, ALeafIsMadeByClicksAlone) {
+  BaseMaterial* const leaf = addMaterial(MaterialType::Physical);
+  ASSERT_TRUE(drop(*leaf, 400, 200));
+  AttributePanel& panel = *user().Panel(Parameters);
+  auto const tick = [&](Int32 parameter) {
+    return panel.Reveal(DescID(parameter)) && panel.Enter(DescID(parameter), true);
+  };
+  EXPECT_FALSE(tick(PhysicalMaterialParameter::TranslucencyOn)) << "solid things have none";
+  EXPECT_TRUE(tick(PhysicalMaterialParameter::ThinWalled)) << "no glass is needed for it";
+  EXPECT_TRUE(tick(PhysicalMaterialParameter::TranslucencyOn));
 }
