@@ -339,10 +339,11 @@ void WxFrameBuffer::dumpVfbClicked() {
 bool WxFrameBuffer::bakeLightMixClicked(RenderElementParams::LightSelect const& lights, Rgb const& color,
                                         float intensity) {
   SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
-  if (session && session->lightMix.bake(*session, lights, color, intensity)) return true;
-  updateStatus("Nothing was baked: the document has no lights of this pass that could take it",
-               StatusBarUpdateType::Normal);
-  return false;
+  bool const isBaked = session && session->lightMix.bake(*session, lights, color, intensity);
+  char const* const answer = isBaked ? "The lights themselves have it now: the next render shows it"
+                                     : "Nothing was baked: the document has no lights of this pass that could take it";
+  updateStatus(Kestal::String::fromAscii(answer), StatusBarUpdateType::Normal);
+  return isBaked;
 }
 
 void WxFrameBuffer::modifyLightSelectionClicked(ArrayView<OpaqueHandle const> lights, SelectionAction action) {
