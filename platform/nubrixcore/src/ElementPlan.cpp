@@ -52,12 +52,6 @@ Rgb getVelocity(ElementSurface const& s, bool isOnScreen, float multiplier, floa
 }
 
 ElementPlan::ElementPlan(FrozenScene const& scene, ArrayView<RenderElementData const> elements) {
-  for (SceneInstance const& instance : scene.instances) {
-    ShutterMotion const* const known = instance.handle ? findMotion(instance) : nullptr;  // null: it has gone
-    if (!known) continue;
-    for (int i = 0; i < 2; ++i) mViews[i] = known->inView[i] * known->inWorld[i].inverse();
-    if (getLength(mViews[0].transformDir({1, 2, 3})) > 0) break;  // else the object is flat
-  }
   for (RenderElementData const& data : elements) {
     Element e;
     auto code = data.elementType.get();
@@ -97,6 +91,7 @@ ElementPlan::ElementPlan(FrozenScene const& scene, ArrayView<RenderElementData c
       case RenderElementType::Velocity: {
         auto parameters = data.velocity.get();
         e.flag = parameters.mode.get() == RenderElementParams::VelocityMode::Camera;
+        if (e.flag) findViews(scene);
         e.high = parameters.multiplier.get();
         e.low = parameters.offset.get();
         break;
@@ -130,6 +125,15 @@ ElementPlan::ElementPlan(FrozenScene const& scene, ArrayView<RenderElementData c
         break;
     }
     mElements.push_back(std::move(e));
+  }
+}
+
+void ElementPlan::findViews(FrozenScene const& scene) {
+  for (SceneInstance const& instance : scene.instances) {
+    ShutterMotion const* const known = instance.handle ? findMotion(instance) : nullptr;  // null: it has gone
+    if (!known) continue;
+    for (int i = 0; i < 2; ++i) mViews[i] = known->inView[i] * known->inWorld[i].inverse();
+    if (getLength(mViews[0].transformDir({1, 2, 3})) > 0) break;  // else the object is flat
   }
 }
 

@@ -62,6 +62,7 @@ class ElementPlan {
     Stack<OpaqueHandle> nodes, environments;
     bool includesRest;
   };
+  void findViews(FrozenScene const&);
   Rgb getSurfaceValue(Element const&, ElementSurface const&) const;
   uint64_t getId(ElementSurface const&, RenderElementParams::IdType) const;
 
