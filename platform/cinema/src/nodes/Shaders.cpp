@@ -299,7 +299,7 @@ constexpr Parameter falloffParameters[] = {V(1001, 0, 1, 0, "Direction"),
                                            I(1002, 2002, "Space", "2000=Object|World|Camera"), B(1003, false),
                                            P(1004, Parameter::Gradient, "Gradient")};
 constexpr Parameter fresnelParameters[] = {B(1001, true),         I(1002, 2005),  B(1010, false, "Physical"),
-                                           R(1011, 1.333, "IOR"), B(1012, false), I(1013, 1118, "Preset")};
+                                           R(1011, 1.333, "IOR"), B(1012, false), I(1013, 1118)};
 constexpr Parameter normalDirectionParameters[] = {C(1001, 1, "Front"), C(1002, 0, "Back")};
 constexpr Parameter fusionParameters[] = {I(1001, 0, "Mode", "0=Normal|2019=Multiply"),
                                           R(1002, 1, "Blend"),

@@ -12,7 +12,7 @@ using namespace Table;
 constexpr char const* mixModes = "Normal|Add|Subtract|Multiply";
 
 constexpr Parameter materialParameters[] = {
-    I(500, 0, "Texture Preview Size"),
+    I(500, 0),
     // Colour
     B(2000, true, "Colour").Section(),
     C(2100, 0.7, "Colour"),
@@ -20,7 +20,7 @@ constexpr Parameter materialParameters[] = {
     Shader(8000, "Texture"),
     I(2103, 0, "Mix Mode", mixModes),
     R(2102, 1, "Mix Strength"),
-    I(2110, 0, "Model"),
+    I(2110, 0),
     R(1136, 0),
     R(1138, 1),
     R(1135, 0.5),
@@ -48,7 +48,7 @@ constexpr Parameter materialParameters[] = {
     I(2403, 0, "Mix Mode", mixModes),
     R(2402, 1, "Mix Strength"),
     R(1005, 1, "Refraction"),
-    I(2409, 0, "Refraction Preset"),
+    I(2409, 0),
     R(2404, 1, "Glossiness"),
     C(2405, 1, "Absorption Colour"),
     Length(2406, 1, "Absorption Distance"),
@@ -110,7 +110,7 @@ constexpr Parameter materialParameters[] = {
     R(1025, 1, "Strength"),
     Shader(8009, "Texture"),
     Length(1026, 5, "Height"),
-    I(3210, 1, "Type"),
+    I(3210, 1),
     B(3202, false, "Sub-Polygon Displacement"),
     I(3203, 4, "Subdivision Level"),
     B(3208, false),
