@@ -2,6 +2,8 @@
 #include <unordered_set>
 
 #include "RenderTest.h"
+#include "cinema/NodeRegistry.h"
+#include "cinema/TagData.h"
 #include "renderer/AnimationPool.h"
 #include "renderer/RayObjectHasher.h"
 #include "renderer/RenderParameters.h"
@@ -65,4 +67,42 @@ TEST_F(RenderTest, InteractiveRendersKeepTheCopyWhenAsked) {
       }
     }
   });
+}
+
+// They count on it: each step builds on the one before.
+TEST_F(RenderTest, SimulationsAreLedFrameByFrameToWhereTheShutterOpens) {
+  constexpr Int32 SIMULATION = 2099000001, RANGE = 5016, MANUAL = 0, FIRST = 5017, LAST = 5018;
+  constexpr int FPS = 30, FRAME = 6;
+  static std::map<BaseDocument*, std::vector<double>> frames;
+  class Simulation : public TagData {
+    EXECUTIONRESULT Execute(BaseTag*, BaseDocument* document, BaseObject*, BaseThread*, Int32,
+                            EXECUTIONFLAGS) override {
+      frames[document].push_back(document->GetTime().Get() * FPS);
+      return EXECUTIONRESULT::Ok;
+    }
+  };
+  RegisterNodeType(
+      {.type = SIMULATION, .base = NodeType::Tag, .name = "Steps", .alloc = [] { return new Simulation; }});
+  open(R"({ "type": 5103, "id": "cam" }, { "type": 5159, "tags": [{ "type": 2099000001 }] })");
+  BaseContainer& range = *document->GetActiveRenderData()->GetDataInstance();
+  range.SetInt32(RANGE, MANUAL);
+  for (Int32 const id : {FIRST, LAST}) range.SetTime(id, BaseTime(FRAME, FPS));
+  getVideoPost()->GetDataInstance()->SetBool(RenderParameters::ObjectBlur, true);
+  for (int const present : {0, 9}) {
+    SCOPED_TRACE(present);
+    document->SetTime(BaseTime(present, FPS));
+    frames.clear();
+    prepare([](RenderSession&) {});
+    frames.erase(document);
+    ASSERT_EQ(frames.size(), 1) << "the copy that shows movements";
+    std::vector<double> const& steps = frames.begin()->second;
+    double last = present < FRAME ? present : std::round(steps[0]);  // it cannot go back but to a whole frame
+    EXPECT_LT(last, FRAME);
+    for (double const frame : steps) {
+      EXPECT_LE(frame - last, 1.001) << last;
+      last = frame;
+    }
+    EXPECT_NEAR(steps[0], std::round(steps[0]), 0.001);
+    EXPECT_GT(last, FRAME);
+  }
 }
