@@ -169,6 +169,9 @@ TEST_F(Panels, ShowTheHostsOwnParametersWithUnitsAndNames) {
     panel->SetObjects(nodes);
     host->Pump();
   };
+  auto const photograph = [](char const* name) {
+    PictureWindows(String(SOURCE_DIR "/build/windows/host parameters/") + name);
+  };
   auto const read = [&](Int32 id) {
     EXPECT_TRUE(panel->Reveal(id)) << id;
     return panel->GetText(id).ToUtf8();
@@ -186,8 +189,11 @@ TEST_F(Panels, ShowTheHostsOwnParametersWithUnitsAndNames) {
   EXPECT_EQ(length(), 50);
   EXPECT_EQ(read(FocalLength), "50 mm");
 
+  photograph("camera");
+
   show(add(Olight));
   EXPECT_EQ(read(OuterAngle), "30 °");
+  photograph("light");
   show(camera->MakeTag(NodeType::PhongTag));
   EXPECT_EQ(read(PhongAngle), "40.10705 °");
 
@@ -197,6 +203,7 @@ TEST_F(Panels, ShowTheHostsOwnParametersWithUnitsAndNames) {
   EXPECT_EQ(read(PassesFormat), "OpenEXR");
   EXPECT_EQ(read(Renderer), "None");
   EXPECT_FALSE(panel->Enter(PassesFormat, FormerExr)) << "the same as another one";
+  photograph("settings");
 }
 
 TEST_F(Panels, HideWhatTheNodeHides) {
