@@ -113,6 +113,14 @@ class RandomHands : public NodeEditorWindow {
     user().Mouse(CANVAS, spot.x, spot.y, 2);
   }
 
+  void pressKey() {
+    constexpr std::pair<Int32, QUALIFIER> KEYS[] = {
+        {'C', QUALIFIER::Ctrl}, {'V', QUALIFIER::Ctrl}, {'V', QUALIFIER::Ctrl}, {'S', {}}, {'H', {}},
+        {Key::Delete, {}}};
+    auto const [key, qualifier] = KEYS[pick(int(std::size(KEYS)))];
+    script.Key(key, qualifier);
+  }
+
   void doSomething() {
     if (is(8)) return useMenu();
     // All but the last, which saves a file
@@ -130,6 +138,8 @@ class RandomHands : public NodeEditorWindow {
       case 4:
         for (int i = pick(6); i >= 0; --i) document->Redo();
         return;
+      case 5:
+        return pressKey();
       case 9:
       case 10:
       case 11:
