@@ -148,6 +148,7 @@ class CameraMenu : public QToolButton {
       Fill();
       mMenu.popup(mapToGlobal(rect().bottomLeft()));
       setDown(false);
+      setAttribute(Qt::WA_UnderMouse, false);  // nobody tells that the mouse leaves while the menu is open
     });
   }
 
