@@ -1,10 +1,9 @@
 #pragma once
 
-#include <unordered_map>
-
 #include "cinema/GeUserArea.h"
 #include "dialogs/ShaderSelectDialog.h"
 #include "materials/nodesystem/NodeClipboard.h"
+#include "materials/nodesystem/NodeCommands.h"
 
 namespace Kestal::Nubrix::NodeSystem {
 
@@ -35,9 +34,9 @@ class NodeSystemUi final : public GeUserArea {
   NodeSystemUiNode* processCreateMenuCommand(Int32 id, UndoHandleRef, Flags<ShaderSelectDialog::Entity>,
                                              Function<bool(BaseList2D*)> const& filter);
   void nodePopupMenu(NodeSystemUiNode&);
-  bool processNodeMenuCommand(Int32 id);        // on the selected nodes; false: another command
-  void updateMenuState(NodeSystemUiNode*);      // of commands, for the node that was clicked; null: none
-  Int32 getMenuItemState(Int32 command) const;  // as GetState of commands
+  bool processNodeMenuCommand(Int32 id);  // false: another command
+  void updateMenuState(NodeSystemUiNode* clicked) { mCommands.updateStates(clicked, mPointer); }
+  Int32 getMenuItemState(Int32 command) const { return mCommands.getState(command); }
 
   // --- NodeSystemUiDrags.cpp: they last until the button is released
   void startDraggingMove(Int32 channel);                           // of the view
@@ -96,10 +95,6 @@ class NodeSystemUi final : public GeUserArea {
   bool regionSelectionDrag(Int32 channel, Pixel start);  // false: cancelled
   void addDeltaToPosition(Pixel&, double dx, double dy) const;
 
-  // --- NodeSystemUiMenus.cpp
-  NodeGraph::Nodes getHiddenNodesAtPort(NodeSystemUiNode const&) const;
-  void deleteAttachedNodes(NodeGraph::Nodes const&, UndoHandle&);
-
   MaterialNodeSystemDialog& mDialog;
   NodeGraph& mGraph;
   EditorNodeLink mHovered;
@@ -109,8 +104,7 @@ class NodeSystemUi final : public GeUserArea {
   Optional<ConnectionHit> mHighlighted;
   Optional<DraggedConnection> mDragged;
   bool mIsDragging = false;
-  std::unordered_map<Int32, Int32> mCommandStates;
-
+  NodeCommands mCommands{mGraph};
   NodeClipboard mClipboard;
 
   static NodeSystemUi* mLastMouseMoveUi;  // the one that the pointer is over
