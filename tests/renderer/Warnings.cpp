@@ -10,13 +10,14 @@ class Warnings : public RenderTest {
                          std::string const& settings = "", std::string const& hooks = "") {
     BaseDocument::Free(document);
     String error;
-    document = ParseDocument((R"({ "cinema": 1, "camera": "cam", "materials": [)" + materials + R"(], "hooks": [)" +
-                              hooks + R"(], "objects": [{ "type": 5103, "id": "cam", "pos": [0, 0, -300] },
+    document =
+        ParseDocument((R"({ "cinema": 1, "camera": "cam", "materials": [)" + materials + R"(], "hooks": [)" + hooks +
+                       R"(], "objects": [{ "type": 5103, "id": "cam", "pos": [0, 0, -300] },
                                   { "type": 5160, "id": "ball" })" +
-                              objects + R"(], "render": [{ "params": { "5300": 1030480, "5200": true })" + settings +
-                              R"(, "videoPosts": [{ "type": 1030480, "params": { "2501": 1 } }] }] })")
-                                 .c_str(),
-                             &error);
+                       objects + R"(], "render": [{ "params": { "5300": 1030480, "5200": true })" + settings +
+                       R"(, "videoPosts": [{ "type": 1030480, "params": { "2501": 1)" + renderer + R"( } }] }] })")
+                          .c_str(),
+                      &error);
     if (!document) throw std::runtime_error(error.ToUtf8());
     return renderFrame(0);
   }
@@ -32,6 +33,7 @@ class Warnings : public RenderTest {
         if (line.starts_with(beginning)) said += line + "\n";
     return said;
   }
+  std::string renderer;  // more of its parameters
   std::vector<char const*> heard{"The picture is black", "Translucency needs", "The render passes are not saved"};
 };
 
@@ -86,6 +88,22 @@ TEST_F(Warnings, WrongExposure) {
   EXPECT_NE(renderWall("[1, 1, 1]").find("white"), std::string::npos);
   EXPECT_EQ(renderWall("[0.5, 0.5, 0.5]"), "");
   EXPECT_NE(renderWall("[0.001, 0.001, 0.001]").find("black"), std::string::npos);
+}
+
+// Most of a picture in white may be meant so, unless daylight makes them.
+TEST_F(Warnings, WhiteDaylight) {
+  heard = {"Much of the picture is white", "Nearly all of the picture is"};
+  auto const render = [&](char const* light, char const* exposure = "0.0") {
+    renderer = std::string(R"(, "2603": )") + exposure;
+    return renderBall(std::string(R"(, { "type": 5159, "pos": [980, 0, -200], "params": { "1100": [2000, 2000, 10] },
+                                         "tags": [{ "type": 5616, "material": "glow" }] })") +
+                          light,
+                      R"({ "id": "glow", "type": 1035372, "params": { "14110": 1000.0 } })");
+  };
+  constexpr char BLACK_SKY[] = R"(, { "type": 1053478, "params": { "21010": 0.0 } })";
+  EXPECT_EQ(render(""), "");
+  EXPECT_TRUE(render(BLACK_SKY).starts_with("Much of the picture is white: daylight needs a lower \"Exposure\""));
+  EXPECT_EQ(render(BLACK_SKY, "-4.5"), "");
 }
 
 // The host's program renders a film as single frames.

@@ -14,7 +14,10 @@ namespace Kestal::Nubrix {
 
 String RenderCourse::describe(RenderSession const& session, bool isOver) {
   IStats const& stats = session.core->getStats();
-  int64_t const milliseconds = stats.getValue(StatId::RenderTimeMs), seconds = milliseconds / 1000;
+  // The core adds up the time of all machines that render together.
+  int64_t const milliseconds =
+      session.isTeamRendering() ? session.getFrameTotalTime() : stats.getValue(StatId::RenderTimeMs);
+  int64_t const seconds = milliseconds / 1000;
   uint64_t const passes = stats.getPassCount();
   if (milliseconds <= 0 && passes == 0) return {};
   String const time =
