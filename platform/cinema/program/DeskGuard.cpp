@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <cstdio>
 #include <cstdlib>
 
 #include "cinema/program/ExitCode.h"
@@ -17,7 +18,7 @@ void SaveAndEnd() {
   OnScreenLost(nullptr);
   Bool const hasSaved = Rescue::SaveAll();
   SaveWorldPreferences();
-  std::fflush(nullptr);
+  for (std::FILE* const stream : {stdout, stderr}) std::fflush(stream);  // others may be held by who waits for a client
   std::_Exit(Fail(Unfinished,
                   hasSaved ? "ended from outside; the next start offers what was not saved" : "ended from outside"));
 }
