@@ -133,14 +133,17 @@ SampleInterpolation VolumeGridObject::getSample(float index) const {
   return SampleInterpolation::calculate(index, count, mode >= 0 && mode <= 3 ? mode : LOOP).shifted(first);
 }
 
+float VolumeGridObject::getSampleIndex(BaseDocument& document) const {
+  BaseContainer const& parameters = *getObject()->GetDataInstance();
+  return SampleInterpolation::calculateSubSampleIndex(float(document.GetTime().GetFrame(document.GetFps())),
+                                                      1 / float(parameters.GetFloat(AnimationSpeed)),
+                                                      float(parameters.GetFloat(AnimationOffset)));
+}
+
 SampleInterpolation VolumeGridObject::getSampleInterpolation(BaseDocument* document) const {
   FileSequence const& files = mSequence.getFiles().getSequence();
   if (!document || !getObject()) return {};
-  if (!plays()) return SampleInterpolation(files.empty() ? 0 : files[0].frame);
-  BaseContainer const& parameters = *getObject()->GetDataInstance();
-  return getSample(SampleInterpolation::calculateSubSampleIndex(float(document->GetTime().GetFrame(document->GetFps())),
-                                                                1 / float(parameters.GetFloat(AnimationSpeed)),
-                                                                float(parameters.GetFloat(AnimationOffset))));
+  return plays() ? getSample(getSampleIndex(*document)) : SampleInterpolation(files.empty() ? 0 : files[0].frame);
 }
 
 SampleInterpolationWithPaths VolumeGridObject::getSampleInterpolationWithPaths(BaseDocument* document) const {

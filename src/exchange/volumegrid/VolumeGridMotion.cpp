@@ -19,12 +19,21 @@ using namespace VolumeGridParameter;
 VolumeGridObject::Shutter VolumeGridObject::getShutter(BaseDocument* document) const {
   BaseContainer const& parameters = *getObject()->GetDataInstance();
   BaseVideoPost* const renderer = document ? RenderVP::find(document) : nullptr;
-  if (!renderer || parameters.GetInt32(MotionBlur) == Disabled) return {};
+  Int32 const mode = parameters.GetInt32(MotionBlur);
+  if (!renderer || mode == Disabled || (mode == VelocityBased && isHeld(*document))) return {};
   MotionBlurProperties const blur = CameraHandler::findMotionBlur(*document);
   if (!blur.geometryBlur || !(blur.shutter > 0)) return {};
   double const half = document->GetFps() / blur.shutter / 2;
   return {float(-blur.frameOffset - half), float(-blur.frameOffset + half),
           renderer->GetDataInstance()->GetBool(RenderParameters::InteractiveMotionBlur)};
+}
+
+bool VolumeGridObject::isHeld(BaseDocument& document) const {
+  constexpr Int32 HOLD = 0;
+  if (!plays() || getObject()->GetDataInstance()->GetInt32(AnimationMode) != HOLD) return false;
+  FileSequence const& files = mSequence.getFiles().getSequence();
+  float const index = getSampleIndex(document);
+  return index < 0 || index > float(files[files.size() - 1].frame - files[0].frame);
 }
 
 // One after the other, from the last one before the shutter opens to the first one after it has closed. Files that are

@@ -104,7 +104,9 @@ class VolumeGridObject : public NubrixNodePlugin<VolumeGridObject, ObjectData, O
   Io::Path getDocumentPath() const;
   bool hasAnimation() const { return mSequence.getFiles().getSequence().size() > 1; }
   bool plays() const;
-  SampleInterpolation getSample(float index) const;  // counted from the sequence's first one, which may go on and on
+  // Samples are counted from the sequence's first one, and may go on and on.
+  float getSampleIndex(BaseDocument&) const;
+  SampleInterpolation getSample(float index) const;
   SampleInterpolation getSampleInterpolation(BaseDocument*) const;
   SampleInterpolationWithPaths getSampleInterpolationWithPaths(BaseDocument*) const;
 
@@ -132,6 +134,7 @@ class VolumeGridObject : public NubrixNodePlugin<VolumeGridObject, ObjectData, O
     FileSequence::Entry file;
   };
   Shutter getShutter(BaseDocument*) const;
+  bool isHeld(BaseDocument&) const;  // before its first file or after the last one
   std::vector<PassingFile> findPassingFiles(BaseDocument*, Shutter const&) const;
   void addMotion(VolumeGridMediumParams&, BaseDocument*, Shutter const&) const;
   BoundingBox<Pos> getReach(BaseDocument*, OpenVdbGridSet const&, VolumeGridMediumParams const&, Shutter const&);

@@ -127,7 +127,8 @@ class SmokeInMotion : public InteractiveTest {
     for (int i = 0; i < MOMENTS; ++i) {
       double const time = (i + 0.5) / MOMENTS - 0.5, shown = frame - offset + (mode == Simple ? time : 0);
       double const file = std::clamp(shown * speed, 0.0, FILES - 1.0), share = file - std::floor(file);
-      double const shift = mode == VelocityBased ? VELOCITY * speed * time : 0;
+      bool const isHeld = file != shown * speed;
+      double const shift = mode == VelocityBased && !isHeld ? VELOCITY * speed * time : 0;
       moments.push_back({{int(file), 1 - share, shift}});
       if (share > 0) moments.back().push_back({int(file) + 1, share, shift});
       if (mode == Disabled) break;
@@ -152,6 +153,7 @@ TEST_F(SmokeInMotion, LooksLikeItsValues) {
     expectPicture(2, 0, 1, mode);
     expectPicture(1, 0, 0.5, mode);
     expectPicture(1, 0.5, 3, mode);
+    expectPicture(6, 0, 1, mode);
   }
 }
 
