@@ -72,6 +72,11 @@ TEST_F(LookingAround, ANewCameraLooksAsTheViewDoesAndViewsLookThroughIt) {
   EXPECT_EQ(camera->GetMg(), before);
   ASSERT_NO_FATAL_FAILURE(ChooseCamera("Default View"));
   EXPECT_FALSE(view->GetSceneCamera(GetActiveDocument()));
+
+  // It is selected, and stands where the view looks from: nobody wants to turn about that.
+  Drag(50, 0, Turn);
+  EXPECT_GT((camera->GetMg().offset - before.offset).GetLength(), 50);
+  EXPECT_NEAR(camera->GetMg().offset.GetLength(), before.offset.GetLength(), 1e-6);
 }
 
 TEST_F(LookingAround, DragsTurnAboutWhatIsSelectedAndStayAboveTheFloor) {

@@ -30,7 +30,7 @@ CameraDrag::CameraDrag(BaseDraw& view, BaseDocument& document, BaseObject* scene
     : mDrag(document, sceneCamera ? *sceneCamera : *view.GetEditorCamera(), EXECUTIONFLAGS::Move, sceneCamera),
       mPixelsPerUnit(view.GetProjection().pixelsPerUnit),
       mFloor(-std::numeric_limits<Float>::infinity()) {
-  FindCentre(document, sceneCamera);
+  FindCentre(document);
   FindFloor(document.GetFirstObject(), view.GetProjection().camera.offset.y);
 }
 
@@ -48,14 +48,14 @@ void CameraDrag::Move(CameraMove kind, Float dx, Float dy) {
   EventAdd();
 }
 
-void CameraDrag::FindCentre(BaseDocument const& document, BaseObject const* sceneCamera) {
+void CameraDrag::FindCentre(BaseDocument const& document) {
   AtomArray selected;
   document.GetActiveObjects(selected);
   Vector sum;
   Int32 count = 0;
   for (Int32 i = 0; i < selected.GetCount(); ++i) {
     auto const* const object = static_cast<BaseObject*>(selected.At(i));
-    if (object == sceneCamera) continue;
+    if (object->GetType() == Ocamera) continue;  // it may stand where the view looks from
     sum += object->GetMg() * object->GetBoxCentre();
     ++count;
   }

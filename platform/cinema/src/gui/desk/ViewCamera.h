@@ -21,7 +21,7 @@ class CameraDrag {
 
  private:
   CameraDrag(BaseDraw& view, BaseDocument& document, BaseObject* sceneCamera);
-  void FindCentre(BaseDocument const& document, BaseObject const* sceneCamera);
+  void FindCentre(BaseDocument const& document);
   void FindFloor(BaseObject const* first, Float height);
   Float GetDistance(Matrix const& place) const;
   void Turn(Matrix& place, Float dx, Float dy) const;
