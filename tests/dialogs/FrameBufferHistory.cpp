@@ -1,11 +1,14 @@
 // Pictures that the frame buffer keeps, each with its colours and its light mix.
 #include <QListWidget>
 #include <QPushButton>
+#include <filesystem>
+#include <fstream>
 
 #include "FrameBufferTest.h"
 #include "cinema/WorldContainer.h"
 #include "gui/GlobalPreferences.h"
 #include "gui/multipass/passes/LightSelectParameters.h"
+#include "nubrixui/Ui.h"
 #include "plugin/PluginIds.h"
 
 namespace {
@@ -36,7 +39,7 @@ class FrameBufferHistory : public FrameBufferWindow {
     return sum / (WIDTH * HEIGHT);
   }
   void press(char const* button) {
-    ASSERT_TRUE(find<QPushButton>(button)->isEnabled()) << button;
+    ASSERT_TRUE(host->PumpUntil([&] { return find<QPushButton>(button)->isEnabled(); }, LONGEST_WAIT_MS)) << button;
     find<QPushButton>(button)->click();
   }
 };
@@ -86,6 +89,22 @@ TEST_F(FrameBufferHistory, TwoLooksCanBeComparedAndTheDocumentTakesOne) {
     EXPECT_EQ(getLook(), kept);
   }
   EXPECT_EQ(list->count(), 3);
+
+  // A damaged file costs nothing.
+  std::filesystem::path const history =
+      std::filesystem::path(Ui::getApplicationContext()->getDataDirectory().nativeStr().toUtf8()) / "history";
+  std::filesystem::path damaged;
+  for (auto const& file : std::filesystem::directory_iterator(history))
+    if (file.path().extension() == ".nbxr") damaged = std::max(damaged, file.path());
+  std::filesystem::remove(damaged);  // it shares its samples with another one
+  std::ofstream(damaged) << "no picture";
+  list->setCurrentRow(0);
+  press("Show");
+  ASSERT_TRUE(
+      host->PumpUntil([&] { return getWindow().getStatusText().toUtf8().find("cannot be read") != std::string::npos; },
+                      LONGEST_WAIT_MS));
+  EXPECT_NEAR(measureLight(), looks[1].light, 1e-6);
+  list->setCurrentRow(1);
 
   // An interactive render that waits for edits makes room.
   RenderVP::find(document)->SetParameter(DescID(RenderParameters::InteractivePassLimit), GeData(Int32(2)));

@@ -112,6 +112,18 @@ void HistoryPanel::run(std::function<void()> work) {
   } catch (std::system_error const&) { runInTurn(); }  // the system allows no more threads
 }
 
+void HistoryPanel::runWithPicture(std::function<void()> work) {
+  auto const end = std::make_shared<std::promise<void>>();
+  mShown.access()->stored = end->get_future().share();
+  run([end, work = std::move(work)] {
+    struct AtEnd {
+      std::promise<void>& end;
+      ~AtEnd() { end.set_value(); }
+    } const atEnd{*end};
+    work();
+  });
+}
+
 // ---- pictures that come and go
 
 // Names are whole seconds, and small pictures take less.
@@ -126,16 +138,11 @@ void HistoryPanel::add() {
   int64_t const allowed = int64_t(mCore.getSettings().get(Setting::DiskMemoryLimit).toInt()) << 20;
   std::string const stem = makeStem();
   PictureLook const look = PictureLook::read(mCore);
-  auto const end = std::make_shared<std::promise<void>>();
   {
     auto const shown = mShown.access();
-    *shown = {stem, look, end->get_future().share()};
+    *shown = {stem, look, {}};
   }
-  run([this, allowed, stem, end] {
-    struct AtEnd {
-      std::promise<void>& end;
-      ~AtEnd() { end.set_value(); }
-    } const atEnd{*end};
+  runWithPicture([this, allowed, stem] {
     fs::create_directories(mFolder);
     IFrameBuffer const& frame = mCore.getFrameBuffer();
     if (frame.dump({{0, 0}, frame.getSize()}, Io::Path(String::fromUtf8(stem + PICTURE)))) dropOldest(mFolder, allowed);
@@ -161,10 +168,11 @@ void HistoryPanel::keepLook(std::string const& stem, PictureLook const& look) {
   });
 }
 
-// The samples are those of the former file, which takes no more room for it.
-void HistoryPanel::keepNewLook() {
+// Also a picture that was not finished, or a new look of one that is kept: that shares its samples.
+void HistoryPanel::keepShown() {
   PictureLook const look = PictureLook::read(mCore);
   std::string const former = mShown.access()->stem;
+  if (former.empty() && mCore.getFrameBuffer().hasImage()) return add();
   if (former.empty() || look == mShown.access()->look) return;
   std::string const stem = makeStem();
   run([former = former + PICTURE, next = stem + PICTURE] {
@@ -183,13 +191,25 @@ std::shared_future<void> HistoryPanel::pictureEnds() {
 // ---- what the user does
 
 void HistoryPanel::show(std::string const& stem) {
-  keepNewLook();
-  pictureEnds();
-  run([this, stem] {
-    Io::Path const file(String::fromUtf8(stem + PICTURE));
-    bool const isLoaded = mCore.getFrameBuffer().sizeToImage(file) && mCore.getFrameBuffer().loadImage(file);
+  keepShown();
+  auto const load = [this](std::string const& wanted) {
+    Io::Path const file(String::fromUtf8(wanted + PICTURE));
+    return mCore.getFrameBuffer().sizeToImage(file) && mCore.getFrameBuffer().loadImage(file);
+  };
+  mIsLoading = true;
+  updateButtons();
+  std::string const former = mShown.access()->stem;
+  runWithPicture([this, stem, load, former] {
+    bool const isLoaded = load(stem);
+    if (!isLoaded) load(former);
     QMetaObject::invokeMethod(this, [this, stem, isLoaded] {
-      if (!isLoaded) return mWindow.setStatusText("This picture cannot be read: " + String::fromUtf8(stem + PICTURE));
+      mIsLoading = false;
+      updateButtons();
+      if (!isLoaded) {
+        mCore.refreshDisplay();
+        return mWindow.setStatusText("This picture cannot be read: " + String::fromUtf8(stem + PICTURE));
+      }
+      if (mCore.getStats().getProgress()) return;  // a render has replaced it already
       if (Optional<PictureLook> const look = PictureLook::load(stem + LOOK)) VfbUser(mWindow).useLook(*look, false);
       {
         PictureLook const look = PictureLook::read(mCore);
@@ -230,7 +250,7 @@ void HistoryPanel::list() {
 
 void HistoryPanel::updateButtons() {
   std::string const chosen = getChosen();
-  mShow->setEnabled(!chosen.empty() && !mIsBusy);
+  mShow->setEnabled(!chosen.empty() && !mIsBusy && !mIsLoading);
   mUse->setEnabled(!chosen.empty() && fs::exists(chosen + LOOK));  // older pictures have none
   mResume->setEnabled(!chosen.empty());
 }

@@ -32,14 +32,15 @@ class HistoryPanel : public QWidget {
  private:
   std::string makeStem();
   void keepLook(std::string const& stem, PictureLook const&);  // with a small image, for a file of that name
-  void keepNewLook();
+  void keepShown();
   void show(std::string const& stem);
   void use(std::string const& stem);
   void resume(std::string const& stem);
   void list();
   void updateButtons();
-  void run(std::function<void()> work);  // on a thread of its own, after the former one
-  std::string getChosen() const;         // its files without their endings; empty: none
+  void run(std::function<void()> work);             // on a thread of its own, after the former one
+  void runWithPicture(std::function<void()> work);  // the same, and no render may change the picture meanwhile
+  std::string getChosen() const;                    // its files without their endings; empty: none
 
   WxVfb& mWindow;
   IRenderingCore& mCore;
@@ -48,7 +49,7 @@ class HistoryPanel : public QWidget {
   QListWidget* mList;
   QWidget* mHint;
   QPushButton *mShow, *mUse, *mResume;
-  bool mIsBusy = false;
+  bool mIsBusy = false, mIsLoading = false;
   QDateTime mNewest;
   struct Shown {
     std::string stem;  // of the picture that the core has; empty: it is not kept
