@@ -85,7 +85,7 @@ BoundingBox<Pos> VolumeGridObject::getReach(BaseDocument* document, OpenVdbGridS
   using Mode = VolumeGridMediumParams::MotionBlurMode;
   auto const& data = medium.data;
   BoundingBox<Pos> box = grids.getBox(data, data.sampleInterpolation.get().value.get());
-  if (!shutter.isOpen() || !box.isFinite()) return box;
+  if (!shutter.isOpen()) return box;
   for (PassingFile const& passing : findPassingFiles(document, shutter)) {
     BoundingBox<Pos> const other = grids.getBox(data, SampleInterpolation(passing.file.frame));
     if (!other.isFinite()) continue;
@@ -95,7 +95,8 @@ BoundingBox<Pos> VolumeGridObject::getReach(BaseDocument* document, OpenVdbGridS
 
   // An even medium fills the box, whatever is in it.
   bool const isEven = data.absorption.get().enabled && data.absorption.get().grid.kind == 0;
-  if (data.motionBlurMode.get() != Mode::VelocityBased || data.velocityGrid.get().empty() || isEven) return box;
+  if (data.motionBlurMode.get() != Mode::VelocityBased || data.velocityGrid.get().empty()) return box;
+  if (isEven || !box.isFinite()) return box;
   auto const exchange = [&](Pos const& p) { return data.flipYz.get() ? Pos(p.x, p.z, p.y) : p; };
   float const way = data.velocityScale.get() / data.inverseSpeed.get();
   SampleInterpolationWithPaths const files = data.sampleInterpolation.get();

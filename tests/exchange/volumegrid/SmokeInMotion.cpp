@@ -169,6 +169,16 @@ TEST_F(SmokeInMotion, StaysWhenTheNextFileIsMissingOrDamaged) {
   }
 }
 
+TEST_F(SmokeInMotion, ShowsWhileTheShutterIsOpenWhatOnlyTheNextFileHas) {
+  Testing::writeVolume(getFile(2), float(VOXEL), 0, [](auto const&) { return Testing::VolumeVoxel{}; });
+  DescriptionCommand reload{DescID(Reload)};
+  volume->Message(NodeMessage::Command, &reload);
+  set(MotionBlur, GeData(Int32(Simple)));
+  scrub(2);
+  Blocks const shown = getBlocks(renderAnew()[0]);
+  EXPECT_LT(*std::ranges::min_element(shown), 0.95 * shown[0]);
+}
+
 TEST_F(SmokeInMotion, IsBlurredInInteractiveRendersAsInOthers) {
   setForRender(RenderParameters::ObjectBlur, GeData(false));
   set(MotionBlur, GeData(Int32(VelocityBased)));
