@@ -70,19 +70,29 @@ bool NodeGraph::follow(UndoHandleRef undo) {
   BaseList2D& view = *getView();
   bool isChanged = moveSelectedToFront(view);
   NodesByAttached nodes;
-  Nodes shown;
+  Nodes shown, ofOtherCopies;
   for (BaseList2D *each = view.GetDown(), *next; each; each = next) {
     next = each->GetNext();
     NodeSystemUiNode* const node = NodeSystemUiNode::cast(each);
     if (node && !node->isBroken()) {
       shown.push_back(node);
       if (BaseList2D* const attached = node->getAttachedNode()) nodes.try_emplace(attached, node);
+    } else if (node && node->findShownCopy()) {
+      ofOtherCopies.push_back(node);
     } else if (undo) {
       undo->addUndo(UNDOTYPE::DELETEOBJ, each);
       each->Remove();
       BaseList2D::Free(each);
       isChanged = true;
     }
+  }
+
+  for (NodeSystemUiNode* const node : ofOtherCopies) {
+    BaseList2D* const attached = node->findShownCopy();
+    if (!attached || !nodes.try_emplace(attached, node).second) continue;
+    node->attachNode(attached);
+    shown.push_back(node);
+    isChanged = true;
   }
 
   Stack<BaseList2D*> missing;

@@ -105,6 +105,26 @@ BaseList2D* NodeSystemUiNode::getAttachedNode() const {
   return attached && !isInOtherCopy(*attached) ? attached : nullptr;
 }
 
+BaseList2D* NodeSystemUiNode::findShownCopy() const {
+  BaseList2D* inner = getData().GetLink(Attached, getNode().GetDocument());
+  Stack<int> path;  // from the shared texture down to the shader
+  for (BaseList2D* owner = inner ? getOwner(*inner) : nullptr; owner && owner->IsInstanceOf(NodeType::Shader);
+       owner = getOwner(*owner)) {
+    BaseList2D* shown = SharedShader::cast(owner) ? SharedShader::getRepresentingSubshader(*owner) : inner;
+    if (shown != inner) {
+      for (; shown && !path.empty(); path.pop_back()) {
+        Stack<BaseShader*> const held = getHeldShaders(*shown);
+        shown = path.back() < held.size() ? held[path.back()] : nullptr;
+      }
+      return shown;
+    }
+    Stack<BaseShader*> const held = getHeldShaders(*owner);
+    path.push_back(int(std::ranges::find(held, inner) - held.begin()));
+    inner = owner;
+  }
+  return nullptr;
+}
+
 bool NodeSystemUiNode::isBroken() const {
   constexpr Int32 LARGEST_KIND = 2;
   Int32 const kind = getData().GetInt32(Kind);

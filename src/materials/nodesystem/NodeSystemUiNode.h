@@ -64,6 +64,9 @@ class NodeSystemUiNode final : public NubrixNodePlugin<NodeSystemUiNode, NodeDat
   // --- NodeSystemUiNode.cpp: what it stands for
   void attachNode(BaseList2D*);  // a material or shader; of a shared one the copy that stands for all
   BaseList2D* getAttachedNode() const;
+  // For a node that stands for another copy of a shared texture than the one that stands for all, as when a document
+  // was loaded: the same shader in that copy. Null: it is no such node.
+  BaseList2D* findShownCopy() const;
   bool isBroken() const;
   // Follows the material or shader. What its ports link to and no node shows is added to `missing`. True: it changed.
   bool update(NodesByAttached const&, Stack<BaseList2D*>* missing);

@@ -1,5 +1,6 @@
 // Graphs come from files, whole or damaged, and go back into them.
 #include <fstream>
+#include <set>
 
 #include "cinema/BaseBitmap.h"
 #include "cinema/MultipassBitmap.h"
@@ -64,6 +65,29 @@ TEST_F(Saving, ViewsPlacesFoldsAndLooseShadersStay) {
     ASSERT_TRUE(again);
     show(again);
     EXPECT_EQ(getViews(save(*document)), before) << "also after the editor has shown it";
+    checkGraph();
+  }
+}
+
+TEST_F(Saving, SharedTexturesStayWhereTheyWere) {
+  constexpr Int32 DIFFUSE = 4301;
+  Node* const fusion = drop(*addShader(NodeType::FusionShader), 300, 10);
+  Node* const noise = drop(*addShader(NodeType::NoiseShader), 100, 10);
+  drag(getOutput(*noise), getInput(*fusion, fusion->getInputPortByIndex(0)->id));
+  for (int i = 0; i < 3; ++i)  // the last material comes first
+    drag(getOutput(*fusion), getInput(*drop(*addMaterial(MaterialType::General), 600, 10), DIFFUSE));
+  place(*fusion, -7, 3);
+  place(*noise, -9, 5);
+  for (Int32 const form : {BINARY, JSON}) {
+    SCOPED_TRACE(form);
+    Filename const file((folder / "scene").c_str());
+    ASSERT_TRUE(SaveDocument(document, file, 0, form));
+    show(LoadDocument(file, SCENEFILTER(0)));
+    std::multiset<std::pair<float, float>> places;
+    for (Node const* const node : getNodes())
+      if (node->isShown()) places.emplace(node->getOuterBoundingBox().min.x, node->getOuterBoundingBox().min.y);
+    EXPECT_TRUE(places.contains({-7, 3}) && places.contains({-9, 5}));
+    EXPECT_EQ(places.size(), 5u);
     checkGraph();
   }
 }
