@@ -44,11 +44,12 @@ TEST_F(NodeEditorCommands, TakeTheKeysOfEarlierVersionsUnlessTheUserChangedThem)
   struct {
     char const* version;
     Keys present, expected;
-  } const cases[] = {{"", {}, defaults},
-                     {"B2 2.53", former, defaults},
-                     {"3.0 daily Dec  5 2018", former, defaults},
-                     {"3.0 daily Dec 5 2018", former, {{DELETE, {}, Key::Delete}, {DELETE, {}, Key::Backspace}, FRAME_ALL}},
-                     {"B2 2.53", changed, {{DELETE, {}, Key::Delete}, {DELETE, {}, 'X'}, {HIDE, {}, Key::Backspace}, FRAME_ALL}}};
+  } const cases[] = {
+      {"", {}, defaults},
+      {"B2 2.53", former, defaults},
+      {"3.0 daily Dec  5 2018", former, defaults},
+      {"3.0 daily Dec 5 2018", former, {{DELETE, {}, Key::Delete}, {DELETE, {}, Key::Backspace}, FRAME_ALL}},
+      {"B2 2.53", changed, {{DELETE, {}, Key::Delete}, {DELETE, {}, 'X'}, {HIDE, {}, Key::Backspace}, FRAME_ALL}}};
   for (auto const& [version, present, expected] : cases) {
     SCOPED_TRACE(version);
     Restart({});
