@@ -1,4 +1,5 @@
 #include <QListWidget>
+#include <QPlainTextEdit>
 #include <QTreeWidget>
 #include <QWindow>
 #include <fstream>
@@ -13,6 +14,7 @@
 #include "cinema/BaseObject.h"
 #include "cinema/BaseTag.h"
 #include "cinema/CommandData.h"
+#include "cinema/Console.h"
 #include "cinema/HostScript.h"
 #include "cinema/MultipassBitmap.h"
 #include "cinema/NodeTypes.h"
@@ -122,6 +124,22 @@ TEST_F(OpenDocuments, OtherWindowsStandBeforeTheMainOneAndKeepTheirSize) {
     CallCommand(command);
     EXPECT_EQ(beside->size(), QSize(777, 555));
   }
+}
+
+TEST_F(OpenDocuments, TheMessagesOfTheConsoleAreFoundInTheWindowMenu) {
+  GePrint("an early message");
+  ASSERT_TRUE(DeskHand::ChooseMenu(*window, "Window/Console…"));
+  QWidget* const console = DeskHand::FindWindow("Console");
+  ASSERT_TRUE(console);
+  auto const countLines = [&](char const* line) {
+    return static_cast<QPlainTextEdit*>(console)->toPlainText().split('\n').count(line);
+  };
+  EXPECT_EQ(countLines("an early message"), 1);
+  GePrint("a late message");
+  EXPECT_TRUE(host->PumpUntil([&] { return countLines("a late message") == 1; }, 10000));
+  EXPECT_EQ(countLines("an early message"), 1);
+  ClearConsole();
+  EXPECT_TRUE(host->PumpUntil([&] { return countLines("a late message") == 0; }, 10000));
 }
 
 TEST_F(OpenDocuments, SavesWhereADocumentWasSavedLast) {

@@ -2,6 +2,7 @@
 
 #include <QFontDatabase>
 #include <QPlainTextEdit>
+#include <algorithm>
 
 #include "cinema/Console.h"
 #include "cinema/src/gui/Interface.h"
@@ -9,11 +10,14 @@
 
 namespace {
 
+constexpr int MostLines = 20000;
+
 class ConsoleWindow : public QPlainTextEdit {
  public:
   ConsoleWindow() : mTimer([this] { Follow(); }) {
     setObjectName("console");
     setReadOnly(true);
+    setMaximumBlockCount(MostLines);
     setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
     setPlaceholderText("There was no message yet");
   }
@@ -30,13 +34,17 @@ class ConsoleWindow : public QPlainTextEdit {
     QPlainTextEdit::hideEvent(event);
   }
 
-  // What the user has selected stays, and so does what they look at, unless that is the end.
+  // Only what is new is added: what the user has selected stays.
   void Follow() {
     std::vector<String> const lines = GetConsole();
-    if (lines == mLines) return;
-    bool const isLonger = lines.size() > mLines.size() && std::equal(mLines.begin(), mLines.end(), lines.begin());
-    if (!isLonger) clear();
-    for (std::size_t i = isLonger ? mLines.size() : 0; i < lines.size(); ++i) appendPlainText(ToQt(lines[i]));
+    std::size_t gone = 0;  // the console has forgotten the oldest
+    auto const goesOn = [&] {
+      std::size_t const kept = mLines.size() - gone;
+      return kept <= lines.size() && std::equal(mLines.end() - std::ptrdiff_t(kept), mLines.end(), lines.begin());
+    };
+    while (gone < mLines.size() && !goesOn()) ++gone;
+    if (gone == mLines.size()) clear();
+    for (std::size_t i = mLines.size() - gone; i < lines.size(); ++i) appendPlainText(ToQt(lines[i]));
     mLines = lines;
   }
 
