@@ -224,10 +224,11 @@ except ValueError: print("deleted")
 TEST_F(Program, TheDeskSavesCopiesWhenItIsEndedFromOutside) {
   std::string const untilItWatches =
       " & host=$!; until grep -qE 'SigCgt:.*[4-7c-f][0-9a-f]{3}$' /proc/$host/status; do sleep 0.05; done; ";
-  for (char const* signal : {"TERM", "HUP", "INT"}) {
-    EXPECT_EQ(
-        Run("--open cube.json --command 5160 --show 2>&1" + untilItWatches + "kill -" + signal + " $host; wait $host"),
-        6)
+  for (std::string const signal : {"TERM", "HUP", "INT"}) {
+    std::string const clients = signal == "TERM" ? "--net-clients 1 " : "";  // somebody always reads what they say
+    EXPECT_EQ(Run(clients + "--open cube.json --command 5160 --show 2>&1" + untilItWatches + "sleep 1; kill -" +
+                  signal + " $host; wait $host"),
+              6)
         << output;
     fs::path const copies = folder / "cache/nubrix/backups";
     EXPECT_EQ(Run("--open " + (copies / "cube.json").string() + " --dump-node object/Sphere"), 0) << output;
