@@ -108,19 +108,30 @@ std::string VdbFile::readText() {
 void VdbFile::checkTexts(int64_t count) {
   std::streamoff const place = mStream.tellg();
   for (; count > 0; --count) {
-    std::streamoff const end = readNumber<uint32_t>() + std::streamoff(mStream.tellg());
+    std::streamoff const length = readNumber<uint32_t>(), end = length + mStream.tellg();
     if (end > mBuffer.getSize()) failAsCut();
     mStream.seekg(end);
   }
   mStream.seekg(place);
 }
 
+// The library trusts the size of a value, but reads as much as its type needs: behind a wrong one it would take any
+// bytes for the length of the next text.
 void VdbFile::readMetadata(openvdb::MetaMap& metadata) {
-  std::streamoff const place = mStream.tellg();
-  auto const count = readNumber<uint32_t>();
-  checkTexts(int64_t(count) * 3);  // name, type, value
-  mStream.seekg(place);
-  metadata.readMeta(mStream);
+  metadata.clearMetadata();
+  for (auto count = readNumber<uint32_t>(); count > 0; --count) {
+    std::string const name = readText(), type = readText();
+    std::streamoff const place = mStream.tellg();
+    checkTexts(1);
+    std::streamoff const size = readNumber<uint32_t>(), end = size + mStream.tellg();
+    if (openvdb::Metadata::isRegisteredType(type)) {
+      openvdb::Metadata::Ptr const value = openvdb::Metadata::createMetadata(type);
+      mStream.seekg(place);
+      value->read(mStream);
+      metadata.insertMeta(name, *value);
+    }
+    mStream.seekg(end);
+  }
 }
 
 openvdb::GridBase::Ptr VdbFile::readDescriptor(Descriptor& descriptor) {
