@@ -165,10 +165,13 @@ void Bsdf::finish() {
   // The common case first: one lobe.
   mAlbedo = {};
   mOnlyMirrors = mIsOpaque = true;
+  mHasHighlights = false;
   float total = 0;
   for (int i = 0; i < mCount; ++i) {
     mAlbedo = mAlbedo + mLobes[i].share;
-    mOnlyMirrors &= mLobes[i].isMirror();
+    bool const isMirror = mLobes[i].isMirror();
+    mOnlyMirrors &= isMirror;
+    mHasHighlights |= mLobes[i].kind == Lobe::Kind::Glossy && !isMirror;
     mIsOpaque &= !mLobes[i].isFar && mLobes[i].kind != Lobe::Kind::Refraction && mLobes[i].kind != Lobe::Kind::Hair;
     mLobes[i].pick = MapMath::largest(mLobes[i].share);
     total += mLobes[i].pick;
@@ -219,6 +222,13 @@ BsdfValue Bsdf::evaluate(Dir const& incoming, bool isFar, Lobe const* drawnFrom)
     result.density += mLobes[i].pick * part.density;
   }
   return result;
+}
+
+float Bsdf::getBrightness(Dir const& incoming) const {
+  bool const isFar = dot(mHorizon, incoming) <= 0;
+  Rgb sum;
+  for (int i = 0; i < mCount; ++i) sum = sum + evaluateLobe(mLobes[i], mOutgoing, incoming, isFar, nullptr).value;
+  return sum.getMean();
 }
 
 BsdfComponents Bsdf::evaluateWide(Dir const& incoming) const {

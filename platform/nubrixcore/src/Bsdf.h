@@ -69,6 +69,7 @@ class Bsdf {
 
   BsdfValue evaluate(Dir const& incoming) const;
   BsdfComponents evaluateWide(Dir const& incoming) const;  // what IShadeContext::forwardBsdfCos answers
+  float getBrightness(Dir const& incoming) const;          // mean of all that evaluate() answers, without the density
   BsdfSample sample(float choice, Vector2 const& random) const;
 
   // Bends a shading normal so far that the viewer sees its front and mirrored rays leave the surface.
@@ -76,7 +77,8 @@ class Bsdf {
 
   bool isEmpty() const { return mCount == 0; }
   bool hasOnlyMirrors() const { return mOnlyMirrors; }
-  bool isOpaque() const { return mIsOpaque; }  // sends on nothing that comes from behind
+  bool hasHighlights() const { return mHasHighlights; }  // blurred ones: not those of mirrors
+  bool isOpaque() const { return mIsOpaque; }            // sends on nothing that comes from behind
   Rgb const& getAlbedo() const { return mAlbedo; }
   Dir const& getOutgoing() const { return mOutgoing; }
   Dir const& getGeometryNormal() const { return mNormal; }
@@ -92,7 +94,7 @@ class Bsdf {
   GuideTable const* mGuide = nullptr;
   Rgb mAlbedo;
   int mCount = 0;
-  bool mOnlyMirrors = false, mIsOpaque = false;
+  bool mOnlyMirrors = false, mHasHighlights = false, mIsOpaque = false;
   union {
     Lobe mLobes[CAPACITY];  // unset until added
   };

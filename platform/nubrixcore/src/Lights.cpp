@@ -12,6 +12,8 @@ namespace {
 
 using Microfacet::PI;
 
+Rgb getDarker(Rgb const& a, Rgb const& b) { return {std::min(a.r, b.r), std::min(a.g, b.g), std::min(a.b, b.b)}; }
+
 struct SunLight {
   Dir direction;
   float cosine = 1;  // of the disc's half angle
@@ -109,6 +111,7 @@ Lights::Lights(FrozenScene const& scene, GroupsOf const& groupsOf, Scheduler& sc
   }
   for (SceneEnvironment const& entry : scene.environments)
     s.addEnvironment(entry, groupsOf(entry.key, true), scheduler, cancelled);
+  for (LightHit const& sky : s.evenSkies) mEvenRadiance = mEvenRadiance + sky.radiance;
   s.divideFar();
   s.near.update(scheduler, cancelled);
   if (cancelled) return;
@@ -141,12 +144,12 @@ void Lights::State::divideFar() {
 }
 
 LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, CameraSample const& camera, float time,
-                           Pos const& numbers, Sampler& sampler, Dir const& up) const {
+                           Pos const& numbers, Sampler& sampler, Dir const& up, ShinyPlace* shiny) const {
   State const& s = *mState;
   LightSample result;
   if (!hasSampledLights()) return result;
   float const nearShare = s.getNearShare(point, up);
-  Vector2 const random{numbers.x, numbers.y};
+  Vector2 random{numbers.x, numbers.y};
 
   // A far light: a sun or an environment.
   if (numbers.z >= nearShare) {
@@ -185,6 +188,7 @@ LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, Camer
   float part = numbers.z / nearShare, probability = nearShare;
   Emitter const& emitter = s.near.choose(point, up, part, probability);
   if (emitter.emission->hasExclusions && !emitter.emission->excluded.accepts(receiver.pointer)) return result;
+  if (shiny) result.factor = s.near.favour(emitter, point, *shiny, random);
   Hit hit;
   float density;
   if (!s.near.place(emitter, point, time, part, random, hit, density)) return result;
@@ -193,6 +197,8 @@ LightSample Lights::sample(Pos const& point, OpaqueHandle const& receiver, Camer
   hit.backside = dot(result.direction, hit.geometryNormal) > 0;
   if (hit.backside && !emitter.emission->isTwoSided) return result;
   result.radiance = s.near.getRadiance(emitter, hit, -result.direction, camera, sampler);
+  if (emitter.isSeenByAll && !emitter.emission->isShadowless)
+    result.evenPart = getDarker(result.radiance, mEvenRadiance);
   result.density = probability * density;
   result.groups = emitter.groups;
   result.isShadowless = emitter.emission->isShadowless;
@@ -210,6 +216,7 @@ bool Lights::getEmitter(Pos const& origin, Dir const& up, OpaqueHandle const& re
   if (emitter->emission->hasExclusions && !emitter->emission->excluded.accepts(receiver.pointer)) return false;
   if (emitter->power <= 0) return true;
   if (emitter->emission->isShadowless) return false;
+  if (emitter->isSeenByAll) light.mostEven = mEvenRadiance;
   float const probability = s.getNearShare(origin, up) * s.near.getProbability(*emitter, origin, up);
   if (emitter->radius > 0) {
     Pos way = emitter->center - origin;

@@ -26,6 +26,8 @@ struct LightSample {
   LightGroups groups = 0;
   bool isShadowless = false;  // no surface ray counts this light: the sample stands alone
   bool isEnvironment = false;
+  float factor = 1;  // how much more often the place was drawn, for what it brings to the surface
+  Rgb evenPart;      // of it, no brighter than the even skies: left to rays, be it lamp or sky that they meet
 };
 
 // Light that a ray meets.
@@ -36,6 +38,7 @@ struct LightHit {
   bool isEnvironment = false;
   bool makesCaustics = true;
   bool isLeftToRays = false;  // no sample asks for it, not even through glass
+  Rgb mostEven;               // surfaces: up to here no sample asks for their radiance
 };
 
 // What a ray meets beyond all surfaces: an entry for each environment and sun in sight. Most rays need one or two, so
@@ -74,9 +77,9 @@ class Lights : public Noncopyable {
 
   // Draws a light and a place on it, as seen from a point; `receiver` is the point's source node, for exclusion lists.
   // The numbers choose both: a place and a light. With an `up` the point lies on an opaque surface, and no light is
-  // asked for what it sends from below.
+  // asked for what it sends from below. At a `shiny` place what it mirrors is drawn more often.
   LightSample sample(Pos const& point, OpaqueHandle const& receiver, CameraSample const&, float time,
-                     Pos const& numbers, Sampler&, Dir const& up = {}) const;
+                     Pos const& numbers, Sampler&, Dir const& up = {}, ShinyPlace* shiny = nullptr) const;
 
   // For a ray from `origin`, whose `up` sample() was given, that ran into a glowing surface. The radiance is the
   // caller's; false: the surface does not light this receiver, or only by its samples.
@@ -89,6 +92,7 @@ class Lights : public Noncopyable {
  private:
   struct State;
   AutoPtr<State> mState;
+  Rgb mEvenRadiance;  // of all even skies
 };
 
 }

@@ -87,6 +87,8 @@ void NearLights::addEmitters(int index) {
     emitter.material = id;
     emitter.surface = seen;
     emitter.emission = emission;
+    CompiledMaterial const* const* const forRay = instance.materials[id]->forRay;
+    emitter.isSeenByAll = seen == forRay[int(RayType::reflected)] && seen == forRay[int(RayType::refracted)];
     emitter.firstTriangle = int(mTriangles.size());
     if (seen && seen->emission && emission->isSampled)
       for (int object = 0; object < instance.getObjectCount(); ++object)
@@ -236,6 +238,39 @@ float NearLights::getProbability(Emitter const& emitter, Pos const& point, Dir c
   return probability;
 }
 
+float NearLights::favour(Emitter const& emitter, Pos const& point, ShinyPlace& place, Vector2& random) const {
+  if (emitter.tips[0] < 0) return 1;
+  float(&light)[4] = place.corners;
+  if (std::exchange(place.known, &emitter) != &emitter) {
+    // In the order of the numbers (0, 0), (1, 0), (0, 1) and (1, 1).
+    EmitterTriangle const* const triangles = &mTriangles[emitter.firstTriangle];
+    StaticArray<Pos, 3> const& first = triangles[0].corners;
+    int const tip = emitter.tips[0];
+    Pos const corners[] = {first[tip], first[(tip + 1) % 3], first[(tip + 2) % 3],
+                           triangles[1].corners[emitter.tips[1]]};
+    Pos const normal = cross(corners[1] - corners[0], corners[2] - corners[0]);
+    float sum = 0;
+    for (int i = 0; i < 4; ++i) {
+      Pos const way = corners[i] - point;
+      float const inverse = 1 / std::max(getLength(way), 1e-10f);
+      float const seenArea = std::abs(dot(way, normal)) * inverse * inverse * inverse;
+      sum += light[i] = place.surface.getBrightness(vectorCast<Dir>(way * inverse)) * seenArea;
+    }
+    constexpr float EVERYWHERE = 0.1f;  // some samples go there
+    bool const isKnown = sum > 0 && std::isfinite(sum);
+    for (float& part : light) part = isKnown ? EVERYWHERE + (1 - EVERYWHERE) * 4 * part / sum : 1;
+  }
+
+  // Between the corners it changes evenly.
+  auto const draw = [](float& number, float from, float to) {
+    number *= (from + to) / (from + std::sqrt(from * from + number * (to * to - from * from)));
+    number = std::min(number, 0.999999f);
+    return from + (to - from) * number;
+  };
+  draw(random.y, light[0] + light[1], light[2] + light[3]);
+  return draw(random.x, light[0] + (light[2] - light[0]) * random.y, light[1] + (light[3] - light[1]) * random.y);
+}
+
 bool NearLights::place(Emitter const& emitter, Pos const& from, float time, float choice, Vector2 const& random,
                        Hit& hit, float& density) const {
   hit.instance = emitter.instance;
@@ -259,30 +294,28 @@ bool NearLights::place(Emitter const& emitter, Pos const& from, float time, floa
     return true;
   }
   auto triangle = mTriangles.begin() + emitter.firstTriangle;
-  float weights[3];  // of the triangle's corners
   if (emitter.tips[0] >= 0) {
+    // Without a branch on the numbers: nobody could foretell it.
     bool const isSecond = random.x + random.y > 1;
     triangle += isSecond;
     int const tip = emitter.tips[isSecond];
-    weights[tip] = std::abs(1 - random.x - random.y);
-    weights[(tip + 1) % 3] = isSecond ? 1 - random.x : random.x;
-    weights[(tip + 2) % 3] = isSecond ? 1 - random.y : random.y;
+    float const a = std::abs(float(isSecond) - random.x), b = std::abs(float(isSecond) - random.y);
+    hit.u = tip == 0 ? a : tip == 1 ? 1 - a - b : b;
+    hit.v = tip == 0 ? b : tip == 1 ? a : 1 - a - b;
   } else {
     auto const last = triangle + emitter.triangleCount;
     triangle =
         std::upper_bound(triangle, last, choice, [](float c, EmitterTriangle const& t) { return c < t.areaSoFar; });
     if (triangle == last) --triangle;
     float const root = std::sqrt(random.x);
-    weights[1] = root * (1 - random.y);
-    weights[2] = root * random.y;
+    hit.u = root * (1 - random.y);
+    hit.v = root * random.y;
   }
   StaticArray<Pos, 3> corner = triangle->corners;
   if (mScene.instances[emitter.instance].moves)
     corner = mScene.geometry.getTriangle(emitter.instance, triangle->object, triangle->primitive, time);
   hit.object = triangle->object;
   hit.primitive = triangle->primitive;
-  hit.u = weights[1];
-  hit.v = weights[2];
   Pos edge1 = corner[1] - corner[0], edge2 = corner[2] - corner[0];
   hit.position = corner[0] + edge1 * hit.u + edge2 * hit.v;
   hit.geometryNormal = hit.normal = Microfacet::normalized(vectorCast<Dir>(cross(edge1, edge2))) * triangle->side;

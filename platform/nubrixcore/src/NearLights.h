@@ -27,8 +27,16 @@ struct Emitter {
   float radius = 0;  // spheres
   // Two triangles that make one area, as in a rectangle: their corners off the edge that they share.
   int tips[2] = {-1, -1};
-  Dir facing;             // of a flat one that shines to one side; else null
-  uint64_t branches = 0;  // the way from the tree's root to this leaf, lowest bit first
+  bool isSeenByAll = false;  // kinds of rays, as the same
+  Dir facing;                // of a flat one that shines to one side; else null
+  uint64_t branches = 0;     // the way from the tree's root to this leaf, lowest bit first
+};
+
+// A point on a surface with highlights, which draws places on a lamp by what it mirrors there.
+struct ShinyPlace {
+  Bsdf const& surface;
+  Emitter const* known = nullptr;  // the lamp that was asked last, and what its corners bring; 1 on average
+  float corners[4] = {};
 };
 
 // The left one's share when a sample chooses between two sides by how much light they promise. Of an even sequence the
@@ -61,6 +69,9 @@ class NearLights : public Noncopyable {
   // Draws one that matters to the point by a number from 0 to 1; `choice` is what is left of it then.
   Emitter const& choose(Pos const& point, Dir const& up, float& choice, float& probability) const;
   float getProbability(Emitter const&, Pos const& point, Dir const& up) const;  // of being chosen
+  // Moves two even numbers to where most of a rectangle's light for the surface comes from. Answers how much more often
+  // place() draws the place that they mean then.
+  float favour(Emitter const&, Pos const& point, ShinyPlace&, Vector2& random) const;
   // A place on the light and its density per solid angle as seen from a point.
   bool place(Emitter const&, Pos const& from, float time, float choice, Vector2 const& random, Hit&,
              float& density) const;

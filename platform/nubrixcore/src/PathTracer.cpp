@@ -219,6 +219,7 @@ bool PathTracer::leaveSurface(Hit const& hit, MaterialPoint const& point, Compil
   // Remember what the lights met next have to know.
   mDensity = sample.density;
   if (!sample.isMirror) {
+    mLightSamples = getLightSamples(vertex);
     ++mRoughDepth;
     mSpread = std::max(mSpread, sample.spread);
     mOrigin = hit.position;
@@ -344,7 +345,7 @@ float PathTracer::getWeightOfMetLight(LightHit const& light) const {
   if (light.density == 0 || !mSettings.directLighting || mSettings.lightSamplingMode == LightSamplingMode::Bsdf)
     return 1;
   if (mSettings.lightSamplingMode == LightSamplingMode::LightsOnly) return 0;
-  float a = mDensity, b = light.density * float(getLightSamples(mRoughDepth - 1));
+  float a = mDensity, b = light.density * float(mLightSamples);
   return a * a / (a * a + b * b);
 }
 
@@ -360,6 +361,12 @@ void PathTracer::addEmission(Hit const& hit, MaterialPoint const& point, Compile
     if (!material.emission->lightsOthers && mType == RayType::normal) return;
     if (!mState.lights.getEmitter(mOrigin, mUp, mReceiver, mRay.direction, hit, light)) return;
     weight = getWeightOfMetLight(light);
+    if (weight > 0 && light.density > 0 && mDensity > 0 && mSettings.lightSamplingMode == LightSamplingMode::MIS) {
+      Rgb const even(std::min(radiance.r, light.mostEven.r), std::min(radiance.g, light.mostEven.g),
+                     std::min(radiance.b, light.mostEven.b));
+      radiance = radiance * weight + even * (1 - weight);
+      weight = 1;
+    }
   } else if (!mState.elements.isEmpty()) {
     mState.lights.getEmitter(mRay.origin, Dir(), OpaqueHandle(), mRay.direction, hit, light);
   }
@@ -419,11 +426,14 @@ void PathTracer::gatherLamps(Vertex const& vertex) {
   if (!mSettings.directLighting || mSettings.lightSamplingMode == LightSamplingMode::Bsdf ||
       !mState.lights.hasSampledLights())
     return;
-  int const count = getLightSamples(mRoughDepth);
+  int const count = getLightSamples(vertex);
   Dir const up = vertex.getUp();
+  std::optional<ShinyPlace> shiny;
+  if (mRoughDepth == 0 && vertex.bsdf && vertex.bsdf->hasHighlights()) shiny.emplace(*vertex.bsdf);
   for (int i = 0; i < count; ++i) {
-    LightSample light = mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time,
-                                             mSampler.answer(question, i, count), mSampler, up);
+    LightSample light =
+        mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler.answer(question, i, count),
+                             mSampler, up, shiny ? &*shiny : nullptr);
     if (!(light.density > 0) || isBlack(light.radiance)) continue;
     BsdfValue value = vertex.evaluate(light.direction);
     if (vertex.ignoresLamps && !light.isEnvironment) value.component[int(BsdfComp::reflect)] = {};
@@ -434,15 +444,19 @@ void PathTracer::gatherLamps(Vertex const& vertex) {
     if (!light.isShadowless) passage = getPassageToLamp(vertex, light.direction, light.distance);
     if (passage.isThroughGlass && vertex.isInGlass(light.direction)) value.dropGlossy();
     float weight = 1, samples = float(count);
+    Rgb asked = light.radiance;
     if (!light.isShadowless && mSettings.lightSamplingMode == LightSamplingMode::MIS) {
       float a = light.density * samples, b = value.density;
       weight = a * a / (a * a + b * b);
+      asked = asked - light.evenPart;
     }
-    Rgb const arriving = mThroughput * light.radiance * (1 / (light.density * samples));
-    Rgb const counted = passage.transmission * weight + passage.bent * (1 - weight);
+    Rgb const share = mThroughput * (1 / (light.density * light.factor * samples));
     if (mDepth == 0 && !mState.elements.isEmpty())
-      mParts.blocked = mParts.blocked + value.getSum() * arriving * (WHITE - passage.transmission) * weight;
-    if (!isBlack(counted)) addByComponent(value, arriving * counted, light.groups);
+      mParts.blocked =
+          mParts.blocked + value.getSum() * light.radiance * share * (WHITE - passage.transmission) * weight;
+    // Rays never find what is bent: that is all of this sample.
+    Rgb const counted = asked * (passage.transmission - passage.bent) * weight + light.radiance * passage.bent;
+    if (!isBlack(counted)) addByComponent(value, share * counted, light.groups);
   }
 }
 

@@ -93,7 +93,11 @@ class PathTracer final : private IPathServices {
   void addEmission(Hit const&, MaterialPoint const&, CompiledMaterial const&, float opacity);
   void addBackground();
   void noteBlockedSky(CompiledMaterial const&);
-  int getLightSamples(int roughDepth) const { return roughDepth == 0 ? std::max(mSettings.lightSamples, 1) : 1; }
+  // How often a place asks for lamps. A highlight is bright, and its noise soon seen.
+  int getLightSamples(Vertex const& vertex) const {
+    if (mRoughDepth > 0) return 1;
+    return std::max(mSettings.lightSamples, 1) * (vertex.bsdf && vertex.bsdf->hasHighlights() ? 2 : 1);
+  }
   float getWeightOfMetLight(LightHit const&) const;
 
   // Light that samples find.
@@ -163,6 +167,7 @@ class PathTracer final : private IPathServices {
   Pos mOrigin;
   OpaqueHandle mReceiver;
   float mDensity = 0;  // 0: camera or mirror
+  int mLightSamples = 1;
   bool mStartsInMedium = false;
 
   Vertex const* mVertex = nullptr;        // while light shaders run

@@ -248,6 +248,30 @@ TEST_F(LightSourceTest, SkyOfReflectionsShowsInRoughMetal) {
   EXPECT_NEAR(render().g, underEvenSky.g, 0.01f);
 }
 
+// Rough metal mirrors a lamp before an even sky: samples know where on the lamp its light comes from. What rays find by
+// themselves is as bright, since nothing is counted twice or left out.
+TEST_F(LightSourceTest, HighlightsOfLampsAreSmooth) {
+  auto const render = [&](LightSamplingMode mode, int seed, int passes) {
+    auto target = createCore();
+    add(*target, makeQuad({}, {0, 0, 5}, {5, 0, 0}), makeNative([](auto& m) {
+      m.reflect = MaterialMapSlot(1.f), m.fresnelIor = MaterialMapSlot(100.f);
+      m.reflectGlossiness = MaterialMapSlot(0.6f);
+    }));
+    add(*target, makeQuad({0, 4, 5}, {1.5f, 0, 0}, {0, -1, 1}), makeLight({10, 10, 10}));
+    target->getScene().setEnvironment(ColorOrMap(Rgb(1, 1, 1)), OpaqueHandle());
+    target->getSettings().set(Setting::LightSamplingMode, int(mode));
+    target->getSettings().set(Setting::RandomSeed, seed);
+    target->getSettings().set(Setting::PassLimit, passes);
+    target->render();
+    return read(*target);
+  };
+  auto const first = render(LightSamplingMode::MIS, 1, 40), second = render(LightSamplingMode::MIS, 2, 40);
+  double noise = 0;
+  for (int i = 0; i < 48 * 32; ++i) noise += std::pow(first.data()[i].g - second.data()[i].g, 2) / (48 * 32);
+  EXPECT_LT(std::sqrt(noise), 0.02 * getMean(first).g);
+  EXPECT_NEAR(getMean(first).g / getMean(render(LightSamplingMode::Bsdf, 1, 400)).g, 1, 0.003);
+}
+
 // Wherever the lamp, its wall and the viewer stand: shadow rays start a little above the wall and end before the lamp.
 TEST_F(LightSourceTest, CloseLampsLightWhatIsNear) {
   struct Case {
