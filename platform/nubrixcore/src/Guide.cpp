@@ -61,7 +61,11 @@ void Guide::learn(ArrayView<std::vector<Lesson> const> parts, Scheduler& schedul
     for (std::vector<Lesson> const& part : parts)
       std::ranges::copy_if(part, std::back_inserter(lessons), [side](Lesson const& l) { return l.side == side; });
     mTrees[side] = {};
-    if (!lessons.empty()) mTrees[side].grow(lessons.data(), lessons.data() + lessons.size());
+    if (lessons.empty()) return;
+    BoundingBox<Pos> bounds;
+    for (Lesson const& lesson : lessons) bounds.extend(lesson.position);
+    mTrees[side].grow(lessons.data(), lessons.data() + lessons.size());
+    mTrees[side].findStarts(bounds);
   });
 }
 
@@ -98,10 +102,30 @@ void Guide::Tree::grow(Lesson* first, Lesson* last) {
   tables.push_back(table);
 }
 
+void Guide::Tree::findStarts(BoundingBox<Pos> const& bounds) {
+  origin = bounds.min;
+  Pos const size = bounds.max - bounds.min;
+  auto const invert = [](float length) { return length > 0 ? CELLS / length : 0; };
+  cellsPerLength = {invert(size.x), invert(size.y), invert(size.z)};
+  starts.resize(CELLS * CELLS * CELLS);
+  for (int cell = 0; cell < int(starts.size()); ++cell) {
+    int const place[] = {cell % CELLS, cell / CELLS % CELLS, cell / (CELLS * CELLS)};
+    int index = 0;
+    while (nodes[index].axis >= 0) {
+      auto const& [axis, cut, next] = nodes[index];
+      float const first = (&origin.x)[axis] + (&size.x)[axis] * float(place[axis]) / CELLS,
+                  last = (&origin.x)[axis] + (&size.x)[axis] * float(place[axis] + 1) / CELLS;
+      if (first < cut && cut < last) break;
+      index = next[first >= cut];
+    }
+    starts[cell] = index;
+  }
+}
+
 GuideTable const* Guide::find(Pos const& position, Dir const& normal) const {
   Tree const& tree = mTrees[getSide(normal)];
   if (tree.nodes.empty()) return nullptr;
-  Node const* node = tree.nodes.data();
+  Node const* node = &tree.nodes[tree.getStart(position)];
   while (node->axis >= 0) node = &tree.nodes[node->next[(&position.x)[node->axis] >= node->cut]];
   return node->next[0] < 0 ? nullptr : &tree.tables[node->next[0]];
 }

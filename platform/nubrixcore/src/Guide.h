@@ -96,7 +96,17 @@ class Guide {
   struct Tree {
     std::vector<Node> nodes;
     std::vector<GuideTable> tables;
+    // A search begins where the place's cell of a grid lies altogether.
+    static constexpr int CELLS = 16;
+    Pos origin, cellsPerLength;
+    std::vector<int> starts;
     void grow(Lesson* first, Lesson* last);
+    void findStarts(BoundingBox<Pos> const&);
+    int getStart(Pos const& position) const {
+      Pos const place = (position - origin) * cellsPerLength;
+      auto const getCell = [](float number) { return number > 0 ? int(std::min(number, CELLS - 1.f)) : 0; };
+      return starts[(getCell(place.z) * CELLS + getCell(place.y)) * CELLS + getCell(place.x)];
+    }
   };
   static constexpr int SIDES = 6;
   std::array<Tree, SIDES> mTrees;
