@@ -4,6 +4,7 @@
 #include "foundation/Optional.h"
 #include "foundation/SharedPtr.h"
 #include "foundation/Stack.h"
+#include "kestal/Geometry.h"
 #include "nubrixcore/Types.h"
 
 namespace Kestal::Nubrix {
