@@ -306,10 +306,9 @@ void RenderingCore::renderFrame(SharedPtr<RenderControl> const& control) {
     mStats.add(mFrame.getContent());
     mFrame.forgetFormer();
   } else {
-    if (settings.interactive || !mFrame.keepAround(RegionMask(*mSettings, mFrame.getSize()))) {
-      mFrame.clear({});
-      mFrame.setFinestStep(0);
-    }
+    bool const keepsRest = mFrame.keepAround(RegionMask(*mSettings, mFrame.getSize()));
+    if (!keepsRest) mFrame.clear({});
+    if (!keepsRest || settings.interactive) mFrame.setFinestStep(0);  // whoever edits waits for what is new
     mFrame.setContent({});
   }
   mFrame.setDenoised({});

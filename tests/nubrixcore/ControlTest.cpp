@@ -130,9 +130,18 @@ TEST_F(CoreTest, RegionsLeaveTheRestOfThePicture) {
     EXPECT_GT(formerLights(45, 28).g, 0);
     EXPECT_EQ(read(*core, 0)(45, 28), formerLights(45, 28));
   }
+
+  // Whoever edits finds it there after each edit.
+  core->getSettings().set(Setting::Interactive, true);
+  for (float const light : {1.f, 2.f}) {
+    core->getScene().setEnvironment(ColorOrMap(Rgb(0, 0, light)), {});
+    render(*core, 0.25f);
+    EXPECT_FLOAT_EQ(read(*core)(5, 5).b, light);
+    EXPECT_EQ(read(*core)(45, 28), former(45, 28));
+  }
   core->getSettings().set(Setting::RenderRegionsOn, false);
   core->render();
-  EXPECT_FLOAT_EQ(read(*core)(47, 31).b, 3);
+  EXPECT_FLOAT_EQ(read(*core)(47, 31).b, 2);
 }
 
 // The preview stage brings camera and lights of its own; the scene gets them out of the way again.

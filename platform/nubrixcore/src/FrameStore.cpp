@@ -146,6 +146,7 @@ void FrameStore::setSizeAndRegion(Pixel size, FrameRegion const& region) {
   mRetired.clear();
   mDenoised.reset();
   mContent = {};
+  mFormer.clear();
   mFinestStep = 0;
 }
 
@@ -225,9 +226,21 @@ SharedPtr<RegionMask const> FrameStore::getRegions() const {
   std::lock_guard guard(mLock);
   return mRegions;
 }
+bool FrameStore::hasFormer() const {
+  std::lock_guard guard(mLock);
+  return !mFormer.empty();
+}
+void FrameStore::forgetFormer() {
+  std::lock_guard guard(mLock);
+  mFormer.clear();
+}
 bool FrameStore::keepAround(RegionMask const& regions) {
-  if (regions.acceptsAll() || !hasImage()) return false;
-  mFormer.assign(size_t(getLayout()->getPixelCount()), true);
+  if (regions.acceptsAll() || (!hasImage() && !hasFormer())) return false;
+  {
+    auto const pixels = size_t(getLayout()->getPixelCount());
+    std::lock_guard guard(mLock);
+    mFormer.assign(pixels, true);
+  }
   takeIn(regions);
   return true;
 }
@@ -635,7 +648,8 @@ RegionPreview<Rgb> FrameStore::readPreview(int pass, int step, int flags, FrameR
   RegionPreview<Rgb> preview;
   FrameRegion inside = intersect(region, {{0, 0}, getSize()});
   if (inside.min.x >= inside.max.x || inside.min.y >= inside.max.y) return preview;
-  step = std::max({step, mFinestStep.load(), 1});
+  // A coarse image fills what it lacks where a sharp one stays around it.
+  step = std::max({step, hasFormer() ? 1 : mFinestStep.load(), 1});
   ImageBuffer image = read(pass, flags, inside, step);
   if (!(flags & ReadFlag::Linear)) image.encode(true);
 

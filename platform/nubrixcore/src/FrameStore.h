@@ -158,7 +158,8 @@ class FrameStore final : public IFrameBuffer {
   bool keepAround(RegionMask const&);
   // Regions that grew or moved while the render runs find nothing of the former picture. Before workers read them.
   void takeIn(RegionMask const&);
-  void forgetFormer() { mFormer.clear(); }  // the next render goes on with all that is there
+  bool hasFormer() const;  // around its regions
+  void forgetFormer();     // the next render goes on with all that is there
   // Asked at every read that shows the stamp; an empty text: none. Set before the first read.
   Function<String()> stampText;
   // Planes for what the denoiser wants to know; they stay while the size does.
