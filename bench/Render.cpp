@@ -303,17 +303,19 @@ void PutSmallMeshes(BaseDocument& document, int count, int materialCount, Int32 
   }
 }
 
-// An image of 4096 x 4096 pixels, for the time of the program. It is as light as the plain colour on the whole: lighter
-// surfaces have longer paths.
+// An image for the time of the program.
 class ImageFile {
  public:
-  ImageFile() {
-    constexpr Int32 SIZE = 4096, PNG = 9001;
+  using Color = std::array<Int32, 3>;
+  ImageFile(int size, std::function<Color(int x, int y)> const& getColor) {
+    constexpr Int32 PNG = 9001;
     BaseBitmap* image = BaseBitmap::Alloc();
-    image->Init(SIZE, SIZE);
-    for (int y = 0; y < SIZE; ++y)
-      for (int x = 0; x < SIZE; ++x)
-        image->SetPixel(x, y, 112 + (x * y >> 8 & 31), 112 + (x >> 4 & 31), 112 + (y >> 4 & 31));
+    image->Init(size, size);
+    for (int y = 0; y < size; ++y)
+      for (int x = 0; x < size; ++x) {
+        auto const [r, g, b] = getColor(x, y);
+        image->SetPixel(x, y, r, g, b);
+      }
     if (image->Save(name, PNG, nullptr, SAVEBIT(0)) != 1) std::exit(1);
     BaseBitmap::Free(image);
   }
@@ -363,7 +365,10 @@ void PutTextured(BaseDocument& document, int count, Int32 shaderType, Filename c
 }
 
 void MeasureTextures() {
-  ImageFile const image;
+  // As light as the plain colour on the whole: lighter surfaces have longer paths.
+  ImageFile const image(4096, [](int x, int y) {
+    return ImageFile::Color{112 + (x * y >> 8 & 31), 112 + (x >> 4 & 31), 112 + (y >> 4 & 31)};
+  });
   auto const measure = [&](int passes, int materials, Int32 shaderType) {
     return BestOf(3, AllCores, [&] {
       return RenderPasses(passes, [&](BaseDocument& d) { PutTextured(d, materials, shaderType, image.name); });
@@ -386,6 +391,59 @@ void MeasureTextures() {
   std::printf("%-44s %7.2f s  %5.2f GB\n", "one material with an image of 4K", one.seconds, one.gigabytes);
   std::printf("%-44s %7.2f s  %5.2f GB  (at most 0.1 GB more)\n", "  1000 materials with the same", thousand.seconds,
               thousand.gigabytes);
+}
+
+// 500 bushes, each of 2000 leaves: squares of which an image leaves a round part.
+void PutBushes(BaseDocument& document, Filename const& leaf) {
+  constexpr Int32 OPACITY = 20004, OPACITY_TEXTURE = 20402, PROJECTION = 1004, UVW = 6, FILE = 1000;
+  constexpr int BUSHES = 500, LEAVES = 2000;
+  BaseMaterial* const material = BaseMaterial::Alloc(Physical);
+  BaseShader* const shader = BaseShader::Alloc(HostBitmap);
+  shader->GetDataInstance()->SetFilename(FILE, leaf);
+  material->InsertShader(shader);
+  material->GetDataInstance()->SetBool(OPACITY, true);
+  material->GetDataInstance()->SetLink(OPACITY_TEXTURE, shader);
+  document.InsertMaterial(material);
+
+  for (int bush = 0; bush < BUSHES; ++bush) {
+    PolygonObject* const mesh = PolygonObject::Alloc(4 * LEAVES, LEAVES);
+    UVWTag* const coordinates = UVWTag::Alloc(LEAVES);
+    Vector* point = mesh->EditPoints();
+    for (int i = 0; i < LEAVES; ++i) {
+      // Evenly over a ball, each turned another way
+      double const height = 1 - 2 * (i + 0.5) / LEAVES, turn = i * 2.399963, across = std::sqrt(1 - height * height);
+      double const radius = 12 + i * 7 % 10;
+      Vector const place(radius * across * std::cos(turn), radius * height, radius * across * std::sin(turn)),
+          right(2 * std::cos(i), 0, 2 * std::sin(i)), up(-std::sin(i), 1.5, std::cos(i));
+      *point++ = place - right - up;
+      *point++ = place - right + up;
+      *point++ = place + right + up;
+      *point++ = place + right - up;
+      mesh->EditPolygons()[i] = {4 * i, 4 * i + 1, 4 * i + 2, 4 * i + 3};
+      coordinates->EditData()[i] = {Vector(0, 0, 0), Vector(0, 1, 0), Vector(1, 1, 0), Vector(1, 0, 0)};
+    }
+    mesh->InsertTag(coordinates);
+    auto* const tag = static_cast<TextureTag*>(mesh->MakeTag(5616));
+    tag->SetMaterial(material);
+    tag->GetDataInstance()->SetInt32(PROJECTION, UVW);
+    mesh->SetAbsPos({bush % 25 * 40.0 - 480, 0, bush / 25 * 50.0 - 475});
+    document.InsertObject(mesh, nullptr, nullptr);
+  }
+}
+
+void MeasureBushes() {
+  ImageFile const leaf(256, [](int x, int y) {
+    Int32 const opacity = std::hypot(x - 127.5, y - 127.5) < 120 ? 255 : 0;
+    return ImageFile::Color{opacity, opacity, opacity};
+  });
+  auto const measure = [&](int passes) {
+    return BestOf(3, AllCores, [&] { return RenderPasses(passes, [&](BaseDocument& d) { PutBushes(d, leaf.name); }); });
+  };
+  constexpr int PASSES = 20;
+  Result const first = measure(1), all = measure(1 + PASSES);
+  std::printf("%-44s %7.2f s  %5.2f GB\n", "500 bushes of cut-out leaves to the first pass", first.seconds,
+              first.gigabytes);
+  std::printf("%-44s %7.2f s\n", "  20 more passes, processor time", all.work - first.work);
 }
 
 struct Parameter {
@@ -1014,11 +1072,12 @@ struct Topic {
   char const* name;
   void (*measure)();
 };
-constexpr Topic TOPICS[] = {
-    {"meshes", MeasureMeshes},     {"hair", MeasureHair},           {"materials", MeasureMaterials},
-    {"textures", MeasureTextures}, {"distances", MeasureDistances}, {"edits", MeasureEdits},
-    {"drags", MeasureDrags},       {"rest", MeasureRests},          {"conversions", MeasureConversions},
-    {"proxies", MeasureProxies},   {"window", MeasureWindow}};
+constexpr Topic TOPICS[] = {{"meshes", MeasureMeshes},       {"hair", MeasureHair},
+                            {"materials", MeasureMaterials}, {"textures", MeasureTextures},
+                            {"bushes", MeasureBushes},       {"distances", MeasureDistances},
+                            {"edits", MeasureEdits},         {"drags", MeasureDrags},
+                            {"rest", MeasureRests},          {"conversions", MeasureConversions},
+                            {"proxies", MeasureProxies},     {"window", MeasureWindow}};
 
 }  // namespace
 
