@@ -124,7 +124,9 @@ void VdbFile::readMetadata(openvdb::MetaMap& metadata) {
     std::streamoff const place = mStream.tellg();
     checkTexts(1);
     std::streamoff const size = readNumber<uint32_t>(), end = size + mStream.tellg();
-    if (openvdb::Metadata::isRegisteredType(type)) {
+    // Where values lie that are read later: nobody does so here, and the library would crash with wrong ones.
+    constexpr char PLACES[] = "__delayedload";
+    if (type != PLACES && openvdb::Metadata::isRegisteredType(type)) {
       openvdb::Metadata::Ptr const value = openvdb::Metadata::createMetadata(type);
       mStream.seekg(place);
       value->read(mStream);
