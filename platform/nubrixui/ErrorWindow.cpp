@@ -25,6 +25,7 @@ void ErrorWindow::addMessage(ErrorMsg const& message) {
   showLater();
   for (Shown& shown : mMessages) {
     if (!isSameMessage(shown.message, message)) continue;
+    shown.message = message;  // its buttons serve what it is about now
     ++shown.count;
     return;
   }

@@ -147,10 +147,17 @@ TEST(ErrorWindow, CountsRepeatsAndDropsUnwantedWarnings) {
   EXPECT_EQ(shown[0].count, 400);
   EXPECT_EQ(shown[2].message.message, String("failed"));
 
+  // The button of a repeated message serves its last cause.
+  int cause = 0;
+  for (int const each : {1, 2})
+    window.addMessage({.message = "white", .severity = 1, .callbacks = {{[&cause, each] { cause = each; }, "Darken"}}});
+  window.clickButton(3, 0);
+  EXPECT_EQ(cause, 2);
+
   // A button may clear the very list it stands in.
   window.addMessage({.message = "question", .severity = 1, .callbacks = {{[&] { window.clear(); }, "Clear"}}});
-  window.clickButton(3, 1);
-  window.clickButton(3, 0);
+  window.clickButton(4, 1);
+  window.clickButton(4, 0);
   EXPECT_TRUE(window.getMessages().empty());
 }
 
