@@ -17,6 +17,7 @@
 #include "materials/utils/ChannelReader.h"
 #include "materials/utils/MaterialTraits.h"
 #include "utils/ColorSpace.h"
+#include "utils/Converter.h"
 #include "utils/PanelEntries.h"
 
 namespace Kestal::Nubrix {
@@ -280,11 +281,23 @@ Stack<BaseNubrixMaterial::ConversionOption> PhysicalMaterial::getConversionOptio
 
 // --- In the host's viewport
 
+// A metal with a measured index has no base colour. What it reflects straight back:
+static Rgb getMeasuredColor(BaseContainer const& c) {
+  ::Vector const n = c.GetVector(ComplexIorN), k = c.GetVector(ComplexIorK);
+  auto const reflect = [](Float n, Float k) {
+    return ((n - 1) * (n - 1) + k * k) / std::max((n + 1) * (n + 1) + k * k, 1e-6);
+  };
+  return Converter::toRgb(changeColorSpace({reflect(n.x, k.x), reflect(n.y, k.y), reflect(n.z, k.z)}, false, true));
+}
+
 bool PhysicalMaterial::getGlPreviewColorAndAlpha(BaseMaterial* material, BaseDocument* document,
                                                  NubrixChannelProperties& color, NubrixChannelProperties& alpha) const {
   BaseContainer const* const c = getParameters(material);
   if (!c) return false;
-  color.Load(BaseColor.color, c, document);
+  if (isEnabled(BaseColor.color, *c))
+    color.Load(BaseColor.color, c, document);
+  else
+    color.color = getMeasuredColor(*c);
   if (c->GetBool(OpacityOn)) alpha.Load(Opacity.color, c, document);
   if (isGlassMaterial()) alpha.MakeGlass();
   return true;

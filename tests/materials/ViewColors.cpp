@@ -1,4 +1,4 @@
-// What the host's viewport shows of materials that are no surfaces themselves.
+// What the host's viewport shows of materials without a colour of their own.
 #include "cinema/DocumentFile.h"
 #include "cinema/NodeTypes.h"
 #include "materials/NodesInDocument.h"
@@ -17,6 +17,7 @@ TEST_F(ViewColors, StandForLightsVolumesPortalsAndOtherMaterials) {
   } const CASES[] = {
       {"light", R"({"type": 1035372, "params": {"14101": [0.2, 0.1, 0.4], "14110": 2.0}})", {153, 77, 255, 255}},
       {"volume", R"({"type": 1035373, "params": {"15110": [0.2, 0.4, 0.6], "15112": 0.5}})", {26, 51, 77, 128}},
+      {"gold, measured", R"({"type": 1056306, "params": {"20102": 0, "21103": true}})", {252, 223, 159, 255}},
       {"portal", R"({"type": 1035108})", {255, 255, 255, 64}},
       {"nothing linked", R"({"type": 1035321})", {255, 255, 255, 255}},
       {"another material",
