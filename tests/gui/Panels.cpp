@@ -174,6 +174,24 @@ TEST_F(Panels, StandAtOnceAndHaveAControlForEverything) {
   EXPECT_EQ(shortcomings, "");
 }
 
+TEST_F(Panels, StandTogetherInATallWindow) {
+  constexpr Int32 TIME_LIMIT = 2502, NOISE_LIMIT = 2503;
+  BaseList2D* settings = BaseList2D::Alloc(Kestal::Nubrix::VideoPostType::Renderer);
+  ActiveObjectManager_SetObject(OBJECTS, settings, 0, {});
+  QWidget& window = *GetAttributeManagerWidget().window();
+  QSize const usual = window.size();
+  window.resize(usual.width(), 2000);
+  host->Pump();
+  Int32 x, above, y, width, height;
+  ASSERT_TRUE(panel->GetPlace(DescID(TIME_LIMIT), &x, &above, &width, &height));
+  ASSERT_TRUE(panel->GetPlace(DescID(NOISE_LIMIT), &x, &y, &width, &height));
+  EXPECT_LT(y - above, 2 * height);
+  window.resize(usual);
+  ActiveObjectManager_SetObject(OBJECTS, nullptr, 0, {});
+  host->Pump();
+  BaseList2D::Free(settings);
+}
+
 TEST_F(Panels, SayWhatTheyMean) {
   forEachPanel([&](BaseList2D& node) {
     std::map<std::pair<Int32, std::string>, Int32> names;  // by group

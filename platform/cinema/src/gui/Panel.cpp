@@ -49,7 +49,7 @@ struct PanelWidget : QScrollArea {
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     auto* const content = new QWidget;
     content->setObjectName("content");
-    MakeColumn(*content, Margin, Margin)->addStretch();
+    MakeColumn(*content, Margin, Margin)->addStretch(1);  // takes all the room that is left
     setWidget(content);
   }
   ~PanelWidget() override {
