@@ -4,6 +4,7 @@
 
 #include "app/Plugin.h"
 #include "cinema/BaseMaterial.h"
+#include "cinema/CommandData.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/RenderData.h"
 #include "cinema/RenderDocument.h"
@@ -101,11 +102,16 @@ bool isLitByDay(BaseDocument& document) {
   return false;
 }
 
+// The host's render into a view: any change of the document ends it.
+bool isInView(VideoPostStruct const& call) {
+  return !(Int32(call.renderFlags) & (Int32(RENDERFLAGS::ExternalRender) | Int32(RENDERFLAGS::PictureViewer)));
+}
+
 // As the user would, also in the picture. Another one may have been rendered since.
-void exposeForDaylight(Optional<GeMarker> const& marker) {
+void exposeForDaylight(Optional<GeMarker> const& marker, bool isInView) {
   SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
   Optional<GeMarker> const shown = session->getDocumentMarker();
-  if (shown && marker && *shown == *marker) return session->settings->set(Setting::Exposure, DAYLIGHT);
+  if (!isInView && shown && marker && *shown == *marker) return session->settings->set(Setting::Exposure, DAYLIGHT);
   BaseDocument* const document = marker ? Converter::findDocumentByMarker(*marker) : nullptr;
   BaseVideoPost* const renderer = RenderVP::find(document);
   if (!renderer) return;
@@ -113,6 +119,7 @@ void exposeForDaylight(Optional<GeMarker> const& marker) {
   undo.addUndo(UNDOTYPE::CHANGE_SMALL, renderer);
   renderer->SetParameter(DescID(RenderParameters::Exposure), GeData(Float(DAYLIGHT)));
   EventAdd();
+  if (isInView && document == GetActiveDocument()) CallCommand(HostCommand::RenderView);
 }
 
 }
@@ -174,7 +181,8 @@ bool RenderWarnings::warnOfWhiteness(RenderSession const& session) {
         "Much of the picture is white: daylight needs a lower \"Exposure\" in the render settings, with a Nubrix Sun "
         "about " +
             value,
-        {{[marker = session.getDocumentMarker()] { exposeForDaylight(marker); }, "Set Exposure to " + value}});
+        {{[marker = session.getDocumentMarker(), isInView = isInView(call)] { exposeForDaylight(marker, isInView); },
+          "Set Exposure to " + value}});
   } else {
     String const advice = isPhotographic ? String("lower \"ISO\", raise \"F-number\" or \"Shutter speed\"")
                                          : String("lower \"Exposure\" in the render settings");

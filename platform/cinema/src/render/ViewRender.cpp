@@ -26,8 +26,8 @@ ViewRender::~ViewRender() { EndAndWait(); }
 Bool ViewRender::Begin(BaseDocument* document, std::optional<ViewPart> part) {
   constexpr Int32 frameRange = 5016, currentFrame = 1;
   BaseDraw* const view = document ? document->GetActiveView() : nullptr;
-  if (mActive && mIsOutdated) EndAndWait();
   RunRequestedUpdate();  // what was edited so far is in the picture and must not end it
+  if (mActive && mIsOutdated) EndAndWait();
   if (mActive || !view || !view->IsOpenView(document)) return false;
 
   mBitmap.reset(BaseBitmap::Alloc());
