@@ -46,7 +46,11 @@ class MessageHook final : public NubrixNodePlugin<MessageHook, MessageData, Hidd
     bool const isEdited = inWindow->followDocument();
     bool const isOther = inWindow->noticeSource();  // the windows tell when it is gone
     CameraPostProcessingProperties const& shown = inWindow->cameraHandler.getPostProcessing();
-    if ((isEdited || isOther) && shown.loaded && !shown.isDisabled()) CameraPostProcessingProperties::reloadWindows();
+    if (!shown.loaded || shown.isDisabled()) return;
+    if (isEdited)
+      CameraPostProcessingProperties::reloadWindows();
+    else if (isOther)
+      WxFrameBuffer::getInstance()->reloadPostProcessingData();  // the picture stays, and with it that it was saved
   }
 };
 

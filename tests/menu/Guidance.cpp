@@ -64,6 +64,19 @@ TEST_F(Guidance, WhiteDaylightOffersItsExposureAfterTheFirstPass) {
   EXPECT_EQ(document.GetFirstObject()->GetTypeName(), "Nubrix Sun") << "one step, no other";
 }
 
+TEST_F(Guidance, DaylightInAViewIsRenderedAnewOnceItHasItsExposure) {
+  for (char const* const entry : {"Create/Floor", "Nubrix/Nubrix Sky", "Nubrix/Nubrix Sun"}) ASSERT_TRUE(Choose(entry));
+  GetRenderer().SetInt32(Passes, 0);
+  ASSERT_TRUE(Choose("Render/Render View"));
+  QPushButton* offer = nullptr;
+  ASSERT_TRUE(host->PumpUntil([&] { return (offer = FindButton("Set Exposure to -5")) != nullptr; }, Patience));
+  Hand::Click(*offer);
+  host->Pump();  // any edit ends the render in the view
+  EXPECT_EQ(GetRenderer().GetFloat(Exposure), -5);
+  EXPECT_TRUE(host->PumpUntil([] { return GetActiveDocument()->GetActiveView()->ShowsRendered(); }, Patience));
+  StopRendering();
+}
+
 TEST_F(Guidance, ANewSunLightsWhatTheViewShows) {
   BaseDocument& document = *GetActiveDocument();
   BaseObject& camera = *document.GetActiveView()->GetEditorCamera();
@@ -153,6 +166,22 @@ TEST_F(Guidance, AFinishedPictureIsAsItWasOnceAnotherRenderBegins) {
   ASSERT_TRUE(WaitForRender(Patience));
   EXPECT_TRUE(host->PumpUntil([&] { return getRed(0) == finished && getRed(1) > finished + 50; }, Patience))
       << finished << ", " << getRed(0) << ", " << getRed(1);
+}
+
+TEST_F(Guidance, AFinishedPictureStaysWhenItsDocumentIsClosed) {
+  ASSERT_TRUE(Choose("Nubrix/Nubrix Sky"));
+  GetRenderer().SetInt32(Passes, 2);
+  ASSERT_TRUE(Choose("Render/Render to Picture Viewer"));
+  ASSERT_TRUE(WaitForRender(Patience));
+  host->Pump();
+  std::vector<BaseList2D*> const finished = ListPictures();
+  ASSERT_EQ(finished.size(), 1u);
+  EXPECT_EQ(finished[0]->GetName(), "Untitled");
+  BaseDocument* closed = GetActiveDocument();
+  KillDocument(closed);
+  EventAdd();
+  constexpr Int32 Moment = 1000;  // longer than edits take to reach it
+  EXPECT_FALSE(host->PumpUntil([&] { return ListPictures() != finished; }, Moment)) << "it would be unsaved again";
 }
 
 // Opened before the first render, closed never.

@@ -13,6 +13,11 @@
 #include "cinema/src/render/PictureNodes.h"
 
 namespace {
+String GetShownName(Filename document) {
+  document.SetSuffix("");
+  return document.IsSet() ? document.GetString() : String("Untitled");
+}
+
 constexpr Int32 SaveImage = 5076, ImageFile = 5041;  // of the render settings
 }
 
@@ -89,7 +94,7 @@ void CommandRender::Main() {
 Int32 CommandRender::RenderIntoViewer(BaseBitmap& bitmap, const BaseContainer& settings) {
   PictureViewer& viewer = *CreatePictureViewer(-2);
   const Float rate = settings.GetFloat(5020, 30);
-  const String name = mDocument->GetDocumentName().GetString();
+  const String name = GetShownName(mDocument->GetDocumentName());
   BaseList2D* rendering = viewer.OpenRendering(name, rate, settings.GetTime(5017).GetFrame(rate),
                                                settings.GetTime(5018).GetFrame(rate), settings);
   const Int32 start = GeGetTimer();
