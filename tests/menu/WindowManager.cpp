@@ -152,6 +152,21 @@ TEST_F(WindowManager, KeepsTheOtherWindowsBeforeTheMainOne) {
   }
 }
 
+TEST_F(WindowManager, OpensWindowsBesideTheFrameBuffer) {
+  using namespace Kestal::Nubrix;
+  ASSERT_TRUE(CallCommand(CommandId::FrameBuffer));
+  QWidget* const frameBuffer = WaitFor("Frame buffer");
+  ASSERT_TRUE(frameBuffer);
+  for (auto const& [command, title] : {std::pair(HostCommand::PictureViewer, "Picture Viewer"),
+                                       std::pair(CommandId::RenderPasses, "Nubrix Multi-Pass")}) {
+    ASSERT_TRUE(CallCommand(command));
+    QWidget* const opened = WaitFor(title);
+    ASSERT_TRUE(opened) << title;
+    QRect const common = opened->frameGeometry() & frameBuffer->frameGeometry();
+    EXPECT_LT(common.width() * 2, opened->width()) << title;
+  }
+}
+
 // The explanation of a black picture, and the question whether its render may be stopped.
 TEST_F(WindowManager, ShowsWhatIsSaidOrAskedBeforeAllElse) {
   constexpr Int32 Passes = 2501;

@@ -150,6 +150,8 @@ Bool HostDialog::Open(Int32 type, Int32 x, Int32 y, Int32 w, Int32 h) {
     root->move(root->screen()->availableGeometry().center() - root->rect().center());
   else if (x != HostsChoice && y != HostsChoice)
     root->move(x, y);
+  else
+    StandBesideWhatStaysOnTop(*root);
   root->show();
   root->raise();
   root->activateWindow();

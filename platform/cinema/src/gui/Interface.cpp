@@ -210,6 +210,27 @@ void StandBeforeMainWindow(QWidget& window) {
   window.windowHandle()->setTransientParent(gMainWindow->windowHandle());
 }
 
+void StandBesideWhatStaysOnTop(QWidget& window) {
+  QRect const screen = window.screen()->availableGeometry();
+  QRect usual = window.rect();
+  usual.moveCenter((gMainWindow ? gMainWindow->frameGeometry() : screen).center());
+  auto const getHidden = [&](QRect const& place) {
+    int hidden = 0;
+    for (QWindow const* const other : QGuiApplication::topLevelWindows()) {
+      if (other == window.windowHandle() || !other->isExposed() || other->type() == Qt::ToolTip) continue;
+      QRect const common = other->frameGeometry() & place;
+      if (other->flags() & Qt::WindowStaysOnTopHint) hidden += common.width() * common.height();
+    }
+    return hidden;
+  };
+  constexpr int Bearable = 8;  // a part of the window
+  if (getHidden(usual) <= usual.width() * usual.height() / Bearable) return;
+  QRect left = usual, right = usual;
+  left.moveLeft(screen.left());
+  right.moveRight(screen.right());
+  window.move((getHidden(left) < getHidden(right) ? left : right).topLeft());
+}
+
 void ShowWindow(QWidget& window, String const& title, Int32 width, Int32 height) {
   bool const isKnown = std::ranges::any_of(gWindows, [&](auto const& each) { return each == &window; });
   std::erase_if(gWindows, [&](auto const& each) { return !each || each == &window; });
@@ -225,6 +246,7 @@ void ShowWindow(QWidget& window, String const& title, Int32 width, Int32 height)
     window.resize(size);
   }
   if (!window.isVisible()) StandBeforeMainWindow(window);
+  if (!isKnown) StandBesideWhatStaysOnTop(window);
   window.show();
   window.raise();
   window.activateWindow();
