@@ -3,6 +3,7 @@
 
 #include <QApplication>
 #include <QDialog>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenu>
 #include <QTimer>
@@ -82,6 +83,13 @@ TEST_F(ShownBoxes, ANumberIsTakenAtEnter) {
   for (Int32 const key : {Int32('-'), Int32('3'), Key::Enter}) Hand::Key(edit, key);
   EXPECT_EQ(taken, -3);
   EXPECT_EQ(edit.text(), "-3 EV");
+
+  EXPECT_FALSE(field.hasFocus()) << "letters are shortcuts again";
+  for (Int32 const key : {Qt::Key_Z, Qt::Key_Y}) {
+    QKeyEvent press(QEvent::KeyPress, key, Qt::ControlModifier);
+    QApplication::sendEvent(&field, &press);
+    EXPECT_FALSE(press.isAccepted()) << "with nothing typed it is for the document";
+  }
 }
 
 }

@@ -44,6 +44,7 @@ class FileField : public Gadget {
     QObject::connect(mEdit, &QLineEdit::editingFinished, [this] {
       if (mEdit->isModified()) Change(FromQt(mEdit->text()));
     });
+    QObject::connect(mEdit, &QLineEdit::returnPressed, mEdit, &QWidget::clearFocus, Qt::QueuedConnection);
     QObject::connect(mButton, &QPushButton::clicked, [this] { Ask(); });
   }
   GeData GetValue() const override { return mFile; }

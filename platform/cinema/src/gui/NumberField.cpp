@@ -75,6 +75,11 @@ QAbstractSpinBox::StepEnabled NumberField::stepEnabled() const {
 void NumberField::wheelEvent(QWheelEvent* event) { hasFocus() ? QAbstractSpinBox::wheelEvent(event) : event->ignore(); }
 
 void NumberField::keyPressEvent(QKeyEvent* event) {
+  // With nothing typed these mean the document.
+  bool const isForeign = (event->matches(QKeySequence::Undo) && !lineEdit()->isUndoAvailable()) ||
+                         (event->matches(QKeySequence::Redo) && !lineEdit()->isRedoAvailable());
+  if (isForeign) return event->ignore();
+
   // Enter first takes the number; only without a new one it means the dialog. The base forgets at Enter that something
   // was typed.
   bool const isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
@@ -82,6 +87,7 @@ void NumberField::keyPressEvent(QKeyEvent* event) {
   if (isTyped) TakeText();
   QAbstractSpinBox::keyPressEvent(event);
   if (isTyped) event->accept();
+  if (isEnter && !window()->isModal()) clearFocus();  // the window's shortcuts work again, undo above all
 }
 
 bool NumberField::eventFilter(QObject* watched, QEvent* event) {

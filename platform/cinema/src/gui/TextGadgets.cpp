@@ -40,13 +40,16 @@ class TextField : public Gadget {
       if (mEdit->hasFocus() || mEdit->hasSelectedText()) mSelectionStart = mEdit->selectionStart();
     });
     // Dialogs hear of every letter; a parameter is edited when the text is finished.
-    if (kind == GuiId::Text)
+    if (kind == GuiId::Text) {
       QObject::connect(edit, &QLineEdit::editingFinished, [this] {
         if (mEdit->isModified()) Report(GetText());
         mEdit->setModified(false);
       });
-    else
+      // Letters mean shortcuts again.
+      QObject::connect(edit, &QLineEdit::returnPressed, edit, &QWidget::clearFocus, Qt::QueuedConnection);
+    } else {
       QObject::connect(edit, &QLineEdit::textEdited, [this](QString const& text) { Report(FromQt(text)); });
+    }
   }
   GeData GetValue() const override { return GetText(); }
   Bool SetValue(GeData const& value, Bool mixed) override {
