@@ -45,6 +45,7 @@ void give(RenderSession& session, BaseDocument& document, PictureLook const& loo
   String names;
   for (String const& name : missing) names = (names.empty() ? String() : names + ", ") + name;
   if (!names.empty()) reportWarning("The document has no light passes of these names, their mix is left out: " + names);
+  if (shown.isDisabled()) return;  // a film keeps the look that it began with
   // The picture on the screen may be another one, with a look of its own.
   shown.hasOwnLook ? shown.updateAllFromSettings(*session.settings) : shown.store(*session.settings);
 }

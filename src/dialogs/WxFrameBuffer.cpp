@@ -340,8 +340,9 @@ bool WxFrameBuffer::bakeLightMixClicked(RenderElementParams::LightSelect const& 
                                         float intensity) {
   SharedPtr<RenderSession> const session = getNubrixPlugin()->globalSession;
   bool const isBaked = session && session->lightMix.bake(*session, lights, color, intensity);
-  char const* const answer = isBaked ? "The lights themselves have it now: the next render shows it"
-                                     : "Nothing was baked: the document has no lights of this pass that could take it";
+  char const* const answer =
+      isBaked ? "The lights themselves have it now. With the next render, their mix begins at 1 again"
+              : "Nothing was baked: the document has no lights of this pass that could take it";
   updateStatus(Kestal::String::fromAscii(answer), StatusBarUpdateType::Normal);
   return isBaked;
 }

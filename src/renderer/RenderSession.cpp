@@ -1,6 +1,7 @@
 #include "renderer/RenderSession.h"
 
 #include "app/Plugin.h"
+#include "dialogs/WxFrameBuffer.h"
 #include "gui/GlobalPreferences.h"
 #include "gui/LutFileSelectionHelper.h"
 #include "kestal/MainThread.h"
@@ -207,7 +208,8 @@ void RenderSession::scheduleFollowing() {
         session->followDocument();
         session->updatePostProcessing();
         CameraPostProcessingProperties const& shown = session->cameraHandler.getPostProcessing();
-        if (!session->isGlobalSession() || !shown.loaded || shown.isDisabled()) return;
+        if (!session->isGlobalSession() || !shown.loaded) return;
+        if (shown.isDisabled()) return WxFrameBuffer::getInstance()->reloadPostProcessingData();
         session->noticeSource();  // the windows hear of it now
         CameraPostProcessingProperties::reloadWindows();
       },

@@ -258,6 +258,8 @@ int RenderSession::prepareNormalScene() {
   if (first) {
     cameraHandler.updatePostProcessing(*call.document, *settings);
     lightMix.initialize(*call.document, *settings);
+  } else {
+    lightMix.lightsWereRead();
   }
   Pixel const formerSize = core->getFrameBuffer().getSize();
   frameBufferHandler.initialize(call, cameraHandler.getRegion());
@@ -299,10 +301,17 @@ int RenderSession::prepareNormalScene() {
   return RenderResult::Ok;
 }
 
-// Who stops a render before its scene is prepared keeps the former picture. It shows the document's values, and whoever
-// changes them changes the document.
 void RenderSession::afterSequence(VideoPostStruct const& call) {
-  if (!isGlobalSession() || !isInitialised() || cameraHandler.getPostProcessing().loaded) return;
+  if (!isGlobalSession() || !isInitialised()) return;
+  CameraPostProcessingProperties& shown = cameraHandler.getPostProcessing();
+  if (shown.isDisabled()) {
+    shown.enableAfterAnimation();
+    scheduleFollowing();
+  }
+
+  // Who stops a render before its scene is prepared keeps the former picture. It shows the document's values, and
+  // whoever changes them changes the document.
+  if (shown.loaded) return;
   SynchronizedSettings::Reading const reading;
   settings->update(SynchronizedSettings::PropertyCategory::PostProcessing);
   cameraHandler.updatePostProcessing(*call.document, *settings);

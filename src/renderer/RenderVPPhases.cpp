@@ -130,11 +130,12 @@ Int32 RenderVP::Execute(BaseVideoPost* videoPost, VideoPostStruct* call) {
       if (call->open) {
         if (mIsAnimation) mSession->frameBufferHandler.hasOtherPicture = true;
         mSession->beforeFrame(videoPost, call);
+        if (mIsAnimation) mSession->cameraHandler.getPostProcessing().disableByAnimation();  // all frames look the same
         return RenderResult::Ok;
       }
       mSession->reset();
       mSession->ensureParsingAborted();
-      if (call->subFrame > 0 || call->motionBlurSample > 0 || mIsAnimation)
+      if (call->subFrame > 0 || call->motionBlurSample > 0)
         mSession->cameraHandler.getPostProcessing().disableByAnimation();
       mSession->afterFrame();
       return RenderResult::Ok;

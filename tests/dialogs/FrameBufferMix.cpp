@@ -113,6 +113,29 @@ TEST_F(FrameBufferMix, UndoAndRedoReachControlsAndPictureAndTheNextRenderHasTheM
   }
 }
 
+// Else the frame that runs just then would have another one than the rest.
+TEST_F(FrameBufferMix, AFilmKeepsTheMixThatItBeganWith) {
+  ASSERT_NO_FATAL_FAILURE(openSmall(SOURCE_DIR "/examples/lightmix.json", 1));
+  getWindow().open(2);
+  VfbUser user(getWindow());
+  user.start(IVfbCallbacks::Start::Render);
+  ASSERT_TRUE(waitForEnd());
+  auto const waitForControls = [&](bool areEnabled) {
+    return host->PumpUntil([&] { return getField(0).isEnabled() == areEnabled; }, LONGEST_WAIT_MS);
+  };
+  EXPECT_TRUE(waitForControls(true));
+
+  RenderData& output = *document->GetActiveRenderData();
+  output.SetParameter(DescID(RenderSettingsParameter::FrameSequence), GeData(Int32(0)));
+  output.SetParameter(DescID(RenderSettingsParameter::LastFrame), GeData(BaseTime(1, 25)));
+  RenderVP::find(document)->SetParameter(DescID(RenderParameters::PassLimit), GeData(Int32(100000)));
+  user.start(IVfbCallbacks::Start::Render);
+  EXPECT_TRUE(waitForControls(false)) << "in its first frame, too";
+  user.stop(true);
+  ASSERT_TRUE(waitForEnd());
+  EXPECT_TRUE(waitForControls(true));
+}
+
 // From this window, undo means the document of its picture.
 TEST_F(FrameBufferMix, KeysUndoInTheDocumentOfThePicture) {
   ASSERT_NO_FATAL_FAILURE(openSmall(SOURCE_DIR "/examples/lightmix.json", 1));

@@ -404,6 +404,8 @@ TEST_F(MixedRender, CanBeBakedIntoTheLights) {
       EXPECT_EQ(pass.GetDataInstance()->GetFloat(LightSelectParameter::Intensity), 1);
       EXPECT_EQ(pass.GetDataInstance()->GetVector(LightSelectParameter::Color), Vector(1, 1, 1));
       document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
+      getWindow().followDocument();
+      EXPECT_EQ(readWindow(), mixed) << "the picture has the lights of before";
       expectSame(renderInWindow(), mixed);
 
       // All of it is one step.

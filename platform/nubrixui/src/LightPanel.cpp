@@ -68,6 +68,8 @@ void LightPanel::refresh() {
   Values const values = read();
   for (auto const& show : mReloads) show(values);
   if (!mReset) return;
+  widget()->setEnabled(mIsMixable);
+  widget()->setToolTip(mIsMixable ? "" : "A film keeps the light mix that it began with");
   bool const isMixed = std::ranges::any_of(values.on, [](bool on) { return !on; }) ||
                        std::ranges::any_of(values.intensities, [](float intensity) { return intensity != 1; }) ||
                        std::ranges::any_of(values.colors, [](Rgb const& color) { return !(color == Rgb(1, 1, 1)); });
@@ -172,13 +174,9 @@ QWidget* LightPanel::makeRow(int group) {
     menu->addAction("Remove from selection", this, [select] { select(SelectionAction::Remove); });
     menu->addSeparator();
     menu->addAction("Bake: give them this colour and intensity", this, [this, group] {
-      Values values = read();
+      Values const values = read();
       auto const lights = mCore.getFrameBuffer().getElement(mElements[group]).lightSelect.get();
-      if (!VfbUser(mWindow).bakeLightMix(lights, values.colors[group], values.intensities[group])) return;
-      values.colors[group] = Rgb(1, 1, 1);  // they have it now
-      values.intensities[group] = 1;
-      store(values);
-      refresh();
+      VfbUser(mWindow).bakeLightMix(lights, values.colors[group], values.intensities[group]);
     });
     head->addWidget(more);
   }

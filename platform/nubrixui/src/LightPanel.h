@@ -16,6 +16,7 @@ class LightPanel : public QScrollArea {
  public:
   LightPanel(WxVfb&, IRenderingCore&, std::function<void()> changed);  // `changed`: by the user
   void refresh();                                                      // shows the passes and settings as they are
+  void setMixable(bool isMixable) { mIsMixable = isMixable; }          // as from the next refresh
 
  private:
   struct Values {
@@ -35,6 +36,7 @@ class LightPanel : public QScrollArea {
   std::vector<int> mElements;  // the light-select ones
   std::vector<String> mNames;
   std::vector<std::function<void(Values const&)>> mReloads;
+  bool mIsMixable = false;
   QWidget* mReset = nullptr;  // null: there is nothing to mix
 };
 

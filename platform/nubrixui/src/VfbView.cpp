@@ -309,6 +309,7 @@ void VfbView::showStatus() {
 
 void VfbView::setPostProcessing(String const& text, uint32_t enabledControls) {
   mImagePanel->setInfo(text, enabledControls);
+  mLightPanel->setMixable(enabledControls);
 }
 
 // ---- what the user does

@@ -370,6 +370,12 @@ void CameraPostProcessingProperties::disableByAnimation() {
   mInfoTextOverride = "Tone mapping is not supported during rendering of animation.";
 }
 
+void CameraPostProcessingProperties::enableAfterAnimation() {
+  std::lock_guard lock(mLock);
+  mInfoTextOverride = {};
+  mRead = {};  // the document stands at another frame
+}
+
 bool CameraPostProcessingProperties::isDisabled() const {
   std::lock_guard lock(mLock);
   return !mInfoTextOverride.empty();

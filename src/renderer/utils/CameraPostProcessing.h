@@ -89,6 +89,7 @@ class CameraPostProcessingProperties : public Noncopyable {
   // What is shown, against what the document says now
   bool isAsInDocument() const;
   void disableByAnimation();
+  void enableAfterAnimation();  // for its last frame
   bool isDisabled() const;
 
   std::atomic<bool> loaded{false}, denoisingCancelled{false}, interactive{false};

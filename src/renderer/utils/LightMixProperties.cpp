@@ -79,9 +79,8 @@ Stack<GeData> toHostValues(Property const& values) {
 // Leaves alone what is the same, so that a render alone changes no document.
 void store(BaseList2D& node, Int32 parameter, GeData const& value, UndoHandle& undo) {
   BaseContainer& c = *node.GetDataInstance();
-  GeData const neutral = parameter == Parameter::On          ? GeData(1)
-                         : parameter == Parameter::Intensity ? GeData(1.0)
-                                                             : GeData(Vector(1, 1, 1));
+  bool const isIntensity = parameter == Parameter::Intensity || parameter == Parameter::BakedIntensity;
+  GeData const neutral = parameter == Parameter::On ? GeData(1) : isIntensity ? GeData(1.0) : GeData(Vector(1, 1, 1));
   if ((c.GetType(parameter) == DataType::None ? neutral : c.GetData(parameter)) == value) return;
   undo.addUndo(UNDOTYPE::CHANGE_SMALL, &node);
   c.SetData(parameter, value);
@@ -95,6 +94,12 @@ Stack<BaseList2D*> getAllPasses(BaseList2D& list) {
   GeListNode* const first = static_cast<GeListHead*>(answer.data)->GetFirst();
   for (Detail::C4DNodeIterator<GeListNode> node(first); node; ++node) passes.push_back(static_cast<BaseList2D*>(*node));
   return passes;
+}
+
+// Where there was no light, none is missing.
+double divide(double value, double by) { return by == 0 ? value : value / by; }
+Vector divide(Vector const& value, Vector const& by) {
+  return {divide(value.x, by.x), divide(value.y, by.y), divide(value.z, by.z)};
 }
 
 BaseDocument* findUserDocument() {
@@ -144,21 +149,37 @@ bool bakeInstance(BaseDocument& document, BaseObject& instance, LightMixBaker& b
 
 }
 
-LightMixProperties::Group::Group(BaseList2D& node) {
+LightMixProperties::Baked::Baked(BaseList2D& pass)
+    : intensity(pass.GetDataInstance()->GetFloat(Parameter::BakedIntensity, 1)),
+      color(pass.GetDataInstance()->GetVector(Parameter::BakedColor, Vector(1, 1, 1))) {}
+
+LightMixProperties::Baked LightMixProperties::Baked::since(Baked const& former) const {
+  Baked change;
+  change.intensity = divide(intensity, former.intensity);
+  change.color = divide(color, former.color);
+  return change;
+}
+
+LightMixProperties::Group::Group(BaseList2D& node, Baked const& inPicture) {
   BaseContainer const& c = *node.GetDataInstance();
-  Vector const shown = c.GetVector(Parameter::Color, Vector(1, 1, 1));
+  Baked const missing = Baked(node).since(inPicture);
+  Vector const mixed = c.GetVector(Parameter::Color, Vector(1, 1, 1));
   isOn = c.GetBool(Parameter::On, true);
-  intensity = float(c.GetFloat(Parameter::Intensity, 1));
-  color = {float(shown.x), float(shown.y), float(shown.z)};
+  intensity = float(c.GetFloat(Parameter::Intensity, 1) * missing.intensity);
+  color = {float(mixed.x * missing.color.x), float(mixed.y * missing.color.y), float(mixed.z * missing.color.z)};
 }
 
 void LightMixProperties::initialize(BaseDocument& document, SynchronizedSettings& settings) {
   Stack<BaseList2D*> nodes = findRenderedPasses(document);
   warnOfBlackPasses(nodes);
   Rendered rendered;
-  for (BaseList2D const* node : nodes) rendered.passes.push_back(node->GetMarker());
+  for (BaseList2D* node : nodes) {
+    rendered.passes.push_back(node->GetMarker());
+    rendered.baked.push_back(Baked(*node));
+  }
   if (BaseList2D* const list = document.FindSceneHook(NubrixMultipassHook::PLUGIN_ID)) nodes.push_back(list);
-  for (BaseList2D* node : nodes) rendered.read.push_back(Group(*node));
+  for (BaseList2D* node : nodes) rendered.read.push_back(Group(*node, Baked(*node)));
+  mHasNewLights = false;
   show(rendered.read, settings);
   if (IsTakeRenderRunning()) rendered.read.clear();
   mRendered.access()->emplace(std::move(rendered));
@@ -186,6 +207,7 @@ bool LightMixProperties::followDocument(BaseDocument const& document, Synchroniz
   auto const held = mRendered.access();
   if (!held->has_value()) return false;
   Rendered& rendered = **held;
+  if (mHasNewLights.exchange(false)) noteBaked(document, rendered);
   Stack<Group> const now = read(document, rendered);
   bool const isFirst = rendered.read.empty();
   if (now.empty() || now == rendered.read) return false;
@@ -202,17 +224,27 @@ Stack<LightMixProperties::Group> LightMixProperties::read(BaseDocument const& do
   BaseList2D* const list = document.FindSceneHook(NubrixMultipassHook::PLUGIN_ID);
   if (!list) return {};
   Stack<Group> now = rendered.read;
-  while (now.size() <= rendered.passes.size()) now.push_back(Group(*list));
-  now[rendered.passes.size()] = Group(*list);
+  Group const rest(*list, Baked(*list));
+  while (now.size() <= rendered.passes.size()) now.push_back(rest);
+  now[rendered.passes.size()] = rest;
   for (BaseList2D* pass : getAllPasses(*list))
     for (int i = 0; i < rendered.passes.size(); ++i)
-      if (rendered.passes[i] == pass->GetMarker()) now[i] = Group(*pass);
+      if (rendered.passes[i] == pass->GetMarker()) now[i] = Group(*pass, rendered.baked[i]);
   return now;
+}
+
+void LightMixProperties::noteBaked(BaseDocument const& document, Rendered& rendered) {
+  while (rendered.baked.size() < rendered.passes.size()) rendered.baked.push_back(Baked());
+  BaseList2D* const list = document.FindSceneHook(NubrixMultipassHook::PLUGIN_ID);
+  for (BaseList2D* pass : list ? getAllPasses(*list) : Stack<BaseList2D*>())
+    for (int i = 0; i < rendered.passes.size(); ++i)
+      if (rendered.passes[i] == pass->GetMarker()) rendered.baked[i] = Baked(*pass);
 }
 
 void LightMixProperties::attach(BaseDocument const& document, Stack<String> const& lights) {
   Rendered rendered;
   rendered.passes = findPasses(document, lights);
+  noteBaked(document, rendered);
   rendered.read = read(document, rendered);
   mRendered.access()->emplace(std::move(rendered));
 }
@@ -235,7 +267,7 @@ bool LightMixProperties::isAsInDocument(BaseDocument const& document, ISettings 
 Stack<String> LightMixProperties::give(BaseDocument& document, PictureLook const& look, UndoHandle& undo) {
   Stack<GeMarker> const passes = findPasses(document, look.lights);
   for (MixSetting const& setting : SETTINGS)
-    save(document, passes, {setting.coreId, {}, look.find(setting.coreId)}, undo);
+    save(document, passes, {}, {setting.coreId, {}, look.find(setting.coreId)}, undo);
   Stack<String> missing;
   for (int i = 0; i < passes.size(); ++i)
     if (passes[i] == GeMarker()) missing.push_back(look.lights[i]);
@@ -255,10 +287,10 @@ void LightMixProperties::saveToMultipass(Stack<SynchronizedSettings::Edit> const
   auto const held = mRendered.access();
   BaseDocument* const document = held->has_value() ? findUserDocument() : nullptr;
   for (SynchronizedSettings::Edit const& edit : edits)
-    if (document) save(*document, (*held)->passes, edit, undo);
+    if (document) save(*document, (*held)->passes, (*held)->baked, edit, undo);
 }
 
-void LightMixProperties::save(BaseDocument& document, Stack<GeMarker> const& passes,
+void LightMixProperties::save(BaseDocument& document, Stack<GeMarker> const& passes, Stack<Baked> const& baked,
                               SynchronizedSettings::Edit const& edit, UndoHandle& undo) {
   auto const* const setting =
       std::find_if(std::begin(SETTINGS), std::end(SETTINGS), [&](MixSetting const& s) { return s.coreId == edit.id; });
@@ -269,8 +301,12 @@ void LightMixProperties::save(BaseDocument& document, Stack<GeMarker> const& pas
   if (!list || entries.size() != passes.size() + 1) return;
   // The values of the others may have been edited in the document since the render began.
   auto const saveEntry = [&](BaseList2D& node, int i) {
-    if (former.size() != entries.size() || !(former[i] == entries[i]))
-      store(node, setting->parameter, entries[i], undo);
+    if (former.size() == entries.size() && former[i] == entries[i]) return;
+    Baked const hasAlready = i < baked.size() ? Baked(node).since(baked[i]) : Baked();
+    GeData value = entries[i];
+    if (setting->parameter == Parameter::Intensity) value = GeData(divide(value.GetFloat(), hasAlready.intensity));
+    if (setting->parameter == Parameter::Color) value = GeData(divide(value.GetVector(), hasAlready.color));
+    store(node, setting->parameter, value, undo);
   };
   saveEntry(*list, passes.size());
 
@@ -282,8 +318,24 @@ void LightMixProperties::save(BaseDocument& document, Stack<GeMarker> const& pas
 
 bool LightMixProperties::bake(RenderSession& session, RenderElementParams::LightSelect const& lights, Rgb const& color,
                               float intensity) {
-  BaseDocument* const document = mRendered.access()->has_value() ? findUserDocument() : nullptr;
-  if (!document || lights.includeRest.get()) return false;
+  Optional<Rendered> picture;
+  {
+    auto const held = mRendered.access();
+    picture = *held;
+  }
+  BaseDocument* const document = picture ? findUserDocument() : nullptr;
+  BaseList2D* const list = document ? document->FindSceneHook(NubrixMultipassHook::PLUGIN_ID) : nullptr;
+  if (!list || lights.includeRest.get()) return false;
+
+  // The lights may have a part of it since the picture was rendered.
+  Optional<int> const place = findPass(session, *picture, lights);
+  BaseList2D* pass = nullptr;
+  for (BaseList2D* const each : getAllPasses(*list))
+    if (place && each->GetMarker() == picture->passes[*place]) pass = each;
+  Baked const former = pass ? Baked(*pass) : Baked(),
+              hasAlready = pass ? former.since(picture->baked[*place]) : Baked();
+  double const newIntensity = divide(intensity, hasAlready.intensity);
+  Vector const newColor = divide(Vector(color.r, color.g, color.b), hasAlready.color);
 
   // What the core knows by nodes of the rendered document; all skies behind its environment go by an empty handle.
   Stack<void const*> rendered;
@@ -294,7 +346,7 @@ bool LightMixProperties::bake(RenderSession& session, RenderElementParams::Light
       if (!sky.pointer) rendered.push_back(source);
   }
   UndoHandle undo(*document, UndoHandle::Mode::OwnGroup);
-  LightMixBaker baker(*document, color, intensity, &undo);
+  LightMixBaker baker(*document, {float(newColor.x), float(newColor.y), float(newColor.z)}, float(newIntensity), &undo);
   bool isBaked = false;
   for (void const* node : rendered) {
     BaseObject* const object = session.findOriginalObject(*document, static_cast<BaseObject const*>(node));
@@ -304,34 +356,31 @@ bool LightMixProperties::bake(RenderSession& session, RenderElementParams::Light
   if (!isBaked) return false;
 
   // The lights have it now: in the next render the mix has nothing to add.
-  if (BaseList2D* const pass = findPass(*document, session, lights)) {
+  if (pass) {
     store(*pass, Parameter::Intensity, GeData(1.0), undo);
     store(*pass, Parameter::Color, GeData(Vector(1, 1, 1)), undo);
+    store(*pass, Parameter::BakedIntensity, GeData(former.intensity * newIntensity), undo);
+    store(*pass, Parameter::BakedColor, GeData(former.color * newColor), undo);
   }
   EventAdd();
   return true;
 }
 
-// The pass that the render element shows: the core has them in the same order.
-BaseList2D* LightMixProperties::findPass(BaseDocument& document, RenderSession& session,
-                                         RenderElementParams::LightSelect const& lights) {
+// The core has the passes in the same order.
+Optional<int> LightMixProperties::findPass(RenderSession& session, Rendered const& rendered,
+                                           RenderElementParams::LightSelect const& lights) {
   IFrameBuffer const& frame = session.core->getFrameBuffer();
-  int index = 0;
-  for (int i = 0; i < frame.getElementCount(); ++i) {
+  int place = 0;
+  for (int i = 0; i < frame.getElementCount() && place < rendered.passes.size(); ++i) {
     RenderElementData const element = frame.getElement(i);
     if (!isLightSelect(element)) continue;
     RenderElementParams::LightSelect const shown = element.lightSelect.get();
     if (std::ranges::equal(shown.includedNodes.get(), lights.includedNodes.get()) &&
         std::ranges::equal(shown.includedEnvironments.get(), lights.includedEnvironments.get()))
-      break;
-    ++index;
+      return place;
+    ++place;
   }
-  auto const rendered = mRendered.access();
-  BaseList2D* const list = document.FindSceneHook(NubrixMultipassHook::PLUGIN_ID);
-  if (!list || index >= (*rendered)->passes.size()) return nullptr;
-  for (BaseList2D* pass : getAllPasses(*list))
-    if (pass->GetMarker() == (*rendered)->passes[index]) return pass;
-  return nullptr;
+  return {};
 }
 
 }

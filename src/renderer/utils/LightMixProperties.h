@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "cinema/BaseDocument.h"
 #include "dataobjects/RenderElementParams.h"
 #include "foundation/Guarded.h"
@@ -32,13 +34,23 @@ class LightMixProperties : public Noncopyable {
   bool isAsInDocument(BaseDocument const&, ISettings const&) const;
   // Whose values an edit changes; empty: it does not concern the mix.
   static Stack<int> findEditedGroups(SynchronizedSettings::Edit const&);
-  // Gives the lights of one render element themselves this colour and intensity, in the user's document. False: none
-  // of them can be changed so. All other lights together cannot.
+  // Any thread: from now on the picture shows the lights that the user's document has now.
+  void lightsWereRead() { mHasNewLights = true; }
+  // Gives the lights of one render element themselves this colour and intensity, in the user's document. The picture
+  // keeps its mix, since its lights are those of before. False: none of them can be changed so. All other lights
+  // together cannot.
   bool bake(RenderSession&, RenderElementParams::LightSelect const&, Rgb const& color, float intensity);
 
  private:
-  struct Group {  // of lights, as a node has it
-    explicit Group(BaseList2D&);
+  struct Baked {  // what the lights of a pass were given in the document, all in all
+    Baked() = default;
+    explicit Baked(BaseList2D& pass);
+    Baked since(Baked const& former) const;
+    double intensity = 1;
+    Vector color{1, 1, 1};
+  };
+  struct Group {  // of lights, as the picture shows it
+    Group(BaseList2D& node, Baked const& inPicture);
     bool operator==(Group const&) const = default;
     bool isOn;
     float intensity;
@@ -46,16 +58,22 @@ class LightMixProperties : public Noncopyable {
   };
   struct Rendered {
     Stack<GeMarker> passes;
+    Stack<Baked> baked;  // of each pass, when its lights were rendered
     // Of each pass, and of all other lights, when the document was read last. Empty: that was a copy which says
     // something else than the document itself.
     Stack<Group> read;
   };
   static void show(Stack<Group> const&, SynchronizedSettings&);
-  static void save(BaseDocument&, Stack<GeMarker> const& passes, SynchronizedSettings::Edit const&, UndoHandle&);
+  static void noteBaked(BaseDocument const&, Rendered&);
+  // `baked` in the picture whose mix is saved; empty: as in the document
+  static void save(BaseDocument&, Stack<GeMarker> const& passes, Stack<Baked> const& baked,
+                   SynchronizedSettings::Edit const&, UndoHandle&);
   static Stack<Group> read(BaseDocument const&, Rendered const&);  // empty: there is no list of passes
-  BaseList2D* findPass(BaseDocument&, RenderSession&, RenderElementParams::LightSelect const&);  // null: it is gone
+  // Its place among those of the picture
+  static Optional<int> findPass(RenderSession&, Rendered const&, RenderElementParams::LightSelect const&);
 
   mutable Guarded<Optional<Rendered>> mRendered;  // none before a render
+  std::atomic<bool> mHasNewLights{false};
 };
 
 }

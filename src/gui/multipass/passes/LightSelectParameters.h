@@ -9,6 +9,8 @@ constexpr Int32 Sources = 10910;                               // lights, glowin
 constexpr Int32 On = 10911, Intensity = 10912, Color = 10913;  // light mix
 constexpr Int32 Rest = 10914;                                  // 1: also all that no other pass selects
 constexpr Int32 WithChildren = 10915;
+// What the light mix has given to the lights themselves: pictures from before it still need it.
+constexpr Int32 BakedIntensity = 10916, BakedColor = 10917;
 
 inline void loadMixDefaults(BaseContainer& c) {
   c.SetBool(On, true);
