@@ -1,6 +1,4 @@
 // What the host shows to a person at the screen when it asks something.
-#include "cinema/src/gui/Boxes.h"
-
 #include <QApplication>
 #include <QDialog>
 #include <QKeyEvent>
@@ -12,6 +10,7 @@
 
 #include "cinema/BaseContainer.h"
 #include "cinema/GuiTypes.h"
+#include "cinema/src/gui/Boxes.h"
 #include "cinema/src/gui/Hand.h"
 #include "cinema/src/gui/NumberField.h"
 #include "support/RunningHost.h"

@@ -29,10 +29,6 @@ class Canvas : public NodeEditorWindow {
     Vector2 const pixel = getView()->getViewPlacement().toPixels(units);
     return {int(pixel.x), int(pixel.y)};
   }
-  Spot getTitle(Node const& node) const {
-    float const top = node.isFlagSet(EditorNode::PreviewHidden) ? 0.09f : 0.79f;
-    return toPixel(getPlace(node) + Vector2(0.6f, top));
-  }
   void click(Spot spot, QUALIFIER q = {}, bool twice = false) {
     user().Mouse(CANVAS, spot.x, spot.y, 1, q, twice);
     settle();

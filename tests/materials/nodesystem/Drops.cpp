@@ -43,11 +43,11 @@ TEST_F(Drops, BecomeNodesAtThePointerInOneStep) {
   EXPECT_EQ(script.GetDropCursor(), Cursor::Forbidden);
   AtomArray both;
   both.Append(cube);
-  both.Append(addMaterial(MaterialType::General));
+  for (int i = 0; i < 2; ++i) both.Append(addMaterial(MaterialType::General));
   EXPECT_TRUE(user().Drop(CANVAS, 400, 300, 201, &both));
   EXPECT_EQ(script.GetDropCursor(), Cursor::SomeFit);
   settle();
-  EXPECT_EQ(getNodes().size(), 1u);
+  EXPECT_EQ(getNodes().size(), 2u);
 }
 
 TEST_F(Drops, ComeIntoSightWhenTheirNodesAreElsewhere) {

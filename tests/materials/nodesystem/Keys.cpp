@@ -15,9 +15,8 @@ constexpr Int32 DIFFUSE = GeneralMaterial::Diffuse.texture;
 class EditorKeys : public NodeEditorWindow {
  protected:
   void click(Node const& node, QUALIFIER q = {}) {
-    auto const at = getView()->getViewPlacement().toPixels(node.getOuterBoundingBox().min);
-    float const scale = getView()->getViewPlacement().scale;
-    EXPECT_TRUE(user().Mouse(CANVAS, int(at.x + scale * 0.5f), int(at.y + scale * 0.78f), 1, q));
+    Spot const title = getTitle(node);
+    EXPECT_TRUE(user().Mouse(CANVAS, title.x, title.y, 1, q));
     settle();
   }
   void press(Int32 key, QUALIFIER q = {}) {

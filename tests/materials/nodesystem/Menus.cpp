@@ -39,10 +39,6 @@ class Menus : public NodeEditorWindow {
     EXPECT_TRUE(user().Menu(path)) << path;
     settle();
   }
-  Spot getTitle(Node const& node) const {
-    auto const at = getView()->getViewPlacement().toPixels(node.getOuterBoundingBox().min);
-    return {int(at.x) + 80, int(at.y) + 125};
-  }
   void click(Node const& node, QUALIFIER q = {}) {
     Spot const title = getTitle(node);
     EXPECT_TRUE(user().Mouse(CANVAS, title.x, title.y, 1, q));
@@ -101,7 +97,7 @@ TEST_F(Menus, AGraphIsMadeFromMenusAlone) {
   EXPECT_FALSE(getOrphans()->GetFirstShader());
   ASSERT_TRUE(document->Undo());
   settle();
-  EXPECT_EQ(getNodes().size(), 3u);
+  EXPECT_EQ(countShown(), 3) << "the shader is back, too";
   choose("View/Delete Unused Materials");
   EXPECT_EQ(countMaterials(), 0);
   ASSERT_TRUE(document->Undo());
@@ -276,6 +272,12 @@ TEST_F(Menus, KeysHideAndDeleteWhatIsSeen) {
   EXPECT_EQ(describe(), before);
   choose("View/Show Hidden Nodes");
   EXPECT_EQ(countShown(), 2);
+
+  Node* const unused = drop(*addShader(NodeType::NoiseShader), 500, 10);
+  click(*unused);
+  script.Key(Key::Delete);
+  settle();
+  EXPECT_TRUE(unused->isShown()) << "nothing would lead to it";
 }
 
 TEST_F(Menus, ArrangingTheSelectedOnesLeavesTheOthers) {
@@ -323,6 +325,9 @@ TEST_F(Menus, ArrangingTheSelectedOnesLeavesTheOthers) {
 TEST_F(Menus, HiddenNodesTakeNoRoomAndHaveSomeWhenTheyComeBack) {
   std::vector<Node*> nodes;
   for (int i = 0; i < 3; ++i) nodes.push_back(drop(*addMaterial(MaterialType::General), 100 + 250 * i, 10));
+  choose("View/Arrange All");  // one below the other
+  choose("View/Frame All");
+  std::ranges::sort(nodes, {}, [](Node const* node) { return node->getOuterBoundingBox().min.y; });
   click(*nodes[1]);
   choose("Node/Hide Nodes");
   choose("View/Arrange All");

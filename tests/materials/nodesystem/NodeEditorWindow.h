@@ -118,6 +118,12 @@ class NodeEditorWindow : public RunningPlugin {
   struct Spot {
     int x, y;
   };
+  Spot getTitle(Node const& node) const {
+    using namespace Kestal::Nubrix::NodeSystem;
+    Kestal::Vector2 const title{0.6f, node.isFlagSet(EditorNode::PreviewHidden) ? 0.09f : 0.79f};
+    auto const at = getView()->getViewPlacement().toPixels(node.getOuterBoundingBox().min + title);
+    return {int(at.x), int(at.y)};
+  }
   Spot getInput(Node const& node, Int32 port) const {
     using namespace Kestal::Nubrix::NodeSystem;
     auto const view = getView()->getViewPlacement();
