@@ -44,7 +44,8 @@ class FrameBufferMix : public FrameBufferWindow {
     return sum / (WIDTH * HEIGHT);
   }
   void expectMix(std::string const& mix) {
-    EXPECT_TRUE(host->PumpUntil([&] { return describeControls() == mix && describeDocument() == mix; }, 20000))
+    EXPECT_TRUE(
+        host->PumpUntil([&] { return describeControls() == mix && describeDocument() == mix; }, LONGEST_WAIT_MS))
         << mix << " is " << describeControls() << " in the window and " << describeDocument() << " in the document";
   }
 };

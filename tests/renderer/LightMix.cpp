@@ -373,7 +373,7 @@ TEST_F(MixedRender, CanBeBakedIntoTheLights) {
         "params": { "2002": true, "2300": [1, 0.5, 0.8], "2301": 0.7 } },
       { "type": 1032100, "id": "surface", "params": { "4301": { "link": "c" } },
         "shaders": [{ "type": 5832, "id": "c", "params": { "1000": [0.9, 0.5, 0.3] } }] }], )";
-  Rgb const color{0.3f, 1, 0.6f};
+  Rgb const color{0.3f, 1, 0};
   for (auto const& [profile, intensity] : {std::pair("0", 0.4f), std::pair("1", 3.f)})
     for (auto const& test : CASES) {
       SCOPED_TRACE(std::string(test.name) + " " + profile);
@@ -407,6 +407,7 @@ TEST_F(MixedRender, CanBeBakedIntoTheLights) {
       getWindow().followDocument();
       EXPECT_EQ(readWindow(), mixed) << "the picture has the lights of before";
       expectSame(renderInWindow(), mixed);
+      EXPECT_EQ(getWindow().settings->get(Setting::LightMixColor).toRgbArray()[0], Rgb(1, 1, 1));
 
       // All of it is one step.
       EXPECT_TRUE(document->Undo());

@@ -96,11 +96,7 @@ Stack<BaseList2D*> getAllPasses(BaseList2D& list) {
   return passes;
 }
 
-// Where there was no light, none is missing.
-double divide(double value, double by) { return by == 0 ? value : value / by; }
-Vector divide(Vector const& value, Vector const& by) {
-  return {divide(value.x, by.x), divide(value.y, by.y), divide(value.z, by.z)};
-}
+double getFactor(double former, double now) { return former == 0 ? 1 : now / former; }  // nothing lights darkness
 
 BaseDocument* findUserDocument() {
   Optional<GeMarker> const marker = getNubrixPlugin()->globalSession->getDocumentMarker();
@@ -155,8 +151,9 @@ LightMixProperties::Baked::Baked(BaseList2D& pass)
 
 LightMixProperties::Baked LightMixProperties::Baked::since(Baked const& former) const {
   Baked change;
-  change.intensity = divide(intensity, former.intensity);
-  change.color = divide(color, former.color);
+  change.intensity = getFactor(former.intensity, intensity);
+  change.color = {getFactor(former.color.x, color.x), getFactor(former.color.y, color.y),
+                  getFactor(former.color.z, color.z)};
   return change;
 }
 
@@ -302,10 +299,10 @@ void LightMixProperties::save(BaseDocument& document, Stack<GeMarker> const& pas
   // The values of the others may have been edited in the document since the render began.
   auto const saveEntry = [&](BaseList2D& node, int i) {
     if (former.size() == entries.size() && former[i] == entries[i]) return;
-    Baked const hasAlready = i < baked.size() ? Baked(node).since(baked[i]) : Baked();
+    Baked const toDocument = i < baked.size() ? baked[i].since(Baked(node)) : Baked();
     GeData value = entries[i];
-    if (setting->parameter == Parameter::Intensity) value = GeData(divide(value.GetFloat(), hasAlready.intensity));
-    if (setting->parameter == Parameter::Color) value = GeData(divide(value.GetVector(), hasAlready.color));
+    if (setting->parameter == Parameter::Intensity) value = GeData(value.GetFloat() * toDocument.intensity);
+    if (setting->parameter == Parameter::Color) value = GeData(value.GetVector() * toDocument.color);
     store(node, setting->parameter, value, undo);
   };
   saveEntry(*list, passes.size());
@@ -333,9 +330,9 @@ bool LightMixProperties::bake(RenderSession& session, RenderElementParams::Light
   for (BaseList2D* const each : getAllPasses(*list))
     if (place && each->GetMarker() == picture->passes[*place]) pass = each;
   Baked const former = pass ? Baked(*pass) : Baked(),
-              hasAlready = pass ? former.since(picture->baked[*place]) : Baked();
-  double const newIntensity = divide(intensity, hasAlready.intensity);
-  Vector const newColor = divide(Vector(color.r, color.g, color.b), hasAlready.color);
+              toDocument = pass ? picture->baked[*place].since(former) : Baked();
+  double const newIntensity = intensity * toDocument.intensity;
+  Vector const newColor = Vector(color.r, color.g, color.b) * toDocument.color;
 
   // What the core knows by nodes of the rendered document; all skies behind its environment go by an empty handle.
   Stack<void const*> rendered;
