@@ -118,6 +118,11 @@ LoadedGrid::Stretch GridMapping::getStretch(Pos const& origin, Dir const& direct
     stretch.largestValue = std::max(stretch.largestValue, part.largestValue);
   }
   stretch.largestValue = mapLargest(stretch.largestValue);
+
+  // Smoke that is led far away leaves next to nothing almost everywhere. Nobody sees more places than these.
+  constexpr float MOST_PLACES = 2000;
+  if (moving && std::isfinite(stretch.end))
+    stretch.largestValue = std::min(stretch.largestValue, MOST_PLACES / (stretch.end - from));
   return stretch;
 }
 

@@ -66,10 +66,6 @@ void MediumWalk::findPiece() {
   }
   constexpr float LEAST = 1e-4f;
   mPieceEnd = std::max(mPieceEnd, mEnd + std::max(LEAST * mStep, getLeastStep()));
-
-  // Smoke that is led far away leaves next to nothing almost everywhere. Nobody sees more places than these.
-  constexpr float MOST_PLACES = 2000;
-  mHighestRate = MOST_PLACES / (mPieceEnd - mEnd);
 }
 
 // Rounding must not keep the walk where it is: far away, small steps change no number.
@@ -94,7 +90,7 @@ bool MediumWalk::next() {
     float step = std::max(mStep, std::min(mEnd * GROWTH, mLength / MOST));
     float const rate = std::max(mDensest, mGlows ? 1 / step : 0);
     if (mVisitor.takesChances && (mHasDetails || rate * step < 1)) {
-      if (jump(std::min(rate, mHighestRate))) return true;
+      if (jump(rate)) return true;
       continue;
     }
 

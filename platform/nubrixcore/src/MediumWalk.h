@@ -64,7 +64,6 @@ class MediumWalk {
 
   // The piece that the walk is in: no place there takes more light.
   float mPieceEnd = 0, mDensest = 0;
-  float mHighestRate = 0;  // of places that chance picks
   bool mGlows = false;
   float mPlace = -1;  // in a step, from 0 to 1
   uint32_t mRandom = 0;
