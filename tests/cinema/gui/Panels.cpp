@@ -88,6 +88,10 @@ TEST_F(Panels, OfferNoFormerChoicesButShowThem) {
   host->Pump();
   EXPECT_EQ(panel->GetText(Mode), "Middling");
   EXPECT_TRUE(panel->Enter(Mode, 7));
+  EXPECT_TRUE(panel->Enter(Mode, 7));
+  ASSERT_TRUE(document->Undo());
+  host->Pump();
+  EXPECT_EQ(panel->GetText(Mode), "Middling") << "chosen again, it is no further step";
 }
 
 TEST_F(Panels, ShowTakeAndGiveBackEveryKindOfValue) {

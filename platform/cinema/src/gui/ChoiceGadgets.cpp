@@ -2,6 +2,7 @@
 #include <QButtonGroup>
 #include <QComboBox>
 #include <QGridLayout>
+#include <QKeyEvent>
 #include <QRadioButton>
 #include <QWheelEvent>
 #include <algorithm>
@@ -36,6 +37,11 @@ class Choice : public Gadget {
     }
     QSize minimumSizeHint() const override { return {Look::Scaled(60), Look::Scaled(Look::RowHeight)}; }
     void wheelEvent(QWheelEvent* event) override { hasFocus() ? QComboBox::wheelEvent(event) : event->ignore(); }
+    // Qt would choose the entry that begins with a letter, and take Ctrl+Z for one, too: they are shortcuts.
+    void keyPressEvent(QKeyEvent* event) override {
+      bool const isLetter = !event->text().isEmpty() && event->key() != Qt::Key_Space;
+      isLetter ? event->ignore() : QComboBox::keyPressEvent(event);
+    }
   };
   Choice(GadgetOrder const& order, Box* box) : Gadget(order, box), mBox(box) {
     box->setFocusPolicy(Qt::StrongFocus);

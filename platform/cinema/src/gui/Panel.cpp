@@ -190,8 +190,12 @@ Bool Panel::Press(Int32 button) {
 Bool Panel::Hear(Gadget& from, BaseContainer const& message) {
   if (message.GetId() != BFM_ACTION) return false;
   if (from.kind == GadgetKind::Button) return Press(from.id);
+  GeData const value = message.GetData(BFM_ACTION_VALUE);
+  // What is chosen already is no edit: undo would seem to do nothing.
+  PanelControl const* const control = from.kind == GuiId::Choice ? FindControl(from.id) : nullptr;
+  if (control && !control->isMixed && control->shown == value) return true;
   ForgetShown(from);
-  return Store(from.id, message.GetData(BFM_ACTION_VALUE));
+  return Store(from.id, value);
 }
 
 // The control shows what the user wants. It is told what the node made of that, also when this is the old value.
