@@ -270,14 +270,14 @@ TEST_F(Menus, KeysHideAndDeleteWhatIsSeen) {
   EXPECT_EQ(countMaterials(), 1);
   undo();
   EXPECT_EQ(describe(), before);
-  choose("View/Show Hidden Nodes");
-  EXPECT_EQ(countShown(), 2);
 
   Node* const unused = drop(*addShader(NodeType::NoiseShader), 500, 10);
   click(*unused);
   script.Key(Key::Delete);
   settle();
   EXPECT_TRUE(unused->isShown()) << "nothing would lead to it";
+  choose("View/Show Hidden Nodes");
+  EXPECT_EQ(countShown(), 3);
 }
 
 TEST_F(Menus, ArrangingTheSelectedOnesLeavesTheOthers) {
