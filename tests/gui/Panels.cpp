@@ -121,6 +121,14 @@ TEST_F(Panels, ExplainTheirParameters) {
     host->Pump();
     EXPECT_EQ(isExplained("<b>Intensity</b>: Multiplies the emission"), isWanted);
   }
+
+  // But only of what stands there: a flat light has no radius.
+  BaseObject* const light = static_cast<BaseObject*>(BaseList2D::Alloc(Kestal::Nubrix::ObjectType::Light));
+  document->InsertObject(light, nullptr, nullptr);
+  ActiveObjectManager_SetObject(OBJECTS, light, 0, {});
+  host->Pump();
+  EXPECT_TRUE(isExplained("<b>Size X</b>"));
+  EXPECT_FALSE(isExplained("<b>Radius</b>"));
 }
 
 // The values that a control must take: the ends of its range, and the first one. A switch may be one of several of

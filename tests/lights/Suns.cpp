@@ -125,6 +125,8 @@ TEST_F(Suns, ReadOldDocuments) {
 
   EXPECT_TRUE(sun->GetNodeData<NubrixSun>()->Read(sun, nullptr, 1));
   EXPECT_TRUE(getCoreSun(sun).legacyColor.get());
+  sun->SetParameter(FormerColor, false);
+  EXPECT_FALSE(getCoreSun(sun).legacyColor.get());
 
   // One that is gone before its turn comes.
   BaseObject* shortLived = add(NubrixSun::PLUGIN_ID);
