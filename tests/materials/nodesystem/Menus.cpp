@@ -325,11 +325,9 @@ TEST_F(Menus, ArrangingTheSelectedOnesLeavesTheOthers) {
 TEST_F(Menus, HiddenNodesTakeNoRoomAndHaveSomeWhenTheyComeBack) {
   std::vector<Node*> nodes;
   for (int i = 0; i < 3; ++i) nodes.push_back(drop(*addMaterial(MaterialType::General), 100 + 250 * i, 10));
-  choose("View/Arrange All");  // one below the other
-  choose("View/Frame All");
-  std::ranges::sort(nodes, {}, [](Node const* node) { return node->getOuterBoundingBox().min.y; });
   click(*nodes[1]);
   choose("Node/Hide Nodes");
+  click(*nodes[0]);  // those in front come first
   choose("View/Arrange All");
   Box const first = nodes[0]->getOuterBoundingBox(), last = nodes[2]->getOuterBoundingBox();
   constexpr float GAP = 0.5f;
