@@ -1,6 +1,7 @@
 #include "nubrixcore/src/TakenDump.h"
 
 #include <array>
+#include <bit>
 #include <numeric>
 
 #include "nubrixcore/src/ImageFilters.h"
@@ -20,6 +21,26 @@ static std::vector<int> getFileOrder(PixelRecord const& record) {
   std::iota(order.begin(), order.end(), 0);
   std::sort(order.begin(), order.end(), [&](int a, int b) { return names[size_t(a)] < names[size_t(b)]; });
   return order;
+}
+
+// Data such as depths and identities stay exact, and so do weights, which would no longer equal each other.
+static std::vector<bool> findLight(FrameStore::Layout const& layout, PixelRecord const& record) {
+  std::vector<bool> isLight(size_t(record.getSize()));
+  auto const mark = [&](int first, int count) { std::fill_n(isLight.begin() + first, count, true); };
+  mark(PixelRecord::Red, 3);
+  mark(PixelRecord::OddLuminance, 1);
+  for (int element = 0; element < record.elementCount; ++element) {
+    RenderElementType const type = layout.elements[element].getType();
+    bool const showsLight = type <= RenderElementType::LightSelect || type == RenderElementType::Caustics;
+    if (showsLight && !layout.elements[element].keepsMainValue) mark(record.getElement(element), 3);
+  }
+  if (record.hasGuides) mark(record.getGuide(0), 8);
+  return isLight;
+}
+
+static float roundLight(float sum) {
+  constexpr uint32_t REST = 0xff;
+  return std::bit_cast<float>((std::bit_cast<uint32_t>(sum) + REST / 2) & ~REST);
 }
 
 // A tile's column, row, two zeros and the count of its bytes.
@@ -69,7 +90,8 @@ TakenDump::TakenDump(SharedPtr<FrameStore::Layout> layout, FrameRegion const& re
     : mLayout(std::move(layout)),
       mRegion(region),
       mRecord(PixelRecord::of(*mLayout, false)),
-      mOrder(getFileOrder(mRecord)) {
+      mOrder(getFileOrder(mRecord)),
+      mIsLight(findLight(*mLayout, mRecord)) {
   std::vector<uint8_t> const head = DumpFile::makeHead(*mLayout, mRegion, {}, mRecord);
   mTiles = {int64_t(head.size()), region.max.x - region.min.x, region.max.y - region.min.y, mRecord.getSize()};
   mData = getRoom(mTiles.getEnd());
@@ -99,6 +121,7 @@ void TakenDump::takeTile(int column, int row) {
     for (int const channel : mOrder) {
       float line[PlainTiles::SIZE];
       for (int x = 0; x < width; ++x) line[x] = pixels[size_t(x * channels + channel)];
+      if (mIsLight[size_t(channel)]) std::transform(line, line + width, line, roundLight);
       std::memcpy(to, line, sizeof(float) * size_t(width));
       to += sizeof(float) * size_t(width);
     }

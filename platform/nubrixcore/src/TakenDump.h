@@ -41,8 +41,9 @@ class PlainDump : Noncopyable {
   bool mIsPlain = false;
 };
 
-// Samples on their way out of a layout: a dump in one block of memory, which goes to another machine at once.
-// Compressing noise would take longer than sending it. Unless they are kept out, the samples return at the end.
+// Samples on their way out of a layout: a dump in one block of memory, which goes to another machine at once. Of light
+// it has 16 binary digits: more would be noise, which no line can compress. Unless they are kept out, the samples
+// return at the end.
 class TakenDump : Noncopyable {
  public:
   using GetRoom = Function<uint8_t*(int64_t size)>;  // null: there is none
@@ -59,7 +60,8 @@ class TakenDump : Noncopyable {
   SharedPtr<FrameStore::Layout> const mLayout;
   FrameRegion const mRegion;
   PixelRecord const mRecord;
-  std::vector<int> const mOrder;  // of the record's values in the file
+  std::vector<int> const mOrder;     // of the record's values in the file
+  std::vector<bool> const mIsLight;  // by value of the record
   PlainTiles mTiles;
   uint8_t* mData = nullptr;
   std::atomic<float> mMostSamples{0};  // of a pixel

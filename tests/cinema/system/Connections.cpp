@@ -143,7 +143,7 @@ TEST(FarConnections, CompressWhatTheySend) {
   });
   std::vector<float> picture(1 << 20);
   for (std::size_t i = 0; i < picture.size(); ++i) picture[i] = float(i / 64) / 256;
-  for (Int64 const size : {1, 16, 1000, Int32(picture.size() * sizeof(float))}) {
+  for (Int64 const size : {1, 16, 1001, Int32(picture.size() * sizeof(float))}) {
     ASSERT_TRUE(packer.Add(picture.data(), size) && packer.Flush());
     EXPECT_EQ(line.back(), '\n');
     std::vector<float> received(picture.size());
@@ -152,6 +152,17 @@ TEST(FarConnections, CompressWhatTheySend) {
     EXPECT_EQ(next, line.size());
   }
   EXPECT_LT(line.size(), picture.size());
+
+  // Noise of 16 binary digits takes little more than those, wherever it begins.
+  std::mt19937 random;
+  std::ranges::generate(picture, [&] { return float(0x8000 + random() % 0x8000); });
+  std::size_t const before = line.size();
+  Int64 const size = Int64(picture.size() * sizeof(float)) - 3;
+  ASSERT_TRUE(packer.Add(reinterpret_cast<UChar const*>(picture.data()) + 3, size, true) && packer.Flush());
+  EXPECT_LT(line.size() - before, picture.size() * 2.2);
+  std::vector<UChar> received(std::size_t(size), 0);
+  ASSERT_TRUE(unpacker.Take(received.data(), 1) && unpacker.Take(received.data() + 1, size - 1));
+  EXPECT_EQ(std::memcmp(received.data(), reinterpret_cast<UChar const*>(picture.data()) + 3, std::size_t(size)), 0);
 
   char more = 0;
   EXPECT_FALSE(unpacker.Take(&more, 1));

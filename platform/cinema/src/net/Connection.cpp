@@ -227,7 +227,8 @@ Bool Connection::WriteRecord(Record const& record) {
   RecordHead const head{record.kind, record.number, length + record.lent.size};
   if (record.kind == RecordKind::SignWanted) mAsked = GetTime();
   return WriteBytes(&head, sizeof head) && (length == 0 || WriteBytes(record.bytes->GetData(), length)) &&
-         WriteBytes(record.lent.data, record.lent.size) && (!mPacker || mPacker->Flush());
+         (mPacker ? mPacker->Add(record.lent.data, record.lent.size, true) && mPacker->Flush()
+                  : WriteLine(record.lent.data, record.lent.size));
 }
 
 Bool Connection::WriteBytes(void const* from, Int64 count) {

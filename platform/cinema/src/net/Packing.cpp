@@ -9,6 +9,26 @@ namespace {
 constexpr Int32 LongestBlock = 256 << 10;
 constexpr UChar LineEnd = '\n';
 constexpr int Fastest = 1;
+
+// What is compressed comes in parts, each behind this.
+struct PartHead {
+  Int32 length, areNumbers;
+};
+constexpr Int64 LongestPart = 64 << 10;
+
+// Bytes that are left over stay at the end.
+void TakeApart(UChar const* numbers, std::size_t size, UChar* to) {
+  std::size_t const count = size / 4;
+  for (std::size_t i = 0; i < count; ++i)
+    for (std::size_t byte = 0; byte < 4; ++byte) to[byte * count + i] = numbers[4 * i + byte];
+  std::copy(numbers + 4 * count, numbers + size, to + 4 * count);
+}
+void PutTogether(UChar const* apart, std::size_t size, UChar* to) {
+  std::size_t const count = size / 4;
+  for (std::size_t i = 0; i < count; ++i)
+    for (std::size_t byte = 0; byte < 4; ++byte) to[4 * i + byte] = apart[byte * count + i];
+  std::copy(apart + 4 * count, apart + size, to + 4 * count);
+}
 }  // namespace
 
 // --- Packer ---
@@ -26,7 +46,17 @@ Packer::Packer(Write write)
 }
 Packer::~Packer() = default;
 
-Bool Packer::Add(void const* bytes, Int64 count) { return Pack(bytes, count, false); }
+Bool Packer::Add(void const* bytes, Int64 count, Bool areNumbers) {
+  if (areNumbers) mApart.resize(LongestPart);
+  for (auto const* next = static_cast<UChar const*>(bytes); count > 0;) {
+    PartHead const head{Int32(std::min(count, LongestPart)), areNumbers};
+    if (areNumbers) TakeApart(next, std::size_t(head.length), mApart.data());
+    if (!Pack(&head, sizeof head, false) || !Pack(areNumbers ? mApart.data() : next, head.length, false)) return false;
+    next += head.length;
+    count -= head.length;
+  }
+  return true;
+}
 Bool Packer::Flush() { return Pack(nullptr, 0, true); }
 
 Bool Packer::Pack(void const* bytes, Int64 count, Bool isEnd) {
@@ -61,6 +91,29 @@ Unpacker::Unpacker(Read read) : mRead(std::move(read)), mStream(std::make_unique
 Unpacker::~Unpacker() = default;
 
 Bool Unpacker::Take(void* into, Int64 count) {
+  for (auto* to = static_cast<UChar*>(into); count > 0;) {
+    if (mTaken == mPart.size() && !TakePart()) return false;
+    std::size_t const length = std::min(std::size_t(count), mPart.size() - mTaken);
+    to = std::copy_n(mPart.data() + mTaken, length, to);
+    mTaken += length;
+    count -= Int64(length);
+  }
+  return true;
+}
+
+Bool Unpacker::TakePart() {
+  PartHead head{};
+  if (!Unpack(&head, sizeof head) || head.length < 1 || head.length > LongestPart) return false;
+  mPart.resize(std::size_t(head.length));
+  mTaken = 0;
+  if (!head.areNumbers) return Unpack(mPart.data(), head.length);
+  mApart.resize(mPart.size());
+  if (!Unpack(mApart.data(), head.length)) return false;
+  PutTogether(mApart.data(), mApart.size(), mPart.data());
+  return true;
+}
+
+Bool Unpacker::Unpack(void* into, Int64 count) {
   ZSTD_outBuffer out{into, std::size_t(count), 0};
   while (out.pos < out.size) {
     // What it holds back comes first.
