@@ -113,6 +113,19 @@ TEST_F(SharedRenders, ComeFromTheMachinesThatAnswer) {
     EXPECT_FALSE(file.path().filename().string().starts_with("cinemahost-")) << file.path();
 }
 
+// As `ssh` does, this one joins the words, and another shell splits them.
+TEST_F(SharedRenders, ComeOverSshWhenAFolderHasABlankInItsName) {
+  ASSERT_EQ(run(R"(printf '#!/bin/sh\nexec sh -c "$*"\n' > ssh
+chmod +x ssh
+plugins="$PWD/the user's plug-ins"
+ln -s ")" BINARY_DIR R"(/plugins/S24" "$plugins"
+$(echo "$host" | sed 's/--plugins [^ ]*//') --plugins "$plugins" --set renderer/2501=20 --net-on ./ssh --render shared.png > log 2>&1
+)"),
+            0)
+      << said;
+  EXPECT_NE(said.find("passes from ./ssh"), std::string::npos) << said;
+}
+
 // It keeps them for the next picture.
 TEST_F(SharedRenders, ShowTexturesThatHaveChangedSinceTheLastOne) {
   std::ofstream(folder / "change.py") << "import shutil\nshutil.copy('../more/tiles.png', '../maps/tiles.png')\n";
@@ -141,14 +154,15 @@ wait $server || exit 1
 }
 
 TEST_F(SharedRenders, HaveLostMachinesBackWithTheNextFrame) {
-  ASSERT_EQ(run(R"($host --set renderer/2501=800 --net-on 'env TMPDIR=.' --net-on 'env TMPDIR=./' --frame 0-1 --render shared.png > log 2>&1 &
+  ASSERT_EQ(
+      run(R"($host --set renderer/2501=800 --net-on 'env TMPDIR=.' --net-on 'env TMPDIR=./' --frame 0-1 --render shared.png > log 2>&1 &
 server=$!
 await 'chunk .* from env TMPDIR=./'
 kill -9 $(pgrep -P $server | tail -n 1)
 wait $server || exit 1
 [ $(grep -c 'takes part' log) = 3 ] && [ -e shared0001.png ]
 )"),
-            0)
+      0)
       << said;
 }
 

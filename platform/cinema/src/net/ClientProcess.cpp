@@ -6,6 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstring>
 #include <set>
@@ -28,13 +29,20 @@ constexpr Int64 RecordCost = 1024;  // beside its bytes
 
 Int64 GetCost(Record const& record) { return RecordCost + (record.bytes ? record.bytes->GetSize() : 0); }
 
+// ssh joins the words of a command, and the shell there splits them again. Other ways keep them as they are.
+Bool JoinsWords(std::string const& way) { return fs::path(way.substr(0, way.find(' '))).filename() == "ssh"; }
+
+std::string Quote(std::string const& word) {
+  std::string quoted = "'";
+  for (char const letter : word) quoted += letter == '\'' ? "'\\''" : std::string(1, letter);
+  return quoted + "'";
+}
+
 // The host program beside the running one, with the plug-ins of this host. Another machine has them at the same place.
 std::vector<std::string> MakeCommand(std::string const& way, fs::path const& folder, Int32 api) {
   std::error_code error;
   fs::path const program = fs::read_symlink("/proc/self/exe", error).parent_path() / "cinemahost";
-  std::vector<std::string> command;
-  if (!way.empty()) command = {"/bin/sh", "-c", "exec " + way + " \"$@\"", "sh"};
-  command.insert(command.end(), {program, "--api", std::to_string(api > 0 ? api : GetApiVersion())});
+  std::vector<std::string> command{program, "--api", std::to_string(api > 0 ? api : GetApiVersion())};
   if (!folder.empty()) command.insert(command.end(), {"--write", folder});
   if (Int32 const count = GetHostState()->options.cpuCount; count > 0)
     command.insert(command.end(), {"--cpus", std::to_string(count)});
@@ -43,6 +51,9 @@ std::vector<std::string> MakeCommand(std::string const& way, fs::path const& fol
     if (module->file.GetSuffix() == String("so")) plugins.insert(module->file.GetDirectory().GetString().ToUtf8());
   for (std::string const& place : plugins) command.insert(command.end(), {"--plugins", place});
   command.push_back("--net-client");
+  if (way.empty()) return command;
+  if (JoinsWords(way)) std::ranges::transform(command, command.begin(), Quote);
+  command.insert(command.begin(), {"/bin/sh", "-c", "exec " + way + " \"$@\"", "sh"});
   return command;
 }
 
