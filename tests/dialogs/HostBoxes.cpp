@@ -11,6 +11,7 @@
 #include "cinema/BaseContainer.h"
 #include "cinema/GuiTypes.h"
 #include "cinema/src/gui/Boxes.h"
+#include "cinema/src/gui/Gadgets.h"
 #include "cinema/src/gui/Hand.h"
 #include "cinema/src/gui/NumberField.h"
 #include "support/RunningHost.h"
@@ -89,6 +90,20 @@ TEST_F(ShownBoxes, ANumberIsTakenAtEnter) {
     QApplication::sendEvent(&field, &press);
     EXPECT_FALSE(press.isAccepted()) << "with nothing typed it is for the document";
   }
+}
+
+TEST_F(ShownBoxes, KeysChooseNothingInAClosedList) {
+  struct Owner final : GadgetOwner {
+    Bool Hear(Gadget&, BaseContainer const&) override { return isChanged = true; }
+    Bool isChanged = false;
+  } owner;
+  auto const choice = MakeGadget({.kind = GuiId::Choice, .id = 1, .owner = owner});
+  for (Int32 const id : {0, 1}) choice->AddOption(id, id ? "Subtract" : "Normal");
+  choice->widget->show();
+  for (Int32 const key : {'S', 'N', 'S'}) Hand::Key(*choice->widget, key);
+  EXPECT_FALSE(owner.isChanged) << "S frames the selection";
+  Hand::Key(*choice->widget, Key::Down);
+  EXPECT_TRUE(owner.isChanged);
 }
 
 }
