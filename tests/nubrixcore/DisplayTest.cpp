@@ -19,7 +19,7 @@ Rgb show(MemorySettings const& settings, Rgb const& color, bool effects = false)
 
 // An even grey of 1 as noisy as its samples, in the columns that are rendered.
 SharedPtr<PixelPlane<Float4>> denoiseGrey(FrameStore::Layout& layout, int rendered, Function<float()> const& sample,
-                                          DenoisedImages* all = nullptr) {
+                                          DenoisedImages* all = nullptr, int mode = 1, float radius = 1) {
   for (int i = 0; i < layout.getPixelCount(); ++i) {
     if (i % layout.size.x >= rendered) continue;
     float const odd = sample() / 2, sum = odd + sample() / 2;
@@ -27,7 +27,8 @@ SharedPtr<PixelPlane<Float4>> denoiseGrey(FrameStore::Layout& layout, int render
     (*layout.sums)[i] = {1, 2, odd, 0.5f};
   }
   RenderSettings settings;
-  settings.denoiseMode = 1;
+  settings.denoiseMode = mode;
+  settings.denoiseRadius = radius;
   settings.removeFireflies = false;
   Scheduler scheduler(2);
   std::atomic<bool> const isCancelled = false;
@@ -157,6 +158,23 @@ TEST(DenoiseTest, ReachesEveryEdge) {
                                   {{0, 0}, {1, HEIGHT}},
                                   {{WIDTH - 1, 0}, {WIDTH, HEIGHT}}})
     EXPECT_LT(getError(edge, *denoised), 0.25 * getError(edge, *layout.beauty)) << edge.min.x << ' ' << edge.min.y;
+}
+
+TEST(DenoiseTest, ReachesAsFarAsItsModeSays) {
+  constexpr int SIDE = 40, DENOISE = 1, WITH_RADIUS = 2, FAST_PREVIEW = 5;
+  auto const getError = [](int mode, float radius) {
+    FrameStore::Layout layout({SIDE, SIDE});
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> draw(0, 2);
+    auto const denoised = denoiseGrey(
+        layout, SIDE, [&] { return draw(random); }, nullptr, mode, radius);
+    double sum = 0;
+    for (int i = 0; i < layout.getPixelCount(); ++i) sum += std::pow((*denoised)[i][1] - 1, 2);
+    return sum;
+  };
+  EXPECT_EQ(getError(WITH_RADIUS, 1), getError(DENOISE, 3));
+  EXPECT_GT(getError(FAST_PREVIEW, 1), 1.2 * getError(DENOISE, 1));
+  EXPECT_GT(getError(WITH_RADIUS, 0.25f), 1.2 * getError(FAST_PREVIEW, 1));
 }
 
 // Thin stripes under noisy light.
