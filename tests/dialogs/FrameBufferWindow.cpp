@@ -436,6 +436,8 @@ TEST_F(FrameBufferWindow, AFinishedPictureIsAsItWasOnceAnotherRenderBegins) {
   EXPECT_TRUE(host->PumpUntil([&] { return getBrightness(0) == finished; }, LONGEST_WAIT_MS));
   int const dark = getBrightness(1);
   EXPECT_LT(dark, finished / 2);
+  expose(-6);
+  ASSERT_TRUE(host->PumpUntil([&] { return getBrightness(1) < dark; }, LONGEST_WAIT_MS));
 
   ASSERT_TRUE(CallCommand(CommandId::ColorMapping));
   host->Pump();

@@ -75,6 +75,9 @@ TEST_F(Guidance, DaylightInAViewIsRenderedAnewOnceItHasItsExposure) {
   EXPECT_EQ(GetRenderer().GetFloat(Exposure), -5);
   EXPECT_TRUE(host->PumpUntil([] { return GetActiveDocument()->GetActiveView()->ShowsRendered(); }, Patience));
   StopRendering();
+  CallCommand(HostCommand::Undo);
+  EXPECT_EQ(GetRenderer().GetFloat(Exposure), 0);
+  EXPECT_EQ(GetActiveDocument()->GetFirstObject()->GetTypeName(), "Nubrix Sun") << "one step, no other";
 }
 
 TEST_F(Guidance, ANewSunLightsWhatTheViewShows) {

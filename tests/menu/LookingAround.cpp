@@ -64,12 +64,20 @@ TEST_F(LookingAround, ANewCameraLooksAsTheViewDoesAndViewsLookThroughIt) {
   EXPECT_FALSE(view->GetSceneCamera(GetActiveDocument()));
 
   made->SetName("Front");
+  BaseObject* const rig = BaseObject::Alloc(Onull);
+  GetActiveDocument()->InsertObject(rig, nullptr, nullptr);
+  GetActiveDocument()->InsertObject(made, rig, nullptr);
+  GetActiveDocument()->ClearChanged();
   ASSERT_NO_FATAL_FAILURE(ChooseCamera("Front"));
   EXPECT_EQ(view->GetSceneCamera(GetActiveDocument()), made);
+  EXPECT_TRUE(GetActiveDocument()->IsChanged()) << "the file does not know it yet";
   Matrix const before = camera->GetMg();
   Drag(50, 0, Turn);
   EXPECT_FALSE(made->GetMg() == before) << "it is the one that moves";
   EXPECT_EQ(camera->GetMg(), before);
+  ASSERT_TRUE(DeskHand::ChooseMenu(*window, "Create/Camera"));
+  EXPECT_EQ(GetActiveDocument()->GetActiveObject()->GetMg(), made->GetMg());
+  CallCommand(HostCommand::Undo);
   ASSERT_NO_FATAL_FAILURE(ChooseCamera("Default View"));
   EXPECT_FALSE(view->GetSceneCamera(GetActiveDocument()));
 

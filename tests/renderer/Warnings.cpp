@@ -104,6 +104,7 @@ TEST_F(Warnings, WhiteDaylight) {
   EXPECT_EQ(render(""), "");
   EXPECT_TRUE(render(BLACK_SKY).starts_with("Much of the picture is white: daylight needs a lower \"Exposure\""));
   EXPECT_EQ(render(BLACK_SKY, "-4.5"), "");
+  EXPECT_EQ(render(BLACK_SKY, R"(0.0, "2620": true)"), "") << "a photographer's exposure has other numbers";
 }
 
 // The host's program renders a film as single frames.
