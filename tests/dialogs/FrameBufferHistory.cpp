@@ -116,9 +116,25 @@ TEST_F(FrameBufferHistory, TwoLooksCanBeComparedAndTheDocumentTakesOne) {
   EXPECT_TRUE(waitForEnd());
   EXPECT_NEAR(measureLight(), looks[1].light, 1e-6);
 
+  // With what was made of it since
+  getSettings().set(Setting::Exposure, -1.5f);
   press("Use look");
-  EXPECT_EQ(getLook(), (std::pair<Float, Float>(looks[1].exposure, looks[1].mix)));
+  EXPECT_EQ(getLook(), (std::pair<Float, Float>(-1.5, looks[1].mix)));
   EXPECT_EQ(getMix(), looks[1].mix);
   ASSERT_TRUE(document->Undo());
   EXPECT_EQ(getLook(), kept) << "in one step";
+
+  // A render that was not finished is kept before another picture takes its place.
+  RenderVP::find(document)->SetParameter(DescID(RenderParameters::PassLimit), GeData(Int32(100000)));
+  VfbUser(getWindow()).start(IVfbCallbacks::Start::Render);
+  IFrameBuffer const& frame = getNubrixPlugin()->globalSession->core->getFrameBuffer();
+  IStats const& stats = getNubrixPlugin()->globalSession->core->getStats();
+  ASSERT_TRUE(host->PumpUntil([&] { return stats.getProgress() && frame.hasImage() && stats.getPassCount(); },
+                              LONGEST_WAIT_MS));
+  VfbUser(getWindow()).stop(true);
+  ASSERT_TRUE(waitForEnd());
+  int const count = list->count();
+  list->setCurrentRow(0);
+  press("Show");
+  EXPECT_TRUE(waitForCount(count + 1));
 }

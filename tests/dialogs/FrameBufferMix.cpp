@@ -1,4 +1,5 @@
 // The light mix of the frame buffer: its controls, the picture and the document say the same at every step.
+#include <QAction>
 #include <QCheckBox>
 #include <QDoubleSpinBox>
 #include <QPushButton>
@@ -112,6 +113,41 @@ TEST_F(FrameBufferMix, UndoAndRedoReachControlsAndPictureAndTheNextRenderHasTheM
     EventAdd();
     expectMix(steps[0]);
   }
+}
+
+// The picture has the lights of before until the next render, whose mix begins anew.
+TEST_F(FrameBufferMix, WhatWasBakedIsInThePictureOnce) {
+  ASSERT_NO_FATAL_FAILURE(openSmall(SOURCE_DIR "/examples/lightmix.json", 8));
+  getWindow().open(2);
+  VfbUser user(getWindow());
+  auto const bakeLeftLamp = [] {
+    auto const entries = findCanvas()->window()->findChildren<QAction*>();
+    auto const bake = std::ranges::find_if(entries, [](QAction* each) { return each->text().startsWith("Bake"); });
+    ASSERT_NE(bake, entries.end());
+    (*bake)->trigger();
+  };
+  user.start(IVfbCallbacks::Start::Render);
+  ASSERT_TRUE(waitForEnd());
+  getField(0).setValue(4);
+  expectMix("1 4; 1 1; 1 1; ");
+  double const mixed = measureLight();
+  bakeLeftLamp();
+  EXPECT_EQ(describeDocument(), "1 1; 1 1; 1 1; ");
+  host->Pump();
+  EXPECT_EQ(measureLight(), mixed);
+  getField(0).setValue(2);
+  EXPECT_TRUE(host->PumpUntil([&] { return describeDocument() == "1 0.5; 1 1; 1 1; "; }, LONGEST_WAIT_MS));
+  EXPECT_EQ(describeControls(), "1 2; 1 1; 1 1; ");
+  double const dimmed = measureLight();
+
+  user.start(IVfbCallbacks::Start::Interactive);
+  ASSERT_TRUE(waitForPicture());
+  expectMix("1 0.5; 1 1; 1 1; ");
+  EXPECT_NEAR(measureLight(), dimmed, dimmed * 0.1);
+  bakeLeftLamp();
+  expectMix("1 1; 1 1; 1 1; ");  // as soon as the picture has the new lights
+  ASSERT_TRUE(waitForPicture());
+  EXPECT_NEAR(measureLight(), dimmed, dimmed * 0.1);
 }
 
 // Else the frame that runs just then would have another one than the rest.

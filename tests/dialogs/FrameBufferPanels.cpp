@@ -10,7 +10,7 @@
 
 using namespace Kestal::Nubrix;
 
-TEST_F(RunningPlugin, TheWheelChangesNumbersOnlyAfterAClickAndSlidersMeetZero) {
+TEST_F(RunningPlugin, FieldsOfTheFrameBufferTakeNumbersFromHandsAndTheWheelOnlyAfterAClick) {
   ImagePanel panel(getNubrixPlugin()->globalSession->core->getSettings(), [] {});
   panel.resize(300, 400);
   panel.show();
@@ -30,6 +30,13 @@ TEST_F(RunningPlugin, TheWheelChangesNumbersOnlyAfterAClickAndSlidersMeetZero) {
   EXPECT_GT(exposure->value(), before);
   Hand::Key(*exposure, Key::Enter);
   EXPECT_FALSE(exposure->hasFocus()) << "the keys are the picture's again";
+
+  // The next digit replaces the whole number.
+  exposure->setValue(-1.25);
+  Hand::Click(*exposure, 5, 5, 1, {}, true);
+  Hand::Key(*exposure, '2', {}, "2");
+  Hand::Key(*exposure, Key::Enter);
+  EXPECT_EQ(exposure->value(), 2);
 
   slider->setValue(667);  // of 1000, from -10 to 5
   EXPECT_EQ(exposure->value(), 0);

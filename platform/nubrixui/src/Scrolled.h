@@ -19,6 +19,7 @@ template<class Control> class Scrolled : public Control {
 
 class NumberBox : public Scrolled<QDoubleSpinBox> {
  public:
+  NumberBox() { lineEdit()->installEventFilter(this); }
   bool isTyped() const { return hasFocus() && lineEdit()->isModified(); }  // and not entered yet
 
  private:
@@ -30,6 +31,12 @@ class NumberBox : public Scrolled<QDoubleSpinBox> {
     Scrolled::keyPressEvent(event);
     if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
       clearFocus();  // the picture gets the keys back
+  }
+  // A double click takes the whole number, so that the next digit replaces it.
+  bool eventFilter(QObject* watched, QEvent* event) override {
+    if (event->type() != QEvent::MouseButtonDblClick) return Scrolled::eventFilter(watched, event);
+    selectAll();
+    return true;
   }
   void focusOutEvent(QFocusEvent* event) override {
     Scrolled::focusOutEvent(event);
