@@ -66,6 +66,14 @@ TEST_F(PhysicalMaterialCore, GetsNumbersInItsOwnUnits) {
   }
 }
 
+TEST_F(PhysicalMaterialCore, ScattersDeeperInBrighterColours) {
+  auto const getDepth = [&](double brightness) {
+    return getNumber(build({{SubsurfaceOn, true}, {SubsurfaceColor.level, brightness}}).sssRadius.get());
+  };
+  EXPECT_GT(getDepth(1), 0);
+  EXPECT_FLOAT_EQ(getDepth(0.5), getDepth(1) / 2);
+}
+
 TEST_F(PhysicalMaterialCore, KnowsMetalsByModeOrTexture) {
   using Mode = PhysicalMtlData::MetalReflection::Mode;
   Default const metal{MetalMode, Int32(IsMetal)}, complexIor{ComplexIorOn, true},
