@@ -106,6 +106,18 @@ TEST_F(LookingAround, DragsTurnAboutWhatIsSelectedAndStayAboveTheFloor) {
     EXPECT_GT(camera->GetMg().offset.y, 0) << dx << ", " << dy;
   }
   EXPECT_FALSE(camera->GetMg() == before);
+
+  // One above the camera is a ceiling and holds nothing back.
+  CallCommand(NodeType::Floor);
+  GetActiveDocument()->GetActiveObject()->SetRelPos({0, 5000, 0});
+  GetActiveDocument()->SetSelection(cubes.front(), 0);
+  Float lowest = before.offset.y;
+  for (int const dy : {-40, 40}) {
+    camera->SetMg(before);
+    Drag(0, dy, Turn);
+    lowest = std::min(lowest, camera->GetMg().offset.y);
+  }
+  EXPECT_LT(lowest, before.offset.y - 10);
 }
 
 TEST_F(LookingAround, SFramesTheSelectionAlsoFromTheList) {
