@@ -37,7 +37,8 @@ class MeshExport : public RunningPlugin {
     BaseDocument::Free(document);
     String error;
     std::string const json =
-        R"({ "cinema": 1, "fps": 25, "range": [0, 10], "materials": [{ "type": 5703, "id": "red" }, { "type": 5703, "id": "blue" }], "objects": [)" +
+        R"({ "cinema": 1, "fps": 25, "range": [0, 10], "layers": [{ "id": "hidden", "params": { "990004": false } }],
+            "materials": [{ "type": 5703, "id": "red" }, { "type": 5703, "id": "blue" }], "objects": [)" +
         objects + "] }";
     document = ParseDocument(json.c_str(), &error);
     ASSERT_TRUE(document) << error.ToUtf8();
@@ -199,6 +200,13 @@ TEST_F(MeshExport, HoldsWhatRendersShow) {
        3,
        30,
        {}},
+      {"instance inside of what it shows",
+       R"({ "type": 5140, "id": "a", "children": [{ )" + triangle +
+           R"(}, { "type": 5126, "pos": [5, 0, 0], "params": { "1001": {"link": "a"}, "1002": 1 } }] })",
+       1,
+       0,
+       {}},
+      {"on a layer that renders leave out", R"({ "layer": "hidden", )" + triangle + "}, {" + triangle + "}", 1, 0, {}},
       {"cloner with render instances",
        R"({ "type": 1018544, "params": { "1025": 1, "990001": 4, "990002": [2, 0, 0] }, "children": [{ )" + triangle +
            "}] }",

@@ -119,13 +119,14 @@ class SmokeInMotion : public InteractiveTest {
     return sum;
   }
 
-  void expectPicture(int frame, double offset, double speed, MotionBlurModes mode) {
+  void expectPicture(int frame, double offset, double speed, MotionBlurModes mode, int framesEarlier = 0) {
     constexpr int MOMENTS = 16;
     SCOPED_TRACE("frame " + std::to_string(frame - offset) + ", speed " + std::to_string(speed) + ", motion blur " +
                  std::to_string(mode));
     std::vector<std::vector<Layer>> moments;
     for (int i = 0; i < MOMENTS; ++i) {
-      double const time = (i + 0.5) / MOMENTS - 0.5, shown = frame - offset + (mode == Simple ? time : 0);
+      double const time = (i + 0.5) / MOMENTS - 0.5 - framesEarlier,
+                   shown = frame - offset + (mode == Simple ? time : 0);
       double const file = std::clamp(shown * speed, 0.0, FILES - 1.0), share = file - std::floor(file);
       bool const isHeld = file != shown * speed;
       double const shift = mode == VelocityBased && !isHeld ? VELOCITY * speed * time : 0;
@@ -136,6 +137,7 @@ class SmokeInMotion : public InteractiveTest {
     set(AnimationOffset, GeData(offset));
     set(AnimationSpeed, GeData(speed));
     set(MotionBlur, GeData(Int32(mode)));
+    setForRender(RenderParameters::FrameOffset, GeData(Int32(framesEarlier)));
     scrub(frame);
     Blocks const shown = getBlocks(renderAnew()[0]), expected = blend(moments);
     double largest = 0;
@@ -154,7 +156,37 @@ TEST_F(SmokeInMotion, LooksLikeItsValues) {
     expectPicture(1, 0, 0.5, mode);
     expectPicture(1, 0.5, 3, mode);
     expectPicture(6, 0, 1, mode);
+    expectPicture(3, 0, 1, mode, 1);
   }
+}
+
+// Smoke beside it moves; and where files say up by their z axis, it rises.
+TEST_F(SmokeInMotion, GoesWhereItsOwnVelocityLeads) {
+  constexpr float FAST = 1.5f;
+  auto const render = [&](bool flipYz, MotionBlurModes mode, Kestal::Dir const& velocity) {
+    Testing::writeVolume(getFile(2), float(VOXEL), SIDE - 1, [&](Kestal::Pos const& at) {
+      bool const isLeft = at.x < 0;
+      double const density = Ball{isLeft ? -0.8 : 0.8, 0.5}.getDensity(Vector(at.x, at.y, at.z));
+      return Testing::VolumeVoxel{float(density), isLeft ? Kestal::Dir() : velocity};
+    });
+    DescriptionCommand reload{DescID(Reload)};
+    volume->Message(NodeMessage::Command, &reload);
+    set(FlipYz, GeData(flipYz));
+    set(MotionBlur, GeData(Int32(mode)));
+    scrub(2);
+    return getBlocks(renderAnew()[0]);
+  };
+  Blocks const still = render(false, Disabled, {}), upright = render(false, VelocityBased, {0, FAST, 0}),
+               flipped = render(true, VelocityBased, {0, 0, FAST});
+  double moved = 0;
+  for (size_t i = 0; i < still.size(); ++i) {
+    EXPECT_NEAR(flipped[i], upright[i], 0.03 * still[0]) << i;
+    if (i % COLUMNS < COLUMNS / 2)
+      EXPECT_NEAR(upright[i], still[i], 0.03 * still[0]) << i;
+    else
+      moved = std::max(moved, std::abs(upright[i] - still[i]));
+  }
+  EXPECT_GT(moved, 0.3 * still[0]);
 }
 
 // It may still be on its way, or its simulation has ended there.
