@@ -102,7 +102,9 @@ String ParameterGuide::Fit(BaseList2D& node, DescID const& id, GeData& value) {
   if (expected == DataType::None || FormOf(expected).stored != stored) {
     Entry const& described = Find(node, id[0].id);
     if (described.dataType != DataType::None) expected = described.dataType;
-    bool const isTyped = value.GetType() != DataType::Container;  // plug-ins keep their own state in those
+    // Plug-ins keep their own state in containers, and under numbers that were registered for them.
+    constexpr Int32 FirstRegistered = 1000000;
+    bool const isTyped = value.GetType() != DataType::Container && id[0].id < FirstRegistered;
     if (expected == DataType::None)
       return isTyped && HasPanel(node) ? node.GetLabel() + " has no parameter " + IntToString(id[0].id) : String();
     if (FormOf(expected).stored != stored)

@@ -280,7 +280,7 @@ TEST(Documents, OddValuesAreNamedWithTheirPlace) {
   Document document = Parse(R"({ "cinema": 1, "materials": [ { "id": "red", "type": 5703,
     "params": { "2000": "yes",
                 "8000": "noise",
-                "31999": 5, "31998": { "container": [[1, 2]] } } } ],
+                "31999": 5, "31998": { "container": [[1, 2]] }, "1057272": "a plug-in's" } } ],
     "objects": [ { "id": "box", "type": 5159, "keys": { "1110": [[0, 1]] } },
                  { "type": 4712 },
                  { "type": 5102, "params": { "90014": 1, "100014": {"link": "red"}, "100015": 9 } } ],
