@@ -110,7 +110,9 @@ MessageResult TeamRenderClient::handleResponse(NetworkData const& request, BaseC
     mChunkIndex = std::clamp(response.GetInt32(START_CHUNK, mChunkIndex), 0, mChunks.count - 1);
   if (mIsFinishing) ++mFinalChunksSent;
   if (response.GetBool(IS_FINISHED)) mIsFinishing = true;
-  if (response.GetBool(IS_COMPLETE)) mFinalChunksSent = mChunks.count;
+  int const full = std::clamp(response.GetInt32(FULL_CHUNKS), 0, mChunks.count);
+  mFinalChunksSent += full;
+  mChunkIndex = (mChunkIndex + full) % mChunks.count;
   mSeed = uint32_t(response.GetInt32(SEED, Int32(mSeed)));
   return MessageResult::Success;
 }

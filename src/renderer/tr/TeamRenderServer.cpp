@@ -34,6 +34,7 @@ bool TeamRenderServer::start(RenderSession& session, TrSettings const& settings,
   setProgress(session, mContext, TeamRenderPhase::INITIALIZATION, 0);
   NetRenderData const& frame = *context.netRenderData;
   mChunks = Chunks(frame.width, frame.height, session.core->getFrameBuffer().getElementCount(), settings.packetSize);
+  mChunkPasses.assign(size_t(mChunks.count), 0);
   mLargestMessage = context.job->GetLargestBuffer();
   mPassLimit = session.settings->get(Setting::PassLimit).toInt();
   mSyncInterval = settings.automatic ? session.settings->get(Setting::RefreshInterval).toInt() : settings.syncInterval;
@@ -80,15 +81,19 @@ bool TeamRenderServer::isFinished() {
   return mIsStopped;
 }
 
-// The only band of a small picture has all that was asked for: what its clients still render is not worth sending.
-// After a stop it is.
-bool TeamRenderServer::isComplete() {
-  bool const isStoppedByHost = mContext.thread && mContext.thread->TestBreak();
-  return mChunks.count == 1 && mIsStopped && !isStoppedByHost && hasAllPasses();
-}
-
 bool TeamRenderServer::hasAllPasses() const {
   return mPassLimit > 0 && int64_t(mSession->core->getStats().getPassCount()) >= mPassLimit;
+}
+
+// They have all that was asked for: what clients have beyond that is not worth sending. After a stop it is.
+int TeamRenderServer::countFullChunks(int first) {
+  bool const isStoppedByHost = mContext.thread && mContext.thread->TestBreak();
+  if (!mIsStopped || isStoppedByHost || !hasAllPasses()) return 0;
+  auto const clients = mClients.access();
+  int count = 0;
+  while (count < mChunks.count && mChunkPasses[size_t((first + count) % mChunks.count)] >= uint64_t(mPassLimit))
+    ++count;
+  return count;
 }
 
 int TeamRenderServer::countActiveClients() {
@@ -155,10 +160,11 @@ bool TeamRenderServer::handleMessage(C4DUuid const& sender, NetRenderBuffer cons
   if (isFinished()) {
     logInfo("[TR] Sending RenderingFinished");
     response.metadata.SetBool(IS_FINISHED, true);
-    if (status == ACCEPTED && isComplete()) {
-      response.metadata.SetBool(IS_COMPLETE, true);
+    if (status == ACCEPTED && request.metadata.GetId() == RESULT) {
+      int const full = countFullChunks(request.metadata.GetInt32(CHUNK) + 1);
+      response.metadata.SetInt32(FULL_CHUNKS, full);
       auto const clients = mClients.access();
-      (*clients)[sender].finalChunks = mChunks.count;
+      (*clients)[sender].finalChunks += full;
     }
   }
   return response.store(*out);
@@ -207,7 +213,8 @@ int TeamRenderServer::handleHello(C4DUuid const& client, BaseContainer const& me
 
 int TeamRenderServer::handleResult(C4DUuid const& client, NetworkData const& request) {
   ::String const machine = getMachineName(mContext, client);
-  if (!request.block.bytes) {
+  int const chunk = request.metadata.GetInt32(CHUNK);
+  if (!request.block.bytes || chunk < 0 || chunk >= mChunks.count) {
     logInfo("[TR] Received invalid render chunk from " + machine);
     return NOT_USABLE;
   }
@@ -227,6 +234,8 @@ int TeamRenderServer::handleResult(C4DUuid const& client, NetworkData const& req
   auto const clients = mClients.access();
   ClientResult& result = (*clients)[client];
   result.passes += merged->stats.passes;
+  result.chunkPasses.resize(size_t(mChunks.count));
+  mChunkPasses[size_t(chunk)] += result.passes - std::exchange(result.chunkPasses[size_t(chunk)], result.passes);
   result.refusals = 0;
   result.timeout.reset();
   if (isFinal)
@@ -234,8 +243,8 @@ int TeamRenderServer::handleResult(C4DUuid const& client, NetworkData const& req
   else
     result.lastPreviewTime = mTimeSinceStart.getElapsed();
   logInfo("[TR] Received " + ::String(result.finalChunks ? "final" : "preview") + " render chunk " +
-          IntToString(request.metadata.GetInt32(CHUNK)) + "/" + IntToString(mChunks.count) + " of " +
-          IntToString(Int64(result.passes)) + "/" + IntToString(mPassLimit) + " passes from " + machine);
+          IntToString(chunk) + "/" + IntToString(mChunks.count) + " of " + IntToString(Int64(result.passes)) + "/" +
+          IntToString(mPassLimit) + " passes from " + machine);
   if (isFinal && result.finalChunks >= mChunks.count) logTimes(machine, result);
   return ACCEPTED;
 }

@@ -28,6 +28,7 @@ class TeamRenderServer : public ITrServer {
   struct ClientResult {
     ClientResult();
     uint64_t passes = 0;
+    std::vector<uint64_t> chunkPasses;           // that were rendered when it sent the band
     int finalChunks = 0, refusals = 0;           // in a row
     Timer timeout;                               // of its silence
     int64_t helloTime = 0, lastPreviewTime = 0;  // ms since the server started
@@ -45,9 +46,9 @@ class TeamRenderServer : public ITrServer {
 
   void gatherResults(BaseThread&);
   bool isFinished();  // enough passes, or stopped
-  bool isComplete();  // nobody needs to send anything more
   bool hasAllPasses() const;
-  int countActiveClients();  // who still has something to send
+  int countFullChunks(int first);  // from there on
+  int countActiveClients();        // who still has something to send
   void updateBitmap(bool isWhole);
   void showProgress(bool isDone);
 
@@ -67,6 +68,7 @@ class TeamRenderServer : public ITrServer {
   std::atomic<int> mHelloCount{0};
   std::atomic<uint32_t> mSeed{0};  // another one for every message
   Guarded<std::unordered_map<C4DUuid, ClientResult, UuidHasherAndComparer, UuidHasherAndComparer>> mClients;
+  std::vector<uint64_t> mChunkPasses;  // of all clients, guarded like those
   AutoPtr<ServerRenderingThread> mRenderingThread;
   ServerThread mServerThread{*this};  // last: it uses all that stands above
 };
