@@ -93,9 +93,14 @@ TEST_F(MainWindow, ShowsARenderInTheViewUntilTheDocumentChanges) {
   };
   auto const isOver = [] { return !CheckIsRunning(ToView); };
   ASSERT_FALSE(isBright());
+  HostScript::Get().Answer(Ask::File, GeData(Filename((folder / "scene.json").c_str())));
+  ASSERT_TRUE(CallCommand(HostCommand::SaveDocumentAs));
 
   ASSERT_TRUE(Choose("Render/Render View"));
   ASSERT_TRUE(host->PumpUntil(isBright, Limit)) << "while it renders";
+  EXPECT_TRUE(CallCommand(HostCommand::SaveDocument));
+  host->Pump();
+  EXPECT_TRUE(isBright()) << "saving changes nothing";
   EXPECT_FALSE(isOver());
   EXPECT_NE(static_cast<QMainWindow*>(window)->statusBar()->findChild<QLabel*>()->text(), "Ready");
   ASSERT_TRUE(Choose("Render/Stop Rendering"));

@@ -14,6 +14,7 @@
 #include "cinema/Files.h"
 #include "cinema/HostDialogs.h"
 #include "cinema/HyperFile.h"
+#include "cinema/MainLoop.h"
 #include "cinema/NodeTypes.h"
 #include "cinema/Registration.h"
 #include "cinema/RenderData.h"
@@ -66,6 +67,8 @@ Bool OpenFile(BaseDocument* former) {
 
 Bool SaveFile(BaseDocument* document);
 
+Filename GetFile(BaseDocument const& document) { return document.GetDocumentPath() + document.GetDocumentName(); }
+
 Bool SaveAs(BaseDocument* document, Filename file) {
   constexpr Int32 BinaryForm = 1001026, JsonForm = 1001027;
   Bool const isJson = file.GetSuffix() == "json";
@@ -73,15 +76,14 @@ Bool SaveAs(BaseDocument* document, Filename file) {
   if (!SaveDocument(document, file, 0, isJson ? JsonForm : BinaryForm))
     return Refuse(file.GetString() + " could not be written.");
   names.Keep();
+  Bool const isMoved = !(file == GetFile(*document));
   document->SetDocumentPath(file.GetDirectory());
   document->SetDocumentName(file.GetFile());
   document->ClearChanged();  // also under its new name
   SourceOf(*document).stamp = FileStamp(file);
-  EventAdd();
+  isMoved ? EventAdd() : GeUpdateUI();  // an event would end the render in the view
   return true;
 }
-
-Filename GetFile(BaseDocument const& document) { return document.GetDocumentPath() + document.GetDocumentName(); }
 
 // Outside its texts a JSON document has a slash only where a comment begins.
 Bool HasComments(Filename const& file) {
