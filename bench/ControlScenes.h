@@ -50,7 +50,7 @@ std::vector<Scene> makeScenes(std::string const& mesh) {
   std::vector<Scene> scenes;
   for (
       char const* const settings :
-      {"", R"(, "2312": true, "2302": 0.5, "2313": 480.0, "2511": true)",
+      {"", R"(, "2312": true, "2302": 0.5, "2313": 480.0, "2511": true)", R"(, "2913": 2, "2914": 1, "2918": 0.5)",
        R"(, "2620": true, "2604": 4.0, "2630": true, "2631": true, "2632": 3.0, "2633": 0.1, "2636": 5.0, "2646": true)"})
     scenes.push_back({"render settings", "", WHITE, BODIES + LAMP, settings});
   std::pair<char const*, Int32> const MATERIALS[] = {
@@ -59,16 +59,34 @@ std::vector<Scene> makeScenes(std::string const& mesh) {
       {"volume material", MaterialType::Volume},   {"shadow catcher", MaterialType::ShadowCatcher}};
   for (auto const& [name, type] : MATERIALS)
     scenes.push_back({name, "subject", makeMaterial("subject", type), BODIES + LAMP});
-  scenes.push_back({"volume material", "subject",
-                    makeMaterial("subject", MaterialType::Volume,
-                                 R"(, "params": {"15110": [0.5, 0.6, 0.9], "15120": 50.0, "15210": [0.8, 0.8, 0.8],
-                                                 "15310": [0.1, 0.2, 0.1], "15320": 200.0})"),
-                    BODIES + LAMP});
-  scenes.push_back(
-      {"physical material", "subject",
-       makeMaterial("subject", MaterialType::Physical,
-                    R"(, "params": {"20302": 0.8, "20208": 0.3, "20220": 0.7, "20810": 50.0}, "set": {"20005": true})"),
-       BODIES + LAMP});
+  // With values that let others matter; "relief" is a pattern.
+  struct {
+    char const* name;
+    Int32 type;
+    char const* rest;
+  } const PREPARED[] = {
+      {"general material", MaterialType::General,
+       R"(, "params": {"4101": false, "4103": true, "4541": 100.0, "4511": 0.3, "4521": 0.7})"},
+      {"physical material", MaterialType::Physical,
+       R"(, "params": {"20302": 0.8, "20208": 0.3, "20220": 0.7, "20810": 50.0}, "set": {"20005": true})"},
+      {"physical material", MaterialType::Physical,
+       R"(, "params": {"20503": {"link": "relief"}, "20708": [0.9, 0.5, 0.3]}, "set": {"20005": true, "20007": true})"},
+      {"volume material", MaterialType::Volume,
+       R"(, "params": {"15110": [0.5, 0.6, 0.9], "15120": 50.0, "15210": [0.8, 0.8, 0.8], "15310": [0.1, 0.2, 0.1],
+                       "15320": 200.0})"},
+      {"volume material", MaterialType::Volume,
+       R"(, "params": {"15110": [0.1, 0.6, 0.9], "15111": {"link": "relief"}, "15120": 10.0, "15410": 1, "15420": 1.0})"},
+      {"shadow catcher", MaterialType::ShadowCatcher, R"(, "params": {"18131": 0, "18110": {"link": "relief"}})"},
+      {"shadow catcher", MaterialType::ShadowCatcher,
+       R"(, "params": {"18131": 0, "18110": {"link": "relief"}, "18121": 2})"}};
+  std::string const relief = R"(, "shaders": [{"id": "relief", "type": 5800, "params": {"1002": 5, "1003": 5}}])";
+  for (auto const& [name, type, rest] : PREPARED)
+    scenes.push_back({name, "subject", makeMaterial("subject", type, rest + relief), BODIES + LAMP});
+  for (char const* const settings : {"", R"(, "2161": false, "2162": true)"})
+    scenes.push_back({"render settings", "",
+                      makeMaterial("subject", MaterialType::General,
+                                   R"(, "params": {"4106": true, "4802": {"link": "relief"}, "4801": 30.0})" + relief),
+                      BODIES + LAMP, settings});
 
   // On the colour, where a picture lies below those that change one.
   struct {
@@ -77,17 +95,30 @@ std::vector<Scene> makeScenes(std::string const& mesh) {
     char const* params;
   } const SHADERS[] = {
       {"bitmap shader", ShaderType::Bitmap, R"("11520": {"file": ")" SOURCE_DIR R"(/examples/first.png"})"},
+      {"bitmap shader", ShaderType::Bitmap,
+       R"("11541": 1, "11543": 0.2, "11545": 0.5, "11546": 0.5, "11520": {"file": ")" SOURCE_DIR
+       R"(/examples/first.png"})"},
       {"ambient occlusion", ShaderType::AmbientOcclusion, ""},
       {"wire shader", ShaderType::Wire, ""},
+      {"wire shader", ShaderType::Wire, R"("11103": true, "11108": 8.0)"},
       {"colour mix", ShaderType::ColorMix, R"("11701": [0.8, 0.6, 0.4], "11704": 0.5)"},
       {"output shader", ShaderType::Output, R"("11601": {"link": "inner"})"},
       {"mixture", ShaderType::Mixture,
-       R"("23003": 0.5, "23011": [0.7, 0.4, 0.2], "23014": 0.5, "23022": {"link": "inner"})"},
-      {"triplanar shader", ShaderType::Triplanar, R"("11812": {"link": "inner"})"},
-      {"UVW randomizer", ShaderType::UvwRandomizer, R"("12302": {"link": "inner"})"},
+       R"("23003": 0.5, "23011": [0.7, 0.4, 0.2], "23014": 0.5, "23021": [0.5, 0.4, 0.2], "23024": 0.5, "23022": {"link": "inner"})"},
+      {"mixture", ShaderType::Mixture, R"("23003": 0.5)"},
+      {"triplanar shader", ShaderType::Triplanar, ""},
+      {"triplanar shader", ShaderType::Triplanar, R"("11812": {"link": "inner"}, "11822": {"link": "inner"})"},
+      {"UVW randomizer", ShaderType::UvwRandomizer, ""},
+      {"UVW randomizer", ShaderType::UvwRandomizer, R"("12302": {"link": "inner"}, "12315": 1.0, "12318": 1.0)"},
+      {"UVW randomizer", ShaderType::UvwRandomizer,
+       R"("12302": {"link": "inner"}, "12315": 1.0, "12318": 1.0, "12307": true, "12308": 0.3)"},
+      {"UVW randomizer", ShaderType::UvwRandomizer,
+       R"("12302": {"link": "inner"}, "12325": 0.3, "12326": 2.0, "12329": 3.0)"},
       {"sky shader", ShaderType::Sky, ""},
       {"round edges", ShaderType::RoundEdges, ""},
+      {"round edges", ShaderType::RoundEdges, R"("11222": {"link": "inner"})"},
       {"normal shader", ShaderType::Normal, ""},
+      {"normal shader", ShaderType::Normal, R"("11332": {"link": "inner"})"},
       {"distance shader", ShaderType::Distance,
        R"("26021": [0.6, 0.3, 0.2], "26031": [0.5, 0.7, 0.8], "26041": [0.3, 0.6, 0.2], "26024": 0.5, "26034": 0.5, "26044": 0.5, "26051": {"custom": 1009290, "data": [["other", 0]]})"},
       {"multi shader", ShaderType::Multi, R"("25102": {"link": "inner"})"},
@@ -138,8 +169,15 @@ std::vector<Scene> makeScenes(std::string const& mesh) {
   addObject("light object", ObjectType::Light,
             R"(, "pos": [60, 170, 80], "rot": [2.9, -0.3, 0], "params": {"6032": 120.0, "6033": 120.0})");
   addObject("sun object", ObjectType::Sun, R"(, "params": {"7004": 0.01}, "set": {"7021": 2.6, "7022": 0.7})");
+  addObject("light object", ObjectType::Light,
+            R"(, "pos": [60, 170, 80], "rot": [2.9, -0.3, 0], "set": {"6120": true})");
+  // In the mirror, and before the camera.
+  for (char const* const sun :
+       {R"(, "params": {"7004": 0.01, "7002": 20.0}, "set": {"7021": 3.0, "7022": 0.2, "7013": true})",
+        R"(, "params": {"7004": 0.01, "7002": 20.0}, "set": {"7021": 0.1, "7022": 0.12})"})
+    addObject("sun object", ObjectType::Sun, sun);
   addObject("sky object", ObjectType::Sky, R"(, "params": {"21010": 0.02})");
-  scenes.push_back({"camera tag", "camera", WHITE, BODIES + LAMP});
+  scenes.push_back({"camera tag", "camera", WHITE, BODIES + LAMP, R"(, "2312": true, "2302": 0.5)"});
 
   auto const addFile = [&](char const* name, Int32 type, std::string const& rest, int frame = 0) {
     scenes.push_back(

@@ -26,7 +26,6 @@
 #include "cinema/DocumentFile.h"
 #include "cinema/GuiTypes.h"
 #include "cinema/Host.h"
-#include "cinema/HostScript.h"
 #include "cinema/MultipassBitmap.h"
 #include "cinema/NodeMessages.h"
 #include "cinema/NodeTypes.h"
@@ -98,7 +97,7 @@ struct Change {
   DescID id;
   GeData value;
   std::string name, text;
-  enum Kind { Value, Texture, Material } kind = Value;
+  enum Kind { Value, Entry, Texture, Material } kind = Value;
 };
 using Changes = std::vector<Change>;
 
@@ -114,7 +113,8 @@ void apply(BaseList2D& node, Change const& change) {
     while (last->GetNext()) last = last->GetNext();
     value = GeData(last);
   }
-  node.SetParameter(change.id, value, DESCFLAGS_SET::UserInteraction);
+  // Presets ask users whether they may replace what was edited, and nobody is here to answer.
+  node.SetParameter(change.id, value, change.kind == Change::Entry ? DESCFLAGS_SET(0) : DESCFLAGS_SET::UserInteraction);
 }
 
 using Picture = std::vector<Float32>;
@@ -169,8 +169,10 @@ Offer readPanel(Scene const& scene, Changes const& made) {
     if (choices && choices->DataAt(0)) {
       for (Int32 i = 0; choices->DataAt(i); ++i)
         if (Int32 const choice = choices->IdAt(i);
-            choice != value.GetInt32() && (!former || former->GetType(choice) == DataType::None))
+            choice != value.GetInt32() && (!former || former->GetType(choice) == DataType::None)) {
           add(choice, choices->DataAt(i)->GetString().ToUtf8());
+          offer.changes.back().kind = Change::Entry;
+        }
     } else if (type == DataType::Switch) {
       bool const opens = entry->FindCustomData(DescKey::Switches, 1000486) && !value.GetBool();
       (opens ? offer.openers : offer.changes)
@@ -205,7 +207,8 @@ Offer readPanel(Scene const& scene, Changes const& made) {
   return offer;
 }
 
-// Whether a change gives a picture of its own in any of a node's scenes.
+// Whether a change gives a picture of its own in any of a node's scenes. By parameter, and the entry of its menu: other
+// values are as good as each other.
 struct Outcome {
   std::string text;
   bool isShown = false;
@@ -247,8 +250,9 @@ void compare(Scene const& scene, Changes const& made, std::set<Int32>& known, Ou
   for (Change const& change : offer.changes) {
     Int32 const id = change.id[0].id;
     known.insert(id);
-    if (former.contains(id) && !outcomes.contains({id, change.text})) continue;
-    Outcome& outcome = outcomes[{id, change.text}];
+    std::pair const key(id, change.kind == Change::Value ? std::string() : change.text);
+    if (former.contains(id) && !outcomes.contains(key)) continue;
+    Outcome& outcome = outcomes[key];
     if (outcome.text.empty())
       outcome.text = change.name + " (" + std::to_string(id) + "), " + change.text +
                      (made.empty() ? "" : ", with " + made.back().name);
@@ -272,7 +276,6 @@ int main(int argc, char** argv) {
   Host* const host = Host::Start(options);
   if (!host->Attach(CinemaPluginEntry, SOURCE_DIR)) return 1;
   host->Launch();
-  HostScript::Get().Always(Ask::Question, true);  // presets replace what was edited
 
   std::filesystem::path const mesh =
       std::filesystem::temp_directory_path() / ("controls-" + std::to_string(getpid()) + ".nbgeo");
