@@ -1,8 +1,10 @@
 // Smoke that moves and grows, between its files and while the shutter is open: compared with what its values make of
 // a white sky.
+#include <atomic>
 #include <filesystem>
 
 #include "../../renderer/InteractiveTest.h"
+#include "cinema/NetRender.h"
 #include "cinema/NodeMessages.h"
 #include "exchange/volumegrid/VolumeGridParameters.h"
 #include "kestal/FileDialogs.h"
@@ -209,6 +211,41 @@ TEST_F(SmokeInMotion, ShowsWhileTheShutterIsOpenWhatOnlyTheNextFileHas) {
   scrub(2);
   Blocks const shown = getBlocks(renderAnew()[0]);
   EXPECT_LT(*std::ranges::min_element(shown), 0.95 * shown[0]);
+}
+
+// Also how far the smoke goes, which only the files that pass by can tell.
+TEST_F(SmokeInMotion, LooksTheSameOnClientsWhoseServerHasTheFiles) {
+  class Server : public NetRenderService {
+   public:
+    RenderJob* GetActive() override { return &mJob; }
+    Bool GetFile(Filename const& name, BaseThread*, Filename& localCopy) override {
+      std::filesystem::path const file = name.GetString().ToUtf8();
+      if (file.filename() == "smoke4.vdb") isAskedForAll = true;
+      localCopy = Filename((file.parent_path() / "served" / file.filename()).c_str());
+      return true;
+    }
+    std::atomic<bool> isAskedForAll = false;
+
+   private:
+    RenderJob mJob{C4DUuid::Create(), C4DUuid::Create(), this, true};
+  } server;
+  set(MotionBlur, GeData(Int32(Simple)));
+  scrub(2);
+  Blocks const expected = getBlocks(renderAnew()[0]);
+  std::filesystem::create_directory(folder / "served");
+  for (int file = 0; file < FILES; ++file) {
+    std::filesystem::path const path = getFile(file).nativeStr().toUtf8();
+    std::filesystem::rename(path, folder / "served" / path.filename());
+  }
+  GeData files;
+  volume->GetParameter(DescID(Sequence), files);
+  SetGlobalNetRenderService(&server);
+  set(Sequence, files);
+  finishEdit();
+  Blocks const shown = getBlocks(renderAnew()[0]);
+  SetGlobalNetRenderService(nullptr);
+  for (size_t i = 0; i < shown.size(); ++i) EXPECT_NEAR(shown[i], expected[i], 0.03 * expected[0]) << i;
+  EXPECT_FALSE(server.isAskedForAll) << "sequences are large";
 }
 
 TEST_F(SmokeInMotion, IsBlurredInInteractiveRendersAsInOthers) {
