@@ -246,13 +246,13 @@ TEST_F(InteractiveFollowing, VolumesInSelectMaterials) {
                   {"the other one", [&] { set(getMaterial("choice"), 23110, GeData(true)); }}});
 }
 
-// A pendulum that is at the same place at the frames 0 and 20, on its way there and back; and something on its arm.
+// Something that is at the same place at the frames 0 and 20, on its way to the right and up; and what it carries.
 TEST_F(InteractiveFollowing, MotionBlur) {
   constexpr Int32 POSITION = 903;
   start(std::string(CAMERA) + LAMP + FLOOR + R"(
     { "type": 5159, "name": "bob", "params": { "1100": [100, 100, 100] }, "children": [
         { "type": 5160, "pos": [0, 100, 0], "params": { "1110": 40 } }],
-      "keys": { "903": [[-10, [-200, 0, 0]], [10, [200, 0, 0]], [20, [0, 0, 200]], [30, [-200, 0, 400]]] } },
+      "keys": { "903": [[-10, [-200, 0, 0]], [10, [200, 0, 0]], [15, [0, -150, 0]], [25, [0, 150, 0]]] } },
     { "type": 5159, "pos": [150, 50, -100], "params": { "1100": [50, 50, 50] } })");
   auto const setting = [&](Int32 id, auto value) {
     return [=, this] { getSettings().SetParameter(DescID(id), GeData(value)); };
@@ -260,13 +260,14 @@ TEST_F(InteractiveFollowing, MotionBlur) {
   expectFollowed({{"on", setting(Id::ObjectBlur, true)},
                   {"longer exposure", setting(Id::Shutter, 4.0)},
                   {"offset", setting(Id::FrameOffset, -3.0)},
+                  {"another time", [&] { document->SetTime(BaseTime(20, document->GetFps())); }},
                   {"other keys",
                    [&] {
-                     get("bob").SetKey(DescID(POSITION), BaseTime(10, document->GetFps()), GeData(::Vector(0, 300, 0)));
+                     get("bob").SetKey(DescID(POSITION), BaseTime(25, document->GetFps()), GeData(::Vector(0, 300, 0)));
                      get("bob").SetDirty(Dirty::Data);
                    }},
-                  {"another time", [&] { document->SetTime(BaseTime(20, document->GetFps())); }},
-                  {"off", setting(Id::ObjectBlur, false)}});
+                  {"off", setting(Id::ObjectBlur, false)},
+                  {"on again", setting(Id::ObjectBlur, true)}});
 }
 
 // The lens changes what is sharp, and the exposure of finished pictures, too.
