@@ -429,7 +429,7 @@ void PathTracer::gatherLamps(Vertex const& vertex) {
   int const count = getLightSamples(vertex);
   Dir const up = vertex.getUp();
   std::optional<ShinyPlace> shiny;
-  if (mRoughDepth == 0 && vertex.bsdf && vertex.bsdf->hasHighlights()) shiny.emplace(*vertex.bsdf);
+  if (mRoughDepth == 0 && vertex.bsdf && vertex.bsdf->hasHighlights()) shiny.emplace(ShinyPlace{*vertex.bsdf});
   for (int i = 0; i < count; ++i) {
     LightSample light =
         mState.lights.sample(vertex.position, vertex.receiver, mCamera, mRay.time, mSampler.answer(question, i, count),
