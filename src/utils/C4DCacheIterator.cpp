@@ -104,7 +104,8 @@ void C4DCacheIterator::moveToNextNode() {
     // object misses nothing that lies there.
     current = current->GetCacheParent();
     if (!current) return;
-    if (insideCaches && current != mRoot) mCurrent = current->GetDown();
+    if (insideCaches && (current != mRoot || mFlags.has(CacheIterationFlag::RootSiblings)))
+      mCurrent = current->GetDown();
   }
 }
 

@@ -186,6 +186,18 @@ TEST_F(InteractiveFollowing, SkiesBehindShadowCatchers) {
                   {"material of the sky", [&] { set(getMaterial("blue"), 2300, GeData(::Vector(1, 0.2, 0.1))); }}});
 }
 
+TEST_F(InteractiveFollowing, SkiesBelowOtherObjects) {
+  for (char const* const above : {"1032104", "5150", "5140"}) {
+    SCOPED_TRACE(above);
+    start(std::string(CAMERA) + LAMP + R"({ "type": )" + above + R"(, "children": [{ "type": 5105, "name": "sky" }] },
+      { "type": 5159, "pos": [0, 0, 100] })");
+    expectLikeFreshRender();
+    stop();
+    KillDocument(document);
+    document = nullptr;
+  }
+}
+
 // Without a linked sun it has the document's.
 TEST_F(InteractiveFollowing, SunsOfSkyShaders) {
   constexpr Int32 SUN_AZIMUTH = 7021, SUN_ELEVATION = 7022;
