@@ -326,7 +326,7 @@ void RenderLoop::addSample(Worker& worker, SampleResult const& result, Receiver 
       ElementChannel::vote(sum, {{value[0], value[1], value[2], 1}});
   }
   if (samples.guides.empty()) return;
-  auto const addGuide = [&](Float4& sum, Rgb const& value) {
+  auto const addGuide = [&, weight = weight](Float4& sum, Rgb const& value) {
     sum = {{sum[0] + value.r * weight, sum[1] + value.g * weight, sum[2] + value.b * weight,
             sum[3] + (isOdd ? SampleSums::mix(value) * weight : 0)}};
   };
