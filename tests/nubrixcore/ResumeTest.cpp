@@ -298,6 +298,24 @@ TEST(DumpFile, OfOthersIsMergedWholeOrNotAtAll) {
   }
 }
 
+// Light loses digits that are noise on its way to another machine. A depth or an identity would be another one.
+TEST(DumpFile, KeepsDataExactWhenTheyAreTaken) {
+  Stats stats;
+  FrameStore client("", stats), server("", stats);
+  FrameRegion const all{{0, 0}, {12, 8}};
+  float const exact = std::nextafter(4321.f, 5000.f);
+  for (FrameStore* store : {&client, &server}) {
+    store->setSizeAndRegion(all.max, all);
+    for (auto const type : {RenderElementType::ZDepth, RenderElementType::Id, RenderElementType::WorldPosition})
+      store->addElement(makeElement(type, std::to_string(int(type)).c_str()));
+    for (int i = 0; i < 12 * 8; ++i) (*store->getLayout()->sums)[i] = {1, 1, 1, 1};
+  }
+  for (auto const& element : client.getLayout()->elements) (*element.plane)[0] = {{exact, exact, exact, 1}};
+  std::vector<uint8_t> const dump = take(client, all);
+  ASSERT_TRUE(server.merge(dump.data(), int64_t(dump.size())));
+  for (auto const& element : server.getLayout()->elements) EXPECT_EQ((*element.plane)[0][0], exact);
+}
+
 // Of pictures whose sides fill no tile, from several machines at once.
 TEST(DumpFile, OfABandAddsEverySampleInItsPlace) {
   constexpr int MACHINES = 4, TIMES = 10, ALL = MACHINES * TIMES;
