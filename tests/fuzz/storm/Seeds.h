@@ -22,12 +22,14 @@
   std::_Exit(1);
 }
 
-// Files that documents may name: images, and what is none.
+// Files that documents may name: images, and what is none. Damaged volumes that promise terabytes stay with their fuzz
+// target: the address sanitizer ends the process where a system refuses such memory.
 inline std::vector<Filename> findFiles(std::string const& tests) {
   std::vector<Filename> files;
   for (char const* folder : {"/fuzz/seeds", "/pictures/fixtures", "/nubrixcore/fixtures"})
     for (auto const& entry : std::filesystem::recursive_directory_iterator(tests + folder))
-      if (entry.is_regular_file()) files.emplace_back(entry.path().c_str());
+      if (entry.is_regular_file() && entry.path().parent_path().filename() != "VdbFile")
+        files.emplace_back(entry.path().c_str());
   std::ranges::sort(files, {}, [](Filename const& file) { return file.GetString().ToUtf8(); });
   return files;
 }
