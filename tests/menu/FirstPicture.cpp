@@ -138,7 +138,7 @@ TEST_F(MainWindow, ShowsARenderInTheViewUntilTheDocumentChanges) {
 
   // What the interactive render leaves behind may be an edit and end the next one.
   auto const isShown = [&] {
-    if (isOver()) EXPECT_TRUE(Choose("Render/Render View"));
+    if (isOver()) { EXPECT_TRUE(Choose("Render/Render View")); }
     return isBright();
   };
   ASSERT_TRUE(host->PumpUntil(isShown, Limit));

@@ -168,7 +168,7 @@ TEST_F(InteractiveFollowing, ListsWithChildren) {
 
 // A shadow catcher shows the sky that it links, as the sky is now.
 TEST_F(InteractiveFollowing, SkiesBehindShadowCatchers) {
-  constexpr Int32 SUN_AZIMUTH = 7021, SKY_COLOUR = 21101, GROUND = 5040;
+  constexpr Int32 SUN_AZIMUTH = 7021, GROUND = 5040;
   start(
       std::string(CAMERA) + R"(
     { "type": 1032153, "name": "sun", "params": { "7004": 0.02 }, "set": { "7021": 0, "7022": 0.3 } },
