@@ -153,14 +153,15 @@ wait $server || exit 1
   EXPECT_NE(said.find("This one renders the rest"), std::string::npos) << said;
 }
 
+// The first frame may be over before the machine is.
 TEST_F(SharedRenders, HaveLostMachinesBackWithTheNextFrame) {
   ASSERT_EQ(
-      run(R"($host --set renderer/2501=800 --net-on 'env TMPDIR=.' --net-on 'env TMPDIR=./' --frame 0-1 --render shared.png > log 2>&1 &
+      run(R"($host --set renderer/2501=800 --net-on 'env TMPDIR=.' --net-on 'env TMPDIR=./' --frame 0-2 --render shared.png > log 2>&1 &
 server=$!
 await 'chunk .* from env TMPDIR=./'
 kill -9 $(pgrep -P $server | tail -n 1)
 wait $server || exit 1
-[ $(grep -c 'takes part' log) = 3 ] && [ -e shared0001.png ]
+[ $(grep -c 'takes part' log) = 3 ] && [ -e shared0002.png ]
 )"),
       0)
       << said;
