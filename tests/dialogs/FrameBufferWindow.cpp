@@ -443,7 +443,7 @@ TEST_F(FrameBufferWindow, AFinishedPictureIsAsItWasOnceAnotherRenderBegins) {
   host->Pump();
   DialogDriver user = HostScript::Get().Find(CommandId::ColorMapping);
   for (PostProcessPropertyInfo const& info : PostProcessPropertyInfo::getProperties())
-    if (info.coreId == Setting::Exposure && info.dialogId > 0) ASSERT_TRUE(user.Set(info.dialogId, -1.0));
+    if (info.coreId == Setting::Exposure && info.dialogId > 0) { ASSERT_TRUE(user.Set(info.dialogId, -1.0)); }
   ASSERT_TRUE(host->PumpUntil([&] { return getBrightness(1) > dark * 2; }, LONGEST_WAIT_MS));
   int const chosen = getBrightness(1);
   expose(-4);

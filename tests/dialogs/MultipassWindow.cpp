@@ -103,8 +103,9 @@ TEST_F(PassWindow, AddsWhatIsChosenInTheCatalogue) {
 // Their names come from the workshop.
 TEST_F(PassWindow, ExplainsPassesAndColumnsWhereThePointerRests) {
   for (Multipass::BasePassInfo const& pass : Multipass::BasePassInterface::getAllPasses())
-    if (!pass.flags.has(Multipass::PassFlag::BuiltIn))
+    if (!pass.flags.has(Multipass::PassFlag::BuiltIn)) {
       EXPECT_FALSE(StaticPassesTreeView::explain(pass.type).IsEmpty()) << pass.name;
+    }
   auto const windows = QApplication::topLevelWidgets();
   auto const window =
       std::ranges::find_if(windows, [](QWidget const* each) { return each->windowTitle() == "Nubrix Multi-Pass"; });
