@@ -236,6 +236,18 @@ TEST_F(OpenDocuments, TheListPutsObjectsBelowOthersAndSelectsTheirTags) {
   EXPECT_EQ(document.GetFirstObject(), &cube);
 }
 
+TEST_F(OpenDocuments, TheRightButtonInTheListDeletesAnObject) {
+  CallCommand(Ocube);
+  host->Pump();
+  auto& list = *window->findChild<QTreeWidget*>("document");
+  ASSERT_TRUE(DeskHand::ClickRow(list, "Cube"));
+  QPoint const row = list.visualItemRect(list.currentItem()).center();
+  script.Answer(Ask::Popup, HostCommand::Delete);
+  constexpr Int32 Right = 2;
+  Hand::Click(*list.viewport(), row.x(), row.y(), Right);
+  EXPECT_FALSE(GetActiveDocument()->GetFirstObject());
+}
+
 // Not the newest.
 TEST_F(OpenDocuments, SavesThePictureThatTheUserLooksAt) {
   PictureViewer& viewer = *CreatePictureViewer(-2);

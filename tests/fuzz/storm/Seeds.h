@@ -1,5 +1,6 @@
 #pragma once
 
+#include <malloc.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -45,6 +46,10 @@ struct SeedProgram {
 inline int runSeeds(int argc, char** argv, SeedProgram const& program) {
   if (argc < 2) return std::fprintf(stderr, "usage: %s SEED [COUNT]\n", argv[0]), 2;
   UInt64 const first = std::strtoull(argv[1], nullptr, 10), count = argc > 2 ? std::strtoull(argv[2], nullptr, 10) : 1;
+
+  // Under the address sanitizer nobody has used the system's own memory yet: the first call, which sets it up, must not
+  // be made by two threads at once.
+  malloc_trim(0);
 
   // What it saves goes to a folder of its own.
   namespace fs = std::filesystem;

@@ -239,7 +239,7 @@ class Tree : public WithLetterKeys<QTreeWidget>, public DropTarget {
 
   // What belongs to an object, by the right button.
   void contextMenuEvent(QContextMenuEvent* event) override {
-    auto* const item = static_cast<Item*>(itemAt(event->pos()));
+    auto const* const item = static_cast<Item*>(itemAt(event->pos()));
     BaseObject* const object = item ? item->GetObject() : nullptr;
     if (!object) return;
     constexpr Int32 Title = 1, FirstTag = 900100;
@@ -255,11 +255,14 @@ class Tree : public WithLetterKeys<QTreeWidget>, public DropTarget {
       types.push_back(plugin->GetID());
     }
     if (!types.empty()) menu.Append(0, ""), menu.Append(0, tags);
+    BaseLink clicked;  // the list may be built anew while the menu is open
+    clicked.SetLink(object);
     Int32 const chosen = ShowPopupMenu(nullptr, 0x7FFFFFFF, 0x7FFFFFFF, menu);
-    if (chosen < FirstTag)
+    auto const tag = std::size_t(chosen - FirstTag);
+    if (tag >= types.size())
       chosen ? void(CallCommand(chosen)) : void();
-    else if (BaseObject* const still = item->GetObject())
-      AddTag(*still, types[std::size_t(chosen - FirstTag)]);
+    else if (auto* const still = static_cast<BaseObject*>(clicked.ForceGetLink()))
+      AddTag(*still, types[tag]);
   }
 
   static void AddTag(BaseObject& object, Int32 type) {
