@@ -3,6 +3,7 @@
 // How fuzz targets get memory whose readers believe what a file promises: unreasonable sizes are refused, as systems do
 // it, where the sanitizer would end the process. Large blocks come from the system itself: the sanitizer takes longer
 // to prepare them than a small file is read. Only for the target's own source.
+#include <sanitizer/lsan_interface.h>
 #include <sys/mman.h>
 
 #include <cstdint>
@@ -28,6 +29,7 @@ inline void* takeLarge(std::size_t size) {
     void* const place = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (place == MAP_FAILED) return nullptr;
     block = {place, size};
+    __lsan_register_root_region(place, size);  // what is only known there is no leak
     return place;
   }
   return nullptr;
@@ -39,6 +41,7 @@ inline bool giveLarge(void* place) {
   std::lock_guard const guard(lock);
   for (Block& block : blocks) {
     if (block.place != place) continue;
+    __lsan_unregister_root_region(place, block.size);
     munmap(place, block.size);
     block = {};
     return true;
