@@ -31,13 +31,6 @@ class FrameBufferHistory : public FrameBufferWindow {
     return {RenderVP::find(document)->GetDataInstance()->GetFloat(RenderParameters::Exposure),
             rest.GetFloat(Multipass::LightSelectParameter::Intensity, 1)};
   }
-  static double measureLight() {
-    auto const image =
-        getNubrixPlugin()->globalSession->core->getFrameBuffer().getImage(-1, {{0, 0}, {WIDTH, HEIGHT}}, 0x7F);
-    double sum = 0;
-    for (int i = 0; i < WIDTH * HEIGHT; ++i) sum += image.data()[i].g;
-    return sum / (WIDTH * HEIGHT);
-  }
   void press(char const* button) {
     ASSERT_TRUE(host->PumpUntil([&] { return find<QPushButton>(button)->isEnabled(); }, LONGEST_WAIT_MS)) << button;
     find<QPushButton>(button)->click();

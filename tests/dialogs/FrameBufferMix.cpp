@@ -37,13 +37,6 @@ class FrameBufferMix : public FrameBufferWindow {
     }
     return text.str();
   }
-  static double measureLight() {
-    auto const image =
-        getNubrixPlugin()->globalSession->core->getFrameBuffer().getImage(-1, {{0, 0}, {WIDTH, HEIGHT}}, 0x41);
-    double sum = 0;
-    for (int i = 0; i < WIDTH * HEIGHT; ++i) sum += image.data()[i].g;
-    return sum / (WIDTH * HEIGHT);
-  }
   void expectMix(std::string const& mix) {
     EXPECT_TRUE(
         host->PumpUntil([&] { return describeControls() == mix && describeDocument() == mix; }, LONGEST_WAIT_MS))
@@ -66,10 +59,10 @@ TEST_F(FrameBufferMix, UndoAndRedoReachControlsAndPictureAndTheNextRenderHasTheM
 
     std::vector<std::string> const steps{"1 1; 1 1; 1 1; ", "1 3; 1 1; 1 1; ", "1 3; 1 0.5; 1 1; ",
                                          "0 3; 1 0.5; 1 1; "};
-    std::vector<double> light{measureLight()};
+    std::vector<double> light{measureLight(LIGHT_ALONE)};
     auto const note = [&] {
       expectMix(steps[light.size()]);
-      light.push_back(measureLight());
+      light.push_back(measureLight(LIGHT_ALONE));
     };
     expectMix(steps[0]);
     getField(0).setValue(3);
@@ -90,13 +83,13 @@ TEST_F(FrameBufferMix, UndoAndRedoReachControlsAndPictureAndTheNextRenderHasTheM
       ASSERT_TRUE(document->Undo());
       EventAdd();
       expectMix(steps[step]);
-      EXPECT_NEAR(measureLight(), light[step], light[step] * tolerance);
+      EXPECT_NEAR(measureLight(LIGHT_ALONE), light[step], light[step] * tolerance);
     }
     for (size_t step = 1; step < steps.size(); ++step) {
       ASSERT_TRUE(document->Redo());
       EventAdd();
       expectMix(steps[step]);
-      EXPECT_NEAR(measureLight(), light[step], light[step] * tolerance);
+      EXPECT_NEAR(measureLight(LIGHT_ALONE), light[step], light[step] * tolerance);
     }
 
     user.stop(true);
@@ -107,7 +100,7 @@ TEST_F(FrameBufferMix, UndoAndRedoReachControlsAndPictureAndTheNextRenderHasTheM
     user.start(IVfbCallbacks::Start::Render);
     ASSERT_TRUE(waitForEnd());
     expectMix(steps[2]);
-    EXPECT_NEAR(measureLight(), light[2], light[2] * 0.05);
+    EXPECT_NEAR(measureLight(LIGHT_ALONE), light[2], light[2] * 0.05);
     ASSERT_TRUE(document->Undo());
     ASSERT_TRUE(document->Undo());
     EventAdd();
@@ -130,24 +123,24 @@ TEST_F(FrameBufferMix, WhatWasBakedIsInThePictureOnce) {
   ASSERT_TRUE(waitForEnd());
   getField(0).setValue(4);
   expectMix("1 4; 1 1; 1 1; ");
-  double const mixed = measureLight();
+  double const mixed = measureLight(LIGHT_ALONE);
   bakeLeftLamp();
   EXPECT_EQ(describeDocument(), "1 1; 1 1; 1 1; ");
   host->Pump();
-  EXPECT_EQ(measureLight(), mixed);
+  EXPECT_EQ(measureLight(LIGHT_ALONE), mixed);
   getField(0).setValue(2);
   EXPECT_TRUE(host->PumpUntil([&] { return describeDocument() == "1 0.5; 1 1; 1 1; "; }, LONGEST_WAIT_MS));
   EXPECT_EQ(describeControls(), "1 2; 1 1; 1 1; ");
-  double const dimmed = measureLight();
+  double const dimmed = measureLight(LIGHT_ALONE);
 
   user.start(IVfbCallbacks::Start::Interactive);
   ASSERT_TRUE(waitForPicture());
   expectMix("1 0.5; 1 1; 1 1; ");
-  EXPECT_NEAR(measureLight(), dimmed, dimmed * 0.1);
+  EXPECT_NEAR(measureLight(LIGHT_ALONE), dimmed, dimmed * 0.1);
   bakeLeftLamp();
   expectMix("1 1; 1 1; 1 1; ");  // as soon as the picture has the new lights
   ASSERT_TRUE(waitForPicture());
-  EXPECT_NEAR(measureLight(), dimmed, dimmed * 0.1);
+  EXPECT_NEAR(measureLight(LIGHT_ALONE), dimmed, dimmed * 0.1);
 }
 
 // Else the frame that runs just then would have another one than the rest.

@@ -43,6 +43,16 @@ class FrameBufferWindow : public RunningPlugin {
     return sum;
   }
 
+  // Mean of the picture in the window, as its colours show it or without them
+  static constexpr int AS_SHOWN = 0x7F, LIGHT_ALONE = 0x41;
+  static double measureLight(int look = AS_SHOWN) {
+    auto const image =
+        getNubrixPlugin()->globalSession->core->getFrameBuffer().getImage(-1, {{0, 0}, {WIDTH, HEIGHT}}, look);
+    double sum = 0;
+    for (int i = 0; i < WIDTH * HEIGHT; ++i) sum += image.data()[i].g;
+    return sum / (WIDTH * HEIGHT);
+  }
+
   // The still life, small and with few passes.
   void openStillLife(int passes) { openSmall(SOURCE_DIR "/examples/first.json", passes); }
   void openSmall(char const* file, int passes) {

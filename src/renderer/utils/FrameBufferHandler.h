@@ -20,9 +20,8 @@ enum class FrameCopyFlag : int {
   FORCE_ENOUGH_DATA = 32
 };
 namespace FrameCopy {
-constexpr Flags<FrameCopyFlag> SHOWN =
-                                   Flags(FrameCopyFlag::BEAUTY) | FrameCopyFlag::VFB_CHANNEL | FrameCopyFlag::PV_LAYER,
-                               EVERYTHING = SHOWN | FrameCopyFlag::ALL_PASSES;
+constexpr auto SHOWN = Flags(FrameCopyFlag::BEAUTY) | FrameCopyFlag::VFB_CHANNEL | FrameCopyFlag::PV_LAYER;
+constexpr auto EVERYTHING = SHOWN | FrameCopyFlag::ALL_PASSES;
 }
 
 // Size and region of the core's frame buffer, and the copiers that bring its channels into the host's buffers. Any
