@@ -176,15 +176,16 @@ TEST_F(Guidance, AFinishedPictureStaysWhenItsDocumentIsClosed) {
   GetRenderer().SetInt32(Passes, 2);
   ASSERT_TRUE(Choose("Render/Render to Picture Viewer"));
   ASSERT_TRUE(WaitForRender(Patience));
-  host->Pump();
-  std::vector<BaseList2D*> const finished = ListPictures();
+  constexpr Int32 Moment = 1000;  // longer than edits take to reach it
+  std::vector<BaseList2D*> finished;
+  auto const changes = [&] { return ListPictures() != finished; };
+  while (host->PumpUntil(changes, Moment)) finished = ListPictures();  // the render's own last colours come first
   ASSERT_EQ(finished.size(), 1u);
   EXPECT_EQ(finished[0]->GetName(), "Untitled");
   BaseDocument* closed = GetActiveDocument();
   KillDocument(closed);
   EventAdd();
-  constexpr Int32 Moment = 1000;  // longer than edits take to reach it
-  EXPECT_FALSE(host->PumpUntil([&] { return ListPictures() != finished; }, Moment)) << "it would be unsaved again";
+  EXPECT_FALSE(host->PumpUntil(changes, Moment)) << "it would be unsaved again";
 }
 
 // Opened before the first render, closed never.
