@@ -22,6 +22,7 @@
 #include "renderer/utils/CameraHandler.h"
 #include "renderer/utils/CameraPostProcessing.h"
 #include "renderer/utils/FrameBufferHandler.h"
+#include "renderer/utils/RenderCourse.h"
 #include "renderer/utils/RenderSettingSynchronizer.h"
 #include "renderer/utils/SynchronizedSettings.h"
 #include "utils/Converter.h"
@@ -345,12 +346,9 @@ void RenderVP::updateStatus(Kestal::String const& text) {
 }
 
 void RenderVP::showInHost(Kestal::String const& status) const {
-  Kestal::String shown = status;
-  if (mSession && mSession->settings->areRenderRegionsOn()) shown << L" (Render Regions ON)";
-  String hostText;
-  Converter::ConvertString(shown, hostText);
   if (VolumeData* vd = mVolumeData) {
-    if (mSession && mSession->isInteractiveViewport())
+    String const hostText = Kestal::Nubrix::RenderCourse::toHostStatus(status, *mSession);
+    if (mSession->isInteractiveViewport())
       Kestal::executeInMainThread([hostText] { StatusSetText(hostText); }, Kestal::MainThreadFlag::Idle);
     else
       vd->StatusSetText(hostText);

@@ -29,15 +29,19 @@ String RenderCourse::describe(RenderSession const& session, bool isOver) {
   return "Pass " + toStr(passes + 1) + (hasLimit(*session.settings) ? String() : String(", no limit")) + time;
 }
 
+::String RenderCourse::toHostStatus(String const& status, RenderSession const& session) {
+  ::String text;
+  Converter::ConvertString(status, text);
+  return session.settings->areRenderRegionsOn() ? text + " (Render Regions ON)" : text;
+}
+
 void RenderCourse::offerWholePicture(RenderSession const& session, BaseBitmap* picture) {
   if (picture && session.settings->areRenderRegionsOn())
     picture->SetData(PictureLabel::OfferedCommand, GeData(CommandId::WholePicture));
 }
 
 void RenderCourse::label(BaseBitmap& picture, RenderSession const& session) {
-  ::String text;
-  Converter::ConvertString(describe(session, true), text);
-  picture.SetData(PictureLabel::ProgressText, GeData(text));
+  picture.SetData(PictureLabel::ProgressText, GeData(toHostStatus(describe(session, true), session)));
   offerWholePicture(session, &picture);
 }
 
