@@ -116,8 +116,8 @@ TEST_F(Guidance, TheViewerNamesAForgottenRegionAndSwitchesItOff) {
   ASSERT_TRUE(viewer);
   auto const& state = *viewer->findChild<QLabel*>("state");
   auto& offer = *viewer->findChild<QPushButton*>("offer");
-  EXPECT_TRUE(host->PumpUntil([&] { return offer.isVisible(); }, Patience));
-  EXPECT_TRUE(state.text().contains("2 passes")) << state.text().toStdString();
+  EXPECT_TRUE(host->PumpUntil([&] { return offer.isVisible() && state.text().contains("2 passes"); }, Patience))
+      << state.text().toStdString();
   EXPECT_TRUE(state.text().contains("Render Regions ON")) << state.text().toStdString();
   Hand::Click(offer);
   EXPECT_TRUE(host->PumpUntil([&] { return !GetRenderer().GetBool(RegionsOn) && !offer.isVisible(); }, Patience));
