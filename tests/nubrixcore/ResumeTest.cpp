@@ -319,6 +319,7 @@ TEST(DumpFile, KeepsDataExactWhenTheyAreTaken) {
 // Of pictures whose sides fill no tile, from several machines at once.
 TEST(DumpFile, OfABandAddsEverySampleInItsPlace) {
   constexpr int MACHINES = 4, TIMES = 10, ALL = MACHINES * TIMES;
+  auto const getColor = [](int64_t pixel) { return float(pixel % 4093); };  // no digit of it is lost
   Stats stats;
   FrameRegion const all{{0, 0}, {150, 131}};
   auto const prepare = [&](FrameStore& store, std::initializer_list<char const*> elements) {
@@ -332,9 +333,9 @@ TEST(DumpFile, OfABandAddsEverySampleInItsPlace) {
     FrameStore client("", stats);
     auto const layout = prepare(client, {"first", "second"});
     for (int64_t pixel = 0; pixel < layout->getPixelCount(); ++pixel) {
-      (*layout->beauty)[pixel] = {{float(pixel), 2, 2, 4}};
+      (*layout->beauty)[pixel] = {{getColor(pixel), 2, 2, 4}};
       (*layout->sums)[pixel] = {4, 4, 4, 2};
-      for (int element : {0, 1}) (*layout->elements[element].plane)[pixel] = {{float(pixel), float(element), 0, 4}};
+      for (int element : {0, 1}) (*layout->elements[element].plane)[pixel] = {{getColor(pixel), float(element), 0, 4}};
     }
     std::vector<uint8_t> const dump = take(client, band);
     ASSERT_FALSE(dump.empty());
@@ -345,7 +346,7 @@ TEST(DumpFile, OfABandAddsEverySampleInItsPlace) {
       });
   }
   for (int64_t pixel = 0; pixel < gathered->getPixelCount(); ++pixel) {
-    float const expected = ALL * float(pixel);
+    float const expected = ALL * getColor(pixel);
     ASSERT_EQ((*gathered->beauty)[pixel][0], expected) << pixel;
     ASSERT_EQ((*gathered->sums)[pixel].count, 4 * ALL) << pixel;
     for (int element : {0, 1}) {

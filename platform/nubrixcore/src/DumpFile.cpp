@@ -356,10 +356,12 @@ bool DumpFile::write(Io::SeekableBinaryOutputStream& stream, FrameStore::Layout&
 
 // The library writes it, with room for the places of the tiles.
 std::vector<uint8_t> DumpFile::makeHead(FrameStore::Layout const& layout, FrameRegion const& region,
-                                        FileStats const& stats, PixelRecord const& record) {
+                                        FileStats const& stats, PixelRecord const& record, std::string const& means) {
   Io::MemoryOutputStream stream;
   OutputProxy proxy(stream);
-  auto const output = openOutput(proxy, makeSpec(layout, region, stats, record, "none"));
+  OIIO::ImageSpec spec = makeSpec(layout, region, stats, record, "none");
+  spec.attribute("nubrix:means", means);
+  auto const output = openOutput(proxy, spec);
   if (!output) throw Exception("There is nothing to write");
   auto const getTileCount = [](int length) { return (length + FILE_TILE - 1) / FILE_TILE; };
   int64_t const places =
@@ -392,10 +394,16 @@ Expected<MergeResult> DumpFile::merge(Io::SeekableBinaryInputStream& stream, Fra
 
   // What comes from a client of the render network is read without the library, which takes ten times as long.
   std::optional<PlainDump> plain;
-  bool const isFloat = spec.format == OIIO::TypeDesc::FLOAT && spec.channelformats.empty();
-  if (inMemory && !isOwn && isFloat && spec.get_string_attribute("compression") == "none") {
-    plain.emplace(inMemory, int64_t(dump.proxy.size()), header->region, record);
-    if (!plain->isPlain()) plain.reset();
+  std::vector<uint8_t> bytes;
+  if (std::string const means(spec.get_string_attribute("nubrix:means")); !means.empty()) {
+    size_t const size = dump.proxy.size();
+    if (!inMemory) {
+      bytes.resize(size);
+      dump.proxy.pread(bytes.data(), size, 0);
+      inMemory = bytes.data();
+    }
+    plain.emplace(inMemory, int64_t(size), header->region, record, means);
+    if (!plain->isPlain()) return String("A part of the file is missing or damaged");
   }
 
   MergeResult result{header->stats, false, header->region};

@@ -24,8 +24,9 @@ struct Header {
 // False: could not be written.
 bool write(Io::SeekableBinaryOutputStream&, FrameStore::Layout&, FrameRegion const&, FileStats const&);
 
-// What an uncompressed file begins with, up to the places of its tiles. As long for any numbers.
-std::vector<uint8_t> makeHead(FrameStore::Layout const&, FrameRegion const&, FileStats const&, PixelRecord const&);
+// What a dump on its way to another machine begins with, up to the places of its tiles. As long for any numbers.
+std::vector<uint8_t> makeHead(FrameStore::Layout const&, FrameRegion const&, FileStats const&, PixelRecord const&,
+                              std::string const& means);
 uint64_t getMostPasses(float mostSamples);  // that a merge believes when a pixel has at most so many
 
 Expected<Header> readHeader(Io::SeekableBinaryInputStream&);

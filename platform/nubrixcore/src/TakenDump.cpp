@@ -2,6 +2,7 @@
 
 #include <array>
 #include <bit>
+#include <functional>
 #include <numeric>
 
 #include "nubrixcore/src/ImageFilters.h"
@@ -23,24 +24,33 @@ static std::vector<int> getFileOrder(PixelRecord const& record) {
   return order;
 }
 
-// Data such as depths and identities stay exact, and so do weights, which would no longer equal each other.
-static std::vector<bool> findLight(FrameStore::Layout const& layout, PixelRecord const& record) {
-  std::vector<bool> isLight(size_t(record.getSize()));
-  auto const mark = [&](int first, int count) { std::fill_n(isLight.begin() + first, count, true); };
-  mark(PixelRecord::Red, 3);
-  mark(PixelRecord::OddLuminance, 1);
+// The binary digits that means have. Data such as depths and identities stay exact, and so do weights.
+static std::vector<int> findDigits(FrameStore::Layout const& layout, PixelRecord const& record) {
+  constexpr int LIGHT = 12, DIRECTION = 16;
+  std::vector<int> digits(size_t(record.getSize()));
+  auto const mark = [&](int first, int count, int needed) { std::fill_n(digits.begin() + first, count, needed); };
+  mark(PixelRecord::Red, 3, LIGHT);
+  mark(PixelRecord::OddLuminance, 2, LIGHT);
   for (int element = 0; element < record.elementCount; ++element) {
+    using enum RenderElementType;
     RenderElementType const type = layout.elements[element].getType();
-    bool const showsLight = type <= RenderElementType::LightSelect || type == RenderElementType::Caustics;
-    if (showsLight && !layout.elements[element].keepsMainValue) mark(record.getElement(element), 3);
+    bool const isLight = type <= LightSelect || type == Caustics;
+    bool const isDirection = type >= Normals && type <= NormalsDiscrepancy;
+    if ((isLight || isDirection) && !layout.elements[element].keepsMainValue)
+      mark(record.getElement(element), 3, isLight ? LIGHT : DIRECTION);
   }
-  if (record.hasGuides) mark(record.getGuide(0), 8);
-  return isLight;
+  if (record.hasGuides) mark(record.getGuide(0), 8, LIGHT);
+  return digits;
 }
 
-static float roundLight(float sum) {
-  constexpr uint32_t REST = 0xff;
-  return std::bit_cast<float>((std::bit_cast<uint32_t>(sum) + REST / 2) & ~REST);
+static int getWeight(PixelRecord const& record, int value) {
+  bool const isOfElement = value >= record.getElement(0) && value < record.getGuide(0);
+  return isOfElement ? value + 3 - (value - record.getElement(0)) % 4 : int(PixelRecord::Weight);
+}
+
+static float roundTo(int digits, float number) {
+  uint32_t const rest = (1u << (24 - digits)) - 1;
+  return std::bit_cast<float>((std::bit_cast<uint32_t>(number) + rest / 2) & ~rest);
 }
 
 // A tile's column, row, two zeros and the count of its bytes.
@@ -56,13 +66,19 @@ static void visitTiles(PlainTiles const& tiles, Function<void(int column, int ro
   });
 }
 
-PlainDump::PlainDump(uint8_t const* bytes, int64_t size, FrameRegion const& region, PixelRecord const& record)
-    : mData(bytes), mRegion(region), mRecordSize(record.getSize()), mPlaces(size_t(mRecordSize)) {
+PlainDump::PlainDump(uint8_t const* bytes, int64_t size, FrameRegion const& region, PixelRecord const& record,
+                     std::string const& means)
+    : mData(bytes),
+      mRegion(region),
+      mRecord(record),
+      mRecordSize(record.getSize()),
+      mMeans(means),
+      mPlaces(size_t(mRecordSize)) {
   std::vector<int> const order = getFileOrder(record);
   for (int place = 0; place < mRecordSize; ++place) mPlaces[size_t(order[size_t(place)])] = place;
   mTiles = {0, region.max.x - region.min.x, region.max.y - region.min.y, mRecordSize};
   mTiles.headSize = size - mTiles.getEnd();
-  mIsPlain = mTiles.headSize > 0;
+  mIsPlain = mTiles.headSize > 0 && int(mMeans.size()) == mRecordSize;
   for (int row = 0; row < mTiles.getRows() && mIsPlain; ++row)
     for (int column = 0; column < mTiles.getColumns() && mIsPlain; ++column) {
       auto const head = makeTileHead(mTiles, column, row);
@@ -76,11 +92,16 @@ void PlainDump::visitRows(int valueCount, Visit const& visit) const {
     int const left = mRegion.min.x + column * PlainTiles::SIZE, top = mRegion.max.y - 1 - row * PlainTiles::SIZE;
     thread_local std::vector<float> values;
     values.resize(size_t(STEPS.value * mRecordSize));
-    int64_t const lineBytes = int64_t(sizeof(float)) * width;
+    int64_t const lineBytes = mTiles.getLineBytes(column), planeBytes = lineBytes * mTiles.getHeight(row);
     uint8_t const* from = mData + mTiles.getPlace(column, row) + PlainTiles::HEAD_BYTES;
-    for (int y = 0; y < mTiles.getHeight(row); ++y, from += lineBytes * mRecordSize) {
+    for (int y = 0; y < mTiles.getHeight(row); ++y, from += lineBytes) {
+      auto const getLine = [&](int value) { return &values[size_t(value * STEPS.value)]; };
       for (int value = 0; value < valueCount; ++value)
-        std::memcpy(&values[size_t(value * STEPS.value)], from + lineBytes * mPlaces[size_t(value)], size_t(lineBytes));
+        std::memcpy(getLine(value), from + planeBytes * mPlaces[size_t(value)], size_t(lineBytes));
+      for (int value = 0; value < valueCount; ++value)
+        if (mMeans[size_t(value)] == '1')
+          std::transform(getLine(value), getLine(value) + width, getLine(getWeight(mRecord, value)), getLine(value),
+                         std::multiplies());
       visit(left, left + width, top - y, values.data());
     }
   });
@@ -91,8 +112,8 @@ TakenDump::TakenDump(SharedPtr<FrameStore::Layout> layout, FrameRegion const& re
       mRegion(region),
       mRecord(PixelRecord::of(*mLayout, false)),
       mOrder(getFileOrder(mRecord)),
-      mIsLight(findLight(*mLayout, mRecord)) {
-  std::vector<uint8_t> const head = DumpFile::makeHead(*mLayout, mRegion, {}, mRecord);
+      mDigits(findDigits(*mLayout, mRecord)) {
+  std::vector<uint8_t> const head = DumpFile::makeHead(*mLayout, mRegion, {}, mRecord, getMeans());
   mTiles = {int64_t(head.size()), region.max.x - region.min.x, region.max.y - region.min.y, mRecord.getSize()};
   mData = getRoom(mTiles.getEnd());
   if (!mData) throw OutOfMemoryException();
@@ -109,7 +130,8 @@ void TakenDump::takeTile(int column, int row) {
   static_assert(sizeof head == PlainTiles::HEAD_BYTES && sizeof place == PlainTiles::PLACE_BYTES);
   std::memcpy(mData + mTiles.headSize + sizeof place * size_t(row * mTiles.getColumns() + column), &place,
               sizeof place);
-  uint8_t* to = static_cast<uint8_t*>(std::memcpy(mData + place, head.data(), sizeof head)) + sizeof head;
+  uint8_t* const to = static_cast<uint8_t*>(std::memcpy(mData + place, head.data(), sizeof head)) + sizeof head;
+  int64_t const lineBytes = mTiles.getLineBytes(column);
 
   Pixel const corner{mRegion.min.x + column * PlainTiles::SIZE, mRegion.max.y - row * PlainTiles::SIZE};
   thread_local std::vector<float> pixels;
@@ -118,12 +140,17 @@ void TakenDump::takeTile(int column, int row) {
   for (int y = 0; y < height; ++y) {
     mRecord.takeRow(*mLayout, corner.x, corner.x + width, corner.y - 1 - y, pixels.data());
     for (int x = 0; x < width; ++x) most = std::max(most, pixels[size_t(x * channels + PixelRecord::Count)]);
+    uint8_t* line = to + lineBytes * y;
     for (int const channel : mOrder) {
-      float line[PlainTiles::SIZE];
-      for (int x = 0; x < width; ++x) line[x] = pixels[size_t(x * channels + channel)];
-      if (mIsLight[size_t(channel)]) std::transform(line, line + width, line, roundLight);
-      std::memcpy(to, line, sizeof(float) * size_t(width));
-      to += sizeof(float) * size_t(width);
+      float numbers[PlainTiles::SIZE];
+      for (int x = 0; x < width; ++x) numbers[x] = pixels[size_t(x * channels + channel)];
+      if (int const digits = mDigits[size_t(channel)])
+        for (int x = 0, weight = getWeight(mRecord, channel); x < width; ++x) {
+          float const sum = pixels[size_t(x * channels + weight)];
+          numbers[x] = sum != 0 ? roundTo(digits, numbers[x] / sum) : 0;
+        }
+      std::memcpy(line, numbers, size_t(lineBytes));
+      line += lineBytes * height;
     }
   }
   for (float known = mMostSamples; known < most && !mMostSamples.compare_exchange_weak(known, most);) {}
@@ -132,7 +159,13 @@ void TakenDump::takeTile(int column, int row) {
 TakenDump::~TakenDump() {
   if (mIsKeptOut || !mData) return;
   Io::MemoryInputStream stream(mData, mTiles.getEnd());
-  DumpFile::merge(stream, *mLayout, true);
+  DumpFile::merge(stream, *mLayout, true, 0, mData);
+}
+
+std::string TakenDump::getMeans() const {
+  std::string means;
+  for (int const digits : mDigits) means += digits ? '1' : '0';
+  return means;
 }
 
 uint64_t TakenDump::limitPasses(uint64_t passes) const {
@@ -141,7 +174,7 @@ uint64_t TakenDump::limitPasses(uint64_t passes) const {
 
 // The head is as long whatever they say.
 void TakenDump::setStats(FileStats const& stats) {
-  std::vector<uint8_t> const head = DumpFile::makeHead(*mLayout, mRegion, stats, mRecord);
+  std::vector<uint8_t> const head = DumpFile::makeHead(*mLayout, mRegion, stats, mRecord, getMeans());
   if (int64_t(head.size()) != mTiles.headSize) throw Exception("The numbers of a dump have no room in it");
   std::copy(head.begin(), head.end(), mData);
 }

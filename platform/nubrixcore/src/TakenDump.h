@@ -4,10 +4,10 @@
 
 namespace Kestal::Nubrix {
 
-// Where the samples lie in a dump without compression. It is an OpenEXR file like every other: the head, the places of
-// its tiles as eight bytes each, the tiles one after another. A tile begins with its column, its row, two zeros and the
-// count of its bytes, four bytes each; then come its rows from the top, in each all pixels of one channel after those
-// of another, in the order of the channels' names.
+// Where the samples lie in a dump on its way to another machine. It begins like an OpenEXR file without compression:
+// the head, the places of its tiles as eight bytes each, the tiles one after another. A tile begins with its column,
+// its row, two zeros and the count of its bytes, four bytes each. Its samples lie otherwise, as they shrink better so:
+// all of one channel after those of another, in the order of the channels' names, rows from the top.
 struct PlainTiles {
   static constexpr int SIZE = 2 * TileSamples::SIZE, HEAD_BYTES = 20, PLACE_BYTES = 8;
   int64_t headSize = 0;
@@ -18,14 +18,15 @@ struct PlainTiles {
   int getWidth(int column) const { return std::min(SIZE, width - column * SIZE); }
   int getHeight(int row) const { return std::min(SIZE, height - row * SIZE); }
   int64_t getPlace(int column, int row) const;
+  int64_t getLineBytes(int column) const { return int64_t(sizeof(float)) * getWidth(column); }
   int64_t getEnd() const { return getPlace(0, getRows()); }
 };
 
-// Reads a dump without compression where it lies, on all processors.
+// Reads such a dump where it lies, on all processors.
 class PlainDump : Noncopyable {
  public:
-  PlainDump(uint8_t const* bytes, int64_t size, FrameRegion const&, PixelRecord const&);
-  bool isPlain() const { return mIsPlain; }  // else it is laid out in another way, or damaged
+  PlainDump(uint8_t const* bytes, int64_t size, FrameRegion const&, PixelRecord const&, std::string const& means);
+  bool isPlain() const { return mIsPlain; }  // else it is damaged
   // Calls visit(left, right, y, values) for all rows of its tiles, on many threads. Of the pixels' records only the
   // first values are there, so many: one of all pixels, then the next.
   static constexpr PixelRecord::Steps STEPS{PlainTiles::SIZE, 1};
@@ -35,15 +36,17 @@ class PlainDump : Noncopyable {
  private:
   uint8_t const* const mData;
   FrameRegion const mRegion;
+  PixelRecord const mRecord;
   int const mRecordSize;
+  std::string const mMeans;  // by value of the record: '1' for those that are divided by the weight of their samples
   std::vector<int> mPlaces;  // of the record's values in the file's order
   PlainTiles mTiles;
   bool mIsPlain = false;
 };
 
-// Samples on their way out of a layout: a dump in one block of memory, which goes to another machine at once. Of light
-// it has 16 binary digits: more would be noise, which no line can compress. Unless they are kept out, the samples
-// return at the end.
+// Samples on their way out of a layout: a dump in one block of memory, which goes to another machine at once. Light is
+// there as the mean of its samples, with one binary digit more than in the half floats that pictures are stored with:
+// what follows is noise, which no line can compress. Unless they are kept out, the samples return at the end.
 class TakenDump : Noncopyable {
  public:
   using GetRoom = Function<uint8_t*(int64_t size)>;  // null: there is none
@@ -56,12 +59,13 @@ class TakenDump : Noncopyable {
 
  private:
   void takeTile(int column, int row);
+  std::string getMeans() const;  // as PlainDump wants to know them
 
   SharedPtr<FrameStore::Layout> const mLayout;
   FrameRegion const mRegion;
   PixelRecord const mRecord;
-  std::vector<int> const mOrder;     // of the record's values in the file
-  std::vector<bool> const mIsLight;  // by value of the record
+  std::vector<int> const mOrder;   // of the record's values in the file
+  std::vector<int> const mDigits;  // by value of the record; 0: it is no mean, and exact
   PlainTiles mTiles;
   uint8_t* mData = nullptr;
   std::atomic<float> mMostSamples{0};  // of a pixel

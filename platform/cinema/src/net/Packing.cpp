@@ -47,26 +47,34 @@ Packer::Packer(Write write)
 Packer::~Packer() = default;
 
 Bool Packer::Add(void const* bytes, Int64 count, Bool areNumbers) {
-  if (areNumbers) mApart.resize(LongestPart);
+  mApart.resize(LongestPart);
   for (auto const* next = static_cast<UChar const*>(bytes); count > 0;) {
     PartHead const head{Int32(std::min(count, LongestPart)), areNumbers};
-    if (areNumbers) TakeApart(next, std::size_t(head.length), mApart.data());
-    if (!Pack(&head, sizeof head, false) || !Pack(areNumbers ? mApart.data() : next, head.length, false)) return false;
-    next += head.length;
+    std::size_t const length = std::size_t(head.length), quarter = length / 4;
+    if (!Pack(&head, sizeof head, Then::GoOn)) return false;
+    if (areNumbers) {
+      TakeApart(next, length, mApart.data());
+      for (std::size_t byte = 0; byte < 4; ++byte)
+        if (!Pack(&mApart[byte * quarter], byte < 3 ? quarter : length - 3 * quarter, Then::BeginCode)) return false;
+    } else if (!Pack(next, length, Then::GoOn)) {
+      return false;
+    }
+    next += length;
     count -= head.length;
   }
   return true;
 }
-Bool Packer::Flush() { return Pack(nullptr, 0, true); }
+Bool Packer::Flush() { return Pack(nullptr, 0, Then::Send); }
 
-Bool Packer::Pack(void const* bytes, Int64 count, Bool isEnd) {
-  ZSTD_inBuffer in{bytes, std::size_t(count), 0};
+Bool Packer::Pack(void const* bytes, std::size_t count, Then then) {
+  ZSTD_inBuffer in{bytes, count, 0};
   ZSTD_outBuffer& out = mStream->out;
   while (true) {
-    std::size_t const rest = ZSTD_compressStream2(mStream->context, &out, &in, isEnd ? ZSTD_e_flush : ZSTD_e_continue);
+    ZSTD_EndDirective const directive = then == Then::GoOn ? ZSTD_e_continue : ZSTD_e_flush;
+    std::size_t const rest = ZSTD_compressStream2(mStream->context, &out, &in, directive);
     if (ZSTD_isError(rest)) return false;
-    Bool const isDone = isEnd ? rest == 0 : in.pos == in.size;
-    if ((out.pos == out.size || (isEnd && isDone)) && !WriteBlock()) return false;
+    Bool const isDone = then == Then::GoOn ? in.pos == in.size : rest == 0;
+    if ((out.pos == out.size || (then == Then::Send && isDone)) && !WriteBlock()) return false;
     if (isDone) return true;
   }
 }

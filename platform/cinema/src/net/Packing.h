@@ -8,8 +8,8 @@
 
 // What goes over a line to another machine, compressed: in blocks of a known length, each behind the end of a line, as
 // some ways there pass on whole lines only. Numbers of four bytes are taken apart before: all first bytes, then all
-// second ones, as only some of them are alike. Both classes belong to one thread, and answer false when the line is
-// gone.
+// second ones, each with a code of their own, as only some of them are alike. Both classes belong to one thread, and
+// answer false when the line is gone.
 class Packer {
  public:
   using Write = std::function<Bool(void const*, Int64)>;
@@ -19,7 +19,8 @@ class Packer {
   Bool Flush();                                                       // the other end then has all of it
 
  private:
-  Bool Pack(void const* bytes, Int64 count, Bool isEnd);
+  enum class Then { GoOn, BeginCode, Send };
+  Bool Pack(void const* bytes, std::size_t count, Then);
   Bool WriteBlock();
 
   Write const mWrite;
