@@ -77,9 +77,8 @@ int PolygonConverter::GetTriangleCount(PolygonObject& object) {
 }
 
 void PolygonConverter::CopyVerticesTo(Io::MeshVariable<CompressedPos> const& rows, int firstRow,
-                                      AffineTm const& transform) const {
-  for (int i = 0; i < pointCount; ++i)
-    rows[firstRow + i] = vectorCast<CompressedPos>(transform.transformPoint(Converter::toPos(points[i])));
+                                      Matrix const& transform) const {
+  for (int i = 0; i < pointCount; ++i) rows[firstRow + i] = toFloats(transform * points[i]);
 }
 
 // ---- normals

@@ -25,7 +25,7 @@ class PolygonConverter {
   // A negative triangle count is counted here; the classes below take what this one found.
   PolygonConverter(PolygonObject&, int triangleCount, bool readsEdges, bool readsPhongBreaks);
   static int GetTriangleCount(PolygonObject&);
-  void CopyVerticesTo(Io::MeshVariable<CompressedPos> const&, int firstRow, AffineTm const&) const;
+  void CopyVerticesTo(Io::MeshVariable<CompressedPos> const&, int firstRow, Matrix const&) const;
 
   int polygonCount, triangleCount, pointCount;
   PolygonCorners const* polygons;

@@ -201,6 +201,36 @@ TEST_F(PlacementTest, DamagedMeshesKeepTheirSoundTriangles) {
 }
 
 // Embree ends the program when a ray cannot be taken into an object's space.
+// Seen from far away, many rays meet the edges between such small triangles.
+TEST_F(PlacementTest, NoLightGetsThroughBetweenTriangles) {
+  constexpr int SIDE = 500;
+  auto cloth = makeEntity<TriangleObject>();
+  TriangleObject::MbSnapshot snapshot;
+  Stack<CompressedPos> vertices;
+  Stack<TriangleObject::Triangle> triangles;
+  for (int y = 0; y <= SIDE; ++y)
+    for (int x = 0; x <= SIDE; ++x) {
+      vertices.push_back(
+          {float(x) * 8 / SIDE - 4, std::sin(float(x)) * std::cos(float(y)) * 0.01f, float(y) * 8 / SIDE - 4});
+      int const i = y * (SIDE + 1) + x;
+      if (x == SIDE || y == SIDE) continue;
+      triangles.push_back({{i, i + 1, i + SIDE + 1}});
+      triangles.push_back({{i + 1, i + SIDE + 2, i + SIDE + 1}});
+    }
+  snapshot.vertices.setItems(vertices);
+  cloth->data.mbSnapshots.appendItem(snapshot);
+  cloth->data.triangles.setItems(triangles);
+  add(*core, cloth, makeDiffuse({1, 1, 1}));
+  core->getScene().getCameraData().position = AnimatedType<Pos>(Pos(30, 100, 20));
+  core->getSettings().set(Setting::PassLimit, 64);
+  core->render();
+  auto const image = read(*core);
+  int holes = 0;
+  for (int y = 0; y < 32; ++y)
+    for (int x = 0; x < 48; ++x) holes += image(x, y).a < 1;
+  EXPECT_EQ(holes, 0);
+}
+
 TEST_F(PlacementTest, WhatNoRayCanEnterIsLeftOut) {
   IGeometryGroup* group = core->getScene().createGeometryGroup();
   group->addObject(makeSquare());

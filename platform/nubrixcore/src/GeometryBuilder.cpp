@@ -353,8 +353,9 @@ void GeometryBuilder::buildGroup(GroupGeometry& group, int quality, bool isShare
   }
   checkDevice(device);
   if (cancelled) return;  // the indices may be unchecked
-  int const size = needsCompactTree(group) ? RTC_SCENE_FLAG_COMPACT : RTC_SCENE_FLAG_NONE;
-  rtcSetSceneFlags(scene, RTCSceneFlags(size | RTC_SCENE_FLAG_CONTEXT_FILTER_FUNCTION));
+  // Faster ones let a ray in some ten thousand through between two triangles: light leaks into closed rooms.
+  int const flags = RTC_SCENE_FLAG_ROBUST | RTC_SCENE_FLAG_CONTEXT_FILTER_FUNCTION;
+  rtcSetSceneFlags(scene, RTCSceneFlags(flags | (needsCompactTree(group) ? RTC_SCENE_FLAG_COMPACT : 0)));
   commit(device, scene, quality);
   group.bounds = getSceneBounds(scene);
   group.device = mDevice;

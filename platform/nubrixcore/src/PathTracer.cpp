@@ -130,7 +130,7 @@ bool PathTracer::shadeSurface(Hit& hit, CompiledMaterial const& material, Option
     return false;
   }
   if (material.emission) addEmission(hit, point, material, opacity);
-  if (opacity < 1 && mSampler.next() >= opacity) return passThrough(hit, point, material);
+  if (opacity <= 0 || (opacity < 1 && mSampler.next() >= opacity)) return passThrough(hit, point, material);
   if (mDepth == 1 && mDensity > 0 && !mStartsInMedium && !mState.elements.isEmpty()) noteBlockedSky(material);
   if (mSeeksOnlyLights) return false;
 

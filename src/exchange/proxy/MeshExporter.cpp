@@ -46,7 +46,7 @@ struct Part {
         uvws(*placed.mesh, polygons.triangleCount, -1),
         materials(*placed.mesh, placed.shownBy),
         materialIds(remapping.remapObject(materials)),
-        transform(Converter::toAffineTm(toReference * placed.place)) {
+        transform(toReference * placed.place) {
     for (auto const& entry : materials.entries) uvwChannels.push_back(findUvwChannel(*placed.mesh, entry.tag));
   }
 
@@ -71,7 +71,7 @@ struct Part {
   MaterialIdConverter materials;
   Array<int16_t> materialIds;  // per entry of `materials`, as the next
   std::vector<int> uvwChannels;
-  AffineTm transform;
+  Matrix transform;
 };
 
 // Lists of a snapshot that the meshes fill one after the other. Corners are numbered as the converters number them.
@@ -98,7 +98,7 @@ class SnapshotFiller {
 
   void add(Part const& part) {
     part.polygons.CopyVerticesTo(mVertices, mVertexCount, part.transform);
-    if (part.getNormalCount() > 0) part.normals.CopyTo(mNormals, mNormalCount, part.transform);
+    if (part.getNormalCount() > 0) part.normals.CopyTo(mNormals, mNormalCount, Converter::toAffineTm(part.transform));
     for (int i = 0; i < mChannels.size(); ++i) part.uvws.CopyTo(i, mChannels[i].rows, mChannels[i].count);
     addTriangles(part);
 

@@ -6,6 +6,7 @@
 #include "cinema/BaseMaterial.h"
 #include "cinema/BaseTag.h"
 #include "cinema/NodeMessages.h"
+#include "cinema/PolygonObject.h"
 #include "exchange/SaverTypes.h"
 #include "exchange/proxy/MeshCollector.h"
 #include "exchange/proxy/ProxyParameters.h"
@@ -57,8 +58,11 @@ class ExportedScenes : public RenderTest {
     BaseDocument::Free(other);
     BaseList2D* const hook = document->FindSceneHook(Multipass::NubrixMultipassHook::PLUGIN_ID);
     hook->GetDataInstance()->SetBool(Multipass::PassListParameter::Enabled, true);
-    getVideoPost()->GetDataInstance()->SetInt32(RenderParameters::PassLimit, 4);
-    getVideoPost()->GetDataInstance()->SetBool(RenderParameters::AdaptiveSampling, false);
+    // One ray for each pixel, the same in both pictures
+    BaseContainer& settings = *getVideoPost()->GetDataInstance();
+    settings.SetInt32(RenderParameters::PassLimit, 1);
+    settings.SetInt32(RenderParameters::PixelFilter, 0);
+    settings.SetBool(RenderParameters::AdaptiveSampling, false);
     document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
   }
 
@@ -78,6 +82,25 @@ class ExportedScenes : public RenderTest {
     return positions;
   }
 
+  void move(Vector const& way) {
+    for (BaseObject* object = document->GetFirstObject(); object; object = object->GetNext()) {
+      Matrix place = object->GetMg();
+      place.offset = place.offset + way;
+      object->SetMg(place);
+    }
+    document->ExecutePasses(nullptr, true, true, true, BUILDFLAGS(0));
+  }
+
+  static int countDifferent(Positions const& shown, Positions const& expected, Vector const& way = {}) {
+    int different = 0;
+    for (size_t i = 0; i < shown.size(); ++i) {
+      bool const isSky = expected[i] == Vector();
+      Vector const distance = shown[i] - (isSky ? Vector() : expected[i] + way);
+      different += !(distance.GetLength() <= 1e-3 * (1 + expected[i].GetLength()));
+    }
+    return different;
+  }
+
   // In the place of all that it was made of, with its materials in their order.
   void exchangeForProxy(std::string const& file) {
     ASSERT_TRUE(SaveDocument(document, Filename(file.c_str()), 0, SaverType::Proxy));
@@ -94,30 +117,37 @@ class ExportedScenes : public RenderTest {
       addAll(objects[i]->GetDown());
     }
     ASSERT_FALSE(collector.meshes.empty());
-    std::map<int, TextureTag*> tags;
+    struct Texture {
+      TextureTag* tag = nullptr;
+      Matrix place;  // in the world
+    };
+    std::map<int, Texture> textures;
     TextureTagRemapping remapping;
     for (PlacedMesh const& mesh : collector.meshes) {
       MaterialIdConverter const materials(*mesh.mesh, mesh.shownBy);
       auto const ids = remapping.remapObject(materials);
-      for (size_t i = 0; i < materials.entries.size(); ++i) tags[ids[int(i)]] = materials.entries[i].tag;
+      Matrix const toPlace = mesh.place * ~mesh.mesh->GetMg();
+      for (size_t i = 0; i < materials.entries.size(); ++i) {
+        TextureTag* const tag = materials.entries[i].tag;
+        textures[ids[int(i)]] = {tag, toPlace * tag->GetObject()->GetMg() * tag->GetMl()};
+      }
     }
 
     BaseObject* const proxy = BaseObject::Alloc(ObjectType::Proxy);
     proxy->SetParameter(DescID(ProxyParameter::File), GeData(Filename(file.c_str())));
+    Matrix place;
+    place.offset = collector.meshes[0].place.offset;
     BaseTag* last = nullptr;
-    for (int id = 0; !tags.empty() && id <= tags.rbegin()->first; ++id) {
-      constexpr Int32 SELECTION = 1006;
+    for (int id = 0; !textures.empty() && id <= textures.rbegin()->first; ++id) {
       auto* const tag = static_cast<TextureTag*>(proxy->MakeTag(NodeType::TextureTag, last));
-      if (TextureTag* const source = tags.contains(id) ? tags[id] : nullptr) {
-        *tag->GetDataInstance() = *source->GetDataInstance();
-        tag->GetDataInstance()->Remove(SELECTION);
-        tag->GetDataInstance()->SetInt32(TextureParameter::Projection, TextureProjection::Uvw);
-        tag->SetMaterial(source->GetMaterial());
+      if (Texture const source = textures[id]; source.tag) {
+        *tag->GetDataInstance() = *source.tag->GetDataInstance();
+        tag->GetDataInstance()->Remove(TextureParameter::Restriction);
+        tag->SetMl(~place * source.place);
+        tag->SetMaterial(source.tag->GetMaterial());
       }
       last = tag;
     }
-    Matrix place;
-    place.offset = collector.meshes[0].place.offset;
     visit(document->GetFirstObject(), [](BaseObject& object) {
       if (object.GetType() != Osky && object.GetType() != ObjectType::Sky) object.SetRenderMode(HIDDEN);
     });
@@ -137,17 +167,19 @@ TEST_F(ExportedScenes, LieWhereTheyLay) {
     SCOPED_TRACE(name);
     ASSERT_NO_FATAL_FAILURE(openScene(name));
     Positions const expected = renderPositions();
+
+    // Where a ray just grazes an edge, or surfaces touch, rounding decides: there the document differs from itself when
+    // all of it stands a little further on.
+    Vector const way{17.7, 12.4, -5.3};
+    move(way);
+    int const undecided = countDifferent(renderPositions(), expected, way);
+    move(-way);
+
     ASSERT_NO_FATAL_FAILURE(exchangeForProxy((folder / "scene.nbgeo").string()));
     Positions const shown = renderPositions();
     ASSERT_EQ(shown.size(), expected.size());
-    int different = 0;
-    for (size_t i = 0; i < shown.size(); ++i) {
-      Vector const way = shown[i] - expected[i];
-      double const distance = std::hypot(expected[i].x, expected[i].y, expected[i].z);
-      different += !(std::hypot(way.x, way.y, way.z) <= 1e-3 * (1 + distance));
-    }
-    // Balls that render perfectly round have corners in the mesh: a few pixels of their rims show what is behind.
-    EXPECT_LE(different, WIDTH * HEIGHT / 400);
-    if (wanted) std::cout << name << ": " << different << " pixels differ\n";
+    int const different = countDifferent(shown, expected);
+    EXPECT_LE(different, 1 + 2 * undecided);
+    if (wanted) std::cout << name << ": " << different << " pixels differ, " << undecided << " when moved\n";
   }
 }
