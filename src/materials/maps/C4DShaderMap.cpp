@@ -135,19 +135,37 @@ void fillVolumeData(VolumeData& vd, IShadeContext const& context, ShaderMapper c
 }
 
 C4DShaderMap::C4DShaderMap(MaterialPool& pool, SharedPtr<C4DShaderHolder> const& holder, MapProperties properties)
-    : mHolder(holder),
-      mIsNoiseShader(holder->getShader() && holder->getShader()->GetType() == NodeType::NoiseShader),
-      mRenderContext(RenderContext{&pool, properties}) {}
+    : mHolder(holder), mRenderContext(RenderContext{&pool, properties}) {
+  Int32 const type = holder->getShader() ? holder->getShader()->GetType() : 0;
+  mIsNoiseShader = type == NodeType::NoiseShader;
+  mIsImage = type == NodeType::BitmapShader;
+}
 
 BaseShader* C4DShaderMap::getShader() const { return mHolder && !mDetached ? mHolder->getShader() : nullptr; }
 
-RgbAlpha C4DShaderMap::evalColorImpl(IShadeContext const& context, MapCache* cache) const {
+// An image needs no more than a place on it. Empty: the texture does not follow the coordinates of the mesh.
+Optional<Rgb> C4DShaderMap::sampleImageOnMesh(BaseShader& shader, IShadeContext const& context,
+                                              bool showsDetails) const {
+  MaterialPool const& pool = *mRenderContext->pool;
+  PlaceDetail const detail = showsDetails ? PlaceDetail::Coordinates : PlaceDetail::Width;
+  Optional<TexturePlace> const place = findPlaceOnMesh(pool, context, detail);
+  if (!place) return {};
+  ChannelData channel = pool.getSharedTls().getCurrentThreadData()->resolver->channelData;
+  channel.position = vectorCast<::Vector>(place->uvw);
+  channel.delta = vectorCast<::Vector>(place->width);
+  return toFinite(shader.Sample(&channel));
+}
+
+RgbAlpha C4DShaderMap::sample(IShadeContext const& context, MapCache* cache, bool showsDetails) const {
   BaseShader* const shader = getShader();
   if (!shader) return {Rgb(1, 1, 0), 1};
+  if (mIsImage && !mVirtualTexData)
+    if (Optional<Rgb> const color = sampleImageOnMesh(*shader, context, showsDetails)) return {*color, 1};
   ShaderMapper mapper(*mRenderContext->pool, context, mVirtualTexData.get());
   mapper.resolveTextureMapping(context);
 
   ChannelData& channel = mapper.getChannelData();
+  if (mIsImage && !showsDetails) channel.delta = vectorCast<::Vector>(findTexturePlace(context, mapper, false).width);
   VolumeData* const outer = std::exchange(channel.vd, mHolder->requiresVolumeData() ? mapper.getVolumeData() : nullptr);
   if (channel.vd)
     fillVolumeData(*channel.vd, context, mapper, !mRenderContext->properties.keepsFromAskingIor(),
@@ -158,8 +176,15 @@ RgbAlpha C4DShaderMap::evalColorImpl(IShadeContext const& context, MapCache* cac
   return {color, 1};
 }
 
+// Light that matt surfaces have spread brings no details of images.
+RgbAlpha C4DShaderMap::evalColorImpl(IShadeContext const& context, MapCache* cache) const {
+  bool const isSpread = context.getRayDepth() > 0 && context.getRayType() == RayType::normal;
+  return sample(context, cache, !isSpread);
+}
+
+// The edges of leaves stay as sharp as they are.
 MonoAlpha C4DShaderMap::evalMonoImpl(IShadeContext const& context, MapCache* cache) const {
-  return {evalColorImpl(context, cache).getRgb().getMean(), 1};
+  return {sample(context, cache, true).getRgb().getMean(), 1};
 }
 
 Dir C4DShaderMap::evalBumpImpl(IShadeContext const& context, MapCache*) const {

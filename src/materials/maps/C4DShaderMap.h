@@ -24,8 +24,11 @@ class C4DShaderMap : public EntityClass<C4DShaderMap, AbstractCinemaMap> {
     MapProperties properties;
   };
 
+  RgbAlpha sample(IShadeContext const&, MapCache*, bool showsDetails) const;
+  Optional<Rgb> sampleImageOnMesh(BaseShader&, IShadeContext const&, bool showsDetails) const;
+
   SharedPtr<C4DShaderHolder> mHolder;
-  bool mIsNoiseShader = false;
+  bool mIsNoiseShader = false, mIsImage = false;
   Optional<RenderContext> mRenderContext;
   SharedPtr<VirtualTexData> mVirtualTexData;  // set in a variation for another texture space
 };

@@ -52,8 +52,9 @@ TexturePlace NubrixBitmap::findPlace(IShadeContext const& context, bool needsTan
     Matrix33 const base = needsTangents ? context.getBumpBase(0) : Matrix33();
     return {context.getUvw(0), context.getDUvw(0), base.getColumn(0), base.getColumn(1)};
   }
+  PlaceDetail const detail = needsTangents ? PlaceDetail::Tangents : PlaceDetail::Width;
   if (!mVirtualTexData)
-    if (Optional<TexturePlace> const place = findPlaceOnMesh(*mPool, context, needsTangents)) return *place;
+    if (Optional<TexturePlace> const place = findPlaceOnMesh(*mPool, context, detail)) return *place;
   ShaderMapper mapper(*mPool, context, mVirtualTexData.get());
   return findTexturePlace(context, mapper, needsTangents);
 }

@@ -141,7 +141,7 @@ TexturePlace findTexturePlace(IShadeContext const& context, ShaderMapper& mapper
   return place;
 }
 
-Optional<TexturePlace> findPlaceOnMesh(MaterialPool const& pool, IShadeContext const& context, bool needsTangents) {
+Optional<TexturePlace> findPlaceOnMesh(MaterialPool const& pool, IShadeContext const& context, PlaceDetail detail) {
   SharedMaterialTLS::SharedData const* const thread = pool.getSharedTls().getCurrentThreadData();
   if (!thread || thread->resolver->flags || context.getHitType() != HitType::Surface) return {};
   TexData const* const texData = ShaderMapper::resolveTexData(pool, context, *thread->resolver);
@@ -152,7 +152,8 @@ Optional<TexturePlace> findPlaceOnMesh(MaterialPool const& pool, IShadeContext c
   Pos const uvw = context.getUvw(set);
   TexturePlace place;
   place.uvw = {(uvw.x - float(texData->ox)) * scaleU, (uvw.y - float(texData->oy)) * scaleV, 0};
-  measureOnMesh(place, context, set, scaleU, scaleV, needsTangents);
+  if (detail != PlaceDetail::Coordinates)
+    measureOnMesh(place, context, set, scaleU, scaleV, detail == PlaceDetail::Tangents);
   return place;
 }
 

@@ -110,6 +110,34 @@ TEST_F(ShaderTest, BitmapsRepeatAndStartAtTheTop) {
   Prepare(shader + R"(/missing.png" } } })", InitRenderResult::AssetMissing);
 }
 
+// Light from many places reads stripes as their mean light, in any depth and size; slopes are measured on the stripes.
+TEST_F(ShaderTest, BitmapsLeaveOutDetailsOnlyForWideSamples) {
+  std::string const file = testing::TempDir() + "nubrix-stripes-" + std::to_string(getpid()) + ".";
+  for (auto const& [suffix, format, flags] :
+       {std::tuple("png", 9001, SAVEBIT(0)), std::tuple("exr", 1106, SAVEBIT::Bits32)})
+    for (Int32 const size : {64, 90}) {
+      BaseBitmap* bitmap = BaseBitmap::Alloc();
+      bitmap->Init(size, size);
+      for (Int32 y = 0; y < size; ++y)
+        for (Int32 x = 0; x < size; x += 2) bitmap->SetPixel(x, y, 255, 255, 255);
+      ASSERT_EQ(bitmap->Save(Filename((file + suffix).c_str()), format, nullptr, flags), 1);
+      BaseBitmap::Free(bitmap);
+      BaseShader* const texture =
+          Prepare(R"({ "type": 5833, "params": { "1002": 0, "1000": { "file": ")" + file + suffix + R"(" } } })");
+      ChannelData point{};
+      point.position = {0.5 / size, 0.5, 0};
+      EXPECT_NEAR(texture->Sample(&point).x, 1, 1e-6);
+      point.delta = {0.3, 0.3, 0.3};
+      EXPECT_NEAR(texture->Sample(&point).x, 1, 1e-6);
+      point.delta = {0.3, 0.3, 0};
+      EXPECT_NEAR(texture->Sample(&point).x, 0.5, 0.01) << suffix << " " << size;
+      point.delta = {0.3, 0.5 / size, 0};  // a long thin one keeps what is across
+      EXPECT_NEAR(texture->Sample(&point).x, 1, 1e-6);
+      texture->FreeRender();
+      std::remove((file + suffix).c_str());
+    }
+}
+
 TEST_F(ShaderTest, NoiseLiesBetweenItsColours) {
   for (Int32 kind : {2013, 2021, 2027, 2029}) {
     BaseShader* noise = Prepare(R"({ "type": 1011116, "params": { "1022": 2099, "1010": [0, 1, 0], "1001": )" +

@@ -35,7 +35,11 @@ class BitmapData : public ShaderData {
   }
   void FreeRender(BaseShader*) override { mImage = nullptr; }
   Vector Output(BaseShader*, ChannelData* point) override {
-    return mImage ? mImage->Sample(point->position.x, point->position.y, mSmooth) * mExposure : Vector();
+    if (!mImage) return {};
+    // A width in u and v alone stands for light from many places. Who measures slopes looks at places side by side,
+    // gives a radius in all directions and wants every detail.
+    Vector const width = point->delta.z == 0 ? point->delta : Vector();
+    return mImage->Sample(point->position, width, mSmooth) * mExposure;
   }
   Int32 GetRenderInfo(BaseShader*) override { return ShaderInfo::BitmapShader; }
   Bool GetGLImageSize(BaseShader* shader, BaseDocument* document, Int32, Bool, Int32* width, Int32* height) override {

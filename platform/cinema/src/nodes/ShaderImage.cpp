@@ -17,7 +17,33 @@
 
 namespace {
 
+constexpr Int32 Step = 4;  // between two levels
+
 Vector ToLinear(Vector const& c, Bool linear) { return linear ? c : TransformColor(c, SrgbToLinear); }
+
+// Every pixel is the mean light of those in its place.
+template<class Component, class ToLight, class FromLight>
+std::shared_ptr<PixelBuffer const> Shrink(PixelBuffer const& from, Int32 mode, ToLight const& toLight,
+                                          FromLight const& fromLight) {
+  std::shared_ptr<PixelBuffer> to = PixelBuffer::CreateUnwritten(from.width / Step, from.height / Step, mode);
+  if (!to) throw std::bad_alloc();
+  auto const GetStart = [](Int32 place, Int32 count, Int32 size) { return Int32(Int64(place) * size / count); };
+  for (Int32 y = 0; y < to->height; ++y) {
+    Int32 const top = GetStart(y, to->height, from.height), bottom = GetStart(y + 1, to->height, from.height);
+    for (Int32 x = 0; x < to->width; ++x) {
+      Int32 const left = GetStart(x, to->width, from.width), right = GetStart(x + 1, to->width, from.width);
+      Float32 sum[3] = {};
+      for (Int32 j = top; j < bottom; ++j) {
+        auto const* pixel = reinterpret_cast<Component const*>(from.At(left, j));
+        for (Int32 i = left; i < right; ++i, pixel += from.components)
+          for (Int32 c = 0; c < 3; ++c) sum[c] += toLight(pixel[c]);
+      }
+      auto* const mean = reinterpret_cast<Component*>(to->At(x, y));
+      for (Int32 c = 0; c < 3; ++c) mean[c] = fromLight(sum[c] / Float32((bottom - top) * (right - left)));
+    }
+  }
+  return to;
+}
 
 // As many images are read at once as there are processors.
 class ReadersPlace {
@@ -52,7 +78,7 @@ std::shared_ptr<ShaderImage const> ShaderImage::Load(Filename const& file, Int32
     if (isImage) image->mReading = std::async(std::launch::async, read);
   } catch (std::system_error const&) {}  // the system allows no more threads
   if (!image->mReading.valid()) read();  // perhaps with a loader of its own
-  if (!isImage && image->mWidth == 0) return nullptr;
+  if (!isImage && image->mLevels.empty()) return nullptr;
   place = image;
   return image;
 }
@@ -70,48 +96,96 @@ void ShaderImage::Read(Filename const& file, Int32 profile) try {
   Bool const linear = profile == AlwaysLinear || (profile == FilesOwn && own && own->IsLinear());
   for (Int32 i = 0; i < 256; ++i) mCurve[i] = Float32(ToLinear({i / 255.0, 0, 0}, linear).x);
   std::shared_ptr<PixelBuffer const> const pixels = ContentOf(*bitmap).pixels;
-  if (pixels->componentBytes == 1)
-    mBytes = pixels;
-  else
-    KeepLight(*pixels, linear);
-  mWidth = pixels->width;
-  mHeight = pixels->height;
-} catch (std::bad_alloc const&) { CountMemoryFailure(); }
+  Bool const hasBytes = pixels->componentBytes == 1 && pixels->components >= 3;
+  mLevels.push_back(hasBytes ? pixels : MakeLight(*pixels, linear));
+  AddCoarserLevels();
+} catch (std::bad_alloc const&) {
+  mLevels.clear();
+  CountMemoryFailure();
+}
 
-void ShaderImage::KeepLight(PixelBuffer const& pixels, Bool linear) {
-  mFloats = std::make_unique_for_overwrite<Float32[]>(std::size_t(pixels.width) * pixels.height * 3);
+std::shared_ptr<PixelBuffer const> ShaderImage::MakeLight(PixelBuffer const& pixels, Bool linear) {
+  std::shared_ptr<PixelBuffer> light = PixelBuffer::CreateUnwritten(pixels.width, pixels.height, ColourMode::RgbFloat);
+  if (!light) throw std::bad_alloc();
   ParallelFor(pixels.height, GetCpuCount(), [&](Int64 y) {
     thread_local std::vector<Float32> row;
     row.resize(std::size_t(pixels.width) * 4);
     pixels.ReadRow(0, Int32(y), pixels.width, row.data());
-    Float32* to = &mFloats[std::size_t(y) * pixels.width * 3];
+    auto* to = reinterpret_cast<Float32*>(light->At(0, Int32(y)));
     for (Int32 x = 0; x < pixels.width; ++x) {
-      Vector const light = ToLinear({row[4 * x], row[4 * x + 1], row[4 * x + 2]}, linear);
-      *to++ = Float32(light.x), *to++ = Float32(light.y), *to++ = Float32(light.z);
+      Vector const c = ToLinear({row[4 * x], row[4 * x + 1], row[4 * x + 2]}, linear);
+      *to++ = Float32(c.x), *to++ = Float32(c.y), *to++ = Float32(c.z);
     }
   });
+  return light;
 }
 
-Vector ShaderImage::Sample(Float u, Float v, Bool smooth) const {
+void ShaderImage::AddCoarserLevels() {
+  auto const isLarge = [this] { return mLevels.back()->width >= 2 * Step && mLevels.back()->height >= 2 * Step; };
+  if (mLevels[0]->componentBytes != 1) {
+    auto const Keep = [](Float32 light) { return light; };
+    while (isLarge()) mLevels.push_back(Shrink<Float32>(*mLevels.back(), ColourMode::RgbFloat, Keep, Keep));
+    return;
+  }
+
+  // Back to the byte that is nearest to the light
+  constexpr Float32 White = 65535;
+  std::vector<UChar> bytes(std::size_t(White) + 1);
+  Int32 nearest = 0;
+  for (std::size_t i = 0; i < bytes.size(); ++i) {
+    while (nearest < 255 && mCurve[nearest] + mCurve[nearest + 1] < 2 * Float32(i) / White) ++nearest;
+    bytes[i] = UChar(nearest);
+  }
+  auto const ToLight = [this](UChar byte) { return mCurve[byte]; };
+  auto const FromLight = [&](Float32 light) { return bytes[std::size_t(light * White + 0.5f)]; };
+  while (isLarge()) mLevels.push_back(Shrink<UChar>(*mLevels.back(), ColourMode::Rgb8, ToLight, FromLight));
+}
+
+// The coarsest one whose pixels are no wider.
+inline PixelBuffer const& ShaderImage::GetLevel(Vector const& width) const {
+  PixelBuffer const& image = *mLevels[0];
+  std::size_t level = 0;
+  Float pixels = std::min(width.x * image.width, width.y * image.height);
+  for (; pixels >= Step && level + 1 < mLevels.size(); pixels /= Step) ++level;
+  return *mLevels[level];
+}
+
+Vector ShaderImage::Sample(Vector const& place, Vector const& width, Bool smooth) const {
   if (!mIsRead) mReading.wait();
-  if (mWidth == 0 || !std::isfinite(u) || !std::isfinite(v)) return {};
-  auto const GetPixel = [this](Int32 x, Int32 y) -> Vector {
-    if (mBytes) {
-      UChar const* const pixel = mBytes->At(x, y);
-      return {mCurve[pixel[0]], mCurve[pixel[1]], mCurve[pixel[2]]};
-    }
-    Float32 const* const pixel = &mFloats[(std::size_t(y) * mWidth + x) * 3];
-    return {pixel[0], pixel[1], pixel[2]};
+  if (mLevels.empty() || !std::isfinite(place.x) || !std::isfinite(place.y)) return {};
+  PixelBuffer const& level = GetLevel(width);
+  return level.componentBytes == 1 ? SampleLevel<UChar>(level, place, smooth)
+                                   : SampleLevel<Float32>(level, place, smooth);
+}
+
+template<class Component>
+inline Vector ShaderImage::SampleLevel(PixelBuffer const& level, Vector const& place, Bool smooth) const {
+  struct Colour {
+    Float32 r, g, b;
   };
-  Float const x = (u - std::floor(u)) * mWidth, y = (v - std::floor(v)) * mHeight;
-  if (!smooth) return GetPixel(std::min(Int32(x), mWidth - 1), std::min(Int32(y), mHeight - 1));
+  auto const GetPixel = [&](Int32 x, Int32 y) -> Colour {
+    auto const* const pixel = reinterpret_cast<Component const*>(level.At(x, y));
+    if constexpr (sizeof(Component) == 1)
+      return {mCurve[pixel[0]], mCurve[pixel[1]], mCurve[pixel[2]]};
+    else
+      return {pixel[0], pixel[1], pixel[2]};
+  };
+  auto const Repeat = [](Float at) { return at >= 0 && at < 1 ? at : at - std::floor(at); };
+  Float const x = Repeat(place.x) * level.width, y = Repeat(place.y) * level.height;
+  if (!smooth) {
+    Colour const c = GetPixel(std::min(Int32(x), level.width - 1), std::min(Int32(y), level.height - 1));
+    return {c.r, c.g, c.b};
+  }
 
   // The pixels around the place; beyond an edge those at the other one.
   Int32 const r = Int32(x + 0.5), b = Int32(y + 0.5);
-  Float const right = x + 0.5 - r, down = y + 0.5 - b;
-  Int32 const x0 = r > 0 ? r - 1 : mWidth - 1, x1 = r < mWidth ? r : 0;
-  Int32 const y0 = b > 0 ? b - 1 : mHeight - 1, y1 = b < mHeight ? b : 0;
-  Vector const above = GetPixel(x0, y0) * (1 - right) + GetPixel(x1, y0) * right;
-  Vector const below = GetPixel(x0, y1) * (1 - right) + GetPixel(x1, y1) * right;
-  return above * (1 - down) + below * down;
+  Float32 const right = Float32(x + 0.5 - r), down = Float32(y + 0.5 - b);
+  Int32 const x0 = r > 0 ? r - 1 : level.width - 1, x1 = r < level.width ? r : 0;
+  Int32 const y0 = b > 0 ? b - 1 : level.height - 1, y1 = b < level.height ? b : 0;
+  auto const Mix = [](Colour const& from, Colour const& to, Float32 share) -> Colour {
+    return {from.r + (to.r - from.r) * share, from.g + (to.g - from.g) * share, from.b + (to.b - from.b) * share};
+  };
+  Colour const c =
+      Mix(Mix(GetPixel(x0, y0), GetPixel(x1, y0), right), Mix(GetPixel(x0, y1), GetPixel(x1, y1), right), down);
+  return {c.r, c.g, c.b};
 }

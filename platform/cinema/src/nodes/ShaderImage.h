@@ -4,6 +4,7 @@
 #include <atomic>
 #include <future>
 #include <memory>
+#include <vector>
 
 #include "cinema/Filename.h"
 #include "cinema/Vector.h"
@@ -19,17 +20,20 @@ class ShaderImage {
   static std::shared_ptr<ShaderImage const> Load(Filename const& file, Int32 profile);
   ~ShaderImage();
 
-  // u and v repeat, v = 0 is the top. Black when the file is damaged, which the console says.
-  Vector Sample(Float u, Float v, Bool smooth) const;
+  // u and v repeat, v = 0 is the top. Details that are smaller than the width, in u and v, may be left out. Black when
+  // the file is damaged, which the console says.
+  Vector Sample(Vector const& place, Vector const& width, Bool smooth) const;
 
  private:
   void Read(Filename const& file, Int32 profile);
-  void KeepLight(PixelBuffer const&, Bool linear);
+  static std::shared_ptr<PixelBuffer const> MakeLight(PixelBuffer const&, Bool linear);
+  void AddCoarserLevels();
+  PixelBuffer const& GetLevel(Vector const& width) const;
+  template<class Component> Vector SampleLevel(PixelBuffer const&, Vector const& place, Bool smooth) const;
 
-  Int32 mWidth = 0, mHeight = 0;              // 0: black
-  std::shared_ptr<PixelBuffer const> mBytes;  // or else
-  std::unique_ptr<Float32[]> mFloats;
-  std::array<Float32, 256> mCurve;
+  // The image, then smaller ones, each a quarter as wide and high. Bytes or floats; empty: black.
+  std::vector<std::shared_ptr<PixelBuffer const>> mLevels;
+  std::array<Float32, 256> mCurve;  // from bytes to light
 
   std::atomic<Bool> mIsWanted = true, mIsRead = false;
   std::future<void> mReading;  // its end waits for the thread
