@@ -28,3 +28,16 @@ function(nubrix_texts source)
   endforeach()
   set_source_files_properties(${source} PROPERTIES INCLUDE_DIRECTORIES ${folder})
 endfunction()
+
+# nubrix_precompiled(NAME flags…): the standard headers that nearly all sources read, read once. Targets compiled with
+# these flags take them by `target_precompile_headers(… REUSE_FROM NAME)`. None of our own headers are among them: editing
+# one compiles only what includes it.
+function(nubrix_precompiled name)
+  set(source ${CMAKE_BINARY_DIR}/precompiled/${name}.cpp)
+  file(CONFIGURE OUTPUT ${source} CONTENT "// Only its precompiled headers count.\n")
+  add_library(${name} OBJECT ${source})
+  target_compile_options(${name} PRIVATE ${ARGN})
+  target_precompile_headers(${name} PRIVATE
+    <algorithm> <array> <atomic> <cmath> <cstdio> <cstdlib> <cstring> <functional> <limits> <memory> <mutex> <optional>
+    <shared_mutex> <span> <string> <string_view> <thread> <typeindex> <unordered_map> <utility> <variant> <vector>)
+endfunction()

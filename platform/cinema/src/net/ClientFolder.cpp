@@ -37,7 +37,8 @@ Filename MakeClientFolder() {
     if (std::error_code failure; each->path().filename().string().starts_with(Prefix) && IsLeft(each->path()))
       fs::remove_all(each->path(), failure);
 
-  std::string made = place / (std::string(Unlocked) + "XXXXXX");
+  std::string made = place / Unlocked;
+  made += "XXXXXX";
   if (!::mkdtemp(made.data())) return {};
   int const lock = ::open(made.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);  // the process's end closes it
   ::flock(lock, LOCK_EX);
