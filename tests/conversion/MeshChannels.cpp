@@ -61,8 +61,8 @@ TEST_F(MeshChannels, PointsMoveAndEdgesAreMarked) {
   EXPECT_EQ(polygons.triangleCount, 3);
   EXPECT_EQ(polygons.flags,
             (std::vector<uint8_t>{PolygonConverter::PhongBreak << 1, PolygonConverter::HiddenEdge << 2}));
-  AffineTm moved;
-  moved.m[0][3] = 10;
+  Matrix moved;
+  moved.offset.x = 10;
   polygons.CopyVerticesTo(variable, 1, moved);
   EXPECT_EQ(rows[4], CompressedPos(10, 1, 1));
   EXPECT_EQ(rows[0], CompressedPos());
