@@ -199,24 +199,27 @@ TEST(DenoiseTest, KeepsTexturesThatAlbedoKnows) {
   EXPECT_LT(error, 0.05 * noise);
 }
 
-// A lamp as a glass ball mirrors it: few pixels, some of them without a sample of it, a thousand times as bright.
+// Lamps as a glass ball mirrors them: few pixels, some of them without a sample of it, a thousand times as bright.
 TEST(DenoiseTest, LeavesNoGlowAroundSmallLamps) {
-  constexpr int SIDE = 40, FIRST = 18, END = 22;
-  FrameStore::Layout layout({SIDE, SIDE});
-  std::mt19937 random(1);
-  std::uniform_real_distribution<float> draw(0.5f, 1.5f);
-  auto const isLamp = [&](int i) { return i % SIDE >= FIRST && i % SIDE < END && i / SIDE >= FIRST && i / SIDE < END; };
-  int asked = 0;
-  auto const denoised = denoiseGrey(layout, SIDE, [&] {
-    float const light = draw(random);
-    return isLamp(asked++ / 2) && light > 0.8f ? 1000 * light : light;
-  });
-  int bright = 0;
-  for (int i = 0; i < layout.getPixelCount(); ++i) {
-    if (!isLamp(i)) ASSERT_LT((*denoised)[i][1], 2) << i % SIDE << ' ' << i / SIDE;
-    bright += (*denoised)[i][1] > 100;
+  for (int const size : {4, 12}) {
+    constexpr int SIDE = 60, FIRST = 20;
+    FrameStore::Layout layout({SIDE, SIDE});
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> draw(0.5f, 1.5f);
+    auto const isInside = [&](int place) { return place >= FIRST && place < FIRST + size; };
+    auto const isLamp = [&](int i) { return isInside(i % SIDE) && isInside(i / SIDE); };
+    int asked = 0;
+    auto const denoised = denoiseGrey(layout, SIDE, [&] {
+      float const light = draw(random);
+      return isLamp(asked++ / 2) && light > 0.8f ? 1000 * light : light;
+    });
+    int bright = 0;
+    for (int i = 0; i < layout.getPixelCount(); ++i) {
+      if (!isLamp(i)) ASSERT_LT((*denoised)[i][1], 2) << size << ": " << i % SIDE << ' ' << i / SIDE;
+      bright += (*denoised)[i][1] > 100;
+    }
+    EXPECT_GT(bright, size * size * 9 / 10) << size;
   }
-  EXPECT_GT(bright, 10);
 }
 
 // All of them at once, with what was found out for the picture.

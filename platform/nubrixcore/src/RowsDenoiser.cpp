@@ -126,38 +126,57 @@ void RowsDenoiser::prepareGuides(int x, int y, int64_t pixel, SampleSums const& 
   }
 }
 
-// Small lamps in mirrors and glass, far brighter than white: the least of their light would be a glow around them.
+// Lamps in mirrors and glass, far brighter than white: the least of their light would be a glow around them. They are
+// found by the darkness around them: the larger, the darker, since light patches of other things are large, too.
 void RowsDenoiser::findHighlights(int y) {
-  constexpr int SIDE = 3, AROUND = 8 * SIDE;
-  constexpr float FACTOR = 10;
-  auto const getLight = [&](int column, int row) {
-    return (getRow(ODD_LIGHT, row)[column] + getRow(EVEN_LIGHT, row)[column]) / 2;
+  struct Ring {
+    int side;
+    float factor;
   };
-  for (int x = SIDE - MARGIN; x < mLayout.size.x + MARGIN - SIDE; ++x) {
-    float const limit = getLight(x, y) / FACTOR;
-    float around[AROUND];
-    int count = 0, darkCount = 0;
-    for (int i = -SIDE; i < SIDE; ++i)
-      for (float const light : {getLight(x + i, y - SIDE), getLight(x + SIDE, y + i), getLight(x - i, y + SIDE),
-                                getLight(x - SIDE, y - i)}) {
-        around[count++] = light;
-        darkCount += light < limit;
-      }
-    if (darkCount <= AROUND / 2) continue;
-    std::nth_element(around, around + AROUND / 2, around + AROUND);
-    getRow(HIGHLIGHT, y)[x] = std::max(around[AROUND / 2], std::numeric_limits<float>::min());
-  }
+  for (int x = -MARGIN; x < mLayout.size.x + MARGIN; ++x)
+    for (auto const [side, factor] : {Ring{3, 10}, Ring{6, 30}, Ring{12, 100}}) {
+      constexpr int EACH = 6, AROUND = 4 * EACH;
+      constexpr float MOST = 0.8f;
+      float const limit = getLight(x, y) / factor;
+      float around[AROUND];
+      int count = 0, darkCount = 0;
+      for (int i = -side; i < side; i += side / (EACH / 2))
+        for (float const light : {getLight(x + i, y - side), getLight(x + side, y + i), getLight(x - i, y + side),
+                                  getLight(x - side, y - i)}) {
+          around[count++] = light;
+          darkCount += light < limit;
+        }
+      if (darkCount <= AROUND * MOST) continue;
+      std::nth_element(around, around + AROUND / 2, around + AROUND);
+      getRow(HIGHLIGHT, y)[x] = std::max(around[AROUND / 2], std::numeric_limits<float>::min());
+      break;
+    }
 }
 
-// Fireflies are as bright, but alone.
+float RowsDenoiser::getLight(int x, int y) const {
+  x = std::clamp(x, -MARGIN, mLayout.size.x + MARGIN - 1);
+  y = std::clamp(y, mFirst - MARGIN, mEnd + MARGIN - 1);
+  return (getRow(ODD_LIGHT, y)[x] + getRow(EVEN_LIGHT, y)[x]) / 2;
+}
+
+// Fireflies are as bright, but few samples show them. What is left of a lamp at its edge belongs to it.
 void RowsDenoiser::keepHighlights(int y) {
+  constexpr float BRIGHTER = 2;
+  constexpr int FEW_HALVES = 3;
   for (int x = 4 - MARGIN; x < mLayout.size.x + MARGIN - 4; ++x) {
-    float const light = getRow(HIGHLIGHT, y)[x];
-    if (light == 0) continue;
-    int count = 0;
+    int count = 0, litHalves = 0;
+    float sum = 0;
     for (int row = y - 1; row <= y + 1; ++row)
-      for (int column = x - 1; column <= x + 1; ++column) count += getRow(HIGHLIGHT, row)[column] > 0;
-    if (count > 2) getRow(KEPT, y)[x] = 1 - 2 * light / (getRow(ODD_LIGHT, y)[x] + getRow(EVEN_LIGHT, y)[x]);
+      for (int column = x - 1; column <= x + 1; ++column) {
+        float const around = getRow(HIGHLIGHT, row)[column];
+        if (around == 0) continue;
+        ++count;
+        sum += around;
+        for (int const half : {ODD_LIGHT, EVEN_LIGHT}) litHalves += getRow(half, row)[column] > BRIGHTER * around;
+      }
+    if (litHalves <= FEW_HALVES) continue;
+    float const light = getLight(x, y), own = getRow(HIGHLIGHT, y)[x], around = own > 0 ? own : sum / float(count);
+    if (light > BRIGHTER * around) getRow(KEPT, y)[x] = 1 - around / light;
   }
 }
 

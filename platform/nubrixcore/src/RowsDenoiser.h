@@ -22,7 +22,7 @@ class RowsDenoiser {
  private:
   static constexpr int MARGIN = 32, WIDTH = 64, HEIGHT = 24;  // the last two: of the tiles that are smoothed at once
   static constexpr int MOST_REACH = 10, LAST_REACH = 4, STEP = 2;
-  static constexpr float OWN_WEIGHT = 0.2f, LEAST_WEIGHT = 1e-3f;
+  static constexpr float OWN_WEIGHT = 1.2f, LEAST_WEIGHT = 1e-3f;
 
   // What is known of each pixel, in planes. Colours, albedo and normals have three; noise, the variance, has two: of
   // the surroundings, then of the pixel alone.
@@ -77,6 +77,7 @@ class RowsDenoiser {
   void prepareRow(int y);
   void prepareGuides(int x, int y, int64_t pixel, SampleSums const&);
   void findHighlights(int y);
+  float getLight(int x, int y) const;
   void keepHighlights(int y);
   void limitRow(int y);
   void prepareElements(int x, int y);
@@ -97,6 +98,7 @@ class RowsDenoiser {
   void explainElements(int x, int y, float const* weights, Causes const&);
   void collectRow(int y);
   void smoothRest(int left, int top, DenoisedImages& out) const;
+  void addKept(int x, int y, DenoisedImages& out) const;
   void weighGuides(int left, int top, int dx, int dy, Tile& weights) const;
 
   FrameStore::Layout const& mLayout;

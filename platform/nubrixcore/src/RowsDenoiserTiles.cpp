@@ -303,19 +303,47 @@ void RowsDenoiser::smoothRest(int left, int top, DenoisedImages& out) const {
       if (mKnown[getPlace(x, y)].isRendered == 0) continue;
       int const row = y - top, column = x - left;
       int64_t const pixel = int64_t(y) * mLayout.size.x + x;
-      float const kept = getRow(KEPT, y)[x];
-      auto const put = [&](PixelPlane<Float4>& plane, int c, float light, Float4 const& own, float weight) {
-        float const rest = kept > 0 && weight > 0 ? kept * own[c] / weight : 0;
-        plane[pixel][c] = light / total[row][column] * getDivisor(c, x, y) + rest;
-      };
       for (int c = 0; c < 3; ++c)
-        put(*out.beauty, c, sums[c][row][column], (*mLayout.beauty)[pixel], (*mLayout.sums)[pixel].weight);
+        (*out.beauty)[pixel][c] = sums[c][row][column] / total[row][column] * getDivisor(c, x, y);
       float const* const light = floats > 0 ? &elements[floats * size_t(row * WIDTH + column)] : nullptr;
-      for (int i = 0; i < mElements.size(); ++i) {
-        Float4 const& own = (*mLayout.elements[mElements[i]].plane)[pixel];
-        for (int c = 0; c < 3; ++c) put(*out.elements[mElements[i]], c, light[3 * i + c], own, own[3]);
-      }
+      for (int i = 0; i < mElements.size(); ++i)
+        for (int c = 0; c < 3; ++c)
+          (*out.elements[mElements[i]])[pixel][c] = light[3 * i + c] / total[row][column] * getDivisor(c, x, y);
+      addKept(x, y, out);
     }
+}
+
+// Few samples see a lamp in glass: a pixel inside it that has none takes what those around it have.
+void RowsDenoiser::addKept(int x, int y, DenoisedImages& out) const {
+  constexpr int SURROUNDED = 6;
+  struct Source {
+    int64_t pixel;
+    float share;
+  };
+  Source sources[9];
+  int count = 0;
+  auto const add = [&](int column, int row) {
+    if (column < 0 || column >= mLayout.size.x || row < 0 || row >= mLayout.size.y) return;
+    float const kept = getRow(KEPT, row)[column];
+    if (kept > 0) sources[count++] = {int64_t(row) * mLayout.size.x + column, kept};
+  };
+  add(x, y);
+  if (count == 0) {
+    for (int i = 0; i < 9; ++i) add(x + i % 3 - 1, y + i / 3 - 1);
+    if (count < SURROUNDED) return;
+  }
+  int64_t const pixel = int64_t(y) * mLayout.size.x + x;
+  for (int i = 0; i < count; ++i) {
+    auto const [from, kept] = sources[i];
+    auto const addTo = [&, share = kept / float(count)](PixelPlane<Float4>& plane, Float4 const& sum, float weight) {
+      for (int c = 0; c < 3 && weight > 0; ++c) plane[pixel][c] += share * sum[c] / weight;
+    };
+    addTo(*out.beauty, (*mLayout.beauty)[from], (*mLayout.sums)[from].weight);
+    for (int const element : mElements) {
+      Float4 const& sum = (*mLayout.elements[element].plane)[from];
+      addTo(*out.elements[element], sum, sum[3]);
+    }
+  }
 }
 
 }
