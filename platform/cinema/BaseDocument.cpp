@@ -16,6 +16,7 @@
 #include "cinema/src/DocumentSource.h"
 #include "cinema/src/NodeExtras.h"
 #include "cinema/src/UndoHistory.h"
+#include "cinema/src/nodes/ShaderImage.h"
 
 BaseDocument::BaseDocument() : mMaxTime(3.0), mLoopMaxTime(3.0), mUndo(std::make_unique<UndoHistory>(*this)) {
   for (GeListHead* list : {&mObjects, &mMaterials, &mRenderData, &mSceneHooks, &mLayers, &mViews})
@@ -396,4 +397,5 @@ void KillDocument(BaseDocument*& document) {
   document->Remove();
   if (document == GetActiveDocument()) SetActiveDocument(GetFirstDocument());
   BaseList2D::Free(document);
+  ShaderImage::DropUnused();
 }

@@ -1,8 +1,11 @@
 // What the host's shaders answer, without a scene around them unless they need one.
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cmath>
+#include <fstream>
 #include <numbers>
 
 #include "cinema/BaseBitmap.h"
@@ -108,6 +111,35 @@ TEST_F(ShaderTest, BitmapsRepeatAndStartAtTheTop) {
   ExpectNear(Sample(texture, -0.25, 1.75), {0, 0, 1}, 1e-6);
   std::remove(file.c_str());
   Prepare(shader + R"(/missing.png" } } })", InitRenderResult::AssetMissing);
+}
+
+TEST_F(ShaderTest, BitmapsAreReadAgainOnlyWhenTheirFileWasWritten) {
+  std::string const file = testing::TempDir() + "nubrix-again-" + std::to_string(getpid()) + ".png";
+  auto const Save = [&](Int32 red) {
+    BaseBitmap* bitmap = BaseBitmap::Alloc();
+    bitmap->Init(1, 1);
+    bitmap->SetPixel(0, 0, red, 0, 0);
+    EXPECT_EQ(bitmap->Save(Filename(file.c_str()), 9001, nullptr, SAVEBIT(0)), 1);
+    BaseBitmap::Free(bitmap);
+  };
+  auto const Render = [&] {
+    BaseShader* texture = Prepare(R"({ "type": 5833, "params": { "1000": { "file": ")" + file + R"(" } } })");
+    Float const shown = Sample(texture).x;
+    texture->FreeRender();
+    return shown;
+  };
+  Save(255);
+  EXPECT_EQ(Render(), 1);
+  // Whoever changes a file and gives it its former time again gets the image that was read.
+  struct stat written;
+  ASSERT_EQ(stat(file.c_str(), &written), 0);
+  std::fstream(file, std::ios::in | std::ios::out) << std::string(std::size_t(written.st_size), 'x');
+  timespec const times[] = {written.st_atim, written.st_mtim};
+  ASSERT_EQ(utimensat(AT_FDCWD, file.c_str(), times, 0), 0);
+  EXPECT_EQ(Render(), 1);
+  Save(0);
+  EXPECT_EQ(Render(), 0);
+  std::remove(file.c_str());
 }
 
 // Light from many places reads stripes as their mean light, in any depth and size; slopes are measured on the stripes.

@@ -1,5 +1,7 @@
 #include "cinema/src/nodes/ShaderImage.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
@@ -11,6 +13,7 @@
 #include "cinema/Colour.h"
 #include "cinema/HostInfo.h"
 #include "cinema/Memory.h"
+#include "cinema/src/FileStamp.h"
 #include "cinema/src/render/BitmapContent.h"
 #include "cinema/src/render/ImageFile.h"
 #include "cinema/src/render/ParallelFor.h"
@@ -60,12 +63,63 @@ class ReadersPlace {
 
 }
 
+// All that were loaded, by file and profile.
+struct ShaderImage::Store {
+  struct Entry {
+    std::shared_ptr<ShaderImage const> image;
+    FileStamp stamp;
+    Int64 lastUse = 0;
+    Bool IsUnused() const { return image.use_count() <= 1; }
+  };
+  std::mutex mutex;
+  std::map<std::pair<std::string, Int32>, Entry> entries;
+  Int64 uses = 0;
+
+  // Lives until the process ends, since threads may still read then.
+  static Store& Get() {
+    static auto& store = *new Store;
+    return store;
+  }
+
+  // Those that nobody uses have a quarter of the machine's memory. The oldest go first.
+  void MakeRoom() {
+    static Int64 const limit = Int64(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE) / 4;
+    for (;;) {
+      Int64 bytes = 0;
+      auto oldest = entries.end();
+      for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
+        if (!entry->second.image || !entry->second.IsUnused()) continue;
+        bytes += entry->second.image->GetBytes();
+        if (oldest == entries.end() || entry->second.lastUse < oldest->second.lastUse) oldest = entry;
+      }
+      if (bytes <= limit) return;
+      entries.erase(oldest);
+    }
+  }
+};
+
 std::shared_ptr<ShaderImage const> ShaderImage::Load(Filename const& file, Int32 profile) {
-  static std::mutex mutex;
-  static std::map<std::pair<std::string, Int32>, std::weak_ptr<ShaderImage const>> loaded;
-  std::lock_guard const lock(mutex);
-  std::weak_ptr<ShaderImage const>& place = loaded[{file.GetString().ToUtf8(), profile}];
-  if (auto image = place.lock()) return image;
+  FileStamp const stamp(file);
+  if (stamp == FileStamp()) return Open(file, profile);  // no file on a disk: nobody knows whether it stays the same
+  Store& store = Store::Get();
+  std::lock_guard const lock(store.mutex);
+  Store::Entry& entry = store.entries[{file.GetString().ToUtf8(), profile}];
+  // Every render says that a file is damaged.
+  Bool const isLost = !entry.image || (entry.IsUnused() && entry.image->mIsRead && entry.image->mLevels.empty());
+  if (isLost || entry.stamp != stamp) entry = {Open(file, profile), stamp};
+  entry.lastUse = ++store.uses;
+  std::shared_ptr<ShaderImage const> const image = entry.image;
+  store.MakeRoom();
+  return image;
+}
+
+void ShaderImage::DropUnused() {
+  Store& store = Store::Get();
+  std::lock_guard const lock(store.mutex);
+  std::erase_if(store.entries, [](auto const& entry) { return entry.second.IsUnused(); });
+}
+
+std::shared_ptr<ShaderImage const> ShaderImage::Open(Filename const& file, Int32 profile) {
   auto const image = std::make_shared<ShaderImage>();
   auto const read = [image = image.get(), file, profile] {
     ReadersPlace const readersPlace;
@@ -78,12 +132,17 @@ std::shared_ptr<ShaderImage const> ShaderImage::Load(Filename const& file, Int32
     if (isImage) image->mReading = std::async(std::launch::async, read);
   } catch (std::system_error const&) {}  // the system allows no more threads
   if (!image->mReading.valid()) read();  // perhaps with a loader of its own
-  if (!isImage && image->mLevels.empty()) return nullptr;
-  place = image;
-  return image;
+  return isImage || !image->mLevels.empty() ? image : nullptr;
 }
 
 ShaderImage::~ShaderImage() { mIsWanted = false; }
+
+Int64 ShaderImage::GetBytes() const {
+  Int64 bytes = 0;
+  if (mIsRead)
+    for (std::shared_ptr<PixelBuffer const> const& level : mLevels) bytes += level->GetBytes();
+  return bytes;
+}
 
 void ShaderImage::Read(Filename const& file, Int32 profile) try {
   AutoAlloc<BaseBitmap> bitmap;

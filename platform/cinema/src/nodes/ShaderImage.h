@@ -16,8 +16,10 @@ class PixelBuffer;
 class ShaderImage {
  public:
   enum Profile : Int32 { FilesOwn, AlwaysLinear };
-  // Shaders that show the same file share it while one of them is in use. Null: this is no image.
+  // Shaders that show the same file share it. It stays for the next render, unless somebody writes the file meanwhile.
+  // Null: this is no image.
   static std::shared_ptr<ShaderImage const> Load(Filename const& file, Int32 profile);
+  static void DropUnused();  // when no render may want them again
   ~ShaderImage();
 
   // u and v repeat, v = 0 is the top. Details that are smaller than the width, in u and v, may be left out. Black when
@@ -25,7 +27,10 @@ class ShaderImage {
   Vector Sample(Vector const& place, Vector const& width, Bool smooth) const;
 
  private:
+  struct Store;
+  static std::shared_ptr<ShaderImage const> Open(Filename const& file, Int32 profile);
   void Read(Filename const& file, Int32 profile);
+  Int64 GetBytes() const;  // 0 while it is being read
   static std::shared_ptr<PixelBuffer const> MakeLight(PixelBuffer const&, Bool linear);
   void AddCoarserLevels();
   PixelBuffer const& GetLevel(Vector const& width) const;
