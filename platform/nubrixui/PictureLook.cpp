@@ -17,8 +17,10 @@ using namespace Setting;
 struct Ids {
   int first, last;
 };
-constexpr Ids SHOWN[] = {{ToneMapping, Vignette},   {BloomIntensity, LutFile},          {BloomSize, BloomSize},
-                         {AdvancedGlare, Glare435}, {RemoveFireflies, RemoveFireflies}, {DenoiseAmount, DenoiseAmount}};
+constexpr Ids SHOWN[] = {
+    {ToneMapping, Vignette},     {BloomIntensity, LutFile},          {BloomSize, BloomSize},
+    {AdvancedGlare, Glare435},   {RemoveFireflies, RemoveFireflies}, {DenoiseAmount, DenoiseAmount},
+    {BakedColor, BakedIntensity}};
 
 template<class List, class Write> QJsonArray toArray(List const& list, Write const& write) {
   QJsonArray array;

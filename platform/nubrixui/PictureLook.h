@@ -9,6 +9,11 @@ namespace Kestal::Nubrix {
 
 bool isLightSelect(RenderElementData const&);  // a pass that the light mix is made of
 
+// What was baked into the lights of each light-select pass before the picture was rendered; the core only keeps it.
+namespace Setting {
+constexpr int BakedColor = 10362, BakedIntensity = 10363;
+}
+
 // How a picture is shown: its colours, effects and light mix, for samples that are kept.
 struct PictureLook {
   Stack<std::pair<int, Property>> settings;  // of the core; ascending ids

@@ -25,7 +25,7 @@ void show(RenderSession& session, BaseDocument const& document, PictureLook cons
   CameraPostProcessingProperties& shown = session.cameraHandler.getPostProcessing();
   shown.loaded = true;
   shown.updateAllFromSettings(settings);
-  session.lightMix.attach(document, look.lights);
+  session.lightMix.attach(document, look);
 }
 
 void give(RenderSession& session, BaseDocument& document, PictureLook const& look) {

@@ -131,3 +131,48 @@ TEST_F(FrameBufferHistory, TwoLooksCanBeComparedAndTheDocumentTakesOne) {
   press("Show");
   EXPECT_TRUE(waitForCount(count + 1));
 }
+
+// A bake leaves nothing of the mix in the document; what the lights have of it is no part of the look.
+TEST_F(FrameBufferHistory, TheLookOfAPictureFromBeforeABakeHasTheMixOnce) {
+  ASSERT_NO_FATAL_FAILURE(openSmall(SOURCE_DIR "/examples/lightmix.json", 8));
+  getWindow().open(2);
+  auto* const list = findCanvas()->window()->findChild<QListWidget*>();
+  auto const render = [&] {
+    int const count = list->count();
+    VfbUser(getWindow()).start(IVfbCallbacks::Start::Render);
+    ASSERT_TRUE(waitForEnd());
+    ASSERT_TRUE(host->PumpUntil([&] { return list->count() > count; }, LONGEST_WAIT_MS));
+  };
+  auto const getFirstLamp = [] { return getSettings().get(Setting::LightMixIntensity).toFloatArray()[0]; };
+  ASSERT_NO_FATAL_FAILURE(render());
+  getSettings().set(Setting::LightMixIntensity, Kestal::Stack<float>{4, 1, 1});
+  host->Pump();
+  ASSERT_NO_FATAL_FAILURE(render());
+  ASSERT_EQ(getFirstLamp(), 4);
+  int const older = list->count();  // the newest stands first
+  double const mixed = measureLight(LIGHT_ALONE);
+  auto const entries = findCanvas()->window()->findChildren<QAction*>();
+  auto const bake = std::ranges::find_if(entries, [](QAction* each) { return each->text().startsWith("Bake"); });
+  ASSERT_NE(bake, entries.end());
+  (*bake)->trigger();
+  ASSERT_NO_FATAL_FAILURE(render());
+  EXPECT_EQ(getFirstLamp(), 1);
+  EXPECT_NEAR(measureLight(LIGHT_ALONE), mixed, mixed * 0.05);
+
+  // From its file, then as it is shown
+  for (bool const isShown : {false, true}) {
+    SCOPED_TRACE(isShown);
+    list->setCurrentRow(list->count() - older);
+    if (isShown) {
+      press("Show");
+      ASSERT_TRUE(host->PumpUntil([&] { return getFirstLamp() == 4; }, LONGEST_WAIT_MS));
+    }
+    press("Use look");
+    host->Pump();
+    EXPECT_EQ(getFirstLamp(), isShown ? 4 : 1);
+    EXPECT_NEAR(measureLight(LIGHT_ALONE), mixed, mixed * 0.05);
+    ASSERT_NO_FATAL_FAILURE(render());
+    EXPECT_EQ(getFirstLamp(), 1);
+    EXPECT_NEAR(measureLight(LIGHT_ALONE), mixed, mixed * 0.05);
+  }
+}

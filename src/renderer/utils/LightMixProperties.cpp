@@ -178,6 +178,7 @@ void LightMixProperties::initialize(BaseDocument& document, SynchronizedSettings
   for (BaseList2D* node : nodes) rendered.read.push_back(Group(*node, Baked(*node)));
   mHasNewLights = false;
   show(rendered.read, settings);
+  keepBaked(rendered, settings);
   if (IsTakeRenderRunning()) rendered.read.clear();
   mRendered.access()->emplace(std::move(rendered));
 }
@@ -204,7 +205,10 @@ bool LightMixProperties::followDocument(BaseDocument const& document, Synchroniz
   auto const held = mRendered.access();
   if (!held->has_value()) return false;
   Rendered& rendered = **held;
-  if (mHasNewLights.exchange(false)) noteBaked(document, rendered);
+  if (mHasNewLights.exchange(false)) {
+    noteBaked(document, rendered);
+    keepBaked(rendered, settings);
+  }
   Stack<Group> const now = read(document, rendered);
   bool const isFirst = rendered.read.empty();
   if (now.empty() || now == rendered.read) return false;
@@ -238,10 +242,37 @@ void LightMixProperties::noteBaked(BaseDocument const& document, Rendered& rende
       if (rendered.passes[i] == pass->GetMarker()) rendered.baked[i] = Baked(*pass);
 }
 
-void LightMixProperties::attach(BaseDocument const& document, Stack<String> const& lights) {
+void LightMixProperties::keepBaked(Rendered const& rendered, SynchronizedSettings& settings) {
+  Stack<float> intensities;
+  Stack<Rgb> colors;
+  for (Baked const& baked : rendered.baked) {
+    intensities.push_back(float(baked.intensity));
+    colors.push_back(Converter::toRgb(baked.color));
+  }
+  SynchronizedSettings::Reading const reading;
+  SynchronizedSettings::Batch const batch(settings);
+  settings.set(Setting::BakedIntensity, intensities);
+  settings.set(Setting::BakedColor, colors);
+}
+
+LightMixProperties::Rendered LightMixProperties::findRendered(BaseDocument const& document, PictureLook const& look) {
   Rendered rendered;
-  rendered.passes = findPasses(document, lights);
+  rendered.passes = findPasses(document, look.lights);
   noteBaked(document, rendered);
+  Property const storedIntensities = look.find(Setting::BakedIntensity), storedColors = look.find(Setting::BakedColor);
+  auto const intensities = storedIntensities.toFloatArray();
+  auto const colors = storedColors.toRgbArray();
+  for (int i = 0; i < std::min({rendered.baked.size(), int(intensities.size()), int(colors.size())}); ++i) {
+    // The document knows it more exactly.
+    Baked& baked = rendered.baked[i];
+    if (float(baked.intensity) != intensities[i]) baked.intensity = intensities[i];
+    if (!(Converter::toRgb(baked.color) == colors[i])) baked.color = {colors[i].r, colors[i].g, colors[i].b};
+  }
+  return rendered;
+}
+
+void LightMixProperties::attach(BaseDocument const& document, PictureLook const& look) {
+  Rendered rendered = findRendered(document, look);
   rendered.read = read(document, rendered);
   mRendered.access()->emplace(std::move(rendered));
 }
@@ -262,9 +293,9 @@ bool LightMixProperties::isAsInDocument(BaseDocument const& document, ISettings 
 }
 
 Stack<String> LightMixProperties::give(BaseDocument& document, PictureLook const& look, UndoHandle& undo) {
-  Stack<GeMarker> const passes = findPasses(document, look.lights);
+  auto const [passes, baked, read] = findRendered(document, look);
   for (MixSetting const& setting : SETTINGS)
-    save(document, passes, {}, {setting.coreId, {}, look.find(setting.coreId)}, undo);
+    save(document, passes, baked, {setting.coreId, {}, look.find(setting.coreId)}, undo);
   Stack<String> missing;
   for (int i = 0; i < passes.size(); ++i)
     if (passes[i] == GeMarker()) missing.push_back(look.lights[i]);

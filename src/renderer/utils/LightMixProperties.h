@@ -28,7 +28,7 @@ class LightMixProperties : public Noncopyable {
   // False: nothing.
   bool followDocument(BaseDocument const&, SynchronizedSettings&);
   // Main thread. A picture from the history is shown: its passes are those of the document that have their names.
-  void attach(BaseDocument const&, Stack<String> const& lights);
+  void attach(BaseDocument const&, PictureLook const&);
   // Gives the document a whole mix. Answers the names of passes that it does not have.
   static Stack<String> give(BaseDocument&, PictureLook const&, UndoHandle&);
   bool isAsInDocument(BaseDocument const&, ISettings const&) const;
@@ -65,6 +65,9 @@ class LightMixProperties : public Noncopyable {
   };
   static void show(Stack<Group> const&, SynchronizedSettings&);
   static void noteBaked(BaseDocument const&, Rendered&);
+  // Of the picture that has the look; what nobody noted is as in the document.
+  static Rendered findRendered(BaseDocument const&, PictureLook const&);
+  static void keepBaked(Rendered const&, SynchronizedSettings&);  // for pictures in the history
   // `baked` in the picture whose mix is saved; empty: as in the document
   static void save(BaseDocument&, Stack<GeMarker> const& passes, Stack<Baked> const& baked,
                    SynchronizedSettings::Edit const&, UndoHandle&);
