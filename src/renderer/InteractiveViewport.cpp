@@ -138,14 +138,16 @@ void InteractiveViewport::followTarget() {
   executeInMainThread(
       [] {
         static BaseDraw const* lastTarget = nullptr;  // a key
-        constexpr Int32 ONLY_THIS_VIEW = 4461826;
+        constexpr Int32 ONLY_THIS_VIEW = 4461826, REDRAW_ONLY = 0x1102;
         gIsLookPosted = false;
+        // This may come late: an edit would end a render that has begun in the view meanwhile.
+        if (!isRunning()) return DrawViews(REDRAW_ONLY);
         BaseDraw* const target = getTarget(false);
-        if (!target && isRunning())
+        if (!target)
           Interface::cancelRendering({});
         else if (std::exchange(lastTarget, target) != target)
           EventAdd();  // the view before loses the picture, and this one has another camera
-        else if (target && gIsPictureNew.exchange(false))
+        else if (gIsPictureNew.exchange(false))
           DrawViews(ONLY_THIS_VIEW, target);
       },
       MainThreadFlag::Idle);

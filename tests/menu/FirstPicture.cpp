@@ -136,12 +136,11 @@ TEST_F(MainWindow, ShowsARenderInTheViewUntilTheDocumentChanges) {
   CallCommand(InteractiveInView);
   EXPECT_TRUE(host->PumpUntil([] { return CommandState(InteractiveInView) != CommandChecked; }, Limit));
 
-  // What the interactive render leaves behind may be an edit and end the next one.
-  auto const isShown = [&] {
-    if (isOver()) { EXPECT_TRUE(Choose("Render/Render View")); }
-    return isBright();
-  };
-  ASSERT_TRUE(host->PumpUntil(isShown, Limit));
+  // What the interactive render leaves behind is no edit.
+  ASSERT_TRUE(Choose("Render/Render View"));
+  ASSERT_TRUE(host->PumpUntil([&] { return isBright() || isOver(); }, Limit));
+  host->Pump();
+  EXPECT_FALSE(isOver());
   Hand::Key(*window, Key::Escape);
   EXPECT_TRUE(host->PumpUntil(isOver, Limit));
 }
