@@ -2,6 +2,9 @@
 
 #include <OpenImageIO/imageio.h>
 
+#include <memory>
+#include <string>
+
 #include "images/src/FileBytes.h"
 
 namespace Images {

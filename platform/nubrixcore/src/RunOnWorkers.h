@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "kestal/ParallelFor.h"
 
 namespace Kestal::Nubrix {

@@ -2,6 +2,7 @@
 
 #include <QScrollArea>
 #include <functional>
+#include <vector>
 
 #include "nubrixcore/Settings.h"
 
